@@ -1,0 +1,56 @@
+# How rooms, tests and benchmarks are built: one way for all.
+find_program(CCACHE ccache)
+if(CCACHE)
+  set(CMAKE_C_COMPILER_LAUNCHER ${CCACHE})
+  set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
+endif()
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+set(CMAKE_CXX_VISIBILITY_PRESET hidden)
+set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
+add_compile_options(-Wall -Wextra -Werror)
+if(ORVA_SANITIZE)
+  add_compile_options(-fsanitize=${ORVA_SANITIZE} -fno-omit-frame-pointer -fno-sanitize-recover=all)
+  add_link_options(-fsanitize=${ORVA_SANITIZE})
+endif()
+
+find_package(PkgConfig REQUIRED)
+find_package(Threads REQUIRED)
+
+# All rooms together: the shared library is made of it, and tests that look inside link it.
+add_library(orva_everything INTERFACE)
+target_link_libraries(orva_everything INTERFACE Threads::Threads ${CMAKE_DL_LIBS})
+
+# orva_room(<name> SOURCES ... [LIBRARIES ...]): a room of the house. LIBRARIES may name pkg-config targets and other rooms'
+# libraries; the room's objects always end up in the shared library.
+function(orva_room name)
+  cmake_parse_arguments(ROOM "" "" "SOURCES;LIBRARIES" ${ARGN})
+  add_library(orva_${name} OBJECT ${ROOM_SOURCES})
+  target_include_directories(orva_${name} PUBLIC ${CMAKE_SOURCE_DIR})
+  target_compile_definitions(orva_${name} PRIVATE ORVA_BUILDING)
+  target_link_libraries(orva_${name} PRIVATE ${ROOM_LIBRARIES})
+  target_sources(orva_everything INTERFACE $<TARGET_OBJECTS:orva_${name}>)
+  target_link_libraries(orva_everything INTERFACE ${ROOM_LIBRARIES})
+endfunction()
+
+# orva_test(<name> SOURCES ... [HOST] [LIBRARIES ...] [LABELS ...] [TIMEOUT seconds]): HOST tests see the library as a host
+# does, through include/orva.h alone; the others link the rooms themselves.
+function(orva_test name)
+  cmake_parse_arguments(TEST "HOST" "TIMEOUT" "SOURCES;LIBRARIES;LABELS" ${ARGN})
+  find_package(GTest REQUIRED)
+  include(GoogleTest)
+  add_executable(${name} ${TEST_SOURCES})
+  target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR})
+  if(TEST_HOST)
+    target_link_libraries(${name} PRIVATE orva)
+  else()
+    target_link_libraries(${name} PRIVATE orva_everything)
+  endif()
+  target_link_libraries(${name} PRIVATE ${TEST_LIBRARIES} GTest::gtest GTest::gtest_main)
+  if(NOT TEST_TIMEOUT)
+    set(TEST_TIMEOUT 120)
+  endif()
+  gtest_discover_tests(${name} DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT ${TEST_TIMEOUT} LABELS "${TEST_LABELS}")
+endfunction()

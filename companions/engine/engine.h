@@ -1,0 +1,285 @@
+// The media engine: named components (capture, encoder, decoder, file renderer, deinterlacer) behind flat calls.
+//
+// Rules that every call keeps:
+// - A handle is a small number >= 0; NoComponent (-1) or a dead handle is harmless: the call answers 0 and writes
+// nothing.
+// - Answers are exactly 1 for done and 0 for refused.
+// - Calls come from any thread, also from inside a callback of the same component. Stop and destroy never wait without
+//   limit for a callback in flight and never join their own thread; after destroy has returned nothing is called back.
+// - The callbacks of one output come strictly in order, never two at once.
+// - Compressed data has one form everywhere: H.264 and H.265 as byte stream with start codes and the parameter sets
+//   before every key frame, AV1 with its sequence header on key frames, audio code 1 raw AAC, code 2 AAC with ADTS.
+// - Times are seconds (double) where samples are called back, 100 ns units (uint64_t) everywhere else.
+#pragma once
+
+#include "companions/engine/colour_space.h"
+
+namespace orva {
+
+using EngineHandle = int32_t;
+inline constexpr EngineHandle NoComponent = -1;
+using WindowHandle = uintptr_t;
+
+// flags: bit 0 = key frame for compressed video, free otherwise. The result says whether the engine shows or plays the
+// sample (capture) and is ignored elsewhere. The buffer may be written and stays intact until the next call returns.
+using SampleCallback = int (*)(double time, uint8_t* data, uint32_t length, uint32_t flags, void* context);
+using SnapshotDone = int (*)(const char* fileName, uint8_t* data, uint32_t length, void* context1, void* context2);
+
+// Audio formats of encoders, file renderers and record settings.
+namespace audio {
+inline constexpr uint32_t Pcm = 0, Aac = 1, AacAdts = 2, Mp2 = 4, Mp3 = 5, Opus = 6, Ac3 = 7;
+inline constexpr uint32_t G711ALaw = 10, G711ULaw = 11, G722 = 12, G726 = 14;
+} // namespace audio
+
+// ---- Create: one record for each kind of component
+// -------------------------------------------------------------------
+
+// One output of a capture component.
+struct CapturePin {
+  WindowHandle window = 0;
+  SampleCallback callback = nullptr;
+  uint32_t keepAspect = 0;
+  uint32_t engineFlag = 0;
+  uint32_t displayMode = 0;
+  void* context = nullptr;
+};
+
+struct CaptureRecord { // kind 0
+  CapturePin pins[6];
+};
+
+struct RendererRecord {              // kind 3, file renderer
+  int32_t flag = 0;                  // 0 or -1
+  SampleCallback callback = nullptr; // receives the muxed bytes in order
+  void* context = nullptr;
+  const char* playlistFolder = nullptr; // the two strings of the global configuration for playlists
+  const char* playlistName = nullptr;
+  uint32_t failSafe = 0;
+};
+
+struct DecoderRecord { // kind 6, decoder, display or sound renderer
+  WindowHandle window = 0;
+  uint32_t keepAspect = 0;
+  uint32_t engineFlag = 0;
+  uint32_t displayMode = 0;
+};
+
+struct EncoderRecord { // kind 7; the callback is for vendor encoders that deliver later
+  SampleCallback callback = nullptr;
+  void* context = nullptr;
+};
+
+struct DeinterlacerRecord {}; // kind 16
+
+// The name chooses the component, the index the instance: unique within a class, so callers try 0..63. A name that
+// can't be opened is refused at once and cheaply.
+EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const CaptureRecord& record);
+EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const RendererRecord& record);
+EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const DecoderRecord& record);
+EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const EncoderRecord& record);
+EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const DeinterlacerRecord& record);
+
+// ---- Run, formats, inputs
+// ----------------------------------------------------------------------------------------------
+
+int LUMSDK_RUN(EngineHandle handle);
+int LUMSDK_STOP(EngineHandle handle);
+int LUMSDK_DESTROY(EngineHandle handle); // a file renderer finishes its file before it returns
+
+int LUMSDK_SET_FORMAT(EngineHandle handle, uint32_t colourSpace, uint32_t width, uint32_t height, uint32_t bitsPerPixel,
+                      double frameRate);
+int LUMSDK_SET_FORMAT(EngineHandle handle, uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate);
+int LUMSDK_SET_FORMAT(EngineHandle handle, uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate,
+                      uint32_t bitRate, uint32_t extraValue); // audio encoder
+int LUMSDK_GET_FORMAT(EngineHandle handle, uint32_t* colourSpace, uint32_t* width, uint32_t* height,
+                      uint32_t* bitsPerPixel, double* frameRate);
+int LUMSDK_GET_FORMAT(EngineHandle handle, uint32_t* channels, uint32_t* bitsPerSample, uint32_t* sampleRate);
+int LUMSDK_GET_NUMBER_OF_OUTPUT_FORMATS(EngineHandle handle, uint32_t* count);
+int LUMSDK_GET_OUTPUT_FORMAT(EngineHandle handle, uint32_t index, uint32_t* colourSpace, uint32_t* width,
+                             uint32_t* height, double* frameRate);
+int LUMSDK_GET_OUTPUT_FORMAT(EngineHandle handle, uint32_t index, uint32_t* channels, uint32_t* bitsPerSample,
+                             uint32_t* sampleRate);
+
+int LUMSDK_GET_STANDARD(EngineHandle handle, uint32_t* mask);
+int LUMSDK_SET_STANDARD(EngineHandle handle, uint32_t mask);
+int LUMSDK_AUTO_STANDARD_DETECTION(EngineHandle handle, uint32_t* mask);
+int LUMSDK_GET_SIGNAL_LOCK(EngineHandle handle, uint32_t* locked); // bit 0
+int LUMSDK_GET_LOCK(EngineHandle handle, uint32_t* locked);
+int LUMSDK_GET_INPUT(EngineHandle handle, uint32_t* input);
+int LUMSDK_SET_INPUT(EngineHandle handle, uint32_t input);
+
+// ---- Display, picture and sound settings; `stream` is 0 for everything that has one picture
+// ----------------------------
+
+int LUMSDK_SET_REGION_DISPLAY(EngineHandle handle, uint32_t x, uint32_t y, uint32_t width, uint32_t height,
+                              uint32_t stream);
+int LUMSDK_GET_REGION_DISPLAY(EngineHandle handle, uint32_t* x, uint32_t* y, uint32_t* width, uint32_t* height,
+                              uint32_t stream);
+int LUMSDK_SET_MIRROR(EngineHandle handle, uint32_t horizontal, uint32_t vertical, uint32_t stream);
+int LUMSDK_GET_MIRROR(EngineHandle handle, uint32_t* horizontal, uint32_t* vertical, uint32_t stream);
+int LUMSDK_SET_ASPECT_RATIO(EngineHandle handle, uint32_t value, uint32_t stream);
+int LUMSDK_GET_ASPECT_RATIO(EngineHandle handle, uint32_t* value, uint32_t stream);
+int LUMSDK_OTHER_REFRESH_DISPLAY_WINDOW(EngineHandle handle, uint32_t stream);
+int LUMSDK_SET_VOLUME(EngineHandle handle, uint32_t level, uint32_t stream); // 0 silent, else 75..100
+int LUMSDK_SET_AUDIO_SOUND_RENDERER(EngineHandle handle, uint32_t number, uint32_t stream);
+int LUMSDK_GET_VIDEOPROCAMP_PROPERTY(EngineHandle handle, uint32_t property, uint32_t* value, uint32_t stream = 0);
+int LUMSDK_SET_VIDEOPROCAMP_PROPERTY(EngineHandle handle, uint32_t property, uint32_t value, uint32_t stream = 0);
+int LUMSDK_GET_VIDEOPROCAMP_DISPLAY_PROPERTY(EngineHandle handle, uint32_t property, uint32_t* value,
+                                             uint32_t stream = 0);
+int LUMSDK_SET_VIDEOPROCAMP_DISPLAY_PROPERTY(EngineHandle handle, uint32_t property, uint32_t value,
+                                             uint32_t stream = 0);
+int LUMSDK_GET_VIDEOPROCAMP_PROPERTY_RANGE(EngineHandle handle, uint32_t property, uint32_t* low, uint32_t* high,
+                                           uint32_t* standard, uint32_t stream = 0);
+int LUMSDK_GET_CAMERACONTROL_PROPERTY_RANGE(EngineHandle handle, uint32_t property, uint32_t* low, uint32_t* high,
+                                            uint32_t* standard, uint32_t stream = 0);
+int LUMSDK_GET_CAMERACONTROL_PROPERTY(EngineHandle handle, uint32_t property, uint32_t* value, uint32_t* flag,
+                                      uint32_t stream = 0);
+int LUMSDK_SET_CAMERACONTROL_PROPERTY(EngineHandle handle, uint32_t property, uint32_t value, uint32_t flag,
+                                      uint32_t stream = 0);
+int LUMSDK_GET_VIDEOCOMPRESSION_PROPERTY(EngineHandle handle, uint32_t property, uint32_t* value);
+int LUMSDK_SET_VIDEOCOMPRESSION_PROPERTY(EngineHandle handle, uint32_t property, uint32_t value);
+int LUMSDK_GET_CUSTOM_PROPERTY(EngineHandle handle, uint32_t id, uint32_t* value);
+int LUMSDK_SET_CUSTOM_PROPERTY(EngineHandle handle, uint32_t id, uint32_t value);
+int LUMSDK_GET_CUSTOM_PROPERTY_EX(EngineHandle handle, uint32_t id, void* buffer, uint32_t bytes);
+int LUMSDK_SET_CUSTOM_PROPERTY_EX(EngineHandle handle, uint32_t id, const void* buffer, uint32_t bytes);
+int LUMSDK_GET_CUSTOM_PROPERTY_PAGE(EngineHandle handle, void* pointer, uintptr_t argument);
+
+int LUMSDK_DI_DEINTERLACE_METHOD(EngineHandle handle, uint32_t method);
+int LUMSDK_DI_DEINTERLACE(EngineHandle handle, uint8_t* frame, uint32_t length); // in place, same size
+
+// ---- Codecs
+// --------------------------------------------------------------------------------------------------------------
+
+struct RawFrame {
+  const uint8_t* data = nullptr;
+  uint32_t colourSpace = 0, width = 0, height = 0;
+  int32_t rowStep = 0;                                          // bytes of the first plane; 0 = tightly packed
+  uint32_t cropX = 0, cropY = 0, cropWidth = 0, cropHeight = 0; // all 0 = the whole frame
+};
+
+// Valid until the next call on the same encoder or its destroy. Length 0: nothing came out for this input.
+struct EncodedSample {
+  uint8_t* data = nullptr;
+  uint32_t length = 0;
+  uint32_t keyFrame = 0;
+  uint64_t presentationTime = 0;
+  uint64_t decodeTime = 0;
+};
+
+struct VideoEncoderSettings {
+  uint32_t colourSpace = 0, width = 0, height = 0; // width 0: change of a running encoder, only the four marked * count
+  double frameRate = 0;
+  uint32_t profile = 0, level = 0, entropy = 0;
+  uint32_t mode = 0;    // * rate control: 0..4
+  uint32_t bitRate = 0; // * bits per second
+  uint32_t quality = 0; // * 0..10000
+  uint32_t gop = 0;     // * frames
+  uint32_t interleaved = 0, bFrames = 0, slices = 0, layers = 0, sceneCut = 0;
+  uint32_t rateControl[2] = {}, qp[2] = {}, vbv[2] = {};
+  uint32_t cbr = 0, aspectX = 0, aspectY = 0;
+  uint32_t profileCode = 0; // speed preset, see the encoder wrapper; bit 31 = several threads
+  uint32_t gpu = 0;
+  const uint32_t* colourMetadata = nullptr; // eight values or null
+  uint32_t extraValue = 0;
+};
+
+int LUMSDK_SET_FORMAT_EX(EngineHandle handle, const VideoEncoderSettings& settings);
+int LUMSDK_CODEC_ENCODE_EX(EngineHandle handle, const RawFrame& frame, uint32_t makeKeyFrame, uint64_t time,
+                           EncodedSample* out);
+// Hands out what the encoder still holds, one sample a call; 0 when it is empty. The encoder then starts anew.
+int LUMSDK_CODEC_DRAIN(EngineHandle handle, EncodedSample* out);
+int LUMSDK_CODEC_ENCODE(EngineHandle handle, const uint8_t* pcm, uint32_t length, uint64_t time, EncodedSample* out);
+int LUMSDK_CODEC_GET_FRAME_SIZE(EngineHandle handle, uint32_t* samplesPerChannel);
+// Display and sound renderers: value = width << 16 | height of a raw frame, or 1 for the size that was set.
+int LUMSDK_CODEC_DECODE(EngineHandle handle, const uint8_t* data, uint32_t length, uint32_t value);
+// Compressed decoders: `room` bytes are free in `out`; *outLength is 0 while there is no picture, `out` then untouched.
+int LUMSDK_CODEC_DECODE_EX(EngineHandle handle, const uint8_t* data, uint32_t length, uint32_t keyFrame, uint8_t* out,
+                           uint32_t room, uint32_t* outLength);
+int LUMSDK_CODEC_SET_EXTRA_PARAMS(EngineHandle handle, uint32_t first, uint32_t second);
+int LUMSDK_CODEC_GET_LAYER_ID(const uint8_t* buffer, uint32_t size, uint32_t* layer);
+int LUMSDK_CODEC_IS_HARDWARE_ACCELERATION_SUPPORT(uint32_t card, uint32_t kind, uint32_t value);
+
+// ---- File renderer: takes buffers straight after the stream formats, there is no run
+// --------------------------------------
+
+int LUMSDK_FILE_SET_ENCRYPT_KEY(EngineHandle handle, const char* key);
+int LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream, uint32_t fourCc, uint32_t width,
+                                           uint32_t height, uint32_t bitsPerPixel, double frameRate, uint32_t flags,
+                                           uint32_t streamValue);
+int LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream, uint32_t audioFormat,
+                                           uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate);
+int LUMSDK_FILE_GET_PHYSICAL_OBJECT(EngineHandle handle, void** object);
+int LUMSDK_FILE_SET_FAILSAFE_DURATION(EngineHandle handle, uint64_t first, uint64_t second);
+// delay: start offset of the whole stream, only with its first sample of a file.
+int LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const uint8_t* data, uint32_t length,
+                                           uint32_t keyFrame, uint64_t delay, uint64_t presentationTime,
+                                           uint64_t decodeTime);
+int LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const uint8_t* data, uint32_t length,
+                                           uint64_t delay, uint64_t time);
+int LUMSDK_FILE_SET_METADATA(EngineHandle handle, const uint8_t* data, uint32_t length, uint64_t time, uint32_t type);
+struct MetadataHeader { // the host's values as they came
+  uintptr_t values[6] = {};
+};
+int LUMSDK_FILE_SET_METADATA_HEADER(EngineHandle handle, const MetadataHeader& header);   // texts in UTF-8
+int LUMSDK_FILE_SET_METADATA_HEADER_W(EngineHandle handle, const MetadataHeader& header); // texts in UTF-16
+
+// ---- Snapshots: synchronous; the file type follows from the name
+// --------------------------------------------------------------
+
+struct SnapshotRequest {
+  const char* fileName = nullptr; // null or empty: only to the buffer
+  const uint8_t* frame = nullptr; // tightly packed
+  uint32_t colourSpace = 0, width = 0, height = 0, bitsPerPixel = 0;
+  uint32_t cropX = 0, cropY = 0, cropWidth = 0, cropHeight = 0; // all 0 = the whole picture
+  uint32_t outputWidth = 0, outputHeight = 0;                   // 0 = its own size
+  uint32_t quality = 80;                                        // 0..100, not for BMP
+  uint32_t configurationBs = 0;
+  uint8_t* buffer = nullptr;        // receives the encoded picture too
+  uint32_t* bufferLength = nullptr; // in: room, out: bytes of the encoded picture
+  SnapshotDone done = nullptr;      // called before the call returns
+  void* context1 = nullptr;
+  void* context2 = nullptr;
+};
+int LUMSDK_OTHER_SNAPSHOT_BMP_EX(EngineHandle handle, const SnapshotRequest& request); // BMP, DCM
+int LUMSDK_OTHER_SNAPSHOT_JPG_EX(EngineHandle handle, const SnapshotRequest& request); // JPG, PNG, TIF, DCM, WEBP
+
+// ---- Enumeration and system
+// ------------------------------------------------------------------------------------------------
+
+// Names that the engine owns; `count` is the room in and the number found out; any list may be null.
+int LUMSDK_CAPTURE_DEVICE_ENUMERATION(const char** videoNames, uint32_t* videoCount, const char** audioNames,
+                                      uint32_t* audioCount, const char** encoderNames, uint32_t* encoderCount,
+                                      const char** otherNames, uint32_t* otherCount);
+int LUMSDK_CAMERA_ENUMERATION(const char16_t** wideName, const char** name, uint32_t restart);
+int LUMSDK_SOUNDCARD_ENUMERATION(const char16_t** wideName, const char** name, uint32_t restart);
+int LUMSDK_SOUNDRENDERER_ENUMERATION(const char16_t** wideName, const char** name, uint32_t index);
+int LUMSDK_SET_DEFAULT_CUSTOM_DEVICE(uint32_t first, uint32_t second);
+int LUMSDK_SET_SYSTEM_CONFIGURATION(int32_t cr, int32_t vr, int32_t zero, int32_t vm, int32_t sg, int32_t ky,
+                                    int32_t sn, int32_t value23, int32_t value24);
+int LUMSDK_SET_SYSTEM_DEBUG_LEVEL(uint32_t level);
+int LUMSDK_OTHER_IS_AMD_GRAPHIC_CARD();
+
+// ---- Picture routines; steps in pixels, a negative destination step writes upwards from the last row
+// ------------------------
+
+struct PictureArea {
+  uint32_t width, height;
+  int32_t step;
+};
+// The two sizes may differ only by cropping; flipVertical writes the picture bottom row first.
+int ConvertColourSpace(uint32_t from, uint32_t to, PictureArea source, PictureArea destination, uint8_t* output,
+                       const uint8_t* input, bool mirror, bool flipVertical);
+int RESIZE_MMX(uint32_t colourSpace, PictureArea source, PictureArea destination, uint8_t* output,
+               const uint8_t* input);
+struct PictureCrop {
+  uint32_t x, y, width, height;
+};
+int RESIZE_MMX_EX(uint32_t colourSpace, PictureArea source, PictureArea destination, uint8_t* output,
+                  const uint8_t* input, PictureCrop crop);
+int ROTATE_BOUNDARY_MMX(uint32_t width, uint32_t height, uint32_t* rotatedWidth, uint32_t* rotatedHeight, double angle);
+int ROTATE_MMX(uint32_t colourSpace, PictureArea source, PictureArea destination, uint8_t* output, const uint8_t* input,
+               double angle);
+int WARP_MMX(uint32_t colourSpace, PictureArea source, PictureArea destination, uint8_t* output, const uint8_t* input,
+             const int32_t (&corners)[8]);
+
+} // namespace orva

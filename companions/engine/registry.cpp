@@ -1,0 +1,90 @@
+#include "companions/engine/component.h"
+
+#include <map>
+#include <mutex>
+#include <set>
+#include <shared_mutex>
+#include <unordered_map>
+
+namespace orva {
+namespace {
+
+constexpr EngineHandle WindowSlots = 64;
+
+struct Entry {
+  std::shared_ptr<Component> component;
+  std::string indexClass;
+  uint32_t index;
+};
+
+struct Registry {
+  std::shared_mutex lock; // guards all members; never held while a component is called
+  std::unordered_map<EngineHandle, Entry> components;
+  std::set<std::pair<std::string, uint32_t>> takenIndexes;
+  EngineHandle lastHandle = WindowSlots - 1;
+
+  EngineHandle FreeHandle(bool windowSlot) {
+    if (windowSlot) {
+      for (EngineHandle slot = 0; slot < WindowSlots; ++slot)
+        if (!components.contains(slot)) return slot;
+      return NoComponent;
+    }
+    // A number is used again only after all others, so that a handle kept too long stays dead.
+    do lastHandle = lastHandle == INT32_MAX ? WindowSlots : lastHandle + 1;
+    while (components.contains(lastHandle));
+    return lastHandle;
+  }
+};
+
+Registry& TheRegistry() {
+  static Registry& registry = *new Registry; // components may outlive static destruction on their own threads
+  return registry;
+}
+
+} // namespace
+
+std::string Component::IndexClass(const ComponentRequest& request) const { return std::string(request.name); }
+
+EngineHandle RegisterComponent(std::shared_ptr<Component> component, const ComponentRequest& request) {
+  if (!component) return NoComponent;
+  Registry& registry = TheRegistry();
+  std::string indexClass = component->IndexClass(request);
+  std::unique_lock guard(registry.lock);
+  if (!indexClass.empty() && !registry.takenIndexes.emplace(indexClass, request.index).second) return NoComponent;
+  const EngineHandle handle = registry.FreeHandle(component->TakesWindowSlot());
+  if (handle == NoComponent) {
+    registry.takenIndexes.erase({indexClass, request.index});
+    return NoComponent;
+  }
+  registry.components.emplace(handle, Entry{component, std::move(indexClass), request.index});
+  guard.unlock();
+  if (component->Open()) return handle;
+  DestroyComponent(handle);
+  return NoComponent;
+}
+
+std::shared_ptr<Component> FindComponent(EngineHandle handle) {
+  if (handle < 0) return nullptr;
+  Registry& registry = TheRegistry();
+  std::shared_lock guard(registry.lock);
+  const auto found = registry.components.find(handle);
+  return found == registry.components.end() ? nullptr : found->second.component;
+}
+
+void DestroyComponent(EngineHandle handle) {
+  Registry& registry = TheRegistry();
+  Entry entry;
+  {
+    std::unique_lock guard(registry.lock);
+    const auto found = registry.components.find(handle);
+    if (found == registry.components.end()) return;
+    entry = std::move(found->second);
+    registry.components.erase(found);
+  }
+  entry.component->Close();
+  // The index stays taken until the work is done: a file that is still being finished can't be opened again.
+  std::unique_lock guard(registry.lock);
+  registry.takenIndexes.erase({entry.indexClass, entry.index});
+}
+
+} // namespace orva

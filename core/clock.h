@@ -1,0 +1,19 @@
+// The media clock: time stamps of frames and audio blocks in 100 ns units. Safe from any thread, one counter read a
+// call.
+#pragma once
+
+#include <cstdint>
+
+namespace orva {
+
+uint64_t ORVA_QUERY_SYSTEM_TIME(); // used inside the library only
+
+// Tests put a counter of their own in place of the machine's; null restores it.
+struct ClockSource {
+  int64_t (*count)();
+  int64_t frequency; // counts a second; 0: the raw count is the time
+  uint64_t (*localFileTime)();
+};
+void SetClockSource(const ClockSource* source);
+
+} // namespace orva

@@ -1,0 +1,110 @@
+// CAVEncoder: one video and one audio encoder of the media engine held together. Its owner writes the CAVBase fields
+// and the settings, opens it, pushes raw buffers through it and hands the output to a CAVFileWriter or a network.
+// Locks: videoLock guards the video component, settings and pacing, audioLock the audio ones; always video before
+// audio.
+#pragma once
+
+#include "companions/engine/engine.h"
+#include "core/media_format.h"
+
+#include <mutex>
+
+namespace orva {
+
+enum class EncoderType : uint32_t { Software = 0, Device = 1, Intel = 2, Amd = 3, NvidiaCuda = 4, NvidiaNvEnc = 5 };
+
+namespace video {
+inline constexpr uint32_t H264 = 0, Mpeg2 = 1, H264Stereo = 2, H264Vc = 3, Raw = 4, H265 = 5, Av1 = 6;
+}
+
+// Every value of a setter: Keep (-1) leaves what is stored.
+inline constexpr uint32_t Keep = 0xFFFFFFFF;
+
+struct EncoderSettings {
+  uint32_t gpu = 0;
+  uint32_t type = 0;   // EncoderType
+  uint32_t format = 0; // video::..., or a raw layout by number
+  uint32_t profile = 0, level = 41, entropy = 0, complexity = 0, mode = 1, quality = 8000, bitRate = 12582912, gop = 30;
+  uint32_t bFrames = 0, interleave = 0, slices = 0, layers = 0, sceneCut = 0, multiThread = 0;
+  uint32_t rateControl[2] = {}, qp[2] = {}, vbv[2] = {};
+  uint32_t cbr = 0, aspect[2] = {};
+  uint32_t deviceEncoderMode = 0;                               // plain calls only
+  uint32_t cropX = 0, cropY = 0, cropWidth = 0, cropHeight = 0; // from here on extended calls only
+  uint32_t destinationWidth = 0, destinationHeight = 0;
+  uint32_t frameSkip = 0, targetFrameRate = 0;
+};
+
+using EncodedFrameCallback = int (*)(double time, uint8_t* data, uint32_t length, uint32_t keyFrame, void* context);
+
+class CAVEncoder : public CAVBase {
+ public:
+  CAVEncoder() = default;
+  ~CAVEncoder() override;
+  CAVEncoder(const CAVEncoder&) = delete;
+  CAVEncoder& operator=(const CAVEncoder&) = delete;
+
+  // 1 done, 0 failed.
+  uint32_t Create();
+  uint32_t CreateEx(const uint32_t* colourMetadata, uint32_t extraValue, uint32_t audioExtraValue);
+  uint32_t Destroy(bool log);
+  uint32_t Run();
+  uint32_t Stop();
+  // Out values describe the compressed frame until the next call; length 0 means no output for this input.
+  uint32_t EncodeVideo(const RawFrame& frame, uint64_t time, uint32_t makeKeyFrame, EncodedSample* out);
+  uint32_t DrainVideo(EncodedSample* out); // 0 when nothing is held any more
+  uint32_t EncodeAudio(const uint8_t* pcm, uint32_t length, uint64_t time, EncodedSample* out);
+  uint32_t DrainAudio(EncodedSample* out);
+
+  // Status codes. The Ex forms take crop, destination and frame-rate values, the plain ones the device encoder mode.
+  EncoderSettings GetVideoSettings() const;
+  uint32_t SetVideoProperty(const EncoderSettings& values, EncodedFrameCallback callback, void* context);
+  uint32_t SetVideoPropertyEx(const EncoderSettings& values, EncodedFrameCallback callback, void* context);
+  uint32_t SetVideoHardwareEncoderProperty(const EncoderSettings& values);
+  uint32_t SetVideoHardwareEncoderPropertyEx(const EncoderSettings& values);
+  uint32_t SetVideoDynamicPropertyEx(uint32_t mode, uint32_t quality, uint32_t bitRate, uint32_t gop);
+  uint32_t SetAudioPropertyEx(uint32_t type, uint32_t value1, uint32_t value2, uint32_t format, uint32_t bitValue);
+
+  bool HasVideo() const { return videoHandle >= 0; }
+  bool HasAudio() const { return audioHandle >= 0; }
+  uint32_t AudioFrameBytes() const { return audioFrameBytes; } // PCM of one codec frame, 0 = any
+  uint32_t AudioFormat() const { return audioFormat; }
+
+  struct Crop {
+    uint32_t left = 0, top = 0, right = 0, bottom = 0;
+  };
+  Crop cropInForce;
+  // Fractional pacing: the owner sets step and threshold when it starts to record.
+  uint64_t pacingCounter = 0, pacingStep = 0, pacingThreshold = 0;
+
+  // The two locks are open to the owner, which clears run-time values under them before it creates the encoder.
+  mutable std::recursive_mutex videoLock;
+  mutable std::recursive_mutex audioLock;
+
+ private:
+  static int on_process_encoder_buffer(double time, uint8_t* data, uint32_t length, uint32_t flags, void* encoder);
+  uint32_t Store(const EncoderSettings& values, uint32_t typeForThreads, bool pairwiseAspect);
+  void StoreGeometry(const EncoderSettings& values);
+  bool CreateVideoComponent();
+  bool CreateAudioComponent();
+  bool SetComponentFormats(uint32_t profileCode);
+  void DestroyVideoComponent();
+  void CountUse(int change);
+  bool PaceFrame();
+  uint32_t ProfileCode() const;
+
+  EncoderSettings settings;
+  EngineHandle videoHandle = NoComponent;
+  EngineHandle audioHandle = NoComponent;
+  EncodedFrameCallback frameCallback = nullptr;
+  void* frameCallbackContext = nullptr;
+  uint32_t colourMetadata[8] = {};
+  bool hasColourMetadata = false;
+  uint32_t extraValue = 0, audioExtraValue = 0;
+  uint32_t audioValue1 = 0, audioValue2 = 0;
+  uint32_t audioFormat = 0, audioBitValue = 0, audioFrameBytes = 0;
+};
+
+// Encoders in use, for the host's query. cards of 16 and more are not counted.
+uint32_t EncodersInUse(EncoderType type, uint32_t gpu);
+
+} // namespace orva

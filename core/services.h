@@ -1,0 +1,31 @@
+// Services that start with the first object a host creates and end with the last, and the steps of load and unload.
+#pragma once
+
+#include <cstdint>
+
+namespace orva {
+
+void AcquireLibraryServices();
+void ReleaseLibraryServices();
+uint32_t LibraryServicesCount(); // 0: no text and picture services
+
+// RAII form for objects that hold the services for their whole life.
+class LibraryServices {
+ public:
+  LibraryServices() { AcquireLibraryServices(); }
+  ~LibraryServices() { ReleaseLibraryServices(); }
+  LibraryServices(const LibraryServices&) = delete;
+  LibraryServices& operator=(const LibraryServices&) = delete;
+};
+
+// An upper room that has work at load or unload declares one of these at namespace scope. Attach steps run in the order
+// of `order`, detach steps in the reverse one; either may be null.
+struct LoadStep {
+  LoadStep(int order, void (*attach)(), void (*detach)());
+  int order;
+  void (*attach)();
+  void (*detach)();
+  LoadStep* next;
+};
+
+} // namespace orva

@@ -1,0 +1,46 @@
+// Services of the operating system that the C++ library lacks: program folder, local time, text forms, moves that never
+// replace a file, the named block shared between processes. Safe from any thread.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace orva::platform {
+
+std::string ProgramFolder(); // of the host program, without a slash at its end
+
+struct LocalTime {
+  uint16_t year, month, day, hour, minute, second, millisecond;
+};
+LocalTime ReadLocalTime();
+uint64_t LocalFileTime(); // local wall-clock time in 100 ns units since 1601
+
+std::string Utf8(std::u16string_view text);
+std::u16string Utf16(std::string_view text); // invalid bytes become U+FFFD
+
+// False when the target exists or the move fails; the file then keeps its name.
+bool MoveFileWithoutReplacing(const std::string& from, const std::string& to);
+
+void WriteDebuggerOutput(const char* line); // standard error, silent unless ORVA_LOG is set
+
+// A block of memory under a name, shared by all processes that open it. The first live user creates and zeroes it.
+class SharedBlock {
+ public:
+  SharedBlock() = default;
+  SharedBlock(const SharedBlock&) = delete;
+  SharedBlock& operator=(const SharedBlock&) = delete;
+  ~SharedBlock() { Close(); }
+  bool Open(const std::string& name, size_t bytes);
+  void Close();
+  void* Data() const { return data; }
+
+ private:
+  std::string objectName;
+  void* data = nullptr;
+  size_t size = 0;
+  int lockFile = -1;
+};
+
+} // namespace orva::platform
