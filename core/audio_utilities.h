@@ -16,8 +16,8 @@ struct PcmFormat {
 uint32_t ResampleAudio(const uint8_t* source, uint32_t sourceLength, const PcmFormat& sourceFormat,
                        uint8_t* destination, uint32_t* length, const PcmFormat& destinationFormat);
 
-// Cleans 48 kHz 16-bit PCM in place, one session a channel.
+// Cleans one or two channels in place; a null session leaves its channel as it is.
 inline constexpr uint32_t NoiseSessions = 8;
-void RemoveAudioNoise(void* (&sessions)[NoiseSessions], uint8_t* pcm, uint32_t length, const PcmFormat& format);
+uint32_t RemoveAudioNoise(void* (&sessions)[NoiseSessions], uint8_t* pcm, uint32_t length, const PcmFormat& format);
 
 } // namespace orva

@@ -17,6 +17,13 @@ namespace video {
 inline constexpr uint32_t H264 = 0, Mpeg2 = 1, H264Stereo = 2, H264Vc = 3, Raw = 4, H265 = 5, Av1 = 6;
 }
 
+// The raw layout behind a video format: format 4 takes the source's colour space, others name their own.
+inline constexpr uint32_t NoColourSpace = 0xFFFFFFFF;
+uint32_t RawColourSpace(uint32_t format, uint32_t colourSpace);
+
+// PCM bytes of one AAC frame: 1024 samples of 16 bits a channel.
+constexpr uint32_t AacFrameBytes(uint32_t channels) { return 2 * 1024 * channels; }
+
 // Every value of a setter: Keep (-1) leaves what is stored.
 inline constexpr uint32_t Keep = 0xFFFFFFFF;
 
@@ -82,8 +89,10 @@ class CAVEncoder : public CAVBase {
 
  private:
   static int on_process_encoder_buffer(double time, uint8_t* data, uint32_t length, uint32_t flags, void* encoder);
-  uint32_t Store(const EncoderSettings& values, uint32_t typeForThreads, bool pairwiseAspect);
+  void StoreCodecValues(EncoderSettings values, EncoderType typeForThreads);
   void StoreGeometry(const EncoderSettings& values);
+  uint32_t SetSoftwareValues(const EncoderSettings& values, EncodedFrameCallback callback, void* context);
+  uint32_t SetHardwareValues(const EncoderSettings& values);
   bool CreateVideoComponent();
   bool CreateAudioComponent();
   bool SetComponentFormats(uint32_t profileCode);
@@ -100,11 +109,13 @@ class CAVEncoder : public CAVBase {
   uint32_t colourMetadata[8] = {};
   bool hasColourMetadata = false;
   uint32_t extraValue = 0, audioExtraValue = 0;
+  uint32_t countedType = 0, countedGpu = 0; // under which the open video component counts as in use
   uint32_t audioValue1 = 0, audioValue2 = 0;
   uint32_t audioFormat = 0, audioBitValue = 0, audioFrameBytes = 0;
 };
 
-// Encoders in use, for the host's query. cards of 16 and more are not counted.
+inline constexpr uint32_t MaxGpus = 16;
+// Encoders in use, for the host's query. Cards beyond MaxGpus are not counted.
 uint32_t EncodersInUse(EncoderType type, uint32_t gpu);
 
 } // namespace orva

@@ -5,15 +5,14 @@
 #pragma once
 
 #include "companions/engine/engine.h"
+#include "core/file_name.h"
 #include "core/media_format.h"
 
+#include <atomic>
 #include <memory>
 #include <string>
-#include <thread>
 
 namespace orva {
-
-enum class Container : uint32_t { Avi, Mp4, Flv, Ts, Asf, Jux, Wmv, Wma, Wav, M3u8, Mp3, Mov, Dcm };
 
 namespace record_flag {
 inline constexpr uint32_t AudioDecidesSegments = 0x20, VideoTimesFromCount = 0x40, AudioTimesFromBytes = 0x80;
@@ -107,37 +106,57 @@ class CAVFileWriter : public CAVBaseS {
 
  private:
   struct StreamClock {
-    uint64_t base = 0, start = 0, last = 0, end = 0;
+    uint64_t base = 0;         // time that is 0 in the current file
+    uint64_t start = 0;        // first time of the whole recording
+    uint64_t last = 0;         // times never go backwards within a file
+    uint64_t end = 0;          // last relative time, with the stream's offset
+    uint64_t delay = 0;        // of the first sample behind the start of the file
     uint64_t blocks = 0;       // in the current file
     uint64_t recordBlocks = 0; // in the whole recording
+  };
+  struct PlacedTime {
+    uint64_t time, delay;
   };
   struct PendingCloses;
   struct CloseJob;
 
   static int on_process_file_writer_buffer(double time, uint8_t* data, uint32_t length, uint32_t flags, void* writer);
+  static int on_process_file_burning_writer_buffer(double time, uint8_t* data, uint32_t length, uint32_t flags,
+                                                   void* drive);
 
-  EngineHandle OpenRenderer(const std::string& name, bool failSafe, bool wide);
-  bool SetStreamFormats();
-  bool StartNextSegment(const char* caller);
-  std::string NextSegmentName() const;
-  std::shared_ptr<FileClose> HandOff();
-  uint64_t RelativeTime(StreamClock& clock, uint64_t time) const;
-  uint64_t FirstSampleDelay(const StreamClock& clock, uint32_t stream, double offset) const;
+  bool HasMediaCallback() const { return media1.function || media2.function; }
+  bool IsSoundOnly() const {
+    return container == Container::Wma || container == Container::Wav || container == Container::Mp3;
+  }
+  bool FindDisc();
+  EngineHandle OpenRenderer(bool failSafe, bool wide);
+  bool PrepareRenderer(EngineHandle handle);
+  bool SetVideoFormats(EngineHandle handle);
+  bool SetAudioFormats(EngineHandle handle);
+  uint64_t BytesPerSecond(uint32_t stream) const;
   bool SegmentIsDue(const StreamClock& clock, uint64_t time, uint32_t length) const;
+  bool ContinueInNextSegment(const char* caller, uint64_t stamp);
+  std::string NextSegmentName() const;
+  PlacedTime PlaceInFile(StreamClock& clock, uint64_t time, uint64_t stamp, uint32_t stream, double offset);
+  uint64_t FirstSampleDelay(StreamClock& clock, uint64_t stamp, uint32_t stream);
+  std::shared_ptr<FileClose> HandOff();
+  void ResetStreams();
   void Reset();
 
   std::string nameTemplate, currentName, encryptionKey;
-  bool hasEncryptionKey = false;
+  bool hasEncryptionKey = false, isKeyRefused = false;
   EngineHandle renderer = NoComponent;
   Container container = Container::Avi;
   char discDrive = 0; // letter of real-time disc recording, 0 none
   FileRequest request;
   uint64_t segmentVideoBytes = 0, segmentAudioBytes = 0;
-  uint64_t pcmBytes[MaxStreams] = {};
+  uint64_t pcmBytes[MaxStreams] = {}; // that the written sound stands for, whole recording
   uint32_t aacFrameBytes[MaxStreams] = {};
   StreamClock videoClocks[MaxStreams], audioClocks[MaxStreams], metadataClock;
   uint64_t startReference[MaxStreams] = {};
-  bool segmentRequested = false;
+  uint64_t fileOrigin = 0; // stamp of the first sample of the current file, of any stream
+  bool hasFileOrigin = false;
+  std::atomic<bool> segmentRequested = false;
   bool segmentFailed = false;
   uint32_t segmentNumber = 0;
   std::shared_ptr<PendingCloses> pendingCloses;

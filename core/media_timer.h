@@ -3,13 +3,14 @@
 
 #include <cstdint>
 #include <memory>
+#include <mutex>
 
 namespace orva {
 
 class CAVTimer {
  public:
   // Seconds since the start of the timer: this tick's place in the raster, and the time at which it really came.
-  using Tick = void (*)(CAVTimer* timer, double time, double secondTime, void* context);
+  using Tick = void (*)(void* timer, double time, double secondTime, void* context);
 
   CAVTimer();
   virtual ~CAVTimer();
@@ -28,8 +29,27 @@ class CAVTimer {
   std::unique_ptr<Clockwork> clockwork;
   double period = 0;
   uint32_t numerator = 0, denominator = 0;
-  Tick tick = nullptr;
-  void* context = nullptr;
+  // Function and context change together, also while the timer runs.
+  struct Registration {
+    Tick tick = nullptr;
+    void* context = nullptr;
+  };
+  class Slot {
+   public:
+    void store(Registration value) {
+      const std::lock_guard guard(lock);
+      registration = value;
+    }
+    Registration load() {
+      const std::lock_guard guard(lock);
+      return registration;
+    }
+
+   private:
+    std::mutex lock;
+    Registration registration;
+  };
+  Slot registration;
 };
 
 } // namespace orva

@@ -18,8 +18,8 @@ class LibraryServices {
   LibraryServices& operator=(const LibraryServices&) = delete;
 };
 
-// An upper room that has work at load or unload declares one of these at namespace scope. Attach steps run in the order
-// of `order`, detach steps in the reverse one; either may be null.
+// An upper room or a companion that has work at load or unload declares one of these at namespace scope. Steps run in
+// the rising order of `order`, as far as they are known when the library loads; either function may be null.
 struct LoadStep {
   LoadStep(int order, void (*attach)(), void (*detach)());
   int order;

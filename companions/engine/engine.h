@@ -247,6 +247,10 @@ int LUMSDK_OTHER_SNAPSHOT_JPG_EX(EngineHandle handle, const SnapshotRequest& req
 // ------------------------------------------------------------------------------------------------
 
 // Names that the engine owns; `count` is the room in and the number found out; any list may be null.
+// The first form lists by name only, the second only what answers now.
+int LUMSDK_CAPTURE_DEVICE_NAME_ENUMERATION(const char** videoNames, uint32_t* videoCount, const char** audioNames,
+                                      uint32_t* audioCount, const char** encoderNames, uint32_t* encoderCount,
+                                      const char** otherNames, uint32_t* otherCount);
 int LUMSDK_CAPTURE_DEVICE_ENUMERATION(const char** videoNames, uint32_t* videoCount, const char** audioNames,
                                       uint32_t* audioCount, const char** encoderNames, uint32_t* encoderCount,
                                       const char** otherNames, uint32_t* otherCount);

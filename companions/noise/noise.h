@@ -1,0 +1,20 @@
+// Noise removal for one channel of 48 kHz 16-bit PCM. A session belongs to one channel and one thread at a time;
+// creating one costs next to nothing, its model is made with the first block.
+#pragma once
+
+#include <cstdint>
+
+namespace orva {
+
+struct PcmRow {
+  int16_t* samples;
+  uint32_t bytes;
+};
+
+void* create_pirv_model_session(); // null: the channel stays as it is
+int pirv_model_initialize(void* session);
+int pirv_model_prediction(const PcmRow& row, void* session); // in place, any length; 10 ms of delay
+int pirv_model_release(void* session);
+void delete_pirv_model_session(void* session);
+
+} // namespace orva

@@ -1,0 +1,465 @@
+#include "core/encoder.h"
+
+#include "core/log.h"
+#include "core/status.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstdio>
+
+namespace orva {
+namespace {
+
+constexpr uint32_t Instances = 64; // indexes that are tried until one is free
+
+struct UseCounters {
+  std::atomic<uint32_t> software = 0, intel = 0;
+  std::atomic<uint32_t> amd[MaxGpus] = {}, cuda[MaxGpus] = {}, nvEnc[MaxGpus] = {};
+
+  std::atomic<uint32_t>* Of(EncoderType type, uint32_t gpu) {
+    const bool isCard = gpu < MaxGpus;
+    switch (type) {
+      case EncoderType::Software:
+        return &software;
+      case EncoderType::Intel:
+        return &intel;
+      case EncoderType::Amd:
+        return isCard ? &amd[gpu] : nullptr;
+      case EncoderType::NvidiaCuda:
+        return isCard ? &cuda[gpu] : nullptr;
+      case EncoderType::NvidiaNvEnc:
+        return isCard ? &nvEnc[gpu] : nullptr;
+      case EncoderType::Device:
+        break;
+    }
+    return nullptr;
+  }
+};
+UseCounters useCounters;
+
+struct VideoName {
+  uint32_t format;
+  EncoderType type;
+  const char* name;
+};
+constexpr VideoName videoNames[] = {
+    {video::H264, EncoderType::Software, "Tolvek Brisan Encoder (H.264)"},
+    {video::H264, EncoderType::Intel, "Tolvek Brisan Intel Encoder (H.264)"},
+    {video::H264, EncoderType::Amd, "Tolvek Brisan Amd Vce Encoder (H.264)"},
+    {video::H264, EncoderType::NvidiaCuda, "Tolvek Brisan Nvidia Cuda Encoder (H.264)"},
+    {video::H264, EncoderType::NvidiaNvEnc, "Tolvek Brisan Nvidia NvEnc Encoder (H.264)"},
+    {video::Mpeg2, EncoderType::Software, "Tolvek Brisan Encoder (MPEG2)"},
+    {video::Mpeg2, EncoderType::Intel, "Tolvek Brisan Intel Encoder (MPEG2)"},
+    {video::H264Stereo, EncoderType::Intel, "Tolvek Brisan Intel Encoder (H.264 3D)"},
+    {video::H264Vc, EncoderType::Intel, "Tolvek Brisan Intel Encoder (H.264 VC)"},
+    {video::H265, EncoderType::Software, "Tolvek Brisan Encoder (H.265)"},
+    {video::H265, EncoderType::Intel, "Tolvek Brisan Intel Encoder (H.265)"},
+    {video::H265, EncoderType::Amd, "Tolvek Brisan Amd Vce Encoder (H.265)"},
+    {video::H265, EncoderType::NvidiaNvEnc, "Tolvek Brisan Nvidia NvEnc Encoder (H.265)"},
+    {video::Av1, EncoderType::Software, "Tolvek Brisan Encoder (AV1)"},
+    {video::Av1, EncoderType::Intel, "Tolvek Brisan Intel Encoder (AV1)"},
+    {video::Av1, EncoderType::Amd, "Tolvek Brisan Amd Vce Encoder (AV1)"},
+    {video::Av1, EncoderType::NvidiaNvEnc, "Tolvek Brisan Nvidia NvEnc Encoder (AV1)"},
+};
+
+struct AudioName {
+  uint32_t format;
+  const char* name;
+};
+constexpr AudioName audioNames[] = {
+    {audio::Aac, "Tolvek Brisan Encoder (AAC)"},
+    {audio::AacAdts, "Tolvek Brisan Encoder (AAC.ADTS)"},
+    {audio::Mp2, "Tolvek Brisan Encoder (MP2)"},
+    {audio::Mp3, "Tolvek Brisan Encoder (MP3)"},
+    {audio::Opus, "Tolvek Brisan Encoder (OPUS)"},
+    {audio::Ac3, "Tolvek Brisan Encoder (AC3)"},
+    {audio::G711ALaw, "Tolvek Brisan Encoder (G711.ALAW)"},
+    {audio::G711ULaw, "Tolvek Brisan Encoder (G711.ULAW)"},
+    {audio::G722, "Tolvek Brisan Encoder (G722)"},
+    {audio::G726, "Tolvek Brisan Encoder (G726)"},
+};
+
+// Raw "encoders" pass the picture on in their own layout, whatever the vendor.
+std::string RawName(uint32_t format, uint32_t colourSpace) {
+  const uint32_t layout = RawColourSpace(format, colourSpace);
+  if (layout == NoColourSpace || layout == colour::Uyvy) return "";
+  const ColourSpaceLayout* found = FindColourSpace(layout);
+  return found ? "Tolvek Brisan Encoder (" + std::string(found->name) + ")" : "";
+}
+
+std::string VideoComponentName(uint32_t format, EncoderType type, uint32_t colourSpace) {
+  for (const VideoName& entry : videoNames)
+    if (entry.format == format && entry.type == type) return entry.name;
+  return RawName(format, colourSpace);
+}
+
+const char* AudioComponentName(uint32_t format) {
+  for (const AudioName& entry : audioNames)
+    if (entry.format == format) return entry.name;
+  return nullptr;
+}
+
+EngineHandle CreateAnyInstance(const std::string& name, const EncoderRecord& record) {
+  EngineHandle handle = NoComponent;
+  for (uint32_t index = 0; index < Instances && handle < 0 && !name.empty(); ++index)
+    handle = LUMSDK_CREATE(name.c_str(), index, record);
+  return handle;
+}
+
+bool IsAtMost(uint32_t value, uint32_t limit) { return value == Keep || value <= limit; }
+void Limit(uint32_t& value, uint32_t limit) {
+  if (value != Keep) value = std::min(value, limit);
+}
+void Store(uint32_t& stored, uint32_t value) {
+  if (value != Keep) stored = value;
+}
+
+bool CodecValuesAreValid(const EncoderSettings& values) {
+  return IsAtMost(values.format, 42) && IsAtMost(values.profile, 4) && IsAtMost(values.level, 62) &&
+         IsAtMost(values.mode, 4);
+}
+
+} // namespace
+
+uint32_t RawColourSpace(uint32_t format, uint32_t colourSpace) {
+  struct Layout {
+    uint32_t format, colourSpace;
+  };
+  constexpr Layout layouts[] = {{20, colour::Yuy2}, {22, colour::Yv12},  {23, colour::I420},  {24, colour::Y800},
+                                {25, colour::Nv12}, {26, colour::Yv24},  {30, colour::Y416},  {31, colour::P210},
+                                {32, colour::P010}, {41, colour::Bgr24}, {42, colour::Bgra32}};
+  if (format == video::Raw) return colourSpace;
+  for (const Layout& layout : layouts)
+    if (layout.format == format) return layout.colourSpace;
+  return NoColourSpace;
+}
+
+uint32_t EncodersInUse(EncoderType type, uint32_t gpu) {
+  const std::atomic<uint32_t>* counter = useCounters.Of(type, gpu);
+  return counter ? counter->load() : 0;
+}
+
+CAVEncoder::~CAVEncoder() { Destroy(false); }
+
+// ---- Life
+// ------------------------------------------------------------------------------------------------------------
+
+uint32_t CAVEncoder::Create() {
+  const std::scoped_lock guard(videoLock, audioLock);
+  if (!CreateVideoComponent()) return 0;
+  if (!CreateAudioComponent()) {
+    DestroyVideoComponent();
+    return 0;
+  }
+  const uint32_t profileCode = ProfileCode();
+  if (!SetComponentFormats(profileCode)) {
+    WriteLog("CAVEncoder::Create( %08X, %08X [CP:%08X] ) FAIL!!", videoHandle, audioHandle, profileCode);
+    DestroyVideoComponent();
+    LUMSDK_DESTROY(audioHandle);
+    audioHandle = NoComponent;
+    return 0;
+  }
+  WriteLog("CAVEncoder::Create( %08X, %08X [CP:%08X] ) SUCCESS!!", videoHandle, audioHandle, profileCode);
+  cropInForce = {settings.cropX, settings.cropY, settings.cropX + settings.cropWidth,
+                 settings.cropY + settings.cropHeight};
+  return 1;
+}
+
+uint32_t CAVEncoder::CreateEx(const uint32_t* metadata, uint32_t newExtraValue, uint32_t newAudioExtraValue) {
+  {
+    const std::lock_guard guard(videoLock);
+    hasColourMetadata = metadata != nullptr;
+    metadata ? std::copy_n(metadata, 8, colourMetadata) : std::fill_n(colourMetadata, 8, 0u);
+    extraValue = newExtraValue;
+    audioExtraValue = newAudioExtraValue;
+  }
+  return Create();
+}
+
+bool CAVEncoder::CreateVideoComponent() {
+  const EncoderType type = EncoderType(settings.type);
+  if (type == EncoderType::Device || !width || !height) return true;
+  EncoderRecord record;
+  if (type >= EncoderType::Amd) record = {on_process_encoder_buffer, this};
+  videoHandle = CreateAnyInstance(VideoComponentName(settings.format, type, colourSpace), record);
+  if (videoHandle >= 0) {
+    CountUse(+1);
+    return true;
+  }
+  WriteLog("CAVEncoder::Create( Video: %08X ) FAIL!!", videoHandle);
+  videoHandle = NoComponent;
+  return false;
+}
+
+bool CAVEncoder::CreateAudioComponent() {
+  audioFrameBytes = 0;
+  const char* name = AudioComponentName(audioFormat);
+  if (!name || !channels || !bitsPerSample || !sampleRate) return true;
+  audioHandle = CreateAnyInstance(name, {});
+  if (audioHandle < 0) {
+    WriteLog("CAVEncoder::Create( Audio: %08X ) FAIL!!", audioHandle);
+    audioHandle = NoComponent;
+    return false;
+  }
+  if (audioFormat == audio::Aac || audioFormat == audio::AacAdts) audioFrameBytes = AacFrameBytes(channels);
+  return true;
+}
+
+bool CAVEncoder::SetComponentFormats(uint32_t profileCode) {
+  if (videoHandle >= 0) {
+    const EncoderSettings& s = settings;
+    const VideoEncoderSettings values = {
+        .colourSpace = colourSpace,
+        .width = width,
+        .height = height,
+        .frameRate = frameRate,
+        .profile = s.profile,
+        .level = s.level,
+        .entropy = s.entropy,
+        .mode = s.mode,
+        .bitRate = s.bitRate,
+        .quality = s.quality,
+        .gop = s.gop,
+        .interleaved = interleaved == 1 || s.interleave == 1,
+        .bFrames = s.bFrames,
+        .slices = s.slices,
+        .layers = s.layers,
+        .sceneCut = s.sceneCut,
+        .rateControl = {s.rateControl[0], s.rateControl[1]},
+        .qp = {s.qp[0], s.qp[1]},
+        .vbv = {s.vbv[0], s.vbv[1]},
+        .cbr = s.cbr,
+        .aspectX = s.aspect[0],
+        .aspectY = s.aspect[1],
+        .profileCode = profileCode,
+        .gpu = s.gpu,
+        .colourMetadata = hasColourMetadata ? colourMetadata : nullptr,
+        .extraValue = extraValue,
+    };
+    if (!LUMSDK_SET_FORMAT_EX(videoHandle, values)) return false;
+  }
+  if (audioHandle < 0) return true;
+  if (!LUMSDK_SET_FORMAT(audioHandle, channels, bitsPerSample, sampleRate, audioBitValue, audioExtraValue))
+    return false;
+  uint32_t samples = 0;
+  if (!audioFrameBytes && LUMSDK_CODEC_GET_FRAME_SIZE(audioHandle, &samples))
+    audioFrameBytes = bitsPerSample / 8 * samples * channels;
+  return true;
+}
+
+// The engine's speed presets: 1..6 and 8 for software encoders, 0..6 for the others.
+uint32_t CAVEncoder::ProfileCode() const {
+  const uint32_t complexity = std::min(settings.complexity, 6u);
+  const bool isSoftware = settings.type == uint32_t(EncoderType::Software);
+  const uint32_t preset = !isSoftware ? complexity : complexity == 6 ? 8 : complexity + 1;
+  return preset | (settings.multiThread ? 0x80000000 : 0);
+}
+
+void CAVEncoder::CountUse(int change) {
+  if (std::atomic<uint32_t>* counter = useCounters.Of(EncoderType(settings.type), settings.gpu))
+    *counter += uint32_t(change);
+  countedType = settings.type;
+  countedGpu = settings.gpu;
+}
+
+void CAVEncoder::DestroyVideoComponent() {
+  if (videoHandle < 0) return;
+  LUMSDK_DESTROY(videoHandle);
+  videoHandle = NoComponent;
+  if (std::atomic<uint32_t>* counter = useCounters.Of(EncoderType(countedType), countedGpu)) --*counter;
+}
+
+uint32_t CAVEncoder::Destroy(bool log) {
+  const std::scoped_lock guard(videoLock, audioLock);
+  if (log) WriteLog("CAVEncoder::Destroy()");
+  DestroyVideoComponent();
+  LUMSDK_DESTROY(audioHandle);
+  audioHandle = NoComponent;
+  pacingCounter = pacingStep = pacingThreshold = 0;
+  static_cast<CAVBase&>(*this) = CAVBase();
+  return 1;
+}
+
+uint32_t CAVEncoder::Run() {
+  const std::scoped_lock guard(videoLock, audioLock);
+  WriteLog("CAVEncoder::Run()");
+  LUMSDK_RUN(videoHandle);
+  LUMSDK_RUN(audioHandle);
+  return 1;
+}
+
+uint32_t CAVEncoder::Stop() {
+  const std::scoped_lock guard(videoLock, audioLock);
+  WriteLog("CAVEncoder::Stop()");
+  LUMSDK_STOP(videoHandle);
+  LUMSDK_STOP(audioHandle);
+  return 1;
+}
+
+// ---- Encoding
+// --------------------------------------------------------------------------------------------------------
+
+// False: this picture is left out to keep the wanted rate.
+bool CAVEncoder::PaceFrame() {
+  if (settings.frameSkip) return pacingCounter++ % (uint64_t(settings.frameSkip) + 1) == 0;
+  if (!settings.targetFrameRate) return true;
+  pacingCounter += pacingStep;
+  if (pacingCounter < pacingThreshold) return false;
+  pacingCounter -= pacingThreshold;
+  return true;
+}
+
+uint32_t CAVEncoder::EncodeVideo(const RawFrame& frame, uint64_t time, uint32_t makeKeyFrame, EncodedSample* out) {
+  const std::lock_guard guard(videoLock);
+  if (videoHandle < 0 || !PaceFrame()) return 0;
+  return uint32_t(LUMSDK_CODEC_ENCODE_EX(videoHandle, frame, makeKeyFrame, time, out));
+}
+
+uint32_t CAVEncoder::DrainVideo(EncodedSample* out) {
+  const std::lock_guard guard(videoLock);
+  return uint32_t(LUMSDK_CODEC_DRAIN(videoHandle, out));
+}
+
+uint32_t CAVEncoder::EncodeAudio(const uint8_t* pcm, uint32_t length, uint64_t time, EncodedSample* out) {
+  const std::lock_guard guard(audioLock);
+  if (audioHandle >= 0) return uint32_t(LUMSDK_CODEC_ENCODE(audioHandle, pcm, length, time, out));
+  *out = {const_cast<uint8_t*>(pcm), length, 1, time, time}; // PCM passes through
+  return 1;
+}
+
+uint32_t CAVEncoder::DrainAudio(EncodedSample* out) {
+  const std::lock_guard guard(audioLock);
+  return uint32_t(LUMSDK_CODEC_DRAIN(audioHandle, out));
+}
+
+int CAVEncoder::on_process_encoder_buffer(double time, uint8_t* data, uint32_t length, uint32_t flags, void* encoder) {
+  const CAVEncoder& self = *static_cast<CAVEncoder*>(encoder);
+  return self.frameCallback ? self.frameCallback(time, data, length, flags, self.frameCallbackContext) : 1;
+}
+
+// ---- Settings
+// --------------------------------------------------------------------------------------------------------
+
+EncoderSettings CAVEncoder::GetVideoSettings() const {
+  const std::lock_guard guard(videoLock);
+  return settings;
+}
+
+void CAVEncoder::StoreCodecValues(EncoderSettings values, EncoderType typeForThreads) {
+  Limit(values.entropy, 1), Limit(values.complexity, 6), Limit(values.quality, 10000), Limit(values.layers, 5);
+  Limit(values.gop, 255), Limit(values.bFrames, 255), Limit(values.slices, 255);
+  constexpr uint32_t EncoderSettings::*kept[] = {
+      &EncoderSettings::format,     &EncoderSettings::profile,  &EncoderSettings::level,   &EncoderSettings::entropy,
+      &EncoderSettings::complexity, &EncoderSettings::mode,     &EncoderSettings::quality, &EncoderSettings::bitRate,
+      &EncoderSettings::gop,        &EncoderSettings::bFrames,  &EncoderSettings::slices,  &EncoderSettings::interleave,
+      &EncoderSettings::layers,     &EncoderSettings::sceneCut, &EncoderSettings::cbr};
+  for (const auto member : kept) Store(settings.*member, values.*member);
+  for (int i = 0; i < 2; ++i) {
+    Store(settings.rateControl[i], values.rateControl[i]);
+    Store(settings.qp[i], values.qp[i]);
+    Store(settings.vbv[i], values.vbv[i]);
+  }
+  settings.multiThread = values.multiThread != Keep ? values.multiThread : typeForThreads == EncoderType::Software;
+}
+
+void CAVEncoder::StoreGeometry(const EncoderSettings& values) {
+  if (values.cropWidth != Keep && values.cropHeight != Keep) {
+    settings.cropX = values.cropX, settings.cropY = values.cropY;
+    settings.cropWidth = values.cropWidth, settings.cropHeight = values.cropHeight;
+  }
+  if (values.destinationWidth != Keep && values.destinationHeight != Keep)
+    settings.destinationWidth = values.destinationWidth, settings.destinationHeight = values.destinationHeight;
+  Store(settings.frameSkip, values.frameSkip);
+  Store(settings.targetFrameRate, values.targetFrameRate);
+}
+
+uint32_t CAVEncoder::SetSoftwareValues(const EncoderSettings& values, EncodedFrameCallback callback, void* context) {
+  const bool needsIntel = values.format == video::H264Stereo || values.format == video::H264Vc;
+  if (values.type > uint32_t(EncoderType::NvidiaNvEnc) || !CodecValuesAreValid(values)) return status::InvalidArgument;
+  if (needsIntel && values.type != uint32_t(EncoderType::Intel)) return status::InvalidArgument;
+  settings.gpu = values.gpu;
+  settings.type = values.type;
+  frameCallback = callback;
+  frameCallbackContext = context;
+  StoreCodecValues(values, EncoderType(values.type));
+  for (int i = 0; i < 2; ++i) Store(settings.aspect[i], values.aspect[i]);
+  return status::Success;
+}
+
+uint32_t CAVEncoder::SetVideoProperty(const EncoderSettings& values, EncodedFrameCallback callback, void* context) {
+  const std::lock_guard guard(videoLock);
+  if (const uint32_t result = SetSoftwareValues(values, callback, context)) return result;
+  if (values.deviceEncoderMode != Keep) settings.deviceEncoderMode = std::min(values.deviceEncoderMode, 3u);
+  StoreGeometry({});
+  return status::Success;
+}
+
+uint32_t CAVEncoder::SetVideoPropertyEx(const EncoderSettings& values, EncodedFrameCallback callback, void* context) {
+  const std::lock_guard guard(videoLock);
+  EncoderSettings wanted = values;
+  constexpr uint32_t BroadcastPreset = 7;
+  if (values.complexity == BroadcastPreset) {
+    wanted.profile = 2;
+    wanted.complexity = 3;
+    wanted.level = values.level == Keep ? 42 : std::max(values.level, 42u);
+    wanted.entropy = wanted.mode = 1;
+    wanted.gop = uint32_t(2 * frameRate + 0.5); // two seconds
+    wanted.bFrames = values.type == uint32_t(EncoderType::Software) ? 3 : 7;
+  }
+  if (const uint32_t result = SetSoftwareValues(wanted, callback, context)) return result;
+  settings.deviceEncoderMode = 0;
+  StoreGeometry(values);
+  return status::Success;
+}
+
+uint32_t CAVEncoder::SetHardwareValues(const EncoderSettings& values) {
+  if (!CodecValuesAreValid(values)) return status::InvalidArgument;
+  settings.type = uint32_t(EncoderType::Device);
+  frameCallback = nullptr;
+  frameCallbackContext = nullptr;
+  StoreCodecValues(values, EncoderType(values.type));
+  if (values.aspect[0] != Keep && values.aspect[1] != Keep) std::copy_n(values.aspect, 2, settings.aspect);
+  return status::Success;
+}
+
+uint32_t CAVEncoder::SetVideoHardwareEncoderProperty(const EncoderSettings& values) {
+  const std::lock_guard guard(videoLock);
+  if (!IsAtMost(values.deviceEncoderMode, 3)) return status::InvalidArgument;
+  if (const uint32_t result = SetHardwareValues(values)) return result;
+  Store(settings.deviceEncoderMode, values.deviceEncoderMode);
+  StoreGeometry({.frameSkip = values.frameSkip, .targetFrameRate = values.targetFrameRate});
+  return status::Success;
+}
+
+uint32_t CAVEncoder::SetVideoHardwareEncoderPropertyEx(const EncoderSettings& values) {
+  const std::lock_guard guard(videoLock);
+  if (const uint32_t result = SetHardwareValues(values)) return result;
+  settings.deviceEncoderMode = 0;
+  StoreGeometry(values);
+  return status::Success;
+}
+
+uint32_t CAVEncoder::SetVideoDynamicPropertyEx(uint32_t mode, uint32_t quality, uint32_t bitRate, uint32_t gop) {
+  const std::lock_guard guard(videoLock);
+  if (!IsAtMost(mode, 4)) return status::InvalidArgument;
+  Limit(quality, 10000), Limit(gop, 255);
+  Store(settings.mode, mode), Store(settings.quality, quality), Store(settings.bitRate, bitRate),
+      Store(settings.gop, gop);
+  const VideoEncoderSettings change = {
+      .mode = settings.mode, .bitRate = settings.bitRate, .quality = settings.quality, .gop = settings.gop};
+  LUMSDK_SET_FORMAT_EX(videoHandle, change);
+  return status::Success;
+}
+
+uint32_t CAVEncoder::SetAudioPropertyEx(uint32_t, uint32_t value1, uint32_t value2, uint32_t format,
+                                        uint32_t bitValue) {
+  if (!IsAtMost(format, 14)) return status::InvalidArgument;
+  const std::lock_guard guard(audioLock);
+  audioValue1 = value1;
+  audioValue2 = value2;
+  Store(audioFormat, format);
+  Store(audioBitValue, bitValue);
+  return status::Success;
+}
+
+} // namespace orva

@@ -1,0 +1,23 @@
+// Names of record files: the container by the end of the name, and the placeholders for the times of start and close.
+#pragma once
+
+#include "platform/program.h"
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace orva {
+
+enum class Container : uint32_t { Avi, Mp4, Flv, Ts, Asf, Jux, Wmv, Wma, Wav, M3u8, Mp3, Mov, Dcm };
+
+// By the end of the name in any case, no dot needed, at least one character in front; false: no known ending.
+bool FindContainer(std::string_view name, Container* container);
+
+// "$Y$M$D$h$m$s$i" is expanded when a file is created, "%Y%M%D%h%m%s%i" when it is closed.
+std::string ExpandTime(std::string_view name, char mark, const platform::LocalTime& time);
+
+// "rec.mp4", 2 -> "rec.2.mp4"
+std::string NumberedName(const std::string& name, uint32_t number);
+
+} // namespace orva

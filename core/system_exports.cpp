@@ -1,0 +1,202 @@
+// Exports on the library as a whole: log, configuration, version, capabilities, device lists; and the media timer.
+#include "companions/engine/engine.h"
+#include "core/configuration.h"
+#include "core/encoder.h"
+#include "core/export.h"
+#include "core/media_timer.h"
+
+#include <cstring>
+
+using namespace orva;
+
+uint32_t ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION(ORVA_DEBUG_FUNCTION receiver) {
+  SetLogReceiver(receiver);
+  return status::Success;
+}
+
+uint32_t ORVA_SET_SYSTEM_DEBUG_LEVEL(uint32_t level) {
+  return Export([&]() -> uint32_t {
+    SetDebugLevel(level);
+    LUMSDK_SET_SYSTEM_DEBUG_LEVEL(level);
+    WriteLog("ORVA_SET_SYSTEM_DEBUG_LEVEL( %08X )", level);
+    return status::Success;
+  });
+}
+
+uint32_t ORVA_SET_SYSTEM_CONFIGURATION(int32_t mu, int32_t vp, int32_t ap, int32_t me, int32_t se, int32_t to,
+                                       int32_t ju, const char* databasePath, int32_t bs, int32_t ev, int32_t st,
+                                       int32_t fr, int32_t value12, const char* playlistFolder,
+                                       const char* playlistName, int32_t cr, int32_t vb, int32_t vr, int32_t vm,
+                                       int32_t sg, int32_t sd, int32_t ky, int32_t sn, int32_t value23,
+                                       int32_t value24) {
+  return Export([&]() -> uint32_t {
+    Configuration& c = configuration;
+    c.MU = mu, c.VP = vp, c.AP = ap, c.ME = me, c.SE = se, c.TO = to, c.JU = ju, c.BS = bs, c.EV = ev, c.ST = st,
+    c.FR = fr;
+    c.value12 = value12, c.CR = cr, c.VB = vb, c.VR = vr, c.VM = vm, c.SG = sg, c.SD = sd, c.KY = ky, c.SN = sn;
+    c.value23 = value23, c.value24 = value24;
+    LUMSDK_SET_SYSTEM_CONFIGURATION(cr, vr, 0, vm, sg, ky, sn, value23, value24);
+    c.SetTexts(databasePath, playlistFolder, playlistName);
+    WriteLog(
+        "ORVA_SET_SYSTEM_CONFIGURATION( MU:%d, VP:%d, AP:%d, ME:%d, SE:%d, TO:%d, JU:%d, BS:%d, EV:%d, ST:%d, FR:%d, "
+        "CR:%d, VB:%d, VR:%d, VM:%d, SG:%d, SD:%d, KY:%d, SN:%d )",
+        mu, vp, ap, me, se, to, ju, bs, ev, st, fr, cr, vb, vr, vm, sg, sd, ky, sn);
+    return status::Success;
+  });
+}
+
+uint32_t ORVA_GET_VERSION(uint32_t* first, uint32_t* second) {
+  return Export([&]() -> uint32_t {
+    constexpr uint32_t build = 203, revision = 3;
+    if (first) *first = build;
+    if (second) *second = revision;
+    WriteLog("ORVA_GET_VERSION( %d.%d )", build, revision);
+    return status::Success;
+  });
+}
+
+namespace {
+
+constexpr uint32_t AskWithoutValue = 0x100; // the question is put with value 0 instead of the host's
+
+// Which codec runs on which vendor's hardware, and the number under which the engine knows that piece of hardware.
+struct Capability {
+  EncoderType vendor;
+  uint32_t codec;
+  uint32_t encoderKind, decoderKind; // None: never
+};
+constexpr uint32_t None = 0xFFFFFFFF;
+constexpr Capability capabilities[] = {
+    {EncoderType::Intel, video::H264, AskWithoutValue, AskWithoutValue},
+    {EncoderType::Intel, video::Mpeg2, AskWithoutValue, AskWithoutValue},
+    {EncoderType::Intel, video::H264Stereo, AskWithoutValue, AskWithoutValue},
+    {EncoderType::Intel, video::H264Vc, AskWithoutValue, AskWithoutValue},
+    {EncoderType::Intel, video::H265, AskWithoutValue, AskWithoutValue},
+    {EncoderType::NvidiaCuda, video::H264, 1, 1},
+    {EncoderType::NvidiaCuda, video::H265, None, 1},
+    {EncoderType::NvidiaNvEnc, video::H264, 2, 1},
+    {EncoderType::NvidiaNvEnc, video::H265, 3, 1},
+    {EncoderType::NvidiaNvEnc, video::Av1, 11, 11},
+    {EncoderType::Amd, video::H264, 4, 4},
+    {EncoderType::Amd, video::H265, 5, 5},
+    {EncoderType::Amd, video::Av1, 12, 12},
+};
+
+uint32_t QueryCapability(uint32_t card, uint32_t vendor, uint32_t codec, uint32_t value, uint32_t Capability::*kindOf) {
+  if (vendor == uint32_t(EncoderType::Software)) return codec == video::H264 ? status::Success : status::NotSupported;
+  for (const Capability& capability : capabilities) {
+    if (uint32_t(capability.vendor) != vendor || capability.codec != codec || capability.*kindOf == None) continue;
+    const uint32_t kind = capability.*kindOf;
+    const int answer =
+        LUMSDK_CODEC_IS_HARDWARE_ACCELERATION_SUPPORT(card, kind & 0xFF, kind & AskWithoutValue ? 0 : value);
+    return answer ? status::Success : status::NotSupported;
+  }
+  return status::NotSupported;
+}
+
+} // namespace
+
+uint32_t ORVA_QUERY_ENCODER_TYPE_CAP(uint32_t card, uint32_t vendor, uint32_t codec, uint32_t value) {
+  return Export([&]() -> uint32_t {
+    const uint32_t result = QueryCapability(card, vendor, codec, value, &Capability::encoderKind);
+    WriteLog("ORVA_QUERY_ENCODER_TYPE_CAP( %d, %d, %d, %08X )", card, vendor, codec, result);
+    return result;
+  });
+}
+
+uint32_t ORVA_QUERY_DECODER_TYPE_CAP(uint32_t card, uint32_t vendor, uint32_t codec, uint32_t value) {
+  return Export([&]() -> uint32_t {
+    const uint32_t result = QueryCapability(card, vendor, codec, value, &Capability::decoderKind);
+    WriteLog("ORVA_QUERY_DECODER_TYPE_CAP( %d, %d, %d, %08X )", card, vendor, codec, result);
+    return result;
+  });
+}
+
+uint32_t ORVA_QUERY_ENCODER_STATUS(uint32_t card, uint32_t vendor, uint32_t* count) {
+  return Export([&]() -> uint32_t {
+    const bool countsByCard = vendor >= uint32_t(EncoderType::Amd) && vendor <= uint32_t(EncoderType::NvidiaNvEnc);
+    if (!count || (countsByCard && card >= MaxGpus)) return status::InvalidArgument;
+    *count = EncodersInUse(EncoderType(vendor), card);
+    WriteLog("ORVA_QUERY_ENCODER_STATUS( %d, %d, %08X )", card, vendor, *count);
+    return status::Success;
+  });
+}
+
+uint32_t ORVA_DEVICE_ENUMERATION(const char** videoDevices, uint32_t* videoCount, const char** audioDevices,
+                                 uint32_t* audioCount, const char** encoderDevices, uint32_t* encoderCount,
+                                 const char** otherDevices, uint32_t* otherCount, uint32_t mode) {
+  return Export([&]() -> uint32_t {
+    if (mode > 1) return status::InvalidArgument;
+    const auto enumerate = mode ? LUMSDK_CAPTURE_DEVICE_ENUMERATION : LUMSDK_CAPTURE_DEVICE_NAME_ENUMERATION;
+    const int answer = enumerate(videoDevices, videoCount, audioDevices, audioCount, encoderDevices, encoderCount,
+                                 otherDevices, otherCount);
+    const auto read = [](const uint32_t* value) { return value ? *value : 0; };
+    WriteLog("ORVA_DEVICE_ENUMERATION( %d, %d, %d, %d, %08X )", read(videoCount), read(audioCount), read(encoderCount),
+             read(otherCount), mode);
+    return answer ? status::Success : status::Failed;
+  });
+}
+
+uint32_t ORVA_GET_DEVICE_ENUMERATION_ITEM_INFO(uint32_t index, const void* table, uint32_t* high, uint32_t* low) {
+  return Export([&]() -> uint32_t {
+    if (!table) return status::InvalidArgument;
+    uint64_t entry;
+    std::memcpy(&entry, static_cast<const uint8_t*>(table) + size_t(index) * sizeof entry, sizeof entry);
+    if (high) *high = uint32_t(entry >> 32);
+    if (low) *low = uint32_t(entry);
+    WriteLog("ORVA_GET_DEVICE_ENUMERATION_ITEM_INFO( %d, %08X%08X )", index, uint32_t(entry >> 32), uint32_t(entry));
+    return status::Success;
+  });
+}
+
+uint32_t ORVA_SET_DEFAULT_CUSTOM_DEVICE(uint32_t first, uint32_t second) {
+  return Export([&]() -> uint32_t {
+    LUMSDK_SET_DEFAULT_CUSTOM_DEVICE(first, second);
+    return status::Success;
+  });
+}
+
+uint32_t ORVA_CREATE_MEDIA_TIMER(int32_t numerator, int32_t denominator, void** timer) {
+  return Export([&]() -> uint32_t {
+    if (!timer || !numerator || !denominator) return status::InvalidArgument;
+    auto created = std::make_unique<CAVTimer>();
+    created->Create(uint32_t(numerator), uint32_t(denominator));
+    *timer = created.release(); // the host's until it destroys it
+    WriteLog("ORVA_CREATE_MEDIA_TIMER( %d, %d, %08X )", numerator, denominator, *timer);
+    return status::Success;
+  });
+}
+
+uint32_t ORVA_DESTROY_MEDIA_TIMER(void* timer) {
+  return Export([&]() -> uint32_t {
+    if (!timer) return status::InvalidArgument;
+    WriteLog("ORVA_DESTROY_MEDIA_TIMER( %08X )", timer);
+    const std::unique_ptr<CAVTimer> owned(static_cast<CAVTimer*>(timer));
+    return owned->Destroy();
+  });
+}
+
+uint32_t ORVA_START_MEDIA_TIMER(void* timer) {
+  return Export([&]() -> uint32_t {
+    if (!timer) return status::InvalidArgument;
+    WriteLog("ORVA_START_MEDIA_TIMER( %08X )", timer);
+    return static_cast<CAVTimer*>(timer)->Start();
+  });
+}
+
+uint32_t ORVA_STOP_MEDIA_TIMER(void* timer) {
+  return Export([&]() -> uint32_t {
+    if (!timer) return status::InvalidArgument;
+    WriteLog("ORVA_STOP_MEDIA_TIMER( %08X )", timer);
+    return static_cast<CAVTimer*>(timer)->Stop();
+  });
+}
+
+uint32_t ORVA_REGISTER_MEDIA_TIMER_CALLBACK(void* timer, ORVA_MEDIA_TIMER_CALLBACK callback, void* user) {
+  return Export([&]() -> uint32_t {
+    if (!timer) return status::InvalidArgument;
+    WriteLog("ORVA_REGISTER_MEDIA_TIMER_CALLBACK( %08X, %08X, %08X )", timer, callback, user);
+    static_cast<CAVTimer*>(timer)->SetCallback(callback, user);
+    return status::Success;
+  });
+}

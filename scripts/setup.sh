@@ -1,0 +1,29 @@
+#!/usr/bin/env bash
+# Installs the packages of packages.txt that are missing. Sourced by demo.sh and test.sh; needs root only when some are.
+set -euo pipefail
+root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
+
+missing=()
+while read -r package; do
+  dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || missing+=("$package")
+done < <(grep -vE '^\s*(#|$)' "$root/packages.txt")
+
+if ((${#missing[@]})); then
+  echo "Installing ${#missing[@]} packages: ${missing[*]}"
+  as_root=()
+  ((EUID == 0)) || as_root=(sudo)
+  "${as_root[@]}" apt-get update -qq
+  DEBIAN_FRONTEND=noninteractive "${as_root[@]}" apt-get install -y -qq --no-install-recommends "${missing[@]}" >/dev/null
+fi
+
+# build <folder> [cmake options ...] -- [targets ...]
+build() {
+  local folder=$1 options=()
+  shift
+  while (($#)) && [[ $1 != -- ]]; do
+    options+=("$1")
+    shift
+  done
+  cmake -S "$root" -B "$folder" -G Ninja "${options[@]}" >"$folder.log" 2>&1 || { cat "$folder.log"; return 1; }
+  cmake --build "$folder" -- "${@:2}"
+}
