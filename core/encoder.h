@@ -7,6 +7,8 @@
 #include "companions/engine/engine.h"
 #include "core/media_format.h"
 
+#include <array>
+#include <bit>
 #include <mutex>
 
 namespace orva {
@@ -40,6 +42,15 @@ struct EncoderSettings {
   uint32_t destinationWidth = 0, destinationHeight = 0;
   uint32_t frameSkip = 0, targetFrameRate = 0;
 };
+
+// Settings that change nothing: callers put in what their host gave. GPU and type have no such value.
+constexpr EncoderSettings KeepAllSettings() {
+  std::array<uint32_t, sizeof(EncoderSettings) / sizeof(uint32_t)> words;
+  words.fill(Keep);
+  auto settings = std::bit_cast<EncoderSettings>(words);
+  settings.gpu = settings.type = 0;
+  return settings;
+}
 
 using EncodedFrameCallback = int (*)(double time, uint8_t* data, uint32_t length, uint32_t keyFrame, void* context);
 

@@ -56,7 +56,7 @@ enum {
 #define ORVA_COLOR_YV24 ORVA_FOURCC('Y', 'V', '2', '4')
 #define ORVA_COLOR_P010 ORVA_FOURCC('P', '0', '1', '0')
 
-/* ---- System ------------------------------------------------------------------------------------------------------ */
+/* ---- System ----------------------------------------------------------------------------------------------------- */
 
 typedef void (*ORVA_DEBUG_FUNCTION)(const char* line);
 
@@ -93,8 +93,7 @@ ORVA_API uint32_t ORVA_GET_DEVICE_ENUMERATION_ITEM_INFO(uint32_t index, const vo
 ORVA_API uint32_t ORVA_SET_DEFAULT_CUSTOM_DEVICE(uint32_t first, uint32_t second);
 /* ---- end of System */
 
-/* ---- Media timer ---------------------------------------------------------------------------------------------------
- */
+/* ---- Media timer ------------------------------------------------------------------------------------------------ */
 
 /* Both times in seconds since the start: the tick's place in the raster, and when it really came. */
 typedef void (*ORVA_MEDIA_TIMER_CALLBACK)(void* timer, double time, double arrivalTime, void* user);
@@ -129,20 +128,19 @@ ORVA_API uint32_t ORVA_RESAMPLE_AUDIO_BUFFER(const uint8_t* source, uint32_t sou
                                              uint32_t* size, uint32_t channels, uint32_t bits, uint32_t sampleRate);
 /* ---- end of Audio buffers */
 
-/* ---- Recording of the host's own buffers ---------------------------------------------------------------------------
- */
+/* ---- Recording of the host's own buffers ------------------------------------------------------------------------ */
 /* ---- end of Recording */
 
-/* ---- Capture devices --------------------------------------------------------------------------------------------- */
+/* ---- Capture devices -------------------------------------------------------------------------------------------- */
 /* ---- end of Capture devices */
 
-/* ---- Overlays and chroma key ------------------------------------------------------------------------------------- */
+/* ---- Overlays and chroma key ------------------------------------------------------------------------------------ */
 /* ---- end of Overlays and chroma key */
 
-/* ---- Buffer, audio and device utilities -------------------------------------------------------------------------- */
+/* ---- Buffer, audio and device utilities ------------------------------------------------------------------------- */
 /* ---- end of Utilities */
 
-/* ---- Disc burning ------------------------------------------------------------------------------------------------ */
+/* ---- Disc burning ----------------------------------------------------------------------------------------------- */
 /* ---- end of Disc burning */
 
 #ifdef __cplusplus

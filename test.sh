@@ -1,0 +1,10 @@
+#!/usr/bin/env bash
+# Sets everything up on a fresh Debian 12 machine, builds and runs the tests.
+#   ./test.sh [build folder] [cmake options ...]
+set -euo pipefail
+cd "$(dirname "$0")"
+source scripts/setup.sh
+
+folder=${1:-build}
+build "$folder" "${@:2}" --
+ctest --test-dir "$folder" --output-on-failure --no-tests=error -j "$(nproc)" -LE long

@@ -1,0 +1,99 @@
+#include "companions/noise/noise.h"
+#include "core/audio_utilities.h"
+#include "include/orva.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstring>
+#include <numbers>
+#include <vector>
+
+namespace {
+
+std::vector<uint8_t> Tone(double frequency, uint32_t rate, uint32_t channels, uint32_t frames, double amplitude) {
+  std::vector<int16_t> samples(size_t(frames) * channels);
+  for (uint32_t i = 0; i < samples.size(); ++i)
+    samples[i] = int16_t(amplitude * 32767 * std::sin(2 * std::numbers::pi * frequency * (i / channels) / rate));
+  std::vector<uint8_t> bytes(samples.size() * 2);
+  std::memcpy(bytes.data(), samples.data(), bytes.size());
+  return bytes;
+}
+
+TEST(Audio, MeasuresLevelAndTone) {
+  const std::vector<uint8_t> tone = Tone(997, 48000, 2, 48000, 0.5);
+  double decibels = 0, frequency = 0, amplitude = 0;
+  ASSERT_EQ(ORVA_GET_AUDIO_BUFFER_VOLUME_DB(tone.data(), uint32_t(tone.size()), 2, 16, 48000, 1, &decibels), 0u);
+  EXPECT_NEAR(decibels, 20 * std::log10(0.5 * 2 / std::numbers::pi), 0.05);
+  ASSERT_EQ(ORVA_GET_AUDIO_BUFFER_FAST_FOURIER_TRANSFORM_DATA(tone.data(), uint32_t(tone.size()), 2, 16, 48000, 1,
+                                                              &frequency, &amplitude), 0u);
+  EXPECT_NEAR(frequency, 997, 0.5);
+  EXPECT_NEAR(amplitude, 0.5, 0.01);
+
+  const std::vector<uint8_t> silence(1000, 128);
+  ASSERT_EQ(ORVA_GET_AUDIO_BUFFER_VOLUME_DB(silence.data(), 1000, 1, 8, 8000, 0, &decibels), 0u);
+  EXPECT_LT(decibels, -40);
+}
+
+TEST(Audio, RefusesWhatIsNoPcm) {
+  const uint8_t data[64] = {};
+  double value = 0;
+  struct Case {
+    const uint8_t* buffer;
+    uint32_t length, channels, bits, rate, channel, status;
+  };
+  const Case cases[] = {{nullptr, 64, 2, 16, 48000, 0, 5}, {data, 0, 2, 16, 48000, 0, 5}, {data, 64, 2, 16, 48000, 2, 5},
+                        {data, 64, 2, 24, 48000, 0, 6},    {data, 3, 2, 16, 48000, 0, 5}, {data, 64, 2, 4, 48000, 0, 5}};
+  for (const Case& c : cases)
+    EXPECT_EQ(ORVA_GET_AUDIO_BUFFER_VOLUME_DB(c.buffer, c.length, c.channels, c.bits, c.rate, c.channel, &value), c.status);
+}
+
+TEST(Audio, ChangesGainWithoutWrapping) {
+  int16_t samples[] = {20000, -20000, 100, -100};
+  ORVA_RESCALE_AUDIO_BUFFER(reinterpret_cast<uint8_t*>(samples), 8, 1, 16, 48000, 50);
+  EXPECT_EQ(samples[0], 20000);
+  ORVA_RESCALE_AUDIO_BUFFER(reinterpret_cast<uint8_t*>(samples), 8, 1, 16, 48000, 100);
+  EXPECT_EQ(samples[0], 32767);
+  EXPECT_EQ(samples[1], -32768);
+  EXPECT_EQ(samples[2], 200);
+  EXPECT_EQ(samples[3], -200);
+}
+
+TEST(Audio, ResamplesRateChannelsAndWidth) {
+  const std::vector<uint8_t> tone = Tone(1000, 48000, 2, 4800, 0.5);
+  uint32_t size = 0;
+  std::vector<uint8_t> out(20000);
+  const auto resample = [&](uint8_t* to, uint32_t bits) {
+    return ORVA_RESAMPLE_AUDIO_BUFFER(tone.data(), uint32_t(tone.size()), 2, 16, 48000, to, &size, 1, bits, 44100);
+  };
+  EXPECT_EQ(resample(nullptr, 8), ORVA_STATUS_BUFFER_TOO_SMALL);
+  EXPECT_EQ(size, 4410u);
+  size = 100;
+  EXPECT_EQ(resample(out.data(), 16), ORVA_STATUS_BUFFER_TOO_SMALL);
+  EXPECT_EQ(size, 8820u);
+  ASSERT_EQ(resample(out.data(), 16), 0u);
+  double frequency = 0, amplitude = 0;
+  ORVA_GET_AUDIO_BUFFER_FAST_FOURIER_TRANSFORM_DATA(out.data(), size, 1, 16, 44100, 0, &frequency, &amplitude);
+  EXPECT_NEAR(frequency, 1000, 2);
+  EXPECT_NEAR(amplitude, 0.5, 0.02);
+}
+
+TEST(Audio, TakesNoiseAwayAndLeavesChannelsWithoutSession) {
+  constexpr uint32_t frames = 48000;
+  std::vector<int16_t> samples(frames * 2);
+  uint32_t seed = 1;
+  for (int16_t& sample : samples) sample = int16_t(int32_t(seed = seed * 1664525 + 1013904223) >> 20);
+  const std::vector<int16_t> before = samples;
+  void* sessions[orva::NoiseSessions] = {orva::create_pirv_model_session()};
+  for (uint32_t i = 0; i < frames; i += 1000) // blocks that don't divide by the model's own
+    orva::RemoveAudioNoise(sessions, reinterpret_cast<uint8_t*>(&samples[i * 2]), 4000, {2, 16, 48000});
+  orva::delete_pirv_model_session(sessions[0]);
+  double noisy = 0, clean = 0;
+  for (uint32_t i = frames; i < frames * 2; i += 2) {
+    noisy += double(before[i]) * before[i], clean += double(samples[i]) * samples[i];
+    ASSERT_EQ(samples[i + 1], before[i + 1]);
+  }
+  EXPECT_LT(clean, noisy / 20);
+}
+
+} // namespace

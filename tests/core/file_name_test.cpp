@@ -1,0 +1,39 @@
+#include "core/file_name.h"
+
+#include <gtest/gtest.h>
+
+namespace orva {
+namespace {
+
+TEST(FileName, ContainerFollowsFromTheEnd) {
+  struct Case {
+    const char* name;
+    bool known;
+    Container container;
+  };
+  const Case cases[] = {
+      {"rec.mp4", true, Container::Mp4},   {"REC.MP4", true, Container::Mp4}, {"recmp4", true, Container::Mp4},
+      {"x.fmp4", true, Container::Mp4},    {"mp4", false, Container::Avi},    {"out", false, Container::Avi},
+      {"a.ts_w", true, Container::Ts},     {"a.TS+", true, Container::Ts},    {"live.m3u8", true, Container::M3u8},
+      {"s.mp3", true, Container::Mp3},     {"film.mov", true, Container::Mov}, {"", false, Container::Avi},
+  };
+  for (const Case& c : cases) {
+    Container container = Container::Dcm;
+    EXPECT_EQ(FindContainer(c.name, &container), c.known) << c.name;
+    EXPECT_EQ(container, c.container) << c.name;
+  }
+}
+
+TEST(FileName, ExpandsOnlyItsOwnPlaceholders) {
+  const platform::LocalTime time = {2024, 3, 5, 10, 20, 30, 7};
+  EXPECT_EQ(ExpandTime("clip_$Y$M$D_$h$m$s$i_%h$x$.ts", '$', time), "clip_20240305_102030007_%h$x$.ts");
+  EXPECT_EQ(ExpandTime("clip_%h%m%s.mp4", '%', time), "clip_102030.mp4");
+}
+
+TEST(FileName, NumbersGoInFrontOfTheEnding) {
+  EXPECT_EQ(NumberedName("/a.b/rec.mp4", 2), "/a.b/rec.2.mp4");
+  EXPECT_EQ(NumberedName("/a.b/rec", 1), "/a.b/.1rec");
+}
+
+} // namespace
+} // namespace orva

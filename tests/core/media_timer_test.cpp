@@ -1,0 +1,48 @@
+#include "include/orva.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <cmath>
+#include <thread>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+struct Ticks {
+  std::atomic<int> count = 0;
+  std::atomic<bool> inRaster = true;
+  std::atomic<int> slowTick = -1;
+};
+
+void OnTick(void* timer, double time, double, void* user) {
+  Ticks& ticks = *static_cast<Ticks*>(user);
+  const int number = ticks.count++;
+  if (std::abs(time - number * 0.01) > 1e-9) ticks.inRaster = false;
+  if (number == ticks.slowTick) std::this_thread::sleep_for(100ms);
+  if (number == 60) ORVA_STOP_MEDIA_TIMER(timer); // from its own tick
+}
+
+TEST(MediaTimer, MakesUpLateTicksAndStopsFromItsOwn) {
+  void* timer = nullptr;
+  EXPECT_EQ(ORVA_CREATE_MEDIA_TIMER(0, 100, &timer), ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(ORVA_CREATE_MEDIA_TIMER(1, 100, nullptr), ORVA_STATUS_INVALID_ARGUMENT);
+  ASSERT_EQ(ORVA_CREATE_MEDIA_TIMER(1, 100, &timer), 0u);
+  Ticks ticks;
+  ticks.slowTick = 5;
+  ORVA_REGISTER_MEDIA_TIMER_CALLBACK(timer, OnTick, &ticks);
+  const auto start = std::chrono::steady_clock::now();
+  ASSERT_EQ(ORVA_START_MEDIA_TIMER(timer), 0u);
+  while (ticks.count < 61 && std::chrono::steady_clock::now() - start < 10s) std::this_thread::sleep_for(1ms);
+  const auto elapsed = std::chrono::steady_clock::now() - start;
+  std::this_thread::sleep_for(50ms);
+  EXPECT_EQ(ticks.count, 61); // stopped
+  EXPECT_TRUE(ticks.inRaster);
+  EXPECT_GE(elapsed, 590ms);
+  EXPECT_EQ(ORVA_DESTROY_MEDIA_TIMER(timer), 0u);
+  EXPECT_EQ(ORVA_DESTROY_MEDIA_TIMER(nullptr), ORVA_STATUS_INVALID_ARGUMENT);
+}
+
+} // namespace
