@@ -35,18 +35,21 @@ function(orva_room name)
   target_link_libraries(orva_everything INTERFACE ${ROOM_LIBRARIES})
 endfunction()
 
-# orva_test(<name> SOURCES ... [HOST] [LIBRARIES ...] [LABELS ...] [TIMEOUT seconds]): HOST tests see the library as a host
-# does, through include/orva.h alone; the others link the rooms themselves.
+# orva_test(<name> SOURCES ... [HOST] [ROOMS ...] [LIBRARIES ...] [LABELS ...] [TIMEOUT seconds]): HOST tests see the library as a host
+# does, through include/orva.h alone; the others link the rooms themselves: all, or those that ROOMS names.
 function(orva_test name)
-  cmake_parse_arguments(TEST "HOST" "TIMEOUT" "SOURCES;LIBRARIES;LABELS" ${ARGN})
+  cmake_parse_arguments(TEST "HOST" "TIMEOUT" "ROOMS;SOURCES;LIBRARIES;LABELS" ${ARGN})
   find_package(GTest REQUIRED)
   include(GoogleTest)
   add_executable(${name} ${TEST_SOURCES})
   target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR})
   if(TEST_HOST)
-    target_link_libraries(${name} PRIVATE orva)
+    target_link_libraries(${name} PRIVATE orva orva_test_support)
+  elseif(TEST_ROOMS)
+    list(TRANSFORM TEST_ROOMS PREPEND orva_)
+    target_link_libraries(${name} PRIVATE ${TEST_ROOMS})
   else()
-    target_link_libraries(${name} PRIVATE orva_everything)
+    target_link_libraries(${name} PRIVATE orva_everything orva_test_support)
   endif()
   target_link_libraries(${name} PRIVATE ${TEST_LIBRARIES} GTest::gtest GTest::gtest_main)
   if(NOT TEST_TIMEOUT)

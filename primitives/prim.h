@@ -1,14 +1,18 @@
 // Imaging primitives: the kernels that run on every frame.
 //
 // Every entry is called like a function, PrimCopy8uC1(src, srcStep, ...), and runs the variant made for this processor,
-// which InitCpuDispatch chooses once when the library is loaded; before that the generic variant answers. An entry works
-// on the caller's memory alone, takes no lock and keeps nothing, so any number of threads may call it at once. Source and
-// destination must not overlap except where an entry works in place.
+// which InitCpuDispatch chooses once when the library is loaded; before that the generic variant answers. An entry
+// takes no lock and shares nothing with other threads, so any number of them may call it at once; work memory is the
+// calling thread's own and is used again by its next call. Source and destination must not overlap except where an
+// entry works in place.
 //
 // An image is a pointer to its first pixel, a step (bytes from one row to the next) and a width and height in pixels.
-// Steps may be negative unless an entry refuses them with PrimBadStep. Planes come as an array of pointers. Names end in
-// element type and layout: 8u and 16u unsigned, 16s signed; C3 three interleaved channels, AC4 four of which the last is
-// left alone, P3 three planes, C2 packed 4:2:2, I in place.
+// Steps may be negative unless an entry refuses them with PrimBadStep. Planes come as an array of pointers. Names end
+// in element type and layout: 8u and 16u unsigned, 16s signed; C3 three interleaved channels, AC4 four of which the
+// last is left alone, P3 three planes, C2 packed 4:2:2, I in place.
+//
+// To find the code of a name, look for its line PRIM_BIND(name, code). dispatch/ has the binding (bind.h), vectors and
+// shared helpers; pixel/, composition/, resize8u/ and resize16s/ each list in names.h what stands behind their entries.
 #pragma once
 
 #include <cstdint>
@@ -20,8 +24,8 @@ namespace orva {
 // What an entry returns. On an error nothing has been written.
 enum PrimStatus : int {
   PrimOk = 0,
-  PrimNothingToResize = 1,    // the source region does not reach the destination region
-  PrimOutsideSource = 29,     // the source region starts outside the image
+  PrimNothingToResize = 1, // the source region does not reach the destination region
+  PrimOutsideSource = 29,  // the source region starts outside the image
   PrimBadSize = -6,
   PrimNullPointer = -8,
   PrimNoMemory = -9,
@@ -45,19 +49,32 @@ enum PrimMaskSize : int { PrimMask3x3 = 33, PrimMask5x5 = 55 };
 
 // The first six take colours as they are and multiply them by their alpha, the others are multiplied already.
 enum PrimAlphaType : int {
-  PrimAlphaOver, PrimAlphaIn, PrimAlphaOut, PrimAlphaATop, PrimAlphaXor, PrimAlphaPlus,
-  PrimAlphaOverPremul, PrimAlphaInPremul, PrimAlphaOutPremul, PrimAlphaATopPremul, PrimAlphaXorPremul, PrimAlphaPlusPremul,
+  PrimAlphaOver,
+  PrimAlphaIn,
+  PrimAlphaOut,
+  PrimAlphaATop,
+  PrimAlphaXor,
+  PrimAlphaPlus,
+  PrimAlphaOverPremul,
+  PrimAlphaInPremul,
+  PrimAlphaOutPremul,
+  PrimAlphaATopPremul,
+  PrimAlphaXorPremul,
+  PrimAlphaPlusPremul,
 };
 
 enum PrimInterpolation : int {
   PrimNearest = 1,
   PrimLinear = 2,
   PrimCubic = 4,
-  PrimCubicBSpline = 5,       // 5 to 7: PrimResizeShift16sC1 only
+  PrimCubicBSpline = 5, // 5 to 7: PrimResizeShift16sC1 only
   PrimCubicCatmullRom = 6,
   PrimCubicB05C03 = 7,
-  PrimSuperSampling = 8,      // for making images smaller
+  PrimSuperSampling = 8, // for making images smaller
   PrimLanczos = 16,
+  // PrimResizeShift16sC1 takes one of these on top, for the pixels that its result covers only in part:
+  PrimFadeEdges = 1 << 30,    // they get their part of the result
+  PrimBlendEdges = INT32_MIN, // the same, and keep the other part of what they hold
 };
 
 // Chooses the variants for this processor. Called once, when the library is loaded.
@@ -65,9 +82,9 @@ int InitCpuDispatch();
 
 // ---- Memory for images: blocks start on a 32-byte boundary ----------------------------------------------------------
 
-void* PrimMalloc(int bytes);                                       // null when bytes is below 1 or memory is short
+void* PrimMalloc(int bytes); // null when bytes is below 1 or memory is short
 void PrimFree(void* block);
-uint8_t* PrimImageMalloc8uC1(int width, int height, int* step);    // on failure null, and a step of 0
+uint8_t* PrimImageMalloc8uC1(int width, int height, int* step); // on failure null, and a step of 0
 void PrimImageFree(void* image);
 
 // ---- Copies and fills -----------------------------------------------------------------------------------------------
@@ -83,13 +100,13 @@ extern const PrimEntry<int(uint16_t value, uint8_t* dst, int dstStep, int width,
 
 // ---- Channels -------------------------------------------------------------------------------------------------------
 
-using PrimSplitFunction =
-    int(const uint8_t* src, int srcStep, uint8_t* const* dstPlanes, int dstStep, int width, int height);
+using PrimSplitFunction = int(const uint8_t* src, int srcStep, uint8_t* const* dstPlanes, int dstStep, int width,
+                              int height);
 extern const PrimEntry<PrimSplitFunction> PrimCopy8uC3P3;
 extern const PrimEntry<PrimSplitFunction> PrimCopy8uC4P4;
 
-using PrimMergeFunction =
-    int(const uint8_t* const* srcPlanes, int srcStep, uint8_t* dst, int dstStep, int width, int height);
+using PrimMergeFunction = int(const uint8_t* const* srcPlanes, int srcStep, uint8_t* dst, int dstStep, int width,
+                              int height);
 extern const PrimEntry<PrimMergeFunction> PrimCopy8uP3C3;
 extern const PrimEntry<PrimMergeFunction> PrimCopy8uP4C4;
 
@@ -98,8 +115,8 @@ using PrimSwapInPlaceFunction = int(uint8_t* image, int step, int width, int hei
 extern const PrimEntry<PrimSwapInPlaceFunction> PrimSwapChannels8uC3I;
 extern const PrimEntry<PrimSwapInPlaceFunction> PrimSwapChannels8uC4I;
 
-using PrimSwapFunction =
-    int(const uint8_t* src, int srcStep, uint8_t* dst, int dstStep, int width, int height, const int* order);
+using PrimSwapFunction = int(const uint8_t* src, int srcStep, uint8_t* dst, int dstStep, int width, int height,
+                             const int* order);
 extern const PrimEntry<PrimSwapFunction> PrimSwapChannels8uC3;
 extern const PrimEntry<PrimSwapFunction> PrimSwapChannels8uAC4;
 
@@ -110,8 +127,8 @@ extern const PrimEntry<PrimMirrorInPlaceFunction> PrimMirror8uC1I;
 extern const PrimEntry<PrimMirrorInPlaceFunction> PrimMirror16uC1I;
 extern const PrimEntry<PrimMirrorInPlaceFunction> PrimMirror8uC3I;
 
-using PrimMirrorFunction =
-    int(const uint8_t* src, int srcStep, uint8_t* dst, int dstStep, int width, int height, int axis);
+using PrimMirrorFunction = int(const uint8_t* src, int srcStep, uint8_t* dst, int dstStep, int width, int height,
+                               int axis);
 extern const PrimEntry<PrimMirrorFunction> PrimMirror8uC1;
 extern const PrimEntry<PrimMirrorFunction> PrimMirror16uC1;
 
@@ -134,26 +151,26 @@ extern const PrimEntry<PrimSplitFunction> PrimRgbToYCbCr8uAC4P3;
 extern const PrimEntry<PrimSplitFunction> PrimRgbToYCbCr8uC3P3;
 extern const PrimEntry<PrimCopyFunction> PrimRgbToYCbCr8uC3;
 
-extern const PrimEntry<PrimSplitFunction> PrimYCrCb422ToRgb8uC2P3;    // bytes Y Cr Y Cb
+extern const PrimEntry<PrimSplitFunction> PrimYCrCb422ToRgb8uC2P3; // bytes Y Cr Y Cb
 
 extern const PrimEntry<int(const uint8_t* const* srcPlanes, int srcStep, uint8_t* const* dstPlanes, int dstStep,
                            int width, int height)>
     PrimYCbCrToRgb8uP3;
-extern const PrimEntry<int(const uint8_t* const* srcPlanes, int srcStep, uint8_t* dst, int dstStep, int width, int height,
-                           uint8_t alpha)>
+extern const PrimEntry<int(const uint8_t* const* srcPlanes, int srcStep, uint8_t* dst, int dstStep, int width,
+                           int height, uint8_t alpha)>
     PrimYCbCrToBgr8uP3C4;
 
 // ---- 4:2:2 and 4:2:0 layouts; packed 4:2:2 is Y Cb Y Cr. An odd last column or row is left out ---------------------
 
-using PrimUnpackYCbCrFunction =
-    int(const uint8_t* src, int srcStep, uint8_t* const* dstPlanes, const int* dstSteps, int width, int height);
+using PrimUnpackYCbCrFunction = int(const uint8_t* src, int srcStep, uint8_t* const* dstPlanes, const int* dstSteps,
+                                    int width, int height);
 extern const PrimEntry<PrimUnpackYCbCrFunction> PrimYCbCr422_8uC2P3;
-extern const PrimEntry<PrimUnpackYCbCrFunction> PrimYCbCr422ToYCbCr420_8uC2P3;    // chroma of the even rows
+extern const PrimEntry<PrimUnpackYCbCrFunction> PrimYCbCr422ToYCbCr420_8uC2P3; // chroma of the even rows
 
-using PrimPackYCbCrFunction =
-    int(const uint8_t* const* srcPlanes, const int* srcSteps, uint8_t* dst, int dstStep, int width, int height);
+using PrimPackYCbCrFunction = int(const uint8_t* const* srcPlanes, const int* srcSteps, uint8_t* dst, int dstStep,
+                                  int width, int height);
 extern const PrimEntry<PrimPackYCbCrFunction> PrimYCbCr422_8uP3C2;
-extern const PrimEntry<PrimPackYCbCrFunction> PrimYCrCb420ToYCbCr422_8uP3C2;      // planes Y, Cr, Cb
+extern const PrimEntry<PrimPackYCbCrFunction> PrimYCrCb420ToYCbCr422_8uP3C2; // planes Y, Cr, Cb
 
 extern const PrimEntry<int(const uint8_t* srcY, int srcYStep, const uint8_t* srcCbCr, int srcCbCrStep, uint8_t* dst,
                            int dstStep, int width, int height)>
@@ -165,8 +182,8 @@ extern const PrimEntry<int(const uint8_t* srcY, int srcYStep, const uint8_t* src
 // ---- Composition and neighbourhoods ---------------------------------------------------------------------------------
 
 // Plane 3 is alpha. The destination may be exactly one of the sources.
-extern const PrimEntry<int(const uint8_t* const* src1Planes, int src1Step, const uint8_t* const* src2Planes, int src2Step,
-                           uint8_t* const* dstPlanes, int dstStep, int width, int height, int type)>
+extern const PrimEntry<int(const uint8_t* const* src1Planes, int src1Step, const uint8_t* const* src2Planes,
+                           int src2Step, uint8_t* const* dstPlanes, int dstStep, int width, int height, int type)>
     PrimAlphaComposite8uP4;
 
 // The largest byte under the non-zero bytes of the mask; reads as far around the image as the mask reaches.
@@ -181,25 +198,22 @@ extern const PrimEntry<int(const uint8_t* src, int srcStep, uint8_t* dst, int ds
 
 // ---- Resize: factors are destination / source -----------------------------------------------------------------------
 
-using PrimResizeFunction = int(const uint8_t* src, int srcWidth, int srcHeight, int srcStep,
-                               int roiX, int roiY, int roiWidth, int roiHeight,
-                               uint8_t* dst, int dstStep, int dstWidth, int dstHeight,
+using PrimResizeFunction = int(const uint8_t* src, int srcWidth, int srcHeight, int srcStep, int roiX, int roiY,
+                               int roiWidth, int roiHeight, uint8_t* dst, int dstStep, int dstWidth, int dstHeight,
                                double xFactor, double yFactor, int interpolation);
 extern const PrimEntry<PrimResizeFunction> PrimResize8uC1;
 extern const PrimEntry<PrimResizeFunction> PrimResize8uC3;
 extern const PrimEntry<PrimResizeFunction> PrimResize8uC4;
-extern const PrimEntry<PrimResizeFunction> PrimResizeYCbCr422_8u;    // packed Y Cb Y Cr
+extern const PrimEntry<PrimResizeFunction> PrimResizeYCbCr422_8u; // packed Y Cb Y Cr
 
 // Resize with a shift, in a work buffer whose size the query gives.
-extern const PrimEntry<int(int srcX, int srcY, int srcRoiWidth, int srcRoiHeight,
-                           int dstX, int dstY, int dstRoiWidth, int dstRoiHeight,
-                           int channels, int interpolation, int* size)>
+extern const PrimEntry<int(int srcX, int srcY, int srcRoiWidth, int srcRoiHeight, int dstX, int dstY, int dstRoiWidth,
+                           int dstRoiHeight, int channels, int interpolation, int* size)>
     PrimResizeShiftGetBufferSize;
-extern const PrimEntry<int(const int16_t* src, int srcWidth, int srcHeight, int srcStep,
-                           int srcX, int srcY, int srcRoiWidth, int srcRoiHeight,
-                           int16_t* dst, int dstStep, int dstX, int dstY, int dstRoiWidth, int dstRoiHeight,
-                           double xFactor, double yFactor, double xShift, double yShift,
-                           int interpolation, uint8_t* buffer)>
+extern const PrimEntry<int(const int16_t* src, int srcWidth, int srcHeight, int srcStep, int srcX, int srcY,
+                           int srcRoiWidth, int srcRoiHeight, int16_t* dst, int dstStep, int dstX, int dstY,
+                           int dstRoiWidth, int dstRoiHeight, double xFactor, double yFactor, double xShift,
+                           double yShift, int interpolation, uint8_t* buffer)>
     PrimResizeShift16sC1;
 
-}  // namespace orva
+} // namespace orva

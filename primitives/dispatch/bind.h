@@ -1,14 +1,18 @@
-// The one way in which the names of this room are bound to code.
+// The one way in which the names of this room are bound to code. A header declares the name,
 //
-//   PRIM_BIND(PrimMirror8uC1, Mirror<1>)                          the same function at every level
-//   PRIM_BIND(PrimRgbToYCbCr8uC3, RgbToYCbCrPacked<level>)        a function that depends on the level
+//   extern const PrimEntry<signature> PrimMirror8uC1;
 //
-// The name is declared in a header as `extern const PrimEntry<signature>`. The function may be an ordinary one or, for
-// speed, one of a kernel header that each_build.h compiles for several instruction sets; the right build is chosen here.
-// A template that takes the level must map levels that compute the same onto one instance, so that they share its code.
+// and one line beside the code binds it at every level:
+//
+//   PRIM_BIND(PrimMirror8uC1, Mirror<1>)                                     code from a kernel header (each_build.h)
+//   PRIM_BIND_BASELINE(PrimResizeCubicVert8u, CubicDown<uint8_t, RealOf<level>>)      code that is compiled once
+//
+// The expression may use `level`. Levels that compute the same should come to the same instance of a template, so that
+// they share its code. A new level is a constant of PrimLevel and a line of PRIM_BIND_BUILDS.
 #pragma once
 
 #include <span>
+#include <type_traits>
 
 #include "primitives/dispatch/entry.h"
 
@@ -18,11 +22,22 @@ namespace baseline {}
 namespace ssse3 {}
 namespace avx2 {}
 
+// What the floating-point formulas compute in: the generic level in double precision, all others in single.
+template <PrimLevel level>
+using RealOf = std::conditional_t<level == PrimLevel::Generic, double, float>;
+
+// Binds a function that calls other names: it gets its level as a first argument, to call them at the same.
+template <PrimLevel level, auto function, class Result, class... Arguments>
+Result WithLevel(Arguments... arguments) {
+  return function(level, arguments...);
+}
+
 // Every name bound in the program, for tests that must miss none.
 std::span<const PrimName* const> PrimNames();
 
-}  // namespace orva
+} // namespace orva
 
+// clang-format off
 #define PRIM_VARIANT(name, build, levelName, ...)                            \
   []() -> decltype(name)::Variant {                                          \
     using namespace build;                                                   \
@@ -31,13 +46,17 @@ std::span<const PrimName* const> PrimNames();
   }()
 
 // The linker gathers the section's pointers into the array behind PrimNames.
-#define PRIM_BIND(name, ...)                                                 \
+#define PRIM_BIND_BUILDS(name, withSse2, withSsse3, withAvx2, ...)           \
   constinit const decltype(name) name{{#name}, {                             \
-      PRIM_VARIANT(name, baseline, Generic, __VA_ARGS__),                    \
-      PRIM_VARIANT(name, baseline, Sse2, __VA_ARGS__),                       \
-      PRIM_VARIANT(name, baseline, Sse3, __VA_ARGS__),                       \
-      PRIM_VARIANT(name, ssse3, Ssse3, __VA_ARGS__),                         \
-      PRIM_VARIANT(name, ssse3, Sse41, __VA_ARGS__),                         \
-      PRIM_VARIANT(name, ssse3, Avx, __VA_ARGS__),                           \
-      PRIM_VARIANT(name, avx2, Sse41OnAvx2, __VA_ARGS__)}};                  \
+      PRIM_VARIANT(name, withSse2, Generic, __VA_ARGS__),                    \
+      PRIM_VARIANT(name, withSse2, Sse2, __VA_ARGS__),                       \
+      PRIM_VARIANT(name, withSse2, Sse3, __VA_ARGS__),                       \
+      PRIM_VARIANT(name, withSsse3, Ssse3, __VA_ARGS__),                     \
+      PRIM_VARIANT(name, withSsse3, Sse41, __VA_ARGS__),                     \
+      PRIM_VARIANT(name, withSsse3, Avx, __VA_ARGS__),                       \
+      PRIM_VARIANT(name, withAvx2, Sse41OnAvx2, __VA_ARGS__)}};              \
   [[gnu::used, gnu::section("prim_names")]] static const PrimName* const name##Listed = &name;
+// clang-format on
+
+#define PRIM_BIND(name, ...) PRIM_BIND_BUILDS(name, baseline, ssse3, avx2, __VA_ARGS__)
+#define PRIM_BIND_BASELINE(name, ...) PRIM_BIND_BUILDS(name, baseline, baseline, baseline, __VA_ARGS__)

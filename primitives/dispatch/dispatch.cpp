@@ -1,4 +1,5 @@
 #include "primitives/dispatch/bind.h"
+#include "primitives/dispatch/processor.h"
 #include "primitives/prim.h"
 
 // Set by the linker around the section that PRIM_BIND fills.
@@ -10,16 +11,14 @@ namespace orva {
 constinit PrimLevel primLevel = PrimLevel::Generic;
 
 int InitCpuDispatch() {
-  __builtin_cpu_init();
-  if (__builtin_cpu_supports("sse4.1"))
-    primLevel = __builtin_cpu_supports("avx2") ? PrimLevel::Sse41OnAvx2 : PrimLevel::Sse41;
-  else if (__builtin_cpu_supports("ssse3"))
-    primLevel = PrimLevel::Ssse3;
-  else
-    primLevel = __builtin_cpu_supports("sse3") ? PrimLevel::Sse3 : PrimLevel::Sse2;
+  uint64_t features = 0;
+  GetCpuFeatures(&features, nullptr);
+  const PrimLevel level = LevelOfFeatures(features);
+  __builtin_cpu_init(); // the library may be set up before the compiler's own constructors have run
+  primLevel = level == PrimLevel::Sse41 && __builtin_cpu_supports("avx2") ? PrimLevel::Sse41OnAvx2 : level;
   return PrimOk;
 }
 
 std::span<const PrimName* const> PrimNames() { return {__start_prim_names, __stop_prim_names}; }
 
-}  // namespace orva
+} // namespace orva

@@ -1,28 +1,11 @@
-// Compiles one kernel header for every instruction set that pays:
+// Compiles one kernel header for every instruction set that pays; baseline_build.h says what it has to look like.
 //
-//   #define PRIM_KERNELS "primitives/pixel/kernels.h"
-//   #include "primitives/dispatch/each_build.h"
-//
-// The header has no include guard and no includes of its own but those that this file brings, and puts everything into
-// `namespace orva::PRIM_BUILD`. What does not gain from wider registers belongs in ordinary headers instead.
-#include <algorithm>
-#include <cmath>
-#include <cstddef>
-#include <cstdint>
-#include <cstring>
-#include <type_traits>
+// Each build has a namespace of its own, and all other headers are read before the first target is switched on: so the
+// linker can never hand a function with newer instructions to a processor that lacks them. The compiler's own macros
+// (__AVX2__ and the like) don't follow the pragma, hence ours.
+#include "primitives/dispatch/baseline_build.h"
 
-#include <immintrin.h>
-
-#include "primitives/dispatch/image.h"
-#include "primitives/dispatch/numbers.h"
-#include "primitives/prim.h"
-
-// The order matters: templates of the standard library that several builds use are compiled for the first.
-#define PRIM_BUILD baseline
-#include "primitives/dispatch/vectors.h"
-#include PRIM_KERNELS
-#undef PRIM_BUILD
+#define PRIM_HAS_SSSE3
 
 #pragma GCC push_options
 #pragma GCC target("ssse3")
@@ -32,6 +15,8 @@
 #undef PRIM_BUILD
 #pragma GCC pop_options
 
+#define PRIM_HAS_AVX2
+
 #pragma GCC push_options
 #pragma GCC target("avx2")
 #define PRIM_BUILD avx2
@@ -40,4 +25,5 @@
 #undef PRIM_BUILD
 #pragma GCC pop_options
 
-#undef PRIM_KERNELS
+#undef PRIM_HAS_SSSE3
+#undef PRIM_HAS_AVX2

@@ -16,7 +16,8 @@ struct PrimName {
   const char* name;
 };
 
-template <class Function> struct PrimEntry;
+template <class Function>
+struct PrimEntry;
 
 template <class Result, class... Arguments>
 struct PrimEntry<Result(Arguments...)> : PrimName {
@@ -28,4 +29,4 @@ struct PrimEntry<Result(Arguments...)> : PrimName {
   Result operator()(Arguments... arguments) const { return (*this)[primLevel](arguments...); }
 };
 
-}  // namespace orva
+} // namespace orva

@@ -18,7 +18,6 @@ constexpr bool AnyNull(Pointers... pointers) {
   return (!pointers || ...);
 }
 
-// An array of planes, the array itself checked first.
 template <class Plane>
 constexpr bool AnyNullPlane(Plane* const* planes, int count) {
   for (int i = 0; i < count; ++i)
@@ -28,4 +27,4 @@ constexpr bool AnyNullPlane(Plane* const* planes, int count) {
 
 constexpr bool IsEmpty(int width, int height) { return width < 1 || height < 1; }
 
-}  // namespace orva
+} // namespace orva

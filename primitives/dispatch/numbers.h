@@ -1,16 +1,45 @@
 // Rounding and saturation, written once for all families.
 #pragma once
 
+#include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <limits>
+#include <type_traits>
 
 namespace orva {
 
-// The value cut to the range of T. For integers; see also ToElement of the resize families for what they round.
-template <class T>
-constexpr T Saturate(int64_t value) {
-  using Limits = std::numeric_limits<T>;
-  return value < Limits::min() ? Limits::min() : value > Limits::max() ? Limits::max() : static_cast<T>(value);
+// A computed value as a sample: cut to the range of integer samples and truncated. Floats stay as they are.
+template <class Sample, class Real>
+constexpr Sample Truncate(Real value) {
+  using Limits = std::numeric_limits<Sample>;
+  if constexpr (std::is_floating_point_v<Sample>)
+    return static_cast<Sample>(value);
+  else // without a branch, so that loops run in vectors
+    return static_cast<Sample>(
+        static_cast<int32_t>(std::min<Real>(Limits::max(), std::max<Real>(Limits::min(), value))));
+}
+
+// A little more than a half, for what rounding errors have left just below one.
+inline constexpr double roundingBias = 0.5000001;
+
+// The same to nearest; halves go away from zero.
+template <class Sample, class Real>
+constexpr Sample Round(Real value) {
+  if constexpr (std::is_floating_point_v<Sample>)
+    return static_cast<Sample>(value);
+  else if constexpr (std::is_signed_v<Sample>)
+    return Truncate<Sample>(value + std::copysign(Real(roundingBias), value));
+  else
+    return Truncate<Sample>(value + Real(roundingBias));
+}
+
+// A double rounded to single precision, for a formula that goes on in double. GCC 12 drops such a pair of conversions
+// when it puts them into vectors, so the float is hidden from it.
+inline double InSingle(double value) {
+  float single = static_cast<float>(value);
+  asm("" : "+x"(single));
+  return single;
 }
 
 // Toward zero. What no int32 can hold, and what is not a number, gives the smallest one instead of undefined behaviour.
@@ -19,4 +48,4 @@ constexpr int32_t PrimTruncToInt(double value) {
                                                        : std::numeric_limits<int32_t>::min();
 }
 
-}  // namespace orva
+} // namespace orva

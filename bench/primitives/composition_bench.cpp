@@ -1,0 +1,68 @@
+#include <cstring>
+
+#include <libyuv.h>
+#include <opencv2/imgproc.hpp>
+#include <pixman.h>
+
+#include "bench/primitives/bench.h"
+
+namespace orva::bench {
+namespace {
+
+constexpr int w = fullWidth, h = fullHeight;
+
+Rival PixmanOver(const Picture& src, const Picture& dst) {
+  const auto wrap = [](const Picture& picture) {
+    return std::shared_ptr<pixman_image_t>(
+        pixman_image_create_bits(PIXMAN_a8r8g8b8, w, h, reinterpret_cast<uint32_t*>(picture.data), picture.step),
+        pixman_image_unref);
+  };
+  return {"pixman", [from = wrap(src), to = wrap(dst)] {
+            pixman_image_composite32(PIXMAN_OP_OVER, from.get(), nullptr, to.get(), 0, 0, 0, 0, 0, 0, w, h);
+          }};
+}
+
+// An overlay of random alphas onto an opaque frame, in place. The rivals have one rounded product where we have three.
+const Benchmarks composition{[] {
+  const FourPlanes overlay(w, h), frame(w, h);
+  const Picture packedOverlay(w, h, 4), packedFrame(w, h, 4);
+  std::memset(frame.data[3], 255, w * h);
+  const auto blendPlanes = [&] {
+    for (int plane = 0; plane < 4; ++plane)
+      libyuv::BlendPlane(overlay.data[plane], w, frame.data[plane], w, overlay.data[3], w, frame.data[plane], w, w, h);
+  };
+  const auto blendPacked = [&] {
+    libyuv::ARGBBlend(packedOverlay.data, 4 * w, packedFrame.data, 4 * w, packedFrame.data, 4 * w, w, h);
+  };
+  Compare("PrimAlphaComposite8uP4, over", Goal::MoreWork,
+          [&] {
+            return PrimAlphaComposite8uP4(overlay.data.data(), w, frame.data.data(), w, frame.data.data(), w, w, h,
+                                          PrimAlphaOver);
+          },
+          {{"libyuv", blendPlanes}, {"libyuv", blendPacked}, PixmanOver(packedOverlay, packedFrame)});
+}};
+
+const Benchmarks neighbourhoods{[] {
+  constexpr int margin = 8;
+  const Picture around(w + 2 * margin, h + 2 * margin), dst(w, h);
+  const cv::Mat inside = around.Mat()({margin, margin, w, h});
+  const uint8_t* src = around.data + margin * around.step + margin;
+  for (const int side : {3, 9}) {
+    const cv::Mat mask = cv::Mat::ones(side, side, CV_8U);
+    Compare(
+        "PrimDilate8uC1, side " + std::to_string(side), Goal::Level,
+        [&] { return PrimDilate8uC1(src, around.step, dst.data, w, w, h, mask.data, side, side, side / 2, side / 2); },
+        {{"OpenCV", [&] { cv::dilate(inside, dst.Mat(), mask); }}});
+  }
+  // Ties go to even in our 3x3 filter, and our 5x5 mask does not fall apart into a row and a column as the rival's
+  // does.
+  for (const auto& [side, maskSize] : {std::pair{3, PrimMask3x3}, {5, PrimMask5x5}})
+    Compare("PrimFilterGauss8uC1, side " + std::to_string(side), Goal::MoreWork,
+            [&] { return PrimFilterGauss8uC1(src, around.step, dst.data, w, w, h, maskSize); },
+            {{"OpenCV", [&] {
+                cv::GaussianBlur(inside, dst.Mat(), {side, side}, 0);
+              }}});
+}};
+
+} // namespace
+} // namespace orva::bench

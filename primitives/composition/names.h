@@ -1,0 +1,62 @@
+// The names of this folder that no other room calls: what stands behind entries of prim.h. Those that return no status
+// check nothing.
+#pragma once
+
+#include <cstdint>
+
+#include "primitives/dispatch/entry.h"
+
+namespace orva {
+
+// ---- Alpha composition: one row of a colour plane, and one of the alpha plane ---------------------------------------
+
+using PrimColourRow = PrimEntry<void(const uint8_t* src1, const uint8_t* alpha1, const uint8_t* src2,
+                                     const uint8_t* alpha2, uint8_t* dst, int width, bool premultiplied)>;
+using PrimAlphaRow = PrimEntry<void(const uint8_t* alpha1, const uint8_t* alpha2, uint8_t* dst, int width)>;
+
+extern const PrimColourRow PrimAlphaCompOverRow8u, PrimAlphaCompInRow8u, PrimAlphaCompOutRow8u, PrimAlphaCompATopRow8u,
+    PrimAlphaCompXorRow8u, PrimAlphaCompPlusRow8u;
+extern const PrimAlphaRow PrimAlphaCompOverAlphaRow8u, PrimAlphaCompInAlphaRow8u, PrimAlphaCompOutAlphaRow8u,
+    PrimAlphaCompATopAlphaRow8u, PrimAlphaCompXorAlphaRow8u, PrimAlphaCompPlusAlphaRow8u;
+
+// ---- Dilation -------------------------------------------------------------------------------------------------------
+
+// src is the byte under the mask's first.
+extern const PrimEntry<void(const uint8_t* src, int srcStep, uint8_t* dst, int width, const uint8_t* mask,
+                            int maskWidth, int maskHeight)>
+    PrimDilateRow8u;
+
+// The largest byte of a rectangle.
+extern const PrimEntry<int(const uint8_t* src, int step, int width, int height, uint8_t* largest)> PrimMax8uC1;
+extern const PrimEntry<void(const uint8_t* src, int step, int width, int height, uint8_t* largest)> PrimStatMax8uC1;
+
+// ---- Filters with a fixed mask. They read one or two pixels around the image ----------------------------------------
+
+// The 3x3 mask for a side of 3, else the 5x5 mask.
+extern const PrimEntry<void(const uint8_t* src, int srcStep, uint8_t* dst, int dstStep, int width, int height,
+                            int side)>
+    PrimFilterGaussImage8uC1;
+extern const PrimEntry<int(const uint8_t* src, int srcStep, uint8_t* dst, int dstStep, int width, int height,
+                           int channels)>
+    PrimFilterGauss3x3Image8u;
+
+// The 5x5 Gauss in two passes: a source row, from two pixels left of the first, weighed with the outer, inner and
+// middle row of the mask; and five such rows, top to bottom, to a destination row.
+extern const PrimEntry<void(const uint8_t* src, uint32_t* outer, uint32_t* inner, uint32_t* middle, int count)>
+    PrimFilterGauss5x5Row8u32uC1;
+extern const PrimEntry<void(const uint32_t* const* rows, uint8_t* dst, int count)> PrimFilterGauss5x5Column32u8u;
+
+// A filter chosen by codes. There are kernels for the Gauss masks on bytes with all channels filtered; for any other
+// choice the status is PrimBadMask.
+enum PrimFilterKind : int { PrimFilterLaplace = 0, PrimFilterGauss = 1 };
+enum PrimFilterType : int { PrimFilter8u = 0, PrimFilter16s, PrimFilter32f, PrimFilter8uTo16s, PrimFilter8sTo16s };
+enum PrimFilterLayout : int { PrimFilterC1 = 1, PrimFilterC4, PrimFilterC3, PrimFilterAC4 };
+
+extern const PrimEntry<int(const void* src, int srcStep, void* dst, int dstStep, int width, int height, int type,
+                           int layout)>
+    PrimFilterGauss3x3;
+extern const PrimEntry<int(const void* src, int srcStep, void* dst, int dstStep, int width, int height, int kind,
+                           int type, int layout)>
+    PrimFilterFixed5x5;
+
+} // namespace orva

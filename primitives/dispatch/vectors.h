@@ -1,0 +1,127 @@
+// Vectors as wide as the registers of this build, and the instructions that operators don't reach. A vector consists of
+// one or two blocks of 16 bytes; what moves lanes about does so within each block, unless it says otherwise. Included
+// by baseline_build.h and each_build.h, once for each build.
+
+namespace orva::PRIM_BUILD {
+
+#ifdef PRIM_HAS_AVX2
+using Register = __m256i;
+#define PRIM_INSTRUCTION(name, a, b) _mm256_##name(Register(a), Register(b))
+#else
+using Register = __m128i;
+#define PRIM_INSTRUCTION(name, a, b) _mm_##name(Register(a), Register(b))
+#endif
+
+inline constexpr int vectorBytes = sizeof(Register);
+inline constexpr int blockBytes = 16;
+inline constexpr int vectorBlocks = vectorBytes / blockBytes;
+
+using Bytes [[gnu::vector_size(vectorBytes)]] = uint8_t;
+using Words [[gnu::vector_size(vectorBytes)]] = uint16_t;
+using SignedWords [[gnu::vector_size(vectorBytes)]] = int16_t;
+using Integers [[gnu::vector_size(vectorBytes)]] = int32_t;
+
+// ---- Memory, at any address -----------------------------------------------------------------------------------------
+
+template <class Value = Bytes>
+inline Value Load(const void* from) {
+  Value value;
+  std::memcpy(&value, from, sizeof value);
+  return value;
+}
+
+template <class Value>
+inline void Store(void* to, Value value) {
+  std::memcpy(to, &value, sizeof value);
+}
+
+// Each block from a place of its own. Builds with one block don't look at `second`.
+inline Bytes LoadBlocks(const uint8_t* first, [[maybe_unused]] const uint8_t* second) {
+#ifdef PRIM_HAS_AVX2
+  return Bytes(_mm256_inserti128_si256(_mm256_castsi128_si256(Load<__m128i>(first)), Load<__m128i>(second), 1));
+#else
+  return Load(first);
+#endif
+}
+
+// ---- Order of lanes -------------------------------------------------------------------------------------------------
+
+// A block of `a`, then one of `b`. Builds with one block give `a`.
+template <int blockOfA, int blockOfB>
+inline Bytes JoinBlocks(Bytes a, [[maybe_unused]] Bytes b) {
+#ifdef PRIM_HAS_AVX2
+  using Quarters [[gnu::vector_size(vectorBytes)]] = int64_t;
+  constexpr int first = 2 * blockOfA, second = 4 + 2 * blockOfB;
+  return Bytes(__builtin_shufflevector(Quarters(a), Quarters(b), first, first + 1, second, second + 1));
+#else
+  return a;
+#endif
+}
+
+// The lanes of the lower (upper) halves of a and b in turn.
+inline Bytes InterleaveLow(Bytes a, Bytes b) { return Bytes(PRIM_INSTRUCTION(unpacklo_epi8, a, b)); }
+inline Bytes InterleaveHigh(Bytes a, Bytes b) { return Bytes(PRIM_INSTRUCTION(unpackhi_epi8, a, b)); }
+inline Words InterleaveLow(Words a, Words b) { return Words(PRIM_INSTRUCTION(unpacklo_epi16, a, b)); }
+inline Words InterleaveHigh(Words a, Words b) { return Words(PRIM_INSTRUCTION(unpackhi_epi16, a, b)); }
+
+// Bytes become 16-bit lanes in two halves, which Pack puts together again: lanes are taken as signed and cut to 0..255.
+inline Words WidenLow(Bytes bytes) { return Words(InterleaveLow(bytes, Bytes{})); }
+inline Words WidenHigh(Bytes bytes) { return Words(InterleaveHigh(bytes, Bytes{})); }
+inline Bytes Pack(Words low, Words high) { return Bytes(PRIM_INSTRUCTION(packus_epi16, low, high)); }
+inline Words Pack(Integers low, Integers high) { return Words(PRIM_INSTRUCTION(packs_epi32, low, high)); }
+
+// Across the blocks: all lanes of `first`, then all of `second`.
+inline Bytes PackInOrder(Words first, Words second) {
+#ifdef PRIM_HAS_AVX2
+  return Bytes(_mm256_permute4x64_epi64(Register(Pack(first, second)), 0b11'01'10'00));
+#else
+  return Pack(first, second);
+#endif
+}
+
+// ---- Arithmetic -----------------------------------------------------------------------------------------------------
+
+inline Bytes Larger(Bytes a, Bytes b) { return Bytes(PRIM_INSTRUCTION(max_epu8, a, b)); }
+
+// (a * b) >> 16
+inline Words MultiplyHigh(Words a, Words b) { return Words(PRIM_INSTRUCTION(mulhi_epu16, a, b)); }
+inline Words MultiplyHigh(Words a, uint16_t b) { return MultiplyHigh(a, Words{} + b); }
+inline SignedWords MultiplyHigh(SignedWords a, int16_t b) {
+  return SignedWords(PRIM_INSTRUCTION(mulhi_epi16, a, SignedWords{} + b));
+}
+
+// Lane i is a[2i] * b[2i] + a[2i + 1] * b[2i + 1].
+inline Integers MultiplyAddPairs(SignedWords a, SignedWords b) { return Integers(PRIM_INSTRUCTION(madd_epi16, a, b)); }
+
+// ---- SSSE3 and later. The baseline only declares them, for code under `if constexpr (hasByteShuffle)` ---------------
+
+// Byte i is the byte of its block that selectors[i] names, or 0 for selectNothing.
+Bytes Select(Bytes bytes, Bytes selectors);
+inline constexpr uint8_t selectNothing = 0x80;
+
+// (a * b + 2^14) >> 15
+SignedWords MultiplyRounded(SignedWords a, SignedWords b);
+
+// Lane i is bytes[2i] * first + bytes[2i + 1] * second.
+SignedWords WeighPairs(Bytes bytes, int8_t first, int8_t second);
+
+#ifdef PRIM_HAS_SSSE3
+inline constexpr bool hasByteShuffle = true;
+
+inline Bytes Select(Bytes bytes, Bytes selectors) { return Bytes(PRIM_INSTRUCTION(shuffle_epi8, bytes, selectors)); }
+
+inline SignedWords MultiplyRounded(SignedWords a, SignedWords b) {
+  return SignedWords(PRIM_INSTRUCTION(mulhrs_epi16, a, b));
+}
+
+inline SignedWords WeighPairs(Bytes bytes, int8_t first, int8_t second) {
+  const Words weights = Words{} + static_cast<uint16_t>(uint8_t(first) | uint8_t(second) << 8);
+  return SignedWords(PRIM_INSTRUCTION(maddubs_epi16, bytes, weights));
+}
+#else
+inline constexpr bool hasByteShuffle = false;
+#endif
+
+#undef PRIM_INSTRUCTION
+
+} // namespace orva::PRIM_BUILD
