@@ -107,19 +107,26 @@ struct ComponentRequest {
   const DeinterlacerRecord* deinterlacer = nullptr;
 };
 
+// "X" of a name "<kind> (X)"; empty for any other name.
+constexpr std::string_view NameInBrackets(std::string_view name, std::string_view kind) {
+  if (!name.starts_with(kind) || !name.substr(kind.size()).starts_with(" (") || !name.ends_with(')')) return {};
+  return name.substr(kind.size() + 2, name.size() - kind.size() - 3);
+}
+
 // Each factory gets the request of its kind, reads the rest of the name, and answers null for what it can't open. One
 // log line says why. Factories touch no file and no device, since callers try 64 indexes: that is for Open.
-std::shared_ptr<Component> CreateCapture(const ComponentRequest& request);      // capture.cpp
-std::shared_ptr<Component> CreateFileRenderer(const ComponentRequest& request); // file_renderer.cpp
-std::shared_ptr<Component> CreateDecoder(
-    const ComponentRequest& request); // decoder.cpp, renderers in display.cpp and sound.cpp
-std::shared_ptr<Component> CreateEncoder(const ComponentRequest& request);      // video_encoder.cpp, audio_encoder.cpp
-std::shared_ptr<Component> CreateDeinterlacer(const ComponentRequest& request); // deinterlacer.cpp
+std::shared_ptr<Component> CreateCapture(const ComponentRequest& request);      // capture/
+std::shared_ptr<Component> CreateFileRenderer(const ComponentRequest& request); // containers/file_renderer.cpp
+std::shared_ptr<Component> CreateDecoder(const ComponentRequest& request);      // codecs/vocabulary.cpp
+std::shared_ptr<Component> CreateDisplay(const ComponentRequest& request);      // output/: decoders of raw layouts
+std::shared_ptr<Component> CreateSound(const ComponentRequest& request);        // output/: the PCM decoder
+std::shared_ptr<Component> CreateEncoder(const ComponentRequest& request);      // codecs/vocabulary.cpp
+std::shared_ptr<Component> CreateDeinterlacer(const ComponentRequest& request); // codecs/deinterlacer.cpp
 
 // registry.cpp
 EngineHandle RegisterComponent(std::shared_ptr<Component> component,
                                const ComponentRequest& request); // negative: refused
 std::shared_ptr<Component> FindComponent(EngineHandle handle);
-void DestroyComponent(EngineHandle handle);
+bool DestroyComponent(EngineHandle handle); // false: there is none
 
 } // namespace orva

@@ -10,13 +10,22 @@ EngineHandle Create(const char* name, uint32_t index, const Record& record, cons
   if (!name) return NoComponent;
   ComponentRequest request{.name = name, .index = index};
   request.*slot = &record;
-  return RegisterComponent(factory(request), request);
+  try {
+    return RegisterComponent(factory(request), request);
+  } catch (const std::bad_alloc&) {
+    return NoComponent;
+  }
 }
 
+// Calls come from the library's own threads too, where nobody would catch a lack of memory.
 template <class Call>
 int With(EngineHandle handle, Call call) {
   const std::shared_ptr<Component> component = FindComponent(handle);
-  return component && call(*component) ? 1 : 0;
+  try {
+    return component && call(*component) ? 1 : 0;
+  } catch (const std::bad_alloc&) {
+    return 0;
+  }
 }
 
 using Control = Component::PictureControl;
@@ -42,10 +51,7 @@ EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const DeinterlacerR
 int LUMSDK_STOP(EngineHandle handle) {
   return With(handle, [](Component& c) { return c.Stop(), true; });
 }
-int LUMSDK_DESTROY(EngineHandle handle) {
-  DestroyComponent(handle);
-  return 1;
-}
+int LUMSDK_DESTROY(EngineHandle handle) { return DestroyComponent(handle); }
 int LUMSDK_RUN(EngineHandle handle) {
   return With(handle, [&](Component& c) { return c.Run(); });
 }

@@ -14,6 +14,9 @@
 
 #include "companions/engine/colour_space.h"
 
+#include <memory>
+#include <string>
+
 namespace orva {
 
 using EngineHandle = int32_t;
@@ -29,6 +32,11 @@ using SnapshotDone = int (*)(const char* fileName, uint8_t* data, uint32_t lengt
 namespace audio {
 inline constexpr uint32_t Pcm = 0, Aac = 1, AacAdts = 2, Mp2 = 4, Mp3 = 5, Opus = 6, Ac3 = 7;
 inline constexpr uint32_t G711ALaw = 10, G711ULaw = 11, G722 = 12, G726 = 14;
+// Samples a channel in one block of the compressed formats that files hold.
+constexpr uint32_t FrameSamples(uint32_t format, uint32_t sampleRate) {
+  if (format == Aac || format == AacAdts) return 1024;
+  return format == Mp3 && sampleRate < 32000 ? 576 : 1152;
+}
 } // namespace audio
 
 // ---- Create: one record for each kind of component
@@ -55,6 +63,7 @@ struct RendererRecord {              // kind 3, file renderer
   const char* playlistFolder = nullptr; // the two strings of the global configuration for playlists
   const char* playlistName = nullptr;
   uint32_t failSafe = 0;
+  bool isLaterSegment = false; // its sound goes on from another file: none of it is an encoder's priming
 };
 
 struct DecoderRecord { // kind 6, decoder, display or sound renderer
@@ -64,7 +73,7 @@ struct DecoderRecord { // kind 6, decoder, display or sound renderer
   uint32_t displayMode = 0;
 };
 
-struct EncoderRecord { // kind 7; the callback is for vendor encoders that deliver later
+struct EncoderRecord { // kind 7; the callback is for encoders that deliver later: all here answer in the call
   SampleCallback callback = nullptr;
   void* context = nullptr;
 };
@@ -155,6 +164,7 @@ struct RawFrame {
   uint32_t colourSpace = 0, width = 0, height = 0;
   int32_t rowStep = 0;                                          // bytes of the first plane; 0 = tightly packed
   uint32_t cropX = 0, cropY = 0, cropWidth = 0, cropHeight = 0; // all 0 = the whole frame
+  bool isFromRgb = false; // a YCbCr frame that the library made from RGB: its matrix is known, and the stream says so
 };
 
 // Valid until the next call on the same encoder or its destroy. Length 0: nothing came out for this input.
@@ -166,20 +176,32 @@ struct EncodedSample {
   uint64_t decodeTime = 0;
 };
 
+namespace rate {
+inline constexpr uint32_t Quality = 0;       // even quality, whatever bits it takes
+inline constexpr uint32_t Constant = 1;      // the bit rate, never more
+inline constexpr uint32_t Average = 2;       // the bit rate in the long run, twice as much at peaks
+inline constexpr uint32_t Quantiser = 3;     // one quantiser, which follows from the quality
+inline constexpr uint32_t CappedQuality = 4; // even quality as far as the bit rate allows
+} // namespace rate
+
 struct VideoEncoderSettings {
   uint32_t colourSpace = 0, width = 0, height = 0; // width 0: change of a running encoder, only the four marked * count
   double frameRate = 0;
+  // H.264 only: 0 baseline, 1 main, from 2 on high; level times ten; 1 CABAC. Raised to what the other settings need.
   uint32_t profile = 0, level = 0, entropy = 0;
-  uint32_t mode = 0;    // * rate control: 0..4
+  uint32_t mode = 0;    // * rate::...
   uint32_t bitRate = 0; // * bits per second
   uint32_t quality = 0; // * 0..10000
-  uint32_t gop = 0;     // * frames
+  uint32_t gop = 0;     // * frames from key frame to key frame; 0 = two seconds
   uint32_t interleaved = 0, bFrames = 0, slices = 0, layers = 0, sceneCut = 0;
+  // Where 0 the encoder chooses. qp: lowest and highest quantiser. vbv: buffer in bits, peak bits per second. No codec
+  // here has a use for rateControl and layers.
   uint32_t rateControl[2] = {}, qp[2] = {}, vbv[2] = {};
-  uint32_t cbr = 0, aspectX = 0, aspectY = 0;
-  uint32_t profileCode = 0; // speed preset, see the encoder wrapper; bit 31 = several threads
+  uint32_t cbr = 0;                  // 1: a constant bit rate is held with filler too
+  uint32_t aspectX = 0, aspectY = 0; // shape of the whole picture; 0 = square pixels
+  uint32_t profileCode = 0;          // speed preset, see the encoder wrapper; bit 31 = several threads
   uint32_t gpu = 0;
-  const uint32_t* colourMetadata = nullptr; // eight values or null
+  const uint32_t* colourMetadata = nullptr; // null or 32 bytes: the Dynamic Range and Mastering InfoFrame of CTA-861
   uint32_t extraValue = 0;
 };
 
@@ -188,6 +210,7 @@ int LUMSDK_CODEC_ENCODE_EX(EngineHandle handle, const RawFrame& frame, uint32_t 
                            EncodedSample* out);
 // Hands out what the encoder still holds, one sample a call; 0 when it is empty. The encoder then starts anew.
 int LUMSDK_CODEC_DRAIN(EngineHandle handle, EncodedSample* out);
+// At most one codec frame of PCM a call. Sample n has the time of frame n; the writers take the priming off.
 int LUMSDK_CODEC_ENCODE(EngineHandle handle, const uint8_t* pcm, uint32_t length, uint64_t time, EncodedSample* out);
 int LUMSDK_CODEC_GET_FRAME_SIZE(EngineHandle handle, uint32_t* samplesPerChannel);
 // Display and sound renderers: value = width << 16 | height of a raw frame, or 1 for the size that was set.
@@ -202,22 +225,26 @@ int LUMSDK_CODEC_IS_HARDWARE_ACCELERATION_SUPPORT(uint32_t card, uint32_t kind, 
 // ---- File renderer: takes buffers straight after the stream formats, there is no run
 // --------------------------------------
 
+// The whole file is encrypted, see containers/file_cipher.h. A playlist refuses a key.
 int LUMSDK_FILE_SET_ENCRYPT_KEY(EngineHandle handle, const char* key);
 int LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream, uint32_t fourCc, uint32_t width,
                                            uint32_t height, uint32_t bitsPerPixel, double frameRate, uint32_t flags,
                                            uint32_t streamValue);
 int LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream, uint32_t audioFormat,
                                            uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate);
+// For time shift: from now on the file is written so that it can be read while it grows. `object` stands for it.
 int LUMSDK_FILE_GET_PHYSICAL_OBJECT(EngineHandle handle, void** object);
+std::string FindGrowingFile(void* physicalObject); // its path; empty for anything else, and once it is finished
+// A fail-safe file can be read at every moment and is forced onto the disc each time `first` has passed.
 int LUMSDK_FILE_SET_FAILSAFE_DURATION(EngineHandle handle, uint64_t first, uint64_t second);
-// delay: start offset of the whole stream, only with its first sample of a file.
+// delay: start offset of the whole stream, only with its first sample of a file; below 0 in two's complement.
 int LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const uint8_t* data, uint32_t length,
                                            uint32_t keyFrame, uint64_t delay, uint64_t presentationTime,
                                            uint64_t decodeTime);
 int LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const uint8_t* data, uint32_t length,
                                            uint64_t delay, uint64_t time);
 int LUMSDK_FILE_SET_METADATA(EngineHandle handle, const uint8_t* data, uint32_t length, uint64_t time, uint32_t type);
-struct MetadataHeader { // the host's values as they came
+struct MetadataHeader { // texts or null: title, artist, genre, year, comment, name of a JPEG or PNG file as thumbnail
   uintptr_t values[6] = {};
 };
 int LUMSDK_FILE_SET_METADATA_HEADER(EngineHandle handle, const MetadataHeader& header);   // texts in UTF-8
@@ -230,16 +257,21 @@ struct SnapshotRequest {
   const char* fileName = nullptr; // null or empty: only to the buffer
   const uint8_t* frame = nullptr; // tightly packed
   uint32_t colourSpace = 0, width = 0, height = 0, bitsPerPixel = 0;
-  uint32_t cropX = 0, cropY = 0, cropWidth = 0, cropHeight = 0; // all 0 = the whole picture
+  uint32_t cropX = 0, cropY = 0, cropWidth = 0, cropHeight = 0; // all 0 = the whole picture; else inside it
   uint32_t outputWidth = 0, outputHeight = 0;                   // 0 = its own size
   uint32_t quality = 80;                                        // 0..100, not for BMP
   uint32_t configurationBs = 0;
   uint8_t* buffer = nullptr;        // receives the encoded picture too
-  uint32_t* bufferLength = nullptr; // in: room, out: bytes of the encoded picture
+  uint32_t* bufferLength = nullptr; // in: room, out: bytes of the encoded picture; 0 when it failed or didn't fit
   SnapshotDone done = nullptr;      // called before the call returns
   void* context1 = nullptr;
   void* context2 = nullptr;
+  uint32_t* neededLength = nullptr; // out: bytes of the encoded picture, whether they fit or not
 };
+constexpr bool IsSnapshotSize(uint32_t width, uint32_t height) {
+  constexpr uint64_t mostPixels = 16384 * 8192;
+  return FrameBytes(colour::Y800, width, height) && uint64_t(width) * height <= mostPixels;
+}
 int LUMSDK_OTHER_SNAPSHOT_BMP_EX(EngineHandle handle, const SnapshotRequest& request); // BMP, DCM
 int LUMSDK_OTHER_SNAPSHOT_JPG_EX(EngineHandle handle, const SnapshotRequest& request); // JPG, PNG, TIF, DCM, WEBP
 
@@ -249,8 +281,8 @@ int LUMSDK_OTHER_SNAPSHOT_JPG_EX(EngineHandle handle, const SnapshotRequest& req
 // Names that the engine owns; `count` is the room in and the number found out; any list may be null.
 // The first form lists by name only, the second only what answers now.
 int LUMSDK_CAPTURE_DEVICE_NAME_ENUMERATION(const char** videoNames, uint32_t* videoCount, const char** audioNames,
-                                      uint32_t* audioCount, const char** encoderNames, uint32_t* encoderCount,
-                                      const char** otherNames, uint32_t* otherCount);
+                                           uint32_t* audioCount, const char** encoderNames, uint32_t* encoderCount,
+                                           const char** otherNames, uint32_t* otherCount);
 int LUMSDK_CAPTURE_DEVICE_ENUMERATION(const char** videoNames, uint32_t* videoCount, const char** audioNames,
                                       uint32_t* audioCount, const char** encoderNames, uint32_t* encoderCount,
                                       const char** otherNames, uint32_t* otherCount);
@@ -263,27 +295,41 @@ int LUMSDK_SET_SYSTEM_CONFIGURATION(int32_t cr, int32_t vr, int32_t zero, int32_
 int LUMSDK_SET_SYSTEM_DEBUG_LEVEL(uint32_t level);
 int LUMSDK_OTHER_IS_AMD_GRAPHIC_CARD();
 
-// ---- Picture routines; steps in pixels, a negative destination step writes upwards from the last row
-// ------------------------
+// ---- Picture routines ----------------------------------------------------------------------------------------------
 
-struct PictureArea {
-  uint32_t width, height;
-  int32_t step;
-};
-// The two sizes may differ only by cropping; flipVertical writes the picture bottom row first.
-int ConvertColourSpace(uint32_t from, uint32_t to, PictureArea source, PictureArea destination, uint8_t* output,
-                       const uint8_t* input, bool mirror, bool flipVertical);
-int RESIZE_MMX(uint32_t colourSpace, PictureArea source, PictureArea destination, uint8_t* output,
-               const uint8_t* input);
 struct PictureCrop {
   uint32_t x, y, width, height;
 };
-int RESIZE_MMX_EX(uint32_t colourSpace, PictureArea source, PictureArea destination, uint8_t* output,
-                  const uint8_t* input, PictureCrop crop);
-int ROTATE_BOUNDARY_MMX(uint32_t width, uint32_t height, uint32_t* rotatedWidth, uint32_t* rotatedHeight, double angle);
-int ROTATE_MMX(uint32_t colourSpace, PictureArea source, PictureArea destination, uint8_t* output, const uint8_t* input,
-               double angle);
-int WARP_MMX(uint32_t colourSpace, PictureArea source, PictureArea destination, uint8_t* output, const uint8_t* input,
-             const int32_t (&corners)[8]);
+constexpr bool LiesWithin(const PictureCrop& crop, uint32_t width, uint32_t height) {
+  return uint64_t(crop.x) + crop.width <= width && uint64_t(crop.y) + crop.height <= height;
+}
+// A picture by its planes, top row first and in the order Y, Cb, Cr, whatever the memory order is. Steps are in bytes
+// and negative where the rows lie bottom first. Packed layouts have one plane.
+struct PicturePlanes {
+  uint32_t colourSpace = 0, width = 0, height = 0;
+  uint8_t* planes[3] = {};
+  int32_t steps[3] = {};
+};
+class PictureScaler;
+// Converts and scales any raw layout into any other in one pass. Keeps its tables for the next picture of the same
+// sizes; one thread at a time.
+class PictureConverter {
+ public:
+  PictureConverter();
+  ~PictureConverter();
+  bool Convert(const PicturePlanes& from, const PicturePlanes& to);
+
+ private:
+  std::unique_ptr<PictureScaler> scaler;
+};
+// These work within one layout, rotation and warp in those of 8 bits. What the picture leaves uncovered becomes black,
+// and transparent where there is an alpha byte.
+int RESIZE_MMX(const PicturePlanes& from, const PicturePlanes& to);
+// The smallest even size that holds the turned picture.
+int ROTATE_BOUNDARY_MMX(uint32_t width, uint32_t height, uint32_t* rotatedWidth, uint32_t* rotatedHeight,
+                        double degrees);
+int ROTATE_MMX(const PicturePlanes& from, const PicturePlanes& to, double degrees); // clockwise, centre onto centre
+// x and y of the places in `to` that the corners of `from` go to: top left, top right, bottom right, bottom left.
+int WARP_MMX(const PicturePlanes& from, const PicturePlanes& to, const int32_t (&corners)[8]);
 
 } // namespace orva

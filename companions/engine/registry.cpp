@@ -58,7 +58,10 @@ EngineHandle RegisterComponent(std::shared_ptr<Component> component, const Compo
   }
   registry.components.emplace(handle, Entry{component, std::move(indexClass), request.index});
   guard.unlock();
-  if (component->Open()) return handle;
+  try {
+    if (component->Open()) return handle;
+  } catch (const std::bad_alloc&) { // is refused like any other failure, and must not stay registered
+  }
   DestroyComponent(handle);
   return NoComponent;
 }
@@ -71,13 +74,13 @@ std::shared_ptr<Component> FindComponent(EngineHandle handle) {
   return found == registry.components.end() ? nullptr : found->second.component;
 }
 
-void DestroyComponent(EngineHandle handle) {
+bool DestroyComponent(EngineHandle handle) {
   Registry& registry = TheRegistry();
   Entry entry;
   {
     std::unique_lock guard(registry.lock);
     const auto found = registry.components.find(handle);
-    if (found == registry.components.end()) return;
+    if (found == registry.components.end()) return false;
     entry = std::move(found->second);
     registry.components.erase(found);
   }
@@ -85,6 +88,7 @@ void DestroyComponent(EngineHandle handle) {
   // The index stays taken until the work is done: a file that is still being finished can't be opened again.
   std::unique_lock guard(registry.lock);
   registry.takenIndexes.erase({entry.indexClass, entry.index});
+  return true;
 }
 
 } // namespace orva

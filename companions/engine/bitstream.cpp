@@ -1,0 +1,187 @@
+#include "companions/engine/bitstream.h"
+
+#include "companions/engine/engine.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+namespace orva {
+namespace {
+
+enum class UnitKind { Other, Picture, KeyPicture, ParameterSet };
+
+UnitKind KindOfH264(uint8_t type) {
+  switch (type) {
+    case 1:
+      return UnitKind::Picture;
+    case 5:
+      return UnitKind::KeyPicture;
+    case 7:
+    case 8:
+      return UnitKind::ParameterSet;
+    default:
+      return UnitKind::Other;
+  }
+}
+
+UnitKind KindOfH265(uint8_t type) {
+  if (type < 16) return UnitKind::Picture;
+  if (type < 24) return UnitKind::KeyPicture;
+  return type >= 32 && type <= 34 ? UnitKind::ParameterSet : UnitKind::Other;
+}
+
+UnitKind KindOf(uint32_t codec, Bytes unit) {
+  return codec == colour::H265 ? KindOfH265(unit[0] >> 1 & 63) : KindOfH264(unit[0] & 31);
+}
+
+bool HasUnits(uint32_t codec) { return codec == colour::H264 || codec == colour::H265; }
+
+void Append(std::vector<uint8_t>& out, Bytes bytes) { out.insert(out.end(), bytes.begin(), bytes.end()); }
+
+// The next unit of an AV1 sample together with its header, as NextUnit does it for the others.
+constexpr uint8_t Av1SequenceHeader = 1;
+Bytes NextAv1Unit(Bytes& rest) {
+  if (rest.empty()) return {};
+  const bool hasExtension = rest[0] & 4, hasSize = rest[0] & 2;
+  size_t position = hasExtension ? 2 : 1, size = 0;
+  if (!hasSize) return std::exchange(rest, {});
+  for (int shift = 0; shift < 56; shift += 7) {
+    if (position >= rest.size()) return rest = {};
+    const uint8_t byte = rest[position++];
+    size |= size_t(byte & 127) << shift;
+    if (!(byte & 128)) break;
+  }
+  if (size > rest.size() - position) return rest = {};
+  const Bytes unit = rest.first(position + size);
+  rest = rest.subspan(unit.size());
+  return unit;
+}
+
+// MPEG-2 start codes: the sequence header and its extension stand before the first group or picture.
+Bytes FindMpegSequence(Bytes sample) {
+  constexpr uint8_t sequence = 0xB3, group = 0xB8, picture = 0;
+  size_t start = sample.size();
+  for (size_t i = 0; i + 3 < sample.size(); ++i) {
+    if (sample[i] || sample[i + 1] || sample[i + 2] != 1) continue;
+    const uint8_t code = sample[i + 3];
+    if (code == sequence) start = std::min(start, i);
+    if (code == group || code == picture) return start < i ? sample.subspan(start, i - start) : Bytes();
+  }
+  return sample.subspan(start);
+}
+
+Bytes FindSequenceHeader(uint32_t codec, Bytes sample) {
+  if (codec == colour::Mpg2) return FindMpegSequence(sample);
+  for (Bytes unit = NextAv1Unit(sample); !unit.empty(); unit = NextAv1Unit(sample))
+    if ((unit[0] >> 3 & 15) == Av1SequenceHeader) return unit;
+  return {};
+}
+
+constexpr uint32_t aacRates[] = {96000, 88200, 64000, 48000, 44100, 32000, 24000,
+                                 22050, 16000, 12000, 11025, 8000,  7350};
+struct AacNumbers {
+  uint32_t rate, channels;
+  bool areValid;
+};
+AacNumbers FindAacNumbers(uint32_t sampleRate, uint32_t channels) {
+  const auto* rate = std::find(std::begin(aacRates), std::end(aacRates), sampleRate);
+  const bool areValid = rate != std::end(aacRates) && channels >= 1 && channels <= 8 && channels != 7;
+  return {uint32_t(rate - aacRates), channels == 8 ? 7 : channels, areValid};
+}
+
+} // namespace
+
+Bytes NextUnit(Bytes& rest) {
+  // Finds 00 00 01 at or behind `from` by its last byte, which is the rarest in compressed data.
+  const auto findStart = [&rest](size_t from) {
+    for (size_t i = from + 2; i < rest.size(); ++i) {
+      const void* one = std::memchr(&rest[i], 1, rest.size() - i);
+      if (!one) break;
+      i = size_t(static_cast<const uint8_t*>(one) - rest.data());
+      if (!rest[i - 1] && !rest[i - 2]) return i - 2;
+    }
+    return rest.size();
+  };
+  while (true) {
+    const size_t start = findStart(0);
+    if (start == rest.size()) return rest = {};
+    const size_t end = findStart(start + 3);
+    Bytes unit = rest.subspan(start + 3, end - start - 3);
+    rest = rest.subspan(end);
+    while (!unit.empty() && !unit.back()) unit = unit.first(unit.size() - 1);
+    if (!unit.empty()) return unit;
+  }
+}
+
+bool IsKeyFrame(uint32_t codec, Bytes sample) {
+  if (!HasUnits(codec)) return !FindSequenceHeader(codec, sample).empty();
+  for (Bytes unit = NextUnit(sample); !unit.empty(); unit = NextUnit(sample)) {
+    const UnitKind kind = KindOf(codec, unit);
+    if (kind == UnitKind::KeyPicture) return true;
+    if (kind == UnitKind::Picture) return false;
+  }
+  return false;
+}
+
+bool FindParameterSets(uint32_t codec, Bytes sample, std::vector<uint8_t>& out) {
+  out.clear();
+  if (!HasUnits(codec)) {
+    Append(out, FindSequenceHeader(codec, sample));
+    return !out.empty();
+  }
+  constexpr uint8_t startCode[] = {0, 0, 0, 1};
+  for (Bytes unit = NextUnit(sample); !unit.empty(); unit = NextUnit(sample)) {
+    const UnitKind kind = KindOf(codec, unit);
+    if (kind == UnitKind::Picture || kind == UnitKind::KeyPicture) break;
+    if (kind != UnitKind::ParameterSet) continue;
+    Append(out, startCode);
+    Append(out, unit);
+  }
+  return !out.empty();
+}
+
+int FindLayer(Bytes sample) {
+  constexpr uint8_t prefix = 14, extension = 20; // units with three more bytes of header, the layer in the last
+  for (Bytes unit = NextUnit(sample); !unit.empty(); unit = NextUnit(sample)) {
+    const uint8_t type = unit[0] & 31;
+    if ((type == prefix || type == extension) && unit.size() >= 4 && unit[1] & 128) return unit[3] >> 5;
+    if (type == 1 || type == 5) return 0;
+  }
+  return -1;
+}
+
+int LUMSDK_CODEC_GET_LAYER_ID(const uint8_t* buffer, uint32_t size, uint32_t* layer) {
+  const int found = buffer ? FindLayer({buffer, size}) : -1;
+  if (found >= 0) *layer = uint32_t(found);
+  return found >= 0;
+}
+
+std::array<uint8_t, AdtsHeaderBytes> MakeAdtsHeader(uint32_t sampleRate, uint32_t channels, size_t payloadBytes) {
+  const AacNumbers numbers = FindAacNumbers(sampleRate, channels);
+  const size_t bytes = payloadBytes + AdtsHeaderBytes;
+  if (!numbers.areValid || bytes > 0x1FFF) return {};
+  return {0xFF,
+          0xF1,
+          uint8_t(1 << 6 | numbers.rate << 2 | numbers.channels >> 2),
+          uint8_t(numbers.channels << 6 | bytes >> 11),
+          uint8_t(bytes >> 3),
+          uint8_t(bytes << 5 | 0x1F),
+          0xFC};
+}
+
+Bytes StripAdtsHeader(Bytes frame) {
+  if (frame.size() < AdtsHeaderBytes || frame[0] != 0xFF || (frame[1] & 0xF6) != 0xF0) return frame;
+  const size_t bytes = size_t(frame[3] & 3) << 11 | size_t(frame[4]) << 3 | frame[5] >> 5;
+  const size_t header = frame[1] & 1 ? AdtsHeaderBytes : AdtsHeaderBytes + 2; // with a checksum
+  return bytes == frame.size() && bytes >= header ? frame.subspan(header) : frame;
+}
+
+std::array<uint8_t, 2> MakeAacHeader(uint32_t sampleRate, uint32_t channels) {
+  const AacNumbers numbers = FindAacNumbers(sampleRate, channels);
+  if (!numbers.areValid) return {};
+  const uint32_t bits = 2 << 11 | numbers.rate << 7 | numbers.channels << 3; // low complexity
+  return {uint8_t(bits >> 8), uint8_t(bits)};
+}
+
+} // namespace orva

@@ -1,0 +1,254 @@
+// Cameras of the machine. Any format can be set: the nearest mode of the camera is converted to it.
+#include "platform/camera.h"
+
+#include "companions/engine/capture/capture_clock.h"
+#include "companions/engine/capture/machine_video.h"
+#include "companions/log.h"
+
+#include <tuple>
+
+namespace orva {
+namespace {
+
+using platform::Camera;
+using platform::CameraControl;
+using platform::CameraEntry;
+using PictureControl = Component::PictureControl;
+
+// ---- Modes
+
+struct CameraLayout {
+  uint32_t fourCc, colourSpace;
+  const char* libavName;
+};
+constexpr CameraLayout cameraLayouts[] = {
+    {FourCc("YUYV"), colour::Yuy2, "yuyv422"}, {FourCc("UYVY"), colour::Uyvy, "uyvy422"},
+    {FourCc("NV12"), colour::Nv12, "nv12"},    {FourCc("YU12"), colour::I420, "yuv420p"},
+    {FourCc("BGR3"), colour::Bgr24, "bgr24"},  {FourCc("RGB3"), colour::Rgb24, "rgb24"},
+    {FourCc("GREY"), colour::Y800, "gray"},    {FourCc("MJPG"), colour::Mjpg, "mjpeg"},
+};
+
+std::vector<VideoFormat> ReadModes(const Camera& camera) {
+  std::vector<VideoFormat> modes;
+  for (const platform::CameraMode& mode : camera.Modes()) {
+    const auto layout = std::ranges::find(cameraLayouts, mode.fourCc, &CameraLayout::fourCc);
+    if (layout == std::end(cameraLayouts)) continue;
+    const VideoFormat format = {layout->colourSpace, mode.width, mode.height, mode.frameRate};
+    if (format.IsValid()) modes.push_back(format);
+  }
+  return modes;
+}
+
+constexpr double RateTolerance = 1.01; // 29.97 is asked for as 30
+
+// The size counts first, then a rate that is high enough, then the least work.
+VideoFormat NearestMode(const std::vector<VideoFormat>& modes, const VideoFormat& wanted) {
+  return std::ranges::min(modes, {}, [&](const VideoFormat& mode) {
+    const bool isSmaller = mode.width < wanted.width || mode.height < wanted.height;
+    const int64_t morePixels = int64_t(mode.width) * mode.height - int64_t(wanted.width) * wanted.height;
+    const double missingRate = std::max(0.0, wanted.frameRate - mode.frameRate * RateTolerance);
+    return std::tuple(isSmaller, std::abs(morePixels), missingRate, mode.colourSpace != wanted.colourSpace,
+                      mode.colourSpace == colour::Mjpg, mode.frameRate);
+  });
+}
+
+// What a host gets that asks for nothing: the largest fluent picture up to 1920 x 1080, in a layout that all consumers
+// know.
+VideoFormat StartFormat(const std::vector<VideoFormat>& modes) {
+  constexpr double FluentRate = 24, UsualRate = 30;
+  constexpr int64_t UsualPixels = 1920 * 1080;
+  VideoFormat format = std::ranges::min(modes, {}, [](const VideoFormat& mode) {
+    const int64_t pixels = int64_t(mode.width) * mode.height;
+    return std::tuple(mode.frameRate<FluentRate, pixels> UsualPixels, std::abs(pixels - UsualPixels),
+                      std::abs(mode.frameRate - UsualRate), mode.colourSpace == colour::Mjpg);
+  });
+  if (format.colourSpace != colour::Yuy2 && format.colourSpace != colour::Nv12) format.colourSpace = colour::Yv12;
+  format.width &= ~1u, format.height &= ~1u;
+  return format;
+}
+
+// ---- Finding a camera
+
+// The index counts the cameras whose names hold the text.
+std::optional<CameraEntry> FindCamera(const std::string& name, uint32_t index) {
+  std::vector<CameraEntry> cameras = platform::ListCameras();
+  if (name != AnyCamera) {
+    const bool isWholeName = std::ranges::count(cameras, name, &CameraEntry::name);
+    std::erase_if(cameras, [&](const CameraEntry& camera) {
+      return isWholeName ? camera.name != name : camera.name.find(name) == std::string::npos;
+    });
+  }
+  return index < cameras.size() ? std::optional(cameras[index]) : std::nullopt;
+}
+
+// Where the camera is now; empty while it is unplugged.
+std::string PathOf(const CameraEntry& camera) {
+  const auto isSame = [&](const CameraEntry& other) { return other.port == camera.port && other.name == camera.name; };
+  if (const auto there = Camera(camera.path).Describe(); there && isSame(*there)) return camera.path;
+  for (const CameraEntry& other : platform::ListCameras())
+    if (isSame(other)) return other.path;
+  return {};
+}
+
+// ---- Pictures
+
+class CameraSource : public MachineVideoSource {
+ public:
+  CameraSource(const VideoFormat& format, const VideoFormat& mode, CameraEntry camera)
+      : MachineVideoSource(format), mode(mode), camera(std::move(camera)) {}
+
+ private:
+  bool OpenDevice() override {
+    const std::string path = PathOf(camera);
+    const char* layout = std::ranges::find(cameraLayouts, mode.colourSpace, &CameraLayout::colourSpace)->libavName;
+    const std::string size = std::to_string(mode.width) + "x" + std::to_string(mode.height);
+    const std::string rate = std::to_string(std::lround(mode.frameRate * 1000)) + "/1000";
+    return !path.empty() &&
+           device.Open("video4linux2", path, {{"input_format", layout}, {"video_size", size}, {"framerate", rate}});
+  }
+
+  const AVFrame* ReadFrame(StopSignal& stop, double* time) override {
+    constexpr auto PollPause = std::chrono::milliseconds(2);
+    const AVFrame* frame = device.Read();
+    if (!frame) stop.Sleep(PollPause);
+    if (!frame) return nullptr;
+    *time = Stamp(*frame);
+    return IsDue(*time) ? frame : nullptr;
+  }
+
+  // The driver's own stamp, in microseconds, is free of our delays and follows a camera that slows down in the dark.
+  // It is tied to the run anew when the two have come apart.
+  double Stamp(const AVFrame& frame) {
+    constexpr double FurthestApart = 2, LeastStep = 0.001;
+    const double now = clock.Now(), stamp = double(frame.pts) / 1e6;
+    if (!offset || std::abs(stamp + *offset - now) > FurthestApart) offset = now - stamp;
+    return lastTime = std::max(stamp + *offset, lastTime + LeastStep);
+  }
+
+  // Of a mode that is faster than the format only some pictures go on.
+  bool IsDue(double time) {
+    if (mode.frameRate <= format.frameRate * RateTolerance) return true;
+    if (time + 0.5 / mode.frameRate < due) return false;
+    due = std::max(due, time - 1 / mode.frameRate) + 1 / format.frameRate;
+    return true;
+  }
+
+  const VideoFormat mode;
+  const CameraEntry camera;
+  const RunClock clock;
+  std::optional<double> offset;
+  double lastTime = 0, due = 0;
+};
+
+// ---- Controls
+
+struct NumberedControl {
+  PictureControl kind;
+  uint32_t property;
+  CameraControl control;
+};
+constexpr NumberedControl numberedControls[] = {
+    {PictureControl::Device, 0, CameraControl::Brightness},   {PictureControl::Device, 1, CameraControl::Contrast},
+    {PictureControl::Device, 2, CameraControl::Hue},          {PictureControl::Device, 3, CameraControl::Saturation},
+    {PictureControl::Device, 4, CameraControl::Sharpness},    {PictureControl::Device, 5, CameraControl::Gamma},
+    {PictureControl::Device, 7, CameraControl::WhiteBalance}, {PictureControl::Device, 8, CameraControl::Backlight},
+    {PictureControl::Device, 9, CameraControl::Gain},         {PictureControl::Device, 13, CameraControl::PowerLine},
+    {PictureControl::Camera, 0, CameraControl::Pan},          {PictureControl::Camera, 1, CameraControl::Tilt},
+    {PictureControl::Camera, 3, CameraControl::Zoom},         {PictureControl::Camera, 4, CameraControl::Exposure},
+    {PictureControl::Camera, 5, CameraControl::Iris},         {PictureControl::Camera, 6, CameraControl::Focus},
+};
+
+// One control of an open camera in the library's numbers. The five picture values are 0..255 whatever the camera
+// counts in, with its standard value at 128; all others are the camera's own.
+class Control {
+ public:
+  Control(const CameraEntry& entry, PictureControl kind, uint32_t property)
+      : camera(PathOf(entry)), isPictureValue(kind == PictureControl::Device && property < PictureControls::Count) {
+    for (const NumberedControl& known : numberedControls)
+      if (known.kind == kind && known.property == property) control = known.control, range = camera.Range(control);
+  }
+
+  std::optional<platform::ControlRange> Range() const { return range && isPictureValue ? PictureRange : range; }
+  std::optional<platform::ControlValue> Get() const {
+    auto now = range ? camera.Get(control) : std::nullopt;
+    if (now && isPictureValue) now->value = Rescale(now->value, *range, PictureRange);
+    return now;
+  }
+  bool Set(platform::ControlValue wanted) const {
+    if (range && isPictureValue) wanted.value = Rescale(wanted.value, PictureRange, *range);
+    return range && camera.Set(control, wanted);
+  }
+
+ private:
+  static constexpr platform::ControlRange PictureRange = {0, PictureControls::Highest, PictureControls::Neutral};
+
+  static int32_t Rescale(int32_t value, platform::ControlRange from, platform::ControlRange to) {
+    const bool isAbove = value > from.standard;
+    const double fromSpan = double(isAbove ? from.high : from.low) - from.standard;
+    const double toSpan = double(isAbove ? to.high : to.low) - to.standard;
+    const double share = fromSpan == 0 ? 0 : std::min(1.0, (double(value) - from.standard) / fromSpan);
+    return int32_t(std::lround(to.standard + share * toSpan));
+  }
+
+  const Camera camera;
+  const bool isPictureValue;
+  CameraControl control = {};
+  std::optional<platform::ControlRange> range; // none: the camera lacks it
+};
+
+// ---- Component
+
+class CameraCapture : public MachineVideoCapture {
+ public:
+  CameraCapture(std::string_view name, uint32_t index, const CapturePin& pin)
+      : MachineVideoCapture(pin), name(name), index(index) {}
+
+  bool Open() override {
+    const auto found = FindCamera(name, index);
+    if (found) camera = *found, modes = ReadModes(Camera(camera.path));
+    if (!modes.empty()) return SetFormat(StartFormat(modes));
+    CompanionLog("Capture( %s, %u ) FAIL!! %s", name.c_str(), index, found ? "NO KNOWN FORMAT" : "NO SUCH CAMERA");
+    return false;
+  }
+
+  bool GetControl(PictureControl kind, uint32_t property, uint32_t* value, uint32_t* flag) override {
+    if (kind == PictureControl::Display) return VideoCapture::GetControl(kind, property, value, flag);
+    const auto now = Control(camera, kind, property).Get();
+    if (!now) return false;
+    *value = uint32_t(now->value) | (now->isAutomatic && !flag ? AutomaticControl : 0);
+    if (flag) *flag = now->isAutomatic;
+    return true;
+  }
+  bool SetControl(PictureControl kind, uint32_t property, uint32_t value, uint32_t flag) override {
+    if (kind == PictureControl::Display) return VideoCapture::SetControl(kind, property, value, flag);
+    const bool isAutomatic = kind == PictureControl::Device ? value & AutomaticControl : flag;
+    return Control(camera, kind, property).Set({int32_t(value), isAutomatic});
+  }
+  bool GetControlRange(PictureControl kind, uint32_t property, uint32_t* low, uint32_t* high,
+                       uint32_t* standard) override {
+    if (kind == PictureControl::Display) return VideoCapture::GetControlRange(kind, property, low, high, standard);
+    const auto range = Control(camera, kind, property).Range();
+    if (range) *low = uint32_t(range->low), *high = uint32_t(range->high), *standard = uint32_t(range->standard);
+    return range.has_value();
+  }
+
+ private:
+  bool IsPresent() override { return !PathOf(camera).empty(); }
+  std::vector<VideoFormat> OutputFormats() override { return modes; }
+  std::shared_ptr<SampleSource> CreateSource(const VideoFormat& format) override {
+    return std::make_shared<CameraSource>(format, NearestMode(modes, format), camera);
+  }
+
+  const std::string name;
+  const uint32_t index;
+  CameraEntry camera; // both set by Open
+  std::vector<VideoFormat> modes;
+};
+
+} // namespace
+
+std::shared_ptr<Component> CreateCameraCapture(std::string_view name, uint32_t index, const CapturePin& pin) {
+  return std::make_shared<CameraCapture>(name, index, pin);
+}
+
+} // namespace orva

@@ -1,0 +1,78 @@
+// The screen of the X11 display that DISPLAY names, with the pointer.
+#include "companions/engine/capture/capture_clock.h"
+#include "companions/engine/capture/machine_video.h"
+#include "platform/display_watch.h"
+
+#include <cstdlib>
+
+namespace orva {
+namespace {
+
+constexpr double OfferedRates[] = {30, 60};
+constexpr uint32_t OfferedColourSpaces[] = {colour::Yv12, colour::Nv12, colour::Yuy2, colour::Bgra32};
+
+bool OpenScreen(LibavDevice& device, const std::string& display) {
+  std::lock_guard guard(platform::DisplayConnectLock());
+  // The source keeps the rate itself: the device is told one that it never waits for.
+  return device.Open("x11grab", display, {{"framerate", "100000"}});
+}
+
+class DesktopSource : public MachineVideoSource {
+ public:
+  DesktopSource(const VideoFormat& format, std::string display)
+      : MachineVideoSource(format), display(std::move(display)), grid(format.frameRate, 1) {}
+
+ private:
+  bool OpenDevice() override { return OpenScreen(device, display); }
+  const AVFrame* ReadFrame(StopSignal& stop, double* time) override {
+    SampleGrid::Place place;
+    if (!grid.Wait(stop, &place)) return nullptr;
+    *time = place.time;
+    return device.Read();
+  }
+
+  const std::string display;
+  SampleGrid grid;
+};
+
+class DesktopCapture : public MachineVideoCapture {
+ public:
+  explicit DesktopCapture(const CapturePin& pin) : MachineVideoCapture(pin) {}
+
+  bool Open() override {
+    LibavDevice device;
+    IsPresent(); // connects before the device does, and stays when it has left
+    if (!OpenScreen(device, displayName)) return false;
+    width = uint32_t(device.Decoder().width) & ~1u, height = uint32_t(device.Decoder().height) & ~1u;
+    return SetFormat(OutputFormats().front());
+  }
+
+ private:
+  bool IsPresent() override { return watch.Answers(); }
+  std::vector<VideoFormat> OutputFormats() override {
+    std::vector<VideoFormat> formats;
+    for (const uint32_t colourSpace : OfferedColourSpaces)
+      for (const double rate : OfferedRates) formats.push_back({colourSpace, width, height, rate});
+    return formats;
+  }
+  std::shared_ptr<SampleSource> CreateSource(const VideoFormat& format) override {
+    return std::make_shared<DesktopSource>(format, displayName);
+  }
+
+  const std::string displayName = DesktopName();
+  platform::DisplayWatch watch{displayName};
+  uint32_t width = 0, height = 0; // of the screen; set by Open
+};
+
+} // namespace
+
+std::shared_ptr<Component> CreateDesktopCapture(const CapturePin& pin) { return std::make_shared<DesktopCapture>(pin); }
+
+std::string DesktopName() {
+  const char* name = std::getenv("DISPLAY");
+  return name ? name : "";
+}
+
+bool HasDesktop() { return platform::DisplayWatch(DesktopName()).Answers(); }
+
+} // namespace orva

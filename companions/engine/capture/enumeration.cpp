@@ -1,0 +1,142 @@
+// The lists of what this machine can capture from and play on.
+#include "companions/engine/capture/capture.h"
+#include "companions/engine/capture/simulated/card.h"
+#include "platform/camera.h"
+#include "platform/program.h"
+
+namespace orva {
+namespace {
+
+using Names = std::vector<std::string>;
+using simulated::Card;
+using simulated::Kind;
+
+// Hosts keep the pointers that they are given, so a name stays for the life of the process, once however often it is
+// listed.
+const std::pair<const std::string, std::u16string>& Keep(const std::string& name) {
+  struct KeptNames {
+    std::mutex lock;
+    std::map<std::string, std::u16string> names;
+  };
+  static KeptNames& kept = *new KeptNames;
+  std::lock_guard guard(kept.lock);
+  return *kept.names.try_emplace(name, platform::Utf16(name)).first;
+}
+
+Names ScriptedNames(Kind kind) {
+  Names names;
+  for (const simulated::WantedDevice& device : simulated::WantedDevices())
+    if (device.kind == kind) names.push_back(device.name);
+  return names;
+}
+
+Names CameraNames() {
+  Names names = ScriptedNames(Kind::Camera);
+  for (const platform::CameraEntry& camera : platform::ListCameras()) names.push_back(camera.name);
+  return names;
+}
+
+Names AddSoundDevices(Names names, alsa::Direction direction) {
+  for (const alsa::Device& device : alsa::ListDevices(direction)) names.push_back(device.name);
+  return names;
+}
+
+Names SoundCardNames() { return AddSoundDevices(ScriptedNames(Kind::SoundCard), alsa::Direction::Capture); }
+
+int HandOut(const Names& names, size_t index, const char16_t** wideName, const char** name) {
+  const auto* kept = index < names.size() ? &Keep(names[index]) : nullptr;
+  if (wideName) *wideName = kept ? kept->second.c_str() : nullptr;
+  if (name) *name = kept ? kept->first.c_str() : nullptr;
+  return kept != nullptr;
+}
+
+// One name a call, of the list as it was at the first. Each thread has its own, so that two can list at once.
+class Walk {
+ public:
+  int Next(Names (*list)(), bool restart, const char16_t** wideName, const char** name) {
+    if (restart || !hasBegun) names = list(), next = 0, hasBegun = true;
+    return HandOut(names, next++, wideName, name);
+  }
+
+ private:
+  Names names;
+  size_t next = 0;
+  bool hasBegun = false;
+};
+
+// Under the names that a host opens.
+struct DeviceLists {
+  Names video, audio, encoders, others;
+};
+
+void AddScriptedCard(const std::string& name, bool onlyAnswering, DeviceLists& lists) {
+  const auto card = Card::Find(Kind::Card, name, 0);
+  const bool isIn = card && card->Has(Card::Pictures);
+  if (onlyAnswering && !isIn) return;
+  if (name == "KVM" || name == "HID") return lists.others.push_back(name);
+  lists.video.push_back(name);
+  if (isIn && card->Has(Card::Sound)) lists.audio.push_back(name);
+  if (isIn && card->Has(Card::Encoder)) lists.encoders.push_back(name);
+}
+
+DeviceLists ListDevices(bool onlyAnswering) {
+  DeviceLists lists;
+  for (const std::string& name : ScriptedNames(Kind::Card)) AddScriptedCard(name, onlyAnswering, lists);
+  if (!CameraNames().empty()) lists.video.push_back("CAMERA");
+  if (onlyAnswering ? HasDesktop() : !DesktopName().empty()) lists.video.push_back("DESKTOP");
+  const bool hasScriptedSound = !ScriptedNames(Kind::SoundCard).empty();
+  if (hasScriptedSound || (onlyAnswering ? alsa::IsPresent(alsa::DefaultDevice) : !SoundCardNames().empty()))
+    lists.audio.push_back("SOUNDCARD");
+  return lists;
+}
+
+void Fill(const Names& names, const char** list, uint32_t* count) {
+  if (!count) return;
+  for (size_t i = 0; list && i < std::min<size_t>(*count, names.size()); ++i) list[i] = Keep(names[i]).first.c_str();
+  *count = uint32_t(names.size());
+}
+
+int Fill(const DeviceLists& lists, const char** videoNames, uint32_t* videoCount, const char** audioNames,
+         uint32_t* audioCount, const char** encoderNames, uint32_t* encoderCount, const char** otherNames,
+         uint32_t* otherCount) {
+  Fill(lists.video, videoNames, videoCount);
+  Fill(lists.audio, audioNames, audioCount);
+  Fill(lists.encoders, encoderNames, encoderCount);
+  Fill(lists.others, otherNames, otherCount);
+  return 1;
+}
+
+} // namespace
+
+int LUMSDK_CAPTURE_DEVICE_NAME_ENUMERATION(const char** videoNames, uint32_t* videoCount, const char** audioNames,
+                                           uint32_t* audioCount, const char** encoderNames, uint32_t* encoderCount,
+                                           const char** otherNames, uint32_t* otherCount) {
+  return Fill(ListDevices(false), videoNames, videoCount, audioNames, audioCount, encoderNames, encoderCount,
+              otherNames, otherCount);
+}
+
+int LUMSDK_CAPTURE_DEVICE_ENUMERATION(const char** videoNames, uint32_t* videoCount, const char** audioNames,
+                                      uint32_t* audioCount, const char** encoderNames, uint32_t* encoderCount,
+                                      const char** otherNames, uint32_t* otherCount) {
+  return Fill(ListDevices(true), videoNames, videoCount, audioNames, audioCount, encoderNames, encoderCount, otherNames,
+              otherCount);
+}
+
+int LUMSDK_CAMERA_ENUMERATION(const char16_t** wideName, const char** name, uint32_t restart) {
+  thread_local Walk walk;
+  return walk.Next(CameraNames, restart, wideName, name);
+}
+
+int LUMSDK_SOUNDCARD_ENUMERATION(const char16_t** wideName, const char** name, uint32_t restart) {
+  thread_local Walk walk;
+  return walk.Next(SoundCardNames, restart, wideName, name);
+}
+
+int LUMSDK_SOUNDRENDERER_ENUMERATION(const char16_t** wideName, const char** name, uint32_t index) {
+  return HandOut(AddSoundDevices({}, alsa::Direction::Playback), index, wideName, name);
+}
+
+// It chooses among the drivers of capture cards, and this engine drives none.
+int LUMSDK_SET_DEFAULT_CUSTOM_DEVICE(uint32_t, uint32_t) { return 1; }
+
+} // namespace orva

@@ -1,0 +1,26 @@
+#include "companions/engine/capture/machine_video.h"
+
+namespace orva {
+namespace {
+
+constexpr auto RetryPause = std::chrono::seconds(1);
+
+// Cut to an even size rather than scaled by a pixel: chroma samples cover two by two pixels.
+RawPicture DescribeEvenPart(const AVFrame& frame) {
+  RawPicture picture = DescribeFrame(frame);
+  picture.width &= ~1u, picture.height &= ~1u;
+  return picture;
+}
+
+} // namespace
+
+bool MachineVideoSource::Read(StopSignal& stop, CapturedSample* sample) {
+  const AVFrame* frame = device.IsOpen() || OpenDevice() ? ReadFrame(stop, &sample->time) : nullptr;
+  if (!device.IsOpen()) stop.Sleep(RetryPause);
+  if (!frame) return false;
+  sample->length = uint32_t(format.Bytes());
+  sample->data = buffers.Next(sample->length);
+  return scaler.Convert(DescribeEvenPart(*frame), format.Describe(sample->data));
+}
+
+} // namespace orva

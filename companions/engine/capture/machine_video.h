@@ -1,0 +1,40 @@
+// What the desktop and cameras share: pictures of a libav device, converted to the format that was set.
+#pragma once
+
+#include "companions/engine/capture/capture.h"
+#include "companions/engine/capture/libav_device.h"
+
+namespace orva {
+
+// Reads one device for one run. A device that fails or goes away is opened again until the run ends.
+class MachineVideoSource : public SampleSource {
+ public:
+  explicit MachineVideoSource(const VideoFormat& format) : format(format) {}
+  bool Read(StopSignal& stop, CapturedSample* sample) final;
+  void Close() final { device.Close(); }
+
+ protected:
+  virtual bool OpenDevice() = 0;
+  virtual const AVFrame* ReadFrame(StopSignal& stop, double* time) = 0;
+
+  const VideoFormat format;
+  LibavDevice device;
+
+ private:
+  SampleBuffers buffers;
+  PictureScaler scaler;
+};
+
+// A source with one input and no television standard.
+class MachineVideoCapture : public VideoCapture {
+ public:
+  bool GetInput(uint32_t* input) override { return *input = 0, true; }
+  bool SetInput(uint32_t input) override { return input == 0; }
+  bool GetSignalLock(uint32_t* locked) override { return *locked = IsPresent(), true; }
+
+ protected:
+  using VideoCapture::VideoCapture;
+  virtual bool IsPresent() = 0;
+};
+
+} // namespace orva

@@ -1,0 +1,266 @@
+#include "companions/engine/capture/simulated/sources.h"
+
+#include <cstring>
+#include <span>
+
+namespace orva::simulated {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto IdlePause = 1ms;
+// A consumer that is late gets what came in this time afterwards, as from the buffers of a card.
+constexpr double BufferedPictureSeconds = 0.5, BufferedSoundSeconds = 5;
+
+SampleGrid GridOf(double rate, double bufferedSeconds) { return {rate, uint64_t(std::ceil(rate * bufferedSeconds))}; }
+
+// At full speed the raw pictures lead and the other outputs keep step.
+bool Follow(Card& card, SampleGrid& grid, StopSignal& stop, SampleGrid::Place* place) {
+  if (!card.Now().isAtFullSpeed) return grid.Wait(stop, place);
+  const bool isBehind = grid.NextTime() < card.pictureTime;
+  if (isBehind)
+    *place = grid.Take();
+  else
+    stop.Sleep(IdlePause);
+  return isBehind;
+}
+
+PicturePattern::Layout LayoutOf(const VideoFormat& format, const Card::State& state) {
+  const bool hasLines = format.colourSpace == colour::Yuy2 && format.height != state.signal.height &&
+                        format.height > state.ancillaryLines;
+  return {format, state.signal.isInterlaced, state.hasStackedFields, hasLines ? state.ancillaryLines : 0,
+          state.controls};
+}
+
+class PictureSource : public SampleSource {
+ public:
+  PictureSource(std::shared_ptr<Card> card, const VideoFormat& format, bool isOfEncoder)
+      : card(std::move(card)), format(format), isOfEncoder(isOfEncoder) {
+    this->card->pictureTime = 0;
+  }
+
+  bool Read(StopSignal& stop, CapturedSample* sample) override {
+    const bool isAtFullSpeed = card->Now().isAtFullSpeed;
+    SampleGrid::Place place;
+    if (!isAtFullSpeed && !grid.Wait(stop, &place)) return false;
+    const Card::State state = card->Now();
+    const bool isMine = isOfEncoder || !card->encoderPreviews;
+    if (!isMine || !state.signal.isOn || !card->CountPicture(place.lostBefore)) {
+      if (isAtFullSpeed) stop.Sleep(IdlePause);
+      return false;
+    }
+    if (isAtFullSpeed) place = grid.Take();
+    card->pictureTime = grid.NextTime();
+    number += place.lostBefore;
+    *sample = {place.time, buffers.Next(format.Bytes()), uint32_t(format.Bytes())};
+    pattern.Draw(LayoutOf(format, state), number++, place.time, sample->data);
+    return true;
+  }
+  void Close() override { card.reset(); }
+
+ private:
+  std::shared_ptr<Card> card;
+  const VideoFormat format;
+  const bool isOfEncoder;
+  SampleGrid grid = GridOf(format.frameRate, BufferedPictureSeconds);
+  PicturePattern pattern;
+  SampleBuffers buffers;
+  uint64_t number = 0;
+};
+
+class ToneSource : public SampleSource {
+ public:
+  ToneSource(std::shared_ptr<Card> card, const HostPcm& format) : card(std::move(card)), format(format) {}
+
+  bool Read(StopSignal& stop, CapturedSample* sample) override {
+    SampleGrid::Place place;
+    if (!Follow(*card, grid, stop, &place)) return false;
+    if (const Signal signal = card->Now().signal; !signal.isOn || !signal.sampleRate) return false;
+    const uint32_t bytes = blockFrames * format.FrameBytes();
+    *sample = {place.time, buffers.Next(bytes), bytes};
+    tone.Copy(place.number * blockFrames, blockFrames, sample->data);
+    return true;
+  }
+  void Close() override { card.reset(); }
+
+ private:
+  static constexpr uint32_t BlocksPerSecond = 50;
+  std::shared_ptr<Card> card;
+  const HostPcm format;
+  const uint32_t blockFrames = format.sampleRate / BlocksPerSecond;
+  const TonePattern tone{format};
+  SampleGrid grid = GridOf(double(format.sampleRate) / blockFrames, BufferedSoundSeconds);
+  SampleBuffers buffers;
+};
+
+// ---- The on-board encoder
+
+namespace compression {
+constexpr uint32_t Gop = 0, Quality = 1, KeyFrame = 2, Mode = 3, BitRate = 4, Size = 8, Skip = 9, Rate = 13;
+}
+namespace custom { // the first three are those of cards without compression properties
+constexpr uint32_t BitRate = 403, Gop = 405, Mode = 407, Profile = 412, Aspect = 413, Level = 414, NoCabac = 415;
+constexpr uint32_t Crop = 423;
+} // namespace custom
+
+// Sizes and shapes come as x << 12 | y.
+std::pair<uint32_t, uint32_t> Unpack(uint32_t word) { return {word >> 12, word & 0xFFF}; }
+
+double EncodedRate(const VideoFormat& format, const PropertyStore& wishes) {
+  if (const uint32_t skip = wishes.Number(compression::Skip)) return format.frameRate / (skip + 1.0);
+  const uint32_t rate = wishes.Number(compression::Rate);
+  return rate ? std::min<double>(rate, format.frameRate) : format.frameRate;
+}
+
+VideoEncoderSettings SettingsOf(const VideoFormat& format, const EncoderControls::Wishes& wishes) {
+  constexpr uint32_t UsualGop = 30, UsualQuality = 8000, HighProfile = 2;
+  constexpr uint32_t NumberedShapes[] = {0, 4 << 12 | 3, 16 << 12 | 9};
+  const auto& [asked, own, revision] = wishes;
+  VideoEncoderSettings settings;
+  settings.colourSpace = format.colourSpace;
+  std::tie(settings.width, settings.height) = Unpack(asked.Number(compression::Size));
+  if (!settings.width || !settings.height || settings.width > format.width || settings.height > format.height)
+    settings.width = format.width, settings.height = format.height;
+  settings.width &= ~1u, settings.height &= ~1u;
+  settings.frameRate = EncodedRate(format, asked);
+  settings.gop = asked.Number(compression::Gop, own.Number(custom::Gop, UsualGop));
+  settings.mode = asked.Number(compression::Mode, own.Number(custom::Mode));
+  settings.bitRate = asked.Number(compression::BitRate, own.Number(custom::BitRate));
+  settings.quality = asked.Number(compression::Quality, UsualQuality);
+  const uint32_t profile = own.Number(custom::Profile), shape = own.Number(custom::Aspect);
+  settings.profile = profile ? profile - 1 : HighProfile;
+  settings.level = own.Number(custom::Level);
+  settings.entropy = !own.Number(custom::NoCabac, 1);
+  std::tie(settings.aspectX, settings.aspectY) =
+      Unpack(shape < std::size(NumberedShapes) ? NumberedShapes[shape] : shape);
+  return settings;
+}
+
+class EncodedSource : public SampleSource {
+ public:
+  EncodedSource(std::shared_ptr<Card> card, const VideoFormat& format, std::shared_ptr<EncoderControls> controls,
+                bool isInPieces)
+      : card(std::move(card)), format(format), controls(std::move(controls)), isInPieces(isInPieces) {}
+
+  bool Read(StopSignal& stop, CapturedSample* sample) override {
+    constexpr size_t PieceBytes = 512;
+    if (unsent.empty() && !EncodeNext(stop)) return false;
+    const size_t length = isInPieces ? std::min(unsent.size(), PieceBytes) : unsent.size();
+    *sample = {time, unsent.data(), uint32_t(length), isKeyFrame && !isInPieces};
+    unsent = unsent.subspan(length);
+    return true;
+  }
+  void Close() override { encoder.reset(), card.reset(); }
+
+ private:
+  bool EncodeNext(StopSignal& stop) {
+    constexpr double TimeUnitsPerSecond = 1e7;
+    SampleGrid::Place place;
+    if (!Follow(*card, grid, stop, &place)) return false;
+    const Card::State state = card->Now();
+    if (controls->Update(&wishes)) OpenEncoder();
+    if (!state.signal.isOn || !encoder || !IsKept(place.number)) return false;
+    picture.resize(format.Bytes());
+    pattern.Draw({format, false, false, 0, state.controls}, place.number, place.time, picture.data());
+    RawFrame frame = {picture.data(), format.colourSpace, format.width, format.height};
+    frame.cropX = crop.x, frame.cropY = crop.y, frame.cropWidth = crop.width, frame.cropHeight = crop.height;
+    EncodedSample encoded;
+    time = place.time;
+    if (!encoder->EncodeVideo(frame, controls->TakeKeyFrameWish(), uint64_t(time * TimeUnitsPerSecond), &encoded))
+      return false;
+    if (encoded.length) Keep(encoded);
+    return encoded.length;
+  }
+
+  void OpenEncoder() {
+    const VideoEncoderSettings settings = SettingsOf(format, wishes);
+    keptShare = settings.frameRate / format.frameRate;
+    wishes.custom.Get(custom::Crop, &crop, sizeof crop);
+    const EncoderRecord record;
+    encoder = CreateEncoder({.name = "Tolvek Brisan Encoder (H.264)", .encoder = &record});
+    if (encoder && !(encoder->Open() && encoder->SetEncoderSettings(settings) && encoder->Run())) encoder.reset();
+  }
+
+  bool IsKept(uint64_t number) const {
+    constexpr double Rounding = 1e-6;
+    const auto keptUpTo = [&](double last) { return std::floor(last * keptShare + Rounding); };
+    return keptUpTo(double(number)) > keptUpTo(double(number) - 1);
+  }
+
+  void Keep(const EncodedSample& encoded) {
+    constexpr uint8_t OnlyIntraSlices = 0x10, PredictedSlices = 0x30;
+    isKeyFrame = encoded.keyFrame;
+    const uint8_t delimiter[] = {0, 0, 0, 1, 9, isKeyFrame ? OnlyIntraSlices : PredictedSlices};
+    const size_t lead = isInPieces ? sizeof delimiter : 0;
+    unsent = {buffers.Next(lead + encoded.length), lead + encoded.length};
+    std::memcpy(unsent.data(), delimiter, lead);
+    std::memcpy(unsent.data() + lead, encoded.data, encoded.length);
+  }
+
+  std::shared_ptr<Card> card;
+  const VideoFormat format;
+  const std::shared_ptr<EncoderControls> controls;
+  const bool isInPieces;
+  SampleGrid grid = GridOf(format.frameRate, BufferedPictureSeconds);
+  EncoderControls::Wishes wishes;
+  std::shared_ptr<Component> encoder;
+  double keptShare = 1;
+  PictureCrop crop = {};
+  PicturePattern pattern;
+  std::vector<uint8_t> picture;
+  SampleBuffers buffers;
+  std::span<uint8_t> unsent; // of the last frame, whose time and kind follow
+  double time = 0;
+  bool isKeyFrame = false;
+};
+
+} // namespace
+
+bool EncoderControls::GetCompression(uint32_t property, uint32_t* value) {
+  std::lock_guard guard(lock);
+  *value = wishes.compression.Number(property);
+  return true;
+}
+
+bool EncoderControls::SetCompression(uint32_t property, uint32_t value) {
+  if (property == compression::KeyFrame) return wantsKeyFrame = true;
+  std::lock_guard guard(lock);
+  wishes.revision += wishes.compression.Number(property, ~value) != value;
+  wishes.compression.SetNumber(property, value);
+  return true;
+}
+
+bool EncoderControls::GetProperty(uint32_t id, void* buffer, uint32_t bytes) {
+  std::lock_guard guard(lock);
+  return wishes.custom.Get(id, buffer, bytes);
+}
+
+bool EncoderControls::SetProperty(uint32_t id, const void* buffer, uint32_t bytes) {
+  if (id < custom::BitRate || id > custom::Crop) return false;
+  std::lock_guard guard(lock);
+  ++wishes.revision;
+  return wishes.custom.Set(id, buffer, bytes);
+}
+
+bool EncoderControls::Update(Wishes* known) {
+  std::lock_guard guard(lock);
+  if (known->revision == wishes.revision) return false;
+  *known = wishes;
+  return true;
+}
+
+std::shared_ptr<SampleSource> CreatePictureSource(std::shared_ptr<Card> card, const VideoFormat& format,
+                                                  bool isOfEncoder) {
+  return std::make_shared<PictureSource>(std::move(card), format, isOfEncoder);
+}
+
+std::shared_ptr<SampleSource> CreateToneSource(std::shared_ptr<Card> card, const HostPcm& format) {
+  return std::make_shared<ToneSource>(std::move(card), format);
+}
+
+std::shared_ptr<SampleSource> CreateEncodedSource(std::shared_ptr<Card> card, const VideoFormat& format,
+                                                  std::shared_ptr<EncoderControls> controls, bool isInPieces) {
+  return std::make_shared<EncodedSource>(std::move(card), format, std::move(controls), isInPieces);
+}
+
+} // namespace orva::simulated

@@ -1,0 +1,40 @@
+// The three kinds of samples of a scripted card. Without a signal none come, and time goes on.
+#pragma once
+
+#include "companions/engine/capture/simulated/card.h"
+#include "companions/engine/capture/simulated/patterns.h"
+
+namespace orva::simulated {
+
+// isOfEncoder: these are the pictures of an encoder's second output.
+std::shared_ptr<SampleSource> CreatePictureSource(std::shared_ptr<Card> card, const VideoFormat& format,
+                                                  bool isOfEncoder);
+std::shared_ptr<SampleSource> CreateToneSource(std::shared_ptr<Card> card, const HostPcm& format);
+
+// What the library has told an on-board encoder. Safe from any thread.
+class EncoderControls {
+ public:
+  bool GetCompression(uint32_t property, uint32_t* value);
+  bool SetCompression(uint32_t property, uint32_t value);
+  bool GetProperty(uint32_t id, void* buffer, uint32_t bytes);
+  bool SetProperty(uint32_t id, const void* buffer, uint32_t bytes);
+
+  struct Wishes {
+    PropertyStore compression, custom;
+    uint64_t revision = 0;
+  };
+  bool Update(Wishes* known); // false: nothing has changed since they were taken
+  bool TakeKeyFrameWish() { return wantsKeyFrame.exchange(false); }
+
+ private:
+  std::atomic<bool> wantsKeyFrame = false;
+  std::mutex lock; // guards the wishes
+  Wishes wishes = {{}, {}, 1};
+};
+
+// H.264 of the pictures in `format`: whole frames with flag 1 on key frames. Or in pieces of some hundred bytes
+// without flags, where each frame begins a piece, with an access unit delimiter that tells its kind.
+std::shared_ptr<SampleSource> CreateEncodedSource(std::shared_ptr<Card> card, const VideoFormat& format,
+                                                  std::shared_ptr<EncoderControls> controls, bool isInPieces);
+
+} // namespace orva::simulated

@@ -1,0 +1,161 @@
+// The deinterlacer works in place and only down the columns, so it need not know how a row is packed.
+#include "companions/engine/codecs/codec.h"
+#include "companions/engine/raw_picture.h"
+
+extern "C" {
+#include <libavutil/pixdesc.h>
+}
+
+#include <algorithm>
+#include <vector>
+
+namespace orva {
+namespace {
+
+enum class Method : uint32_t {
+  Blend,          // both fields mixed: calm, a little soft
+  MotionAdaptive, // the bottom field stays where the picture stands still, and is interpolated where it moves
+  Interpolate,    // the top field alone, its rows interpolated
+  Double,         // the top field alone, each row twice
+};
+
+template <class Sample>
+struct Plane {
+  uint8_t* first;
+  ptrdiff_t step;
+  size_t samples; // of a row
+  int rows;
+
+  // Beyond an edge lies the nearest row of the same field.
+  Sample* Row(int y) const { return reinterpret_cast<Sample*>(first + (y < 0 ? 1 : y < rows ? y : y - 2) * step); }
+};
+
+template <class Sample>
+Sample Mean(Sample a, Sample b) {
+  return Sample((a + b + 1) >> 1);
+}
+template <class Sample>
+Sample Distance(Sample a, Sample b) {
+  return Sample(std::max(a, b) - std::min(a, b));
+}
+
+// `above` keeps each row as it was, for the next one.
+template <class Sample>
+void Blend(const Plane<Sample>& plane, Sample* __restrict above) {
+  const size_t samples = plane.samples;
+  std::copy_n(plane.Row(1), samples, above);
+  for (int y = 0; y < plane.rows - 1; ++y) {
+    Sample* __restrict row = plane.Row(y);
+    const Sample* __restrict below = plane.Row(y + 1);
+    for (size_t x = 0; x < samples; ++x) {
+      const Sample own = row[x];
+      row[x] = Sample((above[x] + 2 * own + below[x] + 2) >> 2);
+      above[x] = own;
+    }
+  }
+  Sample* last = plane.Row(plane.rows - 1);
+  for (size_t x = 0; x < samples; ++x) last[x] = Mean(last[x], above[x]);
+}
+
+template <class Sample>
+void Interpolate(const Plane<Sample>& plane) {
+  for (int y = 1; y < plane.rows; y += 2)
+    std::transform(plane.Row(y - 1), plane.Row(y - 1) + plane.samples, plane.Row(y + 1), plane.Row(y), Mean<Sample>);
+}
+
+template <class Sample>
+void Double(const Plane<Sample>& plane) {
+  for (int y = 1; y < plane.rows; y += 2) std::copy_n(plane.Row(y - 1), plane.samples, plane.Row(y));
+}
+
+// A sample goes towards the mean of its neighbours as far as its place has changed since the frame before.
+template <class Sample>
+void FollowMotion(const Plane<Sample>& plane, const Plane<Sample>& now, const Plane<Sample>& before) {
+  const size_t samples = plane.samples;
+  for (int y = 1; y < plane.rows; y += 2) {
+    Sample* __restrict row = plane.Row(y);
+    const Sample *above = now.Row(y - 1), *below = now.Row(y + 1);
+    const Sample *oldAbove = before.Row(y - 1), *oldRow = before.Row(y), *oldBelow = before.Row(y + 1);
+    for (size_t x = 0; x < samples; ++x) {
+      const Sample own = row[x], mean = Mean(above[x], below[x]);
+      const Sample around = std::max(Distance(above[x], oldAbove[x]), Distance(below[x], oldBelow[x]));
+      const Sample way = std::min(Distance(own, mean), std::max(around, Distance(own, oldRow[x])));
+      row[x] = Sample(mean > own ? own + way : own - way);
+    }
+  }
+}
+
+class Deinterlacer : public CodecComponent {
+ public:
+  bool SetVideoFormat(uint32_t code, uint32_t newWidth, uint32_t newHeight, uint32_t bitsPerPixel, double) override {
+    constexpr uint32_t leastHeight = 4; // two rows of chroma
+    const std::lock_guard guard(lock);
+    if (!IsFrameFormat(FormatColourSpace(code, bitsPerPixel), newWidth, newHeight) || newHeight < leastHeight)
+      return false;
+    colourSpace = FormatColourSpace(code, bitsPerPixel), width = newWidth, height = newHeight;
+    before.clear();
+    return true;
+  }
+
+  bool SetDeinterlaceMethod(uint32_t number) override {
+    const std::lock_guard guard(lock);
+    if (number > uint32_t(Method::Double)) return false;
+    method = Method(number);
+    before.clear();
+    return true;
+  }
+
+  void Stop() override {
+    const std::lock_guard guard(lock);
+    before.clear();
+  }
+
+  bool Deinterlace(uint8_t* frame, uint32_t length) override {
+    const std::lock_guard guard(lock);
+    const size_t bytes = FrameBytes(colourSpace, width, height);
+    if (!frame || !bytes || length < bytes) return false;
+    if (method == Method::MotionAdaptive) now.assign(frame, frame + bytes);
+    const AVPixelFormat format = DescribeFrame(colourSpace, width, height, frame).format;
+    const bool hasWords = av_pix_fmt_desc_get(format)->comp[0].depth > 8;
+    for (int plane = 0; plane < av_pix_fmt_count_planes(format); ++plane)
+      hasWords ? Treat<uint16_t>(frame, plane) : Treat<uint8_t>(frame, plane);
+    if (method == Method::MotionAdaptive) now.swap(before);
+    return true;
+  }
+
+ private:
+  template <class Sample>
+  Plane<Sample> PlaneOf(uint8_t* frame, int index) const {
+    const RawPicture picture = DescribeFrame(colourSpace, width, height, frame);
+    const int rows = int(height) >> (index ? av_pix_fmt_desc_get(picture.format)->log2_chroma_h : 0);
+    return {picture.planes[index], picture.steps[index], size_t(std::abs(picture.steps[index])) / sizeof(Sample), rows};
+  }
+
+  template <class Sample>
+  void Treat(uint8_t* frame, int index) {
+    const Plane<Sample> plane = PlaneOf<Sample>(frame, index);
+    if (method == Method::Blend) {
+      row.resize(plane.samples);
+      Blend(plane, reinterpret_cast<Sample*>(row.data()));
+    } else if (method == Method::Double) {
+      Double(plane);
+    } else if (method == Method::MotionAdaptive && !before.empty()) {
+      FollowMotion(plane, PlaneOf<Sample>(now.data(), index), PlaneOf<Sample>(before.data(), index));
+    } else {
+      Interpolate(plane);
+    }
+  }
+
+  uint32_t colourSpace = 0, width = 0, height = 0;
+  Method method = Method::Blend;
+  std::vector<uint16_t> row;
+  std::vector<uint8_t> now, before; // frames as they came; `before` is empty when there was none
+};
+
+} // namespace
+
+std::shared_ptr<Component> CreateDeinterlacer(const ComponentRequest& request) {
+  return request.name == "Tolvek Brisan Deinterlacer" ? std::make_shared<Deinterlacer>() : nullptr;
+}
+
+} // namespace orva

@@ -1,0 +1,40 @@
+// What a codec has put out and its caller has not fetched yet: the engine hands out one sample a call, while a codec
+// may give several at once. Packets are used again and again.
+#pragma once
+
+#include "companions/engine/libav.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace orva {
+
+class PacketQueue {
+ public:
+  // Takes the next packet of the codec. Null when it has none; `error` is then set if that is a failure.
+  AVPacket* Receive(AVCodecContext& context, int& error) {
+    if (waiting == packets.size()) packets.push_back(Own(av_packet_alloc()));
+    const int answer = avcodec_receive_packet(&context, packets[waiting].get());
+    error = answer == AVERROR(EAGAIN) || answer == AVERROR_EOF ? 0 : answer;
+    return answer < 0 ? nullptr : packets[waiting++].get();
+  }
+
+  // The oldest packet, valid until the next call of this function; null when none waits.
+  const AVPacket* Fetch() {
+    if (!waiting) return nullptr;
+    av_packet_unref(fetched.get());
+    std::swap(fetched, packets.front());
+    std::rotate(packets.begin(), packets.begin() + 1, packets.begin() + ptrdiff_t(waiting--));
+    return fetched.get();
+  }
+  void Clear() {
+    while (waiting) av_packet_unref(packets[--waiting].get());
+  }
+
+ private:
+  std::vector<PacketPointer> packets; // the first `waiting` of them are filled
+  size_t waiting = 0;
+  PacketPointer fetched = Own(av_packet_alloc());
+};
+
+} // namespace orva

@@ -1,0 +1,251 @@
+// The video encoders: H.264, H.265, MPEG-2 and AV1, and those that hand a picture on in a raw layout.
+#include "companions/engine/codecs/packet_queue.h"
+#include "companions/engine/codecs/video_setup.h"
+#include "companions/engine/raw_picture.h"
+#include "companions/log.h"
+
+extern "C" {
+#include <libavutil/hwcontext.h>
+}
+
+#include <utility>
+
+namespace orva {
+namespace {
+
+// The part of a frame that is to be encoded; format NONE for a frame that can't be read.
+RawPicture WantedPart(const RawFrame& frame) {
+  const RawPicture whole = DescribeFrame(frame.colourSpace, frame.width, frame.height, frame.data, frame.rowStep);
+  if (!frame.cropWidth || !frame.cropHeight) return whole;
+  return CropPicture(whole, frame.cropX, frame.cropY, frame.cropWidth, frame.cropHeight);
+}
+
+// A codec counts pictures, since it can't bear times that repeat or jump. This keeps the callers' times beside it.
+class PictureTimes {
+ public:
+  void Restart() { pictures = packets = 0; }
+  int64_t Add(uint64_t time) { return At(pictures) = int64_t(time), pictures++; }
+  int64_t Count() const { return pictures; }
+  bool IsAnyHeld() const { return packets < pictures; }
+
+  // From picture numbers to times. With B-frames decoding begins `lead` pictures ahead of showing, but no time lies
+  // before the first picture's: those first packets share the stretch up to the second picture.
+  void Stamp(AVPacket& packet, bool reorders) {
+    if (packets == 0) lead = reorders ? std::max<int64_t>(-packet.dts, 0) : 0;
+    const int64_t shown = At(packet.pts);
+    int64_t decoded = shown;
+    if (reorders && packets > lead) decoded = At(packets - lead);
+    if (reorders && packets <= lead) decoded = At(0) + (packets ? (At(1) - At(0)) * packets / (lead + 1) : 0);
+    packet.pts = shown, packet.dts = std::min(decoded, shown);
+    ++packets;
+  }
+
+ private:
+  int64_t& At(int64_t picture) { return times[size_t(picture) % times.size()]; }
+
+  std::array<int64_t, 512> times = {}; // more than B-frames, look-ahead and threads hold together
+  int64_t pictures = 0, packets = 0, lead = 0;
+};
+
+class VideoEncoder : public CodecComponent {
+ public:
+  VideoEncoder(AVCodecID codec, Vendor vendor) : setup{.codec = codec, .vendor = vendor} {}
+
+  bool SetEncoderSettings(const VideoEncoderSettings& settings) override {
+    const std::lock_guard guard(lock);
+    if (!settings.width) return Change(settings);
+    Forget();
+    setup.Take(settings);
+    converted.reset();
+    context.reset();
+    hasFormat = FrameBytes(colour::Yv12, setup.settings.width, setup.settings.height) && OpenCodec();
+    return hasFormat;
+  }
+
+  void Stop() override {
+    const std::lock_guard guard(lock);
+    Forget();
+  }
+
+  bool EncodeVideo(const RawFrame& frame, bool makeKeyFrame, uint64_t time, EncodedSample* out) override {
+    const std::lock_guard guard(lock);
+    const RawPicture picture = WantedPart(frame);
+    if (!hasFormat || picture.format == AV_PIX_FMT_NONE) return false;
+    if (!context || !times.Count()) LearnColour(frame);
+    if (!context && !OpenCodec()) return false;
+    AVFrame* input = Prepare(picture);
+    if (!input) return false;
+    Label(*input, makeKeyFrame, time);
+    if (!Send(input)) {
+      context.reset(); // the next picture gets a new codec
+      return false;
+    }
+    HandOut(out);
+    return true;
+  }
+
+  bool Drain(EncodedSample* out) override {
+    const std::lock_guard guard(lock);
+    if (context && times.IsAnyHeld()) FinishCodec();
+    untilKeyFrame = 0;
+    return HandOut(out);
+  }
+
+ private:
+  bool OpenCodec() {
+    context = OpenVideoEncoder(setup);
+    times.Restart();
+    untilKeyFrame = 0;
+    return context != nullptr;
+  }
+
+  // Puts everything that the codec holds into the queue; the next picture opens a new one.
+  void FinishCodec() {
+    Send(nullptr);
+    context.reset();
+  }
+
+  void Forget() {
+    if (times.IsAnyHeld()) context.reset();
+    queue.Clear();
+    untilKeyFrame = 0;
+  }
+
+  bool Change(const VideoEncoderSettings& wanted) {
+    if (!hasFormat) return false;
+    VideoEncoderSettings& settings = setup.settings;
+    const bool isSameMode = settings.mode == wanted.mode && !settings.bitRate == !wanted.bitRate;
+    const bool isSameRate = isSameMode && settings.bitRate == wanted.bitRate && settings.quality == wanted.quality;
+    settings.mode = wanted.mode, settings.bitRate = wanted.bitRate, settings.quality = wanted.quality;
+    settings.gop = wanted.gop;
+    untilKeyFrame = std::min(untilKeyFrame, setup.KeyFrameDistance() - 1);
+    if (context && !isSameRate && !(isSameMode && ChangeRate(*context, setup))) FinishCodec();
+    return true;
+  }
+
+  // The first picture tells whether the stream comes from RGB, which its header has to say.
+  void LearnColour(const RawFrame& frame) {
+    const bool isFromRgb = frame.isFromRgb || frame.colourSpace <= colour::Bgra32;
+    if (std::exchange(setup.isFromRgb, isFromRgb) != isFromRgb) context.reset();
+  }
+
+  // The picture as the codec takes it; null when it can't be converted.
+  AVFrame* Prepare(RawPicture picture) {
+    const uint32_t width = setup.settings.width, height = setup.settings.height;
+    if (picture.width / 2 == width / 2 && picture.height / 2 == height / 2)
+      picture.width = width, picture.height = height;
+    const bool fits = picture.format == setup.PixelFormat() && picture.width == width && picture.height == height;
+    if (fits && picture.steps[0] > 0 && setup.CopiesPictures()) return Borrow(picture);
+    if (!converted || !av_frame_is_writable(converted.get())) converted = SparePicture();
+    if (!scaler.Convert(picture, DescribeFrame(*converted))) return nullptr;
+    return context->hw_frames_ctx ? Upload(*converted) : converted.get();
+  }
+
+  // libavcodec copies a frame that has no counted buffer, so this one carries a token.
+  AVFrame* Borrow(const RawPicture& picture) {
+    if (!borrowed->buf[0]) borrowed->buf[0] = Own(av_buffer_alloc(1)).release();
+    borrowed->format = picture.format, borrowed->width = int(picture.width), borrowed->height = int(picture.height);
+    std::copy_n(picture.planes, 4, borrowed->data);
+    std::copy_n(picture.steps, 4, borrowed->linesize);
+    return borrowed.get();
+  }
+
+  // For codecs that keep pictures: one that they have let go of, in exchange for the one they hold now.
+  FramePointer SparePicture() {
+    if (!converted) kept.clear();
+    for (FramePointer& picture : kept)
+      if (av_frame_is_writable(picture.get())) return std::exchange(picture, std::move(converted));
+    if (converted) kept.push_back(std::move(converted));
+    return AllocatePicture(setup.PixelFormat(), setup.settings.width, setup.settings.height);
+  }
+
+  AVFrame* Upload(const AVFrame& picture) {
+    av_frame_unref(onCard.get());
+    const bool isDone = av_hwframe_get_buffer(context->hw_frames_ctx, onCard.get(), 0) >= 0 &&
+                        av_hwframe_transfer_data(onCard.get(), &picture, 0) >= 0;
+    return isDone ? onCard.get() : nullptr;
+  }
+
+  // Key frames are asked for here, not left to the codec, so that their distance can change while it runs.
+  void Label(AVFrame& input, bool makeKeyFrame, uint64_t time) {
+    const bool isKey = makeKeyFrame || untilKeyFrame == 0;
+    untilKeyFrame = (isKey ? setup.KeyFrameDistance() : untilKeyFrame) - 1;
+    input.pict_type = isKey ? AV_PICTURE_TYPE_I : AV_PICTURE_TYPE_NONE;
+    input.pts = times.Add(time);
+    input.quality = context->global_quality;
+    input.interlaced_frame = input.top_field_first = context->field_order == AV_FIELD_TT;
+    input.sample_aspect_ratio = context->sample_aspect_ratio;
+  }
+
+  bool Send(const AVFrame* input) {
+    int error = avcodec_send_frame(context.get(), input);
+    while (AVPacket* packet = error ? nullptr : queue.Receive(*context, error))
+      times.Stamp(*packet, context->max_b_frames > 0);
+    if (error) CompanionLog("VideoEncoder( %s ) FAIL!! %s", context->codec->name, LibavErrorText(error).c_str());
+    return !error;
+  }
+
+  bool HandOut(EncodedSample* out) {
+    const AVPacket* packet = queue.Fetch();
+    *out = {};
+    if (!packet) return false;
+    *out = {packet->data, uint32_t(packet->size), (packet->flags & AV_PKT_FLAG_KEY) != 0, uint64_t(packet->pts),
+            uint64_t(packet->dts)};
+    return true;
+  }
+
+  VideoSetup setup;
+  bool hasFormat = false;
+  CodecContextPointer context; // null between a finished codec and the next picture
+  uint32_t untilKeyFrame = 0;  // pictures
+  PictureTimes times;
+  PacketQueue queue;
+  PictureScaler scaler;
+  FramePointer borrowed = Own(av_frame_alloc()), onCard = Own(av_frame_alloc());
+  FramePointer converted;
+  std::vector<FramePointer> kept;
+};
+
+class RawEncoder : public CodecComponent {
+ public:
+  explicit RawEncoder(uint32_t colourSpace) : colourSpace(colourSpace) {}
+
+  bool SetEncoderSettings(const VideoEncoderSettings& settings) override {
+    const std::lock_guard guard(lock);
+    if (!settings.width) return width != 0; // there is no rate to change
+    if (!IsFrameFormat(colourSpace, settings.width, settings.height)) return false;
+    width = settings.width, height = settings.height;
+    return true;
+  }
+
+  // A frame that is already as it should be comes back itself, valid as long as its caller keeps it.
+  bool EncodeVideo(const RawFrame& frame, bool, uint64_t time, EncodedSample* out) override {
+    const std::lock_guard guard(lock);
+    const RawPicture picture = WantedPart(frame);
+    if (!width || picture.format == AV_PIX_FMT_NONE) return false;
+    const size_t bytes = FrameBytes(colourSpace, width, height);
+    uint8_t* data = const_cast<uint8_t*>(frame.data);
+    if (picture != DescribeFrame(colourSpace, width, height, data)) {
+      packed.resize(bytes);
+      data = packed.data();
+      if (!scaler.Convert(picture, DescribeFrame(colourSpace, width, height, data))) return false;
+    }
+    *out = {data, uint32_t(bytes), 1, time, time};
+    return true;
+  }
+
+ private:
+  const uint32_t colourSpace;
+  uint32_t width = 0, height = 0;
+  PictureScaler scaler;
+  std::vector<uint8_t> packed;
+};
+
+} // namespace
+
+std::shared_ptr<Component> MakeVideoEncoder(AVCodecID codec, Vendor vendor) {
+  return std::make_shared<VideoEncoder>(codec, vendor);
+}
+std::shared_ptr<Component> MakeRawEncoder(uint32_t colourSpace) { return std::make_shared<RawEncoder>(colourSpace); }
+
+} // namespace orva

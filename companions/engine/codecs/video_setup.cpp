@@ -1,0 +1,346 @@
+#include "companions/engine/codecs/video_setup.h"
+
+#include "companions/engine/codecs/hardware.h"
+
+extern "C" {
+#include <libavutil/hwcontext.h>
+#include <libavutil/intreadwrite.h>
+#include <libavutil/opt.h>
+}
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace orva {
+namespace {
+
+constexpr uint32_t SeveralThreads = 0x80000000;
+constexpr uint32_t BestQuality = 10000;
+constexpr int FarthestKeyFrame = 600; // the most that MPEG-2 allows, and farther than any distance a host can ask for
+
+// ---- Rate control
+
+// The quantisers that qualities 0 and 10000 stand for.
+struct QuantiserScale {
+  int worst, best;
+};
+int Quantiser(const VideoSetup& setup) {
+  QuantiserScale scale = {45, 15};
+  if (setup.codec == AV_CODEC_ID_AV1) scale = {60, 15};
+  if (setup.codec == AV_CODEC_ID_MPEG2VIDEO) scale = {20, 1};
+  const double share = double(std::min(setup.settings.quality, BestQuality)) / BestQuality;
+  return int(std::lround(std::lerp(scale.worst, scale.best, share)));
+}
+
+// A mode that needs a bit rate and has none goes by quality.
+uint32_t RateMode(const VideoEncoderSettings& settings) {
+  return settings.bitRate || settings.mode == rate::Quantiser ? settings.mode : rate::Quality;
+}
+
+bool GoesByBitRate(const VideoEncoderSettings& settings) {
+  return RateMode(settings) == rate::Constant || RateMode(settings) == rate::Average;
+}
+
+void SetBitRates(AVCodecContext& context, const VideoEncoderSettings& settings) {
+  constexpr int64_t lowest = 10'000, highest = 400'000'000; // what every codec takes, and twice that at peaks
+  const uint32_t mode = RateMode(settings);
+  const int64_t bitRate = std::clamp<int64_t>(settings.bitRate, lowest, highest);
+  context.bit_rate = GoesByBitRate(settings) ? bitRate : 0;
+  if (mode == rate::Quality || mode == rate::Quantiser) return;
+  context.rc_max_rate = mode == rate::Average ? 2 * bitRate : bitRate;
+  if (settings.vbv[1] && mode != rate::Constant)
+    context.rc_max_rate = std::clamp<int64_t>(settings.vbv[1], bitRate, highest);
+  // One second unless the host says otherwise, and never less than two pictures.
+  const int64_t twoPictures = std::llround(2 * double(context.rc_max_rate) / settings.frameRate);
+  const int64_t bufferBits = std::max<int64_t>(settings.vbv[0] ? settings.vbv[0] : context.rc_max_rate, twoPictures);
+  context.rc_buffer_size = int(std::clamp(bufferBits, lowest, 2 * highest));
+}
+
+void SetQuantiserRange(AVCodecContext& context, const VideoSetup& setup) {
+  const uint32_t highest = setup.codec == AV_CODEC_ID_AV1 ? 63 : setup.codec == AV_CODEC_ID_MPEG2VIDEO ? 31 : 51;
+  const auto [low, high] = setup.settings.qp;
+  if (!low && !high) return;
+  context.qmax = int(high ? std::min(high, highest) : highest);
+  context.qmin = int(std::clamp(low, 1u, uint32_t(context.qmax)));
+}
+
+// For the codecs that name their two modes without a bit rate alike.
+void SetQualityOptions(CodecOptions& options, const VideoSetup& setup, const char* evenQuality) {
+  if (GoesByBitRate(setup.settings)) return;
+  options.Set(setup.settings.mode == rate::Quantiser ? "qp" : evenQuality, Quantiser(setup));
+}
+
+bool HoldsRateWithFiller(const VideoEncoderSettings& settings) {
+  return settings.cbr && RateMode(settings) == rate::Constant;
+}
+
+// ---- Colour
+
+// Places in the InfoFrame; its numbers have 16 bits, low byte first.
+namespace info {
+constexpr size_t Type = 0, Curve = 4, Primaries = 6, MaxLuminance = 22, MinLuminance = 24, MaxLight = 26,
+                 MeanLight = 28;
+constexpr uint8_t DynamicRange = 0x87, Pq = 2, Hlg = 3;
+} // namespace info
+
+bool HasCurve(const VideoSetup& setup, uint8_t curve) {
+  return setup.infoFrame[info::Type] == info::DynamicRange && setup.infoFrame[info::Curve] == curve;
+}
+
+// The matrix of a host's own YCbCr is not known here. It stays unsaid, and players go by the size of the picture.
+void SetColour(AVCodecContext& context, const VideoSetup& setup) {
+  context.color_range = AVCOL_RANGE_MPEG;
+  if (HasCurve(setup, info::Pq) || HasCurve(setup, info::Hlg)) {
+    context.color_primaries = AVCOL_PRI_BT2020, context.colorspace = AVCOL_SPC_BT2020_NCL;
+    context.color_trc = HasCurve(setup, info::Pq) ? AVCOL_TRC_SMPTE2084 : AVCOL_TRC_ARIB_STD_B67;
+  } else if (setup.isFromRgb) {
+    context.color_primaries = AVCOL_PRI_BT709, context.color_trc = AVCOL_TRC_BT709;
+  }
+  if (setup.isFromRgb) context.colorspace = AVCOL_SPC_SMPTE170M;
+}
+
+// The mastering display and the light levels as x264 and x265 read them, which differ only in the two keys.
+std::string MasteringParameters(const VideoSetup& setup, const char* displayKey, const char* lightKey) {
+  const auto number = [&](size_t place) { return unsigned(AV_RL16(&setup.infoFrame[place])); };
+  const auto point = [&](size_t index) {
+    const size_t place = info::Primaries + 4 * index;
+    return "(" + std::to_string(number(place)) + "," + std::to_string(number(place + 2)) + ")";
+  };
+  if (!HasCurve(setup, info::Pq)) return "";
+  std::string text;
+  constexpr unsigned stepsInCandela = 10000;
+  if (number(info::MaxLuminance))
+    text += std::string(":") + displayKey + "=G" + point(0) + "B" + point(1) + "R" + point(2) + "WP" + point(3) + "L(" +
+            std::to_string(number(info::MaxLuminance) * stepsInCandela) + "," +
+            std::to_string(number(info::MinLuminance)) + ")";
+  if (number(info::MaxLight))
+    text += std::string(":") + lightKey + "=" + std::to_string(number(info::MaxLight)) + "," +
+            std::to_string(number(info::MeanLight));
+  return text;
+}
+
+// ---- The codecs
+
+uint32_t Speed(const VideoSetup& setup) { return setup.settings.profileCode & ~SeveralThreads; }
+
+const char* PresetName(const VideoSetup& setup) {
+  constexpr const char* names[] = {"ultrafast", "ultrafast", "superfast", "veryfast",
+                                   "faster",    "fast",      "medium",    "slow"};
+  return names[std::min<size_t>(Speed(setup), std::size(names) - 1)];
+}
+
+// The lowest level from the wanted one on that holds the stream.
+int H264Level(const AVCodecContext& context, uint32_t wanted) {
+  struct Level {
+    uint32_t number;
+    int64_t blocksPerSecond, blocks, kilobits;
+  };
+  constexpr Level levels[] = {
+      {10, 1485, 99, 64},           {11, 3000, 396, 192},          {12, 6000, 396, 384},
+      {13, 11880, 396, 768},        {20, 11880, 396, 2000},        {21, 19800, 792, 4000},
+      {22, 20250, 1620, 4000},      {30, 40500, 1620, 10000},      {31, 108000, 3600, 14000},
+      {32, 216000, 5120, 20000},    {40, 245760, 8192, 20000},     {41, 245760, 8192, 50000},
+      {42, 522240, 8704, 50000},    {50, 589824, 22080, 135000},   {51, 983040, 36864, 240000},
+      {52, 2073600, 36864, 240000}, {60, 4177920, 139264, 240000}, {61, 8355840, 139264, 480000}};
+  constexpr int highestLevel = 62;
+  const int64_t blocks = int64_t((context.width + 15) / 16) * ((context.height + 15) / 16);
+  for (const Level& level : levels)
+    if (level.number >= wanted && blocks <= level.blocks && context.rc_max_rate <= level.kilobits * 1000 &&
+        double(blocks) * av_q2d(context.framerate) <= double(level.blocksPerSecond))
+      return int(level.number);
+  return highestLevel;
+}
+
+const char* H264Profile(const VideoEncoderSettings& settings) {
+  if (settings.profile >= 2) return "high";
+  return settings.profile || settings.entropy || settings.bFrames || settings.interleaved ? "main" : "baseline";
+}
+
+void SetUpX264(AVCodecContext& context, CodecOptions& options, const VideoSetup& setup) {
+  const VideoEncoderSettings& settings = setup.settings;
+  options.Set("preset", PresetName(setup));
+  if (!settings.bFrames) options.Set("tune", "zerolatency");
+  context.thread_type = settings.bFrames ? FF_THREAD_FRAME : FF_THREAD_SLICE;
+  context.level = H264Level(context, settings.level);
+  options.Set("profile", H264Profile(settings));
+  options.Set("coder", settings.entropy ? "cabac" : "cavlc");
+  options.Set("8x8dct", settings.profile >= 2);
+  options.Set("sc_threshold", settings.sceneCut ? 40 : 0);
+  options.Set("forced-idr", 1);
+  SetQualityOptions(options, setup, "crf");
+  // Stitchable: the parameter sets stay the same when the encoder starts anew in the middle of a file.
+  options.Set("x264-params", std::string("force-cfr=1:stitchable=1:min-keyint=1") +
+                                 (HoldsRateWithFiller(settings) ? ":filler=1" : "") +
+                                 MasteringParameters(setup, "mastering-display", "cll"));
+}
+
+void SetUpX265(AVCodecContext& context, CodecOptions& options, const VideoSetup& setup) {
+  const VideoEncoderSettings& settings = setup.settings;
+  options.Set("preset", PresetName(setup));
+  if (!settings.bFrames) options.Set("tune", "zerolatency");
+  options.Set("forced-idr", 1);
+  SetQualityOptions(options, setup, "crf");
+  // x265 has no log but standard error.
+  std::string text = "log-level=none:info=0:open-gop=0:min-keyint=1:bframes=" + std::to_string(context.max_b_frames);
+  text += settings.sceneCut ? ":scenecut=40" : ":scenecut=0";
+  text += settings.bFrames ? ":rc-lookahead=" + std::to_string(context.max_b_frames + 2) : ":frame-threads=1";
+  if (context.thread_count == 1) text += ":pools=none";
+  if (std::min(context.width, context.height) < 64) text += ":ctu=16"; // a picture holds one unit at least
+  if (HoldsRateWithFiller(settings)) text += ":strict-cbr=1";
+  options.Set("x265-params", text + MasteringParameters(setup, "master-display", "max-cll"));
+}
+
+void SetUpAv1(AVCodecContext& context, CodecOptions& options, const VideoSetup& setup) {
+  constexpr uint32_t fastest = 8, slowestInRealTime = 5;
+  options.Set("usage", "realtime");
+  options.Set("cpu-used", std::max(fastest - std::min(Speed(setup) / 2, fastest), slowestInRealTime));
+  options.Set("lag-in-frames", int64_t(0));
+  options.Set("row-mt", 1);
+  context.max_b_frames = 0;
+  if (setup.settings.frameRate < 1) context.time_base = {1, 1}; // its longest tick
+  context.keyint_min = context.gop_size;
+  if (RateMode(setup.settings) == rate::Constant) context.rc_min_rate = context.bit_rate;
+  if (GoesByBitRate(setup.settings)) return;
+  options.Set("crf", Quantiser(setup));
+  context.bit_rate = context.rc_max_rate; // beside a quality, the limit
+  if (context.qmax > 0)
+    context.qmin = std::min(context.qmin, Quantiser(setup)), context.qmax = std::max(context.qmax, Quantiser(setup));
+}
+
+void SetUpMpeg2(AVCodecContext& context, CodecOptions& options, const VideoSetup& setup) {
+  const AVRational* rates = context.codec->supported_framerates;
+  context.framerate = rates[av_find_nearest_q_idx(context.framerate, rates)];
+  context.time_base = av_inv_q(context.framerate);
+  context.thread_type = FF_THREAD_SLICE;
+  context.slices = 0; // every row of blocks is one
+  context.flags |= setup.settings.bFrames ? AV_CODEC_FLAG_CLOSED_GOP : AV_CODEC_FLAG_LOW_DELAY;
+  // Closed groups can't be had together with key frames at scene cuts.
+  if (!setup.settings.sceneCut || setup.settings.bFrames) options.Set("sc_threshold", INT32_MAX);
+  const double rawBitRate =
+      12.0 * context.width * context.height * av_q2d(context.framerate); // its packets hold no more
+  if (HoldsRateWithFiller(setup.settings) && double(context.bit_rate) < rawBitRate)
+    context.rc_min_rate = context.bit_rate;
+  if (RateMode(setup.settings) == rate::CappedQuality) {
+    context.bit_rate = context.rc_max_rate;
+    context.qmin = std::min(Quantiser(setup), context.qmax);
+  } else if (!GoesByBitRate(setup.settings)) {
+    context.flags |= AV_CODEC_FLAG_QSCALE;
+    context.global_quality = Quantiser(setup) * FF_QP2LAMBDA;
+  }
+  context.bit_rate_tolerance = std::max(context.bit_rate_tolerance, context.rc_buffer_size);
+}
+
+void SetUpNvenc(AVCodecContext& context, CodecOptions& options, const VideoSetup& setup) {
+  constexpr uint32_t slowest = 7;
+  const uint32_t mode = RateMode(setup.settings);
+  options.Set("gpu", setup.settings.gpu);
+  options.Set("preset", "p" + std::to_string(std::min(Speed(setup) + 1, slowest)));
+  options.Set("rc", mode == rate::Constant ? "cbr" : mode == rate::Quantiser ? "constqp" : "vbr");
+  options.Set("forced-idr", 1);
+  options.Set("delay", int64_t(0));
+  options.Set("zerolatency", !setup.settings.bFrames);
+  SetQualityOptions(options, setup, "cq");
+  if (context.codec_id == AV_CODEC_ID_H264) options.Set("profile", H264Profile(setup.settings));
+}
+
+// VA-API takes only pictures that lie on the card.
+bool SetUpVaapi(AVCodecContext& context, CodecOptions& options, const VideoSetup& setup) {
+  const BufferPointer card = OpenGraphicsCard(setup.vendor, setup.settings.gpu);
+  if (!card) return false;
+  BufferPointer pool = Own(av_hwframe_ctx_alloc(card.get()));
+  auto& pictures = *reinterpret_cast<AVHWFramesContext*>(pool->data);
+  pictures.format = AV_PIX_FMT_VAAPI, pictures.sw_format = context.pix_fmt;
+  pictures.width = context.width, pictures.height = context.height;
+  if (av_hwframe_ctx_init(pool.get()) < 0) return false;
+  context.pix_fmt = AV_PIX_FMT_VAAPI;
+  context.hw_frames_ctx = pool.release();
+  options.Set("async_depth", 1);
+  if (RateMode(setup.settings) == rate::CappedQuality) context.bit_rate = context.rc_max_rate;
+  if (!GoesByBitRate(setup.settings)) context.global_quality = Quantiser(setup);
+  return true;
+}
+
+void SetUpPicture(AVCodecContext& context, const VideoSetup& setup) {
+  constexpr uint32_t mostBFrames = 16;
+  const VideoEncoderSettings& settings = setup.settings;
+  context.width = int(settings.width), context.height = int(settings.height);
+  context.pix_fmt = setup.PixelFormat();
+  context.framerate = av_d2q(settings.frameRate, 240'000);
+  context.time_base = av_inv_q(context.framerate);
+  if (settings.aspectX && settings.aspectY)
+    av_reduce(&context.sample_aspect_ratio.num, &context.sample_aspect_ratio.den,
+              int64_t(settings.aspectX) * context.height, int64_t(settings.aspectY) * context.width, 255);
+  const bool codesFields = setup.codec == AV_CODEC_ID_H264 || setup.codec == AV_CODEC_ID_MPEG2VIDEO;
+  if (settings.interleaved && codesFields && setup.vendor == Vendor::Software && settings.height % 4 == 0) {
+    context.flags |= AV_CODEC_FLAG_INTERLACED_DCT | AV_CODEC_FLAG_INTERLACED_ME;
+    context.field_order = AV_FIELD_TT;
+  }
+  context.gop_size = FarthestKeyFrame;
+  context.max_b_frames = int(std::min(settings.bFrames, mostBFrames));
+  context.slices = int(settings.slices);
+  context.thread_count = settings.profileCode & SeveralThreads ? 0 : 1;
+}
+
+} // namespace
+
+void VideoSetup::Take(const VideoEncoderSettings& wanted) {
+  constexpr double lowestRate = 0.01, highestRate = 1000, usualRate = 30;
+  settings = wanted;
+  settings.width &= ~1u, settings.height &= ~1u; // 4:2:0 has no odd sizes
+  settings.frameRate = wanted.frameRate > 0 ? std::clamp(wanted.frameRate, lowestRate, highestRate) : usualRate;
+  settings.colourMetadata = nullptr;
+  infoFrame = {};
+  if (wanted.colourMetadata) std::memcpy(infoFrame.data(), wanted.colourMetadata, infoFrame.size());
+  isFromRgb = wanted.colourSpace <= colour::Bgra32;
+}
+
+AVPixelFormat VideoSetup::PixelFormat() const {
+  const uint32_t source = settings.colourSpace;
+  const bool isDeep = (source == colour::P010 || source == colour::P210 || source == colour::Y416) &&
+                      (codec == AV_CODEC_ID_HEVC || codec == AV_CODEC_ID_AV1);
+  if (vendor != Vendor::Software) return isDeep ? AV_PIX_FMT_P010LE : AV_PIX_FMT_NV12;
+  if (isDeep) return AV_PIX_FMT_YUV420P10LE;
+  return codec == AV_CODEC_ID_H264 && source == colour::Nv12 ? AV_PIX_FMT_NV12 : AV_PIX_FMT_YUV420P;
+}
+
+uint32_t VideoSetup::KeyFrameDistance() const {
+  return settings.gop ? settings.gop
+                      : uint32_t(std::clamp(2 * settings.frameRate + 0.5, 1.0, double(FarthestKeyFrame)));
+}
+
+CodecContextPointer OpenVideoEncoder(const VideoSetup& setup) {
+  const AVCodec* codec = FindVideoEncoder(setup.codec, setup.vendor);
+  if (!codec) return nullptr;
+  CodecContextPointer context = Own(avcodec_alloc_context3(codec));
+  CodecOptions options;
+  SetUpPicture(*context, setup);
+  SetColour(*context, setup);
+  SetBitRates(*context, setup.settings);
+  SetQuantiserRange(*context, setup);
+  if (setup.vendor == Vendor::Nvidia) {
+    SetUpNvenc(*context, options, setup);
+  } else if (setup.vendor != Vendor::Software) {
+    if (!SetUpVaapi(*context, options, setup)) return nullptr;
+  } else {
+    const auto setUp = setup.codec == AV_CODEC_ID_H264   ? SetUpX264
+                       : setup.codec == AV_CODEC_ID_HEVC ? SetUpX265
+                       : setup.codec == AV_CODEC_ID_AV1  ? SetUpAv1
+                                                         : SetUpMpeg2;
+    setUp(*context, options, setup);
+  }
+  return options.Open(*context) ? std::move(context) : nullptr;
+}
+
+// Only x264 looks at these values again with every picture. It can't leave its mode or its level, and its average bit
+// rate stays what it was unless it is the peak rate too.
+bool ChangeRate(AVCodecContext& context, const VideoSetup& setup) {
+  const uint32_t mode = RateMode(setup.settings);
+  if (setup.codec != AV_CODEC_ID_H264 || setup.vendor != Vendor::Software) return false;
+  if (mode == rate::Average || mode == rate::Quantiser) return false;
+  SetBitRates(context, setup.settings);
+  if (!GoesByBitRate(setup.settings)) av_opt_set_double(context.priv_data, "crf", Quantiser(setup), 0);
+  return H264Level(context, setup.settings.level) <= context.level;
+}
+
+} // namespace orva

@@ -1,0 +1,120 @@
+#include "companions/engine/containers/container.h"
+
+#include "companions/engine/engine.h"
+
+#include <algorithm>
+
+extern "C" {
+#include <libavutil/mathematics.h>
+}
+
+namespace orva::containers {
+namespace {
+
+constexpr uint32_t Many = StreamsOfAKind;
+
+constexpr ContainerFormat formats[] = {
+    {Container::Avi, "avi", Avi, Many, Many},  {Container::Mp4, "mp4", Mp4, Many, Many},
+    {Container::Mov, "mov", Mov, Many, Many},  {Container::Flv, "flv", Flv, 1, 1},
+    {Container::Ts, "mpegts", Ts, Many, Many}, {Container::M3u8, "mpegts", Ts, Many, Many},
+    {Container::Asf, "asf", Asf, Many, Many},  {Container::Wmv, "asf", Asf, Many, Many},
+    {Container::Wma, "asf", Asf, 0, Many},     {Container::Wav, "wav", Wav, 0, 1},
+    {Container::Mp3, "mp3", Mp3, 0, 1},
+};
+
+struct CodecRow {
+  uint32_t code;
+  AVCodecID id;
+  uint32_t families;
+};
+constexpr CodecRow videoCodecs[] = {
+    {colour::H264, AV_CODEC_ID_H264, Avi | Mp4 | Mov | Flv | Ts | Asf},
+    {colour::H265, AV_CODEC_ID_HEVC, Avi | Mp4 | Mov | Ts},
+    {colour::Av01, AV_CODEC_ID_AV1, Avi | Mp4 | Asf},
+    {colour::Mpg2, AV_CODEC_ID_MPEG2VIDEO, Avi | Mp4 | Mov | Ts | Asf},
+    {colour::Bgr24, AV_CODEC_ID_RAWVIDEO, Avi},
+    {colour::Bgra32, AV_CODEC_ID_RAWVIDEO, Avi},
+    {colour::Yuy2, AV_CODEC_ID_RAWVIDEO, Avi | Mov},
+    {colour::Uyvy, AV_CODEC_ID_RAWVIDEO, Avi | Mov},
+    {colour::Yv12, AV_CODEC_ID_RAWVIDEO, Avi},
+    {colour::I420, AV_CODEC_ID_RAWVIDEO, Avi},
+    {colour::Nv12, AV_CODEC_ID_RAWVIDEO, Avi},
+    {colour::Yv24, AV_CODEC_ID_RAWVIDEO, Avi},
+    {colour::Y800, AV_CODEC_ID_RAWVIDEO, Avi},
+    {colour::P010, AV_CODEC_ID_RAWVIDEO, Avi},
+    {colour::P210, AV_CODEC_ID_RAWVIDEO, Avi},
+    {colour::Y416, AV_CODEC_ID_RAWVIDEO, Avi},
+};
+constexpr CodecRow audioCodecs[] = {
+    {audio::Pcm, AV_CODEC_ID_PCM_S16LE, Avi | Mp4 | Mov | Asf | Wav},
+    {audio::Aac, AV_CODEC_ID_AAC, Avi | Mp4 | Mov | Flv | Ts | Asf},
+    {audio::AacAdts, AV_CODEC_ID_AAC, Avi | Mp4 | Mov | Flv | Ts | Asf},
+    {audio::Mp2, AV_CODEC_ID_MP2, Avi | Mp4 | Mov | Ts | Asf},
+    {audio::Mp3, AV_CODEC_ID_MP3, Avi | Mp4 | Mov | Flv | Ts | Asf | Mp3},
+};
+constexpr uint32_t FamiliesWithMetadata = Mp4 | Mov | Ts;
+
+AVCodecID Find(std::span<const CodecRow> rows, uint32_t code, const ContainerFormat& format) {
+  for (const CodecRow& row : rows)
+    if (row.code == code && format.Is(row.families)) return row.id;
+  return AV_CODEC_ID_NONE;
+}
+
+std::optional<uint32_t> FindCode(std::span<const CodecRow> rows, AVCodecID id) {
+  for (const CodecRow& row : rows)
+    if (row.id == id && id != AV_CODEC_ID_RAWVIDEO) return row.code;
+  return std::nullopt;
+}
+
+AVCodecID PcmOfDepth(uint32_t bits) {
+  switch (bits) {
+    case 8:
+      return AV_CODEC_ID_PCM_U8;
+    case 16:
+      return AV_CODEC_ID_PCM_S16LE;
+    case 24:
+      return AV_CODEC_ID_PCM_S24LE;
+    case 32:
+      return AV_CODEC_ID_PCM_S32LE;
+    default:
+      return AV_CODEC_ID_NONE;
+  }
+}
+
+} // namespace
+
+std::optional<ContainerFormat> FindContainerFormat(std::string_view name) {
+  const FileEnding* ending = FindEnding(name);
+  const auto row = std::ranges::find(formats, ending ? ending->container : Container::Avi, &ContainerFormat::container);
+  if (row == std::end(formats)) return std::nullopt;
+  ContainerFormat format = *row;
+  format.isFragmented = ending && ending->text == "FMP4";
+  return format;
+}
+
+bool Track::IsCompressedVideo() const { return kind == Kind::Video && !FindColourSpace(codec); }
+
+bool Track::IsPcm() const { return kind == Kind::Audio && codec == audio::Pcm; }
+
+uint32_t Track::CodecFrameSamples() const { return audio::FrameSamples(codec, sampleRate); }
+
+uint32_t Track::PrimingSamples() const {
+  constexpr uint32_t AacPriming = 1024, Mp2Priming = 481, Mp3Priming = 1105;
+  if (kind != Kind::Audio || IsPcm()) return 0;
+  return codec == audio::Mp2 ? Mp2Priming : codec == audio::Mp3 ? Mp3Priming : AacPriming;
+}
+
+int64_t Track::SoundDuration(int64_t samples) const { return samples ? av_rescale(samples, Second, sampleRate) : 0; }
+
+std::optional<uint32_t> FindVideoCode(AVCodecID id) { return FindCode(videoCodecs, id); }
+std::optional<uint32_t> FindAudioCode(AVCodecID id) { return FindCode(audioCodecs, id); }
+
+AVCodecID FindTrackCodec(const ContainerFormat& format, const Track& track) {
+  if (track.kind == Track::Kind::Video) return Find(videoCodecs, track.codec, format);
+  if (track.kind == Track::Kind::Metadata)
+    return format.Is(FamiliesWithMetadata) ? AV_CODEC_ID_BIN_DATA : AV_CODEC_ID_NONE;
+  const AVCodecID id = Find(audioCodecs, track.codec, format);
+  return id == AV_CODEC_ID_PCM_S16LE ? PcmOfDepth(track.bitsPerSample) : id;
+}
+
+} // namespace orva::containers

@@ -1,0 +1,86 @@
+// Makes one file of a record's samples: settles which tracks it has and where its time begins, keeps sound and picture
+// together, and leaves a file that can be played also when the disc runs full. Lives on the renderer's thread.
+#pragma once
+
+#include "companions/engine/containers/interleaver.h"
+#include "companions/engine/containers/muxer.h"
+#include "companions/engine/containers/playlist.h"
+
+#include <bitset>
+
+namespace orva::containers {
+
+// What is settled before the first sample.
+struct FilePlan {
+  std::string path = {}; // empty: there is no file
+  ContainerFormat format;
+  Tracks tracks = {};
+  std::string key = {};
+  bool isLaterSegment = false;
+  std::optional<PiecePlace> pieces = {}; // of a playlist
+  int64_t syncInterval = 0;              // not 0: a power cut may cost no more than this
+};
+
+// The renderer, as its writer sees it.
+class WriterOwner {
+ public:
+  virtual FileTags TakeTags() = 0;
+  virtual void RefuseTrack(uint32_t track) = 0; // the file has begun without it and can't take it later
+  virtual bool WantsBytes() const = 0;
+  virtual void TakeBytes(int64_t time, std::span<uint8_t> bytes) = 0;
+
+ protected:
+  ~WriterOwner() = default;
+};
+
+class ContainerWriter {
+ public:
+  ContainerWriter(FilePlan plan, platform::OutputFile file, WriterOwner& owner);
+
+  bool Add(Sample sample); // false: the file takes nothing more; the log says why
+  void Finish();
+
+ private:
+  struct TrackState {
+    std::optional<int64_t> lastTime;
+    int64_t soundOrigin = 0, soundSamples = 0; // sound has run without a break since this time, for so many samples
+    std::optional<int64_t> writtenEnd;
+    std::vector<uint8_t> pcmRest;
+  };
+
+  Bytes WholePcmFrames(const Sample& sample);
+  void PlaceSound(Sample& sample);
+  bool WriteWhatIsDue(bool all);
+  bool Begin();
+  void ChooseTracks();
+  void ChooseShift();
+  bool StartMuxer();
+  bool Join(const Sample& first);
+  bool Write(Sample sample);
+  bool FillSoundGap(const Sample& sample);
+  bool Mux(const Sample& sample);
+  bool TurnPiece(const Sample& next);
+  bool Sync(int64_t time);
+  bool DropEmptyTracks();
+  bool Check(int libavResult);
+  bool Check(bool succeeded, const platform::OutputFile& file);
+
+  FilePlan plan;
+  WriterOwner& owner;
+  std::optional<Playlist> playlist;
+  std::optional<Output> output;
+  std::optional<Muxer> muxer;
+  Interleaver interleaver;
+  std::array<TrackState, TrackPlaces> states;
+  std::vector<uint32_t> chosen; // the muxer's tracks, in its order
+  std::vector<uint8_t> joinedPcm;
+  uint32_t muxerRuns = 0;
+  bool hasFailed = false;
+  size_t headerBytes = 0;
+  uint64_t muxedBytes = 0, muxedSamples = 0;
+  int64_t shift = 0;                   // from the times of the samples to those of the file
+  int64_t latestTime = 0, endTime = 0; // in the file: where the latest sample begins, and where all end
+  int64_t pieceStart = 0, syncedAt = 0;
+};
+
+} // namespace orva::containers

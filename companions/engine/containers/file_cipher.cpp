@@ -1,0 +1,66 @@
+#include "companions/engine/containers/file_cipher.h"
+
+#include <algorithm>
+#include <random>
+#include <string_view>
+#include <vector>
+
+extern "C" {
+#include <libavutil/aes.h>
+#include <libavutil/hmac.h>
+#include <libavutil/intreadwrite.h>
+#include <libavutil/mem.h>
+}
+
+namespace orva::containers {
+namespace {
+
+constexpr std::string_view Mark = "Salted__";
+constexpr int Iterations = 100000;
+using Digest = std::array<uint8_t, 32>;
+
+// The first block of PBKDF2 with HMAC-SHA-256 (RFC 8018).
+Digest Stretch(const std::string& key, std::span<const uint8_t> salt) {
+  const std::unique_ptr<AVHMAC, void (*)(AVHMAC*)> hmac(av_hmac_alloc(AV_HMAC_SHA256), av_hmac_free);
+  if (!hmac) throw std::bad_alloc();
+  std::vector<uint8_t> message(salt.begin(), salt.end());
+  for (const uint8_t byteOfBlockNumber : {0, 0, 0, 1}) message.push_back(byteOfBlockNumber);
+  Digest sum = {}, digest;
+  for (int round = 0; round < Iterations; ++round) {
+    av_hmac_calc(hmac.get(), message.data(), message.size(), reinterpret_cast<const uint8_t*>(key.data()), key.size(),
+                 digest.data(), digest.size());
+    message.assign(digest.begin(), digest.end());
+    std::ranges::transform(sum, digest, sum.begin(), std::bit_xor());
+  }
+  return sum;
+}
+
+} // namespace
+
+FileCipher::FileCipher(const std::string& key) : aes(av_aes_alloc(), av_free) {
+  if (!aes) throw std::bad_alloc();
+  std::ranges::copy(Mark, prefix.begin());
+  const std::span<uint8_t> salt = std::span(prefix).subspan(Mark.size());
+  std::random_device random;
+  std::ranges::generate(salt, [&] { return uint8_t(random()); });
+  const Digest keyAndCounter = Stretch(key, salt);
+  av_aes_init(aes.get(), keyAndCounter.data(), BlockBytes * 8, 0);
+  std::copy_n(&keyAndCounter[BlockBytes], BlockBytes, firstCounter.begin());
+}
+
+void FileCipher::Apply(uint64_t position, std::span<uint8_t> bytes) const {
+  const uint64_t high = AV_RB64(&firstCounter[0]), low = AV_RB64(&firstCounter[8]);
+  while (!bytes.empty()) {
+    const uint64_t count = low + position / BlockBytes;
+    alignas(BlockBytes) Block counter, mask;
+    AV_WB64(&counter[0], high + (count < low));
+    AV_WB64(&counter[8], count);
+    av_aes_crypt(aes.get(), mask.data(), counter.data(), 1, nullptr, 0);
+    const size_t skipped = position % BlockBytes, length = std::min(bytes.size(), BlockBytes - skipped);
+    for (size_t i = 0; i < length; ++i) bytes[i] ^= mask[skipped + i];
+    position += length;
+    bytes = bytes.subspan(length);
+  }
+}
+
+} // namespace orva::containers

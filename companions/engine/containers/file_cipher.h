@@ -1,0 +1,34 @@
+// The protection of a record that has a key: the whole file is encrypted, whatever container it is, in the form that
+//
+//   openssl enc -d -aes-128-ctr -pbkdf2 -iter 100000 -pass pass:KEY -in record.mp4 -out plain.mp4
+//
+// opens. In counter mode any place can be written and read by itself, as indexes and growing files need it.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+
+struct AVAES;
+
+namespace orva::containers {
+
+class FileCipher {
+ public:
+  static constexpr size_t BlockBytes = 16;
+  using Block = std::array<uint8_t, BlockBytes>;
+
+  explicit FileCipher(const std::string& key); // with a new salt; slow on purpose
+
+  const Block& Prefix() const { return prefix; } // stands in the clear before the encrypted bytes
+  // Encrypts or decrypts bytes that lie at `position` behind the prefix.
+  void Apply(uint64_t position, std::span<uint8_t> bytes) const;
+
+ private:
+  Block prefix, firstCounter;
+  std::unique_ptr<AVAES, void (*)(void*)> aes;
+};
+
+} // namespace orva::containers

@@ -1,0 +1,375 @@
+// The component behind "Tolvek Brisan File Renderer <path>". Feeding threads check a sample and queue it; all that may
+// wait for a disc happens on the renderer's own thread.
+#include "companions/engine/component.h"
+#include "companions/engine/containers/container_writer.h"
+#include "companions/engine/containers/sample_queue.h"
+#include "companions/log.h"
+#include "platform/program.h"
+#include "platform/thread.h"
+#include "platform/whole_file.h"
+
+#include <atomic>
+#include <map>
+#include <thread>
+
+namespace orva {
+namespace {
+
+using namespace containers;
+
+// The files that readers may follow while they grow. The object that stands for one is a number that is never used
+// again: whatever a host hands back is only looked up.
+class GrowingFiles {
+ public:
+  void* Add(const std::string& path) {
+    const std::lock_guard guard(lock);
+    return paths.emplace(reinterpret_cast<void*>(++count), path).first->first;
+  }
+  void Remove(void* object) {
+    const std::lock_guard guard(lock);
+    paths.erase(object);
+  }
+  std::string Find(void* object) {
+    const std::lock_guard guard(lock);
+    const auto found = paths.find(object);
+    return found == paths.end() ? "" : found->second;
+  }
+
+ private:
+  std::mutex lock; // guards all members
+  std::map<void*, std::string> paths;
+  uintptr_t count = 0;
+};
+
+GrowingFiles& TheGrowingFiles() {
+  static GrowingFiles& files = *new GrowingFiles; // files may be finished after static destruction
+  return files;
+}
+
+FileTags ReadTags(const MetadataHeader& header, bool wide) {
+  constexpr size_t LargestThumbnail = 16 << 20;
+  const auto text = [&](size_t index) -> std::string {
+    const uintptr_t value = header.values[index];
+    if (!value) return "";
+    return wide ? platform::Utf8(reinterpret_cast<const char16_t*>(value)) : reinterpret_cast<const char*>(value);
+  };
+  FileTags tags;
+  for (size_t i = 0; i < std::size(tags.texts); ++i) tags.texts[i] = text(i);
+  const std::string picture = text(std::size(tags.texts));
+  if (!picture.empty() &&
+      platform::ReadWholeFile(picture, LargestThumbnail, &tags.thumbnail) != platform::FileRead::Done) {
+    CompanionLog("File renderer: the thumbnail %s can't be read", picture.c_str());
+    tags.thumbnail.clear();
+  }
+  return tags;
+}
+
+// Some twenty seconds of compressed video, and a share for each picture size so that raw frames have room too.
+size_t QueueBytes(const Tracks& tracks) {
+  constexpr size_t Base = 32 << 20, Most = 512 << 20, RawFrames = 16;
+  size_t bytes = Base, largestFrame = 0;
+  for (const std::optional<Track>& track : tracks) {
+    if (!track || track->kind != Track::Kind::Video) continue;
+    const bool isRaw = !track->IsCompressedVideo();
+    const size_t frame = FrameBytes(isRaw ? track->codec : colour::Yuy2, track->width, track->height);
+    bytes += frame * (isRaw ? RawFrames : 2);
+    largestFrame = std::max(largestFrame, frame);
+  }
+  return std::min(bytes, std::max(Most, Base + 2 * largestFrame));
+}
+
+// Times count as signed. None is so far from 0 that sums of them could overflow.
+bool IsTime(uint64_t time) {
+  constexpr int64_t Farthest = int64_t(1) << 59;
+  return int64_t(time) > -Farthest && int64_t(time) < Farthest;
+}
+
+class FileRenderer final : public Component, public std::enable_shared_from_this<FileRenderer>, private WriterOwner {
+ public:
+  FileRenderer(FilePlan plan, const RendererRecord& record)
+      : callback(record.callback), context(record.context), plan(std::move(plan)) {}
+
+  std::string IndexClass(const ComponentRequest&) const override { return ""; }
+  bool Open() override;
+  void Close() override;
+
+  bool SetEncryptKey(const char* key) override;
+  bool SetVideoStream(uint32_t stream, uint32_t fourCc, uint32_t width, uint32_t height, uint32_t, double frameRate,
+                      uint32_t, uint32_t) override;
+  bool SetAudioStream(uint32_t stream, uint32_t format, uint32_t channels, uint32_t bitsPerSample,
+                      uint32_t sampleRate) override;
+  bool GetPhysicalObject(void** object) override;
+  bool SetFailsafeDuration(uint64_t duration, uint64_t) override;
+  bool SetMetadataHeader(const MetadataHeader& header, bool wide) override;
+
+  bool WriteVideo(uint32_t stream, const uint8_t* data, uint32_t length, bool isKeyFrame, uint64_t delay,
+                  uint64_t presentationTime, uint64_t decodeTime) override {
+    return stream < StreamsOfAKind && Write(stream, {data, length}, isKeyFrame, delay, presentationTime, decodeTime);
+  }
+  bool WriteAudio(uint32_t stream, const uint8_t* data, uint32_t length, uint64_t delay, uint64_t time) override {
+    return stream < StreamsOfAKind && Write(FirstAudioTrack + stream, {data, length}, true, delay, time, time);
+  }
+  bool WriteMetadata(const uint8_t* data, uint32_t length, uint64_t time, uint32_t) override {
+    return Write(MetadataTrack, {data, length}, true, 0, time, time);
+  }
+
+ private:
+  struct Input {
+    std::optional<int64_t> delay; // comes with the first sample
+    bool hasKeyFrame = false;     // pictures can be decoded from here on
+    bool hasLostSample = false;
+    bool isRefused = false;
+  };
+
+  bool SetTrack(uint32_t place, const Track& track, bool isValid);
+  bool Refuse(const char* what);
+  bool Write(uint32_t place, Bytes data, bool isKeyFrame, uint64_t delay, uint64_t presentationTime,
+             uint64_t decodeTime);
+  void WriteFile();
+  void WriteSamples();
+
+  FileTags TakeTags() override;
+  void RefuseTrack(uint32_t track) override;
+  bool WantsBytes() const override { return callback; }
+  void TakeBytes(int64_t time, std::span<uint8_t> bytes) override;
+
+  const SampleCallback callback;
+  void* const context;
+  platform::OutputFile file; // until the thread takes it over
+  std::thread thread;
+  SampleQueue queue;
+  std::atomic<bool> hasFailed = false, isDestroyed = false;
+
+  std::mutex lock; // guards the members below; never held while the queue is waited for or the callback runs
+  FilePlan plan;
+  std::array<Input, TrackPlaces> inputs;
+  FileTags tags;
+  void* growingFile = nullptr;
+  bool isRunning = false; // a sample has come: the plan stays as it is
+  bool isRefused = false; // something was asked for that the file can't do
+  bool areTagsTaken = false;
+};
+
+bool FileRenderer::Open() {
+  if (!plan.path.empty() && !file.Open(plan.path)) {
+    CompanionLog("File renderer: %s: %s", plan.path.c_str(), file.ErrorText().c_str());
+    return false;
+  }
+  if (plan.pieces && !platform::MakeWritableFolder(plan.pieces->folder)) return Refuse("the folder for its pieces");
+  try {
+    thread = std::thread([self = shared_from_this()] { self->WriteFile(); });
+  } catch (const std::system_error&) {
+    return Refuse("a thread");
+  }
+  return true;
+}
+
+void FileRenderer::Close() {
+  queue.End();
+  if (thread.get_id() == std::this_thread::get_id()) {
+    isDestroyed = true; // from inside the callback: the file is finished when that has returned
+    thread.detach();
+  } else {
+    if (thread.joinable()) thread.join();
+    // A start that was refused leaves the folder as it was.
+    std::error_code ignored;
+    if (file.IsOpen() && file.IsNew()) std::filesystem::remove(plan.path, ignored);
+  }
+  const std::lock_guard guard(lock);
+  TheGrowingFiles().Remove(growingFile);
+}
+
+// ---- Before the first sample
+
+bool FileRenderer::Refuse(const char* what) {
+  CompanionLog("File renderer: %s (%s) can't have %s", plan.path.c_str(), plan.format.muxer, what);
+  isRefused = true;
+  return false;
+}
+
+bool FileRenderer::SetEncryptKey(const char* key) {
+  const std::lock_guard guard(lock);
+  if (isRunning) return false;
+  plan.key = key ? key : "";
+  // A playlist would have to tell its players where the key lies.
+  return plan.key.empty() || plan.format.container != Container::M3u8 || Refuse("a key");
+}
+
+bool FileRenderer::SetTrack(uint32_t place, const Track& track, bool isValid) {
+  const std::lock_guard guard(lock);
+  if (isRunning) return false;
+  Tracks tracks = plan.tracks;
+  if (isValid) tracks[place] = track;
+  if (!isValid || !CanHold(plan.format, tracks))
+    return Refuse(track.kind == Track::Kind::Video ? "this video stream" : "this audio stream");
+  plan.tracks = std::move(tracks);
+  return true;
+}
+
+bool FileRenderer::SetVideoStream(uint32_t stream, uint32_t fourCc, uint32_t width, uint32_t height, uint32_t,
+                                  double frameRate, uint32_t, uint32_t) {
+  constexpr double SlowestRate = 1.0 / 3600, FastestRate = 1000, RateWhenUnknown = 60;
+  if (!(frameRate >= SlowestRate && frameRate <= FastestRate)) frameRate = RateWhenUnknown;
+  const Track track = {Track::Kind::Video, fourCc, width, height, frameRate};
+  return SetTrack(stream, track, stream < StreamsOfAKind && FrameBytes(colour::Y800, width, height));
+}
+
+bool FileRenderer::SetAudioStream(uint32_t stream, uint32_t format, uint32_t channels, uint32_t bitsPerSample,
+                                  uint32_t sampleRate) {
+  constexpr uint32_t MostChannels = 64, HighestRate = 768000;
+  const Track track = {.kind = Track::Kind::Audio,
+                       .codec = format,
+                       .channels = channels,
+                       .bitsPerSample = bitsPerSample,
+                       .sampleRate = sampleRate};
+  const bool isAac = format == audio::Aac || format == audio::AacAdts;
+  const bool isValid = channels && channels <= MostChannels && sampleRate && sampleRate <= HighestRate &&
+                       (!isAac || MakeAacHeader(sampleRate, channels)[0]);
+  return SetTrack(FirstAudioTrack + stream, track, stream < StreamsOfAKind && isValid);
+}
+
+bool FileRenderer::GetPhysicalObject(void** object) {
+  const std::lock_guard guard(lock);
+  if (isRunning || !object) return false;
+  plan.format.isFragmented = plan.format.Is(Mp4 | Mov); // else nothing could be read before the end
+  if (!growingFile) growingFile = TheGrowingFiles().Add(plan.path);
+  *object = growingFile;
+  return true;
+}
+
+bool FileRenderer::SetFailsafeDuration(uint64_t duration, uint64_t) {
+  const std::lock_guard guard(lock);
+  if (isRunning || !IsTime(duration)) return false;
+  plan.syncInterval = std::max(int64_t(duration), Second);
+  return true;
+}
+
+bool FileRenderer::SetMetadataHeader(const MetadataHeader& header, bool wide) {
+  FileTags newTags = ReadTags(header, wide);
+  const std::lock_guard guard(lock);
+  if (areTagsTaken && !plan.format.HasHeaderAtEnd()) {
+    CompanionLog("File renderer: %s: the header is written already", plan.path.c_str());
+    return false;
+  }
+  tags = std::move(newTags);
+  return true;
+}
+
+// ---- Feeding
+
+bool FileRenderer::Write(uint32_t place, Bytes data, bool isKeyFrame, uint64_t delay, uint64_t presentationTime,
+                         uint64_t decodeTime) {
+  if (hasFailed || !IsTime(delay) || !IsTime(presentationTime) || !IsTime(decodeTime)) return false;
+  std::unique_lock guard(lock);
+  const std::optional<Track>& track = plan.tracks[place];
+  Input& input = inputs[place];
+  if (!track || input.isRefused || isRefused || (!data.data() && !data.empty())) return false;
+  if (track->kind == Track::Kind::Audio && (track->codec == audio::Aac || track->codec == audio::AacAdts))
+    data = StripAdtsHeader(data);
+  if (data.empty()) return true;
+  if (track->kind == Track::Kind::Video && !track->IsCompressedVideo()) {
+    if (data.size() != FrameBytes(track->codec, track->width, track->height)) return false;
+    isKeyFrame = true;
+  }
+  if (!input.delay) input.delay = int64_t(delay);
+  // A file begins with a key frame. After a loss it goes on with one, and what lies between is lost as well.
+  if (!isKeyFrame && !input.hasKeyFrame) return !input.hasLostSample;
+  if (!isRunning) queue.Allocate(QueueBytes(plan.tracks));
+  isRunning = input.hasKeyFrame = true;
+  Sample sample = {place, isKeyFrame, int64_t(decodeTime), int64_t(presentationTime), 0, data};
+  sample.Shift(*input.delay);
+  guard.unlock();
+
+  if (queue.Push(sample)) return true;
+  guard.lock();
+  if (!input.hasLostSample) CompanionLog("File renderer: %s: the disc doesn't keep up", plan.path.c_str());
+  input.hasKeyFrame = false;
+  input.hasLostSample = true;
+  return false;
+}
+
+// ---- The renderer's thread
+
+void FileRenderer::WriteFile() {
+  platform::NameThread("orva-file");
+  platform::SurviveFileSizeLimit();
+  try {
+    WriteSamples();
+  } catch (const std::exception& error) {
+    CompanionLog("File renderer: %s", error.what());
+    hasFailed = true;
+    queue.End();
+  }
+}
+
+void FileRenderer::WriteSamples() {
+  std::optional<Sample> sample = queue.Front();
+  std::unique_lock guard(lock);
+  if (isRefused) return;
+  FilePlan settled = plan;
+  guard.unlock();
+  ContainerWriter writer(std::move(settled), std::move(file), *this);
+  for (; sample; sample = queue.Front()) {
+    if (!writer.Add(*sample)) hasFailed = true;
+    queue.Pop();
+  }
+  writer.Finish();
+}
+
+FileTags FileRenderer::TakeTags() {
+  const std::lock_guard guard(lock);
+  areTagsTaken = true;
+  return tags;
+}
+
+void FileRenderer::RefuseTrack(uint32_t track) {
+  const std::lock_guard guard(lock);
+  inputs[track].isRefused = true;
+}
+
+void FileRenderer::TakeBytes(int64_t time, std::span<uint8_t> bytes) {
+  if (isDestroyed) return;
+  callback(double(std::max<int64_t>(time, 0)) / Second, bytes.data(), uint32_t(bytes.size()), 0, context);
+}
+
+// The wide form of a transport stream is named "<path>_W"; it is the same stream, under its own path.
+std::string_view WithoutWideMark(std::string_view path) {
+  constexpr std::string_view Mark = "_W";
+  if (!path.ends_with(Mark)) return path;
+  const std::string_view plain = path.substr(0, path.size() - Mark.size());
+  const FileEnding* ending = FindEnding(plain);
+  return ending && ending->container == Container::Ts ? plain : path;
+}
+
+FilePlan MakePlan(const std::string& name, const ContainerFormat& format, const RendererRecord& record) {
+  FilePlan plan = {.format = format, .isLaterSegment = record.isLaterSegment};
+  std::error_code ignored;
+  if (!record.callback || !IsBareEnding(name)) plan.path = std::filesystem::absolute(name, ignored);
+  if (format.container == Container::M3u8 && !plan.path.empty())
+    plan.pieces.emplace(plan.path, record.playlistFolder ? record.playlistFolder : "",
+                        record.playlistName ? record.playlistName : "");
+  if (record.callback || record.failSafe) plan.format.isFragmented = format.Is(Mp4 | Mov);
+  if (record.failSafe) plan.syncInterval = Second;
+  const Track metadata;
+  if (FindTrackCodec(format, metadata) != AV_CODEC_ID_NONE) plan.tracks[MetadataTrack] = metadata;
+  return plan;
+}
+
+} // namespace
+
+std::shared_ptr<Component> CreateFileRenderer(const ComponentRequest& request) {
+  constexpr std::string_view Prefix = "Tolvek Brisan File Renderer ";
+  if (!request.name.starts_with(Prefix) || request.name == Prefix) return nullptr;
+  const RendererRecord& record = *request.renderer;
+  const std::string name(WithoutWideMark(request.name.substr(Prefix.size())));
+  const std::optional<ContainerFormat> format = FindContainerFormat(name);
+  if (!format || (record.callback && !format->Is(Mp4 | Flv | Ts))) {
+    CompanionLog("File renderer: %s: this container is not written%s", name.c_str(), format ? " to a callback" : "");
+    return nullptr;
+  }
+  return std::make_shared<FileRenderer>(MakePlan(name, *format, record), record);
+}
+
+std::string FindGrowingFile(void* physicalObject) { return TheGrowingFiles().Find(physicalObject); }
+
+} // namespace orva

@@ -1,0 +1,64 @@
+// One run of a libavformat muxer over a fixed set of tracks. Calls answer libav's codes: negative for an error.
+#pragma once
+
+#include "companions/engine/containers/container.h"
+#include "companions/engine/containers/output.h"
+#include "companions/engine/libav.h"
+#include "companions/engine/raw_picture.h"
+
+struct AVFormatContext;
+struct AVStream;
+
+namespace orva::containers {
+
+// A transport stream starts its clock this much before the first sample, so times down to minus this can be written.
+inline constexpr int64_t TransportLead = 7 * Second / 10;
+
+class Muxer {
+ public:
+  Muxer(const ContainerFormat& format, Output& output);
+
+  // Writes the header for the tracks that `chosen` names, in that order. `run` counts the muxers that wrote to the same
+  // transport stream before.
+  int Begin(const Tracks& tracks, std::span<const uint32_t> chosen, const FileTags& tags, uint32_t run = 0);
+  bool Has(uint32_t track) const { return lanes[track].stream; }
+  int Write(const Sample& sample); // in the order of time
+  int Cut();                       // transport streams: what follows can be read without what came before
+  int Finish(const FileTags& tags);
+
+ private:
+  struct Lane {
+    AVStream* stream = nullptr;
+    uint32_t codec = 0;
+    bool countsFrames = false; // the container knows no times: the place of a picture says when it is shown
+    int64_t nextTime = 0;      // in the stream's units: no sample may lie before it
+  };
+  struct ContextFree {
+    void operator()(AVFormatContext* context) const;
+  };
+
+  AVStream& AddStream();
+  void AddTrack(uint32_t place, const Track& track);
+  void AddThumbnailStreams();
+  void SetTags(const FileTags& tags);
+  Bytes InLayoutOfFile(const Lane& lane, Bytes data);
+  void MarkPriming(const AVStream& stream);
+  void PadShortTransportStream();
+  int WriteThumbnail(const std::string& picture);
+  int WritePacket(const AVStream& stream, Bytes data, bool isKeyFrame, int64_t decodeTime, int64_t presentationTime,
+                  int64_t duration);
+
+  const ContainerFormat format;
+  Output& output;
+  std::unique_ptr<AVFormatContext, ContextFree> context;
+  const PacketPointer packet = Own(av_packet_alloc());
+  std::array<Lane, TrackPlaces> lanes;
+  AVStream *jpegThumbnail = nullptr, *pngThumbnail = nullptr;
+  PictureScaler scaler;
+  std::vector<uint8_t> planarPicture;
+};
+
+// Whether this container takes these tracks together. Nothing is written.
+bool CanHold(const ContainerFormat& format, const Tracks& tracks);
+
+} // namespace orva::containers

@@ -1,0 +1,85 @@
+#include "companions/engine/containers/output.h"
+
+extern "C" {
+#include <libavformat/avio.h>
+#include <libavutil/error.h>
+#include <libavutil/mem.h>
+}
+
+namespace orva::containers {
+namespace {
+
+constexpr int BufferBytes = 1400 * TransportPacketBytes; // a receiver always gets whole packets
+
+} // namespace
+
+Output::Output(platform::OutputFile file, Receiver receiver, const std::string& key)
+    : file(std::move(file)), receiver(std::move(receiver)) {
+  if (!key.empty()) {
+    cipher.emplace(key);
+    encrypted.reserve(BufferBytes);
+  }
+  auto* buffer = static_cast<uint8_t*>(av_malloc(BufferBytes));
+  if (buffer) io = avio_alloc_context(buffer, BufferBytes, 1, this, nullptr, OnWrite, CanSeek() ? OnSeek : nullptr);
+  if (io) return;
+  av_free(buffer);
+  throw std::bad_alloc();
+}
+
+Output::~Output() {
+  av_freep(&io->buffer);
+  avio_context_free(&io);
+}
+
+int Output::OnWrite(void* output, uint8_t* data, int length) {
+  Output& self = *static_cast<Output*>(output);
+  if (!self.Write(self.position, {data, size_t(length)})) return AVERROR(EIO);
+  self.position += uint64_t(length);
+  self.size = std::max(self.size, self.position);
+  return length;
+}
+
+int64_t Output::OnSeek(void* output, int64_t offset, int whence) {
+  Output& self = *static_cast<Output*>(output);
+  if (whence == AVSEEK_SIZE) return int64_t(self.size);
+  if (whence != SEEK_SET || offset < 0) return AVERROR(EINVAL);
+  self.position = uint64_t(offset);
+  return offset;
+}
+
+bool Output::Write(uint64_t at, std::span<uint8_t> bytes) {
+  if (!cipher) return Deliver(at, bytes);
+  FileCipher::Block prefix = cipher->Prefix();
+  if (!size && !Deliver(0, prefix)) return false;
+  encrypted.assign(bytes.begin(), bytes.end());
+  cipher->Apply(at, encrypted);
+  return Deliver(prefix.size() + at, encrypted);
+}
+
+bool Output::Deliver(uint64_t at, std::span<uint8_t> bytes) {
+  if (file.IsOpen() && !file.Write(at, bytes)) return false;
+  if (receiver) receiver(bytes);
+  return true;
+}
+
+bool Output::Flush() {
+  avio_flush(io);
+  return io->error >= 0;
+}
+
+bool Output::ContinueIn(platform::OutputFile next) {
+  if (!Flush() || !file.Close()) return false;
+  file = std::move(next);
+  position = size = 0;
+  return true;
+}
+
+bool Output::Amend(size_t bytes, const std::function<void(std::span<uint8_t>)>& change) {
+  std::vector<uint8_t> start(bytes);
+  if (!Flush() || !file.Read(cipher ? FileCipher::BlockBytes : 0, start)) return false;
+  if (cipher) cipher->Apply(0, start);
+  change(start);
+  return Write(0, start);
+}
+
+} // namespace orva::containers

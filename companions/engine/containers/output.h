@@ -1,0 +1,52 @@
+// Where muxed bytes go: to a file, to a receiver, to both or to nowhere. libavformat never sees a file name, so that no
+// name can be taken for one of its protocols or patterns.
+#pragma once
+
+#include "companions/engine/bitstream.h"
+#include "companions/engine/containers/file_cipher.h"
+#include "platform/output_file.h"
+
+#include <functional>
+#include <optional>
+
+struct AVIOContext;
+
+namespace orva::containers {
+
+inline constexpr int TransportPacketBytes = 188;
+
+class Output {
+ public:
+  using Receiver = std::function<void(std::span<uint8_t> bytes)>; // gets each byte once, in order
+
+  // An empty key: not encrypted.
+  Output(platform::OutputFile file, Receiver receiver, const std::string& key);
+  ~Output();
+  Output(const Output&) = delete;
+  Output& operator=(const Output&) = delete;
+
+  AVIOContext* Io() const { return io; }
+  bool CanSeek() const { return !receiver; }
+  uint64_t Size() const { return size; }
+  platform::OutputFile& File() { return file; }
+
+  bool Flush();
+  bool ContinueIn(platform::OutputFile next); // closes the file; what follows goes to the start of the next
+  // Lets `change` alter the first bytes of the file.
+  bool Amend(size_t bytes, const std::function<void(std::span<uint8_t>)>& change);
+
+ private:
+  static int OnWrite(void* output, uint8_t* data, int length);
+  static int64_t OnSeek(void* output, int64_t offset, int whence);
+  bool Write(uint64_t at, std::span<uint8_t> bytes);
+  bool Deliver(uint64_t at, std::span<uint8_t> bytes);
+
+  platform::OutputFile file;
+  Receiver receiver;
+  std::optional<FileCipher> cipher;
+  std::vector<uint8_t> encrypted;
+  AVIOContext* io = nullptr;
+  uint64_t position = 0, size = 0; // of the muxed bytes in the current file
+};
+
+} // namespace orva::containers

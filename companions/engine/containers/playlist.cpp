@@ -1,0 +1,70 @@
+#include "companions/engine/containers/playlist.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cinttypes>
+#include <cstdio>
+
+namespace orva::containers {
+namespace {
+
+Bytes AsBytes(std::string_view text) { return {reinterpret_cast<const uint8_t*>(text.data()), text.size()}; }
+
+// A line of the list is an address: it must hold nothing that a player takes for a scheme, a query or a remark.
+bool MeansSomethingInAddress(char letter) { return uint8_t(letter) < 128 && !std::isalnum(letter) && letter != '-'; }
+
+} // namespace
+
+PiecePlace::PiecePlace(const std::string& playlist, const std::string& wantedFolder, const std::string& wantedStem) {
+  std::error_code ignored;
+  const std::filesystem::path path = std::filesystem::absolute(playlist, ignored);
+  folder = path.parent_path() / wantedFolder;
+  listedFolder = folder.lexically_proximate(path.parent_path()).string();
+  listedFolder = listedFolder == "." ? "" : (std::filesystem::path(listedFolder) / "").string();
+  stem = wantedStem.empty() ? path.stem().string() : wantedStem;
+  std::ranges::replace_if(stem, MeansSomethingInAddress, '_');
+}
+
+bool Playlist::WriteHead() {
+  char head[128]; // always of one length, so that it can be written again in place
+  std::snprintf(head, sizeof head,
+                "#EXTM3U\n#EXT-X-VERSION:3\n#EXT-X-TARGETDURATION:%04" PRId64
+                "\n#EXT-X-MEDIA-SEQUENCE:0\n#EXT-X-PLAYLIST-TYPE:EVENT\n",
+                longestSeconds);
+  size = std::max<uint64_t>(size, AsBytes(head).size());
+  return file.Write(0, AsBytes(head));
+}
+
+bool Playlist::Append(const std::string& lines) {
+  if (!file.Write(size, AsBytes(lines))) return false;
+  size += lines.size();
+  return true;
+}
+
+bool Playlist::Begin() { return file.Empty() && WriteHead(); }
+
+platform::OutputFile Playlist::OpenPiece() {
+  platform::OutputFile piece;
+  std::error_code ignored;
+  do pieceName = place.stem + "_" + std::to_string(nextNumber++) + ".ts";
+  while (!piece.OpenNew(place.folder / pieceName) && std::filesystem::exists(place.folder / pieceName, ignored));
+  return piece;
+}
+
+bool Playlist::ListPiece(int64_t duration) {
+  constexpr int64_t MostSeconds = 9999, Millisecond = Second / 1000;
+  const int64_t seconds = std::min((duration + Second / 2) / Second, MostSeconds);
+  if (seconds > longestSeconds) {
+    longestSeconds = seconds;
+    if (!WriteHead()) return false;
+  }
+  char length[64]; // not by %f: the host's locale may write a comma
+  const int64_t milliseconds = (duration + Millisecond / 2) / Millisecond;
+  std::snprintf(length, sizeof length, "#EXTINF:%" PRId64 ".%03" PRId64 ",\n", milliseconds / 1000,
+                milliseconds % 1000);
+  return Append(length + place.listedFolder + pieceName + "\n");
+}
+
+bool Playlist::Finish() { return Append("#EXT-X-ENDLIST\n") && file.Close(); }
+
+} // namespace orva::containers

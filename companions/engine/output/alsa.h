@@ -1,0 +1,56 @@
+// What libavdevice lacks of ALSA: the full names of the cards, and playback with a short and known delay.
+#pragma once
+
+#include "companions/engine/codecs/sound_format.h"
+
+#include <cstdarg>
+#include <memory>
+#include <string>
+#include <vector>
+
+struct _snd_pcm;
+
+namespace orva::alsa {
+
+inline constexpr char DefaultDevice[] = "default";
+
+struct Device {
+  std::string id;   // what ALSA opens
+  std::string name; // for people: "USB Audio, Default Audio Device (sysdefault:CARD=C920)"
+};
+enum class Direction { Capture, Playback };
+std::vector<Device> ListDevices(Direction direction);
+bool IsPresent(const std::string& id); // a device to capture from, also one that is in use
+
+// While it lives, ALSA's complaints on this thread stay off the host's standard error. Callers log the outcome.
+class Quiet {
+ public:
+  Quiet();
+  Quiet(const Quiet&) = delete;
+  Quiet& operator=(const Quiet&) = delete;
+  ~Quiet();
+
+ private:
+  void (*const previous)(const char*, int, const char*, int, const char*, va_list);
+};
+
+// One thread at a time.
+class Playback {
+ public:
+  bool Open(const std::string& id, const HostPcm& format);
+  void Close() { device.reset(); } // what has not been played yet is dropped
+  bool IsOpen() const { return device != nullptr; }
+  // Waits a moment for room and answers the bytes that were taken. A device that has failed closes itself.
+  size_t Write(const uint8_t* pcm, size_t bytes);
+  // A device starts by itself once it is full; this is for a sound that ends before that.
+  void PlayWhatIsThere();
+
+ private:
+  struct CloseDevice {
+    void operator()(_snd_pcm* device) const;
+  };
+  std::unique_ptr<_snd_pcm, CloseDevice> device;
+  size_t frameBytes = 1;
+};
+
+} // namespace orva::alsa

@@ -1,0 +1,232 @@
+#include "companions/engine/output/display.h"
+
+#include "companions/log.h"
+#include "platform/thread.h"
+
+#include <cstring>
+
+namespace orva {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto LongestWait = 1s;
+constexpr auto WindowCheckPause = 100ms;
+constexpr auto HiddenFramePause = 500ms; // a hidden window keeps a frame now and then, to have one when it is shown
+constexpr size_t ScalerRoom = 64;        // the scaler reads whole vectors
+
+struct DisplayList {
+  std::mutex lock;
+  std::vector<std::weak_ptr<Display>> displays; // the latest last
+};
+DisplayList& Displays() {
+  static DisplayList& list = *new DisplayList; // hosts destroy devices during static destruction too
+  return list;
+}
+
+} // namespace
+
+std::shared_ptr<Display> Display::Create(WindowHandle window) {
+  auto display = std::make_shared<Display>(window);
+  DisplayList& list = Displays();
+  std::lock_guard guard(list.lock);
+  std::erase_if(list.displays, [](const auto& known) { return known.expired(); });
+  if (window) list.displays.push_back(display);
+  return display;
+}
+
+std::shared_ptr<Display> Display::Find(WindowHandle window) {
+  DisplayList& list = Displays();
+  std::lock_guard guard(list.lock);
+  for (auto known = list.displays.rbegin(); known != list.displays.rend(); ++known)
+    if (auto display = known->lock(); display && display->window == window) return display;
+  return nullptr;
+}
+
+void Display::Close() {
+  std::unique_lock guard(lock);
+  isClosed = true;
+  changed.notify_all();
+  std::thread ending = std::move(thread);
+  if (!ending.joinable()) return;
+  const bool isInTime = changed.wait_for(guard, LongestWait, [this] { return hasEnded; });
+  guard.unlock();
+  isInTime ? ending.join() : ending.detach();
+}
+
+bool Display::WantsFrame() {
+  std::lock_guard guard(lock);
+  if (isClosed) return false;
+  return isRead || (window && (!isHidden || Clock::now() - lastKept >= HiddenFramePause));
+}
+
+void Display::Show(uint32_t colourSpace, uint32_t width, uint32_t height, const uint8_t* frame) {
+  if (!WantsFrame()) return;
+  std::lock_guard one(takingIn);
+  const size_t bytes = FrameBytes(colourSpace, width, height);
+  incoming.bytes.resize(bytes + ScalerRoom);
+  std::memcpy(incoming.bytes.data(), frame, bytes);
+  incoming.colourSpace = colourSpace, incoming.width = width, incoming.height = height;
+
+  std::lock_guard guard(lock);
+  incoming.number = ++framesKept;
+  lastKept = Clock::now();
+  std::swap(incoming, waiting);
+  mustDraw = true;
+  if (window && !isClosed && !thread.joinable()) thread = std::thread(&Display::RunDrawing, shared_from_this());
+  changed.notify_all();
+}
+
+void Display::Refresh() {
+  ChangeSettings([](DisplaySettings&) {});
+}
+
+DisplaySettings Display::Settings() {
+  std::lock_guard guard(lock);
+  return settings;
+}
+
+// The caller holds `drawing`.
+bool Display::TakeNewest(DisplaySettings* now) {
+  std::lock_guard guard(lock);
+  if (waiting.number > shown.number) std::swap(waiting, shown);
+  *now = settings;
+  return shown.number != 0;
+}
+
+void Display::RunDrawing() {
+  platform::NameThread("orva-display");
+  platform::LowerThreadPriority();
+  try {
+    const auto painter = platform::WindowPainter::Open(window);
+    if (!painter) CompanionLog("Display( %08zX ) HAS NO WINDOW TO DRAW IN", window);
+    while (painter && WaitForWork(*painter)) Draw(*painter);
+  } catch (const std::exception& error) {
+    CompanionLog("Display( %08zX ) FAIL!! %s", window, error.what());
+  }
+  std::lock_guard guard(lock);
+  hasEnded = true;
+  changed.notify_all();
+}
+
+bool Display::WaitForWork(platform::WindowPainter& painter) {
+  for (;;) {
+    const bool hasLostPicture = painter.HasLostPicture();
+    std::unique_lock guard(lock);
+    mustDraw = mustDraw || hasLostPicture;
+    if (!changed.wait_for(guard, WindowCheckPause, [this] { return mustDraw || isClosed; })) continue;
+    mustDraw = false;
+    return !isClosed;
+  }
+}
+
+void Display::Draw(platform::WindowPainter& painter) {
+  const platform::Canvas* canvas = painter.Begin();
+  {
+    std::lock_guard guard(lock);
+    isHidden = !canvas;
+    if (isHidden || isClosed) return;
+  }
+  std::unique_lock mine(drawing);
+  DisplaySettings now;
+  const bool isDrawn = TakeNewest(&now) && drawer.Draw(shown.Picture(), now, *canvas);
+  mine.unlock();
+  if (isDrawn) painter.Put();
+}
+
+bool Display::Read(uint32_t width, uint32_t height, SurfacePicture* out) {
+  {
+    std::lock_guard guard(lock);
+    isRead = true;
+  }
+  std::lock_guard mine(drawing);
+  DisplaySettings now;
+  if (!TakeNewest(&now)) return false;
+  const RawPicture frame = shown.Picture(), part = ShownPart(frame, now);
+  platform::Canvas canvas = {nullptr, width ? width : part.width, height ? height : part.height};
+  std::vector<uint8_t> pixels(canvas.Step() * canvas.height);
+  canvas.pixels = pixels.data();
+  if (!drawer.Draw(frame, now, canvas)) return false;
+  *out = {canvas.width, canvas.height, {}, shown.number};
+  for (uint32_t y = 0; y < canvas.height; ++y)
+    out->pixels.insert(out->pixels.end(), canvas.At(0, y), canvas.At(canvas.width, y));
+  return true;
+}
+
+bool ReadSurface(EngineHandle handle, uint32_t width, uint32_t height, SurfacePicture* out) {
+  const auto component = std::dynamic_pointer_cast<DisplayingComponent>(FindComponent(handle));
+  return component && component->display->Read(width, height, out);
+}
+
+bool ReadWindowSurface(WindowHandle window, uint32_t width, uint32_t height, SurfacePicture* out) {
+  const auto display = Display::Find(window);
+  return display && display->Read(width, height, out);
+}
+
+// ---- The display calls of components
+
+DisplayingComponent::DisplayingComponent(WindowHandle window, uint32_t keepAspect, uint32_t aspectRatio)
+    : display(Display::Create(window)) {
+  display->ChangeSettings([&](DisplaySettings& settings) {
+    settings.keepsShape = keepAspect != 0;
+    settings.aspectRatio = aspectRatio;
+  });
+}
+
+bool DisplayingComponent::SetDisplayRegion(PictureCrop region) {
+  display->ChangeSettings([&](DisplaySettings& settings) { settings.region = region; });
+  return true;
+}
+
+bool DisplayingComponent::GetDisplayRegion(PictureCrop* region) {
+  *region = display->Settings().region;
+  return true;
+}
+
+bool DisplayingComponent::SetMirror(uint32_t horizontal, uint32_t vertical) {
+  display->ChangeSettings([&](DisplaySettings& settings) {
+    settings.mirrorHorizontally = horizontal != 0;
+    settings.mirrorVertically = vertical != 0;
+  });
+  return true;
+}
+
+bool DisplayingComponent::GetMirror(uint32_t* horizontal, uint32_t* vertical) {
+  const DisplaySettings settings = display->Settings();
+  *horizontal = settings.mirrorHorizontally;
+  *vertical = settings.mirrorVertically;
+  return true;
+}
+
+bool DisplayingComponent::SetAspectRatio(uint32_t value) {
+  display->ChangeSettings([&](DisplaySettings& settings) { settings.aspectRatio = value; });
+  return true;
+}
+
+bool DisplayingComponent::GetAspectRatio(uint32_t* value) {
+  *value = display->Settings().aspectRatio;
+  return true;
+}
+
+bool DisplayingComponent::RefreshDisplay() {
+  display->Refresh();
+  return true;
+}
+
+bool DisplayingComponent::GetControl(PictureControl kind, uint32_t property, uint32_t* value, uint32_t*) {
+  return kind == PictureControl::Display && display->Settings().controls.Get(property, value);
+}
+
+bool DisplayingComponent::SetControl(PictureControl kind, uint32_t property, uint32_t value, uint32_t) {
+  bool isTaken = false;
+  if (kind == PictureControl::Display)
+    display->ChangeSettings([&](DisplaySettings& settings) { isTaken = settings.controls.Set(property, value); });
+  return isTaken;
+}
+
+bool DisplayingComponent::GetControlRange(PictureControl kind, uint32_t property, uint32_t* low, uint32_t* high,
+                                          uint32_t* standard) {
+  return kind == PictureControl::Display && PictureControls::GetRange(property, low, high, standard);
+}
+
+} // namespace orva

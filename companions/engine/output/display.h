@@ -1,0 +1,94 @@
+// The picture of a component in the host's window, or in memory when there is none.
+#pragma once
+
+#include "companions/engine/component.h"
+#include "companions/engine/output/picture_drawing.h"
+#include "companions/engine/output/surface.h"
+
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+
+namespace orva {
+
+// Frames may come from any thread and never wait for the window: one that somebody will look at is copied, and a thread
+// of the display draws the newest.
+class Display : public std::enable_shared_from_this<Display> {
+ public:
+  static std::shared_ptr<Display> Create(WindowHandle window);
+  static std::shared_ptr<Display> Find(WindowHandle window); // the latest that was made for it
+  explicit Display(WindowHandle window) : window(window) {}
+
+  // Ends the drawing. A display server that doesn't answer is waited for a second at most.
+  void Close();
+
+  void Show(uint32_t colourSpace, uint32_t width, uint32_t height, const uint8_t* frame); // tightly packed
+  void Refresh(); // draws the last frame again, at the size that the window has now
+  bool Read(uint32_t width, uint32_t height, SurfacePicture* out);
+
+  DisplaySettings Settings();
+  template <class Change>
+  void ChangeSettings(Change change) {
+    std::lock_guard guard(lock);
+    change(settings);
+    mustDraw = true;
+    changed.notify_all();
+  }
+
+ private:
+  using Clock = std::chrono::steady_clock;
+  struct Frame {
+    std::vector<uint8_t> bytes;
+    uint32_t colourSpace = 0, width = 0, height = 0;
+    uint64_t number = 0; // 0: empty
+    RawPicture Picture() const { return DescribeFrame(colourSpace, width, height, bytes.data()); }
+  };
+  bool WantsFrame();
+  bool TakeNewest(DisplaySettings* now);
+  void RunDrawing();
+  bool WaitForWork(platform::WindowPainter& painter);
+  void Draw(platform::WindowPainter& painter);
+
+  const WindowHandle window;
+
+  std::mutex takingIn; // one frame is taken in at a time; guards `incoming`
+  Frame incoming;
+
+  std::mutex drawing; // guards `shown` and `drawer`
+  Frame shown;
+  PictureDrawer drawer;
+
+  std::mutex lock; // guards the rest; taken last and held only for moments
+  std::condition_variable changed;
+  Frame waiting;
+  DisplaySettings settings;
+  uint64_t framesKept = 0;
+  Clock::time_point lastKept;
+  bool isRead = false, isHidden = false, mustDraw = false, isClosed = false, hasEnded = false;
+  std::thread thread; // starts with the first frame
+};
+
+// A component with a display: hands the display calls on to it.
+class DisplayingComponent : public Component {
+ public:
+  void Close() override { display->Close(); }
+  bool SetDisplayRegion(PictureCrop region) override;
+  bool GetDisplayRegion(PictureCrop* region) override;
+  bool SetMirror(uint32_t horizontal, uint32_t vertical) override;
+  bool GetMirror(uint32_t* horizontal, uint32_t* vertical) override;
+  bool SetAspectRatio(uint32_t value) override;
+  bool GetAspectRatio(uint32_t* value) override;
+  bool RefreshDisplay() override;
+  bool GetControl(PictureControl kind, uint32_t property, uint32_t* value, uint32_t* flag) override;
+  bool SetControl(PictureControl kind, uint32_t property, uint32_t value, uint32_t flag) override;
+  bool GetControlRange(PictureControl kind, uint32_t property, uint32_t* low, uint32_t* high,
+                       uint32_t* standard) override;
+
+  const std::shared_ptr<Display> display; // shared with threads that end after the component
+
+ protected:
+  DisplayingComponent(WindowHandle window, uint32_t keepAspect, uint32_t aspectRatio);
+};
+
+} // namespace orva

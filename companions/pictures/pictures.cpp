@@ -1,0 +1,163 @@
+#include "companions/pictures/pictures.h"
+
+#include "companions/pictures/decode.h"
+#include "platform/whole_file.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <mutex>
+#include <span>
+#include <tiffio.h>
+
+namespace orva::pictures {
+namespace {
+
+struct KnownFormat {
+  const char* extension;
+  FREE_IMAGE_FORMAT reader;
+};
+// In the order of Format.
+constexpr KnownFormat knownFormats[] = {{".BMP", FIF_BMP}, {".JPG", FIF_JPEG}, {".PNG", FIF_PNG}, {".TIF", FIF_TIFF}};
+
+struct Library {
+  Library() { FreeImage_Initialise(); }
+  ~Library() { FreeImage_DeInitialise(); }
+};
+
+// Through libtiff, FreeImage writes sixty lines to the host's standard error for every sound TIFF file. The handlers
+// belong to the whole process, so they are only taken away while a file is decoded, one at a time.
+class QuietTiff {
+ public:
+  QuietTiff() = default;
+  ~QuietTiff() {
+    TIFFSetErrorHandler(onError);
+    TIFFSetWarningHandler(onWarning);
+  }
+
+ private:
+  static inline std::mutex mutex;
+  const std::lock_guard<std::mutex> lock{mutex};
+  const TIFFErrorHandler onError = TIFFSetErrorHandler(nullptr), onWarning = TIFFSetWarningHandler(nullptr);
+};
+
+// A file in memory. Some decoders fill in what a cut file lacks and report success, so it notes a read beyond the end.
+struct Source {
+  std::string_view data;
+  size_t position = 0;
+  bool ranDry = false;
+
+  static unsigned Read(void* to, unsigned itemBytes, unsigned items, fi_handle handle) {
+    Source& source = *static_cast<Source*>(handle);
+    if (!itemBytes || !items) return 0;
+    const size_t left = source.data.size() - std::min(source.position, source.data.size());
+    const size_t found = std::min<size_t>(items, left / itemBytes);
+    if (!found) {
+      source.ranDry = true;
+      return 0;
+    }
+    std::memcpy(to, source.data.data() + source.position, found * itemBytes);
+    source.position += found * itemBytes;
+    return unsigned(found);
+  }
+  static int Seek(fi_handle handle, long offset, int origin) {
+    Source& source = *static_cast<Source*>(handle);
+    const long base = origin == SEEK_SET ? 0 : long(origin == SEEK_CUR ? source.position : source.data.size());
+    if (offset < -base || offset > long(MaxFileBytes)) return -1;
+    source.position = size_t(base + offset);
+    return 0;
+  }
+  static long Tell(fi_handle handle) { return long(static_cast<Source*>(handle)->position); }
+};
+
+std::span<RGBQUAD> PixelsOf32Bits(const Bitmap& picture) {
+  return {reinterpret_cast<RGBQUAD*>(picture.Bits()), size_t(picture.Width()) * picture.Height()};
+}
+
+void DivideByAlpha(const Bitmap& picture) {
+  for (RGBQUAD& pixel : PixelsOf32Bits(picture)) {
+    const int alpha = pixel.rgbReserved;
+    if (alpha == 0 || alpha == 255) continue;
+    for (BYTE* value : {&pixel.rgbRed, &pixel.rgbGreen, &pixel.rgbBlue})
+      *value = BYTE(std::min((*value * 255 + alpha / 2) / alpha, 255));
+  }
+}
+
+// Most programs that write BMP files of 32 bits leave the fourth byte 0 and do not mean it as alpha.
+void FillUnusedAlpha(const Bitmap& picture) {
+  const std::span<RGBQUAD> pixels = PixelsOf32Bits(picture);
+  if (std::ranges::any_of(pixels, &RGBQUAD::rgbReserved)) return;
+  for (RGBQUAD& pixel : pixels) pixel.rgbReserved = 255;
+}
+
+bool IsTrueColour(const Bitmap& picture) {
+  const uint32_t bits = picture.BitsPerPixel();
+  return FreeImage_GetImageType(picture.Handle()) == FIT_BITMAP && (bits == 24 || bits == 32);
+}
+
+} // namespace
+
+bool NameContains(std::string_view fileName, std::string_view upperCaseText) {
+  const auto upperCase = [](char letter) { return letter >= 'a' && letter <= 'z' ? char(letter - 'a' + 'A') : letter; };
+  return !std::ranges::search(fileName, upperCaseText, {}, upperCase).empty();
+}
+
+std::optional<Format> FormatOfName(std::string_view fileName) {
+  for (const KnownFormat& format : knownFormats)
+    if (NameContains(fileName, format.extension)) return Format(&format - knownFormats);
+  return std::nullopt;
+}
+
+void Bitmap::Unload::operator()(FIBITMAP* bitmap) const { FreeImage_Unload(bitmap); }
+uint32_t Bitmap::Width() const { return FreeImage_GetWidth(Handle()); }
+uint32_t Bitmap::Height() const { return FreeImage_GetHeight(Handle()); }
+uint32_t Bitmap::BitsPerPixel() const { return FreeImage_GetBPP(Handle()); }
+uint32_t Bitmap::Pitch() const { return FreeImage_GetPitch(Handle()); }
+uint8_t* Bitmap::Bits() const { return FreeImage_GetBits(Handle()); }
+
+Bitmap Bitmap::Scaled(uint32_t width, uint32_t height) const {
+  const auto scale = [&](const Bitmap& from) {
+    return OwnOrThrow(FreeImage_Rescale(from.Handle(), int(width), int(height), FILTER_BICUBIC));
+  };
+  if (BitsPerPixel() != 32) return scale(*this);
+  const Bitmap weighted = OwnOrThrow(FreeImage_Clone(Handle()));
+  FreeImage_PreMultiplyWithAlpha(weighted.Handle());
+  Bitmap scaled = scale(weighted);
+  DivideByAlpha(scaled);
+  return scaled;
+}
+
+Result ReadFile(const std::string& fileName, std::string* contents) {
+  const platform::FileRead read = platform::ReadWholeFile(fileName, MaxFileBytes, contents);
+  if (read == platform::FileRead::TooLong) return Result::TooLarge;
+  return read == platform::FileRead::Done ? Result::Loaded : Result::Unreadable;
+}
+
+Bitmap Decode(std::string_view data, FREE_IMAGE_FORMAT format, int flags) {
+  static const Library library;
+  std::optional<QuietTiff> quiet;
+  if (format == FIF_TIFF) quiet.emplace();
+  FreeImageIO calls{Source::Read, nullptr, Source::Seek, Source::Tell};
+  Source source{data};
+  Bitmap picture(FreeImage_LoadFromHandle(format, &calls, &source, flags));
+  return source.ranDry ? Bitmap() : std::move(picture);
+}
+
+Result Load(const std::string& fileName, Format format, Bitmap* picture) {
+  std::string file;
+  if (const Result read = ReadFile(fileName, &file); read != Result::Loaded) return read;
+  const FREE_IMAGE_FORMAT reader = knownFormats[int(format)].reader;
+
+  const Bitmap header = Decode(file, reader, FIF_LOAD_NOPIXELS);
+  if (!header) return Result::Unreadable;
+  if (IsTooLarge(header.Width(), header.Height())) return Result::TooLarge;
+  if (!IsTrueColour(header)) return Result::NotTrueColour;
+
+  Bitmap decoded = Decode(file, reader);
+  if (!decoded || !decoded.Bits() || !IsTrueColour(decoded)) return Result::Unreadable;
+  if (format == Format::Bmp && decoded.BitsPerPixel() == 32) FillUnusedAlpha(decoded);
+  *picture = std::move(decoded);
+  return Result::Loaded;
+}
+
+} // namespace orva::pictures

@@ -1,0 +1,49 @@
+// The projective map that takes the corners of one quadrilateral to those of another, and straight lines to straight
+// lines.
+#pragma once
+
+#include <array>
+#include <optional>
+
+namespace orva {
+
+struct PlanePoint {
+  double x, y;
+};
+using Quad = std::array<PlanePoint, 4>;
+
+// From x0, y0, x1, y1 ...
+template <class Number>
+Quad QuadOf(const Number* numbers) {
+  Quad quad;
+  for (size_t i = 0; i < quad.size(); ++i) quad[i] = {double(numbers[2 * i]), double(numbers[2 * i + 1])};
+  return quad;
+}
+
+class ProjectiveMap {
+ public:
+  using Matrix = std::array<std::array<double, 3>, 3>;
+
+  // None when three corners of a quadrilateral lie on a line, or a number is not finite.
+  static std::optional<ProjectiveMap> Between(const Quad& from, const Quad& to);
+
+  // Not finite for a point on the map's horizon.
+  PlanePoint Map(PlanePoint point) const {
+    const auto row = [&](size_t i) { return matrix[i][0] * point.x + matrix[i][1] * point.y + matrix[i][2]; };
+    const double scale = 1 / row(2);
+    return {row(0) * scale, row(1) * scale};
+  }
+
+ private:
+  explicit ProjectiveMap(const Matrix& matrix) : matrix(matrix) {}
+  Matrix matrix;
+};
+
+// The same in single precision, for the library's export. Answers are 1 for done and 0 for refused.
+struct QuadMapping;
+QuadMapping* qvmf_quadmapping_new();
+int qvmf_quadmapping_init(QuadMapping* mapping, const float a[8], const float b[8]);
+int qvmf_quadmapping_A2B(const QuadMapping* mapping, const float point[2], float result[2]);
+void qvmf_quadmapping_release(QuadMapping* mapping);
+
+} // namespace orva

@@ -1,0 +1,164 @@
+// The colour description stands near the end of a set, so most of this only steps over fields. They are named as in
+// section 7.3.2 of the two standards.
+#include "companions/stream_parser/stream_parser.h"
+
+#include "companions/engine/bitstream.h"
+
+namespace orva {
+namespace {
+
+class BitReader {
+ public:
+  explicit BitReader(Bytes unit) : rest(unit) {}
+
+  bool IsSound() const { return isSound; }
+  bool Flag() {
+    if (!bitsLeft && !NextByte()) return false;
+    return byte >> --bitsLeft & 1;
+  }
+  uint32_t Bits(uint32_t count) {
+    uint32_t value = 0;
+    while (count--) value = value << 1 | Flag();
+    return value;
+  }
+  // An Exp-Golomb number; one above `most` spoils the set and reads as 0, which bounds every loop over it.
+  uint32_t Number(uint32_t most = UINT32_MAX) {
+    uint32_t zeros = 0;
+    while (isSound && !Flag()) isSound &= ++zeros < 32;
+    const uint32_t value = isSound ? (1u << zeros) - 1 + Bits(zeros) : 0;
+    isSound &= value <= most;
+    return isSound ? value : 0;
+  }
+  int32_t SignedNumber(uint32_t most) {
+    const int32_t code = int32_t(Number(2 * most));
+    return code % 2 ? (code + 1) / 2 : -code / 2;
+  }
+  void SkipNumbers(uint32_t count) {
+    while (count--) Number();
+  }
+
+ private:
+  bool NextByte() {
+    if (zeroBytes >= 2 && !rest.empty() && rest[0] == 3) rest = rest.subspan(1), zeroBytes = 0; // keeps start codes out
+    if (rest.empty()) return isSound = false;
+    byte = rest[0], rest = rest.subspan(1), bitsLeft = 8;
+    zeroBytes = byte ? 0 : zeroBytes + 1;
+    return true;
+  }
+
+  Bytes rest;
+  uint8_t byte = 0;
+  uint32_t bitsLeft = 0, zeroBytes = 0;
+  bool isSound = true;
+};
+
+// The usability information begins alike in both codecs.
+StreamColour ReadUsability(BitReader& bits) {
+  constexpr uint32_t ownAspect = 255;
+  StreamColour colour;
+  if (!bits.Flag()) return colour;
+  if (bits.Flag() && bits.Bits(8) == ownAspect) bits.Bits(32);
+  if (bits.Flag()) bits.Flag(); // overscan
+  if (!bits.Flag()) return colour;
+  bits.Bits(3); // video_format
+  colour.isFullRange = bits.Flag();
+  if (bits.Flag()) colour.matrix = bits.Bits(24) & 0xFF; // behind primaries and transfer
+  return colour;
+}
+
+void SkipH264SampleFormat(BitReader& bits) {
+  const bool is444 = bits.Number(3) == 3;
+  if (is444) bits.Flag();
+  bits.SkipNumbers(2); // bit depths
+  bits.Flag();
+  if (!bits.Flag()) return; // seq_scaling_matrix_present_flag
+  for (int list = 0; list < (is444 ? 12 : 8); ++list) {
+    if (!bits.Flag()) continue;
+    for (int i = 0, scale = 8; i < (list < 6 ? 16 : 64) && scale; ++i) scale = (scale + bits.SignedNumber(128)) & 255;
+  }
+}
+
+StreamColour ReadH264Set(BitReader& bits) {
+  constexpr uint32_t baseline = 66, main = 77, extended = 88; // always 8 bits 4:2:0
+  const uint32_t profile = bits.Bits(8);
+  bits.Bits(16), bits.Number(31); // constraints, level, identifier
+  if (profile != baseline && profile != main && profile != extended) SkipH264SampleFormat(bits);
+  bits.Number(12); // log2_max_frame_num_minus4
+  const uint32_t orderType = bits.Number(2);
+  if (orderType == 0) bits.Number(12);
+  if (orderType == 1) bits.Flag(), bits.SkipNumbers(2), bits.SkipNumbers(bits.Number(255));
+  bits.Number(16), bits.Flag(), bits.SkipNumbers(2); // reference frames, gaps, size
+  if (!bits.Flag()) bits.Flag();                     // frame_mbs_only_flag
+  bits.Flag();
+  if (bits.Flag()) bits.SkipNumbers(4); // cropping
+  return ReadUsability(bits);
+}
+
+void SkipH265Profiles(BitReader& bits, uint32_t lowerLayers) {
+  constexpr uint32_t profileBits = 88, levelBits = 8;
+  bits.Bits(profileBits + levelBits);
+  const uint32_t present = lowerLayers ? bits.Bits(16) : 0;
+  for (uint32_t layer = 0; layer < lowerLayers; ++layer) {
+    if (present >> (15 - 2 * layer) & 1) bits.Bits(profileBits);
+    if (present >> (14 - 2 * layer) & 1) bits.Bits(levelBits);
+  }
+}
+
+void SkipH265ScalingLists(BitReader& bits) {
+  for (uint32_t size = 0; size < 4; ++size) {
+    const uint32_t coefficients = (size ? 64 : 16) + (size > 1); // with the DC value
+    for (uint32_t matrix = 0; matrix < (size == 3 ? 2 : 6); ++matrix) bits.SkipNumbers(bits.Flag() ? coefficients : 1);
+  }
+}
+
+void SkipH265ReferenceSets(BitReader& bits) {
+  uint32_t pictures = 0; // of the set before
+  for (uint32_t set = 0, sets = bits.Number(64); set < sets; ++set) {
+    if (set && bits.Flag()) { // inter_ref_pic_set_prediction_flag
+      bits.Flag(), bits.Number();
+      const uint32_t candidates = pictures + 1;
+      pictures = 0;
+      for (uint32_t i = 0; i < candidates; ++i) pictures += bits.Flag() || bits.Flag();
+    } else {
+      pictures = bits.Number(16);
+      pictures += bits.Number(16);
+      for (uint32_t i = 0; i < pictures; ++i) bits.Number(), bits.Flag();
+    }
+  }
+}
+
+StreamColour ReadH265Set(BitReader& bits) {
+  const uint32_t lowerLayers = bits.Bits(8) >> 1 & 7;
+  SkipH265Profiles(bits, lowerLayers);
+  bits.Number(15);
+  if (bits.Number(3) == 3) bits.Flag(); // chroma_format_idc
+  bits.SkipNumbers(2);                  // size
+  if (bits.Flag()) bits.SkipNumbers(4); // conformance window
+  bits.SkipNumbers(2);                  // bit depths
+  const uint32_t orderBits = bits.Number(12) + 4;
+  bits.SkipNumbers(3 * (bits.Flag() ? lowerLayers + 1 : 1)); // buffering
+  bits.SkipNumbers(6);                                       // block sizes
+  if (bits.Flag() && bits.Flag()) SkipH265ScalingLists(bits);
+  bits.Bits(2);
+  if (bits.Flag()) bits.Bits(8), bits.SkipNumbers(2), bits.Flag(); // pcm_enabled_flag
+  SkipH265ReferenceSets(bits);
+  if (bits.Flag()) bits.Bits(bits.Number(32) * (orderBits + 1)); // long-term pictures
+  bits.Bits(2);
+  return ReadUsability(bits);
+}
+
+} // namespace
+
+std::optional<StreamColour> ParseVideoParams(Bytes stream) {
+  for (Bytes unit = NextUnit(stream); !unit.empty(); unit = NextUnit(stream)) {
+    // No unit that one codec commonly has begins like the other's set.
+    const bool isH264 = (unit[0] & 0x9F) == 7, isH265 = unit.size() > 2 && unit[0] == 33 << 1 && unit[1] == 1;
+    if (!isH264 && !isH265) continue;
+    BitReader bits(unit.subspan(isH264 ? 1 : 2));
+    const StreamColour colour = isH264 ? ReadH264Set(bits) : ReadH265Set(bits);
+    if (bits.IsSound()) return colour;
+  }
+  return std::nullopt;
+}
+
+} // namespace orva

@@ -1,0 +1,90 @@
+#include "companions/timers/timers.h"
+
+#include <chrono>
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <new>
+#include <system_error>
+#include <thread>
+
+namespace orva {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using Units = std::chrono::duration<int64_t, std::ratio<1, 10'000'000>>;
+
+// Shared with the thread, which outlives a timer that is deleted from its own tick.
+struct Clockwork {
+  uint32_t numerator = 1, denominator = 1;
+  MediaTimerTick tick = nullptr;
+  void* context = nullptr;
+
+  std::mutex lock; // guards isHalted
+  std::condition_variable halted;
+  bool isHalted = false;
+
+  // Each tick is placed from the start, so that roundings never add up.
+  Units TimeOf(uint64_t number) const {
+    return Units(int64_t(static_cast<unsigned __int128>(number) * denominator * Units::period::den / numerator));
+  }
+
+  bool WaitFor(Clock::time_point due) {
+    std::unique_lock guard(lock);
+    return !halted.wait_until(guard, due, [&] { return isHalted; });
+  }
+
+  void Run() {
+    const Clock::time_point start = Clock::now();
+    for (uint64_t number = 0; WaitFor(start + TimeOf(number)); ++number)
+      if (tick) tick(TimeOf(number).count(), std::chrono::duration_cast<Units>(Clock::now() - start).count(), context);
+  }
+};
+
+thread_local const Clockwork* runningHere = nullptr;
+
+} // namespace
+
+struct MediaTimer {
+  const std::shared_ptr<Clockwork> clockwork = std::make_shared<Clockwork>();
+  std::thread thread;
+};
+
+MediaTimer* qvmediatimer_new() { return new (std::nothrow) MediaTimer; } // the caller's until qvmediatimer_delete
+
+void qvmediatimer_set_rate(MediaTimer* timer, uint32_t numerator, uint32_t denominator) {
+  timer->clockwork->numerator = numerator;
+  timer->clockwork->denominator = denominator;
+}
+
+void qvmediatimer_set_callback(MediaTimer* timer, MediaTimerTick tick, void* context) {
+  timer->clockwork->tick = tick;
+  timer->clockwork->context = context;
+}
+
+bool qvmediatimer_init(MediaTimer* timer) try {
+  timer->thread = std::thread([clockwork = timer->clockwork] {
+    runningHere = clockwork.get();
+    clockwork->Run();
+  });
+  return true;
+} catch (const std::system_error&) {
+  return false;
+}
+
+void qvmediatimer_halt(MediaTimer* timer) {
+  const std::lock_guard guard(timer->clockwork->lock);
+  timer->clockwork->isHalted = true;
+  timer->clockwork->halted.notify_all();
+}
+
+bool qvmediatimer_is_own_thread(const MediaTimer* timer) { return runningHere == timer->clockwork.get(); }
+
+void qvmediatimer_delete(MediaTimer* timer) {
+  const std::unique_ptr<MediaTimer> owned(timer);
+  qvmediatimer_halt(timer);
+  if (!timer->thread.joinable()) return;
+  qvmediatimer_is_own_thread(timer) ? timer->thread.detach() : timer->thread.join();
+}
+
+} // namespace orva

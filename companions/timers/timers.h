@@ -1,0 +1,21 @@
+// Media timers: ticks at an exact rate, each timer on a thread of its own. Late ticks are made up, never dropped.
+#pragma once
+
+#include <cstdint>
+
+namespace orva {
+
+struct MediaTimer;
+// Both in 100 ns units since the start: the tick's place in the raster, and when it really came.
+using MediaTimerTick = void (*)(int64_t time, int64_t arrivalTime, void* context);
+
+MediaTimer* qvmediatimer_new(); // null: no memory
+// Rate and callback are set before the start. numerator / denominator ticks a second; neither is 0.
+void qvmediatimer_set_rate(MediaTimer* timer, uint32_t numerator, uint32_t denominator);
+void qvmediatimer_set_callback(MediaTimer* timer, MediaTimerTick tick, void* context);
+bool qvmediatimer_init(MediaTimer* timer); // the first tick comes at once; false: no thread
+void qvmediatimer_halt(MediaTimer* timer); // no further tick begins; doesn't wait
+bool qvmediatimer_is_own_thread(const MediaTimer* timer);
+void qvmediatimer_delete(MediaTimer* timer); // waits for a tick in flight, unless called from it
+
+} // namespace orva

@@ -1,0 +1,24 @@
+// A shared library that is loaded by name at run time.
+#pragma once
+
+#include <memory>
+#include <string>
+
+namespace orva::platform {
+
+class LoadedLibrary {
+ public:
+  LoadedLibrary() = default;
+  explicit LoadedLibrary(const std::string& name); // one without a folder is looked for on the system's search path
+
+  explicit operator bool() const { return handle != nullptr; }
+  void* Find(const char* entryPoint) const; // null: it has none of that name
+
+ private:
+  struct Unload {
+    void operator()(void* handle) const;
+  };
+  std::unique_ptr<void, Unload> handle;
+};
+
+} // namespace orva::platform

@@ -1,0 +1,120 @@
+#include "platform/output_file.h"
+
+#include <cerrno>
+#include <csignal>
+#include <fcntl.h>
+#include <filesystem>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <system_error>
+#include <unistd.h>
+#include <utility>
+
+namespace orva::platform {
+namespace {
+
+constexpr int OpenFlags = O_RDWR | O_CLOEXEC | O_NOCTTY | O_NONBLOCK;
+constexpr mode_t Rights = 0666; // less the process's mask
+
+uint64_t FileSizeLimit() {
+  rlimit limit;
+  return getrlimit(RLIMIT_FSIZE, &limit) == 0 ? limit.rlim_cur : UINT64_MAX;
+}
+
+} // namespace
+
+OutputFile& OutputFile::operator=(OutputFile&& other) noexcept {
+  Close();
+  descriptor = std::exchange(other.descriptor, -1);
+  error = other.error;
+  isNew = other.isNew;
+  reserved = std::exchange(other.reserved, 0);
+  return *this;
+}
+
+bool OutputFile::Check(bool succeeded) {
+  if (!succeeded) error = errno;
+  return succeeded;
+}
+
+bool OutputFile::OpenNew(const std::string& path) {
+  Close();
+  descriptor = open(path.c_str(), OpenFlags | O_CREAT | O_EXCL, Rights);
+  isNew = IsOpen();
+  return Check(IsOpen());
+}
+
+bool OutputFile::Open(const std::string& path) {
+  if (OpenNew(path)) return true;
+  if (error != EEXIST) return false;
+  descriptor = open(path.c_str(), OpenFlags | O_CREAT, Rights);
+  if (!Check(IsOpen())) return false;
+  struct stat facts;
+  if (fstat(descriptor, &facts) == 0 && S_ISREG(facts.st_mode)) return true;
+  Close();
+  error = ESPIPE;
+  return false;
+}
+
+bool OutputFile::Empty() { return isNew || Check(ftruncate(descriptor, 0) == 0); }
+
+bool OutputFile::Write(uint64_t position, std::span<const uint8_t> bytes) {
+  while (!bytes.empty()) {
+    const ssize_t written = pwrite(descriptor, bytes.data(), bytes.size(), off_t(position));
+    if (written < 0 && errno == EINTR) continue;
+    if (!Check(written > 0)) return false;
+    position += uint64_t(written);
+    bytes = bytes.subspan(size_t(written));
+  }
+  return true;
+}
+
+bool OutputFile::Read(uint64_t position, std::span<uint8_t> bytes) {
+  return Check(pread(descriptor, bytes.data(), bytes.size(), off_t(position)) == ssize_t(bytes.size()));
+}
+
+bool OutputFile::Reserve(uint64_t size) {
+  constexpr uint64_t Ahead = 4 << 20; // so that the file system is asked seldom
+  if (size > FileSizeLimit()) {
+    error = EFBIG;
+    return false;
+  }
+  if (size <= reserved) return true;
+  for (const uint64_t wanted : {size + Ahead, size}) {
+    if (fallocate(descriptor, FALLOC_FL_KEEP_SIZE, off_t(reserved), off_t(wanted - reserved)) != 0) {
+      error = errno;
+      if (error == ENOSPC || error == EDQUOT || error == EFBIG) continue; // any other: it makes no promises
+    }
+    reserved = wanted;
+    return true;
+  }
+  return false;
+}
+
+bool OutputFile::Sync() { return Check(fdatasync(descriptor) == 0); }
+
+bool OutputFile::Close() {
+  if (!IsOpen()) return true;
+  struct stat facts;
+  if (std::exchange(reserved, 0) && fstat(descriptor, &facts) == 0) Check(ftruncate(descriptor, facts.st_size) == 0);
+  return Check(close(std::exchange(descriptor, -1)) == 0);
+}
+
+std::string OutputFile::ErrorText() const { return std::generic_category().message(error); }
+
+bool MakeWritableFolder(const std::string& path) {
+  std::error_code error;
+  std::filesystem::create_directories(path, error);
+  return !error && faccessat(AT_FDCWD, path.c_str(), W_OK | X_OK, AT_EACCESS) == 0;
+}
+
+void SurviveFileSizeLimit() {
+  // The signal goes to the thread that wrote. Blocked, it stays there and ends with it; the host's handlers are
+  // untouched.
+  sigset_t signals;
+  sigemptyset(&signals);
+  sigaddset(&signals, SIGXFSZ);
+  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+}
+
+} // namespace orva::platform

@@ -1,0 +1,49 @@
+// A regular file that is being written. One thread at a time.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+
+namespace orva::platform {
+
+class OutputFile {
+ public:
+  OutputFile() = default;
+  OutputFile(OutputFile&& other) noexcept { *this = std::move(other); }
+  OutputFile& operator=(OutputFile&& other) noexcept;
+  ~OutputFile() { Close(); }
+
+  // A file that exists keeps its content until Empty is called. Pipes and devices, which may block, are refused.
+  bool Open(const std::string& path);
+  bool OpenNew(const std::string& path); // fails when the name is taken
+  bool IsOpen() const { return descriptor >= 0; }
+  bool IsNew() const { return isNew; }
+
+  bool Empty();
+  bool Write(uint64_t position, std::span<const uint8_t> bytes);
+  bool Read(uint64_t position, std::span<uint8_t> bytes);
+  // Makes sure that the file can grow to this size, as far as the file system can promise it. Close gives back the
+  // rest.
+  bool Reserve(uint64_t size);
+  bool Sync(); // what was written outlasts a power cut
+  bool Close();
+
+  std::string ErrorText() const; // of the last call that failed
+
+ private:
+  bool Check(bool succeeded);
+
+  int descriptor = -1;
+  int error = 0;
+  bool isNew = false;
+  uint64_t reserved = 0;
+};
+
+// Creates the folder where it is missing. False when no file can be put into it.
+bool MakeWritableFolder(const std::string& path);
+
+// From now on a write of this thread beyond the process's limit of file sizes fails instead of ending the process.
+void SurviveFileSizeLimit();
+
+} // namespace orva::platform

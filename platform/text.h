@@ -1,0 +1,46 @@
+// Lines of text as pictures, in any installed font and any script. Safe from any thread.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace orva::platform {
+
+struct TextLine {
+  std::string text;     // UTF-8; invalid bytes show as U+FFFD
+  std::string fontName; // of a font family; an unknown one gives the system's sans-serif font
+  uint32_t points = 0;  // at 96 dots an inch
+  bool isBold = false, isItalic = false, isUnderlined = false, isStruckOut = false;
+
+  bool operator==(const TextLine&) const = default;
+};
+
+struct TextSize {
+  uint32_t width = 0, height = 0; // pixels that hold the whole text, strokes that reach beyond the line included
+};
+TextSize MeasureText(const TextLine& line);
+
+struct Colour {
+  uint8_t alpha = 0, red = 0, green = 0, blue = 0;
+
+  bool operator==(const Colour&) const = default;
+};
+
+enum class TextAlignment { Near, Centre, Far };
+
+struct TextBox {
+  uint32_t width = 0, height = 0;
+  int32_t textX = 0, textY = 0;                  // how far the text is moved from where its alignment puts it
+  TextAlignment alignment = TextAlignment::Near; // of the text inside the box
+  Colour text, background, outline;
+  uint32_t outlineWidth = 0; // of a stroke along the edge of the letters: half of it shows around them
+
+  bool operator==(const TextBox&) const = default;
+};
+
+// Draws the outline, the background over it and the text on top. Bytes R, G, B, A, top row first, width * 4 bytes a
+// row; empty when the box could not be made.
+std::vector<uint8_t> DrawText(const TextLine& line, const TextBox& box);
+
+} // namespace orva::platform

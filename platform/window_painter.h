@@ -1,0 +1,50 @@
+// Draws whole pictures into an X11 window of the host, over a connection of its own. One thread at a time.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+
+struct xcb_connection_t;
+
+namespace orva::platform {
+
+// Pixels to draw in: top row first, bytes B, G, R, A.
+struct Canvas {
+  static constexpr uint32_t PixelBytes = 4;
+  // Scalers write whole vectors, so every row has room behind its last pixel.
+  static constexpr size_t StepFor(uint32_t width) { return (size_t(width) + 47) / 16 * 16 * PixelBytes; }
+
+  uint8_t* pixels = nullptr;
+  uint32_t width = 0, height = 0;
+  size_t Step() const { return StepFor(width); }
+  uint8_t* At(uint32_t x, uint32_t y) const { return pixels + y * Step() + size_t(x) * PixelBytes; }
+};
+
+class WindowPainter {
+ public:
+  // Null without a display, for a number that is no window of it, and for a window without 8 bits a colour.
+  static std::unique_ptr<WindowPainter> Open(uintptr_t window);
+  WindowPainter(xcb_connection_t* connection, uint32_t window); // takes the connection
+  WindowPainter(const WindowPainter&) = delete;
+  WindowPainter& operator=(const WindowPainter&) = delete;
+  ~WindowPainter();
+
+  const Canvas* Begin(); // as large as the window is now; null while it is hidden and when it has gone
+  void Put();            // shows the canvas and waits until the display server has read it
+  bool HasLostPicture(); // the window was uncovered or resized since the last call
+
+ private:
+  class Pixels;
+  bool Prepare();
+  void PutInBands();
+
+  xcb_connection_t* const connection;
+  const uint32_t window;
+  uint32_t context = 0;
+  uint8_t depth = 0;
+  std::unique_ptr<Pixels> pixels;
+  Canvas canvas;
+};
+
+} // namespace orva::platform

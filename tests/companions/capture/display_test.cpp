@@ -1,0 +1,203 @@
+#include "tests/companions/capture/rig.h"
+#include "tests/support/process.h"
+#include "tests/support/virtual_display.h"
+
+namespace orva::test {
+namespace {
+
+constexpr Colour Black = {0, 0, 0}, White = {255, 255, 255}, Grey = {128, 128, 128};
+constexpr Colour Red = BarColours[0], Green = BarColours[1], Blue = BarColours[2];
+
+// A running renderer of 128 x 64 pictures.
+class View : public Opened {
+ public:
+  explicit View(const DecoderRecord& record, const char* name = "YV12", uint32_t colourSpace = colour::Yv12)
+      : Opened(name, record), colourSpace(colourSpace) {
+    const bool isRgb = colourSpace <= colour::Bgra32;
+    EXPECT_TRUE(
+        LUMSDK_SET_FORMAT(*this, isRgb ? 0 : colourSpace, 128, 64, FindColourSpace(colourSpace)->bitsPerPixel, 30.0));
+    LUMSDK_RUN(*this);
+    if (!record.window) Surface(*this);
+  }
+  bool Show(const std::vector<uint8_t>& frame) const {
+    return LUMSDK_CODEC_DECODE(*this, frame.data(), uint32_t(frame.size()), 1);
+  }
+  bool ShowNumber(uint32_t number) const { return Show(NumberedFrame(colourSpace, 128, 64, number)); }
+
+ private:
+  const uint32_t colourSpace;
+};
+
+bool Shows(TestWindow& window, int number) {
+  return WaitUntil([&] {
+    const RgbPicture picture = window.Screenshot();
+    return ReadNumber(picture) == number && HasBars(picture, 8);
+  });
+}
+
+TEST(Display, ShowsEveryLayoutUprightInItsColours) {
+  const std::pair<const char*, uint32_t> layouts[] = {{"RGB24", colour::Bgr24}, {"RGB32", colour::Bgra32},
+                                                      {"YUY2", colour::Yuy2},   {"YV12", colour::Yv12},
+                                                      {"I420", colour::I420},   {"NV12", colour::Nv12},
+                                                      {"YV24", colour::Yv24},   {"P010", colour::P010},
+                                                      {"P210", colour::P210},   {"Y416", colour::Y416},
+                                                      {"YUY2", colour::Bgr24} /* the format counts, not the name */};
+  for (const auto& [name, colourSpace] : layouts) {
+    const View view({}, name, colourSpace);
+    ASSERT_TRUE(view.ShowNumber(0x1234)) << name;
+    for (const RgbPicture& picture : {Surface(view), Surface(view, 333, 77)}) {
+      EXPECT_EQ(ReadNumber(picture), 0x1234) << name;
+      EXPECT_TRUE(HasBars(picture, 8)) << name;
+    }
+  }
+}
+
+TEST(Display, FollowsItsSettings) {
+  struct Probe {
+    double x, y;
+    Colour colour;
+  };
+  struct Case {
+    const char* name;
+    uint32_t keepAspect;
+    std::function<void(EngineHandle)> set;
+    std::vector<Probe> probes; // in a square window; the picture is twice as wide as high, and white only top left
+  };
+  const auto control = [](uint32_t property, uint32_t value) {
+    return [=](EngineHandle h) { LUMSDK_SET_VIDEOPROCAMP_DISPLAY_PROPERTY(h, property, value); };
+  };
+  const Case cases[] = {
+      {"fills", 0, [](EngineHandle) {}, {{0, 0, White}, {0, 0.99, Red}, {0.99, 0.99, Blue}}},
+      {"keeps its shape",
+       1,
+       [](EngineHandle) {},
+       {{0, 0.24, Black}, {0, 0.26, White}, {0, 0.74, Red}, {0, 0.76, Black}}},
+      {"1:2",
+       0,
+       [](EngineHandle h) { LUMSDK_SET_ASPECT_RATIO(h, 1 << 12 | 2, 0); },
+       {{0.24, 0.9, Black}, {0.26, 0.9, Red}, {0.74, 0.9, Blue}, {0.76, 0.9, Black}}},
+      {"left to right", 0, [](EngineHandle h) { LUMSDK_SET_MIRROR(h, 1, 0, 0); }, {{0.99, 0, White}, {0, 0.99, Blue}}},
+      {"upside down", 0, [](EngineHandle h) { LUMSDK_SET_MIRROR(h, 0, 1, 0); }, {{0, 0.99, White}, {0, 0, Red}}},
+      {"region",
+       0,
+       [](EngineHandle h) { LUMSDK_SET_REGION_DISPLAY(h, 48, 32, 32, 16, 0); },
+       {{0, 0, Green}, {0.99, 0.99, Green}}},
+      {"region over the edge",
+       0,
+       [](EngineHandle h) { LUMSDK_SET_REGION_DISPLAY(h, 100, 32, ~0u, ~0u, 0); },
+       {{0, 0, Blue}, {0.99, 0.99, Blue}}},
+      {"brightness", 0, control(0, 168), {{0.1, 0.9, {240, 80, 80}}}},
+      {"contrast", 0, control(1, 64), {{0.1, 0.9, {100, 20, 20}}}},
+      {"hue", 0, control(2, 0), {{0.1, 0.9, {0, 136, 136}}, {0, 0, White}}},
+      {"saturation", 0, control(3, 0), {{0.1, 0.9, {88, 88, 88}}}},
+  };
+  for (const Case& c : cases) {
+    const View view({.keepAspect = c.keepAspect});
+    view.ShowNumber(1);
+    c.set(view);
+    const RgbPicture picture = Surface(view, 202, 202);
+    for (const Probe& probe : c.probes)
+      EXPECT_TRUE(IsNear(picture.AtShare(probe.x, probe.y), probe.colour))
+          << c.name << " " << probe.x << " " << probe.y;
+  }
+}
+
+TEST(Display, SharpensAndSoftensEdges) {
+  const View view({}, "RGB32", colour::Bgra32);
+  view.Show(PaintFrame(colour::Bgra32, 128, 64, [](int x, int) { return x < 64 ? Colour{64, 64, 64} : Grey; }));
+  for (const auto& [sharpness, step] : {std::pair(0u, 32), {128u, 64}, {255u, 96}}) {
+    ASSERT_TRUE(LUMSDK_SET_VIDEOPROCAMP_PROPERTY(view, 4, sharpness));
+    const RgbPicture picture = Surface(view);
+    EXPECT_NEAR(picture.At(64, 30).red - picture.At(63, 30).red, step, 3);
+    EXPECT_TRUE(IsNear(picture.At(100, 30), Grey, 0));
+  }
+  EXPECT_FALSE(LUMSDK_SET_VIDEOPROCAMP_PROPERTY(view, 4, 256));
+  EXPECT_FALSE(LUMSDK_SET_VIDEOPROCAMP_PROPERTY(view, 5, 0));
+}
+
+TEST(Display, RefusesWhatItCannotShowAndTakesTheSizeThatComesWithAFrame) {
+  const View view({});
+  EXPECT_LT(Opened("YUY2", DecoderRecord{}, 0), 0) << "all layouts share the indexes";
+  EXPECT_FALSE(view.Show(std::vector<uint8_t>(FrameBytes(colour::Yv12, 128, 64) - 1)));
+  const auto larger = NumberedFrame(colour::Yv12, 256, 96, 7);
+  EXPECT_FALSE(LUMSDK_CODEC_DECODE(view, larger.data(), uint32_t(larger.size()), 256 << 16 | 98));
+  EXPECT_EQ(Surface(view).width, 0);
+  EXPECT_TRUE(LUMSDK_CODEC_DECODE(view, larger.data(), uint32_t(larger.size()), 256 << 16 | 96));
+  EXPECT_EQ(std::pair(Surface(view).width, ReadNumber(Surface(view))), std::pair(256, 7));
+  LUMSDK_STOP(view);
+  EXPECT_FALSE(view.ShowNumber(1));
+}
+
+TEST(Display, OfACardShowsWhatTheCallbackDrewAndLetThroughOnceSomebodyLooks) {
+  const ScriptedDevices devices("Card=format 128x64 30,speed max,pictures 3");
+  Receiver video;
+  video.react = [count = 0](uint8_t* frame) mutable {
+    const auto drawn = NumberedFrame(colour::Yuy2, 128, 64, 100 + ++count);
+    std::ranges::copy(drawn, frame);
+    return int(count != 3 && count < 5);
+  };
+  const Opened card("Card", video.Pin());
+  LUMSDK_RUN(card);
+  video.Await(3);
+  EXPECT_EQ(Surface(card).width, 0) << "no frame was copied for nobody";
+  card.Command("pictures 3");
+  video.Await(3);
+  EXPECT_EQ(ReadNumber(Surface(card)), 104);
+}
+
+class DisplayInWindow : public testing::TestWithParam<bool> {
+ protected:
+  VirtualDisplay display{640, 480, GetParam()};
+  TestWindow window{10, 10, 201, 99};
+};
+
+TEST_P(DisplayInWindow, DrawsAndKeepsAStillPictureWhenTheWindowChanges) {
+  const View view({.window = window.Handle()});
+  view.ShowNumber(41);
+  EXPECT_TRUE(Shows(window, 41));
+  window.Resize(600, 450);
+  EXPECT_TRUE(Shows(window, 41));
+  window.SetVisible(false);
+  window.SetVisible(true);
+  EXPECT_TRUE(Shows(window, 41));
+  view.ShowNumber(42);
+  EXPECT_TRUE(Shows(window, 42));
+}
+
+TEST_P(DisplayInWindow, NeverWaitsForTheServerAndEndsWithTheNewestPicture) {
+  const View view({.window = window.Handle()});
+  view.ShowNumber(0);
+  ASSERT_TRUE(Shows(window, 0));
+  display.Freeze(true);
+  for (uint32_t number = 1; number <= 100; ++number) view.ShowNumber(number);
+  display.Freeze(false);
+  EXPECT_TRUE(Shows(window, 100));
+
+  const size_t threads = ThreadCount();
+  display.Freeze(true);
+  view.ShowNumber(101);
+  LUMSDK_DESTROY(view);
+  display.Freeze(false);
+  EXPECT_TRUE(WaitUntil([&] { return ThreadCount() < threads; }));
+}
+
+TEST_P(DisplayInWindow, OutlivesItsWindowAndItsServer) {
+  auto shortLived = std::make_unique<TestWindow>(300, 10, 128, 64);
+  const WindowHandle handle = shortLived->Handle();
+  const View view({.window = handle});
+  view.ShowNumber(1);
+  ASSERT_TRUE(Shows(*shortLived, 1));
+  shortLived.reset();
+  view.ShowNumber(2);
+  display.End();
+  SurfacePicture surface;
+  ASSERT_TRUE(ReadWindowSurface(handle, 0, 0, &surface));
+  EXPECT_TRUE(view.ShowNumber(3));
+  EXPECT_EQ(ReadNumber(Surface(view)), 3);
+}
+
+INSTANTIATE_TEST_SUITE_P(Server, DisplayInWindow, testing::Bool(),
+                         [](const auto& info) { return info.param ? "SharingMemory" : "OnAnotherMachine"; });
+
+} // namespace
+} // namespace orva::test

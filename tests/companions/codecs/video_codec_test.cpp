@@ -1,0 +1,377 @@
+#include "companions/engine/libav.h"
+#include "companions/log.h"
+#include "tests/companions/codecs/open_component.h"
+#include "tests/support/media_file.h"
+#include "tests/support/temporary_folder.h"
+
+extern "C" {
+#include <libavutil/mastering_display_metadata.h>
+}
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <random>
+
+namespace orva::test {
+namespace {
+
+constexpr uint32_t Width = 192, Height = 96;
+constexpr uint64_t FrameTicks = 400'000;
+
+struct Codec {
+  const char *name, *fileName;
+  AVCodecID id;
+};
+constexpr Codec H264 = {"H.264", "stream.h264", AV_CODEC_ID_H264}, H265 = {"H.265", "stream.hevc", AV_CODEC_ID_HEVC},
+                Mpeg2 = {"MPEG2", "stream.m2v", AV_CODEC_ID_MPEG2VIDEO}, Av1 = {"AV1", "stream.obu", AV_CODEC_ID_AV1};
+void PrintTo(const Codec& codec, std::ostream* out) { *out << codec.name; }
+
+VideoEncoderSettings Usual(uint32_t colourSpace = colour::Yv12) {
+  return {.colourSpace = colourSpace,
+          .width = Width,
+          .height = Height,
+          .frameRate = 25,
+          .level = 41,
+          .mode = rate::Constant,
+          .bitRate = 2'000'000,
+          .quality = 8000,
+          .gop = 30,
+          .profileCode = 1};
+}
+
+class Recording {
+ public:
+  Recording(const Codec& codec, const VideoEncoderSettings& settings)
+      : encoder(std::string("Encoder (") + codec.name + ")", EncoderRecord{}), codec(codec), settings(settings) {
+    EXPECT_TRUE(LUMSDK_SET_FORMAT_EX(encoder, settings));
+  }
+
+  void Feed(const RawFrame& frame, bool makeKeyFrame = false) {
+    EncodedSample out;
+    EXPECT_TRUE(LUMSDK_CODEC_ENCODE_EX(encoder, frame, makeKeyFrame, fed++ * FrameTicks, &out));
+    samples.Keep(out);
+  }
+  void FeedNumbered(int count, bool makeKeyFrame = false) {
+    while (count--) {
+      const auto frame = NumberedFrame(settings.colourSpace, int(settings.width), int(settings.height), fed);
+      Feed({frame.data(), settings.colourSpace, settings.width, settings.height}, makeKeyFrame);
+    }
+  }
+  // Grain that no encoder can make small; the answer is the bit rate of the second half.
+  double FeedGrain(size_t count) {
+    std::vector<uint8_t> frame(FrameBytes(colour::Yv12, Width, Height), 128);
+    for (size_t i = 0; i < count; ++i) {
+      std::generate_n(frame.begin(), Width * Height, [&] { return uint8_t(108 + random() % 40); });
+      Feed({frame.data(), colour::Yv12, Width, Height});
+    }
+    return double(samples.Joined(samples.size() - count / 2).size()) * 8 * settings.frameRate / double(count / 2);
+  }
+
+  VideoTrack Play(size_t firstSample = 0) {
+    samples.Drain(encoder);
+    const TemporaryFolder folder;
+    const MediaFile file = ReadMediaFile(folder.Write(codec.fileName, samples.Joined(firstSample)));
+    EXPECT_EQ(file.errors, std::vector<std::string>{});
+    return file.video.empty() ? VideoTrack{} : file.video[0];
+  }
+  std::vector<int> KeyFrames() const {
+    std::vector<int> numbers;
+    for (const Sample& sample : samples)
+      if (sample.isKey) numbers.push_back(int(sample.shown / FrameTicks));
+    return numbers;
+  }
+  // What a decoder learns from the first sample.
+  std::pair<CodecContextPointer, FramePointer> Header() {
+    samples.Drain(encoder);
+    CodecContextPointer context = Own(avcodec_alloc_context3(avcodec_find_decoder(codec.id)));
+    FramePointer frame = Own(av_frame_alloc());
+    const PacketPointer packet = Own(av_packet_alloc());
+    packet->data = samples.at(0).bytes.data(), packet->size = int(samples[0].bytes.size());
+    avcodec_open2(context.get(), nullptr, nullptr);
+    avcodec_send_packet(context.get(), packet.get()), avcodec_send_packet(context.get(), nullptr);
+    EXPECT_EQ(avcodec_receive_frame(context.get(), frame.get()), 0);
+    return {std::move(context), std::move(frame)};
+  }
+
+  const OpenComponent encoder;
+  Samples samples;
+
+ private:
+  const Codec codec;
+  const VideoEncoderSettings settings;
+  uint32_t fed = 0;
+  std::minstd_rand random;
+};
+
+class VideoCodec : public testing::TestWithParam<Codec> {};
+INSTANTIATE_TEST_SUITE_P(, VideoCodec, testing::Values(H264, H265, Mpeg2, Av1));
+
+TEST_P(VideoCodec, AnswersEachPictureAtOnceInEveryModeAndSaysNothing) {
+  testing::internal::CaptureStderr();
+  for (uint32_t mode = rate::Quality; mode <= rate::CappedQuality; ++mode) {
+    SCOPED_TRACE(mode);
+    VideoEncoderSettings settings = Usual();
+    settings.mode = mode;
+    settings.profileCode = mode % 2 ? 0x80000001 : 3;
+    Recording recording(GetParam(), settings);
+    for (size_t fed = 1; fed <= 4; ++fed) {
+      recording.FeedNumbered(1);
+      ASSERT_EQ(recording.samples.size(), fed);
+      EXPECT_EQ(recording.samples.back().shown, (fed - 1) * FrameTicks);
+      EXPECT_EQ(recording.samples.back().decoded, recording.samples.back().shown);
+    }
+    const VideoTrack track = recording.Play();
+    EXPECT_EQ(track.Numbers(), Counting(0, 4));
+    EXPECT_TRUE(HasBars(track.last));
+  }
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+}
+
+TEST_P(VideoCodec, KeyFramesComeByDistanceRequestAndRestartAndPlayByThemselves) {
+  VideoEncoderSettings settings = Usual();
+  settings.gop = 5;
+  Recording recording(GetParam(), settings);
+  recording.FeedNumbered(7);
+  recording.FeedNumbered(1, true);
+  recording.FeedNumbered(2);
+  LUMSDK_STOP(recording.encoder), LUMSDK_RUN(recording.encoder);
+  recording.FeedNumbered(1);
+  EXPECT_TRUE(LUMSDK_SET_FORMAT_EX(
+      recording.encoder, {.mode = settings.mode, .bitRate = settings.bitRate, .quality = settings.quality, .gop = 2}));
+  recording.FeedNumbered(4);
+  EXPECT_EQ(recording.KeyFrames(), (std::vector{0, 5, 7, 10, 12, 14}));
+  EXPECT_EQ(recording.Play(7).Numbers(), Counting(7, 8));
+}
+
+TEST_P(VideoCodec, LosesNoHeldPictureToADrainOrAChangeOfMode) {
+  VideoEncoderSettings settings = Usual();
+  settings.bFrames = 3, settings.profileCode = 0x80000003;
+  Recording recording(GetParam(), settings);
+  recording.FeedNumbered(11);
+  recording.samples.Drain(recording.encoder);
+  EXPECT_EQ(recording.samples.size(), 11u);
+  recording.FeedNumbered(10);
+  LUMSDK_SET_FORMAT_EX(recording.encoder, {.mode = rate::Quality, .quality = 8000, .gop = 30});
+  recording.FeedNumbered(9);
+  EXPECT_EQ(recording.Play().Numbers(), Counting(0, 30));
+  EXPECT_EQ(recording.KeyFrames(), (std::vector{0, 11, 21}));
+  const Samples& samples = recording.samples;
+  EXPECT_EQ(std::ranges::is_sorted(samples, {}, &Sample::shown), GetParam().id == AV_CODEC_ID_AV1);
+  for (size_t i = 1; i < samples.size(); ++i) {
+    EXPECT_GT(samples[i].decoded, samples[i - 1].decoded) << i;
+    EXPECT_LE(samples[i].decoded, samples[i].shown) << i;
+  }
+}
+
+TEST_P(VideoCodec, FollowsItsBitRateAlsoAfterAChange) {
+  VideoEncoderSettings settings = Usual();
+  settings.bitRate = 1'000'000;
+  Recording recording(GetParam(), settings);
+  EXPECT_NEAR(recording.FeedGrain(100), 1'000'000, 300'000);
+  LUMSDK_SET_FORMAT_EX(recording.encoder, {.mode = rate::Constant, .bitRate = 400'000, .gop = 30});
+  EXPECT_NEAR(recording.FeedGrain(100), 400'000, 120'000);
+  EXPECT_EQ(recording.Play().pictures.size(), 200u);
+}
+
+TEST_P(VideoCodec, SpendsMoreOnHigherQuality) {
+  VideoEncoderSettings settings = Usual();
+  settings.mode = rate::Quality, settings.quality = 3000;
+  Recording recording(GetParam(), settings);
+  const double low = recording.FeedGrain(6);
+  LUMSDK_SET_FORMAT_EX(recording.encoder, {.mode = rate::Quality, .quality = 10000, .gop = 30});
+  EXPECT_GT(recording.FeedGrain(6), 2 * low);
+}
+
+TEST_P(VideoCodec, KeepsTenBitsWhereItHasThem) {
+  Recording recording(GetParam(), Usual(colour::P010));
+  recording.FeedNumbered(2);
+  const VideoTrack track = recording.Play();
+  const bool hasTenBits = GetParam().id == AV_CODEC_ID_HEVC || GetParam().id == AV_CODEC_ID_AV1;
+  EXPECT_EQ(track.pixelFormat, hasTenBits ? "yuv420p10le" : "yuv420p");
+  EXPECT_TRUE(HasBars(track.last));
+}
+
+TEST_P(VideoCodec, DecoderGivesYv12OfTheSizeSetAndKeepsToItsRoom) {
+  Recording recording(GetParam(), Usual(colour::P010));
+  recording.FeedNumbered(4);
+  const OpenComponent decoder(std::string("Decoder (") + GetParam().name + ")", DecoderRecord{});
+  ASSERT_TRUE(LUMSDK_SET_FORMAT(decoder, colour::H264, Width / 2, Height / 2, 24, 25.0));
+  std::vector<uint8_t> out(FrameBytes(colour::Yv12, Width / 2, Height / 2));
+  uint32_t length = 1;
+  const auto decode = [&](const std::vector<uint8_t>& sample, size_t room) {
+    return LUMSDK_CODEC_DECODE_EX(decoder, sample.data(), uint32_t(sample.size()), 0, out.data(), uint32_t(room),
+                                  &length);
+  };
+  decode(std::vector<uint8_t>(100, 0xA5), out.size());
+  EXPECT_EQ(length, 0u);
+  for (uint32_t number = 0; number < 3; ++number) {
+    ASSERT_TRUE(decode(recording.samples[number].bytes, out.size()));
+    ASSERT_EQ(length, out.size()) << number;
+    const auto expected = NumberedFrame(colour::Yv12, Width / 2, Height / 2, number);
+    double difference = 0;
+    for (size_t i = 0; i < out.size(); ++i) difference += std::abs(out[i] - expected[i]);
+    EXPECT_LT(difference / double(out.size()), 2.5) << number;
+  }
+  EXPECT_FALSE(decode(recording.samples[3].bytes, out.size() - 1));
+  EXPECT_EQ(length, 0u);
+}
+
+TEST(VideoEncoder, TakesFramesOfEveryLayoutAndSizeInOneStream) {
+  for (const uint32_t declared : {colour::Yv12, colour::Nv12}) {
+    Recording recording(H264, Usual(declared));
+    uint32_t number = 0;
+    for (const ColourSpaceLayout& layout : colourSpaceLayouts) {
+      for (const uint32_t scale : {1, 2}) {
+        const auto frame = NumberedFrame(layout.code, Width * scale, Height * scale, number++);
+        recording.Feed({frame.data(), layout.code, Width * scale, Height * scale});
+      }
+    }
+    const TemporaryFolder folder;
+    const auto judge = [](size_t, const DecodedPicture& picture, const RgbPicture& pixels) {
+      const ColourSpaceLayout& layout = colourSpaceLayouts[std::max(picture.number, 0) / 2];
+      EXPECT_EQ(HasBars(pixels), layout.code != colour::Y800) << layout.name;
+    };
+    const MediaFile file = ReadMediaFile(folder.Write(H264.fileName, recording.samples.Joined()), judge);
+    EXPECT_EQ(file.video.at(0).Numbers(), Counting(0, int(number)));
+  }
+}
+
+TEST(VideoEncoder, ReadsOnlyTheCropOrTheRowsItIsGiven) {
+  constexpr Colour inside = {200, 40, 40}, outside = {40, 40, 200};
+  for (const uint32_t colourSpace : {colour::Yv12, colour::Yuy2, colour::Bgr24}) {
+    const auto frame = PaintFrame(colourSpace, 2 * Width, 2 * Height, [&](uint32_t x, uint32_t y) {
+      return x >= 64 && x < 64 + Width && y >= 16 && y < 16 + Height ? inside : outside;
+    });
+    const auto wide =
+        PaintFrame(colourSpace, 2 * Width, Height, [&](uint32_t x, int) { return x < Width ? inside : outside; });
+    const int32_t wideStep = int32_t(2 * Width * FindColourSpace(colourSpace)->bytesPerPixel);
+    Recording recording(H264, Usual(colourSpace));
+    recording.Feed({frame.data(), colourSpace, 2 * Width, 2 * Height, 0, 64, 16, Width, Height});
+    recording.Feed({wide.data(), colourSpace, Width, Height, wideStep});
+    const VideoTrack track = recording.Play();
+    for (const RgbPicture& picture : {track.first, track.last})
+      EXPECT_TRUE(IsNear(picture.At(0, 0), inside) && IsNear(picture.At(Width - 1, Height - 1), inside)) << colourSpace;
+  }
+}
+
+TEST(VideoEncoder, RefusesFramesAndSizesThatCannotBe) {
+  Recording recording(H264, Usual());
+  const std::vector<uint8_t> bytes(FrameBytes(colour::Yv12, Width, Height));
+  const RawFrame frames[] = {{nullptr, colour::Yv12, Width, Height},
+                             {bytes.data(), colour::Mjpg, Width, Height},
+                             {bytes.data(), colour::Yv12, 0, Height},
+                             {bytes.data(), colour::Yv12, Width - 1, Height},
+                             {bytes.data(), colour::Yv12, Width, Height, 8}};
+  EncodedSample out;
+  for (const RawFrame& frame : frames) EXPECT_FALSE(LUMSDK_CODEC_ENCODE_EX(recording.encoder, frame, 0, 0, &out));
+  for (const uint32_t size : {1u, 40000u}) {
+    EXPECT_FALSE(LUMSDK_SET_FORMAT_EX(recording.encoder, {.colourSpace = colour::Yv12, .width = size, .height = size}));
+    EXPECT_FALSE(LUMSDK_CODEC_ENCODE_EX(recording.encoder, {bytes.data(), colour::Yv12, Width, Height}, 0, 0, &out));
+  }
+}
+
+TEST(VideoEncoder, ProfileAndLevelRiseToWhatTheStreamNeeds) {
+  struct Case {
+    uint32_t width, height, frameRate, profile, level, bFrames, interleaved;
+    int expectedProfile, expectedLevel;
+  };
+  const Case cases[] = {{Width, Height, 25, 0, 41, 0, 0, FF_PROFILE_H264_CONSTRAINED_BASELINE, 41},
+                        {Width, Height, 25, 0, 0, 2, 0, FF_PROFILE_H264_MAIN, 20},
+                        {Width, Height, 25, 0, 31, 0, 1, FF_PROFILE_H264_MAIN, 31},
+                        {1920, 1080, 60, 2, 41, 0, 0, FF_PROFILE_H264_HIGH, 42}};
+  for (const Case& c : cases) {
+    VideoEncoderSettings settings = Usual();
+    settings.width = c.width, settings.height = c.height, settings.frameRate = c.frameRate;
+    settings.profile = c.profile, settings.level = c.level, settings.bFrames = c.bFrames;
+    settings.interleaved = c.interleaved;
+    Recording recording(H264, settings);
+    recording.FeedNumbered(1);
+    const auto [context, frame] = recording.Header();
+    EXPECT_EQ(context->profile, c.expectedProfile);
+    EXPECT_EQ(context->level, c.expectedLevel);
+    EXPECT_EQ(frame->interlaced_frame, int(c.interleaved));
+  }
+}
+
+TEST(VideoEncoder, SaysTheMatrixOnlyWhereItIsKnownAndTheShapeOfThePicture) {
+  for (const auto& [colourSpace, isFromRgb, matrix] : {std::tuple{colour::Yv12, false, AVCOL_SPC_UNSPECIFIED},
+                                                       {colour::Yv12, true, AVCOL_SPC_SMPTE170M},
+                                                       {colour::Bgra32, false, AVCOL_SPC_SMPTE170M}}) {
+    VideoEncoderSettings settings = Usual();
+    settings.aspectX = 4, settings.aspectY = 3;
+    Recording recording(H264, settings);
+    const auto bytes = NumberedFrame(colourSpace, Width, Height, 0);
+    recording.Feed(
+        {.data = bytes.data(), .colourSpace = colourSpace, .width = Width, .height = Height, .isFromRgb = isFromRgb});
+    const auto [context, frame] = recording.Header();
+    EXPECT_EQ(frame->colorspace, matrix);
+    EXPECT_EQ(av_cmp_q(frame->sample_aspect_ratio, {2, 3}), 0);
+  }
+}
+
+TEST(VideoEncoder, CarriesHighDynamicRangeIntoTheStream) {
+  const uint16_t infoFrame[16] = {0x0187, 26,    2,     8500, 39850, 6550, 2300, 35400,
+                                  14600,  15635, 16450, 1000, 50,    900,  400};
+  uint32_t metadata[8];
+  std::memcpy(metadata, infoFrame, sizeof metadata);
+  for (const Codec& codec : {H264, H265, Av1}) {
+    SCOPED_TRACE(codec.name);
+    VideoEncoderSettings settings = Usual(colour::P010);
+    settings.colourMetadata = metadata;
+    Recording recording(codec, settings);
+    recording.FeedNumbered(1);
+    const auto [context, frame] = recording.Header();
+    EXPECT_EQ(frame->color_trc, AVCOL_TRC_SMPTE2084);
+    EXPECT_EQ(frame->colorspace, AVCOL_SPC_BT2020_NCL);
+    if (codec.id != AV_CODEC_ID_HEVC) continue;
+    const AVFrameSideData* display = av_frame_get_side_data(frame.get(), AV_FRAME_DATA_MASTERING_DISPLAY_METADATA);
+    const AVFrameSideData* light = av_frame_get_side_data(frame.get(), AV_FRAME_DATA_CONTENT_LIGHT_LEVEL);
+    ASSERT_TRUE(display && light);
+    EXPECT_EQ(av_q2d(reinterpret_cast<AVMasteringDisplayMetadata*>(display->data)->max_luminance), 1000);
+    EXPECT_EQ(reinterpret_cast<AVContentLightMetadata*>(light->data)->MaxCLL, 900u);
+  }
+}
+
+TEST(RawEncoder, HandsOnItsLayoutAndCopiesOnlyWhatIsNotInIt) {
+  const auto source = NumberedFrame(colour::Yv12, Width, Height, 5);
+  for (const ColourSpaceLayout& layout : colourSpaceLayouts) {
+    if (layout.code == colour::Rgb24 || layout.code == colour::Rgba32) continue;
+    SCOPED_TRACE(layout.name);
+    const OpenComponent encoder(std::string("Encoder (") + layout.name + ")", EncoderRecord{});
+    ASSERT_TRUE(LUMSDK_SET_FORMAT_EX(encoder, Usual()));
+    EncodedSample out;
+    ASSERT_TRUE(LUMSDK_CODEC_ENCODE_EX(encoder, {source.data(), colour::Yv12, Width, Height}, 0, 77, &out));
+    ASSERT_EQ(out.length, FrameBytes(layout.code, Width, Height));
+    EXPECT_EQ(out.data == source.data(), layout.code == colour::Yv12);
+    Recording check(H264, Usual());
+    check.Feed({out.data, layout.code, Width, Height});
+    EXPECT_EQ(check.Play().Numbers(), std::vector{5});
+  }
+}
+
+TEST(Vocabulary, RefusesUnknownNamesAndCardsThatAreNotThere) {
+  for (const char* name : {"Encoder (H.266)", "Encoder (H.264", "Encoder ()", "Intel Encoder (H.264 3D)"})
+    EXPECT_LT(OpenComponent(name, EncoderRecord{}), 0) << name;
+  // A vendor's encoder works exactly where the machine says that it has one.
+  for (const auto& [name, kind] :
+       {std::pair{"Intel Encoder (H.264)", 0u}, {"Amd Vce Encoder (H.265)", 5u}, {"Nvidia NvEnc Encoder (H.264)", 2u}})
+    EXPECT_EQ(LUMSDK_SET_FORMAT_EX(OpenComponent(name, EncoderRecord{}), Usual()),
+              LUMSDK_CODEC_IS_HARDWARE_ACCELERATION_SUPPORT(0, kind, 0));
+}
+
+TEST(EngineLog, GetsOneLineForARefusedNameAndTheErrorsOfLibav) {
+  static std::vector<std::string> lines;
+  const CompanionLogReceiver before = companionLogReceiver.exchange([](const char* line) { lines.push_back(line); });
+  testing::internal::CaptureStderr();
+  for (uint32_t index = 0; index < 64; ++index)
+    LUMSDK_CREATE("Tolvek Brisan Intel Encoder (H.264 3D)", index, EncoderRecord{});
+  EXPECT_EQ(lines.size(), 1u);
+  LUMSDK_SET_FORMAT(OpenComponent("Encoder (MP2)", EncoderRecord{}), 2u, 16u, 96000u, 0u, 0u);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+  companionLogReceiver = before;
+  EXPECT_TRUE(lines.at(1).starts_with("[LIBAV: mp2] ")) << lines[1];
+}
+
+} // namespace
+} // namespace orva::test

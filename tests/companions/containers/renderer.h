@@ -1,0 +1,65 @@
+// A file renderer of the engine that is fed with clips.
+#pragma once
+
+#include "tests/companions/containers/clip.h"
+#include "tests/support/temporary_folder.h"
+
+namespace orva::test {
+
+class Renderer {
+ public:
+  explicit Renderer(const std::string& path, const RendererRecord& record = {})
+      : handle(LUMSDK_CREATE(("Tolvek Brisan File Renderer " + path).c_str(), 0, record)) {}
+  Renderer(const Renderer&) = delete;
+  ~Renderer() { Finish(); }
+  void Finish() { LUMSDK_DESTROY(handle); }
+
+  bool DeclareVideo(uint32_t fourCc, uint32_t stream = 0, uint32_t width = ClipWidth, uint32_t height = ClipHeight) {
+    return LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(handle, stream, fourCc, width, height, 24, ClipRate, 0, 0);
+  }
+  bool DeclareSound(uint32_t format, uint32_t stream = 0, uint32_t sampleRate = ClipSampleRate) {
+    return LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(handle, stream, format, 2, 16, sampleRate);
+  }
+  bool Declare(const Clip& clip, uint32_t stream = 0) {
+    return (clip.video == NoPictures || DeclareVideo(clip.video, stream)) &&
+           (clip.sound == NoSound || DeclareSound(clip.sound, stream));
+  }
+
+  bool Write(const ClipSample& sample, uint32_t stream = 0, int64_t delay = 0) {
+    const uint8_t* data = sample.data.data();
+    const uint32_t length = uint32_t(sample.data.size());
+    return sample.isVideo
+               ? LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(handle, stream, data, length, sample.isKeyFrame, delay,
+                                                        sample.presentationTime, sample.decodeTime)
+               : LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(handle, stream, data, length, delay, sample.decodeTime);
+  }
+  bool Write(const Clip& clip) {
+    return std::ranges::all_of(clip.samples, [&](const ClipSample& sample) { return Write(sample); });
+  }
+
+  const EngineHandle handle;
+};
+
+// Gathers what a renderer calls back.
+struct Receiver {
+  RendererRecord Record() { return {.callback = Take, .context = this}; }
+  static int Take(double, uint8_t* data, uint32_t length, uint32_t, void* receiver) {
+    static_cast<Receiver*>(receiver)->bytes.append(data, data + length);
+    return 1;
+  }
+  std::string bytes;
+};
+
+inline std::string ReadText(const std::string& path) {
+  const std::vector<uint8_t> bytes = ReadFile(path);
+  return {bytes.begin(), bytes.end()};
+}
+
+// For gtest, which takes only letters and digits in the name of a case.
+inline std::string CaseName(std::string text) {
+  std::ranges::replace_if(
+      text, [](char letter) { return !std::isalnum(letter); }, '_');
+  return text;
+}
+
+} // namespace orva::test

@@ -1,0 +1,75 @@
+#include "companions/difference/difference.h"
+
+#include "companions/engine/colour_space.h"
+#include "tests/support/patterns.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+namespace orva::test {
+namespace {
+
+constexpr int Width = 320, Height = 200;
+
+// Soft spots of light, moved and brightened.
+std::vector<uint8_t> Scene(uint32_t colourSpace, double right, double down, int light = 0) {
+  return PaintFrame(colourSpace, Width, Height, [=](int x, int y) {
+    double level = 30 + light;
+    for (const auto& [spotX, spotY, size] : {std::tuple(110, 70, 12.0), {190, 120, 20.0}, {150, 95, 6.0}})
+      level += 90 * std::exp(-(std::pow(x - right - spotX, 2) + std::pow(y - down - spotY, 2)) / (size * size));
+    return Colour{int(level), int(level), int(level)};
+  });
+}
+
+class Detector {
+ public:
+  explicit Detector(uint32_t colourSpace) {
+    DiffDetector* made;
+    EXPECT_TRUE(DIFF_Create(&made, colourSpace));
+    detector.reset(made);
+  }
+  bool Look(const std::vector<uint8_t>& frame, int32_t reach = 0, uint32_t left = 0, uint32_t width = Width) {
+    return DIFF_Detect(detector.get(), frame.data(), Width, Height, left, 0, width, Height, &x, &y, reach, reach);
+  }
+  float x = -1, y = -1;
+
+ private:
+  OwnedDiffDetector detector;
+};
+
+TEST(FrameDifference, FindsTheShiftInEveryLayout) {
+  for (const ColourSpaceLayout& layout : colourSpaceLayouts) {
+    SCOPED_TRACE(layout.name);
+    Detector detector(layout.code);
+    ASSERT_TRUE(detector.Look(Scene(layout.code, 0, 0)));
+    EXPECT_EQ(std::pair(detector.x, detector.y), std::pair(0.f, 0.f));
+    detector.Look(Scene(layout.code, 17, -6.5, 25));
+    EXPECT_NEAR(detector.x, 17, 0.2);
+    EXPECT_NEAR(detector.y, -6.5, 0.2);
+  }
+}
+
+TEST(FrameDifference, SeesNoShiftInAStillOrEmptyPictureAndNoneBeyondItsReach) {
+  Detector detector(colour::Yv12);
+  const std::vector<uint8_t> empty(FrameBytes(colour::Yv12, Width, Height), 16);
+  for (const auto& frame : {empty, Scene(colour::Yv12, 0, 0)}) {
+    detector.Look(frame), detector.Look(frame);
+    EXPECT_EQ(std::pair(detector.x, detector.y), std::pair(0.f, 0.f));
+  }
+  detector.Look(Scene(colour::Yv12, 9, 0), 4);
+  EXPECT_EQ(detector.x, 4);
+}
+
+TEST(FrameDifference, RefusesWhatItCannotRead) {
+  DiffDetector* none;
+  EXPECT_FALSE(DIFF_Create(&none, colour::H264));
+  Detector detector(colour::Yv12);
+  EXPECT_FALSE(detector.Look({}));
+  EXPECT_FALSE(detector.Look(Scene(colour::Yv12, 0, 0), 0, 1, Width));
+  EXPECT_FALSE(detector.Look(Scene(colour::Yv12, 0, 0), 0, ~0u, 2));
+  EXPECT_EQ(detector.x, -1);
+}
+
+} // namespace
+} // namespace orva::test

@@ -1,0 +1,206 @@
+#include "tests/support/media_file.h"
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libavformat/avformat.h>
+#include <libavutil/pixdesc.h>
+#include <libswresample/swresample.h>
+#include <libswscale/swscale.h>
+}
+
+#include <memory>
+#include <numeric>
+
+namespace orva::test {
+namespace {
+
+template <class Object, void (*release)(Object**)>
+using Owned = std::unique_ptr<Object, decltype([](Object* object) { release(&object); })>;
+
+std::string ErrorText(const char* step, int code) {
+  char text[AV_ERROR_MAX_STRING_SIZE] = {};
+  av_strerror(code, text, sizeof text);
+  return std::string(step) + ": " + text;
+}
+
+class RgbConverter {
+ public:
+  RgbConverter() = default;
+  RgbConverter(const RgbConverter&) = delete;
+  ~RgbConverter() { sws_freeContext(context); }
+
+  RgbPicture Convert(const AVFrame& frame, int width, int height) {
+    constexpr size_t Overshoot = 64; // the scaler writes whole vectors
+    context = sws_getCachedContext(context, frame.width, frame.height, AVPixelFormat(frame.format), width, height,
+                                   AV_PIX_FMT_RGB24, SWS_POINT | SWS_FULL_CHR_H_INT, nullptr, nullptr, nullptr);
+    const int* matrix = sws_getCoefficients(frame.colorspace);
+    sws_setColorspaceDetails(context, matrix, frame.color_range == AVCOL_RANGE_JPEG, matrix, 1, 0, 1 << 16, 1 << 16);
+    const size_t bytes = size_t(width) * height * 3;
+    RgbPicture picture{width, height, std::vector<uint8_t>(bytes + Overshoot)};
+    uint8_t* planes[4] = {picture.pixels.data()};
+    const int steps[4] = {width * 3};
+    sws_scale(context, frame.data, frame.linesize, 0, frame.height, planes, steps);
+    picture.pixels.resize(bytes);
+    return picture;
+  }
+
+ private:
+  SwsContext* context = nullptr;
+};
+
+// Decodes one stream into its track of the file.
+class TrackReader {
+ public:
+  TrackReader(MediaFile& file, const AVStream& stream, const PictureVisitor& onPicture)
+      : file(file), stream(stream), onPicture(onPicture) {
+    const AVCodecParameters& codec = *stream.codecpar;
+    if (codec.codec_type == AVMEDIA_TYPE_VIDEO) {
+      index = file.video.size();
+      file.video.push_back(
+          {avcodec_get_name(codec.codec_id), "", codec.width, codec.height, av_q2d(stream.avg_frame_rate), {}, {}, {}});
+    } else if (codec.codec_type == AVMEDIA_TYPE_AUDIO) {
+      index = file.audio.size();
+      file.audio.push_back(
+          {avcodec_get_name(codec.codec_id), codec.ch_layout.nb_channels, codec.sample_rate, 0, 0, {}});
+    } else {
+      return;
+    }
+    OpenDecoder();
+  }
+
+  void Take(const AVPacket& packet) {
+    if (packet.flags & AV_PKT_FLAG_CORRUPT) file.errors.push_back("a damaged packet");
+    if (decoder)
+      Decode(&packet);
+    else
+      file.data.push_back({Seconds(packet.pts), std::string(packet.data, packet.data + packet.size)});
+  }
+
+  void Finish() {
+    if (decoder) Decode(nullptr);
+    if (lastPicture->width)
+      file.video[index].last = full.Convert(*lastPicture, lastPicture->width, lastPicture->height);
+  }
+
+ private:
+  double Seconds(int64_t stamp) const { return double(stamp) * av_q2d(stream.time_base); }
+
+  void OpenDecoder() {
+    const AVCodec* codec = avcodec_find_decoder(stream.codecpar->codec_id);
+    decoder.reset(avcodec_alloc_context3(codec));
+    avcodec_parameters_to_context(decoder.get(), stream.codecpar);
+    decoder->pkt_timebase = stream.time_base;
+    decoder->err_recognition = AV_EF_EXPLODE;
+    decoder->thread_count = 1;
+    if (const int code = avcodec_open2(decoder.get(), codec, nullptr); code < 0) {
+      file.errors.push_back(ErrorText("opening a decoder", code));
+      decoder.reset();
+    }
+  }
+
+  void Decode(const AVPacket* packet) {
+    int code = avcodec_send_packet(decoder.get(), packet);
+    while (code >= 0 && (code = avcodec_receive_frame(decoder.get(), frame.get())) >= 0) {
+      if (frame->decode_error_flags || frame->flags & AV_FRAME_FLAG_CORRUPT) file.errors.push_back("a damaged frame");
+      decoder->codec_type == AVMEDIA_TYPE_VIDEO ? AddPicture() : AddSound();
+    }
+    if (code != AVERROR(EAGAIN) && code != AVERROR_EOF) file.errors.push_back(ErrorText("decoding", code));
+  }
+
+  void AddPicture() {
+    VideoTrack& track = file.video[index];
+    const DecodedPicture picture{Seconds(frame->best_effort_timestamp), frame->key_frame != 0,
+                                 ReadNumber(small.Convert(*frame, std::min(frame->width, 128), 20))};
+    if (track.pictures.empty()) {
+      track.pixelFormat = av_get_pix_fmt_name(AVPixelFormat(frame->format));
+      track.first = full.Convert(*frame, frame->width, frame->height);
+    }
+    if (onPicture) onPicture(index, picture, full.Convert(*frame, frame->width, frame->height));
+    track.pictures.push_back(picture);
+    std::swap(frame, lastPicture);
+  }
+
+  void AddSound() {
+    AudioTrack& track = file.audio[index];
+    if (!resampler) {
+      SwrContext* made = nullptr;
+      swr_alloc_set_opts2(&made, &frame->ch_layout, AV_SAMPLE_FMT_S16P, frame->sample_rate, &frame->ch_layout,
+                          AVSampleFormat(frame->format), frame->sample_rate, 0, nullptr);
+      resampler.reset(made);
+      swr_init(made);
+      track.samples.resize(frame->ch_layout.nb_channels);
+      track.sampleRate = frame->sample_rate; // not known before when the track begins late
+      track.startTime = Seconds(frame->best_effort_timestamp);
+    }
+    std::vector<uint8_t*> ends;
+    for (std::vector<int16_t>& channel : track.samples) {
+      channel.resize(channel.size() + frame->nb_samples);
+      ends.push_back(reinterpret_cast<uint8_t*>(channel.data() + channel.size() - frame->nb_samples));
+    }
+    swr_convert(resampler.get(), ends.data(), frame->nb_samples, const_cast<const uint8_t**>(frame->extended_data),
+                frame->nb_samples);
+    track.endTime = Seconds(frame->best_effort_timestamp) + double(frame->nb_samples) / frame->sample_rate;
+  }
+
+  MediaFile& file;
+  const AVStream& stream;
+  const PictureVisitor& onPicture;
+  size_t index = 0; // among the tracks of its kind
+  Owned<AVCodecContext, avcodec_free_context> decoder;
+  Owned<AVFrame, av_frame_free> frame{av_frame_alloc()}, lastPicture{av_frame_alloc()};
+  Owned<SwrContext, swr_free> resampler;
+  RgbConverter small, full;
+};
+
+void ReadTracks(AVFormatContext& input, MediaFile& file, const PictureVisitor& onPicture) {
+  std::vector<std::unique_ptr<TrackReader>> readers;
+  const auto addNewStreams = [&] {
+    while (readers.size() < input.nb_streams)
+      readers.push_back(std::make_unique<TrackReader>(file, *input.streams[readers.size()], onPicture));
+  };
+  addNewStreams();
+  const Owned<AVPacket, av_packet_free> packet(av_packet_alloc());
+  int code;
+  while ((code = av_read_frame(&input, packet.get())) >= 0) {
+    addNewStreams();
+    readers[packet->stream_index]->Take(*packet);
+    av_packet_unref(packet.get());
+  }
+  if (code != AVERROR_EOF) file.errors.push_back(ErrorText("reading", code));
+  for (const auto& reader : readers) reader->Finish();
+}
+
+} // namespace
+
+MediaFile ReadMediaFile(const std::string& path, const PictureVisitor& onPicture) {
+  MediaFile file;
+  AVFormatContext* opened = nullptr;
+  int code = avformat_open_input(&opened, ("file:" + path).c_str(), nullptr, nullptr);
+  const Owned<AVFormatContext, avformat_close_input> input(opened);
+  if (code >= 0) code = avformat_find_stream_info(opened, nullptr);
+  if (code < 0) {
+    file.errors.push_back(ErrorText("opening", code));
+    return file;
+  }
+  file.isOpen = true;
+  file.format = input->iformat->name;
+  if (input->duration != AV_NOPTS_VALUE) file.seconds = double(input->duration) / AV_TIME_BASE;
+  for (const AVDictionaryEntry* tag = nullptr; (tag = av_dict_get(input->metadata, "", tag, AV_DICT_IGNORE_SUFFIX));)
+    file.tags[tag->key] = tag->value;
+  ReadTracks(*input, file, onPicture);
+  return file;
+}
+
+std::vector<int> VideoTrack::Numbers() const {
+  std::vector<int> numbers;
+  for (const DecodedPicture& picture : pictures) numbers.push_back(picture.number);
+  return numbers;
+}
+
+std::vector<int> Counting(int first, int count) {
+  std::vector<int> numbers(count);
+  std::iota(numbers.begin(), numbers.end(), first);
+  return numbers;
+}
+
+} // namespace orva::test

@@ -1,0 +1,58 @@
+// A recorded file as a player sees it: opened with libavformat and decoded to its end.
+#pragma once
+
+#include "tests/support/patterns.h"
+
+#include <map>
+#include <string>
+
+namespace orva::test {
+
+struct DecodedPicture {
+  double time = 0; // seconds, as the file has them
+  bool isKeyFrame = false;
+  int number = -1; // see ReadNumber
+};
+
+struct VideoTrack {
+  std::string codec, pixelFormat; // libav's names: "h264", "yuv420p"
+  int width = 0, height = 0;
+  double frameRate = 0;
+  std::vector<DecodedPicture> pictures; // in the order they are shown
+  RgbPicture first, last;
+  std::vector<int> Numbers() const;
+};
+
+struct AudioTrack {
+  std::string codec;
+  int channels = 0, sampleRate = 0;
+  double startTime = 0, endTime = 0;         // seconds, as the file has them
+  std::vector<std::vector<int16_t>> samples; // for each channel
+  double Seconds() const { return samples.empty() ? 0 : double(samples[0].size()) / sampleRate; }
+};
+
+struct DataPacket {
+  double time = 0;
+  std::string bytes;
+};
+
+struct MediaFile {
+  bool isOpen = false;
+  std::string format;              // libav's name of the demuxer
+  double seconds = 0;              // as the container states it
+  std::vector<std::string> errors; // of reading and decoding; none in a sound file
+  std::map<std::string, std::string> tags;
+  std::vector<VideoTrack> video;
+  std::vector<AudioTrack> audio;
+  std::vector<DataPacket> data; // of all tracks that are neither
+};
+
+// `onPicture` sees every picture at full size, with the index of its track; without it only the first and last are
+// kept.
+using PictureVisitor = std::function<void(size_t track, const DecodedPicture&, const RgbPicture&)>;
+MediaFile ReadMediaFile(const std::string& path, const PictureVisitor& onPicture = nullptr);
+
+// first, first + 1, ...: what VideoTrack::Numbers gives when nothing is lost.
+std::vector<int> Counting(int first, int count);
+
+} // namespace orva::test

@@ -1,0 +1,27 @@
+#include "tests/support/process.h"
+
+#include <filesystem>
+
+#include <malloc.h>
+
+extern "C" [[gnu::weak]] size_t __sanitizer_get_current_allocated_bytes();
+
+namespace orva::test {
+namespace {
+
+size_t CountEntries(const char* folder) {
+  return size_t(std::distance(std::filesystem::directory_iterator(folder), {}));
+}
+
+} // namespace
+
+size_t ThreadCount() { return CountEntries("/proc/self/task"); }
+size_t OpenFileCount() { return CountEntries("/proc/self/fd"); }
+
+size_t HeapBytes() {
+  if (__sanitizer_get_current_allocated_bytes) return __sanitizer_get_current_allocated_bytes();
+  const struct mallinfo2 heap = mallinfo2();
+  return heap.uordblks + heap.hblkhd;
+}
+
+} // namespace orva::test

@@ -1,0 +1,156 @@
+#include "tests/support/virtual_display.h"
+
+#include <csignal>
+#include <cstdlib>
+#include <memory>
+#include <stdexcept>
+
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <xcb/xcb.h>
+
+namespace orva::test {
+namespace {
+
+constexpr int Depth = 24, NumberBits = 16;
+
+[[noreturn]] void BecomeServer(const char* const* arguments, int readyPipe) {
+  prctl(PR_SET_PDEATHSIG, SIGKILL);
+  fcntl(readyPipe, F_SETFD, 0);
+  const int nowhere = open("/dev/null", O_RDWR);
+  dup2(nowhere, STDOUT_FILENO);
+  dup2(nowhere, STDERR_FILENO);
+  execvp(arguments[0], const_cast<char* const*>(arguments));
+  _exit(127);
+}
+
+// The server writes its number and then a newline once it is ready.
+bool BecomesReady(int readyPipe) {
+  constexpr int LongestWaitMilliseconds = 60'000;
+  pollfd ready = {readyPipe, POLLIN, 0};
+  for (char next; poll(&ready, 1, LongestWaitMilliseconds) == 1 && read(readyPipe, &next, 1) == 1;)
+    if (next == '\n') return true;
+  return false;
+}
+
+} // namespace
+
+// The number goes by the process, so that a display that a test has ended is not taken by another test at once.
+VirtualDisplay::VirtualDisplay(int width, int height, bool hasSharedMemory) {
+  constexpr int FirstNumber = 1000, Numbers = 10000, Tries = 5;
+  if (const char* display = std::getenv("DISPLAY")) formerDisplay = display;
+  setenv("XAUTHORITY", "/dev/null", 0); // else XCB makes up the name in a buffer that all threads share
+  const std::string screen = std::to_string(width) + "x" + std::to_string(height) + "x" + std::to_string(Depth);
+  for (int attempt = 0; attempt < Tries && !IsRunning(); ++attempt)
+    Start(":" + std::to_string(FirstNumber + attempt * Numbers + getpid() % Numbers), screen, hasSharedMemory);
+}
+
+void VirtualDisplay::Start(const std::string& name, const std::string& screen, bool hasSharedMemory) {
+  int readyPipe[2];
+  if (pipe2(readyPipe, O_CLOEXEC) != 0) return;
+  const std::string readyFile = std::to_string(readyPipe[1]);
+  const char* sharing = hasSharedMemory ? "+extension" : "-extension";
+  const char* const arguments[] = {"Xvfb",         name.c_str(), "-displayfd", readyFile.c_str(), "-screen",    "0",
+                                   screen.c_str(), "-nolisten",  "tcp",        "-noreset",        "-extension", "GLX",
+                                   sharing,        "MIT-SHM",    nullptr};
+  server = fork();
+  if (server == 0) BecomeServer(arguments, readyPipe[1]);
+  close(readyPipe[1]);
+  if (!BecomesReady(readyPipe[0])) End();
+  close(readyPipe[0]);
+  setenv("DISPLAY", name.c_str(), 1);
+}
+
+VirtualDisplay::~VirtualDisplay() {
+  End();
+  formerDisplay.empty() ? unsetenv("DISPLAY") : setenv("DISPLAY", formerDisplay.c_str(), 1);
+}
+
+void VirtualDisplay::Freeze(bool isFrozen) {
+  if (server > 0) kill(server, isFrozen ? SIGSTOP : SIGCONT);
+}
+
+void VirtualDisplay::End() {
+  if (server <= 0) return;
+  kill(server, SIGTERM);
+  Freeze(false);
+  waitpid(server, nullptr, 0);
+  server = 0;
+}
+
+TestWindow::TestWindow(int x, int y, int width, int height)
+    : connection(xcb_connect(nullptr, nullptr)), width(width), height(height) {
+  if (xcb_connection_has_error(connection)) throw std::runtime_error("no display");
+  const xcb_screen_t* screen = xcb_setup_roots_iterator(xcb_get_setup(connection)).data;
+  window = xcb_generate_id(connection);
+  context = xcb_generate_id(connection);
+  const uint32_t attributes[] = {screen->black_pixel, 1}; // background, no window manager
+  xcb_create_window(connection, XCB_COPY_FROM_PARENT, window, screen->root, x, y, width, height, 0,
+                    XCB_WINDOW_CLASS_INPUT_OUTPUT, screen->root_visual, XCB_CW_BACK_PIXEL | XCB_CW_OVERRIDE_REDIRECT,
+                    attributes);
+  const uint32_t noEvents = 0;
+  xcb_create_gc(connection, context, window, XCB_GC_GRAPHICS_EXPOSURES, &noEvents);
+  SetVisible(true);
+}
+
+TestWindow::~TestWindow() {
+  xcb_destroy_window(connection, window);
+  Sync();
+  xcb_disconnect(connection);
+}
+
+void TestWindow::FillOn(uint32_t drawable, int x, int y, int areaWidth, int areaHeight, const Colour& colour) {
+  const uint32_t pixel = uint32_t(colour.red << 16 | colour.green << 8 | colour.blue);
+  const xcb_rectangle_t area = {int16_t(x), int16_t(y), uint16_t(areaWidth), uint16_t(areaHeight)};
+  xcb_change_gc(connection, context, XCB_GC_FOREGROUND, &pixel);
+  xcb_poly_fill_rectangle(connection, drawable, context, 1, &area);
+}
+
+void TestWindow::Fill(int x, int y, int areaWidth, int areaHeight, const Colour& colour) {
+  FillOn(window, x, y, areaWidth, areaHeight, colour);
+  Sync();
+}
+
+void TestWindow::ShowNumber(uint32_t number) {
+  const uint32_t picture = xcb_generate_id(connection);
+  xcb_create_pixmap(connection, Depth, picture, window, width, height);
+  for (int bar = 0; bar < 3; ++bar) FillOn(picture, bar * width / 3, 0, width, height, BarColours[bar]);
+  for (int bit = 0; bit < NumberBits; ++bit) {
+    const int level = number >> bit & 1 ? 255 : 0;
+    FillOn(picture, bit * width / NumberBits, 0, width, height / 4, {level, level, level});
+  }
+  xcb_copy_area(connection, picture, window, context, 0, 0, 0, 0, width, height);
+  xcb_free_pixmap(connection, picture);
+  Sync();
+}
+
+void TestWindow::Resize(int newWidth, int newHeight) {
+  width = newWidth, height = newHeight;
+  const uint32_t size[] = {uint32_t(width), uint32_t(height)};
+  xcb_configure_window(connection, window, XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT, size);
+  Sync();
+}
+
+void TestWindow::SetVisible(bool isVisible) {
+  isVisible ? xcb_map_window(connection, window) : xcb_unmap_window(connection, window);
+  Sync();
+}
+
+RgbPicture TestWindow::Screenshot() {
+  const auto asked = xcb_get_image(connection, XCB_IMAGE_FORMAT_Z_PIXMAP, window, 0, 0, width, height, ~0u);
+  const std::unique_ptr<xcb_get_image_reply_t, void (*)(void*)> image(xcb_get_image_reply(connection, asked, nullptr),
+                                                                      std::free);
+  if (!image) throw std::runtime_error("the window can't be seen");
+  RgbPicture picture = {width, height, std::vector<uint8_t>(size_t(width) * height * 3)};
+  const uint8_t* from = xcb_get_image_data(image.get());
+  for (size_t at = 0; at < picture.pixels.size(); at += 3, from += 4)
+    picture.pixels[at] = from[2], picture.pixels[at + 1] = from[1], picture.pixels[at + 2] = from[0];
+  return picture;
+}
+
+void TestWindow::Sync() { std::free(xcb_get_input_focus_reply(connection, xcb_get_input_focus(connection), nullptr)); }
+
+} // namespace orva::test
