@@ -5,6 +5,7 @@
 #include "primitives/prim.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <vector>
 
@@ -18,7 +19,7 @@ constexpr uint64_t LargestBuffer = 0x7FFFFFFF;
 // Rows live as long as their thread: feeding threads resample every block and shall not allocate for it.
 using Row = std::vector<uint8_t>;
 struct Scratch {
-  Row channels[MaxChannels], resized[MaxChannels], work;
+  Row channels[MaxChannels], resized[MaxChannels], narrow, work;
 };
 thread_local Scratch scratch;
 
@@ -57,10 +58,10 @@ bool ResizeRow(Row& source, uint32_t bytesPerSample, uint32_t from, uint32_t to,
                               PrimLinear, scratch.work.data()) >= 0;
 }
 
-int16_t ReadAs16(const Row& row, uint32_t i, uint32_t bytesPerSample) {
-  if (bytesPerSample == 1) return int16_t((row[i] - 128) * 256);
+int16_t ReadAs16(const uint8_t* sample, uint32_t bytesPerSample) {
+  if (bytesPerSample == 1) return int16_t((*sample - 128) * 256);
   int16_t value;
-  std::memcpy(&value, &row[i * 2], 2);
+  std::memcpy(&value, sample, 2);
   return value;
 }
 
@@ -93,7 +94,7 @@ uint32_t ResampleAudio(const uint8_t* source, uint32_t sourceLength, const PcmFo
   *length = uint32_t(needed);
   if (!needed) return status::Success; // less than one sample of the new rate
 
-  for (uint32_t channel = 0; channel < from.channels; ++channel) {
+  for (uint32_t channel = 0; channel < std::min(from.channels, to.channels); ++channel) {
     const auto read = sourceBytes == 1 ? ReadChannel<uint8_t> : ReadChannel<int16_t>;
     read(source, channel, from.channels, frames, scratch.channels[channel]);
     if (!ResizeRow(scratch.channels[channel], sourceBytes, frames, uint32_t(resizedFrames), scratch.resized[channel]))
@@ -102,14 +103,29 @@ uint32_t ResampleAudio(const uint8_t* source, uint32_t sourceLength, const PcmFo
   for (uint32_t channel = 0; channel < to.channels; ++channel) {
     const Row& row = scratch.resized[from.channels == to.channels ? channel : 0];
     uint8_t* out = destination + channel * bytes;
-    for (uint32_t i = 0; i < resizedFrames; ++i, out += to.FrameBytes()) {
-      if (sourceBytes == 1 && bytes == 1)
-        *out = row[i];
-      else
-        WriteFrom16(ReadAs16(row, i, sourceBytes), out, bytes);
-    }
+    for (size_t i = 0; i < resizedFrames; ++i, out += to.FrameBytes())
+      WriteFrom16(ReadAs16(&row[i * sourceBytes], sourceBytes), out, bytes);
   }
   return status::Success;
+}
+
+double MeasureAudioLevel(const uint8_t* pcm, uint32_t length, const PcmFormat& format, uint32_t channel) {
+  const uint32_t bytes = format.bitsPerSample / 8, frames = length / format.channels / bytes;
+  uint64_t sum = 0;
+  for (size_t i = 0; i < frames; ++i) sum += std::abs(ReadAs16(pcm + (i * format.channels + channel) * bytes, bytes));
+  const uint64_t mean = std::max<uint64_t>(sum / frames, 1);
+  return 20 * std::log10(double(mean) / 32768);
+}
+
+void RescaleAudio(uint8_t* pcm, uint32_t length, uint32_t bitsPerSample, uint32_t volume) {
+  const int64_t gain = int64_t(volume) * 512 / 100; // 256 changes nothing
+  const auto scale = [&](int64_t sample, int64_t limit) {
+    return std::clamp((sample * gain + 128) >> 8, -limit, limit - 1);
+  };
+  if (bitsPerSample == 8)
+    for (size_t i = 0; i < length; ++i) pcm[i] = uint8_t(scale(pcm[i] - 128, 128) + 128);
+  else
+    for (size_t i = 0; i + 1 < length; i += 2) WriteFrom16(int16_t(scale(ReadAs16(pcm + i, 2), 32768)), pcm + i, 2);
 }
 
 namespace {
@@ -120,7 +136,7 @@ void WidenForModel(Row& row, const PcmFormat& format, uint32_t frames, uint32_t 
     ResizeRow(row, 2, frames, modelFrames, model);
     return;
   }
-  Row narrow;
+  Row& narrow = scratch.narrow;
   ResizeRow(row, 1, frames, modelFrames, narrow);
   model.resize(size_t(modelFrames) * 2);
   PrimScale8u16sC1(narrow.data(), int(modelFrames), reinterpret_cast<int16_t*>(model.data()), int(2 * modelFrames),
@@ -133,7 +149,8 @@ void NarrowFromModel(Row& model, const PcmFormat& format, uint32_t frames, uint3
     return;
   }
   constexpr int RoundToNearest = 2;
-  Row narrow(modelFrames);
+  Row& narrow = scratch.narrow;
+  narrow.resize(modelFrames);
   PrimScale16s8uC1(reinterpret_cast<const int16_t*>(model.data()), int(2 * modelFrames), narrow.data(),
                    int(modelFrames), int(modelFrames), 1, RoundToNearest);
   ResizeRow(narrow, 1, modelFrames, frames, row);
@@ -158,6 +175,22 @@ uint32_t RemoveAudioNoise(void* (&sessions)[NoiseSessions], uint8_t* pcm, uint32
     (isWide ? WriteChannel<int16_t> : WriteChannel<uint8_t>)(row, channel, format.channels, frames, pcm);
   }
   return status::Success;
+}
+
+void NoiseRemover::Reset() {
+  Release();
+  for (uint32_t channel = 0; channel < MaxChannels; ++channel) {
+    sessions[channel] = create_pirv_model_session();
+    pirv_model_initialize(sessions[channel]);
+  }
+}
+
+void NoiseRemover::Release() {
+  for (void*& session : sessions) {
+    pirv_model_release(session);
+    delete_pirv_model_session(session);
+    session = nullptr;
+  }
 }
 
 } // namespace orva

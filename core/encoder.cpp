@@ -5,7 +5,8 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cstdio>
+#include <string>
+#include <utility>
 
 namespace orva {
 namespace {
@@ -79,12 +80,19 @@ constexpr AudioName audioNames[] = {
     {audio::G726, "Tolvek Brisan Encoder (G726)"},
 };
 
+struct RawFormat {
+  uint32_t format, colourSpace;
+};
+constexpr RawFormat rawFormats[] = {{20, colour::Yuy2}, {22, colour::Yv12},  {23, colour::I420},  {24, colour::Y800},
+                                    {25, colour::Nv12}, {26, colour::Yv24},  {30, colour::Y416},  {31, colour::P210},
+                                    {32, colour::P010}, {41, colour::Bgr24}, {42, colour::Bgra32}};
+
 // Raw "encoders" pass the picture on in their own layout, whatever the vendor.
 std::string RawName(uint32_t format, uint32_t colourSpace) {
-  const uint32_t layout = RawColourSpace(format, colourSpace);
-  if (layout == NoColourSpace || layout == colour::Uyvy) return "";
-  const ColourSpaceLayout* found = FindColourSpace(layout);
-  return found ? "Tolvek Brisan Encoder (" + std::string(found->name) + ")" : "";
+  for (const RawFormat& raw : rawFormats)
+    if (raw.colourSpace == RawColourSpace(format, colourSpace))
+      return "Tolvek Brisan Encoder (" + std::string(FindColourSpace(raw.colourSpace)->name) + ")";
+  return "";
 }
 
 std::string VideoComponentName(uint32_t format, EncoderType type, uint32_t colourSpace) {
@@ -122,15 +130,9 @@ bool CodecValuesAreValid(const EncoderSettings& values) {
 } // namespace
 
 uint32_t RawColourSpace(uint32_t format, uint32_t colourSpace) {
-  struct Layout {
-    uint32_t format, colourSpace;
-  };
-  constexpr Layout layouts[] = {{20, colour::Yuy2}, {22, colour::Yv12},  {23, colour::I420},  {24, colour::Y800},
-                                {25, colour::Nv12}, {26, colour::Yv24},  {30, colour::Y416},  {31, colour::P210},
-                                {32, colour::P010}, {41, colour::Bgr24}, {42, colour::Bgra32}};
   if (format == video::Raw) return colourSpace;
-  for (const Layout& layout : layouts)
-    if (layout.format == format) return layout.colourSpace;
+  for (const RawFormat& raw : rawFormats)
+    if (raw.format == format) return raw.colourSpace;
   return NoColourSpace;
 }
 
@@ -141,22 +143,19 @@ uint32_t EncodersInUse(EncoderType type, uint32_t gpu) {
 
 CAVEncoder::~CAVEncoder() { Destroy(false); }
 
-// ---- Life
-// ------------------------------------------------------------------------------------------------------------
+// ---- Life ----------------------------------------------------------------------------------------------------------
 
 uint32_t CAVEncoder::Create() {
   const std::scoped_lock guard(videoLock, audioLock);
   if (!CreateVideoComponent()) return 0;
   if (!CreateAudioComponent()) {
-    DestroyVideoComponent();
+    DestroyComponents();
     return 0;
   }
   const uint32_t profileCode = ProfileCode();
-  if (!SetComponentFormats(profileCode)) {
+  if (!SetVideoComponentFormat() || !SetAudioComponentFormat()) {
     WriteLog("CAVEncoder::Create( %08X, %08X [CP:%08X] ) FAIL!!", videoHandle, audioHandle, profileCode);
-    DestroyVideoComponent();
-    LUMSDK_DESTROY(audioHandle);
-    audioHandle = NoComponent;
+    DestroyComponents();
     return 0;
   }
   WriteLog("CAVEncoder::Create( %08X, %08X [CP:%08X] ) SUCCESS!!", videoHandle, audioHandle, profileCode);
@@ -183,11 +182,11 @@ bool CAVEncoder::CreateVideoComponent() {
   if (type >= EncoderType::Amd) record = {on_process_encoder_buffer, this};
   videoHandle = CreateAnyInstance(VideoComponentName(settings.format, type, colourSpace), record);
   if (videoHandle >= 0) {
-    CountUse(+1);
+    useCounter = useCounters.Of(type, settings.gpu);
+    if (useCounter) ++*useCounter;
     return true;
   }
   WriteLog("CAVEncoder::Create( Video: %08X ) FAIL!!", videoHandle);
-  videoHandle = NoComponent;
   return false;
 }
 
@@ -196,54 +195,51 @@ bool CAVEncoder::CreateAudioComponent() {
   const char* name = AudioComponentName(audioFormat);
   if (!name || !channels || !bitsPerSample || !sampleRate) return true;
   audioHandle = CreateAnyInstance(name, {});
-  if (audioHandle < 0) {
-    WriteLog("CAVEncoder::Create( Audio: %08X ) FAIL!!", audioHandle);
-    audioHandle = NoComponent;
-    return false;
-  }
-  if (audioFormat == audio::Aac || audioFormat == audio::AacAdts) audioFrameBytes = AacFrameBytes(channels);
-  return true;
+  if (audioHandle >= 0) return true;
+  WriteLog("CAVEncoder::Create( Audio: %08X ) FAIL!!", audioHandle);
+  return false;
 }
 
-bool CAVEncoder::SetComponentFormats(uint32_t profileCode) {
-  if (videoHandle >= 0) {
-    const EncoderSettings& s = settings;
-    const VideoEncoderSettings values = {
-        .colourSpace = colourSpace,
-        .width = width,
-        .height = height,
-        .frameRate = frameRate,
-        .profile = s.profile,
-        .level = s.level,
-        .entropy = s.entropy,
-        .mode = s.mode,
-        .bitRate = s.bitRate,
-        .quality = s.quality,
-        .gop = s.gop,
-        .interleaved = interleaved == 1 || s.interleave == 1,
-        .bFrames = s.bFrames,
-        .slices = s.slices,
-        .layers = s.layers,
-        .sceneCut = s.sceneCut,
-        .rateControl = {s.rateControl[0], s.rateControl[1]},
-        .qp = {s.qp[0], s.qp[1]},
-        .vbv = {s.vbv[0], s.vbv[1]},
-        .cbr = s.cbr,
-        .aspectX = s.aspect[0],
-        .aspectY = s.aspect[1],
-        .profileCode = profileCode,
-        .gpu = s.gpu,
-        .colourMetadata = hasColourMetadata ? colourMetadata : nullptr,
-        .extraValue = extraValue,
-    };
-    if (!LUMSDK_SET_FORMAT_EX(videoHandle, values)) return false;
-  }
+bool CAVEncoder::SetVideoComponentFormat() {
+  const EncoderSettings& s = settings;
+  const VideoEncoderSettings values = {
+      .colourSpace = colourSpace,
+      .width = width,
+      .height = height,
+      .frameRate = frameRate,
+      .profile = s.profile,
+      .level = s.level,
+      .entropy = s.entropy,
+      .mode = s.mode,
+      .bitRate = s.bitRate,
+      .quality = s.quality,
+      .gop = s.gop,
+      .interleaved = interleaved == 1 || s.interleave == 1,
+      .bFrames = s.bFrames,
+      .slices = s.slices,
+      .layers = s.layers,
+      .sceneCut = s.sceneCut,
+      .rateControl = {s.rateControl[0], s.rateControl[1]},
+      .qp = {s.qp[0], s.qp[1]},
+      .vbv = {s.vbv[0], s.vbv[1]},
+      .cbr = s.cbr,
+      .aspectX = s.aspect[0],
+      .aspectY = s.aspect[1],
+      .profileCode = ProfileCode(),
+      .gpu = s.gpu,
+      .colourMetadata = hasColourMetadata ? colourMetadata : nullptr,
+      .extraValue = extraValue,
+  };
+  return videoHandle < 0 || LUMSDK_SET_FORMAT_EX(videoHandle, values);
+}
+
+bool CAVEncoder::SetAudioComponentFormat() {
   if (audioHandle < 0) return true;
   if (!LUMSDK_SET_FORMAT(audioHandle, channels, bitsPerSample, sampleRate, audioBitValue, audioExtraValue))
     return false;
   uint32_t samples = 0;
-  if (!audioFrameBytes && LUMSDK_CODEC_GET_FRAME_SIZE(audioHandle, &samples))
-    audioFrameBytes = bitsPerSample / 8 * samples * channels;
+  LUMSDK_CODEC_GET_FRAME_SIZE(audioHandle, &samples);
+  audioFrameBytes = bitsPerSample / 8 * samples * channels;
   return true;
 }
 
@@ -255,26 +251,18 @@ uint32_t CAVEncoder::ProfileCode() const {
   return preset | (settings.multiThread ? 0x80000000 : 0);
 }
 
-void CAVEncoder::CountUse(int change) {
-  if (std::atomic<uint32_t>* counter = useCounters.Of(EncoderType(settings.type), settings.gpu))
-    *counter += uint32_t(change);
-  countedType = settings.type;
-  countedGpu = settings.gpu;
-}
-
-void CAVEncoder::DestroyVideoComponent() {
-  if (videoHandle < 0) return;
-  LUMSDK_DESTROY(videoHandle);
-  videoHandle = NoComponent;
-  if (std::atomic<uint32_t>* counter = useCounters.Of(EncoderType(countedType), countedGpu)) --*counter;
+void CAVEncoder::DestroyComponents() {
+  LUMSDK_DESTROY(std::exchange(videoHandle, NoComponent));
+  LUMSDK_DESTROY(std::exchange(audioHandle, NoComponent));
+  if (useCounter) --*useCounter;
+  useCounter = nullptr;
 }
 
 uint32_t CAVEncoder::Destroy(bool log) {
   const std::scoped_lock guard(videoLock, audioLock);
   if (log) WriteLog("CAVEncoder::Destroy()");
-  DestroyVideoComponent();
-  LUMSDK_DESTROY(audioHandle);
-  audioHandle = NoComponent;
+  DestroyComponents();
+  isKeyFrameOwed = false;
   pacingCounter = pacingStep = pacingThreshold = 0;
   static_cast<CAVBase&>(*this) = CAVBase();
   return 1;
@@ -296,8 +284,7 @@ uint32_t CAVEncoder::Stop() {
   return 1;
 }
 
-// ---- Encoding
-// --------------------------------------------------------------------------------------------------------
+// ---- Encoding ------------------------------------------------------------------------------------------------------
 
 // False: this picture is left out to keep the wanted rate.
 bool CAVEncoder::PaceFrame() {
@@ -311,8 +298,11 @@ bool CAVEncoder::PaceFrame() {
 
 uint32_t CAVEncoder::EncodeVideo(const RawFrame& frame, uint64_t time, uint32_t makeKeyFrame, EncodedSample* out) {
   const std::lock_guard guard(videoLock);
-  if (videoHandle < 0 || !PaceFrame()) return 0;
-  return uint32_t(LUMSDK_CODEC_ENCODE_EX(videoHandle, frame, makeKeyFrame, time, out));
+  if (videoHandle < 0) return 0;
+  *out = {};
+  isKeyFrameOwed |= makeKeyFrame != 0;
+  if (!PaceFrame()) return 1;
+  return uint32_t(LUMSDK_CODEC_ENCODE_EX(videoHandle, frame, std::exchange(isKeyFrameOwed, false), time, out));
 }
 
 uint32_t CAVEncoder::DrainVideo(EncodedSample* out) {
@@ -337,8 +327,7 @@ int CAVEncoder::on_process_encoder_buffer(double time, uint8_t* data, uint32_t l
   return self.frameCallback ? self.frameCallback(time, data, length, flags, self.frameCallbackContext) : 1;
 }
 
-// ---- Settings
-// --------------------------------------------------------------------------------------------------------
+// ---- Settings ------------------------------------------------------------------------------------------------------
 
 EncoderSettings CAVEncoder::GetVideoSettings() const {
   const std::lock_guard guard(videoLock);
@@ -364,7 +353,7 @@ void CAVEncoder::StoreCodecValues(EncoderSettings values, EncoderType typeForThr
 
 void CAVEncoder::StoreGeometry(const EncoderSettings& values) {
   if (values.cropWidth != Keep && values.cropHeight != Keep) {
-    settings.cropX = values.cropX, settings.cropY = values.cropY;
+    Store(settings.cropX, values.cropX), Store(settings.cropY, values.cropY);
     settings.cropWidth = values.cropWidth, settings.cropHeight = values.cropHeight;
   }
   if (values.destinationWidth != Keep && values.destinationHeight != Keep)
@@ -401,9 +390,9 @@ uint32_t CAVEncoder::SetVideoPropertyEx(const EncoderSettings& values, EncodedFr
   if (values.complexity == BroadcastPreset) {
     wanted.profile = 2;
     wanted.complexity = 3;
-    wanted.level = values.level == Keep ? 42 : std::max(values.level, 42u);
+    wanted.level = std::max(values.level == Keep ? settings.level : values.level, 42u);
     wanted.entropy = wanted.mode = 1;
-    wanted.gop = uint32_t(2 * frameRate + 0.5); // two seconds
+    wanted.gop = frameRate > 0 ? uint32_t(std::min(2 * frameRate + 0.5, 255.0)) : 0; // two seconds
     wanted.bFrames = values.type == uint32_t(EncoderType::Software) ? 3 : 7;
   }
   if (const uint32_t result = SetSoftwareValues(wanted, callback, context)) return result;
@@ -443,8 +432,10 @@ uint32_t CAVEncoder::SetVideoDynamicPropertyEx(uint32_t mode, uint32_t quality, 
   const std::lock_guard guard(videoLock);
   if (!IsAtMost(mode, 4)) return status::InvalidArgument;
   Limit(quality, 10000), Limit(gop, 255);
-  Store(settings.mode, mode), Store(settings.quality, quality), Store(settings.bitRate, bitRate),
-      Store(settings.gop, gop);
+  Store(settings.mode, mode);
+  Store(settings.quality, quality);
+  Store(settings.bitRate, bitRate);
+  Store(settings.gop, gop);
   const VideoEncoderSettings change = {
       .mode = settings.mode, .bitRate = settings.bitRate, .quality = settings.quality, .gop = settings.gop};
   LUMSDK_SET_FORMAT_EX(videoHandle, change);

@@ -8,6 +8,7 @@
 #include "core/media_format.h"
 
 #include <array>
+#include <atomic>
 #include <bit>
 #include <mutex>
 
@@ -67,9 +68,11 @@ class CAVEncoder : public CAVBase {
   uint32_t Destroy(bool log);
   uint32_t Run();
   uint32_t Stop();
-  // Out values describe the compressed frame until the next call; length 0 means no output for this input.
+  // Out values describe the compressed frame until the next call; length 0 means no output for this input, as
+  // with a picture that the pacing leaves out. Drain the video before every Stop, the audio at the end of a record.
   uint32_t EncodeVideo(const RawFrame& frame, uint64_t time, uint32_t makeKeyFrame, EncodedSample* out);
   uint32_t DrainVideo(EncodedSample* out); // 0 when nothing is held any more
+  // At most AudioFrameBytes() a call.
   uint32_t EncodeAudio(const uint8_t* pcm, uint32_t length, uint64_t time, EncodedSample* out);
   uint32_t DrainAudio(EncodedSample* out);
 
@@ -86,6 +89,7 @@ class CAVEncoder : public CAVBase {
   bool HasAudio() const { return audioHandle >= 0; }
   uint32_t AudioFrameBytes() const { return audioFrameBytes; } // PCM of one codec frame, 0 = any
   uint32_t AudioFormat() const { return audioFormat; }
+  uint32_t AudioBitValue() const { return audioBitValue; }
 
   struct Crop {
     uint32_t left = 0, top = 0, right = 0, bottom = 0;
@@ -106,9 +110,9 @@ class CAVEncoder : public CAVBase {
   uint32_t SetHardwareValues(const EncoderSettings& values);
   bool CreateVideoComponent();
   bool CreateAudioComponent();
-  bool SetComponentFormats(uint32_t profileCode);
-  void DestroyVideoComponent();
-  void CountUse(int change);
+  bool SetVideoComponentFormat();
+  bool SetAudioComponentFormat();
+  void DestroyComponents();
   bool PaceFrame();
   uint32_t ProfileCode() const;
 
@@ -120,7 +124,9 @@ class CAVEncoder : public CAVBase {
   uint32_t colourMetadata[8] = {};
   bool hasColourMetadata = false;
   uint32_t extraValue = 0, audioExtraValue = 0;
-  uint32_t countedType = 0, countedGpu = 0; // under which the open video component counts as in use
+  std::atomic<uint32_t>* useCounter =
+      nullptr;                 // in which the open video component counts; the type may change meanwhile
+  bool isKeyFrameOwed = false; // was asked for with a picture that the pacing left out
   uint32_t audioValue1 = 0, audioValue2 = 0;
   uint32_t audioFormat = 0, audioBitValue = 0, audioFrameBytes = 0;
 };

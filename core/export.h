@@ -29,4 +29,7 @@ uint32_t Export(Body&& body) noexcept {
   }
 }
 
+// An empty key is none.
+inline const char* KeyOrNull(const char* key) { return key && *key ? key : nullptr; }
+
 } // namespace orva

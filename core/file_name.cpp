@@ -1,37 +1,13 @@
 #include "core/file_name.h"
 
 #include <cstdio>
-#include <strings.h>
 
 namespace orva {
-namespace {
-
-struct Ending {
-  std::string_view text;
-  Container container;
-};
-constexpr Ending endings[] = {
-    {"AVI", Container::Avi},   {"MP4", Container::Mp4}, {"FLV", Container::Flv}, {"TS", Container::Ts},
-    {"TS_W", Container::Ts},   {"TS+", Container::Ts},  {"ASF", Container::Asf}, {"JUX", Container::Jux},
-    {"WMV", Container::Wmv},   {"WMA", Container::Wma}, {"WAV", Container::Wav}, {"MP3", Container::Mp3},
-    {"M3U8", Container::M3u8}, {"MOV", Container::Mov}, {"DCM", Container::Dcm},
-};
-
-bool EndsWith(std::string_view name, std::string_view ending) {
-  return name.size() > ending.size() &&
-         strncasecmp(name.data() + name.size() - ending.size(), ending.data(), ending.size()) == 0;
-}
-
-} // namespace
 
 bool FindContainer(std::string_view name, Container* container) {
-  for (const Ending& ending : endings) {
-    if (!EndsWith(name, ending.text)) continue;
-    *container = ending.container;
-    return true;
-  }
-  *container = Container::Avi;
-  return false;
+  const FileEnding* ending = FindEnding(name);
+  *container = ending ? ending->container : Container::Avi;
+  return ending;
 }
 
 std::string ExpandTime(std::string_view name, char mark, const platform::LocalTime& time) {

@@ -1,6 +1,7 @@
 // Names of record files: the container by the end of the name, and the placeholders for the times of start and close.
 #pragma once
 
+#include "companions/engine/containers/endings.h"
 #include "platform/program.h"
 
 #include <cstdint>
@@ -9,9 +10,7 @@
 
 namespace orva {
 
-enum class Container : uint32_t { Avi, Mp4, Flv, Ts, Asf, Jux, Wmv, Wma, Wav, M3u8, Mp3, Mov, Dcm };
-
-// By the end of the name in any case, no dot needed, at least one character in front; false: no known ending.
+// False: the name has no known ending.
 bool FindContainer(std::string_view name, Container* container);
 
 // "$Y$M$D$h$m$s$i" is expanded when a file is created, "%Y%M%D%h%m%s%i" when it is closed.

@@ -1,4 +1,5 @@
 // Load and unload of the library in the host's process.
+#include "companions/log.h"
 #include "core/configuration.h"
 #include "core/log.h"
 #include "core/services.h"
@@ -20,10 +21,11 @@ bool isLoaded = false;
 // One object whose life is the library's. Steps of rooms that are initialised later run as they are declared.
 struct Library {
   Library() {
+    companionLogReceiver = [](const char* message) { WriteLog("%s", message); };
     WriteLog(VersionLine, "ATTACH");
     InitCpuDispatch();
     // A block that another program shares with us. Nothing here reads it, and the library runs without it.
-    if (!shared.Open("Global.ORVA.KNOLL.SHARE.MEMORY", SharedBlockBytes))
+    if (!shared.Open("Global\\ORVA.KNOLL.SHARE.MEMORY", SharedBlockBytes))
       shared.Open("ORVA.KNOLL.SHARE.MEMORY", SharedBlockBytes);
     isLoaded = true;
     for (LoadStep* step = firstStep; step; step = step->next)

@@ -1,5 +1,8 @@
 // CAVTimer: calls back at an exact rate on a thread of its own. Late ticks are made up, never dropped.
+// Safe from any thread, its own tick included.
 #pragma once
+
+#include "companions/timers/timers.h"
 
 #include <cstdint>
 #include <memory>
@@ -10,46 +13,36 @@ namespace orva {
 class CAVTimer {
  public:
   // Seconds since the start of the timer: this tick's place in the raster, and the time at which it really came.
-  using Tick = void (*)(void* timer, double time, double secondTime, void* context);
+  using Tick = void (*)(void* timer, double time, double arrivalTime, void* context);
 
-  CAVTimer();
-  virtual ~CAVTimer();
+  CAVTimer() = default;
+  virtual ~CAVTimer() { EndTicks(); }
   CAVTimer(const CAVTimer&) = delete;
   CAVTimer& operator=(const CAVTimer&) = delete;
 
-  uint32_t Create(uint32_t numerator, uint32_t denominator); // denominator / numerator ticks a second
+  uint32_t Create(uint32_t numerator, uint32_t denominator); // one tick every numerator / denominator seconds
   void SetCallback(Tick tick, void* context);
-  uint32_t Start();
-  uint32_t Stop(); // waits for a tick in flight, unless called from it
+  uint32_t Start(); // a running timer begins anew
+  uint32_t Stop();  // waits for a tick in flight, unless called from it
   uint32_t Destroy();
-  double Period() const { return period; }
 
  private:
-  class Clockwork;
-  std::unique_ptr<Clockwork> clockwork;
-  double period = 0;
-  uint32_t numerator = 0, denominator = 0;
-  // Function and context change together, also while the timer runs.
-  struct Registration {
-    Tick tick = nullptr;
-    void* context = nullptr;
+  struct DeleteCompanion {
+    void operator()(MediaTimer* timer) const { qvmediatimer_delete(timer); }
   };
-  class Slot {
-   public:
-    void store(Registration value) {
-      const std::lock_guard guard(lock);
-      registration = value;
-    }
-    Registration load() {
-      const std::lock_guard guard(lock);
-      return registration;
-    }
+  using Companion = std::unique_ptr<MediaTimer, DeleteCompanion>;
 
-   private:
-    std::mutex lock;
-    Registration registration;
-  };
-  Slot registration;
+  static void on_process_media_timer(int64_t time, int64_t arrivalTime, void* timer);
+  double Period() const { return double(numerator) / denominator; }
+  Companion TakeCompanion();
+  bool HaltFromOwnTick();
+  void EndTicks();
+
+  std::mutex lock; // guards all members; never held while a tick runs or is waited for
+  Companion companion;
+  uint32_t numerator = 0, denominator = 0;
+  Tick tick = nullptr;
+  void* context = nullptr;
 };
 
 } // namespace orva

@@ -1,16 +1,18 @@
 #include "core/open_files.h"
 
+#include <cctype>
 #include <condition_variable>
 #include <filesystem>
 #include <map>
 #include <mutex>
+#include <utility>
 
-namespace orva::open_files {
+namespace orva {
 namespace {
 
 struct Table {
   std::mutex lock; // guards isFinishing
-  std::condition_variable changed;
+  std::condition_variable released;
   std::map<std::string, bool> isFinishing;
 };
 Table& TheTable() {
@@ -18,45 +20,61 @@ Table& TheTable() {
   return table;
 }
 
-std::string Key(const std::string& name) {
+// The same for all names of one file, whether it exists yet or not.
+std::string FileKey(const std::string& name) {
   std::error_code error;
-  const std::filesystem::path path = std::filesystem::weakly_canonical(name, error);
-  return error ? name : path.string();
+  const std::filesystem::path whole = std::filesystem::absolute(name, error);
+  const std::filesystem::path resolved = std::filesystem::weakly_canonical(whole, error);
+  return "file " + (error ? whole : resolved).string();
 }
 
 } // namespace
 
-bool Claim(const std::string& name) {
+std::optional<FileClaim> FileClaim::Take(std::string key) {
   Table& table = TheTable();
-  const std::string key = Key(name);
   std::unique_lock guard(table.lock);
-  table.changed.wait(guard, [&] {
+  table.released.wait(guard, [&] {
     const auto found = table.isFinishing.find(key);
     return found == table.isFinishing.end() || !found->second;
   });
-  return table.isFinishing.emplace(key, false).second;
+  if (!table.isFinishing.emplace(key, false).second) return std::nullopt;
+  return FileClaim(std::move(key));
 }
 
-void MarkFinishing(const std::string& name) {
+std::optional<FileClaim> FileClaim::ForFile(const std::string& name) { return Take(FileKey(name)); }
+
+std::optional<FileClaim> FileClaim::ForDisc(char driveLetter) {
+  return Take(std::string("disc ") + char(std::toupper(uint8_t(driveLetter))));
+}
+
+bool FileClaim::IsFree(const std::string& name) {
+  const std::string key = FileKey(name);
+  std::error_code ignored;
+  if (std::filesystem::exists(name, ignored)) return false;
   Table& table = TheTable();
   const std::lock_guard guard(table.lock);
-  const auto found = table.isFinishing.find(Key(name));
-  if (found != table.isFinishing.end()) found->second = true;
+  return !table.isFinishing.contains(key);
 }
 
-void Release(const std::string& name) {
-  Table& table = TheTable();
-  {
-    const std::lock_guard guard(table.lock);
-    table.isFinishing.erase(Key(name));
-  }
-  table.changed.notify_all();
+FileClaim::FileClaim(FileClaim&& other) noexcept : key(std::exchange(other.key, {})) {}
+
+FileClaim& FileClaim::operator=(FileClaim&& other) noexcept {
+  std::swap(key, other.key);
+  return *this;
 }
 
-bool IsTaken(const std::string& name) {
+FileClaim::~FileClaim() {
+  if (key.empty()) return;
   Table& table = TheTable();
   const std::lock_guard guard(table.lock);
-  return table.isFinishing.contains(Key(name));
+  table.isFinishing.erase(key);
+  table.released.notify_all();
 }
 
-} // namespace orva::open_files
+void FileClaim::MarkFinishing() {
+  Table& table = TheTable();
+  const std::lock_guard guard(table.lock);
+  table.isFinishing.at(key) = true;
+}
+
+} // namespace orva

@@ -1,15 +1,31 @@
-// The record files that this process is writing or finishing, by name, so that no two writers ever share one.
+// The record files that this process is writing or finishing, so that no two writers ever share one.
 #pragma once
 
+#include <optional>
 #include <string>
 
-namespace orva::open_files {
+namespace orva {
 
-// Takes a name for writing. Waits while an earlier file of that name is being finished; false while it is being
-// written.
-bool Claim(const std::string& name);
-void MarkFinishing(const std::string& name);
-void Release(const std::string& name);
-bool IsTaken(const std::string& name);
+// The sole right to a file, until the object goes.
+class FileClaim {
+ public:
+  // Both wait while an earlier file there is being finished, and answer nothing while one is being written.
+  static std::optional<FileClaim> ForFile(const std::string& name);
+  static std::optional<FileClaim> ForDisc(char driveLetter); // a drive takes one file at a time
 
-} // namespace orva::open_files
+  static bool IsFree(const std::string& name); // neither claimed nor on the disc
+
+  FileClaim(FileClaim&& other) noexcept;
+  FileClaim& operator=(FileClaim&& other) noexcept;
+  ~FileClaim();
+
+  void MarkFinishing();
+
+ private:
+  explicit FileClaim(std::string key) : key(std::move(key)) {}
+  static std::optional<FileClaim> Take(std::string key);
+
+  std::string key; // empty: moved from
+};
+
+} // namespace orva

@@ -1,9 +1,14 @@
-// CAVAlphaBlender: the overlay engine that every video source carries. 512 objects (text, picture, picture sequence,
-// raw or chroma-keyed buffer), each on one of three stages; one call blends the active objects of a stage into a frame.
-// Text and pictures are rendered without the lock and stored under it; blending takes it once per object.
+// CAVAlphaBlender: the overlay engine that every video source carries. It holds 512 objects (text, picture, picture
+// sequence, raw or chroma-keyed buffer), each on one of three stages; one call blends the objects of a stage into a
+// frame. The host's threads come in through the object operations, which render without the engine's lock and store
+// the result under it; the source's frame thread comes in through BlendFrame, which takes the lock once per object.
+//
+// The rest of the engine is in core/overlay/: *_object.* make a Layer of what the host gives, and a Stamp is a layer
+// brought into the memory layout of the frames.
 #pragma once
 
 #include "core/media_format.h"
+#include "core/overlay/requests.h"
 
 #include <cstddef>
 #include <memory>
@@ -24,13 +29,17 @@ struct WorkBuffer {
   }
 };
 
+// A raw frame of any colour space. Its row step follows from length and height; packed RGB is taken as bytes B, G, R,
+// bottom row first.
 struct FrameToBlend {
   uint32_t colourSpace, width, height;
   uint8_t* data;
   size_t length;
 };
 
-class OverlayEngine; // overlay.cpp
+namespace overlay {
+class ObjectTable;
+}
 
 class CAVAlphaBlender {
  public:
@@ -40,19 +49,28 @@ class CAVAlphaBlender {
   CAVAlphaBlender& operator=(const CAVAlphaBlender&) = delete;
 
   enum class Blended { Untouched, InPlace, InWorkBuffer };
-  // May move the frame into `work` first when `mayMove` is set (the host's own buffer is not to be written); the caller
-  // then goes on with the work buffer. Costs one test when no object of the stage is active.
+  // With `mayMove` the frame given is not written (unless it is the work buffer): when there is something to draw it is
+  // first copied into `work`, tightly packed, and the caller goes on with that. A frame that is too short for its size
+  // stays untouched. Costs one test when no object of the stage is active. `time` is in seconds.
   Blended BlendFrame(const FrameToBlend& frame, WorkBuffer* work, bool mayMove, uint32_t stage, double time);
   bool HasActiveObjects(uint32_t stage) const;
 
-  // 1 for 24-bit RGB frames, 3 for 32-bit ones, -1 for YUV. Set by the source before blending.
-  int32_t rgbKind = -1;
+  // The object operations answer a status. An object that is given nothing to show is hidden, which is a success.
+  // Callers have checked that `object` is below OverlayObjects.
+  uint32_t MoveObject(uint32_t object, int32_t x, int32_t y, OverlayShowing showing);
+  uint32_t SetText(uint32_t object, const OverlayArea& area, const OverlayText& text, const OverlayTextLook& look,
+                   OverlayShowing showing);
+  uint32_t SetPicture(uint32_t object, const OverlayArea& area, const char* fileName, uint32_t transparency,
+                      OverlayShowing showing);
+  uint32_t SetBuffer(uint32_t object, const OverlayBuffer& buffer, OverlayShowing showing);
 
-  // The object operations (MoveObject, SetText, SetPicture, SetBuffer, ...) work on this:
-  OverlayEngine& Engine() { return *engine; }
+  // Either result may be null.
+  static uint32_t GetTextBoundary(const OverlayText& text, uint32_t* width, uint32_t* height);
 
  private:
-  std::unique_ptr<OverlayEngine> engine;
+  uint32_t Hide(uint32_t object);
+
+  std::unique_ptr<overlay::ObjectTable> objects;
 };
 
 } // namespace orva

@@ -1,9 +1,8 @@
-// Exports on the library as a whole: log, configuration, version, capabilities, device lists; and the media timer.
+// Exports on the library as a whole: log, configuration, version, capabilities, device lists.
 #include "companions/engine/engine.h"
 #include "core/configuration.h"
 #include "core/encoder.h"
 #include "core/export.h"
-#include "core/media_timer.h"
 
 #include <cstring>
 
@@ -31,10 +30,12 @@ uint32_t ORVA_SET_SYSTEM_CONFIGURATION(int32_t mu, int32_t vp, int32_t ap, int32
                                        int32_t value24) {
   return Export([&]() -> uint32_t {
     Configuration& c = configuration;
-    c.MU = mu, c.VP = vp, c.AP = ap, c.ME = me, c.SE = se, c.TO = to, c.JU = ju, c.BS = bs, c.EV = ev, c.ST = st,
-    c.FR = fr;
-    c.value12 = value12, c.CR = cr, c.VB = vb, c.VR = vr, c.VM = vm, c.SG = sg, c.SD = sd, c.KY = ky, c.SN = sn;
-    c.value23 = value23, c.value24 = value24;
+    const std::pair<std::atomic<int32_t>&, int32_t> values[] = {
+        {c.MU, mu}, {c.VP, vp}, {c.AP, ap},           {c.ME, me},          {c.SE, se}, {c.TO, to},
+        {c.JU, ju}, {c.BS, bs}, {c.EV, ev},           {c.ST, st},          {c.FR, fr}, {c.value12, value12},
+        {c.CR, cr}, {c.VB, vb}, {c.VR, vr},           {c.VM, vm},          {c.SG, sg}, {c.SD, sd},
+        {c.KY, ky}, {c.SN, sn}, {c.value23, value23}, {c.value24, value24}};
+    for (const auto& [stored, value] : values) stored = value;
     LUMSDK_SET_SYSTEM_CONFIGURATION(cr, vr, 0, vm, sg, ky, sn, value23, value24);
     c.SetTexts(databasePath, playlistFolder, playlistName);
     WriteLog(
@@ -152,51 +153,6 @@ uint32_t ORVA_GET_DEVICE_ENUMERATION_ITEM_INFO(uint32_t index, const void* table
 uint32_t ORVA_SET_DEFAULT_CUSTOM_DEVICE(uint32_t first, uint32_t second) {
   return Export([&]() -> uint32_t {
     LUMSDK_SET_DEFAULT_CUSTOM_DEVICE(first, second);
-    return status::Success;
-  });
-}
-
-uint32_t ORVA_CREATE_MEDIA_TIMER(int32_t numerator, int32_t denominator, void** timer) {
-  return Export([&]() -> uint32_t {
-    if (!timer || !numerator || !denominator) return status::InvalidArgument;
-    auto created = std::make_unique<CAVTimer>();
-    created->Create(uint32_t(numerator), uint32_t(denominator));
-    *timer = created.release(); // the host's until it destroys it
-    WriteLog("ORVA_CREATE_MEDIA_TIMER( %d, %d, %08X )", numerator, denominator, *timer);
-    return status::Success;
-  });
-}
-
-uint32_t ORVA_DESTROY_MEDIA_TIMER(void* timer) {
-  return Export([&]() -> uint32_t {
-    if (!timer) return status::InvalidArgument;
-    WriteLog("ORVA_DESTROY_MEDIA_TIMER( %08X )", timer);
-    const std::unique_ptr<CAVTimer> owned(static_cast<CAVTimer*>(timer));
-    return owned->Destroy();
-  });
-}
-
-uint32_t ORVA_START_MEDIA_TIMER(void* timer) {
-  return Export([&]() -> uint32_t {
-    if (!timer) return status::InvalidArgument;
-    WriteLog("ORVA_START_MEDIA_TIMER( %08X )", timer);
-    return static_cast<CAVTimer*>(timer)->Start();
-  });
-}
-
-uint32_t ORVA_STOP_MEDIA_TIMER(void* timer) {
-  return Export([&]() -> uint32_t {
-    if (!timer) return status::InvalidArgument;
-    WriteLog("ORVA_STOP_MEDIA_TIMER( %08X )", timer);
-    return static_cast<CAVTimer*>(timer)->Stop();
-  });
-}
-
-uint32_t ORVA_REGISTER_MEDIA_TIMER_CALLBACK(void* timer, ORVA_MEDIA_TIMER_CALLBACK callback, void* user) {
-  return Export([&]() -> uint32_t {
-    if (!timer) return status::InvalidArgument;
-    WriteLog("ORVA_REGISTER_MEDIA_TIMER_CALLBACK( %08X, %08X, %08X )", timer, callback, user);
-    static_cast<CAVTimer*>(timer)->SetCallback(callback, user);
     return status::Success;
   });
 }

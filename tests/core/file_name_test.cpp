@@ -12,10 +12,10 @@ TEST(FileName, ContainerFollowsFromTheEnd) {
     Container container;
   };
   const Case cases[] = {
-      {"rec.mp4", true, Container::Mp4},   {"REC.MP4", true, Container::Mp4}, {"recmp4", true, Container::Mp4},
-      {"x.fmp4", true, Container::Mp4},    {"mp4", false, Container::Avi},    {"out", false, Container::Avi},
-      {"a.ts_w", true, Container::Ts},     {"a.TS+", true, Container::Ts},    {"live.m3u8", true, Container::M3u8},
-      {"s.mp3", true, Container::Mp3},     {"film.mov", true, Container::Mov}, {"", false, Container::Avi},
+      {"rec.mp4", true, Container::Mp4}, {"REC.MP4", true, Container::Mp4},  {"recmp4", true, Container::Mp4},
+      {"x.fmp4", true, Container::Mp4},  {"mp4", false, Container::Avi},     {"out", false, Container::Avi},
+      {"a.ts_w", true, Container::Ts},   {"a.TS+", true, Container::Ts},     {"live.m3u8", true, Container::M3u8},
+      {"s.mp3", true, Container::Mp3},   {"film.mov", true, Container::Mov}, {"", false, Container::Avi},
   };
   for (const Case& c : cases) {
     Container container = Container::Dcm;

@@ -28,7 +28,8 @@ TEST_F(LogTest, FormatsEveryKindOfArgument) {
   WriteLog("%f %2.3f %s %ws %C%%", 1.5, 2.0625, "text", u"\u00e4\u4e2d", 'E');
   WriteLog("[%08X] [%s]", reinterpret_cast<void*>(uintptr_t(0x7F00DEADBEEF)), static_cast<const char*>(nullptr));
   const std::vector<std::string> expected = {"[OV] -5 7 -1099511627776 000000AB FFFFFFFE\n",
-                                             "[OV] 1.500000 2.062 text \u00e4\u4e2d E%\n", "[OV] [7F00DEADBEEF] [(null)]\n"};
+                                             "[OV] 1.500000 2.062 text \u00e4\u4e2d E%\n",
+                                             "[OV] [7F00DEADBEEF] [(null)]\n"};
   EXPECT_EQ(lines, expected);
 }
 

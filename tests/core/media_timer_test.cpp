@@ -1,4 +1,5 @@
 #include "include/orva.h"
+#include "tests/support/wait.h"
 
 #include <gtest/gtest.h>
 
@@ -35,7 +36,7 @@ TEST(MediaTimer, MakesUpLateTicksAndStopsFromItsOwn) {
   ORVA_REGISTER_MEDIA_TIMER_CALLBACK(timer, OnTick, &ticks);
   const auto start = std::chrono::steady_clock::now();
   ASSERT_EQ(ORVA_START_MEDIA_TIMER(timer), 0u);
-  while (ticks.count < 61 && std::chrono::steady_clock::now() - start < 10s) std::this_thread::sleep_for(1ms);
+  ASSERT_TRUE(orva::test::WaitUntil([&] { return ticks.count >= 61; }));
   const auto elapsed = std::chrono::steady_clock::now() - start;
   std::this_thread::sleep_for(50ms);
   EXPECT_EQ(ticks.count, 61); // stopped
@@ -43,6 +44,40 @@ TEST(MediaTimer, MakesUpLateTicksAndStopsFromItsOwn) {
   EXPECT_GE(elapsed, 590ms);
   EXPECT_EQ(ORVA_DESTROY_MEDIA_TIMER(timer), 0u);
   EXPECT_EQ(ORVA_DESTROY_MEDIA_TIMER(nullptr), ORVA_STATUS_INVALID_ARGUMENT);
+}
+
+TEST(MediaTimer, DestroyWaitsForATickThatHasStoppedIt) {
+  static std::atomic<int> phase;
+  phase = 0;
+  void* timer = nullptr;
+  ASSERT_EQ(ORVA_CREATE_MEDIA_TIMER(1, 100, &timer), 0u);
+  const auto stopAndLinger = [](void* timer, double, double, void*) {
+    ORVA_STOP_MEDIA_TIMER(timer);
+    phase = 1;
+    std::this_thread::sleep_for(50ms);
+    phase = 2;
+  };
+  ORVA_REGISTER_MEDIA_TIMER_CALLBACK(timer, stopAndLinger, nullptr);
+  ORVA_START_MEDIA_TIMER(timer);
+  ASSERT_TRUE(orva::test::WaitUntil([] { return phase > 0; }));
+  ORVA_DESTROY_MEDIA_TIMER(timer);
+  EXPECT_EQ(phase, 2);
+}
+
+TEST(MediaTimer, MayBeDestroyedFromItsOwnTick) {
+  static std::atomic<int> ticks;
+  ticks = 0;
+  void* timer = nullptr;
+  ASSERT_EQ(ORVA_CREATE_MEDIA_TIMER(1, 1000, &timer), 0u);
+  const auto destroy = [](void* timer, double, double, void*) {
+    ORVA_DESTROY_MEDIA_TIMER(timer);
+    ++ticks;
+  };
+  ORVA_REGISTER_MEDIA_TIMER_CALLBACK(timer, destroy, nullptr);
+  ORVA_START_MEDIA_TIMER(timer);
+  ASSERT_TRUE(orva::test::WaitUntil([] { return ticks > 0; }));
+  std::this_thread::sleep_for(20ms);
+  EXPECT_EQ(ticks, 1);
 }
 
 } // namespace

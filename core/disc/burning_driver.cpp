@@ -1,0 +1,132 @@
+#include "core/disc/burning_driver.h"
+
+#include "core/log.h"
+#include "core/open_files.h"
+#include "core/status.h"
+
+#include <array>
+
+namespace orva {
+namespace {
+
+struct Drive {
+  std::mutex lock; // guards library, and is held while it is called: a write is never overtaken by the end of the disc
+  std::shared_ptr<const disc::DiscLibrary> library; // null: not started
+};
+
+Drive& DriveOf(char letter) {
+  constexpr char LowerCaseBit = 0x20;
+  static auto& drives = *new std::array<Drive, 'z' - 'a' + 1>; // files may be finished after static destruction
+  return drives.at(size_t((letter | LowerCaseBit) - 'a'));
+}
+
+// The library keeps one chosen drive for all its callers.
+std::mutex chosenDriveLock;
+
+template <class Call>
+int WithStartedDrive(char letter, Call call) {
+  if (!disc::IsDriveLetter(letter)) return 0;
+  const char name[] = {letter, 0};
+  Drive& drive = DriveOf(letter);
+  const std::lock_guard guard(drive.lock);
+  return drive.library ? call(*drive.library, name) : 0;
+}
+
+void Publish(char letter, std::shared_ptr<const disc::DiscLibrary> library) {
+  Drive& drive = DriveOf(letter);
+  const std::lock_guard guard(drive.lock);
+  drive.library = std::move(library);
+}
+
+} // namespace
+
+uint32_t CAVBurningDriver::Create(char driveLetter, const char* newText) {
+  constexpr size_t LongestText = 259;
+  library = disc::LoadDiscLibrary();
+  if (!library) return status::NotSupported;
+  drive = {driveLetter};
+  text = std::string_view(newText ? newText : "").substr(0, LongestText);
+  WriteLog("CAVBurningDriver::Create( %C, %s )", driveLetter, text);
+  return status::Success;
+}
+
+uint32_t CAVBurningDriver::Destroy(bool log) {
+  if (log) WriteLog("CAVBurningDriver::Destroy()");
+  Stop(log);
+  drive.clear();
+  text.clear();
+  return status::Success;
+}
+
+uint32_t CAVBurningDriver::Start() {
+  WriteLog("CAVBurningDriver::Start( %C -> )", drive[0]);
+  const std::lock_guard guard(lock);
+  if (disc::IsDriveLetter(drive[0]) && !isStarted) {
+    if (library->begin(drive.c_str(), text.c_str()) != disc::Done) {
+      WriteLog("CAVBurningDriver::Start( RealTimeWrite_Begin ) FAIL!!");
+      return status::Failed;
+    }
+    Publish(drive[0], library);
+    isStarted = true;
+  }
+  WriteLog("CAVBurningDriver::Start( %C <- )", drive[0]);
+  return status::Success;
+}
+
+uint32_t CAVBurningDriver::Stop(bool log) {
+  const char letter = drive.empty() ? ' ' : drive[0];
+  if (log) WriteLog("CAVBurningDriver::Stop( %C -> )", letter);
+  const std::lock_guard guard(lock);
+  if (isStarted) {
+    isStarted = false;
+    const auto claim = FileClaim::ForDisc(letter); // waits for a record that was stopped and is still being finished
+    Publish(letter, nullptr);
+    if (library->end(drive.c_str()) != disc::Done) {
+      WriteLog("CAVBurningDriver::Stop( RealTimeWrite_End ) FAIL!!");
+      return status::Failed;
+    }
+  }
+  if (log) WriteLog("CAVBurningDriver::Stop( %C <- )", letter);
+  return status::Success;
+}
+
+uint32_t CAVBurningDriver::Operate(const char* name, int (*operation)()) {
+  const std::lock_guard guard(chosenDriveLock);
+  if (library->setDriver(drive.c_str()) != disc::Done) return status::NotUsable;
+  if (operation() != disc::Done) return status::Failed;
+  WriteLog("CAVBurningDriver::%s( %C )", name, drive[0]);
+  return status::Success;
+}
+
+uint32_t CAVBurningDriver::GetDiscInfo(int32_t* first, int32_t* second, uint32_t* value, uint64_t* count) {
+  if (!first || !second || !value || !count) return status::InvalidArgument;
+  const std::lock_guard guard(chosenDriveLock);
+  if (library->setDriver(drive.c_str()) != disc::Done) return status::NotUsable;
+  if (library->getDiscInfo(first, second, value, count) != disc::Done) return status::Failed;
+  WriteLog("CAVBurningDriver::GetDiscInfo( %d, %d, %08X, %lld )", *first, *second, *value, *count);
+  return status::Success;
+}
+
+namespace disc {
+
+bool IsDriveLetter(char letter) { return (letter >= 'A' && letter <= 'Z') || (letter >= 'a' && letter <= 'z'); }
+
+bool IsStarted(char driveLetter) {
+  return WithStartedDrive(driveLetter, [](const DiscLibrary&, const char*) { return 1; });
+}
+
+int CreateFile(char driveLetter, const char* path) {
+  return WithStartedDrive(driveLetter, [&](auto& library, auto drive) { return library.createFile(drive, path); });
+}
+
+int WriteFile(char driveLetter, const uint8_t* data, uint32_t length) {
+  return WithStartedDrive(driveLetter,
+                          [&](auto& library, auto drive) { return library.writeFile(drive, data, length); });
+}
+
+int CloseFile(char driveLetter) {
+  return WithStartedDrive(driveLetter, [](auto& library, auto drive) { return library.closeFile(drive); });
+}
+
+} // namespace disc
+} // namespace orva

@@ -1,0 +1,32 @@
+// The disc-recording library, which does all work on discs. It is no part of Orva and is loaded when a host first asks
+// for a burning drive.
+#pragma once
+
+#include "platform/loaded_library.h"
+
+#include <cstdint>
+#include <memory>
+
+namespace orva::disc {
+
+inline constexpr int Done = 1; // what every entry point answers for success
+
+// `drive` points to the drive's letter.
+struct DiscLibrary {
+  int (*setDriver)(const char* drive);
+  int (*unload)();
+  int (*load)();
+  int (*eraseDisc)();
+  int (*getDiscInfo)(int32_t*, int32_t*, uint32_t*, uint64_t*);
+  int (*begin)(const char* drive, const char* text);
+  int (*createFile)(const char* drive, const char* path);
+  int (*writeFile)(const char* drive, const uint8_t* data, uint32_t length);
+  int (*closeFile)(const char* drive);
+  int (*end)(const char* drive);
+  platform::LoadedLibrary module;
+};
+
+// Null, with a log line, when the library or one of its entry points is missing; the next call tries again.
+std::shared_ptr<const DiscLibrary> LoadDiscLibrary();
+
+} // namespace orva::disc

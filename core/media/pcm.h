@@ -1,0 +1,60 @@
+// Small things that all handlers of interleaved PCM need: its length in time, silence, a store, a change of format.
+#pragma once
+
+#include "core/audio_utilities.h"
+#include "core/media/stamp.h"
+
+#include <span>
+#include <vector>
+
+namespace orva {
+
+using PcmBytes = std::span<const uint8_t>;
+
+// Whole bytes a sample, and numbers that sound can have.
+bool IsPcmFormat(const PcmFormat& format);
+
+inline uint32_t BytesPerSecond(const PcmFormat& format) { return format.FrameBytes() * format.sampleRate; }
+inline int64_t DurationOf(size_t bytes, const PcmFormat& format) {
+  return int64_t(bytes) * Stamp::Second / BytesPerSecond(format);
+}
+// To the nearest whole frame, that is, one sample of every channel.
+inline size_t BytesIn(int64_t duration, const PcmFormat& format) {
+  return size_t((duration * format.sampleRate + Stamp::Second / 2) / Stamp::Second) * format.FrameBytes();
+}
+// As many whole frames as fit, one at least.
+inline uint32_t WholeFrames(uint32_t bytes, const PcmFormat& format) {
+  return bytes < format.FrameBytes() ? format.FrameBytes() : bytes - bytes % format.FrameBytes();
+}
+inline uint8_t SilenceByte(const PcmFormat& format) { return format.bitsPerSample == 8 ? 0x80 : 0; }
+
+// What is dropped or repeated at a time to keep two clocks in step: too little to be heard.
+inline uint32_t DriftStepBytes(const PcmFormat& format) { return WholeFrames(16, format); }
+
+// Sound that waits to be used, first in, first out. When nobody uses it, the store keeps the last minute.
+class PcmStore {
+ public:
+  void Append(PcmBytes pcm, const PcmFormat& format);
+  PcmBytes Held() const { return PcmBytes(bytes).subspan(first); }
+  void DropFirst(size_t length) { first += length; }
+  void DropLast(size_t length) { bytes.resize(bytes.size() - length); }
+  void RepeatLast(size_t length);
+
+ private:
+  std::vector<uint8_t> bytes;
+  size_t first = 0; // what lies before it is used up
+};
+
+// Brings one continuous stream to a format, block by block, without losing the fraction of a sample at each block's
+// end.
+class PcmConverter {
+ public:
+  // A status code. `*pcm` becomes the converted sound, valid until the next call; it stays when the formats are equal.
+  uint32_t Convert(PcmBytes* pcm, const PcmFormat& from, const PcmFormat& to);
+
+ private:
+  std::vector<uint8_t> converted;
+  uint64_t remainder = 0; // of the division by the source's rate
+};
+
+} // namespace orva

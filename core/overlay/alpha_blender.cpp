@@ -1,0 +1,132 @@
+#include "core/overlay.h"
+
+#include "companions/engine/colour_space.h"
+#include "core/overlay/object.h"
+#include "core/overlay/picture_object.h"
+#include "core/status.h"
+
+#include <algorithm>
+#include <new>
+
+namespace orva {
+
+using namespace overlay;
+
+namespace {
+
+bool LiesIn(const uint8_t* data, const WorkBuffer& work) {
+  return uintptr_t(data) - uintptr_t(work.data.get()) < work.size;
+}
+
+// Nothing for the few odd sizes that have no tightly packed form.
+std::optional<FramePlanes> CopyToWorkBuffer(const FrameToBlend& frame, const FramePlanes& planes, WorkBuffer& work) {
+  const size_t bytes = FrameBytes(frame.colourSpace, frame.width, frame.height);
+  const auto copy = LocatePlanes({frame.colourSpace, frame.width, frame.height, work.Reserve(bytes), bytes});
+  for (size_t i = 0; copy && i < planes.layout->planes.size(); ++i) CopyPlane(planes.planes[i], copy->planes[i]);
+  return copy;
+}
+
+} // namespace
+
+CAVAlphaBlender::CAVAlphaBlender() : objects(std::make_unique<ObjectTable>()) {}
+CAVAlphaBlender::~CAVAlphaBlender() = default;
+
+bool CAVAlphaBlender::HasActiveObjects(uint32_t stage) const {
+  return stage < OverlayStages && objects->HasActive(stage);
+}
+
+CAVAlphaBlender::Blended CAVAlphaBlender::BlendFrame(const FrameToBlend& frame, WorkBuffer* work, bool mayMove,
+                                                     uint32_t stage, double time) {
+  Blended result = Blended::Untouched;
+  if (!HasActiveObjects(stage) || (mayMove && !work)) return result;
+  std::optional<FramePlanes> planes = LocatePlanes(frame);
+  const bool mustMove = mayMove && !LiesIn(frame.data, *work);
+  try {
+    objects->ForEachActive(stage, [&](Object& object) {
+      if (!planes || !object.Advance(frame, *planes->layout, time)) return;
+      if (mustMove && result == Blended::Untouched) planes = CopyToWorkBuffer(frame, *planes, *work);
+      if (!planes) return;
+      result = mustMove ? Blended::InWorkBuffer : Blended::InPlace;
+      object.Draw(*planes);
+    });
+  } catch (const std::bad_alloc&) {
+    // The frame goes on without the rest of its overlays.
+  }
+  return result;
+}
+
+uint32_t CAVAlphaBlender::MoveObject(uint32_t object, int32_t x, int32_t y, OverlayShowing showing) {
+  if (showing.stage >= OverlayStages) return status::InvalidArgument;
+  objects->Move(object, x, y, showing);
+  return status::Success;
+}
+
+uint32_t CAVAlphaBlender::GetTextBoundary(const OverlayText& text, uint32_t* width, uint32_t* height) {
+  if (!IsValidStyle(text)) return status::InvalidArgument;
+  const platform::TextSize size = platform::MeasureText(LineOf(text));
+  if (width) *width = size.width;
+  if (height) *height = size.height;
+  return status::Success;
+}
+
+uint32_t CAVAlphaBlender::SetText(uint32_t object, const OverlayArea& area, const OverlayText& text,
+                                  const OverlayTextLook& look, OverlayShowing showing) {
+  if (showing.stage >= OverlayStages || !IsValidStyle(text) || !IsValidLook(look)) return status::InvalidArgument;
+  if (text.text.empty() || !look.transparency) return Hide(object);
+  TextDesign design = DesignText(area, text, look);
+  Slot& slot = objects->SlotOf(object);
+  const std::lock_guard lock(slot.fillMutex);
+  // Hosts set a clock or a caption anew for every frame, changed or not.
+  if (slot.text == design) {
+    objects->Show(object, nullptr, area.x, area.y, showing);
+    return status::Success;
+  }
+  Layer layer;
+  if (const uint32_t result = RenderText(design, &layer); result != status::Success) return result;
+  if (layer.frames.empty()) return Hide(object);
+  objects->Show(object, &layer, area.x, area.y, showing);
+  slot.text = std::move(design);
+  return status::Success;
+}
+
+uint32_t CAVAlphaBlender::SetPicture(uint32_t object, const OverlayArea& area, const char* fileName,
+                                     uint32_t transparency, OverlayShowing showing) {
+  if (showing.stage >= OverlayStages) return status::InvalidArgument;
+  if (!fileName || !*fileName) return Hide(object);
+  if (!IsKnownPictureFile(fileName)) return status::NotSupported;
+  if (!transparency) return Hide(object);
+  if (!FitsInObject(std::max(area.width, 1), std::max(area.height, 1))) return status::InvalidArgument;
+
+  Layer layer;
+  const uint8_t alpha = uint8_t(std::min<uint32_t>(transparency, Opaque));
+  const uint32_t result = LoadPictures({fileName, area.width, area.height, alpha}, &layer);
+  if (layer.frames.empty()) {
+    if (result == status::Failed) Hide(object); // a picture that is refused changes nothing
+    return result;
+  }
+  Slot& slot = objects->SlotOf(object);
+  const std::lock_guard lock(slot.fillMutex);
+  objects->Show(object, &layer, area.x, area.y, showing);
+  slot.text.reset();
+  return result;
+}
+
+uint32_t CAVAlphaBlender::SetBuffer(uint32_t object, const OverlayBuffer& buffer, OverlayShowing showing) {
+  if (showing.stage >= OverlayStages) return status::InvalidArgument;
+  if (const uint32_t result = CheckBuffer(buffer); result != status::Success) return result;
+  if (ShowsNothing(buffer)) return Hide(object);
+  Slot& slot = objects->SlotOf(object);
+  const std::lock_guard lock(slot.fillMutex);
+  slot.bufferRenderer.Render(buffer, &slot.spareLayer);
+  objects->Show(object, &slot.spareLayer, buffer.target.x, buffer.target.y, showing);
+  slot.text.reset();
+  if (slot.spareLayer.frames.size() > 1) slot.spareLayer = {}; // the animation that the buffer replaces
+  return status::Success;
+}
+
+uint32_t CAVAlphaBlender::Hide(uint32_t object) {
+  objects->Hide(object);
+  return status::Success;
+}
+
+} // namespace orva

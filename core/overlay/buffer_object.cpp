@@ -1,0 +1,210 @@
+#include "core/overlay/buffer_object.h"
+
+#include "companions/engine/colour_space.h"
+#include "core/status.h"
+#include "primitives/prim.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstdlib>
+
+namespace orva::overlay {
+namespace {
+
+constexpr uint32_t bufferColourSpaces[] = {colour::Rgb24, colour::Bgr24, colour::Rgba32, colour::Bgra32,
+                                           colour::Yuy2,  colour::Yv12,  colour::I420,   colour::Yv24};
+constexpr uint32_t MaxOutlineWidth = 255; // a wider one would take seconds
+
+bool IsRgb(const OverlaySource& source) { return source.colourSpace <= colour::Bgra32; }
+int BytesPerPixel(const OverlaySource& source) { return int(FindColourSpace(source.colourSpace)->bytesPerPixel); }
+bool HasOwnAlpha(const OverlaySource& source) { return BytesPerPixel(source) == 4; }
+bool HasKeyColour(const OverlayBuffer& buffer) { return buffer.key.colour != ChromaKey::None; }
+// With a key colour the border is an outline around the subject instead.
+uint32_t FrameWidth(const OverlayBuffer& buffer) { return HasKeyColour(buffer) ? 0 : buffer.border.width; }
+
+OverlayCrop CropOf(const OverlayBuffer& buffer) {
+  if (buffer.crop.width && buffer.crop.height) return buffer.crop;
+  return {0, 0, buffer.source.width, buffer.source.height};
+}
+
+int64_t TargetSide(int32_t wanted, uint32_t cropped) { return wanted ? std::abs(int64_t(wanted)) : cropped; }
+int64_t TargetHeight(const OverlayBuffer& buffer) { return TargetSide(buffer.target.height, CropOf(buffer).height); }
+
+bool SourceFits(const OverlaySource& source) {
+  if (!FrameBytes(source.colourSpace, source.width, source.height)) return false;
+  const uint32_t rowBytes = source.width * BytesPerPixel(source),
+                 divider = FindColourSpace(source.colourSpace)->chromaDivider;
+  if (source.rowStep && (source.rowStep < rowBytes || uint64_t(source.rowStep) * source.height > INT_MAX)) return false;
+  if (source.colourSpace == colour::Yuy2 && source.width % 2) return false;
+  return source.width >= divider && source.height >= divider;
+}
+
+// The first plane of the source, which is only read. Its width counts pixels.
+Plane FirstPlane(const OverlaySource& source) {
+  const uint32_t step = source.rowStep ? source.rowStep : source.width * BytesPerPixel(source);
+  return {const_cast<uint8_t*>(source.data), int(step), int(source.width), int(source.height)};
+}
+
+void Resize(const PrimEntry<PrimResizeFunction>& resize, const Plane& from, const Plane& to) {
+  const int result =
+      resize(from.pixels, from.width, from.height, from.step, 0, 0, from.width, from.height, to.pixels, to.step,
+             to.width, to.height, double(to.width) / from.width, double(to.height) / from.height, PrimLinear);
+  if (result == PrimNoMemory) throw std::bad_alloc();
+}
+
+bool HaveSameSize(const Plane& a, const Plane& b) { return a.width == b.width && a.height == b.height; }
+
+void CopyOrResize(const Plane& from, const Plane& to) {
+  HaveSameSize(from, to) ? CopyPlane(from, to) : Resize(PrimResize8uC1, from, to);
+}
+
+// Linear, with each sample in the middle of its four pixels. The resize lays the ends of both planes over each other
+// instead, so that its result for a band of a picture would differ from that for the whole.
+void DoubleChroma(const Plane& from, const Plane& to) {
+  const int last = from.width - 1;
+  for (int y = 0; y < to.height; ++y) {
+    const uint8_t* near = from.Row(y / 2);
+    const uint8_t* far = from.Row(std::clamp(y / 2 + (y % 2 ? 1 : -1), 0, from.height - 1));
+    const auto column = [=](int x) { return uint16_t(3 * near[x] + far[x]); };
+    const auto mix = [=](int nearX, int farX) { return uint8_t(uint16_t(3 * column(nearX) + column(farX) + 8) >> 4); };
+    uint8_t* __restrict row = to.Row(y);
+    row[0] = mix(0, 0);
+    for (int x = 0; x < last; ++x) {
+      row[2 * x + 1] = mix(x, x + 1);
+      row[2 * x + 2] = mix(x + 1, x);
+    }
+    row[2 * last + 1] = mix(last, last);
+  }
+}
+
+void TransferChroma(const Plane& from, const Plane& to) {
+  to.width == 2 * from.width&& to.height == 2 * from.height ? DoubleChroma(from, to) : CopyOrResize(from, to);
+}
+
+// The samples of a chroma plane that lie under a box of pixels.
+Plane ChromaUnder(const Box& box, const Plane& chroma, int xShift, int yShift) {
+  const int left = std::min(box.left >> xShift, chroma.width - 1), top = std::min(box.top >> yShift, chroma.height - 1);
+  return chroma.Part({left, top, std::max(box.width >> xShift, 1), std::max(box.height >> yShift, 1)});
+}
+
+void TransferPlanar(const Plane& luma, uint32_t colourSpace, const Box& crop, const Picture& picture) {
+  const int shift = colourSpace == colour::Yv24 ? 0 : 1;
+  const size_t lumaBytes = size_t(luma.step) * luma.height;
+  Plane cr{luma.pixels + lumaBytes, luma.step >> shift, luma.width >> shift, luma.height >> shift}, cb = cr;
+  cb.pixels += lumaBytes >> 2 * shift;
+  if (colourSpace == colour::I420) std::swap(cb, cr);
+  CopyOrResize(luma.Part(crop), picture.planes[0]);
+  TransferChroma(ChromaUnder(crop, cb, shift, shift), picture.planes[1]);
+  TransferChroma(ChromaUnder(crop, cr, shift, shift), picture.planes[2]);
+}
+
+void Mirror(const Picture& picture, PrimMirrorAxis axis) {
+  for (const Plane& plane : picture.planes) PrimMirror8uC1I(plane.pixels, plane.step, plane.width, plane.height, axis);
+}
+
+void PaintBorder(const Picture& whole, uint32_t colour, uint8_t alpha) {
+  const YCbCr rgb{uint8_t(colour), uint8_t(colour >> 8), uint8_t(colour >> 16)};
+  const YCbCr values = whole.model == ColourModel::Rgb ? rgb : ToYCbCr(colour);
+  for (int c = 0; c < Picture::AlphaPlane; ++c) FillPlane(whole.planes[c], values[c]);
+  FillPlane(whole.Alpha(), alpha);
+}
+
+void ApplyMask(const uint8_t* mask, const Plane& alpha) {
+  for (int y = 0; y < alpha.height; ++y, mask += alpha.width) {
+    uint8_t* __restrict row = alpha.Row(y);
+    for (int x = 0, width = alpha.width; x < width; ++x) row[x] = DivideBy255((255 - mask[x]) * row[x]);
+  }
+}
+
+} // namespace
+
+bool ShowsNothing(const OverlayBuffer& buffer) {
+  return !buffer.source.data || !buffer.alpha || !TargetSide(buffer.target.width, CropOf(buffer).width) ||
+         !TargetHeight(buffer);
+}
+
+bool IsKeyed(const OverlayBuffer& buffer) { return HasKeyColour(buffer) && !HasOwnAlpha(buffer.source); }
+int TargetWidth(const OverlayBuffer& buffer) { return int(TargetSide(buffer.target.width, CropOf(buffer).width)); }
+
+uint32_t CheckBuffer(const OverlayBuffer& buffer) {
+  const OverlaySource& source = buffer.source;
+  if (!std::ranges::count(bufferColourSpaces, source.colourSpace)) return status::NotSupported;
+  if (ShowsNothing(buffer)) return status::Success;
+  const OverlayCrop crop = CropOf(buffer);
+  const int64_t frames = 2 * int64_t(FrameWidth(buffer));
+  const bool fits = SourceFits(source) && uint64_t(crop.x) + crop.width <= source.width &&
+                    uint64_t(crop.y) + crop.height <= source.height &&
+                    FitsInObject(TargetSide(buffer.target.width, crop.width) + frames, TargetHeight(buffer) + frames) &&
+                    (!IsKeyed(buffer) || buffer.border.width <= MaxOutlineWidth);
+  return fits ? status::Success : status::InvalidArgument;
+}
+
+void BufferRenderer::Render(const OverlayBuffer& buffer, Layer* layer) {
+  const int width = TargetWidth(buffer), height = int(TargetHeight(buffer)), frame = int(FrameWidth(buffer));
+  const uint8_t alpha = uint8_t(std::min<uint32_t>(buffer.alpha, Opaque));
+  const bool hasOwnAlpha = HasOwnAlpha(buffer.source), staysRgb = IsRgb(buffer.source) && !IsKeyed(buffer);
+
+  layer->frames.resize(1);
+  StoredPicture& whole = layer->frames[0];
+  whole.Reserve(width + 2 * frame, height + 2 * frame, staysRgb ? ColourModel::Rgb : ColourModel::YCbCr);
+  if (frame) PaintBorder(whole, buffer.border.colour, hasOwnAlpha ? Opaque : alpha);
+  const Picture picture = whole.Part({frame, frame, width, height});
+  Transfer(buffer, picture);
+  if (buffer.target.width < 0) Mirror(picture, PrimMirrorLeftRight);
+  if (buffer.target.height < 0) Mirror(picture, PrimMirrorTopBottom);
+
+  Box visible = picture.Whole();
+  if (IsKeyed(buffer))
+    visible = keyer.Key(picture, buffer.key, alpha, buffer.border);
+  else if (hasOwnAlpha)
+    ScaleAlpha(picture.Alpha(), alpha);
+  else
+    FillPlane(picture.Alpha(), alpha);
+  if (buffer.mask) ApplyMask(buffer.mask, picture.Alpha());
+  if (buffer.mask || hasOwnAlpha) visible = BoxOfVisible(picture.Alpha());
+
+  layer->box = frame ? whole.Whole() : visible;
+  layer->border = frame;
+  layer->liesLikeFrame = IsRgb(buffer.source);
+}
+
+void BufferRenderer::Transfer(const OverlayBuffer& buffer, const Picture& picture) {
+  const OverlayCrop wanted = CropOf(buffer);
+  const Box crop{int(wanted.x), int(wanted.y), int(wanted.width), int(wanted.height)};
+  const Plane first = FirstPlane(buffer.source);
+  if (IsRgb(buffer.source))
+    TransferRgb(first.Part({crop.left * BytesPerPixel(buffer.source), crop.top, crop.width, crop.height}), buffer,
+                picture);
+  else if (buffer.source.colourSpace == colour::Yuy2)
+    TransferYuy2(first, crop, picture);
+  else
+    TransferPlanar(first, buffer.source.colourSpace, crop, picture);
+}
+
+void BufferRenderer::TransferRgb(const Plane& pixels, const OverlayBuffer& buffer, const Picture& picture) {
+  const int bytesPerPixel = BytesPerPixel(buffer.source);
+  Plane scaled = pixels;
+  if (!HaveSameSize(pixels, picture.Alpha())) {
+    scaled = workMemory.Reserve(picture.Width() * bytesPerPixel, picture.Height()).Part(picture.Whole());
+    Resize(bytesPerPixel == 4 ? PrimResize8uC4 : PrimResize8uC3, pixels, scaled);
+  }
+  const bool isBlueFirst = buffer.source.colourSpace == colour::Bgr24 || buffer.source.colourSpace == colour::Bgra32;
+  const Picture rgb{ColourModel::Rgb, picture.planes};
+  Split({scaled.pixels, scaled.step, bytesPerPixel, isBlueFirst}, rgb);
+  if (picture.model != rgb.model) ConvertColours(rgb, picture);
+}
+
+// Whole pairs of pixels are taken apart, also where the crop begins or ends inside one.
+void BufferRenderer::TransferYuy2(const Plane& frame, const Box& crop, const Picture& picture) {
+  const int firstPair = crop.left / 2, pairs = (crop.left + crop.width + 1) / 2 - firstPair;
+  const Plane work = workMemory.Reserve(4 * pairs, crop.height);
+  const Plane cb = work.Part({2 * pairs, 0, pairs, crop.height}), cr = work.Part({3 * pairs, 0, pairs, crop.height});
+  uint8_t* const planes[] = {work.pixels, cb.pixels, cr.pixels};
+  const int steps[] = {work.step, work.step, work.step};
+  PrimYCbCr422_8uC2P3(frame.Row(crop.top) + 4 * firstPair, frame.step, planes, steps, 2 * pairs, crop.height);
+  CopyOrResize(work.Part({crop.left % 2, 0, crop.width, crop.height}), picture.planes[0]);
+  CopyOrResize(cb, picture.planes[1]);
+  CopyOrResize(cr, picture.planes[2]);
+}
+
+} // namespace orva::overlay

@@ -1,0 +1,145 @@
+#include "core/overlay/chroma_key.h"
+
+#include "companions/engine/colour_space.h"
+#include "core/export.h"
+#include "core/overlay/buffer_object.h"
+#include "core/overlay/stamp.h"
+#include "platform/thread.h"
+#include "primitives/prim.h"
+
+#include <algorithm>
+#include <climits>
+#include <mutex>
+#include <system_error>
+#include <thread>
+
+namespace orva::overlay {
+namespace {
+
+struct PooledKeyer {
+  std::mutex mutex;            // guards all of it
+  BufferRenderer renderers[3]; // by KeyKind, so that a host that changes between keys keeps the tables of each
+  Layer layer;
+  Stamp stamp;
+
+  const Picture& Render(const OverlayBuffer& buffer) {
+    renderers[int(KindOfKey(buffer.key.colour))].Render(buffer, &layer);
+    return layer.frames[0];
+  }
+};
+
+PooledKeyer& KeyerOfPool(uint32_t number) {
+  static PooledKeyer pool[PooledKeyers];
+  return pool[number];
+}
+
+bool RowsFit(const KeyedOutputs& outputs, int width) {
+  const bool hasPlanes = outputs.alpha || outputs.y || outputs.cb || outputs.cr;
+  const uint32_t rowBytes = outputs.bgra ? 4 * width : hasPlanes ? width : 0;
+  return !outputs.rowStep || (outputs.rowStep >= rowBytes && outputs.rowStep <= INT_MAX);
+}
+
+void WriteBgra(const Picture& picture, const Plane& to) {
+  for (int y = 0; y < picture.Height(); ++y) {
+    uint8_t* __restrict row = to.Row(y);
+    const uint8_t* alpha = picture.Alpha().Row(y);
+    PrimYCbCrToBgr8uP3C4(picture.Rows(y).data(), picture.Step(), row, to.step, picture.Width(), 1, 0);
+    for (int x = 0, width = picture.Width(); x < width; ++x) row[4 * x + 3] = alpha[x];
+  }
+}
+
+// The picture becomes the rows of the outputs from `top` on.
+void WriteOutputs(const Picture& picture, const KeyedOutputs& outputs, int top) {
+  const auto rowsOf = [&](uint8_t* output, int bytesPerPixel) {
+    const int step = outputs.rowStep ? int(outputs.rowStep) : picture.Width() * bytesPerPixel;
+    return Plane{output + ptrdiff_t(top) * step, step, picture.Width(), picture.Height()};
+  };
+  uint8_t* const planes[] = {outputs.y, outputs.cb, outputs.cr, outputs.alpha};
+  for (size_t i = 0; i < picture.planes.size(); ++i)
+    if (planes[i]) CopyPlane(picture.planes[i], rowsOf(planes[i], 1));
+  if (outputs.bgra) WriteBgra(picture, rowsOf(outputs.bgra, 4));
+}
+
+struct AV_CHROMAKEY_JOB_INFO {
+  const OverlayBuffer& buffer;
+  const KeyedOutputs& outputs;
+  const std::optional<FramePlanes>& background;
+  uint32_t bands;
+
+  // Even, so that no two bands share a row of chroma. Band `bands` begins where the picture ends.
+  int TopOf(uint32_t band) const {
+    return int(band == bands ? buffer.source.height : buffer.source.height * band / bands & ~1u);
+  }
+};
+
+// A band is keyed together with some rows of its neighbours, or the smoothing would leave a seam between them.
+void ChromaKeyBandWorker(const AV_CHROMAKEY_JOB_INFO& job, uint32_t band) {
+  static_assert(KeyingReach % 2 == 0);
+  const int top = job.TopOf(band), bottom = job.TopOf(band + 1);
+  const int keyedTop = std::max(top - KeyingReach, 0);
+  const int keyedBottom = std::min(bottom + KeyingReach, int(job.buffer.source.height));
+  OverlayBuffer part = job.buffer;
+  part.crop = {0, uint32_t(keyedTop), part.source.width, uint32_t(keyedBottom - keyedTop)};
+
+  PooledKeyer& keyer = KeyerOfPool(band);
+  const std::lock_guard lock(keyer.mutex);
+  const Picture picture = keyer.Render(part).Part({0, top - keyedTop, int(part.source.width), bottom - top});
+  if (IsKeyed(part)) WriteOutputs(picture, job.outputs, top);
+  if (!job.background) return;
+  keyer.stamp.Prepare(picture, *job.background->layout, {});
+  keyer.stamp.Apply(*job.background, 0, top);
+}
+
+uint32_t RunBands(const AV_CHROMAKEY_JOB_INFO& job) {
+  std::array<uint32_t, PooledKeyers> results{};
+  const auto run = [&](uint32_t band) {
+    results[band] = Export([&] {
+      ChromaKeyBandWorker(job, band);
+      return status::Success;
+    });
+  };
+  {
+    std::array<std::jthread, PooledKeyers> workers;
+    for (uint32_t band = 1; band < job.bands; ++band) {
+      try {
+        workers[band] = std::jthread([&run, band] {
+          platform::NameThread("orva-chroma-key");
+          run(band);
+        });
+      } catch (const std::system_error&) {
+        run(band); // no thread to be had
+      }
+    }
+    run(0);
+  }
+  return std::ranges::max(results);
+}
+
+} // namespace
+
+uint32_t CalculateChromaKey(uint32_t number, const OverlayBuffer& buffer, const KeyedOutputs& outputs) {
+  if (const uint32_t result = CheckBuffer(buffer); result != status::Success) return result;
+  if (ShowsNothing(buffer) || !IsKeyed(buffer)) return status::Success;
+  if (!RowsFit(outputs, TargetWidth(buffer))) return status::InvalidArgument;
+  PooledKeyer& keyer = KeyerOfPool(number);
+  const std::lock_guard lock(keyer.mutex);
+  WriteOutputs(keyer.Render(buffer), outputs, 0);
+  return status::Success;
+}
+
+uint32_t CalculateChromaKeyInBands(const OverlayBuffer& buffer, const KeyedOutputs& outputs,
+                                   const FrameToBlend& background, uint32_t threads) {
+  if (buffer.source.colourSpace != colour::Yv12) return status::NotSupported;
+  if (const uint32_t result = CheckBuffer(buffer); result != status::Success) return result;
+  if (ShowsNothing(buffer)) return status::Success;
+  std::optional<FramePlanes> planes;
+  if (background.data && background.length) {
+    if (!FindFrameLayout(background.colourSpace)) return status::NotSupported;
+    planes = LocatePlanes(background);
+    if (!planes) return status::InvalidArgument;
+  }
+  const uint32_t wanted = threads ? threads : std::max(std::thread::hardware_concurrency(), 1u);
+  return RunBands({buffer, outputs, planes, std::min({wanted, PooledKeyers, buffer.source.height / 2})});
+}
+
+} // namespace orva::overlay

@@ -1,0 +1,66 @@
+#include "core/overlay/frame_layout.h"
+
+#include "companions/engine/colour_space.h"
+
+#include <climits>
+
+namespace orva::overlay {
+namespace {
+
+using enum Samples;
+using enum ColourModel;
+
+constexpr PlaneLayout bgr[] = {{Bgr, 6}};
+constexpr PlaneLayout bgra[] = {{Bgra, 8}};
+constexpr PlaneLayout yuy2[] = {{YCbYCr, 4}};
+constexpr PlaneLayout uyvy[] = {{CbYCrY, 4}};
+constexpr PlaneLayout y416[] = {{CbYCrX, 8}};
+constexpr PlaneLayout y800[] = {{Y, 2}};
+constexpr PlaneLayout yv12[] = {{Y, 2}, {Cr, 1, 1}, {Cb, 1, 1}};
+constexpr PlaneLayout i420[] = {{Y, 2}, {Cb, 1, 1}, {Cr, 1, 1}};
+constexpr PlaneLayout yv24[] = {{Y, 2}, {Cr, 2}, {Cb, 2}};
+constexpr PlaneLayout nv12[] = {{Y, 2}, {CbCr, 2, 1}};
+constexpr PlaneLayout p210[] = {{Y, 2}, {CbCr, 2}};
+
+constexpr FrameLayout frameLayouts[] = {
+    {colour::Rgb24, Rgb, false, 8, bgr},   {colour::Bgr24, Rgb, false, 8, bgr},
+    {colour::Rgba32, Rgb, false, 8, bgra}, {colour::Bgra32, Rgb, false, 8, bgra},
+    {colour::Yuy2, YCbCr, true, 8, yuy2},  {colour::Uyvy, YCbCr, true, 8, uyvy},
+    {colour::Yv12, YCbCr, true, 8, yv12},  {colour::I420, YCbCr, true, 8, i420},
+    {colour::Nv12, YCbCr, true, 8, nv12},  {colour::Yv24, YCbCr, false, 8, yv24},
+    {colour::Y800, YCbCr, false, 8, y800}, {colour::P010, YCbCr, true, 10, nv12},
+    {colour::P210, YCbCr, true, 10, p210}, {colour::Y416, YCbCr, false, 16, y416},
+};
+
+} // namespace
+
+const FrameLayout* FindFrameLayout(uint32_t colourSpace) {
+  for (const FrameLayout& layout : frameLayouts)
+    if (layout.colourSpace == colourSpace) return &layout;
+  return nullptr;
+}
+
+std::optional<FramePlanes> LocatePlanes(const FrameToBlend& frame) {
+  const FrameLayout* layout = FindFrameLayout(frame.colourSpace);
+  const size_t packedBytes = FrameBytes(frame.colourSpace, frame.width, frame.height);
+  if (!layout || !frame.data || !packedBytes || frame.length < packedBytes || frame.length > INT_MAX)
+    return std::nullopt;
+  const ColourSpaceLayout& space = *FindColourSpace(frame.colourSpace);
+  const size_t firstStep = frame.length * 2 / space.frameHalves / frame.height;
+  if (firstStep < size_t(frame.width) * space.bytesPerPixel) return std::nullopt;
+
+  FramePlanes located{layout, {}};
+  uint8_t* start = frame.data;
+  for (size_t i = 0; i < layout->planes.size(); ++i) {
+    const PlaneLayout& plane = layout->planes[i];
+    const int step = int(firstStep * plane.samplesPerPair / layout->planes[0].samplesPerPair);
+    const int rowBytes = int(frame.width) * plane.samplesPerPair / 2 * layout->BytesPerSample();
+    const Plane inMemory{start, step, rowBytes, int(frame.height >> plane.rowShift)};
+    located.planes[i] = inMemory;
+    if (layout->model == Rgb) located.planes[i] = {inMemory.Row(inMemory.height - 1), -step, rowBytes, inMemory.height};
+    start += size_t(step) * frame.height >> plane.rowShift;
+  }
+  return located;
+}
+
+} // namespace orva::overlay

@@ -1,0 +1,43 @@
+// Where the samples of a raw frame lie, for every colour space that is blended.
+#pragma once
+
+#include "core/overlay.h"
+#include "core/overlay/picture.h"
+
+#include <optional>
+#include <span>
+
+namespace orva::overlay {
+
+// What a row of a plane holds. Cb and Cr are of half width where the frame's are; X is an alpha that is left alone.
+enum class Samples { Y, Cb, Cr, CbCr, YCbYCr, CbYCrY, CbYCrX, Bgr, Bgra };
+
+struct PlaneLayout {
+  Samples samples;
+  int samplesPerPair; // of pixels in a row
+  int rowShift = 0;   // 1: one row for two rows of pixels
+};
+
+struct FrameLayout {
+  uint32_t colourSpace;
+  ColourModel model; // RGB frames lie bottom row first
+  bool hasHalfWidthChroma;
+  int bitsPerSample; // beyond 8: the high bits of 16
+  std::span<const PlaneLayout> planes;
+
+  int BytesPerSample() const { return bitsPerSample > 8 ? 2 : 1; }
+  bool HasHalfHeightChroma() const { return planes.back().rowShift != 0; }
+};
+
+const FrameLayout* FindFrameLayout(uint32_t colourSpace); // null for one that is not blended
+
+// The planes of one frame, top row first whichever way they lie in memory; widths count bytes.
+struct FramePlanes {
+  const FrameLayout* layout;
+  std::array<Plane, 3> planes;
+};
+
+// Nothing for an unknown colour space, or a frame that is too short for its size.
+std::optional<FramePlanes> LocatePlanes(const FrameToBlend& frame);
+
+} // namespace orva::overlay

@@ -1,0 +1,130 @@
+#include "core/overlay/keyer.h"
+
+#include "core/configuration.h"
+#include "include/orva.h"
+#include "primitives/prim.h"
+
+#include <algorithm>
+
+namespace orva::overlay {
+namespace {
+
+constexpr int MaxSquaredDistance = 3 * 255 * 255;
+
+Box Widen(const Box& box, int margin, const Picture& picture) {
+  if (box.IsEmpty()) return box;
+  const int left = std::max(box.left - margin, 0), top = std::max(box.top - margin, 0);
+  const int right = std::min(box.left + box.width + margin, picture.Width());
+  const int bottom = std::min(box.top + box.height + margin, picture.Height());
+  return {left, top, right - left, bottom - top};
+}
+
+void CleanUp(const Plane& from, const Plane& to, uint32_t level) {
+  level == 1 ? smooth_matte_3x3(from, to) : smooth_matte_5x5(from, to);
+}
+
+// Transparent up to a squared distance from the key, opaque from twice that on, and a parabola between.
+void KeyByDistance(const Picture& picture, const ChromaKey& key, uint8_t alpha) {
+  const int64_t radius = 127 - std::clamp(key.threshold, -MaxSquaredDistance, MaxSquaredDistance);
+  const int inner = int(std::min<int64_t>(3 * radius * radius, MaxSquaredDistance + 1));
+  if (!inner) return FillPlane(picture.Alpha(), alpha);
+  // The centre is found with red and blue exchanged, and Cb and Cr exchanged back. That is near the key colour, not on
+  // it; the thresholds that hosts have chosen depend on it.
+  const auto [keyY, keyCr, keyCb] = ToYCbCr(__builtin_bswap32(key.colour) >> 8);
+  for (int y = 0; y < picture.Height(); ++y) {
+    const auto [luma, cb, cr, row] = picture.Rows(y);
+    for (int x = 0, width = picture.Width(); x < width; ++x) {
+      const int dy = luma[x] - keyY, dcb = cb[x] - keyCb, dcr = cr[x] - keyCr;
+      const double share = double(std::clamp(dy * dy + dcb * dcb + dcr * dcr - inner, 0, inner)) / inner;
+      row[x] = uint8_t(int(alpha * (share * share)));
+    }
+  }
+}
+
+} // namespace
+
+KeyKind KindOfKey(uint32_t colour) {
+  const uint32_t primaries = colour & 0xFFFFFF;
+  if (primaries == ORVA_KEY_GREEN) return KeyKind::Green;
+  return primaries == ORVA_KEY_BLUE ? KeyKind::Blue : KeyKind::Other;
+}
+
+YCbCr ToYCbCr(uint32_t colour) {
+  const uint8_t rgb[] = {uint8_t(colour), uint8_t(colour >> 8), uint8_t(colour >> 16)};
+  YCbCr converted;
+  PrimRgbToYCbCr8uC3(rgb, sizeof rgb, converted.data(), sizeof converted, 1, 1);
+  return converted;
+}
+
+Box Keyer::Key(const Picture& picture, const ChromaKey& key, uint8_t alpha, const OverlayBorder& outline) {
+  if (configuration.KY && !matting) matting = std::make_unique<OpMatting>();
+  if (matting)
+    KeyWithMatting(picture, key, alpha);
+  else if (KindOfKey(key.colour) == KeyKind::Other)
+    KeyByDistance(picture, key, alpha);
+  else
+    return KeyWithMatte(picture, key, alpha, outline);
+  return picture.Whole();
+}
+
+void Keyer::KeyWithMatting(const Picture& picture, const ChromaKey& key, uint8_t alpha) {
+  const auto [keyY, keyCb, keyCr] = ToYCbCr(key.colour);
+  matting->createByYUV({.keyY = keyY,
+                        .keyCb = keyCb,
+                        .keyCr = keyCr,
+                        .angle = std::min(key.threshold, 50) + 40,
+                        .softness = int(std::min(key.cleanUpLevel, 5u)),
+                        .clearFrom = 50,
+                        .spill = std::min(key.spillThreshold, 98) + 30,
+                        .solidUpTo = 20});
+  const auto [luma, cb, cr, alphaPlane] = picture.Rows();
+  matting->ckYUV444_alpha(luma, cb, cr, alphaPlane, picture.Step(), picture.Width(), picture.Height());
+  ScaleAlpha(picture.Alpha(), alpha);
+}
+
+const matte_t& Keyer::MatteFor(const ChromaKey& key) {
+  const MatteSettings wanted{KindOfKey(key.colour), key.threshold, key.spillThreshold};
+  if (!matte || wanted != matteSettings) {
+    const auto create = wanted.kind == KeyKind::Green ? create_matte_yuv_green : create_matte_yuv_blue;
+    matte = create(key.threshold, key.spillThreshold);
+    matteSettings = wanted;
+  }
+  return *matte;
+}
+
+Box Keyer::KeyWithMatte(const Picture& picture, const ChromaKey& key, uint8_t alpha, const OverlayBorder& outline) {
+  const matte_t& tables = MatteFor(key);
+  const bool hasOutline = outline.width && key.cleanUpLevel;
+  const Plane hardAlpha =
+      key.cleanUpLevel ? hardAlphaMemory.Reserve(picture.Width(), picture.Height()) : picture.Alpha();
+  tables.compute_alpha(picture, hardAlpha, hasOutline ? Opaque : alpha);
+  if (key.cleanUpLevel) CleanUp(hardAlpha, picture.Alpha(), key.cleanUpLevel);
+  if (key.removeSpill) tables.suppress_spill(picture);
+
+  const int margin = 2 * int(std::min<uint32_t>(key.cleanUpLevel, INT16_MAX) + outline.width);
+  const Box box = Widen(BoxOfVisible(key.removeSpill ? picture.Alpha() : hardAlpha), margin, picture);
+  if (hasOutline && !box.IsEmpty()) {
+    const Picture subject = picture.Part(box);
+    DrawOutline(subject, hardAlpha.Part(box), key.cleanUpLevel, outline);
+    if (alpha < Opaque) PrimMulConst8uC1I(alpha, subject.Alpha().pixels, subject.Step(), box.width, box.height, 8);
+  }
+  return box;
+}
+
+// Lays the subject on the outline's colour, and shows of that a little more than the subject's shape.
+void Keyer::DrawOutline(const Picture& picture, const Plane& hardAlpha, uint32_t cleanUpLevel,
+                        const OverlayBorder& outline) {
+  const YCbCr colour = ToYCbCr(outline.colour);
+  outlineRow.Reserve(picture.Width(), 1, ColourModel::YCbCr);
+  for (int c = 0; c < Picture::AlphaPlane; ++c) FillPlane(outlineRow.planes[c], colour[c]);
+  FillPlane(outlineRow.Alpha(), Opaque);
+  constexpr int SameRowAgain = 0;
+  PrimAlphaComposite8uP4(picture.Rows().data(), picture.Step(), outlineRow.Rows().data(), SameRowAgain,
+                         picture.Rows().data(), picture.Step(), picture.Width(), picture.Height(), PrimAlphaOver);
+
+  const Plane dilated = dilatedMemory.Reserve(picture.Width(), picture.Height());
+  DilateMatte(hardAlpha, dilated, int(outline.width));
+  CleanUp(dilated, picture.Alpha(), cleanUpLevel);
+}
+
+} // namespace orva::overlay

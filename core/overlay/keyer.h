@@ -1,0 +1,43 @@
+// Keying by colour. A keyer keeps its tables and work planes from one picture to the next; one thread at a time.
+#pragma once
+
+#include "companions/matting/matting.h"
+#include "core/overlay/matte.h"
+#include "core/overlay/requests.h"
+
+namespace orva::overlay {
+
+// The keying of a pixel depends on nothing that is farther away, outlines aside.
+inline constexpr int KeyingReach = 6;
+
+enum class KeyKind { Green, Blue, Other };
+KeyKind KindOfKey(uint32_t colour);
+
+using YCbCr = std::array<uint8_t, 3>;
+YCbCr ToYCbCr(uint32_t colour); // of 0x00BBGGRR
+
+class Keyer {
+ public:
+  // Writes the alpha plane of a YCbCr picture and cleans its colours; `alpha` is that of the subject. Answers the box
+  // that the object is cut to.
+  Box Key(const Picture& picture, const ChromaKey& key, uint8_t alpha, const OverlayBorder& outline);
+
+ private:
+  void KeyWithMatting(const Picture& picture, const ChromaKey& key, uint8_t alpha);
+  Box KeyWithMatte(const Picture& picture, const ChromaKey& key, uint8_t alpha, const OverlayBorder& outline);
+  void DrawOutline(const Picture& picture, const Plane& hardAlpha, uint32_t cleanUpLevel, const OverlayBorder& outline);
+  const matte_t& MatteFor(const ChromaKey& key);
+
+  struct MatteSettings {
+    KeyKind kind;
+    int threshold, spillThreshold;
+    bool operator==(const MatteSettings&) const = default;
+  };
+  MatteSettings matteSettings{};
+  std::unique_ptr<matte_t> matte;
+  std::unique_ptr<OpMatting> matting; // made while configuration value KY is set, and used from then on
+  AV_IMAGE_BUFFER_INFO hardAlphaMemory, dilatedMemory;
+  StoredPicture outlineRow;
+};
+
+} // namespace orva::overlay

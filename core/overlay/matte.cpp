@@ -1,0 +1,125 @@
+#include "core/overlay/matte.h"
+
+#include "primitives/prim.h"
+
+#include <algorithm>
+
+namespace orva::overlay {
+namespace {
+
+constexpr int ChromaPairs = 256 * 256;
+constexpr int PairIndex(int cb, int cr) { return cb << 8 | cr; }
+
+template <class Visit>
+void ForEachChromaPair(Visit visit) {
+  for (int cb = 0; cb < 256; ++cb)
+    for (int cr = 0; cr < 256; ++cr) visit(PairIndex(cb, cr), cb, cr);
+}
+
+uint8_t Clamp255(double value) { return uint8_t(std::clamp(int(value), 0, 255)); }
+
+// The difference of two primaries follows from the chroma alone. Factors and result are of single precision, the sum
+// of double: the tables depend on it.
+float Mix(float cbFactor, int cb, float crFactor, int cr) {
+  return float(double(crFactor) * (cr - 128) + double(cbFactor) * (cb - 128));
+}
+float GreenOverRed(int cb, int cr) { return -Mix(0.391f, cb, 2.409f, cr); }
+float GreenOverBlue(int cb, int cr) { return -Mix(2.409f, cb, 0.813f, cr); }
+float BlueOverRed(int cb, int cr) { return Mix(2.018f, cb, -1.596f, cr); }
+float BlueOverGreen(int cb, int cr) { return -GreenOverBlue(cb, cr); }
+
+struct Correction {
+  uint8_t lumaLift, cb, cr;
+};
+
+struct KeyPrimary {
+  float (*overRed)(int cb, int cr);
+  float (*overOther)(int cb, int cr); // green over blue, or blue over green
+  float luma, cb, cr;                 // what one step of the primary adds to each
+
+  // Takes the primary down to the level of the other one.
+  Correction Correct(int pixelCb, int pixelCr) const {
+    const double change = -overOther(pixelCb, pixelCr);
+    return {Clamp255(change * luma), Clamp255(pixelCb + change * cb), Clamp255(pixelCr + change * cr)};
+  }
+};
+constexpr KeyPrimary green{GreenOverRed, GreenOverBlue, 0.504f, -0.291f, -0.368f};
+constexpr KeyPrimary blue{BlueOverRed, BlueOverGreen, 0.098f, 0.439f, -0.071f};
+
+class matte_yuv final : public matte_t {
+ public:
+  matte_yuv(const KeyPrimary& primary, int keyThreshold, int spillThreshold) {
+    ForEachChromaPair([&](int index, int cb, int cr) {
+      const float overRed = primary.overRed(cb, cr), overOther = primary.overOther(cb, cr);
+      keeps[index] = Clamp255(overRed) < keyThreshold || Clamp255(overOther) < keyThreshold ? 255 : 0;
+      const bool hasSpill = overOther > float(spillThreshold);
+      corrections[index] = hasSpill ? primary.Correct(cb, cr) : Correction{0, uint8_t(cb), uint8_t(cr)};
+    });
+  }
+
+  void compute_alpha(const Picture& picture, const Plane& alpha, uint8_t value) const override {
+    for (int y = 0; y < alpha.height; ++y) {
+      const uint8_t *cb = picture.planes[1].Row(y), *cr = picture.planes[2].Row(y);
+      uint8_t* __restrict row = alpha.Row(y);
+      for (int x = 0, width = alpha.width; x < width; ++x) row[x] = keeps[PairIndex(cb[x], cr[x])] & value;
+    }
+  }
+
+  void suppress_spill(const Picture& picture) const override {
+    for (int y = 0; y < picture.Height(); ++y) {
+      const auto [luma, cb, cr, alpha] = picture.Rows(y);
+      for (int x = 0, width = picture.Width(); x < width; ++x) {
+        if (!alpha[x]) continue;
+        const Correction correction = corrections[PairIndex(cb[x], cr[x])];
+        luma[x] = uint8_t(std::min(luma[x] + correction.lumaLift, 255));
+        cb[x] = correction.cb;
+        cr[x] = correction.cr;
+      }
+    }
+  }
+
+ private:
+  uint8_t keeps[ChromaPairs];
+  Correction corrections[ChromaPairs]; // one that changes nothing where there is no spill
+};
+
+// Runs filter(from, to) on the part of the planes that lies `reach` pixels inside, and copies the rest.
+template <class Filter>
+void FilterInside(const Plane& from, const Plane& to, int reach, Filter filter) {
+  const Box inside{reach, reach, from.width - 2 * reach, from.height - 2 * reach};
+  if (inside.IsEmpty()) return CopyPlane(from, to);
+  filter(from.Part(inside), to.Part(inside));
+  for (const Box& rim : {Box{0, 0, reach, from.height}, Box{from.width - reach, 0, reach, from.height},
+                         Box{0, 0, from.width, reach}, Box{0, from.height - reach, from.width, reach}})
+    CopyPlane(from.Part(rim), to.Part(rim));
+}
+
+void Smooth(const Plane& from, const Plane& to, int reach, PrimMaskSize mask) {
+  FilterInside(from, to, reach, [&](const Plane& source, const Plane& target) {
+    PrimFilterGauss8uC1(source.pixels, source.step, target.pixels, target.step, source.width, source.height, mask);
+  });
+}
+
+} // namespace
+
+std::unique_ptr<matte_t> create_matte_yuv_green(int keyThreshold, int spillThreshold) {
+  return std::make_unique<matte_yuv>(green, keyThreshold, spillThreshold);
+}
+
+std::unique_ptr<matte_t> create_matte_yuv_blue(int keyThreshold, int spillThreshold) {
+  return std::make_unique<matte_yuv>(blue, keyThreshold, spillThreshold);
+}
+
+void smooth_matte_3x3(const Plane& from, const Plane& to) { Smooth(from, to, 1, PrimMask3x3); }
+void smooth_matte_5x5(const Plane& from, const Plane& to) { Smooth(from, to, 2, PrimMask5x5); }
+
+void DilateMatte(const Plane& from, const Plane& to, int reach) {
+  const int side = 2 * reach + 1;
+  const std::vector<uint8_t> mask(size_t(side) * side, 1);
+  FilterInside(from, to, reach, [&](const Plane& source, const Plane& target) {
+    PrimDilate8uC1(source.pixels, source.step, target.pixels, target.step, source.width, source.height, mask.data(),
+                   side, side, reach, reach);
+  });
+}
+
+} // namespace orva::overlay

@@ -1,0 +1,114 @@
+#include "core/overlay/object.h"
+
+namespace orva::overlay {
+namespace {
+
+constexpr double Endless = 1e-9; // and every shorter duration
+
+Picture UpsideDown(Picture picture) {
+  for (Plane& plane : picture.planes) plane = {plane.Row(plane.height - 1), -plane.step, plane.width, plane.height};
+  return picture;
+}
+
+} // namespace
+
+void Object::Exchange(Layer& other) {
+  std::swap(layer, other);
+  stampOrigin.reset();
+}
+
+void Object::Restart(int32_t newX, int32_t newY, double newDuration) {
+  Move(newX, newY, newDuration);
+  wasMoved = false;
+  startTime = -1;
+  blendCount = 0;
+}
+
+void Object::Move(int32_t newX, int32_t newY, double newDuration) {
+  x = newX;
+  y = newY;
+  duration = newDuration;
+  wasMoved = true;
+}
+
+bool Object::IsUpsideDown(const FrameLayout& layout) const {
+  return layer.liesLikeFrame && layout.model == ColourModel::Rgb;
+}
+
+Object::Corner Object::CornerIn(const FrameLayout& layout) const {
+  if (wasMoved) return {x, y};
+  const Box& box = layer.box;
+  const int top = IsUpsideDown(layout) ? layer.frames[0].Height() - box.top - box.height : box.top;
+  return {int64_t(x) + box.left - layer.border, int64_t(y) + top - layer.border};
+}
+
+// An animation that plays once ends on reaching its last frame, which is not shown.
+std::optional<size_t> Object::NextAnimationFrame() {
+  const size_t count = layer.frames.size(), index = blendCount / layer.speed % count;
+  if (count > 1 && !layer.loops && index == count - 1) return std::nullopt;
+  ++blendCount;
+  return index;
+}
+
+bool Object::Advance(const FrameToBlend& frame, const FrameLayout& layout, double time) {
+  const Corner corner = CornerIn(layout);
+  if (layer.box.IsEmpty() || corner.x > frame.width || corner.y > frame.height) return false;
+  if (startTime < 0) startTime = time;
+  const std::optional<size_t> shown = NextAnimationFrame();
+  if (!shown || !layer.frames[*shown].Width()) return false;
+  if (duration > Endless && time - startTime > duration) return false;
+  if (corner.x == frame.width || corner.x + layer.box.width <= 0) return false;
+  if (corner.y == frame.height || corner.y + layer.box.height <= 0) return false;
+  UpdateStamp(*shown, layout);
+  return true;
+}
+
+void Object::UpdateStamp(size_t animationFrame, const FrameLayout& layout) {
+  const Corner corner = CornerIn(layout);
+  const StampOrigin wanted{animationFrame, &layout, ChromaPhase::At(layout, corner.x, corner.y)};
+  if (stampOrigin == wanted) return;
+  stampOrigin.reset();
+  const Picture picture = layer.frames[animationFrame].Part(layer.box);
+  stamp.Prepare(IsUpsideDown(layout) ? UpsideDown(picture) : picture, layout, wanted.phase);
+  stampOrigin = wanted;
+}
+
+void Object::Draw(const FramePlanes& frame) const {
+  const Corner corner = CornerIn(*frame.layout);
+  stamp.Apply(frame, corner.x, corner.y);
+}
+
+Slot& ObjectTable::SlotOf(uint32_t index) {
+  const std::lock_guard lock(mutex);
+  return slots[index];
+}
+
+void ObjectTable::Show(uint32_t index, Layer* layer, int32_t x, int32_t y, OverlayShowing showing) {
+  const std::lock_guard lock(mutex);
+  Slot& slot = slots[index];
+  if (layer) slot.object.Exchange(*layer);
+  slot.object.Restart(x, y, showing.duration);
+  SetState(slot, true, showing.stage);
+}
+
+void ObjectTable::Hide(uint32_t index) {
+  const std::lock_guard lock(mutex);
+  SetState(slots[index], false, 0);
+}
+
+void ObjectTable::Move(uint32_t index, int32_t x, int32_t y, OverlayShowing showing) {
+  const std::lock_guard lock(mutex);
+  Slot& slot = slots[index];
+  slot.object.Move(x, y, showing.duration);
+  SetState(slot, slot.isActive, showing.stage);
+}
+
+// Counts up before it counts down: a frame that comes between the two must not find the stage empty.
+void ObjectTable::SetState(Slot& slot, bool isActive, uint32_t stage) {
+  if (isActive) ++activeCounts[stage];
+  if (slot.isActive) --activeCounts[slot.stage];
+  slot.isActive = isActive;
+  slot.stage = stage;
+}
+
+} // namespace orva::overlay

@@ -1,0 +1,108 @@
+// The form in which the overlay engine keeps pixels: four planes of full size, whatever they came from.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+namespace orva::overlay {
+
+inline constexpr int Opaque = 255;
+
+// An object may be as large as a frame of 8K, or as long and thin as a ticker.
+constexpr bool FitsInObject(int64_t width, int64_t height) {
+  constexpr int64_t MaxSide = 32767, MaxPixels = 8192 * 4320;
+  return width <= MaxSide && height <= MaxSide && width * height <= MaxPixels;
+}
+
+// Rounded down, for products of two bytes.
+constexpr uint8_t DivideBy255(uint16_t product) { return uint8_t(uint16_t(uint32_t(product) * 0x8081 >> 16) >> 7); }
+
+struct Box {
+  int left = 0, top = 0, width = 0, height = 0;
+
+  bool IsEmpty() const { return width < 1 || height < 1; }
+};
+
+// A view of bytes in rows.
+struct Plane {
+  uint8_t* pixels = nullptr;
+  int step = 0, width = 0, height = 0;
+
+  uint8_t* Row(int y) const { return pixels + ptrdiff_t(y) * step; }
+  Plane Part(const Box& box) const { return {Row(box.top) + box.left, step, box.width, box.height}; }
+};
+
+void CopyPlane(const Plane& from, const Plane& to);
+void FillPlane(const Plane& plane, uint8_t value);
+void ScaleAlpha(const Plane& alpha, uint8_t factor); // by factor / 255
+Box BoxOfVisible(const Plane& alpha);                // around all bytes that are not 0
+
+// The memory of a plane. It only grows, so steady overlays allocate nothing.
+class AV_IMAGE_BUFFER_INFO {
+ public:
+  Plane Reserve(int width, int height); // contents are undefined; throws std::bad_alloc
+
+ private:
+  struct Free {
+    void operator()(uint8_t* pixels) const;
+  };
+  std::unique_ptr<uint8_t, Free> pixels;
+  int step = 0, rows = 0;
+};
+
+enum class ColourModel { YCbCr, Rgb };
+
+// A view of three colour planes, in the order of the model's name, and an alpha plane that they are not multiplied by.
+// All have the same size and step.
+struct Picture {
+  static constexpr int AlphaPlane = 3;
+
+  ColourModel model = ColourModel::YCbCr;
+  std::array<Plane, 4> planes;
+
+  int Width() const { return planes[0].width; }
+  int Height() const { return planes[0].height; }
+  int Step() const { return planes[0].step; }
+  Box Whole() const { return {0, 0, Width(), Height()}; }
+  const Plane& Alpha() const { return planes[AlphaPlane]; }
+  std::array<uint8_t*, 4> Rows(int y = 0) const;
+  Picture Part(const Box& box) const;
+};
+
+// A picture that owns its planes.
+class StoredPicture : public Picture {
+ public:
+  void Reserve(int width, int height, ColourModel model); // as AV_IMAGE_BUFFER_INFO::Reserve
+
+ private:
+  AV_IMAGE_BUFFER_INFO memory;
+};
+
+struct PackedPixels {
+  const uint8_t* topRow;
+  int step; // negative when the rows lie bottom first
+  int bytesPerPixel;
+  bool isBlueFirst;
+};
+
+// Into an RGB picture of their size. Pixels of three bytes leave its alpha plane as it is.
+void Split(const PackedPixels& from, const Picture& to);
+
+// Writes the colours of one picture into another of the same size, which may be the same planes, in that one's model.
+void ConvertColours(const Picture& from, const Picture& to);
+
+// What an object shows: one picture, or the frames of an animation.
+struct Layer {
+  std::vector<StoredPicture> frames; // one without pixels shows nothing
+  uint32_t speed = 1;                // blends a frame
+  bool loops = true;
+  Box box;        // the part of each frame that is drawn
+  int border = 0; // so far the frames reach beyond the object's position, to the left and to the top
+  // A host's RGB buffer lies like the frames it is blended into: its first row is the bottom one in RGB frames.
+  bool liesLikeFrame = false;
+};
+
+} // namespace orva::overlay

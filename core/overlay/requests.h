@@ -1,0 +1,69 @@
+// What a host asks of an overlay object. The fields stand in the order in which the exports take them, and mean what
+// include/orva.h says of them.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace orva {
+
+struct OverlayArea {
+  int32_t x = 0, y = 0, width = 0, height = 0;
+};
+
+struct OverlayShowing {
+  uint32_t stage = 0;
+  double duration = 0; // seconds from the first frame that the object meets; 0: without end
+};
+
+// A null text or font name is an empty one.
+struct OverlayText {
+  OverlayText(const char* text, const char* fontName, uint32_t fontStyle, uint32_t fontSize);
+  OverlayText(const char16_t* text, const char16_t* fontName, uint32_t fontStyle, uint32_t fontSize);
+
+  std::string text, fontName; // UTF-8
+  uint32_t fontStyle, fontSize;
+};
+
+struct OverlayTextLook {
+  uint32_t textColour = 0xFFFFFFFF, backgroundColour = 0; // 0xAARRGGBB
+  uint32_t outlineColour = 0, outlineWidth = 0;           // 0xAABBGGRR
+  uint32_t transparency = 255;
+  int32_t textX = 0, textY = 0;
+  uint32_t alignment = 0;
+};
+
+struct OverlaySource {
+  uint32_t colourSpace = 0;
+  const uint8_t* data = nullptr;
+  uint32_t width = 0, height = 0, rowStep = 0;
+};
+
+struct OverlayCrop {
+  uint32_t x = 0, y = 0, width = 0, height = 0;
+};
+
+struct OverlayBorder {
+  uint32_t colour = 0, width = 0; // 0x00BBGGRR
+};
+
+struct ChromaKey {
+  static constexpr uint32_t None = 0xFFFFFFFF;
+
+  uint32_t colour = None; // 0x00BBGGRR
+  int32_t threshold = 0;
+  uint32_t cleanUpLevel = 0, removeSpill = 0;
+  int32_t spillThreshold = 0;
+};
+
+struct OverlayBuffer {
+  OverlayArea target;
+  OverlaySource source;
+  OverlayCrop crop = {};
+  OverlayBorder border = {};
+  uint32_t alpha = 255;
+  ChromaKey key = {};
+  const uint8_t* mask = nullptr; // a byte for each pixel of the target; 255 hides it
+};
+
+} // namespace orva

@@ -1,0 +1,89 @@
+#include "core/overlay/text_object.h"
+
+#include "core/status.h"
+#include "include/orva.h"
+#include "platform/program.h"
+
+#include <algorithm>
+
+namespace orva {
+
+OverlayText::OverlayText(const char* text, const char* fontName, uint32_t fontStyle, uint32_t fontSize)
+    : text(text ? text : ""), fontName(fontName ? fontName : ""), fontStyle(fontStyle), fontSize(fontSize) {}
+
+OverlayText::OverlayText(const char16_t* text, const char16_t* fontName, uint32_t fontStyle, uint32_t fontSize)
+    : text(platform::Utf8(text ? text : u"")),
+      fontName(platform::Utf8(fontName ? fontName : u"")),
+      fontStyle(fontStyle),
+      fontSize(fontSize) {}
+
+namespace overlay {
+namespace {
+
+constexpr uint32_t MaxOutlineWidth = 255; // every pixel of it is a stroke of its own
+constexpr uint32_t NoBitmap = status::End;
+
+platform::Colour FromArgb(uint32_t colour, uint32_t transparency) {
+  const uint8_t alpha = DivideBy255((colour >> 24) * std::min<uint32_t>(transparency, Opaque));
+  return {alpha, uint8_t(colour >> 16), uint8_t(colour >> 8), uint8_t(colour)};
+}
+
+platform::Colour FromAbgr(uint32_t colour) {
+  return {uint8_t(colour >> 24), uint8_t(colour), uint8_t(colour >> 8), uint8_t(colour >> 16)};
+}
+
+platform::TextAlignment AlignmentOf(uint32_t alignment) {
+  if (alignment == ORVA_TEXT_ALIGN_CENTER) return platform::TextAlignment::Centre;
+  return alignment == ORVA_TEXT_ALIGN_RIGHT ? platform::TextAlignment::Far : platform::TextAlignment::Near;
+}
+
+} // namespace
+
+bool IsValidStyle(const OverlayText& text) { return text.fontStyle <= ORVA_FONT_STRIKEOUT; }
+bool IsValidLook(const OverlayTextLook& look) { return look.outlineWidth <= MaxOutlineWidth; }
+
+platform::TextLine LineOf(const OverlayText& text) {
+  const auto has = [&](uint32_t style) { return (text.fontStyle & style) != 0; };
+  return {text.text,
+          text.fontName,
+          text.fontSize,
+          has(ORVA_FONT_BOLD),
+          has(ORVA_FONT_ITALIC),
+          has(ORVA_FONT_UNDERLINE),
+          has(ORVA_FONT_STRIKEOUT)};
+}
+
+TextDesign DesignText(const OverlayArea& area, const OverlayText& text, const OverlayTextLook& look) {
+  return {LineOf(text),
+          {.width = uint32_t(std::max(area.width, 0)),
+           .height = uint32_t(std::max(area.height, 0)),
+           .textX = look.textX,
+           .textY = look.textY,
+           .alignment = AlignmentOf(look.alignment),
+           .text = FromArgb(look.textColour, look.transparency),
+           .background = FromArgb(look.backgroundColour, look.transparency),
+           .outline = FromAbgr(look.outlineColour),
+           .outlineWidth = look.outlineWidth}};
+}
+
+uint32_t RenderText(const TextDesign& design, Layer* layer) {
+  platform::TextBox box = design.box;
+  if (!box.width || !box.height) {
+    const platform::TextSize measured = platform::MeasureText(design.line);
+    if (!box.width) box.width = measured.width + box.outlineWidth;
+    if (!box.height) box.height = measured.height + box.outlineWidth;
+  }
+  if (!box.width || !box.height) return status::Success;
+  if (!FitsInObject(box.width, box.height)) return NoBitmap;
+  const std::vector<uint8_t> pixels = platform::DrawText(design.line, box);
+  if (pixels.empty()) return NoBitmap;
+
+  StoredPicture& picture = layer->frames.emplace_back();
+  picture.Reserve(int(box.width), int(box.height), ColourModel::Rgb);
+  Split({.topRow = pixels.data(), .step = picture.Width() * 4, .bytesPerPixel = 4, .isBlueFirst = false}, picture);
+  layer->box = picture.Whole();
+  return status::Success;
+}
+
+} // namespace overlay
+} // namespace orva

@@ -1,0 +1,26 @@
+// Text objects: a text on a box, rendered once.
+#pragma once
+
+#include "core/overlay/picture.h"
+#include "core/overlay/requests.h"
+#include "platform/text.h"
+
+namespace orva::overlay {
+
+// All that decides how a text looks: equal designs give equal pixels.
+struct TextDesign {
+  platform::TextLine line;
+  platform::TextBox box; // a side of 0 is to be measured
+
+  bool operator==(const TextDesign&) const = default;
+};
+
+bool IsValidStyle(const OverlayText& text);
+bool IsValidLook(const OverlayTextLook& look);
+platform::TextLine LineOf(const OverlayText& text);
+TextDesign DesignText(const OverlayArea& area, const OverlayText& text, const OverlayTextLook& look);
+
+// Answers a status. The layer stays without a frame when the box has no size.
+uint32_t RenderText(const TextDesign& design, Layer* layer);
+
+} // namespace orva::overlay

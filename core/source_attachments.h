@@ -1,0 +1,72 @@
+// What other rooms hang onto a capture device so that its frame paths feed them: sprites of animation clips and
+// sessions of broadcast servers. They are fed on the engine's threads under the lock of their list, so a feed must not
+// attach or detach, and nothing is fed any more when a removal has returned. No buffer may be kept.
+#pragma once
+
+#include "core/audio_utilities.h"
+
+#include <array>
+#include <cstdint>
+#include <memory>
+
+namespace orva {
+
+struct SourceFrame { // tightly packed
+  uint32_t colourSpace = 0, width = 0, height = 0;
+  uint8_t* data = nullptr;
+  uint32_t length = 0;
+  double time = 0; // seconds
+};
+
+class SpriteClip;
+class BroadcastSession;
+
+struct AV_SPRITE_INFO {
+  SpriteClip* clip = nullptr;
+  uint32_t spriteIndex = 0;
+  std::array<uint32_t, 4> spriteSettings = {};
+  uint32_t stage = 0; // of the overlay, after which the frame is taken
+  uint32_t writeFlag = 0;
+};
+
+struct AV_BROADCASTER_INFO {
+  BroadcastSession* session = nullptr;
+  uint32_t cropX = 0, cropY = 0, cropWidth = 0, cropHeight = 0; // all 0 = the whole frame
+  uint32_t scalingMode = 0;
+  uint32_t stage = 0;
+  uint32_t compressedFeed = 0; // 1: the main stream of the card's own encoder instead of raw frames
+};
+
+class SpriteClip {
+ public:
+  virtual ~SpriteClip() = default;
+  virtual void SetSpriteBuffer(const AV_SPRITE_INFO& sprite, const SourceFrame& frame) = 0;
+  virtual void ClearSprite(uint32_t spriteIndex) = 0; // the source has stopped
+};
+
+class BroadcastSession {
+ public:
+  virtual ~BroadcastSession() = default;
+  virtual void SetVideoUncompressionBuffer(const AV_BROADCASTER_INFO& attachment, const SourceFrame& frame) = 0;
+  virtual void SetVideoCompressionBuffer(const uint8_t* data, uint32_t length, uint32_t keyFrame, double time) = 0;
+  virtual void SetAudioUncompressionBuffer(const uint8_t* pcm, uint32_t length, const PcmFormat& format,
+                                           double time) = 0;
+};
+
+// The lists of one source. They may be held longer than the source lives. What is added twice is fed twice; a removal
+// takes out the first match. Safe from any thread.
+class SourceAttachments {
+ public:
+  virtual ~SourceAttachments() = default;
+  virtual void AddSpriteInfo(const AV_SPRITE_INFO& sprite) = 0;
+  virtual void RemoveSpriteInfo(SpriteClip* clip, uint32_t spriteIndex) = 0;
+  virtual void AddBroadcasterInfo(const AV_BROADCASTER_INFO& attachment) = 0;
+  virtual void RemoveBroadcasterInfo(BroadcastSession* session) = 0;
+};
+
+// The device room sets this function when it is loaded. Null for a handle that is no device; a clone view stands for
+// its device.
+using FindDeviceAttachments = std::shared_ptr<SourceAttachments> (*)(void* device);
+inline FindDeviceAttachments findDeviceAttachments = nullptr;
+
+} // namespace orva

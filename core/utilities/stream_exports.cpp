@@ -1,0 +1,22 @@
+// Exports that look into compressed video.
+#include "companions/engine/engine.h"
+#include "companions/stream_parser/stream_parser.h"
+#include "core/export.h"
+
+using namespace orva;
+
+uint32_t ORVA_GET_H264_BUFFER_LAYER_ID(const uint8_t* buffer, uint32_t size, uint32_t* layer) {
+  if (!buffer || !layer) return status::InvalidArgument;
+  return LUMSDK_CODEC_GET_LAYER_ID(buffer, size, layer) ? status::Success : status::Failed;
+}
+
+uint32_t ORVA_GET_H264_BUFFER_COLOR_INFO(const uint8_t* buffer, uint32_t size, uint32_t* colorKind) {
+  if ((!buffer && size) || !colorKind) return status::InvalidArgument;
+  const std::optional<StreamColour> colour = ParseVideoParams({buffer, size});
+  if (!colour) return status::Success;
+  if (colour->matrix == 5 || colour->matrix == 6)
+    *colorKind = colour->isFullRange ? ORVA_COLOR_KIND_BT601_FULL : ORVA_COLOR_KIND_BT601_LIMITED;
+  else
+    *colorKind = colour->isFullRange ? ORVA_COLOR_KIND_BT709_FULL : ORVA_COLOR_KIND_BT709_LIMITED;
+  return status::Success;
+}

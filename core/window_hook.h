@@ -1,0 +1,33 @@
+// WindowHook: what every object that shows pictures in a host's window does with that window. It has the engine draw
+// anew when the window is resized, and hands the other messages to its owner. The owner serialises its calls.
+#pragma once
+
+#include "companions/engine/engine.h"
+#include "platform/window.h"
+
+#include <optional>
+
+namespace orva {
+
+class WindowHook {
+ public:
+  // `display` is the component that draws into the window; attach again when it changes. `onOtherMessage` runs on the
+  // thread that sends the message. Window 0 only detaches.
+  void Attach(WindowHandle window, EngineHandle display, platform::WindowHandler onOtherMessage = nullptr) {
+    Detach();
+    if (!window) return;
+    listener.emplace(window, [display, other = std::move(onOtherMessage)](const platform::WindowMessage& message) {
+      if (message.kind == platform::window_message::Size)
+        LUMSDK_OTHER_REFRESH_DISPLAY_WINDOW(display, 0);
+      else if (other)
+        other(message);
+    });
+  }
+  void Detach() { listener.reset(); }
+  bool IsAttached() const { return listener.has_value(); }
+
+ private:
+  std::optional<platform::WindowListener> listener;
+};
+
+} // namespace orva

@@ -1,0 +1,37 @@
+// A record-file writer that is fed with clips, as its owners feed it.
+#pragma once
+
+#include "core/encoder.h"
+#include "core/file_writer.h"
+#include "tests/companions/containers/renderer.h"
+
+namespace orva::test {
+
+class ClipWriter : public CAVFileWriter {
+ public:
+  // H.264 and the clip's sound, on as many streams as the request has.
+  bool Start(const Clip& clip, FileRequest request) {
+    for (uint32_t i = 0; i < request.videoStreams; ++i) {
+      if (clip.video != NoPictures) SetVideoFormat(i, colour::Yv12, ClipWidth, ClipHeight, 0, ClipRate);
+      if (clip.sound == NoSound) continue;
+      streams[i].channels = 2, streams[i].bitsPerSample = 16, streams[i].sampleRate = ClipSampleRate;
+    }
+    request.audioFormat = clip.sound;
+    return Create(request);
+  }
+
+  // `clock`: what the owner's clock shows when the clip begins.
+  bool Feed(const ClipSample& sample, int64_t clock = 0, uint32_t stream = 0) {
+    const uint32_t length = uint32_t(sample.data.size());
+    return sample.isVideo ? SetVideoStreamBuffer(sample.data.data(), stream, length, sample.isKeyFrame,
+                                                 clock + sample.presentationTime, clock + sample.decodeTime)
+                          : SetAudioStreamBuffer(sample.data.data(), stream, length, clock + sample.decodeTime);
+  }
+  bool Feed(const Clip& clip, int64_t clock = 0) {
+    return std::ranges::all_of(clip.samples, [&](const ClipSample& sample) { return Feed(sample, clock); });
+  }
+
+  bool Stop() { return Destroy(false, FileClose::NoTimeLimit, false); }
+};
+
+} // namespace orva::test

@@ -1,0 +1,387 @@
+#include "core/clock.h"
+#include "tests/core/files/clip_writer.h"
+#include "tests/support/process.h"
+#include "tests/support/wait.h"
+
+#include <thread>
+
+namespace orva::test {
+namespace {
+
+using Names = std::vector<std::string>;
+constexpr double Together = 0.003;
+constexpr int64_t SomeClock = 987654 * OneSecond;
+
+std::string WithDigitsAsNines(std::string name) {
+  std::ranges::replace_if(
+      name, [](char letter) { return std::isdigit(letter); }, '9');
+  return name;
+}
+
+class FileWriter : public testing::Test {
+ protected:
+  MediaFile Read(const std::string& name) const { return ReadMediaFile(folder.File(name)); }
+  std::vector<int> Pictures(const std::string& name, size_t track = 0) const {
+    const MediaFile file = Read(name);
+    EXPECT_EQ(file.errors, Names()) << name;
+    return track < file.video.size() ? file.video[track].Numbers() : std::vector<int>();
+  }
+
+  // Calls `onDone` with the name of each finished file.
+  void OnDone(std::function<void(const char*)> callback) {
+    onDone = std::move(callback);
+    const auto call = [](uintptr_t, const char* name, void* test) { static_cast<FileWriter*>(test)->onDone(name); };
+    writer.done2 = {call, this};
+  }
+  void OnMedia(std::function<void(std::string_view)> callback) {
+    onMedia = std::move(callback);
+    const auto call = [](uintptr_t, double, uint8_t* data, uint32_t length, void* test) {
+      static_cast<FileWriter*>(test)->onMedia({reinterpret_cast<char*>(data), length});
+    };
+    writer.media2 = {call, this};
+  }
+
+  const TemporaryFolder folder;
+  std::function<void(const char*)> onDone;
+  std::function<void(std::string_view)> onMedia;
+  ClipWriter writer;
+};
+
+TEST_F(FileWriter, CorrectsTheSoundFormatForTheContainer) {
+  const std::tuple<const char*, uint32_t, uint32_t> cases[] = {
+      {"a.avi", audio::Aac, audio::Pcm}, {"a", audio::Aac, audio::Aac},
+      {"wav", audio::Mp3, audio::Pcm},   {"a.mp4", audio::AacAdts, audio::Aac},
+      {"a.mov", audio::Pcm, audio::Pcm}, {"a.ts", audio::Pcm, audio::AacAdts},
+      {"a.flv", audio::Mp3, audio::Mp3}, {"a.m3u8", audio::Aac, audio::AacAdts},
+      {"a.mp3", audio::Aac, audio::Mp3}, {"a.jux", audio::Mp2, audio::Mp2}};
+  for (auto [name, format, corrected] : cases) {
+    uint32_t videoFormat = video::H264;
+    writer.CheckCreateParameters(name, &videoFormat, &format);
+    EXPECT_EQ(format, corrected) << name;
+  }
+}
+
+TEST_F(FileWriter, AStartThatFailsLeavesNothingBehind) {
+  const Clip clip(colour::H264, audio::Aac, 15);
+  const FileRequest refused[] = {{.name = ""},
+                                 {.name = folder.File("missing/a.mp4")},
+                                 {.name = folder.File(std::string(3000, 'a'))},
+                                 {.name = folder.File("a.jux")},
+                                 {.name = folder.File("a.flv"), .videoFormat = video::H265},
+                                 {.name = folder.File("a.mp4"), .videoFormat = 999}};
+  for (const FileRequest& request : refused) {
+    EXPECT_FALSE(writer.Start(clip, request)) << request.name;
+    EXPECT_FALSE(writer.IsOpen());
+    EXPECT_TRUE(writer.Feed(clip)) << "without a record there is nothing to do";
+  }
+  writer.SetEncryptionKey("secret");
+  EXPECT_FALSE(writer.Start(clip, {.name = folder.File("a.m3u8")}));
+  EXPECT_EQ(folder.Names(), Names());
+}
+
+TEST_F(FileWriter, OneFileHasOneWriterAndARestartWaitsForIt) {
+  const Clip first(colour::H264, NoSound, 60), second(colour::H264, NoSound, 20);
+  ASSERT_TRUE(writer.Start(first, {.name = folder.File("a.mp4")}) && writer.Feed(first));
+  EXPECT_FALSE(ClipWriter().Start(second, {.name = folder.File("./a.mp4")}));
+  writer.Destroy(true, 0, false);
+  ASSERT_TRUE(writer.Start(second, {.name = folder.File("a.mp4")}) && writer.Feed(second) && writer.Stop());
+  EXPECT_EQ(Pictures("a.mp4"), Counting(0, 20));
+}
+
+// ---- Times
+
+TEST_F(FileWriter, PutsSoundAndPictureOnOneTimeLine) {
+  struct Case {
+    const char* what;
+    int64_t soundClock; // against the pictures'
+    double videoOffset, audioOffset, lag;
+  };
+  const Case cases[] = {{"one clock", 0, 0, 0, 0},
+                        {"sound that begins later", OneSecond / 4, 0, 0, 0.25},
+                        {"sound that began before", -OneSecond / 10, 0, 0, -0.1},
+                        {"sound with a clock of its own", -SomeClock, 0, 0, 0},
+                        {"offsets", 0, 0.2, 0.5, 0.3},
+                        {"an offset below zero", 0, 0, -0.2, -0.2}};
+  const Clip clip(colour::H264, audio::Aac, 60, 2);
+  for (const Case& c : cases) {
+    for (const char* name : {"a.mp4", "a.ts"}) {
+      SCOPED_TRACE(std::string(c.what) + " in " + name);
+      ASSERT_TRUE(
+          writer.Start(clip, {.name = folder.File(name), .videoOffset = c.videoOffset, .audioOffset = c.audioOffset}));
+      for (const ClipSample& sample : clip.samples)
+        ASSERT_TRUE(writer.Feed(sample, SomeClock + (sample.isVideo ? 0 : c.soundClock)));
+      writer.Stop();
+      const MediaFile file = Read(name);
+      ASSERT_TRUE(Plays(file, 1, 1));
+      EXPECT_EQ(file.video[0].Numbers(), Counting(0, 60));
+      EXPECT_NEAR(SoundLag(file.video[0], file.audio[0]), c.lag, Together);
+      EXPECT_GE(file.audio[0].Seconds(), 2) << "none of it is cut off";
+      EXPECT_LT(file.seconds, 2.6);
+    }
+  }
+}
+
+TEST_F(FileWriter, MakesTimesFromCountsWhenAsked) {
+  for (const uint32_t sound : {audio::Pcm, audio::Aac, audio::Mp3}) {
+    Clip clip(colour::H264, sound, 60);
+    for (ClipSample& sample : clip.samples) sample.presentationTime = sample.decodeTime *= 3;
+    const uint32_t flags = record_flag::VideoTimesFromCount | record_flag::AudioTimesFromBytes;
+    ASSERT_TRUE(writer.Start(clip, {.name = folder.File("a.mp4"), .flags = flags}) && writer.Feed(clip));
+    double seconds = 0;
+    uint64_t expected = 0, written = 0;
+    EXPECT_EQ(writer.GetRecordedDuration(0, &seconds, &expected, &written), 1u);
+    EXPECT_EQ(seconds, 2);
+    EXPECT_EQ(expected, 2 * ClipSampleRate * 4);
+    EXPECT_NEAR(written, expected, 10000);
+    writer.Stop();
+    const MediaFile file = Read("a.mp4");
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_NEAR(file.seconds, 2, 0.06);
+    EXPECT_NEAR(SoundLag(file.video[0], file.audio[0]), 0, Together);
+  }
+}
+
+TEST_F(FileWriter, CountedTimesAndCutsKeepTheOrderOfBFrames) {
+  const Clip clip(colour::H264, NoSound, 60, 2);
+  ASSERT_TRUE(writer.Start(
+      clip, {.name = folder.File("a.mp4"), .segmentSeconds = 1, .flags = record_flag::VideoTimesFromCount}));
+  ASSERT_TRUE(writer.Feed(clip, SomeClock) && writer.Stop());
+  for (const auto& [name, first] : {std::pair("a.mp4", 0), std::pair("a.1.mp4", 30)}) {
+    const MediaFile file = Read(name);
+    ASSERT_TRUE(Plays(file, 1, 0));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(first, 30));
+    for (const DecodedPicture& picture : file.video[0].pictures)
+      EXPECT_NEAR(picture.time, double(picture.number - first) / ClipRate, Together);
+  }
+}
+
+TEST_F(FileWriter, MembersOfAGroupBeginAsLateAsTheyCame) {
+  const ClockSource clock = {[] { return SomeClock + OneSecond / 2; }, OneSecond, [] { return uint64_t(0); }};
+  SetClockSource(&clock);
+  const int64_t start = int64_t(ORVA_QUERY_SYSTEM_TIME()) - OneSecond / 2;
+  const Clip clip(colour::H264, audio::Aac);
+  ASSERT_TRUE(writer.Start(clip, {.name = folder.File("a.mp4"), .videoStreams = 2, .audioStreams = 2}));
+  writer.SetStartReference(0, start);
+  writer.SetStartReference(1, start);
+  {
+    const auto member = [&](uint32_t stream, int64_t memberClock) {
+      for (const ClipSample& sample : clip.samples) EXPECT_TRUE(writer.Feed(sample, memberClock, stream));
+    };
+    const std::jthread onMediaClock(member, 0, start + OneSecond / 5), onItsOwn(member, 1, 0);
+  }
+  SetClockSource(nullptr);
+  writer.Stop();
+  const MediaFile file = Read("a.mp4");
+  ASSERT_TRUE(Plays(file, 2, 2));
+  EXPECT_NEAR(file.video[0].pictures.at(0).time, 0.2, Together);
+  EXPECT_NEAR(file.video[1].pictures.at(0).time, 0.5, Together);
+  for (const int stream : {0, 1}) EXPECT_NEAR(SoundLag(file.video[stream], file.audio[stream]), 0, Together);
+}
+
+TEST_F(FileWriter, ACopyBeginsAtItsFirstKeyFrame) {
+  const Clip clip(colour::H264, audio::Aac);
+  ASSERT_TRUE(writer.Start(clip, {.name = folder.File("a.mp4"), .flags = record_flag::PassThrough, .failSafe = true}));
+  for (const ClipSample& sample : clip.samples)
+    ASSERT_TRUE(sample.decodeTime < OneSecond / 10 || writer.Feed(sample, SomeClock));
+  writer.Stop();
+  const MediaFile file = Read("a.mp4");
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_EQ(file.video[0].Numbers(), Counting(ClipGop, 60 - ClipGop));
+  EXPECT_LT(file.video[0].pictures[0].time, 0.03);
+  EXPECT_NEAR(SoundLag(file.video[0], file.audio[0]), 0, Together);
+}
+
+TEST_F(FileWriter, MetadataKeepsItsPlaceBesideThePictures) {
+  const Clip clip(colour::H264, NoSound);
+  ASSERT_TRUE(writer.Start(clip, {.name = folder.File("a.mp4")}) && writer.Feed(clip, SomeClock));
+  EXPECT_TRUE(writer.SetMetadata(reinterpret_cast<const uint8_t*>("note"), 4, SomeClock + OneSecond, 0));
+  writer.Stop();
+  const MediaFile file = Read("a.mp4");
+  ASSERT_EQ(file.data.size(), 2u);
+  EXPECT_EQ(file.data[0].bytes, std::string(4, '\0'));
+  EXPECT_EQ(file.data[1].bytes, "note");
+  EXPECT_NEAR(file.data[1].time, 1, Together);
+}
+
+// ---- Segments
+
+TEST_F(FileWriter, CutsAtWholeMultiplesLosesNothingAndReplacesNoFile) {
+  const Clip clip(colour::H264, audio::Pcm, 90);
+  for (const std::string ending : {".mp4", ".avi", ".asf"}) {
+    SCOPED_TRACE(ending);
+    folder.Write("a.2" + ending, "older");
+    ASSERT_TRUE(writer.Start(clip, {.name = folder.File("a" + ending), .segmentSeconds = 0.7}));
+    ASSERT_TRUE(writer.Feed(clip, SomeClock) && writer.Stop());
+    // Key frames come every half second: the first at or after 0.7, 1.4, 2.1.
+    const std::tuple<const char*, int, int> segments[] = {
+        {"a", 0, 30}, {"a.1", 30, 15}, {"a.3", 45, 30}, {"a.4", 75, 15}};
+    size_t soundFrames = 0;
+    for (const auto& [name, first, count] : segments) {
+      const MediaFile file = Read(name + ending);
+      ASSERT_TRUE(Plays(file, 1, 1)) << name;
+      EXPECT_EQ(file.video[0].Numbers(), Counting(first, count));
+      EXPECT_NEAR(file.video[0].pictures[0].time, 0, Together);
+      soundFrames += file.audio[0].samples[0].size();
+    }
+    EXPECT_EQ(soundFrames, 3 * ClipSampleRate);
+    EXPECT_EQ(ReadText(folder.File("a.2" + ending)), "older");
+  }
+}
+
+TEST_F(FileWriter, CutsOnRequestAndKeepsSoundThatLagsBehindTheCut) {
+  const Clip pictures(colour::H264, NoSound), sound(NoPictures, audio::Aac), both(colour::H264, audio::Aac, 1);
+  std::vector<ClipSample> samples = pictures.samples;
+  samples.insert(samples.end(), sound.samples.begin(), sound.samples.end());
+  std::ranges::stable_sort(samples, {}, [](const ClipSample& s) { return s.decodeTime + !s.isVideo * OneSecond / 5; });
+  for (const std::string ending : {".mp4", ".flv", ".ts"}) {
+    ASSERT_TRUE(writer.Start(both, {.name = folder.File("a" + ending)}));
+    for (const ClipSample& sample : samples) {
+      if (sample.isVideo && sample.decodeTime == OneSecond / 10) writer.RequestSegment();
+      ASSERT_TRUE(writer.Feed(sample));
+    }
+    writer.Stop();
+    const MediaFile first = Read("a" + ending), second = Read("a.1" + ending);
+    ASSERT_TRUE(Plays(first, 1, 1) && Plays(second, 1, 1)) << ending;
+    EXPECT_EQ(second.video[0].Numbers(), Counting(ClipGop, 60 - ClipGop));
+    EXPECT_NEAR(SoundLag(second.video[0], second.audio[0]), 0, Together) << ending;
+    EXPECT_GE(first.audio[0].Seconds() + second.audio[0].Seconds(), 2) << ending;
+  }
+  // Transport streams go on where the one before ended.
+  const MediaFile joined =
+      ReadMediaFile(folder.Write("joined.ts", ReadText(folder.File("a.ts")) + ReadText(folder.File("a.1.ts"))));
+  ASSERT_TRUE(Plays(joined, 1, 1));
+  EXPECT_NEAR(joined.video[0].pictures.at(59).time - joined.video[0].pictures[0].time, 59.0 / ClipRate, Together);
+}
+
+TEST_F(FileWriter, CutsSoundBySizeUnderNamesThatACoarseTemplateWouldRepeat) {
+  const Clip clip(NoPictures, audio::Pcm, 30); // 60 blocks of 3200 bytes: the 32nd would fill 100 KB
+  ASSERT_TRUE(writer.Start(clip, {.name = folder.File("$Y.wav"), .segmentKilobytes = 100}));
+  ASSERT_TRUE(writer.Feed(clip) && writer.Stop());
+  const Names names = folder.Names();
+  ASSERT_EQ(names.size(), 2u);
+  EXPECT_EQ(WithDigitsAsNines(names[1]), "9999.wav");
+  EXPECT_EQ(names[0], names[1].substr(0, 4) + ".1.wav");
+  EXPECT_EQ(Read(names[1]).audio.at(0).samples[0].size(), 31 * 800u);
+  EXPECT_EQ(Read(names[0]).audio.at(0).samples[0].size(), 29 * 800u);
+}
+
+TEST_F(FileWriter, SegmentsPlayWhenParameterSetsCameOnlyOnce) {
+  Clip clip(colour::H264, NoSound, 30);
+  std::vector<uint8_t>& keyFrame = clip.samples[ClipGop].data;
+  Bytes rest = keyFrame;
+  constexpr uint8_t PictureSet = 8;
+  while ((NextUnit(rest)[0] & 31) != PictureSet) continue;
+  keyFrame.erase(keyFrame.begin(), keyFrame.end() - rest.size());
+  ASSERT_TRUE(writer.Start(clip, {.name = folder.File("a.mp4"), .segmentSeconds = 0.5}));
+  ASSERT_TRUE(writer.Feed(clip) && writer.Stop());
+  EXPECT_EQ(Pictures("a.1.mp4"), Counting(ClipGop, ClipGop));
+}
+
+TEST_F(FileWriter, EachStreamOfAGroupChangesFilesAtItsOwnKeyFrame) {
+  constexpr size_t Behind = 7;
+  const Clip clip(colour::H264, NoSound);
+  ASSERT_TRUE(writer.Start(clip, {.name = folder.File("a.mp4"), .videoStreams = 2, .segmentSeconds = 1}));
+  for (size_t i = 0; i < clip.samples.size(); ++i) {
+    ASSERT_TRUE(writer.Feed(clip.samples[i]));
+    ASSERT_TRUE(i < Behind || writer.Feed(clip.samples[i - Behind], Behind * OneSecond / ClipRate, 1));
+  }
+  writer.Stop();
+  EXPECT_EQ(Pictures("a.mp4", 1), Counting(0, 30));
+  EXPECT_EQ(Pictures("a.1.mp4", 0), Counting(30, 30));
+  EXPECT_EQ(Pictures("a.1.mp4", 1), Counting(30, 30 - Behind));
+}
+
+TEST_F(FileWriter, AFailedCutIsReportedUntilAFileCanBeOpenedAgain) {
+  const Clip clip(colour::H264, NoSound);
+  std::filesystem::create_directory(folder.File("here"));
+  ASSERT_TRUE(writer.Start(clip, {.name = folder.File("here/a.ts"), .segmentSeconds = 0.5}));
+  std::filesystem::rename(folder.File("here"), folder.File("gone"));
+  for (uint32_t i = 0; i < 3 * ClipGop; ++i) {
+    if (i == ClipGop + 5) std::filesystem::create_directory(folder.File("here"));
+    EXPECT_EQ(writer.Feed(clip.samples[i]), i / ClipGop != 1) << i;
+  }
+  writer.Stop();
+  EXPECT_EQ(Pictures("gone/a.ts"), Counting(0, ClipGop));
+  EXPECT_EQ(Pictures("here/a.1.ts"), Counting(2 * ClipGop, ClipGop));
+}
+
+TEST_F(FileWriter, SegmentsReachTheMediaCallbackInOrder) {
+  const Clip clip(colour::H264, audio::Aac, 120);
+  std::string received;
+  OnMedia([&](std::string_view bytes) {
+    received += bytes;
+    writer.FileName(); // a host may call us from here
+  });
+  ASSERT_TRUE(writer.Start(clip, {.name = ".TS", .segmentSeconds = 0.5}) && writer.Feed(clip));
+  writer.Destroy(true, 0, false); // waits all the same
+  folder.Write("received.ts", received);
+  EXPECT_EQ(Pictures("received.ts"), Counting(0, 120));
+  EXPECT_FALSE(std::filesystem::exists(".TS"));
+}
+
+// ---- Closing
+
+TEST_F(FileWriter, MovesAFileToItsCloseTimeButNeverOverAnother) {
+  const Clip clip(colour::H264, NoSound, 15);
+  Names reported;
+  for (int round = 0; round < 2; ++round) {
+    ASSERT_TRUE(writer.Start(clip, {.name = folder.File("%Y.flv")}) && writer.Feed(clip));
+    OnDone([&](const char* name) { reported.push_back(name); });
+    writer.Stop();
+  }
+  EXPECT_EQ(reported, Names(2, folder.File("%Y.flv")));
+  const Names names = folder.Names();
+  ASSERT_EQ(names.size(), 2u);
+  EXPECT_EQ(WithDigitsAsNines(names[1]), "9999.flv");
+  for (const std::string& name : names) EXPECT_EQ(Pictures(name), Counting(0, 15));
+}
+
+TEST_F(FileWriter, AWaitThatRunsOutLeavesTheCloseRunning) {
+  const Clip clip(colour::H264, NoSound, 15);
+  std::promise<void> mayEnd;
+  ASSERT_TRUE(writer.Start(clip, {.name = folder.File("a.mp4")}) && writer.Feed(clip));
+  OnDone([&](const char*) { mayEnd.get_future().wait(); });
+  std::shared_ptr<FileClose> close;
+  EXPECT_EQ(writer.Destroy(false, 20, false, &close), 0u);
+  mayEnd.set_value();
+  ASSERT_TRUE(close);
+  EXPECT_TRUE(close->Wait(FileClose::NoTimeLimit));
+  EXPECT_EQ(Pictures("a.mp4"), Counting(0, 15));
+}
+
+TEST_F(FileWriter, MayBeStoppedFromItsCallbacks) {
+  const Clip clip(colour::H264, NoSound, 30);
+  std::atomic<int> reports = 0;
+  for (const bool fromMedia : {false, true}) {
+    reports = 0;
+    std::promise<void> fed;
+    const auto stop = [&, isFed = fed.get_future().share()] { isFed.wait(), writer.Stop(); };
+    if (fromMedia) OnMedia([&](std::string_view) { stop(); });
+    ASSERT_TRUE(writer.Start(clip, {.name = folder.File(fromMedia ? "m.ts" : "d.ts"), .segmentSeconds = 0.5}));
+    OnDone([&](const char*) { stop(), ++reports; });
+    EXPECT_TRUE(writer.Feed(clip));
+    fed.set_value();
+    ASSERT_TRUE(WaitUntil([&] { return reports == 2; }));
+    EXPECT_EQ(Pictures(fromMedia ? "m.1.ts" : "d.1.ts"), Counting(15, 15));
+  }
+}
+
+TEST_F(FileWriter, ManyRecordsLeaveNothingOpen) {
+  const Clip clip(colour::H264, audio::Aac, 16);
+  const auto record = [&](int count) {
+    for (int i = 0; i < count; ++i) {
+      const char* endings[] = {"a.mp4", "a.ts", "a.flv", "missing/a.asf"};
+      ClipWriter another;
+      if (another.Start(clip, {.name = folder.File(endings[i % 4]), .segmentSeconds = 0.5})) another.Feed(clip);
+    }
+  };
+  record(8);
+  const size_t threads = ThreadCount(), files = OpenFileCount(), bytes = HeapBytes();
+  record(100);
+  EXPECT_TRUE(WaitUntil([&] { return ThreadCount() <= threads; }));
+  EXPECT_EQ(OpenFileCount(), files);
+  EXPECT_LT(HeapBytes(), bytes + 100000);
+}
+
+} // namespace
+} // namespace orva::test

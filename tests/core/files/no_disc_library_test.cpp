@@ -1,0 +1,35 @@
+// No disc-recording library lies beside this program until the test puts one there.
+#include "include/orva.h"
+
+#include <filesystem>
+#include <gtest/gtest.h>
+
+namespace {
+
+std::string logText;
+
+TEST(DiscLibrary, MustBeThereAndWholeButMayComeLater) {
+  namespace fs = std::filesystem;
+  const fs::path library = fs::read_symlink("/proc/self/exe").parent_path() / "BURNDRIVE/VUPLIB.DLL";
+  fs::remove(library);
+  fs::create_directory(library.parent_path());
+  ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION([](const char* line) { logText += line; });
+  void* drive = nullptr;
+
+  EXPECT_EQ(ORVA_CREATE_BURNING_DRIVE('E', "", &drive), ORVA_STATUS_NOT_SUPPORTED);
+  EXPECT_NE(logText.find("CAVBurningDriver::Create( LoadLibrary ) FAIL!!"), std::string::npos);
+
+  fs::copy_file(INCOMPLETE_LIBRARY, library);
+  EXPECT_EQ(ORVA_CREATE_BURNING_DRIVE('E', "", &drive), ORVA_STATUS_NOT_SUPPORTED);
+  EXPECT_NE(logText.find("CAVBurningDriver::Create( RealTimeDVD_GetDiscRemainCapacity ) FAIL!!"), std::string::npos);
+  EXPECT_EQ(drive, nullptr);
+
+  fs::remove(library);
+  fs::copy_file(WHOLE_LIBRARY, library);
+  EXPECT_EQ(ORVA_CREATE_BURNING_DRIVE('E', "", &drive), ORVA_STATUS_SUCCESS);
+  ORVA_DESTROY_BURNING_DRIVE(drive);
+  ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION(nullptr);
+  fs::remove(library);
+}
+
+} // namespace

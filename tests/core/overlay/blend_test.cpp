@@ -1,0 +1,212 @@
+// Blending: every layout of frames, placement, stages, time, and the caller's work buffer.
+#include "tests/core/overlay/canvas.h"
+#include "tests/support/process.h"
+
+#include <atomic>
+#include <climits>
+#include <thread>
+
+namespace orva::test {
+namespace {
+
+using Blended = CAVAlphaBlender::Blended;
+
+constexpr uint32_t colourSpaces[] = {colour::Yuy2, colour::Uyvy,  colour::Yv12,  colour::I420,
+                                     colour::Nv12, colour::Yv24,  colour::P010,  colour::P210,
+                                     colour::Y416, colour::Bgr24, colour::Bgra32};
+
+std::string NameOf(uint32_t colourSpace) { return FindColourSpace(colourSpace)->name; }
+
+void SetBox(CAVAlphaBlender& overlay, uint32_t object, OverlayArea area, Colour colour, OverlayShowing showing = {},
+            uint32_t alpha = 255) {
+  const Canvas source(colour::Bgr24, area.width, area.height, Plain(colour));
+  ASSERT_EQ(overlay.SetBuffer(object, {.target = area, .source = source.Source(), .alpha = alpha}, showing), 0u);
+}
+
+TEST(OverlayBlend, OneSceneLooksTheSameInEveryColourSpace) {
+  CAVAlphaBlender overlay;
+  const RgbaPicture logo = Logo(48);
+  const Canvas inset(colour::Yv12, 40, 30, [](int x, int y) { return y < 10 ? Red : x < 20 ? White : Blue; });
+  overlay.SetBuffer(0, {.target = {-13, -9}, .source = logo.Source()}, {});
+  overlay.SetBuffer(1, {.target = {165, 63}, .source = logo.Source()}, {});
+  overlay.SetBuffer(2, {.target = {131, 7}, .source = inset.Source(), .border = {0x00FFFF, 3}, .alpha = 200}, {});
+  overlay.SetText(511, {15, 47}, {"Orva 12:34", TestFont, ORVA_FONT_BOLD, 20},
+                  {.outlineColour = 0xFF000000, .outlineWidth = 4}, {});
+  EXPECT_TRUE(LooksLike(Blend(overlay, {colour::Bgr24, 200, 96, Landscape}), "scene"));
+  for (uint32_t colourSpace : colourSpaces)
+    EXPECT_TRUE(LooksLike(Blend(overlay, {colourSpace, 200, 96, Landscape}), "scene", 16)) << NameOf(colourSpace);
+}
+
+// Black and white have no chroma, so their edges are exact in every layout.
+TEST(OverlayBlend, PlacesAndCutsToThePixel) {
+  const struct {
+    int x, y;
+    Extent seen;
+  } cases[] = {{4, 6, {4, 6, 21, 11}},
+               {5, 7, {5, 7, 21, 11}},
+               {-10, -10, {0, 0, 11, 1}},
+               {-3, 41, {0, 41, 18, 7}},
+               {63, 47, {63, 47, 1, 1}},
+               {50, -5, {50, 0, 14, 6}},
+               {64, 0, {}},
+               {0, 48, {}},
+               {-21, 0, {}},
+               {INT_MAX, INT_MAX, {}},
+               {INT_MIN, INT_MIN, {}}};
+  CAVAlphaBlender overlay;
+  SetBox(overlay, 0, {0, 0, 21, 11}, White);
+  const auto check = [&](uint32_t colourSpace) {
+    for (const auto& c : cases) {
+      overlay.MoveObject(0, c.x, c.y, {});
+      EXPECT_EQ(ExtentOf(Blend(overlay, {colourSpace, 64, 48})), c.seen)
+          << NameOf(colourSpace) << " " << c.x << "," << c.y;
+    }
+  };
+  for (uint32_t colourSpace : colourSpaces) check(colourSpace);
+  check(colour::Y800);
+}
+
+// The fields of an interlaced frame differ from row to row where something moves.
+TEST(OverlayBlend, KeepsTheFieldsApartAndTransparentPixelsAsTheyAre) {
+  const Painter fields = [](int, int y) { return y / 2 % 2 ? Red : Blue; };
+  const RgbaPicture veil(40, 24, Plain(White), [](int x, int) { return x < 2 || x > 29 ? 128 : 0; });
+  CAVAlphaBlender overlay;
+  overlay.SetBuffer(0, {.target = {7, 5}, .source = veil.Source()}, {});
+  for (uint32_t colourSpace : colourSpaces) {
+    SCOPED_TRACE(NameOf(colourSpace));
+    const Canvas frame(colourSpace, 64, 48, fields);
+    const RgbPicture before = frame.Shown(), after = Blend(overlay, frame);
+    for (int y = 6; y < 28; ++y) {
+      for (int x = 10; x < 36; ++x) ASSERT_TRUE(Shows(after, x, y, before.At(x, y), 0));
+      ASSERT_TRUE(Shows(after, 41, y, y / 2 % 2 ? Colour{238, 143, 143} : Colour{143, 143, 238}, 6));
+    }
+  }
+}
+
+TEST(OverlayBlend, RoundsBothSharesDownAndLeavesItsAlphaInTheFourthByte) {
+  const struct {
+    uint8_t object, alpha, frame, result;
+  } cases[] = {{0, 128, 200, 99}, {255, 128, 0, 128}, {77, 255, 200, 77}, {255, 1, 255, 255}};
+  for (const auto& c : cases) {
+    CAVAlphaBlender overlay;
+    SetBox(overlay, 0, {0, 0, 1, 1}, {c.object, 0, 0}, {}, c.alpha);
+    Canvas frame(colour::Bgra32, 2, 1, Plain({c.frame, 0, 0}));
+    overlay.BlendFrame(frame.Frame(), nullptr, false, 0, 0);
+    EXPECT_EQ(frame.bytes, (std::vector<uint8_t>{0, 0, c.result, c.alpha, 0, 0, c.frame, 255}));
+  }
+}
+
+TEST(OverlayBlend, DrawsOneStageInTheOrderOfTheObjects) {
+  CAVAlphaBlender overlay;
+  SetBox(overlay, 300, {10, 10, 8, 8}, Red, {1});
+  SetBox(overlay, 2, {6, 6, 8, 8}, Blue, {1});
+  const Canvas frame(colour::Yv24, 32, 32);
+  EXPECT_FALSE(overlay.HasActiveObjects(0));
+  EXPECT_EQ(ExtentOf(Blend(overlay, frame, 0)), Extent{});
+  EXPECT_TRUE(Shows(Blend(overlay, frame, 1), 12, 12, Red));
+
+  EXPECT_EQ(overlay.MoveObject(300, 0, 0, {3}), status::InvalidArgument);
+  EXPECT_EQ(overlay.MoveObject(300, 20, 21, {2}), 0u);
+  EXPECT_EQ(overlay.MoveObject(7, 0, 0, {0}), 0u); // an empty object stays empty
+  EXPECT_FALSE(overlay.HasActiveObjects(0));
+  EXPECT_EQ(ExtentOf(Blend(overlay, frame, 1)), (Extent{6, 6, 8, 8}));
+  EXPECT_EQ(ExtentOf(Blend(overlay, frame, 2)), (Extent{20, 21, 8, 8}));
+  SetBox(overlay, 2, {6, 6, 8, 8}, Blue, {1}, 0);
+  EXPECT_FALSE(overlay.HasActiveObjects(1));
+}
+
+TEST(OverlayBlend, TheDurationCountsFromTheFirstFrame) {
+  CAVAlphaBlender overlay;
+  const auto isShownAt = [&](double time) {
+    return ExtentOf(Blend(overlay, {colour::Yuy2, 16, 16}, 0, time)).width > 0;
+  };
+  SetBox(overlay, 0, {0, 0, 4, 4}, White, {0, 5.0});
+  EXPECT_TRUE(isShownAt(10));
+  EXPECT_TRUE(isShownAt(15));
+  EXPECT_FALSE(isShownAt(15.04));
+  overlay.MoveObject(0, 2, 2, {0, 10.0});
+  EXPECT_TRUE(isShownAt(20));
+  EXPECT_FALSE(isShownAt(20.04));
+  SetBox(overlay, 0, {0, 0, 4, 4}, White, {0, 5.0});
+  EXPECT_TRUE(isShownAt(100));
+}
+
+TEST(OverlayBlend, MovesAPaddedFrameIntoTheWorkBufferOnlyToDraw) {
+  for (uint32_t colourSpace : colourSpaces) {
+    SCOPED_TRACE(NameOf(colourSpace));
+    CAVAlphaBlender overlay;
+    WorkBuffer work;
+    Canvas padded(colourSpace, 80, 48, Landscape);
+    const Canvas original = padded;
+    FrameToBlend frame = padded.Frame();
+    frame.width = 64;
+    SetBox(overlay, 0, {64, 0, 8, 8}, White);
+    EXPECT_EQ(overlay.BlendFrame(frame, &work, true, 0, 0), Blended::Untouched);
+
+    SetBox(overlay, 1, {57, 9, 20, 8}, Red);
+    ASSERT_EQ(overlay.BlendFrame(frame, &work, true, 0, 0), Blended::InWorkBuffer);
+    EXPECT_EQ(padded.bytes, original.bytes);
+    Canvas packed(colourSpace, 64, 48, Landscape);
+    EXPECT_EQ(overlay.BlendFrame(packed.Frame(), nullptr, false, 0, 0), Blended::InPlace);
+    EXPECT_EQ(std::vector(work.data.get(), work.data.get() + work.size), packed.bytes);
+    EXPECT_EQ(overlay.BlendFrame({colourSpace, 64, 48, work.data.get(), work.size}, &work, true, 0, 0),
+              Blended::InPlace);
+  }
+}
+
+TEST(OverlayBlend, StaysInsideFramesOfAnySizeAndLeavesWhatIsNoFrame) {
+  CAVAlphaBlender overlay;
+  SetBox(overlay, 0, {-1, -1, 20, 20}, White);
+  for (uint32_t colourSpace : colourSpaces)
+    for (uint32_t size = 0; size < 36; ++size) {
+      const uint32_t width = 1 + size % 6, height = 1 + size / 6;
+      const size_t length = FrameBytes(colourSpace, width, height);
+      for (size_t more : {0, 1, 7}) {
+        std::vector<uint8_t> bytes(length + more + 1, 1);
+        overlay.BlendFrame({colourSpace, width, height, bytes.data(), length + more}, nullptr, false, 0, 0);
+        ASSERT_EQ(bytes.back(), 1) << NameOf(colourSpace) << " " << width << "x" << height;
+      }
+    }
+  std::vector<uint8_t> bytes(16 * 16 * 2);
+  const FrameToBlend noFrames[] = {{colour::Yuy2, 16, 16, bytes.data(), bytes.size() - 1},
+                                   {colour::Yuy2, 16, 0, bytes.data(), bytes.size()},
+                                   {colour::Mjpg, 16, 16, bytes.data(), bytes.size()},
+                                   {colour::Yuy2, 16, 16, nullptr, bytes.size()}};
+  for (const FrameToBlend& frame : noFrames)
+    EXPECT_EQ(overlay.BlendFrame(frame, nullptr, false, 0, 0), Blended::Untouched);
+}
+
+TEST(OverlayBlend, AnObjectChangesBetweenFramesNeverInsideOne) {
+  CAVAlphaBlender overlay;
+  SetBox(overlay, 0, {0, 0, 32, 32}, White);
+  std::atomic<int> fills = 0;
+  const auto fill = [&](std::stop_token stop, Colour colour) {
+    for (; !stop.stop_requested(); ++fills) SetBox(overlay, 0, {0, 0, 32 + fills % 7, 32}, colour);
+  };
+  const std::jthread first(fill, White), second(fill, Black);
+  for (int frames = 0; frames < 200 || fills < 200; ++frames) {
+    const RgbPicture shown = Blend(overlay, {colour::Yv12, 32, 32});
+    ASSERT_FALSE(IsNear(shown.At(0, 0), Grey));
+    ASSERT_EQ(ExtentOf(shown, shown.At(0, 0)), Extent{});
+  }
+}
+
+TEST(OverlayBlend, MemoryStaysFlatWhileObjectsAreSetAndMoved) {
+  CAVAlphaBlender overlay;
+  Canvas frame(colour::Yv12, 160, 120);
+  const Canvas studio(colour::Yuy2, StudioWidth, StudioHeight, Studio({0, 200, 40}));
+  const auto run = [&](int frames) {
+    for (int i = 0; i < frames; ++i) {
+      overlay.SetText(0, {}, {std::to_string(1000 + i).c_str(), TestFont, 0, 14}, {}, {});
+      overlay.SetBuffer(
+          1, {.target = {i % 5, i % 3}, .source = studio.Source(), .key = {ORVA_KEY_GREEN, 32 + i / 50, 1}}, {});
+      overlay.BlendFrame(frame.Frame(), nullptr, false, 0, i / 30.0);
+    }
+    return HeapBytes();
+  };
+  const size_t settled = run(50);
+  EXPECT_LT(run(300), settled + 100'000);
+}
+
+} // namespace
+} // namespace orva::test

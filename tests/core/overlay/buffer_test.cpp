@@ -1,0 +1,124 @@
+// Buffer objects without a key.
+#include "tests/core/overlay/canvas.h"
+
+#include <climits>
+
+namespace orva::test {
+namespace {
+
+constexpr uint32_t colourSpaces[] = {colour::Yuy2,  colour::Yv12,  colour::I420,   colour::Yv24,
+                                     colour::Rgb24, colour::Bgr24, colour::Rgba32, colour::Bgra32};
+
+// Of 40 x 32 pixels.
+Colour Quarters(int x, int y) { return y < 16 ? (x < 20 ? Red : Green) : (x < 20 ? Blue : White); }
+
+RgbPicture Show(const OverlayBuffer& buffer, uint32_t frameColourSpace = colour::Yv24) {
+  CAVAlphaBlender overlay;
+  EXPECT_EQ(overlay.SetBuffer(0, buffer, {}), 0u);
+  return Blend(overlay, {frameColourSpace, 96, 80});
+}
+
+TEST(OverlayBuffer, EveryColourSpaceIsCroppedScaledAndMirrored) {
+  const struct {
+    int width, height;
+    OverlayCrop crop;
+    int seenWidth, seenHeight;
+    Colour topLeft, bottomRight;
+  } cases[] = {{0, 0, {}, 40, 32, Red, White},
+               {83, 71, {}, 83, 71, Red, White},
+               {20, -16, {}, 20, 16, Blue, Green},
+               {-41, 0, {}, 41, 32, Green, Blue},
+               {-40, -32, {}, 40, 32, White, Red},
+               {0, 0, {23, 3, 15, 27}, 15, 27, Green, White},
+               {30, 30, {3, 19, 33, 9}, 30, 30, Blue, White},
+               {0, 0, {39, 0, 1, 1}, 1, 1, Green, Green},
+               {0, 0, {9, 9, 5, 0}, 40, 32, Red, White}};
+  for (uint32_t colourSpace : colourSpaces) {
+    const std::vector<uint8_t> padded = PaintFrame(colourSpace, 48, 32, Quarters, true);
+    const OverlaySource source{colourSpace, padded.data(), 40, 32, 48 * FindColourSpace(colourSpace)->bytesPerPixel};
+    for (const auto& c : cases) {
+      SCOPED_TRACE(FindColourSpace(colourSpace)->name + (" case " + std::to_string(&c - cases)));
+      const RgbPicture shown = Show({{5, 3, c.width, c.height}, source, c.crop});
+      ASSERT_EQ(ExtentOf(shown), (Extent{5, 3, c.seenWidth, c.seenHeight}));
+      EXPECT_TRUE(Shows(shown, 5, 3, c.topLeft));
+      EXPECT_TRUE(Shows(shown, 4 + c.seenWidth, 2 + c.seenHeight, c.bottomRight));
+    }
+  }
+}
+
+TEST(OverlayBuffer, AFrameOfOneSourceIsUprightOnAnotherOfItsKind) {
+  const Canvas yuv(colour::Yuy2, 40, 32, Quarters), rgb(colour::Bgr24, 40, 32, Quarters);
+  EXPECT_TRUE(Shows(Show({{}, yuv.Source()}, colour::Yv12), 2, 2, Red));
+  EXPECT_TRUE(Shows(Show({{}, yuv.Source()}, colour::Bgra32), 2, 2, Red));
+  EXPECT_TRUE(Shows(Show({{}, rgb.Source()}, colour::Bgra32), 2, 2, Red));
+}
+
+TEST(OverlayBuffer, ABorderLiesAroundTheTargetAndSharesItsAlpha) {
+  for (uint32_t colourSpace : {colour::Yv12, colour::Bgr24}) {
+    const Canvas source(colourSpace, 20, 10, Plain(White));
+    const RgbPicture shown =
+        Show({.target = {10, 12}, .source = source.Source(), .border = {0xFF0000FF, 4}, .alpha = 128});
+    EXPECT_EQ(ExtentOf(shown), (Extent{6, 8, 28, 18}));
+    EXPECT_TRUE(Shows(shown, 9, 11, {191, 64, 64}));
+    EXPECT_TRUE(Shows(shown, 10, 12, {191, 191, 191}));
+    EXPECT_TRUE(Shows(shown, 33, 25, {191, 64, 64}));
+  }
+}
+
+TEST(OverlayBuffer, AMaskCutsTheObjectToWhatItLeavesAndAMovePlacesThat) {
+  const Canvas source(colour::Yv12, 20, 10, Plain(White));
+  std::vector<uint8_t> mask(20 * 10, 255);
+  mask[2 * 20 + 12] = 0;
+  mask[5 * 20 + 7] = 127;
+  CAVAlphaBlender overlay;
+  overlay.SetBuffer(0, {.target = {10, 20}, .source = source.Source(), .mask = mask.data()}, {});
+  const RgbPicture shown = Blend(overlay);
+  EXPECT_EQ(ExtentOf(shown), (Extent{17, 22, 6, 4}));
+  EXPECT_TRUE(Shows(shown, 22, 22, White));
+  EXPECT_TRUE(Shows(shown, 17, 25, {191, 191, 191}));
+  overlay.MoveObject(0, 1, 2, {});
+  EXPECT_EQ(ExtentOf(Blend(overlay)), (Extent{1, 2, 6, 4}));
+}
+
+TEST(OverlayBuffer, ThirtyTwoBitsBringTheirOwnAlphaAndAreNotKeyed) {
+  const RgbaPicture source(16, 16, Plain({0, 255, 0}), [](int x, int y) { return x >= 4 && y < 6 ? 255 : 0; });
+  const OverlayBuffer buffer{.target = {10, 10}, .source = source.Source(), .alpha = 128, .key = {ORVA_KEY_GREEN, 32}};
+  EXPECT_EQ(ExtentOf(Show(buffer)), (Extent{14, 10, 12, 6}));
+  EXPECT_TRUE(Shows(Show(buffer), 14, 10, {64, 191, 64}));
+  EXPECT_EQ(ExtentOf(Show(buffer, colour::Bgr24)), (Extent{14, 20, 12, 6})) << "RGB frames lie bottom row first";
+}
+
+TEST(OverlayBuffer, WhatDoesNotFitIsRefusedAndChangesNothing) {
+  const Canvas good(colour::Yv12, 16, 16, Plain(White));
+  const uint8_t* data = good.bytes.data();
+  const struct {
+    OverlayBuffer buffer;
+    uint32_t result;
+  } cases[] = {
+      {{{}, {colour::Nv12, data, 16, 16}}, status::NotSupported},
+      {{{}, {colour::Yv12, data, 16, 16, 15}}, status::InvalidArgument},
+      {{{}, {colour::Yv12, data, 16, 16, UINT_MAX}}, status::InvalidArgument},
+      {{{}, {colour::Yv12, data, UINT_MAX, 16}}, status::InvalidArgument},
+      {{{}, {colour::Yv12, data, 1, 1}}, status::InvalidArgument},
+      {{{}, {colour::Yuy2, data, 3, 2}}, status::InvalidArgument},
+      {{{0, 0, 8, 8}, {colour::Yv12, data, 0, 0}}, status::InvalidArgument},
+      {{{}, good.Source(), {8, 0, 9, 4}}, status::InvalidArgument},
+      {{{}, good.Source(), {0, UINT_MAX, 4, 4}}, status::InvalidArgument},
+      {{{0, 0, INT_MIN, 4}, good.Source()}, status::InvalidArgument},
+      {{{0, 0, 20000, 20000}, good.Source()}, status::InvalidArgument},
+      {{{}, good.Source(), {}, {0, UINT_MAX}}, status::InvalidArgument},
+      {{{}, good.Source(), {}, {0, 5000}, 255, {ORVA_KEY_GREEN, 32, 1}}, status::InvalidArgument},
+      {{{}, {colour::Yv12, nullptr, 16, 16}}, 0},
+      {{{}, {colour::Yv12, data, 0, 16}}, 0},
+  };
+  CAVAlphaBlender overlay;
+  for (const auto& c : cases) {
+    ASSERT_EQ(overlay.SetBuffer(0, {{}, good.Source()}, {}), 0u);
+    EXPECT_EQ(overlay.SetBuffer(0, c.buffer, {}), c.result) << &c - cases;
+    EXPECT_EQ(ExtentOf(Blend(overlay)).width, c.result ? 16 : 0) << &c - cases;
+  }
+  EXPECT_EQ(overlay.SetBuffer(0, {{}, good.Source()}, {3}), status::InvalidArgument);
+}
+
+} // namespace
+} // namespace orva::test

@@ -1,0 +1,163 @@
+// Keying by colour: in overlay objects, and through the exports for the host's own frames.
+#include "core/configuration.h"
+#include "tests/core/overlay/canvas.h"
+
+#include <thread>
+
+namespace orva::test {
+namespace {
+
+constexpr Colour GreenScreen{20, 190, 60}, BlueScreen{20, 60, 200};
+constexpr ChromaKey SoftGreen{ORVA_KEY_GREEN, 32, 2, 1, 56};
+
+struct Keyed {
+  explicit Keyed(size_t pixels) : alpha(pixels, 1), y(pixels, 1), u(pixels, 1), v(pixels, 1), bgra(4 * pixels, 1) {}
+  std::vector<uint8_t> alpha, y, u, v, bgra;
+  uint32_t result = 0;
+};
+
+Keyed Key(const Canvas& source, const ChromaKey& key, uint32_t alpha = 255, uint32_t keyer = 63, uint32_t rowStep = 0) {
+  Keyed out(source.width * source.height);
+  out.result = ORVA_CALCULATE_CHROMAKEY(keyer, source.colourSpace, source.bytes.data(), source.width, source.height, 0,
+                                        0, 0, 0, 0, out.alpha.data(), out.y.data(), out.u.data(), out.v.data(),
+                                        out.bgra.data(), 0, 0, rowStep, alpha, key.colour, key.threshold,
+                                        key.cleanUpLevel, key.removeSpill, key.spillThreshold, 0, nullptr, 0);
+  return out;
+}
+
+Keyed KeyInBands(const Canvas& source, const ChromaKey& key, const FrameToBlend& frame, uint32_t threads) {
+  Keyed out(source.width * source.height);
+  out.result = ORVA_CALCULATE_CHROMAKEY_MT(0, source.colourSpace, source.bytes.data(), source.width, source.height, 0,
+                                           0, 0, 0, 0, out.alpha.data(), nullptr, nullptr, nullptr, out.bgra.data(), 0,
+                                           0, 0, 255, key.colour, key.threshold, key.cleanUpLevel, key.removeSpill,
+                                           key.spillThreshold, frame.colourSpace, frame.data, frame.length, threads);
+  return out;
+}
+
+// While it lives, new keyers take the soft matting.
+struct SoftMatting {
+  SoftMatting() { configuration.KY = 1; }
+  ~SoftMatting() { configuration.KY = 0; }
+};
+
+TEST(ChromaKey, SubjectsStandOnANewBackground) {
+  CAVAlphaBlender overlay;
+  const auto put = [&](int place, uint32_t colourSpace, Colour screen, ChromaKey key, OverlayBorder outline = {}) {
+    const std::vector<uint8_t> studio = PaintFrame(colourSpace, StudioWidth, StudioHeight, Studio(screen), true);
+    const OverlayBuffer buffer{{place % 3 * 110 - 25, place / 3 * StudioHeight},
+                               {colourSpace, studio.data(), StudioWidth, StudioHeight},
+                               {},
+                               outline,
+                               255,
+                               key};
+    EXPECT_EQ(overlay.SetBuffer(place, buffer, {}), 0u);
+  };
+  put(0, colour::Yv12, GreenScreen, SoftGreen);
+  put(1, colour::Yuy2, BlueScreen, {ORVA_KEY_BLUE, 32, 1, 1, 0});
+  put(2, colour::Bgr24, GreenScreen, {ORVA_KEY_GREEN, 32, 1, 1, 56}, {0xFFFFFF, 3});
+  put(3, colour::Yv24, {255, 0, 255}, {0xFF00FF, 88});
+  const SoftMatting soft;
+  put(4, colour::Yv12, GreenScreen, {ORVA_KEY_GREEN, 25, 1, 1, 60});
+  put(5, colour::I420, BlueScreen, {ORVA_KEY_BLUE, 25, 2, 1, 60});
+  EXPECT_TRUE(LooksLike(Blend(overlay, {colour::Yv12, 332, 240, Landscape}), "keyed"));
+}
+
+TEST(ChromaKey, SinglePixels) {
+  const struct {
+    const char* what;
+    std::vector<uint8_t> yuv;
+    ChromaKey key;
+    std::vector<int> alphaYuv;
+  } cases[] = {
+      {"green", {145, 54, 34}, {ORVA_KEY_GREEN, 32}, {0, 145, 54, 34}},
+      {"grey", {90, 128, 128}, {0xFF00FF00, 32}, {200, 90, 128, 128}},
+      {"threshold 0 takes all", {90, 128, 128}, {ORVA_KEY_GREEN, 0}, {0, 90, 128, 128}},
+      // Green exceeds red by 56.0 and blue by 64.4 here.
+      {"below the threshold", {90, 108, 108}, {ORVA_KEY_GREEN, 57}, {200, 90, 108, 108}},
+      {"above it", {90, 108, 108}, {ORVA_KEY_GREEN, 55}, {0, 90, 108, 108}},
+      {"spill", {90, 108, 108}, {ORVA_KEY_GREEN, 57, 0, 1, 64}, {200, 90, 126, 131}},
+      {"too little spill", {90, 108, 108}, {ORVA_KEY_GREEN, 57, 0, 1, 65}, {200, 90, 108, 108}},
+      {"negative spill lifts", {90, 138, 128}, {ORVA_KEY_GREEN, 57, 0, 1, -30}, {200, 102, 130, 119}},
+      {"blue", {41, 240, 110}, {ORVA_KEY_BLUE, 32}, {0, 41, 240, 110}},
+      {"green before blue", {145, 54, 34}, {ORVA_KEY_BLUE, 32}, {200, 145, 54, 34}},
+      {"blue spill", {90, 148, 128}, {ORVA_KEY_BLUE, 60, 0, 1, 10}, {200, 90, 126, 131}},
+      // A grey key of luma 126; threshold 117 puts the limits at the squared distances 300 and 600.
+      {"near", {143, 128, 128}, {0x808080, 117}, {0, 143, 128, 128}},
+      {"between", {146, 133, 123}, {0x808080, 117}, {50, 146, 133, 123}},
+      {"far", {151, 128, 128}, {0x808080, 117}, {200, 151, 128, 128}},
+      {"threshold 127 takes none", {126, 128, 128}, {0x808080, 127}, {200, 126, 128, 128}},
+      {"red", {81, 90, 240}, {0x0000FF, 100}, {0, 81, 90, 240}},
+      {"no key writes nothing", {81, 90, 240}, {}, {1, 1, 1, 1}},
+  };
+  for (const auto& c : cases) {
+    Canvas pixel(colour::Yv24, 1, 1);
+    pixel.bytes = {c.yuv[0], c.yuv[2], c.yuv[1]};
+    const Keyed out = Key(pixel, c.key, 200);
+    EXPECT_EQ(out.result, 0u) << c.what;
+    EXPECT_EQ((std::vector<int>{out.alpha[0], out.y[0], out.u[0], out.v[0]}), c.alphaYuv) << c.what;
+    EXPECT_EQ(out.bgra[3], out.alpha[0]) << c.what;
+  }
+}
+
+TEST(ChromaKey, CleanUpSmoothsAllButTheRim) {
+  const Canvas dot(colour::Yv24, 3, 3, [](int x, int y) { return x == 1 && y == 1 ? GreenScreen : Red; });
+  const Keyed out = Key(dot, {ORVA_KEY_GREEN, 32, 1});
+  EXPECT_EQ(out.alpha, (std::vector<uint8_t>{255, 255, 255, 255, 191, 255, 255, 255, 255}));
+  EXPECT_TRUE(IsNear({out.bgra[2], out.bgra[1], out.bgra[0]}, Red, 3));
+  EXPECT_EQ(Key(dot, {ORVA_KEY_GREEN, 32, 2}).alpha[4], 0) << "too small for the mask";
+}
+
+TEST(ChromaKey, AnEmptyStudioShowsNothing) {
+  const Canvas studio(colour::Yv12, 32, 32, Plain(GreenScreen));
+  CAVAlphaBlender overlay;
+  EXPECT_EQ(overlay.SetBuffer(0, {{}, studio.Source(), {}, {0xFFFFFF, 4}, 255, SoftGreen}, {}), 0u);
+  EXPECT_EQ(ExtentOf(Blend(overlay)), Extent{});
+}
+
+TEST(ChromaKey, BandsGiveWhatOneThreadGivesWithoutSeams) {
+  const Canvas studio(colour::Yv12, StudioWidth, 118, Studio(GreenScreen)); // twice a prime
+  const Keyed whole = Key(studio, SoftGreen);
+  CAVAlphaBlender overlay;
+  overlay.SetBuffer(0, {.target = {}, .source = studio.Source(), .key = SoftGreen}, {});
+  for (uint32_t colourSpace : {colour::Yv12, colour::Yuy2, colour::Nv12, colour::Bgr24})
+    for (uint32_t threads : {0, 1, 7, 1000}) {
+      SCOPED_TRACE(FindColourSpace(colourSpace)->name + (" on " + std::to_string(threads)));
+      Canvas frame(colourSpace, studio.width, studio.height, Landscape), expected = frame;
+      KeyInBands(studio, {ORVA_KEY_BLUE, 32}, {}, threads); // must leave nothing behind
+      const Keyed bands = KeyInBands(studio, SoftGreen, frame.Frame(), threads);
+      ASSERT_EQ(bands.result, 0u);
+      EXPECT_TRUE(bands.alpha == whole.alpha);
+      EXPECT_TRUE(bands.bgra == whole.bgra);
+      overlay.BlendFrame(expected.Frame(), nullptr, false, 0, 0);
+      EXPECT_TRUE(frame.bytes == expected.bytes);
+    }
+}
+
+TEST(ChromaKey, CallsSideBySideDoNotMix) {
+  const auto run = [](Colour screen, uint32_t key) {
+    const Canvas studio(colour::Yv12, StudioWidth, StudioHeight, Studio(screen));
+    const Keyed expected = Key(studio, {key, 32, 1}, 255, 0);
+    for (int i = 0; i < 20; ++i) EXPECT_TRUE(KeyInBands(studio, {key, 32, 1}, {}, 3).bgra == expected.bgra);
+  };
+  const std::jthread green(run, GreenScreen, ORVA_KEY_GREEN), blue(run, BlueScreen, ORVA_KEY_BLUE);
+}
+
+TEST(ChromaKey, WhatDoesNotFitIsRefusedAndNothingWritten) {
+  Canvas studio(colour::Yv12, 16, 16), shortFrame(colour::Yuy2, 16, 14);
+  const std::pair<Keyed, uint32_t> calls[] = {
+      {Key(studio, SoftGreen, 255, 64), status::InvalidArgument},
+      {Key(studio, SoftGreen, 255, 0, 16), status::InvalidArgument}, // rows too short for the 32-bit picture
+      {Key({colour::Nv12, 16, 16}, SoftGreen), status::NotSupported},
+      {Key(studio, SoftGreen, 0), 0},
+      {KeyInBands({colour::I420, 16, 16}, SoftGreen, {}, 2), status::NotSupported},
+      {KeyInBands(studio, SoftGreen, shortFrame.Frame(), 2), status::InvalidArgument},
+      {KeyInBands(studio, SoftGreen, {colour::Mjpg, 0, 0, shortFrame.bytes.data(), 99}, 2), status::NotSupported},
+  };
+  for (const auto& [out, result] : calls) {
+    EXPECT_EQ(out.result, result);
+    EXPECT_TRUE(out.alpha == Keyed(16 * 16).alpha);
+  }
+}
+
+} // namespace
+} // namespace orva::test
