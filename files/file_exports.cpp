@@ -1,0 +1,79 @@
+// Opening the files of a synchronized record. A reader's handle is its address.
+#include "core/export.h"
+#include "files/file_reader.h"
+
+#include <cstdarg>
+#include <memory>
+
+using namespace orva;
+
+namespace {
+
+template <class Value>
+void HandOut(Value* place, Value value) {
+  if (place) *place = value;
+}
+
+// False when a name is missing.
+bool ReadFileNames(uint32_t count, va_list arguments, std::vector<std::string>* names) {
+  for (uint32_t index = 0; index < count; ++index) {
+    const char* const name = va_arg(arguments, const char*);
+    if (!name) return false;
+    const uintptr_t window = va_arg(arguments, uintptr_t);
+    const uint32_t stretch = va_arg(arguments, uint32_t);
+    const uint32_t displayMode = va_arg(arguments, uint32_t);
+    WriteLog("ORVA_OPEN_SYNCHRONIZED_FILE.BEGIN( %d, %s, %08X, %d, %d )", index, name, window, stretch, displayMode);
+    names->push_back(name);
+  }
+  return true;
+}
+
+} // namespace
+
+uint32_t ORVA_OPEN_SYNCHRONIZED_FILE(void** file, uint32_t count, uint32_t decoderType, uint32_t* videoFormat,
+                                     uint32_t* width, uint32_t* height, double* frameRate, uint32_t* audioFormat,
+                                     uint32_t* channels, uint32_t* bits, uint32_t* sampleRate, double* seconds, ...) {
+  if (!file || count < 2 || count > CAVFileReader::MostFiles) return status::InvalidArgument;
+  va_list arguments;
+  va_start(arguments, seconds);
+  const uint32_t result = Export([&] {
+    std::vector<std::string> names;
+    if (!ReadFileNames(count, arguments, &names)) return status::InvalidArgument;
+    auto reader = std::make_unique<CAVFileReader>();
+    if (const uint32_t failure = reader->CreateSynchronized(names, decoderType)) return failure;
+    HandOut(videoFormat, reader->VideoFormat());
+    HandOut(seconds, reader->Seconds());
+    *file = reader.release(); // the host's until it destroys it
+    WriteLog("ORVA_OPEN_SYNCHRONIZED_FILE.END( %08X, %08X )", *file, decoderType);
+    return ORVA_GET_SYNCHRONIZED_FILE_INFO(*file, 0, nullptr, width, height, frameRate, audioFormat, channels, bits,
+                                           sampleRate);
+  });
+  va_end(arguments);
+  return result;
+}
+
+uint32_t ORVA_GET_SYNCHRONIZED_FILE_INFO(void* file, uint32_t index, uint32_t* videoFourCc, uint32_t* width,
+                                         uint32_t* height, double* frameRate, uint32_t* audioFormat, uint32_t* channels,
+                                         uint32_t* bits, uint32_t* sampleRate) {
+  const FileDescription* const found =
+      file ? static_cast<CAVFileReader*>(file)->GetSynchronizedFileInfo(index) : nullptr;
+  if (!found) return status::InvalidArgument;
+  HandOut(videoFourCc, found->videoFourCc);
+  HandOut(width, found->width);
+  HandOut(height, found->height);
+  HandOut(frameRate, found->frameRate);
+  HandOut(audioFormat, found->audioFormat);
+  HandOut(channels, found->channels);
+  HandOut(bits, found->bitsPerSample);
+  HandOut(sampleRate, found->sampleRate);
+  return status::Success;
+}
+
+uint32_t ORVA_DESTROY_FILE(void* file) {
+  if (!file) return status::InvalidArgument;
+  return Export([&] {
+    WriteLog("ORVA_DESTROY_FILE( %08X )", file);
+    delete static_cast<CAVFileReader*>(file);
+    return status::Success;
+  });
+}

@@ -1,0 +1,171 @@
+// Start, stop, pause and segments of a record; its metadata and snapshots.
+#include "core/clock.h"
+#include "recording/pool.h"
+
+using namespace orva;
+
+namespace {
+
+RecordTarget TargetOf(const char* fileName, const char* key, double videoOffset, double audioOffset) {
+  RecordTarget target;
+  target.file.name = fileName ? fileName : "";
+  target.file.videoOffset = videoOffset;
+  target.file.audioOffset = audioOffset;
+  target.key = KeyOrNull(key);
+  return target;
+}
+
+const void* KeyAddress(const char* key) { return KeyOrNull(key); } // all that the log may know of it
+
+template <class Character>
+uint32_t WriteHeader(uint32_t record, const std::array<const Character*, 6>& texts) {
+  return RecordingExport(record, [&](Recording& recording) {
+    MetadataHeader header;
+    for (size_t i = 0; i < texts.size(); ++i) header.values[i] = reinterpret_cast<uintptr_t>(texts[i]);
+    recording.output.WriteHeader(header, std::is_same_v<Character, char16_t>);
+    return status::Success;
+  });
+}
+
+} // namespace
+
+uint32_t ORVA_START_SHARE_RECORD(uint32_t record, const char* fileName, uint32_t flags, double videoOffset,
+                                 double audioOffset, double segmentSeconds, uint32_t segmentKilobytes,
+                                 const char* key) {
+  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+    WriteLog("ORVA_START_SHARE_RECORD( %d, %s, %08X, %f, %f, %f, %d, %08X )", record, fileName, flags, videoOffset,
+             audioOffset, segmentSeconds, segmentKilobytes, KeyAddress(key));
+    RecordTarget target = TargetOf(fileName, key, videoOffset, audioOffset);
+    target.file.segmentSeconds = segmentSeconds;
+    target.file.segmentKilobytes = segmentKilobytes;
+    return recorder.StartRecord(flags, target);
+  });
+}
+
+uint32_t ORVA_START_TIMESHIFT_SHARE_RECORD(uint32_t record, const char* fileName, void** file, uint32_t flags,
+                                           double videoOffset, double audioOffset, const char* key) {
+  if (!file) return status::InvalidArgument;
+  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+    WriteLog("ORVA_START_TIMESHIFT_SHARE_RECORD( %d, %s, %08X, %f, %f, %08X )", record, fileName, flags, videoOffset,
+             audioOffset, KeyAddress(key));
+    RecordTarget target = TargetOf(fileName, key, videoOffset, audioOffset);
+    target.file.physicalObject = file;
+    return recorder.StartRecord(flags, target);
+  });
+}
+
+uint32_t ORVA_START_FAILSAFE_SHARE_RECORD(uint32_t record, const char* fileName, uint32_t followed, void* file,
+                                          double seconds, const char* key) {
+  if (!FindRecorder(followed) || followed == record || !file || !fileName) return status::InvalidArgument;
+  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+    WriteLog("ORVA_START_FAILSAFE_SHARE_RECORD( %d, %s, %d, %08X, %f, %08X )", record, fileName, followed, file,
+             seconds, KeyAddress(key));
+    RecordTarget target = TargetOf(fileName, key, 0, 0);
+    target.file.failSafe = true;
+    target.file.failSafeSeconds[0] = seconds;
+    return recorder.StartFailsafeRecord(*FindRecorder(followed), target);
+  });
+}
+
+uint32_t ORVA_STOP_SHARE_RECORD(uint32_t record, uint32_t noWait, uint32_t milliseconds) {
+  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+    WriteLog("ORVA_STOP_SHARE_RECORD( %d )", record);
+    return recorder.StopRecord(noWait, milliseconds);
+  });
+}
+
+uint32_t ORVA_PAUSE_SHARE_RECORD(uint32_t record) {
+  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+    WriteLog("ORVA_PAUSE_SHARE_RECORD( %d )", record);
+    recorder.PauseRecord(ORVA_QUERY_SYSTEM_TIME());
+  });
+}
+
+uint32_t ORVA_RESUME_SHARE_RECORD(uint32_t record) {
+  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+    WriteLog("ORVA_RESUME_SHARE_RECORD( %d )", record);
+    recorder.ResumeRecord(ORVA_QUERY_SYSTEM_TIME());
+  });
+}
+
+uint32_t ORVA_SEGMENT_SHARE_RECORD(uint32_t record) {
+  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+    WriteLog("ORVA_SEGMENT_SHARE_RECORD( %d )", record);
+    recorder.SegmentRecord();
+  });
+}
+
+uint32_t ORVA_GET_SHARE_RECORD_STATUS(uint32_t record, uint32_t* isStarted) {
+  if (!isStarted) return status::InvalidArgument;
+  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+    *isStarted = recorder.IsStartedByHost();
+    WriteLog("ORVA_GET_SHARE_RECORD_STATUS( %d, %d )", record, *isStarted);
+  });
+}
+
+// ---- Metadata
+
+uint32_t ORVA_SET_METADATA_SHARE_RECORD_HEADER(uint32_t record, const char* title, const char* artist,
+                                               const char* genre, const char* year, const char* comment,
+                                               const char* thumbnailFile) {
+  return WriteHeader<char>(record, {title, artist, genre, year, comment, thumbnailFile});
+}
+
+uint32_t ORVA_SET_METADATA_SHARE_RECORD_HEADER_W(uint32_t record, const char16_t* title, const char16_t* artist,
+                                                 const char16_t* genre, const char16_t* year, const char16_t* comment,
+                                                 const char16_t* thumbnailFile) {
+  return WriteHeader<char16_t>(record, {title, artist, genre, year, comment, thumbnailFile});
+}
+
+uint32_t ORVA_SET_METADATA_SHARE_RECORD_DATA_BUFFER(uint32_t record, const uint8_t* buffer, uint32_t length,
+                                                    double time, uint32_t type) {
+  if (!buffer || !length) return status::InvalidArgument;
+  return RecordingExport(record, [&](Recording& recording) {
+    return recording.FeedData({buffer, length}, type, time);
+  });
+}
+
+// ---- Snapshots
+
+uint32_t ORVA_SNAPSHOT_SHARE_RECORD_BMP(uint32_t record, const char* fileName, uint32_t oneAFrame,
+                                        uint32_t milliseconds) {
+  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+    WriteLog("ORVA_SNAPSHOT_SHARE_RECORD_BMP( %d, %s )", record, fileName);
+    return recorder.Snapshot({.fileName = fileName, .oneAFrame = oneAFrame != 0, .waitMilliseconds = milliseconds});
+  });
+}
+
+uint32_t ORVA_SNAPSHOT_SHARE_RECORD_BMP_EX(uint32_t record, const char* fileName, uint32_t cropX, uint32_t cropY,
+                                           uint32_t cropWidth, uint32_t cropHeight, uint32_t outputWidth,
+                                           uint32_t outputHeight, uint32_t oneAFrame, uint32_t milliseconds) {
+  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+    WriteLog("ORVA_SNAPSHOT_SHARE_RECORD_BMP_EX( %d, %s, %d, %d, %d, %d, %d, %d )", record, fileName, cropX, cropY,
+             cropWidth, cropHeight, outputWidth, outputHeight);
+    return recorder.Snapshot({SnapshotKind::Bitmap, fileName, cropX, cropY, cropWidth, cropHeight, outputWidth,
+                              outputHeight, BestQuality, oneAFrame != 0, milliseconds});
+  });
+}
+
+uint32_t ORVA_SNAPSHOT_SHARE_RECORD_JPG(uint32_t record, const char* fileName, uint32_t quality, uint32_t oneAFrame,
+                                        uint32_t milliseconds) {
+  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+    WriteLog("ORVA_SNAPSHOT_SHARE_RECORD_JPG( %d, %s, %d )", record, fileName, quality);
+    return recorder.Snapshot({.kind = SnapshotKind::Photo,
+                              .fileName = fileName,
+                              .quality = quality,
+                              .oneAFrame = oneAFrame != 0,
+                              .waitMilliseconds = milliseconds});
+  });
+}
+
+uint32_t ORVA_SNAPSHOT_SHARE_RECORD_JPG_EX(uint32_t record, const char* fileName, uint32_t cropX, uint32_t cropY,
+                                           uint32_t cropWidth, uint32_t cropHeight, uint32_t outputWidth,
+                                           uint32_t outputHeight, uint32_t quality, uint32_t oneAFrame,
+                                           uint32_t milliseconds) {
+  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+    WriteLog("ORVA_SNAPSHOT_SHARE_RECORD_JPG_EX( %d, %s, %d, %d, %d, %d, %d, %d, %d )", record, fileName, cropX, cropY,
+             cropWidth, cropHeight, outputWidth, outputHeight, quality);
+    return recorder.Snapshot({SnapshotKind::Photo, fileName, cropX, cropY, cropWidth, cropHeight, outputWidth,
+                              outputHeight, quality, oneAFrame != 0, milliseconds});
+  });
+}

@@ -1,0 +1,172 @@
+// The host's pictures and sound. These run for every frame and write nothing to the log.
+#include "recording/pool.h"
+
+using namespace orva;
+
+namespace {
+
+uint32_t FeedEye(uint32_t record, Eye eye, const SourcePicture& source, bool makeKeyFrame, double time) {
+  return RecordingExport(record, [&](Recording& recording) {
+    return recording.TakesPictures() ? recording.video.FeedRaw(eye, source, makeKeyFrame, time) : status::Success;
+  });
+}
+
+uint32_t FeedPicture(uint32_t record, Eye eye, const FedPicture& fed, bool makeKeyFrame = false, double time = 0) {
+  SourcePicture source;
+  return CheckFedPicture(fed, &source) ? FeedEye(record, eye, source, makeKeyFrame, time) : status::InvalidArgument;
+}
+
+uint32_t FeedBothEyes(uint32_t record, const FedPicture& fed, uint32_t layout) {
+  for (const Eye eye : {Eye::Left, Eye::Right}) {
+    SourcePicture source;
+    if (!CheckFedEye(fed, StereoLayout(layout), eye, &source)) return status::InvalidArgument;
+    if (const uint32_t failure = FeedEye(record, eye, source, false, 0)) return failure;
+  }
+  return status::Success;
+}
+
+uint32_t FeedPcm(uint32_t record, const PcmFormat* format, const uint8_t* buffer, uint32_t length, double time) {
+  if (!buffer || !length || (format && !format->IsSet())) return status::InvalidArgument;
+  return RecordingExport(record, [&](Recording& recording) {
+    return recording.sound.FeedPcm({buffer, length}, format, time);
+  });
+}
+
+uint32_t FeedMixingInput(uint32_t record, uint32_t track, uint32_t input, const PcmFormat* format,
+                         const uint8_t* buffer, uint32_t length) {
+  if (track >= MaxTracks || input >= SoundMixer::Inputs) return status::InvalidArgument;
+  if (!buffer || !length || (format && !format->IsSet())) return status::InvalidArgument;
+  return RecordingExport(record, [&](Recording& recording) {
+    return recording.sound.FeedMixingInput(track, input, {buffer, length}, format);
+  });
+}
+
+} // namespace
+
+// ---- Pictures
+
+uint32_t ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER(uint32_t record, uint32_t colorSpace, int32_t width,
+                                                          int32_t height, const uint8_t* buffer, uint32_t length,
+                                                          double time) {
+  return FeedPicture(record, Eye::Left, {colorSpace, width, height, buffer, length}, false, time);
+}
+
+uint32_t ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER_EX(uint32_t record, uint32_t colorSpace, int32_t width,
+                                                             int32_t height, const uint8_t* buffer, uint32_t length,
+                                                             uint32_t cropX, uint32_t cropY, uint32_t cropWidth,
+                                                             uint32_t cropHeight, uint32_t scaleMode,
+                                                             uint32_t makeKeyFrame, double time) {
+  const PictureCrop crop = {cropX, cropY, cropWidth, cropHeight};
+  return FeedPicture(record, Eye::Left, {colorSpace, width, height, buffer, length, crop, ScaleMode(scaleMode)},
+                     makeKeyFrame, time);
+}
+
+uint32_t ORVA_SET_VIDEO_SHARE_RECORD_COMPRESSION_BUFFER(uint32_t record, const uint8_t* buffer, uint32_t length,
+                                                        uint32_t isKeyFrame, double time) {
+  if (!buffer || !length) return status::InvalidArgument;
+  return RecordingExport(record, [&](Recording& recording) {
+    return recording.TakesPictures() ? recording.video.FeedCompressed({buffer, length}, isKeyFrame, time)
+                                     : status::Success;
+  });
+}
+
+// ---- Stereo pictures
+
+uint32_t ORVA_SET_VIDEO_3D_SHARE_RECORD_L_UNCOMPRESSION_BUFFER(uint32_t record, uint32_t colorSpace, int32_t width,
+                                                               int32_t height, const uint8_t* buffer, uint32_t length) {
+  return FeedPicture(record, Eye::Left, {colorSpace, width, height, buffer, length});
+}
+
+uint32_t ORVA_SET_VIDEO_3D_SHARE_RECORD_L_UNCOMPRESSION_BUFFER_EX(uint32_t record, uint32_t colorSpace, int32_t width,
+                                                                  int32_t height, const uint8_t* buffer,
+                                                                  uint32_t length, uint32_t cropX, uint32_t cropY,
+                                                                  uint32_t cropWidth, uint32_t cropHeight,
+                                                                  uint32_t scaleMode) {
+  return FeedPicture(
+      record, Eye::Left,
+      {colorSpace, width, height, buffer, length, {cropX, cropY, cropWidth, cropHeight}, ScaleMode(scaleMode)});
+}
+
+uint32_t ORVA_SET_VIDEO_3D_SHARE_RECORD_R_UNCOMPRESSION_BUFFER(uint32_t record, uint32_t colorSpace, int32_t width,
+                                                               int32_t height, const uint8_t* buffer, uint32_t length) {
+  return FeedPicture(record, Eye::Right, {colorSpace, width, height, buffer, length});
+}
+
+uint32_t ORVA_SET_VIDEO_3D_SHARE_RECORD_R_UNCOMPRESSION_BUFFER_EX(uint32_t record, uint32_t colorSpace, int32_t width,
+                                                                  int32_t height, const uint8_t* buffer,
+                                                                  uint32_t length, uint32_t cropX, uint32_t cropY,
+                                                                  uint32_t cropWidth, uint32_t cropHeight,
+                                                                  uint32_t scaleMode) {
+  return FeedPicture(
+      record, Eye::Right,
+      {colorSpace, width, height, buffer, length, {cropX, cropY, cropWidth, cropHeight}, ScaleMode(scaleMode)});
+}
+
+uint32_t ORVA_SET_VIDEO_3D_SHARE_RECORD_STEREO_UNCOMPRESSION_BUFFER(uint32_t record, uint32_t colorSpace, int32_t width,
+                                                                    int32_t height, const uint8_t* buffer,
+                                                                    uint32_t length, uint32_t stereoLayout) {
+  return FeedBothEyes(record, {colorSpace, width, height, buffer, length}, stereoLayout);
+}
+
+uint32_t ORVA_SET_VIDEO_3D_SHARE_RECORD_STEREO_UNCOMPRESSION_BUFFER_EX(uint32_t record, uint32_t colorSpace,
+                                                                       int32_t width, int32_t height,
+                                                                       const uint8_t* buffer, uint32_t length,
+                                                                       uint32_t cropX, uint32_t cropY,
+                                                                       uint32_t cropWidth, uint32_t cropHeight,
+                                                                       uint32_t scaleMode, uint32_t stereoLayout) {
+  const PictureCrop crop = {cropX, cropY, cropWidth, cropHeight};
+  return FeedBothEyes(record, {colorSpace, width, height, buffer, length, crop, ScaleMode(scaleMode)}, stereoLayout);
+}
+
+uint32_t ORVA_SET_VIDEO_3D_SHARE_RECORD_UNCOMPRESSION_BUFFER(uint32_t record, uint32_t displayLayout, uint32_t swapEyes,
+                                                             uint32_t makeKeyFrame, double time) {
+  return RecordingExport(record, [&](Recording& recording) {
+    return recording.video.CommitPair({StereoLayout(displayLayout), swapEyes != 0, makeKeyFrame != 0, time});
+  });
+}
+
+// ---- Sound
+
+uint32_t ORVA_SET_AUDIO_SHARE_RECORD_UNCOMPRESSION_BUFFER(uint32_t record, const uint8_t* buffer, uint32_t length,
+                                                          double time) {
+  return FeedPcm(record, nullptr, buffer, length, time);
+}
+
+uint32_t ORVA_SET_AUDIO_SHARE_RECORD_UNCOMPRESSION_BUFFER_EX(uint32_t record, uint32_t channels, uint32_t bits,
+                                                             uint32_t sampleRate, const uint8_t* buffer,
+                                                             uint32_t length, double time) {
+  const PcmFormat format = {channels, bits, sampleRate};
+  return FeedPcm(record, &format, buffer, length, time);
+}
+
+uint32_t ORVA_SET_AUDIO_MX_SHARE_RECORD_MIXING_UNCOMPRESSION_BUFFER(uint32_t record, uint32_t track, uint32_t input,
+                                                                    const uint8_t* buffer, uint32_t length) {
+  return FeedMixingInput(record, track, input, nullptr, buffer, length);
+}
+
+uint32_t ORVA_SET_AUDIO_MX_SHARE_RECORD_MIXING_UNCOMPRESSION_BUFFER_EX(uint32_t record, uint32_t track, uint32_t input,
+                                                                       uint32_t channels, uint32_t bits,
+                                                                       uint32_t sampleRate, const uint8_t* buffer,
+                                                                       uint32_t length) {
+  const PcmFormat format = {channels, bits, sampleRate};
+  return FeedMixingInput(record, track, input, &format, buffer, length);
+}
+
+uint32_t ORVA_SET_AUDIO_MX_SHARE_RECORD_UNCOMPRESSION_BUFFER(uint32_t record, uint32_t track, double time,
+                                                             uint32_t keepInStep) {
+  if (track >= MaxTracks) return status::InvalidArgument;
+  return RecordingExport(record, [&](Recording& recording) { return recording.sound.Mix(track, keepInStep, time); });
+}
+
+uint32_t ORVA_SET_AUDIO_SHARE_RECORD_COMPRESSION_BUFFER(uint32_t record, const uint8_t* buffer, uint32_t length,
+                                                        double time) {
+  return ORVA_SET_AUDIO_MX_SHARE_RECORD_COMPRESSION_BUFFER(record, 0, buffer, length, time);
+}
+
+uint32_t ORVA_SET_AUDIO_MX_SHARE_RECORD_COMPRESSION_BUFFER(uint32_t record, uint32_t track, const uint8_t* buffer,
+                                                           uint32_t length, double time) {
+  if (track >= MaxTracks || !buffer || !length) return status::InvalidArgument;
+  return RecordingExport(record, [&](Recording& recording) {
+    return recording.sound.FeedCompressed(track, {buffer, length}, time);
+  });
+}

@@ -1,0 +1,17 @@
+// What a recorder keeps from record to record, and every record works with. Each part locks itself.
+#pragma once
+
+#include "core/overlay.h"
+#include "core/snapshot_queue.h"
+#include "recording/recorder_callbacks.h"
+
+namespace orva {
+
+struct RecorderParts {
+  RecorderCallbacks& callbacks;
+  CAVAlphaBlender& overlay;
+  SnapshotQueue& snapshots;
+  const std::atomic<uint32_t>& noiseRemoval; // on when not 0
+};
+
+} // namespace orva

@@ -1,0 +1,190 @@
+#include "recording/share_recorder.h"
+
+#include <utility>
+
+namespace orva {
+namespace {
+
+// How long a callback of another recorder waits for a record to end that it wants to start anew.
+constexpr std::chrono::seconds RestartPatience(2);
+
+bool MakeARecord(const RecordSettings& settings) {
+  constexpr double SlowestTimer = 0.001, FastestTimer = 1000;
+  const PictureFormat& picture = settings.video.format;
+  if (settings.Tracks() && !IsPcmFormat(settings.audio.format)) return false;
+  if (!settings.HasVideo()) return settings.Tracks() > 0;
+  const bool hasTimerRate = picture.frameRate >= SlowestTimer && picture.frameRate <= FastestTimer;
+  return picture.width && picture.height && (hasTimerRate || !settings.flags.HasAny(ORVA_RECORD_VIDEO_TIMER));
+}
+
+void OnSnapshotDone(void* context, const char* fileName) {
+  const auto& callbacks = *static_cast<RecorderCallbacks*>(context);
+  callbacks.Call(callbacks.snapshotDone, fileName);
+}
+
+void OnSnapshotStream(void* context, const char* fileName, uint8_t* picture, uint32_t length) {
+  const auto& callbacks = *static_cast<RecorderCallbacks*>(context);
+  callbacks.Call(callbacks.snapshotStream, fileName, picture, length);
+}
+
+} // namespace
+
+CAVShareRecorder::CAVShareRecorder(RecorderCallbacks& callbacks)
+    : callbacks(callbacks), snapshots(&callbacks, OnSnapshotDone) {}
+
+// A record that the host has left running is finished; the writers then wait for their files.
+CAVShareRecorder::~CAVShareRecorder() {
+  callbacks.Silence();
+  StopRecord(true, 0);
+}
+
+// ---- Start
+
+RecordSettings CAVShareRecorder::SettingsFor(uint32_t flags) const {
+  const std::lock_guard guard(lock);
+  return {.flags = {flags},
+          .video = {encoderSettings.GetVideoSettings(), pictureFormat, window},
+          .audio = audio,
+          .soundRenderer = soundRenderer,
+          .hdr = hdrValue ? std::optional(hdrMetadata) : std::nullopt};
+}
+
+uint32_t CAVShareRecorder::StartRecord(uint32_t flags, const RecordTarget& target) {
+  RecordSettings settings = SettingsFor(RecordFlags::FromHost(flags).bits);
+  if (!MakeARecord(settings)) return status::InvalidArgument;
+  const bool encodesForFile = (flags & ORVA_RECORD_FILE) && (flags & ORVA_RECORD_ENCODE);
+  if (encodesForFile || callbacks.media.IsSet())
+    LendWriter()->CheckCreateParameters(target.file.name.c_str(), &settings.video.encoder.format,
+                                        &settings.audio.encoderFormat);
+  std::shared_ptr<Recording> begun;
+  return Begin(settings, target, &begun);
+}
+
+uint32_t CAVShareRecorder::StartFailsafeRecord(CAVShareRecorder& followed, const RecordTarget& target) {
+  const std::shared_ptr<Recording> source = followed.Current();
+  if (source && source->settings.flags.IsFailSafe()) return status::InvalidArgument; // it encodes nothing to follow
+  if (!source || !source->settings.HasVideo() || !source->settings.flags.Records()) return status::NoFormat;
+  RecordSettings settings = source->settings;
+  settings.flags = {ORVA_RECORD_FILE | record_flag::PassThrough};
+  std::shared_ptr<Recording> copy;
+  if (const uint32_t failure = Begin(settings, target, &copy)) return failure;
+  source->output.AddFollower(std::shared_ptr<RecordOutput>(copy, &copy->output));
+  return status::Success;
+}
+
+uint32_t CAVShareRecorder::Begin(const RecordSettings& settings, const RecordTarget& target,
+                                 std::shared_ptr<Recording>* begun) {
+  Replace(nullptr, false);
+  WaitForEndings(RestartPatience); // the new file may have the name of the old one
+  snapshots.Clear();
+
+  const auto recording = std::make_shared<Recording>(settings, RecorderParts{callbacks, *this, snapshots, noiseRemoval},
+                                                     target.isGroupMember);
+  auto writer = target.groupWriter ? std::shared_ptr<CAVFileWriter>(target.groupWriter, [](auto*) {}) : LendWriter();
+  if (const uint32_t failure = recording->Open(std::move(writer), target)) return failure;
+  if (Replace(recording, !target.isGroupMember)) WaitForEndings({}); // another thread has started one in the meantime
+  if (!recording->StartThreads()) {
+    StopRecord(true, 0);
+    return status::Failed;
+  }
+  *begun = recording;
+  return status::Success;
+}
+
+std::shared_ptr<CAVFileWriter> CAVShareRecorder::LendWriter() {
+  std::unique_lock guard(lock);
+  if (idleWriters.empty()) idleWriters.push_back(std::make_unique<CAVFileWriter>());
+  CAVFileWriter* const writer = idleWriters.back().release(); // owned by the shared pointer until it comes back
+  idleWriters.pop_back();
+  guard.unlock();
+  return {writer, [this](CAVFileWriter* returned) {
+            const std::lock_guard guard(lock);
+            idleWriters.emplace_back(returned);
+          }};
+}
+
+// ---- Stop
+
+// Makes `next` the current record, and begins the end of the one before it, if there was one.
+std::optional<Endings::Ending> CAVShareRecorder::Replace(std::shared_ptr<Recording> next, bool isByHost) {
+  if (isByHost) AcquireLibraryServices();
+  std::unique_lock guard(lock);
+  std::shared_ptr<Recording> previous = std::exchange(current, std::move(next));
+  const bool wasByHost = std::exchange(isStartedByHost, isByHost);
+  ApplyVolume();
+  if (!previous) return std::nullopt;
+  return endings.Begin([this, previous = std::move(previous), wasByHost] {
+    const std::shared_ptr<FileClose> close = previous->Finish();
+    if (!Current()) snapshots.Clear();
+    if (wasByHost) ReleaseLibraryServices();
+    return close;
+  });
+}
+
+// False when an end is still under way.
+bool CAVShareRecorder::WaitForEndings(std::chrono::milliseconds limitInCallback) {
+  if (callbacks.IsCallingOnThisThread()) return false;
+  if (CallbackScope::IsInsideAny()) return endings.WaitForAll(limitInCallback);
+  endings.WaitForAll();
+  return true;
+}
+
+uint32_t CAVShareRecorder::StopRecord(bool noWait, uint32_t milliseconds, std::shared_ptr<FileClose>* close) {
+  const std::optional<Endings::Ending> ending = Replace(nullptr, false);
+  {
+    const std::lock_guard guard(lock);
+    RestoreDisplayHdr();
+    hdrValue = 0;
+    hdrMetadata = {};
+  }
+  const bool waits = !noWait && milliseconds && !callbacks.IsCallingOnThisThread();
+  const bool hasEnded = WaitForEndings(std::chrono::milliseconds(waits ? milliseconds : 0));
+  if (!ending) return status::Success;
+  if (!hasEnded) return waits ? status::TimedOut : status::Success;
+  const std::shared_ptr<FileClose> file = ending->get();
+  if (close) *close = file;
+  return waits && file && !file->Wait(milliseconds) ? status::TimedOut : status::Success;
+}
+
+// ---- The running record
+
+std::shared_ptr<Recording> CAVShareRecorder::Current() const {
+  const std::lock_guard guard(lock);
+  return current;
+}
+
+bool CAVShareRecorder::IsStartedByHost() const {
+  const std::lock_guard guard(lock);
+  return isStartedByHost;
+}
+
+void CAVShareRecorder::ArmRecord(uint64_t time) {
+  const auto recording = Current();
+  if (!recording) return;
+  recording->output.SetStartReference(time);
+  recording->timeLine.Arm();
+}
+
+void CAVShareRecorder::PauseRecord(uint64_t time) {
+  if (const auto recording = Current()) recording->timeLine.Pause(time);
+}
+
+void CAVShareRecorder::ResumeRecord(uint64_t time) {
+  if (const auto recording = Current()) recording->timeLine.Resume(time);
+}
+
+void CAVShareRecorder::SegmentRecord() {
+  if (const auto recording = Current()) recording->output.RequestSegment();
+}
+
+uint32_t CAVShareRecorder::Snapshot(SnapshotOrder order) {
+  if (callbacks.IsCallingOnThisThread()) order.waitMilliseconds = 0; // this may be the thread that takes it
+  return Current() ? snapshots.Order(order) : status::NotUsable;
+}
+
+void CAVShareRecorder::RegisterSnapshotStreamCallback(ORVA_SHARE_RECORD_PICTURE_CALLBACK callback, void* user) {
+  callbacks.snapshotStream.Set(callback, user);
+  snapshots.SetStream(callback ? OnSnapshotStream : nullptr);
+}
+
+} // namespace orva

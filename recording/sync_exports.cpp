@@ -1,0 +1,104 @@
+// Synchronized groups. A group's handle is its address.
+#include "recording/pool.h"
+#include "recording/sync_recorder.h"
+
+#include <cstdarg>
+
+using namespace orva;
+
+namespace {
+
+// Groups that the host has destroyed. From inside a callback that happens when the callback has returned.
+Endings destructions;
+
+template <class Body>
+uint32_t GroupExport(void* group, Body&& body) noexcept {
+  if (!group) return status::InvalidArgument;
+  return Export([&] {
+    body(*static_cast<CAVSyncRecorder*>(group));
+    return status::Success;
+  });
+}
+
+// The leading members with fitting names. False for one that doesn't exist.
+bool ReadMembers(uint32_t count, va_list arguments, std::vector<CAVSyncRecorder::Member>* members) {
+  for (uint32_t index = 0; index < count; ++index) {
+    const char* const fileName = va_arg(arguments, const char*);
+    if (!CAVSyncRecorder::IsMemberName(fileName)) break;
+    const uintptr_t kind = va_arg(arguments, uintptr_t);
+    const uint32_t number = va_arg(arguments, uint32_t);
+    std::unique_ptr<RecordMember> record;
+    if (kind == ORVA_MEMBER_SHARE_RECORD)
+      record = FindRecorderMember(number);
+    else if (kind != ORVA_MEMBER_NONE && findDeviceChannel)
+      record = findDeviceChannel(reinterpret_cast<void*>(kind), number);
+    if (!record && kind != ORVA_MEMBER_NONE) return false;
+    WriteLog("ORVA_CREATE_SYNCHRONIZED_RECORD( %d, %s, %08X, %d )", index, fileName, kind, number);
+    members->push_back({fileName, std::move(record)});
+  }
+  return true;
+}
+
+uint32_t Start(void* group, void** files, uint32_t flags, double segmentSeconds, uint32_t segmentKilobytes,
+               const char* key) {
+  if (!group) return status::InvalidArgument;
+  return Export([&] {
+    return static_cast<CAVSyncRecorder*>(group)->Start(
+        {nullptr, flags, segmentKilobytes, segmentSeconds, KeyOrNull(key)}, files);
+  });
+}
+
+} // namespace
+
+uint32_t ORVA_CREATE_SYNCHRONIZED_RECORD(void** group, uint32_t count, ...) {
+  constexpr uint32_t FewestMembers = 2;
+  if (!group || count < FewestMembers) return status::InvalidArgument;
+  va_list arguments;
+  va_start(arguments, count);
+  const uint32_t result = Export([&] {
+    std::vector<CAVSyncRecorder::Member> members;
+    if (!ReadMembers(count, arguments, &members) || members.size() < FewestMembers) return status::InvalidArgument;
+    if (members.size() > MaxStreams && CAVSyncRecorder::ShareOneFile(members)) return status::InvalidArgument;
+    *group = new CAVSyncRecorder(std::move(members)); // the host's until it destroys it
+    return status::Success;
+  });
+  va_end(arguments);
+  return result;
+}
+
+uint32_t ORVA_DESTROY_SYNCHRONIZED_RECORD(void* group) {
+  return GroupExport(group, [&](CAVSyncRecorder& doomed) {
+    WriteLog("ORVA_DESTROY_SYNCHRONIZED_RECORD( %08X )", group);
+    destructions.Begin([&doomed] {
+      delete &doomed;
+      return nullptr;
+    });
+    if (!CallbackScope::IsInsideAny()) destructions.WaitForAll();
+  });
+}
+
+uint32_t ORVA_START_SYNCHRONIZED_RECORD(void* group, uint32_t flags, double segmentSeconds, uint32_t segmentKilobytes,
+                                        const char* key) {
+  return Start(group, nullptr, flags, segmentSeconds, segmentKilobytes, key);
+}
+
+uint32_t ORVA_START_SYNCHRONIZED_TIMESHIFT_RECORD(void* group, void** files, uint32_t flags, double segmentSeconds,
+                                                  uint32_t segmentKilobytes, const char* key) {
+  return files ? Start(group, files, flags, segmentSeconds, segmentKilobytes, key) : status::InvalidArgument;
+}
+
+uint32_t ORVA_STOP_SYNCHRONIZED_RECORD(void* group, uint32_t noWait, uint32_t milliseconds) {
+  return GroupExport(group, [&](CAVSyncRecorder& recorder) { recorder.Stop(noWait, milliseconds); });
+}
+
+uint32_t ORVA_PAUSE_SYNCHRONIZED_RECORD(void* group) {
+  return GroupExport(group, [](CAVSyncRecorder& recorder) { recorder.Pause(); });
+}
+
+uint32_t ORVA_RESUME_SYNCHRONIZED_RECORD(void* group) {
+  return GroupExport(group, [](CAVSyncRecorder& recorder) { recorder.Resume(); });
+}
+
+uint32_t ORVA_SEGMENT_SYNCHRONIZED_RECORD(void* group) {
+  return GroupExport(group, [](CAVSyncRecorder& recorder) { recorder.Segment(); });
+}

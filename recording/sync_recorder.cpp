@@ -1,0 +1,186 @@
+#include "recording/sync_recorder.h"
+
+#include "core/clock.h"
+#include "recording/pool.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstring>
+#include <utility>
+
+namespace orva {
+namespace {
+
+class RecorderMember : public RecordMember {
+ public:
+  explicit RecorderMember(CAVShareRecorder& recorder) : recorder(recorder) {}
+
+  void AttachWriter(CAVFileWriter* writer, uint32_t newSlot, uint32_t* videoFormat, uint32_t* audioFormat) override {
+    groupWriter = writer;
+    slot = newSlot;
+    *videoFormat = recorder.GetVideoProperty().encoder.format;
+    *audioFormat = recorder.GetAudioMxProperty().encoderFormat;
+  }
+  uint32_t Start(const MemberStart& start) override {
+    RecordTarget target = {{}, start.key, true, groupWriter, slot};
+    target.file.name = start.fileName;
+    target.file.physicalObject = start.physicalObject;
+    target.file.segmentKilobytes = start.segmentKilobytes;
+    target.file.segmentSeconds = start.segmentSeconds;
+    return recorder.StartRecord(start.flags, target);
+  }
+  void Arm(uint64_t time) override { recorder.ArmRecord(time); }
+  void Stop(std::shared_ptr<FileClose>* close) override { recorder.StopRecord(true, 0, close); }
+  void Pause(uint64_t time) override { recorder.PauseRecord(time); }
+  void Resume(uint64_t time) override { recorder.ResumeRecord(time); }
+  void Segment() override { recorder.SegmentRecord(); }
+
+ private:
+  CAVShareRecorder& recorder;
+  CAVFileWriter* groupWriter = nullptr;
+  uint32_t slot = 0;
+};
+
+} // namespace
+
+std::unique_ptr<RecordMember> FindRecorderMember(uint32_t record) {
+  CAVShareRecorder* const recorder = FindRecorder(record);
+  return recorder ? std::make_unique<RecorderMember>(*recorder) : nullptr;
+}
+
+bool CAVSyncRecorder::IsMemberName(const char* fileName) {
+  constexpr std::string_view endings[] = {".mp4", ".flv", ".ts",   ".asf", ".wmv",
+                                          ".wma", ".wav", ".m3u8", ".mov", ".dcm"};
+  const char* const dot = fileName ? std::strrchr(fileName, '.') : nullptr;
+  std::string ending = dot ? dot : "";
+  for (char& letter : ending) letter = char(std::tolower(uint8_t(letter)));
+  return std::ranges::count(endings, ending) > 0;
+}
+
+bool CAVSyncRecorder::ShareOneFile(const std::vector<Member>& members) {
+  return std::ranges::all_of(members, [&](const Member& member) { return member.fileName == members[0].fileName; });
+}
+
+CAVSyncRecorder::CAVSyncRecorder(std::vector<Member> newMembers)
+    : members(std::move(newMembers)), isSingleFile(ShareOneFile(members)) {
+  for (const Member& member : members)
+    if (member.record) records.push_back(member.record.get());
+}
+
+CAVSyncRecorder::~CAVSyncRecorder() {
+  stops.WaitForAll();
+  if (isFileOpen) StopMembers(true, 0); // they must not outlive the writer that they write into
+}
+
+uint32_t CAVSyncRecorder::Start(const MemberStart& start, void** files) {
+  // From inside a callback the end of the last record can't be waited for, and it would take the new one with it.
+  if (CallbackScope::IsInsideAny() && (isFileOpen || !stops.WaitForAll({}))) return status::WrongState;
+  stops.WaitForAll();
+  if (isFileOpen) StopMembers(true, 0);
+
+  FileRequest request;
+  isFileOpen = isSingleFile;
+  std::vector<RecordMember*> started;
+  uint32_t result = !isSingleFile || AttachMembers(start.flags, &request) ? status::Success : status::InvalidArgument;
+  if (result == status::Success) result = StartMembers(start, files, &started);
+  if (result == status::Success && isSingleFile && !CreateFile(start, request)) result = status::NoWriter;
+  if (result != status::Success) {
+    if (isSingleFile) Stop(true, 0);
+    return result;
+  }
+  const uint64_t now = ORVA_QUERY_SYSTEM_TIME();
+  for (RecordMember* record : started) record->Arm(now);
+  return status::Success;
+}
+
+// A file has one video and one audio format. False when the members don't agree on them.
+bool CAVSyncRecorder::AttachMembers(uint32_t flags, FileRequest* request) {
+  bool isFirst = true, agree = true;
+  for (uint32_t slot = 0; slot < members.size(); ++slot) {
+    if (!members[slot].record) continue;
+    uint32_t videoFormat = video::H264, audioFormat = audio::Aac;
+    members[slot].record->AttachWriter(&writer, slot, &videoFormat, &audioFormat);
+    if (flags & ORVA_RECORD_ENCODE)
+      writer.CheckCreateParameters(members[0].fileName.c_str(), &videoFormat, &audioFormat);
+    if (!std::exchange(isFirst, false)) {
+      agree &= videoFormat == request->videoFormat || (flags & ORVA_RECORD_AUDIO_ONLY);
+      agree &= audioFormat == request->audioFormat || (flags & ORVA_RECORD_VIDEO_ONLY);
+    }
+    request->videoFormat = videoFormat;
+    request->audioFormat = audioFormat;
+  }
+  return agree;
+}
+
+// Success when one member at least has started, else the status of the last that couldn't.
+uint32_t CAVSyncRecorder::StartMembers(MemberStart start, void** files, std::vector<RecordMember*>* started) {
+  uint32_t failure = status::Success;
+  for (size_t index = 0; index < members.size(); ++index) {
+    RecordMember* const record = members[index].record.get();
+    if (!record) continue;
+    void* file = nullptr;
+    start.fileName = members[index].fileName.c_str();
+    start.physicalObject = files ? &file : nullptr;
+    const uint32_t result = record->Start(start);
+    result == status::Success ? started->push_back(record) : void(failure = result);
+    if (!files) continue;
+    files[index] = file;
+    WriteLog("[%02d] [PHYSICAL.FILE.WRITER = %08X]", index, file);
+  }
+  return started->empty() ? failure : status::Success;
+}
+
+bool CAVSyncRecorder::CreateFile(const MemberStart& start, FileRequest request) {
+  const bool writesFile = start.flags & ORVA_RECORD_FILE;
+  const char* const streamName = writer.media2.function ? StreamOnlyName(members[0].fileName) : nullptr;
+  if (records.empty() || (!writesFile && !streamName)) return true;
+  request.name = writesFile ? members[0].fileName : streamName;
+  request.videoStreams = request.audioStreams = uint32_t(members.size());
+  request.segmentKilobytes = start.segmentKilobytes;
+  request.segmentSeconds = start.segmentSeconds;
+  request.flags = RecordFlags::FromHost(start.flags).bits;
+  return writer.SetEncryptionKey(start.key) && writer.Create(request);
+}
+
+void CAVSyncRecorder::Stop(bool noWait, uint32_t milliseconds) {
+  if (!CallbackScope::IsInsideAny()) {
+    stops.WaitForAll();
+    return StopMembers(noWait, milliseconds);
+  }
+  if (!stops.WaitForAll({})) return; // an earlier callback has asked for it
+  stops.Begin([this] {
+    StopMembers(true, 0);
+    return nullptr;
+  });
+}
+
+void CAVSyncRecorder::StopMembers(bool noWait, uint32_t milliseconds) {
+  // Each member takes its time to stop. With the pause they all end at one moment.
+  Pause();
+  std::vector<std::shared_ptr<FileClose>> closes(records.size());
+  for (size_t index = 0; index < records.size(); ++index) records[index]->Stop(&closes[index]);
+  if (isFileOpen.exchange(false)) {
+    const RecorderMediaCallback media = writer.media2;
+    writer.Destroy(noWait, milliseconds, true);
+    if (media.function) media.function(media.number, 0, nullptr, 0, media.user); // the end of the stream
+  }
+  if (noWait || !milliseconds) return;
+  for (const std::shared_ptr<FileClose>& close : closes)
+    if (close) close->Wait(milliseconds);
+}
+
+void CAVSyncRecorder::Pause() {
+  const uint64_t now = ORVA_QUERY_SYSTEM_TIME();
+  for (RecordMember* record : records) record->Pause(now);
+}
+
+void CAVSyncRecorder::Resume() {
+  const uint64_t now = ORVA_QUERY_SYSTEM_TIME();
+  for (RecordMember* record : records) record->Resume(now);
+}
+
+void CAVSyncRecorder::Segment() {
+  for (RecordMember* record : records) record->Segment();
+}
+
+} // namespace orva

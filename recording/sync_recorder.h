@@ -1,0 +1,50 @@
+// CAVSyncRecorder: recorders and record channels of devices that start, pause and stop at one moment. Members that
+// share one name become the streams of one file, which the group owns. The host drives a group from one thread at a
+// time.
+#pragma once
+
+#include "core/record_member.h"
+#include "recording/endings.h"
+
+#include <atomic>
+#include <string>
+
+namespace orva {
+
+std::unique_ptr<RecordMember> FindRecorderMember(uint32_t record); // null for a number past the pool
+
+class CAVSyncRecorder {
+ public:
+  struct Member {
+    std::string fileName;
+    std::unique_ptr<RecordMember> record; // null: an empty place, which keeps its slot
+  };
+
+  static bool IsMemberName(const char* fileName);
+  static bool ShareOneFile(const std::vector<Member>& members);
+
+  explicit CAVSyncRecorder(std::vector<Member> members);
+  virtual ~CAVSyncRecorder(); // members with files of their own go on recording
+
+  // A status code. `start` is what all members get beside their names; `files` has a place for each, or is null.
+  uint32_t Start(const MemberStart& start, void** files);
+  void Stop(bool noWait, uint32_t milliseconds);
+  void Pause();
+  void Resume();
+  void Segment();
+
+ private:
+  bool AttachMembers(uint32_t flags, FileRequest* request);
+  uint32_t StartMembers(MemberStart start, void** files, std::vector<RecordMember*>* started);
+  bool CreateFile(const MemberStart& start, FileRequest request);
+  void StopMembers(bool noWait, uint32_t milliseconds);
+
+  const std::vector<Member> members;
+  const bool isSingleFile;
+  std::vector<RecordMember*> records; // of the places that aren't empty
+  std::atomic<bool> isFileOpen = false;
+  CAVFileWriter writer;
+  Endings stops;
+};
+
+} // namespace orva

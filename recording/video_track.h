@@ -1,0 +1,40 @@
+// VideoTrack: encodes the pictures of one record and hands them to its output. One thread at a time, apart from
+// ChangeRate and IsUnderWay.
+#pragma once
+
+#include "core/media/picture_shelf.h"
+#include "recording/record_output.h"
+
+#include <functional>
+
+namespace orva {
+
+class VideoTrack {
+ public:
+  // `onUnderWay` is called once, on the thread that encodes, when IsUnderWay has become true.
+  VideoTrack(RecordOutput& output, std::function<void()> onUnderWay)
+      : output(output), onUnderWay(std::move(onUnderWay)) {}
+
+  bool OpenEncoder(const RecordSettings& settings);
+  // Writes what the encoder still holds.
+  void Close();
+
+  void Encode(const RawFrame& frame, const Stamp& stamp, bool makeKeyFrame);
+  void WriteCompressed(std::span<const uint8_t> sample, bool isKeyFrame, const Stamp& stamp);
+  uint32_t ChangeRate(const EncoderSettings& settings); // a status code
+
+  // The first picture has reached the output, or has failed: the sound need not wait for it any longer.
+  bool IsUnderWay() const { return isUnderWay; }
+
+ private:
+  void Write(const EncodedSample& sample);
+  void MarkUnderWay();
+
+  RecordOutput& output;
+  const std::function<void()> onUnderWay;
+  CAVEncoder encoder;
+  Stamp latest; // of the last picture that went into the encoder
+  std::atomic<bool> isUnderWay = false;
+};
+
+} // namespace orva

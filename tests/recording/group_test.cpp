@@ -1,0 +1,191 @@
+// Synchronized groups.
+#include "tests/recording/host.h"
+
+#include <utility>
+
+namespace orva::test {
+namespace {
+
+constexpr uintptr_t Share = ORVA_MEMBER_SHARE_RECORD;
+
+class Group : public testing::Test {
+ protected:
+  ~Group() override { ORVA_DESTROY_SYNCHRONIZED_RECORD(group); }
+  uint32_t Create(const std::string& firstName, const std::string& secondName) {
+    ORVA_DESTROY_SYNCHRONIZED_RECORD(std::exchange(group, nullptr));
+    return ORVA_CREATE_SYNCHRONIZED_RECORD(&group, 2, firstName.c_str(), Share, first.number, secondName.c_str(), Share,
+                                           second.number);
+  }
+  uint32_t Start(uint32_t flags = Direct) { return ORVA_START_SYNCHRONIZED_RECORD(group, flags, 0, 0, nullptr); }
+  void Feed(int from, int count) {
+    for (int picture = from; picture < from + count; ++picture) first.Feed(picture, 1), second.Feed(picture + 1000, 1);
+  }
+
+  TemporaryFolder folder;
+  const std::string path = folder.File("group.mp4");
+  Recorder first{20}, second{21, {.colourSpace = ORVA_COLOR_YUY2, .width = 192}};
+  void* group = nullptr;
+};
+
+TEST_F(Group, MembersWithOneNameAreTheStreamsOfOneFile) {
+  for (const char* name : {"group.mp4", "group.ts"}) {
+    SCOPED_TRACE(name);
+    second.tonePicture = 1025;
+    ASSERT_EQ(Create(folder.File(name), folder.File(name)), 0u);
+    ASSERT_EQ(Start(), 0u);
+    EXPECT_FALSE(first.IsStarted());
+    Feed(0, 15);
+    ORVA_PAUSE_SYNCHRONIZED_RECORD(group);
+    Feed(15, 5);
+    ORVA_RESUME_SYNCHRONIZED_RECORD(group);
+    Feed(20, 15);
+    ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongWait);
+
+    const MediaFile file = ReadMediaFile(folder.File(name));
+    ASSERT_TRUE(Plays(file, 2, 2));
+    for (const int member : {0, 1}) {
+      const Recorder& recorder = member ? second : first;
+      EXPECT_EQ(file.video[member].width, recorder.formats.width);
+      EXPECT_EQ(file.video[member].pictures.size(), 30u);
+      EXPECT_EQ(file.video[member].Numbers().back(), member * 1000 + 34);
+      EXPECT_TRUE(IsEvenlySpaced(file.video[member], 30, 0.07));
+      EXPECT_NEAR(ToneLag(file.video[member], file.audio[member], recorder.tonePicture), 0, 0.02);
+    }
+  }
+}
+
+TEST_F(Group, MembersWithTheirOwnFilesShareStartAndSegments) {
+  ASSERT_EQ(Create(folder.File("a.MP4"), folder.File("A.MP4")), 0u);
+  void* files[2] = {};
+  ASSERT_EQ(ORVA_START_SYNCHRONIZED_TIMESHIFT_RECORD(group, files, Direct, 0, 0, ""), 0u);
+  EXPECT_TRUE(files[0] && files[1] && files[0] != files[1]);
+  std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  Feed(0, 10);
+  ORVA_SEGMENT_SYNCHRONIZED_RECORD(group);
+  Feed(10, 10);
+  ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongWait);
+  EXPECT_GE(ReadMediaFile(folder.File("a.MP4")).video.at(0).pictures.at(0).time, 0.19) << "as late as it came";
+  EXPECT_EQ(ReadMediaFile(folder.File("a.1.MP4")).video.at(0).Numbers(), Counting(15, 5));
+  EXPECT_EQ(ReadMediaFile(folder.File("A.1.MP4")).video.at(0).Numbers(), Counting(1015, 5));
+}
+
+TEST_F(Group, TheMuxedStreamEndsAfterItsLastBytes) {
+  std::string stream, atTheEnd;
+  first.On(ORVA_REGISTER_MEDIA_SHARE_RECORD_CALLBACK, [&](double, uint8_t* data, uint32_t length) {
+    data ? stream.append(data, data + length) : atTheEnd.append(stream);
+  });
+  ASSERT_EQ(Create("live.ts", "live.ts"), 0u);
+  ASSERT_EQ(Start(Direct & ~ORVA_RECORD_FILE), 0u);
+  Feed(0, 10);
+  ORVA_STOP_SYNCHRONIZED_RECORD(group, 1, 0);
+  const MediaFile file = ReadMediaFile(folder.Write("live.ts", atTheEnd));
+  ASSERT_TRUE(Plays(file, 2, 2));
+  EXPECT_EQ(file.video[1].Numbers(), Counting(1000, 10));
+}
+
+TEST_F(Group, ADeviceChannelRecordsBesideARecorder) {
+  setenv("ORVA_SIMULATED_DEVICES", "CAMERA=format 320x240 30", 1);
+  void* device = nullptr;
+  ASSERT_EQ(ORVA_CREATE("CAMERA", 0, 0, &device, 0, 0), 0u);
+  const std::unique_ptr<void, decltype(&ORVA_DESTROY)> owner(device, ORVA_DESTROY);
+  ORVA_RUN(device);
+  ASSERT_EQ(ORVA_CREATE_SYNCHRONIZED_RECORD(&group, 2, path.c_str(), device, 0, path.c_str(), Share, first.number), 0u);
+  const auto recordsBoth = [&] { // until the camera runs, its channel is left out
+    EXPECT_EQ(Start(Direct | ORVA_RECORD_VIDEO_ONLY), 0u);
+    first.Feed(0, 10);
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongWait);
+    return ReadMediaFile(path).video.size() == 2;
+  };
+  ASSERT_TRUE(WaitUntil(recordsBoth));
+  const MediaFile file = ReadMediaFile(path);
+  ASSERT_TRUE(Plays(file, 2, 0));
+  EXPECT_TRUE(HasBars(file.video[0].last));
+  EXPECT_EQ(file.video[1].Numbers(), Counting(0, 10));
+}
+
+TEST_F(Group, ItsFilesOpenAsASet) {
+  const std::string names[] = {folder.File("a.mp4"), folder.File("b.ts"), folder.Write("text.mp4", "no film")};
+  first.Set({.video = ORVA_VIDEO_H265, .audio = ORVA_AUDIO_MP3, .channels = 1});
+  ASSERT_EQ(Create(names[0], names[1]), 0u);
+  ASSERT_EQ(Start(), 0u);
+  Feed(0, 30);
+  ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongWait);
+
+  void* set = nullptr;
+  uint32_t video = 0, width = 0, audio = 0, channels = 0;
+  double rate = 0, seconds = 0;
+  const auto open = [&](const std::string& secondName) {
+    return ORVA_OPEN_SYNCHRONIZED_FILE(&set, 2, 0, &video, &width, nullptr, &rate, &audio, &channels, nullptr, nullptr,
+                                       &seconds, names[0].c_str(), uintptr_t(0), 0, 0, secondName.c_str(), uintptr_t(0),
+                                       0, 0);
+  };
+  EXPECT_EQ(open(names[2]), ORVA_STATUS_END);
+  EXPECT_EQ(open("concat:" + names[1]), ORVA_STATUS_END) << "a name is a path and nothing else";
+  ASSERT_EQ(open(names[1]), 0u);
+  EXPECT_EQ(std::tie(video, width, rate, audio, channels), std::tuple(ORVA_VIDEO_H265, 128u, 30, ORVA_AUDIO_MP3, 1u));
+  EXPECT_GE(seconds, 0.99);
+  const auto describe = [&](uint32_t index) {
+    return ORVA_GET_SYNCHRONIZED_FILE_INFO(set, index, &video, &width, nullptr, nullptr, &audio, nullptr, nullptr,
+                                           nullptr);
+  };
+  EXPECT_EQ(describe(1), 0u);
+  EXPECT_EQ(std::tie(video, width, audio), std::tuple(ORVA_FOURCC('H', '2', '6', '4'), 192u, ORVA_AUDIO_AAC));
+  EXPECT_EQ(describe(2), ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(ORVA_DESTROY_FILE(set), 0u);
+}
+
+TEST_F(Group, WhatCannotWorkIsRefused) {
+  void* none = nullptr;
+  EXPECT_EQ(Create("a.mp4", "b.avi"), ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(ORVA_CREATE_SYNCHRONIZED_RECORD(&none, 1, "a.mp4", Share, 0), ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(ORVA_CREATE_SYNCHRONIZED_RECORD(&none, 2, "a.mp4", Share, 0, "b.ts", Share, 64),
+            ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(ORVA_CREATE_SYNCHRONIZED_RECORD(&none, 2, "a.mp4", Share, 0, "b.ts", &none, 0),
+            ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(Start(), ORVA_STATUS_INVALID_ARGUMENT);
+
+  for (const char* secondName : {"no/a.mp4", "no/b.mp4"}) {
+    ASSERT_EQ(Create(folder.File("no/a.mp4"), folder.File(secondName)), 0u);
+    EXPECT_EQ(Start(), ORVA_STATUS_NO_WRITER);
+  }
+  second.Set({.video = ORVA_VIDEO_H265}); // also shows that the failed starts have left it stopped
+  ASSERT_EQ(Create(path, path), 0u);
+  EXPECT_EQ(Start(), ORVA_STATUS_INVALID_ARGUMENT) << "one file can't take two codecs";
+  EXPECT_EQ(folder.Names(), std::vector<std::string>());
+}
+
+TEST_F(Group, EmptyPlacesAndMembersThatFailAreLeftOut) {
+  second.Set({.width = 0});
+  const char* name = path.c_str();
+  ASSERT_EQ(ORVA_CREATE_SYNCHRONIZED_RECORD(&group, 4, name, ORVA_MEMBER_NONE, 0, name, Share, second.number, name,
+                                            Share, first.number, "ends.the.list", Share, 99),
+            0u);
+  ASSERT_EQ(Start(), 0u);
+  first.Feed(0, 10);
+  ORVA_DESTROY_SYNCHRONIZED_RECORD(std::exchange(group, nullptr)); // without a stop
+  first.Feed(10, 1);
+  const MediaFile file = ReadMediaFile(path);
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_EQ(file.video[0].Numbers(), Counting(0, 10));
+}
+
+TEST_F(Group, AMembersCallbackMayStopAndDestroyIt) {
+  std::atomic<bool> hasEnded = false;
+  ASSERT_EQ(Create(path, path), 0u);
+  second.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_CALLBACK,
+            [&, doomed = group](double time, uint8_t* data, uint32_t, uint32_t) {
+              if (!data) hasEnded = true;
+              if (time < second.TimeOf(1004) - 0.001) return;
+              EXPECT_EQ(ORVA_STOP_SYNCHRONIZED_RECORD(doomed, 0, LongWait), 0u);
+              EXPECT_EQ(ORVA_DESTROY_SYNCHRONIZED_RECORD(doomed), 0u);
+            });
+  ASSERT_EQ(Start(), 0u);
+  group = nullptr;
+  Feed(0, 5);
+  ASSERT_TRUE(WaitUntil([&] { return hasEnded && ReadMediaFile(path).video.size() == 2; }));
+  EXPECT_EQ(ReadMediaFile(path).video[1].Numbers(), Counting(1000, 5));
+}
+
+} // namespace
+} // namespace orva::test

@@ -1,0 +1,153 @@
+// A host for the tests of recorders: it feeds numbered pictures and a sound in step with them, and plays the file.
+#pragma once
+
+#include "orva.h"
+#include "tests/support/playing.h"
+#include "tests/support/temporary_folder.h"
+#include "tests/support/wait.h"
+
+#include <atomic>
+#include <cmath>
+#include <gtest/gtest.h>
+#include <mutex>
+
+namespace orva::test {
+
+inline constexpr uint32_t Threaded = ORVA_RECORD_FILE | ORVA_RECORD_ENCODE;
+inline constexpr uint32_t Direct = Threaded | ORVA_RECORD_ON_FEEDING_THREAD;
+inline constexpr uint32_t DirectPreview = ORVA_RECORD_DISPLAY | ORVA_RECORD_ON_FEEDING_THREAD;
+inline constexpr uint32_t SampleRate = 48000, LongWait = 60000;
+
+struct Formats {
+  uint32_t colourSpace = ORVA_COLOR_YV12;
+  int width = 128, height = 64;
+  double frameRate = 30;
+  uint32_t video = ORVA_VIDEO_H264, gop = 15, bFrames = 0, vendor = ORVA_ENCODER_SOFTWARE;
+  uintptr_t window = 0;
+  uint32_t audio = ORVA_AUDIO_AAC, tracks = 1, channels = 2, bits = 16;
+};
+
+template <class Sample>
+const uint8_t* BytesOf(const std::vector<Sample>& samples) {
+  return reinterpret_cast<const uint8_t*>(samples.data());
+}
+template <class Sample>
+uint32_t LengthOf(const std::vector<Sample>& samples) {
+  return uint32_t(samples.size() * sizeof(Sample));
+}
+
+class Recorder {
+ public:
+  explicit Recorder(uint32_t number = 7, const Formats& formats = {}) : number(number) { Set(formats); }
+  Recorder(const Recorder&) = delete;
+  ~Recorder() {
+    ORVA_STOP_SHARE_RECORD(number, 0, LongWait);
+    for (const auto& remove : registrations) remove();
+  }
+
+  void Set(const Formats& given) {
+    const Formats& f = formats = given;
+    constexpr uint32_t ConstantQuality = 0, MainProfile = 1;
+    EXPECT_EQ(ORVA_SET_VIDEO_SHARE_RECORD_PROPERTY_EX(number, 0, f.vendor, f.video, f.colourSpace, f.width, f.height,
+                                                      f.frameRate, MainProfile, 41, 0, 0, ConstantQuality, 8000,
+                                                      2000000, f.gop, f.bFrames, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,
+                                                      0, f.window, 1, 0),
+              0u);
+    EXPECT_EQ(
+        ORVA_SET_AUDIO_MX_SHARE_RECORD_PROPERTY_EX(number, f.tracks, 0, f.audio, f.channels, f.bits, SampleRate, 0),
+        0u);
+  }
+
+  // `handler` takes the callback's arguments between the record number and the user pointer.
+  template <class Result, class... Arguments, class Handler>
+  void On(uint32_t (*registration)(uint32_t, Result (*)(uint32_t, Arguments...), void*), Handler handler) {
+    const auto kept = std::make_shared<Handler>(std::move(handler));
+    registration(number, Forward<Handler, Result, Arguments...>, kept.get());
+    registrations.push_back([=, this] { kept ? registration(number, nullptr, nullptr) : 0; });
+  }
+
+  uint32_t Start(const std::string& path, uint32_t flags = Direct, double segmentSeconds = 0, uint32_t kilobytes = 0) {
+    return ORVA_START_SHARE_RECORD(number, path.c_str(), flags, 0, 0, segmentSeconds, kilobytes, nullptr);
+  }
+  void Stop() { EXPECT_EQ(ORVA_STOP_SHARE_RECORD(number, 0, LongWait), 0u); }
+  bool IsStarted() const {
+    uint32_t isStarted = 2;
+    ORVA_GET_SHARE_RECORD_STATUS(number, &isStarted);
+    return isStarted;
+  }
+
+  double TimeOf(int picture) const { return firstTime + picture / formats.frameRate; }
+  uint32_t FeedPicture(int picture) { return FeedPicture(picture, TimeOf(picture)); }
+  uint32_t FeedPicture(int picture, double time) {
+    const auto frame = NumberedFrame(formats.colourSpace, formats.width, formats.height, picture, true);
+    return ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER(number, formats.colourSpace, formats.width, formats.height,
+                                                            frame.data(), LengthOf(frame), time);
+  }
+  // The sound that goes with a picture: silence before `tonePicture`, a tone from there on.
+  uint32_t FeedSound(int picture) { return FeedSound(picture, TimeOf(picture)); }
+  uint32_t FeedSound(int picture, double time) {
+    const size_t frames = size_t(SampleRate / formats.frameRate);
+    const auto block =
+        Tone(1000, SampleRate, formats.channels, picture * frames, frames, picture < tonePicture ? 0 : 0.5);
+    return ORVA_SET_AUDIO_SHARE_RECORD_UNCOMPRESSION_BUFFER(number, BytesOf(block), LengthOf(block), time);
+  }
+  void Feed(int first, int count) {
+    for (int picture = first; picture < first + count; ++picture) {
+      ASSERT_EQ(FeedPicture(picture), 0u);
+      ASSERT_EQ(FeedSound(picture), 0u);
+    }
+  }
+
+  const uint32_t number;
+  Formats formats;
+  double firstTime = 100;
+  int tonePicture = 20;
+
+ private:
+  template <class Handler, class Result, class... Arguments>
+  static Result Forward(uint32_t, Arguments... arguments) {
+    const std::tuple all(arguments...);
+    constexpr size_t Last = sizeof...(Arguments) - 1;
+    return [&]<size_t... Index>(std::index_sequence<Index...>) {
+      Handler& handler = *static_cast<Handler*>(std::get<Last>(all));
+      if constexpr (std::is_void_v<decltype(handler(std::get<Index>(all)...))>)
+        return handler(std::get<Index>(all)...), Result();
+      else
+        return Result(handler(std::get<Index>(all)...));
+    }
+    (std::make_index_sequence<Last>());
+  }
+
+  std::vector<std::function<void()>> registrations;
+};
+
+// What callbacks on several threads have collected.
+template <class Item>
+class Collected {
+ public:
+  void Add(Item item) {
+    const std::lock_guard guard(lock);
+    items.push_back(std::move(item));
+  }
+  std::vector<Item> All() const {
+    const std::lock_guard guard(lock);
+    return items;
+  }
+  size_t Count() const { return All().size(); }
+
+ private:
+  mutable std::mutex lock;
+  std::vector<Item> items;
+};
+
+// The pictures follow each other at the frame rate.
+inline testing::AssertionResult IsEvenlySpaced(const VideoTrack& track, double frameRate, double tolerance = 0.002) {
+  for (size_t i = 0; i < track.pictures.size(); ++i) {
+    const double time = track.pictures[i].time - track.pictures[0].time;
+    if (std::abs(time - double(i) / frameRate) > tolerance)
+      return testing::AssertionFailure() << "picture " << i << " comes at " << time;
+  }
+  return testing::AssertionSuccess();
+}
+
+} // namespace orva::test

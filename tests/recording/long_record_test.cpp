@@ -1,0 +1,74 @@
+// What shows only after a long time of recording, or after many records.
+#include "tests/recording/host.h"
+#include "tests/support/process.h"
+
+#include <malloc.h>
+
+namespace orva::test {
+namespace {
+
+TEST(LongRecord, SoundAndPictureAreTogetherAfterTenMinutes) {
+  // Rates and blocks that have nothing in common, and sound that has to be converted.
+  constexpr double FrameRate = 30000.0 / 1001;
+  constexpr int Pictures = 18000, TonePicture = Pictures - 10;
+  constexpr uint32_t FedRate = 44100, BlockFrames = 1000;
+  const uint64_t toneFrame = uint64_t(TonePicture / FrameRate * FedRate);
+  for (const char* name : {"long.mp4", "long.ts"}) {
+    SCOPED_TRACE(name);
+    TemporaryFolder folder;
+    Recorder recorder(7, {.width = 64, .height = 16, .frameRate = FrameRate, .channels = 1});
+    ASSERT_EQ(recorder.Start(folder.File(name)), 0u);
+    uint64_t frame = 0;
+    for (int picture = 0; picture < Pictures; ++picture) {
+      ASSERT_EQ(recorder.FeedPicture(picture), 0u);
+      for (; double(frame) / FedRate <= picture / FrameRate; frame += BlockFrames) {
+        std::vector<int16_t> block = Tone(1000, FedRate, 1, frame, BlockFrames);
+        std::fill_n(block.begin(), frame < toneFrame ? std::min<uint64_t>(toneFrame - frame, BlockFrames) : 0, 0);
+        ASSERT_EQ(ORVA_SET_AUDIO_SHARE_RECORD_UNCOMPRESSION_BUFFER_EX(recorder.number, 1, 16, FedRate, BytesOf(block),
+                                                                      LengthOf(block),
+                                                                      recorder.firstTime + double(frame) / FedRate),
+                  0u);
+      }
+    }
+    recorder.Stop();
+
+    const MediaFile file = ReadMediaFile(folder.File(name));
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, Pictures));
+    EXPECT_TRUE(IsEvenlySpaced(file.video[0], FrameRate));
+    EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], TonePicture), 0, 0.005);
+    EXPECT_NEAR(file.audio[0].endTime - file.audio[0].startTime, file.audio[0].Seconds(), 0.005);
+  }
+}
+
+TEST(LongRecord, AThousandStartsRestartsAndStopsLeakNothing) {
+  mallopt(M_ARENA_MAX, 1); // an arena that a new thread opens would count as memory in use
+  TemporaryFolder folder;
+  const std::string path = folder.File("record.mp4");
+  Recorder recorder(7, {.width = 64, .height = 16, .audio = ORVA_AUDIO_MP2});
+  const auto cycle = [&](int rounds) {
+    constexpr uint32_t paces[] = {Direct, Threaded | ORVA_RECORD_DECODE,
+                                  Threaded | ORVA_RECORD_VIDEO_TIMER | ORVA_RECORD_AUDIO_TIMER};
+    for (int round = 0; round < rounds; ++round) {
+      const bool fails = round % 10 == 9;
+      ASSERT_EQ(recorder.Start(fails ? folder.File("no/folder.mp4") : path, paces[round % 3]) != 0, fails);
+      recorder.Feed(0, 1);
+      if (round % 2) recorder.Stop();
+    }
+    recorder.Stop();
+  };
+  const size_t threads = ThreadCount(), files = OpenFileCount();
+  const auto hasSettled = [&] {
+    return ThreadCount() <= threads + 1 && OpenFileCount() <= files;
+  };                             // a sanitizer's thread
+  std::thread(cycle, 30).join(); // the blocks that a thread keeps for reuse go back when it ends
+  ASSERT_TRUE(WaitUntil(hasSettled));
+  const size_t heap = HeapBytes();
+  std::thread(cycle, 1000).join();
+  EXPECT_TRUE(WaitUntil(hasSettled));
+  EXPECT_TRUE(WaitUntil([&] { return HeapBytes() < heap + 16000; })) << HeapBytes() - heap;
+  RecordProperty("heapGrowth", int(HeapBytes() - heap));
+}
+
+} // namespace
+} // namespace orva::test
