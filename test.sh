@@ -1,9 +1,11 @@
 #!/usr/bin/env bash
 # Sets everything up on a fresh Debian 12 machine, builds and runs the tests.
 #   ./test.sh [build folder] [cmake options ...]
+# The tests that take long by nature: ctest --test-dir build -L long
 set -euo pipefail
 cd "$(dirname "$0")"
 source scripts/setup.sh
+source scripts/sanitizers.sh
 
 folder=${1:-build}
 build "$folder" "${@:2}" --

@@ -1,0 +1,23 @@
+// Setting a card's components to the format of its signal. The caller holds the device lock and has stopped the card.
+#pragma once
+
+#include "device/board_encoder.h"
+
+namespace orva::device {
+
+// What was set is what arrives: every consumer of frames goes by this one description.
+struct CaptureFormat {
+  FrameLayout frames;
+  double frameRate = 0; // the most that reaches the consumers
+  bool passesEverySecondFrame = false;
+  uint32_t ancillaryLines = 0; // in front of each frame
+  bool isAccepted = false;
+};
+
+CaptureFormat ApplyVideoFormat(Card& card, SourceSettings& settings, const BoardEncoder& board,
+                               const VideoFormat& format);
+
+// The format call of a capture component or a display.
+bool SendFrameFormat(EngineHandle component, uint32_t colourSpace, Size size, double rate);
+
+} // namespace orva::device

@@ -1,0 +1,174 @@
+#include "device/device.h"
+
+#include "core/configuration.h"
+#include "core/log.h"
+#include "core/services.h"
+#include "core/status.h"
+
+#include <utility>
+
+namespace orva::device {
+namespace {
+
+using namespace std::chrono_literals;
+
+// The engine knows a device by its handle, as the host does: a sample that comes too late finds nothing.
+template <class Process>
+int Route(void* handle, Process process) noexcept try {
+  const auto device = FindDevice(handle);
+  return device && device->live.OnSample([&](const PathSetup& setup) { return process(device->live, setup); });
+} catch (const std::exception& error) {
+  WriteLog("CAVLive::OnSample() FAIL!! %s", error.what());
+  return 0;
+}
+
+int OnVideoSample(double time, uint8_t* data, uint32_t length, uint32_t, void* handle) {
+  return Route(handle, [&](CAVLive& live, const auto& setup) {
+    return live.video.Process(setup, {time, data, length});
+  });
+}
+
+template <bool IsFromSoundCard>
+int OnAudioSample(double time, uint8_t* data, uint32_t length, uint32_t, void* handle) {
+  return Route(handle, [&](CAVLive& live, const auto& setup) {
+    return live.audio.Process(setup, {time, data, length}, IsFromSoundCard);
+  });
+}
+
+template <uint32_t Stream>
+int OnEncoderSample(double time, uint8_t* data, uint32_t length, uint32_t flags, void* handle) {
+  return Route(handle, [&](CAVLive& live, const auto& setup) {
+    return live.streams[Stream].Process(setup, {time, data, length, flags});
+  });
+}
+
+// The poll count; it ends when there are enough samples, or when none can come.
+int WaitForSamples(const CAVLive& live, const NewestSample& newest, EngineHandle component) {
+  constexpr uint32_t Enough = 11;
+  constexpr int MostPolls = 257;
+  int polls = 0;
+  for (; polls < MostPolls && component >= 0 && live.IsRunning() && newest.Count() < Enough; ++polls)
+    std::this_thread::sleep_for(1ms);
+  return polls;
+}
+
+} // namespace
+
+CAVManager::CAVManager()
+    : CAVManagerBase(Kind::Device),
+      host(std::make_shared<HostCallbacks>(Handle())),
+      attachments(std::make_shared<Attachments>()),
+      records(host),
+      live({*host, *attachments, records, clones}),
+      monitor(live, records, *host),
+      diagnostics(live.video.newest) {}
+
+uint32_t CAVManager::Create(const std::string& name, uint32_t index, const View& view) {
+  const SampleRoutes routes = {
+      OnVideoSample, OnAudioSample<false>, OnAudioSample<true>, {OnEncoderSample<0>, OnEncoderSample<1>}, Handle()};
+  {
+    const std::lock_guard guard(live.lock);
+    if (const uint32_t result = live.Create(name, index, view, routes)) return result;
+  }
+  records.Preset(Parts().model);
+  HookWindow();
+  monitor.Start(shared_from_this());
+  AcquireLibraryServices();
+  if (configuration.VB && !View::EngineFlag()) std::this_thread::sleep_for(1s); // for the drivers to settle
+  return status::Success;
+}
+
+void CAVManager::Destroy() {
+  if (!host->calls.IsInside() && !live.IsOnSampleThread()) return Close();
+  host->calls.Close();
+  RunInBackground([self = shared_from_this()] {
+    self->host->calls.WaitForOthers(WithoutLimit);
+    self->Close();
+  });
+}
+
+void CAVManager::Close() {
+  {
+    const std::lock_guard guard(windowLock);
+    windowHook.Detach();
+  }
+  monitor.End();
+  {
+    CAVLive::Halt halt(live, CAVLive::Halt::Quietly);
+    records.StopAll(false);
+    const auto stopped = halt.Stop();
+    live.Destroy();
+    if (hdrStatus) ORVA_RESTORE_DISPLAY_HDR_STATUS(std::exchange(hdrStatus, nullptr));
+  }
+  clones.Clear();
+  host->calls.Close();
+  records.WaitForFiles();
+  if (!host->calls.IsAnotherStuck()) host->calls.WaitForOthers(Patience);
+  ReleaseLibraryServices();
+}
+
+void CAVManager::Stop() {
+  if (Parts().model.Is(StopsAfterSamples) && !live.IsOnSampleThread()) WaitForFirstSamples();
+  monitor.RequestStop();
+}
+
+// Some cards must not be stopped just after they have been run.
+void CAVManager::WaitForFirstSamples() {
+  const NewestSample &video = live.video.newest, &audio = live.audio.newest;
+  WriteLog("CAVManager::Stop( %d.%d.%d.%d -> )", video.Count(), audio.Count(), 0, 0);
+  const int videoPolls = WaitForSamples(live, video, Parts().video);
+  const int audioPolls = WaitForSamples(live, audio, Parts().audio);
+  WriteLog("CAVManager::Stop( %d.%d.%d.%d <- )", video.Count(), audio.Count(), videoPolls, audioPolls);
+}
+
+uint32_t CAVManager::CreateClone(const View& view, std::shared_ptr<CAVManagerClone>* clone) {
+  const PathSetup source = live.Setup();
+  const uint32_t colourSpace = AcceptedColourSpace(source.parts.model, source.settings.captureColourSpace);
+  *clone = std::make_shared<CAVManagerClone>(weak_from_this());
+  if (const uint32_t result = (*clone)->Create(DeliveredColourSpace(colourSpace), view)) return result;
+  const std::lock_guard guard(live.lock); // no format may come in between
+  if (live.Format().IsSet()) (*clone)->SetFormat(live.Format(), live.Setup().captured.frames);
+  clones.Add(*clone);
+  return status::Success;
+}
+
+uint32_t CAVManager::Snapshot(const SnapshotOrder& order) {
+  if (!live.IsRunning()) return status::NoFormat;
+  return Parts().video < 0 ? status::NotUsable : live.video.OrderSnapshot(order);
+}
+
+uint32_t CAVManager::StartRecord(uint32_t channel, const RecordRequest& request, std::shared_ptr<Recording>* started) {
+  constexpr uint32_t NoStreamAtAll = ORVA_RECORD_VIDEO_ONLY | ORVA_RECORD_AUDIO_ONLY;
+  if (channel >= RecordChannelCount || (request.file.flags & NoStreamAtAll) == NoStreamAtAll)
+    return status::InvalidArgument;
+  if (!live.IsRunning()) return status::NoFormat;
+  records.MakeRoom(channel);
+
+  std::shared_ptr<Recording> recording;
+  const std::lock_guard guard(live.lock);
+  if (!live.IsRunning()) return status::NoFormat;
+  const auto plan = PlanRecord(live.Setup(), channel, records.Settings(channel),
+                               live.board.Settings(channel % StreamCount), request.file.flags);
+  if (!plan) return status::InvalidArgument;
+  const uint32_t result = records.Start(channel, *plan, request, &recording);
+  if (started && result == status::Success) *started = recording;
+  return result;
+}
+
+uint32_t CAVManager::StartFailsafeRecord(uint32_t channel, uint32_t sourceChannel, const RecordRequest& request) {
+  if (channel >= RecordChannelCount || sourceChannel >= RecordChannelCount || channel == sourceChannel ||
+      request.file.name.empty())
+    return status::InvalidArgument;
+  std::shared_ptr<Recording> recording;
+  const std::lock_guard guard(live.lock);
+  return live.IsRunning() ? records.StartCopy(channel, sourceChannel, request, &recording) : status::NoFormat;
+}
+
+uint32_t CAVManager::StopRecord(uint32_t channel, bool noWait, uint32_t milliseconds) {
+  if (channel >= RecordChannelCount) return status::InvalidArgument;
+  // A picture that the host has seen belongs in its file. The wait is short: its callback may need the caller's lock.
+  if (records.Current(channel) && !live.IsOnSampleThread()) live.WaitForSamplesUnderWay(250ms);
+  return CAVFileWriter::WaitForClose(records.Stop(channel), noWait, milliseconds) ? status::Success : status::TimedOut;
+}
+
+} // namespace orva::device

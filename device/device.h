@@ -1,0 +1,103 @@
+// Capture devices. CAVManager is what a device handle stands for; it holds the parts of this room together:
+//
+//   family_table      what depends on the model          card, inputs, capture_format, board_encoder   setting it up
+//   signal_monitor    follows the signal, runs and stops  live_source, sample_paths                     the samples'
+//   ways record_channels   up to four records                  clone_view, attachments, newest_sample        other
+//   consumers
+//
+// Who comes in where:
+// - Host threads come through the exports, each with a reference to the device (handles.h).
+// - The monitor thread alone runs the source. Anybody may stop it, with a CAVLive::Halt.
+// - The engine's threads come through the sample paths, and never take the device lock.
+// - Each record is finished on a thread of its own (recording.h), and so is a device that is destroyed in a callback.
+//
+// The device lock (CAVLive::lock) comes before all others, and is never held while the host is called or a sample is
+// waited for. So a callback may call any export. Nothing waits without limit for a callback, which may itself be
+// waiting for a lock that the host holds.
+#pragma once
+
+#include "core/window_hook.h"
+#include "device/attachments.h"
+#include "device/clone_view.h"
+#include "device/diagnostics.h"
+#include "device/record_channels.h"
+#include "device/signal_monitor.h"
+#include "platform/display_hdr.h"
+
+namespace orva::device {
+
+// Results are status codes.
+class CAVManager : public CAVManagerBase, public std::enable_shared_from_this<CAVManager> {
+ public:
+  CAVManager();
+
+  // ---- device.cpp
+  uint32_t Create(const std::string& name, uint32_t index, const View& view);
+  void Destroy() override;
+  void Run(bool followsSignal) { monitor.RequestRun(followsSignal); }
+  void Stop();
+
+  uint32_t CreateClone(const View& view, std::shared_ptr<CAVManagerClone>* clone);
+  uint32_t Snapshot(const SnapshotOrder& order);
+
+  uint32_t StartRecord(uint32_t channel, const RecordRequest& request, std::shared_ptr<Recording>* started = nullptr);
+  uint32_t StartFailsafeRecord(uint32_t channel, uint32_t sourceChannel, const RecordRequest& request);
+  uint32_t StopRecord(uint32_t channel, bool noWait, uint32_t milliseconds);
+
+  // ---- device_settings.cpp
+  uint32_t GetVideoInput();
+  uint32_t SetVideoInput(uint32_t input);
+  uint32_t SetAudioInput(uint32_t input);
+  uint32_t SetVideoStandard(uint32_t standard);
+  uint32_t SetVideoDefaultOutputFormat(uint32_t colourSpace, const VideoFormat& format);
+  uint32_t SetAudioDefaultOutputFormat(const PcmFormat& format);
+  uint32_t SetAncillaryLines(uint32_t lines);
+  void SetDeinterlacing(uint32_t SourceSettings::*setting, uint32_t value);
+  void SetVideoHdr(uint32_t hdr, bool switchesDisplay);
+  void SetVideoPreviewProperty(uint32_t scale, uint32_t frameSkip, uint32_t maxFrameRate);
+  uint32_t SetSoundRenderer(uint32_t number);
+  void SetVolume(int32_t volume);
+  uint32_t SetHardwareEncoderProperty(uint32_t stream, const EncoderSettings& values, bool isExtended);
+  uint32_t GetCustomProperty(uint32_t id, uint32_t* value);
+  uint32_t SetCustomProperty(uint32_t id, uint32_t value);
+  uint32_t SetCustomPropertyEx(uint32_t id, const void* data, uint32_t size);
+
+  // For settings that leave the source running: `change` gets them and the components, under the device lock.
+  template <class Change>
+  void ChangeSettings(Change change) {
+    const std::lock_guard guard(live.lock);
+    change(live.settings, live.card.Parts());
+    live.Publish();
+  }
+
+  // Copies, which any thread may ask for at any time.
+  Hardware Parts() const { return live.Setup().parts; }
+  SourceSettings Settings() const { return live.Setup().settings; }
+
+  const std::shared_ptr<HostCallbacks> host;
+  const std::shared_ptr<Attachments> attachments;
+  RecordChannels records;
+  CloneList clones;
+  CAVLive live;
+  SignalMonitor monitor;
+  PictureDiagnostics diagnostics;
+
+ private:
+  void Close();
+  void WaitForFirstSamples();
+  template <class Change>
+  uint32_t ChangeFormat(Change change);
+  void SwitchEncoders(uint32_t id);
+
+  // ---- console.cpp
+  void HookWindow();
+  void OnWindowMessage(const platform::WindowMessage& message);
+  void OnConsoleDisconnect();
+  void OnConsoleConnect();
+
+  std::mutex windowLock; // guards the hook; never taken under the device lock
+  WindowHook windowHook;
+  DisplayHdrStatus* hdrStatus = nullptr; // under the device lock
+};
+
+} // namespace orva::device

@@ -1,0 +1,270 @@
+// The settings of a device that take more than one call of the engine.
+#include "core/configuration.h"
+#include "device/data_upload.h"
+#include "device/device.h"
+#include "device/inputs.h"
+#include "device/properties.h"
+
+#include <utility>
+
+namespace orva::device {
+namespace {
+
+constexpr uint32_t LargestSide = 16384, MostAncillaryLines = 1024;
+
+bool IsUsable(const VideoFormat& format) {
+  return format.size.width <= LargestSide && format.size.height <= LargestSide && format.frameRate >= 0 &&
+         format.frameRate <= 1000;
+}
+
+// Zeros are left to the device.
+bool IsUsable(const PcmFormat& format) {
+  return IsPcmFormat({format.channels ? format.channels : 2, format.bitsPerSample ? format.bitsPerSample : 16,
+                      format.sampleRate ? format.sampleRate : 48000});
+}
+
+void SendForcedFormat(const Hardware& parts, uint32_t colourSpace, const VideoFormat& format, bool followsSignal) {
+  const Model& model = parts.model;
+  const bool scales = format.size.IsSet() && (model.Is(ScalesOutput) || model.Is(ScalesStream));
+  if (scales)
+    LUMSDK_SET_CUSTOM_PROPERTY(parts.video, property::OutputSize,
+                               format.size.width << 16 | format.size.height * (format.interlaced ? 2 : 1));
+  if ((model.Is(ScalesOutput) && (scales || colourSpace)) || (model.Is(ForcesColourOnly) && colourSpace))
+    LUMSDK_SET_CUSTOM_PROPERTY(parts.video, property::OutputIsForced, 1);
+  if (!model.Is(ScalesStream)) return;
+  LUMSDK_SET_CUSTOM_PROPERTY(parts.video, property::FollowInput, 0);
+  if (followsSignal && !scales) LUMSDK_SET_CUSTOM_PROPERTY(parts.video, property::FollowInput, 1);
+}
+
+// True when the change takes effect only with a new format.
+bool SendDeinterlacing(const Hardware& parts, const SourceSettings& settings, bool isInterlaced) {
+  const auto code =
+      DeinterlaceCode(parts.model, settings.deinterlaceEnabled == 1, isInterlaced, settings.deinterlaceMethod);
+  if (code) {
+    LUMSDK_SET_CUSTOM_PROPERTY(parts.video, property::Deinterlacing, *code);
+    return parts.model.Is(RestartsToDeinterlace);
+  }
+  LUMSDK_DI_DEINTERLACE_METHOD(parts.deinterlacer, settings.deinterlaceMethod);
+  LUMSDK_STOP(parts.deinterlacer); // it forgets the fields that it has seen
+  LUMSDK_RUN(parts.deinterlacer);
+  return parts.model.Is(DeinterlacesInput) && settings.forcedVideo.size.IsSet();
+}
+
+EngineHandle ComponentOfProperty(const Hardware& parts, uint32_t id) {
+  return parts.model.Is(AudioPartProperty) && id == property::OfTheAudioPart ? parts.audio : parts.Main();
+}
+
+bool IsChange(uint32_t wish, uint32_t stored) { return wish != Keep && wish != stored; }
+
+} // namespace
+
+// Stops the source and makes the change under the device lock. The monitor then detects the signal anew and runs it.
+template <class Change>
+uint32_t CAVManager::ChangeFormat(Change change) {
+  uint32_t result = status::Success;
+  {
+    CAVLive::Halt halt(live);
+    const auto stopped = halt.Stop();
+    if constexpr (std::is_void_v<decltype(change())>)
+      change();
+    else
+      result = change();
+    live.ClearFormat();
+    monitor.ForgetSignal();
+  }
+  monitor.Wake();
+  return result;
+}
+
+// ---- Inputs
+
+uint32_t CAVManager::GetVideoInput() {
+  const std::lock_guard guard(live.lock);
+  return monitor.IsScanning() ? input::Automatic : live.settings.videoInput;
+}
+
+uint32_t CAVManager::SetVideoInput(uint32_t wish) {
+  if (wish >= input::VideoCount) return status::InvalidArgument;
+  if (wish != input::Automatic) {
+    if (Parts().video < 0) return status::NotUsable;
+    return ChangeFormat([&] {
+      monitor.SetScanning(false);
+      return SelectVideoInput(live.card.Parts(), live.settings, wish, false);
+    });
+  }
+  {
+    const std::lock_guard guard(live.lock);
+    monitor.SetScanning(true);
+  }
+  monitor.Wake();
+  return status::Success;
+}
+
+uint32_t CAVManager::SetAudioInput(uint32_t wish) {
+  if (wish > input::SecondSoundCard) return status::InvalidArgument;
+  return ChangeFormat([&] { return SelectAudioInput(live.card, live.settings, wish); });
+}
+
+// ---- Formats
+
+uint32_t CAVManager::SetVideoStandard(uint32_t standard) {
+  const Hardware parts = Parts();
+  if (parts.video < 0) return status::NotUsable;
+  if (standard == ORVA_STANDARD_AUTOMATIC && (parts.model.Is(NeedsStandard) || parts.model.Is(TelevisionCards)))
+    return status::NotSupported;
+  ChangeSettings([&](SourceSettings& settings, const Hardware&) { settings.videoStandard = standard; });
+  monitor.Wake();
+  return status::Success;
+}
+
+uint32_t CAVManager::SetVideoDefaultOutputFormat(uint32_t colourSpace, const VideoFormat& format) {
+  if (Parts().video < 0) return status::NotUsable;
+  if (!IsUsable(format)) return status::InvalidArgument;
+  return ChangeFormat([&] {
+    SendForcedFormat(live.card.Parts(), colourSpace, format, monitor.FollowsSignal());
+    live.settings.requestedColourSpace = live.settings.captureColourSpace = colourSpace;
+    live.settings.forcedVideo = format;
+  });
+}
+
+uint32_t CAVManager::SetAudioDefaultOutputFormat(const PcmFormat& format) {
+  if (Parts().audio < 0) return status::NotUsable;
+  if (!IsUsable(format)) return status::InvalidArgument;
+  return ChangeFormat([&] { live.settings.forcedAudio = format; });
+}
+
+uint32_t CAVManager::SetAncillaryLines(uint32_t lines) {
+  if (lines > MostAncillaryLines) return status::InvalidArgument;
+  return ChangeFormat([&] {
+    LUMSDK_SET_CUSTOM_PROPERTY(live.card.Parts().video, property::AncillaryLines, lines);
+    LUMSDK_SET_CUSTOM_PROPERTY(live.card.Parts().video, property::AncillaryIsOn, lines != 0);
+    live.settings.ancillaryLines = lines;
+  });
+}
+
+void CAVManager::SetDeinterlacing(uint32_t SourceSettings::*setting, uint32_t value) {
+  bool needsNewFormat = false;
+  ChangeSettings([&](SourceSettings& settings, const Hardware& parts) {
+    if (parts.model.Is(NoDeinterlaceSettings) || std::exchange(settings.*setting, value) == value) return;
+    needsNewFormat = SendDeinterlacing(parts, settings, live.Format().video.interlaced == 1);
+  });
+  if (needsNewFormat) ChangeFormat([] {});
+}
+
+void CAVManager::SetVideoHdr(uint32_t hdr, bool switchesDisplay) {
+  {
+    const std::lock_guard guard(live.lock);
+    if (switchesDisplay && !hdrStatus)
+      ORVA_ENABLE_DISPLAY_HDR_OF_WINDOW_AND_STORE_STATUS(live.card.Window(), &hdrStatus);
+    if (!switchesDisplay && hdrStatus) ORVA_RESTORE_DISPLAY_HDR_STATUS(std::exchange(hdrStatus, nullptr));
+    if (hdr == live.settings.hdrMode) return;
+  }
+  ChangeFormat([&] {
+    const EngineHandle video = live.card.Parts().video;
+    live.settings.hdrMode = hdr;
+    live.settings.requestedColourSpace = live.settings.captureColourSpace = hdr ? colour::P010 : 0;
+    LUMSDK_SET_CUSTOM_PROPERTY(video, property::HdrRange, hdr ? 3 : 2);
+    LUMSDK_SET_CUSTOM_PROPERTY(video, property::HdrSignalling, hdr ? 1 : 2);
+    LUMSDK_SET_CUSTOM_PROPERTY(video, property::ToneMapping, !hdr);
+  });
+}
+
+// The signal stays what it is, so a running device goes on with its records and its host hears nothing.
+void CAVManager::SetVideoPreviewProperty(uint32_t scale, uint32_t frameSkip, uint32_t maxFrameRate) {
+  const PathSetup source = live.Setup();
+  const bool scales = source.parts.model.Is(ScalesPreview) && IsChange(scale, source.settings.fieldMode);
+  const bool skips =
+      source.parts.model.Is(SkipsPreviewFrames) &&
+      (IsChange(frameSkip, source.settings.frameSkip) || IsChange(maxFrameRate, source.settings.maxFrameRate));
+  const auto store = [&] {
+    if (scales) live.settings.fieldMode = scale;
+    if (skips && frameSkip != Keep) live.settings.frameSkip = frameSkip;
+    if (skips && maxFrameRate != Keep) live.settings.maxFrameRate = maxFrameRate;
+  };
+  if (!scales && !skips) return;
+  if (!source.run) {
+    ChangeFormat(store);
+    return;
+  }
+  {
+    CAVLive::Halt halt(live, CAVLive::Halt::Quietly);
+    const auto stopped = halt.Stop();
+    store();
+    live.Format().IsSet() ? live.SetFormat(live.Format()) : live.Publish();
+  }
+  monitor.Wake();
+}
+
+uint32_t CAVManager::SetHardwareEncoderProperty(uint32_t stream, const EncoderSettings& values, bool isExtended) {
+  const std::lock_guard guard(live.lock);
+  const Hardware& parts = live.card.Parts();
+  if (!BoardEncoder::IsStream(parts.model, stream)) return status::InvalidArgument;
+  return live.board.Set(parts, live.Format().video.size, stream, values, isExtended);
+}
+
+// ---- Sound
+
+uint32_t CAVManager::SetSoundRenderer(uint32_t number) {
+  if (Parts().audio < 0) return status::NotUsable;
+  ChangeSettings([&](SourceSettings& settings, const Hardware& parts) {
+    settings.soundRenderer = number;
+    LUMSDK_SET_AUDIO_SOUND_RENDERER(parts.audio, number, 0);
+  });
+  return status::Success;
+}
+
+void CAVManager::SetVolume(int32_t volume) {
+  ChangeSettings([&](SourceSettings& settings, const Hardware& parts) {
+    settings.volume.Set(volume);
+    ApplyVolume(parts, settings);
+  });
+}
+
+// ---- Numbered properties
+
+uint32_t CAVManager::GetCustomProperty(uint32_t id, uint32_t* value) {
+  const Hardware parts = Parts();
+  if (id != property::ColourFix || parts.video < 0)
+    return Ask(ComponentOfProperty(parts, id), LUMSDK_GET_CUSTOM_PROPERTY, id, value);
+  *value = Settings().colourFixKind;
+  return status::Success;
+}
+
+uint32_t CAVManager::SetCustomProperty(uint32_t id, uint32_t value) {
+  const Hardware parts = Parts();
+  const auto send = [&] { return Ask(ComponentOfProperty(parts, id), LUMSDK_SET_CUSTOM_PROPERTY, id, value); };
+  if (parts.video < 0) return send();
+  if (id == property::ColourFix) {
+    ChangeSettings([&](SourceSettings& settings, const Hardware&) { settings.colourFixKind = value; });
+    return status::Success;
+  }
+  if (id == property::ChangesFormat && parts.model.Is(UsbBridges)) return ChangeFormat(send);
+  if (id == property::KeptOverRuns && parts.model.Is(ForgetsPropertyAtRun))
+    ChangeSettings([&](SourceSettings& settings, const Hardware&) { settings.savedProperty243 = value; });
+  const uint32_t result = send();
+  if (parts.model.Is(SwitchableEncoders)) SwitchEncoders(id);
+  return result;
+}
+
+// Opens and closes the streams of a card as its properties switch them on and off.
+void CAVManager::SwitchEncoders(uint32_t id) {
+  if (id != property::SecondStreamIsOn && id != property::EncoderChips && id != property::EncodersAreOff) return;
+  const Hardware parts = Parts();
+  const std::array<bool, StreamCount> areOn = SwitchedOnStreams(parts);
+  const bool mayChange[] = {configuration.ME && id == property::EncodersAreOff, configuration.SE != 0};
+  for (uint32_t stream = 0; stream < StreamCount; ++stream) {
+    if (!mayChange[stream] || areOn[stream] == (parts.encoders[stream] >= 0)) continue;
+    ChangeFormat([&] {
+      live.card.CloseEncoder(stream);
+      if (areOn[stream]) live.card.OpenEncoder(stream);
+    });
+  }
+}
+
+uint32_t CAVManager::SetCustomPropertyEx(uint32_t id, const void* data, uint32_t size) {
+  const Hardware parts = Parts();
+  if (parts.video >= 0 && IsUpload(parts, id)) return UploadDataFile(parts.video, id, static_cast<const char*>(data));
+  return Ask(parts.video, LUMSDK_SET_CUSTOM_PROPERTY_EX, id, data, size);
+}
+
+} // namespace orva::device

@@ -1,0 +1,29 @@
+// Checks that a source is alive and steady, made on its newest samples. What can't be told leaves the results as they
+// are. Safe from any thread.
+#pragma once
+
+#include "companions/difference/difference.h"
+#include "device/newest_sample.h"
+
+namespace orva::device {
+
+class PictureDiagnostics {
+ public:
+  explicit PictureDiagnostics(const NewestSample& newest) : newest(newest) {}
+
+  void MeasureShift(double* shiftX, double* shiftY, int32_t reachX, int32_t reachY);
+  void CheckStill(uint32_t* isStill, uint32_t threshold);
+
+ private:
+  void FollowRun(uint64_t newRun);
+
+  const NewestSample& newest; // its lock guards the rest
+  uint64_t run = 0;
+  OwnedDiffDetector diffDetector;
+  std::vector<uint8_t> stillReference; // the samples that the last check took
+};
+
+// In decibels; a mono source has no right one.
+void MeasureLevels(const NewestSample& newest, const PcmFormat& format, double* left, double* right);
+
+} // namespace orva::device

@@ -1,0 +1,56 @@
+// The formats and samples that the classes of a capture device hand to each other.
+#pragma once
+
+#include "core/audio_utilities.h"
+#include "core/source_attachments.h"
+
+#include <cstdint>
+
+namespace orva::device {
+
+inline constexpr uint32_t RecordChannelCount = 4, StreamCount = 2;
+
+struct Size {
+  uint32_t width = 0, height = 0;
+  bool operator==(const Size&) const = default;
+  bool IsSet() const { return width && height; }
+  Size Divided(uint32_t divider) const { return {width / divider, height / divider}; }
+  double Pixels() const { return double(width) * height; }
+};
+
+struct VideoFormat {
+  Size size;
+  uint32_t interlaced = 0;
+  double frameRate = 0; // counts fields when interlaced
+  bool operator==(const VideoFormat&) const = default;
+  double PictureRate() const { return interlaced ? frameRate / 2 : frameRate; }
+  double PixelRate() const { return size.Pixels() * frameRate; }
+};
+
+struct SignalFormat {
+  VideoFormat video;
+  PcmFormat audio;
+  bool operator==(const SignalFormat&) const = default;
+  bool IsSet() const { return video.size.IsSet() && audio.IsSet(); }
+};
+
+struct FrameLayout {
+  uint32_t colourSpace = 0;
+  Size size;
+};
+
+// The engine's times begin anew whenever a source is run, so a time means something only together with its run.
+struct SampleTime {
+  uint64_t run = 0;
+  double seconds = 0;
+};
+
+// A sample as the engine delivers it: a frame, a block of sound or a compressed picture.
+struct EngineSample {
+  double time = 0;
+  uint8_t* data = nullptr;
+  uint32_t length = 0;
+  uint32_t keyFrame = 0;
+};
+
+} // namespace orva::device

@@ -1,0 +1,82 @@
+#include "device/inputs.h"
+
+#include "core/log.h"
+#include "device/properties.h"
+
+#include <algorithm>
+
+namespace orva::device {
+namespace {
+
+bool UseSoundCard(Card& card, const SourceSettings& settings, uint32_t wish) {
+  const bool hasChanged = default_names::TakeSoundCardChange();
+  if (wish == settings.audioInput && !hasChanged && card.Parts().audio >= 0) return true;
+  return card.OpenSoundCard(wish);
+}
+
+uint32_t SelectOwnAudioInput(const Hardware& parts, uint32_t wish) {
+  const uint32_t choice = ChooseInput(AudioInputs(parts.model), wish, input::AudioCount);
+  const uint32_t engineInput = AudioInputIndexToEngine(parts.model, choice);
+  LUMSDK_SET_INPUT(parts.audio, engineInput);
+  if (parts.model.Is(UsbBridges)) LUMSDK_SET_CUSTOM_PROPERTY(parts.video, property::AudioInput, engineInput);
+  return choice;
+}
+
+} // namespace
+
+uint32_t VideoInputConfig(const Hardware& parts, const SourceSettings& settings) {
+  if (settings.videoInputConfig) return settings.videoInputConfig;
+  return ListedVideoInputs(parts.model, ReadProperty(parts.video, property::SubIdentity));
+}
+
+uint32_t AudioInputConfig(const Hardware& parts, const SourceSettings& settings) {
+  return settings.audioInputConfig ? settings.audioInputConfig : AudioInputs(parts.model);
+}
+
+uint32_t SelectVideoInput(const Hardware& parts, SourceSettings& settings, uint32_t wish, bool isScanning) {
+  if (parts.video < 0) return status::NotUsable;
+  if (wish == input::Automatic || wish >= input::VideoCount) return status::InvalidArgument;
+  const uint32_t subIdentity = ReadProperty(parts.video, property::SubIdentity);
+  uint32_t current = 0;
+  LUMSDK_GET_INPUT(parts.video, &current);
+
+  uint32_t mask = SelectableVideoInputs(parts.model, subIdentity);
+  if (isScanning && parts.model.Is(SwitchesInputs)) {
+    mask &= InputsWithSignal(ReadProperty(parts.video, property::InputSignals));
+    if (!mask) mask = 1u << input::BySignalBit[std::min(current, 2u)];
+  }
+  if (settings.videoInputConfig) mask &= settings.videoInputConfig;
+
+  settings.videoInput = ChooseInput(mask, wish, input::VideoCount);
+  const uint32_t engineInput = VideoInputIndexToEngine(parts.model, subIdentity, settings.videoInput);
+  if (engineInput != current) LUMSDK_SET_INPUT(parts.video, engineInput);
+  WriteLog("CAVLive::SetVideoInput( %d )", settings.videoInput);
+  return status::Success;
+}
+
+uint32_t SelectAudioInput(Card& card, SourceSettings& settings, uint32_t wish) {
+  if (wish > input::SecondSoundCard) return status::InvalidArgument;
+  bool isOpen = true;
+  if (input::IsSoundCard(wish)) {
+    isOpen = UseSoundCard(card, settings, wish);
+    settings.audioInput = wish;
+  } else {
+    if (input::IsSoundCard(settings.audioInput)) isOpen = card.OpenOwnAudio();
+    settings.audioInput = SelectOwnAudioInput(card.Parts(), wish);
+  }
+  ApplySoundSettings(card.Parts(), settings);
+  WriteLog("CAVLive::SetAudioInput( %d )", settings.audioInput);
+  return isOpen ? status::Success : status::NotUsable;
+}
+
+void ApplySoundSettings(const Hardware& parts, const SourceSettings& settings) {
+  if (settings.soundRenderer) LUMSDK_SET_AUDIO_SOUND_RENDERER(parts.audio, settings.soundRenderer, 0);
+  ApplyVolume(parts, settings);
+}
+
+void ApplyVolume(const Hardware& parts, const SourceSettings& settings) {
+  settings.volume.Apply(parts.video);
+  settings.volume.Apply(parts.audio);
+}
+
+} // namespace orva::device

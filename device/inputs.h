@@ -1,0 +1,21 @@
+// Choosing the inputs of a device. The caller holds the device lock; the results are status codes.
+#pragma once
+
+#include "device/card.h"
+
+namespace orva::device {
+
+uint32_t VideoInputConfig(const Hardware& parts, const SourceSettings& settings);
+uint32_t AudioInputConfig(const Hardware& parts, const SourceSettings& settings);
+
+// Both take the nearest input that the device has. While it scans, a card that knows where its signals are takes only
+// those inputs.
+uint32_t SelectVideoInput(const Hardware& parts, SourceSettings& settings, uint32_t wish, bool isScanning);
+// May replace the audio component, so the source must be stopped.
+uint32_t SelectAudioInput(Card& card, SourceSettings& settings, uint32_t wish);
+
+// Sound renderer and volume, for components that are new.
+void ApplySoundSettings(const Hardware& parts, const SourceSettings& settings);
+void ApplyVolume(const Hardware& parts, const SourceSettings& settings);
+
+} // namespace orva::device

@@ -1,0 +1,123 @@
+#include "device/live_source.h"
+
+#include "core/log.h"
+#include "device/attachments.h"
+#include "device/clone_view.h"
+#include "device/inputs.h"
+#include "device/properties.h"
+
+namespace orva::device {
+namespace {
+
+const char* Outcome(bool isDone) { return isDone ? "SUCCESS!!" : "FAIL!!"; }
+
+} // namespace
+
+CAVLive::CAVLive(const Consumers& consumers)
+    : video(consumers, *this),
+      audio(consumers),
+      streams{StreamPath(consumers, 0), StreamPath(consumers, 1)},
+      consumers(consumers) {}
+
+uint32_t CAVLive::Create(const std::string& name, uint32_t index, const View& view, const SampleRoutes& routes) {
+  const bool isOpen = card.Open(name, index, view, routes);
+  if (isOpen) {
+    settings = ApplyPresets(card);
+    board.Preset(card.Parts().model);
+    SelectVideoInput(card.Parts(), settings, settings.videoInput, false);
+    ApplySoundSettings(card.Parts(), settings);
+    Publish();
+  }
+  WriteLog("CAVLive::Create( %s, %d ) %s", name, index, Outcome(isOpen));
+  if (!isOpen) WriteLog("CAVLive::Destroy()");
+  return isOpen ? status::Success : status::NotUsable;
+}
+
+void CAVLive::Reset() {
+  const bool isOpen = card.Rebuild(settings.audioInput);
+  if (isOpen) {
+    SelectVideoInput(card.Parts(), settings, settings.videoInput, false);
+    SelectAudioInput(card, settings, settings.audioInput);
+  }
+  ClearFormat();
+  WriteLog("CAVLive::Reset( %s, %d ) %s", card.Name(), card.Index(), Outcome(isOpen));
+}
+
+void CAVLive::Destroy() {
+  card.Close();
+  ClearFormat();
+  video.CancelSnapshots();
+}
+
+void CAVLive::SetFormat(const SignalFormat& newFormat) {
+  format = newFormat;
+  const auto& [picture, sound] = format;
+  captured = ApplyVideoFormat(card, settings, board, picture);
+  WriteLog("CAVLive::SetVideoFormat( %d, %d, %d, %2.3f ) %s", picture.size.width, picture.size.height,
+           picture.interlaced, picture.frameRate, Outcome(captured.isAccepted));
+  const EngineHandle component = card.Parts().audio;
+  const bool isTaken =
+      component < 0 || LUMSDK_SET_FORMAT(component, sound.channels, sound.bitsPerSample, sound.sampleRate);
+  WriteLog("CAVLive::SetAudioFormat( %d, %d, %d ) %s", sound.channels, sound.bitsPerSample, sound.sampleRate,
+           Outcome(isTaken));
+  consumers.clones.SetFormat(format, captured.frames);
+  Publish();
+}
+
+void CAVLive::ClearFormat() {
+  format = {};
+  captured = {};
+  Publish();
+}
+
+void CAVLive::Run() {
+  if (halts || run) return;
+  WriteLog("CAVLive::Run()");
+  BeginRun(++runs);
+  card.Run();
+  if (card.Parts().model.Is(ForgetsPropertyAtRun))
+    LUMSDK_SET_CUSTOM_PROPERTY(card.Parts().video, property::KeptOverRuns, settings.savedProperty243);
+}
+
+void CAVLive::BeginRun(uint64_t number) {
+  run = number;
+  video.newest.Begin(run);
+  audio.newest.Begin(run);
+  Publish();
+}
+
+void CAVLive::Publish() {
+  const PathSetup changed = {run, card.Parts(), settings, format, captured, card.AudioBlockBytes()};
+  const std::lock_guard guard(setupLock);
+  setup = changed;
+}
+
+PathSetup CAVLive::Setup() const {
+  const std::lock_guard guard(setupLock);
+  return setup;
+}
+
+CAVLive::Halt::Halt(CAVLive& live, Manner manner) : live(live), manner(manner) {
+  WriteLog("CAVLive::Stop()");
+  {
+    const std::lock_guard guard(live.lock);
+    ++live.halts;
+    live.BeginRun(0);
+  }
+  live.samples.WaitForOthers(Patience);
+  live.consumers.attachments.ClearSprites();
+}
+
+std::unique_lock<std::mutex> CAVLive::Halt::Stop() {
+  std::unique_lock guard(live.lock);
+  live.card.Stop();
+  return guard;
+}
+
+CAVLive::Halt::~Halt() {
+  if (manner == TellsHost) live.consumers.host.TellEndOfStreams();
+  const std::lock_guard guard(live.lock);
+  --live.halts;
+}
+
+} // namespace orva::device

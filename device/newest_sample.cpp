@@ -1,0 +1,89 @@
+#include "device/newest_sample.h"
+
+#include "core/media/picture_planes.h"
+#include "core/status.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace orva::device {
+
+void NewestSample::Begin(uint64_t newRun) {
+  const std::lock_guard guard(lock);
+  run = newRun;
+  sample = {};
+  count = 0;
+  isTaken = false;
+}
+
+void NewestSample::Publish(uint64_t ofRun, const SourceFrame& newSample) {
+  const std::lock_guard guard(lock);
+  if (ofRun != run) return;
+  sample = newSample;
+  ++count;
+  isTaken = false;
+}
+
+uint32_t NewestSample::Count() const {
+  const std::lock_guard guard(lock);
+  return count;
+}
+
+uint32_t NewestSample::Take() { return std::exchange(isTaken, true) ? status::AlreadyLocked : status::Success; }
+
+template <class Write>
+uint32_t NewestSample::HandOut(uint32_t length, double* time, const uint8_t* buffer, uint32_t* size, Write write) {
+  const uint32_t room = std::exchange(*size, length);
+  if (!buffer || room < length) return status::BufferTooSmall;
+  if (length && !write()) return status::Failed;
+  if (time) *time = sample.time;
+  return Take();
+}
+
+uint32_t NewestSample::Copy(double* time, uint8_t* buffer, uint32_t* size) {
+  const std::lock_guard guard(lock);
+  return HandOut(sample.length, time, buffer, size, [&] { return std::copy_n(sample.data, sample.length, buffer); });
+}
+
+uint32_t NewestSample::CopyAsRgb(uint32_t colourSpace, double* time, uint8_t* buffer, uint32_t* size) {
+  const std::lock_guard guard(lock);
+  const PackedPicture from = {sample.colourSpace, sample.width, sample.height, sample.data};
+  const PackedPicture to = {colourSpace, sample.width, sample.height, buffer};
+  return HandOut(to.Length(), time, buffer, size, [&] { return converter.Convert(from.Planes(), to.Planes()); });
+}
+
+NewestSample::Hold* NewestSample::FindHold(std::thread::id thread) {
+  const auto found = std::ranges::find_if(holds, [&](const Hold& hold) { return hold.count && hold.thread == thread; });
+  return found == holds.end() ? nullptr : &*found;
+}
+
+uint32_t NewestSample::Lock(double* time, uint8_t** buffer, uint32_t* size) {
+  const std::lock_guard guard(lock);
+  Hold* hold = FindHold(std::this_thread::get_id());
+  const uint32_t result = hold ? status::AlreadyLocked : Take();
+  if (!hold) {
+    const auto free = std::ranges::find(holds, 0u, &Hold::count);
+    hold = free == holds.end() ? &holds.emplace_back() : &*free;
+    hold->thread = std::this_thread::get_id();
+    hold->time = sample.time;
+    hold->bytes.assign(sample.data, sample.data + sample.length);
+  }
+  ++hold->count;
+  *time = hold->time;
+  *buffer = hold->bytes.empty() ? nullptr : hold->bytes.data();
+  *size = uint32_t(hold->bytes.size());
+  return result;
+}
+
+void NewestSample::Unlock() {
+  const std::lock_guard guard(lock);
+  if (Hold* own = FindHold(std::this_thread::get_id())) {
+    --own->count;
+    return;
+  }
+  // Hosts with a pool of threads unlock on another one.
+  const auto other = std::ranges::find_if(holds, &Hold::count);
+  if (other != holds.end()) --other->count;
+}
+
+} // namespace orva::device

@@ -1,0 +1,57 @@
+// NewestSample: the latest frame or block of sound of a source, for hosts that fetch instead of being called. It points
+// into the engine's buffer, which stays intact until the next sample is through; only a host that keeps it gets a copy.
+// Safe from any thread.
+#pragma once
+
+#include "companions/engine/engine.h"
+#include "core/source_attachments.h"
+
+#include <list>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+namespace orva::device {
+
+class NewestSample {
+ public:
+  // Forgets the sample and from now on takes only those of this run; 0 takes none.
+  void Begin(uint64_t run);
+  void Publish(uint64_t run, const SourceFrame& sample);
+  uint32_t Count() const; // in this run
+
+  // `use` gets the sample, with null data when there is none, and its run. Nobody else reads or replaces it meanwhile.
+  template <class Use>
+  void Visit(Use&& use) const {
+    const std::lock_guard guard(lock);
+    use(sample, run);
+  }
+
+  // Status codes: AlreadyLocked when the sample has been handed out before.
+  uint32_t Copy(double* time, uint8_t* buffer, uint32_t* size);
+  uint32_t CopyAsRgb(uint32_t colourSpace, double* time, uint8_t* buffer, uint32_t* size);
+  uint32_t Lock(double* time, uint8_t** buffer, uint32_t* size);
+  void Unlock();
+
+ private:
+  struct Hold { // of one thread
+    std::thread::id thread;
+    uint32_t count = 0; // 0: free for the next one
+    double time = 0;
+    std::vector<uint8_t> bytes;
+  };
+  Hold* FindHold(std::thread::id thread);
+  template <class Write>
+  uint32_t HandOut(uint32_t length, double* time, const uint8_t* buffer, uint32_t* size, Write write);
+  uint32_t Take();
+
+  mutable std::mutex lock; // guards the rest; never held while the host runs
+  uint64_t run = 0;
+  SourceFrame sample;
+  uint32_t count = 0;
+  bool isTaken = false;
+  std::list<Hold> holds;
+  PictureConverter converter;
+};
+
+} // namespace orva::device

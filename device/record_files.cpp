@@ -1,0 +1,169 @@
+#include "device/record_files.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace orva::device {
+namespace {
+
+// The containers whose bytes can go to the host as they are written, each with the name that makes no file.
+struct StreamedContainer {
+  Container container;
+  const char* word;
+};
+constexpr StreamedContainer streamedContainers[] = {
+    {Container::Ts, ".TS"}, {Container::M3u8, ".M3U8"}, {Container::Flv, ".FLV"}, {Container::Mp4, ".FMP4"}};
+
+const char* StreamedWord(const std::string& name) {
+  Container container;
+  if (!FindContainer(" " + name, &container)) return nullptr; // a name may be nothing but its ending
+  const auto found = std::ranges::find(streamedContainers, container, &StreamedContainer::container);
+  return found == std::end(streamedContainers) ? nullptr : found->word;
+}
+
+} // namespace
+
+RecordFiles::RecordFiles(std::shared_ptr<HostCallbacks> host, uint32_t channel)
+    : reporter(std::make_shared<Reporter>(Reporter{std::move(host), channel})) {}
+
+void RecordFiles::OnDone(void*, uintptr_t, const char* fileName, void* context) {
+  const CallbackScope reporting(context);
+  const auto& [host, channel] = *static_cast<Reporter*>(context);
+  host->CallEvenWhenClosed(host->channels[channel].done, channel, fileName);
+}
+
+void RecordFiles::OnMedia(void*, uintptr_t, double time, uint8_t* data, uint32_t length, void* context) {
+  const CallbackScope reporting(context);
+  const auto& [host, channel] = *static_cast<Reporter*>(context);
+  host->CallEvenWhenClosed(host->channels[channel].media, channel, time, data, length);
+}
+
+void RecordFiles::CheckNames(const RecordRequest& request, RecordPlan* plan) {
+  const bool goesToHost = reporter->host->channels[reporter->channel].media.IsSet();
+  if (!(plan->flags & ORVA_RECORD_ENCODE) || (!(plan->flags & ORVA_RECORD_FILE) && !goesToHost)) return;
+  for (const std::string* name : {&request.file.name, &request.secondName})
+    if (!name->empty()) writers[0].CheckCreateParameters(name->c_str(), &plan->encoder.format, &plan->audioFormat);
+}
+
+// Also gives the first writer that can stream its bytes to the host the callback for it.
+std::array<std::string, 2> RecordFiles::ChooseNames(const RecordRequest& request, uint32_t flags) {
+  const std::array<std::string, 2> wanted = {request.file.name, request.secondName};
+  std::array<std::string, 2> names;
+  if (flags & ORVA_RECORD_FILE) names = wanted;
+  if (!reporter->host->channels[reporter->channel].media.IsSet() || flags & record_flag::PassThrough) return names;
+  for (size_t which = 0; which < writers.size(); ++which) {
+    const char* word = StreamedWord(wanted[which]);
+    if (!word) continue;
+    writers[which].media1 = {.function = OnMedia, .user = reporter.get()};
+    if (names[which].empty()) names[which] = word;
+    break;
+  }
+  return names;
+}
+
+bool RecordFiles::Open(const RecordRequest& request, const RecordPlan& plan) {
+  group = request.group;
+  if (group.writer) {
+    group.writer->streams[group.slot] = plan.format;
+    return true;
+  }
+  FileRequest file = request.file;
+  file.flags = plan.flags;
+  file.videoFormat = plan.encoder.format;
+  file.audioFormat = plan.audioFormat;
+  file.streamValue = uint32_t(std::min(std::round(1.5 * plan.bitRate), double(UINT32_MAX)));
+  const std::array<std::string, 2> names = ChooseNames(request, plan.flags);
+  for (size_t which = 0; which < writers.size(); ++which) {
+    if (names[which].empty()) continue;
+    file.name = names[which];
+    writers[which].streams[0] = plan.format;
+    writers[which].SetEncryptionKey(request.key);
+    if (!writers[which].Create(file)) return false;
+    file.physicalObject = nullptr;
+  }
+  for (CAVFileWriter& writer : writers) writer.done1 = {.function = OnDone, .user = reporter.get(), .owner = reporter};
+  return true;
+}
+
+std::array<std::shared_ptr<FileClose>, 2> RecordFiles::Close() {
+  LeaveGroup();
+  return {writers[0].Close(true), writers[1].Close(true)};
+}
+
+void RecordFiles::LeaveGroup() {
+  const std::lock_guard guard(lock);
+  group = {};
+}
+
+template <class Use>
+void RecordFiles::ForEachWriter(Use use) {
+  const std::lock_guard guard(lock);
+  use(group.writer ? *group.writer : writers[0], group.slot);
+  use(writers[1], 0);
+}
+
+template <class Write>
+void RecordFiles::WriteToBoth(Write write) {
+  std::vector<std::string> refused;
+  ForEachWriter([&](CAVFileWriter& writer, uint32_t slot) {
+    if (!write(writer, slot)) refused.push_back(writer.FileName());
+  });
+  const auto& [host, channel] = *reporter;
+  for (const std::string& name : refused)
+    host->Call(host->channels[channel].fail, channel, name.c_str(), uint32_t(ORVA_RECORD_FAIL_WRITE));
+}
+
+void RecordFiles::WriteVideo(const EncodedSample& sample) {
+  WriteToBoth([&](CAVFileWriter& writer, uint32_t slot) {
+    return writer.SetVideoStreamBuffer(sample.data, slot, sample.length, sample.keyFrame, sample.presentationTime,
+                                       sample.decodeTime);
+  });
+}
+
+void RecordFiles::WriteAudio(const EncodedSample& sample) {
+  WriteToBoth([&](CAVFileWriter& writer, uint32_t slot) {
+    return writer.SetAudioStreamBuffer(sample.data, slot, sample.length, sample.presentationTime);
+  });
+}
+
+// Once for each file, and once without a name for a record that has none.
+void RecordFiles::TellFailure(uint32_t error) {
+  std::vector<std::string> names;
+  ForEachWriter([&](CAVFileWriter& writer, uint32_t) {
+    if (writer.IsOpen()) names.push_back(writer.FileName());
+  });
+  if (names.empty()) names.emplace_back();
+  const auto& [host, channel] = *reporter;
+  for (const std::string& name : names) host->Call(host->channels[channel].fail, channel, name.c_str(), error);
+}
+
+void RecordFiles::SetStartReference(uint64_t time) {
+  ForEachWriter([&](CAVFileWriter& writer, uint32_t slot) { writer.SetStartReference(slot, time); });
+}
+
+void RecordFiles::RequestSegment() {
+  ForEachWriter([](CAVFileWriter& writer, uint32_t) { writer.RequestSegment(); });
+}
+
+// In a group's file the first member speaks for all.
+void RecordFiles::SetMetadataHeader(const MetadataHeader& header, bool isWide) {
+  ForEachWriter([&](CAVFileWriter& writer, uint32_t slot) {
+    if (slot == 0) writer.SetMetadataHeader(header, isWide);
+  });
+}
+
+void RecordFiles::WriteMetadata(const uint8_t* data, uint32_t length, uint64_t time, uint32_t type) {
+  ForEachWriter([&](CAVFileWriter& writer, uint32_t) { writer.SetMetadata(data, length, time, type); });
+}
+
+std::optional<SoundBalance> RecordFiles::ReadSoundBalance() {
+  std::optional<SoundBalance> balance;
+  ForEachWriter([&](CAVFileWriter& writer, uint32_t slot) {
+    SoundBalance read;
+    if (!balance && writer.GetRecordedDuration(slot, &read.videoSeconds, &read.dueBytes, &read.writtenBytes))
+      balance = read;
+  });
+  return balance;
+}
+
+} // namespace orva::device

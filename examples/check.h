@@ -1,0 +1,13 @@
+/* What the examples do about a call that fails. */
+#pragma once
+
+#include <orva.h>
+
+#include <stdio.h>
+#include <stdlib.h>
+
+static void Check(uint32_t status, const char* step) {
+  if (status == ORVA_STATUS_SUCCESS) return;
+  fprintf(stderr, "\n%s failed with status %u (ORVA_LOG=1 tells more)\n", step, status);
+  exit(EXIT_FAILURE);
+}

@@ -1,0 +1,83 @@
+/* Records five seconds of the desktop: desktop_demo <file.mp4> */
+#include "check.h"
+
+#include <orva.h>
+
+#include <stdatomic.h>
+#include <threads.h>
+
+enum { CHANNEL = 0, SECONDS = 5, STEPS_A_SECOND = 10, MOST_DEVICES = 64 };
+
+/* The callbacks come on threads of the library. */
+static atomic_uint pictures, failure, isFileDone;
+
+static uint32_t OnPicture(void* device, double time, uint8_t* picture, uint32_t length, void* user) {
+  (void)device, (void)time, (void)length, (void)user;
+  if (picture) ++pictures;
+  return 0;
+}
+
+static void OnFailure(void* device, uint32_t channel, const char* fileName, uint32_t error, void* user) {
+  (void)device, (void)channel, (void)fileName, (void)user;
+  failure = error;
+}
+
+static void OnFileDone(void* device, uint32_t channel, const char* fileName, void* user) {
+  (void)device, (void)channel, (void)fileName, (void)user;
+  isFileDone = 1;
+}
+
+static void Pause(void) { thrd_sleep(&(struct timespec){.tv_nsec = 1000000000 / STEPS_A_SECOND}, NULL); }
+
+static void ListDevices(void) {
+  const uint32_t onlyAnswering = 1;
+  const char* names[MOST_DEVICES];
+  uint32_t count = MOST_DEVICES;
+  Check(ORVA_DEVICE_ENUMERATION(names, &count, NULL, NULL, NULL, NULL, NULL, NULL, onlyAnswering), "Listing devices");
+  printf("Sources of pictures:");
+  for (uint32_t i = 0; i < count && i < MOST_DEVICES; ++i) printf(" %s", names[i]);
+  printf("\n");
+}
+
+/* A run is a request; the first picture tells that the device runs. */
+static void* RunDesktop(void) {
+  void* desktop = NULL;
+  Check(ORVA_CREATE("DESKTOP", 0, 0, &desktop, 0, 0), "Opening the desktop");
+  Check(ORVA_REGISTER_VIDEO_PREVIEW_CALLBACK(desktop, OnPicture, NULL), "Registering a callback");
+  Check(ORVA_REGISTER_RECORD_FAIL_CALLBACK(desktop, CHANNEL, OnFailure, NULL), "Registering a callback");
+  Check(ORVA_REGISTER_RECORD_DONE_CALLBACK(desktop, CHANNEL, OnFileDone, NULL), "Registering a callback");
+  Check(ORVA_RUN(desktop), "Running the desktop");
+  for (int step = 0; step < 30 * STEPS_A_SECOND && !pictures; ++step) Pause();
+  Check(pictures ? ORVA_STATUS_SUCCESS : ORVA_STATUS_TIMED_OUT, "Waiting for the first picture");
+  return desktop;
+}
+
+static void Record(void* desktop, const char* fileName) {
+  const uint32_t byQuality = 0, quality = 8000, keyFrameDistance = 60, longestWait = 30000;
+  Check(ORVA_SET_VIDEO_RECORD_PROPERTY(desktop, CHANNEL, ORVA_ENCODER_SOFTWARE, ORVA_VIDEO_H264, byQuality, quality,
+                                       ORVA_KEEP, keyFrameDistance, 0, 0, 0),
+        "Setting the video format");
+  Check(ORVA_START_RECORD(desktop, CHANNEL, fileName, ORVA_CHANNEL_DEFAULT | ORVA_RECORD_VIDEO_ONLY, 0, 0, 0, 0, NULL),
+        "Starting the record");
+  const unsigned before = pictures;
+  for (int step = 1; step <= SECONDS * STEPS_A_SECOND; ++step) {
+    Pause();
+    if (step % (STEPS_A_SECOND / 2)) continue;
+    printf("\rRecording: %3d %%, %u pictures", step * 100 / (SECONDS * STEPS_A_SECOND), pictures - before);
+    fflush(stdout);
+  }
+  Check(ORVA_STOP_RECORD(desktop, CHANNEL, 0, longestWait), "Finishing the file");
+}
+
+int main(int count, char** arguments) {
+  const char* fileName = count > 1 ? arguments[1] : "orva-desktop.mp4";
+  ListDevices();
+  void* desktop = RunDesktop();
+  Record(desktop, fileName);
+  Check(ORVA_STOP(desktop), "Stopping the desktop");
+  Check(ORVA_DESTROY(desktop), "Closing the desktop");
+  Check(failure, "Recording");
+  Check(isFileDone ? ORVA_STATUS_SUCCESS : ORVA_STATUS_FAILED, "Finishing the file");
+  printf("\nThe film is in %s\n", fileName);
+  return EXIT_SUCCESS;
+}

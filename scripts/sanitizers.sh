@@ -1,0 +1,6 @@
+#!/usr/bin/env bash
+# How programs built with ORVA_SANITIZE run. Source it before running tests by hand.
+suppressions=$(cd "$(dirname "${BASH_SOURCE[0]}")/../tests" && pwd)
+export UBSAN_OPTIONS=print_stacktrace=1
+export LSAN_OPTIONS=suppressions=$suppressions/leaks.supp:print_suppressions=0
+export TSAN_OPTIONS=suppressions=$suppressions/threads.supp:halt_on_error=1:second_deadlock_stack=1

@@ -1,0 +1,327 @@
+// Frames and sound on their way through a device, and what a host can fetch of them.
+#include "tests/device/host.h"
+
+namespace orva::test {
+namespace {
+
+using DeviceFrames = WithFolder;
+using Bytes = std::vector<uint8_t>;
+
+Bytes Newest(void* device, uint32_t colourSpace = 0) {
+  uint32_t size = 0;
+  EXPECT_EQ(ORVA_COPY_VIDEO_PREVIEW_BUFFER(device, nullptr, colourSpace, nullptr, &size), ORVA_STATUS_BUFFER_TOO_SMALL);
+  Bytes frame(size);
+  ORVA_COPY_VIDEO_PREVIEW_BUFFER(device, nullptr, colourSpace, frame.data(), &size);
+  return frame;
+}
+
+struct Delivery {
+  const char *card, *script;
+  uint32_t wish, colourSpace;
+  int width, height;
+};
+void PrintTo(const Delivery& c, std::ostream* out) { *out << std::string(c.card, 6) << "_" << std::hex << c.wish; }
+class DeliveredFrames : public WithFolder, public testing::WithParamInterface<Delivery> {};
+
+// Preview callback, preview copy, snapshot and record all go by the layout that really arrives.
+TEST_P(DeliveredFrames, AreUnderstoodByEveryConsumer) {
+  const auto& [name, script, wish, colourSpace, width, height] = GetParam();
+  Card card(std::string(Counted) + "," + script, name, 0, {.opensEncoders = name == std::string("DK5917 USB")});
+  ASSERT_EQ(ORVA_SET_VIDEO_DEFAULT_OUTPUT_FORMAT(card, wish, 0, 0, 0, 0), 0u);
+  card.Run();
+  ASSERT_EQ(SetScale(card, 3, 0), 0u);
+  ASSERT_EQ(card.Record(3, path, ORVA_RECORD_VIDEO_ONLY), 0u);
+  ASSERT_EQ(ORVA_SNAPSHOT_JPG(card, folder.File("a.png").c_str(), 90, 0, 0), 0u);
+  card.SendTo(3, 2);
+
+  const Bytes raw = Newest(card), rgb = Newest(card, ORVA_COLOR_BGRA32);
+  ASSERT_EQ(raw.size(), card.frameBytes);
+  ASSERT_EQ(rgb.size(), size_t(width) * height * 4);
+  const MediaFile record = card.Finish(3, path), snapshot = ReadMediaFile(folder.File("a.png"));
+  ASSERT_TRUE(Plays(record, 1, 0) && Plays(snapshot, 1, 0));
+  for (const RgbPicture& picture : {ReadFrame(colourSpace, width, height, raw),
+                                    ReadFrame(ORVA_COLOR_BGRA32, width, height, rgb), record.video[0].last}) {
+    EXPECT_EQ(std::pair(picture.width, picture.height), std::pair(width, height));
+    EXPECT_EQ(ReadNumber(picture), 1);
+    EXPECT_TRUE(HasBars(picture));
+  }
+  EXPECT_EQ(SizeOf(snapshot.video[0]), std::pair(width, height));
+  EXPECT_TRUE(HasBars(snapshot.video[0].first));
+}
+
+constexpr uint32_t MotionJpeg = ORVA_FOURCC('M', 'J', 'P', 'G');
+INSTANTIATE_TEST_SUITE_P(
+    Families, DeliveredFrames,
+    testing::Values(Delivery{"GU3925 PCI", "", 0, ORVA_COLOR_YUY2, 320, 180},
+                    Delivery{"GU3925 PCI", "", ORVA_COLOR_BGR24, ORVA_COLOR_BGR24, 320, 180},
+                    Delivery{"GU3925 PCI", "", ORVA_COLOR_P010, ORVA_COLOR_P010, 320, 180},
+                    Delivery{"PJ8562 USB", "", ORVA_COLOR_NV12, ORVA_COLOR_YUY2, 320, 180}, // can't capture it
+                    Delivery{"DK5916 PCI", "", ORVA_COLOR_BGRA32, ORVA_COLOR_BGRA32, 320, 180},
+                    Delivery{"DK5917 USB", "", 0, ORVA_COLOR_YV12, 320, 180},
+                    Delivery{"KE6532 USB", "", MotionJpeg, ORVA_COLOR_YV12, 320, 180},
+                    Delivery{"KE6632 USB", "property 0 0x17EF722F,format 1920x1080 120", 0, ORVA_COLOR_YUY2, 960, 540},
+                    Delivery{"ZO3517 PCI", "format 720x480 30", 0, ORVA_COLOR_YUY2, 360, 240},
+                    Delivery{"NM5342 PCI", "format 1920x1080 30", 0, ORVA_COLOR_YV12, 960, 540},
+                    Delivery{"CAMERA", "", ORVA_COLOR_NV12, ORVA_COLOR_NV12, 320, 180}));
+
+TEST_F(DeviceFrames, ACardThatRefusesAFormatIsRecordedInTheOneItKeeps) {
+  Card card(Counted);
+  ASSERT_EQ(ORVA_SET_VIDEO_DEFAULT_OUTPUT_FORMAT(card, ORVA_COLOR_NV12, 161, 91, 0, 60), 0u);
+  card.Run();
+  ASSERT_EQ(card.Record(0, path, ORVA_RECORD_VIDEO_ONLY), 0u);
+  card.SendTo(0, 3);
+  const VideoTrack track = card.Finish(0, path).video.at(0);
+  EXPECT_EQ(track.Numbers(), Counting(0, 3));
+  EXPECT_TRUE(HasBars(track.last));
+}
+
+TEST_F(DeviceFrames, AncillaryLinesAreSplitOffThePicture) {
+  Card card(Counted);
+  Shared<Bytes> ancillary;
+  const auto keep = [](void*, double, uint8_t* data, uint32_t length, void* user) {
+    static_cast<Shared<Bytes>*>(user)->Set({data, data + length});
+    return 0u;
+  };
+  ORVA_REGISTER_VIDEO_VERTICAL_ANCILLARY_DATA_CALLBACK(card, keep, &ancillary);
+  ASSERT_EQ(ORVA_SET_VIDEO_VERTICAL_ANCILLARY_DATA_GRABBED_LINES(card, 2), 0u);
+  card.Run();
+  card.Send(2);
+  Bytes lines(640, 1);
+  lines.resize(2 * 640, 2);
+  EXPECT_EQ(ancillary.Get(), lines);
+  EXPECT_EQ(ReadNumber(ReadFrame(ORVA_COLOR_YUY2, 320, 180, Newest(card))), 1);
+  uint32_t x, y, width, height;
+  ASSERT_EQ(ORVA_GET_VIDEO_REGION_DISPLAY(card, &x, &y, &width, &height), 0u);
+  EXPECT_EQ(std::tuple(x, y, width, height), std::tuple(0u, 2u, 320u, 180u));
+
+  ASSERT_EQ(ORVA_SET_VIDEO_DEFAULT_OUTPUT_FORMAT(card, ORVA_COLOR_BGRA32, 0, 0, 0, 0), 0u);
+  card.Run();
+  card.Send(1);
+  EXPECT_EQ(ancillary.Get(), Bytes{}) << "a larger layout is not taken for ancillary data";
+  EXPECT_EQ(card.frameBytes, 320u * 180 * 4);
+  card.Destroy();
+}
+
+// The rows of the moving square that differ from their neighbours on both sides.
+int CombedPixels(const Bytes& yuy2, size_t rowBytes) {
+  int combed = 0;
+  for (size_t at = rowBytes; at + rowBytes < yuy2.size(); at += 2)
+    combed += yuy2[at] - yuy2[at - rowBytes] > 40 && yuy2[at] - yuy2[at + rowBytes] > 40;
+  return combed;
+}
+
+TEST_F(DeviceFrames, StackedFieldsAreWovenAndDeinterlacedOnRequest) {
+  const auto thirdFrame = [](const std::string& script, uint32_t deinterlaces) {
+    Card card(std::string(Counted) + ",format 720x480i 60," + script, "KE6532 USB");
+    ORVA_SET_VIDEO_DEINTERLACE(card, deinterlaces);
+    card.Run();
+    card.Send(3);
+    return Newest(card);
+  };
+  const Bytes woven = thirdFrame("fields woven", 0);
+  EXPECT_TRUE(thirdFrame("property 0 0x4D2F0001,fields stacked", 0) == woven);
+  EXPECT_GT(CombedPixels(woven, 1440), 0);
+  EXPECT_EQ(CombedPixels(thirdFrame("fields woven", 1), 1440), 0);
+}
+
+TEST_F(DeviceFrames, SomeCardsPassOnlyEverySecondFrameOfFastFormats) {
+  Card card(std::string(Counted) + ",property 0 0x05CA0903", "KE6632 USB");
+  card.Run();
+  ASSERT_EQ(card.Record(0, path, ORVA_RECORD_VIDEO_ONLY | ORVA_RECORD_VIDEO_IDEAL_TIME), 0u);
+  card.Script("pictures 6");
+  ASSERT_TRUE(WaitUntil([&] { return card.channels[0].pictures == 3; }));
+  const VideoTrack track = card.Finish(0, path).video.at(0);
+  EXPECT_EQ(track.Numbers(), (std::vector{1, 3, 5}));
+  EXPECT_NEAR(LongestGap(track), 1 / 30.0, 0.001) << "the file knows the halved rate";
+  EXPECT_EQ(card.Property(250), 0u);
+}
+
+TEST_F(DeviceFrames, AColourFixIsKeptByTheLibraryAndChangesThePicture) {
+  Card card(Counted);
+  card.Run();
+  const auto redBar = [&] {
+    card.Send(1);
+    const Colour colour = ReadFrame(ORVA_COLOR_YUY2, 320, 180, Newest(card)).AtShare(0.2, 0.95);
+    return colour.red - colour.green;
+  };
+  const int plain = redBar();
+  ASSERT_EQ(ORVA_SET_DEVICE_CUSTOM_PROPERTY(card, 385, 1), 0u);
+  EXPECT_EQ(card.Property(385), 1u);
+  EXPECT_GT(redBar(), plain + 10);
+}
+
+TEST_F(DeviceFrames, ThePreviewScaleChangesWithoutEndingARecord) {
+  Card card("format 1920x1080 25", "NM5342 PCI");
+  card.Run();
+  card.ListenToSignal();
+  ASSERT_EQ(card.Record(1, path), 0u);
+  ASSERT_TRUE(GoesOn(card.channels[1].pictures, 1));
+  ASSERT_EQ(ORVA_SET_VIDEO_PREVIEW_PROPERTY_EX(card, 3, ORVA_KEEP, ORVA_KEEP), 0u);
+  EXPECT_TRUE(WaitUntil([&] { return card.frameBytes == 480 * 270 * 3 / 2; }));
+  EXPECT_TRUE(GoesOn(card.channels[1].pictures, 2));
+  EXPECT_EQ(card.events.Get().size(), 1u);
+  uint32_t scale = 1, unwanted = 0;
+  ASSERT_EQ(ORVA_GET_VIDEO_PREVIEW_PROPERTY_EX(card, &scale, &unwanted, nullptr), 0u);
+  EXPECT_EQ(scale, 3u);
+}
+
+TEST_F(DeviceFrames, WallClockTimesKeepTheSpacingOfTheSource) {
+  Card card(Counted, PlainCard, 0, {.usesWallClock = 1});
+  card.Run();
+  ASSERT_EQ(card.Record(0, path, ORVA_RECORD_VIDEO_ONLY), 0u);
+  card.Send(1);
+  const double first = card.frameTime;
+  card.Send(30);
+  EXPECT_GT(first, 400.0 * 365 * 86400) << "seconds since 1601";
+  EXPECT_NEAR(card.frameTime - first, 0.5, 0.001);
+  card.Destroy();
+  EXPECT_NEAR(ReadMediaFile(path).seconds, 31 / 60.0, 0.02);
+}
+
+// ---- Sound
+
+TEST_F(DeviceFrames, SoundIsCutIntoBlocksWithTheirOwnTimesAndStartsSilent) {
+  struct Block {
+    double time;
+    bool isSilent;
+  };
+  Shared<std::vector<Block>> blocks;
+  const auto note = [](void*, double time, uint8_t* pcm, uint32_t length, void* user) {
+    const Block block = {time, std::all_of(pcm, pcm + length, [](uint8_t byte) { return !byte; })};
+    if (pcm) static_cast<decltype(blocks)*>(user)->Update([&](auto& all) { all.push_back(block); });
+    return 0u;
+  };
+  Card card(std::string(Counted) + ",audio 44100", "KE6532 USB");
+  ORVA_REGISTER_AUDIO_PREVIEW_CALLBACK(card, note, &blocks);
+  card.Run();
+  card.Send(30);
+  ASSERT_TRUE(WaitUntil([&] { return blocks.Get().size() >= 15; }));
+  const std::vector<Block> all = blocks.Get();
+  for (size_t number = 0; number < 15; ++number) {
+    EXPECT_NEAR(all[number].time - all[0].time, double(number) * 4096 / 176'400, 1e-6);
+    if (number != 10) {
+      EXPECT_EQ(all[number].isSilent, number < 10) << number;
+    }
+  }
+}
+
+TEST_F(DeviceFrames, TheSoundCallbackKeepsBlocksFromChannels) {
+  Card card(Counted);
+  card.audioSteering = ORVA_PREVIEW_SKIP_CHANNELS(0b101);
+  card.Run();
+  for (uint32_t channel = 0; channel < 3; ++channel)
+    ASSERT_EQ(card.Record(channel, folder.File(std::to_string(channel) + ".wav"), ORVA_RECORD_AUDIO_ONLY), 0u);
+  card.Send(30);
+  ASSERT_TRUE(WaitUntil([&] { return card.channels[1].blocks >= 20; }));
+  EXPECT_EQ(card.channels[0].blocks + card.channels[2].blocks, 0);
+}
+
+// ---- Fetching
+
+TEST_F(DeviceFrames, ALockedFrameStaysWhileTheCaptureGoesOnAndStops) {
+  Card card(Counted);
+  card.Run();
+  card.Send(4);
+  double time = 0;
+  uint8_t *frame = nullptr, *again = nullptr;
+  uint32_t size = 0;
+  ASSERT_EQ(ORVA_LOCK_VIDEO_PREVIEW_BUFFER(card, &time, &frame, &size), 0u);
+  EXPECT_EQ(time, card.frameTime);
+  card.Send(4);
+  EXPECT_EQ(ORVA_LOCK_VIDEO_PREVIEW_BUFFER(card, &time, &again, &size), ORVA_STATUS_ALREADY_LOCKED);
+  ASSERT_EQ(ORVA_SET_VIDEO_INPUT(card, 3), 0u);
+  EXPECT_EQ(again, frame);
+  EXPECT_EQ(ReadNumber(ReadFrame(ORVA_COLOR_YUY2, 320, 180, Bytes(frame, frame + size))), 3);
+  ORVA_UNLOCK_VIDEO_PREVIEW_BUFFER(card);
+  std::thread([&] { ORVA_UNLOCK_VIDEO_PREVIEW_BUFFER(card); }).join();
+
+  ASSERT_EQ(ORVA_LOCK_VIDEO_PREVIEW_BUFFER(card, &time, &frame, &size), 0u);
+  EXPECT_EQ(std::pair(frame, size), std::pair(static_cast<uint8_t*>(nullptr), 0u)) << "no frame outlives its run";
+  ORVA_UNLOCK_VIDEO_PREVIEW_BUFFER(card);
+}
+
+TEST_F(DeviceFrames, ACopyTellsItsSizeAndWhetherItIsNew) {
+  Card card(Counted);
+  card.Run();
+  card.Send(1);
+  ASSERT_TRUE(WaitUntil([&] { return card.blocks == 1; }));
+  Bytes buffer(320 * 180 * 4);
+  uint32_t size = uint32_t(buffer.size()) - 1;
+  EXPECT_EQ(ORVA_COPY_VIDEO_PREVIEW_BUFFER(card, nullptr, ORVA_COLOR_RGBA32, buffer.data(), &size),
+            ORVA_STATUS_BUFFER_TOO_SMALL);
+  ASSERT_EQ(size, buffer.size());
+  EXPECT_EQ(ORVA_COPY_VIDEO_PREVIEW_BUFFER(card, nullptr, ORVA_COLOR_RGBA32, buffer.data(), &size), 0u);
+  EXPECT_TRUE(HasBars(ReadFrame(ORVA_COLOR_RGBA32, 320, 180, buffer)));
+  EXPECT_EQ(ORVA_COPY_VIDEO_PREVIEW_BUFFER(card, nullptr, 0, buffer.data(), &size), ORVA_STATUS_ALREADY_LOCKED);
+  EXPECT_EQ(size, 320u * 180 * 2);
+
+  EXPECT_EQ(ORVA_COPY_AUDIO_PREVIEW_BUFFER(card, nullptr, nullptr, &size), ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(ORVA_COPY_AUDIO_PREVIEW_BUFFER(card, nullptr, buffer.data(), &size), 0u);
+  EXPECT_EQ(size, card.blockBytes);
+}
+
+TEST_F(DeviceFrames, SnapshotsComeFromTheNextFrameOrOneAFrame) {
+  Shared<Texts> done, streamed;
+  Card card(Counted);
+  const auto file = [&](const char* name) { return folder.File(name); };
+  EXPECT_EQ(ORVA_SNAPSHOT_BMP(card, file("a.bmp").c_str(), 0, 0), ORVA_STATUS_NO_FORMAT);
+  card.Run();
+  ORVA_REGISTER_SNAPSHOT_DONE_CALLBACK(
+      card, [](void*, const char* name, void* user) { Note(*static_cast<Shared<Texts>*>(user), name); }, &done);
+  const auto keep = [](void*, const char*, uint8_t* bytes, uint32_t length, void* user) {
+    Note(*static_cast<Shared<Texts>*>(user), {bytes, bytes + length});
+  };
+  ORVA_REGISTER_SNAPSHOT_STREAM_CALLBACK(card, keep, &streamed);
+  EXPECT_EQ(ORVA_SNAPSHOT_JPG(card, file("a.jpg").c_str(), 101, 0, 0), ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(ORVA_SNAPSHOT_BMP(card, file("late.bmp").c_str(), 0, 10), ORVA_STATUS_TIMED_OUT);
+  ASSERT_EQ(ORVA_SNAPSHOT_BMP_EX(card, file("crop.bmp").c_str(), 120, 50, 64, 32, 32, 16, 0, 0), 0u);
+  ASSERT_EQ(ORVA_SNAPSHOT_JPG(card, file("0.jpg").c_str(), 90, 1, 0), 0u);
+  ASSERT_EQ(ORVA_SNAPSHOT_JPG_EX(card, file("1.jpg").c_str(), 90, 0, 0, 0, 0, 160, 90, 1, 0), 0u);
+  card.videoSteering = ORVA_PREVIEW_END;
+  card.Send(2);
+  ASSERT_TRUE(Becomes(done, {file("crop.bmp"), file("0.jpg"), file("1.jpg")}));
+  const VideoTrack crop = ReadMediaFile(file("crop.bmp")).video.at(0),
+                   second = ReadMediaFile(file("1.jpg")).video.at(0);
+  EXPECT_EQ(SizeOf(crop), std::pair(32, 16));
+  EXPECT_TRUE(IsNear(crop.first.At(16, 2), BarColours[1], 30));
+  EXPECT_EQ(std::pair(second.width, second.Numbers()), std::pair(160, std::vector{1}));
+  const Bytes written = ReadFile(file("crop.bmp"));
+  EXPECT_TRUE(streamed.Get().at(0) == std::string(written.begin(), written.end()));
+
+  card.Script("pictures all");
+  ASSERT_EQ(ORVA_SNAPSHOT_BMP(card, file("waited.bmp").c_str(), 0, LongestWait), 0u);
+  EXPECT_TRUE(HasBars(ReadMediaFile(file("waited.bmp")).video.at(0).first));
+}
+
+TEST_F(DeviceFrames, DiagnosesTellAStillPictureAndTheLevel) {
+  Card card(Counted);
+  uint32_t isStill = 7;
+  double left = 1, right = 1, shift = 9;
+  ASSERT_EQ(ORVA_DIAGNOSE_VIDEO_STREAM_STATUS(card, &isStill, 1), 0u);
+  ASSERT_EQ(ORVA_DIAGNOSE_AUDIO_STREAM_STATUS(card, &left, &right), 0u);
+  EXPECT_EQ(std::pair(isStill, left), std::pair(7u, 1.0)) << "nothing to tell yet";
+  const auto stillBelow = [&](uint32_t threshold) {
+    return ORVA_DIAGNOSE_VIDEO_STREAM_STATUS(card, &isStill, threshold), isStill;
+  };
+
+  ASSERT_EQ(ORVA_SET_VIDEO_DEFAULT_OUTPUT_FORMAT(card, ORVA_COLOR_BGRA32, 0, 0, 0, 0), 0u);
+  card.Run();
+  card.Send(1);
+  EXPECT_FALSE(stillBelow(1));
+  EXPECT_TRUE(stillBelow(1));
+  EXPECT_FALSE(stillBelow(0));
+  ASSERT_TRUE(WaitUntil([&] { return card.blocks == 1; }));
+  ASSERT_EQ(ORVA_DIAGNOSE_AUDIO_STREAM_STATUS(card, &left, &right), 0u);
+  const double loud = left;
+  card.Send(30);
+  EXPECT_FALSE(stillBelow(1));
+  ASSERT_TRUE(WaitUntil([&] { return card.blocks >= 20; }));
+  ASSERT_EQ(ORVA_DIAGNOSE_AUDIO_STREAM_STATUS(card, &left, &right), 0u);
+  EXPECT_LT(left, loud - 6);
+  EXPECT_EQ(right, left);
+  ASSERT_EQ(ORVA_DIAGNOSE_VIDEO_STREAM_DIFF_SHIFT(card, &shift, nullptr, 0, 0), 0u);
+  EXPECT_EQ(shift, 0);
+}
+
+} // namespace
+} // namespace orva::test

@@ -1,0 +1,312 @@
+// Stops and destroys at the worst moments: nothing hangs, nothing crashes, no file is lost.
+#include "tests/device/host.h"
+#include "tests/support/process.h"
+
+#include <future>
+#include <random>
+
+namespace orva::test {
+namespace {
+
+using namespace std::chrono_literals;
+using DeviceLifetime = WithFolder;
+
+// The threads of the process while no device is open. A sanitizer starts one of its own with the first other one.
+size_t ThreadsAtRest() {
+  std::promise<void> counted;
+  const std::jthread other([done = counted.get_future()] { done.wait(); });
+  const size_t count = ThreadCount() - 1;
+  counted.set_value();
+  return count;
+}
+
+// ---- Inside callbacks
+
+// Once it is armed, every callback does the deed, also those that the deed itself brings about.
+struct Trap {
+  std::function<void()> deed;
+  std::atomic<bool> isArmed = false;
+  std::atomic<int> sprung = 0;
+
+  template <class Result, class... Arguments>
+  static Result Spring(Arguments... arguments) {
+    Trap& trap = *static_cast<Trap*>(std::get<sizeof...(Arguments) - 1>(std::tuple(arguments...)));
+    if (trap.isArmed) trap.deed(), ++trap.sprung;
+    return Result();
+  }
+};
+
+struct Place {
+  const char* name;
+  void (*lay)(Card&, Trap*);
+  void (*provoke)(Card&, const TemporaryFolder&, Trap*) = nullptr;
+};
+const Place places[] = {
+    {"VideoPreview", [](Card& card, Trap* trap) { ORVA_REGISTER_VIDEO_PREVIEW_CALLBACK(card, Trap::Spring, trap); }},
+    {"AudioPreview", [](Card& card, Trap* trap) { ORVA_REGISTER_AUDIO_PREVIEW_CALLBACK(card, Trap::Spring, trap); }},
+    {"VideoRecord", [](Card& card, Trap* trap) { ORVA_REGISTER_VIDEO_RECORD_CALLBACK(card, 0, Trap::Spring, trap); }},
+    {"AudioRecord", [](Card& card, Trap* trap) { ORVA_REGISTER_AUDIO_RECORD_CALLBACK(card, 0, Trap::Spring, trap); }},
+    {"MediaRecord", [](Card& card, Trap* trap) { ORVA_REGISTER_MEDIA_RECORD_CALLBACK(card, 0, Trap::Spring, trap); }},
+    {"RecordDone", [](Card& card, Trap* trap) { ORVA_REGISTER_RECORD_DONE_CALLBACK(card, 0, Trap::Spring, trap); },
+     [](Card& card, const TemporaryFolder&, Trap*) { ORVA_SEGMENT_RECORD(card, 0); }},
+    {"SnapshotDone", [](Card& card, Trap* trap) { ORVA_REGISTER_SNAPSHOT_DONE_CALLBACK(card, Trap::Spring, trap); },
+     [](Card& card, const TemporaryFolder& folder, Trap*) {
+       ORVA_SNAPSHOT_BMP(card, folder.File("a.bmp").c_str(), 0, 0);
+     }},
+    {"SignalRemoved", [](Card& card, Trap* trap) { ORVA_REGISTER_SIGNAL_REMOVED_CALLBACK(card, Trap::Spring, trap); },
+     [](Card& card, const TemporaryFolder&, Trap*) { card.Script("signal off"); }},
+    {"Registration", nullptr,
+     [](Card& card, const TemporaryFolder&, Trap* trap) {
+       ORVA_REGISTER_FORMAT_CHANGED_CALLBACK(card, Trap::Spring, trap);
+     }},
+};
+
+struct Deed {
+  const char* name;
+  void (*call)(Card&);
+};
+const Deed deeds[] = {
+    {"StopRecords",
+     [](Card& card) {
+       for (uint32_t channel : {1, 0})
+         EXPECT_NE(ORVA_STOP_RECORD(card, channel, 0, LongestWait), ORVA_STATUS_TIMED_OUT);
+     }},
+    {"Stop", [](Card& card) { ORVA_STOP(card); }},
+    {"SetInput", [](Card& card) { ORVA_SET_VIDEO_INPUT(card, 3); }},
+    {"Destroy", [](Card& card) { card.Destroy(); }},
+};
+
+void PrintTo(const Place& place, std::ostream* out) { *out << place.name; }
+void PrintTo(const Deed& deed, std::ostream* out) { *out << deed.name; }
+
+class InsideCallback : public WithFolder, public testing::WithParamInterface<std::tuple<Place, Deed>> {};
+
+TEST_P(InsideCallback, TheDeedIsDoneAndTheFilesAreWhole) {
+  const auto& [place, deed] = GetParam();
+  const size_t threads = ThreadsAtRest();
+  Trap trap;
+  Card card;
+  trap.deed = [&, call = deed.call] { call(card); };
+  if (place.lay) place.lay(card, &trap);
+  card.Run();
+  const std::string stream = folder.File("first.ts");
+  ASSERT_EQ(Encoding{.bFrames = 2}.Apply(card, 0), 0u);
+  ASSERT_EQ(card.Record(0, stream, ORVA_CHANNEL_KEEP), 0u);
+  ASSERT_EQ(card.Record(1, secondPath, ORVA_CHANNEL_KEEP), 0u);
+  ASSERT_TRUE(GoesOn(card.channels[1].pictures, 8) && GoesOn(card.channels[1].blocks, 3));
+
+  trap.isArmed = true;
+  if (place.provoke) place.provoke(card, folder, &trap);
+  ASSERT_TRUE(WaitUntil([&] { return trap.sprung > 0; }));
+  trap.isArmed = false;
+  card.Destroy();
+  ASSERT_TRUE(Becomes(card.channels[1].done, {secondPath}));
+  ASSERT_TRUE(WaitUntil([&] { return ThreadCount() <= threads; }));
+
+  const MediaFile first = ReadMediaFile(stream), second = ReadMediaFile(secondPath);
+  ASSERT_TRUE(Plays(first, 1, 1) && Plays(second, 1, 1));
+  EXPECT_GE(first.video[0].pictures.size(), 7u);
+  EXPECT_GE(second.video[0].pictures.size(), size_t(card.channels[1].pictures));
+}
+
+INSTANTIATE_TEST_SUITE_P(All, InsideCallback, testing::Combine(testing::ValuesIn(places), testing::ValuesIn(deeds)),
+                         [](const auto& info) {
+                           return std::get<1>(info.param).name + std::string("In") + std::get<0>(info.param).name;
+                         });
+
+TEST_F(DeviceLifetime, AStopInsideARecordCallbackLetsThatPictureIntoTheFile) {
+  Card card(Counted);
+  card.Run();
+  const auto stopAtFifth = [](void* device, uint32_t channel, double, uint8_t* data, uint32_t, uint32_t, void* count) {
+    if (data && ++*static_cast<int*>(count) == 5) ORVA_STOP_RECORD(device, channel, 0, LongestWait);
+    return 0u;
+  };
+  int count = 0;
+  ORVA_REGISTER_VIDEO_RECORD_CALLBACK(card, 0, stopAtFifth, &count);
+  ASSERT_EQ(card.Record(0, path, ORVA_RECORD_VIDEO_ONLY), 0u);
+  card.Send(10);
+  ASSERT_TRUE(Becomes(card.channels[0].done, {path}));
+  card.Destroy();
+  EXPECT_EQ(ReadMediaFile(path).video.at(0).Numbers(), Counting(0, 5));
+}
+
+// ---- From other threads
+
+TEST_F(DeviceLifetime, ManyThreadsMayCallAnythingUntilOneDestroys) {
+  for (unsigned round = 0; round < 4; ++round) {
+    Card card(Small, round % 2 ? "EJ2461 PCI" : PlainCard);
+    void* const device = card;
+    card.Run();
+    std::atomic<int> started = 0, names = 0;
+    const auto start = [&](uint32_t channel) {
+      const std::string name = folder.File(std::to_string(round) + "-" + std::to_string(++names) + ".mp4");
+      started += card.Record(channel, name, ORVA_CHANNEL_KEEP * (channel % 2)) == 0;
+    };
+    const std::function<void(uint32_t)> calls[] = {
+        start,
+        start,
+        [&](uint32_t channel) { ORVA_STOP_RECORD(device, channel, channel % 2, LongestWait); },
+        [&](uint32_t channel) { ORVA_PAUSE_RECORD(device, channel), ORVA_RESUME_RECORD(device, channel); },
+        [&](uint32_t channel) {
+          ORVA_SET_VIDEO_RECORD_DYNAMIC_PROPERTY_EX(device, channel, 1, 5000, 500'000 * (channel + 1), 10);
+        },
+        [&](uint32_t choice) { choice ? ORVA_RUN(device) : ORVA_STOP(device); },
+        [&](uint32_t choice) {
+          choice ? ORVA_SET_VIDEO_DEINTERLACE(device, choice % 2) : ORVA_SET_AUDIO_INPUT(device, 1);
+        },
+        [&](uint32_t choice) {
+          ORVA_SET_OSD_TEXT(device, 0, 0, 60, 0, 0, "x", "", 0, 12, 0xFFFFFFFF, 0, 255, 0, 0, choice % 3, 0);
+        },
+        [&](uint32_t) {
+          std::vector<uint8_t> frame(320 * 180 * 4);
+          uint32_t size = uint32_t(frame.size());
+          ORVA_COPY_VIDEO_PREVIEW_BUFFER(device, nullptr, ORVA_COLOR_BGRA32, frame.data(), &size);
+          ORVA_COPY_AUDIO_PREVIEW_BUFFER(device, nullptr, frame.data(), &size);
+        },
+        [&](uint32_t) {
+          void* clone = nullptr;
+          ORVA_CREATE_CLONE(device, 0, &clone, 0, 0), ORVA_RUN(clone), ORVA_DESTROY(clone);
+        }};
+    std::vector<std::jthread> hosts;
+    for (unsigned host = 0; host < 3; ++host)
+      hosts.emplace_back([&, random = std::minstd_rand(round * 3 + host + 1)](std::stop_token stop) mutable {
+        while (!stop.stop_requested()) {
+          calls[random() % std::size(calls)](random() % 4);
+          std::this_thread::sleep_for(random() % 20 * 1ms);
+        }
+      });
+    EXPECT_TRUE(GoesOn(started, 12) && GoesOn(card.pictures, 10));
+    card.Destroy();
+    const int picturesAtDestroy = card.pictures;
+    hosts.clear();
+
+    size_t done = 0, pictures = 0, written = 0;
+    for (Card::Channel& channel : card.channels) {
+      pictures += size_t(channel.pictures);
+      for (const std::string& name : channel.done.Get()) {
+        const MediaFile file = ReadMediaFile(name);
+        ++done;
+        written += file.video.empty() ? 0 : file.video[0].pictures.size();
+      }
+      EXPECT_EQ(channel.failures.Get().size(), 0u);
+    }
+    EXPECT_EQ(done, size_t(started));
+    EXPECT_EQ(written, pictures);
+    EXPECT_EQ(card.pictures, picturesAtDestroy);
+  }
+}
+
+TEST_F(DeviceLifetime, AHostMayHoldTheLockThatItsCallbackWaitsFor) {
+  struct Host {
+    std::mutex lock;
+    std::atomic<int> arrived = 0, left = 0;
+  } host;
+  const auto needLock = [](void*, double, uint8_t* frame, uint32_t length, void* user) {
+    Host& host = *static_cast<Host*>(user);
+    ++host.arrived;
+    const std::lock_guard guard(host.lock);
+    std::fill_n(frame, length, 0); // the frame is still there
+    ++host.left;
+    return 0u;
+  };
+  const size_t threads = ThreadsAtRest();
+  Card card;
+  card.Run();
+  ASSERT_EQ(card.Record(0, path), 0u);
+  ASSERT_TRUE(GoesOn(card.channels[0].pictures, 5));
+  {
+    const std::lock_guard guard(host.lock);
+    ORVA_REGISTER_VIDEO_PREVIEW_CALLBACK(card, needLock, &host);
+    ASSERT_TRUE(WaitUntil([&] { return host.arrived > 0; }));
+    card.Destroy();
+    ASSERT_TRUE(Becomes(card.channels[0].done, {path}));
+    EXPECT_EQ(ReadMediaFile(path).video.at(0).pictures.size(), size_t(card.channels[0].pictures));
+  }
+  EXPECT_TRUE(WaitUntil([&] { return host.left == 1 && ThreadCount() <= threads; }));
+  EXPECT_EQ(host.arrived, 1);
+}
+
+TEST_F(DeviceLifetime, AStopThatRunsOutOfTimeStillFinishesTheFile) {
+  std::promise<void> release;
+  std::future<void> released = release.get_future();
+  Card card(Counted);
+  card.Run();
+  const auto hold = [](void*, uint32_t, const char*, void* user) { static_cast<std::future<void>*>(user)->wait(); };
+  ORVA_REGISTER_RECORD_DONE_CALLBACK(card, 0, hold, &released);
+  ASSERT_EQ(card.Record(0, path, ORVA_RECORD_VIDEO_ONLY), 0u);
+  card.SendTo(0, 3);
+  EXPECT_EQ(ORVA_STOP_RECORD(card, 0, 0, 30), ORVA_STATUS_TIMED_OUT);
+  release.set_value();
+  EXPECT_EQ(card.Finish(0, path).video.at(0).Numbers(), Counting(0, 3));
+}
+
+TEST_F(DeviceLifetime, HandlesThatAreNoneAreRefused) {
+  void *device = nullptr, *clone = nullptr;
+  EXPECT_EQ(ORVA_CREATE(PlainCard, 64, 0, &device, 0, 0), ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(ORVA_CREATE("No such card", 0, 0, &device, 0, 0), ORVA_STATUS_NOT_USABLE);
+  EXPECT_EQ(device, nullptr);
+  {
+    Card card;
+    device = card;
+    ASSERT_EQ(ORVA_CREATE_CLONE(card, 0, &clone, 0, 0), 0u);
+  }
+  uint32_t value = 0;
+  for (void* handle : {static_cast<void*>(nullptr), static_cast<void*>(&value), device}) {
+    EXPECT_EQ(ORVA_RUN(handle), ORVA_STATUS_INVALID_ARGUMENT);
+    EXPECT_EQ(ORVA_DESTROY(handle), ORVA_STATUS_INVALID_ARGUMENT);
+  }
+  EXPECT_EQ(ORVA_GET_VIDEO_INPUT(clone, &value), ORVA_STATUS_INVALID_ARGUMENT) << "its device is gone";
+  EXPECT_EQ(ORVA_STOP(clone), 0u);
+  EXPECT_EQ(ORVA_DESTROY(clone), 0u);
+}
+
+// ---- Over time
+
+TEST_F(DeviceLifetime, MemoryIsFlatOverTwentyThousandFrames) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "takes sixty times as long here, and shows no race that the others don't";
+#endif
+  Card card("format 64x32 60,speed max,pictures 0");
+  card.Run();
+  void* clone = nullptr;
+  ASSERT_EQ(ORVA_CREATE_CLONE(card, 1, &clone, 0, 0), 0u);
+  ORVA_RUN(clone);
+  ASSERT_EQ(ORVA_SET_AUDIO_DEFAULT_OUTPUT_FORMAT(card, 1, 16, 8000), 0u);
+  card.Run();
+  const std::string stream = folder.File("long.ts"); // has no index that would grow
+  ASSERT_EQ(card.Record(0, stream), 0u);
+  ASSERT_EQ(card.Record(1, folder.File("other.ts"), ORVA_RECORD_VIDEO_ONLY), 0u);
+  std::vector<size_t> heap;
+  for (int step = 0; step < 20; ++step) {
+    card.SendTo(1, 1000);
+    heap.push_back(HeapBytes());
+  }
+  // The least of a few readings, since what waits for the disc comes and goes; its buffers take a while to grow.
+  const size_t early = *std::min_element(&heap[8], &heap[13]), late = *std::min_element(heap.end() - 5, heap.end());
+  EXPECT_LT(late, early + 64'000) << testing::PrintToString(heap);
+  ORVA_DESTROY(clone);
+  EXPECT_EQ(card.channels[0].failures.Get().size(), 0u);
+  EXPECT_EQ(card.Finish(0, stream).video.at(0).Numbers(), Counting(0, 20'000));
+}
+
+TEST_F(DeviceLifetime, DevicesLeaveNoThreadsFilesOrMemoryBehind) {
+  const auto cycle = [&] {
+    Card card(Counted, "OY7125 PCI");
+    card.Run();
+    ASSERT_EQ(SetScale(card, 2, 0), 0u);
+    ASSERT_EQ(card.Record(2, path), 0u);
+    card.SendTo(2, 3);
+  };
+  const size_t threads = ThreadsAtRest();
+  const auto settle = [&] { return WaitUntil([&] { return ThreadCount() <= threads; }); };
+  for (int round = 0; round < 3; ++round) cycle();
+  ASSERT_TRUE(settle());
+  const size_t files = OpenFileCount(), heap = HeapBytes();
+  for (int round = 0; round < 20; ++round) cycle();
+  ASSERT_TRUE(settle());
+  EXPECT_EQ(OpenFileCount(), files);
+  EXPECT_LT(HeapBytes(), heap + 100'000);
+}
+
+} // namespace
+} // namespace orva::test

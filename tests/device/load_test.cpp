@@ -1,0 +1,60 @@
+// A full load in real time: large channels, two clone views and a preview window at 60 pictures a second.
+#include "tests/device/host.h"
+#include "tests/support/virtual_display.h"
+
+#include <cstdio>
+
+namespace orva::test {
+namespace {
+
+struct Load {
+  uint32_t channels, scale;
+  std::pair<int, int> size;
+};
+void PrintTo(const Load& load, std::ostream* out) { *out << load.channels << "x" << load.size.second; }
+class DeviceLoad : public WithFolder, public testing::WithParamInterface<Load> {};
+
+// A machine that is too slow or too busy makes the card lose pictures, and the card counts them. The library loses
+// none.
+TEST_P(DeviceLoad, EveryPictureThatTheCardSendsIsInEveryFile) {
+  constexpr int Pictures = 600;
+  const Load& load = GetParam();
+  VirtualDisplay display(1920, 1080);
+  ASSERT_TRUE(display.IsRunning());
+  TestWindow preview(0, 0, 1280, 720), left(0, 720, 640, 360), right(640, 720, 640, 360);
+  Card card("format 1920x1080 60,pictures 0", PlainCard, preview.Handle());
+  void* clones[2];
+  ASSERT_EQ(ORVA_CREATE_CLONE(card, left.Handle(), &clones[0], 0, 0), 0u);
+  ASSERT_EQ(ORVA_CREATE_CLONE(card, right.Handle(), &clones[1], 0, 0), 0u);
+  for (void* clone : clones) ORVA_RUN(clone);
+  card.Run();
+  const auto name = [&](uint32_t channel) { return folder.File(std::to_string(channel) + ".mp4"); };
+  for (uint32_t channel = 0; channel < load.channels; ++channel) {
+    ASSERT_EQ(SetScale(card, channel, load.scale), 0u);
+    ASSERT_EQ(card.Record(channel, name(channel)), 0u);
+  }
+
+  const std::clock_t before = std::clock();
+  card.Script("pictures " + std::to_string(Pictures));
+  ASSERT_TRUE(
+      WaitUntil([&] { return card.channels[load.channels - 1].pictures == Pictures; }, std::chrono::minutes(5)));
+  std::printf("%u pictures lost at the card, %.1f ms of processor time a picture\n", card.Property(60002),
+              1000.0 * double(std::clock() - before) / CLOCKS_PER_SEC / Pictures);
+  for (TestWindow* window : {&preview, &left, &right})
+    EXPECT_TRUE(WaitUntil([&] { return HasBars(window->Screenshot()); }));
+  for (void* clone : clones) ORVA_DESTROY(clone);
+  card.Destroy();
+
+  for (uint32_t channel = 0; channel < load.channels; ++channel) {
+    const MediaFile file = ReadMediaFile(name(channel));
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(SizeOf(file.video[0]), load.size);
+    EXPECT_EQ(file.video[0].pictures.size(), size_t(Pictures));
+    EXPECT_TRUE(std::ranges::is_sorted(file.video[0].Numbers()));
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Channels, DeviceLoad, testing::Values(Load{2, 0, {1920, 1080}}, Load{4, 1, {1280, 720}}));
+
+} // namespace
+} // namespace orva::test

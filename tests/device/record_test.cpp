@@ -1,0 +1,413 @@
+// What the record channels of a device write.
+#include "tests/device/host.h"
+
+#include <ctime>
+#include <sys/wait.h>
+
+namespace orva::test {
+namespace {
+
+using DeviceRecord = WithFolder;
+
+TEST_F(DeviceRecord, APlainHostGetsEveryPictureInARenamedFile) {
+  const std::time_t now = std::time(nullptr);
+  const std::string finished = folder.File("take-" + std::to_string(1900 + std::localtime(&now)->tm_year) + ".mp4");
+  const std::string command =
+      "env -u DISPLAY ORVA_SIMULATED_DEVICES='GU3925 PCI=format 640x360 30,speed max,pictures 45' " PLAIN_HOST " " +
+      folder.File("take-%Y.mp4") + " " + finished + " 45";
+  ASSERT_EQ(WEXITSTATUS(std::system(command.c_str())), 0) << "the line of plain_device_host.c";
+  const MediaFile file = ReadMediaFile(finished);
+  ASSERT_TRUE(file.errors.empty() && file.video.size() == 1);
+  EXPECT_EQ(SizeOf(file.video[0]), std::pair(640, 360));
+  EXPECT_EQ(file.video[0].Numbers(), Counting(0, 45));
+  EXPECT_NEAR(LongestGap(file.video[0]), 1 / 30.0, 0.001);
+  EXPECT_TRUE(HasBars(file.video[0].first));
+}
+
+TEST_F(DeviceRecord, SoundAndPictureStayTogetherInEachContainer) {
+  Card card(Counted);
+  card.Run();
+  const Texts names = {"pcm.mp4", "aac.mp4", "a.ts", "a.avi"};
+  ASSERT_EQ(ORVA_SET_AUDIO_RECORD_PROPERTY(card, 1, 0, ORVA_AUDIO_AAC), 0u);
+  const int ends = card.channels[0].ends;
+  card.Send(20); // past the first tone
+  for (uint32_t channel = 0; channel < 4; ++channel) ASSERT_EQ(card.Record(channel, folder.File(names[channel])), 0u);
+  card.SendTo(3, 1);
+  card.SendTo(3, 59);
+  ASSERT_TRUE(WaitUntil([&] { return card.blocks >= 66; }));
+  for (uint32_t channel = 0; channel < 4; ++channel) {
+    SCOPED_TRACE(names[channel]);
+    const MediaFile file = card.Finish(channel, folder.File(names[channel]));
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers().back(), 79);
+    EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], 60), 0, 0.03);
+    EXPECT_EQ(card.channels[channel].done.Get(), Texts{folder.File(names[channel])});
+    EXPECT_EQ(card.channels[channel].ends, ends + 1);
+  }
+  uint32_t type, format;
+  ASSERT_EQ(ORVA_GET_AUDIO_RECORD_PROPERTY(card, 2, &type, &format), 0u);
+  EXPECT_EQ(format, uint32_t(ORVA_AUDIO_AAC_ADTS)) << "what the transport stream has made of PCM";
+}
+
+TEST_F(DeviceRecord, FourChannelsEncodeOneSourceEachInItsOwnWay) {
+  struct Case {
+    uint32_t scale;
+    Encoding encoding;
+    std::pair<int, int> size;
+    size_t pictures;
+  };
+  const Case cases[] = {{1, {}, {212, 120}, 60},
+                        {0, {.bFrames = 2, .frameSkip = 2}, {320, 180}, 20},
+                        {0, {.maxFrameRate = 25}, {320, 180}, 25},
+                        {0, {.cropX = 120, .cropY = 50, .cropWidth = 64, .cropHeight = 32}, {64, 32}, 60}};
+  const auto name = [&](uint32_t channel) { return folder.File(std::to_string(channel) + ".mp4"); };
+  Card card(Counted);
+  card.Run();
+  for (uint32_t channel = 0; channel < 4; ++channel) {
+    const Case& c = cases[channel];
+    ASSERT_EQ(c.scale ? SetScale(card, channel, c.scale) : c.encoding.Apply(card, channel), 0u);
+    ASSERT_EQ(card.Record(channel, name(channel), ORVA_RECORD_VIDEO_ONLY), 0u);
+  }
+  card.SendTo(3, 60);
+  for (uint32_t channel = 0; channel < 4; ++channel) {
+    SCOPED_TRACE(channel);
+    const MediaFile file = card.Finish(channel, name(channel));
+    ASSERT_TRUE(Plays(file, 1, 0));
+    EXPECT_EQ(SizeOf(file.video[0]), cases[channel].size);
+    EXPECT_EQ(file.video[0].pictures.size(), cases[channel].pictures);
+    if (channel == 0) {
+      EXPECT_EQ(file.video[0].Numbers(), Counting(0, 60));
+    }
+    if (channel == 1) {
+      EXPECT_EQ(file.video[0].Numbers().back(), 57) << "held back by the encoder";
+    }
+    if (channel == 3) {
+      EXPECT_TRUE(IsNear(file.video[0].first.At(32, 4), BarColours[1], 30));
+    }
+  }
+}
+
+TEST_F(DeviceRecord, WhatCannotStartSaysWhyAndLeavesNothingOpen) {
+  Card card(Counted);
+  EXPECT_EQ(card.Record(0, path), ORVA_STATUS_NO_FORMAT);
+  card.Run();
+  void* growing = nullptr;
+  EXPECT_EQ(card.Record(4, path), ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(card.Record(0, path, ORVA_RECORD_VIDEO_ONLY | ORVA_RECORD_AUDIO_ONLY), ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(card.Record(0, folder.File("no/such/folder.mp4")), ORVA_STATUS_NO_WRITER);
+  EXPECT_EQ(ORVA_START_FAILSAFE_RECORD(card, 1, path.c_str(), 1, &growing, 1, nullptr), ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(ORVA_START_FAILSAFE_RECORD(card, 1, path.c_str(), 0, &growing, 1, nullptr), ORVA_STATUS_NO_FORMAT);
+  ASSERT_EQ((Encoding{.cropX = 300, .cropWidth = 64, .cropHeight = 32}.Apply(card, 2)), 0u);
+  EXPECT_EQ(card.Record(2, path), ORVA_STATUS_INVALID_ARGUMENT);
+  constexpr uint32_t K = ORVA_KEEP;
+  ASSERT_EQ(ORVA_SET_VIDEO_RECORD_PROPERTY(card, 3, ORVA_ENCODER_NVIDIA_CUDA, ORVA_VIDEO_H265, K, K, K, K, K, K, K),
+            0u);
+  EXPECT_EQ(card.Record(3, path), ORVA_STATUS_NO_ENCODER);
+
+  uint32_t encoders = 1;
+  ORVA_QUERY_ENCODER_STATUS(0, ORVA_ENCODER_SOFTWARE, &encoders);
+  EXPECT_EQ(encoders, 0u);
+  EXPECT_EQ(folder.Names(), Texts{});
+  const int ends = card.channels[0].ends;
+  EXPECT_EQ(ORVA_STOP_RECORD(card, 0, 0, LongestWait), 0u);
+  EXPECT_EQ(card.channels[0].ends, ends + 1) << "an idle channel tells of its end too";
+  EXPECT_EQ(card.channels[0].done.Get(), Texts{});
+}
+
+TEST_F(DeviceRecord, ThePreviewCallbackSteersEachPicture) {
+  Card card(Counted);
+  card.Run();
+  ASSERT_EQ(card.Record(0, path, ORVA_RECORD_VIDEO_ONLY), 0u);
+  ASSERT_EQ(card.Record(1, secondPath, ORVA_RECORD_VIDEO_ONLY), 0u);
+  for (const uint32_t steering : {0u, ORVA_PREVIEW_END, ORVA_PREVIEW_SKIP_CHANNELS(1), 3u << 16,
+                                  ORVA_PREVIEW_KEY_FRAME(2), ORVA_PREVIEW_HIDE | ORVA_PREVIEW_NO_CLONES}) {
+    card.videoSteering = steering;
+    card.Send(1);
+  }
+  ASSERT_TRUE(WaitUntil([&] { return card.channels[1].pictures == 5; }));
+  const MediaFile first = card.Finish(0, path), second = card.Finish(1, secondPath);
+  ASSERT_TRUE(Plays(first, 1, 0) && Plays(second, 1, 0));
+  ASSERT_EQ(first.video[0].Numbers(), (std::vector{0, 3, 4, 5}));
+  ASSERT_EQ(second.video[0].Numbers(), (std::vector{0, 2, 3, 4, 5}));
+  EXPECT_FALSE(first.video[0].pictures[2].isKeyFrame);
+  EXPECT_TRUE(second.video[0].pictures[3].isKeyFrame);
+}
+
+TEST_F(DeviceRecord, ARecordCallbackCanKeepSamplesOutOfBothFiles) {
+  Card card(Counted);
+  card.Run();
+  ORVA_REGISTER_AUDIO_RECORD_CALLBACK(
+      card, 0, [](void*, uint32_t, double, uint8_t*, uint32_t, void*) { return 1u; }, nullptr);
+  const std::string other = folder.File("second.mov");
+  ASSERT_EQ(ORVA_START_CLONE_RECORD(card, 0, path.c_str(), other.c_str(), ORVA_CHANNEL_DEFAULT, 0, 0, 0, 0, nullptr),
+            0u);
+  card.SendTo(0, 30);
+  ASSERT_TRUE(WaitUntil([&] { return card.blocks >= 20; }));
+  for (const MediaFile& file : {card.Finish(0, path), ReadMediaFile(other)}) {
+    ASSERT_TRUE(Plays(file, 1, 0));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, 30));
+  }
+  EXPECT_EQ(card.channels[0].done.Get().size(), 2u);
+}
+
+TEST_F(DeviceRecord, APauseLeavesNoGapAndAPausedStartWaitsForItsResume) {
+  Card card("format 320x180 30");
+  card.Run();
+  ASSERT_EQ(card.Record(0, path, ORVA_CHANNEL_START_PAUSED), 0u);
+  ASSERT_TRUE(GoesOn(card.pictures, 5));
+  EXPECT_EQ(card.channels[0].pictures + card.channels[0].blocks, 0);
+  for (int stretch = 0; stretch < 3; ++stretch) {
+    if (stretch) {
+      ASSERT_TRUE(GoesOn(card.pictures, 30));
+    }
+    ORVA_RESUME_RECORD(card, 0);
+    ASSERT_TRUE(GoesOn(card.channels[0].pictures, 6));
+    ORVA_PAUSE_RECORD(card, 0);
+  }
+  const MediaFile file = card.Finish(0, path);
+  ASSERT_TRUE(Plays(file, 1, 1));
+  const std::vector<int> numbers = file.video[0].Numbers();
+  EXPECT_GE(numbers.back() - numbers.front(), int(numbers.size()) + 55) << "two pauses of a second";
+  EXPECT_GT(LongestGap(file.video[0]), 0);
+  EXPECT_LT(LongestGap(file.video[0]), 0.7);
+}
+
+TEST_F(DeviceRecord, SegmentsAndRestartsLoseNoPicture) {
+  Card card(Counted);
+  card.Run();
+  ASSERT_EQ(card.Record(0, path, ORVA_RECORD_VIDEO_ONLY, 1), 0u);
+  card.SendTo(0, 70);
+  ORVA_SEGMENT_RECORD(card, 0);
+  card.SendTo(0, 30);
+  ASSERT_EQ(card.Record(0, secondPath, ORVA_RECORD_VIDEO_ONLY), 0u);
+  card.SendTo(0, 5);
+  card.Destroy();
+  const std::pair<const char*, std::vector<int>> files[] = {{"first.mp4", Counting(0, 60)},
+                                                            {"first.1.mp4", Counting(60, 30)},
+                                                            {"first.2.mp4", Counting(90, 10)},
+                                                            {"second.mp4", Counting(100, 5)}};
+  for (const auto& [name, numbers] : files) {
+    const MediaFile file = ReadMediaFile(folder.File(name));
+    ASSERT_TRUE(Plays(file, 1, 0)) << name;
+    EXPECT_EQ(file.video[0].Numbers(), numbers) << name;
+  }
+  EXPECT_EQ(card.channels[0].done.Get().size(), 4u);
+}
+
+TEST_F(DeviceRecord, AFailsafeCopyFollowsItsSourceThroughSegmentsAndARestart) {
+  Card card(Counted);
+  card.Run();
+  ASSERT_EQ(Encoding{.bFrames = 2}.Apply(card, 2), 0u);
+  ASSERT_EQ(card.Record(2, path, 0, 0.5), 0u);
+  card.Send(20);
+  const std::string copy = folder.File("copy.mp4");
+  void* growing = nullptr;
+  ASSERT_EQ(ORVA_START_FAILSAFE_RECORD(card, 0, copy.c_str(), 2, &growing, 1, nullptr), 0u);
+  EXPECT_NE(growing, nullptr);
+  card.Send(60);
+  ASSERT_EQ(ORVA_STOP_RECORD(card, 2, 0, LongestWait), 0u);
+  ASSERT_EQ(card.Record(2, secondPath), 0u);
+  card.Send(20);
+  card.Destroy();
+
+  const MediaFile file = ReadMediaFile(copy);
+  ASSERT_TRUE(Plays(file, 1, 1));
+  const std::vector<int> numbers = file.video[0].Numbers();
+  EXPECT_LE(numbers[0], 20) << "it asks for a key frame";
+  EXPECT_EQ(numbers, Counting(numbers[0], 100 - numbers[0]));
+  EXPECT_GT(LongestGap(file.video[0]), 0);
+  EXPECT_EQ(card.channels[0].done.Get(), Texts{copy});
+}
+
+TEST_F(DeviceRecord, TheBytesOfAStreamGoToTheHostWithoutAFile) {
+  Card card(Counted);
+  card.Run();
+  struct Stream {
+    std::string bytes;
+    bool hasEnded = false;
+  };
+  Shared<Stream> stream;
+  const auto collect = [](void*, uint32_t, double, uint8_t* data, uint32_t length, void* user) {
+    static_cast<Shared<Stream>*>(user)->Update([&](Stream& so) {
+      so.bytes.append(data, data + length);
+      so.hasEnded = !data;
+    });
+    return 0u;
+  };
+  ORVA_REGISTER_MEDIA_RECORD_CALLBACK(card, 1, collect, &stream);
+  ASSERT_EQ(ORVA_START_RECORD(card, 1, folder.File("a.ts").c_str(), ORVA_RECORD_ENCODE | ORVA_RECORD_VIDEO_ONLY, 0, 0,
+                              0, 0, nullptr),
+            0u);
+  card.SendTo(1, 40);
+  ASSERT_EQ(ORVA_STOP_RECORD(card, 1, 1, 0), 0u);
+  EXPECT_TRUE(stream.Get().hasEnded);
+  card.Destroy();
+  EXPECT_EQ(folder.Names(), Texts{});
+  const MediaFile file = ReadMediaFile(folder.Write("heard.ts", stream.Get().bytes));
+  ASSERT_TRUE(Plays(file, 1, 0));
+  EXPECT_EQ(file.video[0].Numbers(), Counting(0, 40));
+}
+
+TEST_F(DeviceRecord, MetadataReachesATimeshiftFile) {
+  Card card(Counted);
+  card.Run();
+  void* growing = nullptr;
+  constexpr uint32_t Flags = ORVA_CHANNEL_DEFAULT | ORVA_RECORD_VIDEO_ONLY;
+  ASSERT_EQ(ORVA_START_TIMESHIFT_RECORD(card, 0, path.c_str(), &growing, Flags, 0, 0, nullptr), 0u);
+  EXPECT_NE(growing, nullptr);
+  ASSERT_EQ(ORVA_SET_METADATA_RECORD_HEADER_W(card, 0, u"Tütel", u"Artist", nullptr, nullptr, nullptr, nullptr), 0u);
+  card.SendTo(0, 5);
+  ASSERT_EQ(ORVA_SET_METADATA_RECORD_DATA_BUFFER(card, 0, reinterpret_cast<const uint8_t*>("mark"), 4, 0, 0), 0u);
+  card.SendTo(0, 5);
+  MediaFile file = card.Finish(0, path);
+  EXPECT_EQ(file.tags["title"], "Tütel");
+  EXPECT_EQ(file.tags["artist"], "Artist");
+  EXPECT_TRUE(std::ranges::count(file.data, "mark", &DataPacket::bytes));
+}
+
+TEST_F(DeviceRecord, AChannelWithoutAnEncoderReportsEveryLostPicture) {
+  Card card(Counted);
+  card.Run();
+  ASSERT_EQ(ORVA_START_RECORD(card, 0, path.c_str(), ORVA_RECORD_FILE | ORVA_RECORD_VIDEO_ONLY, 0, 0, 0, 0, nullptr),
+            0u);
+  card.Send(3);
+  ASSERT_TRUE(WaitUntil([&] { return card.channels[0].failures.Get().size() >= 3; }));
+  EXPECT_EQ(card.channels[0].failures.Get(), std::vector<uint32_t>(3, ORVA_RECORD_FAIL_VIDEO_ENCODER));
+}
+
+TEST_F(DeviceRecord, ASoundCardRecordsWithoutWaitingForPictures) {
+  Card card("audio 44100", "SOUNDCARD");
+  ASSERT_EQ(ORVA_SET_AUDIO_DEFAULT_OUTPUT_FORMAT(card, 1, 16, 16000), 0u);
+  card.Run();
+  ASSERT_EQ(card.Record(0, folder.File("a.wav")), 0u);
+  ASSERT_TRUE(GoesOn(card.channels[0].blocks, 15));
+  const MediaFile file = card.Finish(0, folder.File("a.wav"));
+  ASSERT_TRUE(Plays(file, 0, 1));
+  EXPECT_EQ(std::pair(file.audio[0].channels, file.audio[0].sampleRate), std::pair(1, 16000));
+  EXPECT_GT(AmplitudeAt(file.audio[0].samples[0], 16000, 250), 0.01);
+}
+
+// ---- Synchronized groups
+
+constexpr uint32_t Pictures = ORVA_CHANNEL_DEFAULT | ORVA_RECORD_VIDEO_ONLY;
+
+void* GroupOfTwoChannels(void* device, const std::string& first, const std::string& second) {
+  void* group = nullptr;
+  EXPECT_EQ(ORVA_CREATE_SYNCHRONIZED_RECORD(&group, 2, first.c_str(), device, 0, second.c_str(), device, 1), 0u);
+  return group;
+}
+
+TEST_F(DeviceRecord, ChannelsOfAGroupShareOneFile) {
+  Card card(Counted);
+  card.Run();
+  ASSERT_EQ(SetScale(card, 1, 2), 0u);
+  void* const group = GroupOfTwoChannels(card, path, path);
+  ASSERT_EQ(ORVA_START_SYNCHRONIZED_RECORD(group, ORVA_CHANNEL_DEFAULT, 0, 0, nullptr), 0u);
+  card.SendTo(1, 1);
+  card.SendTo(1, 19);
+  ASSERT_TRUE(WaitUntil([&] { return card.channels[1].blocks > 0; }));
+  ASSERT_EQ(ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongestWait), 0u);
+  EXPECT_EQ(ORVA_DESTROY_SYNCHRONIZED_RECORD(group), 0u);
+  card.Send(5);
+  const MediaFile file = ReadMediaFile(path);
+  ASSERT_TRUE(Plays(file, 2, 2));
+  EXPECT_EQ(SizeOf(file.video[1]), std::pair(160, 90));
+  for (const VideoTrack& track : file.video) EXPECT_EQ(track.Numbers(), Counting(0, 20));
+}
+
+TEST_F(DeviceRecord, ChannelsOfAGroupWithFilesOfTheirOwnAreWaitedFor) {
+  Card card(Counted);
+  card.Run();
+  void* const group = GroupOfTwoChannels(card, path, secondPath);
+  ASSERT_EQ(ORVA_START_SYNCHRONIZED_RECORD(group, Pictures, 0, 0, nullptr), 0u);
+  card.SendTo(1, 10);
+  ASSERT_EQ(ORVA_PAUSE_SYNCHRONIZED_RECORD(group), 0u);
+  card.Send(5);
+  ASSERT_EQ(ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongestWait), 0u);
+  EXPECT_EQ(card.channels[1].done.Get(), Texts{secondPath});
+  for (const std::string& name : {path, secondPath})
+    EXPECT_EQ(ReadMediaFile(name).video.at(0).Numbers(), Counting(0, 10));
+  EXPECT_EQ(ORVA_DESTROY_SYNCHRONIZED_RECORD(group), 0u);
+}
+
+TEST_F(DeviceRecord, AGroupOutlivesItsDevice) {
+  Card card(Counted);
+  card.Run();
+  void* const group = GroupOfTwoChannels(card, path, path);
+  ASSERT_EQ(ORVA_START_SYNCHRONIZED_RECORD(group, Pictures, 0, 0, nullptr), 0u);
+  card.SendTo(1, 10);
+  card.Destroy();
+  EXPECT_EQ(ORVA_SEGMENT_SYNCHRONIZED_RECORD(group), 0u);
+  EXPECT_EQ(ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongestWait), 0u);
+  const MediaFile file = ReadMediaFile(path);
+  ASSERT_TRUE(Plays(file, 2, 0));
+  EXPECT_EQ(file.video[1].Numbers(), Counting(0, 10));
+  EXPECT_NE(ORVA_START_SYNCHRONIZED_RECORD(group, Pictures, 0, 0, nullptr), 0u);
+  EXPECT_EQ(ORVA_DESTROY_SYNCHRONIZED_RECORD(group), 0u);
+}
+
+// ---- The card's own encoder
+
+struct OnBoard {
+  const char* name;
+  uint32_t channel;
+  std::pair<int, int> size;
+};
+void PrintTo(const OnBoard& c, std::ostream* out) { *out << std::string(c.name, 6) << "_" << c.channel; }
+class OnBoardRecord : public WithFolder, public testing::WithParamInterface<OnBoard> {};
+
+TEST_P(OnBoardRecord, BeginsWithAKeyFrameAndNeedsNoEncoderOfTheMachine) {
+  const auto& [name, channel, size] = GetParam();
+  Card card("format 640x360 30,property 214 1,property 273 1", name);
+  card.Run();
+  ASSERT_TRUE(GoesOn(card.pictures, 3));
+  ASSERT_EQ(card.Record(channel, path), 0u);
+  uint32_t encoders = 1;
+  ORVA_QUERY_ENCODER_STATUS(0, ORVA_ENCODER_SOFTWARE, &encoders);
+  EXPECT_EQ(encoders, 0u);
+  ASSERT_TRUE(GoesOn(card.channels[channel].pictures, 8) && GoesOn(card.channels[channel].blocks, 1));
+  const MediaFile file = card.Finish(channel, path);
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_EQ(SizeOf(file.video[0]), size);
+  EXPECT_EQ(file.video[0].pictures.size(), size_t(card.channels[channel].pictures));
+  EXPECT_TRUE(HasBars(file.video[0].first));
+}
+
+INSTANTIATE_TEST_SUITE_P(Cards, OnBoardRecord,
+                         testing::Values(OnBoard{"KE213R USB", 0, {640, 360}}, // in pieces
+                                         OnBoard{"DK5917 USB", 0, {640, 360}}, OnBoard{"EJ2461 PCI", 1, {320, 180}},
+                                         OnBoard{"OY7125 PCI", 1, {320, 180}}, OnBoard{"NM5342 PCI", 2, {640, 360}}));
+
+TEST_F(DeviceRecord, AStreamFollowsItsSettingsAndTheHostMayClaimIt) {
+  constexpr uint32_t K = ORVA_KEEP, Half = 2, Gop = 4;
+  Card card("format 640x360 30", "EJ2461 PCI");
+  ASSERT_EQ(ORVA_SET_VIDEO_HARDWARE_ENCODER_PROPERTY(card, 0, K, K, K, K, Gop, K, K, Half, K, K), 0u);
+  std::atomic<int> claimed = 0;
+  const auto claim = [](void*, uint32_t, double, uint8_t*, uint32_t, uint32_t, void* count) {
+    return ++*static_cast<std::atomic<int>*>(count), 1u;
+  };
+  ASSERT_EQ(ORVA_REGISTER_VIDEO_HARDWARE_ENCODER_CALLBACK(card, 1, claim, &claimed), 0u);
+  card.Run();
+  ASSERT_EQ(card.Record(0, path), 0u);
+  ASSERT_EQ(card.Record(1, secondPath), 0u);
+  ASSERT_TRUE(GoesOn(card.channels[0].pictures, 10) && GoesOn(claimed, 5));
+  card.Destroy();
+  EXPECT_EQ(card.channels[1].pictures, 0);
+  const MediaFile file = ReadMediaFile(path);
+  ASSERT_EQ(file.video.size(), 1u);
+  EXPECT_EQ(SizeOf(file.video[0]), std::pair(320, 180));
+  EXPECT_GE(std::ranges::count(file.video[0].pictures, true, &DecodedPicture::isKeyFrame), 3);
+}
+
+TEST_F(DeviceRecord, ACardWhoseEncoderIsSwitchedOffIsEncodedByTheMachine) {
+  Card card(Counted, "EJ2461 PCI", 0, {.opensEncoders = 0});
+  card.Run();
+  ASSERT_EQ(card.Record(0, path, ORVA_RECORD_VIDEO_ONLY), 0u);
+  card.SendTo(0, 5);
+  const MediaFile file = card.Finish(0, path);
+  ASSERT_TRUE(Plays(file, 1, 0));
+  EXPECT_EQ(file.video[0].Numbers(), Counting(0, 5));
+}
+
+} // namespace
+} // namespace orva::test
