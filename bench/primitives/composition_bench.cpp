@@ -22,11 +22,15 @@ Rival PixmanOver(const Picture& src, const Picture& dst) {
           }};
 }
 
-// An overlay of random alphas onto an opaque frame, in place. The rivals have one rounded product where we have three.
-const Benchmarks composition{[] {
+// An overlay of random alphas onto a frame, in place. The rivals have one rounded product for a colour where we have
+// two over an opaque frame, and three otherwise.
+void CompareOver(bool opaque) {
   const FourPlanes overlay(w, h), frame(w, h);
   const Picture packedOverlay(w, h, 4), packedFrame(w, h, 4);
-  std::memset(frame.data[3], 255, w * h);
+  if (opaque)
+    std::memset(frame.data[3], 255, w * h);
+  else // a clear pixel in each row, or the many turns would leave the frame opaque
+    for (int y = 0; y < h; ++y) overlay.data[3][y * w] = frame.data[3][y * w] = 0;
   const auto blendPlanes = [&] {
     for (int plane = 0; plane < 4; ++plane)
       libyuv::BlendPlane(overlay.data[plane], w, frame.data[plane], w, overlay.data[3], w, frame.data[plane], w, w, h);
@@ -34,20 +38,25 @@ const Benchmarks composition{[] {
   const auto blendPacked = [&] {
     libyuv::ARGBBlend(packedOverlay.data, 4 * w, packedFrame.data, 4 * w, packedFrame.data, 4 * w, w, h);
   };
-  Compare("PrimAlphaComposite8uP4, over", Goal::MoreWork,
+  Compare(opaque ? "PrimAlphaComposite8uP4, over opaque" : "PrimAlphaComposite8uP4, over translucent", Goal::MoreWork,
           [&] {
             return PrimAlphaComposite8uP4(overlay.data.data(), w, frame.data.data(), w, frame.data.data(), w, w, h,
                                           PrimAlphaOver);
           },
           {{"libyuv", blendPlanes}, {"libyuv", blendPacked}, PixmanOver(packedOverlay, packedFrame)});
+}
+
+const Benchmarks composition{[] {
+  CompareOver(true);
+  CompareOver(false);
 }};
 
 const Benchmarks neighbourhoods{[] {
-  constexpr int margin = 8;
+  constexpr int margin = 16;
   const Picture around(w + 2 * margin, h + 2 * margin), dst(w, h);
   const cv::Mat inside = around.Mat()({margin, margin, w, h});
   const uint8_t* src = around.data + margin * around.step + margin;
-  for (const int side : {3, 9}) {
+  for (const int side : {3, 9, 21}) {
     const cv::Mat mask = cv::Mat::ones(side, side, CV_8U);
     Compare(
         "PrimDilate8uC1, side " + std::to_string(side), Goal::Level,

@@ -47,70 +47,85 @@ void AlphaRow(const uint8_t* alpha1, const uint8_t* alpha2, uint8_t* dst, int wi
     ColourRow<type>(alpha1, alpha1, alpha2, alpha2, dst, width, true);
 }
 
-// What every frame with an overlay comes to: b is 255, so q needs no multiplying and the result is opaque too.
-inline bool IsOpaque(const uint8_t* alpha, int width) {
-  return alpha[0] == 255 && std::memcmp(alpha, alpha + 1, width - 1) == 0;
-}
-
 struct AlphaImage {
   const uint8_t* const* planes;
   int step;
   const uint8_t* Row(int plane, int y) const { return RowAt(planes[plane], step, y); }
 };
 
-// Share(p, a) + Share(q, 255 - a) with one product for each: Share(x, a) is (x * (257 a + 1)) >> 16. For a share of 255
-// that factor wraps to 0, and the other share is none; there the colour is taken as it is.
-class OverOpaque {
- public:
-  explicit OverOpaque(Bytes a)
-      : low(Words(InterleaveLow(a, a))),
-        high(Words(InterleaveHigh(a, a))),
-        onlyP(Bytes(a == 255)),
-        onlyQ(Bytes(a == 0)) {}
+inline constexpr int alphaPlane = 3;
 
-  Bytes operator()(Bytes p, Bytes q) const {
-    const auto mix = [](Words p, Words q, Words a257) {
-      return MultiplyHigh(p, a257 + 1) + MultiplyHigh(q, ~a257 + 1);
-    };
-    return Pack(mix(WidenLow(p), WidenLow(q), low), mix(WidenHigh(p), WidenHigh(q), high)) | (p & onlyP) | (q & onlyQ);
+// ---- Over, of colours that are not premultiplied: what overlays use -------------------------------------------------
+
+// Over on the half of a vector that `interleave` widens, with one product for each share: Share(x, a) is the top byte
+// of 257 x * (256 a + 1). The first factor is x in both bytes of a lane, the second a beside a 1.
+template <Bytes (*interleave)(Bytes, Bytes)>
+struct HalfOfOver {
+  Words a, rest, b; // as second factors; the rest is 255 - a
+
+  HalfOfOver(Bytes alpha1, Bytes alpha2) : a(Factor(alpha1)), rest(Factor(~alpha1)), b(Factor(alpha2)) {}
+
+  template <bool opaque>
+  Words Colour(Bytes p, Bytes q) const {
+    const Words below = opaque ? Twice(q) : RepeatHighBytes(MultiplyHigh(Twice(q), b));
+    // Added as bytes, so that the low ones carry nothing.
+    return Words(Bytes(MultiplyHigh(Twice(p), a)) + Bytes(MultiplyHigh(below, rest))) >> 8;
   }
 
- private:
-  Words low, high;
-  Bytes onlyP, onlyQ;
+  Words AlphaBelow(Bytes alpha2) const { return MultiplyHigh(Twice(alpha2), rest) >> 8; }
+
+  static Words Twice(Bytes bytes) { return Words(interleave(bytes, bytes)); }
+  static Words Factor(Bytes alpha) { return Words(interleave(Bytes{} + 1, alpha)); }
 };
 
-// The three colours in one go, so that the factors are made once.
-inline void OverOpaqueRow(AlphaImage src1, AlphaImage src2, uint8_t* const* dst, int dstStep, int y, int width) {
-  const auto overThree = [](const uint8_t* alpha, const uint8_t* p0, const uint8_t* p1, const uint8_t* p2,
-                            const uint8_t* q0, const uint8_t* q1, const uint8_t* q2, uint8_t* to0, uint8_t* to1,
-                            uint8_t* to2) {
-    const OverOpaque over(Load(alpha));
-    Store(to0, over(Load(p0), Load(q0)));
-    Store(to1, over(Load(p1), Load(q1)));
-    Store(to2, over(Load(p2), Load(q2)));
+// All planes in one go, so that the factors are made once. Where b is `opaque`, as in a frame, it multiplies nothing
+// and is the result's alpha too.
+template <bool opaque>
+void OverRow(AlphaImage src1, AlphaImage src2, uint8_t* const* dst, int dstStep, int y, int width) {
+  using In = const uint8_t*;
+  const auto over = [](In p0, In p1, In p2, In alpha1, In q0, In q1, In q2, In alpha2, uint8_t* to0, uint8_t* to1,
+                       uint8_t* to2, uint8_t* toAlpha = nullptr) {
+    const Bytes a = Load(alpha1), b = Load(alpha2);
+    const HalfOfOver<InterleaveLow> low(a, b);
+    const HalfOfOver<InterleaveHigh> high(a, b);
+    const auto colour = [&](Bytes p, Bytes q) { return Pack(low.Colour<opaque>(p, q), high.Colour<opaque>(p, q)); };
+    // All loads come first: planes often lie whole pages apart, and a load then waits for a store to another.
+    const Bytes colours[] = {colour(Load(p0), Load(q0)), colour(Load(p1), Load(q1)), colour(Load(p2), Load(q2))};
+    Store(to0, colours[0]);
+    Store(to1, colours[1]);
+    Store(to2, colours[2]);
+    if (!opaque) Store(toAlpha, a + Pack(low.AlphaBelow(b), high.AlphaBelow(b)));
   };
-  const auto from = [y](AlphaImage image, int plane) { return From<1>{image.Row(plane, y)}; };
+  const auto p = [=](int plane) { return From<1>{src1.Row(plane, y)}; };
+  const auto q = [=](int plane) { return From<1>{src2.Row(plane, y)}; };
   const auto to = [=](int plane) { return To<1>{RowAt(dst[plane], dstStep, y)}; };
-  MapRow(width, overThree, from(src1, 3), from(src1, 0), from(src1, 1), from(src1, 2), from(src2, 0), from(src2, 1),
-         from(src2, 2), to(0), to(1), to(2));
+  if constexpr (opaque) {
+    MapRow(width, over, p(0), p(1), p(2), p(3), q(0), q(1), q(2), q(3), to(0), to(1), to(2));
+    std::memmove(to(alphaPlane).first, q(alphaPlane).first, width);
+  } else {
+    MapRow(width, over, p(0), p(1), p(2), p(3), q(0), q(1), q(2), q(3), to(0), to(1), to(2), to(3));
+  }
 }
+
+inline bool IsOpaque(const uint8_t* alpha, int width) {
+  return alpha[0] == 255 && std::memcmp(alpha, alpha + 1, width - 1) == 0;
+}
+
+// ---- The entry ------------------------------------------------------------------------------------------------------
 
 // The alpha of a row comes last: the destination may be one of the sources, whose alpha the colours need.
 template <PrimAlphaType type>
 void ComposeImage(AlphaImage src1, AlphaImage src2, uint8_t* const* dst, int dstStep, int width, int height,
                   bool premultiplied) {
-  constexpr int alpha = 3;
   for (int y = 0; y < height; ++y) {
-    const uint8_t *alpha1 = src1.Row(alpha, y), *alpha2 = src2.Row(alpha, y);
-    if (type == PrimAlphaOver && !premultiplied && IsOpaque(alpha2, width)) {
-      OverOpaqueRow(src1, src2, dst, dstStep, y, width);
-      std::memmove(RowAt(dst[alpha], dstStep, y), alpha2, width);
+    const uint8_t *alpha1 = src1.Row(alphaPlane, y), *alpha2 = src2.Row(alphaPlane, y);
+    if (type == PrimAlphaOver && !premultiplied) {
+      (IsOpaque(alpha2, width) ? OverRow<true> : OverRow<false>)(src1, src2, dst, dstStep, y, width);
     } else {
-      for (int plane = 0; plane < alpha; ++plane)
+      for (int plane = 0; plane < alphaPlane; ++plane)
         ColourRow<type>(src1.Row(plane, y), alpha1, src2.Row(plane, y), alpha2, RowAt(dst[plane], dstStep, y), width,
                         premultiplied);
-      AlphaRow<type>(alpha1, alpha2, RowAt(dst[alpha], dstStep, y), width);
+      AlphaRow<type>(alpha1, alpha2, RowAt(dst[alphaPlane], dstStep, y), width);
     }
   }
 }

@@ -63,6 +63,19 @@ inline void LargestInLine(const uint8_t* src, uint8_t* dst, int count, int taps,
   });
 }
 
+// Taps side by side; `groups` has room for the row. A long run goes in two steps, groups of bytes and then the groups
+// that cover it: twice the root of its length in loads.
+inline void LargestOfNeighbours(const uint8_t* row, uint8_t* groups, uint8_t* dst, int count, int taps) {
+  constexpr int longRun = 7; // the shortest for which that is fewer
+  if (taps < longRun) return LargestInLine(row, dst, count, taps, 1);
+  const int group = static_cast<int>(std::ceil(std::sqrt(taps))), lastGroup = taps - group;
+  LargestInLine(row, groups, count + lastGroup, group, 1);
+  LargestOfTaps(groups, dst, count, [=](auto visit) {
+    for (int start = 0; start < lastGroup; start += group) visit(start);
+    visit(lastGroup);
+  });
+}
+
 // ---- The entry ------------------------------------------------------------------------------------------------------
 
 inline int Dilate(const uint8_t* src, int srcStep, uint8_t* dst, int dstStep, int width, int height,
@@ -79,12 +92,12 @@ inline int Dilate(const uint8_t* src, int srcStep, uint8_t* dst, int dstStep, in
   if (srcStep < readWidth || dstStep < width) return PrimStepTooSmall;
 
   // A mask without holes falls apart into its columns and a row.
-  const Scratch<uint8_t> columns(readWidth);
+  const Scratch<uint8_t> columns(readWidth), groups(readWidth);
   for (int y = 0; y < height; ++y) {
     const uint8_t* from = RowAt(src, srcStep, std::ptrdiff_t{y} - anchorY) - anchorX;
-    if (holes == 0 && columns) {
+    if (holes == 0 && columns && groups) {
       LargestInLine(from, columns, static_cast<int>(readWidth), maskHeight, srcStep);
-      LargestInLine(columns, RowAt(dst, dstStep, y), width, maskWidth, 1);
+      LargestOfNeighbours(columns, groups, RowAt(dst, dstStep, y), width, maskWidth);
     } else {
       DilateRow(from, srcStep, RowAt(dst, dstStep, y), width, mask, maskWidth, maskHeight);
     }

@@ -31,6 +31,7 @@ void ExecuteCpuid(uint32_t* registers, uint32_t leaf, uint32_t subLeaf); // EAX,
 uint32_t GetMaxCpuidLeaf();
 bool IsGenuineIntelCpu();
 bool IsAvxOsEnabled();
+bool HasFastStringMoves(); // `rep movsb` moves whole cache lines
 
 // The CpuFeature bits. GetCpuFeatures returns a status, and gives the registers of leaf 1 too unless they are null.
 bool QueryCpuFeatureWord(uint64_t* features);
@@ -38,6 +39,21 @@ int GetCpuFeatures(uint64_t* features, uint32_t* registers);
 
 // The level for a processor with these features, before AVX2 is looked at.
 PrimLevel LevelOfFeatures(uint64_t features);
+
+// ---- Caches ---------------------------------------------------------------------------------------------------------
+
+// Processors without leaf 4 name their caches by codes in leaf 2.
+struct CacheDescriptor {
+  uint32_t code;
+  int32_t bytes;
+};
+
+// Second and third levels, largest first, up to a code of 0.
+extern const CacheDescriptor PrimCacheDescriptorTable[];
+
+// The size of the table's first cache that the processor names, or that the registers of a leaf 2 name; else -1.
+int GetCacheSizeFromDescriptors(const CacheDescriptor* table);
+int FindCacheDescriptor(const CacheDescriptor* table, const uint32_t* registers);
 
 // The largest data cache in bytes; 0 with a CpuStatus where the processor doesn't tell.
 int PrimGetCacheSize(int* size);

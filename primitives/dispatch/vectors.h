@@ -35,12 +35,31 @@ inline void Store(void* to, Value value) {
   std::memcpy(to, &value, sizeof value);
 }
 
+// A hint: what lies `distance` bytes from there need not exist.
+inline void Prefetch(const uint8_t* near, std::ptrdiff_t distance) {
+  __builtin_prefetch(reinterpret_cast<const void*>(reinterpret_cast<std::uintptr_t>(near) + distance));
+}
+
 // Each block from a place of its own. Builds with one block don't look at `second`.
 inline Bytes LoadBlocks(const uint8_t* first, [[maybe_unused]] const uint8_t* second) {
 #ifdef PRIM_HAS_AVX2
   return Bytes(_mm256_inserti128_si256(_mm256_castsi128_si256(Load<__m128i>(first)), Load<__m128i>(second), 1));
 #else
   return Load(first);
+#endif
+}
+
+// Each half of a block from a place of its own.
+inline Bytes LoadHalfBlocks(const uint8_t* from, const int* offsets) {
+  const auto half = [=](int i) { return Load<int64_t>(from + offsets[i]); };
+#ifdef PRIM_HAS_AVX2
+  // Unlike an insertion, a load into all lanes needs no shuffle.
+  const auto everywhere = [=](int i) { return _mm256_set1_epi64x(half(i)); };
+  const Register low = _mm256_blend_epi32(everywhere(0), everywhere(1), 0b00'00'11'00);
+  const Register high = _mm256_blend_epi32(everywhere(2), everywhere(3), 0b11'00'00'00);
+  return Bytes(_mm256_blend_epi32(low, high, 0b11'11'00'00));
+#else
+  return Bytes(_mm_set_epi64x(half(1), half(0)));
 #endif
 }
 
@@ -121,6 +140,17 @@ inline SignedWords WeighPairs(Bytes bytes, int8_t first, int8_t second) {
 #else
 inline constexpr bool hasByteShuffle = false;
 #endif
+
+// The high byte of each lane in both of its bytes.
+inline Words RepeatHighBytes(Words words) {
+#ifdef PRIM_HAS_SSSE3
+  Bytes highBytes;
+  for (int i = 0; i < vectorBytes; ++i) highBytes[i] = i % blockBytes | 1;
+  return Words(Select(Bytes(words), highBytes));
+#else
+  return (words & 0xFF00) | words >> 8;
+#endif
+}
 
 #undef PRIM_INSTRUCTION
 

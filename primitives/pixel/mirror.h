@@ -70,6 +70,15 @@ void ReverseInPlace(uint8_t* image, int step, int width, int height, bool both) 
   }
 }
 
+// ---- Top to bottom --------------------------------------------------------------------------------------------------
+
+inline void SwapRows(uint8_t* image, int step, int64_t rowBytes, int height) {
+  for (int y = 0; y < height / 2; ++y) {
+    uint8_t* upper = RowAt(image, step, y);
+    std::swap_ranges(upper, upper + rowBytes, RowAt(image, step, height - 1 - y));
+  }
+}
+
 // ---- The entries ----------------------------------------------------------------------------------------------------
 
 inline int CheckMirror(int width, int height, int axis) {
@@ -97,10 +106,7 @@ int MirrorInPlace(uint8_t* image, int step, int width, int height, int axis) {
   if (!image) return PrimNullPointer;
   if (const int status = CheckMirror(width, height, axis)) return status;
   if (axis == PrimMirrorTopBottom)
-    for (int y = 0; y < height / 2; ++y) {
-      uint8_t* upper = RowAt(image, step, y);
-      std::swap_ranges(upper, upper + std::ptrdiff_t{pixelBytes} * width, RowAt(image, step, height - 1 - y));
-    }
+    SwapRows(image, step, int64_t{pixelBytes} * width, height);
   else
     ReverseInPlace<pixelBytes>(image, step, width, height, axis == PrimMirrorBoth);
   return PrimOk;

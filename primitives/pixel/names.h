@@ -19,6 +19,9 @@ extern const PrimEntry<void(uint8_t* row, int width)> PrimMulConstSaturateRow8u;
 // PrimSet16uC1 itself, checks included.
 extern const PrimEntry<int(uint16_t value, uint8_t* dst, int dstStep, int width, int height)> PrimSetRect16u;
 
+// Mirrors from top to bottom.
+extern const PrimEntry<void(uint8_t* image, int step, int64_t rowBytes, int height)> PrimSwapRows8u;
+
 // Mirrors from left to right, and with `both` from top to bottom too.
 using PrimReverseInPlace = PrimEntry<void(uint8_t* image, int step, int width, int height, bool both)>;
 using PrimReverse =

@@ -1,4 +1,5 @@
 // The pixel entries under their names.
+#include "primitives/dispatch/processor.h"
 #include "primitives/pixel/names.h"
 
 #define PRIM_KERNELS "primitives/pixel/kernels.h"
@@ -28,6 +29,7 @@ PRIM_BIND(PrimMirror16uC1, Mirror<2>)
 PRIM_BIND(PrimMirror8uC1I, MirrorInPlace<1>)
 PRIM_BIND(PrimMirror16uC1I, MirrorInPlace<2>)
 PRIM_BIND(PrimMirror8uC3I, MirrorInPlace<3>)
+PRIM_BIND(PrimSwapRows8u, SwapRows)
 PRIM_BIND(PrimMirrorReverse8uC1, Reverse<1>)
 PRIM_BIND(PrimMirrorReverse16uC1, Reverse<2>)
 PRIM_BIND(PrimReverseRows8uC1I, ReverseInPlace<1>)

@@ -39,8 +39,9 @@ int ScaleDownRounding(const int16_t* src, int srcStep, uint8_t* dst, int dstStep
 }
 
 inline int ScaleDown(const int16_t* src, int srcStep, uint8_t* dst, int dstStep, int width, int height, int roundHint) {
-  return (roundHint == 2 ? ScaleDownRounding<true> : ScaleDownRounding<false>)(src, srcStep, dst, dstStep, width,
-                                                                               height);
+  constexpr int hintToNearest = 2;
+  return (roundHint == hintToNearest ? ScaleDownRounding<true> : ScaleDownRounding<false>)(src, srcStep, dst, dstStep,
+                                                                                           width, height);
 }
 
 } // namespace orva::PRIM_BUILD

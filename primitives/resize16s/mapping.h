@@ -28,6 +28,9 @@ struct ShiftAxis {
   // The middle of line i in the source, where source line k has its middle at k.
   double Position(int i) const { return ((first + i + 0.5) * ratio - 0.5) + offset; }
 
+  // All positions have the same fraction then, and none within the source has been rounded.
+  bool HasWholeSteps() const { return offset == 0 && ratio <= size && ratio == static_cast<int>(ratio); }
+
   // The source line under the middle of line i; of two that meet there, the first.
   int Nearest(int i, bool offsetFirst) const {
     const double middle = (first + i + 0.5) * ratio;

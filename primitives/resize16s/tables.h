@@ -25,8 +25,18 @@ ShiftTable<Weight> MakeTable(const ShiftAxis axis, int stride, int* centres, con
   while (table.InteriorCount() && axis.Position(table.before) < taps / 2 - 1) placeInBorder(table.before++);
   while (table.InteriorCount() && axis.Position(table.InteriorEnd() - 1) >= axis.size - taps / 2)
     placeInBorder(axis.count - ++table.after);
-  // Here truncation is the floor, which lets the compiler take several positions at once.
-  for (int i = table.before, end = table.InteriorEnd(); i < end; ++i) {
+  // From here on truncation is the floor, which lets the compiler take several positions at once.
+  const int begin = table.before, end = table.InteriorEnd();
+  if (begin < end && axis.HasWholeSteps()) { // as from 48 to 16 kHz
+    const int firstCentre = static_cast<int>(axis.Position(begin)), step = static_cast<int>(axis.ratio);
+    const double fraction = axis.Position(begin) - firstCentre;
+    for (int i = begin; i < end; ++i) {
+      centres[i] = (firstCentre + (i - begin) * step) * stride;
+      put(i, fraction);
+    }
+    return table;
+  }
+  for (int i = begin; i < end; ++i) {
     const double position = axis.Position(i);
     const int centre = static_cast<int>(position);
     centres[i] = centre * stride;

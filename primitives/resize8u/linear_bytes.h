@@ -1,166 +1,150 @@
 // The formulas of linear.h for bytes, in 16-bit lanes. Both passes are rewritten as first + weight * (second - first),
-// which gives the same bits. Twice a weight fits a lane only below zero, so differences and weights both have their
+// which gives the same bits. The largest weight fits a lane only below zero, so differences and weights both have their
 // sign turned.
+#include "primitives/resize8u/linear_taps.h"
 
 namespace orva::PRIM_BUILD {
 
-using namespace resize;
-
-inline constexpr int vectorValues = vectorBytes / 2, blockValues = blockBytes / 2;
-
-constexpr int16_t LaneWeight(int weight) { return static_cast<int16_t>(-2 * weight); }
-
 // ---- Between rows ---------------------------------------------------------------------------------------------------
 
-inline Words BlendDown(SignedWords upper, SignedWords lower, int16_t laneWeight) {
-  constexpr int16_t half = 1 << (keptBits<uint8_t> - 1);
-  return Words(upper + half + MultiplyHigh((upper - lower) << 1, laneWeight)) >> keptBits<uint8_t>;
-}
+// Two rows and their blend. It starts from the nearer row: the other weighs at most a half, four times which fits a
+// lane.
+template <class Sample>
+struct RowPair {
+  const Sample *nearer, *farther;
+  int16_t laneWeight;
 
-inline void BytesDown(uint8_t* dst, int count, uint16_t weight, const uint16_t* const* rows) {
-  if (count < vectorBytes) return LinearDown<uint8_t, AllSamples>(dst, count, weight, rows);
-  const auto blend = [upper = rows[0], lower = rows[1], laneWeight = LaneWeight(weight)](std::ptrdiff_t at) {
-    return BlendDown(Load<SignedWords>(upper + at), Load<SignedWords>(lower + at), laneWeight);
-  };
-  const std::ptrdiff_t last = count - vectorBytes; // the last vector may overlap the one before it
-  for (std::ptrdiff_t at = 0; at < last; at += vectorBytes)
-    Store(dst + at, PackInOrder(blend(at), blend(at + vectorValues)));
-  Store(dst + last, PackInOrder(blend(last), blend(last + vectorValues)));
+  RowPair(const Sample* upper, const Sample* lower, int lowerWeight)
+      : nearer(upper),
+        farther(lower),
+        laneWeight(static_cast<int16_t>(-4 * std::min(lowerWeight, linearOne - lowerWeight))) {
+    if (lowerWeight > linearOne / 2) std::swap(nearer, farther);
+  }
+
+  // filtered(row, i) gives the filtered values from i on; `count` is at least vectorValues.
+  template <class Filtered>
+  void BlendInto(uint8_t* dst, std::ptrdiff_t count, Filtered filtered) const {
+    const auto blend = [*this, filtered](std::ptrdiff_t i) {
+      constexpr int16_t half = 1 << (keptBits<uint8_t> - 1);
+      const SignedWords start = filtered(nearer, i);
+      return Words(start + half + MultiplyHigh(start - filtered(farther, i), laneWeight)) >> keptBits<uint8_t>;
+    };
+    std::ptrdiff_t done = 0;
+#pragma GCC unroll 2
+    for (; done + vectorBytes <= count; done += vectorBytes)
+      Store(dst + done, PackInOrder(blend(done), blend(done + vectorValues)));
+    for (; done < count; done += vectorValues) {
+      const std::ptrdiff_t start = std::min(done, count - vectorValues);
+      const Bytes rest = PackInOrder(blend(start), Words{});
+      std::memcpy(dst + start, &rest, vectorValues);
+    }
+  }
+};
+
+[[gnu::flatten]] inline void BytesDown(uint8_t* dst, int count, uint16_t weight, const uint16_t* const* rows) {
+  if (count < vectorValues) return LinearDown<uint8_t, AllSamples>(dst, count, weight, rows);
+  const auto filtered = [](const uint16_t* row, std::ptrdiff_t i) { return Load<SignedWords>(row + i); };
+  RowPair(rows[0], rows[1], weight).BlendInto(dst, count, filtered);
 }
 
 inline void PairsDown(uint8_t* dst, int pairs, uint16_t weight, const uint16_t* const* rows) {
   BytesDown(dst, 4 * pairs, weight, rows);
 }
 
-// ---- Along the row, in any layout -----------------------------------------------------------------------------------
+// ---- Along the row --------------------------------------------------------------------------------------------------
 
-// How one vector of filtered values comes about: each of its blocks picks its taps from `loads` runs of 16 source
-// bytes. Worked out once, it serves every row.
-template <int loads>
-struct Recipe {
-  uint8_t selectors[loads][vectorBytes]; // the two taps of each value side by side
-  int16_t weights[vectorValues];
-  int offsets[loads][vectorBlocks];
+// Gives the filtered values of a source row from i on. Picker is one of those in linear_taps.h.
+template <class Picker>
+struct RowFilter {
+  Picker picker;
+  const int16_t* laneWeights; // -2 times the weight of each value's second tap
 
-  SignedWords Filter(const uint8_t* row) const {
-    Bytes taps{};
-    for (int load = 0; load < loads; ++load)
-      taps |= Select(LoadBlocks(row + offsets[load][0], row + offsets[load][vectorBlocks - 1]), Load(selectors[load]));
+  SignedWords operator()(const uint8_t* row, std::ptrdiff_t i) const {
     constexpr int8_t scale = 1 << keptBits<uint8_t>;
-    return WeighPairs(taps, scale, 0) + MultiplyRounded(WeighPairs(taps, scale, -scale), Load<SignedWords>(weights));
-  }
-
-  // Each run starts at the leftmost tap still missing, but not after `lastRun`. False if `loads` runs are too few.
-  bool PlanBlock(int block, const ByteTaps* values, int lastRun) {
-    int missing[blockBytes];
-    for (int i = 0; i < blockValues; ++i) {
-      missing[2 * i] = values[i].first;
-      missing[2 * i + 1] = values[i].second;
-      weights[block * blockValues + i] = LaneWeight(values[i].weight);
-    }
-    constexpr int found = INT_MAX;
-    for (int load = 0; load < loads; ++load) {
-      int run = lastRun;
-      for (int tap : missing) run = std::min(run, tap);
-      offsets[load][block] = run;
-      for (int i = 0; i < blockBytes; ++i) {
-        const bool inRun = missing[i] < run + blockBytes;
-        selectors[load][block * blockBytes + i] = inRun ? static_cast<uint8_t>(missing[i] - run) : selectNothing;
-        missing[i] = inRun ? found : missing[i];
-      }
-    }
-    return std::ranges::count(missing, found) == blockBytes;
+    const Bytes taps = picker.Pick(row, i);
+    return WeighPairs(taps, scale, 0) +
+           MultiplyRounded(WeighPairs(taps, scale, -scale), Load<SignedWords>(laneWeights + i));
   }
 };
 
-template <int loads>
-void BytesAcross(const uint8_t* row, const Recipe<loads>* recipes, int vectors, uint16_t* out) {
-  for (int i = 0; i < vectors; ++i, out += vectorValues) Store(out, recipes[i].Filter(row));
+template <class Filter>
+[[gnu::flatten]] void BytesAcross(const uint8_t* row, Filter filter, std::ptrdiff_t count, uint16_t* out) {
+#pragma GCC unroll 4
+  for (std::ptrdiff_t i = 0; i < count - vectorValues; i += vectorValues) Store(out + i, filter(row, i));
+  Store(out + count - vectorValues, filter(row, count - vectorValues));
 }
 
-// Both passes at once. Where few source rows serve twice, this beats keeping them: each recipe is fetched once for two.
-template <int loads>
-void BytesAcrossAndDown(const uint8_t* upper, const uint8_t* lower, const Recipe<loads>* recipes, uint8_t* dst,
-                        int count, int weight) {
-  const auto blend = [=, laneWeight = LaneWeight(weight)](const Recipe<loads>& recipe) {
-    return BlendDown(recipe.Filter(upper), recipe.Filter(lower), laneWeight);
-  };
-  for (; count >= vectorBytes; count -= vectorBytes, dst += vectorBytes, recipes += 2)
-    Store(dst, PackInOrder(blend(recipes[0]), blend(recipes[1])));
-  if (count == 0) return;
-  const Bytes rest = PackInOrder(blend(recipes[0]), blend(recipes[count > vectorValues]));
-  std::memcpy(dst, &rest, count);
-}
-
-template <int loads>
-bool RunRecipes(const LinearJob<uint8_t>& job, const Recipe<loads>* recipes, int vectors) {
-  const int count = job.width * job.channels;
-  const auto src = [&job](int y) { return RowAt(job.src, job.srcStep, y); };
-  const auto dst = [&job](int y) { return RowAt(job.dst, job.dstStep, y); };
-  constexpr double fewServeTwice = 1.5; // source rows for each destination row, by measurement
-  if (job.rows[job.height - 1] - job.rows[0] >= fewServeTwice * (job.height - 1)) {
-    for (int y = 0; y < job.height; ++y)
-      BytesAcrossAndDown(src(job.rows[y]), src(job.rows[y] + 1), recipes, dst(y), count, job.rowWeights[y]);
-    return true;
+template <class Filter>
+[[gnu::flatten]] void BytesAcrossAndDown(const LinearJob<uint8_t>& job, Filter filter, std::ptrdiff_t count) {
+  for (int y = 0; y < job.height; ++y) {
+    const uint8_t* upper = RowAt(job.src, job.srcStep, job.rows[y]);
+    RowPair(upper, upper + job.srcStep, job.rowWeights[y]).BlendInto(RowAt(job.dst, job.dstStep, y), count, filter);
   }
-  const Scratch<uint16_t> window(int64_t{2} * vectors * vectorValues);
-  if (!window) return false;
-  ForEachWindow<2, uint16_t>(
-      job.height, job.rows, INT_MIN + 1, INT_MAX, window, vectors * vectorValues,
-      [&](int y, uint16_t* out) { BytesAcross(src(y), recipes, vectors, out); },
-      [&](int y, const uint16_t* const* rows) { BytesDown(dst(y), count, job.rowWeights[y], rows); });
+}
+
+// ---- The row loops. Those that return false have written nothing ----------------------------------------------------
+
+template <class Picker>
+bool RowsByPicker(const LinearJob<uint8_t>& job, const RowTaps& taps, Picker picker) {
+  const Scratch<int16_t> laneWeights(taps.count);
+  if (!laneWeights) return false;
+  for (int i = 0; i < taps.count; ++i) laneWeights[i] = static_cast<int16_t>(-2 * taps.values[i].weight);
+  const RowFilter<Picker> filter{picker, laneWeights};
+
+  // Where few source rows serve twice, both passes at once beat keeping the filtered rows.
+  constexpr double fewServeTwice = 1.5; // source rows for each destination row, by measurement
+  if (job.rows[job.height - 1] - job.rows[0] >= fewServeTwice * (job.height - 1))
+    BytesAcrossAndDown(job, filter, taps.count);
+  else
+    FilterRows<2>(
+        job, [&](const uint8_t* row, uint16_t* out) { BytesAcross(row, filter, taps.count, out); },
+        [&](uint8_t* dst, uint16_t weight, const uint16_t* const* rows) { BytesDown(dst, taps.count, weight, rows); });
   return true;
 }
 
-// The taps of all values of a row, filled up to whole vectors.
-struct RowTaps {
-  const ByteTaps* values;
-  int vectors;
-  int lastRun; // the 16 bytes from here end on the last tap
-};
-
 // With as few loads as will do. False where taps lie too far apart, as when a picture is made very much smaller.
-template <int loads = 1>
-bool RowsByRecipe(const LinearJob<uint8_t>& job, const RowTaps& taps) {
-  constexpr int mostLoads = 4;
-  if constexpr (loads > mostLoads) {
-    return false;
-  } else {
-    const Scratch<Recipe<loads>> recipes(taps.vectors);
-    if (!recipes) return false;
-    for (int block = 0; block < taps.vectors * vectorBlocks; ++block)
-      if (!recipes[block / vectorBlocks].PlanBlock(block % vectorBlocks, taps.values + block * blockValues,
-                                                   taps.lastRun))
-        return RowsByRecipe<loads + 1>(job, taps);
-    return RunRecipes<loads>(job, recipes, taps.vectors);
-  }
+template <int loads, int mostLoads>
+bool RowsByRecipes(const LinearJob<uint8_t>& job, const RowTaps& taps, int lastRun) {
+  if (const Scratch<Recipe<loads>> recipes(taps.Vectors()); recipes && Recipes<loads>{recipes}.Plan(taps, lastRun))
+    return RowsByPicker(job, taps, Recipes<loads>{recipes});
+  if constexpr (loads < mostLoads) return RowsByRecipes<loads + 1, mostLoads>(job, taps, lastRun);
+  return false;
 }
 
-// tapsOf(value) for each value of a row. Nothing outside the outermost taps is read; false if that is less than a run.
-template <class TapsOf>
-bool RowsByTaps(const LinearJob<uint8_t>& job, TapsOf tapsOf) {
+// Takes the fastest way that fits.
+template <bool hasFourBytePixels>
+bool RowsByTaps(const LinearJob<uint8_t>& job, const RowTaps& taps) {
+  if (IsHalved(taps))
+    return job.channels == 1 ? RowsByPicker(job, taps, Halves<true>(taps, job.srcStep))
+                             : RowsByPicker(job, taps, Halves<false>(taps, job.srcStep));
+  int begin = INT_MAX, end = INT_MIN;
+  for (int i = 0; i < taps.count; ++i) {
+    begin = std::min(begin, taps.values[i].first);
+    end = std::max(end, taps.values[i].second + 1);
+  }
+  const int lastRun = end - blockBytes;
+  if (lastRun < begin) return false;
+  if (!hasFourBytePixels) return RowsByRecipes<1, 4>(job, taps, lastRun);
+  return RowsByRecipes<1, 1>(job, taps, lastRun) || RowsByPicker(job, taps, FourBytePixels{job.columns});
+}
+
+// tapsOf(value) for each value of a row.
+template <bool hasFourBytePixels, class TapsOf>
+bool RowsInVectors(const LinearJob<uint8_t>& job, TapsOf tapsOf) {
   if constexpr (!hasByteShuffle) {
     return false;
   } else {
-    const int count = job.width * job.channels, vectors = (count + vectorValues - 1) / vectorValues;
-    const Scratch<ByteTaps> values(int64_t{vectors} * vectorValues);
-    if (!values) return false;
-    int begin = INT_MAX, end = INT_MIN;
-    for (int i = 0; i < count; ++i) {
-      values[i] = tapsOf(i);
-      begin = std::min(begin, values[i].first);
-      end = std::max(end, values[i].second + 1);
-    }
-    std::fill(values + count, values + vectors * vectorValues, values[count - 1]);
-    return end - begin >= blockBytes && RowsByRecipe(job, {values, vectors, end - blockBytes});
+    const int count = job.width * job.channels;
+    const Scratch<ByteTaps> values(count);
+    if (count < vectorValues || !values) return false;
+    for (int i = 0; i < count; ++i) values[i] = tapsOf(i);
+    return RowsByTaps<hasFourBytePixels>(job, {values, count});
   }
 }
 
-// ---- The row loops --------------------------------------------------------------------------------------------------
-
 template <int channels>
-bool PixelRowsByTaps(const LinearJob<uint8_t>& job) {
-  return RowsByTaps(job, [&job](int value) -> ByteTaps {
+bool PixelRowsInVectors(const LinearJob<uint8_t>& job) {
+  return RowsInVectors<channels == 4>(job, [&job](int value) -> ByteTaps {
     const int column = value / channels, first = job.columns[column] + value % channels;
     return {first, first + channels, job.columnWeights[2 * column + 1]};
   });
@@ -168,13 +152,13 @@ bool PixelRowsByTaps(const LinearJob<uint8_t>& job) {
 
 inline void ByteRows(const LinearJob<uint8_t>& job) {
   if (IsEmpty(job.width, job.height)) return;
-  const auto byTaps = ByChannels(job.channels, PixelRowsByTaps<1>, PixelRowsByTaps<3>, PixelRowsByTaps<4>);
-  if (KeepsFourth(job) || !byTaps(job)) LinearRows<uint8_t>(job);
+  const auto inVectors = ByChannels(job.channels, PixelRowsInVectors<1>, PixelRowsInVectors<3>, PixelRowsInVectors<4>);
+  if (KeepsFourth(job) || !inVectors(job)) LinearRows<uint8_t>(job);
 }
 
 inline void PairRows(const LinearJob<uint8_t>& job, const PairColumns<uint16_t>& columns) {
   if (IsEmpty(job.width, job.height)) return;
-  if (RowsByTaps(job, [&columns](int value) { return PairTaps(columns, value); })) return;
+  if (RowsInVectors<false>(job, [&columns](int value) { return PairTaps(columns, value); })) return;
   FilterRows<2>(
       job, [&](const uint8_t* row, uint16_t* out) { LinearPairsAcross(row, job.width, columns, out); },
       [&](uint8_t* dst, uint16_t weight, const uint16_t* const* rows) { PairsDown(dst, job.width, weight, rows); });

@@ -5,7 +5,7 @@
 //   passes                    filter one source row along itself (Horz), or combine the window into one row (Vert)
 //
 // Row loops and passes stand in the file of their interpolation and exist for all sample types: the shifted resize uses
-// them too. They check nothing, and do nothing for a count below 1.
+// them too. They check nothing, and do nothing for a count below 1. The frame path runs on linear_bytes.h.
 #pragma once
 
 #include <cstdint>

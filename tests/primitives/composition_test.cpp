@@ -30,13 +30,14 @@ Planes Composed(int type, const Planes& src1, const Planes& src2, const Planes& 
   return result;
 }
 
-void ComposeEveryProductOverOpaque() {
+// Every byte with the overlay's alpha, and with the frame's if that is not opaque.
+void ComposeEveryProduct(bool opaque) {
   Planes overlay(4, 256, 256), frame(4, 256, 256);
   for (int y = 0; y < 256; ++y)
     for (int x = 0; x < 256; ++x) {
       *overlay[0].Row(y, x) = *frame[1].Row(y, x) = y;
       *overlay[3].Row(y, x) = x;
-      *frame[3].Row(y, x) = 255;
+      *frame[3].Row(y, x) = opaque ? 255 : (x + y) % 256;
     }
   const Planes expected = Composed(PrimAlphaOver, overlay, frame, frame, 256, 256);
   PrimAlphaComposite8uP4(overlay.Data(), overlay.Step(), frame.Data(), frame.Step(), frame.Data(), frame.Step(), 256,
@@ -61,7 +62,8 @@ PrimCheck Composites() {
                 EXPECT_TRUE(Same(dst, expected)) << "type " << type;
               }
             });
-            ComposeEveryProductOverOpaque();
+            ComposeEveryProduct(true);
+            ComposeEveryProduct(false);
           }};
 }
 
@@ -97,7 +99,7 @@ PrimCheck ComposesRows(const PrimAlphaRow& entry, int type) {
 
 // With holes or without.
 struct Mask {
-  int width = Random(1, 9), height = Random(1, 7), anchorX = Random(0, width - 1), anchorY = Random(0, height - 1);
+  int width = Random(1, 20), height = Random(1, 7), anchorX = Random(0, width - 1), anchorY = Random(0, height - 1);
   std::vector<uint8_t> bytes = RandomSamples<uint8_t>(width * height);
 
   Mask() {

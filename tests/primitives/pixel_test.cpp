@@ -32,6 +32,20 @@ PrimCheck Copies(const PrimEntry<PrimCopyFunction>& entry, int pixelBytes) {
           }};
 }
 
+// Whole planes may go by another instruction, depending on how far apart they lie.
+TEST(Copies, MoveWholePlanesAtAnyDistance) {
+  constexpr int width = 1001, height = 300, bytes = width * height, matching = (bytes + 63) / 64 * 64;
+  const auto before = RandomSamples<uint8_t>(2 * matching + 64);
+  AtEveryLevel([&](PrimLevel) {
+    for (const auto& [from, to] : {std::pair{3, matching + 3}, {matching, 0}, {0, matching + 5}, {0, 64}}) {
+      auto memory = before, expected = before;
+      std::copy_n(&before[from], bytes, &expected[to]);
+      EXPECT_EQ(PrimCopy8uC1(&memory[from], width, &memory[to], width, width, height), PrimOk);
+      EXPECT_TRUE(memory == expected) << "from " << from << " to " << to;
+    }
+  });
+}
+
 template <class Value>
 PrimCheck Fills(const PrimEntry<int(Value, uint8_t*, int, int, int)>& entry, Value value) {
   return {&entry, [&entry, value] {
@@ -492,6 +506,17 @@ PrimCheck SplitsBiplanar() {
           }};
 }
 
+PrimCheck SwapsRows() {
+  return {&PrimSwapRows8u, [] {
+            ForEachSize([](int width, int height) {
+              Image image(width, height), expected = image;
+              for (int y = 0; y < height; ++y) std::copy_n(image.Row(y), width, expected.Row(height - 1 - y));
+              PrimSwapRows8u(image.Data(), image.Step(), width, height);
+              EXPECT_TRUE(Same(image, expected));
+            });
+          }};
+}
+
 const PrimChecks copies{
     "CopiesAndFills",
     {Copies(PrimCopy8uC1, 1), Copies(PrimCopy8uC3, 3), Copies(PrimCopy8uC4, 4), Copies(PrimCopy16uC1, 2),
@@ -503,11 +528,11 @@ const PrimChecks channels{
      Reorders(PrimSwapChannels8uC3, 3), Reorders(PrimSwapChannels8uAC4, 4), ReordersInPlace(PrimSwapChannels8uC3I, 3),
      ReordersInPlace(PrimSwapChannels8uC4I, 4)}};
 
-const PrimChecks mirrors{
-    "Mirrors",
-    {Mirrors(PrimMirror8uC1, 1), Mirrors(PrimMirror16uC1, 2), Mirrors(PrimMirror8uC1I, 1), Mirrors(PrimMirror16uC1I, 2),
-     Mirrors(PrimMirror8uC3I, 3), Mirrors(PrimMirrorReverse8uC1, 1), Mirrors(PrimMirrorReverse16uC1, 2),
-     Mirrors(PrimReverseRows8uC1I, 1), Mirrors(PrimMirrorReverse16uC1I, 2), Mirrors(PrimMirrorReverse8uC3I, 3)}};
+const PrimChecks mirrors{"Mirrors",
+                         {Mirrors(PrimMirror8uC1, 1), Mirrors(PrimMirror16uC1, 2), Mirrors(PrimMirror8uC1I, 1),
+                          Mirrors(PrimMirror16uC1I, 2), Mirrors(PrimMirror8uC3I, 3), Mirrors(PrimMirrorReverse8uC1, 1),
+                          Mirrors(PrimMirrorReverse16uC1, 2), Mirrors(PrimReverseRows8uC1I, 1),
+                          Mirrors(PrimMirrorReverse16uC1I, 2), Mirrors(PrimMirrorReverse8uC3I, 3), SwapsRows()}};
 
 const PrimChecks arithmetic{
     "Arithmetic",

@@ -40,6 +40,13 @@ const ResizeCase cases[] = {
     {"too low for cubic", 20, 3, 0, 0, 20, 3, 16, 5, 0.8, 1.7, 16, 5},
     {"one pair", 2, 5, 0, 0, 2, 5, 7, 5, 3.5, 1, 7, 5},
     {"sound", 200, 1, 0, 0, 200, 1, 217, 1, 48000.0 / 44100, 1, 217, 1},
+    // Halved rows have a way of their own, unless the last tap lies beside the region or the pattern slips.
+    {"halved", 200, 14, 0, 0, 200, 14, 100, 7, 0.5, 0.5, 100, 7},
+    {"halved to an odd width", 150, 10, 0, 0, 150, 10, 75, 5, 0.5, 0.5, 75, 5},
+    {"halved and cut off", 200, 14, 20, 2, 160, 12, 52, 6, 0.5, 0.5, 52, 6},
+    {"halved inside", 200, 14, 20, 2, 128, 8, 64, 4, 0.5, 0.5, 64, 4},
+    {"almost halved", 200, 8, 0, 0, 200, 8, 101, 4, 0.505, 0.5, 101, 4},
+    {"a third", 210, 15, 0, 0, 210, 15, 70, 5, 1.0 / 3, 1.0 / 3, 70, 5},
     // The vector code picks the taps of eight values from one to four runs of 16 bytes, and gives up beyond that.
     {"long rows, 0.45", 400, 9, 0, 0, 400, 9, 180, 4, 0.45, 0.45, 180, 4},
     {"long rows, 0.3", 400, 8, 0, 0, 400, 8, 120, 9, 0.3, 1.2, 120, 9},

@@ -124,6 +124,21 @@ TEST(PrimProcessor, AgreesWithTheCompilersOwnProbe) {
   EXPECT_EQ(PrimGetCacheSize(nullptr), PrimNullPointer);
 }
 
+TEST(PrimProcessor, TakesTheLargestCacheThatIsNamed) {
+  const struct {
+    const char* what;
+    uint32_t registers[4];
+    int bytes;
+  } cases[] = {
+      {"first level, 512 KiB and 2 MiB", {0x002C4301, 0, 0, 0x7D000000}, 2 << 20},
+      {"the larger in a register without codes", {0x00004301, 0x8000007D, 0, 0}, 512 << 10},
+      {"first level only", {0x00002C01, 0, 0, 0}, -1},
+      {"more than one call", {0x00007D02, 0, 0, 0}, -1},
+  };
+  for (const auto& [what, registers, bytes] : cases)
+    EXPECT_EQ(FindCacheDescriptor(PrimCacheDescriptorTable, registers), bytes) << what;
+}
+
 TEST(PrimProcessor, ChangesOnlyTheBitsOfTheControlRegisterThatAreAskedFor) {
   const uint32_t before = GetMxcsr(), towardZero = 0x6000;
   EXPECT_EQ(SetMxcsrRounding(towardZero), before);

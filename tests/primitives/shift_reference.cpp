@@ -104,6 +104,7 @@ std::vector<ShiftGeometry> ShiftGeometries(int interpolation) {
           {WholeAxis(6, 1), WholeAxis(6, 2)},
           {WholeAxis(19, 1, 0.25), WholeAxis(8, 1, -0.6)},
           {WholeAxis(13, 3.3, 2.7), WholeAxis(9, 1.7, 1.2)},
+          {WholeAxis(44, 0.5), WholeAxis(21, 1 / 3.0)}, // whole steps: all weights alike
           {WholeAxis(47, 0.8, -3.1), WholeAxis(13, 0.6)},
           {WholeAxis(70, 0.13, 0.45), WholeAxis(50, 0.12, 0.48)}}; // far outside, and steps longer than any window
 }

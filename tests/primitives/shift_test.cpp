@@ -185,7 +185,7 @@ void CheckRegionsAgainstReference() {
 
 // The resampler's call.
 void CheckRowsOfSound() {
-  for (double rate : {48000 / 44100.0, 44100 / 48000.0, 6.0, 1 / 6.0})
+  for (double rate : {48000 / 44100.0, 44100 / 48000.0, 6.0, 1 / 2.0, 1 / 3.0, 1 / 6.0})
     ForEachCount([rate](int from) {
       if (from == 0) return;
       const int to = std::max(1, static_cast<int>(from * rate));
