@@ -13,6 +13,8 @@ set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
 add_compile_options(-Wall -Wextra -Werror)
 if(ORVA_SANITIZE)
   add_compile_options(-fsanitize=${ORVA_SANITIZE} -fno-omit-frame-pointer -fno-sanitize-recover=all)
+  # Line numbers are all that the reports need, and full debug information doubles the time of the build.
+  string(REPLACE " -g" " -g1" CMAKE_CXX_FLAGS_RELWITHDEBINFO "${CMAKE_CXX_FLAGS_RELWITHDEBINFO}")
   add_link_options(-fsanitize=${ORVA_SANITIZE})
 endif()
 
@@ -35,8 +37,9 @@ function(orva_room name)
   target_link_libraries(orva_everything INTERFACE ${ROOM_LIBRARIES})
 endfunction()
 
-# orva_test(<name> SOURCES ... [HOST] [ROOMS ...] [LIBRARIES ...] [LABELS ...] [TIMEOUT seconds]): HOST tests see the library as a host
-# does, through include/orva.h alone; the others link the rooms themselves: all, or those that ROOMS names.
+# orva_test(<name> SOURCES ... [HOST] [ROOMS ...] [LIBRARIES ...] [LABELS ...] [TIMEOUT seconds])
+# HOST tests see the library as a host does, through include/orva.h alone; the others link the rooms themselves: all, or
+# those that ROOMS names.
 function(orva_test name)
   cmake_parse_arguments(TEST "HOST" "TIMEOUT" "ROOMS;SOURCES;LIBRARIES;LABELS" ${ARGN})
   find_package(GTest REQUIRED)

@@ -13,6 +13,12 @@ namespace {
 
 constexpr uint32_t Instances = 64; // indexes that are tried until one is free
 
+// The highest value of each setting. A higher one is refused by some and brought down to it by others.
+namespace highest {
+constexpr uint32_t Format = 42, Profile = 4, Level = 62, Mode = 4, AudioFormat = 14, DeviceEncoderMode = 3;
+constexpr uint32_t Entropy = 1, Complexity = 6, Quality = 10000, Layers = 5, Gop = 255, BFrames = 255, Slices = 255;
+} // namespace highest
+
 struct UseCounters {
   std::atomic<uint32_t> software = 0, intel = 0;
   std::atomic<uint32_t> amd[MaxGpus] = {}, cuda[MaxGpus] = {}, nvEnc[MaxGpus] = {};
@@ -123,8 +129,8 @@ void Store(uint32_t& stored, uint32_t value) {
 }
 
 bool CodecValuesAreValid(const EncoderSettings& values) {
-  return IsAtMost(values.format, 42) && IsAtMost(values.profile, 4) && IsAtMost(values.level, 62) &&
-         IsAtMost(values.mode, 4);
+  return IsAtMost(values.format, highest::Format) && IsAtMost(values.profile, highest::Profile) &&
+         IsAtMost(values.level, highest::Level) && IsAtMost(values.mode, highest::Mode);
 }
 
 } // namespace
@@ -168,7 +174,7 @@ uint32_t CAVEncoder::CreateEx(const uint32_t* metadata, uint32_t newExtraValue, 
   {
     const std::lock_guard guard(videoLock);
     hasColourMetadata = metadata != nullptr;
-    metadata ? std::copy_n(metadata, 8, colourMetadata) : std::fill_n(colourMetadata, 8, 0u);
+    if (metadata) std::copy_n(metadata, std::size(colourMetadata), colourMetadata);
     extraValue = newExtraValue;
     audioExtraValue = newAudioExtraValue;
   }
@@ -182,8 +188,7 @@ bool CAVEncoder::CreateVideoComponent() {
   if (type >= EncoderType::Amd) record = {on_process_encoder_buffer, this};
   videoHandle = CreateAnyInstance(VideoComponentName(settings.format, type, colourSpace), record);
   if (videoHandle >= 0) {
-    useCounter = useCounters.Of(type, settings.gpu);
-    if (useCounter) ++*useCounter;
+    IncrementUseCount();
     return true;
   }
   WriteLog("CAVEncoder::Create( Video: %08X ) FAIL!!", videoHandle);
@@ -245,15 +250,25 @@ bool CAVEncoder::SetAudioComponentFormat() {
 
 // The engine's speed presets: 1..6 and 8 for software encoders, 0..6 for the others.
 uint32_t CAVEncoder::ProfileCode() const {
-  const uint32_t complexity = std::min(settings.complexity, 6u);
+  constexpr uint32_t SlowestInSoftware = 8, SeveralThreads = 0x80000000;
+  const uint32_t complexity = settings.complexity;
   const bool isSoftware = settings.type == uint32_t(EncoderType::Software);
-  const uint32_t preset = !isSoftware ? complexity : complexity == 6 ? 8 : complexity + 1;
-  return preset | (settings.multiThread ? 0x80000000 : 0);
+  const uint32_t inSoftware = complexity == highest::Complexity ? SlowestInSoftware : complexity + 1;
+  return (isSoftware ? inSoftware : complexity) | (settings.multiThread ? SeveralThreads : 0);
 }
 
 void CAVEncoder::DestroyComponents() {
   LUMSDK_DESTROY(std::exchange(videoHandle, NoComponent));
   LUMSDK_DESTROY(std::exchange(audioHandle, NoComponent));
+  DecrementUseCount();
+}
+
+void CAVEncoder::IncrementUseCount() {
+  useCounter = useCounters.Of(EncoderType(settings.type), settings.gpu);
+  if (useCounter) ++*useCounter;
+}
+
+void CAVEncoder::DecrementUseCount() {
   if (useCounter) --*useCounter;
   useCounter = nullptr;
 }
@@ -335,8 +350,13 @@ EncoderSettings CAVEncoder::GetVideoSettings() const {
 }
 
 void CAVEncoder::StoreCodecValues(EncoderSettings values, EncoderType typeForThreads) {
-  Limit(values.entropy, 1), Limit(values.complexity, 6), Limit(values.quality, 10000), Limit(values.layers, 5);
-  Limit(values.gop, 255), Limit(values.bFrames, 255), Limit(values.slices, 255);
+  Limit(values.entropy, highest::Entropy);
+  Limit(values.complexity, highest::Complexity);
+  Limit(values.quality, highest::Quality);
+  Limit(values.layers, highest::Layers);
+  Limit(values.gop, highest::Gop);
+  Limit(values.bFrames, highest::BFrames);
+  Limit(values.slices, highest::Slices);
   constexpr uint32_t EncoderSettings::*kept[] = {
       &EncoderSettings::format,     &EncoderSettings::profile,  &EncoderSettings::level,   &EncoderSettings::entropy,
       &EncoderSettings::complexity, &EncoderSettings::mode,     &EncoderSettings::quality, &EncoderSettings::bitRate,
@@ -353,11 +373,15 @@ void CAVEncoder::StoreCodecValues(EncoderSettings values, EncoderType typeForThr
 
 void CAVEncoder::StoreGeometry(const EncoderSettings& values) {
   if (values.cropWidth != Keep && values.cropHeight != Keep) {
-    Store(settings.cropX, values.cropX), Store(settings.cropY, values.cropY);
-    settings.cropWidth = values.cropWidth, settings.cropHeight = values.cropHeight;
+    Store(settings.cropX, values.cropX);
+    Store(settings.cropY, values.cropY);
+    settings.cropWidth = values.cropWidth;
+    settings.cropHeight = values.cropHeight;
   }
-  if (values.destinationWidth != Keep && values.destinationHeight != Keep)
-    settings.destinationWidth = values.destinationWidth, settings.destinationHeight = values.destinationHeight;
+  if (values.destinationWidth != Keep && values.destinationHeight != Keep) {
+    settings.destinationWidth = values.destinationWidth;
+    settings.destinationHeight = values.destinationHeight;
+  }
   Store(settings.frameSkip, values.frameSkip);
   Store(settings.targetFrameRate, values.targetFrameRate);
 }
@@ -378,7 +402,8 @@ uint32_t CAVEncoder::SetSoftwareValues(const EncoderSettings& values, EncodedFra
 uint32_t CAVEncoder::SetVideoProperty(const EncoderSettings& values, EncodedFrameCallback callback, void* context) {
   const std::lock_guard guard(videoLock);
   if (const uint32_t result = SetSoftwareValues(values, callback, context)) return result;
-  if (values.deviceEncoderMode != Keep) settings.deviceEncoderMode = std::min(values.deviceEncoderMode, 3u);
+  if (values.deviceEncoderMode != Keep)
+    settings.deviceEncoderMode = std::min(values.deviceEncoderMode, highest::DeviceEncoderMode);
   StoreGeometry({});
   return status::Success;
 }
@@ -392,7 +417,7 @@ uint32_t CAVEncoder::SetVideoPropertyEx(const EncoderSettings& values, EncodedFr
     wanted.complexity = 3;
     wanted.level = std::max(values.level == Keep ? settings.level : values.level, 42u);
     wanted.entropy = wanted.mode = 1;
-    wanted.gop = frameRate > 0 ? uint32_t(std::min(2 * frameRate + 0.5, 255.0)) : 0; // two seconds
+    wanted.gop = frameRate > 0 ? uint32_t(std::min(2 * frameRate + 0.5, double(highest::Gop))) : 0; // two seconds
     wanted.bFrames = values.type == uint32_t(EncoderType::Software) ? 3 : 7;
   }
   if (const uint32_t result = SetSoftwareValues(wanted, callback, context)) return result;
@@ -413,7 +438,7 @@ uint32_t CAVEncoder::SetHardwareValues(const EncoderSettings& values) {
 
 uint32_t CAVEncoder::SetVideoHardwareEncoderProperty(const EncoderSettings& values) {
   const std::lock_guard guard(videoLock);
-  if (!IsAtMost(values.deviceEncoderMode, 3)) return status::InvalidArgument;
+  if (!IsAtMost(values.deviceEncoderMode, highest::DeviceEncoderMode)) return status::InvalidArgument;
   if (const uint32_t result = SetHardwareValues(values)) return result;
   Store(settings.deviceEncoderMode, values.deviceEncoderMode);
   StoreGeometry({.frameSkip = values.frameSkip, .targetFrameRate = values.targetFrameRate});
@@ -430,8 +455,9 @@ uint32_t CAVEncoder::SetVideoHardwareEncoderPropertyEx(const EncoderSettings& va
 
 uint32_t CAVEncoder::SetVideoDynamicPropertyEx(uint32_t mode, uint32_t quality, uint32_t bitRate, uint32_t gop) {
   const std::lock_guard guard(videoLock);
-  if (!IsAtMost(mode, 4)) return status::InvalidArgument;
-  Limit(quality, 10000), Limit(gop, 255);
+  if (!IsAtMost(mode, highest::Mode)) return status::InvalidArgument;
+  Limit(quality, highest::Quality);
+  Limit(gop, highest::Gop);
   Store(settings.mode, mode);
   Store(settings.quality, quality);
   Store(settings.bitRate, bitRate);
@@ -444,7 +470,7 @@ uint32_t CAVEncoder::SetVideoDynamicPropertyEx(uint32_t mode, uint32_t quality, 
 
 uint32_t CAVEncoder::SetAudioPropertyEx(uint32_t, uint32_t value1, uint32_t value2, uint32_t format,
                                         uint32_t bitValue) {
-  if (!IsAtMost(format, 14)) return status::InvalidArgument;
+  if (!IsAtMost(format, highest::AudioFormat)) return status::InvalidArgument;
   const std::lock_guard guard(audioLock);
   audioValue1 = value1;
   audioValue2 = value2;

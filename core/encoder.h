@@ -1,7 +1,6 @@
 // CAVEncoder: one video and one audio encoder of the media engine held together. Its owner writes the CAVBase fields
 // and the settings, opens it, pushes raw buffers through it and hands the output to a CAVFileWriter or a network.
-// Locks: videoLock guards the video component, settings and pacing, audioLock the audio ones; always video before
-// audio.
+// videoLock guards the video component, settings and pacing, audioLock the audio ones; always video before audio.
 #pragma once
 
 #include "companions/engine/engine.h"
@@ -23,9 +22,6 @@ inline constexpr uint32_t H264 = 0, Mpeg2 = 1, H264Stereo = 2, H264Vc = 3, Raw =
 // The raw layout behind a video format: format 4 takes the source's colour space, others name their own.
 inline constexpr uint32_t NoColourSpace = 0xFFFFFFFF;
 uint32_t RawColourSpace(uint32_t format, uint32_t colourSpace);
-
-// PCM bytes of one AAC frame: 1024 samples of 16 bits a channel.
-constexpr uint32_t AacFrameBytes(uint32_t channels) { return 2 * 1024 * channels; }
 
 // Every value of a setter: Keep (-1) leaves what is stored.
 inline constexpr uint32_t Keep = 0xFFFFFFFF;
@@ -113,6 +109,8 @@ class CAVEncoder : public CAVBase {
   bool SetVideoComponentFormat();
   bool SetAudioComponentFormat();
   void DestroyComponents();
+  void IncrementUseCount();
+  void DecrementUseCount();
   bool PaceFrame();
   uint32_t ProfileCode() const;
 
@@ -124,8 +122,8 @@ class CAVEncoder : public CAVBase {
   uint32_t colourMetadata[8] = {};
   bool hasColourMetadata = false;
   uint32_t extraValue = 0, audioExtraValue = 0;
-  std::atomic<uint32_t>* useCounter =
-      nullptr;                 // in which the open video component counts; the type may change meanwhile
+  // In which the open video component counts; the type may change meanwhile.
+  std::atomic<uint32_t>* useCounter = nullptr;
   bool isKeyFrameOwed = false; // was asked for with a picture that the pacing left out
   uint32_t audioValue1 = 0, audioValue2 = 0;
   uint32_t audioFormat = 0, audioBitValue = 0, audioFrameBytes = 0;

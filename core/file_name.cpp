@@ -10,6 +10,16 @@ bool FindContainer(std::string_view name, Container* container) {
   return ending;
 }
 
+const char* StreamOnlyName(const std::string& fileName) {
+  constexpr std::pair<Container, const char*> names[] = {
+      {Container::Ts, ".TS"}, {Container::M3u8, ".M3U8"}, {Container::Flv, ".FLV"}, {Container::Mp4, ".FMP4"}};
+  Container container;
+  if (!FindContainer(" " + fileName, &container)) return nullptr; // the name may be nothing but the ending
+  for (const auto& [kind, name] : names)
+    if (kind == container) return name;
+  return nullptr;
+}
+
 std::string ExpandTime(std::string_view name, char mark, const platform::LocalTime& time) {
   struct Placeholder {
     char letter;

@@ -13,6 +13,9 @@ namespace orva {
 // False: the name has no known ending.
 bool FindContainer(std::string_view name, Container* container);
 
+// The name under which the muxed bytes go to a media callback and to no file; null for containers that can't do that.
+const char* StreamOnlyName(const std::string& fileName);
+
 // "$Y$M$D$h$m$s$i" is expanded when a file is created, "%Y%M%D%h%m%s%i" when it is closed.
 std::string ExpandTime(std::string_view name, char mark, const platform::LocalTime& time);
 

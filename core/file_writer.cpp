@@ -89,6 +89,7 @@ uint32_t CAVFileWriter::Create(const FileRequest& wanted) {
   const std::lock_guard guard(lock);
   if (record.current.file) return 1;
   record = {};
+  record.hasFailed = std::make_shared<std::atomic<bool>>(false);
   FileRequest& request = record.request = wanted;
   request.physicalObject = nullptr; // the caller's variable, for this call only
   request.videoStreams = std::min(request.videoStreams, MaxStreams);
@@ -96,7 +97,10 @@ uint32_t CAVFileWriter::Create(const FileRequest& wanted) {
   if (HasFlag(record_flag::PassThrough)) request.flags = record_flag::PassThrough;
   record.name = ExpandTime(request.name, '$', platform::ReadLocalTime());
   FindContainer(record.name, &container);
-  if (!CanCallBack(container)) media1 = {}, media2 = {};
+  if (!CanCallBack(container)) {
+    media1 = {};
+    media2 = {};
+  }
   done1 = done3 = {};
   done2 = {};
 
@@ -122,13 +126,14 @@ bool CAVFileWriter::OpenFile(bool isFirst) {
                                                               .media1 = media1,
                                                               .media2 = media2,
                                                               .writer = this,
-                                                              .previous = lastFinished});
+                                                              .previous = lastFinished,
+                                                              .hasRecordFailed = record.hasFailed});
   if (!file->Open()) return false;
   const EngineHandle renderer = file->Renderer();
   if (!LUMSDK_FILE_SET_ENCRYPT_KEY(renderer, encryptionKey.empty() ? nullptr : encryptionKey.c_str())) return false;
   if (!SetVideoFormats(renderer) || !SetAudioFormats(renderer)) return false;
   lastFinished = file->Finished();
-  record.current.file = std::move(file);
+  record.current.file = record.newestFile = std::move(file);
   return true;
 }
 
@@ -177,7 +182,7 @@ void CAVFileWriter::HandOff(Segment& segment) {
 std::shared_ptr<FileClose> CAVFileWriter::Close(bool log) {
   if (log) WriteLog("CAVFileWriter::Destroy()");
   const std::lock_guard guard(lock);
-  std::shared_ptr<FileClose> close = record.current.file;
+  std::shared_ptr<FileClose> close = record.newestFile;
   HandOff(record.previous);
   HandOff(record.current);
   record = {};
@@ -197,11 +202,10 @@ uint32_t CAVFileWriter::WaitForClose(const std::shared_ptr<FileClose>& close, bo
   return noWait || !milliseconds || close->Wait(milliseconds);
 }
 
-uint32_t CAVFileWriter::Destroy(bool noWait, uint32_t milliseconds, bool log, std::shared_ptr<FileClose>* pending) {
-  const std::shared_ptr<FileClose> close = Close(log);
-  const uint32_t result = WaitForClose(close, noWait, milliseconds);
-  if (pending) *pending = close && !close->Wait(0) ? close : nullptr;
-  return result;
+uint32_t CAVFileWriter::Destroy(bool noWait, uint32_t milliseconds, bool log, std::shared_ptr<FileClose>* close) {
+  const std::shared_ptr<FileClose> begun = Close(log);
+  if (close) *close = begun;
+  return WaitForClose(begun, noWait, milliseconds);
 }
 
 // ---- Segments
@@ -367,7 +371,8 @@ uint32_t CAVFileWriter::SetMetadata(const uint8_t* data, uint32_t length, uint64
 }
 
 void CAVFileWriter::SetMetadataHeader(const MetadataHeader& header, bool wide) {
-  wide ? LUMSDK_FILE_SET_METADATA_HEADER_W(Renderer(), header) : LUMSDK_FILE_SET_METADATA_HEADER(Renderer(), header);
+  const auto set = wide ? LUMSDK_FILE_SET_METADATA_HEADER_W : LUMSDK_FILE_SET_METADATA_HEADER;
+  set(Renderer(), header);
 }
 
 void CAVFileWriter::SetStartReference(uint32_t stream, uint64_t time) {

@@ -46,12 +46,12 @@ class CAVFileWriter : public CAVBaseS {
   uint32_t CheckCreateParameters(const char* name, uint32_t* videoFormat, uint32_t* audioFormat);
   uint32_t Create(const FileRequest& request); // 1 done (or already open), 0 failed
 
-  // Hands the file off to be finished and resets the writer. Null when no file was open.
+  // Hands the file off to be finished and resets the writer. Null when no record was open.
   std::shared_ptr<FileClose> Close(bool log);
   // 0 when the caller wants to wait and the file was not finished within the time-out, else 1. A file that calls its
   // bytes back is always waited for, since the last of them come now. Hold no lock that the callbacks may need.
   static uint32_t WaitForClose(const std::shared_ptr<FileClose>& close, bool noWait, uint32_t milliseconds);
-  // Both in one. `close` receives a close that was not waited for to its end.
+  // Both in one. `close` receives what Close gives.
   uint32_t Destroy(bool noWait, uint32_t milliseconds, bool log, std::shared_ptr<FileClose>* close = nullptr);
 
   // 1 written, 0 refused. With no file open there is nothing to do: 1; after a failed new segment: 0, until a later key
@@ -99,6 +99,8 @@ class CAVFileWriter : public CAVBaseS {
     RecordTimes times;
     Segment current;
     Segment previous; // stays open for the video streams that have not come to a key frame since the cut
+    std::shared_ptr<RecordFile> newestFile; // also after it was handed off: a wait for it covers all before it
+    std::shared_ptr<std::atomic<bool>> hasFailed;
     int64_t cutTime = 0;
     uint32_t segmentNumber = 0;
     bool isSegmentRequested = false, hasSegmentFailed = false;

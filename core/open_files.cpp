@@ -1,5 +1,7 @@
 #include "core/open_files.h"
 
+#include "core/host_callback.h"
+
 #include <cctype>
 #include <condition_variable>
 #include <filesystem>
@@ -10,10 +12,14 @@
 namespace orva {
 namespace {
 
+constexpr std::chrono::seconds PatienceInCallback(1);
+
+enum class Phase { Writing, Finishing, CallingBack };
+
 struct Table {
-  std::mutex lock; // guards isFinishing
+  std::mutex lock; // guards the phases
   std::condition_variable released;
-  std::map<std::string, bool> isFinishing;
+  std::map<std::string, Phase> phases;
 };
 Table& TheTable() {
   static Table& table = *new Table; // close threads may outlive static destruction
@@ -33,11 +39,14 @@ std::string FileKey(const std::string& name) {
 std::optional<FileClaim> FileClaim::Take(std::string key) {
   Table& table = TheTable();
   std::unique_lock guard(table.lock);
-  table.released.wait(guard, [&] {
-    const auto found = table.isFinishing.find(key);
-    return found == table.isFinishing.end() || !found->second;
-  });
-  if (!table.isFinishing.emplace(key, false).second) return std::nullopt;
+  const auto is = [&](Phase phase) {
+    const auto found = table.phases.find(key);
+    return found != table.phases.end() && found->second == phase;
+  };
+  const auto isSettled = [&] { return !is(Phase::Finishing) && !is(Phase::CallingBack); };
+  while (!table.released.wait_for(guard, PatienceInCallback, isSettled))
+    if (is(Phase::CallingBack) && CallbackScope::IsInsideAny()) return std::nullopt;
+  if (!table.phases.emplace(key, Phase::Writing).second) return std::nullopt;
   return FileClaim(std::move(key));
 }
 
@@ -53,7 +62,7 @@ bool FileClaim::IsFree(const std::string& name) {
   if (std::filesystem::exists(name, ignored)) return false;
   Table& table = TheTable();
   const std::lock_guard guard(table.lock);
-  return !table.isFinishing.contains(key);
+  return !table.phases.contains(key);
 }
 
 FileClaim::FileClaim(FileClaim&& other) noexcept : key(std::exchange(other.key, {})) {}
@@ -67,14 +76,14 @@ FileClaim::~FileClaim() {
   if (key.empty()) return;
   Table& table = TheTable();
   const std::lock_guard guard(table.lock);
-  table.isFinishing.erase(key);
+  table.phases.erase(key);
   table.released.notify_all();
 }
 
-void FileClaim::MarkFinishing() {
+void FileClaim::MarkFinishing(bool callsBack) {
   Table& table = TheTable();
   const std::lock_guard guard(table.lock);
-  table.isFinishing.at(key) = true;
+  table.phases.at(key) = callsBack ? Phase::CallingBack : Phase::Finishing;
 }
 
 } // namespace orva

@@ -19,7 +19,9 @@ class FileClaim {
   FileClaim& operator=(FileClaim&& other) noexcept;
   ~FileClaim();
 
-  void MarkFinishing();
+  // A file that calls its last bytes back may be waiting for a callback of the host's. A claim that is asked for inside
+  // a callback therefore waits for such a file only for a while.
+  void MarkFinishing(bool callsBack);
 
  private:
   explicit FileClaim(std::string key) : key(std::move(key)) {}

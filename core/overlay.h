@@ -12,7 +12,6 @@
 
 #include <cstddef>
 #include <memory>
-#include <vector>
 
 namespace orva {
 
@@ -23,8 +22,12 @@ inline constexpr uint32_t OverlayStages = 3;
 struct WorkBuffer {
   std::unique_ptr<uint8_t[]> data;
   size_t size = 0;
+
   uint8_t* Reserve(size_t bytes) {
-    if (bytes > size) data.reset(new uint8_t[bytes]), size = bytes; // contents are written by the caller anyway
+    if (bytes > size) {
+      data = std::make_unique_for_overwrite<uint8_t[]>(bytes);
+      size = bytes;
+    }
     return data.get();
   }
 };
@@ -60,12 +63,15 @@ class CAVAlphaBlender {
   uint32_t MoveObject(uint32_t object, int32_t x, int32_t y, OverlayShowing showing);
   uint32_t SetText(uint32_t object, const OverlayArea& area, const OverlayText& text, const OverlayTextLook& look,
                    OverlayShowing showing);
+  uint32_t SetTextW(uint32_t object, const OverlayArea& area, const OverlayTextW& text, const OverlayTextLook& look,
+                    OverlayShowing showing);
   uint32_t SetPicture(uint32_t object, const OverlayArea& area, const char* fileName, uint32_t transparency,
                       OverlayShowing showing);
   uint32_t SetBuffer(uint32_t object, const OverlayBuffer& buffer, OverlayShowing showing);
 
   // Either result may be null.
   static uint32_t GetTextBoundary(const OverlayText& text, uint32_t* width, uint32_t* height);
+  static uint32_t GetTextBoundaryW(const OverlayTextW& text, uint32_t* width, uint32_t* height);
 
  private:
   uint32_t Hide(uint32_t object);

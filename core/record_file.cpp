@@ -3,6 +3,7 @@
 #include "core/configuration.h"
 #include "core/disc/burning_driver.h"
 #include "core/log.h"
+#include "core/status.h"
 #include "platform/thread.h"
 
 #include <filesystem>
@@ -16,6 +17,11 @@ thread_local const void* writerInMediaCallback = nullptr;
 thread_local const RecordFile* fileBeingClosed = nullptr;
 
 } // namespace
+
+uint32_t FileClose::WaitForStatus(uint32_t milliseconds) {
+  if (!Wait(milliseconds)) return status::TimedOut;
+  return HasFailed() ? status::Failed : status::Success;
+}
 
 RecordFile::RecordFile(Target target) : target(std::move(target)) {}
 
@@ -99,28 +105,35 @@ bool RecordFile::IsInMediaCallback(const void* writer) { return writerInMediaCal
 // ---- Closing
 
 void RecordFile::HandOff(const DoneCallbacks& callbacks) {
-  if (claim) claim->MarkFinishing();
+  if (claim) claim->MarkFinishing(CallsBackMedia());
+  unloadDelay.emplace();
   const auto close = [self = shared_from_this(), closeTime = platform::ReadLocalTime(), callbacks] {
     self->FileCloseThread(closeTime, callbacks);
   };
   try {
-    std::thread([close] { platform::NameThread("orva-file-close"), close(); }).detach();
+    std::thread([close] {
+      platform::NameThread("orva-file-close");
+      close();
+    }).detach();
   } catch (const std::system_error&) {
     close(); // no thread to be had: the file is finished all the same
   }
 }
 
-void RecordFile::EndRenderer() {
-  LUMSDK_DESTROY(std::exchange(renderer, NoComponent));
-  if (discDrive) disc::CloseFile(std::exchange(discDrive, 0));
+// False: the file lacks something that it was given.
+bool RecordFile::EndRenderer() {
+  const bool isWritten = LUMSDK_DESTROY(std::exchange(renderer, NoComponent));
+  const bool isClosed = !discDrive || disc::CloseFile(std::exchange(discDrive, 0)) == disc::Done;
+  return isWritten && isClosed && !hasDiscFailed;
 }
 
 void RecordFile::FileCloseThread(const platform::LocalTime& closeTime, const DoneCallbacks& callbacks) {
-  EndRenderer();
+  if (!EndRenderer()) *target.hasRecordFailed = true;
   Rename(closeTime);
   claim.reset();
   if (target.previous.valid()) target.previous.wait();
   finishing.set_value();
+  unloadDelay.reset();
 
   // The host hears the name under which the file was started.
   const char* name = target.name.c_str();

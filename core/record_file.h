@@ -4,6 +4,7 @@
 #pragma once
 
 #include "companions/engine/engine.h"
+#include "core/background.h"
 #include "core/file_name.h"
 #include "core/open_files.h"
 
@@ -31,6 +32,7 @@ struct DeviceMediaCallback { // (handle, number, time, data, length, user)
   void* user = nullptr;
   void* handle = nullptr;
   uintptr_t number = 0;
+  std::shared_ptr<void> owner = nullptr; // keeps `user` alive
 };
 struct RecorderMediaCallback { // (number, time, data, length, user)
   void (*function)(uintptr_t number, double time, uint8_t* data, uint32_t length, void* user) = nullptr;
@@ -47,6 +49,10 @@ class FileClose {
   // Until the file is finished and reported. Inside a callback that this has to wait for, it answers true at once.
   virtual bool Wait(uint32_t milliseconds) = 0;
   virtual bool CallsBackMedia() const = 0;
+  // A file of the record could not be written to its end. Final once a wait has succeeded.
+  virtual bool HasFailed() const = 0;
+
+  uint32_t WaitForStatus(uint32_t milliseconds); // what a stop that waits answers
 };
 
 class RecordFile final : public FileClose, public std::enable_shared_from_this<RecordFile> {
@@ -60,6 +66,7 @@ class RecordFile final : public FileClose, public std::enable_shared_from_this<R
     const void* writer = nullptr; // only tells the files of one writer from those of others
     // The writer's file before this one: bytes are called back and the file is reported only after it is finished.
     std::shared_future<void> previous;
+    std::shared_ptr<std::atomic<bool>> hasRecordFailed; // one for all files of a record
   };
   struct DoneCallbacks {
     DeviceDoneCallback first;
@@ -80,6 +87,7 @@ class RecordFile final : public FileClose, public std::enable_shared_from_this<R
 
   bool Wait(uint32_t milliseconds) override;
   bool CallsBackMedia() const override { return target.media1.function || target.media2.function; }
+  bool HasFailed() const override { return *target.hasRecordFailed; }
   static bool IsInMediaCallback(const void* writer); // on this thread
 
  private:
@@ -89,13 +97,14 @@ class RecordFile final : public FileClose, public std::enable_shared_from_this<R
   bool Claim();
   bool OpenOnDisc();
   std::string RendererName() const;
-  void EndRenderer();
+  bool EndRenderer();
   void FileCloseThread(const platform::LocalTime& closeTime, const DoneCallbacks& callbacks);
   void Rename(const platform::LocalTime& closeTime) const;
 
   const Target target;
   std::string workingFolder; // when the file was opened: the host may change it
   std::optional<FileClaim> claim;
+  std::optional<UnloadDelay> unloadDelay; // from the hand-off until the file is finished
   EngineHandle renderer = NoComponent;
   char discDrive = 0; // letter of real-time disc recording, 0 none
   std::atomic<bool> hasDiscFailed = false;

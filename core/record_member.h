@@ -24,11 +24,13 @@ class RecordMember {
 
   // The next record goes into slot `slot` of the group's writer instead of a file of its own. The formats become those
   // that the member's encoder is set to.
-  virtual void AttachWriter(CAVFileWriter* writer, uint32_t slot, uint32_t* videoFormat, uint32_t* audioFormat) = 0;
+  virtual void AttachWriter(const std::shared_ptr<CAVFileWriter>& writer, uint32_t slot, uint32_t* videoFormat,
+                            uint32_t* audioFormat) = 0;
   // Opens everything, but records nothing before Arm. A status code; after a failure the member is left out.
   virtual uint32_t Start(const MemberStart& start) = 0;
   // Recording begins: `time` (media clock) is the same for all members and the start reference of their writers.
   virtual void Arm(uint64_t time) = 0;
+  // Ends the record that the group has last started or paused, and none that the host has started since.
   // Never waits for the file and forgets the group's writer. `close`: the wait for a file of its own, else null.
   virtual void Stop(std::shared_ptr<FileClose>* close) = 0;
   virtual void Pause(uint64_t time) = 0;

@@ -1,44 +1,8 @@
 #include "device/activity.h"
 
-#include "core/host_callback.h"
-#include "core/log.h"
-#include "core/services.h"
-#include "platform/thread.h"
-
 #include <algorithm>
 
 namespace orva::device {
-namespace {
-
-struct BackgroundJobs {
-  std::mutex lock; // guards the count
-  std::condition_variable ended;
-  int count = 0;
-
-  void Add(int change) {
-    const std::lock_guard guard(lock);
-    count += change;
-    ended.notify_all();
-  }
-};
-
-BackgroundJobs& Jobs() {
-  static auto& jobs = *new BackgroundJobs; // never freed: a job may end after the process has begun to exit
-  return jobs;
-}
-
-// A host that exits right after a destroy inside a callback still gets its files.
-void WaitForJobs() {
-  constexpr std::chrono::seconds LongestExit{30};
-  if (CallbackScope::IsInsideAny()) return; // the exit comes from a callback, which a job may be waiting for
-  std::unique_lock guard(Jobs().lock);
-  Jobs().ended.wait_for(guard, LongestExit, [] { return Jobs().count == 0; });
-}
-
-constexpr int BeforeAllOthers = -1000;
-const LoadStep waitAtUnload(BeforeAllOthers, nullptr, WaitForJobs);
-
-} // namespace
 
 Activity::Scope::Scope(Activity& activity) : activity(activity) {
   const std::lock_guard guard(activity.lock);
@@ -79,25 +43,6 @@ void Activity::WaitForEarlier(std::chrono::milliseconds limit) {
   };
   std::unique_lock guard(lock);
   left.wait_for(guard, limit, [&] { return std::ranges::all_of(scopes, isOwnOrLater); });
-}
-
-void RunInBackground(std::function<void()> job) {
-  Jobs().Add(1);
-  try {
-    std::thread([job = std::move(job)]() mutable {
-      platform::NameThread("orva-finish");
-      try {
-        job();
-      } catch (const std::exception& error) {
-        WriteLog("RunInBackground() FAIL!! %s", error.what());
-      }
-      job = nullptr; // what it holds goes before the unload may go on
-      Jobs().Add(-1);
-    }).detach();
-  } catch (...) {
-    Jobs().Add(-1);
-    throw;
-  }
 }
 
 } // namespace orva::device

@@ -1,6 +1,8 @@
 // Knowing which threads are inside something, and work that must wait until they have left it.
 #pragma once
 
+#include "core/background.h"
+
 #include <chrono>
 #include <condition_variable>
 #include <functional>
@@ -49,8 +51,5 @@ class Activity {
   std::vector<const Scope*> scopes;
   bool isClosed = false;
 };
-
-// Runs the job on a thread of its own, which the library waits for when it is unloaded.
-void RunInBackground(std::function<void()> job);
 
 } // namespace orva::device

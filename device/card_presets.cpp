@@ -84,7 +84,7 @@ SourceSettings ApplyPresets(const Card& card) {
   PresetOsd(card);
 
   SourceSettings settings;
-  if (model.Is(NeedsStandard) || model.Is(TelevisionCards)) LUMSDK_GET_STANDARD(parts.video, &settings.videoStandard);
+  if (NeedsChosenStandard(model)) LUMSDK_GET_STANDARD(parts.video, &settings.videoStandard);
   if (model.Is(StartsScaled)) settings.fieldMode = HalfSize;
   settings.deinterlaceEnabled = model.Is(StartsDeinterlacing);
   ReadInputs(parts, &settings);

@@ -39,7 +39,7 @@ uint32_t CAVManagerClone::Create(uint32_t colourSpace, const View& view) {
 }
 
 void CAVManagerClone::Destroy() {
-  if (const auto device = Parent()) device->clones.Remove(*this);
+  if (const auto device = Parent()) device->clones.RemoveClone(*this);
 }
 
 void CAVManagerClone::Run() {
@@ -100,12 +100,12 @@ void CAVManagerClone::SetSoundRenderer(uint32_t number) {
   LUMSDK_SET_AUDIO_SOUND_RENDERER(audioDecoder, number, 0);
 }
 
-void CloneList::Add(std::shared_ptr<CAVManagerClone> clone) {
+void CloneList::AddClone(std::shared_ptr<CAVManagerClone> clone) {
   const std::lock_guard guard(lock);
   clones.push_back(std::move(clone));
 }
 
-void CloneList::Remove(const CAVManagerClone& clone) {
+void CloneList::RemoveClone(const CAVManagerClone& clone) {
   const std::lock_guard guard(lock);
   std::erase_if(clones, [&](const auto& listed) { return listed.get() == &clone; });
 }
@@ -120,12 +120,12 @@ void CloneList::SetFormat(const SignalFormat& format, const FrameLayout& frames)
   for (const auto& clone : clones) clone->SetFormat(format, frames);
 }
 
-void CloneList::FeedVideo(const SourceFrame& frame) {
+void CloneList::FeedClonesVideo(const SourceFrame& frame) {
   const std::lock_guard guard(lock);
   for (const auto& clone : clones) clone->Show(frame);
 }
 
-void CloneList::FeedAudio(const EngineSample& block) {
+void CloneList::FeedClonesAudio(const EngineSample& block) {
   const std::lock_guard guard(lock);
   for (const auto& clone : clones) clone->Play(block);
 }

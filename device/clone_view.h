@@ -46,13 +46,13 @@ class CAVManagerClone : public CAVManagerBase {
 // The clone views of one device. A view that has been removed is not touched any more. Safe from any thread.
 class CloneList {
  public:
-  void Add(std::shared_ptr<CAVManagerClone> clone);
-  void Remove(const CAVManagerClone& clone);
+  void AddClone(std::shared_ptr<CAVManagerClone> clone);
+  void RemoveClone(const CAVManagerClone& clone);
   void Clear();
 
   void SetFormat(const SignalFormat& format, const FrameLayout& frames);
-  void FeedVideo(const SourceFrame& frame);
-  void FeedAudio(const EngineSample& block);
+  void FeedClonesVideo(const SourceFrame& frame);
+  void FeedClonesAudio(const EngineSample& block);
 
  private:
   std::mutex lock; // guards the list; alone or inside the device lock

@@ -60,7 +60,7 @@ void CAVManager::OnConsoleDisconnect() {
     if (!monitor.SetSuspended(true)) return;
   }
   CAVLive::Halt halt(live);
-  records.StopAll(false);
+  records.StopAllRecords(false);
   const auto stopped = halt.Stop();
   live.ClearFormat();
 }

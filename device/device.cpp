@@ -87,6 +87,15 @@ void CAVManager::Destroy() {
   });
 }
 
+// The exit may come from one of the device's own threads. The records go first, since the close would wait for that.
+void CAVManager::Abandon() {
+  host->Silence();
+  RunInBackground([self = shared_from_this()] {
+    self->records.StopAllRecords(false);
+    self->Close();
+  });
+}
+
 void CAVManager::Close() {
   {
     const std::lock_guard guard(windowLock);
@@ -95,7 +104,7 @@ void CAVManager::Close() {
   monitor.End();
   {
     CAVLive::Halt halt(live, CAVLive::Halt::Quietly);
-    records.StopAll(false);
+    records.StopAllRecords(false);
     const auto stopped = halt.Stop();
     live.Destroy();
     if (hdrStatus) ORVA_RESTORE_DISPLAY_HDR_STATUS(std::exchange(hdrStatus, nullptr));
@@ -127,8 +136,8 @@ uint32_t CAVManager::CreateClone(const View& view, std::shared_ptr<CAVManagerClo
   *clone = std::make_shared<CAVManagerClone>(weak_from_this());
   if (const uint32_t result = (*clone)->Create(DeliveredColourSpace(colourSpace), view)) return result;
   const std::lock_guard guard(live.lock); // no format may come in between
-  if (live.Format().IsSet()) (*clone)->SetFormat(live.Format(), live.Setup().captured.frames);
-  clones.Add(*clone);
+  if (const PathSetup now = live.Setup(); now.format.IsSet()) (*clone)->SetFormat(now.format, now.captured.frames);
+  clones.AddClone(*clone);
   return status::Success;
 }
 
@@ -150,7 +159,7 @@ uint32_t CAVManager::StartRecord(uint32_t channel, const RecordRequest& request,
   const auto plan = PlanRecord(live.Setup(), channel, records.Settings(channel),
                                live.board.Settings(channel % StreamCount), request.file.flags);
   if (!plan) return status::InvalidArgument;
-  const uint32_t result = records.Start(channel, *plan, request, &recording);
+  const uint32_t result = records.StartRecord(channel, *plan, request, &recording);
   if (started && result == status::Success) *started = recording;
   return result;
 }
@@ -161,14 +170,15 @@ uint32_t CAVManager::StartFailsafeRecord(uint32_t channel, uint32_t sourceChanne
     return status::InvalidArgument;
   std::shared_ptr<Recording> recording;
   const std::lock_guard guard(live.lock);
-  return live.IsRunning() ? records.StartCopy(channel, sourceChannel, request, &recording) : status::NoFormat;
+  return live.IsRunning() ? records.StartFailsafeRecord(channel, sourceChannel, request, &recording) : status::NoFormat;
 }
 
 uint32_t CAVManager::StopRecord(uint32_t channel, bool noWait, uint32_t milliseconds) {
   if (channel >= RecordChannelCount) return status::InvalidArgument;
   // A picture that the host has seen belongs in its file. The wait is short: its callback may need the caller's lock.
   if (records.Current(channel) && !live.IsOnSampleThread()) live.WaitForSamplesUnderWay(250ms);
-  return CAVFileWriter::WaitForClose(records.Stop(channel), noWait, milliseconds) ? status::Success : status::TimedOut;
+  const std::shared_ptr<FileClose> close = records.StopRecord(channel);
+  return close && !noWait && milliseconds ? close->WaitForStatus(milliseconds) : status::Success;
 }
 
 } // namespace orva::device

@@ -1,9 +1,11 @@
 // Capture devices. CAVManager is what a device handle stands for; it holds the parts of this room together:
 //
-//   family_table      what depends on the model          card, inputs, capture_format, board_encoder   setting it up
-//   signal_monitor    follows the signal, runs and stops  live_source, sample_paths                     the samples'
-//   ways record_channels   up to four records                  clone_view, attachments, newest_sample        other
-//   consumers
+//   what depends on the model             family_table
+//   setting the card up                   card, inputs, capture_format, board_encoder
+//   following the signal, run and stop    signal_monitor
+//   the ways of the samples               live_source, sample_paths
+//   up to four records                    record_channels, recording
+//   other consumers                       clone_view, attachments, newest_sample
 //
 // Who comes in where:
 // - Host threads come through the exports, each with a reference to the device (handles.h).
@@ -34,6 +36,7 @@ class CAVManager : public CAVManagerBase, public std::enable_shared_from_this<CA
   // ---- device.cpp
   uint32_t Create(const std::string& name, uint32_t index, const View& view);
   void Destroy() override;
+  void Abandon(); // the host exits without a destroy: the files are finished, and it is not called any more
   void Run(bool followsSignal) { monitor.RequestRun(followsSignal); }
   void Stop();
 
@@ -54,13 +57,13 @@ class CAVManager : public CAVManagerBase, public std::enable_shared_from_this<CA
   uint32_t SetAncillaryLines(uint32_t lines);
   void SetDeinterlacing(uint32_t SourceSettings::*setting, uint32_t value);
   void SetVideoHdr(uint32_t hdr, bool switchesDisplay);
-  void SetVideoPreviewProperty(uint32_t scale, uint32_t frameSkip, uint32_t maxFrameRate);
+  void SetVideoPreviewPropertyEx(uint32_t scale, uint32_t frameSkip, uint32_t maxFrameRate);
   uint32_t SetSoundRenderer(uint32_t number);
   void SetVolume(int32_t volume);
   uint32_t SetHardwareEncoderProperty(uint32_t stream, const EncoderSettings& values, bool isExtended);
-  uint32_t GetCustomProperty(uint32_t id, uint32_t* value);
-  uint32_t SetCustomProperty(uint32_t id, uint32_t value);
-  uint32_t SetCustomPropertyEx(uint32_t id, const void* data, uint32_t size);
+  uint32_t GetDeviceCustomProperty(uint32_t id, uint32_t* value);
+  uint32_t SetDeviceCustomProperty(uint32_t id, uint32_t value);
+  uint32_t SetDeviceCustomPropertyEx(uint32_t id, const void* data, uint32_t size);
 
   // For settings that leave the source running: `change` gets them and the components, under the device lock.
   template <class Change>

@@ -19,8 +19,10 @@ bool IsUsable(const VideoFormat& format) {
 
 // Zeros are left to the device.
 bool IsUsable(const PcmFormat& format) {
-  return IsPcmFormat({format.channels ? format.channels : 2, format.bitsPerSample ? format.bitsPerSample : 16,
-                      format.sampleRate ? format.sampleRate : 48000});
+  constexpr uint32_t LowestRate = 1000;
+  const PcmFormat whole = {format.channels ? format.channels : 2, format.bitsPerSample ? format.bitsPerSample : 16,
+                           format.sampleRate ? format.sampleRate : 48000};
+  return IsPcmFormat(whole) && whole.sampleRate >= LowestRate;
 }
 
 void SendForcedFormat(const Hardware& parts, uint32_t colourSpace, const VideoFormat& format, bool followsSignal) {
@@ -110,8 +112,7 @@ uint32_t CAVManager::SetAudioInput(uint32_t wish) {
 uint32_t CAVManager::SetVideoStandard(uint32_t standard) {
   const Hardware parts = Parts();
   if (parts.video < 0) return status::NotUsable;
-  if (standard == ORVA_STANDARD_AUTOMATIC && (parts.model.Is(NeedsStandard) || parts.model.Is(TelevisionCards)))
-    return status::NotSupported;
+  if (standard == ORVA_STANDARD_AUTOMATIC && NeedsChosenStandard(parts.model)) return status::NotSupported;
   ChangeSettings([&](SourceSettings& settings, const Hardware&) { settings.videoStandard = standard; });
   monitor.Wake();
   return status::Success;
@@ -170,7 +171,7 @@ void CAVManager::SetVideoHdr(uint32_t hdr, bool switchesDisplay) {
 }
 
 // The signal stays what it is, so a running device goes on with its records and its host hears nothing.
-void CAVManager::SetVideoPreviewProperty(uint32_t scale, uint32_t frameSkip, uint32_t maxFrameRate) {
+void CAVManager::SetVideoPreviewPropertyEx(uint32_t scale, uint32_t frameSkip, uint32_t maxFrameRate) {
   const PathSetup source = live.Setup();
   const bool scales = source.parts.model.Is(ScalesPreview) && IsChange(scale, source.settings.fieldMode);
   const bool skips =
@@ -190,7 +191,8 @@ void CAVManager::SetVideoPreviewProperty(uint32_t scale, uint32_t frameSkip, uin
     CAVLive::Halt halt(live, CAVLive::Halt::Quietly);
     const auto stopped = halt.Stop();
     store();
-    live.Format().IsSet() ? live.SetFormat(live.Format()) : live.Publish();
+    if (live.Format().IsSet()) live.SetFormat(live.Format());
+    live.Publish();
   }
   monitor.Wake();
 }
@@ -222,7 +224,7 @@ void CAVManager::SetVolume(int32_t volume) {
 
 // ---- Numbered properties
 
-uint32_t CAVManager::GetCustomProperty(uint32_t id, uint32_t* value) {
+uint32_t CAVManager::GetDeviceCustomProperty(uint32_t id, uint32_t* value) {
   const Hardware parts = Parts();
   if (id != property::ColourFix || parts.video < 0)
     return Ask(ComponentOfProperty(parts, id), LUMSDK_GET_CUSTOM_PROPERTY, id, value);
@@ -230,7 +232,7 @@ uint32_t CAVManager::GetCustomProperty(uint32_t id, uint32_t* value) {
   return status::Success;
 }
 
-uint32_t CAVManager::SetCustomProperty(uint32_t id, uint32_t value) {
+uint32_t CAVManager::SetDeviceCustomProperty(uint32_t id, uint32_t value) {
   const Hardware parts = Parts();
   const auto send = [&] { return Ask(ComponentOfProperty(parts, id), LUMSDK_SET_CUSTOM_PROPERTY, id, value); };
   if (parts.video < 0) return send();
@@ -261,7 +263,7 @@ void CAVManager::SwitchEncoders(uint32_t id) {
   }
 }
 
-uint32_t CAVManager::SetCustomPropertyEx(uint32_t id, const void* data, uint32_t size) {
+uint32_t CAVManager::SetDeviceCustomPropertyEx(uint32_t id, const void* data, uint32_t size) {
   const Hardware parts = Parts();
   if (parts.video >= 0 && IsUpload(parts, id)) return UploadDataFile(parts.video, id, static_cast<const char*>(data));
   return Ask(parts.video, LUMSDK_SET_CUSTOM_PROPERTY_EX, id, data, size);

@@ -11,7 +11,7 @@ void PictureDiagnostics::FollowRun(uint64_t newRun) {
   stillReference.clear();
 }
 
-void PictureDiagnostics::MeasureShift(double* shiftX, double* shiftY, int32_t reachX, int32_t reachY) {
+void PictureDiagnostics::DiagnoseVideoDiffShift(double* shiftX, double* shiftY, int32_t reachX, int32_t reachY) {
   newest.Visit([&](const SourceFrame& frame, uint64_t frameRun) {
     if (!frame.width) return;
     FollowRun(frameRun);
@@ -28,7 +28,7 @@ void PictureDiagnostics::MeasureShift(double* shiftX, double* shiftY, int32_t re
 
 // The grid has a point for every five pixels but takes every fourth, so it covers the upper left part of the picture.
 // The thresholds of hosts are tuned to that.
-void PictureDiagnostics::CheckStill(uint32_t* isStill, uint32_t threshold) {
+void PictureDiagnostics::DiagnoseVideoStill(uint32_t* isStill, uint32_t threshold) {
   constexpr size_t PixelsForAPoint = 5, Spacing = 4;
   newest.Visit([&](const SourceFrame& frame, uint64_t frameRun) {
     if (!frame.width) return;
@@ -47,7 +47,7 @@ void PictureDiagnostics::CheckStill(uint32_t* isStill, uint32_t threshold) {
   });
 }
 
-void MeasureLevels(const NewestSample& newest, const PcmFormat& format, double* left, double* right) {
+void DiagnoseAudioLevels(const NewestSample& newest, const PcmFormat& format, double* left, double* right) {
   newest.Visit([&](const SourceFrame& block, uint64_t) {
     const bool isMeasurable = format.bitsPerSample == 8 || format.bitsPerSample == 16;
     if (!isMeasurable || !format.IsSet() || block.length < format.FrameBytes()) return;

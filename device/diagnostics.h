@@ -11,8 +11,8 @@ class PictureDiagnostics {
  public:
   explicit PictureDiagnostics(const NewestSample& newest) : newest(newest) {}
 
-  void MeasureShift(double* shiftX, double* shiftY, int32_t reachX, int32_t reachY);
-  void CheckStill(uint32_t* isStill, uint32_t threshold);
+  void DiagnoseVideoDiffShift(double* shiftX, double* shiftY, int32_t reachX, int32_t reachY);
+  void DiagnoseVideoStill(uint32_t* isStill, uint32_t threshold);
 
  private:
   void FollowRun(uint64_t newRun);
@@ -24,6 +24,6 @@ class PictureDiagnostics {
 };
 
 // In decibels; a mono source has no right one.
-void MeasureLevels(const NewestSample& newest, const PcmFormat& format, double* left, double* right);
+void DiagnoseAudioLevels(const NewestSample& newest, const PcmFormat& format, double* left, double* right);
 
 } // namespace orva::device

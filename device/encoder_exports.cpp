@@ -82,6 +82,7 @@ struct Form {
   std::optional<Settings> (*read)(CAVManager&, uint32_t unit); // nothing: no such channel or stream
   uint32_t (*write)(CAVManager&, uint32_t unit, const Settings&);
   const char* logFormat;
+  bool isOfStreams = false; // a stream that no card has is refused without a log line
 };
 constexpr Form<9> channelForm = {Basic, OfChannel, ToChannel<false>,
                                  "%s( %08X, %d, %d, %d, %d, %d, %d, %d, %d, %d, %d )"};
@@ -91,18 +92,19 @@ constexpr Form<34> extendedChannelForm = {
     "%s( %08X, %d, G:%d, T:%d, F:%d, P:%d, L:%d, E:%d, C:%d, M:%d, Q:%d, R:%d, G:%d, B:%d, I:%d, SL:%d, L:%d, JU:%d, "
     "MT:%d, RC:%d.%d, QP:%d.%d, VBV:%d.%d, CBR:%d, A:%d.%d, C:%d.%d.%d.%d, D:%d.%d, FPS:%d.%d )"};
 constexpr Form<10> streamForm = {BasicOnBoard, OfStream, ToStream<false>,
-                                 "%s( %08X, %d, %d, %d, %d, %d, %d, %d, %d, %d, %d, %d )"};
+                                 "%s( %08X, %d, %d, %d, %d, %d, %d, %d, %d, %d, %d, %d )", true};
 constexpr Form<31> extendedStreamForm = {
     ExtendedOnBoard, OfStream, ToStream<true>,
     "%s( %08X, %d, F:%d, P:%d, L:%d, E:%d, M:%d, Q:%d, R:%d, G:%d, B:%d, I:%d, SL:%d, L:%d, JU:%d, MT:%d, RC:%d.%d, "
-    "QP:%d.%d, VBV:%d.%d, CBR:%d, A:%d.%d, C:%d.%d.%d.%d, D:%d.%d, PS:%d, PA:%d )"};
+    "QP:%d.%d, VBV:%d.%d, CBR:%d, A:%d.%d, C:%d.%d.%d.%d, D:%d.%d, PS:%d, PA:%d )",
+    true};
 
 template <class... Results>
 uint32_t Get(const char* name, void* handle, uint32_t unit, const Form<sizeof...(Results)>& form, Results*... results) {
-  if (!AreSet(results...)) return status::InvalidArgument;
+  if (!AreSet(results...) || (form.isOfStreams && unit >= StreamCount)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     std::optional<Settings> settings = form.read(device, unit);
-    if (!settings) return status::InvalidArgument;
+    if (!settings) return Logged(status::InvalidArgument, form.logFormat, name, handle, unit, *results...);
     const auto fields = form.fields(*settings);
     size_t next = 0;
     (..., (*results = *fields[next++]));
@@ -112,6 +114,7 @@ uint32_t Get(const char* name, void* handle, uint32_t unit, const Form<sizeof...
 
 template <class... Values>
 uint32_t Set(const char* name, void* handle, uint32_t unit, const Form<sizeof...(Values)>& form, Values... values) {
+  if (form.isOfStreams && unit >= StreamCount) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     WriteLog(form.logFormat, name, handle, unit, values...);
     if (!form.read(device, unit)) return status::InvalidArgument;
@@ -285,6 +288,7 @@ uint32_t ORVA_GET_VIDEO_HARDWARE_ENCODER_VIDEOCOMPRESSION_PROPERTY(void* handle,
 
 uint32_t ORVA_SET_VIDEO_HARDWARE_ENCODER_VIDEOCOMPRESSION_PROPERTY(void* handle, uint32_t stream, uint32_t property,
                                                                    uint32_t value) {
+  if (stream >= StreamCount) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     WriteLog("ORVA_SET_VIDEO_HARDWARE_ENCODER_VIDEOCOMPRESSION_PROPERTY( %08X, %d, %d, %d )", handle, stream, property,
              value);

@@ -105,7 +105,7 @@ constexpr Product AnyCard[] = {{0, 0}};
 constexpr Product StereoTelevision[] = {{0x4D2F2303}, {0x4D2F4300}, {0x4D2FF300}};
 constexpr Product SpeechTelevision[] = {{0x4D2F02A0, AnyModel}, {0x4D2F03A0, AnyModel}};
 constexpr Product TwoInputTelevision[] = {{0x4D2F0350, AnyModel}};
-constexpr FamilySet SoundByProduct = {0, 1, 2, 8, 10, 11, 12, 13, 18, 19, 20, 22, 100, 110, 120, 130, 131};
+constexpr FamilySet SoundByProduct = {0, 1, 2, 8, 10, 11, 12, 13, 18, 19, 22, 100, 110, 120, 130, 131};
 
 struct SoundRule {
   FamilySet families;

@@ -152,6 +152,9 @@ std::optional<uint32_t> FamilyOfName(std::string_view name);
 // Some families don't report a usable identity.
 uint32_t RepairIdentity(const Model& model);
 
+// A television standard is read at creation and can't be left to detection.
+constexpr bool NeedsChosenStandard(const Model& model) { return model.Is(NeedsStandard) || model.Is(TelevisionCards); }
+
 uint32_t EncoderStreams(const Model& model);                 // that the family has
 bool IsChannelOnBoard(const Model& model, uint32_t channel); // at creation
 struct EncoderCapabilities {

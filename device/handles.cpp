@@ -1,5 +1,7 @@
 #include "device/handles.h"
 
+#include "core/log.h"
+#include "core/services.h"
 #include "device/device.h"
 
 #include <unordered_map>
@@ -25,6 +27,22 @@ std::shared_ptr<Object> Find(void* handle, CAVManagerBase::Kind kind) {
   if (found == handles.objects.end() || found->second->kind != kind) return nullptr;
   return std::static_pointer_cast<Object>(found->second);
 }
+
+std::vector<std::shared_ptr<CAVManager>> RemoveDevices() {
+  std::vector<std::shared_ptr<CAVManager>> devices;
+  const std::lock_guard guard(TheHandles().lock);
+  for (const auto& [handle, object] : TheHandles().objects)
+    if (object->kind == CAVManagerBase::Kind::Device) devices.push_back(std::static_pointer_cast<CAVManager>(object));
+  for (const auto& device : devices) TheHandles().objects.erase(device->Handle());
+  return devices;
+}
+
+void CloseDevicesAtUnload() try {
+  for (const auto& device : RemoveDevices()) device->Abandon();
+} catch (const std::exception& error) {
+  WriteLog("CloseDevicesAtUnload() FAIL!! %s", error.what());
+}
+const LoadStep closeAtUnload(UnloadWaitOrder - 1, nullptr, CloseDevicesAtUnload);
 
 } // namespace
 

@@ -9,15 +9,21 @@ void HostCallbacks::TellEndOfStreams() {
   for (uint32_t stream = 0; stream < StreamCount; ++stream) Call(hardwareEncoder[stream], stream, 0.0, nullptr, 0u, 0u);
 }
 
-void HostCallbacks::TellEndOfRecord(uint32_t channel, bool hasRecorded) {
+void HostCallbacks::TellEndOfRecord(uint32_t channel, EndOfBytes bytes) {
   if (endOfRecord[channel].IsInside()) return;
   const Activity::Scope scope(endOfRecord[channel]);
   Call(channels[channel].video, channel, 0.0, nullptr, 0u, 0u);
   Call(channels[channel].audio, channel, 0.0, nullptr, 0u);
-  if (hasRecorded)
-    CallEvenWhenClosed(channels[channel].media, channel, 0.0, nullptr, 0u);
-  else
-    Call(channels[channel].media, channel, 0.0, nullptr, 0u);
+  if (bytes == EndOfBytes::OfOwnFile) CallEvenWhenClosed(channels[channel].media, channel, 0.0, nullptr, 0u);
+  if (bytes == EndOfBytes::OfNothing) Call(channels[channel].media, channel, 0.0, nullptr, 0u);
+}
+
+void HostCallbacks::Silence() {
+  calls.Close();
+  for (OfChannel& channel : channels) {
+    channel.done.Set(nullptr, nullptr);
+    channel.media.Set(nullptr, nullptr);
+  }
 }
 
 } // namespace orva::device

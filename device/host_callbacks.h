@@ -31,7 +31,10 @@ class HostCallbacks {
 
   // The calls with a null buffer. A host that answers one with another stop doesn't get it again.
   void TellEndOfStreams();
-  void TellEndOfRecord(uint32_t channel, bool hasRecorded);
+  enum class EndOfBytes { OfNothing, OfOwnFile, Later };
+  void TellEndOfRecord(uint32_t channel, EndOfBytes bytes);
+
+  void Silence(); // for good, also about files
 
   void* const handle;
   Activity calls;

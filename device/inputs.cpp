@@ -24,12 +24,12 @@ uint32_t SelectOwnAudioInput(const Hardware& parts, uint32_t wish) {
 
 } // namespace
 
-uint32_t VideoInputConfig(const Hardware& parts, const SourceSettings& settings) {
+uint32_t GetVideoInputConfig(const Hardware& parts, const SourceSettings& settings) {
   if (settings.videoInputConfig) return settings.videoInputConfig;
   return ListedVideoInputs(parts.model, ReadProperty(parts.video, property::SubIdentity));
 }
 
-uint32_t AudioInputConfig(const Hardware& parts, const SourceSettings& settings) {
+uint32_t GetAudioInputConfig(const Hardware& parts, const SourceSettings& settings) {
   return settings.audioInputConfig ? settings.audioInputConfig : AudioInputs(parts.model);
 }
 

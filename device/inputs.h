@@ -5,8 +5,8 @@
 
 namespace orva::device {
 
-uint32_t VideoInputConfig(const Hardware& parts, const SourceSettings& settings);
-uint32_t AudioInputConfig(const Hardware& parts, const SourceSettings& settings);
+uint32_t GetVideoInputConfig(const Hardware& parts, const SourceSettings& settings);
+uint32_t GetAudioInputConfig(const Hardware& parts, const SourceSettings& settings);
 
 // Both take the nearest input that the device has. While it scans, a card that knows where its signals are takes only
 // those inputs.

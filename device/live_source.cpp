@@ -39,34 +39,53 @@ void CAVLive::Reset() {
     SelectVideoInput(card.Parts(), settings, settings.videoInput, false);
     SelectAudioInput(card, settings, settings.audioInput);
   }
-  ClearFormat();
+  ForgetFormat();
   WriteLog("CAVLive::Reset( %s, %d ) %s", card.Name(), card.Index(), Outcome(isOpen));
 }
 
 void CAVLive::Destroy() {
   card.Close();
-  ClearFormat();
+  ForgetFormat();
   video.CancelSnapshots();
 }
 
 void CAVLive::SetFormat(const SignalFormat& newFormat) {
-  format = newFormat;
-  const auto& [picture, sound] = format;
-  captured = ApplyVideoFormat(card, settings, board, picture);
-  WriteLog("CAVLive::SetVideoFormat( %d, %d, %d, %2.3f ) %s", picture.size.width, picture.size.height,
-           picture.interlaced, picture.frameRate, Outcome(captured.isAccepted));
-  const EngineHandle component = card.Parts().audio;
-  const bool isTaken =
-      component < 0 || LUMSDK_SET_FORMAT(component, sound.channels, sound.bitsPerSample, sound.sampleRate);
-  WriteLog("CAVLive::SetAudioFormat( %d, %d, %d ) %s", sound.channels, sound.bitsPerSample, sound.sampleRate,
-           Outcome(isTaken));
-  consumers.clones.SetFormat(format, captured.frames);
+  SetVideoFormat(newFormat.video);
+  SetAudioFormat(newFormat.audio);
+  consumers.clones.SetFormat({format.video, capturedSound}, captured.frames);
   Publish();
 }
 
 void CAVLive::ClearFormat() {
+  SetVideoFormat({});
+  SetAudioFormat({});
+  Publish();
+}
+
+// A format is kept even when the card refuses it: the monitor would else take the same signal for a new one for ever.
+// Consumers then go by what the card says that it delivers.
+void CAVLive::SetVideoFormat(const VideoFormat& picture) {
+  format.video = picture;
+  captured = picture.size.IsSet() ? ApplyVideoFormat(card, settings, board, picture) : CaptureFormat{};
+  WriteLog("CAVLive::SetVideoFormat( %d, %d, %d, %2.3f ) %s", picture.size.width, picture.size.height,
+           picture.interlaced, picture.frameRate, Outcome(captured.isAccepted || !picture.size.IsSet()));
+}
+
+void CAVLive::SetAudioFormat(const PcmFormat& sound) {
+  format.audio = capturedSound = sound;
+  const EngineHandle component = card.Parts().audio;
+  const bool isTaken = !sound.IsSet() || component < 0 ||
+                       LUMSDK_SET_FORMAT(component, sound.channels, sound.bitsPerSample, sound.sampleRate);
+  if (!isTaken)
+    LUMSDK_GET_FORMAT(component, &capturedSound.channels, &capturedSound.bitsPerSample, &capturedSound.sampleRate);
+  WriteLog("CAVLive::SetAudioFormat( %d, %d, %d ) %s", sound.channels, sound.bitsPerSample, sound.sampleRate,
+           Outcome(isTaken));
+}
+
+void CAVLive::ForgetFormat() {
   format = {};
   captured = {};
+  capturedSound = {};
   Publish();
 }
 
@@ -87,7 +106,8 @@ void CAVLive::BeginRun(uint64_t number) {
 }
 
 void CAVLive::Publish() {
-  const PathSetup changed = {run, card.Parts(), settings, format, captured, card.AudioBlockBytes()};
+  const PathSetup changed = {run,      card.Parts(),          settings, {format.video, capturedSound},
+                             captured, card.AudioBlockBytes()};
   const std::lock_guard guard(setupLock);
   setup = changed;
 }

@@ -66,11 +66,15 @@ class CAVLive : public CAVAlphaBlender {
   };
 
  private:
+  void SetVideoFormat(const VideoFormat& picture); // all zeros: none, and the card is not told
+  void SetAudioFormat(const PcmFormat& sound);
+  void ForgetFormat();
   void BeginRun(uint64_t number);
 
   const Consumers consumers;
   SignalFormat format;
   CaptureFormat captured;
+  PcmFormat capturedSound;
   uint64_t runs = 0, run = 0; // so far, and the one that lasts
   int halts = 0;
 

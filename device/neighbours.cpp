@@ -21,12 +21,13 @@ class ChannelMember : public RecordMember {
     if (recording) recording->Files().LeaveGroup();
   }
 
-  void AttachWriter(CAVFileWriter* writer, uint32_t slot, uint32_t* videoFormat, uint32_t* audioFormat) override {
-    group = {writer, writer ? slot : 0};
+  void AttachWriter(const std::shared_ptr<CAVFileWriter>& writer, uint32_t slot, uint32_t* videoFormat,
+                    uint32_t* audioFormat) override {
+    group = {writer, slot};
     const auto owner = Device();
     if (!owner) return;
     const CAVEncoder& settings = owner->records.Settings(channel);
-    if (videoFormat) *videoFormat = settings.GetVideoSettings().format;
+    if (videoFormat) *videoFormat = EncoderInForce(owner->Parts(), channel, settings).format;
     const std::lock_guard guard(settings.audioLock);
     if (audioFormat) *audioFormat = settings.AudioFormat();
   }
@@ -51,7 +52,8 @@ class ChannelMember : public RecordMember {
     const bool hasOwnFile = !std::exchange(group, {}).writer;
     if (close) *close = hasOwnFile ? stopped : nullptr;
     if (!stopped) return;
-    if (const auto owner = Device(); owner && owner->records.Current(channel) == stopped) owner->records.Stop(channel);
+    if (const auto owner = Device(); owner && owner->records.Current(channel) == stopped)
+      owner->records.StopRecord(channel);
     stopped->Files().LeaveGroup();
   }
 

@@ -15,6 +15,16 @@ uint32_t OnOverlay(void* device, uint32_t object, Operation operation) {
   });
 }
 
+uint32_t GetOsdTextBoundary(void* device, uint32_t object, const OverlayText& text, uint32_t* width, uint32_t* height) {
+  return OnOverlay(device, object,
+                   [&](CAVAlphaBlender& overlay) { return overlay.GetTextBoundary(text, width, height); });
+}
+
+uint32_t SetOsdBuffer(void* device, uint32_t object, const OverlayBuffer& buffer, OverlayShowing showing) {
+  return OnOverlay(device, object,
+                   [&](CAVAlphaBlender& overlay) { return overlay.SetBuffer(object, buffer, showing); });
+}
+
 } // namespace
 
 uint32_t ORVA_MOVE_OSD_OBJECT(void* device, uint32_t object, int32_t x, int32_t y, uint32_t stage, double duration) {
@@ -26,16 +36,14 @@ uint32_t ORVA_MOVE_OSD_OBJECT(void* device, uint32_t object, int32_t x, int32_t 
 uint32_t ORVA_GET_OSD_TEXT_BOUNDARY(void* device, uint32_t object, const char* text, const char* fontName,
                                     uint32_t fontStyle, uint32_t fontSize, uint32_t* width, uint32_t* height) {
   if (!width || !height) return status::InvalidArgument;
-  return OnOverlay(device, object, [&](CAVAlphaBlender& overlay) {
-    return overlay.GetTextBoundary({text, fontName, fontStyle, fontSize}, width, height);
-  });
+  return GetOsdTextBoundary(device, object, {text, fontName, fontStyle, fontSize}, width, height);
 }
 
 uint32_t ORVA_GET_OSD_TEXT_BOUNDARY_W(void* device, uint32_t object, const char16_t* text, const char16_t* fontName,
                                       uint32_t fontStyle, uint32_t fontSize, uint32_t* width, uint32_t* height) {
   if (!width || !height) return status::InvalidArgument;
   return OnOverlay(device, object, [&](CAVAlphaBlender& overlay) {
-    return overlay.GetTextBoundary({text, fontName, fontStyle, fontSize}, width, height);
+    return overlay.GetTextBoundaryW({text, fontName, fontStyle, fontSize}, width, height);
   });
 }
 
@@ -80,7 +88,7 @@ uint32_t ORVA_SET_OSD_TEXT_EX_W(void* device, uint32_t object, int32_t x, int32_
                                 uint32_t outlineWidth, uint32_t transparency, int32_t textX, int32_t textY,
                                 uint32_t alignment, uint32_t stage, double duration) {
   return OnOverlay(device, object, [&](CAVAlphaBlender& overlay) {
-    return overlay.SetText(
+    return overlay.SetTextW(
         object, {x, y, width, height}, {text, fontName, fontStyle, fontSize},
         {textColor, backgroundColor, outlineColor, outlineWidth, transparency, textX, textY, alignment},
         {stage, duration});
@@ -117,7 +125,5 @@ uint32_t ORVA_SET_OSD_BUFFER_EX(void* device, uint32_t object, int32_t x, int32_
                               alpha,
                               {keyColor, keyThreshold, cleanUpLevel, removeSpill, spillThreshold},
                               mask};
-  return OnOverlay(device, object, [&](CAVAlphaBlender& overlay) {
-    return overlay.SetBuffer(object, request, {stage, duration});
-  });
+  return SetOsdBuffer(device, object, request, {stage, duration});
 }

@@ -98,14 +98,14 @@ uint32_t ORVA_UNBIND_VIDEO_GPUDIRECT_PREVIEW_BUFFER(void* handle, uint32_t index
 uint32_t ORVA_GET_VIDEO_GPUDIRECT_PREVIEW_QUEUE_SIZE(void* handle, uint32_t* size) {
   if (!size) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
-    return Logged(device.GetCustomProperty(property::PreviewQueueSize, size),
+    return Logged(device.GetDeviceCustomProperty(property::PreviewQueueSize, size),
                   "ORVA_GET_VIDEO_GPUDIRECT_PREVIEW_QUEUE_SIZE( %08X, %d )", handle, *size);
   });
 }
 uint32_t ORVA_SET_VIDEO_GPUDIRECT_PREVIEW_QUEUE_SIZE(void* handle, uint32_t size) {
   return OnDevice(handle, [&](CAVManager& device) {
     WriteLog("ORVA_SET_VIDEO_GPUDIRECT_PREVIEW_QUEUE_SIZE( %08X, %d )", handle, size);
-    return device.SetCustomProperty(property::PreviewQueueSize, size);
+    return device.SetDeviceCustomProperty(property::PreviewQueueSize, size);
   });
 }
 
@@ -152,17 +152,18 @@ uint32_t ORVA_SNAPSHOT_JPG_EX(void* handle, const char* fileName, uint32_t quali
 
 uint32_t ORVA_DIAGNOSE_VIDEO_STREAM_DIFF_SHIFT(void* handle, double* shiftX, double* shiftY, int32_t reachX,
                                                int32_t reachY) {
-  return OnDevice(handle, [&](CAVManager& device) { device.diagnostics.MeasureShift(shiftX, shiftY, reachX, reachY); });
+  return OnDevice(
+      handle, [&](CAVManager& device) { device.diagnostics.DiagnoseVideoDiffShift(shiftX, shiftY, reachX, reachY); });
 }
 
 uint32_t ORVA_DIAGNOSE_VIDEO_STREAM_STATUS(void* handle, uint32_t* isStill, uint32_t threshold) {
   if (!isStill) return status::InvalidArgument;
-  return OnDevice(handle, [&](CAVManager& device) { device.diagnostics.CheckStill(isStill, threshold); });
+  return OnDevice(handle, [&](CAVManager& device) { device.diagnostics.DiagnoseVideoStill(isStill, threshold); });
 }
 
 uint32_t ORVA_DIAGNOSE_AUDIO_STREAM_STATUS(void* handle, double* leftDecibels, double* rightDecibels) {
   if (!AreSet(leftDecibels, rightDecibels)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
-    MeasureLevels(device.live.audio.newest, device.live.Setup().format.audio, leftDecibels, rightDecibels);
+    DiagnoseAudioLevels(device.live.audio.newest, device.live.Setup().format.audio, leftDecibels, rightDecibels);
   });
 }

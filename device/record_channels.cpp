@@ -55,8 +55,8 @@ uint32_t RecordChannels::SetAudioProperty(uint32_t channel, uint32_t format, uin
 
 // ---- Start
 
-uint32_t RecordChannels::Start(uint32_t channel, const RecordPlan& plan, const RecordRequest& request,
-                               std::shared_ptr<Recording>* started) {
+uint32_t RecordChannels::StartRecord(uint32_t channel, const RecordPlan& plan, const RecordRequest& request,
+                                     std::shared_ptr<Recording>* started) {
   const auto recording = *started = std::make_shared<Recording>(host, channel, plan);
   if (const uint32_t result = recording->Open(request)) return result;
   // The host reads back what its container has made of the audio format.
@@ -65,8 +65,8 @@ uint32_t RecordChannels::Start(uint32_t channel, const RecordPlan& plan, const R
   return status::Success;
 }
 
-uint32_t RecordChannels::StartCopy(uint32_t channel, uint32_t sourceChannel, const RecordRequest& request,
-                                   std::shared_ptr<Recording>* started) {
+uint32_t RecordChannels::StartFailsafeRecord(uint32_t channel, uint32_t sourceChannel, const RecordRequest& request,
+                                             std::shared_ptr<Recording>* started) {
   const auto source = Current(sourceChannel);
   if (!source || source->IsCopy() || Current(channel)) return status::NoFormat;
   RecordPlan plan = source->Plan();
@@ -113,12 +113,14 @@ std::shared_ptr<Recording> RecordChannels::HandOffLatest(uint32_t channel) {
   return latest;
 }
 
-std::shared_ptr<Recording> RecordChannels::Stop(uint32_t channel) {
+std::shared_ptr<Recording> RecordChannels::StopRecord(uint32_t channel) {
   std::unique_lock guard(lock);
   const bool wasRecording = EndCurrent(channels[channel]);
   guard.unlock();
-  const auto latest = HandOffLatest(channel);
-  if (!wasRecording) host->TellEndOfRecord(channel, false); // a record tells its end itself
+  if (wasRecording) return HandOffLatest(channel); // a record tells its end itself
+  // An earlier record is not waited for inside a callback: its own callbacks may be what has brought this one about.
+  const auto latest = host->calls.IsInside() ? nullptr : HandOffLatest(channel);
+  host->TellEndOfRecord(channel, HostCallbacks::EndOfBytes::OfNothing);
   return latest;
 }
 
@@ -130,7 +132,7 @@ void RecordChannels::MakeRoom(uint32_t channel) {
 }
 
 // Copies go last: they still get what the encoders of their sources hold.
-void RecordChannels::StopAll(bool sparesKept) {
+void RecordChannels::StopAllRecords(bool sparesKept) {
   std::vector<uint32_t> copies;
   for (uint32_t channel = 0; channel < RecordChannelCount; ++channel) {
     const auto recording = Current(channel);
@@ -138,9 +140,9 @@ void RecordChannels::StopAll(bool sparesKept) {
     if (recording && recording->IsCopy())
       copies.push_back(channel);
     else
-      Stop(channel);
+      StopRecord(channel);
   }
-  for (const uint32_t channel : copies) Stop(channel);
+  for (const uint32_t channel : copies) StopRecord(channel);
 }
 
 void RecordChannels::WaitForFiles() {
@@ -155,7 +157,7 @@ void RecordChannels::WaitForFiles() {
 // ---- Samples
 
 // The channels encode the one frame side by side, the first of them on this thread; nobody needs a copy of it. The host
-// hears of them afterwards, in their order.
+// hears of them afterwards, in their order and on this thread. The price: the slowest channel sets the pace of all.
 void RecordChannels::RecordVideoFrame(uint64_t run, const SourceFrame& frame, Steering steering) {
   std::array<std::optional<Recording::Visit>, RecordChannelCount> visits;
   size_t count = 0;
@@ -168,8 +170,10 @@ void RecordChannels::RecordVideoFrame(uint64_t run, const SourceFrame& frame, St
     else
       visits[count].reset();
   }
+  if (!count) return;
   const auto takers = std::span(visits).first(count);
-  for (size_t which = count; which-- > 0;) (*takers[which])->BeginEncoding(which != 0);
+  for (const auto& visit : takers.subspan(1)) (*visit)->BeginEncoding();
+  (*takers[0])->EncodeFrame();
   for (const auto& visit : takers) (*visit)->EndEncoding();
   for (const auto& visit : takers) (*visit)->WriteFrame();
 }

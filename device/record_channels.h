@@ -18,17 +18,17 @@ class RecordChannels {
 
   // The caller holds the device lock, so that the source stays as it is. It lets go of `started` only after that lock:
   // a record that failed waits for its files.
-  uint32_t Start(uint32_t channel, const RecordPlan& plan, const RecordRequest& request,
-                 std::shared_ptr<Recording>* started);
-  uint32_t StartCopy(uint32_t channel, uint32_t sourceChannel, const RecordRequest& request,
-                     std::shared_ptr<Recording>* started);
+  uint32_t StartRecord(uint32_t channel, const RecordPlan& plan, const RecordRequest& request,
+                       std::shared_ptr<Recording>* started);
+  uint32_t StartFailsafeRecord(uint32_t channel, uint32_t sourceChannel, const RecordRequest& request,
+                               std::shared_ptr<Recording>* started);
   std::shared_ptr<Recording> Current(uint32_t channel) const; // null while it is idle
 
-  // These may wait for callbacks: not under the device lock. Stop answers the channel's latest record, whose files may
-  // not be finished yet.
-  std::shared_ptr<Recording> Stop(uint32_t channel);
+  // These may wait for callbacks: not under the device lock. StopRecord answers the channel's latest record, whose
+  // files may not be finished yet.
+  std::shared_ptr<Recording> StopRecord(uint32_t channel);
   void MakeRoom(uint32_t channel); // stops only when there is a record
-  void StopAll(bool sparesKept);
+  void StopAllRecords(bool sparesKept);
   void WaitForFiles();
 
   // On the engine's threads.

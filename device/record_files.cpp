@@ -4,24 +4,6 @@
 #include <cmath>
 
 namespace orva::device {
-namespace {
-
-// The containers whose bytes can go to the host as they are written, each with the name that makes no file.
-struct StreamedContainer {
-  Container container;
-  const char* word;
-};
-constexpr StreamedContainer streamedContainers[] = {
-    {Container::Ts, ".TS"}, {Container::M3u8, ".M3U8"}, {Container::Flv, ".FLV"}, {Container::Mp4, ".FMP4"}};
-
-const char* StreamedWord(const std::string& name) {
-  Container container;
-  if (!FindContainer(" " + name, &container)) return nullptr; // a name may be nothing but its ending
-  const auto found = std::ranges::find(streamedContainers, container, &StreamedContainer::container);
-  return found == std::end(streamedContainers) ? nullptr : found->word;
-}
-
-} // namespace
 
 RecordFiles::RecordFiles(std::shared_ptr<HostCallbacks> host, uint32_t channel)
     : reporter(std::make_shared<Reporter>(Reporter{std::move(host), channel})) {}
@@ -38,9 +20,14 @@ void RecordFiles::OnMedia(void*, uintptr_t, double time, uint8_t* data, uint32_t
   host->CallEvenWhenClosed(host->channels[channel].media, channel, time, data, length);
 }
 
+// A group's file is not the device's to finish, so its bytes stop coming when the device is destroyed.
+void RecordFiles::OnGroupMedia(void*, uintptr_t, double time, uint8_t* data, uint32_t length, void* context) {
+  const auto& [host, channel] = *static_cast<Reporter*>(context);
+  host->Call(host->channels[channel].media, channel, time, data, length);
+}
+
 void RecordFiles::CheckNames(const RecordRequest& request, RecordPlan* plan) {
-  const bool goesToHost = reporter->host->channels[reporter->channel].media.IsSet();
-  if (!(plan->flags & ORVA_RECORD_ENCODE) || (!(plan->flags & ORVA_RECORD_FILE) && !goesToHost)) return;
+  if (!(plan->flags & ORVA_RECORD_ENCODE) || (!(plan->flags & ORVA_RECORD_FILE) && !HostWantsBytes())) return;
   for (const std::string* name : {&request.file.name, &request.secondName})
     if (!name->empty()) writers[0].CheckCreateParameters(name->c_str(), &plan->encoder.format, &plan->audioFormat);
 }
@@ -50,9 +37,9 @@ std::array<std::string, 2> RecordFiles::ChooseNames(const RecordRequest& request
   const std::array<std::string, 2> wanted = {request.file.name, request.secondName};
   std::array<std::string, 2> names;
   if (flags & ORVA_RECORD_FILE) names = wanted;
-  if (!reporter->host->channels[reporter->channel].media.IsSet() || flags & record_flag::PassThrough) return names;
+  if (!HostWantsBytes() || flags & record_flag::PassThrough) return names;
   for (size_t which = 0; which < writers.size(); ++which) {
-    const char* word = StreamedWord(wanted[which]);
+    const char* word = StreamOnlyName(wanted[which]);
     if (!word) continue;
     writers[which].media1 = {.function = OnMedia, .user = reporter.get()};
     if (names[which].empty()) names[which] = word;
@@ -61,10 +48,17 @@ std::array<std::string, 2> RecordFiles::ChooseNames(const RecordRequest& request
   return names;
 }
 
-bool RecordFiles::Open(const RecordRequest& request, const RecordPlan& plan) {
+// The group creates its file afterwards. Its bytes go to one channel, the first that asks.
+void RecordFiles::JoinGroup(const RecordRequest& request, const RecordPlan& plan) {
   group = request.group;
-  if (group.writer) {
-    group.writer->streams[group.slot] = plan.format;
+  group.writer->streams[group.slot] = plan.format;
+  hasGroupBytes = HostWantsBytes() && StreamOnlyName(request.file.name) && !group.writer->media1.function;
+  if (hasGroupBytes) group.writer->media1 = {.function = OnGroupMedia, .user = reporter.get(), .owner = reporter};
+}
+
+bool RecordFiles::Open(const RecordRequest& request, const RecordPlan& plan) {
+  if (request.group.writer) {
+    JoinGroup(request, plan);
     return true;
   }
   FileRequest file = request.file;
@@ -124,6 +118,12 @@ void RecordFiles::WriteAudio(const EncodedSample& sample) {
   WriteToBoth([&](CAVFileWriter& writer, uint32_t slot) {
     return writer.SetAudioStreamBuffer(sample.data, slot, sample.length, sample.presentationTime);
   });
+}
+
+// The bytes of a group's file end when the group closes it.
+void RecordFiles::TellEnd() {
+  using Bytes = HostCallbacks::EndOfBytes;
+  reporter->host->TellEndOfRecord(reporter->channel, hasGroupBytes ? Bytes::Later : Bytes::OfOwnFile);
 }
 
 // Once for each file, and once without a name for a record that has none.

@@ -22,6 +22,7 @@ class RecordFiles {
   void WriteVideo(const EncodedSample& sample);
   void WriteAudio(const EncodedSample& sample);
   void TellFailure(uint32_t error);
+  void TellEnd();
 
   void SetStartReference(uint64_t time);
   void RequestSegment();
@@ -39,7 +40,10 @@ class RecordFiles {
   };
   static void OnDone(void*, uintptr_t, const char* fileName, void* reporter);
   static void OnMedia(void*, uintptr_t, double time, uint8_t* data, uint32_t length, void* reporter);
+  static void OnGroupMedia(void*, uintptr_t, double time, uint8_t* data, uint32_t length, void* reporter);
 
+  bool HostWantsBytes() const { return reporter->host->channels[reporter->channel].media.IsSet(); }
+  void JoinGroup(const RecordRequest& request, const RecordPlan& plan);
   std::array<std::string, 2> ChooseNames(const RecordRequest& request, uint32_t flags);
   template <class Use>
   void ForEachWriter(Use use);
@@ -47,7 +51,8 @@ class RecordFiles {
   void WriteToBoth(Write write);
 
   const std::shared_ptr<Reporter> reporter;
-  std::mutex lock; // guards the group slot, and keeps the group's writer alive while it is used
+  bool hasGroupBytes = false; // fixed by Open
+  std::mutex lock;            // guards the group slot, and is held while the group's writer is used
   GroupSlot group;
   std::array<CAVFileWriter, 2> writers; // primary, secondary
 };

@@ -41,7 +41,6 @@ void PlanOnBoard(const PathSetup& source, uint32_t stream, const EncoderSettings
   if (HasCrop(settings) && model.Is(EncoderCrops)) size = {settings.cropWidth, settings.cropHeight};
   plan->format.width = size.width;
   plan->format.height = size.height;
-  plan->encoder.format = video::H264;
   plan->bitRate = settings.bitRate;
   PlanRate(SourceRate(source.parts, input), settings, plan);
 }
@@ -75,16 +74,24 @@ uint32_t WithoutMissingStream(const Hardware& parts, uint32_t flags) {
 
 } // namespace
 
+EncoderSettings EncoderInForce(const Hardware& parts, uint32_t channel, const CAVEncoder& channelSettings) {
+  EncoderSettings settings = channelSettings.GetVideoSettings();
+  if (settings.type != uint32_t(EncoderType::Device)) return settings;
+  if (parts.HasStream(channel % StreamCount)) {
+    settings.format = video::H264;
+  } else { // switched off: the record would have no pictures
+    settings.type = uint32_t(EncoderType::Software);
+    settings.multiThread = 1;
+  }
+  return settings;
+}
+
 std::optional<RecordPlan> PlanRecord(const PathSetup& source, uint32_t channel, const CAVEncoder& channelSettings,
                                      const EncoderSettings& onBoard, uint32_t flags) {
   const uint32_t stream = channel % StreamCount;
   RecordPlan plan;
   plan.flags = WithoutMissingStream(source.parts, flags & ~record_flag::PassThrough);
-  plan.encoder = channelSettings.GetVideoSettings();
-  if (plan.IsOnBoard() && !source.parts.HasStream(stream)) { // switched off: the record would have no pictures
-    plan.encoder.type = uint32_t(EncoderType::Software);
-    plan.encoder.multiThread = 1;
-  }
+  plan.encoder = EncoderInForce(source.parts, channel, channelSettings);
   if (!(plan.flags & ORVA_RECORD_AUDIO_ONLY)) {
     plan.format.colourSpace = source.captured.frames.colourSpace;
     if (plan.IsOnBoard())

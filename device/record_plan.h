@@ -8,7 +8,7 @@ namespace orva::device {
 
 // A slot in the writer of a synchronized group, which takes the place of the channel's own file.
 struct GroupSlot {
-  CAVFileWriter* writer = nullptr;
+  std::shared_ptr<CAVFileWriter> writer;
   uint32_t slot = 0;
 };
 
@@ -37,6 +37,9 @@ struct RecordPlan {
 // Nothing when the crop doesn't lie inside the picture. `onBoard` are the settings of the channel's stream of the card.
 std::optional<RecordPlan> PlanRecord(const PathSetup& source, uint32_t channel, const CAVEncoder& channelSettings,
                                      const EncoderSettings& onBoard, uint32_t flags);
+
+// The channel's settings, with the type and format that its pictures will really be encoded with.
+EncoderSettings EncoderInForce(const Hardware& parts, uint32_t channel, const CAVEncoder& channelSettings);
 
 bool CropFits(const EncoderSettings& settings, Size picture);
 std::array<uint32_t, 8> ReadColourMetadata(EngineHandle video);

@@ -95,14 +95,22 @@ bool Recording::TakeFrame(uint64_t run, const SourceFrame& frame, bool makeKeyFr
   return true;
 }
 
-void Recording::BeginEncoding(bool isBeside) {
-  if (!isBeside) return EncodeFrame();
+void Recording::BeginEncoding() try {
   if (!sideThread) sideThread.emplace("orva-channel", [this] { EncodeFrame(); });
   sideThread->Begin();
+} catch (const std::exception&) {
+  EncodeFrame(); // no thread is to be had: the channels take turns
 }
 
-void Recording::EncodeFrame() {
+// Nothing may be thrown here: other channels are still reading the frame.
+void Recording::EncodeFrame() noexcept try {
   job.isEncoded = job.frame.width && encoder.EncodeVideo(job.frame, job.time, job.makeKeyFrame, &job.result);
+} catch (const std::exception&) {
+  job.isEncoded = false;
+}
+
+void Recording::EndEncoding() {
+  if (sideThread) sideThread->Wait();
 }
 
 void Recording::WriteFrame() {
@@ -110,10 +118,6 @@ void Recording::WriteFrame() {
     DeliverVideo(job.result);
   else
     files.TellFailure(ORVA_RECORD_FAIL_VIDEO_ENCODER);
-}
-
-void Recording::EndEncoding() {
-  if (sideThread) sideThread->Wait();
 }
 
 bool Recording::WriteOnBoardVideo(uint64_t run, const EngineSample& sample) {
@@ -191,19 +195,27 @@ void Recording::End() {
   RunInBackground([self = shared_from_this()] { self->Finish(); });
 }
 
+// The files are closed even when what the encoder holds can't be had.
+void Recording::DrainEncoder() noexcept try {
+  for (EncodedSample sample; encoder.HasVideo() && encoder.DrainVideo(&sample);) DeliverVideo(sample);
+  soundEncoding.Drain();
+} catch (const std::exception& error) {
+  WriteLog("Recording::DrainEncoder() FAIL!! %s", error.what());
+}
+
 void Recording::Finish() {
   const CallbackScope finishing(this);
   samples.WaitForOthers(WithoutLimit);
   sideThread.reset();
-  for (EncodedSample sample; encoder.HasVideo() && encoder.DrainVideo(&sample);) DeliverVideo(sample);
-  soundEncoding.Drain();
+  DrainEncoder();
   encoder.Destroy(true);
 
   const auto closes = files.Close();
   for (const auto& close : closes) CAVFileWriter::WaitForClose(close, true, 0); // for the last bytes to the host
-  host->TellEndOfRecord(channel, true);
+  files.TellEnd();
   Reach(Stage::HandedOff);
-  for (const auto& close : closes) CAVFileWriter::WaitForClose(close, false, NoTimeLimit);
+  for (const auto& close : closes)
+    if (close && close->WaitForStatus(NoTimeLimit) == status::Failed) hasFailed = true;
   Reach(Stage::Reported);
 }
 
@@ -220,15 +232,19 @@ bool Recording::WaitFor(Stage wanted, std::chrono::milliseconds limit) {
   return changed.wait_for(guard, limit, [&] { return stage >= wanted; });
 }
 
-void Recording::WaitPatiently(Stage wanted) {
+bool Recording::WaitPatiently(Stage wanted, std::chrono::milliseconds limit) {
   constexpr std::chrono::milliseconds Glance{100};
-  if (IsInside()) return;
-  while (!WaitFor(wanted, Glance) && !host->calls.IsAnotherStuck()) continue;
+  if (IsInside()) return true;
+  for (; !WaitFor(wanted, std::min(limit, Glance)); limit -= Glance)
+    if (limit <= Glance || host->calls.IsAnotherStuck()) return false;
+  return true;
 }
 
+// The callbacks of two records may each be waiting for the end of the other.
 bool Recording::Wait(uint32_t milliseconds) {
-  return IsInside() ||
-         WaitFor(Stage::Reported, milliseconds == NoTimeLimit ? WithoutLimit : std::chrono::milliseconds(milliseconds));
+  const auto limit = milliseconds == NoTimeLimit ? WithoutLimit : std::chrono::milliseconds(milliseconds);
+  if (CallbackScope::IsInsideAny()) return WaitPatiently(Stage::Reported, limit);
+  return WaitFor(Stage::Reported, limit);
 }
 
 bool Recording::IsReported() { return WaitFor(Stage::Reported, {}); }

@@ -44,7 +44,8 @@ class Recording final : public FileClose,
 
   // A raw frame takes these steps, so that channels can encode it side by side. False: the record doesn't want it.
   bool TakeFrame(uint64_t run, const SourceFrame& frame, bool makeKeyFrame);
-  void BeginEncoding(bool isBeside);
+  void EncodeFrame() noexcept; // on this thread
+  void BeginEncoding();        // or on the record's own, until EndEncoding
   void EndEncoding();
   void WriteFrame();
   // True: the record waits for a key frame.
@@ -56,8 +57,9 @@ class Recording final : public FileClose,
   // inside a callback of this record.
   void WaitUntilHandedOff() { WaitPatiently(Stage::HandedOff); }
   void WaitUntilReported() { WaitPatiently(Stage::Reported); }
-  bool Wait(uint32_t milliseconds) override;
+  bool Wait(uint32_t milliseconds) override;             // inside a callback it, too, gives up on one that is stuck
   bool CallsBackMedia() const override { return false; } // its last bytes have come when it is handed off
+  bool HasFailed() const override { return hasFailed; }
   bool IsReported();
 
  private:
@@ -71,7 +73,6 @@ class Recording final : public FileClose,
   };
 
   bool OpenEncoder();
-  void EncodeFrame();
   void DeliverVideo(const EncodedSample& sample);
   void WriteEncodedSound(const EncodedSample& sample, const Stamp&) override;
   void OnSoundFailure() override { files.TellFailure(ORVA_RECORD_FAIL_AUDIO_ENCODER); }
@@ -81,11 +82,12 @@ class Recording final : public FileClose,
   bool CopyVideo(uint64_t source, EncodedSample sample);
   void CopyAudio(uint64_t source, EncodedSample sample);
 
+  void DrainEncoder() noexcept;
   void Finish();
   void Reach(Stage next);
   bool IsInside() const;
   bool WaitFor(Stage wanted, std::chrono::milliseconds limit);
-  void WaitPatiently(Stage wanted);
+  bool WaitPatiently(Stage wanted, std::chrono::milliseconds limit = WithoutLimit);
 
   const std::shared_ptr<HostCallbacks> host;
   const uint32_t channel;
@@ -95,7 +97,7 @@ class Recording final : public FileClose,
   RecordTimeline timeline;
   CAVEncoder encoder;
   RecordFiles files;
-  std::atomic<bool> copyWantsKeyFrame = false;
+  std::atomic<bool> copyWantsKeyFrame = false, hasFailed = false;
 
   // Of the picture thread.
   FrameJob job;

@@ -59,7 +59,7 @@ bool AudioPath::Distribute(const PathSetup& setup, const EngineSample& block) {
   const Steering steering = {consumers.host.Call(consumers.host.audioPreview, block.time, block.data, block.length)};
   if (steering.Ends()) return false;
   consumers.records.RecordAudioBlock(setup.run, block, format, steering);
-  if (!steering.SkipsClones()) consumers.clones.FeedAudio(block);
+  if (!steering.SkipsClones()) consumers.clones.FeedClonesAudio(block);
   return !steering.Hides() && !setup.settings.volume.IsOff();
 }
 

@@ -19,7 +19,7 @@ struct PathSetup {
   uint64_t run = 0; // counts from 1; 0 while the source doesn't run
   Hardware parts;
   SourceSettings settings;
-  SignalFormat format;
+  SignalFormat format; // the pictures as detected, the sound as it arrives
   CaptureFormat captured;
   uint32_t audioBlockBytes = 0;
 };
@@ -50,7 +50,7 @@ class VideoPipeline {
   bool Process(const PathSetup& setup, const EngineSample& sample); // true: to be shown
 
   uint32_t OrderSnapshot(SnapshotOrder order);
-  void FollowSnapshotStream(); // after a change of its callback; waits for a snapshot that is being taken
+  void FollowSnapshotStream(); // after a change of its callback
   void CancelSnapshots() { snapshots.Clear(); }
 
   NewestSample newest;

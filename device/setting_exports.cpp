@@ -52,27 +52,33 @@ struct VideoFormatResults {
   double* frameRate;
 };
 
+void Fill(const VideoFormatResults& results, uint32_t colourSpace, const VideoFormat& format) {
+  *results.colourSpace = colourSpace;
+  *results.width = format.size.width;
+  *results.height = format.size.height;
+  *results.interlaced = format.interlaced;
+  *results.frameRate = format.frameRate;
+}
+
 // `read` gets the source and the format to fill in, and answers the colour space.
 template <class Read>
 uint32_t GetVideoFormat(const char* name, void* handle, const VideoFormatResults& results, double* effectiveRate,
                         Read read) {
-  const auto& [colourSpace, width, height, interlaced, frameRate] = results;
-  if (!AreSet(colourSpace, width, height, interlaced, frameRate)) return status::InvalidArgument;
+  if (!AreSet(results.colourSpace, results.width, results.height, results.interlaced, results.frameRate))
+    return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     const PathSetup source = device.live.Setup();
-    if (source.parts.video < 0) return status::NotUsable;
-    VideoFormat format;
-    *results.colourSpace = read(source, &format);
-    *results.width = format.size.width;
-    *results.height = format.size.height;
-    *results.interlaced = format.interlaced;
-    *results.frameRate = format.frameRate;
-    const double effective = EffectiveFrameRate(source.parts, format);
-    Put(effectiveRate, effective);
-    return Logged(status::Success,
+    const bool hasPictures = source.parts.video >= 0;
+    if (hasPictures) {
+      VideoFormat format;
+      const uint32_t colourSpace = read(source, &format);
+      Fill(results, colourSpace, format);
+      Put(effectiveRate, GetEffectiveFrameRate(source.parts, format));
+    }
+    return Logged(hasPictures ? status::Success : status::NotUsable,
                   effectiveRate ? "%s( %08X, %08X, %d, %d, %d, %2.3f, %2.3f )" : "%s( %08X, %08X, %d, %d, %d, %2.3f )",
-                  name, handle, *results.colourSpace, format.size.width, format.size.height, format.interlaced,
-                  format.frameRate, effective);
+                  name, handle, *results.colourSpace, *results.width, *results.height, *results.interlaced,
+                  *results.frameRate, effectiveRate ? *effectiveRate : 0);
   });
 }
 
@@ -88,11 +94,13 @@ uint32_t GetAudioFormat(const char* name, void* handle, uint32_t* channels, uint
   if (!AreSet(channels, bits, sampleRate)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     const std::optional<PcmFormat> format = read(device.live.Setup());
-    if (!format) return status::NotUsable;
-    *channels = format->channels;
-    *bits = format->bitsPerSample;
-    *sampleRate = format->sampleRate;
-    return Logged(status::Success, "%s( %08X, %d, %d, %d )", name, handle, *channels, *bits, *sampleRate);
+    if (format) {
+      *channels = format->channels;
+      *bits = format->bitsPerSample;
+      *sampleRate = format->sampleRate;
+    }
+    return Logged(format ? status::Success : status::NotUsable, "%s( %08X, %d, %d, %d )", name, handle, *channels,
+                  *bits, *sampleRate);
   });
 }
 
@@ -129,7 +137,7 @@ uint32_t ORVA_SET_AUDIO_INPUT(void* handle, uint32_t input) {
 
 uint32_t ORVA_GET_VIDEO_INPUT_CONFIG(void* handle, uint32_t* inputs) {
   return GetValue(__func__, Mask, handle, inputs,
-                  [](CAVManager& device) { return VideoInputConfig(device.Parts(), device.Settings()); });
+                  [](CAVManager& device) { return GetVideoInputConfig(device.Parts(), device.Settings()); });
 }
 uint32_t ORVA_SET_VIDEO_INPUT_CONFIG(void* handle, uint32_t inputs) {
   return SetSetting(__func__, Mask, handle, &SourceSettings::videoInputConfig, inputs);
@@ -137,7 +145,7 @@ uint32_t ORVA_SET_VIDEO_INPUT_CONFIG(void* handle, uint32_t inputs) {
 
 uint32_t ORVA_GET_AUDIO_INPUT_CONFIG(void* handle, uint32_t* inputs) {
   return GetValue(__func__, Mask, handle, inputs,
-                  [](CAVManager& device) { return AudioInputConfig(device.Parts(), device.Settings()); });
+                  [](CAVManager& device) { return GetAudioInputConfig(device.Parts(), device.Settings()); });
 }
 uint32_t ORVA_SET_AUDIO_INPUT_CONFIG(void* handle, uint32_t inputs) {
   return SetSetting(__func__, Mask, handle, &SourceSettings::audioInputConfig, inputs);
@@ -146,9 +154,10 @@ uint32_t ORVA_SET_AUDIO_INPUT_CONFIG(void* handle, uint32_t inputs) {
 uint32_t ORVA_GET_VIDEO_STANDARD(void* handle, uint32_t* standard) {
   if (!standard) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
-    if (device.Parts().video < 0) return status::NotUsable;
-    *standard = device.Settings().videoStandard;
-    return Logged(status::Success, "ORVA_GET_VIDEO_STANDARD( %08X, %d )", handle, *standard);
+    const bool hasPictures = device.Parts().video >= 0;
+    if (hasPictures) *standard = device.Settings().videoStandard;
+    return Logged(hasPictures ? status::Success : status::NotUsable, "ORVA_GET_VIDEO_STANDARD( %08X, %d )", handle,
+                  *standard);
   });
 }
 uint32_t ORVA_SET_VIDEO_STANDARD(void* handle, uint32_t standard) {
@@ -172,7 +181,7 @@ uint32_t ORVA_GET_VIDEO_CURRENT_INPUT_FORMAT_EX(void* handle, uint32_t* colourSp
 
 uint32_t ORVA_GET_AUDIO_CURRENT_INPUT_FORMAT(void* handle, uint32_t* channels, uint32_t* bits, uint32_t* sampleRate) {
   return GetAudioFormat(__func__, handle, channels, bits, sampleRate, [](const PathSetup& source) {
-    return source.parts.Main() < 0 ? std::nullopt : std::optional(GetInputFormat(source.parts, source.settings).audio);
+    return source.parts.video < 0 ? std::nullopt : std::optional(GetInputFormat(source.parts, source.settings).audio);
   });
 }
 
@@ -280,7 +289,10 @@ uint32_t ORVA_GET_VIDEO_PREVIEW_PROPERTY_EX(void* handle, uint32_t* scale, uint3
                                             uint32_t* maxFrameRate) {
   if (!scale) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
-    const auto fill = [](uint32_t* result, uint32_t value) { return result && *result ? *result = value : 0; };
+    const auto fill = [](uint32_t* result, uint32_t value) { // the host asks for a value by not passing in 0
+      if (result && *result) *result = value;
+      return result ? *result : 0;
+    };
     const SourceSettings settings = device.Settings();
     WriteLog("ORVA_GET_VIDEO_PREVIEW_PROPERTY_EX( %08X, %d, %d, %d )", handle, fill(scale, settings.fieldMode),
              fill(frameSkip, settings.frameSkip), fill(maxFrameRate, settings.maxFrameRate));
@@ -289,7 +301,7 @@ uint32_t ORVA_GET_VIDEO_PREVIEW_PROPERTY_EX(void* handle, uint32_t* scale, uint3
 uint32_t ORVA_SET_VIDEO_PREVIEW_PROPERTY_EX(void* handle, uint32_t scale, uint32_t frameSkip, uint32_t maxFrameRate) {
   return OnDevice(handle, [&](CAVManager& device) {
     WriteLog("ORVA_SET_VIDEO_PREVIEW_PROPERTY_EX( %08X, %d, %d, %d )", handle, scale, frameSkip, maxFrameRate);
-    device.SetVideoPreviewProperty(scale, frameSkip, maxFrameRate);
+    device.SetVideoPreviewPropertyEx(scale, frameSkip, maxFrameRate);
   });
 }
 
@@ -401,14 +413,14 @@ uint32_t ORVA_SET_KVM_TOUCH(void* handle, uint32_t count, const uint32_t* x, con
 uint32_t ORVA_GET_DEVICE_CUSTOM_PROPERTY(void* handle, uint32_t id, uint32_t* value) {
   if (!value) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
-    return Logged(device.GetCustomProperty(id, value), "ORVA_GET_DEVICE_CUSTOM_PROPERTY( %08X, %08X, %08X )", handle,
-                  id, *value);
+    return Logged(device.GetDeviceCustomProperty(id, value), "ORVA_GET_DEVICE_CUSTOM_PROPERTY( %08X, %08X, %08X )",
+                  handle, id, *value);
   });
 }
 uint32_t ORVA_SET_DEVICE_CUSTOM_PROPERTY(void* handle, uint32_t id, uint32_t value) {
   return OnDevice(handle, [&](CAVManager& device) {
     WriteLog("ORVA_SET_DEVICE_CUSTOM_PROPERTY( %08X, %08X, %08X )", handle, id, value);
-    return device.SetCustomProperty(id, value);
+    return device.SetDeviceCustomProperty(id, value);
   });
 }
 
@@ -423,7 +435,7 @@ uint32_t ORVA_SET_DEVICE_CUSTOM_PROPERTY_EX(void* handle, uint32_t id, const voi
   if (!data) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     WriteLog("ORVA_SET_DEVICE_CUSTOM_PROPERTY_EX( %08X, %08X, %08X )", handle, id, data);
-    return device.SetCustomPropertyEx(id, data, size);
+    return device.SetDeviceCustomPropertyEx(id, data, size);
   });
 }
 

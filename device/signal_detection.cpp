@@ -174,7 +174,7 @@ bool IsSignalLocked(const Hardware& parts) {
   return locked & 1;
 }
 
-double EffectiveFrameRate(const Hardware& parts, const VideoFormat& format) {
+double GetEffectiveFrameRate(const Hardware& parts, const VideoFormat& format) {
   return !format.interlaced && parts.HalvesFrameRate(format.PixelRate()) ? format.frameRate / 2 : format.frameRate;
 }
 

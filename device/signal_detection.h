@@ -20,7 +20,7 @@ DetectedFormat DetectInputFormat(const Hardware& parts, const SourceSettings& se
 SignalFormat GetInputFormat(const Hardware& parts, const SourceSettings& settings);
 bool IsSignalLocked(const Hardware& parts);
 
-double EffectiveFrameRate(const Hardware& parts, const VideoFormat& format);
+double GetEffectiveFrameRate(const Hardware& parts, const VideoFormat& format);
 constexpr bool IsSixtyHertz(uint32_t standard) { return standard & 0xA07; }
 
 } // namespace orva::device

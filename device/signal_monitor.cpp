@@ -53,8 +53,9 @@ void SignalMonitor::Start(const std::shared_ptr<void>& device) {
   };
   const std::lock_guard guard(live.lock);
   monitorThread = start("orva-monitor", &SignalMonitor::SignalMonitorThread);
-  if (live.card.Parts().model.Is(SwitchesInputs))
-    switchThread = start("orva-inputs", &SignalMonitor::InputSwitchThread);
+  if (!live.card.Parts().model.Is(SwitchesInputs)) return;
+  inputSwitchBits = ReadSignalBits();
+  switchThread = start("orva-inputs", &SignalMonitor::InputSwitchThread);
 }
 
 // A thread that is stuck in a callback of the host ends on its own, without touching anything.
@@ -182,11 +183,14 @@ void SignalMonitor::OnUnchanged(Guard& guard, const Pass& pass) {
 bool SignalMonitor::ChangeFormat(Guard& guard, const Pass& pass) {
   const Unlocked unlocked(guard);
   CAVLive::Halt halt(live);
-  records.StopAll(true);
+  records.StopAllRecords(true);
   const Guard stopped = halt.Stop();
   if (IsStale(pass)) return false;
   const bool hasSignal = pass.found.format.IsSet();
-  hasSignal ? live.SetFormat(pass.found.format) : live.ClearFormat();
+  if (hasSignal)
+    live.SetFormat(pass.found.format);
+  else
+    live.ClearFormat();
   signal = hasSignal ? Signal::Present : Signal::Absent;
   owesNoSignalNotice = false;
   if (hasSignal) skipsOneScan = false;
@@ -232,7 +236,7 @@ void SignalMonitor::TellFormat(Guard& guard, bool isExtended, const char* logFor
   const auto [video, audio] = live.Format();
   if (!live.Format().IsSet()) return;
   const uint32_t videoInput = live.settings.videoInput, audioInput = live.settings.audioInput;
-  const double effectiveRate = EffectiveFrameRate(live.card.Parts(), video);
+  const double effectiveRate = GetEffectiveFrameRate(live.card.Parts(), video);
   if (logFormat && (isExtended ? host.formatChangedEx.IsSet() : host.formatChanged.IsSet()))
     WriteLog(logFormat, host.handle, videoInput, audioInput, isRunning, isRunning && !wantsRun);
   const Unlocked unlocked(guard);
@@ -268,9 +272,10 @@ void SignalMonitor::RepeatFormat(bool isExtended) {
 
 // ---- Looking for a signal among the inputs
 
+uint32_t SignalMonitor::ReadSignalBits() const { return ReadProperty(live.card.Parts().video, property::InputSignals); }
+
 bool SignalMonitor::CurrentInputHasSignal() const {
-  const uint32_t signalBits = ReadProperty(live.card.Parts().video, property::InputSignals);
-  return InputsWithSignal(signalBits) >> live.settings.videoInput & 1;
+  return InputsWithSignal(ReadSignalBits()) >> live.settings.videoInput & 1;
 }
 
 void SignalMonitor::ScanNextInput() {
@@ -287,11 +292,9 @@ void SignalMonitor::ScanNextInput() {
 
 void SignalMonitor::InputSwitchThread() {
   Guard guard(live.lock);
-  const auto readSignals = [this] { return ReadProperty(live.card.Parts().video, property::InputSignals); };
-  uint32_t inputSwitchBits = readSignals();
   while (!changed.wait_for(guard, Soon, [this] { return isEnding; })) {
     if (isSuspended) continue;
-    const uint32_t now = readSignals();
+    const uint32_t now = ReadSignalBits();
     const size_t firstNew = size_t(std::countr_zero(now & ~std::exchange(inputSwitchBits, now)));
     if (!isScanning || firstNew >= std::size(input::BySignalBit)) continue;
     const Unlocked unlocked(guard);

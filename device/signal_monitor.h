@@ -64,6 +64,7 @@ class SignalMonitor {
   void InputSwitchThread();
   void SwitchToInput(uint32_t input);
   void ScanNextInput();
+  uint32_t ReadSignalBits() const;
   bool CurrentInputHasSignal() const;
 
   CAVLive& live;
@@ -79,6 +80,7 @@ class SignalMonitor {
   bool owesNoSignalNotice = true;
   bool wantsRun = false, isRunning = false, followsSignal = true;
   bool isScanning = false, skipsOneScan = false;
+  uint32_t inputSwitchBits = 0; // as they were last read
   std::optional<uint32_t> lastSwitchedTo, previousSwitchedTo;
 };
 

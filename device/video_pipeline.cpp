@@ -98,7 +98,7 @@ bool VideoPipeline::Distribute(uint64_t run, const SourceFrame& frame, Steering 
   consumers.records.RecordVideoFrame(run, frame, steering);
   if (steering.Hides() && steering.SkipsClones()) return false;
   PassStage(BeforeDisplays, frame);
-  if (!steering.SkipsClones() && frame.width) consumers.clones.FeedVideo(frame);
+  if (!steering.SkipsClones() && frame.width) consumers.clones.FeedClonesVideo(frame);
   return !steering.Hides();
 }
 

@@ -4,6 +4,9 @@
  * pointers. Handles are opaque. 8-bit texts are UTF-8, the _W functions take UTF-16. A window is the X11 window id, 0
  * none. Callbacks come on threads of the library, with the user pointer last; a stop or destroy called inside a
  * callback of the same object takes effect when the callback has returned.
+ *
+ * Once loaded, the library stays until the process ends, whatever dlclose is told. At the exit it finishes the files of
+ * records that are running or closing, as far as no callback of the host is in the way, and waits 30 s at most.
  */
 #ifndef ORVA_H
 #define ORVA_H
@@ -95,7 +98,6 @@ ORVA_API uint32_t ORVA_DEVICE_ENUMERATION(const char** videoDevices, uint32_t* v
 ORVA_API uint32_t ORVA_GET_DEVICE_ENUMERATION_ITEM_INFO(uint32_t index, const void* table, uint32_t* high,
                                                         uint32_t* low);
 ORVA_API uint32_t ORVA_SET_DEFAULT_CUSTOM_DEVICE(uint32_t first, uint32_t second);
-/* ---- end of System */
 
 /* ---- Media timer ------------------------------------------------------------------------------------------------ */
 
@@ -108,10 +110,8 @@ ORVA_API uint32_t ORVA_DESTROY_MEDIA_TIMER(void* timer);
 ORVA_API uint32_t ORVA_START_MEDIA_TIMER(void* timer);
 ORVA_API uint32_t ORVA_STOP_MEDIA_TIMER(void* timer);
 ORVA_API uint32_t ORVA_REGISTER_MEDIA_TIMER_CALLBACK(void* timer, ORVA_MEDIA_TIMER_CALLBACK callback, void* user);
-/* ---- end of Media timer */
 
-/* ---- Audio buffers: interleaved PCM, 8-bit unsigned or 16-bit signed ------------------------------------------------
- */
+/* ---- Audio buffers: interleaved PCM, 8-bit unsigned or 16-bit signed --------------------------------------------- */
 
 /* Level of one channel in decibels below full scale. */
 ORVA_API uint32_t ORVA_GET_AUDIO_BUFFER_VOLUME_DB(const uint8_t* buffer, uint32_t length, uint32_t channels,
@@ -130,7 +130,6 @@ ORVA_API uint32_t ORVA_RESCALE_AUDIO_BUFFER(uint8_t* buffer, uint32_t length, ui
 ORVA_API uint32_t ORVA_RESAMPLE_AUDIO_BUFFER(const uint8_t* source, uint32_t sourceLength, uint32_t sourceChannels,
                                              uint32_t sourceBits, uint32_t sourceRate, uint8_t* destination,
                                              uint32_t* size, uint32_t channels, uint32_t bits, uint32_t sampleRate);
-/* ---- end of Audio buffers */
 
 /* ---- Recording of the host's own buffers ------------------------------------------------------------------------ */
 
@@ -292,7 +291,8 @@ ORVA_API uint32_t ORVA_START_TIMESHIFT_SHARE_RECORD(uint32_t record, const char*
 ORVA_API uint32_t ORVA_START_FAILSAFE_SHARE_RECORD(uint32_t record, const char* fileName, uint32_t followed, void* file,
                                                    double seconds, const char* key);
 /* Everything that was taken goes into the file, which is then finished in the background. With noWait 0 the call waits
- * for that up to `milliseconds`, and answers ORVA_STATUS_TIMED_OUT when they don't suffice. */
+ * for that up to `milliseconds`, and answers ORVA_STATUS_TIMED_OUT when they don't suffice, or ORVA_STATUS_FAILED
+ * when a file of the record could not be written to its end, as on a full disc. */
 ORVA_API uint32_t ORVA_STOP_SHARE_RECORD(uint32_t record, uint32_t noWait, uint32_t milliseconds);
 /* A pause leaves no gap in the file. */
 ORVA_API uint32_t ORVA_PAUSE_SHARE_RECORD(uint32_t record);
@@ -303,8 +303,8 @@ ORVA_API uint32_t ORVA_GET_SHARE_RECORD_STATUS(uint32_t record, uint32_t* isStar
 
 /* A raw picture of any colour space and size, top row first; it is converted and scaled to the record's. A negative
  * height says that it lies bottom row first, a negative width mirrors it. Rows may be padded: their step follows from
- * `length`. A crop with width or height 0 is the whole picture. A feeding call from inside a callback that a feeding
- * call of the same kind has set off is refused with ORVA_STATUS_WRONG_STATE. */
+ * `length`. A crop with width or height 0 is the whole picture. A feeding call from inside a callback is refused with
+ * ORVA_STATUS_WRONG_STATE where it would have to wait for the feeding call that has set the callback off. */
 ORVA_API uint32_t ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER(uint32_t record, uint32_t colorSpace, int32_t width,
                                                                    int32_t height, const uint8_t* buffer,
                                                                    uint32_t length, double time);
@@ -479,6 +479,7 @@ ORVA_API uint32_t ORVA_START_SYNCHRONIZED_RECORD(void* group, uint32_t flags, do
 ORVA_API uint32_t ORVA_START_SYNCHRONIZED_TIMESHIFT_RECORD(void* group, void** files, uint32_t flags,
                                                            double segmentSeconds, uint32_t segmentKilobytes,
                                                            const char* key);
+/* A stop that waits answers ORVA_STATUS_FAILED when a file could not be written to its end; a time-out is not told. */
 ORVA_API uint32_t ORVA_STOP_SYNCHRONIZED_RECORD(void* group, uint32_t noWait, uint32_t milliseconds);
 ORVA_API uint32_t ORVA_PAUSE_SYNCHRONIZED_RECORD(void* group);
 ORVA_API uint32_t ORVA_RESUME_SYNCHRONIZED_RECORD(void* group);
@@ -497,7 +498,6 @@ ORVA_API uint32_t ORVA_GET_SYNCHRONIZED_FILE_INFO(void* file, uint32_t index, ui
                                                   uint32_t* height, double* frameRate, uint32_t* audioFormat,
                                                   uint32_t* channels, uint32_t* bits, uint32_t* sampleRate);
 ORVA_API uint32_t ORVA_DESTROY_FILE(void* file);
-/* ---- end of Recording */
 
 /* ---- Capture devices -------------------------------------------------------------------------------------------- */
 
@@ -582,7 +582,7 @@ ORVA_API uint32_t ORVA_REGISTER_VIDEO_RECORD_CALLBACK(void* device, uint32_t cha
 ORVA_API uint32_t ORVA_REGISTER_AUDIO_RECORD_CALLBACK(void* device, uint32_t channel,
                                                       ORVA_CHANNEL_DATA_CALLBACK callback, void* user);
 /* The bytes of a TS, FLV, MP4 or M3U8 record as they are written; the result is ignored. Register it before the start.
- */
+ * The bytes of a group's one file go to the first of its channels that has this callback, while that device lives. */
 ORVA_API uint32_t ORVA_REGISTER_MEDIA_RECORD_CALLBACK(void* device, uint32_t channel,
                                                       ORVA_CHANNEL_DATA_CALLBACK callback, void* user);
 
@@ -613,7 +613,8 @@ ORVA_API uint32_t ORVA_START_FAILSAFE_RECORD(void* device, uint32_t channel, con
                                              uint32_t sourceChannel, void** growingFile, double seconds,
                                              const char* key);
 /* Waits for the file only when noWait is 0 and milliseconds is not; after ORVA_STATUS_TIMED_OUT it is finished all the
- * same. */
+ * same. ORVA_STATUS_FAILED: a file of the record could not be written to its end. Inside a callback of that record it
+ * returns at once, and the file's name is not free before the record-done callback. */
 ORVA_API uint32_t ORVA_STOP_RECORD(void* device, uint32_t channel, uint32_t noWait, uint32_t milliseconds);
 ORVA_API uint32_t ORVA_PAUSE_RECORD(void* device, uint32_t channel);
 ORVA_API uint32_t ORVA_RESUME_RECORD(void* device, uint32_t channel);
@@ -718,7 +719,7 @@ ORVA_API uint32_t ORVA_SET_AUDIO_INPUT_CONFIG(void* device, uint32_t inputs);
 ORVA_API uint32_t ORVA_GET_VIDEO_STANDARD(void* device, uint32_t* standard);
 ORVA_API uint32_t ORVA_SET_VIDEO_STANDARD(void* device, uint32_t standard);
 
-/* What comes in now; a width of 0 means no signal. */
+/* What comes in now; a width of 0 means no signal. A "SOUNDCARD" has no signal to ask: ORVA_STATUS_NOT_USABLE. */
 ORVA_API uint32_t ORVA_GET_VIDEO_CURRENT_INPUT_FORMAT(void* device, uint32_t* colourSpace, uint32_t* width,
                                                       uint32_t* height, uint32_t* interlaced, double* frameRate);
 ORVA_API uint32_t ORVA_GET_VIDEO_CURRENT_INPUT_FORMAT_EX(void* device, uint32_t* colourSpace, uint32_t* width,
@@ -885,7 +886,6 @@ ORVA_API uint32_t ORVA_DIAGNOSE_VIDEO_STREAM_DIFF_SHIFT(void* device, double* sh
 /* isStill: the differences from the picture of the last call sum up to less than the threshold. */
 ORVA_API uint32_t ORVA_DIAGNOSE_VIDEO_STREAM_STATUS(void* device, uint32_t* isStill, uint32_t threshold);
 ORVA_API uint32_t ORVA_DIAGNOSE_AUDIO_STREAM_STATUS(void* device, double* leftDecibels, double* rightDecibels);
-/* ---- end of Capture devices */
 
 /* ---- Overlays and chroma key ------------------------------------------------------------------------------------ */
 
@@ -951,7 +951,7 @@ ORVA_API uint32_t ORVA_SET_OSD_TEXT_EX_W(void* device, uint32_t object, int32_t 
                                          uint32_t stage, double duration);
 
 /* A picture file, scaled to width x height (below 1: its own). The kind is told by the name: .BMP, .JPG, .PNG or .TIF
- * with 24 or 32 bits a pixel, an animated .GIF, or an .INI file that lists a sequence:
+ * (a .BMP needs 24 or 32 bits a pixel), an animated .GIF, or an .INI file that lists a sequence:
  *
  *   [OUTLINE]
  *   ; video frames for each picture, and whether it repeats; "name.ini" may set these two for "name.gif"
@@ -970,8 +970,8 @@ ORVA_API uint32_t ORVA_SET_OSD_PICTURE(void* device, uint32_t object, int32_t x,
                                        double duration);
 
 /* A raw frame of the host's: YUY2, YV12, I420, YV24 or packed RGB. It is copied before the call returns; null hides the
- * object. The rows of packed RGB lie like those of the frames it is blended into: top row first, but bottom row first
- * on a source of RGB frames. A target size of 0 is the buffer's, a negative one mirrors. rowStep 0: tightly packed.
+ * object. Packed RGB lies top row first, but bottom row first where the device captures RGB or the recorder's own
+ * colour space is RGB. A target size of 0 is the buffer's, a negative one mirrors. rowStep 0: tightly packed.
  * `mask`, if not null, has a byte for each pixel of the target: 0 keeps it, 255 hides it.
  *
  * keyColor (0x00BBGGRR) makes a colour transparent, except in buffers of 32 bits, which bring their own alpha:
@@ -1070,7 +1070,6 @@ ORVA_API uint32_t ORVA_CALCULATE_CHROMAKEY_MT(
     uint8_t* uPlane, uint8_t* vPlane, uint8_t* bgra, int32_t targetWidth, int32_t targetHeight, uint32_t outputRowStep,
     uint32_t alpha, uint32_t keyColor, int32_t keyThreshold, uint32_t cleanUpLevel, uint32_t removeSpill,
     int32_t spillThreshold, uint32_t frameColorSpace, uint8_t* frame, uint32_t frameLength, uint32_t threads);
-/* ---- end of Overlays and chroma key */
 
 /* ---- Buffer, audio and device utilities ------------------------------------------------------------------------- */
 
@@ -1146,8 +1145,9 @@ ORVA_API uint32_t ORVA_SNAPSHOT_BUFFER_TO_JPG_EX(const char* fileName, uint32_t 
                                                  uint32_t reserved, uint32_t unused, uint8_t* picture,
                                                  uint32_t* pictureSize, ORVA_BUFFER_SNAPSHOT_DONE_CALLBACK done,
                                                  void* user);
-/* Reads a .BMP, .JPG, .PNG or .TIF file of 24 or 32 bits as ORVA_COLOR_BGR24 or _BGRA32, bottom row first. `size` is
- * the buffer's room in and the picture's bytes out; a null buffer asks for them (ORVA_STATUS_BUFFER_TOO_SMALL). */
+/* Reads a .BMP (of 24 or 32 bits), .JPG, .PNG or .TIF file as ORVA_COLOR_BGR24 or, with transparency, _BGRA32, bottom
+ * row first. `size` is the buffer's room in and the picture's bytes out; a null buffer asks for them
+ * (ORVA_STATUS_BUFFER_TOO_SMALL). */
 ORVA_API uint32_t ORVA_LOAD_PICTURE_BUFFER(const char* fileName, uint32_t* colorSpace, uint8_t* buffer, uint32_t* size,
                                            uint32_t* width, uint32_t* height, uint32_t* pitch);
 
@@ -1179,8 +1179,6 @@ ORVA_API uint32_t ORVA_MATRIX_QUAD_MAPPING(const double quadA[8], const double q
 /* A handle as a number, for hosts that keep handles in 64-bit integers. Not a status. */
 ORVA_API int64_t ORVA_HELPER_OBJPTR(void* handle);
 
-/* ---- end of Utilities */
-
 /* ---- Disc burning ----------------------------------------------------------------------------------------------- */
 
 /* Records straight onto an optical disc. The work is done by the disc-recording library VUPLIB.DLL, a shared library
@@ -1199,7 +1197,6 @@ ORVA_API uint32_t ORVA_LOAD_DISC(void* drive);
 ORVA_API uint32_t ORVA_ERASE_DISC(void* drive);
 /* The four values are the disc-recording library's own. */
 ORVA_API uint32_t ORVA_GET_DISC_INFO(void* drive, int32_t* first, int32_t* second, uint32_t* value, uint64_t* count);
-/* ---- end of Disc burning */
 
 #ifdef __cplusplus
 }

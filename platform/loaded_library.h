@@ -21,4 +21,7 @@ class LoadedLibrary {
   std::unique_ptr<void, Unload> handle;
 };
 
+// Whether the library or program that holds the first function came into the process before that of the second.
+bool WasLoadedBefore(const void* function, const void* otherFunction);
+
 } // namespace orva::platform

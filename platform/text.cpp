@@ -26,8 +26,11 @@ using Surface = std::unique_ptr<cairo_surface_t, Release<cairo_surface_destroy>>
 using Canvas = std::unique_ptr<cairo_t, Release<cairo_destroy>>;
 using Context = std::unique_ptr<PangoContext, Release<g_object_unref>>;
 using Layout = std::unique_ptr<PangoLayout, Release<g_object_unref>>;
+using Lines = std::unique_ptr<PangoLayoutIter, Release<pango_layout_iter_free>>;
 using Font = std::unique_ptr<PangoFontDescription, Release<pango_font_description_free>>;
-using Attributes = std::unique_ptr<PangoAttrList, Release<pango_attr_list_unref>>;
+using Metrics = std::unique_ptr<PangoFontMetrics, Release<pango_font_metrics_unref>>;
+using Pattern = std::unique_ptr<cairo_pattern_t, Release<cairo_pattern_destroy>>;
+using Path = std::unique_ptr<cairo_path_t, Release<cairo_path_destroy>>;
 
 std::string CutText(const std::string& text) {
   std::string valid = Utf8(Utf16(text));
@@ -70,11 +73,6 @@ Layout MakeLayout(const TextLine& line) {
   pango_font_description_set_style(font.get(), line.isItalic ? PANGO_STYLE_ITALIC : PANGO_STYLE_NORMAL);
   pango_layout_set_font_description(layout.get(), font.get());
 
-  const Attributes attributes(pango_attr_list_new());
-  if (line.isUnderlined) pango_attr_list_insert(attributes.get(), pango_attr_underline_new(PANGO_UNDERLINE_SINGLE));
-  if (line.isStruckOut) pango_attr_list_insert(attributes.get(), pango_attr_strikethrough_new(true));
-  pango_layout_set_attributes(layout.get(), attributes.get());
-
   const std::string text = CutText(line.text);
   pango_layout_set_text(layout.get(), text.data(), int(text.size()));
   return layout;
@@ -84,15 +82,30 @@ struct Bounds {
   double left, top, right, bottom;
 };
 
-// The line's own box, widened where letters reach beyond it.
-Bounds MeasureLayout(PangoLayout* layout) {
-  PangoRectangle ink, line;
-  pango_layout_get_extents(layout, &ink, &line);
-  const auto pixels = [](int units) { return double(units) / PANGO_SCALE; };
-  return {pixels(std::min(ink.x, line.x)), pixels(std::min(ink.y, line.y)),
-          std::max(pixels(ink.x) + pixels(ink.width), pixels(line.x) + pixels(line.width)),
-          std::max(pixels(ink.y) + pixels(ink.height), pixels(line.y) + pixels(line.height))};
+double Pixels(int pangoUnits) { return double(pangoUnits) / PANGO_SCALE; }
+
+// The box that the font gives a text, widened where letters reach beyond it.
+Bounds Enclose(const PangoRectangle& ink, const PangoRectangle& logical) {
+  return {Pixels(std::min(ink.x, logical.x)), Pixels(std::min(ink.y, logical.y)),
+          std::max(Pixels(ink.x) + Pixels(ink.width), Pixels(logical.x) + Pixels(logical.width)),
+          std::max(Pixels(ink.y) + Pixels(ink.height), Pixels(logical.y) + Pixels(logical.height))};
 }
+
+Bounds MeasureLayout(PangoLayout* layout) {
+  PangoRectangle ink, logical;
+  pango_layout_get_extents(layout, &ink, &logical);
+  return Enclose(ink, logical);
+}
+
+// From the start of its baseline.
+Bounds MeasureLine(PangoLayoutLine* line) {
+  PangoRectangle ink, logical;
+  pango_layout_line_get_extents(line, &ink, &logical);
+  return Enclose(ink, logical);
+}
+
+// Pango's sums wrap around for texts of millions of pixels, and may come out below 0.
+uint32_t WholePixels(double length) { return uint32_t(std::ceil(std::abs(length))); }
 
 void SetColour(cairo_t* canvas, const Colour& colour) {
   cairo_set_source_rgba(canvas, colour.red / 255.0, colour.green / 255.0, colour.blue / 255.0, colour.alpha / 255.0);
@@ -114,26 +127,78 @@ double LeftOfText(const TextBox& box, double textWidth) {
   }
 }
 
-// How several lines stand to each other. Pango takes "left" as the side where a paragraph begins.
-void AlignLines(PangoLayout* layout, TextAlignment alignment) {
-  constexpr PangoAlignment alignments[] = {PANGO_ALIGN_LEFT, PANGO_ALIGN_CENTER, PANGO_ALIGN_RIGHT};
-  pango_layout_set_alignment(layout, alignments[int(alignment)]);
+// An underline or a strikeout, in whole pixels from the baseline down.
+struct Rule {
+  double top, thickness;
+};
+
+std::vector<Rule> RulesOf(const TextLine& text, PangoLayout* layout) {
+  if (!text.isUnderlined && !text.isStruckOut) return {};
+  const Metrics metrics(
+      pango_context_get_metrics(pango_layout_get_context(layout), pango_layout_get_font_description(layout), nullptr));
+  const auto rule = [&](auto heightOf, auto thicknessOf) {
+    return Rule{-std::round(Pixels(heightOf(metrics.get()))),
+                std::max(std::round(Pixels(thicknessOf(metrics.get()))), 1.0)};
+  };
+  std::vector<Rule> rules;
+  if (text.isUnderlined)
+    rules.push_back(rule(pango_font_metrics_get_underline_position, pango_font_metrics_get_underline_thickness));
+  if (text.isStruckOut)
+    rules.push_back(
+        rule(pango_font_metrics_get_strikethrough_position, pango_font_metrics_get_strikethrough_thickness));
+  return rules;
 }
 
-// Makes the letters the canvas's path. The baseline lies between two rows of pixels, which keeps small letters sharp.
-void TraceText(cairo_t* canvas, const TextLine& line, const TextBox& box) {
+// The rules stay apart from the letters: fonts differ in which way round their contours run, and in one path a rule
+// would cut holes into the letters of some.
+struct Shapes {
+  Path letters;
+  std::vector<cairo_rectangle_t> rules;
+};
+
+// The letters are also left as the canvas's path. Each line is aligned here, since Pango would exchange left and right
+// for right-to-left text.
+Shapes TraceText(cairo_t* canvas, const TextLine& text, const TextBox& box) {
   const std::lock_guard lock(fontsMutex);
-  const Layout layout = MakeLayout(line);
-  AlignLines(layout.get(), box.alignment);
-  const Bounds bounds = MeasureLayout(layout.get());
-  const double baseline = double(pango_layout_get_baseline(layout.get())) / PANGO_SCALE;
-  const double x = LeftOfText(box, bounds.right - bounds.left) - bounds.left;
-  const double y = std::round(Inset(box.textY, box) - bounds.top + baseline) - baseline;
-  // Cairo's coordinates wrap around far outside the box.
-  if (x + bounds.left > box.width || x + bounds.right < 0 || y + bounds.top > box.height || y + bounds.bottom < 0)
-    return;
-  cairo_move_to(canvas, x, y);
-  pango_cairo_layout_path(canvas, layout.get());
+  const Layout layout = MakeLayout(text);
+  const std::vector<Rule> rules = RulesOf(text, layout.get());
+  const double top = Inset(box.textY, box) - MeasureLayout(layout.get()).top;
+  const Lines lines(pango_layout_get_iter(layout.get()));
+  Shapes shapes;
+  do {
+    PangoLayoutLine* line = pango_layout_iter_get_line_readonly(lines.get());
+    const Bounds bounds = MeasureLine(line);
+    const double width = bounds.right - bounds.left, left = LeftOfText(box, width);
+    // Between two rows of pixels, which keeps small letters sharp.
+    const double baseline = std::round(top + Pixels(pango_layout_iter_get_baseline(lines.get())));
+    // Cairo's coordinates wrap around far outside the box.
+    if (left > box.width || left + width < 0 || baseline + bounds.top > box.height || baseline + bounds.bottom < 0)
+      continue;
+    cairo_move_to(canvas, left - bounds.left, baseline);
+    pango_cairo_layout_line_path(canvas, line);
+    for (const Rule& rule : rules)
+      if (width > 0) shapes.rules.push_back({left, baseline + rule.top, width, rule.thickness});
+  } while (pango_layout_iter_next_line(lines.get()));
+  shapes.letters.reset(cairo_copy_path(canvas));
+  return shapes;
+}
+
+void AddRules(cairo_t* canvas, const Shapes& shapes) {
+  for (const cairo_rectangle_t& rule : shapes.rules) cairo_rectangle(canvas, rule.x, rule.y, rule.width, rule.height);
+}
+
+// Letters and rules become one mask, or a translucent colour would be denser where they cross.
+void FillText(cairo_t* canvas, const Shapes& shapes, const Colour& colour) {
+  cairo_new_path(canvas);
+  cairo_push_group_with_content(canvas, CAIRO_CONTENT_ALPHA);
+  cairo_set_source_rgb(canvas, 0, 0, 0);
+  cairo_append_path(canvas, shapes.letters.get());
+  cairo_fill(canvas);
+  AddRules(canvas, shapes);
+  cairo_fill(canvas);
+  const Pattern mask(cairo_pop_group(canvas));
+  SetColour(canvas, colour);
+  cairo_mask(canvas, mask.get());
 }
 
 void StrokeOutline(cairo_t* canvas, const TextBox& box) {
@@ -163,12 +228,12 @@ bool Paint(const TextLine& line, const TextBox& box, uint8_t* pixels) {
   const int width = int(box.width), height = int(box.height);
   const Surface surface(cairo_image_surface_create_for_data(pixels, CAIRO_FORMAT_ARGB32, width, height, width * 4));
   const Canvas canvas(cairo_create(surface.get()));
-  if (line.points) TraceText(canvas.get(), line, box);
+  const Shapes shapes = line.points ? TraceText(canvas.get(), line, box) : Shapes();
+  AddRules(canvas.get(), shapes);
   StrokeOutline(canvas.get(), box);
   SetColour(canvas.get(), box.background);
   cairo_paint(canvas.get());
-  SetColour(canvas.get(), box.text);
-  cairo_fill(canvas.get());
+  if (shapes.letters) FillText(canvas.get(), shapes, box.text);
   return cairo_status(canvas.get()) == CAIRO_STATUS_SUCCESS;
 }
 
@@ -178,7 +243,7 @@ TextSize MeasureText(const TextLine& line) {
   if (line.text.empty() || !line.points) return {};
   const std::lock_guard lock(fontsMutex);
   const Bounds bounds = MeasureLayout(MakeLayout(line).get());
-  return {uint32_t(std::ceil(bounds.right - bounds.left)), uint32_t(std::ceil(bounds.bottom - bounds.top))};
+  return {WholePixels(bounds.right - bounds.left), WholePixels(bounds.bottom - bounds.top)};
 }
 
 std::vector<uint8_t> DrawText(const TextLine& line, const TextBox& box) {

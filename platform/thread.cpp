@@ -8,14 +8,22 @@
 #include <unistd.h>
 
 namespace orva::platform {
+namespace {
+
+thread_local bool isNamed = false;
+
+} // namespace
 
 void NameThread(const char* name) {
   prctl(PR_SET_NAME, name);
+  isNamed = true;
   sigset_t brokenPipe;
   sigemptyset(&brokenPipe);
   sigaddset(&brokenPipe, SIGPIPE);
   pthread_sigmask(SIG_BLOCK, &brokenPipe, nullptr);
 }
+
+bool IsNamedThread() { return isNamed; }
 
 void LowerThreadPriority() {
   constexpr int Steps = 5;

@@ -62,7 +62,6 @@ uint32_t ORVA_GET_AUDIO_SHARE_RECORD_PROPERTY_EX(uint32_t record, uint32_t* enco
 uint32_t ORVA_SET_AUDIO_MX_SHARE_RECORD_PROPERTY_EX(uint32_t record, uint32_t tracks, uint32_t encoderType,
                                                     uint32_t encoderFormat, uint32_t channels, uint32_t bits,
                                                     uint32_t sampleRate, uint32_t bitRate) {
-  if (tracks > MaxTracks) return status::InvalidArgument;
   return RecorderExport(record, [&](CAVShareRecorder& recorder) {
     WriteLog("ORVA_SET_AUDIO_MX_SHARE_RECORD_PROPERTY_EX( %d, %d, %d, %d, %d, %d, %d, %d )", record, tracks,
              encoderType, encoderFormat, channels, bits, sampleRate, bitRate);

@@ -19,11 +19,10 @@ const void* KeyAddress(const char* key) { return KeyOrNull(key); } // all that t
 
 template <class Character>
 uint32_t WriteHeader(uint32_t record, const std::array<const Character*, 6>& texts) {
-  return RecordingExport(record, [&](Recording& recording) {
+  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
     MetadataHeader header;
     for (size_t i = 0; i < texts.size(); ++i) header.values[i] = reinterpret_cast<uintptr_t>(texts[i]);
-    recording.output.WriteHeader(header, std::is_same_v<Character, char16_t>);
-    return status::Success;
+    recorder.SetMetadataHeader(header, std::is_same_v<Character, char16_t>);
   });
 }
 
@@ -119,9 +118,8 @@ uint32_t ORVA_SET_METADATA_SHARE_RECORD_HEADER_W(uint32_t record, const char16_t
 
 uint32_t ORVA_SET_METADATA_SHARE_RECORD_DATA_BUFFER(uint32_t record, const uint8_t* buffer, uint32_t length,
                                                     double time, uint32_t type) {
-  if (!buffer || !length) return status::InvalidArgument;
-  return RecordingExport(record, [&](Recording& recording) {
-    return recording.FeedData({buffer, length}, type, time);
+  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+    return recorder.SetMetadataDataBuffer(BytesAt(buffer, length), type, time);
   });
 }
 
@@ -131,7 +129,7 @@ uint32_t ORVA_SNAPSHOT_SHARE_RECORD_BMP(uint32_t record, const char* fileName, u
                                         uint32_t milliseconds) {
   return RecorderExport(record, [&](CAVShareRecorder& recorder) {
     WriteLog("ORVA_SNAPSHOT_SHARE_RECORD_BMP( %d, %s )", record, fileName);
-    return recorder.Snapshot({.fileName = fileName, .oneAFrame = oneAFrame != 0, .waitMilliseconds = milliseconds});
+    return recorder.SnapshotBmp({.fileName = fileName, .oneAFrame = oneAFrame != 0, .waitMilliseconds = milliseconds});
   });
 }
 
@@ -141,8 +139,15 @@ uint32_t ORVA_SNAPSHOT_SHARE_RECORD_BMP_EX(uint32_t record, const char* fileName
   return RecorderExport(record, [&](CAVShareRecorder& recorder) {
     WriteLog("ORVA_SNAPSHOT_SHARE_RECORD_BMP_EX( %d, %s, %d, %d, %d, %d, %d, %d )", record, fileName, cropX, cropY,
              cropWidth, cropHeight, outputWidth, outputHeight);
-    return recorder.Snapshot({SnapshotKind::Bitmap, fileName, cropX, cropY, cropWidth, cropHeight, outputWidth,
-                              outputHeight, BestQuality, oneAFrame != 0, milliseconds});
+    return recorder.SnapshotBmp({.fileName = fileName,
+                                 .cropX = cropX,
+                                 .cropY = cropY,
+                                 .cropWidth = cropWidth,
+                                 .cropHeight = cropHeight,
+                                 .outputWidth = outputWidth,
+                                 .outputHeight = outputHeight,
+                                 .oneAFrame = oneAFrame != 0,
+                                 .waitMilliseconds = milliseconds});
   });
 }
 
@@ -150,11 +155,8 @@ uint32_t ORVA_SNAPSHOT_SHARE_RECORD_JPG(uint32_t record, const char* fileName, u
                                         uint32_t milliseconds) {
   return RecorderExport(record, [&](CAVShareRecorder& recorder) {
     WriteLog("ORVA_SNAPSHOT_SHARE_RECORD_JPG( %d, %s, %d )", record, fileName, quality);
-    return recorder.Snapshot({.kind = SnapshotKind::Photo,
-                              .fileName = fileName,
-                              .quality = quality,
-                              .oneAFrame = oneAFrame != 0,
-                              .waitMilliseconds = milliseconds});
+    return recorder.SnapshotJpg(
+        {.fileName = fileName, .quality = quality, .oneAFrame = oneAFrame != 0, .waitMilliseconds = milliseconds});
   });
 }
 
@@ -165,7 +167,15 @@ uint32_t ORVA_SNAPSHOT_SHARE_RECORD_JPG_EX(uint32_t record, const char* fileName
   return RecorderExport(record, [&](CAVShareRecorder& recorder) {
     WriteLog("ORVA_SNAPSHOT_SHARE_RECORD_JPG_EX( %d, %s, %d, %d, %d, %d, %d, %d, %d )", record, fileName, cropX, cropY,
              cropWidth, cropHeight, outputWidth, outputHeight, quality);
-    return recorder.Snapshot({SnapshotKind::Photo, fileName, cropX, cropY, cropWidth, cropHeight, outputWidth,
-                              outputHeight, quality, oneAFrame != 0, milliseconds});
+    return recorder.SnapshotJpg({.fileName = fileName,
+                                 .cropX = cropX,
+                                 .cropY = cropY,
+                                 .cropWidth = cropWidth,
+                                 .cropHeight = cropHeight,
+                                 .outputWidth = outputWidth,
+                                 .outputHeight = outputHeight,
+                                 .quality = quality,
+                                 .oneAFrame = oneAFrame != 0,
+                                 .waitMilliseconds = milliseconds});
   });
 }

@@ -8,9 +8,13 @@
 namespace orva {
 
 Endings::Ending Endings::Begin(std::function<std::shared_ptr<FileClose>()> end) {
-  const std::launch how = CallbackScope::IsInsideAny() ? std::launch::async : std::launch::deferred;
+  // Where no thread is to be had, it is left to the next call that can wait.
+  const std::launch how =
+      CallbackScope::IsInsideAny() ? std::launch::async | std::launch::deferred : std::launch::deferred;
   // What `end` holds is let go as soon as it has run, however long its result is kept.
-  const Ending ending = std::async(how, [end = std::move(end)]() mutable { return std::exchange(end, nullptr)(); });
+  const auto once = std::make_shared<decltype(end)>(std::move(end));
+  const auto run = [once] { return std::exchange(*once, nullptr)(); };
+  const Ending ending = std::async(how, run);
   const std::lock_guard guard(lock);
   endings.push_back(ending);
   return ending;

@@ -5,39 +5,28 @@ using namespace orva;
 
 namespace {
 
-uint32_t FeedEye(uint32_t record, Eye eye, const SourcePicture& source, bool makeKeyFrame, double time) {
-  return RecordingExport(record, [&](Recording& recording) {
-    return recording.TakesPictures() ? recording.video.FeedRaw(eye, source, makeKeyFrame, time) : status::Success;
+uint32_t FeedPicture(uint32_t record, Eye eye, const FedPicture& fed, bool makeKeyFrame = false, double time = 0) {
+  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+    return recorder.SetVideoUncompressionBuffer(eye, fed, makeKeyFrame, time);
   });
 }
 
-uint32_t FeedPicture(uint32_t record, Eye eye, const FedPicture& fed, bool makeKeyFrame = false, double time = 0) {
-  SourcePicture source;
-  return CheckFedPicture(fed, &source) ? FeedEye(record, eye, source, makeKeyFrame, time) : status::InvalidArgument;
-}
-
 uint32_t FeedBothEyes(uint32_t record, const FedPicture& fed, uint32_t layout) {
-  for (const Eye eye : {Eye::Left, Eye::Right}) {
-    SourcePicture source;
-    if (!CheckFedEye(fed, StereoLayout(layout), eye, &source)) return status::InvalidArgument;
-    if (const uint32_t failure = FeedEye(record, eye, source, false, 0)) return failure;
-  }
-  return status::Success;
+  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+    return recorder.SetVideoStereoUncompressionBuffer(fed, StereoLayout(layout));
+  });
 }
 
 uint32_t FeedPcm(uint32_t record, const PcmFormat* format, const uint8_t* buffer, uint32_t length, double time) {
-  if (!buffer || !length || (format && !format->IsSet())) return status::InvalidArgument;
-  return RecordingExport(record, [&](Recording& recording) {
-    return recording.sound.FeedPcm({buffer, length}, format, time);
+  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+    return recorder.SetAudioUncompressionBuffer(format, BytesAt(buffer, length), time);
   });
 }
 
 uint32_t FeedMixingInput(uint32_t record, uint32_t track, uint32_t input, const PcmFormat* format,
                          const uint8_t* buffer, uint32_t length) {
-  if (track >= MaxTracks || input >= SoundMixer::Inputs) return status::InvalidArgument;
-  if (!buffer || !length || (format && !format->IsSet())) return status::InvalidArgument;
-  return RecordingExport(record, [&](Recording& recording) {
-    return recording.sound.FeedMixingInput(track, input, {buffer, length}, format);
+  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+    return recorder.SetAudioMixingUncompressionBuffer(track, input, format, BytesAt(buffer, length));
   });
 }
 
@@ -63,10 +52,8 @@ uint32_t ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER_EX(uint32_t record, ui
 
 uint32_t ORVA_SET_VIDEO_SHARE_RECORD_COMPRESSION_BUFFER(uint32_t record, const uint8_t* buffer, uint32_t length,
                                                         uint32_t isKeyFrame, double time) {
-  if (!buffer || !length) return status::InvalidArgument;
-  return RecordingExport(record, [&](Recording& recording) {
-    return recording.TakesPictures() ? recording.video.FeedCompressed({buffer, length}, isKeyFrame, time)
-                                     : status::Success;
+  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+    return recorder.SetVideoCompressionBuffer(BytesAt(buffer, length), isKeyFrame, time);
   });
 }
 
@@ -120,8 +107,9 @@ uint32_t ORVA_SET_VIDEO_3D_SHARE_RECORD_STEREO_UNCOMPRESSION_BUFFER_EX(uint32_t 
 
 uint32_t ORVA_SET_VIDEO_3D_SHARE_RECORD_UNCOMPRESSION_BUFFER(uint32_t record, uint32_t displayLayout, uint32_t swapEyes,
                                                              uint32_t makeKeyFrame, double time) {
-  return RecordingExport(record, [&](Recording& recording) {
-    return recording.video.CommitPair({StereoLayout(displayLayout), swapEyes != 0, makeKeyFrame != 0, time});
+  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+    return recorder.CommitVideo3DUncompressionBuffer(
+        {StereoLayout(displayLayout), swapEyes != 0, makeKeyFrame != 0, time});
   });
 }
 
@@ -154,8 +142,9 @@ uint32_t ORVA_SET_AUDIO_MX_SHARE_RECORD_MIXING_UNCOMPRESSION_BUFFER_EX(uint32_t 
 
 uint32_t ORVA_SET_AUDIO_MX_SHARE_RECORD_UNCOMPRESSION_BUFFER(uint32_t record, uint32_t track, double time,
                                                              uint32_t keepInStep) {
-  if (track >= MaxTracks) return status::InvalidArgument;
-  return RecordingExport(record, [&](Recording& recording) { return recording.sound.Mix(track, keepInStep, time); });
+  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+    return recorder.MixAudioUncompressionBuffer(track, keepInStep, time);
+  });
 }
 
 uint32_t ORVA_SET_AUDIO_SHARE_RECORD_COMPRESSION_BUFFER(uint32_t record, const uint8_t* buffer, uint32_t length,
@@ -165,8 +154,7 @@ uint32_t ORVA_SET_AUDIO_SHARE_RECORD_COMPRESSION_BUFFER(uint32_t record, const u
 
 uint32_t ORVA_SET_AUDIO_MX_SHARE_RECORD_COMPRESSION_BUFFER(uint32_t record, uint32_t track, const uint8_t* buffer,
                                                            uint32_t length, double time) {
-  if (track >= MaxTracks || !buffer || !length) return status::InvalidArgument;
-  return RecordingExport(record, [&](Recording& recording) {
-    return recording.sound.FeedCompressed(track, {buffer, length}, time);
+  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+    return recorder.SetAudioCompressionBuffer(track, BytesAt(buffer, length), time);
   });
 }

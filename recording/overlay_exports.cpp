@@ -38,7 +38,7 @@ uint32_t ORVA_GET_OSD_SHARE_RECORD_TEXT_BOUNDARY_W(uint32_t recorder, uint32_t o
                                                    const char16_t* fontName, uint32_t fontStyle, uint32_t fontSize,
                                                    uint32_t* width, uint32_t* height) {
   return OnOverlay(recorder, object, [&](CAVAlphaBlender& overlay) {
-    return overlay.GetTextBoundary({text, fontName, fontStyle, fontSize}, width, height);
+    return overlay.GetTextBoundaryW({text, fontName, fontStyle, fontSize}, width, height);
   });
 }
 
@@ -83,7 +83,7 @@ uint32_t ORVA_SET_OSD_SHARE_RECORD_TEXT_EX_W(uint32_t recorder, uint32_t object,
                                              uint32_t transparency, int32_t textX, int32_t textY, uint32_t alignment,
                                              uint32_t stage, double duration) {
   return OnOverlay(recorder, object, [&](CAVAlphaBlender& overlay) {
-    return overlay.SetText(
+    return overlay.SetTextW(
         object, {x, y, width, height}, {text, fontName, fontStyle, fontSize},
         {textColor, backgroundColor, outlineColor, outlineWidth, transparency, textX, textY, alignment},
         {stage, duration});

@@ -1,22 +1,33 @@
 #include "recording/pool.h"
 
+#include "core/background.h"
+#include "core/services.h"
+
 #include <deque>
 
 namespace orva {
 namespace {
 
-// These have no end: the thread that has finished a file may still look at them when the recorders are gone.
-static_assert(std::is_trivially_destructible_v<RecorderCallbacks>);
-std::optional<RecorderCallbacks> callbacks[ORVA_SHARE_RECORDERS];
-
 std::deque<CAVShareRecorder> MakePool() {
   std::deque<CAVShareRecorder> recorders;
-  for (uint32_t number = 0; number < ORVA_SHARE_RECORDERS; ++number)
-    recorders.emplace_back(callbacks[number].emplace(number));
+  for (uint32_t number = 0; number < ORVA_SHARE_RECORDERS; ++number) recorders.emplace_back(number);
   return recorders;
 }
 
-std::deque<CAVShareRecorder> pool = MakePool();
+// Never freed: while one thread of the host exits, others may still be feeding.
+std::deque<CAVShareRecorder>& pool = *new auto(MakePool());
+
+// Records that the host has left running are finished. Not on this thread: the exit may come from one of theirs.
+void StopRecordersAtUnload() {
+  for (CAVShareRecorder& recorder : pool) recorder.callbacks.Silence();
+  try {
+    for (CAVShareRecorder& recorder : pool)
+      if (!recorder.IsAtRest()) RunInBackground([&recorder] { recorder.StopRecord(true, 0); });
+  } catch (const std::exception& error) {
+    WriteLog("StopRecordersAtUnload() FAIL!! %s", error.what());
+  }
+}
+const LoadStep stopAtUnload(UnloadWaitOrder - 2, nullptr, StopRecordersAtUnload); // before the groups
 
 } // namespace
 

@@ -10,29 +10,30 @@ namespace orva {
 CAVShareRecorder* FindRecorder(uint32_t record);
 inline CAVAlphaBlender* FindRecorderOverlay(uint32_t record) { return FindRecorder(record); }
 
-// The frame of an export that takes a record number: `body` gets the recorder and returns a status, or nothing for
+// The frame of an export that works on what `find` gives, and refuses null. `body` returns a status, or nothing for
 // success.
-template <class Body>
-uint32_t RecorderExport(uint32_t record, Body&& body) noexcept {
+template <class Find, class Body>
+uint32_t ExportOn(Find&& find, Body&& body) noexcept {
   return Export([&]() -> uint32_t {
-    CAVShareRecorder* const recorder = FindRecorder(record);
-    if (!recorder) return status::InvalidArgument;
-    if constexpr (std::is_void_v<decltype(body(*recorder))>) {
-      body(*recorder);
+    const auto found = find();
+    if (!found) return status::InvalidArgument;
+    if constexpr (std::is_void_v<decltype(body(*found))>) {
+      body(*found);
       return status::Success;
     } else {
-      return body(*recorder);
+      return body(*found);
     }
   });
 }
 
-// The same for what concerns only a running record: a stopped recorder has nothing to do.
 template <class Body>
-uint32_t RecordingExport(uint32_t record, Body&& body) noexcept {
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) -> uint32_t {
-    const std::shared_ptr<Recording> recording = recorder.Current();
-    return recording ? body(*recording) : status::Success;
-  });
+uint32_t RecorderExport(uint32_t record, Body&& body) noexcept {
+  return ExportOn([&] { return FindRecorder(record); }, body);
+}
+
+// A buffer of the host's; one that is missing is empty.
+inline std::span<const uint8_t> BytesAt(const uint8_t* buffer, uint32_t length) {
+  return {buffer, buffer ? length : 0};
 }
 
 } // namespace orva

@@ -27,16 +27,6 @@ FileRequest CompleteRequest(FileRequest request, const RecordSettings& settings)
 
 } // namespace
 
-const char* StreamOnlyName(const std::string& fileName) {
-  constexpr std::pair<Container, const char*> names[] = {
-      {Container::Ts, ".TS"}, {Container::M3u8, ".M3U8"}, {Container::Flv, ".FLV"}, {Container::Mp4, ".FMP4"}};
-  Container container;
-  if (!FindContainer(" " + fileName, &container)) return nullptr; // the name may be nothing but the ending
-  for (const auto& [kind, name] : names)
-    if (kind == container) return name;
-  return nullptr;
-}
-
 bool RecordOutput::Open(std::shared_ptr<CAVFileWriter> writer, const RecordSettings& settings,
                         const RecordTarget& target) {
   const char* const streamName = StreamOnlyName(target.file.name);

@@ -13,9 +13,6 @@
 
 namespace orva {
 
-// The name under which the muxed bytes go to the media callback and to no file; null for containers that can't do that.
-const char* StreamOnlyName(const std::string& fileName);
-
 class RecordOutput {
  public:
   explicit RecordOutput(RecorderCallbacks& callbacks) : callbacks(callbacks) {}

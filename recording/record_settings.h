@@ -63,9 +63,9 @@ struct RecordSettings {
 struct RecordTarget {
   FileRequest file; // the name, segments, offsets and fail-safe values; formats and flags come from the settings
   const char* key = nullptr;
-  bool isGroupMember = false;           // it records from the moment at which the group arms it
-  CAVFileWriter* groupWriter = nullptr; // the one file of a group, in place of a file of its own
-  uint32_t slot = 0;                    // in that file
+  bool isGroupMember = false;                 // it records from the moment at which the group arms it
+  std::shared_ptr<CAVFileWriter> groupWriter; // the one file of a group, in place of a file of its own
+  uint32_t slot = 0;                          // in that file
 };
 
 } // namespace orva

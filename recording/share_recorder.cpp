@@ -8,7 +8,7 @@ namespace {
 // How long a callback of another recorder waits for a record to end that it wants to start anew.
 constexpr std::chrono::seconds RestartPatience(2);
 
-bool MakeARecord(const RecordSettings& settings) {
+bool CanMakeRecord(const RecordSettings& settings) {
   constexpr double SlowestTimer = 0.001, FastestTimer = 1000;
   const PictureFormat& picture = settings.video.format;
   if (settings.Tracks() && !IsPcmFormat(settings.audio.format)) return false;
@@ -17,7 +17,7 @@ bool MakeARecord(const RecordSettings& settings) {
   return picture.width && picture.height && (hasTimerRate || !settings.flags.HasAny(ORVA_RECORD_VIDEO_TIMER));
 }
 
-void OnSnapshotDone(void* context, const char* fileName) {
+void SnapshotDoneCallback(void* context, const char* fileName) {
   const auto& callbacks = *static_cast<RecorderCallbacks*>(context);
   callbacks.Call(callbacks.snapshotDone, fileName);
 }
@@ -29,14 +29,7 @@ void OnSnapshotStream(void* context, const char* fileName, uint8_t* picture, uin
 
 } // namespace
 
-CAVShareRecorder::CAVShareRecorder(RecorderCallbacks& callbacks)
-    : callbacks(callbacks), snapshots(&callbacks, OnSnapshotDone) {}
-
-// A record that the host has left running is finished; the writers then wait for their files.
-CAVShareRecorder::~CAVShareRecorder() {
-  callbacks.Silence();
-  StopRecord(true, 0);
-}
+CAVShareRecorder::CAVShareRecorder(uint32_t record) : callbacks(record), snapshots(&callbacks, SnapshotDoneCallback) {}
 
 // ---- Start
 
@@ -49,15 +42,14 @@ RecordSettings CAVShareRecorder::SettingsFor(uint32_t flags) const {
           .hdr = hdrValue ? std::optional(hdrMetadata) : std::nullopt};
 }
 
-uint32_t CAVShareRecorder::StartRecord(uint32_t flags, const RecordTarget& target) {
+uint32_t CAVShareRecorder::StartRecord(uint32_t flags, const RecordTarget& target, std::shared_ptr<Recording>* begun) {
   RecordSettings settings = SettingsFor(RecordFlags::FromHost(flags).bits);
-  if (!MakeARecord(settings)) return status::InvalidArgument;
+  if (!CanMakeRecord(settings)) return status::InvalidArgument;
   const bool encodesForFile = (flags & ORVA_RECORD_FILE) && (flags & ORVA_RECORD_ENCODE);
   if (encodesForFile || callbacks.media.IsSet())
     LendWriter()->CheckCreateParameters(target.file.name.c_str(), &settings.video.encoder.format,
                                         &settings.audio.encoderFormat);
-  std::shared_ptr<Recording> begun;
-  return Begin(settings, target, &begun);
+  return Begin(settings, target, begun);
 }
 
 uint32_t CAVShareRecorder::StartFailsafeRecord(CAVShareRecorder& followed, const RecordTarget& target) {
@@ -80,14 +72,14 @@ uint32_t CAVShareRecorder::Begin(const RecordSettings& settings, const RecordTar
 
   const auto recording = std::make_shared<Recording>(settings, RecorderParts{callbacks, *this, snapshots, noiseRemoval},
                                                      target.isGroupMember);
-  auto writer = target.groupWriter ? std::shared_ptr<CAVFileWriter>(target.groupWriter, [](auto*) {}) : LendWriter();
+  auto writer = target.groupWriter ? target.groupWriter : LendWriter();
   if (const uint32_t failure = recording->Open(std::move(writer), target)) return failure;
   if (Replace(recording, !target.isGroupMember)) WaitForEndings({}); // another thread has started one in the meantime
   if (!recording->StartThreads()) {
     StopRecord(true, 0);
     return status::Failed;
   }
-  *begun = recording;
+  if (begun) *begun = recording;
   return status::Success;
 }
 
@@ -108,12 +100,19 @@ std::shared_ptr<CAVFileWriter> CAVShareRecorder::LendWriter() {
 // Makes `next` the current record, and begins the end of the one before it, if there was one.
 std::optional<Endings::Ending> CAVShareRecorder::Replace(std::shared_ptr<Recording> next, bool isByHost) {
   if (isByHost) AcquireLibraryServices();
-  std::unique_lock guard(lock);
-  std::shared_ptr<Recording> previous = std::exchange(current, std::move(next));
-  const bool wasByHost = std::exchange(isStartedByHost, isByHost);
+  const std::lock_guard guard(lock);
+  const std::optional<Endings::Ending> ending = EndCurrent();
+  current = std::move(next);
+  isStartedByHost = isByHost;
   ApplyVolume();
-  if (!previous) return std::nullopt;
-  return endings.Begin([this, previous = std::move(previous), wasByHost] {
+  return ending;
+}
+
+// Under the lock.
+std::optional<Endings::Ending> CAVShareRecorder::EndCurrent() {
+  if (!current) return std::nullopt;
+  const bool wasByHost = std::exchange(isStartedByHost, false);
+  return endings.Begin([this, previous = std::exchange(current, nullptr), wasByHost] {
     const std::shared_ptr<FileClose> close = previous->Finish();
     if (!Current()) snapshots.Clear();
     if (wasByHost) ReleaseLibraryServices();
@@ -129,21 +128,26 @@ bool CAVShareRecorder::WaitForEndings(std::chrono::milliseconds limitInCallback)
   return true;
 }
 
-uint32_t CAVShareRecorder::StopRecord(bool noWait, uint32_t milliseconds, std::shared_ptr<FileClose>* close) {
-  const std::optional<Endings::Ending> ending = Replace(nullptr, false);
-  {
-    const std::lock_guard guard(lock);
-    RestoreDisplayHdr();
-    hdrValue = 0;
-    hdrMetadata = {};
-  }
+uint32_t CAVShareRecorder::StopRecord(bool noWait, uint32_t milliseconds) {
+  std::unique_lock guard(lock);
+  const std::optional<Endings::Ending> ending = EndCurrent();
+  ForgetHdr();
+  guard.unlock();
   const bool waits = !noWait && milliseconds && !callbacks.IsCallingOnThisThread();
   const bool hasEnded = WaitForEndings(std::chrono::milliseconds(waits ? milliseconds : 0));
   if (!ending) return status::Success;
   if (!hasEnded) return waits ? status::TimedOut : status::Success;
   const std::shared_ptr<FileClose> file = ending->get();
-  if (close) *close = file;
-  return waits && file && !file->Wait(milliseconds) ? status::TimedOut : status::Success;
+  return waits && file ? file->WaitForStatus(milliseconds) : status::Success;
+}
+
+std::shared_ptr<FileClose> CAVShareRecorder::StopMemberRecord(const std::shared_ptr<Recording>& record) {
+  std::optional<Endings::Ending> ending;
+  if (const std::lock_guard guard(lock); current == record) {
+    ending = EndCurrent();
+    ForgetHdr();
+  }
+  return WaitForEndings({}) && ending ? ending->get() : nullptr;
 }
 
 // ---- The running record
@@ -152,6 +156,8 @@ std::shared_ptr<Recording> CAVShareRecorder::Current() const {
   const std::lock_guard guard(lock);
   return current;
 }
+
+bool CAVShareRecorder::IsAtRest() { return !Current() && endings.WaitForAll({}); }
 
 bool CAVShareRecorder::IsStartedByHost() const {
   const std::lock_guard guard(lock);
@@ -177,7 +183,8 @@ void CAVShareRecorder::SegmentRecord() {
   if (const auto recording = Current()) recording->output.RequestSegment();
 }
 
-uint32_t CAVShareRecorder::Snapshot(SnapshotOrder order) {
+uint32_t CAVShareRecorder::Snapshot(SnapshotKind kind, SnapshotOrder order) {
+  order.kind = kind;
   if (callbacks.IsCallingOnThisThread()) order.waitMilliseconds = 0; // this may be the thread that takes it
   return Current() ? snapshots.Order(order) : status::NotUsable;
 }

@@ -2,9 +2,9 @@
 //
 //   CAVShareRecorder   one of the pool: properties, callbacks, overlays, and the start and stop of its records
 //   Recording          one record. The host's feeding threads come in through VideoInput and SoundInput, get their
-//   times
-//                      from the TimeLine and leave their samples to a worker or a timer, or encode them themselves;
-//                      VideoTrack and SoundTrack encode, RecordOutput writes, VideoPreview and PreviewOutput show
+//                      times from the TimeLine and leave their samples to a worker or a timer, or encode them
+//                      themselves; VideoTrack and SoundTrack encode, RecordOutput writes, VideoPreview and
+//                      PreviewOutput show
 //   CAVSyncRecorder    a group of recorders and record channels of devices
 //
 // Every call may come from any thread of the host, also from inside a callback. The recorder's lock is held only to
@@ -20,22 +20,38 @@ namespace orva {
 
 class CAVShareRecorder : public CAVAlphaBlender {
  public:
-  explicit CAVShareRecorder(RecorderCallbacks& callbacks);
-  ~CAVShareRecorder() override;
+  explicit CAVShareRecorder(uint32_t record);
 
   // ---- Records; the results are status codes
-  uint32_t StartRecord(uint32_t flags, const RecordTarget& target);
+  uint32_t StartRecord(uint32_t flags, const RecordTarget& target, std::shared_ptr<Recording>* begun = nullptr);
   uint32_t StartFailsafeRecord(CAVShareRecorder& followed, const RecordTarget& target);
-  // `close` receives the wait for the file.
-  uint32_t StopRecord(bool noWait, uint32_t milliseconds, std::shared_ptr<FileClose>* close = nullptr);
+  uint32_t StopRecord(bool noWait, uint32_t milliseconds);
+  // For a group: leaves any other record than `record` running. Gives the wait for its file, if it has one of its own.
+  std::shared_ptr<FileClose> StopMemberRecord(const std::shared_ptr<Recording>& record);
   void ArmRecord(uint64_t time);
   void PauseRecord(uint64_t time);
   void ResumeRecord(uint64_t time);
   void SegmentRecord();
+  bool IsAtRest();                            // neither recording nor on its way to a stop
   bool IsStartedByHost() const;               // and not by a group
   std::shared_ptr<Recording> Current() const; // null while stopped
 
-  uint32_t Snapshot(SnapshotOrder order);
+  // ---- Input; the results are status codes. A PCM format of null is the record's own.
+  using Bytes = std::span<const uint8_t>;
+  uint32_t SetVideoUncompressionBuffer(Eye eye, const FedPicture& fed, bool makeKeyFrame, double time);
+  uint32_t SetVideoStereoUncompressionBuffer(const FedPicture& bothEyes, StereoLayout layout);
+  uint32_t CommitVideo3DUncompressionBuffer(const StereoCommit& commit);
+  uint32_t SetVideoCompressionBuffer(Bytes sample, bool isKeyFrame, double time);
+  uint32_t SetAudioUncompressionBuffer(const PcmFormat* format, Bytes pcm, double time);
+  uint32_t SetAudioMixingUncompressionBuffer(uint32_t track, uint32_t input, const PcmFormat* format, Bytes pcm);
+  uint32_t MixAudioUncompressionBuffer(uint32_t track, bool keepInStep, double time);
+  uint32_t SetAudioCompressionBuffer(uint32_t track, Bytes sample, double time);
+  void SetMetadataHeader(const MetadataHeader& header, bool isWide);
+  uint32_t SetMetadataDataBuffer(Bytes data, uint32_t type, double time);
+
+  // Status codes; the order's kind is the method's to set.
+  uint32_t SnapshotBmp(const SnapshotOrder& order) { return Snapshot(SnapshotKind::Bitmap, order); }
+  uint32_t SnapshotJpg(const SnapshotOrder& order) { return Snapshot(SnapshotKind::Photo, order); }
   void RegisterSnapshotStreamCallback(ORVA_SHARE_RECORD_PICTURE_CALLBACK callback, void* user);
 
   // ---- Properties
@@ -55,16 +71,20 @@ class CAVShareRecorder : public CAVAlphaBlender {
   void SetAudioVolume(int32_t volume);
   int32_t GetAudioVolume() const;
 
-  RecorderCallbacks& callbacks;
+  RecorderCallbacks callbacks;
   std::atomic<uint32_t> soundRenderer = 0, noiseRemoval = 0;
 
  private:
   RecordSettings SettingsFor(uint32_t flags) const;
   uint32_t Begin(const RecordSettings& settings, const RecordTarget& target, std::shared_ptr<Recording>* begun);
   std::optional<Endings::Ending> Replace(std::shared_ptr<Recording> next, bool isByHost);
+  std::optional<Endings::Ending> EndCurrent();
   bool WaitForEndings(std::chrono::milliseconds limitInCallback);
   std::shared_ptr<CAVFileWriter> LendWriter();
+  std::shared_ptr<Recording> CurrentWithPictures() const;
+  uint32_t Snapshot(SnapshotKind kind, SnapshotOrder order);
   void ApplyVolume();
+  void ForgetHdr();
   void RestoreDisplayHdr();
 
   SnapshotQueue snapshots;

@@ -45,16 +45,26 @@ CAVShareRecorder::Hdr CAVShareRecorder::GetVideoHDR() const {
 }
 
 // Under the lock.
+void CAVShareRecorder::ForgetHdr() {
+  RestoreDisplayHdr();
+  hdrValue = 0;
+  hdrMetadata = {};
+}
+
+// Under the lock.
 void CAVShareRecorder::RestoreDisplayHdr() {
   if (displayBeforeHdr) ORVA_RESTORE_DISPLAY_HDR_STATUS(std::exchange(displayBeforeHdr, nullptr));
 }
 
 uint32_t CAVShareRecorder::SetAudioMxProperty(AudioProperties properties) {
   constexpr uint32_t AacBits = 16;
-  if (properties.encoderFormat != Keep && properties.encoderFormat > audio::G726) return status::InvalidArgument;
+  if (properties.tracks > MaxTracks) return status::InvalidArgument;
+  const bool setsEncoders = properties.tracks > 0;
+  if (setsEncoders && properties.encoderFormat != Keep && properties.encoderFormat > audio::G726)
+    return status::InvalidArgument;
   const std::lock_guard guard(lock);
-  if (properties.encoderFormat == Keep) properties.encoderFormat = audio.encoderFormat;
-  if (properties.bitRate == Keep) properties.bitRate = audio.bitRate;
+  if (!setsEncoders || properties.encoderFormat == Keep) properties.encoderFormat = audio.encoderFormat;
+  if (!setsEncoders || properties.bitRate == Keep) properties.bitRate = audio.bitRate;
   if (properties.encoderFormat == audio::Aac || properties.encoderFormat == audio::AacAdts)
     properties.format.bitsPerSample = AacBits;
   audio = properties;

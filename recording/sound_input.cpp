@@ -89,7 +89,10 @@ void SoundInput::Take(uint32_t track, PcmBytes pcm, double time) {
   if (!stamp) return;
   if (!flags.HasAny(ORVA_RECORD_AUDIO_TIMER)) {
     queue.Put(track, pcm, *stamp);
-    flags.HasAny(ORVA_RECORD_ON_FEEDING_THREAD) ? AudioWorkerThread() : worker.Wake();
+    if (flags.HasAny(ORVA_RECORD_ON_FEEDING_THREAD))
+      AudioWorkerThread();
+    else
+      worker.Wake();
   } else if (stamp->IsForOutput()) {
     timer.NoteInput(*stamp);
     const std::lock_guard guard(timerLock);
@@ -106,13 +109,16 @@ uint32_t SoundInput::FeedCompressed(uint32_t track, std::span<const uint8_t> sam
   if (track >= tracks.size()) return StatusOfMissingTrack();
   return gate.Pass([&] {
     const std::optional<Stamp> stamp = timeLine.StampSound(track, time, isPcm ? DurationOf(sample.size(), format) : 0);
-    if (!stamp) return status::Success;
-    if (flags.Records() && stamp->IsForOutput()) output.WriteSound(track, sample, *stamp);
-    if (track != 0 || !flags.Previews()) return status::Success;
-    const PcmBytes pcm = isPcm ? sample : preview.DecodeAudio(sample);
-    if (!pcm.empty()) Preview(0, pcm, stamp->hostTime);
+    if (stamp) WriteCompressedAudio(track, sample, *stamp);
     return status::Success;
   });
+}
+
+void SoundInput::WriteCompressedAudio(uint32_t track, std::span<const uint8_t> sample, const Stamp& stamp) {
+  if (flags.Records() && stamp.IsForOutput()) output.WriteSound(track, sample, stamp);
+  if (track != 0 || !flags.Previews()) return;
+  const PcmBytes pcm = isPcm ? sample : preview.DecodeAudio(sample);
+  if (!pcm.empty()) Preview(0, pcm, stamp.hostTime);
 }
 
 // ---- On the thread that sets the pace
@@ -160,7 +166,7 @@ void SoundInput::AudioMediaTimerCallback(double time, double arrivalTime) {
 void SoundInput::Deliver(uint32_t track, std::span<uint8_t> pcm, const Stamp& stamp) {
   SoundTrack& encoding = tracks[track].encoding;
   if (parts.noiseRemoval) encoding.RemoveNoise(pcm);
-  if (flags.Records() && stamp.IsForOutput()) encoding.Encode(pcm, stamp);
+  if (flags.Records() && stamp.IsForOutput()) encoding.EncodeAudio(pcm, stamp);
   if (flags.Previews()) Preview(track, pcm, stamp.hostTime);
 }
 

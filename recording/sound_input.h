@@ -46,6 +46,7 @@ class SoundInput {
   uint32_t StatusOfMissingTrack() const;
   void Take(uint32_t track, PcmBytes pcm, double time);
   void HoldBackFeeder();
+  void WriteCompressedAudio(uint32_t track, std::span<const uint8_t> sample, const Stamp& stamp);
   bool AwaitsFirstPicture() const;
   void EmptyQueue();
   void AudioWorkerThread();

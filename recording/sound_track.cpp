@@ -23,7 +23,7 @@ void SoundTrack::RemoveNoise(std::span<uint8_t> pcm) {
   noiseRemover.Clean(pcm.data(), uint32_t(pcm.size()), properties.format);
 }
 
-void SoundTrack::Encode(PcmBytes pcm, Stamp stamp) {
+void SoundTrack::EncodeAudio(PcmBytes pcm, Stamp stamp) {
   // Without an encoder PCM passes as it is, which only a PCM track can take.
   if (!encoder.HasAudio() && properties.encoderFormat != audio::Pcm) return OnSoundFailure();
   encoding.Encode(pcm, stamp);

@@ -15,7 +15,7 @@ class SoundTrack final : private SoundEncoding::Output {
   void Close();
 
   void RemoveNoise(std::span<uint8_t> pcm);
-  void Encode(PcmBytes pcm, Stamp stamp);
+  void EncodeAudio(PcmBytes pcm, Stamp stamp);
 
  private:
   void WriteEncodedSound(const EncodedSample& sample, const Stamp& stamp) override;

@@ -1,6 +1,6 @@
-// Synchronized groups. A group's handle is its address.
+// Synchronized groups.
+#include "recording/groups.h"
 #include "recording/pool.h"
-#include "recording/sync_recorder.h"
 
 #include <cstdarg>
 
@@ -8,16 +8,9 @@ using namespace orva;
 
 namespace {
 
-// Groups that the host has destroyed. From inside a callback that happens when the callback has returned.
-Endings destructions;
-
 template <class Body>
-uint32_t GroupExport(void* group, Body&& body) noexcept {
-  if (!group) return status::InvalidArgument;
-  return Export([&] {
-    body(*static_cast<CAVSyncRecorder*>(group));
-    return status::Success;
-  });
+uint32_t GroupExport(void* handle, Body&& body) noexcept {
+  return ExportOn([&] { return FindGroup(handle); }, body);
 }
 
 // The leading members with fitting names. False for one that doesn't exist.
@@ -41,10 +34,8 @@ bool ReadMembers(uint32_t count, va_list arguments, std::vector<CAVSyncRecorder:
 
 uint32_t Start(void* group, void** files, uint32_t flags, double segmentSeconds, uint32_t segmentKilobytes,
                const char* key) {
-  if (!group) return status::InvalidArgument;
-  return Export([&] {
-    return static_cast<CAVSyncRecorder*>(group)->Start(
-        {nullptr, flags, segmentKilobytes, segmentSeconds, KeyOrNull(key)}, files);
+  return GroupExport(group, [&](CAVSyncRecorder& recorder) {
+    return recorder.Start({nullptr, flags, segmentKilobytes, segmentSeconds, KeyOrNull(key)}, files);
   });
 }
 
@@ -59,7 +50,7 @@ uint32_t ORVA_CREATE_SYNCHRONIZED_RECORD(void** group, uint32_t count, ...) {
     std::vector<CAVSyncRecorder::Member> members;
     if (!ReadMembers(count, arguments, &members) || members.size() < FewestMembers) return status::InvalidArgument;
     if (members.size() > MaxStreams && CAVSyncRecorder::ShareOneFile(members)) return status::InvalidArgument;
-    *group = new CAVSyncRecorder(std::move(members)); // the host's until it destroys it
+    *group = CreateGroup(std::move(members));
     return status::Success;
   });
   va_end(arguments);
@@ -67,13 +58,9 @@ uint32_t ORVA_CREATE_SYNCHRONIZED_RECORD(void** group, uint32_t count, ...) {
 }
 
 uint32_t ORVA_DESTROY_SYNCHRONIZED_RECORD(void* group) {
-  return GroupExport(group, [&](CAVSyncRecorder& doomed) {
+  return GroupExport(group, [&](CAVSyncRecorder&) {
     WriteLog("ORVA_DESTROY_SYNCHRONIZED_RECORD( %08X )", group);
-    destructions.Begin([&doomed] {
-      delete &doomed;
-      return nullptr;
-    });
-    if (!CallbackScope::IsInsideAny()) destructions.WaitForAll();
+    DestroyGroup(group);
   });
 }
 
@@ -88,7 +75,7 @@ uint32_t ORVA_START_SYNCHRONIZED_TIMESHIFT_RECORD(void* group, void** files, uin
 }
 
 uint32_t ORVA_STOP_SYNCHRONIZED_RECORD(void* group, uint32_t noWait, uint32_t milliseconds) {
-  return GroupExport(group, [&](CAVSyncRecorder& recorder) { recorder.Stop(noWait, milliseconds); });
+  return GroupExport(group, [&](CAVSyncRecorder& recorder) { return recorder.Stop(noWait, milliseconds); });
 }
 
 uint32_t ORVA_PAUSE_SYNCHRONIZED_RECORD(void* group) {

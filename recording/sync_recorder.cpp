@@ -15,7 +15,8 @@ class RecorderMember : public RecordMember {
  public:
   explicit RecorderMember(CAVShareRecorder& recorder) : recorder(recorder) {}
 
-  void AttachWriter(CAVFileWriter* writer, uint32_t newSlot, uint32_t* videoFormat, uint32_t* audioFormat) override {
+  void AttachWriter(const std::shared_ptr<CAVFileWriter>& writer, uint32_t newSlot, uint32_t* videoFormat,
+                    uint32_t* audioFormat) override {
     groupWriter = writer;
     slot = newSlot;
     *videoFormat = recorder.GetVideoProperty().encoder.format;
@@ -27,18 +28,36 @@ class RecorderMember : public RecordMember {
     target.file.physicalObject = start.physicalObject;
     target.file.segmentKilobytes = start.segmentKilobytes;
     target.file.segmentSeconds = start.segmentSeconds;
-    return recorder.StartRecord(start.flags, target);
+    std::shared_ptr<Recording> begun;
+    const uint32_t result = recorder.StartRecord(start.flags, target, &begun);
+    Remember(begun);
+    return result;
   }
   void Arm(uint64_t time) override { recorder.ArmRecord(time); }
-  void Stop(std::shared_ptr<FileClose>* close) override { recorder.StopRecord(true, 0, close); }
-  void Pause(uint64_t time) override { recorder.PauseRecord(time); }
+  void Stop(std::shared_ptr<FileClose>* close) override { *close = recorder.StopMemberRecord(Remembered()); }
+  void Pause(uint64_t time) override {
+    Remember(recorder.Current());
+    recorder.PauseRecord(time);
+  }
   void Resume(uint64_t time) override { recorder.ResumeRecord(time); }
   void Segment() override { recorder.SegmentRecord(); }
 
  private:
+  void Remember(std::weak_ptr<Recording> running) {
+    const std::lock_guard guard(lock);
+    record = std::move(running);
+  }
+  std::shared_ptr<Recording> Remembered() {
+    const std::lock_guard guard(lock);
+    return record.lock();
+  }
+
   CAVShareRecorder& recorder;
-  CAVFileWriter* groupWriter = nullptr;
+  std::shared_ptr<CAVFileWriter> groupWriter;
   uint32_t slot = 0;
+
+  std::mutex lock;                 // guards `record`
+  std::weak_ptr<Recording> record; // the one that a stop is meant for
 };
 
 } // namespace
@@ -67,16 +86,17 @@ CAVSyncRecorder::CAVSyncRecorder(std::vector<Member> newMembers)
     if (member.record) records.push_back(member.record.get());
 }
 
-CAVSyncRecorder::~CAVSyncRecorder() {
+void CAVSyncRecorder::Destroy() {
   stops.WaitForAll();
-  if (isFileOpen) StopMembers(true, 0); // they must not outlive the writer that they write into
+  if (isFileOpen) StopMembers();
+  if (fileClose) fileClose->Wait(FileClose::NoTimeLimit);
 }
 
 uint32_t CAVSyncRecorder::Start(const MemberStart& start, void** files) {
   // From inside a callback the end of the last record can't be waited for, and it would take the new one with it.
-  if (CallbackScope::IsInsideAny() && (isFileOpen || !stops.WaitForAll({}))) return status::WrongState;
+  if (CallbackScope::IsInsideAny() && (isFileOpen || IsStopping())) return status::WrongState;
   stops.WaitForAll();
-  if (isFileOpen) StopMembers(true, 0);
+  if (isFileOpen) Stop(true, 0);
 
   FileRequest request;
   isFileOpen = isSingleFile;
@@ -99,9 +119,9 @@ bool CAVSyncRecorder::AttachMembers(uint32_t flags, FileRequest* request) {
   for (uint32_t slot = 0; slot < members.size(); ++slot) {
     if (!members[slot].record) continue;
     uint32_t videoFormat = video::H264, audioFormat = audio::Aac;
-    members[slot].record->AttachWriter(&writer, slot, &videoFormat, &audioFormat);
+    members[slot].record->AttachWriter(writer, slot, &videoFormat, &audioFormat);
     if (flags & ORVA_RECORD_ENCODE)
-      writer.CheckCreateParameters(members[0].fileName.c_str(), &videoFormat, &audioFormat);
+      writer->CheckCreateParameters(members[0].fileName.c_str(), &videoFormat, &audioFormat);
     if (!std::exchange(isFirst, false)) {
       agree &= videoFormat == request->videoFormat || (flags & ORVA_RECORD_AUDIO_ONLY);
       agree &= audioFormat == request->audioFormat || (flags & ORVA_RECORD_VIDEO_ONLY);
@@ -122,7 +142,10 @@ uint32_t CAVSyncRecorder::StartMembers(MemberStart start, void** files, std::vec
     start.fileName = members[index].fileName.c_str();
     start.physicalObject = files ? &file : nullptr;
     const uint32_t result = record->Start(start);
-    result == status::Success ? started->push_back(record) : void(failure = result);
+    if (result == status::Success)
+      started->push_back(record);
+    else
+      failure = result;
     if (!files) continue;
     files[index] = file;
     WriteLog("[%02d] [PHYSICAL.FILE.WRITER = %08X]", index, file);
@@ -132,55 +155,64 @@ uint32_t CAVSyncRecorder::StartMembers(MemberStart start, void** files, std::vec
 
 bool CAVSyncRecorder::CreateFile(const MemberStart& start, FileRequest request) {
   const bool writesFile = start.flags & ORVA_RECORD_FILE;
-  const char* const streamName = writer.media2.function ? StreamOnlyName(members[0].fileName) : nullptr;
+  const bool goesToHost = writer->media1.function || writer->media2.function;
+  const char* const streamName = goesToHost ? StreamOnlyName(members[0].fileName) : nullptr;
   if (records.empty() || (!writesFile && !streamName)) return true;
   request.name = writesFile ? members[0].fileName : streamName;
   request.videoStreams = request.audioStreams = uint32_t(members.size());
   request.segmentKilobytes = start.segmentKilobytes;
   request.segmentSeconds = start.segmentSeconds;
   request.flags = RecordFlags::FromHost(start.flags).bits;
-  return writer.SetEncryptionKey(start.key) && writer.Create(request);
+  return writer->SetEncryptionKey(start.key) && writer->Create(request);
 }
 
-void CAVSyncRecorder::Stop(bool noWait, uint32_t milliseconds) {
-  if (!CallbackScope::IsInsideAny()) {
-    stops.WaitForAll();
-    return StopMembers(noWait, milliseconds);
+uint32_t CAVSyncRecorder::Stop(bool noWait, uint32_t milliseconds) {
+  const auto closes = std::make_shared<Closes>();
+  if (const std::lock_guard guard(stopLock); !IsStopping()) {
+    Pause(); // each member takes its time to stop; this way they all end at one moment
+    stops.Begin([this, closes] {
+      *closes = StopMembers();
+      return nullptr;
+    });
   }
-  if (!stops.WaitForAll({})) return; // an earlier callback has asked for it
-  stops.Begin([this] {
-    StopMembers(true, 0);
-    return nullptr;
-  });
+  if (CallbackScope::IsInsideAny()) return status::Success;
+  stops.WaitForAll();
+  if (noWait || !milliseconds) return status::Success;
+  uint32_t result = status::Success; // a group reports no time-out
+  for (const std::shared_ptr<FileClose>& close : *closes)
+    if (close && close->WaitForStatus(milliseconds) == status::Failed) result = status::Failed;
+  return result;
 }
 
-void CAVSyncRecorder::StopMembers(bool noWait, uint32_t milliseconds) {
-  // Each member takes its time to stop. With the pause they all end at one moment.
-  Pause();
-  std::vector<std::shared_ptr<FileClose>> closes(records.size());
-  for (size_t index = 0; index < records.size(); ++index) records[index]->Stop(&closes[index]);
-  if (isFileOpen.exchange(false)) {
-    const RecorderMediaCallback media = writer.media2;
-    writer.Destroy(noWait, milliseconds, true);
-    if (media.function) media.function(media.number, 0, nullptr, 0, media.user); // the end of the stream
-  }
-  if (noWait || !milliseconds) return;
-  for (const std::shared_ptr<FileClose>& close : closes)
-    if (close) close->Wait(milliseconds);
+CAVSyncRecorder::Closes CAVSyncRecorder::StopMembers() {
+  Closes closes;
+  for (RecordMember* record : records) record->Stop(&closes.emplace_back());
+  if (!isFileOpen.exchange(false)) return closes;
+  const DeviceMediaCallback ofDevice = writer->media1;
+  const RecorderMediaCallback media = writer->media2;
+  writer->Destroy(true, 0, true, &fileClose);
+  if (media.function) media.function(media.number, 0, nullptr, 0, media.user); // the end of the stream
+  if (ofDevice.function) ofDevice.function(ofDevice.handle, ofDevice.number, 0, nullptr, 0, ofDevice.user);
+  closes.push_back(fileClose);
+  return closes;
+}
+
+// While a stop is under way the members belong to its thread, and have nothing left to steer.
+template <class Steer>
+void CAVSyncRecorder::SteerMembers(Steer steer) {
+  if (!IsStopping()) std::ranges::for_each(records, steer);
 }
 
 void CAVSyncRecorder::Pause() {
-  const uint64_t now = ORVA_QUERY_SYSTEM_TIME();
-  for (RecordMember* record : records) record->Pause(now);
+  SteerMembers([now = ORVA_QUERY_SYSTEM_TIME()](RecordMember* record) { record->Pause(now); });
 }
 
 void CAVSyncRecorder::Resume() {
-  const uint64_t now = ORVA_QUERY_SYSTEM_TIME();
-  for (RecordMember* record : records) record->Resume(now);
+  SteerMembers([now = ORVA_QUERY_SYSTEM_TIME()](RecordMember* record) { record->Resume(now); });
 }
 
 void CAVSyncRecorder::Segment() {
-  for (RecordMember* record : records) record->Segment();
+  SteerMembers([](RecordMember* record) { record->Segment(); });
 }
 
 } // namespace orva

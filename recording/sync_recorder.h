@@ -24,26 +24,36 @@ class CAVSyncRecorder {
   static bool ShareOneFile(const std::vector<Member>& members);
 
   explicit CAVSyncRecorder(std::vector<Member> members);
-  virtual ~CAVSyncRecorder(); // members with files of their own go on recording
+  // Finishes the group's file; members with files of their own go on recording. Not from inside a callback.
+  void Destroy();
 
   // A status code. `start` is what all members get beside their names; `files` has a place for each, or is null.
   uint32_t Start(const MemberStart& start, void** files);
-  void Stop(bool noWait, uint32_t milliseconds);
+  uint32_t Stop(bool noWait, uint32_t milliseconds); // a status code
   void Pause();
   void Resume();
   void Segment();
 
  private:
+  using Closes = std::vector<std::shared_ptr<FileClose>>;
+
   bool AttachMembers(uint32_t flags, FileRequest* request);
   uint32_t StartMembers(MemberStart start, void** files, std::vector<RecordMember*>* started);
   bool CreateFile(const MemberStart& start, FileRequest request);
-  void StopMembers(bool noWait, uint32_t milliseconds);
+  Closes StopMembers();
+  bool IsStopping() { return !stops.WaitForAll({}); }
+  template <class Steer>
+  void SteerMembers(Steer steer);
 
   const std::vector<Member> members;
   const bool isSingleFile;
   std::vector<RecordMember*> records; // of the places that aren't empty
   std::atomic<bool> isFileOpen = false;
-  CAVFileWriter writer;
+  // Shared with the members: a thread of the host may be inside one of them while the group is destroyed.
+  const std::shared_ptr<CAVFileWriter> writer = std::make_shared<CAVFileWriter>();
+  std::shared_ptr<FileClose> fileClose; // of the last file
+
+  std::mutex stopLock; // makes one stop of those that several members' callbacks ask for at once
   Endings stops;
 };
 

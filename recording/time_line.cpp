@@ -40,6 +40,7 @@ void TimeLine::Resume(uint64_t now) {
   pausedTime += int64_t(now - *pauseStart);
   pauseStart.reset();
   if (seamTolerance) awaitsLeader = true;
+  awaitsKeyFrame = true;
 }
 
 bool TimeLine::IsPaused() const {
@@ -82,7 +83,8 @@ std::optional<Stamp> TimeLine::Place(uint32_t stream, double hostTime, int64_t d
   if (pauseStart) return std::nullopt;
   if (isArmed && awaitsLeader && canBegin) BeginStretch(reading);
   Stamp stamp = {.hostTime = double(reading.time - pausedTime) / Second};
-  if (awaitsLeader) return stamp;
+  if (stream == Pictures && canBegin) awaitsKeyFrame = false;
+  if (awaitsLeader || (stream == Pictures && awaitsKeyFrame)) return stamp;
 
   const int64_t time = MayMeanZero(stream, reading) ? firstTime : std::max<int64_t>(OnLine(reading), 0);
   if (stream == (picturesLead ? Pictures : 0)) {

@@ -55,6 +55,7 @@ class TimeLine {
 
   mutable std::mutex lock; // guards what follows
   bool isArmed = false, awaitsLeader = true;
+  bool awaitsKeyFrame = false; // after a pause; every raw picture counts as one
   uint32_t stretch = 0;
   std::optional<uint64_t> pauseStart;
   int64_t pausedTime = 0;

@@ -100,7 +100,7 @@ void VideoInput::DeliverInPlace(const PicturePlanes& planes, const Stamp& stamp,
   const PackedPicture picture = {planes.colourSpace, planes.width, planes.height, planes.planes[0]};
   RawFrame frame = AsRawFrame(picture);
   frame.rowStep = IsPackedRgb(planes.colourSpace) ? -planes.steps[0] : planes.steps[0]; // RGB with its top row first
-  if (flags.Records() && stamp.IsForOutput()) track.Encode(frame, stamp, makeKeyFrame);
+  if (flags.Records() && stamp.IsForOutput()) track.EncodeVideo(frame, stamp, makeKeyFrame);
   if (flags.Previews()) preview.ShowRaw({.left = picture, .right = {}, .stamp = stamp});
 }
 
@@ -144,13 +144,16 @@ void VideoInput::HandOn(PictureShelf::Place& place) {
   const Stamp stamp = place.picture.stamp;
   if (pace == Pace::Timer && !stamp.IsForOutput()) return;
   shelf.Put(place);
-  pace == Pace::Timer ? timer.NoteInput(stamp) : worker.Wake();
+  if (pace == Pace::Timer)
+    timer.NoteInput(stamp);
+  else
+    worker.Wake();
 }
 
 uint32_t VideoInput::FeedCompressed(std::span<const uint8_t> sample, bool isKeyFrame, double time) {
   return gate.Pass([&] {
     const std::optional<Stamp> stamp = timeLine.StampPicture(time, isKeyFrame);
-    if (stamp && flags.Records() && stamp->IsForOutput()) track.WriteCompressed(sample, isKeyFrame, *stamp);
+    if (stamp && flags.Records() && stamp->IsForOutput()) track.WriteCompressedVideo(sample, isKeyFrame, *stamp);
     if (stamp && flags.Previews()) preview.ShowCompressed(sample, isKeyFrame, stamp->hostTime);
     return status::Success;
   });
@@ -160,8 +163,8 @@ uint32_t VideoInput::FeedCompressed(std::span<const uint8_t> sample, bool isKeyF
 
 void VideoInput::Deliver(const StampedPicture& picture) {
   if (flags.Records() && picture.stamp.IsForOutput()) {
-    track.Encode(AsRawFrame(picture.left), picture.stamp, picture.makeKeyFrame);
-    if (picture.right.data) track.Encode(AsRawFrame(picture.right), picture.stamp, false);
+    track.EncodeVideo(AsRawFrame(picture.left), picture.stamp, picture.makeKeyFrame);
+    if (picture.right.data) track.EncodeVideo(AsRawFrame(picture.right), picture.stamp, false);
   }
   if (flags.Previews()) preview.ShowRaw(picture);
 }

@@ -22,7 +22,7 @@ void VideoTrack::Close() {
   encoder.Destroy(true);
 }
 
-void VideoTrack::Encode(const RawFrame& frame, const Stamp& stamp, bool makeKeyFrame) {
+void VideoTrack::EncodeVideo(const RawFrame& frame, const Stamp& stamp, bool makeKeyFrame) {
   const bool beginsStretch = std::exchange(latest, stamp).stretch != stamp.stretch;
   EncodedSample sample;
   if (encoder.EncodeVideo(frame, stamp.time, makeKeyFrame || beginsStretch, &sample)) return Write(sample);
@@ -30,7 +30,7 @@ void VideoTrack::Encode(const RawFrame& frame, const Stamp& stamp, bool makeKeyF
   MarkUnderWay();
 }
 
-void VideoTrack::WriteCompressed(std::span<const uint8_t> sample, bool isKeyFrame, const Stamp& stamp) {
+void VideoTrack::WriteCompressedVideo(std::span<const uint8_t> sample, bool isKeyFrame, const Stamp& stamp) {
   output.WriteVideo({const_cast<uint8_t*>(sample.data()), uint32_t(sample.size()), isKeyFrame, stamp.time, stamp.time},
                     stamp.hostTime);
   MarkUnderWay();

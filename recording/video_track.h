@@ -19,8 +19,8 @@ class VideoTrack {
   // Writes what the encoder still holds.
   void Close();
 
-  void Encode(const RawFrame& frame, const Stamp& stamp, bool makeKeyFrame);
-  void WriteCompressed(std::span<const uint8_t> sample, bool isKeyFrame, const Stamp& stamp);
+  void EncodeVideo(const RawFrame& frame, const Stamp& stamp, bool makeKeyFrame);
+  void WriteCompressedVideo(std::span<const uint8_t> sample, bool isKeyFrame, const Stamp& stamp);
   uint32_t ChangeRate(const EncoderSettings& settings); // a status code
 
   // The first picture has reached the output, or has failed: the sound need not wait for it any longer.

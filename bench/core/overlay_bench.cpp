@@ -81,7 +81,10 @@ Sticker LogoSticker() {
 
 FramePointer NewFrame(AVPixelFormat format, int width, int height) {
   FramePointer frame = Own(av_frame_alloc());
-  frame->format = format, frame->width = width, frame->height = height, frame->pts = 0;
+  frame->format = format;
+  frame->width = width;
+  frame->height = height;
+  frame->pts = 0;
   Check(av_frame_get_buffer(frame.get(), 0) >= 0, "no frame");
   return frame;
 }
@@ -173,10 +176,11 @@ void MeasureSetting() {
     const std::vector<double> times = Medians({[&] { Check(set() == 0, what); }, [&] { frame.Blend(overlay); }});
     std::printf("%s: set %.3f ms, blend %.3f ms\n", what, times[0], times[1]);
   };
-  OverlayText clock = Caption;
+  std::string letters = Caption.text;
+  const OverlayText clock{letters.c_str(), Caption.fontName, Caption.fontStyle, Caption.fontSize};
   report("the same text for every frame", [&] { return overlay.SetText(0, CaptionArea, clock, CaptionLook, {}); });
   report("a new text for every frame", [&] {
-    clock.text.back() ^= 1;
+    letters.back() ^= 1;
     return overlay.SetText(0, CaptionArea, clock, CaptionLook, {});
   });
   report("a second camera, scaled to 640 x 360", [&] {

@@ -26,6 +26,7 @@ CodecContextPointer OpenEncoder(AVPixelFormat format, bool hasSeveralThreads) {
   encoder->gop_size = KeyFrameDistance, encoder->max_b_frames = 0;
   encoder->thread_count = hasSeveralThreads ? 0 : 1, encoder->thread_type = FF_THREAD_SLICE;
   AVDictionary* options = nullptr;
+  av_log_set_level(AV_LOG_ERROR);
   av_dict_parse_string(&options,
                        "preset ultrafast,tune zerolatency,profile baseline,sc_threshold 0,"
                        "x264-params force-cfr=1:stitchable=1",

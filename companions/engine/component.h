@@ -23,6 +23,7 @@ class Component {
   // Called once by destroy, before the last reference goes: ends threads, finishes files. Nothing is called back after
   // it.
   virtual void Close() {}
+  virtual bool HasFailed() const { return false; } // asked after Close: something that it took was not written
   // Video capture components get the handles 0..63: the library keeps tables by them.
   virtual bool TakesWindowSlot() const { return false; }
   // Instances of one class can't share an index. Empty: any number of instances may have the same index.
@@ -127,6 +128,6 @@ std::shared_ptr<Component> CreateDeinterlacer(const ComponentRequest& request); 
 EngineHandle RegisterComponent(std::shared_ptr<Component> component,
                                const ComponentRequest& request); // negative: refused
 std::shared_ptr<Component> FindComponent(EngineHandle handle);
-bool DestroyComponent(EngineHandle handle); // false: there is none
+bool DestroyComponent(EngineHandle handle); // false: there is none, or it has failed
 
 } // namespace orva

@@ -1,5 +1,6 @@
 // The engine's flat calls: each finds the component behind the handle and hands the call on.
 #include "companions/engine/component.h"
+#include "companions/engine/libav_log.h"
 
 namespace orva {
 namespace {
@@ -10,6 +11,7 @@ EngineHandle Create(const char* name, uint32_t index, const Record& record, cons
   if (!name) return NoComponent;
   ComponentRequest request{.name = name, .index = index};
   request.*slot = &record;
+  const OwnLibavWork work;
   try {
     return RegisterComponent(factory(request), request);
   } catch (const std::bad_alloc&) {
@@ -20,6 +22,7 @@ EngineHandle Create(const char* name, uint32_t index, const Record& record, cons
 // Calls come from the library's own threads too, where nobody would catch a lack of memory.
 template <class Call>
 int With(EngineHandle handle, Call call) {
+  const OwnLibavWork work;
   const std::shared_ptr<Component> component = FindComponent(handle);
   try {
     return component && call(*component) ? 1 : 0;
@@ -49,9 +52,15 @@ EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const DeinterlacerR
 }
 
 int LUMSDK_STOP(EngineHandle handle) {
-  return With(handle, [](Component& c) { return c.Stop(), true; });
+  return With(handle, [](Component& c) {
+    c.Stop();
+    return true;
+  });
 }
-int LUMSDK_DESTROY(EngineHandle handle) { return DestroyComponent(handle); }
+int LUMSDK_DESTROY(EngineHandle handle) {
+  const OwnLibavWork work;
+  return DestroyComponent(handle);
+}
 int LUMSDK_RUN(EngineHandle handle) {
   return With(handle, [&](Component& c) { return c.Run(); });
 }
@@ -118,7 +127,10 @@ int LUMSDK_GET_REGION_DISPLAY(EngineHandle handle, uint32_t* x, uint32_t* y, uin
                               uint32_t) {
   PictureCrop region = {};
   if (!With(handle, [&](Component& c) { return c.GetDisplayRegion(&region); })) return 0;
-  *x = region.x, *y = region.y, *width = region.width, *height = region.height;
+  *x = region.x;
+  *y = region.y;
+  *width = region.width;
+  *height = region.height;
   return 1;
 }
 int LUMSDK_SET_MIRROR(EngineHandle handle, uint32_t horizontal, uint32_t vertical, uint32_t) {

@@ -40,7 +40,6 @@ constexpr uint32_t FrameSamples(uint32_t format, uint32_t sampleRate) {
 } // namespace audio
 
 // ---- Create: one record for each kind of component
-// -------------------------------------------------------------------
 
 // One output of a capture component.
 struct CapturePin {
@@ -89,11 +88,11 @@ EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const EncoderRecord
 EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const DeinterlacerRecord& record);
 
 // ---- Run, formats, inputs
-// ----------------------------------------------------------------------------------------------
 
 int LUMSDK_RUN(EngineHandle handle);
 int LUMSDK_STOP(EngineHandle handle);
-int LUMSDK_DESTROY(EngineHandle handle); // a file renderer finishes its file before it returns
+// A file renderer finishes its file before it returns, and answers 0 when it could not be written to its end.
+int LUMSDK_DESTROY(EngineHandle handle);
 
 int LUMSDK_SET_FORMAT(EngineHandle handle, uint32_t colourSpace, uint32_t width, uint32_t height, uint32_t bitsPerPixel,
                       double frameRate);
@@ -118,7 +117,6 @@ int LUMSDK_GET_INPUT(EngineHandle handle, uint32_t* input);
 int LUMSDK_SET_INPUT(EngineHandle handle, uint32_t input);
 
 // ---- Display, picture and sound settings; `stream` is 0 for everything that has one picture
-// ----------------------------
 
 int LUMSDK_SET_REGION_DISPLAY(EngineHandle handle, uint32_t x, uint32_t y, uint32_t width, uint32_t height,
                               uint32_t stream);
@@ -157,7 +155,6 @@ int LUMSDK_DI_DEINTERLACE_METHOD(EngineHandle handle, uint32_t method);
 int LUMSDK_DI_DEINTERLACE(EngineHandle handle, uint8_t* frame, uint32_t length); // in place, same size
 
 // ---- Codecs
-// --------------------------------------------------------------------------------------------------------------
 
 struct RawFrame {
   const uint8_t* data = nullptr;
@@ -223,7 +220,6 @@ int LUMSDK_CODEC_GET_LAYER_ID(const uint8_t* buffer, uint32_t size, uint32_t* la
 int LUMSDK_CODEC_IS_HARDWARE_ACCELERATION_SUPPORT(uint32_t card, uint32_t kind, uint32_t value);
 
 // ---- File renderer: takes buffers straight after the stream formats, there is no run
-// --------------------------------------
 
 // The whole file is encrypted, see containers/file_cipher.h. A playlist refuses a key.
 int LUMSDK_FILE_SET_ENCRYPT_KEY(EngineHandle handle, const char* key);
@@ -251,7 +247,6 @@ int LUMSDK_FILE_SET_METADATA_HEADER(EngineHandle handle, const MetadataHeader& h
 int LUMSDK_FILE_SET_METADATA_HEADER_W(EngineHandle handle, const MetadataHeader& header); // texts in UTF-16
 
 // ---- Snapshots: synchronous; the file type follows from the name
-// --------------------------------------------------------------
 
 struct SnapshotRequest {
   const char* fileName = nullptr; // null or empty: only to the buffer
@@ -276,7 +271,6 @@ int LUMSDK_OTHER_SNAPSHOT_BMP_EX(EngineHandle handle, const SnapshotRequest& req
 int LUMSDK_OTHER_SNAPSHOT_JPG_EX(EngineHandle handle, const SnapshotRequest& request); // JPG, PNG, TIF, DCM, WEBP
 
 // ---- Enumeration and system
-// ------------------------------------------------------------------------------------------------
 
 // Names that the engine owns; `count` is the room in and the number found out; any list may be null.
 // The first form lists by name only, the second only what answers now.

@@ -40,7 +40,9 @@ struct Between {
   int low, high, share;
   Between(double place, int samples) {
     const int fixed = std::clamp(int(place * 256 + 0.5) - 128, 0, (samples - 1) * 256);
-    low = fixed >> 8, high = std::min(low + 1, samples - 1), share = fixed & 255;
+    low = fixed >> 8;
+    high = std::min(low + 1, samples - 1);
+    share = fixed & 255;
   }
 };
 

@@ -1,5 +1,7 @@
 #include "companions/engine/raw_picture.h"
 
+#include "companions/engine/libav_log.h"
+
 extern "C" {
 #include <libavutil/imgutils.h>
 #include <libavutil/pixdesc.h>
@@ -59,6 +61,13 @@ void ReorderWords(const RawPicture& from, const RawPicture& to, const WordOrder&
   }
 }
 
+// Between a picture and its twin in memory of libav, which knows Y416 only with its words in another order.
+void CopyOrReorder(const RawPicture& from, const RawPicture& to) {
+  if (from.isY416) return ReorderWords(from, to, Y416ToAyuv);
+  if (to.isY416) return ReorderWords(from, to, AyuvToY416);
+  CopyPicture(from, to);
+}
+
 // libswscale reads a little past the end of a row. That is harmless unless a page of memory ends there.
 bool CanBeReadInPlace(const RawPicture& picture) {
   constexpr uintptr_t pageBytes = 4096, overread = 128;
@@ -100,7 +109,9 @@ RawPicture DescribeFrame(uint32_t colourSpace, uint32_t width, uint32_t height, 
   constexpr int32_t longestRow = 1 << 20;
   if (!frame || !IsFrameFormat(colourSpace, width, height)) return {};
   RawPicture picture;
-  picture.format = FindPixelFormat(colourSpace)->format, picture.width = width, picture.height = height;
+  picture.format = FindPixelFormat(colourSpace)->format;
+  picture.width = width;
+  picture.height = height;
   av_image_fill_linesizes(picture.steps, picture.format, int(width));
   if (rowStep) {
     const int64_t packed = picture.steps[0], step = std::abs(int64_t(rowStep));
@@ -122,7 +133,8 @@ RawPicture CropPicture(const RawPicture& picture, uint32_t x, uint32_t y, uint32
   part.isPadded = false; // behind its rows stand other pixels
   x = std::min(x, picture.width - 1) >> layout->log2_chroma_w << layout->log2_chroma_w;
   y = std::min(y, picture.height - 1) >> layout->log2_chroma_h << layout->log2_chroma_h;
-  part.width = std::min(width, picture.width - x), part.height = std::min(height, picture.height - y);
+  part.width = std::min(width, picture.width - x);
+  part.height = std::min(height, picture.height - y);
   for (int plane = 0; plane < 4 && part.planes[plane]; ++plane) {
     const bool isChroma = plane == 1 || plane == 2;
     const int row = isChroma ? int(y) >> layout->log2_chroma_h : int(y);
@@ -149,8 +161,10 @@ RawPicture WithAlpha(RawPicture picture) {
 
 RawPicture DescribeFrame(const AVFrame& frame) {
   RawPicture picture;
-  picture.format = AVPixelFormat(frame.format), picture.isPadded = true;
-  picture.width = uint32_t(frame.width), picture.height = uint32_t(frame.height);
+  picture.format = AVPixelFormat(frame.format);
+  picture.isPadded = true;
+  picture.width = uint32_t(frame.width);
+  picture.height = uint32_t(frame.height);
   std::copy_n(frame.data, 4, picture.planes);
   std::copy_n(frame.linesize, 4, picture.steps);
   return picture;
@@ -159,7 +173,9 @@ RawPicture DescribeFrame(const AVFrame& frame) {
 FramePointer AllocatePicture(AVPixelFormat format, uint32_t width, uint32_t height) {
   constexpr int widestBlock = 64;
   FramePointer frame = Own(av_frame_alloc());
-  frame->format = format, frame->width = FFALIGN(int(width), widestBlock), frame->height = int(height);
+  frame->format = format;
+  frame->width = FFALIGN(int(width), widestBlock);
+  frame->height = int(height);
   if (av_frame_get_buffer(frame.get(), widestBlock) < 0) throw std::bad_alloc();
   frame->width = int(width);
   return frame;
@@ -196,7 +212,8 @@ bool PictureScaler::Prepare(const RawPicture& from, const RawPicture& to) {
 RawPicture PictureScaler::WithChroma(RawPicture grey) {
   constexpr uint8_t neutral = 128;
   spareChroma.assign(size_t(grey.width) * grey.height, neutral);
-  grey.format = AV_PIX_FMT_YUV444P, grey.isPadded = false;
+  grey.format = AV_PIX_FMT_YUV444P;
+  grey.isPadded = false;
   grey.planes[1] = grey.planes[2] = spareChroma.data();
   grey.steps[1] = grey.steps[2] = int(grey.width);
   return grey;
@@ -210,15 +227,16 @@ bool PictureScaler::Convert(const RawPicture& from, const RawPicture& to) {
   }
   if (from.format != to.format && from.format == AV_PIX_FMT_GRAY8) return Convert(WithChroma(from), to);
   if (from.format != to.format && to.format == AV_PIX_FMT_GRAY8) return Convert(from, WithChroma(to));
+  const OwnLibavWork work;
   if (!Prepare(from, to)) return false;
   const bool copiesSource = !CanBeReadInPlace(from), copiesDestination = !CanBeWrittenInPlace(to);
   const RawPicture source = copiesSource ? PaddedTwin(from, sourceCopy) : from;
   const RawPicture destination = copiesDestination ? PaddedTwin(to, destinationCopy) : to;
-  if (copiesSource) from.isY416 ? ReorderWords(from, source, Y416ToAyuv) : CopyPicture(from, source);
+  if (copiesSource) CopyOrReorder(from, source);
   if (sws_scale(context, source.planes, source.steps, 0, int(source.height), destination.planes, destination.steps) <=
       0)
     return false;
-  if (copiesDestination) to.isY416 ? ReorderWords(destination, to, AyuvToY416) : CopyPicture(destination, to);
+  if (copiesDestination) CopyOrReorder(destination, to);
   return true;
 }
 

@@ -85,10 +85,10 @@ bool DestroyComponent(EngineHandle handle) {
     registry.components.erase(found);
   }
   entry.component->Close();
-  // The index stays taken until the work is done: a file that is still being finished can't be opened again.
+  // The index stays taken until the work is done.
   std::unique_lock guard(registry.lock);
   registry.takenIndexes.erase({entry.indexClass, entry.index});
-  return true;
+  return !entry.component->HasFailed();
 }
 
 } // namespace orva

@@ -19,10 +19,11 @@ uint8_t ToByte(double value) { return uint8_t(std::clamp(value, 0.0, 255.0) + 0.
 
 OpMatting::Verdict OpMatting::Judge(int cb, int cr) const {
   const double keyU = settings.keyCb - Neutral, keyV = settings.keyCr - Neutral;
-  const double saturation =
-      std::max(std::sqrt(keyU * keyU + keyV * keyV), 1.0); // a grey key has no hue and keys nothing
+  // A grey key has no hue and keys nothing.
+  const double saturation = std::max(std::sqrt(keyU * keyU + keyV * keyV), 1.0);
   const double u = cb - Neutral, v = cr - Neutral;
-  const double along = (u * keyU + v * keyV) / saturation, aside = std::abs(v * keyU - u * keyV) / saturation;
+  const double along = (u * keyU + v * keyV) / saturation;
+  const double aside = std::abs(v * keyU - u * keyV) / saturation;
   const double keyness = std::max(along - aside * sidePenalty, 0.0) / saturation;
   const double clear =
       std::clamp((keyness * FullKeyness - settings.solidUpTo) / (settings.clearFrom - settings.solidUpTo), 0.0, 1.0);

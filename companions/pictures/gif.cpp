@@ -13,6 +13,9 @@ namespace {
 constexpr size_t MaxFrames = 65536;
 constexpr size_t HeaderBytes = 13, ScreenSizeAt = 6, ScreenFlagsAt = 10;
 constexpr uint8_t ExtensionBlock = 0x21, ImageBlock = 0x2C, Trailer = 0x3B, ControlLabel = 0xF9;
+// In the flags of the screen and of a frame, and in those of a control block.
+constexpr uint8_t HasPalette = 0x80, PaletteSizeBits = 0x07;
+constexpr uint8_t HasTransparentIndex = 0x01, DisposalBits = 0x1C, DisposalShift = 2;
 
 // What becomes of a frame's rectangle before the next frame is drawn; any other value leaves it.
 enum Disposal { Clear = 2, Restore = 3 };
@@ -44,7 +47,10 @@ struct Cursor {
     const uint32_t low = Byte();
     return low | Byte() << 8;
   }
-  void SkipPalette(uint8_t flags) { position += flags & 0x80 ? 3 * (2 << (flags & 7)) : 0; }
+  void SkipPalette(uint8_t flags) {
+    const size_t colours = flags & HasPalette ? 2 << (flags & PaletteSizeBits) : 0;
+    position += 3 * colours;
+  }
   void SkipSubBlocks() {
     while (const uint8_t bytes = Byte()) position += bytes;
   }
@@ -56,7 +62,8 @@ void ReadExtension(Cursor& cursor, Control* control) {
     fields.Byte(); // length
     const uint8_t flags = fields.Byte();
     fields.Word(); // delay
-    *control = {flags >> 2 & 7, flags & 1 ? fields.Byte() : -1};
+    control->disposal = (flags & DisposalBits) >> DisposalShift;
+    control->transparentIndex = flags & HasTransparentIndex ? fields.Byte() : -1;
   }
   cursor.SkipSubBlocks();
 }

@@ -70,6 +70,53 @@ struct Source {
   static long Tell(fi_handle handle) { return long(static_cast<Source*>(handle)->position); }
 };
 
+using Tiff = std::unique_ptr<TIFF, decltype(&TIFFClose)>;
+
+Tiff OpenTiff(Source* source) {
+  const TIFFReadWriteProc read = [](thandle_t handle, void* to, tmsize_t bytes) -> tmsize_t {
+    return Source::Read(to, 1, unsigned(std::min<size_t>(bytes, MaxFileBytes)), handle);
+  };
+  const TIFFReadWriteProc write = [](thandle_t, void*, tmsize_t) -> tmsize_t { return 0; };
+  const TIFFSeekProc seek = [](thandle_t handle, toff_t offset, int origin) -> toff_t {
+    return Source::Seek(handle, long(offset), origin) == 0 ? Source::Tell(handle) : -1;
+  };
+  const TIFFCloseProc close = [](thandle_t) { return 0; };
+  const TIFFSizeProc size = [](thandle_t handle) -> toff_t { return static_cast<Source*>(handle)->data.size(); };
+  return {TIFFClientOpen("picture", "r", source, read, write, seek, close, size, nullptr, nullptr), TIFFClose};
+}
+
+// What FreeImage does not tell of a TIFF header: it takes memory by the size of a tile and by the samples of a pixel,
+// however small the picture is, and it garbles grey pixels that have an alpha.
+Result JudgeTiffLayout(std::string_view file) {
+  constexpr uint16_t GreyAndAlpha = 2, InksAndAlpha = 5;
+  const QuietTiff quiet;
+  Source source{file};
+  const Tiff tiff = OpenTiff(&source);
+  if (!tiff) return Result::Unreadable;
+  uint32_t tileWidth = 0, tileHeight = 0;
+  uint16_t samples = 1;
+  TIFFGetField(tiff.get(), TIFFTAG_TILEWIDTH, &tileWidth);
+  TIFFGetField(tiff.get(), TIFFTAG_TILELENGTH, &tileHeight);
+  TIFFGetField(tiff.get(), TIFFTAG_SAMPLESPERPIXEL, &samples);
+  if (IsTooLarge(tileWidth, tileHeight)) return Result::TooLarge;
+  return samples == GreyAndAlpha || samples > InksAndAlpha ? Result::UnsupportedDepth : Result::Loaded;
+}
+
+// The decoder would unpack and keep them all: gigabytes from a small file. None of them changes a pixel.
+std::string WithoutPackedNotes(std::string_view png) {
+  constexpr size_t SignatureBytes = 8, FieldBytes = 4; // a chunk is length, kind, data and checksum
+  std::string kept(png.substr(0, SignatureBytes));
+  png.remove_prefix(kept.size());
+  while (png.size() >= 2 * FieldBytes) {
+    size_t length = 0;
+    for (const uint8_t byte : png.substr(0, FieldBytes)) length = length << 8 | byte;
+    const std::string_view kind = png.substr(FieldBytes, FieldBytes), chunk = png.substr(0, length + 3 * FieldBytes);
+    if (kind != "zTXt" && kind != "iTXt" && kind != "iCCP") kept += chunk;
+    png.remove_prefix(chunk.size());
+  }
+  return kept;
+}
+
 std::span<RGBQUAD> PixelsOf32Bits(const Bitmap& picture) {
   return {reinterpret_cast<RGBQUAD*>(picture.Bits()), size_t(picture.Width()) * picture.Height()};
 }
@@ -93,6 +140,24 @@ void FillUnusedAlpha(const Bitmap& picture) {
 bool IsTrueColour(const Bitmap& picture) {
   const uint32_t bits = picture.BitsPerPixel();
   return FreeImage_GetImageType(picture.Handle()) == FIT_BITMAP && (bits == 24 || bits == 32);
+}
+
+// A BMP file is taken only as it is. In the other formats a palette, grey or 16 bits a sample are the choice of the
+// program that wrote the file, which its user rarely knows of.
+bool HasSupportedDepth(const Bitmap& picture, Format format) {
+  if (format == Format::Bmp) return IsTrueColour(picture);
+  const FREE_IMAGE_TYPE type = FreeImage_GetImageType(picture.Handle());
+  return type == FIT_BITMAP || type == FIT_UINT16 || type == FIT_RGB16 || type == FIT_RGBA16;
+}
+
+// Of 32 bits where the picture has transparency, else of 24.
+Bitmap ToTrueColour(Bitmap picture) {
+  if (IsTrueColour(picture)) return picture;
+  const FREE_IMAGE_TYPE type = FreeImage_GetImageType(picture.Handle());
+  if (type == FIT_UINT16) return ToTrueColour(OwnOrThrow(FreeImage_ConvertTo8Bits(picture.Handle())));
+  const bool hasAlpha = type == FIT_RGBA16 || FreeImage_IsTransparent(picture.Handle());
+  return OwnOrThrow(hasAlpha ? FreeImage_ConvertTo32Bits(picture.Handle())
+                             : FreeImage_ConvertTo24Bits(picture.Handle()));
 }
 
 } // namespace
@@ -146,17 +211,20 @@ Bitmap Decode(std::string_view data, FREE_IMAGE_FORMAT format, int flags) {
 Result Load(const std::string& fileName, Format format, Bitmap* picture) {
   std::string file;
   if (const Result read = ReadFile(fileName, &file); read != Result::Loaded) return read;
-  const FREE_IMAGE_FORMAT reader = knownFormats[int(format)].reader;
+  if (format == Format::Png) file = WithoutPackedNotes(file);
+  if (const Result layout = format == Format::Tiff ? JudgeTiffLayout(file) : Result::Loaded; layout != Result::Loaded)
+    return layout;
 
+  const FREE_IMAGE_FORMAT reader = knownFormats[int(format)].reader;
   const Bitmap header = Decode(file, reader, FIF_LOAD_NOPIXELS);
   if (!header) return Result::Unreadable;
   if (IsTooLarge(header.Width(), header.Height())) return Result::TooLarge;
-  if (!IsTrueColour(header)) return Result::NotTrueColour;
+  if (!HasSupportedDepth(header, format)) return Result::UnsupportedDepth;
 
   Bitmap decoded = Decode(file, reader);
-  if (!decoded || !decoded.Bits() || !IsTrueColour(decoded)) return Result::Unreadable;
+  if (!decoded || !decoded.Bits() || !HasSupportedDepth(decoded, format)) return Result::Unreadable;
   if (format == Format::Bmp && decoded.BitsPerPixel() == 32) FillUnusedAlpha(decoded);
-  *picture = std::move(decoded);
+  *picture = ToTrueColour(std::move(decoded));
   return Result::Loaded;
 }
 

@@ -27,9 +27,9 @@ bool NameContains(std::string_view fileName, std::string_view upperCaseText);
 
 enum class Result {
   Loaded,
-  Unreadable,   // missing, no regular file, cut short or damaged
-  TooLarge,     // beyond the limits above
-  NotTrueColour // neither 24 nor 32 bits a pixel
+  Unreadable,      // missing, no regular file, cut short or damaged
+  TooLarge,        // beyond the limits above
+  UnsupportedDepth // a BMP file of neither 24 nor 32 bits a pixel; one of the rarer kinds of TIFF
 };
 
 // Pixels of bytes B, G, R and, with 32 bits, an alpha that the colours are not multiplied by. Bottom row first.
@@ -57,6 +57,7 @@ class Bitmap {
   std::unique_ptr<FIBITMAP, Unload> bitmap;
 };
 
+// A palette, grey and 16 bits a sample become 24 bits a pixel, or 32 where the file has transparency.
 Result Load(const std::string& fileName, Format format, Bitmap* picture);
 
 // Hands each frame of a GIF to `take` as a viewer shows it: 32 bits, laid over the frames before it, transparent where

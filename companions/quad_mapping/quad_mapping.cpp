@@ -20,7 +20,9 @@ std::optional<Matrix> FromAxes(const Quad& quad) {
   for (size_t i = 0; i < 3; ++i) {
     const double weight = TwiceTheArea(quad[3], quad[(i + 1) % 3], quad[(i + 2) % 3]);
     if (!std::isnormal(weight)) return std::nullopt;
-    matrix[0][i] = weight * quad[i].x, matrix[1][i] = weight * quad[i].y, matrix[2][i] = weight;
+    matrix[0][i] = weight * quad[i].x;
+    matrix[1][i] = weight * quad[i].y;
+    matrix[2][i] = weight;
   }
   return matrix;
 }
@@ -68,7 +70,8 @@ int qvmf_quadmapping_init(QuadMapping* mapping, const float a[8], const float b[
 int qvmf_quadmapping_A2B(const QuadMapping* mapping, const float point[2], float result[2]) {
   if (!mapping->map) return 0;
   const PlanePoint mapped = mapping->map->Map({point[0], point[1]});
-  result[0] = float(mapped.x), result[1] = float(mapped.y);
+  result[0] = float(mapped.x);
+  result[1] = float(mapped.y);
   return std::isfinite(result[0]) && std::isfinite(result[1]);
 }
 

@@ -39,9 +39,14 @@ class BitReader {
 
  private:
   bool NextByte() {
-    if (zeroBytes >= 2 && !rest.empty() && rest[0] == 3) rest = rest.subspan(1), zeroBytes = 0; // keeps start codes out
+    if (zeroBytes >= 2 && !rest.empty() && rest[0] == 3) { // keeps start codes out
+      rest = rest.subspan(1);
+      zeroBytes = 0;
+    }
     if (rest.empty()) return isSound = false;
-    byte = rest[0], rest = rest.subspan(1), bitsLeft = 8;
+    byte = rest[0];
+    rest = rest.subspan(1);
+    bitsLeft = 8;
     zeroBytes = byte ? 0 : zeroBytes + 1;
     return true;
   }
@@ -81,14 +86,21 @@ void SkipH264SampleFormat(BitReader& bits) {
 StreamColour ReadH264Set(BitReader& bits) {
   constexpr uint32_t baseline = 66, main = 77, extended = 88; // always 8 bits 4:2:0
   const uint32_t profile = bits.Bits(8);
-  bits.Bits(16), bits.Number(31); // constraints, level, identifier
+  bits.Bits(16);   // constraints, level
+  bits.Number(31); // identifier
   if (profile != baseline && profile != main && profile != extended) SkipH264SampleFormat(bits);
   bits.Number(12); // log2_max_frame_num_minus4
   const uint32_t orderType = bits.Number(2);
   if (orderType == 0) bits.Number(12);
-  if (orderType == 1) bits.Flag(), bits.SkipNumbers(2), bits.SkipNumbers(bits.Number(255));
-  bits.Number(16), bits.Flag(), bits.SkipNumbers(2); // reference frames, gaps, size
-  if (!bits.Flag()) bits.Flag();                     // frame_mbs_only_flag
+  if (orderType == 1) {
+    bits.Flag();
+    bits.SkipNumbers(2);
+    bits.SkipNumbers(bits.Number(255));
+  }
+  bits.Number(16);               // reference frames
+  bits.Flag();                   // gaps
+  bits.SkipNumbers(2);           // size
+  if (!bits.Flag()) bits.Flag(); // frame_mbs_only_flag
   bits.Flag();
   if (bits.Flag()) bits.SkipNumbers(4); // cropping
   return ReadUsability(bits);
@@ -115,14 +127,18 @@ void SkipH265ReferenceSets(BitReader& bits) {
   uint32_t pictures = 0; // of the set before
   for (uint32_t set = 0, sets = bits.Number(64); set < sets; ++set) {
     if (set && bits.Flag()) { // inter_ref_pic_set_prediction_flag
-      bits.Flag(), bits.Number();
+      bits.Flag();
+      bits.Number();
       const uint32_t candidates = pictures + 1;
       pictures = 0;
       for (uint32_t i = 0; i < candidates; ++i) pictures += bits.Flag() || bits.Flag();
     } else {
       pictures = bits.Number(16);
       pictures += bits.Number(16);
-      for (uint32_t i = 0; i < pictures; ++i) bits.Number(), bits.Flag();
+      for (uint32_t i = 0; i < pictures; ++i) {
+        bits.Number();
+        bits.Flag();
+      }
     }
   }
 }
@@ -140,7 +156,11 @@ StreamColour ReadH265Set(BitReader& bits) {
   bits.SkipNumbers(6);                                       // block sizes
   if (bits.Flag() && bits.Flag()) SkipH265ScalingLists(bits);
   bits.Bits(2);
-  if (bits.Flag()) bits.Bits(8), bits.SkipNumbers(2), bits.Flag(); // pcm_enabled_flag
+  if (bits.Flag()) { // pcm_enabled_flag
+    bits.Bits(8);
+    bits.SkipNumbers(2);
+    bits.Flag();
+  }
   SkipH265ReferenceSets(bits);
   if (bits.Flag()) bits.Bits(bits.Number(32) * (orderBits + 1)); // long-term pictures
   bits.Bits(2);

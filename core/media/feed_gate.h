@@ -3,41 +3,43 @@
 
 #include "core/status.h"
 
-#include <atomic>
-#include <mutex>
-#include <thread>
+#include <condition_variable>
 
 namespace orva {
 
 class FeedGate {
  public:
-  // The status of `feed`. What comes after the close is dropped. A thread that is inside already, and comes again from
-  // a callback, is refused: the input's buffers are in use.
+  // The status of `feed`. What comes after the close is dropped. Callbacks are made inside the gates and may feed in
+  // their turn: a thread that would then wait for itself, directly or through other feeders, is refused.
   template <class Feed>
   uint32_t Pass(Feed&& feed) {
-    if (inside == std::this_thread::get_id()) return status::WrongState;
-    const std::lock_guard guard(lock);
-    if (isClosed) return status::Success;
-    const Visit visit(inside);
+    const Entry entry = Enter();
+    if (entry != Entry::Granted) return entry == Entry::Closed ? status::Success : status::WrongState;
+    const Visit visit = {*this};
     return feed();
   }
 
   // Waits for the thread that is inside.
-  void Close() {
-    const std::lock_guard guard(lock);
-    isClosed = true;
-  }
+  void Close();
 
  private:
+  enum class Entry { Granted, Closed, WouldWaitForItself };
+  struct Feeder {
+    const FeedGate* waitsAt = nullptr;
+  };
   struct Visit {
-    explicit Visit(std::atomic<std::thread::id>& inside) : inside(inside) { inside = std::this_thread::get_id(); }
-    ~Visit() { inside = std::thread::id(); }
-    std::atomic<std::thread::id>& inside;
+    ~Visit() { gate.Leave(); }
+    FeedGate& gate;
   };
 
-  std::mutex lock; // guards isClosed and whatever the input keeps for its feeders
+  Entry Enter();
+  void Leave();
+  bool WaitsFor(const Feeder& feeder) const;
+
+  // One lock for all gates guards these and the feeders. It is held only to enter and to leave.
+  const Feeder* inside = nullptr;
   bool isClosed = false;
-  std::atomic<std::thread::id> inside;
+  std::condition_variable changed;
 };
 
 } // namespace orva

@@ -31,7 +31,8 @@ inline uint8_t SilenceByte(const PcmFormat& format) { return format.bitsPerSampl
 // What is dropped or repeated at a time to keep two clocks in step: too little to be heard.
 inline uint32_t DriftStepBytes(const PcmFormat& format) { return WholeFrames(16, format); }
 
-// Sound that waits to be used, first in, first out. When nobody uses it, the store keeps the last minute.
+// Sound that waits to be used, first in, first out. A host may put a whole piece of music in ahead; only when a
+// store that nobody empties holds 256 MB, its oldest sound goes.
 class PcmStore {
  public:
   void Append(PcmBytes pcm, const PcmFormat& format);

@@ -4,6 +4,7 @@
 #include "core/overlay/object.h"
 #include "core/overlay/picture_object.h"
 #include "core/status.h"
+#include "platform/program.h"
 
 #include <algorithm>
 #include <new>
@@ -25,6 +26,8 @@ std::optional<FramePlanes> CopyToWorkBuffer(const FrameToBlend& frame, const Fra
   for (size_t i = 0; copy && i < planes.layout->planes.size(); ++i) CopyPlane(planes.planes[i], copy->planes[i]);
   return copy;
 }
+
+std::string Utf8OrEmpty(const char16_t* text) { return text ? platform::Utf8(text) : ""; }
 
 } // namespace
 
@@ -69,12 +72,17 @@ uint32_t CAVAlphaBlender::GetTextBoundary(const OverlayText& text, uint32_t* wid
   return status::Success;
 }
 
+uint32_t CAVAlphaBlender::GetTextBoundaryW(const OverlayTextW& text, uint32_t* width, uint32_t* height) {
+  const std::string letters = Utf8OrEmpty(text.text), fontName = Utf8OrEmpty(text.fontName);
+  return GetTextBoundary({letters.c_str(), fontName.c_str(), text.fontStyle, text.fontSize}, width, height);
+}
+
 uint32_t CAVAlphaBlender::SetText(uint32_t object, const OverlayArea& area, const OverlayText& text,
                                   const OverlayTextLook& look, OverlayShowing showing) {
   if (showing.stage >= OverlayStages || !IsValidStyle(text) || !IsValidLook(look)) return status::InvalidArgument;
-  if (text.text.empty() || !look.transparency) return Hide(object);
+  if (!text.text || !*text.text || !look.transparency) return Hide(object);
   TextDesign design = DesignText(area, text, look);
-  Slot& slot = objects->SlotOf(object);
+  AV_OSD_OBJECT_INFO& slot = objects->SlotOf(object);
   const std::lock_guard lock(slot.fillMutex);
   // Hosts set a clock or a caption anew for every frame, changed or not.
   if (slot.text == design) {
@@ -89,6 +97,12 @@ uint32_t CAVAlphaBlender::SetText(uint32_t object, const OverlayArea& area, cons
   return status::Success;
 }
 
+uint32_t CAVAlphaBlender::SetTextW(uint32_t object, const OverlayArea& area, const OverlayTextW& text,
+                                   const OverlayTextLook& look, OverlayShowing showing) {
+  const std::string letters = Utf8OrEmpty(text.text), fontName = Utf8OrEmpty(text.fontName);
+  return SetText(object, area, {letters.c_str(), fontName.c_str(), text.fontStyle, text.fontSize}, look, showing);
+}
+
 uint32_t CAVAlphaBlender::SetPicture(uint32_t object, const OverlayArea& area, const char* fileName,
                                      uint32_t transparency, OverlayShowing showing) {
   if (showing.stage >= OverlayStages) return status::InvalidArgument;
@@ -97,25 +111,21 @@ uint32_t CAVAlphaBlender::SetPicture(uint32_t object, const OverlayArea& area, c
   if (!transparency) return Hide(object);
   if (!FitsInObject(std::max(area.width, 1), std::max(area.height, 1))) return status::InvalidArgument;
 
-  Layer layer;
-  const uint8_t alpha = uint8_t(std::min<uint32_t>(transparency, Opaque));
-  const uint32_t result = LoadPictures({fileName, area.width, area.height, alpha}, &layer);
-  if (layer.frames.empty()) {
-    if (result == status::Failed) Hide(object); // a picture that is refused changes nothing
-    return result;
-  }
-  Slot& slot = objects->SlotOf(object);
+  LoadedPictures loaded = LoadPictures({fileName, area.width, area.height, AsAlpha(transparency)});
+  if (loaded.effect == LoadedPictures::Hide) Hide(object);
+  if (loaded.effect != LoadedPictures::Show) return loaded.status;
+  AV_OSD_OBJECT_INFO& slot = objects->SlotOf(object);
   const std::lock_guard lock(slot.fillMutex);
-  objects->Show(object, &layer, area.x, area.y, showing);
+  objects->Show(object, &loaded.layer, area.x, area.y, showing);
   slot.text.reset();
-  return result;
+  return loaded.status;
 }
 
 uint32_t CAVAlphaBlender::SetBuffer(uint32_t object, const OverlayBuffer& buffer, OverlayShowing showing) {
   if (showing.stage >= OverlayStages) return status::InvalidArgument;
   if (const uint32_t result = CheckBuffer(buffer); result != status::Success) return result;
   if (ShowsNothing(buffer)) return Hide(object);
-  Slot& slot = objects->SlotOf(object);
+  AV_OSD_OBJECT_INFO& slot = objects->SlotOf(object);
   const std::lock_guard lock(slot.fillMutex);
   slot.bufferRenderer.Render(buffer, &slot.spareLayer);
   objects->Show(object, &slot.spareLayer, buffer.target.x, buffer.target.y, showing);

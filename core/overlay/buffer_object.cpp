@@ -32,8 +32,8 @@ int64_t TargetHeight(const OverlayBuffer& buffer) { return TargetSide(buffer.tar
 
 bool SourceFits(const OverlaySource& source) {
   if (!FrameBytes(source.colourSpace, source.width, source.height)) return false;
-  const uint32_t rowBytes = source.width * BytesPerPixel(source),
-                 divider = FindColourSpace(source.colourSpace)->chromaDivider;
+  const uint32_t rowBytes = source.width * BytesPerPixel(source);
+  const uint32_t divider = FindColourSpace(source.colourSpace)->chromaDivider;
   if (source.rowStep && (source.rowStep < rowBytes || uint64_t(source.rowStep) * source.height > INT_MAX)) return false;
   if (source.colourSpace == colour::Yuy2 && source.width % 2) return false;
   return source.width >= divider && source.height >= divider;
@@ -55,7 +55,10 @@ void Resize(const PrimEntry<PrimResizeFunction>& resize, const Plane& from, cons
 bool HaveSameSize(const Plane& a, const Plane& b) { return a.width == b.width && a.height == b.height; }
 
 void CopyOrResize(const Plane& from, const Plane& to) {
-  HaveSameSize(from, to) ? CopyPlane(from, to) : Resize(PrimResize8uC1, from, to);
+  if (HaveSameSize(from, to))
+    CopyPlane(from, to);
+  else
+    Resize(PrimResize8uC1, from, to);
 }
 
 // Linear, with each sample in the middle of its four pixels. The resize lays the ends of both planes over each other
@@ -78,19 +81,24 @@ void DoubleChroma(const Plane& from, const Plane& to) {
 }
 
 void TransferChroma(const Plane& from, const Plane& to) {
-  to.width == 2 * from.width&& to.height == 2 * from.height ? DoubleChroma(from, to) : CopyOrResize(from, to);
+  if (to.width == 2 * from.width && to.height == 2 * from.height)
+    DoubleChroma(from, to);
+  else
+    CopyOrResize(from, to);
 }
 
 // The samples of a chroma plane that lie under a box of pixels.
 Plane ChromaUnder(const Box& box, const Plane& chroma, int xShift, int yShift) {
-  const int left = std::min(box.left >> xShift, chroma.width - 1), top = std::min(box.top >> yShift, chroma.height - 1);
+  const int left = std::min(box.left >> xShift, chroma.width - 1);
+  const int top = std::min(box.top >> yShift, chroma.height - 1);
   return chroma.Part({left, top, std::max(box.width >> xShift, 1), std::max(box.height >> yShift, 1)});
 }
 
 void TransferPlanar(const Plane& luma, uint32_t colourSpace, const Box& crop, const Picture& picture) {
   const int shift = colourSpace == colour::Yv24 ? 0 : 1;
   const size_t lumaBytes = size_t(luma.step) * luma.height;
-  Plane cr{luma.pixels + lumaBytes, luma.step >> shift, luma.width >> shift, luma.height >> shift}, cb = cr;
+  Plane cr{luma.pixels + lumaBytes, luma.step >> shift, luma.width >> shift, luma.height >> shift};
+  Plane cb = cr;
   cb.pixels += lumaBytes >> 2 * shift;
   if (colourSpace == colour::I420) std::swap(cb, cr);
   CopyOrResize(luma.Part(crop), picture.planes[0]);
@@ -131,18 +139,21 @@ uint32_t CheckBuffer(const OverlayBuffer& buffer) {
   if (!std::ranges::count(bufferColourSpaces, source.colourSpace)) return status::NotSupported;
   if (ShowsNothing(buffer)) return status::Success;
   const OverlayCrop crop = CropOf(buffer);
-  const int64_t frames = 2 * int64_t(FrameWidth(buffer));
-  const bool fits = SourceFits(source) && uint64_t(crop.x) + crop.width <= source.width &&
-                    uint64_t(crop.y) + crop.height <= source.height &&
-                    FitsInObject(TargetSide(buffer.target.width, crop.width) + frames, TargetHeight(buffer) + frames) &&
-                    (!IsKeyed(buffer) || buffer.border.width <= MaxOutlineWidth);
+  const int64_t bothFrames = 2 * int64_t(FrameWidth(buffer));
+  const bool fits =
+      SourceFits(source) && uint64_t(crop.x) + crop.width <= source.width &&
+      uint64_t(crop.y) + crop.height <= source.height &&
+      FitsInObject(TargetSide(buffer.target.width, crop.width) + bothFrames, TargetHeight(buffer) + bothFrames) &&
+      (!IsKeyed(buffer) || buffer.border.width <= MaxOutlineWidth);
   return fits ? status::Success : status::InvalidArgument;
 }
 
 void BufferRenderer::Render(const OverlayBuffer& buffer, Layer* layer) {
-  const int width = TargetWidth(buffer), height = int(TargetHeight(buffer)), frame = int(FrameWidth(buffer));
-  const uint8_t alpha = uint8_t(std::min<uint32_t>(buffer.alpha, Opaque));
-  const bool hasOwnAlpha = HasOwnAlpha(buffer.source), staysRgb = IsRgb(buffer.source) && !IsKeyed(buffer);
+  const int width = TargetWidth(buffer), height = int(TargetHeight(buffer));
+  const int frame = int(FrameWidth(buffer));
+  const uint8_t alpha = AsAlpha(buffer.alpha);
+  const bool hasOwnAlpha = HasOwnAlpha(buffer.source);
+  const bool staysRgb = IsRgb(buffer.source) && !IsKeyed(buffer);
 
   layer->frames.resize(1);
   StoredPicture& whole = layer->frames[0];
@@ -173,22 +184,22 @@ void BufferRenderer::Transfer(const OverlayBuffer& buffer, const Picture& pictur
   const Box crop{int(wanted.x), int(wanted.y), int(wanted.width), int(wanted.height)};
   const Plane first = FirstPlane(buffer.source);
   if (IsRgb(buffer.source))
-    TransferRgb(first.Part({crop.left * BytesPerPixel(buffer.source), crop.top, crop.width, crop.height}), buffer,
-                picture);
+    TransferRgb(first, buffer.source.colourSpace, crop, picture);
   else if (buffer.source.colourSpace == colour::Yuy2)
     TransferYuy2(first, crop, picture);
   else
     TransferPlanar(first, buffer.source.colourSpace, crop, picture);
 }
 
-void BufferRenderer::TransferRgb(const Plane& pixels, const OverlayBuffer& buffer, const Picture& picture) {
-  const int bytesPerPixel = BytesPerPixel(buffer.source);
+void BufferRenderer::TransferRgb(const Plane& frame, uint32_t colourSpace, const Box& crop, const Picture& picture) {
+  const int bytesPerPixel = int(FindColourSpace(colourSpace)->bytesPerPixel);
+  const Plane pixels = frame.Part({crop.left * bytesPerPixel, crop.top, crop.width, crop.height});
   Plane scaled = pixels;
   if (!HaveSameSize(pixels, picture.Alpha())) {
     scaled = workMemory.Reserve(picture.Width() * bytesPerPixel, picture.Height()).Part(picture.Whole());
     Resize(bytesPerPixel == 4 ? PrimResize8uC4 : PrimResize8uC3, pixels, scaled);
   }
-  const bool isBlueFirst = buffer.source.colourSpace == colour::Bgr24 || buffer.source.colourSpace == colour::Bgra32;
+  const bool isBlueFirst = colourSpace == colour::Bgr24 || colourSpace == colour::Bgra32;
   const Picture rgb{ColourModel::Rgb, picture.planes};
   Split({scaled.pixels, scaled.step, bytesPerPixel, isBlueFirst}, rgb);
   if (picture.model != rgb.model) ConvertColours(rgb, picture);
@@ -196,9 +207,11 @@ void BufferRenderer::TransferRgb(const Plane& pixels, const OverlayBuffer& buffe
 
 // Whole pairs of pixels are taken apart, also where the crop begins or ends inside one.
 void BufferRenderer::TransferYuy2(const Plane& frame, const Box& crop, const Picture& picture) {
-  const int firstPair = crop.left / 2, pairs = (crop.left + crop.width + 1) / 2 - firstPair;
+  const int firstPair = crop.left / 2;
+  const int pairs = (crop.left + crop.width + 1) / 2 - firstPair;
   const Plane work = workMemory.Reserve(4 * pairs, crop.height);
-  const Plane cb = work.Part({2 * pairs, 0, pairs, crop.height}), cr = work.Part({3 * pairs, 0, pairs, crop.height});
+  const Plane cb = work.Part({2 * pairs, 0, pairs, crop.height});
+  const Plane cr = work.Part({3 * pairs, 0, pairs, crop.height});
   uint8_t* const planes[] = {work.pixels, cb.pixels, cr.pixels};
   const int steps[] = {work.step, work.step, work.step};
   PrimYCbCr422_8uC2P3(frame.Row(crop.top) + 4 * firstPair, frame.step, planes, steps, 2 * pairs, crop.height);

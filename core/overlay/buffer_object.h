@@ -19,7 +19,7 @@ class BufferRenderer {
 
  private:
   void Transfer(const OverlayBuffer& buffer, const Picture& picture);
-  void TransferRgb(const Plane& pixels, const OverlayBuffer& buffer, const Picture& picture);
+  void TransferRgb(const Plane& frame, uint32_t colourSpace, const Box& crop, const Picture& picture);
   void TransferYuy2(const Plane& frame, const Box& crop, const Picture& picture);
 
   Keyer keyer;

@@ -28,10 +28,8 @@ struct PooledKeyer {
   }
 };
 
-PooledKeyer& KeyerOfPool(uint32_t number) {
-  static PooledKeyer pool[PooledKeyers];
-  return pool[number];
-}
+// Made at load, so that it outlives the host's own static objects, which may still key.
+PooledKeyer pool[PooledKeyers];
 
 bool RowsFit(const KeyedOutputs& outputs, int width) {
   const bool hasPlanes = outputs.alpha || outputs.y || outputs.cb || outputs.cr;
@@ -81,7 +79,7 @@ void ChromaKeyBandWorker(const AV_CHROMAKEY_JOB_INFO& job, uint32_t band) {
   OverlayBuffer part = job.buffer;
   part.crop = {0, uint32_t(keyedTop), part.source.width, uint32_t(keyedBottom - keyedTop)};
 
-  PooledKeyer& keyer = KeyerOfPool(band);
+  PooledKeyer& keyer = pool[band];
   const std::lock_guard lock(keyer.mutex);
   const Picture picture = keyer.Render(part).Part({0, top - keyedTop, int(part.source.width), bottom - top});
   if (IsKeyed(part)) WriteOutputs(picture, job.outputs, top);
@@ -121,7 +119,7 @@ uint32_t CalculateChromaKey(uint32_t number, const OverlayBuffer& buffer, const 
   if (const uint32_t result = CheckBuffer(buffer); result != status::Success) return result;
   if (ShowsNothing(buffer) || !IsKeyed(buffer)) return status::Success;
   if (!RowsFit(outputs, TargetWidth(buffer))) return status::InvalidArgument;
-  PooledKeyer& keyer = KeyerOfPool(number);
+  PooledKeyer& keyer = pool[number];
   const std::lock_guard lock(keyer.mutex);
   WriteOutputs(keyer.Render(buffer), outputs, 0);
   return status::Success;

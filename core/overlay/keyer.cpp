@@ -10,6 +10,16 @@ namespace orva::overlay {
 namespace {
 
 constexpr int MaxSquaredDistance = 3 * 255 * 255;
+constexpr int StrictestThreshold = 127; // of the keying by distance: it takes no pixel
+
+// What the host's thresholds mean to the soft matting: each is added to the least value, up to the most.
+constexpr int LeastAngle = 40, MostAngle = 90, LeastSpill = 30, MostSpill = 128;
+constexpr uint32_t MostSoftness = 5;
+constexpr int SolidUpTo = 20, ClearFrom = 50;
+
+constexpr uint32_t ExchangeRedAndBlue(uint32_t colour) {
+  return (colour & 0xFF) << 16 | (colour & 0xFF00) | (colour >> 16 & 0xFF);
+}
 
 Box Widen(const Box& box, int margin, const Picture& picture) {
   if (box.IsEmpty()) return box;
@@ -20,17 +30,20 @@ Box Widen(const Box& box, int margin, const Picture& picture) {
 }
 
 void CleanUp(const Plane& from, const Plane& to, uint32_t level) {
-  level == 1 ? smooth_matte_3x3(from, to) : smooth_matte_5x5(from, to);
+  if (level == 1)
+    smooth_matte_3x3(from, to);
+  else
+    smooth_matte_5x5(from, to);
 }
 
 // Transparent up to a squared distance from the key, opaque from twice that on, and a parabola between.
 void KeyByDistance(const Picture& picture, const ChromaKey& key, uint8_t alpha) {
-  const int64_t radius = 127 - std::clamp(key.threshold, -MaxSquaredDistance, MaxSquaredDistance);
+  const int64_t radius = StrictestThreshold - std::clamp(key.threshold, -MaxSquaredDistance, MaxSquaredDistance);
   const int inner = int(std::min<int64_t>(3 * radius * radius, MaxSquaredDistance + 1));
   if (!inner) return FillPlane(picture.Alpha(), alpha);
   // The centre is found with red and blue exchanged, and Cb and Cr exchanged back. That is near the key colour, not on
   // it; the thresholds that hosts have chosen depend on it.
-  const auto [keyY, keyCr, keyCb] = ToYCbCr(__builtin_bswap32(key.colour) >> 8);
+  const auto [keyY, keyCr, keyCb] = ToYCbCr(ExchangeRedAndBlue(key.colour));
   for (int y = 0; y < picture.Height(); ++y) {
     const auto [luma, cb, cr, row] = picture.Rows(y);
     for (int x = 0, width = picture.Width(); x < width; ++x) {
@@ -72,11 +85,11 @@ void Keyer::KeyWithMatting(const Picture& picture, const ChromaKey& key, uint8_t
   matting->createByYUV({.keyY = keyY,
                         .keyCb = keyCb,
                         .keyCr = keyCr,
-                        .angle = std::min(key.threshold, 50) + 40,
-                        .softness = int(std::min(key.cleanUpLevel, 5u)),
-                        .clearFrom = 50,
-                        .spill = std::min(key.spillThreshold, 98) + 30,
-                        .solidUpTo = 20});
+                        .angle = std::min(key.threshold, MostAngle - LeastAngle) + LeastAngle,
+                        .softness = int(std::min(key.cleanUpLevel, MostSoftness)),
+                        .clearFrom = ClearFrom,
+                        .spill = std::min(key.spillThreshold, MostSpill - LeastSpill) + LeastSpill,
+                        .solidUpTo = SolidUpTo});
   const auto [luma, cb, cr, alphaPlane] = picture.Rows();
   matting->ckYUV444_alpha(luma, cb, cr, alphaPlane, picture.Step(), picture.Width(), picture.Height());
   ScaleAlpha(picture.Alpha(), alpha);
@@ -106,7 +119,9 @@ Box Keyer::KeyWithMatte(const Picture& picture, const ChromaKey& key, uint8_t al
   if (hasOutline && !box.IsEmpty()) {
     const Picture subject = picture.Part(box);
     DrawOutline(subject, hardAlpha.Part(box), key.cleanUpLevel, outline);
-    if (alpha < Opaque) PrimMulConst8uC1I(alpha, subject.Alpha().pixels, subject.Step(), box.width, box.height, 8);
+    constexpr int In256ths = 8;
+    if (alpha < Opaque)
+      PrimMulConst8uC1I(alpha, subject.Alpha().pixels, subject.Step(), box.width, box.height, In256ths);
   }
   return box;
 }

@@ -46,7 +46,7 @@ struct KeyPrimary {
 constexpr KeyPrimary green{GreenOverRed, GreenOverBlue, 0.504f, -0.291f, -0.368f};
 constexpr KeyPrimary blue{BlueOverRed, BlueOverGreen, 0.098f, 0.439f, -0.071f};
 
-class matte_yuv final : public matte_t {
+class matte_yuv : public matte_t {
  public:
   matte_yuv(const KeyPrimary& primary, int keyThreshold, int spillThreshold) {
     ForEachChromaPair([&](int index, int cb, int cr) {
@@ -83,6 +83,16 @@ class matte_yuv final : public matte_t {
   Correction corrections[ChromaPairs]; // one that changes nothing where there is no spill
 };
 
+class matte_yuv_green final : public matte_yuv {
+ public:
+  matte_yuv_green(int keyThreshold, int spillThreshold) : matte_yuv(green, keyThreshold, spillThreshold) {}
+};
+
+class matte_yuv_blue final : public matte_yuv {
+ public:
+  matte_yuv_blue(int keyThreshold, int spillThreshold) : matte_yuv(blue, keyThreshold, spillThreshold) {}
+};
+
 // Runs filter(from, to) on the part of the planes that lies `reach` pixels inside, and copies the rest.
 template <class Filter>
 void FilterInside(const Plane& from, const Plane& to, int reach, Filter filter) {
@@ -103,11 +113,11 @@ void Smooth(const Plane& from, const Plane& to, int reach, PrimMaskSize mask) {
 } // namespace
 
 std::unique_ptr<matte_t> create_matte_yuv_green(int keyThreshold, int spillThreshold) {
-  return std::make_unique<matte_yuv>(green, keyThreshold, spillThreshold);
+  return std::make_unique<matte_yuv_green>(keyThreshold, spillThreshold);
 }
 
 std::unique_ptr<matte_t> create_matte_yuv_blue(int keyThreshold, int spillThreshold) {
-  return std::make_unique<matte_yuv>(blue, keyThreshold, spillThreshold);
+  return std::make_unique<matte_yuv_blue>(keyThreshold, spillThreshold);
 }
 
 void smooth_matte_3x3(const Plane& from, const Plane& to) { Smooth(from, to, 1, PrimMask3x3); }

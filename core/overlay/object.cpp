@@ -44,7 +44,8 @@ Object::Corner Object::CornerIn(const FrameLayout& layout) const {
 
 // An animation that plays once ends on reaching its last frame, which is not shown.
 std::optional<size_t> Object::NextAnimationFrame() {
-  const size_t count = layer.frames.size(), index = blendCount / layer.speed % count;
+  const size_t count = layer.frames.size();
+  const size_t index = blendCount / layer.speed % count;
   if (count > 1 && !layer.loops && index == count - 1) return std::nullopt;
   ++blendCount;
   return index;
@@ -78,14 +79,14 @@ void Object::Draw(const FramePlanes& frame) const {
   stamp.Apply(frame, corner.x, corner.y);
 }
 
-Slot& ObjectTable::SlotOf(uint32_t index) {
+AV_OSD_OBJECT_INFO& ObjectTable::SlotOf(uint32_t index) {
   const std::lock_guard lock(mutex);
   return slots[index];
 }
 
 void ObjectTable::Show(uint32_t index, Layer* layer, int32_t x, int32_t y, OverlayShowing showing) {
   const std::lock_guard lock(mutex);
-  Slot& slot = slots[index];
+  AV_OSD_OBJECT_INFO& slot = slots[index];
   if (layer) slot.object.Exchange(*layer);
   slot.object.Restart(x, y, showing.duration);
   SetState(slot, true, showing.stage);
@@ -98,13 +99,13 @@ void ObjectTable::Hide(uint32_t index) {
 
 void ObjectTable::Move(uint32_t index, int32_t x, int32_t y, OverlayShowing showing) {
   const std::lock_guard lock(mutex);
-  Slot& slot = slots[index];
+  AV_OSD_OBJECT_INFO& slot = slots[index];
   slot.object.Move(x, y, showing.duration);
   SetState(slot, slot.isActive, showing.stage);
 }
 
 // Counts up before it counts down: a frame that comes between the two must not find the stage empty.
-void ObjectTable::SetState(Slot& slot, bool isActive, uint32_t stage) {
+void ObjectTable::SetState(AV_OSD_OBJECT_INFO& slot, bool isActive, uint32_t stage) {
   if (isActive) ++activeCounts[stage];
   if (slot.isActive) --activeCounts[slot.stage];
   slot.isActive = isActive;

@@ -49,7 +49,7 @@ class Object {
 };
 
 // An object and what its fills keep from one to the next.
-struct Slot {
+struct AV_OSD_OBJECT_INFO {
   std::mutex fillMutex;           // held for a whole fill, and taken before the table's; guards the next three
   std::optional<TextDesign> text; // of the layer, when that is a text
   BufferRenderer bufferRenderer;
@@ -62,7 +62,7 @@ struct Slot {
 
 class ObjectTable {
  public:
-  Slot& SlotOf(uint32_t index); // made at its first use; lives as long as the table
+  AV_OSD_OBJECT_INFO& SlotOf(uint32_t index); // made at its first use; lives as long as the table
 
   // `layer` is exchanged for the object's; null shows that one anew.
   void Show(uint32_t index, Layer* layer, int32_t x, int32_t y, OverlayShowing showing);
@@ -85,10 +85,10 @@ class ObjectTable {
   }
 
  private:
-  void SetState(Slot& slot, bool isActive, uint32_t stage);
+  void SetState(AV_OSD_OBJECT_INFO& slot, bool isActive, uint32_t stage);
 
   std::mutex mutex; // guards the map, and the changes of the counts
-  std::map<uint32_t, Slot> slots;
+  std::map<uint32_t, AV_OSD_OBJECT_INFO> slots;
   std::atomic<uint32_t> activeCounts[OverlayStages] = {};
 };
 

@@ -11,13 +11,16 @@ namespace orva::overlay {
 
 inline constexpr int Opaque = 255;
 
+// What a host gives beyond 255 is opaque too.
+constexpr uint8_t AsAlpha(uint32_t value) { return uint8_t(value < Opaque ? value : Opaque); }
+
 // An object may be as large as a frame of 8K, or as long and thin as a ticker.
 constexpr bool FitsInObject(int64_t width, int64_t height) {
   constexpr int64_t MaxSide = 32767, MaxPixels = 8192 * 4320;
   return width <= MaxSide && height <= MaxSide && width * height <= MaxPixels;
 }
 
-// Rounded down, for products of two bytes.
+// Rounded down, for products of two bytes; in a form that stays within 16 bits in vector code.
 constexpr uint8_t DivideBy255(uint16_t product) { return uint8_t(uint16_t(uint32_t(product) * 0x8081 >> 16) >> 7); }
 
 struct Box {

@@ -39,11 +39,14 @@ class FrameCollector {
     return Result::Loaded;
   }
 
+  // A file that fails keeps its place with a frame that has no pixels.
   Result AddFile(const std::string& fileName, size_t frameCount) {
     const std::optional<pictures::Format> format = pictures::FormatOfName(fileName);
     pictures::Bitmap bitmap;
     const Result result = format ? pictures::Load(fileName, *format, &bitmap) : Result::Unreadable;
-    return result == Result::Loaded ? Add(bitmap, frameCount) : result;
+    if (result == Result::Loaded) return Add(bitmap, frameCount);
+    layer.frames.emplace_back();
+    return result;
   }
 
  private:
@@ -79,7 +82,6 @@ void ReadPace(const platform::IniFile& settings, Layer* layer) {
   layer->loops = settings.Number(Section, "LOOP", 1) != 0;
 }
 
-// A frame whose file fails stays in its place and shows nothing.
 Result LoadSequence(const PictureRequest& request, Layer* layer) {
   const std::optional<platform::IniFile> list = platform::IniFile::Read(request.fileName);
   if (!list) return Result::Unreadable;
@@ -91,13 +93,8 @@ Result LoadSequence(const PictureRequest& request, Layer* layer) {
   Result worst = Result::Loaded;
   for (int64_t i = 0; i < length; ++i) {
     const Result result = collector.AddFile(list->Text(Section, "FILENAME." + std::to_string(i)), size_t(length));
-    if (result == Result::Loaded) continue;
-    if (worst != Result::NotTrueColour) worst = result;
-    if (result == Result::TooLarge || i == length - 1) {
-      layer->frames.clear(); // an object is shown once its last frame is there
-      return worst;
-    }
-    layer->frames.emplace_back();
+    if (result == Result::TooLarge) return result;
+    if (result != Result::Loaded && worst != Result::UnsupportedDepth) worst = result;
   }
   return worst;
 }
@@ -118,10 +115,8 @@ platform::IniFile SettingsOfGif(const std::string& fileName) {
 Result LoadGif(const PictureRequest& request, Layer* layer) {
   ReadPace(SettingsOfGif(request.fileName), layer);
   FrameCollector collector(request, *layer);
-  const Result result = pictures::LoadGif(
-      request.fileName, [&](const pictures::Bitmap& frame, size_t count) { return collector.Add(frame, count); });
-  if (result != Result::Loaded) layer->frames.clear();
-  return result;
+  return pictures::LoadGif(request.fileName,
+                           [&](const pictures::Bitmap& frame, size_t count) { return collector.Add(frame, count); });
 }
 
 } // namespace
@@ -131,11 +126,19 @@ bool IsKnownPictureFile(const std::string& fileName) {
          pictures::NameContains(fileName, ".GIF");
 }
 
-uint32_t LoadPictures(const PictureRequest& request, Layer* layer) {
-  if (pictures::FormatOfName(request.fileName))
-    return StatusOf(FrameCollector(request, *layer).AddFile(request.fileName, 1));
-  return StatusOf(pictures::NameContains(request.fileName, ".INI") ? LoadSequence(request, layer)
-                                                                   : LoadGif(request, layer));
+LoadedPictures LoadPictures(const PictureRequest& request) {
+  const bool isSingle = pictures::FormatOfName(request.fileName).has_value();
+  const bool isSequence = !isSingle && pictures::NameContains(request.fileName, ".INI");
+  Layer layer;
+  const Result result = isSingle     ? FrameCollector(request, layer).AddFile(request.fileName, 1)
+                        : isSequence ? LoadSequence(request, &layer)
+                                     : LoadGif(request, &layer);
+  const bool hasAnyPixels = !layer.box.IsEmpty();
+  if (result == Result::TooLarge || (result == Result::UnsupportedDepth && !hasAnyPixels))
+    return {StatusOf(result), LoadedPictures::Keep};
+  // A sequence goes on without the frames that fail, but is only shown once its last frame is there.
+  const bool isShown = result == Result::Loaded || (isSequence && hasAnyPixels && layer.frames.back().Width());
+  return {StatusOf(result), isShown ? LoadedPictures::Show : LoadedPictures::Hide, std::move(layer)};
 }
 
 } // namespace orva::overlay

@@ -15,8 +15,12 @@ struct PictureRequest {
 
 bool IsKnownPictureFile(const std::string& fileName);
 
-// Answers a status. A sequence of which only some files fail has the status of the failure and frames all the same;
-// with any other failure the layer stays without a frame.
-uint32_t LoadPictures(const PictureRequest& request, Layer* layer);
+struct LoadedPictures {
+  uint32_t status;
+  enum { Keep, Hide, Show } effect; // on the object; a sequence may be shown although some of its files failed
+  Layer layer = {};
+};
+
+LoadedPictures LoadPictures(const PictureRequest& request); // of a known kind of file
 
 } // namespace orva::overlay

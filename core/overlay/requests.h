@@ -3,7 +3,6 @@
 #pragma once
 
 #include <cstdint>
-#include <string>
 
 namespace orva {
 
@@ -17,13 +16,14 @@ struct OverlayShowing {
 };
 
 // A null text or font name is an empty one.
-struct OverlayText {
-  OverlayText(const char* text, const char* fontName, uint32_t fontStyle, uint32_t fontSize);
-  OverlayText(const char16_t* text, const char16_t* fontName, uint32_t fontStyle, uint32_t fontSize);
-
-  std::string text, fontName; // UTF-8
+template <class Letter>
+struct OverlayTextOf {
+  const Letter* text;
+  const Letter* fontName;
   uint32_t fontStyle, fontSize;
 };
+using OverlayText = OverlayTextOf<char>;      // UTF-8
+using OverlayTextW = OverlayTextOf<char16_t>; // UTF-16
 
 struct OverlayTextLook {
   uint32_t textColour = 0xFFFFFFFF, backgroundColour = 0; // 0xAARRGGBB

@@ -55,9 +55,11 @@ void Halve(const Plane& lines, uint8_t* __restrict to) {
     to[i] = uint8_t(uint16_t(first[2 * i] + first[2 * i + 1] + last[2 * i] + last[2 * i + 1] + 2) >> 2);
 }
 
-template <class... Rows>
-void Interleave(uint8_t* __restrict to, int count, Rows... rows) {
-  for (int i = 0; i < count; ++i) ((*to++ = rows[i]), ...);
+void Interleave(const uint8_t* even, const uint8_t* odd, uint8_t* __restrict to, int pairs) {
+  for (int i = 0; i < pairs; ++i) {
+    to[2 * i] = even[i];
+    to[2 * i + 1] = odd[i];
+  }
 }
 
 // One row of `added` or of `kept`, component by component.
@@ -67,7 +69,10 @@ struct Components {
   uint8_t* spare;                        // room for a row
 };
 
+// Makes `count` samples of a plane's row.
 void Pack(Samples samples, const Components& row, uint8_t* to, int count) {
+  using Rows = std::array<const uint8_t*, 4>;
+  const std::array steps{count, count, count}; // of no account for a single row
   switch (samples) {
     case Samples::Y:
       std::copy_n(row.first, count, to);
@@ -79,24 +84,23 @@ void Pack(Samples samples, const Components& row, uint8_t* to, int count) {
       std::copy_n(row.third, count, to);
       break;
     case Samples::CbCr:
-      Interleave(to, count / 2, row.second, row.third);
+      Interleave(row.second, row.third, to, count / 2);
       break;
     case Samples::YCbYCr:
-      Interleave(row.spare, count / 4, row.second, row.third);
-      Interleave(to, count / 2, row.first, row.spare);
+      PrimYCbCr422_8uP3C2(Rows{row.first, row.second, row.third}.data(), steps.data(), to, count, count / 2, 1);
       break;
     case Samples::CbYCrY:
-      Interleave(row.spare, count / 4, row.second, row.third);
-      Interleave(to, count / 2, row.spare, row.first);
+      Interleave(row.second, row.third, row.spare, count / 4);
+      Interleave(row.spare, row.first, to, count / 2);
       break;
     case Samples::CbYCrX:
-      Interleave(to, count / 4, row.second, row.first, row.third, row.alpha);
+      PrimCopy8uP4C4(Rows{row.second, row.first, row.third, row.alpha}.data(), count, to, count, count / 4, 1);
       break;
     case Samples::Bgr:
-      PrimCopy8uP3C3(std::array{row.third, row.second, row.first}.data(), count, to, count, count / 3, 1);
+      PrimCopy8uP3C3(Rows{row.third, row.second, row.first}.data(), count, to, count, count / 3, 1);
       break;
     case Samples::Bgra:
-      Interleave(to, count / 4, row.third, row.second, row.first, row.alpha);
+      PrimCopy8uP4C4(Rows{row.third, row.second, row.first, row.alpha}.data(), count, to, count, count / 4, 1);
       break;
   }
 }
@@ -143,10 +147,11 @@ void Stamp::Prepare(const Picture& picture, const FrameLayout& layout, ChromaPha
 void Stamp::Lines::Reserve(int width, int count, ColourModel model) {
   added.Reserve(width, count, model);
   for (const Plane& plane : added.planes) FillPlane(plane, 0);
-  const auto singleRows = {&halfCb, &halfCr, &halfKept, &zeros, &full, &spare};
-  const Plane all = memory.Reserve(width, count + int(singleRows.size()));
+  uint8_t** const singleRows[] = {&halfCb, &halfCr, &halfKept, &zeros, &full, &spare};
+  const Plane all = memory.Reserve(width, count + int(std::size(singleRows)));
   kept = all.Part({0, 0, width, count});
-  for (uint8_t** row : singleRows) *row = all.Row(count++);
+  int next = count;
+  for (uint8_t** row : singleRows) *row = all.Row(next++);
   std::fill_n(zeros, width, 0);
   std::fill_n(full, width, 255);
 }
@@ -204,9 +209,11 @@ void Stamp::Apply(const FramePlanes& frame, int64_t x, int64_t y) const {
     const Plane& target = frame.planes[i];
     const int64_t left = (x - phase.x) * layout.planes[i].samplesPerPair / 2;
     const int64_t top = (y - phase.y) >> layout.planes[i].rowShift;
-    const int64_t firstInside = -left, endInside = target.width / sampleBytes - left;
+    const int64_t firstInside = -left;
+    const int64_t endInside = target.width / sampleBytes - left;
     for (const Stretch& stretch : planes[i].stretches) {
-      const int64_t begin = std::max<int64_t>(stretch.begin, firstInside), row = top + stretch.row;
+      const int64_t begin = std::max<int64_t>(stretch.begin, firstInside);
+      const int64_t row = top + stretch.row;
       const int64_t count = std::min<int64_t>(stretch.end, endInside) - begin;
       if (row < 0 || row >= target.height || count < 1) continue;
       uint8_t* samples = target.Row(int(row)) + (left + begin) * sampleBytes;

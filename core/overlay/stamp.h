@@ -5,6 +5,10 @@
 // `added` is the picture's colour times its alpha, `kept` is 255 less the alpha, and both lie exactly as the frame's
 // samples do. The frame's own chroma is never resampled: nothing changes where the picture is transparent, and the two
 // fields of an interlaced frame don't mix. Transparent stretches are not even visited.
+//
+// The arithmetic is that of PrimAlphaComposite8uP4 over an opaque image, to the byte. That primitive wants three planes
+// of one size, though: taking the frame apart and bringing its chroma to full size and back would cost several times
+// the blend itself, and blur the chroma.
 #pragma once
 
 #include "core/overlay/frame_layout.h"

@@ -2,29 +2,17 @@
 
 #include "core/status.h"
 #include "include/orva.h"
-#include "platform/program.h"
 
 #include <algorithm>
 
-namespace orva {
-
-OverlayText::OverlayText(const char* text, const char* fontName, uint32_t fontStyle, uint32_t fontSize)
-    : text(text ? text : ""), fontName(fontName ? fontName : ""), fontStyle(fontStyle), fontSize(fontSize) {}
-
-OverlayText::OverlayText(const char16_t* text, const char16_t* fontName, uint32_t fontStyle, uint32_t fontSize)
-    : text(platform::Utf8(text ? text : u"")),
-      fontName(platform::Utf8(fontName ? fontName : u"")),
-      fontStyle(fontStyle),
-      fontSize(fontSize) {}
-
-namespace overlay {
+namespace orva::overlay {
 namespace {
 
 constexpr uint32_t MaxOutlineWidth = 255; // every pixel of it is a stroke of its own
 constexpr uint32_t NoBitmap = status::End;
 
 platform::Colour FromArgb(uint32_t colour, uint32_t transparency) {
-  const uint8_t alpha = DivideBy255((colour >> 24) * std::min<uint32_t>(transparency, Opaque));
+  const uint8_t alpha = DivideBy255((colour >> 24) * AsAlpha(transparency));
   return {alpha, uint8_t(colour >> 16), uint8_t(colour >> 8), uint8_t(colour)};
 }
 
@@ -44,13 +32,8 @@ bool IsValidLook(const OverlayTextLook& look) { return look.outlineWidth <= MaxO
 
 platform::TextLine LineOf(const OverlayText& text) {
   const auto has = [&](uint32_t style) { return (text.fontStyle & style) != 0; };
-  return {text.text,
-          text.fontName,
-          text.fontSize,
-          has(ORVA_FONT_BOLD),
-          has(ORVA_FONT_ITALIC),
-          has(ORVA_FONT_UNDERLINE),
-          has(ORVA_FONT_STRIKEOUT)};
+  return {text.text ? text.text : "", text.fontName ? text.fontName : "", text.fontSize,           has(ORVA_FONT_BOLD),
+          has(ORVA_FONT_ITALIC),      has(ORVA_FONT_UNDERLINE),           has(ORVA_FONT_STRIKEOUT)};
 }
 
 TextDesign DesignText(const OverlayArea& area, const OverlayText& text, const OverlayTextLook& look) {
@@ -85,5 +68,4 @@ uint32_t RenderText(const TextDesign& design, Layer* layer) {
   return status::Success;
 }
 
-} // namespace overlay
-} // namespace orva
+} // namespace orva::overlay

@@ -38,7 +38,9 @@ uint32_t Snap(int (*take)(EngineHandle, const SnapshotRequest&), SnapshotRequest
   request.bitsPerPixel = hasFourBytes ? 32 : 24;
   if (IsPackedRgb(request.colourSpace)) request.colourSpace = 0;
   uint32_t needed = 0;
-  request.neededLength = &needed, request.done = TellListener, request.context1 = &listener;
+  request.neededLength = &needed;
+  request.done = TellListener;
+  request.context1 = &listener;
   const bool isTaken = take(NoComponent, request);
   if (!needed) return status::Failed;
   const bool isMissed = !isTaken || (request.buffer && *request.bufferLength < needed);
@@ -87,7 +89,9 @@ uint32_t ORVA_LOAD_PICTURE_BUFFER(const char* fileName, uint32_t* colorSpace, ui
     const uint32_t needed = picture.Height() * picture.Pitch();
     if (std::exchange(*size, needed) < needed || !buffer) return status::BufferTooSmall;
     *colorSpace = picture.BitsPerPixel() == 32 ? colour::Bgra32 : colour::Bgr24;
-    *width = picture.Width(), *height = picture.Height(), *pitch = picture.Pitch();
+    *width = picture.Width();
+    *height = picture.Height();
+    *pitch = picture.Pitch();
     std::copy_n(picture.Bits(), needed, buffer);
     return status::Success;
   });

@@ -66,7 +66,9 @@ uint32_t ORVA_MATRIX_QUAD_MAPPING(const double quadA[8], const double quadB[8], 
   const std::unique_ptr<QuadMapping, void (*)(QuadMapping*)> mapping(qvmf_quadmapping_new(), qvmf_quadmapping_release);
   if (!mapping) return status::NoMemory;
   float a[8], b[8], from[2], to[2];
-  std::copy_n(quadA, 8, a), std::copy_n(quadB, 8, b), std::copy_n(point, 2, from);
+  std::copy_n(quadA, 8, a);
+  std::copy_n(quadB, 8, b);
+  std::copy_n(point, 2, from);
   if (!qvmf_quadmapping_init(mapping.get(), a, b) || !qvmf_quadmapping_A2B(mapping.get(), from, to))
     return status::Failed;
   std::copy_n(to, 2, mapped);

@@ -165,6 +165,21 @@ TEST_F(DeviceFrames, ThePreviewScaleChangesWithoutEndingARecord) {
   EXPECT_EQ(scale, 3u);
 }
 
+TEST_F(DeviceFrames, APreviewRateIsDividedOrCappedWhetherTheDeviceRunsOrNot) {
+  Card card(Counted, "OY7125 PCI", 0, {.opensEncoders = 0});
+  const auto rate = [&] {
+    card.Send(1);
+    const double first = card.frameTime;
+    card.Send(1);
+    return std::lround(1 / (card.frameTime - first));
+  };
+  ASSERT_EQ(ORVA_SET_VIDEO_PREVIEW_PROPERTY_EX(card, ORVA_KEEP, ORVA_KEEP, 25), 0u);
+  card.Run();
+  EXPECT_EQ(rate(), 25);
+  ASSERT_EQ(ORVA_SET_VIDEO_PREVIEW_PROPERTY_EX(card, ORVA_KEEP, 3, ORVA_KEEP), 0u);
+  EXPECT_EQ(rate(), 15) << "the divider comes before the cap";
+}
+
 TEST_F(DeviceFrames, WallClockTimesKeepTheSpacingOfTheSource) {
   Card card(Counted, PlainCard, 0, {.usesWallClock = 1});
   card.Run();
@@ -203,6 +218,17 @@ TEST_F(DeviceFrames, SoundIsCutIntoBlocksWithTheirOwnTimesAndStartsSilent) {
       EXPECT_EQ(all[number].isSilent, number < 10) << number;
     }
   }
+}
+
+TEST_F(DeviceFrames, SoundInAFormatThatWasRefusedIsRecordedAsItComes) {
+  const std::string wave = folder.File("a.wav");
+  Card card(std::string(Counted) + ",audio 500"); // no card captures so slowly
+  EXPECT_EQ(ORVA_SET_AUDIO_DEFAULT_OUTPUT_FORMAT(card, 0, 0, 500), ORVA_STATUS_INVALID_ARGUMENT);
+  card.Run();
+  ASSERT_EQ(card.Record(0, wave, ORVA_RECORD_AUDIO_ONLY), 0u);
+  card.Send(30);
+  ASSERT_TRUE(WaitUntil([&] { return card.channels[0].blocks >= 25; }));
+  EXPECT_NEAR(card.Finish(0, wave).seconds, 0.5, 0.05);
 }
 
 TEST_F(DeviceFrames, TheSoundCallbackKeepsBlocksFromChannels) {

@@ -3,12 +3,14 @@
 
 #include "include/orva.h"
 #include "tests/support/playing.h"
+#include "tests/support/process.h"
 #include "tests/support/temporary_folder.h"
 #include "tests/support/wait.h"
 
 #include <array>
 #include <atomic>
 #include <cstring>
+#include <future>
 #include <mutex>
 
 namespace orva::test {
@@ -220,6 +222,15 @@ inline double LongestGap(const VideoTrack& track) {
     longest = std::max(longest, gap);
   }
   return longest;
+}
+
+// The threads of the process while no device is open. A sanitizer starts one of its own with the first other one.
+inline size_t ThreadsAtRest() {
+  std::promise<void> counted;
+  const std::jthread other([done = counted.get_future()] { done.wait(); });
+  const size_t count = ThreadCount() - 1;
+  counted.set_value();
+  return count;
 }
 
 class WithFolder : public testing::Test {

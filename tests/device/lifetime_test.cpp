@@ -1,6 +1,5 @@
 // Stops and destroys at the worst moments: nothing hangs, nothing crashes, no file is lost.
 #include "tests/device/host.h"
-#include "tests/support/process.h"
 
 #include <future>
 #include <random>
@@ -10,15 +9,6 @@ namespace {
 
 using namespace std::chrono_literals;
 using DeviceLifetime = WithFolder;
-
-// The threads of the process while no device is open. A sanitizer starts one of its own with the first other one.
-size_t ThreadsAtRest() {
-  std::promise<void> counted;
-  const std::jthread other([done = counted.get_future()] { done.wait(); });
-  const size_t count = ThreadCount() - 1;
-  counted.set_value();
-  return count;
-}
 
 // ---- Inside callbacks
 
@@ -31,7 +21,9 @@ struct Trap {
   template <class Result, class... Arguments>
   static Result Spring(Arguments... arguments) {
     Trap& trap = *static_cast<Trap*>(std::get<sizeof...(Arguments) - 1>(std::tuple(arguments...)));
-    if (trap.isArmed) trap.deed(), ++trap.sprung;
+    if (!trap.isArmed) return Result();
+    trap.deed();
+    ++trap.sprung;
     return Result();
   }
 };
@@ -128,6 +120,43 @@ TEST_F(DeviceLifetime, AStopInsideARecordCallbackLetsThatPictureIntoTheFile) {
   ASSERT_TRUE(Becomes(card.channels[0].done, {path}));
   card.Destroy();
   EXPECT_EQ(ReadMediaFile(path).video.at(0).Numbers(), Counting(0, 5));
+}
+
+// "When one file is done, end them all."
+TEST_F(DeviceLifetime, DoneCallbacksMayStopEachOthersRecords) {
+  const auto stopTheOther = [](void* device, uint32_t channel, const char*, void* stops) {
+    EXPECT_EQ(ORVA_STOP_RECORD(device, 1 - channel, 0, LongestWait), 0u);
+    ++*static_cast<std::atomic<int>*>(stops);
+  };
+  std::atomic<int> stops = 0;
+  Card card(Counted);
+  card.Run();
+  for (const uint32_t channel : {0, 1}) {
+    ORVA_REGISTER_RECORD_DONE_CALLBACK(card, channel, stopTheOther, &stops);
+    ASSERT_EQ(card.Record(channel, channel ? secondPath : path, ORVA_RECORD_VIDEO_ONLY), 0u);
+  }
+  card.SendTo(1, 2);
+  EXPECT_EQ(ORVA_STOP_RECORD(card, 0, 0, LongestWait), 0u);
+  EXPECT_EQ(stops, 2);
+}
+
+// The two streams of a card's encoder come on two threads, and neither record can end while its callback lasts.
+TEST_F(DeviceLifetime, RecordCallbacksThatWaitForEachOthersEndGiveUp) {
+  const auto stopTheOther = [](void* device, uint32_t channel, double, uint8_t* data, uint32_t, uint32_t, void* user) {
+    std::atomic<int>& arrived = *static_cast<std::atomic<int>*>(user);
+    if (!data || ++arrived > 2) return 0u;
+    EXPECT_TRUE(WaitUntil([&] { return arrived >= 2; }));
+    ORVA_STOP_RECORD(device, 1 - channel, 0, LongestWait);
+    return 0u;
+  };
+  std::atomic<int> arrived = 0;
+  Card card(Small, "EJ2461 PCI");
+  card.Run();
+  for (const uint32_t channel : {0, 1}) {
+    ORVA_REGISTER_VIDEO_RECORD_CALLBACK(card, channel, stopTheOther, &arrived);
+    ASSERT_EQ(card.Record(channel, channel ? secondPath : path, ORVA_RECORD_VIDEO_ONLY), 0u);
+  }
+  EXPECT_TRUE(Becomes(card.channels[0].done, {path}) && Becomes(card.channels[1].done, {secondPath}));
 }
 
 // ---- From other threads

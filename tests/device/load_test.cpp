@@ -54,6 +54,23 @@ TEST_P(DeviceLoad, EveryPictureThatTheCardSendsIsInEveryFile) {
   }
 }
 
+// A thread that waits for a processor counts as busy, so this holds on a loaded machine too. Threads that took turns
+// would all be busy only in the instant of their waking.
+TEST_P(DeviceLoad, TheEncodersOfAllChannelsAreBusyAtOnce) {
+  const Load& load = GetParam();
+  Card card("format " + std::to_string(load.size.first) + "x" + std::to_string(load.size.second) + " 60,speed max");
+  card.Run();
+  for (uint32_t channel = 0; channel < load.channels; ++channel)
+    ASSERT_EQ(card.Record(channel, folder.File(std::to_string(channel) + ".mp4"), ORVA_RECORD_VIDEO_ONLY), 0u);
+  ASSERT_TRUE(GoesOn(card.channels[load.channels - 1].pictures, 3));
+  constexpr int Looks = 500;
+  int allBusy = 0;
+  for (int look = 0; look < Looks; ++look, std::this_thread::sleep_for(std::chrono::milliseconds(2)))
+    allBusy += BusyThreadCount("orva-channel") + BusyThreadCount("orva-video") == load.channels;
+  std::printf("all encoders busy at %d of %d looks\n", allBusy, Looks);
+  EXPECT_GT(allBusy, Looks / 50);
+}
+
 INSTANTIATE_TEST_SUITE_P(Channels, DeviceLoad, testing::Values(Load{2, 0, {1920, 1080}}, Load{4, 1, {1280, 720}}));
 
 } // namespace

@@ -1,5 +1,6 @@
 // What the record channels of a device write.
 #include "tests/device/host.h"
+#include "tests/support/file_size_limit.h"
 
 #include <ctime>
 #include <sys/wait.h>
@@ -47,6 +48,16 @@ TEST_F(DeviceRecord, SoundAndPictureStayTogetherInEachContainer) {
   uint32_t type, format;
   ASSERT_EQ(ORVA_GET_AUDIO_RECORD_PROPERTY(card, 2, &type, &format), 0u);
   EXPECT_EQ(format, uint32_t(ORVA_AUDIO_AAC_ADTS)) << "what the transport stream has made of PCM";
+}
+
+TEST_F(DeviceRecord, AStopThatWaitsTellsOfAFullDisc) {
+  Card card(Counted);
+  card.Run();
+  card.Send(20);
+  const FileSizeLimit limit(2000);
+  ASSERT_EQ(card.Record(0, folder.File("a.mp4")), 0u);
+  card.SendTo(0, 2);
+  EXPECT_EQ(ORVA_STOP_RECORD(card, 0, 0, 60000), ORVA_STATUS_FAILED);
 }
 
 TEST_F(DeviceRecord, FourChannelsEncodeOneSourceEachInItsOwnWay) {
@@ -219,28 +230,31 @@ TEST_F(DeviceRecord, AFailsafeCopyFollowsItsSourceThroughSegmentsAndARestart) {
   EXPECT_EQ(card.channels[0].done.Get(), Texts{copy});
 }
 
+// What a media callback has heard.
+struct Stream {
+  std::string bytes;
+  std::vector<size_t> ends; // how many bytes had come at each call with a null buffer
+
+  static uint32_t Collect(void*, uint32_t, double, uint8_t* data, uint32_t length, void* user) {
+    static_cast<Shared<Stream>*>(user)->Update([&](Stream& heard) {
+      heard.bytes.append(data, data + length);
+      if (!data) heard.ends.push_back(heard.bytes.size());
+    });
+    return 0;
+  }
+};
+
 TEST_F(DeviceRecord, TheBytesOfAStreamGoToTheHostWithoutAFile) {
   Card card(Counted);
   card.Run();
-  struct Stream {
-    std::string bytes;
-    bool hasEnded = false;
-  };
   Shared<Stream> stream;
-  const auto collect = [](void*, uint32_t, double, uint8_t* data, uint32_t length, void* user) {
-    static_cast<Shared<Stream>*>(user)->Update([&](Stream& so) {
-      so.bytes.append(data, data + length);
-      so.hasEnded = !data;
-    });
-    return 0u;
-  };
-  ORVA_REGISTER_MEDIA_RECORD_CALLBACK(card, 1, collect, &stream);
+  ORVA_REGISTER_MEDIA_RECORD_CALLBACK(card, 1, Stream::Collect, &stream);
   ASSERT_EQ(ORVA_START_RECORD(card, 1, folder.File("a.ts").c_str(), ORVA_RECORD_ENCODE | ORVA_RECORD_VIDEO_ONLY, 0, 0,
                               0, 0, nullptr),
             0u);
   card.SendTo(1, 40);
   ASSERT_EQ(ORVA_STOP_RECORD(card, 1, 1, 0), 0u);
-  EXPECT_TRUE(stream.Get().hasEnded);
+  EXPECT_EQ(stream.Get().ends, std::vector{stream.Get().bytes.size()});
   card.Destroy();
   EXPECT_EQ(folder.Names(), Texts{});
   const MediaFile file = ReadMediaFile(folder.Write("heard.ts", stream.Get().bytes));
@@ -313,6 +327,43 @@ TEST_F(DeviceRecord, ChannelsOfAGroupShareOneFile) {
   ASSERT_TRUE(Plays(file, 2, 2));
   EXPECT_EQ(SizeOf(file.video[1]), std::pair(160, 90));
   for (const VideoTrack& track : file.video) EXPECT_EQ(track.Numbers(), Counting(0, 20));
+}
+
+TEST_F(DeviceRecord, TheBytesOfAGroupsFileGoToTheFirstChannelThatAsks) {
+  const std::string name = folder.File("group.ts");
+  for (const uint32_t flags : {Pictures & ~ORVA_RECORD_FILE, Pictures}) {
+    Shared<Stream> first, second;
+    Card card(Counted);
+    card.Run();
+    ORVA_REGISTER_MEDIA_RECORD_CALLBACK(card, 0, Stream::Collect, &first);
+    ORVA_REGISTER_MEDIA_RECORD_CALLBACK(card, 1, Stream::Collect, &second);
+    void* const group = GroupOfTwoChannels(card, name, name);
+    ASSERT_EQ(ORVA_START_SYNCHRONIZED_RECORD(group, flags, 0, 0, nullptr), 0u);
+    card.SendTo(1, 20);
+    ASSERT_EQ(ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongestWait), 0u);
+    EXPECT_EQ(ORVA_DESTROY_SYNCHRONIZED_RECORD(group), 0u);
+
+    EXPECT_EQ(first.Get().ends, std::vector{first.Get().bytes.size()}) << "one end, behind the last byte";
+    EXPECT_EQ(second.Get().ends, std::vector<size_t>{0});
+    EXPECT_EQ(std::filesystem::exists(name), bool(flags & ORVA_RECORD_FILE));
+    const MediaFile heard = ReadMediaFile(folder.Write("heard.ts", first.Get().bytes));
+    ASSERT_TRUE(Plays(heard, 2, 0));
+    for (const VideoTrack& track : heard.video) EXPECT_EQ(track.Numbers(), Counting(0, 20));
+  }
+}
+
+TEST_F(DeviceRecord, AGroupsFileIsOfTheFormatThatTheCardEncodes) {
+  constexpr uint32_t K = ORVA_KEEP;
+  Card card(Small, "EJ2461 PCI");
+  card.Run();
+  for (const uint32_t channel : {0, 1})
+    ASSERT_EQ(ORVA_SET_VIDEO_RECORD_PROPERTY(card, channel, 0, ORVA_VIDEO_H265, K, K, K, K, K, K, K), 0u);
+  void* const group = GroupOfTwoChannels(card, path, path);
+  ASSERT_EQ(ORVA_START_SYNCHRONIZED_RECORD(group, Pictures, 0, 0, nullptr), 0u);
+  ASSERT_TRUE(GoesOn(card.channels[0].pictures, 3) && GoesOn(card.channels[1].pictures, 3));
+  EXPECT_EQ(ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongestWait), 0u);
+  EXPECT_EQ(ORVA_DESTROY_SYNCHRONIZED_RECORD(group), 0u);
+  EXPECT_TRUE(Plays(ReadMediaFile(path), 2, 0));
 }
 
 TEST_F(DeviceRecord, ChannelsOfAGroupWithFilesOfTheirOwnAreWaitedFor) {

@@ -1,6 +1,7 @@
 // What the settings of a device tell its card, by family.
 #include "tests/device/host.h"
 
+#include <functional>
 #include <numeric>
 
 namespace orva::test {
@@ -89,6 +90,21 @@ TEST_F(DeviceSettings, PropertiesFollowFromSettingsByFamily) {
        {{200, 1}, {215, 0}, {218, 1}, {12, 1}, {236, 0}, {722, 1}}},
       {"KE6532 USB", "", nothing, {{215, Unset}, {200, Unset}}},
       {"GU3925 PCI", "", [](void* device) { ORVA_SET_VIDEO_HDR(device, 1, 0); }, {{380, 3}, {394, 1}, {722, 0}}},
+      {"GU3925 PCI",
+       "",
+       [](void* device) { ORVA_SET_VIDEO_HDR(device, 1, 0), ORVA_SET_VIDEO_HDR(device, 0, 0); },
+       {{380, 2}, {394, 2}, {722, 1}}},
+      {"GU3925 PCI", "property 0 0x4D2F1502,property 243 7", nothing, {{243, 0}}},
+      {"GU3925 PCI",
+       "property 0 0x4D2F1502",
+       [](void* device) { ORVA_SET_DEVICE_CUSTOM_PROPERTY(device, 243, 5); },
+       {{243, 5}}},
+      {"KE6632 USB", "", [](void* device) { ORVA_SET_AUDIO_INPUT(device, 1); }, {{255, 1}}},
+      {"DK5916 PCI",
+       "",
+       [](void* device) { ORVA_SET_VIDEO_DEFAULT_OUTPUT_FORMAT(device, 0, 320, 90, 1, 50); },
+       {{233, 320 << 16 | 180}, {12, 0}, {220, Unset}}},
+      {"NM3127 PCI", "", nothing, {{921, ' '}}},
       {"DK5916 PCI", Interlaced, deinterlace, {{200, 2}}},
       {"EJ2461 PCI", Interlaced, deinterlace, {{200, 4}}},
       {"EJ2461 PCI", "", deinterlace, {{200, 0}}},
@@ -112,6 +128,7 @@ TEST_F(DeviceSettings, PropertiesFollowFromSettingsByFamily) {
     Card card(std::string(Counted) + "," + c.script, c.card);
     c.set(card);
     card.Run();
+    Read(ORVA_GET_VIDEO_INPUT, card); // it waits until the monitor is through with starting the card
     for (const auto& [id, value] : c.properties) EXPECT_EQ(card.Property(id), value) << id;
   }
 }
@@ -288,6 +305,44 @@ TEST_F(DeviceSettings, ADataFileIsUploadedWithItsHalvesExchanged) {
   ASSERT_EQ(upload(folder.Write("data", header + "abcde")), 0u);
   EXPECT_EQ(std::tuple(card.Property(985), card.Property(986), card.Property(987)),
             std::tuple(0u, 4u, uint32_t('c' ^ 0x5A)));
+}
+
+TEST_F(DeviceSettings, ARefusedQuestionIsLoggedUnlessItsArgumentsAreWrong) {
+  static Shared<Texts> lines;
+  Card sound("", "SOUNDCARD"), card(Small, "DK5916 PCI");
+  uint32_t v = 0;
+  double rate = 0;
+  struct Case {
+    std::string name;
+    std::function<uint32_t()> call;
+    uint32_t status;
+    bool isLogged;
+  };
+  const auto getStream = [&](uint32_t stream) {
+    return ORVA_GET_VIDEO_HARDWARE_ENCODER_PROPERTY(card, stream, &v, &v, &v, &v, &v, &v, &v, &v, &v, &v);
+  };
+  const auto setStream = [&](uint32_t stream) {
+    return ORVA_SET_VIDEO_HARDWARE_ENCODER_PROPERTY(card, stream, K, K, K, K, K, K, K, K, K, K);
+  };
+  constexpr uint32_t Lacking = ORVA_STATUS_NOT_USABLE, Wrong = ORVA_STATUS_INVALID_ARGUMENT;
+  const Case cases[] = {
+      {"GET_VIDEO_STANDARD", [&] { return ORVA_GET_VIDEO_STANDARD(sound, &v); }, Lacking, true},
+      {"GET_VIDEO_STANDARD", [&] { return ORVA_GET_VIDEO_STANDARD(card, nullptr); }, Wrong, false},
+      {"GET_VIDEO_CURRENT", [&] { return ORVA_GET_VIDEO_CURRENT_INPUT_FORMAT(sound, &v, &v, &v, &v, &rate); }, Lacking,
+       true},
+      {"GET_AUDIO_CURRENT", [&] { return ORVA_GET_AUDIO_CURRENT_INPUT_FORMAT(sound, &v, &v, &v); }, Lacking, true},
+      {"GET_VIDEO_HARDWARE", [&] { return getStream(1); }, Wrong, true}, // other cards have this one
+      {"GET_VIDEO_HARDWARE", [&] { return getStream(2); }, Wrong, false},
+      {"SET_VIDEO_HARDWARE", [&] { return setStream(1); }, Wrong, true},
+      {"SET_VIDEO_HARDWARE", [&] { return setStream(2); }, Wrong, false}};
+  ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION([](const char* line) { Note(lines, line); });
+  for (const Case& c : cases) {
+    lines.Set({});
+    EXPECT_EQ(c.call(), c.status) << &c - cases;
+    const auto namesCall = [&](const std::string& line) { return line.find(c.name) != line.npos; };
+    EXPECT_EQ(std::ranges::count_if(lines.Get(), namesCall), c.isLogged) << &c - cases;
+  }
+  ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION(nullptr);
 }
 
 TEST_F(DeviceSettings, TheLogShowsCallsButNoKey) {

@@ -46,6 +46,9 @@ TEST_F(Control, PropertiesComeBackAsTheyWereKept) {
   std::array<uint32_t, 7> a = {};
   ASSERT_EQ(ORVA_GET_AUDIO_MX_SHARE_RECORD_PROPERTY_EX(Record, &a[0], &a[1], &a[2], &a[3], &a[4], &a[5], &a[6]), 0u);
   EXPECT_EQ(a, (std::array<uint32_t, 7>{3, 0, ORVA_AUDIO_AAC_ADTS, 2, 16, 44100, 96000}));
+  ASSERT_EQ(ORVA_SET_AUDIO_MX_SHARE_RECORD_PROPERTY_EX(Record, 0, 0, ORVA_AUDIO_MP3, 1, 16, 8000, 1), 0u);
+  ASSERT_EQ(ORVA_GET_AUDIO_MX_SHARE_RECORD_PROPERTY_EX(Record, &a[0], &a[1], &a[2], &a[3], &a[4], &a[5], &a[6]), 0u);
+  EXPECT_EQ(a, (std::array<uint32_t, 7>{0, 0, ORVA_AUDIO_AAC_ADTS, 1, 16, 8000, 96000})) << "no track, no encoder";
 
   for (const auto& [given, kept] : {std::pair(150, 100), {-1, -1}, {4, 4}}) {
     int32_t volume = 0;
@@ -174,8 +177,11 @@ TEST_F(Control, AFullDiscIsReportedAndTheHostLivesOn) {
   setrlimit(RLIMIT_FSIZE, &small);
   ASSERT_EQ(recorder.Start(avi), 0u);
   int picture = 0;
-  const bool hasFailed = WaitUntil([&] { return recorder.Feed(picture++, 1), failures.Count() > 0; });
-  recorder.Stop();
+  const bool hasFailed = WaitUntil([&] {
+    recorder.Feed(picture++, 1);
+    return failures.Count() > 0;
+  });
+  EXPECT_EQ(ORVA_STOP_SHARE_RECORD(number, 0, LongWait), ORVA_STATUS_FAILED);
   setrlimit(RLIMIT_FSIZE, &before);
   ASSERT_TRUE(hasFailed);
   EXPECT_EQ(failures.All()[0], std::pair(avi, uint32_t(ORVA_RECORD_FAIL_WRITE)));
@@ -237,7 +243,8 @@ TEST_F(Control, TheMediaCallbackGetsTheStreamWithoutAFile) {
   bool hasEnded = false;
   recorder.On(ORVA_REGISTER_MEDIA_SHARE_RECORD_CALLBACK, [&](double, uint8_t* data, uint32_t length) {
     EXPECT_FALSE(hasEnded);
-    data ? void(stream.append(data, data + length)) : void(hasEnded = true);
+    stream.append(data, data + length);
+    hasEnded = !data;
   });
   for (const char* name : {"live.ts", "live.flv", "live.fmp4"}) {
     stream.clear();
@@ -279,12 +286,31 @@ TEST_F(Control, ACallbackMayStopItsRecordAndStartTheNext) {
       });
       ASSERT_EQ(acting.Start(own.File("first.ts"), flags, 0.2), 0u);
       int picture = 0;
-      ASSERT_TRUE(WaitUntil([&] { return acting.Feed(picture++, 1), hasRestarted.load(); }));
+      ASSERT_TRUE(WaitUntil([&] {
+        acting.Feed(picture++, 1);
+        return hasRestarted.load();
+      }));
       acting.Feed(picture, 5);
       acting.Stop();
-      EXPECT_FALSE(ReadMediaFile(own.File("first.ts")).video.at(0).pictures.empty());
+      EXPECT_TRUE(WaitUntil([&] { // the stop in the callback couldn't wait for it
+        const MediaFile first = ReadMediaFile(own.File("first.ts"));
+        return !first.video.empty() && !first.video[0].pictures.empty();
+      }));
       EXPECT_EQ(ReadMediaFile(own.File("second.ts")).video.at(0).Numbers().back(), picture + 4);
     }
+}
+
+TEST_F(Control, TheLastBytesOfAFileCannotStartItAnew) {
+  const std::string name = folder.File("record.ts");
+  std::atomic<uint32_t> answer = ORVA_KEEP;
+  recorder.On(ORVA_REGISTER_MEDIA_SHARE_RECORD_CALLBACK, [&](double, uint8_t* data, uint32_t) {
+    if (data && answer == ORVA_KEEP && !recorder.IsStarted()) answer = recorder.Start(name);
+  });
+  ASSERT_EQ(recorder.Start(name), 0u);
+  recorder.Feed(0, 5);
+  recorder.Stop();
+  EXPECT_EQ(answer, ORVA_STATUS_NO_WRITER);
+  EXPECT_EQ(ReadMediaFile(name).video.at(0).Numbers(), Counting(0, 5));
 }
 
 TEST_F(Control, TwoRecordersMayStopEachOtherAndACallbackCannotFeedItself) {
@@ -300,17 +326,40 @@ TEST_F(Control, TwoRecordersMayStopEachOtherAndACallbackCannotFeedItself) {
       ++left;
     });
   };
-  stop(recorder, other), stop(other, recorder);
+  stop(recorder, other);
+  stop(other, recorder);
   ASSERT_EQ(recorder.Start(path) | other.Start(folder.File("other.mp4")), 0u);
   std::jthread first([&] { recorder.FeedPicture(0); }), second([&] { other.FeedPicture(0); });
   EXPECT_TRUE(WaitUntil([&] { return left == 2; }));
+}
+
+TEST_F(Control, OfTwoCallbacksThatFeedEachOthersInputOneIsRefused) {
+  std::atomic<int> arrived = 0;
+  Collected<uint32_t> answers;
+  const auto meetAndFeed = [&](auto feed) {
+    if (++arrived > 2) return;
+    EXPECT_TRUE(WaitUntil([&] { return arrived >= 2; }));
+    answers.Add(feed());
+  };
+  recorder.On(ORVA_REGISTER_VIDEO_DISPLAY_SHARE_RECORD_CALLBACK,
+              [&](auto...) { meetAndFeed([&] { return recorder.FeedSound(1); }); });
+  recorder.On(ORVA_REGISTER_AUDIO_DISPLAY_SHARE_RECORD_CALLBACK,
+              [&](auto...) { meetAndFeed([&] { return recorder.FeedPicture(1); }); });
+  ASSERT_EQ(recorder.Start("", DirectPreview), 0u);
+  std::thread pictures([&] { recorder.FeedPicture(0); });
+  recorder.FeedSound(0);
+  pictures.join();
+  EXPECT_EQ(answers.All(), (std::vector<uint32_t>{ORVA_STATUS_WRONG_STATE, ORVA_STATUS_SUCCESS}));
 }
 
 TEST_F(Control, StartsAndStopsAmidFeedingThreads) {
   std::atomic<bool> isOver = false;
   const auto keepCalling = [&](auto call) {
     return std::jthread([&isOver, call] {
-      for (int i = 0; !isOver; ++i) call(i), std::this_thread::sleep_for(std::chrono::microseconds(300));
+      for (int i = 0; !isOver; ++i) {
+        call(i);
+        std::this_thread::sleep_for(std::chrono::microseconds(300));
+      }
     });
   };
   const std::jthread threads[] = {

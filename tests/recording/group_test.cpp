@@ -1,5 +1,6 @@
 // Synchronized groups.
 #include "tests/recording/host.h"
+#include "tests/support/file_size_limit.h"
 
 #include <utility>
 
@@ -18,7 +19,10 @@ class Group : public testing::Test {
   }
   uint32_t Start(uint32_t flags = Direct) { return ORVA_START_SYNCHRONIZED_RECORD(group, flags, 0, 0, nullptr); }
   void Feed(int from, int count) {
-    for (int picture = from; picture < from + count; ++picture) first.Feed(picture, 1), second.Feed(picture + 1000, 1);
+    for (int picture = from; picture < from + count; ++picture) {
+      first.Feed(picture, 1);
+      second.Feed(picture + 1000, 1);
+    }
   }
 
   TemporaryFolder folder;
@@ -26,6 +30,16 @@ class Group : public testing::Test {
   Recorder first{20}, second{21, {.colourSpace = ORVA_COLOR_YUY2, .width = 192}};
   void* group = nullptr;
 };
+
+TEST_F(Group, AStopThatWaitsTellsOfAFullDisc) {
+  const FileSizeLimit limit(2000);
+  for (const std::string& secondName : {path, folder.File("other.mp4")}) {
+    ASSERT_EQ(Create(path, secondName), 0u);
+    ASSERT_EQ(Start(), 0u);
+    Feed(0, 2);
+    EXPECT_EQ(ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongWait), ORVA_STATUS_FAILED) << secondName;
+  }
+}
 
 TEST_F(Group, MembersWithOneNameAreTheStreamsOfOneFile) {
   for (const char* name : {"group.mp4", "group.ts"}) {
@@ -168,6 +182,50 @@ TEST_F(Group, EmptyPlacesAndMembersThatFailAreLeftOut) {
   const MediaFile file = ReadMediaFile(path);
   ASSERT_TRUE(Plays(file, 1, 1));
   EXPECT_EQ(file.video[0].Numbers(), Counting(0, 10));
+}
+
+TEST_F(Group, ItsEndSparesARecordThatAMemberHasBegunSince) {
+  const std::string alone = folder.File("alone.mp4");
+  std::function<void()> inCallback;
+  second.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_CALLBACK, [&](double, uint8_t* data, uint32_t, uint32_t) {
+    if (data && inCallback) std::exchange(inCallback, nullptr)();
+  });
+  for (const bool stopsFromCallback : {false, true}) {
+    SCOPED_TRACE(stopsFromCallback);
+    ASSERT_EQ(Create(path, path), 0u);
+    ASSERT_EQ(Start(), 0u);
+    Feed(0, 3);
+    inCallback = [&] {
+      if (stopsFromCallback) ORVA_STOP_SYNCHRONIZED_RECORD(group, 1, 0);
+      EXPECT_EQ(second.Start(alone), 0u);
+    };
+    second.FeedPicture(1003);
+    ASSERT_EQ(ORVA_DESTROY_SYNCHRONIZED_RECORD(group), 0u);
+    EXPECT_EQ(ORVA_PAUSE_SYNCHRONIZED_RECORD(group), ORVA_STATUS_INVALID_ARGUMENT);
+    EXPECT_TRUE(Plays(ReadMediaFile(path), 2, 2));
+    ASSERT_TRUE(second.IsStarted());
+    second.Feed(0, 5);
+    second.Stop();
+    EXPECT_EQ(ReadMediaFile(alone).video.at(0).Numbers(), Counting(0, 5));
+  }
+}
+
+TEST_F(Group, ItsFileIsFinishedWhenTheHostExits) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  setenv("GROUP_FILE", path.c_str(), 0); // the child runs the test anew, with a folder of its own
+  const std::string name = std::getenv("GROUP_FILE");
+  const auto recordAndExit = [&] {
+    std::filesystem::remove_all(std::filesystem::path(path).parent_path());
+    Create(name, name);
+    Start();
+    Feed(0, 10);
+    std::exit(0);
+  };
+  EXPECT_EXIT(recordAndExit(), testing::ExitedWithCode(0), "");
+  unsetenv("GROUP_FILE");
+  const MediaFile file = ReadMediaFile(name);
+  ASSERT_TRUE(Plays(file, 2, 2));
+  EXPECT_EQ(file.video[1].Numbers(), Counting(1000, 10));
 }
 
 TEST_F(Group, AMembersCallbackMayStopAndDestroyIt) {

@@ -1,4 +1,5 @@
-// What shows only after a long time of recording, or after many records.
+// What shows only after a long time of recording, or after many records. Every run of the tests does a tenth of it; the
+// program with the label `long` does it all.
 #include "tests/recording/host.h"
 #include "tests/support/process.h"
 
@@ -7,10 +8,18 @@
 namespace orva::test {
 namespace {
 
-TEST(LongRecord, SoundAndPictureAreTogetherAfterTenMinutes) {
+#ifdef ORVA_FULL_LENGTH
+#define SUITE LongRecord
+constexpr int Minutes = 10, Starts = 1000;
+#else
+#define SUITE Endurance
+constexpr int Minutes = 1, Starts = 100;
+#endif
+
+TEST(SUITE, SoundAndPictureStayTogether) {
   // Rates and blocks that have nothing in common, and sound that has to be converted.
   constexpr double FrameRate = 30000.0 / 1001;
-  constexpr int Pictures = 18000, TonePicture = Pictures - 10;
+  constexpr int Pictures = Minutes * 1800, TonePicture = Pictures - 10;
   constexpr uint32_t FedRate = 44100, BlockFrames = 1000;
   const uint64_t toneFrame = uint64_t(TonePicture / FrameRate * FedRate);
   for (const char* name : {"long.mp4", "long.ts"}) {
@@ -41,7 +50,7 @@ TEST(LongRecord, SoundAndPictureAreTogetherAfterTenMinutes) {
   }
 }
 
-TEST(LongRecord, AThousandStartsRestartsAndStopsLeakNothing) {
+TEST(SUITE, StartsRestartsAndStopsLeakNothing) {
   mallopt(M_ARENA_MAX, 1); // an arena that a new thread opens would count as memory in use
   TemporaryFolder folder;
   const std::string path = folder.File("record.mp4");
@@ -58,15 +67,15 @@ TEST(LongRecord, AThousandStartsRestartsAndStopsLeakNothing) {
     recorder.Stop();
   };
   const size_t threads = ThreadCount(), files = OpenFileCount();
-  const auto hasSettled = [&] {
-    return ThreadCount() <= threads + 1 && OpenFileCount() <= files;
-  };                             // a sanitizer's thread
+  constexpr size_t OfASanitizer = 1;
+  const auto hasSettled = [&] { return ThreadCount() <= threads + OfASanitizer && OpenFileCount() <= files; };
   std::thread(cycle, 30).join(); // the blocks that a thread keeps for reuse go back when it ends
   ASSERT_TRUE(WaitUntil(hasSettled));
+  constexpr size_t HeapNoise = 6000;
   const size_t heap = HeapBytes();
-  std::thread(cycle, 1000).join();
+  std::thread(cycle, Starts).join();
   EXPECT_TRUE(WaitUntil(hasSettled));
-  EXPECT_TRUE(WaitUntil([&] { return HeapBytes() < heap + 16000; })) << HeapBytes() - heap;
+  EXPECT_TRUE(WaitUntil([&] { return HeapBytes() < heap + HeapNoise; })) << HeapBytes() - heap;
   RecordProperty("heapGrowth", int(HeapBytes() - heap));
 }
 

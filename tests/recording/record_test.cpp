@@ -300,6 +300,27 @@ TEST_F(Record, CompressedInputBeginsAtAKeyFrameAndIsPreviewed) {
   EXPECT_NEAR(double(previewedSound) / (SampleRate * 4), 1.5, 0.06);
 }
 
+TEST_F(Record, CompressedInputGoesOnAtAKeyFrameAfterAPause) {
+  Recorder source(8);
+  source.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_CALLBACK,
+            [&](double time, uint8_t* data, uint32_t length, uint32_t isKey) {
+              if (data) ORVA_SET_VIDEO_SHARE_RECORD_COMPRESSION_BUFFER(recorder.number, data, length, isKey, time);
+            });
+  for (const uint32_t pace : {0u, uint32_t(ORVA_RECORD_VIDEO_TIMER)}) {
+    SCOPED_TRACE(pace);
+    ASSERT_EQ(recorder.Start(path, ORVA_RECORD_FILE | ORVA_RECORD_VIDEO_ONLY | pace), 0u);
+    ASSERT_EQ(source.Start("", Direct & ~ORVA_RECORD_FILE), 0u);
+    source.Feed(0, 3);
+    ORVA_PAUSE_SHARE_RECORD(recorder.number);
+    source.Feed(3, 3);
+    ORVA_RESUME_SHARE_RECORD(recorder.number);
+    source.Feed(6, 11);
+    source.Stop();
+    recorder.Stop();
+    EXPECT_EQ(ReadMediaFile(path).video.at(0).Numbers(), (std::vector{0, 1, 2, 15, 16}));
+  }
+}
+
 TEST_F(Record, FailSafeRecordCopiesThePicturesOfAnother) {
   Recorder copy(9);
   const std::string copyPath = folder.File("copy.mp4");

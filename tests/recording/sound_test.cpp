@@ -70,12 +70,25 @@ TEST_F(Sound, MixClipsAtEverySampleWidthAndKeepsWhatIsLeftOver) {
     played.clear();
     recorder.Set({.audio = ORVA_AUDIO_PCM, .channels = 1, .bits = bits});
     ASSERT_EQ(recorder.Start("", SoundPreview), 0u);
-    Add(0, 3, shorter), Add(0, 9, longer), Mix(0);
+    Add(0, 3, shorter);
+    Add(0, 9, longer);
+    Mix(0);
     EXPECT_EQ(played.size(), shorter.size());
-    Mix(0), Mix(0);
+    Mix(0);
+    Mix(0);
     EXPECT_EQ(played, expected) << bits;
     recorder.Stop();
   }
+}
+
+TEST_F(Sound, AWholePieceMayBePutIntoAnInputAhead) {
+  constexpr int Seconds = 90;
+  recorder.Set({.audio = ORVA_AUDIO_PCM, .channels = 1});
+  ASSERT_EQ(recorder.Start("", SoundPreview), 0u);
+  for (int16_t second = 0; second < Seconds; ++second) Add(0, 1, std::vector<int16_t>(SampleRate, second));
+  Add(0, 0, std::vector<int16_t>{7});
+  Mix(0);
+  EXPECT_EQ(played, (std::vector<uint8_t>{7, 0}));
 }
 
 TEST_F(Sound, AnInputThatRunsFastIsKeptInStepByWholeFrames) {
@@ -84,8 +97,11 @@ TEST_F(Sound, AnInputThatRunsFastIsKeptInStepByWholeFrames) {
   ASSERT_EQ(recorder.Start("", SoundPreview), 0u);
   std::vector<int16_t> fast;
   for (int frame = 0; frame <= Frames; ++frame) fast.insert(fast.end(), {1, 2, 3});
-  for (int block = 0; block < Blocks; ++block)
-    Add(0, 0, std::vector<int16_t>(Frames * Channels)), Add(0, 1, fast), Mix(0, 0, 1);
+  for (int block = 0; block < Blocks; ++block) {
+    Add(0, 0, std::vector<int16_t>(Frames * Channels));
+    Add(0, 1, fast);
+    Mix(0, 0, 1);
+  }
   Mix(0); // what the fast input is ahead by
 
   const std::span<const int16_t> samples = PlayedSamples();

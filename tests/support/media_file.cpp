@@ -173,6 +173,7 @@ void ReadTracks(AVFormatContext& input, MediaFile& file, const PictureVisitor& o
 } // namespace
 
 MediaFile ReadMediaFile(const std::string& path, const PictureVisitor& onPicture) {
+  av_log_set_level(AV_LOG_QUIET); // tests read broken files on purpose; what is wrong goes into the result
   MediaFile file;
   AVFormatContext* opened = nullptr;
   int code = avformat_open_input(&opened, ("file:" + path).c_str(), nullptr, nullptr);

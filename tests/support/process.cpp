@@ -1,6 +1,7 @@
 #include "tests/support/process.h"
 
 #include <filesystem>
+#include <fstream>
 
 #include <malloc.h>
 
@@ -17,6 +18,15 @@ size_t CountEntries(const char* folder) {
 
 size_t ThreadCount() { return CountEntries("/proc/self/task"); }
 size_t OpenFileCount() { return CountEntries("/proc/self/fd"); }
+
+size_t BusyThreadCount(std::string_view name) {
+  const std::string busy = "(" + std::string(name) + ") R";
+  size_t count = 0;
+  for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task"))
+    if (std::string state; std::getline(std::ifstream(thread.path() / "stat"), state))
+      count += state.find(busy) != std::string::npos;
+  return count;
+}
 
 size_t HeapBytes() {
   if (__sanitizer_get_current_allocated_bytes) return __sanitizer_get_current_allocated_bytes();

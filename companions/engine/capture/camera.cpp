@@ -59,11 +59,13 @@ VideoFormat StartFormat(const std::vector<VideoFormat>& modes) {
   constexpr int64_t UsualPixels = 1920 * 1080;
   VideoFormat format = std::ranges::min(modes, {}, [](const VideoFormat& mode) {
     const int64_t pixels = int64_t(mode.width) * mode.height;
-    return std::tuple(mode.frameRate<FluentRate, pixels> UsualPixels, std::abs(pixels - UsualPixels),
-                      std::abs(mode.frameRate - UsualRate), mode.colourSpace == colour::Mjpg);
+    const bool isJerky = mode.frameRate<FluentRate, isTooLarge = pixels> UsualPixels;
+    return std::tuple(isJerky, isTooLarge, std::abs(pixels - UsualPixels), std::abs(mode.frameRate - UsualRate),
+                      mode.colourSpace == colour::Mjpg);
   });
   if (format.colourSpace != colour::Yuy2 && format.colourSpace != colour::Nv12) format.colourSpace = colour::Yv12;
-  format.width &= ~1u, format.height &= ~1u;
+  format.width &= ~1u;
+  format.height &= ~1u;
   return format;
 }
 
@@ -110,8 +112,10 @@ class CameraSource : public MachineVideoSource {
   const AVFrame* ReadFrame(StopSignal& stop, double* time) override {
     constexpr auto PollPause = std::chrono::milliseconds(2);
     const AVFrame* frame = device.Read();
-    if (!frame) stop.Sleep(PollPause);
-    if (!frame) return nullptr;
+    if (!frame) {
+      stop.Sleep(PollPause);
+      return nullptr;
+    }
     *time = Stamp(*frame);
     return IsDue(*time) ? frame : nullptr;
   }
@@ -164,8 +168,11 @@ class Control {
  public:
   Control(const CameraEntry& entry, PictureControl kind, uint32_t property)
       : camera(PathOf(entry)), isPictureValue(kind == PictureControl::Device && property < PictureControls::Count) {
-    for (const NumberedControl& known : numberedControls)
-      if (known.kind == kind && known.property == property) control = known.control, range = camera.Range(control);
+    for (const NumberedControl& known : numberedControls) {
+      if (known.kind != kind || known.property != property) continue;
+      control = known.control;
+      range = camera.Range(control);
+    }
   }
 
   std::optional<platform::ControlRange> Range() const { return range && isPictureValue ? PictureRange : range; }
@@ -205,7 +212,10 @@ class CameraCapture : public MachineVideoCapture {
 
   bool Open() override {
     const auto found = FindCamera(name, index);
-    if (found) camera = *found, modes = ReadModes(Camera(camera.path));
+    if (found) {
+      camera = *found;
+      modes = ReadModes(Camera(camera.path));
+    }
     if (!modes.empty()) return SetFormat(StartFormat(modes));
     CompanionLog("Capture( %s, %u ) FAIL!! %s", name.c_str(), index, found ? "NO KNOWN FORMAT" : "NO SUCH CAMERA");
     return false;
@@ -228,8 +238,11 @@ class CameraCapture : public MachineVideoCapture {
                        uint32_t* standard) override {
     if (kind == PictureControl::Display) return VideoCapture::GetControlRange(kind, property, low, high, standard);
     const auto range = Control(camera, kind, property).Range();
-    if (range) *low = uint32_t(range->low), *high = uint32_t(range->high), *standard = uint32_t(range->standard);
-    return range.has_value();
+    if (!range) return false;
+    *low = uint32_t(range->low);
+    *high = uint32_t(range->high);
+    *standard = uint32_t(range->standard);
+    return true;
   }
 
  private:

@@ -12,6 +12,19 @@ namespace {
 constexpr HostPcm offeredSoundFormats[] = {{2, 16, 48000}, {2, 16, 44100}, {2, 16, 32000}, {1, 16, 48000},
                                            {1, 16, 44100}, {1, 16, 16000}, {1, 16, 8000}};
 
+void Tell(const VideoFormat& format, uint32_t* colourSpace, uint32_t* width, uint32_t* height, double* rate) {
+  *colourSpace = format.colourSpace;
+  *width = format.width;
+  *height = format.height;
+  *rate = format.frameRate;
+}
+
+void Tell(const HostPcm& format, uint32_t* channels, uint32_t* bitsPerSample, uint32_t* sampleRate) {
+  *channels = format.channels;
+  *bitsPerSample = format.bitsPerSample;
+  *sampleRate = format.sampleRate;
+}
+
 std::shared_ptr<Component> CreateNamedCapture(const ComponentRequest& request) {
   const CapturePin& pin = request.capture->pins[0];
   if (const auto name = NameInBrackets(request.name, "Tolvek Brisan Audio Capture"); !name.empty()) {
@@ -91,22 +104,18 @@ bool VideoCapture::GetVideoFormat(uint32_t* colourSpace, uint32_t* width, uint32
                                   double* rate) {
   const VideoFormat now = Format();
   if (!now.IsValid()) return false;
-  *colourSpace = now.colourSpace, *width = now.width, *height = now.height, *rate = now.frameRate;
+  Tell(now, colourSpace, width, height, rate);
   *bitsPerPixel = FindColourSpace(now.Delivered())->bitsPerPixel;
   return true;
 }
 
-bool VideoCapture::GetNumberOfOutputFormats(uint32_t* count) {
-  *count = uint32_t(OutputFormats().size());
-  return true;
-}
+bool VideoCapture::GetNumberOfOutputFormats(uint32_t* count) { return Answer(count, uint32_t(OutputFormats().size())); }
 
 bool VideoCapture::GetVideoOutputFormat(uint32_t index, uint32_t* colourSpace, uint32_t* width, uint32_t* height,
                                         double* rate) {
   const std::vector<VideoFormat> formats = OutputFormats();
   if (index >= formats.size()) return false;
-  const VideoFormat& offered = formats[index];
-  *colourSpace = offered.colourSpace, *width = offered.width, *height = offered.height, *rate = offered.frameRate;
+  Tell(formats[index], colourSpace, width, height, rate);
   return true;
 }
 
@@ -150,21 +159,18 @@ bool SoundCapture::SetAudioFormat(uint32_t channels, uint32_t bitsPerSample, uin
 }
 
 bool SoundCapture::GetAudioFormat(uint32_t* channels, uint32_t* bitsPerSample, uint32_t* sampleRate) {
-  const HostPcm now = Format();
-  *channels = now.channels, *bitsPerSample = now.bitsPerSample, *sampleRate = now.sampleRate;
+  Tell(Format(), channels, bitsPerSample, sampleRate);
   return true;
 }
 
 bool SoundCapture::GetNumberOfOutputFormats(uint32_t* count) {
-  *count = uint32_t(std::size(offeredSoundFormats));
-  return true;
+  return Answer(count, uint32_t(std::size(offeredSoundFormats)));
 }
 
 bool SoundCapture::GetAudioOutputFormat(uint32_t index, uint32_t* channels, uint32_t* bitsPerSample,
                                         uint32_t* sampleRate) {
   if (index >= std::size(offeredSoundFormats)) return false;
-  const HostPcm& offered = offeredSoundFormats[index];
-  *channels = offered.channels, *bitsPerSample = offered.bitsPerSample, *sampleRate = offered.sampleRate;
+  Tell(offeredSoundFormats[index], channels, bitsPerSample, sampleRate);
   return true;
 }
 

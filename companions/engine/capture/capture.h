@@ -23,6 +23,12 @@ std::shared_ptr<Component> CreateSoundCardCapture(std::string_view name, const C
 std::string DesktopName(); // of the X11 display; empty: none is named
 bool HasDesktop();         // its server answers
 
+// For the questions that a component never refuses.
+inline bool Answer(uint32_t* result, uint32_t value) {
+  *result = value;
+  return true;
+}
+
 struct VideoFormat {
   uint32_t colourSpace = 0, width = 0, height = 0;
   double frameRate = 0;

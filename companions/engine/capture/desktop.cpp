@@ -43,7 +43,8 @@ class DesktopCapture : public MachineVideoCapture {
     LibavDevice device;
     IsPresent(); // connects before the device does, and stays when it has left
     if (!OpenScreen(device, displayName)) return false;
-    width = uint32_t(device.Decoder().width) & ~1u, height = uint32_t(device.Decoder().height) & ~1u;
+    width = uint32_t(device.Decoder().width) & ~1u;
+    height = uint32_t(device.Decoder().height) & ~1u;
     return SetFormat(OutputFormats().front());
   }
 

@@ -54,7 +54,11 @@ int HandOut(const Names& names, size_t index, const char16_t** wideName, const c
 class Walk {
  public:
   int Next(Names (*list)(), bool restart, const char16_t** wideName, const char** name) {
-    if (restart || !hasBegun) names = list(), next = 0, hasBegun = true;
+    if (restart || !hasBegun) {
+      names = list();
+      next = 0;
+      hasBegun = true;
+    }
     return HandOut(names, next++, wideName, name);
   }
 

@@ -8,7 +8,8 @@ constexpr auto RetryPause = std::chrono::seconds(1);
 // Cut to an even size rather than scaled by a pixel: chroma samples cover two by two pixels.
 RawPicture DescribeEvenPart(const AVFrame& frame) {
   RawPicture picture = DescribeFrame(frame);
-  picture.width &= ~1u, picture.height &= ~1u;
+  picture.width &= ~1u;
+  picture.height &= ~1u;
   return picture;
 }
 

@@ -28,9 +28,9 @@ class MachineVideoSource : public SampleSource {
 // A source with one input and no television standard.
 class MachineVideoCapture : public VideoCapture {
  public:
-  bool GetInput(uint32_t* input) override { return *input = 0, true; }
+  bool GetInput(uint32_t* input) override { return Answer(input, 0); }
   bool SetInput(uint32_t input) override { return input == 0; }
-  bool GetSignalLock(uint32_t* locked) override { return *locked = IsPresent(), true; }
+  bool GetSignalLock(uint32_t* locked) override { return Answer(locked, IsPresent()); }
 
  protected:
   using VideoCapture::VideoCapture;

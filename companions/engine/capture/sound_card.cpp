@@ -154,7 +154,7 @@ class SoundCardCapture : public SoundCapture {
     return SetAudioFormat(uint32_t(card.ch_layout.nb_channels), 16, uint32_t(card.sample_rate), 0, 0);
   }
 
-  bool GetSignalLock(uint32_t* locked) override { return *locked = *isCapturing || alsa::IsPresent(id), true; }
+  bool GetSignalLock(uint32_t* locked) override { return Answer(locked, *isCapturing || alsa::IsPresent(id)); }
 
  private:
   std::shared_ptr<SampleSource> CreateSource(const HostPcm& format) override {

@@ -27,7 +27,8 @@ class Decoder : public CodecComponent {
     *outLength = 0;
     if (!context || !data || !length || length > INT32_MAX || !out) return false;
     const Bytes sample = context->codec_id == AV_CODEC_ID_AAC ? StripAdtsHeader({data, length}) : Bytes(data, length);
-    packet->data = const_cast<uint8_t*>(sample.data()), packet->size = int(sample.size()); // libavcodec pads a copy
+    packet->data = const_cast<uint8_t*>(sample.data()); // libavcodec pads a copy
+    packet->size = int(sample.size());
     if (sample.empty()) return true;
     int error = avcodec_send_packet(context.get(), packet.get());
     bool isDelivered = true;
@@ -55,7 +56,8 @@ class VideoDecoder : public Decoder {
   bool SetVideoFormat(uint32_t, uint32_t wantedWidth, uint32_t wantedHeight, uint32_t, double) override {
     const std::lock_guard guard(lock);
     if (!IsFrameFormat(colour::Yv12, wantedWidth, wantedHeight)) return false;
-    width = wantedWidth, height = wantedHeight;
+    width = wantedWidth;
+    height = wantedHeight;
     return context || OpenCodec();
   }
 
@@ -70,7 +72,8 @@ class VideoDecoder : public Decoder {
     const AVCodec* decoder = isAv1OnCard ? avcodec_find_decoder_by_name("av1") : avcodec_find_decoder(codec);
     if (!decoder) return false;
     CodecContextPointer opened = Own(avcodec_alloc_context3(decoder));
-    opened->thread_type = FF_THREAD_SLICE, opened->thread_count = 0; // frame threads would hold pictures back
+    opened->thread_type = FF_THREAD_SLICE; // frame threads would hold pictures back
+    opened->thread_count = 0;
     opened->max_pixels = mostPixels;
     if (codec == AV_CODEC_ID_AV1) opened->flags |= AV_CODEC_FLAG_LOW_DELAY;
     if (vendor != Vendor::Software && !(opened->hw_device_ctx = OpenGraphicsCard(vendor, 0).release())) return false;
@@ -105,7 +108,8 @@ class SoundDecoder : public Decoder {
 
   bool SetAudioFormat(uint32_t channels, uint32_t bits, uint32_t rate, uint32_t, uint32_t) override {
     const std::lock_guard guard(lock);
-    context.reset(), resampler.reset();
+    context.reset();
+    resampler.reset();
     pcm = {channels, bits, rate};
     const AVCodec* decoder = avcodec_find_decoder(codec.id);
     if (!decoder) return false;

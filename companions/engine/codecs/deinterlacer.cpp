@@ -92,7 +92,9 @@ class Deinterlacer : public CodecComponent {
     const std::lock_guard guard(lock);
     if (!IsFrameFormat(FormatColourSpace(code, bitsPerPixel), newWidth, newHeight) || newHeight < leastHeight)
       return false;
-    colourSpace = FormatColourSpace(code, bitsPerPixel), width = newWidth, height = newHeight;
+    colourSpace = FormatColourSpace(code, bitsPerPixel);
+    width = newWidth;
+    height = newHeight;
     before.clear();
     return true;
   }

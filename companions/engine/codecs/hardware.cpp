@@ -1,6 +1,7 @@
 #include "companions/engine/codecs/hardware.h"
 
 #include "companions/engine/codecs/video_setup.h"
+#include "companions/engine/libav_log.h"
 #include "companions/log.h"
 
 extern "C" {
@@ -86,6 +87,7 @@ const AVCodec* FindVideoEncoder(AVCodecID codec, Vendor vendor) {
 
 // Only the driver knows what a card can do, so a small encoder is opened for the answer.
 int LUMSDK_CODEC_IS_HARDWARE_ACCELERATION_SUPPORT(uint32_t card, uint32_t kind, uint32_t) {
+  const OwnLibavWork work;
   for (const HardwareKind& known : hardwareKinds) {
     if (known.number != kind || !HasGraphicsCard(known.vendor, card)) continue;
     VideoSetup trial{.codec = known.codec, .vendor = known.vendor};

@@ -1,5 +1,6 @@
 // Snapshots: one frame as a BMP, JPEG, PNG, TIFF or WebP picture, to a file, a buffer or both.
 #include "companions/engine/codecs/codec.h"
+#include "companions/engine/libav_log.h"
 #include "companions/engine/raw_picture.h"
 #include "companions/log.h"
 #include "platform/output_file.h"
@@ -49,6 +50,7 @@ int JpegQuantiser(int quality) {
 }
 
 PacketPointer Encode(const PictureType& type, const RawPicture& picture, const SnapshotRequest& request) {
+  const OwnLibavWork work;
   const bool isScaled = request.outputWidth && request.outputHeight;
   const uint32_t width = isScaled ? request.outputWidth : picture.width;
   const uint32_t height = isScaled ? request.outputHeight : picture.height;
@@ -58,12 +60,15 @@ PacketPointer Encode(const PictureType& type, const RawPicture& picture, const S
   if (!PictureScaler().Convert(picture, DescribeFrame(*frame))) return nullptr;
 
   const CodecContextPointer context = Own(avcodec_alloc_context3(encoder));
-  context->width = frame->width, context->height = frame->height, context->pix_fmt = type.format;
+  context->width = frame->width;
+  context->height = frame->height;
+  context->pix_fmt = type.format;
   context->time_base = {1, 1};
   const int quality = int(std::min(request.quality, 100u));
   CodecOptions options;
   if (encoder->id == AV_CODEC_ID_MJPEG) {
-    context->flags |= AV_CODEC_FLAG_QSCALE, context->qmin = 1;
+    context->flags |= AV_CODEC_FLAG_QSCALE;
+    context->qmin = 1;
     frame->quality = JpegQuantiser(quality) * FF_QP2LAMBDA;
   }
   if (encoder->id == AV_CODEC_ID_WEBP) options.Set("quality", quality);

@@ -66,8 +66,10 @@ CodecContextPointer OpenSoundEncoder(const SoundCodec& codec, const HostPcm& pcm
 
 FramePointer AllocateSound(const AVCodecContext& context, int samples) {
   FramePointer frame = Own(av_frame_alloc());
-  frame->format = context.sample_fmt, frame->ch_layout = context.ch_layout;
-  frame->sample_rate = context.sample_rate, frame->nb_samples = samples;
+  frame->format = context.sample_fmt;
+  frame->ch_layout = context.ch_layout;
+  frame->sample_rate = context.sample_rate;
+  frame->nb_samples = samples;
   if (av_frame_get_buffer(frame.get(), 0) < 0) throw std::bad_alloc();
   return frame;
 }
@@ -165,7 +167,8 @@ class SoundEncoder : public CodecComponent {
 
   bool SetAudioFormat(uint32_t channels, uint32_t bits, uint32_t rate, uint32_t wantedBitRate, uint32_t) override {
     const std::lock_guard guard(lock);
-    pcm = {channels, bits, rate}, bitRate = wantedBitRate;
+    pcm = {channels, bits, rate};
+    bitRate = wantedBitRate;
     queue.Clear();
     frameSamples = OpenStream() ? stream->SourceFrameSamples() : 0;
     if (!frameSamples) CompanionLog("SoundEncoder( %s, %u, %u, %u ) FAIL!!", codec.encoder, channels, bits, rate);
@@ -224,7 +227,8 @@ class SoundEncoder : public CodecComponent {
     const auto header = MakeAdtsHeader(pcm.sampleRate, pcm.channels, out->length);
     withHeader.assign(header.begin(), header.end());
     withHeader.insert(withHeader.end(), out->data, out->data + out->length);
-    out->data = withHeader.data(), out->length = uint32_t(withHeader.size());
+    out->data = withHeader.data();
+    out->length = uint32_t(withHeader.size());
     return true;
   }
 

@@ -24,7 +24,10 @@ RawPicture WantedPart(const RawFrame& frame) {
 class PictureTimes {
  public:
   void Restart() { pictures = packets = 0; }
-  int64_t Add(uint64_t time) { return At(pictures) = int64_t(time), pictures++; }
+  int64_t Add(uint64_t time) {
+    At(pictures) = int64_t(time);
+    return pictures++;
+  }
   int64_t Count() const { return pictures; }
   bool IsAnyHeld() const { return packets < pictures; }
 
@@ -36,7 +39,8 @@ class PictureTimes {
     int64_t decoded = shown;
     if (reorders && packets > lead) decoded = At(packets - lead);
     if (reorders && packets <= lead) decoded = At(0) + (packets ? (At(1) - At(0)) * packets / (lead + 1) : 0);
-    packet.pts = shown, packet.dts = std::min(decoded, shown);
+    packet.pts = shown;
+    packet.dts = std::min(decoded, shown);
     ++packets;
   }
 
@@ -116,7 +120,9 @@ class VideoEncoder : public CodecComponent {
     VideoEncoderSettings& settings = setup.settings;
     const bool isSameMode = settings.mode == wanted.mode && !settings.bitRate == !wanted.bitRate;
     const bool isSameRate = isSameMode && settings.bitRate == wanted.bitRate && settings.quality == wanted.quality;
-    settings.mode = wanted.mode, settings.bitRate = wanted.bitRate, settings.quality = wanted.quality;
+    settings.mode = wanted.mode;
+    settings.bitRate = wanted.bitRate;
+    settings.quality = wanted.quality;
     settings.gop = wanted.gop;
     untilKeyFrame = std::min(untilKeyFrame, setup.KeyFrameDistance() - 1);
     if (context && !isSameRate && !(isSameMode && ChangeRate(*context, setup))) FinishCodec();
@@ -132,8 +138,10 @@ class VideoEncoder : public CodecComponent {
   // The picture as the codec takes it; null when it can't be converted.
   AVFrame* Prepare(RawPicture picture) {
     const uint32_t width = setup.settings.width, height = setup.settings.height;
-    if (picture.width / 2 == width / 2 && picture.height / 2 == height / 2)
-      picture.width = width, picture.height = height;
+    if (picture.width / 2 == width / 2 && picture.height / 2 == height / 2) {
+      picture.width = width;
+      picture.height = height;
+    }
     const bool fits = picture.format == setup.PixelFormat() && picture.width == width && picture.height == height;
     if (fits && picture.steps[0] > 0 && setup.CopiesPictures()) return Borrow(picture);
     if (!converted || !av_frame_is_writable(converted.get())) converted = SparePicture();
@@ -144,7 +152,9 @@ class VideoEncoder : public CodecComponent {
   // libavcodec copies a frame that has no counted buffer, so this one carries a token.
   AVFrame* Borrow(const RawPicture& picture) {
     if (!borrowed->buf[0]) borrowed->buf[0] = Own(av_buffer_alloc(1)).release();
-    borrowed->format = picture.format, borrowed->width = int(picture.width), borrowed->height = int(picture.height);
+    borrowed->format = picture.format;
+    borrowed->width = int(picture.width);
+    borrowed->height = int(picture.height);
     std::copy_n(picture.planes, 4, borrowed->data);
     std::copy_n(picture.steps, 4, borrowed->linesize);
     return borrowed.get();
@@ -214,7 +224,8 @@ class RawEncoder : public CodecComponent {
     const std::lock_guard guard(lock);
     if (!settings.width) return width != 0; // there is no rate to change
     if (!IsFrameFormat(colourSpace, settings.width, settings.height)) return false;
-    width = settings.width, height = settings.height;
+    width = settings.width;
+    height = settings.height;
     return true;
   }
 

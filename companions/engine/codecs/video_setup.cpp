@@ -92,10 +92,12 @@ bool HasCurve(const VideoSetup& setup, uint8_t curve) {
 void SetColour(AVCodecContext& context, const VideoSetup& setup) {
   context.color_range = AVCOL_RANGE_MPEG;
   if (HasCurve(setup, info::Pq) || HasCurve(setup, info::Hlg)) {
-    context.color_primaries = AVCOL_PRI_BT2020, context.colorspace = AVCOL_SPC_BT2020_NCL;
+    context.color_primaries = AVCOL_PRI_BT2020;
+    context.colorspace = AVCOL_SPC_BT2020_NCL;
     context.color_trc = HasCurve(setup, info::Pq) ? AVCOL_TRC_SMPTE2084 : AVCOL_TRC_ARIB_STD_B67;
   } else if (setup.isFromRgb) {
-    context.color_primaries = AVCOL_PRI_BT709, context.color_trc = AVCOL_TRC_BT709;
+    context.color_primaries = AVCOL_PRI_BT709;
+    context.color_trc = AVCOL_TRC_BT709;
   }
   if (setup.isFromRgb) context.colorspace = AVCOL_SPC_SMPTE170M;
 }
@@ -204,8 +206,10 @@ void SetUpAv1(AVCodecContext& context, CodecOptions& options, const VideoSetup& 
   if (GoesByBitRate(setup.settings)) return;
   options.Set("crf", Quantiser(setup));
   context.bit_rate = context.rc_max_rate; // beside a quality, the limit
-  if (context.qmax > 0)
-    context.qmin = std::min(context.qmin, Quantiser(setup)), context.qmax = std::max(context.qmax, Quantiser(setup));
+  if (context.qmax > 0) {
+    context.qmin = std::min(context.qmin, Quantiser(setup));
+    context.qmax = std::max(context.qmax, Quantiser(setup));
+  }
 }
 
 void SetUpMpeg2(AVCodecContext& context, CodecOptions& options, const VideoSetup& setup) {
@@ -217,8 +221,8 @@ void SetUpMpeg2(AVCodecContext& context, CodecOptions& options, const VideoSetup
   context.flags |= setup.settings.bFrames ? AV_CODEC_FLAG_CLOSED_GOP : AV_CODEC_FLAG_LOW_DELAY;
   // Closed groups can't be had together with key frames at scene cuts.
   if (!setup.settings.sceneCut || setup.settings.bFrames) options.Set("sc_threshold", INT32_MAX);
-  const double rawBitRate =
-      12.0 * context.width * context.height * av_q2d(context.framerate); // its packets hold no more
+  constexpr double rawBitsPerPixel = 12; // its packets hold no more
+  const double rawBitRate = rawBitsPerPixel * context.width * context.height * av_q2d(context.framerate);
   if (HoldsRateWithFiller(setup.settings) && double(context.bit_rate) < rawBitRate)
     context.rc_min_rate = context.bit_rate;
   if (RateMode(setup.settings) == rate::CappedQuality) {
@@ -229,6 +233,13 @@ void SetUpMpeg2(AVCodecContext& context, CodecOptions& options, const VideoSetup
     context.global_quality = Quantiser(setup) * FF_QP2LAMBDA;
   }
   context.bit_rate_tolerance = std::max(context.bit_rate_tolerance, context.rc_buffer_size);
+}
+
+void SetUpSoftware(AVCodecContext& context, CodecOptions& options, const VideoSetup& setup) {
+  if (setup.codec == AV_CODEC_ID_H264) SetUpX264(context, options, setup);
+  if (setup.codec == AV_CODEC_ID_HEVC) SetUpX265(context, options, setup);
+  if (setup.codec == AV_CODEC_ID_AV1) SetUpAv1(context, options, setup);
+  if (setup.codec == AV_CODEC_ID_MPEG2VIDEO) SetUpMpeg2(context, options, setup);
 }
 
 void SetUpNvenc(AVCodecContext& context, CodecOptions& options, const VideoSetup& setup) {
@@ -250,8 +261,10 @@ bool SetUpVaapi(AVCodecContext& context, CodecOptions& options, const VideoSetup
   if (!card) return false;
   BufferPointer pool = Own(av_hwframe_ctx_alloc(card.get()));
   auto& pictures = *reinterpret_cast<AVHWFramesContext*>(pool->data);
-  pictures.format = AV_PIX_FMT_VAAPI, pictures.sw_format = context.pix_fmt;
-  pictures.width = context.width, pictures.height = context.height;
+  pictures.format = AV_PIX_FMT_VAAPI;
+  pictures.sw_format = context.pix_fmt;
+  pictures.width = context.width;
+  pictures.height = context.height;
   if (av_hwframe_ctx_init(pool.get()) < 0) return false;
   context.pix_fmt = AV_PIX_FMT_VAAPI;
   context.hw_frames_ctx = pool.release();
@@ -264,7 +277,8 @@ bool SetUpVaapi(AVCodecContext& context, CodecOptions& options, const VideoSetup
 void SetUpPicture(AVCodecContext& context, const VideoSetup& setup) {
   constexpr uint32_t mostBFrames = 16;
   const VideoEncoderSettings& settings = setup.settings;
-  context.width = int(settings.width), context.height = int(settings.height);
+  context.width = int(settings.width);
+  context.height = int(settings.height);
   context.pix_fmt = setup.PixelFormat();
   context.framerate = av_d2q(settings.frameRate, 240'000);
   context.time_base = av_inv_q(context.framerate);
@@ -287,7 +301,8 @@ void SetUpPicture(AVCodecContext& context, const VideoSetup& setup) {
 void VideoSetup::Take(const VideoEncoderSettings& wanted) {
   constexpr double lowestRate = 0.01, highestRate = 1000, usualRate = 30;
   settings = wanted;
-  settings.width &= ~1u, settings.height &= ~1u; // 4:2:0 has no odd sizes
+  settings.width &= ~1u; // 4:2:0 has no odd sizes
+  settings.height &= ~1u;
   settings.frameRate = wanted.frameRate > 0 ? std::clamp(wanted.frameRate, lowestRate, highestRate) : usualRate;
   settings.colourMetadata = nullptr;
   infoFrame = {};
@@ -323,11 +338,7 @@ CodecContextPointer OpenVideoEncoder(const VideoSetup& setup) {
   } else if (setup.vendor != Vendor::Software) {
     if (!SetUpVaapi(*context, options, setup)) return nullptr;
   } else {
-    const auto setUp = setup.codec == AV_CODEC_ID_H264   ? SetUpX264
-                       : setup.codec == AV_CODEC_ID_HEVC ? SetUpX265
-                       : setup.codec == AV_CODEC_ID_AV1  ? SetUpAv1
-                                                         : SetUpMpeg2;
-    setUp(*context, options, setup);
+    SetUpSoftware(*context, options, setup);
   }
   return options.Open(*context) ? std::move(context) : nullptr;
 }

@@ -2,6 +2,7 @@
 #include "companions/engine/codecs/codec.h"
 #include "companions/engine/codecs/hardware.h"
 #include "companions/engine/codecs/sound_format.h"
+#include "companions/engine/libav_log.h"
 #include "companions/log.h"
 
 #include <optional>
@@ -90,6 +91,7 @@ std::shared_ptr<Component> CreateDecoder(const ComponentRequest& request) {
 
 bool CodecOptions::Open(AVCodecContext& context) {
   const AVCodec* codec = context.codec; // a failed open forgets it
+  MarkAsOwn(context);
   const int error = avcodec_open2(&context, codec, &list);
   if (error < 0) CompanionLog("OpenCodec( %s ) FAIL!! %s", codec ? codec->name : "", LibavErrorText(error).c_str());
   return error >= 0;

@@ -18,6 +18,9 @@ int64_t FirstWait(const FilePlan& plan, const WriterOwner& owner) {
   return hasTime ? 10 * Second : 2 * Second;
 }
 
+// Where the times of the first pictures can be put right, some of them must be known. Nobody reads such a file early.
+int64_t LeastWait(const FilePlan& plan) { return plan.format.HasEditList() ? Second / 2 : 0; }
+
 bool HasVideo(const Tracks& tracks) {
   return std::any_of(tracks.begin(), tracks.begin() + FirstAudioTrack, [](const auto& track) { return track; });
 }
@@ -25,7 +28,7 @@ bool HasVideo(const Tracks& tracks) {
 } // namespace
 
 ContainerWriter::ContainerWriter(FilePlan wanted, platform::OutputFile file, WriterOwner& owner)
-    : plan(std::move(wanted)), owner(owner), interleaver(plan.tracks, FirstWait(plan, owner)) {
+    : plan(std::move(wanted)), owner(owner), interleaver(plan.tracks, FirstWait(plan, owner), LeastWait(plan)) {
   if (plan.pieces) {
     playlist.emplace(std::move(file), *plan.pieces);
     file = {};
@@ -88,25 +91,34 @@ void ContainerWriter::PlaceSound(Sample& sample) {
   const int64_t stamp = sample.decodeTime - track.SoundDuration(track.PrimingSamples());
   const int64_t lateness = stamp - (state.soundOrigin + track.SoundDuration(state.soundSamples));
   const bool breaks = track.IsPcm() ? lateness > PcmGap && HasVideo(plan.tracks) : std::abs(lateness) > Jitter;
-  if (breaks || !state.lastTime) state.soundOrigin = stamp, state.soundSamples = 0;
+  if (breaks || !state.lastTime) {
+    state.soundOrigin = stamp;
+    state.soundSamples = 0;
+  }
   sample.decodeTime = sample.presentationTime = state.soundOrigin + track.SoundDuration(state.soundSamples);
   state.soundSamples += track.IsPcm() ? sample.data.size() / track.PcmFrameBytes() : track.CodecFrameSamples();
   sample.duration = state.soundOrigin + track.SoundDuration(state.soundSamples) - sample.decodeTime;
 }
 
 bool ContainerWriter::WriteWhatIsDue(bool all) {
+  if (!muxer && interleaver.Next(all) && !Begin()) return false;
   while (const Sample* sample = interleaver.Next(all)) {
-    if (!muxer && !Begin()) return false;
-    if (!muxer->Has(sample->track) && plan.format.Is(Ts) && !Join(*sample)) return false;
-    if (muxer->Has(sample->track) && !Write(*sample)) return false;
+    if (plan.format.Is(Ts)) {
+      if (!WriteInTransportStream(*sample)) return false;
+    } else if (muxer->Has(sample->track)) { // else the track was refused
+      if (!Write(*sample)) return false;
+    }
     interleaver.Pop(sample->track);
   }
-  return true;
+  return !all || WriteEarlyBlocks();
 }
 
 // ---- The start of the file
 
 bool ContainerWriter::Begin() {
+  // Crowded times would make players and editors take the frame rate for a variable one.
+  for (uint32_t place = 0; place < FirstAudioTrack && plan.format.HasEditList(); ++place)
+    interleaver.SpreadFirstPictures(place);
   ChooseTracks();
   ChooseShift();
   if (playlist) {
@@ -169,6 +181,31 @@ bool ContainerWriter::Join(const Sample& first) {
   const bool isEnded = Check(muxer->Finish({}));
   muxer.reset();
   return isEnded && StartMuxer();
+}
+
+// Some players start their decoders anew when the tables change, and show nothing until the next key frame. So
+// metadata, which is not played, waits with its first blocks for one.
+bool ContainerWriter::WriteInTransportStream(const Sample& sample) {
+  constexpr int64_t LongestWait = 10 * Second;
+  constexpr size_t MostBytes = 16 << 20;
+  const uint32_t firstTrack = std::ranges::min(chosen);
+  if (sample.track == MetadataTrack && !muxer->Has(MetadataTrack)) {
+    earlyBlocks.push_back({sample.decodeTime, {sample.data.begin(), sample.data.end()}});
+    earlyBytes += sizeof(Block) + sample.data.size();
+    return earlyBytes < MostBytes || WriteEarlyBlocks();
+  }
+  const bool isGoodMoment = sample.isKeyFrame && sample.track == firstTrack;
+  const bool isOverdue = !earlyBlocks.empty() && sample.decodeTime - earlyBlocks[0].time > LongestWait;
+  if ((isGoodMoment || isOverdue) && !WriteEarlyBlocks()) return false;
+  return (muxer->Has(sample.track) || Join(sample)) && Write(sample);
+}
+
+bool ContainerWriter::WriteEarlyBlocks() {
+  for (const Block& block : std::exchange(earlyBlocks, {})) {
+    const Sample sample = {MetadataTrack, true, block.time, block.time, 0, block.bytes};
+    if ((!muxer->Has(MetadataTrack) && !Join(sample)) || !Write(sample)) return false;
+  }
+  return true;
 }
 
 // ---- Writing
@@ -251,7 +288,7 @@ bool ContainerWriter::DropEmptyTracks() {
 }
 
 // Also after a failure: what was written until then is to be played.
-void ContainerWriter::Finish() {
+bool ContainerWriter::Finish() {
   const bool hasTracks = std::any_of(plan.tracks.begin(), plan.tracks.begin() + MetadataTrack,
                                      [](const auto& track) { return track.has_value(); });
   if (!hasFailed && WriteWhatIsDue(true) && !muxer && hasTracks && !playlist) Begin();
@@ -262,6 +299,7 @@ void ContainerWriter::Finish() {
   Check(file.Close(), file);
   if (hasLastPiece) Check(playlist->ListPiece(endTime - pieceStart), playlist->File());
   if (playlist) Check(playlist->Finish(), playlist->File());
+  return !hasFailed;
 }
 
 } // namespace orva::containers

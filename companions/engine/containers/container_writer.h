@@ -38,7 +38,7 @@ class ContainerWriter {
   ContainerWriter(FilePlan plan, platform::OutputFile file, WriterOwner& owner);
 
   bool Add(Sample sample); // false: the file takes nothing more; the log says why
-  void Finish();
+  bool Finish();           // false: this or an earlier write has failed
 
  private:
   struct TrackState {
@@ -56,6 +56,8 @@ class ContainerWriter {
   void ChooseShift();
   bool StartMuxer();
   bool Join(const Sample& first);
+  bool WriteInTransportStream(const Sample& sample);
+  bool WriteEarlyBlocks();
   bool Write(Sample sample);
   bool FillSoundGap(const Sample& sample);
   bool Mux(const Sample& sample);
@@ -74,6 +76,12 @@ class ContainerWriter {
   std::array<TrackState, TrackPlaces> states;
   std::vector<uint32_t> chosen; // the muxer's tracks, in its order
   std::vector<uint8_t> joinedPcm;
+  struct Block {
+    int64_t time;
+    std::vector<uint8_t> bytes;
+  };
+  std::vector<Block> earlyBlocks; // metadata that waits for its track to join a transport stream
+  size_t earlyBytes = 0;
   uint32_t muxerRuns = 0;
   bool hasFailed = false;
   size_t headerBytes = 0;

@@ -2,6 +2,7 @@
 
 #include "companions/engine/containers/container.h"
 #include "companions/engine/engine.h"
+#include "companions/engine/libav_log.h"
 
 extern "C" {
 #include <libavformat/avformat.h>
@@ -37,6 +38,7 @@ AVStream* FirstStream(const AVFormatContext& input, AVMediaType type) {
 
 std::optional<FileDescription> DescribeFile(const std::string& path) {
   constexpr int DecodedBits = 16;
+  const OwnLibavWork work;
   const Input input = OpenInput(path);
   if (!input || avformat_find_stream_info(input.get(), nullptr) < 0) return std::nullopt;
   AVStream* const video = FirstStream(*input, AVMEDIA_TYPE_VIDEO);

@@ -92,6 +92,7 @@ class FileRenderer final : public Component, public std::enable_shared_from_this
   std::string IndexClass(const ComponentRequest&) const override { return ""; }
   bool Open() override;
   void Close() override;
+  bool HasFailed() const override { return hasFailed; }
 
   bool SetEncryptKey(const char* key) override;
   bool SetVideoStream(uint32_t stream, uint32_t fourCc, uint32_t width, uint32_t height, uint32_t, double frameRate,
@@ -313,7 +314,7 @@ void FileRenderer::WriteSamples() {
     if (!writer.Add(*sample)) hasFailed = true;
     queue.Pop();
   }
-  writer.Finish();
+  if (!writer.Finish()) hasFailed = true;
 }
 
 FileTags FileRenderer::TakeTags() {

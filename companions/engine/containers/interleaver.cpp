@@ -14,7 +14,8 @@ constexpr size_t MostHeldBytes = 64 << 20;
 
 } // namespace
 
-Interleaver::Interleaver(const Tracks& tracks, int64_t firstWait) : firstWait(firstWait) {
+Interleaver::Interleaver(const Tracks& tracks, int64_t firstWait, int64_t leastWait)
+    : firstWait(firstWait), leastWait(leastWait) {
   for (uint32_t track = 0; track < MetadataTrack; ++track) lanes[track].isWaitedFor = tracks[track].has_value();
 }
 
@@ -49,6 +50,7 @@ const Sample* Interleaver::Next(bool all) const {
     if (sample && (!next || sample->decodeTime < next->decodeTime)) next = sample;
   }
   if (!next || all || heldBytes > MostHeldBytes) return next;
+  if (newestTime - *firstTime < leastWait) return nullptr;
   return std::ranges::any_of(lanes, [&](const Lane& lane) { return HoldsBack(lane, *next); }) ? nullptr : next;
 }
 
@@ -60,6 +62,22 @@ void Interleaver::Pop(uint32_t track) {
 
 const Sample* Interleaver::Oldest(uint32_t track) const {
   return lanes[track].held.empty() ? nullptr : &lanes[track].held.front().sample;
+}
+
+void Interleaver::SpreadFirstPictures(uint32_t track) {
+  std::deque<Held>& held = lanes[track].held;
+  if (held.empty()) return;
+  // The crowd ends where the decode times reach the time at which the second picture is shown.
+  const int64_t firstShown = held[0].sample.presentationTime;
+  int64_t secondShown = INT64_MAX;
+  for (size_t i = 1; i < held.size(); ++i) secondShown = std::min(secondShown, held[i].sample.presentationTime);
+  const auto end = std::ranges::find_if(held, [&](const Held& one) { return one.sample.decodeTime >= secondShown; });
+  if (end == held.end() || held[0].sample.decodeTime != firstShown || secondShown <= firstShown) return;
+  const int64_t distance = secondShown - firstShown;
+  for (auto crowded = held.begin(); crowded != end; ++crowded) {
+    crowded->sample.decodeTime = secondShown - (end - crowded) * distance;
+    crowded->sample.duration = crowded + 1 == end ? end->sample.decodeTime - firstShown : distance;
+  }
 }
 
 } // namespace orva::containers

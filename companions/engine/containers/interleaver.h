@@ -11,7 +11,8 @@ namespace orva::containers {
 class Interleaver {
  public:
   // `firstWait`: how far the others may run before a track that has brought nothing yet is no longer waited for.
-  Interleaver(const Tracks& tracks, int64_t firstWait);
+  // `leastWait`: how far they must have run in any case before the first sample is due.
+  Interleaver(const Tracks& tracks, int64_t firstWait, int64_t leastWait);
 
   void Add(const Sample& sample);
   // The next sample that is due, or with `all` the next that is held; null when there is none. Valid until Pop.
@@ -19,6 +20,9 @@ class Interleaver {
   void Pop(uint32_t track);
 
   const Sample* Oldest(uint32_t track) const; // of those that are held; null: none
+  // With B-frames the encoders crowd the decode times of their first pictures, so that none lies before the start. This
+  // moves them back to the distance of the others. For a track of which nothing has been taken yet.
+  void SpreadFirstPictures(uint32_t track);
 
  private:
   struct Held {
@@ -34,7 +38,7 @@ class Interleaver {
   bool HoldsBack(const Lane& lane, const Sample& sample) const;
 
   std::array<Lane, TrackPlaces> lanes;
-  const int64_t firstWait;
+  const int64_t firstWait, leastWait;
   std::optional<int64_t> firstTime;
   int64_t newestTime = 0;
   size_t heldBytes = 0;

@@ -51,14 +51,16 @@ AVRational ExactRate(double frameRate) {
 void DescribeRawVideo(const ContainerFormat& format, const Track& track, AVCodecParameters& codec) {
   const bool isRgb = track.codec == colour::Bgr24 || track.codec == colour::Bgra32;
   codec.bits_per_coded_sample = int(FindColourSpace(track.codec)->bitsPerPixel);
-  if (format.Is(Mov))
+  if (format.Is(Mov)) {
     codec.format = track.codec == colour::Yuy2 ? AV_PIX_FMT_YUYV422 : AV_PIX_FMT_UYVY422;
-  else if (isRgb)
+  } else if (isRgb) {
     codec.format = track.codec == colour::Bgr24 ? AV_PIX_FMT_BGR24 : AV_PIX_FMT_BGRA;
-  else if (const PlanarTwin* twin = FindPlanarTwin(track.codec))
-    codec.codec_tag = twin->fourCc, codec.format = twin->format;
-  else
+  } else if (const PlanarTwin* twin = FindPlanarTwin(track.codec)) {
+    codec.codec_tag = twin->fourCc;
+    codec.format = twin->format;
+  } else {
     codec.codec_tag = track.codec;
+  }
 }
 
 void DescribeVideo(const ContainerFormat& format, const Track& track, AVStream& stream) {

@@ -53,7 +53,7 @@ platform::OutputFile Playlist::OpenPiece() {
 
 bool Playlist::ListPiece(int64_t duration) {
   constexpr int64_t MostSeconds = 9999, Millisecond = Second / 1000;
-  const int64_t seconds = std::min((duration + Second / 2) / Second, MostSeconds);
+  const int64_t seconds = std::min((duration + Second - 1) / Second, MostSeconds); // not all players round a length
   if (seconds > longestSeconds) {
     longestSeconds = seconds;
     if (!WriteHead()) return false;

@@ -37,7 +37,7 @@ class Playlist {
   const PiecePlace place;
   std::string pieceName;
   uint64_t nextNumber = 0, size = 0;
-  int64_t longestSeconds = 1;
+  int64_t longestSeconds = 3; // players expect it not to change: the usual pieces, of a little over 2 s, stay below it
 };
 
 } // namespace orva::containers

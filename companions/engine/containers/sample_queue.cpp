@@ -40,11 +40,14 @@ bool SampleQueue::Push(const Sample& sample) {
   std::unique_lock guard(lock);
   const size_t bytes = EntryBytes(sample);
   if (bytes > capacity) return false;
-  if (!count) keptUpAt = Clock::now(), keptUpTime = sample.decodeTime;
+  const auto forgetLead = [&] {
+    keptUpAt = Clock::now();
+    keptUpTime = sample.decodeTime;
+  };
+  if (!count) forgetLead();
   uint8_t* room = nullptr;
   const auto isDecided = [&] { return hasEnded || (room = TakeRoom(bytes)); };
-  if (!isDecided() && !emptied.wait_until(guard, EndOfPatience(sample), isDecided))
-    keptUpAt = Clock::now(), keptUpTime = sample.decodeTime; // the lead is used up
+  if (!isDecided() && !emptied.wait_until(guard, EndOfPatience(sample), isDecided)) forgetLead(); // it is used up
   if (!room) return false;
   Sample entry = sample;
   entry.data = {room + sizeof entry, sample.data.size()};

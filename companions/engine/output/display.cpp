@@ -51,7 +51,10 @@ void Display::Close() {
   if (!ending.joinable()) return;
   const bool isInTime = changed.wait_for(guard, LongestWait, [this] { return hasEnded; });
   guard.unlock();
-  isInTime ? ending.join() : ending.detach();
+  if (isInTime)
+    ending.join();
+  else
+    ending.detach();
 }
 
 bool Display::WantsFrame() {
@@ -66,7 +69,9 @@ void Display::Show(uint32_t colourSpace, uint32_t width, uint32_t height, const 
   const size_t bytes = FrameBytes(colourSpace, width, height);
   incoming.bytes.resize(bytes + ScalerRoom);
   std::memcpy(incoming.bytes.data(), frame, bytes);
-  incoming.colourSpace = colourSpace, incoming.width = width, incoming.height = height;
+  incoming.colourSpace = colourSpace;
+  incoming.width = width;
+  incoming.height = height;
 
   std::lock_guard guard(lock);
   incoming.number = ++framesKept;

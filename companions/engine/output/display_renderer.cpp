@@ -31,7 +31,10 @@ class DisplayRenderer : public DisplayingComponent {
     std::unique_lock guard(lock);
     auto [colourSpace, width, height] = format;
     guard.unlock();
-    if (size > 1) width = size >> 16, height = size & 0xFFFF;
+    if (size > 1) {
+      width = size >> 16;
+      height = size & 0xFFFF;
+    }
     if (!isRunning || !data || !IsFrameFormat(colourSpace, width, height)) return false;
     if (length < FrameBytes(colourSpace, width, height)) return false;
     display->Show(colourSpace, width, height, data);

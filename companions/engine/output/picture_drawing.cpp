@@ -27,7 +27,9 @@ PictureCrop PlaceInCanvas(const RawPicture& picture, const DisplaySettings& sett
 
 RawPicture DescribeArea(const Canvas& canvas, const PictureCrop& area, bool isUpsideDown) {
   RawPicture picture;
-  picture.format = AV_PIX_FMT_BGRA, picture.width = area.width, picture.height = area.height;
+  picture.format = AV_PIX_FMT_BGRA;
+  picture.width = area.width;
+  picture.height = area.height;
   picture.planes[0] = canvas.At(area.x, isUpsideDown ? area.y + area.height - 1 : area.y);
   picture.steps[0] = isUpsideDown ? -int(canvas.Step()) : int(canvas.Step());
   picture.isPadded = true;
@@ -100,7 +102,9 @@ bool PictureControls::Set(uint32_t property, uint32_t value) {
 
 bool PictureControls::GetRange(uint32_t property, uint32_t* low, uint32_t* high, uint32_t* standard) {
   if (property >= Count) return false;
-  *low = 0, *high = Highest, *standard = Neutral;
+  *low = 0;
+  *high = Highest;
+  *standard = Neutral;
   return true;
 }
 

@@ -270,6 +270,58 @@ TEST(Containers, CarryMetadataBlocksAtTheirTimes) {
   EXPECT_FALSE(writeBlock(avi, "no place", 0));
 }
 
+int PicturesUnderFirstTables(const std::string& transportStream) {
+  constexpr size_t PacketBytes = 188;
+  constexpr int ProgramTable = 0x1000, VideoPackets = 0x100;
+  int pictures = 0;
+  for (size_t at = 0; at < transportStream.size(); at += PacketBytes) {
+    const auto* packet = reinterpret_cast<const uint8_t*>(&transportStream[at]);
+    const int id = (packet[1] & 0x1F) << 8 | packet[2];
+    const bool beginsUnit = packet[1] & 0x40, hasAdaptation = packet[3] & 0x20;
+    const uint8_t* payload = packet + 4 + (hasAdaptation ? 1 + packet[4] : 0);
+    if (id == ProgramTable && (payload[6] >> 1 & 31) != 0) return pictures; // a later version
+    pictures += id == VideoPackets && beginsUnit;
+  }
+  return -1; // there is no other version
+}
+
+TEST(Containers, ATransportStreamChangesItsTablesForMetadataOnlyBeforeAKeyFrame) {
+  const Clip clip(colour::H264, NoSound);
+  const TemporaryFolder folder;
+  const std::string path = folder.File("a.ts");
+  for (const auto& [firstBlock, picturesBeforeChange] : {std::pair<size_t, int>(20, 30), {50, 60}}) {
+    Renderer renderer(path);
+    ASSERT_TRUE(renderer.Declare(clip));
+    for (size_t i = 0; i < clip.samples.size(); ++i) {
+      const uint8_t block[] = {1, 2, 3};
+      ASSERT_TRUE(renderer.Write(clip.samples[i]));
+      ASSERT_TRUE(i < firstBlock || LUMSDK_FILE_SET_METADATA(renderer.handle, block, 3, clip.samples[i].decodeTime, 0));
+    }
+    renderer.Finish();
+    EXPECT_EQ(PicturesUnderFirstTables(ReadText(path)), picturesBeforeChange);
+    EXPECT_EQ(ReadMediaFile(path).data.size(), clip.samples.size() - firstBlock);
+  }
+}
+
+TEST(Containers, StateAConstantFrameRateAlsoWithBFrames) {
+  const TemporaryFolder folder;
+  for (const uint32_t bFrames : {0, 1, 3}) {
+    const Clip clip(colour::H264, audio::Aac, 45, bFrames);
+    Renderer renderer(folder.File("a.mp4"));
+    ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
+    renderer.Finish();
+    // The pictures' table of durations has one entry: so many samples, each of this length.
+    const std::string bytes = ReadText(folder.File("a.mp4"));
+    const size_t table = bytes.find("stts", bytes.rfind("moov"));
+    EXPECT_EQ(bytes.substr(table + 8, 8), std::string("\0\0\0\1\0\0\0\x2D", 8)) << bFrames;
+    const MediaFile file = ReadMediaFile(folder.File("a.mp4"));
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, 45));
+    EXPECT_NEAR(file.video[0].pictures[0].time, 0, Together);
+    EXPECT_NEAR(SoundLag(file.video[0], file.audio[0]), 0, Together);
+  }
+}
+
 TEST(Containers, CarryTheHeaderInBothTextForms) {
   const TemporaryFolder folder;
   const Clip clip(colour::H264, audio::Aac, 15);
@@ -332,7 +384,7 @@ TEST(Playlist, ListsPiecesThatPlayAloneAndReplaceNoFile) {
   renderer.Finish();
 
   const std::string list = ReadText(folder.File("a.m3u8"));
-  EXPECT_NE(list.find("#EXT-X-TARGETDURATION:0002\n"), std::string::npos) << list;
+  EXPECT_NE(list.find("#EXT-X-TARGETDURATION:0003\n"), std::string::npos) << list;
   EXPECT_NE(list.find("#EXTINF:2.000,\npieces/cam_1_2.ts\n"), std::string::npos) << list;
   EXPECT_EQ(ReadText(folder.File("pieces/cam_1_1.ts")), "older");
   EXPECT_EQ(ReadMediaFile(folder.File("a.m3u8")).video.at(0).Numbers(), Counting(0, 150));

@@ -1,10 +1,10 @@
 // How the file renderer behaves when it is refused something, fed too fast, killed or out of room.
 #include "tests/companions/containers/renderer.h"
+#include "tests/support/file_size_limit.h"
 #include "tests/support/wait.h"
 
 #include <csignal>
 #include <future>
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -199,19 +199,6 @@ TEST(FileRenderer, ATimeShiftFileIsReadWhileItGrows) {
   EXPECT_EQ(FindGrowingFile(object), "");
   EXPECT_EQ(ReadablePictures(folder, "a.mp4"), 90u);
 }
-
-class FileSizeLimit {
- public:
-  explicit FileSizeLimit(rlim_t bytes) {
-    getrlimit(RLIMIT_FSIZE, &before);
-    const rlimit limit = {bytes, before.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &limit);
-  }
-  ~FileSizeLimit() { setrlimit(RLIMIT_FSIZE, &before); }
-
- private:
-  rlimit before;
-};
 
 TEST(FileRenderer, AFullDiscIsAFailedWriteAndWhatWasWrittenPlays) {
   const TemporaryFolder folder;

@@ -1,5 +1,7 @@
 #include "core/clock.h"
+#include "core/status.h"
 #include "tests/core/files/clip_writer.h"
+#include "tests/support/file_size_limit.h"
 #include "tests/support/process.h"
 #include "tests/support/wait.h"
 
@@ -347,6 +349,36 @@ TEST_F(FileWriter, AWaitThatRunsOutLeavesTheCloseRunning) {
   ASSERT_TRUE(close);
   EXPECT_TRUE(close->Wait(FileClose::NoTimeLimit));
   EXPECT_EQ(Pictures("a.mp4"), Counting(0, 15));
+}
+
+TEST_F(FileWriter, AStopHearsOfAFileThatWasNotWrittenToItsEnd) {
+  const Clip clip(colour::H264, NoSound, ClipGop + 1);
+  const auto stop = [&] { return writer.Close(false)->WaitForStatus(FileClose::NoTimeLimit); };
+  // Room for the second segment, which is one picture, but not for the first.
+  const FileSizeLimit limit(18 * 188);
+  for (const double segmentSeconds : {0.0, 0.5}) {
+    ASSERT_TRUE(writer.Start(clip, {.name = folder.File("a.ts"), .segmentSeconds = segmentSeconds}));
+    writer.Feed(clip);
+    EXPECT_EQ(stop(), status::Failed) << segmentSeconds;
+  }
+  EXPECT_EQ(Pictures("a.1.ts"), Counting(ClipGop, 1));
+  ASSERT_TRUE(writer.Start(clip, {.name = folder.File("b.ts")}) && writer.Feed(clip.samples[0]));
+  EXPECT_EQ(stop(), status::Success) << "the next record has nothing to do with it";
+}
+
+TEST_F(FileWriter, AStopAfterAFailedCutWaitsForTheFileBefore) {
+  const Clip clip(colour::H264, NoSound, ClipGop + 1);
+  std::promise<void> mayEnd;
+  std::filesystem::create_directory(folder.File("here"));
+  ASSERT_TRUE(writer.Start(clip, {.name = folder.File("here/a.mp4"), .segmentSeconds = 0.5}));
+  OnDone([&](const char*) { mayEnd.get_future().wait(); });
+  std::filesystem::rename(folder.File("here"), folder.File("gone"));
+  EXPECT_FALSE(writer.Feed(clip));
+  std::shared_ptr<FileClose> close;
+  EXPECT_EQ(writer.Destroy(false, 20, false, &close), 0u);
+  mayEnd.set_value();
+  ASSERT_TRUE(close && close->Wait(FileClose::NoTimeLimit));
+  EXPECT_EQ(Pictures("gone/a.mp4"), Counting(0, ClipGop));
 }
 
 TEST_F(FileWriter, MayBeStoppedFromItsCallbacks) {

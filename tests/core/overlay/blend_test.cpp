@@ -1,4 +1,5 @@
 // Blending: every layout of frames, placement, stages, time, and the caller's work buffer.
+#include "primitives/prim.h"
 #include "tests/core/overlay/canvas.h"
 #include "tests/support/process.h"
 
@@ -94,6 +95,37 @@ TEST(OverlayBlend, RoundsBothSharesDownAndLeavesItsAlphaInTheFourthByte) {
     overlay.BlendFrame(frame.Frame(), nullptr, false, 0, 0);
     EXPECT_EQ(frame.bytes, (std::vector<uint8_t>{0, 0, c.result, c.alpha, 0, 0, c.frame, 255}));
   }
+}
+
+// Every alpha meets every value of the object and of the frame, in each channel with another partner.
+TEST(OverlayBlend, GivesTheBytesOfTheCompositionPrimitive) {
+  constexpr int Side = 256;
+  const RgbaPicture object(
+      Side, Side,
+      [](int x, int) {
+        return Colour{x, 255 - x, x};
+      },
+      [](int, int y) { return y; });
+  const RgbaPicture background(Side, Side, [](int x, int) { return Colour{x, x, x * 37 % 256}; });
+  std::vector<uint8_t> planes[8];
+  std::array<uint8_t*, 8> rows;
+  for (int i = 0; i < 8; ++i) {
+    planes[i].resize(Side * Side);
+    rows[i] = planes[i].data();
+  }
+  uint8_t *const *over = &rows[0], *const *under = &rows[4];
+  PrimCopy8uC4P4(object.bytes.data(), 4 * Side, over, Side, Side, Side);
+  PrimCopy8uC4P4(background.bytes.data(), 4 * Side, under, Side, Side, Side);
+  Canvas frame(colour::Bgr24, Side, Side), expected = frame;
+  const std::array blueFirst{under[2], under[1], under[0]};
+  PrimCopy8uP3C3(blueFirst.data(), Side, frame.bytes.data(), 3 * Side, Side, Side);
+  ASSERT_EQ(PrimAlphaComposite8uP4(over, Side, under, Side, under, Side, Side, Side, PrimAlphaOver), PrimOk);
+  PrimCopy8uP3C3(blueFirst.data(), Side, expected.bytes.data(), 3 * Side, Side, Side);
+
+  CAVAlphaBlender overlay;
+  overlay.SetBuffer(0, {{}, object.Source()}, {});
+  overlay.BlendFrame(frame.Frame(), nullptr, false, 0, 0);
+  EXPECT_TRUE(frame.bytes == expected.bytes);
 }
 
 TEST(OverlayBlend, DrawsOneStageInTheOrderOfTheObjects) {

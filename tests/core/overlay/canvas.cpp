@@ -63,8 +63,10 @@ Extent ExtentOf(const RgbPicture& picture, Colour background) {
   for (int y = 0; y < picture.height; ++y)
     for (int x = 0; x < picture.width; ++x) {
       if (IsNear(picture.At(x, y), background, 4)) continue;
-      left = std::min(left, x), right = std::max(right, x + 1);
-      top = std::min(top, y), bottom = y + 1;
+      left = std::min(left, x);
+      right = std::max(right, x + 1);
+      top = std::min(top, y);
+      bottom = y + 1;
     }
   return right ? Extent{left, top, right - left, bottom - top} : Extent{};
 }

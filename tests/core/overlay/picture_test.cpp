@@ -2,6 +2,8 @@
 #include "tests/core/overlay/canvas.h"
 #include "tests/support/temporary_folder.h"
 
+#include <FreeImage.h>
+#include <map>
 #include <sys/resource.h>
 #include <sys/stat.h>
 
@@ -38,6 +40,35 @@ std::string Gif(int width, int height, const std::vector<GifFrame>& frames) {
     file += "\x01\x81\0"s;
   }
   return file + ";";
+}
+
+// The header of a TIFF file of 8 bits a sample, with further tags by their numbers.
+std::string Tiff(int width, int height, std::map<int, int> tags) {
+  tags.insert({{256, width}, {257, height}, {258, 8}, {262, 2}, {277, 3}});
+  std::string file = "II*\0\x08\0\0\0"s + Word(int(tags.size()));
+  for (const auto& [tag, value] : tags) file += Word(tag) + Word(3) + Word(1) + Word(0) + Word(value) + Word(0);
+  return file + std::string(1000, 0);
+}
+
+// A text chunk of a PNG file that unpacks to seven megabytes.
+std::string PackedNote(const std::string& key) {
+  const auto number = [](uint32_t value) {
+    return std::string{char(value >> 24), char(value >> 16), char(value >> 8), char(value)};
+  };
+  static const std::string packed = [] {
+    std::vector<BYTE> text(7'000'000, 'a'), room(10'000);
+    const DWORD bytes = FreeImage_ZLibCompress(room.data(), room.size(), text.data(), text.size());
+    return std::string(room.begin(), room.begin() + bytes);
+  }();
+  std::string chunk = "zTXt" + key + "\0\0"s + packed;
+  const uint32_t checksum = FreeImage_ZLibCRC32(0, reinterpret_cast<BYTE*>(chunk.data()), chunk.size());
+  return number(chunk.size() - 4) + chunk + number(checksum);
+}
+
+long PeakKilobytes() {
+  rusage usage;
+  getrusage(RUSAGE_SELF, &usage);
+  return usage.ru_maxrss;
 }
 
 class OverlayPicture : public testing::Test {
@@ -77,6 +108,25 @@ TEST_F(OverlayPicture, EveryFormatIsUprightAndInItsColours) {
   EXPECT_EQ(Play(1), "r");
 }
 
+// Each file has three columns: a colour, white that is half transparent, and transparent black.
+TEST_F(OverlayPicture, PalettesGreyAndDeepSamplesAreTakenWithTheirTransparency) {
+  constexpr Colour Dark{64, 64, 64}, Veiled{191, 191, 191};
+  const struct {
+    const char* name;
+    Colour shown[3];
+  } cases[] = {{"palette8.png", {Red, Veiled, Grey}}, {"palette2.png", {Red, Veiled, Grey}},
+               {"rgba16.png", {Red, Veiled, Grey}},   {"grey_alpha.png", {Dark, Veiled, Grey}},
+               {"palette4.png", {Red, White, Black}}, {"grey16.png", {Dark, White, Black}},
+               {"grey8.tif", {Dark, White, Black}}};
+  for (const auto& c : cases) {
+    ASSERT_EQ(Set(STORED_PICTURES "/depths/"s + c.name), 0u) << c.name;
+    const RgbPicture shown = Blend(overlay);
+    for (int x = 0; x < 3; ++x) EXPECT_TRUE(Shows(shown, x, 0, c.shown[x], 1)) << c.name;
+  }
+  for (const char* name : {"float.tif", "grey_alpha.tif"})
+    EXPECT_EQ(Set(STORED_PICTURES "/depths/"s + name), status::NotSupported) << name;
+}
+
 TEST_F(OverlayPicture, ATransparentPngScalesWithoutADarkFringe) {
   const std::string logo = Logo(48).Save(folder.File("logo.png"), 32);
   const OverlayArea areas[] = {{3, 3}, {55, 3, 90, 90}, {13, 63, 25, 25}, {149, 3, 30, 0}};
@@ -107,6 +157,8 @@ TEST_F(OverlayPicture, SequencesKeepTheirPace) {
       {"LENGTH=0", {g, r}, 0, "ggg"},
       {"LENGTH=3", {missing, g, b}, status::Failed, "-gb-g"},
       {"LENGTH=3", {r, palette, b}, status::NotSupported, "r-br"},
+      {"LENGTH=2", {g, palette}, status::NotSupported, "---"},
+      {"LENGTH=1", {g}, 0, "gg"},
       {"LENGTH=3", {r, g}, status::Failed, "---"},
   };
   for (const auto& c : cases) {
@@ -144,7 +196,7 @@ TEST_F(OverlayPicture, NamesAndDepthsThatAreRefusedChangeNothing) {
     uint32_t result;
     const char* played;
   } cases[] = {{Square("a.jpeg", Blue), status::NotSupported, "r"},
-               {Square("palette.png", Blue, 8, 8), status::NotSupported, "r"},
+               {Square("palette.bmp", Blue, 8, 8), status::NotSupported, "r"},
                {folder.File("missing.png"), status::Failed, "-"},
                {"", 0, "-"}};
   for (const auto& c : cases) {
@@ -188,20 +240,27 @@ TEST_F(OverlayPicture, AbsurdSizesAreRefusedBeforeMemoryIsSpent) {
   const std::pair<const char*, std::string> files[] = {
       {"a.bmp", bmp},
       {"a.jpg", jpeg},
+      {"tiles.tif", Tiff(16, 16, {{322, 16384}, {323, 16384}, {324, 200}, {325, 100}})},
+      {"samples.tif", Tiff(100, 100, {{273, 200}, {277, 30000}, {279, 100}})},
       {"screen.gif", Gif(30000, 30000, {{{0, 0, 1, 1}, 0}})},
       {"frame.gif", Gif(8, 8, {{{0, 0, 30000, 30000}, 0}})},
       {"frames.gif", Gif(1000, 1000, std::vector<GifFrame>(1000, {{0, 0, 1, 1}, 0}))},
       {"length.ini", "[OUTLINE]\nLENGTH=99999999999999999999999" + frame},
       {"memory.ini", "[OUTLINE]\nLENGTH=5000" + frame},
   };
-  const auto peakKilobytes = [] {
-    rusage usage;
-    getrusage(RUSAGE_SELF, &usage);
-    return usage.ru_maxrss;
-  };
-  const long before = peakKilobytes();
+  const long before = PeakKilobytes();
   for (const auto& [name, contents] : files) EXPECT_EQ(Set(folder.Write(name, contents)), status::NotSupported) << name;
-  EXPECT_LT(peakKilobytes() - before, 100'000);
+  EXPECT_LT(PeakKilobytes() - before, 100'000);
+}
+
+TEST_F(OverlayPicture, ThePackedNotesOfAPngAreNotUnpacked) {
+  constexpr size_t AfterHeader = 33;
+  std::string png = Contents(Square("a.png", Red));
+  for (int i = 0; i < 30; ++i) png.insert(AfterHeader, PackedNote(std::to_string(i)));
+  const long before = PeakKilobytes();
+  EXPECT_EQ(Set(folder.Write("a.png", png)), 0u);
+  EXPECT_LT(PeakKilobytes() - before, 100'000);
+  EXPECT_EQ(Play(1), "r");
 }
 
 } // namespace

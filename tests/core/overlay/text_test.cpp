@@ -24,8 +24,8 @@ TEST(OverlayText, StylesAndScripts) {
       {{"Underlined gypsy", TestFont, ORVA_FONT_UNDERLINE | ORVA_FONT_BOLD, 16}, {.textColour = 0xFFFFFF00}},
       {{"Struck out", TestFont, ORVA_FONT_STRIKEOUT, 16}, {.textColour = 0xFF000000, .backgroundColour = 0x80FFFFFF}},
       {{"שלום עולם 123", TestFont, 0, 16}, Outlined},
-      {{u"مرحبا بالعالم", u"DejaVu Sans", 0, 16}, Outlined},
-      {{u"日本語 中文 한국어", u"WenQuanYi Micro Hei", 0, 16}, Outlined},
+      {{"مرحبا بالعالم", TestFont, 0, 16}, Outlined},
+      {{"日本語 中文 한국어", "WenQuanYi Micro Hei", 0, 16}, Outlined},
       {{"two lines,\ncentred", TestFont, 0, 12}, {.backgroundColour = 0xFF203060, .alignment = ORVA_TEXT_ALIGN_CENTER}},
   };
   CAVAlphaBlender overlay;
@@ -43,12 +43,23 @@ TEST(OverlayText, ItalicsLeanAndAreNotCutWhereTheyReachOut) {
   EXPECT_GT(tight.width, ExtentOf(ShowText({}, {"ff", "DejaVu Serif", ORVA_FONT_REGULAR, 40}, {})).width);
 }
 
+// The contours of the second font run the other way round.
+TEST(OverlayText, ARuleCrossesTheLettersInOneEvenColour) {
+  for (const char* font : {TestFont, "Cantarell"}) {
+    const OverlayTextLook look{.textColour = 0x80FFFFFF};
+    const Extent rule = ExtentOf(ShowText({}, {"    ", font, ORVA_FONT_STRIKEOUT, 40}, look));
+    const RgbPicture shown = ShowText({}, {"llll", font, ORVA_FONT_STRIKEOUT, 40}, look);
+    ASSERT_GT(rule.width, 40) << font;
+    for (int x = 1; x < 40; ++x) ASSERT_TRUE(Shows(shown, x, rule.top + 1, {191, 191, 191})) << font;
+  }
+}
+
 TEST(OverlayText, TheBoxIsTheMeasuredTextAndItsOutlineUnlessGiven) {
   const OverlayText text{"Grüße 𝟙", TestFont, ORVA_FONT_BOLD, 18};
   uint32_t width = 0, height = 0, wideWidth = 0;
   ASSERT_EQ(CAVAlphaBlender::GetTextBoundary(text, &width, &height), 0u);
   EXPECT_EQ(height, 28u); // 18 points are 24 pixels, and the font's line is 1.164 of that
-  CAVAlphaBlender::GetTextBoundary({u"Grüße 𝟙", u"DejaVu Sans", ORVA_FONT_BOLD, 18}, &wideWidth, nullptr);
+  CAVAlphaBlender::GetTextBoundaryW({u"Grüße 𝟙", u"DejaVu Sans", ORVA_FONT_BOLD, 18}, &wideWidth, nullptr);
   EXPECT_EQ(wideWidth, width);
 
   OverlayTextLook look{.backgroundColour = 0xFF000000};
@@ -71,6 +82,16 @@ TEST(OverlayText, AlignsAndMovesInsideTheBox) {
   }
   for (int far : {INT_MIN, 1 << 24, INT_MAX})
     EXPECT_EQ(ExtentOf(ShowText({}, {"H", TestFont, 0, 24}, {.textX = far, .textY = far})), Extent{});
+}
+
+TEST(OverlayText, EachLineIsAlignedWhicheverWayItIsWritten) {
+  for (const char* text : {"a much longer line\nHH", "שלום עולם שלום עולם\nםם"})
+    for (const auto& [alignment, middle] : {std::pair{0u, 12}, {1u, 100}, {2u, 188}}) {
+      constexpr int FirstLineHeight = 19;
+      const OverlayTextLook look{.textY = -FirstLineHeight, .alignment = alignment};
+      const Extent secondLine = ExtentOf(ShowText({0, 0, 200, 40}, {text, TestFont, 0, 12}, look));
+      EXPECT_NEAR(secondLine.left + secondLine.width / 2, middle, 2) << text << " " << alignment;
+    }
 }
 
 TEST(OverlayText, TransparencyScalesTextAndBackgroundButNotTheOutline) {

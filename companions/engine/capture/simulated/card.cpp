@@ -58,8 +58,10 @@ bool ReadFormat(std::istream& words, Signal* signal) {
   char scan = 'p';
   if (std::sscanf(NextWord(words).c_str(), "%5ux%5u%c", &format.width, &format.height, &scan) < 2) return false;
   if (!(words >> format.frameRate) || !format.IsValid()) return false;
-  signal->width = format.width, signal->height = format.height;
-  signal->rate = format.frameRate, signal->isInterlaced = scan == 'i';
+  signal->width = format.width;
+  signal->height = format.height;
+  signal->rate = format.frameRate;
+  signal->isInterlaced = scan == 'i';
   return true;
 }
 

@@ -15,8 +15,8 @@ class CardPart : public Base {
       : Base(pin), card(std::move(card)), part(part) {}
 
   bool Open() override { return card->Has(part); }
-  bool GetSignalLock(uint32_t* locked) override { return *locked = card->Now().signal.isOn, true; }
-  bool GetInput(uint32_t* input) override { return *input = card->Input(part), true; }
+  bool GetSignalLock(uint32_t* locked) override { return Answer(locked, card->Now().signal.isOn); }
+  bool GetInput(uint32_t* input) override { return Answer(input, card->Input(part)); }
   bool SetInput(uint32_t input) override { return card->SelectInput(part, input); }
   bool GetProperty(uint32_t id, void* buffer, uint32_t bytes) override {
     return card->GetProperty(part, id, buffer, bytes);
@@ -56,9 +56,12 @@ class CardPictures : public CardPart<VideoCapture> {
   }
   bool SetVolume(uint32_t) override { return true; }
 
-  bool GetStandard(uint32_t* mask) override { return *mask = card->Standard(), true; }
-  bool SetStandard(uint32_t mask) override { return card->SetStandard(mask), true; }
-  bool DetectStandard(uint32_t* mask) override { return *mask = card->DetectStandard(), true; }
+  bool GetStandard(uint32_t* mask) override { return Answer(mask, card->Standard()); }
+  bool SetStandard(uint32_t mask) override {
+    card->SetStandard(mask);
+    return true;
+  }
+  bool DetectStandard(uint32_t* mask) override { return Answer(mask, card->DetectStandard()); }
 
   // The five picture values change the picture; the controls of a camera are only kept.
   bool GetControl(PictureControl kind, uint32_t property, uint32_t* value, uint32_t* flag) override {
@@ -120,11 +123,21 @@ class EncodingPictures : public CardPictures {
     stream.Run([this] { return MakeStreamFeed(); });
     return true;
   }
-  void Stop() override { stream.Stop(), CardPictures::Stop(); }
-  void Close() override { stream.Close(), CardPictures::Close(); }
+  void Stop() override {
+    stream.Stop();
+    CardPictures::Stop();
+  }
+  void Close() override {
+    stream.Close();
+    CardPictures::Close();
+  }
 
   bool SetVideoFormat(uint32_t code, uint32_t width, uint32_t height, uint32_t bits, double rate) override {
-    if (code == colour::H264 || code == colour::X264) code = colour::Yv12, width &= ~1u, height &= ~1u;
+    if (code == colour::H264 || code == colour::X264) {
+      code = colour::Yv12;
+      width &= ~1u;
+      height &= ~1u;
+    }
     if (!CardPictures::SetVideoFormat(code, width, height, bits, rate)) return false;
     stream.Restart([this] { return MakeStreamFeed(); });
     return true;
@@ -178,8 +191,14 @@ class ThreeOutputCard : public EncodingPictures {
     sound.FollowSignal();
     return EncodingPictures::Run() && sound.Run();
   }
-  void Stop() override { sound.Stop(), EncodingPictures::Stop(); }
-  void Close() override { sound.Close(), EncodingPictures::Close(); }
+  void Stop() override {
+    sound.Stop();
+    EncodingPictures::Stop();
+  }
+  void Close() override {
+    sound.Close();
+    EncodingPictures::Close();
+  }
   bool SetVolume(uint32_t level) override { return sound.SetVolume(level); }
 
  private:

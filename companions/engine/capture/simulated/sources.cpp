@@ -119,9 +119,12 @@ VideoEncoderSettings SettingsOf(const VideoFormat& format, const EncoderControls
   VideoEncoderSettings settings;
   settings.colourSpace = format.colourSpace;
   std::tie(settings.width, settings.height) = Unpack(asked.Number(compression::Size));
-  if (!settings.width || !settings.height || settings.width > format.width || settings.height > format.height)
-    settings.width = format.width, settings.height = format.height;
-  settings.width &= ~1u, settings.height &= ~1u;
+  if (!settings.width || !settings.height || settings.width > format.width || settings.height > format.height) {
+    settings.width = format.width;
+    settings.height = format.height;
+  }
+  settings.width &= ~1u;
+  settings.height &= ~1u;
   settings.frameRate = EncodedRate(format, asked);
   settings.gop = asked.Number(compression::Gop, own.Number(custom::Gop, UsualGop));
   settings.mode = asked.Number(compression::Mode, own.Number(custom::Mode));
@@ -150,7 +153,10 @@ class EncodedSource : public SampleSource {
     unsent = unsent.subspan(length);
     return true;
   }
-  void Close() override { encoder.reset(), card.reset(); }
+  void Close() override {
+    encoder.reset();
+    card.reset();
+  }
 
  private:
   bool EncodeNext(StopSignal& stop) {
@@ -163,7 +169,10 @@ class EncodedSource : public SampleSource {
     picture.resize(format.Bytes());
     pattern.Draw({format, false, false, 0, state.controls}, place.number, place.time, picture.data());
     RawFrame frame = {picture.data(), format.colourSpace, format.width, format.height};
-    frame.cropX = crop.x, frame.cropY = crop.y, frame.cropWidth = crop.width, frame.cropHeight = crop.height;
+    frame.cropX = crop.x;
+    frame.cropY = crop.y;
+    frame.cropWidth = crop.width;
+    frame.cropHeight = crop.height;
     EncodedSample encoded;
     time = place.time;
     if (!encoder->EncodeVideo(frame, controls->TakeKeyFrameWish(), uint64_t(time * TimeUnitsPerSecond), &encoded))

@@ -1,0 +1,13 @@
+#!/usr/bin/env bash
+# Builds and runs the benchmarks; the figures only mean something on a quiet machine.
+#   bench/run.sh [primitives | overlay | recording | device ...]
+set -euo pipefail
+cd "$(dirname "$0")/.."
+source scripts/setup.sh
+
+(($#)) || set -- primitives overlay recording device
+build build -DORVA_BENCH=ON -- "${@/%/_bench}"
+for name; do
+  echo "== $name"
+  build/bench/*/"${name}_bench"
+done

@@ -1,0 +1,52 @@
+#include "companions/engine/libav_log.h"
+
+#include "companions/engine/libav.h"
+#include "companions/log.h"
+#include "platform/loaded_library.h"
+#include "platform/thread.h"
+
+#include <cstring>
+
+namespace orva {
+namespace {
+
+char ownMark; // only its address counts
+
+// Null for any other source.
+const AVCodecContext* AsOwnCodec(const void* source, const AVClass* kind) {
+  const auto* codec = kind == avcodec_get_class() ? static_cast<const AVCodecContext*>(source) : nullptr;
+  return codec && codec->opaque == &ownMark ? codec : nullptr;
+}
+
+void OnLibavMessage(void* source, int level, const char* format, va_list arguments) {
+  const AVClass* kind = source ? *static_cast<const AVClass**>(source) : nullptr;
+  const AVCodecContext* codec = AsOwnCodec(source, kind);
+  if (!codec && !OwnLibavWork::IsUnderWay() && !platform::IsNamedThread())
+    return av_log_default_callback(source, level, format, arguments);
+  // Errors only: libav's warnings come with every frame of a stream that it merely dislikes.
+  constexpr int LevelBits = 0xFF; // above them stands a colour
+  if ((level & LevelBits) > AV_LOG_ERROR + (codec ? codec->log_level_offset : 0)) return;
+  char message[1024];
+  std::vsnprintf(message, sizeof message, format, arguments);
+  message[std::strcspn(message, "\r\n")] = 0;
+  CompanionLog("[LIBAV: %s] %s", kind && kind->item_name ? kind->item_name(source) : "", message);
+}
+
+// For good: the library is never taken out of the process.
+struct Route {
+  Route() {
+    const bool mayHaveReceiver = platform::WasLoadedBefore(reinterpret_cast<const void*>(av_log_set_callback),
+                                                           reinterpret_cast<const void*>(OnLibavMessage));
+    if (!mayHaveReceiver) av_log_set_callback(OnLibavMessage);
+  }
+} const route;
+
+} // namespace
+
+void MarkAsOwn(AVCodecContext& codec) {
+  codec.opaque = &ownMark;
+  // One step quieter, for the host's receiver: what our encoders tell at every start and end is no news to it.
+  codec.log_level_offset = AV_LOG_VERBOSE - AV_LOG_INFO;
+}
+
+} // namespace orva

@@ -1,0 +1,211 @@
+// A host that loads the library at run time, plays one scene and exits without tidying up:
+//
+//   loading_host <scene> <file>
+#include "orva.h"
+
+extern "C" {
+#include <libavutil/log.h>
+#include <libavutil/version.h>
+}
+
+#include <atomic>
+#include <cstdio>
+#include <cstdlib>
+#include <dlfcn.h>
+#include <string_view>
+#include <thread>
+
+namespace {
+
+constexpr uint32_t Record = 63, Width = 320, Height = 240, Rate = 30, Pictures = 60;
+constexpr uint32_t Threaded = ORVA_RECORD_FILE | ORVA_RECORD_ENCODE, Direct = Threaded | ORVA_RECORD_ON_FEEDING_THREAD;
+
+void *orva, *libav;
+const char* file;
+
+#define FUNCTION(library, name) reinterpret_cast<decltype(&name)>(dlsym(library, #name))
+#define ORVA(name) FUNCTION(orva, ORVA_##name)
+
+void Check(bool succeeded) {
+  if (!succeeded) std::abort();
+}
+void* Load(const char* name) {
+  void* const library = dlopen(name, RTLD_NOW);
+  if (!library) std::fputs(dlerror(), stderr);
+  Check(library);
+  return library;
+}
+void LoadOrva() { orva = Load(LIBRARY); }
+void LoadLibav() { libav = Load("libavutil.so." AV_STRINGIFY(LIBAVUTIL_VERSION_MAJOR)); }
+
+void SetFormats(uint32_t audio = ORVA_AUDIO_AAC, uint32_t sampleRate = 48000) {
+  const auto setVideo = ORVA(SET_VIDEO_SHARE_RECORD_PROPERTY);
+  setVideo(Record, ORVA_ENCODER_SOFTWARE, ORVA_VIDEO_H264, ORVA_COLOR_YV12, Width, Height, Rate, ORVA_KEEP, ORVA_KEEP,
+           ORVA_KEEP, ORVA_KEEP, 0, 0, 0, 0, 0);
+  ORVA(SET_AUDIO_SHARE_RECORD_PROPERTY)(Record, ORVA_ENCODER_SOFTWARE, audio, 2, 16, sampleRate);
+}
+uint32_t Start(uint32_t flags) { return ORVA(START_SHARE_RECORD)(Record, file, flags, 0, 0, 0, 0, nullptr); }
+void Stop() { ORVA(STOP_SHARE_RECORD)(Record, 0, 60000); }
+
+void Feed(uint32_t first = 0, uint32_t count = Pictures) {
+  static const uint8_t frame[Width * Height * 3 / 2] = {};
+  static const auto feed = ORVA(SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER);
+  for (uint32_t i = first; i - first < count; ++i)
+    feed(Record, ORVA_COLOR_YV12, Width, Height, frame, sizeof frame, double(i) / Rate);
+}
+
+void BeginRecord(uint32_t flags = Direct) {
+  SetFormats();
+  Check(Start(flags) == 0);
+  Feed();
+}
+
+void WaitForExit() {
+  while (true) std::this_thread::sleep_for(std::chrono::seconds(1));
+}
+
+// ---- Leaving
+
+void CloseLibraryWhileRecording() {
+  LoadOrva();
+  BeginRecord();
+  dlclose(orva);
+}
+
+void LeaveFeederRunning() {
+  LoadOrva();
+  BeginRecord();
+  std::thread([] { Feed(Pictures, UINT32_MAX); }).detach();
+}
+
+void LeaveGroupClosing() {
+  LoadOrva();
+  SetFormats();
+  static void* group;
+  Check(ORVA(CREATE_SYNCHRONIZED_RECORD)(&group, 2, file, ORVA_MEMBER_SHARE_RECORD, Record, file, ORVA_MEMBER_NONE,
+                                         0) == 0);
+  Check(ORVA(START_SYNCHRONIZED_RECORD)(group, Direct, 0, 0, "sesame") == 0); // a key makes the file slow
+  Feed();
+  ORVA(STOP_SYNCHRONIZED_RECORD)(group, 1, 0);
+}
+
+void* BeginDeviceRecord() {
+  static std::atomic<uint32_t> frames;
+  static void* device;
+  const auto count = [](void*, double, uint8_t* frame, uint32_t, void*) {
+    if (frame) ++frames;
+    return 0u;
+  };
+  const auto waitForFrames = [](uint32_t number) {
+    while (frames < number) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  };
+  setenv("ORVA_SIMULATED_DEVICES", "GU3925 PCI=format 320x240 60", 1);
+  LoadOrva();
+  Check(ORVA(CREATE)("GU3925 PCI", 0, 0, &device, 0, 0) == 0);
+  ORVA(REGISTER_VIDEO_PREVIEW_CALLBACK)(device, count, nullptr);
+  ORVA(RUN)(device);
+  waitForFrames(1);
+  Check(ORVA(START_RECORD)(device, 0, file, ORVA_CHANNEL_DEFAULT, 0, 0, 0, 0, nullptr) == 0);
+  waitForFrames(frames + 20);
+  return device;
+}
+
+void LeaveDeviceRecording() { BeginDeviceRecord(); }
+
+void LeaveDeviceClosing() {
+  void* device = BeginDeviceRecord();
+  ORVA(STOP_RECORD)(device, 0, 1, 0);
+}
+
+template <class Result, class... Arguments>
+Result Exit(Arguments...) {
+  std::exit(EXIT_SUCCESS);
+}
+
+void ExitInVideoCallback() {
+  LoadOrva();
+  ORVA(REGISTER_VIDEO_SHARE_RECORD_CALLBACK)(Record, Exit, nullptr);
+  BeginRecord(Threaded);
+  WaitForExit();
+}
+
+void ExitInMediaCallback() {
+  LoadOrva();
+  ORVA(REGISTER_MEDIA_SHARE_RECORD_CALLBACK)(Record, Exit, nullptr);
+  BeginRecord();
+  Feed(Pictures, Pictures); // the file has waited for sound until now
+  WaitForExit();
+}
+
+void ExitInDoneCallback() {
+  LoadOrva();
+  ORVA(REGISTER_SHARE_RECORD_DONE_CALLBACK)(Record, Exit, nullptr);
+  BeginRecord();
+  Stop();
+  WaitForExit();
+}
+
+// ---- Using libav beside the library
+
+void PrintLibraryLog() {
+  ORVA(REGISTER_EXTERNAL_DEBUG_FUNCTION)([](const char* line) { std::fputs(line, stdout); });
+}
+
+void SetOwnReceiver() {
+  FUNCTION(libav, av_log_set_callback)
+  ([](void*, int level, const char* format, va_list) {
+    if (level <= AV_LOG_INFO) std::printf("receiver: %s", format);
+  });
+}
+
+// A record, a start that libav refuses, and two messages of the host's own.
+void UseBoth() {
+  constexpr uint32_t NoRateOfMp2 = 8000;
+  PrintLibraryLog();
+  BeginRecord();
+  Stop();
+  SetFormats(ORVA_AUDIO_MP2, NoRateOfMp2);
+  Check(Start(Direct) != 0);
+  FUNCTION(libav, av_log)(nullptr, AV_LOG_INFO, "news of the host\n");
+  FUNCTION(libav, av_log)(nullptr, AV_LOG_DEBUG, "detail of the host\n");
+}
+
+void UseStandardLog() {
+  LoadOrva();
+  LoadLibav();
+  UseBoth();
+}
+
+void SetReceiverBeforeLoad() {
+  LoadLibav();
+  SetOwnReceiver();
+  LoadOrva();
+  UseBoth();
+}
+
+void SetReceiverAfterLoad() {
+  LoadOrva();
+  LoadLibav();
+  SetOwnReceiver();
+  UseBoth();
+}
+
+#define SCENE(function) \
+  { #function, function }
+const std::pair<std::string_view, void (*)()> scenes[] = {
+    SCENE(CloseLibraryWhileRecording), SCENE(LeaveFeederRunning),  SCENE(LeaveGroupClosing),
+    SCENE(LeaveDeviceRecording),       SCENE(LeaveDeviceClosing),  SCENE(ExitInVideoCallback),
+    SCENE(ExitInMediaCallback),        SCENE(ExitInDoneCallback),  SCENE(UseStandardLog),
+    SCENE(SetReceiverBeforeLoad),      SCENE(SetReceiverAfterLoad)};
+
+} // namespace
+
+int main(int count, char** arguments) {
+  for (const auto& [name, play] : scenes) {
+    if (count != 3 || name != arguments[1]) continue;
+    file = arguments[2];
+    play();
+    return EXIT_SUCCESS;
+  }
+  return EXIT_FAILURE;
+}

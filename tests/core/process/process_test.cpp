@@ -1,0 +1,75 @@
+// The library as a guest in a host's process: at the host's exit, and beside the host's own use of libav.
+#include "tests/support/playing.h"
+#include "tests/support/temporary_folder.h"
+
+namespace orva::test {
+namespace {
+
+class Process : public testing::Test {
+ protected:
+  void Play(const std::string& scene) {
+    // The host leaves everything lying about on purpose.
+    const std::string command = "LSAN_OPTIONS=detect_leaks=0 timeout 60 " LOADING_HOST " " + scene + " " + path + " >" +
+                                folder.File("output") + " 2>" + folder.File("errors");
+    const int status = std::system(command.c_str());
+    output = TextOf("output");
+    errors = TextOf("errors");
+    ASSERT_EQ(status, 0) << errors;
+  }
+  std::string TextOf(const char* name) const {
+    const std::vector<uint8_t> bytes = ReadFile(folder.File(name));
+    return {bytes.begin(), bytes.end()};
+  }
+  bool OutputHas(const char* text) const { return output.find(text) != std::string::npos; }
+
+  const TemporaryFolder folder;
+  const std::string path = folder.File("a.mp4");
+  std::string output, errors;
+};
+
+struct Leaving {
+  const char* scene;
+  size_t pictures; // at least so many are in a finished file; 0: the file can't be finished
+};
+void PrintTo(const Leaving& leaving, std::ostream* out) { *out << leaving.scene; }
+
+class Exit : public Process, public testing::WithParamInterface<Leaving> {};
+
+TEST_P(Exit, EndsCleanlyAndFinishesWhatItCan) {
+  ASSERT_NO_FATAL_FAILURE(Play(GetParam().scene));
+  if (!GetParam().pictures) return;
+  const MediaFile file = ReadMediaFile(path);
+  ASSERT_EQ(file.errors, std::vector<std::string>());
+  EXPECT_GE(file.video.at(0).pictures.size(), GetParam().pictures);
+}
+INSTANTIATE_TEST_SUITE_P(Scenes, Exit,
+                         testing::Values(Leaving{"CloseLibraryWhileRecording", 60}, Leaving{"LeaveFeederRunning", 60},
+                                         Leaving{"LeaveDeviceRecording", 19}, Leaving{"LeaveDeviceClosing", 1},
+                                         Leaving{"ExitInVideoCallback", 0}, Leaving{"ExitInMediaCallback", 0},
+                                         Leaving{"ExitInDoneCallback", 60}));
+
+TEST_F(Process, TheExitWaitsForAFileThatIsStillBeingFinished) {
+  Play("LeaveGroupClosing");
+  const std::string decrypt = "openssl enc -d -aes-128-ctr -pbkdf2 -iter 100000 -pass pass:sesame";
+  ASSERT_EQ(std::system((decrypt + " -in " + path + " -out " + folder.File("plain")).c_str()), 0);
+  EXPECT_EQ(ReadMediaFile(folder.File("plain")).video.at(0).pictures.size(), 60u);
+}
+
+TEST_F(Process, LibavMessagesGoToWhomTheyConcern) {
+  Play("UseStandardLog");
+  EXPECT_EQ(errors, "news of the host\n");
+  EXPECT_TRUE(OutputHas("[OV] [LIBAV: mp2]")) << output;
+  EXPECT_FALSE(OutputHas("of the host")) << output;
+}
+
+TEST_F(Process, TheHostKeepsItsReceiverOfLibavMessages) {
+  for (const char* scene : {"SetReceiverBeforeLoad", "SetReceiverAfterLoad"}) {
+    Play(scene);
+    EXPECT_TRUE(OutputHas("receiver: news of the host")) << scene;
+    EXPECT_FALSE(OutputHas("receiver: profile")) << "the encoder's chatter in " << scene;
+    EXPECT_EQ(errors, "") << scene;
+  }
+}
+
+} // namespace
+} // namespace orva::test
