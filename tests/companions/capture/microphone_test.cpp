@@ -1,5 +1,5 @@
-// ALSA's file plugin takes any format and never keeps a reader waiting. The three functions at the end stand in front
-// of ALSA's and make it behave as hardware does: one channel, 44100 Hz, and samples only as time passes.
+// ALSA's file plugin takes any format and never keeps a reader waiting. The functions at the end stand in front
+// of ALSA's and make it behave as hardware does: one channel, 44100 Hz, and whole periods only as time passes.
 #include "companions/engine/capture/capture_clock.h"
 #include "tests/companions/capture/rig.h"
 #include "tests/support/virtual_sound.h"
@@ -77,6 +77,12 @@ int snd_pcm_hw_params_set_rate_near(snd_pcm_t* card, snd_pcm_hw_params_t* parame
   *rate = OwnRate, framesRead = 0;
   sinceStart.reset();
   return OfAlsa(snd_pcm_hw_params_set_rate_near, __func__)(card, parameters, rate, direction);
+}
+
+// libavdevice reads the smallest period there is. The plugin's is so short that a slow build can't keep up with it.
+int snd_pcm_hw_params_get_period_size_min(const snd_pcm_hw_params_t*, snd_pcm_uframes_t* frames, int*) {
+  *frames = OwnRate / 100;
+  return 0;
 }
 
 snd_pcm_sframes_t snd_pcm_readi(snd_pcm_t* card, void* samples, snd_pcm_uframes_t frames) {
