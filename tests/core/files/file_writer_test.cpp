@@ -358,7 +358,7 @@ TEST_F(FileWriter, AStopHearsOfAFileThatWasNotWrittenToItsEnd) {
   const FileSizeLimit limit(18 * 188);
   for (const double segmentSeconds : {0.0, 0.5}) {
     ASSERT_TRUE(writer.Start(clip, {.name = folder.File("a.ts"), .segmentSeconds = segmentSeconds}));
-    writer.Feed(clip);
+    for (const ClipSample& sample : clip.samples) writer.Feed(sample); // all of them, whenever the failure shows
     EXPECT_EQ(stop(), status::Failed) << segmentSeconds;
   }
   EXPECT_EQ(Pictures("a.1.ts"), Counting(ClipGop, 1));
