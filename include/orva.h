@@ -399,7 +399,8 @@ ORVA_API uint32_t ORVA_SNAPSHOT_SHARE_RECORD_JPG_EX(uint32_t record, const char*
                                                     uint32_t oneAFrame, uint32_t milliseconds);
 
 /* Callbacks may call any function of the library. Buffers are valid during the call. When a record stops, every
- * callback that carries a time and a buffer is called once more with 0.0, null and 0. Null removes a callback. */
+ * callback that carries a time and a buffer is called once more with 0.0, null and 0. Null removes a callback, but
+ * doesn't wait for a call that is under way: after a stop that didn't wait, keep `user` until the done callback. */
 typedef void (*ORVA_SHARE_RECORD_FILE_CALLBACK)(uint32_t record, const char* fileName, void* user);
 typedef void (*ORVA_SHARE_RECORD_FAIL_CALLBACK)(uint32_t record, const char* fileName, uint32_t failure, void* user);
 typedef void (*ORVA_SHARE_RECORD_PICTURE_CALLBACK)(uint32_t record, const char* fileName, uint8_t* picture,

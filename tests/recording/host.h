@@ -8,6 +8,7 @@
 
 #include <atomic>
 #include <cmath>
+#include <deque>
 #include <gtest/gtest.h>
 #include <mutex>
 
@@ -61,9 +62,16 @@ class Recorder {
   // `handler` takes the callback's arguments between the record number and the user pointer.
   template <class Result, class... Arguments, class Handler>
   void On(uint32_t (*registration)(uint32_t, Result (*)(uint32_t, Arguments...), void*), Handler handler) {
+    static auto& lines = *new std::deque<Line>; // never freed: a late call still looks at its line
+    Line& line = lines.emplace_back();
     const auto kept = std::make_shared<Handler>(std::move(handler));
-    registration(number, Forward<Handler, Result, Arguments...>, kept.get());
-    registrations.push_back([=, this] { kept ? registration(number, nullptr, nullptr) : 0; });
+    line.handler = kept.get();
+    registration(number, Forward<Handler, Result, Arguments...>, &line);
+    registrations.push_back([this, registration, kept, &line] {
+      registration(number, nullptr, nullptr);
+      line.handler = nullptr;
+      EXPECT_TRUE(WaitUntil([&] { return line.calls == 0; }));
+    });
   }
 
   uint32_t Start(const std::string& path, uint32_t flags = Direct, double segmentSeconds = 0, uint32_t kilobytes = 0) {
@@ -104,12 +112,23 @@ class Recorder {
   int tonePicture = 20;
 
  private:
+  // From a callback to its handler. A record that was stopped without a wait may still report while its test ends.
+  struct Line {
+    std::atomic<void*> handler = nullptr;
+    std::atomic<int> calls = 0; // under way
+  };
+
   template <class Handler, class Result, class... Arguments>
   static Result Forward(uint32_t, Arguments... arguments) {
     const std::tuple all(arguments...);
     constexpr size_t Last = sizeof...(Arguments) - 1;
+    Line& line = *static_cast<Line*>(std::get<Last>(all));
+    ++line.calls;
+    const std::unique_ptr<Line, void (*)(Line*)> call(&line, [](Line* ended) { --ended->calls; });
+    void* const target = line.handler;
+    if (!target) return Result();
     return [&]<size_t... Index>(std::index_sequence<Index...>) {
-      Handler& handler = *static_cast<Handler*>(std::get<Last>(all));
+      Handler& handler = *static_cast<Handler*>(target);
       if constexpr (std::is_void_v<decltype(handler(std::get<Index>(all)...))>)
         return handler(std::get<Index>(all)...), Result();
       else
