@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
-# Sets everything up on a fresh Debian 12 machine, builds and records a five-second film with sound.
-#   ./demo.sh             moving pictures of its own
+# Sets everything up on a fresh Debian 12 machine, builds and records a five-second video with audio.
+#   ./demo.sh             moving frames of its own
 #   ./demo.sh desktop     the desktop (a virtual one where there is none)
 set -euo pipefail
 cd "$(dirname "$0")"

@@ -38,7 +38,7 @@ void WriteChannel(const Row& row, uint32_t channel, uint32_t channels, uint32_t 
     std::memcpy(pcm + (size_t(i) * channels + channel) * sizeof(Sample), &row[i * sizeof(Sample)], sizeof(Sample));
 }
 
-// One channel is a picture of one row: resizing it changes the sample rate.
+// A channel is treated as an image of one row: resizing it changes the sample rate.
 bool ResizeRow(Row& source, uint32_t bytesPerSample, uint32_t from, uint32_t to, Row& destination) {
   if (from == to) {
     destination.swap(source);

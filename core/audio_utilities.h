@@ -12,7 +12,7 @@ struct PcmFormat {
   bool IsSet() const { return channels && bitsPerSample && sampleRate; }
 };
 
-// `length` is the room in and the bytes out. status::BufferTooSmall writes the needed size and produces nothing.
+// `length` passes the capacity in and the bytes written out. On status::BufferTooSmall it holds the needed size.
 uint32_t ResampleAudio(const uint8_t* source, uint32_t sourceLength, const PcmFormat& sourceFormat,
                        uint8_t* destination, uint32_t* length, const PcmFormat& destinationFormat);
 
@@ -26,7 +26,7 @@ void RescaleAudio(uint8_t* pcm, uint32_t length, uint32_t bitsPerSample, uint32_
 inline constexpr uint32_t NoiseSessions = 8;
 uint32_t RemoveAudioNoise(void* (&sessions)[NoiseSessions], uint8_t* pcm, uint32_t length, const PcmFormat& format);
 
-// The noise-removal sessions of one stream of sound. One thread at a time.
+// The noise-removal sessions of one stream of audio. One thread at a time.
 class NoiseRemover {
  public:
   NoiseRemover() { Reset(); }

@@ -1,5 +1,5 @@
-// Work that goes on after the call that began it, and that a host's exit must not cut off: above all finishing files.
-// The unload of the library waits for it, though not for ever: a callback of the host may be in its way.
+// Work that continues after the call that started it and must survive the host's exit, above all finishing files.
+// Unloading the library waits for it, with a time limit, because a host callback may be blocking it.
 #pragma once
 
 #include <functional>

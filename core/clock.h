@@ -1,5 +1,4 @@
-// The media clock: time stamps of frames and audio blocks in 100 ns units. Safe from any thread, one counter read a
-// call.
+// The media clock: timestamps of frames and audio blocks in 100 ns units. Thread-safe; one counter read per call.
 #pragma once
 
 #include <cstdint>

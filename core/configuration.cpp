@@ -9,7 +9,7 @@ Configuration configuration;
 namespace {
 struct Texts {
   std::mutex lock; // guards the three texts
-  std::string databasePath, playlistFolder, playlistName;
+  std::string databasePath, playlistDirectory, playlistName;
 };
 Texts texts;
 
@@ -20,13 +20,13 @@ std::string Copy(const std::string& text) {
 } // namespace
 
 std::string Configuration::DatabasePath() const { return Copy(texts.databasePath); }
-std::string Configuration::PlaylistFolder() const { return Copy(texts.playlistFolder); }
+std::string Configuration::PlaylistDirectory() const { return Copy(texts.playlistDirectory); }
 std::string Configuration::PlaylistName() const { return Copy(texts.playlistName); }
 
-void Configuration::SetTexts(const char* databasePath, const char* playlistFolder, const char* playlistName) {
+void Configuration::SetTexts(const char* databasePath, const char* playlistDirectory, const char* playlistName) {
   const std::lock_guard guard(texts.lock);
   texts.databasePath = databasePath ? databasePath : "";
-  texts.playlistFolder = playlistFolder ? playlistFolder : "";
+  texts.playlistDirectory = playlistDirectory ? playlistDirectory : "";
   texts.playlistName = playlistName ? playlistName : "";
 }
 

@@ -11,7 +11,7 @@ namespace orva {
 struct Configuration {
   std::atomic<int32_t> MU = 1;      // follow console connects and disconnects
   std::atomic<int32_t> VP = 1;      // capture devices deliver frames
-  std::atomic<int32_t> AP = 1;      // capture devices deliver sound
+  std::atomic<int32_t> AP = 1;      // capture devices deliver audio
   std::atomic<int32_t> ME = 1;      // open the main stream of on-board encoders
   std::atomic<int32_t> SE = 1;      // open their second stream
   std::atomic<int32_t> TO = 3000;   // signal-monitor wait, ms
@@ -28,9 +28,9 @@ struct Configuration {
 
   // The texts are handed out as copies: a host may replace them while a file is being created.
   std::string DatabasePath() const;
-  std::string PlaylistFolder() const; // value 13
-  std::string PlaylistName() const;   // value 14
-  void SetTexts(const char* databasePath, const char* playlistFolder, const char* playlistName);
+  std::string PlaylistDirectory() const; // value 13
+  std::string PlaylistName() const;      // value 14
+  void SetTexts(const char* databasePath, const char* playlistDirectory, const char* playlistName);
 };
 
 extern Configuration configuration;

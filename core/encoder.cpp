@@ -87,24 +87,24 @@ constexpr AudioName audioNames[] = {
 };
 
 struct RawFormat {
-  uint32_t format, colourSpace;
+  uint32_t format, colorSpace;
 };
-constexpr RawFormat rawFormats[] = {{20, colour::Yuy2}, {22, colour::Yv12},  {23, colour::I420},  {24, colour::Y800},
-                                    {25, colour::Nv12}, {26, colour::Yv24},  {30, colour::Y416},  {31, colour::P210},
-                                    {32, colour::P010}, {41, colour::Bgr24}, {42, colour::Bgra32}};
+constexpr RawFormat rawFormats[] = {{20, color::Yuy2}, {22, color::Yv12},  {23, color::I420},  {24, color::Y800},
+                                    {25, color::Nv12}, {26, color::Yv24},  {30, color::Y416},  {31, color::P210},
+                                    {32, color::P010}, {41, color::Bgr24}, {42, color::Bgra32}};
 
-// Raw "encoders" pass the picture on in their own layout, whatever the vendor.
-std::string RawName(uint32_t format, uint32_t colourSpace) {
+// Raw "encoders" pass the frame on in their own layout, whatever the vendor.
+std::string RawName(uint32_t format, uint32_t colorSpace) {
   for (const RawFormat& raw : rawFormats)
-    if (raw.colourSpace == RawColourSpace(format, colourSpace))
-      return "Tolvek Brisan Encoder (" + std::string(FindColourSpace(raw.colourSpace)->name) + ")";
+    if (raw.colorSpace == RawColorSpace(format, colorSpace))
+      return "Tolvek Brisan Encoder (" + std::string(FindColorSpace(raw.colorSpace)->name) + ")";
   return "";
 }
 
-std::string VideoComponentName(uint32_t format, EncoderType type, uint32_t colourSpace) {
+std::string VideoComponentName(uint32_t format, EncoderType type, uint32_t colorSpace) {
   for (const VideoName& entry : videoNames)
     if (entry.format == format && entry.type == type) return entry.name;
-  return RawName(format, colourSpace);
+  return RawName(format, colorSpace);
 }
 
 const char* AudioComponentName(uint32_t format) {
@@ -135,11 +135,11 @@ bool CodecValuesAreValid(const EncoderSettings& values) {
 
 } // namespace
 
-uint32_t RawColourSpace(uint32_t format, uint32_t colourSpace) {
-  if (format == video::Raw) return colourSpace;
+uint32_t RawColorSpace(uint32_t format, uint32_t colorSpace) {
+  if (format == video::Raw) return colorSpace;
   for (const RawFormat& raw : rawFormats)
-    if (raw.format == format) return raw.colourSpace;
-  return NoColourSpace;
+    if (raw.format == format) return raw.colorSpace;
+  return NoColorSpace;
 }
 
 uint32_t EncodersInUse(EncoderType type, uint32_t gpu) {
@@ -173,8 +173,8 @@ uint32_t CAVEncoder::Create() {
 uint32_t CAVEncoder::CreateEx(const uint32_t* metadata, uint32_t newExtraValue, uint32_t newAudioExtraValue) {
   {
     const std::lock_guard guard(videoLock);
-    hasColourMetadata = metadata != nullptr;
-    if (metadata) std::copy_n(metadata, std::size(colourMetadata), colourMetadata);
+    hasColorMetadata = metadata != nullptr;
+    if (metadata) std::copy_n(metadata, std::size(colorMetadata), colorMetadata);
     extraValue = newExtraValue;
     audioExtraValue = newAudioExtraValue;
   }
@@ -186,7 +186,7 @@ bool CAVEncoder::CreateVideoComponent() {
   if (type == EncoderType::Device || !width || !height) return true;
   EncoderRecord record;
   if (type >= EncoderType::Amd) record = {on_process_encoder_buffer, this};
-  videoHandle = CreateAnyInstance(VideoComponentName(settings.format, type, colourSpace), record);
+  videoHandle = CreateAnyInstance(VideoComponentName(settings.format, type, colorSpace), record);
   if (videoHandle >= 0) {
     IncrementUseCount();
     return true;
@@ -208,7 +208,7 @@ bool CAVEncoder::CreateAudioComponent() {
 bool CAVEncoder::SetVideoComponentFormat() {
   const EncoderSettings& s = settings;
   const VideoEncoderSettings values = {
-      .colourSpace = colourSpace,
+      .colorSpace = colorSpace,
       .width = width,
       .height = height,
       .frameRate = frameRate,
@@ -232,7 +232,7 @@ bool CAVEncoder::SetVideoComponentFormat() {
       .aspectY = s.aspect[1],
       .profileCode = ProfileCode(),
       .gpu = s.gpu,
-      .colourMetadata = hasColourMetadata ? colourMetadata : nullptr,
+      .colorMetadata = hasColorMetadata ? colorMetadata : nullptr,
       .extraValue = extraValue,
   };
   return videoHandle < 0 || LUMSDK_SET_FORMAT_EX(videoHandle, values);
@@ -301,7 +301,7 @@ uint32_t CAVEncoder::Stop() {
 
 // ---- Encoding ------------------------------------------------------------------------------------------------------
 
-// False: this picture is left out to keep the wanted rate.
+// False: this frame is left out to keep the wanted rate.
 bool CAVEncoder::PaceFrame() {
   if (settings.frameSkip) return pacingCounter++ % (uint64_t(settings.frameSkip) + 1) == 0;
   if (!settings.targetFrameRate) return true;
@@ -311,7 +311,7 @@ bool CAVEncoder::PaceFrame() {
   return true;
 }
 
-uint32_t CAVEncoder::EncodeVideo(const RawFrame& frame, uint64_t time, uint32_t makeKeyFrame, EncodedSample* out) {
+uint32_t CAVEncoder::EncodeVideo(const RawFrame& frame, uint64_t time, uint32_t makeKeyFrame, Packet* out) {
   const std::lock_guard guard(videoLock);
   if (videoHandle < 0) return 0;
   *out = {};
@@ -320,19 +320,19 @@ uint32_t CAVEncoder::EncodeVideo(const RawFrame& frame, uint64_t time, uint32_t 
   return uint32_t(LUMSDK_CODEC_ENCODE_EX(videoHandle, frame, std::exchange(isKeyFrameOwed, false), time, out));
 }
 
-uint32_t CAVEncoder::DrainVideo(EncodedSample* out) {
+uint32_t CAVEncoder::DrainVideo(Packet* out) {
   const std::lock_guard guard(videoLock);
   return uint32_t(LUMSDK_CODEC_DRAIN(videoHandle, out));
 }
 
-uint32_t CAVEncoder::EncodeAudio(const uint8_t* pcm, uint32_t length, uint64_t time, EncodedSample* out) {
+uint32_t CAVEncoder::EncodeAudio(const uint8_t* pcm, uint32_t length, uint64_t time, Packet* out) {
   const std::lock_guard guard(audioLock);
   if (audioHandle >= 0) return uint32_t(LUMSDK_CODEC_ENCODE(audioHandle, pcm, length, time, out));
   *out = {const_cast<uint8_t*>(pcm), length, 1, time, time}; // PCM passes through
   return 1;
 }
 
-uint32_t CAVEncoder::DrainAudio(EncodedSample* out) {
+uint32_t CAVEncoder::DrainAudio(Packet* out) {
   const std::lock_guard guard(audioLock);
   return uint32_t(LUMSDK_CODEC_DRAIN(audioHandle, out));
 }

@@ -19,9 +19,9 @@ namespace video {
 inline constexpr uint32_t H264 = 0, Mpeg2 = 1, H264Stereo = 2, H264Vc = 3, Raw = 4, H265 = 5, Av1 = 6;
 }
 
-// The raw layout behind a video format: format 4 takes the source's colour space, others name their own.
-inline constexpr uint32_t NoColourSpace = 0xFFFFFFFF;
-uint32_t RawColourSpace(uint32_t format, uint32_t colourSpace);
+// The raw layout behind a video format: format 4 takes the source's color space, others name their own.
+inline constexpr uint32_t NoColorSpace = 0xFFFFFFFF;
+uint32_t RawColorSpace(uint32_t format, uint32_t colorSpace);
 
 // Every value of a setter: Keep (-1) leaves what is stored.
 inline constexpr uint32_t Keep = 0xFFFFFFFF;
@@ -60,17 +60,17 @@ class CAVEncoder : public CAVBase {
 
   // 1 done, 0 failed.
   uint32_t Create();
-  uint32_t CreateEx(const uint32_t* colourMetadata, uint32_t extraValue, uint32_t audioExtraValue);
+  uint32_t CreateEx(const uint32_t* colorMetadata, uint32_t extraValue, uint32_t audioExtraValue);
   uint32_t Destroy(bool log);
   uint32_t Run();
   uint32_t Stop();
   // Out values describe the compressed frame until the next call; length 0 means no output for this input, as
-  // with a picture that the pacing leaves out. Drain the video before every Stop, the audio at the end of a record.
-  uint32_t EncodeVideo(const RawFrame& frame, uint64_t time, uint32_t makeKeyFrame, EncodedSample* out);
-  uint32_t DrainVideo(EncodedSample* out); // 0 when nothing is held any more
+  // with a frame that the pacing leaves out. Drain the video before every Stop, the audio at the end of a recording.
+  uint32_t EncodeVideo(const RawFrame& frame, uint64_t time, uint32_t makeKeyFrame, Packet* out);
+  uint32_t DrainVideo(Packet* out); // 0 when nothing is held any more
   // At most AudioFrameBytes() a call.
-  uint32_t EncodeAudio(const uint8_t* pcm, uint32_t length, uint64_t time, EncodedSample* out);
-  uint32_t DrainAudio(EncodedSample* out);
+  uint32_t EncodeAudio(const uint8_t* pcm, uint32_t length, uint64_t time, Packet* out);
+  uint32_t DrainAudio(Packet* out);
 
   // Status codes. The Ex forms take crop, destination and frame-rate values, the plain ones the device encoder mode.
   EncoderSettings GetVideoSettings() const;
@@ -91,7 +91,7 @@ class CAVEncoder : public CAVBase {
     uint32_t left = 0, top = 0, right = 0, bottom = 0;
   };
   Crop cropInForce;
-  // Fractional pacing: the owner sets step and threshold when it starts to record.
+  // Fractional pacing: the owner sets step and threshold when it starts recording.
   uint64_t pacingCounter = 0, pacingStep = 0, pacingThreshold = 0;
 
   // The two locks are open to the owner, which clears run-time values under them before it creates the encoder.
@@ -119,12 +119,12 @@ class CAVEncoder : public CAVBase {
   EngineHandle audioHandle = NoComponent;
   EncodedFrameCallback frameCallback = nullptr;
   void* frameCallbackContext = nullptr;
-  uint32_t colourMetadata[8] = {};
-  bool hasColourMetadata = false;
+  uint32_t colorMetadata[8] = {};
+  bool hasColorMetadata = false;
   uint32_t extraValue = 0, audioExtraValue = 0;
   // In which the open video component counts; the type may change meanwhile.
   std::atomic<uint32_t>* useCounter = nullptr;
-  bool isKeyFrameOwed = false; // was asked for with a picture that the pacing left out
+  bool isKeyFrameOwed = false; // was asked for with a frame that the pacing left out
   uint32_t audioValue1 = 0, audioValue2 = 0;
   uint32_t audioFormat = 0, audioBitValue = 0, audioFrameBytes = 0;
 };

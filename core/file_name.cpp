@@ -5,16 +5,16 @@
 namespace orva {
 
 bool FindContainer(std::string_view name, Container* container) {
-  const FileEnding* ending = FindEnding(name);
-  *container = ending ? ending->container : Container::Avi;
-  return ending;
+  const FileExtension* extension = FindExtension(name);
+  *container = extension ? extension->container : Container::Avi;
+  return extension;
 }
 
 const char* StreamOnlyName(const std::string& fileName) {
   constexpr std::pair<Container, const char*> names[] = {
       {Container::Ts, ".TS"}, {Container::M3u8, ".M3U8"}, {Container::Flv, ".FLV"}, {Container::Mp4, ".FMP4"}};
   Container container;
-  if (!FindContainer(" " + fileName, &container)) return nullptr; // the name may be nothing but the ending
+  if (!FindContainer(" " + fileName, &container)) return nullptr; // the name may be nothing but the extension
   for (const auto& [kind, name] : names)
     if (kind == container) return name;
   return nullptr;
@@ -50,8 +50,8 @@ std::string NumberedName(const std::string& name, uint32_t number) {
   const size_t slash = name.rfind('/');
   const size_t dot = name.rfind('.');
   const bool hasDot = dot != std::string::npos && (slash == std::string::npos || dot > slash);
-  const size_t place = hasDot ? dot : slash == std::string::npos ? 0 : slash + 1;
-  return name.substr(0, place) + "." + std::to_string(number) + name.substr(place);
+  const size_t position = hasDot ? dot : slash == std::string::npos ? 0 : slash + 1;
+  return name.substr(0, position) + "." + std::to_string(number) + name.substr(position);
 }
 
 } // namespace orva

@@ -1,7 +1,7 @@
 // Names of record files: the container by the end of the name, and the placeholders for the times of start and close.
 #pragma once
 
-#include "companions/engine/containers/endings.h"
+#include "companions/engine/containers/extensions.h"
 #include "platform/program.h"
 
 #include <cstdint>
@@ -10,7 +10,7 @@
 
 namespace orva {
 
-// False: the name has no known ending.
+// False: the name has no known extension.
 bool FindContainer(std::string_view name, Container* container);
 
 // The name under which the muxed bytes go to a media callback and to no file; null for containers that can't do that.

@@ -18,7 +18,7 @@ int64_t Ticks(double seconds) {
   return std::abs(ticks) < double(FarthestTime) ? int64_t(ticks) : 0;
 }
 
-// Stamps count as signed: with B-frames the first pictures are decoded before time 0.
+// Stamps count as signed: with B-frames the first frames are decoded before time 0.
 bool IsTime(uint64_t stamp) { return int64_t(stamp) > -FarthestTime && int64_t(stamp) < FarthestTime; }
 
 bool CanCallBack(Container kind) {
@@ -48,20 +48,20 @@ uint32_t AudioFormatFor(Container kind, uint32_t wanted) {
   }
 }
 
-uint32_t StreamFourCc(uint32_t videoFormat, uint32_t colourSpace) {
+uint32_t StreamFourCc(uint32_t videoFormat, uint32_t colorSpace) {
   switch (videoFormat) {
     case video::H264:
     case video::H264Stereo:
     case video::H264Vc:
-      return colour::H264;
+      return color::H264;
     case video::Mpeg2:
-      return colour::Mpg2;
+      return color::Mpg2;
     case video::H265:
-      return colour::H265;
+      return color::H265;
     case video::Av1:
-      return colour::Av01;
+      return color::Av01;
     default:
-      return RawColourSpace(videoFormat, colourSpace);
+      return RawColorSpace(videoFormat, colorSpace);
   }
 }
 
@@ -77,7 +77,7 @@ uint32_t CAVFileWriter::SetEncryptionKey(const char* key) {
 
 uint32_t CAVFileWriter::CheckCreateParameters(const char* name, uint32_t* videoFormat, uint32_t* audioFormat) {
   Container kind;
-  // The name may be nothing but an ending here.
+  // The name may be nothing but an extension here.
   if (FindContainer(std::string(" ") + (name ? name : ""), &kind)) *audioFormat = AudioFormatFor(kind, *audioFormat);
   WriteLog("CAVFileWriter::CheckCreateParameters( %08X, %08X, %08X ) SUCCESS!!", kind, *videoFormat, *audioFormat);
   const std::lock_guard guard(lock);
@@ -116,7 +116,8 @@ uint32_t CAVFileWriter::Create(const FileRequest& wanted) {
   return 1;
 }
 
-// Opens the record's current name with its key and formats. What the file can't hold fails here, not sample by sample.
+// Opens the current file name with the key and the formats. A codec that the container cannot hold fails here, not on
+// every packet.
 bool CAVFileWriter::OpenFile(bool isFirst) {
   auto file = std::make_shared<RecordFile>(RecordFile::Target{.name = record.name,
                                                               .container = container,
@@ -143,11 +144,11 @@ bool CAVFileWriter::SetVideoFormats(EngineHandle renderer) const {
   uint32_t flags = StreamFlags;
   if (HasFlag(record_flag::VideoTimesFromCount | record_flag::ConstantRateFormat)) flags |= ConstantRate;
   if (request.videoFormat == video::H264Stereo) flags |= Stereo;
-  for (uint32_t i = 0; i < request.videoStreams && !IsSoundOnly(); ++i) {
+  for (uint32_t i = 0; i < request.videoStreams && !IsAudioOnly(); ++i) {
     const StreamFormat& format = streams[i];
     if (!format.width || !format.height) continue;
-    const uint32_t fourCc = StreamFourCc(request.videoFormat, format.colourSpace);
-    const ColourSpaceLayout* raw = FindColourSpace(fourCc);
+    const uint32_t fourCc = StreamFourCc(request.videoFormat, format.colorSpace);
+    const ColorSpaceLayout* raw = FindColorSpace(fourCc);
     if (!LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(renderer, i, fourCc, format.width, format.height,
                                                 raw ? raw->bitsPerPixel : CompressedBits, format.frameRate, flags,
                                                 request.streamValue))
@@ -215,22 +216,22 @@ void CAVFileWriter::RequestSegment() {
   record.isSegmentRequested = true;
 }
 
-bool CAVFileWriter::IsSegmentDue(uint32_t place, int64_t time, uint32_t length) const {
+bool CAVFileWriter::IsSegmentDue(uint32_t index, int64_t time, uint32_t length) const {
   const Segment& current = record.current;
   if (record.hasSegmentFailed) return true;
-  if (current.file->IsOnDisc() || HasFlag(record_flag::PassThrough) || !current.times.Has(place)) return false;
+  if (current.file->IsOnDisc() || HasFlag(record_flag::PassThrough) || !current.times.Has(index)) return false;
   if (record.isSegmentRequested) return true;
   if (const uint64_t kilobytes = record.request.segmentKilobytes) return current.bytes + length >= kilobytes * 1024;
-  // Cut at whole multiples from the start of the record, so that the lengths of the files don't add up to a drift.
+  // Cut at whole multiples from the start of the recording, so that the lengths of the files don't add up to a drift.
   const int64_t duration = Ticks(record.request.segmentSeconds);
-  constexpr int64_t Rounding = 10; // stamps were seconds once
-  return duration > 0 && (time + Rounding - record.times.Start(place)) / duration > record.segmentNumber;
+  constexpr int64_t Rounding = 10; // timestamps were rounded from seconds
+  return duration > 0 && (time + Rounding - record.times.Start(index)) / duration > record.segmentNumber;
 }
 
-// A name that no file of this or an earlier record has.
+// A name that no file of this or an earlier recording has.
 std::string CAVFileWriter::NextSegmentName() const {
   const std::string& nameTemplate = record.request.name;
-  if ((media1.function || media2.function) && IsBareEnding(nameTemplate)) return nameTemplate;
+  if ((media1.function || media2.function) && IsBareExtension(nameTemplate)) return nameTemplate;
   const std::string expanded = ExpandTime(nameTemplate, '$', platform::ReadLocalTime());
   if (expanded != nameTemplate && FileClaim::IsFree(expanded)) return expanded;
   uint32_t number = record.segmentNumber + 1;
@@ -238,7 +239,7 @@ std::string CAVFileWriter::NextSegmentName() const {
   return NumberedName(expanded, number);
 }
 
-// `time`: where in the record the new file begins. False leaves no file open.
+// `time`: where in the recording the new file begins. False leaves no file open.
 bool CAVFileWriter::ContinueInNextSegment(const char* caller, int64_t time) {
   record.name = NextSegmentName(); // while the last file still has the name that it was started with
   HandOff(record.previous);
@@ -251,7 +252,7 @@ bool CAVFileWriter::ContinueInNextSegment(const char* caller, int64_t time) {
     WriteLog("CAVFileWriter::%s( %08X ) FAIL!!", caller, NoComponent);
     return false;
   }
-  record.current.times = FileTimes(container == Container::Ts ? 0 : time); // transport streams keep one time line
+  record.current.times = FileTimes(container == Container::Ts ? 0 : time); // transport streams keep one timeline
   ++record.segmentNumber;
   return true;
 }
@@ -262,24 +263,24 @@ bool CAVFileWriter::IsPreviousNeeded() const {
   return false;
 }
 
-// ---- Samples
+// ---- Packets
 
-FileTimes::Placed CAVFileWriter::Place(Segment& segment, uint32_t place, int64_t time) {
+FileTimes::Placed CAVFileWriter::Place(Segment& segment, uint32_t index, int64_t time) {
   constexpr int64_t LongestWaitForKeyFrame = 20 * TicksPerSecond; // the stream has probably ended
   // No stream can begin before its file: one that is to come earlier makes the others later.
   const int64_t videoOffset = Ticks(record.request.videoOffset), audioOffset = Ticks(record.request.audioOffset);
   int64_t offset = -std::min({videoOffset, audioOffset, int64_t(0)});
-  if (place != stream_place::Metadata) offset += place < stream_place::FirstAudio ? videoOffset : audioOffset;
-  const auto base = container == Container::Ts ? std::optional(record.times.Start(place)) : std::nullopt;
-  const FileTimes::Placed placed = segment.times.Place(place, time, base, offset);
+  if (index != stream_index::Metadata) offset += index < stream_index::FirstAudio ? videoOffset : audioOffset;
+  const auto base = container == Container::Ts ? std::optional(record.times.Start(index)) : std::nullopt;
+  const FileTimes::Placed placed = segment.times.Place(index, time, base, offset);
   if (record.previous.file && &segment == &record.current &&
       (!IsPreviousNeeded() || time - record.cutTime > LongestWaitForKeyFrame))
     HandOff(record.previous);
   return placed;
 }
 
-// The time of the next picture at a constant rate. With B-frames the count tells only when key frames are shown; the
-// pictures between them keep their distances.
+// The time of the next frame at a constant rate. With B-frames the frame count fixes only the presentation time of key
+// frames; the frames between them keep their spacing.
 int64_t CAVFileWriter::CountedTime(uint32_t stream, int64_t time, int64_t reordering, bool isKeyFrame) {
   const double rate = streams[stream].frameRate;
   if (!(rate > 0)) return time;
@@ -292,8 +293,8 @@ int64_t CAVFileWriter::CountedTime(uint32_t stream, int64_t time, int64_t reorde
 
 // A host's own encoder may send its parameter sets only once. A segment that began without them could not be played.
 Bytes CAVFileWriter::SelfContained(uint32_t stream, Bytes keyFrame) {
-  const uint32_t codec = StreamFourCc(record.request.videoFormat, streams[stream].colourSpace);
-  if (codec != colour::H264 && codec != colour::H265) return keyFrame;
+  const uint32_t codec = StreamFourCc(record.request.videoFormat, streams[stream].colorSpace);
+  if (codec != color::H264 && codec != color::H265) return keyFrame;
   std::vector<uint8_t>& known = record.video[stream].parameterSets;
   const bool hasOwn = FindParameterSets(codec, keyFrame, record.scratch);
   if (hasOwn) known = record.scratch;
@@ -303,9 +304,9 @@ Bytes CAVFileWriter::SelfContained(uint32_t stream, Bytes keyFrame) {
   return record.scratch;
 }
 
-// A copy joins a running record at any picture, but can only begin at a key frame.
+// A copy joins a running recording at any frame, but can only begin at a key frame.
 bool CAVFileWriter::AwaitsKeyFrame() const {
-  return HasFlag(record_flag::PassThrough) && streams[0].width && !IsSoundOnly() && !record.times.HasBegun(0);
+  return HasFlag(record_flag::PassThrough) && streams[0].width && !IsAudioOnly() && !record.times.HasBegun(0);
 }
 
 uint32_t CAVFileWriter::SetVideoStreamBuffer(const uint8_t* data, uint32_t stream, uint32_t length, uint32_t keyFrame,
@@ -313,7 +314,7 @@ uint32_t CAVFileWriter::SetVideoStreamBuffer(const uint8_t* data, uint32_t strea
   if (stream >= MaxStreams || (length && !data) || !IsTime(presentationTime) || !IsTime(decodeTime)) return 0;
   const std::lock_guard guard(lock);
   if (!record.current.file && !record.hasSegmentFailed) return 1;
-  if (IsSoundOnly() || (!keyFrame && AwaitsKeyFrame())) return 1;
+  if (IsAudioOnly() || (!keyFrame && AwaitsKeyFrame())) return 1;
 
   const int64_t reordering = std::max<int64_t>(int64_t(presentationTime - decodeTime), 0); // with B-frames
   int64_t time = record.times.Take(stream, int64_t(decodeTime) + reordering, int64_t(decodeTime));
@@ -323,12 +324,12 @@ uint32_t CAVFileWriter::SetVideoStreamBuffer(const uint8_t* data, uint32_t strea
     ContinueInNextSegment("SetVideoStreamBuffer", time + reordering);
   if (record.hasSegmentFailed) return 0;
 
-  const Bytes sample = keyFrame ? SelfContained(stream, {data, length}) : Bytes(data, length);
+  const Bytes packet = keyFrame ? SelfContained(stream, {data, length}) : Bytes(data, length);
   const bool staysBehind = !keyFrame && record.previous.times.Has(stream) && !record.current.times.Has(stream);
   Segment& segment = staysBehind ? record.previous : record.current;
   const auto [fileTime, delay] = Place(segment, stream, time);
   segment.bytes += length;
-  return LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(segment.file->Renderer(), stream, sample.data(), sample.size(),
+  return LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(segment.file->Renderer(), stream, packet.data(), packet.size(),
                                                 keyFrame, delay, fileTime + reordering, fileTime) &&
          !segment.file->HasDiscFailed();
 }
@@ -338,32 +339,32 @@ uint32_t CAVFileWriter::SetAudioStreamBuffer(const uint8_t* data, uint32_t strea
   const std::lock_guard guard(lock);
   if ((!record.current.file && !record.hasSegmentFailed) || AwaitsKeyFrame()) return 1;
 
-  const uint32_t place = stream_place::FirstAudio + stream;
-  int64_t time = record.times.Take(place, int64_t(stamp), int64_t(stamp));
+  const uint32_t index = stream_index::FirstAudio + stream;
+  int64_t time = record.times.Take(index, int64_t(stamp), int64_t(stamp));
   if (const uint64_t rate = BytesPerSecond(stream); HasFlag(record_flag::AudioTimesFromBytes) && rate)
-    time = record.times.Start(place) + Ticks(double(record.pcmBytes[stream]) / double(rate));
+    time = record.times.Start(index) + Ticks(double(record.pcmBytes[stream]) / double(rate));
   record.pcmBytes[stream] += PcmBytesOf(stream, length);
-  if ((HasFlag(record_flag::AudioDecidesSegments) || IsSoundOnly()) && IsSegmentDue(place, time, length))
+  if ((HasFlag(record_flag::AudioDecidesSegments) || IsAudioOnly()) && IsSegmentDue(index, time, length))
     ContinueInNextSegment("SetAudioStreamBuffer", time);
   if (record.hasSegmentFailed) return 0;
 
   Segment& segment = record.current;
-  const auto [fileTime, delay] = Place(segment, place, time);
+  const auto [fileTime, delay] = Place(segment, index, time);
   segment.bytes += length;
   return LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(segment.file->Renderer(), stream, data, length, delay, fileTime) &&
          !segment.file->HasDiscFailed();
 }
 
 uint32_t CAVFileWriter::SetMetadata(const uint8_t* data, uint32_t length, uint64_t stamp, uint32_t type) {
-  constexpr uint32_t place = stream_place::Metadata;
+  constexpr uint32_t index = stream_index::Metadata;
   constexpr uint8_t Filler[4] = {};
   if (!IsTime(stamp)) return 0;
   const std::lock_guard guard(lock);
   Segment& segment = record.current;
   if (!segment.file) return !record.hasSegmentFailed;
-  const bool isFirst = !segment.times.Has(place);
-  Place(segment, place, record.times.Take(place, int64_t(stamp), int64_t(stamp)));
-  const int64_t time = segment.times.End(place);
+  const bool isFirst = !segment.times.Has(index);
+  Place(segment, index, record.times.Take(index, int64_t(stamp), int64_t(stamp)));
+  const int64_t time = segment.times.End(index);
   // The track begins with the file, except in a transport stream, whose tracks come as they like.
   if (isFirst && time && container != Container::Ts && container != Container::M3u8)
     LUMSDK_FILE_SET_METADATA(segment.file->Renderer(), Filler, sizeof Filler, 0, type);
@@ -382,7 +383,7 @@ void CAVFileWriter::SetStartReference(uint32_t stream, uint64_t time) {
 
 // ---- What has been written
 
-bool CAVFileWriter::IsSoundOnly() const {
+bool CAVFileWriter::IsAudioOnly() const {
   return container == Container::Wma || container == Container::Wav || container == Container::Mp3;
 }
 
@@ -436,7 +437,7 @@ uint64_t CAVFileWriter::VideoEndTime(uint32_t stream) const {
 
 uint64_t CAVFileWriter::AudioEndTime(uint32_t stream) const {
   const std::lock_guard guard(lock);
-  return stream < MaxStreams ? record.current.times.End(stream_place::FirstAudio + stream) : 0;
+  return stream < MaxStreams ? record.current.times.End(stream_index::FirstAudio + stream) : 0;
 }
 
 } // namespace orva

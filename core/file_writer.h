@@ -17,7 +17,7 @@ namespace orva {
 namespace record_flag {
 inline constexpr uint32_t AudioDecidesSegments = 0x20, VideoTimesFromCount = 0x40, AudioTimesFromBytes = 0x80;
 inline constexpr uint32_t ConstantRateFormat = 0x400;
-inline constexpr uint32_t PassThrough = 0x1000; // a copy of another record: one file, from its next key frame on
+inline constexpr uint32_t PassThrough = 0x1000; // a copy of another recording: one file, from its next key frame on
 } // namespace record_flag
 
 struct FileRequest {
@@ -46,10 +46,10 @@ class CAVFileWriter : public CAVBaseS {
   uint32_t CheckCreateParameters(const char* name, uint32_t* videoFormat, uint32_t* audioFormat);
   uint32_t Create(const FileRequest& request); // 1 done (or already open), 0 failed
 
-  // Hands the file off to be finished and resets the writer. Null when no record was open.
+  // Hands the file off to be finished and resets the writer. Null when no recording was open.
   std::shared_ptr<FileClose> Close(bool log);
-  // 0 when the caller wants to wait and the file was not finished within the time-out, else 1. A file that calls its
-  // bytes back is always waited for, since the last of them come now. Hold no lock that the callbacks may need.
+  // 0 when the caller waits and the file was not finished within the time-out, else 1. A file with a media callback is
+  // always waited for, because its last bytes are delivered now. Hold no lock that the callbacks may need.
   static uint32_t WaitForClose(const std::shared_ptr<FileClose>& close, bool noWait, uint32_t milliseconds);
   // Both in one. `close` receives what Close gives.
   uint32_t Destroy(bool noWait, uint32_t milliseconds, bool log, std::shared_ptr<FileClose>* close = nullptr);
@@ -106,21 +106,21 @@ class CAVFileWriter : public CAVBaseS {
     bool isSegmentRequested = false, hasSegmentFailed = false;
     VideoStream video[MaxStreams];
     std::vector<uint8_t> scratch;
-    uint64_t pcmBytes[MaxStreams] = {}; // that the written sound stands for
+    uint64_t pcmBytes[MaxStreams] = {}; // PCM equivalent of the audio written
   };
 
-  bool IsSoundOnly() const;
+  bool IsAudioOnly() const;
   bool HasFlag(uint32_t flags) const { return record.request.flags & flags; }
   bool OpenFile(bool isFirst);
   bool SetVideoFormats(EngineHandle renderer) const;
   bool SetAudioFormats(EngineHandle renderer) const;
   void HandOff(Segment& segment);
 
-  bool IsSegmentDue(uint32_t place, int64_t time, uint32_t length) const;
+  bool IsSegmentDue(uint32_t index, int64_t time, uint32_t length) const;
   std::string NextSegmentName() const;
   bool ContinueInNextSegment(const char* caller, int64_t time);
   bool IsPreviousNeeded() const;
-  FileTimes::Placed Place(Segment& segment, uint32_t place, int64_t time);
+  FileTimes::Placed Place(Segment& segment, uint32_t index, int64_t time);
   int64_t CountedTime(uint32_t stream, int64_t time, int64_t reordering, bool isKeyFrame);
   Bytes SelfContained(uint32_t stream, Bytes keyFrame);
   bool AwaitsKeyFrame() const;

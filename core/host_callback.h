@@ -1,4 +1,4 @@
-// Functions of the host that the library calls back, and the knowledge of being inside one.
+// Callbacks registered by the host, and a way to find out whether this thread is inside one.
 #pragma once
 
 #include <mutex>

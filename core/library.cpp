@@ -15,10 +15,10 @@ namespace {
 constexpr char VersionLine[] = "ORVA.X86.DLL - DLL_PROCESS_%s, 1.1.0.203.3, 2024.07.22\n";
 constexpr size_t SharedBlockBytes = 196;
 
-LoadStep* firstStep = nullptr; // constant-initialised: rooms add their steps while the library loads
+LoadStep* firstStep = nullptr; // constant-initialized: modules add their steps while the library loads
 bool isLoaded = false;
 
-// One object whose life is the library's. Steps of rooms that are initialised later run as they are declared.
+// One object whose life is the library's. Steps of modules that are initialized later run as they are declared.
 struct Library {
   Library() {
     companionLogReceiver = [](const char* message) { WriteLog("%s", message); };

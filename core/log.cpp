@@ -16,7 +16,7 @@ std::atomic<uint32_t> debugLevel = 0;
 constexpr size_t LineBytes = 2048;
 constexpr char Prefix[] = "[OV] ";
 
-// The line on the writer's stack; what does not fit is cut, with room kept for the newline and the zero.
+// The line on the writer's stack; what does not fit is cut, with space kept for the newline and the zero.
 class Line {
  public:
   void Append(const char* text, size_t length) {

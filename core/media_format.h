@@ -9,7 +9,7 @@ class CAVBase {
  public:
   virtual ~CAVBase() = default;
 
-  uint32_t colourSpace = 0;
+  uint32_t colorSpace = 0;
   uint32_t width = 0;
   uint32_t height = 0;
   uint32_t interleaved = 0;
@@ -25,10 +25,10 @@ class CAVBaseS {
  public:
   virtual ~CAVBaseS() = default;
 
-  uint32_t SetVideoFormat(uint32_t slot, uint32_t colourSpace, uint32_t width, uint32_t height, uint32_t interleaved,
+  uint32_t SetVideoFormat(uint32_t slot, uint32_t colorSpace, uint32_t width, uint32_t height, uint32_t interleaved,
                           double frameRate) {
     if (slot >= MaxStreams) return 0;
-    streams[slot].colourSpace = colourSpace;
+    streams[slot].colorSpace = colorSpace;
     streams[slot].width = width;
     streams[slot].height = height;
     streams[slot].interleaved = interleaved;
@@ -37,7 +37,7 @@ class CAVBaseS {
   }
 
   struct StreamFormat {
-    uint32_t colourSpace = 0, width = 0, height = 0, interleaved = 0;
+    uint32_t colorSpace = 0, width = 0, height = 0, interleaved = 0;
     double frameRate = 0;
     uint32_t channels = 0, bitsPerSample = 0, sampleRate = 0;
   };

@@ -12,7 +12,7 @@ namespace orva {
 
 class CAVTimer {
  public:
-  // Seconds since the start of the timer: this tick's place in the raster, and the time at which it really came.
+  // Both times are seconds since the timer started: the tick's nominal time, and the time at which it actually fired.
   using Tick = void (*)(void* timer, double time, double arrivalTime, void* context);
 
   CAVTimer() = default;

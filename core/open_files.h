@@ -6,21 +6,21 @@
 
 namespace orva {
 
-// The sole right to a file, until the object goes.
+// Exclusive ownership of a file name for the lifetime of the object.
 class FileClaim {
  public:
-  // Both wait while an earlier file there is being finished, and answer nothing while one is being written.
+  // Both wait while an earlier file of that name is being finished, and return nothing while one is being written.
   static std::optional<FileClaim> ForFile(const std::string& name);
   static std::optional<FileClaim> ForDisc(char driveLetter); // a drive takes one file at a time
 
-  static bool IsFree(const std::string& name); // neither claimed nor on the disc
+  static bool IsFree(const std::string& name); // neither claimed nor on disk
 
   FileClaim(FileClaim&& other) noexcept;
   FileClaim& operator=(FileClaim&& other) noexcept;
   ~FileClaim();
 
-  // A file that calls its last bytes back may be waiting for a callback of the host's. A claim that is asked for inside
-  // a callback therefore waits for such a file only for a while.
+  // A file with a media callback may be blocked by a host callback, so a claim made inside a callback waits for such a
+  // file only for a limited time.
   void MarkFinishing(bool callsBack);
 
  private:

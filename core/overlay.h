@@ -1,10 +1,10 @@
-// CAVAlphaBlender: the overlay engine that every video source carries. It holds 512 objects (text, picture, picture
-// sequence, raw or chroma-keyed buffer), each on one of three stages; one call blends the objects of a stage into a
-// frame. The host's threads come in through the object operations, which render without the engine's lock and store
-// the result under it; the source's frame thread comes in through BlendFrame, which takes the lock once per object.
+// CAVAlphaBlender: the overlay engine of every video source. It holds 512 objects (text, image, image sequence, raw or
+// chroma-keyed buffer), each on one of three stages; one call blends the objects of a stage into a frame. The host's
+// threads call the object operations, which render outside the engine's lock and store the result under it. The
+// source's frame thread calls BlendFrame, which takes the lock once per object.
 //
-// The rest of the engine is in core/overlay/: *_object.* make a Layer of what the host gives, and a Stamp is a layer
-// brought into the memory layout of the frames.
+// The rest is in core/overlay/: *_object.* turn the host's request into a Layer, and bitmap.h converts a layer to the
+// memory layout of the frames.
 #pragma once
 
 #include "core/media_format.h"
@@ -32,10 +32,10 @@ struct WorkBuffer {
   }
 };
 
-// A raw frame of any colour space. Its row step follows from length and height; packed RGB is taken as bytes B, G, R,
+// A raw frame of any color space. Its stride follows from length and height; packed RGB is taken as bytes B, G, R,
 // bottom row first.
 struct FrameToBlend {
-  uint32_t colourSpace, width, height;
+  uint32_t colorSpace, width, height;
   uint8_t* data;
   size_t length;
 };
@@ -58,7 +58,7 @@ class CAVAlphaBlender {
   Blended BlendFrame(const FrameToBlend& frame, WorkBuffer* work, bool mayMove, uint32_t stage, double time);
   bool HasActiveObjects(uint32_t stage) const;
 
-  // The object operations answer a status. An object that is given nothing to show is hidden, which is a success.
+  // The object operations return a status. An object that is given nothing to show is hidden, which is a success.
   // Callers have checked that `object` is below OverlayObjects.
   uint32_t MoveObject(uint32_t object, int32_t x, int32_t y, OverlayShowing showing);
   uint32_t SetText(uint32_t object, const OverlayArea& area, const OverlayText& text, const OverlayTextLook& look,

@@ -31,7 +31,7 @@ RecordFile::~RecordFile() { EndRenderer(); }
 
 bool RecordFile::Open() {
   if (!Claim()) return false;
-  const std::string playlistFolder = configuration.PlaylistFolder(), playlistName = configuration.PlaylistName();
+  const std::string playlistDirectory = configuration.PlaylistDirectory(), playlistName = configuration.PlaylistName();
   RendererRecord record = {
       .flag = configuration.FR && !discDrive ? -1 : 0, .context = this, .isLaterSegment = target.isLaterSegment};
   if (discDrive)
@@ -40,7 +40,7 @@ bool RecordFile::Open() {
     record.callback = on_process_file_writer_buffer;
   else
     record.failSafe = target.isFailSafe;
-  if (!playlistFolder.empty()) record.playlistFolder = playlistFolder.c_str();
+  if (!playlistDirectory.empty()) record.playlistDirectory = playlistDirectory.c_str();
   if (!playlistName.empty()) record.playlistName = playlistName.c_str();
   renderer = LUMSDK_CREATE(RendererName().c_str(), 0, record); // file renderers may share an index
   return renderer >= 0;
@@ -49,9 +49,9 @@ bool RecordFile::Open() {
 bool RecordFile::Claim() {
   const std::string& name = target.name;
   if (name.size() > 3 && name.compare(1, 2, ":\\") == 0 && disc::IsStarted(name[0])) return OpenOnDisc();
-  if (CallsBackMedia() && IsBareEnding(name)) return true;
+  if (CallsBackMedia() && IsBareExtension(name)) return true;
   std::error_code ignored;
-  workingFolder = std::filesystem::current_path(ignored);
+  workingDirectory = std::filesystem::current_path(ignored);
   claim = FileClaim::ForFile(name);
   return claim.has_value();
 }
@@ -120,7 +120,7 @@ void RecordFile::HandOff(const DoneCallbacks& callbacks) {
   }
 }
 
-// False: the file lacks something that it was given.
+// False: some of the data did not reach the file.
 bool RecordFile::EndRenderer() {
   const bool isWritten = LUMSDK_DESTROY(std::exchange(renderer, NoComponent));
   const bool isClosed = !discDrive || disc::CloseFile(std::exchange(discDrive, 0)) == disc::Done;
@@ -135,7 +135,7 @@ void RecordFile::FileCloseThread(const platform::LocalTime& closeTime, const Don
   finishing.set_value();
   unloadDelay.reset();
 
-  // The host hears the name under which the file was started.
+  // The done callback gets the name under which the file was started.
   const char* name = target.name.c_str();
   const auto& [first, second, third] = callbacks;
   fileBeingClosed = this;
@@ -148,9 +148,9 @@ void RecordFile::FileCloseThread(const platform::LocalTime& closeTime, const Don
 
 void RecordFile::Rename(const platform::LocalTime& closeTime) const {
   const std::string finalName = ExpandTime(target.name, '%', closeTime);
-  if (finalName == target.name || target.container == Container::Jux || workingFolder.empty()) return;
-  const std::filesystem::path folder = workingFolder;
-  const bool isMoved = platform::MoveFileWithoutReplacing(folder / target.name, folder / finalName);
+  if (finalName == target.name || target.container == Container::Jux || workingDirectory.empty()) return;
+  const std::filesystem::path directory = workingDirectory;
+  const bool isMoved = platform::MoveFileWithoutReplacing(directory / target.name, directory / finalName);
   WriteLog(isMoved ? "FileCloseThread( %s )" : "FileCloseThread( %s ) FAIL!!", finalName);
 }
 

@@ -1,6 +1,6 @@
-// One file of a record, from its renderer's creation to the report that it is done. Its writer opens it, feeds the
-// renderer and hands it off; it is then finished, renamed and reported on a thread of its own. Neither that thread nor
-// the renderer's ever touches the writer.
+// One file of a recording, from the creation of its renderer to the done callback. The writer opens it, feeds the
+// renderer and hands it off; it is then finished, renamed and reported on its own thread. Neither that thread nor the
+// renderer's touches the writer.
 #pragma once
 
 #include "companions/engine/engine.h"
@@ -14,7 +14,7 @@
 
 namespace orva {
 
-// Callbacks are named by what they receive in front of the file name or the sample.
+// Callbacks are named by what they receive in front of the file name or the packet.
 struct DeviceDoneCallback { // (handle, number, fileName, user)
   void (*function)(void* handle, uintptr_t number, const char* fileName, void* user) = nullptr;
   void* user = nullptr;
@@ -46,13 +46,13 @@ class FileClose {
   static constexpr uint32_t NoTimeLimit = 0xFFFFFFFF;
 
   virtual ~FileClose() = default;
-  // Until the file is finished and reported. Inside a callback that this has to wait for, it answers true at once.
+  // Until the file is finished and reported. Inside a callback that this has to wait for, it returns true at once.
   virtual bool Wait(uint32_t milliseconds) = 0;
   virtual bool CallsBackMedia() const = 0;
-  // A file of the record could not be written to its end. Final once a wait has succeeded.
+  // A file of the recording could not be written to its end. Final once a wait has succeeded.
   virtual bool HasFailed() const = 0;
 
-  uint32_t WaitForStatus(uint32_t milliseconds); // what a stop that waits answers
+  uint32_t WaitForStatus(uint32_t milliseconds); // what a stop that waits returns
 };
 
 class RecordFile final : public FileClose, public std::enable_shared_from_this<RecordFile> {
@@ -66,7 +66,7 @@ class RecordFile final : public FileClose, public std::enable_shared_from_this<R
     const void* writer = nullptr; // only tells the files of one writer from those of others
     // The writer's file before this one: bytes are called back and the file is reported only after it is finished.
     std::shared_future<void> previous;
-    std::shared_ptr<std::atomic<bool>> hasRecordFailed; // one for all files of a record
+    std::shared_ptr<std::atomic<bool>> hasRecordFailed; // one for all files of a recording
   };
   struct DoneCallbacks {
     DeviceDoneCallback first;
@@ -102,7 +102,7 @@ class RecordFile final : public FileClose, public std::enable_shared_from_this<R
   void Rename(const platform::LocalTime& closeTime) const;
 
   const Target target;
-  std::string workingFolder; // when the file was opened: the host may change it
+  std::string workingDirectory; // when the file was opened: the host may change it
   std::optional<FileClaim> claim;
   std::optional<UnloadDelay> unloadDelay; // from the hand-off until the file is finished
   EngineHandle renderer = NoComponent;

@@ -22,15 +22,15 @@ class RecordMember {
  public:
   virtual ~RecordMember() = default;
 
-  // The next record goes into slot `slot` of the group's writer instead of a file of its own. The formats become those
-  // that the member's encoder is set to.
+  // The next recording goes into slot `slot` of the group's writer instead of a file of its own. The formats become
+  // those that the member's encoder is set to.
   virtual void AttachWriter(const std::shared_ptr<CAVFileWriter>& writer, uint32_t slot, uint32_t* videoFormat,
                             uint32_t* audioFormat) = 0;
   // Opens everything, but records nothing before Arm. A status code; after a failure the member is left out.
   virtual uint32_t Start(const MemberStart& start) = 0;
   // Recording begins: `time` (media clock) is the same for all members and the start reference of their writers.
   virtual void Arm(uint64_t time) = 0;
-  // Ends the record that the group has last started or paused, and none that the host has started since.
+  // Ends the recording that the group has last started or paused, and none that the host has started since.
   // Never waits for the file and forgets the group's writer. `close`: the wait for a file of its own, else null.
   virtual void Stop(std::shared_ptr<FileClose>* close) = 0;
   virtual void Pause(uint64_t time) = 0;
@@ -38,14 +38,14 @@ class RecordMember {
   virtual void Segment() = 0;
 };
 
-// How the group finds a record channel: the device room sets this function when it is loaded. Null for a handle that is
-// no device, or a channel that the device doesn't have. A clone view stands for its device.
+// How a group finds a record channel; the device module sets it at load time. Returns null for an invalid handle or
+// channel. A clone view stands for its device.
 using FindDeviceChannel = std::unique_ptr<RecordMember> (*)(void* device, uint32_t channel);
 inline FindDeviceChannel findDeviceChannel = nullptr;
 
-// Set by the device room as well: the HDR colour metadata of a device's signal, zeros where it reports none. False for
+// Set by the device module as well: the HDR color metadata of a device's signal, zeros where it reports none. False for
 // a handle that is no device.
-using ReadDeviceColourMetadata = bool (*)(void* device, uint32_t (&values)[8]);
-inline ReadDeviceColourMetadata readDeviceColourMetadata = nullptr;
+using ReadDeviceColorMetadata = bool (*)(void* device, uint32_t (&values)[8]);
+inline ReadDeviceColorMetadata readDeviceColorMetadata = nullptr;
 
 } // namespace orva

@@ -12,22 +12,22 @@ constexpr int64_t Earliest = TicksPerSecond / 2, Latest = 10 * TicksPerSecond;
 
 } // namespace
 
-int64_t RecordTimes::Take(uint32_t place, int64_t presentationStamp, int64_t decodeStamp) {
-  Stream& stream = streams[place];
+int64_t RecordTimes::Take(uint32_t index, int64_t presentationStamp, int64_t decodeStamp) {
+  Stream& stream = streams[index];
   if (!stream.origin) {
-    stream.origin = ChooseOrigin(place, presentationStamp);
+    stream.origin = ChooseOrigin(index, presentationStamp);
     stream.start = decodeStamp - *stream.origin;
   }
   const int64_t time = decodeStamp - *stream.origin;
-  if (place != stream_place::Metadata) newest = std::max(newest, time);
+  if (index != stream_index::Metadata) newest = std::max(newest, time);
   return time;
 }
 
-int64_t RecordTimes::ChooseOrigin(uint32_t place, int64_t stamp) {
-  if (place == stream_place::Metadata) return Joining(streams[0].origin.value_or(firstOrigin.value_or(stamp)), stamp);
-  // Picture and sound of one number come from one source: their stamps say how they belong together.
-  const uint32_t number = place % MaxStreams;
-  const Stream& sibling = streams[place == number ? stream_place::FirstAudio + number : number];
+int64_t RecordTimes::ChooseOrigin(uint32_t index, int64_t stamp) {
+  if (index == stream_index::Metadata) return Joining(streams[0].origin.value_or(firstOrigin.value_or(stamp)), stamp);
+  // Video and audio streams with the same number come from one source, so their timestamps are in sync.
+  const uint32_t number = index % MaxStreams;
+  const Stream& sibling = streams[index == number ? stream_index::FirstAudio + number : number];
   int64_t origin = stamp;
   if (sibling.origin) {
     origin = Joining(*sibling.origin, stamp);
@@ -42,25 +42,25 @@ int64_t RecordTimes::ChooseOrigin(uint32_t place, int64_t stamp) {
   return origin;
 }
 
-// The origin of the others; a stream with a clock of its own begins where the record is now.
+// The origin of the others; a stream with a clock of its own begins where the recording is now.
 int64_t RecordTimes::Joining(int64_t origin, int64_t stamp) const {
   const int64_t time = stamp - origin;
   return time >= -Earliest && time <= newest + Latest ? origin : stamp - newest;
 }
 
-FileTimes::Placed FileTimes::Place(uint32_t place, int64_t time, std::optional<int64_t> base, int64_t offset) {
-  const bool isFirst = !Has(place);
+FileTimes::Placed FileTimes::Place(uint32_t index, int64_t time, std::optional<int64_t> base, int64_t offset) {
+  const bool isFirst = !Has(index);
   if (isFirst) {
     const int64_t zero = base.value_or(time);
-    streams[place] = {.base = zero, .delay = zero - start + offset, .last = zero};
+    streams[index] = {.base = zero, .delay = zero - start + offset, .last = zero};
   }
-  Stream& stream = *streams[place];
+  Stream& stream = *streams[index];
   stream.last = std::max(stream.last, time); // times never go backwards within a file
   return {stream.last - stream.base, isFirst ? stream.delay : 0};
 }
 
-int64_t FileTimes::End(uint32_t place) const {
-  const std::optional<Stream>& stream = streams[place];
+int64_t FileTimes::End(uint32_t index) const {
+  const std::optional<Stream>& stream = streams[index];
   return stream ? std::max<int64_t>(stream->last - stream->base + stream->delay, 0) : 0;
 }
 

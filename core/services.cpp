@@ -20,7 +20,7 @@ Services services;
 void OpenDatabase() {
   if (configuration.JU != 1 || services.databaseIsOpen) return;
   std::string path = configuration.DatabasePath();
-  if (path.empty()) path = platform::ProgramFolder() + "/ORVA.DB3";
+  if (path.empty()) path = platform::ProgramDirectory() + "/ORVA.DB3";
   services.databaseIsOpen = true;
   TYJUX_OPEN_FILE_INFO_DATABASE(path.c_str());
 }

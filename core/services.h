@@ -7,7 +7,7 @@ namespace orva {
 
 void AcquireLibraryServices();
 void ReleaseLibraryServices();
-uint32_t LibraryServicesCount(); // 0: no text and picture services
+uint32_t LibraryServicesCount(); // 0: no text and image services
 
 // RAII form for objects that hold the services for their whole life.
 class LibraryServices {
@@ -18,8 +18,8 @@ class LibraryServices {
   LibraryServices& operator=(const LibraryServices&) = delete;
 };
 
-// An upper room or a companion that has work at load or unload declares one of these at namespace scope. Steps run in
-// the rising order of `order`, as far as they are known when the library loads; either function may be null.
+// A module with work to do at load or unload declares one of these at namespace scope. Steps run in ascending `order`,
+// as far as they are registered when the library loads; either function may be null.
 struct LoadStep {
   LoadStep(int order, void (*attach)(), void (*detach)());
   int order;

@@ -12,11 +12,11 @@
 namespace orva {
 namespace {
 
-// No file of a picture is larger than four bytes a pixel and its headers.
-uint32_t LargestFile(const FrameToSnap& frame, const SnapshotOrder& order) {
+// No image file is larger than four bytes per pixel plus headers.
+uint32_t LargestFile(const FrameToSnap& frame, const SnapshotJob& job) {
   constexpr uint64_t HeaderBytes = 1 << 16, LongestSide = 1 << 14;
   const auto side = [&](uint64_t ofFrame, uint64_t wanted) { return std::min(std::max(ofFrame, wanted), LongestSide); };
-  return uint32_t(side(frame.width, order.outputWidth) * side(frame.height, order.outputHeight) * 4 + HeaderBytes);
+  return uint32_t(side(frame.width, job.outputWidth) * side(frame.height, job.outputHeight) * 4 + HeaderBytes);
 }
 
 bool ContainsInAnyCase(std::string_view text, std::string_view word) {
@@ -55,21 +55,21 @@ struct SnapshotQueue::Waiter {
   }
 };
 
-uint32_t SnapshotQueue::Order(const SnapshotOrder& order) {
-  if (!NameFits(order.kind, order.fileName) || order.quality > BestQuality) return status::InvalidArgument;
-  Pending pending = {order.fileName, order, nullptr};
-  if (!order.oneAFrame && order.waitMilliseconds) pending.waiter = std::make_shared<Waiter>();
+uint32_t SnapshotQueue::Order(const SnapshotJob& job) {
+  if (!NameFits(job.kind, job.fileName) || job.quality > BestQuality) return status::InvalidArgument;
+  Pending pending = {job.fileName, job, nullptr};
+  if (!job.oneAFrame && job.waitMilliseconds) pending.waiter = std::make_shared<Waiter>();
   const std::shared_ptr<Waiter> waiter = pending.waiter;
   {
     const std::lock_guard guard(lock);
-    Orders* const queues = order.oneAFrame ? oneAFrame : ordinary;
-    queues[size_t(order.kind)].push_back(std::move(pending));
+    Requests* const queues = job.oneAFrame ? oneAFrame : ordinary;
+    queues[size_t(job.kind)].push_back(std::move(pending));
     ++waiting;
   }
-  const uint32_t result = waiter ? waiter->Wait(order.waitMilliseconds) : status::Success;
+  const uint32_t result = waiter ? waiter->Wait(job.waitMilliseconds) : status::Success;
   if (result != status::TimedOut) return result;
-  if (!order.failsWhenLate) return status::Success;
-  Withdraw(order.kind, waiter);
+  if (!job.failsWhenLate) return status::Success;
+  Withdraw(job.kind, waiter);
   return result;
 }
 
@@ -80,10 +80,10 @@ void SnapshotQueue::Withdraw(SnapshotKind kind, const std::shared_ptr<Waiter>& w
 }
 
 void SnapshotQueue::Clear() {
-  Orders left;
+  Requests left;
   {
     const std::lock_guard guard(lock);
-    for (Orders* queue : {&ordinary[0], &ordinary[1], &oneAFrame[0], &oneAFrame[1]}) {
+    for (Requests* queue : {&ordinary[0], &ordinary[1], &oneAFrame[0], &oneAFrame[1]}) {
       std::move(queue->begin(), queue->end(), std::back_inserter(left));
       queue->clear();
     }
@@ -93,15 +93,15 @@ void SnapshotQueue::Clear() {
     if (pending.waiter) pending.waiter->Finish(status::NotUsable);
 }
 
-// All ordinary orders, and the first of each kind that come one a frame.
-SnapshotQueue::Orders SnapshotQueue::TakeOrders() {
+// All ordinary requests, and the first one-per-frame request of each kind.
+SnapshotQueue::Requests SnapshotQueue::TakeRequests() {
   const std::lock_guard guard(lock);
-  Orders taken;
-  for (Orders& queue : ordinary) {
+  Requests taken;
+  for (Requests& queue : ordinary) {
     std::move(queue.begin(), queue.end(), std::back_inserter(taken));
     queue.clear();
   }
-  for (Orders& queue : oneAFrame) {
+  for (Requests& queue : oneAFrame) {
     if (queue.empty()) continue;
     taken.push_back(std::move(queue.front()));
     queue.pop_front();
@@ -110,8 +110,8 @@ SnapshotQueue::Orders SnapshotQueue::TakeOrders() {
   return taken;
 }
 
-void SnapshotQueue::ServeOrders(const FrameToSnap& frame) {
-  for (const Pending& pending : TakeOrders()) Snap(frame, pending);
+void SnapshotQueue::ServeRequests(const FrameToSnap& frame) {
+  for (const Pending& pending : TakeRequests()) Snap(frame, pending);
 }
 
 int SnapshotQueue::OnDone(const char* fileName, uint8_t*, uint32_t, void* queue, void*) {
@@ -121,31 +121,31 @@ int SnapshotQueue::OnDone(const char* fileName, uint8_t*, uint32_t, void* queue,
 }
 
 void SnapshotQueue::Snap(const FrameToSnap& frame, const Pending& pending) {
-  const SnapshotOrder& order = pending.order;
+  const SnapshotJob& job = pending.job;
   const Stream receiver = stream;
-  uint32_t length = LargestFile(frame, order);
+  uint32_t length = LargestFile(frame, job);
   const auto buffer = receiver ? std::make_unique_for_overwrite<uint8_t[]>(length) : nullptr;
   const SnapshotRequest request = {
       .fileName = pending.fileName.c_str(),
       .frame = frame.data,
-      .colourSpace = frame.colourSpace,
+      .colorSpace = frame.colorSpace,
       .width = frame.width,
       .height = frame.height,
       .bitsPerPixel = frame.bitsPerPixel,
-      .cropX = order.cropX,
-      .cropY = order.cropY,
-      .cropWidth = order.cropWidth,
-      .cropHeight = order.cropHeight,
-      .outputWidth = order.outputWidth,
-      .outputHeight = order.outputHeight,
-      .quality = order.quality,
+      .cropX = job.cropX,
+      .cropY = job.cropY,
+      .cropWidth = job.cropWidth,
+      .cropHeight = job.cropHeight,
+      .outputWidth = job.outputWidth,
+      .outputHeight = job.outputHeight,
+      .quality = job.quality,
       .configurationBs = uint32_t(configuration.BS),
       .buffer = buffer.get(),
       .bufferLength = buffer ? &length : nullptr,
       .done = OnDone,
       .context1 = this,
   };
-  const auto take = order.kind == SnapshotKind::Bitmap ? LUMSDK_OTHER_SNAPSHOT_BMP_EX : LUMSDK_OTHER_SNAPSHOT_JPG_EX;
+  const auto take = job.kind == SnapshotKind::Bitmap ? LUMSDK_OTHER_SNAPSHOT_BMP_EX : LUMSDK_OTHER_SNAPSHOT_JPG_EX;
   const bool isTaken = take(frame.source, request);
   if (pending.waiter) pending.waiter->Finish(isTaken ? status::Success : status::Failed);
   if (receiver && isTaken) receiver(owner, pending.fileName.c_str(), buffer.get(), length);

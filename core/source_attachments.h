@@ -1,6 +1,6 @@
-// What other rooms hang onto a capture device so that its frame paths feed them: sprites of animation clips and
-// sessions of broadcast servers. They are fed on the engine's threads under the lock of their list, so a feed must not
-// attach or detach, and nothing is fed any more when a removal has returned. No buffer may be kept.
+// Consumers that other modules attach to a capture device: sprites of animation clips and broadcast sessions. They are
+// fed on the engine's threads under the lock of their list, so they must not attach or detach while being fed, and
+// nothing is fed after a removal has returned. Buffers are valid only during the call.
 #pragma once
 
 #include "core/audio_utilities.h"
@@ -12,7 +12,7 @@
 namespace orva {
 
 struct SourceFrame { // tightly packed
-  uint32_t colourSpace = 0, width = 0, height = 0;
+  uint32_t colorSpace = 0, width = 0, height = 0;
   uint8_t* data = nullptr;
   uint32_t length = 0;
   double time = 0; // seconds
@@ -64,7 +64,7 @@ class SourceAttachments {
   virtual void RemoveBroadcasterInfo(BroadcastSession* session) = 0;
 };
 
-// The device room sets this function when it is loaded. Null for a handle that is no device; a clone view stands for
+// The device module sets this function when it is loaded. Null for a handle that is no device; a clone view stands for
 // its device.
 using FindDeviceAttachments = std::shared_ptr<SourceAttachments> (*)(void* device);
 inline FindDeviceAttachments findDeviceAttachments = nullptr;

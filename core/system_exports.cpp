@@ -24,7 +24,7 @@ uint32_t ORVA_SET_SYSTEM_DEBUG_LEVEL(uint32_t level) {
 
 uint32_t ORVA_SET_SYSTEM_CONFIGURATION(int32_t mu, int32_t vp, int32_t ap, int32_t me, int32_t se, int32_t to,
                                        int32_t ju, const char* databasePath, int32_t bs, int32_t ev, int32_t st,
-                                       int32_t fr, int32_t value12, const char* playlistFolder,
+                                       int32_t fr, int32_t value12, const char* playlistDirectory,
                                        const char* playlistName, int32_t cr, int32_t vb, int32_t vr, int32_t vm,
                                        int32_t sg, int32_t sd, int32_t ky, int32_t sn, int32_t value23,
                                        int32_t value24) {
@@ -37,7 +37,7 @@ uint32_t ORVA_SET_SYSTEM_CONFIGURATION(int32_t mu, int32_t vp, int32_t ap, int32
         {c.KY, ky}, {c.SN, sn}, {c.value23, value23}, {c.value24, value24}};
     for (const auto& [stored, value] : values) stored = value;
     LUMSDK_SET_SYSTEM_CONFIGURATION(cr, vr, 0, vm, sg, ky, sn, value23, value24);
-    c.SetTexts(databasePath, playlistFolder, playlistName);
+    c.SetTexts(databasePath, playlistDirectory, playlistName);
     WriteLog(
         "ORVA_SET_SYSTEM_CONFIGURATION( MU:%d, VP:%d, AP:%d, ME:%d, SE:%d, TO:%d, JU:%d, BS:%d, EV:%d, ST:%d, FR:%d, "
         "CR:%d, VB:%d, VR:%d, VM:%d, SG:%d, SD:%d, KY:%d, SN:%d )",
@@ -88,9 +88,9 @@ uint32_t QueryCapability(uint32_t card, uint32_t vendor, uint32_t codec, uint32_
   for (const Capability& capability : capabilities) {
     if (uint32_t(capability.vendor) != vendor || capability.codec != codec || capability.*kindOf == None) continue;
     const uint32_t kind = capability.*kindOf;
-    const int answer =
+    const int result =
         LUMSDK_CODEC_IS_HARDWARE_ACCELERATION_SUPPORT(card, kind & 0xFF, kind & AskWithoutValue ? 0 : value);
-    return answer ? status::Success : status::NotSupported;
+    return result ? status::Success : status::NotSupported;
   }
   return status::NotSupported;
 }
@@ -129,12 +129,12 @@ uint32_t ORVA_DEVICE_ENUMERATION(const char** videoDevices, uint32_t* videoCount
   return Export([&]() -> uint32_t {
     if (mode > 1) return status::InvalidArgument;
     const auto enumerate = mode ? LUMSDK_CAPTURE_DEVICE_ENUMERATION : LUMSDK_CAPTURE_DEVICE_NAME_ENUMERATION;
-    const int answer = enumerate(videoDevices, videoCount, audioDevices, audioCount, encoderDevices, encoderCount,
+    const int result = enumerate(videoDevices, videoCount, audioDevices, audioCount, encoderDevices, encoderCount,
                                  otherDevices, otherCount);
     const auto read = [](const uint32_t* value) { return value ? *value : 0; };
     WriteLog("ORVA_DEVICE_ENUMERATION( %d, %d, %d, %d, %08X )", read(videoCount), read(audioCount), read(encoderCount),
              read(otherCount), mode);
-    return answer ? status::Success : status::Failed;
+    return result ? status::Success : status::Failed;
   });
 }
 

@@ -1,4 +1,4 @@
-// Hosts give volumes from 0 to 100; the engine's sound output takes a level.
+// Hosts give volumes from 0 to 100; the engine's audio output takes a level.
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,5 @@
-// WindowHook: what every object that shows pictures in a host's window does with that window. It has the engine draw
-// anew when the window is resized, and hands the other messages to its owner. The owner serialises its calls.
+// WindowHook: listens to the host window that an object displays video in. It makes the engine redraw after a resize
+// and passes other messages to the owner. The owner serializes its calls.
 #pragma once
 
 #include "companions/engine/engine.h"

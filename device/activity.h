@@ -1,4 +1,4 @@
-// Knowing which threads are inside something, and work that must wait until they have left it.
+// Tracks the threads that are executing a section of code, so that a stop can wait for them.
 #pragma once
 
 #include "core/background.h"
@@ -39,7 +39,7 @@ class Activity {
 
   void Close();                                         // later scopes are not admitted, though they count
   bool IsInside() const;                                // this thread
-  bool IsAnotherStuck() const;                          // inside for longer than the patience
+  bool IsAnotherStuck() const;                          // inside for longer than Patience
   bool WaitForOthers(std::chrono::milliseconds limit);  // false: another thread is still inside
   void WaitForEarlier(std::chrono::milliseconds limit); // only for the other threads that are inside now
 

@@ -51,7 +51,7 @@ void Attachments::FeedCompressed(const EngineSample& sample) {
       attachment.session->SetVideoCompressionBuffer(sample.data, sample.length, sample.keyFrame, sample.time);
 }
 
-void Attachments::FeedSound(const EngineSample& block, const PcmFormat& format) {
+void Attachments::FeedAudio(const EngineSample& block, const PcmFormat& format) {
   const std::lock_guard guard(broadcasterLock);
   for (const AV_BROADCASTER_INFO& attachment : broadcasterList)
     attachment.session->SetAudioUncompressionBuffer(block.data, block.length, format, block.time);

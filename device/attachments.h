@@ -1,4 +1,4 @@
-// The sprites and broadcast sessions that hang on one device, and their feeds.
+// The sprites and broadcast sessions that are attached to one device, and how they are fed.
 #pragma once
 
 #include "core/source_attachments.h"
@@ -18,7 +18,7 @@ class Attachments : public SourceAttachments {
 
   void FeedFrame(uint32_t stage, const SourceFrame& frame);
   void FeedCompressed(const EngineSample& sample);
-  void FeedSound(const EngineSample& block, const PcmFormat& format);
+  void FeedAudio(const EngineSample& block, const PcmFormat& format);
   void ClearSprites();
 
  private:

@@ -50,13 +50,13 @@ void SendToEncoder(const Model& model, EngineHandle encoder, const EncoderSettin
   if (values.entropy != Keep) SendProperty(encoder, property::Entropy, values.entropy == 0 && !model.Is(OneProfile));
   SendProperty(encoder, property::Level, values.level);
   if (values.cropWidth == Keep || values.cropHeight == Keep) return;
-  PictureCrop crop = {};
+  Rect crop = {};
   if (values.cropWidth && values.cropHeight && model.Is(EncoderCrops))
     crop = {values.cropX, values.cropY, values.cropWidth, values.cropHeight};
   LUMSDK_SET_CUSTOM_PROPERTY_EX(encoder, property::EncoderCrop, &crop, sizeof crop);
 }
 
-// Nothing when the values leave the size as it is.
+// Empty when the values leave the size as it is.
 std::optional<Size> WantedSize(const Model& model, uint32_t stream, Size input, const EncoderSettings& values,
                                bool isExtended) {
   const uint32_t scale = values.deviceEncoderMode;
@@ -88,7 +88,7 @@ uint32_t BoardEncoder::Set(const Hardware& parts, Size input, uint32_t stream, c
   CAVEncoder& kept = streams[stream];
   const uint32_t result =
       isExtended ? kept.SetVideoHardwareEncoderPropertyEx(values) : kept.SetVideoHardwareEncoderProperty(values);
-  if (result != status::Success) return result; // the card doesn't hear of values that are refused
+  if (result != status::Success) return result; // refused values are not sent to the card
   if (parts.model.Is(OneComponent)) {
     SendToCapture(parts, input, values, Settings(stream).mode);
     return status::Success;
@@ -104,8 +104,7 @@ bool BoardEncoder::SetFormat(const Hardware& parts, Size input, double frameRate
     const EngineHandle encoder = parts.encoders[stream];
     if (encoder < 0) continue;
     const Size whole = stream == 0 ? input : CorrectStreamWidth(parts.model, StreamInputSize(parts.model, 1, input));
-    if (!LUMSDK_SET_FORMAT(encoder, stream == 0 ? colour::H264 : colour::X264, whole.width, whole.height, 24,
-                           frameRate))
+    if (!LUMSDK_SET_FORMAT(encoder, stream == 0 ? color::H264 : color::X264, whole.width, whole.height, 24, frameRate))
       return false;
     const EncoderSettings settings = Settings(stream);
     const Size size = SizeOfStream(parts.model, stream, input, settings, "LIVE");

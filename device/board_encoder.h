@@ -1,5 +1,5 @@
-// BoardEncoder: the settings of the streams that a card encodes itself, and their way to the card. The device lock
-// guards it.
+// BoardEncoder: the settings of the streams that a card encodes itself, and how they are sent to the card. The device
+// lock guards it.
 #pragma once
 
 #include "core/encoder.h"

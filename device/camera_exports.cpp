@@ -1,4 +1,4 @@
-// Picture values and camera controls of a device; the machine's cameras and sound cards.
+// Image adjustments and camera controls of a device; the machine's cameras and sound cards.
 #include "device/device_export.h"
 
 using namespace orva;
@@ -6,11 +6,11 @@ using namespace orva::device;
 
 namespace {
 
-// ---- Picture values, which the device and its display each have
+// ---- Image adjustments: the device and its display each have a set
 
-enum PictureValue : uint32_t { Brightness, Contrast, Hue, Saturation, Sharpness };
+enum Adjustment : uint32_t { Brightness, Contrast, Hue, Saturation, Sharpness };
 
-uint32_t GetPicture(const char* name, void* handle, PictureValue which, uint32_t* value, uint32_t* displayValue) {
+uint32_t GetAdjustment(const char* name, void* handle, Adjustment which, uint32_t* value, uint32_t* displayValue) {
   if (!value && !displayValue) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     const Hardware parts = device.Parts();
@@ -23,28 +23,28 @@ uint32_t GetPicture(const char* name, void* handle, PictureValue which, uint32_t
 }
 
 template <class Function>
-uint32_t SendPicture(EngineHandle component, Function function, PictureValue which, uint32_t value) {
+uint32_t SendAdjustment(EngineHandle component, Function function, Adjustment which, uint32_t value) {
   constexpr uint32_t Highest = 255;
   return component >= 0 && value > Highest ? status::InvalidArgument : Ask(component, function, which, value, 0u);
 }
 
-uint32_t SetPicture(const char* name, void* handle, PictureValue which, uint32_t value) {
+uint32_t SetAdjustment(const char* name, void* handle, Adjustment which, uint32_t value) {
   return OnDevice(handle, [&](CAVManager& device) {
     WriteLog("%s( %08X, %d )", name, handle, value);
-    return SendPicture(device.Parts().video, LUMSDK_SET_VIDEOPROCAMP_PROPERTY, which, value);
+    return SendAdjustment(device.Parts().video, LUMSDK_SET_VIDEOPROCAMP_PROPERTY, which, value);
   });
 }
 
-uint32_t SetPictureEx(const char* name, void* handle, PictureValue which, uint32_t value, uint32_t displayValue) {
+uint32_t SetAdjustmentEx(const char* name, void* handle, Adjustment which, uint32_t value, uint32_t displayValue) {
   return OnDevice(handle, [&](CAVManager& device) {
     WriteLog("%s( %08X, %d, %d )", name, handle, value, displayValue);
     if (value == Keep && displayValue == Keep) return status::InvalidArgument;
     const Hardware parts = device.Parts();
     uint32_t result = status::Success;
-    if (value != Keep) result = SendPicture(parts.video, LUMSDK_SET_VIDEOPROCAMP_PROPERTY, which, value);
+    if (value != Keep) result = SendAdjustment(parts.video, LUMSDK_SET_VIDEOPROCAMP_PROPERTY, which, value);
     if (displayValue != Keep)
-      result =
-          std::max(result, SendPicture(parts.Display(), LUMSDK_SET_VIDEOPROCAMP_DISPLAY_PROPERTY, which, displayValue));
+      result = std::max(result,
+                        SendAdjustment(parts.Display(), LUMSDK_SET_VIDEOPROCAMP_DISPLAY_PROPERTY, which, displayValue));
     return result;
   });
 }
@@ -64,26 +64,26 @@ uint32_t GetRange(const char* name, void* handle, Function function, uint32_t pr
 constexpr uint32_t AutomaticBit = 0x80000000;
 
 struct CameraValue {
-  enum Group { Picture, Control } group;
+  enum Group { ProcAmp, Control } group;
   uint32_t number;
   bool hasAutomaticBit; // "automatic" is sent as the top bit of the value
 };
-constexpr CameraValue gammaCurve = {CameraValue::Picture, 5, true};
-constexpr CameraValue whiteBalance = {CameraValue::Picture, 7, true};
-constexpr CameraValue backlight = {CameraValue::Picture, 8, true};
-constexpr CameraValue gain = {CameraValue::Picture, 9, true};
-constexpr CameraValue powerLine = {CameraValue::Picture, 13, false};
+constexpr CameraValue gammaCurve = {CameraValue::ProcAmp, 5, true};
+constexpr CameraValue whiteBalance = {CameraValue::ProcAmp, 7, true};
+constexpr CameraValue backlight = {CameraValue::ProcAmp, 8, true};
+constexpr CameraValue gain = {CameraValue::ProcAmp, 9, true};
+constexpr CameraValue powerLine = {CameraValue::ProcAmp, 13, false};
 constexpr CameraValue zoom = {CameraValue::Control, 3, false};
 constexpr CameraValue exposure = {CameraValue::Control, 4, false};
 constexpr CameraValue focus = {CameraValue::Control, 6, true};
 constexpr CameraValue fieldOfView = {CameraValue::Control, 10, false};
 
 uint32_t ReadCamera(EngineHandle video, const CameraValue& which, uint32_t* value, uint32_t* automatic) {
-  const uint32_t result = which.group == CameraValue::Picture
+  const uint32_t result = which.group == CameraValue::ProcAmp
                               ? Ask(video, LUMSDK_GET_VIDEOPROCAMP_PROPERTY, which.number, value, 0u)
                               : Ask(video, LUMSDK_GET_CAMERACONTROL_PROPERTY, which.number, value, automatic, 0u);
   if (result != status::Success || !which.hasAutomaticBit) return result;
-  if (which.group == CameraValue::Picture) *automatic = (*value & AutomaticBit) != 0;
+  if (which.group == CameraValue::ProcAmp) *automatic = (*value & AutomaticBit) != 0;
   *value &= ~AutomaticBit;
   return result;
 }
@@ -111,7 +111,7 @@ uint32_t SetCamera(const char* name, void* handle, const CameraValue& which, uin
     WriteLog(automatic ? "%s( %08X, %d, %d )" : "%s( %08X, %d )", name, handle, value, flag);
     const uint32_t sent = flag && which.hasAutomaticBit ? value | AutomaticBit : value;
     const EngineHandle video = device.Parts().video;
-    return which.group == CameraValue::Picture
+    return which.group == CameraValue::ProcAmp
                ? Ask(video, LUMSDK_SET_VIDEOPROCAMP_PROPERTY, which.number, sent, 0u)
                : Ask(video, LUMSDK_SET_CAMERACONTROL_PROPERTY, which.number, sent, flag, 0u);
   });
@@ -135,62 +135,66 @@ uint32_t Enumerate(const char* function, Enumeration next, const char16_t** wide
 } // namespace
 
 uint32_t ORVA_GET_VIDEO_BRIGHTNESS(void* handle, uint32_t* value) {
-  return GetPicture(__func__, handle, Brightness, value, nullptr);
+  return GetAdjustment(__func__, handle, Brightness, value, nullptr);
 }
 uint32_t ORVA_SET_VIDEO_BRIGHTNESS(void* handle, uint32_t value) {
-  return SetPicture(__func__, handle, Brightness, value);
+  return SetAdjustment(__func__, handle, Brightness, value);
 }
 uint32_t ORVA_GET_VIDEO_BRIGHTNESS_EX(void* handle, uint32_t* value, uint32_t* displayValue) {
-  return GetPicture(__func__, handle, Brightness, value, displayValue);
+  return GetAdjustment(__func__, handle, Brightness, value, displayValue);
 }
 uint32_t ORVA_SET_VIDEO_BRIGHTNESS_EX(void* handle, uint32_t value, uint32_t displayValue) {
-  return SetPictureEx(__func__, handle, Brightness, value, displayValue);
+  return SetAdjustmentEx(__func__, handle, Brightness, value, displayValue);
 }
 
 uint32_t ORVA_GET_VIDEO_CONTRAST(void* handle, uint32_t* value) {
-  return GetPicture(__func__, handle, Contrast, value, nullptr);
+  return GetAdjustment(__func__, handle, Contrast, value, nullptr);
 }
-uint32_t ORVA_SET_VIDEO_CONTRAST(void* handle, uint32_t value) { return SetPicture(__func__, handle, Contrast, value); }
+uint32_t ORVA_SET_VIDEO_CONTRAST(void* handle, uint32_t value) {
+  return SetAdjustment(__func__, handle, Contrast, value);
+}
 uint32_t ORVA_GET_VIDEO_CONTRAST_EX(void* handle, uint32_t* value, uint32_t* displayValue) {
-  return GetPicture(__func__, handle, Contrast, value, displayValue);
+  return GetAdjustment(__func__, handle, Contrast, value, displayValue);
 }
 uint32_t ORVA_SET_VIDEO_CONTRAST_EX(void* handle, uint32_t value, uint32_t displayValue) {
-  return SetPictureEx(__func__, handle, Contrast, value, displayValue);
+  return SetAdjustmentEx(__func__, handle, Contrast, value, displayValue);
 }
 
-uint32_t ORVA_GET_VIDEO_HUE(void* handle, uint32_t* value) { return GetPicture(__func__, handle, Hue, value, nullptr); }
-uint32_t ORVA_SET_VIDEO_HUE(void* handle, uint32_t value) { return SetPicture(__func__, handle, Hue, value); }
+uint32_t ORVA_GET_VIDEO_HUE(void* handle, uint32_t* value) {
+  return GetAdjustment(__func__, handle, Hue, value, nullptr);
+}
+uint32_t ORVA_SET_VIDEO_HUE(void* handle, uint32_t value) { return SetAdjustment(__func__, handle, Hue, value); }
 uint32_t ORVA_GET_VIDEO_HUE_EX(void* handle, uint32_t* value, uint32_t* displayValue) {
-  return GetPicture(__func__, handle, Hue, value, displayValue);
+  return GetAdjustment(__func__, handle, Hue, value, displayValue);
 }
 uint32_t ORVA_SET_VIDEO_HUE_EX(void* handle, uint32_t value, uint32_t displayValue) {
-  return SetPictureEx(__func__, handle, Hue, value, displayValue);
+  return SetAdjustmentEx(__func__, handle, Hue, value, displayValue);
 }
 
 uint32_t ORVA_GET_VIDEO_SATURATION(void* handle, uint32_t* value) {
-  return GetPicture(__func__, handle, Saturation, value, nullptr);
+  return GetAdjustment(__func__, handle, Saturation, value, nullptr);
 }
 uint32_t ORVA_SET_VIDEO_SATURATION(void* handle, uint32_t value) {
-  return SetPicture(__func__, handle, Saturation, value);
+  return SetAdjustment(__func__, handle, Saturation, value);
 }
 uint32_t ORVA_GET_VIDEO_SATURATION_EX(void* handle, uint32_t* value, uint32_t* displayValue) {
-  return GetPicture(__func__, handle, Saturation, value, displayValue);
+  return GetAdjustment(__func__, handle, Saturation, value, displayValue);
 }
 uint32_t ORVA_SET_VIDEO_SATURATION_EX(void* handle, uint32_t value, uint32_t displayValue) {
-  return SetPictureEx(__func__, handle, Saturation, value, displayValue);
+  return SetAdjustmentEx(__func__, handle, Saturation, value, displayValue);
 }
 
 uint32_t ORVA_GET_VIDEO_SHARPNESS(void* handle, uint32_t* value) {
-  return GetPicture(__func__, handle, Sharpness, value, nullptr);
+  return GetAdjustment(__func__, handle, Sharpness, value, nullptr);
 }
 uint32_t ORVA_SET_VIDEO_SHARPNESS(void* handle, uint32_t value) {
-  return SetPicture(__func__, handle, Sharpness, value);
+  return SetAdjustment(__func__, handle, Sharpness, value);
 }
 uint32_t ORVA_GET_VIDEO_SHARPNESS_EX(void* handle, uint32_t* value, uint32_t* displayValue) {
-  return GetPicture(__func__, handle, Sharpness, value, displayValue);
+  return GetAdjustment(__func__, handle, Sharpness, value, displayValue);
 }
 uint32_t ORVA_SET_VIDEO_SHARPNESS_EX(void* handle, uint32_t value, uint32_t displayValue) {
-  return SetPictureEx(__func__, handle, Sharpness, value, displayValue);
+  return SetAdjustmentEx(__func__, handle, Sharpness, value, displayValue);
 }
 
 uint32_t ORVA_GET_VIDEO_PROCAMP_PROPERTY_RANGE_EX(void* handle, uint32_t property, uint32_t* low, uint32_t* high,

@@ -8,8 +8,8 @@
 namespace orva::device {
 namespace {
 
-uint32_t BitsPerPixel(uint32_t colourSpace) {
-  const ColourSpaceLayout* layout = FindColourSpace(colourSpace);
+uint32_t BitsPerPixel(uint32_t colorSpace) {
+  const ColorSpaceLayout* layout = FindColorSpace(colorSpace);
   return layout ? layout->bitsPerPixel : 24;
 }
 
@@ -34,43 +34,43 @@ bool LinkIsSlow(EngineHandle video) {
 
 // What a component delivers that has not been given a format, or has refused it.
 CaptureFormat ReadCaptureFormat(EngineHandle video, bool isAccepted) {
-  CaptureFormat format = {.frames = {colour::Yuy2, {}}, .isAccepted = isAccepted};
-  auto& [colourSpace, size] = format.frames;
+  CaptureFormat format = {.frames = {color::Yuy2, {}}, .isAccepted = isAccepted};
+  auto& [colorSpace, size] = format.frames;
   uint32_t bitsPerPixel = 0;
-  LUMSDK_GET_FORMAT(video, &colourSpace, &size.width, &size.height, &bitsPerPixel, &format.frameRate);
-  if (colourSpace == 0) colourSpace = bitsPerPixel == 32 ? colour::Bgra32 : colour::Bgr24;
-  colourSpace = DeliveredColourSpace(colourSpace);
+  LUMSDK_GET_FORMAT(video, &colorSpace, &size.width, &size.height, &bitsPerPixel, &format.frameRate);
+  if (colorSpace == 0) colorSpace = bitsPerPixel == 32 ? color::Bgra32 : color::Bgr24;
+  colorSpace = DeliveredColorSpace(colorSpace);
   return format;
 }
 
 CaptureFormat SendCaptureFormat(const Hardware& parts, SourceSettings& settings, Size input, double rate) {
   const Model& model = parts.model;
   Size size = PreviewSize(model, input, settings.fieldMode);
-  if (const auto choice = settings.requestedColourSpace ? std::nullopt : ChooseForLink(model, input.Pixels() * rate)) {
-    settings.captureColourSpace = choice->colourSpace;
+  if (const auto choice = settings.requestedColorSpace ? std::nullopt : ChooseForLink(model, input.Pixels() * rate)) {
+    settings.captureColorSpace = choice->colorSpace;
     if (choice->isHalfSize) size = size.Divided(2);
     if (choice->halvesRateOnSlowLink && rate > 30 && LinkIsSlow(parts.video)) rate /= 2;
   }
   rate = PreviewRate(model, settings, rate);
 
-  const uint32_t colourSpace = AcceptedColourSpace(model, settings.captureColourSpace);
-  const bool takesAncillary = model.Is(CapturesAncillary) && colourSpace == colour::Yuy2;
+  const uint32_t colorSpace = AcceptedColorSpace(model, settings.captureColorSpace);
+  const bool takesAncillary = model.Is(CapturesAncillary) && colorSpace == color::Yuy2;
   const uint32_t lines = takesAncillary ? settings.ancillaryLines : 0;
-  bool isAccepted = SendFrameFormat(parts.video, colourSpace, {size.width, size.height + lines}, rate);
-  if (!isAccepted && BitsPerPixel(colourSpace) == 12 && model.Is(UsbBridges) && model.Is(HalvesRefusedRate))
-    isAccepted = SendFrameFormat(parts.video, colourSpace, size, rate /= 2);
+  bool isAccepted = SendFrameFormat(parts.video, colorSpace, {size.width, size.height + lines}, rate);
+  if (!isAccepted && BitsPerPixel(colorSpace) == 12 && model.Is(UsbBridges) && model.Is(HalvesRefusedRate))
+    isAccepted = SendFrameFormat(parts.video, colorSpace, size, rate /= 2);
   if (!isAccepted) return ReadCaptureFormat(parts.video, false);
   if (takesAncillary)
     LUMSDK_SET_REGION_DISPLAY(parts.video, 0, lines, lines ? size.width : 0, lines ? size.height : 0, 0);
-  return {.frames = {DeliveredColourSpace(colourSpace), size},
+  return {.frames = {DeliveredColorSpace(colorSpace), size},
           .frameRate = rate,
           .ancillaryLines = lines,
           .isAccepted = true};
 }
 
 bool OpenDeinterlacer(Card& card, const FrameLayout& frames, double rate, uint32_t method) {
-  if (card.OpenDeinterlacer() && LUMSDK_SET_FORMAT(card.Parts().deinterlacer, frames.colourSpace, frames.size.width,
-                                                   frames.size.height, BitsPerPixel(frames.colourSpace), rate)) {
+  if (card.OpenDeinterlacer() && LUMSDK_SET_FORMAT(card.Parts().deinterlacer, frames.colorSpace, frames.size.width,
+                                                   frames.size.height, BitsPerPixel(frames.colorSpace), rate)) {
     LUMSDK_DI_DEINTERLACE_METHOD(card.Parts().deinterlacer, method);
     return true;
   }
@@ -97,10 +97,9 @@ bool SetDeinterlacing(Card& card, const SourceSettings& settings, const FrameLay
 
 } // namespace
 
-bool SendFrameFormat(EngineHandle component, uint32_t colourSpace, Size size, double rate) {
-  const bool isRgb = colourSpace == colour::Bgr24 || colourSpace == colour::Bgra32; // told by its depth alone
-  return LUMSDK_SET_FORMAT(component, isRgb ? 0 : colourSpace, size.width, size.height, BitsPerPixel(colourSpace),
-                           rate);
+bool SendFrameFormat(EngineHandle component, uint32_t colorSpace, Size size, double rate) {
+  const bool isRgb = colorSpace == color::Bgr24 || colorSpace == color::Bgra32; // identified by its bit depth alone
+  return LUMSDK_SET_FORMAT(component, isRgb ? 0 : colorSpace, size.width, size.height, BitsPerPixel(colorSpace), rate);
 }
 
 CaptureFormat ApplyVideoFormat(Card& card, SourceSettings& settings, const BoardEncoder& board,
@@ -109,7 +108,7 @@ CaptureFormat ApplyVideoFormat(Card& card, SourceSettings& settings, const Board
   double rate = SnapFrameRate(format.frameRate);
   if (parts.model.Is(TakesForcedRate) && settings.forcedVideo.frameRate > 0) rate = settings.forcedVideo.frameRate;
   SendStandard(parts.video, settings.videoStandard, rate);
-  if (!UsualColourSpace(parts.model)) return ReadCaptureFormat(parts.video, true); // takes no format
+  if (!UsualColorSpace(parts.model)) return ReadCaptureFormat(parts.video, true); // takes no format
   if (format.interlaced == 1) rate /= 2;
 
   CaptureFormat captured = SendCaptureFormat(parts, settings, format.size, rate);

@@ -5,7 +5,7 @@
 
 namespace orva::device {
 
-// What was set is what arrives: every consumer of frames goes by this one description.
+// The format in which frames really arrive. Every consumer of frames uses this one description.
 struct CaptureFormat {
   FrameLayout frames;
   double frameRate = 0; // the most that reaches the consumers
@@ -18,6 +18,6 @@ CaptureFormat ApplyVideoFormat(Card& card, SourceSettings& settings, const Board
                                const VideoFormat& format);
 
 // The format call of a capture component or a display.
-bool SendFrameFormat(EngineHandle component, uint32_t colourSpace, Size size, double rate);
+bool SendFrameFormat(EngineHandle component, uint32_t colorSpace, Size size, double rate);
 
 } // namespace orva::device

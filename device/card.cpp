@@ -26,7 +26,7 @@ bool Create(EngineHandle& component, const std::string& name, uint32_t index, co
 
 } // namespace
 
-void Volume::Set(int32_t wish) { value = wish == Off ? Off : int32_t(std::min(uint32_t(wish), MaxVolume)); }
+void Volume::Set(int32_t wanted) { value = wanted == Off ? Off : int32_t(std::min(uint32_t(wanted), MaxVolume)); }
 
 void Volume::Apply(EngineHandle component) const {
   LUMSDK_SET_VOLUME(component, EngineVolumeLevel(IsOff() ? 0 : uint32_t(value)), 0);
@@ -55,12 +55,12 @@ bool Card::Open(const std::string& deviceName, uint32_t deviceIndex, const View&
 }
 
 bool Card::Rebuild(uint32_t audioInput) {
-  if (parts.model.Is(PreviewThroughEncoder)) return true; // their pictures don't come from these components
+  if (parts.model.Is(PreviewThroughEncoder)) return true; // their frames don't come from these components
   Destroy(parts.audio);
   if (parts.model.family == family::SoundCard) return OpenSoundCard(audioInput);
   if (!OpenVideo()) return false;
   if (!input::IsSoundCard(audioInput)) return OpenAudioAtStart();
-  OpenSoundCard(audioInput); // the pictures are worth having without it
+  OpenSoundCard(audioInput); // video works without it
   return true;
 }
 
@@ -80,21 +80,21 @@ CapturePin Card::Pin(SampleCallback callback) const {
 }
 
 bool Card::OpenVideo() {
-  const CaptureRecord pictures = {{Pin(routes.video)}};
+  const CaptureRecord video = {{Pin(routes.video)}};
   switch (parts.model.family) {
     case family::Camera:
-      return Create(parts.video, VideoCaptureName(default_names::Camera()), index, pictures);
+      return Create(parts.video, VideoCaptureName(default_names::Camera()), index, video);
     case family::Desktop:
-      return Create(parts.video, VideoCaptureName("Desktop"), 0, pictures);
+      return Create(parts.video, VideoCaptureName("Desktop"), 0, video);
     case family::Kvm:
-      return Create(parts.video, VideoCaptureName("KVM"), index, pictures);
+      return Create(parts.video, VideoCaptureName("KVM"), index, video);
     case family::Hid:
-      return Create(parts.video, VideoCaptureName("HID"), index, pictures);
+      return Create(parts.video, VideoCaptureName("HID"), index, video);
   }
   if (parts.model.Is(OneComponent))
     return Create(parts.video, name, index,
                   CaptureRecord{{Pin(routes.video), Pin(routes.audio), Pin(routes.streams[0])}});
-  return Create(parts.video, name, index, configuration.VP ? pictures : CaptureRecord{});
+  return Create(parts.video, name, index, configuration.VP ? video : CaptureRecord{});
 }
 
 bool Card::OpenAudioAtStart() {
@@ -110,7 +110,7 @@ bool Card::OpenOwnAudio() {
   CapturePin pin = {.window = view.window, .callback = routes.audio, .context = routes.context};
   if (parts.model.family == family::Camera)
     return Create(parts.audio, AudioCaptureName(default_names::Camera()), index, CaptureRecord{{pin}});
-  pin.keepAspect = parts.model.Is(UsbBridges) && parts.model.Is(SoundPinKeepsAspect);
+  pin.keepAspect = parts.model.Is(UsbBridges) && parts.model.Is(AudioPinKeepsAspect);
   return Create(parts.audio, name + ", Brisan WaveIn", index, CaptureRecord{{configuration.AP ? pin : CapturePin{}}});
 }
 
@@ -137,7 +137,7 @@ bool Card::OpenEncoder(uint32_t stream) {
   if (parts.model.Is(PreviewThroughEncoder)) record = {{Pin(routes.streams[stream]), Pin(routes.video)}};
   if (!Create(parts.encoders[stream], name + ", Brisan Encoder", index, record)) return false;
   // Both streams have one name: the format tells the engine which one this is.
-  if (stream == 1) LUMSDK_SET_FORMAT(parts.encoders[stream], colour::X264, 960, 540, 24, 60.0);
+  if (stream == 1) LUMSDK_SET_FORMAT(parts.encoders[stream], color::X264, 960, 540, 24, 60.0);
   return true;
 }
 

@@ -17,9 +17,9 @@ struct Hardware {
   std::array<EngineHandle, StreamCount> encoders = {NoComponent, NoComponent};
 
   EngineHandle Display() const { return model.Is(PreviewThroughEncoder) ? encoders[0] : video; }
-  // The one that speaks for the device: a sound card has no video component.
+  // The component that represents the device: a sound card has no video component.
   EngineHandle Main() const { return model.family == family::SoundCard ? audio : video; }
-  bool HasSound() const { return audio >= 0 || model.Is(OneComponent); }
+  bool HasAudio() const { return audio >= 0 || model.Is(OneComponent); }
   bool HasStream(uint32_t stream) const { return encoders[stream] >= 0 || (stream == 0 && model.Is(OneComponent)); }
   bool HalvesFrameRate(double pixelRate) const { return device::HalvesFrameRate(model, encoders[1] >= 0, pixelRate); }
 };
@@ -32,23 +32,23 @@ struct Volume {
   static constexpr int32_t Off = -1;
   int32_t value = 50;
 
-  void Set(int32_t wish);
+  void Set(int32_t wanted);
   bool IsOff() const { return value == Off; }
   void Apply(EngineHandle component) const;
 };
 
 struct SourceSettings {
   uint32_t videoStandard = ORVA_STANDARD_AUTOMATIC;
-  uint32_t requestedColourSpace = 0, captureColourSpace = 0; // 0: left to the device
-  VideoFormat forcedVideo;                                   // zeros: detected
+  uint32_t requestedColorSpace = 0, captureColorSpace = 0; // 0: left to the device
+  VideoFormat forcedVideo;                                 // zeros: detected
   PcmFormat forcedAudio;
-  VideoFormat reportedVideo; // by sources that tell their format at creation
+  VideoFormat reportedVideo; // by sources that report their format at creation
   uint32_t videoInput = 0, audioInput = 0;
   uint32_t videoInputConfig = 0, audioInputConfig = 0; // 0: the device's own
   uint32_t deinterlaceEnabled = 0, deinterlaceMethod = 0;
   uint32_t fieldMode = 0, frameSkip = 0, maxFrameRate = 0; // of the preview
   uint32_t ancillaryLines = 0;
-  uint32_t hdrMode = 0, colourFixKind = 0;
+  uint32_t hdrMode = 0, colorFixKind = 0;
   uint32_t savedProperty243 = 0;
   Volume volume;
   uint32_t soundRenderer = 0, noiseRemovalLevel = 0;
@@ -96,7 +96,7 @@ class Card {
   const std::string& Name() const { return name; }
   uint32_t Index() const { return index; }
   WindowHandle Window() const { return view.window; }
-  uint32_t AudioBlockBytes() const; // of the blocks that its own sound is cut into, 0: as it comes
+  uint32_t AudioBlockBytes() const; // of the blocks that its own audio is cut into, 0: as it comes
 
  private:
   CapturePin Pin(SampleCallback callback) const;
@@ -111,7 +111,7 @@ class Card {
   SampleRoutes routes = {};
 };
 
-// Gives a card that has just been opened its family's properties, and answers the settings that it starts with.
+// Gives a card that has just been opened its family's properties, and returns the settings that it starts with.
 SourceSettings ApplyPresets(const Card& card);
 
 // What "CAMERA", "SOUNDCARD" and the audio inputs 2 and 3 open; for the whole process and safe from any thread.

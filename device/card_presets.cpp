@@ -1,4 +1,4 @@
-// What a card is told, and what is read from it, when it has been opened.
+// The properties that are written to and read from a card right after it is opened.
 #include "core/log.h"
 #include "device/card.h"
 #include "device/properties.h"
@@ -23,7 +23,7 @@ void PresetProperties(const Hardware& parts) {
   if (parts.model.Is(ToneMappingPreset) && ReadProperty(parts.video, property::ToneMapping) != 1)
     LUMSDK_SET_CUSTOM_PROPERTY(parts.video, property::ToneMapping, 1);
   if (!parts.model.Is(EncoderCrops)) return;
-  const PictureCrop none = {};
+  const Rect none = {};
   for (const EngineHandle encoder : parts.encoders)
     LUMSDK_SET_CUSTOM_PROPERTY_EX(encoder, property::EncoderCrop, &none, sizeof none);
 }
@@ -34,7 +34,7 @@ void SetOsdText(EngineHandle video, const std::string& text) {
   LUMSDK_SET_CUSTOM_PROPERTY_EX(video, property::OsdText, block, sizeof block);
 }
 
-// The text that some cards put on the picture themselves outlasts the program that set it.
+// The text that some cards put on the frame themselves outlasts the program that set it.
 void PresetOsd(const Card& card) {
   constexpr uint32_t LineCount = 24;
   const Hardware& parts = card.Parts();
@@ -48,7 +48,7 @@ void PresetOsd(const Card& card) {
   }
   if (parts.model.Is(OsdFile)) {
     const std::string number = (card.Index() < 10 ? "0" : "") + std::to_string(card.Index());
-    const std::string path = platform::ProgramFolder() + "/EJ2461.OSD." + number + ".TXT";
+    const std::string path = platform::ProgramDirectory() + "/EJ2461.OSD." + number + ".TXT";
     WriteLog("%s", path);
     SetOsdText(parts.video, path);
   }
@@ -68,7 +68,7 @@ void ReadFormats(const Hardware& parts, SourceSettings* settings) {
   VideoFormat& video = settings->reportedVideo;
   PcmFormat& audio = settings->forcedAudio;
   uint32_t bitsPerPixel = 0;
-  LUMSDK_GET_FORMAT(parts.video, &settings->captureColourSpace, &video.size.width, &video.size.height, &bitsPerPixel,
+  LUMSDK_GET_FORMAT(parts.video, &settings->captureColorSpace, &video.size.width, &video.size.height, &bitsPerPixel,
                     &video.frameRate);
   LUMSDK_GET_FORMAT(parts.audio, &audio.channels, &audio.bitsPerSample, &audio.sampleRate);
   settings->forcedVideo = video;

@@ -23,9 +23,9 @@ CAVManagerClone::~CAVManagerClone() {
   LUMSDK_DESTROY(audioDecoder);
 }
 
-uint32_t CAVManagerClone::Create(uint32_t colourSpace, const View& view) {
-  if (colourSpace)
-    videoDecoder = CreateDecoder(FindColourSpace(colourSpace)->name,
+uint32_t CAVManagerClone::Create(uint32_t colorSpace, const View& view) {
+  if (colorSpace)
+    videoDecoder = CreateDecoder(FindColorSpace(colorSpace)->name,
                                  {view.window, view.stretch == 0, View::EngineFlag(), view.displayMode});
   if (videoDecoder >= 0) audioDecoder = CreateDecoder("PCM", {.window = view.window});
   if (audioDecoder < 0) {
@@ -66,7 +66,7 @@ void CAVManagerClone::SetFormat(const SignalFormat& format, const FrameLayout& f
     LUMSDK_STOP(videoDecoder);
     LUMSDK_STOP(audioDecoder);
   }
-  SendFrameFormat(videoDecoder, frames.colourSpace, frames.size, video.frameRate);
+  SendFrameFormat(videoDecoder, frames.colorSpace, frames.size, video.frameRate);
   LUMSDK_SET_FORMAT(audioDecoder, audio.channels, audio.bitsPerSample, audio.sampleRate);
   if (isRunning) {
     LUMSDK_RUN(videoDecoder);
@@ -86,9 +86,9 @@ void CAVManagerClone::Play(const EngineSample& block) const {
   if (isRunning && !volume.load().IsOff()) LUMSDK_CODEC_DECODE(audioDecoder, block.data, block.length, 1);
 }
 
-void CAVManagerClone::SetVolume(int32_t wish) {
+void CAVManagerClone::SetVolume(int32_t wanted) {
   Volume changed;
-  changed.Set(wish);
+  changed.Set(wanted);
   const std::lock_guard guard(decoderLock);
   volume = changed;
   changed.Apply(audioDecoder);

@@ -1,4 +1,4 @@
-// Clone views: second outputs of a device, which show its frames in other windows and play its sound.
+// Clone views: second outputs of a device, which show its frames in other windows and play its audio.
 #pragma once
 
 #include "core/window_hook.h"
@@ -17,7 +17,7 @@ class CAVManagerClone : public CAVManagerBase {
   explicit CAVManagerClone(std::weak_ptr<CAVManager> parent) : CAVManagerBase(Kind::Clone), parent(std::move(parent)) {}
   ~CAVManagerClone() override;
 
-  uint32_t Create(uint32_t colourSpace, const View& view); // a status code
+  uint32_t Create(uint32_t colorSpace, const View& view); // a status code
   void Destroy() override;
   void Run();
   void Stop();
@@ -28,7 +28,7 @@ class CAVManagerClone : public CAVManagerBase {
   std::shared_ptr<CAVManager> Parent() const { return parent.lock(); }
   EngineHandle Display() const { return videoDecoder; }
   int32_t GetVolume() const { return volume.load().value; }
-  void SetVolume(int32_t wish);
+  void SetVolume(int32_t wanted);
   uint32_t GetSoundRenderer() const { return soundRenderer; }
   void SetSoundRenderer(uint32_t number);
 

@@ -12,7 +12,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// The engine knows a device by its handle, as the host does: a sample that comes too late finds nothing.
+// The engine refers to a device by its handle, as the host does: a sample that arrives after the destroy is dropped.
 template <class Process>
 int Route(void* handle, Process process) noexcept try {
   const auto device = FindDevice(handle);
@@ -87,7 +87,7 @@ void CAVManager::Destroy() {
   });
 }
 
-// The exit may come from one of the device's own threads. The records go first, since the close would wait for that.
+// The exit may come from one of the device's own threads. The recordings go first, since the close would wait for that.
 void CAVManager::Abandon() {
   host->Silence();
   RunInBackground([self = shared_from_this()] {
@@ -132,18 +132,18 @@ void CAVManager::WaitForFirstSamples() {
 
 uint32_t CAVManager::CreateClone(const View& view, std::shared_ptr<CAVManagerClone>* clone) {
   const PathSetup source = live.Setup();
-  const uint32_t colourSpace = AcceptedColourSpace(source.parts.model, source.settings.captureColourSpace);
+  const uint32_t colorSpace = AcceptedColorSpace(source.parts.model, source.settings.captureColorSpace);
   *clone = std::make_shared<CAVManagerClone>(weak_from_this());
-  if (const uint32_t result = (*clone)->Create(DeliveredColourSpace(colourSpace), view)) return result;
+  if (const uint32_t result = (*clone)->Create(DeliveredColorSpace(colorSpace), view)) return result;
   const std::lock_guard guard(live.lock); // no format may come in between
   if (const PathSetup now = live.Setup(); now.format.IsSet()) (*clone)->SetFormat(now.format, now.captured.frames);
   clones.AddClone(*clone);
   return status::Success;
 }
 
-uint32_t CAVManager::Snapshot(const SnapshotOrder& order) {
+uint32_t CAVManager::Snapshot(const SnapshotJob& request) {
   if (!live.IsRunning()) return status::NoFormat;
-  return Parts().video < 0 ? status::NotUsable : live.video.OrderSnapshot(order);
+  return Parts().video < 0 ? status::NotUsable : live.video.RequestSnapshot(request);
 }
 
 uint32_t CAVManager::StartRecord(uint32_t channel, const RecordRequest& request, std::shared_ptr<Recording>* started) {
@@ -151,7 +151,7 @@ uint32_t CAVManager::StartRecord(uint32_t channel, const RecordRequest& request,
   if (channel >= RecordChannelCount || (request.file.flags & NoStreamAtAll) == NoStreamAtAll)
     return status::InvalidArgument;
   if (!live.IsRunning()) return status::NoFormat;
-  records.MakeRoom(channel);
+  records.EndRunning(channel);
 
   std::shared_ptr<Recording> recording;
   const std::lock_guard guard(live.lock);
@@ -175,7 +175,7 @@ uint32_t CAVManager::StartFailsafeRecord(uint32_t channel, uint32_t sourceChanne
 
 uint32_t CAVManager::StopRecord(uint32_t channel, bool noWait, uint32_t milliseconds) {
   if (channel >= RecordChannelCount) return status::InvalidArgument;
-  // A picture that the host has seen belongs in its file. The wait is short: its callback may need the caller's lock.
+  // A frame that the host has seen belongs in its file. The wait is short: its callback may need the caller's lock.
   if (records.Current(channel) && !live.IsOnSampleThread()) live.WaitForSamplesUnderWay(250ms);
   const std::shared_ptr<FileClose> close = records.StopRecord(channel);
   return close && !noWait && milliseconds ? close->WaitForStatus(milliseconds) : status::Success;

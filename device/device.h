@@ -1,17 +1,18 @@
-// Capture devices. CAVManager is what a device handle stands for; it holds the parts of this room together:
+// Capture devices. CAVManager is what a device handle stands for; it ties the parts of this module together:
 //
 //   what depends on the model             family_table
 //   setting the card up                   card, inputs, capture_format, board_encoder
 //   following the signal, run and stop    signal_monitor
-//   the ways of the samples               live_source, sample_paths
-//   up to four records                    record_channels, recording
+//   the paths of frames and audio         live_source, sample_paths
+//   up to four recordings                    record_channels, recording
 //   other consumers                       clone_view, attachments, newest_sample
 //
-// Who comes in where:
+// Threads:
 // - Host threads come through the exports, each with a reference to the device (handles.h).
 // - The monitor thread alone runs the source. Anybody may stop it, with a CAVLive::Halt.
 // - The engine's threads come through the sample paths, and never take the device lock.
-// - Each record is finished on a thread of its own (recording.h), and so is a device that is destroyed in a callback.
+// - Each recording is finished on a thread of its own (recording.h), and so is a device that is destroyed in a
+// callback.
 //
 // The device lock (CAVLive::lock) comes before all others, and is never held while the host is called or a sample is
 // waited for. So a callback may call any export. Nothing waits without limit for a callback, which may itself be
@@ -41,7 +42,7 @@ class CAVManager : public CAVManagerBase, public std::enable_shared_from_this<CA
   void Stop();
 
   uint32_t CreateClone(const View& view, std::shared_ptr<CAVManagerClone>* clone);
-  uint32_t Snapshot(const SnapshotOrder& order);
+  uint32_t Snapshot(const SnapshotJob& request);
 
   uint32_t StartRecord(uint32_t channel, const RecordRequest& request, std::shared_ptr<Recording>* started = nullptr);
   uint32_t StartFailsafeRecord(uint32_t channel, uint32_t sourceChannel, const RecordRequest& request);
@@ -52,7 +53,7 @@ class CAVManager : public CAVManagerBase, public std::enable_shared_from_this<CA
   uint32_t SetVideoInput(uint32_t input);
   uint32_t SetAudioInput(uint32_t input);
   uint32_t SetVideoStandard(uint32_t standard);
-  uint32_t SetVideoDefaultOutputFormat(uint32_t colourSpace, const VideoFormat& format);
+  uint32_t SetVideoDefaultOutputFormat(uint32_t colorSpace, const VideoFormat& format);
   uint32_t SetAudioDefaultOutputFormat(const PcmFormat& format);
   uint32_t SetAncillaryLines(uint32_t lines);
   void SetDeinterlacing(uint32_t SourceSettings::*setting, uint32_t value);
@@ -83,7 +84,7 @@ class CAVManager : public CAVManagerBase, public std::enable_shared_from_this<CA
   CloneList clones;
   CAVLive live;
   SignalMonitor monitor;
-  PictureDiagnostics diagnostics;
+  VideoDiagnostics diagnostics;
 
  private:
   void Close();

@@ -1,4 +1,4 @@
-// What the exports of this room share.
+// What the exports of this module share.
 #pragma once
 
 #include "core/export.h"
@@ -9,7 +9,7 @@
 
 namespace orva::device {
 
-// A body that answers nothing has succeeded.
+// A body that returns void has succeeded.
 template <class Body, class Object>
 uint32_t StatusOf(Body& body, Object& object) {
   if constexpr (std::is_void_v<decltype(body(object))>) {

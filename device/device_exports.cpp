@@ -16,31 +16,31 @@ uint32_t Run(void* handle, bool followsSignal) {
 
 // `then` runs when the callback is in place.
 template <class Function, class Then>
-uint32_t Register(const char* name, void* handle, HostCallback<Function> HostCallbacks::*place, Function callback,
+uint32_t Register(const char* name, void* handle, HostCallback<Function> HostCallbacks::*slot, Function callback,
                   void* user, Then then) {
   return OnDevice(handle, [&](CAVManager& device) {
     WriteLog("%s( %08X, %08X, %08X )", name, handle, callback, user);
-    ((*device.host).*place).Set(callback, user);
+    ((*device.host).*slot).Set(callback, user);
     then(device);
   });
 }
 
 template <class Function>
-uint32_t Register(const char* name, void* handle, HostCallback<Function> HostCallbacks::*place, Function callback,
+uint32_t Register(const char* name, void* handle, HostCallback<Function> HostCallbacks::*slot, Function callback,
                   void* user) {
-  return Register(name, handle, place, callback, user, [](CAVManager&) {});
+  return Register(name, handle, slot, callback, user, [](CAVManager&) {});
 }
 
 // Callbacks for samples refuse a channel that doesn't exist, those for files let it pass.
 template <class Function>
 uint32_t RegisterOnChannel(const char* name, void* handle, uint32_t channel,
-                           HostCallback<Function> HostCallbacks::OfChannel::*place, Function callback, void* user,
+                           HostCallback<Function> HostCallbacks::OfChannel::*slot, Function callback, void* user,
                            bool isForSamples) {
   return OnDevice(handle, [&](CAVManager& device) {
     WriteLog(isForSamples ? "%s( %08X, %02d, %08X, %08X )" : "%s( %08X, %d, %08X, %08X )", name, handle, channel,
              callback, user);
     if (channel >= RecordChannelCount) return isForSamples ? status::InvalidArgument : status::Success;
-    (device.host->channels[channel].*place).Set(callback, user);
+    (device.host->channels[channel].*slot).Set(callback, user);
     return status::Success;
   });
 }

@@ -25,13 +25,13 @@ bool IsUsable(const PcmFormat& format) {
   return IsPcmFormat(whole) && whole.sampleRate >= LowestRate;
 }
 
-void SendForcedFormat(const Hardware& parts, uint32_t colourSpace, const VideoFormat& format, bool followsSignal) {
+void SendForcedFormat(const Hardware& parts, uint32_t colorSpace, const VideoFormat& format, bool followsSignal) {
   const Model& model = parts.model;
   const bool scales = format.size.IsSet() && (model.Is(ScalesOutput) || model.Is(ScalesStream));
   if (scales)
     LUMSDK_SET_CUSTOM_PROPERTY(parts.video, property::OutputSize,
                                format.size.width << 16 | format.size.height * (format.interlaced ? 2 : 1));
-  if ((model.Is(ScalesOutput) && (scales || colourSpace)) || (model.Is(ForcesColourOnly) && colourSpace))
+  if ((model.Is(ScalesOutput) && (scales || colorSpace)) || (model.Is(ForcesColorOnly) && colorSpace))
     LUMSDK_SET_CUSTOM_PROPERTY(parts.video, property::OutputIsForced, 1);
   if (!model.Is(ScalesStream)) return;
   LUMSDK_SET_CUSTOM_PROPERTY(parts.video, property::FollowInput, 0);
@@ -56,7 +56,7 @@ EngineHandle ComponentOfProperty(const Hardware& parts, uint32_t id) {
   return parts.model.Is(AudioPartProperty) && id == property::OfTheAudioPart ? parts.audio : parts.Main();
 }
 
-bool IsChange(uint32_t wish, uint32_t stored) { return wish != Keep && wish != stored; }
+bool IsChange(uint32_t wanted, uint32_t stored) { return wanted != Keep && wanted != stored; }
 
 } // namespace
 
@@ -85,13 +85,13 @@ uint32_t CAVManager::GetVideoInput() {
   return monitor.IsScanning() ? input::Automatic : live.settings.videoInput;
 }
 
-uint32_t CAVManager::SetVideoInput(uint32_t wish) {
-  if (wish >= input::VideoCount) return status::InvalidArgument;
-  if (wish != input::Automatic) {
+uint32_t CAVManager::SetVideoInput(uint32_t wanted) {
+  if (wanted >= input::VideoCount) return status::InvalidArgument;
+  if (wanted != input::Automatic) {
     if (Parts().video < 0) return status::NotUsable;
     return ChangeFormat([&] {
       monitor.SetScanning(false);
-      return SelectVideoInput(live.card.Parts(), live.settings, wish, false);
+      return SelectVideoInput(live.card.Parts(), live.settings, wanted, false);
     });
   }
   {
@@ -102,9 +102,9 @@ uint32_t CAVManager::SetVideoInput(uint32_t wish) {
   return status::Success;
 }
 
-uint32_t CAVManager::SetAudioInput(uint32_t wish) {
-  if (wish > input::SecondSoundCard) return status::InvalidArgument;
-  return ChangeFormat([&] { return SelectAudioInput(live.card, live.settings, wish); });
+uint32_t CAVManager::SetAudioInput(uint32_t wanted) {
+  if (wanted > input::SecondSoundCard) return status::InvalidArgument;
+  return ChangeFormat([&] { return SelectAudioInput(live.card, live.settings, wanted); });
 }
 
 // ---- Formats
@@ -118,12 +118,12 @@ uint32_t CAVManager::SetVideoStandard(uint32_t standard) {
   return status::Success;
 }
 
-uint32_t CAVManager::SetVideoDefaultOutputFormat(uint32_t colourSpace, const VideoFormat& format) {
+uint32_t CAVManager::SetVideoDefaultOutputFormat(uint32_t colorSpace, const VideoFormat& format) {
   if (Parts().video < 0) return status::NotUsable;
   if (!IsUsable(format)) return status::InvalidArgument;
   return ChangeFormat([&] {
-    SendForcedFormat(live.card.Parts(), colourSpace, format, monitor.FollowsSignal());
-    live.settings.requestedColourSpace = live.settings.captureColourSpace = colourSpace;
+    SendForcedFormat(live.card.Parts(), colorSpace, format, monitor.FollowsSignal());
+    live.settings.requestedColorSpace = live.settings.captureColorSpace = colorSpace;
     live.settings.forcedVideo = format;
   });
 }
@@ -163,14 +163,14 @@ void CAVManager::SetVideoHdr(uint32_t hdr, bool switchesDisplay) {
   ChangeFormat([&] {
     const EngineHandle video = live.card.Parts().video;
     live.settings.hdrMode = hdr;
-    live.settings.requestedColourSpace = live.settings.captureColourSpace = hdr ? colour::P010 : 0;
+    live.settings.requestedColorSpace = live.settings.captureColorSpace = hdr ? color::P010 : 0;
     LUMSDK_SET_CUSTOM_PROPERTY(video, property::HdrRange, hdr ? 3 : 2);
     LUMSDK_SET_CUSTOM_PROPERTY(video, property::HdrSignalling, hdr ? 1 : 2);
     LUMSDK_SET_CUSTOM_PROPERTY(video, property::ToneMapping, !hdr);
   });
 }
 
-// The signal stays what it is, so a running device goes on with its records and its host hears nothing.
+// The signal stays what it is, so a running device goes on with its recordings and the host gets no callback.
 void CAVManager::SetVideoPreviewPropertyEx(uint32_t scale, uint32_t frameSkip, uint32_t maxFrameRate) {
   const PathSetup source = live.Setup();
   const bool scales = source.parts.model.Is(ScalesPreview) && IsChange(scale, source.settings.fieldMode);
@@ -204,7 +204,7 @@ uint32_t CAVManager::SetHardwareEncoderProperty(uint32_t stream, const EncoderSe
   return live.board.Set(parts, live.Format().video.size, stream, values, isExtended);
 }
 
-// ---- Sound
+// ---- Audio
 
 uint32_t CAVManager::SetSoundRenderer(uint32_t number) {
   if (Parts().audio < 0) return status::NotUsable;
@@ -226,9 +226,9 @@ void CAVManager::SetVolume(int32_t volume) {
 
 uint32_t CAVManager::GetDeviceCustomProperty(uint32_t id, uint32_t* value) {
   const Hardware parts = Parts();
-  if (id != property::ColourFix || parts.video < 0)
+  if (id != property::ColorFix || parts.video < 0)
     return Ask(ComponentOfProperty(parts, id), LUMSDK_GET_CUSTOM_PROPERTY, id, value);
-  *value = Settings().colourFixKind;
+  *value = Settings().colorFixKind;
   return status::Success;
 }
 
@@ -236,8 +236,8 @@ uint32_t CAVManager::SetDeviceCustomProperty(uint32_t id, uint32_t value) {
   const Hardware parts = Parts();
   const auto send = [&] { return Ask(ComponentOfProperty(parts, id), LUMSDK_SET_CUSTOM_PROPERTY, id, value); };
   if (parts.video < 0) return send();
-  if (id == property::ColourFix) {
-    ChangeSettings([&](SourceSettings& settings, const Hardware&) { settings.colourFixKind = value; });
+  if (id == property::ColorFix) {
+    ChangeSettings([&](SourceSettings& settings, const Hardware&) { settings.colorFixKind = value; });
     return status::Success;
   }
   if (id == property::ChangesFormat && parts.model.Is(UsbBridges)) return ChangeFormat(send);

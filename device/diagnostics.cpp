@@ -5,17 +5,17 @@
 
 namespace orva::device {
 
-void PictureDiagnostics::FollowRun(uint64_t newRun) {
+void VideoDiagnostics::FollowRun(uint64_t newRun) {
   if (std::exchange(run, newRun) == newRun) return;
   diffDetector.reset();
   stillReference.clear();
 }
 
-void PictureDiagnostics::DiagnoseVideoDiffShift(double* shiftX, double* shiftY, int32_t reachX, int32_t reachY) {
+void VideoDiagnostics::DiagnoseVideoDiffShift(double* shiftX, double* shiftY, int32_t reachX, int32_t reachY) {
   newest.Visit([&](const SourceFrame& frame, uint64_t frameRun) {
     if (!frame.width) return;
     FollowRun(frameRun);
-    if (DiffDetector* created = nullptr; !diffDetector && DIFF_Create(&created, frame.colourSpace))
+    if (DiffDetector* created = nullptr; !diffDetector && DIFF_Create(&created, frame.colorSpace))
       diffDetector.reset(created);
     if (!diffDetector) return;
     float x = 0, y = 0;
@@ -26,20 +26,20 @@ void PictureDiagnostics::DiagnoseVideoDiffShift(double* shiftX, double* shiftY, 
   });
 }
 
-// The grid has a point for every five pixels but takes every fourth, so it covers the upper left part of the picture.
+// The grid has a point for every five pixels but takes every fourth, so it covers the upper left part of the frame.
 // The thresholds of hosts are tuned to that.
-void PictureDiagnostics::DiagnoseVideoStill(uint32_t* isStill, uint32_t threshold) {
+void VideoDiagnostics::DiagnoseVideoStill(uint32_t* isStill, uint32_t threshold) {
   constexpr size_t PixelsForAPoint = 5, Spacing = 4;
   newest.Visit([&](const SourceFrame& frame, uint64_t frameRun) {
     if (!frame.width) return;
     FollowRun(frameRun);
     const size_t rows = (frame.height - 1) / PixelsForAPoint + 1, columns = (frame.width - 1) / PixelsForAPoint + 1;
-    const size_t step = Spacing * FindColourSpace(frame.colourSpace)->bytesPerPixel;
+    const size_t pixelStride = Spacing * FindColorSpace(frame.colorSpace)->bytesPerPixel;
     stillReference.resize(rows * columns);
     uint64_t difference = 0;
     for (size_t row = 0; row < rows; ++row) {
       for (size_t column = 0; column < columns; ++column) {
-        const uint8_t now = frame.data[(row * frame.width + column) * step];
+        const uint8_t now = frame.data[(row * frame.width + column) * pixelStride];
         difference += uint64_t(std::abs(now - std::exchange(stillReference[row * columns + column], now)));
       }
     }

@@ -1,5 +1,5 @@
-// Checks that a source is alive and steady, made on its newest samples. What can't be told leaves the results as they
-// are. Safe from any thread.
+// Checks that a source is alive and steady, made on its newest samples. When there is nothing to measure, the results
+// are left unchanged. Safe from any thread.
 #pragma once
 
 #include "companions/difference/difference.h"
@@ -7,9 +7,9 @@
 
 namespace orva::device {
 
-class PictureDiagnostics {
+class VideoDiagnostics {
  public:
-  explicit PictureDiagnostics(const NewestSample& newest) : newest(newest) {}
+  explicit VideoDiagnostics(const NewestSample& newest) : newest(newest) {}
 
   void DiagnoseVideoDiffShift(double* shiftX, double* shiftY, int32_t reachX, int32_t reachY);
   void DiagnoseVideoStill(uint32_t* isStill, uint32_t threshold);

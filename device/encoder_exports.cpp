@@ -79,7 +79,7 @@ uint32_t ToStream(CAVManager& device, uint32_t stream, const Settings& values) {
 template <size_t Count>
 struct Form {
   std::array<uint32_t*, Count> (*fields)(Settings&);
-  std::optional<Settings> (*read)(CAVManager&, uint32_t unit); // nothing: no such channel or stream
+  std::optional<Settings> (*read)(CAVManager&, uint32_t unit); // empty: no such channel or stream
   uint32_t (*write)(CAVManager&, uint32_t unit, const Settings&);
   const char* logFormat;
   bool isOfStreams = false; // a stream that no card has is refused without a log line

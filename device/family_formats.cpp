@@ -1,4 +1,4 @@
-// The rules of the family table for pictures, streams and sound.
+// The rules of the family table for video, streams and audio.
 #include "device/family_table.h"
 
 #include <algorithm>
@@ -7,7 +7,7 @@
 namespace orva::device {
 namespace {
 
-using namespace colour;
+using namespace color;
 
 // ---- Layouts
 
@@ -98,30 +98,30 @@ constexpr Product SecondBridgeDeinterlacers[] = {
     {0x17EF0000, AnyProduct}, {0x0B8C0000, AnyProduct}, {0x03F00000, AnyProduct}, {0x07110000, AnyProduct}};
 constexpr Product OldestCardDeinterlacers[] = {{0x6A3C6524}};
 
-// ---- Sound
+// ---- Audio
 
 constexpr uint32_t AsForced = 0, AsFound = 0;
 constexpr Product AnyCard[] = {{0, 0}};
 constexpr Product StereoTelevision[] = {{0x4D2F2303}, {0x4D2F4300}, {0x4D2FF300}};
 constexpr Product SpeechTelevision[] = {{0x4D2F02A0, AnyModel}, {0x4D2F03A0, AnyModel}};
 constexpr Product TwoInputTelevision[] = {{0x4D2F0350, AnyModel}};
-constexpr FamilySet SoundByProduct = {0, 1, 2, 8, 10, 11, 12, 13, 18, 19, 22, 100, 110, 120, 130, 131};
+constexpr FamilySet AudioByProduct = {0, 1, 2, 8, 10, 11, 12, 13, 18, 19, 22, 100, 110, 120, 130, 131};
 
-struct SoundRule {
+struct AudioRule {
   FamilySet families;
   Products products;
   uint32_t channels, sampleRate;
 };
-constexpr SoundRule soundRules[] = { // the first match holds; without one: stereo as found
+constexpr AudioRule audioRules[] = { // the first match holds; without one: stereo as found
     {{3, 4}, StereoTelevision, 2, 48000},
     {{3, 4}, AnyCard, 1, AsFound},
     {{5, 16, 17, 20}, AnyCard, AsForced, AsFound},
     {{9}, AnyCard, 1, 48000},
     {{6}, AnyCard, 1, 8000},
     {{7}, AnyCard, 1, 16000},
-    {SoundByProduct, SpeechTelevision, 1, 16000},
-    {SoundByProduct, TwoInputTelevision, 2, 48000},
-    {SoundByProduct, WideTelevision, 1, 48000},
+    {AudioByProduct, SpeechTelevision, 1, 16000},
+    {AudioByProduct, TwoInputTelevision, 2, 48000},
+    {AudioByProduct, WideTelevision, 1, 48000},
     {{13}, AnyCard, AsForced, AsFound}};
 
 } // namespace
@@ -140,11 +140,11 @@ std::optional<VideoFormat> FixedFormatOf(const Model& model) {
   return std::nullopt;
 }
 
-uint32_t UsualColourSpace(const Model& model) { return LayoutsOf(model).usual; }
+uint32_t UsualColorSpace(const Model& model) { return LayoutsOf(model).usual; }
 
-uint32_t AcceptedColourSpace(const Model& model, uint32_t wish) {
+uint32_t AcceptedColorSpace(const Model& model, uint32_t wanted) {
   const LayoutRule& rule = LayoutsOf(model);
-  return wish && std::ranges::count(rule.others, wish) ? wish : rule.usual;
+  return wanted && std::ranges::count(rule.others, wanted) ? wanted : rule.usual;
 }
 
 std::optional<LinkChoice> ChooseForLink(const Model& model, double pixelRate) {
@@ -181,10 +181,10 @@ bool HalvesFrameRate(const Model& model, bool hasSecondEncoder, double pixelRate
   return model.Is(SlowEncoders) || (model.Is(SwitchableEncoders) && hasSecondEncoder);
 }
 
-std::optional<Size> SizeByLength(uint32_t colourSpace, size_t length) {
-  const bool isPlanar = colourSpace == Yv12 || colourSpace == I420 || colourSpace == Nv12;
-  const auto fits = [&](Size size) { return FrameBytes(colourSpace, size.width, size.height) == length; };
-  if (!isPlanar && colourSpace != Yuy2) return std::nullopt;
+std::optional<Size> SizeByLength(uint32_t colorSpace, size_t length) {
+  const bool isPlanar = colorSpace == Yv12 || colorSpace == I420 || colorSpace == Nv12;
+  const auto fits = [&](Size size) { return FrameBytes(colorSpace, size.width, size.height) == length; };
+  if (!isPlanar && colorSpace != Yuy2) return std::nullopt;
   for (const Size size : scalerSizes)
     if (fits(size)) return size;
   for (const Size size : planarScalerSizes)
@@ -240,11 +240,11 @@ uint32_t InputDeinterlaceCode(bool isWanted, uint32_t method) {
   return isWanted ? byMethod[method < std::size(byMethod) ? method : 0] : Off;
 }
 
-PcmFormat ChooseSoundFormat(const Model& model, const PcmFormat& forced, bool isSoundCard, uint32_t detectedRate) {
+PcmFormat ChooseAudioFormat(const Model& model, const PcmFormat& forced, bool isSoundCard, uint32_t detectedRate) {
   if (!detectedRate) return {};
   const uint32_t forcedChannels = forced.channels ? forced.channels : 2;
   if (isSoundCard) return {forcedChannels, forced.bitsPerSample ? forced.bitsPerSample : 16, detectedRate};
-  for (const SoundRule& rule : soundRules)
+  for (const AudioRule& rule : audioRules)
     if (model.Is(rule.families) && model.Is(rule.products))
       return {rule.channels == AsForced ? forcedChannels : rule.channels, 16,
               rule.sampleRate == AsFound ? detectedRate : rule.sampleRate};

@@ -115,13 +115,13 @@ uint32_t InputsWithSignal(uint32_t signalBits) {
   return mask;
 }
 
-uint32_t ChooseInput(uint32_t mask, uint32_t wish, uint32_t count) {
-  if (1u << wish > mask) wish = 0;
+uint32_t ChooseInput(uint32_t mask, uint32_t wanted, uint32_t count) {
+  if (1u << wanted > mask) wanted = 0;
   uint32_t choice = 0;
   for (uint32_t number = 0; number < count; ++number) {
     if (number == input::Automatic || !(mask >> number & 1)) continue;
     choice = number;
-    if (number >= wish) break;
+    if (number >= wanted) break;
   }
   return choice;
 }

@@ -1,11 +1,11 @@
-// The device family table: everything that depends on the model of a capture device stands here, once.
+// The device family table: everything that depends on the model of a capture device is defined here, once.
 //
 // A device has a family code, which follows from its name, and an identity word, which its hardware reports: vendor in
 // the high half, product and revision in the low one. Most rules go by family; some products have their own. No other
-// file of the room names a family or a product by its number.
+// file of the module names a family or a product by its number.
 #pragma once
 
-#include "companions/engine/colour_space.h"
+#include "companions/engine/color_space.h"
 #include "device/formats.h"
 
 #include <initializer_list>
@@ -58,7 +58,7 @@ struct Model {
 
 // Components.
 inline constexpr FamilySet MachineSources = {100, 110, 120, 130, 131};
-inline constexpr FamilySet OneComponent = {1}; // pictures, sound and the encoder's stream, which comes in pieces
+inline constexpr FamilySet OneComponent = {1}; // video, audio and the encoder's stream, which comes in pieces
 inline constexpr FamilySet PreviewThroughEncoder = {12, 18, 19};
 inline constexpr FamilySet OneStream = {1, 6, 11, 12, 18, 19}, TwoStreams = {7, 8, 9, 13}; // of the card's encoder
 inline constexpr FamilySet SwitchableEncoders = {13};                                      // by properties
@@ -85,7 +85,7 @@ inline constexpr FamilySet OwnLockQuery = {10}, AlwaysLocked = {1};
 inline constexpr FamilySet AlwaysDigital = {1, 14, 15}; // no television standards on inputs 0 and 1
 inline constexpr FamilySet TelevisionRateIsChosen = {3, 4};
 inline constexpr FamilySet FormatCanBeForced = {2, 5, 8, 11, 12, 13, 15, 16, 17, 18, 19, 20};
-inline constexpr FamilySet FormatIsReported = {21, 100, 120}; // the engine tells it at creation
+inline constexpr FamilySet FormatIsReported = {21, 100, 120}; // the engine reports it at creation
 inline constexpr FamilySet StopsAfterSamples = {2, 11, 13, 15, 21};
 
 // Formats and frames.
@@ -93,7 +93,7 @@ inline constexpr FamilySet TakesForcedRate = {14, 15, 21};
 inline constexpr FamilySet CapturesAncillary = {5, 11, 13, 16, 17, 20}; // in YUY2
 inline constexpr FamilySet ScalesPreview = {7, 9}, SkipsPreviewFrames = {13};
 inline constexpr FamilySet ScalesOutput = {2, 5, 16, 17, 20}, ScalesStream = {11, 12, 13, 18};
-inline constexpr FamilySet ForcesColourOnly = {3, 4};
+inline constexpr FamilySet ForcesColorOnly = {3, 4};
 inline constexpr FamilySet UsbBridges = {14, 15}; // start silent, have properties for audio input and format
 inline constexpr FamilySet UploadsFiles = {11, 13, 17, 20};
 
@@ -113,7 +113,7 @@ inline constexpr FamilySet EncodesMacroblocks = {8}; // widths of 360 and 180 be
 
 inline constexpr Product SwitchesInputs[] = {{0x05CA0901}, {0x05CA0903}, {0x05CA0904}}; // and pass every second frame
 inline constexpr Product HasStandby[] = {{0x05CA0903}, {0x05CA0904}};
-inline constexpr Product SoundPinKeepsAspect[] = {{0x05CA0903}, {0x05CA0904}};
+inline constexpr Product AudioPinKeepsAspect[] = {{0x05CA0903}, {0x05CA0904}};
 inline constexpr Product NoEncoder[] = {
     {0x4D2F0540, AnyModel}, {0x4D2F0350, AnyModel}, {0x4D2F0550, AnyModel}, {0x4D2F0560, AnyModel}};
 inline constexpr Product NoSecondEncoder[] = {{0x4D2F0550, AnyModel}, {0x4D2F0560, AnyModel}};
@@ -143,7 +143,7 @@ struct DeviceFamily {
   Layouts layouts;
   InputNumbers inputs;
   uint16_t listedInputs, selectableInputs, audioInputs; // masks
-  uint16_t audioBlockBytes;                             // of the blocks that its own sound is cut into, 0 as it comes
+  uint16_t audioBlockBytes;                             // of the blocks that its own audio is cut into, 0 as it comes
 };
 const DeviceFamily& FindFamily(uint32_t code);
 
@@ -167,16 +167,14 @@ EncoderCapabilities CapabilitiesOf(const Model& model);
 double SnapFrameRate(double rate);                            // to the rates that the engine knows
 std::optional<VideoFormat> FixedFormatOf(const Model& model); // of sources that have no signal to measure
 
-uint32_t UsualColourSpace(const Model& model);
-uint32_t AcceptedColourSpace(const Model& model, uint32_t wish);
+uint32_t UsualColorSpace(const Model& model);
+uint32_t AcceptedColorSpace(const Model& model, uint32_t wanted);
 // Compressed transfers arrive decoded.
-constexpr uint32_t DeliveredColourSpace(uint32_t captured) {
-  return captured == colour::Mjpg ? colour::Yv12 : captured;
-}
+constexpr uint32_t DeliveredColorSpace(uint32_t captured) { return captured == color::Mjpg ? color::Yv12 : captured; }
 
-// USB links can't carry every format in every layout. Nothing: the product leaves the choice to the host.
+// USB links can't carry every format in every layout. Empty: the product leaves the choice to the host.
 struct LinkChoice {
-  uint32_t colourSpace = 0;
+  uint32_t colorSpace = 0;
   bool isHalfSize = false;
   bool halvesRateOnSlowLink = false;
 };
@@ -189,7 +187,7 @@ Size LinkSize(const Model& model, const VideoFormat& format);
 // Some cards encode only every second frame of fast formats.
 bool HalvesFrameRate(const Model& model, bool hasSecondEncoder, double pixelRate);
 // A hardware scaler may send a frame of another size than was set: the size that has this length.
-std::optional<Size> SizeByLength(uint32_t colourSpace, size_t length);
+std::optional<Size> SizeByLength(uint32_t colorSpace, size_t length);
 
 // Scale settings: 0 full size, 1 two thirds, 2 half, 3 and more a quarter.
 Size Scaled(Size size, uint32_t scale);
@@ -209,7 +207,7 @@ std::optional<uint32_t> DeinterlaceCode(const Model& model, bool isEnabled, bool
 uint32_t InputDeinterlaceCode(bool isWanted, uint32_t method); // of DeinterlacesInput
 
 // `forced` is what the host has fixed, 0 for each value that it hasn't.
-PcmFormat ChooseSoundFormat(const Model& model, const PcmFormat& forced, bool isSoundCard, uint32_t detectedRate);
+PcmFormat ChooseAudioFormat(const Model& model, const PcmFormat& forced, bool isSoundCard, uint32_t detectedRate);
 
 // ---- Inputs (family_inputs.cpp)
 
@@ -228,7 +226,7 @@ uint32_t SelectableVideoInputs(const Model& model, uint32_t subIdentity);
 uint32_t AudioInputs(const Model& model);
 uint32_t InputsWithSignal(uint32_t signalBits);
 // The first input of the mask that is not below the wish, else the last one. A wish beyond the mask counts as 0.
-uint32_t ChooseInput(uint32_t mask, uint32_t wish, uint32_t count);
+uint32_t ChooseInput(uint32_t mask, uint32_t wanted, uint32_t count);
 
 uint32_t VideoInputIndexToEngine(const Model& model, uint32_t subIdentity, uint32_t input);
 uint32_t EngineVideoInputToIndex(const Model& model, uint32_t subIdentity, uint32_t engineInput);

@@ -23,7 +23,7 @@ struct VideoFormat {
   uint32_t interlaced = 0;
   double frameRate = 0; // counts fields when interlaced
   bool operator==(const VideoFormat&) const = default;
-  double PictureRate() const { return interlaced ? frameRate / 2 : frameRate; }
+  double EffectiveFrameRate() const { return interlaced ? frameRate / 2 : frameRate; }
   double PixelRate() const { return size.Pixels() * frameRate; }
 };
 
@@ -35,7 +35,7 @@ struct SignalFormat {
 };
 
 struct FrameLayout {
-  uint32_t colourSpace = 0;
+  uint32_t colorSpace = 0;
   Size size;
 };
 
@@ -45,7 +45,7 @@ struct SampleTime {
   double seconds = 0;
 };
 
-// A sample as the engine delivers it: a frame, a block of sound or a compressed picture.
+// A sample as the engine delivers it: a frame, a block of audio or a packet.
 struct EngineSample {
   double time = 0;
   uint8_t* data = nullptr;

@@ -2,14 +2,14 @@
 
 namespace orva::device {
 
-void HostCallbacks::TellEndOfStreams() {
+void HostCallbacks::ReportEndOfStreams() {
   if (endOfStreams.IsInside()) return;
   const Activity::Scope scope(endOfStreams);
   for (const auto* callback : {&ancillaryData, &videoPreview, &audioPreview}) Call(*callback, 0.0, nullptr, 0u);
   for (uint32_t stream = 0; stream < StreamCount; ++stream) Call(hardwareEncoder[stream], stream, 0.0, nullptr, 0u, 0u);
 }
 
-void HostCallbacks::TellEndOfRecord(uint32_t channel, EndOfBytes bytes) {
+void HostCallbacks::ReportEndOfRecord(uint32_t channel, EndOfBytes bytes) {
   if (endOfRecord[channel].IsInside()) return;
   const Activity::Scope scope(endOfRecord[channel]);
   Call(channels[channel].video, channel, 0.0, nullptr, 0u, 0u);

@@ -1,5 +1,5 @@
 // The callbacks that a host has registered on a device. Every call into the host goes through here, and no lock that an
-// export takes is held meanwhile. Safe from any thread; records keep it beyond the life of the device.
+// export takes is held meanwhile. Safe from any thread; recordings keep it beyond the life of the device.
 #pragma once
 
 #include "core/host_callback.h"
@@ -22,19 +22,19 @@ class HostCallbacks {
     const Activity::Scope scope(calls);
     return scope ? Invoke(callback, arguments...) : 0;
   }
-  // For what tells the host that a file is complete: that may come after the device is gone.
+  // For the callbacks that report a finished file: they may come after the device is destroyed.
   template <class Function, class... Arguments>
   void CallEvenWhenClosed(const HostCallback<Function>& callback, Arguments... arguments) {
     const Activity::Scope scope(calls);
     Invoke(callback, arguments...);
   }
 
-  // The calls with a null buffer. A host that answers one with another stop doesn't get it again.
-  void TellEndOfStreams();
+  // The end-of-stream calls, with a null buffer. A stop from inside one of them doesn't trigger it again.
+  void ReportEndOfStreams();
   enum class EndOfBytes { OfNothing, OfOwnFile, Later };
-  void TellEndOfRecord(uint32_t channel, EndOfBytes bytes);
+  void ReportEndOfRecord(uint32_t channel, EndOfBytes bytes);
 
-  void Silence(); // for good, also about files
+  void Silence(); // permanently, the file callbacks included
 
   void* const handle;
   Activity calls;

@@ -8,14 +8,14 @@
 namespace orva::device {
 namespace {
 
-bool UseSoundCard(Card& card, const SourceSettings& settings, uint32_t wish) {
+bool UseSoundCard(Card& card, const SourceSettings& settings, uint32_t wanted) {
   const bool hasChanged = default_names::TakeSoundCardChange();
-  if (wish == settings.audioInput && !hasChanged && card.Parts().audio >= 0) return true;
-  return card.OpenSoundCard(wish);
+  if (wanted == settings.audioInput && !hasChanged && card.Parts().audio >= 0) return true;
+  return card.OpenSoundCard(wanted);
 }
 
-uint32_t SelectOwnAudioInput(const Hardware& parts, uint32_t wish) {
-  const uint32_t choice = ChooseInput(AudioInputs(parts.model), wish, input::AudioCount);
+uint32_t SelectOwnAudioInput(const Hardware& parts, uint32_t wanted) {
+  const uint32_t choice = ChooseInput(AudioInputs(parts.model), wanted, input::AudioCount);
   const uint32_t engineInput = AudioInputIndexToEngine(parts.model, choice);
   LUMSDK_SET_INPUT(parts.audio, engineInput);
   if (parts.model.Is(UsbBridges)) LUMSDK_SET_CUSTOM_PROPERTY(parts.video, property::AudioInput, engineInput);
@@ -33,9 +33,9 @@ uint32_t GetAudioInputConfig(const Hardware& parts, const SourceSettings& settin
   return settings.audioInputConfig ? settings.audioInputConfig : AudioInputs(parts.model);
 }
 
-uint32_t SelectVideoInput(const Hardware& parts, SourceSettings& settings, uint32_t wish, bool isScanning) {
+uint32_t SelectVideoInput(const Hardware& parts, SourceSettings& settings, uint32_t wanted, bool isScanning) {
   if (parts.video < 0) return status::NotUsable;
-  if (wish == input::Automatic || wish >= input::VideoCount) return status::InvalidArgument;
+  if (wanted == input::Automatic || wanted >= input::VideoCount) return status::InvalidArgument;
   const uint32_t subIdentity = ReadProperty(parts.video, property::SubIdentity);
   uint32_t current = 0;
   LUMSDK_GET_INPUT(parts.video, &current);
@@ -47,29 +47,29 @@ uint32_t SelectVideoInput(const Hardware& parts, SourceSettings& settings, uint3
   }
   if (settings.videoInputConfig) mask &= settings.videoInputConfig;
 
-  settings.videoInput = ChooseInput(mask, wish, input::VideoCount);
+  settings.videoInput = ChooseInput(mask, wanted, input::VideoCount);
   const uint32_t engineInput = VideoInputIndexToEngine(parts.model, subIdentity, settings.videoInput);
   if (engineInput != current) LUMSDK_SET_INPUT(parts.video, engineInput);
   WriteLog("CAVLive::SetVideoInput( %d )", settings.videoInput);
   return status::Success;
 }
 
-uint32_t SelectAudioInput(Card& card, SourceSettings& settings, uint32_t wish) {
-  if (wish > input::SecondSoundCard) return status::InvalidArgument;
+uint32_t SelectAudioInput(Card& card, SourceSettings& settings, uint32_t wanted) {
+  if (wanted > input::SecondSoundCard) return status::InvalidArgument;
   bool isOpen = true;
-  if (input::IsSoundCard(wish)) {
-    isOpen = UseSoundCard(card, settings, wish);
-    settings.audioInput = wish;
+  if (input::IsSoundCard(wanted)) {
+    isOpen = UseSoundCard(card, settings, wanted);
+    settings.audioInput = wanted;
   } else {
     if (input::IsSoundCard(settings.audioInput)) isOpen = card.OpenOwnAudio();
-    settings.audioInput = SelectOwnAudioInput(card.Parts(), wish);
+    settings.audioInput = SelectOwnAudioInput(card.Parts(), wanted);
   }
-  ApplySoundSettings(card.Parts(), settings);
+  ApplyAudioSettings(card.Parts(), settings);
   WriteLog("CAVLive::SetAudioInput( %d )", settings.audioInput);
   return isOpen ? status::Success : status::NotUsable;
 }
 
-void ApplySoundSettings(const Hardware& parts, const SourceSettings& settings) {
+void ApplyAudioSettings(const Hardware& parts, const SourceSettings& settings) {
   if (settings.soundRenderer) LUMSDK_SET_AUDIO_SOUND_RENDERER(parts.audio, settings.soundRenderer, 0);
   ApplyVolume(parts, settings);
 }

@@ -10,12 +10,12 @@ uint32_t GetAudioInputConfig(const Hardware& parts, const SourceSettings& settin
 
 // Both take the nearest input that the device has. While it scans, a card that knows where its signals are takes only
 // those inputs.
-uint32_t SelectVideoInput(const Hardware& parts, SourceSettings& settings, uint32_t wish, bool isScanning);
+uint32_t SelectVideoInput(const Hardware& parts, SourceSettings& settings, uint32_t wanted, bool isScanning);
 // May replace the audio component, so the source must be stopped.
-uint32_t SelectAudioInput(Card& card, SourceSettings& settings, uint32_t wish);
+uint32_t SelectAudioInput(Card& card, SourceSettings& settings, uint32_t wanted);
 
 // Sound renderer and volume, for components that are new.
-void ApplySoundSettings(const Hardware& parts, const SourceSettings& settings);
+void ApplyAudioSettings(const Hardware& parts, const SourceSettings& settings);
 void ApplyVolume(const Hardware& parts, const SourceSettings& settings);
 
 } // namespace orva::device

@@ -25,7 +25,7 @@ uint32_t CAVLive::Create(const std::string& name, uint32_t index, const View& vi
     settings = ApplyPresets(card);
     board.Preset(card.Parts().model);
     SelectVideoInput(card.Parts(), settings, settings.videoInput, false);
-    ApplySoundSettings(card.Parts(), settings);
+    ApplyAudioSettings(card.Parts(), settings);
     Publish();
   }
   WriteLog("CAVLive::Create( %s, %d ) %s", name, index, Outcome(isOpen));
@@ -52,7 +52,7 @@ void CAVLive::Destroy() {
 void CAVLive::SetFormat(const SignalFormat& newFormat) {
   SetVideoFormat(newFormat.video);
   SetAudioFormat(newFormat.audio);
-  consumers.clones.SetFormat({format.video, capturedSound}, captured.frames);
+  consumers.clones.SetFormat({format.video, capturedAudio}, captured.frames);
   Publish();
 }
 
@@ -62,30 +62,30 @@ void CAVLive::ClearFormat() {
   Publish();
 }
 
-// A format is kept even when the card refuses it: the monitor would else take the same signal for a new one for ever.
-// Consumers then go by what the card says that it delivers.
-void CAVLive::SetVideoFormat(const VideoFormat& picture) {
-  format.video = picture;
-  captured = picture.size.IsSet() ? ApplyVideoFormat(card, settings, board, picture) : CaptureFormat{};
-  WriteLog("CAVLive::SetVideoFormat( %d, %d, %d, %2.3f ) %s", picture.size.width, picture.size.height,
-           picture.interlaced, picture.frameRate, Outcome(captured.isAccepted || !picture.size.IsSet()));
+// A format is kept even when the card refuses it: otherwise the monitor would treat the same signal as new on every
+// pass. Consumers then use the format that the card reports.
+void CAVLive::SetVideoFormat(const VideoFormat& signal) {
+  format.video = signal;
+  captured = signal.size.IsSet() ? ApplyVideoFormat(card, settings, board, signal) : CaptureFormat{};
+  WriteLog("CAVLive::SetVideoFormat( %d, %d, %d, %2.3f ) %s", signal.size.width, signal.size.height, signal.interlaced,
+           signal.frameRate, Outcome(captured.isAccepted || !signal.size.IsSet()));
 }
 
-void CAVLive::SetAudioFormat(const PcmFormat& sound) {
-  format.audio = capturedSound = sound;
+void CAVLive::SetAudioFormat(const PcmFormat& pcm) {
+  format.audio = capturedAudio = pcm;
   const EngineHandle component = card.Parts().audio;
-  const bool isTaken = !sound.IsSet() || component < 0 ||
-                       LUMSDK_SET_FORMAT(component, sound.channels, sound.bitsPerSample, sound.sampleRate);
+  const bool isTaken =
+      !pcm.IsSet() || component < 0 || LUMSDK_SET_FORMAT(component, pcm.channels, pcm.bitsPerSample, pcm.sampleRate);
   if (!isTaken)
-    LUMSDK_GET_FORMAT(component, &capturedSound.channels, &capturedSound.bitsPerSample, &capturedSound.sampleRate);
-  WriteLog("CAVLive::SetAudioFormat( %d, %d, %d ) %s", sound.channels, sound.bitsPerSample, sound.sampleRate,
+    LUMSDK_GET_FORMAT(component, &capturedAudio.channels, &capturedAudio.bitsPerSample, &capturedAudio.sampleRate);
+  WriteLog("CAVLive::SetAudioFormat( %d, %d, %d ) %s", pcm.channels, pcm.bitsPerSample, pcm.sampleRate,
            Outcome(isTaken));
 }
 
 void CAVLive::ForgetFormat() {
   format = {};
   captured = {};
-  capturedSound = {};
+  capturedAudio = {};
   Publish();
 }
 
@@ -106,7 +106,7 @@ void CAVLive::BeginRun(uint64_t number) {
 }
 
 void CAVLive::Publish() {
-  const PathSetup changed = {run,      card.Parts(),          settings, {format.video, capturedSound},
+  const PathSetup changed = {run,      card.Parts(),          settings, {format.video, capturedAudio},
                              captured, card.AudioBlockBytes()};
   const std::lock_guard guard(setupLock);
   setup = changed;
@@ -135,7 +135,7 @@ std::unique_lock<std::mutex> CAVLive::Halt::Stop() {
 }
 
 CAVLive::Halt::~Halt() {
-  if (manner == TellsHost) live.consumers.host.TellEndOfStreams();
+  if (manner == NotifiesHost) live.consumers.host.ReportEndOfStreams();
   const std::lock_guard guard(live.lock);
   --live.halts;
 }

@@ -21,7 +21,7 @@ class CAVLive : public CAVAlphaBlender {
   void ClearFormat();
   const SignalFormat& Format() const { return format; }
   void Run(); // does nothing while a halt lasts
-  // Tells the sample paths and readers of Setup what has changed.
+  // Makes changes visible to the sample paths and to readers of Setup.
   void Publish();
 
   std::mutex lock;
@@ -50,11 +50,11 @@ class CAVLive : public CAVAlphaBlender {
   //
   //   Halt halt(live);            no new sample gets in; those under way are waited for, without the device lock
   //   auto guard = halt.Stop();   the device lock is taken and the components stop; change what is to be changed
-  //   }                           the lock is released, then the host hears that the streams have ended
+  //   }                           the lock is released, then the host gets the end-of-stream callbacks
   class Halt {
    public:
-    enum Manner { TellsHost, Quietly };
-    explicit Halt(CAVLive& live, Manner manner = TellsHost);
+    enum Manner { NotifiesHost, Quietly };
+    explicit Halt(CAVLive& live, Manner manner = NotifiesHost);
     ~Halt();
     Halt(const Halt&) = delete;
     Halt& operator=(const Halt&) = delete;
@@ -66,15 +66,15 @@ class CAVLive : public CAVAlphaBlender {
   };
 
  private:
-  void SetVideoFormat(const VideoFormat& picture); // all zeros: none, and the card is not told
-  void SetAudioFormat(const PcmFormat& sound);
+  void SetVideoFormat(const VideoFormat& signal); // all zeros: none, and nothing is sent to the card
+  void SetAudioFormat(const PcmFormat& pcm);
   void ForgetFormat();
   void BeginRun(uint64_t number);
 
   const Consumers consumers;
   SignalFormat format;
   CaptureFormat captured;
-  PcmFormat capturedSound;
+  PcmFormat capturedAudio;
   uint64_t runs = 0, run = 0; // so far, and the one that lasts
   int halts = 0;
 

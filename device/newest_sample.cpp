@@ -1,6 +1,6 @@
 #include "device/newest_sample.h"
 
-#include "core/media/picture_planes.h"
+#include "core/media/frame_planes.h"
 #include "core/status.h"
 
 #include <algorithm>
@@ -33,8 +33,8 @@ uint32_t NewestSample::Take() { return std::exchange(isTaken, true) ? status::Al
 
 template <class Write>
 uint32_t NewestSample::HandOut(uint32_t length, double* time, const uint8_t* buffer, uint32_t* size, Write write) {
-  const uint32_t room = std::exchange(*size, length);
-  if (!buffer || room < length) return status::BufferTooSmall;
+  const uint32_t capacity = std::exchange(*size, length);
+  if (!buffer || capacity < length) return status::BufferTooSmall;
   if (length && !write()) return status::Failed;
   if (time) *time = sample.time;
   return Take();
@@ -45,10 +45,10 @@ uint32_t NewestSample::Copy(double* time, uint8_t* buffer, uint32_t* size) {
   return HandOut(sample.length, time, buffer, size, [&] { return std::copy_n(sample.data, sample.length, buffer); });
 }
 
-uint32_t NewestSample::CopyAsRgb(uint32_t colourSpace, double* time, uint8_t* buffer, uint32_t* size) {
+uint32_t NewestSample::CopyAsRgb(uint32_t colorSpace, double* time, uint8_t* buffer, uint32_t* size) {
   const std::lock_guard guard(lock);
-  const PackedPicture from = {sample.colourSpace, sample.width, sample.height, sample.data};
-  const PackedPicture to = {colourSpace, sample.width, sample.height, buffer};
+  const PackedFrame from = {sample.colorSpace, sample.width, sample.height, sample.data};
+  const PackedFrame to = {colorSpace, sample.width, sample.height, buffer};
   return HandOut(to.Length(), time, buffer, size, [&] { return converter.Convert(from.Planes(), to.Planes()); });
 }
 

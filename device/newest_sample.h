@@ -1,4 +1,4 @@
-// NewestSample: the latest frame or block of sound of a source, for hosts that fetch instead of being called. It points
+// NewestSample: the latest frame or block of audio of a source, for hosts that fetch instead of being called. It points
 // into the engine's buffer, which stays intact until the next sample is through; only a host that keeps it gets a copy.
 // Safe from any thread.
 #pragma once
@@ -29,7 +29,7 @@ class NewestSample {
 
   // Status codes: AlreadyLocked when the sample has been handed out before.
   uint32_t Copy(double* time, uint8_t* buffer, uint32_t* size);
-  uint32_t CopyAsRgb(uint32_t colourSpace, double* time, uint8_t* buffer, uint32_t* size);
+  uint32_t CopyAsRgb(uint32_t colorSpace, double* time, uint8_t* buffer, uint32_t* size);
   uint32_t Lock(double* time, uint8_t** buffer, uint32_t* size);
   void Unlock();
 
@@ -51,7 +51,7 @@ class NewestSample {
   uint32_t count = 0;
   bool isTaken = false;
   std::list<Hold> holds;
-  PictureConverter converter;
+  FrameConverter converter;
 };
 
 } // namespace orva::device

@@ -1,4 +1,4 @@
-// What hosts take out of a device besides callbacks and records: its newest samples, snapshots and diagnoses.
+// What hosts fetch from a device: its newest frame and audio block, snapshots and diagnostics.
 #include "device/device_export.h"
 
 #include <cstdlib>
@@ -23,8 +23,8 @@ uint32_t BindBuffer(const char* name, void* handle, uint32_t index, uint8_t* buf
   });
 }
 
-SnapshotOrder Order(SnapshotKind kind, const char* fileName, uint32_t quality, PictureCrop crop, Size size,
-                    uint32_t oneAFrame, uint32_t milliseconds) {
+SnapshotJob Request(SnapshotKind kind, const char* fileName, uint32_t quality, Rect crop, Size size, uint32_t oneAFrame,
+                    uint32_t milliseconds) {
   return {kind,       fileName,    crop.x,  crop.y,         crop.width,  crop.height,
           size.width, size.height, quality, oneAFrame != 0, milliseconds};
 }
@@ -35,22 +35,22 @@ constexpr uint32_t Lossless = 100;
 
 // ---- The newest samples
 
-uint32_t ORVA_COPY_VIDEO_PREVIEW_BUFFER(void* handle, double* time, uint32_t colourSpace, uint8_t* buffer,
+uint32_t ORVA_COPY_VIDEO_PREVIEW_BUFFER(void* handle, double* time, uint32_t colorSpace, uint8_t* buffer,
                                         uint32_t* size) {
   if (!size) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     NewestSample& newest = device.live.video.newest;
-    const bool converts = colourSpace == colour::Rgba32 || colourSpace == colour::Bgra32;
-    return converts ? newest.CopyAsRgb(colourSpace, time, buffer, size) : newest.Copy(time, buffer, size);
+    const bool converts = colorSpace == color::Rgba32 || colorSpace == color::Bgra32;
+    return converts ? newest.CopyAsRgb(colorSpace, time, buffer, size) : newest.Copy(time, buffer, size);
   });
 }
 
 uint32_t ORVA_COPY_AUDIO_PREVIEW_BUFFER(void* handle, double* time, uint8_t* buffer, uint32_t* size) {
   if (!size) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
-    const uint32_t room = *size;
+    const uint32_t capacity = *size;
     const uint32_t result = device.live.audio.newest.Copy(time, buffer, size);
-    return !buffer && room >= *size ? status::InvalidArgument : result;
+    return !buffer && capacity >= *size ? status::InvalidArgument : result;
   });
 }
 
@@ -114,7 +114,7 @@ uint32_t ORVA_SET_VIDEO_GPUDIRECT_PREVIEW_QUEUE_SIZE(void* handle, uint32_t size
 uint32_t ORVA_SNAPSHOT_BMP(void* handle, const char* fileName, uint32_t oneAFrame, uint32_t milliseconds) {
   return OnDevice(handle, [&](CAVManager& device) {
     WriteLog("ORVA_SNAPSHOT_BMP( %08X, %s )", handle, fileName);
-    return device.Snapshot(Order(SnapshotKind::Bitmap, fileName, Lossless, {}, {}, oneAFrame, milliseconds));
+    return device.Snapshot(Request(SnapshotKind::Bitmap, fileName, Lossless, {}, {}, oneAFrame, milliseconds));
   });
 }
 
@@ -122,7 +122,7 @@ uint32_t ORVA_SNAPSHOT_JPG(void* handle, const char* fileName, uint32_t quality,
                            uint32_t milliseconds) {
   return OnDevice(handle, [&](CAVManager& device) {
     WriteLog("ORVA_SNAPSHOT_JPG( %08X, %s, %d )", handle, fileName, quality);
-    return device.Snapshot(Order(SnapshotKind::Photo, fileName, quality, {}, {}, oneAFrame, milliseconds));
+    return device.Snapshot(Request(SnapshotKind::Photo, fileName, quality, {}, {}, oneAFrame, milliseconds));
   });
 }
 
@@ -132,8 +132,8 @@ uint32_t ORVA_SNAPSHOT_BMP_EX(void* handle, const char* fileName, uint32_t cropX
   return OnDevice(handle, [&](CAVManager& device) {
     WriteLog("ORVA_SNAPSHOT_BMP_EX( %08X, %s, %d, %d, %d, %d, %d, %d )", handle, fileName, cropX, cropY, cropWidth,
              cropHeight, width, height);
-    return device.Snapshot(Order(SnapshotKind::Bitmap, fileName, Lossless, {cropX, cropY, cropWidth, cropHeight},
-                                 {width, height}, oneAFrame, milliseconds));
+    return device.Snapshot(Request(SnapshotKind::Bitmap, fileName, Lossless, {cropX, cropY, cropWidth, cropHeight},
+                                   {width, height}, oneAFrame, milliseconds));
   });
 }
 
@@ -143,8 +143,8 @@ uint32_t ORVA_SNAPSHOT_JPG_EX(void* handle, const char* fileName, uint32_t quali
   return OnDevice(handle, [&](CAVManager& device) {
     WriteLog("ORVA_SNAPSHOT_JPG_EX( %08X, %s, %d, %d, %d, %d, %d, %d, %d )", handle, fileName, quality, cropX, cropY,
              cropWidth, cropHeight, width, height);
-    return device.Snapshot(Order(SnapshotKind::Photo, fileName, quality, {cropX, cropY, cropWidth, cropHeight},
-                                 {width, height}, oneAFrame, milliseconds));
+    return device.Snapshot(Request(SnapshotKind::Photo, fileName, quality, {cropX, cropY, cropWidth, cropHeight},
+                                   {width, height}, oneAFrame, milliseconds));
   });
 }
 

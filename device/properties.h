@@ -1,4 +1,4 @@
-// The numbered properties of capture components that this room reads and writes.
+// The numbered properties of capture components that this module reads and writes.
 #pragma once
 
 #include "companions/engine/engine.h"
@@ -18,10 +18,10 @@ inline constexpr uint32_t AncillaryIsOn = 236, AncillaryLines = 237;
 inline constexpr uint32_t InputSignals = 239, Standby = 250, OfTheAudioPart = 251, AudioInput = 255;
 inline constexpr uint32_t EncoderChips = 273, EncodersAreOff = 610;
 inline constexpr uint32_t HdrRange = 380, HdrSignalling = 394, ToneMapping = 722;
-inline constexpr uint32_t ColourFix = 385; // kept by the library, never sent
+inline constexpr uint32_t ColorFix = 385; // kept by the library, never sent
 inline constexpr uint32_t BitRate = 403, Gop = 405, RateMode = 407;
 inline constexpr uint32_t Profile = 412, Aspect = 413, Level = 414, Entropy = 415, EncoderCrop = 423;
-inline constexpr uint32_t ColourMetadata[] = {720, 721};
+inline constexpr uint32_t ColorMetadata[] = {720, 721};
 inline constexpr uint32_t PreviewQueueSize = 733, PreviewBuffer = 734;
 inline constexpr uint32_t ChangesFormat = 801;
 inline constexpr uint32_t OsdLine = 920, OsdText = 921;
@@ -43,8 +43,8 @@ inline uint32_t ReadProperty(EngineHandle component, uint32_t id) {
   return value;
 }
 
-// The status of a call that the engine has answered.
-constexpr uint32_t Verdict(int answer) { return answer ? status::Success : status::Failed; }
+// The status for an engine call's result.
+constexpr uint32_t Verdict(int result) { return result ? status::Success : status::Failed; }
 
 // The status of one engine call on a component that a device may lack.
 template <class Function, class... Arguments>

@@ -11,8 +11,8 @@ constexpr uint32_t OnBoard = uint32_t(EncoderType::Device);
 
 // One file can hold the samples of both.
 bool HaveSameStreams(const RecordPlan& a, const RecordPlan& b) {
-  return a.encoder.format == b.encoder.format && a.audioFormat == b.audioFormat && a.Sound() == b.Sound() &&
-         a.format.colourSpace == b.format.colourSpace && a.format.width == b.format.width &&
+  return a.encoder.format == b.encoder.format && a.audioFormat == b.audioFormat && a.Audio() == b.Audio() &&
+         a.format.colorSpace == b.format.colorSpace && a.format.width == b.format.width &&
          a.format.height == b.format.height;
 }
 
@@ -36,7 +36,7 @@ uint32_t RecordChannels::SetVideoProperty(const PathSetup& source, uint32_t chan
     return status::InvalidArgument;
   CAVEncoder& settings = channels[channel].settings;
   const std::lock_guard guard(settings.videoLock);
-  settings.frameRate = source.format.video.PictureRate(); // one preset counts its key frames by it
+  settings.frameRate = source.format.video.EffectiveFrameRate(); // one preset counts its key frames by it
   return isExtended ? settings.SetVideoPropertyEx(values, nullptr, nullptr)
                     : settings.SetVideoProperty(values, nullptr, nullptr);
 }
@@ -97,17 +97,17 @@ std::shared_ptr<Recording> RecordChannels::Current(uint32_t channel) const {
 // ---- Stop
 
 bool RecordChannels::EndCurrent(Channel& channel) {
-  std::erase_if(channel.ending, [](const auto& recording) { return recording->IsReported(); });
+  std::erase_if(channel.finishing, [](const auto& recording) { return recording->IsReported(); });
   if (!channel.current) return false;
   channel.current->End();
-  channel.ending.push_back(std::move(channel.current));
+  channel.finishing.push_back(std::move(channel.current));
   return true;
 }
 
 std::shared_ptr<Recording> RecordChannels::HandOffLatest(uint32_t channel) {
   std::unique_lock guard(lock);
-  if (channels[channel].ending.empty()) return nullptr;
-  const auto latest = channels[channel].ending.back();
+  if (channels[channel].finishing.empty()) return nullptr;
+  const auto latest = channels[channel].finishing.back();
   guard.unlock();
   latest->WaitUntilHandedOff();
   return latest;
@@ -117,14 +117,14 @@ std::shared_ptr<Recording> RecordChannels::StopRecord(uint32_t channel) {
   std::unique_lock guard(lock);
   const bool wasRecording = EndCurrent(channels[channel]);
   guard.unlock();
-  if (wasRecording) return HandOffLatest(channel); // a record tells its end itself
-  // An earlier record is not waited for inside a callback: its own callbacks may be what has brought this one about.
+  if (wasRecording) return HandOffLatest(channel); // a recording makes its own end-of-stream calls
+  // An earlier recording is not waited for inside a callback: its own callbacks may be what has brought this one about.
   const auto latest = host->calls.IsInside() ? nullptr : HandOffLatest(channel);
-  host->TellEndOfRecord(channel, HostCallbacks::EndOfBytes::OfNothing);
+  host->ReportEndOfRecord(channel, HostCallbacks::EndOfBytes::OfNothing);
   return latest;
 }
 
-void RecordChannels::MakeRoom(uint32_t channel) {
+void RecordChannels::EndRunning(uint32_t channel) {
   std::unique_lock guard(lock);
   EndCurrent(channels[channel]);
   guard.unlock();
@@ -148,16 +148,17 @@ void RecordChannels::StopAllRecords(bool sparesKept) {
 void RecordChannels::WaitForFiles() {
   for (Channel& channel : channels) {
     std::unique_lock guard(lock);
-    const auto ending = std::exchange(channel.ending, {});
+    const auto finishing = std::exchange(channel.finishing, {});
     guard.unlock();
-    for (const auto& recording : ending) recording->WaitUntilReported();
+    for (const auto& recording : finishing) recording->WaitUntilReported();
   }
 }
 
 // ---- Samples
 
-// The channels encode the one frame side by side, the first of them on this thread; nobody needs a copy of it. The host
-// hears of them afterwards, in their order and on this thread. The price: the slowest channel sets the pace of all.
+// The channels encode the one frame side by side, the first of them on this thread; nobody needs a copy of it. The
+// host's callbacks come afterwards, in channel order and on this thread. The cost: the slowest channel sets the pace of
+// all.
 void RecordChannels::RecordVideoFrame(uint64_t run, const SourceFrame& frame, Steering steering) {
   std::array<std::optional<Recording::Visit>, RecordChannelCount> visits;
   size_t count = 0;
@@ -171,11 +172,11 @@ void RecordChannels::RecordVideoFrame(uint64_t run, const SourceFrame& frame, St
       visits[count].reset();
   }
   if (!count) return;
-  const auto takers = std::span(visits).first(count);
-  for (const auto& visit : takers.subspan(1)) (*visit)->BeginEncoding();
-  (*takers[0])->EncodeFrame();
-  for (const auto& visit : takers) (*visit)->EndEncoding();
-  for (const auto& visit : takers) (*visit)->WriteFrame();
+  const auto encoding = std::span(visits).first(count);
+  for (const auto& visit : encoding.subspan(1)) (*visit)->BeginEncoding();
+  (*encoding[0])->EncodeFrame();
+  for (const auto& visit : encoding) (*visit)->EndEncoding();
+  for (const auto& visit : encoding) (*visit)->WriteFrame();
 }
 
 void RecordChannels::RecordAudioBlock(uint64_t run, const EngineSample& block, const PcmFormat& format,
@@ -183,11 +184,11 @@ void RecordChannels::RecordAudioBlock(uint64_t run, const EngineSample& block, c
   for (uint32_t channel = 0; channel < RecordChannelCount; ++channel) {
     auto recording = steering.Skips(channel) ? nullptr : Current(channel);
     if (!recording) continue;
-    if (const Recording::Visit visit(std::move(recording)); visit) visit->WriteSound(run, block, format);
+    if (const Recording::Visit visit(std::move(recording)); visit) visit->WriteAudio(run, block, format);
   }
 }
 
-// Channels 2 and 3 of a card with an encoder start out as second takers of its streams.
+// Channels 2 and 3 of a card with an encoder start out as additional consumers of its streams.
 bool RecordChannels::WriteHardwareEncoderVideo(uint32_t stream, uint64_t run, const EngineSample& sample) {
   bool wantsKeyFrame = false;
   for (uint32_t channel = stream; channel < RecordChannelCount; channel += StreamCount) {

@@ -1,4 +1,4 @@
-// The four record channels of a device: each has its encoder settings and at most one record. Safe from any thread.
+// The four record channels of a device: each has its encoder settings and at most one recording. Safe from any thread.
 // Channel numbers are below RecordChannelCount; the results are status codes.
 #pragma once
 
@@ -16,18 +16,18 @@ class RecordChannels {
   uint32_t SetVideoDynamicProperty(uint32_t channel, const EncoderSettings& values);
   uint32_t SetAudioProperty(uint32_t channel, uint32_t format, uint32_t bitRate);
 
-  // The caller holds the device lock, so that the source stays as it is. It lets go of `started` only after that lock:
-  // a record that failed waits for its files.
+  // The caller holds the device lock, so that the source doesn't change. It must release `started` after that lock,
+  // because destroying a recording that failed to start waits for its files.
   uint32_t StartRecord(uint32_t channel, const RecordPlan& plan, const RecordRequest& request,
                        std::shared_ptr<Recording>* started);
   uint32_t StartFailsafeRecord(uint32_t channel, uint32_t sourceChannel, const RecordRequest& request,
                                std::shared_ptr<Recording>* started);
   std::shared_ptr<Recording> Current(uint32_t channel) const; // null while it is idle
 
-  // These may wait for callbacks: not under the device lock. StopRecord answers the channel's latest record, whose
+  // These may wait for callbacks: not under the device lock. StopRecord returns the channel's latest recording, whose
   // files may not be finished yet.
   std::shared_ptr<Recording> StopRecord(uint32_t channel);
-  void MakeRoom(uint32_t channel); // stops only when there is a record
+  void EndRunning(uint32_t channel); // stops only when there is a recording
   void StopAllRecords(bool sparesKept);
   void WaitForFiles();
 
@@ -40,8 +40,8 @@ class RecordChannels {
   struct Channel {
     CAVEncoder settings; // never opened; has locks of its own
     std::shared_ptr<Recording> current;
-    uint32_t sourceChannel = 0;                     // of a fail-safe copy
-    std::vector<std::shared_ptr<Recording>> ending; // until their files are reported, the latest last
+    uint32_t sourceChannel = 0;                        // of a fail-safe copy
+    std::vector<std::shared_ptr<Recording>> finishing; // until their files are reported, the latest last
   };
 
   void Install(uint32_t channel, const std::shared_ptr<Recording>& recording, uint32_t sourceChannel);
@@ -49,7 +49,7 @@ class RecordChannels {
   std::shared_ptr<Recording> HandOffLatest(uint32_t channel);
 
   const std::shared_ptr<HostCallbacks> host;
-  mutable std::mutex lock; // guards the records of the channels; held only for moments
+  mutable std::mutex lock; // guards the recordings of the channels; held only for moments
   std::array<Channel, RecordChannelCount> channels;
 };
 

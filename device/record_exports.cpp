@@ -1,4 +1,4 @@
-// Starting, steering and stopping the records of a device.
+// Starting, controlling and stopping the recordings of a device.
 #include "core/clock.h"
 #include "device/device_export.h"
 

@@ -107,27 +107,27 @@ void RecordFiles::WriteToBoth(Write write) {
     host->Call(host->channels[channel].fail, channel, name.c_str(), uint32_t(ORVA_RECORD_FAIL_WRITE));
 }
 
-void RecordFiles::WriteVideo(const EncodedSample& sample) {
+void RecordFiles::WriteVideo(const Packet& sample) {
   WriteToBoth([&](CAVFileWriter& writer, uint32_t slot) {
     return writer.SetVideoStreamBuffer(sample.data, slot, sample.length, sample.keyFrame, sample.presentationTime,
                                        sample.decodeTime);
   });
 }
 
-void RecordFiles::WriteAudio(const EncodedSample& sample) {
+void RecordFiles::WriteAudio(const Packet& sample) {
   WriteToBoth([&](CAVFileWriter& writer, uint32_t slot) {
     return writer.SetAudioStreamBuffer(sample.data, slot, sample.length, sample.presentationTime);
   });
 }
 
 // The bytes of a group's file end when the group closes it.
-void RecordFiles::TellEnd() {
+void RecordFiles::ReportEnd() {
   using Bytes = HostCallbacks::EndOfBytes;
-  reporter->host->TellEndOfRecord(reporter->channel, hasGroupBytes ? Bytes::Later : Bytes::OfOwnFile);
+  reporter->host->ReportEndOfRecord(reporter->channel, hasGroupBytes ? Bytes::Later : Bytes::OfOwnFile);
 }
 
-// Once for each file, and once without a name for a record that has none.
-void RecordFiles::TellFailure(uint32_t error) {
+// Once for each file, and once without a name for a recording that has none.
+void RecordFiles::ReportFailure(uint32_t error) {
   std::vector<std::string> names;
   ForEachWriter([&](CAVFileWriter& writer, uint32_t) {
     if (writer.IsOpen()) names.push_back(writer.FileName());
@@ -145,7 +145,7 @@ void RecordFiles::RequestSegment() {
   ForEachWriter([](CAVFileWriter& writer, uint32_t) { writer.RequestSegment(); });
 }
 
-// In a group's file the first member speaks for all.
+// A group's file takes its header from the first member.
 void RecordFiles::SetMetadataHeader(const MetadataHeader& header, bool isWide) {
   ForEachWriter([&](CAVFileWriter& writer, uint32_t slot) {
     if (slot == 0) writer.SetMetadataHeader(header, isWide);
@@ -156,10 +156,10 @@ void RecordFiles::WriteMetadata(const uint8_t* data, uint32_t length, uint64_t t
   ForEachWriter([&](CAVFileWriter& writer, uint32_t) { writer.SetMetadata(data, length, time, type); });
 }
 
-std::optional<SoundBalance> RecordFiles::ReadSoundBalance() {
-  std::optional<SoundBalance> balance;
+std::optional<AudioBalance> RecordFiles::ReadAudioBalance() {
+  std::optional<AudioBalance> balance;
   ForEachWriter([&](CAVFileWriter& writer, uint32_t slot) {
-    SoundBalance read;
+    AudioBalance read;
     if (!balance && writer.GetRecordedDuration(slot, &read.videoSeconds, &read.dueBytes, &read.writtenBytes))
       balance = read;
   });

@@ -1,8 +1,8 @@
-// RecordFiles: the two writers of a record, which get the same samples, and what they tell the host. Safe from any
+// RecordFiles: the two writers of a recording, which get the same packets, and their callbacks. Safe from any
 // thread; the host is called without the lock.
 #pragma once
 
-#include "core/media/sound_encoding.h"
+#include "core/media/audio_encoding.h"
 #include "device/host_callbacks.h"
 #include "device/record_plan.h"
 
@@ -19,17 +19,17 @@ class RecordFiles {
   std::array<std::shared_ptr<FileClose>, 2> Close();
   void LeaveGroup(); // its writer is not touched any more
 
-  void WriteVideo(const EncodedSample& sample);
-  void WriteAudio(const EncodedSample& sample);
-  void TellFailure(uint32_t error);
-  void TellEnd();
+  void WriteVideo(const Packet& sample);
+  void WriteAudio(const Packet& sample);
+  void ReportFailure(uint32_t error);
+  void ReportEnd();
 
   void SetStartReference(uint64_t time);
   void RequestSegment();
   void SetMetadataHeader(const MetadataHeader& header, bool isWide);
   void WriteMetadata(const uint8_t* data, uint32_t length, uint64_t time, uint32_t type);
 
-  std::optional<SoundBalance> ReadSoundBalance(); // now and then, and only where times are made from counts
+  std::optional<AudioBalance> ReadAudioBalance(); // now and then, and only where times are made from counts
 
   bool IsReporting() const { return CallbackScope::IsInside(reporter.get()); } // this thread, to the host
 

@@ -21,7 +21,7 @@ VideoFormat EncodedFormat(const PathSetup& source) {
 }
 
 double SourceRate(const Hardware& parts, const VideoFormat& input) {
-  const double rate = input.PictureRate();
+  const double rate = input.EffectiveFrameRate();
   return parts.HalvesFrameRate(input.size.Pixels() * rate) ? rate / 2 : rate;
 }
 
@@ -60,16 +60,16 @@ bool PlanEncoded(const PathSetup& source, RecordPlan* plan) {
       source.format.video.interlaced == 1 && size == frames && !source.settings.deinterlaceEnabled;
   plan->bitRate = settings.bitRate;
   plan->isFromRgb = source.parts.model.family == family::Desktop;
-  if (source.settings.hdrMode) plan->colourMetadata = ReadColourMetadata(source.parts.video);
+  if (source.settings.hdrMode) plan->colorMetadata = ReadColorMetadata(source.parts.video);
   PlanRate(std::min(SourceRate(source.parts, source.format.video), source.captured.frameRate), settings, plan);
   return plan->format.width && plan->format.height;
 }
 
-// A record neither waits for nor declares a stream that the source doesn't have.
+// A recording neither waits for nor declares a stream that the source doesn't have.
 uint32_t WithoutMissingStream(const Hardware& parts, uint32_t flags) {
   if (flags & (ORVA_RECORD_VIDEO_ONLY | ORVA_RECORD_AUDIO_ONLY)) return flags;
   if (parts.video < 0) return flags | ORVA_RECORD_AUDIO_ONLY;
-  return parts.HasSound() ? flags : flags | ORVA_RECORD_VIDEO_ONLY;
+  return parts.HasAudio() ? flags : flags | ORVA_RECORD_VIDEO_ONLY;
 }
 
 } // namespace
@@ -79,7 +79,7 @@ EncoderSettings EncoderInForce(const Hardware& parts, uint32_t channel, const CA
   if (settings.type != uint32_t(EncoderType::Device)) return settings;
   if (parts.HasStream(channel % StreamCount)) {
     settings.format = video::H264;
-  } else { // switched off: the record would have no pictures
+  } else { // switched off: the recording would have no video
     settings.type = uint32_t(EncoderType::Software);
     settings.multiThread = 1;
   }
@@ -93,7 +93,7 @@ std::optional<RecordPlan> PlanRecord(const PathSetup& source, uint32_t channel, 
   plan.flags = WithoutMissingStream(source.parts, flags & ~record_flag::PassThrough);
   plan.encoder = EncoderInForce(source.parts, channel, channelSettings);
   if (!(plan.flags & ORVA_RECORD_AUDIO_ONLY)) {
-    plan.format.colourSpace = source.captured.frames.colourSpace;
+    plan.format.colorSpace = source.captured.frames.colorSpace;
     if (plan.IsOnBoard())
       PlanOnBoard(source, stream, onBoard, &plan);
     else if (!PlanEncoded(source, &plan))
@@ -110,15 +110,15 @@ std::optional<RecordPlan> PlanRecord(const PathSetup& source, uint32_t channel, 
   return plan;
 }
 
-bool CropFits(const EncoderSettings& settings, Size picture) {
-  return uint64_t(settings.cropX) + settings.cropWidth <= picture.width &&
-         uint64_t(settings.cropY) + settings.cropHeight <= picture.height;
+bool CropFits(const EncoderSettings& settings, Size frame) {
+  return uint64_t(settings.cropX) + settings.cropWidth <= frame.width &&
+         uint64_t(settings.cropY) + settings.cropHeight <= frame.height;
 }
 
-std::array<uint32_t, 8> ReadColourMetadata(EngineHandle video) {
+std::array<uint32_t, 8> ReadColorMetadata(EngineHandle video) {
   std::array<uint32_t, 8> values = {};
   for (size_t half = 0; half < 2; ++half)
-    LUMSDK_GET_CUSTOM_PROPERTY_EX(video, property::ColourMetadata[half], &values[4 * half], sizeof values / 2);
+    LUMSDK_GET_CUSTOM_PROPERTY_EX(video, property::ColorMetadata[half], &values[4 * half], sizeof values / 2);
   return values;
 }
 

@@ -1,4 +1,4 @@
-// What a record will be: worked out at its start from the source, the channel's settings and the host's request.
+// What a recording will be: worked out at its start from the source, the channel's settings and the host's request.
 #pragma once
 
 #include "core/file_writer.h"
@@ -25,23 +25,23 @@ struct RecordPlan {
   CAVBaseS::StreamFormat format; // zeros for a stream that is left out
   EncoderSettings encoder;       // its crop is the one in force
   uint32_t audioFormat = 0, audioBitRate = 0;
-  uint32_t bitRate = 0;    // of whatever encodes the pictures
-  uint32_t sourceRate = 0; // pictures a second before the encoder leaves any out
+  uint32_t bitRate = 0;    // of whatever encodes the video
+  uint32_t sourceRate = 0; // frames a second before the encoder leaves any out
   bool isFromRgb = false;
-  std::optional<std::array<uint32_t, 8>> colourMetadata;
+  std::optional<std::array<uint32_t, 8>> colorMetadata;
 
   bool IsOnBoard() const { return encoder.type == uint32_t(EncoderType::Device); }
-  PcmFormat Sound() const { return {format.channels, format.bitsPerSample, format.sampleRate}; }
+  PcmFormat Audio() const { return {format.channels, format.bitsPerSample, format.sampleRate}; }
 };
 
-// Nothing when the crop doesn't lie inside the picture. `onBoard` are the settings of the channel's stream of the card.
+// Empty when the crop is not inside the frame. `onBoard` are the settings of the channel's stream of the card.
 std::optional<RecordPlan> PlanRecord(const PathSetup& source, uint32_t channel, const CAVEncoder& channelSettings,
                                      const EncoderSettings& onBoard, uint32_t flags);
 
-// The channel's settings, with the type and format that its pictures will really be encoded with.
+// The channel's settings, with the type and format that its frames will really be encoded with.
 EncoderSettings EncoderInForce(const Hardware& parts, uint32_t channel, const CAVEncoder& channelSettings);
 
-bool CropFits(const EncoderSettings& settings, Size picture);
-std::array<uint32_t, 8> ReadColourMetadata(EngineHandle video);
+bool CropFits(const EncoderSettings& settings, Size frame);
+std::array<uint32_t, 8> ReadColorMetadata(EngineHandle video);
 
 } // namespace orva::device

@@ -43,7 +43,7 @@ uint64_t RecordTimeline::PausedTotal() const {
   return pausedTotal;
 }
 
-RecordTimeline::VideoAnswer RecordTimeline::PlaceVideo(SampleTime sample, bool canBegin, double shownLater) {
+RecordTimeline::VideoPlacement RecordTimeline::PlaceVideo(SampleTime sample, bool canBegin, double shownLater) {
   const std::lock_guard guard(lock);
   if (!hasVideo || !Admits(sample.run)) return {};
   if (mode != Mode::Writing && !canBegin)

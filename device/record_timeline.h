@@ -1,5 +1,5 @@
-// RecordTimeline: which samples a record takes, and at which times it writes them. Written times are the source's own,
-// less the pauses; where the source has been run anew they go on from the last one. Safe from any thread.
+// RecordTimeline: which samples a recording takes, and at which times it writes them. Written times are the source's
+// own, less the pauses; where the source has been run anew they go on from the last one. Safe from any thread.
 #pragma once
 
 #include "device/formats.h"
@@ -14,11 +14,11 @@ class RecordTimeline {
   struct Place {
     uint64_t time;        // 100 ns
     uint32_t stretch;     // counts from 1, and on with each pause or interruption
-    bool isFirst = false; // picture of its stretch
+    bool isFirst = false; // frame of its stretch
   };
-  struct VideoAnswer {
+  struct VideoPlacement {
     std::optional<Place> place;
-    bool wantsKeyFrame = false; // said once for each wait
+    bool wantsKeyFrame = false; // set once for each wait
   };
 
   RecordTimeline(double frameRate, bool hasVideo)
@@ -31,9 +31,9 @@ class RecordTimeline {
   void Resume(uint64_t now);
   uint64_t PausedTotal() const;
 
-  // A record begins and goes on only with a picture that can stand alone; sound follows the pictures.
-  // Compressed pictures come with their decode time, and may be shown so many seconds later.
-  VideoAnswer PlaceVideo(SampleTime sample, bool canBegin, double shownLater = 0);
+  // A recording starts and resumes only at a key frame; audio waits for video. Packets come with their decode time and
+  // are presented `shownLater` seconds after it.
+  VideoPlacement PlaceVideo(SampleTime sample, bool canBegin, double shownLater = 0);
   std::optional<Place> PlaceAudio(SampleTime sample, double seconds);
 
  private:
@@ -51,7 +51,7 @@ class RecordTimeline {
   std::optional<uint64_t> pauseTime;
   uint64_t pausedTotal = 0;
   uint64_t run = 0;
-  std::optional<double> shift = 0; // from sample times to written ones; nothing: the next sample goes to `end`
+  std::optional<double> shift = 0; // from sample times to written ones; empty: the next sample goes to `end`
   std::optional<double> lastVideoTime, end;
   uint32_t stretch = 0;
 };

@@ -21,7 +21,7 @@ Recording::Recording(std::shared_ptr<HostCallbacks> host, uint32_t channel, cons
       plan(plan),
       timeline(plan.format.frameRate, plan.format.width != 0),
       files(host, channel),
-      soundEncoding(encoder, plan.Sound(), *this, channel) {}
+      audioEncoding(encoder, plan.Audio(), *this, channel) {}
 
 // ---- Start and control
 
@@ -35,7 +35,7 @@ uint32_t Recording::Open(const RecordRequest& request) {
 
 bool Recording::OpenEncoder() {
   const CAVBaseS::StreamFormat& format = plan.format;
-  encoder.colourSpace = format.colourSpace;
+  encoder.colorSpace = format.colorSpace;
   encoder.width = format.width;
   encoder.height = format.height;
   encoder.interleaved = format.interleaved;
@@ -45,10 +45,10 @@ bool Recording::OpenEncoder() {
   encoder.sampleRate = format.sampleRate;
   encoder.pacingThreshold = plan.sourceRate;
   encoder.pacingStep = std::min(plan.encoder.targetFrameRate, plan.sourceRate);
-  encoder.pacingCounter = encoder.pacingThreshold - encoder.pacingStep; // the first picture is taken
+  encoder.pacingCounter = encoder.pacingThreshold - encoder.pacingStep; // the first frame is taken
   encoder.SetVideoPropertyEx(plan.encoder, nullptr, nullptr);
   encoder.SetAudioPropertyEx(0, 0, 0, plan.audioFormat, plan.audioBitRate);
-  return encoder.CreateEx(plan.colourMetadata ? plan.colourMetadata->data() : nullptr, 0, 0) && encoder.Run();
+  return encoder.CreateEx(plan.colorMetadata ? plan.colorMetadata->data() : nullptr, 0, 0) && encoder.Run();
 }
 
 void Recording::AddCopy(std::shared_ptr<Recording> copy) {
@@ -75,13 +75,13 @@ void Recording::SetDynamicProperties(const EncoderSettings& values) {
   encoder.SetVideoDynamicPropertyEx(values.mode, values.quality, values.bitRate, values.gop);
 }
 
-// ---- Pictures
+// ---- Video
 
 bool Recording::TakeFrame(uint64_t run, const SourceFrame& frame, bool makeKeyFrame) {
   if (plan.IsOnBoard() || IsCopy()) return false;
   const auto place = timeline.PlaceVideo({run, frame.time}, true).place;
   if (!place) return false;
-  job = {.frame = {.data = frame.data, .colourSpace = frame.colourSpace, .width = frame.width, .height = frame.height},
+  job = {.frame = {.data = frame.data, .colorSpace = frame.colorSpace, .width = frame.width, .height = frame.height},
          .time = place->time,
          .makeKeyFrame = copyWantsKeyFrame.exchange(false) || makeKeyFrame || place->isFirst,
          .result = {}};
@@ -99,7 +99,7 @@ void Recording::BeginEncoding() try {
   if (!sideThread) sideThread.emplace("orva-channel", [this] { EncodeFrame(); });
   sideThread->Begin();
 } catch (const std::exception&) {
-  EncodeFrame(); // no thread is to be had: the channels take turns
+  EncodeFrame(); // no thread available: the channels encode one after the other
 }
 
 // Nothing may be thrown here: other channels are still reading the frame.
@@ -117,7 +117,7 @@ void Recording::WriteFrame() {
   if (job.isEncoded)
     DeliverVideo(job.result);
   else
-    files.TellFailure(ORVA_RECORD_FAIL_VIDEO_ENCODER);
+    files.ReportFailure(ORVA_RECORD_FAIL_VIDEO_ENCODER);
 }
 
 bool Recording::WriteOnBoardVideo(uint64_t run, const EngineSample& sample) {
@@ -127,7 +127,7 @@ bool Recording::WriteOnBoardVideo(uint64_t run, const EngineSample& sample) {
   return copyWantsKeyFrame.exchange(false) || wantsKeyFrame;
 }
 
-void Recording::DeliverVideo(const EncodedSample& sample) {
+void Recording::DeliverVideo(const Packet& sample) {
   if (!sample.length || host->Call(host->channels[channel].video, channel, Seconds(sample.presentationTime),
                                    sample.data, sample.length, sample.keyFrame))
     return;
@@ -137,25 +137,25 @@ void Recording::DeliverVideo(const EncodedSample& sample) {
   });
 }
 
-// ---- Sound
+// ---- Audio
 
-void Recording::WriteSound(uint64_t run, const EngineSample& block, const PcmFormat& format) {
-  if (IsCopy() || !plan.Sound().IsSet()) return;
+void Recording::WriteAudio(uint64_t run, const EngineSample& block, const PcmFormat& format) {
+  if (IsCopy() || !plan.Audio().IsSet()) return;
   const auto place = timeline.PlaceAudio({run, block.time}, double(block.length) / BytesPerSecond(format));
   if (!place) return;
   PcmBytes pcm(block.data, block.length);
-  if (converter.Convert(&pcm, format, plan.Sound()) != status::Success) return OnSoundFailure(); // for kept records
-  soundEncoding.Encode(pcm, {.time = place->time, .stretch = place->stretch});
+  if (converter.Convert(&pcm, format, plan.Audio()) != status::Success) return OnAudioFailure(); // for kept recordings
+  audioEncoding.Encode(pcm, {.time = place->time, .stretch = place->stretch});
 }
 
-void Recording::WriteEncodedSound(const EncodedSample& sample, const Stamp&) {
+void Recording::WriteEncodedAudio(const Packet& sample, const Stamp&) {
   if (host->Call(host->channels[channel].audio, channel, Seconds(sample.presentationTime), sample.data, sample.length))
     return;
   files.WriteAudio(sample);
   ForEachCopy([&](const Visit& copy) { copy->CopyAudio(serial, sample); });
 }
 
-// ---- Fail-safe copies. To a copy each source record is a run of its own, so its file goes on when the source is
+// ---- Fail-safe copies. To a copy each source recording is a run of its own, so its file goes on when the source is
 // restarted.
 
 template <class Write>
@@ -169,7 +169,7 @@ void Recording::ForEachCopy(Write write) {
   }
 }
 
-bool Recording::CopyVideo(uint64_t source, EncodedSample sample) {
+bool Recording::CopyVideo(uint64_t source, Packet sample) {
   const uint64_t shownLater = sample.presentationTime - sample.decodeTime;
   const auto [place, wantsKeyFrame] =
       timeline.PlaceVideo({source, Seconds(sample.decodeTime)}, sample.keyFrame, Seconds(shownLater));
@@ -180,7 +180,7 @@ bool Recording::CopyVideo(uint64_t source, EncodedSample sample) {
   return false;
 }
 
-void Recording::CopyAudio(uint64_t source, EncodedSample sample) {
+void Recording::CopyAudio(uint64_t source, Packet sample) {
   constexpr double UsualBlockSeconds = 0.025; // only counts where the copy goes on with another source
   const auto place = timeline.PlaceAudio({source, Seconds(sample.presentationTime)}, UsualBlockSeconds);
   if (!place) return;
@@ -195,10 +195,10 @@ void Recording::End() {
   RunInBackground([self = shared_from_this()] { self->Finish(); });
 }
 
-// The files are closed even when what the encoder holds can't be had.
+// The files are closed even when draining the encoder fails.
 void Recording::DrainEncoder() noexcept try {
-  for (EncodedSample sample; encoder.HasVideo() && encoder.DrainVideo(&sample);) DeliverVideo(sample);
-  soundEncoding.Drain();
+  for (Packet sample; encoder.HasVideo() && encoder.DrainVideo(&sample);) DeliverVideo(sample);
+  audioEncoding.Drain();
 } catch (const std::exception& error) {
   WriteLog("Recording::DrainEncoder() FAIL!! %s", error.what());
 }
@@ -212,7 +212,7 @@ void Recording::Finish() {
 
   const auto closes = files.Close();
   for (const auto& close : closes) CAVFileWriter::WaitForClose(close, true, 0); // for the last bytes to the host
-  files.TellEnd();
+  files.ReportEnd();
   Reach(Stage::HandedOff);
   for (const auto& close : closes)
     if (close && close->WaitForStatus(NoTimeLimit) == status::Failed) hasFailed = true;
@@ -240,7 +240,7 @@ bool Recording::WaitPatiently(Stage wanted, std::chrono::milliseconds limit) {
   return true;
 }
 
-// The callbacks of two records may each be waiting for the end of the other.
+// The callbacks of two recordings may each be waiting for the end of the other.
 bool Recording::Wait(uint32_t milliseconds) {
   const auto limit = milliseconds == NoTimeLimit ? WithoutLimit : std::chrono::milliseconds(milliseconds);
   if (CallbackScope::IsInsideAny()) return WaitPatiently(Stage::Reported, limit);

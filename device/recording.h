@@ -1,8 +1,13 @@
-// Recording: one record of one channel, from its start until its files are finished.
+// Recording: one recording of one channel, from its start until its files are finished.
 //
-// Samples come in on the engine's threads, each inside a Visit. End may come from anywhere, also from a callback in the
-// middle of a sample. So it only shuts the door: a thread of its own waits until the last sample is through, empties
-// the encoder and closes the files. No sample is cut in two, and nobody waits for himself.
+// Frames and audio arrive on the engine's threads, each of which holds a Visit while it encodes and writes.
+//
+// End may be called on any thread, even by a host callback that runs inside a Visit. It therefore never blocks: it
+// makes later Visits fail and starts a background thread, which
+//   1. waits until the Visits in progress are over,
+//   2. drains the encoder and hands the files to their writers to be closed (stage HandedOff),
+//   3. waits until the files are complete and their done callbacks have returned (stage Reported).
+// So a frame is written completely or not at all, and no thread waits for work further up its own stack.
 #pragma once
 
 #include "device/record_files.h"
@@ -13,14 +18,14 @@ namespace orva::device {
 
 class Recording final : public FileClose,
                         public std::enable_shared_from_this<Recording>,
-                        private SoundEncoding::Output {
+                        private AudioEncoding::Output {
  public:
   Recording(std::shared_ptr<HostCallbacks> host, uint32_t channel, const RecordPlan& plan);
 
   uint32_t Open(const RecordRequest& request); // a status code
   const RecordPlan& Plan() const { return plan; }
   bool IsCopy() const { return plan.flags & record_flag::PassThrough; }
-  // From its next key frame on, the copy gets what this record writes.
+  // From its next key frame on, the copy gets what this recording writes.
   void AddCopy(std::shared_ptr<Recording> copy);
 
   void Arm(uint64_t now);
@@ -30,7 +35,7 @@ class Recording final : public FileClose,
   void SetDynamicProperties(const EncoderSettings& values);
   RecordFiles& Files() { return files; }
 
-  // Keeps the record from being finished. False when it has been ended: it takes no more samples.
+  // While a Visit exists the recording is not finished. It converts to false after End: the sample must be dropped.
   class Visit {
    public:
     explicit Visit(std::shared_ptr<Recording> visited) : recording(std::move(visited)), scope(recording->samples) {}
@@ -42,22 +47,23 @@ class Recording final : public FileClose,
     const Activity::Scope scope;
   };
 
-  // A raw frame takes these steps, so that channels can encode it side by side. False: the record doesn't want it.
+  // A frame goes through TakeFrame, encoding and WriteFrame as separate calls, so that channels can encode it in
+  // parallel. TakeFrame returns false when the recording skips the frame.
   bool TakeFrame(uint64_t run, const SourceFrame& frame, bool makeKeyFrame);
   void EncodeFrame() noexcept; // on this thread
-  void BeginEncoding();        // or on the record's own, until EndEncoding
+  void BeginEncoding();        // or on the recording's own, until EndEncoding
   void EndEncoding();
   void WriteFrame();
-  // True: the record waits for a key frame.
+  // True: the recording waits for a key frame.
   bool WriteOnBoardVideo(uint64_t run, const EngineSample& sample);
-  void WriteSound(uint64_t run, const EngineSample& block, const PcmFormat& format);
+  void WriteAudio(uint64_t run, const EngineSample& block, const PcmFormat& format);
 
   void End();
-  // These wait for the machine as long as it takes, but not for a callback of the host that is stuck, and not at all
-  // inside a callback of this record.
+  // These wait for the encoder and the disk without a limit, give up when a host callback is stuck, and return at once
+  // inside a callback of this recording.
   void WaitUntilHandedOff() { WaitPatiently(Stage::HandedOff); }
   void WaitUntilReported() { WaitPatiently(Stage::Reported); }
-  bool Wait(uint32_t milliseconds) override;             // inside a callback it, too, gives up on one that is stuck
+  bool Wait(uint32_t milliseconds) override;             // inside a callback, gives up when another is stuck
   bool CallsBackMedia() const override { return false; } // its last bytes have come when it is handed off
   bool HasFailed() const override { return hasFailed; }
   bool IsReported();
@@ -69,18 +75,18 @@ class Recording final : public FileClose,
     RawFrame frame;
     uint64_t time = 0;
     bool makeKeyFrame = false, isEncoded = false;
-    EncodedSample result;
+    Packet result;
   };
 
   bool OpenEncoder();
-  void DeliverVideo(const EncodedSample& sample);
-  void WriteEncodedSound(const EncodedSample& sample, const Stamp&) override;
-  void OnSoundFailure() override { files.TellFailure(ORVA_RECORD_FAIL_AUDIO_ENCODER); }
-  std::optional<SoundBalance> ReadSoundBalance() override { return files.ReadSoundBalance(); }
+  void DeliverVideo(const Packet& sample);
+  void WriteEncodedAudio(const Packet& sample, const Stamp&) override;
+  void OnAudioFailure() override { files.ReportFailure(ORVA_RECORD_FAIL_AUDIO_ENCODER); }
+  std::optional<AudioBalance> ReadAudioBalance() override { return files.ReadAudioBalance(); }
   template <class Write>
   void ForEachCopy(Write write);
-  bool CopyVideo(uint64_t source, EncodedSample sample);
-  void CopyAudio(uint64_t source, EncodedSample sample);
+  bool CopyVideo(uint64_t source, Packet sample);
+  void CopyAudio(uint64_t source, Packet sample);
 
   void DrainEncoder() noexcept;
   void Finish();
@@ -91,7 +97,7 @@ class Recording final : public FileClose,
 
   const std::shared_ptr<HostCallbacks> host;
   const uint32_t channel;
-  const uint64_t serial; // rises from record to record
+  const uint64_t serial; // rises from recording to recording
   RecordPlan plan;       // fixed by Open
   Activity samples;
   RecordTimeline timeline;
@@ -99,13 +105,13 @@ class Recording final : public FileClose,
   RecordFiles files;
   std::atomic<bool> copyWantsKeyFrame = false, hasFailed = false;
 
-  // Of the picture thread.
+  // Used only by the video thread.
   FrameJob job;
   std::optional<SideThread> sideThread;
 
-  // Of the sound thread.
+  // Used only by the audio thread.
   PcmConverter converter;
-  SoundEncoding soundEncoding;
+  AudioEncoding audioEncoding;
 
   std::mutex lock; // guards the rest
   std::condition_variable changed;

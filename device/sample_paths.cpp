@@ -21,7 +21,7 @@ bool SampleClock::Follow(uint64_t sampleRun, double time) {
 
 double SampleClock::Stamp(double time) const { return configuration.ST ? time + timeBase : time; }
 
-// ---- Sound
+// ---- Audio
 
 bool AudioPath::Process(const PathSetup& setup, EngineSample block, bool isFromSoundCard) {
   if (isFromSoundCard != input::IsSoundCard(setup.settings.audioInput) || !setup.format.audio.IsSet()) return false;
@@ -55,7 +55,7 @@ bool AudioPath::Distribute(const PathSetup& setup, const EngineSample& block) {
   const PcmFormat& format = setup.format.audio;
   if (setup.settings.noiseRemovalLevel) noiseRemover.Clean(block.data, block.length, format);
   newest.Publish(setup.run, {.data = block.data, .length = block.length, .time = block.time});
-  consumers.attachments.FeedSound(block, format);
+  consumers.attachments.FeedAudio(block, format);
   const Steering steering = {consumers.host.Call(consumers.host.audioPreview, block.time, block.data, block.length)};
   if (steering.Ends()) return false;
   consumers.records.RecordAudioBlock(setup.run, block, format, steering);
@@ -88,7 +88,7 @@ void StreamPath::Assemble(const PathSetup& setup, const EngineSample& piece) {
     isUnitTooLong = false;
   }
   const Size size = setup.format.video.size;
-  if (unit.size() + piece.length > FrameBytes(colour::Yv12, size.width, size.height)) isUnitTooLong = true;
+  if (unit.size() + piece.length > FrameBytes(color::Yv12, size.width, size.height)) isUnitTooLong = true;
   if (!isUnitTooLong) unit.insert(unit.end(), piece.data, piece.data + piece.length);
 }
 

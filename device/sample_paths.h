@@ -1,6 +1,6 @@
-// The ways that samples take through a device, on the engine's threads. They never take the device lock: each sample
-// brings along a copy of what it must know. Each path has a lock that only samples take, since a sample that a slow
-// host has held up may meet the first one of a component that has been replaced meanwhile.
+// The paths that frames, audio and packets take through a device, on the engine's threads. They never take the device
+// lock: each sample brings along a copy of what it must know. Each path has a lock that only samples take, because a
+// sample held up in a slow callback can overlap with the first sample of a replacement component.
 #pragma once
 
 #include "core/overlay.h"
@@ -19,7 +19,7 @@ struct PathSetup {
   uint64_t run = 0; // counts from 1; 0 while the source doesn't run
   Hardware parts;
   SourceSettings settings;
-  SignalFormat format; // the pictures as detected, the sound as it arrives
+  SignalFormat format; // video as detected, audio as it arrives
   CaptureFormat captured;
   uint32_t audioBlockBytes = 0;
 };
@@ -49,7 +49,7 @@ class VideoPipeline {
 
   bool Process(const PathSetup& setup, const EngineSample& sample); // true: to be shown
 
-  uint32_t OrderSnapshot(SnapshotOrder order);
+  uint32_t RequestSnapshot(SnapshotJob request);
   void FollowSnapshotStream(); // after a change of its callback
   void CancelSnapshots() { snapshots.Clear(); }
 

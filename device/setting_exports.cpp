@@ -1,4 +1,4 @@
-// Inputs, formats, display, sound and numbered properties of a device.
+// Inputs, formats, display, audio and numbered properties of a device.
 #include "device/device_export.h"
 #include "device/inputs.h"
 
@@ -48,46 +48,46 @@ uint32_t OnDisplay(void* handle, Body body) {
 }
 
 struct VideoFormatResults {
-  uint32_t *colourSpace, *width, *height, *interlaced;
+  uint32_t *colorSpace, *width, *height, *interlaced;
   double* frameRate;
 };
 
-void Fill(const VideoFormatResults& results, uint32_t colourSpace, const VideoFormat& format) {
-  *results.colourSpace = colourSpace;
+void Fill(const VideoFormatResults& results, uint32_t colorSpace, const VideoFormat& format) {
+  *results.colorSpace = colorSpace;
   *results.width = format.size.width;
   *results.height = format.size.height;
   *results.interlaced = format.interlaced;
   *results.frameRate = format.frameRate;
 }
 
-// `read` gets the source and the format to fill in, and answers the colour space.
+// `read` gets the source and the format to fill in, and returns the color space.
 template <class Read>
 uint32_t GetVideoFormat(const char* name, void* handle, const VideoFormatResults& results, double* effectiveRate,
                         Read read) {
-  if (!AreSet(results.colourSpace, results.width, results.height, results.interlaced, results.frameRate))
+  if (!AreSet(results.colorSpace, results.width, results.height, results.interlaced, results.frameRate))
     return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     const PathSetup source = device.live.Setup();
-    const bool hasPictures = source.parts.video >= 0;
-    if (hasPictures) {
+    const bool hasVideo = source.parts.video >= 0;
+    if (hasVideo) {
       VideoFormat format;
-      const uint32_t colourSpace = read(source, &format);
-      Fill(results, colourSpace, format);
+      const uint32_t colorSpace = read(source, &format);
+      Fill(results, colorSpace, format);
       Put(effectiveRate, GetEffectiveFrameRate(source.parts, format));
     }
-    return Logged(hasPictures ? status::Success : status::NotUsable,
+    return Logged(hasVideo ? status::Success : status::NotUsable,
                   effectiveRate ? "%s( %08X, %08X, %d, %d, %d, %2.3f, %2.3f )" : "%s( %08X, %08X, %d, %d, %d, %2.3f )",
-                  name, handle, *results.colourSpace, *results.width, *results.height, *results.interlaced,
+                  name, handle, *results.colorSpace, *results.width, *results.height, *results.interlaced,
                   *results.frameRate, effectiveRate ? *effectiveRate : 0);
   });
 }
 
 uint32_t ReadInputFormat(const PathSetup& source, VideoFormat* format) {
   *format = GetInputFormat(source.parts, source.settings).video;
-  return AcceptedColourSpace(source.parts.model, source.settings.captureColourSpace);
+  return AcceptedColorSpace(source.parts.model, source.settings.captureColorSpace);
 }
 
-// `read` answers nothing when the device lacks what it asks.
+// `read` returns nullopt when the device lacks the component.
 template <class Read>
 uint32_t GetAudioFormat(const char* name, void* handle, uint32_t* channels, uint32_t* bits, uint32_t* sampleRate,
                         Read read) {
@@ -154,9 +154,9 @@ uint32_t ORVA_SET_AUDIO_INPUT_CONFIG(void* handle, uint32_t inputs) {
 uint32_t ORVA_GET_VIDEO_STANDARD(void* handle, uint32_t* standard) {
   if (!standard) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
-    const bool hasPictures = device.Parts().video >= 0;
-    if (hasPictures) *standard = device.Settings().videoStandard;
-    return Logged(hasPictures ? status::Success : status::NotUsable, "ORVA_GET_VIDEO_STANDARD( %08X, %d )", handle,
+    const bool hasVideo = device.Parts().video >= 0;
+    if (hasVideo) *standard = device.Settings().videoStandard;
+    return Logged(hasVideo ? status::Success : status::NotUsable, "ORVA_GET_VIDEO_STANDARD( %08X, %d )", handle,
                   *standard);
   });
 }
@@ -167,15 +167,14 @@ uint32_t ORVA_SET_VIDEO_STANDARD(void* handle, uint32_t standard) {
 
 // ---- Formats
 
-uint32_t ORVA_GET_VIDEO_CURRENT_INPUT_FORMAT(void* handle, uint32_t* colourSpace, uint32_t* width, uint32_t* height,
+uint32_t ORVA_GET_VIDEO_CURRENT_INPUT_FORMAT(void* handle, uint32_t* colorSpace, uint32_t* width, uint32_t* height,
                                              uint32_t* interlaced, double* frameRate) {
-  return GetVideoFormat(__func__, handle, {colourSpace, width, height, interlaced, frameRate}, nullptr,
-                        ReadInputFormat);
+  return GetVideoFormat(__func__, handle, {colorSpace, width, height, interlaced, frameRate}, nullptr, ReadInputFormat);
 }
-uint32_t ORVA_GET_VIDEO_CURRENT_INPUT_FORMAT_EX(void* handle, uint32_t* colourSpace, uint32_t* width, uint32_t* height,
+uint32_t ORVA_GET_VIDEO_CURRENT_INPUT_FORMAT_EX(void* handle, uint32_t* colorSpace, uint32_t* width, uint32_t* height,
                                                 uint32_t* interlaced, double* frameRate, double* effectiveFrameRate) {
   if (!effectiveFrameRate) return status::InvalidArgument;
-  return GetVideoFormat(__func__, handle, {colourSpace, width, height, interlaced, frameRate}, effectiveFrameRate,
+  return GetVideoFormat(__func__, handle, {colorSpace, width, height, interlaced, frameRate}, effectiveFrameRate,
                         ReadInputFormat);
 }
 
@@ -185,20 +184,20 @@ uint32_t ORVA_GET_AUDIO_CURRENT_INPUT_FORMAT(void* handle, uint32_t* channels, u
   });
 }
 
-uint32_t ORVA_GET_VIDEO_DEFAULT_OUTPUT_FORMAT(void* handle, uint32_t* colourSpace, uint32_t* width, uint32_t* height,
+uint32_t ORVA_GET_VIDEO_DEFAULT_OUTPUT_FORMAT(void* handle, uint32_t* colorSpace, uint32_t* width, uint32_t* height,
                                               uint32_t* interlaced, double* frameRate) {
-  return GetVideoFormat(__func__, handle, {colourSpace, width, height, interlaced, frameRate}, nullptr,
+  return GetVideoFormat(__func__, handle, {colorSpace, width, height, interlaced, frameRate}, nullptr,
                         [](const PathSetup& source, VideoFormat* format) {
                           *format = source.settings.forcedVideo;
-                          return source.settings.captureColourSpace;
+                          return source.settings.captureColorSpace;
                         });
 }
-uint32_t ORVA_SET_VIDEO_DEFAULT_OUTPUT_FORMAT(void* handle, uint32_t colourSpace, uint32_t width, uint32_t height,
+uint32_t ORVA_SET_VIDEO_DEFAULT_OUTPUT_FORMAT(void* handle, uint32_t colorSpace, uint32_t width, uint32_t height,
                                               uint32_t interlaced, double frameRate) {
   return OnDevice(handle, [&](CAVManager& device) {
-    WriteLog("ORVA_SET_VIDEO_DEFAULT_OUTPUT_FORMAT( %08X, %08X, %d, %d, %d, %2.3f )", handle, colourSpace, width,
-             height, interlaced, frameRate);
-    return device.SetVideoDefaultOutputFormat(colourSpace, {{width, height}, interlaced != 0, frameRate});
+    WriteLog("ORVA_SET_VIDEO_DEFAULT_OUTPUT_FORMAT( %08X, %08X, %d, %d, %d, %2.3f )", handle, colorSpace, width, height,
+             interlaced, frameRate);
+    return device.SetVideoDefaultOutputFormat(colorSpace, {{width, height}, interlaced != 0, frameRate});
   });
 }
 
@@ -224,13 +223,13 @@ uint32_t ORVA_GET_AUDIO_COUNT_OF_SUPPORT_OUTPUT_FORMATS(void* handle, uint32_t* 
   return CountFormats(handle, &Hardware::audio, count);
 }
 
-uint32_t ORVA_GET_VIDEO_SUPPORT_OUTPUT_FORMAT(void* handle, uint32_t index, uint32_t* colourSpace, uint32_t* width,
+uint32_t ORVA_GET_VIDEO_SUPPORT_OUTPUT_FORMAT(void* handle, uint32_t index, uint32_t* colorSpace, uint32_t* width,
                                               uint32_t* height, double* frameRate, uint32_t* interlaced) {
-  if (!AreSet(colourSpace, width, height, frameRate)) return status::InvalidArgument;
+  if (!AreSet(colorSpace, width, height, frameRate)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     const EngineHandle video = device.Parts().video;
     if (video < 0) return status::NotUsable;
-    if (!LUMSDK_GET_OUTPUT_FORMAT(video, index, colourSpace, width, height, frameRate)) return status::Failed;
+    if (!LUMSDK_GET_OUTPUT_FORMAT(video, index, colorSpace, width, height, frameRate)) return status::Failed;
     Put(interlaced, 0u);
     return status::Success;
   });
@@ -349,7 +348,7 @@ uint32_t ORVA_SET_VIDEO_ASPECT_RATIO(void* handle, uint32_t ratio) {
   });
 }
 
-// ---- Sound
+// ---- Audio
 
 uint32_t ORVA_GET_AUDIO_SOUND_RENDERER(void* handle, uint32_t* number) {
   if (!number) return status::InvalidArgument;

@@ -13,7 +13,7 @@ using Wait = std::function<void(std::chrono::milliseconds)>;
 constexpr uint32_t UsualSampleRate = 48000;
 constexpr std::chrono::milliseconds TimeToLock{500};
 
-// What a card tells. The height of an interlaced signal is that of one field.
+// What a card reports. The height of an interlaced signal is that of one field.
 struct Reading {
   Size size;
   double frameRate = 0;
@@ -130,8 +130,8 @@ Reading Read(const Hardware& parts, const SourceSettings& settings, const Wait& 
   return reading.IsValid() ? reading : Reading{};
 }
 
-PcmFormat SoundOf(const Hardware& parts, const SourceSettings& settings, uint32_t sampleRate) {
-  return ChooseSoundFormat(parts.model, settings.forcedAudio, input::IsSoundCard(settings.audioInput), sampleRate);
+PcmFormat AudioOf(const Hardware& parts, const SourceSettings& settings, uint32_t sampleRate) {
+  return ChooseAudioFormat(parts.model, settings.forcedAudio, input::IsSoundCard(settings.audioInput), sampleRate);
 }
 
 // Its fields have the size of a progressive format.
@@ -158,12 +158,12 @@ DetectedFormat DetectInputFormat(const Hardware& parts, const SourceSettings& se
     if (!reading.IsValid()) return {{}, isFixed};
     video = {forced.size, forced.interlaced, reading.frameRate};
   }
-  return {{video, SoundOf(parts, settings, reading.sampleRate)}, isFixed};
+  return {{video, AudioOf(parts, settings, reading.sampleRate)}, isFixed};
 }
 
 SignalFormat GetInputFormat(const Hardware& parts, const SourceSettings& settings) {
   const Reading reading = Read(parts, settings, nullptr);
-  return {VideoOf(reading), SoundOf(parts, settings, reading.sampleRate)};
+  return {VideoOf(reading), AudioOf(parts, settings, reading.sampleRate)};
 }
 
 bool IsSignalLocked(const Hardware& parts) {

@@ -10,7 +10,7 @@ namespace orva::device {
 
 struct DetectedFormat {
   SignalFormat format;  // zeros: no signal
-  bool isFixed = false; // by a chosen standard or a forced format: it says nothing about the signal
+  bool isFixed = false; // by a chosen standard or a forced format: it is no evidence of a signal
 };
 
 // Without a chosen television standard it tries both, and calls `wait` in between.

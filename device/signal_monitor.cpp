@@ -149,8 +149,8 @@ milliseconds SignalMonitor::RunPass(Guard& guard) {
     OnUnchanged(guard, pass);
   } else {
     if (ChangeFormat(guard, pass))
-      TellFormats(guard, "[FORMAT.CHANGED.CALLBACK.#3.%08X.%d.%d] [%d.%d]",
-                  "[FORMAT.CHANGED.CALLBACK.EX.#3.%08X.%d.%d] [%d.%d]");
+      ReportFormats(guard, "[FORMAT.CHANGED.CALLBACK.#3.%08X.%d.%d] [%d.%d]",
+                    "[FORMAT.CHANGED.CALLBACK.EX.#3.%08X.%d.%d] [%d.%d]");
     return AtOnce; // the next pass runs the source, if the format holds
   }
   return WaitAfter(pass);
@@ -164,15 +164,15 @@ void SignalMonitor::CarryOutStop(Guard& guard) {
 }
 
 void SignalMonitor::OnUnchanged(Guard& guard, const Pass& pass) {
-  // Where the format stays whatever comes in, only the lock tells of the signal.
+  // Where the format stays whatever comes in, only the signal lock shows whether there is a signal.
   if (pass.found.isFixed || !followsSignal) {
     const Signal before = std::exchange(signal, pass.isLocked ? Signal::Present : Signal::Absent);
     if (pass.isLocked && before != Signal::Present)
-      TellFormats(guard, "[FORMAT.CHANGED.CALLBACK.#6.%08X.%d.%d]", "[FORMAT.CHANGED.CALLBACK.EX.#6.%08X.%d.%d]");
+      ReportFormats(guard, "[FORMAT.CHANGED.CALLBACK.#6.%08X.%d.%d]", "[FORMAT.CHANGED.CALLBACK.EX.#6.%08X.%d.%d]");
     else if (!pass.isLocked && before == Signal::Unknown)
-      TellSignal(guard, host.noSignal, "[NO.SIGNAL.DETECTED.CALLBACK.#4.%08X.%d.%d]");
+      ReportSignal(guard, host.noSignal, "[NO.SIGNAL.DETECTED.CALLBACK.#4.%08X.%d.%d]");
     else if (!pass.isLocked && before == Signal::Present)
-      TellSignal(guard, host.signalRemoved, "[SIGNAL.REMOVED.CALLBACK.#5.%08X.%d.%d]");
+      ReportSignal(guard, host.signalRemoved, "[SIGNAL.REMOVED.CALLBACK.#5.%08X.%d.%d]");
   }
   if (!wantsRun || IsStale(pass)) return;
   isRunning = true;
@@ -201,13 +201,13 @@ void SignalMonitor::OnNoSignal(Guard& guard, const Pass& pass) {
   if (!live.Format().IsSet()) {
     signal = Signal::Absent;
     if (std::exchange(owesNoSignalNotice, false))
-      TellSignal(guard, host.noSignal, "[NO.SIGNAL.DETECTED.CALLBACK.#2.%08X.%d.%d] [%d]");
+      ReportSignal(guard, host.noSignal, "[NO.SIGNAL.DETECTED.CALLBACK.#2.%08X.%d.%d] [%d]");
   } else if (followsSignal) {
-    if (ChangeFormat(guard, pass)) TellSignal(guard, host.signalRemoved, "[SIGNAL.REMOVED.CALLBACK.#0.%08X.%d.%d]");
+    if (ChangeFormat(guard, pass)) ReportSignal(guard, host.signalRemoved, "[SIGNAL.REMOVED.CALLBACK.#0.%08X.%d.%d]");
   } else {
     owesNoSignalNotice = false;
     if (std::exchange(signal, Signal::Absent) == Signal::Present)
-      TellSignal(guard, host.signalRemoved, "[SIGNAL.REMOVED.CALLBACK.#1.%08X.%d.%d] [%d]");
+      ReportSignal(guard, host.signalRemoved, "[SIGNAL.REMOVED.CALLBACK.#1.%08X.%d.%d] [%d]");
   }
   if (isScanning && !IsStale(pass) && !std::exchange(skipsOneScan, false)) ScanNextInput();
 }
@@ -222,17 +222,17 @@ milliseconds SignalMonitor::WaitAfter(const Pass& pass) const {
   return isKnownToBeEmpty ? Soon : Configured(configuration.TO);
 }
 
-// ---- Telling the host
+// ---- Notifying the host
 
-void SignalMonitor::TellSignal(Guard& guard, const HostCallback<ORVA_SIGNAL_CALLBACK>& callback,
-                               const char* logFormat) {
+void SignalMonitor::ReportSignal(Guard& guard, const HostCallback<ORVA_SIGNAL_CALLBACK>& callback,
+                                 const char* logFormat) {
   const uint32_t videoInput = live.settings.videoInput, audioInput = live.settings.audioInput;
   if (logFormat && callback.IsSet()) WriteLog(logFormat, host.handle, videoInput, audioInput, isRunning);
   const Unlocked unlocked(guard);
   host.Call(callback, videoInput, audioInput);
 }
 
-void SignalMonitor::TellFormat(Guard& guard, bool isExtended, const char* logFormat) {
+void SignalMonitor::ReportFormat(Guard& guard, bool isExtended, const char* logFormat) {
   const auto [video, audio] = live.Format();
   if (!live.Format().IsSet()) return;
   const uint32_t videoInput = live.settings.videoInput, audioInput = live.settings.audioInput;
@@ -248,26 +248,26 @@ void SignalMonitor::TellFormat(Guard& guard, bool isExtended, const char* logFor
               video.frameRate, audio.channels, audio.bitsPerSample, audio.sampleRate);
 }
 
-void SignalMonitor::TellFormats(Guard& guard, const char* logFormat, const char* extendedLogFormat) {
-  TellFormat(guard, false, logFormat);
-  TellFormat(guard, true, extendedLogFormat);
+void SignalMonitor::ReportFormats(Guard& guard, const char* logFormat, const char* extendedLogFormat) {
+  ReportFormat(guard, false, logFormat);
+  ReportFormat(guard, true, extendedLogFormat);
 }
 
 void SignalMonitor::RepeatNoSignal() {
   Guard guard(live.lock);
   if (live.Format().IsSet() || !host.noSignal.IsSet()) return;
   owesNoSignalNotice = false;
-  TellSignal(guard, host.noSignal, nullptr);
+  ReportSignal(guard, host.noSignal, nullptr);
 }
 
 void SignalMonitor::RepeatSignalRemoved() {
   Guard guard(live.lock);
-  if (signal == Signal::Absent) TellSignal(guard, host.signalRemoved, nullptr);
+  if (signal == Signal::Absent) ReportSignal(guard, host.signalRemoved, nullptr);
 }
 
 void SignalMonitor::RepeatFormat(bool isExtended) {
   Guard guard(live.lock);
-  TellFormat(guard, isExtended, nullptr);
+  ReportFormat(guard, isExtended, nullptr);
 }
 
 // ---- Looking for a signal among the inputs

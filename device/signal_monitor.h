@@ -1,6 +1,6 @@
 // SignalMonitor: the thread that follows a device's signal, and the only one that runs its source. Each pass it looks
-// at the input, sets a new format or gives up a lost one, tells the host, and carries out the host's wish to run or
-// stop. Cards that know which of their inputs has a signal get a second thread, which switches to a signal as it
+// at the input, sets a new format or gives up a lost one, notifies the host, and carries out the host's request to run
+// or stop. Cards that know which of their inputs has a signal get a second thread, which switches to a signal as it
 // appears.
 //
 // The device lock guards its state, and is released for every look at the card and every call of the host.
@@ -24,7 +24,7 @@ class SignalMonitor {
   void RequestRun(bool followsSignal);
   void RequestStop();
 
-  // A callback that has just been registered hears of the state that it is about.
+  // A callback that has just been registered is called at once if the device is in its state.
   void RepeatNoSignal();
   void RepeatSignalRemoved();
   void RepeatFormat(bool isExtended);
@@ -36,7 +36,7 @@ class SignalMonitor {
   bool IsScanning() const { return isScanning; }
   bool FollowsSignal() const { return followsSignal; }
   bool IsRunning() const { return isRunning; }
-  // While the console is away. A wish to run outlasts it. False: it was so already.
+  // While the console is away. A run request outlasts it. False: no change.
   bool SetSuspended(bool on);
 
  private:
@@ -57,9 +57,9 @@ class SignalMonitor {
   void OnNoSignal(Guard& guard, const Pass& pass);
   bool ChangeFormat(Guard& guard, const Pass& pass);
   std::chrono::milliseconds WaitAfter(const Pass& pass) const;
-  void TellSignal(Guard& guard, const HostCallback<ORVA_SIGNAL_CALLBACK>& callback, const char* logFormat);
-  void TellFormat(Guard& guard, bool isExtended, const char* logFormat);
-  void TellFormats(Guard& guard, const char* logFormat, const char* extendedLogFormat);
+  void ReportSignal(Guard& guard, const HostCallback<ORVA_SIGNAL_CALLBACK>& callback, const char* logFormat);
+  void ReportFormat(Guard& guard, bool isExtended, const char* logFormat);
+  void ReportFormats(Guard& guard, const char* logFormat, const char* extendedLogFormat);
 
   void InputSwitchThread();
   void SwitchToInput(uint32_t input);

@@ -1,4 +1,4 @@
-#include "companions/colour_fix/colour_fix.h"
+#include "companions/color_fix/color_fix.h"
 #include "device/attachments.h"
 #include "device/clone_view.h"
 #include "device/record_channels.h"
@@ -10,27 +10,27 @@ namespace orva::device {
 namespace {
 
 enum Stage : uint32_t { BeforeHost, BeforeRecords, BeforeDisplays };
-enum ColourFix : uint32_t { NoFix, CameraColours, HdrToSdr };
+enum ColorFix : uint32_t { NoFix, CameraColors, HdrToSdr };
 
 uint32_t AncillaryBytes(const CaptureFormat& captured, uint32_t length) {
   const FrameLayout& frames = captured.frames;
-  const size_t pictureBytes = FrameBytes(frames.colourSpace, frames.size.width, frames.size.height);
-  return captured.ancillaryLines && length > pictureBytes ? uint32_t(length - pictureBytes) : 0;
+  const size_t frameBytes = FrameBytes(frames.colorSpace, frames.size.width, frames.size.height);
+  return captured.ancillaryLines && length > frameBytes ? uint32_t(length - frameBytes) : 0;
 }
 
-// A frame whose size can't be told has a width of 0: only the host sees it.
+// A frame of unknown size has a width of 0: only the host sees it.
 SourceFrame Describe(const FrameLayout& layout, uint8_t* data, uint32_t length, double time) {
   Size size = layout.size;
-  const size_t expected = FrameBytes(layout.colourSpace, size.width, size.height);
+  const size_t expected = FrameBytes(layout.colorSpace, size.width, size.height);
   if (length != expected)
-    size = SizeByLength(layout.colourSpace, length).value_or(expected && length > expected ? size : Size{});
-  return {layout.colourSpace, size.width, size.height, data, length, time};
+    size = SizeByLength(layout.colorSpace, length).value_or(expected && length > expected ? size : Size{});
+  return {layout.colorSpace, size.width, size.height, data, length, time};
 }
 
 bool HasStackedFields(const PathSetup& setup, const SourceFrame& frame) {
   const Model& model = setup.parts.model;
   return setup.format.video.interlaced == 1 && model.Is(UsbBridges) && model.Is(StacksFields) &&
-         frame.colourSpace == colour::Yuy2;
+         frame.colorSpace == color::Yuy2;
 }
 
 bool NeedsDeinterlacing(const PathSetup& setup) {
@@ -38,35 +38,35 @@ bool NeedsDeinterlacing(const PathSetup& setup) {
   return setup.format.video.interlaced && setup.settings.deinterlaceEnabled && !isScaled;
 }
 
-void FixColours(uint32_t kind, const SourceFrame& frame) {
+void FixColors(uint32_t kind, const SourceFrame& frame) {
   constexpr uint32_t Strength = 6;
   const uint32_t width = frame.width, height = frame.height, half = width / 2;
   uint8_t* const y = frame.data;
   uint8_t* const chroma = y + size_t(width) * height;
-  if (kind == CameraColours && frame.colourSpace == colour::Yv12) {
+  if (kind == CameraColors && frame.colorSpace == color::Yv12) {
     uint8_t* const u = chroma + size_t(width) * height / 4;
     qvmf_ccvt_yv12_camera(width, height, y, u, chroma, width, half, half, y, u, chroma, width, half, half, Strength);
-  } else if (kind == CameraColours && frame.colourSpace == colour::Yuy2) {
+  } else if (kind == CameraColors && frame.colorSpace == color::Yuy2) {
     qvmf_ccvt_yuy2_camera(width, height, y, 2 * width, y, 2 * width, Strength);
-  } else if (kind == HdrToSdr && frame.colourSpace == colour::Nv12) {
+  } else if (kind == HdrToSdr && frame.colorSpace == color::Nv12) {
     qvmf_ccvt_nv12_hdr2sdr(width, height, y, chroma, width, width, y, chroma, width, width);
   }
 }
 
-void TellSnapshotDone(void* owner, const char* fileName) {
+void ReportSnapshotDone(void* owner, const char* fileName) {
   HostCallbacks& host = *static_cast<HostCallbacks*>(owner);
   host.Call(host.snapshotDone, fileName);
 }
 
-void TellSnapshotBytes(void* owner, const char* fileName, uint8_t* picture, uint32_t length) {
+void ReportSnapshotBytes(void* owner, const char* fileName, uint8_t* image, uint32_t length) {
   HostCallbacks& host = *static_cast<HostCallbacks*>(owner);
-  host.Call(host.snapshotStream, fileName, picture, length);
+  host.Call(host.snapshotStream, fileName, image, length);
 }
 
 } // namespace
 
 VideoPipeline::VideoPipeline(const Consumers& consumers, CAVAlphaBlender& overlay)
-    : consumers(consumers), overlay(overlay), snapshots(&consumers.host, TellSnapshotDone) {}
+    : consumers(consumers), overlay(overlay), snapshots(&consumers.host, ReportSnapshotDone) {}
 
 bool VideoPipeline::Process(const PathSetup& setup, const EngineSample& sample) {
   const std::lock_guard guard(passLock);
@@ -81,7 +81,7 @@ bool VideoPipeline::Process(const PathSetup& setup, const EngineSample& sample) 
     return false;
   }
   if (NeedsDeinterlacing(setup)) LUMSDK_DI_DEINTERLACE(setup.parts.deinterlacer, frame.data, frame.length);
-  FixColours(setup.settings.colourFixKind, frame);
+  FixColors(setup.settings.colorFixKind, frame);
   PassStage(BeforeHost, frame);
   newest.Publish(setup.run, frame); // only now: nobody must fetch a frame that is half worked on
 
@@ -123,26 +123,26 @@ void VideoPipeline::PassStage(uint32_t stage, const SourceFrame& frame) {
 
 void VideoPipeline::Blend(uint32_t stage, const SourceFrame& frame) {
   newest.Visit([&](const SourceFrame&, uint64_t) { // a host may be fetching this very frame
-    overlay.BlendFrame({frame.colourSpace, frame.width, frame.height, frame.data, frame.length}, nullptr, false, stage,
+    overlay.BlendFrame({frame.colorSpace, frame.width, frame.height, frame.data, frame.length}, nullptr, false, stage,
                        frame.time);
   });
 }
 
 void VideoPipeline::TakeSnapshots(const SourceFrame& frame, EngineHandle source) {
   if (!frame.width) return;
-  const uint32_t bitsPerPixel = FindColourSpace(frame.colourSpace)->bitsPerPixel;
-  const bool isRgb = frame.colourSpace <= colour::Bgra32;
-  snapshots.Serve({frame.data, isRgb ? 0 : frame.colourSpace, frame.width, frame.height, bitsPerPixel, source});
+  const uint32_t bitsPerPixel = FindColorSpace(frame.colorSpace)->bitsPerPixel;
+  const bool isRgb = frame.colorSpace <= color::Bgra32;
+  snapshots.Serve({frame.data, isRgb ? 0 : frame.colorSpace, frame.width, frame.height, bitsPerPixel, source});
 }
 
-uint32_t VideoPipeline::OrderSnapshot(SnapshotOrder order) {
-  if (CallbackScope::IsInside(this)) order.waitMilliseconds = 0; // this is the thread that takes it
-  order.failsWhenLate = true;
-  return snapshots.Order(order);
+uint32_t VideoPipeline::RequestSnapshot(SnapshotJob request) {
+  if (CallbackScope::IsInside(this)) request.waitMilliseconds = 0; // this is the thread that takes it
+  request.failsWhenLate = true;
+  return snapshots.Order(request);
 }
 
 void VideoPipeline::FollowSnapshotStream() {
-  snapshots.SetStream(consumers.host.snapshotStream.IsSet() ? TellSnapshotBytes : nullptr);
+  snapshots.SetStream(consumers.host.snapshotStream.IsSet() ? ReportSnapshotBytes : nullptr);
 }
 
 } // namespace orva::device

@@ -8,6 +8,6 @@
 
 static void Check(uint32_t status, const char* step) {
   if (status == ORVA_STATUS_SUCCESS) return;
-  fprintf(stderr, "\n%s failed with status %u (ORVA_LOG=1 tells more)\n", step, status);
+  fprintf(stderr, "\n%s failed with status %u (ORVA_LOG=1 shows why)\n", step, status);
   exit(EXIT_FAILURE);
 }

@@ -1,8 +1,8 @@
 #!/usr/bin/env bash
-# Records the desktop: desktop.sh <build folder> [file.mp4]. A machine without a display gets a virtual one for the time.
+# Records the desktop: desktop.sh <build directory> [file.mp4]. A machine without a display gets a virtual one for the time.
 set -euo pipefail
 build=$(cd "$1" && pwd)
-film=${2:-$build/orva-desktop.mp4}
+video=${2:-$build/orva-desktop.mp4}
 
 if [[ -z ${DISPLAY:-} ]]; then
   echo "There is no display, so a virtual one is recorded."
@@ -14,4 +14,4 @@ if [[ -z ${DISPLAY:-} ]]; then
   export DISPLAY=:$number
   "$build/examples/desktop_scene" &
 fi
-"$build/examples/desktop_demo" "$film"
+"$build/examples/desktop_demo" "$video"

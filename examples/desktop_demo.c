@@ -9,11 +9,11 @@
 enum { CHANNEL = 0, SECONDS = 5, STEPS_A_SECOND = 10, MOST_DEVICES = 64 };
 
 /* The callbacks come on threads of the library. */
-static atomic_uint pictures, failure, isFileDone;
+static atomic_uint frames, failure, isFileDone;
 
-static uint32_t OnPicture(void* device, double time, uint8_t* picture, uint32_t length, void* user) {
+static uint32_t OnFrame(void* device, double time, uint8_t* frame, uint32_t length, void* user) {
   (void)device, (void)time, (void)length, (void)user;
-  if (picture) ++pictures;
+  if (frame) ++frames;
   return 0;
 }
 
@@ -30,25 +30,25 @@ static void OnFileDone(void* device, uint32_t channel, const char* fileName, voi
 static void Pause(void) { thrd_sleep(&(struct timespec){.tv_nsec = 1000000000 / STEPS_A_SECOND}, NULL); }
 
 static void ListDevices(void) {
-  const uint32_t onlyAnswering = 1;
+  const uint32_t onlyResponding = 1;
   const char* names[MOST_DEVICES];
   uint32_t count = MOST_DEVICES;
-  Check(ORVA_DEVICE_ENUMERATION(names, &count, NULL, NULL, NULL, NULL, NULL, NULL, onlyAnswering), "Listing devices");
-  printf("Sources of pictures:");
+  Check(ORVA_DEVICE_ENUMERATION(names, &count, NULL, NULL, NULL, NULL, NULL, NULL, onlyResponding), "Listing devices");
+  printf("Sources of frames:");
   for (uint32_t i = 0; i < count && i < MOST_DEVICES; ++i) printf(" %s", names[i]);
   printf("\n");
 }
 
-/* A run is a request; the first picture tells that the device runs. */
+/* A run is a request; the first frame shows that the device runs. */
 static void* RunDesktop(void) {
   void* desktop = NULL;
   Check(ORVA_CREATE("DESKTOP", 0, 0, &desktop, 0, 0), "Opening the desktop");
-  Check(ORVA_REGISTER_VIDEO_PREVIEW_CALLBACK(desktop, OnPicture, NULL), "Registering a callback");
+  Check(ORVA_REGISTER_VIDEO_PREVIEW_CALLBACK(desktop, OnFrame, NULL), "Registering a callback");
   Check(ORVA_REGISTER_RECORD_FAIL_CALLBACK(desktop, CHANNEL, OnFailure, NULL), "Registering a callback");
   Check(ORVA_REGISTER_RECORD_DONE_CALLBACK(desktop, CHANNEL, OnFileDone, NULL), "Registering a callback");
   Check(ORVA_RUN(desktop), "Running the desktop");
-  for (int step = 0; step < 30 * STEPS_A_SECOND && !pictures; ++step) Pause();
-  Check(pictures ? ORVA_STATUS_SUCCESS : ORVA_STATUS_TIMED_OUT, "Waiting for the first picture");
+  for (int step = 0; step < 30 * STEPS_A_SECOND && !frames; ++step) Pause();
+  Check(frames ? ORVA_STATUS_SUCCESS : ORVA_STATUS_TIMED_OUT, "Waiting for the first frame");
   return desktop;
 }
 
@@ -58,12 +58,12 @@ static void Record(void* desktop, const char* fileName) {
                                        ORVA_KEEP, keyFrameDistance, 0, 0, 0),
         "Setting the video format");
   Check(ORVA_START_RECORD(desktop, CHANNEL, fileName, ORVA_CHANNEL_DEFAULT | ORVA_RECORD_VIDEO_ONLY, 0, 0, 0, 0, NULL),
-        "Starting the record");
-  const unsigned before = pictures;
+        "Starting the recording");
+  const unsigned before = frames;
   for (int step = 1; step <= SECONDS * STEPS_A_SECOND; ++step) {
     Pause();
     if (step % (STEPS_A_SECOND / 2)) continue;
-    printf("\rRecording: %3d %%, %u pictures", step * 100 / (SECONDS * STEPS_A_SECOND), pictures - before);
+    printf("\rRecording: %3d %%, %u frames", step * 100 / (SECONDS * STEPS_A_SECOND), frames - before);
     fflush(stdout);
   }
   Check(ORVA_STOP_RECORD(desktop, CHANNEL, 0, longestWait), "Finishing the file");
@@ -78,6 +78,6 @@ int main(int count, char** arguments) {
   Check(ORVA_DESTROY(desktop), "Closing the desktop");
   Check(failure, "Recording");
   Check(isFileDone ? ORVA_STATUS_SUCCESS : ORVA_STATUS_FAILED, "Finishing the file");
-  printf("\nThe film is in %s\n", fileName);
+  printf("\nThe video is in %s\n", fileName);
   return EXIT_SUCCESS;
 }

@@ -1,4 +1,4 @@
-/* Records five seconds of moving pictures, a tone and a line of text: record_demo <file.mp4> */
+/* Records five seconds of moving frames, a tone and a line of text: record_demo <file.mp4> */
 #include "check.h"
 
 #include <orva.h>
@@ -8,24 +8,24 @@
 #include <stdlib.h>
 #include <string.h>
 
-enum { WIDTH = 1280, HEIGHT = 720, FRAME_RATE = 30, PICTURES = 5 * FRAME_RATE };
-enum { CHANNELS = 2, SAMPLE_RATE = 48000, SAMPLES_A_PICTURE = SAMPLE_RATE / FRAME_RATE };
+enum { WIDTH = 1280, HEIGHT = 720, FRAME_RATE = 30, FRAMES = 5 * FRAME_RATE };
+enum { CHANNELS = 2, SAMPLE_RATE = 48000, SAMPLES_A_FRAME = SAMPLE_RATE / FRAME_RATE };
 enum { RECORDER = 0 };
 
 #define TURN 6.283185307179586
 
-static uint8_t picture[HEIGHT][WIDTH][3];
-static int16_t sound[SAMPLES_A_PICTURE][CHANNELS];
+static uint8_t frame[HEIGHT][WIDTH][3];
+static int16_t audio[SAMPLES_A_FRAME][CHANNELS];
 
 static void OnFailure(uint32_t recorder, const char* fileName, uint32_t failure, void* firstFailure) {
   (void)recorder, (void)fileName;
   *(uint32_t*)firstFailure = failure;
 }
 
-/* A ball that bounces once a second in front of a sky whose colours drift. */
-static void PaintPicture(double time) {
+/* A ball that bounces once a second in front of a sky whose colors drift. */
+static void PaintFrame(double time) {
   const int radius = 60;
-  const int ballX = radius + (int)((WIDTH - 2 * radius) * time * FRAME_RATE / PICTURES);
+  const int ballX = radius + (int)((WIDTH - 2 * radius) * time * FRAME_RATE / FRAMES);
   const int ballY = HEIGHT - radius - (int)(HEIGHT * 0.55 * fabs(sin(time * TURN / 2)));
   const uint8_t ball[3] = {255, 200, 40};
   const uint8_t blue = (uint8_t)(180 + 60 * sin(time));
@@ -33,17 +33,17 @@ static void PaintPicture(double time) {
     for (int x = 0; x < WIDTH; ++x) {
       const uint8_t sky[3] = {(uint8_t)(120 * x / WIDTH), (uint8_t)(40 + 140 * y / HEIGHT), blue};
       const int isInBall = (x - ballX) * (x - ballX) + (y - ballY) * (y - ballY) < radius * radius;
-      memcpy(picture[y][x], isInBall ? ball : sky, sizeof sky);
+      memcpy(frame[y][x], isInBall ? ball : sky, sizeof sky);
     }
   }
 }
 
 /* A tone that is struck with every bounce and dies away. */
-static void MakeSound(double time) {
-  for (int i = 0; i < SAMPLES_A_PICTURE; ++i) {
+static void MakeAudio(double time) {
+  for (int i = 0; i < SAMPLES_A_FRAME; ++i) {
     const double now = time + (double)i / SAMPLE_RATE;
     const double loudness = 2000 + 12000 * exp(-4 * fmod(now, 1));
-    sound[i][0] = sound[i][1] = (int16_t)(loudness * sin(TURN * 440 * now));
+    audio[i][0] = audio[i][1] = (int16_t)(loudness * sin(TURN * 440 * now));
   }
 }
 
@@ -66,20 +66,20 @@ static void StartRecord(const char* fileName) {
       ORVA_SET_AUDIO_SHARE_RECORD_PROPERTY(RECORDER, ORVA_ENCODER_SOFTWARE, ORVA_AUDIO_AAC, CHANNELS, 16, SAMPLE_RATE),
       "Setting the audio format");
   const uint32_t flags = ORVA_RECORD_FILE | ORVA_RECORD_ENCODE | ORVA_RECORD_ON_FEEDING_THREAD;
-  Check(ORVA_START_SHARE_RECORD(RECORDER, fileName, flags, 0, 0, 0, 0, NULL), "Starting the record");
+  Check(ORVA_START_SHARE_RECORD(RECORDER, fileName, flags, 0, 0, 0, 0, NULL), "Starting the recording");
 }
 
 static void Feed(int number) {
   const double time = (double)number / FRAME_RATE;
   const double stamp = 1 + time; /* any origin will do, but a stamp of 0 means "now" */
   if (number % FRAME_RATE == 0) ShowText(number / FRAME_RATE);
-  PaintPicture(time);
+  PaintFrame(time);
   Check(ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER(RECORDER, ORVA_COLOR_RGB24, WIDTH, HEIGHT,
-                                                         (const uint8_t*)picture, sizeof picture, stamp),
-        "Feeding a picture");
-  MakeSound(time);
-  Check(ORVA_SET_AUDIO_SHARE_RECORD_UNCOMPRESSION_BUFFER(RECORDER, (const uint8_t*)sound, sizeof sound, stamp),
-        "Feeding sound");
+                                                         (const uint8_t*)frame, sizeof frame, stamp),
+        "Feeding a frame");
+  MakeAudio(time);
+  Check(ORVA_SET_AUDIO_SHARE_RECORD_UNCOMPRESSION_BUFFER(RECORDER, (const uint8_t*)audio, sizeof audio, stamp),
+        "Feeding audio");
 }
 
 int main(int count, char** arguments) {
@@ -87,14 +87,14 @@ int main(int count, char** arguments) {
   uint32_t failure = 0;
   Check(ORVA_REGISTER_SHARE_RECORD_FAIL_CALLBACK(RECORDER, OnFailure, &failure), "Registering a callback");
   StartRecord(fileName);
-  for (int number = 0; number < PICTURES; ++number) {
+  for (int number = 0; number < FRAMES; ++number) {
     Feed(number);
-    if ((number + 1) % (PICTURES / 10) == 0) printf("\rRecording: %3d %%", (number + 1) * 100 / PICTURES);
+    if ((number + 1) % (FRAMES / 10) == 0) printf("\rRecording: %3d %%", (number + 1) * 100 / FRAMES);
     fflush(stdout);
   }
   const uint32_t longestWait = 30000;
   Check(ORVA_STOP_SHARE_RECORD(RECORDER, 0, longestWait), "Finishing the file");
   Check(failure, "Recording");
-  printf("\nThe film is in %s\n", fileName);
+  printf("\nThe video is in %s\n", fileName);
   return EXIT_SUCCESS;
 }

@@ -1,4 +1,4 @@
-// Opening the files of a synchronized record. A reader's handle is its address.
+// Opening the files of a synchronized recording. A reader's handle is its address.
 #include "core/export.h"
 #include "files/file_reader.h"
 

@@ -28,7 +28,7 @@ const FileDescription* CAVFileReader::GetSynchronizedFileInfo(uint32_t index) co
 
 uint32_t CAVFileReader::VideoFormat() const {
   constexpr std::pair<uint32_t, uint32_t> formats[] = {
-      {colour::Av01, video::Av1}, {colour::H265, video::H265}, {colour::Mpg2, video::Mpeg2}};
+      {color::Av01, video::Av1}, {color::H265, video::H265}, {color::Mpg2, video::Mpeg2}};
   for (const auto& [fourCc, format] : formats)
     if (fourCc == files[0].videoFourCc) return format;
   return video::H264;

@@ -1,5 +1,5 @@
-// Files that the host has opened. So far the room has one thing: CAVFileReader opens the files of a synchronized record
-// as a set and tells their formats. It doesn't play them yet. An open reader never changes, so any thread may ask it.
+// Files that the host has opened. CAVFileReader opens the files of a synchronized recording
+// as a set and reports their formats. It doesn't play them yet. An open reader never changes, so any thread may ask it.
 #pragma once
 
 #include "companions/engine/containers/file_description.h"

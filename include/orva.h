@@ -6,7 +6,7 @@
  * callback of the same object takes effect when the callback has returned.
  *
  * Once loaded, the library stays until the process ends, whatever dlclose is told. At the exit it finishes the files of
- * records that are running or closing, as far as no callback of the host is in the way, and waits 30 s at most.
+ * recordings that are running or closing, as far as no callback of the host is in the way, and waits 30 s at most.
  */
 #ifndef ORVA_H
 #define ORVA_H
@@ -46,7 +46,7 @@ enum {
   ORVA_STATUS_NO_ENCODER = 16
 };
 
-/* Colour spaces of raw frames: a FourCC, or one of the four codes for packed RGB. */
+/* Color spaces of raw frames: a FourCC, or one of the four codes for packed RGB. */
 #define ORVA_FOURCC(a, b, c, d) ((uint32_t)(a) | (uint32_t)(b) << 8 | (uint32_t)(c) << 16 | (uint32_t)(d) << 24)
 #define ORVA_COLOR_RGB24 0u  /* bytes R, G, B */
 #define ORVA_COLOR_BGR24 1u  /* bytes B, G, R */
@@ -72,7 +72,7 @@ ORVA_API uint32_t ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION(ORVA_DEBUG_FUNCTION rece
 ORVA_API uint32_t ORVA_SET_SYSTEM_DEBUG_LEVEL(uint32_t level);
 ORVA_API uint32_t ORVA_SET_SYSTEM_CONFIGURATION(int32_t mu, int32_t vp, int32_t ap, int32_t me, int32_t se, int32_t to,
                                                 int32_t ju, const char* databasePath, int32_t bs, int32_t ev,
-                                                int32_t st, int32_t fr, int32_t value12, const char* playlistFolder,
+                                                int32_t st, int32_t fr, int32_t value12, const char* playlistDirectory,
                                                 const char* playlistName, int32_t cr, int32_t vb, int32_t vr,
                                                 int32_t vm, int32_t sg, int32_t sd, int32_t ky, int32_t sn,
                                                 int32_t value23, int32_t value24);
@@ -89,8 +89,8 @@ ORVA_API uint32_t ORVA_QUERY_DECODER_TYPE_CAP(uint32_t card, uint32_t vendor, ui
 ORVA_API uint32_t ORVA_QUERY_ENCODER_STATUS(uint32_t card, uint32_t vendor, uint32_t* count);
 
 /* Fills up to four lists with names that the library owns: video devices, audio devices, devices with an encoder of
- * their own, others. Each count is the room in and the number found out; any pointer may be null.
- * mode: 0 names only, 1 only devices that answer. */
+ * their own, others. Each count holds the list's capacity on entry and the number found on return; any pointer may be
+ * null. mode: 0 names only, 1 only devices that respond. */
 ORVA_API uint32_t ORVA_DEVICE_ENUMERATION(const char** videoDevices, uint32_t* videoCount, const char** audioDevices,
                                           uint32_t* audioCount, const char** encoderDevices, uint32_t* encoderCount,
                                           const char** otherDevices, uint32_t* otherCount, uint32_t mode);
@@ -125,23 +125,23 @@ ORVA_API uint32_t ORVA_GET_AUDIO_BUFFER_FAST_FOURIER_TRANSFORM_DATA(const uint8_
 /* volume: 50 leaves the samples as they are, 100 doubles them. */
 ORVA_API uint32_t ORVA_RESCALE_AUDIO_BUFFER(uint8_t* buffer, uint32_t length, uint32_t channels, uint32_t bits,
                                             uint32_t sampleRate, uint32_t volume);
-/* Converts rate, channels (1 or 2) and sample width. *size: room in, bytes out; with a null or too small destination
- * the needed size and ORVA_STATUS_BUFFER_TOO_SMALL. */
+/* Converts rate, channels (1 or 2) and sample width. *size: capacity on entry, bytes on return; with a null or too
+ * small destination the needed size and ORVA_STATUS_BUFFER_TOO_SMALL. */
 ORVA_API uint32_t ORVA_RESAMPLE_AUDIO_BUFFER(const uint8_t* source, uint32_t sourceLength, uint32_t sourceChannels,
                                              uint32_t sourceBits, uint32_t sourceRate, uint8_t* destination,
                                              uint32_t* size, uint32_t channels, uint32_t bits, uint32_t sampleRate);
 
 /* ---- Recording of the host's own buffers ------------------------------------------------------------------------ */
 
-/* The library has 64 recorders, addressed by their number; every function answers ORVA_STATUS_INVALID_ARGUMENT for a
- * larger one. Set the video and audio properties, start, feed pictures and sound from any threads, stop. Properties,
+/* The library has 64 recorders, addressed by their number; every function returns ORVA_STATUS_INVALID_ARGUMENT for a
+ * larger one. Set the video and audio properties, start, feed frames and audio from any threads, stop. Properties,
  * callbacks and overlays outlive a stop.
  *
- * Times are seconds on any clock of the host's that pictures and sound share; 0.0 means now. A file begins with its
- * first picture: sound that is fed before it is left out. What is fed while the record is stopped or paused is dropped
+ * Times are seconds on any clock of the host's that video and audio share; 0.0 means now. A file begins with its
+ * first frame: audio that is fed before it is left out. What is fed while the recording is stopped or paused is dropped
  * with ORVA_STATUS_SUCCESS. Buffers are only read, and only during the call. */
 #define ORVA_SHARE_RECORDERS 64u
-#define ORVA_SHARE_RECORD_TRACKS 16u /* sound tracks of a record, and mixing inputs of a track */
+#define ORVA_SHARE_RECORD_TRACKS 16u /* audio tracks of a recording, and mixing inputs of a track */
 #define ORVA_KEEP 0xFFFFFFFFu        /* for an encoder setting: leave it as it is */
 
 enum {
@@ -151,11 +151,11 @@ enum {
   ORVA_RECORD_DECODE = 0x8,  /* decode compressed input for the preview */
   ORVA_RECORD_VIDEO_ONLY = 0x10,
   ORVA_RECORD_AUDIO_ONLY = 0x20,
-  ORVA_RECORD_VIDEO_IDEAL_TIME = 0x40, /* the file's picture times follow from their count and the frame rate */
-  ORVA_RECORD_AUDIO_IDEAL_TIME = 0x80, /* the file's sound times follow from the count of samples */
-  ORVA_RECORD_VIDEO_TIMER = 0x400,     /* a timer records at the frame rate, repeating or skipping fed pictures */
-  ORVA_RECORD_AUDIO_TIMER = 0x800,     /* a timer records sound at its rate, silence when none was fed */
-  /* Encode inside the feeding call: no picture is left out. Otherwise threads of the library encode, and a picture
+  ORVA_RECORD_VIDEO_IDEAL_TIME = 0x40, /* the file's video times follow from their count and the frame rate */
+  ORVA_RECORD_AUDIO_IDEAL_TIME = 0x80, /* the file's audio times follow from the count of samples */
+  ORVA_RECORD_VIDEO_TIMER = 0x400,     /* a timer records at the frame rate, repeating or skipping fed frames */
+  ORVA_RECORD_AUDIO_TIMER = 0x800,     /* a timer records audio at its rate, silence when none was fed */
+  /* Encode inside the feeding call: no frame is left out. Otherwise threads of the library encode, and a frame
    * that still waits for them is replaced by the next. */
   ORVA_RECORD_ON_FEEDING_THREAD = 0x2000
 };
@@ -200,7 +200,7 @@ enum { ORVA_RECORD_FAIL_WRITE = 12, ORVA_RECORD_FAIL_VIDEO_ENCODER = 16, ORVA_RE
 
 /* Properties. Formats and encoder settings count from the next start; the video ones are refused with
  * ORVA_STATUS_FAILED while the recorder runs. mode: rate control 0..4, quality: 0..10000, bitRate: bits a second, gop:
- * pictures from key frame to key frame. The pointers for window, stretch and displayMode may be null. */
+ * frames from key frame to key frame. The pointers for window, stretch and displayMode may be null. */
 ORVA_API uint32_t ORVA_SET_VIDEO_SHARE_RECORD_PROPERTY(uint32_t record, uint32_t encoderType, uint32_t encoderFormat,
                                                        uint32_t colorSpace, uint32_t width, uint32_t height,
                                                        double frameRate, uint32_t mode, uint32_t quality,
@@ -232,12 +232,12 @@ ORVA_API uint32_t ORVA_SET_VIDEO_SHARE_RECORD_DYNAMIC_PROPERTY_EX(uint32_t recor
                                                                   uint32_t bitRate, uint32_t gop);
 ORVA_API uint32_t ORVA_GET_VIDEO_SHARE_RECORD_DYNAMIC_PROPERTY_EX(uint32_t record, uint32_t* mode, uint32_t* quality,
                                                                   uint32_t* bitRate, uint32_t* gop);
-/* hdr other than 0: the next record carries the colour metadata that the capture device reports now. displayHdr
+/* hdr other than 0: the next recording carries the color metadata that the capture device reports now. displayHdr
  * switches the display of the preview window. A stop clears both. */
 ORVA_API uint32_t ORVA_SET_VIDEO_SHARE_RECORD_HDR(uint32_t record, uint32_t hdr, uint32_t displayHdr, void* device);
 ORVA_API uint32_t ORVA_GET_VIDEO_SHARE_RECORD_HDR(uint32_t record, uint32_t* hdr, uint32_t* displayHdrIsOn,
                                                   uint32_t* displayHdrIsSupported);
-/* Of the picture in the preview window while it is open; otherwise nothing is set or written. */
+/* Of the frame in the preview window while it is open; otherwise nothing is set or written. */
 ORVA_API uint32_t ORVA_SET_VIDEO_SHARE_RECORD_BRIGHTNESS(uint32_t record, uint32_t value);
 ORVA_API uint32_t ORVA_GET_VIDEO_SHARE_RECORD_BRIGHTNESS(uint32_t record, uint32_t* value);
 ORVA_API uint32_t ORVA_SET_VIDEO_SHARE_RECORD_CONTRAST(uint32_t record, uint32_t value);
@@ -247,7 +247,7 @@ ORVA_API uint32_t ORVA_GET_VIDEO_SHARE_RECORD_HUE(uint32_t record, uint32_t* val
 ORVA_API uint32_t ORVA_SET_VIDEO_SHARE_RECORD_SATURATION(uint32_t record, uint32_t value);
 ORVA_API uint32_t ORVA_GET_VIDEO_SHARE_RECORD_SATURATION(uint32_t record, uint32_t* value);
 
-/* Sound is always encoded in software, AAC from 16 bits. bitRate 0 is the codec's own choice. A container that can't
+/* Audio is always encoded in software, AAC from 16 bits. bitRate 0 is the codec's own choice. A container that can't
  * hold the format gets its usual one. The MX forms set several tracks of one format. */
 ORVA_API uint32_t ORVA_SET_AUDIO_SHARE_RECORD_PROPERTY(uint32_t record, uint32_t encoderType, uint32_t encoderFormat,
                                                        uint32_t channels, uint32_t bits, uint32_t sampleRate);
@@ -265,7 +265,7 @@ ORVA_API uint32_t ORVA_SET_AUDIO_MX_SHARE_RECORD_PROPERTY_EX(uint32_t record, ui
 ORVA_API uint32_t ORVA_GET_AUDIO_MX_SHARE_RECORD_PROPERTY_EX(uint32_t record, uint32_t* tracks, uint32_t* encoderType,
                                                              uint32_t* encoderFormat, uint32_t* channels,
                                                              uint32_t* bits, uint32_t* sampleRate, uint32_t* bitRate);
-/* The sound output of the preview, by its number from 1; 0 is the machine's default. */
+/* The audio output of the preview, by its number from 1; 0 is the machine's default. */
 ORVA_API uint32_t ORVA_SET_AUDIO_SHARE_RECORD_SOUND_RENDERER(uint32_t record, uint32_t renderer);
 ORVA_API uint32_t ORVA_GET_AUDIO_SHARE_RECORD_SOUND_RENDERER(uint32_t record, uint32_t* renderer);
 /* Of the preview: 0..100, or -1 for mute. */
@@ -274,10 +274,10 @@ ORVA_API uint32_t ORVA_GET_AUDIO_SHARE_RECORD_VOLUME(uint32_t record, int32_t* v
 ORVA_API uint32_t ORVA_SET_AUDIO_SHARE_RECORD_NOISE_REMOVAL(uint32_t record, uint32_t isOn);
 ORVA_API uint32_t ORVA_GET_AUDIO_SHARE_RECORD_NOISE_REMOVAL(uint32_t record, uint32_t* isOn);
 
-/* Starts a record, after stopping one that runs. The end of the name chooses the container; $Y $M $D $h $m $s $i in it
- * become the time of the start, %Y to %i that of the close. The offsets delay a stream in the file. A new file begins
- * at the first key frame after segmentSeconds or segmentKilobytes (0: never). key: null or empty for none; with one
- * the whole file is encrypted (not M3U8), and `openssl enc -d -aes-128-ctr -pbkdf2 -iter 100000` opens it.
+/* Starts a recording, after stopping one that runs. The file extension chooses the container; $Y $M $D $h $m $s $i in
+ * it become the time of the start, %Y to %i that of the close. The offsets delay a stream in the file. A new file
+ * begins at the first key frame after segmentSeconds or segmentKilobytes (0: never). key: null or empty for none; with
+ * one the whole file is encrypted (not M3U8), and `openssl enc -d -aes-128-ctr -pbkdf2 -iter 100000` opens it.
  * ORVA_STATUS_INVALID_ARGUMENT for flags or formats that make no record, ORVA_STATUS_END without a preview renderer,
  * ORVA_STATUS_NO_WRITER, ORVA_STATUS_NO_ENCODER. */
 ORVA_API uint32_t ORVA_START_SHARE_RECORD(uint32_t record, const char* fileName, uint32_t flags, double videoOffset,
@@ -286,13 +286,13 @@ ORVA_API uint32_t ORVA_START_SHARE_RECORD(uint32_t record, const char* fileName,
 /* The same without segments; *file stands for the growing file. */
 ORVA_API uint32_t ORVA_START_TIMESHIFT_SHARE_RECORD(uint32_t record, const char* fileName, void** file, uint32_t flags,
                                                     double videoOffset, double audioOffset, const char* key);
-/* Writes the compressed pictures of the running record `followed` to a second file, from its next key frame on. `file`
- * comes from the time-shift start. ORVA_STATUS_NO_FORMAT when that record doesn't run. */
+/* Writes the video packets of the running recording `followed` to a second file, from its next key frame on. `file`
+ * comes from the time-shift start. ORVA_STATUS_NO_FORMAT when that recording doesn't run. */
 ORVA_API uint32_t ORVA_START_FAILSAFE_SHARE_RECORD(uint32_t record, const char* fileName, uint32_t followed, void* file,
                                                    double seconds, const char* key);
 /* Everything that was taken goes into the file, which is then finished in the background. With noWait 0 the call waits
- * for that up to `milliseconds`, and answers ORVA_STATUS_TIMED_OUT when they don't suffice, or ORVA_STATUS_FAILED
- * when a file of the record could not be written to its end, as on a full disc. */
+ * for that up to `milliseconds`, and returns ORVA_STATUS_TIMED_OUT when they don't suffice, or ORVA_STATUS_FAILED
+ * when a file of the recording could not be written to its end, as on a full disk. */
 ORVA_API uint32_t ORVA_STOP_SHARE_RECORD(uint32_t record, uint32_t noWait, uint32_t milliseconds);
 /* A pause leaves no gap in the file. */
 ORVA_API uint32_t ORVA_PAUSE_SHARE_RECORD(uint32_t record);
@@ -301,9 +301,9 @@ ORVA_API uint32_t ORVA_RESUME_SHARE_RECORD(uint32_t record);
 ORVA_API uint32_t ORVA_SEGMENT_SHARE_RECORD(uint32_t record);
 ORVA_API uint32_t ORVA_GET_SHARE_RECORD_STATUS(uint32_t record, uint32_t* isStarted);
 
-/* A raw picture of any colour space and size, top row first; it is converted and scaled to the record's. A negative
- * height says that it lies bottom row first, a negative width mirrors it. Rows may be padded: their step follows from
- * `length`. A crop with width or height 0 is the whole picture. A feeding call from inside a callback is refused with
+/* A raw frame of any color space and size, top row first; it is converted and scaled to the recording's. A negative
+ * height means bottom row first, a negative width mirrors it. Rows may be padded: the stride follows from `length`. A
+ * crop with width or height 0 is the whole frame. A feeding call from inside a callback is refused with
  * ORVA_STATUS_WRONG_STATE where it would have to wait for the feeding call that has set the callback off. */
 ORVA_API uint32_t ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER(uint32_t record, uint32_t colorSpace, int32_t width,
                                                                    int32_t height, const uint8_t* buffer,
@@ -312,12 +312,12 @@ ORVA_API uint32_t ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER_EX(
     uint32_t record, uint32_t colorSpace, int32_t width, int32_t height, const uint8_t* buffer, uint32_t length,
     uint32_t cropX, uint32_t cropY, uint32_t cropWidth, uint32_t cropHeight, uint32_t scaleMode, uint32_t makeKeyFrame,
     double time);
-/* One compressed picture in the record's format, H.264 and H.265 with start codes. The file begins at a key frame. */
+/* One video packet in the recording's format, H.264 and H.265 with start codes. The file begins at a key frame. */
 ORVA_API uint32_t ORVA_SET_VIDEO_SHARE_RECORD_COMPRESSION_BUFFER(uint32_t record, const uint8_t* buffer,
                                                                  uint32_t length, uint32_t isKeyFrame, double time);
 
-/* Stereo records (ORVA_VIDEO_H264_3D): feed the left and the right eye, or both in one picture, then commit the pair
- * with ORVA_SET_VIDEO_3D_SHARE_RECORD_UNCOMPRESSION_BUFFER, all from one thread. The crop of a picture with both eyes
+/* Stereo recordings (ORVA_VIDEO_H264_3D): feed the left and the right eye, or both in one frame, then commit the pair
+ * with ORVA_SET_VIDEO_3D_SHARE_RECORD_UNCOMPRESSION_BUFFER, all from one thread. The crop of a frame with both eyes
  * lies within one eye. */
 ORVA_API uint32_t ORVA_SET_VIDEO_3D_SHARE_RECORD_L_UNCOMPRESSION_BUFFER(uint32_t record, uint32_t colorSpace,
                                                                         int32_t width, int32_t height,
@@ -343,8 +343,8 @@ ORVA_API uint32_t ORVA_SET_VIDEO_3D_SHARE_RECORD_UNCOMPRESSION_BUFFER(uint32_t r
                                                                       uint32_t swapEyes, uint32_t makeKeyFrame,
                                                                       double time);
 
-/* Interleaved PCM for the first track. The _EX forms convert one or two channels of 8 or 16 bits to the record's
- * format, and answer ORVA_STATUS_NOT_SUPPORTED for others that differ from it. */
+/* Interleaved PCM for the first track. The _EX forms convert one or two channels of 8 or 16 bits to the recording's
+ * format, and return ORVA_STATUS_NOT_SUPPORTED for others that differ from it. */
 ORVA_API uint32_t ORVA_SET_AUDIO_SHARE_RECORD_UNCOMPRESSION_BUFFER(uint32_t record, const uint8_t* buffer,
                                                                    uint32_t length, double time);
 ORVA_API uint32_t ORVA_SET_AUDIO_SHARE_RECORD_UNCOMPRESSION_BUFFER_EX(uint32_t record, uint32_t channels, uint32_t bits,
@@ -358,11 +358,11 @@ ORVA_API uint32_t ORVA_SET_AUDIO_MX_SHARE_RECORD_MIXING_UNCOMPRESSION_BUFFER_EX(
                                                                                 uint32_t input, uint32_t channels,
                                                                                 uint32_t bits, uint32_t sampleRate,
                                                                                 const uint8_t* buffer, uint32_t length);
-/* Mixes and records as much as the shortest input that isn't empty holds; the rest stays for the next call. keepInStep
+/* Mixes and records as much as the shortest input that isn't empty holds; the rest stays for the next call. keepInSync
  * drops or repeats a few samples of inputs whose clocks drift away from that of input 0. */
 ORVA_API uint32_t ORVA_SET_AUDIO_MX_SHARE_RECORD_UNCOMPRESSION_BUFFER(uint32_t record, uint32_t track, double time,
-                                                                      uint32_t keepInStep);
-/* One compressed frame in the record's format. */
+                                                                      uint32_t keepInSync);
+/* One audio packet in the recording's format. */
 ORVA_API uint32_t ORVA_SET_AUDIO_SHARE_RECORD_COMPRESSION_BUFFER(uint32_t record, const uint8_t* buffer,
                                                                  uint32_t length, double time);
 ORVA_API uint32_t ORVA_SET_AUDIO_MX_SHARE_RECORD_COMPRESSION_BUFFER(uint32_t record, uint32_t track,
@@ -381,9 +381,9 @@ ORVA_API uint32_t ORVA_SET_METADATA_SHARE_RECORD_HEADER_W(uint32_t record, const
 ORVA_API uint32_t ORVA_SET_METADATA_SHARE_RECORD_DATA_BUFFER(uint32_t record, const uint8_t* buffer, uint32_t length,
                                                              double time, uint32_t type);
 
-/* Saves the next picture of a record with a preview (ORVA_RECORD_DISPLAY or ORVA_RECORD_DECODE); the name chooses the
- * file type, for the JPG forms also PNG, TIF and WEBP. Requests with oneAFrame are served one a picture; for others the
- * call waits up to `milliseconds`. Sizes of 0: the whole picture, its own size. ORVA_STATUS_NOT_USABLE while stopped.
+/* Saves the next frame of a recording with a preview (ORVA_RECORD_DISPLAY or ORVA_RECORD_DECODE); the name chooses the
+ * file type, for the JPG forms also PNG, TIF and WEBP. Requests with oneAFrame are served one a frame; for others the
+ * call waits up to `milliseconds`. Sizes of 0: the whole frame, its own size. ORVA_STATUS_NOT_USABLE while stopped.
  */
 ORVA_API uint32_t ORVA_SNAPSHOT_SHARE_RECORD_BMP(uint32_t record, const char* fileName, uint32_t oneAFrame,
                                                  uint32_t milliseconds);
@@ -398,12 +398,12 @@ ORVA_API uint32_t ORVA_SNAPSHOT_SHARE_RECORD_JPG_EX(uint32_t record, const char*
                                                     uint32_t outputWidth, uint32_t outputHeight, uint32_t quality,
                                                     uint32_t oneAFrame, uint32_t milliseconds);
 
-/* Callbacks may call any function of the library. Buffers are valid during the call. When a record stops, every
+/* Callbacks may call any function of the library. Buffers are valid during the call. When a recording stops, every
  * callback that carries a time and a buffer is called once more with 0.0, null and 0. Null removes a callback, but
  * doesn't wait for a call that is under way: after a stop that didn't wait, keep `user` until the done callback. */
 typedef void (*ORVA_SHARE_RECORD_FILE_CALLBACK)(uint32_t record, const char* fileName, void* user);
 typedef void (*ORVA_SHARE_RECORD_FAIL_CALLBACK)(uint32_t record, const char* fileName, uint32_t failure, void* user);
-typedef void (*ORVA_SHARE_RECORD_PICTURE_CALLBACK)(uint32_t record, const char* fileName, uint8_t* picture,
+typedef void (*ORVA_SHARE_RECORD_PICTURE_CALLBACK)(uint32_t record, const char* fileName, uint8_t* image,
                                                    uint32_t length, void* user);
 typedef uint32_t (*ORVA_SHARE_RECORD_VIDEO_CALLBACK)(uint32_t record, double time, uint8_t* buffer, uint32_t length,
                                                      uint32_t isKeyFrame, void* user);
@@ -416,7 +416,7 @@ typedef uint32_t (*ORVA_SHARE_RECORD_TIMER_CALLBACK)(uint32_t record, double tim
 /* A file, also a segment, is finished. */
 ORVA_API uint32_t ORVA_REGISTER_SHARE_RECORD_DONE_CALLBACK(uint32_t record, ORVA_SHARE_RECORD_FILE_CALLBACK callback,
                                                            void* user);
-/* A picture or a block of sound was lost (ORVA_RECORD_FAIL_...); the record goes on. */
+/* A frame or a block of audio was lost (ORVA_RECORD_FAIL_...); the recording goes on. */
 ORVA_API uint32_t ORVA_REGISTER_SHARE_RECORD_FAIL_CALLBACK(uint32_t record, ORVA_SHARE_RECORD_FAIL_CALLBACK callback,
                                                            void* user);
 /* A snapshot is written; the stream callback also gets the bytes of its file. */
@@ -426,20 +426,20 @@ ORVA_API uint32_t ORVA_REGISTER_SHARE_RECORD_SNAPSHOT_DONE_CALLBACK(uint32_t rec
 ORVA_API uint32_t ORVA_REGISTER_SHARE_RECORD_SNAPSHOT_STREAM_CALLBACK(uint32_t record,
                                                                       ORVA_SHARE_RECORD_PICTURE_CALLBACK callback,
                                                                       void* user);
-/* Compressed data on its way to the file; an answer other than 0 keeps it out. The MX callbacks get every track, the
- * plain ones the first; where both are called, the answer of the plain one counts. */
+/* Compressed data on its way to the file; a result other than 0 keeps it out. The MX callbacks get every track, the
+ * plain ones the first; where both are called, the result of the plain one counts. */
 ORVA_API uint32_t ORVA_REGISTER_VIDEO_SHARE_RECORD_CALLBACK(uint32_t record, ORVA_SHARE_RECORD_VIDEO_CALLBACK callback,
                                                             void* user);
 ORVA_API uint32_t ORVA_REGISTER_AUDIO_SHARE_RECORD_CALLBACK(uint32_t record, ORVA_SHARE_RECORD_BUFFER_CALLBACK callback,
                                                             void* user);
 ORVA_API uint32_t ORVA_REGISTER_AUDIO_MX_SHARE_RECORD_CALLBACK(uint32_t record,
                                                                ORVA_SHARE_RECORD_TRACK_CALLBACK callback, void* user);
-/* The bytes of a TS, M3U8, FLV or FMP4 record; without ORVA_RECORD_FILE they go here alone. Register it before the
- * start. The answer is ignored. */
+/* The bytes of a TS, M3U8, FLV or FMP4 recording; without ORVA_RECORD_FILE they go here alone. Register it before the
+ * start. The result is ignored. */
 ORVA_API uint32_t ORVA_REGISTER_MEDIA_SHARE_RECORD_CALLBACK(uint32_t record, ORVA_SHARE_RECORD_BUFFER_CALLBACK callback,
                                                             void* user);
-/* What the preview gets: pictures of the record's size and colour space, top row first (YV12 for I420 and for
- * compressed input), and PCM. An answer other than 0 keeps them from being shown. */
+/* What the preview gets: frames of the recording's size and color space, top row first (YV12 for I420 and for
+ * compressed input), and PCM. A result other than 0 keeps them from being shown. */
 ORVA_API uint32_t ORVA_REGISTER_VIDEO_DECODER_SHARE_RECORD_CALLBACK(uint32_t record,
                                                                     ORVA_SHARE_RECORD_BUFFER_CALLBACK callback,
                                                                     void* user);
@@ -449,14 +449,14 @@ ORVA_API uint32_t ORVA_REGISTER_AUDIO_DECODER_SHARE_RECORD_CALLBACK(uint32_t rec
 ORVA_API uint32_t ORVA_REGISTER_AUDIO_DECODER_MX_SHARE_RECORD_CALLBACK(uint32_t record,
                                                                        ORVA_SHARE_RECORD_TRACK_CALLBACK callback,
                                                                        void* user);
-/* What the preview shows, with the overlays of stage 2, and plays. The answer is ignored. */
+/* What the preview shows, with the overlays of stage 2, and plays. The result is ignored. */
 ORVA_API uint32_t ORVA_REGISTER_VIDEO_DISPLAY_SHARE_RECORD_CALLBACK(uint32_t record,
                                                                     ORVA_SHARE_RECORD_BUFFER_CALLBACK callback,
                                                                     void* user);
 ORVA_API uint32_t ORVA_REGISTER_AUDIO_DISPLAY_SHARE_RECORD_CALLBACK(uint32_t record,
                                                                     ORVA_SHARE_RECORD_BUFFER_CALLBACK callback,
                                                                     void* user);
-/* A tick of a record's timer, a good moment to feed; with an answer other than 0 the tick records nothing. */
+/* A tick of a recording's timer, a good moment to feed; with a result other than 0 the tick records nothing. */
 ORVA_API uint32_t ORVA_REGISTER_VIDEO_SHARE_RECORD_MEDIA_TIMER_CALLBACK(uint32_t record,
                                                                         ORVA_SHARE_RECORD_TIMER_CALLBACK callback,
                                                                         void* user);
@@ -464,7 +464,7 @@ ORVA_API uint32_t ORVA_REGISTER_AUDIO_SHARE_RECORD_MEDIA_TIMER_CALLBACK(uint32_t
                                                                         ORVA_SHARE_RECORD_TIMER_CALLBACK callback,
                                                                         void* user);
 
-/* A synchronized group starts, pauses and stops several records at one moment; drive it from one thread at a time.
+/* A synchronized group starts, pauses and stops several recordings at one moment; drive it from one thread at a time.
  * Each of the `count` (2 or more) members takes three arguments: const char* fileName, uintptr_t kind, uint32_t number.
  * The kind is one of the two below or the handle of a capture device, the number that of the recorder or of the
  * device's record channel. Members with one and the same name, 16 at most, become the streams of one file. Names end in
@@ -480,16 +480,17 @@ ORVA_API uint32_t ORVA_START_SYNCHRONIZED_RECORD(void* group, uint32_t flags, do
 ORVA_API uint32_t ORVA_START_SYNCHRONIZED_TIMESHIFT_RECORD(void* group, void** files, uint32_t flags,
                                                            double segmentSeconds, uint32_t segmentKilobytes,
                                                            const char* key);
-/* A stop that waits answers ORVA_STATUS_FAILED when a file could not be written to its end; a time-out is not told. */
+/* A stop that waits returns ORVA_STATUS_FAILED when a file could not be written to its end; a time-out is not reported.
+ */
 ORVA_API uint32_t ORVA_STOP_SYNCHRONIZED_RECORD(void* group, uint32_t noWait, uint32_t milliseconds);
 ORVA_API uint32_t ORVA_PAUSE_SYNCHRONIZED_RECORD(void* group);
 ORVA_API uint32_t ORVA_RESUME_SYNCHRONIZED_RECORD(void* group);
 ORVA_API uint32_t ORVA_SEGMENT_SYNCHRONIZED_RECORD(void* group);
 
-/* Opens the files of a synchronized record, 2 to 16, as a set and tells the formats of the first and the length of the
- * longest; any of these pointers may be null. Each file takes four arguments: const char* fileName, uintptr_t window,
- * uint32_t stretch, uint32_t displayMode. The library has no player yet: the windows and decoderType (ORVA_ENCODER_...)
- * are not used. ORVA_STATUS_END when a file can't be read. */
+/* Opens the files of a synchronized recording, 2 to 16, as a set and returns the formats of the first and the length of
+ * the longest; any of these pointers may be null. Each file takes four arguments: const char* fileName, uintptr_t
+ * window, uint32_t stretch, uint32_t displayMode. The library has no player yet: the windows and decoderType
+ * (ORVA_ENCODER_...) are not used. ORVA_STATUS_END when a file can't be read. */
 ORVA_API uint32_t ORVA_OPEN_SYNCHRONIZED_FILE(void** file, uint32_t count, uint32_t decoderType, uint32_t* videoFormat,
                                               uint32_t* width, uint32_t* height, double* frameRate,
                                               uint32_t* audioFormat, uint32_t* channels, uint32_t* bits,
@@ -503,29 +504,30 @@ ORVA_API uint32_t ORVA_DESTROY_FILE(void* file);
 /* ---- Capture devices -------------------------------------------------------------------------------------------- */
 
 /* A device is opened by a name of ORVA_DEVICE_ENUMERATION, or as "CAMERA", "SOUNDCARD", "DESKTOP", "KVM" or "HID".
- * Where a function says nothing else, the handle of a clone view stands for its device. */
+ * Unless a function is documented otherwise, the handle of a clone view stands for its device. */
 
-/* index: 0..63. The picture keeps its proportions in the window, unless stretch is set and displayMode is 0. */
+/* index: 0..63. The frame keeps its proportions in the window, unless stretch is set and displayMode is 0. */
 ORVA_API uint32_t ORVA_CREATE(const char* name, uint32_t index, uintptr_t window, void** device, uint32_t stretch,
                               uint32_t displayMode);
 /* A second view of a device. It runs and stops on its own and has its own region, mirror, aspect ratio, sound renderer
  * and volume. It outlives its device and is destroyed on its own. */
 ORVA_API uint32_t ORVA_CREATE_CLONE(void* device, uintptr_t window, void** clone, uint32_t stretch,
                                     uint32_t displayMode);
-/* Finishes the files of running records before it returns. Inside a callback of the device it returns at once; from
- * then on only the record-done and media-record callbacks come, which tell when the files are complete. */
+/* Finishes the files of running recordings before it returns. Inside a callback of the device it returns at once; from
+ * then on only the record-done and media-record callbacks come, which report when the files are complete. */
 ORVA_API uint32_t ORVA_DESTROY(void* device);
-/* Run and stop are requests: the device runs as soon as it has a signal, and the first preview callback tells that it
+/* Run and stop are requests: the device runs as soon as it has a signal, and the first preview callback shows that it
  * does. followSignal 0 keeps it running in its format while the signal is lost; ORVA_RUN has 1. */
 ORVA_API uint32_t ORVA_RUN(void* device);
 ORVA_API uint32_t ORVA_RUN_EX(void* device, uint32_t followSignal);
 ORVA_API uint32_t ORVA_STOP(void* device);
-/* information: 260 bytes. The flags tell whether the card encodes a main and a second stream. Any pointer may be null.
+/* information: 260 bytes. The flags show whether the card encodes a main and a second stream. Any pointer may be null.
  */
 ORVA_API uint32_t ORVA_QUERY_DEVICE_CAP(void* device, uint32_t* identity, void* information, uint32_t* hasMainStream,
                                         uint32_t* hasSecondStream);
 
-/* Callbacks of a device; null removes one. When a stream or a record ends, its callbacks come once with a null buffer.
+/* Callbacks of a device; null removes one. When a stream or a recording ends, its callbacks come once with a null
+ * buffer.
  */
 typedef void (*ORVA_SIGNAL_CALLBACK)(void* device, uint32_t videoInput, uint32_t audioInput, void* user);
 /* The rate of an interlaced format counts fields. */
@@ -537,28 +539,28 @@ typedef void (*ORVA_FORMAT_CALLBACK_EX)(void* device, uint32_t videoInput, uint3
                                         uint32_t height, uint32_t interlaced, double frameRate,
                                         double effectiveFrameRate, uint32_t channels, uint32_t bits,
                                         uint32_t sampleRate, void* user);
-/* The buffer may be written. The result steers the rest of its way: 0, or ORVA_PREVIEW values combined. */
+/* The buffer may be written. The result controls its further processing: 0, or ORVA_PREVIEW values combined. */
 typedef uint32_t (*ORVA_PREVIEW_CALLBACK)(void* device, double time, uint8_t* buffer, uint32_t length, void* user);
 #define ORVA_PREVIEW_END 0x1u                                            /* goes no further */
 #define ORVA_PREVIEW_HIDE 0x4u                                           /* is not shown or played */
 #define ORVA_PREVIEW_NO_CLONES 0x8u                                      /* does not reach the clone views */
 #define ORVA_PREVIEW_SKIP_CHANNELS(mask) (0x2u | (uint32_t)(mask) << 16) /* bit n: not recorded by channel n */
 #define ORVA_PREVIEW_KEY_FRAME(mask) (0x10u | (uint32_t)(mask) << 24)    /* bit n: a key frame in channel n */
-/* Compressed samples of a record channel or a stream of the card's encoder. A result other than 0 keeps the sample out
+/* Packets of a record channel or a stream of the card's encoder. A result other than 0 keeps the packet out
  * of the files. */
 typedef uint32_t (*ORVA_CHANNEL_VIDEO_CALLBACK)(void* device, uint32_t channel, double time, uint8_t* buffer,
                                                 uint32_t length, uint32_t keyFrame, void* user);
 typedef uint32_t (*ORVA_CHANNEL_DATA_CALLBACK)(void* device, uint32_t channel, double time, uint8_t* buffer,
                                                uint32_t length, void* user);
 typedef void (*ORVA_CHANNEL_DONE_CALLBACK)(void* device, uint32_t channel, const char* fileName, void* user);
-/* A sample was lost (ORVA_RECORD_FAIL_...). The record goes on. */
+/* A frame or audio block was lost (ORVA_RECORD_FAIL_...). The recording goes on. */
 typedef void (*ORVA_CHANNEL_FAIL_CALLBACK)(void* device, uint32_t channel, const char* fileName, uint32_t error,
                                            void* user);
 typedef void (*ORVA_DEVICE_SNAPSHOT_DONE_CALLBACK)(void* device, const char* fileName, void* user);
-typedef void (*ORVA_DEVICE_SNAPSHOT_STREAM_CALLBACK)(void* device, const char* fileName, uint8_t* picture,
+typedef void (*ORVA_DEVICE_SNAPSHOT_STREAM_CALLBACK)(void* device, const char* fileName, uint8_t* image,
                                                      uint32_t length, void* user);
 
-/* These four are also called at once when the device is in the state that they tell of. */
+/* These four are also called at once when the device is in the state that they report. */
 ORVA_API uint32_t ORVA_REGISTER_NO_SIGNAL_DETECTED_CALLBACK(void* device, ORVA_SIGNAL_CALLBACK callback, void* user);
 ORVA_API uint32_t ORVA_REGISTER_SIGNAL_REMOVED_CALLBACK(void* device, ORVA_SIGNAL_CALLBACK callback, void* user);
 ORVA_API uint32_t ORVA_REGISTER_FORMAT_CHANGED_CALLBACK(void* device, ORVA_FORMAT_CALLBACK callback, void* user);
@@ -582,26 +584,27 @@ ORVA_API uint32_t ORVA_REGISTER_VIDEO_RECORD_CALLBACK(void* device, uint32_t cha
                                                       ORVA_CHANNEL_VIDEO_CALLBACK callback, void* user);
 ORVA_API uint32_t ORVA_REGISTER_AUDIO_RECORD_CALLBACK(void* device, uint32_t channel,
                                                       ORVA_CHANNEL_DATA_CALLBACK callback, void* user);
-/* The bytes of a TS, FLV, MP4 or M3U8 record as they are written; the result is ignored. Register it before the start.
- * The bytes of a group's one file go to the first of its channels that has this callback, while that device lives. */
+/* The bytes of a TS, FLV, MP4 or M3U8 recording as they are written; the result is ignored. Register it before the
+ * start. The bytes of a group's one file go to the first of its channels that has this callback, while that device
+ * lives. */
 ORVA_API uint32_t ORVA_REGISTER_MEDIA_RECORD_CALLBACK(void* device, uint32_t channel,
                                                       ORVA_CHANNEL_DATA_CALLBACK callback, void* user);
 
-/* A device records through the channels 0..3. A record takes the flags ORVA_RECORD_FILE, _ENCODE, _VIDEO_ONLY,
- * _AUDIO_ONLY, _VIDEO_IDEAL_TIME and _AUDIO_IDEAL_TIME (with both, the sound is kept in step with the pictures), and
+/* A device records through the channels 0..3. A recording takes the flags ORVA_RECORD_FILE, _ENCODE, _VIDEO_ONLY,
+ * _AUDIO_ONLY, _VIDEO_IDEAL_TIME and _AUDIO_IDEAL_TIME (with both, the audio is kept in sync with the video), and
  * these: */
 #define ORVA_CHANNEL_DEFAULT (ORVA_RECORD_FILE | ORVA_RECORD_ENCODE)
 #define ORVA_CHANNEL_KEEP 0x100u /* goes on across format changes and signal loss */
 #define ORVA_CHANNEL_START_PAUSED 0x200u
-#define ORVA_CHANNEL_CONSTANT_RATE 0x400u /* as _VIDEO_IDEAL_TIME, but the pictures keep their times */
+#define ORVA_CHANNEL_CONSTANT_RATE 0x400u /* as _VIDEO_IDEAL_TIME, but the frames keep their times */
 
-/* The name's ending chooses the container. $Y $M $D $h $m $s $i in it take the start time, %Y ... %i the time of the
+/* The file extension chooses the container. $Y $M $D $h $m $s $i in it take the start time, %Y ... %i the time of the
  * close. Offsets are seconds; segment limits of 0 mean one file; key may be null. ORVA_STATUS_NO_FORMAT until the
  * device runs. */
 ORVA_API uint32_t ORVA_START_RECORD(void* device, uint32_t channel, const char* fileName, uint32_t flags,
                                     double videoOffset, double audioOffset, double segmentSeconds,
                                     uint32_t segmentKilobytes, const char* key);
-/* The same samples into two files. */
+/* The same packets into two files. */
 ORVA_API uint32_t ORVA_START_CLONE_RECORD(void* device, uint32_t channel, const char* fileName,
                                           const char* secondFileName, uint32_t flags, double videoOffset,
                                           double audioOffset, double segmentSeconds, uint32_t segmentKilobytes,
@@ -614,8 +617,8 @@ ORVA_API uint32_t ORVA_START_FAILSAFE_RECORD(void* device, uint32_t channel, con
                                              uint32_t sourceChannel, void** growingFile, double seconds,
                                              const char* key);
 /* Waits for the file only when noWait is 0 and milliseconds is not; after ORVA_STATUS_TIMED_OUT it is finished all the
- * same. ORVA_STATUS_FAILED: a file of the record could not be written to its end. Inside a callback of that record it
- * returns at once, and the file's name is not free before the record-done callback. */
+ * same. ORVA_STATUS_FAILED: a file of the recording could not be written to its end. Inside a callback of that
+ * recording it returns at once, and the file's name is not free before the record-done callback. */
 ORVA_API uint32_t ORVA_STOP_RECORD(void* device, uint32_t channel, uint32_t noWait, uint32_t milliseconds);
 ORVA_API uint32_t ORVA_PAUSE_RECORD(void* device, uint32_t channel);
 ORVA_API uint32_t ORVA_RESUME_RECORD(void* device, uint32_t channel);
@@ -632,9 +635,9 @@ ORVA_API uint32_t ORVA_SET_METADATA_RECORD_HEADER_W(void* device, uint32_t chann
 ORVA_API uint32_t ORVA_SET_METADATA_RECORD_DATA_BUFFER(void* device, uint32_t channel, const uint8_t* buffer,
                                                        uint32_t length, double time, uint32_t type);
 
-/* Encoder settings of a channel, for its next record; ORVA_KEEP keeps a value (but not gpu and encoderType).
+/* Encoder settings of a channel, for its next recording; ORVA_KEEP keeps a value (but not gpu and encoderType).
  * encoderType: a vendor, or 1 for the card's own encoder. format: a codec, or 4 for raw frames. quality: 0..10000.
- * scale: 0 full size, 1 two thirds, 2 half, 3 quarter. frameSkip n: one picture in n + 1.
+ * scale: 0 full size, 1 two thirds, 2 half, 3 quarter. frameSkip n: one frame in n + 1.
  * width and height count only for the card's own encoder. */
 ORVA_API uint32_t ORVA_GET_VIDEO_RECORD_PROPERTY(void* device, uint32_t channel, uint32_t* encoderType,
                                                  uint32_t* format, uint32_t* mode, uint32_t* quality, uint32_t* bitRate,
@@ -657,7 +660,7 @@ ORVA_API uint32_t ORVA_SET_VIDEO_RECORD_PROPERTY_EX(
     uint32_t multiThread, uint32_t rateControl1, uint32_t rateControl2, uint32_t qp1, uint32_t qp2, uint32_t vbv1,
     uint32_t vbv2, uint32_t cbr, uint32_t aspectX, uint32_t aspectY, uint32_t cropX, uint32_t cropY, uint32_t cropWidth,
     uint32_t cropHeight, uint32_t width, uint32_t height, uint32_t frameSkip, uint32_t maxFrameRate);
-/* Also changes the record that runs. */
+/* Also changes the recording that runs. */
 ORVA_API uint32_t ORVA_GET_VIDEO_RECORD_DYNAMIC_PROPERTY_EX(void* device, uint32_t channel, uint32_t* mode,
                                                             uint32_t* quality, uint32_t* bitRate, uint32_t* gop);
 ORVA_API uint32_t ORVA_SET_VIDEO_RECORD_DYNAMIC_PROPERTY_EX(void* device, uint32_t channel, uint32_t mode,
@@ -721,17 +724,17 @@ ORVA_API uint32_t ORVA_GET_VIDEO_STANDARD(void* device, uint32_t* standard);
 ORVA_API uint32_t ORVA_SET_VIDEO_STANDARD(void* device, uint32_t standard);
 
 /* What comes in now; a width of 0 means no signal. A "SOUNDCARD" has no signal to ask: ORVA_STATUS_NOT_USABLE. */
-ORVA_API uint32_t ORVA_GET_VIDEO_CURRENT_INPUT_FORMAT(void* device, uint32_t* colourSpace, uint32_t* width,
+ORVA_API uint32_t ORVA_GET_VIDEO_CURRENT_INPUT_FORMAT(void* device, uint32_t* colorSpace, uint32_t* width,
                                                       uint32_t* height, uint32_t* interlaced, double* frameRate);
-ORVA_API uint32_t ORVA_GET_VIDEO_CURRENT_INPUT_FORMAT_EX(void* device, uint32_t* colourSpace, uint32_t* width,
+ORVA_API uint32_t ORVA_GET_VIDEO_CURRENT_INPUT_FORMAT_EX(void* device, uint32_t* colorSpace, uint32_t* width,
                                                          uint32_t* height, uint32_t* interlaced, double* frameRate,
                                                          double* effectiveFrameRate);
 ORVA_API uint32_t ORVA_GET_AUDIO_CURRENT_INPUT_FORMAT(void* device, uint32_t* channels, uint32_t* bits,
                                                       uint32_t* sampleRate);
 /* What the host wants delivered; 0 leaves a value to the device. The signal is then detected anew. */
-ORVA_API uint32_t ORVA_GET_VIDEO_DEFAULT_OUTPUT_FORMAT(void* device, uint32_t* colourSpace, uint32_t* width,
+ORVA_API uint32_t ORVA_GET_VIDEO_DEFAULT_OUTPUT_FORMAT(void* device, uint32_t* colorSpace, uint32_t* width,
                                                        uint32_t* height, uint32_t* interlaced, double* frameRate);
-ORVA_API uint32_t ORVA_SET_VIDEO_DEFAULT_OUTPUT_FORMAT(void* device, uint32_t colourSpace, uint32_t width,
+ORVA_API uint32_t ORVA_SET_VIDEO_DEFAULT_OUTPUT_FORMAT(void* device, uint32_t colorSpace, uint32_t width,
                                                        uint32_t height, uint32_t interlaced, double frameRate);
 ORVA_API uint32_t ORVA_GET_AUDIO_DEFAULT_OUTPUT_FORMAT(void* device, uint32_t* channels, uint32_t* bits,
                                                        uint32_t* sampleRate);
@@ -739,13 +742,13 @@ ORVA_API uint32_t ORVA_SET_AUDIO_DEFAULT_OUTPUT_FORMAT(void* device, uint32_t ch
                                                        uint32_t sampleRate);
 ORVA_API uint32_t ORVA_GET_VIDEO_COUNT_OF_SUPPORT_OUTPUT_FORMATS(void* device, uint32_t* count);
 ORVA_API uint32_t ORVA_GET_CAMERA_COUNT_OF_SUPPORT_OUTPUT_FORMATS(void* device, uint32_t* count);
-ORVA_API uint32_t ORVA_GET_VIDEO_SUPPORT_OUTPUT_FORMAT(void* device, uint32_t index, uint32_t* colourSpace,
+ORVA_API uint32_t ORVA_GET_VIDEO_SUPPORT_OUTPUT_FORMAT(void* device, uint32_t index, uint32_t* colorSpace,
                                                        uint32_t* width, uint32_t* height, double* frameRate,
                                                        uint32_t* interlaced);
 ORVA_API uint32_t ORVA_GET_AUDIO_COUNT_OF_SUPPORT_OUTPUT_FORMATS(void* device, uint32_t* count);
 ORVA_API uint32_t ORVA_GET_AUDIO_SUPPORT_OUTPUT_FORMAT(void* device, uint32_t index, uint32_t* channels, uint32_t* bits,
                                                        uint32_t* sampleRate);
-/* Lines above the picture, which go to the ancillary-data callback. */
+/* Lines above the frame, which go to the ancillary-data callback. */
 ORVA_API uint32_t ORVA_GET_VIDEO_VERTICAL_ANCILLARY_DATA_GRABBED_LINES(void* device, uint32_t* lines);
 ORVA_API uint32_t ORVA_SET_VIDEO_VERTICAL_ANCILLARY_DATA_GRABBED_LINES(void* device, uint32_t lines);
 ORVA_API uint32_t ORVA_GET_VIDEO_DEINTERLACE(void* device, uint32_t* on);
@@ -755,14 +758,14 @@ ORVA_API uint32_t ORVA_SET_VIDEO_DEINTERLACE_TYPE(void* device, uint32_t method)
 /* hdr: capture with ten bits. display: also switch the display of the preview window. */
 ORVA_API uint32_t ORVA_GET_VIDEO_HDR(void* device, uint32_t* hdr, uint32_t* isDisplayOn, uint32_t* isDisplayAble);
 ORVA_API uint32_t ORVA_SET_VIDEO_HDR(void* device, uint32_t hdr, uint32_t display);
-/* Smaller or fewer preview pictures from cards that can do that; ORVA_KEEP keeps a value. The getter fills only
+/* Smaller or fewer preview frames from cards that can do that; ORVA_KEEP keeps a value. The getter fills only
  * variables that are not 0. */
 ORVA_API uint32_t ORVA_GET_VIDEO_PREVIEW_PROPERTY_EX(void* device, uint32_t* scale, uint32_t* frameSkip,
                                                      uint32_t* maxFrameRate);
 ORVA_API uint32_t ORVA_SET_VIDEO_PREVIEW_PROPERTY_EX(void* device, uint32_t scale, uint32_t frameSkip,
                                                      uint32_t maxFrameRate);
 
-/* How a device or a clone view shows and plays. A region of zeros is the whole picture. A ratio x << 12 | y forces x:y.
+/* How a device or a clone view shows and plays. A region of zeros is the whole frame. A ratio x << 12 | y forces x:y.
  * Sound renderers count from 1 in the order of their enumeration; 0 is the default one. */
 ORVA_API uint32_t ORVA_GET_VIDEO_REGION_DISPLAY(void* device, uint32_t* x, uint32_t* y, uint32_t* width,
                                                 uint32_t* height);
@@ -779,8 +782,8 @@ ORVA_API uint32_t ORVA_SET_AUDIO_VOLUME(void* device, int32_t volume);
 ORVA_API uint32_t ORVA_GET_AUDIO_NOISE_REMOVAL(void* device, uint32_t* on);
 ORVA_API uint32_t ORVA_SET_AUDIO_NOISE_REMOVAL(void* device, uint32_t on);
 
-/* Picture values, 0..255 with 128 neutral. The _EX forms have a second value for the display alone; ORVA_KEEP or a null
- * pointer leaves one out. */
+/* Image adjustments, 0..255 with 128 neutral. The _EX forms have a second value for the display alone; ORVA_KEEP or a
+ * null pointer leaves one out. */
 ORVA_API uint32_t ORVA_GET_VIDEO_BRIGHTNESS(void* device, uint32_t* value);
 ORVA_API uint32_t ORVA_SET_VIDEO_BRIGHTNESS(void* device, uint32_t value);
 ORVA_API uint32_t ORVA_GET_VIDEO_BRIGHTNESS_EX(void* device, uint32_t* value, uint32_t* displayValue);
@@ -846,10 +849,10 @@ ORVA_API uint32_t ORVA_GET_DEVICE_CUSTOM_PROPERTY_EX(void* device, uint32_t prop
 ORVA_API uint32_t ORVA_SET_DEVICE_CUSTOM_PROPERTY_EX(void* device, uint32_t property, const void* data, uint32_t size);
 ORVA_API uint32_t ORVA_GET_DEVICE_CUSTOM_PROPERTY_PAGE(void* device, void* page, uintptr_t argument);
 
-/* The newest picture or sound block. ORVA_STATUS_ALREADY_LOCKED: it has been handed out before. *size is the room in
- * and the bytes out. colourSpace ORVA_COLOR_RGBA32 or ORVA_COLOR_BGRA32 converts (bottom row first, as all RGB frames
- * of a device), any other value copies the frame as it is. */
-ORVA_API uint32_t ORVA_COPY_VIDEO_PREVIEW_BUFFER(void* device, double* time, uint32_t colourSpace, uint8_t* buffer,
+/* The newest frame or audio block. ORVA_STATUS_ALREADY_LOCKED: it has been handed out before. *size is the buffer's
+ * capacity on entry and the byte count on return. colorSpace ORVA_COLOR_RGBA32 or ORVA_COLOR_BGRA32 converts (bottom
+ * row first, as all RGB frames of a device), any other value copies the frame as it is. */
+ORVA_API uint32_t ORVA_COPY_VIDEO_PREVIEW_BUFFER(void* device, double* time, uint32_t colorSpace, uint8_t* buffer,
                                                  uint32_t* size);
 ORVA_API uint32_t ORVA_COPY_AUDIO_PREVIEW_BUFFER(void* device, double* time, uint8_t* buffer, uint32_t* size);
 /* The buffer stays as it is until the unlock, which every lock needs. The capture goes on meanwhile. */
@@ -867,9 +870,9 @@ ORVA_API uint32_t ORVA_UNBIND_VIDEO_GPUDIRECT_PREVIEW_BUFFER(void* device, uint3
 ORVA_API uint32_t ORVA_GET_VIDEO_GPUDIRECT_PREVIEW_QUEUE_SIZE(void* device, uint32_t* size);
 ORVA_API uint32_t ORVA_SET_VIDEO_GPUDIRECT_PREVIEW_QUEUE_SIZE(void* device, uint32_t size);
 
-/* The next picture into a file: BMP or DCM; JPG, PNG, TIF, DCM or WEBP with a quality of 0..100. oneAFrame: each order
- * takes a picture of its own and nobody waits. Otherwise the call waits up to `milliseconds` for the file.
- * After ORVA_STATUS_TIMED_OUT the order is withdrawn. */
+/* The next frame into a file: BMP or DCM; JPG, PNG, TIF, DCM or WEBP with a quality of 0..100. oneAFrame: each request
+ * takes a frame of its own and nobody waits. Otherwise the call waits up to `milliseconds` for the file. After
+ * ORVA_STATUS_TIMED_OUT the request is withdrawn. */
 ORVA_API uint32_t ORVA_SNAPSHOT_BMP(void* device, const char* fileName, uint32_t oneAFrame, uint32_t milliseconds);
 ORVA_API uint32_t ORVA_SNAPSHOT_JPG(void* device, const char* fileName, uint32_t quality, uint32_t oneAFrame,
                                     uint32_t milliseconds);
@@ -880,20 +883,21 @@ ORVA_API uint32_t ORVA_SNAPSHOT_JPG_EX(void* device, const char* fileName, uint3
                                        uint32_t cropY, uint32_t cropWidth, uint32_t cropHeight, uint32_t width,
                                        uint32_t height, uint32_t oneAFrame, uint32_t milliseconds);
 
-/* How far the picture has moved since the last call; either pointer may be null. The reaches say how many pixels far to
- * look, 0 for an eighth of the picture. */
+/* How far the frame has moved since the last call; either pointer may be null. The reaches say how many pixels far to
+ * look, 0 for an eighth of the frame. */
 ORVA_API uint32_t ORVA_DIAGNOSE_VIDEO_STREAM_DIFF_SHIFT(void* device, double* shiftX, double* shiftY, int32_t reachX,
                                                         int32_t reachY);
-/* isStill: the differences from the picture of the last call sum up to less than the threshold. */
+/* isStill: the differences from the frame of the last call sum up to less than the threshold. */
 ORVA_API uint32_t ORVA_DIAGNOSE_VIDEO_STREAM_STATUS(void* device, uint32_t* isStill, uint32_t threshold);
 ORVA_API uint32_t ORVA_DIAGNOSE_AUDIO_STREAM_STATUS(void* device, double* leftDecibels, double* rightDecibels);
 
 /* ---- Overlays and chroma key ------------------------------------------------------------------------------------ */
 
 /* Every video source has 512 overlay objects, drawn in the order of their numbers. Each is on a stage 0..2, which says
- * how early on a frame's way it is drawn, and is shown for `duration` seconds from the first frame it meets (0: without
- * end). Positions are in pixels from the frame's top left corner and may lie outside it. `transparency` and `alpha` run
- * from 0, which hides the object, to 255, opaque. An object has at most the pixels of a frame of 8192 x 4320. */
+ * how early in a frame's path it is drawn, and is shown for `duration` seconds from the first frame it meets (0:
+ * without end). Positions are in pixels from the frame's top left corner and may lie outside it. `transparency` and
+ * `alpha` run from 0, which hides the object, to 255, opaque. An object has at most the pixels of a frame of 8192 x
+ * 4320. */
 enum { ORVA_OSD_OBJECTS = 512, ORVA_OSD_STAGES = 3 };
 /* The first three can be added up; strikeout stands alone. */
 enum {
@@ -908,7 +912,7 @@ enum { ORVA_TEXT_ALIGN_LEFT = 0, ORVA_TEXT_ALIGN_CENTER = 1, ORVA_TEXT_ALIGN_RIG
 #define ORVA_KEY_GREEN 0x00FF00u
 #define ORVA_KEY_BLUE 0xFF0000u
 
-/* Of a capture device; a clone view stands for its device. The preview callback and snapshots see stage 0, records
+/* Of a capture device; a clone view stands for its device. The preview callback and snapshots see stage 0, recordings
  * stages 0 and 1, windows and clone views all three. */
 
 /* Puts the top left corner of what the object shows at (x, y). The duration counts from when it was first shown. */
@@ -951,20 +955,20 @@ ORVA_API uint32_t ORVA_SET_OSD_TEXT_EX_W(void* device, uint32_t object, int32_t 
                                          uint32_t transparency, int32_t textX, int32_t textY, uint32_t alignment,
                                          uint32_t stage, double duration);
 
-/* A picture file, scaled to width x height (below 1: its own). The kind is told by the name: .BMP, .JPG, .PNG or .TIF
- * (a .BMP needs 24 or 32 bits a pixel), an animated .GIF, or an .INI file that lists a sequence:
+/* An image file, scaled to width x height (below 1: its own). The file extension gives the type: .BMP, .JPG, .PNG or
+ * .TIF (a .BMP needs 24 or 32 bits a pixel), an animated .GIF, or an .INI file that lists a sequence:
  *
  *   [OUTLINE]
- *   ; video frames for each picture, and whether it repeats; "name.ini" may set these two for "name.gif"
+ *   ; video frames for each image, and whether it repeats; "name.ini" may set these two for "name.gif"
  *   SPEED=5
  *   LOOP=1
  *   LENGTH=2
  *   FILENAME.0=/pictures/first.png
  *   FILENAME.1=/pictures/second.png
  *
- * An animation that does not repeat ends before its last picture. All its pictures are held in memory, 512 MiB at most.
+ * An animation that does not repeat ends before its last image. All its images are held in memory, 512 MiB at most.
  * A null or empty name hides the object, and so does a file that can't be read, with ORVA_STATUS_FAILED.
- * ORVA_STATUS_NOT_SUPPORTED for another kind or depth, or what is too large. A sequence is shown without the pictures
+ * ORVA_STATUS_NOT_SUPPORTED for another kind or depth, or what is too large. A sequence is shown without the images
  * that fail, unless its last one does. */
 ORVA_API uint32_t ORVA_SET_OSD_PICTURE(void* device, uint32_t object, int32_t x, int32_t y, int32_t width,
                                        int32_t height, const char* fileName, uint32_t transparency, uint32_t stage,
@@ -972,19 +976,19 @@ ORVA_API uint32_t ORVA_SET_OSD_PICTURE(void* device, uint32_t object, int32_t x,
 
 /* A raw frame of the host's: YUY2, YV12, I420, YV24 or packed RGB. It is copied before the call returns; null hides the
  * object. Packed RGB lies top row first, but bottom row first where the device captures RGB or the recorder's own
- * colour space is RGB. A target size of 0 is the buffer's, a negative one mirrors. rowStep 0: tightly packed.
+ * color space is RGB. A target size of 0 is the buffer's, a negative one mirrors. stride 0: tightly packed.
  * `mask`, if not null, has a byte for each pixel of the target: 0 keeps it, 255 hides it.
  *
- * keyColor (0x00BBGGRR) makes a colour transparent, except in buffers of 32 bits, which bring their own alpha:
+ * keyColor (0x00BBGGRR) makes a color transparent, except in buffers of 32 bits, which bring their own alpha:
  * - ORVA_KEY_GREEN and ORVA_KEY_BLUE take the pixels in which that primary exceeds both others by keyThreshold (try
  *   32). cleanUpLevel 1 or 2 softens the edge. removeSpill takes a cast above spillThreshold out of the subject;
  *   before green, a threshold below about 50 turns skin pink.
- * - Any other colour takes the pixels near it: the higher keyThreshold (0..127), the nearer they must be.
- * - With configuration value `ky` every colour is keyed softly by hue: keyThreshold (0..50) widens the range of hues,
+ * - Any other color takes the pixels near it: the higher keyThreshold (0..127), the nearer they must be.
+ * - With configuration value `ky` every color is keyed softly by hue: keyThreshold (0..50) widens the range of hues,
  *   cleanUpLevel (0..5) softens the edge, spillThreshold (0..98) takes more of the cast out. */
 ORVA_API uint32_t ORVA_SET_OSD_BUFFER(void* device, uint32_t object, int32_t x, int32_t y, int32_t targetWidth,
                                       int32_t targetHeight, uint32_t colorSpace, const uint8_t* buffer, uint32_t width,
-                                      uint32_t height, uint32_t rowStep, uint32_t alpha, uint32_t keyColor,
+                                      uint32_t height, uint32_t stride, uint32_t alpha, uint32_t keyColor,
                                       int32_t keyThreshold, uint32_t cleanUpLevel, uint32_t removeSpill,
                                       int32_t spillThreshold, const uint8_t* mask, uint32_t stage, double duration);
 
@@ -993,7 +997,7 @@ ORVA_API uint32_t ORVA_SET_OSD_BUFFER(void* device, uint32_t object, int32_t x, 
  * to 255 pixels around the subject. */
 ORVA_API uint32_t ORVA_SET_OSD_BUFFER_EX(void* device, uint32_t object, int32_t x, int32_t y, int32_t targetWidth,
                                          int32_t targetHeight, uint32_t colorSpace, const uint8_t* buffer,
-                                         uint32_t width, uint32_t height, uint32_t rowStep, uint32_t cropX,
+                                         uint32_t width, uint32_t height, uint32_t stride, uint32_t cropX,
                                          uint32_t cropY, uint32_t cropWidth, uint32_t cropHeight, uint32_t borderColor,
                                          uint32_t borderWidth, uint32_t alpha, uint32_t keyColor, int32_t keyThreshold,
                                          uint32_t cleanUpLevel, uint32_t removeSpill, int32_t spillThreshold,
@@ -1039,53 +1043,53 @@ ORVA_API uint32_t ORVA_SET_OSD_SHARE_RECORD_PICTURE(uint32_t recorder, uint32_t 
 ORVA_API uint32_t ORVA_SET_OSD_SHARE_RECORD_BUFFER(uint32_t recorder, uint32_t object, int32_t x, int32_t y,
                                                    int32_t targetWidth, int32_t targetHeight, uint32_t colorSpace,
                                                    const uint8_t* buffer, uint32_t width, uint32_t height,
-                                                   uint32_t rowStep, uint32_t alpha, uint32_t keyColor,
+                                                   uint32_t stride, uint32_t alpha, uint32_t keyColor,
                                                    int32_t keyThreshold, uint32_t cleanUpLevel, uint32_t removeSpill,
                                                    int32_t spillThreshold, const uint8_t* mask, uint32_t stage,
                                                    double duration);
 ORVA_API uint32_t ORVA_SET_OSD_SHARE_RECORD_BUFFER_EX(
     uint32_t recorder, uint32_t object, int32_t x, int32_t y, int32_t targetWidth, int32_t targetHeight,
-    uint32_t colorSpace, const uint8_t* buffer, uint32_t width, uint32_t height, uint32_t rowStep, uint32_t cropX,
+    uint32_t colorSpace, const uint8_t* buffer, uint32_t width, uint32_t height, uint32_t stride, uint32_t cropX,
     uint32_t cropY, uint32_t cropWidth, uint32_t cropHeight, uint32_t borderColor, uint32_t borderWidth, uint32_t alpha,
     uint32_t keyColor, int32_t keyThreshold, uint32_t cleanUpLevel, uint32_t removeSpill, int32_t spillThreshold,
     const uint8_t* mask, uint32_t stage, double duration);
 
 /* Keys a buffer as ORVA_SET_OSD_BUFFER_EX does and hands the result back at the target size: the alpha, the Y, U and V
- * planes (4:4:4) without the spill, and bytes B, G, R, alpha. Each may be null; outputRowStep holds for all (0: tightly
+ * planes (4:4:4) without the spill, and bytes B, G, R, alpha. Each may be null; outputStride holds for all (0: tightly
  * packed). Nothing is written when nothing is keyed. `keyer` is 0..63: each keeps its tables for the next call, and
  * calls on different ones run side by side. The last three arguments are not used. */
 ORVA_API uint32_t ORVA_CALCULATE_CHROMAKEY(uint32_t keyer, uint32_t colorSpace, const uint8_t* buffer, uint32_t width,
-                                           uint32_t height, uint32_t rowStep, uint32_t cropX, uint32_t cropY,
+                                           uint32_t height, uint32_t stride, uint32_t cropX, uint32_t cropY,
                                            uint32_t cropWidth, uint32_t cropHeight, uint8_t* alphaPlane,
                                            uint8_t* yPlane, uint8_t* uPlane, uint8_t* vPlane, uint8_t* bgra,
-                                           int32_t targetWidth, int32_t targetHeight, uint32_t outputRowStep,
+                                           int32_t targetWidth, int32_t targetHeight, uint32_t outputStride,
                                            uint32_t alpha, uint32_t keyColor, int32_t keyThreshold,
                                            uint32_t cleanUpLevel, uint32_t removeSpill, int32_t spillThreshold,
                                            uint32_t frameColorSpace, uint8_t* frame, uint32_t frameLength);
-/* The same for the whole of a YV12 buffer at its own size, on up to 64 threads (0: one for each processor), with keyers
- * from 0 on. Crop, target size, outputRowStep and the Y, U and V planes are not used. A `frame` of the buffer's size,
- * if not null, gets the keyed picture blended in; packed RGB is taken as bytes B, G, R, bottom row first. */
+/* The same for the whole of a YV12 buffer at its own size, on up to 64 threads (0: one for each CPU), with keyers
+ * from 0 on. Crop, target size, outputStride and the Y, U and V planes are not used. A `frame` of the buffer's size,
+ * if not null, gets the keyed frame blended in; packed RGB is taken as bytes B, G, R, bottom row first. */
 ORVA_API uint32_t ORVA_CALCULATE_CHROMAKEY_MT(
-    uint32_t keyer, uint32_t colorSpace, const uint8_t* buffer, uint32_t width, uint32_t height, uint32_t rowStep,
+    uint32_t keyer, uint32_t colorSpace, const uint8_t* buffer, uint32_t width, uint32_t height, uint32_t stride,
     uint32_t cropX, uint32_t cropY, uint32_t cropWidth, uint32_t cropHeight, uint8_t* alphaPlane, uint8_t* yPlane,
-    uint8_t* uPlane, uint8_t* vPlane, uint8_t* bgra, int32_t targetWidth, int32_t targetHeight, uint32_t outputRowStep,
+    uint8_t* uPlane, uint8_t* vPlane, uint8_t* bgra, int32_t targetWidth, int32_t targetHeight, uint32_t outputStride,
     uint32_t alpha, uint32_t keyColor, int32_t keyThreshold, uint32_t cleanUpLevel, uint32_t removeSpill,
     int32_t spillThreshold, uint32_t frameColorSpace, uint8_t* frame, uint32_t frameLength, uint32_t threads);
 
 /* ---- Buffer, audio and device utilities ------------------------------------------------------------------------- */
 
-/* Pictures in the host's buffers. Rows count in the order in which they lie in memory. A pitch is the bytes of one row
+/* Frames in the host's buffers. Rows count in the order in which they lie in memory. A pitch is the bytes of one row
  * of the first plane, and the other planes follow without a gap; for P010 it is 3 bytes a pixel and for P210 4, as a
- * row's share of the chroma counts too. Sizes must hold whole chroma samples, and the two pictures must not overlap:
- * whatever doesn't fit is answered with ORVA_STATUS_INVALID_ARGUMENT. Reserved and unused values are not read. */
-#define ORVA_PICTURE_PAIR_PARAMETERS                                                                              \
+ * row's share of the chroma counts too. Sizes must hold whole chroma samples, and the two frames must not overlap:
+ * whatever doesn't fit is refused with ORVA_STATUS_INVALID_ARGUMENT. Reserved and unused values are not read. */
+#define ORVA_FRAME_PAIR_PARAMETERS                                                                                \
   const uint8_t *source, uint32_t sourceWidth, uint32_t sourceHeight, uint32_t sourcePitch, uint8_t *destination, \
       uint32_t width, uint32_t height, uint32_t pitch
 
 /* Conversions, by BT.601 in video range. ABGR32 is ORVA_COLOR_BGRA32 and ARGB32 is ORVA_COLOR_RGBA32; alpha is written
  * as 255. Nothing is scaled: a smaller destination gets the source's first rows and columns. `mirror` exchanges left
  * and right, `flip` writes the last row first. */
-#define ORVA_CONVERSION_PARAMETERS ORVA_PICTURE_PAIR_PARAMETERS, uint32_t mirror, uint32_t flip
+#define ORVA_CONVERSION_PARAMETERS ORVA_FRAME_PAIR_PARAMETERS, uint32_t mirror, uint32_t flip
 ORVA_API uint32_t ORVA_COLORSPACE_ABGR32_TO_YUY2(ORVA_CONVERSION_PARAMETERS);
 ORVA_API uint32_t ORVA_COLORSPACE_ABGR32_TO_YV12(ORVA_CONVERSION_PARAMETERS);
 ORVA_API uint32_t ORVA_COLORSPACE_BGR24_TO_YUY2(ORVA_CONVERSION_PARAMETERS);
@@ -1107,52 +1111,53 @@ ORVA_API uint32_t ORVA_COLORSPACE_YV12_TO_ARGB32(ORVA_CONVERSION_PARAMETERS, uin
 ORVA_API uint32_t ORVA_COLORSPACE_BGR24_TO_RGB24(ORVA_CONVERSION_PARAMETERS);
 ORVA_API uint32_t ORVA_COLORSPACE_RGB24_TO_BGR24(ORVA_CONVERSION_PARAMETERS);
 
-/* From one of the first three ORVA_STEREO_ layouts to another, YUY2 only. Both pictures have the source's size. */
+/* From one of the first three ORVA_STEREO_ layouts to another, YUY2 only. Both frames have the source's size. */
 ORVA_API uint32_t ORVA_CONVERT_3D_STEREO_BUFFER(uint32_t colorSpace, uint32_t sourceLayout, const uint8_t* source,
                                                 uint32_t width, uint32_t height, uint32_t sourcePitch, uint32_t layout,
                                                 uint8_t* destination, uint32_t unusedWidth, uint32_t unusedHeight,
                                                 uint32_t pitch, uint32_t swapEyes);
 /* Packed RGB, YUY2, UYVY, YV12, I420, NV12, YV24, Y800, P010, P210 or Y416. */
-ORVA_API uint32_t ORVA_RESIZE_VIDEO_BUFFER(uint32_t colorSpace, ORVA_PICTURE_PAIR_PARAMETERS);
-/* Rotation and warp take packed RGB, YUY2, UYVY, YV12, I420, NV12 and YV24. What the picture leaves uncovered becomes
+ORVA_API uint32_t ORVA_RESIZE_VIDEO_BUFFER(uint32_t colorSpace, ORVA_FRAME_PAIR_PARAMETERS);
+/* Rotation and warp take packed RGB, YUY2, UYVY, YV12, I420, NV12 and YV24. What the frame leaves uncovered becomes
  * black, with 32 bits transparent. Rotation is clockwise about the centre; the boundary is the smallest even size that
- * holds all of the turned picture. */
+ * holds all of the turned frame. */
 ORVA_API uint32_t ORVA_GET_ROTATE_VIDEO_BUFFER_BOUNDARY(uint32_t sourceWidth, uint32_t sourceHeight, uint32_t* width,
                                                         uint32_t* height, double degrees);
-ORVA_API uint32_t ORVA_ROTATE_VIDEO_BUFFER(uint32_t colorSpace, ORVA_PICTURE_PAIR_PARAMETERS, double degrees,
+ORVA_API uint32_t ORVA_ROTATE_VIDEO_BUFFER(uint32_t colorSpace, ORVA_FRAME_PAIR_PARAMETERS, double degrees,
                                            uint32_t reserved1, uint32_t reserved2, uint32_t reserved3);
 /* The source's top left, top right, bottom right and bottom left corner go to these four places of the destination,
  * in perspective. Fails when three of them lie on a line. */
-ORVA_API uint32_t ORVA_WARP_VIDEO_BUFFER(uint32_t colorSpace, ORVA_PICTURE_PAIR_PARAMETERS, int32_t x0, int32_t y0,
+ORVA_API uint32_t ORVA_WARP_VIDEO_BUFFER(uint32_t colorSpace, ORVA_FRAME_PAIR_PARAMETERS, int32_t x0, int32_t y0,
                                          int32_t x1, int32_t y1, int32_t x2, int32_t y2, int32_t x3, int32_t y3,
                                          void* reserved1, void* reserved2, uint32_t reserved3);
 
 /* A snapshot of a frame without padding; packed RGB is read as B, G, R with the bottom row first, whichever of its
- * codes is given. A crop or output size of 0 means all of the picture at its own size. The encoded picture goes to the
- * file unless the name is null, and to `picture` unless that is null: `pictureSize` is its room in and the encoded
- * size out, with ORVA_STATUS_BUFFER_TOO_SMALL when it didn't fit. The JPG form writes JPEG, PNG, TIFF or WebP by the
- * name, with a quality of 0..100. `done` may be null; it is called before the function returns, with a null handle. */
+ * codes is given. A crop or output size of 0 means all of the frame at its own size. The encoded image goes to the file
+ * unless the name is null, and to `image` unless that is null: `imageSize` is its capacity on entry and the encoded
+ * size on return, with ORVA_STATUS_BUFFER_TOO_SMALL when it didn't fit. The JPG form writes JPEG, PNG, TIFF or WebP by
+ * the name, with a quality of 0..100. `done` may be null; it is called before the function returns, with a null handle.
+ */
 typedef void (*ORVA_BUFFER_SNAPSHOT_DONE_CALLBACK)(void* handle, const char* fileName, void* user);
 ORVA_API uint32_t ORVA_SNAPSHOT_BUFFER_TO_BMP_EX(const char* fileName, uint32_t colorSpace, const uint8_t* frame,
                                                  uint32_t width, uint32_t height, uint32_t unusedPitch, uint32_t cropX,
                                                  uint32_t cropY, uint32_t cropWidth, uint32_t cropHeight,
                                                  uint32_t outputWidth, uint32_t outputHeight, uint32_t reserved,
-                                                 uint32_t unused, uint8_t* picture, uint32_t* pictureSize,
+                                                 uint32_t unused, uint8_t* image, uint32_t* imageSize,
                                                  ORVA_BUFFER_SNAPSHOT_DONE_CALLBACK done, void* user);
 ORVA_API uint32_t ORVA_SNAPSHOT_BUFFER_TO_JPG_EX(const char* fileName, uint32_t colorSpace, const uint8_t* frame,
                                                  uint32_t width, uint32_t height, uint32_t unusedPitch, uint32_t cropX,
                                                  uint32_t cropY, uint32_t cropWidth, uint32_t cropHeight,
                                                  uint32_t outputWidth, uint32_t outputHeight, uint32_t quality,
-                                                 uint32_t reserved, uint32_t unused, uint8_t* picture,
-                                                 uint32_t* pictureSize, ORVA_BUFFER_SNAPSHOT_DONE_CALLBACK done,
+                                                 uint32_t reserved, uint32_t unused, uint8_t* image,
+                                                 uint32_t* imageSize, ORVA_BUFFER_SNAPSHOT_DONE_CALLBACK done,
                                                  void* user);
 /* Reads a .BMP (of 24 or 32 bits), .JPG, .PNG or .TIF file as ORVA_COLOR_BGR24 or, with transparency, _BGRA32, bottom
- * row first. `size` is the buffer's room in and the picture's bytes out; a null buffer asks for them
+ * row first. `size` is the buffer's capacity on entry and the image's size on return; a null buffer asks for them
  * (ORVA_STATUS_BUFFER_TOO_SMALL). */
 ORVA_API uint32_t ORVA_LOAD_PICTURE_BUFFER(const char* fileName, uint32_t* colorSpace, uint8_t* buffer, uint32_t* size,
                                            uint32_t* width, uint32_t* height, uint32_t* pitch);
 
-/* Compressed video with start codes. The temporal layer of the first H.264 picture, 0 in a stream without layers. */
+/* Compressed video with start codes. The temporal layer of the first H.264 frame, 0 in a stream without layers. */
 ORVA_API uint32_t ORVA_GET_H264_BUFFER_LAYER_ID(const uint8_t* buffer, uint32_t size, uint32_t* layer);
 /* Matrix and range from the H.264 or H.265 parameter sets; without them `colorKind` stays as it is. Every matrix but
  * BT.601 counts as BT.709. */
@@ -1164,7 +1169,7 @@ enum {
 };
 ORVA_API uint32_t ORVA_GET_H264_BUFFER_COLOR_INFO(const uint8_t* buffer, uint32_t size, uint32_t* colorKind);
 
-/* The sound outputs from index 0 on, until ORVA_STATUS_END. The library owns the names. */
+/* The audio outputs from index 0 on, until ORVA_STATUS_END. The library owns the names. */
 ORVA_API uint32_t ORVA_SOUNDRENDERER_ENUMERATION(const char** name, uint32_t index);
 ORVA_API uint32_t ORVA_SOUNDRENDERER_ENUMERATION_W(const char16_t** name, uint32_t index);
 /* Switches the USB devices with this product name on or off, or, when it is null, those with these two ids. The process
@@ -1183,13 +1188,13 @@ ORVA_API int64_t ORVA_HELPER_OBJPTR(void* handle);
 /* ---- Disc burning ----------------------------------------------------------------------------------------------- */
 
 /* Records straight onto an optical disc. The work is done by the disc-recording library VUPLIB.DLL, a shared library
- * that is looked for on the system's search path and then in the folder BURNDRIVE beside the host program; without it
- * the create answers ORVA_STATUS_NOT_SUPPORTED. driveLetter: A to Z in either case. text (or null) is handed to that
+ * that is looked for on the system's search path and then in the directory BURNDRIVE beside the host program; without
+ * it the create returns ORVA_STATUS_NOT_SUPPORTED. driveLetter: A to Z in either case. text (or null) is handed to that
  * library at every start. */
 ORVA_API uint32_t ORVA_CREATE_BURNING_DRIVE(char driveLetter, const char* text, void** drive);
 ORVA_API uint32_t ORVA_DESTROY_BURNING_DRIVE(void* drive); /* stops it first */
-/* Between start and stop, a record with a name such as "E:\\clip.ts" goes to the disc in that drive: TS or FLV only,
- * one record at a time, without segments. Stop the record before the drive. */
+/* Between start and stop, a recording with a name such as "E:\\clip.ts" goes to the disc in that drive: TS or FLV only,
+ * one recording at a time, without segments. Stop the recording before the drive. */
 ORVA_API uint32_t ORVA_START_BURNING_DRIVE(void* drive);
 ORVA_API uint32_t ORVA_STOP_BURNING_DRIVE(void* drive);
 /* ORVA_STATUS_NOT_USABLE: the library doesn't know the drive; ORVA_STATUS_FAILED: it refused the operation. */

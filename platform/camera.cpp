@@ -70,10 +70,10 @@ Camera::~Camera() {
 
 bool Camera::Ask(unsigned long request, void* argument) const {
   if (file < 0) return false;
-  int answer;
-  do answer = ioctl(file, request, argument);
-  while (answer < 0 && errno == EINTR);
-  return answer >= 0;
+  int result;
+  do result = ioctl(file, request, argument);
+  while (result < 0 && errno == EINTR);
+  return result >= 0;
 }
 
 std::optional<CameraEntry> Camera::Describe() const {

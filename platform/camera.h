@@ -1,4 +1,4 @@
-// Cameras as Video4Linux describes them: names, modes and controls. The pictures come through libavdevice.
+// Cameras as Video4Linux describes them: names, modes and controls. The frames come through libavdevice.
 #pragma once
 
 #include <cstdint>
@@ -55,7 +55,7 @@ class Camera {
   Camera& operator=(const Camera&) = delete;
   ~Camera();
 
-  std::optional<CameraEntry> Describe() const; // none for a device that captures no pictures
+  std::optional<CameraEntry> Describe() const; // none for a device that captures no frames
   std::vector<CameraMode> Modes() const;
   std::optional<ControlRange> Range(CameraControl control) const;
   std::optional<ControlValue> Get(CameraControl control) const;

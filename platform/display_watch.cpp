@@ -18,7 +18,7 @@ xcb_connection_t* ConnectToDisplay(const char* display) {
 
 DisplayWatch::~DisplayWatch() { xcb_disconnect(connection); }
 
-bool DisplayWatch::Answers() {
+bool DisplayWatch::Responds() {
   std::lock_guard guard(lock);
   if (connection) {
     while (xcb_generic_event_t* event = xcb_poll_for_event(connection)) std::free(event); // reading finds the end

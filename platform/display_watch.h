@@ -19,7 +19,7 @@ class DisplayWatch {
  public:
   explicit DisplayWatch(std::string display) : display(std::move(display)) {}
   ~DisplayWatch();
-  bool Answers();
+  bool Responds();
 
  private:
   const std::string display;

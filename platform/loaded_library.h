@@ -9,7 +9,7 @@ namespace orva::platform {
 class LoadedLibrary {
  public:
   LoadedLibrary() = default;
-  explicit LoadedLibrary(const std::string& name); // one without a folder is looked for on the system's search path
+  explicit LoadedLibrary(const std::string& name); // one without a directory is looked for on the system's search path
 
   explicit operator bool() const { return handle != nullptr; }
   void* Find(const char* entryPoint) const; // null: it has none of that name

@@ -102,7 +102,7 @@ bool OutputFile::Close() {
 
 std::string OutputFile::ErrorText() const { return std::generic_category().message(error); }
 
-bool MakeWritableFolder(const std::string& path) {
+bool MakeWritableDirectory(const std::string& path) {
   std::error_code error;
   std::filesystem::create_directories(path, error);
   return !error && faccessat(AT_FDCWD, path.c_str(), W_OK | X_OK, AT_EACCESS) == 0;

@@ -40,8 +40,8 @@ class OutputFile {
   uint64_t reserved = 0;
 };
 
-// Creates the folder where it is missing. False when no file can be put into it.
-bool MakeWritableFolder(const std::string& path);
+// Creates the directory where it is missing. False when no file can be put into it.
+bool MakeWritableDirectory(const std::string& path);
 
 // From now on a write of this thread beyond the process's limit of file sizes fails instead of ending the process.
 void SurviveFileSizeLimit();

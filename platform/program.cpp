@@ -17,7 +17,7 @@
 
 namespace orva::platform {
 
-std::string ProgramFolder() {
+std::string ProgramDirectory() {
   std::vector<char> path(4096);
   const ssize_t length = readlink("/proc/self/exe", path.data(), path.size());
   if (length <= 0) return ".";

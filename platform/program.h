@@ -1,5 +1,5 @@
-// Services of the operating system that the C++ library lacks: program folder, local time, text forms, moves that never
-// replace a file, the named block shared between processes. Safe from any thread.
+// Services of the operating system that the C++ library lacks: program directory, local time, text forms, moves that
+// never replace a file, the named block shared between processes. Safe from any thread.
 #pragma once
 
 #include <cstddef>
@@ -9,7 +9,7 @@
 
 namespace orva::platform {
 
-std::string ProgramFolder(); // of the host program, without a slash at its end
+std::string ProgramDirectory(); // of the host program, without a slash at its end
 
 struct LocalTime {
   uint16_t year, month, day, hour, minute, second, millisecond;

@@ -107,8 +107,8 @@ Bounds MeasureLine(PangoLayoutLine* line) {
 // Pango's sums wrap around for texts of millions of pixels, and may come out below 0.
 uint32_t WholePixels(double length) { return uint32_t(std::ceil(std::abs(length))); }
 
-void SetColour(cairo_t* canvas, const Colour& colour) {
-  cairo_set_source_rgba(canvas, colour.red / 255.0, colour.green / 255.0, colour.blue / 255.0, colour.alpha / 255.0);
+void SetColor(cairo_t* canvas, const Color& color) {
+  cairo_set_source_rgba(canvas, color.red / 255.0, color.green / 255.0, color.blue / 255.0, color.alpha / 255.0);
 }
 
 // A text that starts at the very edge of the box moves in so far that its outline isn't cut.
@@ -118,7 +118,7 @@ double Inset(double distance, const TextBox& box) {
 
 double LeftOfText(const TextBox& box, double textWidth) {
   switch (box.alignment) {
-    case TextAlignment::Centre:
+    case TextAlignment::Center:
       return double(box.textX) + box.width / 2 - textWidth / 2;
     case TextAlignment::Far:
       return box.width - Inset(-double(box.textX), box) - textWidth;
@@ -187,8 +187,8 @@ void AddRules(cairo_t* canvas, const Shapes& shapes) {
   for (const cairo_rectangle_t& rule : shapes.rules) cairo_rectangle(canvas, rule.x, rule.y, rule.width, rule.height);
 }
 
-// Letters and rules become one mask, or a translucent colour would be denser where they cross.
-void FillText(cairo_t* canvas, const Shapes& shapes, const Colour& colour) {
+// Letters and rules become one mask, or a translucent color would be denser where they cross.
+void FillText(cairo_t* canvas, const Shapes& shapes, const Color& color) {
   cairo_new_path(canvas);
   cairo_push_group_with_content(canvas, CAIRO_CONTENT_ALPHA);
   cairo_set_source_rgb(canvas, 0, 0, 0);
@@ -197,13 +197,13 @@ void FillText(cairo_t* canvas, const Shapes& shapes, const Colour& colour) {
   AddRules(canvas, shapes);
   cairo_fill(canvas);
   const Pattern mask(cairo_pop_group(canvas));
-  SetColour(canvas, colour);
+  SetColor(canvas, color);
   cairo_mask(canvas, mask.get());
 }
 
 void StrokeOutline(cairo_t* canvas, const TextBox& box) {
   if (!box.outlineWidth || !box.outline.alpha) return;
-  SetColour(canvas, box.outline);
+  SetColor(canvas, box.outline);
   cairo_set_line_join(canvas, CAIRO_LINE_JOIN_ROUND);
   // One stroke for each pixel of width: a translucent outline grows denser towards the letters. Of an opaque one only
   // the widest stroke shows.
@@ -231,7 +231,7 @@ bool Paint(const TextLine& line, const TextBox& box, uint8_t* pixels) {
   const Shapes shapes = line.points ? TraceText(canvas.get(), line, box) : Shapes();
   AddRules(canvas.get(), shapes);
   StrokeOutline(canvas.get(), box);
-  SetColour(canvas.get(), box.background);
+  SetColor(canvas.get(), box.background);
   cairo_paint(canvas.get());
   if (shapes.letters) FillText(canvas.get(), shapes, box.text);
   return cairo_status(canvas.get()) == CAIRO_STATUS_SUCCESS;

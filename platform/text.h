@@ -1,4 +1,4 @@
-// Lines of text as pictures, in any installed font and any script. Safe from any thread.
+// Lines of text as images, in any installed font and any script. Safe from any thread.
 #pragma once
 
 #include <cstdint>
@@ -21,19 +21,19 @@ struct TextSize {
 };
 TextSize MeasureText(const TextLine& line);
 
-struct Colour {
+struct Color {
   uint8_t alpha = 0, red = 0, green = 0, blue = 0;
 
-  bool operator==(const Colour&) const = default;
+  bool operator==(const Color&) const = default;
 };
 
-enum class TextAlignment { Near, Centre, Far };
+enum class TextAlignment { Near, Center, Far };
 
 struct TextBox {
   uint32_t width = 0, height = 0;
   int32_t textX = 0, textY = 0;                  // how far the text is moved from where its alignment puts it
   TextAlignment alignment = TextAlignment::Near; // of the text inside the box
-  Colour text, background, outline;
+  Color text, background, outline;
   uint32_t outlineWidth = 0; // of a stroke along the edge of the letters: half of it shows around them
 
   bool operator==(const TextBox&) const = default;

@@ -32,7 +32,7 @@ class SizeWatcher {
         link->connection,
         xcb_change_window_attributes_checked(link->connection, xcb_window_t(window), XCB_CW_EVENT_MASK, &events));
     const bool isWindow = !error;
-    free(error); // xcb allocates its answers with malloc
+    free(error); // xcb allocates its replies with malloc
     if (!isWindow) return;
     this->link = link;
     thread = std::thread([link] { Watch(*link); });
@@ -129,7 +129,7 @@ WindowListener::~WindowListener() {
 void SendWindowMessage(WindowHandle window, const WindowMessage& message) {
   Listeners& listeners = TheListeners();
   std::unique_lock guard(listeners.lock);
-  // Handlers may add and remove listeners, so the place in the list is looked up anew after each.
+  // Handlers may add and remove listeners, so the place in the list is looked up again after each.
   for (auto next = listeners.byNumber.begin(); next != listeners.byNumber.end();) {
     const auto [number, listening] = *next;
     if (listening->window == window) {

@@ -14,13 +14,13 @@
 namespace orva::platform {
 namespace {
 
-// XCB hands out its answers in memory that the caller frees.
+// XCB hands out its replies in memory that the caller frees.
 template <class Reply>
 auto Own(Reply* reply) {
   return std::unique_ptr<Reply, void (*)(void*)>(reply, std::free);
 }
 
-// Any answer says that the server has worked through what came before.
+// Any reply means that the server has worked through what came before.
 void WaitForServer(xcb_connection_t* connection) {
   Own(xcb_get_input_focus_reply(connection, xcb_get_input_focus(connection), nullptr));
 }
@@ -98,7 +98,7 @@ const Canvas* WindowPainter::Begin() {
   const auto state = Own(xcb_get_window_attributes_reply(connection, askedState, nullptr));
   const auto size = Own(xcb_get_geometry_reply(connection, askedSize, nullptr));
   if (!state || !size || state->map_state != XCB_MAP_STATE_VIEWABLE) return nullptr;
-  const size_t bytes = Canvas::StepFor(size->width) * size->height;
+  const size_t bytes = Canvas::StrideFor(size->width) * size->height;
   if (!pixels || pixels->Bytes() < bytes) pixels = std::make_unique<Pixels>(connection, bytes);
   canvas = {pixels->Data(), size->width, size->height};
   return &canvas;
@@ -106,27 +106,27 @@ const Canvas* WindowPainter::Begin() {
 
 void WindowPainter::Put() {
   if (const uint32_t segment = pixels->Segment())
-    xcb_shm_put_image(connection, window, context, canvas.Step() / Canvas::PixelBytes, canvas.height, 0, 0,
+    xcb_shm_put_image(connection, window, context, canvas.Stride() / Canvas::PixelBytes, canvas.height, 0, 0,
                       canvas.width, canvas.height, 0, 0, depth, XCB_IMAGE_FORMAT_Z_PIXMAP, false, segment, 0);
   else
     PutInBands();
   WaitForServer(connection);
 }
 
-// A request has a largest size. The room behind each row goes along and falls outside the window.
+// A request has a largest size. The padding after each row goes along and falls outside the window.
 void WindowPainter::PutInBands() {
   constexpr size_t UnitBytes = 4, HeadBytes = 64;
-  const size_t step = canvas.Step(), largest = xcb_get_maximum_request_length(connection) * UnitBytes;
-  if (largest < HeadBytes + step) return;
-  const uint32_t rows = uint32_t((largest - HeadBytes) / step);
+  const size_t stride = canvas.Stride(), largest = xcb_get_maximum_request_length(connection) * UnitBytes;
+  if (largest < HeadBytes + stride) return;
+  const uint32_t rows = uint32_t((largest - HeadBytes) / stride);
   for (uint32_t y = 0; y < canvas.height; y += rows) {
     const uint32_t band = std::min(rows, canvas.height - y);
-    xcb_put_image(connection, XCB_IMAGE_FORMAT_Z_PIXMAP, window, context, step / Canvas::PixelBytes, band, 0, y, 0,
-                  depth, band * step, canvas.At(0, y));
+    xcb_put_image(connection, XCB_IMAGE_FORMAT_Z_PIXMAP, window, context, stride / Canvas::PixelBytes, band, 0, y, 0,
+                  depth, band * stride, canvas.At(0, y));
   }
 }
 
-bool WindowPainter::HasLostPicture() {
+bool WindowPainter::HasLostFrame() {
   constexpr uint8_t KindBits = 0x7F;
   bool isLost = false;
   while (const auto event = Own(xcb_poll_for_event(connection))) {

@@ -1,4 +1,4 @@
-// Draws whole pictures into an X11 window of the host, over a connection of its own. One thread at a time.
+// Draws whole frames into an X11 window of the host, over a connection of its own. One thread at a time.
 #pragma once
 
 #include <cstddef>
@@ -12,18 +12,18 @@ namespace orva::platform {
 // Pixels to draw in: top row first, bytes B, G, R, A.
 struct Canvas {
   static constexpr uint32_t PixelBytes = 4;
-  // Scalers write whole vectors, so every row has room behind its last pixel.
-  static constexpr size_t StepFor(uint32_t width) { return (size_t(width) + 47) / 16 * 16 * PixelBytes; }
+  // Scalers write whole vectors, so every row has padding after its last pixel.
+  static constexpr size_t StrideFor(uint32_t width) { return (size_t(width) + 47) / 16 * 16 * PixelBytes; }
 
   uint8_t* pixels = nullptr;
   uint32_t width = 0, height = 0;
-  size_t Step() const { return StepFor(width); }
-  uint8_t* At(uint32_t x, uint32_t y) const { return pixels + y * Step() + size_t(x) * PixelBytes; }
+  size_t Stride() const { return StrideFor(width); }
+  uint8_t* At(uint32_t x, uint32_t y) const { return pixels + y * Stride() + size_t(x) * PixelBytes; }
 };
 
 class WindowPainter {
  public:
-  // Null without a display, for a number that is no window of it, and for a window without 8 bits a colour.
+  // Null without a display, for a number that is no window of it, and for a window without 8 bits a color.
   static std::unique_ptr<WindowPainter> Open(uintptr_t window);
   WindowPainter(xcb_connection_t* connection, uint32_t window); // takes the connection
   WindowPainter(const WindowPainter&) = delete;
@@ -32,7 +32,7 @@ class WindowPainter {
 
   const Canvas* Begin(); // as large as the window is now; null while it is hidden and when it has gone
   void Put();            // shows the canvas and waits until the display server has read it
-  bool HasLostPicture(); // the window was uncovered or resized since the last call
+  bool HasLostFrame();   // the window was uncovered or resized since the last call
 
  private:
   class Pixels;

@@ -1,7 +1,7 @@
 // Imaging primitives: the kernels that run on every frame.
 //
-// Every entry is called like a function, PrimCopy8uC1(src, srcStep, ...), and runs the variant made for this processor,
-// which InitCpuDispatch chooses once when the library is loaded; before that the generic variant answers. An entry
+// Every entry is called like a function, PrimCopy8uC1(src, srcStep, ...), and runs the variant made for this CPU,
+// which InitCpuDispatch chooses once when the library is loaded; before that the generic variant runs. An entry
 // takes no lock and shares nothing with other threads, so any number of them may call it at once; work memory is the
 // calling thread's own and is used again by its next call. Source and destination must not overlap except where an
 // entry works in place.
@@ -47,7 +47,7 @@ enum PrimMirrorAxis : int { PrimMirrorTopBottom = 0, PrimMirrorLeftRight = 1, Pr
 
 enum PrimMaskSize : int { PrimMask3x3 = 33, PrimMask5x5 = 55 };
 
-// The first six take colours as they are and multiply them by their alpha, the others are multiplied already.
+// The first six take colors as they are and multiply them by their alpha, the others are multiplied already.
 enum PrimAlphaType : int {
   PrimAlphaOver,
   PrimAlphaIn,
@@ -77,7 +77,7 @@ enum PrimInterpolation : int {
   PrimBlendEdges = INT32_MIN, // the same, and keep the other part of what they hold
 };
 
-// Chooses the variants for this processor. Called once, when the library is loaded.
+// Chooses the variants for this CPU. Called once, when the library is loaded.
 int InitCpuDispatch();
 
 // ---- Memory for images: blocks start on a 32-byte boundary ----------------------------------------------------------
@@ -179,7 +179,7 @@ extern const PrimEntry<int(const uint8_t* srcY, int srcYStep, const uint8_t* src
                            uint8_t* const* dstPlanes, const int* dstSteps, int width, int height)>
     PrimYCbCr420_8uP2P3;
 
-// ---- Composition and neighbourhoods ---------------------------------------------------------------------------------
+// ---- Composition and neighborhoods ---------------------------------------------------------------------------------
 
 // Plane 3 is alpha. The destination may be exactly one of the sources.
 extern const PrimEntry<int(const uint8_t* const* src1Planes, int src1Step, const uint8_t* const* src2Planes,

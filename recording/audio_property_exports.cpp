@@ -5,7 +5,7 @@ using namespace orva;
 
 namespace {
 
-// What all three getters hand out. The caller has checked the places.
+// What all three getters return. The caller has checked the pointers.
 AudioProperties HandOut(const CAVShareRecorder& recorder, uint32_t* encoderType, uint32_t* encoderFormat,
                         uint32_t* channels, uint32_t* bits, uint32_t* sampleRate) {
   const AudioProperties audio = recorder.GetAudioMxProperty();

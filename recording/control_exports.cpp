@@ -1,4 +1,4 @@
-// Start, stop, pause and segments of a record; its metadata and snapshots.
+// Start, stop, pause and segments of a recording; its metadata and snapshots.
 #include "core/clock.h"
 #include "recording/pool.h"
 

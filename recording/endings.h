@@ -1,5 +1,5 @@
-// Endings: stops that are under way. A stop runs on the thread that asks for it. From inside a callback it can't: it
-// would wait for the very thread that it is on, or for one that is waiting for it. There it gets a thread of its own.
+// Endings: stops in progress. A stop runs on the calling thread, except inside a callback: there it would wait for its
+// own thread, or for one that waits for it, so it runs on a new thread.
 #pragma once
 
 #include "core/file_writer.h"

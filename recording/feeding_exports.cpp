@@ -1,17 +1,17 @@
-// The host's pictures and sound. These run for every frame and write nothing to the log.
+// The host's video and audio. These run for every frame and write nothing to the log.
 #include "recording/pool.h"
 
 using namespace orva;
 
 namespace {
 
-uint32_t FeedPicture(uint32_t record, Eye eye, const FedPicture& fed, bool makeKeyFrame = false, double time = 0) {
+uint32_t FeedFrame(uint32_t record, Eye eye, const FedFrame& fed, bool makeKeyFrame = false, double time = 0) {
   return RecorderExport(record, [&](CAVShareRecorder& recorder) {
     return recorder.SetVideoUncompressionBuffer(eye, fed, makeKeyFrame, time);
   });
 }
 
-uint32_t FeedBothEyes(uint32_t record, const FedPicture& fed, uint32_t layout) {
+uint32_t FeedBothEyes(uint32_t record, const FedFrame& fed, uint32_t layout) {
   return RecorderExport(record, [&](CAVShareRecorder& recorder) {
     return recorder.SetVideoStereoUncompressionBuffer(fed, StereoLayout(layout));
   });
@@ -32,12 +32,12 @@ uint32_t FeedMixingInput(uint32_t record, uint32_t track, uint32_t input, const 
 
 } // namespace
 
-// ---- Pictures
+// ---- Video
 
 uint32_t ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER(uint32_t record, uint32_t colorSpace, int32_t width,
                                                           int32_t height, const uint8_t* buffer, uint32_t length,
                                                           double time) {
-  return FeedPicture(record, Eye::Left, {colorSpace, width, height, buffer, length}, false, time);
+  return FeedFrame(record, Eye::Left, {colorSpace, width, height, buffer, length}, false, time);
 }
 
 uint32_t ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER_EX(uint32_t record, uint32_t colorSpace, int32_t width,
@@ -45,9 +45,9 @@ uint32_t ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER_EX(uint32_t record, ui
                                                              uint32_t cropX, uint32_t cropY, uint32_t cropWidth,
                                                              uint32_t cropHeight, uint32_t scaleMode,
                                                              uint32_t makeKeyFrame, double time) {
-  const PictureCrop crop = {cropX, cropY, cropWidth, cropHeight};
-  return FeedPicture(record, Eye::Left, {colorSpace, width, height, buffer, length, crop, ScaleMode(scaleMode)},
-                     makeKeyFrame, time);
+  const Rect crop = {cropX, cropY, cropWidth, cropHeight};
+  return FeedFrame(record, Eye::Left, {colorSpace, width, height, buffer, length, crop, ScaleMode(scaleMode)},
+                   makeKeyFrame, time);
 }
 
 uint32_t ORVA_SET_VIDEO_SHARE_RECORD_COMPRESSION_BUFFER(uint32_t record, const uint8_t* buffer, uint32_t length,
@@ -57,11 +57,11 @@ uint32_t ORVA_SET_VIDEO_SHARE_RECORD_COMPRESSION_BUFFER(uint32_t record, const u
   });
 }
 
-// ---- Stereo pictures
+// ---- Stereo frames
 
 uint32_t ORVA_SET_VIDEO_3D_SHARE_RECORD_L_UNCOMPRESSION_BUFFER(uint32_t record, uint32_t colorSpace, int32_t width,
                                                                int32_t height, const uint8_t* buffer, uint32_t length) {
-  return FeedPicture(record, Eye::Left, {colorSpace, width, height, buffer, length});
+  return FeedFrame(record, Eye::Left, {colorSpace, width, height, buffer, length});
 }
 
 uint32_t ORVA_SET_VIDEO_3D_SHARE_RECORD_L_UNCOMPRESSION_BUFFER_EX(uint32_t record, uint32_t colorSpace, int32_t width,
@@ -69,14 +69,14 @@ uint32_t ORVA_SET_VIDEO_3D_SHARE_RECORD_L_UNCOMPRESSION_BUFFER_EX(uint32_t recor
                                                                   uint32_t length, uint32_t cropX, uint32_t cropY,
                                                                   uint32_t cropWidth, uint32_t cropHeight,
                                                                   uint32_t scaleMode) {
-  return FeedPicture(
+  return FeedFrame(
       record, Eye::Left,
       {colorSpace, width, height, buffer, length, {cropX, cropY, cropWidth, cropHeight}, ScaleMode(scaleMode)});
 }
 
 uint32_t ORVA_SET_VIDEO_3D_SHARE_RECORD_R_UNCOMPRESSION_BUFFER(uint32_t record, uint32_t colorSpace, int32_t width,
                                                                int32_t height, const uint8_t* buffer, uint32_t length) {
-  return FeedPicture(record, Eye::Right, {colorSpace, width, height, buffer, length});
+  return FeedFrame(record, Eye::Right, {colorSpace, width, height, buffer, length});
 }
 
 uint32_t ORVA_SET_VIDEO_3D_SHARE_RECORD_R_UNCOMPRESSION_BUFFER_EX(uint32_t record, uint32_t colorSpace, int32_t width,
@@ -84,7 +84,7 @@ uint32_t ORVA_SET_VIDEO_3D_SHARE_RECORD_R_UNCOMPRESSION_BUFFER_EX(uint32_t recor
                                                                   uint32_t length, uint32_t cropX, uint32_t cropY,
                                                                   uint32_t cropWidth, uint32_t cropHeight,
                                                                   uint32_t scaleMode) {
-  return FeedPicture(
+  return FeedFrame(
       record, Eye::Right,
       {colorSpace, width, height, buffer, length, {cropX, cropY, cropWidth, cropHeight}, ScaleMode(scaleMode)});
 }
@@ -101,7 +101,7 @@ uint32_t ORVA_SET_VIDEO_3D_SHARE_RECORD_STEREO_UNCOMPRESSION_BUFFER_EX(uint32_t 
                                                                        uint32_t cropX, uint32_t cropY,
                                                                        uint32_t cropWidth, uint32_t cropHeight,
                                                                        uint32_t scaleMode, uint32_t stereoLayout) {
-  const PictureCrop crop = {cropX, cropY, cropWidth, cropHeight};
+  const Rect crop = {cropX, cropY, cropWidth, cropHeight};
   return FeedBothEyes(record, {colorSpace, width, height, buffer, length, crop, ScaleMode(scaleMode)}, stereoLayout);
 }
 
@@ -113,7 +113,7 @@ uint32_t ORVA_SET_VIDEO_3D_SHARE_RECORD_UNCOMPRESSION_BUFFER(uint32_t record, ui
   });
 }
 
-// ---- Sound
+// ---- Audio
 
 uint32_t ORVA_SET_AUDIO_SHARE_RECORD_UNCOMPRESSION_BUFFER(uint32_t record, const uint8_t* buffer, uint32_t length,
                                                           double time) {
@@ -141,9 +141,9 @@ uint32_t ORVA_SET_AUDIO_MX_SHARE_RECORD_MIXING_UNCOMPRESSION_BUFFER_EX(uint32_t 
 }
 
 uint32_t ORVA_SET_AUDIO_MX_SHARE_RECORD_UNCOMPRESSION_BUFFER(uint32_t record, uint32_t track, double time,
-                                                             uint32_t keepInStep) {
+                                                             uint32_t keepInSync) {
   return RecorderExport(record, [&](CAVShareRecorder& recorder) {
-    return recorder.MixAudioUncompressionBuffer(track, keepInStep, time);
+    return recorder.MixAudioUncompressionBuffer(track, keepInSync, time);
   });
 }
 

@@ -100,25 +100,25 @@ uint32_t ORVA_SET_OSD_SHARE_RECORD_PICTURE(uint32_t recorder, uint32_t object, i
 
 uint32_t ORVA_SET_OSD_SHARE_RECORD_BUFFER(uint32_t recorder, uint32_t object, int32_t x, int32_t y, int32_t targetWidth,
                                           int32_t targetHeight, uint32_t colorSpace, const uint8_t* buffer,
-                                          uint32_t width, uint32_t height, uint32_t rowStep, uint32_t alpha,
+                                          uint32_t width, uint32_t height, uint32_t stride, uint32_t alpha,
                                           uint32_t keyColor, int32_t keyThreshold, uint32_t cleanUpLevel,
                                           uint32_t removeSpill, int32_t spillThreshold, const uint8_t* mask,
                                           uint32_t stage, double duration) {
   return ORVA_SET_OSD_SHARE_RECORD_BUFFER_EX(recorder, object, x, y, targetWidth, targetHeight, colorSpace, buffer,
-                                             width, height, rowStep, 0, 0, 0, 0, 0, 0, alpha, keyColor, keyThreshold,
+                                             width, height, stride, 0, 0, 0, 0, 0, 0, alpha, keyColor, keyThreshold,
                                              cleanUpLevel, removeSpill, spillThreshold, mask, stage, duration);
 }
 
 uint32_t ORVA_SET_OSD_SHARE_RECORD_BUFFER_EX(uint32_t recorder, uint32_t object, int32_t x, int32_t y,
                                              int32_t targetWidth, int32_t targetHeight, uint32_t colorSpace,
-                                             const uint8_t* buffer, uint32_t width, uint32_t height, uint32_t rowStep,
+                                             const uint8_t* buffer, uint32_t width, uint32_t height, uint32_t stride,
                                              uint32_t cropX, uint32_t cropY, uint32_t cropWidth, uint32_t cropHeight,
                                              uint32_t borderColor, uint32_t borderWidth, uint32_t alpha,
                                              uint32_t keyColor, int32_t keyThreshold, uint32_t cleanUpLevel,
                                              uint32_t removeSpill, int32_t spillThreshold, const uint8_t* mask,
                                              uint32_t stage, double duration) {
   const OverlayBuffer request{{x, y, targetWidth, targetHeight},
-                              {colorSpace, buffer, width, height, rowStep},
+                              {colorSpace, buffer, width, height, stride},
                               {cropX, cropY, cropWidth, cropHeight},
                               {borderColor, borderWidth},
                               alpha,

@@ -17,7 +17,7 @@ std::deque<CAVShareRecorder> MakePool() {
 // Never freed: while one thread of the host exits, others may still be feeding.
 std::deque<CAVShareRecorder>& pool = *new auto(MakePool());
 
-// Records that the host has left running are finished. Not on this thread: the exit may come from one of theirs.
+// Recordings that the host has left running are finished. Not on this thread: the exit may come from one of theirs.
 void StopRecordersAtUnload() {
   for (CAVShareRecorder& recorder : pool) recorder.callbacks.Silence();
   try {

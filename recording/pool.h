@@ -10,8 +10,7 @@ namespace orva {
 CAVShareRecorder* FindRecorder(uint32_t record);
 inline CAVAlphaBlender* FindRecorderOverlay(uint32_t record) { return FindRecorder(record); }
 
-// The frame of an export that works on what `find` gives, and refuses null. `body` returns a status, or nothing for
-// success.
+// Wraps an export that works on what `find` returns, and refuses null. `body` returns a status, or nothing for success.
 template <class Find, class Body>
 uint32_t ExportOn(Find&& find, Body&& body) noexcept {
   return Export([&]() -> uint32_t {

@@ -54,11 +54,11 @@ bool RecordOutput::Open(std::shared_ptr<CAVFileWriter> writer, const RecordSetti
   return true;
 }
 
-// In the file of a group a member has one picture stream and one sound stream: the others belong to other members.
+// In the file of a group a member has one video stream and one audio stream: the others belong to other members.
 void RecordOutput::DescribeStreams(CAVFileWriter& writer, const RecordSettings& settings) const {
-  const PictureFormat& picture = settings.video.format;
+  const FrameFormat& format = settings.video.format;
   if (settings.HasVideo())
-    writer.SetVideoFormat(slot, picture.colourSpace, picture.width, picture.height, 0, picture.frameRate);
+    writer.SetVideoFormat(slot, format.colorSpace, format.width, format.height, 0, format.frameRate);
   for (uint32_t track = 0; track < std::min(settings.Tracks(), isGroupFile ? 1 : MaxTracks); ++track) {
     CAVBaseS::StreamFormat& stream = writer.streams[slot + track];
     stream.channels = settings.audio.format.channels;
@@ -89,16 +89,16 @@ std::shared_ptr<CAVFileWriter> RecordOutput::Writer() const {
   return openWriter;
 }
 
-void RecordOutput::WriteVideo(const EncodedSample& sample, double hostTime) {
-  if (callbacks.OfferVideo(hostTime, {sample.data, sample.length}, sample.keyFrame)) return;
+void RecordOutput::WriteVideo(const Packet& packet, double hostTime) {
+  if (callbacks.OfferVideo(hostTime, {packet.data, packet.length}, packet.keyFrame)) return;
   const auto writer = Writer();
-  if (writer && !writer->SetVideoStreamBuffer(sample.data, slot, sample.length, sample.keyFrame,
-                                              sample.presentationTime, sample.decodeTime))
+  if (writer && !writer->SetVideoStreamBuffer(packet.data, slot, packet.length, packet.keyFrame,
+                                              packet.presentationTime, packet.decodeTime))
     ReportFailure(ORVA_RECORD_FAIL_WRITE);
-  PassOnToFollowers(sample);
+  PassOnToFollowers(packet);
 }
 
-void RecordOutput::PassOnToFollowers(const EncodedSample& sample) {
+void RecordOutput::PassOnToFollowers(const Packet& packet) {
   std::unique_lock guard(lock);
   const auto list = followers;
   guard.unlock();
@@ -106,8 +106,8 @@ void RecordOutput::PassOnToFollowers(const EncodedSample& sample) {
   for (const std::weak_ptr<RecordOutput>& entry : *list) {
     const std::shared_ptr<RecordOutput> follower = entry.lock();
     const auto writer = follower ? follower->Writer() : nullptr;
-    if (writer && !writer->SetVideoStreamBuffer(sample.data, 0, sample.length, sample.keyFrame, sample.presentationTime,
-                                                sample.decodeTime))
+    if (writer && !writer->SetVideoStreamBuffer(packet.data, 0, packet.length, packet.keyFrame, packet.presentationTime,
+                                                packet.decodeTime))
       follower->ReportFailure(ORVA_RECORD_FAIL_WRITE);
   }
 }
@@ -119,11 +119,11 @@ void RecordOutput::AddFollower(std::weak_ptr<RecordOutput> follower) {
   followers = std::make_shared<const decltype(list)>(std::move(list));
 }
 
-void RecordOutput::WriteSound(uint32_t track, std::span<const uint8_t> sample, const Stamp& stamp) {
-  if (callbacks.OfferSound(callbacks.audioMx, callbacks.audio, track, stamp.hostTime, sample)) return;
+void RecordOutput::WriteAudio(uint32_t track, std::span<const uint8_t> packet, const Stamp& stamp) {
+  if (callbacks.OfferAudio(callbacks.audioMx, callbacks.audio, track, stamp.hostTime, packet)) return;
   const auto writer = Writer();
   if (!writer || (isGroupFile && track > 0)) return;
-  if (!writer->SetAudioStreamBuffer(sample.data(), slot + track, uint32_t(sample.size()), stamp.time))
+  if (!writer->SetAudioStreamBuffer(packet.data(), slot + track, uint32_t(packet.size()), stamp.time))
     ReportFailure(ORVA_RECORD_FAIL_WRITE);
 }
 
@@ -150,9 +150,9 @@ void RecordOutput::RequestSegment() {
   if (const auto writer = Writer()) writer->RequestSegment();
 }
 
-std::optional<SoundBalance> RecordOutput::ReadSoundBalance(uint32_t track) const {
+std::optional<AudioBalance> RecordOutput::ReadAudioBalance(uint32_t track) const {
   const auto writer = Writer();
-  SoundBalance balance;
+  AudioBalance balance;
   if (!writer || (isGroupFile && track > 0)) return std::nullopt;
   if (!writer->GetRecordedDuration(slot + track, &balance.videoSeconds, &balance.dueBytes, &balance.writtenBytes))
     return std::nullopt;

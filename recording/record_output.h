@@ -1,9 +1,9 @@
-// RecordOutput: where the compressed samples of one record go: past the host's callbacks into the file, and the
-// pictures also into the fail-safe records that follow this one. Safe from any thread once it is open.
+// RecordOutput: sends a recording's packets through the host's callbacks into the file, and the video also into the
+// fail-safe recordings that follow it. Thread-safe once open.
 #pragma once
 
 #include "core/media/stamp.h"
-#include "core/media/sound_encoding.h"
+#include "core/media/audio_encoding.h"
 #include "recording/record_settings.h"
 #include "recording/recorder_callbacks.h"
 
@@ -17,13 +17,13 @@ class RecordOutput {
  public:
   explicit RecordOutput(RecorderCallbacks& callbacks) : callbacks(callbacks) {}
 
-  // `writer` is closed, and the target's group writer if it has one. Without an open, samples reach the callbacks only.
+  // `writer` is closed, and the target's group writer if it has one. Without an open, packets reach the callbacks only.
   bool Open(std::shared_ptr<CAVFileWriter> writer, const RecordSettings& settings, const RecordTarget& target);
   // Tells the host that the streams have ended and hands a file of its own off; null when there is none.
   std::shared_ptr<FileClose> Close();
 
-  void WriteVideo(const EncodedSample& sample, double hostTime);
-  void WriteSound(uint32_t track, std::span<const uint8_t> sample, const Stamp& stamp);
+  void WriteVideo(const Packet& packet, double hostTime);
+  void WriteAudio(uint32_t track, std::span<const uint8_t> packet, const Stamp& stamp);
   bool WriteData(std::span<const uint8_t> data, uint64_t time, uint32_t type);
   void WriteHeader(const MetadataHeader& header, bool isWide);
   void ReportFailure(uint32_t failure) const;
@@ -32,14 +32,13 @@ class RecordOutput {
   void RequestSegment();
   void AddFollower(std::weak_ptr<RecordOutput> follower);
 
-  // Where the file takes its times from counts: the sound it has got, and what would go with its pictures. Only now and
-  // then there is an answer.
-  std::optional<SoundBalance> ReadSoundBalance(uint32_t track) const;
+  // Returns a value only now and then, and only if the file derives its timestamps from counts.
+  std::optional<AudioBalance> ReadAudioBalance(uint32_t track) const;
 
  private:
   std::shared_ptr<CAVFileWriter> Writer() const;
   void DescribeStreams(CAVFileWriter& writer, const RecordSettings& settings) const;
-  void PassOnToFollowers(const EncodedSample& sample);
+  void PassOnToFollowers(const Packet& packet);
 
   RecorderCallbacks& callbacks;
   // Set by Open.

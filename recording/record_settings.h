@@ -1,4 +1,4 @@
-// What a record is made from: the properties of its recorder at the moment of the start, and the start's own values.
+// What a recording is made from: the properties of its recorder at the moment of the start, and the start's own values.
 #pragma once
 
 #include "core/encoder.h"
@@ -27,12 +27,12 @@ struct RecordFlags {
   bool HasAny(uint32_t flags) const { return bits & flags; }
   bool Records() const { return HasAny(ORVA_RECORD_FILE | ORVA_RECORD_ENCODE); }
   bool Previews() const { return HasAny(ORVA_RECORD_DISPLAY | ORVA_RECORD_DECODE); }
-  bool IsFailSafe() const { return HasAny(record_flag::PassThrough); } // a copy of another record, without inputs
+  bool IsFailSafe() const { return HasAny(record_flag::PassThrough); } // a copy of another recording, without inputs
 };
 
 struct VideoProperties {
   EncoderSettings encoder;
-  PictureFormat format;
+  FrameFormat format;
   PreviewWindow window;
 };
 
@@ -43,14 +43,14 @@ struct AudioProperties {
   PcmFormat format;
 };
 
-using ColourMetadata = std::array<uint32_t, 8>;
+using ColorMetadata = std::array<uint32_t, 8>;
 
 struct RecordSettings {
   RecordFlags flags;
   VideoProperties video;
   AudioProperties audio;
   uint32_t soundRenderer = 0;
-  std::optional<ColourMetadata> hdr;
+  std::optional<ColorMetadata> hdr;
 
   bool HasVideo() const { return !flags.HasAny(ORVA_RECORD_AUDIO_ONLY); }
   uint32_t Tracks() const {
@@ -59,7 +59,7 @@ struct RecordSettings {
   }
 };
 
-// Where a record goes.
+// Where a recording goes.
 struct RecordTarget {
   FileRequest file; // the name, segments, offsets and fail-safe values; formats and flags come from the settings
   const char* key = nullptr;

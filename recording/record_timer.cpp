@@ -31,7 +31,7 @@ void RecordTimer::NoteInput(const Stamp& stamp) {
 }
 
 std::optional<Stamp> RecordTimer::StampTick() {
-  const bool isPaused = timeLine.IsPaused();
+  const bool isPaused = timeline.IsPaused();
   const std::lock_guard guard(lock);
   if (isPaused) ++stretch;
   if (isPaused || !origin) return std::nullopt;

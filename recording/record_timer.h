@@ -1,8 +1,8 @@
-// RecordTimer: a media timer that paces one kind of a record's samples, and the times of its ticks in that record.
+// RecordTimer: a media timer that paces one kind of a recording's inputs, and the times of its ticks in that record.
 #pragma once
 
 #include "core/media_timer.h"
-#include "recording/time_line.h"
+#include "recording/timeline.h"
 
 #include <functional>
 
@@ -12,14 +12,14 @@ class RecordTimer {
  public:
   using Tick = std::function<void(double time, double arrivalTime)>;
 
-  explicit RecordTimer(const TimeLine& timeLine) : timeLine(timeLine) {}
+  explicit RecordTimer(const Timeline& timeline) : timeline(timeline) {}
 
   // One tick every numerator / denominator seconds.
   bool Start(uint32_t numerator, uint32_t denominator, Tick tick);
   void Stop(); // waits for a tick in flight
   int64_t Period() const { return int64_t(period); }
 
-  // From any thread, with every sample that is there for the ticks. The ticks go on from the time of the first.
+  // From any thread, with every input that is there for the ticks. The ticks go on from the time of the first.
   void NoteInput(const Stamp& stamp);
   // Once in a tick. The ticks of a pause get no time and leave no gap; the host is told times from 0.
   std::optional<Stamp> StampTick();
@@ -27,7 +27,7 @@ class RecordTimer {
  private:
   static void OnTick(void* timer, double time, double arrivalTime, void* self);
 
-  const TimeLine& timeLine;
+  const Timeline& timeline;
   Tick tick;
   double period = 0; // 100 ns
 

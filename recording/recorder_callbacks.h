@@ -29,7 +29,7 @@ class RecorderCallbacks {
 
   const uint32_t record;
 
-  // True when the host objects: it answered with something other than 0.
+  // True when the host vetoes, by returning non-zero.
   template <class Function, class... Arguments>
   bool Call(const HostCallback<Function>& callback, Arguments... arguments) const {
     const auto [function, user] = callback.Get();
@@ -49,7 +49,7 @@ class RecorderCallbacks {
     return Call(video, time, ForHost(bytes), uint32_t(bytes.size()), isKeyFrame);
   }
   // To the callback of all tracks, then to that of the first track; the last one that is called decides.
-  bool OfferSound(const TrackCallback& ofAll, const BufferCallback& ofFirst, uint32_t track, double time,
+  bool OfferAudio(const TrackCallback& ofAll, const BufferCallback& ofFirst, uint32_t track, double time,
                   Bytes bytes) const {
     const bool objects = Call(ofAll, track, time, ForHost(bytes), uint32_t(bytes.size()));
     return track == 0 && ofFirst.IsSet() ? Offer(ofFirst, time, bytes) : objects;

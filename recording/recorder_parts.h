@@ -1,4 +1,4 @@
-// What a recorder keeps from record to record, and every record works with. Each part locks itself.
+// What a recorder keeps from recording to recording, and every recording works with. Each part locks itself.
 #pragma once
 
 #include "core/overlay.h"

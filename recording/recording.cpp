@@ -6,45 +6,44 @@ namespace orva {
 
 Recording::Recording(const RecordSettings& settings, const RecorderParts& parts, bool isGroupMember)
     : settings(settings),
-      timeLine(settings, isGroupMember),
+      timeline(settings, isGroupMember),
       output(parts.callbacks),
-      videoTrack(output, [this] { sound.Wake(); }),
-      videoPreview(parts, preview, settings.video.format.colourSpace),
-      sound(settings, parts, timeLine, output, preview, videoTrack),
-      video(settings, parts, timeLine, videoTrack, videoPreview) {}
+      videoTrack(output, [this] { audio.Wake(); }),
+      videoPreview(parts, preview, settings.video.format.colorSpace),
+      audio(settings, parts, timeline, output, preview, videoTrack),
+      video(settings, parts, timeline, videoTrack, videoPreview) {}
 
 // The file comes last, so that a start that fails leaves none behind.
 uint32_t Recording::Open(std::shared_ptr<CAVFileWriter> writer, const RecordTarget& target) {
   if (const uint32_t failure = OpenPreview()) return failure;
   if (settings.flags.HasAny(ORVA_RECORD_ENCODE)) {
-    const PictureFormat& format = settings.video.format;
-    if (TakesPictures() && !IsPictureFormat(format.colourSpace, format.width, format.height))
-      return status::InvalidArgument;
-    if ((TakesPictures() && !videoTrack.OpenEncoder(settings)) || !sound.OpenEncoders()) return status::NoEncoder;
+    const FrameFormat& format = settings.video.format;
+    if (TakesVideo() && !IsPackedFormat(format.colorSpace, format.width, format.height)) return status::InvalidArgument;
+    if ((TakesVideo() && !videoTrack.OpenEncoder(settings)) || !audio.OpenEncoders()) return status::NoEncoder;
   }
   if (settings.flags.Records() && !output.Open(std::move(writer), settings, target)) return status::NoWriter;
-  if (!target.isGroupMember) timeLine.Arm();
+  if (!target.isGroupMember) timeline.Arm();
   return status::Success;
 }
 
 uint32_t Recording::OpenPreview() {
-  const VideoProperties& pictures = settings.video;
-  const bool hasSound = settings.Tracks() > 0;
+  const VideoProperties& properties = settings.video;
+  const bool hasAudio = settings.Tracks() > 0;
   if (settings.flags.HasAny(ORVA_RECORD_DECODE)) {
-    if (TakesPictures())
-      preview.OpenVideoDecoder(pictures.encoder.format, pictures.encoder.type, pictures.format,
+    if (TakesVideo())
+      preview.OpenVideoDecoder(properties.encoder.format, properties.encoder.type, properties.format,
                                settings.hdr.has_value());
-    if (hasSound) preview.OpenAudioDecoder(settings.audio.encoderFormat, settings.audio.format);
+    if (hasAudio) preview.OpenAudioDecoder(settings.audio.encoderFormat, settings.audio.format);
   }
-  if (!settings.flags.HasAny(ORVA_RECORD_DISPLAY) || !pictures.window.handle) return status::Success;
+  if (!settings.flags.HasAny(ORVA_RECORD_DISPLAY) || !properties.window.handle) return status::Success;
 
-  PictureFormat shown = pictures.format;
-  shown.colourSpace = WorkColourSpace(shown.colourSpace);
-  if (TakesPictures() && !preview.OpenDisplay(pictures.window, shown)) {
+  FrameFormat shown = properties.format;
+  shown.colorSpace = WorkColorSpace(shown.colorSpace);
+  if (TakesVideo() && !preview.OpenDisplay(properties.window, shown)) {
     WriteLog("CAVShareRecorder::StartRecord( Video: %08X ) FAIL!!", NoComponent);
     return status::End;
   }
-  if (hasSound && !preview.OpenSoundOutput(pictures.window.handle, settings.audio.format, settings.soundRenderer)) {
+  if (hasAudio && !preview.OpenAudioOutput(properties.window.handle, settings.audio.format, settings.soundRenderer)) {
     WriteLog("CAVShareRecorder::StartRecord( Audio: %08X ) FAIL!!", NoComponent);
     return status::End;
   }
@@ -54,7 +53,7 @@ uint32_t Recording::OpenPreview() {
 bool Recording::StartThreads() {
   const std::lock_guard guard(lifeLock);
   try {
-    return isFinishing || ((!TakesPictures() || video.Start()) && sound.Start());
+    return isFinishing || ((!TakesVideo() || video.Start()) && audio.Start());
   } catch (const std::system_error&) {
     return false;
   }
@@ -67,13 +66,13 @@ std::shared_ptr<FileClose> Recording::Finish() {
   }
   video.Stop();
   videoTrack.Close();
-  sound.Stop();
+  audio.Stop();
   preview.Close();
   return settings.flags.Records() ? output.Close() : nullptr;
 }
 
 uint32_t Recording::FeedData(std::span<const uint8_t> data, uint32_t type, double time) {
-  const std::optional<Stamp> stamp = settings.flags.IsFailSafe() ? std::nullopt : timeLine.StampData(time);
+  const std::optional<Stamp> stamp = settings.flags.IsFailSafe() ? std::nullopt : timeline.StampData(time);
   return !stamp || !stamp->IsForOutput() || output.WriteData(data, stamp->time, type) ? status::Success
                                                                                       : status::Failed;
 }

@@ -5,16 +5,16 @@
 namespace orva {
 namespace {
 
-// How long a callback of another recorder waits for a record to end that it wants to start anew.
+// How long a callback of another recorder waits for a recording to end that it wants to start anew.
 constexpr std::chrono::seconds RestartPatience(2);
 
 bool CanMakeRecord(const RecordSettings& settings) {
   constexpr double SlowestTimer = 0.001, FastestTimer = 1000;
-  const PictureFormat& picture = settings.video.format;
+  const FrameFormat& format = settings.video.format;
   if (settings.Tracks() && !IsPcmFormat(settings.audio.format)) return false;
   if (!settings.HasVideo()) return settings.Tracks() > 0;
-  const bool hasTimerRate = picture.frameRate >= SlowestTimer && picture.frameRate <= FastestTimer;
-  return picture.width && picture.height && (hasTimerRate || !settings.flags.HasAny(ORVA_RECORD_VIDEO_TIMER));
+  const bool hasTimerRate = format.frameRate >= SlowestTimer && format.frameRate <= FastestTimer;
+  return format.width && format.height && (hasTimerRate || !settings.flags.HasAny(ORVA_RECORD_VIDEO_TIMER));
 }
 
 void SnapshotDoneCallback(void* context, const char* fileName) {
@@ -22,9 +22,9 @@ void SnapshotDoneCallback(void* context, const char* fileName) {
   callbacks.Call(callbacks.snapshotDone, fileName);
 }
 
-void OnSnapshotStream(void* context, const char* fileName, uint8_t* picture, uint32_t length) {
+void OnSnapshotStream(void* context, const char* fileName, uint8_t* image, uint32_t length) {
   const auto& callbacks = *static_cast<RecorderCallbacks*>(context);
-  callbacks.Call(callbacks.snapshotStream, fileName, picture, length);
+  callbacks.Call(callbacks.snapshotStream, fileName, image, length);
 }
 
 } // namespace
@@ -36,7 +36,7 @@ CAVShareRecorder::CAVShareRecorder(uint32_t record) : callbacks(record), snapsho
 RecordSettings CAVShareRecorder::SettingsFor(uint32_t flags) const {
   const std::lock_guard guard(lock);
   return {.flags = {flags},
-          .video = {encoderSettings.GetVideoSettings(), pictureFormat, window},
+          .video = {encoderSettings.GetVideoSettings(), frameFormat, window},
           .audio = audio,
           .soundRenderer = soundRenderer,
           .hdr = hdrValue ? std::optional(hdrMetadata) : std::nullopt};
@@ -97,7 +97,7 @@ std::shared_ptr<CAVFileWriter> CAVShareRecorder::LendWriter() {
 
 // ---- Stop
 
-// Makes `next` the current record, and begins the end of the one before it, if there was one.
+// Makes `next` the current recording, and begins the end of the one before it, if there was one.
 std::optional<Endings::Ending> CAVShareRecorder::Replace(std::shared_ptr<Recording> next, bool isByHost) {
   if (isByHost) AcquireLibraryServices();
   const std::lock_guard guard(lock);
@@ -150,7 +150,7 @@ std::shared_ptr<FileClose> CAVShareRecorder::StopMemberRecord(const std::shared_
   return WaitForEndings({}) && ending ? ending->get() : nullptr;
 }
 
-// ---- The running record
+// ---- The running recording
 
 std::shared_ptr<Recording> CAVShareRecorder::Current() const {
   const std::lock_guard guard(lock);
@@ -168,25 +168,25 @@ void CAVShareRecorder::ArmRecord(uint64_t time) {
   const auto recording = Current();
   if (!recording) return;
   recording->output.SetStartReference(time);
-  recording->timeLine.Arm();
+  recording->timeline.Arm();
 }
 
 void CAVShareRecorder::PauseRecord(uint64_t time) {
-  if (const auto recording = Current()) recording->timeLine.Pause(time);
+  if (const auto recording = Current()) recording->timeline.Pause(time);
 }
 
 void CAVShareRecorder::ResumeRecord(uint64_t time) {
-  if (const auto recording = Current()) recording->timeLine.Resume(time);
+  if (const auto recording = Current()) recording->timeline.Resume(time);
 }
 
 void CAVShareRecorder::SegmentRecord() {
   if (const auto recording = Current()) recording->output.RequestSegment();
 }
 
-uint32_t CAVShareRecorder::Snapshot(SnapshotKind kind, SnapshotOrder order) {
-  order.kind = kind;
-  if (callbacks.IsCallingOnThisThread()) order.waitMilliseconds = 0; // this may be the thread that takes it
-  return Current() ? snapshots.Order(order) : status::NotUsable;
+uint32_t CAVShareRecorder::Snapshot(SnapshotKind kind, SnapshotJob job) {
+  job.kind = kind;
+  if (callbacks.IsCallingOnThisThread()) job.waitMilliseconds = 0; // this may be the thread that takes it
+  return Current() ? snapshots.Order(job) : status::NotUsable;
 }
 
 void CAVShareRecorder::RegisterSnapshotStreamCallback(ORVA_SHARE_RECORD_PICTURE_CALLBACK callback, void* user) {

@@ -11,7 +11,7 @@ uint32_t CAVShareRecorder::SetVideoProperty(const VideoProperties& properties) {
   const std::lock_guard guard(lock);
   if (current) return status::Failed;
   if (const uint32_t failure = encoderSettings.SetVideoProperty(properties.encoder, nullptr, nullptr)) return failure;
-  pictureFormat = properties.format;
+  frameFormat = properties.format;
   window = properties.window;
   return status::Success;
 }
@@ -26,8 +26,8 @@ uint32_t CAVShareRecorder::SetVideoDynamicProperty(uint32_t mode, uint32_t quali
 }
 
 uint32_t CAVShareRecorder::SetVideoHDR(uint32_t value, bool switchesDisplay, void* device) {
-  uint32_t metadata[std::tuple_size_v<ColourMetadata>] = {};
-  if (!readDeviceColourMetadata || !readDeviceColourMetadata(device, metadata)) return status::InvalidArgument;
+  uint32_t metadata[std::tuple_size_v<ColorMetadata>] = {};
+  if (!readDeviceColorMetadata || !readDeviceColorMetadata(device, metadata)) return status::InvalidArgument;
   const std::lock_guard guard(lock);
   if (!switchesDisplay) RestoreDisplayHdr();
   if (switchesDisplay && !displayBeforeHdr)

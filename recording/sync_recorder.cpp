@@ -68,12 +68,12 @@ std::unique_ptr<RecordMember> FindRecorderMember(uint32_t record) {
 }
 
 bool CAVSyncRecorder::IsMemberName(const char* fileName) {
-  constexpr std::string_view endings[] = {".mp4", ".flv", ".ts",   ".asf", ".wmv",
-                                          ".wma", ".wav", ".m3u8", ".mov", ".dcm"};
+  constexpr std::string_view extensions[] = {".mp4", ".flv", ".ts",   ".asf", ".wmv",
+                                             ".wma", ".wav", ".m3u8", ".mov", ".dcm"};
   const char* const dot = fileName ? std::strrchr(fileName, '.') : nullptr;
-  std::string ending = dot ? dot : "";
-  for (char& letter : ending) letter = char(std::tolower(uint8_t(letter)));
-  return std::ranges::count(endings, ending) > 0;
+  std::string extension = dot ? dot : "";
+  for (char& letter : extension) letter = char(std::tolower(uint8_t(letter)));
+  return std::ranges::count(extensions, extension) > 0;
 }
 
 bool CAVSyncRecorder::ShareOneFile(const std::vector<Member>& members) {
@@ -93,7 +93,7 @@ void CAVSyncRecorder::Destroy() {
 }
 
 uint32_t CAVSyncRecorder::Start(const MemberStart& start, void** files) {
-  // From inside a callback the end of the last record can't be waited for, and it would take the new one with it.
+  // From inside a callback the end of the last recording can't be waited for, and it would take the new one with it.
   if (CallbackScope::IsInsideAny() && (isFileOpen || IsStopping())) return status::WrongState;
   stops.WaitForAll();
   if (isFileOpen) Stop(true, 0);
@@ -197,7 +197,7 @@ CAVSyncRecorder::Closes CAVSyncRecorder::StopMembers() {
   return closes;
 }
 
-// While a stop is under way the members belong to its thread, and have nothing left to steer.
+// While a stop is in progress the members belong to its thread, and there is nothing left to control.
 template <class Steer>
 void CAVSyncRecorder::SteerMembers(Steer steer) {
   if (!IsStopping()) std::ranges::for_each(records, steer);

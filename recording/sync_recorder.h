@@ -17,7 +17,7 @@ class CAVSyncRecorder {
  public:
   struct Member {
     std::string fileName;
-    std::unique_ptr<RecordMember> record; // null: an empty place, which keeps its slot
+    std::unique_ptr<RecordMember> record; // null: an unused member, which keeps its slot
   };
 
   static bool IsMemberName(const char* fileName);
@@ -47,13 +47,13 @@ class CAVSyncRecorder {
 
   const std::vector<Member> members;
   const bool isSingleFile;
-  std::vector<RecordMember*> records; // of the places that aren't empty
+  std::vector<RecordMember*> records; // the members that are used
   std::atomic<bool> isFileOpen = false;
   // Shared with the members: a thread of the host may be inside one of them while the group is destroyed.
   const std::shared_ptr<CAVFileWriter> writer = std::make_shared<CAVFileWriter>();
   std::shared_ptr<FileClose> fileClose; // of the last file
 
-  std::mutex stopLock; // makes one stop of those that several members' callbacks ask for at once
+  std::mutex stopLock; // merges stops that several members' callbacks request at once
   Endings stops;
 };
 

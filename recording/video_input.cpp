@@ -5,26 +5,26 @@ namespace {
 
 constexpr size_t TimerHistory = 4;
 
-uint32_t ChooseWorkColourSpace(const RecordSettings& settings) {
-  const uint32_t colourSpace = settings.video.format.colourSpace;
-  // The encoder wants 4:2:0, and a picture that waits for it must be copied anyway: one pass does both.
-  const bool compresses = RawColourSpace(settings.video.encoder.format, colourSpace) == NoColourSpace;
-  if (colourSpace == colour::Yuy2 && compresses && !settings.flags.Previews() && settings.video.format.height % 2 == 0)
-    return colour::Yv12;
-  return WorkColourSpace(colourSpace);
+uint32_t ChooseWorkColorSpace(const RecordSettings& settings) {
+  const uint32_t colorSpace = settings.video.format.colorSpace;
+  // The encoder wants 4:2:0, and a frame that waits for it must be copied anyway: one pass does both.
+  const bool compresses = RawColorSpace(settings.video.encoder.format, colorSpace) == NoColorSpace;
+  if (colorSpace == color::Yuy2 && compresses && !settings.flags.Previews() && settings.video.format.height % 2 == 0)
+    return color::Yv12;
+  return WorkColorSpace(colorSpace);
 }
 
-RawFrame AsRawFrame(const PackedPicture& picture) {
-  return {.data = picture.data,
-          .colourSpace = picture.colourSpace,
-          .width = picture.width,
-          .height = picture.height,
-          .isFromRgb = picture.isFromRgb};
+RawFrame AsRawFrame(const PackedFrame& frame) {
+  return {.data = frame.data,
+          .colorSpace = frame.colorSpace,
+          .width = frame.width,
+          .height = frame.height,
+          .isFromRgb = frame.isFromRgb};
 }
 
 } // namespace
 
-VideoInput::VideoInput(const RecordSettings& settings, const RecorderParts& parts, TimeLine& timeLine,
+VideoInput::VideoInput(const RecordSettings& settings, const RecorderParts& parts, Timeline& timeline,
                        VideoTrack& track, VideoPreview& preview)
     : flags(settings.flags),
       format(settings.video.format),
@@ -32,15 +32,15 @@ VideoInput::VideoInput(const RecordSettings& settings, const RecorderParts& part
            : flags.HasAny(ORVA_RECORD_VIDEO_TIMER)     ? Pace::Timer
                                                        : Pace::Worker),
       isStereo(settings.video.encoder.format == video::H264Stereo && pace != Pace::Timer),
-      workColourSpace(ChooseWorkColourSpace(settings)),
+      workColorSpace(ChooseWorkColorSpace(settings)),
       parts(parts),
-      timeLine(timeLine),
+      timeline(timeline),
       track(track),
       preview(preview),
-      shelf(pace == Pace::Timer ? TimerHistory : 1),
-      timer(timeLine) {
-  if (pace != Pace::Feeder && settings.HasVideo() && IsPictureFormat(workColourSpace, format.width, format.height))
-    shelf.Reserve(workColourSpace, format.width, format.height, isStereo ? 2 : 1);
+      frameQueue(pace == Pace::Timer ? TimerHistory : 1),
+      timer(timeline) {
+  if (pace != Pace::Feeder && settings.HasVideo() && IsPackedFormat(workColorSpace, format.width, format.height))
+    frameQueue.Reserve(workColorSpace, format.width, format.height, isStereo ? 2 : 1);
 }
 
 bool VideoInput::Start() {
@@ -61,60 +61,60 @@ void VideoInput::Stop() {
 
 // ---- On the feeding thread
 
-uint32_t VideoInput::FeedRaw(Eye eye, const SourcePicture& source, bool makeKeyFrame, double time) {
-  if (!IsPictureFormat(workColourSpace, format.width, format.height)) return status::NoFormat;
+uint32_t VideoInput::FeedRaw(Eye eye, const CheckedFrame& source, bool makeKeyFrame, double time) {
+  if (!IsPackedFormat(workColorSpace, format.width, format.height)) return status::NoFormat;
   return gate.Pass([&] {
     if (isStereo) return KeepEye(eye, source, time);
-    const std::optional<Stamp> stamp = eye == Eye::Left ? timeLine.StampPicture(time, true) : std::nullopt;
+    const std::optional<Stamp> stamp = eye == Eye::Left ? timeline.StampVideo(time, true) : std::nullopt;
     if (!stamp) return status::Success;
     if (pace == Pace::Feeder && NeedsNoWork(source)) {
       DeliverInPlace(source.planes, *stamp, makeKeyFrame);
       return status::Success;
     }
-    PictureShelf::Place& place = shelf.FreePlace();
-    place.picture = {.left = {}, .right = {}, .stamp = *stamp, .makeKeyFrame = makeKeyFrame};
-    if (!Prepare(source, stamp->hostTime, place.buffers[0], &place.picture.left)) return status::Failed;
-    HandOn(place);
+    FrameQueue::Slot& slot = frameQueue.FreeSlot();
+    slot.frame = {.left = {}, .right = {}, .stamp = *stamp, .makeKeyFrame = makeKeyFrame};
+    if (!Prepare(source, stamp->hostTime, slot.buffers[0], &slot.frame.left)) return status::Failed;
+    HandOn(slot);
     return status::Success;
   });
 }
 
 bool VideoInput::OnlyEncoderLooks() const { return !flags.Previews() && !HasRecordedOverlays(parts.overlay); }
 
-// The encoder takes every order of channels and planes, so for it alone a picture keeps the one that it came in.
-uint32_t VideoInput::ColourSpaceFor(const SourcePicture& source) const {
-  const uint32_t fed = source.planes.colourSpace;
-  return WorkColourSpace(fed) == workColourSpace && OnlyEncoderLooks() ? fed : workColourSpace;
+// The encoder takes every order of channels and planes, so for it alone a frame keeps the one that it came in.
+uint32_t VideoInput::ColorSpaceFor(const CheckedFrame& source) const {
+  const uint32_t fed = source.planes.colorSpace;
+  return WorkColorSpace(fed) == workColorSpace && OnlyEncoderLooks() ? fed : workColorSpace;
 }
 
-bool VideoInput::NeedsNoWork(const SourcePicture& source) const {
-  const PicturePlanes& planes = source.planes;
+bool VideoInput::NeedsNoWork(const CheckedFrame& source) const {
+  const FrameView& planes = source.planes;
   if (!source.IsPlain() || planes.width != format.width || planes.height != format.height) return false;
-  if (planes.colourSpace != ColourSpaceFor(source) || HasRecordedOverlays(parts.overlay)) return false;
-  const bool isPacked = planes.steps[0] == PlaneOf(planes, 0).rowBytes && !IsPackedRgb(planes.colourSpace);
+  if (planes.colorSpace != ColorSpaceFor(source) || HasRecordedOverlays(parts.overlay)) return false;
+  const bool isPacked = planes.steps[0] == PlaneOf(planes, 0).rowBytes && !IsPackedRgb(planes.colorSpace);
   return isPacked || !flags.Previews();
 }
 
 // Straight from the host's buffer.
-void VideoInput::DeliverInPlace(const PicturePlanes& planes, const Stamp& stamp, bool makeKeyFrame) {
-  const PackedPicture picture = {planes.colourSpace, planes.width, planes.height, planes.planes[0]};
-  RawFrame frame = AsRawFrame(picture);
-  frame.rowStep = IsPackedRgb(planes.colourSpace) ? -planes.steps[0] : planes.steps[0]; // RGB with its top row first
-  if (flags.Records() && stamp.IsForOutput()) track.EncodeVideo(frame, stamp, makeKeyFrame);
-  if (flags.Previews()) preview.ShowRaw({.left = picture, .right = {}, .stamp = stamp});
+void VideoInput::DeliverInPlace(const FrameView& planes, const Stamp& stamp, bool makeKeyFrame) {
+  const PackedFrame frame = {planes.colorSpace, planes.width, planes.height, planes.planes[0]};
+  RawFrame raw = AsRawFrame(frame);
+  raw.stride = IsPackedRgb(planes.colorSpace) ? -planes.steps[0] : planes.steps[0]; // RGB with its top row first
+  if (flags.Records() && stamp.IsForOutput()) track.EncodeVideo(raw, stamp, makeKeyFrame);
+  if (flags.Previews()) preview.ShowRaw({.left = frame, .right = {}, .stamp = stamp});
 }
 
-bool VideoInput::Prepare(const SourcePicture& source, double time, PictureBuffer& buffer, PackedPicture* picture) {
-  PackedPicture prepared = buffer.Hold(ColourSpaceFor(source), format.width, format.height);
-  prepared.isFromRgb = IsPackedRgb(source.planes.colourSpace);
+bool VideoInput::Prepare(const CheckedFrame& source, double time, FrameBuffer& buffer, PackedFrame* frame) {
+  PackedFrame prepared = buffer.Hold(ColorSpaceFor(source), format.width, format.height);
+  prepared.isFromRgb = IsPackedRgb(source.planes.colorSpace);
   if (!fitter.Fit(source, prepared.Planes())) return false;
-  if (prepared.colourSpace == workColourSpace) BlendRecordedOverlays(parts.overlay, prepared, time);
-  *picture = prepared;
+  if (prepared.colorSpace == workColorSpace) BlendRecordedOverlays(parts.overlay, prepared, time);
+  *frame = prepared;
   return true;
 }
 
-uint32_t VideoInput::KeepEye(Eye eye, const SourcePicture& source, double time) {
-  const std::optional<double> hostTime = timeLine.WithoutPauses(time);
+uint32_t VideoInput::KeepEye(Eye eye, const CheckedFrame& source, double time) {
+  const std::optional<double> hostTime = timeline.WithoutPauses(time);
   const size_t index = size_t(eye);
   return !hostTime || Prepare(source, *hostTime, eyeBuffers[index], &eyes[index]) ? status::Success : status::Failed;
 }
@@ -122,68 +122,68 @@ uint32_t VideoInput::KeepEye(Eye eye, const SourcePicture& source, double time) 
 uint32_t VideoInput::CommitPair(const StereoCommit& commit) {
   return gate.Pass([&] {
     const bool hasPair = eyes[0].data && eyes[1].data;
-    const std::optional<Stamp> stamp = hasPair ? timeLine.StampPicture(commit.time, true) : std::nullopt;
+    const std::optional<Stamp> stamp = hasPair ? timeline.StampVideo(commit.time, true) : std::nullopt;
     if (!stamp) return status::Success;
-    PictureShelf::Place& place = shelf.FreePlace();
-    // The eyes stay for the next commit, and their buffers take new pictures while the worker encodes these.
+    FrameQueue::Slot& slot = frameQueue.FreeSlot();
+    // The eyes stay for the next commit, and their buffers take new frames while the worker encodes these.
     const auto detach = [&](size_t eye) {
       if (pace == Pace::Feeder) return eyes[eye];
-      PackedPicture copy = eyes[eye];
-      copy.data = place.buffers[eye].Hold(copy.colourSpace, copy.width, copy.height).data;
+      PackedFrame copy = eyes[eye];
+      copy.data = slot.buffers[eye].Hold(copy.colorSpace, copy.width, copy.height).data;
       CopyPlanes(eyes[eye].Planes(), copy.Planes());
       return copy;
     };
-    place.picture = {detach(0), detach(1), *stamp, commit.makeKeyFrame, commit.displayLayout, commit.swapsEyes};
-    HandOn(place);
+    slot.frame = {detach(0), detach(1), *stamp, commit.makeKeyFrame, commit.displayLayout, commit.swapsEyes};
+    HandOn(slot);
     return status::Success;
   });
 }
 
-void VideoInput::HandOn(PictureShelf::Place& place) {
-  if (pace == Pace::Feeder) return Deliver(place.picture);
-  const Stamp stamp = place.picture.stamp;
+void VideoInput::HandOn(FrameQueue::Slot& slot) {
+  if (pace == Pace::Feeder) return Deliver(slot.frame);
+  const Stamp stamp = slot.frame.stamp;
   if (pace == Pace::Timer && !stamp.IsForOutput()) return;
-  shelf.Put(place);
+  frameQueue.Put(slot);
   if (pace == Pace::Timer)
     timer.NoteInput(stamp);
   else
     worker.Wake();
 }
 
-uint32_t VideoInput::FeedCompressed(std::span<const uint8_t> sample, bool isKeyFrame, double time) {
+uint32_t VideoInput::FeedCompressed(std::span<const uint8_t> packet, bool isKeyFrame, double time) {
   return gate.Pass([&] {
-    const std::optional<Stamp> stamp = timeLine.StampPicture(time, isKeyFrame);
-    if (stamp && flags.Records() && stamp->IsForOutput()) track.WriteCompressedVideo(sample, isKeyFrame, *stamp);
-    if (stamp && flags.Previews()) preview.ShowCompressed(sample, isKeyFrame, stamp->hostTime);
+    const std::optional<Stamp> stamp = timeline.StampVideo(time, isKeyFrame);
+    if (stamp && flags.Records() && stamp->IsForOutput()) track.WriteCompressedVideo(packet, isKeyFrame, *stamp);
+    if (stamp && flags.Previews()) preview.ShowCompressed(packet, isKeyFrame, stamp->hostTime);
     return status::Success;
   });
 }
 
 // ---- On the thread that sets the pace
 
-void VideoInput::Deliver(const StampedPicture& picture) {
-  if (flags.Records() && picture.stamp.IsForOutput()) {
-    track.EncodeVideo(AsRawFrame(picture.left), picture.stamp, picture.makeKeyFrame);
-    if (picture.right.data) track.EncodeVideo(AsRawFrame(picture.right), picture.stamp, false);
+void VideoInput::Deliver(const StampedFrame& frame) {
+  if (flags.Records() && frame.stamp.IsForOutput()) {
+    track.EncodeVideo(AsRawFrame(frame.left), frame.stamp, frame.makeKeyFrame);
+    if (frame.right.data) track.EncodeVideo(AsRawFrame(frame.right), frame.stamp, false);
   }
-  if (flags.Previews()) preview.ShowRaw(picture);
+  if (flags.Previews()) preview.ShowRaw(frame);
 }
 
 void VideoInput::VideoWorkerThread() {
-  while (const std::optional<StampedPicture> picture = shelf.Take()) Deliver(*picture);
+  while (const std::optional<StampedFrame> frame = frameQueue.Take()) Deliver(*frame);
 }
 
 void VideoInput::VideoMediaTimerCallback(double tickTime, double arrivalTime) {
   constexpr double SkippedTicks = 2, Epsilon = 1e-10;
-  constexpr int64_t ShareOfJitter = 5; // a picture that is late by a fifth of a period still belongs to the tick
+  constexpr int64_t ShareOfJitter = 5; // a frame that is late by a fifth of a period still belongs to the tick
   const double time = tickTime - SkippedTicks / format.frameRate;
   if (time <= Epsilon) return;
   const bool isSkipped = parts.callbacks.Call(parts.callbacks.videoTimer, time, arrivalTime);
   const std::optional<Stamp> stamp = timer.StampTick();
   if (!stamp || isSkipped) return;
-  std::optional<StampedPicture> picture = shelf.Look(stamp->time + uint64_t(timer.Period() / ShareOfJitter));
-  picture->stamp = *stamp;
-  Deliver(*picture);
+  std::optional<StampedFrame> frame = frameQueue.Look(stamp->time + uint64_t(timer.Period() / ShareOfJitter));
+  frame->stamp = *stamp;
+  Deliver(*frame);
 }
 
 } // namespace orva

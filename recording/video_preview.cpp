@@ -5,88 +5,87 @@ namespace {
 
 constexpr uint32_t RecordedStages[] = {0, 1}, PreviewStage = 2;
 
-void Blend(CAVAlphaBlender& overlay, const PackedPicture& picture, uint32_t stage, double time) {
-  overlay.BlendFrame({picture.colourSpace, picture.width, picture.height, picture.data, picture.Length()}, nullptr,
-                     false, stage, time);
+void Blend(CAVAlphaBlender& overlay, const PackedFrame& frame, uint32_t stage, double time) {
+  overlay.BlendFrame({frame.colorSpace, frame.width, frame.height, frame.data, frame.Length()}, nullptr, false, stage,
+                     time);
 }
 
 } // namespace
 
-uint32_t WorkColourSpace(uint32_t recordColourSpace) {
+uint32_t WorkColorSpace(uint32_t recordColorSpace) {
   constexpr std::pair<uint32_t, uint32_t> replacements[] = {
-      {colour::Rgb24, colour::Bgr24}, {colour::Rgba32, colour::Bgra32}, {colour::I420, colour::Yv12}};
+      {color::Rgb24, color::Bgr24}, {color::Rgba32, color::Bgra32}, {color::I420, color::Yv12}};
   for (const auto& [replaced, by] : replacements)
-    if (replaced == recordColourSpace) return by;
-  return recordColourSpace;
+    if (replaced == recordColorSpace) return by;
+  return recordColorSpace;
 }
 
 bool HasRecordedOverlays(const CAVAlphaBlender& overlay) {
   return overlay.HasActiveObjects(RecordedStages[0]) || overlay.HasActiveObjects(RecordedStages[1]);
 }
 
-void BlendRecordedOverlays(CAVAlphaBlender& overlay, const PackedPicture& picture, double time) {
-  for (const uint32_t stage : RecordedStages) Blend(overlay, picture, stage, time);
+void BlendRecordedOverlays(CAVAlphaBlender& overlay, const PackedFrame& frame, double time) {
+  for (const uint32_t stage : RecordedStages) Blend(overlay, frame, stage, time);
 }
 
-void VideoPreview::ShowRaw(const StampedPicture& picture) {
-  const double time = picture.stamp.hostTime;
-  bool isHeldBack = Offer(parts.callbacks.videoDecoder, picture.left, time, raw);
-  Snap(picture.left);
-  const bool isPair = picture.right.data != nullptr;
-  if (isPair) isHeldBack = Offer(parts.callbacks.videoDecoder, picture.right, time, raw);
+void VideoPreview::ShowRaw(const StampedFrame& frame) {
+  const double time = frame.stamp.hostTime;
+  bool isHeldBack = Offer(parts.callbacks.videoDecoder, frame.left, time, raw);
+  Snap(frame.left);
+  const bool isPair = frame.right.data != nullptr;
+  if (isPair) isHeldBack = Offer(parts.callbacks.videoDecoder, frame.right, time, raw);
   if (isHeldBack || !(output.HasDisplay() || parts.callbacks.videoDisplay.IsSet())) return;
-  Display(isPair ? JoinEyes(picture) : picture.left, isPair, time, raw);
+  Display(isPair ? JoinEyes(frame) : frame.left, isPair, time, raw);
 }
 
-void VideoPreview::ShowCompressed(std::span<const uint8_t> sample, bool isKeyFrame, double time) {
+void VideoPreview::ShowCompressed(std::span<const uint8_t> packet, bool isKeyFrame, double time) {
   hasSeenKeyFrame |= isKeyFrame;
-  const std::optional<PackedPicture> picture = hasSeenKeyFrame ? output.DecodeVideo(sample, isKeyFrame) : std::nullopt;
-  if (!picture) return;
-  BlendRecordedOverlays(parts.overlay, *picture, time);
-  Snap(*picture);
-  if (!Offer(parts.callbacks.videoDecoder, *picture, time, compressed)) Display(*picture, true, time, compressed);
+  const std::optional<PackedFrame> frame = hasSeenKeyFrame ? output.DecodeVideo(packet, isKeyFrame) : std::nullopt;
+  if (!frame) return;
+  BlendRecordedOverlays(parts.overlay, *frame, time);
+  Snap(*frame);
+  if (!Offer(parts.callbacks.videoDecoder, *frame, time, compressed)) Display(*frame, true, time, compressed);
 }
 
-// The host gets RGB as it feeds it: top row first, in the record's order of channels.
-bool VideoPreview::Offer(const RecorderCallbacks::BufferCallback& callback, const PackedPicture& picture, double time,
+// The host gets RGB as it feeds it: top row first, in the recording's order of channels.
+bool VideoPreview::Offer(const RecorderCallbacks::BufferCallback& callback, const PackedFrame& frame, double time,
                          Workplace& work) {
   if (!callback.IsSet()) return false;
-  const uint8_t* data = picture.data;
-  if (IsPackedRgb(picture.colourSpace)) {
-    data = work.forHost.Hold(recordColourSpace, picture.width, picture.height).data;
-    work.fitter.Stretch(picture.Planes(), PlanesInMemory(recordColourSpace, picture.width, picture.height, data));
+  const uint8_t* data = frame.data;
+  if (IsPackedRgb(frame.colorSpace)) {
+    data = work.forHost.Hold(recordColorSpace, frame.width, frame.height).data;
+    work.fitter.Stretch(frame.Planes(), PlanesInMemory(recordColorSpace, frame.width, frame.height, data));
   }
-  return parts.callbacks.Offer(callback, time, {data, picture.Length()});
+  return parts.callbacks.Offer(callback, time, {data, frame.Length()});
 }
 
-void VideoPreview::Snap(const PackedPicture& picture) {
-  parts.snapshots.Serve({picture.data, picture.colourSpace, picture.width, picture.height,
-                         FindColourSpace(picture.colourSpace)->bitsPerPixel});
+void VideoPreview::Snap(const PackedFrame& frame) {
+  parts.snapshots.Serve(
+      {frame.data, frame.colorSpace, frame.width, frame.height, FindColorSpace(frame.colorSpace)->bitsPerPixel});
 }
 
-PackedPicture VideoPreview::JoinEyes(const StampedPicture& pair) {
-  const PackedPicture joined = raw.forDisplay.Hold(pair.left.colourSpace, pair.left.width, pair.left.height);
-  PicturePlanes left = pair.left.Planes(), right = pair.right.Planes();
+PackedFrame VideoPreview::JoinEyes(const StampedFrame& pair) {
+  const PackedFrame joined = raw.forDisplay.Hold(pair.left.colorSpace, pair.left.width, pair.left.height);
+  FrameView left = pair.left.Planes(), right = pair.right.Planes();
   if (pair.swapsEyes) std::swap(left, right);
   raw.fitter.JoinEyes(left, right, pair.displayLayout, joined.Planes());
   return joined;
 }
 
-void VideoPreview::Display(PackedPicture picture, bool isWritable, double time, Workplace& work) {
-  const auto moveTo = [&](PictureBuffer& buffer, uint32_t colourSpace) {
-    const PackedPicture moved = buffer.Hold(colourSpace, picture.width, picture.height);
-    work.fitter.Stretch(picture.Planes(), moved.Planes());
-    picture = moved;
+void VideoPreview::Display(PackedFrame frame, bool isWritable, double time, Workplace& work) {
+  const auto moveTo = [&](FrameBuffer& buffer, uint32_t colorSpace) {
+    const PackedFrame moved = buffer.Hold(colorSpace, frame.width, frame.height);
+    work.fitter.Stretch(frame.Planes(), moved.Planes());
+    frame = moved;
   };
   if (parts.overlay.HasActiveObjects(PreviewStage)) {
-    if (!isWritable) moveTo(work.forDisplay, picture.colourSpace);
-    Blend(parts.overlay, picture, PreviewStage, time);
+    if (!isWritable) moveTo(work.forDisplay, frame.colorSpace);
+    Blend(parts.overlay, frame, PreviewStage, time);
   }
-  Offer(parts.callbacks.videoDisplay, picture, time, work);
+  Offer(parts.callbacks.videoDisplay, frame, time, work);
   if (!output.HasDisplay()) return;
-  if (const uint32_t shown = WorkColourSpace(recordColourSpace); shown != picture.colourSpace)
-    moveTo(work.forWindow, shown);
-  output.Show(picture);
+  if (const uint32_t shown = WorkColorSpace(recordColorSpace); shown != frame.colorSpace) moveTo(work.forWindow, shown);
+  output.Show(frame);
 }
 
 } // namespace orva

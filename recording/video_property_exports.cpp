@@ -11,7 +11,7 @@ namespace {
 // The properties in the order of the exports' parameters and log lines.
 auto PlainValues(VideoProperties& video) {
   auto& [encoder, format, window] = video;
-  return std::tie(encoder.type, encoder.format, format.colourSpace, format.width, format.height, format.frameRate,
+  return std::tie(encoder.type, encoder.format, format.colorSpace, format.width, format.height, format.frameRate,
                   encoder.mode, encoder.quality, encoder.bitRate, encoder.gop, encoder.aspect[0], encoder.aspect[1],
                   window.handle, window.stretch, window.displayMode);
 }
@@ -19,7 +19,7 @@ constexpr char PlainLine[] = "%s( %d, %d, %d, %08X, %d, %d, %2.3f, %d, %d, %d, %
 
 auto ExtendedValues(VideoProperties& video) {
   auto& [encoder, format, window] = video;
-  return std::tie(encoder.gpu, encoder.type, encoder.format, format.colourSpace, format.width, format.height,
+  return std::tie(encoder.gpu, encoder.type, encoder.format, format.colorSpace, format.width, format.height,
                   format.frameRate, encoder.profile, encoder.level, encoder.entropy, encoder.complexity, encoder.mode,
                   encoder.quality, encoder.bitRate, encoder.gop, encoder.bFrames, encoder.interleave, encoder.slices,
                   encoder.layers, encoder.sceneCut, encoder.multiThread, encoder.rateControl[0], encoder.rateControl[1],
@@ -40,16 +40,16 @@ uint32_t SetProperties(const char* name, const char* line, Values valuesOf, uint
   });
 }
 
-// The last three places, those of the window, may be null.
+// The last three pointers, those of the window, may be null.
 template <class Values, class... Value>
-uint32_t GetProperties(const char* name, const char* line, Values valuesOf, uint32_t record, Value*... places) {
-  constexpr size_t OptionalPlaces = 3;
-  const std::array isMissing = {places == nullptr...};
-  if (std::count(isMissing.begin(), isMissing.end() - OptionalPlaces, true)) return status::InvalidArgument;
+uint32_t GetProperties(const char* name, const char* line, Values valuesOf, uint32_t record, Value*... outputs) {
+  constexpr size_t OptionalOutputs = 3;
+  const std::array isMissing = {outputs == nullptr...};
+  if (std::count(isMissing.begin(), isMissing.end() - OptionalOutputs, true)) return status::InvalidArgument;
   return RecorderExport(record, [&](CAVShareRecorder& recorder) {
     VideoProperties properties = recorder.GetVideoProperty();
     const auto handOut = [&](const Value&... values) {
-      ((places ? void(*places = values) : void()), ...);
+      ((outputs ? void(*outputs = values) : void()), ...);
       WriteLog(line, name, record, values...);
     };
     std::apply(handOut, valuesOf(properties));

@@ -7,8 +7,8 @@
 namespace orva {
 
 bool VideoTrack::OpenEncoder(const RecordSettings& settings) {
-  const PictureFormat& format = settings.video.format;
-  encoder.colourSpace = format.colourSpace;
+  const FrameFormat& format = settings.video.format;
+  encoder.colorSpace = format.colorSpace;
   encoder.width = format.width;
   encoder.height = format.height;
   encoder.frameRate = format.frameRate;
@@ -18,20 +18,20 @@ bool VideoTrack::OpenEncoder(const RecordSettings& settings) {
 
 void VideoTrack::Close() {
   if (!encoder.HasVideo()) return;
-  for (EncodedSample sample; encoder.DrainVideo(&sample);) Write(sample);
+  for (Packet packet; encoder.DrainVideo(&packet);) Write(packet);
   encoder.Destroy(true);
 }
 
 void VideoTrack::EncodeVideo(const RawFrame& frame, const Stamp& stamp, bool makeKeyFrame) {
   const bool beginsStretch = std::exchange(latest, stamp).stretch != stamp.stretch;
-  EncodedSample sample;
-  if (encoder.EncodeVideo(frame, stamp.time, makeKeyFrame || beginsStretch, &sample)) return Write(sample);
+  Packet packet;
+  if (encoder.EncodeVideo(frame, stamp.time, makeKeyFrame || beginsStretch, &packet)) return Write(packet);
   output.ReportFailure(ORVA_RECORD_FAIL_VIDEO_ENCODER);
   MarkUnderWay();
 }
 
-void VideoTrack::WriteCompressedVideo(std::span<const uint8_t> sample, bool isKeyFrame, const Stamp& stamp) {
-  output.WriteVideo({const_cast<uint8_t*>(sample.data()), uint32_t(sample.size()), isKeyFrame, stamp.time, stamp.time},
+void VideoTrack::WriteCompressedVideo(std::span<const uint8_t> packet, bool isKeyFrame, const Stamp& stamp) {
+  output.WriteVideo({const_cast<uint8_t*>(packet.data()), uint32_t(packet.size()), isKeyFrame, stamp.time, stamp.time},
                     stamp.hostTime);
   MarkUnderWay();
 }
@@ -40,9 +40,9 @@ uint32_t VideoTrack::ChangeRate(const EncoderSettings& settings) {
   return encoder.SetVideoDynamicPropertyEx(settings.mode, settings.quality, settings.bitRate, settings.gop);
 }
 
-void VideoTrack::Write(const EncodedSample& sample) {
-  if (!sample.length) return;
-  output.WriteVideo(sample, latest.At(sample.presentationTime).hostTime);
+void VideoTrack::Write(const Packet& packet) {
+  if (!packet.length) return;
+  output.WriteVideo(packet, latest.At(packet.presentationTime).hostTime);
   MarkUnderWay();
 }
 

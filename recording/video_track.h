@@ -1,8 +1,8 @@
-// VideoTrack: encodes the pictures of one record and hands them to its output. One thread at a time, apart from
+// VideoTrack: encodes the frames of one recording and hands them to its output. One thread at a time, apart from
 // ChangeRate and IsUnderWay.
 #pragma once
 
-#include "core/media/picture_shelf.h"
+#include "core/media/frame_queue.h"
 #include "recording/record_output.h"
 
 #include <functional>
@@ -20,20 +20,20 @@ class VideoTrack {
   void Close();
 
   void EncodeVideo(const RawFrame& frame, const Stamp& stamp, bool makeKeyFrame);
-  void WriteCompressedVideo(std::span<const uint8_t> sample, bool isKeyFrame, const Stamp& stamp);
+  void WriteCompressedVideo(std::span<const uint8_t> packet, bool isKeyFrame, const Stamp& stamp);
   uint32_t ChangeRate(const EncoderSettings& settings); // a status code
 
-  // The first picture has reached the output, or has failed: the sound need not wait for it any longer.
+  // The first frame has reached the output, or has failed: the audio need not wait for it any longer.
   bool IsUnderWay() const { return isUnderWay; }
 
  private:
-  void Write(const EncodedSample& sample);
+  void Write(const Packet& packet);
   void MarkUnderWay();
 
   RecordOutput& output;
   const std::function<void()> onUnderWay;
   CAVEncoder encoder;
-  Stamp latest; // of the last picture that went into the encoder
+  Stamp latest; // of the last frame that went into the encoder
   std::atomic<bool> isUnderWay = false;
 };
 

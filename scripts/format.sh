@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# Formats all sources; with --check only says where the formatting is off.
+# Formats all sources; with --check only reports where the formatting is off.
 set -euo pipefail
 cd "$(dirname "$0")/.."
 source scripts/setup.sh

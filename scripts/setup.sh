@@ -16,14 +16,14 @@ if ((${#missing[@]})); then
   DEBIAN_FRONTEND=noninteractive "${as_root[@]}" apt-get install -y -qq --no-install-recommends "${missing[@]}" >/dev/null
 fi
 
-# build <folder> [cmake options ...] -- [targets ...]
+# build <directory> [cmake options ...] -- [targets ...]
 build() {
-  local folder=$1 options=()
+  local directory=$1 options=()
   shift
   while (($#)) && [[ $1 != -- ]]; do
     options+=("$1")
     shift
   done
-  cmake -S "$root" -B "$folder" -G Ninja "${options[@]}" >"$folder.log" 2>&1 || { cat "$folder.log"; return 1; }
-  cmake --build "$folder" -- "${@:2}"
+  cmake -S "$root" -B "$directory" -G Ninja "${options[@]}" >"$directory.log" 2>&1 || { cat "$directory.log"; return 1; }
+  cmake --build "$directory" -- "${@:2}"
 }

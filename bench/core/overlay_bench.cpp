@@ -1,6 +1,6 @@
 // The overlay engine on frames of 1920 x 1080: blending side by side with libavfilter's overlay, what setting an object
 // costs, and the chroma key on all cores. The machine may be busy: contenders take turns and medians count.
-#include "companions/engine/colour_space.h"
+#include "companions/engine/color_space.h"
 #include "companions/engine/libav.h"
 #include "core/overlay.h"
 #include "core/overlay/text_object.h"
@@ -59,7 +59,7 @@ struct Sticker {
 };
 
 const OverlayText Caption{"Camera 1 - North gate - 12:34:56", "DejaVu Sans", ORVA_FONT_BOLD, 48};
-constexpr OverlayTextLook CaptionLook{.outlineColour = 0xFF000000, .outlineWidth = 6};
+constexpr OverlayTextLook CaptionLook{.outlineColor = 0xFF000000, .outlineWidth = 6};
 constexpr OverlayArea CaptionArea{80, 940, 1280, 84};
 
 Sticker CaptionSticker() {
@@ -128,10 +128,10 @@ class FilterOverlay {
   AVFilterContext* Filter(const std::string& name) { return avfilter_graph_get_filter(graph, name.c_str()); }
 
   static void Send(const Sticker& sticker, AVFilterContext* source) {
-    const FramePointer picture = NewFrame(AV_PIX_FMT_RGBA, sticker.width, sticker.height);
+    const FramePointer image = NewFrame(AV_PIX_FMT_RGBA, sticker.width, sticker.height);
     for (int y = 0; y < sticker.height; ++y)
-      std::copy_n(&sticker.rgba[y * sticker.width * 4], sticker.width * 4, picture->data[0] + y * picture->linesize[0]);
-    Check(av_buffersrc_add_frame(source, picture.get()) >= 0 && av_buffersrc_add_frame(source, nullptr) >= 0,
+      std::copy_n(&sticker.rgba[y * sticker.width * 4], sticker.width * 4, image->data[0] + y * image->linesize[0]);
+    Check(av_buffersrc_add_frame(source, image.get()) >= 0 && av_buffersrc_add_frame(source, nullptr) >= 0,
           "no sticker");
   }
 
@@ -142,36 +142,36 @@ class FilterOverlay {
 };
 
 struct Frame {
-  explicit Frame(uint32_t colourSpace)
-      : colourSpace(colourSpace), bytes(test::NumberedFrame(colourSpace, Width, Height, 1)) {}
+  explicit Frame(uint32_t colorSpace)
+      : colorSpace(colorSpace), bytes(test::NumberedFrame(colorSpace, Width, Height, 1)) {}
   void Blend(CAVAlphaBlender& overlay) {
     const auto result =
-        overlay.BlendFrame({colourSpace, Width, Height, bytes.data(), bytes.size()}, nullptr, false, 0, 0);
+        overlay.BlendFrame({colorSpace, Width, Height, bytes.data(), bytes.size()}, nullptr, false, 0, 0);
     Check(result == CAVAlphaBlender::Blended::InPlace, "nothing was blended");
   }
 
-  uint32_t colourSpace;
+  uint32_t colorSpace;
   std::vector<uint8_t> bytes;
 };
 
 // libavfilter does not blend into packed 4:2:2. It gets the planar form and is not charged for the conversions.
-void CompareBlending(uint32_t colourSpace, AVPixelFormat rivalFormat, const char* rivalFormatName) {
+void CompareBlending(uint32_t colorSpace, AVPixelFormat rivalFormat, const char* rivalFormatName) {
   const std::vector<Sticker> stickers = {CaptionSticker(), LogoSticker()};
   FilterOverlay rival(rivalFormat, rivalFormatName, stickers);
   CAVAlphaBlender overlay;
   const Sticker& logo = stickers[1];
   overlay.SetText(0, CaptionArea, Caption, CaptionLook, {});
   overlay.SetBuffer(
-      1, {{logo.x, logo.y}, {colour::Rgba32, logo.rgba.data(), uint32_t(logo.width), uint32_t(logo.height)}}, {});
-  Frame frame(colourSpace);
+      1, {{logo.x, logo.y}, {color::Rgba32, logo.rgba.data(), uint32_t(logo.width), uint32_t(logo.height)}}, {});
+  Frame frame(colorSpace);
   const std::vector<double> times = Medians({[&] { frame.Blend(overlay); }, [&] { rival.Blend(); }});
-  std::printf("text and logo into %s: %.3f ms, libavfilter %.3f ms, ratio %.2f\n", FindColourSpace(colourSpace)->name,
+  std::printf("text and logo into %s: %.3f ms, libavfilter %.3f ms, ratio %.2f\n", FindColorSpace(colorSpace)->name,
               times[0], times[1], times[0] / times[1]);
 }
 
 void MeasureSetting() {
   CAVAlphaBlender overlay;
-  Frame frame(colour::Yv12), camera(colour::Yv12);
+  Frame frame(color::Yv12), camera(color::Yv12);
   const auto report = [&](const char* what, const std::function<uint32_t()>& set) {
     const std::vector<double> times = Medians({[&] { Check(set() == 0, what); }, [&] { frame.Blend(overlay); }});
     std::printf("%s: set %.3f ms, blend %.3f ms\n", what, times[0], times[1]);
@@ -184,22 +184,22 @@ void MeasureSetting() {
     return overlay.SetText(0, CaptionArea, clock, CaptionLook, {});
   });
   report("a second camera, scaled to 640 x 360", [&] {
-    return overlay.SetBuffer(0, {{1200, 60, 640, 360}, {colour::Yv12, camera.bytes.data(), Width, Height}}, {});
+    return overlay.SetBuffer(0, {{1200, 60, 640, 360}, {color::Yv12, camera.bytes.data(), Width, Height}}, {});
   });
 }
 
 void MeasureChromaKey() {
-  const std::vector<uint8_t> studio = test::PaintFrame(colour::Yv12, Width, Height, [](int x, int y) {
+  const std::vector<uint8_t> studio = test::PaintFrame(color::Yv12, Width, Height, [](int x, int y) {
     const bool isSubject = std::hypot(x - Width / 2, y - Height * 0.7) < Height / 2;
-    return isSubject ? test::Colour{200, 150 + x * y % 40, 130} : test::Colour{20, 170 + x * y % 40, 60};
+    return isSubject ? test::Color{200, 150 + x * y % 40, 130} : test::Color{20, 170 + x * y % 40, 60};
   });
-  Frame frame(colour::Yv12);
+  Frame frame(color::Yv12);
   std::vector<uint8_t> alpha(Width * Height), bgra(4 * Width * Height);
   const auto key = [&] {
     const uint32_t result =
-        ORVA_CALCULATE_CHROMAKEY_MT(0, colour::Yv12, studio.data(), Width, Height, 0, 0, 0, 0, 0, alpha.data(), nullptr,
+        ORVA_CALCULATE_CHROMAKEY_MT(0, color::Yv12, studio.data(), Width, Height, 0, 0, 0, 0, 0, alpha.data(), nullptr,
                                     nullptr, nullptr, bgra.data(), 0, 0, 0, 255, ORVA_KEY_GREEN, 32, 2, 1, 8,
-                                    frame.colourSpace, frame.bytes.data(), frame.bytes.size(), 0);
+                                    frame.colorSpace, frame.bytes.data(), frame.bytes.size(), 0);
     Check(result == 0, "no chroma key");
   };
   const double processor = Medians({key})[0], elapsed = Medians({key}, CLOCK_MONOTONIC)[0];
@@ -212,8 +212,8 @@ void MeasureChromaKey() {
 } // namespace
 
 int main() {
-  CompareBlending(colour::Yv12, AV_PIX_FMT_YUV420P, "yuv420");
-  CompareBlending(colour::Yuy2, AV_PIX_FMT_YUV422P, "yuv422");
+  CompareBlending(color::Yv12, AV_PIX_FMT_YUV420P, "yuv420");
+  CompareBlending(color::Yuy2, AV_PIX_FMT_YUV422P, "yuv422");
   MeasureSetting();
   MeasureChromaKey();
 }

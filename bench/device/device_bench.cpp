@@ -1,8 +1,8 @@
-// A card at 60 pictures a second with several record channels, a preview window and two clone views: how many pictures
-// are lost, and where the processor's time goes. device_bench [seconds]
+// A card at 60 frames a second with several record channels, a preview window and two clone views: how many frames
+// are lost, and where the CPU's time goes. device_bench [seconds]
 #include "include/orva.h"
 #include "tests/support/media_file.h"
-#include "tests/support/temporary_folder.h"
+#include "tests/support/temporary_directory.h"
 #include "tests/support/virtual_display.h"
 #include "tests/support/wait.h"
 
@@ -17,7 +17,7 @@ namespace orva::bench {
 namespace {
 
 constexpr char CardName[] = "GU3925 PCI";
-constexpr uint32_t PicturesLostProperty = 60002;
+constexpr uint32_t FramesLostProperty = 60002;
 constexpr int FrameRate = 60, ViewWidth = 960, ViewHeight = 540;
 
 struct Load {
@@ -29,8 +29,8 @@ void Check(uint32_t status) {
   if (status) throw std::runtime_error("status " + std::to_string(status));
 }
 
-// The card's bars would cost the encoders next to nothing. This puts a textured picture that swings to and fro below
-// the picture's number, at the price of one more copy of each frame.
+// The card's bars would cost the encoders next to nothing. This puts a textured frame that swings to and fro below
+// the frame's number, at the price of one more copy of each frame.
 class Texture {
  public:
   explicit Texture(const Load& load) : numberBytes(size_t(load.width) * 2 * load.height / 4) {
@@ -38,28 +38,28 @@ class Texture {
     for (int number = 0; number < DifferentFrames; ++number) {
       const int shift = 4 * std::abs(number - DifferentFrames / 2);
       frames.push_back(test::PaintFrame(ORVA_COLOR_YUY2, load.width, load.height, [&](int x, int y) {
-        return test::Colour{((x + shift) ^ y) & 0xFF, y * 255 / load.height, ((x + shift) * y >> 9) & 0xFF};
+        return test::Color{((x + shift) ^ y) & 0xFF, y * 255 / load.height, ((x + shift) * y >> 9) & 0xFF};
       }));
     }
   }
 
-  static uint32_t OnPicture(void*, double, uint8_t* picture, uint32_t length, void* user) {
-    if (!picture) return 0;
+  static uint32_t OnFrame(void*, double, uint8_t* frame, uint32_t length, void* user) {
+    if (!frame) return 0;
     Texture& texture = *static_cast<Texture*>(user);
-    const std::vector<uint8_t>& frame = texture.frames[texture.pictures++ % texture.frames.size()];
+    const std::vector<uint8_t>& frame = texture.frames[texture.frames++ % texture.frames.size()];
     const size_t kept = texture.numberBytes;
-    if (length == frame.size()) std::memcpy(picture + kept, &frame[kept], length - kept);
+    if (length == frame.size()) std::memcpy(frame + kept, &frame[kept], length - kept);
     return 0;
   }
 
-  std::atomic<size_t> pictures = 0;
+  std::atomic<size_t> frames = 0;
 
  private:
   const size_t numberBytes;
   std::vector<std::vector<uint8_t>> frames;
 };
 
-// Processor seconds of the threads that live now, added up by their names. Those of the encoders have the program's.
+// CPU seconds of the threads that live now, added up by their names. Those of the encoders have the program's.
 std::map<std::string, double> ThreadSeconds() {
   constexpr int FieldsBeforeTimes = 11;
   std::map<std::string, double> seconds;
@@ -76,7 +76,7 @@ std::map<std::string, double> ThreadSeconds() {
   return seconds;
 }
 
-void PrintProcessorUse(int seconds) {
+void PrintCpuUse(int seconds) {
   std::map<std::string, double> before = ThreadSeconds();
   std::this_thread::sleep_for(std::chrono::seconds(seconds));
   double all = 0;
@@ -91,7 +91,7 @@ void PrintProcessorUse(int seconds) {
 void PrintFile(const std::string& path) {
   const std::vector<int> numbers = test::ReadMediaFile(path).video.at(0).Numbers();
   const int sent = numbers.back() - numbers.front() + 1;
-  std::printf("  file: %d pictures sent, %d lost\n", sent, sent - int(numbers.size()));
+  std::printf("  file: %d frames sent, %d lost\n", sent, sent - int(numbers.size()));
 }
 
 void Measure(const Load& load, int seconds) {
@@ -100,18 +100,18 @@ void Measure(const Load& load, int seconds) {
   const std::string script = std::string(CardName) + "=format " + std::to_string(load.width) + "x" +
                              std::to_string(load.height) + " " + std::to_string(FrameRate);
   setenv("ORVA_SIMULATED_DEVICES", script.c_str(), 1);
-  const test::TemporaryFolder folder;
-  const auto fileOf = [&](uint32_t channel) { return folder.File(std::to_string(channel) + ".mp4"); };
+  const test::TemporaryDirectory directory;
+  const auto fileOf = [&](uint32_t channel) { return directory.File(std::to_string(channel) + ".mp4"); };
   test::TestWindow windows[] = {
       {0, 0, ViewWidth, ViewHeight}, {ViewWidth, 0, ViewWidth, ViewHeight}, {0, ViewHeight, ViewWidth, ViewHeight}};
   Texture texture(load);
 
   void *card, *clones[2];
   Check(ORVA_CREATE(CardName, 0, windows[0].Handle(), &card, 0, 0));
-  Check(ORVA_REGISTER_VIDEO_PREVIEW_CALLBACK(card, Texture::OnPicture, &texture));
+  Check(ORVA_REGISTER_VIDEO_PREVIEW_CALLBACK(card, Texture::OnFrame, &texture));
   for (int i = 0; i < 2; ++i) Check(ORVA_CREATE_CLONE(card, windows[i + 1].Handle(), &clones[i], 0, 0));
   for (void* view : {card, clones[0], clones[1]}) Check(ORVA_RUN(view));
-  Check(!test::WaitUntil([&] { return texture.pictures > 0; }));
+  Check(!test::WaitUntil([&] { return texture.frames > 0; }));
   for (uint32_t channel = 0; channel < load.channels; ++channel) {
     constexpr uint32_t ConstantRate = 1;
     Check(ORVA_SET_VIDEO_RECORD_PROPERTY(card, channel, ORVA_ENCODER_SOFTWARE, ORVA_VIDEO_H264, ConstantRate, ORVA_KEEP,
@@ -119,10 +119,10 @@ void Measure(const Load& load, int seconds) {
     Check(ORVA_SET_AUDIO_RECORD_PROPERTY(card, channel, ORVA_ENCODER_SOFTWARE, ORVA_AUDIO_AAC));
     Check(ORVA_START_RECORD(card, channel, fileOf(channel).c_str(), ORVA_CHANNEL_DEFAULT, 0, 0, 0, 0, nullptr));
   }
-  PrintProcessorUse(seconds);
+  PrintCpuUse(seconds);
   uint32_t lost = 0;
-  Check(ORVA_GET_DEVICE_CUSTOM_PROPERTY(card, PicturesLostProperty, &lost));
-  std::printf("  card: %u pictures lost because the capture thread was late\n", lost);
+  Check(ORVA_GET_DEVICE_CUSTOM_PROPERTY(card, FramesLostProperty, &lost));
+  std::printf("  card: %u frames lost because the capture thread was late\n", lost);
   for (void* view : {clones[0], clones[1], card}) Check(ORVA_DESTROY(view));
   for (uint32_t channel = 0; channel < load.channels; ++channel) PrintFile(fileOf(channel));
 }

@@ -49,7 +49,7 @@ bool Misses(Goal goal, double ratio) { return goal != Goal::None && ratio > (goa
 
 } // namespace
 
-Picture::Picture(int width, int height, int pixelBytes) : width(width), height(height), step(width * pixelBytes) {
+TestImage::TestImage(int width, int height, int pixelBytes) : width(width), height(height), step(width * pixelBytes) {
   constexpr std::size_t alignment = 64; // and as much to spare, for the rivals that read on
   const std::size_t bytes = (static_cast<std::size_t>(step) * height / alignment + 2) * alignment;
   memory.reset(std::aligned_alloc(alignment, bytes), std::free);
@@ -59,16 +59,16 @@ Picture::Picture(int width, int height, int pixelBytes) : width(width), height(h
 }
 
 FourPlanes::FourPlanes(int width, int height) {
-  for (uint8_t*& plane : data) plane = pictures.emplace_back(width, height).data;
+  for (uint8_t*& plane : data) plane = images.emplace_back(width, height).data;
 }
 
 std::vector<cv::Mat> FourPlanes::Mats() const {
   std::vector<cv::Mat> mats;
-  for (const Picture& picture : pictures) mats.push_back(picture.Mat());
+  for (const TestImage& image : images) mats.push_back(image.Mat());
   return mats;
 }
 
-Rival Swscale(const Picture& src, AVPixelFormat srcFormat, const Picture& dst, AVPixelFormat dstFormat, int flags) {
+Rival Swscale(const TestImage& src, AVPixelFormat srcFormat, const TestImage& dst, AVPixelFormat dstFormat, int flags) {
   const std::shared_ptr<SwsContext> context(sws_getContext(src.width, src.height, srcFormat, dst.width, dst.height,
                                                            dstFormat, flags, nullptr, nullptr, nullptr),
                                             sws_freeContext);

@@ -5,7 +5,7 @@
 // Every row prints our time, the fastest rival's and the ratio. A file adds rows like this:
 //
 //   const Benchmarks copies{[] {
-//     Picture src(fullWidth, fullHeight), dst(fullWidth, fullHeight);
+//     Image src(fullWidth, fullHeight), dst(fullWidth, fullHeight);
 //     Compare("PrimCopy8uC1", Goal::Level, [&] { return PrimCopy8uC1(...); }, {{"libyuv", [&] { CopyPlane(...); }}});
 //   }};
 #pragma once
@@ -31,8 +31,8 @@ namespace orva::bench {
 inline constexpr int fullWidth = 1920, fullHeight = 1080;
 
 // Random bytes in rows without gaps.
-struct Picture {
-  Picture(int width, int height, int pixelBytes = 1);
+struct TestImage {
+  TestImage(int width, int height, int pixelBytes = 1);
 
   // The same memory for OpenCV: as bytes with a channel for each, or as the given type.
   cv::Mat Mat() const { return Mat(CV_8UC(step / width)); }
@@ -48,7 +48,7 @@ struct FourPlanes {
 
   std::vector<cv::Mat> Mats() const;
 
-  std::vector<Picture> pictures;
+  std::vector<TestImage> images;
   std::array<uint8_t*, 4> data;
 };
 
@@ -64,14 +64,14 @@ struct Rival {
   std::function<void()> run;
 };
 
-// libswscale from one picture of a packed format to another.
-Rival Swscale(const Picture& src, AVPixelFormat srcFormat, const Picture& dst, AVPixelFormat dstFormat, int flags);
+// libswscale from one image of a packed format to another.
+Rival Swscale(const TestImage& src, AVPixelFormat srcFormat, const TestImage& dst, AVPixelFormat dstFormat, int flags);
 
 // `ours` returns the entry's status, which must be PrimOk. The machine may be busy: the contenders take turns, and the
-// least processor time of each counts.
+// least CPU time of each counts.
 void Compare(const std::string& name, Goal goal, const std::function<int()>& ours, const std::vector<Rival>& rivals);
 
-// Some rows and the pictures they share; define it at namespace scope.
+// Some rows and the images they share; define it at namespace scope.
 struct Benchmarks {
   explicit Benchmarks(void (*rows)());
 };

@@ -11,10 +11,10 @@ namespace {
 
 constexpr int w = fullWidth, h = fullHeight;
 
-Rival PixmanOver(const Picture& src, const Picture& dst) {
-  const auto wrap = [](const Picture& picture) {
+Rival PixmanOver(const TestImage& src, const TestImage& dst) {
+  const auto wrap = [](const TestImage& image) {
     return std::shared_ptr<pixman_image_t>(
-        pixman_image_create_bits(PIXMAN_a8r8g8b8, w, h, reinterpret_cast<uint32_t*>(picture.data), picture.step),
+        pixman_image_create_bits(PIXMAN_a8r8g8b8, w, h, reinterpret_cast<uint32_t*>(image.data), image.step),
         pixman_image_unref);
   };
   return {"pixman", [from = wrap(src), to = wrap(dst)] {
@@ -22,11 +22,11 @@ Rival PixmanOver(const Picture& src, const Picture& dst) {
           }};
 }
 
-// An overlay of random alphas onto a frame, in place. The rivals have one rounded product for a colour where we have
+// An overlay of random alphas onto a frame, in place. The rivals have one rounded product for a color where we have
 // two over an opaque frame, and three otherwise.
 void CompareOver(bool opaque) {
   const FourPlanes overlay(w, h), frame(w, h);
-  const Picture packedOverlay(w, h, 4), packedFrame(w, h, 4);
+  const TestImage packedOverlay(w, h, 4), packedFrame(w, h, 4);
   if (opaque)
     std::memset(frame.data[3], 255, w * h);
   else // a clear pixel in each row, or the many turns would leave the frame opaque
@@ -51,9 +51,9 @@ const Benchmarks composition{[] {
   CompareOver(false);
 }};
 
-const Benchmarks neighbourhoods{[] {
+const Benchmarks neighborhoods{[] {
   constexpr int margin = 16;
-  const Picture around(w + 2 * margin, h + 2 * margin), dst(w, h);
+  const TestImage around(w + 2 * margin, h + 2 * margin), dst(w, h);
   const cv::Mat inside = around.Mat()({margin, margin, w, h});
   const uint8_t* src = around.data + margin * around.step + margin;
   for (const int side : {3, 9, 21}) {

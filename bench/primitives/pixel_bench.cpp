@@ -13,13 +13,13 @@ constexpr int w = fullWidth, h = fullHeight;
 const Benchmarks copies{[] {
   for (const auto& [entry, pixelBytes] :
        {std::pair{&PrimCopy8uC1, 1}, {&PrimCopy16uC1, 2}, {&PrimCopy8uC3, 3}, {&PrimCopy8uC4, 4}}) {
-    const Picture src(w, h, pixelBytes), dst(w, h, pixelBytes);
+    const TestImage src(w, h, pixelBytes), dst(w, h, pixelBytes);
     Compare(entry->name, Goal::Level,
             [&, entry = entry] { return (*entry)(src.data, src.step, dst.data, dst.step, w, h); },
             {{"libyuv", [&] { CopyPlane(src.data, src.step, dst.data, dst.step, src.step, h); }},
              {"OpenCV", [&] { src.Mat().copyTo(dst.Mat()); }}});
   }
-  const Picture bytes(w, h), words(w, h, 2);
+  const TestImage bytes(w, h), words(w, h, 2);
   Compare("PrimSet8uC1", Goal::Level, [&] { return PrimSet8uC1(128, bytes.data, w, w, h); },
           {{"libyuv", [&] { SetPlane(bytes.data, w, w, h, 128); }}, {"OpenCV", [&] { bytes.Mat() = 128; }}});
   Compare("PrimSet16uC1", Goal::Level, [&] { return PrimSet16uC1(0x8000, words.data, words.step, w, h); },
@@ -28,7 +28,7 @@ const Benchmarks copies{[] {
 }};
 
 const Benchmarks channels{[] {
-  const Picture three(w, h, 3), four(w, h, 4);
+  const TestImage three(w, h, 3), four(w, h, 4);
   const FourPlanes planes(w, h);
   const auto [r, g, b, a] = planes.data;
   uint8_t* const* all = planes.data.data();
@@ -48,7 +48,7 @@ const Benchmarks channels{[] {
 }};
 
 const Benchmarks orders{[] {
-  const Picture three(w, h, 3), otherThree(w, h, 3), four(w, h, 4), otherFour(w, h, 4);
+  const TestImage three(w, h, 3), otherThree(w, h, 3), four(w, h, 4), otherFour(w, h, 4);
   const int order[] = {2, 1, 0, 3};
   Compare("PrimSwapChannels8uC3", Goal::Level,
           [&] { return PrimSwapChannels8uC3(three.data, three.step, otherThree.data, three.step, w, h, order); },
@@ -70,8 +70,8 @@ const Benchmarks orders{[] {
 
 const Benchmarks mirrors{[] {
   constexpr int axis = PrimMirrorLeftRight;
-  const Picture one(w, h), otherOne(w, h), two(w, h, 2), otherTwo(w, h, 2), three(w, h, 3), otherThree(w, h, 3);
-  const auto flip = [](const Picture& src, const Picture& dst) -> Rival {
+  const TestImage one(w, h), otherOne(w, h), two(w, h, 2), otherTwo(w, h, 2), three(w, h, 3), otherThree(w, h, 3);
+  const auto flip = [](const TestImage& src, const TestImage& dst) -> Rival {
     return {"OpenCV", [&] { cv::flip(src.Mat(), dst.Mat(), 1); }};
   };
   const Rival ones{"libyuv", [&] { MirrorPlane(one.data, w, otherOne.data, w, w, h); }};
@@ -91,7 +91,7 @@ const Benchmarks mirrors{[] {
 }};
 
 const Benchmarks arithmetic{[] {
-  const Picture bytes(w, h), words(w, h, 2);
+  const TestImage bytes(w, h), words(w, h, 2);
   auto* samples = reinterpret_cast<int16_t*>(words.data);
   auto* unsignedSamples = reinterpret_cast<uint16_t*>(words.data);
   Compare("PrimMulConst8uC1I", Goal::MoreWork, [&] { return PrimMulConst8uC1I(200, bytes.data, w, w, h, 8); },
@@ -107,8 +107,8 @@ const Benchmarks arithmetic{[] {
 }};
 
 // The rivals' weights have 6 to 8 bits, and where they have no planar form they make packed pixels.
-const Benchmarks colours{[] {
-  const Picture two(w, h, 2), three(w, h, 3), otherThree(w, h, 3), four(w, h, 4);
+const Benchmarks colors{[] {
+  const TestImage two(w, h, 2), three(w, h, 3), otherThree(w, h, 3), four(w, h, 4);
   const FourPlanes planes(w, h), others(w, h);
   const auto [y, cb, cr, unused] = planes.data;
   uint8_t* const* ycbcr = planes.data.data();
@@ -133,7 +133,7 @@ const Benchmarks colours{[] {
 }};
 
 const Benchmarks repacking{[] {
-  const Picture packed(w, h, 2), luma(w, h), pairs(w, h / 2);
+  const TestImage packed(w, h, 2), luma(w, h), pairs(w, h / 2);
   const FourPlanes planes(w, h);
   const auto [y, cb, cr, unused] = planes.data;
   uint8_t* const* ycbcr = planes.data.data();

@@ -33,7 +33,7 @@ const Interpolation others[] = {
 };
 
 // libyuv scales 4:2:2 as planes only.
-std::function<void()> LibyuvPairs(const Picture& src, const Picture& dst, libyuv::FilterMode mode) {
+std::function<void()> LibyuvPairs(const TestImage& src, const TestImage& dst, libyuv::FilterMode mode) {
   return [src, dst, mode, from = FourPlanes(src.width, src.height), to = FourPlanes(dst.width, dst.height)] {
     const auto [y, cb, cr, unused] = from.data;
     const auto [newY, newCb, newCr, newUnused] = to.data;
@@ -45,7 +45,8 @@ std::function<void()> LibyuvPairs(const Picture& src, const Picture& dst, libyuv
   };
 }
 
-std::function<void()> Libyuv(const Layout& layout, const Picture& src, const Picture& dst, libyuv::FilterMode mode) {
+std::function<void()> Libyuv(const Layout& layout, const TestImage& src, const TestImage& dst,
+                             libyuv::FilterMode mode) {
   const auto call = [&](auto scale) -> std::function<void()> {
     return [=] { scale(src.data, src.step, src.width, src.height, dst.data, dst.step, dst.width, dst.height, mode); };
   };
@@ -63,7 +64,7 @@ std::function<void()> Libyuv(const Layout& layout, const Picture& src, const Pic
 
 void CompareResize(const Layout& layout, const Interpolation& how, cv::Size from, cv::Size to, Goal goal,
                    const std::string& remark = "") {
-  const Picture src(from.width, from.height, layout.pixelBytes), dst(to.width, to.height, layout.pixelBytes);
+  const TestImage src(from.width, from.height, layout.pixelBytes), dst(to.width, to.height, layout.pixelBytes);
   std::vector<Rival> rivals{Swscale(src, layout.format, dst, layout.format, how.swscale)};
   if (how.libyuv) rivals.push_back({"libyuv", Libyuv(layout, src, dst, *how.libyuv)});
   if (&layout != &pairs) rivals.push_back({"OpenCV", [&] { cv::resize(src.Mat(), dst.Mat(), to, 0, 0, how.openCv); }});
@@ -89,7 +90,7 @@ const Benchmarks resizes{[] {
       CompareResize(*layout, linear, full, whole, Goal::MoreWork);
   }
   CompareResize(pairs, linear, full, {fullWidth / 2, fullHeight}, Goal::MoreWork);
-  CompareResize(oneChannel, linear, {1024, 1}, {1115, 1}, Goal::None, " (sound)");
+  CompareResize(oneChannel, linear, {1024, 1}, {1115, 1}, Goal::None, " (audio)");
   for (const Interpolation& how : others)
     for (const Layout* layout : {&oneChannel, &fourChannels}) CompareResize(*layout, how, full, hd, Goal::None);
 }};

@@ -1,4 +1,4 @@
-// The shifted resize: rows of sound as the resampler hands them in, and whole pictures of 16-bit samples.
+// The shifted resize: rows of audio as the resampler hands them in, and whole images of 16-bit samples.
 #include <libyuv/scale.h>
 #include <opencv2/imgproc.hpp>
 
@@ -17,7 +17,7 @@ struct Method {
 constexpr int none = -1;
 constexpr Method linear{"linear", PrimLinear, cv::INTER_LINEAR, SWS_BILINEAR, libyuv::kFilterBilinear, Goal::Level};
 // On one row no table is used twice: every sample pays for a position in double precision, which the rivals don't form.
-constexpr Method sound{"linear", PrimLinear, cv::INTER_LINEAR, SWS_BILINEAR, libyuv::kFilterBilinear, Goal::MoreWork};
+constexpr Method audio{"linear", PrimLinear, cv::INTER_LINEAR, SWS_BILINEAR, libyuv::kFilterBilinear, Goal::MoreWork};
 constexpr Method others[] = {
     {"nearest", PrimNearest, cv::INTER_NEAREST, SWS_POINT, libyuv::kFilterNone, Goal::None},
     {"cubic", PrimCubicCatmullRom, cv::INTER_CUBIC, SWS_BICUBIC, none, Goal::None},
@@ -25,7 +25,7 @@ constexpr Method others[] = {
     {"super-sampling", PrimSuperSampling, cv::INTER_AREA, SWS_AREA, none, Goal::None},
 };
 
-// A call on a row takes microseconds, less than the clock can tell.
+// A call on a row takes microseconds, below the resolution of the clock.
 template <class Run>
 auto Repeated(int times, Run run) {
   return [=] {
@@ -36,7 +36,7 @@ auto Repeated(int times, Run run) {
 
 // libyuv and libswscale take the samples as unsigned, which is the same work.
 void CompareResize(const Method& method, cv::Size from, cv::Size to) {
-  const Picture src(from.width, from.height, 2), dst(to.width, to.height, 2);
+  const TestImage src(from.width, from.height, 2), dst(to.width, to.height, 2);
   int bytes = 0;
   PrimResizeShiftGetBufferSize(0, 0, src.width, src.height, 0, 0, dst.width, dst.height, 1, method.ours, &bytes);
   std::vector<uint8_t> buffer(bytes);
@@ -65,10 +65,10 @@ void CompareResize(const Method& method, cv::Size from, cv::Size to) {
 }
 
 const Benchmarks shift{[] {
-  // 10 and 100 ms of sound between the common rates.
+  // 10 and 100 ms of audio between the common rates.
   for (const auto& [from, to] :
        {std::pair{441, 480}, {4410, 4800}, {4800, 4410}, {800, 4800}, {4800, 800}, {4800, 1600}})
-    CompareResize(sound, {from, 1}, {to, 1});
+    CompareResize(audio, {from, 1}, {to, 1});
   const cv::Size full{fullWidth, fullHeight}, smaller{1280, 720};
   CompareResize(linear, full, smaller);
   CompareResize(linear, smaller, full);

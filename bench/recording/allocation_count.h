@@ -1,4 +1,4 @@
-// Counts what the calling thread allocates between a feeding call and the moment its picture reaches libavcodec.
+// Counts what the calling thread allocates between a feeding call and the moment its frame reaches libavcodec.
 #pragma once
 
 #include <cstdint>

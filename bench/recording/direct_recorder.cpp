@@ -40,27 +40,27 @@ CodecContextPointer OpenEncoder(AVPixelFormat format, bool hasSeveralThreads) {
 // Frames as the encoder takes them: without a copy where it can read the host's own layout.
 class Input {
  public:
-  explicit Input(uint32_t colourSpace) : colourSpace(colourSpace) {
+  explicit Input(uint32_t colorSpace) : colorSpace(colorSpace) {
     frame->width = Width, frame->height = Height, frame->format = Format();
     Check(av_frame_get_buffer(frame.get(), 0));
   }
-  AVPixelFormat Format() const { return colourSpace == ORVA_COLOR_NV12 ? AV_PIX_FMT_NV12 : AV_PIX_FMT_YUV420P; }
+  AVPixelFormat Format() const { return colorSpace == ORVA_COLOR_NV12 ? AV_PIX_FMT_NV12 : AV_PIX_FMT_YUV420P; }
 
   AVFrame* Prepare(const uint8_t* bytes, int number) {
     frame->pts = number;
-    if (colourSpace == ORVA_COLOR_YUY2) {
+    if (colorSpace == ORVA_COLOR_YUY2) {
       const uint8_t* planes[4] = {bytes};
       const int steps[4] = {Width * 2};
       sws_scale(scaler.get(), planes, steps, 0, Height, frame->data, frame->linesize);
     } else {
       av_image_fill_arrays(frame->data, frame->linesize, bytes, Format(), Width, Height, 1);
-      if (colourSpace == ORVA_COLOR_YV12) std::swap(frame->data[1], frame->data[2]);
+      if (colorSpace == ORVA_COLOR_YV12) std::swap(frame->data[1], frame->data[2]);
     }
     return frame.get();
   }
 
  private:
-  const uint32_t colourSpace;
+  const uint32_t colorSpace;
   const FramePointer frame = Own(av_frame_alloc());
   const std::unique_ptr<SwsContext, void (*)(SwsContext*)> scaler{
       sws_getContext(Width, Height, AV_PIX_FMT_YUYV422, Width, Height, AV_PIX_FMT_YUV420P, SWS_BILINEAR, nullptr,
@@ -70,9 +70,9 @@ class Input {
 
 } // namespace
 
-void RecordDirectly(const Film& film, const std::string& path) {
-  Input input(film.colourSpace);
-  const CodecContextPointer encoder = OpenEncoder(input.Format(), film.hasSeveralThreads);
+void RecordDirectly(const SourceClip& sourceClip, const std::string& path) {
+  Input input(sourceClip.colorSpace);
+  const CodecContextPointer encoder = OpenEncoder(input.Format(), sourceClip.hasSeveralThreads);
   AVFormatContext* file = nullptr;
   Check(avformat_alloc_output_context2(&file, nullptr, "mp4", path.c_str()));
   const std::unique_ptr<AVFormatContext, void (*)(AVFormatContext*)> owned(file, avformat_free_context);
@@ -83,9 +83,9 @@ void RecordDirectly(const Film& film, const std::string& path) {
   Check(avformat_write_header(file, nullptr));
 
   const PacketPointer packet = Own(av_packet_alloc());
-  for (int number = 0; number <= film.length; ++number) {
-    Check(
-        avcodec_send_frame(encoder.get(), number < film.length ? input.Prepare(film[number].data(), number) : nullptr));
+  for (int number = 0; number <= sourceClip.length; ++number) {
+    Check(avcodec_send_frame(encoder.get(),
+                             number < sourceClip.length ? input.Prepare(sourceClip[number].data(), number) : nullptr));
     while (avcodec_receive_packet(encoder.get(), packet.get()) >= 0) {
       av_packet_rescale_ts(packet.get(), encoder->time_base, stream->time_base);
       Check(av_write_frame(file, packet.get()));

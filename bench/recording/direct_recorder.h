@@ -1,4 +1,4 @@
-// The yardstick: pictures into an MP4 file with libavcodec and libavformat alone, set as Orva sets them.
+// The yardstick: frames into an MP4 file with libavcodec and libavformat alone, set as Orva sets them.
 #pragma once
 
 #include <cstdint>
@@ -9,14 +9,14 @@ namespace orva::bench {
 
 inline constexpr int Width = 1920, Height = 1080, FrameRate = 60, BitRate = 12'000'000, KeyFrameDistance = 60;
 
-struct Film {
-  uint32_t colourSpace;   // YV12, NV12 or YUY2
+struct SourceClip {
+  uint32_t colorSpace;    // YV12, NV12 or YUY2
   bool hasSeveralThreads; // in the encoder
   std::vector<std::vector<uint8_t>> frames;
-  int length; // pictures; the frames repeat
+  int length; // frames; the frames repeat
   const std::vector<uint8_t>& operator[](int number) const { return frames[number % frames.size()]; }
 };
 
-void RecordDirectly(const Film& film, const std::string& path);
+void RecordDirectly(const SourceClip& sourceClip, const std::string& path);
 
 } // namespace orva::bench

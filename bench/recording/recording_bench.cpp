@@ -3,7 +3,7 @@
 #include "bench/recording/direct_recorder.h"
 #include "include/orva.h"
 #include "tests/support/patterns.h"
-#include "tests/support/temporary_folder.h"
+#include "tests/support/temporary_directory.h"
 
 #include <cmath>
 #include <cstdio>
@@ -14,39 +14,39 @@ namespace {
 
 constexpr int Rounds = 5;
 
-// A textured picture that swings to and fro, so that the encoder has motion to find and detail to code.
-Film MakeFilm(uint32_t colourSpace, bool hasSeveralThreads) {
+// A textured frame that swings to and fro, so that the encoder has motion to find and detail to code.
+SourceClip MakeSourceClip(uint32_t colorSpace, bool hasSeveralThreads) {
   constexpr int DifferentFrames = 20, Seconds = 10;
-  Film film{colourSpace, hasSeveralThreads, {}, Seconds * FrameRate};
+  SourceClip sourceClip{colorSpace, hasSeveralThreads, {}, Seconds * FrameRate};
   for (int number = 0; number < DifferentFrames; ++number) {
     const int shift = 4 * std::abs(number - DifferentFrames / 2);
-    film.frames.push_back(test::PaintFrame(colourSpace, Width, Height, [&](int x, int y) {
+    sourceClip.frames.push_back(test::PaintFrame(colorSpace, Width, Height, [&](int x, int y) {
       x += shift;
-      return test::Colour{(x ^ y) & 0xFF, x * 255 / (Width + 64), (x * y >> 9) & 0xFF};
+      return test::Color{(x ^ y) & 0xFF, x * 255 / (Width + 64), (x * y >> 9) & 0xFF};
     }));
   }
-  return film;
+  return sourceClip;
 }
 
 void Check(uint32_t status) {
   if (status) throw std::runtime_error("status " + std::to_string(status));
 }
 
-// Answers the allocations between feeding calls and the encoder after the first second.
-uint64_t RecordWithOrva(const Film& film, const std::string& path) {
+// Returns the allocations between feeding calls and the encoder after the first second.
+uint64_t RecordWithOrva(const SourceClip& sourceClip, const std::string& path) {
   constexpr uint32_t constantRate = 1, longestWait = 60'000;
   constexpr uint32_t flags =
       ORVA_RECORD_FILE | ORVA_RECORD_ENCODE | ORVA_RECORD_VIDEO_ONLY | ORVA_RECORD_ON_FEEDING_THREAD;
-  Check(ORVA_SET_VIDEO_SHARE_RECORD_PROPERTY_EX(0, 0, ORVA_ENCODER_SOFTWARE, ORVA_VIDEO_H264, film.colourSpace, Width,
-                                                Height, FrameRate, 0, 0, 0, 0, constantRate, 0, BitRate,
-                                                KeyFrameDistance, 0, 0, 0, 0, 0, film.hasSeveralThreads, 0, 0, 0, 0, 0,
-                                                0, 0, 0, 0, 0, 0, 0));
+  Check(ORVA_SET_VIDEO_SHARE_RECORD_PROPERTY_EX(0, 0, ORVA_ENCODER_SOFTWARE, ORVA_VIDEO_H264, sourceClip.colorSpace,
+                                                Width, Height, FrameRate, 0, 0, 0, 0, constantRate, 0, BitRate,
+                                                KeyFrameDistance, 0, 0, 0, 0, 0, sourceClip.hasSeveralThreads, 0, 0, 0,
+                                                0, 0, 0, 0, 0, 0, 0, 0, 0));
   Check(ORVA_START_SHARE_RECORD(0, path.c_str(), flags, 0, 0, 0, 0, nullptr));
   uint64_t allocations = 0;
-  for (int number = 0; number < film.length; ++number) {
-    const std::vector<uint8_t>& frame = film[number];
+  for (int number = 0; number < sourceClip.length; ++number) {
+    const std::vector<uint8_t>& frame = sourceClip[number];
     if (number >= FrameRate) BeginCountingAllocations();
-    Check(ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER(0, film.colourSpace, Width, Height, frame.data(),
+    Check(ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER(0, sourceClip.colorSpace, Width, Height, frame.data(),
                                                            uint32_t(frame.size()), 1 + double(number) / FrameRate));
     allocations += EndCountingAllocations();
   }
@@ -55,7 +55,7 @@ uint64_t RecordWithOrva(const Film& film, const std::string& path) {
 }
 
 template <class Work>
-double ProcessorSeconds(Work work) {
+double CpuSeconds(Work work) {
   const std::clock_t start = std::clock();
   work();
   return double(std::clock() - start) / CLOCKS_PER_SEC;
@@ -66,15 +66,15 @@ double Median(std::vector<double> values) {
   return values[values.size() / 2];
 }
 
-void Compare(const char* name, uint32_t colourSpace, bool hasSeveralThreads = false) {
-  const test::TemporaryFolder folder;
-  const std::string orvaFile = folder.File("orva.mp4"), directFile = folder.File("direct.mp4");
-  const Film film = MakeFilm(colourSpace, hasSeveralThreads);
+void Compare(const char* name, uint32_t colorSpace, bool hasSeveralThreads = false) {
+  const test::TemporaryDirectory directory;
+  const std::string orvaFile = directory.File("orva.mp4"), directFile = directory.File("direct.mp4");
+  const SourceClip sourceClip = MakeSourceClip(colorSpace, hasSeveralThreads);
   std::vector<double> orva, direct;
   uint64_t allocations = 0;
   for (int round = 0; round < Rounds; ++round) {
-    orva.push_back(ProcessorSeconds([&] { allocations += RecordWithOrva(film, orvaFile); }));
-    direct.push_back(ProcessorSeconds([&] { RecordDirectly(film, directFile); }));
+    orva.push_back(CpuSeconds([&] { allocations += RecordWithOrva(sourceClip, orvaFile); }));
+    direct.push_back(CpuSeconds([&] { RecordDirectly(sourceClip, directFile); }));
   }
   std::printf("%-22s %8.3f %8.3f %+8.1f %% %12lu %10ju %10ju\n", name, Median(orva), Median(direct),
               100 * (Median(orva) / Median(direct) - 1), allocations, std::filesystem::file_size(orvaFile) / 1000,

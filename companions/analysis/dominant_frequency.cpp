@@ -43,7 +43,7 @@ Tone FindDominantTone(std::span<const double> samples, double sampleRate) {
   const size_t n = samples.size();
   if (n < 4) return {0, 0};
   Spectrum values(n);
-  for (size_t i = 0; i < n; ++i) // a Hann window keeps a tone between two steps from smearing over all of them
+  for (size_t i = 0; i < n; ++i) // a Hann window keeps a tone between two bins from smearing over all of them
     values[i] = samples[i] * (0.5 - 0.5 * std::cos(2 * std::numbers::pi * double(i) / double(n)));
   Transform(values);
 
@@ -52,7 +52,7 @@ Tone FindDominantTone(std::span<const double> samples, double sampleRate) {
     if (std::norm(values[i]) > std::norm(values[peak])) peak = i;
   const double here = std::abs(values[peak]);
   if (here < 1e-9) return {0, 0};
-  // The window's shape tells how far the tone lies from the step.
+  // The window's shape tells how far the tone lies from the bin.
   const double left = std::abs(values[peak - 1]), right = std::abs(values[peak + 1]);
   const double offset = right > left ? (2 * right - here) / (right + here) : -(2 * left - here) / (left + here);
   const double spread = std::abs(offset) < 1e-9

@@ -1,4 +1,4 @@
-// The strongest tone in a piece of sound. Stateless.
+// The strongest tone in a piece of audio. Stateless.
 #pragma once
 
 #include <cstdint>

@@ -25,8 +25,8 @@ bool HoldsNumber(const fs::path& file, uint32_t number) {
 template <class IsWanted>
 int Authorize(bool isOn, IsWanted isWanted) {
   int switched = 0, refused = 0;
-  std::error_code noFolder;
-  for (const fs::directory_entry& device : fs::directory_iterator(usbDeviceFolder, noFolder)) {
+  std::error_code noDirectory;
+  for (const fs::directory_entry& device : fs::directory_iterator(usbDeviceDirectory, noDirectory)) {
     if (!isWanted(device.path())) continue;
     std::ofstream file(device.path() / "authorized");
     ++(file << isOn << std::flush ? switched : refused);

@@ -7,7 +7,7 @@
 
 namespace orva {
 
-inline std::string usbDeviceFolder = "/sys/bus/usb/devices"; // tests point it elsewhere
+inline std::string usbDeviceDirectory = "/sys/bus/usb/devices"; // tests point it elsewhere
 
 // Every device with this product name, or with these two numbers. Fails when there is none.
 int TYUVC_ENABLE_DEVICE(const char* name);

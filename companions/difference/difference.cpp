@@ -1,8 +1,8 @@
-// A picture that moves takes the brightness profiles of its columns and rows along, so two searches in one dimension
+// A frame that moves takes the brightness profiles of its columns and rows along, so two searches in one dimension
 // find the shift: one pass over the pixels, and only the profiles are kept for the next call.
 #include "companions/difference/difference.h"
 
-#include "companions/engine/colour_space.h"
+#include "companions/engine/color_space.h"
 
 #include <algorithm>
 #include <cmath>
@@ -11,17 +11,17 @@
 namespace orva {
 namespace {
 
-// Where the brightness of a pixel lies: green stands for it in RGB, the high byte in layouts of 16 bits.
+// Where the brightness of a pixel lies: green represents it in RGB, the high byte in layouts of 16 bits.
 struct Brightness {
-  uint32_t colourSpace, offset;
+  uint32_t colorSpace, offset;
 };
-constexpr Brightness brightnessOffsets[] = {{colour::Rgb24, 1},  {colour::Bgr24, 1}, {colour::Rgba32, 1},
-                                            {colour::Bgra32, 1}, {colour::Uyvy, 1},  {colour::P010, 1},
-                                            {colour::P210, 1},   {colour::Y416, 3}};
+constexpr Brightness brightnessOffsets[] = {{color::Rgb24, 1},  {color::Bgr24, 1}, {color::Rgba32, 1},
+                                            {color::Bgra32, 1}, {color::Uyvy, 1},  {color::P010, 1},
+                                            {color::P210, 1},   {color::Y416, 3}};
 
-uint32_t BrightnessOffset(uint32_t colourSpace) {
+uint32_t BrightnessOffset(uint32_t colorSpace) {
   for (const Brightness& known : brightnessOffsets)
-    if (known.colourSpace == colourSpace) return known.offset;
+    if (known.colorSpace == colorSpace) return known.offset;
   return 0;
 }
 
@@ -85,7 +85,7 @@ float FindShift(const Profile& before, const Profile& now, int wantedReach) {
 
 class DiffDetector {
  public:
-  explicit DiffDetector(const ColourSpaceLayout& layout) : layout(layout) {}
+  explicit DiffDetector(const ColorSpaceLayout& layout) : layout(layout) {}
 
   void Measure(const uint8_t* frame, uint32_t width, uint32_t height, uint32_t left, uint32_t top, uint32_t regionWidth,
                uint32_t regionHeight) {
@@ -93,7 +93,7 @@ class DiffDetector {
     rowsBefore.swap(rows);
     columns.assign(regionWidth, 0);
     rows.resize(regionHeight);
-    const bool isBottomUp = layout.code <= colour::Bgra32;
+    const bool isBottomUp = layout.code <= color::Bgra32;
     const uint8_t* first = frame + BrightnessOffset(layout.code);
     const auto addRow = RowAdder(layout.bytesPerPixel);
     for (uint32_t y = 0; y < regionHeight; ++y) {
@@ -105,12 +105,12 @@ class DiffDetector {
   float ShiftY(int reach) const { return FindShift(rowsBefore, rows, reach); }
 
  private:
-  const ColourSpaceLayout& layout;
+  const ColorSpaceLayout& layout;
   Profile columns, rows, columnsBefore, rowsBefore;
 };
 
-int DIFF_Create(DiffDetector** detector, uint32_t colourSpace) {
-  const ColourSpaceLayout* layout = FindColourSpace(colourSpace == colour::Mjpg ? colour::Yv12 : colourSpace);
+int DIFF_Create(DiffDetector** detector, uint32_t colorSpace) {
+  const ColorSpaceLayout* layout = FindColorSpace(colorSpace == color::Mjpg ? color::Yv12 : colorSpace);
   *detector = layout ? new DiffDetector(*layout) : nullptr; // the caller's until DIFF_Release
   return layout != nullptr;
 }

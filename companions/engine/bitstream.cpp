@@ -9,14 +9,14 @@
 namespace orva {
 namespace {
 
-enum class UnitKind { Other, Picture, KeyPicture, ParameterSet };
+enum class UnitKind { Other, Slice, KeyFrameSlice, ParameterSet };
 
 UnitKind KindOfH264(uint8_t type) {
   switch (type) {
     case 1:
-      return UnitKind::Picture;
+      return UnitKind::Slice;
     case 5:
-      return UnitKind::KeyPicture;
+      return UnitKind::KeyFrameSlice;
     case 7:
     case 8:
       return UnitKind::ParameterSet;
@@ -26,20 +26,20 @@ UnitKind KindOfH264(uint8_t type) {
 }
 
 UnitKind KindOfH265(uint8_t type) {
-  if (type < 16) return UnitKind::Picture;
-  if (type < 24) return UnitKind::KeyPicture;
+  if (type < 16) return UnitKind::Slice;
+  if (type < 24) return UnitKind::KeyFrameSlice;
   return type >= 32 && type <= 34 ? UnitKind::ParameterSet : UnitKind::Other;
 }
 
 UnitKind KindOf(uint32_t codec, Bytes unit) {
-  return codec == colour::H265 ? KindOfH265(unit[0] >> 1 & 63) : KindOfH264(unit[0] & 31);
+  return codec == color::H265 ? KindOfH265(unit[0] >> 1 & 63) : KindOfH264(unit[0] & 31);
 }
 
-bool HasUnits(uint32_t codec) { return codec == colour::H264 || codec == colour::H265; }
+bool HasUnits(uint32_t codec) { return codec == color::H264 || codec == color::H265; }
 
 void Append(std::vector<uint8_t>& out, Bytes bytes) { out.insert(out.end(), bytes.begin(), bytes.end()); }
 
-// The next unit of an AV1 sample together with its header, as NextUnit does it for the others.
+// The next unit of an AV1 packet together with its header, as NextUnit does it for the others.
 constexpr uint8_t Av1SequenceHeader = 1;
 Bytes NextAv1Unit(Bytes& rest) {
   if (rest.empty()) return {};
@@ -58,22 +58,22 @@ Bytes NextAv1Unit(Bytes& rest) {
   return unit;
 }
 
-// MPEG-2 start codes: the sequence header and its extension stand before the first group or picture.
-Bytes FindMpegSequence(Bytes sample) {
-  constexpr uint8_t sequence = 0xB3, group = 0xB8, picture = 0;
-  size_t start = sample.size();
-  for (size_t i = 0; i + 3 < sample.size(); ++i) {
-    if (sample[i] || sample[i + 1] || sample[i + 2] != 1) continue;
-    const uint8_t code = sample[i + 3];
+// MPEG-2 start codes: the sequence header and its extension stand before the first group or picture header.
+Bytes FindMpegSequence(Bytes packet) {
+  constexpr uint8_t sequence = 0xB3, group = 0xB8, pictureHeader = 0;
+  size_t start = packet.size();
+  for (size_t i = 0; i + 3 < packet.size(); ++i) {
+    if (packet[i] || packet[i + 1] || packet[i + 2] != 1) continue;
+    const uint8_t code = packet[i + 3];
     if (code == sequence) start = std::min(start, i);
-    if (code == group || code == picture) return start < i ? sample.subspan(start, i - start) : Bytes();
+    if (code == group || code == pictureHeader) return start < i ? packet.subspan(start, i - start) : Bytes();
   }
-  return sample.subspan(start);
+  return packet.subspan(start);
 }
 
-Bytes FindSequenceHeader(uint32_t codec, Bytes sample) {
-  if (codec == colour::Mpg2) return FindMpegSequence(sample);
-  for (Bytes unit = NextAv1Unit(sample); !unit.empty(); unit = NextAv1Unit(sample))
+Bytes FindSequenceHeader(uint32_t codec, Bytes packet) {
+  if (codec == color::Mpg2) return FindMpegSequence(packet);
+  for (Bytes unit = NextAv1Unit(packet); !unit.empty(); unit = NextAv1Unit(packet))
     if ((unit[0] >> 3 & 15) == Av1SequenceHeader) return unit;
   return {};
 }
@@ -114,26 +114,26 @@ Bytes NextUnit(Bytes& rest) {
   }
 }
 
-bool IsKeyFrame(uint32_t codec, Bytes sample) {
-  if (!HasUnits(codec)) return !FindSequenceHeader(codec, sample).empty();
-  for (Bytes unit = NextUnit(sample); !unit.empty(); unit = NextUnit(sample)) {
+bool IsKeyFrame(uint32_t codec, Bytes packet) {
+  if (!HasUnits(codec)) return !FindSequenceHeader(codec, packet).empty();
+  for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet)) {
     const UnitKind kind = KindOf(codec, unit);
-    if (kind == UnitKind::KeyPicture) return true;
-    if (kind == UnitKind::Picture) return false;
+    if (kind == UnitKind::KeyFrameSlice) return true;
+    if (kind == UnitKind::Slice) return false;
   }
   return false;
 }
 
-bool FindParameterSets(uint32_t codec, Bytes sample, std::vector<uint8_t>& out) {
+bool FindParameterSets(uint32_t codec, Bytes packet, std::vector<uint8_t>& out) {
   out.clear();
   if (!HasUnits(codec)) {
-    Append(out, FindSequenceHeader(codec, sample));
+    Append(out, FindSequenceHeader(codec, packet));
     return !out.empty();
   }
   constexpr uint8_t startCode[] = {0, 0, 0, 1};
-  for (Bytes unit = NextUnit(sample); !unit.empty(); unit = NextUnit(sample)) {
+  for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet)) {
     const UnitKind kind = KindOf(codec, unit);
-    if (kind == UnitKind::Picture || kind == UnitKind::KeyPicture) break;
+    if (kind == UnitKind::Slice || kind == UnitKind::KeyFrameSlice) break;
     if (kind != UnitKind::ParameterSet) continue;
     Append(out, startCode);
     Append(out, unit);
@@ -141,9 +141,9 @@ bool FindParameterSets(uint32_t codec, Bytes sample, std::vector<uint8_t>& out) 
   return !out.empty();
 }
 
-int FindLayer(Bytes sample) {
+int FindLayer(Bytes packet) {
   constexpr uint8_t prefix = 14, extension = 20; // units with three more bytes of header, the layer in the last
-  for (Bytes unit = NextUnit(sample); !unit.empty(); unit = NextUnit(sample)) {
+  for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet)) {
     const uint8_t type = unit[0] & 31;
     if ((type == prefix || type == extension) && unit.size() >= 4 && unit[1] & 128) return unit[3] >> 5;
     if (type == 1 || type == 5) return 0;

@@ -1,9 +1,8 @@
-// What the engine reads and writes in compressed samples: the units of H.264 and H.265 byte streams, parameter sets,
-// and AAC headers. Codecs are named by their FourCC (colour::H264, H265, Av01,
-// Mpg2). Nothing here keeps state.
+// Bitstream helpers: NAL units of H.264 and H.265 in Annex B, parameter sets, and AAC headers. Codecs are named by
+// their FourCC (color::H264, H265, Av01, Mpg2). Stateless.
 #pragma once
 
-#include "companions/engine/colour_space.h"
+#include "companions/engine/color_space.h"
 
 #include <array>
 #include <span>
@@ -13,17 +12,17 @@ namespace orva {
 
 using Bytes = std::span<const uint8_t>;
 
-// The next unit of an H.264 or H.265 byte stream, without start code; `rest` then begins behind it. Empty at the end.
+// The next NAL unit of an Annex B stream, without start code; `rest` is advanced past it. Empty at the end.
 Bytes NextUnit(Bytes& rest);
 
-bool IsKeyFrame(uint32_t codec, Bytes sample);
+bool IsKeyFrame(uint32_t codec, Bytes packet);
 
-// Writes the parameter sets of a sample to `out`: as byte stream for H.264 and H.265, the sequence header for AV1 and
+// Writes the parameter sets of a packet to `out`: as byte stream for H.264 and H.265, the sequence header for AV1 and
 // MPEG-2. This is what libavformat takes as extradata. False: there are none.
-bool FindParameterSets(uint32_t codec, Bytes sample, std::vector<uint8_t>& out);
+bool FindParameterSets(uint32_t codec, Bytes packet, std::vector<uint8_t>& out);
 
-// The layer that the first picture of an H.264 sample belongs to: 0 without layers, -1 when there is no picture.
-int FindLayer(Bytes sample);
+// The layer that the first frame of an H.264 packet belongs to: 0 without layers, -1 when there is no frame.
+int FindLayer(Bytes packet);
 
 inline constexpr size_t AdtsHeaderBytes = 7;
 // Sample rates that AAC has no number for, and more than eight channels, give an empty array of zeros.

@@ -1,5 +1,5 @@
-// What stands behind a handle of the media engine. Each kind of component is a small class that overrides the calls it
-// understands; every other call is refused. registry.cpp owns the components and the numbers that stand for them.
+// The object behind a handle of the media engine. Each kind of component overrides the calls that it supports; every
+// other call fails. registry.cpp owns the components and their handles.
 #pragma once
 
 #include "companions/engine/engine.h"
@@ -46,15 +46,15 @@ class Component {
   virtual bool GetInput(uint32_t*) { return false; }
   virtual bool SetInput(uint32_t) { return false; }
 
-  virtual bool SetDisplayRegion(PictureCrop) { return false; }
-  virtual bool GetDisplayRegion(PictureCrop*) { return false; }
+  virtual bool SetDisplayRegion(Rect) { return false; }
+  virtual bool GetDisplayRegion(Rect*) { return false; }
   virtual bool SetMirror(uint32_t, uint32_t) { return false; }
   virtual bool GetMirror(uint32_t*, uint32_t*) { return false; }
   virtual bool SetAspectRatio(uint32_t) { return false; }
   virtual bool GetAspectRatio(uint32_t*) { return false; }
   virtual bool RefreshDisplay() { return false; }
   virtual bool SetVolume(uint32_t) { return false; }
-  virtual bool SetSoundRenderer(uint32_t) { return false; }
+  virtual bool SetAudioOutput(uint32_t) { return false; }
 
   enum class PictureControl { Device, Display, Camera, Compression };
   virtual bool GetControl(PictureControl, uint32_t /*property*/, uint32_t* /*value*/, uint32_t* /*flag*/) {
@@ -74,9 +74,9 @@ class Component {
   virtual bool Deinterlace(uint8_t*, uint32_t) { return false; }
 
   virtual bool SetEncoderSettings(const VideoEncoderSettings&) { return false; }
-  virtual bool EncodeVideo(const RawFrame&, bool /*makeKeyFrame*/, uint64_t, EncodedSample*) { return false; }
-  virtual bool EncodeAudio(const uint8_t*, uint32_t, uint64_t, EncodedSample*) { return false; }
-  virtual bool Drain(EncodedSample*) { return false; }
+  virtual bool EncodeVideo(const RawFrame&, bool /*makeKeyFrame*/, uint64_t, Packet*) { return false; }
+  virtual bool EncodeAudio(const uint8_t*, uint32_t, uint64_t, Packet*) { return false; }
+  virtual bool Drain(Packet*) { return false; }
   virtual bool GetFrameSize(uint32_t*) { return false; }
   virtual bool Render(const uint8_t*, uint32_t, uint32_t) { return false; }
   virtual bool Decode(const uint8_t*, uint32_t, bool, uint8_t*, uint32_t, uint32_t*) { return false; }
@@ -114,13 +114,13 @@ constexpr std::string_view NameInBrackets(std::string_view name, std::string_vie
   return name.substr(kind.size() + 2, name.size() - kind.size() - 3);
 }
 
-// Each factory gets the request of its kind, reads the rest of the name, and answers null for what it can't open. One
+// Each factory gets the request of its kind, reads the rest of the name, and returns null for what it can't open. One
 // log line says why. Factories touch no file and no device, since callers try 64 indexes: that is for Open.
 std::shared_ptr<Component> CreateCapture(const ComponentRequest& request);      // capture/
 std::shared_ptr<Component> CreateFileRenderer(const ComponentRequest& request); // containers/file_renderer.cpp
 std::shared_ptr<Component> CreateDecoder(const ComponentRequest& request);      // codecs/vocabulary.cpp
 std::shared_ptr<Component> CreateDisplay(const ComponentRequest& request);      // output/: decoders of raw layouts
-std::shared_ptr<Component> CreateSound(const ComponentRequest& request);        // output/: the PCM decoder
+std::shared_ptr<Component> CreateAudio(const ComponentRequest& request);        // output/: the PCM decoder
 std::shared_ptr<Component> CreateEncoder(const ComponentRequest& request);      // codecs/vocabulary.cpp
 std::shared_ptr<Component> CreateDeinterlacer(const ComponentRequest& request); // codecs/deinterlacer.cpp
 

@@ -64,10 +64,10 @@ int LUMSDK_DESTROY(EngineHandle handle) {
 int LUMSDK_RUN(EngineHandle handle) {
   return With(handle, [&](Component& c) { return c.Run(); });
 }
-int LUMSDK_SET_FORMAT(EngineHandle handle, uint32_t colourSpace, uint32_t width, uint32_t height, uint32_t bitsPerPixel,
+int LUMSDK_SET_FORMAT(EngineHandle handle, uint32_t colorSpace, uint32_t width, uint32_t height, uint32_t bitsPerPixel,
                       double frameRate) {
   return With(handle,
-              [&](Component& c) { return c.SetVideoFormat(colourSpace, width, height, bitsPerPixel, frameRate); });
+              [&](Component& c) { return c.SetVideoFormat(colorSpace, width, height, bitsPerPixel, frameRate); });
 }
 int LUMSDK_SET_FORMAT(EngineHandle handle, uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate) {
   return With(handle, [&](Component& c) { return c.SetAudioFormat(channels, bitsPerSample, sampleRate, 0, 0); });
@@ -77,10 +77,10 @@ int LUMSDK_SET_FORMAT(EngineHandle handle, uint32_t channels, uint32_t bitsPerSa
   return With(handle,
               [&](Component& c) { return c.SetAudioFormat(channels, bitsPerSample, sampleRate, bitRate, extraValue); });
 }
-int LUMSDK_GET_FORMAT(EngineHandle handle, uint32_t* colourSpace, uint32_t* width, uint32_t* height,
+int LUMSDK_GET_FORMAT(EngineHandle handle, uint32_t* colorSpace, uint32_t* width, uint32_t* height,
                       uint32_t* bitsPerPixel, double* frameRate) {
   return With(handle,
-              [&](Component& c) { return c.GetVideoFormat(colourSpace, width, height, bitsPerPixel, frameRate); });
+              [&](Component& c) { return c.GetVideoFormat(colorSpace, width, height, bitsPerPixel, frameRate); });
 }
 int LUMSDK_GET_FORMAT(EngineHandle handle, uint32_t* channels, uint32_t* bitsPerSample, uint32_t* sampleRate) {
   return With(handle, [&](Component& c) { return c.GetAudioFormat(channels, bitsPerSample, sampleRate); });
@@ -88,10 +88,10 @@ int LUMSDK_GET_FORMAT(EngineHandle handle, uint32_t* channels, uint32_t* bitsPer
 int LUMSDK_GET_NUMBER_OF_OUTPUT_FORMATS(EngineHandle handle, uint32_t* count) {
   return With(handle, [&](Component& c) { return c.GetNumberOfOutputFormats(count); });
 }
-int LUMSDK_GET_OUTPUT_FORMAT(EngineHandle handle, uint32_t index, uint32_t* colourSpace, uint32_t* width,
+int LUMSDK_GET_OUTPUT_FORMAT(EngineHandle handle, uint32_t index, uint32_t* colorSpace, uint32_t* width,
                              uint32_t* height, double* frameRate) {
   return With(handle,
-              [&](Component& c) { return c.GetVideoOutputFormat(index, colourSpace, width, height, frameRate); });
+              [&](Component& c) { return c.GetVideoOutputFormat(index, colorSpace, width, height, frameRate); });
 }
 int LUMSDK_GET_OUTPUT_FORMAT(EngineHandle handle, uint32_t index, uint32_t* channels, uint32_t* bitsPerSample,
                              uint32_t* sampleRate) {
@@ -119,13 +119,13 @@ int LUMSDK_SET_INPUT(EngineHandle handle, uint32_t input) {
   return With(handle, [&](Component& c) { return c.SetInput(input); });
 }
 
-// The engine shows one picture for each component, so the stream number chooses nothing.
+// The engine shows one frame for each component, so the stream number chooses nothing.
 int LUMSDK_SET_REGION_DISPLAY(EngineHandle handle, uint32_t x, uint32_t y, uint32_t width, uint32_t height, uint32_t) {
   return With(handle, [&](Component& c) { return c.SetDisplayRegion({x, y, width, height}); });
 }
 int LUMSDK_GET_REGION_DISPLAY(EngineHandle handle, uint32_t* x, uint32_t* y, uint32_t* width, uint32_t* height,
                               uint32_t) {
-  PictureCrop region = {};
+  Rect region = {};
   if (!With(handle, [&](Component& c) { return c.GetDisplayRegion(&region); })) return 0;
   *x = region.x;
   *y = region.y;
@@ -152,7 +152,7 @@ int LUMSDK_SET_VOLUME(EngineHandle handle, uint32_t level, uint32_t) {
   return With(handle, [&](Component& c) { return c.SetVolume(level); });
 }
 int LUMSDK_SET_AUDIO_SOUND_RENDERER(EngineHandle handle, uint32_t number, uint32_t) {
-  return With(handle, [&](Component& c) { return c.SetSoundRenderer(number); });
+  return With(handle, [&](Component& c) { return c.SetAudioOutput(number); });
 }
 int LUMSDK_GET_VIDEOPROCAMP_PROPERTY(EngineHandle handle, uint32_t property, uint32_t* value, uint32_t) {
   return With(handle, [&](Component& c) { return c.GetControl(Control::Device, property, value, nullptr); });
@@ -213,13 +213,13 @@ int LUMSDK_SET_FORMAT_EX(EngineHandle handle, const VideoEncoderSettings& settin
   return With(handle, [&](Component& c) { return c.SetEncoderSettings(settings); });
 }
 int LUMSDK_CODEC_ENCODE_EX(EngineHandle handle, const RawFrame& frame, uint32_t makeKeyFrame, uint64_t time,
-                           EncodedSample* out) {
+                           Packet* out) {
   return With(handle, [&](Component& c) { return c.EncodeVideo(frame, makeKeyFrame != 0, time, out); });
 }
-int LUMSDK_CODEC_DRAIN(EngineHandle handle, EncodedSample* out) {
+int LUMSDK_CODEC_DRAIN(EngineHandle handle, Packet* out) {
   return With(handle, [&](Component& c) { return c.Drain(out); });
 }
-int LUMSDK_CODEC_ENCODE(EngineHandle handle, const uint8_t* pcm, uint32_t length, uint64_t time, EncodedSample* out) {
+int LUMSDK_CODEC_ENCODE(EngineHandle handle, const uint8_t* pcm, uint32_t length, uint64_t time, Packet* out) {
   return With(handle, [&](Component& c) { return c.EncodeAudio(pcm, length, time, out); });
 }
 int LUMSDK_CODEC_GET_FRAME_SIZE(EngineHandle handle, uint32_t* samplesPerChannel) {
@@ -229,8 +229,8 @@ int LUMSDK_CODEC_DECODE(EngineHandle handle, const uint8_t* data, uint32_t lengt
   return With(handle, [&](Component& c) { return c.Render(data, length, value); });
 }
 int LUMSDK_CODEC_DECODE_EX(EngineHandle handle, const uint8_t* data, uint32_t length, uint32_t keyFrame, uint8_t* out,
-                           uint32_t room, uint32_t* outLength) {
-  return With(handle, [&](Component& c) { return c.Decode(data, length, keyFrame != 0, out, room, outLength); });
+                           uint32_t capacity, uint32_t* outLength) {
+  return With(handle, [&](Component& c) { return c.Decode(data, length, keyFrame != 0, out, capacity, outLength); });
 }
 int LUMSDK_CODEC_SET_EXTRA_PARAMS(EngineHandle handle, uint32_t first, uint32_t second) {
   return With(handle, [&](Component& c) { return c.SetExtraParameters(first, second); });

@@ -1,4 +1,4 @@
-// What every user of libavcodec in the engine needs: owners of its objects and the words for its errors.
+// Smart pointers for libav's objects, and the texts of its errors.
 #pragma once
 
 extern "C" {

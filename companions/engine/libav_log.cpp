@@ -24,7 +24,7 @@ void OnLibavMessage(void* source, int level, const char* format, va_list argumen
   if (!codec && !OwnLibavWork::IsUnderWay() && !platform::IsNamedThread())
     return av_log_default_callback(source, level, format, arguments);
   // Errors only: libav's warnings come with every frame of a stream that it merely dislikes.
-  constexpr int LevelBits = 0xFF; // above them stands a colour
+  constexpr int LevelBits = 0xFF; // above them stands a color
   if ((level & LevelBits) > AV_LOG_ERROR + (codec ? codec->log_level_offset : 0)) return;
   char message[1024];
   std::vsnprintf(message, sizeof message, format, arguments);
@@ -32,7 +32,7 @@ void OnLibavMessage(void* source, int level, const char* format, va_list argumen
   CompanionLog("[LIBAV: %s] %s", kind && kind->item_name ? kind->item_name(source) : "", message);
 }
 
-// For good: the library is never taken out of the process.
+// Permanently: the library is never taken out of the process.
 struct Route {
   Route() {
     const bool mayHaveReceiver = platform::WasLoadedBefore(reinterpret_cast<const void*>(av_log_set_callback),
@@ -45,7 +45,7 @@ struct Route {
 
 void MarkAsOwn(AVCodecContext& codec) {
   codec.opaque = &ownMark;
-  // One step quieter, for the host's receiver: what our encoders tell at every start and end is no news to it.
+  // One level quieter for the host's log callback, which has no use for our encoders' start and end banners.
   codec.log_level_offset = AV_LOG_VERBOSE - AV_LOG_INFO;
 }
 

@@ -1,8 +1,8 @@
-// libav has one log for the whole process, and the host may use libav too. What libav says about our own work goes to
-// the library's log; all else goes on to libav's standard log, at the level that the host has set.
+// libav has one log for the whole process, and the host may use libav too. Messages about our own work go to the
+// library's log; all others go on to libav's default log, at the level that the host has set.
 //
-// A receiver that the host has given to libav can't be read back. So where libav was in the process before this
-// library, its log is left alone; and a receiver that the host sets later stays. Both then get our messages too.
+// A log callback that the host has installed cannot be read back. So if libav was loaded before this library, its log
+// is left alone, and a callback that the host installs later stays. In both cases the host gets our messages too.
 #pragma once
 
 #include <utility>
@@ -11,7 +11,7 @@ struct AVCodecContext;
 
 namespace orva {
 
-// While one lives, libav works for us on this thread. The library's own threads need none.
+// Marks the libav calls of this thread as ours while it lives. The library's own threads need none.
 class OwnLibavWork {
  public:
   OwnLibavWork() = default;
@@ -26,7 +26,7 @@ class OwnLibavWork {
   const bool wasUnderWay = std::exchange(isUnderWay, true);
 };
 
-// Before a codec is opened: it may speak from threads of its own.
+// Call before opening a codec, which may log from threads of its own.
 void MarkAsOwn(AVCodecContext& codec);
 
 } // namespace orva

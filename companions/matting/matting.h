@@ -1,4 +1,4 @@
-// Soft chroma keying for any key colour. Pixels are judged by hue and saturation alone, so a screen may be lit
+// Soft chroma keying for any key color. Pixels are judged by hue and saturation alone, so a screen may be lit
 // unevenly, and hair, glass and motion blur come out half transparent. One thread at a time.
 #pragma once
 
@@ -10,7 +10,7 @@ namespace orva {
 class OpMatting {
  public:
   // The "keyness" of a pixel is how far its chroma reaches in the direction of the key's, less what it lies to the
-  // side: it is 200 for the key colour, and 0 for grey and for hues that are `angle` away.
+  // side: it is 200 for the key color, and 0 for gray and for hues that are `angle` away.
   struct Settings {
     int keyY, keyCb, keyCr;
     int angle;     // degrees, 1..90
@@ -25,15 +25,15 @@ class OpMatting {
   // Costs nothing when the settings are those of the last call.
   void createByYUV(const Settings& settings);
 
-  // Writes the alpha of a planar 4:4:4 picture and takes the key's colour out of what stays visible.
-  void ckYUV444_alpha(uint8_t* y, uint8_t* cb, uint8_t* cr, uint8_t* alpha, int step, int width, int height);
+  // Writes the alpha of a planar 4:4:4 image and takes the key's color out of what stays visible.
+  void ckYUV444_alpha(uint8_t* y, uint8_t* cb, uint8_t* cr, uint8_t* alpha, int stride, int width, int height);
 
  private:
   struct Verdict {
     uint8_t alpha, lumaLoss, cb, cr;
   };
   Verdict Judge(int cb, int cr) const;
-  void Soften(uint8_t* alpha, int step, int width, int height);
+  void Soften(uint8_t* alpha, int stride, int width, int height);
 
   Settings settings{};
   double sidePenalty = 0;        // what the angle makes of the distance to the side

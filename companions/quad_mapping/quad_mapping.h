@@ -39,7 +39,7 @@ class ProjectiveMap {
   Matrix matrix;
 };
 
-// The same in single precision, for the library's export. Answers are 1 for done and 0 for refused.
+// The same in single precision, for the library's export. Results are 1 for done and 0 for refused.
 struct QuadMapping;
 QuadMapping* qvmf_quadmapping_new();
 int qvmf_quadmapping_init(QuadMapping* mapping, const float a[8], const float b[8]);

@@ -1,4 +1,4 @@
-// The file-information database of record files. Safe from any thread.
+// The file-information database of recordings. Safe from any thread.
 #pragma once
 
 namespace orva {

@@ -1,4 +1,4 @@
-// The colour description stands near the end of a set, so most of this only steps over fields. They are named as in
+// The color description stands near the end of a set, so most of this only steps over fields. They are named as in
 // section 7.3.2 of the two standards.
 #include "companions/stream_parser/stream_parser.h"
 
@@ -11,7 +11,7 @@ class BitReader {
  public:
   explicit BitReader(Bytes unit) : rest(unit) {}
 
-  bool IsSound() const { return isSound; }
+  bool IsAudio() const { return isAudio; }
   bool Flag() {
     if (!bitsLeft && !NextByte()) return false;
     return byte >> --bitsLeft & 1;
@@ -24,10 +24,10 @@ class BitReader {
   // An Exp-Golomb number; one above `most` spoils the set and reads as 0, which bounds every loop over it.
   uint32_t Number(uint32_t most = UINT32_MAX) {
     uint32_t zeros = 0;
-    while (isSound && !Flag()) isSound &= ++zeros < 32;
-    const uint32_t value = isSound ? (1u << zeros) - 1 + Bits(zeros) : 0;
-    isSound &= value <= most;
-    return isSound ? value : 0;
+    while (isAudio && !Flag()) isAudio &= ++zeros < 32;
+    const uint32_t value = isAudio ? (1u << zeros) - 1 + Bits(zeros) : 0;
+    isAudio &= value <= most;
+    return isAudio ? value : 0;
   }
   int32_t SignedNumber(uint32_t most) {
     const int32_t code = int32_t(Number(2 * most));
@@ -43,7 +43,7 @@ class BitReader {
       rest = rest.subspan(1);
       zeroBytes = 0;
     }
-    if (rest.empty()) return isSound = false;
+    if (rest.empty()) return isAudio = false;
     byte = rest[0];
     rest = rest.subspan(1);
     bitsLeft = 8;
@@ -54,21 +54,21 @@ class BitReader {
   Bytes rest;
   uint8_t byte = 0;
   uint32_t bitsLeft = 0, zeroBytes = 0;
-  bool isSound = true;
+  bool isAudio = true;
 };
 
 // The usability information begins alike in both codecs.
-StreamColour ReadUsability(BitReader& bits) {
+StreamColor ReadUsability(BitReader& bits) {
   constexpr uint32_t ownAspect = 255;
-  StreamColour colour;
-  if (!bits.Flag()) return colour;
+  StreamColor color;
+  if (!bits.Flag()) return color;
   if (bits.Flag() && bits.Bits(8) == ownAspect) bits.Bits(32);
   if (bits.Flag()) bits.Flag(); // overscan
-  if (!bits.Flag()) return colour;
+  if (!bits.Flag()) return color;
   bits.Bits(3); // video_format
-  colour.isFullRange = bits.Flag();
-  if (bits.Flag()) colour.matrix = bits.Bits(24) & 0xFF; // behind primaries and transfer
-  return colour;
+  color.isFullRange = bits.Flag();
+  if (bits.Flag()) color.matrix = bits.Bits(24) & 0xFF; // behind primaries and transfer
+  return color;
 }
 
 void SkipH264SampleFormat(BitReader& bits) {
@@ -83,7 +83,7 @@ void SkipH264SampleFormat(BitReader& bits) {
   }
 }
 
-StreamColour ReadH264Set(BitReader& bits) {
+StreamColor ReadH264Set(BitReader& bits) {
   constexpr uint32_t baseline = 66, main = 77, extended = 88; // always 8 bits 4:2:0
   const uint32_t profile = bits.Bits(8);
   bits.Bits(16);   // constraints, level
@@ -124,18 +124,18 @@ void SkipH265ScalingLists(BitReader& bits) {
 }
 
 void SkipH265ReferenceSets(BitReader& bits) {
-  uint32_t pictures = 0; // of the set before
+  uint32_t frames = 0; // of the set before
   for (uint32_t set = 0, sets = bits.Number(64); set < sets; ++set) {
     if (set && bits.Flag()) { // inter_ref_pic_set_prediction_flag
       bits.Flag();
       bits.Number();
-      const uint32_t candidates = pictures + 1;
-      pictures = 0;
-      for (uint32_t i = 0; i < candidates; ++i) pictures += bits.Flag() || bits.Flag();
+      const uint32_t candidates = frames + 1;
+      frames = 0;
+      for (uint32_t i = 0; i < candidates; ++i) frames += bits.Flag() || bits.Flag();
     } else {
-      pictures = bits.Number(16);
-      pictures += bits.Number(16);
-      for (uint32_t i = 0; i < pictures; ++i) {
+      frames = bits.Number(16);
+      frames += bits.Number(16);
+      for (uint32_t i = 0; i < frames; ++i) {
         bits.Number();
         bits.Flag();
       }
@@ -143,7 +143,7 @@ void SkipH265ReferenceSets(BitReader& bits) {
   }
 }
 
-StreamColour ReadH265Set(BitReader& bits) {
+StreamColor ReadH265Set(BitReader& bits) {
   const uint32_t lowerLayers = bits.Bits(8) >> 1 & 7;
   SkipH265Profiles(bits, lowerLayers);
   bits.Number(15);
@@ -162,21 +162,21 @@ StreamColour ReadH265Set(BitReader& bits) {
     bits.Flag();
   }
   SkipH265ReferenceSets(bits);
-  if (bits.Flag()) bits.Bits(bits.Number(32) * (orderBits + 1)); // long-term pictures
+  if (bits.Flag()) bits.Bits(bits.Number(32) * (orderBits + 1)); // long-term reference frames
   bits.Bits(2);
   return ReadUsability(bits);
 }
 
 } // namespace
 
-std::optional<StreamColour> ParseVideoParams(Bytes stream) {
+std::optional<StreamColor> ParseVideoParams(Bytes stream) {
   for (Bytes unit = NextUnit(stream); !unit.empty(); unit = NextUnit(stream)) {
     // No unit that one codec commonly has begins like the other's set.
     const bool isH264 = (unit[0] & 0x9F) == 7, isH265 = unit.size() > 2 && unit[0] == 33 << 1 && unit[1] == 1;
     if (!isH264 && !isH265) continue;
     BitReader bits(unit.subspan(isH264 ? 1 : 2));
-    const StreamColour colour = isH264 ? ReadH264Set(bits) : ReadH265Set(bits);
-    if (bits.IsSound()) return colour;
+    const StreamColor color = isH264 ? ReadH264Set(bits) : ReadH265Set(bits);
+    if (bits.IsAudio()) return color;
   }
   return std::nullopt;
 }

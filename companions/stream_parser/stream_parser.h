@@ -1,4 +1,4 @@
-// Reads the colour description from the sequence parameter set of an H.264 or H.265 byte stream. The bytes are outside
+// Reads the color description from the sequence parameter set of an H.264 or H.265 byte stream. The bytes are outside
 // input: a set that is cut short or absurd counts as none.
 #pragma once
 
@@ -8,12 +8,12 @@
 
 namespace orva {
 
-struct StreamColour {
+struct StreamColor {
   bool isFullRange = false;
-  uint32_t matrix = 2; // as H.273 counts: 1 BT.709, 2 not said, 5 and 6 BT.601, 9 BT.2020
+  uint32_t matrix = 2; // as H.273 counts: 1 BT.709, 2 unspecified, 5 and 6 BT.601, 9 BT.2020
 };
 
-// Of the first sound set in the stream.
-std::optional<StreamColour> ParseVideoParams(std::span<const uint8_t> stream);
+// Of the first valid set in the stream.
+std::optional<StreamColor> ParseVideoParams(std::span<const uint8_t> stream);
 
 } // namespace orva

@@ -6,7 +6,7 @@
 namespace orva {
 
 struct MediaTimer;
-// Both in 100 ns units since the start: the tick's place in the raster, and when it really came.
+// Both in 100 ns units since the start: the tick's place in the time grid, and when it really came.
 using MediaTimerTick = void (*)(int64_t time, int64_t arrivalTime, void* context);
 
 MediaTimer* qvmediatimer_new(); // null: no memory

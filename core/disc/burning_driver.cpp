@@ -79,7 +79,7 @@ uint32_t CAVBurningDriver::Stop(bool log) {
   const std::lock_guard guard(lock);
   if (isStarted) {
     isStarted = false;
-    const auto claim = FileClaim::ForDisc(letter); // waits for a record that was stopped and is still being finished
+    const auto claim = FileClaim::ForDisc(letter); // waits for a recording that was stopped and is still being finished
     Publish(letter, nullptr);
     if (library->end(drive.c_str()) != disc::Done) {
       WriteLog("CAVBurningDriver::Stop( RealTimeWrite_End ) FAIL!!");

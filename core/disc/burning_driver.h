@@ -1,6 +1,6 @@
 // Recording straight onto an optical disc. A host creates a burning driver for a drive letter and starts it; until it
 // is stopped, record files whose names begin with that letter go to the disc. Drivers are called on the host's threads,
-// the file calls below on those of a record.
+// the file calls below on those of a recording.
 #pragma once
 
 #include "core/disc/disc_library.h"
@@ -10,7 +10,7 @@
 
 namespace orva {
 
-// Methods answer status codes.
+// Methods return status codes.
 class CAVBurningDriver {
  public:
   CAVBurningDriver() = default;
@@ -40,7 +40,7 @@ namespace disc {
 
 bool IsDriveLetter(char letter);
 bool IsStarted(char driveLetter);
-// Each answers as the library does, and 0 for a drive that is not started.
+// Each returns as the library does, and 0 for a drive that is not started.
 int CreateFile(char driveLetter, const char* pathWithoutDrive);
 int WriteFile(char driveLetter, const uint8_t* data, uint32_t length);
 int CloseFile(char driveLetter);

@@ -49,7 +49,7 @@ std::shared_ptr<const DiscLibrary> Load() {
   auto library = std::make_shared<DiscLibrary>();
   platform::LoadedLibrary& module = library->module;
   module = platform::LoadedLibrary("VUPLIB.DLL");
-  if (!module) module = platform::LoadedLibrary(platform::ProgramFolder() + "/BURNDRIVE/VUPLIB.DLL");
+  if (!module) module = platform::LoadedLibrary(platform::ProgramDirectory() + "/BURNDRIVE/VUPLIB.DLL");
   if (const char* missing = FindMissing(module)) {
     WriteLog("CAVBurningDriver::Create( %s ) FAIL!!", missing);
     return nullptr;

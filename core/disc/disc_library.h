@@ -9,7 +9,7 @@
 
 namespace orva::disc {
 
-inline constexpr int Done = 1; // what every entry point answers for success
+inline constexpr int Done = 1; // what every entry point returns for success
 
 // `drive` points to the drive's letter.
 struct DiscLibrary {

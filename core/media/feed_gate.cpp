@@ -21,7 +21,7 @@ FeedGate::Entry FeedGate::Enter() {
   return Entry::Granted;
 }
 
-// The chain has an end: the feeder who would have made it a circle was refused.
+// Follows the wait-for chain. It cannot loop, because the feeder that would close a cycle is refused.
 bool FeedGate::WaitsFor(const Feeder& feeder) const {
   for (const FeedGate* gate = this; gate && gate->inside; gate = gate->inside->waitsAt)
     if (gate->inside == &feeder) return true;

@@ -1,4 +1,4 @@
-// FeedGate: lets the host's threads into an input one at a time, and none once it is closed.
+// FeedGate: a mutex for an input that detects deadlock and can be closed for good.
 #pragma once
 
 #include "core/status.h"
@@ -9,8 +9,8 @@ namespace orva {
 
 class FeedGate {
  public:
-  // The status of `feed`. What comes after the close is dropped. Callbacks are made inside the gates and may feed in
-  // their turn: a thread that would then wait for itself, directly or through other feeders, is refused.
+  // Returns the status of `feed`; after Close the input is dropped with success. Host callbacks run inside gates and
+  // may feed again: a thread that would wait for itself, directly or through other feeders, gets status::WrongState.
   template <class Feed>
   uint32_t Pass(Feed&& feed) {
     const Entry entry = Enter();

@@ -1,4 +1,4 @@
-// Small things that all handlers of interleaved PCM need: its length in time, silence, a store, a change of format.
+// Helpers for interleaved PCM: durations, silence, a FIFO, format conversion.
 #pragma once
 
 #include "core/audio_utilities.h"
@@ -11,7 +11,7 @@ namespace orva {
 
 using PcmBytes = std::span<const uint8_t>;
 
-// Whole bytes a sample, and numbers that sound can have.
+// Whole bytes per sample, and a plausible channel count and rate.
 bool IsPcmFormat(const PcmFormat& format);
 
 inline uint32_t BytesPerSecond(const PcmFormat& format) { return format.FrameBytes() * format.sampleRate; }
@@ -31,8 +31,7 @@ inline uint8_t SilenceByte(const PcmFormat& format) { return format.bitsPerSampl
 // What is dropped or repeated at a time to keep two clocks in step: too little to be heard.
 inline uint32_t DriftStepBytes(const PcmFormat& format) { return WholeFrames(16, format); }
 
-// Sound that waits to be used, first in, first out. A host may put a whole piece of music in ahead; only when a
-// store that nobody empties holds 256 MB, its oldest sound goes.
+// A FIFO of PCM. A host may queue a whole piece of music ahead; the oldest audio is dropped only beyond 256 MB.
 class PcmStore {
  public:
   void Append(PcmBytes pcm, const PcmFormat& format);
@@ -43,14 +42,14 @@ class PcmStore {
 
  private:
   std::vector<uint8_t> bytes;
-  size_t first = 0; // what lies before it is used up
+  size_t first = 0; // what is before it is used up
 };
 
 // Brings one continuous stream to a format, block by block, without losing the fraction of a sample at each block's
 // end.
 class PcmConverter {
  public:
-  // A status code. `*pcm` becomes the converted sound, valid until the next call; it stays when the formats are equal.
+  // A status code. `*pcm` becomes the converted audio, valid until the next call; it stays when the formats are equal.
   uint32_t Convert(PcmBytes* pcm, const PcmFormat& from, const PcmFormat& to);
 
  private:

@@ -40,40 +40,40 @@ EngineHandle CreateDecoder(const std::string& vendor, const std::string& kind, c
 
 } // namespace
 
-bool PreviewOutput::OpenDisplay(const PreviewWindow& window, const PictureFormat& format) {
-  const ColourSpaceLayout* layout = FindColourSpace(format.colourSpace);
+bool PreviewOutput::OpenDisplay(const PreviewWindow& window, const FrameFormat& format) {
+  const ColorSpaceLayout* layout = FindColorSpace(format.colorSpace);
   if (!layout) return false;
   display =
       CreateDecoder("", layout->name, {window.handle, !window.stretch, configuration.EV != 0, window.displayMode});
   if (display < 0) return false;
   hook.Attach(window.handle, display);
-  LUMSDK_SET_FORMAT(display, format.colourSpace, format.width, format.height, layout->bitsPerPixel, format.frameRate);
+  LUMSDK_SET_FORMAT(display, format.colorSpace, format.width, format.height, layout->bitsPerPixel, format.frameRate);
   LUMSDK_RUN(display);
   return true;
 }
 
-bool PreviewOutput::OpenSoundOutput(WindowHandle window, const PcmFormat& format, uint32_t number) {
-  soundOutput = CreateDecoder("", "PCM", {window});
-  if (soundOutput < 0) return false;
-  LUMSDK_SET_FORMAT(soundOutput, format.channels, format.bitsPerSample, format.sampleRate);
-  if (number) LUMSDK_SET_AUDIO_SOUND_RENDERER(soundOutput, number, 0);
-  LUMSDK_RUN(soundOutput);
+bool PreviewOutput::OpenAudioOutput(WindowHandle window, const PcmFormat& format, uint32_t number) {
+  audioOutput = CreateDecoder("", "PCM", {window});
+  if (audioOutput < 0) return false;
+  LUMSDK_SET_FORMAT(audioOutput, format.channels, format.bitsPerSample, format.sampleRate);
+  if (number) LUMSDK_SET_AUDIO_SOUND_RENDERER(audioOutput, number, 0);
+  LUMSDK_RUN(audioOutput);
   return true;
 }
 
-void PreviewOutput::OpenVideoDecoder(uint32_t videoFormat, uint32_t vendor, const PictureFormat& format, bool isHdr) {
+void PreviewOutput::OpenVideoDecoder(uint32_t videoFormat, uint32_t vendor, const FrameFormat& format, bool isHdr) {
   constexpr uint32_t CompressedBits = 24;
-  if (!IsPictureFormat(colour::Yv12, format.width, format.height)) return;
-  decodedPicture = pictureMemory.Hold(colour::Yv12, format.width, format.height);
+  if (!IsPackedFormat(color::Yv12, format.width, format.height)) return;
+  decodedFrame = frameMemory.Hold(color::Yv12, format.width, format.height);
   videoDecoder = CreateDecoder(Find(vendors, vendor), Find(videoCodecs, videoFormat), {});
   if (isHdr) LUMSDK_CODEC_SET_EXTRA_PARAMS(videoDecoder, 0, 1);
-  // The component's name tells the codec; the format call says H264 for all of them.
-  LUMSDK_SET_FORMAT(videoDecoder, colour::H264, format.width, format.height, CompressedBits, format.frameRate);
+  // The component's name determines the codec; the format call says H264 for all of them.
+  LUMSDK_SET_FORMAT(videoDecoder, color::H264, format.width, format.height, CompressedBits, format.frameRate);
   LUMSDK_RUN(videoDecoder);
 }
 
 void PreviewOutput::OpenAudioDecoder(uint32_t audioFormat, const PcmFormat& format) {
-  decodedSound.resize(BytesPerSecond(format));
+  decodedAudio.resize(BytesPerSecond(format));
   audioDecoder = CreateDecoder("", Find(audioCodecs, audioFormat), {});
   LUMSDK_SET_FORMAT(audioDecoder, format.channels, format.bitsPerSample, format.sampleRate);
   LUMSDK_RUN(audioDecoder);
@@ -82,37 +82,37 @@ void PreviewOutput::OpenAudioDecoder(uint32_t audioFormat, const PcmFormat& form
 void PreviewOutput::Close() {
   const std::lock_guard guard(closeLock);
   hook.Detach();
-  for (EngineHandle* component : {&display, &soundOutput, &videoDecoder, &audioDecoder})
+  for (EngineHandle* component : {&display, &audioOutput, &videoDecoder, &audioDecoder})
     LUMSDK_DESTROY(std::exchange(*component, NoComponent));
 }
 
-void PreviewOutput::Show(const PackedPicture& picture) {
-  if (HasDisplay()) LUMSDK_CODEC_DECODE(display, picture.data, picture.Length(), picture.width << 16 | picture.height);
+void PreviewOutput::Show(const PackedFrame& frame) {
+  if (HasDisplay()) LUMSDK_CODEC_DECODE(display, frame.data, frame.Length(), frame.width << 16 | frame.height);
 }
 
 void PreviewOutput::Play(PcmBytes pcm) {
-  if (HasSoundOutput() && !isMuted) LUMSDK_CODEC_DECODE(soundOutput, pcm.data(), uint32_t(pcm.size()), 1);
+  if (HasAudioOutput() && !isMuted) LUMSDK_CODEC_DECODE(audioOutput, pcm.data(), uint32_t(pcm.size()), 1);
 }
 
-std::optional<PackedPicture> PreviewOutput::DecodeVideo(std::span<const uint8_t> sample, bool isKeyFrame) {
+std::optional<PackedFrame> PreviewOutput::DecodeVideo(std::span<const uint8_t> packet, bool isKeyFrame) {
   uint32_t length = 0;
-  LUMSDK_CODEC_DECODE_EX(videoDecoder, sample.data(), uint32_t(sample.size()), isKeyFrame, decodedPicture.data,
-                         decodedPicture.Length(), &length);
-  if (!length || length != decodedPicture.Length()) return std::nullopt;
-  return decodedPicture;
+  LUMSDK_CODEC_DECODE_EX(videoDecoder, packet.data(), uint32_t(packet.size()), isKeyFrame, decodedFrame.data,
+                         decodedFrame.Length(), &length);
+  if (!length || length != decodedFrame.Length()) return std::nullopt;
+  return decodedFrame;
 }
 
-PcmBytes PreviewOutput::DecodeAudio(std::span<const uint8_t> sample) {
+PcmBytes PreviewOutput::DecodeAudio(std::span<const uint8_t> packet) {
   uint32_t length = 0;
-  LUMSDK_CODEC_DECODE_EX(audioDecoder, sample.data(), uint32_t(sample.size()), 1, decodedSound.data(),
-                         uint32_t(decodedSound.size()), &length);
-  return PcmBytes(decodedSound).first(length);
+  LUMSDK_CODEC_DECODE_EX(audioDecoder, packet.data(), uint32_t(packet.size()), 1, decodedAudio.data(),
+                         uint32_t(decodedAudio.size()), &length);
+  return PcmBytes(decodedAudio).first(length);
 }
 
 void PreviewOutput::SetVolume(uint32_t volume, bool mutes) {
   const std::lock_guard guard(closeLock);
   isMuted = mutes;
-  LUMSDK_SET_VOLUME(soundOutput, EngineVolumeLevel(volume), 0);
+  LUMSDK_SET_VOLUME(audioOutput, EngineVolumeLevel(volume), 0);
 }
 
 void PreviewOutput::Adjust(PictureAdjustment what, uint32_t value) {

@@ -1,4 +1,4 @@
-// The time of a picture or a block of sound on its way from the host to an encoder.
+// The timestamp of a frame or audio block on its way from the host to an encoder.
 #pragma once
 
 #include <cstdint>
@@ -9,7 +9,7 @@ struct Stamp {
   static constexpr int64_t Second = 10'000'000;
 
   uint64_t time = 0;    // 100 ns, on the one line that all streams of the output share
-  double hostTime = 0;  // seconds, as callbacks tell it
+  double hostTime = 0;  // seconds, as reported to callbacks
   uint32_t stretch = 0; // counts the stretches between pauses from 1; 0: the sample is only for the preview
 
   bool IsForOutput() const { return stretch != 0; }

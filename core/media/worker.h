@@ -1,5 +1,4 @@
-// Worker: a thread that does one piece of work whenever it is woken. Calls to wake it that come while it works make it
-// work once more.
+// Worker: a thread that runs one function whenever it is woken. A wake-up during a run causes one more run.
 #pragma once
 
 #include <condition_variable>

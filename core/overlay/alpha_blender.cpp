@@ -1,8 +1,8 @@
 #include "core/overlay.h"
 
-#include "companions/engine/colour_space.h"
+#include "companions/engine/color_space.h"
 #include "core/overlay/object.h"
-#include "core/overlay/picture_object.h"
+#include "core/overlay/image_object.h"
 #include "core/status.h"
 #include "platform/program.h"
 
@@ -21,8 +21,8 @@ bool LiesIn(const uint8_t* data, const WorkBuffer& work) {
 
 // Nothing for the few odd sizes that have no tightly packed form.
 std::optional<FramePlanes> CopyToWorkBuffer(const FrameToBlend& frame, const FramePlanes& planes, WorkBuffer& work) {
-  const size_t bytes = FrameBytes(frame.colourSpace, frame.width, frame.height);
-  const auto copy = LocatePlanes({frame.colourSpace, frame.width, frame.height, work.Reserve(bytes), bytes});
+  const size_t bytes = FrameBytes(frame.colorSpace, frame.width, frame.height);
+  const auto copy = LocatePlanes({frame.colorSpace, frame.width, frame.height, work.Reserve(bytes), bytes});
   for (size_t i = 0; copy && i < planes.layout->planes.size(); ++i) CopyPlane(planes.planes[i], copy->planes[i]);
   return copy;
 }
@@ -84,7 +84,7 @@ uint32_t CAVAlphaBlender::SetText(uint32_t object, const OverlayArea& area, cons
   TextDesign design = DesignText(area, text, look);
   AV_OSD_OBJECT_INFO& slot = objects->SlotOf(object);
   const std::lock_guard lock(slot.fillMutex);
-  // Hosts set a clock or a caption anew for every frame, changed or not.
+  // Hosts set a clock or a caption again for every frame, changed or not.
   if (slot.text == design) {
     objects->Show(object, nullptr, area.x, area.y, showing);
     return status::Success;
@@ -107,13 +107,13 @@ uint32_t CAVAlphaBlender::SetPicture(uint32_t object, const OverlayArea& area, c
                                      uint32_t transparency, OverlayShowing showing) {
   if (showing.stage >= OverlayStages) return status::InvalidArgument;
   if (!fileName || !*fileName) return Hide(object);
-  if (!IsKnownPictureFile(fileName)) return status::NotSupported;
+  if (!IsKnownImageFile(fileName)) return status::NotSupported;
   if (!transparency) return Hide(object);
   if (!FitsInObject(std::max(area.width, 1), std::max(area.height, 1))) return status::InvalidArgument;
 
-  LoadedPictures loaded = LoadPictures({fileName, area.width, area.height, AsAlpha(transparency)});
-  if (loaded.effect == LoadedPictures::Hide) Hide(object);
-  if (loaded.effect != LoadedPictures::Show) return loaded.status;
+  LoadedImages loaded = LoadImages({fileName, area.width, area.height, AsAlpha(transparency)});
+  if (loaded.effect == LoadedImages::Hide) Hide(object);
+  if (loaded.effect != LoadedImages::Show) return loaded.status;
   AV_OSD_OBJECT_INFO& slot = objects->SlotOf(object);
   const std::lock_guard lock(slot.fillMutex);
   objects->Show(object, &loaded.layer, area.x, area.y, showing);

@@ -1,6 +1,6 @@
 #include "core/overlay/buffer_object.h"
 
-#include "companions/engine/colour_space.h"
+#include "companions/engine/color_space.h"
 #include "core/status.h"
 #include "primitives/prim.h"
 
@@ -11,16 +11,16 @@
 namespace orva::overlay {
 namespace {
 
-constexpr uint32_t bufferColourSpaces[] = {colour::Rgb24, colour::Bgr24, colour::Rgba32, colour::Bgra32,
-                                           colour::Yuy2,  colour::Yv12,  colour::I420,   colour::Yv24};
+constexpr uint32_t bufferColorSpaces[] = {color::Rgb24, color::Bgr24, color::Rgba32, color::Bgra32,
+                                          color::Yuy2,  color::Yv12,  color::I420,   color::Yv24};
 constexpr uint32_t MaxOutlineWidth = 255; // a wider one would take seconds
 
-bool IsRgb(const OverlaySource& source) { return source.colourSpace <= colour::Bgra32; }
-int BytesPerPixel(const OverlaySource& source) { return int(FindColourSpace(source.colourSpace)->bytesPerPixel); }
+bool IsRgb(const OverlaySource& source) { return source.colorSpace <= color::Bgra32; }
+int BytesPerPixel(const OverlaySource& source) { return int(FindColorSpace(source.colorSpace)->bytesPerPixel); }
 bool HasOwnAlpha(const OverlaySource& source) { return BytesPerPixel(source) == 4; }
-bool HasKeyColour(const OverlayBuffer& buffer) { return buffer.key.colour != ChromaKey::None; }
-// With a key colour the border is an outline around the subject instead.
-uint32_t FrameWidth(const OverlayBuffer& buffer) { return HasKeyColour(buffer) ? 0 : buffer.border.width; }
+bool HasKeyColor(const OverlayBuffer& buffer) { return buffer.key.color != ChromaKey::None; }
+// With a key color the border is an outline around the subject instead.
+uint32_t FrameWidth(const OverlayBuffer& buffer) { return HasKeyColor(buffer) ? 0 : buffer.border.width; }
 
 OverlayCrop CropOf(const OverlayBuffer& buffer) {
   if (buffer.crop.width && buffer.crop.height) return buffer.crop;
@@ -31,23 +31,23 @@ int64_t TargetSide(int32_t wanted, uint32_t cropped) { return wanted ? std::abs(
 int64_t TargetHeight(const OverlayBuffer& buffer) { return TargetSide(buffer.target.height, CropOf(buffer).height); }
 
 bool SourceFits(const OverlaySource& source) {
-  if (!FrameBytes(source.colourSpace, source.width, source.height)) return false;
+  if (!FrameBytes(source.colorSpace, source.width, source.height)) return false;
   const uint32_t rowBytes = source.width * BytesPerPixel(source);
-  const uint32_t divider = FindColourSpace(source.colourSpace)->chromaDivider;
-  if (source.rowStep && (source.rowStep < rowBytes || uint64_t(source.rowStep) * source.height > INT_MAX)) return false;
-  if (source.colourSpace == colour::Yuy2 && source.width % 2) return false;
+  const uint32_t divider = FindColorSpace(source.colorSpace)->chromaDivider;
+  if (source.stride && (source.stride < rowBytes || uint64_t(source.stride) * source.height > INT_MAX)) return false;
+  if (source.colorSpace == color::Yuy2 && source.width % 2) return false;
   return source.width >= divider && source.height >= divider;
 }
 
 // The first plane of the source, which is only read. Its width counts pixels.
 Plane FirstPlane(const OverlaySource& source) {
-  const uint32_t step = source.rowStep ? source.rowStep : source.width * BytesPerPixel(source);
-  return {const_cast<uint8_t*>(source.data), int(step), int(source.width), int(source.height)};
+  const uint32_t stride = source.stride ? source.stride : source.width * BytesPerPixel(source);
+  return {const_cast<uint8_t*>(source.data), int(stride), int(source.width), int(source.height)};
 }
 
 void Resize(const PrimEntry<PrimResizeFunction>& resize, const Plane& from, const Plane& to) {
   const int result =
-      resize(from.pixels, from.width, from.height, from.step, 0, 0, from.width, from.height, to.pixels, to.step,
+      resize(from.pixels, from.width, from.height, from.stride, 0, 0, from.width, from.height, to.pixels, to.stride,
              to.width, to.height, double(to.width) / from.width, double(to.height) / from.height, PrimLinear);
   if (result == PrimNoMemory) throw std::bad_alloc();
 }
@@ -62,7 +62,7 @@ void CopyOrResize(const Plane& from, const Plane& to) {
 }
 
 // Linear, with each sample in the middle of its four pixels. The resize lays the ends of both planes over each other
-// instead, so that its result for a band of a picture would differ from that for the whole.
+// instead, so that its result for a band of an image would differ from that for the whole.
 void DoubleChroma(const Plane& from, const Plane& to) {
   const int last = from.width - 1;
   for (int y = 0; y < to.height; ++y) {
@@ -94,26 +94,26 @@ Plane ChromaUnder(const Box& box, const Plane& chroma, int xShift, int yShift) {
   return chroma.Part({left, top, std::max(box.width >> xShift, 1), std::max(box.height >> yShift, 1)});
 }
 
-void TransferPlanar(const Plane& luma, uint32_t colourSpace, const Box& crop, const Picture& picture) {
-  const int shift = colourSpace == colour::Yv24 ? 0 : 1;
-  const size_t lumaBytes = size_t(luma.step) * luma.height;
-  Plane cr{luma.pixels + lumaBytes, luma.step >> shift, luma.width >> shift, luma.height >> shift};
+void TransferPlanar(const Plane& luma, uint32_t colorSpace, const Box& crop, const Image& image) {
+  const int shift = colorSpace == color::Yv24 ? 0 : 1;
+  const size_t lumaBytes = size_t(luma.stride) * luma.height;
+  Plane cr{luma.pixels + lumaBytes, luma.stride >> shift, luma.width >> shift, luma.height >> shift};
   Plane cb = cr;
   cb.pixels += lumaBytes >> 2 * shift;
-  if (colourSpace == colour::I420) std::swap(cb, cr);
-  CopyOrResize(luma.Part(crop), picture.planes[0]);
-  TransferChroma(ChromaUnder(crop, cb, shift, shift), picture.planes[1]);
-  TransferChroma(ChromaUnder(crop, cr, shift, shift), picture.planes[2]);
+  if (colorSpace == color::I420) std::swap(cb, cr);
+  CopyOrResize(luma.Part(crop), image.planes[0]);
+  TransferChroma(ChromaUnder(crop, cb, shift, shift), image.planes[1]);
+  TransferChroma(ChromaUnder(crop, cr, shift, shift), image.planes[2]);
 }
 
-void Mirror(const Picture& picture, PrimMirrorAxis axis) {
-  for (const Plane& plane : picture.planes) PrimMirror8uC1I(plane.pixels, plane.step, plane.width, plane.height, axis);
+void Mirror(const Image& image, PrimMirrorAxis axis) {
+  for (const Plane& plane : image.planes) PrimMirror8uC1I(plane.pixels, plane.stride, plane.width, plane.height, axis);
 }
 
-void PaintBorder(const Picture& whole, uint32_t colour, uint8_t alpha) {
-  const YCbCr rgb{uint8_t(colour), uint8_t(colour >> 8), uint8_t(colour >> 16)};
-  const YCbCr values = whole.model == ColourModel::Rgb ? rgb : ToYCbCr(colour);
-  for (int c = 0; c < Picture::AlphaPlane; ++c) FillPlane(whole.planes[c], values[c]);
+void PaintBorder(const Image& whole, uint32_t color, uint8_t alpha) {
+  const YCbCr rgb{uint8_t(color), uint8_t(color >> 8), uint8_t(color >> 16)};
+  const YCbCr values = whole.model == ColorModel::Rgb ? rgb : ToYCbCr(color);
+  for (int c = 0; c < Image::AlphaPlane; ++c) FillPlane(whole.planes[c], values[c]);
   FillPlane(whole.Alpha(), alpha);
 }
 
@@ -131,12 +131,12 @@ bool ShowsNothing(const OverlayBuffer& buffer) {
          !TargetHeight(buffer);
 }
 
-bool IsKeyed(const OverlayBuffer& buffer) { return HasKeyColour(buffer) && !HasOwnAlpha(buffer.source); }
+bool IsKeyed(const OverlayBuffer& buffer) { return HasKeyColor(buffer) && !HasOwnAlpha(buffer.source); }
 int TargetWidth(const OverlayBuffer& buffer) { return int(TargetSide(buffer.target.width, CropOf(buffer).width)); }
 
 uint32_t CheckBuffer(const OverlayBuffer& buffer) {
   const OverlaySource& source = buffer.source;
-  if (!std::ranges::count(bufferColourSpaces, source.colourSpace)) return status::NotSupported;
+  if (!std::ranges::count(bufferColorSpaces, source.colorSpace)) return status::NotSupported;
   if (ShowsNothing(buffer)) return status::Success;
   const OverlayCrop crop = CropOf(buffer);
   const int64_t bothFrames = 2 * int64_t(FrameWidth(buffer));
@@ -156,68 +156,68 @@ void BufferRenderer::Render(const OverlayBuffer& buffer, Layer* layer) {
   const bool staysRgb = IsRgb(buffer.source) && !IsKeyed(buffer);
 
   layer->frames.resize(1);
-  StoredPicture& whole = layer->frames[0];
-  whole.Reserve(width + 2 * frame, height + 2 * frame, staysRgb ? ColourModel::Rgb : ColourModel::YCbCr);
-  if (frame) PaintBorder(whole, buffer.border.colour, hasOwnAlpha ? Opaque : alpha);
-  const Picture picture = whole.Part({frame, frame, width, height});
-  Transfer(buffer, picture);
-  if (buffer.target.width < 0) Mirror(picture, PrimMirrorLeftRight);
-  if (buffer.target.height < 0) Mirror(picture, PrimMirrorTopBottom);
+  StoredImage& whole = layer->frames[0];
+  whole.Reserve(width + 2 * frame, height + 2 * frame, staysRgb ? ColorModel::Rgb : ColorModel::YCbCr);
+  if (frame) PaintBorder(whole, buffer.border.color, hasOwnAlpha ? Opaque : alpha);
+  const Image image = whole.Part({frame, frame, width, height});
+  Transfer(buffer, image);
+  if (buffer.target.width < 0) Mirror(image, PrimMirrorLeftRight);
+  if (buffer.target.height < 0) Mirror(image, PrimMirrorTopBottom);
 
-  Box visible = picture.Whole();
+  Box visible = image.Whole();
   if (IsKeyed(buffer))
-    visible = keyer.Key(picture, buffer.key, alpha, buffer.border);
+    visible = keyer.Key(image, buffer.key, alpha, buffer.border);
   else if (hasOwnAlpha)
-    ScaleAlpha(picture.Alpha(), alpha);
+    ScaleAlpha(image.Alpha(), alpha);
   else
-    FillPlane(picture.Alpha(), alpha);
-  if (buffer.mask) ApplyMask(buffer.mask, picture.Alpha());
-  if (buffer.mask || hasOwnAlpha) visible = BoxOfVisible(picture.Alpha());
+    FillPlane(image.Alpha(), alpha);
+  if (buffer.mask) ApplyMask(buffer.mask, image.Alpha());
+  if (buffer.mask || hasOwnAlpha) visible = BoxOfVisible(image.Alpha());
 
   layer->box = frame ? whole.Whole() : visible;
   layer->border = frame;
   layer->liesLikeFrame = IsRgb(buffer.source);
 }
 
-void BufferRenderer::Transfer(const OverlayBuffer& buffer, const Picture& picture) {
+void BufferRenderer::Transfer(const OverlayBuffer& buffer, const Image& image) {
   const OverlayCrop wanted = CropOf(buffer);
   const Box crop{int(wanted.x), int(wanted.y), int(wanted.width), int(wanted.height)};
   const Plane first = FirstPlane(buffer.source);
   if (IsRgb(buffer.source))
-    TransferRgb(first, buffer.source.colourSpace, crop, picture);
-  else if (buffer.source.colourSpace == colour::Yuy2)
-    TransferYuy2(first, crop, picture);
+    TransferRgb(first, buffer.source.colorSpace, crop, image);
+  else if (buffer.source.colorSpace == color::Yuy2)
+    TransferYuy2(first, crop, image);
   else
-    TransferPlanar(first, buffer.source.colourSpace, crop, picture);
+    TransferPlanar(first, buffer.source.colorSpace, crop, image);
 }
 
-void BufferRenderer::TransferRgb(const Plane& frame, uint32_t colourSpace, const Box& crop, const Picture& picture) {
-  const int bytesPerPixel = int(FindColourSpace(colourSpace)->bytesPerPixel);
+void BufferRenderer::TransferRgb(const Plane& frame, uint32_t colorSpace, const Box& crop, const Image& image) {
+  const int bytesPerPixel = int(FindColorSpace(colorSpace)->bytesPerPixel);
   const Plane pixels = frame.Part({crop.left * bytesPerPixel, crop.top, crop.width, crop.height});
   Plane scaled = pixels;
-  if (!HaveSameSize(pixels, picture.Alpha())) {
-    scaled = workMemory.Reserve(picture.Width() * bytesPerPixel, picture.Height()).Part(picture.Whole());
+  if (!HaveSameSize(pixels, image.Alpha())) {
+    scaled = workMemory.Reserve(image.Width() * bytesPerPixel, image.Height()).Part(image.Whole());
     Resize(bytesPerPixel == 4 ? PrimResize8uC4 : PrimResize8uC3, pixels, scaled);
   }
-  const bool isBlueFirst = colourSpace == colour::Bgr24 || colourSpace == colour::Bgra32;
-  const Picture rgb{ColourModel::Rgb, picture.planes};
-  Split({scaled.pixels, scaled.step, bytesPerPixel, isBlueFirst}, rgb);
-  if (picture.model != rgb.model) ConvertColours(rgb, picture);
+  const bool isBlueFirst = colorSpace == color::Bgr24 || colorSpace == color::Bgra32;
+  const Image rgb{ColorModel::Rgb, image.planes};
+  Split({scaled.pixels, scaled.stride, bytesPerPixel, isBlueFirst}, rgb);
+  if (image.model != rgb.model) ConvertColors(rgb, image);
 }
 
 // Whole pairs of pixels are taken apart, also where the crop begins or ends inside one.
-void BufferRenderer::TransferYuy2(const Plane& frame, const Box& crop, const Picture& picture) {
+void BufferRenderer::TransferYuy2(const Plane& frame, const Box& crop, const Image& image) {
   const int firstPair = crop.left / 2;
   const int pairs = (crop.left + crop.width + 1) / 2 - firstPair;
   const Plane work = workMemory.Reserve(4 * pairs, crop.height);
   const Plane cb = work.Part({2 * pairs, 0, pairs, crop.height});
   const Plane cr = work.Part({3 * pairs, 0, pairs, crop.height});
   uint8_t* const planes[] = {work.pixels, cb.pixels, cr.pixels};
-  const int steps[] = {work.step, work.step, work.step};
-  PrimYCbCr422_8uC2P3(frame.Row(crop.top) + 4 * firstPair, frame.step, planes, steps, 2 * pairs, crop.height);
-  CopyOrResize(work.Part({crop.left % 2, 0, crop.width, crop.height}), picture.planes[0]);
-  CopyOrResize(cb, picture.planes[1]);
-  CopyOrResize(cr, picture.planes[2]);
+  const int strides[] = {work.stride, work.stride, work.stride};
+  PrimYCbCr422_8uC2P3(frame.Row(crop.top) + 4 * firstPair, frame.stride, planes, strides, 2 * pairs, crop.height);
+  CopyOrResize(work.Part({crop.left % 2, 0, crop.width, crop.height}), image.planes[0]);
+  CopyOrResize(cb, image.planes[1]);
+  CopyOrResize(cr, image.planes[2]);
 }
 
 } // namespace orva::overlay

@@ -1,11 +1,11 @@
-// Buffer objects: a raw frame of the host's, cropped, scaled, mirrored, framed, masked or keyed by colour.
+// Buffer objects: a raw frame of the host's, cropped, scaled, mirrored, framed, masked or keyed by color.
 #pragma once
 
 #include "core/overlay/keyer.h"
 
 namespace orva::overlay {
 
-// Whether colour space, sizes and rectangles fit, as a status. A buffer that shows nothing needs no sizes.
+// Whether color space, sizes and rectangles fit, as a status. A buffer that shows nothing needs no sizes.
 uint32_t CheckBuffer(const OverlayBuffer& buffer);
 bool ShowsNothing(const OverlayBuffer& buffer);
 bool IsKeyed(const OverlayBuffer& buffer);    // buffers with an alpha of their own never are
@@ -14,13 +14,13 @@ int TargetWidth(const OverlayBuffer& buffer); // of a buffer that passed the che
 // Hosts set a buffer for every frame of a video, so all memory is kept for the next one. One thread at a time.
 class BufferRenderer {
  public:
-  // For a buffer that passed the check and shows something. A keyed one becomes a YCbCr picture.
+  // For a buffer that passed the check and shows something. A keyed one becomes a YCbCr image.
   void Render(const OverlayBuffer& buffer, Layer* layer);
 
  private:
-  void Transfer(const OverlayBuffer& buffer, const Picture& picture);
-  void TransferRgb(const Plane& frame, uint32_t colourSpace, const Box& crop, const Picture& picture);
-  void TransferYuy2(const Plane& frame, const Box& crop, const Picture& picture);
+  void Transfer(const OverlayBuffer& buffer, const Image& image);
+  void TransferRgb(const Plane& frame, uint32_t colorSpace, const Box& crop, const Image& image);
+  void TransferYuy2(const Plane& frame, const Box& crop, const Image& image);
 
   Keyer keyer;
   AV_IMAGE_BUFFER_INFO workMemory;

@@ -1,9 +1,9 @@
 #include "core/overlay/chroma_key.h"
 
-#include "companions/engine/colour_space.h"
+#include "companions/engine/color_space.h"
 #include "core/export.h"
 #include "core/overlay/buffer_object.h"
-#include "core/overlay/stamp.h"
+#include "core/overlay/bitmap.h"
 #include "platform/thread.h"
 #include "primitives/prim.h"
 
@@ -20,10 +20,10 @@ struct PooledKeyer {
   std::mutex mutex;            // guards all of it
   BufferRenderer renderers[3]; // by KeyKind, so that a host that changes between keys keeps the tables of each
   Layer layer;
-  Stamp stamp;
+  Bitmap bitmap;
 
-  const Picture& Render(const OverlayBuffer& buffer) {
-    renderers[int(KindOfKey(buffer.key.colour))].Render(buffer, &layer);
+  const Image& Render(const OverlayBuffer& buffer) {
+    renderers[int(KindOfKey(buffer.key.color))].Render(buffer, &layer);
     return layer.frames[0];
   }
 };
@@ -34,28 +34,28 @@ PooledKeyer pool[PooledKeyers];
 bool RowsFit(const KeyedOutputs& outputs, int width) {
   const bool hasPlanes = outputs.alpha || outputs.y || outputs.cb || outputs.cr;
   const uint32_t rowBytes = outputs.bgra ? 4 * width : hasPlanes ? width : 0;
-  return !outputs.rowStep || (outputs.rowStep >= rowBytes && outputs.rowStep <= INT_MAX);
+  return !outputs.stride || (outputs.stride >= rowBytes && outputs.stride <= INT_MAX);
 }
 
-void WriteBgra(const Picture& picture, const Plane& to) {
-  for (int y = 0; y < picture.Height(); ++y) {
+void WriteBgra(const Image& image, const Plane& to) {
+  for (int y = 0; y < image.Height(); ++y) {
     uint8_t* __restrict row = to.Row(y);
-    const uint8_t* alpha = picture.Alpha().Row(y);
-    PrimYCbCrToBgr8uP3C4(picture.Rows(y).data(), picture.Step(), row, to.step, picture.Width(), 1, 0);
-    for (int x = 0, width = picture.Width(); x < width; ++x) row[4 * x + 3] = alpha[x];
+    const uint8_t* alpha = image.Alpha().Row(y);
+    PrimYCbCrToBgr8uP3C4(image.Rows(y).data(), image.Stride(), row, to.stride, image.Width(), 1, 0);
+    for (int x = 0, width = image.Width(); x < width; ++x) row[4 * x + 3] = alpha[x];
   }
 }
 
-// The picture becomes the rows of the outputs from `top` on.
-void WriteOutputs(const Picture& picture, const KeyedOutputs& outputs, int top) {
+// The image becomes the rows of the outputs from `top` on.
+void WriteOutputs(const Image& image, const KeyedOutputs& outputs, int top) {
   const auto rowsOf = [&](uint8_t* output, int bytesPerPixel) {
-    const int step = outputs.rowStep ? int(outputs.rowStep) : picture.Width() * bytesPerPixel;
-    return Plane{output + ptrdiff_t(top) * step, step, picture.Width(), picture.Height()};
+    const int stride = outputs.stride ? int(outputs.stride) : image.Width() * bytesPerPixel;
+    return Plane{output + ptrdiff_t(top) * stride, stride, image.Width(), image.Height()};
   };
   uint8_t* const planes[] = {outputs.y, outputs.cb, outputs.cr, outputs.alpha};
-  for (size_t i = 0; i < picture.planes.size(); ++i)
-    if (planes[i]) CopyPlane(picture.planes[i], rowsOf(planes[i], 1));
-  if (outputs.bgra) WriteBgra(picture, rowsOf(outputs.bgra, 4));
+  for (size_t i = 0; i < image.planes.size(); ++i)
+    if (planes[i]) CopyPlane(image.planes[i], rowsOf(planes[i], 1));
+  if (outputs.bgra) WriteBgra(image, rowsOf(outputs.bgra, 4));
 }
 
 struct AV_CHROMAKEY_JOB_INFO {
@@ -64,7 +64,7 @@ struct AV_CHROMAKEY_JOB_INFO {
   const std::optional<FramePlanes>& background;
   uint32_t bands;
 
-  // Even, so that no two bands share a row of chroma. Band `bands` begins where the picture ends.
+  // Even, so that no two bands share a row of chroma. Band `bands` begins where the image ends.
   int TopOf(uint32_t band) const {
     return int(band == bands ? buffer.source.height : buffer.source.height * band / bands & ~1u);
   }
@@ -81,11 +81,11 @@ void ChromaKeyBandWorker(const AV_CHROMAKEY_JOB_INFO& job, uint32_t band) {
 
   PooledKeyer& keyer = pool[band];
   const std::lock_guard lock(keyer.mutex);
-  const Picture picture = keyer.Render(part).Part({0, top - keyedTop, int(part.source.width), bottom - top});
-  if (IsKeyed(part)) WriteOutputs(picture, job.outputs, top);
+  const Image image = keyer.Render(part).Part({0, top - keyedTop, int(part.source.width), bottom - top});
+  if (IsKeyed(part)) WriteOutputs(image, job.outputs, top);
   if (!job.background) return;
-  keyer.stamp.Prepare(picture, *job.background->layout, {});
-  keyer.stamp.Apply(*job.background, 0, top);
+  keyer.bitmap.Prepare(image, *job.background->layout, {});
+  keyer.bitmap.Apply(*job.background, 0, top);
 }
 
 uint32_t RunBands(const AV_CHROMAKEY_JOB_INFO& job) {
@@ -127,12 +127,12 @@ uint32_t CalculateChromaKey(uint32_t number, const OverlayBuffer& buffer, const 
 
 uint32_t CalculateChromaKeyInBands(const OverlayBuffer& buffer, const KeyedOutputs& outputs,
                                    const FrameToBlend& background, uint32_t threads) {
-  if (buffer.source.colourSpace != colour::Yv12) return status::NotSupported;
+  if (buffer.source.colorSpace != color::Yv12) return status::NotSupported;
   if (const uint32_t result = CheckBuffer(buffer); result != status::Success) return result;
   if (ShowsNothing(buffer)) return status::Success;
   std::optional<FramePlanes> planes;
   if (background.data && background.length) {
-    if (!FindFrameLayout(background.colourSpace)) return status::NotSupported;
+    if (!FindFrameLayout(background.colorSpace)) return status::NotSupported;
     planes = LocatePlanes(background);
     if (!planes) return status::InvalidArgument;
   }

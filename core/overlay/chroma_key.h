@@ -12,14 +12,14 @@ inline constexpr uint32_t PooledKeyers = 64;
 struct KeyedOutputs {
   uint8_t *alpha = nullptr, *y = nullptr, *cb = nullptr, *cr = nullptr;
   uint8_t* bgra = nullptr;
-  uint32_t rowStep = 0; // of all; 0: tightly packed
+  uint32_t stride = 0; // of all; 0: tightly packed
 };
 
-// On the caller's thread. Both answer a status.
+// On the caller's thread. Both return a status.
 uint32_t CalculateChromaKey(uint32_t keyer, const OverlayBuffer& buffer, const KeyedOutputs& outputs);
 
-// The whole of a YV12 buffer at its own size, in horizontal bands with a thread each (0: one for each processor). The
-// results are those of one thread. A background that has data, of the same size, gets the keyed picture blended in.
+// The whole of a YV12 buffer at its own size, in horizontal bands with a thread each (0: one for each CPU). The
+// results are those of one thread. A background that has data, of the same size, gets the keyed image blended in.
 uint32_t CalculateChromaKeyInBands(const OverlayBuffer& buffer, const KeyedOutputs& outputs,
                                    const FrameToBlend& background, uint32_t threads);
 

@@ -1,6 +1,6 @@
 #include "core/overlay/frame_layout.h"
 
-#include "companions/engine/colour_space.h"
+#include "companions/engine/color_space.h"
 
 #include <climits>
 
@@ -8,7 +8,7 @@ namespace orva::overlay {
 namespace {
 
 using enum Samples;
-using enum ColourModel;
+using enum ColorModel;
 
 constexpr PlaneLayout bgr[] = {{Bgr, 6}};
 constexpr PlaneLayout bgra[] = {{Bgra, 8}};
@@ -23,42 +23,41 @@ constexpr PlaneLayout nv12[] = {{Y, 2}, {CbCr, 2, 1}};
 constexpr PlaneLayout p210[] = {{Y, 2}, {CbCr, 2}};
 
 constexpr FrameLayout frameLayouts[] = {
-    {colour::Rgb24, Rgb, false, 8, bgr},   {colour::Bgr24, Rgb, false, 8, bgr},
-    {colour::Rgba32, Rgb, false, 8, bgra}, {colour::Bgra32, Rgb, false, 8, bgra},
-    {colour::Yuy2, YCbCr, true, 8, yuy2},  {colour::Uyvy, YCbCr, true, 8, uyvy},
-    {colour::Yv12, YCbCr, true, 8, yv12},  {colour::I420, YCbCr, true, 8, i420},
-    {colour::Nv12, YCbCr, true, 8, nv12},  {colour::Yv24, YCbCr, false, 8, yv24},
-    {colour::Y800, YCbCr, false, 8, y800}, {colour::P010, YCbCr, true, 10, nv12},
-    {colour::P210, YCbCr, true, 10, p210}, {colour::Y416, YCbCr, false, 16, y416},
+    {color::Rgb24, Rgb, false, 8, bgr},   {color::Bgr24, Rgb, false, 8, bgr},    {color::Rgba32, Rgb, false, 8, bgra},
+    {color::Bgra32, Rgb, false, 8, bgra}, {color::Yuy2, YCbCr, true, 8, yuy2},   {color::Uyvy, YCbCr, true, 8, uyvy},
+    {color::Yv12, YCbCr, true, 8, yv12},  {color::I420, YCbCr, true, 8, i420},   {color::Nv12, YCbCr, true, 8, nv12},
+    {color::Yv24, YCbCr, false, 8, yv24}, {color::Y800, YCbCr, false, 8, y800},  {color::P010, YCbCr, true, 10, nv12},
+    {color::P210, YCbCr, true, 10, p210}, {color::Y416, YCbCr, false, 16, y416},
 };
 
 } // namespace
 
-const FrameLayout* FindFrameLayout(uint32_t colourSpace) {
+const FrameLayout* FindFrameLayout(uint32_t colorSpace) {
   for (const FrameLayout& layout : frameLayouts)
-    if (layout.colourSpace == colourSpace) return &layout;
+    if (layout.colorSpace == colorSpace) return &layout;
   return nullptr;
 }
 
 std::optional<FramePlanes> LocatePlanes(const FrameToBlend& frame) {
-  const FrameLayout* layout = FindFrameLayout(frame.colourSpace);
-  const size_t packedBytes = FrameBytes(frame.colourSpace, frame.width, frame.height);
+  const FrameLayout* layout = FindFrameLayout(frame.colorSpace);
+  const size_t packedBytes = FrameBytes(frame.colorSpace, frame.width, frame.height);
   if (!layout || !frame.data || !packedBytes || frame.length < packedBytes || frame.length > INT_MAX)
     return std::nullopt;
-  const ColourSpaceLayout& space = *FindColourSpace(frame.colourSpace);
-  const size_t firstStep = frame.length * 2 / space.frameHalves / frame.height;
-  if (firstStep < size_t(frame.width) * space.bytesPerPixel) return std::nullopt;
+  const ColorSpaceLayout& space = *FindColorSpace(frame.colorSpace);
+  const size_t firstStride = frame.length * 2 / space.frameHalves / frame.height;
+  if (firstStride < size_t(frame.width) * space.bytesPerPixel) return std::nullopt;
 
   FramePlanes located{layout, {}};
   uint8_t* start = frame.data;
   for (size_t i = 0; i < layout->planes.size(); ++i) {
     const PlaneLayout& plane = layout->planes[i];
-    const int step = int(firstStep * plane.samplesPerPair / layout->planes[0].samplesPerPair);
+    const int stride = int(firstStride * plane.samplesPerPair / layout->planes[0].samplesPerPair);
     const int rowBytes = int(frame.width) * plane.samplesPerPair / 2 * layout->BytesPerSample();
-    const Plane inMemory{start, step, rowBytes, int(frame.height >> plane.rowShift)};
+    const Plane inMemory{start, stride, rowBytes, int(frame.height >> plane.rowShift)};
     located.planes[i] = inMemory;
-    if (layout->model == Rgb) located.planes[i] = {inMemory.Row(inMemory.height - 1), -step, rowBytes, inMemory.height};
-    start += size_t(step) * frame.height >> plane.rowShift;
+    if (layout->model == Rgb)
+      located.planes[i] = {inMemory.Row(inMemory.height - 1), -stride, rowBytes, inMemory.height};
+    start += size_t(stride) * frame.height >> plane.rowShift;
   }
   return located;
 }

@@ -1,8 +1,8 @@
-// Where the samples of a raw frame lie, for every colour space that is blended.
+// Where the samples of a raw frame lie, for every color space that is blended.
 #pragma once
 
 #include "core/overlay.h"
-#include "core/overlay/picture.h"
+#include "core/overlay/image.h"
 
 #include <optional>
 #include <span>
@@ -19,8 +19,8 @@ struct PlaneLayout {
 };
 
 struct FrameLayout {
-  uint32_t colourSpace;
-  ColourModel model; // RGB frames lie bottom row first
+  uint32_t colorSpace;
+  ColorModel model; // RGB frames are stored bottom-up
   bool hasHalfWidthChroma;
   int bitsPerSample; // beyond 8: the high bits of 16
   std::span<const PlaneLayout> planes;
@@ -29,7 +29,7 @@ struct FrameLayout {
   bool HasHalfHeightChroma() const { return planes.back().rowShift != 0; }
 };
 
-const FrameLayout* FindFrameLayout(uint32_t colourSpace); // null for one that is not blended
+const FrameLayout* FindFrameLayout(uint32_t colorSpace); // null for one that is not blended
 
 // The planes of one frame, top row first whichever way they lie in memory; widths count bytes.
 struct FramePlanes {
@@ -37,7 +37,7 @@ struct FramePlanes {
   std::array<Plane, 3> planes;
 };
 
-// Nothing for an unknown colour space, or a frame that is too short for its size.
+// Nothing for an unknown color space, or a frame that is too short for its size.
 std::optional<FramePlanes> LocatePlanes(const FrameToBlend& frame);
 
 } // namespace orva::overlay

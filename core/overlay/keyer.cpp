@@ -17,15 +17,15 @@ constexpr int LeastAngle = 40, MostAngle = 90, LeastSpill = 30, MostSpill = 128;
 constexpr uint32_t MostSoftness = 5;
 constexpr int SolidUpTo = 20, ClearFrom = 50;
 
-constexpr uint32_t ExchangeRedAndBlue(uint32_t colour) {
-  return (colour & 0xFF) << 16 | (colour & 0xFF00) | (colour >> 16 & 0xFF);
+constexpr uint32_t ExchangeRedAndBlue(uint32_t color) {
+  return (color & 0xFF) << 16 | (color & 0xFF00) | (color >> 16 & 0xFF);
 }
 
-Box Widen(const Box& box, int margin, const Picture& picture) {
+Box Widen(const Box& box, int margin, const Image& image) {
   if (box.IsEmpty()) return box;
   const int left = std::max(box.left - margin, 0), top = std::max(box.top - margin, 0);
-  const int right = std::min(box.left + box.width + margin, picture.Width());
-  const int bottom = std::min(box.top + box.height + margin, picture.Height());
+  const int right = std::min(box.left + box.width + margin, image.Width());
+  const int bottom = std::min(box.top + box.height + margin, image.Height());
   return {left, top, right - left, bottom - top};
 }
 
@@ -37,16 +37,16 @@ void CleanUp(const Plane& from, const Plane& to, uint32_t level) {
 }
 
 // Transparent up to a squared distance from the key, opaque from twice that on, and a parabola between.
-void KeyByDistance(const Picture& picture, const ChromaKey& key, uint8_t alpha) {
+void KeyByDistance(const Image& image, const ChromaKey& key, uint8_t alpha) {
   const int64_t radius = StrictestThreshold - std::clamp(key.threshold, -MaxSquaredDistance, MaxSquaredDistance);
   const int inner = int(std::min<int64_t>(3 * radius * radius, MaxSquaredDistance + 1));
-  if (!inner) return FillPlane(picture.Alpha(), alpha);
-  // The centre is found with red and blue exchanged, and Cb and Cr exchanged back. That is near the key colour, not on
+  if (!inner) return FillPlane(image.Alpha(), alpha);
+  // The centre is found with red and blue exchanged, and Cb and Cr exchanged back. That is near the key color, not on
   // it; the thresholds that hosts have chosen depend on it.
-  const auto [keyY, keyCr, keyCb] = ToYCbCr(ExchangeRedAndBlue(key.colour));
-  for (int y = 0; y < picture.Height(); ++y) {
-    const auto [luma, cb, cr, row] = picture.Rows(y);
-    for (int x = 0, width = picture.Width(); x < width; ++x) {
+  const auto [keyY, keyCr, keyCb] = ToYCbCr(ExchangeRedAndBlue(key.color));
+  for (int y = 0; y < image.Height(); ++y) {
+    const auto [luma, cb, cr, row] = image.Rows(y);
+    for (int x = 0, width = image.Width(); x < width; ++x) {
       const int dy = luma[x] - keyY, dcb = cb[x] - keyCb, dcr = cr[x] - keyCr;
       const double share = double(std::clamp(dy * dy + dcb * dcb + dcr * dcr - inner, 0, inner)) / inner;
       row[x] = uint8_t(int(alpha * (share * share)));
@@ -56,32 +56,32 @@ void KeyByDistance(const Picture& picture, const ChromaKey& key, uint8_t alpha) 
 
 } // namespace
 
-KeyKind KindOfKey(uint32_t colour) {
-  const uint32_t primaries = colour & 0xFFFFFF;
+KeyKind KindOfKey(uint32_t color) {
+  const uint32_t primaries = color & 0xFFFFFF;
   if (primaries == ORVA_KEY_GREEN) return KeyKind::Green;
   return primaries == ORVA_KEY_BLUE ? KeyKind::Blue : KeyKind::Other;
 }
 
-YCbCr ToYCbCr(uint32_t colour) {
-  const uint8_t rgb[] = {uint8_t(colour), uint8_t(colour >> 8), uint8_t(colour >> 16)};
+YCbCr ToYCbCr(uint32_t color) {
+  const uint8_t rgb[] = {uint8_t(color), uint8_t(color >> 8), uint8_t(color >> 16)};
   YCbCr converted;
   PrimRgbToYCbCr8uC3(rgb, sizeof rgb, converted.data(), sizeof converted, 1, 1);
   return converted;
 }
 
-Box Keyer::Key(const Picture& picture, const ChromaKey& key, uint8_t alpha, const OverlayBorder& outline) {
+Box Keyer::Key(const Image& image, const ChromaKey& key, uint8_t alpha, const OverlayBorder& outline) {
   if (configuration.KY && !matting) matting = std::make_unique<OpMatting>();
   if (matting)
-    KeyWithMatting(picture, key, alpha);
-  else if (KindOfKey(key.colour) == KeyKind::Other)
-    KeyByDistance(picture, key, alpha);
+    KeyWithMatting(image, key, alpha);
+  else if (KindOfKey(key.color) == KeyKind::Other)
+    KeyByDistance(image, key, alpha);
   else
-    return KeyWithMatte(picture, key, alpha, outline);
-  return picture.Whole();
+    return KeyWithMatte(image, key, alpha, outline);
+  return image.Whole();
 }
 
-void Keyer::KeyWithMatting(const Picture& picture, const ChromaKey& key, uint8_t alpha) {
-  const auto [keyY, keyCb, keyCr] = ToYCbCr(key.colour);
+void Keyer::KeyWithMatting(const Image& image, const ChromaKey& key, uint8_t alpha) {
+  const auto [keyY, keyCb, keyCr] = ToYCbCr(key.color);
   matting->createByYUV({.keyY = keyY,
                         .keyCb = keyCb,
                         .keyCr = keyCr,
@@ -90,13 +90,13 @@ void Keyer::KeyWithMatting(const Picture& picture, const ChromaKey& key, uint8_t
                         .clearFrom = ClearFrom,
                         .spill = std::min(key.spillThreshold, MostSpill - LeastSpill) + LeastSpill,
                         .solidUpTo = SolidUpTo});
-  const auto [luma, cb, cr, alphaPlane] = picture.Rows();
-  matting->ckYUV444_alpha(luma, cb, cr, alphaPlane, picture.Step(), picture.Width(), picture.Height());
-  ScaleAlpha(picture.Alpha(), alpha);
+  const auto [luma, cb, cr, alphaPlane] = image.Rows();
+  matting->ckYUV444_alpha(luma, cb, cr, alphaPlane, image.Stride(), image.Width(), image.Height());
+  ScaleAlpha(image.Alpha(), alpha);
 }
 
 const matte_t& Keyer::MatteFor(const ChromaKey& key) {
-  const MatteSettings wanted{KindOfKey(key.colour), key.threshold, key.spillThreshold};
+  const MatteSettings wanted{KindOfKey(key.color), key.threshold, key.spillThreshold};
   if (!matte || wanted != matteSettings) {
     const auto create = wanted.kind == KeyKind::Green ? create_matte_yuv_green : create_matte_yuv_blue;
     matte = create(key.threshold, key.spillThreshold);
@@ -105,41 +105,40 @@ const matte_t& Keyer::MatteFor(const ChromaKey& key) {
   return *matte;
 }
 
-Box Keyer::KeyWithMatte(const Picture& picture, const ChromaKey& key, uint8_t alpha, const OverlayBorder& outline) {
+Box Keyer::KeyWithMatte(const Image& image, const ChromaKey& key, uint8_t alpha, const OverlayBorder& outline) {
   const matte_t& tables = MatteFor(key);
   const bool hasOutline = outline.width && key.cleanUpLevel;
-  const Plane hardAlpha =
-      key.cleanUpLevel ? hardAlphaMemory.Reserve(picture.Width(), picture.Height()) : picture.Alpha();
-  tables.compute_alpha(picture, hardAlpha, hasOutline ? Opaque : alpha);
-  if (key.cleanUpLevel) CleanUp(hardAlpha, picture.Alpha(), key.cleanUpLevel);
-  if (key.removeSpill) tables.suppress_spill(picture);
+  const Plane hardAlpha = key.cleanUpLevel ? hardAlphaMemory.Reserve(image.Width(), image.Height()) : image.Alpha();
+  tables.compute_alpha(image, hardAlpha, hasOutline ? Opaque : alpha);
+  if (key.cleanUpLevel) CleanUp(hardAlpha, image.Alpha(), key.cleanUpLevel);
+  if (key.removeSpill) tables.suppress_spill(image);
 
   const int margin = 2 * int(std::min<uint32_t>(key.cleanUpLevel, INT16_MAX) + outline.width);
-  const Box box = Widen(BoxOfVisible(key.removeSpill ? picture.Alpha() : hardAlpha), margin, picture);
+  const Box box = Widen(BoxOfVisible(key.removeSpill ? image.Alpha() : hardAlpha), margin, image);
   if (hasOutline && !box.IsEmpty()) {
-    const Picture subject = picture.Part(box);
+    const Image subject = image.Part(box);
     DrawOutline(subject, hardAlpha.Part(box), key.cleanUpLevel, outline);
     constexpr int In256ths = 8;
     if (alpha < Opaque)
-      PrimMulConst8uC1I(alpha, subject.Alpha().pixels, subject.Step(), box.width, box.height, In256ths);
+      PrimMulConst8uC1I(alpha, subject.Alpha().pixels, subject.Stride(), box.width, box.height, In256ths);
   }
   return box;
 }
 
-// Lays the subject on the outline's colour, and shows of that a little more than the subject's shape.
-void Keyer::DrawOutline(const Picture& picture, const Plane& hardAlpha, uint32_t cleanUpLevel,
+// Lays the subject on the outline's color, and shows of that a little more than the subject's shape.
+void Keyer::DrawOutline(const Image& image, const Plane& hardAlpha, uint32_t cleanUpLevel,
                         const OverlayBorder& outline) {
-  const YCbCr colour = ToYCbCr(outline.colour);
-  outlineRow.Reserve(picture.Width(), 1, ColourModel::YCbCr);
-  for (int c = 0; c < Picture::AlphaPlane; ++c) FillPlane(outlineRow.planes[c], colour[c]);
+  const YCbCr color = ToYCbCr(outline.color);
+  outlineRow.Reserve(image.Width(), 1, ColorModel::YCbCr);
+  for (int c = 0; c < Image::AlphaPlane; ++c) FillPlane(outlineRow.planes[c], color[c]);
   FillPlane(outlineRow.Alpha(), Opaque);
   constexpr int SameRowAgain = 0;
-  PrimAlphaComposite8uP4(picture.Rows().data(), picture.Step(), outlineRow.Rows().data(), SameRowAgain,
-                         picture.Rows().data(), picture.Step(), picture.Width(), picture.Height(), PrimAlphaOver);
+  PrimAlphaComposite8uP4(image.Rows().data(), image.Stride(), outlineRow.Rows().data(), SameRowAgain,
+                         image.Rows().data(), image.Stride(), image.Width(), image.Height(), PrimAlphaOver);
 
-  const Plane dilated = dilatedMemory.Reserve(picture.Width(), picture.Height());
+  const Plane dilated = dilatedMemory.Reserve(image.Width(), image.Height());
   DilateMatte(hardAlpha, dilated, int(outline.width));
-  CleanUp(dilated, picture.Alpha(), cleanUpLevel);
+  CleanUp(dilated, image.Alpha(), cleanUpLevel);
 }
 
 } // namespace orva::overlay

@@ -1,4 +1,4 @@
-// Keying by colour. A keyer keeps its tables and work planes from one picture to the next; one thread at a time.
+// Keying by color. A keyer keeps its tables and work planes from one image to the next; one thread at a time.
 #pragma once
 
 #include "companions/matting/matting.h"
@@ -11,21 +11,21 @@ namespace orva::overlay {
 inline constexpr int KeyingReach = 6;
 
 enum class KeyKind { Green, Blue, Other };
-KeyKind KindOfKey(uint32_t colour);
+KeyKind KindOfKey(uint32_t color);
 
 using YCbCr = std::array<uint8_t, 3>;
-YCbCr ToYCbCr(uint32_t colour); // of 0x00BBGGRR
+YCbCr ToYCbCr(uint32_t color); // of 0x00BBGGRR
 
 class Keyer {
  public:
-  // Writes the alpha plane of a YCbCr picture and cleans its colours; `alpha` is that of the subject. Answers the box
+  // Writes the alpha plane of a YCbCr image and cleans its colors; `alpha` is that of the subject. Returns the box
   // that the object is cut to.
-  Box Key(const Picture& picture, const ChromaKey& key, uint8_t alpha, const OverlayBorder& outline);
+  Box Key(const Image& image, const ChromaKey& key, uint8_t alpha, const OverlayBorder& outline);
 
  private:
-  void KeyWithMatting(const Picture& picture, const ChromaKey& key, uint8_t alpha);
-  Box KeyWithMatte(const Picture& picture, const ChromaKey& key, uint8_t alpha, const OverlayBorder& outline);
-  void DrawOutline(const Picture& picture, const Plane& hardAlpha, uint32_t cleanUpLevel, const OverlayBorder& outline);
+  void KeyWithMatting(const Image& image, const ChromaKey& key, uint8_t alpha);
+  Box KeyWithMatte(const Image& image, const ChromaKey& key, uint8_t alpha, const OverlayBorder& outline);
+  void DrawOutline(const Image& image, const Plane& hardAlpha, uint32_t cleanUpLevel, const OverlayBorder& outline);
   const matte_t& MatteFor(const ChromaKey& key);
 
   struct MatteSettings {
@@ -37,7 +37,7 @@ class Keyer {
   std::unique_ptr<matte_t> matte;
   std::unique_ptr<OpMatting> matting; // made while configuration value KY is set, and used from then on
   AV_IMAGE_BUFFER_INFO hardAlphaMemory, dilatedMemory;
-  StoredPicture outlineRow;
+  StoredImage outlineRow;
 };
 
 } // namespace orva::overlay

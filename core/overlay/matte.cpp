@@ -57,18 +57,18 @@ class matte_yuv : public matte_t {
     });
   }
 
-  void compute_alpha(const Picture& picture, const Plane& alpha, uint8_t value) const override {
+  void compute_alpha(const Image& image, const Plane& alpha, uint8_t value) const override {
     for (int y = 0; y < alpha.height; ++y) {
-      const uint8_t *cb = picture.planes[1].Row(y), *cr = picture.planes[2].Row(y);
+      const uint8_t *cb = image.planes[1].Row(y), *cr = image.planes[2].Row(y);
       uint8_t* __restrict row = alpha.Row(y);
       for (int x = 0, width = alpha.width; x < width; ++x) row[x] = keeps[PairIndex(cb[x], cr[x])] & value;
     }
   }
 
-  void suppress_spill(const Picture& picture) const override {
-    for (int y = 0; y < picture.Height(); ++y) {
-      const auto [luma, cb, cr, alpha] = picture.Rows(y);
-      for (int x = 0, width = picture.Width(); x < width; ++x) {
+  void suppress_spill(const Image& image) const override {
+    for (int y = 0; y < image.Height(); ++y) {
+      const auto [luma, cb, cr, alpha] = image.Rows(y);
+      for (int x = 0, width = image.Width(); x < width; ++x) {
         if (!alpha[x]) continue;
         const Correction correction = corrections[PairIndex(cb[x], cr[x])];
         luma[x] = uint8_t(std::min(luma[x] + correction.lumaLift, 255));
@@ -106,7 +106,7 @@ void FilterInside(const Plane& from, const Plane& to, int reach, Filter filter) 
 
 void Smooth(const Plane& from, const Plane& to, int reach, PrimMaskSize mask) {
   FilterInside(from, to, reach, [&](const Plane& source, const Plane& target) {
-    PrimFilterGauss8uC1(source.pixels, source.step, target.pixels, target.step, source.width, source.height, mask);
+    PrimFilterGauss8uC1(source.pixels, source.stride, target.pixels, target.stride, source.width, source.height, mask);
   });
 }
 
@@ -127,7 +127,7 @@ void DilateMatte(const Plane& from, const Plane& to, int reach) {
   const int side = 2 * reach + 1;
   const std::vector<uint8_t> mask(size_t(side) * side, 1);
   FilterInside(from, to, reach, [&](const Plane& source, const Plane& target) {
-    PrimDilate8uC1(source.pixels, source.step, target.pixels, target.step, source.width, source.height, mask.data(),
+    PrimDilate8uC1(source.pixels, source.stride, target.pixels, target.stride, source.width, source.height, mask.data(),
                    side, side, reach, reach);
   });
 }

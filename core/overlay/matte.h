@@ -2,7 +2,7 @@
 // A matte does not change once it is made.
 #pragma once
 
-#include "core/overlay/picture.h"
+#include "core/overlay/image.h"
 
 namespace orva::overlay {
 
@@ -10,13 +10,13 @@ class matte_t {
  public:
   virtual ~matte_t() = default;
 
-  // Writes `value` for every pixel of the YCbCr picture that is not of the key colour, else 0.
-  virtual void compute_alpha(const Picture& picture, const Plane& alpha, uint8_t value) const = 0;
-  // Takes the cast of the key colour out of the pixels whose alpha is not 0.
-  virtual void suppress_spill(const Picture& picture) const = 0;
+  // Writes `value` for every pixel of the YCbCr image that is not of the key color, else 0.
+  virtual void compute_alpha(const Image& image, const Plane& alpha, uint8_t value) const = 0;
+  // Takes the cast of the key color out of the pixels whose alpha is not 0.
+  virtual void suppress_spill(const Image& image) const = 0;
 };
 
-// A pixel is of the key colour when that exceeds both other primaries by the key threshold, and has spill when green
+// A pixel is of the key color when that exceeds both other primaries by the key threshold, and has spill when green
 // and blue differ towards it by more than the spill threshold.
 std::unique_ptr<matte_t> create_matte_yuv_green(int keyThreshold, int spillThreshold);
 std::unique_ptr<matte_t> create_matte_yuv_blue(int keyThreshold, int spillThreshold);

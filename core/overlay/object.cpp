@@ -5,16 +5,16 @@ namespace {
 
 constexpr double Endless = 1e-9; // and every shorter duration
 
-Picture UpsideDown(Picture picture) {
-  for (Plane& plane : picture.planes) plane = {plane.Row(plane.height - 1), -plane.step, plane.width, plane.height};
-  return picture;
+Image UpsideDown(Image image) {
+  for (Plane& plane : image.planes) plane = {plane.Row(plane.height - 1), -plane.stride, plane.width, plane.height};
+  return image;
 }
 
 } // namespace
 
 void Object::Exchange(Layer& other) {
   std::swap(layer, other);
-  stampOrigin.reset();
+  bitmapOrigin.reset();
 }
 
 void Object::Restart(int32_t newX, int32_t newY, double newDuration) {
@@ -32,7 +32,7 @@ void Object::Move(int32_t newX, int32_t newY, double newDuration) {
 }
 
 bool Object::IsUpsideDown(const FrameLayout& layout) const {
-  return layer.liesLikeFrame && layout.model == ColourModel::Rgb;
+  return layer.liesLikeFrame && layout.model == ColorModel::Rgb;
 }
 
 Object::Corner Object::CornerIn(const FrameLayout& layout) const {
@@ -60,23 +60,23 @@ bool Object::Advance(const FrameToBlend& frame, const FrameLayout& layout, doubl
   if (duration > Endless && time - startTime > duration) return false;
   if (corner.x == frame.width || corner.x + layer.box.width <= 0) return false;
   if (corner.y == frame.height || corner.y + layer.box.height <= 0) return false;
-  UpdateStamp(*shown, layout);
+  UpdateBitmap(*shown, layout);
   return true;
 }
 
-void Object::UpdateStamp(size_t animationFrame, const FrameLayout& layout) {
+void Object::UpdateBitmap(size_t animationFrame, const FrameLayout& layout) {
   const Corner corner = CornerIn(layout);
-  const StampOrigin wanted{animationFrame, &layout, ChromaPhase::At(layout, corner.x, corner.y)};
-  if (stampOrigin == wanted) return;
-  stampOrigin.reset();
-  const Picture picture = layer.frames[animationFrame].Part(layer.box);
-  stamp.Prepare(IsUpsideDown(layout) ? UpsideDown(picture) : picture, layout, wanted.phase);
-  stampOrigin = wanted;
+  const BitmapOrigin wanted{animationFrame, &layout, ChromaPhase::At(layout, corner.x, corner.y)};
+  if (bitmapOrigin == wanted) return;
+  bitmapOrigin.reset();
+  const Image image = layer.frames[animationFrame].Part(layer.box);
+  bitmap.Prepare(IsUpsideDown(layout) ? UpsideDown(image) : image, layout, wanted.phase);
+  bitmapOrigin = wanted;
 }
 
 void Object::Draw(const FramePlanes& frame) const {
   const Corner corner = CornerIn(*frame.layout);
-  stamp.Apply(frame, corner.x, corner.y);
+  bitmap.Apply(frame, corner.x, corner.y);
 }
 
 AV_OSD_OBJECT_INFO& ObjectTable::SlotOf(uint32_t index) {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "core/overlay/buffer_object.h"
-#include "core/overlay/stamp.h"
+#include "core/overlay/bitmap.h"
 #include "core/overlay/text_object.h"
 
 #include <atomic>
@@ -21,7 +21,7 @@ class Object {
 
   // Counts a frame for the object's time and animation. True when there is something to draw into it.
   bool Advance(const FrameToBlend& frame, const FrameLayout& layout, double time);
-  void Draw(const FramePlanes& frame) const; // after an Advance that answered true
+  void Draw(const FramePlanes& frame) const; // after an Advance that returned true
 
  private:
   struct Corner {
@@ -30,22 +30,22 @@ class Object {
   bool IsUpsideDown(const FrameLayout& layout) const;
   Corner CornerIn(const FrameLayout& layout) const;
   std::optional<size_t> NextAnimationFrame();
-  void UpdateStamp(size_t animationFrame, const FrameLayout& layout);
+  void UpdateBitmap(size_t animationFrame, const FrameLayout& layout);
 
   Layer layer;
   int32_t x = 0, y = 0;
-  bool wasMoved = false; // a move places what is drawn; a fill places the picture that it was cut from or frames
+  bool wasMoved = false; // a move places what is drawn; a fill places the image that it was cut from or frames
   double startTime = -1, duration = 0;
   uint64_t blendCount = 0;
 
-  struct StampOrigin {
+  struct BitmapOrigin {
     size_t animationFrame;
     const FrameLayout* layout;
     ChromaPhase phase;
-    bool operator==(const StampOrigin&) const = default;
+    bool operator==(const BitmapOrigin&) const = default;
   };
-  Stamp stamp;
-  std::optional<StampOrigin> stampOrigin;
+  Bitmap bitmap;
+  std::optional<BitmapOrigin> bitmapOrigin;
 };
 
 // An object and what its fills keep from one to the next.
@@ -64,7 +64,7 @@ class ObjectTable {
  public:
   AV_OSD_OBJECT_INFO& SlotOf(uint32_t index); // made at its first use; lives as long as the table
 
-  // `layer` is exchanged for the object's; null shows that one anew.
+  // `layer` is exchanged for the object's; null shows that one again.
   void Show(uint32_t index, Layer* layer, int32_t x, int32_t y, OverlayShowing showing);
   void Hide(uint32_t index);
   void Move(uint32_t index, int32_t x, int32_t y, OverlayShowing showing);

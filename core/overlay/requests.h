@@ -26,17 +26,17 @@ using OverlayText = OverlayTextOf<char>;      // UTF-8
 using OverlayTextW = OverlayTextOf<char16_t>; // UTF-16
 
 struct OverlayTextLook {
-  uint32_t textColour = 0xFFFFFFFF, backgroundColour = 0; // 0xAARRGGBB
-  uint32_t outlineColour = 0, outlineWidth = 0;           // 0xAABBGGRR
+  uint32_t textColor = 0xFFFFFFFF, backgroundColor = 0; // 0xAARRGGBB
+  uint32_t outlineColor = 0, outlineWidth = 0;          // 0xAABBGGRR
   uint32_t transparency = 255;
   int32_t textX = 0, textY = 0;
   uint32_t alignment = 0;
 };
 
 struct OverlaySource {
-  uint32_t colourSpace = 0;
+  uint32_t colorSpace = 0;
   const uint8_t* data = nullptr;
-  uint32_t width = 0, height = 0, rowStep = 0;
+  uint32_t width = 0, height = 0, stride = 0;
 };
 
 struct OverlayCrop {
@@ -44,13 +44,13 @@ struct OverlayCrop {
 };
 
 struct OverlayBorder {
-  uint32_t colour = 0, width = 0; // 0x00BBGGRR
+  uint32_t color = 0, width = 0; // 0x00BBGGRR
 };
 
 struct ChromaKey {
   static constexpr uint32_t None = 0xFFFFFFFF;
 
-  uint32_t colour = None; // 0x00BBGGRR
+  uint32_t color = None; // 0x00BBGGRR
   int32_t threshold = 0;
   uint32_t cleanUpLevel = 0, removeSpill = 0;
   int32_t spillThreshold = 0;

@@ -11,17 +11,17 @@ namespace {
 constexpr uint32_t MaxOutlineWidth = 255; // every pixel of it is a stroke of its own
 constexpr uint32_t NoBitmap = status::End;
 
-platform::Colour FromArgb(uint32_t colour, uint32_t transparency) {
-  const uint8_t alpha = DivideBy255((colour >> 24) * AsAlpha(transparency));
-  return {alpha, uint8_t(colour >> 16), uint8_t(colour >> 8), uint8_t(colour)};
+platform::Color FromArgb(uint32_t color, uint32_t transparency) {
+  const uint8_t alpha = DivideBy255((color >> 24) * AsAlpha(transparency));
+  return {alpha, uint8_t(color >> 16), uint8_t(color >> 8), uint8_t(color)};
 }
 
-platform::Colour FromAbgr(uint32_t colour) {
-  return {uint8_t(colour >> 24), uint8_t(colour), uint8_t(colour >> 8), uint8_t(colour >> 16)};
+platform::Color FromAbgr(uint32_t color) {
+  return {uint8_t(color >> 24), uint8_t(color), uint8_t(color >> 8), uint8_t(color >> 16)};
 }
 
 platform::TextAlignment AlignmentOf(uint32_t alignment) {
-  if (alignment == ORVA_TEXT_ALIGN_CENTER) return platform::TextAlignment::Centre;
+  if (alignment == ORVA_TEXT_ALIGN_CENTER) return platform::TextAlignment::Center;
   return alignment == ORVA_TEXT_ALIGN_RIGHT ? platform::TextAlignment::Far : platform::TextAlignment::Near;
 }
 
@@ -43,9 +43,9 @@ TextDesign DesignText(const OverlayArea& area, const OverlayText& text, const Ov
            .textX = look.textX,
            .textY = look.textY,
            .alignment = AlignmentOf(look.alignment),
-           .text = FromArgb(look.textColour, look.transparency),
-           .background = FromArgb(look.backgroundColour, look.transparency),
-           .outline = FromAbgr(look.outlineColour),
+           .text = FromArgb(look.textColor, look.transparency),
+           .background = FromArgb(look.backgroundColor, look.transparency),
+           .outline = FromAbgr(look.outlineColor),
            .outlineWidth = look.outlineWidth}};
 }
 
@@ -61,10 +61,10 @@ uint32_t RenderText(const TextDesign& design, Layer* layer) {
   const std::vector<uint8_t> pixels = platform::DrawText(design.line, box);
   if (pixels.empty()) return NoBitmap;
 
-  StoredPicture& picture = layer->frames.emplace_back();
-  picture.Reserve(int(box.width), int(box.height), ColourModel::Rgb);
-  Split({.topRow = pixels.data(), .step = picture.Width() * 4, .bytesPerPixel = 4, .isBlueFirst = false}, picture);
-  layer->box = picture.Whole();
+  StoredImage& image = layer->frames.emplace_back();
+  image.Reserve(int(box.width), int(box.height), ColorModel::Rgb);
+  Split({.topRow = pixels.data(), .stride = image.Width() * 4, .bytesPerPixel = 4, .isBlueFirst = false}, image);
+  layer->box = image.Whole();
   return status::Success;
 }
 

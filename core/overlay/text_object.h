@@ -1,7 +1,7 @@
 // Text objects: a text on a box, rendered once.
 #pragma once
 
-#include "core/overlay/picture.h"
+#include "core/overlay/image.h"
 #include "core/overlay/requests.h"
 #include "platform/text.h"
 
@@ -20,7 +20,7 @@ bool IsValidLook(const OverlayTextLook& look);
 platform::TextLine LineOf(const OverlayText& text);
 TextDesign DesignText(const OverlayArea& area, const OverlayText& text, const OverlayTextLook& look);
 
-// Answers a status. The layer stays without a frame when the box has no size.
+// Returns a status. The layer stays without a frame when the box has no size.
 uint32_t RenderText(const TextDesign& design, Layer* layer);
 
 } // namespace orva::overlay

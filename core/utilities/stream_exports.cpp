@@ -12,12 +12,12 @@ uint32_t ORVA_GET_H264_BUFFER_LAYER_ID(const uint8_t* buffer, uint32_t size, uin
 
 uint32_t ORVA_GET_H264_BUFFER_COLOR_INFO(const uint8_t* buffer, uint32_t size, uint32_t* colorKind) {
   if ((!buffer && size) || !colorKind) return status::InvalidArgument;
-  const std::optional<StreamColour> colour = ParseVideoParams({buffer, size});
-  if (!colour) return status::Success;
+  const std::optional<StreamColor> color = ParseVideoParams({buffer, size});
+  if (!color) return status::Success;
   constexpr uint32_t Bt601Of625Lines = 5, Bt601Of525Lines = 6;
-  if (colour->matrix == Bt601Of625Lines || colour->matrix == Bt601Of525Lines)
-    *colorKind = colour->isFullRange ? ORVA_COLOR_KIND_BT601_FULL : ORVA_COLOR_KIND_BT601_LIMITED;
+  if (color->matrix == Bt601Of625Lines || color->matrix == Bt601Of525Lines)
+    *colorKind = color->isFullRange ? ORVA_COLOR_KIND_BT601_FULL : ORVA_COLOR_KIND_BT601_LIMITED;
   else
-    *colorKind = colour->isFullRange ? ORVA_COLOR_KIND_BT709_FULL : ORVA_COLOR_KIND_BT709_LIMITED;
+    *colorKind = color->isFullRange ? ORVA_COLOR_KIND_BT709_FULL : ORVA_COLOR_KIND_BT709_LIMITED;
   return status::Success;
 }

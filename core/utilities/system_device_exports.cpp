@@ -16,9 +16,9 @@ uint32_t ReportRenderer(const char* exportName, const Letter* name) {
   return name ? status::Success : status::End;
 }
 
-uint32_t ReportDevice(const char* exportName, int answer, uint32_t vendor, uint32_t product, const char* name) {
+uint32_t ReportDevice(const char* exportName, int result, uint32_t vendor, uint32_t product, const char* name) {
   name ? WriteLog("%s( %s )", exportName, name) : WriteLog("%s( %04X, %04X )", exportName, vendor, product);
-  return answer == 0 ? status::Success : status::Failed;
+  return result == 0 ? status::Success : status::Failed;
 }
 
 } // namespace
@@ -41,22 +41,22 @@ uint32_t ORVA_SOUNDRENDERER_ENUMERATION_W(const char16_t** name, uint32_t index)
 
 uint32_t ORVA_SYSTEM_ENABLE_HARDWARE_DEVICE(uint32_t vendor, uint32_t product, const char* name) {
   return Export([&] {
-    const int answer = name ? TYUVC_ENABLE_DEVICE(name) : TYUVC_ENABLE_UVC_DEVICE(vendor, product);
-    return ReportDevice("ORVA_SYSTEM_ENABLE_HARDWARE_DEVICE", answer, vendor, product, name);
+    const int result = name ? TYUVC_ENABLE_DEVICE(name) : TYUVC_ENABLE_UVC_DEVICE(vendor, product);
+    return ReportDevice("ORVA_SYSTEM_ENABLE_HARDWARE_DEVICE", result, vendor, product, name);
   });
 }
 
 uint32_t ORVA_SYSTEM_DISABLE_HARDWARE_DEVICE(uint32_t vendor, uint32_t product, const char* name) {
   return Export([&] {
-    const int answer = name ? TYUVC_DISABLE_DEVICE(name) : TYUVC_DISABLE_UVC_DEVICE(vendor, product);
-    return ReportDevice("ORVA_SYSTEM_DISABLE_HARDWARE_DEVICE", answer, vendor, product, name);
+    const int result = name ? TYUVC_DISABLE_DEVICE(name) : TYUVC_DISABLE_UVC_DEVICE(vendor, product);
+    return ReportDevice("ORVA_SYSTEM_DISABLE_HARDWARE_DEVICE", result, vendor, product, name);
   });
 }
 
 uint32_t ORVA_SYSTEM_RECOVER_HARDWARE_DEVICE(uint32_t vendor, uint32_t product, uint32_t first, uint32_t second) {
   return Export([&] {
-    const int answer = TYUVC_RECOVER_GOOD_FIRMWARE(vendor, product, first, second);
-    return ReportDevice("ORVA_SYSTEM_RECOVER_HARDWARE_DEVICE", answer, vendor, product, nullptr);
+    const int result = TYUVC_RECOVER_GOOD_FIRMWARE(vendor, product, first, second);
+    return ReportDevice("ORVA_SYSTEM_RECOVER_HARDWARE_DEVICE", result, vendor, product, nullptr);
   });
 }
 

@@ -1,6 +1,6 @@
-// Alpha composition of two images of three colour planes and an alpha plane.
+// Alpha composition of two images of three color planes and an alpha plane.
 //
-// Compose has the operators, for colours p and q with the alphas a and b; sums are cut to 255. Colours that are not
+// Compose has the operators, for colors p and q with the alphas a and b; sums are cut to 255. Colors that are not
 // premultiplied are first multiplied by their own alpha. The alpha plane follows the same formula with p = a and q = b,
 // except that ATop copies b.
 
@@ -27,8 +27,8 @@ inline void ComposeRow(uint8_t* dst, int width, Formula formula, const Sources*.
 }
 
 template <PrimAlphaType type>
-void ColourRow(const uint8_t* src1, const uint8_t* alpha1, const uint8_t* src2, const uint8_t* alpha2, uint8_t* dst,
-               int width, bool premultiplied) {
+void ColorRow(const uint8_t* src1, const uint8_t* alpha1, const uint8_t* src2, const uint8_t* alpha2, uint8_t* dst,
+              int width, bool premultiplied) {
   const auto asTheyAre = [](Words p, Words a, Words q, Words b) { return Compose<type>(p, a, q, b); };
   const auto multiplied = [](Words p, Words a, Words q, Words b) {
     return Compose<type>(Share(p, a), a, Share(q, b), b);
@@ -44,7 +44,7 @@ void AlphaRow(const uint8_t* alpha1, const uint8_t* alpha2, uint8_t* dst, int wi
   if constexpr (type == PrimAlphaATop)
     std::memmove(dst, alpha2, std::max(width, 0));
   else
-    ColourRow<type>(alpha1, alpha1, alpha2, alpha2, dst, width, true);
+    ColorRow<type>(alpha1, alpha1, alpha2, alpha2, dst, width, true);
 }
 
 struct AlphaImage {
@@ -55,7 +55,7 @@ struct AlphaImage {
 
 inline constexpr int alphaPlane = 3;
 
-// ---- Over, of colours that are not premultiplied: what overlays use -------------------------------------------------
+// ---- Over, of colors that are not premultiplied: what overlays use -------------------------------------------------
 
 // Over on the half of a vector that `interleave` widens, with one product for each share: Share(x, a) is the top byte
 // of 257 x * (256 a + 1). The first factor is x in both bytes of a lane, the second a beside a 1.
@@ -66,7 +66,7 @@ struct HalfOfOver {
   HalfOfOver(Bytes alpha1, Bytes alpha2) : a(Factor(alpha1)), rest(Factor(~alpha1)), b(Factor(alpha2)) {}
 
   template <bool opaque>
-  Words Colour(Bytes p, Bytes q) const {
+  Words Color(Bytes p, Bytes q) const {
     const Words below = opaque ? Twice(q) : RepeatHighBytes(MultiplyHigh(Twice(q), b));
     // Added as bytes, so that the low ones carry nothing.
     return Words(Bytes(MultiplyHigh(Twice(p), a)) + Bytes(MultiplyHigh(below, rest))) >> 8;
@@ -88,12 +88,12 @@ void OverRow(AlphaImage src1, AlphaImage src2, uint8_t* const* dst, int dstStep,
     const Bytes a = Load(alpha1), b = Load(alpha2);
     const HalfOfOver<InterleaveLow> low(a, b);
     const HalfOfOver<InterleaveHigh> high(a, b);
-    const auto colour = [&](Bytes p, Bytes q) { return Pack(low.Colour<opaque>(p, q), high.Colour<opaque>(p, q)); };
+    const auto color = [&](Bytes p, Bytes q) { return Pack(low.Color<opaque>(p, q), high.Color<opaque>(p, q)); };
     // All loads come first: planes often lie whole pages apart, and a load then waits for a store to another.
-    const Bytes colours[] = {colour(Load(p0), Load(q0)), colour(Load(p1), Load(q1)), colour(Load(p2), Load(q2))};
-    Store(to0, colours[0]);
-    Store(to1, colours[1]);
-    Store(to2, colours[2]);
+    const Bytes colors[] = {color(Load(p0), Load(q0)), color(Load(p1), Load(q1)), color(Load(p2), Load(q2))};
+    Store(to0, colors[0]);
+    Store(to1, colors[1]);
+    Store(to2, colors[2]);
     if (!opaque) Store(toAlpha, a + Pack(low.AlphaBelow(b), high.AlphaBelow(b)));
   };
   const auto p = [=](int plane) { return From<1>{src1.Row(plane, y)}; };
@@ -113,7 +113,7 @@ inline bool IsOpaque(const uint8_t* alpha, int width) {
 
 // ---- The entry ------------------------------------------------------------------------------------------------------
 
-// The alpha of a row comes last: the destination may be one of the sources, whose alpha the colours need.
+// The alpha of a row comes last: the destination may be one of the sources, whose alpha the colors need.
 template <PrimAlphaType type>
 void ComposeImage(AlphaImage src1, AlphaImage src2, uint8_t* const* dst, int dstStep, int width, int height,
                   bool premultiplied) {
@@ -123,8 +123,8 @@ void ComposeImage(AlphaImage src1, AlphaImage src2, uint8_t* const* dst, int dst
       (IsOpaque(alpha2, width) ? OverRow<true> : OverRow<false>)(src1, src2, dst, dstStep, y, width);
     } else {
       for (int plane = 0; plane < alphaPlane; ++plane)
-        ColourRow<type>(src1.Row(plane, y), alpha1, src2.Row(plane, y), alpha2, RowAt(dst[plane], dstStep, y), width,
-                        premultiplied);
+        ColorRow<type>(src1.Row(plane, y), alpha1, src2.Row(plane, y), alpha2, RowAt(dst[plane], dstStep, y), width,
+                       premultiplied);
       AlphaRow<type>(alpha1, alpha2, RowAt(dst[alphaPlane], dstStep, y), width);
     }
   }

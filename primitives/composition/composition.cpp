@@ -7,12 +7,12 @@
 namespace orva {
 
 PRIM_BIND(PrimAlphaComposite8uP4, AlphaComposite)
-PRIM_BIND(PrimAlphaCompOverRow8u, ColourRow<PrimAlphaOver>)
-PRIM_BIND(PrimAlphaCompInRow8u, ColourRow<PrimAlphaIn>)
-PRIM_BIND(PrimAlphaCompOutRow8u, ColourRow<PrimAlphaOut>)
-PRIM_BIND(PrimAlphaCompATopRow8u, ColourRow<PrimAlphaATop>)
-PRIM_BIND(PrimAlphaCompXorRow8u, ColourRow<PrimAlphaXor>)
-PRIM_BIND(PrimAlphaCompPlusRow8u, ColourRow<PrimAlphaPlus>)
+PRIM_BIND(PrimAlphaCompOverRow8u, ColorRow<PrimAlphaOver>)
+PRIM_BIND(PrimAlphaCompInRow8u, ColorRow<PrimAlphaIn>)
+PRIM_BIND(PrimAlphaCompOutRow8u, ColorRow<PrimAlphaOut>)
+PRIM_BIND(PrimAlphaCompATopRow8u, ColorRow<PrimAlphaATop>)
+PRIM_BIND(PrimAlphaCompXorRow8u, ColorRow<PrimAlphaXor>)
+PRIM_BIND(PrimAlphaCompPlusRow8u, ColorRow<PrimAlphaPlus>)
 PRIM_BIND(PrimAlphaCompOverAlphaRow8u, AlphaRow<PrimAlphaOver>)
 PRIM_BIND(PrimAlphaCompInAlphaRow8u, AlphaRow<PrimAlphaIn>)
 PRIM_BIND(PrimAlphaCompOutAlphaRow8u, AlphaRow<PrimAlphaOut>)

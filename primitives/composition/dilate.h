@@ -63,9 +63,9 @@ inline void LargestInLine(const uint8_t* src, uint8_t* dst, int count, int taps,
   });
 }
 
-// Taps side by side; `groups` has room for the row. A long run goes in two steps, groups of bytes and then the groups
-// that cover it: twice the root of its length in loads.
-inline void LargestOfNeighbours(const uint8_t* row, uint8_t* groups, uint8_t* dst, int count, int taps) {
+// Taps side by side; `groups` has capacity for the row. A long run goes in two steps, groups of bytes and then the
+// groups that cover it: twice the root of its length in loads.
+inline void LargestOfNeighbors(const uint8_t* row, uint8_t* groups, uint8_t* dst, int count, int taps) {
   constexpr int longRun = 7; // the shortest for which that is fewer
   if (taps < longRun) return LargestInLine(row, dst, count, taps, 1);
   const int group = static_cast<int>(std::ceil(std::sqrt(taps))), lastGroup = taps - group;
@@ -97,7 +97,7 @@ inline int Dilate(const uint8_t* src, int srcStep, uint8_t* dst, int dstStep, in
     const uint8_t* from = RowAt(src, srcStep, std::ptrdiff_t{y} - anchorY) - anchorX;
     if (holes == 0 && columns && groups) {
       LargestInLine(from, columns, static_cast<int>(readWidth), maskHeight, srcStep);
-      LargestOfNeighbours(columns, groups, RowAt(dst, dstStep, y), width, maskWidth);
+      LargestOfNeighbors(columns, groups, RowAt(dst, dstStep, y), width, maskWidth);
     } else {
       DilateRow(from, srcStep, RowAt(dst, dstStep, y), width, mask, maskWidth, maskHeight);
     }

@@ -30,10 +30,10 @@ struct GaussLine {
 
   GaussLine(const uint8_t* samples, std::ptrdiff_t distance) {
     const uint16_t far = samples[0] + samples[4 * distance], near = samples[distance] + samples[3 * distance];
-    const uint16_t centre = samples[2 * distance];
-    outer = 2 * far + 7 * near + 12 * centre;
-    inner = 7 * far + 31 * near + 52 * centre;
-    middle = 12 * far + 52 * near + 127 * centre;
+    const uint16_t center = samples[2 * distance];
+    outer = 2 * far + 7 * near + 12 * center;
+    inner = 7 * far + 31 * near + 52 * center;
+    middle = 12 * far + 52 * near + 127 * center;
   }
 };
 

@@ -1,5 +1,5 @@
-// The names of this folder that no other room calls: what stands behind entries of prim.h. Those that return no status
-// check nothing.
+// The names of this directory that no other module calls: what stands behind entries of prim.h. Those that return no
+// status check nothing.
 #pragma once
 
 #include <cstdint>
@@ -8,13 +8,13 @@
 
 namespace orva {
 
-// ---- Alpha composition: one row of a colour plane, and one of the alpha plane ---------------------------------------
+// ---- Alpha composition: one row of a color plane, and one of the alpha plane ---------------------------------------
 
-using PrimColourRow = PrimEntry<void(const uint8_t* src1, const uint8_t* alpha1, const uint8_t* src2,
-                                     const uint8_t* alpha2, uint8_t* dst, int width, bool premultiplied)>;
+using PrimColorRow = PrimEntry<void(const uint8_t* src1, const uint8_t* alpha1, const uint8_t* src2,
+                                    const uint8_t* alpha2, uint8_t* dst, int width, bool premultiplied)>;
 using PrimAlphaRow = PrimEntry<void(const uint8_t* alpha1, const uint8_t* alpha2, uint8_t* dst, int width)>;
 
-extern const PrimColourRow PrimAlphaCompOverRow8u, PrimAlphaCompInRow8u, PrimAlphaCompOutRow8u, PrimAlphaCompATopRow8u,
+extern const PrimColorRow PrimAlphaCompOverRow8u, PrimAlphaCompInRow8u, PrimAlphaCompOutRow8u, PrimAlphaCompATopRow8u,
     PrimAlphaCompXorRow8u, PrimAlphaCompPlusRow8u;
 extern const PrimAlphaRow PrimAlphaCompOverAlphaRow8u, PrimAlphaCompInAlphaRow8u, PrimAlphaCompOutAlphaRow8u,
     PrimAlphaCompATopAlphaRow8u, PrimAlphaCompXorAlphaRow8u, PrimAlphaCompPlusAlphaRow8u;

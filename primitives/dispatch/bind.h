@@ -1,4 +1,4 @@
-// The one way in which the names of this room are bound to code. A header declares the name,
+// The one way in which the names of this module are bound to code. A header declares the name,
 //
 //   extern const PrimEntry<signature> PrimMirror8uC1;
 //

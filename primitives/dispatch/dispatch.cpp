@@ -1,5 +1,5 @@
 #include "primitives/dispatch/bind.h"
-#include "primitives/dispatch/processor.h"
+#include "primitives/dispatch/cpu.h"
 #include "primitives/prim.h"
 
 // Set by the linker around the section that PRIM_BIND fills.

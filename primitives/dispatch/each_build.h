@@ -1,7 +1,7 @@
 // Compiles one kernel header for every instruction set that pays; baseline_build.h says what it has to look like.
 //
 // Each build has a namespace of its own, and all other headers are read before the first target is switched on: so the
-// linker can never hand a function with newer instructions to a processor that lacks them. The compiler's own macros
+// linker can never hand a function with newer instructions to a CPU that lacks them. The compiler's own macros
 // (__AVX2__ and the like) don't follow the pragma, hence ours.
 #include "primitives/dispatch/baseline_build.h"
 

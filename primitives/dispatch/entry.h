@@ -5,7 +5,7 @@
 namespace orva {
 
 // Levels are told apart by what they compute, not by how fast: the bytes an entry writes depend on the level alone.
-// InitCpuDispatch never chooses Avx, which equals Sse41. Sse41OnAvx2 is level Sse41 compiled for processors with AVX2.
+// InitCpuDispatch never chooses Avx, which equals Sse41. Sse41OnAvx2 is level Sse41 compiled for CPUs with AVX2.
 enum class PrimLevel : int { Generic, Sse2, Sse3, Ssse3, Sse41, Avx, Sse41OnAvx2 };
 inline constexpr int primLevelCount = 7;
 

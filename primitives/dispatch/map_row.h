@@ -1,6 +1,6 @@
 // The loop that runs the code for one vector of pixels over a whole row. A kernel header: it stands on vectors.h.
 //
-//   MapRow(width, [](const uint8_t* src, uint8_t* dst) { ... }, From<3>{rgb}, To<1>{grey});
+//   MapRow(width, [](const uint8_t* src, uint8_t* dst) { ... }, From<3>{rgb}, To<1>{gray});
 //
 // The body reads and writes vectorBytes pixels at each of its pointers. What is left at the end of the row goes through
 // copies, so that nothing outside the row is touched. A destination may be one of the sources.

@@ -10,7 +10,7 @@ namespace {
 constexpr std::size_t alignment = 64;
 constexpr std::size_t mostBytes = std::size_t{1} << 31;
 
-// Enough for the tables of an 8K picture. The address sanitizer sees an overrun only if every block is its own.
+// Enough for the tables of an 8K image. The address sanitizer sees an overrun only if every block is its own.
 #ifdef __SANITIZE_ADDRESS__
 constexpr std::size_t mostKept = 0;
 #else

@@ -1,4 +1,4 @@
-// The names of this folder that no other room calls: what stands behind entries of prim.h. They check nothing.
+// The names of this directory that no other module calls: what stands behind entries of prim.h. They check nothing.
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,5 @@
 // The pixel entries under their names.
-#include "primitives/dispatch/processor.h"
+#include "primitives/dispatch/cpu.h"
 #include "primitives/pixel/names.h"
 
 #define PRIM_KERNELS "primitives/pixel/kernels.h"

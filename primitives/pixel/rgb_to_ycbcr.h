@@ -66,7 +66,7 @@ int RgbToPlanes(const uint8_t* src, int srcStep, uint8_t* const* dst, int dstSte
   return PrimOk;
 }
 
-// The packed form has a formula and a block for each group of levels. It converts single colours: speed is no concern.
+// The packed form has a formula and a block for each group of levels. It converts single colors: speed is no concern.
 template <YCbCr (*formula)(int, int, int), int block>
 int RgbToPacked(const uint8_t* src, int srcStep, uint8_t* dst, int dstStep, int width, int height) {
   if (AnyNull(src, dst)) return PrimNullPointer;

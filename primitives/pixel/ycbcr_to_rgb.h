@@ -5,7 +5,7 @@ namespace orva::PRIM_BUILD {
 
 // ---- In 32 bits -----------------------------------------------------------------------------------------------------
 
-// Weights times 65536; the offsets take off what black and grey would add. Those for BGRA also round.
+// Weights times 65536; the offsets take off what black and gray would add. Those for BGRA also round.
 struct RgbWeights {
   int y, crToR, cbToG, crToG, cbToB;
   int offsetR, offsetG, offsetB;

@@ -37,7 +37,7 @@ void CubicAcrossPlane(const Sample* row, int count, const int* offsets, const fl
   int i = 0;
   for (; i + 4 <= count; i += 4) {
     const FourFloats sums =
-        AddNeighbours(AddNeighbours(products(i), products(i + 1)), AddNeighbours(products(i + 2), products(i + 3)));
+        AddNeighbors(AddNeighbors(products(i), products(i + 1)), AddNeighbors(products(i + 2), products(i + 3)));
     std::memcpy(out + i, &sums, sizeof sums);
   }
   for (; i < count; ++i) out[i] = AddLanesCrosswise(products(i));
@@ -65,7 +65,7 @@ void CubicAcross(const Sample* row, int count, int stride, const int* offsets, c
 
 // ---- Between rows ---------------------------------------------------------------------------------------------------
 
-// Unlike everywhere else in the resize, halves go to the even neighbour.
+// Unlike everywhere else in the resize, halves go to the even neighbor.
 template <class Sample>
 Sample RoundToEven(float value) {
   if constexpr (std::is_floating_point_v<Sample>) {

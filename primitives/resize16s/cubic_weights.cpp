@@ -26,7 +26,7 @@ constexpr double CubicKernel(double x) {
     return x < 1 ? (0.95 * x - 1.7) * x2 + 5.0 / 6 : (-23.0 / 60 * x + 2) * x2 + (28.0 / 15 - 3.4 * x);
 }
 
-// Four weights for each position, given as the fraction past its centre sample. They add up to one only within
+// Four weights for each position, given as the fraction past its center sample. They add up to one only within
 // rounding.
 template <PrimInterpolation kind, class Real>
 void CubicKernelWeights(const float* fractions, int count, float* weights) {

@@ -37,11 +37,11 @@ struct BorderOrders {
   std::array<int, taps> rows, firstRow,
       otherRows; // the row sums; the taps of the row that is added first; of the others
 
-  static constexpr BorderOrders Of(bool generic, int channels, Side side, int centreColumn) {
+  static constexpr BorderOrders Of(bool generic, int channels, Side side, int centerColumn) {
     using Order = TapOrders<taps>;
     if (generic) return {Order::firstLast, Order::falling, Order::falling};
     if (taps == 6 && channels == 1) {
-      const bool secondColumn = side == Side::LeftOrRight && centreColumn == 1;
+      const bool secondColumn = side == Side::LeftOrRight && centerColumn == 1;
       return {secondColumn ? Order::rising : Order::firstLast, Order::rising, Order::rising};
     }
     return {Order::firstLast, side == Side::Top ? Order::falling : Order::firstLast, Order::falling};
@@ -56,8 +56,8 @@ struct BorderTerms {
   Real weights[taps];
 
   // `merged`: taps that fall on one line add up their weights first, and stand where the lowest of them stood.
-  BorderTerms(int centre, int size, const float* tapWeights, const std::array<int, taps>& order, bool merged) {
-    const auto lineOf = [&](int tap) { return centre + std::clamp(tap + 1 - taps / 2, -centre, size - 1 - centre); };
+  BorderTerms(int center, int size, const float* tapWeights, const std::array<int, taps>& order, bool merged) {
+    const auto lineOf = [&](int tap) { return center + std::clamp(tap + 1 - taps / 2, -center, size - 1 - center); };
     for (int tap : order) {
       if (merged && tap > 0 && lineOf(tap - 1) == lineOf(tap)) continue;
       lines[count] = lineOf(tap);
@@ -80,11 +80,11 @@ struct BorderTerms {
 template <class Sample, int taps, class Real>
 void FilterBorderPixel(const ShiftJob<Sample>& job, int x, int y, Side side) {
   using Terms = BorderTerms<taps, Real>;
-  const int column = job.columns.centres[x] / job.stride;
+  const int column = job.columns.centers[x] / job.stride;
   const float* columnWeights = job.columns.WeightsOf(x);
   const float* rowWeights = job.rows.WeightsOf(y);
   const auto orders = BorderOrders<taps>::Of(std::is_same_v<Real, double>, job.channels, side, column);
-  const Terms rows(job.rows.centres[y], job.rows.size, rowWeights, orders.rows, side == Side::Top);
+  const Terms rows(job.rows.centers[y], job.rows.size, rowWeights, orders.rows, side == Side::Top);
   const Terms firstRow(column, job.columns.size, columnWeights, orders.firstRow, side == Side::LeftOrRight);
   const Terms otherRows(column, job.columns.size, columnWeights, orders.otherRows, side == Side::LeftOrRight);
 

@@ -28,7 +28,7 @@ inline FourFloats AsFourFloats(const uint8_t* samples) {
 }
 
 // a0 + a1, a2 + a3, b0 + b1, b2 + b3
-inline FourFloats AddNeighbours(FourFloats a, FourFloats b) {
+inline FourFloats AddNeighbors(FourFloats a, FourFloats b) {
   return __builtin_shufflevector(a, b, 0, 2, 4, 6) + __builtin_shufflevector(a, b, 1, 3, 5, 7);
 }
 

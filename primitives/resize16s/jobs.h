@@ -28,7 +28,7 @@ struct ShiftImages {
 // One direction, with an entry for each destination column or row.
 template <class Weight>
 struct ShiftTable {
-  const int* centres;    // the source line at or before the position, -1 to size - 1; columns times the stride
+  const int* centers;    // the source line at or before the position, -1 to size - 1; columns times the stride
   const Weight* weights; // as the passes take them, `perLine` for each
   int perLine;
   int count, size;   // destination lines, source lines
@@ -55,8 +55,8 @@ struct ShiftJob : ShiftImages<Sample> {
             .height = rows.InteriorCount(),
             .stride = this->stride,
             .channels = this->channels,
-            .rows = rows.centres + rows.before,
-            .columns = columns.centres + columns.before,
+            .rows = rows.centers + rows.before,
+            .columns = columns.centers + columns.before,
             .rowWeights = rows.WeightsOf(rows.before),
             .columnWeights = columns.WeightsOf(columns.before),
             .window = window};
@@ -64,7 +64,7 @@ struct ShiftJob : ShiftImages<Sample> {
   bool HasInterior() const { return !IsEmpty(columns.InteriorCount(), rows.InteriorCount()); }
 };
 
-// Turns positions, given as the fraction past their centre, into weights for all taps.
+// Turns positions, given as the fraction past their center, into weights for all taps.
 using WeightsKernel = void(const float* fractions, int count, float* weights);
 
 template <class Sample>

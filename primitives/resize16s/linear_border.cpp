@@ -1,5 +1,5 @@
 // The border of a linear resize: the pixels that have a tap outside the image. Rows above and below the image run along
-// its first or last row, the columns beside it down its first or last column. An image of one row, as a block of sound
+// its first or last row, the columns beside it down its first or last column. An image of one row, as a block of audio
 // is, has nothing but border.
 #include <algorithm>
 
@@ -30,16 +30,16 @@ void MixAlongRow(PrimLevel level, const LinearShiftJob<Sample>& job, const Sampl
   const int last = (columns.size - 1) * job.stride;
   const auto mix = [&](std::ptrdiff_t begin, std::ptrdiff_t end) {
     for (std::ptrdiff_t x = begin; x < end; ++x) {
-      const int centre = columns.centres[x];
+      const int center = columns.centers[x];
       const auto weight = columns.WeightsOf(x)[columns.perLine - 1];
-      MixPixels<Sample, Real>(row + std::max(centre, 0), row + std::min(centre + job.stride, last), weight,
+      MixPixels<Sample, Real>(row + std::max(center, 0), row + std::min(center + job.stride, last), weight,
                               job.channels, job.Result(x, y));
     }
   };
   if constexpr (std::is_same_v<Sample, int16_t>) {
-    if (job.channels == 1) { // sound: between its ends the interior's pass gives the same, and faster
+    if (job.channels == 1) { // audio: between its ends the interior's pass gives the same, and faster
       mix(0, columns.before);
-      PrimResizeLinearHorz16sC1[level](row, columns.InteriorCount(), 1, columns.centres + columns.before,
+      PrimResizeLinearHorz16sC1[level](row, columns.InteriorCount(), 1, columns.centers + columns.before,
                                        columns.WeightsOf(columns.before), job.Result(columns.before, y));
       return mix(columns.InteriorEnd(), columns.count);
     }
@@ -49,7 +49,7 @@ void MixAlongRow(PrimLevel level, const LinearShiftJob<Sample>& job, const Sampl
 
 template <class Sample, class Real>
 void MixDownColumn(const LinearShiftJob<Sample>& job, int srcX, int y, int begin, int end) {
-  const Sample* upper = job.SourceRow(job.rows.centres[y]) + srcX * job.stride;
+  const Sample* upper = job.SourceRow(job.rows.centers[y]) + srcX * job.stride;
   for (int x = begin; x < end; ++x)
     MixPixels<Sample, Real>(upper, RowAt(upper, job.srcStep, 1), job.rows.weights[y], job.channels, job.Result(x, y));
 }

@@ -1,4 +1,4 @@
-// The linear resize of one channel of signed 16-bit samples, which sound runs on, in vectors. The formulas are those of
+// The linear resize of one channel of signed 16-bit samples, which audio runs on, in vectors. The formulas are those of
 // resize8u/linear.h, which also serve rows that are shorter than a vector.
 
 namespace orva::PRIM_BUILD {
@@ -7,7 +7,7 @@ using namespace resize;
 
 inline constexpr int vectorWords = vectorBytes / 2, blockWords = blockBytes / 2, blockPairs = blockWords / 2;
 
-// The one table whose length follows the sound's; here only so that it is compiled for this build.
+// The one table whose length follows the audio's; here only so that it is compiled for this build.
 [[gnu::flatten]] inline ShiftTable<uint16_t> LinearColumns(const ShiftAxis& axis, int stride, WorkBuffer& work) {
   return MakeLinearTable<uint16_t, 2>(axis, stride, work);
 }

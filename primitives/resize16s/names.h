@@ -4,7 +4,7 @@
 //   shift.cpp         the main pass: maps rows and columns to the source (mapping.h, tables.h) and picks the kernels
 //   *_border.cpp      write the pixels that have a tap outside the image
 //   interior.cpp      writes the others, with the passes of cubic.cpp and resize8u/, which has the linear row loop too
-//   linear_words.h    the path of sound, in vectors
+//   linear_words.h    the path of audio, in vectors
 //   super.cpp         super-sampling, which has no border; blocks.cpp has its special cases
 //   rim.cpp           on request, the pixels around the result that it covers in part
 //

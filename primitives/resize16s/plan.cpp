@@ -64,20 +64,21 @@ Span MapToDestination(Range src, int srcSize, Range dst, double factor, double s
 
 int64_t RoundUp(int64_t value, int64_t unit) { return (value + unit - 1) / unit * unit; }
 
-// In words of 4 bytes. Callers size their memory by these figures, which leave room for wider alignments than are used.
+// In words of 4 bytes. Callers size their memory by these figures, which leave space for wider alignments than are
+// used.
 int64_t WorkWords(int64_t srcWidth, int64_t width, int64_t height, int64_t channels, int kind) {
   const auto perPosition = [&](int64_t unit) { return RoundUp(width, unit) + RoundUp(height, unit); };
   // `lines` runs of `length` words, each of which may start on a boundary of `unit` words.
   const auto runs = [](int64_t lines, int64_t length, int64_t unit) {
     return RoundUp(lines * length + (lines - 1) * unit, unit);
   };
-  const int64_t centres = perPosition(16);
+  const int64_t centers = perPosition(16);
   if (kind == PrimSuperSampling) return 2 * channels * RoundUp(srcWidth, 16);
-  if (kind == PrimNearest) return centres;
-  if (kind == PrimLinear) return centres + perPosition(64) + channels * runs(2, width, 64);
+  if (kind == PrimNearest) return centers;
+  if (kind == PrimLinear) return centers + perPosition(64) + channels * runs(2, width, 64);
   const int taps = kind == PrimLanczos ? 6 : 4;
   const int64_t fractions = perPosition(32), weights = runs(taps, width, 32) + runs(taps, height, 32);
-  return centres + fractions + weights + channels * runs(taps, width, kind == PrimLanczos ? 32 : 64);
+  return centers + fractions + weights + channels * runs(taps, width, kind == PrimLanczos ? 32 : 64);
 }
 
 } // namespace

@@ -22,7 +22,7 @@ struct Forms {
   auto For(int channels, PrimLevel level) const { return ByChannels(channels, one[level], three[level], four[level]); }
 };
 
-// Nearest neighbour only copies, so signed samples go as unsigned ones.
+// Nearest neighbor only copies, so signed samples go as unsigned ones.
 template <class Sample>
 using Copied = std::conditional_t<std::is_same_v<Sample, int16_t>, uint16_t, Sample>;
 

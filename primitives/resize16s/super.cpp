@@ -22,7 +22,7 @@ struct Columns {
   int first, last;
 };
 
-// What to read for some neighbouring cells. The rounding of float sums depends on groups of 16 columns, counted from
+// What to read for some neighboring cells. The rounding of float sums depends on groups of 16 columns, counted from
 // the first that the job covers, so no group is cut in two.
 Columns ColumnsUnder(const AreaAxis& axis, const Cell& firstCell, const Cell& lastCell) {
   constexpr int group = 16;

@@ -32,7 +32,7 @@ inline int WrittenCount(int length, double factor, int limit, int least = 1) {
   return scaled < least - 0.5 ? PrimEmptyResult : least;
 }
 
-// Nearest neighbour samples the middle of every destination sample: put(i, index).
+// Nearest neighbor samples the middle of every destination sample: put(i, index).
 template <class Put>
 void ForEachNearest(const Axis& axis, Put put) {
   const double step = 1 / axis.factor;
@@ -42,7 +42,7 @@ void ForEachNearest(const Axis& axis, Put put) {
 }
 
 // The other interpolations lay the first and last samples of both sides over each other: put(i, position, index), where
-// position - index is the fraction. The step follows the factor alone, so a small destination cuts the picture off.
+// position - index is the fraction. The step follows the factor alone, so a small destination cuts the image off.
 template <class Put>
 void ForEachPosition(const Axis& axis, Put put) {
   const double scaled = axis.length * axis.factor;

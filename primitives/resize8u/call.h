@@ -33,7 +33,7 @@ inline int FitSizes(ResizeCall& call, int leastWidth) {
   return IsEmpty(call.dstWidth, call.dstHeight) ? PrimEmptyResult : PrimOk;
 }
 
-// Offsets within a row are 32 bits, and need room for the taps.
+// Offsets within a row are 32 bits, and need space for the taps.
 inline bool RowsAreTooLong(const ResizeCall& call, int pixelBytes) {
   return int64_t{pixelBytes} * std::max(call.srcWidth, call.dstWidth) > INT32_MAX / 2;
 }

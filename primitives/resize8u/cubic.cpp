@@ -24,8 +24,8 @@ template <class Real>
 using Taps = std::array<Real, 4>;
 
 template <class Real, class Sample>
-Taps<Real> TapsAround(const Sample* centre, int stride) {
-  return {Real(centre[-stride]), Real(centre[0]), Real(centre[stride]), Real(centre[2 * stride])};
+Taps<Real> TapsAround(const Sample* center, int stride) {
+  return {Real(center[-stride]), Real(center[0]), Real(center[stride]), Real(center[2 * stride])};
 }
 
 // ---- The formulas ---------------------------------------------------------------------------------------------------

@@ -49,13 +49,13 @@ void LanczosAcross(const Sample* row, int count, int stride, const int* offsets,
 
 // A column whose taps reach beyond the image's pixel `edge`. They repeat that pixel, whose weights are added up first.
 template <class Sample, int channels, class Real>
-void EdgeColumn(const Sample* row, int stride, int centre, int edge, bool onLeft, const float* weights, float* out) {
+void EdgeColumn(const Sample* row, int stride, int center, int edge, bool onLeft, const float* weights, float* out) {
   constexpr bool generic = std::is_same_v<Real, double>;
   constexpr int order[lanczosTaps] = {0, 1, 2, 3, generic ? 4 : 5, generic ? 5 : 4};
   for (int c = 0; c < channels; ++c) {
     Real folded = 0, inside = 0;
     for (int tap : order) {
-      const int pixel = centre + leftTap + tap;
+      const int pixel = center + leftTap + tap;
       if (onLeft ? pixel <= edge : pixel >= edge)
         folded += weights[tap];
       else

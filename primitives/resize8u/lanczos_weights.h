@@ -24,7 +24,7 @@ inline constexpr std::array<float, 3 * lanczosSteps + 2> PrimResizeLanczosTable 
   return table;
 }();
 
-// Six weights that add up to one for each position, given as the fraction past its centre sample.
+// Six weights that add up to one for each position, given as the fraction past its center sample.
 template <class Real>
 void LanczosWeights(const float* fractions, int count, float* weights) {
   // The generic level adds the raw weights in the order of the taps, the others take the fourth before the third.

@@ -102,7 +102,7 @@ bool RowsByPicker(const LinearJob<uint8_t>& job, const RowTaps& taps, Picker pic
   return true;
 }
 
-// With as few loads as will do. False where taps lie too far apart, as when a picture is made very much smaller.
+// With as few loads as will do. False where taps lie too far apart, as when an image is made very much smaller.
 template <int loads, int mostLoads>
 bool RowsByRecipes(const LinearJob<uint8_t>& job, const RowTaps& taps, int lastRun) {
   if (const Scratch<Recipe<loads>> recipes(taps.Vectors()); recipes && Recipes<loads>{recipes}.Plan(taps, lastRun))

@@ -33,7 +33,7 @@ inline Bytes SelectorsOf(TapsOf tapsOf) {
 
 // ---- Half the width -------------------------------------------------------------------------------------------------
 
-// The weights drift along the row, but the taps don't: each pair of neighbouring samples gives one value. Where those
+// The weights drift along the row, but the taps don't: each pair of neighboring samples gives one value. Where those
 // stand 1, 2 or 4 bytes apart, every 16 source bytes give 8 values in the same way.
 inline bool IsHalved(const RowTaps& taps) {
   for (int i = 0; i < taps.count; ++i) {

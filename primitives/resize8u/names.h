@@ -1,7 +1,7 @@
 // The resize behind PrimResize8uC1, C3, C4 and PrimResizeYCbCr422_8u, from the outside in:
 //
 //   resize.cpp, yuv422.cpp    check the call and work out where every destination row and column comes from (axis.h)
-//   row loops                 make a whole picture: each source row is filtered once, into a window of rows (window.h)
+//   row loops                 make a whole image: each source row is filtered once, into a window of rows (window.h)
 //   passes                    filter one source row along itself (Horz), or combine the window into one row (Vert)
 //
 // Row loops and passes stand in the file of their interpolation and exist for all sample types: the shifted resize uses
@@ -104,9 +104,9 @@ struct RowJob {
   int stride, channels; // samples of a pixel and how many are resized: 1 1, 3 3, 4 4 or 4 3
   const int* rows;      // for each destination row the source row of its tap 0
   const int* columns;   // the offsets of the passes
-  // Nearest neighbour needs none of the rest.
+  // Nearest neighbor needs none of the rest.
   const Weight *rowWeights = nullptr, *columnWeights = nullptr;
-  Value* window = nullptr; // room for width * channels values for each tap
+  Value* window = nullptr; // capacity for width * channels values for each tap
   ImageEdges edges = {};   // Lanczos only: the taps of the others must lie in the image
 };
 
@@ -117,7 +117,7 @@ using PrimRows = PrimEntry<void(const RowJob<Sample>& job)>;
 template <class Sample>
 using PrimLinearRows = PrimEntry<void(const LinearJob<Sample>& job)>;
 
-// Nearest neighbour copies bits: the 16u forms serve signed samples too.
+// Nearest neighbor copies bits: the 16u forms serve signed samples too.
 extern const PrimRows<uint8_t> PrimResizeRowsNearest8uC1, PrimResizeRowsNearest8uC3, PrimResizeRowsNearest8uC4;
 extern const PrimRows<uint16_t> PrimResizeRowsNearest16uC1, PrimResizeRowsNearest16uC3, PrimResizeRowsNearest16uC4;
 extern const PrimRows<float> PrimResizeRowsNearest32fC1, PrimResizeRowsNearest32fC3, PrimResizeRowsNearest32fC4;

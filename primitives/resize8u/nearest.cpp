@@ -1,4 +1,4 @@
-// Nearest neighbour: every destination pixel is a copy.
+// Nearest neighbor: every destination pixel is a copy.
 #include <cstring>
 
 #include "primitives/dispatch/bind.h"

@@ -1,4 +1,4 @@
-// The resize of 8-bit pictures with one, three or four channels.
+// The resize of 8-bit images with one, three or four channels.
 #include "primitives/dispatch/bind.h"
 #include "primitives/resize8u/call.h"
 #include "primitives/resize8u/lanczos_weights.h"
@@ -52,7 +52,7 @@ int Interpolate(PrimLevel level, const ResizeCall& call, int channels, int inter
   }
 }
 
-// Small pictures don't have the taps of the longer filters.
+// Small images don't have the taps of the longer filters.
 int Demote(int interpolation, int smallerSide) {
   if (smallerSide < 8 && interpolation == PrimLanczos) interpolation = PrimCubic;
   if (smallerSide < 4 && interpolation == PrimCubic) interpolation = PrimLinear;

@@ -1,4 +1,4 @@
-// Super-sampling, for making pictures smaller: every destination sample is the mean of the cell of source samples that
+// Super-sampling, for making images smaller: every destination sample is the mean of the cell of source samples that
 // it covers. The rows of a cell are added into one row of sums, then the columns of each cell. Whole ratios of integer
 // samples are exact; all else is summed in floats, the generic level keeping what is under way in double precision.
 #include <algorithm>
@@ -109,7 +109,7 @@ Sample Mean(double sum, double scale) {
   return Truncate<Sample>(std::is_same_v<Sample, float> ? sum * scale : sum * scale + 0.5);
 }
 
-// ---- Whole pictures -------------------------------------------------------------------------------------------------
+// ---- Whole images -------------------------------------------------------------------------------------------------
 
 // writeRow(row of sums, destination row) for every row, with sums of the type that the mode asks for.
 template <class Sample, int channels, class Real, class WriteRow>

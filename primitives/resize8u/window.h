@@ -1,5 +1,5 @@
 // The row loop of every separable resize: source rows are filtered along the row once, into the rows of a window that
-// moves down the picture, and each destination row combines the rows of its window.
+// moves down the image, and each destination row combines the rows of its window.
 #pragma once
 
 #include <algorithm>
@@ -15,18 +15,18 @@ namespace orva::resize {
 template <int taps>
 inline constexpr int firstTap = 1 - taps / 2;
 
-// centre[i] is the source row of tap 0 for destination row i. Rows outside top..bottom repeat the edge. `window` has
+// center[i] is the source row of tap 0 for destination row i. Rows outside top..bottom repeat the edge. `window` has
 // `taps` rows of `length` values. filter(y, values) fills one from source row y, combine(i, rows) writes destination
 // row i.
 template <int taps, class Value, class Filter, class Combine>
-void ForEachWindow(int count, const int* centre, int top, int bottom, Value* window, std::ptrdiff_t length,
+void ForEachWindow(int count, const int* center, int top, int bottom, Value* window, std::ptrdiff_t length,
                    Filter filter, Combine combine) {
   int held[taps];
   std::fill_n(held, taps, INT_MIN);
   for (int i = 0; i < count; ++i) {
     const Value* rows[taps];
     for (int tap = 0; tap < taps; ++tap) {
-      const int y = static_cast<int>(std::clamp<int64_t>(int64_t{centre[i]} + firstTap<taps> + tap, top, bottom));
+      const int y = static_cast<int>(std::clamp<int64_t>(int64_t{center[i]} + firstTap<taps> + tap, top, bottom));
       const auto slot = (int64_t{y} - top) % taps;
       if (held[slot] != y) filter(y, window + slot * length);
       held[slot] = y;

@@ -1,4 +1,4 @@
-// The resize of packed 4:2:2 pictures, bytes Y Cb Y Cr. Luma is resized by pixels and chroma by pairs of them, each
+// The resize of packed 4:2:2 images, bytes Y Cb Y Cr. Luma is resized by pixels and chroma by pairs of them, each
 // along its own axis; otherwise a row is filtered like any other row of bytes.
 #include "primitives/dispatch/bind.h"
 #include "primitives/resize8u/call.h"

@@ -69,19 +69,19 @@ TEST(Encoder, HardwareSettersTakeTheAspectOnlyWholeAndPlainSettersClearTheGeomet
 }
 
 void SetFormat(CAVEncoder& encoder, const EncoderSettings& settings, uint32_t audioFormat) {
-  encoder.colourSpace = colour::Yv12, encoder.width = encoder.height = 64, encoder.frameRate = 30;
+  encoder.colorSpace = color::Yv12, encoder.width = encoder.height = 64, encoder.frameRate = 30;
   encoder.channels = 2, encoder.bitsPerSample = 16, encoder.sampleRate = 48000;
   ASSERT_EQ(encoder.SetVideoPropertyEx(settings, nullptr, nullptr), 0u);
   ASSERT_EQ(encoder.SetAudioPropertyEx(0, 0, 0, audioFormat, Keep), 0u);
 }
 
-TEST(Encoder, PacingLeavesPicturesOutButNoRequestForAKeyFrame) {
+TEST(Encoder, PacingLeavesFramesOutButNoRequestForAKeyFrame) {
   struct Case {
     uint32_t frameSkip, targetFrameRate;
-    std::string expected; // K a key frame, p another picture, - left out; the eighth picture asks for a key frame
+    std::string expected; // K a key frame, p another frame, - left out; the eighth frame asks for a key frame
   };
   const Case cases[] = {{0, 0, "KppppppKpppp"}, {2, 0, "K--p--p--K--"}, {0, 25, "-Kpppp-Kpppp"}};
-  const std::vector<uint8_t> picture(FrameBytes(colour::Yv12, 64, 64), 128);
+  const std::vector<uint8_t> picture(FrameBytes(color::Yv12, 64, 64), 128);
   for (const Case& c : cases) {
     CAVEncoder encoder;
     SetFormat(encoder, {.frameSkip = c.frameSkip, .targetFrameRate = c.targetFrameRate}, audio::Pcm);
@@ -89,8 +89,8 @@ TEST(Encoder, PacingLeavesPicturesOutButNoRequestForAKeyFrame) {
     encoder.pacingStep = c.targetFrameRate, encoder.pacingThreshold = 30;
     std::string seen;
     for (uint64_t i = 0; i < c.expected.size(); ++i) {
-      EncodedSample out;
-      ASSERT_EQ(encoder.EncodeVideo({picture.data(), colour::Yv12, 64, 64}, i, i == 7, &out), 1u);
+      Packet out;
+      ASSERT_EQ(encoder.EncodeVideo({picture.data(), color::Yv12, 64, 64}, i, i == 7, &out), 1u);
       seen += !out.length ? '-' : out.keyFrame ? 'K' : 'p';
     }
     EXPECT_EQ(seen, c.expected);
@@ -114,7 +114,7 @@ TEST(Encoder, AFailedCreateLeavesNothingOpen) {
       [](CAVEncoder& e) {
         e.SetVideoProperty({.type = uint32_t(EncoderType::NvidiaCuda), .format = video::H265}, nullptr, nullptr);
       },
-      [](CAVEncoder& e) { e.SetVideoProperty({.format = video::Raw}, nullptr, nullptr), e.colourSpace = colour::Uyvy; },
+      [](CAVEncoder& e) { e.SetVideoProperty({.format = video::Raw}, nullptr, nullptr), e.colorSpace = color::Uyvy; },
       [](CAVEncoder& e) { e.width = 1; }, [](CAVEncoder& e) { e.sampleRate = 47000; }};
   for (const auto& fault : faults) {
     CAVEncoder encoder;
@@ -137,7 +137,7 @@ TEST(Encoder, AnAudioBlockIsOneFrameOfTheCodecAtAnySampleWidth) {
     ASSERT_EQ(encoder.Create(), 1u);
     ASSERT_EQ(encoder.AudioFrameBytes(), bytes);
     const std::vector<uint8_t> block(bytes ? bytes : 100);
-    EncodedSample out;
+    Packet out;
     for (int i = 0; i < 4; ++i) EXPECT_EQ(encoder.EncodeAudio(block.data(), uint32_t(block.size()), 0, &out), 1u);
     EXPECT_GT(out.length, 0u);
     EXPECT_EQ(out.data == block.data(), format == audio::Pcm);

@@ -5,7 +5,7 @@
 namespace orva {
 namespace {
 
-TEST(FileName, ContainerFollowsFromTheEnd) {
+TEST(FileName, ContainerFollowsFromTheExtension) {
   struct Case {
     const char* name;
     bool known;
@@ -30,7 +30,7 @@ TEST(FileName, ExpandsOnlyItsOwnPlaceholders) {
   EXPECT_EQ(ExpandTime("clip_%h%m%s.mp4", '%', time), "clip_102030.mp4");
 }
 
-TEST(FileName, NumbersGoInFrontOfTheEnding) {
+TEST(FileName, NumbersGoInFrontOfTheExtension) {
   EXPECT_EQ(NumberedName("/a.b/rec.mp4", 2), "/a.b/rec.2.mp4");
   EXPECT_EQ(NumberedName("/a.b/rec", 1), "/a.b/.1rec");
 }

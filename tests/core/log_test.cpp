@@ -40,7 +40,7 @@ TEST_F(LogTest, CutsWhatDoesNotFit) {
   EXPECT_EQ(lines[0].back(), '\n');
 }
 
-TEST_F(LogTest, ReceiverHearsEveryLineWhateverTheLevel) {
+TEST_F(LogTest, ReceiverGetsEveryLineWhateverTheLevel) {
   ORVA_SET_SYSTEM_DEBUG_LEVEL(1);
   WriteLog("still here");
   EXPECT_EQ(lines, (std::vector<std::string>{"[OV] ORVA_SET_SYSTEM_DEBUG_LEVEL( 00000001 )\n", "[OV] still here\n"}));

@@ -3,7 +3,7 @@
 #include "core/window_hook.h"
 #include "include/orva.h"
 #include "platform/program.h"
-#include "tests/support/temporary_folder.h"
+#include "tests/support/temporary_directory.h"
 
 #include <gtest/gtest.h>
 
@@ -42,22 +42,22 @@ TEST_F(SystemTest, KeepsEachConfigurationValueInItsPlace) {
   const Configuration& c = configuration;
   EXPECT_EQ((std::vector<int>{c.MU, c.VP, c.AP, c.ME, c.SE, c.TO, c.JU, c.BS, c.EV, c.ST, c.FR, c.VB, c.SD, c.KY}),
             (std::vector<int>{0, 1, 2, 3, 4, 5, 6, 8, 9, 10, 11, 16, 20, 21}));
-  EXPECT_EQ(c.DatabasePath() + "," + c.PlaylistFolder() + "," + c.PlaylistName(), "db,folder,");
+  EXPECT_EQ(c.DatabasePath() + "," + c.PlaylistDirectory() + "," + c.PlaylistName(), "db,folder,");
 }
 
 TEST_F(SystemTest, FirstUserOfTheServicesOpensTheDatabase) {
-  const test::TemporaryFolder folder;
+  const test::TemporaryDirectory directory;
   ReleaseLibraryServices(); // one too many changes nothing
   {
-    ConfigureDatabase(1, folder.File("first.db3").c_str());
+    ConfigureDatabase(1, directory.File("first.db3").c_str());
     const LibraryServices first;
-    ConfigureDatabase(1, folder.File("second.db3").c_str());
+    ConfigureDatabase(1, directory.File("second.db3").c_str());
     const LibraryServices second;
-    EXPECT_EQ(folder.Names(), std::vector<std::string>{"first.db3"});
+    EXPECT_EQ(directory.Names(), std::vector<std::string>{"first.db3"});
   }
   EXPECT_EQ(LibraryServicesCount(), 0u);
   const LibraryServices again;
-  EXPECT_EQ(folder.Names(), (std::vector<std::string>{"first.db3", "second.db3"}));
+  EXPECT_EQ(directory.Names(), (std::vector<std::string>{"first.db3", "second.db3"}));
 }
 
 TEST_F(SystemTest, AnswersQueries) {

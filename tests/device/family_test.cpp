@@ -5,7 +5,7 @@
 namespace orva::device {
 namespace {
 
-using namespace colour;
+using namespace color;
 
 constexpr double Rate(double width, double height, double frames) { return width * height * frames; }
 
@@ -46,7 +46,7 @@ TEST(DeviceFamily, AUsbLinkChoosesWhatItCanCarry) {
   for (const Case& c : cases) {
     decltype(c.choice) choice;
     if (const auto made = ChooseForLink(c.model, c.pixelRate))
-      choice = {made->colourSpace, made->isHalfSize, made->halvesRateOnSlowLink};
+      choice = {made->colorSpace, made->isHalfSize, made->halvesRateOnSlowLink};
     EXPECT_EQ(choice, c.choice) << &c - cases;
   }
 }
@@ -124,7 +124,7 @@ TEST(DeviceFamily, SomeProductsDeinterlaceThemselves) {
   for (const Case& c : cases) EXPECT_EQ(DeinterlaceCode(c.model, true, c.isInterlaced, c.method), c.code) << &c - cases;
 }
 
-TEST(DeviceFamily, SoundIsWhatTheCardCanDeliver) {
+TEST(DeviceFamily, AudioIsWhatTheCardCanDeliver) {
   const std::pair<Model, PcmFormat> cases[] = {{{3, 0x4D2F4300}, {2, 16, 48000}},
                                                {{4}, {1, 16, 44100}},
                                                {{17}, {6, 16, 44100}},
@@ -134,9 +134,9 @@ TEST(DeviceFamily, SoundIsWhatTheCardCanDeliver) {
                                                {{15, 0x4D2F12A1}, {2, 16, 44100}},
                                                {{2, 0x4D2F03C0}, {1, 16, 48000}}};
   for (const auto& [model, format] : cases) {
-    EXPECT_EQ(ChooseSoundFormat(model, {6, 8, 0}, false, 44100), format) << model.family;
-    EXPECT_EQ(ChooseSoundFormat(model, {6, 8, 0}, true, 44100), (PcmFormat{6, 8, 44100}));
-    EXPECT_FALSE(ChooseSoundFormat(model, {}, false, 0).IsSet());
+    EXPECT_EQ(ChooseAudioFormat(model, {6, 8, 0}, false, 44100), format) << model.family;
+    EXPECT_EQ(ChooseAudioFormat(model, {6, 8, 0}, true, 44100), (PcmFormat{6, 8, 44100}));
+    EXPECT_FALSE(ChooseAudioFormat(model, {}, false, 0).IsSet());
   }
 }
 

@@ -1,49 +1,49 @@
-// Frames and sound on their way through a device, and what a host can fetch of them.
+// Frames and audio on their way through a device, and what a host can fetch of them.
 #include "tests/device/host.h"
 
 namespace orva::test {
 namespace {
 
-using DeviceFrames = WithFolder;
+using DeviceFrames = WithDirectory;
 using Bytes = std::vector<uint8_t>;
 
-Bytes Newest(void* device, uint32_t colourSpace = 0) {
+Bytes Newest(void* device, uint32_t colorSpace = 0) {
   uint32_t size = 0;
-  EXPECT_EQ(ORVA_COPY_VIDEO_PREVIEW_BUFFER(device, nullptr, colourSpace, nullptr, &size), ORVA_STATUS_BUFFER_TOO_SMALL);
+  EXPECT_EQ(ORVA_COPY_VIDEO_PREVIEW_BUFFER(device, nullptr, colorSpace, nullptr, &size), ORVA_STATUS_BUFFER_TOO_SMALL);
   Bytes frame(size);
-  ORVA_COPY_VIDEO_PREVIEW_BUFFER(device, nullptr, colourSpace, frame.data(), &size);
+  ORVA_COPY_VIDEO_PREVIEW_BUFFER(device, nullptr, colorSpace, frame.data(), &size);
   return frame;
 }
 
 struct Delivery {
   const char *card, *script;
-  uint32_t wish, colourSpace;
+  uint32_t wish, colorSpace;
   int width, height;
 };
 void PrintTo(const Delivery& c, std::ostream* out) { *out << std::string(c.card, 6) << "_" << std::hex << c.wish; }
-class DeliveredFrames : public WithFolder, public testing::WithParamInterface<Delivery> {};
+class DeliveredFrames : public WithDirectory, public testing::WithParamInterface<Delivery> {};
 
-// Preview callback, preview copy, snapshot and record all go by the layout that really arrives.
+// Preview callback, preview copy, snapshot and recording all go by the layout that really arrives.
 TEST_P(DeliveredFrames, AreUnderstoodByEveryConsumer) {
-  const auto& [name, script, wish, colourSpace, width, height] = GetParam();
+  const auto& [name, script, wish, colorSpace, width, height] = GetParam();
   Card card(std::string(Counted) + "," + script, name, 0, {.opensEncoders = name == std::string("DK5917 USB")});
   ASSERT_EQ(ORVA_SET_VIDEO_DEFAULT_OUTPUT_FORMAT(card, wish, 0, 0, 0, 0), 0u);
   card.Run();
   ASSERT_EQ(SetScale(card, 3, 0), 0u);
   ASSERT_EQ(card.Record(3, path, ORVA_RECORD_VIDEO_ONLY), 0u);
-  ASSERT_EQ(ORVA_SNAPSHOT_JPG(card, folder.File("a.png").c_str(), 90, 0, 0), 0u);
+  ASSERT_EQ(ORVA_SNAPSHOT_JPG(card, directory.File("a.png").c_str(), 90, 0, 0), 0u);
   card.SendTo(3, 2);
 
   const Bytes raw = Newest(card), rgb = Newest(card, ORVA_COLOR_BGRA32);
   ASSERT_EQ(raw.size(), card.frameBytes);
   ASSERT_EQ(rgb.size(), size_t(width) * height * 4);
-  const MediaFile record = card.Finish(3, path), snapshot = ReadMediaFile(folder.File("a.png"));
+  const MediaFile record = card.Finish(3, path), snapshot = ReadMediaFile(directory.File("a.png"));
   ASSERT_TRUE(Plays(record, 1, 0) && Plays(snapshot, 1, 0));
-  for (const RgbPicture& picture : {ReadFrame(colourSpace, width, height, raw),
-                                    ReadFrame(ORVA_COLOR_BGRA32, width, height, rgb), record.video[0].last}) {
-    EXPECT_EQ(std::pair(picture.width, picture.height), std::pair(width, height));
-    EXPECT_EQ(ReadNumber(picture), 1);
-    EXPECT_TRUE(HasBars(picture));
+  for (const RgbFrame& frame : {ReadFrame(colorSpace, width, height, raw),
+                                ReadFrame(ORVA_COLOR_BGRA32, width, height, rgb), record.video[0].last}) {
+    EXPECT_EQ(std::pair(frame.width, frame.height), std::pair(width, height));
+    EXPECT_EQ(ReadNumber(frame), 1);
+    EXPECT_TRUE(HasBars(frame));
   }
   EXPECT_EQ(SizeOf(snapshot.video[0]), std::pair(width, height));
   EXPECT_TRUE(HasBars(snapshot.video[0].first));
@@ -75,7 +75,7 @@ TEST_F(DeviceFrames, ACardThatRefusesAFormatIsRecordedInTheOneItKeeps) {
   EXPECT_TRUE(HasBars(track.last));
 }
 
-TEST_F(DeviceFrames, AncillaryLinesAreSplitOffThePicture) {
+TEST_F(DeviceFrames, AncillaryLinesAreSplitOffTheFrame) {
   Card card(Counted);
   Shared<Bytes> ancillary;
   const auto keep = [](void*, double, uint8_t* data, uint32_t length, void* user) {
@@ -129,20 +129,20 @@ TEST_F(DeviceFrames, SomeCardsPassOnlyEverySecondFrameOfFastFormats) {
   card.Run();
   ASSERT_EQ(card.Record(0, path, ORVA_RECORD_VIDEO_ONLY | ORVA_RECORD_VIDEO_IDEAL_TIME), 0u);
   card.Script("pictures 6");
-  ASSERT_TRUE(WaitUntil([&] { return card.channels[0].pictures == 3; }));
+  ASSERT_TRUE(WaitUntil([&] { return card.channels[0].frames == 3; }));
   const VideoTrack track = card.Finish(0, path).video.at(0);
   EXPECT_EQ(track.Numbers(), (std::vector{1, 3, 5}));
   EXPECT_NEAR(LongestGap(track), 1 / 30.0, 0.001) << "the file knows the halved rate";
   EXPECT_EQ(card.Property(250), 0u);
 }
 
-TEST_F(DeviceFrames, AColourFixIsKeptByTheLibraryAndChangesThePicture) {
+TEST_F(DeviceFrames, AColorFixIsKeptByTheLibraryAndChangesTheFrame) {
   Card card(Counted);
   card.Run();
   const auto redBar = [&] {
     card.Send(1);
-    const Colour colour = ReadFrame(ORVA_COLOR_YUY2, 320, 180, Newest(card)).AtShare(0.2, 0.95);
-    return colour.red - colour.green;
+    const Color color = ReadFrame(ORVA_COLOR_YUY2, 320, 180, Newest(card)).AtShare(0.2, 0.95);
+    return color.red - color.green;
   };
   const int plain = redBar();
   ASSERT_EQ(ORVA_SET_DEVICE_CUSTOM_PROPERTY(card, 385, 1), 0u);
@@ -150,15 +150,15 @@ TEST_F(DeviceFrames, AColourFixIsKeptByTheLibraryAndChangesThePicture) {
   EXPECT_GT(redBar(), plain + 10);
 }
 
-TEST_F(DeviceFrames, ThePreviewScaleChangesWithoutEndingARecord) {
+TEST_F(DeviceFrames, ThePreviewScaleChangesWithoutEndingARecording) {
   Card card("format 1920x1080 25", "NM5342 PCI");
   card.Run();
   card.ListenToSignal();
   ASSERT_EQ(card.Record(1, path), 0u);
-  ASSERT_TRUE(GoesOn(card.channels[1].pictures, 1));
+  ASSERT_TRUE(GoesOn(card.channels[1].frames, 1));
   ASSERT_EQ(ORVA_SET_VIDEO_PREVIEW_PROPERTY_EX(card, 3, ORVA_KEEP, ORVA_KEEP), 0u);
   EXPECT_TRUE(WaitUntil([&] { return card.frameBytes == 480 * 270 * 3 / 2; }));
-  EXPECT_TRUE(GoesOn(card.channels[1].pictures, 2));
+  EXPECT_TRUE(GoesOn(card.channels[1].frames, 2));
   EXPECT_EQ(card.events.Get().size(), 1u);
   uint32_t scale = 1, unwanted = 0;
   ASSERT_EQ(ORVA_GET_VIDEO_PREVIEW_PROPERTY_EX(card, &scale, &unwanted, nullptr), 0u);
@@ -193,9 +193,9 @@ TEST_F(DeviceFrames, WallClockTimesKeepTheSpacingOfTheSource) {
   EXPECT_NEAR(ReadMediaFile(path).seconds, 31 / 60.0, 0.02);
 }
 
-// ---- Sound
+// ---- Audio
 
-TEST_F(DeviceFrames, SoundIsCutIntoBlocksWithTheirOwnTimesAndStartsSilent) {
+TEST_F(DeviceFrames, AudioIsCutIntoBlocksWithTheirOwnTimesAndStartsSilent) {
   struct Block {
     double time;
     bool isSilent;
@@ -220,8 +220,8 @@ TEST_F(DeviceFrames, SoundIsCutIntoBlocksWithTheirOwnTimesAndStartsSilent) {
   }
 }
 
-TEST_F(DeviceFrames, SoundInAFormatThatWasRefusedIsRecordedAsItComes) {
-  const std::string wave = folder.File("a.wav");
+TEST_F(DeviceFrames, AudioInAFormatThatWasRefusedIsRecordedAsItComes) {
+  const std::string wave = directory.File("a.wav");
   Card card(std::string(Counted) + ",audio 500"); // no card captures so slowly
   EXPECT_EQ(ORVA_SET_AUDIO_DEFAULT_OUTPUT_FORMAT(card, 0, 0, 500), ORVA_STATUS_INVALID_ARGUMENT);
   card.Run();
@@ -231,12 +231,12 @@ TEST_F(DeviceFrames, SoundInAFormatThatWasRefusedIsRecordedAsItComes) {
   EXPECT_NEAR(card.Finish(0, wave).seconds, 0.5, 0.05);
 }
 
-TEST_F(DeviceFrames, TheSoundCallbackKeepsBlocksFromChannels) {
+TEST_F(DeviceFrames, TheAudioCallbackKeepsBlocksFromChannels) {
   Card card(Counted);
   card.audioSteering = ORVA_PREVIEW_SKIP_CHANNELS(0b101);
   card.Run();
   for (uint32_t channel = 0; channel < 3; ++channel)
-    ASSERT_EQ(card.Record(channel, folder.File(std::to_string(channel) + ".wav"), ORVA_RECORD_AUDIO_ONLY), 0u);
+    ASSERT_EQ(card.Record(channel, directory.File(std::to_string(channel) + ".wav"), ORVA_RECORD_AUDIO_ONLY), 0u);
   card.Send(30);
   ASSERT_TRUE(WaitUntil([&] { return card.channels[1].blocks >= 20; }));
   EXPECT_EQ(card.channels[0].blocks + card.channels[2].blocks, 0);
@@ -266,7 +266,7 @@ TEST_F(DeviceFrames, ALockedFrameStaysWhileTheCaptureGoesOnAndStops) {
   ORVA_UNLOCK_VIDEO_PREVIEW_BUFFER(card);
 }
 
-TEST_F(DeviceFrames, ACopyTellsItsSizeAndWhetherItIsNew) {
+TEST_F(DeviceFrames, ACopyReportsItsSizeAndWhetherItIsNew) {
   Card card(Counted);
   card.Run();
   card.Send(1);
@@ -289,7 +289,7 @@ TEST_F(DeviceFrames, ACopyTellsItsSizeAndWhetherItIsNew) {
 TEST_F(DeviceFrames, SnapshotsComeFromTheNextFrameOrOneAFrame) {
   Shared<Texts> done, streamed;
   Card card(Counted);
-  const auto file = [&](const char* name) { return folder.File(name); };
+  const auto file = [&](const char* name) { return directory.File(name); };
   EXPECT_EQ(ORVA_SNAPSHOT_BMP(card, file("a.bmp").c_str(), 0, 0), ORVA_STATUS_NO_FORMAT);
   card.Run();
   ORVA_REGISTER_SNAPSHOT_DONE_CALLBACK(
@@ -309,7 +309,7 @@ TEST_F(DeviceFrames, SnapshotsComeFromTheNextFrameOrOneAFrame) {
   const VideoTrack crop = ReadMediaFile(file("crop.bmp")).video.at(0),
                    second = ReadMediaFile(file("1.jpg")).video.at(0);
   EXPECT_EQ(SizeOf(crop), std::pair(32, 16));
-  EXPECT_TRUE(IsNear(crop.first.At(16, 2), BarColours[1], 30));
+  EXPECT_TRUE(IsNear(crop.first.At(16, 2), BarColors[1], 30));
   EXPECT_EQ(std::pair(second.width, second.Numbers()), std::pair(160, std::vector{1}));
   const Bytes written = ReadFile(file("crop.bmp"));
   EXPECT_TRUE(streamed.Get().at(0) == std::string(written.begin(), written.end()));
@@ -319,13 +319,13 @@ TEST_F(DeviceFrames, SnapshotsComeFromTheNextFrameOrOneAFrame) {
   EXPECT_TRUE(HasBars(ReadMediaFile(file("waited.bmp")).video.at(0).first));
 }
 
-TEST_F(DeviceFrames, DiagnosesTellAStillPictureAndTheLevel) {
+TEST_F(DeviceFrames, DiagnosticsDetectAStillFrameAndTheLevel) {
   Card card(Counted);
   uint32_t isStill = 7;
   double left = 1, right = 1, shift = 9;
   ASSERT_EQ(ORVA_DIAGNOSE_VIDEO_STREAM_STATUS(card, &isStill, 1), 0u);
   ASSERT_EQ(ORVA_DIAGNOSE_AUDIO_STREAM_STATUS(card, &left, &right), 0u);
-  EXPECT_EQ(std::pair(isStill, left), std::pair(7u, 1.0)) << "nothing to tell yet";
+  EXPECT_EQ(std::pair(isStill, left), std::pair(7u, 1.0)) << "nothing to measure yet";
   const auto stillBelow = [&](uint32_t threshold) {
     return ORVA_DIAGNOSE_VIDEO_STREAM_STATUS(card, &isStill, threshold), isStill;
   };

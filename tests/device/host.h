@@ -1,10 +1,10 @@
-// A host for the tests of this folder: it opens scripted cards and notes what they call back.
+// A host for the tests of this directory: it opens scripted cards and notes what they call back.
 #pragma once
 
 #include "include/orva.h"
 #include "tests/support/playing.h"
 #include "tests/support/process.h"
-#include "tests/support/temporary_folder.h"
+#include "tests/support/temporary_directory.h"
 #include "tests/support/wait.h"
 
 #include <array>
@@ -18,7 +18,7 @@ namespace orva::test {
 inline constexpr uint32_t LongestWait = 60'000;
 inline constexpr char PlainCard[] = "GU3925 PCI"; // digital, YUY2, without an encoder of its own
 inline constexpr char Small[] = "format 320x180 60";
-inline constexpr char Counted[] = "format 320x180 60,speed max,pictures 0"; // pictures come only with Card::Send
+inline constexpr char Counted[] = "format 320x180 60,speed max,pictures 0"; // frames come only with Card::Send
 
 // The defaults, but with a monitor that looks every 20 ms.
 struct Configuration {
@@ -98,17 +98,17 @@ class Card {
     ASSERT_EQ(ORVA_RUN_EX(handle, followsSignal), 0u);
     ASSERT_TRUE(WaitUntil([&] { return IsRunning(); }));
   }
-  // Of a card that holds its pictures. It returns when the last one has reached the preview callback.
+  // Of a card that holds its frames. It returns when the last one has reached the preview callback.
   void Send(int count) {
-    const int goal = pictures + count;
+    const int goal = frames + count;
     Script("pictures " + std::to_string(count));
-    ASSERT_TRUE(WaitUntil([&] { return pictures >= goal; }));
+    ASSERT_TRUE(WaitUntil([&] { return frames >= goal; }));
   }
   // The same, when the last one has been encoded by the channel.
   void SendTo(uint32_t channel, int count) {
-    const int goal = channels[channel].pictures + count;
+    const int goal = channels[channel].frames + count;
     Send(count);
-    ASSERT_TRUE(WaitUntil([&] { return channels[channel].pictures >= goal; }));
+    ASSERT_TRUE(WaitUntil([&] { return channels[channel].frames >= goal; }));
   }
 
   uint32_t Record(uint32_t channel, const std::string& path, uint32_t flags = 0, double segmentSeconds = 0) {
@@ -121,12 +121,12 @@ class Card {
   }
 
   struct Channel {
-    std::atomic<int> pictures = 0, blocks = 0, ends = 0;
+    std::atomic<int> frames = 0, blocks = 0, ends = 0;
     Shared<Texts> done;
     Shared<std::vector<uint32_t>> failures;
   };
   std::array<Channel, 4> channels;
-  std::atomic<int> pictures = 0, blocks = 0, ends = 0;
+  std::atomic<int> frames = 0, blocks = 0, ends = 0;
   std::atomic<uint32_t> frameBytes = 0, blockBytes = 0;
   std::atomic<double> frameTime = 0;
   std::atomic<uint32_t> videoSteering = 0, audioSteering = 0;
@@ -147,19 +147,19 @@ class Card {
     Card& card = Of(user);
     const uint32_t steering = card.videoSteering;
     if (frame) card.frameBytes = length, card.frameTime = time;
-    ++(frame ? card.pictures : card.ends);
+    ++(frame ? card.frames : card.ends);
     return steering;
   }
   static uint32_t OnBlock(void*, double, uint8_t* block, uint32_t length, void* card) {
     if (block) Of(card).blockBytes = length, ++Of(card).blocks;
     return Of(card).audioSteering;
   }
-  static uint32_t OnRecordedPicture(void*, uint32_t number, double, uint8_t* data, uint32_t, uint32_t, void* card) {
+  static uint32_t OnRecordedFrame(void*, uint32_t number, double, uint8_t* data, uint32_t, uint32_t, void* card) {
     Channel& channel = Of(card).channels[number];
-    ++(data ? channel.pictures : channel.ends);
+    ++(data ? channel.frames : channel.ends);
     return 0;
   }
-  static uint32_t OnRecordedSound(void*, uint32_t channel, double, uint8_t* data, uint32_t, void* card) {
+  static uint32_t OnRecordedAudio(void*, uint32_t channel, double, uint8_t* data, uint32_t, void* card) {
     Of(card).channels[channel].blocks += data != nullptr;
     return 0;
   }
@@ -174,8 +174,8 @@ class Card {
     ORVA_REGISTER_VIDEO_PREVIEW_CALLBACK(handle, OnFrame, this);
     ORVA_REGISTER_AUDIO_PREVIEW_CALLBACK(handle, OnBlock, this);
     for (uint32_t channel = 0; channel < channels.size(); ++channel) {
-      ORVA_REGISTER_VIDEO_RECORD_CALLBACK(handle, channel, OnRecordedPicture, this);
-      ORVA_REGISTER_AUDIO_RECORD_CALLBACK(handle, channel, OnRecordedSound, this);
+      ORVA_REGISTER_VIDEO_RECORD_CALLBACK(handle, channel, OnRecordedFrame, this);
+      ORVA_REGISTER_AUDIO_RECORD_CALLBACK(handle, channel, OnRecordedAudio, this);
       ORVA_REGISTER_RECORD_DONE_CALLBACK(handle, channel, OnDone, this);
       ORVA_REGISTER_RECORD_FAIL_CALLBACK(handle, channel, OnFailure, this);
     }
@@ -213,7 +213,7 @@ inline uint32_t SetScale(void* device, uint32_t channel, uint32_t scale, uint32_
 
 inline std::pair<int, int> SizeOf(const VideoTrack& track) { return {track.width, track.height}; }
 
-// The longest time between two pictures; negative when one doesn't come after the one before.
+// The longest time between two frames; negative when one doesn't come after the one before.
 inline double LongestGap(const VideoTrack& track) {
   double longest = 0;
   for (size_t next = 1; next < track.pictures.size(); ++next) {
@@ -233,10 +233,10 @@ inline size_t ThreadsAtRest() {
   return count;
 }
 
-class WithFolder : public testing::Test {
+class WithDirectory : public testing::Test {
  protected:
-  TemporaryFolder folder;
-  const std::string path = folder.File("first.mp4"), secondPath = folder.File("second.mp4");
+  TemporaryDirectory directory;
+  const std::string path = directory.File("first.mp4"), secondPath = directory.File("second.mp4");
 };
 
 } // namespace orva::test

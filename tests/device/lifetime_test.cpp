@@ -8,13 +8,13 @@ namespace orva::test {
 namespace {
 
 using namespace std::chrono_literals;
-using DeviceLifetime = WithFolder;
+using DeviceLifetime = WithDirectory;
 
 // ---- Inside callbacks
 
-// Once it is armed, every callback does the deed, also those that the deed itself brings about.
+// Once it is armed, every callback performs the action, also those that the action itself triggers.
 struct Trap {
-  std::function<void()> deed;
+  std::function<void()> action;
   std::atomic<bool> isArmed = false;
   std::atomic<int> sprung = 0;
 
@@ -22,7 +22,7 @@ struct Trap {
   static Result Spring(Arguments... arguments) {
     Trap& trap = *static_cast<Trap*>(std::get<sizeof...(Arguments) - 1>(std::tuple(arguments...)));
     if (!trap.isArmed) return Result();
-    trap.deed();
+    trap.action();
     ++trap.sprung;
     return Result();
   }
@@ -31,7 +31,7 @@ struct Trap {
 struct Place {
   const char* name;
   void (*lay)(Card&, Trap*);
-  void (*provoke)(Card&, const TemporaryFolder&, Trap*) = nullptr;
+  void (*provoke)(Card&, const TemporaryDirectory&, Trap*) = nullptr;
 };
 const Place places[] = {
     {"VideoPreview", [](Card& card, Trap* trap) { ORVA_REGISTER_VIDEO_PREVIEW_CALLBACK(card, Trap::Spring, trap); }},
@@ -40,24 +40,24 @@ const Place places[] = {
     {"AudioRecord", [](Card& card, Trap* trap) { ORVA_REGISTER_AUDIO_RECORD_CALLBACK(card, 0, Trap::Spring, trap); }},
     {"MediaRecord", [](Card& card, Trap* trap) { ORVA_REGISTER_MEDIA_RECORD_CALLBACK(card, 0, Trap::Spring, trap); }},
     {"RecordDone", [](Card& card, Trap* trap) { ORVA_REGISTER_RECORD_DONE_CALLBACK(card, 0, Trap::Spring, trap); },
-     [](Card& card, const TemporaryFolder&, Trap*) { ORVA_SEGMENT_RECORD(card, 0); }},
+     [](Card& card, const TemporaryDirectory&, Trap*) { ORVA_SEGMENT_RECORD(card, 0); }},
     {"SnapshotDone", [](Card& card, Trap* trap) { ORVA_REGISTER_SNAPSHOT_DONE_CALLBACK(card, Trap::Spring, trap); },
-     [](Card& card, const TemporaryFolder& folder, Trap*) {
-       ORVA_SNAPSHOT_BMP(card, folder.File("a.bmp").c_str(), 0, 0);
+     [](Card& card, const TemporaryDirectory& directory, Trap*) {
+       ORVA_SNAPSHOT_BMP(card, directory.File("a.bmp").c_str(), 0, 0);
      }},
     {"SignalRemoved", [](Card& card, Trap* trap) { ORVA_REGISTER_SIGNAL_REMOVED_CALLBACK(card, Trap::Spring, trap); },
-     [](Card& card, const TemporaryFolder&, Trap*) { card.Script("signal off"); }},
+     [](Card& card, const TemporaryDirectory&, Trap*) { card.Script("signal off"); }},
     {"Registration", nullptr,
-     [](Card& card, const TemporaryFolder&, Trap* trap) {
+     [](Card& card, const TemporaryDirectory&, Trap* trap) {
        ORVA_REGISTER_FORMAT_CHANGED_CALLBACK(card, Trap::Spring, trap);
      }},
 };
 
-struct Deed {
+struct Action {
   const char* name;
   void (*call)(Card&);
 };
-const Deed deeds[] = {
+const Action deeds[] = {
     {"StopRecords",
      [](Card& card) {
        for (uint32_t channel : {1, 0})
@@ -69,26 +69,26 @@ const Deed deeds[] = {
 };
 
 void PrintTo(const Place& place, std::ostream* out) { *out << place.name; }
-void PrintTo(const Deed& deed, std::ostream* out) { *out << deed.name; }
+void PrintTo(const Action& action, std::ostream* out) { *out << action.name; }
 
-class InsideCallback : public WithFolder, public testing::WithParamInterface<std::tuple<Place, Deed>> {};
+class InsideCallback : public WithDirectory, public testing::WithParamInterface<std::tuple<Place, Action>> {};
 
-TEST_P(InsideCallback, TheDeedIsDoneAndTheFilesAreWhole) {
-  const auto& [place, deed] = GetParam();
+TEST_P(InsideCallback, TheActionTakesEffectAndTheFilesAreWhole) {
+  const auto& [place, action] = GetParam();
   const size_t threads = ThreadsAtRest();
   Trap trap;
   Card card;
-  trap.deed = [&, call = deed.call] { call(card); };
+  trap.action = [&, call = action.call] { call(card); };
   if (place.lay) place.lay(card, &trap);
   card.Run();
-  const std::string stream = folder.File("first.ts");
+  const std::string stream = directory.File("first.ts");
   ASSERT_EQ(Encoding{.bFrames = 2}.Apply(card, 0), 0u);
   ASSERT_EQ(card.Record(0, stream, ORVA_CHANNEL_KEEP), 0u);
   ASSERT_EQ(card.Record(1, secondPath, ORVA_CHANNEL_KEEP), 0u);
-  ASSERT_TRUE(GoesOn(card.channels[1].pictures, 8) && GoesOn(card.channels[1].blocks, 3));
+  ASSERT_TRUE(GoesOn(card.channels[1].frames, 8) && GoesOn(card.channels[1].blocks, 3));
 
   trap.isArmed = true;
-  if (place.provoke) place.provoke(card, folder, &trap);
+  if (place.provoke) place.provoke(card, directory, &trap);
   ASSERT_TRUE(WaitUntil([&] { return trap.sprung > 0; }));
   trap.isArmed = false;
   card.Destroy();
@@ -98,7 +98,7 @@ TEST_P(InsideCallback, TheDeedIsDoneAndTheFilesAreWhole) {
   const MediaFile first = ReadMediaFile(stream), second = ReadMediaFile(secondPath);
   ASSERT_TRUE(Plays(first, 1, 1) && Plays(second, 1, 1));
   EXPECT_GE(first.video[0].pictures.size(), 7u);
-  EXPECT_GE(second.video[0].pictures.size(), size_t(card.channels[1].pictures));
+  EXPECT_GE(second.video[0].pictures.size(), size_t(card.channels[1].frames));
 }
 
 INSTANTIATE_TEST_SUITE_P(All, InsideCallback, testing::Combine(testing::ValuesIn(places), testing::ValuesIn(deeds)),
@@ -106,7 +106,7 @@ INSTANTIATE_TEST_SUITE_P(All, InsideCallback, testing::Combine(testing::ValuesIn
                            return std::get<1>(info.param).name + std::string("In") + std::get<0>(info.param).name;
                          });
 
-TEST_F(DeviceLifetime, AStopInsideARecordCallbackLetsThatPictureIntoTheFile) {
+TEST_F(DeviceLifetime, AStopInsideARecordCallbackLetsThatFrameIntoTheFile) {
   Card card(Counted);
   card.Run();
   const auto stopAtFifth = [](void* device, uint32_t channel, double, uint8_t* data, uint32_t, uint32_t, void* count) {
@@ -123,7 +123,7 @@ TEST_F(DeviceLifetime, AStopInsideARecordCallbackLetsThatPictureIntoTheFile) {
 }
 
 // "When one file is done, end them all."
-TEST_F(DeviceLifetime, DoneCallbacksMayStopEachOthersRecords) {
+TEST_F(DeviceLifetime, DoneCallbacksMayStopEachOthersRecordings) {
   const auto stopTheOther = [](void* device, uint32_t channel, const char*, void* stops) {
     EXPECT_EQ(ORVA_STOP_RECORD(device, 1 - channel, 0, LongestWait), 0u);
     ++*static_cast<std::atomic<int>*>(stops);
@@ -140,7 +140,7 @@ TEST_F(DeviceLifetime, DoneCallbacksMayStopEachOthersRecords) {
   EXPECT_EQ(stops, 2);
 }
 
-// The two streams of a card's encoder come on two threads, and neither record can end while its callback lasts.
+// The two streams of a card's encoder come on two threads, and neither recording can end while its callback lasts.
 TEST_F(DeviceLifetime, RecordCallbacksThatWaitForEachOthersEndGiveUp) {
   const auto stopTheOther = [](void* device, uint32_t channel, double, uint8_t* data, uint32_t, uint32_t, void* user) {
     std::atomic<int>& arrived = *static_cast<std::atomic<int>*>(user);
@@ -168,7 +168,7 @@ TEST_F(DeviceLifetime, ManyThreadsMayCallAnythingUntilOneDestroys) {
     card.Run();
     std::atomic<int> started = 0, names = 0;
     const auto start = [&](uint32_t channel) {
-      const std::string name = folder.File(std::to_string(round) + "-" + std::to_string(++names) + ".mp4");
+      const std::string name = directory.File(std::to_string(round) + "-" + std::to_string(++names) + ".mp4");
       started += card.Record(channel, name, ORVA_CHANNEL_KEEP * (channel % 2)) == 0;
     };
     const std::function<void(uint32_t)> calls[] = {
@@ -204,14 +204,14 @@ TEST_F(DeviceLifetime, ManyThreadsMayCallAnythingUntilOneDestroys) {
           std::this_thread::sleep_for(random() % 20 * 1ms);
         }
       });
-    EXPECT_TRUE(GoesOn(started, 12) && GoesOn(card.pictures, 10));
+    EXPECT_TRUE(GoesOn(started, 12) && GoesOn(card.frames, 10));
     card.Destroy();
-    const int picturesAtDestroy = card.pictures;
+    const int framesAtDestroy = card.frames;
     hosts.clear();
 
-    size_t done = 0, pictures = 0, written = 0;
+    size_t done = 0, frames = 0, written = 0;
     for (Card::Channel& channel : card.channels) {
-      pictures += size_t(channel.pictures);
+      frames += size_t(channel.frames);
       for (const std::string& name : channel.done.Get()) {
         const MediaFile file = ReadMediaFile(name);
         ++done;
@@ -220,8 +220,8 @@ TEST_F(DeviceLifetime, ManyThreadsMayCallAnythingUntilOneDestroys) {
       EXPECT_EQ(channel.failures.Get().size(), 0u);
     }
     EXPECT_EQ(done, size_t(started));
-    EXPECT_EQ(written, pictures);
-    EXPECT_EQ(card.pictures, picturesAtDestroy);
+    EXPECT_EQ(written, frames);
+    EXPECT_EQ(card.frames, framesAtDestroy);
   }
 }
 
@@ -242,14 +242,14 @@ TEST_F(DeviceLifetime, AHostMayHoldTheLockThatItsCallbackWaitsFor) {
   Card card;
   card.Run();
   ASSERT_EQ(card.Record(0, path), 0u);
-  ASSERT_TRUE(GoesOn(card.channels[0].pictures, 5));
+  ASSERT_TRUE(GoesOn(card.channels[0].frames, 5));
   {
     const std::lock_guard guard(host.lock);
     ORVA_REGISTER_VIDEO_PREVIEW_CALLBACK(card, needLock, &host);
     ASSERT_TRUE(WaitUntil([&] { return host.arrived > 0; }));
     card.Destroy();
     ASSERT_TRUE(Becomes(card.channels[0].done, {path}));
-    EXPECT_EQ(ReadMediaFile(path).video.at(0).pictures.size(), size_t(card.channels[0].pictures));
+    EXPECT_EQ(ReadMediaFile(path).video.at(0).pictures.size(), size_t(card.channels[0].frames));
   }
   EXPECT_TRUE(WaitUntil([&] { return host.left == 1 && ThreadCount() <= threads; }));
   EXPECT_EQ(host.arrived, 1);
@@ -302,15 +302,15 @@ TEST_F(DeviceLifetime, MemoryIsFlatOverTwentyThousandFrames) {
   ORVA_RUN(clone);
   ASSERT_EQ(ORVA_SET_AUDIO_DEFAULT_OUTPUT_FORMAT(card, 1, 16, 8000), 0u);
   card.Run();
-  const std::string stream = folder.File("long.ts"); // has no index that would grow
+  const std::string stream = directory.File("long.ts"); // has no index that would grow
   ASSERT_EQ(card.Record(0, stream), 0u);
-  ASSERT_EQ(card.Record(1, folder.File("other.ts"), ORVA_RECORD_VIDEO_ONLY), 0u);
+  ASSERT_EQ(card.Record(1, directory.File("other.ts"), ORVA_RECORD_VIDEO_ONLY), 0u);
   std::vector<size_t> heap;
   for (int step = 0; step < 20; ++step) {
     card.SendTo(1, 1000);
     heap.push_back(HeapBytes());
   }
-  // The least of a few readings, since what waits for the disc comes and goes; its buffers take a while to grow.
+  // The least of a few readings, since what waits for the disk comes and goes; its buffers take a while to grow.
   const size_t early = *std::min_element(&heap[8], &heap[13]), late = *std::min_element(heap.end() - 5, heap.end());
   EXPECT_LT(late, early + 64'000) << testing::PrintToString(heap);
   ORVA_DESTROY(clone);

@@ -1,6 +1,6 @@
 /* A host in plain C that knows nothing of the library but orva.h. It records the first device of the machine:
  *
- *   plain_device_host <file> <name of the finished file> <pictures>
+ *   plain_device_host <file> <name of the finished file> <frames>
  *
  * The exit code is the line of the first step that failed. */
 #include "orva.h"
@@ -15,13 +15,13 @@
 
 static const char *fileName, *finishedName;
 static int wanted;
-static atomic_int pictures, isDone;
+static atomic_int frames, isDone;
 
-static uint32_t OnPicture(void* device, double time, uint8_t* frame, uint32_t length, void* user) {
+static uint32_t OnFrame(void* device, double time, uint8_t* frame, uint32_t length, void* user) {
   (void)time, (void)length, (void)user;
   if (!frame) return 0;
-  if (pictures == 0) MUST(ORVA_START_RECORD(device, 0, fileName, ORVA_CHANNEL_DEFAULT, 0, 0, 0, 0, NULL) == 0);
-  ++pictures;
+  if (frames == 0) MUST(ORVA_START_RECORD(device, 0, fileName, ORVA_CHANNEL_DEFAULT, 0, 0, 0, 0, NULL) == 0);
+  ++frames;
   return 0;
 }
 
@@ -42,10 +42,10 @@ int main(int count, char** arguments) {
 
   void* device;
   MUST(ORVA_CREATE(names[0], 0, 0, &device, 0, 0) == 0);
-  MUST(ORVA_REGISTER_VIDEO_PREVIEW_CALLBACK(device, OnPicture, NULL) == 0);
+  MUST(ORVA_REGISTER_VIDEO_PREVIEW_CALLBACK(device, OnFrame, NULL) == 0);
   MUST(ORVA_REGISTER_RECORD_DONE_CALLBACK(device, 0, OnDone, NULL) == 0);
   MUST(ORVA_RUN(device) == 0);
-  while (pictures < wanted) thrd_sleep(&(struct timespec){.tv_nsec = 1000000}, NULL);
+  while (frames < wanted) thrd_sleep(&(struct timespec){.tv_nsec = 1000000}, NULL);
   MUST(ORVA_STOP_RECORD(device, 0, 0, 60000) == 0);
   MUST(isDone);
   MUST(ORVA_STOP(device) == 0);

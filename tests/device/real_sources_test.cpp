@@ -2,7 +2,7 @@
 #include "include/orva.h"
 #include "tests/support/media_file.h"
 #include "tests/support/virtual_display.h"
-#include "tests/support/virtual_sound.h"
+#include "tests/support/virtual_audio.h"
 #include "tests/support/wait.h"
 
 #include <gtest/gtest.h>
@@ -14,14 +14,14 @@ namespace orva::test {
 namespace {
 
 constexpr uint32_t LongestWait = 60'000;
-constexpr Colour Black = {0, 0, 0};
+constexpr Color Black = {0, 0, 0};
 
 // An open device that counts its callbacks.
 class Source {
  public:
   explicit Source(const char* name, uintptr_t window = 0) {
     if (ORVA_CREATE(name, 0, window, &device, 0, 0)) throw std::runtime_error("the device is refused");
-    ORVA_REGISTER_VIDEO_PREVIEW_CALLBACK(device, CountSample, &pictures);
+    ORVA_REGISTER_VIDEO_PREVIEW_CALLBACK(device, CountSample, &frames);
     ORVA_REGISTER_AUDIO_PREVIEW_CALLBACK(device, CountSample, &blocks);
     ORVA_REGISTER_SIGNAL_REMOVED_CALLBACK(
         device, [](void*, uint32_t, uint32_t, void* n) { Count(n); }, &losses);
@@ -35,7 +35,7 @@ class Source {
     return !ORVA_START_RECORD(device, 0, path.c_str(), ORVA_CHANNEL_DEFAULT | flags, 0, 0, 0, 0, nullptr);
   }
 
-  std::atomic<int> pictures = 0, blocks = 0, losses = 0, files = 0;
+  std::atomic<int> frames = 0, blocks = 0, losses = 0, files = 0;
 
  private:
   static void Count(void* counter) { ++*static_cast<std::atomic<int>*>(counter); }
@@ -60,17 +60,17 @@ bool GoesOn(const std::atomic<int>& counter, int by) {
   return WaitUntil([&] { return counter >= goal; });
 }
 
-std::set<std::string> Listed(bool wantsSound) {
+std::set<std::string> Listed(bool wantsAudio) {
   const char* names[2][16] = {};
   uint32_t counts[] = {16, 16};
   EXPECT_EQ(ORVA_DEVICE_ENUMERATION(names[0], counts, names[1], counts + 1, nullptr, nullptr, nullptr, nullptr, 1), 0u);
-  return {names[wantsSound], names[wantsSound] + counts[wantsSound]};
+  return {names[wantsAudio], names[wantsAudio] + counts[wantsAudio]};
 }
 
-RgbPicture Part(const RgbPicture& picture, int left, int top, int width, int height) {
-  RgbPicture part = {width, height, {}};
+RgbFrame Part(const RgbFrame& frame, int left, int top, int width, int height) {
+  RgbFrame part = {width, height, {}};
   for (int y = top; y < top + height; ++y) {
-    const auto row = picture.pixels.begin() + (y * picture.width + left) * 3;
+    const auto row = frame.pixels.begin() + (y * frame.width + left) * 3;
     part.pixels.insert(part.pixels.end(), row, row + width * 3);
   }
   return part;
@@ -78,26 +78,26 @@ RgbPicture Part(const RgbPicture& picture, int left, int top, int width, int hei
 
 class RealSources : public testing::Test {
  protected:
-  VirtualSound sound; // no test is heard on the machine's speakers
-  const TemporaryFolder folder;
+  VirtualAudio soundCards; // no test is heard on the machine's speakers
+  const TemporaryDirectory directory;
 };
 
-TEST_F(RealSources, AMovingDesktopIsRecordedInItsOrderColoursAndTime) {
+TEST_F(RealSources, AMovingDesktopIsRecordedInItsOrderColorsAndTime) {
   const VirtualDisplay display(1280, 720);
   TestWindow screen(0, 0, 1280, 720);
   screen.ShowNumber(0);
   EXPECT_TRUE(Listed(false).contains("DESKTOP"));
   Source desktop("DESKTOP");
   ORVA_RUN(desktop);
-  ASSERT_TRUE(GoesOn(desktop.pictures, 1));
-  ASSERT_TRUE(desktop.Record(folder.File("desktop.mp4")));
+  ASSERT_TRUE(GoesOn(desktop.frames, 1));
+  ASSERT_TRUE(desktop.Record(directory.File("desktop.mp4")));
   for (uint32_t number = 0; number < 6; ++number) {
     screen.ShowNumber(number);
-    ASSERT_TRUE(GoesOn(desktop.pictures, 4));
+    ASSERT_TRUE(GoesOn(desktop.frames, 4));
   }
   ASSERT_EQ(ORVA_STOP_RECORD(desktop, 0, 0, LongestWait), 0u);
 
-  const MediaFile file = ReadMediaFile(folder.File("desktop.mp4"));
+  const MediaFile file = ReadMediaFile(directory.File("desktop.mp4"));
   EXPECT_EQ(file.errors, std::vector<std::string>{});
   EXPECT_TRUE(file.audio.empty());
   const VideoTrack& video = file.video.at(0);
@@ -113,16 +113,16 @@ TEST_F(RealSources, ADesktopThatGoesAwayIsReportedAndItsFileIsFinished) {
   VirtualDisplay display(320, 240);
   Source desktop("DESKTOP");
   ORVA_RUN(desktop);
-  ASSERT_TRUE(GoesOn(desktop.pictures, 1));
-  ASSERT_TRUE(desktop.Record(folder.File("desktop.mp4")));
-  ASSERT_TRUE(GoesOn(desktop.pictures, 6));
+  ASSERT_TRUE(GoesOn(desktop.frames, 1));
+  ASSERT_TRUE(desktop.Record(directory.File("desktop.mp4")));
+  ASSERT_TRUE(GoesOn(desktop.frames, 6));
   display.End();
   ASSERT_TRUE(WaitUntil([&] { return desktop.losses == 1 && desktop.files == 1; }));
-  EXPECT_GE(ReadMediaFile(folder.File("desktop.mp4")).video.at(0).pictures.size(), 5u);
+  EXPECT_GE(ReadMediaFile(directory.File("desktop.mp4")).video.at(0).pictures.size(), 5u);
 }
 
-// The card's picture is twice as wide as high.
-TEST_F(RealSources, PreviewAndCloneViewsShowThePictureEachInItsOwnWay) {
+// The card's frame is twice as wide as high.
+TEST_F(RealSources, PreviewAndCloneViewsShowTheFrameEachInItsOwnWay) {
   setenv("ORVA_SIMULATED_DEVICES", "GU3925 PCI=format 512x256 30,pictures 0", 1);
   const VirtualDisplay display(1000, 800);
   TestWindow preview(0, 0, 300, 300), stretched(600, 0, 200, 300), mirrored(0, 500, 256, 128);
@@ -135,30 +135,30 @@ TEST_F(RealSources, PreviewAndCloneViewsShowThePictureEachInItsOwnWay) {
   const std::string command = "pictures 7";
   ASSERT_EQ(ORVA_SET_DEVICE_CUSTOM_PROPERTY_EX(card, 60000, command.data(), uint32_t(command.size())), 0u);
 
-  const auto isLast = [](const RgbPicture& picture) { return ReadNumber(picture) == 6 && HasBars(picture, 8); };
+  const auto isLast = [](const RgbFrame& frame) { return ReadNumber(frame) == 6 && HasBars(frame, 8); };
   EXPECT_TRUE(WaitUntil([&] { return isLast(stretched.Screenshot()); }));
   EXPECT_TRUE(WaitUntil([&] {
-    RgbPicture turned = mirrored.Screenshot();
+    RgbFrame turned = mirrored.Screenshot();
     std::ranges::reverse(turned.pixels);
     for (size_t at = 0; at < turned.pixels.size(); at += 3) std::swap(turned.pixels[at], turned.pixels[at + 2]);
     return isLast(turned);
   }));
   EXPECT_TRUE(WaitUntil([&] {
-    const RgbPicture shot = preview.Screenshot();
-    return isLast(Part(shot, 0, 75, 300, 150)) && IsNear(shot.At(5, 224), BarColours[0]) &&
+    const RgbFrame shot = preview.Screenshot();
+    return isLast(Part(shot, 0, 75, 300, 150)) && IsNear(shot.At(5, 224), BarColors[0]) &&
            IsNear(shot.At(5, 225), Black);
   }));
   preview.Resize(590, 200);
   EXPECT_TRUE(WaitUntil([&] {
-    const RgbPicture shot = preview.Screenshot();
-    return isLast(Part(shot, 95, 0, 400, 200)) && IsNear(shot.At(95, 199), BarColours[0]) &&
+    const RgbFrame shot = preview.Screenshot();
+    return isLast(Part(shot, 95, 0, 400, 200)) && IsNear(shot.At(95, 199), BarColors[0]) &&
            IsNear(shot.At(94, 199), Black);
   }));
 }
 
 TEST_F(RealSources, TheChosenSoundCardIsRecordedAndHeard) {
-  sound.AddCard("default", "Built in");
-  sound.AddCard("studio", "Studio Desk", Tone(1000, 48000, 2, 0, 48000 * 60));
+  soundCards.AddCard("default", "Built in");
+  soundCards.AddCard("studio", "Studio Desk", Tone(1000, 48000, 2, 0, 48000 * 60));
   EXPECT_TRUE(Listed(true).contains("SOUNDCARD"));
   const char* name;
   ASSERT_EQ(ORVA_SOUNDCARD_ENUMERATION(&name, 1), 0u);
@@ -169,29 +169,29 @@ TEST_F(RealSources, TheChosenSoundCardIsRecordedAndHeard) {
     ORVA_SET_AUDIO_VOLUME(card, 100);
     ORVA_RUN(card);
     ASSERT_TRUE(GoesOn(card.blocks, 1));
-    ASSERT_TRUE(card.Record(folder.File("studio.wav"), ORVA_RECORD_AUDIO_ONLY));
+    ASSERT_TRUE(card.Record(directory.File("studio.wav"), ORVA_RECORD_AUDIO_ONLY));
     ASSERT_TRUE(GoesOn(card.blocks, 30));
-    ASSERT_TRUE(WaitUntil([&] { return sound.Played("default").size() >= 9600; }));
+    ASSERT_TRUE(WaitUntil([&] { return soundCards.Played("default").size() >= 9600; }));
   }
   ORVA_SET_DEFAULT_SOUNDCARD("High", nullptr);
-  const AudioTrack audio = ReadMediaFile(folder.File("studio.wav")).audio.at(0);
+  const AudioTrack audio = ReadMediaFile(directory.File("studio.wav")).audio.at(0);
   EXPECT_GE(audio.Seconds(), 0.5);
   EXPECT_NEAR(AmplitudeAt(audio.samples.at(1), 48000, 1000), 0.5, 0.005);
-  EXPECT_NEAR(AmplitudeAt(std::span<const int16_t>(sound.Played("default")).first(9600), 96000, 1000), 0.5, 0.02);
+  EXPECT_NEAR(AmplitudeAt(std::span<const int16_t>(soundCards.Played("default")).first(9600), 96000, 1000), 0.5, 0.02);
 }
 
-TEST_F(RealSources, ADesktopIsRecordedWithTheSoundOfACard) {
-  sound.AddCard("default", "Built in", Tone(500, 48000, 2, 0, 48000 * 60));
+TEST_F(RealSources, ADesktopIsRecordedWithTheAudioOfACard) {
+  soundCards.AddCard("default", "Built in", Tone(500, 48000, 2, 0, 48000 * 60));
   const VirtualDisplay display(320, 240);
   Source desktop("DESKTOP");
   ASSERT_EQ(ORVA_SET_AUDIO_INPUT(desktop, ORVA_AUDIO_INPUT_FIRST_SOUNDCARD), 0u);
   ORVA_SET_AUDIO_RECORD_PROPERTY(desktop, 0, ORVA_ENCODER_SOFTWARE, ORVA_AUDIO_AAC);
   ORVA_RUN(desktop);
-  ASSERT_TRUE(GoesOn(desktop.pictures, 1));
-  ASSERT_TRUE(desktop.Record(folder.File("both.mp4")));
-  ASSERT_TRUE(GoesOn(desktop.pictures, 10) && GoesOn(desktop.blocks, 25));
+  ASSERT_TRUE(GoesOn(desktop.frames, 1));
+  ASSERT_TRUE(desktop.Record(directory.File("both.mp4")));
+  ASSERT_TRUE(GoesOn(desktop.frames, 10) && GoesOn(desktop.blocks, 25));
   ASSERT_EQ(ORVA_STOP_RECORD(desktop, 0, 0, LongestWait), 0u);
-  const MediaFile file = ReadMediaFile(folder.File("both.mp4"));
+  const MediaFile file = ReadMediaFile(directory.File("both.mp4"));
   EXPECT_GE(file.video.at(0).pictures.size(), 9u);
   EXPECT_NEAR(AmplitudeAt(std::span(file.audio.at(0).samples.at(0)).subspan(4800, 9600), 48000, 500), 0.5, 0.03);
 }

@@ -8,14 +8,14 @@
 namespace orva::test {
 namespace {
 
-using DeviceRecord = WithFolder;
+using DeviceRecord = WithDirectory;
 
-TEST_F(DeviceRecord, APlainHostGetsEveryPictureInARenamedFile) {
+TEST_F(DeviceRecord, APlainHostGetsEveryFrameInARenamedFile) {
   const std::time_t now = std::time(nullptr);
-  const std::string finished = folder.File("take-" + std::to_string(1900 + std::localtime(&now)->tm_year) + ".mp4");
+  const std::string finished = directory.File("take-" + std::to_string(1900 + std::localtime(&now)->tm_year) + ".mp4");
   const std::string command =
       "env -u DISPLAY ORVA_SIMULATED_DEVICES='GU3925 PCI=format 640x360 30,speed max,pictures 45' " PLAIN_HOST " " +
-      folder.File("take-%Y.mp4") + " " + finished + " 45";
+      directory.File("take-%Y.mp4") + " " + finished + " 45";
   ASSERT_EQ(WEXITSTATUS(std::system(command.c_str())), 0) << "the line of plain_device_host.c";
   const MediaFile file = ReadMediaFile(finished);
   ASSERT_TRUE(file.errors.empty() && file.video.size() == 1);
@@ -25,24 +25,25 @@ TEST_F(DeviceRecord, APlainHostGetsEveryPictureInARenamedFile) {
   EXPECT_TRUE(HasBars(file.video[0].first));
 }
 
-TEST_F(DeviceRecord, SoundAndPictureStayTogetherInEachContainer) {
+TEST_F(DeviceRecord, AudioAndVideoStayTogetherInEachContainer) {
   Card card(Counted);
   card.Run();
   const Texts names = {"pcm.mp4", "aac.mp4", "a.ts", "a.avi"};
   ASSERT_EQ(ORVA_SET_AUDIO_RECORD_PROPERTY(card, 1, 0, ORVA_AUDIO_AAC), 0u);
   const int ends = card.channels[0].ends;
   card.Send(20); // past the first tone
-  for (uint32_t channel = 0; channel < 4; ++channel) ASSERT_EQ(card.Record(channel, folder.File(names[channel])), 0u);
+  for (uint32_t channel = 0; channel < 4; ++channel)
+    ASSERT_EQ(card.Record(channel, directory.File(names[channel])), 0u);
   card.SendTo(3, 1);
   card.SendTo(3, 59);
   ASSERT_TRUE(WaitUntil([&] { return card.blocks >= 66; }));
   for (uint32_t channel = 0; channel < 4; ++channel) {
     SCOPED_TRACE(names[channel]);
-    const MediaFile file = card.Finish(channel, folder.File(names[channel]));
+    const MediaFile file = card.Finish(channel, directory.File(names[channel]));
     ASSERT_TRUE(Plays(file, 1, 1));
     EXPECT_EQ(file.video[0].Numbers().back(), 79);
     EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], 60), 0, 0.03);
-    EXPECT_EQ(card.channels[channel].done.Get(), Texts{folder.File(names[channel])});
+    EXPECT_EQ(card.channels[channel].done.Get(), Texts{directory.File(names[channel])});
     EXPECT_EQ(card.channels[channel].ends, ends + 1);
   }
   uint32_t type, format;
@@ -50,12 +51,12 @@ TEST_F(DeviceRecord, SoundAndPictureStayTogetherInEachContainer) {
   EXPECT_EQ(format, uint32_t(ORVA_AUDIO_AAC_ADTS)) << "what the transport stream has made of PCM";
 }
 
-TEST_F(DeviceRecord, AStopThatWaitsTellsOfAFullDisc) {
+TEST_F(DeviceRecord, AStopThatWaitsReportsAFullDisk) {
   Card card(Counted);
   card.Run();
   card.Send(20);
   const FileSizeLimit limit(2000);
-  ASSERT_EQ(card.Record(0, folder.File("a.mp4")), 0u);
+  ASSERT_EQ(card.Record(0, directory.File("a.mp4")), 0u);
   card.SendTo(0, 2);
   EXPECT_EQ(ORVA_STOP_RECORD(card, 0, 0, 60000), ORVA_STATUS_FAILED);
 }
@@ -65,13 +66,13 @@ TEST_F(DeviceRecord, FourChannelsEncodeOneSourceEachInItsOwnWay) {
     uint32_t scale;
     Encoding encoding;
     std::pair<int, int> size;
-    size_t pictures;
+    size_t frames;
   };
   const Case cases[] = {{1, {}, {212, 120}, 60},
                         {0, {.bFrames = 2, .frameSkip = 2}, {320, 180}, 20},
                         {0, {.maxFrameRate = 25}, {320, 180}, 25},
                         {0, {.cropX = 120, .cropY = 50, .cropWidth = 64, .cropHeight = 32}, {64, 32}, 60}};
-  const auto name = [&](uint32_t channel) { return folder.File(std::to_string(channel) + ".mp4"); };
+  const auto name = [&](uint32_t channel) { return directory.File(std::to_string(channel) + ".mp4"); };
   Card card(Counted);
   card.Run();
   for (uint32_t channel = 0; channel < 4; ++channel) {
@@ -85,7 +86,7 @@ TEST_F(DeviceRecord, FourChannelsEncodeOneSourceEachInItsOwnWay) {
     const MediaFile file = card.Finish(channel, name(channel));
     ASSERT_TRUE(Plays(file, 1, 0));
     EXPECT_EQ(SizeOf(file.video[0]), cases[channel].size);
-    EXPECT_EQ(file.video[0].pictures.size(), cases[channel].pictures);
+    EXPECT_EQ(file.video[0].pictures.size(), cases[channel].frames);
     if (channel == 0) {
       EXPECT_EQ(file.video[0].Numbers(), Counting(0, 60));
     }
@@ -93,7 +94,7 @@ TEST_F(DeviceRecord, FourChannelsEncodeOneSourceEachInItsOwnWay) {
       EXPECT_EQ(file.video[0].Numbers().back(), 57) << "held back by the encoder";
     }
     if (channel == 3) {
-      EXPECT_TRUE(IsNear(file.video[0].first.At(32, 4), BarColours[1], 30));
+      EXPECT_TRUE(IsNear(file.video[0].first.At(32, 4), BarColors[1], 30));
     }
   }
 }
@@ -105,7 +106,7 @@ TEST_F(DeviceRecord, WhatCannotStartSaysWhyAndLeavesNothingOpen) {
   void* growing = nullptr;
   EXPECT_EQ(card.Record(4, path), ORVA_STATUS_INVALID_ARGUMENT);
   EXPECT_EQ(card.Record(0, path, ORVA_RECORD_VIDEO_ONLY | ORVA_RECORD_AUDIO_ONLY), ORVA_STATUS_INVALID_ARGUMENT);
-  EXPECT_EQ(card.Record(0, folder.File("no/such/folder.mp4")), ORVA_STATUS_NO_WRITER);
+  EXPECT_EQ(card.Record(0, directory.File("no/such/folder.mp4")), ORVA_STATUS_NO_WRITER);
   EXPECT_EQ(ORVA_START_FAILSAFE_RECORD(card, 1, path.c_str(), 1, &growing, 1, nullptr), ORVA_STATUS_INVALID_ARGUMENT);
   EXPECT_EQ(ORVA_START_FAILSAFE_RECORD(card, 1, path.c_str(), 0, &growing, 1, nullptr), ORVA_STATUS_NO_FORMAT);
   ASSERT_EQ((Encoding{.cropX = 300, .cropWidth = 64, .cropHeight = 32}.Apply(card, 2)), 0u);
@@ -118,14 +119,14 @@ TEST_F(DeviceRecord, WhatCannotStartSaysWhyAndLeavesNothingOpen) {
   uint32_t encoders = 1;
   ORVA_QUERY_ENCODER_STATUS(0, ORVA_ENCODER_SOFTWARE, &encoders);
   EXPECT_EQ(encoders, 0u);
-  EXPECT_EQ(folder.Names(), Texts{});
+  EXPECT_EQ(directory.Names(), Texts{});
   const int ends = card.channels[0].ends;
   EXPECT_EQ(ORVA_STOP_RECORD(card, 0, 0, LongestWait), 0u);
-  EXPECT_EQ(card.channels[0].ends, ends + 1) << "an idle channel tells of its end too";
+  EXPECT_EQ(card.channels[0].ends, ends + 1) << "an idle channel reports its end too";
   EXPECT_EQ(card.channels[0].done.Get(), Texts{});
 }
 
-TEST_F(DeviceRecord, ThePreviewCallbackSteersEachPicture) {
+TEST_F(DeviceRecord, ThePreviewCallbackSteersEachFrame) {
   Card card(Counted);
   card.Run();
   ASSERT_EQ(card.Record(0, path, ORVA_RECORD_VIDEO_ONLY), 0u);
@@ -135,7 +136,7 @@ TEST_F(DeviceRecord, ThePreviewCallbackSteersEachPicture) {
     card.videoSteering = steering;
     card.Send(1);
   }
-  ASSERT_TRUE(WaitUntil([&] { return card.channels[1].pictures == 5; }));
+  ASSERT_TRUE(WaitUntil([&] { return card.channels[1].frames == 5; }));
   const MediaFile first = card.Finish(0, path), second = card.Finish(1, secondPath);
   ASSERT_TRUE(Plays(first, 1, 0) && Plays(second, 1, 0));
   ASSERT_EQ(first.video[0].Numbers(), (std::vector{0, 3, 4, 5}));
@@ -149,7 +150,7 @@ TEST_F(DeviceRecord, ARecordCallbackCanKeepSamplesOutOfBothFiles) {
   card.Run();
   ORVA_REGISTER_AUDIO_RECORD_CALLBACK(
       card, 0, [](void*, uint32_t, double, uint8_t*, uint32_t, void*) { return 1u; }, nullptr);
-  const std::string other = folder.File("second.mov");
+  const std::string other = directory.File("second.mov");
   ASSERT_EQ(ORVA_START_CLONE_RECORD(card, 0, path.c_str(), other.c_str(), ORVA_CHANNEL_DEFAULT, 0, 0, 0, 0, nullptr),
             0u);
   card.SendTo(0, 30);
@@ -165,14 +166,14 @@ TEST_F(DeviceRecord, APauseLeavesNoGapAndAPausedStartWaitsForItsResume) {
   Card card("format 320x180 30");
   card.Run();
   ASSERT_EQ(card.Record(0, path, ORVA_CHANNEL_START_PAUSED), 0u);
-  ASSERT_TRUE(GoesOn(card.pictures, 5));
-  EXPECT_EQ(card.channels[0].pictures + card.channels[0].blocks, 0);
+  ASSERT_TRUE(GoesOn(card.frames, 5));
+  EXPECT_EQ(card.channels[0].frames + card.channels[0].blocks, 0);
   for (int stretch = 0; stretch < 3; ++stretch) {
     if (stretch) {
-      ASSERT_TRUE(GoesOn(card.pictures, 30));
+      ASSERT_TRUE(GoesOn(card.frames, 30));
     }
     ORVA_RESUME_RECORD(card, 0);
-    ASSERT_TRUE(GoesOn(card.channels[0].pictures, 6));
+    ASSERT_TRUE(GoesOn(card.channels[0].frames, 6));
     ORVA_PAUSE_RECORD(card, 0);
   }
   const MediaFile file = card.Finish(0, path);
@@ -183,7 +184,7 @@ TEST_F(DeviceRecord, APauseLeavesNoGapAndAPausedStartWaitsForItsResume) {
   EXPECT_LT(LongestGap(file.video[0]), 0.7);
 }
 
-TEST_F(DeviceRecord, SegmentsAndRestartsLoseNoPicture) {
+TEST_F(DeviceRecord, SegmentsAndRestartsLoseNoFrame) {
   Card card(Counted);
   card.Run();
   ASSERT_EQ(card.Record(0, path, ORVA_RECORD_VIDEO_ONLY, 1), 0u);
@@ -198,7 +199,7 @@ TEST_F(DeviceRecord, SegmentsAndRestartsLoseNoPicture) {
                                                             {"first.2.mp4", Counting(90, 10)},
                                                             {"second.mp4", Counting(100, 5)}};
   for (const auto& [name, numbers] : files) {
-    const MediaFile file = ReadMediaFile(folder.File(name));
+    const MediaFile file = ReadMediaFile(directory.File(name));
     ASSERT_TRUE(Plays(file, 1, 0)) << name;
     EXPECT_EQ(file.video[0].Numbers(), numbers) << name;
   }
@@ -211,7 +212,7 @@ TEST_F(DeviceRecord, AFailsafeCopyFollowsItsSourceThroughSegmentsAndARestart) {
   ASSERT_EQ(Encoding{.bFrames = 2}.Apply(card, 2), 0u);
   ASSERT_EQ(card.Record(2, path, 0, 0.5), 0u);
   card.Send(20);
-  const std::string copy = folder.File("copy.mp4");
+  const std::string copy = directory.File("copy.mp4");
   void* growing = nullptr;
   ASSERT_EQ(ORVA_START_FAILSAFE_RECORD(card, 0, copy.c_str(), 2, &growing, 1, nullptr), 0u);
   EXPECT_NE(growing, nullptr);
@@ -230,7 +231,7 @@ TEST_F(DeviceRecord, AFailsafeCopyFollowsItsSourceThroughSegmentsAndARestart) {
   EXPECT_EQ(card.channels[0].done.Get(), Texts{copy});
 }
 
-// What a media callback has heard.
+// What a media callback has received.
 struct Stream {
   std::string bytes;
   std::vector<size_t> ends; // how many bytes had come at each call with a null buffer
@@ -249,15 +250,15 @@ TEST_F(DeviceRecord, TheBytesOfAStreamGoToTheHostWithoutAFile) {
   card.Run();
   Shared<Stream> stream;
   ORVA_REGISTER_MEDIA_RECORD_CALLBACK(card, 1, Stream::Collect, &stream);
-  ASSERT_EQ(ORVA_START_RECORD(card, 1, folder.File("a.ts").c_str(), ORVA_RECORD_ENCODE | ORVA_RECORD_VIDEO_ONLY, 0, 0,
-                              0, 0, nullptr),
+  ASSERT_EQ(ORVA_START_RECORD(card, 1, directory.File("a.ts").c_str(), ORVA_RECORD_ENCODE | ORVA_RECORD_VIDEO_ONLY, 0,
+                              0, 0, 0, nullptr),
             0u);
   card.SendTo(1, 40);
   ASSERT_EQ(ORVA_STOP_RECORD(card, 1, 1, 0), 0u);
   EXPECT_EQ(stream.Get().ends, std::vector{stream.Get().bytes.size()});
   card.Destroy();
-  EXPECT_EQ(folder.Names(), Texts{});
-  const MediaFile file = ReadMediaFile(folder.Write("heard.ts", stream.Get().bytes));
+  EXPECT_EQ(directory.Names(), Texts{});
+  const MediaFile file = ReadMediaFile(directory.Write("heard.ts", stream.Get().bytes));
   ASSERT_TRUE(Plays(file, 1, 0));
   EXPECT_EQ(file.video[0].Numbers(), Counting(0, 40));
 }
@@ -279,7 +280,7 @@ TEST_F(DeviceRecord, MetadataReachesATimeshiftFile) {
   EXPECT_TRUE(std::ranges::count(file.data, "mark", &DataPacket::bytes));
 }
 
-TEST_F(DeviceRecord, AChannelWithoutAnEncoderReportsEveryLostPicture) {
+TEST_F(DeviceRecord, AChannelWithoutAnEncoderReportsEveryLostFrame) {
   Card card(Counted);
   card.Run();
   ASSERT_EQ(ORVA_START_RECORD(card, 0, path.c_str(), ORVA_RECORD_FILE | ORVA_RECORD_VIDEO_ONLY, 0, 0, 0, 0, nullptr),
@@ -289,13 +290,13 @@ TEST_F(DeviceRecord, AChannelWithoutAnEncoderReportsEveryLostPicture) {
   EXPECT_EQ(card.channels[0].failures.Get(), std::vector<uint32_t>(3, ORVA_RECORD_FAIL_VIDEO_ENCODER));
 }
 
-TEST_F(DeviceRecord, ASoundCardRecordsWithoutWaitingForPictures) {
+TEST_F(DeviceRecord, ASoundCardRecordsWithoutWaitingForFrames) {
   Card card("audio 44100", "SOUNDCARD");
   ASSERT_EQ(ORVA_SET_AUDIO_DEFAULT_OUTPUT_FORMAT(card, 1, 16, 16000), 0u);
   card.Run();
-  ASSERT_EQ(card.Record(0, folder.File("a.wav")), 0u);
+  ASSERT_EQ(card.Record(0, directory.File("a.wav")), 0u);
   ASSERT_TRUE(GoesOn(card.channels[0].blocks, 15));
-  const MediaFile file = card.Finish(0, folder.File("a.wav"));
+  const MediaFile file = card.Finish(0, directory.File("a.wav"));
   ASSERT_TRUE(Plays(file, 0, 1));
   EXPECT_EQ(std::pair(file.audio[0].channels, file.audio[0].sampleRate), std::pair(1, 16000));
   EXPECT_GT(AmplitudeAt(file.audio[0].samples[0], 16000, 250), 0.01);
@@ -303,7 +304,7 @@ TEST_F(DeviceRecord, ASoundCardRecordsWithoutWaitingForPictures) {
 
 // ---- Synchronized groups
 
-constexpr uint32_t Pictures = ORVA_CHANNEL_DEFAULT | ORVA_RECORD_VIDEO_ONLY;
+constexpr uint32_t Frames = ORVA_CHANNEL_DEFAULT | ORVA_RECORD_VIDEO_ONLY;
 
 void* GroupOfTwoChannels(void* device, const std::string& first, const std::string& second) {
   void* group = nullptr;
@@ -330,8 +331,8 @@ TEST_F(DeviceRecord, ChannelsOfAGroupShareOneFile) {
 }
 
 TEST_F(DeviceRecord, TheBytesOfAGroupsFileGoToTheFirstChannelThatAsks) {
-  const std::string name = folder.File("group.ts");
-  for (const uint32_t flags : {Pictures & ~ORVA_RECORD_FILE, Pictures}) {
+  const std::string name = directory.File("group.ts");
+  for (const uint32_t flags : {Frames & ~ORVA_RECORD_FILE, Frames}) {
     Shared<Stream> first, second;
     Card card(Counted);
     card.Run();
@@ -346,7 +347,7 @@ TEST_F(DeviceRecord, TheBytesOfAGroupsFileGoToTheFirstChannelThatAsks) {
     EXPECT_EQ(first.Get().ends, std::vector{first.Get().bytes.size()}) << "one end, behind the last byte";
     EXPECT_EQ(second.Get().ends, std::vector<size_t>{0});
     EXPECT_EQ(std::filesystem::exists(name), bool(flags & ORVA_RECORD_FILE));
-    const MediaFile heard = ReadMediaFile(folder.Write("heard.ts", first.Get().bytes));
+    const MediaFile heard = ReadMediaFile(directory.Write("heard.ts", first.Get().bytes));
     ASSERT_TRUE(Plays(heard, 2, 0));
     for (const VideoTrack& track : heard.video) EXPECT_EQ(track.Numbers(), Counting(0, 20));
   }
@@ -359,8 +360,8 @@ TEST_F(DeviceRecord, AGroupsFileIsOfTheFormatThatTheCardEncodes) {
   for (const uint32_t channel : {0, 1})
     ASSERT_EQ(ORVA_SET_VIDEO_RECORD_PROPERTY(card, channel, 0, ORVA_VIDEO_H265, K, K, K, K, K, K, K), 0u);
   void* const group = GroupOfTwoChannels(card, path, path);
-  ASSERT_EQ(ORVA_START_SYNCHRONIZED_RECORD(group, Pictures, 0, 0, nullptr), 0u);
-  ASSERT_TRUE(GoesOn(card.channels[0].pictures, 3) && GoesOn(card.channels[1].pictures, 3));
+  ASSERT_EQ(ORVA_START_SYNCHRONIZED_RECORD(group, Frames, 0, 0, nullptr), 0u);
+  ASSERT_TRUE(GoesOn(card.channels[0].frames, 3) && GoesOn(card.channels[1].frames, 3));
   EXPECT_EQ(ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongestWait), 0u);
   EXPECT_EQ(ORVA_DESTROY_SYNCHRONIZED_RECORD(group), 0u);
   EXPECT_TRUE(Plays(ReadMediaFile(path), 2, 0));
@@ -370,7 +371,7 @@ TEST_F(DeviceRecord, ChannelsOfAGroupWithFilesOfTheirOwnAreWaitedFor) {
   Card card(Counted);
   card.Run();
   void* const group = GroupOfTwoChannels(card, path, secondPath);
-  ASSERT_EQ(ORVA_START_SYNCHRONIZED_RECORD(group, Pictures, 0, 0, nullptr), 0u);
+  ASSERT_EQ(ORVA_START_SYNCHRONIZED_RECORD(group, Frames, 0, 0, nullptr), 0u);
   card.SendTo(1, 10);
   ASSERT_EQ(ORVA_PAUSE_SYNCHRONIZED_RECORD(group), 0u);
   card.Send(5);
@@ -385,7 +386,7 @@ TEST_F(DeviceRecord, AGroupOutlivesItsDevice) {
   Card card(Counted);
   card.Run();
   void* const group = GroupOfTwoChannels(card, path, path);
-  ASSERT_EQ(ORVA_START_SYNCHRONIZED_RECORD(group, Pictures, 0, 0, nullptr), 0u);
+  ASSERT_EQ(ORVA_START_SYNCHRONIZED_RECORD(group, Frames, 0, 0, nullptr), 0u);
   card.SendTo(1, 10);
   card.Destroy();
   EXPECT_EQ(ORVA_SEGMENT_SYNCHRONIZED_RECORD(group), 0u);
@@ -393,7 +394,7 @@ TEST_F(DeviceRecord, AGroupOutlivesItsDevice) {
   const MediaFile file = ReadMediaFile(path);
   ASSERT_TRUE(Plays(file, 2, 0));
   EXPECT_EQ(file.video[1].Numbers(), Counting(0, 10));
-  EXPECT_NE(ORVA_START_SYNCHRONIZED_RECORD(group, Pictures, 0, 0, nullptr), 0u);
+  EXPECT_NE(ORVA_START_SYNCHRONIZED_RECORD(group, Frames, 0, 0, nullptr), 0u);
   EXPECT_EQ(ORVA_DESTROY_SYNCHRONIZED_RECORD(group), 0u);
 }
 
@@ -405,22 +406,22 @@ struct OnBoard {
   std::pair<int, int> size;
 };
 void PrintTo(const OnBoard& c, std::ostream* out) { *out << std::string(c.name, 6) << "_" << c.channel; }
-class OnBoardRecord : public WithFolder, public testing::WithParamInterface<OnBoard> {};
+class OnBoardRecord : public WithDirectory, public testing::WithParamInterface<OnBoard> {};
 
 TEST_P(OnBoardRecord, BeginsWithAKeyFrameAndNeedsNoEncoderOfTheMachine) {
   const auto& [name, channel, size] = GetParam();
   Card card("format 640x360 30,property 214 1,property 273 1", name);
   card.Run();
-  ASSERT_TRUE(GoesOn(card.pictures, 3));
+  ASSERT_TRUE(GoesOn(card.frames, 3));
   ASSERT_EQ(card.Record(channel, path), 0u);
   uint32_t encoders = 1;
   ORVA_QUERY_ENCODER_STATUS(0, ORVA_ENCODER_SOFTWARE, &encoders);
   EXPECT_EQ(encoders, 0u);
-  ASSERT_TRUE(GoesOn(card.channels[channel].pictures, 8) && GoesOn(card.channels[channel].blocks, 1));
+  ASSERT_TRUE(GoesOn(card.channels[channel].frames, 8) && GoesOn(card.channels[channel].blocks, 1));
   const MediaFile file = card.Finish(channel, path);
   ASSERT_TRUE(Plays(file, 1, 1));
   EXPECT_EQ(SizeOf(file.video[0]), size);
-  EXPECT_EQ(file.video[0].pictures.size(), size_t(card.channels[channel].pictures));
+  EXPECT_EQ(file.video[0].pictures.size(), size_t(card.channels[channel].frames));
   EXPECT_TRUE(HasBars(file.video[0].first));
 }
 
@@ -441,13 +442,13 @@ TEST_F(DeviceRecord, AStreamFollowsItsSettingsAndTheHostMayClaimIt) {
   card.Run();
   ASSERT_EQ(card.Record(0, path), 0u);
   ASSERT_EQ(card.Record(1, secondPath), 0u);
-  ASSERT_TRUE(GoesOn(card.channels[0].pictures, 10) && GoesOn(claimed, 5));
+  ASSERT_TRUE(GoesOn(card.channels[0].frames, 10) && GoesOn(claimed, 5));
   card.Destroy();
-  EXPECT_EQ(card.channels[1].pictures, 0);
+  EXPECT_EQ(card.channels[1].frames, 0);
   const MediaFile file = ReadMediaFile(path);
   ASSERT_EQ(file.video.size(), 1u);
   EXPECT_EQ(SizeOf(file.video[0]), std::pair(320, 180));
-  EXPECT_GE(std::ranges::count(file.video[0].pictures, true, &DecodedPicture::isKeyFrame), 3);
+  EXPECT_GE(std::ranges::count(file.video[0].pictures, true, &DecodedFrame::isKeyFrame), 3);
 }
 
 TEST_F(DeviceRecord, ACardWhoseEncoderIsSwitchedOffIsEncodedByTheMachine) {

@@ -1,4 +1,4 @@
-// What the settings of a device tell its card, by family.
+// What the settings of a device send to its card, by family.
 #include "tests/device/host.h"
 
 #include <functional>
@@ -7,7 +7,7 @@
 namespace orva::test {
 namespace {
 
-using DeviceSettings = WithFolder;
+using DeviceSettings = WithDirectory;
 constexpr uint32_t K = ORVA_KEEP, Unset = 0xDEAD;
 
 template <class Get>
@@ -24,7 +24,7 @@ Value Block(void* device, uint32_t property) {
   return value;
 }
 
-TEST_F(DeviceSettings, EveryModelOpensWithItsPresetsAndDeliversPictures) {
+TEST_F(DeviceSettings, EveryModelOpensWithItsPresetsAndDeliversFrames) {
   struct Case {
     const char* name;
     uint32_t videoInput, audioInput, inputs, streams, deinterlaces, frameBytes;
@@ -61,15 +61,15 @@ TEST_F(DeviceSettings, EveryModelOpensWithItsPresetsAndDeliversPictures) {
   }
 }
 
-TEST_F(DeviceSettings, ACardWithoutItsSoundOpensOnlyWhereThatIsUsual) {
+TEST_F(DeviceSettings, ACardWithoutItsAudioOpensOnlyWhereThatIsUsual) {
   EXPECT_THROW(Card("parts encoder", PlainCard), std::runtime_error);
   EXPECT_THROW(Card("parts sound", "EJ2461 PCI"), std::runtime_error);
   Card camera("format 320x180 60,parts none", "CAMERA");
   camera.Run();
   EXPECT_EQ(ORVA_SET_AUDIO_SOUND_RENDERER(camera, 1), ORVA_STATUS_NOT_USABLE);
-  ASSERT_EQ(camera.Record(0, folder.File("a.ts")), 0u);
-  ASSERT_TRUE(GoesOn(camera.channels[0].pictures, 5));
-  EXPECT_TRUE(Plays(camera.Finish(0, folder.File("a.ts")), 1, 0));
+  ASSERT_EQ(camera.Record(0, directory.File("a.ts")), 0u);
+  ASSERT_TRUE(GoesOn(camera.channels[0].frames, 5));
+  EXPECT_TRUE(Plays(camera.Finish(0, directory.File("a.ts")), 1, 0));
 }
 
 TEST_F(DeviceSettings, PropertiesFollowFromSettingsByFamily) {
@@ -200,7 +200,7 @@ TEST_F(DeviceSettings, EncoderSettingsComeBackAsTheyWereSet) {
   EXPECT_EQ(type, 1u) << "the channel belongs to the card's encoder";
 }
 
-TEST_F(DeviceSettings, ACloneViewHasItsOwnDisplayAndSoundAndSharesTheRest) {
+TEST_F(DeviceSettings, ACloneViewHasItsOwnDisplayAndAudioAndSharesTheRest) {
   Card card;
   void* clone = nullptr;
   ASSERT_EQ(ORVA_CREATE_CLONE(card, 0, &clone, 0, 0), 0u);
@@ -219,12 +219,12 @@ TEST_F(DeviceSettings, ACloneViewHasItsOwnDisplayAndSoundAndSharesTheRest) {
   EXPECT_EQ(Read(ORVA_GET_VIDEO_INPUT, card), 4u);
   ORVA_DESTROY(clone);
 
-  Card sound("", "SOUNDCARD");
-  EXPECT_EQ(ORVA_CREATE_CLONE(sound, 0, &clone, 0, 0), ORVA_STATUS_END);
-  EXPECT_EQ(ORVA_SET_VIDEO_BRIGHTNESS(sound, 256), ORVA_STATUS_NOT_USABLE);
+  Card audio("", "SOUNDCARD");
+  EXPECT_EQ(ORVA_CREATE_CLONE(audio, 0, &clone, 0, 0), ORVA_STATUS_END);
+  EXPECT_EQ(ORVA_SET_VIDEO_BRIGHTNESS(audio, 256), ORVA_STATUS_NOT_USABLE);
 }
 
-TEST_F(DeviceSettings, EachPictureAndCameraValueHasAPlaceOfItsOwn) {
+TEST_F(DeviceSettings, AdjustmentsAndCameraControlsAreIndependent) {
   Card camera(Small, "CAMERA");
   const std::pair<decltype(&ORVA_SET_CAMERA_GAIN), decltype(&ORVA_GET_CAMERA_GAIN)> pairs[] = {
       {ORVA_SET_VIDEO_BRIGHTNESS_EX, ORVA_GET_VIDEO_BRIGHTNESS_EX},
@@ -299,17 +299,17 @@ TEST_F(DeviceSettings, ADataFileIsUploadedWithItsHalvesExchanged) {
   const auto upload = [&](const std::string& file) {
     return ORVA_SET_DEVICE_CUSTOM_PROPERTY_EX(card, 985, file.c_str(), 0);
   };
-  EXPECT_EQ(upload(folder.File("missing")), ORVA_STATUS_NO_WRITER);
-  EXPECT_EQ(upload(folder.Write("short", header.substr(0, 15))), ORVA_STATUS_NO_WRITER);
+  EXPECT_EQ(upload(directory.File("missing")), ORVA_STATUS_NO_WRITER);
+  EXPECT_EQ(upload(directory.Write("short", header.substr(0, 15))), ORVA_STATUS_NO_WRITER);
   EXPECT_EQ(card.Property(985), Unset);
-  ASSERT_EQ(upload(folder.Write("data", header + "abcde")), 0u);
+  ASSERT_EQ(upload(directory.Write("data", header + "abcde")), 0u);
   EXPECT_EQ(std::tuple(card.Property(985), card.Property(986), card.Property(987)),
             std::tuple(0u, 4u, uint32_t('c' ^ 0x5A)));
 }
 
-TEST_F(DeviceSettings, ARefusedQuestionIsLoggedUnlessItsArgumentsAreWrong) {
+TEST_F(DeviceSettings, ARefusedGetterIsLoggedUnlessItsArgumentsAreWrong) {
   static Shared<Texts> lines;
-  Card sound("", "SOUNDCARD"), card(Small, "DK5916 PCI");
+  Card audio("", "SOUNDCARD"), card(Small, "DK5916 PCI");
   uint32_t v = 0;
   double rate = 0;
   struct Case {
@@ -326,11 +326,11 @@ TEST_F(DeviceSettings, ARefusedQuestionIsLoggedUnlessItsArgumentsAreWrong) {
   };
   constexpr uint32_t Lacking = ORVA_STATUS_NOT_USABLE, Wrong = ORVA_STATUS_INVALID_ARGUMENT;
   const Case cases[] = {
-      {"GET_VIDEO_STANDARD", [&] { return ORVA_GET_VIDEO_STANDARD(sound, &v); }, Lacking, true},
+      {"GET_VIDEO_STANDARD", [&] { return ORVA_GET_VIDEO_STANDARD(audio, &v); }, Lacking, true},
       {"GET_VIDEO_STANDARD", [&] { return ORVA_GET_VIDEO_STANDARD(card, nullptr); }, Wrong, false},
-      {"GET_VIDEO_CURRENT", [&] { return ORVA_GET_VIDEO_CURRENT_INPUT_FORMAT(sound, &v, &v, &v, &v, &rate); }, Lacking,
+      {"GET_VIDEO_CURRENT", [&] { return ORVA_GET_VIDEO_CURRENT_INPUT_FORMAT(audio, &v, &v, &v, &v, &rate); }, Lacking,
        true},
-      {"GET_AUDIO_CURRENT", [&] { return ORVA_GET_AUDIO_CURRENT_INPUT_FORMAT(sound, &v, &v, &v); }, Lacking, true},
+      {"GET_AUDIO_CURRENT", [&] { return ORVA_GET_AUDIO_CURRENT_INPUT_FORMAT(audio, &v, &v, &v); }, Lacking, true},
       {"GET_VIDEO_HARDWARE", [&] { return getStream(1); }, Wrong, true}, // other cards have this one
       {"GET_VIDEO_HARDWARE", [&] { return getStream(2); }, Wrong, false},
       {"SET_VIDEO_HARDWARE", [&] { return setStream(1); }, Wrong, true},

@@ -4,12 +4,12 @@
 namespace orva::test {
 namespace {
 
-using DeviceSignal = WithFolder;
+using DeviceSignal = WithDirectory;
 const std::string SmallFormat = "320x180 60 2x48000";
 
 void Count(void*, uint32_t, uint32_t, void* count) { ++*static_cast<std::atomic<int>*>(count); }
 
-TEST_F(DeviceSignal, ARunWaitsForTheSignalAndTheHostHearsOfEachChangeOnce) {
+TEST_F(DeviceSignal, ARunWaitsForTheSignalAndTheHostIsNotifiedOfEachChangeOnce) {
   std::atomic<int> notices = 0;
   Card card(std::string(Small) + ",signal off");
   ORVA_REGISTER_NO_SIGNAL_DETECTED_CALLBACK(card, Count, &notices);
@@ -17,7 +17,7 @@ TEST_F(DeviceSignal, ARunWaitsForTheSignalAndTheHostHearsOfEachChangeOnce) {
   ASSERT_EQ(ORVA_RUN(card), 0u);
   EXPECT_FALSE(card.IsRunning());
   card.Script("signal on");
-  ASSERT_TRUE(GoesOn(card.pictures, 2));
+  ASSERT_TRUE(GoesOn(card.frames, 2));
   card.ListenToSignal();
   EXPECT_EQ(card.events.Get(), Texts{SmallFormat}) << "at once";
   notices = 0;
@@ -40,7 +40,7 @@ struct Interruption {
   const char *name, *card, *begins, *ends, *event;
 };
 void PrintTo(const Interruption& c, std::ostream* out) { *out << c.name; }
-class InterruptedRecord : public WithFolder, public testing::WithParamInterface<Interruption> {};
+class InterruptedRecord : public WithDirectory, public testing::WithParamInterface<Interruption> {};
 
 TEST_P(InterruptedRecord, GoesOnOnlyWithItsFlagAndPlaysEitherWay) {
   const Interruption& interruption = GetParam();
@@ -49,24 +49,24 @@ TEST_P(InterruptedRecord, GoesOnOnlyWithItsFlagAndPlaysEitherWay) {
   card.ListenToSignal();
   ASSERT_EQ(card.Record(0, path), 0u);
   ASSERT_EQ(card.Record(1, secondPath, ORVA_CHANNEL_KEEP), 0u);
-  ASSERT_TRUE(GoesOn(card.channels[1].pictures, 20) && GoesOn(card.channels[1].blocks, 2));
+  ASSERT_TRUE(GoesOn(card.channels[1].frames, 20) && GoesOn(card.channels[1].blocks, 2));
   card.Script(interruption.begins);
   ASSERT_TRUE(Becomes(card.events, {SmallFormat, interruption.event}));
   ASSERT_TRUE(Becomes(card.channels[0].done, {path}));
   if (interruption.ends) card.Script(interruption.ends);
-  ASSERT_TRUE(GoesOn(card.channels[1].pictures, 20) && GoesOn(card.channels[1].blocks, 2));
+  ASSERT_TRUE(GoesOn(card.channels[1].frames, 20) && GoesOn(card.channels[1].blocks, 2));
   EXPECT_EQ(card.channels[1].done.Get(), Texts{});
 
   const MediaFile ended = ReadMediaFile(path), kept = card.Finish(1, secondPath);
   ASSERT_TRUE(Plays(ended, 1, 1) && Plays(kept, 1, 1));
-  EXPECT_EQ(ended.video[0].pictures.size(), size_t(card.channels[0].pictures));
-  EXPECT_EQ(kept.video[0].pictures.size(), size_t(card.channels[1].pictures));
+  EXPECT_EQ(ended.video[0].pictures.size(), size_t(card.channels[0].frames));
+  EXPECT_EQ(kept.video[0].pictures.size(), size_t(card.channels[1].frames));
   EXPECT_EQ(SizeOf(kept.video[0]), std::pair(320, 180));
   EXPECT_TRUE(HasBars(kept.video[0].last));
   EXPECT_GT(LongestGap(kept.video[0]), 0);
   EXPECT_EQ(kept.audio[0].sampleRate, 48000);
-  const std::span lastSound = std::span(kept.audio[0].samples[0]).last(1920);
-  EXPECT_GT(AmplitudeAt(lastSound, 48000, 250) + AmplitudeAt(lastSound, 48000, 1000), 0.02) << "at its own pitch";
+  const std::span lastAudio = std::span(kept.audio[0].samples[0]).last(1920);
+  EXPECT_GT(AmplitudeAt(lastAudio, 48000, 250) + AmplitudeAt(lastAudio, 48000, 1000), 0.02) << "at its own pitch";
   EXPECT_EQ(card.channels[1].failures.Get().size(), 0u);
 }
 
@@ -78,11 +78,11 @@ INSTANTIATE_TEST_SUITE_P(
                     Interruption{"NewSize", PlainCard, "format 640x480 50", nullptr, "640x480 50 2x48000"},
                     Interruption{"NewSampleRate", PlainCard, "audio 32000", nullptr, "320x180 60 2x32000"}));
 
-TEST_F(DeviceSignal, ARecordGoesOnInStepWhenItsDeviceIsStoppedAndRunAgain) {
+TEST_F(DeviceSignal, ARecordingGoesOnInSyncWhenItsDeviceIsStoppedAndRunAgain) {
   Card card(Counted);
-  const auto record = [&](int pictures, int blocksSoFar) {
+  const auto record = [&](int frames, int blocksSoFar) {
     card.SendTo(0, 1);
-    card.SendTo(0, pictures - 1);
+    card.SendTo(0, frames - 1);
     ASSERT_TRUE(WaitUntil([&] { return card.blocks >= blocksSoFar; }));
   };
   card.Run();
@@ -111,27 +111,27 @@ TEST_F(DeviceSignal, ADeviceThatDoesNotFollowTheSignalRunsOnAndCanStillBeStopped
   EXPECT_TRUE(card.IsRunning());
   card.Script("signal on");
   ASSERT_TRUE(Becomes(card.events, {SmallFormat, "removed", SmallFormat}));
-  EXPECT_TRUE(GoesOn(card.channels[0].pictures, 2));
+  EXPECT_TRUE(GoesOn(card.channels[0].frames, 2));
   card.Script("signal off");
   ASSERT_TRUE(Becomes(card.events, {SmallFormat, "removed", SmallFormat, "removed"}));
   ASSERT_EQ(ORVA_STOP(card), 0u);
   EXPECT_TRUE(WaitUntil([&] { return !card.IsRunning(); }));
 }
 
-TEST_F(DeviceSignal, AForcedFormatHoldsAndOnlyTheLockTellsOfTheSignal) {
+TEST_F(DeviceSignal, AForcedFormatHoldsAndOnlyTheLockReportsTheSignal) {
   Card card;
   ASSERT_EQ(ORVA_SET_VIDEO_DEFAULT_OUTPUT_FORMAT(card, ORVA_COLOR_NV12, 160, 90, 0, 30), 0u);
   ASSERT_EQ(ORVA_SET_AUDIO_DEFAULT_OUTPUT_FORMAT(card, 1, 16, 44100), 0u);
   card.Run();
   card.ListenToSignal();
-  ASSERT_TRUE(GoesOn(card.pictures, 1));
+  ASSERT_TRUE(GoesOn(card.frames, 1));
   EXPECT_EQ(card.frameBytes, 160u * 90 * 3 / 2);
   EXPECT_EQ(card.Property(233), 160u << 16 | 90);
   EXPECT_EQ(card.Property(12), 0u) << "the card doesn't follow its input";
-  uint32_t colourSpace, width, height, interlaced;
+  uint32_t colorSpace, width, height, interlaced;
   double rate;
-  ASSERT_EQ(ORVA_GET_VIDEO_CURRENT_INPUT_FORMAT(card, &colourSpace, &width, &height, &interlaced, &rate), 0u);
-  EXPECT_EQ(std::tuple(colourSpace, width, height, rate), std::tuple(ORVA_COLOR_NV12, 320u, 180u, 60.0));
+  ASSERT_EQ(ORVA_GET_VIDEO_CURRENT_INPUT_FORMAT(card, &colorSpace, &width, &height, &interlaced, &rate), 0u);
+  EXPECT_EQ(std::tuple(colorSpace, width, height, rate), std::tuple(ORVA_COLOR_NV12, 320u, 180u, 60.0));
 
   card.Script("signal off");
   ASSERT_TRUE(Becomes(card.events, {"160x90 30 1x44100", "removed"}));
@@ -184,11 +184,11 @@ TEST_F(DeviceSignal, ASwitchingCardTakesANewSignalAndGoesBackWhenItEnds) {
   EXPECT_TRUE(WaitUntil([&] { return InputAndWidth(card) == std::pair(8u, 320u); }));
 }
 
-TEST_F(DeviceSignal, ASoundCardTakesThePlaceOfTheOwnSoundAndGivesItBack) {
+TEST_F(DeviceSignal, ASoundCardTakesThePlaceOfTheOwnAudioAndGivesItBack) {
   Card card(Small, "KE6532 USB");
   card.Run();
   ASSERT_TRUE(GoesOn(card.blocks, 1));
-  EXPECT_EQ(card.blockBytes, 4096u) << "its own sound is cut into blocks";
+  EXPECT_EQ(card.blockBytes, 4096u) << "its own audio is cut into blocks";
   ASSERT_EQ(ORVA_SET_DEFAULT_SOUNDCARD("Missing", "Studio"), 0u);
   EXPECT_EQ(ORVA_SET_AUDIO_INPUT(card, ORVA_AUDIO_INPUT_FIRST_SOUNDCARD), ORVA_STATUS_NOT_USABLE);
   ASSERT_EQ(ORVA_SET_AUDIO_INPUT(card, ORVA_AUDIO_INPUT_SECOND_SOUNDCARD), 0u);

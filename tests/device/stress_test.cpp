@@ -19,7 +19,8 @@ uint32_t Random(size_t below) {
 
 class WildHost {
  public:
-  WildHost(const TemporaryFolder& folder, const char* name) : folder(folder), card(Small, name), device(card) {
+  WildHost(const TemporaryDirectory& directory, const char* name)
+      : directory(directory), card(Small, name), device(card) {
     card.Run();
     Listen();
   }
@@ -29,13 +30,13 @@ class WildHost {
   void StopRecord(uint32_t channel) {
     EXPECT_NE(ORVA_STOP_RECORD(device, channel, Random(2), WithoutLimit), ORVA_STATUS_FAILED);
   }
-  std::string NewName(const char* ending) { return folder.File(std::to_string(++names) + ending); }
+  std::string NewName(const char* ending) { return directory.File(std::to_string(++names) + ending); }
 
-  std::atomic<int> pictures = 0, failures = 0; // as the record callbacks tell them
-  Shared<Texts> started, done;                 // names of files
+  std::atomic<int> frames = 0, failures = 0; // as the record callbacks report them
+  Shared<Texts> started, done;               // names of files
   std::atomic<bool> destroysInCallback = false;
 
-  const TemporaryFolder& folder;
+  const TemporaryDirectory& directory;
   Card card;
   void* const device;
 
@@ -48,9 +49,9 @@ class WildHost {
     static_cast<WildHost*>(std::get<sizeof...(Arguments) - 1>(std::tuple(arguments...)))->OnCallback();
     return Result();
   }
-  static uint32_t OnPicture(void*, uint32_t, double, uint8_t* data, uint32_t, uint32_t, void* user) {
+  static uint32_t OnFrame(void*, uint32_t, double, uint8_t* data, uint32_t, uint32_t, void* user) {
     WildHost& host = *static_cast<WildHost*>(user);
-    host.pictures += data != nullptr;
+    host.frames += data != nullptr;
     host.OnCallback();
     return 0;
   }
@@ -102,11 +103,11 @@ void CopyPreview(WildHost& host, uint32_t) {
 }
 
 // What stops the source is rare, or there would be no samples to meet.
-struct Deed {
+struct Action {
   uint32_t weight;
   void (*call)(WildHost& host, uint32_t choice);
 };
-constexpr Deed deeds[] = {
+constexpr Action deeds[] = {
     {8, [](WildHost& host, uint32_t channel) { host.StartRecord(channel); }},
     {4, [](WildHost& host, uint32_t channel) { host.StopRecord(channel); }},
     {4, StartFailsafeCopy},
@@ -126,7 +127,7 @@ constexpr Deed deeds[] = {
      }},
     {4,
      [](WildHost& host, uint32_t choice) {
-       ORVA_SNAPSHOT_BMP(host.device, host.folder.File("a.bmp").c_str(), choice % 2, choice * 5);
+       ORVA_SNAPSHOT_BMP(host.device, host.directory.File("a.bmp").c_str(), choice % 2, choice * 5);
      }},
     {4,
      [](WildHost& host, uint32_t choice) {
@@ -143,10 +144,10 @@ constexpr Deed deeds[] = {
 
 void WildHost::DoAnything() {
   constexpr uint32_t Heaviest = 8;
-  const Deed* deed;
-  do deed = &deeds[Random(std::size(deeds))];
-  while (Random(Heaviest) >= deed->weight);
-  deed->call(*this, Random(Choices));
+  const Action* action;
+  do action = &deeds[Random(std::size(deeds))];
+  while (Random(Heaviest) >= action->weight);
+  action->call(*this, Random(Choices));
 }
 
 void WildHost::OnCallback() {
@@ -163,7 +164,7 @@ void WildHost::Listen() {
   ORVA_REGISTER_SIGNAL_REMOVED_CALLBACK(device, OnAnything, this);
   ORVA_REGISTER_FORMAT_CHANGED_CALLBACK(device, OnAnything, this);
   for (uint32_t channel = 0; channel < Channels; ++channel) {
-    ORVA_REGISTER_VIDEO_RECORD_CALLBACK(device, channel, OnPicture, this);
+    ORVA_REGISTER_VIDEO_RECORD_CALLBACK(device, channel, OnFrame, this);
     ORVA_REGISTER_AUDIO_RECORD_CALLBACK(device, channel, OnAnything, this);
     ORVA_REGISTER_RECORD_DONE_CALLBACK(device, channel, OnDone, this);
     ORVA_REGISTER_RECORD_FAIL_CALLBACK(device, channel, OnFailure, this);
@@ -194,11 +195,11 @@ const Round rounds[] = {{"Encoded", PlainCard},
                         {"OnBoard", "EJ2461 PCI"},
                         {"OnBoardAndDestroyedInCallback", "EJ2461 PCI", true}};
 void PrintTo(const Round& round, std::ostream* out) { *out << round.name; }
-class DeviceStress : public WithFolder, public testing::WithParamInterface<Round> {};
+class DeviceStress : public WithDirectory, public testing::WithParamInterface<Round> {};
 
-TEST_P(DeviceStress, EveryRecordIsReportedOnceAndHoldsThePicturesThatItsCallbackSaw) {
+TEST_P(DeviceStress, EveryRecordingIsReportedOnceAndHoldsTheFramesThatItsCallbackSaw) {
   const size_t threads = ThreadsAtRest();
-  WildHost host(folder, GetParam().card);
+  WildHost host(directory, GetParam().card);
   {
     std::vector<std::jthread> callers;
     for (int caller = 0; caller < 3; ++caller)
@@ -206,7 +207,7 @@ TEST_P(DeviceStress, EveryRecordIsReportedOnceAndHoldsThePicturesThatItsCallback
         for (; !stop.stop_requested(); std::this_thread::sleep_for(Random(30) * 1ms)) host.DoAnything();
       });
     if (GetParam().hasGroup) callers.emplace_back(DriveGroup, std::ref(host));
-    EXPECT_TRUE(WaitUntil([&] { return host.started.Get().size() >= 20 && host.pictures >= 100; }, 90s));
+    EXPECT_TRUE(WaitUntil([&] { return host.started.Get().size() >= 20 && host.frames >= 100; }, 90s));
     host.destroysInCallback = GetParam().destroysInCallback;
     if (!host.destroysInCallback) host.card.Destroy();
     EXPECT_TRUE(WaitUntil([&] { return host.card.isDestroyed.load(); }));
@@ -226,9 +227,9 @@ TEST_P(DeviceStress, EveryRecordIsReportedOnceAndHoldsThePicturesThatItsCallback
   EXPECT_EQ(host.failures, 0);
   if (GetParam().hasGroup) return;   // its file is made anew at every start, and is not reported
   if (GetParam().destroysInCallback) // what the encoders still held is written without a callback
-    EXPECT_GE(written, size_t(host.pictures));
+    EXPECT_GE(written, size_t(host.frames));
   else
-    EXPECT_EQ(written, size_t(host.pictures));
+    EXPECT_EQ(written, size_t(host.frames));
 }
 
 INSTANTIATE_TEST_SUITE_P(Rounds, DeviceStress, testing::ValuesIn(rounds));

@@ -67,7 +67,7 @@ PrimCheck Composites() {
           }};
 }
 
-PrimCheck ComposesRows(const PrimColourRow& entry, int type) {
+PrimCheck ComposesRows(const PrimColorRow& entry, int type) {
   return {&entry, [&entry, type] {
             ForEachCount([&](int width) {
               const bool premultiplied = Random(0, 1);

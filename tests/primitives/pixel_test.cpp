@@ -256,7 +256,7 @@ PrimCheck ScalesDown() {
           }};
 }
 
-// ---- Colour ---------------------------------------------------------------------------------------------------------
+// ---- Color ---------------------------------------------------------------------------------------------------------
 
 struct Color {
   int first, second, third;
@@ -549,9 +549,9 @@ const PrimChecks arithmetic{
      MultipliesRow(PrimMulConstSaturateRow8u, -8, -8,
                    [](uint8_t, uint8_t* row, int width, int) { PrimMulConstSaturateRow8u(row, width); })}};
 
-const PrimChecks colours{"Colours",
-                         {ConvertsRgbToPlanes(PrimRgbToYCbCr8uAC4P3, 4), ConvertsRgbToPlanes(PrimRgbToYCbCr8uC3P3, 3),
-                          ConvertsRgbToPacked(), ConvertsPackedYCrCb(), ConvertsPlanes(), ConvertsPlanesToBgra()}};
+const PrimChecks colors{"Colours",
+                        {ConvertsRgbToPlanes(PrimRgbToYCbCr8uAC4P3, 4), ConvertsRgbToPlanes(PrimRgbToYCbCr8uC3P3, 3),
+                         ConvertsRgbToPacked(), ConvertsPackedYCrCb(), ConvertsPlanes(), ConvertsPlanesToBgra()}};
 
 const PrimChecks repacking{
     "Repacking",

@@ -170,11 +170,11 @@ struct Lanczos {
     int toCome = static_cast<int>(std::ranges::count_if(offsets, inside));
     const bool oddRun = toCome % 2;
     for (std::size_t i = 0; i < offsets.size(); ++i, weights += taps) {
-      const int centre = offsets[i] / stride, before = left - (centre - 2), after = centre + 3 - right;
+      const int center = offsets[i] / stride, before = left - (center - 2), after = center + 3 - right;
       const bool lastSingle = inside(offsets[i]) && --toCome == 0 && oddRun;
       for (int c = 0; c < channels; ++c) {
         std::array<Sample, taps> s;
-        for (int tap = 0; tap < taps; ++tap) s[tap] = row[std::clamp(centre + tap - 2, left, right) * stride + c];
+        for (int tap = 0; tap < taps; ++tap) s[tap] = row[std::clamp(center + tap - 2, left, right) * stride + c];
         if (inside(offsets[i]))
           values.push_back(IsGeneric() ? static_cast<float>(Sum<double>(s, weights, {0, 1, 2, 3, 4, 5}))
                                        : Inside(s, weights, channels, i % 2 == 0 || lastSingle));

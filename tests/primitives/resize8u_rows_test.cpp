@@ -1,4 +1,4 @@
-// The row loops of the resize, against pictures whose every row is made afresh from its source rows.
+// The row loops of the resize, against images whose every row is made afresh from its source rows.
 #include "tests/primitives/resize8u_filters.h"
 
 namespace orva::test {

@@ -18,7 +18,7 @@ struct ResizeCase {
   int writtenWidth, writtenHeight;
 };
 
-// Widths are even and regions start at even columns, so that packed 4:2:2 pictures can take the same cases. They write
+// Widths are even and regions start at even columns, so that packed 4:2:2 images can take the same cases. They write
 // whole pairs, at least one.
 const ResizeCase cases[] = {
     {"same size", 34, 7, 0, 0, 34, 7, 34, 7, 1, 1, 34, 7},
@@ -39,7 +39,7 @@ const ResizeCase cases[] = {
     {"too narrow for cubic pairs", 6, 9, 0, 0, 6, 9, 9, 9, 1.5, 0.7, 9, 6},
     {"too low for cubic", 20, 3, 0, 0, 20, 3, 16, 5, 0.8, 1.7, 16, 5},
     {"one pair", 2, 5, 0, 0, 2, 5, 7, 5, 3.5, 1, 7, 5},
-    {"sound", 200, 1, 0, 0, 200, 1, 217, 1, 48000.0 / 44100, 1, 217, 1},
+    {"audio", 200, 1, 0, 0, 200, 1, 217, 1, 48000.0 / 44100, 1, 217, 1},
     // Halved rows have a way of their own, unless the last tap lies beside the region or the pattern slips.
     {"halved", 200, 14, 0, 0, 200, 14, 100, 7, 0.5, 0.5, 100, 7},
     {"halved to an odd width", 150, 10, 0, 0, 150, 10, 75, 5, 0.5, 0.5, 75, 5},
@@ -55,7 +55,7 @@ const ResizeCase cases[] = {
     {"long rows, 0.07", 600, 8, 0, 0, 600, 8, 42, 2, 0.07, 0.3, 42, 2},
 };
 
-// One channel of a packed picture: where its samples stand in a row, and how many pixels share one.
+// One channel of a packed image: where its samples stand in a row, and how many pixels share one.
 struct Channel {
   int offset, stride, pixels;
 };
@@ -108,7 +108,7 @@ std::vector<Tap> TapsOf(const Axis& axis, int i, int interpolation) {
   }
   std::vector<Tap> taps;
   if (interpolation == PrimCubic) {
-    // The polynomial through four neighbours that all lie in the image.
+    // The polynomial through four neighbors that all lie in the image.
     const int first = std::clamp(index - 1, -axis.origin, last - 3);
     for (int tap = first; tap < first + 4; ++tap) {
       double weight = 1;
@@ -153,7 +153,7 @@ double Expected(const Image& src, const ResizeCase& test, const Channel& channel
   return std::clamp(sum, 0.0, 255.0);
 }
 
-// Pictures that lack the taps of a filter get a shorter one. Packed 4:2:2 is as wide as its chroma.
+// Images that lack the taps of a filter get a shorter one. Packed 4:2:2 is as wide as its chroma.
 int Demoted(int interpolation, const Layout& layout, const ResizeCase& test) {
   const int side = std::min(test.srcWidth / layout.back().pixels, test.srcHeight);
   const int longest = side >= 8 ? PrimLanczos : side >= 4 ? PrimCubic : side >= 2 ? PrimLinear : PrimNearest;

@@ -1,11 +1,11 @@
-// Memory, the processor and the choice of a level.
+// Memory, the CPU and the choice of a level.
 #include <climits>
 #include <cmath>
 #include <thread>
 
 #include "primitives/dispatch/memory.h"
 #include "primitives/dispatch/numbers.h"
-#include "primitives/dispatch/processor.h"
+#include "primitives/dispatch/cpu.h"
 #include "primitives/dispatch/scratch.h"
 #include "tests/primitives/harness.h"
 

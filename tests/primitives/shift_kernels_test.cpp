@@ -149,16 +149,16 @@ template <class Sample>
 void CheckAcross(const PrimAcross<Sample>& pass, Layout layout, int count) {
   const std::vector<Sample> row = RandomSamples<Sample>((count + 3) * layout.stride);
   const std::vector<float> weights = RandomSamples<float>(4 * count);
-  std::vector<int> centres;
-  for (int i = 0; i < count; ++i) centres.push_back(layout.stride * (i + 1 < count ? Random(1, count) : count));
+  std::vector<int> centers;
+  for (int i = 0; i < count; ++i) centers.push_back(layout.stride * (i + 1 < count ? Random(1, count) : count));
   std::vector<float> out(count * layout.channels);
-  pass(row.data(), count, layout.stride, centres.data(), weights.data(), out.data());
+  pass(row.data(), count, layout.stride, centers.data(), weights.data(), out.data());
   for (int i = 0; i < count; ++i)
     for (int c = 0; c < layout.channels; ++c) {
       double exact[4];
       float p[4];
       for (int tap = 0; tap < 4; ++tap)
-        p[tap] = exact[tap] = double{weights[4 * i + tap]} * row[centres[i] + (tap - 1) * layout.stride + c];
+        p[tap] = exact[tap] = double{weights[4 * i + tap]} * row[centers[i] + (tap - 1) * layout.stride + c];
       const float want = primLevel == PrimLevel::Generic ? exact[3] + exact[2] + exact[1] + exact[0]
                          : layout.channels > 1           ? (p[0] + p[3]) + (p[1] + p[2])
                          : i < count / 4 * 4             ? (p[0] + p[1]) + (p[2] + p[3])
@@ -249,7 +249,7 @@ PrimCheck Blocks(const PrimShiftBlocks& kernel, int width, int height) {
       }};
 }
 
-// Next to 2^24 a single-precision sum loses a 1, so the result tells the order: two blocks as a pair, and one left
+// Next to 2^24 a single-precision sum loses a 1, so the result shows the order: two blocks as a pair, and one left
 // over.
 void CheckOrderInSquaresOfFour() {
   float src[4][12] = {};

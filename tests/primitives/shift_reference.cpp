@@ -51,11 +51,11 @@ std::vector<Tap> AreaTaps(double begin, double end) {
 std::vector<Tap> FilterTaps(int interpolation, double position, int size) {
   const int reach = interpolation == PrimLinear ? 1 : interpolation == PrimLanczos ? 3 : 2;
   const double fraction = position - std::floor(position);
-  const int centre = std::clamp(static_cast<int>(std::floor(position)), -1, size - 1);
+  const int center = std::clamp(static_cast<int>(std::floor(position)), -1, size - 1);
   std::vector<Tap> taps;
   double sum = 0;
   for (int offset = 1 - reach; offset <= reach; ++offset) {
-    taps.push_back({centre + offset, Kernel(interpolation, std::abs(offset - fraction))});
+    taps.push_back({center + offset, Kernel(interpolation, std::abs(offset - fraction))});
     sum += taps.back().weight;
   }
   if (interpolation == PrimLanczos)

@@ -184,7 +184,7 @@ void CheckRegionsAgainstReference() {
 }
 
 // The resampler's call.
-void CheckRowsOfSound() {
+void CheckRowsOfAudio() {
   for (double rate : {48000 / 44100.0, 44100 / 48000.0, 6.0, 1 / 2.0, 1 / 3.0, 1 / 6.0})
     ForEachCount([rate](int from) {
       if (from == 0) return;
@@ -366,7 +366,7 @@ const PrimChecks arguments{"ShiftArguments",
 
 const PrimChecks entry{"ShiftEntry",
                        {{&PrimResizeShift16sC1, CheckRegionsAgainstReference},
-                        {&PrimResizeShiftLinearColumns, CheckRowsOfSound},
+                        {&PrimResizeShiftLinearColumns, CheckRowsOfAudio},
                         {&PrimResizeShift16sC1, CheckKnownValues},
                         {&PrimResizeShift16sC1, CheckFlatImagesStayFlat}}};
 

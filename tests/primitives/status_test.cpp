@@ -1,4 +1,4 @@
-// What entries answer to faults, where the order of the checks matters.
+// What entries return for bad arguments, where the order of the checks matters.
 #include <climits>
 #include <cmath>
 
@@ -100,7 +100,7 @@ const ResizeFault resizeFaults[] = {
      [](auto& call, int&) { call.dstHeight = 0, call.xFactor = 0; }},
     {"odd place before factor", PrimBadFactor, PrimBadSize, [](auto& call, int&) { call.x = 1, call.xFactor = 0; }},
     {"odd width", PrimOk, PrimBadSize, [](auto& call, int&) { call.width = 7; }},
-    {"one column of room", PrimOk, PrimBadSize, [](auto& call, int&) { call.dstWidth = 1; }},
+    {"one column of capacity", PrimOk, PrimBadSize, [](auto& call, int&) { call.dstWidth = 1; }},
     {"factor before interpolation", PrimBadFactor, PrimBadFactor,
      [](auto& call, int& how) { call.yFactor = -1, how = 3; }},
     {"factor is no number", PrimBadFactor, PrimBadFactor, [](auto& call, int&) { call.yFactor = std::nan(""); }},

@@ -1,5 +1,5 @@
-// Once a record runs, the way from the feeding call to the encoder allocates nothing. This program counts every `new`
-// of the process; the codecs themselves are written in C and don't show in the count.
+// Once a recording runs, the way from the feeding call to the encoder allocates nothing. This program counts every
+// `new` of the process; the codecs themselves are written in C and don't show in the count.
 #include "tests/recording/host.h"
 
 namespace {
@@ -26,7 +26,7 @@ TEST(Allocation, NoneAfterTheFirstSecond) {
   constexpr uint32_t Encode = ORVA_RECORD_ENCODE | ORVA_RECORD_DISPLAY,
                      Timers = ORVA_RECORD_VIDEO_TIMER | ORVA_RECORD_AUDIO_TIMER;
   const struct {
-    uint32_t flags, fedColourSpace;
+    uint32_t flags, fedColorSpace;
     int fedWidth;
   } cases[] = {{Encode | ORVA_RECORD_ON_FEEDING_THREAD, ORVA_COLOR_YV12, 128},
                {Encode | ORVA_RECORD_ON_FEEDING_THREAD, ORVA_COLOR_RGB24, 96},
@@ -34,11 +34,11 @@ TEST(Allocation, NoneAfterTheFirstSecond) {
                {Encode, ORVA_COLOR_YV12, 192},
                {Encode | Timers, ORVA_COLOR_NV12, 128}};
   const auto sound = Tone(1000, 44100, 2, 0, 441);
-  for (const auto& [flags, colourSpace, width] : cases) {
+  for (const auto& [flags, colorSpace, width] : cases) {
     std::atomic<int> encoded = 0;
     Recorder recorder(7, {.frameRate = 100});
     recorder.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_CALLBACK, [&](auto...) { ++encoded; });
-    const auto frame = NumberedFrame(colourSpace, width, 64, 1);
+    const auto frame = NumberedFrame(colorSpace, width, 64, 1);
     const size_t beforeStart = allocations;
     ASSERT_EQ(recorder.Start("", flags), 0u);
     ASSERT_GT(allocations, beforeStart) << "the count doesn't see the library";
@@ -46,14 +46,14 @@ TEST(Allocation, NoneAfterTheFirstSecond) {
     for (int picture = 0; picture < 150; ++picture) {
       if (picture == 100) afterFirstSecond = allocations;
       const double time = recorder.TimeOf(picture);
-      ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER(recorder.number, colourSpace, width, 64, frame.data(),
+      ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER(recorder.number, colorSpace, width, 64, frame.data(),
                                                        LengthOf(frame), time);
       ORVA_SET_AUDIO_MX_SHARE_RECORD_MIXING_UNCOMPRESSION_BUFFER_EX(recorder.number, 0, 0, 2, 16, 44100, BytesOf(sound),
                                                                     LengthOf(sound));
       ORVA_SET_AUDIO_MX_SHARE_RECORD_UNCOMPRESSION_BUFFER(recorder.number, 0, time, 1);
       ASSERT_TRUE(WaitUntil([&] { return encoded > picture; }));
     }
-    EXPECT_EQ(allocations - afterFirstSecond, 0u) << std::hex << flags << " " << colourSpace;
+    EXPECT_EQ(allocations - afterFirstSecond, 0u) << std::hex << flags << " " << colorSpace;
   }
 }
 

@@ -9,8 +9,8 @@ namespace {
 
 class Control : public testing::Test {
  protected:
-  TemporaryFolder folder;
-  const std::string path = folder.File("record.mp4");
+  TemporaryDirectory directory;
+  const std::string path = directory.File("record.mp4");
   Recorder recorder;
   const uint32_t number = recorder.number;
 };
@@ -58,7 +58,7 @@ TEST_F(Control, PropertiesComeBackAsTheyWereKept) {
   }
 }
 
-TEST_F(Control, OnlyDynamicPropertiesChangeARunningRecord) {
+TEST_F(Control, OnlyDynamicPropertiesChangeARunningRecording) {
   const auto setGop = [&] {
     return ORVA_SET_VIDEO_SHARE_RECORD_DYNAMIC_PROPERTY_EX(number, ORVA_KEEP, ORVA_KEEP, ORVA_KEEP, 2);
   };
@@ -72,7 +72,7 @@ TEST_F(Control, OnlyDynamicPropertiesChangeARunningRecord) {
   recorder.Stop();
   const VideoTrack video = ReadMediaFile(path).video.at(0);
   EXPECT_EQ(video.Numbers(), Counting(0, 25));
-  EXPECT_EQ(std::ranges::count(video.pictures, true, &DecodedPicture::isKeyFrame), 6);
+  EXPECT_EQ(std::ranges::count(video.pictures, true, &DecodedFrame::isKeyFrame), 6);
 }
 
 TEST_F(Control, BadInputGetsItsStatusAndNothingElse) {
@@ -92,7 +92,7 @@ TEST_F(Control, BadInputGetsItsStatusAndNothingElse) {
   ASSERT_EQ(recorder.Start(path), 0u);
   recorder.Feed(0, 3);
   uint32_t value = 0;
-  const uint32_t answers[] = {
+  const uint32_t results[] = {
       picture(Past, Yv12, 128, 64, data, length, 0),
       picture(number, Yv12, 128, 64, nullptr, length, 0),
       picture(number, Yv12, 0, 64, data, length, 0),
@@ -128,10 +128,10 @@ TEST_F(Control, BadInputGetsItsStatusAndNothingElse) {
       ORVA_START_FAILSAFE_SHARE_RECORD(number, "a.ts", number, &value, 0, nullptr),
       recorder.Start(path, Direct | ORVA_RECORD_VIDEO_ONLY | ORVA_RECORD_AUDIO_ONLY),
   };
-  for (size_t i = 0; i < std::size(answers); ++i) EXPECT_EQ(answers[i], ORVA_STATUS_INVALID_ARGUMENT) << "call " << i;
+  for (size_t i = 0; i < std::size(results); ++i) EXPECT_EQ(results[i], ORVA_STATUS_INVALID_ARGUMENT) << "call " << i;
   recorder.Feed(3, 3);
   recorder.Stop();
-  EXPECT_EQ(recorder.FeedPicture(6) | recorder.FeedSound(6), 0u);
+  EXPECT_EQ(recorder.FeedFrame(6) | recorder.FeedAudio(6), 0u);
   const MediaFile file = ReadMediaFile(path);
   ASSERT_TRUE(Plays(file, 1, 1));
   EXPECT_EQ(file.video[0].Numbers(), Counting(0, 6));
@@ -146,7 +146,7 @@ TEST_F(Control, AStartThatFailsSaysWhyAndLeavesNothing) {
   } cases[] = {
       {"a.mp4", {.width = 0}, Threaded, ORVA_STATUS_INVALID_ARGUMENT},
       {"a.mp4", {.width = 127}, Threaded, ORVA_STATUS_INVALID_ARGUMENT},
-      {"a.mp4", {.colourSpace = 77}, Threaded, ORVA_STATUS_INVALID_ARGUMENT},
+      {"a.mp4", {.colorSpace = 77}, Threaded, ORVA_STATUS_INVALID_ARGUMENT},
       {"a.mp4", {.frameRate = 0}, Threaded | ORVA_RECORD_VIDEO_TIMER, ORVA_STATUS_INVALID_ARGUMENT},
       {"a.wav", {.channels = 0}, Threaded | ORVA_RECORD_AUDIO_ONLY, ORVA_STATUS_INVALID_ARGUMENT},
       {"a.mp4", {.video = ORVA_VIDEO_H265, .vendor = ORVA_ENCODER_NVIDIA_CUDA}, Threaded, ORVA_STATUS_NO_ENCODER},
@@ -157,20 +157,20 @@ TEST_F(Control, AStartThatFailsSaysWhyAndLeavesNothing) {
   };
   for (const auto& [name, formats, flags, status] : cases) {
     recorder.Set(formats);
-    EXPECT_EQ(recorder.Start(folder.File(name), flags), status) << name;
+    EXPECT_EQ(recorder.Start(directory.File(name), flags), status) << name;
     EXPECT_FALSE(recorder.IsStarted());
   }
   EXPECT_EQ(ORVA_START_SHARE_RECORD(number, nullptr, Threaded, 0, 0, 0, 0, nullptr), ORVA_STATUS_NO_WRITER);
-  EXPECT_EQ(folder.Names(), std::vector<std::string>());
+  EXPECT_EQ(directory.Names(), std::vector<std::string>());
 }
 
-TEST_F(Control, AFullDiscIsReportedAndTheHostLivesOn) {
+TEST_F(Control, AFullDiskIsReportedAndTheHostLivesOn) {
   Collected<std::pair<std::string, uint32_t>> failures;
   recorder.On(ORVA_REGISTER_SHARE_RECORD_FAIL_CALLBACK, [&](const char* name, uint32_t failure) {
     failures.Add({name, failure});
   });
   recorder.Set({.video = ORVA_VIDEO_RAW});
-  const std::string avi = folder.File("full.avi");
+  const std::string avi = directory.File("full.avi");
   rlimit before;
   getrlimit(RLIMIT_FSIZE, &before);
   const rlimit small = {200000, before.rlim_max};
@@ -192,7 +192,7 @@ TEST_F(Control, AFullDiscIsReportedAndTheHostLivesOn) {
   EXPECT_EQ(ReadMediaFile(avi).video.at(0).Numbers(), Counting(0, 30));
 }
 
-TEST_F(Control, StopTellsWhenTheFileTakesTooLong) {
+TEST_F(Control, StopReportsWhenTheFileTakesTooLong) {
   std::promise<void> release;
   recorder.On(ORVA_REGISTER_SHARE_RECORD_DONE_CALLBACK,
               [released = release.get_future().share()](const char*) { released.wait(); });
@@ -201,10 +201,10 @@ TEST_F(Control, StopTellsWhenTheFileTakesTooLong) {
   EXPECT_EQ(ORVA_STOP_SHARE_RECORD(number, 0, 20), ORVA_STATUS_TIMED_OUT);
   EXPECT_FALSE(recorder.IsStarted());
   release.set_value();
-  ASSERT_EQ(recorder.Start(folder.File("next.mp4")), 0u); // its done callback comes after the first one
+  ASSERT_EQ(recorder.Start(directory.File("next.mp4")), 0u); // its done callback comes after the first one
 }
 
-TEST_F(Control, CallbacksSteerTheDataAndHearOfTheEnd) {
+TEST_F(Control, CallbacksVetoDataAndSeeTheEndOfStream) {
   std::vector<std::string> ends;
   std::vector<double> videoTimes;
   int displayed = 0;
@@ -234,7 +234,7 @@ TEST_F(Control, CallbacksSteerTheDataAndHearOfTheEnd) {
   EXPECT_NEAR(videoTimes.at(7), recorder.TimeOf(7), 1e-6);
   EXPECT_EQ(displayed, 15);
   const MediaFile file = ReadMediaFile(path);
-  ASSERT_TRUE(Plays(file, 1, 1)) << "the answer of the first track's callback counts";
+  ASSERT_TRUE(Plays(file, 1, 1)) << "the result of the first track's callback counts";
   EXPECT_EQ(file.video[0].Numbers(), Counting(0, 15));
 }
 
@@ -249,18 +249,18 @@ TEST_F(Control, TheMediaCallbackGetsTheStreamWithoutAFile) {
   for (const char* name : {"live.ts", "live.flv", "live.fmp4"}) {
     stream.clear();
     hasEnded = false;
-    ASSERT_EQ(recorder.Start(folder.File(name), Direct & ~ORVA_RECORD_FILE), 0u);
+    ASSERT_EQ(recorder.Start(directory.File(name), Direct & ~ORVA_RECORD_FILE), 0u);
     recorder.Feed(0, 40);
     ORVA_STOP_SHARE_RECORD(number, 1, 0);
     EXPECT_TRUE(hasEnded);
-    EXPECT_FALSE(std::filesystem::exists(folder.File(name)));
-    const MediaFile file = ReadMediaFile(folder.Write(name, stream));
+    EXPECT_FALSE(std::filesystem::exists(directory.File(name)));
+    const MediaFile file = ReadMediaFile(directory.Write(name, stream));
     ASSERT_TRUE(Plays(file, 1, 1)) << name;
     EXPECT_EQ(file.video[0].Numbers(), Counting(0, 40));
   }
 }
 
-TEST_F(Control, ACallbackMayStopItsRecordAndStartTheNext) {
+TEST_F(Control, ACallbackMayStopItsRecordingAndStartTheNext) {
   const std::function<void(Recorder&, std::function<void()>)> places[] = {
       [](Recorder& r, auto act) { r.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_CALLBACK, [=](auto...) { act(); }); },
       [](Recorder& r, auto act) { r.On(ORVA_REGISTER_AUDIO_SHARE_RECORD_CALLBACK, [=](auto...) { act(); }); },
@@ -271,7 +271,7 @@ TEST_F(Control, ACallbackMayStopItsRecordAndStartTheNext) {
   for (const uint32_t flags : {Direct, Threaded, Timed})
     for (const auto& place : places) {
       SCOPED_TRACE(testing::Message() << std::hex << flags << " place " << &place - places);
-      TemporaryFolder own;
+      TemporaryDirectory own;
       std::atomic<bool> hasActed = false, hasRestarted = false;
       Recorder acting(11, {.gop = 2});
       place(acting, [&] {
@@ -301,7 +301,7 @@ TEST_F(Control, ACallbackMayStopItsRecordAndStartTheNext) {
 }
 
 TEST_F(Control, TheLastBytesOfAFileCannotStartItAnew) {
-  const std::string name = folder.File("record.ts");
+  const std::string name = directory.File("record.ts");
   std::atomic<uint32_t> answer = ORVA_KEEP;
   recorder.On(ORVA_REGISTER_MEDIA_SHARE_RECORD_CALLBACK, [&](double, uint8_t* data, uint32_t) {
     if (data && answer == ORVA_KEEP && !recorder.IsStarted()) answer = recorder.Start(name);
@@ -319,7 +319,7 @@ TEST_F(Control, TwoRecordersMayStopEachOtherAndACallbackCannotFeedItself) {
   const auto stop = [&](Recorder& self, Recorder& victim) {
     self.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_CALLBACK, [&](double, uint8_t* data, uint32_t, uint32_t) {
       if (!data) return;
-      EXPECT_EQ(self.FeedPicture(9), ORVA_STATUS_WRONG_STATE);
+      EXPECT_EQ(self.FeedFrame(9), ORVA_STATUS_WRONG_STATE);
       ++arrived;
       EXPECT_TRUE(WaitUntil([&] { return arrived == 2; }));
       ORVA_STOP_SHARE_RECORD(victim.number, 0, 50);
@@ -328,28 +328,28 @@ TEST_F(Control, TwoRecordersMayStopEachOtherAndACallbackCannotFeedItself) {
   };
   stop(recorder, other);
   stop(other, recorder);
-  ASSERT_EQ(recorder.Start(path) | other.Start(folder.File("other.mp4")), 0u);
-  std::jthread first([&] { recorder.FeedPicture(0); }), second([&] { other.FeedPicture(0); });
+  ASSERT_EQ(recorder.Start(path) | other.Start(directory.File("other.mp4")), 0u);
+  std::jthread first([&] { recorder.FeedFrame(0); }), second([&] { other.FeedFrame(0); });
   EXPECT_TRUE(WaitUntil([&] { return left == 2; }));
 }
 
 TEST_F(Control, OfTwoCallbacksThatFeedEachOthersInputOneIsRefused) {
   std::atomic<int> arrived = 0;
-  Collected<uint32_t> answers;
+  Collected<uint32_t> results;
   const auto meetAndFeed = [&](auto feed) {
     if (++arrived > 2) return;
     EXPECT_TRUE(WaitUntil([&] { return arrived >= 2; }));
-    answers.Add(feed());
+    results.Add(feed());
   };
   recorder.On(ORVA_REGISTER_VIDEO_DISPLAY_SHARE_RECORD_CALLBACK,
-              [&](auto...) { meetAndFeed([&] { return recorder.FeedSound(1); }); });
+              [&](auto...) { meetAndFeed([&] { return recorder.FeedAudio(1); }); });
   recorder.On(ORVA_REGISTER_AUDIO_DISPLAY_SHARE_RECORD_CALLBACK,
-              [&](auto...) { meetAndFeed([&] { return recorder.FeedPicture(1); }); });
+              [&](auto...) { meetAndFeed([&] { return recorder.FeedFrame(1); }); });
   ASSERT_EQ(recorder.Start("", DirectPreview), 0u);
-  std::thread pictures([&] { recorder.FeedPicture(0); });
-  recorder.FeedSound(0);
+  std::thread pictures([&] { recorder.FeedFrame(0); });
+  recorder.FeedAudio(0);
   pictures.join();
-  EXPECT_EQ(answers.All(), (std::vector<uint32_t>{ORVA_STATUS_WRONG_STATE, ORVA_STATUS_SUCCESS}));
+  EXPECT_EQ(results.All(), (std::vector<uint32_t>{ORVA_STATUS_WRONG_STATE, ORVA_STATUS_SUCCESS}));
 }
 
 TEST_F(Control, StartsAndStopsAmidFeedingThreads) {
@@ -363,8 +363,8 @@ TEST_F(Control, StartsAndStopsAmidFeedingThreads) {
     });
   };
   const std::jthread threads[] = {
-      keepCalling([&](int i) { EXPECT_EQ(recorder.FeedPicture(i % 1000, 0), 0u); }),
-      keepCalling([&](int i) { EXPECT_EQ(recorder.FeedSound(i, 0), 0u); }), keepCalling([&](int i) {
+      keepCalling([&](int i) { EXPECT_EQ(recorder.FeedFrame(i % 1000, 0), 0u); }),
+      keepCalling([&](int i) { EXPECT_EQ(recorder.FeedAudio(i, 0), 0u); }), keepCalling([&](int i) {
         (i % 8 ? ORVA_RESUME_SHARE_RECORD : ORVA_PAUSE_SHARE_RECORD)(number);
         ORVA_SET_AUDIO_SHARE_RECORD_VOLUME(number, i % 100);
         ORVA_SET_VIDEO_SHARE_RECORD_DYNAMIC_PROPERTY_EX(number, ORVA_KEEP, ORVA_KEEP, 500000 + i, ORVA_KEEP);

@@ -25,15 +25,15 @@ class Group : public testing::Test {
     }
   }
 
-  TemporaryFolder folder;
-  const std::string path = folder.File("group.mp4");
-  Recorder first{20}, second{21, {.colourSpace = ORVA_COLOR_YUY2, .width = 192}};
+  TemporaryDirectory directory;
+  const std::string path = directory.File("group.mp4");
+  Recorder first{20}, second{21, {.colorSpace = ORVA_COLOR_YUY2, .width = 192}};
   void* group = nullptr;
 };
 
-TEST_F(Group, AStopThatWaitsTellsOfAFullDisc) {
+TEST_F(Group, AStopThatWaitsReportsAFullDisk) {
   const FileSizeLimit limit(2000);
-  for (const std::string& secondName : {path, folder.File("other.mp4")}) {
+  for (const std::string& secondName : {path, directory.File("other.mp4")}) {
     ASSERT_EQ(Create(path, secondName), 0u);
     ASSERT_EQ(Start(), 0u);
     Feed(0, 2);
@@ -44,8 +44,8 @@ TEST_F(Group, AStopThatWaitsTellsOfAFullDisc) {
 TEST_F(Group, MembersWithOneNameAreTheStreamsOfOneFile) {
   for (const char* name : {"group.mp4", "group.ts"}) {
     SCOPED_TRACE(name);
-    second.tonePicture = 1025;
-    ASSERT_EQ(Create(folder.File(name), folder.File(name)), 0u);
+    second.toneFrame = 1025;
+    ASSERT_EQ(Create(directory.File(name), directory.File(name)), 0u);
     ASSERT_EQ(Start(), 0u);
     EXPECT_FALSE(first.IsStarted());
     Feed(0, 15);
@@ -55,7 +55,7 @@ TEST_F(Group, MembersWithOneNameAreTheStreamsOfOneFile) {
     Feed(20, 15);
     ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongWait);
 
-    const MediaFile file = ReadMediaFile(folder.File(name));
+    const MediaFile file = ReadMediaFile(directory.File(name));
     ASSERT_TRUE(Plays(file, 2, 2));
     for (const int member : {0, 1}) {
       const Recorder& recorder = member ? second : first;
@@ -63,13 +63,13 @@ TEST_F(Group, MembersWithOneNameAreTheStreamsOfOneFile) {
       EXPECT_EQ(file.video[member].pictures.size(), 30u);
       EXPECT_EQ(file.video[member].Numbers().back(), member * 1000 + 34);
       EXPECT_TRUE(IsEvenlySpaced(file.video[member], 30, 0.07));
-      EXPECT_NEAR(ToneLag(file.video[member], file.audio[member], recorder.tonePicture), 0, 0.02);
+      EXPECT_NEAR(ToneLag(file.video[member], file.audio[member], recorder.toneFrame), 0, 0.02);
     }
   }
 }
 
 TEST_F(Group, MembersWithTheirOwnFilesShareStartAndSegments) {
-  ASSERT_EQ(Create(folder.File("a.MP4"), folder.File("A.MP4")), 0u);
+  ASSERT_EQ(Create(directory.File("a.MP4"), directory.File("A.MP4")), 0u);
   void* files[2] = {};
   ASSERT_EQ(ORVA_START_SYNCHRONIZED_TIMESHIFT_RECORD(group, files, Direct, 0, 0, ""), 0u);
   EXPECT_TRUE(files[0] && files[1] && files[0] != files[1]);
@@ -78,9 +78,9 @@ TEST_F(Group, MembersWithTheirOwnFilesShareStartAndSegments) {
   ORVA_SEGMENT_SYNCHRONIZED_RECORD(group);
   Feed(10, 10);
   ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongWait);
-  EXPECT_GE(ReadMediaFile(folder.File("a.MP4")).video.at(0).pictures.at(0).time, 0.19) << "as late as it came";
-  EXPECT_EQ(ReadMediaFile(folder.File("a.1.MP4")).video.at(0).Numbers(), Counting(15, 5));
-  EXPECT_EQ(ReadMediaFile(folder.File("A.1.MP4")).video.at(0).Numbers(), Counting(1015, 5));
+  EXPECT_GE(ReadMediaFile(directory.File("a.MP4")).video.at(0).pictures.at(0).time, 0.19) << "as late as it came";
+  EXPECT_EQ(ReadMediaFile(directory.File("a.1.MP4")).video.at(0).Numbers(), Counting(15, 5));
+  EXPECT_EQ(ReadMediaFile(directory.File("A.1.MP4")).video.at(0).Numbers(), Counting(1015, 5));
 }
 
 TEST_F(Group, TheMuxedStreamEndsAfterItsLastBytes) {
@@ -92,7 +92,7 @@ TEST_F(Group, TheMuxedStreamEndsAfterItsLastBytes) {
   ASSERT_EQ(Start(Direct & ~ORVA_RECORD_FILE), 0u);
   Feed(0, 10);
   ORVA_STOP_SYNCHRONIZED_RECORD(group, 1, 0);
-  const MediaFile file = ReadMediaFile(folder.Write("live.ts", atTheEnd));
+  const MediaFile file = ReadMediaFile(directory.Write("live.ts", atTheEnd));
   ASSERT_TRUE(Plays(file, 2, 2));
   EXPECT_EQ(file.video[1].Numbers(), Counting(1000, 10));
 }
@@ -119,7 +119,7 @@ TEST_F(Group, ADeviceChannelRecordsBesideARecorder) {
 }
 
 TEST_F(Group, ItsFilesOpenAsASet) {
-  const std::string names[] = {folder.File("a.mp4"), folder.File("b.ts"), folder.Write("text.mp4", "no film")};
+  const std::string names[] = {directory.File("a.mp4"), directory.File("b.ts"), directory.Write("text.mp4", "no film")};
   first.Set({.video = ORVA_VIDEO_H265, .audio = ORVA_AUDIO_MP3, .channels = 1});
   ASSERT_EQ(Create(names[0], names[1]), 0u);
   ASSERT_EQ(Start(), 0u);
@@ -160,16 +160,16 @@ TEST_F(Group, WhatCannotWorkIsRefused) {
   EXPECT_EQ(Start(), ORVA_STATUS_INVALID_ARGUMENT);
 
   for (const char* secondName : {"no/a.mp4", "no/b.mp4"}) {
-    ASSERT_EQ(Create(folder.File("no/a.mp4"), folder.File(secondName)), 0u);
+    ASSERT_EQ(Create(directory.File("no/a.mp4"), directory.File(secondName)), 0u);
     EXPECT_EQ(Start(), ORVA_STATUS_NO_WRITER);
   }
   second.Set({.video = ORVA_VIDEO_H265}); // also shows that the failed starts have left it stopped
   ASSERT_EQ(Create(path, path), 0u);
   EXPECT_EQ(Start(), ORVA_STATUS_INVALID_ARGUMENT) << "one file can't take two codecs";
-  EXPECT_EQ(folder.Names(), std::vector<std::string>());
+  EXPECT_EQ(directory.Names(), std::vector<std::string>());
 }
 
-TEST_F(Group, EmptyPlacesAndMembersThatFailAreLeftOut) {
+TEST_F(Group, UnusedSlotsAndMembersThatFailAreLeftOut) {
   second.Set({.width = 0});
   const char* name = path.c_str();
   ASSERT_EQ(ORVA_CREATE_SYNCHRONIZED_RECORD(&group, 4, name, ORVA_MEMBER_NONE, 0, name, Share, second.number, name,
@@ -184,8 +184,8 @@ TEST_F(Group, EmptyPlacesAndMembersThatFailAreLeftOut) {
   EXPECT_EQ(file.video[0].Numbers(), Counting(0, 10));
 }
 
-TEST_F(Group, ItsEndSparesARecordThatAMemberHasBegunSince) {
-  const std::string alone = folder.File("alone.mp4");
+TEST_F(Group, ItsEndSparesARecordingThatAMemberHasBegunSince) {
+  const std::string alone = directory.File("alone.mp4");
   std::function<void()> inCallback;
   second.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_CALLBACK, [&](double, uint8_t* data, uint32_t, uint32_t) {
     if (data && inCallback) std::exchange(inCallback, nullptr)();
@@ -199,7 +199,7 @@ TEST_F(Group, ItsEndSparesARecordThatAMemberHasBegunSince) {
       if (stopsFromCallback) ORVA_STOP_SYNCHRONIZED_RECORD(group, 1, 0);
       EXPECT_EQ(second.Start(alone), 0u);
     };
-    second.FeedPicture(1003);
+    second.FeedFrame(1003);
     ASSERT_EQ(ORVA_DESTROY_SYNCHRONIZED_RECORD(group), 0u);
     EXPECT_EQ(ORVA_PAUSE_SYNCHRONIZED_RECORD(group), ORVA_STATUS_INVALID_ARGUMENT);
     EXPECT_TRUE(Plays(ReadMediaFile(path), 2, 2));
@@ -212,7 +212,7 @@ TEST_F(Group, ItsEndSparesARecordThatAMemberHasBegunSince) {
 
 TEST_F(Group, ItsFileIsFinishedWhenTheHostExits) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
-  setenv("GROUP_FILE", path.c_str(), 0); // the child runs the test anew, with a folder of its own
+  setenv("GROUP_FILE", path.c_str(), 0); // the child runs the test anew, with a directory of its own
   const std::string name = std::getenv("GROUP_FILE");
   const auto recordAndExit = [&] {
     std::filesystem::remove_all(std::filesystem::path(path).parent_path());

@@ -1,9 +1,9 @@
-// A host for the tests of recorders: it feeds numbered pictures and a sound in step with them, and plays the file.
+// A host for the tests of recorders: it feeds numbered video and audio in step with them, and plays the file.
 #pragma once
 
 #include "orva.h"
 #include "tests/support/playing.h"
-#include "tests/support/temporary_folder.h"
+#include "tests/support/temporary_directory.h"
 #include "tests/support/wait.h"
 
 #include <atomic>
@@ -20,7 +20,7 @@ inline constexpr uint32_t DirectPreview = ORVA_RECORD_DISPLAY | ORVA_RECORD_ON_F
 inline constexpr uint32_t SampleRate = 48000, LongWait = 60000;
 
 struct Formats {
-  uint32_t colourSpace = ORVA_COLOR_YV12;
+  uint32_t colorSpace = ORVA_COLOR_YV12;
   int width = 128, height = 64;
   double frameRate = 30;
   uint32_t video = ORVA_VIDEO_H264, gop = 15, bFrames = 0, vendor = ORVA_ENCODER_SOFTWARE;
@@ -49,7 +49,7 @@ class Recorder {
   void Set(const Formats& given) {
     const Formats& f = formats = given;
     constexpr uint32_t ConstantQuality = 0, MainProfile = 1;
-    EXPECT_EQ(ORVA_SET_VIDEO_SHARE_RECORD_PROPERTY_EX(number, 0, f.vendor, f.video, f.colourSpace, f.width, f.height,
+    EXPECT_EQ(ORVA_SET_VIDEO_SHARE_RECORD_PROPERTY_EX(number, 0, f.vendor, f.video, f.colorSpace, f.width, f.height,
                                                       f.frameRate, MainProfile, 41, 0, 0, ConstantQuality, 8000,
                                                       2000000, f.gop, f.bFrames, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,
                                                       0, f.window, 1, 0),
@@ -85,34 +85,34 @@ class Recorder {
   }
 
   double TimeOf(int picture) const { return firstTime + picture / formats.frameRate; }
-  uint32_t FeedPicture(int picture) { return FeedPicture(picture, TimeOf(picture)); }
-  uint32_t FeedPicture(int picture, double time) {
-    const auto frame = NumberedFrame(formats.colourSpace, formats.width, formats.height, picture, true);
-    return ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER(number, formats.colourSpace, formats.width, formats.height,
+  uint32_t FeedFrame(int picture) { return FeedFrame(picture, TimeOf(picture)); }
+  uint32_t FeedFrame(int picture, double time) {
+    const auto frame = NumberedFrame(formats.colorSpace, formats.width, formats.height, picture, true);
+    return ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER(number, formats.colorSpace, formats.width, formats.height,
                                                             frame.data(), LengthOf(frame), time);
   }
-  // The sound that goes with a picture: silence before `tonePicture`, a tone from there on.
-  uint32_t FeedSound(int picture) { return FeedSound(picture, TimeOf(picture)); }
-  uint32_t FeedSound(int picture, double time) {
+  // The audio that goes with a frame: silence before `toneFrame`, a tone from there on.
+  uint32_t FeedAudio(int picture) { return FeedAudio(picture, TimeOf(picture)); }
+  uint32_t FeedAudio(int picture, double time) {
     const size_t frames = size_t(SampleRate / formats.frameRate);
     const auto block =
-        Tone(1000, SampleRate, formats.channels, picture * frames, frames, picture < tonePicture ? 0 : 0.5);
+        Tone(1000, SampleRate, formats.channels, picture * frames, frames, picture < toneFrame ? 0 : 0.5);
     return ORVA_SET_AUDIO_SHARE_RECORD_UNCOMPRESSION_BUFFER(number, BytesOf(block), LengthOf(block), time);
   }
   void Feed(int first, int count) {
     for (int picture = first; picture < first + count; ++picture) {
-      ASSERT_EQ(FeedPicture(picture), 0u);
-      ASSERT_EQ(FeedSound(picture), 0u);
+      ASSERT_EQ(FeedFrame(picture), 0u);
+      ASSERT_EQ(FeedAudio(picture), 0u);
     }
   }
 
   const uint32_t number;
   Formats formats;
   double firstTime = 100;
-  int tonePicture = 20;
+  int toneFrame = 20;
 
  private:
-  // From a callback to its handler. A record that was stopped without a wait may still report while its test ends.
+  // From a callback to its handler. A recording that was stopped without a wait may still report while its test ends.
   struct Line {
     std::atomic<void*> handler = nullptr;
     std::atomic<int> calls = 0; // under way
@@ -159,12 +159,12 @@ class Collected {
   std::vector<Item> items;
 };
 
-// The pictures follow each other at the frame rate.
+// The frames follow each other at the frame rate.
 inline testing::AssertionResult IsEvenlySpaced(const VideoTrack& track, double frameRate, double tolerance = 0.002) {
   for (size_t i = 0; i < track.pictures.size(); ++i) {
     const double time = track.pictures[i].time - track.pictures[0].time;
     if (std::abs(time - double(i) / frameRate) > tolerance)
-      return testing::AssertionFailure() << "picture " << i << " comes at " << time;
+      return testing::AssertionFailure() << "frame " << i << " comes at " << time;
   }
   return testing::AssertionSuccess();
 }

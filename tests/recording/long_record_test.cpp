@@ -1,5 +1,5 @@
-// What shows only after a long time of recording, or after many records. Every run of the tests does a tenth of it; the
-// program with the label `long` does it all.
+// What shows only after a long time of recording, or after many recordings. Every run of the tests does a tenth of it;
+// the program with the label `long` does it all.
 #include "tests/recording/host.h"
 #include "tests/support/process.h"
 
@@ -16,20 +16,20 @@ constexpr int Minutes = 10, Starts = 1000;
 constexpr int Minutes = 1, Starts = 100;
 #endif
 
-TEST(SUITE, SoundAndPictureStayTogether) {
-  // Rates and blocks that have nothing in common, and sound that has to be converted.
+TEST(SUITE, AudioAndVideoStayTogether) {
+  // Rates and blocks that have nothing in common, and audio that has to be converted.
   constexpr double FrameRate = 30000.0 / 1001;
-  constexpr int Pictures = Minutes * 1800, TonePicture = Pictures - 10;
+  constexpr int Pictures = Minutes * 1800, ToneFrame = Pictures - 10;
   constexpr uint32_t FedRate = 44100, BlockFrames = 1000;
-  const uint64_t toneFrame = uint64_t(TonePicture / FrameRate * FedRate);
+  const uint64_t toneFrame = uint64_t(ToneFrame / FrameRate * FedRate);
   for (const char* name : {"long.mp4", "long.ts"}) {
     SCOPED_TRACE(name);
-    TemporaryFolder folder;
+    TemporaryDirectory directory;
     Recorder recorder(7, {.width = 64, .height = 16, .frameRate = FrameRate, .channels = 1});
-    ASSERT_EQ(recorder.Start(folder.File(name)), 0u);
+    ASSERT_EQ(recorder.Start(directory.File(name)), 0u);
     uint64_t frame = 0;
     for (int picture = 0; picture < Pictures; ++picture) {
-      ASSERT_EQ(recorder.FeedPicture(picture), 0u);
+      ASSERT_EQ(recorder.FeedFrame(picture), 0u);
       for (; double(frame) / FedRate <= picture / FrameRate; frame += BlockFrames) {
         std::vector<int16_t> block = Tone(1000, FedRate, 1, frame, BlockFrames);
         std::fill_n(block.begin(), frame < toneFrame ? std::min<uint64_t>(toneFrame - frame, BlockFrames) : 0, 0);
@@ -41,26 +41,26 @@ TEST(SUITE, SoundAndPictureStayTogether) {
     }
     recorder.Stop();
 
-    const MediaFile file = ReadMediaFile(folder.File(name));
+    const MediaFile file = ReadMediaFile(directory.File(name));
     ASSERT_TRUE(Plays(file, 1, 1));
     EXPECT_EQ(file.video[0].Numbers(), Counting(0, Pictures));
     EXPECT_TRUE(IsEvenlySpaced(file.video[0], FrameRate));
-    EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], TonePicture), 0, 0.005);
+    EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], ToneFrame), 0, 0.005);
     EXPECT_NEAR(file.audio[0].endTime - file.audio[0].startTime, file.audio[0].Seconds(), 0.005);
   }
 }
 
 TEST(SUITE, StartsRestartsAndStopsLeakNothing) {
   mallopt(M_ARENA_MAX, 1); // an arena that a new thread opens would count as memory in use
-  TemporaryFolder folder;
-  const std::string path = folder.File("record.mp4");
+  TemporaryDirectory directory;
+  const std::string path = directory.File("record.mp4");
   Recorder recorder(7, {.width = 64, .height = 16, .audio = ORVA_AUDIO_MP2});
   const auto cycle = [&](int rounds) {
     constexpr uint32_t paces[] = {Direct, Threaded | ORVA_RECORD_DECODE,
                                   Threaded | ORVA_RECORD_VIDEO_TIMER | ORVA_RECORD_AUDIO_TIMER};
     for (int round = 0; round < rounds; ++round) {
       const bool fails = round % 10 == 9;
-      ASSERT_EQ(recorder.Start(fails ? folder.File("no/folder.mp4") : path, paces[round % 3]) != 0, fails);
+      ASSERT_EQ(recorder.Start(fails ? directory.File("no/folder.mp4") : path, paces[round % 3]) != 0, fails);
       recorder.Feed(0, 1);
       if (round % 2) recorder.Stop();
     }

@@ -8,7 +8,7 @@
 #include <stdlib.h>
 #include <string.h>
 
-enum { Record = 63, Width = 1920, Height = 1080, Rate = 60, SampleRate = 48000, Black = 16, White = 235, Grey = 128 };
+enum { Record = 63, Width = 1920, Height = 1080, Rate = 60, SampleRate = 48000, Black = 16, White = 235, Gray = 128 };
 
 struct Layout {
   const char* name;
@@ -18,11 +18,11 @@ struct Layout {
 };
 
 static const struct Layout layouts[] = {
-    {"YUY2", ORVA_COLOR_YUY2, 2, Width* Height * 2, {Black, Grey}, {White, Grey}, {0}},
-    {"YV12", ORVA_COLOR_YV12, 1, Width* Height * 3 / 2, {Black}, {White}, {Grey, Grey}},
-    {"NV12", ORVA_COLOR_NV12, 1, Width* Height * 3 / 2, {Black}, {White}, {Grey, Grey}},
+    {"YUY2", ORVA_COLOR_YUY2, 2, Width* Height * 2, {Black, Gray}, {White, Gray}, {0}},
+    {"YV12", ORVA_COLOR_YV12, 1, Width* Height * 3 / 2, {Black}, {White}, {Gray, Gray}},
+    {"NV12", ORVA_COLOR_NV12, 1, Width* Height * 3 / 2, {Black}, {White}, {Gray, Gray}},
     {"RGB24", ORVA_COLOR_RGB24, 3, Width* Height * 3, {0, 0, 0}, {255, 255, 255}, {0}},
-    {"P010", ORVA_COLOR_P010, 2, Width* Height * 3, {0, Black}, {0, White}, {0, Grey}},
+    {"P010", ORVA_COLOR_P010, 2, Width* Height * 3, {0, Black}, {0, White}, {0, Gray}},
 };
 
 static void Paint(const struct Layout* layout, uint8_t* frame, int rows, int number) {
@@ -33,7 +33,7 @@ static void Paint(const struct Layout* layout, uint8_t* frame, int rows, int num
   for (int y = 1; y < rows; ++y) memcpy(frame + y * rowBytes, frame, rowBytes);
 }
 
-static uint32_t RecordPictures(const struct Layout* layout, uint8_t* frame, const char* file, int pictures) {
+static uint32_t RecordFrames(const struct Layout* layout, uint8_t* frame, const char* file, int pictures) {
   static const int16_t silence[SampleRate / Rate * 2];
   const uint32_t flags = ORVA_RECORD_FILE | ORVA_RECORD_ENCODE | ORVA_RECORD_DISPLAY | ORVA_RECORD_ON_FEEDING_THREAD;
   uint32_t status =
@@ -58,7 +58,7 @@ int main(int count, char** arguments) {
     uint8_t* frame = malloc(layout->length);
     for (uint32_t at = 0; at < layout->length; ++at) frame[at] = layout->chroma[at % 2];
     Paint(layout, frame, Height, 0);
-    const uint32_t status = RecordPictures(layout, frame, arguments[2], atoi(arguments[3]));
+    const uint32_t status = RecordFrames(layout, frame, arguments[2], atoi(arguments[3]));
     free(frame);
     return (int)status;
   }

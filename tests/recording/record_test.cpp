@@ -1,4 +1,4 @@
-// From fed pictures and sound to a file that plays: pacing, times, containers, pauses and segments.
+// From fed video and audio to a file that plays: pacing, times, containers, pauses and segments.
 #include "tests/recording/host.h"
 
 #include <future>
@@ -10,8 +10,8 @@ using namespace std::chrono_literals;
 
 class Record : public testing::Test {
  protected:
-  TemporaryFolder folder;
-  const std::string path = folder.File("record.mp4");
+  TemporaryDirectory directory;
+  const std::string path = directory.File("record.mp4");
   Recorder recorder;
 };
 
@@ -28,10 +28,10 @@ TEST_P(PlainHost, RecordsFullHd) {
   EXPECT_TRUE(IsEvenlySpaced(file.video[0], 60));
   EXPECT_NEAR(file.audio[0].startTime, file.video[0].pictures[0].time, 0.002);
 }
-INSTANTIATE_TEST_SUITE_P(ColourSpaces, PlainHost, testing::Values("YUY2", "YV12", "NV12", "RGB24", "P010"),
+INSTANTIATE_TEST_SUITE_P(ColorSpaces, PlainHost, testing::Values("YUY2", "YV12", "NV12", "RGB24", "P010"),
                          [](const auto& info) { return info.param; });
 
-TEST_F(Record, EveryContainerHasPicturesAndSoundInStep) {
+TEST_F(Record, EveryContainerHasFramesAndAudioInSync) {
   const struct {
     const char *name, *videoCodec, *audioCodec;
     Formats formats;
@@ -46,15 +46,15 @@ TEST_F(Record, EveryContainerHasPicturesAndSoundInStep) {
       {"b.ts", "mpeg2video", "mp2", {.video = ORVA_VIDEO_MPEG2, .audio = ORVA_AUDIO_MP2}},
       {"a.m3u8", "h264", "aac", {}},
       {"a.asf", "h264", "aac", {}},
-      {"a.avi", "rawvideo", "pcm_s16le", {.colourSpace = ORVA_COLOR_YUY2, .video = ORVA_VIDEO_RAW}},
+      {"a.avi", "rawvideo", "pcm_s16le", {.colorSpace = ORVA_COLOR_YUY2, .video = ORVA_VIDEO_RAW}},
   };
   for (const auto& [name, videoCodec, audioCodec, formats] : cases) {
     SCOPED_TRACE(name);
     recorder.Set(formats);
-    ASSERT_EQ(recorder.Start(folder.File(name)), 0u);
+    ASSERT_EQ(recorder.Start(directory.File(name)), 0u);
     recorder.Feed(0, 45);
     recorder.Stop();
-    const MediaFile file = ReadMediaFile(folder.File(name));
+    const MediaFile file = ReadMediaFile(directory.File(name));
     ASSERT_TRUE(Plays(file, 1, 1));
     EXPECT_EQ(file.video[0].codec, videoCodec);
     EXPECT_EQ(file.audio[0].codec, audioCodec);
@@ -62,17 +62,17 @@ TEST_F(Record, EveryContainerHasPicturesAndSoundInStep) {
     EXPECT_TRUE(HasBars(file.video[0].last));
     EXPECT_TRUE(IsEvenlySpaced(file.video[0], 30));
     EXPECT_NEAR(file.audio[0].Seconds(), 1.5, 0.06);
-    EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], recorder.tonePicture), 0, 0.02);
+    EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], recorder.toneFrame), 0, 0.02);
   }
 }
 
-TEST_F(Record, SoundOnlyAndPicturesOnly) {
+TEST_F(Record, AudioOnlyAndVideoOnly) {
   for (const char* name : {"a.wav", "a.mp3", "a.wma", "a.mp4"}) {
     SCOPED_TRACE(name);
-    ASSERT_EQ(recorder.Start(folder.File(name), Threaded | ORVA_RECORD_AUDIO_ONLY), 0u);
+    ASSERT_EQ(recorder.Start(directory.File(name), Threaded | ORVA_RECORD_AUDIO_ONLY), 0u);
     recorder.Feed(0, 300); // far more than the queue holds
     recorder.Stop();
-    const MediaFile file = ReadMediaFile(folder.File(name));
+    const MediaFile file = ReadMediaFile(directory.File(name));
     ASSERT_TRUE(Plays(file, 0, 1));
     EXPECT_NEAR(file.audio[0].Seconds(), 10, 0.06);
   }
@@ -82,14 +82,14 @@ TEST_F(Record, SoundOnlyAndPicturesOnly) {
   EXPECT_TRUE(Plays(ReadMediaFile(path), 1, 0));
 }
 
-TEST_F(Record, BusyWorkerGetsTheNewestPictureAndAllSound) {
+TEST_F(Record, BusyWorkerGetsTheNewestFrameAndAllAudio) {
   std::promise<void> release;
   std::atomic<int> encoded = 0;
   recorder.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_CALLBACK, [&, released = release.get_future().share()](auto...) {
     ++encoded;
     released.wait();
   });
-  recorder.tonePicture = 29;
+  recorder.toneFrame = 29;
   ASSERT_EQ(recorder.Start(path, Threaded), 0u);
   recorder.Feed(0, 1);
   ASSERT_TRUE(WaitUntil([&] { return encoded == 1; }));
@@ -99,7 +99,7 @@ TEST_F(Record, BusyWorkerGetsTheNewestPictureAndAllSound) {
     ASSERT_TRUE(WaitUntil([&] { return encoded == picture - 28; }));
     recorder.Feed(picture, 1);
   }
-  recorder.Stop(); // the last picture may still be waiting
+  recorder.Stop(); // the last frame may still be waiting
 
   const MediaFile file = ReadMediaFile(path);
   ASSERT_TRUE(Plays(file, 1, 1));
@@ -115,16 +115,16 @@ TEST_F(Record, TakesTheTimesOfAnyClock) {
     SCOPED_TRACE(firstTime);
     recorder.firstTime = firstTime;
     ASSERT_EQ(recorder.Start(path), 0u);
-    recorder.FeedSound(100, firstTime + 0.01); // before the first picture: left out
-    recorder.FeedPicture(0);
+    recorder.FeedAudio(100, firstTime + 0.01); // before the first frame: left out
+    recorder.FeedFrame(0);
     std::this_thread::sleep_for(40ms); // 0.0 means now, but not for a host that counts from it
-    recorder.FeedSound(0);
+    recorder.FeedAudio(0);
     recorder.Feed(1, 29);
     recorder.Stop();
     const MediaFile file = ReadMediaFile(path);
     ASSERT_TRUE(Plays(file, 1, 1));
     EXPECT_TRUE(IsEvenlySpaced(file.video[0], 30));
-    EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], recorder.tonePicture), 0, 0.005);
+    EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], recorder.toneFrame), 0, 0.005);
   }
 }
 
@@ -132,12 +132,12 @@ TEST_F(Record, StampsWithTheMediaClockWhenTheHostGivesNoTime) {
   ASSERT_EQ(recorder.Start(path), 0u);
   const auto start = std::chrono::steady_clock::now();
   for (int picture = 0; picture < 4; ++picture) {
-    recorder.FeedPicture(picture, 0);
+    recorder.FeedFrame(picture, 0);
     std::this_thread::sleep_for(100ms);
   }
   const std::chrono::duration<double> elapsed = std::chrono::steady_clock::now() - start;
   recorder.Stop();
-  const std::vector<DecodedPicture> pictures = ReadMediaFile(path).video.at(0).pictures;
+  const std::vector<DecodedFrame> pictures = ReadMediaFile(path).video.at(0).pictures;
   ASSERT_EQ(pictures.size(), 4u);
   EXPECT_GE(pictures[3].time - pictures[0].time, 0.299);
   EXPECT_LE(pictures[3].time - pictures[0].time, elapsed.count());
@@ -149,24 +149,24 @@ TEST_F(Record, OffsetsDelayAStream) {
   recorder.Stop();
   const MediaFile file = ReadMediaFile(path);
   ASSERT_TRUE(Plays(file, 1, 1));
-  EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], recorder.tonePicture), 0.2, 0.005);
+  EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], recorder.toneFrame), 0.2, 0.005);
 }
 
 TEST_F(Record, PauseLeavesNoGapAndNoJump) {
   const struct {
     const char* what;
     double clockRunsOn; // seconds, on the host's clock
-    double soundShift;  // of the blocks after the pause against their pictures
+    double audioShift;  // of the blocks after the pause against their frames
     uint32_t bFrames;
   } cases[] = {{"the host's clock runs on", 5, 0, 0},
                {"it stands still", -10 / 30.0, 0, 0},
                {"B-frames", 5, 0, 2},
                {"a gap in the sound", 5, 0.025, 0},
                {"an overlap in the sound", 5, -0.025, 0}};
-  for (const auto& [what, clockRunsOn, soundShift, bFrames] : cases) {
+  for (const auto& [what, clockRunsOn, audioShift, bFrames] : cases) {
     SCOPED_TRACE(what);
     recorder.Set({.bFrames = bFrames});
-    recorder.tonePicture = 35;
+    recorder.toneFrame = 35;
     ASSERT_EQ(recorder.Start(path), 0u);
     recorder.Feed(0, 20);
     ORVA_PAUSE_SHARE_RECORD(recorder.number);
@@ -175,8 +175,8 @@ TEST_F(Record, PauseLeavesNoGapAndNoJump) {
     ORVA_RESUME_SHARE_RECORD(recorder.number);
     recorder.firstTime += clockRunsOn;
     for (int picture = 30; picture < 50; ++picture) {
-      recorder.FeedPicture(picture);
-      recorder.FeedSound(picture, recorder.TimeOf(picture) + soundShift);
+      recorder.FeedFrame(picture);
+      recorder.FeedAudio(picture, recorder.TimeOf(picture) + audioShift);
     }
     recorder.Stop();
 
@@ -187,12 +187,12 @@ TEST_F(Record, PauseLeavesNoGapAndNoJump) {
     ASSERT_EQ(file.video[0].Numbers(), expected);
     EXPECT_TRUE(file.video[0].pictures[20].isKeyFrame);
     EXPECT_TRUE(IsEvenlySpaced(file.video[0], 30));
-    EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], 35), soundShift, 0.005);
+    EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], 35), audioShift, 0.005);
   }
 }
 
 TEST_F(Record, SegmentsLoseNothingAndOverwriteNothing) {
-  folder.Write("record.2.mp4", "somebody else's");
+  directory.Write("record.2.mp4", "somebody else's");
   Collected<std::string> done;
   recorder.On(ORVA_REGISTER_SHARE_RECORD_DONE_CALLBACK, [&](const char* name) { done.Add(name); });
   ASSERT_EQ(recorder.Start(path, Direct, 1.0), 0u);
@@ -204,47 +204,47 @@ TEST_F(Record, SegmentsLoseNothingAndOverwriteNothing) {
   const std::tuple<const char*, int, int> segments[] = {
       {"record.mp4", 0, 30}, {"record.1.mp4", 30, 30}, {"record.3.mp4", 60, 15}, {"record.4.mp4", 75, 10}};
   ASSERT_TRUE(WaitUntil([&] { return done.Count() == std::size(segments); }));
-  double soundSeconds = 0;
+  double audioSeconds = 0;
   for (const auto& [name, first, count] : segments) {
     SCOPED_TRACE(name);
-    const MediaFile file = ReadMediaFile(folder.File(name));
+    const MediaFile file = ReadMediaFile(directory.File(name));
     ASSERT_TRUE(Plays(file, 1, 1));
     EXPECT_EQ(file.video[0].Numbers(), Counting(first, count));
-    soundSeconds += file.audio[0].Seconds();
-    EXPECT_EQ(std::ranges::count(done.All(), folder.File(name)), 1);
+    audioSeconds += file.audio[0].Seconds();
+    EXPECT_EQ(std::ranges::count(done.All(), directory.File(name)), 1);
   }
-  EXPECT_NEAR(soundSeconds, 85 / 30.0, 0.025);
-  EXPECT_EQ(ReadFile(folder.File("record.2.mp4")).size(), 15u);
+  EXPECT_NEAR(audioSeconds, 85 / 30.0, 0.025);
+  EXPECT_EQ(ReadFile(directory.File("record.2.mp4")).size(), 15u);
 }
 
-TEST_F(Record, IdealTimesIgnoreJitterAndKeepASoundCardThatRunsFastInStep) {
+TEST_F(Record, IdealTimesIgnoreJitterAndKeepASoundCardThatRunsFastInSync) {
   constexpr int Pictures = 1200;
-  constexpr size_t FramesAPicture = SampleRate / 30 + 2; // 2,400 too many in all
+  constexpr size_t SamplesPerFrame = SampleRate / 30 + 2; // 2,400 too many in all
   recorder.Set({.audio = ORVA_AUDIO_PCM});
   ASSERT_EQ(recorder.Start(path, Direct | ORVA_RECORD_VIDEO_IDEAL_TIME | ORVA_RECORD_AUDIO_IDEAL_TIME), 0u);
-  const std::vector<int16_t> block(FramesAPicture * 2);
+  const std::vector<int16_t> block(SamplesPerFrame * 2);
   for (int picture = 0; picture < Pictures; ++picture) {
     const double time = recorder.TimeOf(picture) + picture % 3 * 0.01;
-    recorder.FeedPicture(picture, time);
+    recorder.FeedFrame(picture, time);
     ORVA_SET_AUDIO_SHARE_RECORD_UNCOMPRESSION_BUFFER(recorder.number, BytesOf(block), LengthOf(block), time);
   }
   recorder.Stop();
   const MediaFile file = ReadMediaFile(path);
   ASSERT_TRUE(Plays(file, 1, 1));
   EXPECT_TRUE(IsEvenlySpaced(file.video[0], 30));
-  // Once the sound is a block ahead, every twentieth picture takes four sample frames back.
-  const size_t dropped = Pictures * FramesAPicture - file.audio[0].samples[0].size();
+  // Once the audio is a block ahead, every twentieth frame takes four sample frames back.
+  const size_t dropped = Pictures * SamplesPerFrame - file.audio[0].samples[0].size();
   EXPECT_TRUE(dropped >= 40 && dropped <= 80 && dropped % 4 == 0) << dropped;
 }
 
-TEST_F(Record, TimersRepeatPicturesAndFillSoundWithSilence) {
+TEST_F(Record, TimersRepeatFramesAndFillAudioWithSilence) {
   std::atomic<int> ticks = 0;
   recorder.Set({.frameRate = 60, .audio = ORVA_AUDIO_PCM});
-  recorder.tonePicture = 0;
+  recorder.toneFrame = 0;
   recorder.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_MEDIA_TIMER_CALLBACK, [&](double, double) {
-    const int tick = ticks++; // a host at a third of the rate, whose sound comes all at once
-    if (tick % 3 == 0 && tick < 30) recorder.FeedPicture(tick / 3, recorder.TimeOf(tick));
-    for (int block = 0; block < 16 && tick == 0; ++block) recorder.FeedSound(block);
+    const int tick = ticks++; // a host at a third of the rate, whose audio comes all at once
+    if (tick % 3 == 0 && tick < 30) recorder.FeedFrame(tick / 3, recorder.TimeOf(tick));
+    for (int block = 0; block < 16 && tick == 0; ++block) recorder.FeedAudio(block);
     if (tick == 40) ORVA_PAUSE_SHARE_RECORD(recorder.number);
     if (tick == 50) ORVA_RESUME_SHARE_RECORD(recorder.number);
   });
@@ -280,12 +280,12 @@ TEST_F(Record, CompressedInputBeginsAtAKeyFrameAndIsPreviewed) {
     if (data) ORVA_SET_AUDIO_SHARE_RECORD_COMPRESSION_BUFFER(recorder.number, data, length, time);
   });
   std::vector<int> previewed;
-  size_t previewedSound = 0;
+  size_t previewedAudio = 0;
   recorder.On(ORVA_REGISTER_VIDEO_DISPLAY_SHARE_RECORD_CALLBACK, [&](double, uint8_t* data, uint32_t length) {
     if (data) previewed.push_back(ReadNumber(ReadFrame(ORVA_COLOR_YV12, 128, 64, {data, length})));
   });
   recorder.On(ORVA_REGISTER_AUDIO_DISPLAY_SHARE_RECORD_CALLBACK,
-              [&](double, uint8_t*, uint32_t length) { previewedSound += length; });
+              [&](double, uint8_t*, uint32_t length) { previewedAudio += length; });
   ASSERT_EQ(recorder.Start(path, ORVA_RECORD_FILE | ORVA_RECORD_DECODE), 0u);
   ASSERT_EQ(source.Start("", ORVA_RECORD_ENCODE | ORVA_RECORD_ON_FEEDING_THREAD), 0u);
   source.Feed(0, 45);
@@ -295,9 +295,9 @@ TEST_F(Record, CompressedInputBeginsAtAKeyFrameAndIsPreviewed) {
   const MediaFile file = ReadMediaFile(path);
   ASSERT_TRUE(Plays(file, 1, 1));
   EXPECT_EQ(file.video[0].Numbers(), Counting(15, 30));
-  EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], source.tonePicture), 0, 0.005);
+  EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], source.toneFrame), 0, 0.005);
   EXPECT_EQ(previewed, Counting(15, 30));
-  EXPECT_NEAR(double(previewedSound) / (SampleRate * 4), 1.5, 0.06);
+  EXPECT_NEAR(double(previewedAudio) / (SampleRate * 4), 1.5, 0.06);
 }
 
 TEST_F(Record, CompressedInputGoesOnAtAKeyFrameAfterAPause) {
@@ -321,9 +321,9 @@ TEST_F(Record, CompressedInputGoesOnAtAKeyFrameAfterAPause) {
   }
 }
 
-TEST_F(Record, FailSafeRecordCopiesThePicturesOfAnother) {
+TEST_F(Record, FailSafeRecordCopiesTheFramesOfAnother) {
   Recorder copy(9);
-  const std::string copyPath = folder.File("copy.mp4");
+  const std::string copyPath = directory.File("copy.mp4");
   const auto startCopy = [&](const Recorder& who, const std::string& name, const Recorder& followed, void* file) {
     return ORVA_START_FAILSAFE_SHARE_RECORD(who.number, name.c_str(), followed.number, file, 10, nullptr);
   };
@@ -332,7 +332,7 @@ TEST_F(Record, FailSafeRecordCopiesThePicturesOfAnother) {
   file = nullptr;
   ASSERT_EQ(ORVA_START_TIMESHIFT_SHARE_RECORD(recorder.number, path.c_str(), &file, Direct, 0, 0, nullptr), 0u);
   recorder.Feed(0, 5);
-  EXPECT_EQ(startCopy(copy, folder.File("no/folder.mp4"), recorder, file), ORVA_STATUS_NO_WRITER);
+  EXPECT_EQ(startCopy(copy, directory.File("no/folder.mp4"), recorder, file), ORVA_STATUS_NO_WRITER);
   ASSERT_EQ(startCopy(copy, copyPath, recorder, file), 0u);
   EXPECT_EQ(startCopy(recorder, path, copy, file), ORVA_STATUS_INVALID_ARGUMENT);
   copy.Feed(500, 3); // it takes no input of its own

@@ -65,7 +65,7 @@ class Stress : public testing::Test {
   }
 
   static double AnyTime() { return Below(50) ? 0 : OneOf({-1.0, 0.5, 1e9, 1e300, double(NAN)}); }
-  std::string AnyName() const { return folder.File(OneOf({"a.mp4", "b.mp4", "c.ts", "d.ts", "e.mov", "no/f.mp4"})); }
+  std::string AnyName() const { return directory.File(OneOf({"a.mp4", "b.mp4", "c.ts", "d.ts", "e.mov", "no/f.mp4"})); }
   static uint32_t AnyFlags() {
     constexpr uint32_t Timers = ORVA_RECORD_VIDEO_TIMER | ORVA_RECORD_AUDIO_TIMER;
     constexpr uint32_t IdealTimes = ORVA_RECORD_VIDEO_IDEAL_TIME | ORVA_RECORD_AUDIO_IDEAL_TIME;
@@ -131,7 +131,7 @@ class Stress : public testing::Test {
         {2, [](uint32_t record) { ORVA_SET_METADATA_SHARE_RECORD_HEADER(record, "a", "b", "c", "1", "e", nullptr); }},
         {2,
          [this](uint32_t record) {
-           ORVA_SNAPSHOT_SHARE_RECORD_BMP(record, folder.File("a.bmp").c_str(), Below(2), Below(ShortWait));
+           ORVA_SNAPSHOT_SHARE_RECORD_BMP(record, directory.File("a.bmp").c_str(), Below(2), Below(ShortWait));
          }},
     };
   }
@@ -140,9 +140,9 @@ class Stress : public testing::Test {
     return {
         {2,
          [](uint32_t record) {
-           const uint32_t colourSpace = OneOf<uint32_t>({Yv12, ORVA_COLOR_YUY2, ORVA_COLOR_RGB24});
+           const uint32_t colorSpace = OneOf<uint32_t>({Yv12, ORVA_COLOR_YUY2, ORVA_COLOR_RGB24});
            const uint32_t format = Below(8) ? ORVA_VIDEO_H264 : ORVA_VIDEO_H264_3D;
-           ORVA_SET_VIDEO_SHARE_RECORD_PROPERTY(record, 0, format, colourSpace, Width, Height, 200, 0, 5000, 100000, 3,
+           ORVA_SET_VIDEO_SHARE_RECORD_PROPERTY(record, 0, format, colorSpace, Width, Height, 200, 0, 5000, 100000, 3,
                                                 0, 0, 0, 0, 0);
            ORVA_SET_AUDIO_MX_SHARE_RECORD_PROPERTY_EX(record, 1 + Below(2), 0, ORVA_KEEP, 2, 16, SampleRate, 0);
          }},
@@ -213,8 +213,8 @@ class Stress : public testing::Test {
 
   const size_t threadsBefore = ThreadCount(), filesBefore = OpenFileCount();
   const Formats small = {.width = Width, .height = Height, .frameRate = 200, .gop = 3, .audio = ORVA_AUDIO_MP2};
-  const std::vector<uint8_t> bytes = NumberedFrame(Yv12, Width, Height, 1); // serves as sound and as samples too
-  TemporaryFolder folder;
+  const std::vector<uint8_t> bytes = NumberedFrame(Yv12, Width, Height, 1); // serves as audio and as samples too
+  TemporaryDirectory directory;
   std::vector<std::function<void(uint32_t)>> lots;
   std::atomic<bool> isOver = false, isGroupInUse = false;
   std::atomic<int> acting = 0, actsInCallbacks = 0;
@@ -232,7 +232,7 @@ TEST_F(Stress, AnyCallFromAnyThreadOrCallback) {
       WaitUntil([&] { return ThreadCount() <= threadsBefore + OfASanitizer && OpenFileCount() <= filesBefore; }));
 
   for (Recorder& recorder : recorders) {
-    const std::string path = folder.File("after.mp4");
+    const std::string path = directory.File("after.mp4");
     recorder.Set({});
     ASSERT_EQ(recorder.Start(path), 0u);
     recorder.Feed(0, 10);

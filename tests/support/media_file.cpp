@@ -29,14 +29,14 @@ class RgbConverter {
   RgbConverter(const RgbConverter&) = delete;
   ~RgbConverter() { sws_freeContext(context); }
 
-  RgbPicture Convert(const AVFrame& frame, int width, int height) {
+  RgbFrame Convert(const AVFrame& frame, int width, int height) {
     constexpr size_t Overshoot = 64; // the scaler writes whole vectors
     context = sws_getCachedContext(context, frame.width, frame.height, AVPixelFormat(frame.format), width, height,
                                    AV_PIX_FMT_RGB24, SWS_POINT | SWS_FULL_CHR_H_INT, nullptr, nullptr, nullptr);
     const int* matrix = sws_getCoefficients(frame.colorspace);
     sws_setColorspaceDetails(context, matrix, frame.color_range == AVCOL_RANGE_JPEG, matrix, 1, 0, 1 << 16, 1 << 16);
     const size_t bytes = size_t(width) * height * 3;
-    RgbPicture picture{width, height, std::vector<uint8_t>(bytes + Overshoot)};
+    RgbFrame picture{width, height, std::vector<uint8_t>(bytes + Overshoot)};
     uint8_t* planes[4] = {picture.pixels.data()};
     const int steps[4] = {width * 3};
     sws_scale(context, frame.data, frame.linesize, 0, frame.height, planes, steps);
@@ -51,8 +51,8 @@ class RgbConverter {
 // Decodes one stream into its track of the file.
 class TrackReader {
  public:
-  TrackReader(MediaFile& file, const AVStream& stream, const PictureVisitor& onPicture)
-      : file(file), stream(stream), onPicture(onPicture) {
+  TrackReader(MediaFile& file, const AVStream& stream, const FrameVisitor& onFrame)
+      : file(file), stream(stream), onFrame(onFrame) {
     const AVCodecParameters& codec = *stream.codecpar;
     if (codec.codec_type == AVMEDIA_TYPE_VIDEO) {
       index = file.video.size();
@@ -78,8 +78,7 @@ class TrackReader {
 
   void Finish() {
     if (decoder) Decode(nullptr);
-    if (lastPicture->width)
-      file.video[index].last = full.Convert(*lastPicture, lastPicture->width, lastPicture->height);
+    if (lastFrame->width) file.video[index].last = full.Convert(*lastFrame, lastFrame->width, lastFrame->height);
   }
 
  private:
@@ -102,25 +101,25 @@ class TrackReader {
     int code = avcodec_send_packet(decoder.get(), packet);
     while (code >= 0 && (code = avcodec_receive_frame(decoder.get(), frame.get())) >= 0) {
       if (frame->decode_error_flags || frame->flags & AV_FRAME_FLAG_CORRUPT) file.errors.push_back("a damaged frame");
-      decoder->codec_type == AVMEDIA_TYPE_VIDEO ? AddPicture() : AddSound();
+      decoder->codec_type == AVMEDIA_TYPE_VIDEO ? AddFrame() : AddAudio();
     }
     if (code != AVERROR(EAGAIN) && code != AVERROR_EOF) file.errors.push_back(ErrorText("decoding", code));
   }
 
-  void AddPicture() {
+  void AddFrame() {
     VideoTrack& track = file.video[index];
-    const DecodedPicture picture{Seconds(frame->best_effort_timestamp), frame->key_frame != 0,
-                                 ReadNumber(small.Convert(*frame, std::min(frame->width, 128), 20))};
+    const DecodedFrame picture{Seconds(frame->best_effort_timestamp), frame->key_frame != 0,
+                               ReadNumber(small.Convert(*frame, std::min(frame->width, 128), 20))};
     if (track.pictures.empty()) {
       track.pixelFormat = av_get_pix_fmt_name(AVPixelFormat(frame->format));
       track.first = full.Convert(*frame, frame->width, frame->height);
     }
-    if (onPicture) onPicture(index, picture, full.Convert(*frame, frame->width, frame->height));
+    if (onFrame) onFrame(index, picture, full.Convert(*frame, frame->width, frame->height));
     track.pictures.push_back(picture);
-    std::swap(frame, lastPicture);
+    std::swap(frame, lastFrame);
   }
 
-  void AddSound() {
+  void AddAudio() {
     AudioTrack& track = file.audio[index];
     if (!resampler) {
       SwrContext* made = nullptr;
@@ -144,19 +143,19 @@ class TrackReader {
 
   MediaFile& file;
   const AVStream& stream;
-  const PictureVisitor& onPicture;
+  const FrameVisitor& onFrame;
   size_t index = 0; // among the tracks of its kind
   Owned<AVCodecContext, avcodec_free_context> decoder;
-  Owned<AVFrame, av_frame_free> frame{av_frame_alloc()}, lastPicture{av_frame_alloc()};
+  Owned<AVFrame, av_frame_free> frame{av_frame_alloc()}, lastFrame{av_frame_alloc()};
   Owned<SwrContext, swr_free> resampler;
   RgbConverter small, full;
 };
 
-void ReadTracks(AVFormatContext& input, MediaFile& file, const PictureVisitor& onPicture) {
+void ReadTracks(AVFormatContext& input, MediaFile& file, const FrameVisitor& onFrame) {
   std::vector<std::unique_ptr<TrackReader>> readers;
   const auto addNewStreams = [&] {
     while (readers.size() < input.nb_streams)
-      readers.push_back(std::make_unique<TrackReader>(file, *input.streams[readers.size()], onPicture));
+      readers.push_back(std::make_unique<TrackReader>(file, *input.streams[readers.size()], onFrame));
   };
   addNewStreams();
   const Owned<AVPacket, av_packet_free> packet(av_packet_alloc());
@@ -172,7 +171,7 @@ void ReadTracks(AVFormatContext& input, MediaFile& file, const PictureVisitor& o
 
 } // namespace
 
-MediaFile ReadMediaFile(const std::string& path, const PictureVisitor& onPicture) {
+MediaFile ReadMediaFile(const std::string& path, const FrameVisitor& onFrame) {
   av_log_set_level(AV_LOG_QUIET); // tests read broken files on purpose; what is wrong goes into the result
   MediaFile file;
   AVFormatContext* opened = nullptr;
@@ -188,13 +187,13 @@ MediaFile ReadMediaFile(const std::string& path, const PictureVisitor& onPicture
   if (input->duration != AV_NOPTS_VALUE) file.seconds = double(input->duration) / AV_TIME_BASE;
   for (const AVDictionaryEntry* tag = nullptr; (tag = av_dict_get(input->metadata, "", tag, AV_DICT_IGNORE_SUFFIX));)
     file.tags[tag->key] = tag->value;
-  ReadTracks(*input, file, onPicture);
+  ReadTracks(*input, file, onFrame);
   return file;
 }
 
 std::vector<int> VideoTrack::Numbers() const {
   std::vector<int> numbers;
-  for (const DecodedPicture& picture : pictures) numbers.push_back(picture.number);
+  for (const DecodedFrame& picture : pictures) numbers.push_back(picture.number);
   return numbers;
 }
 

@@ -8,7 +8,7 @@
 
 namespace orva::test {
 
-struct DecodedPicture {
+struct DecodedFrame {
   double time = 0; // seconds, as the file has them
   bool isKeyFrame = false;
   int number = -1; // see ReadNumber
@@ -18,8 +18,8 @@ struct VideoTrack {
   std::string codec, pixelFormat; // libav's names: "h264", "yuv420p"
   int width = 0, height = 0;
   double frameRate = 0;
-  std::vector<DecodedPicture> pictures; // in the order they are shown
-  RgbPicture first, last;
+  std::vector<DecodedFrame> pictures; // in the order they are shown
+  RgbFrame first, last;
   std::vector<int> Numbers() const;
 };
 
@@ -40,17 +40,17 @@ struct MediaFile {
   bool isOpen = false;
   std::string format;              // libav's name of the demuxer
   double seconds = 0;              // as the container states it
-  std::vector<std::string> errors; // of reading and decoding; none in a sound file
+  std::vector<std::string> errors; // of reading and decoding; none in an intact file
   std::map<std::string, std::string> tags;
   std::vector<VideoTrack> video;
   std::vector<AudioTrack> audio;
   std::vector<DataPacket> data; // of all tracks that are neither
 };
 
-// `onPicture` sees every picture at full size, with the index of its track; without it only the first and last are
+// `onFrame` sees every frame at full size, with the index of its track; without it only the first and last are
 // kept.
-using PictureVisitor = std::function<void(size_t track, const DecodedPicture&, const RgbPicture&)>;
-MediaFile ReadMediaFile(const std::string& path, const PictureVisitor& onPicture = nullptr);
+using FrameVisitor = std::function<void(size_t track, const DecodedFrame&, const RgbFrame&)>;
+MediaFile ReadMediaFile(const std::string& path, const FrameVisitor& onFrame = nullptr);
 
 // first, first + 1, ...: what VideoTrack::Numbers gives when nothing is lost.
 std::vector<int> Counting(int first, int count);

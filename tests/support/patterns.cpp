@@ -1,6 +1,6 @@
 #include "tests/support/patterns.h"
 
-#include "companions/engine/colour_space.h"
+#include "companions/engine/color_space.h"
 
 #include <algorithm>
 #include <cmath>
@@ -17,7 +17,7 @@ constexpr int NumberBits = 16;
 // Where the samples of one component lie in a frame.
 struct Component {
   size_t offset;
-  size_t pixelStep, rowStep; // bytes
+  size_t pixelStep, stride; // bytes
   int shiftX = 0, shiftY = 0;
 };
 
@@ -27,62 +27,62 @@ struct Layout {
   int alphaOffset = -1;
 };
 
-Layout LayoutOf(uint32_t colourSpace, size_t w, size_t h) {
+Layout LayoutOf(uint32_t colorSpace, size_t w, size_t h) {
   const size_t area = w * h;
-  switch (colourSpace) {
-    case colour::Rgb24:
+  switch (colorSpace) {
+    case color::Rgb24:
       return {{{0, 3, w * 3}, {1, 3, w * 3}, {2, 3, w * 3}}, true};
-    case colour::Bgr24:
+    case color::Bgr24:
       return {{{2, 3, w * 3}, {1, 3, w * 3}, {0, 3, w * 3}}, true};
-    case colour::Rgba32:
+    case color::Rgba32:
       return {{{0, 4, w * 4}, {1, 4, w * 4}, {2, 4, w * 4}}, true, 3};
-    case colour::Bgra32:
+    case color::Bgra32:
       return {{{2, 4, w * 4}, {1, 4, w * 4}, {0, 4, w * 4}}, true, 3};
-    case colour::Yuy2:
+    case color::Yuy2:
       return {{{0, 2, w * 2}, {1, 4, w * 2, 1}, {3, 4, w * 2, 1}}};
-    case colour::Uyvy:
+    case color::Uyvy:
       return {{{1, 2, w * 2}, {0, 4, w * 2, 1}, {2, 4, w * 2, 1}}};
-    case colour::I420:
+    case color::I420:
       return {{{0, 1, w}, {area, 1, w / 2, 1, 1}, {area * 5 / 4, 1, w / 2, 1, 1}}};
-    case colour::Yv12:
+    case color::Yv12:
       return {{{0, 1, w}, {area * 5 / 4, 1, w / 2, 1, 1}, {area, 1, w / 2, 1, 1}}};
-    case colour::Nv12:
+    case color::Nv12:
       return {{{0, 1, w}, {area, 2, w, 1, 1}, {area + 1, 2, w, 1, 1}}};
-    case colour::Yv24:
+    case color::Yv24:
       return {{{0, 1, w}, {area * 2, 1, w}, {area, 1, w}}};
-    case colour::Y800:
+    case color::Y800:
       return {{{0, 1, w}, {}, {}}};
-    case colour::P010:
+    case color::P010:
       return {{{1, 2, w * 2}, {area * 2 + 1, 4, w * 2, 1, 1}, {area * 2 + 3, 4, w * 2, 1, 1}}};
-    case colour::P210:
+    case color::P210:
       return {{{1, 2, w * 2}, {area * 2 + 1, 4, w * 2, 1}, {area * 2 + 3, 4, w * 2, 1}}};
-    case colour::Y416:
+    case color::Y416:
       return {{{3, 8, w * 8}, {1, 8, w * 8}, {5, 8, w * 8}}, false, 7};
   }
   throw std::invalid_argument("not a raw colour space");
 }
 
-Colour ToYCbCr(const Colour& c) {
+Color ToYCbCr(const Color& c) {
   return {16 + ((66 * c.red + 129 * c.green + 25 * c.blue + 128) >> 8),
           128 + ((-38 * c.red - 74 * c.green + 112 * c.blue + 128) >> 8),
           128 + ((112 * c.red - 94 * c.green - 18 * c.blue + 128) >> 8)};
 }
 
-Colour FromYCbCr(int y, int cb, int cr) {
+Color FromYCbCr(int y, int cb, int cr) {
   const int luma = 298 * (y - 16) + 128, u = cb - 128, v = cr - 128;
   return {(luma + 409 * v) >> 8, (luma - 100 * u - 208 * v) >> 8, (luma + 516 * u) >> 8};
 }
 
-void PaintRow(uint8_t* frame, const Layout& layout, int width, int row, const std::function<Colour(int x)>& colourAt) {
+void PaintRow(uint8_t* frame, const Layout& layout, int width, int row, const std::function<Color(int x)>& colorAt) {
   for (int x = 0; x < width; ++x) {
-    const Colour colour = layout.isRgb ? colourAt(x) : ToYCbCr(colourAt(x));
-    const int values[] = {colour.red, colour.green, colour.blue};
+    const Color color = layout.isRgb ? colorAt(x) : ToYCbCr(colorAt(x));
+    const int values[] = {color.red, color.green, color.blue};
     for (int i = 0; i < 3; ++i) {
       const Component& c = layout.components[i];
-      if (c.pixelStep) frame[c.offset + (row >> c.shiftY) * c.rowStep + (x >> c.shiftX) * c.pixelStep] = values[i];
+      if (c.pixelStep) frame[c.offset + (row >> c.shiftY) * c.stride + (x >> c.shiftX) * c.pixelStep] = values[i];
     }
     const Component& first = layout.components[0];
-    if (layout.alphaOffset >= 0) frame[layout.alphaOffset + row * first.rowStep + x * first.pixelStep] = 255;
+    if (layout.alphaOffset >= 0) frame[layout.alphaOffset + row * first.stride + x * first.pixelStep] = 255;
   }
 }
 
@@ -90,69 +90,69 @@ void RepeatRow(uint8_t* frame, const Layout& layout, int from, int to) {
   for (const Component& c : layout.components) {
     if (!c.pixelStep) continue;
     uint8_t* plane = frame + c.offset - c.offset % c.pixelStep;
-    std::memmove(plane + (to >> c.shiftY) * c.rowStep, plane + (from >> c.shiftY) * c.rowStep, c.rowStep);
+    std::memmove(plane + (to >> c.shiftY) * c.stride, plane + (from >> c.shiftY) * c.stride, c.stride);
   }
 }
 
 } // namespace
 
-bool IsNear(const Colour& a, const Colour& b, int tolerance) {
+bool IsNear(const Color& a, const Color& b, int tolerance) {
   return std::max({std::abs(a.red - b.red), std::abs(a.green - b.green), std::abs(a.blue - b.blue)}) <= tolerance;
 }
 
-Colour RgbPicture::At(int x, int y) const {
+Color RgbFrame::At(int x, int y) const {
   const size_t first = (size_t(y) * width + x) * 3;
   return {pixels.at(first), pixels.at(first + 1), pixels.at(first + 2)};
 }
 
-std::vector<uint8_t> PaintFrame(uint32_t colourSpace, int width, int height,
-                                const std::function<Colour(int, int)>& colourAt, bool rgbTopFirst) {
-  const Layout layout = LayoutOf(colourSpace, width, height);
-  std::vector<uint8_t> frame(FrameBytes(colourSpace, width, height));
+std::vector<uint8_t> PaintFrame(uint32_t colorSpace, int width, int height,
+                                const std::function<Color(int, int)>& colorAt, bool rgbTopFirst) {
+  const Layout layout = LayoutOf(colorSpace, width, height);
+  std::vector<uint8_t> frame(FrameBytes(colorSpace, width, height));
   for (int y = 0; y < height; ++y) {
     const int row = layout.isRgb && !rgbTopFirst ? height - 1 - y : y;
-    PaintRow(frame.data(), layout, width, row, [&](int x) { return colourAt(x, y); });
+    PaintRow(frame.data(), layout, width, row, [&](int x) { return colorAt(x, y); });
   }
   return frame;
 }
 
-RgbPicture ReadFrame(uint32_t colourSpace, int width, int height, std::span<const uint8_t> frame, bool rgbTopFirst) {
-  const Layout layout = LayoutOf(colourSpace, width, height);
-  RgbPicture picture{width, height, {}};
+RgbFrame ReadFrame(uint32_t colorSpace, int width, int height, std::span<const uint8_t> frame, bool rgbTopFirst) {
+  const Layout layout = LayoutOf(colorSpace, width, height);
+  RgbFrame picture{width, height, {}};
   for (int y = 0; y < height; ++y) {
     const int row = layout.isRgb && !rgbTopFirst ? height - 1 - y : y;
     for (int x = 0; x < width; ++x) {
       const auto sample = [&](const Component& c) {
-        return c.pixelStep ? frame[c.offset + (row >> c.shiftY) * c.rowStep + (x >> c.shiftX) * c.pixelStep] : 128;
+        return c.pixelStep ? frame[c.offset + (row >> c.shiftY) * c.stride + (x >> c.shiftX) * c.pixelStep] : 128;
       };
-      const Colour stored{sample(layout.components[0]), sample(layout.components[1]), sample(layout.components[2])};
-      const Colour colour = layout.isRgb ? stored : FromYCbCr(stored.red, stored.green, stored.blue);
-      for (int value : {colour.red, colour.green, colour.blue}) picture.pixels.push_back(std::clamp(value, 0, 255));
+      const Color stored{sample(layout.components[0]), sample(layout.components[1]), sample(layout.components[2])};
+      const Color color = layout.isRgb ? stored : FromYCbCr(stored.red, stored.green, stored.blue);
+      for (int value : {color.red, color.green, color.blue}) picture.pixels.push_back(std::clamp(value, 0, 255));
     }
   }
   return picture;
 }
 
-std::vector<uint8_t> NumberedFrame(uint32_t colourSpace, int width, int height, uint32_t number, bool rgbTopFirst) {
-  const Layout layout = LayoutOf(colourSpace, width, height);
-  std::vector<uint8_t> frame(FrameBytes(colourSpace, width, height));
+std::vector<uint8_t> NumberedFrame(uint32_t colorSpace, int width, int height, uint32_t number, bool rgbTopFirst) {
+  const Layout layout = LayoutOf(colorSpace, width, height);
+  std::vector<uint8_t> frame(FrameBytes(colorSpace, width, height));
   const auto rowOf = [&](int y) { return layout.isRgb && !rgbTopFirst ? height - 1 - y : y; };
-  const auto paintBand = [&](int top, int bottom, const std::function<Colour(int)>& colourAt) {
-    PaintRow(frame.data(), layout, width, rowOf(top), colourAt);
+  const auto paintBand = [&](int top, int bottom, const std::function<Color(int)>& colorAt) {
+    PaintRow(frame.data(), layout, width, rowOf(top), colorAt);
     for (int y = top + 1; y < bottom; ++y) RepeatRow(frame.data(), layout, rowOf(top), rowOf(y));
   };
   const int barsTop = height / 4 & ~1;
   paintBand(0, barsTop, [&](int x) {
-    return number >> (x * NumberBits / width) & 1 ? Colour{255, 255, 255} : Colour{0, 0, 0};
+    return number >> (x * NumberBits / width) & 1 ? Color{255, 255, 255} : Color{0, 0, 0};
   });
-  paintBand(barsTop, height, [&](int x) { return BarColours[x * 3 / width]; });
+  paintBand(barsTop, height, [&](int x) { return BarColors[x * 3 / width]; });
   return frame;
 }
 
-int ReadNumber(const RgbPicture& picture) {
+int ReadNumber(const RgbFrame& picture) {
   int number = 0;
   for (int bit = 0; bit < NumberBits; ++bit) {
-    const Colour block = picture.AtShare((bit + 0.5) / NumberBits, 0.1);
+    const Color block = picture.AtShare((bit + 0.5) / NumberBits, 0.1);
     if (IsNear(block, {255, 255, 255}, 100))
       number |= 1 << bit;
     else if (!IsNear(block, {0, 0, 0}, 100))
@@ -161,9 +161,9 @@ int ReadNumber(const RgbPicture& picture) {
   return number;
 }
 
-bool HasBars(const RgbPicture& picture, int tolerance) {
+bool HasBars(const RgbFrame& picture, int tolerance) {
   for (int bar = 0; bar < 3; ++bar)
-    if (!IsNear(picture.AtShare((bar + 0.5) / 3, 0.7), BarColours[bar], tolerance)) return false;
+    if (!IsNear(picture.AtShare((bar + 0.5) / 3, 0.7), BarColors[bar], tolerance)) return false;
   return true;
 }
 

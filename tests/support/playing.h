@@ -23,9 +23,9 @@ inline double ToneStart(const AudioTrack& track) {
   return track.startTime + double(loud - samples.begin()) / track.sampleRate;
 }
 
-// Seconds by which the tone comes after the picture with this number, for a player that goes by the count of samples.
+// Seconds by which the tone comes after the frame with this number, for a player that goes by the count of samples.
 inline double ToneLag(const VideoTrack& video, const AudioTrack& audio, int number) {
-  const auto picture = std::ranges::find(video.pictures, number, &DecodedPicture::number);
+  const auto picture = std::ranges::find(video.pictures, number, &DecodedFrame::number);
   return picture == video.pictures.end() ? NAN : ToneStart(audio) - picture->time;
 }
 

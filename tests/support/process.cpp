@@ -10,8 +10,8 @@ extern "C" [[gnu::weak]] size_t __sanitizer_get_current_allocated_bytes();
 namespace orva::test {
 namespace {
 
-size_t CountEntries(const char* folder) {
-  return size_t(std::distance(std::filesystem::directory_iterator(folder), {}));
+size_t CountEntries(const char* directory) {
+  return size_t(std::distance(std::filesystem::directory_iterator(directory), {}));
 }
 
 } // namespace

@@ -102,22 +102,22 @@ TestWindow::~TestWindow() {
   xcb_disconnect(connection);
 }
 
-void TestWindow::FillOn(uint32_t drawable, int x, int y, int areaWidth, int areaHeight, const Colour& colour) {
-  const uint32_t pixel = uint32_t(colour.red << 16 | colour.green << 8 | colour.blue);
+void TestWindow::FillOn(uint32_t drawable, int x, int y, int areaWidth, int areaHeight, const Color& color) {
+  const uint32_t pixel = uint32_t(color.red << 16 | color.green << 8 | color.blue);
   const xcb_rectangle_t area = {int16_t(x), int16_t(y), uint16_t(areaWidth), uint16_t(areaHeight)};
   xcb_change_gc(connection, context, XCB_GC_FOREGROUND, &pixel);
   xcb_poly_fill_rectangle(connection, drawable, context, 1, &area);
 }
 
-void TestWindow::Fill(int x, int y, int areaWidth, int areaHeight, const Colour& colour) {
-  FillOn(window, x, y, areaWidth, areaHeight, colour);
+void TestWindow::Fill(int x, int y, int areaWidth, int areaHeight, const Color& color) {
+  FillOn(window, x, y, areaWidth, areaHeight, color);
   Sync();
 }
 
 void TestWindow::ShowNumber(uint32_t number) {
   const uint32_t picture = xcb_generate_id(connection);
   xcb_create_pixmap(connection, Depth, picture, window, width, height);
-  for (int bar = 0; bar < 3; ++bar) FillOn(picture, bar * width / 3, 0, width, height, BarColours[bar]);
+  for (int bar = 0; bar < 3; ++bar) FillOn(picture, bar * width / 3, 0, width, height, BarColors[bar]);
   for (int bit = 0; bit < NumberBits; ++bit) {
     const int level = number >> bit & 1 ? 255 : 0;
     FillOn(picture, bit * width / NumberBits, 0, width, height / 4, {level, level, level});
@@ -139,12 +139,12 @@ void TestWindow::SetVisible(bool isVisible) {
   Sync();
 }
 
-RgbPicture TestWindow::Screenshot() {
+RgbFrame TestWindow::Screenshot() {
   const auto asked = xcb_get_image(connection, XCB_IMAGE_FORMAT_Z_PIXMAP, window, 0, 0, width, height, ~0u);
   const std::unique_ptr<xcb_get_image_reply_t, void (*)(void*)> image(xcb_get_image_reply(connection, asked, nullptr),
                                                                       std::free);
   if (!image) throw std::runtime_error("the window can't be seen");
-  RgbPicture picture = {width, height, std::vector<uint8_t>(size_t(width) * height * 3)};
+  RgbFrame picture = {width, height, std::vector<uint8_t>(size_t(width) * height * 3)};
   const uint8_t* from = xcb_get_image_data(image.get());
   for (size_t at = 0; at < picture.pixels.size(); at += 3, from += 4)
     picture.pixels[at] = from[2], picture.pixels[at + 1] = from[1], picture.pixels[at + 2] = from[0];

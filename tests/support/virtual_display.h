@@ -23,7 +23,7 @@ class VirtualDisplay {
   ~VirtualDisplay();
 
   bool IsRunning() const { return server > 0; }
-  void Freeze(bool isFrozen); // a frozen server answers nothing
+  void Freeze(bool isFrozen); // a frozen server returns nothing
   void End();
 
  private:
@@ -41,14 +41,14 @@ class TestWindow {
   ~TestWindow();
 
   uintptr_t Handle() const { return window; }
-  void Fill(int x, int y, int width, int height, const Colour& colour);
-  void ShowNumber(uint32_t number); // the numbered picture of patterns.h, all at once
+  void Fill(int x, int y, int width, int height, const Color& color);
+  void ShowNumber(uint32_t number); // the numbered frame of patterns.h, all at once
   void Resize(int width, int height);
   void SetVisible(bool isVisible);
-  RgbPicture Screenshot(); // the window must lie on the screen and be uncovered
+  RgbFrame Screenshot(); // the window must lie on the screen and be uncovered
 
  private:
-  void FillOn(uint32_t drawable, int x, int y, int width, int height, const Colour& colour);
+  void FillOn(uint32_t drawable, int x, int y, int width, int height, const Color& color);
   void Sync(); // returns when the server has done everything so far
 
   xcb_connection_t* connection;

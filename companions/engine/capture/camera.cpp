@@ -18,14 +18,14 @@ using PictureControl = Component::PictureControl;
 // ---- Modes
 
 struct CameraLayout {
-  uint32_t fourCc, colourSpace;
+  uint32_t fourCc, colorSpace;
   const char* libavName;
 };
 constexpr CameraLayout cameraLayouts[] = {
-    {FourCc("YUYV"), colour::Yuy2, "yuyv422"}, {FourCc("UYVY"), colour::Uyvy, "uyvy422"},
-    {FourCc("NV12"), colour::Nv12, "nv12"},    {FourCc("YU12"), colour::I420, "yuv420p"},
-    {FourCc("BGR3"), colour::Bgr24, "bgr24"},  {FourCc("RGB3"), colour::Rgb24, "rgb24"},
-    {FourCc("GREY"), colour::Y800, "gray"},    {FourCc("MJPG"), colour::Mjpg, "mjpeg"},
+    {FourCc("YUYV"), color::Yuy2, "yuyv422"}, {FourCc("UYVY"), color::Uyvy, "uyvy422"},
+    {FourCc("NV12"), color::Nv12, "nv12"},    {FourCc("YU12"), color::I420, "yuv420p"},
+    {FourCc("BGR3"), color::Bgr24, "bgr24"},  {FourCc("RGB3"), color::Rgb24, "rgb24"},
+    {FourCc("GREY"), color::Y800, "gray"},    {FourCc("MJPG"), color::Mjpg, "mjpeg"},
 };
 
 std::vector<VideoFormat> ReadModes(const Camera& camera) {
@@ -33,7 +33,7 @@ std::vector<VideoFormat> ReadModes(const Camera& camera) {
   for (const platform::CameraMode& mode : camera.Modes()) {
     const auto layout = std::ranges::find(cameraLayouts, mode.fourCc, &CameraLayout::fourCc);
     if (layout == std::end(cameraLayouts)) continue;
-    const VideoFormat format = {layout->colourSpace, mode.width, mode.height, mode.frameRate};
+    const VideoFormat format = {layout->colorSpace, mode.width, mode.height, mode.frameRate};
     if (format.IsValid()) modes.push_back(format);
   }
   return modes;
@@ -47,12 +47,12 @@ VideoFormat NearestMode(const std::vector<VideoFormat>& modes, const VideoFormat
     const bool isSmaller = mode.width < wanted.width || mode.height < wanted.height;
     const int64_t morePixels = int64_t(mode.width) * mode.height - int64_t(wanted.width) * wanted.height;
     const double missingRate = std::max(0.0, wanted.frameRate - mode.frameRate * RateTolerance);
-    return std::tuple(isSmaller, std::abs(morePixels), missingRate, mode.colourSpace != wanted.colourSpace,
-                      mode.colourSpace == colour::Mjpg, mode.frameRate);
+    return std::tuple(isSmaller, std::abs(morePixels), missingRate, mode.colorSpace != wanted.colorSpace,
+                      mode.colorSpace == color::Mjpg, mode.frameRate);
   });
 }
 
-// What a host gets that asks for nothing: the largest fluent picture up to 1920 x 1080, in a layout that all consumers
+// What a host gets that asks for nothing: the largest fluent frame up to 1920 x 1080, in a layout that all consumers
 // know.
 VideoFormat StartFormat(const std::vector<VideoFormat>& modes) {
   constexpr double FluentRate = 24, UsualRate = 30;
@@ -61,9 +61,9 @@ VideoFormat StartFormat(const std::vector<VideoFormat>& modes) {
     const int64_t pixels = int64_t(mode.width) * mode.height;
     const bool isJerky = mode.frameRate<FluentRate, isTooLarge = pixels> UsualPixels;
     return std::tuple(isJerky, isTooLarge, std::abs(pixels - UsualPixels), std::abs(mode.frameRate - UsualRate),
-                      mode.colourSpace == colour::Mjpg);
+                      mode.colorSpace == color::Mjpg);
   });
-  if (format.colourSpace != colour::Yuy2 && format.colourSpace != colour::Nv12) format.colourSpace = colour::Yv12;
+  if (format.colorSpace != color::Yuy2 && format.colorSpace != color::Nv12) format.colorSpace = color::Yv12;
   format.width &= ~1u;
   format.height &= ~1u;
   return format;
@@ -92,7 +92,7 @@ std::string PathOf(const CameraEntry& camera) {
   return {};
 }
 
-// ---- Pictures
+// ---- Frames
 
 class CameraSource : public MachineVideoSource {
  public:
@@ -102,7 +102,7 @@ class CameraSource : public MachineVideoSource {
  private:
   bool OpenDevice() override {
     const std::string path = PathOf(camera);
-    const char* layout = std::ranges::find(cameraLayouts, mode.colourSpace, &CameraLayout::colourSpace)->libavName;
+    const char* layout = std::ranges::find(cameraLayouts, mode.colorSpace, &CameraLayout::colorSpace)->libavName;
     const std::string size = std::to_string(mode.width) + "x" + std::to_string(mode.height);
     const std::string rate = std::to_string(std::lround(mode.frameRate * 1000)) + "/1000";
     return !path.empty() &&
@@ -120,8 +120,8 @@ class CameraSource : public MachineVideoSource {
     return IsDue(*time) ? frame : nullptr;
   }
 
-  // The driver's own stamp, in microseconds, is free of our delays and follows a camera that slows down in the dark.
-  // It is tied to the run anew when the two have come apart.
+  // The driver's timestamp (microseconds) is free of our delays and follows a camera that slows down in the dark. It is
+  // re-anchored to the run's clock when the two drift apart.
   double Stamp(const AVFrame& frame) {
     constexpr double FurthestApart = 2, LeastStep = 0.001;
     const double now = clock.Now(), stamp = double(frame.pts) / 1e6;
@@ -129,7 +129,7 @@ class CameraSource : public MachineVideoSource {
     return lastTime = std::max(stamp + *offset, lastTime + LeastStep);
   }
 
-  // Of a mode that is faster than the format only some pictures go on.
+  // Of a mode that is faster than the format only some frames go on.
   bool IsDue(double time) {
     if (mode.frameRate <= format.frameRate * RateTolerance) return true;
     if (time + 0.5 / mode.frameRate < due) return false;
@@ -162,7 +162,7 @@ constexpr NumberedControl numberedControls[] = {
     {PictureControl::Camera, 5, CameraControl::Iris},         {PictureControl::Camera, 6, CameraControl::Focus},
 };
 
-// One control of an open camera in the library's numbers. The five picture values are 0..255 whatever the camera
+// One control of an open camera in the library's numbers. The five picture adjustments are 0..255 whatever the camera
 // counts in, with its standard value at 128; all others are the camera's own.
 class Control {
  public:

@@ -9,17 +9,17 @@ namespace orva {
 namespace {
 
 // Every source converts, so these are only the ones that hosts are offered.
-constexpr HostPcm offeredSoundFormats[] = {{2, 16, 48000}, {2, 16, 44100}, {2, 16, 32000}, {1, 16, 48000},
+constexpr HostPcm offeredAudioFormats[] = {{2, 16, 48000}, {2, 16, 44100}, {2, 16, 32000}, {1, 16, 48000},
                                            {1, 16, 44100}, {1, 16, 16000}, {1, 16, 8000}};
 
-void Tell(const VideoFormat& format, uint32_t* colourSpace, uint32_t* width, uint32_t* height, double* rate) {
-  *colourSpace = format.colourSpace;
+void Unpack(const VideoFormat& format, uint32_t* colorSpace, uint32_t* width, uint32_t* height, double* rate) {
+  *colorSpace = format.colorSpace;
   *width = format.width;
   *height = format.height;
   *rate = format.frameRate;
 }
 
-void Tell(const HostPcm& format, uint32_t* channels, uint32_t* bitsPerSample, uint32_t* sampleRate) {
+void Unpack(const HostPcm& format, uint32_t* channels, uint32_t* bitsPerSample, uint32_t* sampleRate) {
   *channels = format.channels;
   *bitsPerSample = format.bitsPerSample;
   *sampleRate = format.sampleRate;
@@ -56,7 +56,7 @@ bool VideoFormat::IsValid() const {
          frameRate >= LowestRate && frameRate <= HighestRate;
 }
 
-// ---- Pictures
+// ---- Frames
 
 VideoCapture::VideoCapture(const CapturePin& pin)
     : DisplayingComponent(pin.window, pin.keepAspect, pin.displayMode),
@@ -97,57 +97,57 @@ bool VideoCapture::SetFormat(const VideoFormat& wanted) {
 }
 
 bool VideoCapture::SetVideoFormat(uint32_t code, uint32_t width, uint32_t height, uint32_t bitsPerPixel, double rate) {
-  return SetFormat({FormatColourSpace(code, bitsPerPixel), width, height, rate});
+  return SetFormat({FormatColorSpace(code, bitsPerPixel), width, height, rate});
 }
 
-bool VideoCapture::GetVideoFormat(uint32_t* colourSpace, uint32_t* width, uint32_t* height, uint32_t* bitsPerPixel,
+bool VideoCapture::GetVideoFormat(uint32_t* colorSpace, uint32_t* width, uint32_t* height, uint32_t* bitsPerPixel,
                                   double* rate) {
   const VideoFormat now = Format();
   if (!now.IsValid()) return false;
-  Tell(now, colourSpace, width, height, rate);
-  *bitsPerPixel = FindColourSpace(now.Delivered())->bitsPerPixel;
+  Unpack(now, colorSpace, width, height, rate);
+  *bitsPerPixel = FindColorSpace(now.Delivered())->bitsPerPixel;
   return true;
 }
 
-bool VideoCapture::GetNumberOfOutputFormats(uint32_t* count) { return Answer(count, uint32_t(OutputFormats().size())); }
+bool VideoCapture::GetNumberOfOutputFormats(uint32_t* count) { return Return(count, uint32_t(OutputFormats().size())); }
 
-bool VideoCapture::GetVideoOutputFormat(uint32_t index, uint32_t* colourSpace, uint32_t* width, uint32_t* height,
+bool VideoCapture::GetVideoOutputFormat(uint32_t index, uint32_t* colorSpace, uint32_t* width, uint32_t* height,
                                         double* rate) {
   const std::vector<VideoFormat> formats = OutputFormats();
   if (index >= formats.size()) return false;
-  Tell(formats[index], colourSpace, width, height, rate);
+  Unpack(formats[index], colorSpace, width, height, rate);
   return true;
 }
 
-// ---- Sound
+// ---- Audio
 
-bool SoundCapture::Run() {
+bool AudioCapture::Run() {
   output.Run([this] { return MakeFeed(); });
   return true;
 }
 
-void SoundCapture::Stop() {
+void AudioCapture::Stop() {
   output.Stop();
   speaker->DropQueued();
 }
 
-void SoundCapture::Close() {
+void AudioCapture::Close() {
   output.Close();
   speaker->Close();
 }
 
-CaptureOutput::Feed SoundCapture::MakeFeed() {
+CaptureOutput::Feed AudioCapture::MakeFeed() {
   const HostPcm now = Format();
   return {CreateSource(now),
           [now, speaker = speaker](const CapturedSample& sample) { speaker->Play(now, sample.data, sample.length); }};
 }
 
-HostPcm SoundCapture::Format() {
+HostPcm AudioCapture::Format() {
   std::lock_guard guard(lock);
   return format;
 }
 
-bool SoundCapture::SetAudioFormat(uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate, uint32_t, uint32_t) {
+bool AudioCapture::SetAudioFormat(uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate, uint32_t, uint32_t) {
   const HostPcm wanted = {channels, bitsPerSample, sampleRate};
   if (!wanted.IsValid()) return false;
   {
@@ -158,28 +158,28 @@ bool SoundCapture::SetAudioFormat(uint32_t channels, uint32_t bitsPerSample, uin
   return true;
 }
 
-bool SoundCapture::GetAudioFormat(uint32_t* channels, uint32_t* bitsPerSample, uint32_t* sampleRate) {
-  Tell(Format(), channels, bitsPerSample, sampleRate);
+bool AudioCapture::GetAudioFormat(uint32_t* channels, uint32_t* bitsPerSample, uint32_t* sampleRate) {
+  Unpack(Format(), channels, bitsPerSample, sampleRate);
   return true;
 }
 
-bool SoundCapture::GetNumberOfOutputFormats(uint32_t* count) {
-  return Answer(count, uint32_t(std::size(offeredSoundFormats)));
+bool AudioCapture::GetNumberOfOutputFormats(uint32_t* count) {
+  return Return(count, uint32_t(std::size(offeredAudioFormats)));
 }
 
-bool SoundCapture::GetAudioOutputFormat(uint32_t index, uint32_t* channels, uint32_t* bitsPerSample,
+bool AudioCapture::GetAudioOutputFormat(uint32_t index, uint32_t* channels, uint32_t* bitsPerSample,
                                         uint32_t* sampleRate) {
-  if (index >= std::size(offeredSoundFormats)) return false;
-  Tell(offeredSoundFormats[index], channels, bitsPerSample, sampleRate);
+  if (index >= std::size(offeredAudioFormats)) return false;
+  Unpack(offeredAudioFormats[index], channels, bitsPerSample, sampleRate);
   return true;
 }
 
-bool SoundCapture::SetVolume(uint32_t level) {
+bool AudioCapture::SetVolume(uint32_t level) {
   speaker->SetVolume(level);
   return true;
 }
 
-bool SoundCapture::SetSoundRenderer(uint32_t number) {
+bool AudioCapture::SetAudioOutput(uint32_t number) {
   speaker->SetRenderer(number);
   return true;
 }

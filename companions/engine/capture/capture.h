@@ -1,13 +1,14 @@
-// The capture side of the engine: the desktop, cameras, sound cards, and scripted stand-ins for capture cards.
+// The capture side of the engine: the desktop, cameras, sound cards, and simulated capture cards.
 //
-// A component answers the library's calls on the caller's thread. Each run makes a SampleSource in the format that is
-// set; a CaptureOutput reads it on a thread of its own, calls the library back and hands what the callback lets through
-// to the display or the sound output.
+// A component handles the library's calls on the caller's thread. Each run creates a SampleSource in the current
+// format. A CaptureOutput reads it on a thread of its own, calls the library back, and passes the frames and audio
+// blocks that the callback accepts to the display or the audio output. (A "sample" here is whatever one callback
+// delivers.)
 #pragma once
 
 #include "companions/engine/capture/capture_output.h"
 #include "companions/engine/output/display.h"
-#include "companions/engine/output/sound_output.h"
+#include "companions/engine/output/audio_output.h"
 
 namespace orva {
 
@@ -21,27 +22,27 @@ std::shared_ptr<Component> CreateDesktopCapture(const CapturePin& pin);
 std::shared_ptr<Component> CreateCameraCapture(std::string_view name, uint32_t index, const CapturePin& pin);
 std::shared_ptr<Component> CreateSoundCardCapture(std::string_view name, const CapturePin& pin);
 std::string DesktopName(); // of the X11 display; empty: none is named
-bool HasDesktop();         // its server answers
+bool HasDesktop();         // its server responds
 
-// For the questions that a component never refuses.
-inline bool Answer(uint32_t* result, uint32_t value) {
+// For getters that cannot fail.
+inline bool Return(uint32_t* result, uint32_t value) {
   *result = value;
   return true;
 }
 
 struct VideoFormat {
-  uint32_t colourSpace = 0, width = 0, height = 0;
+  uint32_t colorSpace = 0, width = 0, height = 0;
   double frameRate = 0;
 
-  // Pictures that travel as JPEG are delivered decoded.
-  uint32_t Delivered() const { return colourSpace == colour::Mjpg ? colour::Yv12 : colourSpace; }
+  // Frames that travel as JPEG are delivered decoded.
+  uint32_t Delivered() const { return colorSpace == color::Mjpg ? color::Yv12 : colorSpace; }
   size_t Bytes() const { return FrameBytes(Delivered(), width, height); }
-  RawPicture Describe(const uint8_t* frame) const { return DescribeFrame(Delivered(), width, height, frame); }
+  LibavFrame Describe(const uint8_t* frame) const { return DescribeFrame(Delivered(), width, height, frame); }
   bool IsValid() const;
   bool operator==(const VideoFormat&) const = default;
 };
 
-// What all sources of pictures share: the format, the output and the preview.
+// What all sources of frames share: the format, the output and the preview.
 class VideoCapture : public DisplayingComponent {
  public:
   bool TakesWindowSlot() const override { return true; }
@@ -51,10 +52,10 @@ class VideoCapture : public DisplayingComponent {
   void Close() override;
 
   bool SetVideoFormat(uint32_t code, uint32_t width, uint32_t height, uint32_t bitsPerPixel, double rate) override;
-  bool GetVideoFormat(uint32_t* colourSpace, uint32_t* width, uint32_t* height, uint32_t* bitsPerPixel,
+  bool GetVideoFormat(uint32_t* colorSpace, uint32_t* width, uint32_t* height, uint32_t* bitsPerPixel,
                       double* rate) override;
   bool GetNumberOfOutputFormats(uint32_t* count) override;
-  bool GetVideoOutputFormat(uint32_t index, uint32_t* colourSpace, uint32_t* width, uint32_t* height,
+  bool GetVideoOutputFormat(uint32_t index, uint32_t* colorSpace, uint32_t* width, uint32_t* height,
                             double* rate) override;
 
  protected:
@@ -67,14 +68,14 @@ class VideoCapture : public DisplayingComponent {
  private:
   CaptureOutput::Feed MakeFeed();
 
-  const bool isWanted; // a component without callback and window only answers questions
+  const bool isWanted; // a component without callback and window only serves queries
   std::mutex lock;     // guards the format
   VideoFormat format;
   CaptureOutput output;
 };
 
-// What all sources of sound share: the format, the output and the playing.
-class SoundCapture : public Component {
+// What all sources of audio share: the format, the output and the playing.
+class AudioCapture : public Component {
  public:
   std::string IndexClass(const ComponentRequest&) const override { return {}; }
   bool Run() override;
@@ -86,19 +87,19 @@ class SoundCapture : public Component {
   bool GetNumberOfOutputFormats(uint32_t* count) override;
   bool GetAudioOutputFormat(uint32_t index, uint32_t* channels, uint32_t* bitsPerSample, uint32_t* sampleRate) override;
   bool SetVolume(uint32_t level) override;
-  bool SetSoundRenderer(uint32_t number) override;
+  bool SetAudioOutput(uint32_t number) override;
 
  protected:
-  explicit SoundCapture(const CapturePin& pin) : output("orva-sound", pin) {}
+  explicit AudioCapture(const CapturePin& pin) : output("orva-sound", pin) {}
   virtual std::shared_ptr<SampleSource> CreateSource(const HostPcm& format) = 0;
 
  private:
   HostPcm Format();
   CaptureOutput::Feed MakeFeed();
 
-  const std::shared_ptr<SoundOutput> speaker = std::make_shared<SoundOutput>();
+  const std::shared_ptr<AudioOutput> speaker = std::make_shared<AudioOutput>();
   std::mutex lock; // guards the format
-  HostPcm format = UsualSound;
+  HostPcm format = UsualAudio;
   CaptureOutput output;
 };
 

@@ -22,30 +22,30 @@ class RunClock {
   CaptureClock::time_point start = CaptureClock::now();
 };
 
-// For sources that make their samples themselves: one for each place of an even grid. A consumer that was held up gets
-// the last `kept` places late, as from the buffers of a card; those before them are lost.
+// Paces sources that generate their own samples: one per slot of an even time grid. A consumer that was delayed gets
+// the last `kept` slots late, as from a card's buffers; earlier ones are dropped.
 class SampleGrid {
  public:
   SampleGrid(double samplesPerSecond, uint64_t kept) : rate(samplesPerSecond), kept(kept) {}
 
-  struct Place {
+  struct Slot {
     uint64_t number = 0, lostBefore = 0;
     double time = 0;
   };
-  // Waits for the next place; false: stopped.
-  bool Wait(StopSignal& stop, Place* place) {
+  // Waits for the next slot; false: stopped.
+  bool Wait(StopSignal& stop, Slot* slot) {
     const uint64_t current = uint64_t(std::max(0.0, clock.Now() * rate));
     const uint64_t number = std::max(next, current - std::min(current, kept));
-    *place = {number, number - next, double(number) / rate};
+    *slot = {number, number - next, double(number) / rate};
     next = number + 1;
-    return clock.SleepUntil(stop, place->time);
+    return clock.SleepUntil(stop, slot->time);
   }
-  // The next place at once; the grid goes on from it.
-  Place Take() {
-    const Place place = {next, 0, NextTime()};
-    clock.Set(place.time);
+  // The next slot at once; the grid goes on from it.
+  Slot Take() {
+    const Slot slot = {next, 0, NextTime()};
+    clock.Set(slot.time);
     ++next;
-    return place;
+    return slot;
   }
   double NextTime() const { return double(next) / rate; }
 

@@ -24,12 +24,12 @@ class SampleBuffers {
  public:
   uint8_t* Next(size_t bytes) {
     std::vector<uint8_t>& buffer = buffers[turn ^= 1];
-    if (buffer.size() < bytes + VectorRoom) buffer.resize(bytes + VectorRoom);
+    if (buffer.size() < bytes + VectorPadding) buffer.resize(bytes + VectorPadding);
     return buffer.data();
   }
 
  private:
-  static constexpr size_t VectorRoom = 64; // vector code reaches a little behind the last row
+  static constexpr size_t VectorPadding = 64; // vector code reaches a little behind the last row
   std::vector<uint8_t> buffers[2];
   int turn = 0;
 };
@@ -48,7 +48,7 @@ class SampleSource {
   virtual ~SampleSource() = default;
   // Waits for the next sample, but not for long; false: none came.
   virtual bool Read(StopSignal& stop, CapturedSample* sample) = 0;
-  virtual void Close() {} // the run has ended: lets go of the device, but keeps its buffers
+  virtual void Close() {} // the run has ended: releases the device, but keeps its buffers
 };
 
 // Safe from any thread, also from inside the callback.
@@ -67,10 +67,10 @@ class CaptureOutput {
   // The maker is called under the output's lock, so that a run always has the latest format.
   void Run(const FeedMaker& makeFeed);     // changes nothing while it runs
   void Restart(const FeedMaker& makeFeed); // changes nothing while it doesn't
-  // No callback begins after these. One that is still running is waited for a second at most, since it may need a lock
-  // of the caller's, and not at all when it is the caller. It then ends on its own; a later run waits for that.
+  // No callback starts after these return. A running callback is awaited for at most a second, since it may need a lock
+  // that the caller holds, and not at all when it is the caller. It then ends on its own; a later run waits for that.
   void Stop();
-  void Close(); // for good
+  void Close(); // permanently
 
  private:
   class Deliverer;

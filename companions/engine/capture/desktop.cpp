@@ -9,7 +9,7 @@ namespace orva {
 namespace {
 
 constexpr double OfferedRates[] = {30, 60};
-constexpr uint32_t OfferedColourSpaces[] = {colour::Yv12, colour::Nv12, colour::Yuy2, colour::Bgra32};
+constexpr uint32_t OfferedColorSpaces[] = {color::Yv12, color::Nv12, color::Yuy2, color::Bgra32};
 
 bool OpenScreen(LibavDevice& device, const std::string& display) {
   std::lock_guard guard(platform::DisplayConnectLock());
@@ -25,9 +25,9 @@ class DesktopSource : public MachineVideoSource {
  private:
   bool OpenDevice() override { return OpenScreen(device, display); }
   const AVFrame* ReadFrame(StopSignal& stop, double* time) override {
-    SampleGrid::Place place;
-    if (!grid.Wait(stop, &place)) return nullptr;
-    *time = place.time;
+    SampleGrid::Slot slot;
+    if (!grid.Wait(stop, &slot)) return nullptr;
+    *time = slot.time;
     return device.Read();
   }
 
@@ -49,11 +49,11 @@ class DesktopCapture : public MachineVideoCapture {
   }
 
  private:
-  bool IsPresent() override { return watch.Answers(); }
+  bool IsPresent() override { return watch.Responds(); }
   std::vector<VideoFormat> OutputFormats() override {
     std::vector<VideoFormat> formats;
-    for (const uint32_t colourSpace : OfferedColourSpaces)
-      for (const double rate : OfferedRates) formats.push_back({colourSpace, width, height, rate});
+    for (const uint32_t colorSpace : OfferedColorSpaces)
+      for (const double rate : OfferedRates) formats.push_back({colorSpace, width, height, rate});
     return formats;
   }
   std::shared_ptr<SampleSource> CreateSource(const VideoFormat& format) override {
@@ -74,6 +74,6 @@ std::string DesktopName() {
   return name ? name : "";
 }
 
-bool HasDesktop() { return platform::DisplayWatch(DesktopName()).Answers(); }
+bool HasDesktop() { return platform::DisplayWatch(DesktopName()).Responds(); }
 
 } // namespace orva

@@ -36,12 +36,12 @@ Names CameraNames() {
   return names;
 }
 
-Names AddSoundDevices(Names names, alsa::Direction direction) {
+Names AddAudioDevices(Names names, alsa::Direction direction) {
   for (const alsa::Device& device : alsa::ListDevices(direction)) names.push_back(device.name);
   return names;
 }
 
-Names SoundCardNames() { return AddSoundDevices(ScriptedNames(Kind::SoundCard), alsa::Direction::Capture); }
+Names SoundCardNames() { return AddAudioDevices(ScriptedNames(Kind::SoundCard), alsa::Direction::Capture); }
 
 int HandOut(const Names& names, size_t index, const char16_t** wideName, const char** name) {
   const auto* kept = index < names.size() ? &Keep(names[index]) : nullptr;
@@ -73,23 +73,23 @@ struct DeviceLists {
   Names video, audio, encoders, others;
 };
 
-void AddScriptedCard(const std::string& name, bool onlyAnswering, DeviceLists& lists) {
+void AddScriptedCard(const std::string& name, bool onlyResponding, DeviceLists& lists) {
   const auto card = Card::Find(Kind::Card, name, 0);
-  const bool isIn = card && card->Has(Card::Pictures);
-  if (onlyAnswering && !isIn) return;
+  const bool isIn = card && card->Has(Card::Video);
+  if (onlyResponding && !isIn) return;
   if (name == "KVM" || name == "HID") return lists.others.push_back(name);
   lists.video.push_back(name);
-  if (isIn && card->Has(Card::Sound)) lists.audio.push_back(name);
+  if (isIn && card->Has(Card::Audio)) lists.audio.push_back(name);
   if (isIn && card->Has(Card::Encoder)) lists.encoders.push_back(name);
 }
 
-DeviceLists ListDevices(bool onlyAnswering) {
+DeviceLists ListDevices(bool onlyResponding) {
   DeviceLists lists;
-  for (const std::string& name : ScriptedNames(Kind::Card)) AddScriptedCard(name, onlyAnswering, lists);
+  for (const std::string& name : ScriptedNames(Kind::Card)) AddScriptedCard(name, onlyResponding, lists);
   if (!CameraNames().empty()) lists.video.push_back("CAMERA");
-  if (onlyAnswering ? HasDesktop() : !DesktopName().empty()) lists.video.push_back("DESKTOP");
-  const bool hasScriptedSound = !ScriptedNames(Kind::SoundCard).empty();
-  if (hasScriptedSound || (onlyAnswering ? alsa::IsPresent(alsa::DefaultDevice) : !SoundCardNames().empty()))
+  if (onlyResponding ? HasDesktop() : !DesktopName().empty()) lists.video.push_back("DESKTOP");
+  const bool hasScriptedAudio = !ScriptedNames(Kind::SoundCard).empty();
+  if (hasScriptedAudio || (onlyResponding ? alsa::IsPresent(alsa::DefaultDevice) : !SoundCardNames().empty()))
     lists.audio.push_back("SOUNDCARD");
   return lists;
 }
@@ -137,7 +137,7 @@ int LUMSDK_SOUNDCARD_ENUMERATION(const char16_t** wideName, const char** name, u
 }
 
 int LUMSDK_SOUNDRENDERER_ENUMERATION(const char16_t** wideName, const char** name, uint32_t index) {
-  return HandOut(AddSoundDevices({}, alsa::Direction::Playback), index, wideName, name);
+  return HandOut(AddAudioDevices({}, alsa::Direction::Playback), index, wideName, name);
 }
 
 // It chooses among the drivers of capture cards, and this engine drives none.

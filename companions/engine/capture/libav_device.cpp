@@ -56,7 +56,7 @@ const AVFrame* LibavDevice::Read() {
     Close();
     return nullptr;
   }
-  // One damaged picture of a camera is no reason to start the device anew; an empty one would end the decoder.
+  // One damaged frame of a camera is no reason to start the device again; an empty one would end the decoder.
   const bool isTaken = packet->size && avcodec_send_packet(decoder.get(), packet.get()) >= 0;
   av_packet_unref(packet.get());
   return isTaken && avcodec_receive_frame(decoder.get(), frame.get()) >= 0 ? frame.get() : nullptr;

@@ -1,4 +1,4 @@
-// An input device of libavdevice with its decoder: raw pictures or sound, whatever the device sends.
+// An input device of libavdevice with its decoder: raw video or audio, whatever the device sends.
 #pragma once
 
 #include "companions/engine/libav.h"

@@ -6,11 +6,11 @@ namespace {
 constexpr auto RetryPause = std::chrono::seconds(1);
 
 // Cut to an even size rather than scaled by a pixel: chroma samples cover two by two pixels.
-RawPicture DescribeEvenPart(const AVFrame& frame) {
-  RawPicture picture = DescribeFrame(frame);
-  picture.width &= ~1u;
-  picture.height &= ~1u;
-  return picture;
+LibavFrame DescribeEvenPart(const AVFrame& frame) {
+  LibavFrame view = DescribeFrame(frame);
+  view.width &= ~1u;
+  view.height &= ~1u;
+  return view;
 }
 
 } // namespace

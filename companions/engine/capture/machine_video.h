@@ -1,4 +1,4 @@
-// What the desktop and cameras share: pictures of a libav device, converted to the format that was set.
+// What the desktop and cameras share: frames of a libav device, converted to the format that was set.
 #pragma once
 
 #include "companions/engine/capture/capture.h"
@@ -22,15 +22,15 @@ class MachineVideoSource : public SampleSource {
 
  private:
   SampleBuffers buffers;
-  PictureScaler scaler;
+  FrameScaler scaler;
 };
 
 // A source with one input and no television standard.
 class MachineVideoCapture : public VideoCapture {
  public:
-  bool GetInput(uint32_t* input) override { return Answer(input, 0); }
+  bool GetInput(uint32_t* input) override { return Return(input, 0); }
   bool SetInput(uint32_t input) override { return input == 0; }
-  bool GetSignalLock(uint32_t* locked) override { return Answer(locked, IsPresent()); }
+  bool GetSignalLock(uint32_t* locked) override { return Return(locked, IsPresent()); }
 
  protected:
   using VideoCapture::VideoCapture;

@@ -1,4 +1,4 @@
-// Sound cards of the machine. Any format can be set: what the card gives is converted to it.
+// sound cards of the machine. Any format can be set: what the card gives is converted to it.
 #include "companions/engine/capture/capture.h"
 #include "companions/engine/capture/capture_clock.h"
 #include "companions/engine/capture/libav_device.h"
@@ -57,11 +57,11 @@ class Gatherer {
 
   void Add(const AVFrame& frame) {
     const size_t before = samples.size();
-    const int room = std::max(0, swr_get_out_samples(converter.get(), frame.nb_samples));
-    samples.resize(before + size_t(room) * format.channels);
+    const int capacity = std::max(0, swr_get_out_samples(converter.get(), frame.nb_samples));
+    samples.resize(before + size_t(capacity) * format.channels);
     uint8_t* to = reinterpret_cast<uint8_t*>(samples.data() + before);
     const uint8_t* from = frame.data[0];
-    const int made = swr_convert(converter.get(), &to, room, &from, frame.nb_samples);
+    const int made = swr_convert(converter.get(), &to, capacity, &from, frame.nb_samples);
     samples.resize(before + size_t(std::max(0, made)) * format.channels);
   }
 
@@ -140,21 +140,21 @@ class SoundCardSource : public SampleSource {
   FollowingClock times;
 };
 
-class SoundCardCapture : public SoundCapture {
+class SoundCardCapture : public AudioCapture {
  public:
-  SoundCardCapture(std::string_view name, const CapturePin& pin) : SoundCapture(pin), name(name) {}
+  SoundCardCapture(std::string_view name, const CapturePin& pin) : AudioCapture(pin), name(name) {}
 
   bool Open() override {
     const auto found = FindSoundCard(name);
     if (!found) CompanionLog("Capture( %s ) FAIL!! NO SUCH SOUND CARD", name.c_str());
     LibavDevice device;
-    if (!found || !OpenSoundCard(device, *found, UsualSound)) return false;
+    if (!found || !OpenSoundCard(device, *found, UsualAudio)) return false;
     id = *found;
     const AVCodecContext& card = device.Decoder();
     return SetAudioFormat(uint32_t(card.ch_layout.nb_channels), 16, uint32_t(card.sample_rate), 0, 0);
   }
 
-  bool GetSignalLock(uint32_t* locked) override { return Answer(locked, *isCapturing || alsa::IsPresent(id)); }
+  bool GetSignalLock(uint32_t* locked) override { return Return(locked, *isCapturing || alsa::IsPresent(id)); }
 
  private:
   std::shared_ptr<SampleSource> CreateSource(const HostPcm& format) override {

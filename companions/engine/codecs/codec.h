@@ -1,8 +1,7 @@
-// The encoders and decoders of the engine. All of them work on the caller's thread and answer in the call.
+// The encoders and decoders of the engine. All of them work synchronously on the caller's thread.
 //
-// vocabulary.cpp reads a component's name and chooses the class; video_setup.cpp and sound_format.cpp turn the engine's
-// settings into those of libavcodec; hardware.cpp knows the graphics cards. snapshot.cpp and deinterlacer.cpp stand
-// by themselves.
+// vocabulary.cpp parses a component's name and chooses the class; video_setup.cpp and audio_format.cpp translate the
+// engine's settings for libavcodec; hardware.cpp finds the graphics cards.
 #pragma once
 
 #include "companions/engine/component.h"
@@ -23,12 +22,12 @@ class CodecComponent : public Component {
   std::mutex lock; // guards every member of the derived class
 };
 
-struct SoundCodec;
+struct AudioCodec;
 std::shared_ptr<Component> MakeVideoEncoder(AVCodecID codec, Vendor vendor);
-std::shared_ptr<Component> MakeRawEncoder(uint32_t colourSpace);
-std::shared_ptr<Component> MakeSoundEncoder(const SoundCodec& codec);
+std::shared_ptr<Component> MakeRawEncoder(uint32_t colorSpace);
+std::shared_ptr<Component> MakeAudioEncoder(const AudioCodec& codec);
 std::shared_ptr<Component> MakeVideoDecoder(AVCodecID codec, Vendor vendor);
-std::shared_ptr<Component> MakeSoundDecoder(const SoundCodec& codec);
+std::shared_ptr<Component> MakeAudioDecoder(const AudioCodec& codec);
 
 // Options for avcodec_open2.
 class CodecOptions {

@@ -1,9 +1,9 @@
-// The decoders of compressed samples: pictures come out as YV12 and sound as PCM, in the format that was set, whatever
+// The decoders of packets: frames come out as YV12 and audio as PCM, in the format that was set, whatever
 // the stream's own is.
 #include "companions/engine/bitstream.h"
 #include "companions/engine/codecs/hardware.h"
-#include "companions/engine/codecs/sound_format.h"
-#include "companions/engine/raw_picture.h"
+#include "companions/engine/codecs/audio_format.h"
+#include "companions/engine/libav_frame.h"
 
 extern "C" {
 #include <libavutil/hwcontext.h>
@@ -22,23 +22,24 @@ class Decoder : public CodecComponent {
     if (context) avcodec_flush_buffers(context.get());
   }
 
-  bool Decode(const uint8_t* data, uint32_t length, bool, uint8_t* out, uint32_t room, uint32_t* outLength) override {
+  bool Decode(const uint8_t* data, uint32_t length, bool, uint8_t* out, uint32_t capacity,
+              uint32_t* outLength) override {
     const std::lock_guard guard(lock);
     *outLength = 0;
     if (!context || !data || !length || length > INT32_MAX || !out) return false;
-    const Bytes sample = context->codec_id == AV_CODEC_ID_AAC ? StripAdtsHeader({data, length}) : Bytes(data, length);
-    packet->data = const_cast<uint8_t*>(sample.data()); // libavcodec pads a copy
-    packet->size = int(sample.size());
-    if (sample.empty()) return true;
+    const Bytes payload = context->codec_id == AV_CODEC_ID_AAC ? StripAdtsHeader({data, length}) : Bytes(data, length);
+    packet->data = const_cast<uint8_t*>(payload.data()); // libavcodec pads a copy
+    packet->size = int(payload.size());
+    if (payload.empty()) return true;
     int error = avcodec_send_packet(context.get(), packet.get());
     bool isDelivered = true;
     while (!error && !(error = avcodec_receive_frame(context.get(), frame.get())))
-      isDelivered &= Deliver(*frame, {out, room}, *outLength);
+      isDelivered &= Deliver(*frame, {out, capacity}, *outLength);
     return isDelivered && error == AVERROR(EAGAIN);
   }
 
  protected:
-  // Called for each frame of a sample; `length` counts what `out` holds.
+  // Called for each frame of a packet; `length` counts what `out` holds.
   virtual bool Deliver(const AVFrame& decoded, std::span<uint8_t> out, uint32_t& length) = 0;
 
   CodecContextPointer context;
@@ -55,13 +56,13 @@ class VideoDecoder : public Decoder {
   // The codec is the one in the component's name, whatever the format call says.
   bool SetVideoFormat(uint32_t, uint32_t wantedWidth, uint32_t wantedHeight, uint32_t, double) override {
     const std::lock_guard guard(lock);
-    if (!IsFrameFormat(colour::Yv12, wantedWidth, wantedHeight)) return false;
+    if (!IsFrameFormat(color::Yv12, wantedWidth, wantedHeight)) return false;
     width = wantedWidth;
     height = wantedHeight;
     return context || OpenCodec();
   }
 
-  // Announces a stream with colour metadata, which libavcodec finds in the stream by itself.
+  // Announces a stream with color metadata, which libavcodec finds in the stream by itself.
   bool SetExtraParameters(uint32_t, uint32_t) override { return true; }
 
  private:
@@ -72,7 +73,7 @@ class VideoDecoder : public Decoder {
     const AVCodec* decoder = isAv1OnCard ? avcodec_find_decoder_by_name("av1") : avcodec_find_decoder(codec);
     if (!decoder) return false;
     CodecContextPointer opened = Own(avcodec_alloc_context3(decoder));
-    opened->thread_type = FF_THREAD_SLICE; // frame threads would hold pictures back
+    opened->thread_type = FF_THREAD_SLICE; // frame threads would hold frames back
     opened->thread_count = 0;
     opened->max_pixels = mostPixels;
     if (codec == AV_CODEC_ID_AV1) opened->flags |= AV_CODEC_FLAG_LOW_DELAY;
@@ -81,16 +82,16 @@ class VideoDecoder : public Decoder {
     return context != nullptr;
   }
 
-  // Of several pictures in one sample the last one stays.
+  // Of several frames in one packet the last one stays.
   bool Deliver(const AVFrame& decoded, std::span<uint8_t> out, uint32_t& length) override {
-    const size_t bytes = FrameBytes(colour::Yv12, width, height);
+    const size_t bytes = FrameBytes(color::Yv12, width, height);
     if (bytes > out.size()) return false;
     if (decoded.hw_frames_ctx) {
       av_frame_unref(fromCard.get());
       if (av_hwframe_transfer_data(fromCard.get(), &decoded, 0) < 0) return false;
     }
-    const RawPicture picture = DescribeFrame(decoded.hw_frames_ctx ? *fromCard : decoded);
-    if (!scaler.Convert(picture, DescribeFrame(colour::Yv12, width, height, out.data()))) return false;
+    const LibavFrame view = DescribeFrame(decoded.hw_frames_ctx ? *fromCard : decoded);
+    if (!scaler.Convert(view, DescribeFrame(color::Yv12, width, height, out.data()))) return false;
     length = uint32_t(bytes);
     return true;
   }
@@ -98,13 +99,13 @@ class VideoDecoder : public Decoder {
   const AVCodecID codec;
   const Vendor vendor;
   uint32_t width = 0, height = 0;
-  PictureScaler scaler;
+  FrameScaler scaler;
   const FramePointer fromCard = Own(av_frame_alloc());
 };
 
-class SoundDecoder : public Decoder {
+class AudioDecoder : public Decoder {
  public:
-  explicit SoundDecoder(const SoundCodec& codec) : codec(codec) {}
+  explicit AudioDecoder(const AudioCodec& codec) : codec(codec) {}
 
   bool SetAudioFormat(uint32_t channels, uint32_t bits, uint32_t rate, uint32_t, uint32_t) override {
     const std::lock_guard guard(lock);
@@ -140,7 +141,7 @@ class SoundDecoder : public Decoder {
     return true;
   }
 
-  const SoundCodec& codec;
+  const AudioCodec& codec;
   HostPcm pcm;
   SampleFormat streamFormat;
   ResamplerPointer resampler;
@@ -152,6 +153,6 @@ class SoundDecoder : public Decoder {
 std::shared_ptr<Component> MakeVideoDecoder(AVCodecID codec, Vendor vendor) {
   return std::make_shared<VideoDecoder>(codec, vendor);
 }
-std::shared_ptr<Component> MakeSoundDecoder(const SoundCodec& codec) { return std::make_shared<SoundDecoder>(codec); }
+std::shared_ptr<Component> MakeAudioDecoder(const AudioCodec& codec) { return std::make_shared<AudioDecoder>(codec); }
 
 } // namespace orva

@@ -1,6 +1,6 @@
 // The deinterlacer works in place and only down the columns, so it need not know how a row is packed.
 #include "companions/engine/codecs/codec.h"
-#include "companions/engine/raw_picture.h"
+#include "companions/engine/libav_frame.h"
 
 extern "C" {
 #include <libavutil/pixdesc.h>
@@ -14,7 +14,7 @@ namespace {
 
 enum class Method : uint32_t {
   Blend,          // both fields mixed: calm, a little soft
-  MotionAdaptive, // the bottom field stays where the picture stands still, and is interpolated where it moves
+  MotionAdaptive, // the bottom field stays where the frame stands still, and is interpolated where it moves
   Interpolate,    // the top field alone, its rows interpolated
   Double,         // the top field alone, each row twice
 };
@@ -22,12 +22,12 @@ enum class Method : uint32_t {
 template <class Sample>
 struct Plane {
   uint8_t* first;
-  ptrdiff_t step;
+  ptrdiff_t stride;
   size_t samples; // of a row
   int rows;
 
   // Beyond an edge lies the nearest row of the same field.
-  Sample* Row(int y) const { return reinterpret_cast<Sample*>(first + (y < 0 ? 1 : y < rows ? y : y - 2) * step); }
+  Sample* Row(int y) const { return reinterpret_cast<Sample*>(first + (y < 0 ? 1 : y < rows ? y : y - 2) * stride); }
 };
 
 template <class Sample>
@@ -90,9 +90,9 @@ class Deinterlacer : public CodecComponent {
   bool SetVideoFormat(uint32_t code, uint32_t newWidth, uint32_t newHeight, uint32_t bitsPerPixel, double) override {
     constexpr uint32_t leastHeight = 4; // two rows of chroma
     const std::lock_guard guard(lock);
-    if (!IsFrameFormat(FormatColourSpace(code, bitsPerPixel), newWidth, newHeight) || newHeight < leastHeight)
+    if (!IsFrameFormat(FormatColorSpace(code, bitsPerPixel), newWidth, newHeight) || newHeight < leastHeight)
       return false;
-    colourSpace = FormatColourSpace(code, bitsPerPixel);
+    colorSpace = FormatColorSpace(code, bitsPerPixel);
     width = newWidth;
     height = newHeight;
     before.clear();
@@ -114,10 +114,10 @@ class Deinterlacer : public CodecComponent {
 
   bool Deinterlace(uint8_t* frame, uint32_t length) override {
     const std::lock_guard guard(lock);
-    const size_t bytes = FrameBytes(colourSpace, width, height);
+    const size_t bytes = FrameBytes(colorSpace, width, height);
     if (!frame || !bytes || length < bytes) return false;
     if (method == Method::MotionAdaptive) now.assign(frame, frame + bytes);
-    const AVPixelFormat format = DescribeFrame(colourSpace, width, height, frame).format;
+    const AVPixelFormat format = DescribeFrame(colorSpace, width, height, frame).format;
     const bool hasWords = av_pix_fmt_desc_get(format)->comp[0].depth > 8;
     for (int plane = 0; plane < av_pix_fmt_count_planes(format); ++plane)
       hasWords ? Treat<uint16_t>(frame, plane) : Treat<uint8_t>(frame, plane);
@@ -128,9 +128,9 @@ class Deinterlacer : public CodecComponent {
  private:
   template <class Sample>
   Plane<Sample> PlaneOf(uint8_t* frame, int index) const {
-    const RawPicture picture = DescribeFrame(colourSpace, width, height, frame);
-    const int rows = int(height) >> (index ? av_pix_fmt_desc_get(picture.format)->log2_chroma_h : 0);
-    return {picture.planes[index], picture.steps[index], size_t(std::abs(picture.steps[index])) / sizeof(Sample), rows};
+    const LibavFrame view = DescribeFrame(colorSpace, width, height, frame);
+    const int rows = int(height) >> (index ? av_pix_fmt_desc_get(view.format)->log2_chroma_h : 0);
+    return {view.planes[index], view.strides[index], size_t(std::abs(view.strides[index])) / sizeof(Sample), rows};
   }
 
   template <class Sample>
@@ -148,7 +148,7 @@ class Deinterlacer : public CodecComponent {
     }
   }
 
-  uint32_t colourSpace = 0, width = 0, height = 0;
+  uint32_t colorSpace = 0, width = 0, height = 0;
   Method method = Method::Blend;
   std::vector<uint16_t> row;
   std::vector<uint8_t> now, before; // frames as they came; `before` is empty when there was none

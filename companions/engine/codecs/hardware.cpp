@@ -85,13 +85,13 @@ const AVCodec* FindVideoEncoder(AVCodecID codec, Vendor vendor) {
   return nullptr;
 }
 
-// Only the driver knows what a card can do, so a small encoder is opened for the answer.
+// Only the driver knows what a card supports, so a small trial encoder is opened.
 int LUMSDK_CODEC_IS_HARDWARE_ACCELERATION_SUPPORT(uint32_t card, uint32_t kind, uint32_t) {
   const OwnLibavWork work;
   for (const HardwareKind& known : hardwareKinds) {
     if (known.number != kind || !HasGraphicsCard(known.vendor, card)) continue;
     VideoSetup trial{.codec = known.codec, .vendor = known.vendor};
-    trial.Take({.colourSpace = colour::Nv12, .width = 640, .height = 480, .quality = 5000, .gpu = card});
+    trial.Take({.colorSpace = color::Nv12, .width = 640, .height = 480, .quality = 5000, .gpu = card});
     return OpenVideoEncoder(trial) != nullptr;
   }
   return 0;

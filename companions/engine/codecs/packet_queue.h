@@ -1,5 +1,5 @@
-// What a codec has put out and its caller has not fetched yet: the engine hands out one sample a call, while a codec
-// may give several at once. Packets are used again and again.
+// The packets that an encoder has produced and its caller has not fetched yet: the engine returns one packet per call,
+// while an encoder may produce several at once. The AVPackets are reused.
 #pragma once
 
 #include "companions/engine/libav.h"
@@ -14,9 +14,9 @@ class PacketQueue {
   // Takes the next packet of the codec. Null when it has none; `error` is then set if that is a failure.
   AVPacket* Receive(AVCodecContext& context, int& error) {
     if (waiting == packets.size()) packets.push_back(Own(av_packet_alloc()));
-    const int answer = avcodec_receive_packet(&context, packets[waiting].get());
-    error = answer == AVERROR(EAGAIN) || answer == AVERROR_EOF ? 0 : answer;
-    return answer < 0 ? nullptr : packets[waiting++].get();
+    const int result = avcodec_receive_packet(&context, packets[waiting].get());
+    error = result == AVERROR(EAGAIN) || result == AVERROR_EOF ? 0 : result;
+    return result < 0 ? nullptr : packets[waiting++].get();
   }
 
   // The oldest packet, valid until the next call of this function; null when none waits.

@@ -1,7 +1,7 @@
-// Snapshots: one frame as a BMP, JPEG, PNG, TIFF or WebP picture, to a file, a buffer or both.
+// Snapshots: one frame as a BMP, JPEG, PNG, TIFF or WebP image, to a file, a buffer or both.
 #include "companions/engine/codecs/codec.h"
 #include "companions/engine/libav_log.h"
-#include "companions/engine/raw_picture.h"
+#include "companions/engine/libav_frame.h"
 #include "companions/log.h"
 #include "platform/output_file.h"
 
@@ -12,52 +12,52 @@
 namespace orva {
 namespace {
 
-struct PictureType {
+struct ImageType {
   std::string_view word; // in a file name
   const char* encoder;
   AVPixelFormat format;
 };
-constexpr PictureType Dicom = {"DCM", "", AV_PIX_FMT_NONE};
+constexpr ImageType Dicom = {"DCM", "", AV_PIX_FMT_NONE};
 // The first of each list is taken for a name that says nothing.
-constexpr PictureType bitmapTypes[] = {{"BMP", "bmp", AV_PIX_FMT_BGR24}, Dicom};
-constexpr PictureType photoTypes[] = {{"JPG", "mjpeg", AV_PIX_FMT_YUVJ420P},   {"PNG", "png", AV_PIX_FMT_RGB24},
-                                      {"TIF", "tiff", AV_PIX_FMT_RGB24},       Dicom,
-                                      {"WEBP", "libwebp", AV_PIX_FMT_YUV420P}, {"JPEG", "mjpeg", AV_PIX_FMT_YUVJ420P}};
+constexpr ImageType bitmapTypes[] = {{"BMP", "bmp", AV_PIX_FMT_BGR24}, Dicom};
+constexpr ImageType photoTypes[] = {{"JPG", "mjpeg", AV_PIX_FMT_YUVJ420P},   {"PNG", "png", AV_PIX_FMT_RGB24},
+                                    {"TIF", "tiff", AV_PIX_FMT_RGB24},       Dicom,
+                                    {"WEBP", "libwebp", AV_PIX_FMT_YUV420P}, {"JPEG", "mjpeg", AV_PIX_FMT_YUVJ420P}};
 
 // The extension decides before a word that stands elsewhere in the name.
-const PictureType& TypeOfName(std::string name, std::span<const PictureType> types) {
+const ImageType& TypeOfName(std::string name, std::span<const ImageType> types) {
   for (char& letter : name)
     if (letter >= 'a' && letter <= 'z') letter = char(letter - 'a' + 'A');
   for (const std::string& part : {name.substr(name.find_last_of("./") + 1), name})
-    for (const PictureType& type : types)
+    for (const ImageType& type : types)
       if (part.find(type.word) != std::string::npos) return type;
   return types.front();
 }
 
-RawPicture WantedPart(const SnapshotRequest& request) {
-  const uint32_t colourSpace = FormatColourSpace(request.colourSpace, request.bitsPerPixel);
-  const RawPicture whole = DescribeFrame(colourSpace, request.width, request.height, request.frame);
-  const PictureCrop crop = {request.cropX, request.cropY, request.cropWidth, request.cropHeight};
+LibavFrame WantedPart(const SnapshotRequest& request) {
+  const uint32_t colorSpace = FormatColorSpace(request.colorSpace, request.bitsPerPixel);
+  const LibavFrame whole = DescribeFrame(colorSpace, request.width, request.height, request.frame);
+  const Rect crop = {request.cropX, request.cropY, request.cropWidth, request.cropHeight};
   if (!crop.width || !crop.height) return whole;
-  return LiesWithin(crop, whole.width, whole.height) ? CropPicture(whole, crop.x, crop.y, crop.width, crop.height)
-                                                     : RawPicture{};
+  return LiesWithin(crop, whole.width, whole.height) ? CropFrame(whole, crop.x, crop.y, crop.width, crop.height)
+                                                     : LibavFrame{};
 }
 
 // About the tables that libjpeg takes for this quality.
-int JpegQuantiser(int quality) {
+int JpegQuantizer(int quality) {
   const int percent = quality < 50 ? 5000 / std::max(quality, 1) : 200 - 2 * quality;
   return std::clamp((percent + 4) / 8, 1, 31);
 }
 
-PacketPointer Encode(const PictureType& type, const RawPicture& picture, const SnapshotRequest& request) {
+PacketPointer Encode(const ImageType& type, const LibavFrame& image, const SnapshotRequest& request) {
   const OwnLibavWork work;
   const bool isScaled = request.outputWidth && request.outputHeight;
-  const uint32_t width = isScaled ? request.outputWidth : picture.width;
-  const uint32_t height = isScaled ? request.outputHeight : picture.height;
+  const uint32_t width = isScaled ? request.outputWidth : image.width;
+  const uint32_t height = isScaled ? request.outputHeight : image.height;
   const AVCodec* encoder = avcodec_find_encoder_by_name(type.encoder);
   if (!encoder || !IsSnapshotSize(width, height)) return nullptr;
-  const FramePointer frame = AllocatePicture(type.format, width, height);
-  if (!PictureScaler().Convert(picture, DescribeFrame(*frame))) return nullptr;
+  const FramePointer frame = AllocateFrame(type.format, width, height);
+  if (!FrameScaler().Convert(image, DescribeFrame(*frame))) return nullptr;
 
   const CodecContextPointer context = Own(avcodec_alloc_context3(encoder));
   context->width = frame->width;
@@ -69,7 +69,7 @@ PacketPointer Encode(const PictureType& type, const RawPicture& picture, const S
   if (encoder->id == AV_CODEC_ID_MJPEG) {
     context->flags |= AV_CODEC_FLAG_QSCALE;
     context->qmin = 1;
-    frame->quality = JpegQuantiser(quality) * FF_QP2LAMBDA;
+    frame->quality = JpegQuantizer(quality) * FF_QP2LAMBDA;
   }
   if (encoder->id == AV_CODEC_ID_WEBP) options.Set("quality", quality);
   if (encoder->id == AV_CODEC_ID_PNG) { // frames wait meanwhile: the fastest way that still packs a photograph
@@ -93,13 +93,13 @@ bool WriteFile(const std::string& name, std::span<const uint8_t> bytes) {
   return false;
 }
 
-bool TakeSnapshot(const SnapshotRequest& request, std::span<const PictureType> types) {
+bool TakeSnapshot(const SnapshotRequest& request, std::span<const ImageType> types) {
   const std::string name = request.fileName ? request.fileName : "";
-  const uint32_t room = request.buffer && request.bufferLength ? *request.bufferLength : 0;
+  const uint32_t capacity = request.buffer && request.bufferLength ? *request.bufferLength : 0;
   if (request.bufferLength) *request.bufferLength = 0;
-  const PictureType& type = TypeOfName(name, types);
-  const RawPicture picture = WantedPart(request);
-  const PacketPointer encoded = picture.format == AV_PIX_FMT_NONE ? nullptr : Encode(type, picture, request);
+  const ImageType& type = TypeOfName(name, types);
+  const LibavFrame image = WantedPart(request);
+  const PacketPointer encoded = image.format == AV_PIX_FMT_NONE ? nullptr : Encode(type, image, request);
   if (!encoded) {
     CompanionLog("Snapshot( %s ) FAIL!! %s", name.c_str(),
                  type.word == Dicom.word ? "NO DICOM WRITER" : "NO SUCH PICTURE");
@@ -108,7 +108,7 @@ bool TakeSnapshot(const SnapshotRequest& request, std::span<const PictureType> t
   const uint32_t length = uint32_t(encoded->size);
   if (!name.empty() && !WriteFile(name, {encoded->data, length})) return false;
   if (request.neededLength) *request.neededLength = length;
-  if (length <= room) {
+  if (length <= capacity) {
     std::copy_n(encoded->data, length, request.buffer);
     *request.bufferLength = length;
   } else if (name.empty()) {
@@ -118,7 +118,7 @@ bool TakeSnapshot(const SnapshotRequest& request, std::span<const PictureType> t
   return true;
 }
 
-int TakeSnapshotIfMemoryAllows(const SnapshotRequest& request, std::span<const PictureType> types) try {
+int TakeSnapshotIfMemoryAllows(const SnapshotRequest& request, std::span<const ImageType> types) try {
   return TakeSnapshot(request, types);
 } catch (const std::bad_alloc&) {
   return 0;

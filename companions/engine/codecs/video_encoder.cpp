@@ -1,7 +1,7 @@
-// The video encoders: H.264, H.265, MPEG-2 and AV1, and those that hand a picture on in a raw layout.
+// The video encoders: H.264, H.265, MPEG-2 and AV1, and those that hand a frame on in a raw layout.
 #include "companions/engine/codecs/packet_queue.h"
 #include "companions/engine/codecs/video_setup.h"
-#include "companions/engine/raw_picture.h"
+#include "companions/engine/libav_frame.h"
 #include "companions/log.h"
 
 extern "C" {
@@ -14,25 +14,26 @@ namespace orva {
 namespace {
 
 // The part of a frame that is to be encoded; format NONE for a frame that can't be read.
-RawPicture WantedPart(const RawFrame& frame) {
-  const RawPicture whole = DescribeFrame(frame.colourSpace, frame.width, frame.height, frame.data, frame.rowStep);
+LibavFrame WantedPart(const RawFrame& frame) {
+  const LibavFrame whole = DescribeFrame(frame.colorSpace, frame.width, frame.height, frame.data, frame.stride);
   if (!frame.cropWidth || !frame.cropHeight) return whole;
-  return CropPicture(whole, frame.cropX, frame.cropY, frame.cropWidth, frame.cropHeight);
+  return CropFrame(whole, frame.cropX, frame.cropY, frame.cropWidth, frame.cropHeight);
 }
 
-// A codec counts pictures, since it can't bear times that repeat or jump. This keeps the callers' times beside it.
-class PictureTimes {
+// Encoders reject timestamps that repeat or jump, so they are given frame numbers. This maps those back to the caller's
+// times.
+class FrameTimes {
  public:
-  void Restart() { pictures = packets = 0; }
+  void Restart() { frames = packets = 0; }
   int64_t Add(uint64_t time) {
-    At(pictures) = int64_t(time);
-    return pictures++;
+    At(frames) = int64_t(time);
+    return frames++;
   }
-  int64_t Count() const { return pictures; }
-  bool IsAnyHeld() const { return packets < pictures; }
+  int64_t Count() const { return frames; }
+  bool IsAnyHeld() const { return packets < frames; }
 
-  // From picture numbers to times. With B-frames decoding begins `lead` pictures ahead of showing, but no time lies
-  // before the first picture's: those first packets share the stretch up to the second picture.
+  // Replaces frame numbers by times. With B-frames decoding runs `lead` frames ahead of presentation, but no decode
+  // time may precede the first frame: the first packets are spread over the interval up to the second frame.
   void Stamp(AVPacket& packet, bool reorders) {
     if (packets == 0) lead = reorders ? std::max<int64_t>(-packet.dts, 0) : 0;
     const int64_t shown = At(packet.pts);
@@ -45,10 +46,10 @@ class PictureTimes {
   }
 
  private:
-  int64_t& At(int64_t picture) { return times[size_t(picture) % times.size()]; }
+  int64_t& At(int64_t view) { return times[size_t(view) % times.size()]; }
 
   std::array<int64_t, 512> times = {}; // more than B-frames, look-ahead and threads hold together
-  int64_t pictures = 0, packets = 0, lead = 0;
+  int64_t frames = 0, packets = 0, lead = 0;
 };
 
 class VideoEncoder : public CodecComponent {
@@ -62,7 +63,7 @@ class VideoEncoder : public CodecComponent {
     setup.Take(settings);
     converted.reset();
     context.reset();
-    hasFormat = FrameBytes(colour::Yv12, setup.settings.width, setup.settings.height) && OpenCodec();
+    hasFormat = FrameBytes(color::Yv12, setup.settings.width, setup.settings.height) && OpenCodec();
     return hasFormat;
   }
 
@@ -71,24 +72,24 @@ class VideoEncoder : public CodecComponent {
     Forget();
   }
 
-  bool EncodeVideo(const RawFrame& frame, bool makeKeyFrame, uint64_t time, EncodedSample* out) override {
+  bool EncodeVideo(const RawFrame& frame, bool makeKeyFrame, uint64_t time, Packet* out) override {
     const std::lock_guard guard(lock);
-    const RawPicture picture = WantedPart(frame);
-    if (!hasFormat || picture.format == AV_PIX_FMT_NONE) return false;
-    if (!context || !times.Count()) LearnColour(frame);
+    const LibavFrame view = WantedPart(frame);
+    if (!hasFormat || view.format == AV_PIX_FMT_NONE) return false;
+    if (!context || !times.Count()) LearnColor(frame);
     if (!context && !OpenCodec()) return false;
-    AVFrame* input = Prepare(picture);
+    AVFrame* input = Prepare(view);
     if (!input) return false;
     Label(*input, makeKeyFrame, time);
     if (!Send(input)) {
-      context.reset(); // the next picture gets a new codec
+      context.reset(); // the next frame gets a new codec
       return false;
     }
     HandOut(out);
     return true;
   }
 
-  bool Drain(EncodedSample* out) override {
+  bool Drain(Packet* out) override {
     const std::lock_guard guard(lock);
     if (context && times.IsAnyHeld()) FinishCodec();
     untilKeyFrame = 0;
@@ -103,7 +104,7 @@ class VideoEncoder : public CodecComponent {
     return context != nullptr;
   }
 
-  // Puts everything that the codec holds into the queue; the next picture opens a new one.
+  // Puts everything that the codec holds into the queue; the next frame opens a new one.
   void FinishCodec() {
     Send(nullptr);
     context.reset();
@@ -129,50 +130,50 @@ class VideoEncoder : public CodecComponent {
     return true;
   }
 
-  // The first picture tells whether the stream comes from RGB, which its header has to say.
-  void LearnColour(const RawFrame& frame) {
-    const bool isFromRgb = frame.isFromRgb || frame.colourSpace <= colour::Bgra32;
+  // The first frame shows whether the stream comes from RGB, which its header has to say.
+  void LearnColor(const RawFrame& frame) {
+    const bool isFromRgb = frame.isFromRgb || frame.colorSpace <= color::Bgra32;
     if (std::exchange(setup.isFromRgb, isFromRgb) != isFromRgb) context.reset();
   }
 
-  // The picture as the codec takes it; null when it can't be converted.
-  AVFrame* Prepare(RawPicture picture) {
+  // The frame as the codec takes it; null when it can't be converted.
+  AVFrame* Prepare(LibavFrame view) {
     const uint32_t width = setup.settings.width, height = setup.settings.height;
-    if (picture.width / 2 == width / 2 && picture.height / 2 == height / 2) {
-      picture.width = width;
-      picture.height = height;
+    if (view.width / 2 == width / 2 && view.height / 2 == height / 2) {
+      view.width = width;
+      view.height = height;
     }
-    const bool fits = picture.format == setup.PixelFormat() && picture.width == width && picture.height == height;
-    if (fits && picture.steps[0] > 0 && setup.CopiesPictures()) return Borrow(picture);
-    if (!converted || !av_frame_is_writable(converted.get())) converted = SparePicture();
-    if (!scaler.Convert(picture, DescribeFrame(*converted))) return nullptr;
+    const bool fits = view.format == setup.PixelFormat() && view.width == width && view.height == height;
+    if (fits && view.strides[0] > 0 && setup.CopiesFrames()) return Borrow(view);
+    if (!converted || !av_frame_is_writable(converted.get())) converted = SpareFrame();
+    if (!scaler.Convert(view, DescribeFrame(*converted))) return nullptr;
     return context->hw_frames_ctx ? Upload(*converted) : converted.get();
   }
 
   // libavcodec copies a frame that has no counted buffer, so this one carries a token.
-  AVFrame* Borrow(const RawPicture& picture) {
+  AVFrame* Borrow(const LibavFrame& view) {
     if (!borrowed->buf[0]) borrowed->buf[0] = Own(av_buffer_alloc(1)).release();
-    borrowed->format = picture.format;
-    borrowed->width = int(picture.width);
-    borrowed->height = int(picture.height);
-    std::copy_n(picture.planes, 4, borrowed->data);
-    std::copy_n(picture.steps, 4, borrowed->linesize);
+    borrowed->format = view.format;
+    borrowed->width = int(view.width);
+    borrowed->height = int(view.height);
+    std::copy_n(view.planes, 4, borrowed->data);
+    std::copy_n(view.strides, 4, borrowed->linesize);
     return borrowed.get();
   }
 
-  // For codecs that keep pictures: one that they have let go of, in exchange for the one they hold now.
-  FramePointer SparePicture() {
+  // For codecs that keep frames: one that they have released, in exchange for the one they hold now.
+  FramePointer SpareFrame() {
     if (!converted) kept.clear();
-    for (FramePointer& picture : kept)
-      if (av_frame_is_writable(picture.get())) return std::exchange(picture, std::move(converted));
+    for (FramePointer& view : kept)
+      if (av_frame_is_writable(view.get())) return std::exchange(view, std::move(converted));
     if (converted) kept.push_back(std::move(converted));
-    return AllocatePicture(setup.PixelFormat(), setup.settings.width, setup.settings.height);
+    return AllocateFrame(setup.PixelFormat(), setup.settings.width, setup.settings.height);
   }
 
-  AVFrame* Upload(const AVFrame& picture) {
+  AVFrame* Upload(const AVFrame& view) {
     av_frame_unref(onCard.get());
     const bool isDone = av_hwframe_get_buffer(context->hw_frames_ctx, onCard.get(), 0) >= 0 &&
-                        av_hwframe_transfer_data(onCard.get(), &picture, 0) >= 0;
+                        av_hwframe_transfer_data(onCard.get(), &view, 0) >= 0;
     return isDone ? onCard.get() : nullptr;
   }
 
@@ -195,7 +196,7 @@ class VideoEncoder : public CodecComponent {
     return !error;
   }
 
-  bool HandOut(EncodedSample* out) {
+  bool HandOut(Packet* out) {
     const AVPacket* packet = queue.Fetch();
     *out = {};
     if (!packet) return false;
@@ -206,11 +207,11 @@ class VideoEncoder : public CodecComponent {
 
   VideoSetup setup;
   bool hasFormat = false;
-  CodecContextPointer context; // null between a finished codec and the next picture
-  uint32_t untilKeyFrame = 0;  // pictures
-  PictureTimes times;
+  CodecContextPointer context; // null between a finished codec and the next frame
+  uint32_t untilKeyFrame = 0;  // frames
+  FrameTimes times;
   PacketQueue queue;
-  PictureScaler scaler;
+  FrameScaler scaler;
   FramePointer borrowed = Own(av_frame_alloc()), onCard = Own(av_frame_alloc());
   FramePointer converted;
   std::vector<FramePointer> kept;
@@ -218,37 +219,37 @@ class VideoEncoder : public CodecComponent {
 
 class RawEncoder : public CodecComponent {
  public:
-  explicit RawEncoder(uint32_t colourSpace) : colourSpace(colourSpace) {}
+  explicit RawEncoder(uint32_t colorSpace) : colorSpace(colorSpace) {}
 
   bool SetEncoderSettings(const VideoEncoderSettings& settings) override {
     const std::lock_guard guard(lock);
     if (!settings.width) return width != 0; // there is no rate to change
-    if (!IsFrameFormat(colourSpace, settings.width, settings.height)) return false;
+    if (!IsFrameFormat(colorSpace, settings.width, settings.height)) return false;
     width = settings.width;
     height = settings.height;
     return true;
   }
 
   // A frame that is already as it should be comes back itself, valid as long as its caller keeps it.
-  bool EncodeVideo(const RawFrame& frame, bool, uint64_t time, EncodedSample* out) override {
+  bool EncodeVideo(const RawFrame& frame, bool, uint64_t time, Packet* out) override {
     const std::lock_guard guard(lock);
-    const RawPicture picture = WantedPart(frame);
-    if (!width || picture.format == AV_PIX_FMT_NONE) return false;
-    const size_t bytes = FrameBytes(colourSpace, width, height);
+    const LibavFrame view = WantedPart(frame);
+    if (!width || view.format == AV_PIX_FMT_NONE) return false;
+    const size_t bytes = FrameBytes(colorSpace, width, height);
     uint8_t* data = const_cast<uint8_t*>(frame.data);
-    if (picture != DescribeFrame(colourSpace, width, height, data)) {
+    if (view != DescribeFrame(colorSpace, width, height, data)) {
       packed.resize(bytes);
       data = packed.data();
-      if (!scaler.Convert(picture, DescribeFrame(colourSpace, width, height, data))) return false;
+      if (!scaler.Convert(view, DescribeFrame(colorSpace, width, height, data))) return false;
     }
     *out = {data, uint32_t(bytes), 1, time, time};
     return true;
   }
 
  private:
-  const uint32_t colourSpace;
+  const uint32_t colorSpace;
   uint32_t width = 0, height = 0;
-  PictureScaler scaler;
+  FrameScaler scaler;
   std::vector<uint8_t> packed;
 };
 
@@ -257,6 +258,6 @@ class RawEncoder : public CodecComponent {
 std::shared_ptr<Component> MakeVideoEncoder(AVCodecID codec, Vendor vendor) {
   return std::make_shared<VideoEncoder>(codec, vendor);
 }
-std::shared_ptr<Component> MakeRawEncoder(uint32_t colourSpace) { return std::make_shared<RawEncoder>(colourSpace); }
+std::shared_ptr<Component> MakeRawEncoder(uint32_t colorSpace) { return std::make_shared<RawEncoder>(colorSpace); }
 
 } // namespace orva

@@ -21,12 +21,12 @@ constexpr int FarthestKeyFrame = 600; // the most that MPEG-2 allows, and farthe
 
 // ---- Rate control
 
-// The quantisers that qualities 0 and 10000 stand for.
-struct QuantiserScale {
+// The quantizers that qualities 0 and 10000 stand for.
+struct QuantizerScale {
   int worst, best;
 };
-int Quantiser(const VideoSetup& setup) {
-  QuantiserScale scale = {45, 15};
+int Quantizer(const VideoSetup& setup) {
+  QuantizerScale scale = {45, 15};
   if (setup.codec == AV_CODEC_ID_AV1) scale = {60, 15};
   if (setup.codec == AV_CODEC_ID_MPEG2VIDEO) scale = {20, 1};
   const double share = double(std::min(setup.settings.quality, BestQuality)) / BestQuality;
@@ -35,7 +35,7 @@ int Quantiser(const VideoSetup& setup) {
 
 // A mode that needs a bit rate and has none goes by quality.
 uint32_t RateMode(const VideoEncoderSettings& settings) {
-  return settings.bitRate || settings.mode == rate::Quantiser ? settings.mode : rate::Quality;
+  return settings.bitRate || settings.mode == rate::Quantizer ? settings.mode : rate::Quality;
 }
 
 bool GoesByBitRate(const VideoEncoderSettings& settings) {
@@ -47,17 +47,17 @@ void SetBitRates(AVCodecContext& context, const VideoEncoderSettings& settings) 
   const uint32_t mode = RateMode(settings);
   const int64_t bitRate = std::clamp<int64_t>(settings.bitRate, lowest, highest);
   context.bit_rate = GoesByBitRate(settings) ? bitRate : 0;
-  if (mode == rate::Quality || mode == rate::Quantiser) return;
+  if (mode == rate::Quality || mode == rate::Quantizer) return;
   context.rc_max_rate = mode == rate::Average ? 2 * bitRate : bitRate;
   if (settings.vbv[1] && mode != rate::Constant)
     context.rc_max_rate = std::clamp<int64_t>(settings.vbv[1], bitRate, highest);
-  // One second unless the host says otherwise, and never less than two pictures.
-  const int64_t twoPictures = std::llround(2 * double(context.rc_max_rate) / settings.frameRate);
-  const int64_t bufferBits = std::max<int64_t>(settings.vbv[0] ? settings.vbv[0] : context.rc_max_rate, twoPictures);
+  // One second unless the host says otherwise, and never less than two frames.
+  const int64_t twoFrames = std::llround(2 * double(context.rc_max_rate) / settings.frameRate);
+  const int64_t bufferBits = std::max<int64_t>(settings.vbv[0] ? settings.vbv[0] : context.rc_max_rate, twoFrames);
   context.rc_buffer_size = int(std::clamp(bufferBits, lowest, 2 * highest));
 }
 
-void SetQuantiserRange(AVCodecContext& context, const VideoSetup& setup) {
+void SetQuantizerRange(AVCodecContext& context, const VideoSetup& setup) {
   const uint32_t highest = setup.codec == AV_CODEC_ID_AV1 ? 63 : setup.codec == AV_CODEC_ID_MPEG2VIDEO ? 31 : 51;
   const auto [low, high] = setup.settings.qp;
   if (!low && !high) return;
@@ -68,16 +68,16 @@ void SetQuantiserRange(AVCodecContext& context, const VideoSetup& setup) {
 // For the codecs that name their two modes without a bit rate alike.
 void SetQualityOptions(CodecOptions& options, const VideoSetup& setup, const char* evenQuality) {
   if (GoesByBitRate(setup.settings)) return;
-  options.Set(setup.settings.mode == rate::Quantiser ? "qp" : evenQuality, Quantiser(setup));
+  options.Set(setup.settings.mode == rate::Quantizer ? "qp" : evenQuality, Quantizer(setup));
 }
 
 bool HoldsRateWithFiller(const VideoEncoderSettings& settings) {
   return settings.cbr && RateMode(settings) == rate::Constant;
 }
 
-// ---- Colour
+// ---- Color
 
-// Places in the InfoFrame; its numbers have 16 bits, low byte first.
+// Byte offsets in the InfoFrame; its values are 16-bit little-endian.
 namespace info {
 constexpr size_t Type = 0, Curve = 4, Primaries = 6, MaxLuminance = 22, MinLuminance = 24, MaxLight = 26,
                  MeanLight = 28;
@@ -88,8 +88,8 @@ bool HasCurve(const VideoSetup& setup, uint8_t curve) {
   return setup.infoFrame[info::Type] == info::DynamicRange && setup.infoFrame[info::Curve] == curve;
 }
 
-// The matrix of a host's own YCbCr is not known here. It stays unsaid, and players go by the size of the picture.
-void SetColour(AVCodecContext& context, const VideoSetup& setup) {
+// The matrix of a host's own YCbCr is unknown. It is left unspecified, and players guess it from the frame size.
+void SetColor(AVCodecContext& context, const VideoSetup& setup) {
   context.color_range = AVCOL_RANGE_MPEG;
   if (HasCurve(setup, info::Pq) || HasCurve(setup, info::Hlg)) {
     context.color_primaries = AVCOL_PRI_BT2020;
@@ -104,10 +104,10 @@ void SetColour(AVCodecContext& context, const VideoSetup& setup) {
 
 // The mastering display and the light levels as x264 and x265 read them, which differ only in the two keys.
 std::string MasteringParameters(const VideoSetup& setup, const char* displayKey, const char* lightKey) {
-  const auto number = [&](size_t place) { return unsigned(AV_RL16(&setup.infoFrame[place])); };
+  const auto number = [&](size_t offset) { return unsigned(AV_RL16(&setup.infoFrame[offset])); };
   const auto point = [&](size_t index) {
-    const size_t place = info::Primaries + 4 * index;
-    return "(" + std::to_string(number(place)) + "," + std::to_string(number(place + 2)) + ")";
+    const size_t offset = info::Primaries + 4 * index;
+    return "(" + std::to_string(number(offset)) + "," + std::to_string(number(offset + 2)) + ")";
   };
   if (!HasCurve(setup, info::Pq)) return "";
   std::string text;
@@ -171,7 +171,7 @@ void SetUpX264(AVCodecContext& context, CodecOptions& options, const VideoSetup&
   options.Set("sc_threshold", settings.sceneCut ? 40 : 0);
   options.Set("forced-idr", 1);
   SetQualityOptions(options, setup, "crf");
-  // Stitchable: the parameter sets stay the same when the encoder starts anew in the middle of a file.
+  // Stitchable: the parameter sets stay the same when the encoder starts again in the middle of a file.
   options.Set("x264-params", std::string("force-cfr=1:stitchable=1:min-keyint=1") +
                                  (HoldsRateWithFiller(settings) ? ":filler=1" : "") +
                                  MasteringParameters(setup, "mastering-display", "cll"));
@@ -188,7 +188,7 @@ void SetUpX265(AVCodecContext& context, CodecOptions& options, const VideoSetup&
   text += settings.sceneCut ? ":scenecut=40" : ":scenecut=0";
   text += settings.bFrames ? ":rc-lookahead=" + std::to_string(context.max_b_frames + 2) : ":frame-threads=1";
   if (context.thread_count == 1) text += ":pools=none";
-  if (std::min(context.width, context.height) < 64) text += ":ctu=16"; // a picture holds one unit at least
+  if (std::min(context.width, context.height) < 64) text += ":ctu=16"; // a frame holds one unit at least
   if (HoldsRateWithFiller(settings)) text += ":strict-cbr=1";
   options.Set("x265-params", text + MasteringParameters(setup, "master-display", "max-cll"));
 }
@@ -204,11 +204,11 @@ void SetUpAv1(AVCodecContext& context, CodecOptions& options, const VideoSetup& 
   context.keyint_min = context.gop_size;
   if (RateMode(setup.settings) == rate::Constant) context.rc_min_rate = context.bit_rate;
   if (GoesByBitRate(setup.settings)) return;
-  options.Set("crf", Quantiser(setup));
+  options.Set("crf", Quantizer(setup));
   context.bit_rate = context.rc_max_rate; // beside a quality, the limit
   if (context.qmax > 0) {
-    context.qmin = std::min(context.qmin, Quantiser(setup));
-    context.qmax = std::max(context.qmax, Quantiser(setup));
+    context.qmin = std::min(context.qmin, Quantizer(setup));
+    context.qmax = std::max(context.qmax, Quantizer(setup));
   }
 }
 
@@ -227,10 +227,10 @@ void SetUpMpeg2(AVCodecContext& context, CodecOptions& options, const VideoSetup
     context.rc_min_rate = context.bit_rate;
   if (RateMode(setup.settings) == rate::CappedQuality) {
     context.bit_rate = context.rc_max_rate;
-    context.qmin = std::min(Quantiser(setup), context.qmax);
+    context.qmin = std::min(Quantizer(setup), context.qmax);
   } else if (!GoesByBitRate(setup.settings)) {
     context.flags |= AV_CODEC_FLAG_QSCALE;
-    context.global_quality = Quantiser(setup) * FF_QP2LAMBDA;
+    context.global_quality = Quantizer(setup) * FF_QP2LAMBDA;
   }
   context.bit_rate_tolerance = std::max(context.bit_rate_tolerance, context.rc_buffer_size);
 }
@@ -247,7 +247,7 @@ void SetUpNvenc(AVCodecContext& context, CodecOptions& options, const VideoSetup
   const uint32_t mode = RateMode(setup.settings);
   options.Set("gpu", setup.settings.gpu);
   options.Set("preset", "p" + std::to_string(std::min(Speed(setup) + 1, slowest)));
-  options.Set("rc", mode == rate::Constant ? "cbr" : mode == rate::Quantiser ? "constqp" : "vbr");
+  options.Set("rc", mode == rate::Constant ? "cbr" : mode == rate::Quantizer ? "constqp" : "vbr");
   options.Set("forced-idr", 1);
   options.Set("delay", int64_t(0));
   options.Set("zerolatency", !setup.settings.bFrames);
@@ -255,26 +255,26 @@ void SetUpNvenc(AVCodecContext& context, CodecOptions& options, const VideoSetup
   if (context.codec_id == AV_CODEC_ID_H264) options.Set("profile", H264Profile(setup.settings));
 }
 
-// VA-API takes only pictures that lie on the card.
+// VA-API takes only frames in GPU memory.
 bool SetUpVaapi(AVCodecContext& context, CodecOptions& options, const VideoSetup& setup) {
   const BufferPointer card = OpenGraphicsCard(setup.vendor, setup.settings.gpu);
   if (!card) return false;
   BufferPointer pool = Own(av_hwframe_ctx_alloc(card.get()));
-  auto& pictures = *reinterpret_cast<AVHWFramesContext*>(pool->data);
-  pictures.format = AV_PIX_FMT_VAAPI;
-  pictures.sw_format = context.pix_fmt;
-  pictures.width = context.width;
-  pictures.height = context.height;
+  auto& frames = *reinterpret_cast<AVHWFramesContext*>(pool->data);
+  frames.format = AV_PIX_FMT_VAAPI;
+  frames.sw_format = context.pix_fmt;
+  frames.width = context.width;
+  frames.height = context.height;
   if (av_hwframe_ctx_init(pool.get()) < 0) return false;
   context.pix_fmt = AV_PIX_FMT_VAAPI;
   context.hw_frames_ctx = pool.release();
   options.Set("async_depth", 1);
   if (RateMode(setup.settings) == rate::CappedQuality) context.bit_rate = context.rc_max_rate;
-  if (!GoesByBitRate(setup.settings)) context.global_quality = Quantiser(setup);
+  if (!GoesByBitRate(setup.settings)) context.global_quality = Quantizer(setup);
   return true;
 }
 
-void SetUpPicture(AVCodecContext& context, const VideoSetup& setup) {
+void SetUpFrameFormat(AVCodecContext& context, const VideoSetup& setup) {
   constexpr uint32_t mostBFrames = 16;
   const VideoEncoderSettings& settings = setup.settings;
   context.width = int(settings.width);
@@ -304,19 +304,19 @@ void VideoSetup::Take(const VideoEncoderSettings& wanted) {
   settings.width &= ~1u; // 4:2:0 has no odd sizes
   settings.height &= ~1u;
   settings.frameRate = wanted.frameRate > 0 ? std::clamp(wanted.frameRate, lowestRate, highestRate) : usualRate;
-  settings.colourMetadata = nullptr;
+  settings.colorMetadata = nullptr;
   infoFrame = {};
-  if (wanted.colourMetadata) std::memcpy(infoFrame.data(), wanted.colourMetadata, infoFrame.size());
-  isFromRgb = wanted.colourSpace <= colour::Bgra32;
+  if (wanted.colorMetadata) std::memcpy(infoFrame.data(), wanted.colorMetadata, infoFrame.size());
+  isFromRgb = wanted.colorSpace <= color::Bgra32;
 }
 
 AVPixelFormat VideoSetup::PixelFormat() const {
-  const uint32_t source = settings.colourSpace;
-  const bool isDeep = (source == colour::P010 || source == colour::P210 || source == colour::Y416) &&
+  const uint32_t source = settings.colorSpace;
+  const bool isDeep = (source == color::P010 || source == color::P210 || source == color::Y416) &&
                       (codec == AV_CODEC_ID_HEVC || codec == AV_CODEC_ID_AV1);
   if (vendor != Vendor::Software) return isDeep ? AV_PIX_FMT_P010LE : AV_PIX_FMT_NV12;
   if (isDeep) return AV_PIX_FMT_YUV420P10LE;
-  return codec == AV_CODEC_ID_H264 && source == colour::Nv12 ? AV_PIX_FMT_NV12 : AV_PIX_FMT_YUV420P;
+  return codec == AV_CODEC_ID_H264 && source == color::Nv12 ? AV_PIX_FMT_NV12 : AV_PIX_FMT_YUV420P;
 }
 
 uint32_t VideoSetup::KeyFrameDistance() const {
@@ -329,10 +329,10 @@ CodecContextPointer OpenVideoEncoder(const VideoSetup& setup) {
   if (!codec) return nullptr;
   CodecContextPointer context = Own(avcodec_alloc_context3(codec));
   CodecOptions options;
-  SetUpPicture(*context, setup);
-  SetColour(*context, setup);
+  SetUpFrameFormat(*context, setup);
+  SetColor(*context, setup);
   SetBitRates(*context, setup.settings);
-  SetQuantiserRange(*context, setup);
+  SetQuantizerRange(*context, setup);
   if (setup.vendor == Vendor::Nvidia) {
     SetUpNvenc(*context, options, setup);
   } else if (setup.vendor != Vendor::Software) {
@@ -343,14 +343,14 @@ CodecContextPointer OpenVideoEncoder(const VideoSetup& setup) {
   return options.Open(*context) ? std::move(context) : nullptr;
 }
 
-// Only x264 looks at these values again with every picture. It can't leave its mode or its level, and its average bit
+// Only x264 looks at these values again with every frame. It can't leave its mode or its level, and its average bit
 // rate stays what it was unless it is the peak rate too.
 bool ChangeRate(AVCodecContext& context, const VideoSetup& setup) {
   const uint32_t mode = RateMode(setup.settings);
   if (setup.codec != AV_CODEC_ID_H264 || setup.vendor != Vendor::Software) return false;
-  if (mode == rate::Average || mode == rate::Quantiser) return false;
+  if (mode == rate::Average || mode == rate::Quantizer) return false;
   SetBitRates(context, setup.settings);
-  if (!GoesByBitRate(setup.settings)) av_opt_set_double(context.priv_data, "crf", Quantiser(setup), 0);
+  if (!GoesByBitRate(setup.settings)) av_opt_set_double(context.priv_data, "crf", Quantizer(setup), 0);
   return H264Level(context, setup.settings.level) <= context.level;
 }
 

@@ -11,21 +11,21 @@ struct VideoSetup {
   AVCodecID codec;
   Vendor vendor;
   VideoEncoderSettings settings = {};     // with an even size, a frame rate, and no pointer
-  std::array<uint8_t, 32> infoFrame = {}; // the colour metadata; zeros for none
+  std::array<uint8_t, 32> infoFrame = {}; // the color metadata; zeros for none
   bool isFromRgb = false;
 
   void Take(const VideoEncoderSettings& wanted);
-  AVPixelFormat PixelFormat() const; // of the pictures that the codec takes
+  AVPixelFormat PixelFormat() const; // of the frames that the codec takes
   uint32_t KeyFrameDistance() const;
-  // The codec is done with a picture when the call that brought it returns.
-  bool CopiesPictures() const { return vendor == Vendor::Software && codec != AV_CODEC_ID_MPEG2VIDEO; }
+  // The codec is done with a frame when the call that brought it returns.
+  bool CopiesFrames() const { return vendor == Vendor::Software && codec != AV_CODEC_ID_MPEG2VIDEO; }
 };
 
-// Null, with a log line, when the codec refuses. The encoder counts time in pictures and leaves it to its user to ask
+// Null, with a log line, when the codec refuses. The encoder counts time in frames and leaves it to its user to ask
 // for key frames.
 CodecContextPointer OpenVideoEncoder(const VideoSetup& setup);
 
-// Gives an open encoder the bit rate and quality of `setup`, where it can do that without starting anew.
+// Gives an open encoder the bit rate and quality of `setup`, where it can do that without starting again.
 bool ChangeRate(AVCodecContext& context, const VideoSetup& setup);
 
 } // namespace orva

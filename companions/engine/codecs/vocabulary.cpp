@@ -1,7 +1,7 @@
 // From a component's name to its class: "Tolvek Brisan [vendor ]Encoder (codec)" and the same with "Decoder".
 #include "companions/engine/codecs/codec.h"
 #include "companions/engine/codecs/hardware.h"
-#include "companions/engine/codecs/sound_format.h"
+#include "companions/engine/codecs/audio_format.h"
 #include "companions/engine/libav_log.h"
 #include "companions/log.h"
 
@@ -51,9 +51,9 @@ AVCodecID FindVideoCodec(std::string_view name) {
 }
 
 // "RGB24" and "RGB32" are the layouts with blue first.
-const ColourSpaceLayout* FindRawLayout(std::string_view name) {
-  for (const ColourSpaceLayout& layout : colourSpaceLayouts)
-    if (layout.name == name && layout.code != colour::Rgb24 && layout.code != colour::Rgba32) return &layout;
+const ColorSpaceLayout* FindRawLayout(std::string_view name) {
+  for (const ColorSpaceLayout& layout : colorSpaceLayouts)
+    if (layout.name == name && layout.code != color::Rgb24 && layout.code != color::Rgba32) return &layout;
   return nullptr;
 }
 
@@ -73,8 +73,8 @@ std::shared_ptr<Component> CreateEncoder(const ComponentRequest& request) {
   if (name->vendor != Vendor::Software && !HasGraphicsCard(name->vendor)) return Refuse(request, MissingCard);
   if (const AVCodecID id = FindVideoCodec(name->codec); FindVideoEncoder(id, name->vendor))
     return MakeVideoEncoder(id, name->vendor);
-  if (const SoundCodec* codec = FindSoundCodec(name->codec)) return MakeSoundEncoder(*codec);
-  if (const ColourSpaceLayout* layout = FindRawLayout(name->codec)) return MakeRawEncoder(layout->code);
+  if (const AudioCodec* codec = FindAudioCodec(name->codec)) return MakeAudioEncoder(*codec);
+  if (const ColorSpaceLayout* layout = FindRawLayout(name->codec)) return MakeRawEncoder(layout->code);
   return Refuse(request, UnknownCodec);
 }
 
@@ -83,8 +83,8 @@ std::shared_ptr<Component> CreateDecoder(const ComponentRequest& request) {
   if (!name) return Refuse(request, UnknownCodec);
   if (name->vendor != Vendor::Software && !HasGraphicsCard(name->vendor)) return Refuse(request, MissingCard);
   if (const AVCodecID id = FindVideoCodec(name->codec)) return MakeVideoDecoder(id, name->vendor);
-  if (const SoundCodec* codec = FindSoundCodec(name->codec)) return MakeSoundDecoder(*codec);
-  if (name->codec == "PCM") return CreateSound(request);
+  if (const AudioCodec* codec = FindAudioCodec(name->codec)) return MakeAudioDecoder(*codec);
+  if (name->codec == "PCM") return CreateAudio(request);
   if (FindRawLayout(name->codec)) return CreateDisplay(request);
   return Refuse(request, UnknownCodec);
 }

@@ -28,22 +28,22 @@ struct CodecRow {
   uint32_t families;
 };
 constexpr CodecRow videoCodecs[] = {
-    {colour::H264, AV_CODEC_ID_H264, Avi | Mp4 | Mov | Flv | Ts | Asf},
-    {colour::H265, AV_CODEC_ID_HEVC, Avi | Mp4 | Mov | Ts},
-    {colour::Av01, AV_CODEC_ID_AV1, Avi | Mp4 | Asf},
-    {colour::Mpg2, AV_CODEC_ID_MPEG2VIDEO, Avi | Mp4 | Mov | Ts | Asf},
-    {colour::Bgr24, AV_CODEC_ID_RAWVIDEO, Avi},
-    {colour::Bgra32, AV_CODEC_ID_RAWVIDEO, Avi},
-    {colour::Yuy2, AV_CODEC_ID_RAWVIDEO, Avi | Mov},
-    {colour::Uyvy, AV_CODEC_ID_RAWVIDEO, Avi | Mov},
-    {colour::Yv12, AV_CODEC_ID_RAWVIDEO, Avi},
-    {colour::I420, AV_CODEC_ID_RAWVIDEO, Avi},
-    {colour::Nv12, AV_CODEC_ID_RAWVIDEO, Avi},
-    {colour::Yv24, AV_CODEC_ID_RAWVIDEO, Avi},
-    {colour::Y800, AV_CODEC_ID_RAWVIDEO, Avi},
-    {colour::P010, AV_CODEC_ID_RAWVIDEO, Avi},
-    {colour::P210, AV_CODEC_ID_RAWVIDEO, Avi},
-    {colour::Y416, AV_CODEC_ID_RAWVIDEO, Avi},
+    {color::H264, AV_CODEC_ID_H264, Avi | Mp4 | Mov | Flv | Ts | Asf},
+    {color::H265, AV_CODEC_ID_HEVC, Avi | Mp4 | Mov | Ts},
+    {color::Av01, AV_CODEC_ID_AV1, Avi | Mp4 | Asf},
+    {color::Mpg2, AV_CODEC_ID_MPEG2VIDEO, Avi | Mp4 | Mov | Ts | Asf},
+    {color::Bgr24, AV_CODEC_ID_RAWVIDEO, Avi},
+    {color::Bgra32, AV_CODEC_ID_RAWVIDEO, Avi},
+    {color::Yuy2, AV_CODEC_ID_RAWVIDEO, Avi | Mov},
+    {color::Uyvy, AV_CODEC_ID_RAWVIDEO, Avi | Mov},
+    {color::Yv12, AV_CODEC_ID_RAWVIDEO, Avi},
+    {color::I420, AV_CODEC_ID_RAWVIDEO, Avi},
+    {color::Nv12, AV_CODEC_ID_RAWVIDEO, Avi},
+    {color::Yv24, AV_CODEC_ID_RAWVIDEO, Avi},
+    {color::Y800, AV_CODEC_ID_RAWVIDEO, Avi},
+    {color::P010, AV_CODEC_ID_RAWVIDEO, Avi},
+    {color::P210, AV_CODEC_ID_RAWVIDEO, Avi},
+    {color::Y416, AV_CODEC_ID_RAWVIDEO, Avi},
 };
 constexpr CodecRow audioCodecs[] = {
     {audio::Pcm, AV_CODEC_ID_PCM_S16LE, Avi | Mp4 | Mov | Asf | Wav},
@@ -84,15 +84,16 @@ AVCodecID PcmOfDepth(uint32_t bits) {
 } // namespace
 
 std::optional<ContainerFormat> FindContainerFormat(std::string_view name) {
-  const FileEnding* ending = FindEnding(name);
-  const auto row = std::ranges::find(formats, ending ? ending->container : Container::Avi, &ContainerFormat::container);
+  const FileExtension* extension = FindExtension(name);
+  const auto row =
+      std::ranges::find(formats, extension ? extension->container : Container::Avi, &ContainerFormat::container);
   if (row == std::end(formats)) return std::nullopt;
   ContainerFormat format = *row;
-  format.isFragmented = ending && ending->text == "FMP4";
+  format.isFragmented = extension && extension->text == "FMP4";
   return format;
 }
 
-bool Track::IsCompressedVideo() const { return kind == Kind::Video && !FindColourSpace(codec); }
+bool Track::IsCompressedVideo() const { return kind == Kind::Video && !FindColorSpace(codec); }
 
 bool Track::IsPcm() const { return kind == Kind::Audio && codec == audio::Pcm; }
 
@@ -104,7 +105,7 @@ uint32_t Track::PrimingSamples() const {
   return codec == audio::Mp2 ? Mp2Priming : codec == audio::Mp3 ? Mp3Priming : AacPriming;
 }
 
-int64_t Track::SoundDuration(int64_t samples) const { return samples ? av_rescale(samples, Second, sampleRate) : 0; }
+int64_t Track::AudioDuration(int64_t samples) const { return samples ? av_rescale(samples, Second, sampleRate) : 0; }
 
 std::optional<uint32_t> FindVideoCode(AVCodecID id) { return FindCode(videoCodecs, id); }
 std::optional<uint32_t> FindAudioCode(AVCodecID id) { return FindCode(audioCodecs, id); }

@@ -1,13 +1,13 @@
-// The file renderer of the engine. A sample's way from the feeding thread to the disc:
+// The engine's file renderer. The path of a packet from the feeding thread to the disk:
 //
-//   FileRenderer -> SampleQueue | ContainerWriter -> Interleaver -> Muxer -> Output (-> FileCipher) -> file, callback
+//   FileRenderer -> WriteQueue | ContainerWriter -> Interleaver -> Muxer -> Output (-> FileCipher) -> file, callback
 //
-// Everything right of the bar runs on the renderer's own thread. This header says which containers are written and what
-// each can hold.
+// Everything right of the bar runs on the renderer's own thread. This header lists the containers that are written and
+// what each can hold.
 #pragma once
 
 #include "companions/engine/bitstream.h"
-#include "companions/engine/containers/endings.h"
+#include "companions/engine/containers/extensions.h"
 
 #include <array>
 #include <optional>
@@ -42,7 +42,7 @@ std::optional<ContainerFormat> FindContainerFormat(std::string_view name);
 
 struct Track {
   enum class Kind { Video, Audio, Metadata } kind = Kind::Metadata;
-  uint32_t codec = 0; // FourCC of pictures, audio code of sound
+  uint32_t codec = 0; // FourCC of frames, audio code of audio
   uint32_t width = 0, height = 0;
   double frameRate = 0;
   uint32_t channels = 0, bitsPerSample = 0, sampleRate = 0;
@@ -51,25 +51,25 @@ struct Track {
   bool IsCompressedVideo() const;
   bool IsPcm() const;
   uint32_t PcmFrameBytes() const { return channels * bitsPerSample / 8; }
-  uint32_t CodecFrameSamples() const; // of compressed sound, for each channel
-  // An encoder of sound puts this much in front of the first sample that it was given.
+  uint32_t CodecFrameSamples() const; // of compressed audio, for each channel
+  // The priming that the audio encoder puts in front of the first input sample.
   uint32_t PrimingSamples() const;
-  int64_t SoundDuration(int64_t samples) const;
+  int64_t AudioDuration(int64_t samples) const;
 };
 
-// Each stream of a renderer has its fixed place.
+// Each stream of a renderer has a fixed slot in Tracks.
 inline constexpr uint32_t StreamsOfAKind = 16;
 inline constexpr uint32_t FirstAudioTrack = StreamsOfAKind, MetadataTrack = 2 * StreamsOfAKind;
-inline constexpr uint32_t TrackPlaces = MetadataTrack + 1;
-using Tracks = std::array<std::optional<Track>, TrackPlaces>;
+inline constexpr uint32_t TrackSlots = MetadataTrack + 1;
+using Tracks = std::array<std::optional<Track>, TrackSlots>;
 
 // The codec of a track in this container; none when it can't be held.
 AVCodecID FindTrackCodec(const ContainerFormat& format, const Track& track);
-// The other way round, for a file that is read. Raw pictures have no code here: their stream's tag tells it.
+// The other way round, for a file that is read. Raw frames have no code here: their stream's tag tells it.
 std::optional<uint32_t> FindVideoCode(AVCodecID id);
 std::optional<uint32_t> FindAudioCode(AVCodecID id);
 
-struct Sample {
+struct TrackPacket {
   uint32_t track = 0;
   bool isKeyFrame = true;
   int64_t decodeTime = 0, presentationTime = 0;
@@ -79,7 +79,7 @@ struct Sample {
   void Shift(int64_t time) { decodeTime += time, presentationTime += time; }
 };
 
-// What a file says about itself.
+// The tags of a file.
 struct FileTags {
   static constexpr const char* Names[] = {"title", "artist", "genre", "date", "comment"};
   std::string texts[std::size(Names)];

@@ -18,7 +18,8 @@ int64_t FirstWait(const FilePlan& plan, const WriterOwner& owner) {
   return hasTime ? 10 * Second : 2 * Second;
 }
 
-// Where the times of the first pictures can be put right, some of them must be known. Nobody reads such a file early.
+// The decode times of the first frames can only be corrected once several are known. Such files are not read while they
+// grow, so the delay is harmless.
 int64_t LeastWait(const FilePlan& plan) { return plan.format.HasEditList() ? Second / 2 : 0; }
 
 bool HasVideo(const Tracks& tracks) {
@@ -29,8 +30,8 @@ bool HasVideo(const Tracks& tracks) {
 
 ContainerWriter::ContainerWriter(FilePlan wanted, platform::OutputFile file, WriterOwner& owner)
     : plan(std::move(wanted)), owner(owner), interleaver(plan.tracks, FirstWait(plan, owner), LeastWait(plan)) {
-  if (plan.pieces) {
-    playlist.emplace(std::move(file), *plan.pieces);
+  if (plan.segments) {
+    playlist.emplace(std::move(file), *plan.segments);
     file = {};
     Check(playlist->Begin(), playlist->File());
   } else if (file.IsOpen()) {
@@ -54,61 +55,62 @@ bool ContainerWriter::Check(bool succeeded, const platform::OutputFile& file) {
   return succeeded;
 }
 
-// ---- Taking samples in
+// ---- Taking packets in
 
-bool ContainerWriter::Add(Sample sample) {
+bool ContainerWriter::Add(TrackPacket packet) {
   if (hasFailed) return false;
-  const Track& track = *plan.tracks[sample.track];
-  std::optional<int64_t>& lastTime = states[sample.track].lastTime;
-  if (track.IsPcm()) sample.data = WholePcmFrames(sample);
-  if (sample.data.empty()) return true;
-  if (track.kind == Track::Kind::Audio) PlaceSound(sample);
-  if (track.kind == Track::Kind::Video) sample.duration = int64_t(double(Second) / track.frameRate);
-  sample.decodeTime = std::max(sample.decodeTime, lastTime.value_or(sample.decodeTime));
-  lastTime = sample.decodeTime;
-  interleaver.Add(sample);
+  const Track& track = *plan.tracks[packet.track];
+  std::optional<int64_t>& lastTime = states[packet.track].lastTime;
+  if (track.IsPcm()) packet.data = WholePcmFrames(packet);
+  if (packet.data.empty()) return true;
+  if (track.kind == Track::Kind::Audio) RetimeAudio(packet);
+  if (track.kind == Track::Kind::Video) packet.duration = int64_t(double(Second) / track.frameRate);
+  packet.decodeTime = std::max(packet.decodeTime, lastTime.value_or(packet.decodeTime));
+  lastTime = packet.decodeTime;
+  interleaver.Add(packet);
   return WriteWhatIsDue(false);
 }
 
-// A block may end between the channels of one moment; that rest waits for the next block.
-Bytes ContainerWriter::WholePcmFrames(const Sample& sample) {
-  const size_t frameBytes = plan.tracks[sample.track]->PcmFrameBytes();
-  std::vector<uint8_t>& rest = states[sample.track].pcmRest;
-  if (rest.empty() && sample.data.size() % frameBytes == 0) return sample.data;
+// A PCM block may end in the middle of a sample frame; the remainder waits for the next block.
+Bytes ContainerWriter::WholePcmFrames(const TrackPacket& packet) {
+  const size_t frameBytes = plan.tracks[packet.track]->PcmFrameBytes();
+  std::vector<uint8_t>& rest = states[packet.track].pcmRest;
+  if (rest.empty() && packet.data.size() % frameBytes == 0) return packet.data;
   joinedPcm = rest;
-  joinedPcm.insert(joinedPcm.end(), sample.data.begin(), sample.data.end());
+  joinedPcm.insert(joinedPcm.end(), packet.data.begin(), packet.data.end());
   const size_t whole = joinedPcm.size() / frameBytes * frameBytes;
   rest.assign(joinedPcm.begin() + whole, joinedPcm.end());
   return Bytes(joinedPcm).first(whole);
 }
 
-// The stamps of sound jitter, the sound itself doesn't: a block follows the last without a seam unless its stamp is
-// clearly elsewhere. PCM is played by its count alone, so it only ever gives way to a real gap beside pictures.
-void ContainerWriter::PlaceSound(Sample& sample) {
+// Audio timestamps jitter while the audio itself is continuous: a packet follows the previous one seamlessly unless its
+// timestamp is clearly elsewhere. PCM is played by sample count alone, so it only gets a gap where there is video to
+// stay in sync with.
+void ContainerWriter::RetimeAudio(TrackPacket& packet) {
   constexpr int64_t Jitter = 10 * Millisecond, PcmGap = 200 * Millisecond;
-  const Track& track = *plan.tracks[sample.track];
-  TrackState& state = states[sample.track];
-  const int64_t stamp = sample.decodeTime - track.SoundDuration(track.PrimingSamples());
-  const int64_t lateness = stamp - (state.soundOrigin + track.SoundDuration(state.soundSamples));
+  const Track& track = *plan.tracks[packet.track];
+  TrackState& state = states[packet.track];
+  const int64_t stamp = packet.decodeTime - track.AudioDuration(track.PrimingSamples());
+  const int64_t lateness = stamp - (state.audioOrigin + track.AudioDuration(state.audioSamples));
   const bool breaks = track.IsPcm() ? lateness > PcmGap && HasVideo(plan.tracks) : std::abs(lateness) > Jitter;
   if (breaks || !state.lastTime) {
-    state.soundOrigin = stamp;
-    state.soundSamples = 0;
+    state.audioOrigin = stamp;
+    state.audioSamples = 0;
   }
-  sample.decodeTime = sample.presentationTime = state.soundOrigin + track.SoundDuration(state.soundSamples);
-  state.soundSamples += track.IsPcm() ? sample.data.size() / track.PcmFrameBytes() : track.CodecFrameSamples();
-  sample.duration = state.soundOrigin + track.SoundDuration(state.soundSamples) - sample.decodeTime;
+  packet.decodeTime = packet.presentationTime = state.audioOrigin + track.AudioDuration(state.audioSamples);
+  state.audioSamples += track.IsPcm() ? packet.data.size() / track.PcmFrameBytes() : track.CodecFrameSamples();
+  packet.duration = state.audioOrigin + track.AudioDuration(state.audioSamples) - packet.decodeTime;
 }
 
 bool ContainerWriter::WriteWhatIsDue(bool all) {
   if (!muxer && interleaver.Next(all) && !Begin()) return false;
-  while (const Sample* sample = interleaver.Next(all)) {
+  while (const TrackPacket* packet = interleaver.Next(all)) {
     if (plan.format.Is(Ts)) {
-      if (!WriteInTransportStream(*sample)) return false;
-    } else if (muxer->Has(sample->track)) { // else the track was refused
-      if (!Write(*sample)) return false;
+      if (!WriteInTransportStream(*packet)) return false;
+    } else if (muxer->Has(packet->track)) { // else the track was refused
+      if (!Write(*packet)) return false;
     }
-    interleaver.Pop(sample->track);
+    interleaver.Pop(packet->track);
   }
   return !all || WriteEarlyBlocks();
 }
@@ -117,12 +119,12 @@ bool ContainerWriter::WriteWhatIsDue(bool all) {
 
 bool ContainerWriter::Begin() {
   // Crowded times would make players and editors take the frame rate for a variable one.
-  for (uint32_t place = 0; place < FirstAudioTrack && plan.format.HasEditList(); ++place)
-    interleaver.SpreadFirstPictures(place);
+  for (uint32_t slot = 0; slot < FirstAudioTrack && plan.format.HasEditList(); ++slot)
+    interleaver.SpreadFirstFrames(slot);
   ChooseTracks();
   ChooseShift();
   if (playlist) {
-    output->File() = playlist->OpenPiece();
+    output->File() = playlist->OpenSegment();
     if (!Check(output->File().IsOpen(), output->File())) return false;
   }
   if (!StartMuxer() || !Check(output->Flush(), output->File())) return false;
@@ -130,37 +132,37 @@ bool ContainerWriter::Begin() {
   return true;
 }
 
-// A track that has brought nothing yet is named in the header only where it can be taken out again at the end.
+// A track without packets so far is listed in the header only if it can be removed again at the end.
 void ContainerWriter::ChooseTracks() {
   const ContainerFormat& format = plan.format;
   const bool canTakeOut = output->CanSeek() && !format.Is(Ts | Flv);
-  const bool isEmptyRecord = !interleaver.Next(true);
-  for (uint32_t place = 0; place < TrackPlaces; ++place) {
-    std::optional<Track>& track = plan.tracks[place];
+  const bool isEmptyRecording = !interleaver.Next(true);
+  for (uint32_t slot = 0; slot < TrackSlots; ++slot) {
+    std::optional<Track>& track = plan.tracks[slot];
     if (!track) continue;
-    const Sample* first = interleaver.Oldest(place);
+    const TrackPacket* first = interleaver.Oldest(slot);
     if (first && track->IsCompressedVideo()) FindParameterSets(track->codec, first->data, track->parameterSets);
-    const bool needsItsFirstSample = format.isFragmented && track->IsCompressedVideo();
-    if (first || (canTakeOut && !needsItsFirstSample) || (isEmptyRecord && place != MetadataTrack))
-      chosen.push_back(place);
+    const bool needsItsFirstPacket = format.isFragmented && track->IsCompressedVideo();
+    if (first || (canTakeOut && !needsItsFirstPacket) || (isEmptyRecording && slot != MetadataTrack))
+      chosen.push_back(slot);
     else if (!format.Is(Ts))
-      owner.RefuseTrack(place);
+      owner.RefuseTrack(slot);
   }
-  if (format.Is(Avi)) std::ranges::stable_partition(chosen, [&](uint32_t place) { return interleaver.Oldest(place); });
+  if (format.Is(Avi)) std::ranges::stable_partition(chosen, [&](uint32_t slot) { return interleaver.Oldest(slot); });
 }
 
-// The file begins so early that nothing is cut off. Only an edit list can hide what decoders need beforehand; the other
-// containers have all tracks moved by that much. Transport streams keep their times, to go on from file to file.
+// Shifts the times so that nothing is cut off at the start. Only an edit list can hide decoder pre-roll; in the other
+// containers all tracks are delayed by it. Transport streams keep their times, which continue from file to file.
 void ContainerWriter::ChooseShift() {
-  const Sample* firstOfAll = interleaver.Next(true);
+  const TrackPacket* firstOfAll = interleaver.Next(true);
   if (plan.format.Is(Ts)) {
-    if (firstOfAll) pieceStart = syncedAt = latestTime = endTime = firstOfAll->decodeTime;
+    if (firstOfAll) segmentStart = syncedAt = latestTime = endTime = firstOfAll->decodeTime;
     return;
   }
-  for (const uint32_t place : chosen) {
-    const Track& track = *plan.tracks[place];
-    const int64_t priming = plan.isLaterSegment ? 0 : track.SoundDuration(track.PrimingSamples());
-    const Sample* first = interleaver.Oldest(place);
+  for (const uint32_t slot : chosen) {
+    const Track& track = *plan.tracks[slot];
+    const int64_t priming = plan.isLaterSegment ? 0 : track.AudioDuration(track.PrimingSamples());
+    const TrackPacket* first = interleaver.Oldest(slot);
     if (!first) continue;
     shift = std::max(shift, -(plan.format.HasEditList() ? first->presentationTime + priming : first->decodeTime));
   }
@@ -174,7 +176,7 @@ bool ContainerWriter::StartMuxer() {
 }
 
 // A transport stream takes a new track at any time, with a new version of its tables.
-bool ContainerWriter::Join(const Sample& first) {
+bool ContainerWriter::Join(const TrackPacket& first) {
   Track& track = *plan.tracks[first.track];
   if (track.IsCompressedVideo()) FindParameterSets(track.codec, first.data, track.parameterSets);
   chosen.push_back(first.track);
@@ -183,90 +185,90 @@ bool ContainerWriter::Join(const Sample& first) {
   return isEnded && StartMuxer();
 }
 
-// Some players start their decoders anew when the tables change, and show nothing until the next key frame. So
+// Some players start their decoders again when the tables change, and show nothing until the next key frame. So
 // metadata, which is not played, waits with its first blocks for one.
-bool ContainerWriter::WriteInTransportStream(const Sample& sample) {
+bool ContainerWriter::WriteInTransportStream(const TrackPacket& packet) {
   constexpr int64_t LongestWait = 10 * Second;
   constexpr size_t MostBytes = 16 << 20;
   const uint32_t firstTrack = std::ranges::min(chosen);
-  if (sample.track == MetadataTrack && !muxer->Has(MetadataTrack)) {
-    earlyBlocks.push_back({sample.decodeTime, {sample.data.begin(), sample.data.end()}});
-    earlyBytes += sizeof(Block) + sample.data.size();
+  if (packet.track == MetadataTrack && !muxer->Has(MetadataTrack)) {
+    earlyBlocks.push_back({packet.decodeTime, {packet.data.begin(), packet.data.end()}});
+    earlyBytes += sizeof(Block) + packet.data.size();
     return earlyBytes < MostBytes || WriteEarlyBlocks();
   }
-  const bool isGoodMoment = sample.isKeyFrame && sample.track == firstTrack;
-  const bool isOverdue = !earlyBlocks.empty() && sample.decodeTime - earlyBlocks[0].time > LongestWait;
+  const bool isGoodMoment = packet.isKeyFrame && packet.track == firstTrack;
+  const bool isOverdue = !earlyBlocks.empty() && packet.decodeTime - earlyBlocks[0].time > LongestWait;
   if ((isGoodMoment || isOverdue) && !WriteEarlyBlocks()) return false;
-  return (muxer->Has(sample.track) || Join(sample)) && Write(sample);
+  return (muxer->Has(packet.track) || Join(packet)) && Write(packet);
 }
 
 bool ContainerWriter::WriteEarlyBlocks() {
   for (const Block& block : std::exchange(earlyBlocks, {})) {
-    const Sample sample = {MetadataTrack, true, block.time, block.time, 0, block.bytes};
-    if ((!muxer->Has(MetadataTrack) && !Join(sample)) || !Write(sample)) return false;
+    const TrackPacket packet = {MetadataTrack, true, block.time, block.time, 0, block.bytes};
+    if ((!muxer->Has(MetadataTrack) && !Join(packet)) || !Write(packet)) return false;
   }
   return true;
 }
 
 // ---- Writing
 
-bool ContainerWriter::Write(Sample sample) {
-  shift -= std::max<int64_t>(sample.decodeTime + shift - latestTime - LongestGap, 0);
-  sample.Shift(shift);
-  sample.duration = std::min(sample.duration, LongestGap);
-  latestTime = std::max(latestTime, sample.decodeTime);
-  if (playlist && !TurnPiece(sample)) return false;
-  const Track& track = *plan.tracks[sample.track];
+bool ContainerWriter::Write(TrackPacket packet) {
+  shift -= std::max<int64_t>(packet.decodeTime + shift - latestTime - LongestGap, 0);
+  packet.Shift(shift);
+  packet.duration = std::min(packet.duration, LongestGap);
+  latestTime = std::max(latestTime, packet.decodeTime);
+  if (playlist && !StartSegmentIfDue(packet)) return false;
+  const Track& track = *plan.tracks[packet.track];
   if (track.IsPcm()) {
-    sample.duration = track.SoundDuration(int64_t(sample.data.size() / track.PcmFrameBytes()));
-    if (!FillSoundGap(sample)) return false;
+    packet.duration = track.AudioDuration(int64_t(packet.data.size() / track.PcmFrameBytes()));
+    if (!FillAudioGap(packet)) return false;
   }
-  return Mux(sample) && Sync(sample.decodeTime);
+  return Mux(packet) && Sync(packet.decodeTime);
 }
 
 // PCM has no times of its own in a file: silence stands for its gaps, and in AVI and WAV also for a late start.
-bool ContainerWriter::FillSoundGap(const Sample& sample) {
+bool ContainerWriter::FillAudioGap(const TrackPacket& packet) {
   constexpr int64_t BlockFrames = 1024;
-  const Track& track = *plan.tracks[sample.track];
-  const int64_t start = states[sample.track].writtenEnd.value_or(plan.format.Is(Avi | Wav) ? 0 : sample.decodeTime);
-  if (sample.decodeTime - start < Millisecond) return true;
-  const int64_t frames = av_rescale(sample.decodeTime - start, track.sampleRate, Second);
+  const Track& track = *plan.tracks[packet.track];
+  const int64_t start = states[packet.track].writtenEnd.value_or(plan.format.Is(Avi | Wav) ? 0 : packet.decodeTime);
+  if (packet.decodeTime - start < Millisecond) return true;
+  const int64_t frames = av_rescale(packet.decodeTime - start, track.sampleRate, Second);
   const std::vector<uint8_t> silence(BlockFrames * track.PcmFrameBytes(), track.bitsPerSample == 8 ? 128 : 0);
   for (int64_t done = 0; done < frames; done += BlockFrames) {
-    const int64_t count = std::min(BlockFrames, frames - done), time = start + track.SoundDuration(done);
+    const int64_t count = std::min(BlockFrames, frames - done), time = start + track.AudioDuration(done);
     const Bytes data = Bytes(silence).first(size_t(count) * track.PcmFrameBytes());
-    if (!Mux({sample.track, true, time, time, track.SoundDuration(count), data})) return false;
+    if (!Mux({packet.track, true, time, time, track.AudioDuration(count), data})) return false;
   }
   return true;
 }
 
-bool ContainerWriter::Mux(const Sample& sample) {
-  // A file whose index didn't fit on the disc is lost as a whole, so a sample is only taken when both have room.
-  constexpr uint64_t IndexBytes = 16 << 10, IndexBytesPerSample = 32;
-  muxedBytes = std::max(muxedBytes, output->Size()) + sample.data.size();
-  ++muxedSamples;
+bool ContainerWriter::Mux(const TrackPacket& packet) {
+  // A file without its index is lost entirely, so a packet is only accepted when the disk has space for both.
+  constexpr uint64_t IndexBytes = 16 << 10, IndexBytesPerPacket = 32;
+  muxedBytes = std::max(muxedBytes, output->Size()) + packet.data.size();
+  ++muxedPackets;
   if (plan.format.HasIndexAtEnd() && output->File().IsOpen()) {
-    const uint64_t finalSize = muxedBytes + IndexBytes + muxedSamples * IndexBytesPerSample;
+    const uint64_t finalSize = muxedBytes + IndexBytes + muxedPackets * IndexBytesPerPacket;
     if (!Check(output->File().Reserve(finalSize), output->File())) return false;
   }
-  states[sample.track].writtenEnd = sample.decodeTime + sample.duration;
-  endTime = std::max(endTime, sample.decodeTime + sample.duration);
-  return Check(muxer->Write(sample));
+  states[packet.track].writtenEnd = packet.decodeTime + packet.duration;
+  endTime = std::max(endTime, packet.decodeTime + packet.duration);
+  return Check(muxer->Write(packet));
 }
 
-// A piece is listed when it is complete, so its length is what a killed host loses. It ends before a key frame if one
-// comes in time.
-bool ContainerWriter::TurnPiece(const Sample& next) {
+// An HLS segment is listed once it is complete, so its length is what a killed host loses. It ends before a key frame
+// if one comes in time.
+bool ContainerWriter::StartSegmentIfDue(const TrackPacket& next) {
   constexpr int64_t UsualLength = 2 * Second - 50 * Millisecond, LongestLength = 4 * Second + 250 * Millisecond;
-  const int64_t length = next.decodeTime - pieceStart;
-  const bool mayBeginPiece = next.isKeyFrame && next.track == std::ranges::min(chosen);
-  if (length < (mayBeginPiece ? UsualLength : LongestLength) || !muxedSamples) return true;
+  const int64_t length = next.decodeTime - segmentStart;
+  const bool mayBeginSegment = next.isKeyFrame && next.track == std::ranges::min(chosen);
+  if (length < (mayBeginSegment ? UsualLength : LongestLength) || !muxedPackets) return true;
   if (!Check(muxer->Cut()) || !Check(output->Flush(), output->File())) return false;
   if (plan.syncInterval && !Check(output->File().Sync(), output->File())) return false;
-  if (!Check(output->ContinueIn({}), output->File()) || !Check(playlist->ListPiece(length), playlist->File()))
+  if (!Check(output->ContinueIn({}), output->File()) || !Check(playlist->ListSegment(length), playlist->File()))
     return false;
-  pieceStart = next.decodeTime;
-  output->File() = playlist->OpenPiece();
+  segmentStart = next.decodeTime;
+  output->File() = playlist->OpenSegment();
   return Check(output->File().IsOpen(), output->File());
 }
 
@@ -281,9 +283,9 @@ bool ContainerWriter::Sync(int64_t time) {
 
 bool ContainerWriter::DropEmptyTracks() {
   std::vector<bool> isEmpty;
-  for (const uint32_t place : chosen) isEmpty.push_back(!states[place].writtenEnd);
+  for (const uint32_t slot : chosen) isEmpty.push_back(!states[slot].writtenEnd);
   // libavformat leaves them out by itself where the list of tracks is written last.
-  if (!muxedSamples || plan.format.HasHeaderAtEnd() || !std::ranges::count(isEmpty, true)) return true;
+  if (!muxedPackets || plan.format.HasHeaderAtEnd() || !std::ranges::count(isEmpty, true)) return true;
   return output->Amend(headerBytes, [&](std::span<uint8_t> header) { EraseEmptyTracks(plan.format, header, isEmpty); });
 }
 
@@ -295,9 +297,9 @@ bool ContainerWriter::Finish() {
   platform::OutputFile& file = output->File();
   if (muxer && Check(muxer->Finish(owner.TakeTags()))) Check(DropEmptyTracks(), file);
   if (plan.syncInterval && file.IsOpen()) Check(file.Sync(), file);
-  const bool hasLastPiece = playlist && file.IsOpen() && output->Size();
+  const bool hasLastSegment = playlist && file.IsOpen() && output->Size();
   Check(file.Close(), file);
-  if (hasLastPiece) Check(playlist->ListPiece(endTime - pieceStart), playlist->File());
+  if (hasLastSegment) Check(playlist->ListSegment(endTime - segmentStart), playlist->File());
   if (playlist) Check(playlist->Finish(), playlist->File());
   return !hasFailed;
 }

@@ -1,5 +1,5 @@
-// Makes one file of a record's samples: settles which tracks it has and where its time begins, keeps sound and picture
-// together, and leaves a file that can be played also when the disc runs full. Lives on the renderer's thread.
+// Writes one file from a recording's packets: decides which tracks it has and where its time starts, keeps audio and
+// video in sync, and leaves a playable file even when the disk fills up. Runs on the renderer's thread.
 #pragma once
 
 #include "companions/engine/containers/interleaver.h"
@@ -10,15 +10,15 @@
 
 namespace orva::containers {
 
-// What is settled before the first sample.
+// What is settled before the first packet.
 struct FilePlan {
   std::string path = {}; // empty: there is no file
   ContainerFormat format;
   Tracks tracks = {};
   std::string key = {};
   bool isLaterSegment = false;
-  std::optional<PiecePlace> pieces = {}; // of a playlist
-  int64_t syncInterval = 0;              // not 0: a power cut may cost no more than this
+  std::optional<SegmentLocation> segments = {}; // of a playlist
+  int64_t syncInterval = 0;                     // not 0: a power cut may cost no more than this
 };
 
 // The renderer, as its writer sees it.
@@ -37,31 +37,31 @@ class ContainerWriter {
  public:
   ContainerWriter(FilePlan plan, platform::OutputFile file, WriterOwner& owner);
 
-  bool Add(Sample sample); // false: the file takes nothing more; the log says why
-  bool Finish();           // false: this or an earlier write has failed
+  bool Add(TrackPacket packet); // false: the file takes nothing more; the log says why
+  bool Finish();                // false: this or an earlier write has failed
 
  private:
   struct TrackState {
     std::optional<int64_t> lastTime;
-    int64_t soundOrigin = 0, soundSamples = 0; // sound has run without a break since this time, for so many samples
+    int64_t audioOrigin = 0, audioSamples = 0; // audio has run without a break since this time, for so many samples
     std::optional<int64_t> writtenEnd;
     std::vector<uint8_t> pcmRest;
   };
 
-  Bytes WholePcmFrames(const Sample& sample);
-  void PlaceSound(Sample& sample);
+  Bytes WholePcmFrames(const TrackPacket& packet);
+  void RetimeAudio(TrackPacket& packet);
   bool WriteWhatIsDue(bool all);
   bool Begin();
   void ChooseTracks();
   void ChooseShift();
   bool StartMuxer();
-  bool Join(const Sample& first);
-  bool WriteInTransportStream(const Sample& sample);
+  bool Join(const TrackPacket& first);
+  bool WriteInTransportStream(const TrackPacket& packet);
   bool WriteEarlyBlocks();
-  bool Write(Sample sample);
-  bool FillSoundGap(const Sample& sample);
-  bool Mux(const Sample& sample);
-  bool TurnPiece(const Sample& next);
+  bool Write(TrackPacket packet);
+  bool FillAudioGap(const TrackPacket& packet);
+  bool Mux(const TrackPacket& packet);
+  bool StartSegmentIfDue(const TrackPacket& next);
   bool Sync(int64_t time);
   bool DropEmptyTracks();
   bool Check(int libavResult);
@@ -73,7 +73,7 @@ class ContainerWriter {
   std::optional<Output> output;
   std::optional<Muxer> muxer;
   Interleaver interleaver;
-  std::array<TrackState, TrackPlaces> states;
+  std::array<TrackState, TrackSlots> states;
   std::vector<uint32_t> chosen; // the muxer's tracks, in its order
   std::vector<uint8_t> joinedPcm;
   struct Block {
@@ -85,10 +85,10 @@ class ContainerWriter {
   uint32_t muxerRuns = 0;
   bool hasFailed = false;
   size_t headerBytes = 0;
-  uint64_t muxedBytes = 0, muxedSamples = 0;
-  int64_t shift = 0;                   // from the times of the samples to those of the file
-  int64_t latestTime = 0, endTime = 0; // in the file: where the latest sample begins, and where all end
-  int64_t pieceStart = 0, syncedAt = 0;
+  uint64_t muxedBytes = 0, muxedPackets = 0;
+  int64_t shift = 0;                   // from the times of the packets to those of the file
+  int64_t latestTime = 0, endTime = 0; // in the file: where the latest packet begins, and where all end
+  int64_t segmentStart = 0, syncedAt = 0;
 };
 
 } // namespace orva::containers

@@ -10,20 +10,20 @@ extern "C" {
 namespace orva::containers {
 namespace {
 
-using Piece = std::span<uint8_t>;
+using Chunk = std::span<uint8_t>;
 using namespace std::string_view_literals;
 
-// All three containers are made of pieces that begin with their size and name.
-struct PieceLayout {
+// All three containers are made of chunks that begin with their size and name.
+struct ChunkLayout {
   size_t headerBytes, nameAt;
-  size_t (*size)(const uint8_t* piece);
+  size_t (*size)(const uint8_t* chunk);
 };
-constexpr PieceLayout Box = {8, 4, [](const uint8_t* box) -> size_t { return AV_RB32(box); }};
-constexpr PieceLayout RiffList = {12, 8, [](const uint8_t* list) { return (size_t(AV_RL32(list + 4)) + 9) / 2 * 2; }};
-constexpr PieceLayout AsfObject = {24, 0, [](const uint8_t* object) -> size_t { return AV_RL64(object + 16); }};
+constexpr ChunkLayout Box = {8, 4, [](const uint8_t* box) -> size_t { return AV_RB32(box); }};
+constexpr ChunkLayout RiffList = {12, 8, [](const uint8_t* list) { return (size_t(AV_RL32(list + 4)) + 9) / 2 * 2; }};
+constexpr ChunkLayout AsfObject = {24, 0, [](const uint8_t* object) -> size_t { return AV_RL64(object + 16); }};
 
-std::vector<Piece> FindPieces(Piece rest, const PieceLayout& layout, std::string_view name) {
-  std::vector<Piece> found;
+std::vector<Chunk> FindChunks(Chunk rest, const ChunkLayout& layout, std::string_view name) {
+  std::vector<Chunk> found;
   while (rest.size() >= layout.headerBytes) {
     const size_t size = layout.size(rest.data());
     if (size < layout.headerBytes || size > rest.size()) break;
@@ -33,38 +33,38 @@ std::vector<Piece> FindPieces(Piece rest, const PieceLayout& layout, std::string
   return found;
 }
 
-// The content of the first piece of this name.
-Piece Inside(Piece parent, const PieceLayout& layout, std::string_view name) {
-  const std::vector<Piece> pieces = FindPieces(parent, layout, name);
-  return pieces.empty() ? Piece() : pieces[0].subspan(layout.headerBytes);
+// The content of the first chunk of this name.
+Chunk Inside(Chunk parent, const ChunkLayout& layout, std::string_view name) {
+  const std::vector<Chunk> chunks = FindChunks(parent, layout, name);
+  return chunks.empty() ? Chunk() : chunks[0].subspan(layout.headerBytes);
 }
 
-void Rename(const std::vector<Piece>& tracks, const std::vector<bool>& isEmpty, size_t nameAt, std::string_view name) {
+void Rename(const std::vector<Chunk>& tracks, const std::vector<bool>& isEmpty, size_t nameAt, std::string_view name) {
   for (size_t i = 0; i < std::min(tracks.size(), isEmpty.size()); ++i)
     if (isEmpty[i]) std::ranges::copy(name, &tracks[i][nameAt]);
 }
 
-void EraseInMp4(Piece header, const std::vector<bool>& isEmpty) {
-  const Piece movie = Inside(header, Box, "moov");
-  Rename(FindPieces(movie, Box, "trak"), isEmpty, Box.nameAt, "free");
-  Rename(FindPieces(Inside(movie, Box, "mvex"), Box, "trex"), isEmpty, Box.nameAt, "free");
+void EraseInMp4(Chunk header, const std::vector<bool>& isEmpty) {
+  const Chunk movie = Inside(header, Box, "moov");
+  Rename(FindChunks(movie, Box, "trak"), isEmpty, Box.nameAt, "free");
+  Rename(FindChunks(Inside(movie, Box, "mvex"), Box, "trex"), isEmpty, Box.nameAt, "free");
 }
 
-void EraseInAvi(Piece header, std::vector<bool> isEmpty) {
-  constexpr size_t StreamCountAt = 32; // in the main header, the first piece of the list
-  const Piece list = Inside(header.subspan(RiffList.headerBytes), RiffList, "hdrl");
+void EraseInAvi(Chunk header, std::vector<bool> isEmpty) {
+  constexpr size_t StreamCountAt = 32; // in the main header, the first chunk of the list
+  const Chunk list = Inside(header.subspan(RiffList.headerBytes), RiffList, "hdrl");
   if (list.size() < StreamCountAt + sizeof(uint32_t)) return;
   const auto endOfUsed = std::find(isEmpty.rbegin(), isEmpty.rend(), false).base();
   std::fill(isEmpty.begin(), endOfUsed, false);
   AV_WL32(&list[StreamCountAt], uint32_t(endOfUsed - isEmpty.begin()));
-  Rename(FindPieces(list, RiffList, "strl"), isEmpty, 0, "JUNK");
+  Rename(FindChunks(list, RiffList, "strl"), isEmpty, 0, "JUNK");
 }
 
-void EraseInAsf(Piece header, const std::vector<bool>& isEmpty) {
+void EraseInAsf(Chunk header, const std::vector<bool>& isEmpty) {
   constexpr size_t FirstObjectAt = 30;
   constexpr auto StreamProperties = "\x91\x07\xDC\xB7\xB7\xA9\xCF\x11\x8E\xE6\x00\xC0\x0C\x20\x53\x65"sv;
   constexpr auto Padding = "\x74\xD4\x06\x18\xDF\xCA\x09\x45\xA4\xBA\x9A\xAB\xCB\x96\xAA\xE8"sv;
-  Rename(FindPieces(header.subspan(FirstObjectAt), AsfObject, StreamProperties), isEmpty, AsfObject.nameAt, Padding);
+  Rename(FindChunks(header.subspan(FirstObjectAt), AsfObject, StreamProperties), isEmpty, AsfObject.nameAt, Padding);
 }
 
 } // namespace

@@ -1,4 +1,4 @@
-// The protection of a record that has a key: the whole file is encrypted, whatever container it is, in the form that
+// The protection of a recording that has a key: the whole file is encrypted, whatever container it is, in the form that
 //
 //   openssl enc -d -aes-128-ctr -pbkdf2 -iter 100000 -pass pass:KEY -in record.mp4 -out plain.mp4
 //
@@ -22,7 +22,7 @@ class FileCipher {
 
   explicit FileCipher(const std::string& key); // with a new salt; slow on purpose
 
-  const Block& Prefix() const { return prefix; } // stands in the clear before the encrypted bytes
+  const Block& Prefix() const { return prefix; } // is stored unencrypted before the encrypted bytes
   // Encrypts or decrypts bytes that lie at `position` behind the prefix.
   void Apply(uint64_t position, std::span<uint8_t> bytes) const;
 

@@ -42,8 +42,8 @@ std::optional<FileDescription> DescribeFile(const std::string& path) {
   const Input input = OpenInput(path);
   if (!input || avformat_find_stream_info(input.get(), nullptr) < 0) return std::nullopt;
   AVStream* const video = FirstStream(*input, AVMEDIA_TYPE_VIDEO);
-  const AVStream* const sound = FirstStream(*input, AVMEDIA_TYPE_AUDIO);
-  if (!video && !sound) return std::nullopt;
+  const AVStream* const audio = FirstStream(*input, AVMEDIA_TYPE_AUDIO);
+  if (!video && !audio) return std::nullopt;
 
   FileDescription description;
   if (input->duration > 0) description.seconds = double(input->duration) / AV_TIME_BASE;
@@ -55,8 +55,8 @@ std::optional<FileDescription> DescribeFile(const std::string& path) {
     description.height = uint32_t(codec.height);
     description.frameRate = rate.den ? av_q2d(rate) : 0;
   }
-  if (sound) {
-    const AVCodecParameters& codec = *sound->codecpar;
+  if (audio) {
+    const AVCodecParameters& codec = *audio->codecpar;
     const int pcmBits = av_get_exact_bits_per_sample(codec.codec_id);
     description.audioFormat = containers::FindAudioCode(codec.codec_id).value_or(audio::Pcm);
     description.channels = uint32_t(codec.ch_layout.nb_channels);

@@ -1,8 +1,8 @@
-// The component behind "Tolvek Brisan File Renderer <path>". Feeding threads check a sample and queue it; all that may
-// wait for a disc happens on the renderer's own thread.
+// The component behind "Tolvek Brisan File Renderer <path>". Feeding threads check a packet and queue it; all that may
+// wait for a disk happens on the renderer's own thread.
 #include "companions/engine/component.h"
 #include "companions/engine/containers/container_writer.h"
-#include "companions/engine/containers/sample_queue.h"
+#include "companions/engine/containers/packet_queue.h"
 #include "companions/log.h"
 #include "platform/program.h"
 #include "platform/thread.h"
@@ -17,8 +17,8 @@ namespace {
 
 using namespace containers;
 
-// The files that readers may follow while they grow. The object that stands for one is a number that is never used
-// again: whatever a host hands back is only looked up.
+// The files that readers may follow while they grow. Each is represented by a number that is never reused, so whatever
+// a host passes back is only looked up, never dereferenced.
 class GrowingFiles {
  public:
   void* Add(const std::string& path) {
@@ -55,23 +55,22 @@ FileTags ReadTags(const MetadataHeader& header, bool wide) {
   };
   FileTags tags;
   for (size_t i = 0; i < std::size(tags.texts); ++i) tags.texts[i] = text(i);
-  const std::string picture = text(std::size(tags.texts));
-  if (!picture.empty() &&
-      platform::ReadWholeFile(picture, LargestThumbnail, &tags.thumbnail) != platform::FileRead::Done) {
-    CompanionLog("File renderer: the thumbnail %s can't be read", picture.c_str());
+  const std::string image = text(std::size(tags.texts));
+  if (!image.empty() && platform::ReadWholeFile(image, LargestThumbnail, &tags.thumbnail) != platform::FileRead::Done) {
+    CompanionLog("File renderer: the thumbnail %s can't be read", image.c_str());
     tags.thumbnail.clear();
   }
   return tags;
 }
 
-// Some twenty seconds of compressed video, and a share for each picture size so that raw frames have room too.
+// Some twenty seconds of compressed video, and a share for each frame size so that raw frames fit too.
 size_t QueueBytes(const Tracks& tracks) {
   constexpr size_t Base = 32 << 20, Most = 512 << 20, RawFrames = 16;
   size_t bytes = Base, largestFrame = 0;
   for (const std::optional<Track>& track : tracks) {
     if (!track || track->kind != Track::Kind::Video) continue;
     const bool isRaw = !track->IsCompressedVideo();
-    const size_t frame = FrameBytes(isRaw ? track->codec : colour::Yuy2, track->width, track->height);
+    const size_t frame = FrameBytes(isRaw ? track->codec : color::Yuy2, track->width, track->height);
     bytes += frame * (isRaw ? RawFrames : 2);
     largestFrame = std::max(largestFrame, frame);
   }
@@ -116,18 +115,18 @@ class FileRenderer final : public Component, public std::enable_shared_from_this
 
  private:
   struct Input {
-    std::optional<int64_t> delay; // comes with the first sample
-    bool hasKeyFrame = false;     // pictures can be decoded from here on
-    bool hasLostSample = false;
+    std::optional<int64_t> delay; // comes with the first packet
+    bool hasKeyFrame = false;     // frames can be decoded from here on
+    bool hasLostPacket = false;
     bool isRefused = false;
   };
 
-  bool SetTrack(uint32_t place, const Track& track, bool isValid);
+  bool SetTrack(uint32_t slot, const Track& track, bool isValid);
   bool Refuse(const char* what);
-  bool Write(uint32_t place, Bytes data, bool isKeyFrame, uint64_t delay, uint64_t presentationTime,
+  bool Write(uint32_t slot, Bytes data, bool isKeyFrame, uint64_t delay, uint64_t presentationTime,
              uint64_t decodeTime);
   void WriteFile();
-  void WriteSamples();
+  void WritePackets();
 
   FileTags TakeTags() override;
   void RefuseTrack(uint32_t track) override;
@@ -138,15 +137,15 @@ class FileRenderer final : public Component, public std::enable_shared_from_this
   void* const context;
   platform::OutputFile file; // until the thread takes it over
   std::thread thread;
-  SampleQueue queue;
+  WriteQueue queue;
   std::atomic<bool> hasFailed = false, isDestroyed = false;
 
   std::mutex lock; // guards the members below; never held while the queue is waited for or the callback runs
   FilePlan plan;
-  std::array<Input, TrackPlaces> inputs;
+  std::array<Input, TrackSlots> inputs;
   FileTags tags;
   void* growingFile = nullptr;
-  bool isRunning = false; // a sample has come: the plan stays as it is
+  bool isRunning = false; // a packet has come: the plan stays as it is
   bool isRefused = false; // something was asked for that the file can't do
   bool areTagsTaken = false;
 };
@@ -156,7 +155,8 @@ bool FileRenderer::Open() {
     CompanionLog("File renderer: %s: %s", plan.path.c_str(), file.ErrorText().c_str());
     return false;
   }
-  if (plan.pieces && !platform::MakeWritableFolder(plan.pieces->folder)) return Refuse("the folder for its pieces");
+  if (plan.segments && !platform::MakeWritableDirectory(plan.segments->directory))
+    return Refuse("the folder for its pieces");
   try {
     thread = std::thread([self = shared_from_this()] { self->WriteFile(); });
   } catch (const std::system_error&) {
@@ -172,7 +172,7 @@ void FileRenderer::Close() {
     thread.detach();
   } else {
     if (thread.joinable()) thread.join();
-    // A start that was refused leaves the folder as it was.
+    // A start that was refused leaves the directory as it was.
     std::error_code ignored;
     if (file.IsOpen() && file.IsNew()) std::filesystem::remove(plan.path, ignored);
   }
@@ -180,7 +180,7 @@ void FileRenderer::Close() {
   TheGrowingFiles().Remove(growingFile);
 }
 
-// ---- Before the first sample
+// ---- Before the first packet
 
 bool FileRenderer::Refuse(const char* what) {
   CompanionLog("File renderer: %s (%s) can't have %s", plan.path.c_str(), plan.format.muxer, what);
@@ -196,11 +196,11 @@ bool FileRenderer::SetEncryptKey(const char* key) {
   return plan.key.empty() || plan.format.container != Container::M3u8 || Refuse("a key");
 }
 
-bool FileRenderer::SetTrack(uint32_t place, const Track& track, bool isValid) {
+bool FileRenderer::SetTrack(uint32_t slot, const Track& track, bool isValid) {
   const std::lock_guard guard(lock);
   if (isRunning) return false;
   Tracks tracks = plan.tracks;
-  if (isValid) tracks[place] = track;
+  if (isValid) tracks[slot] = track;
   if (!isValid || !CanHold(plan.format, tracks))
     return Refuse(track.kind == Track::Kind::Video ? "this video stream" : "this audio stream");
   plan.tracks = std::move(tracks);
@@ -212,7 +212,7 @@ bool FileRenderer::SetVideoStream(uint32_t stream, uint32_t fourCc, uint32_t wid
   constexpr double SlowestRate = 1.0 / 3600, FastestRate = 1000, RateWhenUnknown = 60;
   if (!(frameRate >= SlowestRate && frameRate <= FastestRate)) frameRate = RateWhenUnknown;
   const Track track = {Track::Kind::Video, fourCc, width, height, frameRate};
-  return SetTrack(stream, track, stream < StreamsOfAKind && FrameBytes(colour::Y800, width, height));
+  return SetTrack(stream, track, stream < StreamsOfAKind && FrameBytes(color::Y800, width, height));
 }
 
 bool FileRenderer::SetAudioStream(uint32_t stream, uint32_t format, uint32_t channels, uint32_t bitsPerSample,
@@ -258,12 +258,12 @@ bool FileRenderer::SetMetadataHeader(const MetadataHeader& header, bool wide) {
 
 // ---- Feeding
 
-bool FileRenderer::Write(uint32_t place, Bytes data, bool isKeyFrame, uint64_t delay, uint64_t presentationTime,
+bool FileRenderer::Write(uint32_t slot, Bytes data, bool isKeyFrame, uint64_t delay, uint64_t presentationTime,
                          uint64_t decodeTime) {
   if (hasFailed || !IsTime(delay) || !IsTime(presentationTime) || !IsTime(decodeTime)) return false;
   std::unique_lock guard(lock);
-  const std::optional<Track>& track = plan.tracks[place];
-  Input& input = inputs[place];
+  const std::optional<Track>& track = plan.tracks[slot];
+  Input& input = inputs[slot];
   if (!track || input.isRefused || isRefused || (!data.data() && !data.empty())) return false;
   if (track->kind == Track::Kind::Audio && (track->codec == audio::Aac || track->codec == audio::AacAdts))
     data = StripAdtsHeader(data);
@@ -274,18 +274,18 @@ bool FileRenderer::Write(uint32_t place, Bytes data, bool isKeyFrame, uint64_t d
   }
   if (!input.delay) input.delay = int64_t(delay);
   // A file begins with a key frame. After a loss it goes on with one, and what lies between is lost as well.
-  if (!isKeyFrame && !input.hasKeyFrame) return !input.hasLostSample;
+  if (!isKeyFrame && !input.hasKeyFrame) return !input.hasLostPacket;
   if (!isRunning) queue.Allocate(QueueBytes(plan.tracks));
   isRunning = input.hasKeyFrame = true;
-  Sample sample = {place, isKeyFrame, int64_t(decodeTime), int64_t(presentationTime), 0, data};
-  sample.Shift(*input.delay);
+  TrackPacket packet = {slot, isKeyFrame, int64_t(decodeTime), int64_t(presentationTime), 0, data};
+  packet.Shift(*input.delay);
   guard.unlock();
 
-  if (queue.Push(sample)) return true;
+  if (queue.Push(packet)) return true;
   guard.lock();
-  if (!input.hasLostSample) CompanionLog("File renderer: %s: the disc doesn't keep up", plan.path.c_str());
+  if (!input.hasLostPacket) CompanionLog("File renderer: %s: the disc doesn't keep up", plan.path.c_str());
   input.hasKeyFrame = false;
-  input.hasLostSample = true;
+  input.hasLostPacket = true;
   return false;
 }
 
@@ -295,7 +295,7 @@ void FileRenderer::WriteFile() {
   platform::NameThread("orva-file");
   platform::SurviveFileSizeLimit();
   try {
-    WriteSamples();
+    WritePackets();
   } catch (const std::exception& error) {
     CompanionLog("File renderer: %s", error.what());
     hasFailed = true;
@@ -303,15 +303,15 @@ void FileRenderer::WriteFile() {
   }
 }
 
-void FileRenderer::WriteSamples() {
-  std::optional<Sample> sample = queue.Front();
+void FileRenderer::WritePackets() {
+  std::optional<TrackPacket> packet = queue.Front();
   std::unique_lock guard(lock);
   if (isRefused) return;
   FilePlan settled = plan;
   guard.unlock();
   ContainerWriter writer(std::move(settled), std::move(file), *this);
-  for (; sample; sample = queue.Front()) {
-    if (!writer.Add(*sample)) hasFailed = true;
+  for (; packet; packet = queue.Front()) {
+    if (!writer.Add(*packet)) hasFailed = true;
     queue.Pop();
   }
   if (!writer.Finish()) hasFailed = true;
@@ -338,17 +338,17 @@ std::string_view WithoutWideMark(std::string_view path) {
   constexpr std::string_view Mark = "_W";
   if (!path.ends_with(Mark)) return path;
   const std::string_view plain = path.substr(0, path.size() - Mark.size());
-  const FileEnding* ending = FindEnding(plain);
-  return ending && ending->container == Container::Ts ? plain : path;
+  const FileExtension* extension = FindExtension(plain);
+  return extension && extension->container == Container::Ts ? plain : path;
 }
 
 FilePlan MakePlan(const std::string& name, const ContainerFormat& format, const RendererRecord& record) {
   FilePlan plan = {.format = format, .isLaterSegment = record.isLaterSegment};
   std::error_code ignored;
-  if (!record.callback || !IsBareEnding(name)) plan.path = std::filesystem::absolute(name, ignored);
+  if (!record.callback || !IsBareExtension(name)) plan.path = std::filesystem::absolute(name, ignored);
   if (format.container == Container::M3u8 && !plan.path.empty())
-    plan.pieces.emplace(plan.path, record.playlistFolder ? record.playlistFolder : "",
-                        record.playlistName ? record.playlistName : "");
+    plan.segments.emplace(plan.path, record.playlistDirectory ? record.playlistDirectory : "",
+                          record.playlistName ? record.playlistName : "");
   if (record.callback || record.failSafe) plan.format.isFragmented = format.Is(Mp4 | Mov);
   if (record.failSafe) plan.syncInterval = Second;
   const Track metadata;

@@ -1,5 +1,5 @@
-// Puts the samples of all tracks into the order of their times. A sample is held until every track that still delivers
-// has gone past it; that also tells how long it lasts, and at the start which tracks there really are.
+// Sorts the packets of all tracks by decode time. A packet is held until every active track has passed its time; that
+// also gives its duration and, at the start, shows which tracks really exist.
 #pragma once
 
 #include "companions/engine/containers/container.h"
@@ -11,22 +11,22 @@ namespace orva::containers {
 class Interleaver {
  public:
   // `firstWait`: how far the others may run before a track that has brought nothing yet is no longer waited for.
-  // `leastWait`: how far they must have run in any case before the first sample is due.
+  // `leastWait`: how far they must have run in any case before the first packet is due.
   Interleaver(const Tracks& tracks, int64_t firstWait, int64_t leastWait);
 
-  void Add(const Sample& sample);
-  // The next sample that is due, or with `all` the next that is held; null when there is none. Valid until Pop.
-  const Sample* Next(bool all) const;
+  void Add(const TrackPacket& packet);
+  // The next packet that is due, or with `all` the next that is held; null when there is none. Valid until Pop.
+  const TrackPacket* Next(bool all) const;
   void Pop(uint32_t track);
 
-  const Sample* Oldest(uint32_t track) const; // of those that are held; null: none
-  // With B-frames the encoders crowd the decode times of their first pictures, so that none lies before the start. This
-  // moves them back to the distance of the others. For a track of which nothing has been taken yet.
-  void SpreadFirstPictures(uint32_t track);
+  const TrackPacket* Oldest(uint32_t track) const; // of those that are held; null: none
+  // With B-frames the encoders compress the decode times of their first frames, so that none is negative. This restores
+  // the regular spacing. Only for a track from which nothing has been popped yet.
+  void SpreadFirstFrames(uint32_t track);
 
  private:
   struct Held {
-    Sample sample;
+    TrackPacket packet;
     std::vector<uint8_t> bytes;
   };
   struct Lane {
@@ -35,9 +35,9 @@ class Interleaver {
     std::optional<int64_t> lastTime;
   };
 
-  bool HoldsBack(const Lane& lane, const Sample& sample) const;
+  bool HoldsBack(const Lane& lane, const TrackPacket& packet) const;
 
-  std::array<Lane, TrackPlaces> lanes;
+  std::array<Lane, TrackSlots> lanes;
   const int64_t firstWait, leastWait;
   std::optional<int64_t> firstTime;
   int64_t newestTime = 0;

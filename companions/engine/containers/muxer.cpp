@@ -15,21 +15,21 @@ extern "C" {
 namespace orva::containers {
 namespace {
 
-constexpr AVRational SampleUnit = {1, Second};
+constexpr AVRational TickUnit = {1, Second};
 constexpr AVRational VideoUnit = {1, 120000}; // every usual frame rate has whole durations in it
 constexpr int FirstPacketId = 0x100;          // in transport streams
 
 // Players don't know the layouts of more than eight bits in a file. These hold the same samples, plane by plane.
 struct PlanarTwin {
-  uint32_t colourSpace, fourCc;
+  uint32_t colorSpace, fourCc;
   AVPixelFormat format;
 };
-constexpr PlanarTwin planarTwins[] = {{colour::P010, FourCc("I0AL"), AV_PIX_FMT_YUV420P10LE},
-                                      {colour::P210, FourCc("I2AL"), AV_PIX_FMT_YUV422P10LE},
-                                      {colour::Y416, FourCc("I4FL"), AV_PIX_FMT_YUV444P16LE}};
+constexpr PlanarTwin planarTwins[] = {{color::P010, FourCc("I0AL"), AV_PIX_FMT_YUV420P10LE},
+                                      {color::P210, FourCc("I2AL"), AV_PIX_FMT_YUV422P10LE},
+                                      {color::Y416, FourCc("I4FL"), AV_PIX_FMT_YUV444P16LE}};
 
-const PlanarTwin* FindPlanarTwin(uint32_t colourSpace) {
-  const auto twin = std::ranges::find(planarTwins, colourSpace, &PlanarTwin::colourSpace);
+const PlanarTwin* FindPlanarTwin(uint32_t colorSpace) {
+  const auto twin = std::ranges::find(planarTwins, colorSpace, &PlanarTwin::colorSpace);
   return twin == std::end(planarTwins) ? nullptr : twin;
 }
 
@@ -49,12 +49,12 @@ AVRational ExactRate(double frameRate) {
 }
 
 void DescribeRawVideo(const ContainerFormat& format, const Track& track, AVCodecParameters& codec) {
-  const bool isRgb = track.codec == colour::Bgr24 || track.codec == colour::Bgra32;
-  codec.bits_per_coded_sample = int(FindColourSpace(track.codec)->bitsPerPixel);
+  const bool isRgb = track.codec == color::Bgr24 || track.codec == color::Bgra32;
+  codec.bits_per_coded_sample = int(FindColorSpace(track.codec)->bitsPerPixel);
   if (format.Is(Mov)) {
-    codec.format = track.codec == colour::Yuy2 ? AV_PIX_FMT_YUYV422 : AV_PIX_FMT_UYVY422;
+    codec.format = track.codec == color::Yuy2 ? AV_PIX_FMT_YUYV422 : AV_PIX_FMT_UYVY422;
   } else if (isRgb) {
-    codec.format = track.codec == colour::Bgr24 ? AV_PIX_FMT_BGR24 : AV_PIX_FMT_BGRA;
+    codec.format = track.codec == color::Bgr24 ? AV_PIX_FMT_BGR24 : AV_PIX_FMT_BGRA;
   } else if (const PlanarTwin* twin = FindPlanarTwin(track.codec)) {
     codec.codec_tag = twin->fourCc;
     codec.format = twin->format;
@@ -73,7 +73,7 @@ void DescribeVideo(const ContainerFormat& format, const Track& track, AVStream& 
   // The muxers take byte streams and their parameter sets, and make of both what their container wants.
   SetExtraData(codec, track.parameterSets);
   if (!track.IsCompressedVideo()) DescribeRawVideo(format, track, codec);
-  if (track.codec == colour::H265 && !format.Is(Ts)) codec.codec_tag = FourCc(format.Is(Mp4 | Mov) ? "hvc1" : "HEVC");
+  if (track.codec == color::H265 && !format.Is(Ts)) codec.codec_tag = FourCc(format.Is(Mp4 | Mov) ? "hvc1" : "HEVC");
 }
 
 void DescribeAudio(const Track& track, AVStream& stream) {
@@ -88,7 +88,7 @@ void DescribeAudio(const Track& track, AVStream& stream) {
     codec.bit_rate = int64_t(codec.block_align) * 8 * codec.sample_rate;
     return;
   }
-  constexpr int NominalBitRate = 64000; // a channel; headers want one before any sound is known
+  constexpr int NominalBitRate = 64000; // a channel; headers want one before any audio is known
   codec.bit_rate = int64_t(NominalBitRate) * track.channels;
   codec.frame_size = int(track.CodecFrameSamples());
   codec.initial_padding = int(track.PrimingSamples());
@@ -101,7 +101,7 @@ std::string MuxerOptions(const ContainerFormat& format, bool canSeek, uint32_t r
   if (format.isFragmented) return canSeek ? fragments : fragments + "+skip_trailer";
   if (format.Is(Ts)) return "mpegts_flags=initial_discontinuity:tables_version=" + std::to_string(run % 32);
   if (format.Is(Flv) && !canSeek) return "flvflags=no_duration_filesize";
-  if (format.Is(Avi)) return "flipped_raw_rgb=1"; // RGB lies bottom row first, as AVI has it by nature
+  if (format.Is(Avi)) return "flipped_raw_rgb=1"; // RGB is stored bottom-up, as AVI has it by nature
   if (format.Is(Wav)) return "rf64=auto";
   return "";
 }
@@ -123,10 +123,10 @@ AVStream& Muxer::AddStream() {
   return *stream;
 }
 
-void Muxer::AddTrack(uint32_t place, const Track& track) {
+void Muxer::AddTrack(uint32_t slot, const Track& track) {
   AVStream& stream = AddStream();
   stream.codecpar->codec_id = FindTrackCodec(format, track);
-  if (format.Is(Ts)) stream.id = FirstPacketId + int(place);
+  if (format.Is(Ts)) stream.id = FirstPacketId + int(slot);
   if (track.kind == Track::Kind::Video) DescribeVideo(format, track, stream);
   if (track.kind == Track::Kind::Audio) DescribeAudio(track, stream);
   if (track.kind == Track::Kind::Metadata) {
@@ -136,7 +136,7 @@ void Muxer::AddTrack(uint32_t place, const Track& track) {
     av_dict_set(&stream.metadata, "handler_name", "MetadataHandler", 0);
   }
   const bool isVideo = track.kind == Track::Kind::Video;
-  lanes[place] = {.stream = &stream, .codec = track.codec, .countsFrames = format.Is(Avi) && isVideo};
+  lanes[slot] = {.stream = &stream, .codec = track.codec, .countsFrames = format.Is(Avi) && isVideo};
 }
 
 // The host may name its thumbnail at any time, but its stream must be there from the start. Unused, it leaves no trace.
@@ -167,7 +167,7 @@ int Muxer::Begin(const Tracks& tracks, std::span<const uint32_t> chosen, const F
   if (const int error = avformat_alloc_output_context2(&made, nullptr, muxer, nullptr); error < 0) return error;
   context.reset(made);
   context->pb = output.Io();
-  context->flush_packets = 1; // a killed host leaves behind all that was muxed, and a full disc shows at once
+  context->flush_packets = 1; // a killed host leaves behind all that was muxed, and a full disk shows at once
   context->avoid_negative_ts = 0;
   if (format.Is(Ts)) context->max_delay = int(av_rescale(TransportLead, AV_TIME_BASE, Second));
   if (format.Is(Avi)) context->strict_std_compliance = FF_COMPLIANCE_UNOFFICIAL; // any FourCC may stand there
@@ -179,63 +179,63 @@ int Muxer::Begin(const Tracks& tracks, std::span<const uint32_t> chosen, const F
   if (const int error = av_set_options_string(context->priv_data, options.c_str(), "=", ":"); error < 0) return error;
   if (const int error = avformat_write_header(context.get(), nullptr); error < 0) return error;
   for (Lane& lane : lanes)
-    if (lane.stream) lane.nextTime = av_rescale_q(EarliestTime(format), SampleUnit, lane.stream->time_base);
+    if (lane.stream) lane.nextTime = av_rescale_q(EarliestTime(format), TickUnit, lane.stream->time_base);
   return 0;
 }
 
 int Muxer::WritePacket(const AVStream& stream, Bytes data, bool isKeyFrame, int64_t decodeTime,
                        int64_t presentationTime, int64_t duration) {
-  packet->stream_index = stream.index;
-  packet->data = const_cast<uint8_t*>(data.data()); // only read
-  packet->size = int(data.size());
-  packet->flags = isKeyFrame ? AV_PKT_FLAG_KEY : 0;
-  packet->dts = decodeTime;
-  packet->pts = presentationTime;
-  packet->duration = duration;
-  const int result = av_write_frame(context.get(), packet.get());
-  av_packet_unref(packet.get());
+  avPacket->stream_index = stream.index;
+  avPacket->data = const_cast<uint8_t*>(data.data()); // only read
+  avPacket->size = int(data.size());
+  avPacket->flags = isKeyFrame ? AV_PKT_FLAG_KEY : 0;
+  avPacket->dts = decodeTime;
+  avPacket->pts = presentationTime;
+  avPacket->duration = duration;
+  const int result = av_write_frame(context.get(), avPacket.get());
+  av_packet_unref(avPacket.get());
   return result;
 }
 
-// Empty when the picture can't be converted.
+// Empty when the frame can't be converted.
 Bytes Muxer::InLayoutOfFile(const Lane& lane, Bytes data) {
   const PlanarTwin* twin = FindPlanarTwin(lane.codec);
   if (!twin) return data;
   const int width = lane.stream->codecpar->width, height = lane.stream->codecpar->height;
-  planarPicture.resize(size_t(std::max(av_image_get_buffer_size(twin->format, width, height, 1), 0)));
-  RawPicture planar = {twin->format, uint32_t(width), uint32_t(height)};
-  if (av_image_fill_arrays(planar.planes, planar.steps, planarPicture.data(), twin->format, width, height, 1) < 0)
+  planarFrame.resize(size_t(std::max(av_image_get_buffer_size(twin->format, width, height, 1), 0)));
+  LibavFrame planar = {twin->format, uint32_t(width), uint32_t(height)};
+  if (av_image_fill_arrays(planar.planes, planar.strides, planarFrame.data(), twin->format, width, height, 1) < 0)
     return {};
-  return scaler.Convert(DescribeFrame(lane.codec, width, height, data.data()), planar) ? planarPicture : Bytes();
+  return scaler.Convert(DescribeFrame(lane.codec, width, height, data.data()), planar) ? planarFrame : Bytes();
 }
 
 // An MP3 file tells its players how much priming to leave out. The muxer learns that from the first packet.
 void Muxer::MarkPriming(const AVStream& stream) {
   constexpr size_t MarkBytes = 10; // samples to skip at the start and at the end, and a reason for each
-  uint8_t* mark = av_packet_new_side_data(packet.get(), AV_PKT_DATA_SKIP_SAMPLES, MarkBytes);
+  uint8_t* mark = av_packet_new_side_data(avPacket.get(), AV_PKT_DATA_SKIP_SAMPLES, MarkBytes);
   if (!mark) throw std::bad_alloc();
   AV_WL32(mark, stream.codecpar->initial_padding);
 }
 
-int Muxer::Write(const Sample& sample) {
-  Lane& lane = lanes[sample.track];
-  const Bytes data = InLayoutOfFile(lane, sample.data);
+int Muxer::Write(const TrackPacket& packet) {
+  Lane& lane = lanes[packet.track];
+  const Bytes data = InLayoutOfFile(lane, packet.data);
   if (data.empty()) return AVERROR(EINVAL);
   if (format.Is(Mp3) && !lane.nextTime) MarkPriming(*lane.stream);
-  const auto inUnits = [&](int64_t time) { return av_rescale_q(time, SampleUnit, lane.stream->time_base); };
-  // Samples may come with equal times, or closer together than the container can tell apart: none is dropped for that.
-  const int64_t decodeTime = std::max(inUnits(sample.decodeTime), lane.nextTime);
-  const int64_t presentationTime = std::max(inUnits(sample.presentationTime), decodeTime);
-  int64_t duration = std::max<int64_t>(inUnits(sample.decodeTime + sample.duration) - decodeTime, 1);
+  const auto inUnits = [&](int64_t time) { return av_rescale_q(time, TickUnit, lane.stream->time_base); };
+  // Packets may come with equal times, or closer together than the container can tell apart: none is dropped for that.
+  const int64_t decodeTime = std::max(inUnits(packet.decodeTime), lane.nextTime);
+  const int64_t presentationTime = std::max(inUnits(packet.presentationTime), decodeTime);
+  int64_t duration = std::max<int64_t>(inUnits(packet.decodeTime + packet.duration) - decodeTime, 1);
   if (lane.countsFrames) {
     duration = 1;
-    for (int64_t gap = lane.nextTime; gap < decodeTime; ++gap) // an empty frame leaves the last picture standing
+    for (int64_t gap = lane.nextTime; gap < decodeTime; ++gap) // an empty frame leaves the last frame standing
       if (const int error = WritePacket(*lane.stream, data.first(0), false, gap, gap, 1); error < 0) return error;
   }
   // Unless it is told of a gap, the muxer lets each fragment begin where the one before ended.
   if (format.isFragmented && decodeTime > lane.nextTime) av_opt_set(context->priv_data, "movflags", "+frag_discont", 0);
   lane.nextTime = decodeTime + duration;
-  return WritePacket(*lane.stream, data, sample.isKeyFrame, decodeTime, presentationTime, duration);
+  return WritePacket(*lane.stream, data, packet.isKeyFrame, decodeTime, presentationTime, duration);
 }
 
 int Muxer::Cut() {
@@ -243,15 +243,15 @@ int Muxer::Cut() {
   return av_opt_set(context->priv_data, "mpegts_flags", "+resend_headers", 0);
 }
 
-int Muxer::WriteThumbnail(const std::string& picture) {
-  AVStream* stream = picture.starts_with("\xFF\xD8")  ? jpegThumbnail
-                     : picture.starts_with("\x89PNG") ? pngThumbnail
-                                                      : nullptr;
+int Muxer::WriteThumbnail(const std::string& image) {
+  AVStream* stream = image.starts_with("\xFF\xD8")  ? jpegThumbnail
+                     : image.starts_with("\x89PNG") ? pngThumbnail
+                                                    : nullptr;
   if (!stream) return 0;
-  return WritePacket(*stream, {reinterpret_cast<const uint8_t*>(picture.data()), picture.size()}, true, 0, 0, 1);
+  return WritePacket(*stream, {reinterpret_cast<const uint8_t*>(image.data()), image.size()}, true, 0, 0, 1);
 }
 
-// Players recognise a transport stream by its rhythm, and need some packets for that.
+// Players detect a transport stream by its periodic sync bytes, and need several packets for that.
 void Muxer::PadShortTransportStream() {
   constexpr uint64_t LeastBytes = 16 * TransportPacketBytes;
   constexpr uint8_t NullPacket[TransportPacketBytes] = {0x47, 0x1F, 0xFF, 0x10};
@@ -270,11 +270,11 @@ int Muxer::Finish(const FileTags& tags) {
 bool CanHold(const ContainerFormat& format, const Tracks& tracks) {
   std::vector<uint32_t> chosen;
   uint32_t videoTracks = 0, audioTracks = 0;
-  for (uint32_t place = 0; place < MetadataTrack; ++place) {
-    if (!tracks[place]) continue;
-    if (FindTrackCodec(format, *tracks[place]) == AV_CODEC_ID_NONE) return false;
-    ++(place < FirstAudioTrack ? videoTracks : audioTracks);
-    chosen.push_back(place);
+  for (uint32_t slot = 0; slot < MetadataTrack; ++slot) {
+    if (!tracks[slot]) continue;
+    if (FindTrackCodec(format, *tracks[slot]) == AV_CODEC_ID_NONE) return false;
+    ++(slot < FirstAudioTrack ? videoTracks : audioTracks);
+    chosen.push_back(slot);
   }
   if (videoTracks > format.videoTracks || audioTracks > format.audioTracks) return false;
   // The table knows codecs. Which rates and sizes go with them, only the muxer knows: it writes a header to nowhere.

@@ -1,17 +1,17 @@
-// One run of a libavformat muxer over a fixed set of tracks. Calls answer libav's codes: negative for an error.
+// One run of a libavformat muxer over a fixed set of tracks. Calls return libav's codes: negative for an error.
 #pragma once
 
 #include "companions/engine/containers/container.h"
 #include "companions/engine/containers/output.h"
 #include "companions/engine/libav.h"
-#include "companions/engine/raw_picture.h"
+#include "companions/engine/libav_frame.h"
 
 struct AVFormatContext;
 struct AVStream;
 
 namespace orva::containers {
 
-// A transport stream starts its clock this much before the first sample, so times down to minus this can be written.
+// A transport stream starts its clock this much before the first packet, so times down to minus this can be written.
 inline constexpr int64_t TransportLead = 7 * Second / 10;
 
 class Muxer {
@@ -22,40 +22,40 @@ class Muxer {
   // transport stream before.
   int Begin(const Tracks& tracks, std::span<const uint32_t> chosen, const FileTags& tags, uint32_t run = 0);
   bool Has(uint32_t track) const { return lanes[track].stream; }
-  int Write(const Sample& sample); // in the order of time
-  int Cut();                       // transport streams: what follows can be read without what came before
+  int Write(const TrackPacket& packet); // in the order of time
+  int Cut();                            // transport streams: what follows can be read without what came before
   int Finish(const FileTags& tags);
 
  private:
   struct Lane {
     AVStream* stream = nullptr;
     uint32_t codec = 0;
-    bool countsFrames = false; // the container knows no times: the place of a picture says when it is shown
-    int64_t nextTime = 0;      // in the stream's units: no sample may lie before it
+    bool countsFrames = false; // the container knows no times: the place of a frame says when it is shown
+    int64_t nextTime = 0;      // in the stream's units: no packet may lie before it
   };
   struct ContextFree {
     void operator()(AVFormatContext* context) const;
   };
 
   AVStream& AddStream();
-  void AddTrack(uint32_t place, const Track& track);
+  void AddTrack(uint32_t slot, const Track& track);
   void AddThumbnailStreams();
   void SetTags(const FileTags& tags);
   Bytes InLayoutOfFile(const Lane& lane, Bytes data);
   void MarkPriming(const AVStream& stream);
   void PadShortTransportStream();
-  int WriteThumbnail(const std::string& picture);
+  int WriteThumbnail(const std::string& image);
   int WritePacket(const AVStream& stream, Bytes data, bool isKeyFrame, int64_t decodeTime, int64_t presentationTime,
                   int64_t duration);
 
   const ContainerFormat format;
   Output& output;
   std::unique_ptr<AVFormatContext, ContextFree> context;
-  const PacketPointer packet = Own(av_packet_alloc());
-  std::array<Lane, TrackPlaces> lanes;
+  const PacketPointer avPacket = Own(av_packet_alloc());
+  std::array<Lane, TrackSlots> lanes;
   AVStream *jpegThumbnail = nullptr, *pngThumbnail = nullptr;
-  PictureScaler scaler;
-  std::vector<uint8_t> planarPicture;
+  FrameScaler scaler;
+  std::vector<uint8_t> planarFrame;
 };
 
 // Whether this container takes these tracks together. Nothing is written.

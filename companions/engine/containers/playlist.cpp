@@ -15,12 +15,13 @@ bool MeansSomethingInAddress(char letter) { return uint8_t(letter) < 128 && !std
 
 } // namespace
 
-PiecePlace::PiecePlace(const std::string& playlist, const std::string& wantedFolder, const std::string& wantedStem) {
+SegmentLocation::SegmentLocation(const std::string& playlist, const std::string& wantedDirectory,
+                                 const std::string& wantedStem) {
   std::error_code ignored;
   const std::filesystem::path path = std::filesystem::absolute(playlist, ignored);
-  folder = path.parent_path() / wantedFolder;
-  listedFolder = folder.lexically_proximate(path.parent_path()).string();
-  listedFolder = listedFolder == "." ? "" : (std::filesystem::path(listedFolder) / "").string();
+  directory = path.parent_path() / wantedDirectory;
+  listedDirectory = directory.lexically_proximate(path.parent_path()).string();
+  listedDirectory = listedDirectory == "." ? "" : (std::filesystem::path(listedDirectory) / "").string();
   stem = wantedStem.empty() ? path.stem().string() : wantedStem;
   std::ranges::replace_if(stem, MeansSomethingInAddress, '_');
 }
@@ -43,15 +44,16 @@ bool Playlist::Append(const std::string& lines) {
 
 bool Playlist::Begin() { return file.Empty() && WriteHead(); }
 
-platform::OutputFile Playlist::OpenPiece() {
-  platform::OutputFile piece;
+platform::OutputFile Playlist::OpenSegment() {
+  platform::OutputFile segment;
   std::error_code ignored;
-  do pieceName = place.stem + "_" + std::to_string(nextNumber++) + ".ts";
-  while (!piece.OpenNew(place.folder / pieceName) && std::filesystem::exists(place.folder / pieceName, ignored));
-  return piece;
+  do segmentName = location.stem + "_" + std::to_string(nextNumber++) + ".ts";
+  while (!segment.OpenNew(location.directory / segmentName) &&
+         std::filesystem::exists(location.directory / segmentName, ignored));
+  return segment;
 }
 
-bool Playlist::ListPiece(int64_t duration) {
+bool Playlist::ListSegment(int64_t duration) {
   constexpr int64_t MostSeconds = 9999, Millisecond = Second / 1000;
   const int64_t seconds = std::min((duration + Second - 1) / Second, MostSeconds); // not all players round a length
   if (seconds > longestSeconds) {
@@ -62,7 +64,7 @@ bool Playlist::ListPiece(int64_t duration) {
   const int64_t milliseconds = (duration + Millisecond / 2) / Millisecond;
   std::snprintf(length, sizeof length, "#EXTINF:%" PRId64 ".%03" PRId64 ",\n", milliseconds / 1000,
                 milliseconds % 1000);
-  return Append(length + place.listedFolder + pieceName + "\n");
+  return Append(length + location.listedDirectory + segmentName + "\n");
 }
 
 bool Playlist::Finish() { return Append("#EXT-X-ENDLIST\n") && file.Close(); }

@@ -13,7 +13,7 @@ namespace orva::alsa {
 namespace {
 
 constexpr unsigned LatencyMicroseconds = 100'000;
-constexpr int RoomWaitMilliseconds = 20;
+constexpr int SpaceWaitMilliseconds = 20;
 
 void IgnoreMessage(const char*, int, const char*, int, const char*, va_list) {}
 
@@ -90,8 +90,8 @@ size_t Playback::Write(const uint8_t* pcm, size_t bytes) {
   const snd_pcm_sframes_t written = snd_pcm_writei(device.get(), pcm, bytes / frameBytes);
   if (written > 0) return size_t(written) * frameBytes;
   if (written == 0 || written == -EAGAIN)
-    snd_pcm_wait(device.get(), RoomWaitMilliseconds);
-  else if (written != -EPIPE || snd_pcm_prepare(device.get()) < 0) // one that has run dry only has to start anew
+    snd_pcm_wait(device.get(), SpaceWaitMilliseconds);
+  else if (written != -EPIPE || snd_pcm_prepare(device.get()) < 0) // one that has run dry only has to start again
     Close();
   return 0;
 }

@@ -1,7 +1,7 @@
 // What libavdevice lacks of ALSA: the full names of the cards, and playback with a short and known delay.
 #pragma once
 
-#include "companions/engine/codecs/sound_format.h"
+#include "companions/engine/codecs/audio_format.h"
 
 #include <cstdarg>
 #include <memory>
@@ -40,9 +40,9 @@ class Playback {
   bool Open(const std::string& id, const HostPcm& format);
   void Close() { device.reset(); } // what has not been played yet is dropped
   bool IsOpen() const { return device != nullptr; }
-  // Waits a moment for room and answers the bytes that were taken. A device that has failed closes itself.
+  // Waits a moment for space and returns the bytes that were taken. A device that has failed closes itself.
   size_t Write(const uint8_t* pcm, size_t bytes);
-  // A device starts by itself once it is full; this is for a sound that ends before that.
+  // A device starts by itself once it is full; this is for audio that ends before that.
   void PlayWhatIsThere();
 
  private:

@@ -13,7 +13,7 @@ using namespace std::chrono_literals;
 constexpr auto LongestWait = 1s;
 constexpr auto WindowCheckPause = 100ms;
 constexpr auto HiddenFramePause = 500ms; // a hidden window keeps a frame now and then, to have one when it is shown
-constexpr size_t ScalerRoom = 64;        // the scaler reads whole vectors
+constexpr size_t ScalerPadding = 64;     // the scaler reads whole vectors
 
 struct DisplayList {
   std::mutex lock;
@@ -47,14 +47,14 @@ void Display::Close() {
   std::unique_lock guard(lock);
   isClosed = true;
   changed.notify_all();
-  std::thread ending = std::move(thread);
-  if (!ending.joinable()) return;
+  std::thread finishing = std::move(thread);
+  if (!finishing.joinable()) return;
   const bool isInTime = changed.wait_for(guard, LongestWait, [this] { return hasEnded; });
   guard.unlock();
   if (isInTime)
-    ending.join();
+    finishing.join();
   else
-    ending.detach();
+    finishing.detach();
 }
 
 bool Display::WantsFrame() {
@@ -63,13 +63,13 @@ bool Display::WantsFrame() {
   return isRead || (window && (!isHidden || Clock::now() - lastKept >= HiddenFramePause));
 }
 
-void Display::Show(uint32_t colourSpace, uint32_t width, uint32_t height, const uint8_t* frame) {
+void Display::Show(uint32_t colorSpace, uint32_t width, uint32_t height, const uint8_t* frame) {
   if (!WantsFrame()) return;
   std::lock_guard one(takingIn);
-  const size_t bytes = FrameBytes(colourSpace, width, height);
-  incoming.bytes.resize(bytes + ScalerRoom);
+  const size_t bytes = FrameBytes(colorSpace, width, height);
+  incoming.bytes.resize(bytes + ScalerPadding);
   std::memcpy(incoming.bytes.data(), frame, bytes);
-  incoming.colourSpace = colourSpace;
+  incoming.colorSpace = colorSpace;
   incoming.width = width;
   incoming.height = height;
 
@@ -116,9 +116,9 @@ void Display::RunDrawing() {
 
 bool Display::WaitForWork(platform::WindowPainter& painter) {
   for (;;) {
-    const bool hasLostPicture = painter.HasLostPicture();
+    const bool hasLostFrame = painter.HasLostFrame();
     std::unique_lock guard(lock);
-    mustDraw = mustDraw || hasLostPicture;
+    mustDraw = mustDraw || hasLostFrame;
     if (!changed.wait_for(guard, WindowCheckPause, [this] { return mustDraw || isClosed; })) continue;
     mustDraw = false;
     return !isClosed;
@@ -134,12 +134,12 @@ void Display::Draw(platform::WindowPainter& painter) {
   }
   std::unique_lock mine(drawing);
   DisplaySettings now;
-  const bool isDrawn = TakeNewest(&now) && drawer.Draw(shown.Picture(), now, *canvas);
+  const bool isDrawn = TakeNewest(&now) && drawer.Draw(shown.Describe(), now, *canvas);
   mine.unlock();
   if (isDrawn) painter.Put();
 }
 
-bool Display::Read(uint32_t width, uint32_t height, SurfacePicture* out) {
+bool Display::Read(uint32_t width, uint32_t height, SurfaceFrame* out) {
   {
     std::lock_guard guard(lock);
     isRead = true;
@@ -147,9 +147,9 @@ bool Display::Read(uint32_t width, uint32_t height, SurfacePicture* out) {
   std::lock_guard mine(drawing);
   DisplaySettings now;
   if (!TakeNewest(&now)) return false;
-  const RawPicture frame = shown.Picture(), part = ShownPart(frame, now);
+  const LibavFrame frame = shown.Describe(), part = ShownPart(frame, now);
   platform::Canvas canvas = {nullptr, width ? width : part.width, height ? height : part.height};
-  std::vector<uint8_t> pixels(canvas.Step() * canvas.height);
+  std::vector<uint8_t> pixels(canvas.Stride() * canvas.height);
   canvas.pixels = pixels.data();
   if (!drawer.Draw(frame, now, canvas)) return false;
   *out = {canvas.width, canvas.height, {}, shown.number};
@@ -158,12 +158,12 @@ bool Display::Read(uint32_t width, uint32_t height, SurfacePicture* out) {
   return true;
 }
 
-bool ReadSurface(EngineHandle handle, uint32_t width, uint32_t height, SurfacePicture* out) {
+bool ReadSurface(EngineHandle handle, uint32_t width, uint32_t height, SurfaceFrame* out) {
   const auto component = std::dynamic_pointer_cast<DisplayingComponent>(FindComponent(handle));
   return component && component->display->Read(width, height, out);
 }
 
-bool ReadWindowSurface(WindowHandle window, uint32_t width, uint32_t height, SurfacePicture* out) {
+bool ReadWindowSurface(WindowHandle window, uint32_t width, uint32_t height, SurfaceFrame* out) {
   const auto display = Display::Find(window);
   return display && display->Read(width, height, out);
 }
@@ -178,12 +178,12 @@ DisplayingComponent::DisplayingComponent(WindowHandle window, uint32_t keepAspec
   });
 }
 
-bool DisplayingComponent::SetDisplayRegion(PictureCrop region) {
+bool DisplayingComponent::SetDisplayRegion(Rect region) {
   display->ChangeSettings([&](DisplaySettings& settings) { settings.region = region; });
   return true;
 }
 
-bool DisplayingComponent::GetDisplayRegion(PictureCrop* region) {
+bool DisplayingComponent::GetDisplayRegion(Rect* region) {
   *region = display->Settings().region;
   return true;
 }

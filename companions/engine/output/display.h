@@ -1,8 +1,8 @@
-// The picture of a component in the host's window, or in memory when there is none.
+// The frame of a component in the host's window, or in memory when there is none.
 #pragma once
 
 #include "companions/engine/component.h"
-#include "companions/engine/output/picture_drawing.h"
+#include "companions/engine/output/frame_drawing.h"
 #include "companions/engine/output/surface.h"
 
 #include <chrono>
@@ -20,12 +20,12 @@ class Display : public std::enable_shared_from_this<Display> {
   static std::shared_ptr<Display> Find(WindowHandle window); // the latest that was made for it
   explicit Display(WindowHandle window) : window(window) {}
 
-  // Ends the drawing. A display server that doesn't answer is waited for a second at most.
+  // Ends the drawing. A display server that doesn't respond is waited for a second at most.
   void Close();
 
-  void Show(uint32_t colourSpace, uint32_t width, uint32_t height, const uint8_t* frame); // tightly packed
+  void Show(uint32_t colorSpace, uint32_t width, uint32_t height, const uint8_t* frame); // tightly packed
   void Refresh(); // draws the last frame again, at the size that the window has now
-  bool Read(uint32_t width, uint32_t height, SurfacePicture* out);
+  bool Read(uint32_t width, uint32_t height, SurfaceFrame* out);
 
   DisplaySettings Settings();
   template <class Change>
@@ -40,9 +40,9 @@ class Display : public std::enable_shared_from_this<Display> {
   using Clock = std::chrono::steady_clock;
   struct Frame {
     std::vector<uint8_t> bytes;
-    uint32_t colourSpace = 0, width = 0, height = 0;
+    uint32_t colorSpace = 0, width = 0, height = 0;
     uint64_t number = 0; // 0: empty
-    RawPicture Picture() const { return DescribeFrame(colourSpace, width, height, bytes.data()); }
+    LibavFrame Describe() const { return DescribeFrame(colorSpace, width, height, bytes.data()); }
   };
   bool WantsFrame();
   bool TakeNewest(DisplaySettings* now);
@@ -57,7 +57,7 @@ class Display : public std::enable_shared_from_this<Display> {
 
   std::mutex drawing; // guards `shown` and `drawer`
   Frame shown;
-  PictureDrawer drawer;
+  FrameDrawer drawer;
 
   std::mutex lock; // guards the rest; taken last and held only for moments
   std::condition_variable changed;
@@ -73,8 +73,8 @@ class Display : public std::enable_shared_from_this<Display> {
 class DisplayingComponent : public Component {
  public:
   void Close() override { display->Close(); }
-  bool SetDisplayRegion(PictureCrop region) override;
-  bool GetDisplayRegion(PictureCrop* region) override;
+  bool SetDisplayRegion(Rect region) override;
+  bool GetDisplayRegion(Rect* region) override;
   bool SetMirror(uint32_t horizontal, uint32_t vertical) override;
   bool GetMirror(uint32_t* horizontal, uint32_t* vertical) override;
   bool SetAspectRatio(uint32_t value) override;

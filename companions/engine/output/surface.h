@@ -1,5 +1,5 @@
 // What a component shows, as a window of any size would show it. For tests and tools: components without a window, or
-// on a machine without a display, show their pictures here.
+// on a machine without a display, show their frames here.
 #pragma once
 
 #include "companions/engine/engine.h"
@@ -8,7 +8,7 @@
 
 namespace orva {
 
-struct SurfacePicture {
+struct SurfaceFrame {
   uint32_t width = 0, height = 0;
   std::vector<uint8_t> pixels; // top row first, bytes B, G, R and one unused
   uint64_t number = 0;         // counts the frames that were kept, from 1
@@ -16,9 +16,9 @@ struct SurfacePicture {
 };
 
 // Size 0: as large as the shown part of the frame. False while nothing has been shown. A component without a window
-// starts to keep its pictures with the first call.
-bool ReadSurface(EngineHandle handle, uint32_t width, uint32_t height, SurfacePicture* out);
+// starts to keep its frames with the first call.
+bool ReadSurface(EngineHandle handle, uint32_t width, uint32_t height, SurfaceFrame* out);
 // The same by the window number that the component was given; it need not be a real window.
-bool ReadWindowSurface(WindowHandle window, uint32_t width, uint32_t height, SurfacePicture* out);
+bool ReadWindowSurface(WindowHandle window, uint32_t width, uint32_t height, SurfaceFrame* out);
 
 } // namespace orva

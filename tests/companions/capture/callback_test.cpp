@@ -50,7 +50,7 @@ TEST_F(CaptureCallbacks, MayStartTheirComponentAnewInAnotherFormat) {
   video.react = [&, isFirst = true](uint8_t*) mutable {
     if (!std::exchange(isFirst, false)) return 1;
     LUMSDK_STOP(card);
-    return LUMSDK_SET_FORMAT(card, colour::Yv12, 128, 64, 12, 100.0) && LUMSDK_RUN(card) ? 1 : 0;
+    return LUMSDK_SET_FORMAT(card, color::Yv12, 128, 64, 12, 100.0) && LUMSDK_RUN(card) ? 1 : 0;
   };
   LUMSDK_RUN(card);
   const auto frames = video.Await(2);
@@ -90,7 +90,7 @@ TEST_F(CaptureCallbacks, FindTheLastFrameIntactAlsoAfterANewFormat) {
   };
   const Opened card("Card", video.Pin());
   for (const uint32_t width : {64u, 256u, 128u}) {
-    ASSERT_TRUE(LUMSDK_SET_FORMAT(card, colour::Yuy2, width, 32, 16, 200.0));
+    ASSERT_TRUE(LUMSDK_SET_FORMAT(card, color::Yuy2, width, 32, 16, 200.0));
     LUMSDK_RUN(card);
     video.Await(5);
     LUMSDK_STOP(card);
@@ -108,7 +108,7 @@ TEST_F(CaptureCallbacks, EndWithDestroyWhateverOtherThreadsAreCalling) {
     const auto meddle = [&](uint32_t width) {
       while (!isOver) {
         LUMSDK_RUN(card);
-        LUMSDK_SET_FORMAT(card, colour::Yuy2, width, 32, 16, 200.0);
+        LUMSDK_SET_FORMAT(card, color::Yuy2, width, 32, 16, 200.0);
         std::this_thread::sleep_for(1ms);
         LUMSDK_STOP(card);
       }

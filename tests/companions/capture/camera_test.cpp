@@ -25,40 +25,40 @@ TEST(Camera, IsListedAndOpenedByNameAndOffersItsModes) {
   EXPECT_LT(Opened(Camera(), CaptureRecord{}, 1), 0);
 
   const Opened camera(Camera(name), CapturePin{});
-  uint32_t count, colourSpace, width, height, bits;
+  uint32_t count, colorSpace, width, height, bits;
   double rate;
-  ASSERT_TRUE(LUMSDK_GET_FORMAT(camera, &colourSpace, &width, &height, &bits, &rate));
-  EXPECT_EQ(std::tuple(colourSpace, width, height, rate), std::tuple(colour::Yv12, 640u, 480u, 30.0));
+  ASSERT_TRUE(LUMSDK_GET_FORMAT(camera, &colorSpace, &width, &height, &bits, &rate));
+  EXPECT_EQ(std::tuple(colorSpace, width, height, rate), std::tuple(color::Yv12, 640u, 480u, 30.0));
   ASSERT_TRUE(LUMSDK_GET_NUMBER_OF_OUTPUT_FORMATS(camera, &count));
   EXPECT_EQ(count, 3u);
-  ASSERT_TRUE(LUMSDK_GET_OUTPUT_FORMAT(camera, 1, &colourSpace, &width, &height, &rate));
-  EXPECT_EQ(std::tuple(colourSpace, width, height, rate), std::tuple(colour::Yuy2, 640u, 480u, 10.0));
-  EXPECT_FALSE(LUMSDK_GET_OUTPUT_FORMAT(camera, 3, &colourSpace, &width, &height, &rate));
+  ASSERT_TRUE(LUMSDK_GET_OUTPUT_FORMAT(camera, 1, &colorSpace, &width, &height, &rate));
+  EXPECT_EQ(std::tuple(colorSpace, width, height, rate), std::tuple(color::Yuy2, 640u, 480u, 10.0));
+  EXPECT_FALSE(LUMSDK_GET_OUTPUT_FORMAT(camera, 3, &colorSpace, &width, &height, &rate));
 }
 
 TEST(Camera, DeliversAnyFormatFromItsNearestMode) {
   struct Case {
-    uint32_t colourSpace, width, height;
+    uint32_t colorSpace, width, height;
     double rate;
     const char* mode;
-    int step; // from one delivered picture of the camera to the next
+    int step; // from one delivered frame of the camera to the next
   } const cases[] = {
-      {colour::Yuy2, 320, 240, 30, "YUYV 320x240", 1}, {colour::Nv12, 160, 120, 15, "YUYV 320x240", 2},
-      {colour::Yv12, 640, 480, 10, "YUYV 640x480", 1}, {colour::Yuy2, 640, 480, 30, "MJPG 640x480", 1},
-      {colour::Yv12, 800, 600, 30, "MJPG 640x480", 1},
+      {color::Yuy2, 320, 240, 30, "YUYV 320x240", 1}, {color::Nv12, 160, 120, 15, "YUYV 320x240", 2},
+      {color::Yv12, 640, 480, 10, "YUYV 640x480", 1}, {color::Yuy2, 640, 480, 30, "MJPG 640x480", 1},
+      {color::Yv12, 800, 600, 30, "MJPG 640x480", 1},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(testing::Message() << c.width << " at " << c.rate);
     FakeCamera machine;
     Receiver video;
     const Opened camera(Camera(), video.Pin());
-    ASSERT_TRUE(LUMSDK_SET_FORMAT(camera, c.colourSpace, c.width, c.height, 0, c.rate));
+    ASSERT_TRUE(LUMSDK_SET_FORMAT(camera, c.colorSpace, c.width, c.height, 0, c.rate));
     LUMSDK_RUN(camera);
     const auto frames = video.Await(4);
     EXPECT_EQ(machine.Mode(), c.mode);
-    const auto picture = [&](int i) { return ReadFrame(c.colourSpace, c.width, c.height, frames[i].bytes); };
-    EXPECT_EQ(ReadNumber(picture(3)) - ReadNumber(picture(1)), 2 * c.step);
-    EXPECT_TRUE(HasBars(picture(3), 6));
+    const auto frame = [&](int i) { return ReadFrame(c.colorSpace, c.width, c.height, frames[i].bytes); };
+    EXPECT_EQ(ReadNumber(frame(3)) - ReadNumber(frame(1)), 2 * c.step);
+    EXPECT_TRUE(HasBars(frame(3), 6));
     EXPECT_NEAR(frames[3].time - frames[1].time, 2 / c.rate, 0.001);
   }
 }
@@ -67,7 +67,7 @@ TEST(Camera, LosesItsSignalWhenUnpluggedAndGoesOnUnderAnotherNumber) {
   FakeCamera machine;
   Receiver video;
   const Opened camera(Camera(), video.Pin());
-  LUMSDK_SET_FORMAT(camera, colour::Yuy2, 320, 240, 16, 30.0);
+  LUMSDK_SET_FORMAT(camera, color::Yuy2, 320, 240, 16, 30.0);
   LUMSDK_RUN(camera);
   double last = video.Await(2)[1].time;
   machine.Unplug();

@@ -13,24 +13,24 @@ TEST(Desktop, FollowsTheScreenInItsOwnFormatAndInAnyThatIsSet) {
   TestWindow screen(0, 0, 321, 241);
   Receiver video;
   const Opened desktop(Desktop, video.Pin());
-  uint32_t colourSpace, width, height, bits;
+  uint32_t colorSpace, width, height, bits;
   double rate;
-  ASSERT_TRUE(LUMSDK_GET_FORMAT(desktop, &colourSpace, &width, &height, &bits, &rate));
-  ASSERT_EQ(std::tuple(colourSpace, width, height, rate), std::tuple(colour::Yv12, 320u, 240u, 30.0));
+  ASSERT_TRUE(LUMSDK_GET_FORMAT(desktop, &colorSpace, &width, &height, &bits, &rate));
+  ASSERT_EQ(std::tuple(colorSpace, width, height, rate), std::tuple(color::Yv12, 320u, 240u, 30.0));
   const auto comesToShow = [&](int number) {
     screen.ShowNumber(number);
     return WaitUntil([&] {
       const Delivery frame = video.Await(1)[0];
-      if (frame.bytes.size() != FrameBytes(colourSpace, width, height)) return false;
+      if (frame.bytes.size() != FrameBytes(colorSpace, width, height)) return false;
       EXPECT_NEAR(std::remainder(frame.time * rate, 1), 0, 1e-6) << "times lie on an even grid";
-      const RgbPicture picture = ReadFrame(colourSpace, width, height, frame.bytes);
-      return ReadNumber(picture) == number && HasBars(picture, 6);
+      const RgbFrame view = ReadFrame(colorSpace, width, height, frame.bytes);
+      return ReadNumber(view) == number && HasBars(view, 6);
     });
   };
   LUMSDK_RUN(desktop);
   EXPECT_TRUE(comesToShow(1));
   EXPECT_TRUE(comesToShow(2));
-  colourSpace = colour::Bgra32, width = 160, height = 100, rate = 50;
+  colorSpace = color::Bgra32, width = 160, height = 100, rate = 50;
   ASSERT_TRUE(LUMSDK_SET_FORMAT(desktop, 0, width, height, 32, rate));
   EXPECT_TRUE(comesToShow(3));
 }

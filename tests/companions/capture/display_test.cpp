@@ -5,49 +5,47 @@
 namespace orva::test {
 namespace {
 
-constexpr Colour Black = {0, 0, 0}, White = {255, 255, 255}, Grey = {128, 128, 128};
-constexpr Colour Red = BarColours[0], Green = BarColours[1], Blue = BarColours[2];
+constexpr Color Black = {0, 0, 0}, White = {255, 255, 255}, Gray = {128, 128, 128};
+constexpr Color Red = BarColors[0], Green = BarColors[1], Blue = BarColors[2];
 
-// A running renderer of 128 x 64 pictures.
+// A running renderer of 128 x 64 frames.
 class View : public Opened {
  public:
-  explicit View(const DecoderRecord& record, const char* name = "YV12", uint32_t colourSpace = colour::Yv12)
-      : Opened(name, record), colourSpace(colourSpace) {
-    const bool isRgb = colourSpace <= colour::Bgra32;
+  explicit View(const DecoderRecord& record, const char* name = "YV12", uint32_t colorSpace = color::Yv12)
+      : Opened(name, record), colorSpace(colorSpace) {
+    const bool isRgb = colorSpace <= color::Bgra32;
     EXPECT_TRUE(
-        LUMSDK_SET_FORMAT(*this, isRgb ? 0 : colourSpace, 128, 64, FindColourSpace(colourSpace)->bitsPerPixel, 30.0));
+        LUMSDK_SET_FORMAT(*this, isRgb ? 0 : colorSpace, 128, 64, FindColorSpace(colorSpace)->bitsPerPixel, 30.0));
     LUMSDK_RUN(*this);
     if (!record.window) Surface(*this);
   }
   bool Show(const std::vector<uint8_t>& frame) const {
     return LUMSDK_CODEC_DECODE(*this, frame.data(), uint32_t(frame.size()), 1);
   }
-  bool ShowNumber(uint32_t number) const { return Show(NumberedFrame(colourSpace, 128, 64, number)); }
+  bool ShowNumber(uint32_t number) const { return Show(NumberedFrame(colorSpace, 128, 64, number)); }
 
  private:
-  const uint32_t colourSpace;
+  const uint32_t colorSpace;
 };
 
 bool Shows(TestWindow& window, int number) {
   return WaitUntil([&] {
-    const RgbPicture picture = window.Screenshot();
-    return ReadNumber(picture) == number && HasBars(picture, 8);
+    const RgbFrame image = window.Screenshot();
+    return ReadNumber(image) == number && HasBars(image, 8);
   });
 }
 
-TEST(Display, ShowsEveryLayoutUprightInItsColours) {
-  const std::pair<const char*, uint32_t> layouts[] = {{"RGB24", colour::Bgr24}, {"RGB32", colour::Bgra32},
-                                                      {"YUY2", colour::Yuy2},   {"YV12", colour::Yv12},
-                                                      {"I420", colour::I420},   {"NV12", colour::Nv12},
-                                                      {"YV24", colour::Yv24},   {"P010", colour::P010},
-                                                      {"P210", colour::P210},   {"Y416", colour::Y416},
-                                                      {"YUY2", colour::Bgr24} /* the format counts, not the name */};
-  for (const auto& [name, colourSpace] : layouts) {
-    const View view({}, name, colourSpace);
+TEST(Display, ShowsEveryLayoutUprightInItsColors) {
+  const std::pair<const char*, uint32_t> layouts[] = {
+      {"RGB24", color::Bgr24}, {"RGB32", color::Bgra32}, {"YUY2", color::Yuy2}, {"YV12", color::Yv12},
+      {"I420", color::I420},   {"NV12", color::Nv12},    {"YV24", color::Yv24}, {"P010", color::P010},
+      {"P210", color::P210},   {"Y416", color::Y416},    {"YUY2", color::Bgr24} /* the format counts, not the name */};
+  for (const auto& [name, colorSpace] : layouts) {
+    const View view({}, name, colorSpace);
     ASSERT_TRUE(view.ShowNumber(0x1234)) << name;
-    for (const RgbPicture& picture : {Surface(view), Surface(view, 333, 77)}) {
-      EXPECT_EQ(ReadNumber(picture), 0x1234) << name;
-      EXPECT_TRUE(HasBars(picture, 8)) << name;
+    for (const RgbFrame& image : {Surface(view), Surface(view, 333, 77)}) {
+      EXPECT_EQ(ReadNumber(image), 0x1234) << name;
+      EXPECT_TRUE(HasBars(image, 8)) << name;
     }
   }
 }
@@ -55,13 +53,13 @@ TEST(Display, ShowsEveryLayoutUprightInItsColours) {
 TEST(Display, FollowsItsSettings) {
   struct Probe {
     double x, y;
-    Colour colour;
+    Color color;
   };
   struct Case {
     const char* name;
     uint32_t keepAspect;
     std::function<void(EngineHandle)> set;
-    std::vector<Probe> probes; // in a square window; the picture is twice as wide as high, and white only top left
+    std::vector<Probe> probes; // in a square window; the frame is twice as wide as high, and white only top left
   };
   const auto control = [](uint32_t property, uint32_t value) {
     return [=](EngineHandle h) { LUMSDK_SET_VIDEOPROCAMP_DISPLAY_PROPERTY(h, property, value); };
@@ -95,21 +93,20 @@ TEST(Display, FollowsItsSettings) {
     const View view({.keepAspect = c.keepAspect});
     view.ShowNumber(1);
     c.set(view);
-    const RgbPicture picture = Surface(view, 202, 202);
+    const RgbFrame image = Surface(view, 202, 202);
     for (const Probe& probe : c.probes)
-      EXPECT_TRUE(IsNear(picture.AtShare(probe.x, probe.y), probe.colour))
-          << c.name << " " << probe.x << " " << probe.y;
+      EXPECT_TRUE(IsNear(image.AtShare(probe.x, probe.y), probe.color)) << c.name << " " << probe.x << " " << probe.y;
   }
 }
 
 TEST(Display, SharpensAndSoftensEdges) {
-  const View view({}, "RGB32", colour::Bgra32);
-  view.Show(PaintFrame(colour::Bgra32, 128, 64, [](int x, int) { return x < 64 ? Colour{64, 64, 64} : Grey; }));
+  const View view({}, "RGB32", color::Bgra32);
+  view.Show(PaintFrame(color::Bgra32, 128, 64, [](int x, int) { return x < 64 ? Color{64, 64, 64} : Gray; }));
   for (const auto& [sharpness, step] : {std::pair(0u, 32), {128u, 64}, {255u, 96}}) {
     ASSERT_TRUE(LUMSDK_SET_VIDEOPROCAMP_PROPERTY(view, 4, sharpness));
-    const RgbPicture picture = Surface(view);
-    EXPECT_NEAR(picture.At(64, 30).red - picture.At(63, 30).red, step, 3);
-    EXPECT_TRUE(IsNear(picture.At(100, 30), Grey, 0));
+    const RgbFrame image = Surface(view);
+    EXPECT_NEAR(image.At(64, 30).red - image.At(63, 30).red, step, 3);
+    EXPECT_TRUE(IsNear(image.At(100, 30), Gray, 0));
   }
   EXPECT_FALSE(LUMSDK_SET_VIDEOPROCAMP_PROPERTY(view, 4, 256));
   EXPECT_FALSE(LUMSDK_SET_VIDEOPROCAMP_PROPERTY(view, 5, 0));
@@ -118,8 +115,8 @@ TEST(Display, SharpensAndSoftensEdges) {
 TEST(Display, RefusesWhatItCannotShowAndTakesTheSizeThatComesWithAFrame) {
   const View view({});
   EXPECT_LT(Opened("YUY2", DecoderRecord{}, 0), 0) << "all layouts share the indexes";
-  EXPECT_FALSE(view.Show(std::vector<uint8_t>(FrameBytes(colour::Yv12, 128, 64) - 1)));
-  const auto larger = NumberedFrame(colour::Yv12, 256, 96, 7);
+  EXPECT_FALSE(view.Show(std::vector<uint8_t>(FrameBytes(color::Yv12, 128, 64) - 1)));
+  const auto larger = NumberedFrame(color::Yv12, 256, 96, 7);
   EXPECT_FALSE(LUMSDK_CODEC_DECODE(view, larger.data(), uint32_t(larger.size()), 256 << 16 | 98));
   EXPECT_EQ(Surface(view).width, 0);
   EXPECT_TRUE(LUMSDK_CODEC_DECODE(view, larger.data(), uint32_t(larger.size()), 256 << 16 | 96));
@@ -132,7 +129,7 @@ TEST(Display, OfACardShowsWhatTheCallbackDrewAndLetThroughOnceSomebodyLooks) {
   const ScriptedDevices devices("Card=format 128x64 30,speed max,pictures 3");
   Receiver video;
   video.react = [count = 0](uint8_t* frame) mutable {
-    const auto drawn = NumberedFrame(colour::Yuy2, 128, 64, 100 + ++count);
+    const auto drawn = NumberedFrame(color::Yuy2, 128, 64, 100 + ++count);
     std::ranges::copy(drawn, frame);
     return int(count != 3 && count < 5);
   };
@@ -151,7 +148,7 @@ class DisplayInWindow : public testing::TestWithParam<bool> {
   TestWindow window{10, 10, 201, 99};
 };
 
-TEST_P(DisplayInWindow, DrawsAndKeepsAStillPictureWhenTheWindowChanges) {
+TEST_P(DisplayInWindow, DrawsAndKeepsAStillFrameWhenTheWindowChanges) {
   const View view({.window = window.Handle()});
   view.ShowNumber(41);
   EXPECT_TRUE(Shows(window, 41));
@@ -164,7 +161,7 @@ TEST_P(DisplayInWindow, DrawsAndKeepsAStillPictureWhenTheWindowChanges) {
   EXPECT_TRUE(Shows(window, 42));
 }
 
-TEST_P(DisplayInWindow, NeverWaitsForTheServerAndEndsWithTheNewestPicture) {
+TEST_P(DisplayInWindow, NeverWaitsForTheServerAndEndsWithTheNewestFrame) {
   const View view({.window = window.Handle()});
   view.ShowNumber(0);
   ASSERT_TRUE(Shows(window, 0));
@@ -190,7 +187,7 @@ TEST_P(DisplayInWindow, OutlivesItsWindowAndItsServer) {
   shortLived.reset();
   view.ShowNumber(2);
   display.End();
-  SurfacePicture surface;
+  SurfaceFrame surface;
   ASSERT_TRUE(ReadWindowSurface(handle, 0, 0, &surface));
   EXPECT_TRUE(view.ShowNumber(3));
   EXPECT_EQ(ReadNumber(Surface(view)), 3);

@@ -38,12 +38,12 @@ struct Control {
 int64_t Microseconds() { return std::chrono::steady_clock::now().time_since_epoch() / std::chrono::microseconds(1); }
 
 std::vector<uint8_t> Picture(const Mode& mode, uint32_t number) {
-  std::vector<uint8_t> frame = NumberedFrame(colour::Yuy2, int(mode.width), int(mode.height), number);
+  std::vector<uint8_t> frame = NumberedFrame(color::Yuy2, int(mode.width), int(mode.height), number);
   if (mode.layout == V4L2_PIX_FMT_YUYV) return frame;
   std::vector<uint8_t> jpeg(BufferBytes);
   uint32_t length = BufferBytes;
   LUMSDK_OTHER_SNAPSHOT_JPG_EX(NoComponent, {.frame = frame.data(),
-                                             .colourSpace = colour::Yuy2,
+                                             .colorSpace = color::Yuy2,
                                              .width = mode.width,
                                              .height = mode.height,
                                              .bitsPerPixel = 16,
@@ -53,7 +53,7 @@ std::vector<uint8_t> Picture(const Mode& mode, uint32_t number) {
   return jpeg;
 }
 
-// The buffers that a driver shares are a file in memory here, so mmap() needs no stand-in. Each call answers an errno.
+// The buffers that a driver shares are a file in memory here, so mmap() needs no stand-in. Each call returns an errno.
 struct Device {
   int memory = memfd_create("camera", MFD_CLOEXEC), number = -1;
   Mode mode = modes[0];
@@ -102,7 +102,7 @@ struct Device {
     if (known) mode = *known;
     return known ? 0 : EINVAL;
   }
-  int TellRate(v4l2_captureparm& stream) {
+  int ReportRate(v4l2_captureparm& stream) {
     stream.capability = V4L2_CAP_TIMEPERFRAME, stream.timeperframe = {1, mode.rate};
     return 0;
   }
@@ -114,11 +114,11 @@ struct Device {
   int Dequeue(v4l2_buffer& buffer) {
     const int64_t due = started + int64_t(sent) * 1'000'000 / mode.rate;
     if (queued.empty() || Microseconds() < due) return EAGAIN;
-    const std::vector<uint8_t> picture = Picture(mode, sent++);
-    buffer.index = queued.front(), buffer.bytesused = uint32_t(picture.size());
+    const std::vector<uint8_t> view = Picture(mode, sent++);
+    buffer.index = queued.front(), buffer.bytesused = uint32_t(view.size());
     buffer.timestamp = {due / 1'000'000, due % 1'000'000};
     queued.pop_front();
-    return pwrite(memory, picture.data(), picture.size(), buffer.index * BufferBytes) < 0 ? EIO : 0;
+    return pwrite(memory, view.data(), view.size(), buffer.index * BufferBytes) < 0 ? EIO : 0;
   }
   int UseControl(uint32_t request, void* argument) {
     const auto found = controls.find(*static_cast<uint32_t*>(argument)); // both records begin with the number
@@ -151,7 +151,7 @@ struct Device {
         return SetFormat(static_cast<v4l2_format*>(argument)->fmt.pix);
       case VIDIOC_G_PARM:
       case VIDIOC_S_PARM:
-        return TellRate(static_cast<v4l2_streamparm*>(argument)->parm.capture);
+        return ReportRate(static_cast<v4l2_streamparm*>(argument)->parm.capture);
       case VIDIOC_REQBUFS:
         return MakeBuffers(*static_cast<v4l2_requestbuffers*>(argument));
       case VIDIOC_QUERYBUF:

@@ -1,15 +1,15 @@
-// A USB camera as the kernel would show it. This program's own open() and ioctl() stand in front of the system's, so
+// A USB camera as the kernel would show it. This program's own open() and ioctl() interpose the system's, so
 // the library and libavdevice talk Video4Linux to it as to a real one, and see no other camera.
 #pragma once
 
-#include "tests/support/temporary_folder.h"
+#include "tests/support/temporary_directory.h"
 
 #include <map>
 #include <mutex>
 
 namespace orva::test {
 
-// "Fake Cam: Fake Cam" sends the numbered picture: YUYV of 320x240 at 30 and of 640x480 at 10, JPEG of 640x480 at 30.
+// "Fake Cam: Fake Cam" sends the numbered frame: YUYV of 320x240 at 30 and of 640x480 at 10, JPEG of 640x480 at 30.
 // It has brightness (-64..64), white balance and exposure.
 class FakeCamera {
  public:

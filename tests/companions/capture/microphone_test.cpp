@@ -2,7 +2,7 @@
 // of ALSA's and make it behave as hardware does: one channel, 44100 Hz, and whole periods only as time passes.
 #include "companions/engine/capture/capture_clock.h"
 #include "tests/companions/capture/rig.h"
-#include "tests/support/virtual_sound.h"
+#include "tests/support/virtual_audio.h"
 
 #include <alsa/asoundlib.h>
 #include <dlfcn.h>
@@ -23,11 +23,11 @@ thread_local uint64_t framesRead = 0;
 class Microphone : public testing::Test {
  protected:
   Microphone() { machine.AddCard("default", "Microphone", Tone(1000, OwnRate, 1, 0, OwnRate * 60)); }
-  VirtualSound machine;
+  VirtualAudio machine;
   Receiver audio;
 };
 
-TEST_F(Microphone, IsConvertedAndKeepsItsSoundAndTimesWholeWhenTheLibraryIsLate) {
+TEST_F(Microphone, IsConvertedAndKeepsItsAudioAndTimesWholeWhenTheLibraryIsLate) {
   audio.react = [count = 0](uint8_t*) mutable {
     if (++count == 5) std::this_thread::sleep_for(600ms);
     return 0;

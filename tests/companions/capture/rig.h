@@ -48,10 +48,10 @@ class Receiver {
   static int OnSample(double time, uint8_t* data, uint32_t length, uint32_t flags, void* context) {
     Receiver& receiver = *static_cast<Receiver*>(context);
     Delivery delivery = {time, {data, data + length}, flags};
-    const int answer = receiver.react(data);
+    const int result = receiver.react(data);
     std::lock_guard guard(receiver.lock);
     receiver.deliveries.push_back(std::move(delivery));
-    return answer;
+    return result;
   }
 
   std::mutex lock;
@@ -93,13 +93,13 @@ class ScriptedDevices {
 };
 
 // Width 0 while nothing has been shown.
-inline RgbPicture Surface(EngineHandle handle, int width = 0, int height = 0) {
-  SurfacePicture surface;
+inline RgbFrame Surface(EngineHandle handle, int width = 0, int height = 0) {
+  SurfaceFrame surface;
   if (!ReadSurface(handle, width, height, &surface)) return {};
-  RgbPicture picture = {int(surface.width), int(surface.height), {}};
+  RgbFrame frame = {int(surface.width), int(surface.height), {}};
   for (size_t at = 0; at < surface.pixels.size(); at += 4)
-    for (const int byte : {2, 1, 0}) picture.pixels.push_back(surface.pixels[at + byte]);
-  return picture;
+    for (const int byte : {2, 1, 0}) frame.pixels.push_back(surface.pixels[at + byte]);
+  return frame;
 }
 
 // One channel of 16-bit blocks, joined.

@@ -1,6 +1,6 @@
 #include "tests/companions/capture/rig.h"
 #include "tests/support/media_file.h"
-#include "tests/support/temporary_folder.h"
+#include "tests/support/temporary_directory.h"
 
 namespace orva::test {
 namespace {
@@ -10,7 +10,7 @@ using namespace std::chrono_literals;
 MediaFile Decode(const std::vector<Delivery>& samples) {
   std::string stream;
   for (const Delivery& sample : samples) stream.append(sample.bytes.begin(), sample.bytes.end());
-  return ReadMediaFile(TemporaryFolder().Write("stream.h264", stream));
+  return ReadMediaFile(TemporaryDirectory().Write("stream.h264", stream));
 }
 
 TEST(ScriptedCard, ExistsOnlyWhenItIsNamedAndHasOnlyItsParts) {
@@ -24,14 +24,14 @@ TEST(ScriptedCard, ExistsOnlyWhenItIsNamedAndHasOnlyItsParts) {
   for (const auto& [name, exists] : cases) EXPECT_EQ(Opened(name, CapturePin{}) >= 0, exists) << name;
 }
 
-TEST(ScriptedCard, SendsNumberedPicturesInEveryLayout) {
+TEST(ScriptedCard, SendsNumberedFramesInEveryLayout) {
   const ScriptedDevices devices("Card=speed max,pictures 3");
   struct Case {
     uint32_t set, bits, delivered;
   };
-  std::vector<Case> cases = {{0, 24, colour::Bgr24}, {0, 32, colour::Bgra32}, {colour::Mjpg, 24, colour::Yv12}};
+  std::vector<Case> cases = {{0, 24, color::Bgr24}, {0, 32, color::Bgra32}, {color::Mjpg, 24, color::Yv12}};
   for (const uint32_t same :
-       {colour::Yuy2, colour::Yv12, colour::I420, colour::Nv12, colour::Yv24, colour::P010, colour::P210, colour::Y416})
+       {color::Yuy2, color::Yv12, color::I420, color::Nv12, color::Yv24, color::P010, color::P210, color::Y416})
     cases.push_back({same, 0, same});
   for (const auto& [set, bits, delivered] : cases) {
     SCOPED_TRACE(delivered);
@@ -41,19 +41,19 @@ TEST(ScriptedCard, SendsNumberedPicturesInEveryLayout) {
     LUMSDK_RUN(card);
     const Delivery third = video.Await(3)[2];
     ASSERT_EQ(third.bytes.size(), FrameBytes(delivered, 180, 100));
-    const RgbPicture picture = ReadFrame(delivered, 180, 100, third.bytes);
-    EXPECT_EQ(ReadNumber(picture), 2);
-    EXPECT_TRUE(HasBars(picture, 6));
+    const RgbFrame frame = ReadFrame(delivered, 180, 100, third.bytes);
+    EXPECT_EQ(ReadNumber(frame), 2);
+    EXPECT_TRUE(HasBars(frame, 6));
   }
 }
 
 TEST(ScriptedCard, RefusesFormatsThatNoFrameHas) {
   const ScriptedDevices devices("Card");
   const Opened card("Card", CapturePin{});
-  EXPECT_FALSE(LUMSDK_SET_FORMAT(card, colour::Yv12, 321, 240, 12, 30.0));
-  EXPECT_FALSE(LUMSDK_SET_FORMAT(card, colour::Yv12, 0, 0, 12, 30.0));
-  EXPECT_FALSE(LUMSDK_SET_FORMAT(card, colour::Yv12, 320, 240, 12, 0.0));
-  EXPECT_FALSE(LUMSDK_SET_FORMAT(card, colour::H264, 320, 240, 24, 30.0));
+  EXPECT_FALSE(LUMSDK_SET_FORMAT(card, color::Yv12, 321, 240, 12, 30.0));
+  EXPECT_FALSE(LUMSDK_SET_FORMAT(card, color::Yv12, 0, 0, 12, 30.0));
+  EXPECT_FALSE(LUMSDK_SET_FORMAT(card, color::Yv12, 320, 240, 12, 0.0));
+  EXPECT_FALSE(LUMSDK_SET_FORMAT(card, color::H264, 320, 240, 24, 30.0));
 }
 
 TEST(ScriptedCard, ReportsItsSignalAsCardsDo) {
@@ -85,8 +85,9 @@ TEST(ScriptedCard, ReportsItsSignalAsCardsDo) {
 }
 
 TEST(ScriptedCard, LocksAnAnalogueSignalOnlyAtItsStandardAndReadsScriptFiles) {
-  const TemporaryFolder folder;
-  const ScriptedDevices devices("Card=" + folder.Write("script", "standard 0x10 # 50 Hz, please\nproperty 0 0x1234\n"));
+  const TemporaryDirectory directory;
+  const ScriptedDevices devices("Card=" +
+                                directory.Write("script", "standard 0x10 # 50 Hz, please\nproperty 0 0x1234\n"));
   const Opened card("Card", CapturePin{}), second("Card", CaptureRecord{}, 1);
   EXPECT_EQ(card.Property(0), 0x1234u);
   EXPECT_FALSE(card.IsLocked());
@@ -116,29 +117,29 @@ TEST(ScriptedCard, PutsAncillaryLinesInFrontAndStacksFields) {
   constexpr size_t Row = 128 * 2;
   LUMSDK_SET_CUSTOM_PROPERTY(card, 237, 3);
   LUMSDK_SET_CUSTOM_PROPERTY(card, 236, 1);
-  LUMSDK_SET_FORMAT(card, colour::Yuy2, 128, 67, 16, 30.0);
+  LUMSDK_SET_FORMAT(card, color::Yuy2, 128, 67, 16, 30.0);
   LUMSDK_RUN(card);
   const std::vector<uint8_t> withLines = video.Await(1)[0].bytes;
   EXPECT_EQ(std::tuple(withLines[0], withLines[Row], withLines[3 * Row - 1]), std::tuple(1, 2, 3));
   const auto woven = std::span(withLines).subspan(3 * Row);
-  EXPECT_TRUE(HasBars(ReadFrame(colour::Yuy2, 128, 64, woven)));
+  EXPECT_TRUE(HasBars(ReadFrame(color::Yuy2, 128, 64, woven)));
 
   LUMSDK_STOP(card);
   card.Command("fields stacked,pictures 1");
-  LUMSDK_SET_FORMAT(card, colour::Yuy2, 128, 64, 16, 30.0);
+  LUMSDK_SET_FORMAT(card, color::Yuy2, 128, 64, 16, 30.0);
   LUMSDK_RUN(card);
   const std::vector<uint8_t> stacked = video.Await(1)[0].bytes;
   for (size_t y = 0; y < 64; ++y)
     EXPECT_EQ(std::memcmp(&woven[y * Row], &stacked[((y % 2 ? 0 : 32) + y / 2) * Row], Row), 0) << y;
 }
 
-TEST(ScriptedCard, KeepsItsSoundInStepWithItsPicturesAtFullSpeed) {
+TEST(ScriptedCard, KeepsItsAudioInSyncWithItsFramesAtFullSpeed) {
   const ScriptedDevices devices("Card=format 64x32 50,speed max,pictures 100");
   Receiver video, audio;
-  const Opened card("Card", video.Pin()), sound("Card, Brisan WaveIn", audio.Pin());
-  ASSERT_TRUE(LUMSDK_SET_FORMAT(sound, 1u, 16u, 16000u));
-  LUMSDK_SET_VOLUME(sound, 0, 0);
-  LUMSDK_RUN(card), LUMSDK_RUN(sound);
+  const Opened card("Card", video.Pin()), tone("Card, Brisan WaveIn", audio.Pin());
+  ASSERT_TRUE(LUMSDK_SET_FORMAT(tone, 1u, 16u, 16000u));
+  LUMSDK_SET_VOLUME(tone, 0, 0);
+  LUMSDK_RUN(card), LUMSDK_RUN(tone);
   const auto blocks = audio.Await(100);
   const std::vector<int16_t> samples = Channel(blocks, 1);
   ASSERT_EQ(samples.size(), 32000u);
@@ -153,7 +154,7 @@ TEST(ScriptedCard, EncodesAsItsCompressionPropertiesSay) {
   const ScriptedDevices devices("Card=format 320x240 30,speed max,pictures 40");
   Receiver video, stream;
   const Opened card("Card", video.Pin()), encoder("Card, Brisan Encoder", stream.Pin());
-  ASSERT_TRUE(LUMSDK_SET_FORMAT(encoder, colour::H264, 320, 240, 24, 30.0));
+  ASSERT_TRUE(LUMSDK_SET_FORMAT(encoder, color::H264, 320, 240, 24, 30.0));
   LUMSDK_SET_VIDEOCOMPRESSION_PROPERTY(encoder, 0, 15);
   LUMSDK_SET_VIDEOCOMPRESSION_PROPERTY(encoder, 8, 160 << 12 | 120);
   LUMSDK_SET_VIDEOCOMPRESSION_PROPERTY(encoder, 9, 1);
@@ -172,14 +173,14 @@ TEST(ScriptedCard, EncodesAsItsCompressionPropertiesSay) {
   EXPECT_EQ(stream.Await(1)[0].flags, 1u) << "a key frame was asked for";
 }
 
-TEST(ScriptedCard, LeavesThePicturesToAnEncoderWithAPreviewOutput) {
+TEST(ScriptedCard, LeavesTheFramesToAnEncoderWithAPreviewOutput) {
   const ScriptedDevices devices("Card=format 128x64 100");
   Receiver ofCard, ofEncoder, stream;
   const Opened card("Card", ofCard.Pin());
   const Opened encoder("Card, Brisan Encoder", CaptureRecord{{stream.Pin(), ofEncoder.Pin()}});
-  LUMSDK_SET_FORMAT(encoder, colour::H264, 128, 64, 24, 100.0);
+  LUMSDK_SET_FORMAT(encoder, color::H264, 128, 64, 24, 100.0);
   LUMSDK_RUN(card), LUMSDK_RUN(encoder);
-  EXPECT_TRUE(HasBars(ReadFrame(colour::Yv12, 128, 64, ofEncoder.Await(5)[4].bytes)));
+  EXPECT_TRUE(HasBars(ReadFrame(color::Yv12, 128, 64, ofEncoder.Await(5)[4].bytes)));
   stream.Await(1);
   EXPECT_EQ(ofCard.Count(), 0u);
 }
@@ -219,11 +220,11 @@ TEST(Enumeration, ListsScriptedDevicesUnderNamesThatOpen) {
   EXPECT_EQ(list(LUMSDK_CAPTURE_DEVICE_NAME_ENUMERATION), "Card Missing CAMERA |SOUNDCARD |Card |KVM |");
   EXPECT_EQ(list(LUMSDK_CAPTURE_DEVICE_ENUMERATION), "Card CAMERA |SOUNDCARD |Card |KVM |");
 
-  const char* room[2] = {};
+  const char* capacity[2] = {};
   uint32_t count = 1;
-  LUMSDK_CAPTURE_DEVICE_ENUMERATION(room, &count, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+  LUMSDK_CAPTURE_DEVICE_ENUMERATION(capacity, &count, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
   EXPECT_GE(count, 2u);
-  EXPECT_EQ(room[1], nullptr) << "nothing is written behind the room";
+  EXPECT_EQ(capacity[1], nullptr) << "nothing is written beyond the capacity";
 
   const char16_t* wideName = nullptr;
   ASSERT_TRUE(LUMSDK_CAMERA_ENUMERATION(&wideName, nullptr, 1));

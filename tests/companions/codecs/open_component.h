@@ -29,12 +29,12 @@ struct Sample {
 
 // Gathers what an encoder puts out.
 struct Samples : std::vector<Sample> {
-  void Keep(const EncodedSample& out) {
+  void Keep(const Packet& out) {
     if (!out.length) return;
     push_back({{out.data, out.data + out.length}, out.keyFrame != 0, out.presentationTime, out.decodeTime});
   }
   void Drain(EngineHandle encoder) {
-    for (EncodedSample out; LUMSDK_CODEC_DRAIN(encoder, &out);) Keep(out);
+    for (Packet out; LUMSDK_CODEC_DRAIN(encoder, &out);) Keep(out);
   }
   std::string Joined(size_t first = 0) const {
     std::string stream;

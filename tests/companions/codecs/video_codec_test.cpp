@@ -2,7 +2,7 @@
 #include "companions/log.h"
 #include "tests/companions/codecs/open_component.h"
 #include "tests/support/media_file.h"
-#include "tests/support/temporary_folder.h"
+#include "tests/support/temporary_directory.h"
 
 extern "C" {
 #include <libavutil/mastering_display_metadata.h>
@@ -27,8 +27,8 @@ constexpr Codec H264 = {"H.264", "stream.h264", AV_CODEC_ID_H264}, H265 = {"H.26
                 Mpeg2 = {"MPEG2", "stream.m2v", AV_CODEC_ID_MPEG2VIDEO}, Av1 = {"AV1", "stream.obu", AV_CODEC_ID_AV1};
 void PrintTo(const Codec& codec, std::ostream* out) { *out << codec.name; }
 
-VideoEncoderSettings Usual(uint32_t colourSpace = colour::Yv12) {
-  return {.colourSpace = colourSpace,
+VideoEncoderSettings Usual(uint32_t colorSpace = color::Yv12) {
+  return {.colorSpace = colorSpace,
           .width = Width,
           .height = Height,
           .frameRate = 25,
@@ -48,30 +48,30 @@ class Recording {
   }
 
   void Feed(const RawFrame& frame, bool makeKeyFrame = false) {
-    EncodedSample out;
+    Packet out;
     EXPECT_TRUE(LUMSDK_CODEC_ENCODE_EX(encoder, frame, makeKeyFrame, fed++ * FrameTicks, &out));
     samples.Keep(out);
   }
   void FeedNumbered(int count, bool makeKeyFrame = false) {
     while (count--) {
-      const auto frame = NumberedFrame(settings.colourSpace, int(settings.width), int(settings.height), fed);
-      Feed({frame.data(), settings.colourSpace, settings.width, settings.height}, makeKeyFrame);
+      const auto frame = NumberedFrame(settings.colorSpace, int(settings.width), int(settings.height), fed);
+      Feed({frame.data(), settings.colorSpace, settings.width, settings.height}, makeKeyFrame);
     }
   }
-  // Grain that no encoder can make small; the answer is the bit rate of the second half.
+  // Grain that no encoder can make small; the result is the bit rate of the second half.
   double FeedGrain(size_t count) {
-    std::vector<uint8_t> frame(FrameBytes(colour::Yv12, Width, Height), 128);
+    std::vector<uint8_t> frame(FrameBytes(color::Yv12, Width, Height), 128);
     for (size_t i = 0; i < count; ++i) {
       std::generate_n(frame.begin(), Width * Height, [&] { return uint8_t(108 + random() % 40); });
-      Feed({frame.data(), colour::Yv12, Width, Height});
+      Feed({frame.data(), color::Yv12, Width, Height});
     }
     return double(samples.Joined(samples.size() - count / 2).size()) * 8 * settings.frameRate / double(count / 2);
   }
 
-  VideoTrack Play(size_t firstSample = 0) {
+  VideoTrack Play(size_t firstPacket = 0) {
     samples.Drain(encoder);
-    const TemporaryFolder folder;
-    const MediaFile file = ReadMediaFile(folder.Write(codec.fileName, samples.Joined(firstSample)));
+    const TemporaryDirectory directory;
+    const MediaFile file = ReadMediaFile(directory.Write(codec.fileName, samples.Joined(firstPacket)));
     EXPECT_EQ(file.errors, std::vector<std::string>{});
     return file.video.empty() ? VideoTrack{} : file.video[0];
   }
@@ -81,7 +81,7 @@ class Recording {
       if (sample.isKey) numbers.push_back(int(sample.shown / FrameTicks));
     return numbers;
   }
-  // What a decoder learns from the first sample.
+  // What a decoder learns from the first packet.
   std::pair<CodecContextPointer, FramePointer> Header() {
     samples.Drain(encoder);
     CodecContextPointer context = Own(avcodec_alloc_context3(avcodec_find_decoder(codec.id)));
@@ -107,7 +107,7 @@ class Recording {
 class VideoCodec : public testing::TestWithParam<Codec> {};
 INSTANTIATE_TEST_SUITE_P(, VideoCodec, testing::Values(H264, H265, Mpeg2, Av1));
 
-TEST_P(VideoCodec, AnswersEachPictureAtOnceInEveryModeAndSaysNothing) {
+TEST_P(VideoCodec, ReturnsEachFrameAtOnceInEveryModeAndLogsNothing) {
   testing::internal::CaptureStderr();
   for (uint32_t mode = rate::Quality; mode <= rate::CappedQuality; ++mode) {
     SCOPED_TRACE(mode);
@@ -144,7 +144,7 @@ TEST_P(VideoCodec, KeyFramesComeByDistanceRequestAndRestartAndPlayByThemselves) 
   EXPECT_EQ(recording.Play(7).Numbers(), Counting(7, 8));
 }
 
-TEST_P(VideoCodec, LosesNoHeldPictureToADrainOrAChangeOfMode) {
+TEST_P(VideoCodec, LosesNoHeldFrameToADrainOrAChangeOfMode) {
   VideoEncoderSettings settings = Usual();
   settings.bFrames = 3, settings.profileCode = 0x80000003;
   Recording recording(GetParam(), settings);
@@ -184,7 +184,7 @@ TEST_P(VideoCodec, SpendsMoreOnHigherQuality) {
 }
 
 TEST_P(VideoCodec, KeepsTenBitsWhereItHasThem) {
-  Recording recording(GetParam(), Usual(colour::P010));
+  Recording recording(GetParam(), Usual(color::P010));
   recording.FeedNumbered(2);
   const VideoTrack track = recording.Play();
   const bool hasTenBits = GetParam().id == AV_CODEC_ID_HEVC || GetParam().id == AV_CODEC_ID_AV1;
@@ -192,15 +192,15 @@ TEST_P(VideoCodec, KeepsTenBitsWhereItHasThem) {
   EXPECT_TRUE(HasBars(track.last));
 }
 
-TEST_P(VideoCodec, DecoderGivesYv12OfTheSizeSetAndKeepsToItsRoom) {
-  Recording recording(GetParam(), Usual(colour::P010));
+TEST_P(VideoCodec, DecoderGivesYv12OfTheSizeSetAndKeepsToItsCapacity) {
+  Recording recording(GetParam(), Usual(color::P010));
   recording.FeedNumbered(4);
   const OpenComponent decoder(std::string("Decoder (") + GetParam().name + ")", DecoderRecord{});
-  ASSERT_TRUE(LUMSDK_SET_FORMAT(decoder, colour::H264, Width / 2, Height / 2, 24, 25.0));
-  std::vector<uint8_t> out(FrameBytes(colour::Yv12, Width / 2, Height / 2));
+  ASSERT_TRUE(LUMSDK_SET_FORMAT(decoder, color::H264, Width / 2, Height / 2, 24, 25.0));
+  std::vector<uint8_t> out(FrameBytes(color::Yv12, Width / 2, Height / 2));
   uint32_t length = 1;
-  const auto decode = [&](const std::vector<uint8_t>& sample, size_t room) {
-    return LUMSDK_CODEC_DECODE_EX(decoder, sample.data(), uint32_t(sample.size()), 0, out.data(), uint32_t(room),
+  const auto decode = [&](const std::vector<uint8_t>& sample, size_t capacity) {
+    return LUMSDK_CODEC_DECODE_EX(decoder, sample.data(), uint32_t(sample.size()), 0, out.data(), uint32_t(capacity),
                                   &length);
   };
   decode(std::vector<uint8_t>(100, 0xA5), out.size());
@@ -208,7 +208,7 @@ TEST_P(VideoCodec, DecoderGivesYv12OfTheSizeSetAndKeepsToItsRoom) {
   for (uint32_t number = 0; number < 3; ++number) {
     ASSERT_TRUE(decode(recording.samples[number].bytes, out.size()));
     ASSERT_EQ(length, out.size()) << number;
-    const auto expected = NumberedFrame(colour::Yv12, Width / 2, Height / 2, number);
+    const auto expected = NumberedFrame(color::Yv12, Width / 2, Height / 2, number);
     double difference = 0;
     for (size_t i = 0; i < out.size(); ++i) difference += std::abs(out[i] - expected[i]);
     EXPECT_LT(difference / double(out.size()), 2.5) << number;
@@ -218,56 +218,56 @@ TEST_P(VideoCodec, DecoderGivesYv12OfTheSizeSetAndKeepsToItsRoom) {
 }
 
 TEST(VideoEncoder, TakesFramesOfEveryLayoutAndSizeInOneStream) {
-  for (const uint32_t declared : {colour::Yv12, colour::Nv12}) {
+  for (const uint32_t declared : {color::Yv12, color::Nv12}) {
     Recording recording(H264, Usual(declared));
     uint32_t number = 0;
-    for (const ColourSpaceLayout& layout : colourSpaceLayouts) {
+    for (const ColorSpaceLayout& layout : colorSpaceLayouts) {
       for (const uint32_t scale : {1, 2}) {
         const auto frame = NumberedFrame(layout.code, Width * scale, Height * scale, number++);
         recording.Feed({frame.data(), layout.code, Width * scale, Height * scale});
       }
     }
-    const TemporaryFolder folder;
-    const auto judge = [](size_t, const DecodedPicture& picture, const RgbPicture& pixels) {
-      const ColourSpaceLayout& layout = colourSpaceLayouts[std::max(picture.number, 0) / 2];
-      EXPECT_EQ(HasBars(pixels), layout.code != colour::Y800) << layout.name;
+    const TemporaryDirectory directory;
+    const auto judge = [](size_t, const DecodedFrame& view, const RgbFrame& pixels) {
+      const ColorSpaceLayout& layout = colorSpaceLayouts[std::max(view.number, 0) / 2];
+      EXPECT_EQ(HasBars(pixels), layout.code != color::Y800) << layout.name;
     };
-    const MediaFile file = ReadMediaFile(folder.Write(H264.fileName, recording.samples.Joined()), judge);
+    const MediaFile file = ReadMediaFile(directory.Write(H264.fileName, recording.samples.Joined()), judge);
     EXPECT_EQ(file.video.at(0).Numbers(), Counting(0, int(number)));
   }
 }
 
 TEST(VideoEncoder, ReadsOnlyTheCropOrTheRowsItIsGiven) {
-  constexpr Colour inside = {200, 40, 40}, outside = {40, 40, 200};
-  for (const uint32_t colourSpace : {colour::Yv12, colour::Yuy2, colour::Bgr24}) {
-    const auto frame = PaintFrame(colourSpace, 2 * Width, 2 * Height, [&](uint32_t x, uint32_t y) {
+  constexpr Color inside = {200, 40, 40}, outside = {40, 40, 200};
+  for (const uint32_t colorSpace : {color::Yv12, color::Yuy2, color::Bgr24}) {
+    const auto frame = PaintFrame(colorSpace, 2 * Width, 2 * Height, [&](uint32_t x, uint32_t y) {
       return x >= 64 && x < 64 + Width && y >= 16 && y < 16 + Height ? inside : outside;
     });
     const auto wide =
-        PaintFrame(colourSpace, 2 * Width, Height, [&](uint32_t x, int) { return x < Width ? inside : outside; });
-    const int32_t wideStep = int32_t(2 * Width * FindColourSpace(colourSpace)->bytesPerPixel);
-    Recording recording(H264, Usual(colourSpace));
-    recording.Feed({frame.data(), colourSpace, 2 * Width, 2 * Height, 0, 64, 16, Width, Height});
-    recording.Feed({wide.data(), colourSpace, Width, Height, wideStep});
+        PaintFrame(colorSpace, 2 * Width, Height, [&](uint32_t x, int) { return x < Width ? inside : outside; });
+    const int32_t wideStride = int32_t(2 * Width * FindColorSpace(colorSpace)->bytesPerPixel);
+    Recording recording(H264, Usual(colorSpace));
+    recording.Feed({frame.data(), colorSpace, 2 * Width, 2 * Height, 0, 64, 16, Width, Height});
+    recording.Feed({wide.data(), colorSpace, Width, Height, wideStride});
     const VideoTrack track = recording.Play();
-    for (const RgbPicture& picture : {track.first, track.last})
-      EXPECT_TRUE(IsNear(picture.At(0, 0), inside) && IsNear(picture.At(Width - 1, Height - 1), inside)) << colourSpace;
+    for (const RgbFrame& view : {track.first, track.last})
+      EXPECT_TRUE(IsNear(view.At(0, 0), inside) && IsNear(view.At(Width - 1, Height - 1), inside)) << colorSpace;
   }
 }
 
 TEST(VideoEncoder, RefusesFramesAndSizesThatCannotBe) {
   Recording recording(H264, Usual());
-  const std::vector<uint8_t> bytes(FrameBytes(colour::Yv12, Width, Height));
-  const RawFrame frames[] = {{nullptr, colour::Yv12, Width, Height},
-                             {bytes.data(), colour::Mjpg, Width, Height},
-                             {bytes.data(), colour::Yv12, 0, Height},
-                             {bytes.data(), colour::Yv12, Width - 1, Height},
-                             {bytes.data(), colour::Yv12, Width, Height, 8}};
-  EncodedSample out;
+  const std::vector<uint8_t> bytes(FrameBytes(color::Yv12, Width, Height));
+  const RawFrame frames[] = {{nullptr, color::Yv12, Width, Height},
+                             {bytes.data(), color::Mjpg, Width, Height},
+                             {bytes.data(), color::Yv12, 0, Height},
+                             {bytes.data(), color::Yv12, Width - 1, Height},
+                             {bytes.data(), color::Yv12, Width, Height, 8}};
+  Packet out;
   for (const RawFrame& frame : frames) EXPECT_FALSE(LUMSDK_CODEC_ENCODE_EX(recording.encoder, frame, 0, 0, &out));
   for (const uint32_t size : {1u, 40000u}) {
-    EXPECT_FALSE(LUMSDK_SET_FORMAT_EX(recording.encoder, {.colourSpace = colour::Yv12, .width = size, .height = size}));
-    EXPECT_FALSE(LUMSDK_CODEC_ENCODE_EX(recording.encoder, {bytes.data(), colour::Yv12, Width, Height}, 0, 0, &out));
+    EXPECT_FALSE(LUMSDK_SET_FORMAT_EX(recording.encoder, {.colorSpace = color::Yv12, .width = size, .height = size}));
+    EXPECT_FALSE(LUMSDK_CODEC_ENCODE_EX(recording.encoder, {bytes.data(), color::Yv12, Width, Height}, 0, 0, &out));
   }
 }
 
@@ -294,16 +294,16 @@ TEST(VideoEncoder, ProfileAndLevelRiseToWhatTheStreamNeeds) {
   }
 }
 
-TEST(VideoEncoder, SaysTheMatrixOnlyWhereItIsKnownAndTheShapeOfThePicture) {
-  for (const auto& [colourSpace, isFromRgb, matrix] : {std::tuple{colour::Yv12, false, AVCOL_SPC_UNSPECIFIED},
-                                                       {colour::Yv12, true, AVCOL_SPC_SMPTE170M},
-                                                       {colour::Bgra32, false, AVCOL_SPC_SMPTE170M}}) {
+TEST(VideoEncoder, SaysTheMatrixOnlyWhereItIsKnownAndTheShapeOfTheFrame) {
+  for (const auto& [colorSpace, isFromRgb, matrix] : {std::tuple{color::Yv12, false, AVCOL_SPC_UNSPECIFIED},
+                                                      {color::Yv12, true, AVCOL_SPC_SMPTE170M},
+                                                      {color::Bgra32, false, AVCOL_SPC_SMPTE170M}}) {
     VideoEncoderSettings settings = Usual();
     settings.aspectX = 4, settings.aspectY = 3;
     Recording recording(H264, settings);
-    const auto bytes = NumberedFrame(colourSpace, Width, Height, 0);
+    const auto bytes = NumberedFrame(colorSpace, Width, Height, 0);
     recording.Feed(
-        {.data = bytes.data(), .colourSpace = colourSpace, .width = Width, .height = Height, .isFromRgb = isFromRgb});
+        {.data = bytes.data(), .colorSpace = colorSpace, .width = Width, .height = Height, .isFromRgb = isFromRgb});
     const auto [context, frame] = recording.Header();
     EXPECT_EQ(frame->colorspace, matrix);
     EXPECT_EQ(av_cmp_q(frame->sample_aspect_ratio, {2, 3}), 0);
@@ -317,8 +317,8 @@ TEST(VideoEncoder, CarriesHighDynamicRangeIntoTheStream) {
   std::memcpy(metadata, infoFrame, sizeof metadata);
   for (const Codec& codec : {H264, H265, Av1}) {
     SCOPED_TRACE(codec.name);
-    VideoEncoderSettings settings = Usual(colour::P010);
-    settings.colourMetadata = metadata;
+    VideoEncoderSettings settings = Usual(color::P010);
+    settings.colorMetadata = metadata;
     Recording recording(codec, settings);
     recording.FeedNumbered(1);
     const auto [context, frame] = recording.Header();
@@ -334,16 +334,16 @@ TEST(VideoEncoder, CarriesHighDynamicRangeIntoTheStream) {
 }
 
 TEST(RawEncoder, HandsOnItsLayoutAndCopiesOnlyWhatIsNotInIt) {
-  const auto source = NumberedFrame(colour::Yv12, Width, Height, 5);
-  for (const ColourSpaceLayout& layout : colourSpaceLayouts) {
-    if (layout.code == colour::Rgb24 || layout.code == colour::Rgba32) continue;
+  const auto source = NumberedFrame(color::Yv12, Width, Height, 5);
+  for (const ColorSpaceLayout& layout : colorSpaceLayouts) {
+    if (layout.code == color::Rgb24 || layout.code == color::Rgba32) continue;
     SCOPED_TRACE(layout.name);
     const OpenComponent encoder(std::string("Encoder (") + layout.name + ")", EncoderRecord{});
     ASSERT_TRUE(LUMSDK_SET_FORMAT_EX(encoder, Usual()));
-    EncodedSample out;
-    ASSERT_TRUE(LUMSDK_CODEC_ENCODE_EX(encoder, {source.data(), colour::Yv12, Width, Height}, 0, 77, &out));
+    Packet out;
+    ASSERT_TRUE(LUMSDK_CODEC_ENCODE_EX(encoder, {source.data(), color::Yv12, Width, Height}, 0, 77, &out));
     ASSERT_EQ(out.length, FrameBytes(layout.code, Width, Height));
-    EXPECT_EQ(out.data == source.data(), layout.code == colour::Yv12);
+    EXPECT_EQ(out.data == source.data(), layout.code == color::Yv12);
     Recording check(H264, Usual());
     check.Feed({out.data, layout.code, Width, Height});
     EXPECT_EQ(check.Play().Numbers(), std::vector{5});

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "tests/companions/containers/clip.h"
-#include "tests/support/temporary_folder.h"
+#include "tests/support/temporary_directory.h"
 
 namespace orva::test {
 
@@ -17,15 +17,15 @@ class Renderer {
   bool DeclareVideo(uint32_t fourCc, uint32_t stream = 0, uint32_t width = ClipWidth, uint32_t height = ClipHeight) {
     return LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(handle, stream, fourCc, width, height, 24, ClipRate, 0, 0);
   }
-  bool DeclareSound(uint32_t format, uint32_t stream = 0, uint32_t sampleRate = ClipSampleRate) {
+  bool DeclareAudio(uint32_t format, uint32_t stream = 0, uint32_t sampleRate = ClipPacketRate) {
     return LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(handle, stream, format, 2, 16, sampleRate);
   }
   bool Declare(const Clip& clip, uint32_t stream = 0) {
-    return (clip.video == NoPictures || DeclareVideo(clip.video, stream)) &&
-           (clip.sound == NoSound || DeclareSound(clip.sound, stream));
+    return (clip.video == NoVideo || DeclareVideo(clip.video, stream)) &&
+           (clip.audio == NoAudio || DeclareAudio(clip.audio, stream));
   }
 
-  bool Write(const ClipSample& sample, uint32_t stream = 0, int64_t delay = 0) {
+  bool Write(const ClipPacket& sample, uint32_t stream = 0, int64_t delay = 0) {
     const uint8_t* data = sample.data.data();
     const uint32_t length = uint32_t(sample.data.size());
     return sample.isVideo
@@ -34,7 +34,7 @@ class Renderer {
                : LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(handle, stream, data, length, delay, sample.decodeTime);
   }
   bool Write(const Clip& clip) {
-    return std::ranges::all_of(clip.samples, [&](const ClipSample& sample) { return Write(sample); });
+    return std::ranges::all_of(clip.packets, [&](const ClipPacket& sample) { return Write(sample); });
   }
 
   const EngineHandle handle;

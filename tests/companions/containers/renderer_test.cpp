@@ -1,4 +1,4 @@
-// How the file renderer behaves when it is refused something, fed too fast, killed or out of room.
+// How the file renderer behaves when it is refused something, fed too fast, killed or out of disk space.
 #include "tests/companions/containers/renderer.h"
 #include "tests/support/file_size_limit.h"
 #include "tests/support/wait.h"
@@ -12,48 +12,48 @@
 namespace orva::test {
 namespace {
 
-TEST(FileRenderer, RefusesWhatTheContainerCannotHoldAndLeavesTheFolderAlone) {
+TEST(FileRenderer, RefusesWhatTheContainerCannotHoldAndLeavesTheDirectoryAlone) {
   const std::pair<const char*, bool (*)(Renderer&)> cases[] = {
-      {"h265.flv", [](Renderer& r) { return r.DeclareVideo(colour::H265); }},
-      {"raw.mp4", [](Renderer& r) { return r.DeclareVideo(colour::Yuy2); }},
-      {"video.wav", [](Renderer& r) { return r.DeclareVideo(colour::H264); }},
-      {"huge.mp4", [](Renderer& r) { return r.DeclareVideo(colour::H264, 0, 1 << 20, 16); }},
-      {"seventeenth.mp4", [](Renderer& r) { return r.DeclareVideo(colour::H264, 16); }},
-      {"two.flv", [](Renderer& r) { return !r.DeclareVideo(colour::H264) || r.DeclareVideo(colour::H264, 1); }},
-      {"av1_pcm.mp4", [](Renderer& r) { return !r.DeclareVideo(colour::Av01) || r.DeclareSound(audio::Pcm); }},
-      {"pcm.ts", [](Renderer& r) { return r.DeclareSound(audio::Pcm); }},
-      {"opus.mp4", [](Renderer& r) { return r.DeclareSound(audio::Opus); }},
-      {"rate.mp4", [](Renderer& r) { return r.DeclareSound(audio::Aac, 0, 47000); }},
-      {"rate.flv", [](Renderer& r) { return r.DeclareSound(audio::Mp3, 0, 32000); }},
+      {"h265.flv", [](Renderer& r) { return r.DeclareVideo(color::H265); }},
+      {"raw.mp4", [](Renderer& r) { return r.DeclareVideo(color::Yuy2); }},
+      {"video.wav", [](Renderer& r) { return r.DeclareVideo(color::H264); }},
+      {"huge.mp4", [](Renderer& r) { return r.DeclareVideo(color::H264, 0, 1 << 20, 16); }},
+      {"seventeenth.mp4", [](Renderer& r) { return r.DeclareVideo(color::H264, 16); }},
+      {"two.flv", [](Renderer& r) { return !r.DeclareVideo(color::H264) || r.DeclareVideo(color::H264, 1); }},
+      {"av1_pcm.mp4", [](Renderer& r) { return !r.DeclareVideo(color::Av01) || r.DeclareAudio(audio::Pcm); }},
+      {"pcm.ts", [](Renderer& r) { return r.DeclareAudio(audio::Pcm); }},
+      {"opus.mp4", [](Renderer& r) { return r.DeclareAudio(audio::Opus); }},
+      {"rate.mp4", [](Renderer& r) { return r.DeclareAudio(audio::Aac, 0, 47000); }},
+      {"rate.flv", [](Renderer& r) { return r.DeclareAudio(audio::Mp3, 0, 32000); }},
       {"key.m3u8", [](Renderer& r) { return LUMSDK_FILE_SET_ENCRYPT_KEY(r.handle, "secret") != 0; }},
-      {"older.flv", [](Renderer& r) { return r.DeclareVideo(colour::Av01); }},
+      {"older.flv", [](Renderer& r) { return r.DeclareVideo(color::Av01); }},
   };
-  const TemporaryFolder folder;
-  folder.Write("older.flv", "kept");
+  const TemporaryDirectory directory;
+  directory.Write("older.flv", "kept");
   for (const auto& [name, declare] : cases) {
-    Renderer renderer(folder.File(name));
+    Renderer renderer(directory.File(name));
     ASSERT_GE(renderer.handle, 0) << name;
     EXPECT_FALSE(declare(renderer)) << name;
   }
-  EXPECT_EQ(folder.Names(), std::vector<std::string>{"older.flv"});
-  EXPECT_EQ(ReadText(folder.File("older.flv")), "kept");
+  EXPECT_EQ(directory.Names(), std::vector<std::string>{"older.flv"});
+  EXPECT_EQ(ReadText(directory.File("older.flv")), "kept");
 }
 
 TEST(FileRenderer, FailsAtOnceWhereNoFileCanBeWritten) {
-  const TemporaryFolder folder;
-  ASSERT_EQ(mkfifo(folder.File("pipe.ts").c_str(), 0600), 0);
+  const TemporaryDirectory directory;
+  ASSERT_EQ(mkfifo(directory.File("pipe.ts").c_str(), 0600), 0);
   for (const char* name : {"missing/a.mp4", "missing/a.m3u8", "pipe.ts", "", "a.jux", "a.dcm"})
-    EXPECT_LT(Renderer(folder.File(name)).handle, 0) << name;
+    EXPECT_LT(Renderer(directory.File(name)).handle, 0) << name;
   EXPECT_LT(Renderer("/proc/a.mp4").handle, 0);
-  EXPECT_LT(Renderer(folder.File("a.m3u8"), {.playlistFolder = "pipe.ts/below"}).handle, 0);
-  EXPECT_EQ(folder.Names(), std::vector<std::string>{"pipe.ts"});
+  EXPECT_LT(Renderer(directory.File("a.m3u8"), {.playlistDirectory = "pipe.ts/below"}).handle, 0);
+  EXPECT_EQ(directory.Names(), std::vector<std::string>{"pipe.ts"});
 }
 
 TEST(FileRenderer, TakesANameOnlyAsAPath) {
-  const TemporaryFolder folder;
-  const Clip clip(colour::H264, NoSound, 15);
+  const TemporaryDirectory directory;
+  const Clip clip(color::H264, NoAudio, 15);
   const std::filesystem::path before = std::filesystem::current_path();
-  std::filesystem::current_path(folder.Path());
+  std::filesystem::current_path(directory.Path());
   for (const char* name : {"pipe:1.ts", "tee:a.ts|b.ts", "md5:%03d.mp4", "x:%d ?.m3u8", "wide.ts_W"}) {
     Renderer renderer(name);
     EXPECT_TRUE(renderer.Declare(clip) && renderer.Write(clip)) << name;
@@ -61,16 +61,16 @@ TEST(FileRenderer, TakesANameOnlyAsAPath) {
   std::filesystem::current_path(before);
   const std::vector<std::string> names = {"md5:%03d.mp4", "pipe:1.ts",   "tee:a.ts|b.ts",
                                           "wide.ts",      "x:%d ?.m3u8", "x__d___0.ts"};
-  EXPECT_EQ(folder.Names(), names);
-  EXPECT_TRUE(Plays(ReadMediaFile(folder.File("wide.ts")), 1, 0));
+  EXPECT_EQ(directory.Names(), names);
+  EXPECT_TRUE(Plays(ReadMediaFile(directory.File("wide.ts")), 1, 0));
 }
 
-TEST(FileRenderer, RefusesSamplesThatDoNotFitTheirStreamAndGoesOn) {
-  const TemporaryFolder folder;
-  const Clip clip(colour::Yv12, audio::Pcm, 10);
-  Renderer renderer(folder.Write("a.avi", std::string(1 << 20, 'x')));
+TEST(FileRenderer, RefusesPacketsThatDoNotFitTheirStreamAndGoesOn) {
+  const TemporaryDirectory directory;
+  const Clip clip(color::Yv12, audio::Pcm, 10);
+  Renderer renderer(directory.Write("a.avi", std::string(1 << 20, 'x')));
   ASSERT_TRUE(renderer.Declare(clip));
-  for (ClipSample sample : clip.samples) {
+  for (ClipPacket sample : clip.packets) {
     ASSERT_TRUE(renderer.Write(sample));
     EXPECT_FALSE(renderer.Write(sample, 1));
     EXPECT_FALSE(renderer.Write(sample, 0, INT64_MAX));
@@ -78,27 +78,27 @@ TEST(FileRenderer, RefusesSamplesThatDoNotFitTheirStreamAndGoesOn) {
     EXPECT_FALSE(sample.isVideo && renderer.Write(sample));
   }
   renderer.Finish();
-  EXPECT_FALSE(renderer.Write(clip.samples[0]));
-  EXPECT_LT(std::filesystem::file_size(folder.File("a.avi")), 1u << 20) << "nothing is left of the older file";
-  EXPECT_EQ(ReadMediaFile(folder.File("a.avi")).video.at(0).Numbers(), Counting(0, 10));
+  EXPECT_FALSE(renderer.Write(clip.packets[0]));
+  EXPECT_LT(std::filesystem::file_size(directory.File("a.avi")), 1u << 20) << "nothing is left of the older file";
+  EXPECT_EQ(ReadMediaFile(directory.File("a.avi")).video.at(0).Numbers(), Counting(0, 10));
 }
 
 TEST(FileRenderer, SaysSoWhenATrackComesTooLateForAStream) {
-  const Clip pictures(colour::H264, NoSound, 90), sound(NoPictures, audio::Aac, 3);
+  const Clip frames(color::H264, NoAudio, 90), audio(NoVideo, audio::Aac, 3);
   Receiver receiver;
   Renderer renderer(".FLV", receiver.Record());
-  ASSERT_TRUE(renderer.Declare(pictures) && renderer.Declare(sound) && renderer.Write(pictures));
-  EXPECT_TRUE(WaitUntil([&] { return !renderer.Write(sound.samples[0]); }));
+  ASSERT_TRUE(renderer.Declare(frames) && renderer.Declare(audio) && renderer.Write(frames));
+  EXPECT_TRUE(WaitUntil([&] { return !renderer.Write(audio.packets[0]); }));
 }
 
 TEST(FileRenderer, EncryptsTheWholeFileSoThatOpenSslOpensIt) {
-  const TemporaryFolder folder;
-  const Clip clip(colour::H264, NoSound, 90);
+  const TemporaryDirectory directory;
+  const Clip clip(color::H264, NoAudio, 90);
   for (const char* name : {"a.mp4", "a.avi"}) { // both go back in the file, the second to drop its empty track
-    const std::string path = folder.File(name), plain = folder.File("plain");
+    const std::string path = directory.File(name), plain = directory.File("plain");
     Renderer renderer(path);
     ASSERT_TRUE(LUMSDK_FILE_SET_ENCRYPT_KEY(renderer.handle, "sesame"));
-    ASSERT_TRUE(renderer.Declare(clip) && renderer.DeclareSound(audio::Pcm) && renderer.Write(clip));
+    ASSERT_TRUE(renderer.Declare(clip) && renderer.DeclareAudio(audio::Pcm) && renderer.Write(clip));
     renderer.Finish();
     EXPECT_EQ(ReadText(path).find("x264"), std::string::npos) << "the encoder's note stands in the clear";
     const std::string command = "openssl enc -d -aes-128-ctr -pbkdf2 -iter 100000 -pass pass:sesame";
@@ -111,22 +111,22 @@ TEST(FileRenderer, EncryptsTheWholeFileSoThatOpenSslOpensIt) {
 
 // ---- The queue
 
-TEST(FileRenderer, LosesNothingToAHostThatFeedsFasterThanTheDiscWrites) {
-  constexpr int Width = 1280, Height = 720, Pictures = 120; // some four times what the queue holds
-  const TemporaryFolder folder;
-  const std::vector<uint8_t> frames[] = {NumberedFrame(colour::Yuy2, Width, Height, 0),
-                                         NumberedFrame(colour::Yuy2, Width, Height, 1),
-                                         NumberedFrame(colour::Yuy2, Width, Height, 2)};
-  Renderer renderer(folder.File("a.avi"));
-  ASSERT_TRUE(renderer.DeclareVideo(colour::Yuy2, 0, Width, Height));
+TEST(FileRenderer, LosesNothingToAHostThatFeedsFasterThanTheDiskWrites) {
+  constexpr int Width = 1280, Height = 720, Frames = 120; // some four times what the queue holds
+  const TemporaryDirectory directory;
+  const std::vector<uint8_t> frames[] = {NumberedFrame(color::Yuy2, Width, Height, 0),
+                                         NumberedFrame(color::Yuy2, Width, Height, 1),
+                                         NumberedFrame(color::Yuy2, Width, Height, 2)};
+  Renderer renderer(directory.File("a.avi"));
+  ASSERT_TRUE(renderer.DeclareVideo(color::Yuy2, 0, Width, Height));
   std::vector<int> numbers;
-  for (int i = 0; i < Pictures; ++i) {
+  for (int i = 0; i < Frames; ++i) {
     const std::vector<uint8_t>& frame = frames[numbers.emplace_back(i % std::size(frames))];
     ASSERT_TRUE(LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(renderer.handle, 0, frame.data(), frame.size(), 1, 0,
                                                        i * OneSecond, i * OneSecond));
   }
   renderer.Finish();
-  EXPECT_EQ(ReadMediaFile(folder.File("a.avi")).video.at(0).Numbers(), numbers);
+  EXPECT_EQ(ReadMediaFile(directory.File("a.avi")).video.at(0).Numbers(), numbers);
 }
 
 TEST(FileRenderer, ReportsAFullQueueToALiveSourceAndGoesOnAtAKeyFrame) {
@@ -139,29 +139,29 @@ TEST(FileRenderer, ReportsAFullQueueToALiveSourceAndGoesOnAtAKeyFrame) {
     if (std::exchange(stall.isFirst, false)) stall.begun.set_value(), stall.end.get_future().wait();
     return 1;
   };
-  const Clip clip(colour::H264, NoSound, 2);
+  const Clip clip(color::H264, NoAudio, 2);
   Renderer renderer(".TS", {.callback = hang, .context = &stall});
   ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
   stall.begun.get_future().wait();
-  ClipSample large = clip.samples[1]; // always at the same time: never ahead of the clock
+  ClipPacket large = clip.packets[1]; // always at the same time: never ahead of the clock
   large.data.resize(1 << 20);
   int taken = 0;
   while (taken < 100 && renderer.Write(large)) ++taken;
   EXPECT_GT(taken, 16);
   EXPECT_LT(taken, 100);
-  EXPECT_FALSE(renderer.Write(clip.samples[1])) << "there is room, but the picture that it builds on is lost";
+  EXPECT_FALSE(renderer.Write(clip.packets[1])) << "the queue has space, but its reference frame is lost";
   stall.end.set_value();
-  EXPECT_TRUE(WaitUntil([&] { return renderer.Write(clip.samples[0]); }));
+  EXPECT_TRUE(WaitUntil([&] { return renderer.Write(clip.packets[0]); }));
 }
 
 // ---- Ends that nobody asked for
 
-// Pictures that can be read from the file as it is now, as long as they count from 0.
-size_t ReadablePictures(const TemporaryFolder& folder, const std::string& name) {
+// Frames that can be read from the file as it is now, as long as they count from 0.
+size_t ReadableFrames(const TemporaryDirectory& directory, const std::string& name) {
   // A player would wait for more of a playlist that has no end.
   const std::string path = name.ends_with("m3u8")
-                               ? folder.Write("ended.m3u8", ReadText(folder.File(name)) + "#EXT-X-ENDLIST\n")
-                               : folder.File(name);
+                               ? directory.Write("ended.m3u8", ReadText(directory.File(name)) + "#EXT-X-ENDLIST\n")
+                               : directory.File(name);
   const MediaFile file = ReadMediaFile(path);
   if (file.video.empty()) return 0;
   const std::vector<int> numbers = file.video[0].Numbers();
@@ -170,50 +170,50 @@ size_t ReadablePictures(const TemporaryFolder& folder, const std::string& name) 
 
 TEST(FileRenderer, AKilledHostLosesOnlyTheLastSeconds) {
   constexpr size_t Fed = 8 * ClipRate, Kept = Fed - 2 * ClipRate;
-  const TemporaryFolder folder;
-  const Clip clip(colour::H264, audio::Aac, Fed);
+  const TemporaryDirectory directory;
+  const Clip clip(color::H264, audio::Aac, Fed);
   for (const std::string name : {"a.ts", "a.m3u8", "a.fmp4", "failsafe.mp4"}) {
     const pid_t host = fork();
     if (host == 0) {
-      Renderer renderer(folder.File(name), {.failSafe = name.starts_with("failsafe")});
+      Renderer renderer(directory.File(name), {.failSafe = name.starts_with("failsafe")});
       if (renderer.Declare(clip) && renderer.Write(clip)) sleep(60);
       _exit(1);
     }
-    EXPECT_TRUE(WaitUntil([&] { return ReadablePictures(folder, name) >= Kept; })) << name;
+    EXPECT_TRUE(WaitUntil([&] { return ReadableFrames(directory, name) >= Kept; })) << name;
     kill(host, SIGKILL);
     waitpid(host, nullptr, 0);
-    EXPECT_GE(ReadablePictures(folder, name), Kept) << name;
+    EXPECT_GE(ReadableFrames(directory, name), Kept) << name;
   }
 }
 
 TEST(FileRenderer, ATimeShiftFileIsReadWhileItGrows) {
-  const TemporaryFolder folder;
-  const Clip clip(colour::H264, audio::Pcm, 90);
-  Renderer renderer(folder.File("a.mp4"));
+  const TemporaryDirectory directory;
+  const Clip clip(color::H264, audio::Pcm, 90);
+  Renderer renderer(directory.File("a.mp4"));
   void* object = nullptr;
   ASSERT_TRUE(renderer.Declare(clip) && LUMSDK_FILE_GET_PHYSICAL_OBJECT(renderer.handle, &object));
   ASSERT_TRUE(renderer.Write(clip));
-  EXPECT_EQ(FindGrowingFile(object), folder.File("a.mp4"));
-  EXPECT_TRUE(WaitUntil([&] { return ReadablePictures(folder, "a.mp4") >= 60; }));
+  EXPECT_EQ(FindGrowingFile(object), directory.File("a.mp4"));
+  EXPECT_TRUE(WaitUntil([&] { return ReadableFrames(directory, "a.mp4") >= 60; }));
   renderer.Finish();
   EXPECT_EQ(FindGrowingFile(object), "");
-  EXPECT_EQ(ReadablePictures(folder, "a.mp4"), 90u);
+  EXPECT_EQ(ReadableFrames(directory, "a.mp4"), 90u);
 }
 
-TEST(FileRenderer, AFullDiscIsAFailedWriteAndWhatWasWrittenPlays) {
-  const TemporaryFolder folder;
-  const Clip clip(colour::H264, audio::Mp3, 300);
+TEST(FileRenderer, AFullDiskIsAFailedWriteAndWhatWasWrittenPlays) {
+  const TemporaryDirectory directory;
+  const Clip clip(color::H264, audio::Mp3, 300);
   for (const char* name : {"a.mp4", "a.avi", "a.asf", "a.ts", "a.flv", "a.fmp4"}) {
     bool isReported = false;
     {
       const FileSizeLimit limit(90000);
-      Renderer renderer(folder.File(name));
+      Renderer renderer(directory.File(name));
       ASSERT_TRUE(renderer.Declare(clip));
       renderer.Write(clip);
-      isReported = WaitUntil([&] { return !renderer.Write(clip.samples.back()); });
+      isReported = WaitUntil([&] { return !renderer.Write(clip.packets.back()); });
     }
     EXPECT_TRUE(isReported) << name;
-    EXPECT_GE(ReadablePictures(folder, name), ClipRate) << name;
+    EXPECT_GE(ReadableFrames(directory, name), ClipRate) << name;
   }
 }
 
@@ -226,12 +226,12 @@ TEST(FileRenderer, MayBeDestroyedFromItsOwnCallback) {
     LUMSDK_DESTROY(static_cast<Host*>(context)->handle);
     return ++static_cast<Host*>(context)->calls;
   };
-  const TemporaryFolder folder;
-  const Clip clip(colour::H264, NoSound, 2);
-  Renderer renderer(folder.File("a.ts"), {.callback = destroy, .context = &host});
+  const TemporaryDirectory directory;
+  const Clip clip(color::H264, NoAudio, 2);
+  Renderer renderer(directory.File("a.ts"), {.callback = destroy, .context = &host});
   host.handle = renderer.handle;
   ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
-  EXPECT_TRUE(WaitUntil([&] { return ReadablePictures(folder, "a.ts") == 2; }));
+  EXPECT_TRUE(WaitUntil([&] { return ReadableFrames(directory, "a.ts") == 2; }));
   EXPECT_EQ(host.calls, 1);
 }
 

@@ -1,6 +1,6 @@
 #include "companions/difference/difference.h"
 
-#include "companions/engine/colour_space.h"
+#include "companions/engine/color_space.h"
 #include "tests/support/patterns.h"
 
 #include <gtest/gtest.h>
@@ -13,20 +13,20 @@ namespace {
 constexpr int Width = 320, Height = 200;
 
 // Soft spots of light, moved and brightened.
-std::vector<uint8_t> Scene(uint32_t colourSpace, double right, double down, int light = 0) {
-  return PaintFrame(colourSpace, Width, Height, [=](int x, int y) {
+std::vector<uint8_t> Scene(uint32_t colorSpace, double right, double down, int light = 0) {
+  return PaintFrame(colorSpace, Width, Height, [=](int x, int y) {
     double level = 30 + light;
     for (const auto& [spotX, spotY, size] : {std::tuple(110, 70, 12.0), {190, 120, 20.0}, {150, 95, 6.0}})
       level += 90 * std::exp(-(std::pow(x - right - spotX, 2) + std::pow(y - down - spotY, 2)) / (size * size));
-    return Colour{int(level), int(level), int(level)};
+    return Color{int(level), int(level), int(level)};
   });
 }
 
 class Detector {
  public:
-  explicit Detector(uint32_t colourSpace) {
+  explicit Detector(uint32_t colorSpace) {
     DiffDetector* made;
-    EXPECT_TRUE(DIFF_Create(&made, colourSpace));
+    EXPECT_TRUE(DIFF_Create(&made, colorSpace));
     detector.reset(made);
   }
   bool Look(const std::vector<uint8_t>& frame, int32_t reach = 0, uint32_t left = 0, uint32_t width = Width) {
@@ -39,7 +39,7 @@ class Detector {
 };
 
 TEST(FrameDifference, FindsTheShiftInEveryLayout) {
-  for (const ColourSpaceLayout& layout : colourSpaceLayouts) {
+  for (const ColorSpaceLayout& layout : colorSpaceLayouts) {
     SCOPED_TRACE(layout.name);
     Detector detector(layout.code);
     ASSERT_TRUE(detector.Look(Scene(layout.code, 0, 0)));
@@ -50,24 +50,24 @@ TEST(FrameDifference, FindsTheShiftInEveryLayout) {
   }
 }
 
-TEST(FrameDifference, SeesNoShiftInAStillOrEmptyPictureAndNoneBeyondItsReach) {
-  Detector detector(colour::Yv12);
-  const std::vector<uint8_t> empty(FrameBytes(colour::Yv12, Width, Height), 16);
-  for (const auto& frame : {empty, Scene(colour::Yv12, 0, 0)}) {
+TEST(FrameDifference, SeesNoShiftInAStillOrEmptyFrameAndNoneBeyondItsReach) {
+  Detector detector(color::Yv12);
+  const std::vector<uint8_t> empty(FrameBytes(color::Yv12, Width, Height), 16);
+  for (const auto& frame : {empty, Scene(color::Yv12, 0, 0)}) {
     detector.Look(frame), detector.Look(frame);
     EXPECT_EQ(std::pair(detector.x, detector.y), std::pair(0.f, 0.f));
   }
-  detector.Look(Scene(colour::Yv12, 9, 0), 4);
+  detector.Look(Scene(color::Yv12, 9, 0), 4);
   EXPECT_EQ(detector.x, 4);
 }
 
 TEST(FrameDifference, RefusesWhatItCannotRead) {
   DiffDetector* none;
-  EXPECT_FALSE(DIFF_Create(&none, colour::H264));
-  Detector detector(colour::Yv12);
+  EXPECT_FALSE(DIFF_Create(&none, color::H264));
+  Detector detector(color::Yv12);
   EXPECT_FALSE(detector.Look({}));
-  EXPECT_FALSE(detector.Look(Scene(colour::Yv12, 0, 0), 0, 1, Width));
-  EXPECT_FALSE(detector.Look(Scene(colour::Yv12, 0, 0), 0, ~0u, 2));
+  EXPECT_FALSE(detector.Look(Scene(color::Yv12, 0, 0), 0, 1, Width));
+  EXPECT_FALSE(detector.Look(Scene(color::Yv12, 0, 0), 0, ~0u, 2));
   EXPECT_EQ(detector.x, -1);
 }
 

@@ -9,26 +9,26 @@ namespace orva::test {
 
 class ClipWriter : public CAVFileWriter {
  public:
-  // H.264 and the clip's sound, on as many streams as the request has.
+  // H.264 and the clip's audio, on as many streams as the request has.
   bool Start(const Clip& clip, FileRequest request) {
     for (uint32_t i = 0; i < request.videoStreams; ++i) {
-      if (clip.video != NoPictures) SetVideoFormat(i, colour::Yv12, ClipWidth, ClipHeight, 0, ClipRate);
-      if (clip.sound == NoSound) continue;
-      streams[i].channels = 2, streams[i].bitsPerSample = 16, streams[i].sampleRate = ClipSampleRate;
+      if (clip.video != NoVideo) SetVideoFormat(i, color::Yv12, ClipWidth, ClipHeight, 0, ClipRate);
+      if (clip.audio == NoAudio) continue;
+      streams[i].channels = 2, streams[i].bitsPerSample = 16, streams[i].sampleRate = ClipPacketRate;
     }
-    request.audioFormat = clip.sound;
+    request.audioFormat = clip.audio;
     return Create(request);
   }
 
   // `clock`: what the owner's clock shows when the clip begins.
-  bool Feed(const ClipSample& sample, int64_t clock = 0, uint32_t stream = 0) {
+  bool Feed(const ClipPacket& sample, int64_t clock = 0, uint32_t stream = 0) {
     const uint32_t length = uint32_t(sample.data.size());
     return sample.isVideo ? SetVideoStreamBuffer(sample.data.data(), stream, length, sample.isKeyFrame,
                                                  clock + sample.presentationTime, clock + sample.decodeTime)
                           : SetAudioStreamBuffer(sample.data.data(), stream, length, clock + sample.decodeTime);
   }
   bool Feed(const Clip& clip, int64_t clock = 0) {
-    return std::ranges::all_of(clip.samples, [&](const ClipSample& sample) { return Feed(sample, clock); });
+    return std::ranges::all_of(clip.packets, [&](const ClipPacket& sample) { return Feed(sample, clock); });
   }
 
   bool Stop() { return Destroy(false, FileClose::NoTimeLimit, false); }

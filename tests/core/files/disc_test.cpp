@@ -23,13 +23,13 @@ class Disc : public testing::Test {
     return ORVA_GET_DISC_INFO(drive, &info.isBegun, &info.isTrayOpen, &info.isFileOpen, &info.freeBytes);
   }
 
-  const TemporaryFolder disc;
+  const TemporaryDirectory disc;
   void* drive = nullptr;
   ClipWriter writer;
 };
 
-TEST_F(Disc, RecordsGoToTheDiscOnlyWhileItsDriveIsStarted) {
-  const Clip clip(colour::H264, audio::Aac);
+TEST_F(Disc, RecordingsGoToTheDiscOnlyWhileItsDriveIsStarted) {
+  const Clip clip(color::H264, audio::Aac);
   ASSERT_EQ(ORVA_START_BURNING_DRIVE(drive), 0u);
   EXPECT_EQ(ORVA_START_BURNING_DRIVE(drive), 0u) << "the library would refuse a second begin";
   EXPECT_FALSE(writer.Start(clip, {.name = "E:\\a.mp4"}));
@@ -44,26 +44,26 @@ TEST_F(Disc, RecordsGoToTheDiscOnlyWhileItsDriveIsStarted) {
   for (const std::string& name : disc.Names()) {
     const MediaFile file = ReadMediaFile(disc.File(name));
     ASSERT_TRUE(Plays(file, 1, 1));
-    EXPECT_EQ(file.video[0].Numbers(), Counting(0, clip.pictures));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, clip.frames));
   }
 
-  const TemporaryFolder workingFolder;
+  const TemporaryDirectory workingDirectory;
   const std::filesystem::path before = std::filesystem::current_path();
-  std::filesystem::current_path(workingFolder.Path());
+  std::filesystem::current_path(workingDirectory.Path());
   EXPECT_TRUE(writer.Start(clip, {.name = "E:\\c.mp4"}) && writer.Stop());
   std::filesystem::current_path(before);
-  EXPECT_EQ(workingFolder.Names(), std::vector<std::string>{"E:\\c.mp4"});
+  EXPECT_EQ(workingDirectory.Names(), std::vector<std::string>{"E:\\c.mp4"});
 }
 
 TEST_F(Disc, AFullDiscIsAFailedWrite) {
-  const Clip clip(colour::H264, NoSound, 1);
+  const Clip clip(color::H264, NoAudio, 1);
   ASSERT_EQ(ORVA_START_BURNING_DRIVE(drive), 0u);
   ASSERT_TRUE(writer.Start(clip, {.name = "E:\\a.ts"}));
   int64_t time = 0;
   EXPECT_TRUE(WaitUntil([&] { return !writer.Feed(clip, time += OneSecond); }));
 }
 
-TEST_F(Disc, OperationsAnswerAsTheLibraryDoes) {
+TEST_F(Disc, OperationsReturnTheLibrarysResult) {
   Info info;
   EXPECT_EQ(ORVA_UNLOAD_DISC(drive), 0u);
   EXPECT_EQ(ORVA_ERASE_DISC(drive), ORVA_STATUS_FAILED);

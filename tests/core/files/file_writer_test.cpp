@@ -22,7 +22,7 @@ std::string WithDigitsAsNines(std::string name) {
 
 class FileWriter : public testing::Test {
  protected:
-  MediaFile Read(const std::string& name) const { return ReadMediaFile(folder.File(name)); }
+  MediaFile Read(const std::string& name) const { return ReadMediaFile(directory.File(name)); }
   std::vector<int> Pictures(const std::string& name, size_t track = 0) const {
     const MediaFile file = Read(name);
     EXPECT_EQ(file.errors, Names()) << name;
@@ -43,13 +43,13 @@ class FileWriter : public testing::Test {
     writer.media2 = {call, this};
   }
 
-  const TemporaryFolder folder;
+  const TemporaryDirectory directory;
   std::function<void(const char*)> onDone;
   std::function<void(std::string_view)> onMedia;
   ClipWriter writer;
 };
 
-TEST_F(FileWriter, CorrectsTheSoundFormatForTheContainer) {
+TEST_F(FileWriter, CorrectsTheAudioFormatForTheContainer) {
   const std::tuple<const char*, uint32_t, uint32_t> cases[] = {
       {"a.avi", audio::Aac, audio::Pcm}, {"a", audio::Aac, audio::Aac},
       {"wav", audio::Mp3, audio::Pcm},   {"a.mp4", audio::AacAdts, audio::Aac},
@@ -64,38 +64,38 @@ TEST_F(FileWriter, CorrectsTheSoundFormatForTheContainer) {
 }
 
 TEST_F(FileWriter, AStartThatFailsLeavesNothingBehind) {
-  const Clip clip(colour::H264, audio::Aac, 15);
+  const Clip clip(color::H264, audio::Aac, 15);
   const FileRequest refused[] = {{.name = ""},
-                                 {.name = folder.File("missing/a.mp4")},
-                                 {.name = folder.File(std::string(3000, 'a'))},
-                                 {.name = folder.File("a.jux")},
-                                 {.name = folder.File("a.flv"), .videoFormat = video::H265},
-                                 {.name = folder.File("a.mp4"), .videoFormat = 999}};
+                                 {.name = directory.File("missing/a.mp4")},
+                                 {.name = directory.File(std::string(3000, 'a'))},
+                                 {.name = directory.File("a.jux")},
+                                 {.name = directory.File("a.flv"), .videoFormat = video::H265},
+                                 {.name = directory.File("a.mp4"), .videoFormat = 999}};
   for (const FileRequest& request : refused) {
     EXPECT_FALSE(writer.Start(clip, request)) << request.name;
     EXPECT_FALSE(writer.IsOpen());
-    EXPECT_TRUE(writer.Feed(clip)) << "without a record there is nothing to do";
+    EXPECT_TRUE(writer.Feed(clip)) << "without a recording there is nothing to do";
   }
   writer.SetEncryptionKey("secret");
-  EXPECT_FALSE(writer.Start(clip, {.name = folder.File("a.m3u8")}));
-  EXPECT_EQ(folder.Names(), Names());
+  EXPECT_FALSE(writer.Start(clip, {.name = directory.File("a.m3u8")}));
+  EXPECT_EQ(directory.Names(), Names());
 }
 
 TEST_F(FileWriter, OneFileHasOneWriterAndARestartWaitsForIt) {
-  const Clip first(colour::H264, NoSound, 60), second(colour::H264, NoSound, 20);
-  ASSERT_TRUE(writer.Start(first, {.name = folder.File("a.mp4")}) && writer.Feed(first));
-  EXPECT_FALSE(ClipWriter().Start(second, {.name = folder.File("./a.mp4")}));
+  const Clip first(color::H264, NoAudio, 60), second(color::H264, NoAudio, 20);
+  ASSERT_TRUE(writer.Start(first, {.name = directory.File("a.mp4")}) && writer.Feed(first));
+  EXPECT_FALSE(ClipWriter().Start(second, {.name = directory.File("./a.mp4")}));
   writer.Destroy(true, 0, false);
-  ASSERT_TRUE(writer.Start(second, {.name = folder.File("a.mp4")}) && writer.Feed(second) && writer.Stop());
+  ASSERT_TRUE(writer.Start(second, {.name = directory.File("a.mp4")}) && writer.Feed(second) && writer.Stop());
   EXPECT_EQ(Pictures("a.mp4"), Counting(0, 20));
 }
 
 // ---- Times
 
-TEST_F(FileWriter, PutsSoundAndPictureOnOneTimeLine) {
+TEST_F(FileWriter, PutsAudioAndVideoOnOneTimeline) {
   struct Case {
     const char* what;
-    int64_t soundClock; // against the pictures'
+    int64_t audioClock; // against the video's
     double videoOffset, audioOffset, lag;
   };
   const Case cases[] = {{"one clock", 0, 0, 0, 0},
@@ -104,19 +104,19 @@ TEST_F(FileWriter, PutsSoundAndPictureOnOneTimeLine) {
                         {"sound with a clock of its own", -SomeClock, 0, 0, 0},
                         {"offsets", 0, 0.2, 0.5, 0.3},
                         {"an offset below zero", 0, 0, -0.2, -0.2}};
-  const Clip clip(colour::H264, audio::Aac, 60, 2);
+  const Clip clip(color::H264, audio::Aac, 60, 2);
   for (const Case& c : cases) {
     for (const char* name : {"a.mp4", "a.ts"}) {
       SCOPED_TRACE(std::string(c.what) + " in " + name);
-      ASSERT_TRUE(
-          writer.Start(clip, {.name = folder.File(name), .videoOffset = c.videoOffset, .audioOffset = c.audioOffset}));
-      for (const ClipSample& sample : clip.samples)
-        ASSERT_TRUE(writer.Feed(sample, SomeClock + (sample.isVideo ? 0 : c.soundClock)));
+      ASSERT_TRUE(writer.Start(
+          clip, {.name = directory.File(name), .videoOffset = c.videoOffset, .audioOffset = c.audioOffset}));
+      for (const ClipPacket& sample : clip.packets)
+        ASSERT_TRUE(writer.Feed(sample, SomeClock + (sample.isVideo ? 0 : c.audioClock)));
       writer.Stop();
       const MediaFile file = Read(name);
       ASSERT_TRUE(Plays(file, 1, 1));
       EXPECT_EQ(file.video[0].Numbers(), Counting(0, 60));
-      EXPECT_NEAR(SoundLag(file.video[0], file.audio[0]), c.lag, Together);
+      EXPECT_NEAR(AudioLag(file.video[0], file.audio[0]), c.lag, Together);
       EXPECT_GE(file.audio[0].Seconds(), 2) << "none of it is cut off";
       EXPECT_LT(file.seconds, 2.6);
     }
@@ -125,34 +125,34 @@ TEST_F(FileWriter, PutsSoundAndPictureOnOneTimeLine) {
 
 TEST_F(FileWriter, MakesTimesFromCountsWhenAsked) {
   for (const uint32_t sound : {audio::Pcm, audio::Aac, audio::Mp3}) {
-    Clip clip(colour::H264, sound, 60);
-    for (ClipSample& sample : clip.samples) sample.presentationTime = sample.decodeTime *= 3;
+    Clip clip(color::H264, sound, 60);
+    for (ClipPacket& sample : clip.packets) sample.presentationTime = sample.decodeTime *= 3;
     const uint32_t flags = record_flag::VideoTimesFromCount | record_flag::AudioTimesFromBytes;
-    ASSERT_TRUE(writer.Start(clip, {.name = folder.File("a.mp4"), .flags = flags}) && writer.Feed(clip));
+    ASSERT_TRUE(writer.Start(clip, {.name = directory.File("a.mp4"), .flags = flags}) && writer.Feed(clip));
     double seconds = 0;
     uint64_t expected = 0, written = 0;
     EXPECT_EQ(writer.GetRecordedDuration(0, &seconds, &expected, &written), 1u);
     EXPECT_EQ(seconds, 2);
-    EXPECT_EQ(expected, 2 * ClipSampleRate * 4);
+    EXPECT_EQ(expected, 2 * ClipPacketRate * 4);
     EXPECT_NEAR(written, expected, 10000);
     writer.Stop();
     const MediaFile file = Read("a.mp4");
     ASSERT_TRUE(Plays(file, 1, 1));
     EXPECT_NEAR(file.seconds, 2, 0.06);
-    EXPECT_NEAR(SoundLag(file.video[0], file.audio[0]), 0, Together);
+    EXPECT_NEAR(AudioLag(file.video[0], file.audio[0]), 0, Together);
   }
 }
 
 TEST_F(FileWriter, CountedTimesAndCutsKeepTheOrderOfBFrames) {
-  const Clip clip(colour::H264, NoSound, 60, 2);
+  const Clip clip(color::H264, NoAudio, 60, 2);
   ASSERT_TRUE(writer.Start(
-      clip, {.name = folder.File("a.mp4"), .segmentSeconds = 1, .flags = record_flag::VideoTimesFromCount}));
+      clip, {.name = directory.File("a.mp4"), .segmentSeconds = 1, .flags = record_flag::VideoTimesFromCount}));
   ASSERT_TRUE(writer.Feed(clip, SomeClock) && writer.Stop());
   for (const auto& [name, first] : {std::pair("a.mp4", 0), std::pair("a.1.mp4", 30)}) {
     const MediaFile file = Read(name);
     ASSERT_TRUE(Plays(file, 1, 0));
     EXPECT_EQ(file.video[0].Numbers(), Counting(first, 30));
-    for (const DecodedPicture& picture : file.video[0].pictures)
+    for (const DecodedFrame& picture : file.video[0].pictures)
       EXPECT_NEAR(picture.time, double(picture.number - first) / ClipRate, Together);
   }
 }
@@ -161,13 +161,13 @@ TEST_F(FileWriter, MembersOfAGroupBeginAsLateAsTheyCame) {
   const ClockSource clock = {[] { return SomeClock + OneSecond / 2; }, OneSecond, [] { return uint64_t(0); }};
   SetClockSource(&clock);
   const int64_t start = int64_t(ORVA_QUERY_SYSTEM_TIME()) - OneSecond / 2;
-  const Clip clip(colour::H264, audio::Aac);
-  ASSERT_TRUE(writer.Start(clip, {.name = folder.File("a.mp4"), .videoStreams = 2, .audioStreams = 2}));
+  const Clip clip(color::H264, audio::Aac);
+  ASSERT_TRUE(writer.Start(clip, {.name = directory.File("a.mp4"), .videoStreams = 2, .audioStreams = 2}));
   writer.SetStartReference(0, start);
   writer.SetStartReference(1, start);
   {
     const auto member = [&](uint32_t stream, int64_t memberClock) {
-      for (const ClipSample& sample : clip.samples) EXPECT_TRUE(writer.Feed(sample, memberClock, stream));
+      for (const ClipPacket& sample : clip.packets) EXPECT_TRUE(writer.Feed(sample, memberClock, stream));
     };
     const std::jthread onMediaClock(member, 0, start + OneSecond / 5), onItsOwn(member, 1, 0);
   }
@@ -177,25 +177,26 @@ TEST_F(FileWriter, MembersOfAGroupBeginAsLateAsTheyCame) {
   ASSERT_TRUE(Plays(file, 2, 2));
   EXPECT_NEAR(file.video[0].pictures.at(0).time, 0.2, Together);
   EXPECT_NEAR(file.video[1].pictures.at(0).time, 0.5, Together);
-  for (const int stream : {0, 1}) EXPECT_NEAR(SoundLag(file.video[stream], file.audio[stream]), 0, Together);
+  for (const int stream : {0, 1}) EXPECT_NEAR(AudioLag(file.video[stream], file.audio[stream]), 0, Together);
 }
 
 TEST_F(FileWriter, ACopyBeginsAtItsFirstKeyFrame) {
-  const Clip clip(colour::H264, audio::Aac);
-  ASSERT_TRUE(writer.Start(clip, {.name = folder.File("a.mp4"), .flags = record_flag::PassThrough, .failSafe = true}));
-  for (const ClipSample& sample : clip.samples)
+  const Clip clip(color::H264, audio::Aac);
+  ASSERT_TRUE(
+      writer.Start(clip, {.name = directory.File("a.mp4"), .flags = record_flag::PassThrough, .failSafe = true}));
+  for (const ClipPacket& sample : clip.packets)
     ASSERT_TRUE(sample.decodeTime < OneSecond / 10 || writer.Feed(sample, SomeClock));
   writer.Stop();
   const MediaFile file = Read("a.mp4");
   ASSERT_TRUE(Plays(file, 1, 1));
   EXPECT_EQ(file.video[0].Numbers(), Counting(ClipGop, 60 - ClipGop));
   EXPECT_LT(file.video[0].pictures[0].time, 0.03);
-  EXPECT_NEAR(SoundLag(file.video[0], file.audio[0]), 0, Together);
+  EXPECT_NEAR(AudioLag(file.video[0], file.audio[0]), 0, Together);
 }
 
-TEST_F(FileWriter, MetadataKeepsItsPlaceBesideThePictures) {
-  const Clip clip(colour::H264, NoSound);
-  ASSERT_TRUE(writer.Start(clip, {.name = folder.File("a.mp4")}) && writer.Feed(clip, SomeClock));
+TEST_F(FileWriter, MetadataKeepsItsPlaceBesideTheFrames) {
+  const Clip clip(color::H264, NoAudio);
+  ASSERT_TRUE(writer.Start(clip, {.name = directory.File("a.mp4")}) && writer.Feed(clip, SomeClock));
   EXPECT_TRUE(writer.SetMetadata(reinterpret_cast<const uint8_t*>("note"), 4, SomeClock + OneSecond, 0));
   writer.Stop();
   const MediaFile file = Read("a.mp4");
@@ -208,36 +209,36 @@ TEST_F(FileWriter, MetadataKeepsItsPlaceBesideThePictures) {
 // ---- Segments
 
 TEST_F(FileWriter, CutsAtWholeMultiplesLosesNothingAndReplacesNoFile) {
-  const Clip clip(colour::H264, audio::Pcm, 90);
+  const Clip clip(color::H264, audio::Pcm, 90);
   for (const std::string ending : {".mp4", ".avi", ".asf"}) {
     SCOPED_TRACE(ending);
-    folder.Write("a.2" + ending, "older");
-    ASSERT_TRUE(writer.Start(clip, {.name = folder.File("a" + ending), .segmentSeconds = 0.7}));
+    directory.Write("a.2" + ending, "older");
+    ASSERT_TRUE(writer.Start(clip, {.name = directory.File("a" + ending), .segmentSeconds = 0.7}));
     ASSERT_TRUE(writer.Feed(clip, SomeClock) && writer.Stop());
     // Key frames come every half second: the first at or after 0.7, 1.4, 2.1.
     const std::tuple<const char*, int, int> segments[] = {
         {"a", 0, 30}, {"a.1", 30, 15}, {"a.3", 45, 30}, {"a.4", 75, 15}};
-    size_t soundFrames = 0;
+    size_t audioFrames = 0;
     for (const auto& [name, first, count] : segments) {
       const MediaFile file = Read(name + ending);
       ASSERT_TRUE(Plays(file, 1, 1)) << name;
       EXPECT_EQ(file.video[0].Numbers(), Counting(first, count));
       EXPECT_NEAR(file.video[0].pictures[0].time, 0, Together);
-      soundFrames += file.audio[0].samples[0].size();
+      audioFrames += file.audio[0].samples[0].size();
     }
-    EXPECT_EQ(soundFrames, 3 * ClipSampleRate);
-    EXPECT_EQ(ReadText(folder.File("a.2" + ending)), "older");
+    EXPECT_EQ(audioFrames, 3 * ClipPacketRate);
+    EXPECT_EQ(ReadText(directory.File("a.2" + ending)), "older");
   }
 }
 
-TEST_F(FileWriter, CutsOnRequestAndKeepsSoundThatLagsBehindTheCut) {
-  const Clip pictures(colour::H264, NoSound), sound(NoPictures, audio::Aac), both(colour::H264, audio::Aac, 1);
-  std::vector<ClipSample> samples = pictures.samples;
-  samples.insert(samples.end(), sound.samples.begin(), sound.samples.end());
-  std::ranges::stable_sort(samples, {}, [](const ClipSample& s) { return s.decodeTime + !s.isVideo * OneSecond / 5; });
+TEST_F(FileWriter, CutsOnRequestAndKeepsAudioThatLagsBehindTheCut) {
+  const Clip pictures(color::H264, NoAudio), sound(NoVideo, audio::Aac), both(color::H264, audio::Aac, 1);
+  std::vector<ClipPacket> samples = pictures.packets;
+  samples.insert(samples.end(), sound.packets.begin(), sound.packets.end());
+  std::ranges::stable_sort(samples, {}, [](const ClipPacket& s) { return s.decodeTime + !s.isVideo * OneSecond / 5; });
   for (const std::string ending : {".mp4", ".flv", ".ts"}) {
-    ASSERT_TRUE(writer.Start(both, {.name = folder.File("a" + ending)}));
-    for (const ClipSample& sample : samples) {
+    ASSERT_TRUE(writer.Start(both, {.name = directory.File("a" + ending)}));
+    for (const ClipPacket& sample : samples) {
       if (sample.isVideo && sample.decodeTime == OneSecond / 10) writer.RequestSegment();
       ASSERT_TRUE(writer.Feed(sample));
     }
@@ -245,21 +246,21 @@ TEST_F(FileWriter, CutsOnRequestAndKeepsSoundThatLagsBehindTheCut) {
     const MediaFile first = Read("a" + ending), second = Read("a.1" + ending);
     ASSERT_TRUE(Plays(first, 1, 1) && Plays(second, 1, 1)) << ending;
     EXPECT_EQ(second.video[0].Numbers(), Counting(ClipGop, 60 - ClipGop));
-    EXPECT_NEAR(SoundLag(second.video[0], second.audio[0]), 0, Together) << ending;
+    EXPECT_NEAR(AudioLag(second.video[0], second.audio[0]), 0, Together) << ending;
     EXPECT_GE(first.audio[0].Seconds() + second.audio[0].Seconds(), 2) << ending;
   }
   // Transport streams go on where the one before ended.
-  const MediaFile joined =
-      ReadMediaFile(folder.Write("joined.ts", ReadText(folder.File("a.ts")) + ReadText(folder.File("a.1.ts"))));
+  const MediaFile joined = ReadMediaFile(
+      directory.Write("joined.ts", ReadText(directory.File("a.ts")) + ReadText(directory.File("a.1.ts"))));
   ASSERT_TRUE(Plays(joined, 1, 1));
   EXPECT_NEAR(joined.video[0].pictures.at(59).time - joined.video[0].pictures[0].time, 59.0 / ClipRate, Together);
 }
 
-TEST_F(FileWriter, CutsSoundBySizeUnderNamesThatACoarseTemplateWouldRepeat) {
-  const Clip clip(NoPictures, audio::Pcm, 30); // 60 blocks of 3200 bytes: the 32nd would fill 100 KB
-  ASSERT_TRUE(writer.Start(clip, {.name = folder.File("$Y.wav"), .segmentKilobytes = 100}));
+TEST_F(FileWriter, CutsAudioBySizeUnderNamesThatACoarseTemplateWouldRepeat) {
+  const Clip clip(NoVideo, audio::Pcm, 30); // 60 blocks of 3200 bytes: the 32nd would fill 100 KB
+  ASSERT_TRUE(writer.Start(clip, {.name = directory.File("$Y.wav"), .segmentKilobytes = 100}));
   ASSERT_TRUE(writer.Feed(clip) && writer.Stop());
-  const Names names = folder.Names();
+  const Names names = directory.Names();
   ASSERT_EQ(names.size(), 2u);
   EXPECT_EQ(WithDigitsAsNines(names[1]), "9999.wav");
   EXPECT_EQ(names[0], names[1].substr(0, 4) + ".1.wav");
@@ -268,24 +269,24 @@ TEST_F(FileWriter, CutsSoundBySizeUnderNamesThatACoarseTemplateWouldRepeat) {
 }
 
 TEST_F(FileWriter, SegmentsPlayWhenParameterSetsCameOnlyOnce) {
-  Clip clip(colour::H264, NoSound, 30);
-  std::vector<uint8_t>& keyFrame = clip.samples[ClipGop].data;
+  Clip clip(color::H264, NoAudio, 30);
+  std::vector<uint8_t>& keyFrame = clip.packets[ClipGop].data;
   Bytes rest = keyFrame;
-  constexpr uint8_t PictureSet = 8;
-  while ((NextUnit(rest)[0] & 31) != PictureSet) continue;
+  constexpr uint8_t FrameSet = 8;
+  while ((NextUnit(rest)[0] & 31) != FrameSet) continue;
   keyFrame.erase(keyFrame.begin(), keyFrame.end() - rest.size());
-  ASSERT_TRUE(writer.Start(clip, {.name = folder.File("a.mp4"), .segmentSeconds = 0.5}));
+  ASSERT_TRUE(writer.Start(clip, {.name = directory.File("a.mp4"), .segmentSeconds = 0.5}));
   ASSERT_TRUE(writer.Feed(clip) && writer.Stop());
   EXPECT_EQ(Pictures("a.1.mp4"), Counting(ClipGop, ClipGop));
 }
 
 TEST_F(FileWriter, EachStreamOfAGroupChangesFilesAtItsOwnKeyFrame) {
   constexpr size_t Behind = 7;
-  const Clip clip(colour::H264, NoSound);
-  ASSERT_TRUE(writer.Start(clip, {.name = folder.File("a.mp4"), .videoStreams = 2, .segmentSeconds = 1}));
-  for (size_t i = 0; i < clip.samples.size(); ++i) {
-    ASSERT_TRUE(writer.Feed(clip.samples[i]));
-    ASSERT_TRUE(i < Behind || writer.Feed(clip.samples[i - Behind], Behind * OneSecond / ClipRate, 1));
+  const Clip clip(color::H264, NoAudio);
+  ASSERT_TRUE(writer.Start(clip, {.name = directory.File("a.mp4"), .videoStreams = 2, .segmentSeconds = 1}));
+  for (size_t i = 0; i < clip.packets.size(); ++i) {
+    ASSERT_TRUE(writer.Feed(clip.packets[i]));
+    ASSERT_TRUE(i < Behind || writer.Feed(clip.packets[i - Behind], Behind * OneSecond / ClipRate, 1));
   }
   writer.Stop();
   EXPECT_EQ(Pictures("a.mp4", 1), Counting(0, 30));
@@ -294,13 +295,13 @@ TEST_F(FileWriter, EachStreamOfAGroupChangesFilesAtItsOwnKeyFrame) {
 }
 
 TEST_F(FileWriter, AFailedCutIsReportedUntilAFileCanBeOpenedAgain) {
-  const Clip clip(colour::H264, NoSound);
-  std::filesystem::create_directory(folder.File("here"));
-  ASSERT_TRUE(writer.Start(clip, {.name = folder.File("here/a.ts"), .segmentSeconds = 0.5}));
-  std::filesystem::rename(folder.File("here"), folder.File("gone"));
+  const Clip clip(color::H264, NoAudio);
+  std::filesystem::create_directory(directory.File("here"));
+  ASSERT_TRUE(writer.Start(clip, {.name = directory.File("here/a.ts"), .segmentSeconds = 0.5}));
+  std::filesystem::rename(directory.File("here"), directory.File("gone"));
   for (uint32_t i = 0; i < 3 * ClipGop; ++i) {
-    if (i == ClipGop + 5) std::filesystem::create_directory(folder.File("here"));
-    EXPECT_EQ(writer.Feed(clip.samples[i]), i / ClipGop != 1) << i;
+    if (i == ClipGop + 5) std::filesystem::create_directory(directory.File("here"));
+    EXPECT_EQ(writer.Feed(clip.packets[i]), i / ClipGop != 1) << i;
   }
   writer.Stop();
   EXPECT_EQ(Pictures("gone/a.ts"), Counting(0, ClipGop));
@@ -308,7 +309,7 @@ TEST_F(FileWriter, AFailedCutIsReportedUntilAFileCanBeOpenedAgain) {
 }
 
 TEST_F(FileWriter, SegmentsReachTheMediaCallbackInOrder) {
-  const Clip clip(colour::H264, audio::Aac, 120);
+  const Clip clip(color::H264, audio::Aac, 120);
   std::string received;
   OnMedia([&](std::string_view bytes) {
     received += bytes;
@@ -316,7 +317,7 @@ TEST_F(FileWriter, SegmentsReachTheMediaCallbackInOrder) {
   });
   ASSERT_TRUE(writer.Start(clip, {.name = ".TS", .segmentSeconds = 0.5}) && writer.Feed(clip));
   writer.Destroy(true, 0, false); // waits all the same
-  folder.Write("received.ts", received);
+  directory.Write("received.ts", received);
   EXPECT_EQ(Pictures("received.ts"), Counting(0, 120));
   EXPECT_FALSE(std::filesystem::exists(".TS"));
 }
@@ -324,24 +325,24 @@ TEST_F(FileWriter, SegmentsReachTheMediaCallbackInOrder) {
 // ---- Closing
 
 TEST_F(FileWriter, MovesAFileToItsCloseTimeButNeverOverAnother) {
-  const Clip clip(colour::H264, NoSound, 15);
+  const Clip clip(color::H264, NoAudio, 15);
   Names reported;
   for (int round = 0; round < 2; ++round) {
-    ASSERT_TRUE(writer.Start(clip, {.name = folder.File("%Y.flv")}) && writer.Feed(clip));
+    ASSERT_TRUE(writer.Start(clip, {.name = directory.File("%Y.flv")}) && writer.Feed(clip));
     OnDone([&](const char* name) { reported.push_back(name); });
     writer.Stop();
   }
-  EXPECT_EQ(reported, Names(2, folder.File("%Y.flv")));
-  const Names names = folder.Names();
+  EXPECT_EQ(reported, Names(2, directory.File("%Y.flv")));
+  const Names names = directory.Names();
   ASSERT_EQ(names.size(), 2u);
   EXPECT_EQ(WithDigitsAsNines(names[1]), "9999.flv");
   for (const std::string& name : names) EXPECT_EQ(Pictures(name), Counting(0, 15));
 }
 
 TEST_F(FileWriter, AWaitThatRunsOutLeavesTheCloseRunning) {
-  const Clip clip(colour::H264, NoSound, 15);
+  const Clip clip(color::H264, NoAudio, 15);
   std::promise<void> mayEnd;
-  ASSERT_TRUE(writer.Start(clip, {.name = folder.File("a.mp4")}) && writer.Feed(clip));
+  ASSERT_TRUE(writer.Start(clip, {.name = directory.File("a.mp4")}) && writer.Feed(clip));
   OnDone([&](const char*) { mayEnd.get_future().wait(); });
   std::shared_ptr<FileClose> close;
   EXPECT_EQ(writer.Destroy(false, 20, false, &close), 0u);
@@ -351,28 +352,28 @@ TEST_F(FileWriter, AWaitThatRunsOutLeavesTheCloseRunning) {
   EXPECT_EQ(Pictures("a.mp4"), Counting(0, 15));
 }
 
-TEST_F(FileWriter, AStopHearsOfAFileThatWasNotWrittenToItsEnd) {
-  const Clip clip(colour::H264, NoSound, ClipGop + 1);
+TEST_F(FileWriter, AStopReportsAFileThatWasNotWrittenToItsEnd) {
+  const Clip clip(color::H264, NoAudio, ClipGop + 1);
   const auto stop = [&] { return writer.Close(false)->WaitForStatus(FileClose::NoTimeLimit); };
-  // Room for the second segment, which is one picture, but not for the first.
+  // Disk space for the second segment, which is one frame, but not for the first.
   const FileSizeLimit limit(18 * 188);
   for (const double segmentSeconds : {0.0, 0.5}) {
-    ASSERT_TRUE(writer.Start(clip, {.name = folder.File("a.ts"), .segmentSeconds = segmentSeconds}));
-    for (const ClipSample& sample : clip.samples) writer.Feed(sample); // all of them, whenever the failure shows
+    ASSERT_TRUE(writer.Start(clip, {.name = directory.File("a.ts"), .segmentSeconds = segmentSeconds}));
+    for (const ClipPacket& sample : clip.packets) writer.Feed(sample); // all of them, whenever the failure shows
     EXPECT_EQ(stop(), status::Failed) << segmentSeconds;
   }
   EXPECT_EQ(Pictures("a.1.ts"), Counting(ClipGop, 1));
-  ASSERT_TRUE(writer.Start(clip, {.name = folder.File("b.ts")}) && writer.Feed(clip.samples[0]));
-  EXPECT_EQ(stop(), status::Success) << "the next record has nothing to do with it";
+  ASSERT_TRUE(writer.Start(clip, {.name = directory.File("b.ts")}) && writer.Feed(clip.packets[0]));
+  EXPECT_EQ(stop(), status::Success) << "the next recording has nothing to do with it";
 }
 
 TEST_F(FileWriter, AStopAfterAFailedCutWaitsForTheFileBefore) {
-  const Clip clip(colour::H264, NoSound, ClipGop + 1);
+  const Clip clip(color::H264, NoAudio, ClipGop + 1);
   std::promise<void> mayEnd;
-  std::filesystem::create_directory(folder.File("here"));
-  ASSERT_TRUE(writer.Start(clip, {.name = folder.File("here/a.mp4"), .segmentSeconds = 0.5}));
+  std::filesystem::create_directory(directory.File("here"));
+  ASSERT_TRUE(writer.Start(clip, {.name = directory.File("here/a.mp4"), .segmentSeconds = 0.5}));
   OnDone([&](const char*) { mayEnd.get_future().wait(); });
-  std::filesystem::rename(folder.File("here"), folder.File("gone"));
+  std::filesystem::rename(directory.File("here"), directory.File("gone"));
   EXPECT_FALSE(writer.Feed(clip));
   std::shared_ptr<FileClose> close;
   EXPECT_EQ(writer.Destroy(false, 20, false, &close), 0u);
@@ -382,14 +383,14 @@ TEST_F(FileWriter, AStopAfterAFailedCutWaitsForTheFileBefore) {
 }
 
 TEST_F(FileWriter, MayBeStoppedFromItsCallbacks) {
-  const Clip clip(colour::H264, NoSound, 30);
+  const Clip clip(color::H264, NoAudio, 30);
   std::atomic<int> reports = 0;
   for (const bool fromMedia : {false, true}) {
     reports = 0;
     std::promise<void> fed;
     const auto stop = [&, isFed = fed.get_future().share()] { isFed.wait(), writer.Stop(); };
     if (fromMedia) OnMedia([&](std::string_view) { stop(); });
-    ASSERT_TRUE(writer.Start(clip, {.name = folder.File(fromMedia ? "m.ts" : "d.ts"), .segmentSeconds = 0.5}));
+    ASSERT_TRUE(writer.Start(clip, {.name = directory.File(fromMedia ? "m.ts" : "d.ts"), .segmentSeconds = 0.5}));
     OnDone([&](const char*) { stop(), ++reports; });
     EXPECT_TRUE(writer.Feed(clip));
     fed.set_value();
@@ -398,13 +399,13 @@ TEST_F(FileWriter, MayBeStoppedFromItsCallbacks) {
   }
 }
 
-TEST_F(FileWriter, ManyRecordsLeaveNothingOpen) {
-  const Clip clip(colour::H264, audio::Aac, 16);
+TEST_F(FileWriter, ManyRecordingsLeaveNothingOpen) {
+  const Clip clip(color::H264, audio::Aac, 16);
   const auto record = [&](int count) {
     for (int i = 0; i < count; ++i) {
       const char* endings[] = {"a.mp4", "a.ts", "a.flv", "missing/a.asf"};
       ClipWriter another;
-      if (another.Start(clip, {.name = folder.File(endings[i % 4]), .segmentSeconds = 0.5})) another.Feed(clip);
+      if (another.Start(clip, {.name = directory.File(endings[i % 4]), .segmentSeconds = 0.5})) another.Feed(clip);
     }
   };
   record(8);

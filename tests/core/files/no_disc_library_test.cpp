@@ -1,4 +1,4 @@
-// No disc-recording library lies beside this program until the test puts one there.
+// No disc-recording library is beside this program until the test puts one there.
 #include "include/orva.h"
 
 #include <filesystem>

@@ -12,30 +12,29 @@ namespace {
 
 using Blended = CAVAlphaBlender::Blended;
 
-constexpr uint32_t colourSpaces[] = {colour::Yuy2, colour::Uyvy,  colour::Yv12,  colour::I420,
-                                     colour::Nv12, colour::Yv24,  colour::P010,  colour::P210,
-                                     colour::Y416, colour::Bgr24, colour::Bgra32};
+constexpr uint32_t colorSpaces[] = {color::Yuy2, color::Uyvy, color::Yv12, color::I420,  color::Nv12,  color::Yv24,
+                                    color::P010, color::P210, color::Y416, color::Bgr24, color::Bgra32};
 
-std::string NameOf(uint32_t colourSpace) { return FindColourSpace(colourSpace)->name; }
+std::string NameOf(uint32_t colorSpace) { return FindColorSpace(colorSpace)->name; }
 
-void SetBox(CAVAlphaBlender& overlay, uint32_t object, OverlayArea area, Colour colour, OverlayShowing showing = {},
+void SetBox(CAVAlphaBlender& overlay, uint32_t object, OverlayArea area, Color color, OverlayShowing showing = {},
             uint32_t alpha = 255) {
-  const Canvas source(colour::Bgr24, area.width, area.height, Plain(colour));
+  const Canvas source(color::Bgr24, area.width, area.height, Plain(color));
   ASSERT_EQ(overlay.SetBuffer(object, {.target = area, .source = source.Source(), .alpha = alpha}, showing), 0u);
 }
 
-TEST(OverlayBlend, OneSceneLooksTheSameInEveryColourSpace) {
+TEST(OverlayBlend, OneSceneLooksTheSameInEveryColorSpace) {
   CAVAlphaBlender overlay;
-  const RgbaPicture logo = Logo(48);
-  const Canvas inset(colour::Yv12, 40, 30, [](int x, int y) { return y < 10 ? Red : x < 20 ? White : Blue; });
+  const RgbaImage logo = Logo(48);
+  const Canvas inset(color::Yv12, 40, 30, [](int x, int y) { return y < 10 ? Red : x < 20 ? White : Blue; });
   overlay.SetBuffer(0, {.target = {-13, -9}, .source = logo.Source()}, {});
   overlay.SetBuffer(1, {.target = {165, 63}, .source = logo.Source()}, {});
   overlay.SetBuffer(2, {.target = {131, 7}, .source = inset.Source(), .border = {0x00FFFF, 3}, .alpha = 200}, {});
   overlay.SetText(511, {15, 47}, {"Orva 12:34", TestFont, ORVA_FONT_BOLD, 20},
-                  {.outlineColour = 0xFF000000, .outlineWidth = 4}, {});
-  EXPECT_TRUE(LooksLike(Blend(overlay, {colour::Bgr24, 200, 96, Landscape}), "scene"));
-  for (uint32_t colourSpace : colourSpaces)
-    EXPECT_TRUE(LooksLike(Blend(overlay, {colourSpace, 200, 96, Landscape}), "scene", 16)) << NameOf(colourSpace);
+                  {.outlineColor = 0xFF000000, .outlineWidth = 4}, {});
+  EXPECT_TRUE(LooksLike(Blend(overlay, {color::Bgr24, 200, 96, Landscape}), "scene"));
+  for (uint32_t colorSpace : colorSpaces)
+    EXPECT_TRUE(LooksLike(Blend(overlay, {colorSpace, 200, 96, Landscape}), "scene", 16)) << NameOf(colorSpace);
 }
 
 // Black and white have no chroma, so their edges are exact in every layout.
@@ -56,30 +55,30 @@ TEST(OverlayBlend, PlacesAndCutsToThePixel) {
                {INT_MIN, INT_MIN, {}}};
   CAVAlphaBlender overlay;
   SetBox(overlay, 0, {0, 0, 21, 11}, White);
-  const auto check = [&](uint32_t colourSpace) {
+  const auto check = [&](uint32_t colorSpace) {
     for (const auto& c : cases) {
       overlay.MoveObject(0, c.x, c.y, {});
-      EXPECT_EQ(ExtentOf(Blend(overlay, {colourSpace, 64, 48})), c.seen)
-          << NameOf(colourSpace) << " " << c.x << "," << c.y;
+      EXPECT_EQ(ExtentOf(Blend(overlay, {colorSpace, 64, 48})), c.seen)
+          << NameOf(colorSpace) << " " << c.x << "," << c.y;
     }
   };
-  for (uint32_t colourSpace : colourSpaces) check(colourSpace);
-  check(colour::Y800);
+  for (uint32_t colorSpace : colorSpaces) check(colorSpace);
+  check(color::Y800);
 }
 
 // The fields of an interlaced frame differ from row to row where something moves.
 TEST(OverlayBlend, KeepsTheFieldsApartAndTransparentPixelsAsTheyAre) {
   const Painter fields = [](int, int y) { return y / 2 % 2 ? Red : Blue; };
-  const RgbaPicture veil(40, 24, Plain(White), [](int x, int) { return x < 2 || x > 29 ? 128 : 0; });
+  const RgbaImage veil(40, 24, Plain(White), [](int x, int) { return x < 2 || x > 29 ? 128 : 0; });
   CAVAlphaBlender overlay;
   overlay.SetBuffer(0, {.target = {7, 5}, .source = veil.Source()}, {});
-  for (uint32_t colourSpace : colourSpaces) {
-    SCOPED_TRACE(NameOf(colourSpace));
-    const Canvas frame(colourSpace, 64, 48, fields);
-    const RgbPicture before = frame.Shown(), after = Blend(overlay, frame);
+  for (uint32_t colorSpace : colorSpaces) {
+    SCOPED_TRACE(NameOf(colorSpace));
+    const Canvas frame(colorSpace, 64, 48, fields);
+    const RgbFrame before = frame.Shown(), after = Blend(overlay, frame);
     for (int y = 6; y < 28; ++y) {
       for (int x = 10; x < 36; ++x) ASSERT_TRUE(Shows(after, x, y, before.At(x, y), 0));
-      ASSERT_TRUE(Shows(after, 41, y, y / 2 % 2 ? Colour{238, 143, 143} : Colour{143, 143, 238}, 6));
+      ASSERT_TRUE(Shows(after, 41, y, y / 2 % 2 ? Color{238, 143, 143} : Color{143, 143, 238}, 6));
     }
   }
 }
@@ -91,7 +90,7 @@ TEST(OverlayBlend, RoundsBothSharesDownAndLeavesItsAlphaInTheFourthByte) {
   for (const auto& c : cases) {
     CAVAlphaBlender overlay;
     SetBox(overlay, 0, {0, 0, 1, 1}, {c.object, 0, 0}, {}, c.alpha);
-    Canvas frame(colour::Bgra32, 2, 1, Plain({c.frame, 0, 0}));
+    Canvas frame(color::Bgra32, 2, 1, Plain({c.frame, 0, 0}));
     overlay.BlendFrame(frame.Frame(), nullptr, false, 0, 0);
     EXPECT_EQ(frame.bytes, (std::vector<uint8_t>{0, 0, c.result, c.alpha, 0, 0, c.frame, 255}));
   }
@@ -100,13 +99,13 @@ TEST(OverlayBlend, RoundsBothSharesDownAndLeavesItsAlphaInTheFourthByte) {
 // Every alpha meets every value of the object and of the frame, in each channel with another partner.
 TEST(OverlayBlend, GivesTheBytesOfTheCompositionPrimitive) {
   constexpr int Side = 256;
-  const RgbaPicture object(
+  const RgbaImage object(
       Side, Side,
       [](int x, int) {
-        return Colour{x, 255 - x, x};
+        return Color{x, 255 - x, x};
       },
       [](int, int y) { return y; });
-  const RgbaPicture background(Side, Side, [](int x, int) { return Colour{x, x, x * 37 % 256}; });
+  const RgbaImage background(Side, Side, [](int x, int) { return Color{x, x, x * 37 % 256}; });
   std::vector<uint8_t> planes[8];
   std::array<uint8_t*, 8> rows;
   for (int i = 0; i < 8; ++i) {
@@ -116,7 +115,7 @@ TEST(OverlayBlend, GivesTheBytesOfTheCompositionPrimitive) {
   uint8_t *const *over = &rows[0], *const *under = &rows[4];
   PrimCopy8uC4P4(object.bytes.data(), 4 * Side, over, Side, Side, Side);
   PrimCopy8uC4P4(background.bytes.data(), 4 * Side, under, Side, Side, Side);
-  Canvas frame(colour::Bgr24, Side, Side), expected = frame;
+  Canvas frame(color::Bgr24, Side, Side), expected = frame;
   const std::array blueFirst{under[2], under[1], under[0]};
   PrimCopy8uP3C3(blueFirst.data(), Side, frame.bytes.data(), 3 * Side, Side, Side);
   ASSERT_EQ(PrimAlphaComposite8uP4(over, Side, under, Side, under, Side, Side, Side, PrimAlphaOver), PrimOk);
@@ -132,7 +131,7 @@ TEST(OverlayBlend, DrawsOneStageInTheOrderOfTheObjects) {
   CAVAlphaBlender overlay;
   SetBox(overlay, 300, {10, 10, 8, 8}, Red, {1});
   SetBox(overlay, 2, {6, 6, 8, 8}, Blue, {1});
-  const Canvas frame(colour::Yv24, 32, 32);
+  const Canvas frame(color::Yv24, 32, 32);
   EXPECT_FALSE(overlay.HasActiveObjects(0));
   EXPECT_EQ(ExtentOf(Blend(overlay, frame, 0)), Extent{});
   EXPECT_TRUE(Shows(Blend(overlay, frame, 1), 12, 12, Red));
@@ -150,7 +149,7 @@ TEST(OverlayBlend, DrawsOneStageInTheOrderOfTheObjects) {
 TEST(OverlayBlend, TheDurationCountsFromTheFirstFrame) {
   CAVAlphaBlender overlay;
   const auto isShownAt = [&](double time) {
-    return ExtentOf(Blend(overlay, {colour::Yuy2, 16, 16}, 0, time)).width > 0;
+    return ExtentOf(Blend(overlay, {color::Yuy2, 16, 16}, 0, time)).width > 0;
   };
   SetBox(overlay, 0, {0, 0, 4, 4}, White, {0, 5.0});
   EXPECT_TRUE(isShownAt(10));
@@ -164,11 +163,11 @@ TEST(OverlayBlend, TheDurationCountsFromTheFirstFrame) {
 }
 
 TEST(OverlayBlend, MovesAPaddedFrameIntoTheWorkBufferOnlyToDraw) {
-  for (uint32_t colourSpace : colourSpaces) {
-    SCOPED_TRACE(NameOf(colourSpace));
+  for (uint32_t colorSpace : colorSpaces) {
+    SCOPED_TRACE(NameOf(colorSpace));
     CAVAlphaBlender overlay;
     WorkBuffer work;
-    Canvas padded(colourSpace, 80, 48, Landscape);
+    Canvas padded(colorSpace, 80, 48, Landscape);
     const Canvas original = padded;
     FrameToBlend frame = padded.Frame();
     frame.width = 64;
@@ -178,10 +177,10 @@ TEST(OverlayBlend, MovesAPaddedFrameIntoTheWorkBufferOnlyToDraw) {
     SetBox(overlay, 1, {57, 9, 20, 8}, Red);
     ASSERT_EQ(overlay.BlendFrame(frame, &work, true, 0, 0), Blended::InWorkBuffer);
     EXPECT_EQ(padded.bytes, original.bytes);
-    Canvas packed(colourSpace, 64, 48, Landscape);
+    Canvas packed(colorSpace, 64, 48, Landscape);
     EXPECT_EQ(overlay.BlendFrame(packed.Frame(), nullptr, false, 0, 0), Blended::InPlace);
     EXPECT_EQ(std::vector(work.data.get(), work.data.get() + work.size), packed.bytes);
-    EXPECT_EQ(overlay.BlendFrame({colourSpace, 64, 48, work.data.get(), work.size}, &work, true, 0, 0),
+    EXPECT_EQ(overlay.BlendFrame({colorSpace, 64, 48, work.data.get(), work.size}, &work, true, 0, 0),
               Blended::InPlace);
   }
 }
@@ -189,21 +188,21 @@ TEST(OverlayBlend, MovesAPaddedFrameIntoTheWorkBufferOnlyToDraw) {
 TEST(OverlayBlend, StaysInsideFramesOfAnySizeAndLeavesWhatIsNoFrame) {
   CAVAlphaBlender overlay;
   SetBox(overlay, 0, {-1, -1, 20, 20}, White);
-  for (uint32_t colourSpace : colourSpaces)
+  for (uint32_t colorSpace : colorSpaces)
     for (uint32_t size = 0; size < 36; ++size) {
       const uint32_t width = 1 + size % 6, height = 1 + size / 6;
-      const size_t length = FrameBytes(colourSpace, width, height);
+      const size_t length = FrameBytes(colorSpace, width, height);
       for (size_t more : {0, 1, 7}) {
         std::vector<uint8_t> bytes(length + more + 1, 1);
-        overlay.BlendFrame({colourSpace, width, height, bytes.data(), length + more}, nullptr, false, 0, 0);
-        ASSERT_EQ(bytes.back(), 1) << NameOf(colourSpace) << " " << width << "x" << height;
+        overlay.BlendFrame({colorSpace, width, height, bytes.data(), length + more}, nullptr, false, 0, 0);
+        ASSERT_EQ(bytes.back(), 1) << NameOf(colorSpace) << " " << width << "x" << height;
       }
     }
   std::vector<uint8_t> bytes(16 * 16 * 2);
-  const FrameToBlend noFrames[] = {{colour::Yuy2, 16, 16, bytes.data(), bytes.size() - 1},
-                                   {colour::Yuy2, 16, 0, bytes.data(), bytes.size()},
-                                   {colour::Mjpg, 16, 16, bytes.data(), bytes.size()},
-                                   {colour::Yuy2, 16, 16, nullptr, bytes.size()}};
+  const FrameToBlend noFrames[] = {{color::Yuy2, 16, 16, bytes.data(), bytes.size() - 1},
+                                   {color::Yuy2, 16, 0, bytes.data(), bytes.size()},
+                                   {color::Mjpg, 16, 16, bytes.data(), bytes.size()},
+                                   {color::Yuy2, 16, 16, nullptr, bytes.size()}};
   for (const FrameToBlend& frame : noFrames)
     EXPECT_EQ(overlay.BlendFrame(frame, nullptr, false, 0, 0), Blended::Untouched);
 }
@@ -212,21 +211,21 @@ TEST(OverlayBlend, AnObjectChangesBetweenFramesNeverInsideOne) {
   CAVAlphaBlender overlay;
   SetBox(overlay, 0, {0, 0, 32, 32}, White);
   std::atomic<int> fills = 0;
-  const auto fill = [&](std::stop_token stop, Colour colour) {
-    for (; !stop.stop_requested(); ++fills) SetBox(overlay, 0, {0, 0, 32 + fills % 7, 32}, colour);
+  const auto fill = [&](std::stop_token stop, Color color) {
+    for (; !stop.stop_requested(); ++fills) SetBox(overlay, 0, {0, 0, 32 + fills % 7, 32}, color);
   };
   const std::jthread first(fill, White), second(fill, Black);
   for (int frames = 0; frames < 200 || fills < 200; ++frames) {
-    const RgbPicture shown = Blend(overlay, {colour::Yv12, 32, 32});
-    ASSERT_FALSE(IsNear(shown.At(0, 0), Grey));
+    const RgbFrame shown = Blend(overlay, {color::Yv12, 32, 32});
+    ASSERT_FALSE(IsNear(shown.At(0, 0), Gray));
     ASSERT_EQ(ExtentOf(shown, shown.At(0, 0)), Extent{});
   }
 }
 
 TEST(OverlayBlend, MemoryStaysFlatWhileObjectsAreSetAndMoved) {
   CAVAlphaBlender overlay;
-  Canvas frame(colour::Yv12, 160, 120);
-  const Canvas studio(colour::Yuy2, StudioWidth, StudioHeight, Studio({0, 200, 40}));
+  Canvas frame(color::Yv12, 160, 120);
+  const Canvas studio(color::Yuy2, StudioWidth, StudioHeight, Studio({0, 200, 40}));
   const auto run = [&](int frames) {
     for (int i = 0; i < frames; ++i) {
       overlay.SetText(0, {}, {std::to_string(1000 + i).c_str(), TestFont, 0, 14}, {}, {});

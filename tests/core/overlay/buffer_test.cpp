@@ -6,24 +6,24 @@
 namespace orva::test {
 namespace {
 
-constexpr uint32_t colourSpaces[] = {colour::Yuy2,  colour::Yv12,  colour::I420,   colour::Yv24,
-                                     colour::Rgb24, colour::Bgr24, colour::Rgba32, colour::Bgra32};
+constexpr uint32_t colorSpaces[] = {color::Yuy2,  color::Yv12,  color::I420,   color::Yv24,
+                                    color::Rgb24, color::Bgr24, color::Rgba32, color::Bgra32};
 
 // Of 40 x 32 pixels.
-Colour Quarters(int x, int y) { return y < 16 ? (x < 20 ? Red : Green) : (x < 20 ? Blue : White); }
+Color Quarters(int x, int y) { return y < 16 ? (x < 20 ? Red : Green) : (x < 20 ? Blue : White); }
 
-RgbPicture Show(const OverlayBuffer& buffer, uint32_t frameColourSpace = colour::Yv24) {
+RgbFrame Show(const OverlayBuffer& buffer, uint32_t frameColorSpace = color::Yv24) {
   CAVAlphaBlender overlay;
   EXPECT_EQ(overlay.SetBuffer(0, buffer, {}), 0u);
-  return Blend(overlay, {frameColourSpace, 96, 80});
+  return Blend(overlay, {frameColorSpace, 96, 80});
 }
 
-TEST(OverlayBuffer, EveryColourSpaceIsCroppedScaledAndMirrored) {
+TEST(OverlayBuffer, EveryColorSpaceIsCroppedScaledAndMirrored) {
   const struct {
     int width, height;
     OverlayCrop crop;
     int seenWidth, seenHeight;
-    Colour topLeft, bottomRight;
+    Color topLeft, bottomRight;
   } cases[] = {{0, 0, {}, 40, 32, Red, White},
                {83, 71, {}, 83, 71, Red, White},
                {20, -16, {}, 20, 16, Blue, Green},
@@ -33,12 +33,12 @@ TEST(OverlayBuffer, EveryColourSpaceIsCroppedScaledAndMirrored) {
                {30, 30, {3, 19, 33, 9}, 30, 30, Blue, White},
                {0, 0, {39, 0, 1, 1}, 1, 1, Green, Green},
                {0, 0, {9, 9, 5, 0}, 40, 32, Red, White}};
-  for (uint32_t colourSpace : colourSpaces) {
-    const std::vector<uint8_t> padded = PaintFrame(colourSpace, 48, 32, Quarters, true);
-    const OverlaySource source{colourSpace, padded.data(), 40, 32, 48 * FindColourSpace(colourSpace)->bytesPerPixel};
+  for (uint32_t colorSpace : colorSpaces) {
+    const std::vector<uint8_t> padded = PaintFrame(colorSpace, 48, 32, Quarters, true);
+    const OverlaySource source{colorSpace, padded.data(), 40, 32, 48 * FindColorSpace(colorSpace)->bytesPerPixel};
     for (const auto& c : cases) {
-      SCOPED_TRACE(FindColourSpace(colourSpace)->name + (" case " + std::to_string(&c - cases)));
-      const RgbPicture shown = Show({{5, 3, c.width, c.height}, source, c.crop});
+      SCOPED_TRACE(FindColorSpace(colorSpace)->name + (" case " + std::to_string(&c - cases)));
+      const RgbFrame shown = Show({{5, 3, c.width, c.height}, source, c.crop});
       ASSERT_EQ(ExtentOf(shown), (Extent{5, 3, c.seenWidth, c.seenHeight}));
       EXPECT_TRUE(Shows(shown, 5, 3, c.topLeft));
       EXPECT_TRUE(Shows(shown, 4 + c.seenWidth, 2 + c.seenHeight, c.bottomRight));
@@ -47,16 +47,16 @@ TEST(OverlayBuffer, EveryColourSpaceIsCroppedScaledAndMirrored) {
 }
 
 TEST(OverlayBuffer, AFrameOfOneSourceIsUprightOnAnotherOfItsKind) {
-  const Canvas yuv(colour::Yuy2, 40, 32, Quarters), rgb(colour::Bgr24, 40, 32, Quarters);
-  EXPECT_TRUE(Shows(Show({{}, yuv.Source()}, colour::Yv12), 2, 2, Red));
-  EXPECT_TRUE(Shows(Show({{}, yuv.Source()}, colour::Bgra32), 2, 2, Red));
-  EXPECT_TRUE(Shows(Show({{}, rgb.Source()}, colour::Bgra32), 2, 2, Red));
+  const Canvas yuv(color::Yuy2, 40, 32, Quarters), rgb(color::Bgr24, 40, 32, Quarters);
+  EXPECT_TRUE(Shows(Show({{}, yuv.Source()}, color::Yv12), 2, 2, Red));
+  EXPECT_TRUE(Shows(Show({{}, yuv.Source()}, color::Bgra32), 2, 2, Red));
+  EXPECT_TRUE(Shows(Show({{}, rgb.Source()}, color::Bgra32), 2, 2, Red));
 }
 
 TEST(OverlayBuffer, ABorderLiesAroundTheTargetAndSharesItsAlpha) {
-  for (uint32_t colourSpace : {colour::Yv12, colour::Bgr24}) {
-    const Canvas source(colourSpace, 20, 10, Plain(White));
-    const RgbPicture shown =
+  for (uint32_t colorSpace : {color::Yv12, color::Bgr24}) {
+    const Canvas source(colorSpace, 20, 10, Plain(White));
+    const RgbFrame shown =
         Show({.target = {10, 12}, .source = source.Source(), .border = {0xFF0000FF, 4}, .alpha = 128});
     EXPECT_EQ(ExtentOf(shown), (Extent{6, 8, 28, 18}));
     EXPECT_TRUE(Shows(shown, 9, 11, {191, 64, 64}));
@@ -66,13 +66,13 @@ TEST(OverlayBuffer, ABorderLiesAroundTheTargetAndSharesItsAlpha) {
 }
 
 TEST(OverlayBuffer, AMaskCutsTheObjectToWhatItLeavesAndAMovePlacesThat) {
-  const Canvas source(colour::Yv12, 20, 10, Plain(White));
+  const Canvas source(color::Yv12, 20, 10, Plain(White));
   std::vector<uint8_t> mask(20 * 10, 255);
   mask[2 * 20 + 12] = 0;
   mask[5 * 20 + 7] = 127;
   CAVAlphaBlender overlay;
   overlay.SetBuffer(0, {.target = {10, 20}, .source = source.Source(), .mask = mask.data()}, {});
-  const RgbPicture shown = Blend(overlay);
+  const RgbFrame shown = Blend(overlay);
   EXPECT_EQ(ExtentOf(shown), (Extent{17, 22, 6, 4}));
   EXPECT_TRUE(Shows(shown, 22, 22, White));
   EXPECT_TRUE(Shows(shown, 17, 25, {191, 191, 191}));
@@ -81,35 +81,35 @@ TEST(OverlayBuffer, AMaskCutsTheObjectToWhatItLeavesAndAMovePlacesThat) {
 }
 
 TEST(OverlayBuffer, ThirtyTwoBitsBringTheirOwnAlphaAndAreNotKeyed) {
-  const RgbaPicture source(16, 16, Plain({0, 255, 0}), [](int x, int y) { return x >= 4 && y < 6 ? 255 : 0; });
+  const RgbaImage source(16, 16, Plain({0, 255, 0}), [](int x, int y) { return x >= 4 && y < 6 ? 255 : 0; });
   const OverlayBuffer buffer{.target = {10, 10}, .source = source.Source(), .alpha = 128, .key = {ORVA_KEY_GREEN, 32}};
   EXPECT_EQ(ExtentOf(Show(buffer)), (Extent{14, 10, 12, 6}));
   EXPECT_TRUE(Shows(Show(buffer), 14, 10, {64, 191, 64}));
-  EXPECT_EQ(ExtentOf(Show(buffer, colour::Bgr24)), (Extent{14, 20, 12, 6})) << "RGB frames lie bottom row first";
+  EXPECT_EQ(ExtentOf(Show(buffer, color::Bgr24)), (Extent{14, 20, 12, 6})) << "RGB frames lie bottom row first";
 }
 
 TEST(OverlayBuffer, WhatDoesNotFitIsRefusedAndChangesNothing) {
-  const Canvas good(colour::Yv12, 16, 16, Plain(White));
+  const Canvas good(color::Yv12, 16, 16, Plain(White));
   const uint8_t* data = good.bytes.data();
   const struct {
     OverlayBuffer buffer;
     uint32_t result;
   } cases[] = {
-      {{{}, {colour::Nv12, data, 16, 16}}, status::NotSupported},
-      {{{}, {colour::Yv12, data, 16, 16, 15}}, status::InvalidArgument},
-      {{{}, {colour::Yv12, data, 16, 16, UINT_MAX}}, status::InvalidArgument},
-      {{{}, {colour::Yv12, data, UINT_MAX, 16}}, status::InvalidArgument},
-      {{{}, {colour::Yv12, data, 1, 1}}, status::InvalidArgument},
-      {{{}, {colour::Yuy2, data, 3, 2}}, status::InvalidArgument},
-      {{{0, 0, 8, 8}, {colour::Yv12, data, 0, 0}}, status::InvalidArgument},
+      {{{}, {color::Nv12, data, 16, 16}}, status::NotSupported},
+      {{{}, {color::Yv12, data, 16, 16, 15}}, status::InvalidArgument},
+      {{{}, {color::Yv12, data, 16, 16, UINT_MAX}}, status::InvalidArgument},
+      {{{}, {color::Yv12, data, UINT_MAX, 16}}, status::InvalidArgument},
+      {{{}, {color::Yv12, data, 1, 1}}, status::InvalidArgument},
+      {{{}, {color::Yuy2, data, 3, 2}}, status::InvalidArgument},
+      {{{0, 0, 8, 8}, {color::Yv12, data, 0, 0}}, status::InvalidArgument},
       {{{}, good.Source(), {8, 0, 9, 4}}, status::InvalidArgument},
       {{{}, good.Source(), {0, UINT_MAX, 4, 4}}, status::InvalidArgument},
       {{{0, 0, INT_MIN, 4}, good.Source()}, status::InvalidArgument},
       {{{0, 0, 20000, 20000}, good.Source()}, status::InvalidArgument},
       {{{}, good.Source(), {}, {0, UINT_MAX}}, status::InvalidArgument},
       {{{}, good.Source(), {}, {0, 5000}, 255, {ORVA_KEY_GREEN, 32, 1}}, status::InvalidArgument},
-      {{{}, {colour::Yv12, nullptr, 16, 16}}, 0},
-      {{{}, {colour::Yv12, data, 0, 16}}, 0},
+      {{{}, {color::Yv12, nullptr, 16, 16}}, 0},
+      {{{}, {color::Yv12, data, 0, 16}}, 0},
   };
   CAVAlphaBlender overlay;
   for (const auto& c : cases) {

@@ -1,7 +1,7 @@
-// Frames to blend into, picture files to load, and the comparison with stored pictures.
+// Frames to blend into, image files to load, and the comparison with stored images.
 #pragma once
 
-#include "companions/engine/colour_space.h"
+#include "companions/engine/color_space.h"
 #include "core/overlay.h"
 #include "core/status.h"
 #include "include/orva.h"
@@ -12,44 +12,41 @@
 
 namespace orva::test {
 
-inline constexpr Colour Black{0, 0, 0}, White{255, 255, 255}, Grey{128, 128, 128};
-inline constexpr Colour Red{220, 30, 30}, Green{30, 220, 30}, Blue{30, 30, 220};
+inline constexpr Color Black{0, 0, 0}, White{255, 255, 255}, Gray{128, 128, 128};
+inline constexpr Color Red{220, 30, 30}, Green{30, 220, 30}, Blue{30, 30, 220};
 inline constexpr char TestFont[] = "DejaVu Sans";
 
-using Painter = std::function<Colour(int x, int y)>;
-inline Painter Plain(Colour colour) {
-  return [colour](int, int) { return colour; };
+using Painter = std::function<Color(int x, int y)>;
+inline Painter Plain(Color color) {
+  return [color](int, int) { return color; };
 }
-Colour Landscape(int x, int y); // smooth, and nowhere the same
+Color Landscape(int x, int y); // smooth, and nowhere the same
 
-// A head and shoulders with soft edges and a cast of the screen's colour, in a picture of 160 x 120.
+// A head and shoulders with soft edges and a cast of the screen's color, in an image of 160 x 120.
 inline constexpr int StudioWidth = 160, StudioHeight = 120;
-Painter Studio(Colour screen);
+Painter Studio(Color screen);
 
 struct Canvas {
-  Canvas(uint32_t colourSpace, int width, int height, const Painter& painter = Plain(Grey))
-      : colourSpace(colourSpace),
-        width(width),
-        height(height),
-        bytes(PaintFrame(colourSpace, width, height, painter)) {}
+  Canvas(uint32_t colorSpace, int width, int height, const Painter& painter = Plain(Gray))
+      : colorSpace(colorSpace), width(width), height(height), bytes(PaintFrame(colorSpace, width, height, painter)) {}
 
-  FrameToBlend Frame() { return {colourSpace, uint32_t(width), uint32_t(height), bytes.data(), bytes.size()}; }
-  OverlaySource Source() const { return {colourSpace, bytes.data(), uint32_t(width), uint32_t(height), 0}; }
-  RgbPicture Shown() const { return ReadFrame(colourSpace, width, height, bytes); }
+  FrameToBlend Frame() { return {colorSpace, uint32_t(width), uint32_t(height), bytes.data(), bytes.size()}; }
+  OverlaySource Source() const { return {colorSpace, bytes.data(), uint32_t(width), uint32_t(height), 0}; }
+  RgbFrame Shown() const { return ReadFrame(colorSpace, width, height, bytes); }
 
-  uint32_t colourSpace;
+  uint32_t colorSpace;
   int width, height;
   std::vector<uint8_t> bytes;
 };
 
 // What a frame shows after one blend.
-inline RgbPicture Blend(CAVAlphaBlender& overlay, Canvas canvas = {colour::Bgr24, 64, 48}, uint32_t stage = 0,
-                        double time = 0) {
+inline RgbFrame Blend(CAVAlphaBlender& overlay, Canvas canvas = {color::Bgr24, 64, 48}, uint32_t stage = 0,
+                      double time = 0) {
   overlay.BlendFrame(canvas.Frame(), nullptr, false, stage, time);
   return canvas.Shown();
 }
 
-// Around all pixels that are not of the background's colour; all 0 when there is none.
+// Around all pixels that are not of the background's color; all 0 when there is none.
 struct Extent {
   int left = 0, top = 0, width = 0, height = 0;
   bool operator==(const Extent&) const = default;
@@ -57,24 +54,24 @@ struct Extent {
     return out << e.width << "x" << e.height << " at " << e.left << "," << e.top;
   }
 };
-Extent ExtentOf(const RgbPicture& picture, Colour background = Grey);
+Extent ExtentOf(const RgbFrame& image, Color background = Gray);
 
-testing::AssertionResult Shows(const RgbPicture& picture, int x, int y, Colour colour, int tolerance = 4);
+testing::AssertionResult Shows(const RgbFrame& image, int x, int y, Color color, int tolerance = 4);
 
-// Compares with pictures/<name>.png: no patch of 4 x 4 pixels may differ in its mean by more than the tolerance. A
-// picture that fails is written to the folder for temporary files; look at it, and copy it over if it is right.
-testing::AssertionResult LooksLike(const RgbPicture& picture, const std::string& name, int tolerance = 6);
+// Compares with images/<name>.png: no patch of 4 x 4 pixels may differ in its mean by more than the tolerance. A
+// image that fails is written to the directory for temporary files; look at it, and copy it over if it is right.
+testing::AssertionResult LooksLike(const RgbFrame& image, const std::string& name, int tolerance = 6);
 
 // Bytes R, G, B, A, top row first.
-struct RgbaPicture {
-  RgbaPicture(int width, int height, const Painter& painter, const std::function<int(int x, int y)>& alphaAt = nullptr);
+struct RgbaImage {
+  RgbaImage(int width, int height, const Painter& painter, const std::function<int(int x, int y)>& alphaAt = nullptr);
 
-  OverlaySource Source() const { return {colour::Rgba32, bytes.data(), uint32_t(width), uint32_t(height), 0}; }
-  std::string Save(const std::string& path, int bitsPerPixel) const; // in the format of the name; answers the path
+  OverlaySource Source() const { return {color::Rgba32, bytes.data(), uint32_t(width), uint32_t(height), 0}; }
+  std::string Save(const std::string& path, int bitsPerPixel) const; // in the format of the name; returns the path
 
   int width, height;
   std::vector<uint8_t> bytes;
 };
-RgbaPicture Logo(int side); // an orange ring with soft edges around a half transparent blue disc
+RgbaImage Logo(int side); // an orange ring with soft edges around a half transparent blue circle
 
 } // namespace orva::test

@@ -1,4 +1,4 @@
-// Keying by colour: in overlay objects, and through the exports for the host's own frames.
+// Keying by color: in overlay objects, and through the exports for the host's own frames.
 #include "core/configuration.h"
 #include "tests/core/overlay/canvas.h"
 
@@ -7,7 +7,7 @@
 namespace orva::test {
 namespace {
 
-constexpr Colour GreenScreen{20, 190, 60}, BlueScreen{20, 60, 200};
+constexpr Color GreenScreen{20, 190, 60}, BlueScreen{20, 60, 200};
 constexpr ChromaKey SoftGreen{ORVA_KEY_GREEN, 32, 2, 1, 56};
 
 struct Keyed {
@@ -16,21 +16,21 @@ struct Keyed {
   uint32_t result = 0;
 };
 
-Keyed Key(const Canvas& source, const ChromaKey& key, uint32_t alpha = 255, uint32_t keyer = 63, uint32_t rowStep = 0) {
+Keyed Key(const Canvas& source, const ChromaKey& key, uint32_t alpha = 255, uint32_t keyer = 63, uint32_t stride = 0) {
   Keyed out(source.width * source.height);
-  out.result = ORVA_CALCULATE_CHROMAKEY(keyer, source.colourSpace, source.bytes.data(), source.width, source.height, 0,
+  out.result = ORVA_CALCULATE_CHROMAKEY(keyer, source.colorSpace, source.bytes.data(), source.width, source.height, 0,
                                         0, 0, 0, 0, out.alpha.data(), out.y.data(), out.u.data(), out.v.data(),
-                                        out.bgra.data(), 0, 0, rowStep, alpha, key.colour, key.threshold,
+                                        out.bgra.data(), 0, 0, stride, alpha, key.color, key.threshold,
                                         key.cleanUpLevel, key.removeSpill, key.spillThreshold, 0, nullptr, 0);
   return out;
 }
 
 Keyed KeyInBands(const Canvas& source, const ChromaKey& key, const FrameToBlend& frame, uint32_t threads) {
   Keyed out(source.width * source.height);
-  out.result = ORVA_CALCULATE_CHROMAKEY_MT(0, source.colourSpace, source.bytes.data(), source.width, source.height, 0,
-                                           0, 0, 0, 0, out.alpha.data(), nullptr, nullptr, nullptr, out.bgra.data(), 0,
-                                           0, 0, 255, key.colour, key.threshold, key.cleanUpLevel, key.removeSpill,
-                                           key.spillThreshold, frame.colourSpace, frame.data, frame.length, threads);
+  out.result = ORVA_CALCULATE_CHROMAKEY_MT(0, source.colorSpace, source.bytes.data(), source.width, source.height, 0, 0,
+                                           0, 0, 0, out.alpha.data(), nullptr, nullptr, nullptr, out.bgra.data(), 0, 0,
+                                           0, 255, key.color, key.threshold, key.cleanUpLevel, key.removeSpill,
+                                           key.spillThreshold, frame.colorSpace, frame.data, frame.length, threads);
   return out;
 }
 
@@ -42,24 +42,24 @@ struct SoftMatting {
 
 TEST(ChromaKey, SubjectsStandOnANewBackground) {
   CAVAlphaBlender overlay;
-  const auto put = [&](int place, uint32_t colourSpace, Colour screen, ChromaKey key, OverlayBorder outline = {}) {
-    const std::vector<uint8_t> studio = PaintFrame(colourSpace, StudioWidth, StudioHeight, Studio(screen), true);
+  const auto put = [&](int place, uint32_t colorSpace, Color screen, ChromaKey key, OverlayBorder outline = {}) {
+    const std::vector<uint8_t> studio = PaintFrame(colorSpace, StudioWidth, StudioHeight, Studio(screen), true);
     const OverlayBuffer buffer{{place % 3 * 110 - 25, place / 3 * StudioHeight},
-                               {colourSpace, studio.data(), StudioWidth, StudioHeight},
+                               {colorSpace, studio.data(), StudioWidth, StudioHeight},
                                {},
                                outline,
                                255,
                                key};
     EXPECT_EQ(overlay.SetBuffer(place, buffer, {}), 0u);
   };
-  put(0, colour::Yv12, GreenScreen, SoftGreen);
-  put(1, colour::Yuy2, BlueScreen, {ORVA_KEY_BLUE, 32, 1, 1, 0});
-  put(2, colour::Bgr24, GreenScreen, {ORVA_KEY_GREEN, 32, 1, 1, 56}, {0xFFFFFF, 3});
-  put(3, colour::Yv24, {255, 0, 255}, {0xFF00FF, 88});
+  put(0, color::Yv12, GreenScreen, SoftGreen);
+  put(1, color::Yuy2, BlueScreen, {ORVA_KEY_BLUE, 32, 1, 1, 0});
+  put(2, color::Bgr24, GreenScreen, {ORVA_KEY_GREEN, 32, 1, 1, 56}, {0xFFFFFF, 3});
+  put(3, color::Yv24, {255, 0, 255}, {0xFF00FF, 88});
   const SoftMatting soft;
-  put(4, colour::Yv12, GreenScreen, {ORVA_KEY_GREEN, 25, 1, 1, 60});
-  put(5, colour::I420, BlueScreen, {ORVA_KEY_BLUE, 25, 2, 1, 60});
-  EXPECT_TRUE(LooksLike(Blend(overlay, {colour::Yv12, 332, 240, Landscape}), "keyed"));
+  put(4, color::Yv12, GreenScreen, {ORVA_KEY_GREEN, 25, 1, 1, 60});
+  put(5, color::I420, BlueScreen, {ORVA_KEY_BLUE, 25, 2, 1, 60});
+  EXPECT_TRUE(LooksLike(Blend(overlay, {color::Yv12, 332, 240, Landscape}), "keyed"));
 }
 
 TEST(ChromaKey, SinglePixels) {
@@ -81,7 +81,7 @@ TEST(ChromaKey, SinglePixels) {
       {"blue", {41, 240, 110}, {ORVA_KEY_BLUE, 32}, {0, 41, 240, 110}},
       {"green before blue", {145, 54, 34}, {ORVA_KEY_BLUE, 32}, {200, 145, 54, 34}},
       {"blue spill", {90, 148, 128}, {ORVA_KEY_BLUE, 60, 0, 1, 10}, {200, 90, 126, 131}},
-      // A grey key of luma 126; threshold 117 puts the limits at the squared distances 300 and 600.
+      // A gray key of luma 126; threshold 117 puts the limits at the squared distances 300 and 600.
       {"near", {143, 128, 128}, {0x808080, 117}, {0, 143, 128, 128}},
       {"between", {146, 133, 123}, {0x808080, 117}, {50, 146, 133, 123}},
       {"far", {151, 128, 128}, {0x808080, 117}, {200, 151, 128, 128}},
@@ -90,7 +90,7 @@ TEST(ChromaKey, SinglePixels) {
       {"no key writes nothing", {81, 90, 240}, {}, {1, 1, 1, 1}},
   };
   for (const auto& c : cases) {
-    Canvas pixel(colour::Yv24, 1, 1);
+    Canvas pixel(color::Yv24, 1, 1);
     pixel.bytes = {c.yuv[0], c.yuv[2], c.yuv[1]};
     const Keyed out = Key(pixel, c.key, 200);
     EXPECT_EQ(out.result, 0u) << c.what;
@@ -100,7 +100,7 @@ TEST(ChromaKey, SinglePixels) {
 }
 
 TEST(ChromaKey, CleanUpSmoothsAllButTheRim) {
-  const Canvas dot(colour::Yv24, 3, 3, [](int x, int y) { return x == 1 && y == 1 ? GreenScreen : Red; });
+  const Canvas dot(color::Yv24, 3, 3, [](int x, int y) { return x == 1 && y == 1 ? GreenScreen : Red; });
   const Keyed out = Key(dot, {ORVA_KEY_GREEN, 32, 1});
   EXPECT_EQ(out.alpha, (std::vector<uint8_t>{255, 255, 255, 255, 191, 255, 255, 255, 255}));
   EXPECT_TRUE(IsNear({out.bgra[2], out.bgra[1], out.bgra[0]}, Red, 3));
@@ -108,21 +108,21 @@ TEST(ChromaKey, CleanUpSmoothsAllButTheRim) {
 }
 
 TEST(ChromaKey, AnEmptyStudioShowsNothing) {
-  const Canvas studio(colour::Yv12, 32, 32, Plain(GreenScreen));
+  const Canvas studio(color::Yv12, 32, 32, Plain(GreenScreen));
   CAVAlphaBlender overlay;
   EXPECT_EQ(overlay.SetBuffer(0, {{}, studio.Source(), {}, {0xFFFFFF, 4}, 255, SoftGreen}, {}), 0u);
   EXPECT_EQ(ExtentOf(Blend(overlay)), Extent{});
 }
 
 TEST(ChromaKey, BandsGiveWhatOneThreadGivesWithoutSeams) {
-  const Canvas studio(colour::Yv12, StudioWidth, 118, Studio(GreenScreen)); // twice a prime
+  const Canvas studio(color::Yv12, StudioWidth, 118, Studio(GreenScreen)); // twice a prime
   const Keyed whole = Key(studio, SoftGreen);
   CAVAlphaBlender overlay;
   overlay.SetBuffer(0, {.target = {}, .source = studio.Source(), .key = SoftGreen}, {});
-  for (uint32_t colourSpace : {colour::Yv12, colour::Yuy2, colour::Nv12, colour::Bgr24})
+  for (uint32_t colorSpace : {color::Yv12, color::Yuy2, color::Nv12, color::Bgr24})
     for (uint32_t threads : {0, 1, 7, 1000}) {
-      SCOPED_TRACE(FindColourSpace(colourSpace)->name + (" on " + std::to_string(threads)));
-      Canvas frame(colourSpace, studio.width, studio.height, Landscape), expected = frame;
+      SCOPED_TRACE(FindColorSpace(colorSpace)->name + (" on " + std::to_string(threads)));
+      Canvas frame(colorSpace, studio.width, studio.height, Landscape), expected = frame;
       KeyInBands(studio, {ORVA_KEY_BLUE, 32}, {}, threads); // must leave nothing behind
       const Keyed bands = KeyInBands(studio, SoftGreen, frame.Frame(), threads);
       ASSERT_EQ(bands.result, 0u);
@@ -134,8 +134,8 @@ TEST(ChromaKey, BandsGiveWhatOneThreadGivesWithoutSeams) {
 }
 
 TEST(ChromaKey, CallsSideBySideDoNotMix) {
-  const auto run = [](Colour screen, uint32_t key) {
-    const Canvas studio(colour::Yv12, StudioWidth, StudioHeight, Studio(screen));
+  const auto run = [](Color screen, uint32_t key) {
+    const Canvas studio(color::Yv12, StudioWidth, StudioHeight, Studio(screen));
     const Keyed expected = Key(studio, {key, 32, 1}, 255, 0);
     for (int i = 0; i < 20; ++i) EXPECT_TRUE(KeyInBands(studio, {key, 32, 1}, {}, 3).bgra == expected.bgra);
   };
@@ -143,15 +143,15 @@ TEST(ChromaKey, CallsSideBySideDoNotMix) {
 }
 
 TEST(ChromaKey, WhatDoesNotFitIsRefusedAndNothingWritten) {
-  Canvas studio(colour::Yv12, 16, 16), shortFrame(colour::Yuy2, 16, 14);
+  Canvas studio(color::Yv12, 16, 16), shortFrame(color::Yuy2, 16, 14);
   const std::pair<Keyed, uint32_t> calls[] = {
       {Key(studio, SoftGreen, 255, 64), status::InvalidArgument},
-      {Key(studio, SoftGreen, 255, 0, 16), status::InvalidArgument}, // rows too short for the 32-bit picture
-      {Key({colour::Nv12, 16, 16}, SoftGreen), status::NotSupported},
+      {Key(studio, SoftGreen, 255, 0, 16), status::InvalidArgument}, // rows too short for the 32-bit image
+      {Key({color::Nv12, 16, 16}, SoftGreen), status::NotSupported},
       {Key(studio, SoftGreen, 0), 0},
-      {KeyInBands({colour::I420, 16, 16}, SoftGreen, {}, 2), status::NotSupported},
+      {KeyInBands({color::I420, 16, 16}, SoftGreen, {}, 2), status::NotSupported},
       {KeyInBands(studio, SoftGreen, shortFrame.Frame(), 2), status::InvalidArgument},
-      {KeyInBands(studio, SoftGreen, {colour::Mjpg, 0, 0, shortFrame.bytes.data(), 99}, 2), status::NotSupported},
+      {KeyInBands(studio, SoftGreen, {color::Mjpg, 0, 0, shortFrame.bytes.data(), 99}, 2), status::NotSupported},
   };
   for (const auto& [out, result] : calls) {
     EXPECT_EQ(out.result, result);

@@ -1,7 +1,7 @@
-// The overlay exports as a host sees them: the same calls give the same picture in a record and in a device's preview.
+// The overlay exports as a host sees them: the same calls give the same image in a recording and in a device's preview.
 #include "tests/core/overlay/canvas.h"
 #include "tests/support/media_file.h"
-#include "tests/support/temporary_folder.h"
+#include "tests/support/temporary_directory.h"
 #include "tests/support/wait.h"
 
 #include <atomic>
@@ -13,15 +13,15 @@ constexpr int Width = 320, Height = 176;
 constexpr uint32_t Recorder = 7, LastObject = ORVA_OSD_OBJECTS - 1;
 
 // The exports of one kind of owner, whose signatures differ only in the first argument.
-template <auto move, auto boundary, auto boundaryW, auto text, auto textW, auto textEx, auto textExW, auto picture,
+template <auto move, auto boundary, auto boundaryW, auto text, auto textW, auto textEx, auto textExW, auto image,
           auto buffer, auto bufferEx>
 struct Exports {
-  // Every argument shows in the picture, so that one in a wrong place does too.
+  // Every argument shows in the image, so that one in a wrong place does too.
   static void DrawScene(auto owner, uint32_t stage) {
-    const TemporaryFolder folder;
-    const Canvas background(colour::Yuy2, Width, Height, Landscape);
-    const Canvas studio(colour::Yv12, StudioWidth, StudioHeight, Studio({20, 190, 60}));
-    const std::string logo = Logo(48).Save(folder.File("logo.png"), 32);
+    const TemporaryDirectory directory;
+    const Canvas background(color::Yuy2, Width, Height, Landscape);
+    const Canvas studio(color::Yv12, StudioWidth, StudioHeight, Studio({20, 190, 60}));
+    const std::string logo = Logo(48).Save(directory.File("logo.png"), 32);
     const uint32_t results[] = {
         buffer(owner, 0, 0, 0, 0, 0, ORVA_COLOR_YUY2, background.bytes.data(), Width, Height, 0, 255, ORVA_KEY_NONE, 0,
                0, 0, 0, nullptr, stage, 0),
@@ -37,7 +37,7 @@ struct Exports {
                255, -8, 5, ORVA_TEXT_ALIGN_RIGHT, stage, 0),
         textExW(owner, 6, 4, 132, 150, 40, u"Centre", u"DejaVu Sans", ORVA_FONT_BOLD, 18, 0xFFFFFFFF, 0x40000000,
                 0xFF000000, 4, 255, 0, 5, ORVA_TEXT_ALIGN_CENTER, stage, 0),
-        picture(owner, LastObject, 0, 0, 90, 70, logo.c_str(), 220, 2, 0),
+        image(owner, LastObject, 0, 0, 90, 70, logo.c_str(), 220, 2, 0),
         move(owner, LastObject, 249, -9, stage, 0),
         text(owner, 7, 160, 20, 0, 0, "Later", TestFont, 0, 20, 0xFFFFFFFF, 0xFF000000, 255, 0, 0, stage + 1, 0),
     };
@@ -69,21 +69,21 @@ using RecorderExports =
             ORVA_SET_OSD_SHARE_RECORD_BUFFER, ORVA_SET_OSD_SHARE_RECORD_BUFFER_EX>;
 
 TEST(OverlayExports, ARecorderWritesItsOverlaysIntoTheFileAndNotIntoTheHostsFrames) {
-  const TemporaryFolder folder;
+  const TemporaryDirectory directory;
   EXPECT_EQ(ORVA_MOVE_OSD_SHARE_RECORD_OBJECT(Recorder, 0, 0, 0, 0, 0), status::NotUsable);
   ASSERT_EQ(ORVA_SET_VIDEO_SHARE_RECORD_PROPERTY(Recorder, ORVA_ENCODER_SOFTWARE, ORVA_VIDEO_H264, ORVA_COLOR_YV12,
                                                  Width, Height, 25, 1, 8000, 8'000'000, 25, 0, 0, 0, 0, 0),
             0u);
   constexpr uint32_t Flags =
       ORVA_RECORD_FILE | ORVA_RECORD_ENCODE | ORVA_RECORD_VIDEO_ONLY | ORVA_RECORD_ON_FEEDING_THREAD;
-  ASSERT_EQ(ORVA_START_SHARE_RECORD(Recorder, folder.File("a.mp4").c_str(), Flags, 0, 0, 0, 0, nullptr), 0u);
+  ASSERT_EQ(ORVA_START_SHARE_RECORD(Recorder, directory.File("a.mp4").c_str(), Flags, 0, 0, 0, 0, nullptr), 0u);
   RecorderExports::CheckArguments(Recorder, ORVA_SHARE_RECORDERS);
   RecorderExports::DrawScene(Recorder, 1);
   EXPECT_EQ(ORVA_SET_OSD_SHARE_RECORD_TEXT(Recorder, 8, 170, 60, 30, 30, " ", TestFont, 0, 9, 0, 0xFFFFFFFF, 255, 0, 0,
                                            1, 0.1),
             0u);
 
-  const Canvas frame(colour::Yv12, Width, Height);
+  const Canvas frame(color::Yv12, Width, Height);
   for (int i = 0; i < 6; ++i)
     ASSERT_EQ(ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER(Recorder, ORVA_COLOR_YV12, Width, Height,
                                                                frame.bytes.data(), frame.bytes.size(), 1 + i / 25.0),
@@ -92,10 +92,9 @@ TEST(OverlayExports, ARecorderWritesItsOverlaysIntoTheFileAndNotIntoTheHostsFram
   EXPECT_EQ(ExtentOf(frame.Shown()), Extent{});
 
   std::vector<bool> hasBox;
-  const MediaFile file =
-      ReadMediaFile(folder.File("a.mp4"), [&](size_t, const DecodedPicture&, const RgbPicture& picture) {
-        hasBox.push_back(IsNear(picture.At(185, 75), White));
-      });
+  const MediaFile file = ReadMediaFile(
+      directory.File("a.mp4"),
+      [&](size_t, const DecodedFrame&, const RgbFrame& image) { hasBox.push_back(IsNear(image.At(185, 75), White)); });
   ASSERT_EQ(hasBox, (std::vector<bool>{true, true, true, false, false, false})) << "for a tenth of a second";
   EXPECT_TRUE(LooksLike(file.video[0].last, "exports", 24));
 }
@@ -132,8 +131,8 @@ TEST(OverlayExports, WhatIsSetOnACloneShowsInThePreviewOfItsDevice) {
   EXPECT_TRUE(WaitUntil([&] { return preview.isTaken.load(); }));
   ORVA_DESTROY(clone);
   ORVA_DESTROY(device);
-  ASSERT_EQ(preview.bytes.size(), FrameBytes(colour::Yuy2, Width, Height));
-  EXPECT_TRUE(LooksLike(ReadFrame(colour::Yuy2, Width, Height, preview.bytes), "exports", 24));
+  ASSERT_EQ(preview.bytes.size(), FrameBytes(color::Yuy2, Width, Height));
+  EXPECT_TRUE(LooksLike(ReadFrame(color::Yuy2, Width, Height, preview.bytes), "exports", 24));
 }
 
 } // namespace

@@ -6,12 +6,12 @@
 namespace orva::test {
 namespace {
 
-constexpr OverlayTextLook Outlined{.outlineColour = 0xFF000000, .outlineWidth = 3};
+constexpr OverlayTextLook Outlined{.outlineColor = 0xFF000000, .outlineWidth = 3};
 
-RgbPicture ShowText(const OverlayArea& area, const OverlayText& text, const OverlayTextLook& look) {
+RgbFrame ShowText(const OverlayArea& area, const OverlayText& text, const OverlayTextLook& look) {
   CAVAlphaBlender overlay;
   EXPECT_EQ(overlay.SetText(0, area, text, look, {}), 0u);
-  return Blend(overlay, {colour::Bgr24, 240, 80});
+  return Blend(overlay, {color::Bgr24, 240, 80});
 }
 
 TEST(OverlayText, StylesAndScripts) {
@@ -21,34 +21,34 @@ TEST(OverlayText, StylesAndScripts) {
   } lines[] = {
       {{"Regular, 10 points: the quick brown fox", TestFont, ORVA_FONT_REGULAR, 10}, {}},
       {{"fjord, bold serif Åf", "DejaVu Serif", ORVA_FONT_BOLD, 16}, Outlined},
-      {{"Underlined gypsy", TestFont, ORVA_FONT_UNDERLINE | ORVA_FONT_BOLD, 16}, {.textColour = 0xFFFFFF00}},
-      {{"Struck out", TestFont, ORVA_FONT_STRIKEOUT, 16}, {.textColour = 0xFF000000, .backgroundColour = 0x80FFFFFF}},
+      {{"Underlined gypsy", TestFont, ORVA_FONT_UNDERLINE | ORVA_FONT_BOLD, 16}, {.textColor = 0xFFFFFF00}},
+      {{"Struck out", TestFont, ORVA_FONT_STRIKEOUT, 16}, {.textColor = 0xFF000000, .backgroundColor = 0x80FFFFFF}},
       {{"שלום עולם 123", TestFont, 0, 16}, Outlined},
       {{"مرحبا بالعالم", TestFont, 0, 16}, Outlined},
       {{"日本語 中文 한국어", "WenQuanYi Micro Hei", 0, 16}, Outlined},
-      {{"two lines,\ncentred", TestFont, 0, 12}, {.backgroundColour = 0xFF203060, .alignment = ORVA_TEXT_ALIGN_CENTER}},
+      {{"two lines,\ncentred", TestFont, 0, 12}, {.backgroundColor = 0xFF203060, .alignment = ORVA_TEXT_ALIGN_CENTER}},
   };
   CAVAlphaBlender overlay;
   for (int i = 0; const auto& line : lines) {
     EXPECT_EQ(overlay.SetText(i, {5, 3 + 28 * i}, line.text, line.look, {}), 0u);
     ++i;
   }
-  EXPECT_TRUE(LooksLike(Blend(overlay, {colour::Bgr24, 280, 244, Landscape}), "text", 12));
+  EXPECT_TRUE(LooksLike(Blend(overlay, {color::Bgr24, 280, 244, Landscape}), "text", 12));
 }
 
 TEST(OverlayText, ItalicsLeanAndAreNotCutWhereTheyReachOut) {
   const OverlayText text{"ff", "DejaVu Serif", ORVA_FONT_ITALIC, 40};
-  const Extent tight = ExtentOf(ShowText({}, text, {})), roomy = ExtentOf(ShowText({0, 0, 200}, text, {.textX = 50}));
-  EXPECT_EQ(tight.width, roomy.width);
+  const Extent tight = ExtentOf(ShowText({}, text, {})), larger = ExtentOf(ShowText({0, 0, 200}, text, {.textX = 50}));
+  EXPECT_EQ(tight.width, larger.width);
   EXPECT_GT(tight.width, ExtentOf(ShowText({}, {"ff", "DejaVu Serif", ORVA_FONT_REGULAR, 40}, {})).width);
 }
 
 // The contours of the second font run the other way round.
-TEST(OverlayText, ARuleCrossesTheLettersInOneEvenColour) {
+TEST(OverlayText, ARuleCrossesTheLettersInOneEvenColor) {
   for (const char* font : {TestFont, "Cantarell"}) {
-    const OverlayTextLook look{.textColour = 0x80FFFFFF};
+    const OverlayTextLook look{.textColor = 0x80FFFFFF};
     const Extent rule = ExtentOf(ShowText({}, {"    ", font, ORVA_FONT_STRIKEOUT, 40}, look));
-    const RgbPicture shown = ShowText({}, {"llll", font, ORVA_FONT_STRIKEOUT, 40}, look);
+    const RgbFrame shown = ShowText({}, {"llll", font, ORVA_FONT_STRIKEOUT, 40}, look);
     ASSERT_GT(rule.width, 40) << font;
     for (int x = 1; x < 40; ++x) ASSERT_TRUE(Shows(shown, x, rule.top + 1, {191, 191, 191})) << font;
   }
@@ -62,7 +62,7 @@ TEST(OverlayText, TheBoxIsTheMeasuredTextAndItsOutlineUnlessGiven) {
   CAVAlphaBlender::GetTextBoundaryW({u"Grüße 𝟙", u"DejaVu Sans", ORVA_FONT_BOLD, 18}, &wideWidth, nullptr);
   EXPECT_EQ(wideWidth, width);
 
-  OverlayTextLook look{.backgroundColour = 0xFF000000};
+  OverlayTextLook look{.backgroundColor = 0xFF000000};
   EXPECT_EQ(ExtentOf(ShowText({3, 4}, text, look)), (Extent{3, 4, int(width), 28}));
   EXPECT_EQ(ExtentOf(ShowText({3, 4, 200, -1}, text, look)), (Extent{3, 4, 200, 28}));
   look.outlineWidth = 3;
@@ -97,14 +97,14 @@ TEST(OverlayText, EachLineIsAlignedWhicheverWayItIsWritten) {
 TEST(OverlayText, TransparencyScalesTextAndBackgroundButNotTheOutline) {
   const OverlayText block{"█", TestFont, 0, 24};
   OverlayTextLook look{0xFFFF0000, 0, 0xFF0000FF, 8, 255, 20, 20};
-  const RgbPicture opaque = ShowText({0, 0, 80, 80}, block, look);
+  const RgbFrame opaque = ShowText({0, 0, 80, 80}, block, look);
   EXPECT_TRUE(Shows(opaque, 32, 38, {255, 0, 0}));
   EXPECT_TRUE(Shows(opaque, 18, 38, {255, 0, 0})); // the outline has its red in the low byte
   look.transparency = 128;
-  const RgbPicture half = ShowText({0, 0, 80, 80}, block, look);
+  const RgbFrame half = ShowText({0, 0, 80, 80}, block, look);
   EXPECT_TRUE(Shows(half, 32, 38, {191, 64, 64}));
   EXPECT_TRUE(Shows(half, 18, 38, {255, 0, 0}));
-  look.backgroundColour = 0xFF0000FF;
+  look.backgroundColor = 0xFF0000FF;
   EXPECT_TRUE(Shows(ShowText({0, 0, 80, 80}, block, look), 70, 70, {64, 64, 191}));
 }
 
@@ -124,7 +124,7 @@ TEST(OverlayText, RefusalsKeepTheObjectAndNothingToShowHidesIt) {
       {"outline",
        {0, 0, 9, 9},
        good,
-       {.outlineColour = 0x80000000, .outlineWidth = UINT_MAX},
+       {.outlineColor = 0x80000000, .outlineWidth = UINT_MAX},
        0,
        status::InvalidArgument,
        true},
@@ -132,7 +132,7 @@ TEST(OverlayText, RefusalsKeepTheObjectAndNothingToShowHidesIt) {
       {"size", {}, {"A very large text", TestFont, 0, UINT_MAX}, {}, 0, status::End, true},
       {"unknown font", {}, {"Text", "No Such Font", 0, 12}, {}, 0, 0, true},
       {"invalid bytes", {}, {"\xFF\xC3(", "\xFE", 0, 12}, {}, 0, 0, true},
-      {"empty", {0, 0, 9, 9}, {"", TestFont, 0, 12}, {.backgroundColour = 0xFF000000}, 0, 0, false},
+      {"empty", {0, 0, 9, 9}, {"", TestFont, 0, 12}, {.backgroundColor = 0xFF000000}, 0, 0, false},
       {"null", {}, {none, none, 0, 12}, {}, 0, 0, false},
       {"no size", {}, {"Text", TestFont, 0, 0}, {}, 0, 0, false},
       {"transparent", {}, good, {.transparency = 0}, 0, 0, false},
@@ -149,7 +149,7 @@ TEST(OverlayText, RefusalsKeepTheObjectAndNothingToShowHidesIt) {
 TEST(OverlayText, AnUnchangedTextTakesItsNewPlaceAlsoAfterSomethingElse) {
   CAVAlphaBlender overlay;
   const auto show = [&](int x) {
-    overlay.SetText(0, {x, 1, 20, 10}, {".", TestFont, 0, 8}, {.backgroundColour = 0xFF000000}, {});
+    overlay.SetText(0, {x, 1, 20, 10}, {".", TestFont, 0, 8}, {.backgroundColor = 0xFF000000}, {});
     return ExtentOf(Blend(overlay));
   };
   EXPECT_EQ(show(2), (Extent{2, 1, 20, 10}));

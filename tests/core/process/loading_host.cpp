@@ -17,7 +17,7 @@ extern "C" {
 
 namespace {
 
-constexpr uint32_t Record = 63, Width = 320, Height = 240, Rate = 30, Pictures = 60;
+constexpr uint32_t Record = 63, Width = 320, Height = 240, Rate = 30, FrameCount = 60;
 constexpr uint32_t Threaded = ORVA_RECORD_FILE | ORVA_RECORD_ENCODE, Direct = Threaded | ORVA_RECORD_ON_FEEDING_THREAD;
 
 void *orva, *libav;
@@ -47,7 +47,7 @@ void SetFormats(uint32_t audio = ORVA_AUDIO_AAC, uint32_t sampleRate = 48000) {
 uint32_t Start(uint32_t flags) { return ORVA(START_SHARE_RECORD)(Record, file, flags, 0, 0, 0, 0, nullptr); }
 void Stop() { ORVA(STOP_SHARE_RECORD)(Record, 0, 60000); }
 
-void Feed(uint32_t first = 0, uint32_t count = Pictures) {
+void Feed(uint32_t first = 0, uint32_t count = FrameCount) {
   static const uint8_t frame[Width * Height * 3 / 2] = {};
   static const auto feed = ORVA(SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER);
   for (uint32_t i = first; i - first < count; ++i)
@@ -75,7 +75,7 @@ void CloseLibraryWhileRecording() {
 void LeaveFeederRunning() {
   LoadOrva();
   BeginRecord();
-  std::thread([] { Feed(Pictures, UINT32_MAX); }).detach();
+  std::thread([] { Feed(FrameCount, UINT32_MAX); }).detach();
 }
 
 void LeaveGroupClosing() {
@@ -133,7 +133,7 @@ void ExitInMediaCallback() {
   LoadOrva();
   ORVA(REGISTER_MEDIA_SHARE_RECORD_CALLBACK)(Record, Exit, nullptr);
   BeginRecord();
-  Feed(Pictures, Pictures); // the file has waited for sound until now
+  Feed(FrameCount, FrameCount); // the file has waited for audio until now
   WaitForExit();
 }
 
@@ -158,7 +158,7 @@ void SetOwnReceiver() {
   });
 }
 
-// A record, a start that libav refuses, and two messages of the host's own.
+// A recording, a start that libav refuses, and two messages of the host's own.
 void UseBoth() {
   constexpr uint32_t NoRateOfMp2 = 8000;
   PrintLibraryLog();

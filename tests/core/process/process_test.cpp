@@ -1,6 +1,6 @@
 // The library as a guest in a host's process: at the host's exit, and beside the host's own use of libav.
 #include "tests/support/playing.h"
-#include "tests/support/temporary_folder.h"
+#include "tests/support/temporary_directory.h"
 
 namespace orva::test {
 namespace {
@@ -8,22 +8,22 @@ namespace {
 class Process : public testing::Test {
  protected:
   void Play(const std::string& scene) {
-    // The host leaves everything lying about on purpose.
+    // The host cleans nothing up on purpose.
     const std::string command = "LSAN_OPTIONS=detect_leaks=0 timeout 60 " LOADING_HOST " " + scene + " " + path + " >" +
-                                folder.File("output") + " 2>" + folder.File("errors");
+                                directory.File("output") + " 2>" + directory.File("errors");
     const int status = std::system(command.c_str());
     output = TextOf("output");
     errors = TextOf("errors");
     ASSERT_EQ(status, 0) << errors;
   }
   std::string TextOf(const char* name) const {
-    const std::vector<uint8_t> bytes = ReadFile(folder.File(name));
+    const std::vector<uint8_t> bytes = ReadFile(directory.File(name));
     return {bytes.begin(), bytes.end()};
   }
   bool OutputHas(const char* text) const { return output.find(text) != std::string::npos; }
 
-  const TemporaryFolder folder;
-  const std::string path = folder.File("a.mp4");
+  const TemporaryDirectory directory;
+  const std::string path = directory.File("a.mp4");
   std::string output, errors;
 };
 
@@ -51,8 +51,8 @@ INSTANTIATE_TEST_SUITE_P(Scenes, Exit,
 TEST_F(Process, TheExitWaitsForAFileThatIsStillBeingFinished) {
   Play("LeaveGroupClosing");
   const std::string decrypt = "openssl enc -d -aes-128-ctr -pbkdf2 -iter 100000 -pass pass:sesame";
-  ASSERT_EQ(std::system((decrypt + " -in " + path + " -out " + folder.File("plain")).c_str()), 0);
-  EXPECT_EQ(ReadMediaFile(folder.File("plain")).video.at(0).pictures.size(), 60u);
+  ASSERT_EQ(std::system((decrypt + " -in " + path + " -out " + directory.File("plain")).c_str()), 0);
+  EXPECT_EQ(ReadMediaFile(directory.File("plain")).video.at(0).pictures.size(), 60u);
 }
 
 TEST_F(Process, LibavMessagesGoToWhomTheyConcern) {

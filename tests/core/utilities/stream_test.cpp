@@ -21,7 +21,7 @@ struct Stream {
   AVColorRange range;
   uint32_t kind;
 };
-// With as many of the optional fields before the colour description as these encoders write.
+// With as many of the optional fields before the color description as these encoders write.
 const Stream streams[] = {
     {"libx264", "cabac=0:bframes=0:8x8dct=0:weightp=0", AV_PIX_FMT_YUV420P, AVCOL_SPC_UNSPECIFIED, AVCOL_RANGE_MPEG, 1},
     {"libx264", "interlaced=1:sar=7/5:overscan=crop", AV_PIX_FMT_YUV420P, AVCOL_SPC_SMPTE170M, AVCOL_RANGE_MPEG, 5},
@@ -41,33 +41,33 @@ std::vector<uint8_t> ParameterSets(const Stream& stream) {
   return {context->extradata, context->extradata + context->extradata_size};
 }
 
-uint32_t ColourKind(const std::vector<uint8_t>& bytes) {
+uint32_t ColorKind(const std::vector<uint8_t>& bytes) {
   uint32_t kind = Untouched;
   EXPECT_EQ(ORVA_GET_H264_BUFFER_COLOR_INFO(bytes.data(), uint32_t(bytes.size()), &kind), 0u);
   return kind;
 }
 
-TEST(StreamColour, IsReadFromWholeSetsAndNeverMadeUpFromBrokenOnes) {
+TEST(StreamColor, IsReadFromWholeSetsAndNeverMadeUpFromBrokenOnes) {
   std::minstd_rand random;
   for (const Stream& stream : streams) {
     SCOPED_TRACE(stream.parameters);
     std::vector<uint8_t> sets = ParameterSets(stream);
-    EXPECT_EQ(ColourKind(sets), stream.kind);
+    EXPECT_EQ(ColorKind(sets), stream.kind);
     sets.resize(std::min<size_t>(sets.size(), 100));
     for (auto end = sets.begin(); end != sets.end(); ++end) {
-      const uint32_t kind = ColourKind({sets.begin(), end});
+      const uint32_t kind = ColorKind({sets.begin(), end});
       EXPECT_TRUE(kind == Untouched || kind == stream.kind) << end - sets.begin();
     }
     for (int round = 0; round < 2000; ++round) { // for the sanitizers, and that it comes to an end
       std::vector<uint8_t> damaged = sets;
       for (int i = 0; i < 4; ++i) damaged[random() % damaged.size()] = uint8_t(random() % 3 ? random() : 0);
-      ColourKind(damaged);
+      ColorKind(damaged);
     }
   }
 }
 
 // Written by hand: no encoder here puts scaling lists into an H.264 sequence set, or reference sets into an H.265 one.
-TEST(StreamColour, StepsOverListsOfAnyLength) {
+TEST(StreamColor, StepsOverListsOfAnyLength) {
   const auto unit = [](std::vector<uint8_t> bytes, std::string bits) {
     const std::string fullRangeBt601 = "1 0 0 1 101 1 1 00000110 00000110 00000110 1";
     bits += fullRangeBt601;
@@ -77,16 +77,16 @@ TEST(StreamColour, StepsOverListsOfAnyLength) {
     return bytes;
   };
   const std::string scalingLists = "1 " + std::string(16, '1') + " 1 000010001 000000";
-  EXPECT_EQ(ColourKind(unit({0, 0, 1, 0x67, 100, 0, 40},
-                            "1 010 1 1 0 1 " + scalingLists + " 1 010 0 1 1 011 010 011 010 0 00100 00100 1 1 0")),
+  EXPECT_EQ(ColorKind(unit({0, 0, 1, 0x67, 100, 0, 40},
+                           "1 010 1 1 0 1 " + scalingLists + " 1 010 0 1 1 011 010 011 010 0 00100 00100 1 1 0")),
             4u);
   const std::string referenceSets = "00100  011 1 1 1 1 1  1 0 1 1 01 00  1 0 1 1 1 1";
-  EXPECT_EQ(ColourKind(unit({0, 0, 1, 0x42, 1, 1, 1, 0x60, 1, 1, 1, 0x90, 1, 1, 1, 1, 1, 93},
-                            "1 010 00100 00100 0 1 1 1 1 111 111111 0 11 0 " + referenceSets + " 1 010 0101 1 11")),
+  EXPECT_EQ(ColorKind(unit({0, 0, 1, 0x42, 1, 1, 1, 0x60, 1, 1, 1, 0x90, 1, 1, 1, 1, 1, 93},
+                           "1 010 00100 00100 0 1 1 1 1 111 111111 0 11 0 " + referenceSets + " 1 010 0101 1 11")),
             4u);
 }
 
-TEST(StreamLayer, IsThatOfTheFirstPicture) {
+TEST(StreamLayer, IsThatOfTheFirstFrame) {
   const std::pair<std::vector<uint8_t>, uint32_t> cases[] = {
       {{0, 0, 1, 0x67, 66, 0, 0, 0, 1, 0x65, 0x88}, 0},
       {{0, 0, 1, 0x0E, 0x80, 0x80, 0x4F, 0, 0, 1, 0x01, 0x88}, 2},

@@ -1,6 +1,6 @@
 #include "companions/device_control/device_control.h"
 #include "include/orva.h"
-#include "tests/support/temporary_folder.h"
+#include "tests/support/temporary_directory.h"
 
 #include <gtest/gtest.h>
 
@@ -10,18 +10,18 @@ namespace orva::test {
 namespace {
 
 TEST(HardwareDevice, OnlyTheDevicesAskedForAreSwitched) {
-  const TemporaryFolder folder;
-  usbDeviceFolder = folder.Path();
+  const TemporaryDirectory directory;
+  usbDeviceDirectory = directory.Path();
   const std::string devices[][4] = {
       {"1-1", "1a2b", "0001", "Camera"}, {"1-2", "1a2b", "0001", "Camera 2"}, {"1-3", "1a2b", "0002", ""}};
   for (const auto& [port, vendor, product, name] : devices) {
-    std::filesystem::create_directory(folder.File(port));
-    folder.Write(port + "/idVendor", vendor + "\n"), folder.Write(port + "/idProduct", product + "\n");
-    folder.Write(port + "/product", name + "\n"), folder.Write(port + "/authorized", "1");
+    std::filesystem::create_directory(directory.File(port));
+    directory.Write(port + "/idVendor", vendor + "\n"), directory.Write(port + "/idProduct", product + "\n");
+    directory.Write(port + "/product", name + "\n"), directory.Write(port + "/authorized", "1");
   }
   const auto states = [&] {
     std::string text;
-    for (const auto& device : devices) text += char(ReadFile(folder.File(device[0] + "/authorized")).at(0));
+    for (const auto& device : devices) text += char(ReadFile(directory.File(device[0] + "/authorized")).at(0));
     return text;
   };
   EXPECT_EQ(ORVA_SYSTEM_DISABLE_HARDWARE_DEVICE(0x1A2B, 1, nullptr), 0u);
@@ -47,7 +47,7 @@ TEST(SoundRenderers, TheListEndsWithoutAName) {
   EXPECT_EQ(ORVA_SOUNDRENDERER_ENUMERATION(nullptr, 0), 5u);
 }
 
-TEST(QuadMapping, TakesCornersToCornersAndTheCentreToTheCrossingOfTheDiagonals) {
+TEST(QuadMapping, TakesCornersToCornersAndTheCenterToTheCrossingOfTheDiagonals) {
   const double square[8] = {10, 10, 30, 10, 30, 30, 10, 30}, trapezium[8] = {30, 0, 90, 0, 120, 90, 0, 90};
   const double cases[][4] = {{10, 10, 30, 0}, {30, 10, 90, 0}, {30, 30, 120, 90}, {10, 30, 0, 90}, {20, 20, 60, 30}};
   double mapped[2];

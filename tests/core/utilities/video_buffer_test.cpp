@@ -1,4 +1,4 @@
-#include "companions/engine/colour_space.h"
+#include "companions/engine/color_space.h"
 #include "include/orva.h"
 #include "tests/support/patterns.h"
 
@@ -9,32 +9,31 @@
 namespace orva::test {
 namespace {
 
-using Painter = std::function<Colour(int x, int y)>;
-constexpr Colour Red = {200, 40, 40}, Green = {40, 200, 40}, Blue = {40, 40, 200}, Grey = {128, 128, 128}, Black = {};
+using Painter = std::function<Color(int x, int y)>;
+constexpr Color Red = {200, 40, 40}, Green = {40, 200, 40}, Blue = {40, 40, 200}, Gray = {128, 128, 128}, Black = {};
 
 struct Picture {
   Picture(
-      uint32_t colourSpace, uint32_t width, uint32_t height, const Painter& paint = [](int, int) { return Grey; })
-      : width(width), height(height), bytes(PaintFrame(colourSpace, int(width), int(height), paint, true)) {
-    const bool countsChroma = colourSpace == colour::P010 || colourSpace == colour::P210;
-    pitch = countsChroma ? uint32_t(bytes.size()) / height : width * FindColourSpace(colourSpace)->bytesPerPixel;
+      uint32_t colorSpace, uint32_t width, uint32_t height, const Painter& paint = [](int, int) { return Gray; })
+      : width(width), height(height), bytes(PaintFrame(colorSpace, int(width), int(height), paint, true)) {
+    const bool countsChroma = colorSpace == color::P010 || colorSpace == color::P210;
+    pitch = countsChroma ? uint32_t(bytes.size()) / height : width * FindColorSpace(colorSpace)->bytesPerPixel;
   }
   uint32_t width, height, pitch;
   std::vector<uint8_t> bytes;
 };
-#define SPREAD(picture) (picture).bytes.data(), (picture).width, (picture).height, (picture).pitch
+#define SPREAD(frame) (frame).bytes.data(), (frame).width, (frame).height, (frame).pitch
 
-// The share of bytes that differ clearly. Edges between colours may be a little soft, and low bytes of words are free.
-double Unlike(const Picture& a, const Picture& b, uint32_t colourSpace = 0) {
-  const size_t stride =
-      colourSpace == colour::P010 || colourSpace == colour::P210 || colourSpace == colour::Y416 ? 2 : 1;
+// The share of bytes that differ clearly. Edges between colors may be a little soft, and low bytes of words are free.
+double Unlike(const Picture& a, const Picture& b, uint32_t colorSpace = 0) {
+  const size_t stride = colorSpace == color::P010 || colorSpace == color::P210 || colorSpace == color::Y416 ? 2 : 1;
   size_t unlike = 0;
   for (size_t i = stride - 1; i < a.bytes.size(); i += stride) unlike += std::abs(a.bytes[i] - b.bytes[i]) > 4;
   return double(unlike * stride) / double(a.bytes.size());
 }
 
 // Clockwise from the top left.
-Painter Quarters(int width, int height, Colour first, Colour second, Colour third, Colour fourth) {
+Painter Quarters(int width, int height, Color first, Color second, Color third, Color fourth) {
   return [=](int x, int y) {
     return y < height / 2 ? (x < width / 2 ? first : second) : (x < width / 2 ? fourth : third);
   };
@@ -46,8 +45,8 @@ uint32_t WithReserved(ORVA_CONVERSION_PARAMETERS) {
   return convert(source, sourceWidth, sourceHeight, sourcePitch, destination, width, height, pitch, mirror, flip, 0);
 }
 
-TEST(VideoBuffer, EveryConversionKeepsTheColoursAndMirrorsAndFlips) {
-  using namespace colour;
+TEST(VideoBuffer, EveryConversionKeepsTheColorsAndMirrorsAndFlips) {
+  using namespace color;
   const std::tuple<Conversion, uint32_t, uint32_t> conversions[] = {
       {ORVA_COLORSPACE_ABGR32_TO_YUY2, Bgra32, Yuy2},
       {ORVA_COLORSPACE_ABGR32_TO_YV12, Bgra32, Yv12},
@@ -70,8 +69,8 @@ TEST(VideoBuffer, EveryConversionKeepsTheColoursAndMirrorsAndFlips) {
       {ORVA_COLORSPACE_RGB24_TO_BGR24, Rgb24, Bgr24}};
   constexpr int width = 96, height = 100;
   const Painter turned[] = {
-      Quarters(width, height, Red, Green, Blue, Grey), Quarters(width, height, Green, Red, Grey, Blue),
-      Quarters(width, height, Grey, Blue, Green, Red), Quarters(width, height, Blue, Grey, Red, Green)};
+      Quarters(width, height, Red, Green, Blue, Gray), Quarters(width, height, Green, Red, Gray, Blue),
+      Quarters(width, height, Gray, Blue, Green, Red), Quarters(width, height, Blue, Gray, Red, Green)};
   for (const auto& [convert, from, to] : conversions) {
     const Picture source(from, width + 6, height + 2, turned[0]); // the destination takes its first rows and columns
     for (uint32_t flags = 0; flags < 4; ++flags) {
@@ -84,7 +83,7 @@ TEST(VideoBuffer, EveryConversionKeepsTheColoursAndMirrorsAndFlips) {
 
 TEST(VideoBuffer, RowsOfThreeBytePixelsMayBePaddedAndThePaddingStays) {
   constexpr uint32_t width = 6, height = 4, pitch = 20;
-  const Picture source(colour::Yuy2, width, height, [](int, int) { return Red; });
+  const Picture source(color::Yuy2, width, height, [](int, int) { return Red; });
   std::vector<uint8_t> rows(pitch * height, 7);
   ASSERT_EQ(ORVA_COLORSPACE_YUY2_TO_RGB24(SPREAD(source), rows.data(), width, height, pitch, 0, 0), 0u);
   ASSERT_EQ(ORVA_COLORSPACE_RGB24_TO_BGR24(rows.data(), width, height, pitch, rows.data(), width, height, pitch, 1, 1),
@@ -108,104 +107,104 @@ TEST(VideoBuffer, RefusesWhatDoesNotFitAndWritesNothing) {
     SCOPED_TRACE(&c - cases);
 #define PAIR c.source, c.sourceWidth, c.sourceHeight, c.sourcePitch, out.data(), c.width, c.height
     EXPECT_EQ(ORVA_COLORSPACE_YV12_TO_P010(PAIR, 3 * c.pitch, 0, 0), 5u);
-    EXPECT_EQ(ORVA_RESIZE_VIDEO_BUFFER(colour::Yv12, PAIR, c.pitch), 5u);
-    EXPECT_EQ(ORVA_ROTATE_VIDEO_BUFFER(colour::Yv12, PAIR, c.pitch, 10, 0, 0, 0), 5u);
-    EXPECT_EQ(ORVA_WARP_VIDEO_BUFFER(colour::Yv12, PAIR, c.pitch, 0, 0, 9, 0, 9, 9, 0, 9, nullptr, nullptr, 0), 5u);
+    EXPECT_EQ(ORVA_RESIZE_VIDEO_BUFFER(color::Yv12, PAIR, c.pitch), 5u);
+    EXPECT_EQ(ORVA_ROTATE_VIDEO_BUFFER(color::Yv12, PAIR, c.pitch, 10, 0, 0, 0), 5u);
+    EXPECT_EQ(ORVA_WARP_VIDEO_BUFFER(color::Yv12, PAIR, c.pitch, 0, 0, 9, 0, 9, 9, 0, 9, nullptr, nullptr, 0), 5u);
   }
   const Case c = {in.data(), 8, 8, 64, 16, 16, 64};
   EXPECT_EQ(ORVA_COLORSPACE_YV12_TO_YUY2(PAIR, c.pitch, 0, 0), 5u); // larger than its source
-  EXPECT_EQ(ORVA_RESIZE_VIDEO_BUFFER(colour::Mjpg, PAIR, c.pitch), 5u);
-  EXPECT_EQ(ORVA_ROTATE_VIDEO_BUFFER(colour::P010, PAIR, c.pitch, 10, 0, 0, 0), 5u);
-  EXPECT_EQ(ORVA_ROTATE_VIDEO_BUFFER(colour::Yv12, PAIR, c.pitch, NAN, 0, 0, 0), 5u);
-  EXPECT_EQ(ORVA_WARP_VIDEO_BUFFER(colour::Yv12, PAIR, c.pitch, 0, 0, 4, 4, 8, 8, 0, 9, nullptr, nullptr, 0), 1u);
+  EXPECT_EQ(ORVA_RESIZE_VIDEO_BUFFER(color::Mjpg, PAIR, c.pitch), 5u);
+  EXPECT_EQ(ORVA_ROTATE_VIDEO_BUFFER(color::P010, PAIR, c.pitch, 10, 0, 0, 0), 5u);
+  EXPECT_EQ(ORVA_ROTATE_VIDEO_BUFFER(color::Yv12, PAIR, c.pitch, NAN, 0, 0, 0), 5u);
+  EXPECT_EQ(ORVA_WARP_VIDEO_BUFFER(color::Yv12, PAIR, c.pitch, 0, 0, 4, 4, 8, 8, 0, 9, nullptr, nullptr, 0), 1u);
   EXPECT_EQ(out, std::vector<uint8_t>(4096, 7));
 }
 
 TEST(VideoBuffer, ResizesEveryLayout) {
-  for (const ColourSpaceLayout& layout : colourSpaceLayouts) {
-    const Picture source(layout.code, 400, 160, Quarters(400, 160, Red, Green, Blue, Grey));
+  for (const ColorSpaceLayout& layout : colorSpaceLayouts) {
+    const Picture source(layout.code, 400, 160, Quarters(400, 160, Red, Green, Blue, Gray));
     Picture result(layout.code, 200, 240);
     ASSERT_EQ(ORVA_RESIZE_VIDEO_BUFFER(layout.code, SPREAD(source), SPREAD(result)), 0u);
-    EXPECT_LT(Unlike(result, {layout.code, 200, 240, Quarters(200, 240, Red, Green, Blue, Grey)}, layout.code), 0.03)
+    EXPECT_LT(Unlike(result, {layout.code, 200, 240, Quarters(200, 240, Red, Green, Blue, Gray)}, layout.code), 0.03)
         << layout.name;
   }
 }
 
-TEST(VideoBuffer, ResizeCarriesAlphaAndMayFillOneHalfOfAPictureFromTheOther) {
+TEST(VideoBuffer, ResizeCarriesAlphaAndMayFillOneHalfOfAFrameFromTheOther) {
   std::vector<uint8_t> both(2 * 8 * 4 * 8);
   for (size_t i = 0; i < both.size(); ++i) both[i] = i % 64 < 32 ? 90 : 0;
-  ASSERT_EQ(ORVA_RESIZE_VIDEO_BUFFER(colour::Bgra32, both.data(), 8, 4, 64, both.data() + 32, 8, 8, 64), 0u);
+  ASSERT_EQ(ORVA_RESIZE_VIDEO_BUFFER(color::Bgra32, both.data(), 8, 4, 64, both.data() + 32, 8, 8, 64), 0u);
   for (const uint8_t byte : both) ASSERT_NEAR(byte, 90, 1);
 }
 
 TEST(VideoBuffer, RightAnglesOnlyMovePixels) {
-  using namespace colour;
-  for (const uint32_t colourSpace : {Rgb24, Bgra32, Yuy2, Uyvy, Yv12, I420, Nv12, Yv24}) {
-    const Picture source(colourSpace, 48, 16, Quarters(48, 16, Red, Green, Blue, Grey));
+  using namespace color;
+  for (const uint32_t colorSpace : {Rgb24, Bgra32, Yuy2, Uyvy, Yv12, I420, Nv12, Yv24}) {
+    const Picture source(colorSpace, 48, 16, Quarters(48, 16, Red, Green, Blue, Gray));
     uint32_t width = 0, height = 0;
     ASSERT_EQ(ORVA_GET_ROTATE_VIDEO_BUFFER_BOUNDARY(48, 16, &width, &height, -270), 0u);
     ASSERT_EQ(std::pair(width, height), std::pair(16u, 48u));
-    Picture result(colourSpace, width, height);
-    ASSERT_EQ(ORVA_ROTATE_VIDEO_BUFFER(colourSpace, SPREAD(source), SPREAD(result), -270, 0, 0, 0), 0u);
-    const Picture expected(colourSpace, 16, 48, Quarters(16, 48, Grey, Red, Green, Blue));
-    if (colourSpace == Yuy2 || colourSpace == Uyvy) // chroma that is halved in one direction only has to be resampled
+    Picture result(colorSpace, width, height);
+    ASSERT_EQ(ORVA_ROTATE_VIDEO_BUFFER(colorSpace, SPREAD(source), SPREAD(result), -270, 0, 0, 0), 0u);
+    const Picture expected(colorSpace, 16, 48, Quarters(16, 48, Gray, Red, Green, Blue));
+    if (colorSpace == Yuy2 || colorSpace == Uyvy) // chroma that is halved in one direction only has to be resampled
       EXPECT_LT(Unlike(result, expected), 0.03);
     else
-      EXPECT_EQ(result.bytes, expected.bytes) << colourSpace;
+      EXPECT_EQ(result.bytes, expected.bytes) << colorSpace;
   }
 }
 
-TEST(VideoBuffer, ATurnedPictureFillsItsBoundaryAndLeavesTheCornersBlack) {
+TEST(VideoBuffer, ATurnedFrameFillsItsBoundaryAndLeavesTheCornersBlack) {
   uint32_t width = 0, height = 0;
   ASSERT_EQ(ORVA_GET_ROTATE_VIDEO_BUFFER_BOUNDARY(100, 100, &width, &height, 45), 0u);
   ASSERT_EQ(std::pair(width, height), std::pair(142u, 142u));
-  const Picture source(colour::Yv12, 100, 100, Quarters(100, 100, Red, Green, Blue, Grey));
-  Picture result(colour::Yv12, width, height);
-  ASSERT_EQ(ORVA_ROTATE_VIDEO_BUFFER(colour::Yv12, SPREAD(source), SPREAD(result), 45, 0, 0, 0), 0u);
+  const Picture source(color::Yv12, 100, 100, Quarters(100, 100, Red, Green, Blue, Gray));
+  Picture result(color::Yv12, width, height);
+  ASSERT_EQ(ORVA_ROTATE_VIDEO_BUFFER(color::Yv12, SPREAD(source), SPREAD(result), 45, 0, 0, 0), 0u);
   const auto diamond = [](int column, int row) {
     const double x = column - 70.5, y = row - 70.5;
     if (std::abs(x) + std::abs(y) > 70.7) return Black;
-    return std::abs(y) > std::abs(x) ? (y < 0 ? Red : Blue) : (x > 0 ? Green : Grey);
+    return std::abs(y) > std::abs(x) ? (y < 0 ? Red : Blue) : (x > 0 ? Green : Gray);
   };
-  EXPECT_LT(Unlike(result, {colour::Yv12, width, height, diamond}), 0.04);
+  EXPECT_LT(Unlike(result, {color::Yv12, width, height, diamond}), 0.04);
 }
 
 TEST(VideoBuffer, WarpHasPerspective) {
-  const Picture source(colour::Rgb24, 200, 200, Quarters(200, 200, Red, Green, Blue, Grey));
-  Picture result(colour::Rgb24, 120, 90);
-  ASSERT_EQ(ORVA_WARP_VIDEO_BUFFER(colour::Rgb24, SPREAD(source), SPREAD(result), 30, 0, 90, 0, 120, 90, 0, 90, nullptr,
+  const Picture source(color::Rgb24, 200, 200, Quarters(200, 200, Red, Green, Blue, Gray));
+  Picture result(color::Rgb24, 120, 90);
+  ASSERT_EQ(ORVA_WARP_VIDEO_BUFFER(color::Rgb24, SPREAD(source), SPREAD(result), 30, 0, 90, 0, 120, 90, 0, 90, nullptr,
                                    nullptr, 0),
             0u);
   // The middle of the source lies where the diagonals cross: a third of the way down.
   const auto trapezium = [](int x, int y) {
-    return std::abs(x - 59.5) > 30 + (y + 0.5) / 3 ? Black : Quarters(120, 60, Red, Green, Blue, Grey)(x, y);
+    return std::abs(x - 59.5) > 30 + (y + 0.5) / 3 ? Black : Quarters(120, 60, Red, Green, Blue, Gray)(x, y);
   };
-  EXPECT_LT(Unlike(result, {colour::Rgb24, 120, 90, trapezium}), 0.005);
+  EXPECT_LT(Unlike(result, {color::Rgb24, 120, 90, trapezium}), 0.005);
 }
 
 TEST(VideoBuffer, MovesTheEyesFromEveryStereoLayoutToEveryOther) {
   constexpr uint32_t size = 128;
   const auto pair = [](uint32_t layout, bool isSwapped) {
-    return Picture(colour::Yuy2, size, size, [=](uint32_t x, uint32_t y) {
+    return Picture(color::Yuy2, size, size, [=](uint32_t x, uint32_t y) {
       const bool isRight = (layout == 0 ? x >= size / 2 : layout == 1 ? y >= size / 2 : y % 2 == 1) != isSwapped;
       const bool isLowerHalfOfEye = layout == 1 ? y % (size / 2) >= size / 4 : y >= size / 2;
       return isRight ? Blue : isLowerHalfOfEye ? Red : Green;
     });
   };
-  const auto convert = [](uint32_t colourSpace, uint32_t from, const Picture& source, uint32_t to, Picture& result,
+  const auto convert = [](uint32_t colorSpace, uint32_t from, const Picture& source, uint32_t to, Picture& result,
                           bool swap) {
-    return ORVA_CONVERT_3D_STEREO_BUFFER(colourSpace, from, SPREAD(source), to, result.bytes.data(), 0, 0, result.pitch,
+    return ORVA_CONVERT_3D_STEREO_BUFFER(colorSpace, from, SPREAD(source), to, result.bytes.data(), 0, 0, result.pitch,
                                          swap);
   };
-  Picture result(colour::Yuy2, size, size);
+  Picture result(color::Yuy2, size, size);
   for (uint32_t choice = 0; choice < 18; ++choice) {
     const uint32_t from = choice % 3, to = choice / 3 % 3, swap = choice / 9;
-    ASSERT_EQ(convert(colour::Yuy2, from, pair(from, false), to, result, swap), 0u);
+    ASSERT_EQ(convert(color::Yuy2, from, pair(from, false), to, result, swap), 0u);
     EXPECT_LT(Unlike(result, pair(to, swap)), 0.01) << from << " to " << to << ", " << swap;
   }
-  EXPECT_EQ(convert(colour::Uyvy, 0, pair(0, false), 1, result, false), 5u);
-  EXPECT_EQ(convert(colour::Yuy2, 0, pair(0, false), 3, result, false), 5u);
-  EXPECT_EQ(convert(colour::Yuy2, 0, {colour::Yuy2, 6, 4}, 1, result, false), 5u); // an eye of three pixels
+  EXPECT_EQ(convert(color::Uyvy, 0, pair(0, false), 1, result, false), 5u);
+  EXPECT_EQ(convert(color::Yuy2, 0, pair(0, false), 3, result, false), 5u);
+  EXPECT_EQ(convert(color::Yuy2, 0, {color::Yuy2, 6, 4}, 1, result, false), 5u); // an eye of three pixels
 }
 
 } // namespace

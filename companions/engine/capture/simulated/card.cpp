@@ -17,7 +17,7 @@ namespace property {
 constexpr uint32_t Identity = 0, LinkSpeed = 11, Description = 20, Rate = 208, Size = 210, IsInterlaced = 223;
 constexpr uint32_t HasAncillaryLines = 236, AncillaryLines = 237, InputsWithSignal = 239, IsRateFractional = 241;
 constexpr uint32_t SampleRate = 253, IsUltraHigh = 504, PreviewQueue = 733;
-constexpr uint32_t Command = 60000, PicturesSent = 60001, PicturesLost = 60002;
+constexpr uint32_t Command = 60000, FramesSent = 60001, FramesLost = 60002;
 } // namespace property
 
 // ---- Reading scripts
@@ -54,7 +54,7 @@ bool ReadSwitch(std::istream& words, const char* on, const char* off, bool* valu
 }
 
 bool ReadFormat(std::istream& words, Signal* signal) {
-  VideoFormat format = {colour::Yv12};
+  VideoFormat format = {color::Yv12};
   char scan = 'p';
   if (std::sscanf(NextWord(words).c_str(), "%5ux%5u%c", &format.width, &format.height, &scan) < 2) return false;
   if (!(words >> format.frameRate) || !format.IsValid()) return false;
@@ -111,7 +111,7 @@ std::shared_ptr<Card> Card::Find(Kind kind, std::string_view name, uint32_t inde
 }
 
 Card::Card(const WantedDevice& device) : standard(Ntsc) {
-  properties[Pictures].Set(property::Description, device.name.c_str(), uint32_t(device.name.size() + 1));
+  properties[Video].Set(property::Description, device.name.c_str(), uint32_t(device.name.size() + 1));
   ApplyAll(device.script.starts_with('/') ? ReadScriptFile(device.script) : device.script);
 }
 
@@ -157,15 +157,15 @@ bool Card::ApplyToCard(const std::string& command, std::istream& words) {
   const std::string word = NextWord(words);
   uint32_t count = 0;
   if (word != "all" && !ReadNumber(word, &count)) return false;
-  picturesLeft = word == "all" ? std::nullopt : std::optional(count);
+  framesLeft = word == "all" ? std::nullopt : std::optional(count);
   return true;
 }
 
 bool Card::ReadParts(std::istream& words) {
-  parts = {Pictures};
+  parts = {Video};
   for (std::string word; words >> word;) {
     if (word != "sound" && word != "encoder" && word != "none") return false;
-    if (word != "none") parts.insert(word == "sound" ? Sound : Encoder);
+    if (word != "none") parts.insert(word == "sound" ? Audio : Encoder);
   }
   return true;
 }
@@ -187,7 +187,7 @@ Signal Card::SignalAt(uint32_t input) const {
 }
 
 Signal Card::LockedSignal() const {
-  Signal now = SignalAt(inputs[Pictures]);
+  Signal now = SignalAt(inputs[Video]);
   if (now.standard && bool(now.standard & SixtyHertzStandards) != bool(standard & SixtyHertzStandards))
     now.isOn = false;
   return now;
@@ -195,7 +195,7 @@ Signal Card::LockedSignal() const {
 
 Card::State Card::Now() {
   const auto guard = LockAndCatchUp();
-  const PropertyStore& store = properties[Pictures];
+  const PropertyStore& store = properties[Video];
   const uint32_t lines = store.Number(property::HasAncillaryLines) ? store.Number(property::AncillaryLines) : 0;
   return {LockedSignal(), hasStackedFields, isAtFullSpeed, lines, controls};
 }
@@ -228,7 +228,7 @@ void Card::SetStandard(uint32_t mask) {
 
 uint32_t Card::DetectStandard() {
   const auto guard = LockAndCatchUp();
-  const Signal now = SignalAt(inputs[Pictures]);
+  const Signal now = SignalAt(inputs[Video]);
   if (!now.isOn) return 0;
   return standard = now.standard ? now.standard : std::lround(now.rate) % 25 == 0 ? Pal : Ntsc;
 }
@@ -238,12 +238,12 @@ bool Card::SetControl(uint32_t property, uint32_t value) {
   return isIn && controls.Set(property, value);
 }
 
-bool Card::CountPicture(uint64_t lostBefore) {
+bool Card::CountFrame(uint64_t lostBefore) {
   const auto guard = LockAndCatchUp();
-  if (picturesLeft == 0u) return false;
-  if (picturesLeft) --*picturesLeft;
-  ++picturesSent;
-  picturesLost += lostBefore;
+  if (framesLeft == 0u) return false;
+  if (framesLeft) --*framesLeft;
+  ++framesSent;
+  framesLost += lostBefore;
   return true;
 }
 
@@ -274,10 +274,10 @@ std::optional<uint32_t> Card::WorkOut(uint32_t id) const {
       return now.isOn ? now.sampleRate : 0;
     case property::InputsWithSignal:
       return SignalAt(0).isOn | SignalAt(1).isOn << 1 | SignalAt(3).isOn << 2;
-    case property::PicturesSent:
-      return uint32_t(picturesSent);
-    case property::PicturesLost:
-      return uint32_t(picturesLost);
+    case property::FramesSent:
+      return uint32_t(framesSent);
+    case property::FramesLost:
+      return uint32_t(framesLost);
   }
   return std::nullopt;
 }

@@ -15,21 +15,21 @@
 //   standard 0x1                  an analogue signal, locked only while the card is set to 50 or 60 Hz as the signal is
 //   input 2 format 720x576i 50    one of these four for one input, by the card's own number
 //   property 0 0x4D2F0572         a number that the card reports; 0 is its hardware identity
-//   parts sound encoder           what the card has besides pictures; also "parts none"
+//   parts sound encoder           what the card has besides frames; also "parts none"
 //   fields stacked                interlaced frames have the odd lines above the even ones; or woven
 //   card out                      taken out of the machine; or in
-//   speed max                     the next picture as soon as the last is through, and sound in step with it; or real
-//   pictures 100                  so many more raw pictures and then none, though the signal stays; or all
+//   speed max                     the next frame as soon as the last is through, and audio in step with it; or real
+//   pictures 100                  so many more raw frames and then none, though the signal stays; or all
 //   at 2.5 signal off             any command, so many seconds after the card was opened
 //
 // A host gives further commands to an open card by writing them to custom property 60000. Property 60001 counts the raw
-// pictures that were sent, 60002 those that were lost because the library was late.
+// frames that were sent, 60002 those that were lost because the library was late.
 //
-// Without a script: 1920x1080 at 60 pictures a second with sound, all parts. patterns.h says what is seen and heard.
+// Without a script: 1920x1080 at 60 frames a second with audio, all parts. patterns.h says what is seen and heard.
 #pragma once
 
 #include "companions/engine/capture/capture_clock.h"
-#include "companions/engine/output/picture_drawing.h"
+#include "companions/engine/output/frame_drawing.h"
 
 #include <atomic>
 #include <istream>
@@ -51,7 +51,7 @@ std::vector<WantedDevice> WantedDevices();
 struct Signal {
   bool isOn = true, isInterlaced = false;
   uint32_t width = 1920, height = 1080, sampleRate = 48000;
-  double rate = 60;      // pictures or fields a second
+  double rate = 60;      // frames or fields a second
   uint32_t standard = 0; // of an analogue signal, else 0
   double FrameRate() const { return isInterlaced ? rate / 2 : rate; }
 };
@@ -71,7 +71,7 @@ class PropertyStore {
 // One card with all that its components share. Safe from any thread.
 class Card {
  public:
-  enum Part { Pictures, Sound, Encoder, PartCount };
+  enum Part { Video, Audio, Encoder, PartCount };
 
   // The card behind a name and index; it lives while somebody holds it. Null: not wanted on this machine.
   static std::shared_ptr<Card> Find(Kind kind, std::string_view name, uint32_t index);
@@ -98,10 +98,10 @@ class Card {
   bool GetProperty(Part part, uint32_t id, void* buffer, uint32_t bytes);
   bool SetProperty(Part part, uint32_t id, const void* buffer, uint32_t bytes);
 
-  bool CountPicture(uint64_t lostBefore); // false: the script holds the pictures back
+  bool CountFrame(uint64_t lostBefore); // false: the script holds the frames back
 
-  std::atomic<double> pictureTime = 0;  // how far the raw pictures of this run have come
-  std::atomic<int> encoderPreviews = 0; // encoders that send the raw pictures in place of the card
+  std::atomic<double> frameTime = 0;    // how far the raw frames of this run have come
+  std::atomic<int> encoderPreviews = 0; // encoders that send the raw frames in place of the card
 
  private:
   std::unique_lock<std::mutex> LockAndCatchUp(); // with what the script says about the time until now
@@ -120,11 +120,11 @@ class Card {
   std::map<uint32_t, Signal> inputSignals;
   std::array<uint32_t, PartCount> inputs = {};
   std::array<PropertyStore, PartCount> properties;
-  std::set<Part> parts = {Pictures, Sound, Encoder};
+  std::set<Part> parts = {Video, Audio, Encoder};
   PictureControls controls;
   uint32_t standard;
-  std::optional<uint32_t> picturesLeft;
-  uint64_t picturesSent = 0, picturesLost = 0;
+  std::optional<uint32_t> framesLeft;
+  uint64_t framesSent = 0, framesLost = 0;
   bool isIn = true, hasStackedFields = false, isAtFullSpeed = false;
 };
 

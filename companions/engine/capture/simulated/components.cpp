@@ -5,7 +5,7 @@
 namespace orva::simulated {
 namespace {
 
-constexpr std::string_view SoundEnding = ", Brisan WaveIn", EncoderEnding = ", Brisan Encoder";
+constexpr std::string_view AudioSuffix = ", Brisan WaveIn", EncoderSuffix = ", Brisan Encoder";
 
 // The calls that every component of a card hands on to it.
 template <class Base>
@@ -15,8 +15,8 @@ class CardPart : public Base {
       : Base(pin), card(std::move(card)), part(part) {}
 
   bool Open() override { return card->Has(part); }
-  bool GetSignalLock(uint32_t* locked) override { return Answer(locked, card->Now().signal.isOn); }
-  bool GetInput(uint32_t* input) override { return Answer(input, card->Input(part)); }
+  bool GetSignalLock(uint32_t* locked) override { return Return(locked, card->Now().signal.isOn); }
+  bool GetInput(uint32_t* input) override { return Return(input, card->Input(part)); }
   bool SetInput(uint32_t input) override { return card->SelectInput(part, input); }
   bool GetProperty(uint32_t id, void* buffer, uint32_t bytes) override {
     return card->GetProperty(part, id, buffer, bytes);
@@ -30,23 +30,23 @@ class CardPart : public Base {
   const Card::Part part;
 };
 
-class CardSound : public CardPart<SoundCapture> {
+class CardAudio : public CardPart<AudioCapture> {
  public:
-  CardSound(std::shared_ptr<Card> card, const CapturePin& pin) : CardPart(std::move(card), Card::Sound, pin) {}
+  CardAudio(std::shared_ptr<Card> card, const CapturePin& pin) : CardPart(std::move(card), Card::Audio, pin) {}
 
   bool Open() override {
     FollowSignal();
     return CardPart::Open();
   }
   void FollowSignal() {
-    SetAudioFormat(UsualSound.channels, UsualSound.bitsPerSample, card->Now().signal.sampleRate, 0, 0);
+    SetAudioFormat(UsualAudio.channels, UsualAudio.bitsPerSample, card->Now().signal.sampleRate, 0, 0);
   }
 
  private:
   std::shared_ptr<SampleSource> CreateSource(const HostPcm& format) override { return CreateToneSource(card, format); }
 };
 
-class CardPictures : public CardPart<VideoCapture> {
+class CardFrames : public CardPart<VideoCapture> {
  public:
   using CardPart::CardPart;
 
@@ -56,14 +56,14 @@ class CardPictures : public CardPart<VideoCapture> {
   }
   bool SetVolume(uint32_t) override { return true; }
 
-  bool GetStandard(uint32_t* mask) override { return Answer(mask, card->Standard()); }
+  bool GetStandard(uint32_t* mask) override { return Return(mask, card->Standard()); }
   bool SetStandard(uint32_t mask) override {
     card->SetStandard(mask);
     return true;
   }
-  bool DetectStandard(uint32_t* mask) override { return Answer(mask, card->DetectStandard()); }
+  bool DetectStandard(uint32_t* mask) override { return Return(mask, card->DetectStandard()); }
 
-  // The five picture values change the picture; the controls of a camera are only kept.
+  // The five picture adjustments change the frame; the controls of a camera are only kept.
   bool GetControl(PictureControl kind, uint32_t property, uint32_t* value, uint32_t* flag) override {
     if (kind == PictureControl::Display) return CardPart::GetControl(kind, property, value, flag);
     if (kind == PictureControl::Compression) return false;
@@ -91,12 +91,12 @@ class CardPictures : public CardPart<VideoCapture> {
   std::vector<VideoFormat> OutputFormats() override {
     const Signal signal = card->Now().signal;
     std::vector<VideoFormat> formats;
-    for (const uint32_t colourSpace : {colour::Yuy2, colour::Yv12, colour::Nv12, colour::Mjpg})
-      formats.push_back({colourSpace, signal.width, signal.height, signal.FrameRate()});
+    for (const uint32_t colorSpace : {color::Yuy2, color::Yv12, color::Nv12, color::Mjpg})
+      formats.push_back({colorSpace, signal.width, signal.height, signal.FrameRate()});
     return formats;
   }
   std::shared_ptr<SampleSource> CreateSource(const VideoFormat& format) override {
-    return CreatePictureSource(card, format, part == Card::Encoder);
+    return CreateVideoSource(card, format, part == Card::Encoder);
   }
 
  private:
@@ -111,66 +111,63 @@ class CardPictures : public CardPart<VideoCapture> {
   std::map<std::pair<PictureControl, uint32_t>, KeptControl> cameraControls;
 };
 
-// Raw pictures with H.264 of the same size and rate beside them.
-class EncodingPictures : public CardPictures {
+// Raw frames with H.264 of the same size and rate beside them.
+class EncodingFrames : public CardFrames {
  public:
-  EncodingPictures(std::shared_ptr<Card> card, Card::Part part, const CapturePin& picturePin,
-                   const CapturePin& streamPin)
-      : CardPictures(std::move(card), part, picturePin), stream("orva-on-board", streamPin) {}
+  EncodingFrames(std::shared_ptr<Card> card, Card::Part part, const CapturePin& videoPin, const CapturePin& streamPin)
+      : CardFrames(std::move(card), part, videoPin), stream("orva-on-board", streamPin) {}
 
   bool Run() override {
-    if (!CardPictures::Run()) return false;
+    if (!CardFrames::Run()) return false;
     stream.Run([this] { return MakeStreamFeed(); });
     return true;
   }
   void Stop() override {
     stream.Stop();
-    CardPictures::Stop();
+    CardFrames::Stop();
   }
   void Close() override {
     stream.Close();
-    CardPictures::Close();
+    CardFrames::Close();
   }
 
   bool SetVideoFormat(uint32_t code, uint32_t width, uint32_t height, uint32_t bits, double rate) override {
-    if (code == colour::H264 || code == colour::X264) {
-      code = colour::Yv12;
+    if (code == color::H264 || code == color::X264) {
+      code = color::Yv12;
       width &= ~1u;
       height &= ~1u;
     }
-    if (!CardPictures::SetVideoFormat(code, width, height, bits, rate)) return false;
+    if (!CardFrames::SetVideoFormat(code, width, height, bits, rate)) return false;
     stream.Restart([this] { return MakeStreamFeed(); });
     return true;
   }
 
   bool GetControl(PictureControl kind, uint32_t property, uint32_t* value, uint32_t* flag) override {
     if (kind == PictureControl::Compression) return controls->GetCompression(property, value);
-    return CardPictures::GetControl(kind, property, value, flag);
+    return CardFrames::GetControl(kind, property, value, flag);
   }
   bool SetControl(PictureControl kind, uint32_t property, uint32_t value, uint32_t flag) override {
     if (kind == PictureControl::Compression) return controls->SetCompression(property, value);
-    return CardPictures::SetControl(kind, property, value, flag);
+    return CardFrames::SetControl(kind, property, value, flag);
   }
   bool GetProperty(uint32_t id, void* buffer, uint32_t bytes) override {
-    return controls->GetProperty(id, buffer, bytes) || CardPictures::GetProperty(id, buffer, bytes);
+    return controls->GetProperty(id, buffer, bytes) || CardFrames::GetProperty(id, buffer, bytes);
   }
   bool SetProperty(uint32_t id, const void* buffer, uint32_t bytes) override {
-    return controls->SetProperty(id, buffer, bytes) || CardPictures::SetProperty(id, buffer, bytes);
+    return controls->SetProperty(id, buffer, bytes) || CardFrames::SetProperty(id, buffer, bytes);
   }
 
  private:
-  CaptureOutput::Feed MakeStreamFeed() {
-    return {CreateEncodedSource(card, Format(), controls, part == Card::Pictures)};
-  }
+  CaptureOutput::Feed MakeStreamFeed() { return {CreateEncodedSource(card, Format(), controls, part == Card::Video)}; }
 
   const std::shared_ptr<EncoderControls> controls = std::make_shared<EncoderControls>();
   CaptureOutput stream;
 };
 
-class CardEncoder : public EncodingPictures {
+class CardEncoder : public EncodingFrames {
  public:
   CardEncoder(std::shared_ptr<Card> card, const CaptureRecord& record)
-      : EncodingPictures(std::move(card), Card::Encoder, record.pins[1], record.pins[0]),
+      : EncodingFrames(std::move(card), Card::Encoder, record.pins[1], record.pins[0]),
         hasPreview(record.pins[1].callback != nullptr) {
     this->card->encoderPreviews += hasPreview;
   }
@@ -181,33 +178,33 @@ class CardEncoder : public EncodingPictures {
   const bool hasPreview;
 };
 
-// Pictures, sound and H.264 from one component. The sound has no format call: it is as the signal has it.
-class ThreeOutputCard : public EncodingPictures {
+// Video, audio and H.264 from one component. The audio has no format call: it is as the signal has it.
+class ThreeOutputCard : public EncodingFrames {
  public:
   ThreeOutputCard(const std::shared_ptr<Card>& card, const CaptureRecord& record)
-      : EncodingPictures(card, Card::Pictures, record.pins[0], record.pins[2]), sound(card, record.pins[1]) {}
+      : EncodingFrames(card, Card::Video, record.pins[0], record.pins[2]), audio(card, record.pins[1]) {}
 
   bool Run() override {
-    sound.FollowSignal();
-    return EncodingPictures::Run() && sound.Run();
+    audio.FollowSignal();
+    return EncodingFrames::Run() && audio.Run();
   }
   void Stop() override {
-    sound.Stop();
-    EncodingPictures::Stop();
+    audio.Stop();
+    EncodingFrames::Stop();
   }
   void Close() override {
-    sound.Close();
-    EncodingPictures::Close();
+    audio.Close();
+    EncodingFrames::Close();
   }
-  bool SetVolume(uint32_t level) override { return sound.SetVolume(level); }
+  bool SetVolume(uint32_t level) override { return audio.SetVolume(level); }
 
  private:
-  CardSound sound;
+  CardAudio audio;
 };
 
-bool CutEnding(std::string_view& name, std::string_view ending) {
-  if (!name.ends_with(ending)) return false;
-  name.remove_suffix(ending.size());
+bool CutSuffix(std::string_view& name, std::string_view suffix) {
+  if (!name.ends_with(suffix)) return false;
+  name.remove_suffix(suffix.size());
   return true;
 }
 
@@ -215,24 +212,24 @@ bool CutEnding(std::string_view& name, std::string_view ending) {
 
 std::shared_ptr<Component> CreateCardPart(std::string_view name, const ComponentRequest& request) {
   const CaptureRecord& record = *request.capture;
-  const bool isSound = CutEnding(name, SoundEnding), isEncoder = !isSound && CutEnding(name, EncoderEnding);
+  const bool isAudio = CutSuffix(name, AudioSuffix), isEncoder = !isAudio && CutSuffix(name, EncoderSuffix);
   const auto card = Card::Find(Kind::Card, name, request.index);
   if (!card) return nullptr;
-  if (isSound) return std::make_shared<CardSound>(card, record.pins[0]);
+  if (isAudio) return std::make_shared<CardAudio>(card, record.pins[0]);
   if (isEncoder) return std::make_shared<CardEncoder>(card, record);
   if (record.pins[2].callback) return std::make_shared<ThreeOutputCard>(card, record);
-  return std::make_shared<CardPictures>(card, Card::Pictures, record.pins[0]);
+  return std::make_shared<CardFrames>(card, Card::Video, record.pins[0]);
 }
 
 std::shared_ptr<Component> CreateCamera(std::string_view name, const ComponentRequest& request) {
   const auto card = Card::Find(Kind::Camera, name, request.index);
-  return card ? std::make_shared<CardPictures>(card, Card::Pictures, request.capture->pins[0]) : nullptr;
+  return card ? std::make_shared<CardFrames>(card, Card::Video, request.capture->pins[0]) : nullptr;
 }
 
 std::shared_ptr<Component> CreateSoundCard(std::string_view name, const ComponentRequest& request) {
   auto card = Card::Find(Kind::SoundCard, name, request.index);
   if (!card) card = Card::Find(Kind::Camera, name, request.index);
-  return card ? std::make_shared<CardSound>(card, request.capture->pins[0]) : nullptr;
+  return card ? std::make_shared<CardAudio>(card, request.capture->pins[0]) : nullptr;
 }
 
 } // namespace orva::simulated

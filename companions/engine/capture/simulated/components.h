@@ -1,4 +1,4 @@
-// The components of scripted devices; card.h says how they are driven. Each factory answers null when no such device is
+// The components of scripted devices; card.h says how they are driven. Each factory returns null when no such device is
 // wanted on this machine.
 #pragma once
 
@@ -6,8 +6,8 @@
 
 namespace orva::simulated {
 
-// By the card's name its pictures; its sound and its encoders by that name with their endings. A card that is given a
-// second and a third callback sends sound and H.264 through them; an encoder's second output has the raw pictures.
+// The card's name alone opens its video; with a suffix, its audio or its encoder. A card that is given a second and a
+// third callback sends audio and H.264 through them; an encoder's second output carries the raw frames.
 std::shared_ptr<Component> CreateCardPart(std::string_view name, const ComponentRequest& request);
 std::shared_ptr<Component> CreateCamera(std::string_view name, const ComponentRequest& request);
 std::shared_ptr<Component> CreateSoundCard(std::string_view name, const ComponentRequest& request); // also a camera's

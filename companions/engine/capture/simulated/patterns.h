@@ -1,20 +1,20 @@
-// What a scripted card sends: a picture that tells its number and a tone that tells the time.
+// The test signal of a scripted card: frames that show their number, and a tone that marks the seconds.
 //
-// The top quarter of the picture holds the number as 16 black or white blocks, the lowest bit left. Below lie a red, a
-// green and a blue bar, and on them a white square that moves to the right. In the first tenth of each second the lower
-// right corner is white and the sound is a loud 1000 Hz, else a soft 250 Hz.
+// The top quarter of a frame holds the number as 16 black or white blocks, lowest bit left. Below are a red, a green
+// and a blue bar, and on them a white square that moves to the right. In the first tenth of each second the lower right
+// corner is white and the audio is a loud 1000 Hz tone, otherwise a soft one of 250 Hz.
 #pragma once
 
 #include "companions/engine/capture/capture.h"
 
 namespace orva::simulated {
 
-class PicturePattern {
+class VideoPattern {
  public:
   struct Layout {
     VideoFormat format;
     bool isInterlaced = false, hasStackedFields = false;
-    uint32_t ancillaryLines = 0; // in front of a YUY2 picture and part of its height; line n is filled with n + 1
+    uint32_t ancillaryLines = 0; // in front of a YUY2 frame and part of its height; line n is filled with n + 1
     PictureControls controls;
     bool operator==(const Layout&) const = default;
   };
@@ -22,17 +22,17 @@ class PicturePattern {
   void Draw(const Layout& wanted, uint64_t number, double time, uint8_t* frame);
 
  private:
-  // Every row of a picture is put together of these. They are two rows high, which is what 4:2:0 needs.
+  // Every row of a frame is put together of these. They are two rows high, which is what 4:2:0 needs.
   enum Strip { Black, White, Bars, StripCount };
   void PaintStrips();
-  void DrawField(const RawPicture& field, uint64_t number, uint32_t parity, bool isFlashing) const;
-  void Fill(const RawPicture& field, Strip strip, double left, double top, double right, double bottom) const;
+  void DrawField(const LibavFrame& field, uint64_t number, uint32_t parity, bool isFlashing) const;
+  void Fill(const LibavFrame& field, Strip strip, double left, double top, double right, double bottom) const;
 
   Layout layout;
   std::vector<uint8_t> strips[StripCount];
 };
 
-// One second of sound, played round and round.
+// One second of audio, played round and round.
 class TonePattern {
  public:
   explicit TonePattern(const HostPcm& format);

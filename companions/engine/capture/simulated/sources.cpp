@@ -10,50 +10,50 @@ using namespace std::chrono_literals;
 
 constexpr auto IdlePause = 1ms;
 // A consumer that is late gets what came in this time afterwards, as from the buffers of a card.
-constexpr double BufferedPictureSeconds = 0.5, BufferedSoundSeconds = 5;
+constexpr double BufferedFrameSeconds = 0.5, BufferedAudioSeconds = 5;
 
 SampleGrid GridOf(double rate, double bufferedSeconds) { return {rate, uint64_t(std::ceil(rate * bufferedSeconds))}; }
 
-// At full speed the raw pictures lead and the other outputs keep step.
-bool Follow(Card& card, SampleGrid& grid, StopSignal& stop, SampleGrid::Place* place) {
-  if (!card.Now().isAtFullSpeed) return grid.Wait(stop, place);
-  const bool isBehind = grid.NextTime() < card.pictureTime;
+// At full speed the raw frames lead and the other outputs keep step.
+bool Follow(Card& card, SampleGrid& grid, StopSignal& stop, SampleGrid::Slot* slot) {
+  if (!card.Now().isAtFullSpeed) return grid.Wait(stop, slot);
+  const bool isBehind = grid.NextTime() < card.frameTime;
   if (isBehind)
-    *place = grid.Take();
+    *slot = grid.Take();
   else
     stop.Sleep(IdlePause);
   return isBehind;
 }
 
-PicturePattern::Layout LayoutOf(const VideoFormat& format, const Card::State& state) {
-  const bool hasLines = format.colourSpace == colour::Yuy2 && format.height != state.signal.height &&
-                        format.height > state.ancillaryLines;
+VideoPattern::Layout LayoutOf(const VideoFormat& format, const Card::State& state) {
+  const bool hasLines =
+      format.colorSpace == color::Yuy2 && format.height != state.signal.height && format.height > state.ancillaryLines;
   return {format, state.signal.isInterlaced, state.hasStackedFields, hasLines ? state.ancillaryLines : 0,
           state.controls};
 }
 
-class PictureSource : public SampleSource {
+class VideoSource : public SampleSource {
  public:
-  PictureSource(std::shared_ptr<Card> card, const VideoFormat& format, bool isOfEncoder)
+  VideoSource(std::shared_ptr<Card> card, const VideoFormat& format, bool isOfEncoder)
       : card(std::move(card)), format(format), isOfEncoder(isOfEncoder) {
-    this->card->pictureTime = 0;
+    this->card->frameTime = 0;
   }
 
   bool Read(StopSignal& stop, CapturedSample* sample) override {
     const bool isAtFullSpeed = card->Now().isAtFullSpeed;
-    SampleGrid::Place place;
-    if (!isAtFullSpeed && !grid.Wait(stop, &place)) return false;
+    SampleGrid::Slot slot;
+    if (!isAtFullSpeed && !grid.Wait(stop, &slot)) return false;
     const Card::State state = card->Now();
     const bool isMine = isOfEncoder || !card->encoderPreviews;
-    if (!isMine || !state.signal.isOn || !card->CountPicture(place.lostBefore)) {
+    if (!isMine || !state.signal.isOn || !card->CountFrame(slot.lostBefore)) {
       if (isAtFullSpeed) stop.Sleep(IdlePause);
       return false;
     }
-    if (isAtFullSpeed) place = grid.Take();
-    card->pictureTime = grid.NextTime();
-    number += place.lostBefore;
-    *sample = {place.time, buffers.Next(format.Bytes()), uint32_t(format.Bytes())};
-    pattern.Draw(LayoutOf(format, state), number++, place.time, sample->data);
+    if (isAtFullSpeed) slot = grid.Take();
+    card->frameTime = grid.NextTime();
+    number += slot.lostBefore;
+    *sample = {slot.time, buffers.Next(format.Bytes()), uint32_t(format.Bytes())};
+    pattern.Draw(LayoutOf(format, state), number++, slot.time, sample->data);
     return true;
   }
   void Close() override { card.reset(); }
@@ -62,8 +62,8 @@ class PictureSource : public SampleSource {
   std::shared_ptr<Card> card;
   const VideoFormat format;
   const bool isOfEncoder;
-  SampleGrid grid = GridOf(format.frameRate, BufferedPictureSeconds);
-  PicturePattern pattern;
+  SampleGrid grid = GridOf(format.frameRate, BufferedFrameSeconds);
+  VideoPattern pattern;
   SampleBuffers buffers;
   uint64_t number = 0;
 };
@@ -73,12 +73,12 @@ class ToneSource : public SampleSource {
   ToneSource(std::shared_ptr<Card> card, const HostPcm& format) : card(std::move(card)), format(format) {}
 
   bool Read(StopSignal& stop, CapturedSample* sample) override {
-    SampleGrid::Place place;
-    if (!Follow(*card, grid, stop, &place)) return false;
+    SampleGrid::Slot slot;
+    if (!Follow(*card, grid, stop, &slot)) return false;
     if (const Signal signal = card->Now().signal; !signal.isOn || !signal.sampleRate) return false;
     const uint32_t bytes = blockFrames * format.FrameBytes();
-    *sample = {place.time, buffers.Next(bytes), bytes};
-    tone.Copy(place.number * blockFrames, blockFrames, sample->data);
+    *sample = {slot.time, buffers.Next(bytes), bytes};
+    tone.Copy(slot.number * blockFrames, blockFrames, sample->data);
     return true;
   }
   void Close() override { card.reset(); }
@@ -89,7 +89,7 @@ class ToneSource : public SampleSource {
   const HostPcm format;
   const uint32_t blockFrames = format.sampleRate / BlocksPerSecond;
   const TonePattern tone{format};
-  SampleGrid grid = GridOf(double(format.sampleRate) / blockFrames, BufferedSoundSeconds);
+  SampleGrid grid = GridOf(double(format.sampleRate) / blockFrames, BufferedAudioSeconds);
   SampleBuffers buffers;
 };
 
@@ -106,18 +106,18 @@ constexpr uint32_t Crop = 423;
 // Sizes and shapes come as x << 12 | y.
 std::pair<uint32_t, uint32_t> Unpack(uint32_t word) { return {word >> 12, word & 0xFFF}; }
 
-double EncodedRate(const VideoFormat& format, const PropertyStore& wishes) {
-  if (const uint32_t skip = wishes.Number(compression::Skip)) return format.frameRate / (skip + 1.0);
-  const uint32_t rate = wishes.Number(compression::Rate);
+double EncodedRate(const VideoFormat& format, const PropertyStore& requests) {
+  if (const uint32_t skip = requests.Number(compression::Skip)) return format.frameRate / (skip + 1.0);
+  const uint32_t rate = requests.Number(compression::Rate);
   return rate ? std::min<double>(rate, format.frameRate) : format.frameRate;
 }
 
-VideoEncoderSettings SettingsOf(const VideoFormat& format, const EncoderControls::Wishes& wishes) {
+VideoEncoderSettings SettingsOf(const VideoFormat& format, const EncoderControls::Requests& requests) {
   constexpr uint32_t UsualGop = 30, UsualQuality = 8000, HighProfile = 2;
   constexpr uint32_t NumberedShapes[] = {0, 4 << 12 | 3, 16 << 12 | 9};
-  const auto& [asked, own, revision] = wishes;
+  const auto& [asked, own, revision] = requests;
   VideoEncoderSettings settings;
-  settings.colourSpace = format.colourSpace;
+  settings.colorSpace = format.colorSpace;
   std::tie(settings.width, settings.height) = Unpack(asked.Number(compression::Size));
   if (!settings.width || !settings.height || settings.width > format.width || settings.height > format.height) {
     settings.width = format.width;
@@ -161,30 +161,30 @@ class EncodedSource : public SampleSource {
  private:
   bool EncodeNext(StopSignal& stop) {
     constexpr double TimeUnitsPerSecond = 1e7;
-    SampleGrid::Place place;
-    if (!Follow(*card, grid, stop, &place)) return false;
+    SampleGrid::Slot slot;
+    if (!Follow(*card, grid, stop, &slot)) return false;
     const Card::State state = card->Now();
-    if (controls->Update(&wishes)) OpenEncoder();
-    if (!state.signal.isOn || !encoder || !IsKept(place.number)) return false;
-    picture.resize(format.Bytes());
-    pattern.Draw({format, false, false, 0, state.controls}, place.number, place.time, picture.data());
-    RawFrame frame = {picture.data(), format.colourSpace, format.width, format.height};
+    if (controls->Update(&requests)) OpenEncoder();
+    if (!state.signal.isOn || !encoder || !IsKept(slot.number)) return false;
+    view.resize(format.Bytes());
+    pattern.Draw({format, false, false, 0, state.controls}, slot.number, slot.time, view.data());
+    RawFrame frame = {view.data(), format.colorSpace, format.width, format.height};
     frame.cropX = crop.x;
     frame.cropY = crop.y;
     frame.cropWidth = crop.width;
     frame.cropHeight = crop.height;
-    EncodedSample encoded;
-    time = place.time;
-    if (!encoder->EncodeVideo(frame, controls->TakeKeyFrameWish(), uint64_t(time * TimeUnitsPerSecond), &encoded))
+    Packet encoded;
+    time = slot.time;
+    if (!encoder->EncodeVideo(frame, controls->TakeKeyFrameRequest(), uint64_t(time * TimeUnitsPerSecond), &encoded))
       return false;
     if (encoded.length) Keep(encoded);
     return encoded.length;
   }
 
   void OpenEncoder() {
-    const VideoEncoderSettings settings = SettingsOf(format, wishes);
+    const VideoEncoderSettings settings = SettingsOf(format, requests);
     keptShare = settings.frameRate / format.frameRate;
-    wishes.custom.Get(custom::Crop, &crop, sizeof crop);
+    requests.custom.Get(custom::Crop, &crop, sizeof crop);
     const EncoderRecord record;
     encoder = CreateEncoder({.name = "Tolvek Brisan Encoder (H.264)", .encoder = &record});
     if (encoder && !(encoder->Open() && encoder->SetEncoderSettings(settings) && encoder->Run())) encoder.reset();
@@ -196,7 +196,7 @@ class EncodedSource : public SampleSource {
     return keptUpTo(double(number)) > keptUpTo(double(number) - 1);
   }
 
-  void Keep(const EncodedSample& encoded) {
+  void Keep(const Packet& encoded) {
     constexpr uint8_t OnlyIntraSlices = 0x10, PredictedSlices = 0x30;
     isKeyFrame = encoded.keyFrame;
     const uint8_t delimiter[] = {0, 0, 0, 1, 9, isKeyFrame ? OnlyIntraSlices : PredictedSlices};
@@ -210,13 +210,13 @@ class EncodedSource : public SampleSource {
   const VideoFormat format;
   const std::shared_ptr<EncoderControls> controls;
   const bool isInPieces;
-  SampleGrid grid = GridOf(format.frameRate, BufferedPictureSeconds);
-  EncoderControls::Wishes wishes;
+  SampleGrid grid = GridOf(format.frameRate, BufferedFrameSeconds);
+  EncoderControls::Requests requests;
   std::shared_ptr<Component> encoder;
   double keptShare = 1;
-  PictureCrop crop = {};
-  PicturePattern pattern;
-  std::vector<uint8_t> picture;
+  Rect crop = {};
+  VideoPattern pattern;
+  std::vector<uint8_t> view;
   SampleBuffers buffers;
   std::span<uint8_t> unsent; // of the last frame, whose time and kind follow
   double time = 0;
@@ -227,40 +227,40 @@ class EncodedSource : public SampleSource {
 
 bool EncoderControls::GetCompression(uint32_t property, uint32_t* value) {
   std::lock_guard guard(lock);
-  *value = wishes.compression.Number(property);
+  *value = requests.compression.Number(property);
   return true;
 }
 
 bool EncoderControls::SetCompression(uint32_t property, uint32_t value) {
   if (property == compression::KeyFrame) return wantsKeyFrame = true;
   std::lock_guard guard(lock);
-  wishes.revision += wishes.compression.Number(property, ~value) != value;
-  wishes.compression.SetNumber(property, value);
+  requests.revision += requests.compression.Number(property, ~value) != value;
+  requests.compression.SetNumber(property, value);
   return true;
 }
 
 bool EncoderControls::GetProperty(uint32_t id, void* buffer, uint32_t bytes) {
   std::lock_guard guard(lock);
-  return wishes.custom.Get(id, buffer, bytes);
+  return requests.custom.Get(id, buffer, bytes);
 }
 
 bool EncoderControls::SetProperty(uint32_t id, const void* buffer, uint32_t bytes) {
   if (id < custom::BitRate || id > custom::Crop) return false;
   std::lock_guard guard(lock);
-  ++wishes.revision;
-  return wishes.custom.Set(id, buffer, bytes);
+  ++requests.revision;
+  return requests.custom.Set(id, buffer, bytes);
 }
 
-bool EncoderControls::Update(Wishes* known) {
+bool EncoderControls::Update(Requests* known) {
   std::lock_guard guard(lock);
-  if (known->revision == wishes.revision) return false;
-  *known = wishes;
+  if (known->revision == requests.revision) return false;
+  *known = requests;
   return true;
 }
 
-std::shared_ptr<SampleSource> CreatePictureSource(std::shared_ptr<Card> card, const VideoFormat& format,
-                                                  bool isOfEncoder) {
-  return std::make_shared<PictureSource>(std::move(card), format, isOfEncoder);
+std::shared_ptr<SampleSource> CreateVideoSource(std::shared_ptr<Card> card, const VideoFormat& format,
+                                                bool isOfEncoder) {
+  return std::make_shared<VideoSource>(std::move(card), format, isOfEncoder);
 }
 
 std::shared_ptr<SampleSource> CreateToneSource(std::shared_ptr<Card> card, const HostPcm& format) {

@@ -6,12 +6,12 @@
 
 namespace orva::simulated {
 
-// isOfEncoder: these are the pictures of an encoder's second output.
-std::shared_ptr<SampleSource> CreatePictureSource(std::shared_ptr<Card> card, const VideoFormat& format,
-                                                  bool isOfEncoder);
+// isOfEncoder: these are the frames of an encoder's second output.
+std::shared_ptr<SampleSource> CreateVideoSource(std::shared_ptr<Card> card, const VideoFormat& format,
+                                                bool isOfEncoder);
 std::shared_ptr<SampleSource> CreateToneSource(std::shared_ptr<Card> card, const HostPcm& format);
 
-// What the library has told an on-board encoder. Safe from any thread.
+// The settings of an on-board encoder. Safe from any thread.
 class EncoderControls {
  public:
   bool GetCompression(uint32_t property, uint32_t* value);
@@ -19,20 +19,20 @@ class EncoderControls {
   bool GetProperty(uint32_t id, void* buffer, uint32_t bytes);
   bool SetProperty(uint32_t id, const void* buffer, uint32_t bytes);
 
-  struct Wishes {
+  struct Requests {
     PropertyStore compression, custom;
     uint64_t revision = 0;
   };
-  bool Update(Wishes* known); // false: nothing has changed since they were taken
-  bool TakeKeyFrameWish() { return wantsKeyFrame.exchange(false); }
+  bool Update(Requests* known); // false: nothing has changed since they were taken
+  bool TakeKeyFrameRequest() { return wantsKeyFrame.exchange(false); }
 
  private:
   std::atomic<bool> wantsKeyFrame = false;
   std::mutex lock; // guards the wishes
-  Wishes wishes = {{}, {}, 1};
+  Requests requests = {{}, {}, 1};
 };
 
-// H.264 of the pictures in `format`: whole frames with flag 1 on key frames. Or in pieces of some hundred bytes
+// H.264 of the frames in `format`: whole frames with flag 1 on key frames. Or in pieces of some hundred bytes
 // without flags, where each frame begins a piece, with an access unit delimiter that tells its kind.
 std::shared_ptr<SampleSource> CreateEncodedSource(std::shared_ptr<Card> card, const VideoFormat& format,
                                                   std::shared_ptr<EncoderControls> controls, bool isInPieces);

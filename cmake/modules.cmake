@@ -1,0 +1,62 @@
+# How modules, tests and benchmarks are built: one way for all.
+find_program(CCACHE ccache)
+if(CCACHE)
+  set(CMAKE_C_COMPILER_LAUNCHER ${CCACHE})
+  set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
+endif()
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+set(CMAKE_CXX_VISIBILITY_PRESET hidden)
+set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
+add_compile_options(-Wall -Wextra -Werror)
+if(ORVA_SANITIZE)
+  add_compile_options(-fsanitize=${ORVA_SANITIZE} -fno-omit-frame-pointer -fno-sanitize-recover=all)
+  # Line numbers are all that the reports need, and full debug information doubles the time of the build.
+  string(REPLACE " -g" " -g1" CMAKE_CXX_FLAGS_RELWITHDEBINFO "${CMAKE_CXX_FLAGS_RELWITHDEBINFO}")
+  add_link_options(-fsanitize=${ORVA_SANITIZE})
+endif()
+
+find_package(PkgConfig REQUIRED)
+find_package(Threads REQUIRED)
+
+# All modules together: the shared library is made of it, and tests that look inside link it.
+add_library(orva_everything INTERFACE)
+target_link_libraries(orva_everything INTERFACE Threads::Threads ${CMAKE_DL_LIBS})
+
+# orva_module(<name> SOURCES ... [LIBRARIES ...]): one module of the library. LIBRARIES may name pkg-config targets and other modules'
+# libraries; the module's objects always end up in the shared library.
+function(orva_module name)
+  cmake_parse_arguments(MODULE "" "" "SOURCES;LIBRARIES" ${ARGN})
+  add_library(orva_${name} OBJECT ${MODULE_SOURCES})
+  target_include_directories(orva_${name} PUBLIC ${CMAKE_SOURCE_DIR})
+  target_compile_definitions(orva_${name} PRIVATE ORVA_BUILDING)
+  target_link_libraries(orva_${name} PRIVATE ${MODULE_LIBRARIES})
+  target_sources(orva_everything INTERFACE $<TARGET_OBJECTS:orva_${name}>)
+  target_link_libraries(orva_everything INTERFACE ${MODULE_LIBRARIES})
+endfunction()
+
+# orva_test(<name> SOURCES ... [HOST] [MODULES ...] [LIBRARIES ...] [LABELS ...] [TIMEOUT seconds])
+# HOST tests see the library as a host does, through include/orva.h alone; the others link the modules themselves: all, or
+# those that MODULES names.
+function(orva_test name)
+  cmake_parse_arguments(TEST "HOST" "TIMEOUT" "MODULES;SOURCES;LIBRARIES;LABELS" ${ARGN})
+  find_package(GTest REQUIRED)
+  include(GoogleTest)
+  add_executable(${name} ${TEST_SOURCES})
+  target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR})
+  if(TEST_HOST)
+    target_link_libraries(${name} PRIVATE orva orva_test_support)
+  elseif(TEST_MODULES)
+    list(TRANSFORM TEST_MODULES PREPEND orva_)
+    target_link_libraries(${name} PRIVATE ${TEST_MODULES})
+  else()
+    target_link_libraries(${name} PRIVATE orva_everything orva_test_support)
+  endif()
+  target_link_libraries(${name} PRIVATE ${TEST_LIBRARIES} GTest::gtest GTest::gtest_main)
+  if(NOT TEST_TIMEOUT)
+    set(TEST_TIMEOUT 120)
+  endif()
+  gtest_discover_tests(${name} DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT ${TEST_TIMEOUT} LABELS "${TEST_LABELS}")
+endfunction()

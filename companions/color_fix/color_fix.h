@@ -1,0 +1,20 @@
+// Color fixes for every frame of a capture device. Strides are in bytes; source and destination may be the same frame.
+// Each returns 1, or 0 for a null plane or an odd size. Safe from any thread.
+#pragma once
+
+#include <cstdint>
+
+namespace orva {
+
+// Livens up the flat frame of a camera: each step of strength (0..20) adds 1 % of contrast and 3 % of saturation.
+int qvmf_ccvt_yv12_camera(uint32_t width, uint32_t height, const uint8_t* y, const uint8_t* u, const uint8_t* v,
+                          uint32_t yStride, uint32_t uStride, uint32_t vStride, uint8_t* toY, uint8_t* toU,
+                          uint8_t* toV, uint32_t toYStride, uint32_t toUStride, uint32_t toVStride, uint32_t strength);
+int qvmf_ccvt_yuy2_camera(uint32_t width, uint32_t height, const uint8_t* from, uint32_t stride, uint8_t* to,
+                          uint32_t toStride, uint32_t strength);
+
+// Tone mapping: HDR10 (perceptual quantizer, BT.2020) as a card delivers it in 8 bits, to BT.709.
+int qvmf_ccvt_nv12_hdr2sdr(uint32_t width, uint32_t height, const uint8_t* y, const uint8_t* uv, uint32_t yStride,
+                           uint32_t uvStride, uint8_t* toY, uint8_t* toUv, uint32_t toYStride, uint32_t toUvStride);
+
+} // namespace orva

@@ -1,0 +1,135 @@
+// Color is mapped once for each block of two by two pixels, as NV12 has it; the detail inside a block follows the
+// curve of gray.
+#include "companions/color_fix/color_fix.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstddef>
+#include <vector>
+
+namespace orva {
+namespace {
+
+constexpr int Black = 16, White = 235, Colorless = 128;
+constexpr double LumaRange = 219, ChromaRange = 224;
+constexpr int SignalSteps = 1024, LightSteps = 16384, Fraction = 12;
+
+constexpr int Fixed(double factor) { return int(factor * (1 << Fraction) + (factor < 0 ? -0.5 : 0.5)); }
+constexpr int Whole(int fixed) { return (fixed + Fixed(0.5)) >> Fraction; }
+
+// SMPTE ST 2084: from a signal of 0..1 to candela per square metre.
+double Luminance(double signal) {
+  constexpr double m1 = 0.1593017578125, m2 = 78.84375, c1 = 0.8359375, c2 = 18.8515625, c3 = 18.6875;
+  const double power = std::pow(signal, 1 / m2);
+  return 10000 * std::pow(std::max(power - c1, 0.0) / (c2 - c3 * power), 1 / m1);
+}
+
+// Reinhard's curve: leaves the dark as it is and bends the highlights so that the peak becomes white.
+double CompressHighlights(double luminance) {
+  constexpr double DiffuseWhite = 203, Peak = 1000 / DiffuseWhite;
+  const double light = luminance / DiffuseWhite;
+  return std::min(1.0, light * (1 + light / (Peak * Peak)) / (1 + light));
+}
+
+struct Yuv {
+  int y, u, v;
+};
+
+class ToneMap {
+ public:
+  ToneMap() {
+    constexpr double DisplayGamma = 2.4;
+    for (int i = 0; i < SignalSteps; ++i)
+      lightOf[i] = uint16_t(std::lround(CompressHighlights(Luminance(i / (SignalSteps - 1.0))) * (LightSteps - 1)));
+    for (int i = 0; i < LightSteps; ++i)
+      signalOf[i] = uint8_t(std::lround(std::pow(i / (LightSteps - 1.0), 1 / DisplayGamma) * 255));
+  }
+
+  Yuv Map(Yuv hdr) const {
+    constexpr double Luma = (SignalSteps - 1) / LumaRange, Chroma = (SignalSteps - 1) / ChromaRange;
+    const int y = (hdr.y - Black) * Fixed(Luma), u = hdr.u - Colorless, v = hdr.v - Colorless;
+    const int wideRed = Light(y + v * Fixed(1.4746 * Chroma));
+    const int wideGreen = Light(y - u * Fixed(0.16455 * Chroma) - v * Fixed(0.57135 * Chroma));
+    const int wideBlue = Light(y + u * Fixed(1.8814 * Chroma));
+    // From the primaries of BT.2020 to those of BT.709, written so that gray stays exactly gray.
+    const int redExcess = wideRed - wideGreen, blueExcess = wideBlue - wideGreen;
+    const int red = Signal(wideGreen + Whole(redExcess * Fixed(1.6605) + blueExcess * Fixed(-0.0728)));
+    const int green = Signal(wideGreen + Whole(redExcess * Fixed(-0.1246) + blueExcess * Fixed(-0.0083)));
+    const int blue = Signal(wideGreen + Whole(redExcess * Fixed(-0.0182) + blueExcess * Fixed(1.1187)));
+    const int luma = green + Whole((red - green) * Fixed(0.2126) + (blue - green) * Fixed(0.0722));
+    return {Black + Whole(luma * Fixed(LumaRange / 255)),
+            Colorless + Whole((blue - luma) * Fixed(ChromaRange / 255 / 1.8556)),
+            Colorless + Whole((red - luma) * Fixed(ChromaRange / 255 / 1.5748))};
+  }
+
+ private:
+  int Light(int fixedSignal) const { return lightOf[std::clamp(Whole(fixedSignal), 0, SignalSteps - 1)]; }
+  int Signal(int light) const { return signalOf[std::clamp(light, 0, LightSteps - 1)]; }
+
+  std::array<uint16_t, SignalSteps> lightOf;
+  std::array<uint8_t, LightSteps> signalOf;
+};
+
+// The map for every color at every eighth luma: 6 MB, made with the first frame, of which a frame touches a small
+// part. It takes less than half the time of working each block out.
+class ToneTable {
+ public:
+  ToneTable() : entries(256 * 256 * Levels) {
+    const ToneMap map;
+    for (int y = 0; y < 256; ++y) gray[y] = uint8_t(map.Map({y, Colorless, Colorless}).y);
+    auto entry = entries.begin();
+    for (int color = 0; color < 256 * 256; ++color)
+      for (int level = 0; level < Levels; ++level) {
+        const int y = std::min(level * LevelStep, 255);
+        const Yuv sdr = map.Map({y, color / 256, color % 256});
+        *entry++ = {int8_t(std::clamp(sdr.y - gray[y], INT8_MIN, INT8_MAX)), uint8_t(sdr.u), uint8_t(sdr.v)};
+      }
+  }
+
+  // The luma of the result is how much brighter the color is than the gray of that luma.
+  Yuv Look(unsigned y, unsigned u, unsigned v) const {
+    const Entry* low = &entries[(u * 256 + v) * Levels + y / LevelStep];
+    const int share = int(y % LevelStep);
+    const auto between = [share](int a, int b) { return a + (((b - a) * share + LevelStep / 2) >> LevelBits); };
+    return {between(low[0].aboveGray, low[1].aboveGray), between(low[0].u, low[1].u), between(low[0].v, low[1].v)};
+  }
+  int Gray(unsigned y) const { return gray[y]; }
+
+ private:
+  static constexpr int LevelBits = 3, LevelStep = 1 << LevelBits, Levels = 256 / LevelStep + 1;
+  struct Entry {
+    int8_t aboveGray;
+    uint8_t u, v;
+  };
+  std::vector<Entry> entries;
+  std::array<uint8_t, 256> gray;
+};
+
+void MapRowPair(const ToneTable& table, size_t width, const uint8_t* y, size_t yStride, const uint8_t* uv, uint8_t* toY,
+                size_t toYStride, uint8_t* toUv) {
+  for (size_t x = 0; x < width; x += 2) {
+    const unsigned block[] = {y[x], y[x + 1], y[x + yStride], y[x + yStride + 1]};
+    const Yuv sdr = table.Look((block[0] + block[1] + block[2] + block[3] + 2) / 4, uv[x], uv[x + 1]);
+    const auto luma = [&](unsigned pixel) {
+      return uint8_t(std::min(std::max(table.Gray(pixel) + sdr.y, int(Black)), int(White)));
+    };
+    toY[x] = luma(block[0]), toY[x + 1] = luma(block[1]);
+    toY[x + toYStride] = luma(block[2]), toY[x + toYStride + 1] = luma(block[3]);
+    toUv[x] = uint8_t(sdr.u), toUv[x + 1] = uint8_t(sdr.v);
+  }
+}
+
+} // namespace
+
+int qvmf_ccvt_nv12_hdr2sdr(uint32_t width, uint32_t height, const uint8_t* y, const uint8_t* uv, uint32_t yStride,
+                           uint32_t uvStride, uint8_t* toY, uint8_t* toUv, uint32_t toYStride, uint32_t toUvStride) {
+  if (!y || !uv || !toY || !toUv || width % 2 || height % 2) return 0;
+  static const ToneTable& table = *new ToneTable; // capture threads may outlive static destruction
+  for (size_t row = 0; row < height; row += 2)
+    MapRowPair(table, width, y + row * yStride, yStride, uv + row / 2 * uvStride, toY + row * toYStride, toYStride,
+               toUv + row / 2 * toUvStride);
+  return 1;
+}
+
+} // namespace orva

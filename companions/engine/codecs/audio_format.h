@@ -1,0 +1,57 @@
+// The table of audio codecs, and conversion between a host's PCM and the sample format of a codec.
+#pragma once
+
+#include "companions/engine/codecs/codec.h"
+
+#include <span>
+#include <vector>
+
+struct SwrContext;
+
+namespace orva {
+
+struct AudioCodec {
+  std::string_view name;
+  const char* encoder; // in libavcodec
+  AVCodecID id;
+  uint32_t bitRatePerChannel; // when the host names none
+  uint32_t mostChannels;
+  // Codecs with one format of their own: audio is brought to it, and back when it is decoded. 0 = the host's.
+  uint32_t ownRate = 0, ownChannels = 0;
+  bool hasAdtsHeader = false;
+};
+const AudioCodec* FindAudioCodec(std::string_view name);
+
+// Interleaved PCM: 8 bits unsigned; 16, 24 and 32 bits signed.
+struct HostPcm {
+  uint32_t channels = 0, bitsPerSample = 0, sampleRate = 0;
+
+  bool IsValid() const;
+  uint32_t SampleBytes() const { return bitsPerSample / 8; }
+  uint32_t FrameBytes() const { return channels * bitsPerSample / 8; }
+  bool operator==(const HostPcm&) const = default;
+};
+
+// An audio format in libav's terms. 24-bit PCM is widened to 32 bits for it.
+struct SampleFormat {
+  AVSampleFormat samples = AV_SAMPLE_FMT_NONE;
+  AVChannelLayout layout = {};
+  int rate = 0;
+
+  static SampleFormat Of(const HostPcm& pcm);
+  bool operator==(const SampleFormat& other) const;
+};
+
+// Sets rate and channels of a codec for this PCM. False when it has too many channels.
+bool SetCodecFormat(AVCodecContext& context, const AudioCodec& codec, const HostPcm& pcm);
+
+struct ResamplerFree {
+  void operator()(SwrContext* resampler) const;
+};
+using ResamplerPointer = std::unique_ptr<SwrContext, ResamplerFree>;
+ResamplerPointer OpenResampler(SampleFormat from, SampleFormat to); // null when libswresample refuses
+
+void Widen24To32(std::span<const uint8_t> pcm, std::vector<uint8_t>& out);
+void Narrow32To24(std::span<const uint8_t> pcm, uint8_t* out);
+
+} // namespace orva

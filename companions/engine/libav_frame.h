@@ -1,0 +1,77 @@
+// Raw frames in the terms of libav: planes, strides and conversion between layouts.
+#pragma once
+
+#include "companions/engine/engine.h"
+#include "companions/engine/libav.h"
+
+#include <array>
+#include <vector>
+
+struct SwsContext;
+
+namespace orva {
+
+// A frame with its top row first and its planes in the order Y, U, V, whatever the memory order is: packed RGB frames
+// are stored bottom-up, YV12 and YV24 have V before U.
+struct LibavFrame {
+  AVPixelFormat format = AV_PIX_FMT_NONE;
+  uint32_t width = 0, height = 0;
+  uint8_t* planes[4] = {};
+  int strides[4] = {};
+  bool isPadded = false; // memory of libav: every row has padding after it
+  bool isY416 = false;   // AYUV64, but with the words of a pixel in the order U, Y, V, A
+
+  bool operator==(const LibavFrame&) const = default;
+};
+
+// False for a color space that isn't raw and a size that no frame of it has.
+bool IsFrameFormat(uint32_t colorSpace, uint32_t width, uint32_t height);
+// stride: bytes from row to row of the first plane, 0 for a tightly packed frame. A negative stride reverses the order
+// of rows that the color space has: packed RGB then is stored top-down, everything else bottom row first. `frame` is
+// the start of the memory in any case. Format NONE when there is no such frame.
+LibavFrame DescribeFrame(uint32_t colorSpace, uint32_t width, uint32_t height, const uint8_t* frame,
+                         int32_t stride = 0);
+
+// The fourth byte of packed RGB means nothing in a frame. Between two such frames it is carried along as alpha.
+LibavFrame WithAlpha(LibavFrame view);
+
+// Format calls name packed RGB 0 and tell B, G, R from B, G, R, A by the bits of a pixel.
+constexpr uint32_t FormatColorSpace(uint32_t code, uint32_t bitsPerPixel) {
+  if (code) return code;
+  return bitsPerPixel == 32 ? color::Bgra32 : color::Bgr24;
+}
+
+// A part of a frame. The corner moves to an even place where the chroma planes are halved.
+LibavFrame CropFrame(const LibavFrame& view, uint32_t x, uint32_t y, uint32_t width, uint32_t height);
+
+// Format NONE when the color space isn't raw or the frame is empty.
+LibavFrame DescribePlanes(const FrameView& view);
+
+// A frame of libav: a decoder's frame, or one made by AllocateFrame.
+LibavFrame DescribeFrame(const AVFrame& frame);
+FramePointer AllocateFrame(AVPixelFormat format, uint32_t width, uint32_t height);
+
+// The same pixels with the last row first.
+LibavFrame UpsideDown(const LibavFrame& view);
+
+// Converts and scales in one pass, between RGB and YCbCr by BT.601 like the imaging primitives. Touches no byte beside
+// the two frames. Keeps its tables for the next frame of the same sizes; one thread at a time.
+class FrameScaler {
+ public:
+  FrameScaler() = default;
+  FrameScaler(const FrameScaler&) = delete;
+  FrameScaler& operator=(const FrameScaler&) = delete;
+  ~FrameScaler();
+  bool Convert(const LibavFrame& from, const LibavFrame& to);
+
+ private:
+  bool Prepare(const LibavFrame& from, const LibavFrame& to);
+  LibavFrame WithChroma(LibavFrame gray);
+
+  SwsContext* context = nullptr;
+  std::array<int, 6> prepared = {};         // sizes and formats that the context is made for
+  FramePointer sourceCopy, destinationCopy; // for frames that libswscale can't work on where they lie
+  std::vector<uint8_t> spareChroma;
+};
+
+} // namespace orva

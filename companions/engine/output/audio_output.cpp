@@ -1,0 +1,126 @@
+#include "companions/engine/output/audio_output.h"
+
+#include "companions/engine/output/pcm_sample.h"
+#include "companions/log.h"
+#include "platform/thread.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace orva {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto RetryPause = 30s;
+constexpr auto EndOfAudioPause = 100ms;
+// A source whose clock runs faster than the device's would otherwise be heard later and later.
+constexpr double LongestBacklog = 0.5; // seconds
+
+void Attenuate(std::vector<uint8_t>& pcm, uint32_t sampleBytes, uint32_t levelsBelowFull) {
+  constexpr double DecibelsPerLevel = 1.6;
+  if (!levelsBelowFull) return;
+  const double gain = std::pow(10, -DecibelsPerLevel * levelsBelowFull / 20);
+  for (size_t at = 0; at < pcm.size(); at += sampleBytes)
+    StoreSample(int32_t(LoadSample(&pcm[at], sampleBytes) * gain), &pcm[at], sampleBytes);
+}
+
+} // namespace
+
+void AudioOutput::Close() {
+  std::unique_lock guard(lock);
+  isClosed = true;
+  std::thread finishing = std::move(thread);
+  changed.notify_all();
+  guard.unlock();
+  if (finishing.joinable()) finishing.join();
+}
+
+void AudioOutput::SetVolume(uint32_t wanted) {
+  std::lock_guard guard(lock);
+  level = std::min(wanted, FullLevel);
+}
+
+void AudioOutput::SetRenderer(uint32_t number) {
+  std::lock_guard guard(lock);
+  target.renderer = number;
+  nextTry = {};
+}
+
+void AudioOutput::DropQueued() {
+  std::lock_guard guard(lock);
+  queued.clear();
+  ++drops;
+}
+
+void AudioOutput::Play(const HostPcm& format, const uint8_t* pcm, size_t bytes) {
+  std::lock_guard guard(lock);
+  if (format != target.format) {
+    target.format = format;
+    queued.clear();
+    nextTry = {};
+  }
+  if (isClosed || !level || Clock::now() < nextTry) return;
+  if (double(queued.size()) > LongestBacklog * format.sampleRate * format.FrameBytes()) queued.clear();
+  queued.insert(queued.end(), pcm, pcm + (bytes - bytes % format.FrameBytes()));
+  if (!thread.joinable()) thread = std::thread(&AudioOutput::RunPlaying, this);
+  changed.notify_all();
+}
+
+void AudioOutput::RunPlaying() {
+  platform::NameThread("orva-speaker");
+  const alsa::Quiet quiet;
+  alsa::Playback device;
+  Target opened;
+  std::vector<uint8_t> pcm;
+  const auto hasWork = [this] { return isClosed || !queued.empty(); };
+  for (;;) {
+    std::unique_lock guard(lock);
+    if (!changed.wait_for(guard, EndOfAudioPause, hasWork)) {
+      guard.unlock();
+      device.PlayWhatIsThere();
+      guard.lock();
+      changed.wait(guard, hasWork);
+    }
+    if (isClosed) return;
+    pcm.clear();
+    pcm.swap(queued);
+    const Target wanted = target;
+    const uint32_t levelsBelowFull = FullLevel - level;
+    const uint64_t dropsBefore = drops;
+    guard.unlock();
+
+    if ((!device.IsOpen() || wanted != opened) && !OpenDevice(device, wanted)) continue;
+    opened = wanted;
+    Attenuate(pcm, wanted.format.SampleBytes(), levelsBelowFull);
+    Write(device, pcm, dropsBefore);
+  }
+}
+
+bool AudioOutput::OpenDevice(alsa::Playback& device, const Target& wanted) {
+  device.Close();
+  if (!wanted.renderer) {
+    device.Open(alsa::DefaultDevice, wanted.format);
+  } else if (const auto devices = alsa::ListDevices(alsa::Direction::Playback); wanted.renderer <= devices.size()) {
+    device.Open(devices[wanted.renderer - 1].id, wanted.format);
+  } else {
+    CompanionLog("SoundOutput( %u ) FAIL!! NO SUCH DEVICE", wanted.renderer);
+  }
+  if (device.IsOpen()) return true;
+  std::lock_guard guard(lock);
+  if (target == wanted) {
+    queued.clear();
+    nextTry = Clock::now() + RetryPause;
+  }
+  return false;
+}
+
+void AudioOutput::Write(alsa::Playback& device, const std::vector<uint8_t>& pcm, uint64_t dropsBefore) {
+  for (size_t done = 0; done < pcm.size() && device.IsOpen();) {
+    done += device.Write(&pcm[done], pcm.size() - done);
+    std::lock_guard guard(lock);
+    if (isClosed || drops != dropsBefore) return;
+  }
+}
+
+} // namespace orva

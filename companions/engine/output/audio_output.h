@@ -1,0 +1,50 @@
+// Plays audio on one of the machine's devices.
+#pragma once
+
+#include "companions/engine/output/alsa.h"
+
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+
+namespace orva {
+
+inline constexpr HostPcm UsualAudio = {2, 16, 48000}; // until another format is set
+
+// Blocks may come from any thread and never wait for the device: they are queued, and a thread of the output plays
+// them. Where there is no device, they are dropped.
+class AudioOutput {
+ public:
+  ~AudioOutput() { Close(); }
+  void Close();
+
+  void SetVolume(uint32_t level);    // 0 silent, else 75 (-40 dB) to 100 (as it is)
+  void SetRenderer(uint32_t number); // 0 the default device, else its place in the enumeration, from 1
+  void Play(const HostPcm& format, const uint8_t* pcm, size_t bytes);
+  void DropQueued();
+
+ private:
+  using Clock = std::chrono::steady_clock;
+  static constexpr uint32_t FullLevel = 100;
+  struct Target {
+    HostPcm format;
+    uint32_t renderer = 0;
+    bool operator==(const Target&) const = default;
+  };
+  void RunPlaying();
+  bool OpenDevice(alsa::Playback& device, const Target& wanted);
+  void Write(alsa::Playback& device, const std::vector<uint8_t>& pcm, uint64_t dropsBefore);
+
+  std::mutex lock; // guards all members; not held while the device is called
+  std::condition_variable changed;
+  Target target;
+  uint32_t level = FullLevel;
+  std::vector<uint8_t> queued;
+  uint64_t drops = 0;        // tells the thread to drop what it has taken too
+  Clock::time_point nextTry; // of a device that could not be opened
+  bool isClosed = false;
+  std::thread thread; // starts with the first block
+};
+
+} // namespace orva

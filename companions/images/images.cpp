@@ -1,0 +1,230 @@
+#include "companions/images/images.h"
+
+#include "companions/images/decode.h"
+#include "platform/whole_file.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <mutex>
+#include <span>
+#include <tiffio.h>
+
+namespace orva::images {
+namespace {
+
+struct KnownFormat {
+  const char* extension;
+  FREE_IMAGE_FORMAT reader;
+};
+// In the order of Format.
+constexpr KnownFormat knownFormats[] = {{".BMP", FIF_BMP}, {".JPG", FIF_JPEG}, {".PNG", FIF_PNG}, {".TIF", FIF_TIFF}};
+
+struct Library {
+  Library() { FreeImage_Initialise(); }
+  ~Library() { FreeImage_DeInitialise(); }
+};
+
+// Through libtiff, FreeImage writes sixty lines to the host's standard error for every valid TIFF file. The handlers
+// belong to the whole process, so they are only taken away while a file is decoded, one at a time.
+class QuietTiff {
+ public:
+  QuietTiff() = default;
+  ~QuietTiff() {
+    TIFFSetErrorHandler(onError);
+    TIFFSetWarningHandler(onWarning);
+  }
+
+ private:
+  static inline std::mutex mutex;
+  const std::lock_guard<std::mutex> lock{mutex};
+  const TIFFErrorHandler onError = TIFFSetErrorHandler(nullptr), onWarning = TIFFSetWarningHandler(nullptr);
+};
+
+// A file in memory. Some decoders fill in what a cut file lacks and report success, so it notes a read beyond the end.
+struct Source {
+  std::string_view data;
+  size_t position = 0;
+  bool ranDry = false;
+
+  static unsigned Read(void* to, unsigned itemBytes, unsigned items, fi_handle handle) {
+    Source& source = *static_cast<Source*>(handle);
+    if (!itemBytes || !items) return 0;
+    const size_t left = source.data.size() - std::min(source.position, source.data.size());
+    const size_t found = std::min<size_t>(items, left / itemBytes);
+    if (!found) {
+      source.ranDry = true;
+      return 0;
+    }
+    std::memcpy(to, source.data.data() + source.position, found * itemBytes);
+    source.position += found * itemBytes;
+    return unsigned(found);
+  }
+  static int Seek(fi_handle handle, long offset, int origin) {
+    Source& source = *static_cast<Source*>(handle);
+    const long base = origin == SEEK_SET ? 0 : long(origin == SEEK_CUR ? source.position : source.data.size());
+    if (offset < -base || offset > long(MaxFileBytes)) return -1;
+    source.position = size_t(base + offset);
+    return 0;
+  }
+  static long Tell(fi_handle handle) { return long(static_cast<Source*>(handle)->position); }
+};
+
+using Tiff = std::unique_ptr<TIFF, decltype(&TIFFClose)>;
+
+Tiff OpenTiff(Source* source) {
+  const TIFFReadWriteProc read = [](thandle_t handle, void* to, tmsize_t bytes) -> tmsize_t {
+    return Source::Read(to, 1, unsigned(std::min<size_t>(bytes, MaxFileBytes)), handle);
+  };
+  const TIFFReadWriteProc write = [](thandle_t, void*, tmsize_t) -> tmsize_t { return 0; };
+  const TIFFSeekProc seek = [](thandle_t handle, toff_t offset, int origin) -> toff_t {
+    return Source::Seek(handle, long(offset), origin) == 0 ? Source::Tell(handle) : -1;
+  };
+  const TIFFCloseProc close = [](thandle_t) { return 0; };
+  const TIFFSizeProc size = [](thandle_t handle) -> toff_t { return static_cast<Source*>(handle)->data.size(); };
+  return {TIFFClientOpen("picture", "r", source, read, write, seek, close, size, nullptr, nullptr), TIFFClose};
+}
+
+// What FreeImage does not tell of a TIFF header: it takes memory by the size of a tile and by the samples of a pixel,
+// however small the image is, and it garbles gray pixels that have an alpha.
+Result JudgeTiffLayout(std::string_view file) {
+  constexpr uint16_t GrayAndAlpha = 2, InksAndAlpha = 5;
+  const QuietTiff quiet;
+  Source source{file};
+  const Tiff tiff = OpenTiff(&source);
+  if (!tiff) return Result::Unreadable;
+  uint32_t tileWidth = 0, tileHeight = 0;
+  uint16_t samples = 1;
+  TIFFGetField(tiff.get(), TIFFTAG_TILEWIDTH, &tileWidth);
+  TIFFGetField(tiff.get(), TIFFTAG_TILELENGTH, &tileHeight);
+  TIFFGetField(tiff.get(), TIFFTAG_SAMPLESPERPIXEL, &samples);
+  if (IsTooLarge(tileWidth, tileHeight)) return Result::TooLarge;
+  return samples == GrayAndAlpha || samples > InksAndAlpha ? Result::UnsupportedDepth : Result::Loaded;
+}
+
+// The decoder would unpack and keep them all: gigabytes from a small file. None of them changes a pixel.
+std::string WithoutPackedNotes(std::string_view png) {
+  constexpr size_t SignatureBytes = 8, FieldBytes = 4; // a chunk is length, kind, data and checksum
+  std::string kept(png.substr(0, SignatureBytes));
+  png.remove_prefix(kept.size());
+  while (png.size() >= 2 * FieldBytes) {
+    size_t length = 0;
+    for (const uint8_t byte : png.substr(0, FieldBytes)) length = length << 8 | byte;
+    const std::string_view kind = png.substr(FieldBytes, FieldBytes), chunk = png.substr(0, length + 3 * FieldBytes);
+    if (kind != "zTXt" && kind != "iTXt" && kind != "iCCP") kept += chunk;
+    png.remove_prefix(chunk.size());
+  }
+  return kept;
+}
+
+std::span<RGBQUAD> PixelsOf32Bits(const Bitmap& image) {
+  return {reinterpret_cast<RGBQUAD*>(image.Bits()), size_t(image.Width()) * image.Height()};
+}
+
+void DivideByAlpha(const Bitmap& image) {
+  for (RGBQUAD& pixel : PixelsOf32Bits(image)) {
+    const int alpha = pixel.rgbReserved;
+    if (alpha == 0 || alpha == 255) continue;
+    for (BYTE* value : {&pixel.rgbRed, &pixel.rgbGreen, &pixel.rgbBlue})
+      *value = BYTE(std::min((*value * 255 + alpha / 2) / alpha, 255));
+  }
+}
+
+// Most programs that write BMP files of 32 bits leave the fourth byte 0 and do not mean it as alpha.
+void FillUnusedAlpha(const Bitmap& image) {
+  const std::span<RGBQUAD> pixels = PixelsOf32Bits(image);
+  if (std::ranges::any_of(pixels, &RGBQUAD::rgbReserved)) return;
+  for (RGBQUAD& pixel : pixels) pixel.rgbReserved = 255;
+}
+
+bool IsTrueColor(const Bitmap& image) {
+  const uint32_t bits = image.BitsPerPixel();
+  return FreeImage_GetImageType(image.Handle()) == FIT_BITMAP && (bits == 24 || bits == 32);
+}
+
+// A BMP file is taken only as it is. In the other formats a palette, gray or 16 bits a sample are the choice of the
+// program that wrote the file, which its user rarely knows of.
+bool HasSupportedDepth(const Bitmap& image, Format format) {
+  if (format == Format::Bmp) return IsTrueColor(image);
+  const FREE_IMAGE_TYPE type = FreeImage_GetImageType(image.Handle());
+  return type == FIT_BITMAP || type == FIT_UINT16 || type == FIT_RGB16 || type == FIT_RGBA16;
+}
+
+// Of 32 bits where the image has transparency, else of 24.
+Bitmap ToTrueColor(Bitmap image) {
+  if (IsTrueColor(image)) return image;
+  const FREE_IMAGE_TYPE type = FreeImage_GetImageType(image.Handle());
+  if (type == FIT_UINT16) return ToTrueColor(OwnOrThrow(FreeImage_ConvertTo8Bits(image.Handle())));
+  const bool hasAlpha = type == FIT_RGBA16 || FreeImage_IsTransparent(image.Handle());
+  return OwnOrThrow(hasAlpha ? FreeImage_ConvertTo32Bits(image.Handle()) : FreeImage_ConvertTo24Bits(image.Handle()));
+}
+
+} // namespace
+
+bool NameContains(std::string_view fileName, std::string_view upperCaseText) {
+  const auto upperCase = [](char letter) { return letter >= 'a' && letter <= 'z' ? char(letter - 'a' + 'A') : letter; };
+  return !std::ranges::search(fileName, upperCaseText, {}, upperCase).empty();
+}
+
+std::optional<Format> FormatOfName(std::string_view fileName) {
+  for (const KnownFormat& format : knownFormats)
+    if (NameContains(fileName, format.extension)) return Format(&format - knownFormats);
+  return std::nullopt;
+}
+
+void Bitmap::Unload::operator()(FIBITMAP* bitmap) const { FreeImage_Unload(bitmap); }
+uint32_t Bitmap::Width() const { return FreeImage_GetWidth(Handle()); }
+uint32_t Bitmap::Height() const { return FreeImage_GetHeight(Handle()); }
+uint32_t Bitmap::BitsPerPixel() const { return FreeImage_GetBPP(Handle()); }
+uint32_t Bitmap::Pitch() const { return FreeImage_GetPitch(Handle()); }
+uint8_t* Bitmap::Bits() const { return FreeImage_GetBits(Handle()); }
+
+Bitmap Bitmap::Scaled(uint32_t width, uint32_t height) const {
+  const auto scale = [&](const Bitmap& from) {
+    return OwnOrThrow(FreeImage_Rescale(from.Handle(), int(width), int(height), FILTER_BICUBIC));
+  };
+  if (BitsPerPixel() != 32) return scale(*this);
+  const Bitmap weighted = OwnOrThrow(FreeImage_Clone(Handle()));
+  FreeImage_PreMultiplyWithAlpha(weighted.Handle());
+  Bitmap scaled = scale(weighted);
+  DivideByAlpha(scaled);
+  return scaled;
+}
+
+Result ReadFile(const std::string& fileName, std::string* contents) {
+  const platform::FileRead read = platform::ReadWholeFile(fileName, MaxFileBytes, contents);
+  if (read == platform::FileRead::TooLong) return Result::TooLarge;
+  return read == platform::FileRead::Done ? Result::Loaded : Result::Unreadable;
+}
+
+Bitmap Decode(std::string_view data, FREE_IMAGE_FORMAT format, int flags) {
+  static const Library library;
+  std::optional<QuietTiff> quiet;
+  if (format == FIF_TIFF) quiet.emplace();
+  FreeImageIO calls{Source::Read, nullptr, Source::Seek, Source::Tell};
+  Source source{data};
+  Bitmap image(FreeImage_LoadFromHandle(format, &calls, &source, flags));
+  return source.ranDry ? Bitmap() : std::move(image);
+}
+
+Result Load(const std::string& fileName, Format format, Bitmap* image) {
+  std::string file;
+  if (const Result read = ReadFile(fileName, &file); read != Result::Loaded) return read;
+  if (format == Format::Png) file = WithoutPackedNotes(file);
+  if (const Result layout = format == Format::Tiff ? JudgeTiffLayout(file) : Result::Loaded; layout != Result::Loaded)
+    return layout;
+
+  const FREE_IMAGE_FORMAT reader = knownFormats[int(format)].reader;
+  const Bitmap header = Decode(file, reader, FIF_LOAD_NOPIXELS);
+  if (!header) return Result::Unreadable;
+  if (IsTooLarge(header.Width(), header.Height())) return Result::TooLarge;
+  if (!HasSupportedDepth(header, format)) return Result::UnsupportedDepth;
+
+  Bitmap decoded = Decode(file, reader);
+  if (!decoded || !decoded.Bits() || !HasSupportedDepth(decoded, format)) return Result::Unreadable;
+  if (format == Format::Bmp && decoded.BitsPerPixel() == 32) FillUnusedAlpha(decoded);
+  *image = ToTrueColor(std::move(decoded));
+  return Result::Loaded;
+}
+
+} // namespace orva::images

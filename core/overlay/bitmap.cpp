@@ -1,0 +1,230 @@
+#include "core/overlay/bitmap.h"
+
+#include "primitives/prim.h"
+
+#include <algorithm>
+#include <cstring>
+
+// The loops over samples are written for the compiler to turn into vector code.
+namespace orva::overlay {
+namespace {
+
+constexpr int RoundUp(int value, int multiple) { return (value + multiple - 1) / multiple * multiple; }
+
+// Stretches begin and end on whole blocks of samples.
+constexpr int Block = 16;
+
+bool IsTransparent(const uint8_t* keptBlock) {
+  uint64_t words[2];
+  static_assert(sizeof words == Block);
+  std::memcpy(words, keptBlock, Block);
+  return (words[0] & words[1]) == UINT64_MAX;
+}
+
+// Averaged chroma may round both terms up, hence the limit.
+void Blend8(uint8_t* __restrict frame, const uint8_t* added, const uint8_t* kept, int count) {
+  for (int i = 0; i < count; ++i) {
+    const uint8_t rest = DivideBy255(frame[i] * kept[i]);
+    frame[i] = std::min<uint8_t>(rest, 255 - added[i]) + added[i];
+  }
+}
+
+void Blend16(uint8_t* __restrict frame, const uint8_t* added, const uint8_t* kept, int count, int bits) {
+  const uint16_t usedBits = uint16_t(0xFFFF << (16 - bits));
+  for (int i = 0; i < count; ++i) {
+    uint16_t sample;
+    std::memcpy(&sample, frame + 2 * i, sizeof sample);
+    const uint16_t blended = uint16_t(std::min<uint32_t>((added[i] << 8) + uint32_t(sample) * kept[i] / 255, 0xFFFF));
+    sample = kept[i] == 255 ? sample : blended & usedBits;
+    std::memcpy(frame + 2 * i, &sample, sizeof sample);
+  }
+}
+
+void MultiplyByAlpha(uint8_t* __restrict color, const uint8_t* alpha, int count) {
+  for (int i = 0; i < count; ++i) color[i] = DivideBy255(color[i] * alpha[i]);
+}
+
+void Invert(const uint8_t* from, uint8_t* __restrict to, int count) {
+  for (int i = 0; i < count; ++i) to[i] = 255 - from[i];
+}
+
+// Each two samples of the first and the last line become one.
+void Halve(const Plane& lines, uint8_t* __restrict to) {
+  const uint8_t *first = lines.Row(0), *last = lines.Row(lines.height - 1);
+  for (int i = 0, count = lines.width / 2; i < count; ++i)
+    to[i] = uint8_t(uint16_t(first[2 * i] + first[2 * i + 1] + last[2 * i] + last[2 * i + 1] + 2) >> 2);
+}
+
+void Interleave(const uint8_t* even, const uint8_t* odd, uint8_t* __restrict to, int pairs) {
+  for (int i = 0; i < pairs; ++i) {
+    to[2 * i] = even[i];
+    to[2 * i + 1] = odd[i];
+  }
+}
+
+// One row of `added` or of `kept`, component by component.
+struct Components {
+  const uint8_t *first, *second, *third; // Y, Cb, Cr or R, G, B
+  const uint8_t* alpha;                  // what the fourth sample of a pixel gets
+  uint8_t* spare;                        // scratch space for a row
+};
+
+// Makes `count` samples of a plane's row.
+void Pack(Samples samples, const Components& row, uint8_t* to, int count) {
+  using Rows = std::array<const uint8_t*, 4>;
+  const std::array strides{count, count, count}; // of no account for a single row
+  switch (samples) {
+    case Samples::Y:
+      std::copy_n(row.first, count, to);
+      break;
+    case Samples::Cb:
+      std::copy_n(row.second, count, to);
+      break;
+    case Samples::Cr:
+      std::copy_n(row.third, count, to);
+      break;
+    case Samples::CbCr:
+      Interleave(row.second, row.third, to, count / 2);
+      break;
+    case Samples::YCbYCr:
+      PrimYCbCr422_8uP3C2(Rows{row.first, row.second, row.third}.data(), strides.data(), to, count, count / 2, 1);
+      break;
+    case Samples::CbYCrY:
+      Interleave(row.second, row.third, row.spare, count / 4);
+      Interleave(row.spare, row.first, to, count / 2);
+      break;
+    case Samples::CbYCrX:
+      PrimCopy8uP4C4(Rows{row.second, row.first, row.third, row.alpha}.data(), count, to, count, count / 4, 1);
+      break;
+    case Samples::Bgr:
+      PrimCopy8uP3C3(Rows{row.third, row.second, row.first}.data(), count, to, count, count / 3, 1);
+      break;
+    case Samples::Bgra:
+      PrimCopy8uP4C4(Rows{row.third, row.second, row.first, row.alpha}.data(), count, to, count, count / 4, 1);
+      break;
+  }
+}
+
+} // namespace
+
+ChromaPhase ChromaPhase::At(const FrameLayout& layout, int64_t x, int64_t y) {
+  return {layout.hasHalfWidthChroma ? int(x & 1) : 0, layout.HasHalfHeightChroma() ? int(y & 1) : 0};
+}
+
+void Bitmap::BitmapPlane::Reserve(int samples, int rows) {
+  const Plane both = memory.Reserve(RoundUp(samples, Block), 2 * rows);
+  added = both.Part({0, 0, samples, rows});
+  kept = both.Part({0, rows, samples, rows});
+  stretches.clear();
+}
+
+void Bitmap::BitmapPlane::FindStretches(int row) {
+  uint8_t* samples = kept.Row(row);
+  std::fill(samples + kept.width, samples + RoundUp(kept.width, Block), 255);
+  for (int at = 0; at < kept.width; at += Block) {
+    const int begin = at;
+    while (at < kept.width && !IsTransparent(samples + at)) at += Block;
+    if (at > begin) stretches.push_back({row, begin, std::min(at, kept.width)});
+  }
+}
+
+void Bitmap::Prepare(const Image& image, const FrameLayout& layout, ChromaPhase newPhase) {
+  phase = newPhase;
+  const int lineCount = layout.HasHalfHeightChroma() ? 2 : 1;
+  const int width = RoundUp(phase.x + image.Width(), layout.hasHalfWidthChroma ? 2 : 1);
+  const int height = RoundUp(phase.y + image.Height(), lineCount);
+  for (size_t i = 0; i < layout.planes.size(); ++i)
+    planes[i].Reserve(width * layout.planes[i].samplesPerPair / 2, height >> layout.planes[i].rowShift);
+  lines.Reserve(width, lineCount, layout.model);
+
+  for (int y = 0; y < height; y += lineCount) {
+    for (int line = 0; line < lineCount; ++line) lines.Load(line, image, y + line - phase.y, phase.x);
+    if (layout.hasHalfWidthChroma) lines.HalveChroma();
+    PackLines(layout, y);
+  }
+}
+
+void Bitmap::Lines::Reserve(int width, int count, ColorModel model) {
+  added.Reserve(width, count, model);
+  for (const Plane& plane : added.planes) FillPlane(plane, 0);
+  uint8_t** const singleRows[] = {&halfCb, &halfCr, &halfKept, &zeros, &full, &spare};
+  const Plane all = memory.Reserve(width, count + int(std::size(singleRows)));
+  kept = all.Part({0, 0, width, count});
+  int next = count;
+  for (uint8_t** row : singleRows) *row = all.Row(next++);
+  std::fill_n(zeros, width, 0);
+  std::fill_n(full, width, 255);
+}
+
+void Bitmap::Lines::Load(int line, const Image& image, int y, int left) {
+  const Image inside = added.Part({left, line, image.Width(), 1});
+  if (y >= 0 && y < image.Height()) {
+    const Image row = image.Part({0, y, image.Width(), 1});
+    ConvertColors(row, inside);
+    CopyPlane(row.Alpha(), inside.Alpha());
+  } else {
+    FillPlane(inside.Alpha(), 0);
+  }
+  const uint8_t* alpha = added.Alpha().Row(line);
+  for (int c = 0; c < Image::AlphaPlane; ++c) MultiplyByAlpha(added.planes[c].Row(line), alpha, added.Width());
+  Invert(alpha, kept.Row(line), kept.width);
+}
+
+void Bitmap::Lines::HalveChroma() {
+  Halve(added.planes[1], halfCb);
+  Halve(added.planes[2], halfCr);
+  Halve(kept, halfKept);
+}
+
+void Bitmap::PackLines(const FrameLayout& layout, int y) {
+  for (int line = 0; line < lines.kept.height; ++line) {
+    const std::array<uint8_t*, 4> colors = lines.added.Rows(line);
+    const uint8_t* keptRow = lines.kept.Row(line);
+    Components added{colors[0], colors[1], colors[2], colors[3], lines.spare};
+    Components kept{keptRow, keptRow, keptRow, lines.zeros, lines.spare};
+    if (layout.hasHalfWidthChroma) {
+      added.second = lines.halfCb;
+      added.third = lines.halfCr;
+      kept.second = kept.third = lines.halfKept;
+    }
+    // The fourth byte of an RGB pixel takes the image's alpha; that of a YCbCr pixel stays.
+    if (layout.model == ColorModel::YCbCr) {
+      added.alpha = lines.zeros;
+      kept.alpha = lines.full;
+    }
+    for (size_t i = 0; i < layout.planes.size(); ++i) {
+      if (line && layout.planes[i].rowShift) continue;
+      const int row = (y + line) >> layout.planes[i].rowShift;
+      Pack(layout.planes[i].samples, added, planes[i].added.Row(row), planes[i].added.width);
+      Pack(layout.planes[i].samples, kept, planes[i].kept.Row(row), planes[i].kept.width);
+      planes[i].FindStretches(row);
+    }
+  }
+}
+
+void Bitmap::Apply(const FramePlanes& frame, int64_t x, int64_t y) const {
+  const FrameLayout& layout = *frame.layout;
+  const int sampleBytes = layout.BytesPerSample();
+  for (size_t i = 0; i < layout.planes.size(); ++i) {
+    const Plane& target = frame.planes[i];
+    const int64_t left = (x - phase.x) * layout.planes[i].samplesPerPair / 2;
+    const int64_t top = (y - phase.y) >> layout.planes[i].rowShift;
+    const int64_t firstInside = -left;
+    const int64_t endInside = target.width / sampleBytes - left;
+    for (const Stretch& stretch : planes[i].stretches) {
+      const int64_t begin = std::max<int64_t>(stretch.begin, firstInside);
+      const int64_t row = top + stretch.row;
+      const int64_t count = std::min<int64_t>(stretch.end, endInside) - begin;
+      if (row < 0 || row >= target.height || count < 1) continue;
+      uint8_t* samples = target.Row(int(row)) + (left + begin) * sampleBytes;
+      const uint8_t* added = planes[i].added.Row(stretch.row) + begin;
+      const uint8_t* kept = planes[i].kept.Row(stretch.row) + begin;
+      if (sampleBytes == 1)
+        Blend8(samples, added, kept, int(count));
+      else
+        Blend16(samples, added, kept, int(count), layout.bitsPerSample);
+    }
+  }
+}
+
+} // namespace orva::overlay

@@ -1,0 +1,26 @@
+// Image objects: an image file, an animated GIF, or a sequence of image files that an INI file lists.
+#pragma once
+
+#include "core/overlay/image.h"
+
+#include <string>
+
+namespace orva::overlay {
+
+struct ImageRequest {
+  std::string fileName;
+  int width, height; // below 1: that of the first frame
+  uint8_t transparency;
+};
+
+bool IsKnownImageFile(const std::string& fileName);
+
+struct LoadedImages {
+  uint32_t status;
+  enum { Keep, Hide, Show } effect; // on the object; a sequence may be shown although some of its files failed
+  Layer layer = {};
+};
+
+LoadedImages LoadImages(const ImageRequest& request); // of a known kind of file
+
+} // namespace orva::overlay

@@ -1,0 +1,133 @@
+#include "core/utilities/host_frame.h"
+
+#include "core/media/frame_fitter.h"
+#include "core/status.h"
+#include "primitives/prim.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+namespace orva {
+namespace {
+
+// Of the first plane.
+uint32_t Stride(const HostFrame& frame) {
+  if (frame.colorSpace == color::P010) return frame.pitch / 3 * 2;
+  if (frame.colorSpace == color::P210) return frame.pitch / 4 * 2;
+  return frame.pitch;
+}
+
+bool IsAudio(const HostFrame& frame) {
+  if (!frame.data || !IsPackedFormat(frame.colorSpace, frame.width, frame.height)) return false;
+  const ColorSpaceLayout& layout = *FindColorSpace(frame.colorSpace);
+  const uint64_t stride = Stride(frame);
+  const bool hasHalfRows = PlaneCount(frame.colorSpace) == 3 && ChromaColumns(frame.colorSpace) == 2;
+  return stride >= frame.width * layout.bytesPerPixel && !(hasHalfRows && stride % 2) && stride <= INT32_MAX &&
+         stride * frame.height * layout.frameHalves / 2 <= INT32_MAX;
+}
+
+FrameView PlanesOf(const HostFrame& frame) {
+  return PlanesInMemory(frame.colorSpace, frame.width, frame.height, frame.data, Stride(frame));
+}
+
+// Two frames may be parts of one larger frame, with rows of the one between rows of the other.
+bool Overlap(const BytePlane& a, const BytePlane& b) {
+  const int64_t distance = int64_t(uintptr_t(b.data) - uintptr_t(a.data));
+  if (distance < 0) return Overlap(b, a);
+  if (distance >= int64_t(a.step) * (a.rows - 1) + a.rowBytes) return false;
+  const int64_t column = distance % a.step;
+  return a.step != b.step || column < a.rowBytes || column + b.rowBytes > a.step;
+}
+
+struct Pair {
+  FrameView from, to;
+};
+std::optional<Pair> Check(const HostFrame& from, const HostFrame& to) {
+  if (!IsAudio(from) || !IsAudio(to)) return std::nullopt;
+  const Pair pair = {PlanesOf(from), PlanesOf(to)};
+  for (uint32_t i = 0; i < PlaneCount(from.colorSpace); ++i)
+    for (uint32_t k = 0; k < PlaneCount(to.colorSpace); ++k)
+      if (Overlap(PlaneOf(pair.from, i), PlaneOf(pair.to, k))) return std::nullopt;
+  return pair;
+}
+
+// The source holds a frame of the destination's size.
+bool Covers(const HostFrame& from, const HostFrame& to) {
+  return to.width <= from.width && to.height <= from.height && IsPackedFormat(from.colorSpace, to.width, to.height);
+}
+
+bool CanBeWarped(uint32_t colorSpace) {
+  constexpr uint32_t others[] = {color::Y800, color::P010, color::P210, color::Y416};
+  return std::ranges::find(others, colorSpace) == std::end(others);
+}
+
+uint32_t StatusOf(bool isDone) { return isDone ? status::Success : status::Failed; }
+
+} // namespace
+
+uint32_t ConvertHostFrame(const HostFrame& from, const HostFrame& to, bool mirror, bool flip) {
+  const std::optional<Pair> pair = Check(from, to);
+  if (!pair || !Covers(from, to)) return status::InvalidArgument;
+  const FrameView source = PartOf(pair->from, {0, 0, to.width, to.height});
+  if (!FrameFitter().Stretch(flip ? UpsideDown(source) : source, pair->to)) return status::Failed;
+  if (mirror) MirrorInPlace(pair->to);
+  return status::Success;
+}
+
+// These primitives take no negative strides, so the flip comes afterwards.
+uint32_t SwapRedAndBlue(const HostFrame& from, const HostFrame& to, bool mirror, bool flip) {
+  constexpr int order[] = {2, 1, 0};
+  const bool isInPlace = from.data == to.data && from.pitch == to.pitch && IsAudio(to);
+  if (!(isInPlace || Check(from, to)) || !Covers(from, to)) return status::InvalidArgument;
+  const BytePlane plane = PlaneOf(PlanesOf(to), 0);
+  const int width = int(to.width);
+  if (isInPlace)
+    PrimSwapChannels8uC3I(plane.data, plane.step, width, plane.rows, order);
+  else
+    PrimSwapChannels8uC3(from.data, int(from.pitch), plane.data, plane.step, width, plane.rows, order);
+  if (flip) PrimMirror8uC3I(plane.data, plane.step, width, plane.rows, PrimMirrorTopBottom);
+  if (mirror) MirrorInPlace(PlanesOf(to));
+  return status::Success;
+}
+
+uint32_t ConvertStereoFrame(const HostFrame& from, uint32_t fromLayout, const HostFrame& to, uint32_t toLayout,
+                            bool swapEyes) {
+  const std::optional<Pair> pair = Check(from, to);
+  if (!pair || from.colorSpace != color::Yuy2 || std::max(fromLayout, toLayout) > uint32_t(StereoLayout::AlternateRows))
+    return status::InvalidArgument;
+  if (fromLayout == toLayout && !swapEyes) {
+    CopyPlanes(pair->from, pair->to);
+    return status::Success;
+  }
+  const auto hasWholeEyes = [&](uint32_t layout) {
+    return StereoLayout(layout) == StereoLayout::SideBySide ? from.width % 4 == 0 : from.height % 2 == 0;
+  };
+  if (!hasWholeEyes(fromLayout) || !hasWholeEyes(toLayout)) return status::InvalidArgument;
+  FrameFitter fitter;
+  const auto move = [&](Eye eye, Eye place) {
+    return fitter.Stretch(EyeOf(pair->from, StereoLayout(fromLayout), eye),
+                          EyeOf(pair->to, StereoLayout(toLayout), place));
+  };
+  return StatusOf(move(Eye::Left, swapEyes ? Eye::Right : Eye::Left) &&
+                  move(Eye::Right, swapEyes ? Eye::Left : Eye::Right));
+}
+
+uint32_t ResizeHostFrame(const HostFrame& from, const HostFrame& to) {
+  const std::optional<Pair> pair = Check(from, to);
+  return pair ? StatusOf(RESIZE_MMX(pair->from, pair->to)) : status::InvalidArgument;
+}
+
+uint32_t RotateHostFrame(const HostFrame& from, const HostFrame& to, double degrees) {
+  const std::optional<Pair> pair = Check(from, to);
+  if (!pair || !CanBeWarped(from.colorSpace) || !std::isfinite(degrees)) return status::InvalidArgument;
+  return StatusOf(ROTATE_MMX(pair->from, pair->to, degrees));
+}
+
+uint32_t WarpHostFrame(const HostFrame& from, const HostFrame& to, const int32_t (&corners)[8]) {
+  const std::optional<Pair> pair = Check(from, to);
+  if (!pair || !CanBeWarped(from.colorSpace)) return status::InvalidArgument;
+  return StatusOf(WARP_MMX(pair->from, pair->to, corners));
+}
+
+} // namespace orva

@@ -1,0 +1,26 @@
+// What the video buffer utilities do with frames in the host's own memory. They keep nothing and run on the host's
+// thread. Rows count in the order in which they lie in memory, in every color space. Results are status codes, and a
+// frame that is refused is not touched.
+#pragma once
+
+#include <cstdint>
+
+namespace orva {
+
+struct HostFrame {
+  uint32_t colorSpace;
+  const uint8_t* data;
+  uint32_t width, height;
+  uint32_t pitch; // bytes of a row of the first plane; for P010 and P210 with its share of the chroma plane
+};
+
+// A smaller destination gets the source's first rows and columns.
+uint32_t ConvertHostFrame(const HostFrame& from, const HostFrame& to, bool mirror, bool flip);
+uint32_t SwapRedAndBlue(const HostFrame& from, const HostFrame& to, bool mirror, bool flip); // also in place
+uint32_t ConvertStereoFrame(const HostFrame& from, uint32_t fromLayout, const HostFrame& to, uint32_t toLayout,
+                            bool swapEyes);
+uint32_t ResizeHostFrame(const HostFrame& from, const HostFrame& to);
+uint32_t RotateHostFrame(const HostFrame& from, const HostFrame& to, double degrees);
+uint32_t WarpHostFrame(const HostFrame& from, const HostFrame& to, const int32_t (&corners)[8]);
+
+} // namespace orva

@@ -1,0 +1,98 @@
+// Exports between the host's buffers and image files.
+#include "companions/images/images.h"
+#include "core/export.h"
+#include "core/media/frame_planes.h"
+
+#include <algorithm>
+#include <utility>
+
+using namespace orva;
+
+namespace {
+
+struct Listener {
+  ORVA_BUFFER_SNAPSHOT_DONE_CALLBACK done;
+  void* user;
+};
+
+int NotifyListener(const char* fileName, uint8_t*, uint32_t, void* context, void*) {
+  const Listener& listener = *static_cast<const Listener*>(context);
+  if (listener.done) listener.done(nullptr, fileName, listener.user);
+  return 1;
+}
+
+bool IsAudio(const SnapshotRequest& request) {
+  const Rect crop = {request.cropX, request.cropY, request.cropWidth, request.cropHeight};
+  const bool isScaled = request.outputWidth && request.outputHeight;
+  const bool isWanted = (request.fileName && *request.fileName) || request.bufferLength;
+  return isWanted && request.frame && IsPackedFormat(request.colorSpace, request.width, request.height) &&
+         (!crop.width || !crop.height || LiesWithin(crop, request.width, request.height)) &&
+         (!isScaled || IsSnapshotSize(request.outputWidth, request.outputHeight)) &&
+         (!request.buffer || request.bufferLength) && request.quality <= 100;
+}
+
+uint32_t Snap(int (*take)(EngineHandle, const SnapshotRequest&), SnapshotRequest request, Listener listener) {
+  if (!IsAudio(request)) return status::InvalidArgument;
+  // The engine knows packed RGB as color space 0 and by its bits.
+  const bool hasFourBytes = request.colorSpace == color::Rgba32 || request.colorSpace == color::Bgra32;
+  request.bitsPerPixel = hasFourBytes ? 32 : 24;
+  if (IsPackedRgb(request.colorSpace)) request.colorSpace = 0;
+  uint32_t needed = 0;
+  request.neededLength = &needed;
+  request.done = NotifyListener;
+  request.context1 = &listener;
+  const bool isTaken = take(NoComponent, request);
+  if (!needed) return status::Failed;
+  const bool isMissed = !isTaken || (request.buffer && *request.bufferLength < needed);
+  if (request.bufferLength) *request.bufferLength = needed;
+  return isMissed ? status::BufferTooSmall : status::Success;
+}
+
+} // namespace
+
+uint32_t ORVA_SNAPSHOT_BUFFER_TO_BMP_EX(const char* fileName, uint32_t colorSpace, const uint8_t* frame, uint32_t width,
+                                        uint32_t height, uint32_t, uint32_t cropX, uint32_t cropY, uint32_t cropWidth,
+                                        uint32_t cropHeight, uint32_t outputWidth, uint32_t outputHeight, uint32_t flag,
+                                        uint32_t, uint8_t* image, uint32_t* imageSize,
+                                        ORVA_BUFFER_SNAPSHOT_DONE_CALLBACK done, void* user) {
+  return Export([&] {
+    return Snap(LUMSDK_OTHER_SNAPSHOT_BMP_EX,
+                {fileName, frame, colorSpace, width, height, 0, cropX, cropY, cropWidth, cropHeight, outputWidth,
+                 outputHeight, 100, flag, image, imageSize},
+                {done, user});
+  });
+}
+
+uint32_t ORVA_SNAPSHOT_BUFFER_TO_JPG_EX(const char* fileName, uint32_t colorSpace, const uint8_t* frame, uint32_t width,
+                                        uint32_t height, uint32_t, uint32_t cropX, uint32_t cropY, uint32_t cropWidth,
+                                        uint32_t cropHeight, uint32_t outputWidth, uint32_t outputHeight,
+                                        uint32_t quality, uint32_t flag, uint32_t, uint8_t* image, uint32_t* imageSize,
+                                        ORVA_BUFFER_SNAPSHOT_DONE_CALLBACK done, void* user) {
+  return Export([&] {
+    return Snap(LUMSDK_OTHER_SNAPSHOT_JPG_EX,
+                {fileName, frame, colorSpace, width, height, 0, cropX, cropY, cropWidth, cropHeight, outputWidth,
+                 outputHeight, quality, flag, image, imageSize},
+                {done, user});
+  });
+}
+
+uint32_t ORVA_LOAD_PICTURE_BUFFER(const char* fileName, uint32_t* colorSpace, uint8_t* buffer, uint32_t* size,
+                                  uint32_t* width, uint32_t* height, uint32_t* pitch) {
+  return Export([&]() -> uint32_t {
+    if (!fileName || !colorSpace || !size || !width || !height || !pitch) return status::InvalidArgument;
+    const std::optional<images::Format> format = images::FormatOfName(fileName);
+    if (!format) return *fileName ? status::NotSupported : status::Failed;
+    images::Bitmap image;
+    const images::Result result = images::Load(fileName, *format, &image);
+    if (result == images::Result::Unreadable) return status::Failed;
+    if (result != images::Result::Loaded) return status::NotSupported;
+    const uint32_t needed = image.Height() * image.Pitch();
+    if (std::exchange(*size, needed) < needed || !buffer) return status::BufferTooSmall;
+    *colorSpace = image.BitsPerPixel() == 32 ? color::Bgra32 : color::Bgr24;
+    *width = image.Width();
+    *height = image.Height();
+    *pitch = image.Pitch();
+    std::copy_n(image.Bits(), needed, buffer);
+    return status::Success;
+  });
+}

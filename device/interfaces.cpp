@@ -1,0 +1,108 @@
+// What other modules can use of a device, through their interfaces in core/: a record channel as a member of a
+// synchronized group, the color metadata of the signal, and the lists for sprites and broadcast sessions.
+#include "core/record_member.h"
+#include "core/services.h"
+#include "core/status.h"
+#include "device/device.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace orva::device {
+namespace {
+
+// The device may be destroyed, or its channel stopped or started anew, while the group goes on. So the member controls
+// only the recording that it has started.
+class ChannelMember : public RecordMember {
+ public:
+  ChannelMember(const std::shared_ptr<CAVManager>& device, uint32_t channel)
+      : handle(device->Handle()), device(device), channel(channel) {}
+  ~ChannelMember() override {
+    if (recording) recording->Files().LeaveGroup();
+  }
+
+  void AttachWriter(const std::shared_ptr<CAVFileWriter>& writer, uint32_t slot, uint32_t* videoFormat,
+                    uint32_t* audioFormat) override {
+    group = {writer, slot};
+    const auto owner = Device();
+    if (!owner) return;
+    const CAVEncoder& settings = owner->records.Settings(channel);
+    if (videoFormat) *videoFormat = EncoderInForce(owner->Parts(), channel, settings).format;
+    const std::lock_guard guard(settings.audioLock);
+    if (audioFormat) *audioFormat = settings.AudioFormat();
+  }
+
+  uint32_t Start(const MemberStart& start) override {
+    const auto owner = Device();
+    if (!owner) return status::InvalidArgument;
+    RecordRequest request;
+    request.file.name = start.fileName ? start.fileName : "";
+    request.file.flags = start.flags;
+    request.file.segmentKilobytes = start.segmentKilobytes;
+    request.file.segmentSeconds = start.segmentSeconds;
+    request.file.physicalObject = start.physicalObject;
+    request.key = start.key;
+    request.group = group;
+    request.waitsForGroup = true;
+    return owner->StartRecord(channel, request, &recording);
+  }
+
+  void Stop(std::shared_ptr<FileClose>* close) override {
+    const auto stopped = std::exchange(recording, nullptr);
+    const bool hasOwnFile = !std::exchange(group, {}).writer;
+    if (close) *close = hasOwnFile ? stopped : nullptr;
+    if (!stopped) return;
+    if (const auto owner = Device(); owner && owner->records.Current(channel) == stopped)
+      owner->records.StopRecord(channel);
+    stopped->Files().LeaveGroup();
+  }
+
+  void Arm(uint64_t time) override {
+    if (recording) recording->Arm(time);
+  }
+  void Pause(uint64_t time) override {
+    if (recording) recording->Pause(time);
+  }
+  void Resume(uint64_t time) override {
+    if (recording) recording->Resume(time);
+  }
+  void Segment() override {
+    if (recording) recording->Files().RequestSegment();
+  }
+
+ private:
+  std::shared_ptr<CAVManager> Device() const { return device.expired() ? nullptr : FindDevice(handle); }
+
+  void* const handle;
+  const std::weak_ptr<CAVManager> device; // a later device may get the same handle
+  const uint32_t channel;
+  GroupSlot group;
+  std::shared_ptr<Recording> recording;
+};
+
+std::unique_ptr<RecordMember> FindChannel(void* handle, uint32_t channel) {
+  const auto device = FindDevice(handle);
+  return device && channel < RecordChannelCount ? std::make_unique<ChannelMember>(device, channel) : nullptr;
+}
+
+bool FindColorMetadata(void* handle, uint32_t (&values)[8]) {
+  const auto device = FindDevice(handle);
+  if (device) std::ranges::copy(ReadColorMetadata(device->Parts().video), values);
+  return device != nullptr;
+}
+
+std::shared_ptr<SourceAttachments> FindAttachments(void* handle) {
+  const auto device = FindDevice(handle);
+  return device ? device->attachments : nullptr;
+}
+
+void InstallInterfaces() {
+  findDeviceChannel = FindChannel;
+  readDeviceColorMetadata = FindColorMetadata;
+  findDeviceAttachments = FindAttachments;
+}
+
+const LoadStep installInterfaces(0, InstallInterfaces, nullptr);
+
+} // namespace
+} // namespace orva::device

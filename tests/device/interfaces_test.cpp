@@ -1,0 +1,183 @@
+// A device as other modules, displays and the host's window see it.
+#include "companions/engine/output/surface.h"
+#include "core/source_attachments.h"
+#include "platform/window.h"
+#include "tests/device/host.h"
+
+namespace orva::test {
+namespace {
+
+using DeviceInterfaces = WithDirectory;
+constexpr uintptr_t Window = 0x7001, CloneWindow = 0x7002; // no display has them
+
+// Each stage gets a white mark of its own on the red bar.
+constexpr int MarkY = 150, MarkSide = 8;
+constexpr int MarkX(int stage) { return 8 + 16 * stage; }
+
+void MarkStages(void* device) {
+  const std::vector<uint8_t> white(MarkSide * MarkSide * 4, 255);
+  for (int stage = 0; stage < 3; ++stage)
+    ASSERT_EQ(
+        ORVA_SET_OSD_BUFFER(device, stage, MarkX(stage), MarkY, MarkSide, MarkSide, ORVA_COLOR_BGRA32, white.data(),
+                            MarkSide, MarkSide, MarkSide * 4, 255, 0xFFFFFFFF, 0, 0, 0, 0, nullptr, stage, 0),
+        0u);
+}
+
+// How many stages a frame shows, by its green at each mark.
+template <class Green>
+int StagesIn(Green green) {
+  int stages = 0;
+  while (stages < 3 && green(MarkX(stages) + MarkSide / 2, MarkY + MarkSide / 2) > 200) ++stages;
+  return stages;
+}
+int StagesIn(const RgbFrame& frame) {
+  return StagesIn([&](int x, int y) { return frame.At(x, y).green; });
+}
+int StagesIn(const SourceFrame& frame) {
+  return StagesIn(ReadFrame(frame.colorSpace, int(frame.width), int(frame.height),
+                            std::vector(frame.data, frame.data + frame.length)));
+}
+// -1 while it has shown nothing.
+int StagesInWindow(uintptr_t window) {
+  SurfaceFrame surface;
+  if (!ReadWindowSurface(window, 0, 0, &surface)) return -1;
+  return StagesIn([&](int x, int y) { return surface.At(x, y)[1]; });
+}
+
+struct Consumer : SpriteClip, BroadcastSession {
+  void SetSpriteBuffer(const AV_SPRITE_INFO&, const SourceFrame& frame) override { stages = StagesIn(frame), ++frames; }
+  void ClearSprite(uint32_t index) override { cleared = int(index); }
+  void SetVideoUncompressionBuffer(const AV_BROADCASTER_INFO&, const SourceFrame& frame) override {
+    stages = StagesIn(frame), ++frames;
+  }
+  void SetVideoCompressionBuffer(const uint8_t* data, uint32_t length, uint32_t keyFrame, double) override {
+    stream.Update([&](std::string& bytes) { bytes.append(data, data + length); });
+    keyFrames += int(keyFrame), ++units;
+  }
+  void SetAudioUncompressionBuffer(const uint8_t*, uint32_t, const PcmFormat& format, double) override {
+    sampleRate = int(format.sampleRate);
+  }
+
+  std::atomic<int> frames = 0, stages = -1, cleared = -1, units = 0, keyFrames = 0, sampleRate = 0;
+  Shared<std::string> stream;
+};
+
+TEST_F(DeviceInterfaces, EachConsumerSeesTheOverlayStagesUpToItsOwn) {
+  Consumer sessions[3], sprite;
+  Card card(Counted, PlainCard, Window);
+  const auto lists = findDeviceAttachments(card);
+  for (uint32_t stage = 0; stage < 3; ++stage) lists->AddBroadcasterInfo({.session = &sessions[stage], .stage = stage});
+  lists->AddSpriteInfo({.clip = &sprite, .spriteIndex = 5, .stage = 1});
+  void* clone = nullptr;
+  ASSERT_EQ(ORVA_CREATE_CLONE(card, CloneWindow, &clone, 0, 0), 0u);
+  ASSERT_EQ(ORVA_RUN(clone), 0u);
+  card.Run();
+  MarkStages(clone);
+  ASSERT_EQ(card.Record(0, path), 0u);
+  ASSERT_EQ(ORVA_SNAPSHOT_BMP(card, directory.File("a.bmp").c_str(), 0, 0), 0u);
+  card.Send(1);
+  ASSERT_TRUE(WaitUntil([&] { return StagesInWindow(Window) >= 0 && StagesInWindow(CloneWindow) >= 0; }));
+
+  EXPECT_EQ(StagesIn(ReadMediaFile(directory.File("a.bmp")).video.at(0).first), 1);
+  EXPECT_EQ(StagesIn(card.Finish(0, path).video.at(0).first), 2);
+  EXPECT_EQ(std::pair(StagesInWindow(Window), StagesInWindow(CloneWindow)), std::pair(3, 3));
+  for (int stage = 0; stage < 3; ++stage) EXPECT_EQ(sessions[stage].stages, stage + 1);
+  EXPECT_EQ(sprite.stages, 2);
+  EXPECT_TRUE(WaitUntil([&] { return sessions[2].sampleRate == 48000; }));
+
+  sprite.cleared = -1;
+  ORVA_STOP(card);
+  EXPECT_TRUE(WaitUntil([&] { return sprite.cleared == 5; }));
+  ORVA_DESTROY(clone);
+  card.Destroy();
+  lists->RemoveSpriteInfo(&sprite, 5); // the lists outlive the device
+}
+
+TEST_F(DeviceInterfaces, SteeringAndRemovalKeepFramesFromConsumers) {
+  Consumer twice, late;
+  Card card(Counted, PlainCard, Window);
+  const auto lists = findDeviceAttachments(card);
+  lists->AddBroadcasterInfo({.session = &twice});
+  lists->AddBroadcasterInfo({.session = &twice});
+  lists->AddBroadcasterInfo({.session = &late, .stage = 2});
+  void* clone = nullptr;
+  card.Run();
+  ASSERT_EQ(ORVA_CREATE_CLONE(card, CloneWindow, &clone, 0, 0), 0u);
+  ORVA_RUN(clone);
+  for (const uint32_t steering :
+       {ORVA_PREVIEW_HIDE, ORVA_PREVIEW_HIDE, ORVA_PREVIEW_END, ORVA_PREVIEW_HIDE | ORVA_PREVIEW_NO_CLONES}) {
+    card.videoSteering = steering;
+    card.Send(1);
+  }
+  lists->RemoveBroadcasterInfo(&twice);
+  card.videoSteering = ORVA_PREVIEW_NO_CLONES;
+  card.Send(1);
+
+  SurfaceFrame own, cloned;
+  ASSERT_TRUE(WaitUntil([&] { return ReadWindowSurface(Window, 0, 0, &own); }));
+  ASSERT_TRUE(ReadWindowSurface(CloneWindow, 0, 0, &cloned));
+  EXPECT_EQ(std::pair(own.number, cloned.number), std::pair(uint64_t(1), uint64_t(2)));
+  EXPECT_EQ(std::pair(twice.frames.load(), late.frames.load()), std::pair(9, 3));
+  ORVA_DESTROY(clone);
+}
+
+TEST_F(DeviceInterfaces, ACloneViewFollowsAChangeOfSizeAndLayout) {
+  Card card;
+  void* clone = nullptr;
+  ASSERT_EQ(ORVA_CREATE_CLONE(card, CloneWindow, &clone, 0, 0), 0u);
+  ORVA_RUN(clone);
+  card.Run();
+  SurfaceFrame surface;
+  const auto shows = [&](uint32_t width) {
+    return WaitUntil([&] { return ReadWindowSurface(CloneWindow, 0, 0, &surface) && surface.width == width; });
+  };
+  ASSERT_TRUE(shows(320));
+  ASSERT_EQ(ORVA_SET_VIDEO_DEFAULT_OUTPUT_FORMAT(card, ORVA_COLOR_NV12, 640, 360, 0, 0), 0u);
+  ASSERT_TRUE(shows(640));
+  const uint8_t* pixel = surface.At(320, 100);
+  EXPECT_TRUE(IsNear({pixel[2], pixel[1], pixel[0]}, BarColors[1], 30));
+  ORVA_DESTROY(clone);
+}
+
+TEST_F(DeviceInterfaces, ASessionGetsWholeAccessUnitsOfAStreamThatComesInPieces) {
+  Consumer session;
+  Card card(Small, "KE213R USB");
+  findDeviceAttachments(card)->AddBroadcasterInfo({.session = &session, .compressedFeed = 1});
+  card.Run();
+  ASSERT_TRUE(GoesOn(session.units, 10));
+  card.Destroy();
+  EXPECT_EQ(session.frames, 0);
+  const MediaFile file = ReadMediaFile(directory.Write("heard.h264", session.stream.Get()));
+  ASSERT_TRUE(Plays(file, 1, 0));
+  EXPECT_EQ(file.video[0].pictures.size(), size_t(session.units));
+  EXPECT_EQ(std::ranges::count(file.video[0].pictures, true, &DecodedFrame::isKeyFrame), session.keyFrames);
+}
+
+void SendSessionEvent(uintptr_t event) {
+  platform::SendWindowMessage(Window, {platform::window_message::Session, event, 1});
+}
+constexpr uintptr_t ConsoleConnect = 1, ConsoleDisconnect = 2, SessionLock = 7;
+
+TEST_F(DeviceInterfaces, ADeviceRestsWhileTheConsoleIsAway) {
+  for (const char* name : {PlainCard, "DK5917 USB", "CAMERA"}) {
+    SCOPED_TRACE(name);
+    Card card(Small, name, Window);
+    card.Run();
+    ASSERT_EQ(card.Record(0, path, ORVA_CHANNEL_KEEP), 0u);
+    ASSERT_TRUE(GoesOn(card.channels[0].frames, 2));
+    SendSessionEvent(SessionLock);
+    EXPECT_TRUE(card.IsRunning());
+    SendSessionEvent(ConsoleDisconnect);
+    ASSERT_TRUE(Becomes(card.channels[0].done, {path}));
+    EXPECT_FALSE(card.IsRunning());
+    SendSessionEvent(ConsoleConnect);
+    EXPECT_TRUE(GoesOn(card.frames, 2) && GoesOn(card.blocks, 2));
+  }
+  Card heedless(Small, PlainCard, Window, {.followsConsole = 0});
+  heedless.Run();
+  SendSessionEvent(ConsoleDisconnect);
+  EXPECT_TRUE(heedless.IsRunning());
+}
+
+} // namespace
+} // namespace orva::test

@@ -1,0 +1,146 @@
+// Tracks, mixing and conversion of fed audio.
+#include "tests/recording/host.h"
+
+#include <random>
+
+namespace orva::test {
+namespace {
+
+constexpr uint32_t AudioPreview = DirectPreview | ORVA_RECORD_AUDIO_ONLY;
+
+class Audio : public testing::Test {
+ protected:
+  Audio() {
+    recorder.On(ORVA_REGISTER_AUDIO_DISPLAY_SHARE_RECORD_CALLBACK,
+                [this](double, uint8_t* pcm, uint32_t length) { played.insert(played.end(), pcm, pcm + length); });
+  }
+  template <class Sample>
+  uint32_t Add(uint32_t track, uint32_t input, const std::vector<Sample>& pcm) {
+    return ORVA_SET_AUDIO_MX_SHARE_RECORD_MIXING_UNCOMPRESSION_BUFFER(recorder.number, track, input, BytesOf(pcm),
+                                                                      LengthOf(pcm));
+  }
+  uint32_t Mix(uint32_t track, double time = 0, uint32_t keepInSync = 0) {
+    return ORVA_SET_AUDIO_MX_SHARE_RECORD_UNCOMPRESSION_BUFFER(recorder.number, track, time, keepInSync);
+  }
+  std::span<const int16_t> PlayedSamples() const {
+    return {reinterpret_cast<const int16_t*>(played.data()), played.size() / 2};
+  }
+
+  TemporaryDirectory directory;
+  const std::string path = directory.File("record.mp4");
+  std::vector<uint8_t> played;
+  Recorder recorder;
+};
+
+TEST_F(Audio, EachTrackHasItsOwnMix) {
+  recorder.Set({.tracks = 2});
+  ASSERT_EQ(recorder.Start(path, Threaded), 0u);
+  for (int picture = 0; picture < 30; ++picture) {
+    const auto tone = [&](double hertz) { return Tone(hertz, SampleRate, 2, picture * 1600, 1600, 0.3); };
+    const auto narrow = Tone(700, 24000, 1, picture * 800, 800, 0.3);
+    recorder.FeedFrame(picture);
+    ASSERT_EQ(Add(0, 0, tone(400)) | Add(1, 0, tone(1500)), 0u);
+    ASSERT_EQ(ORVA_SET_AUDIO_MX_SHARE_RECORD_MIXING_UNCOMPRESSION_BUFFER_EX(recorder.number, 0, 15, 1, 16, 24000,
+                                                                            BytesOf(narrow), LengthOf(narrow)),
+              0u);
+    ASSERT_EQ(Mix(0, recorder.TimeOf(picture)) | Mix(1, recorder.TimeOf(picture)), 0u);
+  }
+  EXPECT_EQ(Add(2, 0, std::vector<int16_t>(2)), ORVA_STATUS_INVALID_ARGUMENT);
+  recorder.Stop();
+
+  const MediaFile file = ReadMediaFile(path);
+  ASSERT_TRUE(Plays(file, 1, 2));
+  const std::tuple<int, double, double> amplitudes[] = {
+      {0, 400, 0.3}, {0, 700, 0.3}, {0, 1500, 0}, {1, 400, 0}, {1, 1500, 0.3}};
+  for (const auto& [track, hertz, amplitude] : amplitudes)
+    EXPECT_NEAR(AmplitudeAt(file.audio[track].samples[1], SampleRate, hertz), amplitude, 0.03) << track << " " << hertz;
+}
+
+TEST_F(Audio, MixClipsAtEverySampleWidthAndKeepsWhatIsLeftOver) {
+  using Bytes = std::vector<uint8_t>;
+  const struct {
+    uint32_t bits;
+    Bytes shorter, longer, expected;
+  } cases[] = {
+      {8, {250, 10, 138}, {200, 60, 100, 7}, {255, 0, 110, 7}},
+      {16, {0xFF, 0x7F, 0, 0x80, 5, 0}, {1, 0, 0xFF, 0xFF, 0xFE, 0xFF, 7, 1}, {0xFF, 0x7F, 0, 0x80, 3, 0, 7, 1}},
+      {24, {0, 0, 0x70, 0xFF, 0, 0}, {0, 0, 0x70, 1, 0, 0, 7, 8, 9}, {0xFF, 0xFF, 0x7F, 0, 1, 0, 7, 8, 9}},
+  };
+  for (const auto& [bits, shorter, longer, expected] : cases) {
+    played.clear();
+    recorder.Set({.audio = ORVA_AUDIO_PCM, .channels = 1, .bits = bits});
+    ASSERT_EQ(recorder.Start("", AudioPreview), 0u);
+    Add(0, 3, shorter);
+    Add(0, 9, longer);
+    Mix(0);
+    EXPECT_EQ(played.size(), shorter.size());
+    Mix(0);
+    Mix(0);
+    EXPECT_EQ(played, expected) << bits;
+    recorder.Stop();
+  }
+}
+
+TEST_F(Audio, AWholePieceMayBePutIntoAnInputAhead) {
+  constexpr int Seconds = 90;
+  recorder.Set({.audio = ORVA_AUDIO_PCM, .channels = 1});
+  ASSERT_EQ(recorder.Start("", AudioPreview), 0u);
+  for (int16_t second = 0; second < Seconds; ++second) Add(0, 1, std::vector<int16_t>(SampleRate, second));
+  Add(0, 0, std::vector<int16_t>{7});
+  Mix(0);
+  EXPECT_EQ(played, (std::vector<uint8_t>{7, 0}));
+}
+
+TEST_F(Audio, AnInputThatRunsFastIsKeptInSyncByWholeFrames) {
+  constexpr int Blocks = 3000, Frames = 100, Channels = 3;
+  recorder.Set({.audio = ORVA_AUDIO_PCM, .channels = Channels});
+  ASSERT_EQ(recorder.Start("", AudioPreview), 0u);
+  std::vector<int16_t> fast;
+  for (int frame = 0; frame <= Frames; ++frame) fast.insert(fast.end(), {1, 2, 3});
+  for (int block = 0; block < Blocks; ++block) {
+    Add(0, 0, std::vector<int16_t>(Frames * Channels));
+    Add(0, 1, fast);
+    Mix(0, 0, 1);
+  }
+  Mix(0); // what the fast input is ahead by
+
+  const std::span<const int16_t> samples = PlayedSamples();
+  EXPECT_NEAR(double(played.size()) - Blocks * Frames * Channels * 2, 8192, 24);
+  for (size_t i = 0; i < samples.size(); ++i) ASSERT_EQ(samples[i], int(i % Channels) + 1) << i;
+}
+
+TEST_F(Audio, ConversionLosesNoFractionOfASample) {
+  constexpr int Blocks = 441, Frames = 1000; // ten seconds, in blocks that give no whole number at the new rate
+  recorder.Set({.channels = 1});
+  ASSERT_EQ(recorder.Start("", AudioPreview), 0u);
+  const auto feed = [&](uint32_t channels, const std::vector<int16_t>& pcm) {
+    return ORVA_SET_AUDIO_SHARE_RECORD_UNCOMPRESSION_BUFFER_EX(recorder.number, channels, 16, 44100, BytesOf(pcm),
+                                                               LengthOf(pcm), 0);
+  };
+  for (int block = 0; block < Blocks; ++block) ASSERT_EQ(feed(2, Tone(500, 44100, 2, block * Frames, Frames)), 0u);
+  EXPECT_EQ(PlayedSamples().size(), 10 * SampleRate);
+  EXPECT_NEAR(AmplitudeAt(PlayedSamples(), SampleRate, 500), 0.5, 0.02);
+  EXPECT_EQ(feed(6, std::vector<int16_t>(600)), ORVA_STATUS_NOT_SUPPORTED);
+}
+
+TEST_F(Audio, NoiseIsRemovedFromTheMomentOfTheSwitch) {
+  std::minstd_rand random;
+  const auto levelAfterTwoSeconds = [&] {
+    for (int block = 0; block < 100; ++block) {
+      std::vector<int16_t> noise(960);
+      for (int16_t& sample : noise) sample = int16_t(int(random() % 2001) - 1000);
+      played.clear();
+      ORVA_SET_AUDIO_SHARE_RECORD_UNCOMPRESSION_BUFFER(recorder.number, BytesOf(noise), LengthOf(noise), 0);
+    }
+    return std::ranges::max(PlayedSamples());
+  };
+  recorder.Set({.channels = 1});
+  ASSERT_EQ(recorder.Start("", AudioPreview), 0u);
+  EXPECT_GT(levelAfterTwoSeconds(), 950);
+  ORVA_SET_AUDIO_SHARE_RECORD_NOISE_REMOVAL(recorder.number, 1);
+  EXPECT_LT(levelAfterTwoSeconds(), 600);
+  ORVA_SET_AUDIO_SHARE_RECORD_NOISE_REMOVAL(recorder.number, 0);
+}
+
+} // namespace
+} // namespace orva::test

@@ -1,0 +1,46 @@
+// Sound cards of the test's own, made of ALSA's file and null plugins. While the object lives ALSA knows no others.
+#pragma once
+
+#include "tests/support/temporary_directory.h"
+
+#include <span>
+
+namespace orva::test {
+
+class VirtualAudio {
+ public:
+  VirtualAudio() {
+    Publish();
+    setenv("ALSA_CONFIG_PATH", directory.File("asound.conf").c_str(), 1);
+  }
+  ~VirtualAudio() { unsetenv("ALSA_CONFIG_PATH"); }
+
+  // A card that gives `heard` and then silence each time it is opened, and keeps what is played on it.
+  void AddCard(const std::string& id, const std::string& description, std::span<const int16_t> heard = {}) {
+    directory.Write(id + ".in", {reinterpret_cast<const char*>(heard.data()), heard.size_bytes()});
+    cards += "pcm." + id + " { type file slave.pcm { type null } format raw infile \"" + directory.File(id + ".in") +
+             "\" file \"" + directory.File(id + ".out") + "\" hint { show on description \"" + description + "\" } }\n";
+    Publish();
+  }
+  void RemoveCards() {
+    cards.clear();
+    Publish();
+  }
+
+  // The plugin holds the last tenth of a second back until the card is closed.
+  std::vector<int16_t> Played(const std::string& id) const {
+    const std::vector<uint8_t> bytes = ReadFile(directory.File(id + ".out"));
+    std::vector<int16_t> samples(bytes.size() / 2);
+    std::copy_n(bytes.begin(), samples.size() * 2, reinterpret_cast<uint8_t*>(samples.data()));
+    return samples;
+  }
+
+ private:
+  // ALSA reads its configuration again when the file is another one.
+  void Publish() { std::filesystem::rename(directory.Write("next.conf", cards), directory.File("asound.conf")); }
+
+  TemporaryDirectory directory;
+  std::string cards;
+};
+
+} // namespace orva::test
