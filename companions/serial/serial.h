@@ -1,0 +1,56 @@
+// Serial ports: plain, or speaking VISCA or Pelco-D to a camera. Each open port has one thread that reads it.
+// Every failure is logged here.
+#pragma once
+
+#include "platform/serial_line.h"
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <span>
+#include <string_view>
+#include <vector>
+
+namespace orva::serial {
+
+using platform::FlowControl;
+using platform::LineSettings;
+using platform::LineSignal;
+using platform::Parity;
+using platform::StopBits;
+
+using Bytes = std::span<const uint8_t>;
+// Runs on the port's thread; the bytes are valid during the call. What arrives without a receiver is dropped.
+using Receiver = std::function<void(Bytes)>;
+
+enum class [[nodiscard]] Result{Success, Failed, BadCommand};
+
+// Releasing a connection closes the port and waits for a running receiver, unless the receiver itself releases it.
+// Sends may come from any thread, and are never interleaved.
+class Connection;
+struct ConnectionCloser {
+  void operator()(Connection* connection) const;
+};
+using ConnectionPtr = std::unique_ptr<Connection, ConnectionCloser>;
+
+// A plain port: bytes pass unchanged in both directions. platform/serial_line.h says what a port number means.
+std::vector<int32_t> TYRSPORT_ENUM_AVAILABLE_COM_PORT();
+ConnectionPtr TYRSPORT_CREATE_SERIAL_PORT(int32_t port, const LineSettings& settings); // null: it did not open
+void TYRSPORT_REGISTER_RECEIVE_DATA_CALLBACK(Connection& connection, Receiver receiver);
+Result TYRSPORT_SEND_COMMAND_DATA(Connection& connection, Bytes data);
+Result TYRSPORT_SEND_TYPICAL_SIGNAL(Connection& connection, LineSignal signal);
+
+// VISCA, with 8 data bits, no parity and one stop bit. `port` is "COM3", "3" or a device path.
+ConnectionPtr TyViscaCreateConnection(uint8_t address, std::string_view port, uint32_t baudRate);
+// The receiver gets one whole reply per call, header and terminator included.
+void TyViscaRegisterReceivedDataCallback(Connection& connection, Receiver receiver);
+// Adds the header (for addresses 1 to 7, or 8 for all cameras) and the terminator where the command lacks them.
+Result TyViscaSend_ViscaCommand(Connection& connection, Bytes command);
+
+// Pelco-D. Replies have no terminator and differ in length by camera, so the receiver gets the bytes as they come.
+ConnectionPtr TyViscaCreatePelcoConnection(int32_t port, uint8_t address, const LineSettings& settings);
+void TyViscaRegisterReceivedPelcoDataCallback(Connection& connection, Receiver receiver);
+// Frames four bytes (two of command, two of data); a valid frame of seven bytes passes unchanged.
+Result TyViscaSend_PelcoD_Command(Connection& connection, Bytes command);
+
+} // namespace orva::serial
