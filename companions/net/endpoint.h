@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+namespace orva::net {
+
+struct Endpoint {
+  std::string address; // numeric, IPv4 or IPv6; to listen on, empty means every IPv4 address
+  uint16_t port = 0;   // to listen on, 0 means any that is free
+
+  bool operator==(const Endpoint&) const = default;
+  bool IsIpv6() const { return address.find(':') != std::string::npos; }
+  // As it stands in a URL.
+  std::string Text() const { return (IsIpv6() ? "[" + address + "]" : address) + ":" + std::to_string(port); }
+};
+
+// The numeric address of an adapter that is given by address or by name ("eth0"). Empty stays empty.
+std::optional<std::string> AdapterAddress(const std::string& adapter);
+// The numeric address of a host, IPv4 if it has one. Blocks while a name is looked up.
+std::optional<std::string> ResolveHost(const std::string& host);
+bool IsMulticast(const std::string& address);
+
+} // namespace orva::net

@@ -1,0 +1,70 @@
+// One thread that serves sockets and timers. Unless a class says otherwise, the objects of companions/net/ are made,
+// used and destroyed on their loop's thread, and before the loop is. Each may be destroyed inside its own handlers, and
+// calls none afterwards.
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <thread>
+
+namespace asio {
+class io_context;
+}
+
+namespace orva::net {
+
+using Task = std::function<void()>;
+using Milliseconds = std::chrono::milliseconds;
+
+// Every method may be called from any thread.
+class EventLoop {
+  struct State;
+
+ public:
+  // Posts to a loop that may have gone by then; the task is then dropped.
+  class Poster {
+   public:
+    void Post(Task task) const;
+
+   private:
+    friend EventLoop;
+    std::weak_ptr<State> state;
+  };
+
+  explicit EventLoop(const char* threadName); // a literal
+  // Drops the tasks that still wait. Joins the thread, unless it is called on it.
+  ~EventLoop();
+  EventLoop(const EventLoop&) = delete;
+  EventLoop& operator=(const EventLoop&) = delete;
+
+  void Post(Task task);        // tasks run in the order of posting
+  void Call(const Task& task); // returns when it has run; on the loop's thread it runs at once
+  bool IsCurrent() const { return std::this_thread::get_id() == threadId; }
+  Poster MakePoster() const;
+  asio::io_context& Context();
+
+ private:
+  std::shared_ptr<State> state;
+  std::thread thread;
+  std::thread::id threadId;
+};
+
+class Timer {
+ public:
+  explicit Timer(EventLoop& loop);
+  ~Timer();
+  Timer(const Timer&) = delete;
+  Timer& operator=(const Timer&) = delete;
+
+  // Both replace what was set before.
+  void Start(Milliseconds delay, Task task);
+  void Repeat(Milliseconds period, Task task);
+  void Cancel();
+
+ private:
+  struct State;
+  std::shared_ptr<State> state;
+};
+
+} // namespace orva::net

@@ -1,0 +1,202 @@
+#include "companions/net/tcp.h"
+
+#include "companions/log.h"
+#include "companions/net/asio_support.h"
+
+#include <deque>
+
+#include <asio/ip/tcp.hpp>
+
+namespace orva::net {
+namespace {
+
+using asio::ip::tcp;
+
+constexpr Milliseconds FinishLimit{5000};
+constexpr Milliseconds AcceptPause{100}; // while the process is out of descriptors
+
+bool WouldBlock() { return errno == EAGAIN || errno == EINTR; }
+
+} // namespace
+
+struct TcpConnection::State : std::enable_shared_from_this<State> {
+  struct Piece {
+    std::string_view bytes;
+    std::shared_ptr<const void> owner;
+  };
+
+  explicit State(EventLoop& loop) : loop(loop), socket(loop.Context()), finishTimer(loop) {}
+
+  void Read() {
+    socket.async_wait(tcp::socket::wait_read, [self = shared_from_this()](const asio::error_code& error) {
+      if (self->socket.is_open()) error ? self->Fail() : self->OnReadable();
+    });
+  }
+
+  void OnReadable() {
+    char buffer[16384];
+    const ssize_t size = recv(socket.native_handle(), buffer, sizeof buffer, 0);
+    if (size == 0 || (size < 0 && !WouldBlock())) return Fail();
+    Read();
+    if (const auto current = handlers; size > 0 && !isFinishing && current->onData)
+      current->onData({buffer, size_t(size)});
+  }
+
+  // Removes from `bytes` what the socket took. False when the connection has failed.
+  bool Write(std::string_view& bytes) {
+    const ssize_t size = send(socket.native_handle(), bytes.data(), bytes.size(), MSG_NOSIGNAL);
+    if (size < 0 && !WouldBlock()) return Fail(), false;
+    bytes.remove_prefix(size_t(std::max<ssize_t>(size, 0)));
+    return true;
+  }
+
+  void WaitUntilWritable() {
+    socket.async_wait(tcp::socket::wait_write, [self = shared_from_this()](const asio::error_code& error) {
+      if (self->socket.is_open()) error ? self->Fail() : self->OnWritable();
+    });
+  }
+
+  void OnWritable() {
+    for (; !unsent.empty(); unsent.pop_front()) {
+      std::string_view& bytes = unsent.front().bytes;
+      const size_t before = bytes.size();
+      if (!Write(bytes)) return;
+      unsentBytes -= before - bytes.size();
+      if (!bytes.empty()) return WaitUntilWritable();
+    }
+    if (isFinishing) return EndSending();
+    if (const auto current = handlers; current && current->onDrained) current->onDrained();
+  }
+
+  // Closing with unread input would reset the connection, and the peer might lose our last bytes.
+  void EndSending() { shutdown(socket.native_handle(), SHUT_WR); }
+
+  void Close() {
+    asio::error_code ignored;
+    socket.close(ignored);
+    finishTimer.Cancel();
+    unsent.clear();
+    unsentBytes = 0;
+  }
+
+  void Fail() {
+    Close();
+    loop.Post([self = shared_from_this()] {
+      if (const auto current = std::move(self->handlers); current && current->onClosed) current->onClosed();
+    });
+  }
+
+  EventLoop& loop;
+  tcp::socket socket;
+  Timer finishTimer;
+  Endpoint local, remote;
+  std::shared_ptr<const Handlers> handlers; // shared, so that a handler can replace itself
+  std::deque<Piece> unsent;
+  size_t unsentBytes = 0;
+  bool isReading = false, isFinishing = false;
+};
+
+TcpConnection::~TcpConnection() {
+  state->Close();
+  state->handlers.reset();
+}
+
+const Endpoint& TcpConnection::Local() const { return state->local; }
+const Endpoint& TcpConnection::Remote() const { return state->remote; }
+size_t TcpConnection::UnsentBytes() const { return state->unsentBytes; }
+
+void TcpConnection::SetHandlers(Handlers handlers) {
+  state->handlers = std::make_shared<const Handlers>(std::move(handlers));
+  if (!state->socket.is_open()) return state->Fail();
+  if (!std::exchange(state->isReading, true)) state->Read();
+}
+
+void TcpConnection::Send(std::string_view bytes, std::shared_ptr<const void> owner) {
+  if (!state->socket.is_open() || state->isFinishing || bytes.empty()) return;
+  if (state->unsent.empty()) {
+    if (!state->Write(bytes) || bytes.empty()) return;
+    state->WaitUntilWritable();
+  }
+  if (!owner) {
+    const auto copy = std::make_shared<const std::string>(bytes);
+    bytes = *copy;
+    owner = copy;
+  }
+  state->unsent.push_back({bytes, std::move(owner)});
+  state->unsentBytes += bytes.size();
+}
+
+void TcpConnection::Finish() {
+  if (!state->socket.is_open() || std::exchange(state->isFinishing, true)) return;
+  if (!state->handlers) SetHandlers({});
+  if (state->unsent.empty()) state->EndSending();
+  state->finishTimer.Start(FinishLimit, [connection = state.get()] { connection->Fail(); });
+}
+
+void TcpConnection::LimitKernelBacklog(int bytes) {
+  SetOption(state->socket.native_handle(), IPPROTO_TCP, TCP_NOTSENT_LOWAT, bytes);
+}
+
+struct TcpListener::State : std::enable_shared_from_this<State> {
+  State(EventLoop& loop, AcceptHandler onAccept)
+      : loop(loop), acceptor(loop.Context()), pause(loop), onAccept(std::move(onAccept)) {}
+
+  void Wait() {
+    acceptor.async_wait(tcp::acceptor::wait_read, [self = shared_from_this()](const asio::error_code&) {
+      if (self->acceptor.is_open()) self->Accept();
+    });
+  }
+
+  void Accept() {
+    const int descriptor = accept4(acceptor.native_handle(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK);
+    if (descriptor < 0 && !WouldBlock() && errno != ECONNABORTED) return pause.Start(AcceptPause, [this] { Wait(); });
+    Wait();
+    if (descriptor < 0) return;
+    const auto connection = std::make_shared<TcpConnection::State>(loop);
+    asio::error_code error;
+    if (connection->socket.assign(local.protocol(), descriptor, error)) return void(close(descriptor));
+    connection->local = FromAsio(connection->socket.local_endpoint(error));
+    connection->remote = FromAsio(connection->socket.remote_endpoint(error));
+    if (error) return;
+    SetOption(descriptor, IPPROTO_TCP, TCP_NODELAY, 1);
+    // A peer that vanishes while nothing is being sent is noticed after a minute and a half.
+    SetOption(descriptor, SOL_SOCKET, SO_KEEPALIVE, 1);
+    SetOption(descriptor, IPPROTO_TCP, TCP_KEEPIDLE, 60);
+    SetOption(descriptor, IPPROTO_TCP, TCP_KEEPINTVL, 10);
+    SetOption(descriptor, IPPROTO_TCP, TCP_KEEPCNT, 3);
+    onAccept(std::make_unique<TcpConnection>(connection));
+  }
+
+  EventLoop& loop;
+  tcp::acceptor acceptor;
+  tcp::endpoint local;
+  Timer pause;
+  const AcceptHandler onAccept;
+};
+
+std::unique_ptr<TcpListener> TcpListener::Open(EventLoop& loop, const Endpoint& local, AcceptHandler onAccept) {
+  const auto state = std::make_shared<State>(loop, std::move(onAccept));
+  asio::error_code error;
+  const tcp::endpoint endpoint = ToAsio<tcp>(local, error);
+  if (!error) OpenSocket(state->acceptor, endpoint.protocol(), error);
+  if (!error) state->acceptor.set_option(tcp::acceptor::reuse_address(true), error);
+  if (!error) state->acceptor.bind(endpoint, error);
+  if (!error) state->acceptor.listen(tcp::acceptor::max_listen_connections, error);
+  if (!error) state->local = state->acceptor.local_endpoint(error);
+  if (error) {
+    CompanionLog("[NET] can't listen on TCP %s: %s", local.Text().c_str(), error.message().c_str());
+    return nullptr;
+  }
+  state->Wait();
+  return std::make_unique<TcpListener>(state);
+}
+
+TcpListener::~TcpListener() {
+  asio::error_code ignored;
+  state->acceptor.close(ignored);
+  state->pause.Cancel();
+}
+
+uint16_t TcpListener::Port() const { return state->local.port(); }
+
+} // namespace orva::net

@@ -1,0 +1,80 @@
+#include "companions/net/url.h"
+
+#include "companions/net/encoding.h"
+
+#include <algorithm>
+
+namespace orva::net {
+namespace {
+
+bool ParseHostAndPort(std::string_view text, Url& url) {
+  const bool isBracketed = text.starts_with('[');
+  const size_t end = isBracketed ? text.find(']') : std::min(text.find(':'), text.size());
+  if (end == text.npos) return false;
+  url.host = text.substr(isBracketed, end - isBracketed);
+  text.remove_prefix(end + isBracketed);
+  if (text.empty() || text == ":") return true;
+  const auto port = ParseNumber<uint16_t>(text.substr(1));
+  url.port = port.value_or(0);
+  return text[0] == ':' && port;
+}
+
+} // namespace
+
+std::string Url::Target() const { return (path.empty() ? "/" : path) + (query.empty() ? "" : "?" + query); }
+
+std::string Url::WithoutLogin() const {
+  return scheme + "://" + (host.find(':') == host.npos ? host : "[" + host + "]") +
+         (port ? ":" + std::to_string(port) : "") + path + (query.empty() ? "" : "?" + query);
+}
+
+std::optional<Url> ParseUrl(std::string_view text) {
+  const size_t schemeEnd = text.find("://");
+  if (schemeEnd == 0 || schemeEnd == text.npos) return std::nullopt;
+  if (std::ranges::any_of(text, [](unsigned char c) { return c < ' '; })) return std::nullopt;
+  Url url;
+  for (const char c : text.substr(0, schemeEnd)) url.scheme += c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c;
+  text.remove_prefix(schemeEnd + 3);
+
+  std::string_view authority = text.substr(0, text.find_first_of("/?"));
+  text.remove_prefix(authority.size());
+  if (const size_t at = authority.rfind('@'); at != authority.npos) {
+    const size_t colon = std::min(authority.find(':'), at);
+    url.user = PercentDecode(authority.substr(0, colon));
+    if (colon < at) url.password = PercentDecode(authority.substr(colon + 1, at - colon - 1));
+    authority.remove_prefix(at + 1);
+  }
+  if (!ParseHostAndPort(authority, url)) return std::nullopt;
+  url.path = text.substr(0, text.find('?'));
+  if (url.path.size() < text.size()) url.query = text.substr(url.path.size() + 1);
+  return url;
+}
+
+std::optional<std::string_view> QueryValue(std::string_view query, std::string_view name) {
+  for (const std::string_view pair : Split(query, '&'))
+    if (pair.substr(0, pair.find('=')) == name) return pair.substr(std::min(name.size() + 1, pair.size()));
+  return std::nullopt;
+}
+
+std::string PercentDecode(std::string_view text) {
+  std::string decoded;
+  for (size_t at = 0; at < text.size(); ++at) {
+    const bool isEscape = text[at] == '%' && at + 2 < text.size();
+    const int byte = isEscape ? ParseNumber<uint8_t>(text.substr(at + 1, 2), 16).value_or(0) : 0;
+    decoded += byte ? char(byte) : text[at];
+    if (byte) at += 2;
+  }
+  return decoded;
+}
+
+std::string PercentEncode(std::string_view text) {
+  std::string encoded;
+  for (const char c : text) {
+    const bool isPlain = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
+                         std::string_view("-._~").find(c) != std::string_view::npos;
+    encoded += isPlain ? std::string(1, c) : "%" + ToHex({&c, 1});
+  }
+  return encoded;
+}
+
+} // namespace orva::net

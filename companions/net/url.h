@@ -1,0 +1,29 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace orva::net {
+
+// scheme://user:password@host:port/path?query
+struct Url {
+  std::string scheme;         // lower case
+  std::string user, password; // decoded
+  std::string host;           // without the brackets of an IPv6 address
+  uint16_t port = 0;          // 0: none given
+  std::string path, query;    // as written; the path with its first slash, the query without its question mark
+
+  std::string Target() const; // path and query, as an HTTP request names them
+  std::string WithoutLogin() const;
+};
+
+// Nothing for a text without scheme, with a port that is none, or with control characters.
+std::optional<Url> ParseUrl(std::string_view text);
+// The value as written; nothing when the query lacks the name.
+std::optional<std::string_view> QueryValue(std::string_view query, std::string_view name);
+std::string PercentDecode(std::string_view text);
+std::string PercentEncode(std::string_view text);
+
+} // namespace orva::net
