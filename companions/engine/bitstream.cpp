@@ -37,27 +37,6 @@ UnitKind KindOf(uint32_t codec, Bytes unit) {
 
 bool HasUnits(uint32_t codec) { return codec == color::H264 || codec == color::H265; }
 
-void Append(std::vector<uint8_t>& out, Bytes bytes) { out.insert(out.end(), bytes.begin(), bytes.end()); }
-
-// The next unit of an AV1 packet together with its header, as NextUnit does it for the others.
-constexpr uint8_t Av1SequenceHeader = 1;
-Bytes NextAv1Unit(Bytes& rest) {
-  if (rest.empty()) return {};
-  const bool hasExtension = rest[0] & 4, hasSize = rest[0] & 2;
-  size_t position = hasExtension ? 2 : 1, size = 0;
-  if (!hasSize) return std::exchange(rest, {});
-  for (int shift = 0; shift < 56; shift += 7) {
-    if (position >= rest.size()) return rest = {};
-    const uint8_t byte = rest[position++];
-    size |= size_t(byte & 127) << shift;
-    if (!(byte & 128)) break;
-  }
-  if (size > rest.size() - position) return rest = {};
-  const Bytes unit = rest.first(position + size);
-  rest = rest.subspan(unit.size());
-  return unit;
-}
-
 // MPEG-2 start codes: the sequence header and its extension stand before the first group or picture header.
 Bytes FindMpegSequence(Bytes packet) {
   constexpr uint8_t sequence = 0xB3, group = 0xB8, pictureHeader = 0;
@@ -73,8 +52,8 @@ Bytes FindMpegSequence(Bytes packet) {
 
 Bytes FindSequenceHeader(uint32_t codec, Bytes packet) {
   if (codec == color::Mpg2) return FindMpegSequence(packet);
-  for (Bytes unit = NextAv1Unit(packet); !unit.empty(); unit = NextAv1Unit(packet))
-    if ((unit[0] >> 3 & 15) == Av1SequenceHeader) return unit;
+  for (Bytes unit = av1::NextUnit(packet); !unit.empty(); unit = av1::NextUnit(packet))
+    if (av1::Type(unit) == av1::SequenceHeader) return unit;
   return {};
 }
 
@@ -112,6 +91,38 @@ Bytes NextUnit(Bytes& rest) {
     while (!unit.empty() && !unit.back()) unit = unit.first(unit.size() - 1);
     if (!unit.empty()) return unit;
   }
+}
+
+std::optional<size_t> av1::ReadSize(Bytes& rest) {
+  size_t size = 0;
+  for (int shift = 0; shift < 56 && !rest.empty(); shift += 7) {
+    const uint8_t byte = rest[0];
+    rest = rest.subspan(1);
+    size |= size_t(byte & 127) << shift;
+    if (!(byte & 128)) return size <= rest.size() ? std::optional(size) : std::nullopt;
+  }
+  return std::nullopt;
+}
+
+void av1::AppendSize(std::vector<uint8_t>& out, size_t size) {
+  for (; size > 127; size >>= 7) out.push_back(uint8_t(size | 128));
+  out.push_back(uint8_t(size));
+}
+
+Bytes av1::NextUnit(Bytes& rest) {
+  if (rest.empty() || rest.size() < HeaderBytes(rest)) return rest = {};
+  if (!(rest[0] & HasSize)) return std::exchange(rest, {});
+  Bytes payload = rest.subspan(HeaderBytes(rest));
+  const std::optional<size_t> size = ReadSize(payload);
+  if (!size) return rest = {};
+  const Bytes unit = rest.first(rest.size() - payload.size() + *size);
+  rest = rest.subspan(unit.size());
+  return unit;
+}
+
+Bytes av1::Payload(Bytes unit) {
+  Bytes payload = unit.subspan(HeaderBytes(unit));
+  return !(unit[0] & HasSize) || ReadSize(payload) ? payload : Bytes();
 }
 
 bool IsKeyFrame(uint32_t codec, Bytes packet) {

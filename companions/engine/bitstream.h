@@ -5,6 +5,7 @@
 #include "companions/engine/color_space.h"
 
 #include <array>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -14,6 +15,22 @@ using Bytes = std::span<const uint8_t>;
 
 // The next NAL unit of an Annex B stream, without start code; `rest` is advanced past it. Empty at the end.
 Bytes NextUnit(Bytes& rest);
+
+inline void Append(std::vector<uint8_t>& out, Bytes bytes) { out.insert(out.end(), bytes.begin(), bytes.end()); }
+
+// The units of AV1 (OBUs).
+namespace av1 {
+enum UnitType : uint8_t { SequenceHeader = 1, TemporalDelimiter = 2, FrameHeader = 3, Metadata = 5, Frame = 6 };
+inline constexpr uint8_t HasSize = 2, HasExtension = 4; // bits of a unit's first byte
+inline uint8_t Type(Bytes unit) { return unit[0] >> 3 & 15; }
+inline size_t HeaderBytes(Bytes unit) { return unit[0] & HasExtension ? 2 : 1; }
+// The next unit with its header; `rest` then begins behind it. Empty at the end, and at a unit that is cut short.
+Bytes NextUnit(Bytes& rest);
+Bytes Payload(Bytes unit); // of a unit that NextUnit returned
+// Sizes are written as LEB128. ReadSize moves `rest` on, and returns none if fewer bytes follow than the size says.
+std::optional<size_t> ReadSize(Bytes& rest);
+void AppendSize(std::vector<uint8_t>& out, size_t size);
+} // namespace av1
 
 bool IsKeyFrame(uint32_t codec, Bytes packet);
 

@@ -2,6 +2,7 @@
 
 #include "companions/engine/libav.h"
 #include "companions/log.h"
+#include "companions/redact.h"
 #include "platform/loaded_library.h"
 #include "platform/thread.h"
 
@@ -29,7 +30,7 @@ void OnLibavMessage(void* source, int level, const char* format, va_list argumen
   char message[1024];
   std::vsnprintf(message, sizeof message, format, arguments);
   message[std::strcspn(message, "\r\n")] = 0;
-  CompanionLog("[LIBAV: %s] %s", kind && kind->item_name ? kind->item_name(source) : "", message);
+  CompanionLog("[LIBAV: %s] %s", kind && kind->item_name ? kind->item_name(source) : "", RedactUrls(message).c_str());
 }
 
 // Permanently: the library is never taken out of the process.

@@ -83,13 +83,35 @@ ResamplerPointer OpenResampler(SampleFormat from, SampleFormat to) {
   return resampler && swr_init(made) >= 0 ? std::move(resampler) : nullptr;
 }
 
+std::span<uint8_t> PcmConverter::Convert(const AVFrame& decoded, const HostPcm& pcm) {
+  SampleFormat found = {AVSampleFormat(decoded.format), decoded.ch_layout, decoded.sample_rate};
+  const uint32_t channels = uint32_t(found.layout.nb_channels);
+  if (channels == pcm.channels && pcm.IsValid())
+    found.layout = Speakers(channels); // each channel keeps its place and its level
+  else if (found.layout.order != AV_CHANNEL_ORDER_NATIVE)
+    av_channel_layout_default(&found.layout, int(channels));
+  if (!resampler || !(found == from) || pcm != to)
+    resampler = pcm.IsValid() ? OpenResampler(found, SampleFormat::Of(pcm)) : nullptr;
+  from = found;
+  to = pcm;
+  if (!resampler) return {};
+  const int most = swr_get_out_samples(resampler.get(), decoded.nb_samples);
+  samples.resize(size_t(std::max(most, 1)) * pcm.channels * sizeof(int32_t));
+  uint8_t* planes = samples.data();
+  const int made = swr_convert(resampler.get(), &planes, most, const_cast<const uint8_t**>(decoded.extended_data),
+                               decoded.nb_samples);
+  const size_t bytes = size_t(std::max(made, 0)) * pcm.FrameBytes();
+  if (pcm.bitsPerSample == 24) Narrow32To24(std::span(samples).first(bytes / 3 * 4), samples.data());
+  return {samples.data(), bytes};
+}
+
 void Widen24To32(std::span<const uint8_t> pcm, std::vector<uint8_t>& out) {
   out.assign(pcm.size() / 3 * 4, 0);
   for (size_t sample = 0; sample < pcm.size() / 3; ++sample) std::memcpy(&out[sample * 4 + 1], &pcm[sample * 3], 3);
 }
 
 void Narrow32To24(std::span<const uint8_t> pcm, uint8_t* out) {
-  for (size_t sample = 0; sample < pcm.size() / 4; ++sample) std::memcpy(out + sample * 3, &pcm[sample * 4 + 1], 3);
+  for (size_t sample = 0; sample < pcm.size() / 4; ++sample) std::memmove(out + sample * 3, &pcm[sample * 4 + 1], 3);
 }
 
 } // namespace orva

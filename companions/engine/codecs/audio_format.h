@@ -51,7 +51,21 @@ struct ResamplerFree {
 using ResamplerPointer = std::unique_ptr<SwrContext, ResamplerFree>;
 ResamplerPointer OpenResampler(SampleFormat from, SampleFormat to); // null when libswresample refuses
 
+// From decoded frames, whose format may change at any time, to a host's PCM.
+class PcmConverter {
+ public:
+  // Valid until the next call. Empty while the resampler fills, and when it has refused the formats: see IsOpen.
+  std::span<uint8_t> Convert(const AVFrame& decoded, const HostPcm& pcm);
+  bool IsOpen() const { return resampler != nullptr; }
+
+ private:
+  SampleFormat from;
+  HostPcm to;
+  ResamplerPointer resampler;
+  std::vector<uint8_t> samples;
+};
+
 void Widen24To32(std::span<const uint8_t> pcm, std::vector<uint8_t>& out);
-void Narrow32To24(std::span<const uint8_t> pcm, uint8_t* out);
+void Narrow32To24(std::span<const uint8_t> pcm, uint8_t* out); // also in place
 
 } // namespace orva

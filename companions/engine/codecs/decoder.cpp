@@ -5,11 +5,6 @@
 #include "companions/engine/codecs/audio_format.h"
 #include "companions/engine/libav_frame.h"
 
-extern "C" {
-#include <libavutil/hwcontext.h>
-#include <libswresample/swresample.h>
-}
-
 #include <algorithm>
 
 namespace orva {
@@ -67,31 +62,17 @@ class VideoDecoder : public Decoder {
 
  private:
   bool OpenCodec() {
-    constexpr int64_t mostPixels = 16384 * 8192; // a damaged header must not take all memory
-    // The first AV1 decoder of libavcodec works in software only, the one called "av1" on cards only.
-    const bool isAv1OnCard = codec == AV_CODEC_ID_AV1 && vendor != Vendor::Software;
-    const AVCodec* decoder = isAv1OnCard ? avcodec_find_decoder_by_name("av1") : avcodec_find_decoder(codec);
-    if (!decoder) return false;
-    CodecContextPointer opened = Own(avcodec_alloc_context3(decoder));
-    opened->thread_type = FF_THREAD_SLICE; // frame threads would hold frames back
-    opened->thread_count = 0;
-    opened->max_pixels = mostPixels;
-    if (codec == AV_CODEC_ID_AV1) opened->flags |= AV_CODEC_FLAG_LOW_DELAY;
-    if (vendor != Vendor::Software && !(opened->hw_device_ctx = OpenGraphicsCard(vendor, 0).release())) return false;
-    if (CodecOptions().Open(*opened)) context = std::move(opened);
+    CodecContextPointer opened = AllocateVideoDecoder(codec, vendor);
+    if (opened && CodecOptions().Open(*opened)) context = std::move(opened);
     return context != nullptr;
   }
 
   // Of several frames in one packet the last one stays.
   bool Deliver(const AVFrame& decoded, std::span<uint8_t> out, uint32_t& length) override {
     const size_t bytes = FrameBytes(color::Yv12, width, height);
-    if (bytes > out.size()) return false;
-    if (decoded.hw_frames_ctx) {
-      av_frame_unref(fromCard.get());
-      if (av_hwframe_transfer_data(fromCard.get(), &decoded, 0) < 0) return false;
-    }
-    const LibavFrame view = DescribeFrame(decoded.hw_frames_ctx ? *fromCard : decoded);
-    if (!scaler.Convert(view, DescribeFrame(color::Yv12, width, height, out.data()))) return false;
+    const AVFrame* source = bytes <= out.size() ? InMemory(decoded, *fromCard) : nullptr;
+    if (!source || !scaler.Convert(DescribeFrame(*source), DescribeFrame(color::Yv12, width, height, out.data())))
+      return false;
     length = uint32_t(bytes);
     return true;
   }
@@ -110,7 +91,7 @@ class AudioDecoder : public Decoder {
   bool SetAudioFormat(uint32_t channels, uint32_t bits, uint32_t rate, uint32_t, uint32_t) override {
     const std::lock_guard guard(lock);
     context.reset();
-    resampler.reset();
+    converter = {};
     pcm = {channels, bits, rate};
     const AVCodec* decoder = avcodec_find_decoder(codec.id);
     if (!decoder) return false;
@@ -122,30 +103,16 @@ class AudioDecoder : public Decoder {
 
  private:
   bool Deliver(const AVFrame& decoded, std::span<uint8_t> out, uint32_t& length) override {
-    const SampleFormat found = {AVSampleFormat(decoded.format), decoded.ch_layout, decoded.sample_rate};
-    if (!resampler || !(found == streamFormat)) resampler = OpenResampler(found, SampleFormat::Of(pcm));
-    streamFormat = found;
-    if (!resampler) return false;
-    const int most = swr_get_out_samples(resampler.get(), decoded.nb_samples);
-    samples.resize(size_t(std::max(most, 1)) * pcm.channels * sizeof(int32_t));
-    uint8_t* planes = samples.data();
-    const int made = swr_convert(resampler.get(), &planes, most, const_cast<const uint8_t**>(decoded.extended_data),
-                                 decoded.nb_samples);
-    const size_t bytes = size_t(made) * pcm.FrameBytes();
-    if (made < 0 || bytes > out.size() - length) return false;
-    if (pcm.bitsPerSample == 24)
-      Narrow32To24(std::span(samples).first(bytes / 3 * 4), out.data() + length);
-    else
-      std::copy_n(samples.data(), bytes, out.data() + length);
-    length += uint32_t(bytes);
+    const std::span<const uint8_t> samples = converter.Convert(decoded, pcm);
+    if (!converter.IsOpen() || samples.size() > out.size() - length) return false;
+    std::ranges::copy(samples, out.data() + length);
+    length += uint32_t(samples.size());
     return true;
   }
 
   const AudioCodec& codec;
   HostPcm pcm;
-  SampleFormat streamFormat;
-  ResamplerPointer resampler;
-  std::vector<uint8_t> samples;
+  PcmConverter converter;
 };
 
 } // namespace

@@ -97,4 +97,25 @@ int LUMSDK_CODEC_IS_HARDWARE_ACCELERATION_SUPPORT(uint32_t card, uint32_t kind, 
   return 0;
 }
 
+CodecContextPointer AllocateVideoDecoder(AVCodecID codec, Vendor vendor) {
+  constexpr int64_t mostPixels = 16384 * 8192; // a damaged header must not take all memory
+  // The first AV1 decoder of libavcodec works in software only, the one called "av1" on cards only.
+  const bool isAv1OnCard = codec == AV_CODEC_ID_AV1 && vendor != Vendor::Software;
+  const AVCodec* decoder = isAv1OnCard ? avcodec_find_decoder_by_name("av1") : avcodec_find_decoder(codec);
+  if (!decoder) return nullptr;
+  CodecContextPointer context = Own(avcodec_alloc_context3(decoder));
+  context->thread_type = FF_THREAD_SLICE; // frame threads would hold frames back
+  context->thread_count = 0;
+  context->max_pixels = mostPixels;
+  if (codec == AV_CODEC_ID_AV1) context->flags |= AV_CODEC_FLAG_LOW_DELAY;
+  if (vendor != Vendor::Software && !(context->hw_device_ctx = OpenGraphicsCard(vendor, 0).release())) return nullptr;
+  return context;
+}
+
+const AVFrame* InMemory(const AVFrame& decoded, AVFrame& spare) {
+  if (!decoded.hw_frames_ctx) return &decoded;
+  av_frame_unref(&spare);
+  return av_hwframe_transfer_data(&spare, &decoded, 0) < 0 ? nullptr : &spare;
+}
+
 } // namespace orva

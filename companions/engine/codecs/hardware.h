@@ -11,5 +11,9 @@ bool HasGraphicsCard(Vendor vendor, uint32_t card = 0);
 BufferPointer OpenGraphicsCard(Vendor vendor, uint32_t card);
 // Null where this libavcodec has none for the vendor.
 const AVCodec* FindVideoEncoder(AVCodecID codec, Vendor vendor);
+// Set up to return each frame at once, but not opened yet. Null where the decoder or the card is missing.
+CodecContextPointer AllocateVideoDecoder(AVCodecID codec, Vendor vendor);
+// The decoded frame itself, or its copy in `spare` if it lies on a card. Null when that copy fails.
+const AVFrame* InMemory(const AVFrame& decoded, AVFrame& spare);
 
 } // namespace orva

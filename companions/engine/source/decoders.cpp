@@ -1,0 +1,97 @@
+#include "companions/engine/source/decoders.h"
+
+#include "companions/engine/codecs/hardware.h"
+#include "companions/engine/libav_log.h"
+#include "companions/log.h"
+
+extern "C" {
+#include <libavutil/stereo3d.h>
+}
+
+namespace orva::source {
+namespace {
+
+LibavFrame PartOfEye(const LibavFrame& whole, const AVFrame& frame, Eye eye) {
+  const AVFrameSideData* mark = eye == Eye::Both ? nullptr : av_frame_get_side_data(&frame, AV_FRAME_DATA_STEREO3D);
+  if (!mark) return whole;
+  const auto& stereo = *reinterpret_cast<const AVStereo3D*>(mark->data);
+  const bool isSecond = (eye == Eye::Right) != bool(stereo.flags & AV_STEREO3D_FLAG_INVERT);
+  const uint32_t halfWidth = whole.width / 2, halfHeight = whole.height / 2;
+  if (stereo.type == AV_STEREO3D_SIDEBYSIDE)
+    return CropFrame(whole, isSecond ? halfWidth : 0, 0, halfWidth, whole.height);
+  if (stereo.type == AV_STEREO3D_TOPBOTTOM)
+    return CropFrame(whole, 0, isSecond ? halfHeight : 0, whole.width, halfHeight);
+  return whole;
+}
+
+} // namespace
+
+bool Decoder::Open(const StreamInfo& stream, CodecContextPointer allocated) {
+  const OwnLibavWork work;
+  context.reset();
+  if (!allocated) {
+    CompanionLog("OpenDecoder( %s ) FAIL!! NO DECODER FOR IT", stream.CodecName());
+    return false;
+  }
+  if (avcodec_parameters_to_context(allocated.get(), stream.parameters.get()) < 0) return false;
+  allocated->pkt_timebase = TickBase;
+  if (CodecOptions().Open(*allocated)) context = std::move(allocated);
+  return IsOpen();
+}
+
+void Decoder::Send(const SourcePacket& packet) {
+  if (context && !packet.Data().empty()) avcodec_send_packet(context.get(), packet.libav.get());
+}
+
+void Decoder::Drain() {
+  if (context) avcodec_send_packet(context.get(), nullptr);
+}
+
+void Decoder::Flush() {
+  if (context) avcodec_flush_buffers(context.get());
+}
+
+bool Decoder::Receive() {
+  constexpr int MostErrors = 32; // each stands for one packet; a decoder that is stuck would report them for ever
+  for (int errors = 0; context && errors < MostErrors; ++errors) {
+    const int error = avcodec_receive_frame(context.get(), frame.get());
+    if (error == AVERROR(EAGAIN) || error == AVERROR_EOF) break;
+    if (error < 0) continue;
+    time = frame->best_effort_timestamp == NoTime ? av_sat_add64(time, duration) : frame->best_effort_timestamp;
+    duration = frame->sample_rate > 0 ? av_rescale(frame->nb_samples, TicksPerSecond, frame->sample_rate)
+                                      : frame->pkt_duration;
+    return true;
+  }
+  return false;
+}
+
+bool VideoDecoder::Open(const StreamInfo& stream, Vendor vendor, Threads threads) {
+  CodecContextPointer allocated = AllocateVideoDecoder(stream.parameters->codec_id, vendor);
+  if (allocated && threads == Threads::One) allocated->thread_count = 1;
+  if (allocated && threads == Threads::Frames) {
+    allocated->thread_type |= FF_THREAD_FRAME;
+    allocated->flags &= ~AV_CODEC_FLAG_LOW_DELAY;
+  }
+  return Decoder::Open(stream, std::move(allocated));
+}
+
+std::span<uint8_t> VideoDecoder::Yv12(uint32_t width, uint32_t height, Eye eye) {
+  constexpr size_t VectorPadding = 64; // vector code reaches a little behind the last row
+  if (!IsFrameFormat(color::Yv12, width, height)) return {};
+  const AVFrame* decoded = InMemory(Frame(), *fromCard);
+  if (!decoded) return {};
+  LibavFrame picture = PartOfEye(DescribeFrame(*decoded), Frame(), eye);
+  if (picture.width == width + 1) picture.width = width;
+  if (picture.height == height + 1) picture.height = height;
+  const size_t bytes = FrameBytes(color::Yv12, width, height);
+  pixels.resize(bytes + VectorPadding);
+  if (!scaler.Convert(picture, DescribeFrame(color::Yv12, width, height, pixels.data()))) return {};
+  return {pixels.data(), bytes};
+}
+
+bool AudioDecoder::Open(const StreamInfo& stream) {
+  const AVCodec* codec = avcodec_find_decoder(stream.parameters->codec_id);
+  return Decoder::Open(stream, codec ? Own(avcodec_alloc_context3(codec)) : nullptr);
+}
+
+} // namespace orva::source

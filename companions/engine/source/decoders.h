@@ -1,0 +1,66 @@
+// Decoders for whatever libavcodec reads, with timestamps. One thread at a time. After each Send, and after Drain, call
+// Receive until it returns false. A damaged packet costs its own frame and no more.
+#pragma once
+
+#include "companions/engine/libav_frame.h"
+#include "companions/engine/source/stream_info.h"
+
+namespace orva::source {
+
+class Decoder {
+ public:
+  bool IsOpen() const { return context != nullptr; }
+  void Send(const SourcePacket& packet);
+  void Drain(); // the stream has ended: Receive returns what was held back. Flush before the next Send.
+  void Flush(); // forgets all packets, as after a seek
+  bool Receive();
+
+  // Of the frame that was received last. One without a timestamp follows the one before it.
+  int64_t Time() const { return time; }
+  int64_t Duration() const { return duration; } // 0: not known
+  const AVFrame& Frame() const { return *frame; }
+  const AVCodecContext& Context() const { return *context; }
+
+ protected:
+  bool Open(const StreamInfo& stream, CodecContextPointer allocated);
+
+ private:
+  CodecContextPointer context;
+  const FramePointer frame = Own(av_frame_alloc());
+  int64_t time = 0, duration = 0;
+};
+
+enum class Eye { Both, Left, Right };
+
+class VideoDecoder : public Decoder {
+ public:
+  // Threads for whole frames decode every stream on several cores, but each holds one frame back.
+  enum class Threads { One, Slices, Frames };
+  // False with a log line.
+  bool Open(const StreamInfo& stream, Vendor vendor, Threads threads);
+
+  // YV12 has even sizes only: an odd last row or column is cut off.
+  static constexpr uint32_t EvenSize(uint32_t size) { return size == 1 ? 2 : size & ~1u; }
+  // The received frame as tightly packed YV12, scaled if it has another size than this even one. It may be written and
+  // lasts until the next call; empty on failure. An eye is its half of a stream that is marked as frame-packed stereo,
+  // and the whole frame of any other.
+  std::span<uint8_t> Yv12(uint32_t width, uint32_t height, Eye eye = Eye::Both);
+
+ private:
+  FrameScaler scaler;
+  const FramePointer fromCard = Own(av_frame_alloc());
+  std::vector<uint8_t> pixels;
+};
+
+class AudioDecoder : public Decoder {
+ public:
+  bool Open(const StreamInfo& stream); // false with a log line
+  // The received frame as interleaved PCM, converted if it has another format. It may be written and lasts until the
+  // next call; empty on failure.
+  std::span<uint8_t> Pcm(const HostPcm& format) { return converter.Convert(Frame(), format); }
+
+ private:
+  PcmConverter converter;
+};
+
+} // namespace orva::source

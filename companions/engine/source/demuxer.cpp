@@ -1,0 +1,166 @@
+#include "companions/engine/source/demuxer.h"
+
+#include "companions/engine/libav_log.h"
+
+extern "C" {
+#include <libavformat/avformat.h>
+}
+
+#include <algorithm>
+
+namespace orva::source {
+namespace {
+
+// Beyond any real time (a thousand years), and small enough for sums and differences of times not to overflow.
+constexpr int64_t LongestTime = int64_t(1) << 58;
+
+int64_t ToTicks(int64_t count, AVRational base) {
+  return count == NoTime ? NoTime : std::clamp(av_rescale_q(count, base, TickBase), -LongestTime, LongestTime);
+}
+
+// The value nearest to `near` that has the same low bits as `count`.
+int64_t Unwrap(int64_t count, int64_t near, int bits) {
+  if (count == NoTime || near == NoTime || bits < 1 || bits > 48) return count;
+  const int64_t step = int64_t((uint64_t(count) - uint64_t(near)) << (64 - bits)) >> (64 - bits);
+  return av_sat_add64(near, step);
+}
+
+void SetOptions(const Demuxer::Options& options, AVDictionary** list) {
+  for (const auto& [name, value] : options) av_dict_set(list, name.c_str(), value.c_str(), 0);
+}
+
+bool HasOwnIds(const AVFormatContext& context) {
+  return context.iformat->flags & AVFMT_SHOW_IDS || std::string_view(context.iformat->name) == "mpegts";
+}
+
+} // namespace
+
+int Demuxer::Open(Request wanted) {
+  const OwnLibavWork work;
+  Close();
+  request = std::move(wanted);
+  if (!(context = avformat_alloc_context())) return AVERROR(ENOMEM);
+  context->opaque = this;
+  context->pb = request.io;
+  openUrl = std::exchange(context->io_open, OpenNested);
+  if (request.isInterrupted)
+    context->interrupt_callback = {
+        [](void* self) -> int { return static_cast<Demuxer*>(self)->request.isInterrupted(); }, this};
+  AVDictionary* options = nullptr;
+  SetOptions(request.options, &options);
+  av_dict_set(&options, "protocol_whitelist", request.protocols.c_str(), 0);
+  const AVInputFormat* format = request.format ? av_find_input_format(request.format) : nullptr;
+  const int error = avformat_open_input(&context, request.url.c_str(), format, &options);
+  av_dict_free(&options);
+  if (error < 0) return error;
+  AddNewStreams();
+  return 0;
+}
+
+int Demuxer::OpenNested(AVFormatContext* parent, AVIOContext** io, const char* url, int flags, AVDictionary** options) {
+  // A container within the container, such as a segment of a playlist, has a context of its own that is not ours.
+  const auto* self = static_cast<Demuxer*>(parent->opaque);
+  if (!self) return AVERROR(EPERM);
+  const Request& request = self->request;
+  if (request.mayOpen && request.url != url && !request.mayOpen(url)) return AVERROR(EPERM);
+  AVDictionary* own = nullptr;
+  SetOptions(request.nestedOptions, options ? options : &own);
+  const int error = self->openUrl(parent, io, url, flags, options ? options : &own);
+  av_dict_free(&own);
+  return error;
+}
+
+int Demuxer::Analyze() {
+  const OwnLibavWork work;
+  const int error = avformat_find_stream_info(context, nullptr);
+  tracks.clear();
+  infos.clear();
+  AddNewStreams();
+  return std::min(error, 0);
+}
+
+void Demuxer::Close() {
+  const OwnLibavWork work;
+  avformat_close_input(&context);
+  tracks.clear();
+  infos.clear();
+}
+
+void Demuxer::Describe(int index) {
+  const AVStream& stream = *context->streams[index];
+  StreamInfo& info = infos[index] = DescribeStream(stream, tracks[index].form.Parameters());
+  info.id = HasOwnIds(*context) ? stream.id : index;
+  if (const AVProgram* program = av_find_program_from_stream(context, nullptr, index)) info.program = program->id;
+}
+
+void Demuxer::AddNewStreams() {
+  while (tracks.size() < context->nb_streams) {
+    const AVCodecParameters& parameters = *context->streams[tracks.size()]->codecpar;
+    tracks.push_back({PacketForm(parameters), parameters.codec_id});
+    infos.emplace_back();
+    Describe(int(tracks.size()) - 1);
+  }
+}
+
+void Demuxer::SetWanted(int stream, bool isWanted) {
+  context->streams[stream]->discard = isWanted ? AVDISCARD_DEFAULT : AVDISCARD_ALL;
+}
+
+int Demuxer::Read(SourcePacket& packet) {
+  const OwnLibavWork work;
+  for (;;) {
+    av_packet_unref(packet.libav.get());
+    const int error = av_read_frame(context, packet.libav.get());
+    AddNewStreams();
+    if (error < 0) return error;
+    const AVStream& stream = *context->streams[packet.Stream()];
+    if (stream.discard == AVDISCARD_ALL) continue;
+    Track& track = tracks[packet.Stream()];
+    if (track.codec != stream.codecpar->codec_id) { // found out only now, or changed by a new program map
+      track.form = PacketForm(*stream.codecpar);
+      track.codec = stream.codecpar->codec_id;
+    }
+    track.form.Convert(packet);
+    if (infos[packet.Stream()].parameters != track.form.Parameters()) Describe(packet.Stream());
+    ConvertTimes(*packet.libav);
+    if (!packet.Data().empty()) return 0; // an empty one would end a decoder
+  }
+}
+
+void Demuxer::ConvertTimes(AVPacket& packet) {
+  const AVStream& stream = *context->streams[packet.stream_index];
+  Track& track = tracks[packet.stream_index];
+  for (int64_t* time : {&packet.dts, &packet.pts}) {
+    if (*time == NoTime) continue;
+    track.lastCount = Unwrap(*time, track.lastCount, stream.pts_wrap_bits);
+    *time = ToTicks(track.lastCount, stream.time_base);
+  }
+  packet.duration = ToTicks(std::max<int64_t>(packet.duration, 0), stream.time_base);
+  if (packet.dts == NoTime) {
+    // Containers that store presentation times only: libav derives decode times for all but the first few packets.
+    const AVRational rate = infos[packet.stream_index].frameRate;
+    const int64_t period = packet.duration || !rate.num ? packet.duration : ToTicks(1, av_inv_q(rate));
+    const int64_t lead = std::min(period, TicksPerSecond) * std::clamp(stream.codecpar->video_delay, 0, 16);
+    if (packet.pts != NoTime && (!lead || track.nextDecodeTime == NoTime))
+      packet.dts = packet.pts - lead;
+    else
+      packet.dts = track.nextDecodeTime == NoTime ? 0 : track.nextDecodeTime;
+    track.nextDecodeTime = std::min(packet.dts + period, LongestTime);
+  } else {
+    track.nextDecodeTime = packet.dts + packet.duration;
+  }
+}
+
+int Demuxer::Seek(int stream, int64_t time) {
+  const OwnLibavWork work;
+  const AVRational base = context->streams[stream]->time_base;
+  const int error = av_seek_frame(context, stream, av_rescale_q(time, TickBase, base), AVSEEK_FLAG_BACKWARD);
+  if (error < 0) return error;
+  for (size_t index = 0; index < tracks.size(); ++index) {
+    tracks[index].lastCount = av_rescale_q(time, TickBase, context->streams[index]->time_base);
+    tracks[index].nextDecodeTime = NoTime;
+  }
+  return 0;
+}
+
+} // namespace orva::source

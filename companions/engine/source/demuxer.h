@@ -1,0 +1,69 @@
+// Reads a file or a network stream through libavformat. One thread at a time.
+#pragma once
+
+#include "companions/engine/source/packet_form.h"
+
+#include <functional>
+#include <map>
+
+struct AVFormatContext;
+struct AVIOContext;
+
+namespace orva::source {
+
+// Calls that return an int return 0 or an error of libav: AVERROR_EOF at the end, AVERROR_EXIT when interrupted.
+class Demuxer {
+ public:
+  using Options = std::map<std::string, std::string>;
+  struct Request {
+    std::string url;              // "file:" and a path for a file; with `io`, only a hint at the format
+    AVIOContext* io = nullptr;    // read in place of the URL; stays the caller's and must outlive the demuxer
+    const char* format = nullptr; // libav's name of the demuxer; null: found by probing
+    // The protocols that may be used, with commas between. It also holds for whatever a playlist or an SDP refers to.
+    std::string protocols = "file";
+    Options options = {};       // of libavformat, its demuxer and its protocol
+    Options nestedOptions = {}; // for the URLs that the container refers to, such as a playlist's segments
+    std::function<bool(const char* url)> mayOpen = nullptr; // asked for each of those; null allows all
+    std::function<bool()> isInterrupted = nullptr;          // polled while a call waits
+  };
+
+  Demuxer() = default;
+  Demuxer(const Demuxer&) = delete;
+  Demuxer& operator=(const Demuxer&) = delete;
+  ~Demuxer() { Close(); }
+
+  // Reads the container's header only. Some containers reveal streams and formats later, in Analyze or Read.
+  int Open(Request request);
+  int Analyze(); // reads ahead until the formats are known; Read still returns those packets
+  void Close();
+
+  // By the index that packets carry. Read may add and change entries.
+  const std::vector<StreamInfo>& Streams() const { return infos; }
+  void SetWanted(int stream, bool isWanted); // all are at first; the packets of the others are skipped
+
+  // Times are the container's own, and go on counting where its counter wraps. Every packet has a decode time.
+  int Read(SourcePacket& packet);
+  int Seek(int stream, int64_t time); // to the stream's last key frame at or before this time
+
+  AVFormatContext& Context() const { return *context; } // of an open demuxer, for all that is not wrapped here
+
+ private:
+  struct Track {
+    PacketForm form;
+    AVCodecID codec;
+    int64_t lastCount = NoTime;      // unwrapped, in the stream's time base
+    int64_t nextDecodeTime = NoTime; // for packets that come without one
+  };
+  static int OpenNested(AVFormatContext* parent, AVIOContext** io, const char* url, int flags, AVDictionary** options);
+  void Describe(int stream);
+  void AddNewStreams();
+  void ConvertTimes(AVPacket& packet);
+
+  Request request;
+  AVFormatContext* context = nullptr;
+  decltype(&OpenNested) openUrl = nullptr; // libavformat's own
+  std::vector<Track> tracks;
+  std::vector<StreamInfo> infos;
+};
+
+} // namespace orva::source

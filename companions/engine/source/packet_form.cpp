@@ -1,0 +1,147 @@
+#include "companions/engine/source/packet_form.h"
+
+#include "companions/engine/containers/container.h"
+
+#include <algorithm>
+
+namespace orva::source {
+namespace {
+
+constexpr uint8_t StartCode[] = {0, 0, 0, 1};
+
+// Takes up to `count` bytes off the front: a header that is cut short reads as zeros.
+Bytes Take(Bytes& rest, size_t count) {
+  const Bytes taken = rest.first(std::min(count, rest.size()));
+  rest = rest.subspan(taken.size());
+  return taken;
+}
+
+size_t TakeNumber(Bytes& rest, size_t bytes) {
+  size_t number = 0;
+  for (const uint8_t byte : Take(rest, bytes)) number = number << 8 | byte;
+  return number;
+}
+
+void CopyUnits(Bytes& rest, size_t count, size_t lengthBytes, std::vector<uint8_t>& out) {
+  for (; count && !rest.empty(); --count) {
+    const Bytes unit = Take(rest, TakeNumber(rest, lengthBytes));
+    if (unit.empty()) continue;
+    Append(out, StartCode);
+    Append(out, unit);
+  }
+}
+
+// The decoder configuration records of ISO 14496-15. Both return the size of the length fields in the packets.
+size_t ReadAvcRecord(Bytes record, std::vector<uint8_t>& sets) {
+  Take(record, 4); // version, profile and level
+  const size_t lengthBytes = (TakeNumber(record, 1) & 3) + 1;
+  CopyUnits(record, TakeNumber(record, 1) & 31, 2, sets);
+  CopyUnits(record, TakeNumber(record, 1), 2, sets);
+  return lengthBytes;
+}
+
+size_t ReadHevcRecord(Bytes record, std::vector<uint8_t>& sets) {
+  Take(record, 21); // version, profile, level and format
+  const size_t lengthBytes = (TakeNumber(record, 1) & 3) + 1;
+  for (size_t arrays = TakeNumber(record, 1); arrays; --arrays) {
+    Take(record, 1); // the type of its units
+    CopyUnits(record, TakeNumber(record, 2), 2, sets);
+  }
+  return lengthBytes;
+}
+
+bool IsRecord(Bytes extradata) { return extradata.size() > 2 && (extradata[0] || extradata[1] || extradata[2] > 1); }
+
+// Some encoders repeat only the picture parameter set, which is not enough to start with.
+bool AreComplete(uint32_t codec, Bytes sets) {
+  constexpr uint8_t H264Sps = 7, H265Sps = 33;
+  if (codec != color::H264 && codec != color::H265) return !sets.empty();
+  for (Bytes unit = NextUnit(sets); !unit.empty(); unit = NextUnit(sets))
+    if (codec == color::H264 ? (unit[0] & 31) == H264Sps : (unit[0] >> 1 & 63) == H265Sps) return true;
+  return false;
+}
+
+// A delimiter has to stay the first unit of its packet.
+size_t DelimiterBytes(uint32_t codec, Bytes packet) {
+  constexpr uint8_t H264Delimiter = 9, H265Delimiter = 35;
+  Bytes rest = packet;
+  const Bytes unit = codec == color::Av01 ? av1::NextUnit(rest) : NextUnit(rest);
+  if (unit.empty() || codec == color::Mpg2) return 0;
+  const bool isDelimiter = codec == color::Av01   ? av1::Type(unit) == av1::TemporalDelimiter
+                           : codec == color::H264 ? (unit[0] & 31) == H264Delimiter
+                                                  : (unit[0] >> 1 & 63) == H265Delimiter;
+  return isDelimiter ? size_t(unit.data() + unit.size() - packet.data()) : 0;
+}
+
+} // namespace
+
+PacketForm::PacketForm(const AVCodecParameters& container)
+    : videoCodec(containers::FindVideoCode(container.codec_id).value_or(0)) {
+  constexpr int G726Bits = 4;
+  const std::shared_ptr<AVCodecParameters> converted = CopyParameters(container);
+  if (videoCodec) {
+    ReadVideoHeader(Extradata(container));
+    SetExtradata(*converted, parameterSets);
+  }
+  swapsNibbles = container.codec_id == AV_CODEC_ID_ADPCM_G726LE && container.bits_per_coded_sample == G726Bits;
+  if (swapsNibbles) converted->codec_id = AV_CODEC_ID_ADPCM_G726;
+  parameters = converted;
+}
+
+void PacketForm::ReadVideoHeader(Bytes extradata) {
+  constexpr uint8_t Av1RecordMarker = 0x80;
+  constexpr size_t Av1RecordBytes = 4;
+  scratch.clear();
+  lengthBytes = 0;
+  if (videoCodec == color::H264 && IsRecord(extradata)) lengthBytes = ReadAvcRecord(extradata, scratch);
+  if (videoCodec == color::H265 && IsRecord(extradata)) lengthBytes = ReadHevcRecord(extradata, scratch);
+  if (videoCodec == color::Av01 && !extradata.empty() && extradata[0] & Av1RecordMarker)
+    Take(extradata, Av1RecordBytes);
+  FindParameterSets(videoCodec, lengthBytes ? Bytes(scratch) : extradata, parameterSets);
+}
+
+void PacketForm::Convert(SourcePacket& packet) {
+  size_t size = 0;
+  if (const uint8_t* header = av_packet_get_side_data(packet.libav.get(), AV_PKT_DATA_NEW_EXTRADATA, &size)) {
+    if (videoCodec) {
+      ReadVideoHeader({header, size});
+      // A decoder that saw the record would expect length fields from then on.
+      av_packet_shrink_side_data(packet.libav.get(), AV_PKT_DATA_NEW_EXTRADATA, 0);
+    } else if (!std::ranges::equal(Bytes(header, size), Extradata(*parameters))) {
+      const std::shared_ptr<AVCodecParameters> changed = CopyParameters(*parameters);
+      SetExtradata(*changed, {header, size});
+      parameters = changed;
+    }
+  }
+  if (videoCodec) ConvertVideo(packet);
+  if (!swapsNibbles) return;
+  scratch.clear();
+  for (const uint8_t byte : packet.Data()) scratch.push_back(uint8_t(byte << 4 | byte >> 4));
+  packet.SetData(scratch);
+}
+
+void PacketForm::ConvertVideo(SourcePacket& packet) {
+  if (lengthBytes) {
+    scratch.clear();
+    Bytes units = packet.Data();
+    CopyUnits(units, SIZE_MAX, lengthBytes, scratch);
+    packet.SetData(scratch);
+  }
+  if (IsKeyFrame(videoCodec, packet.Data())) packet.libav->flags |= AV_PKT_FLAG_KEY;
+  if (FindParameterSets(videoCodec, packet.Data(), scratch) && AreComplete(videoCodec, scratch))
+    parameterSets.swap(scratch);
+  else if (packet.IsKeyFrame() && !parameterSets.empty())
+    AddParameterSets(packet);
+}
+
+void PacketForm::AddParameterSets(SourcePacket& packet) {
+  const Bytes data = packet.Data();
+  const size_t delimiter = DelimiterBytes(videoCodec, data);
+  scratch.clear();
+  Append(scratch, data.first(delimiter));
+  Append(scratch, parameterSets);
+  Append(scratch, data.subspan(delimiter));
+  packet.SetData(scratch);
+}
+
+} // namespace orva::source

@@ -1,0 +1,31 @@
+// Brings the packets of one stream from the form of their container into the library's: H.264 and H.265 as Annex B, and
+// every video key frame with the parameter sets or the sequence header that it needs; G.726 with the first sample in
+// the high bits of a byte. Other codecs pass unchanged.
+#pragma once
+
+#include "companions/engine/source/stream_info.h"
+
+namespace orva::source {
+
+class PacketForm {
+ public:
+  explicit PacketForm(const AVCodecParameters& container);
+
+  // Of the converted packets. It is another object once a packet has brought a new audio header.
+  const std::shared_ptr<const AVCodecParameters>& Parameters() const { return parameters; }
+  void Convert(SourcePacket& packet);
+
+ private:
+  void ReadVideoHeader(Bytes extradata);
+  void ConvertVideo(SourcePacket& packet);
+  void AddParameterSets(SourcePacket& packet);
+
+  std::shared_ptr<const AVCodecParameters> parameters;
+  uint32_t videoCodec = 0; // FourCC; 0 for what has none
+  size_t lengthBytes = 0;  // in front of each NAL unit; 0: the container has Annex B
+  bool swapsNibbles = false;
+  std::vector<uint8_t> parameterSets; // the latest
+  std::vector<uint8_t> scratch;
+};
+
+} // namespace orva::source

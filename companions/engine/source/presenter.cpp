@@ -1,0 +1,95 @@
+#include "companions/engine/source/presenter.h"
+
+#include <utility>
+
+namespace orva::source {
+namespace {
+
+std::shared_ptr<Display> CreateDisplay(const SourceWindow& window, DisplaySettings settings = {}) {
+  settings.keepsShape = window.keepsShape;
+  settings.aspectRatio = window.aspectRatio;
+  const std::shared_ptr<Display> display = Display::Create(window.window);
+  display->ChangeSettings([&](DisplaySettings& own) { own = settings; });
+  return display;
+}
+
+LibavFrame EverySecondRow(LibavFrame frame, bool isOdd) {
+  frame.height = frame.height / 4 * 2; // whole rows of chroma
+  for (int plane = 0; plane < 3; ++plane) {
+    if (isOdd) frame.planes[plane] += frame.strides[plane];
+    frame.strides[plane] *= 2;
+  }
+  return frame;
+}
+
+} // namespace
+
+Presenter::Presenter(const SourceWindow& firstOne, const SourceWindow& secondOne)
+    : first(CreateDisplay(firstOne)),
+      firstWindow(firstOne.window),
+      second(secondOne.window ? CreateDisplay(secondOne) : nullptr) {}
+
+void Presenter::Close() {
+  FirstDisplay()->Close();
+  if (second) second->Close();
+  audio.Close();
+}
+
+void Presenter::SetWindow(const SourceWindow& window) {
+  std::unique_lock guard(lock);
+  if (window.window == firstWindow) {
+    return first->ChangeSettings([&](DisplaySettings& settings) {
+      settings.keepsShape = window.keepsShape;
+      settings.aspectRatio = window.aspectRatio;
+    });
+  }
+  firstWindow = window.window;
+  const std::shared_ptr<Display> old = std::exchange(first, CreateDisplay(window, first->Settings()));
+  guard.unlock();
+  old->Close();
+}
+
+std::shared_ptr<Display> Presenter::FirstDisplay() {
+  const std::lock_guard guard(lock);
+  return first;
+}
+
+void Presenter::SetStereoMode(const StereoMode& mode) {
+  const std::lock_guard guard(lock);
+  stereo = mode;
+}
+
+void Presenter::Show(uint32_t width, uint32_t height, const uint8_t* frame, Eye eye) {
+  std::unique_lock guard(lock);
+  const std::shared_ptr<Display> display = first;
+  const StereoMode mode = stereo;
+  guard.unlock();
+  const bool isSecondPlace = (eye == Eye::Right) != mode.swapsEyes;
+  if (eye == Eye::Both) {
+    display->Show(color::Yv12, width, height, frame);
+  } else if (second) {
+    (isSecondPlace ? second : display)->Show(color::Yv12, width, height, frame);
+  } else if (mode.layout == StereoMode::LeftOnly || mode.layout == StereoMode::RightOnly) {
+    if (isSecondPlace == (mode.layout == StereoMode::RightOnly)) display->Show(color::Yv12, width, height, frame);
+  } else {
+    Compose(width, height, frame, mode.layout, isSecondPlace);
+    if (eye == Eye::Right) display->Show(color::Yv12, width, height, composed.data());
+  }
+}
+
+void Presenter::Compose(uint32_t width, uint32_t height, const uint8_t* frame, StereoMode::Layout layout,
+                        bool isSecondPlace) {
+  composed.resize(FrameBytes(color::Yv12, width, height));
+  const LibavFrame from = DescribeFrame(color::Yv12, width, height, frame);
+  const LibavFrame to = DescribeFrame(color::Yv12, width, height, composed.data());
+  const uint32_t x = width / 4 * 2, y = height / 4 * 2; // the middle, on the grid of the chroma
+  if (!x || !y) return;
+  if (layout == StereoMode::AlternateRows)
+    scaler.Convert(EverySecondRow(from, isSecondPlace), EverySecondRow(to, isSecondPlace));
+  else if (layout == StereoMode::SideBySide)
+    scaler.Convert(from, CropFrame(to, isSecondPlace ? x : 0, 0, x, height));
+  else
+    scaler.Convert(from, CropFrame(to, 0, isSecondPlace ? y : 0, width, y));
+}
+
+} // namespace orva::source

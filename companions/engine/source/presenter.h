@@ -1,0 +1,63 @@
+// Where the decoded frames and the audio of one stream end up: a window, or two for stereo, and a sound card. Safe from
+// any thread; nothing here waits for either.
+#pragma once
+
+#include "companions/engine/output/audio_output.h"
+#include "companions/engine/output/display.h"
+#include "companions/engine/source/decoders.h"
+
+namespace orva::source {
+
+struct SourceWindow {
+  WindowHandle window = 0;
+  bool keepsShape = false;
+  uint32_t aspectRatio = 0; // see DisplaySettings
+};
+
+// How one window shows two eyes. With a second window each eye has its own, and only `swapsEyes` counts.
+struct StereoMode {
+  enum Layout : uint32_t { SideBySide, TopAndBottom, AlternateRows, LeftOnly, RightOnly, Count };
+  Layout layout = AlternateRows;
+  bool swapsEyes = false;
+};
+
+class Presenter {
+ public:
+  Presenter() : Presenter({}, {}) {}
+  Presenter(const SourceWindow& first, const SourceWindow& second);
+  ~Presenter() { Close(); }
+  void Close();
+
+  void SetWindow(const SourceWindow& first); // keeps the other settings
+  std::shared_ptr<Display> FirstDisplay();
+  DisplaySettings Settings() { return FirstDisplay()->Settings(); }
+  template <class Change>
+  void ChangeSettings(Change change) { // of both windows
+    const std::lock_guard guard(lock);
+    first->ChangeSettings(change);
+    if (second) second->ChangeSettings(change);
+  }
+  void Refresh() {
+    ChangeSettings([](DisplaySettings&) {});
+  }
+  void SetStereoMode(const StereoMode& mode);
+
+  // Tightly packed YV12. Of a stereo pair the left eye comes first. Frames come from one thread at a time.
+  void Show(uint32_t width, uint32_t height, const uint8_t* frame, Eye eye = Eye::Both);
+
+  AudioOutput audio;
+
+ private:
+  void Compose(uint32_t width, uint32_t height, const uint8_t* frame, StereoMode::Layout layout, bool isSecondPlace);
+
+  std::mutex lock; // guards the next three; never held while a frame is copied
+  std::shared_ptr<Display> first;
+  WindowHandle firstWindow;
+  StereoMode stereo;
+  const std::shared_ptr<Display> second; // null without a second window
+
+  FrameScaler scaler;
+  std::vector<uint8_t> composed;
+};
+
+} // namespace orva::source

@@ -1,0 +1,111 @@
+#include "companions/engine/source/stream_info.h"
+
+#include "companions/engine/containers/container.h"
+
+extern "C" {
+#include <libavformat/avformat.h>
+}
+
+#include <algorithm>
+
+namespace orva::source {
+namespace {
+
+struct AudioRow {
+  AVCodecID id;
+  uint32_t code;
+  uint32_t bitsPerSample = 16;
+};
+constexpr AudioRow audioCodes[] = {
+    {AV_CODEC_ID_PCM_U8, audio::Pcm, 8},
+    {AV_CODEC_ID_PCM_S16LE, audio::Pcm},
+    {AV_CODEC_ID_PCM_S24LE, audio::Pcm, 24},
+    {AV_CODEC_ID_PCM_S32LE, audio::Pcm, 32},
+    {AV_CODEC_ID_AAC, audio::Aac},
+    {AV_CODEC_ID_MP2, audio::Mp2},
+    {AV_CODEC_ID_MP3, audio::Mp3},
+    {AV_CODEC_ID_OPUS, audio::Opus},
+    {AV_CODEC_ID_AC3, audio::Ac3},
+    {AV_CODEC_ID_PCM_ALAW, audio::G711ALaw},
+    {AV_CODEC_ID_PCM_MULAW, audio::G711ULaw},
+    {AV_CODEC_ID_ADPCM_G722, audio::G722},
+    {AV_CODEC_ID_ADPCM_G726, audio::G726},
+};
+
+// Raw AAC travels without its header, which every reader rebuilds as "low complexity" from rate and channels.
+std::optional<uint32_t> AacCode(const AVCodecParameters& parameters) {
+  constexpr uint8_t LowComplexity = 2;
+  if (parameters.profile == FF_PROFILE_AAC_HE || parameters.profile == FF_PROFILE_AAC_HE_V2) return std::nullopt;
+  if (!parameters.extradata_size) return audio::AacAdts;
+  return parameters.extradata[0] >> 3 == LowComplexity ? std::optional(audio::Aac) : std::nullopt;
+}
+
+void DescribeAudio(const AVCodecParameters& parameters, StreamInfo& info) {
+  constexpr int MostChannels = 8, G726Bits = 4;
+  const int channels = parameters.ch_layout.nb_channels;
+  info.pcm = {uint32_t(std::clamp(channels, 0, MostChannels)), 16, uint32_t(std::max(parameters.sample_rate, 0))};
+  const auto row = std::ranges::find(audioCodes, parameters.codec_id, &AudioRow::id);
+  if (row == std::end(audioCodes) || channels > MostChannels) return;
+  if (row->code == audio::G726 && parameters.bits_per_coded_sample != G726Bits) return;
+  info.code = row->code == audio::Aac ? AacCode(parameters) : row->code;
+  info.pcm.bitsPerSample = row->bitsPerSample;
+}
+
+StreamKind KindOf(const AVStream& stream) {
+  switch (stream.codecpar->codec_type) {
+    case AVMEDIA_TYPE_VIDEO:
+      return stream.disposition & AV_DISPOSITION_ATTACHED_PIC ? StreamKind::Other : StreamKind::Video;
+    case AVMEDIA_TYPE_AUDIO:
+      return StreamKind::Audio;
+    case AVMEDIA_TYPE_DATA:
+      return StreamKind::Data;
+    default:
+      return StreamKind::Other;
+  }
+}
+
+} // namespace
+
+const char* StreamInfo::CodecName() const { return avcodec_get_name(parameters->codec_id); }
+
+StreamInfo DescribeStream(const AVStream& stream, std::shared_ptr<const AVCodecParameters> parameters) {
+  StreamInfo info;
+  info.kind = KindOf(stream);
+  if (info.kind == StreamKind::Audio) DescribeAudio(*parameters, info);
+  if (info.kind == StreamKind::Video) {
+    info.code = containers::FindVideoCode(parameters->codec_id);
+    info.width = uint32_t(std::max(parameters->width, 0));
+    info.height = uint32_t(std::max(parameters->height, 0));
+    for (const AVRational rate : {stream.r_frame_rate, stream.avg_frame_rate})
+      if (rate.num > 0 && rate.den > 0) info.frameRate = rate;
+  }
+  info.parameters = std::move(parameters);
+  return info;
+}
+
+std::shared_ptr<AVCodecParameters> CopyParameters(const AVCodecParameters& parameters) {
+  const std::shared_ptr<AVCodecParameters> copy(avcodec_parameters_alloc(),
+                                                [](AVCodecParameters* old) { avcodec_parameters_free(&old); });
+  if (!copy || avcodec_parameters_copy(copy.get(), &parameters) < 0) throw std::bad_alloc();
+  return copy;
+}
+
+void SetExtradata(AVCodecParameters& parameters, Bytes extradata) {
+  auto* copy = static_cast<uint8_t*>(av_mallocz(extradata.size() + AV_INPUT_BUFFER_PADDING_SIZE));
+  if (!copy) throw std::bad_alloc();
+  std::ranges::copy(extradata, copy);
+  av_free(parameters.extradata);
+  parameters.extradata = copy;
+  parameters.extradata_size = int(extradata.size());
+}
+
+void SourcePacket::SetData(Bytes bytes) {
+  AVBufferRef* buffer = Own(av_buffer_alloc(bytes.size() + AV_INPUT_BUFFER_PADDING_SIZE)).release();
+  std::fill_n(std::ranges::copy(bytes, buffer->data).out, AV_INPUT_BUFFER_PADDING_SIZE, 0);
+  av_buffer_unref(&libav->buf);
+  libav->buf = buffer;
+  libav->data = buffer->data;
+  libav->size = int(bytes.size());
+}
+
+} // namespace orva::source

@@ -1,0 +1,65 @@
+// What the file source and the network source share:
+//
+//   Demuxer -> SourcePacket -> VideoDecoder, AudioDecoder -> Presenter
+//
+// None of these classes has a thread or a clock: pacing is the source's own business. This header has the types that
+// pass between them. All times are in ticks of 100 ns.
+#pragma once
+
+#include "companions/engine/bitstream.h"
+#include "companions/engine/codecs/audio_format.h"
+#include "companions/engine/libav.h"
+
+#include <optional>
+
+struct AVStream;
+
+namespace orva::source {
+
+inline constexpr int64_t TicksPerSecond = 10'000'000;
+inline constexpr int64_t NoTime = AV_NOPTS_VALUE;
+inline constexpr AVRational TickBase = {1, int(TicksPerSecond)};
+
+enum class StreamKind { Video, Audio, Data, Other }; // Other: subtitles, cover images, what libav does not know
+
+struct StreamInfo {
+  StreamKind kind = StreamKind::Other;
+  int id = 0;      // the container's own number, such as a PID; the stream's index where it has none
+  int program = 0; // 0 where the container has no programs
+  // What a decoder needs for this stream's packets as the demuxer returns them. Never null.
+  std::shared_ptr<const AVCodecParameters> parameters;
+  // The FourCC of video, the audio format number of audio. None: the stream can be decoded, but not copied.
+  std::optional<uint32_t> code;
+  uint32_t width = 0, height = 0; // 0: not known yet, like the values below
+  AVRational frameRate = {0, 1};
+  HostPcm pcm; // what the audio decodes to: 16 bits, unless the stream is itself PCM that has a code
+
+  double FrameRate() const { return av_q2d(frameRate); }
+  const char* CodecName() const;
+};
+
+// `parameters` is the stream's own, or what they become through a PacketForm.
+StreamInfo DescribeStream(const AVStream& stream, std::shared_ptr<const AVCodecParameters> parameters);
+std::shared_ptr<AVCodecParameters> CopyParameters(const AVCodecParameters& parameters);
+void SetExtradata(AVCodecParameters& parameters, Bytes extradata);
+inline Bytes Extradata(const AVCodecParameters& parameters) {
+  return {parameters.extradata, size_t(parameters.extradata_size)};
+}
+
+// A packet in the library's one form. Its bytes are counted by reference: Share is cheap.
+struct SourcePacket {
+  // Its pts is NoTime where the container has none, so that a decoder can derive it.
+  PacketPointer libav = Own(av_packet_alloc());
+
+  int Stream() const { return libav->stream_index; }
+  Bytes Data() const { return {libav->data, size_t(libav->size)}; }
+  bool IsKeyFrame() const { return libav->flags & AV_PKT_FLAG_KEY; }
+  int64_t DecodeTime() const { return libav->dts; }
+  int64_t PresentationTime() const { return libav->pts == NoTime ? libav->dts : libav->pts; }
+  int64_t Duration() const { return libav->duration; } // 0: not known
+
+  SourcePacket Share() const { return {Own(av_packet_clone(libav.get()))}; }
+  void SetData(Bytes bytes); // copies them, and keeps all else
+};
+
+} // namespace orva::source
