@@ -3,7 +3,7 @@
 // nothing is fed after a removal has returned. Buffers are valid only during the call.
 #pragma once
 
-#include "core/audio_utilities.h"
+#include "core/audio/audio_utilities.h"
 
 #include <array>
 #include <cstdint>

@@ -23,7 +23,7 @@
 #include "device/attachments.h"
 #include "device/clone_view.h"
 #include "device/diagnostics.h"
-#include "device/record_channels.h"
+#include "device/record/record_channels.h"
 #include "device/signal_monitor.h"
 #include "platform/display_hdr.h"
 

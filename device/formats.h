@@ -1,7 +1,7 @@
 // The formats and samples that the classes of a capture device hand to each other.
 #pragma once
 
-#include "core/audio_utilities.h"
+#include "core/audio/audio_utilities.h"
 #include "core/source_attachments.h"
 
 #include <cstdint>

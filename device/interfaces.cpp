@@ -1,6 +1,6 @@
 // What other modules can use of a device, through their interfaces in core/: a record channel as a member of a
 // synchronized group, the color metadata of the signal, and the lists for sprites and broadcast sessions.
-#include "core/record_member.h"
+#include "core/record/record_member.h"
 #include "core/services.h"
 #include "core/status.h"
 #include "device/device.h"

@@ -1,6 +1,6 @@
 #include "device/newest_sample.h"
 
-#include "core/media/frame_planes.h"
+#include "core/frame_planes.h"
 #include "core/status.h"
 
 #include <algorithm>

@@ -2,11 +2,11 @@
 
 #include "core/clock.h"
 #include "core/configuration.h"
-#include "core/media/pcm.h"
+#include "core/audio/pcm.h"
 #include "device/attachments.h"
 #include "device/clone_view.h"
 #include "device/properties.h"
-#include "device/record_channels.h"
+#include "device/record/record_channels.h"
 
 #include <algorithm>
 #include <utility>

@@ -4,7 +4,7 @@
 #include "core/log.h"
 #include "device/inputs.h"
 #include "device/properties.h"
-#include "device/record_channels.h"
+#include "device/record/record_channels.h"
 #include "platform/thread.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #include "companions/color_fix/color_fix.h"
 #include "device/attachments.h"
 #include "device/clone_view.h"
-#include "device/record_channels.h"
+#include "device/record/record_channels.h"
 #include "device/sample_paths.h"
 
 #include <cstring>

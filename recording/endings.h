@@ -2,7 +2,7 @@
 // own thread, or for one that waits for it, so it runs on a new thread.
 #pragma once
 
-#include "core/file_writer.h"
+#include "core/record/file_writer.h"
 
 #include <functional>
 #include <future>

@@ -2,9 +2,9 @@
 // fail-safe recordings that follow it. Thread-safe once open.
 #pragma once
 
-#include "core/media/stamp.h"
-#include "core/media/audio_encoding.h"
-#include "recording/record_settings.h"
+#include "core/stamp.h"
+#include "core/audio/audio_encoding.h"
+#include "core/feed/feed_settings.h"
 #include "recording/recorder_callbacks.h"
 
 #include <memory>

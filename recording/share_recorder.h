@@ -15,7 +15,7 @@
 #include "core/services.h"
 #include "platform/display_hdr.h"
 #include "recording/endings.h"
-#include "recording/recording.h"
+#include "core/feed/feed.h"
 
 namespace orva {
 

@@ -1,4 +1,4 @@
-#include "core/record_member.h"
+#include "core/record/record_member.h"
 #include "core/volume.h"
 #include "recording/share_recorder.h"
 

@@ -3,7 +3,7 @@
 // time.
 #pragma once
 
-#include "core/record_member.h"
+#include "core/record/record_member.h"
 #include "recording/endings.h"
 
 #include <atomic>

@@ -6,8 +6,8 @@
 // what comes before is for the preview only. Safe from any thread.
 #pragma once
 
-#include "core/media/stamp.h"
-#include "recording/record_settings.h"
+#include "core/stamp.h"
+#include "core/feed/feed_settings.h"
 
 #include <bitset>
 #include <mutex>

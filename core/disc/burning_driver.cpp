@@ -1,7 +1,7 @@
 #include "core/disc/burning_driver.h"
 
 #include "core/log.h"
-#include "core/open_files.h"
+#include "core/record/open_files.h"
 #include "core/status.h"
 
 #include <array>

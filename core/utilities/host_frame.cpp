@@ -1,6 +1,6 @@
 #include "core/utilities/host_frame.h"
 
-#include "core/media/frame_fitter.h"
+#include "core/feed/frame_fitter.h"
 #include "core/status.h"
 #include "primitives/prim.h"
 

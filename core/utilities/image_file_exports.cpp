@@ -1,7 +1,7 @@
 // Exports between the host's buffers and image files.
 #include "companions/images/images.h"
 #include "core/export.h"
-#include "core/media/frame_planes.h"
+#include "core/frame_planes.h"
 
 #include <algorithm>
 #include <utility>

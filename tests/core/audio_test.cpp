@@ -1,5 +1,5 @@
 #include "companions/noise/noise.h"
-#include "core/audio_utilities.h"
+#include "core/audio/audio_utilities.h"
 #include "include/orva.h"
 #include "tests/support/patterns.h"
 

@@ -1,4 +1,4 @@
-#include "core/file_name.h"
+#include "core/record/file_name.h"
 
 #include <gtest/gtest.h>
 

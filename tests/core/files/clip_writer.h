@@ -2,7 +2,7 @@
 #pragma once
 
 #include "core/encoder.h"
-#include "core/file_writer.h"
+#include "core/record/file_writer.h"
 #include "tests/companions/containers/renderer.h"
 
 namespace orva::test {

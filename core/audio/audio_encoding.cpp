@@ -1,0 +1,78 @@
+#include "core/audio/audio_encoding.h"
+
+#include "core/log.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace orva {
+
+void AudioEncoding::Encode(PcmBytes pcm, Stamp stamp) {
+  if (end.IsForOutput() && stamp.stretch != end.stretch) CloseSeam(&pcm, &stamp);
+  if (pcm.empty()) return;
+
+  const size_t step = DriftStepBytes(format);
+  const size_t blockBytes = encoder.AudioFrameBytes() ? encoder.AudioFrameBytes() : pcm.size();
+  const Drift drift = pcm.size() > step ? MeasureDrift(blockBytes) : Drift::None;
+  EncodeBlocks(drift == Drift::Ahead ? pcm.first(pcm.size() - step) : pcm, stamp);
+  if (drift == Drift::Behind) EncodeBlocks(pcm.last(step), end);
+}
+
+// After a pause the first block rarely starts exactly where the last one ended. Players count samples, so every gap or
+// overlap would shift audio against video permanently: gaps are filled with silence, overlaps are cut.
+void AudioEncoding::CloseSeam(PcmBytes* pcm, Stamp* stamp) {
+  constexpr int64_t WidestSeam = Stamp::Second / 2;
+  const int64_t gap = int64_t(stamp->time - end.time);
+  if (std::abs(gap) > WidestSeam) return;
+  const size_t bytes = BytesIn(std::abs(gap), format);
+  if (gap < 0) {
+    *pcm = pcm->subspan(std::min(bytes, pcm->size()));
+    *stamp = stamp->At(end.time);
+    return;
+  }
+  std::array<uint8_t, 4096> silence;
+  silence.fill(SilenceByte(format));
+  const size_t most = WholeFrames(silence.size(), format);
+  for (size_t done = 0; done < bytes; done += most)
+    EncodeBlocks(PcmBytes(silence).first(std::min(most, bytes - done)), stamp->At(end.time));
+}
+
+// With timestamps derived from counts, a sound card that runs fast or slow would drift away from the video.
+AudioEncoding::Drift AudioEncoding::MeasureDrift(size_t blockBytes) {
+  constexpr double SettlingSeconds = 3;
+  const std::optional<AudioBalance> balance = output.ReadAudioBalance();
+  if (!balance || balance->videoSeconds <= SettlingSeconds) return Drift::None;
+  const int64_t difference = int64_t(balance->writtenBytes - balance->dueBytes);
+  if (!driftBase) driftBase = difference;
+  if (std::abs(difference - *driftBase) <= int64_t(blockBytes)) return Drift::None;
+  const bool isAhead = difference > *driftBase;
+  WriteLog("CH%02d, %s: %f, n_theory_times = %lld, n_theory_bytes = %lld, base = %lld, diff = %lld", record,
+           isAhead ? "L" : "B", balance->videoSeconds, balance->dueBytes, balance->writtenBytes, *driftBase,
+           difference);
+  return isAhead ? Drift::Ahead : Drift::Behind;
+}
+
+// The encoder gives one frame a call at most, so it gets no more than one frame's worth at a time.
+void AudioEncoding::EncodeBlocks(PcmBytes pcm, Stamp start) {
+  const size_t blockBytes = encoder.AudioFrameBytes() ? encoder.AudioFrameBytes() : pcm.size();
+  end = start.Later(DurationOf(pcm.size(), format));
+  for (size_t done = 0; done < pcm.size(); done += blockBytes) {
+    const PcmBytes block = pcm.subspan(done, std::min(blockBytes, pcm.size() - done));
+    const uint64_t time = start.Later(DurationOf(done, format)).time;
+    Packet packet;
+    if (encoder.EncodeAudio(block.data(), uint32_t(block.size()), time, &packet))
+      Write(packet);
+    else
+      output.OnAudioFailure();
+  }
+}
+
+void AudioEncoding::Drain() {
+  for (Packet packet; encoder.HasAudio() && encoder.DrainAudio(&packet);) Write(packet);
+}
+
+void AudioEncoding::Write(const Packet& packet) {
+  if (packet.length) output.WriteEncodedAudio(packet, end.At(packet.presentationTime));
+}
+
+} // namespace orva

@@ -1,0 +1,53 @@
+// AudioEncoding: runs one PCM stream through an encoder and keeps it in sync with the video across pauses and clock
+// drift. One thread at a time.
+#pragma once
+
+#include "core/encoder.h"
+#include "core/audio/pcm.h"
+
+#include <optional>
+
+namespace orva {
+
+// Audio written against audio due, for outputs whose timestamps are derived from frame and byte counts.
+struct AudioBalance {
+  double videoSeconds = 0;
+  uint64_t dueBytes = 0, writtenBytes = 0;
+};
+
+class AudioEncoding {
+ public:
+  class Output {
+   public:
+    virtual void WriteEncodedAudio(const Packet& packet, const Stamp& stamp) = 0;
+    virtual void OnAudioFailure() = 0;
+    virtual std::optional<AudioBalance> ReadAudioBalance() = 0; // nothing: no correction now
+
+   protected:
+    ~Output() = default;
+  };
+
+  // The PCM has the encoder's format. `record` is the number that log lines show.
+  AudioEncoding(CAVEncoder& encoder, const PcmFormat& format, Output& output, uint32_t record)
+      : encoder(encoder), format(format), output(output), record(record) {}
+
+  void Encode(PcmBytes pcm, Stamp stamp);
+  void Drain(); // at the end of the recording: writes what the encoder still holds
+
+ private:
+  enum class Drift { None, Ahead, Behind };
+
+  void CloseSeam(PcmBytes* pcm, Stamp* stamp);
+  Drift MeasureDrift(size_t blockBytes);
+  void EncodeBlocks(PcmBytes pcm, Stamp start);
+  void Write(const Packet& packet);
+
+  CAVEncoder& encoder;
+  const PcmFormat format;
+  Output& output;
+  const uint32_t record;
+  Stamp end; // of the audio that has gone into the encoder
+  std::optional<int64_t> driftBase;
+};
+
+} // namespace orva

@@ -1,0 +1,57 @@
+// Exports on PCM buffers of the host.
+#include "companions/analysis/dominant_frequency.h"
+#include "core/audio/audio_utilities.h"
+#include "core/export.h"
+
+using namespace orva;
+
+namespace {
+
+bool IsByteOrWord(uint32_t bits) { return bits == 8 || bits == 16; }
+
+// Whole frames in a buffer; 0 when the arguments describe no channel of one.
+uint32_t CountFrames(const uint8_t* buffer, uint32_t length, const PcmFormat& format, uint32_t channel) {
+  if (!buffer || !format.IsSet() || format.bitsPerSample < 8 || channel >= format.channels) return 0;
+  return length / format.channels / (format.bitsPerSample / 8);
+}
+
+} // namespace
+
+uint32_t ORVA_GET_AUDIO_BUFFER_VOLUME_DB(const uint8_t* buffer, uint32_t length, uint32_t channels, uint32_t bits,
+                                         uint32_t sampleRate, uint32_t channel, double* decibels) {
+  const PcmFormat format = {channels, bits, sampleRate};
+  if (!decibels || !CountFrames(buffer, length, format, channel)) return status::InvalidArgument;
+  if (!IsByteOrWord(bits)) return status::NotSupported;
+  *decibels = MeasureAudioLevel(buffer, length, format, channel);
+  return status::Success;
+}
+
+uint32_t ORVA_GET_AUDIO_BUFFER_FAST_FOURIER_TRANSFORM_DATA(const uint8_t* buffer, uint32_t length, uint32_t channels,
+                                                           uint32_t bits, uint32_t sampleRate, uint32_t channel,
+                                                           double* frequency, double* amplitude) {
+  return Export([&]() -> uint32_t {
+    const uint32_t frames = CountFrames(buffer, length, {channels, bits, sampleRate}, channel);
+    if (!frequency || !amplitude || !frames) return status::InvalidArgument;
+    if (bits % 8) return status::NotSupported;
+    qvmf_audio_dominant_freqency(buffer, bits, channels, sampleRate, frames, channel, frequency, amplitude);
+    WriteLog("ORVA_GET_AUDIO_BUFFER_FAST_FOURIER_TRANSFORM_DATA( %f, %f )", *frequency, *amplitude);
+    return status::Success;
+  });
+}
+
+uint32_t ORVA_RESCALE_AUDIO_BUFFER(uint8_t* buffer, uint32_t length, uint32_t channels, uint32_t bits,
+                                   uint32_t sampleRate, uint32_t volume) {
+  if (!buffer || !length || !channels || !bits || !sampleRate) return status::InvalidArgument;
+  if (!IsByteOrWord(bits)) return status::NotSupported;
+  RescaleAudio(buffer, length, bits, volume);
+  return status::Success;
+}
+
+uint32_t ORVA_RESAMPLE_AUDIO_BUFFER(const uint8_t* source, uint32_t sourceLength, uint32_t sourceChannels,
+                                    uint32_t sourceBits, uint32_t sourceRate, uint8_t* destination, uint32_t* size,
+                                    uint32_t channels, uint32_t bits, uint32_t sampleRate) {
+  return Export([&]() -> uint32_t {
+    return ResampleAudio(source, sourceLength, {sourceChannels, sourceBits, sourceRate}, destination, size,
+                         {channels, bits, sampleRate});
+  });
+}

@@ -1,0 +1,44 @@
+#include "core/feed/feed_gate.h"
+
+#include <mutex>
+
+namespace orva {
+namespace {
+
+std::mutex gatesLock;
+
+} // namespace
+
+FeedGate::Entry FeedGate::Enter() {
+  thread_local Feeder feeder;
+  std::unique_lock guard(gatesLock);
+  if (!isClosed && WaitsFor(feeder)) return Entry::WouldWaitForItself;
+  feeder.waitsAt = this;
+  changed.wait(guard, [&] { return !inside || isClosed; });
+  feeder.waitsAt = nullptr;
+  if (isClosed) return Entry::Closed;
+  inside = &feeder;
+  return Entry::Granted;
+}
+
+// Follows the wait-for chain. It cannot loop, because the feeder that would close a cycle is refused.
+bool FeedGate::WaitsFor(const Feeder& feeder) const {
+  for (const FeedGate* gate = this; gate && gate->inside; gate = gate->inside->waitsAt)
+    if (gate->inside == &feeder) return true;
+  return false;
+}
+
+void FeedGate::Leave() {
+  const std::lock_guard guard(gatesLock);
+  inside = nullptr;
+  changed.notify_all();
+}
+
+void FeedGate::Close() {
+  std::unique_lock guard(gatesLock);
+  isClosed = true;
+  changed.notify_all();
+  changed.wait(guard, [&] { return !inside; });
+}
+
+} // namespace orva

@@ -1,0 +1,23 @@
+// FrameFitter: brings a frame to another color space and size, in one pass wherever that is possible. It keeps the
+// tables of its scaler from frame to frame; one thread at a time.
+#pragma once
+
+#include "core/feed/fed_frame.h"
+
+namespace orva {
+
+class FrameFitter {
+ public:
+  // Writes all of `target`: scaled by the source's mode, upright, mirrored when that is asked for.
+  bool Fit(const CheckedFrame& source, const FrameView& target);
+  bool Stretch(const FrameView& from, const FrameView& to);
+  // Two eyes in one frame, as a preview shows them.
+  bool JoinEyes(const FrameView& left, const FrameView& right, StereoLayout layout, const FrameView& target);
+
+ private:
+  bool FitWithBorders(const FrameView& from, const FrameView& to);
+
+  FrameConverter converter;
+};
+
+} // namespace orva

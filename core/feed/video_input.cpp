@@ -1,0 +1,189 @@
+#include "core/feed/video_input.h"
+
+namespace orva {
+namespace {
+
+constexpr size_t TimerHistory = 4;
+
+uint32_t ChooseWorkColorSpace(const RecordSettings& settings) {
+  const uint32_t colorSpace = settings.video.format.colorSpace;
+  // The encoder wants 4:2:0, and a frame that waits for it must be copied anyway: one pass does both.
+  const bool compresses = RawColorSpace(settings.video.encoder.format, colorSpace) == NoColorSpace;
+  if (colorSpace == color::Yuy2 && compresses && !settings.flags.Previews() && settings.video.format.height % 2 == 0)
+    return color::Yv12;
+  return WorkColorSpace(colorSpace);
+}
+
+RawFrame AsRawFrame(const PackedFrame& frame) {
+  return {.data = frame.data,
+          .colorSpace = frame.colorSpace,
+          .width = frame.width,
+          .height = frame.height,
+          .isFromRgb = frame.isFromRgb};
+}
+
+} // namespace
+
+VideoInput::VideoInput(const RecordSettings& settings, const RecorderParts& parts, Timeline& timeline,
+                       VideoTrack& track, VideoPreview& preview)
+    : flags(settings.flags),
+      format(settings.video.format),
+      pace(flags.HasAny(ORVA_RECORD_ON_FEEDING_THREAD) ? Pace::Feeder
+           : flags.HasAny(ORVA_RECORD_VIDEO_TIMER)     ? Pace::Timer
+                                                       : Pace::Worker),
+      isStereo(settings.video.encoder.format == video::H264Stereo && pace != Pace::Timer),
+      workColorSpace(ChooseWorkColorSpace(settings)),
+      parts(parts),
+      timeline(timeline),
+      track(track),
+      preview(preview),
+      frameQueue(pace == Pace::Timer ? TimerHistory : 1),
+      timer(timeline) {
+  if (pace != Pace::Feeder && settings.HasVideo() && IsPackedFormat(workColorSpace, format.width, format.height))
+    frameQueue.Reserve(workColorSpace, format.width, format.height, isStereo ? 2 : 1);
+}
+
+bool VideoInput::Start() {
+  constexpr uint32_t RateUnit = 1000;
+  if (pace == Pace::Feeder) return true;
+  if (pace == Pace::Timer)
+    return timer.Start(RateUnit, uint32_t(format.frameRate * RateUnit),
+                       [this](double time, double arrivalTime) { VideoMediaTimerCallback(time, arrivalTime); });
+  worker.Start("orva-rec-video", [this] { VideoWorkerThread(); });
+  return true;
+}
+
+void VideoInput::Stop() {
+  timer.Stop();
+  gate.Close();
+  worker.Stop();
+}
+
+// ---- On the feeding thread
+
+uint32_t VideoInput::FeedRaw(Eye eye, const CheckedFrame& source, bool makeKeyFrame, double time) {
+  if (!IsPackedFormat(workColorSpace, format.width, format.height)) return status::NoFormat;
+  return gate.Pass([&] {
+    if (isStereo) return KeepEye(eye, source, time);
+    const std::optional<Stamp> stamp = eye == Eye::Left ? timeline.StampVideo(time, true) : std::nullopt;
+    if (!stamp) return status::Success;
+    if (pace == Pace::Feeder && NeedsNoWork(source)) {
+      DeliverInPlace(source.planes, *stamp, makeKeyFrame);
+      return status::Success;
+    }
+    FrameQueue::Slot& slot = frameQueue.FreeSlot();
+    slot.frame = {.left = {}, .right = {}, .stamp = *stamp, .makeKeyFrame = makeKeyFrame};
+    if (!Prepare(source, stamp->hostTime, slot.buffers[0], &slot.frame.left)) return status::Failed;
+    HandOn(slot);
+    return status::Success;
+  });
+}
+
+bool VideoInput::OnlyEncoderLooks() const { return !flags.Previews() && !HasRecordedOverlays(parts.overlay); }
+
+// The encoder takes every order of channels and planes, so for it alone a frame keeps the one that it came in.
+uint32_t VideoInput::ColorSpaceFor(const CheckedFrame& source) const {
+  const uint32_t fed = source.planes.colorSpace;
+  return WorkColorSpace(fed) == workColorSpace && OnlyEncoderLooks() ? fed : workColorSpace;
+}
+
+bool VideoInput::NeedsNoWork(const CheckedFrame& source) const {
+  const FrameView& planes = source.planes;
+  if (!source.IsPlain() || planes.width != format.width || planes.height != format.height) return false;
+  if (planes.colorSpace != ColorSpaceFor(source) || HasRecordedOverlays(parts.overlay)) return false;
+  const bool isPacked = planes.steps[0] == PlaneOf(planes, 0).rowBytes && !IsPackedRgb(planes.colorSpace);
+  return isPacked || !flags.Previews();
+}
+
+// Straight from the host's buffer.
+void VideoInput::DeliverInPlace(const FrameView& planes, const Stamp& stamp, bool makeKeyFrame) {
+  const PackedFrame frame = {planes.colorSpace, planes.width, planes.height, planes.planes[0]};
+  RawFrame raw = AsRawFrame(frame);
+  raw.stride = IsPackedRgb(planes.colorSpace) ? -planes.steps[0] : planes.steps[0]; // RGB with its top row first
+  if (flags.Records() && stamp.IsForOutput()) track.EncodeVideo(raw, stamp, makeKeyFrame);
+  if (flags.Previews()) preview.ShowRaw({.left = frame, .right = {}, .stamp = stamp});
+}
+
+bool VideoInput::Prepare(const CheckedFrame& source, double time, FrameBuffer& buffer, PackedFrame* frame) {
+  PackedFrame prepared = buffer.Hold(ColorSpaceFor(source), format.width, format.height);
+  prepared.isFromRgb = IsPackedRgb(source.planes.colorSpace);
+  if (!fitter.Fit(source, prepared.Planes())) return false;
+  if (prepared.colorSpace == workColorSpace) BlendRecordedOverlays(parts.overlay, prepared, time);
+  *frame = prepared;
+  return true;
+}
+
+uint32_t VideoInput::KeepEye(Eye eye, const CheckedFrame& source, double time) {
+  const std::optional<double> hostTime = timeline.WithoutPauses(time);
+  const size_t index = size_t(eye);
+  return !hostTime || Prepare(source, *hostTime, eyeBuffers[index], &eyes[index]) ? status::Success : status::Failed;
+}
+
+uint32_t VideoInput::CommitPair(const StereoCommit& commit) {
+  return gate.Pass([&] {
+    const bool hasPair = eyes[0].data && eyes[1].data;
+    const std::optional<Stamp> stamp = hasPair ? timeline.StampVideo(commit.time, true) : std::nullopt;
+    if (!stamp) return status::Success;
+    FrameQueue::Slot& slot = frameQueue.FreeSlot();
+    // The eyes stay for the next commit, and their buffers take new frames while the worker encodes these.
+    const auto detach = [&](size_t eye) {
+      if (pace == Pace::Feeder) return eyes[eye];
+      PackedFrame copy = eyes[eye];
+      copy.data = slot.buffers[eye].Hold(copy.colorSpace, copy.width, copy.height).data;
+      CopyPlanes(eyes[eye].Planes(), copy.Planes());
+      return copy;
+    };
+    slot.frame = {detach(0), detach(1), *stamp, commit.makeKeyFrame, commit.displayLayout, commit.swapsEyes};
+    HandOn(slot);
+    return status::Success;
+  });
+}
+
+void VideoInput::HandOn(FrameQueue::Slot& slot) {
+  if (pace == Pace::Feeder) return Deliver(slot.frame);
+  const Stamp stamp = slot.frame.stamp;
+  if (pace == Pace::Timer && !stamp.IsForOutput()) return;
+  frameQueue.Put(slot);
+  if (pace == Pace::Timer)
+    timer.NoteInput(stamp);
+  else
+    worker.Wake();
+}
+
+uint32_t VideoInput::FeedCompressed(std::span<const uint8_t> packet, bool isKeyFrame, double time) {
+  return gate.Pass([&] {
+    const std::optional<Stamp> stamp = timeline.StampVideo(time, isKeyFrame);
+    if (stamp && flags.Records() && stamp->IsForOutput()) track.WriteCompressedVideo(packet, isKeyFrame, *stamp);
+    if (stamp && flags.Previews()) preview.ShowCompressed(packet, isKeyFrame, stamp->hostTime);
+    return status::Success;
+  });
+}
+
+// ---- On the thread that sets the pace
+
+void VideoInput::Deliver(const StampedFrame& frame) {
+  if (flags.Records() && frame.stamp.IsForOutput()) {
+    track.EncodeVideo(AsRawFrame(frame.left), frame.stamp, frame.makeKeyFrame);
+    if (frame.right.data) track.EncodeVideo(AsRawFrame(frame.right), frame.stamp, false);
+  }
+  if (flags.Previews()) preview.ShowRaw(frame);
+}
+
+void VideoInput::VideoWorkerThread() {
+  while (const std::optional<StampedFrame> frame = frameQueue.Take()) Deliver(*frame);
+}
+
+void VideoInput::VideoMediaTimerCallback(double tickTime, double arrivalTime) {
+  constexpr double SkippedTicks = 2, Epsilon = 1e-10;
+  constexpr int64_t ShareOfJitter = 5; // a frame that is late by a fifth of a period still belongs to the tick
+  const double time = tickTime - SkippedTicks / format.frameRate;
+  if (time <= Epsilon) return;
+  const bool isSkipped = parts.callbacks.Call(parts.callbacks.videoTimer, time, arrivalTime);
+  const std::optional<Stamp> stamp = timer.StampTick();
+  if (!stamp || isSkipped) return;
+  std::optional<StampedFrame> frame = frameQueue.Look(stamp->time + uint64_t(timer.Period() / ShareOfJitter));
+  frame->stamp = *stamp;
+  Deliver(*frame);
+}
+
+} // namespace orva

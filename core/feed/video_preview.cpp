@@ -1,0 +1,91 @@
+#include "core/feed/video_preview.h"
+
+namespace orva {
+namespace {
+
+constexpr uint32_t RecordedStages[] = {0, 1}, PreviewStage = 2;
+
+void Blend(CAVAlphaBlender& overlay, const PackedFrame& frame, uint32_t stage, double time) {
+  overlay.BlendFrame({frame.colorSpace, frame.width, frame.height, frame.data, frame.Length()}, nullptr, false, stage,
+                     time);
+}
+
+} // namespace
+
+uint32_t WorkColorSpace(uint32_t recordColorSpace) {
+  constexpr std::pair<uint32_t, uint32_t> replacements[] = {
+      {color::Rgb24, color::Bgr24}, {color::Rgba32, color::Bgra32}, {color::I420, color::Yv12}};
+  for (const auto& [replaced, by] : replacements)
+    if (replaced == recordColorSpace) return by;
+  return recordColorSpace;
+}
+
+bool HasRecordedOverlays(const CAVAlphaBlender& overlay) {
+  return overlay.HasActiveObjects(RecordedStages[0]) || overlay.HasActiveObjects(RecordedStages[1]);
+}
+
+void BlendRecordedOverlays(CAVAlphaBlender& overlay, const PackedFrame& frame, double time) {
+  for (const uint32_t stage : RecordedStages) Blend(overlay, frame, stage, time);
+}
+
+void VideoPreview::ShowRaw(const StampedFrame& frame) {
+  const double time = frame.stamp.hostTime;
+  bool isHeldBack = Offer(parts.callbacks.videoDecoder, frame.left, time, raw);
+  Snap(frame.left);
+  const bool isPair = frame.right.data != nullptr;
+  if (isPair) isHeldBack = Offer(parts.callbacks.videoDecoder, frame.right, time, raw);
+  if (isHeldBack || !(output.HasDisplay() || parts.callbacks.videoDisplay.IsSet())) return;
+  Display(isPair ? JoinEyes(frame) : frame.left, isPair, time, raw);
+}
+
+void VideoPreview::ShowCompressed(std::span<const uint8_t> packet, bool isKeyFrame, double time) {
+  hasSeenKeyFrame |= isKeyFrame;
+  const std::optional<PackedFrame> frame = hasSeenKeyFrame ? output.DecodeVideo(packet, isKeyFrame) : std::nullopt;
+  if (!frame) return;
+  BlendRecordedOverlays(parts.overlay, *frame, time);
+  Snap(*frame);
+  if (!Offer(parts.callbacks.videoDecoder, *frame, time, compressed)) Display(*frame, true, time, compressed);
+}
+
+// The host gets RGB as it feeds it: top row first, in the recording's order of channels.
+bool VideoPreview::Offer(const RecorderCallbacks::BufferCallback& callback, const PackedFrame& frame, double time,
+                         Workplace& work) {
+  if (!callback.IsSet()) return false;
+  const uint8_t* data = frame.data;
+  if (IsPackedRgb(frame.colorSpace)) {
+    data = work.forHost.Hold(recordColorSpace, frame.width, frame.height).data;
+    work.fitter.Stretch(frame.Planes(), PlanesInMemory(recordColorSpace, frame.width, frame.height, data));
+  }
+  return parts.callbacks.Offer(callback, time, {data, frame.Length()});
+}
+
+void VideoPreview::Snap(const PackedFrame& frame) {
+  parts.snapshots.Serve(
+      {frame.data, frame.colorSpace, frame.width, frame.height, FindColorSpace(frame.colorSpace)->bitsPerPixel});
+}
+
+PackedFrame VideoPreview::JoinEyes(const StampedFrame& pair) {
+  const PackedFrame joined = raw.forDisplay.Hold(pair.left.colorSpace, pair.left.width, pair.left.height);
+  FrameView left = pair.left.Planes(), right = pair.right.Planes();
+  if (pair.swapsEyes) std::swap(left, right);
+  raw.fitter.JoinEyes(left, right, pair.displayLayout, joined.Planes());
+  return joined;
+}
+
+void VideoPreview::Display(PackedFrame frame, bool isWritable, double time, Workplace& work) {
+  const auto moveTo = [&](FrameBuffer& buffer, uint32_t colorSpace) {
+    const PackedFrame moved = buffer.Hold(colorSpace, frame.width, frame.height);
+    work.fitter.Stretch(frame.Planes(), moved.Planes());
+    frame = moved;
+  };
+  if (parts.overlay.HasActiveObjects(PreviewStage)) {
+    if (!isWritable) moveTo(work.forDisplay, frame.colorSpace);
+    Blend(parts.overlay, frame, PreviewStage, time);
+  }
+  Offer(parts.callbacks.videoDisplay, frame, time, work);
+  if (!output.HasDisplay()) return;
+  if (const uint32_t shown = WorkColorSpace(recordColorSpace); shown != frame.colorSpace) moveTo(work.forWindow, shown);
+  output.Show(frame);
+}
+
+} // namespace orva

@@ -1,0 +1,46 @@
+#include "core/feed/worker.h"
+
+#include "core/log.h"
+#include "platform/thread.h"
+
+#include <utility>
+
+namespace orva {
+
+void Worker::Start(const char* threadName, std::function<void()> work) {
+  thread = std::thread([this, threadName, work = std::move(work)] {
+    platform::NameThread(threadName);
+    while (WaitForWork()) {
+      try {
+        work();
+      } catch (const std::exception& error) { // short of memory: a sample is lost, but not the host's process
+        WriteLog("Worker( %s ) FAIL!!", error.what());
+      }
+    }
+  });
+}
+
+bool Worker::WaitForWork() {
+  std::unique_lock guard(lock);
+  changed.wait(guard, [&] { return hasWork || isStopping; });
+  return std::exchange(hasWork, false);
+}
+
+void Worker::Wake() {
+  {
+    const std::lock_guard guard(lock);
+    hasWork = true;
+  }
+  changed.notify_one();
+}
+
+void Worker::Stop() {
+  {
+    const std::lock_guard guard(lock);
+    isStopping = true;
+  }
+  changed.notify_one();
+  if (thread.joinable()) thread.join();
+}
+
+} // namespace orva

@@ -1,0 +1,57 @@
+#include "core/record/file_name.h"
+
+#include <cstdio>
+
+namespace orva {
+
+bool FindContainer(std::string_view name, Container* container) {
+  const FileExtension* extension = FindExtension(name);
+  *container = extension ? extension->container : Container::Avi;
+  return extension;
+}
+
+const char* StreamOnlyName(const std::string& fileName) {
+  constexpr std::pair<Container, const char*> names[] = {
+      {Container::Ts, ".TS"}, {Container::M3u8, ".M3U8"}, {Container::Flv, ".FLV"}, {Container::Mp4, ".FMP4"}};
+  Container container;
+  if (!FindContainer(" " + fileName, &container)) return nullptr; // the name may be nothing but the extension
+  for (const auto& [kind, name] : names)
+    if (kind == container) return name;
+  return nullptr;
+}
+
+std::string ExpandTime(std::string_view name, char mark, const platform::LocalTime& time) {
+  struct Placeholder {
+    char letter;
+    int digits;
+    uint16_t value;
+  };
+  const Placeholder placeholders[] = {{'Y', 4, time.year},       {'M', 2, time.month},  {'D', 2, time.day},
+                                      {'h', 2, time.hour},       {'m', 2, time.minute}, {'s', 2, time.second},
+                                      {'i', 3, time.millisecond}};
+  std::string out;
+  for (size_t i = 0; i < name.size(); ++i) {
+    const Placeholder* found = nullptr;
+    for (const Placeholder& placeholder : placeholders)
+      if (name[i] == mark && i + 1 < name.size() && name[i + 1] == placeholder.letter) found = &placeholder;
+    if (!found) {
+      out += name[i];
+      continue;
+    }
+    char digits[8];
+    std::snprintf(digits, sizeof digits, "%0*u", found->digits, found->value);
+    out += digits;
+    ++i;
+  }
+  return out;
+}
+
+std::string NumberedName(const std::string& name, uint32_t number) {
+  const size_t slash = name.rfind('/');
+  const size_t dot = name.rfind('.');
+  const bool hasDot = dot != std::string::npos && (slash == std::string::npos || dot > slash);
+  const size_t position = hasDot ? dot : slash == std::string::npos ? 0 : slash + 1;
+  return name.substr(0, position) + "." + std::to_string(number) + name.substr(position);
+}
+
+} // namespace orva

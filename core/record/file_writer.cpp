@@ -1,0 +1,443 @@
+#include "core/record/file_writer.h"
+
+#include "core/encoder.h"
+#include "core/log.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace orva {
+namespace {
+
+constexpr size_t LongestName = 2047;
+constexpr int64_t FarthestTime = int64_t(1) << 58; // some 900 years: sums of such times can't overflow
+
+int64_t Ticks(double seconds) {
+  const double ticks = seconds * TicksPerSecond;
+  return std::abs(ticks) < double(FarthestTime) ? int64_t(ticks) : 0;
+}
+
+// Stamps count as signed: with B-frames the first frames are decoded before time 0.
+bool IsTime(uint64_t stamp) { return int64_t(stamp) > -FarthestTime && int64_t(stamp) < FarthestTime; }
+
+bool CanCallBack(Container kind) {
+  return kind == Container::Mp4 || kind == Container::Flv || kind == Container::Ts || kind == Container::M3u8;
+}
+
+uint32_t AudioFormatFor(Container kind, uint32_t wanted) {
+  switch (kind) {
+    case Container::Avi:
+    case Container::Wma:
+    case Container::Wav:
+    case Container::Dcm:
+      return audio::Pcm;
+    case Container::Mp4:
+    case Container::Mov:
+    case Container::Asf:
+    case Container::Wmv:
+      return wanted == audio::AacAdts ? audio::Aac : wanted;
+    case Container::Flv:
+    case Container::Ts:
+    case Container::M3u8:
+      return wanted == audio::Pcm || wanted == audio::Aac ? audio::AacAdts : wanted;
+    case Container::Mp3:
+      return audio::Mp3;
+    default:
+      return wanted;
+  }
+}
+
+uint32_t StreamFourCc(uint32_t videoFormat, uint32_t colorSpace) {
+  switch (videoFormat) {
+    case video::H264:
+    case video::H264Stereo:
+    case video::H264Vc:
+      return color::H264;
+    case video::Mpeg2:
+      return color::Mpg2;
+    case video::H265:
+      return color::H265;
+    case video::Av1:
+      return color::Av01;
+    default:
+      return RawColorSpace(videoFormat, colorSpace);
+  }
+}
+
+} // namespace
+
+// ---- Opening
+
+uint32_t CAVFileWriter::SetEncryptionKey(const char* key) {
+  const std::lock_guard guard(lock);
+  encryptionKey = key ? key : "";
+  return 1;
+}
+
+uint32_t CAVFileWriter::CheckCreateParameters(const char* name, uint32_t* videoFormat, uint32_t* audioFormat) {
+  Container kind;
+  // The name may be nothing but an extension here.
+  if (FindContainer(std::string(" ") + (name ? name : ""), &kind)) *audioFormat = AudioFormatFor(kind, *audioFormat);
+  WriteLog("CAVFileWriter::CheckCreateParameters( %08X, %08X, %08X ) SUCCESS!!", kind, *videoFormat, *audioFormat);
+  const std::lock_guard guard(lock);
+  if (!record.current.file) container = kind;
+  return 1;
+}
+
+uint32_t CAVFileWriter::Create(const FileRequest& wanted) {
+  const std::lock_guard guard(lock);
+  if (record.current.file) return 1;
+  record = {};
+  record.hasFailed = std::make_shared<std::atomic<bool>>(false);
+  FileRequest& request = record.request = wanted;
+  request.physicalObject = nullptr; // the caller's variable, for this call only
+  request.videoStreams = std::min(request.videoStreams, MaxStreams);
+  request.audioStreams = std::min(request.audioStreams, MaxStreams);
+  if (HasFlag(record_flag::PassThrough)) request.flags = record_flag::PassThrough;
+  record.name = ExpandTime(request.name, '$', platform::ReadLocalTime());
+  FindContainer(record.name, &container);
+  if (!CanCallBack(container)) {
+    media1 = {};
+    media2 = {};
+  }
+  done1 = done3 = {};
+  done2 = {};
+
+  if (record.name.empty() || record.name.size() > LongestName || !OpenFile(true)) {
+    WriteLog("CAVFileWriter::Create( %08X ) FAIL!!", NoComponent);
+    return 0;
+  }
+  const EngineHandle renderer = record.current.file->Renderer();
+  if (wanted.physicalObject) LUMSDK_FILE_GET_PHYSICAL_OBJECT(renderer, wanted.physicalObject);
+  if (request.failSafe)
+    LUMSDK_FILE_SET_FAILSAFE_DURATION(renderer, Ticks(request.failSafeSeconds[0]), Ticks(request.failSafeSeconds[1]));
+  WriteLog("CAVFileWriter::Create( %08X, %08X ) SUCCESS!!", renderer, container);
+  return 1;
+}
+
+// Opens the current file name with the key and the formats. A codec that the container cannot hold fails here, not on
+// every packet.
+bool CAVFileWriter::OpenFile(bool isFirst) {
+  auto file = std::make_shared<RecordFile>(RecordFile::Target{.name = record.name,
+                                                              .container = container,
+                                                              .isWide = isFirst && record.request.wideTransportStream,
+                                                              .isFailSafe = isFirst && record.request.failSafe,
+                                                              .isLaterSegment = !isFirst,
+                                                              .media1 = media1,
+                                                              .media2 = media2,
+                                                              .writer = this,
+                                                              .previous = lastFinished,
+                                                              .hasRecordFailed = record.hasFailed});
+  if (!file->Open()) return false;
+  const EngineHandle renderer = file->Renderer();
+  if (!LUMSDK_FILE_SET_ENCRYPT_KEY(renderer, encryptionKey.empty() ? nullptr : encryptionKey.c_str())) return false;
+  if (!SetVideoFormats(renderer) || !SetAudioFormats(renderer)) return false;
+  lastFinished = file->Finished();
+  record.current.file = record.newestFile = std::move(file);
+  return true;
+}
+
+bool CAVFileWriter::SetVideoFormats(EngineHandle renderer) const {
+  constexpr uint32_t StreamFlags = 0x6000000, ConstantRate = 0x8000000, Stereo = 0x20000000, CompressedBits = 24;
+  const FileRequest& request = record.request;
+  uint32_t flags = StreamFlags;
+  if (HasFlag(record_flag::VideoTimesFromCount | record_flag::ConstantRateFormat)) flags |= ConstantRate;
+  if (request.videoFormat == video::H264Stereo) flags |= Stereo;
+  for (uint32_t i = 0; i < request.videoStreams && !IsAudioOnly(); ++i) {
+    const StreamFormat& format = streams[i];
+    if (!format.width || !format.height) continue;
+    const uint32_t fourCc = StreamFourCc(request.videoFormat, format.colorSpace);
+    const ColorSpaceLayout* raw = FindColorSpace(fourCc);
+    if (!LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(renderer, i, fourCc, format.width, format.height,
+                                                raw ? raw->bitsPerPixel : CompressedBits, format.frameRate, flags,
+                                                request.streamValue))
+      return false;
+  }
+  return true;
+}
+
+bool CAVFileWriter::SetAudioFormats(EngineHandle renderer) const {
+  for (uint32_t i = 0; i < record.request.audioStreams; ++i) {
+    const StreamFormat& format = streams[i];
+    if (!format.channels || !format.bitsPerSample || !format.sampleRate) continue;
+    if (!LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(renderer, i, record.request.audioFormat, format.channels,
+                                                format.bitsPerSample, format.sampleRate))
+      return false;
+  }
+  return true;
+}
+
+// ---- Closing
+
+CAVFileWriter::~CAVFileWriter() {
+  Close(false);
+  if (lastFinished.valid() && !RecordFile::IsInMediaCallback(this)) lastFinished.wait();
+}
+
+void CAVFileWriter::HandOff(Segment& segment) {
+  if (segment.file) segment.file->HandOff({done1, done2, done3});
+  segment = {};
+}
+
+std::shared_ptr<FileClose> CAVFileWriter::Close(bool log) {
+  if (log) WriteLog("CAVFileWriter::Destroy()");
+  const std::lock_guard guard(lock);
+  std::shared_ptr<FileClose> close = record.newestFile;
+  HandOff(record.previous);
+  HandOff(record.current);
+  record = {};
+  container = Container::Avi;
+  encryptionKey.clear();
+  std::ranges::fill(streams, StreamFormat());
+  done1 = done3 = {};
+  done2 = {};
+  media1 = {};
+  media2 = {};
+  return close;
+}
+
+uint32_t CAVFileWriter::WaitForClose(const std::shared_ptr<FileClose>& close, bool noWait, uint32_t milliseconds) {
+  if (!close) return 1;
+  if (close->CallsBackMedia()) return close->Wait(FileClose::NoTimeLimit);
+  return noWait || !milliseconds || close->Wait(milliseconds);
+}
+
+uint32_t CAVFileWriter::Destroy(bool noWait, uint32_t milliseconds, bool log, std::shared_ptr<FileClose>* close) {
+  const std::shared_ptr<FileClose> begun = Close(log);
+  if (close) *close = begun;
+  return WaitForClose(begun, noWait, milliseconds);
+}
+
+// ---- Segments
+
+void CAVFileWriter::RequestSegment() {
+  const std::lock_guard guard(lock);
+  record.isSegmentRequested = true;
+}
+
+bool CAVFileWriter::IsSegmentDue(uint32_t index, int64_t time, uint32_t length) const {
+  const Segment& current = record.current;
+  if (record.hasSegmentFailed) return true;
+  if (current.file->IsOnDisc() || HasFlag(record_flag::PassThrough) || !current.times.Has(index)) return false;
+  if (record.isSegmentRequested) return true;
+  if (const uint64_t kilobytes = record.request.segmentKilobytes) return current.bytes + length >= kilobytes * 1024;
+  // Cut at whole multiples from the start of the recording, so that the lengths of the files don't add up to a drift.
+  const int64_t duration = Ticks(record.request.segmentSeconds);
+  constexpr int64_t Rounding = 10; // timestamps were rounded from seconds
+  return duration > 0 && (time + Rounding - record.times.Start(index)) / duration > record.segmentNumber;
+}
+
+// A name that no file of this or an earlier recording has.
+std::string CAVFileWriter::NextSegmentName() const {
+  const std::string& nameTemplate = record.request.name;
+  if ((media1.function || media2.function) && IsBareExtension(nameTemplate)) return nameTemplate;
+  const std::string expanded = ExpandTime(nameTemplate, '$', platform::ReadLocalTime());
+  if (expanded != nameTemplate && FileClaim::IsFree(expanded)) return expanded;
+  uint32_t number = record.segmentNumber + 1;
+  while (!FileClaim::IsFree(NumberedName(expanded, number))) ++number;
+  return NumberedName(expanded, number);
+}
+
+// `time`: where in the recording the new file begins. False leaves no file open.
+bool CAVFileWriter::ContinueInNextSegment(const char* caller, int64_t time) {
+  record.name = NextSegmentName(); // while the last file still has the name that it was started with
+  HandOff(record.previous);
+  record.previous = std::exchange(record.current, {});
+  record.cutTime = time;
+  record.isSegmentRequested = false;
+  record.hasSegmentFailed = !OpenFile(false);
+  if (record.hasSegmentFailed) {
+    HandOff(record.previous);
+    WriteLog("CAVFileWriter::%s( %08X ) FAIL!!", caller, NoComponent);
+    return false;
+  }
+  record.current.times = FileTimes(container == Container::Ts ? 0 : time); // transport streams keep one timeline
+  ++record.segmentNumber;
+  return true;
+}
+
+bool CAVFileWriter::IsPreviousNeeded() const {
+  for (uint32_t stream = 0; stream < MaxStreams; ++stream)
+    if (record.previous.times.Has(stream) && !record.current.times.Has(stream)) return true;
+  return false;
+}
+
+// ---- Packets
+
+FileTimes::Placed CAVFileWriter::Place(Segment& segment, uint32_t index, int64_t time) {
+  constexpr int64_t LongestWaitForKeyFrame = 20 * TicksPerSecond; // the stream has probably ended
+  // No stream can begin before its file: one that is to come earlier makes the others later.
+  const int64_t videoOffset = Ticks(record.request.videoOffset), audioOffset = Ticks(record.request.audioOffset);
+  int64_t offset = -std::min({videoOffset, audioOffset, int64_t(0)});
+  if (index != stream_index::Metadata) offset += index < stream_index::FirstAudio ? videoOffset : audioOffset;
+  const auto base = container == Container::Ts ? std::optional(record.times.Start(index)) : std::nullopt;
+  const FileTimes::Placed placed = segment.times.Place(index, time, base, offset);
+  if (record.previous.file && &segment == &record.current &&
+      (!IsPreviousNeeded() || time - record.cutTime > LongestWaitForKeyFrame))
+    HandOff(record.previous);
+  return placed;
+}
+
+// The time of the next frame at a constant rate. With B-frames the frame count fixes only the presentation time of key
+// frames; the frames between them keep their spacing.
+int64_t CAVFileWriter::CountedTime(uint32_t stream, int64_t time, int64_t reordering, bool isKeyFrame) {
+  const double rate = streams[stream].frameRate;
+  if (!(rate > 0)) return time;
+  VideoStream& video = record.video[stream];
+  const int64_t counted = record.times.Start(stream) + Ticks(double(video.frames) / rate);
+  if (reordering) video.hasBFrames = true;
+  if (isKeyFrame || !video.hasBFrames) video.countCorrection = counted - (time + reordering);
+  return time + video.countCorrection;
+}
+
+// A host's own encoder may send its parameter sets only once. A segment that began without them could not be played.
+Bytes CAVFileWriter::SelfContained(uint32_t stream, Bytes keyFrame) {
+  const uint32_t codec = StreamFourCc(record.request.videoFormat, streams[stream].colorSpace);
+  if (codec != color::H264 && codec != color::H265) return keyFrame;
+  std::vector<uint8_t>& known = record.video[stream].parameterSets;
+  const bool hasOwn = FindParameterSets(codec, keyFrame, record.scratch);
+  if (hasOwn) known = record.scratch;
+  if (hasOwn || record.current.times.Has(stream)) return keyFrame;
+  record.scratch = known;
+  record.scratch.insert(record.scratch.end(), keyFrame.begin(), keyFrame.end());
+  return record.scratch;
+}
+
+// A copy joins a running recording at any frame, but can only begin at a key frame.
+bool CAVFileWriter::AwaitsKeyFrame() const {
+  return HasFlag(record_flag::PassThrough) && streams[0].width && !IsAudioOnly() && !record.times.HasBegun(0);
+}
+
+uint32_t CAVFileWriter::SetVideoStreamBuffer(const uint8_t* data, uint32_t stream, uint32_t length, uint32_t keyFrame,
+                                             uint64_t presentationTime, uint64_t decodeTime) {
+  if (stream >= MaxStreams || (length && !data) || !IsTime(presentationTime) || !IsTime(decodeTime)) return 0;
+  const std::lock_guard guard(lock);
+  if (!record.current.file && !record.hasSegmentFailed) return 1;
+  if (IsAudioOnly() || (!keyFrame && AwaitsKeyFrame())) return 1;
+
+  const int64_t reordering = std::max<int64_t>(int64_t(presentationTime - decodeTime), 0); // with B-frames
+  int64_t time = record.times.Take(stream, int64_t(decodeTime) + reordering, int64_t(decodeTime));
+  if (HasFlag(record_flag::VideoTimesFromCount)) time = CountedTime(stream, time, reordering, keyFrame);
+  ++record.video[stream].frames;
+  if (keyFrame && IsSegmentDue(stream, time + reordering, length))
+    ContinueInNextSegment("SetVideoStreamBuffer", time + reordering);
+  if (record.hasSegmentFailed) return 0;
+
+  const Bytes packet = keyFrame ? SelfContained(stream, {data, length}) : Bytes(data, length);
+  const bool staysBehind = !keyFrame && record.previous.times.Has(stream) && !record.current.times.Has(stream);
+  Segment& segment = staysBehind ? record.previous : record.current;
+  const auto [fileTime, delay] = Place(segment, stream, time);
+  segment.bytes += length;
+  return LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(segment.file->Renderer(), stream, packet.data(), packet.size(),
+                                                keyFrame, delay, fileTime + reordering, fileTime) &&
+         !segment.file->HasDiscFailed();
+}
+
+uint32_t CAVFileWriter::SetAudioStreamBuffer(const uint8_t* data, uint32_t stream, uint32_t length, uint64_t stamp) {
+  if (stream >= MaxStreams || !IsTime(stamp)) return 0;
+  const std::lock_guard guard(lock);
+  if ((!record.current.file && !record.hasSegmentFailed) || AwaitsKeyFrame()) return 1;
+
+  const uint32_t index = stream_index::FirstAudio + stream;
+  int64_t time = record.times.Take(index, int64_t(stamp), int64_t(stamp));
+  if (const uint64_t rate = BytesPerSecond(stream); HasFlag(record_flag::AudioTimesFromBytes) && rate)
+    time = record.times.Start(index) + Ticks(double(record.pcmBytes[stream]) / double(rate));
+  record.pcmBytes[stream] += PcmBytesOf(stream, length);
+  if ((HasFlag(record_flag::AudioDecidesSegments) || IsAudioOnly()) && IsSegmentDue(index, time, length))
+    ContinueInNextSegment("SetAudioStreamBuffer", time);
+  if (record.hasSegmentFailed) return 0;
+
+  Segment& segment = record.current;
+  const auto [fileTime, delay] = Place(segment, index, time);
+  segment.bytes += length;
+  return LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(segment.file->Renderer(), stream, data, length, delay, fileTime) &&
+         !segment.file->HasDiscFailed();
+}
+
+uint32_t CAVFileWriter::SetMetadata(const uint8_t* data, uint32_t length, uint64_t stamp, uint32_t type) {
+  constexpr uint32_t index = stream_index::Metadata;
+  constexpr uint8_t Filler[4] = {};
+  if (!IsTime(stamp)) return 0;
+  const std::lock_guard guard(lock);
+  Segment& segment = record.current;
+  if (!segment.file) return !record.hasSegmentFailed;
+  const bool isFirst = !segment.times.Has(index);
+  Place(segment, index, record.times.Take(index, int64_t(stamp), int64_t(stamp)));
+  const int64_t time = segment.times.End(index);
+  // The track begins with the file, except in a transport stream, whose tracks come as they like.
+  if (isFirst && time && container != Container::Ts && container != Container::M3u8)
+    LUMSDK_FILE_SET_METADATA(segment.file->Renderer(), Filler, sizeof Filler, 0, type);
+  return LUMSDK_FILE_SET_METADATA(segment.file->Renderer(), data, length, time, type);
+}
+
+void CAVFileWriter::SetMetadataHeader(const MetadataHeader& header, bool wide) {
+  const auto set = wide ? LUMSDK_FILE_SET_METADATA_HEADER_W : LUMSDK_FILE_SET_METADATA_HEADER;
+  set(Renderer(), header);
+}
+
+void CAVFileWriter::SetStartReference(uint32_t stream, uint64_t time) {
+  const std::lock_guard guard(lock);
+  if (stream < MaxStreams && IsTime(time)) record.times.SetStartReference(stream, time);
+}
+
+// ---- What has been written
+
+bool CAVFileWriter::IsAudioOnly() const {
+  return container == Container::Wma || container == Container::Wav || container == Container::Mp3;
+}
+
+uint64_t CAVFileWriter::BytesPerSecond(uint32_t stream) const {
+  const StreamFormat& format = streams[stream];
+  return uint64_t(format.sampleRate) * format.bitsPerSample * format.channels / 8;
+}
+
+uint64_t CAVFileWriter::PcmBytesOf(uint32_t stream, uint32_t length) const {
+  const StreamFormat& format = streams[stream];
+  if (record.request.audioFormat == audio::Pcm || !length) return length;
+  const uint64_t samples = audio::FrameSamples(record.request.audioFormat, format.sampleRate);
+  return samples * format.channels * format.bitsPerSample / 8;
+}
+
+uint32_t CAVFileWriter::GetRecordedDuration(uint32_t stream, double* seconds, uint64_t* expectedBytes,
+                                            uint64_t* pcmBytes) const {
+  constexpr uint64_t FramesBetweenCorrections = 20;
+  const std::lock_guard guard(lock);
+  const bool countsBoth = HasFlag(record_flag::AudioTimesFromBytes) &&
+                          HasFlag(record_flag::VideoTimesFromCount | record_flag::ConstantRateFormat);
+  const uint32_t videoStream = stream < record.request.videoStreams ? stream : 0;
+  if (!countsBoth || stream >= MaxStreams || !(streams[videoStream].frameRate > 0)) return 0;
+  const uint64_t frames = record.video[videoStream].frames;
+  const double duration = double(frames) / streams[videoStream].frameRate;
+  if (seconds) *seconds = duration;
+  if (expectedBytes) *expectedBytes = uint64_t(duration * double(BytesPerSecond(stream)));
+  if (pcmBytes) *pcmBytes = record.pcmBytes[stream < record.request.audioStreams ? stream : 0];
+  return frames % FramesBetweenCorrections == 0;
+}
+
+EngineHandle CAVFileWriter::Renderer() const {
+  const std::lock_guard guard(lock);
+  return record.current.file ? record.current.file->Renderer() : NoComponent;
+}
+
+Container CAVFileWriter::Kind() const {
+  const std::lock_guard guard(lock);
+  return container;
+}
+
+std::string CAVFileWriter::FileName() const {
+  const std::lock_guard guard(lock);
+  return record.name;
+}
+
+uint64_t CAVFileWriter::VideoEndTime(uint32_t stream) const {
+  const std::lock_guard guard(lock);
+  return stream < MaxStreams ? record.current.times.End(stream) : 0;
+}
+
+uint64_t CAVFileWriter::AudioEndTime(uint32_t stream) const {
+  const std::lock_guard guard(lock);
+  return stream < MaxStreams ? record.current.times.End(stream_index::FirstAudio + stream) : 0;
+}
+
+} // namespace orva

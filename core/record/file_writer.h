@@ -1,0 +1,137 @@
+// CAVFileWriter: one record file, and with segments a chain of them, written through the engine's file renderer.
+// The owner fills the stream formats, calls SetEncryptionKey, CheckCreateParameters and Create, sets callbacks and
+// start references, feeds buffers and calls Destroy. Calls may come from any thread: the members of a synchronized
+// group feed one writer. Done callbacks come on a thread for each file, media callbacks on the renderer's; neither
+// under a lock.
+#pragma once
+
+#include "companions/engine/bitstream.h"
+#include "core/media_format.h"
+#include "core/record/record_file.h"
+#include "core/record/record_times.h"
+
+#include <mutex>
+
+namespace orva {
+
+namespace record_flag {
+inline constexpr uint32_t AudioDecidesSegments = 0x20, VideoTimesFromCount = 0x40, AudioTimesFromBytes = 0x80;
+inline constexpr uint32_t ConstantRateFormat = 0x400;
+inline constexpr uint32_t PassThrough = 0x1000; // a copy of another recording: one file, from its next key frame on
+} // namespace record_flag
+
+struct FileRequest {
+  std::string name;
+  void** physicalObject = nullptr; // receives the growing file, for readers of it
+  uint32_t videoFormat = 0, audioFormat = 0;
+  uint32_t videoStreams = 1, audioStreams = 1;
+  uint32_t segmentKilobytes = 0; // 0 none
+  double segmentSeconds = 0;     // 0 none
+  uint32_t flags = 0;
+  bool wideTransportStream = false;
+  bool failSafe = false;
+  double failSafeSeconds[2] = {};
+  uint32_t streamValue = 0;                // hint for buffer sizes
+  double videoOffset = 0, audioOffset = 0; // seconds by which these streams begin later in each file
+};
+
+class CAVFileWriter : public CAVBaseS {
+ public:
+  CAVFileWriter() = default;
+  ~CAVFileWriter() override; // closes, then waits until all files of this writer are finished
+  CAVFileWriter(const CAVFileWriter&) = delete;
+  CAVFileWriter& operator=(const CAVFileWriter&) = delete;
+
+  uint32_t SetEncryptionKey(const char* key); // null: none
+  uint32_t CheckCreateParameters(const char* name, uint32_t* videoFormat, uint32_t* audioFormat);
+  uint32_t Create(const FileRequest& request); // 1 done (or already open), 0 failed
+
+  // Hands the file off to be finished and resets the writer. Null when no recording was open.
+  std::shared_ptr<FileClose> Close(bool log);
+  // 0 when the caller waits and the file was not finished within the time-out, else 1. A file with a media callback is
+  // always waited for, because its last bytes are delivered now. Hold no lock that the callbacks may need.
+  static uint32_t WaitForClose(const std::shared_ptr<FileClose>& close, bool noWait, uint32_t milliseconds);
+  // Both in one. `close` receives what Close gives.
+  uint32_t Destroy(bool noWait, uint32_t milliseconds, bool log, std::shared_ptr<FileClose>* close = nullptr);
+
+  // 1 written, 0 refused. With no file open there is nothing to do: 1; after a failed new segment: 0, until a later key
+  // frame succeeds in opening one.
+  uint32_t SetVideoStreamBuffer(const uint8_t* data, uint32_t stream, uint32_t length, uint32_t keyFrame,
+                                uint64_t presentationTime, uint64_t decodeTime);
+  uint32_t SetAudioStreamBuffer(const uint8_t* data, uint32_t stream, uint32_t length, uint64_t time);
+  uint32_t SetMetadata(const uint8_t* data, uint32_t length, uint64_t time, uint32_t type);
+  void SetMetadataHeader(const MetadataHeader& header, bool wide);
+  // For the owner's drift correction; 1 on every twentieth frame.
+  uint32_t GetRecordedDuration(uint32_t stream, double* seconds, uint64_t* expectedBytes, uint64_t* pcmBytes) const;
+
+  bool IsOpen() const { return Renderer() >= 0; }
+  EngineHandle Renderer() const;
+  Container Kind() const;
+  std::string FileName() const;
+
+  void RequestSegment(); // at the next key frame, or audio block where audio decides
+  uint64_t VideoEndTime(uint32_t stream) const;
+  uint64_t AudioEndTime(uint32_t stream) const;
+  void SetStartReference(uint32_t stream, uint64_t time); // after Create
+
+  // Set after Create; both Create and Close clear the done callbacks. Media callbacks are set before Create.
+  DeviceDoneCallback done1, done3;
+  RecorderDoneCallback done2;
+  DeviceMediaCallback media1;
+  RecorderMediaCallback media2;
+
+ private:
+  struct Segment {
+    std::shared_ptr<RecordFile> file; // null: none is open
+    FileTimes times;
+    uint64_t bytes = 0;
+  };
+  struct VideoStream {
+    uint64_t frames = 0;
+    bool hasBFrames = false;
+    int64_t countCorrection = 0;        // from stamped to counted times
+    std::vector<uint8_t> parameterSets; // the last that came
+  };
+  // All that lasts from Create to Close.
+  struct Record {
+    FileRequest request;
+    std::string name; // of the current file: the start time is filled in, the close time not
+    RecordTimes times;
+    Segment current;
+    Segment previous; // stays open for the video streams that have not come to a key frame since the cut
+    std::shared_ptr<RecordFile> newestFile; // also after it was handed off: a wait for it covers all before it
+    std::shared_ptr<std::atomic<bool>> hasFailed;
+    int64_t cutTime = 0;
+    uint32_t segmentNumber = 0;
+    bool isSegmentRequested = false, hasSegmentFailed = false;
+    VideoStream video[MaxStreams];
+    std::vector<uint8_t> scratch;
+    uint64_t pcmBytes[MaxStreams] = {}; // PCM equivalent of the audio written
+  };
+
+  bool IsAudioOnly() const;
+  bool HasFlag(uint32_t flags) const { return record.request.flags & flags; }
+  bool OpenFile(bool isFirst);
+  bool SetVideoFormats(EngineHandle renderer) const;
+  bool SetAudioFormats(EngineHandle renderer) const;
+  void HandOff(Segment& segment);
+
+  bool IsSegmentDue(uint32_t index, int64_t time, uint32_t length) const;
+  std::string NextSegmentName() const;
+  bool ContinueInNextSegment(const char* caller, int64_t time);
+  bool IsPreviousNeeded() const;
+  FileTimes::Placed Place(Segment& segment, uint32_t index, int64_t time);
+  int64_t CountedTime(uint32_t stream, int64_t time, int64_t reordering, bool isKeyFrame);
+  Bytes SelfContained(uint32_t stream, Bytes keyFrame);
+  bool AwaitsKeyFrame() const;
+  uint64_t BytesPerSecond(uint32_t stream) const;
+  uint64_t PcmBytesOf(uint32_t stream, uint32_t length) const;
+
+  mutable std::mutex lock; // guards the members below; never held while a close is waited for
+  Record record;
+  Container container = Container::Avi;
+  std::string encryptionKey;
+  std::shared_future<void> lastFinished; // ready when every file that this writer has opened is finished
+};
+
+} // namespace orva

@@ -1,0 +1,165 @@
+#include "core/record/record_file.h"
+
+#include "core/configuration.h"
+#include "core/disc/burning_driver.h"
+#include "core/log.h"
+#include "core/status.h"
+#include "platform/thread.h"
+
+#include <filesystem>
+#include <thread>
+#include <utility>
+
+namespace orva {
+namespace {
+
+thread_local const void* writerInMediaCallback = nullptr;
+thread_local const RecordFile* fileBeingClosed = nullptr;
+
+} // namespace
+
+uint32_t FileClose::WaitForStatus(uint32_t milliseconds) {
+  if (!Wait(milliseconds)) return status::TimedOut;
+  return HasFailed() ? status::Failed : status::Success;
+}
+
+RecordFile::RecordFile(Target target) : target(std::move(target)) {}
+
+RecordFile::~RecordFile() { EndRenderer(); }
+
+// ---- Opening
+
+bool RecordFile::Open() {
+  if (!Claim()) return false;
+  const std::string playlistDirectory = configuration.PlaylistDirectory(), playlistName = configuration.PlaylistName();
+  RendererRecord record = {
+      .flag = configuration.FR && !discDrive ? -1 : 0, .context = this, .isLaterSegment = target.isLaterSegment};
+  if (discDrive)
+    record.callback = on_process_file_burning_writer_buffer;
+  else if (CallsBackMedia())
+    record.callback = on_process_file_writer_buffer;
+  else
+    record.failSafe = target.isFailSafe;
+  if (!playlistDirectory.empty()) record.playlistDirectory = playlistDirectory.c_str();
+  if (!playlistName.empty()) record.playlistName = playlistName.c_str();
+  renderer = LUMSDK_CREATE(RendererName().c_str(), 0, record); // file renderers may share an index
+  return renderer >= 0;
+}
+
+bool RecordFile::Claim() {
+  const std::string& name = target.name;
+  if (name.size() > 3 && name.compare(1, 2, ":\\") == 0 && disc::IsStarted(name[0])) return OpenOnDisc();
+  if (CallsBackMedia() && IsBareExtension(name)) return true;
+  std::error_code ignored;
+  workingDirectory = std::filesystem::current_path(ignored);
+  claim = FileClaim::ForFile(name);
+  return claim.has_value();
+}
+
+// A name such as "E:\cap.ts" while the burning driver of drive E is started. A disc is written straight through, and
+// only these two containers never go back.
+bool RecordFile::OpenOnDisc() {
+  const char drive = target.name[0];
+  if (target.container != Container::Flv && target.container != Container::Ts) return false;
+  claim = FileClaim::ForDisc(drive);
+  if (!claim || disc::CreateFile(drive, target.name.c_str() + 2) != disc::Done) return false;
+  discDrive = drive;
+  return true;
+}
+
+std::string RecordFile::RendererName() const {
+  const std::string prefix = "Tolvek Brisan File Renderer ";
+  if (discDrive) return prefix + (target.container == Container::Flv ? ".FLV" : ".TS");
+  // The renderer takes the mark of the wide form off the path, so a name that ends in it by itself needs another.
+  const bool isMarked = target.container == Container::Ts && (target.isWide || target.name.ends_with("_W"));
+  return prefix + target.name + (isMarked ? "_W" : "");
+}
+
+// ---- On the renderer's thread
+
+int RecordFile::on_process_file_writer_buffer(double time, uint8_t* data, uint32_t length, uint32_t, void* file) {
+  const Target& target = static_cast<RecordFile*>(file)->target;
+  if (target.previous.valid()) target.previous.wait(); // the bytes of two files must not mix
+  writerInMediaCallback = target.writer;
+  if (const DeviceMediaCallback& first = target.media1; first.function)
+    first.function(first.handle, first.number, time, data, length, first.user);
+  if (const RecorderMediaCallback& second = target.media2; second.function)
+    second.function(second.number, time, data, length, second.user);
+  writerInMediaCallback = nullptr;
+  return 1;
+}
+
+int RecordFile::on_process_file_burning_writer_buffer(double, uint8_t* data, uint32_t length, uint32_t, void* file) {
+  RecordFile& self = *static_cast<RecordFile*>(file);
+  const int result = disc::WriteFile(self.discDrive, data, length);
+  if (result != disc::Done) {
+    WriteLog("on_process_file_burning_writer_buffer( %C, %08X, bytes = %d, returns = %d )", self.discDrive, 0, length,
+             result);
+    self.hasDiscFailed = true;
+  }
+  return 1;
+}
+
+bool RecordFile::IsInMediaCallback(const void* writer) { return writerInMediaCallback == writer; }
+
+// ---- Closing
+
+void RecordFile::HandOff(const DoneCallbacks& callbacks) {
+  if (claim) claim->MarkFinishing(CallsBackMedia());
+  unloadDelay.emplace();
+  const auto close = [self = shared_from_this(), closeTime = platform::ReadLocalTime(), callbacks] {
+    self->FileCloseThread(closeTime, callbacks);
+  };
+  try {
+    std::thread([close] {
+      platform::NameThread("orva-file-close");
+      close();
+    }).detach();
+  } catch (const std::system_error&) {
+    close(); // no thread to be had: the file is finished all the same
+  }
+}
+
+// False: some of the data did not reach the file.
+bool RecordFile::EndRenderer() {
+  const bool isWritten = LUMSDK_DESTROY(std::exchange(renderer, NoComponent));
+  const bool isClosed = !discDrive || disc::CloseFile(std::exchange(discDrive, 0)) == disc::Done;
+  return isWritten && isClosed && !hasDiscFailed;
+}
+
+void RecordFile::FileCloseThread(const platform::LocalTime& closeTime, const DoneCallbacks& callbacks) {
+  if (!EndRenderer()) *target.hasRecordFailed = true;
+  Rename(closeTime);
+  claim.reset();
+  if (target.previous.valid()) target.previous.wait();
+  finishing.set_value();
+  unloadDelay.reset();
+
+  // The done callback gets the name under which the file was started.
+  const char* name = target.name.c_str();
+  const auto& [first, second, third] = callbacks;
+  fileBeingClosed = this;
+  if (first.function) first.function(first.handle, first.number, name, first.user);
+  if (second.function) second.function(second.number, name, second.user);
+  if (third.function) third.function(third.handle, third.number, name, third.user);
+  fileBeingClosed = nullptr;
+  reporting.set_value();
+}
+
+void RecordFile::Rename(const platform::LocalTime& closeTime) const {
+  const std::string finalName = ExpandTime(target.name, '%', closeTime);
+  if (finalName == target.name || target.container == Container::Jux || workingDirectory.empty()) return;
+  const std::filesystem::path directory = workingDirectory;
+  const bool isMoved = platform::MoveFileWithoutReplacing(directory / target.name, directory / finalName);
+  WriteLog(isMoved ? "FileCloseThread( %s )" : "FileCloseThread( %s ) FAIL!!", finalName);
+}
+
+bool RecordFile::Wait(uint32_t milliseconds) {
+  if (fileBeingClosed == this || IsInMediaCallback(target.writer)) return true;
+  if (milliseconds != NoTimeLimit)
+    return reported.wait_for(std::chrono::milliseconds(milliseconds)) == std::future_status::ready;
+  reported.wait();
+  return true;
+}
+
+} // namespace orva

@@ -1,0 +1,115 @@
+// One file of a recording, from the creation of its renderer to the done callback. The writer opens it, feeds the
+// renderer and hands it off; it is then finished, renamed and reported on its own thread. Neither that thread nor the
+// renderer's touches the writer.
+#pragma once
+
+#include "companions/engine/engine.h"
+#include "core/background.h"
+#include "core/record/file_name.h"
+#include "core/record/open_files.h"
+
+#include <atomic>
+#include <future>
+#include <memory>
+
+namespace orva {
+
+// Callbacks are named by what they receive in front of the file name or the packet.
+struct DeviceDoneCallback { // (handle, number, fileName, user)
+  void (*function)(void* handle, uintptr_t number, const char* fileName, void* user) = nullptr;
+  void* user = nullptr;
+  void* handle = nullptr;
+  uintptr_t number = 0;
+  std::shared_ptr<void> owner = nullptr; // keeps `user` alive: a file may report after its device is gone
+};
+struct RecorderDoneCallback { // (number, fileName, user)
+  void (*function)(uintptr_t number, const char* fileName, void* user) = nullptr;
+  void* user = nullptr;
+  uintptr_t number = 0;
+};
+struct DeviceMediaCallback { // (handle, number, time, data, length, user)
+  void (*function)(void* handle, uintptr_t number, double time, uint8_t* data, uint32_t length, void* user) = nullptr;
+  void* user = nullptr;
+  void* handle = nullptr;
+  uintptr_t number = 0;
+  std::shared_ptr<void> owner = nullptr; // keeps `user` alive
+};
+struct RecorderMediaCallback { // (number, time, data, length, user)
+  void (*function)(uintptr_t number, double time, uint8_t* data, uint32_t length, void* user) = nullptr;
+  void* user = nullptr;
+  uintptr_t number = 0;
+};
+
+// A close that the caller may wait for later.
+class FileClose {
+ public:
+  static constexpr uint32_t NoTimeLimit = 0xFFFFFFFF;
+
+  virtual ~FileClose() = default;
+  // Until the file is finished and reported. Inside a callback that this has to wait for, it returns true at once.
+  virtual bool Wait(uint32_t milliseconds) = 0;
+  virtual bool CallsBackMedia() const = 0;
+  // A file of the recording could not be written to its end. Final once a wait has succeeded.
+  virtual bool HasFailed() const = 0;
+
+  uint32_t WaitForStatus(uint32_t milliseconds); // what a stop that waits returns
+};
+
+class RecordFile final : public FileClose, public std::enable_shared_from_this<RecordFile> {
+ public:
+  struct Target {
+    std::string name;
+    Container container = Container::Avi;
+    bool isWide = false, isFailSafe = false, isLaterSegment = false;
+    DeviceMediaCallback media1;
+    RecorderMediaCallback media2;
+    const void* writer = nullptr; // only tells the files of one writer from those of others
+    // The writer's file before this one: bytes are called back and the file is reported only after it is finished.
+    std::shared_future<void> previous;
+    std::shared_ptr<std::atomic<bool>> hasRecordFailed; // one for all files of a recording
+  };
+  struct DoneCallbacks {
+    DeviceDoneCallback first;
+    RecorderDoneCallback second;
+    DeviceDoneCallback third;
+  };
+
+  explicit RecordFile(Target target);
+  ~RecordFile() override; // one that was not handed off is finished here, without a report
+
+  bool Open();
+  void HandOff(const DoneCallbacks& callbacks);
+
+  EngineHandle Renderer() const { return renderer; }
+  bool IsOnDisc() const { return discDrive; }
+  bool HasDiscFailed() const { return hasDiscFailed; }
+  std::shared_future<void> Finished() const { return finished; } // comes before the report
+
+  bool Wait(uint32_t milliseconds) override;
+  bool CallsBackMedia() const override { return target.media1.function || target.media2.function; }
+  bool HasFailed() const override { return *target.hasRecordFailed; }
+  static bool IsInMediaCallback(const void* writer); // on this thread
+
+ private:
+  static int on_process_file_writer_buffer(double time, uint8_t* data, uint32_t length, uint32_t flags, void* file);
+  static int on_process_file_burning_writer_buffer(double time, uint8_t* data, uint32_t length, uint32_t flags,
+                                                   void* file);
+  bool Claim();
+  bool OpenOnDisc();
+  std::string RendererName() const;
+  bool EndRenderer();
+  void FileCloseThread(const platform::LocalTime& closeTime, const DoneCallbacks& callbacks);
+  void Rename(const platform::LocalTime& closeTime) const;
+
+  const Target target;
+  std::string workingDirectory; // when the file was opened: the host may change it
+  std::optional<FileClaim> claim;
+  std::optional<UnloadDelay> unloadDelay; // from the hand-off until the file is finished
+  EngineHandle renderer = NoComponent;
+  char discDrive = 0; // letter of real-time disc recording, 0 none
+  std::atomic<bool> hasDiscFailed = false;
+  std::promise<void> finishing, reporting;
+  const std::shared_future<void> finished = finishing.get_future(), reported = reporting.get_future();
+};
+
+} // namespace orva

@@ -1,0 +1,51 @@
+// Members of a synchronized record group: a buffer recorder, or a record channel of a capture device. The group drives
+// all of them through this interface, on the host's thread.
+#pragma once
+
+#include "core/record/file_writer.h"
+
+#include <cstdint>
+#include <memory>
+
+namespace orva {
+
+struct MemberStart {
+  const char* fileName = nullptr;
+  uint32_t flags = 0;
+  uint32_t segmentKilobytes = 0;   // 0 none
+  double segmentSeconds = 0;       // 0 none
+  const char* key = nullptr;       // encryption key or null, never logged
+  void** physicalObject = nullptr; // receives the growing file; null: not wanted
+};
+
+class RecordMember {
+ public:
+  virtual ~RecordMember() = default;
+
+  // The next recording goes into slot `slot` of the group's writer instead of a file of its own. The formats become
+  // those that the member's encoder is set to.
+  virtual void AttachWriter(const std::shared_ptr<CAVFileWriter>& writer, uint32_t slot, uint32_t* videoFormat,
+                            uint32_t* audioFormat) = 0;
+  // Opens everything, but records nothing before Arm. A status code; after a failure the member is left out.
+  virtual uint32_t Start(const MemberStart& start) = 0;
+  // Recording begins: `time` (media clock) is the same for all members and the start reference of their writers.
+  virtual void Arm(uint64_t time) = 0;
+  // Ends the recording that the group has last started or paused, and none that the host has started since.
+  // Never waits for the file and forgets the group's writer. `close`: the wait for a file of its own, else null.
+  virtual void Stop(std::shared_ptr<FileClose>* close) = 0;
+  virtual void Pause(uint64_t time) = 0;
+  virtual void Resume(uint64_t time) = 0;
+  virtual void Segment() = 0;
+};
+
+// How a group finds a record channel; the device module sets it at load time. Returns null for an invalid handle or
+// channel. A clone view stands for its device.
+using FindDeviceChannel = std::unique_ptr<RecordMember> (*)(void* device, uint32_t channel);
+inline FindDeviceChannel findDeviceChannel = nullptr;
+
+// Set by the device module as well: the HDR color metadata of a device's signal, zeros where it reports none. False for
+// a handle that is no device.
+using ReadDeviceColorMetadata = bool (*)(void* device, uint32_t (&values)[8]);
+inline ReadDeviceColorMetadata readDeviceColorMetadata = nullptr;
+
+} // namespace orva

@@ -1,0 +1,122 @@
+// Recording: one recording of one channel, from its start until its files are finished.
+//
+// Frames and audio arrive on the engine's threads, each of which holds a Visit while it encodes and writes.
+//
+// End may be called on any thread, even by a host callback that runs inside a Visit. It therefore never blocks: it
+// makes later Visits fail and starts a background thread, which
+//   1. waits until the Visits in progress are over,
+//   2. drains the encoder and hands the files to their writers to be closed (stage HandedOff),
+//   3. waits until the files are complete and their done callbacks have returned (stage Reported).
+// So a frame is written completely or not at all, and no thread waits for work further up its own stack.
+#pragma once
+
+#include "device/record/record_files.h"
+#include "core/record/source_timeline.h"
+#include "device/record/side_thread.h"
+
+namespace orva::device {
+
+class Recording final : public FileClose,
+                        public std::enable_shared_from_this<Recording>,
+                        private AudioEncoding::Output {
+ public:
+  Recording(std::shared_ptr<HostCallbacks> host, uint32_t channel, const RecordPlan& plan);
+
+  uint32_t Open(const RecordRequest& request); // a status code
+  const RecordPlan& Plan() const { return plan; }
+  bool IsCopy() const { return plan.flags & record_flag::PassThrough; }
+  // From its next key frame on, the copy gets what this recording writes.
+  void AddCopy(std::shared_ptr<Recording> copy);
+
+  void Arm(uint64_t now);
+  void Pause(uint64_t now) { timeline.Pause(now); }
+  void Resume(uint64_t now);
+  void WriteMetadata(const uint8_t* data, uint32_t length, uint64_t time, uint32_t type);
+  void SetDynamicProperties(const EncoderSettings& values);
+  RecordFiles& Files() { return files; }
+
+  // While a Visit exists the recording is not finished. It converts to false after End: the sample must be dropped.
+  class Visit {
+   public:
+    explicit Visit(std::shared_ptr<Recording> visited) : recording(std::move(visited)), scope(recording->samples) {}
+    explicit operator bool() const { return bool(scope); }
+    Recording* operator->() const { return recording.get(); }
+
+   private:
+    const std::shared_ptr<Recording> recording;
+    const Activity::Scope scope;
+  };
+
+  // A frame goes through TakeFrame, encoding and WriteFrame as separate calls, so that channels can encode it in
+  // parallel. TakeFrame returns false when the recording skips the frame.
+  bool TakeFrame(uint64_t run, const SourceFrame& frame, bool makeKeyFrame);
+  void EncodeFrame() noexcept; // on this thread
+  void BeginEncoding();        // or on the recording's own, until EndEncoding
+  void EndEncoding();
+  void WriteFrame();
+  // True: the recording waits for a key frame.
+  bool WriteOnBoardVideo(uint64_t run, const EngineSample& sample);
+  void WriteAudio(uint64_t run, const EngineSample& block, const PcmFormat& format);
+
+  void End();
+  // These wait for the encoder and the disk without a limit, give up when a host callback is stuck, and return at once
+  // inside a callback of this recording.
+  void WaitUntilHandedOff() { WaitPatiently(Stage::HandedOff); }
+  void WaitUntilReported() { WaitPatiently(Stage::Reported); }
+  bool Wait(uint32_t milliseconds) override;             // inside a callback, gives up when another is stuck
+  bool CallsBackMedia() const override { return false; } // its last bytes have come when it is handed off
+  bool HasFailed() const override { return hasFailed; }
+  bool IsReported();
+
+ private:
+  enum class Stage { Open, HandedOff, Reported };
+  using Copies = std::array<std::shared_ptr<Recording>, RecordChannelCount>;
+  struct FrameJob {
+    RawFrame frame;
+    uint64_t time = 0;
+    bool makeKeyFrame = false, isEncoded = false;
+    Packet result;
+  };
+
+  bool OpenEncoder();
+  void DeliverVideo(const Packet& sample);
+  void WriteEncodedAudio(const Packet& sample, const Stamp&) override;
+  void OnAudioFailure() override { files.ReportFailure(ORVA_RECORD_FAIL_AUDIO_ENCODER); }
+  std::optional<AudioBalance> ReadAudioBalance() override { return files.ReadAudioBalance(); }
+  template <class Write>
+  void ForEachCopy(Write write);
+  bool CopyVideo(uint64_t source, Packet sample);
+  void CopyAudio(uint64_t source, Packet sample);
+
+  void DrainEncoder() noexcept;
+  void Finish();
+  void Reach(Stage next);
+  bool IsInside() const;
+  bool WaitFor(Stage wanted, std::chrono::milliseconds limit);
+  bool WaitPatiently(Stage wanted, std::chrono::milliseconds limit = WithoutLimit);
+
+  const std::shared_ptr<HostCallbacks> host;
+  const uint32_t channel;
+  const uint64_t serial; // rises from recording to recording
+  RecordPlan plan;       // fixed by Open
+  Activity samples;
+  RecordTimeline timeline;
+  CAVEncoder encoder;
+  RecordFiles files;
+  std::atomic<bool> copyWantsKeyFrame = false, hasFailed = false;
+
+  // Used only by the video thread.
+  FrameJob job;
+  std::optional<SideThread> sideThread;
+
+  // Used only by the audio thread.
+  PcmConverter converter;
+  AudioEncoding audioEncoding;
+
+  std::mutex lock; // guards the rest
+  std::condition_variable changed;
+  Stage stage = Stage::Open;
+  Copies copies; // by their channel
+};
+
+} // namespace orva::device

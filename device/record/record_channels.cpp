@@ -1,0 +1,203 @@
+#include "device/record/record_channels.h"
+
+#include "core/status.h"
+
+#include <utility>
+
+namespace orva::device {
+namespace {
+
+constexpr uint32_t OnBoard = uint32_t(EncoderType::Device);
+
+// One file can hold the samples of both.
+bool HaveSameStreams(const RecordPlan& a, const RecordPlan& b) {
+  return a.encoder.format == b.encoder.format && a.audioFormat == b.audioFormat && a.Audio() == b.Audio() &&
+         a.format.colorSpace == b.format.colorSpace && a.format.width == b.format.width &&
+         a.format.height == b.format.height;
+}
+
+} // namespace
+
+// ---- Settings
+
+void RecordChannels::Preset(const Model& model) {
+  for (uint32_t channel = 0; channel < RecordChannelCount; ++channel)
+    if (IsChannelOnBoard(model, channel))
+      channels[channel].settings.SetVideoProperty(
+          {.type = OnBoard, .deviceEncoderMode = PresetScale(channel % StreamCount)}, nullptr, nullptr);
+}
+
+uint32_t RecordChannels::SetVideoProperty(const PathSetup& source, uint32_t channel, EncoderSettings values,
+                                          bool isExtended) {
+  const Model& model = source.parts.model;
+  if (channel < EncoderStreams(model) && !model.Is(NoEncoder))
+    values.type = OnBoard;
+  else if (values.type == OnBoard)
+    return status::InvalidArgument;
+  CAVEncoder& settings = channels[channel].settings;
+  const std::lock_guard guard(settings.videoLock);
+  settings.frameRate = source.format.video.EffectiveFrameRate(); // one preset counts its key frames by it
+  return isExtended ? settings.SetVideoPropertyEx(values, nullptr, nullptr)
+                    : settings.SetVideoProperty(values, nullptr, nullptr);
+}
+
+uint32_t RecordChannels::SetVideoDynamicProperty(uint32_t channel, const EncoderSettings& values) {
+  const uint32_t result =
+      channels[channel].settings.SetVideoDynamicPropertyEx(values.mode, values.quality, values.bitRate, values.gop);
+  if (const auto recording = Current(channel); recording && result == status::Success)
+    recording->SetDynamicProperties(values);
+  return result;
+}
+
+uint32_t RecordChannels::SetAudioProperty(uint32_t channel, uint32_t format, uint32_t bitRate) {
+  return channels[channel].settings.SetAudioPropertyEx(0, 0, 0, format, bitRate);
+}
+
+// ---- Start
+
+uint32_t RecordChannels::StartRecord(uint32_t channel, const RecordPlan& plan, const RecordRequest& request,
+                                     std::shared_ptr<Recording>* started) {
+  const auto recording = *started = std::make_shared<Recording>(host, channel, plan);
+  if (const uint32_t result = recording->Open(request)) return result;
+  // The host reads back what its container has made of the audio format.
+  if (plan.flags & ORVA_RECORD_ENCODE) SetAudioProperty(channel, recording->Plan().audioFormat, Keep);
+  Install(channel, recording, channel);
+  return status::Success;
+}
+
+uint32_t RecordChannels::StartFailsafeRecord(uint32_t channel, uint32_t sourceChannel, const RecordRequest& request,
+                                             std::shared_ptr<Recording>* started) {
+  const auto source = Current(sourceChannel);
+  if (!source || source->IsCopy() || Current(channel)) return status::NoFormat;
+  RecordPlan plan = source->Plan();
+  plan.flags = (plan.flags & ~ORVA_CHANNEL_START_PAUSED) | ORVA_RECORD_FILE | record_flag::PassThrough;
+  const auto copy = *started = std::make_shared<Recording>(host, channel, plan);
+  if (const uint32_t result = copy->Open(request)) return result;
+  Install(channel, copy, sourceChannel);
+  source->AddCopy(copy);
+  return status::Success;
+}
+
+void RecordChannels::Install(uint32_t channel, const std::shared_ptr<Recording>& recording, uint32_t sourceChannel) {
+  const std::lock_guard guard(lock);
+  EndCurrent(channels[channel]); // of another thread that started at the same time
+  for (const Channel& other : channels)
+    if (other.current && other.sourceChannel == channel && !recording->IsCopy() &&
+        HaveSameStreams(other.current->Plan(), recording->Plan()))
+      recording->AddCopy(other.current);
+  channels[channel].current = recording;
+  channels[channel].sourceChannel = sourceChannel;
+}
+
+std::shared_ptr<Recording> RecordChannels::Current(uint32_t channel) const {
+  const std::lock_guard guard(lock);
+  return channels[channel].current;
+}
+
+// ---- Stop
+
+bool RecordChannels::EndCurrent(Channel& channel) {
+  std::erase_if(channel.finishing, [](const auto& recording) { return recording->IsReported(); });
+  if (!channel.current) return false;
+  channel.current->End();
+  channel.finishing.push_back(std::move(channel.current));
+  return true;
+}
+
+std::shared_ptr<Recording> RecordChannels::HandOffLatest(uint32_t channel) {
+  std::unique_lock guard(lock);
+  if (channels[channel].finishing.empty()) return nullptr;
+  const auto latest = channels[channel].finishing.back();
+  guard.unlock();
+  latest->WaitUntilHandedOff();
+  return latest;
+}
+
+std::shared_ptr<Recording> RecordChannels::StopRecord(uint32_t channel) {
+  std::unique_lock guard(lock);
+  const bool wasRecording = EndCurrent(channels[channel]);
+  guard.unlock();
+  if (wasRecording) return HandOffLatest(channel); // a recording makes its own end-of-stream calls
+  // An earlier recording is not waited for inside a callback: its own callbacks may be what has brought this one about.
+  const auto latest = host->calls.IsInside() ? nullptr : HandOffLatest(channel);
+  host->ReportEndOfRecord(channel, HostCallbacks::EndOfBytes::OfNothing);
+  return latest;
+}
+
+void RecordChannels::EndRunning(uint32_t channel) {
+  std::unique_lock guard(lock);
+  EndCurrent(channels[channel]);
+  guard.unlock();
+  HandOffLatest(channel);
+}
+
+// Copies go last: they still get what the encoders of their sources hold.
+void RecordChannels::StopAllRecords(bool sparesKept) {
+  std::vector<uint32_t> copies;
+  for (uint32_t channel = 0; channel < RecordChannelCount; ++channel) {
+    const auto recording = Current(channel);
+    if (recording && sparesKept && recording->Plan().flags & ORVA_CHANNEL_KEEP) continue;
+    if (recording && recording->IsCopy())
+      copies.push_back(channel);
+    else
+      StopRecord(channel);
+  }
+  for (const uint32_t channel : copies) StopRecord(channel);
+}
+
+void RecordChannels::WaitForFiles() {
+  for (Channel& channel : channels) {
+    std::unique_lock guard(lock);
+    const auto finishing = std::exchange(channel.finishing, {});
+    guard.unlock();
+    for (const auto& recording : finishing) recording->WaitUntilReported();
+  }
+}
+
+// ---- Samples
+
+// The channels encode the one frame side by side, the first of them on this thread; nobody needs a copy of it. The
+// host's callbacks come afterwards, in channel order and on this thread. The cost: the slowest channel sets the pace of
+// all.
+void RecordChannels::RecordVideoFrame(uint64_t run, const SourceFrame& frame, Steering steering) {
+  std::array<std::optional<Recording::Visit>, RecordChannelCount> visits;
+  size_t count = 0;
+  for (uint32_t channel = 0; channel < RecordChannelCount; ++channel) {
+    auto recording = steering.Skips(channel) ? nullptr : Current(channel);
+    if (!recording) continue;
+    const Recording::Visit& visit = visits[count].emplace(std::move(recording));
+    if (visit && visit->TakeFrame(run, frame, steering.WantsKeyFrame(channel)))
+      ++count;
+    else
+      visits[count].reset();
+  }
+  if (!count) return;
+  const auto encoding = std::span(visits).first(count);
+  for (const auto& visit : encoding.subspan(1)) (*visit)->BeginEncoding();
+  (*encoding[0])->EncodeFrame();
+  for (const auto& visit : encoding) (*visit)->EndEncoding();
+  for (const auto& visit : encoding) (*visit)->WriteFrame();
+}
+
+void RecordChannels::RecordAudioBlock(uint64_t run, const EngineSample& block, const PcmFormat& format,
+                                      Steering steering) {
+  for (uint32_t channel = 0; channel < RecordChannelCount; ++channel) {
+    auto recording = steering.Skips(channel) ? nullptr : Current(channel);
+    if (!recording) continue;
+    if (const Recording::Visit visit(std::move(recording)); visit) visit->WriteAudio(run, block, format);
+  }
+}
+
+// Channels 2 and 3 of a card with an encoder start out as additional consumers of its streams.
+bool RecordChannels::WriteHardwareEncoderVideo(uint32_t stream, uint64_t run, const EngineSample& sample) {
+  bool wantsKeyFrame = false;
+  for (uint32_t channel = stream; channel < RecordChannelCount; channel += StreamCount) {
+    auto recording = Current(channel);
+    if (!recording) continue;
+    const Recording::Visit visit(std::move(recording));
+    if (visit && visit->WriteOnBoardVideo(run, sample)) wantsKeyFrame = true;
+  }
+  return wantsKeyFrame;
+}
+
+} // namespace orva::device

@@ -1,0 +1,47 @@
+// What a recording will be: worked out at its start from the source, the channel's settings and the host's request.
+#pragma once
+
+#include "core/record/file_writer.h"
+#include "device/sample_paths.h"
+
+namespace orva::device {
+
+// A slot in the writer of a synchronized group, which takes the place of the channel's own file.
+struct GroupSlot {
+  std::shared_ptr<CAVFileWriter> writer;
+  uint32_t slot = 0;
+};
+
+struct RecordRequest {
+  FileRequest file; // with an empty name for none; its formats are filled in at the start
+  std::string secondName;
+  const char* key = nullptr;
+  GroupSlot group;
+  bool waitsForGroup = false;
+};
+
+struct RecordPlan {
+  uint32_t flags = 0;
+  CAVBaseS::StreamFormat format; // zeros for a stream that is left out
+  EncoderSettings encoder;       // its crop is the one in force
+  uint32_t audioFormat = 0, audioBitRate = 0;
+  uint32_t bitRate = 0;    // of whatever encodes the video
+  uint32_t sourceRate = 0; // frames a second before the encoder leaves any out
+  bool isFromRgb = false;
+  std::optional<std::array<uint32_t, 8>> colorMetadata;
+
+  bool IsOnBoard() const { return encoder.type == uint32_t(EncoderType::Device); }
+  PcmFormat Audio() const { return {format.channels, format.bitsPerSample, format.sampleRate}; }
+};
+
+// Empty when the crop is not inside the frame. `onBoard` are the settings of the channel's stream of the card.
+std::optional<RecordPlan> PlanRecord(const PathSetup& source, uint32_t channel, const CAVEncoder& channelSettings,
+                                     const EncoderSettings& onBoard, uint32_t flags);
+
+// The channel's settings, with the type and format that its frames will really be encoded with.
+EncoderSettings EncoderInForce(const Hardware& parts, uint32_t channel, const CAVEncoder& channelSettings);
+
+bool CropFits(const EncoderSettings& settings, Size frame);
+std::array<uint32_t, 8> ReadColorMetadata(EngineHandle video);
+
+} // namespace orva::device
