@@ -1,5 +1,6 @@
 #include "core/clock.h"
 
+#include "companions/engine/media_types.h"
 #include "core/configuration.h"
 #include "core/log.h"
 #include "platform/program.h"
@@ -35,7 +36,7 @@ int64_t ReadCounter(const ClockSource& source) {
   if (!source.frequency) return count;
   // Whole seconds apart from the rest: a double would lose 100 ns steps after some days.
   const int64_t frequency = source.frequency;
-  const int64_t time = count / frequency * 10000000 + count % frequency * 10000000 / frequency;
+  const int64_t time = count / frequency * TicksPerSecond + count % frequency * TicksPerSecond / frequency;
   if (time >= 0) return mediaClock.lastGood = time;
   // A counter can't be negative; the second line says that the last good value stands in.
   for (const char* form :

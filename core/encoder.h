@@ -3,7 +3,7 @@
 // videoLock guards the video component, settings and pacing, audioLock the audio ones; always video before audio.
 #pragma once
 
-#include "companions/engine/engine.h"
+#include "companions/engine/api/codec.h"
 #include "core/media_format.h"
 
 #include <array>

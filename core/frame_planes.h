@@ -2,7 +2,7 @@
 // few changes that need no conversion. A view (FrameView) owns nothing and always has its top row first.
 #pragma once
 
-#include "companions/engine/engine.h"
+#include "companions/engine/media_types.h"
 
 #include <memory>
 

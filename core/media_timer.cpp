@@ -1,5 +1,6 @@
 #include "core/media_timer.h"
 
+#include "companions/engine/media_types.h"
 #include "core/log.h"
 #include "core/status.h"
 
@@ -53,13 +54,12 @@ uint32_t CAVTimer::Destroy() {
 }
 
 void CAVTimer::on_process_media_timer(int64_t time, int64_t arrivalTime, void* timer) {
-  constexpr double UnitsPerSecond = 1e7;
   CAVTimer& self = *static_cast<CAVTimer*>(timer);
   std::unique_lock guard(self.lock);
   const Tick tick = self.tick;
   void* const context = self.context;
   guard.unlock();
-  if (tick) tick(timer, double(time) / UnitsPerSecond, double(arrivalTime) / UnitsPerSecond, context);
+  if (tick) tick(timer, TicksToSeconds(time), TicksToSeconds(arrivalTime), context);
 }
 
 // The companion is kept, so that a later stop or destroy on another thread still waits for this tick.

@@ -2,7 +2,7 @@
 // video source has one. The frame path calls Serve with each frame; with no request pending that is one atomic load.
 #pragma once
 
-#include "companions/engine/engine.h"
+#include "companions/engine/api/images.h"
 
 #include <atomic>
 #include <cstdint>

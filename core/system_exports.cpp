@@ -1,5 +1,6 @@
 // Exports on the library as a whole: log, configuration, version, capabilities, device lists.
-#include "companions/engine/engine.h"
+#include "companions/engine/api/capture.h"
+#include "companions/engine/api/codec.h"
 #include "core/configuration.h"
 #include "core/encoder.h"
 #include "core/export.h"

@@ -2,7 +2,7 @@
 // and passes other messages to the owner. The owner serializes its calls.
 #pragma once
 
-#include "companions/engine/engine.h"
+#include "companions/engine/api/display.h"
 #include "platform/window.h"
 
 #include <optional>

@@ -2,7 +2,9 @@
 // and SourceSettings are plain values, so that a copy can be worked with after the lock is released.
 #pragma once
 
-#include "companions/engine/engine.h"
+#include "companions/engine/api/capture.h"
+#include "companions/engine/api/codec.h"
+#include "companions/engine/api/display.h"
 #include "device/family_table.h"
 #include "include/orva.h"
 

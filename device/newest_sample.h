@@ -3,7 +3,7 @@
 // Safe from any thread.
 #pragma once
 
-#include "companions/engine/engine.h"
+#include "companions/engine/api/images.h"
 #include "core/source_attachments.h"
 
 #include <list>

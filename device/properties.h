@@ -1,7 +1,7 @@
 // The numbered properties of capture components that this module reads and writes.
 #pragma once
 
-#include "companions/engine/engine.h"
+#include "companions/engine/api/capture.h"
 #include "core/status.h"
 
 namespace orva::device {

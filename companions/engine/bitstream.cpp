@@ -1,6 +1,6 @@
 #include "companions/engine/bitstream.h"
 
-#include "companions/engine/engine.h"
+#include "companions/engine/api/codec.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,5 +1,6 @@
 // Rotation and warp: each sample of the result is looked up in the source through a projective map, between its four
 // nearest samples. Places count from the top left corner of a frame, so the middle of the first pixel is (0.5, 0.5).
+#include "companions/engine/api/images.h"
 #include "companions/engine/libav_frame.h"
 #include "companions/quad_mapping/quad_mapping.h"
 

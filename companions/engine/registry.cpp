@@ -43,8 +43,6 @@ Registry& TheRegistry() {
 
 } // namespace
 
-std::string Component::IndexClass(const ComponentRequest& request) const { return std::string(request.name); }
-
 EngineHandle RegisterComponent(std::shared_ptr<Component> component, const ComponentRequest& request) {
   if (!component) return NoComponent;
   Registry& registry = TheRegistry();

@@ -1,3 +1,4 @@
+#include "companions/engine/media_types.h"
 #include "companions/timers/timers.h"
 
 #include <chrono>
@@ -12,7 +13,7 @@ namespace orva {
 namespace {
 
 using Clock = std::chrono::steady_clock;
-using Units = std::chrono::duration<int64_t, std::ratio<1, 10'000'000>>;
+using Units = std::chrono::duration<int64_t, std::ratio<1, TicksPerSecond>>;
 
 // Shared with the thread, which outlives a timer that is deleted from its own tick.
 struct Clockwork {

@@ -1,16 +1,11 @@
 // PCM helpers that recorders, devices and exports share. Stateless; safe from any thread.
 #pragma once
 
+#include "companions/engine/media_types.h"
+
 #include <cstdint>
 
 namespace orva {
-
-struct PcmFormat {
-  uint32_t channels = 0, bitsPerSample = 0, sampleRate = 0;
-  bool operator==(const PcmFormat&) const = default;
-  uint32_t FrameBytes() const { return channels * bitsPerSample / 8; }
-  bool IsSet() const { return channels && bitsPerSample && sampleRate; }
-};
 
 // `length` passes the capacity in and the bytes written out. On status::BufferTooSmall it holds the needed size.
 uint32_t ResampleAudio(const uint8_t* source, uint32_t sourceLength, const PcmFormat& sourceFormat,

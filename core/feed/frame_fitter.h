@@ -2,6 +2,7 @@
 // tables of its scaler from frame to frame; one thread at a time.
 #pragma once
 
+#include "companions/engine/api/images.h"
 #include "core/feed/fed_frame.h"
 
 namespace orva {

@@ -21,11 +21,6 @@ struct PreviewWindow {
   uint32_t displayMode = 0;
 };
 
-struct FrameFormat {
-  uint32_t colorSpace = 0, width = 0, height = 0;
-  double frameRate = 0;
-};
-
 enum class PictureAdjustment : uint32_t { Brightness, Contrast, Hue, Saturation };
 
 class PreviewOutput {

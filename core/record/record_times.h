@@ -2,13 +2,12 @@
 // timeline that starts with the recording, and FileTimes maps that timeline to one file (segment).
 #pragma once
 
+#include "companions/engine/media_types.h"
 #include "core/media_format.h"
 
 #include <optional>
 
 namespace orva {
-
-inline constexpr int64_t TicksPerSecond = 10'000'000;
 
 // One index space for all streams of a recording: video, audio, metadata.
 namespace stream_index {

@@ -1,4 +1,5 @@
 // Exports between the host's buffers and image files.
+#include "companions/engine/api/images.h"
 #include "companions/images/images.h"
 #include "core/export.h"
 #include "core/frame_planes.h"

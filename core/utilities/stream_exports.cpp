@@ -1,5 +1,5 @@
 // Exports that look into compressed video.
-#include "companions/engine/engine.h"
+#include "companions/engine/api/codec.h"
 #include "companions/stream_parser/stream_parser.h"
 #include "core/export.h"
 

@@ -1,10 +1,11 @@
 // Exports about the machine's devices that need no device object, and two helpers for hosts.
 #include "companions/device_control/device_control.h"
-#include "companions/engine/engine.h"
+#include "companions/engine/api/display.h"
 #include "companions/quad_mapping/quad_mapping.h"
 #include "core/export.h"
 
 #include <algorithm>
+#include <memory>
 
 using namespace orva;
 

@@ -1,5 +1,5 @@
 // Exports that change frames in the host's buffers.
-#include "companions/engine/engine.h"
+#include "companions/engine/api/images.h"
 #include "core/export.h"
 #include "core/utilities/host_frame.h"
 

@@ -13,7 +13,6 @@ namespace {
 using platform::Camera;
 using platform::CameraControl;
 using platform::CameraEntry;
-using PictureControl = Component::PictureControl;
 
 // ---- Modes
 
@@ -28,13 +27,13 @@ constexpr CameraLayout cameraLayouts[] = {
     {FourCc("GREY"), color::Y800, "gray"},    {FourCc("MJPG"), color::Mjpg, "mjpeg"},
 };
 
-std::vector<VideoFormat> ReadModes(const Camera& camera) {
-  std::vector<VideoFormat> modes;
+std::vector<FrameFormat> ReadModes(const Camera& camera) {
+  std::vector<FrameFormat> modes;
   for (const platform::CameraMode& mode : camera.Modes()) {
     const auto layout = std::ranges::find(cameraLayouts, mode.fourCc, &CameraLayout::fourCc);
     if (layout == std::end(cameraLayouts)) continue;
-    const VideoFormat format = {layout->colorSpace, mode.width, mode.height, mode.frameRate};
-    if (format.IsValid()) modes.push_back(format);
+    const FrameFormat format = {layout->colorSpace, mode.width, mode.height, mode.frameRate};
+    if (IsCaptureFormat(format)) modes.push_back(format);
   }
   return modes;
 }
@@ -42,8 +41,8 @@ std::vector<VideoFormat> ReadModes(const Camera& camera) {
 constexpr double RateTolerance = 1.01; // 29.97 is asked for as 30
 
 // The size counts first, then a rate that is high enough, then the least work.
-VideoFormat NearestMode(const std::vector<VideoFormat>& modes, const VideoFormat& wanted) {
-  return std::ranges::min(modes, {}, [&](const VideoFormat& mode) {
+FrameFormat NearestMode(const std::vector<FrameFormat>& modes, const FrameFormat& wanted) {
+  return std::ranges::min(modes, {}, [&](const FrameFormat& mode) {
     const bool isSmaller = mode.width < wanted.width || mode.height < wanted.height;
     const int64_t morePixels = int64_t(mode.width) * mode.height - int64_t(wanted.width) * wanted.height;
     const double missingRate = std::max(0.0, wanted.frameRate - mode.frameRate * RateTolerance);
@@ -54,10 +53,10 @@ VideoFormat NearestMode(const std::vector<VideoFormat>& modes, const VideoFormat
 
 // What a host gets that asks for nothing: the largest fluent frame up to 1920 x 1080, in a layout that all consumers
 // know.
-VideoFormat StartFormat(const std::vector<VideoFormat>& modes) {
+FrameFormat StartFormat(const std::vector<FrameFormat>& modes) {
   constexpr double FluentRate = 24, UsualRate = 30;
   constexpr int64_t UsualPixels = 1920 * 1080;
-  VideoFormat format = std::ranges::min(modes, {}, [](const VideoFormat& mode) {
+  FrameFormat format = std::ranges::min(modes, {}, [](const FrameFormat& mode) {
     const int64_t pixels = int64_t(mode.width) * mode.height;
     const bool isJerky = mode.frameRate<FluentRate, isTooLarge = pixels> UsualPixels;
     return std::tuple(isJerky, isTooLarge, std::abs(pixels - UsualPixels), std::abs(mode.frameRate - UsualRate),
@@ -96,7 +95,7 @@ std::string PathOf(const CameraEntry& camera) {
 
 class CameraSource : public MachineVideoSource {
  public:
-  CameraSource(const VideoFormat& format, const VideoFormat& mode, CameraEntry camera)
+  CameraSource(const FrameFormat& format, const FrameFormat& mode, CameraEntry camera)
       : MachineVideoSource(format), mode(mode), camera(std::move(camera)) {}
 
  private:
@@ -137,7 +136,7 @@ class CameraSource : public MachineVideoSource {
     return true;
   }
 
-  const VideoFormat mode;
+  const FrameFormat mode;
   const CameraEntry camera;
   const RunClock clock;
   std::optional<double> offset;
@@ -147,29 +146,29 @@ class CameraSource : public MachineVideoSource {
 // ---- Controls
 
 struct NumberedControl {
-  PictureControl kind;
+  ControlGroup group;
   uint32_t property;
   CameraControl control;
 };
 constexpr NumberedControl numberedControls[] = {
-    {PictureControl::Device, 0, CameraControl::Brightness},   {PictureControl::Device, 1, CameraControl::Contrast},
-    {PictureControl::Device, 2, CameraControl::Hue},          {PictureControl::Device, 3, CameraControl::Saturation},
-    {PictureControl::Device, 4, CameraControl::Sharpness},    {PictureControl::Device, 5, CameraControl::Gamma},
-    {PictureControl::Device, 7, CameraControl::WhiteBalance}, {PictureControl::Device, 8, CameraControl::Backlight},
-    {PictureControl::Device, 9, CameraControl::Gain},         {PictureControl::Device, 13, CameraControl::PowerLine},
-    {PictureControl::Camera, 0, CameraControl::Pan},          {PictureControl::Camera, 1, CameraControl::Tilt},
-    {PictureControl::Camera, 3, CameraControl::Zoom},         {PictureControl::Camera, 4, CameraControl::Exposure},
-    {PictureControl::Camera, 5, CameraControl::Iris},         {PictureControl::Camera, 6, CameraControl::Focus},
+    {ControlGroup::ProcAmp, 0, CameraControl::Brightness},   {ControlGroup::ProcAmp, 1, CameraControl::Contrast},
+    {ControlGroup::ProcAmp, 2, CameraControl::Hue},          {ControlGroup::ProcAmp, 3, CameraControl::Saturation},
+    {ControlGroup::ProcAmp, 4, CameraControl::Sharpness},    {ControlGroup::ProcAmp, 5, CameraControl::Gamma},
+    {ControlGroup::ProcAmp, 7, CameraControl::WhiteBalance}, {ControlGroup::ProcAmp, 8, CameraControl::Backlight},
+    {ControlGroup::ProcAmp, 9, CameraControl::Gain},         {ControlGroup::ProcAmp, 13, CameraControl::PowerLine},
+    {ControlGroup::Camera, 0, CameraControl::Pan},           {ControlGroup::Camera, 1, CameraControl::Tilt},
+    {ControlGroup::Camera, 3, CameraControl::Zoom},          {ControlGroup::Camera, 4, CameraControl::Exposure},
+    {ControlGroup::Camera, 5, CameraControl::Iris},          {ControlGroup::Camera, 6, CameraControl::Focus},
 };
 
 // One control of an open camera in the library's numbers. The five picture adjustments are 0..255 whatever the camera
 // counts in, with its standard value at 128; all others are the camera's own.
 class Control {
  public:
-  Control(const CameraEntry& entry, PictureControl kind, uint32_t property)
-      : camera(PathOf(entry)), isPictureValue(kind == PictureControl::Device && property < PictureControls::Count) {
+  Control(const CameraEntry& entry, ControlGroup group, uint32_t property)
+      : camera(PathOf(entry)), isPictureValue(group == ControlGroup::ProcAmp && property < PictureControls::Count) {
     for (const NumberedControl& known : numberedControls) {
-      if (known.kind != kind || known.property != property) continue;
+      if (known.group != group || known.property != property) continue;
       control = known.control;
       range = camera.Range(control);
     }
@@ -221,23 +220,20 @@ class CameraCapture : public MachineVideoCapture {
     return false;
   }
 
-  bool GetControl(PictureControl kind, uint32_t property, uint32_t* value, uint32_t* flag) override {
-    if (kind == PictureControl::Display) return VideoCapture::GetControl(kind, property, value, flag);
-    const auto now = Control(camera, kind, property).Get();
+  bool GetControl(ControlGroup group, uint32_t property, uint32_t* value, uint32_t* flag) override {
+    const auto now = Control(camera, group, property).Get();
     if (!now) return false;
     *value = uint32_t(now->value) | (now->isAutomatic && !flag ? AutomaticControl : 0);
     if (flag) *flag = now->isAutomatic;
     return true;
   }
-  bool SetControl(PictureControl kind, uint32_t property, uint32_t value, uint32_t flag) override {
-    if (kind == PictureControl::Display) return VideoCapture::SetControl(kind, property, value, flag);
-    const bool isAutomatic = kind == PictureControl::Device ? value & AutomaticControl : flag;
-    return Control(camera, kind, property).Set({int32_t(value), isAutomatic});
+  bool SetControl(ControlGroup group, uint32_t property, uint32_t value, uint32_t flag) override {
+    const bool isAutomatic = group == ControlGroup::ProcAmp ? value & AutomaticControl : flag;
+    return Control(camera, group, property).Set({int32_t(value), isAutomatic});
   }
-  bool GetControlRange(PictureControl kind, uint32_t property, uint32_t* low, uint32_t* high,
+  bool GetControlRange(ControlGroup group, uint32_t property, uint32_t* low, uint32_t* high,
                        uint32_t* standard) override {
-    if (kind == PictureControl::Display) return VideoCapture::GetControlRange(kind, property, low, high, standard);
-    const auto range = Control(camera, kind, property).Range();
+    const auto range = Control(camera, group, property).Range();
     if (!range) return false;
     *low = uint32_t(range->low);
     *high = uint32_t(range->high);
@@ -246,16 +242,16 @@ class CameraCapture : public MachineVideoCapture {
   }
 
  private:
-  bool IsPresent() override { return !PathOf(camera).empty(); }
-  std::vector<VideoFormat> OutputFormats() override { return modes; }
-  std::shared_ptr<SampleSource> CreateSource(const VideoFormat& format) override {
+  bool HasSignal() override { return !PathOf(camera).empty(); }
+  std::vector<FrameFormat> OutputFormats() override { return modes; }
+  std::shared_ptr<SampleSource> CreateSource(const FrameFormat& format) override {
     return std::make_shared<CameraSource>(format, NearestMode(modes, format), camera);
   }
 
   const std::string name;
   const uint32_t index;
   CameraEntry camera; // both set by Open
-  std::vector<VideoFormat> modes;
+  std::vector<FrameFormat> modes;
 };
 
 } // namespace

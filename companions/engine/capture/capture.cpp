@@ -8,51 +8,40 @@
 namespace orva {
 namespace {
 
-// Every source converts, so these are only the ones that hosts are offered.
-constexpr HostPcm offeredAudioFormats[] = {{2, 16, 48000}, {2, 16, 44100}, {2, 16, 32000}, {1, 16, 48000},
-                                           {1, 16, 44100}, {1, 16, 16000}, {1, 16, 8000}};
-
-void Unpack(const VideoFormat& format, uint32_t* colorSpace, uint32_t* width, uint32_t* height, double* rate) {
-  *colorSpace = format.colorSpace;
-  *width = format.width;
-  *height = format.height;
-  *rate = format.frameRate;
-}
-
-void Unpack(const HostPcm& format, uint32_t* channels, uint32_t* bitsPerSample, uint32_t* sampleRate) {
-  *channels = format.channels;
-  *bitsPerSample = format.bitsPerSample;
-  *sampleRate = format.sampleRate;
-}
-
-std::shared_ptr<Component> CreateNamedCapture(const ComponentRequest& request) {
-  const CapturePin& pin = request.capture->pins[0];
+std::shared_ptr<Component> CreateNamedCapture(const ComponentRequest& request, const CaptureRecord& record) {
+  const CapturePin& pin = record.pins[0];
   if (const auto name = NameInBrackets(request.name, "Tolvek Brisan Audio Capture"); !name.empty()) {
-    const auto scripted = simulated::CreateSoundCard(name, request);
+    const auto scripted = simulated::CreateSoundCard(name, request.index, record);
     return scripted ? scripted : CreateSoundCardCapture(name, pin);
   }
   if (const auto name = NameInBrackets(request.name, "Tolvek Brisan Video Capture"); !name.empty()) {
     if (name == "Desktop") return CreateDesktopCapture(pin);
-    if (name == "KVM" || name == "HID") return simulated::CreateCardPart(name, request); // they need a switch box
-    const auto scripted = simulated::CreateCamera(name, request);
+    if (name == "KVM" || name == "HID")
+      return simulated::CreateCardPart(name, request.index, record); // they need a switch box
+    const auto scripted = simulated::CreateCamera(name, request.index, record);
     return scripted ? scripted : CreateCameraCapture(name, request.index, pin);
   }
-  return simulated::CreateCardPart(request.name, request);
+  return simulated::CreateCardPart(request.name, request.index, record);
 }
 
-} // namespace
-
-std::shared_ptr<Component> CreateCapture(const ComponentRequest& request) {
-  std::shared_ptr<Component> component = request.capture ? CreateNamedCapture(request) : nullptr;
+std::shared_ptr<Component> CreateCapture(const ComponentRequest& request, const CaptureRecord& record) {
+  std::shared_ptr<Component> component = CreateNamedCapture(request, record);
   if (!component)
     CompanionLog("Capture( %s, %u ) FAIL!! NO SUCH DEVICE", std::string(request.name).c_str(), request.index);
   return component;
 }
 
-bool VideoFormat::IsValid() const {
+} // namespace
+
+EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const CaptureRecord& record) {
+  return CreateComponent(name, index, record, CreateCapture);
+}
+
+bool IsCaptureFormat(const FrameFormat& format) {
+  const auto [colorSpace, width, height, frameRate] = format;
   constexpr uint32_t LongestSide = 16384;
   constexpr double LowestRate = 0.1, HighestRate = 1000;
-  return IsFrameFormat(Delivered(), width, height) && width <= LongestSide && height <= LongestSide &&
+  return IsFrameFormat(DeliveredColorSpace(format), width, height) && width <= LongestSide && height <= LongestSide &&
          frameRate >= LowestRate && frameRate <= HighestRate;
 }
 
@@ -64,7 +53,7 @@ VideoCapture::VideoCapture(const CapturePin& pin)
       output("orva-video", pin) {}
 
 bool VideoCapture::Run() {
-  if (!Format().IsValid()) return false;
+  if (!IsCaptureFormat(Format())) return false;
   if (isWanted) output.Run([this] { return MakeFeed(); });
   return true;
 }
@@ -75,47 +64,24 @@ void VideoCapture::Close() {
 }
 
 CaptureOutput::Feed VideoCapture::MakeFeed() {
-  const VideoFormat now = Format();
+  const FrameFormat now = Format();
   return {CreateSource(now), [now, display = display](const CapturedSample& sample) {
-            display->Show(now.Delivered(), now.width, now.height, sample.data);
+            display->Show(DeliveredColorSpace(now), now.width, now.height, sample.data);
           }};
 }
 
-VideoFormat VideoCapture::Format() {
+FrameFormat VideoCapture::Format() {
   std::lock_guard guard(lock);
   return format;
 }
 
-bool VideoCapture::SetFormat(const VideoFormat& wanted) {
-  if (!wanted.IsValid()) return false;
+bool VideoCapture::SetFormat(const FrameFormat& wanted) {
+  if (!IsCaptureFormat(wanted)) return false;
   {
     std::lock_guard guard(lock);
     if (std::exchange(format, wanted) == wanted) return true;
   }
   output.Restart([this] { return MakeFeed(); });
-  return true;
-}
-
-bool VideoCapture::SetVideoFormat(uint32_t code, uint32_t width, uint32_t height, uint32_t bitsPerPixel, double rate) {
-  return SetFormat({FormatColorSpace(code, bitsPerPixel), width, height, rate});
-}
-
-bool VideoCapture::GetVideoFormat(uint32_t* colorSpace, uint32_t* width, uint32_t* height, uint32_t* bitsPerPixel,
-                                  double* rate) {
-  const VideoFormat now = Format();
-  if (!now.IsValid()) return false;
-  Unpack(now, colorSpace, width, height, rate);
-  *bitsPerPixel = FindColorSpace(now.Delivered())->bitsPerPixel;
-  return true;
-}
-
-bool VideoCapture::GetNumberOfOutputFormats(uint32_t* count) { return Return(count, uint32_t(OutputFormats().size())); }
-
-bool VideoCapture::GetVideoOutputFormat(uint32_t index, uint32_t* colorSpace, uint32_t* width, uint32_t* height,
-                                        double* rate) {
-  const std::vector<VideoFormat> formats = OutputFormats();
-  if (index >= formats.size()) return false;
-  Unpack(formats[index], colorSpace, width, height, rate);
   return true;
 }
 
@@ -137,50 +103,23 @@ void AudioCapture::Close() {
 }
 
 CaptureOutput::Feed AudioCapture::MakeFeed() {
-  const HostPcm now = Format();
+  const PcmFormat now = Format();
   return {CreateSource(now),
           [now, speaker = speaker](const CapturedSample& sample) { speaker->Play(now, sample.data, sample.length); }};
 }
 
-HostPcm AudioCapture::Format() {
+PcmFormat AudioCapture::Format() {
   std::lock_guard guard(lock);
   return format;
 }
 
-bool AudioCapture::SetAudioFormat(uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate, uint32_t, uint32_t) {
-  const HostPcm wanted = {channels, bitsPerSample, sampleRate};
+bool AudioCapture::SetAudioFormat(const PcmFormat& wanted) {
   if (!wanted.IsValid()) return false;
   {
     std::lock_guard guard(lock);
     if (std::exchange(format, wanted) == wanted) return true;
   }
   output.Restart([this] { return MakeFeed(); });
-  return true;
-}
-
-bool AudioCapture::GetAudioFormat(uint32_t* channels, uint32_t* bitsPerSample, uint32_t* sampleRate) {
-  Unpack(Format(), channels, bitsPerSample, sampleRate);
-  return true;
-}
-
-bool AudioCapture::GetNumberOfOutputFormats(uint32_t* count) {
-  return Return(count, uint32_t(std::size(offeredAudioFormats)));
-}
-
-bool AudioCapture::GetAudioOutputFormat(uint32_t index, uint32_t* channels, uint32_t* bitsPerSample,
-                                        uint32_t* sampleRate) {
-  if (index >= std::size(offeredAudioFormats)) return false;
-  Unpack(offeredAudioFormats[index], channels, bitsPerSample, sampleRate);
-  return true;
-}
-
-bool AudioCapture::SetVolume(uint32_t level) {
-  speaker->SetVolume(level);
-  return true;
-}
-
-bool AudioCapture::SetAudioOutput(uint32_t number) {
-  speaker->SetRenderer(number);
   return true;
 }
 

@@ -24,26 +24,50 @@ std::shared_ptr<Component> CreateSoundCardCapture(std::string_view name, const C
 std::string DesktopName(); // of the X11 display; empty: none is named
 bool HasDesktop();         // its server responds
 
-// For getters that cannot fail.
-inline bool Return(uint32_t* result, uint32_t value) {
-  *result = value;
-  return true;
+// Frames that travel as JPEG are delivered decoded.
+constexpr uint32_t DeliveredColorSpace(const FrameFormat& format) {
+  return format.colorSpace == color::Mjpg ? color::Yv12 : format.colorSpace;
 }
+constexpr size_t DeliveredBytes(const FrameFormat& format) {
+  return FrameBytes(DeliveredColorSpace(format), format.width, format.height);
+}
+inline LibavFrame DescribeDelivered(const FrameFormat& format, const uint8_t* frame) {
+  return DescribeFrame(DeliveredColorSpace(format), format.width, format.height, frame);
+}
+bool IsCaptureFormat(const FrameFormat& format);
 
-struct VideoFormat {
-  uint32_t colorSpace = 0, width = 0, height = 0;
-  double frameRate = 0;
+// ---- What a capture component may offer besides its samples
 
-  // Frames that travel as JPEG are delivered decoded.
-  uint32_t Delivered() const { return colorSpace == color::Mjpg ? color::Yv12 : colorSpace; }
-  size_t Bytes() const { return FrameBytes(Delivered(), width, height); }
-  LibavFrame Describe(const uint8_t* frame) const { return DescribeFrame(Delivered(), width, height, frame); }
-  bool IsValid() const;
-  bool operator==(const VideoFormat&) const = default;
+class SignalLock {
+ public:
+  virtual ~SignalLock() = default;
+  virtual bool HasSignal() = 0;
+};
+
+class InputSelector {
+ public:
+  virtual ~InputSelector() = default;
+  virtual uint32_t Input() = 0;
+  virtual bool SelectInput(uint32_t input) = 0;
+};
+
+class AnalogStandards { // as masks
+ public:
+  virtual ~AnalogStandards() = default;
+  virtual uint32_t Standard() = 0;
+  virtual void SetStandard(uint32_t mask) = 0;
+  virtual uint32_t DetectStandard() = 0;
+};
+
+class CustomProperties {
+ public:
+  virtual ~CustomProperties() = default;
+  virtual bool GetProperty(uint32_t id, void* buffer, uint32_t bytes) = 0;
+  virtual bool SetProperty(uint32_t id, const void* buffer, uint32_t bytes) = 0;
 };
 
 // What all sources of frames share: the format, the output and the preview.
-class VideoCapture : public DisplayingComponent {
+class VideoCapture : public DisplayingComponent, public TakesVideoFormat, public DeviceControls {
  public:
   bool TakesWindowSlot() const override { return true; }
   std::string IndexClass(const ComponentRequest&) const override { return {}; }
@@ -51,55 +75,51 @@ class VideoCapture : public DisplayingComponent {
   void Stop() override { output.Stop(); }
   void Close() override;
 
-  bool SetVideoFormat(uint32_t code, uint32_t width, uint32_t height, uint32_t bitsPerPixel, double rate) override;
-  bool GetVideoFormat(uint32_t* colorSpace, uint32_t* width, uint32_t* height, uint32_t* bitsPerPixel,
-                      double* rate) override;
-  bool GetNumberOfOutputFormats(uint32_t* count) override;
-  bool GetVideoOutputFormat(uint32_t index, uint32_t* colorSpace, uint32_t* width, uint32_t* height,
-                            double* rate) override;
+  bool SetVideoFormat(const FrameFormat& wanted) override { return SetFormat(wanted); }
+  FrameFormat Format();
+  virtual std::vector<FrameFormat> OutputFormats() = 0;
+
+  // Not every device has controls.
+  bool GetControl(ControlGroup, uint32_t, uint32_t*, uint32_t*) override { return false; }
+  bool SetControl(ControlGroup, uint32_t, uint32_t, uint32_t) override { return false; }
+  bool GetControlRange(ControlGroup, uint32_t, uint32_t*, uint32_t*, uint32_t*) override { return false; }
 
  protected:
   explicit VideoCapture(const CapturePin& pin);
-  virtual std::vector<VideoFormat> OutputFormats() = 0;
-  virtual std::shared_ptr<SampleSource> CreateSource(const VideoFormat& format) = 0;
-  VideoFormat Format();
-  bool SetFormat(const VideoFormat& wanted);
+  virtual std::shared_ptr<SampleSource> CreateSource(const FrameFormat& format) = 0;
+  bool SetFormat(const FrameFormat& wanted);
 
  private:
   CaptureOutput::Feed MakeFeed();
 
   const bool isWanted; // a component without callback and window only serves queries
   std::mutex lock;     // guards the format
-  VideoFormat format;
+  FrameFormat format;
   CaptureOutput output;
 };
 
 // What all sources of audio share: the format, the output and the playing.
-class AudioCapture : public Component {
+class AudioCapture : public Component, public TakesAudioFormat, public PlaysAudio {
  public:
   std::string IndexClass(const ComponentRequest&) const override { return {}; }
   bool Run() override;
   void Stop() override;
   void Close() override;
 
-  bool SetAudioFormat(uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate, uint32_t, uint32_t) override;
-  bool GetAudioFormat(uint32_t* channels, uint32_t* bitsPerSample, uint32_t* sampleRate) override;
-  bool GetNumberOfOutputFormats(uint32_t* count) override;
-  bool GetAudioOutputFormat(uint32_t index, uint32_t* channels, uint32_t* bitsPerSample, uint32_t* sampleRate) override;
-  bool SetVolume(uint32_t level) override;
-  bool SetAudioOutput(uint32_t number) override;
+  bool SetAudioFormat(const PcmFormat& wanted) override;
+  PcmFormat Format();
+  AudioOutput* AudioOutputOf(uint32_t stream) override { return stream == 0 ? speaker.get() : nullptr; }
 
  protected:
   explicit AudioCapture(const CapturePin& pin) : output("orva-sound", pin) {}
-  virtual std::shared_ptr<SampleSource> CreateSource(const HostPcm& format) = 0;
+  virtual std::shared_ptr<SampleSource> CreateSource(const PcmFormat& format) = 0;
 
  private:
-  HostPcm Format();
   CaptureOutput::Feed MakeFeed();
 
   const std::shared_ptr<AudioOutput> speaker = std::make_shared<AudioOutput>();
   std::mutex lock; // guards the format
-  HostPcm format = UsualAudio;
+  PcmFormat format = UsualAudio;
   CaptureOutput output;
 };
 

@@ -1,7 +1,7 @@
 // One output of a capture component: a thread of its own that reads samples and calls the library back.
 #pragma once
 
-#include "companions/engine/engine.h"
+#include "companions/engine/api/capture.h"
 
 #include <chrono>
 #include <functional>

@@ -19,7 +19,7 @@ bool OpenScreen(LibavDevice& device, const std::string& display) {
 
 class DesktopSource : public MachineVideoSource {
  public:
-  DesktopSource(const VideoFormat& format, std::string display)
+  DesktopSource(const FrameFormat& format, std::string display)
       : MachineVideoSource(format), display(std::move(display)), grid(format.frameRate, 1) {}
 
  private:
@@ -41,7 +41,7 @@ class DesktopCapture : public MachineVideoCapture {
 
   bool Open() override {
     LibavDevice device;
-    IsPresent(); // connects before the device does, and stays when it has left
+    HasSignal(); // connects before the device does, and stays when it has left
     if (!OpenScreen(device, displayName)) return false;
     width = uint32_t(device.Decoder().width) & ~1u;
     height = uint32_t(device.Decoder().height) & ~1u;
@@ -49,14 +49,14 @@ class DesktopCapture : public MachineVideoCapture {
   }
 
  private:
-  bool IsPresent() override { return watch.Responds(); }
-  std::vector<VideoFormat> OutputFormats() override {
-    std::vector<VideoFormat> formats;
+  bool HasSignal() override { return watch.Responds(); }
+  std::vector<FrameFormat> OutputFormats() override {
+    std::vector<FrameFormat> formats;
     for (const uint32_t colorSpace : OfferedColorSpaces)
       for (const double rate : OfferedRates) formats.push_back({colorSpace, width, height, rate});
     return formats;
   }
-  std::shared_ptr<SampleSource> CreateSource(const VideoFormat& format) override {
+  std::shared_ptr<SampleSource> CreateSource(const FrameFormat& format) override {
     return std::make_shared<DesktopSource>(format, displayName);
   }
 

@@ -1,4 +1,5 @@
 // The lists of what this machine can capture from and play on.
+#include "companions/engine/api/display.h"
 #include "companions/engine/capture/capture.h"
 #include "companions/engine/capture/simulated/card.h"
 #include "platform/camera.h"

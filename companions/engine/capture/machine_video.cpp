@@ -19,9 +19,9 @@ bool MachineVideoSource::Read(StopSignal& stop, CapturedSample* sample) {
   const AVFrame* frame = device.IsOpen() || OpenDevice() ? ReadFrame(stop, &sample->time) : nullptr;
   if (!device.IsOpen()) stop.Sleep(RetryPause);
   if (!frame) return false;
-  sample->length = uint32_t(format.Bytes());
+  sample->length = uint32_t(DeliveredBytes(format));
   sample->data = buffers.Next(sample->length);
-  return scaler.Convert(DescribeEvenPart(*frame), format.Describe(sample->data));
+  return scaler.Convert(DescribeEvenPart(*frame), DescribeDelivered(format, sample->data));
 }
 
 } // namespace orva

@@ -9,7 +9,7 @@ namespace orva {
 // Reads one device for one run. A device that fails or goes away is opened again until the run ends.
 class MachineVideoSource : public SampleSource {
  public:
-  explicit MachineVideoSource(const VideoFormat& format) : format(format) {}
+  explicit MachineVideoSource(const FrameFormat& format) : format(format) {}
   bool Read(StopSignal& stop, CapturedSample* sample) final;
   void Close() final { device.Close(); }
 
@@ -17,7 +17,7 @@ class MachineVideoSource : public SampleSource {
   virtual bool OpenDevice() = 0;
   virtual const AVFrame* ReadFrame(StopSignal& stop, double* time) = 0;
 
-  const VideoFormat format;
+  const FrameFormat format;
   LibavDevice device;
 
  private:
@@ -26,15 +26,13 @@ class MachineVideoSource : public SampleSource {
 };
 
 // A source with one input and no television standard.
-class MachineVideoCapture : public VideoCapture {
+class MachineVideoCapture : public VideoCapture, public SignalLock, public InputSelector {
  public:
-  bool GetInput(uint32_t* input) override { return Return(input, 0); }
-  bool SetInput(uint32_t input) override { return input == 0; }
-  bool GetSignalLock(uint32_t* locked) override { return Return(locked, IsPresent()); }
+  uint32_t Input() override { return 0; }
+  bool SelectInput(uint32_t input) override { return input == 0; }
 
  protected:
   using VideoCapture::VideoCapture;
-  virtual bool IsPresent() = 0;
 };
 
 } // namespace orva

@@ -35,7 +35,7 @@ std::optional<std::string> FindSoundCard(std::string_view name) {
 }
 
 // The card takes the nearest rate by itself, but only its own numbers of channels.
-bool OpenSoundCard(LibavDevice& device, const std::string& id, const HostPcm& wanted) {
+bool OpenSoundCard(LibavDevice& device, const std::string& id, const PcmFormat& wanted) {
   const alsa::Quiet quiet;
   const auto open = [&](uint32_t channels) {
     return device.Open("alsa", id,
@@ -47,7 +47,7 @@ bool OpenSoundCard(LibavDevice& device, const std::string& id, const HostPcm& wa
 // Gathers what the card gives, in the wanted channels and rate, as samples of 32 bits.
 class Gatherer {
  public:
-  explicit Gatherer(const HostPcm& format) : format(format) {}
+  explicit Gatherer(const PcmFormat& format) : format(format) {}
 
   bool Prepare(const AVCodecContext& card) {
     converter = OpenResampler({card.sample_fmt, card.ch_layout, card.sample_rate},
@@ -74,7 +74,7 @@ class Gatherer {
   }
 
  private:
-  const HostPcm format;
+  const PcmFormat format;
   ResamplerPointer converter;
   std::vector<int32_t> samples;
 };
@@ -84,7 +84,7 @@ using SharedFlag = std::shared_ptr<std::atomic<bool>>;
 // Reads one card for one run. A card that fails or goes away is opened again until the run ends.
 class SoundCardSource : public SampleSource {
  public:
-  SoundCardSource(std::string id, const HostPcm& format, SharedFlag isCapturing)
+  SoundCardSource(std::string id, const PcmFormat& format, SharedFlag isCapturing)
       : id(std::move(id)), format(format), isCapturing(std::move(isCapturing)), gatherer(format) {}
 
   bool Read(StopSignal& stop, CapturedSample* sample) override {
@@ -127,7 +127,7 @@ class SoundCardSource : public SampleSource {
   }
 
   const std::string id;
-  const HostPcm format;
+  const PcmFormat format;
   const SharedFlag isCapturing;
   const size_t blockFrames = format.sampleRate / BlocksPerSecond;
   const RunClock clock;
@@ -140,7 +140,7 @@ class SoundCardSource : public SampleSource {
   FollowingClock times;
 };
 
-class SoundCardCapture : public AudioCapture {
+class SoundCardCapture : public AudioCapture, public SignalLock {
  public:
   SoundCardCapture(std::string_view name, const CapturePin& pin) : AudioCapture(pin), name(name) {}
 
@@ -151,13 +151,13 @@ class SoundCardCapture : public AudioCapture {
     if (!found || !OpenSoundCard(device, *found, UsualAudio)) return false;
     id = *found;
     const AVCodecContext& card = device.Decoder();
-    return SetAudioFormat(uint32_t(card.ch_layout.nb_channels), 16, uint32_t(card.sample_rate), 0, 0);
+    return SetAudioFormat({uint32_t(card.ch_layout.nb_channels), 16, uint32_t(card.sample_rate)});
   }
 
-  bool GetSignalLock(uint32_t* locked) override { return Return(locked, *isCapturing || alsa::IsPresent(id)); }
+  bool HasSignal() override { return *isCapturing || alsa::IsPresent(id); }
 
  private:
-  std::shared_ptr<SampleSource> CreateSource(const HostPcm& format) override {
+  std::shared_ptr<SampleSource> CreateSource(const PcmFormat& format) override {
     return std::make_shared<SoundCardSource>(id, format, isCapturing);
   }
 

@@ -15,8 +15,6 @@ extern "C" {
 namespace orva {
 namespace {
 
-constexpr int64_t TicksPerSecond = 10'000'000; // of the times in Packet
-
 // The nearest of the few bit rates that MPEG audio layer II has; below 32 kHz it has lower ones.
 int64_t Mp2BitRate(int64_t wanted, const AVCodecContext& context) {
   constexpr int kilobits[] = {32, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320, 384};
@@ -46,7 +44,7 @@ int64_t BitRate(const AudioCodec& codec, const AVCodecContext& context, uint32_t
   }
 }
 
-CodecContextPointer OpenAudioEncoder(const AudioCodec& codec, const HostPcm& pcm, uint32_t bitRate) {
+CodecContextPointer OpenAudioEncoder(const AudioCodec& codec, const PcmFormat& pcm, uint32_t bitRate) {
   const AVCodec* encoder = avcodec_find_encoder_by_name(codec.encoder);
   if (!encoder) return nullptr;
   CodecContextPointer context = Own(avcodec_alloc_context3(encoder));
@@ -161,17 +159,21 @@ class AudioStream {
   std::array<int64_t, 16> frameTimes = {}; // of the first samples of the last frames begun
 };
 
-class AudioEncoder : public CodecComponent {
+class AudioEncoder : public CodecComponent, public TakesAudioFormat, public AudioEncoding {
  public:
   explicit AudioEncoder(const AudioCodec& codec) : codec(codec) {}
 
-  bool SetAudioFormat(uint32_t channels, uint32_t bits, uint32_t rate, uint32_t wantedBitRate, uint32_t) override {
+  bool SetAudioFormat(const PcmFormat& format) override { return SetEncoderFormat(format, 0); }
+
+  bool SetEncoderFormat(const PcmFormat& format, uint32_t wantedBitRate) override {
     const std::lock_guard guard(lock);
-    pcm = {channels, bits, rate};
+    pcm = format;
     bitRate = wantedBitRate;
     queue.Clear();
     frameSamples = OpenStream() ? stream->SourceFrameSamples() : 0;
-    if (!frameSamples) CompanionLog("SoundEncoder( %s, %u, %u, %u ) FAIL!!", codec.encoder, channels, bits, rate);
+    if (!frameSamples)
+      CompanionLog("SoundEncoder( %s, %u, %u, %u ) FAIL!!", codec.encoder, pcm.channels, pcm.bitsPerSample,
+                   pcm.sampleRate);
     return frameSamples != 0;
   }
 
@@ -233,7 +235,7 @@ class AudioEncoder : public CodecComponent {
   }
 
   const AudioCodec& codec;
-  HostPcm pcm;
+  PcmFormat pcm;
   uint32_t bitRate = 0;
   uint32_t frameSamples = 0;           // at the host's rate; 0 without a format
   std::unique_ptr<AudioStream> stream; // null between a drain and the next audio

@@ -11,7 +11,7 @@ extern "C" {
 namespace orva {
 namespace {
 
-constexpr uint32_t MostChannels = 8;
+constexpr uint32_t MostChannels = PcmFormat::MostChannels;
 
 constexpr AudioCodec audioCodecs[] = {
     {"AAC", "aac", AV_CODEC_ID_AAC, 64000, MostChannels},
@@ -44,13 +44,7 @@ const AudioCodec* FindAudioCodec(std::string_view name) {
   return nullptr;
 }
 
-bool HostPcm::IsValid() const {
-  constexpr uint32_t lowestRate = 1000, highestRate = 768000;
-  return channels >= 1 && channels <= MostChannels && bitsPerSample >= 8 && bitsPerSample <= 32 &&
-         bitsPerSample % 8 == 0 && sampleRate >= lowestRate && sampleRate <= highestRate;
-}
-
-SampleFormat SampleFormat::Of(const HostPcm& pcm) {
+SampleFormat SampleFormat::Of(const PcmFormat& pcm) {
   const AVSampleFormat samples = pcm.bitsPerSample == 8    ? AV_SAMPLE_FMT_U8
                                  : pcm.bitsPerSample == 16 ? AV_SAMPLE_FMT_S16
                                                            : AV_SAMPLE_FMT_S32;
@@ -61,7 +55,7 @@ bool SampleFormat::operator==(const SampleFormat& other) const {
   return samples == other.samples && rate == other.rate && av_channel_layout_compare(&layout, &other.layout) == 0;
 }
 
-bool SetCodecFormat(AVCodecContext& context, const AudioCodec& codec, const HostPcm& pcm) {
+bool SetCodecFormat(AVCodecContext& context, const AudioCodec& codec, const PcmFormat& pcm) {
   if (!pcm.IsValid() || pcm.channels > codec.mostChannels) return false;
   context.sample_rate = int(codec.ownRate ? codec.ownRate : pcm.sampleRate);
   context.ch_layout = Speakers(codec.ownChannels ? codec.ownChannels : pcm.channels);
@@ -83,7 +77,7 @@ ResamplerPointer OpenResampler(SampleFormat from, SampleFormat to) {
   return resampler && swr_init(made) >= 0 ? std::move(resampler) : nullptr;
 }
 
-std::span<uint8_t> PcmConverter::Convert(const AVFrame& decoded, const HostPcm& pcm) {
+std::span<uint8_t> PcmConverter::Convert(const AVFrame& decoded, const PcmFormat& pcm) {
   SampleFormat found = {AVSampleFormat(decoded.format), decoded.ch_layout, decoded.sample_rate};
   const uint32_t channels = uint32_t(found.layout.nb_channels);
   if (channels == pcm.channels && pcm.IsValid())

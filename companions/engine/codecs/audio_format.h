@@ -22,28 +22,18 @@ struct AudioCodec {
 };
 const AudioCodec* FindAudioCodec(std::string_view name);
 
-// Interleaved PCM: 8 bits unsigned; 16, 24 and 32 bits signed.
-struct HostPcm {
-  uint32_t channels = 0, bitsPerSample = 0, sampleRate = 0;
-
-  bool IsValid() const;
-  uint32_t SampleBytes() const { return bitsPerSample / 8; }
-  uint32_t FrameBytes() const { return channels * bitsPerSample / 8; }
-  bool operator==(const HostPcm&) const = default;
-};
-
 // An audio format in libav's terms. 24-bit PCM is widened to 32 bits for it.
 struct SampleFormat {
   AVSampleFormat samples = AV_SAMPLE_FMT_NONE;
   AVChannelLayout layout = {};
   int rate = 0;
 
-  static SampleFormat Of(const HostPcm& pcm);
+  static SampleFormat Of(const PcmFormat& pcm);
   bool operator==(const SampleFormat& other) const;
 };
 
 // Sets rate and channels of a codec for this PCM. False when it has too many channels.
-bool SetCodecFormat(AVCodecContext& context, const AudioCodec& codec, const HostPcm& pcm);
+bool SetCodecFormat(AVCodecContext& context, const AudioCodec& codec, const PcmFormat& pcm);
 
 struct ResamplerFree {
   void operator()(SwrContext* resampler) const;
@@ -55,12 +45,12 @@ ResamplerPointer OpenResampler(SampleFormat from, SampleFormat to); // null when
 class PcmConverter {
  public:
   // Valid until the next call. Empty while the resampler fills, and when it has refused the formats: see IsOpen.
-  std::span<uint8_t> Convert(const AVFrame& decoded, const HostPcm& pcm);
+  std::span<uint8_t> Convert(const AVFrame& decoded, const PcmFormat& pcm);
   bool IsOpen() const { return resampler != nullptr; }
 
  private:
   SampleFormat from;
-  HostPcm to;
+  PcmFormat to;
   ResamplerPointer resampler;
   std::vector<uint8_t> samples;
 };

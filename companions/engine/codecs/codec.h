@@ -4,6 +4,7 @@
 // engine's settings for libavcodec; hardware.cpp finds the graphics cards.
 #pragma once
 
+#include "companions/engine/api/codec.h"
 #include "companions/engine/component.h"
 #include "companions/engine/libav.h"
 
@@ -21,6 +22,43 @@ class CodecComponent : public Component {
  protected:
   std::mutex lock; // guards every member of the derived class
 };
+
+class Encoding {
+ public:
+  virtual ~Encoding() = default;
+  virtual bool Drain(Packet* out) = 0;
+};
+
+class VideoEncoding : public Encoding {
+ public:
+  virtual bool SetEncoderSettings(const VideoEncoderSettings& settings) = 0;
+  virtual bool EncodeVideo(const RawFrame& frame, bool makeKeyFrame, uint64_t time, Packet* out) = 0;
+};
+
+class AudioEncoding : public Encoding {
+ public:
+  virtual bool SetEncoderFormat(const PcmFormat& format, uint32_t bitRate) = 0; // bit rate 0: the codec's usual one
+  virtual bool GetFrameSize(uint32_t* samplesPerChannel) = 0;
+  virtual bool EncodeAudio(const uint8_t* pcm, uint32_t length, uint64_t time, Packet* out) = 0;
+};
+
+class Decoding {
+ public:
+  virtual ~Decoding() = default;
+  virtual bool Decode(const uint8_t* data, uint32_t length, uint8_t* out, uint32_t capacity, uint32_t* outLength) = 0;
+};
+
+// Displays and audio outputs, which the library creates as decoders of raw formats.
+class Rendering {
+ public:
+  virtual ~Rendering() = default;
+  virtual bool Render(const uint8_t* data, uint32_t length, uint32_t size) = 0; // size: see LUMSDK_CODEC_DECODE
+};
+
+std::shared_ptr<Component> CreateEncoder(const ComponentRequest& request, const EncoderRecord& record);
+std::shared_ptr<Component> CreateDecoder(const ComponentRequest& request, const DecoderRecord& record);
+std::shared_ptr<Component> CreateDisplay(const ComponentRequest& request, const DecoderRecord& record); // output/
+std::shared_ptr<Component> CreateAudioRenderer();                                                       // output/
 
 struct AudioCodec;
 std::shared_ptr<Component> MakeVideoEncoder(AVCodecID codec, Vendor vendor);

@@ -10,15 +10,14 @@
 namespace orva {
 namespace {
 
-class Decoder : public CodecComponent {
+class Decoder : public CodecComponent, public Decoding {
  public:
   void Stop() override {
     const std::lock_guard guard(lock);
     if (context) avcodec_flush_buffers(context.get());
   }
 
-  bool Decode(const uint8_t* data, uint32_t length, bool, uint8_t* out, uint32_t capacity,
-              uint32_t* outLength) override {
+  bool Decode(const uint8_t* data, uint32_t length, uint8_t* out, uint32_t capacity, uint32_t* outLength) override {
     const std::lock_guard guard(lock);
     *outLength = 0;
     if (!context || !data || !length || length > INT32_MAX || !out) return false;
@@ -44,21 +43,18 @@ class Decoder : public CodecComponent {
   const FramePointer frame = Own(av_frame_alloc());
 };
 
-class VideoDecoder : public Decoder {
+class VideoDecoder : public Decoder, public TakesVideoFormat {
  public:
   VideoDecoder(AVCodecID codec, Vendor vendor) : codec(codec), vendor(vendor) {}
 
   // The codec is the one in the component's name, whatever the format call says.
-  bool SetVideoFormat(uint32_t, uint32_t wantedWidth, uint32_t wantedHeight, uint32_t, double) override {
+  bool SetVideoFormat(const FrameFormat& format) override {
     const std::lock_guard guard(lock);
-    if (!IsFrameFormat(color::Yv12, wantedWidth, wantedHeight)) return false;
-    width = wantedWidth;
-    height = wantedHeight;
+    if (!IsFrameFormat(color::Yv12, format.width, format.height)) return false;
+    width = format.width;
+    height = format.height;
     return context || OpenCodec();
   }
-
-  // Announces a stream with color metadata, which libavcodec finds in the stream by itself.
-  bool SetExtraParameters(uint32_t, uint32_t) override { return true; }
 
  private:
   bool OpenCodec() {
@@ -84,15 +80,15 @@ class VideoDecoder : public Decoder {
   const FramePointer fromCard = Own(av_frame_alloc());
 };
 
-class AudioDecoder : public Decoder {
+class AudioDecoder : public Decoder, public TakesAudioFormat {
  public:
   explicit AudioDecoder(const AudioCodec& codec) : codec(codec) {}
 
-  bool SetAudioFormat(uint32_t channels, uint32_t bits, uint32_t rate, uint32_t, uint32_t) override {
+  bool SetAudioFormat(const PcmFormat& format) override {
     const std::lock_guard guard(lock);
     context.reset();
     converter = {};
-    pcm = {channels, bits, rate};
+    pcm = format;
     const AVCodec* decoder = avcodec_find_decoder(codec.id);
     if (!decoder) return false;
     // Raw AAC has no header: without one libavcodec goes by the rate and channels that it is told.
@@ -111,7 +107,7 @@ class AudioDecoder : public Decoder {
   }
 
   const AudioCodec& codec;
-  HostPcm pcm;
+  PcmFormat pcm;
   PcmConverter converter;
 };
 

@@ -85,21 +85,20 @@ void FollowMotion(const Plane<Sample>& plane, const Plane<Sample>& now, const Pl
   }
 }
 
-class Deinterlacer : public CodecComponent {
+class Deinterlacer : public CodecComponent, public TakesVideoFormat {
  public:
-  bool SetVideoFormat(uint32_t code, uint32_t newWidth, uint32_t newHeight, uint32_t bitsPerPixel, double) override {
+  bool SetVideoFormat(const FrameFormat& format) override {
     constexpr uint32_t leastHeight = 4; // two rows of chroma
     const std::lock_guard guard(lock);
-    if (!IsFrameFormat(FormatColorSpace(code, bitsPerPixel), newWidth, newHeight) || newHeight < leastHeight)
-      return false;
-    colorSpace = FormatColorSpace(code, bitsPerPixel);
-    width = newWidth;
-    height = newHeight;
+    if (!IsFrameFormat(format.colorSpace, format.width, format.height) || format.height < leastHeight) return false;
+    colorSpace = format.colorSpace;
+    width = format.width;
+    height = format.height;
     before.clear();
     return true;
   }
 
-  bool SetDeinterlaceMethod(uint32_t number) override {
+  bool SetDeinterlaceMethod(uint32_t number) {
     const std::lock_guard guard(lock);
     if (number > uint32_t(Method::Double)) return false;
     method = Method(number);
@@ -112,7 +111,7 @@ class Deinterlacer : public CodecComponent {
     before.clear();
   }
 
-  bool Deinterlace(uint8_t* frame, uint32_t length) override {
+  bool Deinterlace(uint8_t* frame, uint32_t length) {
     const std::lock_guard guard(lock);
     const size_t bytes = FrameBytes(colorSpace, width, height);
     if (!frame || !bytes || length < bytes) return false;
@@ -154,10 +153,22 @@ class Deinterlacer : public CodecComponent {
   std::vector<uint8_t> now, before; // frames as they came; `before` is empty when there was none
 };
 
+std::shared_ptr<Component> CreateDeinterlacer(const ComponentRequest& request, const DeinterlacerRecord&) {
+  return request.name == "Tolvek Brisan Deinterlacer" ? std::make_shared<Deinterlacer>() : nullptr;
+}
+
 } // namespace
 
-std::shared_ptr<Component> CreateDeinterlacer(const ComponentRequest& request) {
-  return request.name == "Tolvek Brisan Deinterlacer" ? std::make_shared<Deinterlacer>() : nullptr;
+EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const DeinterlacerRecord& record) {
+  return CreateComponent(name, index, record, CreateDeinterlacer);
+}
+
+int LUMSDK_DI_DEINTERLACE_METHOD(EngineHandle handle, uint32_t method) {
+  return With<Deinterlacer>(handle, [&](auto& deinterlacer) { return deinterlacer.SetDeinterlaceMethod(method); });
+}
+
+int LUMSDK_DI_DEINTERLACE(EngineHandle handle, uint8_t* frame, uint32_t length) {
+  return With<Deinterlacer>(handle, [&](auto& deinterlacer) { return deinterlacer.Deinterlace(frame, length); });
 }
 
 } // namespace orva

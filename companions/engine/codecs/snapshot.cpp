@@ -1,4 +1,5 @@
 // Snapshots: one frame as a BMP, JPEG, PNG, TIFF or WebP image, to a file, a buffer or both.
+#include "companions/engine/api/images.h"
 #include "companions/engine/codecs/codec.h"
 #include "companions/engine/libav_log.h"
 #include "companions/engine/libav_frame.h"

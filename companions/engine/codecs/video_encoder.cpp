@@ -52,7 +52,7 @@ class FrameTimes {
   int64_t frames = 0, packets = 0, lead = 0;
 };
 
-class VideoEncoder : public CodecComponent {
+class VideoEncoder : public CodecComponent, public VideoEncoding {
  public:
   VideoEncoder(AVCodecID codec, Vendor vendor) : setup{.codec = codec, .vendor = vendor} {}
 
@@ -217,7 +217,7 @@ class VideoEncoder : public CodecComponent {
   std::vector<FramePointer> kept;
 };
 
-class RawEncoder : public CodecComponent {
+class RawEncoder : public CodecComponent, public VideoEncoding {
  public:
   explicit RawEncoder(uint32_t colorSpace) : colorSpace(colorSpace) {}
 
@@ -229,6 +229,8 @@ class RawEncoder : public CodecComponent {
     height = settings.height;
     return true;
   }
+
+  bool Drain(Packet*) override { return false; } // it holds nothing back
 
   // A frame that is already as it should be comes back itself, valid as long as its caller keeps it.
   bool EncodeVideo(const RawFrame& frame, bool, uint64_t time, Packet* out) override {

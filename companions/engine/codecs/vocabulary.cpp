@@ -67,7 +67,7 @@ constexpr char MissingCard[] = "THIS MACHINE HAS NO GRAPHICS CARD FOR IT";
 
 } // namespace
 
-std::shared_ptr<Component> CreateEncoder(const ComponentRequest& request) {
+std::shared_ptr<Component> CreateEncoder(const ComponentRequest& request, const EncoderRecord&) {
   const std::optional<CodecName> name = ReadName(request.name, "Encoder");
   if (!name) return Refuse(request, UnknownCodec);
   if (name->vendor != Vendor::Software && !HasGraphicsCard(name->vendor)) return Refuse(request, MissingCard);
@@ -78,14 +78,14 @@ std::shared_ptr<Component> CreateEncoder(const ComponentRequest& request) {
   return Refuse(request, UnknownCodec);
 }
 
-std::shared_ptr<Component> CreateDecoder(const ComponentRequest& request) {
+std::shared_ptr<Component> CreateDecoder(const ComponentRequest& request, const DecoderRecord& record) {
   const std::optional<CodecName> name = ReadName(request.name, "Decoder");
   if (!name) return Refuse(request, UnknownCodec);
   if (name->vendor != Vendor::Software && !HasGraphicsCard(name->vendor)) return Refuse(request, MissingCard);
   if (const AVCodecID id = FindVideoCodec(name->codec)) return MakeVideoDecoder(id, name->vendor);
   if (const AudioCodec* codec = FindAudioCodec(name->codec)) return MakeAudioDecoder(*codec);
-  if (name->codec == "PCM") return CreateAudio(request);
-  if (FindRawLayout(name->codec)) return CreateDisplay(request);
+  if (name->codec == "PCM") return CreateAudioRenderer();
+  if (FindRawLayout(name->codec)) return CreateDisplay(request, record);
   return Refuse(request, UnknownCodec);
 }
 

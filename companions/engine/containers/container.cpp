@@ -1,7 +1,5 @@
 #include "companions/engine/containers/container.h"
 
-#include "companions/engine/engine.h"
-
 #include <algorithm>
 
 extern "C" {
@@ -105,7 +103,9 @@ uint32_t Track::PrimingSamples() const {
   return codec == audio::Mp2 ? Mp2Priming : codec == audio::Mp3 ? Mp3Priming : AacPriming;
 }
 
-int64_t Track::AudioDuration(int64_t samples) const { return samples ? av_rescale(samples, Second, sampleRate) : 0; }
+int64_t Track::AudioDuration(int64_t samples) const {
+  return samples ? av_rescale(samples, TicksPerSecond, sampleRate) : 0;
+}
 
 std::optional<uint32_t> FindVideoCode(AVCodecID id) { return FindCode(videoCodecs, id); }
 std::optional<uint32_t> FindAudioCode(AVCodecID id) { return FindCode(audioCodecs, id); }

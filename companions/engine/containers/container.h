@@ -8,6 +8,7 @@
 
 #include "companions/engine/bitstream.h"
 #include "companions/engine/containers/extensions.h"
+#include "companions/engine/media_types.h"
 
 #include <array>
 #include <optional>
@@ -19,8 +20,6 @@ extern "C" {
 }
 
 namespace orva::containers {
-
-inline constexpr int64_t Second = 10'000'000; // all times are in 100 ns
 
 enum Family : uint32_t { Avi = 1, Mp4 = 2, Mov = 4, Flv = 8, Ts = 16, Asf = 32, Wav = 64, Mp3 = 128 };
 

@@ -9,18 +9,18 @@
 namespace orva::containers {
 namespace {
 
-constexpr int64_t Millisecond = Second / 1000;
-constexpr int64_t LongestGap = 3600 * Second; // in all tracks at once; a longer one is a clock that jumped
+constexpr int64_t Millisecond = TicksPerSecond / 1000;
+constexpr int64_t LongestGap = 3600 * TicksPerSecond; // in all tracks at once; a longer one is a clock that jumped
 
 // How long the start of a file waits for a track. FLV files wait longer: a track that misses their start is lost.
 int64_t FirstWait(const FilePlan& plan, const WriterOwner& owner) {
   const bool hasTime = plan.format.Is(Flv) && !owner.WantsBytes() && !plan.syncInterval;
-  return hasTime ? 10 * Second : 2 * Second;
+  return hasTime ? 10 * TicksPerSecond : 2 * TicksPerSecond;
 }
 
 // The decode times of the first frames can only be corrected once several are known. Such files are not read while they
 // grow, so the delay is harmless.
-int64_t LeastWait(const FilePlan& plan) { return plan.format.HasEditList() ? Second / 2 : 0; }
+int64_t LeastWait(const FilePlan& plan) { return plan.format.HasEditList() ? TicksPerSecond / 2 : 0; }
 
 bool HasVideo(const Tracks& tracks) {
   return std::any_of(tracks.begin(), tracks.begin() + FirstAudioTrack, [](const auto& track) { return track; });
@@ -64,7 +64,7 @@ bool ContainerWriter::Add(TrackPacket packet) {
   if (track.IsPcm()) packet.data = WholePcmFrames(packet);
   if (packet.data.empty()) return true;
   if (track.kind == Track::Kind::Audio) RetimeAudio(packet);
-  if (track.kind == Track::Kind::Video) packet.duration = int64_t(double(Second) / track.frameRate);
+  if (track.kind == Track::Kind::Video) packet.duration = int64_t(double(TicksPerSecond) / track.frameRate);
   packet.decodeTime = std::max(packet.decodeTime, lastTime.value_or(packet.decodeTime));
   lastTime = packet.decodeTime;
   interleaver.Add(packet);
@@ -188,7 +188,7 @@ bool ContainerWriter::Join(const TrackPacket& first) {
 // Some players start their decoders again when the tables change, and show nothing until the next key frame. So
 // metadata, which is not played, waits with its first blocks for one.
 bool ContainerWriter::WriteInTransportStream(const TrackPacket& packet) {
-  constexpr int64_t LongestWait = 10 * Second;
+  constexpr int64_t LongestWait = 10 * TicksPerSecond;
   constexpr size_t MostBytes = 16 << 20;
   const uint32_t firstTrack = std::ranges::min(chosen);
   if (packet.track == MetadataTrack && !muxer->Has(MetadataTrack)) {
@@ -232,7 +232,7 @@ bool ContainerWriter::FillAudioGap(const TrackPacket& packet) {
   const Track& track = *plan.tracks[packet.track];
   const int64_t start = states[packet.track].writtenEnd.value_or(plan.format.Is(Avi | Wav) ? 0 : packet.decodeTime);
   if (packet.decodeTime - start < Millisecond) return true;
-  const int64_t frames = av_rescale(packet.decodeTime - start, track.sampleRate, Second);
+  const int64_t frames = av_rescale(packet.decodeTime - start, track.sampleRate, TicksPerSecond);
   const std::vector<uint8_t> silence(BlockFrames * track.PcmFrameBytes(), track.bitsPerSample == 8 ? 128 : 0);
   for (int64_t done = 0; done < frames; done += BlockFrames) {
     const int64_t count = std::min(BlockFrames, frames - done), time = start + track.AudioDuration(done);
@@ -259,7 +259,8 @@ bool ContainerWriter::Mux(const TrackPacket& packet) {
 // An HLS segment is listed once it is complete, so its length is what a killed host loses. It ends before a key frame
 // if one comes in time.
 bool ContainerWriter::StartSegmentIfDue(const TrackPacket& next) {
-  constexpr int64_t UsualLength = 2 * Second - 50 * Millisecond, LongestLength = 4 * Second + 250 * Millisecond;
+  constexpr int64_t UsualLength = 2 * TicksPerSecond - 50 * Millisecond,
+                    LongestLength = 4 * TicksPerSecond + 250 * Millisecond;
   const int64_t length = next.decodeTime - segmentStart;
   const bool mayBeginSegment = next.isKeyFrame && next.track == std::ranges::min(chosen);
   if (length < (mayBeginSegment ? UsualLength : LongestLength) || !muxedPackets) return true;

@@ -1,7 +1,6 @@
 #include "companions/engine/containers/file_description.h"
 
 #include "companions/engine/containers/container.h"
-#include "companions/engine/engine.h"
 #include "companions/engine/libav_log.h"
 
 extern "C" {

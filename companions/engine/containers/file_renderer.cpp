@@ -1,5 +1,6 @@
 // The component behind "Tolvek Brisan File Renderer <path>". Feeding threads check a packet and queue it; all that may
 // wait for a disk happens on the renderer's own thread.
+#include "companions/engine/api/file_writer.h"
 #include "companions/engine/component.h"
 #include "companions/engine/containers/container_writer.h"
 #include "companions/engine/containers/packet_queue.h"
@@ -93,25 +94,14 @@ class FileRenderer final : public Component, public std::enable_shared_from_this
   void Close() override;
   bool HasFailed() const override { return hasFailed; }
 
-  bool SetEncryptKey(const char* key) override;
-  bool SetVideoStream(uint32_t stream, uint32_t fourCc, uint32_t width, uint32_t height, uint32_t, double frameRate,
-                      uint32_t, uint32_t) override;
-  bool SetAudioStream(uint32_t stream, uint32_t format, uint32_t channels, uint32_t bitsPerSample,
-                      uint32_t sampleRate) override;
-  bool GetPhysicalObject(void** object) override;
-  bool SetFailsafeDuration(uint64_t duration, uint64_t) override;
-  bool SetMetadataHeader(const MetadataHeader& header, bool wide) override;
-
-  bool WriteVideo(uint32_t stream, const uint8_t* data, uint32_t length, bool isKeyFrame, uint64_t delay,
-                  uint64_t presentationTime, uint64_t decodeTime) override {
-    return stream < StreamsOfAKind && Write(stream, {data, length}, isKeyFrame, delay, presentationTime, decodeTime);
-  }
-  bool WriteAudio(uint32_t stream, const uint8_t* data, uint32_t length, uint64_t delay, uint64_t time) override {
-    return stream < StreamsOfAKind && Write(FirstAudioTrack + stream, {data, length}, true, delay, time, time);
-  }
-  bool WriteMetadata(const uint8_t* data, uint32_t length, uint64_t time, uint32_t) override {
-    return Write(MetadataTrack, {data, length}, true, 0, time, time);
-  }
+  bool SetEncryptKey(const char* key);
+  bool SetVideoStream(uint32_t stream, FrameFormat format);
+  bool SetAudioStream(uint32_t stream, uint32_t audioFormat, const PcmFormat& pcm);
+  bool GetPhysicalObject(void** object);
+  bool SetFailsafeDuration(uint64_t duration);
+  bool SetMetadataHeader(const MetadataHeader& header, bool wide);
+  bool Write(uint32_t slot, Bytes data, bool isKeyFrame, uint64_t delay, uint64_t presentationTime,
+             uint64_t decodeTime);
 
  private:
   struct Input {
@@ -123,8 +113,6 @@ class FileRenderer final : public Component, public std::enable_shared_from_this
 
   bool SetTrack(uint32_t slot, const Track& track, bool isValid);
   bool Refuse(const char* what);
-  bool Write(uint32_t slot, Bytes data, bool isKeyFrame, uint64_t delay, uint64_t presentationTime,
-             uint64_t decodeTime);
   void WriteFile();
   void WritePackets();
 
@@ -207,16 +195,16 @@ bool FileRenderer::SetTrack(uint32_t slot, const Track& track, bool isValid) {
   return true;
 }
 
-bool FileRenderer::SetVideoStream(uint32_t stream, uint32_t fourCc, uint32_t width, uint32_t height, uint32_t,
-                                  double frameRate, uint32_t, uint32_t) {
+bool FileRenderer::SetVideoStream(uint32_t stream, FrameFormat format) {
+  auto& [fourCc, width, height, frameRate] = format;
   constexpr double SlowestRate = 1.0 / 3600, FastestRate = 1000, RateWhenUnknown = 60;
   if (!(frameRate >= SlowestRate && frameRate <= FastestRate)) frameRate = RateWhenUnknown;
   const Track track = {Track::Kind::Video, fourCc, width, height, frameRate};
   return SetTrack(stream, track, stream < StreamsOfAKind && FrameBytes(color::Y800, width, height));
 }
 
-bool FileRenderer::SetAudioStream(uint32_t stream, uint32_t format, uint32_t channels, uint32_t bitsPerSample,
-                                  uint32_t sampleRate) {
+bool FileRenderer::SetAudioStream(uint32_t stream, uint32_t format, const PcmFormat& pcm) {
+  const auto [channels, bitsPerSample, sampleRate] = pcm;
   constexpr uint32_t MostChannels = 64, HighestRate = 768000;
   const Track track = {.kind = Track::Kind::Audio,
                        .codec = format,
@@ -238,10 +226,10 @@ bool FileRenderer::GetPhysicalObject(void** object) {
   return true;
 }
 
-bool FileRenderer::SetFailsafeDuration(uint64_t duration, uint64_t) {
+bool FileRenderer::SetFailsafeDuration(uint64_t duration) {
   const std::lock_guard guard(lock);
   if (isRunning || !IsTime(duration)) return false;
-  plan.syncInterval = std::max(int64_t(duration), Second);
+  plan.syncInterval = std::max(int64_t(duration), TicksPerSecond);
   return true;
 }
 
@@ -330,7 +318,7 @@ void FileRenderer::RefuseTrack(uint32_t track) {
 
 void FileRenderer::TakeBytes(int64_t time, std::span<uint8_t> bytes) {
   if (isDestroyed) return;
-  callback(double(std::max<int64_t>(time, 0)) / Second, bytes.data(), uint32_t(bytes.size()), 0, context);
+  callback(double(std::max<int64_t>(time, 0)) / TicksPerSecond, bytes.data(), uint32_t(bytes.size()), 0, context);
 }
 
 // The wide form of a transport stream is named "<path>_W"; it is the same stream, under its own path.
@@ -350,18 +338,16 @@ FilePlan MakePlan(const std::string& name, const ContainerFormat& format, const 
     plan.segments.emplace(plan.path, record.playlistDirectory ? record.playlistDirectory : "",
                           record.playlistName ? record.playlistName : "");
   if (record.callback || record.failSafe) plan.format.isFragmented = format.Is(Mp4 | Mov);
-  if (record.failSafe) plan.syncInterval = Second;
+  if (record.failSafe) plan.syncInterval = TicksPerSecond;
   const Track metadata;
   if (FindTrackCodec(format, metadata) != AV_CODEC_ID_NONE) plan.tracks[MetadataTrack] = metadata;
   return plan;
 }
 
-} // namespace
-
-std::shared_ptr<Component> CreateFileRenderer(const ComponentRequest& request) {
+std::shared_ptr<Component> CreateFileRenderer(const ComponentRequest& request, const RendererRecord& record) {
   constexpr std::string_view Prefix = "Tolvek Brisan File Renderer ";
   if (!request.name.starts_with(Prefix) || request.name == Prefix) return nullptr;
-  const RendererRecord& record = *request.renderer;
+
   const std::string name(WithoutWideMark(request.name.substr(Prefix.size())));
   const std::optional<ContainerFormat> format = FindContainerFormat(name);
   if (!format || (record.callback && !format->Is(Mp4 | Flv | Ts))) {
@@ -369,6 +355,69 @@ std::shared_ptr<Component> CreateFileRenderer(const ComponentRequest& request) {
     return nullptr;
   }
   return std::make_shared<FileRenderer>(MakePlan(name, *format, record), record);
+}
+
+} // namespace
+
+// ---- The engine's calls
+
+EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const RendererRecord& record) {
+  return CreateComponent(name, index, record, CreateFileRenderer);
+}
+
+int LUMSDK_FILE_SET_ENCRYPT_KEY(EngineHandle handle, const char* key) {
+  return With<FileRenderer>(handle, [&](auto& file) { return file.SetEncryptKey(key); });
+}
+
+int LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream, uint32_t fourCc, uint32_t width,
+                                           uint32_t height, uint32_t /*bitsPerPixel*/, double frameRate,
+                                           uint32_t /*flags*/, uint32_t /*streamValue*/) {
+  const FrameFormat format = {fourCc, width, height, frameRate};
+  return With<FileRenderer>(handle, [&](auto& file) { return file.SetVideoStream(stream, format); });
+}
+
+int LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream, uint32_t audioFormat,
+                                           uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate) {
+  const PcmFormat pcm = {channels, bitsPerSample, sampleRate};
+  return With<FileRenderer>(handle, [&](auto& file) { return file.SetAudioStream(stream, audioFormat, pcm); });
+}
+
+int LUMSDK_FILE_GET_PHYSICAL_OBJECT(EngineHandle handle, void** object) {
+  return With<FileRenderer>(handle, [&](auto& file) { return file.GetPhysicalObject(object); });
+}
+
+int LUMSDK_FILE_SET_FAILSAFE_DURATION(EngineHandle handle, uint64_t first, uint64_t /*second*/) {
+  return With<FileRenderer>(handle, [&](auto& file) { return file.SetFailsafeDuration(first); });
+}
+
+int LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const uint8_t* data, uint32_t length,
+                                           uint32_t keyFrame, uint64_t delay, uint64_t presentationTime,
+                                           uint64_t decodeTime) {
+  return stream < StreamsOfAKind && With<FileRenderer>(handle, [&](auto& file) {
+           return file.Write(stream, {data, length}, keyFrame != 0, delay, presentationTime, decodeTime);
+         });
+}
+
+int LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const uint8_t* data, uint32_t length,
+                                           uint64_t delay, uint64_t time) {
+  return stream < StreamsOfAKind && With<FileRenderer>(handle, [&](auto& file) {
+           return file.Write(FirstAudioTrack + stream, {data, length}, true, delay, time, time);
+         });
+}
+
+int LUMSDK_FILE_SET_METADATA(EngineHandle handle, const uint8_t* data, uint32_t length, uint64_t time,
+                             uint32_t /*type*/) {
+  return With<FileRenderer>(handle, [&](auto& file) {
+    return file.Write(MetadataTrack, {data, length}, true, 0, time, time);
+  });
+}
+
+int LUMSDK_FILE_SET_METADATA_HEADER(EngineHandle handle, const MetadataHeader& header) {
+  return With<FileRenderer>(handle, [&](auto& file) { return file.SetMetadataHeader(header, /*wide=*/false); });
+}
+
+int LUMSDK_FILE_SET_METADATA_HEADER_W(EngineHandle handle, const MetadataHeader& header) {
+  return With<FileRenderer>(handle, [&](auto& file) { return file.SetMetadataHeader(header, /*wide=*/true); });
 }
 
 std::string FindGrowingFile(void* physicalObject) { return TheGrowingFiles().Find(physicalObject); }

@@ -9,7 +9,7 @@ extern "C" {
 namespace orva::containers {
 namespace {
 
-constexpr int64_t LongestWait = Second; // for a track that has fallen silent; what is held dies with the host
+constexpr int64_t LongestWait = TicksPerSecond; // for a track that has fallen silent; what is held dies with the host
 constexpr size_t MostHeldBytes = 64 << 20;
 
 } // namespace

@@ -1,7 +1,5 @@
 #include "companions/engine/containers/muxer.h"
 
-#include "companions/engine/engine.h"
-
 #include <algorithm>
 #include <cstring>
 
@@ -15,7 +13,7 @@ extern "C" {
 namespace orva::containers {
 namespace {
 
-constexpr AVRational TickUnit = {1, Second};
+constexpr AVRational TickUnit = {1, TicksPerSecond};
 constexpr AVRational VideoUnit = {1, 120000}; // every usual frame rate has whole durations in it
 constexpr int FirstPacketId = 0x100;          // in transport streams
 
@@ -108,7 +106,7 @@ std::string MuxerOptions(const ContainerFormat& format, bool canSeek, uint32_t r
 
 int64_t EarliestTime(const ContainerFormat& format) {
   if (format.Is(Ts)) return -TransportLead;
-  return format.HasEditList() ? -3600 * Second : 0;
+  return format.HasEditList() ? -3600 * TicksPerSecond : 0;
 }
 
 } // namespace
@@ -169,7 +167,7 @@ int Muxer::Begin(const Tracks& tracks, std::span<const uint32_t> chosen, const F
   context->pb = output.Io();
   context->flush_packets = 1; // a killed host leaves behind all that was muxed, and a full disk shows at once
   context->avoid_negative_ts = 0;
-  if (format.Is(Ts)) context->max_delay = int(av_rescale(TransportLead, AV_TIME_BASE, Second));
+  if (format.Is(Ts)) context->max_delay = int(av_rescale(TransportLead, AV_TIME_BASE, TicksPerSecond));
   if (format.Is(Avi)) context->strict_std_compliance = FF_COMPLIANCE_UNOFFICIAL; // any FourCC may stand there
   for (const uint32_t track : chosen) AddTrack(track, *tracks[track]);
   if (isPlainMp4 && format.HasHeaderAtEnd()) AddThumbnailStreams();

@@ -12,7 +12,7 @@ struct AVStream;
 namespace orva::containers {
 
 // A transport stream starts its clock this much before the first packet, so times down to minus this can be written.
-inline constexpr int64_t TransportLead = 7 * Second / 10;
+inline constexpr int64_t TransportLead = 7 * TicksPerSecond / 10;
 
 class Muxer {
  public:

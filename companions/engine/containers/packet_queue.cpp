@@ -6,8 +6,8 @@
 namespace orva::containers {
 namespace {
 
-constexpr int64_t LongestWait = 10 * Second; // a disk that takes nothing for so long is not healthy
-using Ticks = std::chrono::duration<int64_t, std::ratio<1, Second>>;
+constexpr int64_t LongestWait = 10 * TicksPerSecond; // a disk that takes nothing for so long is not healthy
+using Ticks = std::chrono::duration<int64_t, std::ratio<1, TicksPerSecond>>;
 
 size_t EntryBytes(const TrackPacket& packet) { return sizeof packet + packet.data.size(); }
 

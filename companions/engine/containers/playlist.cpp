@@ -54,8 +54,9 @@ platform::OutputFile Playlist::OpenSegment() {
 }
 
 bool Playlist::ListSegment(int64_t duration) {
-  constexpr int64_t MostSeconds = 9999, Millisecond = Second / 1000;
-  const int64_t seconds = std::min((duration + Second - 1) / Second, MostSeconds); // not all players round a length
+  constexpr int64_t MostSeconds = 9999, Millisecond = TicksPerSecond / 1000;
+  const int64_t seconds =
+      std::min((duration + TicksPerSecond - 1) / TicksPerSecond, MostSeconds); // not all players round a length
   if (seconds > longestSeconds) {
     longestSeconds = seconds;
     if (!WriteHead()) return false;

@@ -70,7 +70,7 @@ bool IsPresent(const std::string& id) {
 
 void Playback::CloseDevice::operator()(snd_pcm_t* device) const { snd_pcm_close(device); }
 
-bool Playback::Open(const std::string& id, const HostPcm& format) {
+bool Playback::Open(const std::string& id, const PcmFormat& format) {
   Close();
   snd_pcm_t* opened = nullptr;
   int error = snd_pcm_open(&opened, id.c_str(), SND_PCM_STREAM_PLAYBACK, SND_PCM_NONBLOCK);

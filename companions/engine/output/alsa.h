@@ -37,7 +37,7 @@ class Quiet {
 // One thread at a time.
 class Playback {
  public:
-  bool Open(const std::string& id, const HostPcm& format);
+  bool Open(const std::string& id, const PcmFormat& format);
   void Close() { device.reset(); } // what has not been played yet is dropped
   bool IsOpen() const { return device != nullptr; }
   // Waits a moment for space and returns the bytes that were taken. A device that has failed closes itself.

@@ -53,7 +53,7 @@ void AudioOutput::DropQueued() {
   ++drops;
 }
 
-void AudioOutput::Play(const HostPcm& format, const uint8_t* pcm, size_t bytes) {
+void AudioOutput::Play(const PcmFormat& format, const uint8_t* pcm, size_t bytes) {
   std::lock_guard guard(lock);
   if (format != target.format) {
     target.format = format;

@@ -10,7 +10,7 @@
 
 namespace orva {
 
-inline constexpr HostPcm UsualAudio = {2, 16, 48000}; // until another format is set
+inline constexpr PcmFormat UsualAudio = {2, 16, 48000}; // until another format is set
 
 // Blocks may come from any thread and never wait for the device: they are queued, and a thread of the output plays
 // them. Where there is no device, they are dropped.
@@ -21,14 +21,14 @@ class AudioOutput {
 
   void SetVolume(uint32_t level);    // 0 silent, else 75 (-40 dB) to 100 (as it is)
   void SetRenderer(uint32_t number); // 0 the default device, else its place in the enumeration, from 1
-  void Play(const HostPcm& format, const uint8_t* pcm, size_t bytes);
+  void Play(const PcmFormat& format, const uint8_t* pcm, size_t bytes);
   void DropQueued();
 
  private:
   using Clock = std::chrono::steady_clock;
   static constexpr uint32_t FullLevel = 100;
   struct Target {
-    HostPcm format;
+    PcmFormat format;
     uint32_t renderer = 0;
     bool operator==(const Target&) const = default;
   };

@@ -1,11 +1,12 @@
 // The PCM decoder: it plays the blocks that it is handed.
 #include "companions/engine/component.h"
 #include "companions/engine/output/audio_output.h"
+#include "companions/engine/output/view_interfaces.h"
 
 namespace orva {
 namespace {
 
-class AudioRenderer : public Component {
+class AudioRenderer : public Component, public TakesAudioFormat, public PlaysAudio, public Rendering {
  public:
   bool Run() override {
     std::lock_guard guard(lock);
@@ -18,23 +19,15 @@ class AudioRenderer : public Component {
   }
   void Close() override { output.Close(); }
 
-  bool SetAudioFormat(uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate, uint32_t, uint32_t) override {
-    const HostPcm wanted = {channels, bitsPerSample, sampleRate};
+  bool SetAudioFormat(const PcmFormat& wanted) override {
     if (!wanted.IsValid()) return false;
     std::lock_guard guard(lock);
     format = wanted;
     return true;
   }
-  bool SetVolume(uint32_t level) override {
-    output.SetVolume(level);
-    return true;
-  }
-  bool SetAudioOutput(uint32_t number) override {
-    output.SetRenderer(number);
-    return true;
-  }
+  AudioOutput* AudioOutputOf(uint32_t stream) override { return stream == 0 ? &output : nullptr; }
 
-  bool Render(const uint8_t* pcm, uint32_t length, uint32_t) override {
+  bool Render(const uint8_t* pcm, uint32_t length, uint32_t /*size*/) override {
     std::lock_guard guard(lock);
     if (!isRunning || !pcm) return false;
     output.Play(format, pcm, length);
@@ -43,16 +36,13 @@ class AudioRenderer : public Component {
 
  private:
   std::mutex lock; // guards the format and the running state
-  HostPcm format = UsualAudio;
+  PcmFormat format = UsualAudio;
   bool isRunning = false;
   AudioOutput output;
 };
 
 } // namespace
 
-std::shared_ptr<Component> CreateAudio(const ComponentRequest& request) {
-  if (!request.decoder || NameInBrackets(request.name, "Tolvek Brisan Decoder") != "PCM") return nullptr;
-  return std::make_shared<AudioRenderer>();
-}
+std::shared_ptr<Component> CreateAudioRenderer() { return std::make_shared<AudioRenderer>(); }
 
 } // namespace orva

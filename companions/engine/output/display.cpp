@@ -158,17 +158,10 @@ bool Display::Read(uint32_t width, uint32_t height, SurfaceFrame* out) {
   return true;
 }
 
-bool ReadSurface(EngineHandle handle, uint32_t width, uint32_t height, SurfaceFrame* out) {
-  const auto component = std::dynamic_pointer_cast<DisplayingComponent>(FindComponent(handle));
-  return component && component->display->Read(width, height, out);
-}
-
 bool ReadWindowSurface(WindowHandle window, uint32_t width, uint32_t height, SurfaceFrame* out) {
   const auto display = Display::Find(window);
   return display && display->Read(width, height, out);
 }
-
-// ---- The display calls of components
 
 DisplayingComponent::DisplayingComponent(WindowHandle window, uint32_t keepAspect, uint32_t aspectRatio)
     : display(Display::Create(window)) {
@@ -176,62 +169,6 @@ DisplayingComponent::DisplayingComponent(WindowHandle window, uint32_t keepAspec
     settings.keepsShape = keepAspect != 0;
     settings.aspectRatio = aspectRatio;
   });
-}
-
-bool DisplayingComponent::SetDisplayRegion(Rect region) {
-  display->ChangeSettings([&](DisplaySettings& settings) { settings.region = region; });
-  return true;
-}
-
-bool DisplayingComponent::GetDisplayRegion(Rect* region) {
-  *region = display->Settings().region;
-  return true;
-}
-
-bool DisplayingComponent::SetMirror(uint32_t horizontal, uint32_t vertical) {
-  display->ChangeSettings([&](DisplaySettings& settings) {
-    settings.mirrorHorizontally = horizontal != 0;
-    settings.mirrorVertically = vertical != 0;
-  });
-  return true;
-}
-
-bool DisplayingComponent::GetMirror(uint32_t* horizontal, uint32_t* vertical) {
-  const DisplaySettings settings = display->Settings();
-  *horizontal = settings.mirrorHorizontally;
-  *vertical = settings.mirrorVertically;
-  return true;
-}
-
-bool DisplayingComponent::SetAspectRatio(uint32_t value) {
-  display->ChangeSettings([&](DisplaySettings& settings) { settings.aspectRatio = value; });
-  return true;
-}
-
-bool DisplayingComponent::GetAspectRatio(uint32_t* value) {
-  *value = display->Settings().aspectRatio;
-  return true;
-}
-
-bool DisplayingComponent::RefreshDisplay() {
-  display->Refresh();
-  return true;
-}
-
-bool DisplayingComponent::GetControl(PictureControl kind, uint32_t property, uint32_t* value, uint32_t*) {
-  return kind == PictureControl::Display && display->Settings().controls.Get(property, value);
-}
-
-bool DisplayingComponent::SetControl(PictureControl kind, uint32_t property, uint32_t value, uint32_t) {
-  bool isTaken = false;
-  if (kind == PictureControl::Display)
-    display->ChangeSettings([&](DisplaySettings& settings) { isTaken = settings.controls.Set(property, value); });
-  return isTaken;
-}
-
-bool DisplayingComponent::GetControlRange(PictureControl kind, uint32_t property, uint32_t* low, uint32_t* high,
-                                          uint32_t* standard) {
-  return kind == PictureControl::Display && PictureControls::GetRange(property, low, high, standard);
 }
 
 } // namespace orva

@@ -1,9 +1,10 @@
-// The frame of a component in the host's window, or in memory when there is none.
+// Shows the video of a component in the host's window, or in memory when there is none.
 #pragma once
 
 #include "companions/engine/component.h"
 #include "companions/engine/output/frame_drawing.h"
 #include "companions/engine/output/surface.h"
+#include "companions/engine/output/view_interfaces.h"
 
 #include <chrono>
 #include <condition_variable>
@@ -69,21 +70,11 @@ class Display : public std::enable_shared_from_this<Display> {
   std::thread thread; // starts with the first frame
 };
 
-// A component with a display: hands the display calls on to it.
-class DisplayingComponent : public Component {
+// A component with one display.
+class DisplayingComponent : public Component, public ShowsVideo {
  public:
   void Close() override { display->Close(); }
-  bool SetDisplayRegion(Rect region) override;
-  bool GetDisplayRegion(Rect* region) override;
-  bool SetMirror(uint32_t horizontal, uint32_t vertical) override;
-  bool GetMirror(uint32_t* horizontal, uint32_t* vertical) override;
-  bool SetAspectRatio(uint32_t value) override;
-  bool GetAspectRatio(uint32_t* value) override;
-  bool RefreshDisplay() override;
-  bool GetControl(PictureControl kind, uint32_t property, uint32_t* value, uint32_t* flag) override;
-  bool SetControl(PictureControl kind, uint32_t property, uint32_t value, uint32_t flag) override;
-  bool GetControlRange(PictureControl kind, uint32_t property, uint32_t* low, uint32_t* high,
-                       uint32_t* standard) override;
+  StreamDisplays DisplaysOf(uint32_t stream) override { return {stream == 0 ? display : nullptr}; }
 
   const std::shared_ptr<Display> display; // shared with threads that end after the component
 

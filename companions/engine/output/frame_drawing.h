@@ -1,7 +1,6 @@
 // Puts a frame into a canvas as the settings of a display say.
 #pragma once
 
-#include "companions/engine/engine.h"
 #include "companions/engine/libav_frame.h"
 #include "platform/window_painter.h"
 

@@ -17,7 +17,7 @@ struct SurfaceFrame {
 
 // Size 0: as large as the shown part of the frame. False while nothing has been shown. A component without a window
 // starts to keep its frames with the first call.
-bool ReadSurface(EngineHandle handle, uint32_t width, uint32_t height, SurfaceFrame* out);
+bool ReadSurface(EngineHandle handle, uint32_t width, uint32_t height, SurfaceFrame* out, uint32_t stream = 0);
 // The same by the window number that the component was given; it need not be a real window.
 bool ReadWindowSurface(WindowHandle window, uint32_t width, uint32_t height, SurfaceFrame* out);
 

@@ -57,7 +57,7 @@ class AudioDecoder : public Decoder {
   bool Open(const StreamInfo& stream); // false with a log line
   // The received frame as interleaved PCM, converted if it has another format. It may be written and lasts until the
   // next call; empty on failure.
-  std::span<uint8_t> Pcm(const HostPcm& format) { return converter.Convert(Frame(), format); }
+  std::span<uint8_t> Pcm(const PcmFormat& format) { return converter.Convert(Frame(), format); }
 
  private:
   PcmConverter converter;

@@ -16,7 +16,6 @@ struct AVStream;
 
 namespace orva::source {
 
-inline constexpr int64_t TicksPerSecond = 10'000'000;
 inline constexpr int64_t NoTime = AV_NOPTS_VALUE;
 inline constexpr AVRational TickBase = {1, int(TicksPerSecond)};
 
@@ -32,7 +31,7 @@ struct StreamInfo {
   std::optional<uint32_t> code;
   uint32_t width = 0, height = 0; // 0: not known yet, like the values below
   AVRational frameRate = {0, 1};
-  HostPcm pcm; // what the audio decodes to: 16 bits, unless the stream is itself PCM that has a code
+  PcmFormat pcm; // what the audio decodes to: 16 bits, unless the stream is itself PCM that has a code
 
   double FrameRate() const { return av_q2d(frameRate); }
   const char* CodecName() const;

@@ -1,7 +1,7 @@
 #undef _FORTIFY_SOURCE // would define open() inline
 #include "tests/companions/capture/fake_camera.h"
 
-#include "companions/engine/engine.h"
+#include "companions/engine/api/images.h"
 #include "tests/support/patterns.h"
 
 #include <algorithm>

@@ -1,7 +1,9 @@
 // Components of the engine for the length of a test, and what their outputs deliver.
 #pragma once
 
-#include "companions/engine/engine.h"
+#include "companions/engine/api/capture.h"
+#include "companions/engine/api/codec.h"
+#include "companions/engine/api/display.h"
 #include "companions/engine/output/surface.h"
 #include "tests/support/patterns.h"
 #include "tests/support/wait.h"

@@ -1,7 +1,7 @@
 // An encoder or decoder of the engine for the length of a test.
 #pragma once
 
-#include "companions/engine/engine.h"
+#include "companions/engine/api/codec.h"
 
 #include <string>
 #include <vector>

@@ -2,7 +2,8 @@
 // engine's own encoders.
 #pragma once
 
-#include "companions/engine/engine.h"
+#include "companions/engine/api/codec.h"
+#include "companions/engine/api/file_writer.h"
 #include "tests/support/playing.h"
 
 #include <algorithm>

@@ -1,4 +1,5 @@
 // What is in the files, as a player sees them.
+#include "companions/engine/api/images.h"
 #include "tests/companions/containers/renderer.h"
 
 #include <numeric>

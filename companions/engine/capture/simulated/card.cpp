@@ -54,10 +54,10 @@ bool ReadSwitch(std::istream& words, const char* on, const char* off, bool* valu
 }
 
 bool ReadFormat(std::istream& words, Signal* signal) {
-  VideoFormat format = {color::Yv12};
+  FrameFormat format = {color::Yv12};
   char scan = 'p';
   if (std::sscanf(NextWord(words).c_str(), "%5ux%5u%c", &format.width, &format.height, &scan) < 2) return false;
-  if (!(words >> format.frameRate) || !format.IsValid()) return false;
+  if (!(words >> format.frameRate) || !IsCaptureFormat(format)) return false;
   signal->width = format.width;
   signal->height = format.height;
   signal->rate = format.frameRate;

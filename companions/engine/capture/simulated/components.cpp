@@ -9,15 +9,15 @@ constexpr std::string_view AudioSuffix = ", Brisan WaveIn", EncoderSuffix = ", B
 
 // The calls that every component of a card hands on to it.
 template <class Base>
-class CardPart : public Base {
+class CardPart : public Base, public SignalLock, public InputSelector, public CustomProperties {
  public:
   CardPart(std::shared_ptr<Card> card, Card::Part part, const CapturePin& pin)
       : Base(pin), card(std::move(card)), part(part) {}
 
   bool Open() override { return card->Has(part); }
-  bool GetSignalLock(uint32_t* locked) override { return Return(locked, card->Now().signal.isOn); }
-  bool GetInput(uint32_t* input) override { return Return(input, card->Input(part)); }
-  bool SetInput(uint32_t input) override { return card->SelectInput(part, input); }
+  bool HasSignal() override { return card->Now().signal.isOn; }
+  uint32_t Input() override { return card->Input(part); }
+  bool SelectInput(uint32_t input) override { return card->SelectInput(part, input); }
   bool GetProperty(uint32_t id, void* buffer, uint32_t bytes) override {
     return card->GetProperty(part, id, buffer, bytes);
   }
@@ -39,63 +39,57 @@ class CardAudio : public CardPart<AudioCapture> {
     return CardPart::Open();
   }
   void FollowSignal() {
-    SetAudioFormat(UsualAudio.channels, UsualAudio.bitsPerSample, card->Now().signal.sampleRate, 0, 0);
+    SetAudioFormat({UsualAudio.channels, UsualAudio.bitsPerSample, card->Now().signal.sampleRate});
   }
 
  private:
-  std::shared_ptr<SampleSource> CreateSource(const HostPcm& format) override { return CreateToneSource(card, format); }
+  std::shared_ptr<SampleSource> CreateSource(const PcmFormat& format) override {
+    return CreateToneSource(card, format);
+  }
 };
 
-class CardFrames : public CardPart<VideoCapture> {
+class CardFrames : public CardPart<VideoCapture>, public AnalogStandards {
  public:
   using CardPart::CardPart;
 
   bool Open() override { return CardPart::Open() && SetFormat(OutputFormats().front()); }
-  bool SetVideoFormat(uint32_t code, uint32_t width, uint32_t height, uint32_t bits, double rate) override {
-    return card->Has(part) && CardPart::SetVideoFormat(code, width, height, bits, rate);
-  }
-  bool SetVolume(uint32_t) override { return true; }
+  bool SetVideoFormat(const FrameFormat& wanted) override { return card->Has(part) && SetFormat(wanted); }
 
-  bool GetStandard(uint32_t* mask) override { return Return(mask, card->Standard()); }
-  bool SetStandard(uint32_t mask) override {
-    card->SetStandard(mask);
-    return true;
-  }
-  bool DetectStandard(uint32_t* mask) override { return Return(mask, card->DetectStandard()); }
+  uint32_t Standard() override { return card->Standard(); }
+  void SetStandard(uint32_t mask) override { card->SetStandard(mask); }
+  uint32_t DetectStandard() override { return card->DetectStandard(); }
 
   // The five picture adjustments change the frame; the controls of a camera are only kept.
-  bool GetControl(PictureControl kind, uint32_t property, uint32_t* value, uint32_t* flag) override {
-    if (kind == PictureControl::Display) return CardPart::GetControl(kind, property, value, flag);
-    if (kind == PictureControl::Compression) return false;
-    if (IsPictureValue(kind, property)) return card->Now().controls.Get(property, value);
+  bool GetControl(ControlGroup group, uint32_t property, uint32_t* value, uint32_t* flag) override {
+    if (group == ControlGroup::Compression) return false;
+    if (IsPictureValue(group, property)) return card->Now().controls.Get(property, value);
     std::lock_guard guard(lock);
-    const auto found = cameraControls.find({kind, property});
+    const auto found = cameraControls.find({group, property});
     const KeptControl kept = found == cameraControls.end() ? KeptControl{} : found->second;
     *value = kept.value;
     if (flag) *flag = kept.flag;
     return true;
   }
-  bool SetControl(PictureControl kind, uint32_t property, uint32_t value, uint32_t flag) override {
-    if (kind == PictureControl::Display) return CardPart::SetControl(kind, property, value, flag);
-    if (kind == PictureControl::Compression) return false;
-    if (IsPictureValue(kind, property)) return card->SetControl(property, value);
+  bool SetControl(ControlGroup group, uint32_t property, uint32_t value, uint32_t flag) override {
+    if (group == ControlGroup::Compression) return false;
+    if (IsPictureValue(group, property)) return card->SetControl(property, value);
     std::lock_guard guard(lock);
-    cameraControls[{kind, property}] = {flag ? value & ~AutomaticControl : value, flag};
+    cameraControls[{group, property}] = {flag ? value & ~AutomaticControl : value, flag};
     return true;
   }
-  bool GetControlRange(PictureControl, uint32_t, uint32_t* low, uint32_t* high, uint32_t* standard) override {
+  bool GetControlRange(ControlGroup, uint32_t, uint32_t* low, uint32_t* high, uint32_t* standard) override {
     return PictureControls::GetRange(PictureControls::Brightness, low, high, standard);
   }
 
  protected:
-  std::vector<VideoFormat> OutputFormats() override {
+  std::vector<FrameFormat> OutputFormats() override {
     const Signal signal = card->Now().signal;
-    std::vector<VideoFormat> formats;
+    std::vector<FrameFormat> formats;
     for (const uint32_t colorSpace : {color::Yuy2, color::Yv12, color::Nv12, color::Mjpg})
       formats.push_back({colorSpace, signal.width, signal.height, signal.FrameRate()});
     return formats;
   }
-  std::shared_ptr<SampleSource> CreateSource(const VideoFormat& format) override {
+  std::shared_ptr<SampleSource> CreateSource(const FrameFormat& format) override {
     return CreateVideoSource(card, format, part == Card::Encoder);
   }
 
@@ -103,12 +97,12 @@ class CardFrames : public CardPart<VideoCapture> {
   struct KeptControl {
     uint32_t value = PictureControls::Neutral, flag = 0;
   };
-  static bool IsPictureValue(PictureControl kind, uint32_t property) {
-    return kind == PictureControl::Device && property < PictureControls::Count;
+  static bool IsPictureValue(ControlGroup group, uint32_t property) {
+    return group == ControlGroup::ProcAmp && property < PictureControls::Count;
   }
 
   std::mutex lock; // guards the controls
-  std::map<std::pair<PictureControl, uint32_t>, KeptControl> cameraControls;
+  std::map<std::pair<ControlGroup, uint32_t>, KeptControl> cameraControls;
 };
 
 // Raw frames with H.264 of the same size and rate beside them.
@@ -131,24 +125,21 @@ class EncodingFrames : public CardFrames {
     CardFrames::Close();
   }
 
-  bool SetVideoFormat(uint32_t code, uint32_t width, uint32_t height, uint32_t bits, double rate) override {
-    if (code == color::H264 || code == color::X264) {
-      code = color::Yv12;
-      width &= ~1u;
-      height &= ~1u;
-    }
-    if (!CardFrames::SetVideoFormat(code, width, height, bits, rate)) return false;
+  bool SetVideoFormat(const FrameFormat& wanted) override {
+    const bool isCompressed = wanted.colorSpace == color::H264 || wanted.colorSpace == color::X264;
+    const FrameFormat raw = {color::Yv12, wanted.width & ~1u, wanted.height & ~1u, wanted.frameRate};
+    if (!CardFrames::SetVideoFormat(isCompressed ? raw : wanted)) return false;
     stream.Restart([this] { return MakeStreamFeed(); });
     return true;
   }
 
-  bool GetControl(PictureControl kind, uint32_t property, uint32_t* value, uint32_t* flag) override {
-    if (kind == PictureControl::Compression) return controls->GetCompression(property, value);
-    return CardFrames::GetControl(kind, property, value, flag);
+  bool GetControl(ControlGroup group, uint32_t property, uint32_t* value, uint32_t* flag) override {
+    if (group == ControlGroup::Compression) return controls->GetCompression(property, value);
+    return CardFrames::GetControl(group, property, value, flag);
   }
-  bool SetControl(PictureControl kind, uint32_t property, uint32_t value, uint32_t flag) override {
-    if (kind == PictureControl::Compression) return controls->SetCompression(property, value);
-    return CardFrames::SetControl(kind, property, value, flag);
+  bool SetControl(ControlGroup group, uint32_t property, uint32_t value, uint32_t flag) override {
+    if (group == ControlGroup::Compression) return controls->SetCompression(property, value);
+    return CardFrames::SetControl(group, property, value, flag);
   }
   bool GetProperty(uint32_t id, void* buffer, uint32_t bytes) override {
     return controls->GetProperty(id, buffer, bytes) || CardFrames::GetProperty(id, buffer, bytes);
@@ -179,7 +170,7 @@ class CardEncoder : public EncodingFrames {
 };
 
 // Video, audio and H.264 from one component. The audio has no format call: it is as the signal has it.
-class ThreeOutputCard : public EncodingFrames {
+class ThreeOutputCard : public EncodingFrames, public PlaysAudio {
  public:
   ThreeOutputCard(const std::shared_ptr<Card>& card, const CaptureRecord& record)
       : EncodingFrames(card, Card::Video, record.pins[0], record.pins[2]), audio(card, record.pins[1]) {}
@@ -196,7 +187,7 @@ class ThreeOutputCard : public EncodingFrames {
     audio.Close();
     EncodingFrames::Close();
   }
-  bool SetVolume(uint32_t level) override { return audio.SetVolume(level); }
+  AudioOutput* AudioOutputOf(uint32_t stream) override { return audio.AudioOutputOf(stream); }
 
  private:
   CardAudio audio;
@@ -210,10 +201,9 @@ bool CutSuffix(std::string_view& name, std::string_view suffix) {
 
 } // namespace
 
-std::shared_ptr<Component> CreateCardPart(std::string_view name, const ComponentRequest& request) {
-  const CaptureRecord& record = *request.capture;
+std::shared_ptr<Component> CreateCardPart(std::string_view name, uint32_t index, const CaptureRecord& record) {
   const bool isAudio = CutSuffix(name, AudioSuffix), isEncoder = !isAudio && CutSuffix(name, EncoderSuffix);
-  const auto card = Card::Find(Kind::Card, name, request.index);
+  const auto card = Card::Find(Kind::Card, name, index);
   if (!card) return nullptr;
   if (isAudio) return std::make_shared<CardAudio>(card, record.pins[0]);
   if (isEncoder) return std::make_shared<CardEncoder>(card, record);
@@ -221,15 +211,15 @@ std::shared_ptr<Component> CreateCardPart(std::string_view name, const Component
   return std::make_shared<CardFrames>(card, Card::Video, record.pins[0]);
 }
 
-std::shared_ptr<Component> CreateCamera(std::string_view name, const ComponentRequest& request) {
-  const auto card = Card::Find(Kind::Camera, name, request.index);
-  return card ? std::make_shared<CardFrames>(card, Card::Video, request.capture->pins[0]) : nullptr;
+std::shared_ptr<Component> CreateCamera(std::string_view name, uint32_t index, const CaptureRecord& record) {
+  const auto card = Card::Find(Kind::Camera, name, index);
+  return card ? std::make_shared<CardFrames>(card, Card::Video, record.pins[0]) : nullptr;
 }
 
-std::shared_ptr<Component> CreateSoundCard(std::string_view name, const ComponentRequest& request) {
-  auto card = Card::Find(Kind::SoundCard, name, request.index);
-  if (!card) card = Card::Find(Kind::Camera, name, request.index);
-  return card ? std::make_shared<CardAudio>(card, request.capture->pins[0]) : nullptr;
+std::shared_ptr<Component> CreateSoundCard(std::string_view name, uint32_t index, const CaptureRecord& record) {
+  auto card = Card::Find(Kind::SoundCard, name, index);
+  if (!card) card = Card::Find(Kind::Camera, name, index);
+  return card ? std::make_shared<CardAudio>(card, record.pins[0]) : nullptr;
 }
 
 } // namespace orva::simulated

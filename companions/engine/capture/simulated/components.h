@@ -2,14 +2,16 @@
 // wanted on this machine.
 #pragma once
 
+#include "companions/engine/api/capture.h"
 #include "companions/engine/component.h"
 
 namespace orva::simulated {
 
 // The card's name alone opens its video; with a suffix, its audio or its encoder. A card that is given a second and a
 // third callback sends audio and H.264 through them; an encoder's second output carries the raw frames.
-std::shared_ptr<Component> CreateCardPart(std::string_view name, const ComponentRequest& request);
-std::shared_ptr<Component> CreateCamera(std::string_view name, const ComponentRequest& request);
-std::shared_ptr<Component> CreateSoundCard(std::string_view name, const ComponentRequest& request); // also a camera's
+std::shared_ptr<Component> CreateCardPart(std::string_view name, uint32_t index, const CaptureRecord& record);
+std::shared_ptr<Component> CreateCamera(std::string_view name, uint32_t index, const CaptureRecord& record);
+std::shared_ptr<Component> CreateSoundCard(std::string_view name, uint32_t index,
+                                           const CaptureRecord& record); // also a camera's
 
 } // namespace orva::simulated

@@ -43,7 +43,7 @@ void RepeatFirstRow(const LibavFrame& from, const LibavFrame& to) {
 } // namespace
 
 void VideoPattern::PaintStrips() {
-  const uint32_t width = layout.format.width, colorSpace = layout.format.Delivered();
+  const uint32_t width = layout.format.width, colorSpace = DeliveredColorSpace(layout.format);
   std::vector<uint32_t> pixels(size_t(width) * StripRows);
   uint8_t* bytes = reinterpret_cast<uint8_t*>(pixels.data());
   FrameScaler scaler;
@@ -63,7 +63,7 @@ void VideoPattern::Draw(const Layout& wanted, uint64_t number, double time, uint
     layout = wanted;
     PaintStrips();
   }
-  LibavFrame view = layout.format.Describe(frame);
+  LibavFrame view = DescribeDelivered(layout.format, frame);
   const uint32_t lines = layout.ancillaryLines;
   for (uint32_t line = 0; line < lines; ++line)
     std::memset(frame + size_t(line) * view.strides[0], int(line + 1), size_t(view.strides[0]));
@@ -93,11 +93,12 @@ void VideoPattern::Fill(const LibavFrame& field, Strip strip, double left, doubl
   const uint32_t x = edge(left, field.width), width = edge(right, field.width) - x;
   const uint32_t y = edge(top, field.height), height = edge(bottom, field.height) - y;
   if (!width || !height) return;
-  const LibavFrame from = DescribeFrame(layout.format.Delivered(), field.width, StripRows, strips[strip].data());
+  const LibavFrame from =
+      DescribeFrame(DeliveredColorSpace(layout.format), field.width, StripRows, strips[strip].data());
   RepeatFirstRow(CropFrame(from, x, 0, width, StripRows), CropFrame(field, x, y, width, height));
 }
 
-TonePattern::TonePattern(const HostPcm& format)
+TonePattern::TonePattern(const PcmFormat& format)
     : frameBytes(format.FrameBytes()), second(format.sampleRate * frameBytes) {
   constexpr double LoudHertz = 1000, Loud = 0.5, SoftHertz = 250, Soft = 0.05;
   uint8_t* to = second.data();

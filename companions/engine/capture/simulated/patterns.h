@@ -12,7 +12,7 @@ namespace orva::simulated {
 class VideoPattern {
  public:
   struct Layout {
-    VideoFormat format;
+    FrameFormat format;
     bool isInterlaced = false, hasStackedFields = false;
     uint32_t ancillaryLines = 0; // in front of a YUY2 frame and part of its height; line n is filled with n + 1
     PictureControls controls;
@@ -35,7 +35,7 @@ class VideoPattern {
 // One second of audio, played round and round.
 class TonePattern {
  public:
-  explicit TonePattern(const HostPcm& format);
+  explicit TonePattern(const PcmFormat& format);
   void Copy(uint64_t firstFrame, size_t frames, uint8_t* to) const;
 
  private:

@@ -25,7 +25,7 @@ bool Follow(Card& card, SampleGrid& grid, StopSignal& stop, SampleGrid::Slot* sl
   return isBehind;
 }
 
-VideoPattern::Layout LayoutOf(const VideoFormat& format, const Card::State& state) {
+VideoPattern::Layout LayoutOf(const FrameFormat& format, const Card::State& state) {
   const bool hasLines =
       format.colorSpace == color::Yuy2 && format.height != state.signal.height && format.height > state.ancillaryLines;
   return {format, state.signal.isInterlaced, state.hasStackedFields, hasLines ? state.ancillaryLines : 0,
@@ -34,7 +34,7 @@ VideoPattern::Layout LayoutOf(const VideoFormat& format, const Card::State& stat
 
 class VideoSource : public SampleSource {
  public:
-  VideoSource(std::shared_ptr<Card> card, const VideoFormat& format, bool isOfEncoder)
+  VideoSource(std::shared_ptr<Card> card, const FrameFormat& format, bool isOfEncoder)
       : card(std::move(card)), format(format), isOfEncoder(isOfEncoder) {
     this->card->frameTime = 0;
   }
@@ -52,7 +52,7 @@ class VideoSource : public SampleSource {
     if (isAtFullSpeed) slot = grid.Take();
     card->frameTime = grid.NextTime();
     number += slot.lostBefore;
-    *sample = {slot.time, buffers.Next(format.Bytes()), uint32_t(format.Bytes())};
+    *sample = {slot.time, buffers.Next(DeliveredBytes(format)), uint32_t(DeliveredBytes(format))};
     pattern.Draw(LayoutOf(format, state), number++, slot.time, sample->data);
     return true;
   }
@@ -60,7 +60,7 @@ class VideoSource : public SampleSource {
 
  private:
   std::shared_ptr<Card> card;
-  const VideoFormat format;
+  const FrameFormat format;
   const bool isOfEncoder;
   SampleGrid grid = GridOf(format.frameRate, BufferedFrameSeconds);
   VideoPattern pattern;
@@ -70,7 +70,7 @@ class VideoSource : public SampleSource {
 
 class ToneSource : public SampleSource {
  public:
-  ToneSource(std::shared_ptr<Card> card, const HostPcm& format) : card(std::move(card)), format(format) {}
+  ToneSource(std::shared_ptr<Card> card, const PcmFormat& format) : card(std::move(card)), format(format) {}
 
   bool Read(StopSignal& stop, CapturedSample* sample) override {
     SampleGrid::Slot slot;
@@ -86,7 +86,7 @@ class ToneSource : public SampleSource {
  private:
   static constexpr uint32_t BlocksPerSecond = 50;
   std::shared_ptr<Card> card;
-  const HostPcm format;
+  const PcmFormat format;
   const uint32_t blockFrames = format.sampleRate / BlocksPerSecond;
   const TonePattern tone{format};
   SampleGrid grid = GridOf(double(format.sampleRate) / blockFrames, BufferedAudioSeconds);
@@ -106,13 +106,13 @@ constexpr uint32_t Crop = 423;
 // Sizes and shapes come as x << 12 | y.
 std::pair<uint32_t, uint32_t> Unpack(uint32_t word) { return {word >> 12, word & 0xFFF}; }
 
-double EncodedRate(const VideoFormat& format, const PropertyStore& requests) {
+double EncodedRate(const FrameFormat& format, const PropertyStore& requests) {
   if (const uint32_t skip = requests.Number(compression::Skip)) return format.frameRate / (skip + 1.0);
   const uint32_t rate = requests.Number(compression::Rate);
   return rate ? std::min<double>(rate, format.frameRate) : format.frameRate;
 }
 
-VideoEncoderSettings SettingsOf(const VideoFormat& format, const EncoderControls::Requests& requests) {
+VideoEncoderSettings SettingsOf(const FrameFormat& format, const EncoderControls::Requests& requests) {
   constexpr uint32_t UsualGop = 30, UsualQuality = 8000, HighProfile = 2;
   constexpr uint32_t NumberedShapes[] = {0, 4 << 12 | 3, 16 << 12 | 9};
   const auto& [asked, own, revision] = requests;
@@ -141,7 +141,7 @@ VideoEncoderSettings SettingsOf(const VideoFormat& format, const EncoderControls
 
 class EncodedSource : public SampleSource {
  public:
-  EncodedSource(std::shared_ptr<Card> card, const VideoFormat& format, std::shared_ptr<EncoderControls> controls,
+  EncodedSource(std::shared_ptr<Card> card, const FrameFormat& format, std::shared_ptr<EncoderControls> controls,
                 bool isInPieces)
       : card(std::move(card)), format(format), controls(std::move(controls)), isInPieces(isInPieces) {}
 
@@ -160,13 +160,12 @@ class EncodedSource : public SampleSource {
 
  private:
   bool EncodeNext(StopSignal& stop) {
-    constexpr double TimeUnitsPerSecond = 1e7;
     SampleGrid::Slot slot;
     if (!Follow(*card, grid, stop, &slot)) return false;
     const Card::State state = card->Now();
     if (controls->Update(&requests)) OpenEncoder();
     if (!state.signal.isOn || !encoder || !IsKept(slot.number)) return false;
-    view.resize(format.Bytes());
+    view.resize(DeliveredBytes(format));
     pattern.Draw({format, false, false, 0, state.controls}, slot.number, slot.time, view.data());
     RawFrame frame = {view.data(), format.colorSpace, format.width, format.height};
     frame.cropX = crop.x;
@@ -175,7 +174,7 @@ class EncodedSource : public SampleSource {
     frame.cropHeight = crop.height;
     Packet encoded;
     time = slot.time;
-    if (!encoder->EncodeVideo(frame, controls->TakeKeyFrameRequest(), uint64_t(time * TimeUnitsPerSecond), &encoded))
+    if (!encoder->EncodeVideo(frame, controls->TakeKeyFrameRequest(), uint64_t(SecondsToTicks(time)), &encoded))
       return false;
     if (encoded.length) Keep(encoded);
     return encoded.length;
@@ -185,9 +184,8 @@ class EncodedSource : public SampleSource {
     const VideoEncoderSettings settings = SettingsOf(format, requests);
     keptShare = settings.frameRate / format.frameRate;
     requests.custom.Get(custom::Crop, &crop, sizeof crop);
-    const EncoderRecord record;
-    encoder = CreateEncoder({.name = "Tolvek Brisan Encoder (H.264)", .encoder = &record});
-    if (encoder && !(encoder->Open() && encoder->SetEncoderSettings(settings) && encoder->Run())) encoder.reset();
+    encoder = std::dynamic_pointer_cast<VideoEncoding>(MakeVideoEncoder(AV_CODEC_ID_H264, Vendor::Software));
+    if (!encoder->SetEncoderSettings(settings)) encoder.reset();
   }
 
   bool IsKept(uint64_t number) const {
@@ -207,12 +205,12 @@ class EncodedSource : public SampleSource {
   }
 
   std::shared_ptr<Card> card;
-  const VideoFormat format;
+  const FrameFormat format;
   const std::shared_ptr<EncoderControls> controls;
   const bool isInPieces;
   SampleGrid grid = GridOf(format.frameRate, BufferedFrameSeconds);
   EncoderControls::Requests requests;
-  std::shared_ptr<Component> encoder;
+  std::shared_ptr<VideoEncoding> encoder;
   double keptShare = 1;
   Rect crop = {};
   VideoPattern pattern;
@@ -258,16 +256,16 @@ bool EncoderControls::Update(Requests* known) {
   return true;
 }
 
-std::shared_ptr<SampleSource> CreateVideoSource(std::shared_ptr<Card> card, const VideoFormat& format,
+std::shared_ptr<SampleSource> CreateVideoSource(std::shared_ptr<Card> card, const FrameFormat& format,
                                                 bool isOfEncoder) {
   return std::make_shared<VideoSource>(std::move(card), format, isOfEncoder);
 }
 
-std::shared_ptr<SampleSource> CreateToneSource(std::shared_ptr<Card> card, const HostPcm& format) {
+std::shared_ptr<SampleSource> CreateToneSource(std::shared_ptr<Card> card, const PcmFormat& format) {
   return std::make_shared<ToneSource>(std::move(card), format);
 }
 
-std::shared_ptr<SampleSource> CreateEncodedSource(std::shared_ptr<Card> card, const VideoFormat& format,
+std::shared_ptr<SampleSource> CreateEncodedSource(std::shared_ptr<Card> card, const FrameFormat& format,
                                                   std::shared_ptr<EncoderControls> controls, bool isInPieces) {
   return std::make_shared<EncodedSource>(std::move(card), format, std::move(controls), isInPieces);
 }

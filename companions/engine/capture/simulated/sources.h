@@ -7,9 +7,9 @@
 namespace orva::simulated {
 
 // isOfEncoder: these are the frames of an encoder's second output.
-std::shared_ptr<SampleSource> CreateVideoSource(std::shared_ptr<Card> card, const VideoFormat& format,
+std::shared_ptr<SampleSource> CreateVideoSource(std::shared_ptr<Card> card, const FrameFormat& format,
                                                 bool isOfEncoder);
-std::shared_ptr<SampleSource> CreateToneSource(std::shared_ptr<Card> card, const HostPcm& format);
+std::shared_ptr<SampleSource> CreateToneSource(std::shared_ptr<Card> card, const PcmFormat& format);
 
 // The settings of an on-board encoder. Safe from any thread.
 class EncoderControls {
@@ -34,7 +34,7 @@ class EncoderControls {
 
 // H.264 of the frames in `format`: whole frames with flag 1 on key frames. Or in pieces of some hundred bytes
 // without flags, where each frame begins a piece, with an access unit delimiter that tells its kind.
-std::shared_ptr<SampleSource> CreateEncodedSource(std::shared_ptr<Card> card, const VideoFormat& format,
+std::shared_ptr<SampleSource> CreateEncodedSource(std::shared_ptr<Card> card, const FrameFormat& format,
                                                   std::shared_ptr<EncoderControls> controls, bool isInPieces);
 
 } // namespace orva::simulated

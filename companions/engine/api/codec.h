@@ -1,0 +1,86 @@
+// Encoders, decoders and the deinterlacer. They work synchronously on the caller's thread. The "decoder" of a raw color
+// space is a display, that of PCM an audio output.
+#pragma once
+
+#include "companions/engine/engine.h"
+
+namespace orva {
+
+struct DecoderRecord { // kind 6, decoder, display or audio renderer
+  WindowHandle window = 0;
+  uint32_t keepAspect = 0;
+  uint32_t engineFlag = 0;
+  uint32_t displayMode = 0;
+};
+
+struct EncoderRecord { // kind 7; no encoder here delivers through the callback
+  SampleCallback callback = nullptr;
+  void* context = nullptr;
+};
+
+struct DeinterlacerRecord {}; // kind 16
+
+EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const DecoderRecord& record);
+EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const EncoderRecord& record);
+EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const DeinterlacerRecord& record);
+
+struct RawFrame {
+  const uint8_t* data = nullptr;
+  uint32_t colorSpace = 0, width = 0, height = 0;
+  int32_t stride = 0;                                           // bytes of the first plane; 0 = tightly packed
+  uint32_t cropX = 0, cropY = 0, cropWidth = 0, cropHeight = 0; // all 0 = the whole frame
+  bool isFromRgb = false; // a YCbCr frame that the library made from RGB: its matrix is known, and the stream says so
+};
+
+namespace rate {
+inline constexpr uint32_t Quality = 0;       // even quality, whatever bits it takes
+inline constexpr uint32_t Constant = 1;      // the bit rate, never more
+inline constexpr uint32_t Average = 2;       // the bit rate in the long run, twice as much at peaks
+inline constexpr uint32_t Quantizer = 3;     // one quantizer, which follows from the quality
+inline constexpr uint32_t CappedQuality = 4; // even quality as far as the bit rate allows
+} // namespace rate
+
+struct VideoEncoderSettings {
+  uint32_t colorSpace = 0, width = 0, height = 0; // width 0: change of a running encoder, only the four marked * count
+  double frameRate = 0;
+  // H.264 only: 0 baseline, 1 main, from 2 on high; level times ten; 1 CABAC. Raised to what the other settings need.
+  uint32_t profile = 0, level = 0, entropy = 0;
+  uint32_t mode = 0;    // * rate::...
+  uint32_t bitRate = 0; // * bits per second
+  uint32_t quality = 0; // * 0..10000
+  uint32_t gop = 0;     // * frames from key frame to key frame; 0 = two seconds
+  uint32_t interleaved = 0, bFrames = 0, slices = 0, layers = 0, sceneCut = 0;
+  // Where 0 the encoder chooses. qp: lowest and highest quantizer. vbv: buffer in bits, peak bits per second. No codec
+  // here has a use for rateControl and layers.
+  uint32_t rateControl[2] = {}, qp[2] = {}, vbv[2] = {};
+  uint32_t cbr = 0;                  // 1: a constant bit rate is held with filler too
+  uint32_t aspectX = 0, aspectY = 0; // shape of the whole frame; 0 = square pixels
+  uint32_t profileCode = 0;          // speed preset, see the encoder wrapper; bit 31 = several threads
+  uint32_t gpu = 0;
+  const uint32_t* colorMetadata = nullptr; // null or 32 bytes: the Dynamic Range and Mastering InfoFrame of CTA-861
+  uint32_t extraValue = 0;
+};
+
+int LUMSDK_SET_FORMAT(EngineHandle handle, uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate,
+                      uint32_t bitRate, uint32_t extraValue); // audio encoder
+int LUMSDK_SET_FORMAT_EX(EngineHandle handle, const VideoEncoderSettings& settings);
+int LUMSDK_CODEC_ENCODE_EX(EngineHandle handle, const RawFrame& frame, uint32_t makeKeyFrame, uint64_t time,
+                           Packet* out);
+// Hands out what the encoder still holds, one packet a call; 0 when it is empty. The encoder then starts again.
+int LUMSDK_CODEC_DRAIN(EngineHandle handle, Packet* out);
+// At most one codec frame of PCM a call. Packet n has the time of frame n; the writers take the priming off.
+int LUMSDK_CODEC_ENCODE(EngineHandle handle, const uint8_t* pcm, uint32_t length, uint64_t time, Packet* out);
+int LUMSDK_CODEC_GET_FRAME_SIZE(EngineHandle handle, uint32_t* samplesPerChannel);
+// Display and audio renderers: value = width << 16 | height of a raw frame, or 1 for the size that was set.
+int LUMSDK_CODEC_DECODE(EngineHandle handle, const uint8_t* data, uint32_t length, uint32_t value);
+// Compressed decoders: `out` holds `capacity` bytes; *outLength is 0 while there is no frame, `out` then untouched.
+int LUMSDK_CODEC_DECODE_EX(EngineHandle handle, const uint8_t* data, uint32_t length, uint32_t keyFrame, uint8_t* out,
+                           uint32_t capacity, uint32_t* outLength);
+int LUMSDK_CODEC_SET_EXTRA_PARAMS(EngineHandle handle, uint32_t first, uint32_t second);
+int LUMSDK_CODEC_GET_LAYER_ID(const uint8_t* buffer, uint32_t size, uint32_t* layer);
+int LUMSDK_CODEC_IS_HARDWARE_ACCELERATION_SUPPORT(uint32_t card, uint32_t kind, uint32_t value);
+
+int LUMSDK_DI_DEINTERLACE_METHOD(EngineHandle handle, uint32_t method);
+int LUMSDK_DI_DEINTERLACE(EngineHandle handle, uint8_t* frame, uint32_t length); // in place, same size
+
+} // namespace orva

@@ -1,0 +1,48 @@
+// The file renderer, which muxes packets into a file. It takes packets as soon as the stream formats are set, without
+// LUMSDK_RUN. LUMSDK_DESTROY finishes the file, and returns 0 when it could not be written to its end.
+#pragma once
+
+#include "companions/engine/engine.h"
+
+#include <string>
+
+namespace orva {
+
+struct RendererRecord {              // kind 3, file renderer
+  int32_t flag = 0;                  // 0 or -1
+  SampleCallback callback = nullptr; // receives the muxed bytes in order
+  void* context = nullptr;
+  const char* playlistDirectory = nullptr; // the two strings of the global configuration for playlists
+  const char* playlistName = nullptr;
+  uint32_t failSafe = 0;
+  bool isLaterSegment = false; // its audio goes on from another file: none of it is an encoder's priming
+};
+
+EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const RendererRecord& record);
+
+// The whole file is encrypted, see containers/file_cipher.h. A playlist refuses a key.
+int LUMSDK_FILE_SET_ENCRYPT_KEY(EngineHandle handle, const char* key);
+int LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream, uint32_t fourCc, uint32_t width,
+                                           uint32_t height, uint32_t bitsPerPixel, double frameRate, uint32_t flags,
+                                           uint32_t streamValue);
+int LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream, uint32_t audioFormat,
+                                           uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate);
+// For time shift: from now on the file is written so that it can be read while it grows. `object` represents it.
+int LUMSDK_FILE_GET_PHYSICAL_OBJECT(EngineHandle handle, void** object);
+std::string FindGrowingFile(void* physicalObject); // its path; empty for anything else, and once it is finished
+// A fail-safe file can be read at every moment and is forced onto the disk each time `first` has passed.
+int LUMSDK_FILE_SET_FAILSAFE_DURATION(EngineHandle handle, uint64_t first, uint64_t second);
+// delay: start offset of the whole stream, only with its first packet of a file; below 0 in two's complement.
+int LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const uint8_t* data, uint32_t length,
+                                           uint32_t keyFrame, uint64_t delay, uint64_t presentationTime,
+                                           uint64_t decodeTime);
+int LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const uint8_t* data, uint32_t length,
+                                           uint64_t delay, uint64_t time);
+int LUMSDK_FILE_SET_METADATA(EngineHandle handle, const uint8_t* data, uint32_t length, uint64_t time, uint32_t type);
+struct MetadataHeader { // texts or null: title, artist, genre, year, comment, name of a JPEG or PNG file as thumbnail
+  uintptr_t values[6] = {};
+};
+int LUMSDK_FILE_SET_METADATA_HEADER(EngineHandle handle, const MetadataHeader& header);   // texts in UTF-8
+int LUMSDK_FILE_SET_METADATA_HEADER_W(EngineHandle handle, const MetadataHeader& header); // texts in UTF-16
+
+} // namespace orva

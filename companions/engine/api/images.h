@@ -1,0 +1,60 @@
+// Routines on single frames, which need no component: snapshots, conversion, scaling, rotation and warp.
+#pragma once
+
+#include "companions/engine/engine.h"
+
+#include <memory>
+
+namespace orva {
+
+// ---- Snapshots: synchronous; the file type follows from the name
+
+using SnapshotDone = int (*)(const char* fileName, uint8_t* data, uint32_t length, void* context1, void* context2);
+
+struct SnapshotRequest {
+  const char* fileName = nullptr; // null or empty: only to the buffer
+  const uint8_t* frame = nullptr; // tightly packed
+  uint32_t colorSpace = 0, width = 0, height = 0, bitsPerPixel = 0;
+  uint32_t cropX = 0, cropY = 0, cropWidth = 0, cropHeight = 0; // all 0 = the whole frame; else inside it
+  uint32_t outputWidth = 0, outputHeight = 0;                   // 0 = its own size
+  uint32_t quality = 80;                                        // 0..100, not for BMP
+  uint32_t configurationBs = 0;
+  uint8_t* buffer = nullptr;        // receives the encoded image too
+  uint32_t* bufferLength = nullptr; // in: capacity, out: bytes of the encoded image; 0 when it failed or didn't fit
+  SnapshotDone done = nullptr;      // called before the call returns
+  void* context1 = nullptr;
+  void* context2 = nullptr;
+  uint32_t* neededLength = nullptr; // out: bytes of the encoded image, whether they fit or not
+};
+constexpr bool IsSnapshotSize(uint32_t width, uint32_t height) {
+  constexpr uint64_t mostPixels = 16384 * 8192;
+  return FrameBytes(color::Y800, width, height) && uint64_t(width) * height <= mostPixels;
+}
+int LUMSDK_OTHER_SNAPSHOT_BMP_EX(EngineHandle handle, const SnapshotRequest& request); // BMP, DCM
+int LUMSDK_OTHER_SNAPSHOT_JPG_EX(EngineHandle handle, const SnapshotRequest& request); // JPG, PNG, TIF, DCM, WEBP
+
+// ---- Conversion and geometry
+
+class FrameScaler;
+// Converts and scales any raw layout into any other in one pass. Keeps its tables for the next frame of the same
+// sizes; one thread at a time.
+class FrameConverter {
+ public:
+  FrameConverter();
+  ~FrameConverter();
+  bool Convert(const FrameView& from, const FrameView& to);
+
+ private:
+  std::unique_ptr<FrameScaler> scaler;
+};
+// These work within one layout, rotation and warp in those of 8 bits. What the frame leaves uncovered becomes black,
+// and transparent where there is an alpha byte.
+int RESIZE_MMX(const FrameView& from, const FrameView& to);
+// The smallest even size that holds the turned frame.
+int ROTATE_BOUNDARY_MMX(uint32_t width, uint32_t height, uint32_t* rotatedWidth, uint32_t* rotatedHeight,
+                        double degrees);
+int ROTATE_MMX(const FrameView& from, const FrameView& to, double degrees); // clockwise, centre onto centre
+// x and y of the places in `to` that the corners of `from` go to: top left, top right, bottom right, bottom left.
+int WARP_MMX(const FrameView& from, const FrameView& to, const int32_t (&corners)[8]);
+
+} // namespace orva
