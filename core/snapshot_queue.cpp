@@ -1,7 +1,7 @@
 #include "core/snapshot_queue.h"
 
-#include "core/configuration.h"
-#include "core/status.h"
+#include "core/runtime/configuration.h"
+#include "core/api/status.h"
 
 #include <algorithm>
 #include <cctype>
@@ -139,7 +139,7 @@ void SnapshotQueue::Snap(const FrameToSnap& frame, const Pending& pending) {
       .outputWidth = job.outputWidth,
       .outputHeight = job.outputHeight,
       .quality = job.quality,
-      .configurationBs = uint32_t(configuration.BS),
+      .configurationBs = uint32_t(configuration.snapshotFlag),
       .buffer = buffer.get(),
       .bufferLength = buffer ? &length : nullptr,
       .done = OnDone,

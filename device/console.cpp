@@ -1,6 +1,6 @@
 // What a device does with the messages of its preview window about sessions and the monitor's power.
-#include "core/configuration.h"
-#include "core/log.h"
+#include "core/runtime/configuration.h"
+#include "core/runtime/log.h"
 #include "device/device.h"
 
 namespace orva::device {
@@ -49,7 +49,7 @@ void CAVManager::OnWindowMessage(const platform::WindowMessage& message) {
     LogPower(*reinterpret_cast<const PowerSetting*>(message.b));
   if (message.kind != platform::window_message::Session || message.a - 1 >= std::size(sessionEvents)) return;
   WriteLog("WTS_%s( %04X )", sessionEvents[message.a - 1], uint32_t(message.b));
-  if (configuration.MU != 1) return;
+  if (configuration.followsConsole != 1) return;
   if (message.a == ConsoleConnect) OnConsoleConnect();
   if (message.a == ConsoleDisconnect) OnConsoleDisconnect();
 }

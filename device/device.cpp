@@ -1,9 +1,10 @@
 #include "device/device.h"
 
-#include "core/configuration.h"
-#include "core/log.h"
-#include "core/services.h"
-#include "core/status.h"
+#include "core/runtime/configuration.h"
+#include "core/runtime/log.h"
+#include "core/runtime/services.h"
+#include "core/api/status.h"
+#include "core/runtime/background.h"
 
 #include <utility>
 
@@ -55,36 +56,31 @@ int WaitForSamples(const CAVLive& live, const NewestSample& newest, EngineHandle
 } // namespace
 
 CAVManager::CAVManager()
-    : CAVManagerBase(Kind::Device),
-      host(std::make_shared<HostCallbacks>(Handle())),
+    : host(std::make_shared<HostCallbacks>(Handle())),
       attachments(std::make_shared<Attachments>()),
       records(host),
       live({*host, *attachments, records, clones}),
       monitor(live, records, *host),
       diagnostics(live.video.newest) {}
 
-uint32_t CAVManager::Create(const std::string& name, uint32_t index, const View& view) {
+Status CAVManager::Create(const std::string& name, uint32_t index, const View& view) {
   const SampleRoutes routes = {
       OnVideoSample, OnAudioSample<false>, OnAudioSample<true>, {OnEncoderSample<0>, OnEncoderSample<1>}, Handle()};
   {
     const std::lock_guard guard(live.lock);
-    if (const uint32_t result = live.Create(name, index, view, routes)) return result;
+    if (const Status result = live.Create(name, index, view, routes)) return result;
   }
   records.Preset(Parts().model);
   HookWindow();
   monitor.Start(shared_from_this());
   AcquireLibraryServices();
-  if (configuration.VB && !View::EngineFlag()) std::this_thread::sleep_for(1s); // for the drivers to settle
+  if (configuration.waitsAfterCreate && !View::EngineFlag())
+    std::this_thread::sleep_for(1s); // for the drivers to settle
   return status::Success;
 }
 
 void CAVManager::Destroy() {
-  if (!host->calls.IsInside() && !live.IsOnSampleThread()) return Close();
-  host->calls.Close();
-  RunInBackground([self = shared_from_this()] {
-    self->host->calls.WaitForOthers(WithoutLimit);
-    self->Close();
-  });
+  host->Destroy([self = shared_from_this()] { self->Close(); }, live.IsOnSampleThread());
 }
 
 // The exit may come from one of the device's own threads. The recordings go first, since the close would wait for that.
@@ -112,7 +108,7 @@ void CAVManager::Close() {
   clones.Clear();
   host->calls.Close();
   records.WaitForFiles();
-  if (!host->calls.IsAnotherStuck()) host->calls.WaitForOthers(Patience);
+  host->WaitForCallbacks();
   ReleaseLibraryServices();
 }
 
@@ -130,23 +126,23 @@ void CAVManager::WaitForFirstSamples() {
   WriteLog("CAVManager::Stop( %d.%d.%d.%d <- )", video.Count(), audio.Count(), videoPolls, audioPolls);
 }
 
-uint32_t CAVManager::CreateClone(const View& view, std::shared_ptr<CAVManagerClone>* clone) {
+Status CAVManager::CreateClone(const View& view, std::shared_ptr<CAVManagerClone>* clone) {
   const PathSetup source = live.Setup();
   const uint32_t colorSpace = AcceptedColorSpace(source.parts.model, source.settings.captureColorSpace);
   *clone = std::make_shared<CAVManagerClone>(weak_from_this());
-  if (const uint32_t result = (*clone)->Create(DeliveredColorSpace(colorSpace), view)) return result;
+  if (const Status result = (*clone)->Create(DeliveredColorSpace(colorSpace), view)) return result;
   const std::lock_guard guard(live.lock); // no format may come in between
   if (const PathSetup now = live.Setup(); now.format.IsSet()) (*clone)->SetFormat(now.format, now.captured.frames);
   clones.AddClone(*clone);
   return status::Success;
 }
 
-uint32_t CAVManager::Snapshot(const SnapshotJob& request) {
+Status CAVManager::Snapshot(const SnapshotJob& request) {
   if (!live.IsRunning()) return status::NoFormat;
   return Parts().video < 0 ? status::NotUsable : live.video.RequestSnapshot(request);
 }
 
-uint32_t CAVManager::StartRecord(uint32_t channel, const RecordRequest& request, std::shared_ptr<Recording>* started) {
+Status CAVManager::StartRecord(uint32_t channel, const RecordRequest& request, std::shared_ptr<Recording>* started) {
   constexpr uint32_t NoStreamAtAll = ORVA_RECORD_VIDEO_ONLY | ORVA_RECORD_AUDIO_ONLY;
   if (channel >= RecordChannelCount || (request.file.flags & NoStreamAtAll) == NoStreamAtAll)
     return status::InvalidArgument;
@@ -159,26 +155,27 @@ uint32_t CAVManager::StartRecord(uint32_t channel, const RecordRequest& request,
   const auto plan = PlanRecord(live.Setup(), channel, records.Settings(channel),
                                live.board.Settings(channel % StreamCount), request.file.flags);
   if (!plan) return status::InvalidArgument;
-  const uint32_t result = records.StartRecord(channel, *plan, request, &recording);
+  const Status result = Status(records.StartRecord(channel, *plan, request, &recording));
   if (started && result == status::Success) *started = recording;
   return result;
 }
 
-uint32_t CAVManager::StartFailsafeRecord(uint32_t channel, uint32_t sourceChannel, const RecordRequest& request) {
+Status CAVManager::StartFailsafeRecord(uint32_t channel, uint32_t sourceChannel, const RecordRequest& request) {
   if (channel >= RecordChannelCount || sourceChannel >= RecordChannelCount || channel == sourceChannel ||
       request.file.name.empty())
     return status::InvalidArgument;
   std::shared_ptr<Recording> recording;
   const std::lock_guard guard(live.lock);
-  return live.IsRunning() ? records.StartFailsafeRecord(channel, sourceChannel, request, &recording) : status::NoFormat;
+  return live.IsRunning() ? Status(records.StartFailsafeRecord(channel, sourceChannel, request, &recording))
+                          : status::NoFormat;
 }
 
-uint32_t CAVManager::StopRecord(uint32_t channel, bool noWait, uint32_t milliseconds) {
+Status CAVManager::StopRecord(uint32_t channel, bool noWait, uint32_t milliseconds) {
   if (channel >= RecordChannelCount) return status::InvalidArgument;
   // A frame that the host has seen belongs in its file. The wait is short: its callback may need the caller's lock.
   if (records.Current(channel) && !live.IsOnSampleThread()) live.WaitForSamplesUnderWay(250ms);
   const std::shared_ptr<FileClose> close = records.StopRecord(channel);
-  return close && !noWait && milliseconds ? close->WaitForStatus(milliseconds) : status::Success;
+  return close && !noWait && milliseconds ? Status(close->WaitForStatus(milliseconds)) : status::Success;
 }
 
 } // namespace orva::device

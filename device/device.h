@@ -20,51 +20,51 @@
 #pragma once
 
 #include "core/window_hook.h"
-#include "device/attachments.h"
-#include "device/clone_view.h"
+#include "device/pipeline/attachments.h"
+#include "device/pipeline/clone_view.h"
 #include "device/diagnostics.h"
 #include "device/record/record_channels.h"
-#include "device/signal_monitor.h"
+#include "device/signal/signal_monitor.h"
 #include "platform/display_hdr.h"
+#include "core/api/status.h"
 
 namespace orva::device {
 
-// Results are status codes.
-class CAVManager : public CAVManagerBase, public std::enable_shared_from_this<CAVManager> {
+class CAVManager : public HandleObject, public std::enable_shared_from_this<CAVManager> {
  public:
   CAVManager();
 
   // ---- device.cpp
-  uint32_t Create(const std::string& name, uint32_t index, const View& view);
-  void Destroy() override;
+  Status Create(const std::string& name, uint32_t index, const View& view);
+  void Destroy();
   void Abandon(); // the host exits without a destroy: the files are finished, and it is not called any more
   void Run(bool followsSignal) { monitor.RequestRun(followsSignal); }
   void Stop();
 
-  uint32_t CreateClone(const View& view, std::shared_ptr<CAVManagerClone>* clone);
-  uint32_t Snapshot(const SnapshotJob& request);
+  Status CreateClone(const View& view, std::shared_ptr<CAVManagerClone>* clone);
+  Status Snapshot(const SnapshotJob& request);
 
-  uint32_t StartRecord(uint32_t channel, const RecordRequest& request, std::shared_ptr<Recording>* started = nullptr);
-  uint32_t StartFailsafeRecord(uint32_t channel, uint32_t sourceChannel, const RecordRequest& request);
-  uint32_t StopRecord(uint32_t channel, bool noWait, uint32_t milliseconds);
+  Status StartRecord(uint32_t channel, const RecordRequest& request, std::shared_ptr<Recording>* started = nullptr);
+  Status StartFailsafeRecord(uint32_t channel, uint32_t sourceChannel, const RecordRequest& request);
+  Status StopRecord(uint32_t channel, bool noWait, uint32_t milliseconds);
 
   // ---- device_settings.cpp
   uint32_t GetVideoInput();
-  uint32_t SetVideoInput(uint32_t input);
-  uint32_t SetAudioInput(uint32_t input);
-  uint32_t SetVideoStandard(uint32_t standard);
-  uint32_t SetVideoDefaultOutputFormat(uint32_t colorSpace, const VideoFormat& format);
-  uint32_t SetAudioDefaultOutputFormat(const PcmFormat& format);
-  uint32_t SetAncillaryLines(uint32_t lines);
+  Status SetVideoInput(uint32_t input);
+  Status SetAudioInput(uint32_t input);
+  Status SetVideoStandard(uint32_t standard);
+  Status SetVideoDefaultOutputFormat(uint32_t colorSpace, const VideoFormat& format);
+  Status SetAudioDefaultOutputFormat(const PcmFormat& format);
+  Status SetAncillaryLines(uint32_t lines);
   void SetDeinterlacing(uint32_t SourceSettings::*setting, uint32_t value);
   void SetVideoHdr(uint32_t hdr, bool switchesDisplay);
   void SetVideoPreviewPropertyEx(uint32_t scale, uint32_t frameSkip, uint32_t maxFrameRate);
-  uint32_t SetSoundRenderer(uint32_t number);
+  Status SetSoundRenderer(uint32_t number);
   void SetVolume(int32_t volume);
-  uint32_t SetHardwareEncoderProperty(uint32_t stream, const EncoderSettings& values, bool isExtended);
-  uint32_t GetDeviceCustomProperty(uint32_t id, uint32_t* value);
-  uint32_t SetDeviceCustomProperty(uint32_t id, uint32_t value);
-  uint32_t SetDeviceCustomPropertyEx(uint32_t id, const void* data, uint32_t size);
+  Status SetHardwareEncoderProperty(uint32_t stream, const EncoderSettings& values, bool isExtended);
+  Status GetDeviceCustomProperty(uint32_t id, uint32_t* value);
+  Status SetDeviceCustomProperty(uint32_t id, uint32_t value);
+  Status SetDeviceCustomPropertyEx(uint32_t id, const void* data, uint32_t size);
 
   // For settings that leave the source running: `change` gets them and the components, under the device lock.
   template <class Change>
@@ -90,7 +90,9 @@ class CAVManager : public CAVManagerBase, public std::enable_shared_from_this<CA
   void Close();
   void WaitForFirstSamples();
   template <class Change>
-  uint32_t ChangeFormat(Change change);
+  void ChangeFormat(Change change);
+  template <class Change>
+  Status TryChangeFormat(Change change); // returns the status of `change`
   void SwitchEncoders(uint32_t id);
 
   // ---- console.cpp

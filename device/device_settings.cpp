@@ -1,9 +1,10 @@
 // The settings of a device that take more than one call of the engine.
-#include "core/configuration.h"
-#include "device/data_upload.h"
+#include "core/runtime/configuration.h"
+#include "device/hardware/data_upload.h"
 #include "device/device.h"
-#include "device/inputs.h"
-#include "device/properties.h"
+#include "device/hardware/inputs.h"
+#include "device/hardware/properties.h"
+#include "core/api/export.h"
 
 #include <utility>
 
@@ -62,19 +63,21 @@ bool IsChange(uint32_t wanted, uint32_t stored) { return wanted != Keep && wante
 
 // Stops the source and makes the change under the device lock. The monitor then detects the signal anew and runs it.
 template <class Change>
-uint32_t CAVManager::ChangeFormat(Change change) {
-  uint32_t result = status::Success;
+void CAVManager::ChangeFormat(Change change) {
   {
     CAVLive::Halt halt(live);
     const auto stopped = halt.Stop();
-    if constexpr (std::is_void_v<decltype(change())>)
-      change();
-    else
-      result = change();
+    change();
     live.ClearFormat();
     monitor.ForgetSignal();
   }
   monitor.Wake();
+}
+
+template <class Change>
+Status CAVManager::TryChangeFormat(Change change) {
+  Status result = status::Success;
+  ChangeFormat([&] { result = StatusOfCall(change); });
   return result;
 }
 
@@ -85,11 +88,11 @@ uint32_t CAVManager::GetVideoInput() {
   return monitor.IsScanning() ? input::Automatic : live.settings.videoInput;
 }
 
-uint32_t CAVManager::SetVideoInput(uint32_t wanted) {
+Status CAVManager::SetVideoInput(uint32_t wanted) {
   if (wanted >= input::VideoCount) return status::InvalidArgument;
   if (wanted != input::Automatic) {
     if (Parts().video < 0) return status::NotUsable;
-    return ChangeFormat([&] {
+    return TryChangeFormat([&] {
       monitor.SetScanning(false);
       return SelectVideoInput(live.card.Parts(), live.settings, wanted, false);
     });
@@ -102,14 +105,14 @@ uint32_t CAVManager::SetVideoInput(uint32_t wanted) {
   return status::Success;
 }
 
-uint32_t CAVManager::SetAudioInput(uint32_t wanted) {
+Status CAVManager::SetAudioInput(uint32_t wanted) {
   if (wanted > input::SecondSoundCard) return status::InvalidArgument;
-  return ChangeFormat([&] { return SelectAudioInput(live.card, live.settings, wanted); });
+  return TryChangeFormat([&] { return SelectAudioInput(live.card, live.settings, wanted); });
 }
 
 // ---- Formats
 
-uint32_t CAVManager::SetVideoStandard(uint32_t standard) {
+Status CAVManager::SetVideoStandard(uint32_t standard) {
   const Hardware parts = Parts();
   if (parts.video < 0) return status::NotUsable;
   if (standard == ORVA_STANDARD_AUTOMATIC && NeedsChosenStandard(parts.model)) return status::NotSupported;
@@ -118,25 +121,25 @@ uint32_t CAVManager::SetVideoStandard(uint32_t standard) {
   return status::Success;
 }
 
-uint32_t CAVManager::SetVideoDefaultOutputFormat(uint32_t colorSpace, const VideoFormat& format) {
+Status CAVManager::SetVideoDefaultOutputFormat(uint32_t colorSpace, const VideoFormat& format) {
   if (Parts().video < 0) return status::NotUsable;
   if (!IsUsable(format)) return status::InvalidArgument;
-  return ChangeFormat([&] {
+  return TryChangeFormat([&] {
     SendForcedFormat(live.card.Parts(), colorSpace, format, monitor.FollowsSignal());
     live.settings.requestedColorSpace = live.settings.captureColorSpace = colorSpace;
     live.settings.forcedVideo = format;
   });
 }
 
-uint32_t CAVManager::SetAudioDefaultOutputFormat(const PcmFormat& format) {
+Status CAVManager::SetAudioDefaultOutputFormat(const PcmFormat& format) {
   if (Parts().audio < 0) return status::NotUsable;
   if (!IsUsable(format)) return status::InvalidArgument;
-  return ChangeFormat([&] { live.settings.forcedAudio = format; });
+  return TryChangeFormat([&] { live.settings.forcedAudio = format; });
 }
 
-uint32_t CAVManager::SetAncillaryLines(uint32_t lines) {
+Status CAVManager::SetAncillaryLines(uint32_t lines) {
   if (lines > MostAncillaryLines) return status::InvalidArgument;
-  return ChangeFormat([&] {
+  return TryChangeFormat([&] {
     LUMSDK_SET_CUSTOM_PROPERTY(live.card.Parts().video, property::AncillaryLines, lines);
     LUMSDK_SET_CUSTOM_PROPERTY(live.card.Parts().video, property::AncillaryIsOn, lines != 0);
     live.settings.ancillaryLines = lines;
@@ -197,7 +200,7 @@ void CAVManager::SetVideoPreviewPropertyEx(uint32_t scale, uint32_t frameSkip, u
   monitor.Wake();
 }
 
-uint32_t CAVManager::SetHardwareEncoderProperty(uint32_t stream, const EncoderSettings& values, bool isExtended) {
+Status CAVManager::SetHardwareEncoderProperty(uint32_t stream, const EncoderSettings& values, bool isExtended) {
   const std::lock_guard guard(live.lock);
   const Hardware& parts = live.card.Parts();
   if (!BoardEncoder::IsStream(parts.model, stream)) return status::InvalidArgument;
@@ -206,7 +209,7 @@ uint32_t CAVManager::SetHardwareEncoderProperty(uint32_t stream, const EncoderSe
 
 // ---- Audio
 
-uint32_t CAVManager::SetSoundRenderer(uint32_t number) {
+Status CAVManager::SetSoundRenderer(uint32_t number) {
   if (Parts().audio < 0) return status::NotUsable;
   ChangeSettings([&](SourceSettings& settings, const Hardware& parts) {
     settings.soundRenderer = number;
@@ -224,7 +227,7 @@ void CAVManager::SetVolume(int32_t volume) {
 
 // ---- Numbered properties
 
-uint32_t CAVManager::GetDeviceCustomProperty(uint32_t id, uint32_t* value) {
+Status CAVManager::GetDeviceCustomProperty(uint32_t id, uint32_t* value) {
   const Hardware parts = Parts();
   if (id != property::ColorFix || parts.video < 0)
     return Ask(ComponentOfProperty(parts, id), LUMSDK_GET_CUSTOM_PROPERTY, id, value);
@@ -232,7 +235,7 @@ uint32_t CAVManager::GetDeviceCustomProperty(uint32_t id, uint32_t* value) {
   return status::Success;
 }
 
-uint32_t CAVManager::SetDeviceCustomProperty(uint32_t id, uint32_t value) {
+Status CAVManager::SetDeviceCustomProperty(uint32_t id, uint32_t value) {
   const Hardware parts = Parts();
   const auto send = [&] { return Ask(ComponentOfProperty(parts, id), LUMSDK_SET_CUSTOM_PROPERTY, id, value); };
   if (parts.video < 0) return send();
@@ -240,10 +243,10 @@ uint32_t CAVManager::SetDeviceCustomProperty(uint32_t id, uint32_t value) {
     ChangeSettings([&](SourceSettings& settings, const Hardware&) { settings.colorFixKind = value; });
     return status::Success;
   }
-  if (id == property::ChangesFormat && parts.model.Is(UsbBridges)) return ChangeFormat(send);
+  if (id == property::ChangesFormat && parts.model.Is(UsbBridges)) return TryChangeFormat(send);
   if (id == property::KeptOverRuns && parts.model.Is(ForgetsPropertyAtRun))
     ChangeSettings([&](SourceSettings& settings, const Hardware&) { settings.savedProperty243 = value; });
-  const uint32_t result = send();
+  const Status result = send();
   if (parts.model.Is(SwitchableEncoders)) SwitchEncoders(id);
   return result;
 }
@@ -253,7 +256,8 @@ void CAVManager::SwitchEncoders(uint32_t id) {
   if (id != property::SecondStreamIsOn && id != property::EncoderChips && id != property::EncodersAreOff) return;
   const Hardware parts = Parts();
   const std::array<bool, StreamCount> areOn = SwitchedOnStreams(parts);
-  const bool mayChange[] = {configuration.ME && id == property::EncodersAreOff, configuration.SE != 0};
+  const bool mayChange[] = {configuration.opensMainStream && id == property::EncodersAreOff,
+                            configuration.opensSecondStream != 0};
   for (uint32_t stream = 0; stream < StreamCount; ++stream) {
     if (!mayChange[stream] || areOn[stream] == (parts.encoders[stream] >= 0)) continue;
     ChangeFormat([&] {
@@ -263,7 +267,7 @@ void CAVManager::SwitchEncoders(uint32_t id) {
   }
 }
 
-uint32_t CAVManager::SetDeviceCustomPropertyEx(uint32_t id, const void* data, uint32_t size) {
+Status CAVManager::SetDeviceCustomPropertyEx(uint32_t id, const void* data, uint32_t size) {
   const Hardware parts = Parts();
   if (parts.video >= 0 && IsUpload(parts, id)) return UploadDataFile(parts.video, id, static_cast<const char*>(data));
   return Ask(parts.video, LUMSDK_SET_CUSTOM_PROPERTY_EX, id, data, size);

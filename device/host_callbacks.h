@@ -2,42 +2,24 @@
 // export takes is held meanwhile. Safe from any thread; recordings keep it beyond the life of the device.
 #pragma once
 
-#include "core/host_callback.h"
-#include "device/activity.h"
+#include "core/api/host_callback.h"
 #include "device/formats.h"
-#include "include/orva.h"
+#include "include/orva/device_recording.h"
 
 #include <array>
-#include <type_traits>
 
 namespace orva::device {
 
-class HostCallbacks {
+class HostCallbacks : public HostCaller<void*> {
  public:
-  explicit HostCallbacks(void* handle) : handle(handle) {}
-
-  // The host gets the device first and its user pointer last. 0 when nothing was called.
-  template <class Function, class... Arguments>
-  uint32_t Call(const HostCallback<Function>& callback, Arguments... arguments) {
-    const Activity::Scope scope(calls);
-    return scope ? Invoke(callback, arguments...) : 0;
-  }
-  // For the callbacks that report a finished file: they may come after the device is destroyed.
-  template <class Function, class... Arguments>
-  void CallEvenWhenClosed(const HostCallback<Function>& callback, Arguments... arguments) {
-    const Activity::Scope scope(calls);
-    Invoke(callback, arguments...);
-  }
+  explicit HostCallbacks(void* handle) : HostCaller(handle), handle(handle) {}
 
   // The end-of-stream calls, with a null buffer. A stop from inside one of them doesn't trigger it again.
   void ReportEndOfStreams();
   enum class EndOfBytes { OfNothing, OfOwnFile, Later };
   void ReportEndOfRecord(uint32_t channel, EndOfBytes bytes);
 
-  void Silence(); // permanently, the file callbacks included
-
   void* const handle;
-  Activity calls;
 
   HostCallback<ORVA_SIGNAL_CALLBACK> noSignal, signalRemoved;
   HostCallback<ORVA_FORMAT_CALLBACK> formatChanged;
@@ -55,21 +37,8 @@ class HostCallbacks {
   std::array<OfChannel, RecordChannelCount> channels;
 
  private:
-  template <class Function, class... Arguments>
-  uint32_t Invoke(const HostCallback<Function>& callback, Arguments... arguments) {
-    const auto [function, user] = callback.Get();
-    if (!function) return 0;
-    const CallbackScope inHost(this);
-    if constexpr (std::is_void_v<decltype(function(handle, arguments..., user))>) {
-      function(handle, arguments..., user);
-      return 0;
-    } else {
-      return function(handle, arguments..., user);
-    }
-  }
-
-  Activity endOfStreams;
-  std::array<Activity, RecordChannelCount> endOfRecord;
+  ThreadGate endOfStreams;
+  std::array<ThreadGate, RecordChannelCount> endOfRecord;
 };
 
 // What the result of a preview callback asks for.

@@ -1,8 +1,8 @@
 // What other modules can use of a device, through their interfaces in core/: a record channel as a member of a
 // synchronized group, the color metadata of the signal, and the lists for sprites and broadcast sessions.
 #include "core/record/record_member.h"
-#include "core/services.h"
-#include "core/status.h"
+#include "core/runtime/services.h"
+#include "core/api/status.h"
 #include "device/device.h"
 
 #include <algorithm>
@@ -15,8 +15,7 @@ namespace {
 // only the recording that it has started.
 class ChannelMember : public RecordMember {
  public:
-  ChannelMember(const std::shared_ptr<CAVManager>& device, uint32_t channel)
-      : handle(device->Handle()), device(device), channel(channel) {}
+  ChannelMember(void* handle, uint32_t channel) : handle(handle), channel(channel) {}
   ~ChannelMember() override {
     if (recording) recording->Files().LeaveGroup();
   }
@@ -71,10 +70,9 @@ class ChannelMember : public RecordMember {
   }
 
  private:
-  std::shared_ptr<CAVManager> Device() const { return device.expired() ? nullptr : FindDevice(handle); }
+  std::shared_ptr<CAVManager> Device() const { return FindDevice(handle); }
 
   void* const handle;
-  const std::weak_ptr<CAVManager> device; // a later device may get the same handle
   const uint32_t channel;
   GroupSlot group;
   std::shared_ptr<Recording> recording;
@@ -82,7 +80,7 @@ class ChannelMember : public RecordMember {
 
 std::unique_ptr<RecordMember> FindChannel(void* handle, uint32_t channel) {
   const auto device = FindDevice(handle);
-  return device && channel < RecordChannelCount ? std::make_unique<ChannelMember>(device, channel) : nullptr;
+  return device && channel < RecordChannelCount ? std::make_unique<ChannelMember>(device->Handle(), channel) : nullptr;
 }
 
 bool FindColorMetadata(void* handle, uint32_t (&values)[8]) {

@@ -1,7 +1,7 @@
 #include "device/newest_sample.h"
 
 #include "core/frame_planes.h"
-#include "core/status.h"
+#include "core/api/status.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,5 +1,5 @@
-// Opening the files of a synchronized recording. A reader's handle is its address.
-#include "core/export.h"
+// Opening the files of a synchronized recording.
+#include "core/api/export.h"
 #include "files/file_reader.h"
 
 #include <cstdarg>
@@ -8,11 +8,6 @@
 using namespace orva;
 
 namespace {
-
-template <class Value>
-void HandOut(Value* place, Value value) {
-  if (place) *place = value;
-}
 
 // False when a name is missing.
 bool ReadFileNames(uint32_t count, va_list arguments, std::vector<std::string>* names) {
@@ -36,17 +31,17 @@ uint32_t ORVA_OPEN_SYNCHRONIZED_FILE(void** file, uint32_t count, uint32_t decod
   if (!file || count < 2 || count > CAVFileReader::MostFiles) return status::InvalidArgument;
   va_list arguments;
   va_start(arguments, seconds);
-  const uint32_t result = Export([&] {
+  const Status result = Export([&] {
     std::vector<std::string> names;
     if (!ReadFileNames(count, arguments, &names)) return status::InvalidArgument;
-    auto reader = std::make_unique<CAVFileReader>();
-    if (const uint32_t failure = reader->CreateSynchronized(names, decoderType)) return failure;
-    HandOut(videoFormat, reader->VideoFormat());
-    HandOut(seconds, reader->Seconds());
-    *file = reader.release(); // the host's until it destroys it
+    const auto reader = std::make_shared<CAVFileReader>();
+    if (const Status failure = reader->CreateSynchronized(names, decoderType)) return failure;
+    Put(videoFormat, reader->VideoFormat());
+    Put(seconds, reader->Seconds());
+    *file = Handles<CAVFileReader>().Add(reader);
     WriteLog("ORVA_OPEN_SYNCHRONIZED_FILE.END( %08X, %08X )", *file, decoderType);
-    return ORVA_GET_SYNCHRONIZED_FILE_INFO(*file, 0, nullptr, width, height, frameRate, audioFormat, channels, bits,
-                                           sampleRate);
+    return Status(ORVA_GET_SYNCHRONIZED_FILE_INFO(*file, 0, nullptr, width, height, frameRate, audioFormat, channels,
+                                                  bits, sampleRate));
   });
   va_end(arguments);
   return result;
@@ -55,25 +50,19 @@ uint32_t ORVA_OPEN_SYNCHRONIZED_FILE(void** file, uint32_t count, uint32_t decod
 uint32_t ORVA_GET_SYNCHRONIZED_FILE_INFO(void* file, uint32_t index, uint32_t* videoFourCc, uint32_t* width,
                                          uint32_t* height, double* frameRate, uint32_t* audioFormat, uint32_t* channels,
                                          uint32_t* bits, uint32_t* sampleRate) {
-  const FileDescription* const found =
-      file ? static_cast<CAVFileReader*>(file)->GetSynchronizedFileInfo(index) : nullptr;
-  if (!found) return status::InvalidArgument;
-  HandOut(videoFourCc, found->videoFourCc);
-  HandOut(width, found->width);
-  HandOut(height, found->height);
-  HandOut(frameRate, found->frameRate);
-  HandOut(audioFormat, found->audioFormat);
-  HandOut(channels, found->channels);
-  HandOut(bits, found->bitsPerSample);
-  HandOut(sampleRate, found->sampleRate);
-  return status::Success;
+  return Export(Locate<CAVFileReader>(file).Child(index, &CAVFileReader::GetSynchronizedFileInfo),
+                [&](const FileDescription& found) {
+                  Put(videoFourCc, found.videoFourCc);
+                  Put(width, found.width);
+                  Put(height, found.height);
+                  Put(frameRate, found.frameRate);
+                  Put(audioFormat, found.audioFormat);
+                  Put(channels, found.channels);
+                  Put(bits, found.bitsPerSample);
+                  Put(sampleRate, found.sampleRate);
+                });
 }
 
 uint32_t ORVA_DESTROY_FILE(void* file) {
-  if (!file) return status::InvalidArgument;
-  return Export([&] {
-    WriteLog("ORVA_DESTROY_FILE( %08X )", file);
-    delete static_cast<CAVFileReader*>(file);
-    return status::Success;
-  });
+  return LoggedExport(__func__, Withdraw<CAVFileReader>(file), [](CAVFileReader&) {});
 }

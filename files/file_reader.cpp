@@ -1,14 +1,14 @@
 #include "files/file_reader.h"
 
 #include "core/encoder.h"
-#include "core/log.h"
-#include "core/status.h"
+#include "core/runtime/log.h"
+#include "core/api/status.h"
 
 #include <algorithm>
 
 namespace orva {
 
-uint32_t CAVFileReader::CreateSynchronized(const std::vector<std::string>& fileNames, uint32_t decoderType) {
+Status CAVFileReader::CreateSynchronized(const std::vector<std::string>& fileNames, uint32_t decoderType) {
   if (decoderType > uint32_t(EncoderType::NvidiaNvEnc)) return status::InvalidArgument;
   for (const std::string& name : fileNames) {
     const std::optional<FileDescription> file = DescribeFile(name);

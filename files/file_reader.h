@@ -3,20 +3,19 @@
 #pragma once
 
 #include "companions/engine/containers/file_description.h"
-#include "core/services.h"
+#include "core/runtime/services.h"
+#include "core/api/status.h"
+#include "core/api/handle_table.h"
 
 #include <vector>
 
 namespace orva {
 
-class CAVFileReader {
+class CAVFileReader : public HandleObject {
  public:
   static constexpr uint32_t MostFiles = 16;
 
-  virtual ~CAVFileReader() = default;
-
-  // A status code.
-  uint32_t CreateSynchronized(const std::vector<std::string>& fileNames, uint32_t decoderType);
+  Status CreateSynchronized(const std::vector<std::string>& fileNames, uint32_t decoderType);
   const FileDescription* GetSynchronizedFileInfo(uint32_t index) const; // null past the set
   uint32_t VideoFormat() const;                                         // of the first file, as an encoder's number
   double Seconds() const;                                               // of the longest file

@@ -21,7 +21,7 @@ AudioProperties HandOut(const CAVShareRecorder& recorder, uint32_t* encoderType,
 
 uint32_t ORVA_SET_AUDIO_SHARE_RECORD_PROPERTY(uint32_t record, uint32_t encoderType, uint32_t encoderFormat,
                                               uint32_t channels, uint32_t bits, uint32_t sampleRate) {
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     WriteLog("ORVA_SET_AUDIO_SHARE_RECORD_PROPERTY( %d, %d, %d, %d, %d, %d )", record, encoderType, encoderFormat,
              channels, bits, sampleRate);
     return recorder.SetAudioMxProperty({1, encoderFormat, Keep, {channels, bits, sampleRate}});
@@ -31,7 +31,7 @@ uint32_t ORVA_SET_AUDIO_SHARE_RECORD_PROPERTY(uint32_t record, uint32_t encoderT
 uint32_t ORVA_GET_AUDIO_SHARE_RECORD_PROPERTY(uint32_t record, uint32_t* encoderType, uint32_t* encoderFormat,
                                               uint32_t* channels, uint32_t* bits, uint32_t* sampleRate) {
   if (!encoderType || !encoderFormat || !channels || !bits || !sampleRate) return status::InvalidArgument;
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     HandOut(recorder, encoderType, encoderFormat, channels, bits, sampleRate);
     WriteLog("ORVA_GET_AUDIO_SHARE_RECORD_PROPERTY( %d, %d, %d, %d, %d, %d )", record, *encoderType, *encoderFormat,
              *channels, *bits, *sampleRate);
@@ -41,7 +41,7 @@ uint32_t ORVA_GET_AUDIO_SHARE_RECORD_PROPERTY(uint32_t record, uint32_t* encoder
 uint32_t ORVA_SET_AUDIO_SHARE_RECORD_PROPERTY_EX(uint32_t record, uint32_t encoderType, uint32_t encoderFormat,
                                                  uint32_t channels, uint32_t bits, uint32_t sampleRate,
                                                  uint32_t bitRate) {
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     WriteLog("ORVA_SET_AUDIO_SHARE_RECORD_PROPERTY_EX( %d, %d, %d, %d, %d, %d, %d )", record, encoderType,
              encoderFormat, channels, bits, sampleRate, bitRate);
     return recorder.SetAudioMxProperty({1, encoderFormat, bitRate, {channels, bits, sampleRate}});
@@ -52,7 +52,7 @@ uint32_t ORVA_GET_AUDIO_SHARE_RECORD_PROPERTY_EX(uint32_t record, uint32_t* enco
                                                  uint32_t* channels, uint32_t* bits, uint32_t* sampleRate,
                                                  uint32_t* bitRate) {
   if (!encoderType || !encoderFormat || !channels || !bits || !sampleRate || !bitRate) return status::InvalidArgument;
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     *bitRate = HandOut(recorder, encoderType, encoderFormat, channels, bits, sampleRate).bitRate;
     WriteLog("ORVA_GET_AUDIO_SHARE_RECORD_PROPERTY_EX( %d, %d, %d, %d, %d, %d, %d )", record, *encoderType,
              *encoderFormat, *channels, *bits, *sampleRate, *bitRate);
@@ -62,7 +62,7 @@ uint32_t ORVA_GET_AUDIO_SHARE_RECORD_PROPERTY_EX(uint32_t record, uint32_t* enco
 uint32_t ORVA_SET_AUDIO_MX_SHARE_RECORD_PROPERTY_EX(uint32_t record, uint32_t tracks, uint32_t encoderType,
                                                     uint32_t encoderFormat, uint32_t channels, uint32_t bits,
                                                     uint32_t sampleRate, uint32_t bitRate) {
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     WriteLog("ORVA_SET_AUDIO_MX_SHARE_RECORD_PROPERTY_EX( %d, %d, %d, %d, %d, %d, %d, %d )", record, tracks,
              encoderType, encoderFormat, channels, bits, sampleRate, bitRate);
     return recorder.SetAudioMxProperty({tracks, encoderFormat, bitRate, {channels, bits, sampleRate}});
@@ -74,7 +74,7 @@ uint32_t ORVA_GET_AUDIO_MX_SHARE_RECORD_PROPERTY_EX(uint32_t record, uint32_t* t
                                                     uint32_t* sampleRate, uint32_t* bitRate) {
   if (!tracks || !encoderType || !encoderFormat || !channels || !bits || !sampleRate || !bitRate)
     return status::InvalidArgument;
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     const AudioProperties audio = HandOut(recorder, encoderType, encoderFormat, channels, bits, sampleRate);
     *tracks = audio.tracks;
     *bitRate = audio.bitRate;
@@ -84,7 +84,7 @@ uint32_t ORVA_GET_AUDIO_MX_SHARE_RECORD_PROPERTY_EX(uint32_t record, uint32_t* t
 }
 
 uint32_t ORVA_SET_AUDIO_SHARE_RECORD_SOUND_RENDERER(uint32_t record, uint32_t renderer) {
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     WriteLog("ORVA_SET_AUDIO_SHARE_RECORD_SOUND_RENDERER( %d, %d )", record, renderer);
     recorder.soundRenderer = renderer;
   });
@@ -92,26 +92,26 @@ uint32_t ORVA_SET_AUDIO_SHARE_RECORD_SOUND_RENDERER(uint32_t record, uint32_t re
 
 uint32_t ORVA_GET_AUDIO_SHARE_RECORD_SOUND_RENDERER(uint32_t record, uint32_t* renderer) {
   if (!renderer) return status::InvalidArgument;
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     *renderer = recorder.soundRenderer;
     WriteLog("ORVA_GET_AUDIO_SHARE_RECORD_SOUND_RENDERER( %d, %d )", record, *renderer);
   });
 }
 
 uint32_t ORVA_SET_AUDIO_SHARE_RECORD_VOLUME(uint32_t record, int32_t volume) {
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) { recorder.SetAudioVolume(volume); });
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) { recorder.SetAudioVolume(volume); });
 }
 
 uint32_t ORVA_GET_AUDIO_SHARE_RECORD_VOLUME(uint32_t record, int32_t* volume) {
   if (!volume) return status::InvalidArgument;
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) { *volume = recorder.GetAudioVolume(); });
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) { *volume = recorder.GetAudioVolume(); });
 }
 
 uint32_t ORVA_SET_AUDIO_SHARE_RECORD_NOISE_REMOVAL(uint32_t record, uint32_t isOn) {
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) { recorder.noiseRemoval = isOn; });
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) { recorder.noiseRemoval = isOn; });
 }
 
 uint32_t ORVA_GET_AUDIO_SHARE_RECORD_NOISE_REMOVAL(uint32_t record, uint32_t* isOn) {
   if (!isOn) return status::InvalidArgument;
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) { *isOn = recorder.noiseRemoval; });
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) { *isOn = recorder.noiseRemoval; });
 }

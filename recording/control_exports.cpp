@@ -1,5 +1,5 @@
 // Start, stop, pause and segments of a recording; its metadata and snapshots.
-#include "core/clock.h"
+#include "core/runtime/clock.h"
 #include "recording/pool.h"
 
 using namespace orva;
@@ -19,7 +19,7 @@ const void* KeyAddress(const char* key) { return KeyOrNull(key); } // all that t
 
 template <class Character>
 uint32_t WriteHeader(uint32_t record, const std::array<const Character*, 6>& texts) {
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     MetadataHeader header;
     for (size_t i = 0; i < texts.size(); ++i) header.values[i] = reinterpret_cast<uintptr_t>(texts[i]);
     recorder.SetMetadataHeader(header, std::is_same_v<Character, char16_t>);
@@ -31,7 +31,7 @@ uint32_t WriteHeader(uint32_t record, const std::array<const Character*, 6>& tex
 uint32_t ORVA_START_SHARE_RECORD(uint32_t record, const char* fileName, uint32_t flags, double videoOffset,
                                  double audioOffset, double segmentSeconds, uint32_t segmentKilobytes,
                                  const char* key) {
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     WriteLog("ORVA_START_SHARE_RECORD( %d, %s, %08X, %f, %f, %f, %d, %08X )", record, fileName, flags, videoOffset,
              audioOffset, segmentSeconds, segmentKilobytes, KeyAddress(key));
     RecordTarget target = TargetOf(fileName, key, videoOffset, audioOffset);
@@ -44,7 +44,7 @@ uint32_t ORVA_START_SHARE_RECORD(uint32_t record, const char* fileName, uint32_t
 uint32_t ORVA_START_TIMESHIFT_SHARE_RECORD(uint32_t record, const char* fileName, void** file, uint32_t flags,
                                            double videoOffset, double audioOffset, const char* key) {
   if (!file) return status::InvalidArgument;
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     WriteLog("ORVA_START_TIMESHIFT_SHARE_RECORD( %d, %s, %08X, %f, %f, %08X )", record, fileName, flags, videoOffset,
              audioOffset, KeyAddress(key));
     RecordTarget target = TargetOf(fileName, key, videoOffset, audioOffset);
@@ -56,7 +56,7 @@ uint32_t ORVA_START_TIMESHIFT_SHARE_RECORD(uint32_t record, const char* fileName
 uint32_t ORVA_START_FAILSAFE_SHARE_RECORD(uint32_t record, const char* fileName, uint32_t followed, void* file,
                                           double seconds, const char* key) {
   if (!FindRecorder(followed) || followed == record || !file || !fileName) return status::InvalidArgument;
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     WriteLog("ORVA_START_FAILSAFE_SHARE_RECORD( %d, %s, %d, %08X, %f, %08X )", record, fileName, followed, file,
              seconds, KeyAddress(key));
     RecordTarget target = TargetOf(fileName, key, 0, 0);
@@ -67,28 +67,28 @@ uint32_t ORVA_START_FAILSAFE_SHARE_RECORD(uint32_t record, const char* fileName,
 }
 
 uint32_t ORVA_STOP_SHARE_RECORD(uint32_t record, uint32_t noWait, uint32_t milliseconds) {
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     WriteLog("ORVA_STOP_SHARE_RECORD( %d )", record);
     return recorder.StopRecord(noWait, milliseconds);
   });
 }
 
 uint32_t ORVA_PAUSE_SHARE_RECORD(uint32_t record) {
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     WriteLog("ORVA_PAUSE_SHARE_RECORD( %d )", record);
     recorder.PauseRecord(ORVA_QUERY_SYSTEM_TIME());
   });
 }
 
 uint32_t ORVA_RESUME_SHARE_RECORD(uint32_t record) {
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     WriteLog("ORVA_RESUME_SHARE_RECORD( %d )", record);
     recorder.ResumeRecord(ORVA_QUERY_SYSTEM_TIME());
   });
 }
 
 uint32_t ORVA_SEGMENT_SHARE_RECORD(uint32_t record) {
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     WriteLog("ORVA_SEGMENT_SHARE_RECORD( %d )", record);
     recorder.SegmentRecord();
   });
@@ -96,7 +96,7 @@ uint32_t ORVA_SEGMENT_SHARE_RECORD(uint32_t record) {
 
 uint32_t ORVA_GET_SHARE_RECORD_STATUS(uint32_t record, uint32_t* isStarted) {
   if (!isStarted) return status::InvalidArgument;
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     *isStarted = recorder.IsStartedByHost();
     WriteLog("ORVA_GET_SHARE_RECORD_STATUS( %d, %d )", record, *isStarted);
   });
@@ -118,7 +118,7 @@ uint32_t ORVA_SET_METADATA_SHARE_RECORD_HEADER_W(uint32_t record, const char16_t
 
 uint32_t ORVA_SET_METADATA_SHARE_RECORD_DATA_BUFFER(uint32_t record, const uint8_t* buffer, uint32_t length,
                                                     double time, uint32_t type) {
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     return recorder.SetMetadataDataBuffer(BytesAt(buffer, length), type, time);
   });
 }
@@ -127,7 +127,7 @@ uint32_t ORVA_SET_METADATA_SHARE_RECORD_DATA_BUFFER(uint32_t record, const uint8
 
 uint32_t ORVA_SNAPSHOT_SHARE_RECORD_BMP(uint32_t record, const char* fileName, uint32_t oneAFrame,
                                         uint32_t milliseconds) {
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     WriteLog("ORVA_SNAPSHOT_SHARE_RECORD_BMP( %d, %s )", record, fileName);
     return recorder.SnapshotBmp({.fileName = fileName, .oneAFrame = oneAFrame != 0, .waitMilliseconds = milliseconds});
   });
@@ -136,7 +136,7 @@ uint32_t ORVA_SNAPSHOT_SHARE_RECORD_BMP(uint32_t record, const char* fileName, u
 uint32_t ORVA_SNAPSHOT_SHARE_RECORD_BMP_EX(uint32_t record, const char* fileName, uint32_t cropX, uint32_t cropY,
                                            uint32_t cropWidth, uint32_t cropHeight, uint32_t outputWidth,
                                            uint32_t outputHeight, uint32_t oneAFrame, uint32_t milliseconds) {
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     WriteLog("ORVA_SNAPSHOT_SHARE_RECORD_BMP_EX( %d, %s, %d, %d, %d, %d, %d, %d )", record, fileName, cropX, cropY,
              cropWidth, cropHeight, outputWidth, outputHeight);
     return recorder.SnapshotBmp({.fileName = fileName,
@@ -153,7 +153,7 @@ uint32_t ORVA_SNAPSHOT_SHARE_RECORD_BMP_EX(uint32_t record, const char* fileName
 
 uint32_t ORVA_SNAPSHOT_SHARE_RECORD_JPG(uint32_t record, const char* fileName, uint32_t quality, uint32_t oneAFrame,
                                         uint32_t milliseconds) {
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     WriteLog("ORVA_SNAPSHOT_SHARE_RECORD_JPG( %d, %s, %d )", record, fileName, quality);
     return recorder.SnapshotJpg(
         {.fileName = fileName, .quality = quality, .oneAFrame = oneAFrame != 0, .waitMilliseconds = milliseconds});
@@ -164,7 +164,7 @@ uint32_t ORVA_SNAPSHOT_SHARE_RECORD_JPG_EX(uint32_t record, const char* fileName
                                            uint32_t cropWidth, uint32_t cropHeight, uint32_t outputWidth,
                                            uint32_t outputHeight, uint32_t quality, uint32_t oneAFrame,
                                            uint32_t milliseconds) {
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     WriteLog("ORVA_SNAPSHOT_SHARE_RECORD_JPG_EX( %d, %s, %d, %d, %d, %d, %d, %d, %d )", record, fileName, cropX, cropY,
              cropWidth, cropHeight, outputWidth, outputHeight, quality);
     return recorder.SnapshotJpg({.fileName = fileName,

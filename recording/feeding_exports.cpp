@@ -6,26 +6,26 @@ using namespace orva;
 namespace {
 
 uint32_t FeedFrame(uint32_t record, Eye eye, const FedFrame& fed, bool makeKeyFrame = false, double time = 0) {
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     return recorder.SetVideoUncompressionBuffer(eye, fed, makeKeyFrame, time);
   });
 }
 
 uint32_t FeedBothEyes(uint32_t record, const FedFrame& fed, uint32_t layout) {
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     return recorder.SetVideoStereoUncompressionBuffer(fed, StereoLayout(layout));
   });
 }
 
 uint32_t FeedPcm(uint32_t record, const PcmFormat* format, const uint8_t* buffer, uint32_t length, double time) {
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     return recorder.SetAudioUncompressionBuffer(format, BytesAt(buffer, length), time);
   });
 }
 
 uint32_t FeedMixingInput(uint32_t record, uint32_t track, uint32_t input, const PcmFormat* format,
                          const uint8_t* buffer, uint32_t length) {
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     return recorder.SetAudioMixingUncompressionBuffer(track, input, format, BytesAt(buffer, length));
   });
 }
@@ -52,7 +52,7 @@ uint32_t ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER_EX(uint32_t record, ui
 
 uint32_t ORVA_SET_VIDEO_SHARE_RECORD_COMPRESSION_BUFFER(uint32_t record, const uint8_t* buffer, uint32_t length,
                                                         uint32_t isKeyFrame, double time) {
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     return recorder.SetVideoCompressionBuffer(BytesAt(buffer, length), isKeyFrame, time);
   });
 }
@@ -107,7 +107,7 @@ uint32_t ORVA_SET_VIDEO_3D_SHARE_RECORD_STEREO_UNCOMPRESSION_BUFFER_EX(uint32_t 
 
 uint32_t ORVA_SET_VIDEO_3D_SHARE_RECORD_UNCOMPRESSION_BUFFER(uint32_t record, uint32_t displayLayout, uint32_t swapEyes,
                                                              uint32_t makeKeyFrame, double time) {
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     return recorder.CommitVideo3DUncompressionBuffer(
         {StereoLayout(displayLayout), swapEyes != 0, makeKeyFrame != 0, time});
   });
@@ -142,7 +142,7 @@ uint32_t ORVA_SET_AUDIO_MX_SHARE_RECORD_MIXING_UNCOMPRESSION_BUFFER_EX(uint32_t 
 
 uint32_t ORVA_SET_AUDIO_MX_SHARE_RECORD_UNCOMPRESSION_BUFFER(uint32_t record, uint32_t track, double time,
                                                              uint32_t keepInSync) {
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     return recorder.MixAudioUncompressionBuffer(track, keepInSync, time);
   });
 }
@@ -154,7 +154,7 @@ uint32_t ORVA_SET_AUDIO_SHARE_RECORD_COMPRESSION_BUFFER(uint32_t record, const u
 
 uint32_t ORVA_SET_AUDIO_MX_SHARE_RECORD_COMPRESSION_BUFFER(uint32_t record, uint32_t track, const uint8_t* buffer,
                                                            uint32_t length, double time) {
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     return recorder.SetAudioCompressionBuffer(track, BytesAt(buffer, length), time);
   });
 }

@@ -1,45 +1,24 @@
-// The overlay objects of a recorder. These calls may come for every frame and write no log line.
-#include "core/export.h"
-#include "core/overlay.h"
-#include "core/services.h"
+// The overlay objects of a recorder.
+#include "core/api/overlay_family.h"
 #include "recording/pool.h"
 
 using namespace orva;
 
-namespace {
-
-template <class Operation>
-uint32_t OnOverlay(uint32_t recorder, uint32_t object, Operation operation) {
-  return Export([&]() -> uint32_t {
-    CAVAlphaBlender* overlay = FindRecorderOverlay(recorder);
-    if (!overlay || object >= OverlayObjects) return status::InvalidArgument;
-    return LibraryServicesCount() ? operation(*overlay) : status::NotUsable;
-  });
-}
-
-} // namespace
-
 uint32_t ORVA_MOVE_OSD_SHARE_RECORD_OBJECT(uint32_t recorder, uint32_t object, int32_t x, int32_t y, uint32_t stage,
                                            double duration) {
-  return OnOverlay(recorder, object, [&](CAVAlphaBlender& overlay) {
-    return overlay.MoveObject(object, x, y, {stage, duration});
-  });
+  return osd::MoveObject(RecorderOf(recorder), object, x, y, stage, duration);
 }
 
 uint32_t ORVA_GET_OSD_SHARE_RECORD_TEXT_BOUNDARY(uint32_t recorder, uint32_t object, const char* text,
                                                  const char* fontName, uint32_t fontStyle, uint32_t fontSize,
                                                  uint32_t* width, uint32_t* height) {
-  return OnOverlay(recorder, object, [&](CAVAlphaBlender& overlay) {
-    return overlay.GetTextBoundary({text, fontName, fontStyle, fontSize}, width, height);
-  });
+  return osd::GetTextBoundary(RecorderOf(recorder), object, text, fontName, fontStyle, fontSize, width, height);
 }
 
 uint32_t ORVA_GET_OSD_SHARE_RECORD_TEXT_BOUNDARY_W(uint32_t recorder, uint32_t object, const char16_t* text,
                                                    const char16_t* fontName, uint32_t fontStyle, uint32_t fontSize,
                                                    uint32_t* width, uint32_t* height) {
-  return OnOverlay(recorder, object, [&](CAVAlphaBlender& overlay) {
-    return overlay.GetTextBoundaryW({text, fontName, fontStyle, fontSize}, width, height);
-  });
+  return osd::GetTextBoundary(RecorderOf(recorder), object, text, fontName, fontStyle, fontSize, width, height);
 }
 
 uint32_t ORVA_SET_OSD_SHARE_RECORD_TEXT(uint32_t recorder, uint32_t object, int32_t x, int32_t y, int32_t width,
@@ -47,9 +26,8 @@ uint32_t ORVA_SET_OSD_SHARE_RECORD_TEXT(uint32_t recorder, uint32_t object, int3
                                         uint32_t fontSize, uint32_t textColor, uint32_t backgroundColor,
                                         uint32_t transparency, int32_t textX, int32_t textY, uint32_t stage,
                                         double duration) {
-  return ORVA_SET_OSD_SHARE_RECORD_TEXT_EX(recorder, object, x, y, width, height, text, fontName, fontStyle, fontSize,
-                                           textColor, backgroundColor, 0, 0, transparency, textX, textY,
-                                           ORVA_TEXT_ALIGN_LEFT, stage, duration);
+  return osd::SetText(RecorderOf(recorder), object, x, y, width, height, text, fontName, fontStyle, fontSize, textColor,
+                      backgroundColor, transparency, textX, textY, stage, duration);
 }
 
 uint32_t ORVA_SET_OSD_SHARE_RECORD_TEXT_W(uint32_t recorder, uint32_t object, int32_t x, int32_t y, int32_t width,
@@ -57,9 +35,8 @@ uint32_t ORVA_SET_OSD_SHARE_RECORD_TEXT_W(uint32_t recorder, uint32_t object, in
                                           uint32_t fontStyle, uint32_t fontSize, uint32_t textColor,
                                           uint32_t backgroundColor, uint32_t transparency, int32_t textX, int32_t textY,
                                           uint32_t stage, double duration) {
-  return ORVA_SET_OSD_SHARE_RECORD_TEXT_EX_W(recorder, object, x, y, width, height, text, fontName, fontStyle, fontSize,
-                                             textColor, backgroundColor, 0, 0, transparency, textX, textY,
-                                             ORVA_TEXT_ALIGN_LEFT, stage, duration);
+  return osd::SetText(RecorderOf(recorder), object, x, y, width, height, text, fontName, fontStyle, fontSize, textColor,
+                      backgroundColor, transparency, textX, textY, stage, duration);
 }
 
 uint32_t ORVA_SET_OSD_SHARE_RECORD_TEXT_EX(uint32_t recorder, uint32_t object, int32_t x, int32_t y, int32_t width,
@@ -68,12 +45,9 @@ uint32_t ORVA_SET_OSD_SHARE_RECORD_TEXT_EX(uint32_t recorder, uint32_t object, i
                                            uint32_t outlineColor, uint32_t outlineWidth, uint32_t transparency,
                                            int32_t textX, int32_t textY, uint32_t alignment, uint32_t stage,
                                            double duration) {
-  return OnOverlay(recorder, object, [&](CAVAlphaBlender& overlay) {
-    return overlay.SetText(
-        object, {x, y, width, height}, {text, fontName, fontStyle, fontSize},
-        {textColor, backgroundColor, outlineColor, outlineWidth, transparency, textX, textY, alignment},
-        {stage, duration});
-  });
+  return osd::SetText(RecorderOf(recorder), object, x, y, width, height, text, fontName, fontStyle, fontSize, textColor,
+                      backgroundColor, outlineColor, outlineWidth, transparency, textX, textY, alignment, stage,
+                      duration);
 }
 
 uint32_t ORVA_SET_OSD_SHARE_RECORD_TEXT_EX_W(uint32_t recorder, uint32_t object, int32_t x, int32_t y, int32_t width,
@@ -82,20 +56,15 @@ uint32_t ORVA_SET_OSD_SHARE_RECORD_TEXT_EX_W(uint32_t recorder, uint32_t object,
                                              uint32_t backgroundColor, uint32_t outlineColor, uint32_t outlineWidth,
                                              uint32_t transparency, int32_t textX, int32_t textY, uint32_t alignment,
                                              uint32_t stage, double duration) {
-  return OnOverlay(recorder, object, [&](CAVAlphaBlender& overlay) {
-    return overlay.SetTextW(
-        object, {x, y, width, height}, {text, fontName, fontStyle, fontSize},
-        {textColor, backgroundColor, outlineColor, outlineWidth, transparency, textX, textY, alignment},
-        {stage, duration});
-  });
+  return osd::SetText(RecorderOf(recorder), object, x, y, width, height, text, fontName, fontStyle, fontSize, textColor,
+                      backgroundColor, outlineColor, outlineWidth, transparency, textX, textY, alignment, stage,
+                      duration);
 }
 
 uint32_t ORVA_SET_OSD_SHARE_RECORD_PICTURE(uint32_t recorder, uint32_t object, int32_t x, int32_t y, int32_t width,
                                            int32_t height, const char* fileName, uint32_t transparency, uint32_t stage,
                                            double duration) {
-  return OnOverlay(recorder, object, [&](CAVAlphaBlender& overlay) {
-    return overlay.SetPicture(object, {x, y, width, height}, fileName, transparency, {stage, duration});
-  });
+  return osd::SetImage(RecorderOf(recorder), object, x, y, width, height, fileName, transparency, stage, duration);
 }
 
 uint32_t ORVA_SET_OSD_SHARE_RECORD_BUFFER(uint32_t recorder, uint32_t object, int32_t x, int32_t y, int32_t targetWidth,
@@ -104,9 +73,9 @@ uint32_t ORVA_SET_OSD_SHARE_RECORD_BUFFER(uint32_t recorder, uint32_t object, in
                                           uint32_t keyColor, int32_t keyThreshold, uint32_t cleanUpLevel,
                                           uint32_t removeSpill, int32_t spillThreshold, const uint8_t* mask,
                                           uint32_t stage, double duration) {
-  return ORVA_SET_OSD_SHARE_RECORD_BUFFER_EX(recorder, object, x, y, targetWidth, targetHeight, colorSpace, buffer,
-                                             width, height, stride, 0, 0, 0, 0, 0, 0, alpha, keyColor, keyThreshold,
-                                             cleanUpLevel, removeSpill, spillThreshold, mask, stage, duration);
+  return osd::SetBuffer(RecorderOf(recorder), object, x, y, targetWidth, targetHeight, colorSpace, buffer, width,
+                        height, stride, alpha, keyColor, keyThreshold, cleanUpLevel, removeSpill, spillThreshold, mask,
+                        stage, duration);
 }
 
 uint32_t ORVA_SET_OSD_SHARE_RECORD_BUFFER_EX(uint32_t recorder, uint32_t object, int32_t x, int32_t y,
@@ -117,14 +86,7 @@ uint32_t ORVA_SET_OSD_SHARE_RECORD_BUFFER_EX(uint32_t recorder, uint32_t object,
                                              uint32_t keyColor, int32_t keyThreshold, uint32_t cleanUpLevel,
                                              uint32_t removeSpill, int32_t spillThreshold, const uint8_t* mask,
                                              uint32_t stage, double duration) {
-  const OverlayBuffer request{{x, y, targetWidth, targetHeight},
-                              {colorSpace, buffer, width, height, stride},
-                              {cropX, cropY, cropWidth, cropHeight},
-                              {borderColor, borderWidth},
-                              alpha,
-                              {keyColor, keyThreshold, cleanUpLevel, removeSpill, spillThreshold},
-                              mask};
-  return OnOverlay(recorder, object, [&](CAVAlphaBlender& overlay) {
-    return overlay.SetBuffer(object, request, {stage, duration});
-  });
+  return osd::SetBuffer(RecorderOf(recorder), object, x, y, targetWidth, targetHeight, colorSpace, buffer, width,
+                        height, stride, cropX, cropY, cropWidth, cropHeight, borderColor, borderWidth, alpha, keyColor,
+                        keyThreshold, cleanUpLevel, removeSpill, spillThreshold, mask, stage, duration);
 }

@@ -1,7 +1,7 @@
 #include "recording/pool.h"
 
-#include "core/background.h"
-#include "core/services.h"
+#include "core/runtime/background.h"
+#include "core/runtime/services.h"
 
 #include <deque>
 

@@ -2,22 +2,20 @@
 // an export needs is held during a call, apart from the gate of the input whose feeder makes it.
 #pragma once
 
-#include "core/host_callback.h"
-#include "include/orva.h"
+#include "core/api/host_callback.h"
+#include "include/orva/recording.h"
 
-#include <atomic>
 #include <span>
-#include <type_traits>
 
 namespace orva {
 
-class RecorderCallbacks {
+class RecorderCallbacks : public HostCaller<uint32_t> {
  public:
   using Bytes = std::span<const uint8_t>;
   using BufferCallback = HostCallback<ORVA_SHARE_RECORD_BUFFER_CALLBACK>;
   using TrackCallback = HostCallback<ORVA_SHARE_RECORD_TRACK_CALLBACK>;
 
-  explicit RecorderCallbacks(uint32_t record) : record(record) {}
+  explicit RecorderCallbacks(uint32_t record) : HostCaller(record), record(record) {}
 
   HostCallback<ORVA_SHARE_RECORD_FILE_CALLBACK> done, snapshotDone;
   HostCallback<ORVA_SHARE_RECORD_FAIL_CALLBACK> fail;
@@ -30,18 +28,6 @@ class RecorderCallbacks {
   const uint32_t record;
 
   // True when the host vetoes, by returning non-zero.
-  template <class Function, class... Arguments>
-  bool Call(const HostCallback<Function>& callback, Arguments... arguments) const {
-    const auto [function, user] = callback.Get();
-    if (!function || isSilenced) return false;
-    const CallbackScope scope(this);
-    if constexpr (std::is_void_v<decltype(function(record, arguments..., user))>) {
-      function(record, arguments..., user);
-      return false;
-    } else {
-      return function(record, arguments..., user) != 0;
-    }
-  }
   bool Offer(const BufferCallback& callback, double time, Bytes bytes) const {
     return Call(callback, time, ForHost(bytes), uint32_t(bytes.size()));
   }
@@ -66,14 +52,8 @@ class RecorderCallbacks {
     for (const BufferCallback* callback : {&videoDisplay, &audioDisplay}) Offer(*callback, 0, {});
   }
 
-  bool IsCallingOnThisThread() const { return CallbackScope::IsInside(this); }
-  // For the unload of the library: what the host's callbacks work on may be gone by then.
-  void Silence() { isSilenced = true; }
-
  private:
   static uint8_t* ForHost(Bytes bytes) { return const_cast<uint8_t*>(bytes.data()); }
-
-  std::atomic<bool> isSilenced = false;
 };
 
 } // namespace orva

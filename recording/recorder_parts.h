@@ -1,7 +1,7 @@
 // What a recorder keeps from recording to recording, and every recording works with. Each part locks itself.
 #pragma once
 
-#include "core/overlay.h"
+#include "core/overlay/alpha_blender.h"
 #include "core/snapshot_queue.h"
 #include "recording/recorder_callbacks.h"
 

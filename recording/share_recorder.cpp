@@ -98,10 +98,10 @@ std::shared_ptr<CAVFileWriter> CAVShareRecorder::LendWriter() {
 // ---- Stop
 
 // Makes `next` the current recording, and begins the end of the one before it, if there was one.
-std::optional<Endings::Ending> CAVShareRecorder::Replace(std::shared_ptr<Recording> next, bool isByHost) {
+std::optional<CAVShareRecorder::Ending> CAVShareRecorder::Replace(std::shared_ptr<Recording> next, bool isByHost) {
   if (isByHost) AcquireLibraryServices();
   const std::lock_guard guard(lock);
-  const std::optional<Endings::Ending> ending = EndCurrent();
+  const std::optional<Ending> ending = EndCurrent();
   current = std::move(next);
   isStartedByHost = isByHost;
   ApplyVolume();
@@ -109,7 +109,7 @@ std::optional<Endings::Ending> CAVShareRecorder::Replace(std::shared_ptr<Recordi
 }
 
 // Under the lock.
-std::optional<Endings::Ending> CAVShareRecorder::EndCurrent() {
+std::optional<CAVShareRecorder::Ending> CAVShareRecorder::EndCurrent() {
   if (!current) return std::nullopt;
   const bool wasByHost = std::exchange(isStartedByHost, false);
   return endings.Begin([this, previous = std::exchange(current, nullptr), wasByHost] {
@@ -130,7 +130,7 @@ bool CAVShareRecorder::WaitForEndings(std::chrono::milliseconds limitInCallback)
 
 uint32_t CAVShareRecorder::StopRecord(bool noWait, uint32_t milliseconds) {
   std::unique_lock guard(lock);
-  const std::optional<Endings::Ending> ending = EndCurrent();
+  const std::optional<Ending> ending = EndCurrent();
   ForgetHdr();
   guard.unlock();
   const bool waits = !noWait && milliseconds && !callbacks.IsCallingOnThisThread();
@@ -142,7 +142,7 @@ uint32_t CAVShareRecorder::StopRecord(bool noWait, uint32_t milliseconds) {
 }
 
 std::shared_ptr<FileClose> CAVShareRecorder::StopMemberRecord(const std::shared_ptr<Recording>& record) {
-  std::optional<Endings::Ending> ending;
+  std::optional<Ending> ending;
   if (const std::lock_guard guard(lock); current == record) {
     ending = EndCurrent();
     ForgetHdr();

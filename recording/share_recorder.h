@@ -12,9 +12,10 @@
 // called.
 #pragma once
 
-#include "core/services.h"
+#include "core/runtime/services.h"
 #include "platform/display_hdr.h"
-#include "recording/endings.h"
+#include "core/api/deferred_stop.h"
+#include "include/orva/recording.h"
 #include "core/feed/feed.h"
 
 namespace orva {
@@ -77,10 +78,12 @@ class CAVShareRecorder : public CAVAlphaBlender {
   std::atomic<uint32_t> soundRenderer = 0, noiseRemoval = 0;
 
  private:
+  using Ending = std::shared_future<std::shared_ptr<FileClose>>;
+
   RecordSettings SettingsFor(uint32_t flags) const;
   uint32_t Begin(const RecordSettings& settings, const RecordTarget& target, std::shared_ptr<Recording>* begun);
-  std::optional<Endings::Ending> Replace(std::shared_ptr<Recording> next, bool isByHost);
-  std::optional<Endings::Ending> EndCurrent();
+  std::optional<Ending> Replace(std::shared_ptr<Recording> next, bool isByHost);
+  std::optional<Ending> EndCurrent();
   bool WaitForEndings(std::chrono::milliseconds limitInCallback);
   std::shared_ptr<CAVFileWriter> LendWriter();
   std::shared_ptr<Recording> CurrentWithVideo() const;
@@ -105,7 +108,7 @@ class CAVShareRecorder : public CAVAlphaBlender {
   std::shared_ptr<Recording> current;
   bool isStartedByHost = false; // the recorder then holds the library's services
 
-  Endings endings;
+  DeferredStops endings;
 };
 
 } // namespace orva

@@ -1,6 +1,8 @@
 // Synchronized groups.
-#include "recording/groups.h"
-#include "recording/pool.h"
+#include "core/api/export.h"
+#include "core/runtime/background.h"
+#include "core/runtime/services.h"
+#include "recording/sync_recorder.h"
 
 #include <cstdarg>
 
@@ -8,10 +10,15 @@ using namespace orva;
 
 namespace {
 
-template <class Body>
-uint32_t GroupExport(void* handle, Body&& body) noexcept {
-  return ExportOn([&] { return FindGroup(handle); }, body);
+Locator<CAVSyncRecorder> GroupOf(void* handle) { return Locate<CAVSyncRecorder>(handle); }
+
+// The recorders are stopped by their pool, but the file that they share is their group's to finish.
+void StopGroupsAtUnload() try {
+  for (const auto& group : Handles<CAVSyncRecorder>().All()) RunInBackground([group] { (void)group->Stop(true, 0); });
+} catch (const std::exception& error) {
+  WriteLog("StopGroupsAtUnload() FAIL!! %s", error.what());
 }
+const LoadStep stopAtUnload(UnloadWaitOrder - 1, nullptr, StopGroupsAtUnload);
 
 // The leading members with fitting names. False for one that doesn't exist.
 bool ReadMembers(uint32_t count, va_list arguments, std::vector<CAVSyncRecorder::Member>* members) {
@@ -34,7 +41,7 @@ bool ReadMembers(uint32_t count, va_list arguments, std::vector<CAVSyncRecorder:
 
 uint32_t Start(void* group, void** files, uint32_t flags, double segmentSeconds, uint32_t segmentKilobytes,
                const char* key) {
-  return GroupExport(group, [&](CAVSyncRecorder& recorder) {
+  return Export(GroupOf(group), [&](CAVSyncRecorder& recorder) {
     return recorder.Start({nullptr, flags, segmentKilobytes, segmentSeconds, KeyOrNull(key)}, files);
   });
 }
@@ -50,7 +57,7 @@ uint32_t ORVA_CREATE_SYNCHRONIZED_RECORD(void** group, uint32_t count, ...) {
     std::vector<CAVSyncRecorder::Member> members;
     if (!ReadMembers(count, arguments, &members) || members.size() < FewestMembers) return status::InvalidArgument;
     if (members.size() > MaxStreams && CAVSyncRecorder::ShareOneFile(members)) return status::InvalidArgument;
-    *group = CreateGroup(std::move(members));
+    *group = Handles<CAVSyncRecorder>().Add(std::make_shared<CAVSyncRecorder>(std::move(members)));
     return status::Success;
   });
   va_end(arguments);
@@ -58,10 +65,9 @@ uint32_t ORVA_CREATE_SYNCHRONIZED_RECORD(void** group, uint32_t count, ...) {
 }
 
 uint32_t ORVA_DESTROY_SYNCHRONIZED_RECORD(void* group) {
-  return GroupExport(group, [&](CAVSyncRecorder&) {
-    WriteLog("ORVA_DESTROY_SYNCHRONIZED_RECORD( %08X )", group);
-    DestroyGroup(group);
-  });
+  const auto target = Withdraw<CAVSyncRecorder>(group);
+  return LoggedExport(__func__, target,
+                      [&](CAVSyncRecorder&) { RunStop([owned = target.object] { owned->Destroy(); }); });
 }
 
 uint32_t ORVA_START_SYNCHRONIZED_RECORD(void* group, uint32_t flags, double segmentSeconds, uint32_t segmentKilobytes,
@@ -75,17 +81,17 @@ uint32_t ORVA_START_SYNCHRONIZED_TIMESHIFT_RECORD(void* group, void** files, uin
 }
 
 uint32_t ORVA_STOP_SYNCHRONIZED_RECORD(void* group, uint32_t noWait, uint32_t milliseconds) {
-  return GroupExport(group, [&](CAVSyncRecorder& recorder) { return recorder.Stop(noWait, milliseconds); });
+  return Export(GroupOf(group), [&](CAVSyncRecorder& recorder) { return recorder.Stop(noWait, milliseconds); });
 }
 
 uint32_t ORVA_PAUSE_SYNCHRONIZED_RECORD(void* group) {
-  return GroupExport(group, [](CAVSyncRecorder& recorder) { recorder.Pause(); });
+  return Export(GroupOf(group), [](CAVSyncRecorder& recorder) { recorder.Pause(); });
 }
 
 uint32_t ORVA_RESUME_SYNCHRONIZED_RECORD(void* group) {
-  return GroupExport(group, [](CAVSyncRecorder& recorder) { recorder.Resume(); });
+  return Export(GroupOf(group), [](CAVSyncRecorder& recorder) { recorder.Resume(); });
 }
 
 uint32_t ORVA_SEGMENT_SYNCHRONIZED_RECORD(void* group) {
-  return GroupExport(group, [](CAVSyncRecorder& recorder) { recorder.Segment(); });
+  return Export(GroupOf(group), [](CAVSyncRecorder& recorder) { recorder.Segment(); });
 }

@@ -1,6 +1,6 @@
 #include "recording/sync_recorder.h"
 
-#include "core/clock.h"
+#include "core/runtime/clock.h"
 #include "recording/pool.h"
 
 #include <algorithm>
@@ -170,10 +170,7 @@ uint32_t CAVSyncRecorder::Stop(bool noWait, uint32_t milliseconds) {
   const auto closes = std::make_shared<Closes>();
   if (const std::lock_guard guard(stopLock); !IsStopping()) {
     Pause(); // each member takes its time to stop; this way they all end at one moment
-    stops.Begin([this, closes] {
-      *closes = StopMembers();
-      return nullptr;
-    });
+    stops.Begin([this, closes] { *closes = StopMembers(); });
   }
   if (CallbackScope::IsInsideAny()) return status::Success;
   stops.WaitForAll();

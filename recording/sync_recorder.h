@@ -4,7 +4,8 @@
 #pragma once
 
 #include "core/record/record_member.h"
-#include "recording/endings.h"
+#include "core/api/deferred_stop.h"
+#include "core/api/handle_table.h"
 
 #include <atomic>
 #include <string>
@@ -13,7 +14,7 @@ namespace orva {
 
 std::unique_ptr<RecordMember> FindRecorderMember(uint32_t record); // null for a number past the pool
 
-class CAVSyncRecorder {
+class CAVSyncRecorder : public HandleObject {
  public:
   struct Member {
     std::string fileName;
@@ -54,7 +55,7 @@ class CAVSyncRecorder {
   std::shared_ptr<FileClose> fileClose; // of the last file
 
   std::mutex stopLock; // merges stops that several members' callbacks request at once
-  Endings stops;
+  DeferredStops stops;
 };
 
 } // namespace orva

@@ -1,6 +1,6 @@
 #include "recording/timeline.h"
 
-#include "core/clock.h"
+#include "core/runtime/clock.h"
 
 #include <algorithm>
 #include <cstdlib>

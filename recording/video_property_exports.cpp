@@ -32,7 +32,7 @@ constexpr char ExtendedLine[] =
 
 template <class Values, class... Given>
 uint32_t SetProperties(const char* name, const char* line, Values valuesOf, uint32_t record, Given... given) {
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     WriteLog(line, name, record, given...);
     VideoProperties properties = {KeepAllSettings(), {}, {}};
     valuesOf(properties) = std::tie(given...);
@@ -46,7 +46,7 @@ uint32_t GetProperties(const char* name, const char* line, Values valuesOf, uint
   constexpr size_t OptionalOutputs = 3;
   const std::array isMissing = {outputs == nullptr...};
   if (std::count(isMissing.begin(), isMissing.end() - OptionalOutputs, true)) return status::InvalidArgument;
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     VideoProperties properties = recorder.GetVideoProperty();
     const auto handOut = [&](const Value&... values) {
       ((outputs ? void(*outputs = values) : void()), ...);
@@ -57,7 +57,7 @@ uint32_t GetProperties(const char* name, const char* line, Values valuesOf, uint
 }
 
 uint32_t SetAdjustment(const char* name, PictureAdjustment what, uint32_t record, uint32_t value) {
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     WriteLog("%s( %d, %d )", name, record, value);
     if (const auto recording = recorder.Current()) recording->preview.Adjust(what, value);
   });
@@ -65,7 +65,7 @@ uint32_t SetAdjustment(const char* name, PictureAdjustment what, uint32_t record
 
 uint32_t GetAdjustment(const char* name, PictureAdjustment what, uint32_t record, uint32_t* value) {
   if (!value) return status::InvalidArgument;
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     if (const auto recording = recorder.Current()) recording->preview.ReadAdjustment(what, value);
     WriteLog("%s( %d, %d )", name, record, *value);
   });
@@ -119,7 +119,7 @@ uint32_t ORVA_GET_VIDEO_SHARE_RECORD_PROPERTY_EX(
 
 uint32_t ORVA_SET_VIDEO_SHARE_RECORD_DYNAMIC_PROPERTY_EX(uint32_t record, uint32_t mode, uint32_t quality,
                                                          uint32_t bitRate, uint32_t gop) {
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     WriteLog("ORVA_SET_VIDEO_SHARE_RECORD_DYNAMIC_PROPERTY_EX( %d, %d, %d, %d, %d )", record, mode, quality, bitRate,
              gop);
     return recorder.SetVideoDynamicProperty(mode, quality, bitRate, gop);
@@ -129,7 +129,7 @@ uint32_t ORVA_SET_VIDEO_SHARE_RECORD_DYNAMIC_PROPERTY_EX(uint32_t record, uint32
 uint32_t ORVA_GET_VIDEO_SHARE_RECORD_DYNAMIC_PROPERTY_EX(uint32_t record, uint32_t* mode, uint32_t* quality,
                                                          uint32_t* bitRate, uint32_t* gop) {
   if (!mode || !quality || !bitRate || !gop) return status::InvalidArgument;
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     const EncoderSettings encoder = recorder.GetVideoProperty().encoder;
     std::tie(*mode, *quality, *bitRate, *gop) = std::tie(encoder.mode, encoder.quality, encoder.bitRate, encoder.gop);
     WriteLog("ORVA_GET_VIDEO_SHARE_RECORD_DYNAMIC_PROPERTY_EX( %d, %d, %d, %d, %d )", record, *mode, *quality, *bitRate,
@@ -139,7 +139,7 @@ uint32_t ORVA_GET_VIDEO_SHARE_RECORD_DYNAMIC_PROPERTY_EX(uint32_t record, uint32
 
 uint32_t ORVA_SET_VIDEO_SHARE_RECORD_HDR(uint32_t record, uint32_t hdr, uint32_t displayHdr, void* device) {
   if (!device) return status::InvalidArgument;
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     const uint32_t result = recorder.SetVideoHDR(hdr, displayHdr, device);
     WriteLog("ORVA_SET_VIDEO_SHARE_RECORD_HDR( %d, %d, %d, %08X )", record, hdr, displayHdr, device);
     return result;
@@ -149,7 +149,7 @@ uint32_t ORVA_SET_VIDEO_SHARE_RECORD_HDR(uint32_t record, uint32_t hdr, uint32_t
 uint32_t ORVA_GET_VIDEO_SHARE_RECORD_HDR(uint32_t record, uint32_t* hdr, uint32_t* displayHdrIsOn,
                                          uint32_t* displayHdrIsSupported) {
   if (!hdr || !displayHdrIsOn || !displayHdrIsSupported) return status::InvalidArgument;
-  return RecorderExport(record, [&](CAVShareRecorder& recorder) {
+  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     const CAVShareRecorder::Hdr state = recorder.GetVideoHDR();
     *hdr = state.value;
     *displayHdrIsOn = state.isDisplayOn;

@@ -2,7 +2,7 @@
 // costs, and the chroma key on all cores. The machine may be busy: contenders take turns and medians count.
 #include "companions/engine/color_space.h"
 #include "companions/engine/libav.h"
-#include "core/overlay.h"
+#include "core/overlay/alpha_blender.h"
 #include "core/overlay/text_object.h"
 #include "include/orva.h"
 #include "tests/support/patterns.h"
@@ -160,8 +160,8 @@ void CompareBlending(uint32_t colorSpace, AVPixelFormat rivalFormat, const char*
   FilterOverlay rival(rivalFormat, rivalFormatName, stickers);
   CAVAlphaBlender overlay;
   const Sticker& logo = stickers[1];
-  overlay.SetText(0, CaptionArea, Caption, CaptionLook, {});
-  overlay.SetBuffer(
+  (void)overlay.SetText(0, CaptionArea, Caption, CaptionLook, {});
+  (void)overlay.SetBuffer(
       1, {{logo.x, logo.y}, {color::Rgba32, logo.rgba.data(), uint32_t(logo.width), uint32_t(logo.height)}}, {});
   Frame frame(colorSpace);
   const std::vector<double> times = Medians({[&] { frame.Blend(overlay); }, [&] { rival.Blend(); }});

@@ -1,6 +1,6 @@
 #include "core/audio/audio_encoding.h"
 
-#include "core/log.h"
+#include "core/runtime/log.h"
 
 #include <algorithm>
 #include <cstdlib>

@@ -1,7 +1,7 @@
 // Exports on PCM buffers of the host.
 #include "companions/analysis/dominant_frequency.h"
 #include "core/audio/audio_utilities.h"
-#include "core/export.h"
+#include "core/api/export.h"
 
 using namespace orva;
 
@@ -29,7 +29,7 @@ uint32_t ORVA_GET_AUDIO_BUFFER_VOLUME_DB(const uint8_t* buffer, uint32_t length,
 uint32_t ORVA_GET_AUDIO_BUFFER_FAST_FOURIER_TRANSFORM_DATA(const uint8_t* buffer, uint32_t length, uint32_t channels,
                                                            uint32_t bits, uint32_t sampleRate, uint32_t channel,
                                                            double* frequency, double* amplitude) {
-  return Export([&]() -> uint32_t {
+  return Export([&] {
     const uint32_t frames = CountFrames(buffer, length, {channels, bits, sampleRate}, channel);
     if (!frequency || !amplitude || !frames) return status::InvalidArgument;
     if (bits % 8) return status::NotSupported;
@@ -50,7 +50,7 @@ uint32_t ORVA_RESCALE_AUDIO_BUFFER(uint8_t* buffer, uint32_t length, uint32_t ch
 uint32_t ORVA_RESAMPLE_AUDIO_BUFFER(const uint8_t* source, uint32_t sourceLength, uint32_t sourceChannels,
                                     uint32_t sourceBits, uint32_t sourceRate, uint8_t* destination, uint32_t* size,
                                     uint32_t channels, uint32_t bits, uint32_t sampleRate) {
-  return Export([&]() -> uint32_t {
+  return Export([&] {
     return ResampleAudio(source, sourceLength, {sourceChannels, sourceBits, sourceRate}, destination, size,
                          {channels, bits, sampleRate});
   });

@@ -1,7 +1,7 @@
 #include "core/audio/audio_utilities.h"
 
 #include "companions/noise/noise.h"
-#include "core/status.h"
+#include "core/api/status.h"
 #include "primitives/prim.h"
 
 #include <algorithm>

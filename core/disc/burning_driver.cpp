@@ -1,8 +1,8 @@
 #include "core/disc/burning_driver.h"
 
-#include "core/log.h"
+#include "core/runtime/log.h"
 #include "core/record/open_files.h"
-#include "core/status.h"
+#include "core/api/status.h"
 
 #include <array>
 
@@ -40,7 +40,7 @@ void Publish(char letter, std::shared_ptr<const disc::DiscLibrary> library) {
 
 } // namespace
 
-uint32_t CAVBurningDriver::Create(char driveLetter, const char* newText) {
+Status CAVBurningDriver::Create(char driveLetter, const char* newText) {
   constexpr size_t LongestText = 259;
   library = disc::LoadDiscLibrary();
   if (!library) return status::NotSupported;
@@ -50,15 +50,14 @@ uint32_t CAVBurningDriver::Create(char driveLetter, const char* newText) {
   return status::Success;
 }
 
-uint32_t CAVBurningDriver::Destroy(bool log) {
-  if (log) WriteLog("CAVBurningDriver::Destroy()");
-  Stop(log);
+void CAVBurningDriver::Destroy() {
+  WriteLog("CAVBurningDriver::Destroy()");
+  (void)Stop(true); // logs its failure
   drive.clear();
   text.clear();
-  return status::Success;
 }
 
-uint32_t CAVBurningDriver::Start() {
+Status CAVBurningDriver::Start() {
   WriteLog("CAVBurningDriver::Start( %C -> )", drive[0]);
   const std::lock_guard guard(lock);
   if (disc::IsDriveLetter(drive[0]) && !isStarted) {
@@ -73,7 +72,7 @@ uint32_t CAVBurningDriver::Start() {
   return status::Success;
 }
 
-uint32_t CAVBurningDriver::Stop(bool log) {
+Status CAVBurningDriver::Stop(bool log) {
   const char letter = drive.empty() ? ' ' : drive[0];
   if (log) WriteLog("CAVBurningDriver::Stop( %C -> )", letter);
   const std::lock_guard guard(lock);
@@ -90,7 +89,7 @@ uint32_t CAVBurningDriver::Stop(bool log) {
   return status::Success;
 }
 
-uint32_t CAVBurningDriver::Operate(const char* name, int (*operation)()) {
+Status CAVBurningDriver::Operate(const char* name, int (*operation)()) {
   const std::lock_guard guard(chosenDriveLock);
   if (library->setDriver(drive.c_str()) != disc::Done) return status::NotUsable;
   if (operation() != disc::Done) return status::Failed;
@@ -98,7 +97,7 @@ uint32_t CAVBurningDriver::Operate(const char* name, int (*operation)()) {
   return status::Success;
 }
 
-uint32_t CAVBurningDriver::GetDiscInfo(int32_t* first, int32_t* second, uint32_t* value, uint64_t* count) {
+Status CAVBurningDriver::GetDiscInfo(int32_t* first, int32_t* second, uint32_t* value, uint64_t* count) {
   if (!first || !second || !value || !count) return status::InvalidArgument;
   const std::lock_guard guard(chosenDriveLock);
   if (library->setDriver(drive.c_str()) != disc::Done) return status::NotUsable;

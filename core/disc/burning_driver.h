@@ -4,31 +4,32 @@
 #pragma once
 
 #include "core/disc/disc_library.h"
+#include "core/api/status.h"
+#include "core/api/handle_table.h"
 
 #include <mutex>
 #include <string>
 
 namespace orva {
 
-// Methods return status codes.
-class CAVBurningDriver {
+class CAVBurningDriver : public HandleObject {
  public:
   CAVBurningDriver() = default;
-  ~CAVBurningDriver() { Stop(false); }
+  ~CAVBurningDriver() { (void)Stop(false); }
   CAVBurningDriver(const CAVBurningDriver&) = delete;
   CAVBurningDriver& operator=(const CAVBurningDriver&) = delete;
 
-  uint32_t Create(char driveLetter, const char* text); // all else needs its success
-  uint32_t Destroy(bool log);
-  uint32_t Start();
-  uint32_t Stop(bool log);
-  uint32_t UnloadDisc() { return Operate("UnloadDisc", library->unload); }
-  uint32_t LoadDisc() { return Operate("LoadDisc", library->load); }
-  uint32_t EraseDisc() { return Operate("EraseDisc", library->eraseDisc); }
-  uint32_t GetDiscInfo(int32_t* first, int32_t* second, uint32_t* value, uint64_t* count);
+  Status Create(char driveLetter, const char* text); // all else needs its success
+  void Destroy();
+  Status Start();
+  Status Stop(bool log);
+  Status UnloadDisc() { return Operate("UnloadDisc", library->unload); }
+  Status LoadDisc() { return Operate("LoadDisc", library->load); }
+  Status EraseDisc() { return Operate("EraseDisc", library->eraseDisc); }
+  Status GetDiscInfo(int32_t* first, int32_t* second, uint32_t* value, uint64_t* count);
 
  private:
-  uint32_t Operate(const char* name, int (*operation)());
+  Status Operate(const char* name, int (*operation)());
 
   std::shared_ptr<const disc::DiscLibrary> library;
   std::string drive, text; // the letter as the host gave it

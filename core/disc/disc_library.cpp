@@ -1,6 +1,6 @@
 #include "core/disc/disc_library.h"
 
-#include "core/log.h"
+#include "core/runtime/log.h"
 #include "platform/program.h"
 
 #include <mutex>

@@ -56,7 +56,7 @@ uint32_t AudioInput::StatusOfMissingTrack() const { return tracks.empty() ? stat
 
 uint32_t AudioInput::FeedPcm(PcmBytes pcm, const PcmFormat* pcmFormat, double time) {
   if (tracks.empty()) return status::Success;
-  const uint32_t result = gate.Pass([&] {
+  const uint32_t result = gate.Pass([&]() -> uint32_t {
     if (const uint32_t failure = converter.Convert(&pcm, pcmFormat ? *pcmFormat : format, format)) return failure;
     Take(0, pcm, time);
     return status::Success;

@@ -1,6 +1,6 @@
 #include "core/feed/feed.h"
 
-#include "core/log.h"
+#include "core/runtime/log.h"
 
 namespace orva {
 

@@ -1,7 +1,7 @@
 // FeedGate: a mutex for an input that detects deadlock and can be closed for good.
 #pragma once
 
-#include "core/status.h"
+#include "core/api/status.h"
 
 #include <condition_variable>
 

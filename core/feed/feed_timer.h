@@ -1,7 +1,7 @@
 // RecordTimer: a media timer that paces one kind of a recording's inputs, and the times of its ticks in that record.
 #pragma once
 
-#include "core/media_timer.h"
+#include "core/runtime/media_timer.h"
 #include "recording/timeline.h"
 
 #include <functional>

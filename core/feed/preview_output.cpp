@@ -1,6 +1,6 @@
 #include "core/feed/preview_output.h"
 
-#include "core/configuration.h"
+#include "core/runtime/configuration.h"
 #include "core/encoder.h"
 #include "core/volume.h"
 
@@ -43,8 +43,8 @@ EngineHandle CreateDecoder(const std::string& vendor, const std::string& kind, c
 bool PreviewOutput::OpenDisplay(const PreviewWindow& window, const FrameFormat& format) {
   const ColorSpaceLayout* layout = FindColorSpace(format.colorSpace);
   if (!layout) return false;
-  display =
-      CreateDecoder("", layout->name, {window.handle, !window.stretch, configuration.EV != 0, window.displayMode});
+  display = CreateDecoder("", layout->name,
+                          {window.handle, !window.stretch, configuration.prefersNewRenderer != 0, window.displayMode});
   if (display < 0) return false;
   hook.Attach(window.handle, display);
   LUMSDK_SET_FORMAT(display, format.colorSpace, format.width, format.height, layout->bitsPerPixel, format.frameRate);

@@ -63,7 +63,7 @@ void VideoInput::Stop() {
 
 uint32_t VideoInput::FeedRaw(Eye eye, const CheckedFrame& source, bool makeKeyFrame, double time) {
   if (!IsPackedFormat(workColorSpace, format.width, format.height)) return status::NoFormat;
-  return gate.Pass([&] {
+  return gate.Pass([&]() -> uint32_t {
     if (isStereo) return KeepEye(eye, source, time);
     const std::optional<Stamp> stamp = eye == Eye::Left ? timeline.StampVideo(time, true) : std::nullopt;
     if (!stamp) return status::Success;

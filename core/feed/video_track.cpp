@@ -1,6 +1,6 @@
 #include "core/feed/video_track.h"
 
-#include "core/status.h"
+#include "core/api/status.h"
 
 #include <utility>
 

@@ -1,6 +1,6 @@
 #include "core/feed/worker.h"
 
-#include "core/log.h"
+#include "core/runtime/log.h"
 #include "platform/thread.h"
 
 #include <utility>

@@ -1,9 +1,9 @@
-#include "core/overlay.h"
+#include "core/overlay/alpha_blender.h"
 
 #include "companions/engine/color_space.h"
 #include "core/overlay/object.h"
 #include "core/overlay/image_object.h"
-#include "core/status.h"
+#include "core/api/status.h"
 #include "platform/program.h"
 
 #include <algorithm>
@@ -58,13 +58,13 @@ CAVAlphaBlender::Blended CAVAlphaBlender::BlendFrame(const FrameToBlend& frame, 
   return result;
 }
 
-uint32_t CAVAlphaBlender::MoveObject(uint32_t object, int32_t x, int32_t y, OverlayShowing showing) {
+Status CAVAlphaBlender::MoveObject(uint32_t object, int32_t x, int32_t y, OverlayShowing showing) {
   if (showing.stage >= OverlayStages) return status::InvalidArgument;
   objects->Move(object, x, y, showing);
   return status::Success;
 }
 
-uint32_t CAVAlphaBlender::GetTextBoundary(const OverlayText& text, uint32_t* width, uint32_t* height) {
+Status CAVAlphaBlender::GetTextBoundary(const OverlayText& text, uint32_t* width, uint32_t* height) {
   if (!IsValidStyle(text)) return status::InvalidArgument;
   const platform::TextSize size = platform::MeasureText(LineOf(text));
   if (width) *width = size.width;
@@ -72,13 +72,13 @@ uint32_t CAVAlphaBlender::GetTextBoundary(const OverlayText& text, uint32_t* wid
   return status::Success;
 }
 
-uint32_t CAVAlphaBlender::GetTextBoundaryW(const OverlayTextW& text, uint32_t* width, uint32_t* height) {
+Status CAVAlphaBlender::GetTextBoundaryW(const OverlayTextW& text, uint32_t* width, uint32_t* height) {
   const std::string letters = Utf8OrEmpty(text.text), fontName = Utf8OrEmpty(text.fontName);
   return GetTextBoundary({letters.c_str(), fontName.c_str(), text.fontStyle, text.fontSize}, width, height);
 }
 
-uint32_t CAVAlphaBlender::SetText(uint32_t object, const OverlayArea& area, const OverlayText& text,
-                                  const OverlayTextLook& look, OverlayShowing showing) {
+Status CAVAlphaBlender::SetText(uint32_t object, const OverlayArea& area, const OverlayText& text,
+                                const OverlayTextLook& look, OverlayShowing showing) {
   if (showing.stage >= OverlayStages || !IsValidStyle(text) || !IsValidLook(look)) return status::InvalidArgument;
   if (!text.text || !*text.text || !look.transparency) return Hide(object);
   TextDesign design = DesignText(area, text, look);
@@ -90,21 +90,21 @@ uint32_t CAVAlphaBlender::SetText(uint32_t object, const OverlayArea& area, cons
     return status::Success;
   }
   Layer layer;
-  if (const uint32_t result = RenderText(design, &layer); result != status::Success) return result;
+  if (const Status result = RenderText(design, &layer); result != status::Success) return result;
   if (layer.frames.empty()) return Hide(object);
   objects->Show(object, &layer, area.x, area.y, showing);
   slot.text = std::move(design);
   return status::Success;
 }
 
-uint32_t CAVAlphaBlender::SetTextW(uint32_t object, const OverlayArea& area, const OverlayTextW& text,
-                                   const OverlayTextLook& look, OverlayShowing showing) {
+Status CAVAlphaBlender::SetTextW(uint32_t object, const OverlayArea& area, const OverlayTextW& text,
+                                 const OverlayTextLook& look, OverlayShowing showing) {
   const std::string letters = Utf8OrEmpty(text.text), fontName = Utf8OrEmpty(text.fontName);
   return SetText(object, area, {letters.c_str(), fontName.c_str(), text.fontStyle, text.fontSize}, look, showing);
 }
 
-uint32_t CAVAlphaBlender::SetPicture(uint32_t object, const OverlayArea& area, const char* fileName,
-                                     uint32_t transparency, OverlayShowing showing) {
+Status CAVAlphaBlender::SetPicture(uint32_t object, const OverlayArea& area, const char* fileName,
+                                   uint32_t transparency, OverlayShowing showing) {
   if (showing.stage >= OverlayStages) return status::InvalidArgument;
   if (!fileName || !*fileName) return Hide(object);
   if (!IsKnownImageFile(fileName)) return status::NotSupported;
@@ -112,7 +112,7 @@ uint32_t CAVAlphaBlender::SetPicture(uint32_t object, const OverlayArea& area, c
   if (!FitsInObject(std::max(area.width, 1), std::max(area.height, 1))) return status::InvalidArgument;
 
   LoadedImages loaded = LoadImages({fileName, area.width, area.height, AsAlpha(transparency)});
-  if (loaded.effect == LoadedImages::Hide) Hide(object);
+  if (loaded.effect == LoadedImages::Hide) (void)Hide(object);
   if (loaded.effect != LoadedImages::Show) return loaded.status;
   AV_OSD_OBJECT_INFO& slot = objects->SlotOf(object);
   const std::lock_guard lock(slot.fillMutex);
@@ -121,9 +121,9 @@ uint32_t CAVAlphaBlender::SetPicture(uint32_t object, const OverlayArea& area, c
   return loaded.status;
 }
 
-uint32_t CAVAlphaBlender::SetBuffer(uint32_t object, const OverlayBuffer& buffer, OverlayShowing showing) {
+Status CAVAlphaBlender::SetBuffer(uint32_t object, const OverlayBuffer& buffer, OverlayShowing showing) {
   if (showing.stage >= OverlayStages) return status::InvalidArgument;
-  if (const uint32_t result = CheckBuffer(buffer); result != status::Success) return result;
+  if (const Status result = CheckBuffer(buffer); result != status::Success) return result;
   if (ShowsNothing(buffer)) return Hide(object);
   AV_OSD_OBJECT_INFO& slot = objects->SlotOf(object);
   const std::lock_guard lock(slot.fillMutex);
@@ -134,7 +134,7 @@ uint32_t CAVAlphaBlender::SetBuffer(uint32_t object, const OverlayBuffer& buffer
   return status::Success;
 }
 
-uint32_t CAVAlphaBlender::Hide(uint32_t object) {
+Status CAVAlphaBlender::Hide(uint32_t object) {
   objects->Hide(object);
   return status::Success;
 }

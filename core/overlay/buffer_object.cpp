@@ -1,7 +1,7 @@
 #include "core/overlay/buffer_object.h"
 
 #include "companions/engine/color_space.h"
-#include "core/status.h"
+#include "core/api/status.h"
 #include "primitives/prim.h"
 
 #include <algorithm>
@@ -134,7 +134,7 @@ bool ShowsNothing(const OverlayBuffer& buffer) {
 bool IsKeyed(const OverlayBuffer& buffer) { return HasKeyColor(buffer) && !HasOwnAlpha(buffer.source); }
 int TargetWidth(const OverlayBuffer& buffer) { return int(TargetSide(buffer.target.width, CropOf(buffer).width)); }
 
-uint32_t CheckBuffer(const OverlayBuffer& buffer) {
+Status CheckBuffer(const OverlayBuffer& buffer) {
   const OverlaySource& source = buffer.source;
   if (!std::ranges::count(bufferColorSpaces, source.colorSpace)) return status::NotSupported;
   if (ShowsNothing(buffer)) return status::Success;

@@ -2,11 +2,12 @@
 #pragma once
 
 #include "core/overlay/keyer.h"
+#include "core/api/status.h"
 
 namespace orva::overlay {
 
 // Whether color space, sizes and rectangles fit, as a status. A buffer that shows nothing needs no sizes.
-uint32_t CheckBuffer(const OverlayBuffer& buffer);
+Status CheckBuffer(const OverlayBuffer& buffer);
 bool ShowsNothing(const OverlayBuffer& buffer);
 bool IsKeyed(const OverlayBuffer& buffer);    // buffers with an alpha of their own never are
 int TargetWidth(const OverlayBuffer& buffer); // of a buffer that passed the check

@@ -1,7 +1,7 @@
 #include "core/overlay/chroma_key.h"
 
 #include "companions/engine/color_space.h"
-#include "core/export.h"
+#include "core/api/export.h"
 #include "core/overlay/buffer_object.h"
 #include "core/overlay/bitmap.h"
 #include "platform/thread.h"
@@ -88,8 +88,8 @@ void ChromaKeyBandWorker(const AV_CHROMAKEY_JOB_INFO& job, uint32_t band) {
   keyer.bitmap.Apply(*job.background, 0, top);
 }
 
-uint32_t RunBands(const AV_CHROMAKEY_JOB_INFO& job) {
-  std::array<uint32_t, PooledKeyers> results{};
+Status RunBands(const AV_CHROMAKEY_JOB_INFO& job) {
+  std::array<Status, PooledKeyers> results{};
   const auto run = [&](uint32_t band) {
     results[band] = Export([&] {
       ChromaKeyBandWorker(job, band);
@@ -115,8 +115,8 @@ uint32_t RunBands(const AV_CHROMAKEY_JOB_INFO& job) {
 
 } // namespace
 
-uint32_t CalculateChromaKey(uint32_t number, const OverlayBuffer& buffer, const KeyedOutputs& outputs) {
-  if (const uint32_t result = CheckBuffer(buffer); result != status::Success) return result;
+Status CalculateChromaKey(uint32_t number, const OverlayBuffer& buffer, const KeyedOutputs& outputs) {
+  if (const Status result = CheckBuffer(buffer); result != status::Success) return result;
   if (ShowsNothing(buffer) || !IsKeyed(buffer)) return status::Success;
   if (!RowsFit(outputs, TargetWidth(buffer))) return status::InvalidArgument;
   PooledKeyer& keyer = pool[number];
@@ -125,10 +125,10 @@ uint32_t CalculateChromaKey(uint32_t number, const OverlayBuffer& buffer, const 
   return status::Success;
 }
 
-uint32_t CalculateChromaKeyInBands(const OverlayBuffer& buffer, const KeyedOutputs& outputs,
-                                   const FrameToBlend& background, uint32_t threads) {
+Status CalculateChromaKeyInBands(const OverlayBuffer& buffer, const KeyedOutputs& outputs,
+                                 const FrameToBlend& background, uint32_t threads) {
   if (buffer.source.colorSpace != color::Yv12) return status::NotSupported;
-  if (const uint32_t result = CheckBuffer(buffer); result != status::Success) return result;
+  if (const Status result = CheckBuffer(buffer); result != status::Success) return result;
   if (ShowsNothing(buffer)) return status::Success;
   std::optional<FramePlanes> planes;
   if (background.data && background.length) {

@@ -2,7 +2,8 @@
 // of which keeps its tables and planes for the next frame and serves one call at a time.
 #pragma once
 
-#include "core/overlay.h"
+#include "core/overlay/alpha_blender.h"
+#include "core/api/status.h"
 
 namespace orva::overlay {
 
@@ -16,11 +17,11 @@ struct KeyedOutputs {
 };
 
 // On the caller's thread. Both return a status.
-uint32_t CalculateChromaKey(uint32_t keyer, const OverlayBuffer& buffer, const KeyedOutputs& outputs);
+Status CalculateChromaKey(uint32_t keyer, const OverlayBuffer& buffer, const KeyedOutputs& outputs);
 
 // The whole of a YV12 buffer at its own size, in horizontal bands with a thread each (0: one for each CPU). The
 // results are those of one thread. A background that has data, of the same size, gets the keyed image blended in.
-uint32_t CalculateChromaKeyInBands(const OverlayBuffer& buffer, const KeyedOutputs& outputs,
-                                   const FrameToBlend& background, uint32_t threads);
+Status CalculateChromaKeyInBands(const OverlayBuffer& buffer, const KeyedOutputs& outputs,
+                                 const FrameToBlend& background, uint32_t threads);
 
 } // namespace orva::overlay

@@ -1,5 +1,5 @@
 // Chroma keying of the host's own frames. These calls come for every frame and write no log line.
-#include "core/export.h"
+#include "core/api/export.h"
 #include "core/overlay/chroma_key.h"
 
 using namespace orva;
@@ -11,7 +11,7 @@ uint32_t ORVA_CALCULATE_CHROMAKEY(uint32_t keyer, uint32_t colorSpace, const uin
                                   uint32_t outputStride, uint32_t alpha, uint32_t keyColor, int32_t keyThreshold,
                                   uint32_t cleanUpLevel, uint32_t removeSpill, int32_t spillThreshold,
                                   uint32_t /*frameColorSpace*/, uint8_t* /*frame*/, uint32_t /*frameLength*/) {
-  return Export([&]() -> uint32_t {
+  return Export([&] {
     if (keyer >= overlay::PooledKeyers) return status::InvalidArgument;
     const OverlayBuffer request{.target = {0, 0, targetWidth, targetHeight},
                                 .source = {colorSpace, buffer, width, height, stride},
@@ -30,7 +30,7 @@ uint32_t ORVA_CALCULATE_CHROMAKEY_MT(uint32_t keyer, uint32_t colorSpace, const 
                                      uint32_t alpha, uint32_t keyColor, int32_t keyThreshold, uint32_t cleanUpLevel,
                                      uint32_t removeSpill, int32_t spillThreshold, uint32_t frameColorSpace,
                                      uint8_t* frame, uint32_t frameLength, uint32_t threads) {
-  return Export([&]() -> uint32_t {
+  return Export([&] {
     if (keyer >= overlay::PooledKeyers) return status::InvalidArgument;
     const OverlayBuffer request{.target = {},
                                 .source = {colorSpace, buffer, width, height, stride},

@@ -1,7 +1,7 @@
 // Where the samples of a raw frame lie, for every color space that is blended.
 #pragma once
 
-#include "core/overlay.h"
+#include "core/overlay/alpha_blender.h"
 #include "core/overlay/image.h"
 
 #include <optional>

@@ -1,7 +1,7 @@
 #include "core/overlay/image_object.h"
 
 #include "companions/images/images.h"
-#include "core/status.h"
+#include "core/api/status.h"
 #include "platform/ini_file.h"
 
 #include <algorithm>
@@ -17,7 +17,7 @@ constexpr uint64_t MaxDecodedPixels = 1 << 30; // of all frames before scaling: 
 constexpr int64_t MaxSequenceLength = 65536;
 constexpr char Section[] = "OUTLINE";
 
-uint32_t StatusOf(Result result) {
+Status StatusOf(Result result) {
   if (result == Result::Loaded) return status::Success;
   return result == Result::Unreadable ? status::Failed : status::NotSupported;
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/overlay/image.h"
+#include "core/api/status.h"
 
 #include <string>
 
@@ -16,7 +17,7 @@ struct ImageRequest {
 bool IsKnownImageFile(const std::string& fileName);
 
 struct LoadedImages {
-  uint32_t status;
+  Status status;
   enum { Keep, Hide, Show } effect; // on the object; a sequence may be shown although some of its files failed
   Layer layer = {};
 };

@@ -1,6 +1,6 @@
 #include "core/overlay/keyer.h"
 
-#include "core/configuration.h"
+#include "core/runtime/configuration.h"
 #include "include/orva.h"
 #include "primitives/prim.h"
 
@@ -70,7 +70,7 @@ YCbCr ToYCbCr(uint32_t color) {
 }
 
 Box Keyer::Key(const Image& image, const ChromaKey& key, uint8_t alpha, const OverlayBorder& outline) {
-  if (configuration.KY && !matting) matting = std::make_unique<OpMatting>();
+  if (configuration.usesSoftMatting && !matting) matting = std::make_unique<OpMatting>();
   if (matting)
     KeyWithMatting(image, key, alpha);
   else if (KindOfKey(key.color) == KeyKind::Other)

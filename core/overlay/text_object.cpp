@@ -1,6 +1,6 @@
 #include "core/overlay/text_object.h"
 
-#include "core/status.h"
+#include "core/api/status.h"
 #include "include/orva.h"
 
 #include <algorithm>
@@ -9,7 +9,7 @@ namespace orva::overlay {
 namespace {
 
 constexpr uint32_t MaxOutlineWidth = 255; // every pixel of it is a stroke of its own
-constexpr uint32_t NoBitmap = status::End;
+constexpr Status NoBitmap = status::End;
 
 platform::Color FromArgb(uint32_t color, uint32_t transparency) {
   const uint8_t alpha = DivideBy255((color >> 24) * AsAlpha(transparency));
@@ -49,7 +49,7 @@ TextDesign DesignText(const OverlayArea& area, const OverlayText& text, const Ov
            .outlineWidth = look.outlineWidth}};
 }
 
-uint32_t RenderText(const TextDesign& design, Layer* layer) {
+Status RenderText(const TextDesign& design, Layer* layer) {
   platform::TextBox box = design.box;
   if (!box.width || !box.height) {
     const platform::TextSize measured = platform::MeasureText(design.line);

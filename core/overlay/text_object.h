@@ -4,6 +4,7 @@
 #include "core/overlay/image.h"
 #include "core/overlay/requests.h"
 #include "platform/text.h"
+#include "core/api/status.h"
 
 namespace orva::overlay {
 
@@ -21,6 +22,6 @@ platform::TextLine LineOf(const OverlayText& text);
 TextDesign DesignText(const OverlayArea& area, const OverlayText& text, const OverlayTextLook& look);
 
 // Returns a status. The layer stays without a frame when the box has no size.
-uint32_t RenderText(const TextDesign& design, Layer* layer);
+Status RenderText(const TextDesign& design, Layer* layer);
 
 } // namespace orva::overlay

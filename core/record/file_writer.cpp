@@ -1,7 +1,7 @@
 #include "core/record/file_writer.h"
 
 #include "core/encoder.h"
-#include "core/log.h"
+#include "core/runtime/log.h"
 
 #include <algorithm>
 #include <cmath>

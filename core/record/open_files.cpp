@@ -1,6 +1,6 @@
 #include "core/record/open_files.h"
 
-#include "core/host_callback.h"
+#include "core/api/host_callback.h"
 
 #include <cctype>
 #include <condition_variable>

@@ -1,9 +1,9 @@
 #include "core/record/record_file.h"
 
-#include "core/configuration.h"
+#include "core/runtime/configuration.h"
 #include "core/disc/burning_driver.h"
-#include "core/log.h"
-#include "core/status.h"
+#include "core/runtime/log.h"
+#include "core/api/status.h"
 #include "platform/thread.h"
 
 #include <filesystem>
@@ -32,8 +32,9 @@ RecordFile::~RecordFile() { EndRenderer(); }
 bool RecordFile::Open() {
   if (!Claim()) return false;
   const std::string playlistDirectory = configuration.PlaylistDirectory(), playlistName = configuration.PlaylistName();
-  RendererRecord record = {
-      .flag = configuration.FR && !discDrive ? -1 : 0, .context = this, .isLaterSegment = target.isLaterSegment};
+  RendererRecord record = {.flag = configuration.fileRendererFlag && !discDrive ? -1 : 0,
+                           .context = this,
+                           .isLaterSegment = target.isLaterSegment};
   if (discDrive)
     record.callback = on_process_file_burning_writer_buffer;
   else if (CallsBackMedia())

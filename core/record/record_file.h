@@ -3,8 +3,9 @@
 // renderer's touches the writer.
 #pragma once
 
+#include "companions/engine/engine.h"
+#include "core/runtime/background.h"
 #include "companions/engine/api/file_writer.h"
-#include "core/background.h"
 #include "core/record/file_name.h"
 #include "core/record/open_files.h"
 

@@ -1,6 +1,6 @@
 #include "core/record/record_times.h"
 
-#include "core/clock.h"
+#include "core/runtime/clock.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #include "core/utilities/host_frame.h"
 
 #include "core/feed/frame_fitter.h"
-#include "core/status.h"
+#include "core/api/status.h"
 #include "primitives/prim.h"
 
 #include <algorithm>
@@ -62,11 +62,11 @@ bool CanBeWarped(uint32_t colorSpace) {
   return std::ranges::find(others, colorSpace) == std::end(others);
 }
 
-uint32_t StatusOf(bool isDone) { return isDone ? status::Success : status::Failed; }
+Status StatusOf(bool isDone) { return isDone ? status::Success : status::Failed; }
 
 } // namespace
 
-uint32_t ConvertHostFrame(const HostFrame& from, const HostFrame& to, bool mirror, bool flip) {
+Status ConvertHostFrame(const HostFrame& from, const HostFrame& to, bool mirror, bool flip) {
   const std::optional<Pair> pair = Check(from, to);
   if (!pair || !Covers(from, to)) return status::InvalidArgument;
   const FrameView source = PartOf(pair->from, {0, 0, to.width, to.height});
@@ -76,7 +76,7 @@ uint32_t ConvertHostFrame(const HostFrame& from, const HostFrame& to, bool mirro
 }
 
 // These primitives take no negative strides, so the flip comes afterwards.
-uint32_t SwapRedAndBlue(const HostFrame& from, const HostFrame& to, bool mirror, bool flip) {
+Status SwapRedAndBlue(const HostFrame& from, const HostFrame& to, bool mirror, bool flip) {
   constexpr int order[] = {2, 1, 0};
   const bool isInPlace = from.data == to.data && from.pitch == to.pitch && IsAudio(to);
   if (!(isInPlace || Check(from, to)) || !Covers(from, to)) return status::InvalidArgument;
@@ -91,8 +91,8 @@ uint32_t SwapRedAndBlue(const HostFrame& from, const HostFrame& to, bool mirror,
   return status::Success;
 }
 
-uint32_t ConvertStereoFrame(const HostFrame& from, uint32_t fromLayout, const HostFrame& to, uint32_t toLayout,
-                            bool swapEyes) {
+Status ConvertStereoFrame(const HostFrame& from, uint32_t fromLayout, const HostFrame& to, uint32_t toLayout,
+                          bool swapEyes) {
   const std::optional<Pair> pair = Check(from, to);
   if (!pair || from.colorSpace != color::Yuy2 || std::max(fromLayout, toLayout) > uint32_t(StereoLayout::AlternateRows))
     return status::InvalidArgument;
@@ -113,18 +113,18 @@ uint32_t ConvertStereoFrame(const HostFrame& from, uint32_t fromLayout, const Ho
                   move(Eye::Right, swapEyes ? Eye::Left : Eye::Right));
 }
 
-uint32_t ResizeHostFrame(const HostFrame& from, const HostFrame& to) {
+Status ResizeHostFrame(const HostFrame& from, const HostFrame& to) {
   const std::optional<Pair> pair = Check(from, to);
   return pair ? StatusOf(RESIZE_MMX(pair->from, pair->to)) : status::InvalidArgument;
 }
 
-uint32_t RotateHostFrame(const HostFrame& from, const HostFrame& to, double degrees) {
+Status RotateHostFrame(const HostFrame& from, const HostFrame& to, double degrees) {
   const std::optional<Pair> pair = Check(from, to);
   if (!pair || !CanBeWarped(from.colorSpace) || !std::isfinite(degrees)) return status::InvalidArgument;
   return StatusOf(ROTATE_MMX(pair->from, pair->to, degrees));
 }
 
-uint32_t WarpHostFrame(const HostFrame& from, const HostFrame& to, const int32_t (&corners)[8]) {
+Status WarpHostFrame(const HostFrame& from, const HostFrame& to, const int32_t (&corners)[8]) {
   const std::optional<Pair> pair = Check(from, to);
   if (!pair || !CanBeWarped(from.colorSpace)) return status::InvalidArgument;
   return StatusOf(WARP_MMX(pair->from, pair->to, corners));

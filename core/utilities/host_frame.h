@@ -3,6 +3,8 @@
 // frame that is refused is not touched.
 #pragma once
 
+#include "core/api/status.h"
+
 #include <cstdint>
 
 namespace orva {
@@ -15,12 +17,12 @@ struct HostFrame {
 };
 
 // A smaller destination gets the source's first rows and columns.
-uint32_t ConvertHostFrame(const HostFrame& from, const HostFrame& to, bool mirror, bool flip);
-uint32_t SwapRedAndBlue(const HostFrame& from, const HostFrame& to, bool mirror, bool flip); // also in place
-uint32_t ConvertStereoFrame(const HostFrame& from, uint32_t fromLayout, const HostFrame& to, uint32_t toLayout,
-                            bool swapEyes);
-uint32_t ResizeHostFrame(const HostFrame& from, const HostFrame& to);
-uint32_t RotateHostFrame(const HostFrame& from, const HostFrame& to, double degrees);
-uint32_t WarpHostFrame(const HostFrame& from, const HostFrame& to, const int32_t (&corners)[8]);
+Status ConvertHostFrame(const HostFrame& from, const HostFrame& to, bool mirror, bool flip);
+Status SwapRedAndBlue(const HostFrame& from, const HostFrame& to, bool mirror, bool flip); // also in place
+Status ConvertStereoFrame(const HostFrame& from, uint32_t fromLayout, const HostFrame& to, uint32_t toLayout,
+                          bool swapEyes);
+Status ResizeHostFrame(const HostFrame& from, const HostFrame& to);
+Status RotateHostFrame(const HostFrame& from, const HostFrame& to, double degrees);
+Status WarpHostFrame(const HostFrame& from, const HostFrame& to, const int32_t (&corners)[8]);
 
 } // namespace orva

@@ -1,7 +1,7 @@
 // Exports between the host's buffers and image files.
 #include "companions/engine/api/images.h"
 #include "companions/images/images.h"
-#include "core/export.h"
+#include "core/api/export.h"
 #include "core/frame_planes.h"
 
 #include <algorithm>
@@ -32,7 +32,7 @@ bool IsAudio(const SnapshotRequest& request) {
          (!request.buffer || request.bufferLength) && request.quality <= 100;
 }
 
-uint32_t Snap(int (*take)(EngineHandle, const SnapshotRequest&), SnapshotRequest request, Listener listener) {
+Status Snap(int (*take)(EngineHandle, const SnapshotRequest&), SnapshotRequest request, Listener listener) {
   if (!IsAudio(request)) return status::InvalidArgument;
   // The engine knows packed RGB as color space 0 and by its bits.
   const bool hasFourBytes = request.colorSpace == color::Rgba32 || request.colorSpace == color::Bgra32;
@@ -79,7 +79,7 @@ uint32_t ORVA_SNAPSHOT_BUFFER_TO_JPG_EX(const char* fileName, uint32_t colorSpac
 
 uint32_t ORVA_LOAD_PICTURE_BUFFER(const char* fileName, uint32_t* colorSpace, uint8_t* buffer, uint32_t* size,
                                   uint32_t* width, uint32_t* height, uint32_t* pitch) {
-  return Export([&]() -> uint32_t {
+  return Export([&] {
     if (!fileName || !colorSpace || !size || !width || !height || !pitch) return status::InvalidArgument;
     const std::optional<images::Format> format = images::FormatOfName(fileName);
     if (!format) return *fileName ? status::NotSupported : status::Failed;

@@ -1,7 +1,7 @@
 // Exports that look into compressed video.
 #include "companions/engine/api/codec.h"
 #include "companions/stream_parser/stream_parser.h"
-#include "core/export.h"
+#include "core/api/export.h"
 
 using namespace orva;
 

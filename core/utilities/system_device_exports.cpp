@@ -2,7 +2,7 @@
 #include "companions/device_control/device_control.h"
 #include "companions/engine/api/display.h"
 #include "companions/quad_mapping/quad_mapping.h"
-#include "core/export.h"
+#include "core/api/export.h"
 
 #include <algorithm>
 #include <memory>
@@ -12,12 +12,12 @@ using namespace orva;
 namespace {
 
 template <class Letter>
-uint32_t ReportRenderer(const char* exportName, const Letter* name) {
+Status ReportRenderer(const char* exportName, const Letter* name) {
   name ? WriteLog("%s( \"%s\" )", exportName, name) : WriteLog("%s( NIL )", exportName);
   return name ? status::Success : status::End;
 }
 
-uint32_t ReportDevice(const char* exportName, int result, uint32_t vendor, uint32_t product, const char* name) {
+Status ReportDevice(const char* exportName, int result, uint32_t vendor, uint32_t product, const char* name) {
   name ? WriteLog("%s( %s )", exportName, name) : WriteLog("%s( %04X, %04X )", exportName, vendor, product);
   return result == 0 ? status::Success : status::Failed;
 }

@@ -1,7 +1,8 @@
 #include "device/record/channel_recording.h"
 
-#include "core/log.h"
-#include "core/status.h"
+#include "core/runtime/log.h"
+#include "core/api/status.h"
+#include "core/runtime/background.h"
 
 #include <algorithm>
 

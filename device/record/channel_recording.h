@@ -44,7 +44,7 @@ class Recording final : public FileClose,
 
    private:
     const std::shared_ptr<Recording> recording;
-    const Activity::Scope scope;
+    const ThreadGate::Scope scope;
   };
 
   // A frame goes through TakeFrame, encoding and WriteFrame as separate calls, so that channels can encode it in
@@ -99,7 +99,7 @@ class Recording final : public FileClose,
   const uint32_t channel;
   const uint64_t serial; // rises from recording to recording
   RecordPlan plan;       // fixed by Open
-  Activity samples;
+  ThreadGate samples;
   RecordTimeline timeline;
   CAVEncoder encoder;
   RecordFiles files;

@@ -1,6 +1,6 @@
 #include "device/record/record_channels.h"
 
-#include "core/status.h"
+#include "core/api/status.h"
 
 #include <utility>
 

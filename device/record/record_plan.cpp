@@ -1,7 +1,7 @@
 #include "device/record/record_plan.h"
 
-#include "device/properties.h"
-#include "device/signal_detection.h"
+#include "device/hardware/properties.h"
+#include "device/signal/signal_detection.h"
 
 #include <algorithm>
 

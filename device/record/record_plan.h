@@ -2,7 +2,7 @@
 #pragma once
 
 #include "core/record/file_writer.h"
-#include "device/sample_paths.h"
+#include "device/pipeline/sample_paths.h"
 
 namespace orva::device {
 

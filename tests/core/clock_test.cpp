@@ -1,5 +1,5 @@
-#include "core/clock.h"
-#include "core/configuration.h"
+#include "core/runtime/clock.h"
+#include "core/runtime/configuration.h"
 
 #include <gtest/gtest.h>
 
@@ -14,7 +14,7 @@ class ClockTest : public testing::Test {
   void SetUp() override { SetClockSource(&source); }
   void TearDown() override {
     SetClockSource(nullptr);
-    configuration.ST = 0;
+    configuration.usesWallClock = 0;
   }
 };
 
@@ -34,13 +34,13 @@ TEST_F(ClockTest, NeverGoesNegative) {
 
 TEST_F(ClockTest, FollowsWallClockFromTheFirstReadingTakenSo) {
   counter = 3000000;
-  configuration.ST = 1;
+  configuration.usesWallClock = 1;
   const uint64_t first = ORVA_QUERY_SYSTEM_TIME();
   counter = 6000000;
   EXPECT_EQ(ORVA_QUERY_SYSTEM_TIME() - first, 10000000u);
-  configuration.ST = 0;
+  configuration.usesWallClock = 0;
   EXPECT_EQ(ORVA_QUERY_SYSTEM_TIME(), 20000000u);
-  configuration.ST = 1; // the origin stays
+  configuration.usesWallClock = 1; // the origin stays
   EXPECT_EQ(ORVA_QUERY_SYSTEM_TIME() - first, 10000000u);
 }
 

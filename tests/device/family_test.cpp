@@ -1,5 +1,5 @@
 // The rules of the family table that only rare products and formats come upon.
-#include "device/family_table.h"
+#include "device/hardware/family_table.h"
 #include "tests/device/host.h"
 
 namespace orva::device {

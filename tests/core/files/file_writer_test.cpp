@@ -1,5 +1,5 @@
-#include "core/clock.h"
-#include "core/status.h"
+#include "core/runtime/clock.h"
+#include "core/api/status.h"
 #include "tests/core/files/clip_writer.h"
 #include "tests/support/file_size_limit.h"
 #include "tests/support/process.h"

@@ -27,11 +27,14 @@ TEST(OverlayBlend, OneSceneLooksTheSameInEveryColorSpace) {
   CAVAlphaBlender overlay;
   const RgbaImage logo = Logo(48);
   const Canvas inset(color::Yv12, 40, 30, [](int x, int y) { return y < 10 ? Red : x < 20 ? White : Blue; });
-  overlay.SetBuffer(0, {.target = {-13, -9}, .source = logo.Source()}, {});
-  overlay.SetBuffer(1, {.target = {165, 63}, .source = logo.Source()}, {});
-  overlay.SetBuffer(2, {.target = {131, 7}, .source = inset.Source(), .border = {0x00FFFF, 3}, .alpha = 200}, {});
-  overlay.SetText(511, {15, 47}, {"Orva 12:34", TestFont, ORVA_FONT_BOLD, 20},
-                  {.outlineColor = 0xFF000000, .outlineWidth = 4}, {});
+  EXPECT_EQ(overlay.SetBuffer(0, {.target = {-13, -9}, .source = logo.Source()}, {}), status::Success);
+  EXPECT_EQ(overlay.SetBuffer(1, {.target = {165, 63}, .source = logo.Source()}, {}), status::Success);
+  EXPECT_EQ(
+      overlay.SetBuffer(2, {.target = {131, 7}, .source = inset.Source(), .border = {0x00FFFF, 3}, .alpha = 200}, {}),
+      status::Success);
+  EXPECT_EQ(overlay.SetText(511, {15, 47}, {"Orva 12:34", TestFont, ORVA_FONT_BOLD, 20},
+                            {.outlineColor = 0xFF000000, .outlineWidth = 4}, {}),
+            status::Success);
   EXPECT_TRUE(LooksLike(Blend(overlay, {color::Bgr24, 200, 96, Landscape}), "scene"));
   for (uint32_t colorSpace : colorSpaces)
     EXPECT_TRUE(LooksLike(Blend(overlay, {colorSpace, 200, 96, Landscape}), "scene", 16)) << NameOf(colorSpace);
@@ -57,7 +60,7 @@ TEST(OverlayBlend, PlacesAndCutsToThePixel) {
   SetBox(overlay, 0, {0, 0, 21, 11}, White);
   const auto check = [&](uint32_t colorSpace) {
     for (const auto& c : cases) {
-      overlay.MoveObject(0, c.x, c.y, {});
+      EXPECT_EQ(overlay.MoveObject(0, c.x, c.y, {}), status::Success);
       EXPECT_EQ(ExtentOf(Blend(overlay, {colorSpace, 64, 48})), c.seen)
           << NameOf(colorSpace) << " " << c.x << "," << c.y;
     }
@@ -71,7 +74,7 @@ TEST(OverlayBlend, KeepsTheFieldsApartAndTransparentPixelsAsTheyAre) {
   const Painter fields = [](int, int y) { return y / 2 % 2 ? Red : Blue; };
   const RgbaImage veil(40, 24, Plain(White), [](int x, int) { return x < 2 || x > 29 ? 128 : 0; });
   CAVAlphaBlender overlay;
-  overlay.SetBuffer(0, {.target = {7, 5}, .source = veil.Source()}, {});
+  EXPECT_EQ(overlay.SetBuffer(0, {.target = {7, 5}, .source = veil.Source()}, {}), status::Success);
   for (uint32_t colorSpace : colorSpaces) {
     SCOPED_TRACE(NameOf(colorSpace));
     const Canvas frame(colorSpace, 64, 48, fields);
@@ -122,7 +125,7 @@ TEST(OverlayBlend, GivesTheBytesOfTheCompositionPrimitive) {
   PrimCopy8uP3C3(blueFirst.data(), Side, expected.bytes.data(), 3 * Side, Side, Side);
 
   CAVAlphaBlender overlay;
-  overlay.SetBuffer(0, {{}, object.Source()}, {});
+  EXPECT_EQ(overlay.SetBuffer(0, {{}, object.Source()}, {}), status::Success);
   overlay.BlendFrame(frame.Frame(), nullptr, false, 0, 0);
   EXPECT_TRUE(frame.bytes == expected.bytes);
 }
@@ -155,7 +158,7 @@ TEST(OverlayBlend, TheDurationCountsFromTheFirstFrame) {
   EXPECT_TRUE(isShownAt(10));
   EXPECT_TRUE(isShownAt(15));
   EXPECT_FALSE(isShownAt(15.04));
-  overlay.MoveObject(0, 2, 2, {0, 10.0});
+  EXPECT_EQ(overlay.MoveObject(0, 2, 2, {0, 10.0}), status::Success);
   EXPECT_TRUE(isShownAt(20));
   EXPECT_FALSE(isShownAt(20.04));
   SetBox(overlay, 0, {0, 0, 4, 4}, White, {0, 5.0});
@@ -228,9 +231,11 @@ TEST(OverlayBlend, MemoryStaysFlatWhileObjectsAreSetAndMoved) {
   const Canvas studio(color::Yuy2, StudioWidth, StudioHeight, Studio({0, 200, 40}));
   const auto run = [&](int frames) {
     for (int i = 0; i < frames; ++i) {
-      overlay.SetText(0, {}, {std::to_string(1000 + i).c_str(), TestFont, 0, 14}, {}, {});
-      overlay.SetBuffer(
-          1, {.target = {i % 5, i % 3}, .source = studio.Source(), .key = {ORVA_KEY_GREEN, 32 + i / 50, 1}}, {});
+      EXPECT_EQ(overlay.SetText(0, {}, {std::to_string(1000 + i).c_str(), TestFont, 0, 14}, {}, {}), status::Success);
+      EXPECT_EQ(
+          overlay.SetBuffer(
+              1, {.target = {i % 5, i % 3}, .source = studio.Source(), .key = {ORVA_KEY_GREEN, 32 + i / 50, 1}}, {}),
+          status::Success);
       overlay.BlendFrame(frame.Frame(), nullptr, false, 0, i / 30.0);
     }
     return HeapBytes();

@@ -71,12 +71,13 @@ TEST(OverlayBuffer, AMaskCutsTheObjectToWhatItLeavesAndAMovePlacesThat) {
   mask[2 * 20 + 12] = 0;
   mask[5 * 20 + 7] = 127;
   CAVAlphaBlender overlay;
-  overlay.SetBuffer(0, {.target = {10, 20}, .source = source.Source(), .mask = mask.data()}, {});
+  EXPECT_EQ(overlay.SetBuffer(0, {.target = {10, 20}, .source = source.Source(), .mask = mask.data()}, {}),
+            status::Success);
   const RgbFrame shown = Blend(overlay);
   EXPECT_EQ(ExtentOf(shown), (Extent{17, 22, 6, 4}));
   EXPECT_TRUE(Shows(shown, 22, 22, White));
   EXPECT_TRUE(Shows(shown, 17, 25, {191, 191, 191}));
-  overlay.MoveObject(0, 1, 2, {});
+  EXPECT_EQ(overlay.MoveObject(0, 1, 2, {}), status::Success);
   EXPECT_EQ(ExtentOf(Blend(overlay)), (Extent{1, 2, 6, 4}));
 }
 

@@ -1,5 +1,5 @@
 // Keying by color: in overlay objects, and through the exports for the host's own frames.
-#include "core/configuration.h"
+#include "core/runtime/configuration.h"
 #include "tests/core/overlay/canvas.h"
 
 #include <thread>
@@ -36,8 +36,8 @@ Keyed KeyInBands(const Canvas& source, const ChromaKey& key, const FrameToBlend&
 
 // While it lives, new keyers take the soft matting.
 struct SoftMatting {
-  SoftMatting() { configuration.KY = 1; }
-  ~SoftMatting() { configuration.KY = 0; }
+  SoftMatting() { configuration.usesSoftMatting = 1; }
+  ~SoftMatting() { configuration.usesSoftMatting = 0; }
 };
 
 TEST(ChromaKey, SubjectsStandOnANewBackground) {
@@ -118,7 +118,7 @@ TEST(ChromaKey, BandsGiveWhatOneThreadGivesWithoutSeams) {
   const Canvas studio(color::Yv12, StudioWidth, 118, Studio(GreenScreen)); // twice a prime
   const Keyed whole = Key(studio, SoftGreen);
   CAVAlphaBlender overlay;
-  overlay.SetBuffer(0, {.target = {}, .source = studio.Source(), .key = SoftGreen}, {});
+  EXPECT_EQ(overlay.SetBuffer(0, {.target = {}, .source = studio.Source(), .key = SoftGreen}, {}), status::Success);
   for (uint32_t colorSpace : {color::Yv12, color::Yuy2, color::Nv12, color::Bgr24})
     for (uint32_t threads : {0, 1, 7, 1000}) {
       SCOPED_TRACE(FindColorSpace(colorSpace)->name + (" on " + std::to_string(threads)));

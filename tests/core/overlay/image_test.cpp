@@ -138,7 +138,8 @@ TEST_F(OverlayImage, ATransparentPngScalesWithoutADarkFringe) {
       8, 8, [&](int x, int y) { return isInside(x, y) ? White : Black; },
       [&](int x, int y) { return isInside(x, y) * 255; });
   CAVAlphaBlender other;
-  other.SetPicture(0, {0, 0, 40, 40}, hardEdge.Save(directory.File("edge.png"), 32).c_str(), 255, {});
+  EXPECT_EQ(other.SetPicture(0, {0, 0, 40, 40}, hardEdge.Save(directory.File("edge.png"), 32).c_str(), 255, {}),
+            status::Success);
   EXPECT_EQ(ExtentOf(Blend(other, {color::Bgr24, 40, 40, Plain(White)}), White), Extent{});
 }
 

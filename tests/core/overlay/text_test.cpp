@@ -59,7 +59,8 @@ TEST(OverlayText, TheBoxIsTheMeasuredTextAndItsOutlineUnlessGiven) {
   uint32_t width = 0, height = 0, wideWidth = 0;
   ASSERT_EQ(CAVAlphaBlender::GetTextBoundary(text, &width, &height), 0u);
   EXPECT_EQ(height, 28u); // 18 points are 24 pixels, and the font's line is 1.164 of that
-  CAVAlphaBlender::GetTextBoundaryW({u"Grüße 𝟙", u"DejaVu Sans", ORVA_FONT_BOLD, 18}, &wideWidth, nullptr);
+  EXPECT_EQ(CAVAlphaBlender::GetTextBoundaryW({u"Grüße 𝟙", u"DejaVu Sans", ORVA_FONT_BOLD, 18}, &wideWidth, nullptr),
+            status::Success);
   EXPECT_EQ(wideWidth, width);
 
   OverlayTextLook look{.backgroundColor = 0xFF000000};
@@ -149,12 +150,13 @@ TEST(OverlayText, RefusalsKeepTheObjectAndNothingToShowHidesIt) {
 TEST(OverlayText, AnUnchangedTextTakesItsNewPlaceAlsoAfterSomethingElse) {
   CAVAlphaBlender overlay;
   const auto show = [&](int x) {
-    overlay.SetText(0, {x, 1, 20, 10}, {".", TestFont, 0, 8}, {.backgroundColor = 0xFF000000}, {});
+    EXPECT_EQ(overlay.SetText(0, {x, 1, 20, 10}, {".", TestFont, 0, 8}, {.backgroundColor = 0xFF000000}, {}),
+              status::Success);
     return ExtentOf(Blend(overlay));
   };
   EXPECT_EQ(show(2), (Extent{2, 1, 20, 10}));
   EXPECT_EQ(show(9), (Extent{9, 1, 20, 10}));
-  overlay.SetBuffer(0, {.target = {}, .source = Logo(40).Source()}, {});
+  EXPECT_EQ(overlay.SetBuffer(0, {.target = {}, .source = Logo(40).Source()}, {}), status::Success);
   EXPECT_EQ(show(9), (Extent{9, 1, 20, 10}));
 }
 

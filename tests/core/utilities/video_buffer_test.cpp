@@ -39,9 +39,11 @@ Painter Quarters(int width, int height, Color first, Color second, Color third, 
   };
 }
 
-using Conversion = uint32_t (*)(ORVA_CONVERSION_PARAMETERS);
+using Conversion = decltype(&ORVA_COLORSPACE_YUY2_TO_YV12);
 template <auto convert>
-uint32_t WithReserved(ORVA_CONVERSION_PARAMETERS) {
+uint32_t WithReserved(const uint8_t* source, uint32_t sourceWidth, uint32_t sourceHeight, uint32_t sourcePitch,
+                      uint8_t* destination, uint32_t width, uint32_t height, uint32_t pitch, uint32_t mirror,
+                      uint32_t flip) {
   return convert(source, sourceWidth, sourceHeight, sourcePitch, destination, width, height, pitch, mirror, flip, 0);
 }
 

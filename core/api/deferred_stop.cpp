@@ -1,0 +1,60 @@
+#include "core/api/deferred_stop.h"
+
+#include "core/runtime/background.h"
+
+#include <algorithm>
+#include <system_error>
+
+namespace orva {
+
+void RunStop(std::function<void()> stop, bool mustDefer) { mustDefer ? RunInBackground(std::move(stop)) : stop(); }
+
+struct DeferredStops::Pending {
+  std::function<void()> run; // doesn't throw
+  std::atomic<bool> isClaimed = false;
+  std::promise<void> promise;
+  const std::shared_future<void> done = promise.get_future();
+
+  void RunUnlessClaimed() {
+    if (isClaimed.exchange(true)) return;
+    run();
+    promise.set_value();
+  }
+};
+
+void DeferredStops::Add(std::function<void()> run) {
+  const auto stop = std::make_shared<Pending>();
+  stop->run = std::move(run);
+  {
+    const std::lock_guard guard(lock);
+    stops.push_back(stop);
+  }
+  try {
+    if (CallbackScope::IsInsideAny()) RunStop([stop] { stop->RunUnlessClaimed(); });
+  } catch (const std::system_error&) { // no thread is available: the next WaitForAll() runs it
+  }
+}
+
+std::vector<std::shared_ptr<DeferredStops::Pending>> DeferredStops::Unfinished() {
+  const std::lock_guard guard(lock);
+  std::erase_if(stops, [](const auto& stop) {
+    return stop->done.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+  });
+  return stops;
+}
+
+void DeferredStops::WaitForAll() {
+  for (const auto& stop : Unfinished()) {
+    stop->RunUnlessClaimed();
+    stop->done.wait();
+  }
+  Unfinished(); // drops them with their results
+}
+
+bool DeferredStops::WaitForAll(std::chrono::milliseconds limit) {
+  const auto deadline = std::chrono::steady_clock::now() + limit;
+  return std::ranges::all_of(
+      Unfinished(), [&](const auto& stop) { return stop->done.wait_until(deadline) == std::future_status::ready; });
+}
+
+} // namespace orva

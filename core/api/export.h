@@ -1,0 +1,96 @@
+// The pattern of an exported function: check the arguments, log the line, call one method, return its status.
+//
+//   uint32_t ORVA_CREATE_THING(void** handle) {
+//     return Export([&] {
+//       if (!handle) return status::InvalidArgument;
+//       const auto thing = std::make_shared<Thing>();
+//       if (const Status failure = thing->Create()) return failure;
+//       *handle = Handles<Thing>().Add(thing);
+//       return Logged(status::Success, "ORVA_CREATE_THING( %08X )", *handle);
+//     });
+//   }
+//   uint32_t ORVA_GET_THING_SIZE(void* handle, uint32_t* size) {
+//     if (!AreSet(size)) return status::InvalidArgument;
+//     return Export(Locate<Thing>(handle), [&](Thing& thing) { *size = thing.Size(); });
+//   }
+//   uint32_t ORVA_DESTROY_THING(void* handle) {
+//     return LoggedExport(__func__, Withdraw<Thing>(handle), [](Thing& thing) { thing.Destroy(); });
+//   }
+//
+// Exports that several kinds of object have in common call the helpers in the *_family.h headers.
+#pragma once
+
+#include "core/api/locator.h"
+#include "include/orva.h"
+
+#include <new>
+#include <span>
+
+namespace orva {
+
+// Calls `body`, which returns a Status, or void for success.
+template <class Body, class... Arguments>
+Status StatusOfCall(Body&& body, Arguments&... arguments) {
+  if constexpr (std::is_void_v<std::invoke_result_t<Body, Arguments&...>>) {
+    std::invoke(body, arguments...);
+    return status::Success;
+  } else {
+    return Status(std::invoke(body, arguments...));
+  }
+}
+
+// No exception leaves an export: the host may be written in any language.
+template <class Body>
+Status Export(Body&& body) noexcept {
+  try {
+    return StatusOfCall(body);
+  } catch (const std::bad_alloc&) {
+    return status::NoMemory;
+  } catch (...) {
+    return status::Failed;
+  }
+}
+
+// Calls `body` with the object, if there is one.
+template <class T, class Body>
+Status Export(const Locator<T>& target, Body&& body) noexcept {
+  return target ? Export([&] { return StatusOfCall(body, *target); }) : target.address.Refuse();
+}
+
+// For an export whose log line is its name and the address.
+template <class T, class Body>
+Status LoggedExport(const char* name, const Locator<T>& target, Body&& body) noexcept {
+  target.Log(name);
+  return Export(target, body);
+}
+
+// A getter writes its line after the work, with the values that it has read.
+template <class... Values>
+Status Logged(Status result, const char* format, const Values&... values) {
+  WriteLog(format, values...);
+  return result;
+}
+
+// ---- Arguments
+
+// For out-parameters that are required.
+template <class... Pointees>
+bool AreSet(const Pointees*... pointers) {
+  return (... && pointers);
+}
+
+// For out-parameters that are optional.
+template <class Result, class Value>
+void Put(Result* result, const Value& value) {
+  if (result) *result = value;
+}
+
+// A null buffer is an empty one.
+inline std::span<const uint8_t> BytesAt(const uint8_t* buffer, uint32_t length) {
+  return {buffer, buffer ? length : 0};
+}
+
+// An empty key is none.
+inline const char* KeyOrNull(const char* key) { return key && *key ? key : nullptr; }
+
+} // namespace orva

@@ -1,0 +1,127 @@
+// The one way to call the host. An object keeps its registrations in a class derived from HostCaller, whose template
+// arguments are what every callback of that object begins with:
+//
+//   struct SessionCallbacks : HostCaller<void*, uint32_t> { // server handle and session number
+//     using HostCaller::HostCaller;
+//     HostCallback<ORVA_SOME_CALLBACK> video;
+//   };
+//   callbacks.Call(callbacks.video, time, data, length);    // video(server, session, time, data, length, user)
+//
+// Hold no lock that an export takes while you call: a callback may call any export.
+#pragma once
+
+#include "core/api/thread_gate.h"
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <mutex>
+#include <tuple>
+
+namespace orva {
+
+// Function and user pointer change together, from any thread and at any time.
+template <class Function>
+class HostCallback {
+ public:
+  struct Registration {
+    Function function = nullptr;
+    void* user = nullptr;
+  };
+
+  void Set(Function function, void* user) {
+    const std::lock_guard guard(lock);
+    registration = {function, user};
+  }
+  Registration Get() const {
+    const std::lock_guard guard(lock);
+    return registration;
+  }
+  bool IsSet() const { return Get().function != nullptr; }
+
+ private:
+  mutable std::mutex lock; // guards the registration, never held during a call
+  Registration registration;
+};
+
+// Lives while this thread calls the host on behalf of `owner`. A stop that the host calls from there must not wait for
+// the owner's threads: it may be on one of them.
+class CallbackScope {
+ public:
+  explicit CallbackScope(const void* owner) : owner(owner), outer(innermost) { innermost = this; }
+  ~CallbackScope() { innermost = outer; }
+  CallbackScope(const CallbackScope&) = delete;
+  CallbackScope& operator=(const CallbackScope&) = delete;
+
+  static bool IsInsideAny() { return innermost != nullptr; }
+  static bool IsInside(const void* owner) {
+    for (const CallbackScope* scope = innermost; scope; scope = scope->outer)
+      if (scope->owner == owner) return true;
+    return false;
+  }
+
+ private:
+  static inline thread_local const CallbackScope* innermost = nullptr;
+  const void* const owner;
+  const CallbackScope* const outer;
+};
+
+// The callbacks of one object that are in progress. Safe from any thread.
+class HostCalls {
+ public:
+  bool IsCallingOnThisThread() const { return CallbackScope::IsInside(this); }
+
+  // Ends the object for a destroy. `teardown` stops its threads and must own a reference to it.
+  // - Normally it runs now and may still call the host. Then callbacks are refused, and those in progress are awaited.
+  // - Inside a callback of this object, or with `isOnOwnThread`, callbacks are refused from now on, and `teardown` runs
+  //   in the background once those in progress have returned.
+  void Destroy(const std::function<void()>& teardown, bool isOnOwnThread = false);
+  void WaitForCallbacks(); // of other threads; gives up on one that is stuck
+  // Refuses even CallEvenWhenClosed. For the exit of the process, when the host's data may be gone.
+  void Silence();
+
+  mutable ThreadGate calls;
+
+ protected:
+  std::atomic<bool> isSilenced = false;
+};
+
+template <class... Prefix>
+class HostCaller : public HostCalls {
+ public:
+  explicit HostCaller(Prefix... prefix) : prefix(prefix...) {}
+
+  // The callback's result; 0 when it has none or was not called.
+  template <class Function, class... Arguments>
+  uint32_t Call(const HostCallback<Function>& callback, Arguments... arguments) const {
+    return Invoke(IfClosed::Skip, callback, arguments...);
+  }
+  // For the callbacks that report a finished file: they may come after the object is destroyed.
+  template <class Function, class... Arguments>
+  void CallEvenWhenClosed(const HostCallback<Function>& callback, Arguments... arguments) const {
+    Invoke(IfClosed::Call, callback, arguments...);
+  }
+
+ private:
+  enum class IfClosed { Skip, Call };
+
+  template <class Function, class... Arguments>
+  uint32_t Invoke(IfClosed ifClosed, const HostCallback<Function>& callback, Arguments... arguments) const {
+    const auto registration = callback.Get();
+    if (!registration.function || isSilenced) return 0;
+    const ThreadGate::Scope admitted(calls);
+    if (!admitted && ifClosed == IfClosed::Skip) return 0;
+    const CallbackScope scope(static_cast<const HostCalls*>(this));
+    const auto call = [&](Prefix... head) { return registration.function(head..., arguments..., registration.user); };
+    if constexpr (std::is_void_v<decltype(std::apply(call, prefix))>) {
+      std::apply(call, prefix);
+      return 0;
+    } else {
+      return uint32_t(std::apply(call, prefix));
+    }
+  }
+
+  const std::tuple<Prefix...> prefix;
+};
+
+} // namespace orva

@@ -1,0 +1,83 @@
+// CAVAlphaBlender: the overlay engine of every video source. It holds 512 objects (text, image, image sequence, raw or
+// chroma-keyed buffer), each on one of three stages; one call blends the objects of a stage into a frame. The host's
+// threads call the object operations, which render outside the engine's lock and store the result under it. The
+// source's frame thread calls BlendFrame, which takes the lock once per object.
+//
+// The rest is in core/overlay/: *_object.* turn the host's request into a Layer, and bitmap.h converts a layer to the
+// memory layout of the frames.
+#pragma once
+
+#include "core/media_format.h"
+#include "core/overlay/requests.h"
+#include "core/api/status.h"
+
+#include <cstddef>
+#include <memory>
+
+namespace orva {
+
+inline constexpr uint32_t OverlayObjects = 512;
+inline constexpr uint32_t OverlayStages = 3;
+
+// A work buffer that a frame path keeps and that grows only when a larger frame comes.
+struct WorkBuffer {
+  std::unique_ptr<uint8_t[]> data;
+  size_t size = 0;
+
+  uint8_t* Reserve(size_t bytes) {
+    if (bytes > size) {
+      data = std::make_unique_for_overwrite<uint8_t[]>(bytes);
+      size = bytes;
+    }
+    return data.get();
+  }
+};
+
+// A raw frame of any color space. Its stride follows from length and height; packed RGB is taken as bytes B, G, R,
+// bottom row first.
+struct FrameToBlend {
+  uint32_t colorSpace, width, height;
+  uint8_t* data;
+  size_t length;
+};
+
+namespace overlay {
+class ObjectTable;
+}
+
+class CAVAlphaBlender {
+ public:
+  CAVAlphaBlender();
+  virtual ~CAVAlphaBlender();
+  CAVAlphaBlender(const CAVAlphaBlender&) = delete;
+  CAVAlphaBlender& operator=(const CAVAlphaBlender&) = delete;
+
+  enum class Blended { Untouched, InPlace, InWorkBuffer };
+  // With `mayMove` the frame given is not written (unless it is the work buffer): when there is something to draw it is
+  // first copied into `work`, tightly packed, and the caller goes on with that. A frame that is too short for its size
+  // stays untouched. Costs one test when no object of the stage is active. `time` is in seconds.
+  Blended BlendFrame(const FrameToBlend& frame, WorkBuffer* work, bool mayMove, uint32_t stage, double time);
+  bool HasActiveObjects(uint32_t stage) const;
+
+  // The object operations return a status. An object that is given nothing to show is hidden, which is a success.
+  // Callers have checked that `object` is below OverlayObjects.
+  Status MoveObject(uint32_t object, int32_t x, int32_t y, OverlayShowing showing);
+  Status SetText(uint32_t object, const OverlayArea& area, const OverlayText& text, const OverlayTextLook& look,
+                 OverlayShowing showing);
+  Status SetTextW(uint32_t object, const OverlayArea& area, const OverlayTextW& text, const OverlayTextLook& look,
+                  OverlayShowing showing);
+  Status SetPicture(uint32_t object, const OverlayArea& area, const char* fileName, uint32_t transparency,
+                    OverlayShowing showing);
+  Status SetBuffer(uint32_t object, const OverlayBuffer& buffer, OverlayShowing showing);
+
+  // Either result may be null.
+  static Status GetTextBoundary(const OverlayText& text, uint32_t* width, uint32_t* height);
+  static Status GetTextBoundaryW(const OverlayTextW& text, uint32_t* width, uint32_t* height);
+
+ private:
+  Status Hide(uint32_t object);
+
+  std::unique_ptr<overlay::ObjectTable> objects;
+};
+
+} // namespace orva

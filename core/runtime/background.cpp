@@ -1,0 +1,60 @@
+#include "core/runtime/background.h"
+
+#include "core/api/host_callback.h"
+#include "core/runtime/log.h"
+#include "core/runtime/services.h"
+#include "platform/thread.h"
+
+#include <condition_variable>
+#include <memory>
+#include <thread>
+
+namespace orva {
+namespace {
+
+struct Delays {
+  std::mutex lock; // guards the count
+  std::condition_variable changed;
+  int count = 0;
+
+  void Add(int change) {
+    const std::lock_guard guard(lock);
+    count += change;
+    changed.notify_all();
+  }
+};
+
+Delays& TheDelays() {
+  static auto& delays = *new Delays; // never freed: work may end after the process has begun to exit
+  return delays;
+}
+
+void WaitForDelays() {
+  // When the exit comes from a callback, some of the work is probably waiting for this very thread.
+  constexpr std::chrono::seconds Longest{30}, LongestInCallback{3};
+  const auto limit = CallbackScope::IsInsideAny() ? LongestInCallback : Longest;
+  Delays& delays = TheDelays();
+  std::unique_lock guard(delays.lock);
+  delays.changed.wait_for(guard, limit, [&] { return delays.count == 0; });
+}
+
+const LoadStep waitAtUnload(UnloadWaitOrder, nullptr, WaitForDelays);
+
+} // namespace
+
+UnloadDelay::UnloadDelay() { TheDelays().Add(1); }
+UnloadDelay::~UnloadDelay() { TheDelays().Add(-1); }
+
+void RunInBackground(std::function<void()> job) {
+  std::thread([delay = std::make_unique<UnloadDelay>(), job = std::move(job)]() mutable {
+    platform::NameThread("orva-finish");
+    try {
+      job();
+    } catch (const std::exception& error) {
+      WriteLog("RunInBackground() FAIL!! %s", error.what());
+    }
+    job = nullptr; // what it holds goes before the unload may go on
+  }).detach();
+}
+
+} // namespace orva

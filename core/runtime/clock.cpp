@@ -1,0 +1,61 @@
+#include "core/runtime/clock.h"
+
+#include "core/runtime/configuration.h"
+#include "core/runtime/log.h"
+#include "companions/engine/media_types.h"
+#include "platform/program.h"
+
+#include <atomic>
+#include <chrono>
+#include <mutex>
+
+namespace orva {
+namespace {
+
+int64_t SteadyCount() { return std::chrono::steady_clock::now().time_since_epoch().count(); }
+constexpr ClockSource machineClock = {SteadyCount, std::chrono::steady_clock::period::den, platform::LocalFileTime};
+
+struct MediaClock {
+  std::atomic<const ClockSource*> source = &machineClock;
+  std::once_flag firstCall;
+  uint64_t startWallTime = 0;          // written once, in the first call
+  std::atomic<int64_t> wallOrigin = 0; // first time taken while ST was set
+  std::atomic<int64_t> lastGood = 0;
+};
+MediaClock mediaClock;
+
+void TakeStart() {
+  const platform::LocalTime now = platform::ReadLocalTime();
+  mediaClock.startWallTime = mediaClock.source.load()->localFileTime();
+  WriteLog("ORVA_QUERY_SYSTEM_TIME( %d, %d, %d, %d, %d, %d, %d )", now.year, now.month, now.day, now.hour, now.minute,
+           now.second, now.millisecond);
+}
+
+int64_t ReadCounter(const ClockSource& source) {
+  const int64_t count = source.count();
+  if (!source.frequency) return count;
+  // Whole seconds apart from the rest: a double would lose 100 ns steps after some days.
+  const int64_t frequency = source.frequency;
+  const int64_t time = count / frequency * TicksPerSecond + count % frequency * TicksPerSecond / frequency;
+  if (time >= 0) return mediaClock.lastGood = time;
+  // A counter can't be negative; the second line says that the last good value stands in.
+  for (const char* form :
+       {"ORVA_QUERY_SYSTEM_TIME( ERROR!!, %f, %f, A )", "ORVA_QUERY_SYSTEM_TIME( ERROR!!, %f, %f, B )"})
+    WriteLog(form, double(time), double(frequency));
+  return mediaClock.lastGood;
+}
+
+} // namespace
+
+uint64_t ORVA_QUERY_SYSTEM_TIME() {
+  std::call_once(mediaClock.firstCall, TakeStart);
+  const int64_t time = ReadCounter(*mediaClock.source.load());
+  if (!configuration.usesWallClock) return uint64_t(time);
+  int64_t origin = 0;
+  if (mediaClock.wallOrigin.compare_exchange_strong(origin, time)) origin = time;
+  return mediaClock.startWallTime - uint64_t(origin) + uint64_t(time);
+}
+
+void SetClockSource(const ClockSource* source) { mediaClock.source = source ? source : &machineClock; }
+
+} // namespace orva

@@ -1,0 +1,57 @@
+// Load and unload of the library in the host's process.
+#include "companions/log.h"
+#include "core/runtime/configuration.h"
+#include "core/runtime/log.h"
+#include "core/runtime/services.h"
+#include "platform/program.h"
+#include "primitives/prim.h"
+
+namespace orva {
+
+void EndLibraryServices(); // services.cpp
+
+namespace {
+
+constexpr char VersionLine[] = "ORVA.X86.DLL - DLL_PROCESS_%s, 1.1.0.203.3, 2024.07.22\n";
+constexpr size_t SharedBlockBytes = 196;
+
+LoadStep* firstStep = nullptr; // constant-initialized: modules add their steps while the library loads
+bool isLoaded = false;
+
+// One object whose life is the library's. Steps of modules that are initialized later run as they are declared.
+struct Library {
+  Library() {
+    companionLogReceiver = [](const char* message) { WriteLog("%s", message); };
+    WriteLog(VersionLine, "ATTACH");
+    InitCpuDispatch();
+    // A block that another program shares with us. Nothing here reads it, and the library runs without it.
+    if (!shared.Open("Global\\ORVA.KNOLL.SHARE.MEMORY", SharedBlockBytes))
+      shared.Open("ORVA.KNOLL.SHARE.MEMORY", SharedBlockBytes);
+    isLoaded = true;
+    for (LoadStep* step = firstStep; step; step = step->next)
+      if (step->attach) step->attach();
+  }
+  ~Library() {
+    WriteLog(VersionLine, "DETACH");
+    for (LoadStep* step = firstStep; step; step = step->next)
+      if (step->detach) step->detach();
+    shared.Close();
+    EndLibraryServices();
+    configuration.SetTexts(nullptr, nullptr, nullptr);
+  }
+  platform::SharedBlock shared;
+};
+Library library;
+
+} // namespace
+
+LoadStep::LoadStep(int order, void (*attach)(), void (*detach)())
+    : order(order), attach(attach), detach(detach), next(nullptr) {
+  LoadStep** place = &firstStep;
+  while (*place && (*place)->order <= order) place = &(*place)->next;
+  next = *place;
+  *place = this;
+  if (isLoaded && attach) attach();
+}
+
+} // namespace orva

@@ -1,0 +1,80 @@
+#include "core/runtime/media_timer.h"
+
+#include "core/runtime/log.h"
+#include "core/api/status.h"
+#include "companions/engine/media_types.h"
+
+namespace orva {
+
+void CAVTimer::Create(uint32_t newNumerator, uint32_t newDenominator) {
+  std::unique_lock guard(lock);
+  numerator = newNumerator;
+  denominator = newDenominator;
+  const double period = Period();
+  guard.unlock();
+  WriteLog("CAVTimer::Create( %2.6f )", period);
+}
+
+void CAVTimer::SetCallback(Tick newTick, void* newContext) {
+  const std::lock_guard guard(lock);
+  tick = newTick;
+  context = newContext;
+}
+
+Status CAVTimer::Start() {
+  EndTicks();
+  Companion started(qvmediatimer_new());
+  std::unique_lock guard(lock);
+  if (!started || !numerator || !denominator) return status::NoMemory;
+  qvmediatimer_set_rate(started.get(), denominator, numerator);
+  qvmediatimer_set_callback(started.get(), on_process_media_timer, this);
+  if (!qvmediatimer_init(started.get())) return status::NoMemory;
+  companion.swap(started); // what another thread has started meanwhile ends after the unlock
+  const double period = Period();
+  guard.unlock();
+  WriteLog("CAVTimer::Start( %2.6f )", period);
+  return status::Success;
+}
+
+void CAVTimer::Stop() {
+  WriteLog("CAVTimer::Stop()");
+  if (!HaltFromOwnTick()) EndTicks();
+}
+
+void CAVTimer::Destroy() {
+  WriteLog("CAVTimer::Destroy()");
+  Stop();
+  const std::lock_guard guard(lock);
+  numerator = denominator = 0;
+  tick = nullptr;
+  context = nullptr;
+}
+
+void CAVTimer::on_process_media_timer(int64_t time, int64_t arrivalTime, void* timer) {
+  CAVTimer& self = *static_cast<CAVTimer*>(timer);
+  std::unique_lock guard(self.lock);
+  const Tick tick = self.tick;
+  void* const context = self.context;
+  guard.unlock();
+  if (tick) tick(self.Handle(), TicksToSeconds(time), TicksToSeconds(arrivalTime), context);
+}
+
+// The companion is kept, so that a later stop or destroy on another thread still waits for this tick.
+bool CAVTimer::HaltFromOwnTick() {
+  const std::lock_guard guard(lock);
+  if (!companion || !qvmediatimer_is_own_thread(companion.get())) return false;
+  qvmediatimer_halt(companion.get());
+  return true;
+}
+
+CAVTimer::Companion CAVTimer::TakeCompanion() {
+  const std::lock_guard guard(lock);
+  return std::move(companion);
+}
+
+// The tick that is waited for may start the timer again.
+void CAVTimer::EndTicks() {
+  while (TakeCompanion()) continue;
+}
+
+} // namespace orva

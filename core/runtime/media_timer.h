@@ -1,0 +1,50 @@
+// CAVTimer: calls back at an exact rate on a thread of its own. Late ticks are made up, never dropped.
+// Safe from any thread, its own tick included.
+#pragma once
+
+#include "companions/timers/timers.h"
+#include "core/api/status.h"
+#include "core/api/handle_table.h"
+
+#include <cstdint>
+#include <memory>
+#include <mutex>
+
+namespace orva {
+
+class CAVTimer : public HandleObject {
+ public:
+  // Both times are seconds since the timer started: the tick's nominal time, and the time at which it actually fired.
+  using Tick = void (*)(void* timer, double time, double arrivalTime, void* context);
+
+  CAVTimer() = default;
+  ~CAVTimer() { EndTicks(); }
+  CAVTimer(const CAVTimer&) = delete;
+  CAVTimer& operator=(const CAVTimer&) = delete;
+
+  void Create(uint32_t numerator, uint32_t denominator); // one tick every numerator / denominator seconds
+  void SetCallback(Tick tick, void* context);
+  Status Start(); // a running timer begins anew
+  void Stop();    // waits for a tick in flight, unless called from it
+  void Destroy();
+
+ private:
+  struct DeleteCompanion {
+    void operator()(MediaTimer* timer) const { qvmediatimer_delete(timer); }
+  };
+  using Companion = std::unique_ptr<MediaTimer, DeleteCompanion>;
+
+  static void on_process_media_timer(int64_t time, int64_t arrivalTime, void* timer);
+  double Period() const { return double(numerator) / denominator; }
+  Companion TakeCompanion();
+  bool HaltFromOwnTick();
+  void EndTicks();
+
+  std::mutex lock; // guards all members; never held while a tick runs or is waited for
+  Companion companion;
+  uint32_t numerator = 0, denominator = 0;
+  Tick tick = nullptr;
+  void* context = nullptr;
+};
+
+} // namespace orva

@@ -1,0 +1,173 @@
+// Exports on the library as a whole: log, configuration, version, capabilities, device lists.
+#include "companions/engine/engine.h"
+#include "core/runtime/configuration.h"
+#include "companions/engine/api/capture.h"
+#include "companions/engine/api/codec.h"
+#include "core/encoder.h"
+#include "core/api/export.h"
+
+#include <cstring>
+
+using namespace orva;
+
+uint32_t ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION(ORVA_DEBUG_FUNCTION receiver) {
+  SetLogReceiver(receiver);
+  return status::Success;
+}
+
+uint32_t ORVA_SET_SYSTEM_DEBUG_LEVEL(uint32_t level) {
+  return Export([&] {
+    SetDebugLevel(level);
+    LUMSDK_SET_SYSTEM_DEBUG_LEVEL(level);
+    WriteLog("ORVA_SET_SYSTEM_DEBUG_LEVEL( %08X )", level);
+    return status::Success;
+  });
+}
+
+uint32_t ORVA_SET_SYSTEM_CONFIGURATION(int32_t followsConsole, int32_t capturesVideo, int32_t capturesAudio,
+                                       int32_t opensMainStream, int32_t opensSecondStream, int32_t noSignalPollTime,
+                                       int32_t usesDatabase, const char* databasePath, int32_t snapshotFlag,
+                                       int32_t prefersNewRenderer, int32_t usesWallClock, int32_t fileRendererFlag,
+                                       int32_t networkVariant, const char* playlistDirectory, const char* playlistName,
+                                       int32_t reservedCr, int32_t waitsAfterCreate, int32_t reservedVr,
+                                       int32_t reservedVm, int32_t reservedSg, int32_t signalPollTime,
+                                       int32_t usesSoftMatting, int32_t reservedSn, int32_t reserved1,
+                                       int32_t reserved2) {
+  return Export([&] {
+    configuration.followsConsole = followsConsole;
+    configuration.capturesVideo = capturesVideo;
+    configuration.capturesAudio = capturesAudio;
+    configuration.opensMainStream = opensMainStream;
+    configuration.opensSecondStream = opensSecondStream;
+    configuration.noSignalPollTime = noSignalPollTime;
+    configuration.usesDatabase = usesDatabase;
+    configuration.snapshotFlag = snapshotFlag;
+    configuration.prefersNewRenderer = prefersNewRenderer;
+    configuration.usesWallClock = usesWallClock;
+    configuration.fileRendererFlag = fileRendererFlag;
+    configuration.networkVariant = networkVariant;
+    configuration.waitsAfterCreate = waitsAfterCreate;
+    configuration.signalPollTime = signalPollTime;
+    configuration.usesSoftMatting = usesSoftMatting;
+    LUMSDK_SET_SYSTEM_CONFIGURATION(reservedCr, reservedVr, 0, reservedVm, reservedSg, usesSoftMatting, reservedSn,
+                                    reserved1, reserved2);
+    configuration.SetTexts(databasePath, playlistDirectory, playlistName);
+    WriteLog(
+        "ORVA_SET_SYSTEM_CONFIGURATION( MU:%d, VP:%d, AP:%d, ME:%d, SE:%d, TO:%d, JU:%d, BS:%d, EV:%d, ST:%d, FR:%d, "
+        "CR:%d, VB:%d, VR:%d, VM:%d, SG:%d, SD:%d, KY:%d, SN:%d )",
+        followsConsole, capturesVideo, capturesAudio, opensMainStream, opensSecondStream, noSignalPollTime,
+        usesDatabase, snapshotFlag, prefersNewRenderer, usesWallClock, fileRendererFlag, reservedCr, waitsAfterCreate,
+        reservedVr, reservedVm, reservedSg, signalPollTime, usesSoftMatting, reservedSn);
+  });
+}
+
+uint32_t ORVA_GET_VERSION(uint32_t* first, uint32_t* second) {
+  return Export([&] {
+    constexpr uint32_t build = 203, revision = 3;
+    if (first) *first = build;
+    if (second) *second = revision;
+    WriteLog("ORVA_GET_VERSION( %d.%d )", build, revision);
+    return status::Success;
+  });
+}
+
+namespace {
+
+constexpr uint32_t AskWithoutValue = 0x100; // the question is put with value 0 instead of the host's
+
+// Which codec runs on which vendor's hardware, and the number under which the engine knows that piece of hardware.
+struct Capability {
+  EncoderType vendor;
+  uint32_t codec;
+  uint32_t encoderKind, decoderKind; // None: never
+};
+constexpr uint32_t None = 0xFFFFFFFF;
+constexpr Capability capabilities[] = {
+    {EncoderType::Intel, video::H264, AskWithoutValue, AskWithoutValue},
+    {EncoderType::Intel, video::Mpeg2, AskWithoutValue, AskWithoutValue},
+    {EncoderType::Intel, video::H264Stereo, AskWithoutValue, AskWithoutValue},
+    {EncoderType::Intel, video::H264Vc, AskWithoutValue, AskWithoutValue},
+    {EncoderType::Intel, video::H265, AskWithoutValue, AskWithoutValue},
+    {EncoderType::NvidiaCuda, video::H264, 1, 1},
+    {EncoderType::NvidiaCuda, video::H265, None, 1},
+    {EncoderType::NvidiaNvEnc, video::H264, 2, 1},
+    {EncoderType::NvidiaNvEnc, video::H265, 3, 1},
+    {EncoderType::NvidiaNvEnc, video::Av1, 11, 11},
+    {EncoderType::Amd, video::H264, 4, 4},
+    {EncoderType::Amd, video::H265, 5, 5},
+    {EncoderType::Amd, video::Av1, 12, 12},
+};
+
+Status QueryCapability(uint32_t card, uint32_t vendor, uint32_t codec, uint32_t value, uint32_t Capability::*kindOf) {
+  if (vendor == uint32_t(EncoderType::Software)) return codec == video::H264 ? status::Success : status::NotSupported;
+  for (const Capability& capability : capabilities) {
+    if (uint32_t(capability.vendor) != vendor || capability.codec != codec || capability.*kindOf == None) continue;
+    const uint32_t kind = capability.*kindOf;
+    const int result =
+        LUMSDK_CODEC_IS_HARDWARE_ACCELERATION_SUPPORT(card, kind & 0xFF, kind & AskWithoutValue ? 0 : value);
+    return result ? status::Success : status::NotSupported;
+  }
+  return status::NotSupported;
+}
+
+} // namespace
+
+uint32_t ORVA_QUERY_ENCODER_TYPE_CAP(uint32_t card, uint32_t vendor, uint32_t codec, uint32_t value) {
+  return Export([&] {
+    const Status result = QueryCapability(card, vendor, codec, value, &Capability::encoderKind);
+    WriteLog("ORVA_QUERY_ENCODER_TYPE_CAP( %d, %d, %d, %08X )", card, vendor, codec, result);
+    return result;
+  });
+}
+
+uint32_t ORVA_QUERY_DECODER_TYPE_CAP(uint32_t card, uint32_t vendor, uint32_t codec, uint32_t value) {
+  return Export([&] {
+    const Status result = QueryCapability(card, vendor, codec, value, &Capability::decoderKind);
+    WriteLog("ORVA_QUERY_DECODER_TYPE_CAP( %d, %d, %d, %08X )", card, vendor, codec, result);
+    return result;
+  });
+}
+
+uint32_t ORVA_QUERY_ENCODER_STATUS(uint32_t card, uint32_t vendor, uint32_t* count) {
+  return Export([&] {
+    const bool countsByCard = vendor >= uint32_t(EncoderType::Amd) && vendor <= uint32_t(EncoderType::NvidiaNvEnc);
+    if (!count || (countsByCard && card >= MaxGpus)) return status::InvalidArgument;
+    *count = EncodersInUse(EncoderType(vendor), card);
+    WriteLog("ORVA_QUERY_ENCODER_STATUS( %d, %d, %08X )", card, vendor, *count);
+    return status::Success;
+  });
+}
+
+uint32_t ORVA_DEVICE_ENUMERATION(const char** videoDevices, uint32_t* videoCount, const char** audioDevices,
+                                 uint32_t* audioCount, const char** encoderDevices, uint32_t* encoderCount,
+                                 const char** otherDevices, uint32_t* otherCount, uint32_t mode) {
+  return Export([&] {
+    if (mode > 1) return status::InvalidArgument;
+    const auto enumerate = mode ? LUMSDK_CAPTURE_DEVICE_ENUMERATION : LUMSDK_CAPTURE_DEVICE_NAME_ENUMERATION;
+    const int result = enumerate(videoDevices, videoCount, audioDevices, audioCount, encoderDevices, encoderCount,
+                                 otherDevices, otherCount);
+    const auto read = [](const uint32_t* value) { return value ? *value : 0; };
+    WriteLog("ORVA_DEVICE_ENUMERATION( %d, %d, %d, %d, %08X )", read(videoCount), read(audioCount), read(encoderCount),
+             read(otherCount), mode);
+    return result ? status::Success : status::Failed;
+  });
+}
+
+uint32_t ORVA_GET_DEVICE_ENUMERATION_ITEM_INFO(uint32_t index, const void* table, uint32_t* high, uint32_t* low) {
+  return Export([&] {
+    if (!table) return status::InvalidArgument;
+    uint64_t entry;
+    std::memcpy(&entry, static_cast<const uint8_t*>(table) + size_t(index) * sizeof entry, sizeof entry);
+    if (high) *high = uint32_t(entry >> 32);
+    if (low) *low = uint32_t(entry);
+    WriteLog("ORVA_GET_DEVICE_ENUMERATION_ITEM_INFO( %d, %08X%08X )", index, uint32_t(entry >> 32), uint32_t(entry));
+    return status::Success;
+  });
+}
+
+uint32_t ORVA_SET_DEFAULT_CUSTOM_DEVICE(uint32_t first, uint32_t second) {
+  return Export([&] {
+    LUMSDK_SET_DEFAULT_CUSTOM_DEVICE(first, second);
+    return status::Success;
+  });
+}

@@ -1,0 +1,33 @@
+// BoardEncoder: the settings of the streams that a card encodes itself, and how they are sent to the card. The device
+// lock guards it.
+#pragma once
+
+#include "core/encoder.h"
+#include "device/hardware/card.h"
+#include "core/api/status.h"
+
+namespace orva::device {
+
+class BoardEncoder {
+ public:
+  void Preset(const Model& model);
+
+  static bool IsStream(const Model& model, uint32_t stream);
+  EncoderSettings Settings(uint32_t stream) const { return streams[stream].GetVideoSettings(); }
+  // `input` is the size of the live format; the extended form has the rarer values too.
+  Status Set(const Hardware& parts, Size input, uint32_t stream, const EncoderSettings& values, bool isExtended);
+
+  // For a new format of the input. False: the card refuses it.
+  bool SetFormat(const Hardware& parts, Size input, double frameRate) const;
+
+ private:
+  std::array<CAVEncoder, StreamCount> streams; // never opened
+};
+
+// The size of a stream with these settings; logs it with `purpose`.
+Size SizeOfStream(const Model& model, uint32_t stream, Size input, const EncoderSettings& settings,
+                  const char* purpose);
+// Second streams start at half the size.
+constexpr uint32_t PresetScale(uint32_t stream) { return stream == 0 ? 0 : 2; }
+
+} // namespace orva::device

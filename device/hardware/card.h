@@ -1,0 +1,131 @@
+// Card: the engine components of one capture device, and what its host has set. The device lock guards both; Hardware
+// and SourceSettings are plain values, so that a copy can be worked with after the lock is released.
+#pragma once
+
+#include "companions/engine/engine.h"
+#include "device/hardware/family_table.h"
+#include "include/orva/device.h"
+#include "companions/engine/api/capture.h"
+#include "companions/engine/api/codec.h"
+#include "companions/engine/api/display.h"
+#include "include/orva.h"
+
+#include <array>
+#include <string>
+
+namespace orva::device {
+
+struct Hardware {
+  Model model;
+  EngineHandle video = NoComponent, audio = NoComponent, deinterlacer = NoComponent;
+  std::array<EngineHandle, StreamCount> encoders = {NoComponent, NoComponent};
+
+  EngineHandle Display() const { return model.Is(PreviewThroughEncoder) ? encoders[0] : video; }
+  // The component that represents the device: a sound card has no video component.
+  EngineHandle Main() const { return model.family == family::SoundCard ? audio : video; }
+  bool HasAudio() const { return audio >= 0 || model.Is(OneComponent); }
+  bool HasStream(uint32_t stream) const { return encoders[stream] >= 0 || (stream == 0 && model.Is(OneComponent)); }
+  bool HalvesFrameRate(double pixelRate) const { return device::HalvesFrameRate(model, encoders[1] >= 0, pixelRate); }
+};
+
+// Of a card whose encoders are switched by properties.
+std::array<bool, StreamCount> SwitchedOnStreams(const Hardware& parts);
+
+// 0..100, or off.
+struct Volume {
+  static constexpr int32_t Off = -1;
+  int32_t value = 50;
+
+  void Set(int32_t wanted);
+  bool IsOff() const { return value == Off; }
+  void Apply(EngineHandle component) const;
+};
+
+struct SourceSettings {
+  uint32_t videoStandard = ORVA_STANDARD_AUTOMATIC;
+  uint32_t requestedColorSpace = 0, captureColorSpace = 0; // 0: left to the device
+  VideoFormat forcedVideo;                                 // zeros: detected
+  PcmFormat forcedAudio;
+  VideoFormat reportedVideo; // by sources that report their format at creation
+  uint32_t videoInput = 0, audioInput = 0;
+  uint32_t videoInputConfig = 0, audioInputConfig = 0; // 0: the device's own
+  uint32_t deinterlaceEnabled = 0, deinterlaceMethod = 0;
+  uint32_t fieldMode = 0, frameSkip = 0, maxFrameRate = 0; // of the preview
+  uint32_t ancillaryLines = 0;
+  uint32_t hdrMode = 0, colorFixKind = 0;
+  uint32_t savedProperty243 = 0;
+  Volume volume;
+  uint32_t soundRenderer = 0, noiseRemovalLevel = 0;
+};
+
+// How a device or a clone view is shown.
+struct View {
+  WindowHandle window = 0;
+  uint32_t stretch = 0, displayMode = 0;
+  static uint32_t EngineFlag();
+};
+
+// Where the components deliver their samples.
+struct SampleRoutes {
+  SampleCallback video, audio, soundCard;
+  std::array<SampleCallback, StreamCount> streams;
+  void* context;
+};
+
+class Card {
+ public:
+  Card() = default;
+  ~Card() { Close(); }
+  Card(const Card&) = delete;
+  Card& operator=(const Card&) = delete;
+
+  // False when a component that the device needs can't be had.
+  bool Open(const std::string& name, uint32_t index, const View& view, const SampleRoutes& routes);
+  bool Rebuild(uint32_t audioInput); // the capture components; the encoders stay
+  void Close();
+
+  // Each takes the place of the audio component.
+  bool OpenOwnAudio();
+  bool OpenSoundCard(uint32_t audioInput, uint32_t index = 0);
+
+  bool OpenEncoder(uint32_t stream);
+  void CloseEncoder(uint32_t stream);
+  bool OpenDeinterlacer();
+  void CloseDeinterlacer();
+
+  void Run();
+  void Stop();
+
+  const Hardware& Parts() const { return parts; }
+  const std::string& Name() const { return name; }
+  uint32_t Index() const { return index; }
+  WindowHandle Window() const { return view.window; }
+  uint32_t AudioBlockBytes() const; // of the blocks that its own audio is cut into, 0: as it comes
+
+ private:
+  CapturePin Pin(SampleCallback callback) const;
+  bool OpenVideo();
+  bool OpenAudioAtStart();
+  bool OpenEncoders();
+
+  Hardware parts;
+  std::string name;
+  uint32_t index = 0;
+  View view;
+  SampleRoutes routes = {};
+};
+
+// Gives a card that has just been opened its family's properties, and returns the settings that it starts with.
+SourceSettings ApplyPresets(const Card& card);
+
+// What "CAMERA", "SOUNDCARD" and the audio inputs 2 and 3 open; for the whole process and safe from any thread.
+namespace default_names {
+std::string Camera();
+std::string SoundCard(uint32_t audioInput);
+// Null or empty keeps a name. False, and nothing changes, when one is too long.
+bool SetCamera(const char* name);
+bool SetSoundCards(const char* first, const char* second);
+bool TakeSoundCardChange(); // true once after each change
+} // namespace default_names
+
+} // namespace orva::device

@@ -1,0 +1,64 @@
+#include "device/hardware/card.h"
+
+#include <cstring>
+#include <mutex>
+#include <utility>
+
+namespace orva::device::default_names {
+namespace {
+
+constexpr size_t LongestName = 263;
+
+struct Names {
+  std::mutex lock; // guards the rest
+  std::string camera = "Camera", firstSoundCard = "High", secondSoundCard = "High";
+  bool haveSoundCardsChanged = false;
+};
+
+Names& TheNames() {
+  static auto& names = *new Names; // never freed: devices may be at work while the process exits
+  return names;
+}
+
+bool Fits(const char* name) { return !name || std::strlen(name) <= LongestName; }
+
+bool Store(std::string& stored, const char* name) {
+  if (!name || !*name) return false;
+  stored = name;
+  return true;
+}
+
+} // namespace
+
+std::string Camera() {
+  const std::lock_guard guard(TheNames().lock);
+  return TheNames().camera;
+}
+
+std::string SoundCard(uint32_t audioInput) {
+  const std::lock_guard guard(TheNames().lock);
+  return audioInput == input::SecondSoundCard ? TheNames().secondSoundCard : TheNames().firstSoundCard;
+}
+
+bool SetCamera(const char* name) {
+  if (!Fits(name)) return false;
+  const std::lock_guard guard(TheNames().lock);
+  Store(TheNames().camera, name);
+  return true;
+}
+
+bool SetSoundCards(const char* first, const char* second) {
+  if (!Fits(first) || !Fits(second)) return false;
+  Names& names = TheNames();
+  const std::lock_guard guard(names.lock);
+  if (Store(names.firstSoundCard, first)) names.haveSoundCardsChanged = true;
+  if (Store(names.secondSoundCard, second)) names.haveSoundCardsChanged = true;
+  return true;
+}
+
+bool TakeSoundCardChange() {
+  const std::lock_guard guard(TheNames().lock);
+  return std::exchange(TheNames().haveSoundCardsChanged, false);
+}
+
+} // namespace orva::device::default_names

@@ -1,0 +1,82 @@
+#include "device/hardware/inputs.h"
+
+#include "core/runtime/log.h"
+#include "device/hardware/properties.h"
+
+#include <algorithm>
+
+namespace orva::device {
+namespace {
+
+bool UseSoundCard(Card& card, const SourceSettings& settings, uint32_t wanted) {
+  const bool hasChanged = default_names::TakeSoundCardChange();
+  if (wanted == settings.audioInput && !hasChanged && card.Parts().audio >= 0) return true;
+  return card.OpenSoundCard(wanted);
+}
+
+uint32_t SelectOwnAudioInput(const Hardware& parts, uint32_t wanted) {
+  const uint32_t choice = ChooseInput(AudioInputs(parts.model), wanted, input::AudioCount);
+  const uint32_t engineInput = AudioInputIndexToEngine(parts.model, choice);
+  LUMSDK_SET_INPUT(parts.audio, engineInput);
+  if (parts.model.Is(UsbBridges)) LUMSDK_SET_CUSTOM_PROPERTY(parts.video, property::AudioInput, engineInput);
+  return choice;
+}
+
+} // namespace
+
+uint32_t GetVideoInputConfig(const Hardware& parts, const SourceSettings& settings) {
+  if (settings.videoInputConfig) return settings.videoInputConfig;
+  return ListedVideoInputs(parts.model, ReadProperty(parts.video, property::SubIdentity));
+}
+
+uint32_t GetAudioInputConfig(const Hardware& parts, const SourceSettings& settings) {
+  return settings.audioInputConfig ? settings.audioInputConfig : AudioInputs(parts.model);
+}
+
+Status SelectVideoInput(const Hardware& parts, SourceSettings& settings, uint32_t wanted, bool isScanning) {
+  if (parts.video < 0) return status::NotUsable;
+  if (wanted == input::Automatic || wanted >= input::VideoCount) return status::InvalidArgument;
+  const uint32_t subIdentity = ReadProperty(parts.video, property::SubIdentity);
+  uint32_t current = 0;
+  LUMSDK_GET_INPUT(parts.video, &current);
+
+  uint32_t mask = SelectableVideoInputs(parts.model, subIdentity);
+  if (isScanning && parts.model.Is(SwitchesInputs)) {
+    mask &= InputsWithSignal(ReadProperty(parts.video, property::InputSignals));
+    if (!mask) mask = 1u << input::BySignalBit[std::min(current, 2u)];
+  }
+  if (settings.videoInputConfig) mask &= settings.videoInputConfig;
+
+  settings.videoInput = ChooseInput(mask, wanted, input::VideoCount);
+  const uint32_t engineInput = VideoInputIndexToEngine(parts.model, subIdentity, settings.videoInput);
+  if (engineInput != current) LUMSDK_SET_INPUT(parts.video, engineInput);
+  WriteLog("CAVLive::SetVideoInput( %d )", settings.videoInput);
+  return status::Success;
+}
+
+Status SelectAudioInput(Card& card, SourceSettings& settings, uint32_t wanted) {
+  if (wanted > input::SecondSoundCard) return status::InvalidArgument;
+  bool isOpen = true;
+  if (input::IsSoundCard(wanted)) {
+    isOpen = UseSoundCard(card, settings, wanted);
+    settings.audioInput = wanted;
+  } else {
+    if (input::IsSoundCard(settings.audioInput)) isOpen = card.OpenOwnAudio();
+    settings.audioInput = SelectOwnAudioInput(card.Parts(), wanted);
+  }
+  ApplyAudioSettings(card.Parts(), settings);
+  WriteLog("CAVLive::SetAudioInput( %d )", settings.audioInput);
+  return isOpen ? status::Success : status::NotUsable;
+}
+
+void ApplyAudioSettings(const Hardware& parts, const SourceSettings& settings) {
+  if (settings.soundRenderer) LUMSDK_SET_AUDIO_SOUND_RENDERER(parts.audio, settings.soundRenderer, 0);
+  ApplyVolume(parts, settings);
+}
+
+void ApplyVolume(const Hardware& parts, const SourceSettings& settings) {
+  settings.volume.Apply(parts.video);
+  settings.volume.Apply(parts.audio);
+}
+
+} // namespace orva::device

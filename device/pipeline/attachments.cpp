@@ -1,0 +1,65 @@
+#include "device/pipeline/attachments.h"
+
+#include <algorithm>
+
+namespace orva::device {
+namespace {
+
+template <class Record, class Matches>
+void RemoveFirst(std::vector<Record>& list, Matches matches) {
+  if (const auto found = std::ranges::find_if(list, matches); found != list.end()) list.erase(found);
+}
+
+} // namespace
+
+void Attachments::AddSpriteInfo(const AV_SPRITE_INFO& sprite) {
+  const std::lock_guard guard(spriteLock);
+  spriteList.push_back(sprite);
+}
+
+void Attachments::RemoveSpriteInfo(SpriteClip* clip, uint32_t spriteIndex) {
+  const std::lock_guard guard(spriteLock);
+  RemoveFirst(spriteList, [&](const auto& sprite) { return sprite.clip == clip && sprite.spriteIndex == spriteIndex; });
+}
+
+void Attachments::AddBroadcasterInfo(const AV_BROADCASTER_INFO& attachment) {
+  const std::lock_guard guard(broadcasterLock);
+  broadcasterList.push_back(attachment);
+}
+
+void Attachments::RemoveBroadcasterInfo(BroadcastSession* session) {
+  const std::lock_guard guard(broadcasterLock);
+  RemoveFirst(broadcasterList, [&](const auto& attachment) { return attachment.session == session; });
+}
+
+void Attachments::FeedFrame(uint32_t stage, const SourceFrame& frame) {
+  {
+    const std::lock_guard guard(spriteLock);
+    for (const AV_SPRITE_INFO& sprite : spriteList)
+      if (sprite.stage == stage) sprite.clip->SetSpriteBuffer(sprite, frame);
+  }
+  const std::lock_guard guard(broadcasterLock);
+  for (const AV_BROADCASTER_INFO& attachment : broadcasterList)
+    if (attachment.stage == stage && attachment.compressedFeed != 1)
+      attachment.session->SetVideoUncompressionBuffer(attachment, frame);
+}
+
+void Attachments::FeedCompressed(const EngineSample& sample) {
+  const std::lock_guard guard(broadcasterLock);
+  for (const AV_BROADCASTER_INFO& attachment : broadcasterList)
+    if (attachment.compressedFeed == 1)
+      attachment.session->SetVideoCompressionBuffer(sample.data, sample.length, sample.keyFrame, sample.time);
+}
+
+void Attachments::FeedAudio(const EngineSample& block, const PcmFormat& format) {
+  const std::lock_guard guard(broadcasterLock);
+  for (const AV_BROADCASTER_INFO& attachment : broadcasterList)
+    attachment.session->SetAudioUncompressionBuffer(block.data, block.length, format, block.time);
+}
+
+void Attachments::ClearSprites() {
+  const std::lock_guard guard(spriteLock);
+  for (const AV_SPRITE_INFO& sprite : spriteList) sprite.clip->ClearSprite(sprite.spriteIndex);
+}
+
+} // namespace orva::device

@@ -1,0 +1,133 @@
+#include "device/pipeline/clone_view.h"
+
+#include "core/runtime/log.h"
+#include "core/api/status.h"
+#include "device/device.h"
+
+namespace orva::device {
+namespace {
+
+EngineHandle CreateDecoder(const std::string& kind, const DecoderRecord& record) {
+  constexpr uint32_t Indexes = 64;
+  const std::string name = "Tolvek Brisan Decoder (" + kind + ")";
+  for (uint32_t index = 0; index < Indexes; ++index)
+    if (const EngineHandle decoder = LUMSDK_CREATE(name.c_str(), index, record); decoder >= 0) return decoder;
+  return NoComponent;
+}
+
+} // namespace
+
+CAVManagerClone::~CAVManagerClone() {
+  windowHook.Detach();
+  LUMSDK_DESTROY(videoDecoder);
+  LUMSDK_DESTROY(audioDecoder);
+}
+
+Status CAVManagerClone::Create(uint32_t colorSpace, const View& view) {
+  if (colorSpace)
+    videoDecoder = CreateDecoder(FindColorSpace(colorSpace)->name,
+                                 {view.window, view.stretch == 0, View::EngineFlag(), view.displayMode});
+  if (videoDecoder >= 0) audioDecoder = CreateDecoder("PCM", {.window = view.window});
+  if (audioDecoder < 0) {
+    WriteLog("CAVManagerClone::Create( %s: %08X ) FAIL!!", videoDecoder < 0 ? "Video" : "Audio", NoComponent);
+    return status::End;
+  }
+  windowHook.Attach(view.window, videoDecoder);
+  volume.load().Apply(audioDecoder);
+  WriteLog("CAVManagerClone::Create() SUCCESS!!");
+  return status::Success;
+}
+
+void CAVManagerClone::Destroy() {
+  if (const auto device = Parent()) device->clones.RemoveClone(*this);
+}
+
+void CAVManagerClone::Run() {
+  const std::lock_guard guard(decoderLock);
+  if (!isRunning) {
+    LUMSDK_RUN(videoDecoder);
+    LUMSDK_RUN(audioDecoder);
+  }
+  isRunning = true;
+  LUMSDK_OTHER_REFRESH_DISPLAY_WINDOW(videoDecoder, 0);
+}
+
+void CAVManagerClone::Stop() {
+  const std::lock_guard guard(decoderLock);
+  isRunning = false;
+  LUMSDK_STOP(videoDecoder);
+  LUMSDK_STOP(audioDecoder);
+}
+
+void CAVManagerClone::SetFormat(const SignalFormat& format, const FrameLayout& frames) {
+  const auto& [video, audio] = format;
+  const std::lock_guard guard(decoderLock);
+  if (isRunning) {
+    LUMSDK_STOP(videoDecoder);
+    LUMSDK_STOP(audioDecoder);
+  }
+  SendFrameFormat(videoDecoder, frames.colorSpace, frames.size, video.frameRate);
+  LUMSDK_SET_FORMAT(audioDecoder, audio.channels, audio.bitsPerSample, audio.sampleRate);
+  if (isRunning) {
+    LUMSDK_RUN(videoDecoder);
+    LUMSDK_RUN(audioDecoder);
+    LUMSDK_OTHER_REFRESH_DISPLAY_WINDOW(videoDecoder, 0);
+  }
+  WriteLog("CAVManagerClone::SetVideoFormat( %d, %d, %d, %2.3f )", video.size.width, video.size.height,
+           video.interlaced, video.frameRate);
+  WriteLog("CAVManagerClone::SetAudioFormat( %d, %d, %d )", audio.channels, audio.bitsPerSample, audio.sampleRate);
+}
+
+void CAVManagerClone::Show(const SourceFrame& frame) const {
+  if (isRunning) LUMSDK_CODEC_DECODE(videoDecoder, frame.data, frame.length, frame.width << 16 | frame.height);
+}
+
+void CAVManagerClone::Play(const EngineSample& block) const {
+  if (isRunning && !volume.load().IsOff()) LUMSDK_CODEC_DECODE(audioDecoder, block.data, block.length, 1);
+}
+
+void CAVManagerClone::SetVolume(int32_t wanted) {
+  Volume changed;
+  changed.Set(wanted);
+  const std::lock_guard guard(decoderLock);
+  volume = changed;
+  changed.Apply(audioDecoder);
+}
+
+void CAVManagerClone::SetSoundRenderer(uint32_t number) {
+  const std::lock_guard guard(decoderLock);
+  soundRenderer = number;
+  LUMSDK_SET_AUDIO_SOUND_RENDERER(audioDecoder, number, 0);
+}
+
+void CloneList::AddClone(std::shared_ptr<CAVManagerClone> clone) {
+  const std::lock_guard guard(lock);
+  clones.push_back(std::move(clone));
+}
+
+void CloneList::RemoveClone(const CAVManagerClone& clone) {
+  const std::lock_guard guard(lock);
+  std::erase_if(clones, [&](const auto& listed) { return listed.get() == &clone; });
+}
+
+void CloneList::Clear() {
+  const std::lock_guard guard(lock);
+  clones.clear();
+}
+
+void CloneList::SetFormat(const SignalFormat& format, const FrameLayout& frames) {
+  const std::lock_guard guard(lock);
+  for (const auto& clone : clones) clone->SetFormat(format, frames);
+}
+
+void CloneList::FeedClonesVideo(const SourceFrame& frame) {
+  const std::lock_guard guard(lock);
+  for (const auto& clone : clones) clone->Show(frame);
+}
+
+void CloneList::FeedClonesAudio(const EngineSample& block) {
+  const std::lock_guard guard(lock);
+  for (const auto& clone : clones) clone->Play(block);
+}
+
+} // namespace orva::device

@@ -1,0 +1,148 @@
+#include "companions/color_fix/color_fix.h"
+#include "device/pipeline/attachments.h"
+#include "device/pipeline/clone_view.h"
+#include "device/record/record_channels.h"
+#include "device/pipeline/sample_paths.h"
+
+#include <cstring>
+
+namespace orva::device {
+namespace {
+
+enum Stage : uint32_t { BeforeHost, BeforeRecords, BeforeDisplays };
+enum ColorFix : uint32_t { NoFix, CameraColors, HdrToSdr };
+
+uint32_t AncillaryBytes(const CaptureFormat& captured, uint32_t length) {
+  const FrameLayout& frames = captured.frames;
+  const size_t frameBytes = FrameBytes(frames.colorSpace, frames.size.width, frames.size.height);
+  return captured.ancillaryLines && length > frameBytes ? uint32_t(length - frameBytes) : 0;
+}
+
+// A frame of unknown size has a width of 0: only the host sees it.
+SourceFrame Describe(const FrameLayout& layout, uint8_t* data, uint32_t length, double time) {
+  Size size = layout.size;
+  const size_t expected = FrameBytes(layout.colorSpace, size.width, size.height);
+  if (length != expected)
+    size = SizeByLength(layout.colorSpace, length).value_or(expected && length > expected ? size : Size{});
+  return {layout.colorSpace, size.width, size.height, data, length, time};
+}
+
+bool HasStackedFields(const PathSetup& setup, const SourceFrame& frame) {
+  const Model& model = setup.parts.model;
+  return setup.format.video.interlaced == 1 && model.Is(UsbBridges) && model.Is(StacksFields) &&
+         frame.colorSpace == color::Yuy2;
+}
+
+bool NeedsDeinterlacing(const PathSetup& setup) {
+  const bool isScaled = setup.parts.model.Is(ScalesPreview) && setup.settings.fieldMode;
+  return setup.format.video.interlaced && setup.settings.deinterlaceEnabled && !isScaled;
+}
+
+void FixColors(uint32_t kind, const SourceFrame& frame) {
+  constexpr uint32_t Strength = 6;
+  const uint32_t width = frame.width, height = frame.height, half = width / 2;
+  uint8_t* const y = frame.data;
+  uint8_t* const chroma = y + size_t(width) * height;
+  if (kind == CameraColors && frame.colorSpace == color::Yv12) {
+    uint8_t* const u = chroma + size_t(width) * height / 4;
+    qvmf_ccvt_yv12_camera(width, height, y, u, chroma, width, half, half, y, u, chroma, width, half, half, Strength);
+  } else if (kind == CameraColors && frame.colorSpace == color::Yuy2) {
+    qvmf_ccvt_yuy2_camera(width, height, y, 2 * width, y, 2 * width, Strength);
+  } else if (kind == HdrToSdr && frame.colorSpace == color::Nv12) {
+    qvmf_ccvt_nv12_hdr2sdr(width, height, y, chroma, width, width, y, chroma, width, width);
+  }
+}
+
+void ReportSnapshotDone(void* owner, const char* fileName) {
+  HostCallbacks& host = *static_cast<HostCallbacks*>(owner);
+  host.Call(host.snapshotDone, fileName);
+}
+
+void ReportSnapshotBytes(void* owner, const char* fileName, uint8_t* image, uint32_t length) {
+  HostCallbacks& host = *static_cast<HostCallbacks*>(owner);
+  host.Call(host.snapshotStream, fileName, image, length);
+}
+
+} // namespace
+
+VideoPipeline::VideoPipeline(const Consumers& consumers, CAVAlphaBlender& overlay)
+    : consumers(consumers), overlay(overlay), snapshots(&consumers.host, ReportSnapshotDone) {}
+
+bool VideoPipeline::Process(const PathSetup& setup, const EngineSample& sample) {
+  const std::lock_guard guard(passLock);
+  const CallbackScope onFramePath(this);
+  if (clock.Follow(setup.run, sample.time)) frameCount = 0;
+  const uint32_t ancillaryBytes = AncillaryBytes(setup.captured, sample.length);
+  const SourceFrame frame = Describe(setup.captured.frames, sample.data + ancillaryBytes,
+                                     sample.length - ancillaryBytes, clock.Stamp(sample.time));
+  if (HasStackedFields(setup, frame)) ReweaveFields(frame);
+  if (++frameCount % 2 && setup.captured.passesEverySecondFrame) {
+    newest.Publish(setup.run, frame);
+    return false;
+  }
+  if (NeedsDeinterlacing(setup)) LUMSDK_DI_DEINTERLACE(setup.parts.deinterlacer, frame.data, frame.length);
+  FixColors(setup.settings.colorFixKind, frame);
+  PassStage(BeforeHost, frame);
+  newest.Publish(setup.run, frame); // only now: nobody must fetch a frame that is half worked on
+
+  HostCallbacks& host = consumers.host;
+  Steering steering = {
+      host.Call(host.ancillaryData, frame.time, ancillaryBytes ? sample.data : nullptr, ancillaryBytes)};
+  if (host.videoPreview.IsSet()) steering = {host.Call(host.videoPreview, frame.time, frame.data, frame.length)};
+  TakeSnapshots(frame, setup.parts.video);
+  return !steering.Ends() && Distribute(setup.run, frame, steering);
+}
+
+bool VideoPipeline::Distribute(uint64_t run, const SourceFrame& frame, Steering steering) {
+  PassStage(BeforeRecords, frame);
+  consumers.records.RecordVideoFrame(run, frame, steering);
+  if (steering.Hides() && steering.SkipsClones()) return false;
+  PassStage(BeforeDisplays, frame);
+  if (!steering.SkipsClones() && frame.width) consumers.clones.FeedClonesVideo(frame);
+  return !steering.Hides();
+}
+
+// The odd lines come in the upper half of the frame, the even ones in the lower.
+void VideoPipeline::ReweaveFields(const SourceFrame& frame) {
+  const size_t rowBytes = size_t(frame.width) * 2, fieldRows = frame.height / 2;
+  if (!fieldRows) return;
+  uint8_t* const evenRows = conversionBuffer.Reserve(fieldRows * rowBytes);
+  std::memcpy(evenRows, frame.data + fieldRows * rowBytes, fieldRows * rowBytes);
+  uint8_t* const woven = frame.data + frame.height % 2 * rowBytes;
+  for (size_t row = fieldRows; row-- > 0;) {
+    std::memcpy(woven + (2 * row + 1) * rowBytes, frame.data + row * rowBytes, rowBytes);
+    std::memcpy(woven + 2 * row * rowBytes, evenRows + row * rowBytes, rowBytes);
+  }
+}
+
+void VideoPipeline::PassStage(uint32_t stage, const SourceFrame& frame) {
+  if (!frame.width) return;
+  if (overlay.HasActiveObjects(stage)) Blend(stage, frame);
+  consumers.attachments.FeedFrame(stage, frame);
+}
+
+void VideoPipeline::Blend(uint32_t stage, const SourceFrame& frame) {
+  newest.Visit([&](const SourceFrame&, uint64_t) { // a host may be fetching this very frame
+    overlay.BlendFrame({frame.colorSpace, frame.width, frame.height, frame.data, frame.length}, nullptr, false, stage,
+                       frame.time);
+  });
+}
+
+void VideoPipeline::TakeSnapshots(const SourceFrame& frame, EngineHandle source) {
+  if (!frame.width) return;
+  const uint32_t bitsPerPixel = FindColorSpace(frame.colorSpace)->bitsPerPixel;
+  const bool isRgb = frame.colorSpace <= color::Bgra32;
+  snapshots.Serve({frame.data, isRgb ? 0 : frame.colorSpace, frame.width, frame.height, bitsPerPixel, source});
+}
+
+Status VideoPipeline::RequestSnapshot(SnapshotJob request) {
+  if (CallbackScope::IsInside(this)) request.waitMilliseconds = 0; // this is the thread that takes it
+  request.failsWhenLate = true;
+  return Status(snapshots.Order(request));
+}
+
+void VideoPipeline::FollowSnapshotStream() {
+  snapshots.SetStream(consumers.host.snapshotStream.IsSet() ? ReportSnapshotBytes : nullptr);
+}
+
+} // namespace orva::device

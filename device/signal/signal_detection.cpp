@@ -1,0 +1,181 @@
+#include "device/signal/signal_detection.h"
+
+#include "device/hardware/properties.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace orva::device {
+namespace {
+
+using Wait = std::function<void(std::chrono::milliseconds)>;
+
+constexpr uint32_t UsualSampleRate = 48000;
+constexpr std::chrono::milliseconds TimeToLock{500};
+
+// What a card reports. The height of an interlaced signal is that of one field.
+struct Reading {
+  Size size;
+  double frameRate = 0;
+  uint32_t sampleRate = 0;
+  bool IsValid() const { return size.IsSet() && frameRate >= 0.5 && sampleRate; }
+};
+
+uint32_t ChosenSampleRate(const SourceSettings& settings) {
+  return settings.forcedAudio.sampleRate ? settings.forcedAudio.sampleRate : UsualSampleRate;
+}
+
+// ---- Sources without a signal to measure
+
+bool IsGone(const Hardware& parts) {
+  uint32_t locked = 1;
+  LUMSDK_GET_SIGNAL_LOCK(parts.Main(), &locked);
+  return !(locked & 1);
+}
+
+std::optional<VideoFormat> KnownFormat(const Model& model, const SourceSettings& settings) {
+  if (!model.Is(FormatIsReported)) return FixedFormatOf(model);
+  const VideoFormat &forced = settings.forcedVideo, &reported = settings.reportedVideo;
+  return VideoFormat{forced.size.IsSet() ? forced.size : reported.size, 0,
+                     forced.frameRate > 0 ? forced.frameRate : reported.frameRate};
+}
+
+// ---- Television standards
+
+bool IsTelevision(const Model& model, const SourceSettings& settings) {
+  return !model.Is(AlwaysDigital) && settings.videoInput <= 1;
+}
+
+uint32_t TelevisionWidth(const Hardware& parts, bool isSixtyHertz) {
+  constexpr uint32_t Usual = 1, SquarePixels = 2;
+  if (!parts.model.Is(WideTelevision)) return parts.model.Is(NarrowTelevision) ? 704 : 720;
+  const uint32_t kind = ReadProperty(parts.video, property::TelevisionWidth);
+  if (kind == SquarePixels) return isSixtyHertz ? 640 : 768;
+  return kind == Usual ? 720 : 960;
+}
+
+Reading ReadingOfStandard(const Hardware& parts, const SourceSettings& settings, uint32_t standard) {
+  const bool isSixty = IsSixtyHertz(standard);
+  Reading reading = {{TelevisionWidth(parts, isSixty), isSixty ? 240u : 288u},
+                     isSixty ? 59.94 : 50,
+                     parts.model.Is(TelevisionRateIsChosen) ? ChosenSampleRate(settings) : UsualSampleRate};
+  const bool isChosen = settings.videoStandard != ORVA_STANDARD_AUTOMATIC;
+  if (isChosen && (parts.model.Is(WideTelevision) || parts.model.Is(NarrowTelevision))) return reading;
+  const VideoFormat& forced = settings.forcedVideo;
+  if (forced.size.IsSet()) reading.size = {forced.size.width, forced.size.height / (forced.interlaced ? 2 : 1)};
+  if (forced.frameRate > 0) reading.frameRate = forced.frameRate;
+  return reading;
+}
+
+uint32_t CurrentStandard(const Hardware& parts) {
+  uint32_t standard = 0;
+  LUMSDK_GET_STANDARD(parts.video, &standard);
+  return standard;
+}
+
+Reading SearchStandard(const Hardware& parts, const SourceSettings& settings, const Wait& wait) {
+  const bool detectsItself = parts.model.Is(DetectsStandardItself);
+  for (int attempt = 0; attempt < (detectsItself ? 1 : 2); ++attempt) {
+    if (attempt) wait(TimeToLock);
+    uint32_t standard = 0;
+    if (detectsItself) LUMSDK_AUTO_STANDARD_DETECTION(parts.video, &standard);
+    const bool isLocked = detectsItself ? standard != 0 : IsSignalLocked(parts);
+    if (!detectsItself) standard = CurrentStandard(parts);
+    if (isLocked) return ReadingOfStandard(parts, settings, standard);
+    LUMSDK_SET_STANDARD(parts.video, IsSixtyHertz(standard) ? ORVA_STANDARD_50_HZ : ORVA_STANDARD_60_HZ);
+  }
+  return {};
+}
+
+// ---- Digital inputs
+
+Reading ReadDigital(EngineHandle video) {
+  uint32_t locked = 0;
+  LUMSDK_GET_SIGNAL_LOCK(video, &locked);
+  if (!(locked & 1)) return {};
+  const uint32_t size = ReadProperty(video, property::DetectedSize);
+  double rate = ReadProperty(video, property::DetectedRate);
+  if (ReadProperty(video, property::RateIsFractional) == 1) rate = std::floor(rate * 1'000'000 / 1001) / 1000;
+  return {{size >> 16, size & 0xFFFF}, rate, ReadProperty(video, property::DetectedSampleRate)};
+}
+
+// ---- From a reading to a format
+
+constexpr Size fieldSizes[] = {{640, 240}, {640, 288}, {704, 240}, {704, 288},  {720, 240},  {720, 288},
+                               {960, 240}, {960, 288}, {768, 288}, {1440, 540}, {1920, 540}, {3840, 540}};
+constexpr Size doubledPixels[] = {{1440, 240}, {1440, 288}, {1920, 240}, {1920, 288}, {1280, 240},
+                                  {1280, 288}, {1408, 240}, {1408, 288}, {1536, 288}};
+
+VideoFormat VideoOf(const Reading& reading) {
+  const Size size = reading.size;
+  if (std::ranges::count(fieldSizes, size)) return {{size.width, size.height * 2}, 1, reading.frameRate};
+  if (std::ranges::count(doubledPixels, size)) return {{size.width / 2, size.height}, 0, reading.frameRate};
+  return {size, 0, reading.frameRate};
+}
+
+// `wait` is null when the card is to stay as it is set.
+Reading Read(const Hardware& parts, const SourceSettings& settings, const Wait& wait) {
+  Reading reading;
+  if (const auto known = KnownFormat(parts.model, settings)) {
+    if (parts.model.Is(MachineSources) && IsGone(parts)) return {};
+    reading = {known->size, known->frameRate, ChosenSampleRate(settings)};
+  } else if (!IsTelevision(parts.model, settings)) {
+    reading = ReadDigital(parts.video);
+  } else if (settings.videoStandard != ORVA_STANDARD_AUTOMATIC) {
+    reading = ReadingOfStandard(parts, settings, settings.videoStandard);
+  } else {
+    reading = wait ? SearchStandard(parts, settings, wait) : ReadingOfStandard(parts, settings, CurrentStandard(parts));
+  }
+  if (input::IsSoundCard(settings.audioInput)) reading.sampleRate = ChosenSampleRate(settings);
+  return reading.IsValid() ? reading : Reading{};
+}
+
+PcmFormat AudioOf(const Hardware& parts, const SourceSettings& settings, uint32_t sampleRate) {
+  return ChooseAudioFormat(parts.model, settings.forcedAudio, input::IsSoundCard(settings.audioInput), sampleRate);
+}
+
+// Its fields have the size of a progressive format.
+bool IsInterlacedUltraHd(const Hardware& parts, Size size) {
+  return size == Size{3840, 1080} && ReadProperty(parts.video, property::SignalIsInterlaced) == 1 &&
+         ReadProperty(parts.video, property::SignalIsUltraHd) >= 1;
+}
+
+} // namespace
+
+DetectedFormat DetectInputFormat(const Hardware& parts, const SourceSettings& settings, const Wait& wait) {
+  Reading reading = Read(parts, settings, wait);
+  VideoFormat video = VideoOf(reading);
+  if (IsInterlacedUltraHd(parts, video.size)) video = {{3840, 2160}, 1, video.frameRate};
+  bool isFixed = !KnownFormat(parts.model, settings) && IsTelevision(parts.model, settings) &&
+                 settings.videoStandard != ORVA_STANDARD_AUTOMATIC;
+
+  const VideoFormat& forced = settings.forcedVideo;
+  if (parts.model.Is(FormatCanBeForced) && forced.size.IsSet()) {
+    isFixed = true;
+    reading.size = forced.size;
+    if (forced.frameRate > 0) reading.frameRate = forced.frameRate;
+    if (settings.forcedAudio.sampleRate) reading.sampleRate = settings.forcedAudio.sampleRate;
+    if (!reading.IsValid()) return {{}, isFixed};
+    video = {forced.size, forced.interlaced, reading.frameRate};
+  }
+  return {{video, AudioOf(parts, settings, reading.sampleRate)}, isFixed};
+}
+
+SignalFormat GetInputFormat(const Hardware& parts, const SourceSettings& settings) {
+  const Reading reading = Read(parts, settings, nullptr);
+  return {VideoOf(reading), AudioOf(parts, settings, reading.sampleRate)};
+}
+
+bool IsSignalLocked(const Hardware& parts) {
+  if (parts.model.Is(AlwaysLocked)) return true;
+  if (parts.model.Is(MachineSources)) return !IsGone(parts);
+  uint32_t locked = 0;
+  (parts.model.Is(OwnLockQuery) ? LUMSDK_GET_LOCK : LUMSDK_GET_SIGNAL_LOCK)(parts.video, &locked);
+  return locked & 1;
+}
+
+double GetEffectiveFrameRate(const Hardware& parts, const VideoFormat& format) {
+  return !format.interlaced && parts.HalvesFrameRate(format.PixelRate()) ? format.frameRate / 2 : format.frameRate;
+}
+
+} // namespace orva::device

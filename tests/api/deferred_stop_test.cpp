@@ -1,0 +1,56 @@
+#include "core/api/deferred_stop.h"
+
+#include "tests/support/wait.h"
+
+#include <gtest/gtest.h>
+
+namespace orva {
+namespace {
+
+using namespace std::chrono_literals;
+
+// Its one callback runs whatever the test passes.
+struct Source : HostCaller<> {
+  using Action = std::function<void()>;
+  Source() {
+    callback.Set([](const Action* action, void*) { (*action)(); }, nullptr);
+  }
+  void InCallback(const Action& action) const { Call(callback, &action); }
+
+  HostCallback<void (*)(const Action*, void*)> callback;
+  std::atomic<bool> isTornDown = false;
+};
+
+TEST(DeferredStop, ADestroyInsideACallbackWaitsUntilItReturnsAndNoOtherFollows) {
+  const auto source = std::make_shared<Source>();
+  source->InCallback([&] {
+    source->Destroy([source] { source->isTornDown = true; });
+    source->InCallback([] { ADD_FAILURE() << "called after the destroy"; });
+    std::this_thread::sleep_for(50ms);
+    EXPECT_FALSE(source->isTornDown);
+  });
+  EXPECT_TRUE(test::WaitUntil([&] { return source->isTornDown.load(); }));
+}
+
+TEST(DeferredStop, ADestroyFromOutsideMayStillReportTheEndOfTheStream) {
+  Source source;
+  int calls = 0;
+  source.Destroy([&] { source.InCallback([&] { ++calls; }); });
+  source.InCallback([&] { ++calls; });
+  EXPECT_EQ(calls, 1);
+}
+
+TEST(DeferredStop, AStopRunsOnTheCallersThreadUnlessThatIsInsideACallback) {
+  DeferredStops stops;
+  const auto captured = std::make_shared<int>();
+  const auto stop = [&] { return stops.Begin([captured] { return std::this_thread::get_id(); }); };
+  const auto direct = stop();
+  EXPECT_FALSE(stops.WaitForAll(0ms));
+  stops.WaitForAll();
+  EXPECT_EQ(direct.get(), std::this_thread::get_id());
+  EXPECT_EQ(captured.use_count(), 1) << "the result keeps nothing of the stop alive";
+  Source().InCallback([&] { EXPECT_NE(stop().get(), std::this_thread::get_id()); });
+}
+
+} // namespace
+} // namespace orva
