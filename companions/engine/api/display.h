@@ -6,6 +6,13 @@
 
 namespace orva {
 
+// Where a file or network source shows one of its outputs.
+struct SourceWindow {
+  WindowHandle window = 0;
+  bool keepsShape = false;
+  uint32_t aspectRatio = 0; // as for LUMSDK_SET_ASPECT_RATIO
+};
+
 int LUMSDK_SET_REGION_DISPLAY(EngineHandle handle, uint32_t x, uint32_t y, uint32_t width, uint32_t height,
                               uint32_t stream);
 int LUMSDK_GET_REGION_DISPLAY(EngineHandle handle, uint32_t* x, uint32_t* y, uint32_t* width, uint32_t* height,

@@ -76,7 +76,6 @@ bool VideoDecoder::Open(const StreamInfo& stream, Vendor vendor, Threads threads
 }
 
 std::span<uint8_t> VideoDecoder::Yv12(uint32_t width, uint32_t height, Eye eye) {
-  constexpr size_t VectorPadding = 64; // vector code reaches a little behind the last row
   if (!IsFrameFormat(color::Yv12, width, height)) return {};
   const AVFrame* decoded = InMemory(Frame(), *fromCard);
   if (!decoded) return {};
@@ -84,14 +83,21 @@ std::span<uint8_t> VideoDecoder::Yv12(uint32_t width, uint32_t height, Eye eye) 
   if (picture.width == width + 1) picture.width = width;
   if (picture.height == height + 1) picture.height = height;
   const size_t bytes = FrameBytes(color::Yv12, width, height);
-  pixels.resize(bytes + VectorPadding);
-  if (!scaler.Convert(picture, DescribeFrame(color::Yv12, width, height, pixels.data()))) return {};
-  return {pixels.data(), bytes};
+  uint8_t* const pixels = buffers[eye == Eye::Right].Next(bytes);
+  if (!scaler.Convert(picture, DescribeFrame(color::Yv12, width, height, pixels))) return {};
+  return {pixels, bytes};
 }
 
 bool AudioDecoder::Open(const StreamInfo& stream) {
   const AVCodec* codec = avcodec_find_decoder(stream.parameters->codec_id);
   return Decoder::Open(stream, codec ? Own(avcodec_alloc_context3(codec)) : nullptr);
+}
+
+std::span<uint8_t> AudioDecoder::Pcm(const PcmFormat& format) {
+  const std::span<const uint8_t> samples = converter.Convert(Frame(), format);
+  if (samples.empty()) return {};
+  uint8_t* const kept = buffers.Next(samples.size());
+  return {kept, std::ranges::copy(samples, kept).out};
 }
 
 } // namespace orva::source

@@ -1,7 +1,10 @@
 // Decoders for whatever libavcodec reads, with timestamps. One thread at a time. After each Send, and after Drain, call
 // Receive until it returns false. A damaged packet costs its own frame and no more.
+//
+// What Yv12 and Pcm return may be written, and stays intact over the next such call (for the same eye) and over Close.
 #pragma once
 
+#include "companions/engine/capture/capture_output.h"
 #include "companions/engine/libav_frame.h"
 #include "companions/engine/source/stream_info.h"
 
@@ -10,6 +13,7 @@ namespace orva::source {
 class Decoder {
  public:
   bool IsOpen() const { return context != nullptr; }
+  void Close() { context.reset(); }
   void Send(const SourcePacket& packet);
   void Drain(); // the stream has ended: Receive returns what was held back. Flush before the next Send.
   void Flush(); // forgets all packets, as after a seek
@@ -41,26 +45,25 @@ class VideoDecoder : public Decoder {
 
   // YV12 has even sizes only: an odd last row or column is cut off.
   static constexpr uint32_t EvenSize(uint32_t size) { return size == 1 ? 2 : size & ~1u; }
-  // The received frame as tightly packed YV12, scaled if it has another size than this even one. It may be written and
-  // lasts until the next call; empty on failure. An eye is its half of a stream that is marked as frame-packed stereo,
-  // and the whole frame of any other.
+  // The received frame as tightly packed YV12, scaled if it has another size than this even one. Empty on failure. An
+  // eye is its half of a stream that is marked as frame-packed stereo, and the whole frame of any other.
   std::span<uint8_t> Yv12(uint32_t width, uint32_t height, Eye eye = Eye::Both);
 
  private:
   FrameScaler scaler;
   const FramePointer fromCard = Own(av_frame_alloc());
-  std::vector<uint8_t> pixels;
+  SampleBuffers buffers[2]; // the second for the right eye
 };
 
 class AudioDecoder : public Decoder {
  public:
   bool Open(const StreamInfo& stream); // false with a log line
-  // The received frame as interleaved PCM, converted if it has another format. It may be written and lasts until the
-  // next call; empty on failure.
-  std::span<uint8_t> Pcm(const PcmFormat& format) { return converter.Convert(Frame(), format); }
+  // The received frame as interleaved PCM, converted if it has another format. Empty on failure.
+  std::span<uint8_t> Pcm(const PcmFormat& format);
 
  private:
   PcmConverter converter;
+  SampleBuffers buffers;
 };
 
 } // namespace orva::source

@@ -30,7 +30,7 @@ Presenter::Presenter(const SourceWindow& firstOne, const SourceWindow& secondOne
       second(secondOne.window ? CreateDisplay(secondOne) : nullptr) {}
 
 void Presenter::Close() {
-  FirstDisplay()->Close();
+  Displays().first->Close();
   if (second) second->Close();
   audio.Close();
 }
@@ -49,9 +49,9 @@ void Presenter::SetWindow(const SourceWindow& window) {
   old->Close();
 }
 
-std::shared_ptr<Display> Presenter::FirstDisplay() {
+StreamDisplays Presenter::Displays() {
   const std::lock_guard guard(lock);
-  return first;
+  return {first, second};
 }
 
 void Presenter::SetStereoMode(const StereoMode& mode) {

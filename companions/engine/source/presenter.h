@@ -2,17 +2,12 @@
 // any thread; nothing here waits for either.
 #pragma once
 
+#include "companions/engine/api/display.h"
 #include "companions/engine/output/audio_output.h"
 #include "companions/engine/output/display.h"
 #include "companions/engine/source/decoders.h"
 
 namespace orva::source {
-
-struct SourceWindow {
-  WindowHandle window = 0;
-  bool keepsShape = false;
-  uint32_t aspectRatio = 0; // see DisplaySettings
-};
 
 // How one window shows two eyes. With a second window each eye has its own, and only `swapsEyes` counts.
 struct StereoMode {
@@ -29,17 +24,7 @@ class Presenter {
   void Close();
 
   void SetWindow(const SourceWindow& first); // keeps the other settings
-  std::shared_ptr<Display> FirstDisplay();
-  DisplaySettings Settings() { return FirstDisplay()->Settings(); }
-  template <class Change>
-  void ChangeSettings(Change change) { // of both windows
-    const std::lock_guard guard(lock);
-    first->ChangeSettings(change);
-    if (second) second->ChangeSettings(change);
-  }
-  void Refresh() {
-    ChangeSettings([](DisplaySettings&) {});
-  }
+  StreamDisplays Displays();
   void SetStereoMode(const StereoMode& mode);
 
   // Tightly packed YV12. Of a stereo pair the left eye comes first. Frames come from one thread at a time.

@@ -1,0 +1,148 @@
+#include "companions/engine/network/source/live_stream.h"
+
+#include <algorithm>
+#include <numeric>
+
+namespace orva::source {
+namespace {
+
+// Encoders that are fed at no fixed rate write their time base where the frame rate belongs.
+bool IsFrameRate(AVRational rate) { return rate.num > 0 && rate.den > 0 && av_q2d(rate) <= 300; }
+
+// The bits of an audio frame's header that tell its format.
+void ReadAudioHeader(const StreamInfo& stream, Bytes frame, std::vector<uint8_t>& out) {
+  out.clear();
+  if (frame.size() < AdtsHeaderBytes) return;
+  if (stream.code == audio::AacAdts) out = {uint8_t(frame[2] & 0xFD), uint8_t(frame[3] & 0xC0)};
+  if (stream.code == audio::Mp2 || stream.code == audio::Mp3)
+    out = {uint8_t(frame[1] & 0x1E), uint8_t(frame[2] & 0x0C), frame[3] >= 0xC0};
+  if (stream.code == audio::Ac3) out = {uint8_t(frame[4] & 0xC0), uint8_t(frame[6] & 0xE0)};
+}
+
+bool DecodeOne(Decoder& decoder, const SourcePacket& packet) {
+  decoder.Send(packet);
+  if (decoder.Receive()) return true;
+  decoder.Drain();
+  return decoder.Receive();
+}
+
+StreamInfo AsPcm(StreamInfo stream) {
+  const std::shared_ptr<AVCodecParameters> parameters = CopyParameters(*stream.parameters);
+  SetExtradata(*parameters, {});
+  parameters->codec_id = AV_CODEC_ID_PCM_S16LE;
+  parameters->sample_rate = int(stream.pcm.sampleRate);
+  parameters->block_align = 0;
+  av_channel_layout_uninit(&parameters->ch_layout);
+  parameters->ch_layout = SampleFormat::Of(stream.pcm).layout;
+  stream.parameters = parameters;
+  stream.code = audio::Pcm;
+  return stream;
+}
+
+} // namespace
+
+bool LiveStream::Take(const StreamInfo& announced, SourcePacket& packet) {
+  hasPackets = true;
+  if (announced.kind == StreamKind::Video) return TakeVideo(announced, packet);
+  if (announced.kind == StreamKind::Audio) return TakeAudio(announced, packet);
+  if (announced.kind == StreamKind::Data && !info) Publish(announced);
+  return announced.kind == StreamKind::Data;
+}
+
+void LiveStream::Publish(const StreamInfo& found) { info = std::make_shared<const StreamInfo>(found); }
+
+bool LiveStream::TakeVideo(const StreamInfo& announced, const SourcePacket& packet) {
+  if (packet.IsKeyFrame()) {
+    scratch.clear();
+    if (announced.code) FindParameterSets(*announced.code, packet.Data(), scratch);
+    if (!info || parameters != announced.parameters || scratch != header) {
+      if (!DescribeVideo(announced, packet)) return false;
+      parameters = announced.parameters;
+      header.swap(scratch);
+    }
+  }
+  if (info && !info->frameRate.num) MeasureFrameRate(packet.PresentationTime());
+  return info != nullptr;
+}
+
+bool LiveStream::DescribeVideo(const StreamInfo& announced, const SourcePacket& keyFrame) {
+  VideoDecoder decoder;
+  if (!decoder.Open(announced, Vendor::Software, VideoDecoder::Threads::One)) return false;
+  // The size is in the context even where a stream refreshes gradually and its first packet yields no frame.
+  DecodeOne(decoder, keyFrame);
+  const AVCodecContext& context = decoder.Context();
+  if (context.width <= 0 || context.height <= 0 || context.pix_fmt == AV_PIX_FMT_NONE) return false;
+  StreamInfo found = announced;
+  found.width = VideoDecoder::EvenSize(uint32_t(context.width));
+  found.height = VideoDecoder::EvenSize(uint32_t(context.height));
+  found.frameRate = {0, 1};
+  for (const AVRational rate : {announced.frameRate, info ? info->frameRate : found.frameRate, context.framerate})
+    if (IsFrameRate(rate)) found.frameRate = rate;
+  reorderDepth = context.has_b_frames;
+  // Other changes of the header are the decoder's business.
+  if (info && info->parameters->codec_id == context.codec_id && info->width == found.width &&
+      info->height == found.height && !av_cmp_q(info->frameRate, found.frameRate))
+    return true;
+  const std::shared_ptr<AVCodecParameters> described = CopyParameters(*announced.parameters);
+  described->format = context.pix_fmt;
+  found.parameters = described;
+  Publish(found);
+  return true;
+}
+
+// By the median step, which reordered, late and missing frames do not move.
+void LiveStream::MeasureFrameRate(int64_t time) {
+  constexpr size_t Frames = 10;
+  constexpr AVRational Usual = {30, 1};
+  firstTimes.push_back(time);
+  if (firstTimes.size() < Frames) return;
+  std::ranges::sort(firstTimes);
+  std::adjacent_difference(firstTimes.begin(), firstTimes.end(), firstTimes.begin());
+  std::sort(firstTimes.begin() + 1, firstTimes.end());
+  const double rate = double(TicksPerSecond) / double(std::max<int64_t>(firstTimes[Frames / 2], 1));
+  StreamInfo measured = *info;
+  measured.frameRate = av_d2q(std::round(rate * 100) / 100, 30000);
+  if (!IsFrameRate(measured.frameRate)) measured.frameRate = Usual;
+  Publish(measured);
+}
+
+bool LiveStream::TakeAudio(const StreamInfo& announced, SourcePacket& packet) {
+  ReadAudioHeader(announced, packet.Data(), scratch);
+  if (!info || parameters != announced.parameters || scratch != header) {
+    if (!DescribeAudio(announced, packet)) return false;
+    parameters = announced.parameters;
+    header = scratch;
+  }
+  if (pcmDecoder) return ReplaceByPcm(packet);
+  if (const uint32_t samples = uint32_t(packet.Data().size()) / info->pcm.FrameBytes(); info->code == audio::Pcm)
+    packet.libav->duration = av_rescale(samples, TicksPerSecond, info->pcm.sampleRate);
+  return true;
+}
+
+bool LiveStream::DescribeAudio(const StreamInfo& announced, const SourcePacket& packet) {
+  constexpr int MostChannels = 8;
+  auto decoder = std::make_unique<AudioDecoder>();
+  if (!decoder->Open(announced) || !DecodeOne(*decoder, packet)) return false;
+  StreamInfo found = announced;
+  found.pcm.channels = uint32_t(std::min(decoder->Frame().ch_layout.nb_channels, MostChannels));
+  found.pcm.sampleRate = uint32_t(decoder->Frame().sample_rate);
+  if (!found.pcm.IsValid()) return false;
+  const bool isAac = announced.parameters->codec_id == AV_CODEC_ID_AAC;
+  if (isAac && decoder->Context().profile != FF_PROFILE_AAC_LOW) found.code.reset();
+  decoder->Flush();
+  pcmDecoder = found.code ? nullptr : std::move(decoder);
+  Publish(found.code ? found : AsPcm(found));
+  return true;
+}
+
+bool LiveStream::ReplaceByPcm(SourcePacket& packet) {
+  scratch.clear();
+  for (pcmDecoder->Send(packet); pcmDecoder->Receive();) Append(scratch, pcmDecoder->Pcm(info->pcm));
+  av_packet_free_side_data(packet.libav.get());
+  packet.SetData(scratch);
+  packet.libav->duration =
+      av_rescale(int64_t(scratch.size() / info->pcm.FrameBytes()), TicksPerSecond, info->pcm.sampleRate);
+  return !scratch.empty();
+}
+
+} // namespace orva::source

@@ -1,0 +1,41 @@
+// One elementary stream of a network input. What a container or an SDP says of a live stream is often missing or out of
+// date, so the format is learnt by decoding a packet, and again whenever the packets' headers change.
+#pragma once
+
+#include "companions/engine/source/decoders.h"
+
+namespace orva::source {
+
+class LiveStream {
+ public:
+  // False: the packet is of no use, like all video before the first key frame. Audio that has no format number is
+  // replaced by its PCM, so that it can be passed on and recorded like any other.
+  bool Take(const StreamInfo& announced, SourcePacket& packet);
+
+  // Null until a packet has told the format; another object after each change.
+  const std::shared_ptr<const StreamInfo>& Info() const { return info; }
+  bool HasPackets() const { return hasPackets; }
+  bool IsDescribed() const { return info && (info->kind != StreamKind::Video || info->frameRate.num); }
+  int ReorderDepth() const { return reorderDepth; }
+
+ private:
+  bool TakeVideo(const StreamInfo& announced, const SourcePacket& packet);
+  bool DescribeVideo(const StreamInfo& announced, const SourcePacket& keyFrame);
+  void MeasureFrameRate(int64_t time);
+  bool TakeAudio(const StreamInfo& announced, SourcePacket& packet);
+  bool DescribeAudio(const StreamInfo& announced, const SourcePacket& packet);
+  bool ReplaceByPcm(SourcePacket& packet);
+  void Publish(const StreamInfo& found);
+
+  std::shared_ptr<const StreamInfo> info;
+  bool hasPackets = false;
+  int reorderDepth = 0;
+  // What the format was learnt from.
+  std::shared_ptr<const AVCodecParameters> parameters;
+  std::vector<uint8_t> header;
+  std::vector<uint8_t> scratch;
+  std::vector<int64_t> firstTimes;          // while the frame rate is unknown
+  std::unique_ptr<AudioDecoder> pcmDecoder; // for audio without a format number
+};
+
+} // namespace orva::source

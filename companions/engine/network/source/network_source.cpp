@@ -1,0 +1,261 @@
+#include "companions/engine/codecs/hardware.h"
+#include "companions/engine/network/source/libav_input.h"
+#include "companions/engine/network/source/reception.h"
+#include "companions/engine/network/source/rtsp_parameters.h"
+#include "companions/engine/source/presenting_component.h"
+#include "companions/log.h"
+#include "platform/thread.h"
+
+#include <algorithm>
+
+namespace orva {
+namespace source {
+namespace {
+
+using namespace std::chrono_literals;
+
+struct KindRow {
+  NetworkKind kind;
+  std::unique_ptr<NetworkInput> (*makeInput)(const InputRequest& request);
+  bool awaitsNextSender = false; // nobody restarts it, so it goes on by itself when its connection has ended
+};
+constexpr KindRow kinds[] = {
+    {NetworkKind::Default, MakeLibavInput}, {NetworkKind::AnyUrl, MakeLibavInput},
+    {NetworkKind::Rtmp, MakeLibavInput},    {NetworkKind::TransportStream, MakeLibavInput},
+    {NetworkKind::Srt, MakeLibavInput},     {NetworkKind::TcpListener, MakeLibavInput, true},
+};
+
+struct Variant {
+  std::string_view words;
+  Vendor vendor;
+  bool isStereo = false;
+};
+constexpr Variant variants[] = {{"", Vendor::Software},
+                                {"Intel ", Vendor::Intel},
+                                {"Amd ", Vendor::Amd},
+                                {"Nvidia ", Vendor::Nvidia},
+                                {"3D ", Vendor::Software, true}};
+
+// Every attempt and the whole reception run on the reader thread. A name lookup or a host's callback can block that
+// thread for long, so it shares the ownership, and a close that has waited in vain leaves it behind.
+class NetworkSource : public PresentingComponent, public std::enable_shared_from_this<NetworkSource> {
+ public:
+  NetworkSource(const KindRow& kind, const Variant& variant, std::string_view address,
+                const NetworkSourceRecord& record)
+      : kind(kind), variant(variant), record(record) {
+    constexpr std::string_view AdapterMark = " adp=";
+    const size_t adapter = kind.kind == NetworkKind::TransportStream ? address.rfind(AdapterMark) : address.npos;
+    request = {.kind = kind.kind,
+               .url = std::string(address.substr(0, adapter)),
+               .adapter = adapter == address.npos ? "" : std::string(address.substr(adapter + AdapterMark.size())),
+               .srt = record.srt,
+               .connection = {},
+               .isClosed = [this] { return isClosed.load(); }};
+    presenters.push_back(std::make_unique<Presenter>(record.window, record.secondWindow));
+    while (presenters.size() < NetworkOutputs) presenters.push_back(std::make_unique<Presenter>());
+  }
+
+  std::string IndexClass(const ComponentRequest&) const override { return {}; }
+
+  ConnectResult Connect(const ConnectSettings& settings) {
+    std::unique_lock guard(lock);
+    if (isClosed || phase != Phase::Idle) return {};
+    request.connection = settings;
+    if (!thread.joinable()) thread = std::thread(&NetworkSource::Serve, shared_from_this());
+    Enter(Phase::Connecting);
+    changed.wait(guard, [this] { return isClosed || phase != Phase::Connecting; });
+    return isClosed ? ConnectResult{} : result;
+  }
+
+  bool GetFormat(NetworkFormat* out) {
+    const std::lock_guard guard(lock);
+    if (result.isConnected) *out = format;
+    return result.isConnected;
+  }
+
+  bool Run() override {
+    const std::lock_guard guard(lock);
+    if (phase == Phase::Connected) Enter(Phase::Running);
+    return phase == Phase::Running;
+  }
+
+  void Stop() override {
+    const std::lock_guard guard(lock);
+    isClosed = true;
+    changed.notify_all();
+  }
+
+  void Close() override {
+    constexpr auto LongestWait = 800ms;
+    Stop();
+    std::unique_lock guard(lock);
+    if (std::thread ending = std::move(thread); ending.joinable()) {
+      const bool isOwn = ending.get_id() == std::this_thread::get_id();
+      const bool hasEnded = !isOwn && changed.wait_for(guard, LongestWait, [this] { return phase == Phase::Ended; });
+      hasEnded ? ending.join() : ending.detach();
+    }
+    guard.unlock();
+    ClosePresenters();
+  }
+
+  bool SetOutput(uint32_t stream, Selection::Ids ids, const SourceWindow& window) {
+    if (stream >= NetworkOutputs || !selection.Choose(stream, ids)) {
+      CompanionLog("LUMSDK_NETWORK_SET_OUTPUT_STREAMS( %u, %d, %d ) FAIL!! NO SUCH STREAM", stream, ids.video,
+                   ids.audio);
+      return false;
+    }
+    if (stream) presenters[stream]->SetWindow(window);
+    return true;
+  }
+
+  InputRequest Request() {
+    const std::lock_guard guard(lock);
+    return request;
+  }
+
+ private:
+  enum class Phase { Idle, Connecting, Connected, Running, Ended };
+
+  void Enter(Phase next) {
+    phase = next;
+    changed.notify_all();
+  }
+
+  bool WaitFor(Phase wanted) {
+    std::unique_lock guard(lock);
+    changed.wait(guard, [&] { return isClosed || phase == wanted; });
+    return !isClosed;
+  }
+
+  void SleepUntil(int64_t time) {
+    std::unique_lock guard(lock);
+    changed.wait_until(guard, Clock::time_point(Ticks(time)), [this] { return isClosed.load(); });
+  }
+
+  std::unique_ptr<Reception> MakeReception() {
+    const InputRequest now = Request();
+    const OutputSettings output = {.receiver = record.receiver,
+                                   .isClosed = now.isClosed,
+                                   .vendor = variant.vendor,
+                                   .isStereo = variant.isStereo,
+                                   .isLowLatency = now.connection.isLowLatency,
+                                   .deliversMetadata = record.deliversMetadata,
+                                   .videoDelay = std::chrono::milliseconds(record.videoDelay),
+                                   .audioDelay = std::chrono::milliseconds(record.audioDelay)};
+    return std::make_unique<Reception>(
+        kind.makeInput(now),
+        Reception::Context{output, now.connection, selection, presenters, [this](int64_t time) { SleepUntil(time); }});
+  }
+
+  // Null when the source was closed before it connected.
+  std::unique_ptr<Reception> ServeAttempts() {
+    while (WaitFor(Phase::Connecting)) {
+      std::unique_ptr<Reception> reception = MakeReception();
+      const ConnectResult outcome = reception->Connect();
+      const NetworkFormat found = outcome.isConnected ? reception->TakeFirstFormat() : NetworkFormat{};
+      const std::lock_guard guard(lock);
+      result = outcome;
+      format = found;
+      Enter(outcome.isConnected ? Phase::Connected : Phase::Idle);
+      if (outcome.isConnected) return reception;
+    }
+    return nullptr;
+  }
+
+  std::unique_ptr<Reception> AwaitNextSender() {
+    while (!isClosed) {
+      if (std::unique_ptr<Reception> reception = MakeReception(); reception->Connect().isConnected) return reception;
+      SleepUntil(NowInTicks() + TicksPerSecond / 2);
+    }
+    return nullptr;
+  }
+
+  void Serve() {
+    platform::NameThread("orva-net-read");
+    try {
+      for (std::unique_ptr<Reception> reception = ServeAttempts(); reception && WaitFor(Phase::Running);) {
+        reception->Run();
+        if (!isClosed) record.receiver->OnConnectionLost();
+        reception.reset();
+        if (kind.awaitsNextSender) reception = AwaitNextSender();
+      }
+    } catch (const std::exception& error) {
+      CompanionLog("NetworkSource FAIL!! %s", error.what());
+    }
+    const std::lock_guard guard(lock);
+    Enter(Phase::Ended);
+  }
+
+  const KindRow& kind;
+  const Variant& variant;
+  const NetworkSourceRecord record;
+  Selection selection;
+  std::atomic<bool> isClosed = false; // set under the lock
+
+  std::mutex lock; // guards the rest; never held during a callback
+  std::condition_variable changed;
+  InputRequest request;
+  Phase phase = Phase::Idle;
+  ConnectResult result;
+  NetworkFormat format;
+  std::thread thread; // starts with the first attempt
+};
+
+std::nullptr_t Refuse(const char* reason) {
+  CompanionLog("LUMSDK_CREATE( Tolvek Brisan Network Source ) FAIL!! %s", reason);
+  return nullptr;
+}
+
+std::shared_ptr<Component> CreateNetworkSource(const ComponentRequest& request, const NetworkSourceRecord& record) {
+  const auto kind = std::ranges::find(kinds, record.kind, &KindRow::kind);
+  if (kind == std::end(kinds) || !record.receiver) return Refuse("NO SUCH KIND OF SOURCE");
+  for (const Variant& variant : variants) {
+    const std::string prefix = "Tolvek Brisan Network " + std::string(variant.words) + "Source url=";
+    if (!request.name.starts_with(prefix)) continue;
+    if (variant.vendor != Vendor::Software && !HasGraphicsCard(variant.vendor))
+      return Refuse("THIS MACHINE HAS NO GRAPHICS CARD FOR IT");
+    return std::make_shared<NetworkSource>(*kind, variant, request.name.substr(prefix.size()), record);
+  }
+  return Refuse("NO SUCH NAME");
+}
+
+} // namespace
+} // namespace source
+
+using source::NetworkSource;
+
+EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const NetworkSourceRecord& record) {
+  return CreateComponent(name, index, record, source::CreateNetworkSource);
+}
+
+ConnectResult LUMSDK_NETWORK_CONNECT_STREAMING_SERVER(EngineHandle handle, const ConnectSettings& settings) {
+  ConnectResult result;
+  With<NetworkSource>(handle, [&](NetworkSource& source) { return (result = source.Connect(settings)).isConnected; });
+  return result;
+}
+
+int LUMSDK_GET_FORMAT(EngineHandle handle, NetworkFormat* format) {
+  return With<NetworkSource>(handle, [&](NetworkSource& source) { return source.GetFormat(format); });
+}
+
+int LUMSDK_NETWORK_SET_OUTPUT_STREAMS(EngineHandle handle, uint32_t stream, int32_t videoId, int32_t audioId,
+                                      const SourceWindow& window) {
+  return With<NetworkSource>(handle, [&](NetworkSource& source) {
+    return source.SetOutput(stream, {videoId, audioId}, window);
+  });
+}
+
+int LUMSDK_NETWORK_SET_CUSTOM_PROPERTY(EngineHandle handle, const char* name, const char* value) {
+  return With<NetworkSource>(handle,
+                             [&](NetworkSource& source) { return SetRtspParameter(source.Request(), name, value); });
+}
+
+int LUMSDK_NETWORK_GET_CUSTOM_PROPERTY(EngineHandle handle, const char* name, std::string* value) {
+  return With<NetworkSource>(handle, [&](NetworkSource& source) {
+    std::optional<std::string> found = GetRtspParameter(source.Request(), name);
+    if (found) *value = std::move(*found);
+    return found.has_value();
+  });
+}
+
+} // namespace orva

@@ -1,0 +1,156 @@
+#include "companions/engine/network/source/output.h"
+
+#include "companions/engine/side_data.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace orva::source {
+namespace {
+
+using namespace std::chrono_literals;
+
+Ticks MostLag(const OutputSettings& settings) { return settings.isLowLatency ? 1s : 5s; }
+
+// Threads for whole frames delay the video, so they are kept for sizes that one core does not manage.
+VideoDecoder::Threads ChooseThreads(const StreamInfo& stream, bool isLowLatency) {
+  const uint64_t pixels = uint64_t(stream.width) * stream.height;
+  if (pixels <= 1280 * 720) return VideoDecoder::Threads::One;
+  return isLowLatency || pixels <= 1920 * 1200 ? VideoDecoder::Threads::Slices : VideoDecoder::Threads::Frames;
+}
+
+} // namespace
+
+NetworkFormat FormatOf(const StreamPointer& video, const StreamPointer& audio) {
+  NetworkFormat format;
+  if (video) {
+    format.videoCodec = video->code.value_or(0);
+    format.width = video->width;
+    format.height = video->height;
+    format.frameRate = video->FrameRate();
+  }
+  if (audio) {
+    format.audioFormat = audio->code.value_or(audio::Pcm);
+    format.pcm = audio->pcm;
+  }
+  return format;
+}
+
+Output::Output(uint32_t number, const OutputSettings& settings, Presenter& presenter,
+               std::optional<NetworkFormat> known)
+    : number(number),
+      settings(settings),
+      presenter(presenter),
+      announced(known),
+      video{.playout = {"orva-net-video", MostLag(settings),
+                        [this](const SourcePacket* packet) { DecodeVideo(packet); }}},
+      audio{.playout = {"orva-net-audio", MostLag(settings),
+                        [this](const SourcePacket* packet) { DecodeAudio(packet); }}} {}
+
+void Output::SetStreams(const StreamPointer& newVideo, const StreamPointer& newAudio) {
+  if (newVideo != video.stream) {
+    Replace(video, newVideo);
+    needsKeyFrame = true;
+  }
+  if (newAudio != audio.stream) Replace(audio, newAudio);
+  const NetworkFormat format = FormatOf(video.stream, audio.stream);
+  if (format == announced.value_or(NetworkFormat{}) || settings.isClosed()) return;
+  announced = format;
+  settings.receiver->OnFormatChange(number, format);
+}
+
+void Output::Replace(Medium& medium, const StreamPointer& stream) {
+  medium.playout.Finish();
+  medium.stream = stream;
+  medium.arrival = {};
+}
+
+void Output::Finish() {
+  Replace(video, nullptr);
+  Replace(audio, nullptr);
+}
+
+ReceivedPacket Output::Describe(const SourcePacket& packet) const {
+  return {number,           packet.Data(), packet.IsKeyFrame(), packet.PresentationTime(), packet.DecodeTime(),
+          packet.Duration()};
+}
+
+// Senders put audio and video of the same moment up to a second apart, so the earlier medium waits for the later one.
+int64_t Output::DueTime(Medium& medium, const Medium& other, const SourcePacket& packet, Ticks delay) {
+  const int64_t now = NowInTicks();
+  medium.arrival.Add(now - packet.DecodeTime(), now);
+  int64_t arrival = medium.arrival.Least();
+  if (other.arrival.IsKnown() && !settings.isLowLatency)
+    arrival = std::clamp(other.arrival.Least(), arrival, arrival + TicksPerSecond);
+  return packet.DecodeTime() + arrival + delay.count();
+}
+
+SourcePacket Output::WithoutSideData(const SourcePacket& packet) {
+  SourcePacket plain = packet.Share();
+  sideData.clear();
+  if (!settings.deliversMetadata || !video.stream->code) return plain;
+  const Bytes data = packet.Data(), carrier = ExtractSideData(*video.stream->code, data, sideData);
+  if (carrier.empty()) return plain;
+  scratch.assign(data.data(), carrier.data());
+  scratch.insert(scratch.end(), carrier.data() + carrier.size(), data.data() + data.size());
+  plain.SetData(scratch);
+  return plain;
+}
+
+void Output::Take(const StreamPointer& stream, const SourcePacket& packet) {
+  if (stream == video.stream) TakeVideo(packet);
+  if (stream == audio.stream) TakeAudio(packet);
+}
+
+void Output::TakeVideo(const SourcePacket& received) {
+  needsKeyFrame &= !received.IsKeyFrame();
+  if (needsKeyFrame || settings.isClosed()) return;
+  SourcePacket packet = WithoutSideData(received);
+  const int64_t due = DueTime(video, audio, packet, settings.videoDelay);
+  const bool isWanted = settings.receiver->OnVideoPacket(Describe(packet));
+  if (!sideData.empty() && !settings.isClosed())
+    settings.receiver->OnVideoMetadata(number, packet.PresentationTime(), sideData);
+  if (isWanted) video.playout.Push(std::move(packet), received.IsKeyFrame(), due);
+}
+
+void Output::TakeAudio(const SourcePacket& packet) {
+  constexpr bool CanStartAnywhere = true;
+  const int64_t due = DueTime(audio, video, packet, settings.audioDelay);
+  if (!settings.isClosed() && settings.receiver->OnAudioPacket(Describe(packet)))
+    audio.playout.Push(packet.Share(), CanStartAnywhere, due);
+}
+
+void Output::DecodeVideo(const SourcePacket* packet) {
+  if (settings.isClosed() || (!packet && !video.isDecoding)) return;
+  if (!std::exchange(video.isDecoding, packet != nullptr))
+    videoDecoder.Open(*video.stream, settings.vendor, ChooseThreads(*video.stream, settings.isLowLatency));
+  packet ? videoDecoder.Send(*packet) : videoDecoder.Drain();
+  while (videoDecoder.Receive()) {
+    ShowFrame(settings.isStereo ? Eye::Left : Eye::Both);
+    if (settings.isStereo) ShowFrame(Eye::Right);
+  }
+  if (!packet) videoDecoder.Close();
+}
+
+// Frames always have the announced size, which the host relies on.
+void Output::ShowFrame(Eye eye) {
+  const uint32_t width = video.stream->width, height = video.stream->height;
+  const std::span<uint8_t> pixels = videoDecoder.Yv12(width, height, eye);
+  if (pixels.empty() || settings.isClosed()) return;
+  if (settings.receiver->OnVideoFrame({number, eye == Eye::Right, videoDecoder.Time(), width, height, pixels}))
+    presenter.Show(width, height, pixels.data(), eye);
+}
+
+void Output::DecodeAudio(const SourcePacket* packet) {
+  if (settings.isClosed() || (!packet && !audio.isDecoding)) return;
+  if (!std::exchange(audio.isDecoding, packet != nullptr)) audioDecoder.Open(*audio.stream);
+  packet ? audioDecoder.Send(*packet) : audioDecoder.Drain();
+  while (audioDecoder.Receive()) {
+    const std::span<uint8_t> pcm = audioDecoder.Pcm(audio.stream->pcm);
+    if (!pcm.empty() && !settings.isClosed() && settings.receiver->OnAudioSamples(number, audioDecoder.Time(), pcm))
+      presenter.audio.Play(audio.stream->pcm, pcm.data(), pcm.size());
+  }
+  if (!packet) audioDecoder.Close();
+}
+
+} // namespace orva::source

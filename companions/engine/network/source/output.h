@@ -1,0 +1,62 @@
+// One of the sixteen outputs of a network source: the packets of one video and one audio stream go to the receiver, and
+// those that it wants decoded go on to the decoders and the presenter. It is used from the reader thread.
+#pragma once
+
+#include "companions/engine/network/source/playout.h"
+#include "companions/engine/source/presenter.h"
+
+namespace orva::source {
+
+struct OutputSettings {
+  std::shared_ptr<NetworkReceiver> receiver;
+  std::function<bool()> isClosed; // nothing is delivered once this is true
+  Vendor vendor = Vendor::Software;
+  bool isStereo = false, isLowLatency = false, deliversMetadata = false;
+  Ticks videoDelay = {}, audioDelay = {};
+};
+
+using StreamPointer = std::shared_ptr<const StreamInfo>;
+NetworkFormat FormatOf(const StreamPointer& video, const StreamPointer& audio);
+
+class Output {
+ public:
+  // The receiver is told of every format but `known`.
+  Output(uint32_t number, const OutputSettings& settings, Presenter& presenter, std::optional<NetworkFormat> known);
+
+  // Either may be null. What waits of a stream that has changed is played before the new format is announced.
+  void SetStreams(const StreamPointer& video, const StreamPointer& audio);
+  void Take(const StreamPointer& stream, const SourcePacket& packet); // ignores those of other streams
+  int64_t LastDue() const { return std::max(video.playout.LastDue(), audio.playout.LastDue()); }
+  void Finish(); // the connection has ended: plays what waits
+
+ private:
+  struct Medium {
+    StreamPointer stream = nullptr; // changes only while the playout is finished
+    ArrivalDelay arrival = {};
+    bool isDecoding = false; // the playout thread has tried to open the decoder
+    Playout playout;
+  };
+  void TakeVideo(const SourcePacket& packet);
+  void TakeAudio(const SourcePacket& packet);
+  void Replace(Medium& medium, const StreamPointer& stream);
+  int64_t DueTime(Medium& medium, const Medium& other, const SourcePacket& packet, Ticks delay);
+  ReceivedPacket Describe(const SourcePacket& packet) const;
+  SourcePacket WithoutSideData(const SourcePacket& packet);
+  void DecodeVideo(const SourcePacket* packet);
+  void ShowFrame(Eye eye);
+  void DecodeAudio(const SourcePacket* packet);
+
+  const uint32_t number;
+  const OutputSettings settings;
+  Presenter& presenter;
+  std::optional<NetworkFormat> announced;
+  bool needsKeyFrame = true;
+  std::vector<uint8_t> sideData, scratch;
+
+  // Each belongs to its playout's thread.
+  VideoDecoder videoDecoder;
+  AudioDecoder audioDecoder;
+  Medium video, audio; // last, so that the threads end first
+};
+
+} // namespace orva::source

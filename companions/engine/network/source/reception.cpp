@@ -1,0 +1,176 @@
+#include "companions/engine/network/source/reception.h"
+
+#include "companions/log.h"
+
+extern "C" {
+#include <libavutil/pixdesc.h>
+}
+
+#include <algorithm>
+
+namespace orva::source {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr Ticks KeyFrameLimit = 12s; // for a stream that sends, but has not told its format
+constexpr Ticks SilenceLimit = 2s;   // for one that is announced, but sends nothing
+constexpr size_t MostProbeBytes = 64 << 20, PacketOverhead = 512;
+
+bool IsMedia(StreamKind kind) { return kind == StreamKind::Video || kind == StreamKind::Audio; }
+const char* TextOrEmpty(const char* text) { return text ? text : ""; }
+
+MediaInfo Describe(const StreamPointer& stream) {
+  const bool isVideo = stream->kind == StreamKind::Video;
+  MediaInfo info = {.type = isVideo ? MediaInfo::Type::Video : MediaInfo::Type::Audio,
+                    .streamId = stream->id,
+                    .programId = stream->program,
+                    .codec = stream->CodecName(),
+                    .format = isVideo ? FormatOf(stream, nullptr) : FormatOf(nullptr, stream)};
+  if (isVideo)
+    info.pixelFormat = TextOrEmpty(av_get_pix_fmt_name(AVPixelFormat(stream->parameters->format)));
+  else
+    info.sampleFormat = TextOrEmpty(av_get_sample_fmt_name(SampleFormat::Of(stream->pcm).samples));
+  return info;
+}
+
+} // namespace
+
+// False at the end of the connection. `taken` stays empty for a packet that is of no use.
+bool Reception::Read(std::optional<Taken>& taken) {
+  taken.reset();
+  SourcePacket packet;
+  if (context.output.isClosed() || !input->Read(packet)) return false;
+  liveStreams.resize(input->Streams().size());
+  streams.resize(liveStreams.size());
+  LiveStream& live = liveStreams[packet.Stream()];
+  if (!live.Take(input->Streams()[packet.Stream()], packet)) return true;
+  const StreamPointer& stream = live.Info();
+  const int64_t period = SecondsToTicks(1 / (stream->frameRate.num ? stream->FrameRate() : 30));
+  timeline.Place(packet, NowInTicks(),
+                 {input->HasDecodeTimes(), live.ReorderDepth(), stream->kind == StreamKind::Video ? period : 0});
+  taken = {std::move(packet), stream};
+  return true;
+}
+
+ConnectResult Reception::Connect() {
+  if (const ConnectResult result = input->Open(); !result.isConnected) return result;
+  std::optional<Taken> taken;
+  std::optional<Clock::time_point> start;
+  size_t bytes = 0;
+  while (Read(taken)) {
+    if (!start) start = Clock::now();
+    if (taken) {
+      bytes += taken->packet.Data().size() + PacketOverhead;
+      // A frame rate that had to be measured holds for the packets that it was measured on.
+      StreamPointer& first = streams[taken->packet.Stream()];
+      if (!first || (first->kind == StreamKind::Video && !first->frameRate.num)) first = taken->stream;
+      probed.push_back(std::move(*taken));
+    }
+    // A source that is not paced delivers seconds in an instant.
+    const Ticks read(probed.empty() ? 0 : probed.back().packet.DecodeTime() - probed.front().packet.DecodeTime());
+    if (IsProbeDone(std::max(read, std::chrono::duration_cast<Ticks>(Clock::now() - *start)), bytes)) break;
+    if (bytes > MostProbeBytes) break;
+  }
+  if (std::ranges::none_of(streams, [](const StreamPointer& stream) { return stream && IsMedia(stream->kind); })) {
+    if (!context.output.isClosed()) CompanionLog("NetworkSource FAIL!! NO VIDEO OR AUDIO WAS RECEIVED");
+    return {};
+  }
+  for (Taken& early : probed)
+    if (early.stream->kind == StreamKind::Video && !early.stream->frameRate.num)
+      early.stream = streams[early.packet.Stream()];
+  input->SetEstablished();
+  ReportMediaInfo();
+  return {.isConnected = true};
+}
+
+bool Reception::IsProbeDone(Ticks elapsed, size_t bytes) const {
+  bool hasMedia = false;
+  Ticks limit = input->TimeForMoreStreams();
+  for (size_t index = 0; index < liveStreams.size(); ++index) {
+    const StreamKind kind = input->Streams()[index].kind;
+    const LiveStream& live = liveStreams[index];
+    if (!IsMedia(kind)) continue;
+    hasMedia |= live.Info() != nullptr;
+    // Servers hold video back until a key frame.
+    if (!live.IsDescribed()) limit = std::max(limit, kind == StreamKind::Video ? KeyFrameLimit : SilenceLimit);
+  }
+  const ConnectSettings& wanted = context.connection;
+  if (wanted.analysisMilliseconds)
+    limit = std::min<Ticks>(limit, std::chrono::milliseconds(wanted.analysisMilliseconds));
+  return hasMedia && (elapsed >= limit || (wanted.probeBytes && bytes >= wanted.probeBytes));
+}
+
+void Reception::ReportMediaInfo() {
+  std::vector<MediaInfo> infos;
+  for (const StreamPointer& stream : streams)
+    if (stream && IsMedia(stream->kind)) infos.push_back(Describe(stream));
+  context.selection.Offer(infos);
+  if (!context.output.isClosed()) context.output.receiver->OnMediaInfo(infos);
+}
+
+StreamPointer Reception::Find(StreamKind kind, int32_t id) const {
+  // The last one: a program map may give an old id to a new stream.
+  for (auto stream = streams.rbegin(); stream != streams.rend(); ++stream)
+    if (*stream && (*stream)->kind == kind && (*stream)->id == id) return *stream;
+  return nullptr;
+}
+
+NetworkFormat Reception::TakeFirstFormat() {
+  const Selection::Ids ids = context.selection.Chosen(0);
+  return firstFormat.emplace(FormatOf(Find(StreamKind::Video, ids.video), Find(StreamKind::Audio, ids.audio)));
+}
+
+void Reception::Run() {
+  const bool needsPacing = !input->IsPacedBySender();
+  Route();
+  for (std::optional<Taken> taken; !context.output.isClosed();) {
+    if (!probed.empty()) {
+      taken = std::move(probed.front());
+      probed.pop_front();
+    } else if (!Read(taken)) {
+      break;
+    }
+    if (taken && needsPacing) Pace(taken->packet);
+    if (taken) Deliver(*taken);
+  }
+  for (const auto& output : outputs)
+    if (output) context.sleepUntil(output->LastDue());
+  for (const auto& output : outputs)
+    if (output) output->Finish();
+}
+
+// After a stall, such as a slow download, it goes on from there instead of catching up.
+void Reception::Pace(const SourcePacket& packet) {
+  constexpr int64_t MostLag = 2 * TicksPerSecond;
+  const int64_t offset = NowInTicks() - packet.DecodeTime();
+  if (!paceOffset || offset - *paceOffset > MostLag) paceOffset = offset;
+  context.sleepUntil(packet.DecodeTime() + *paceOffset);
+}
+
+void Reception::Route() {
+  for (uint32_t number = 0; number < NetworkOutputs; ++number) {
+    const Selection::Ids ids = context.selection.Chosen(number);
+    const StreamPointer video = Find(StreamKind::Video, ids.video), audio = Find(StreamKind::Audio, ids.audio);
+    if (!outputs[number] && (video || audio))
+      outputs[number] = std::make_unique<Output>(number, context.output, *context.presenters[number],
+                                                 number ? std::nullopt : firstFormat);
+    if (outputs[number]) outputs[number]->SetStreams(video, audio);
+  }
+}
+
+void Reception::Deliver(const Taken& taken) {
+  const auto& [packet, stream] = taken;
+  if (stream->kind == StreamKind::Data) {
+    if (context.output.deliversMetadata && !context.output.isClosed())
+      context.output.receiver->OnVideoMetadata(0, packet.PresentationTime(), packet.Data());
+    return;
+  }
+  const StreamPointer before = std::exchange(streams[packet.Stream()], stream);
+  if (!before) ReportMediaInfo();
+  if (context.selection.TakeChange() || before != stream) Route();
+  for (const auto& output : outputs)
+    if (output) output->Take(stream, packet);
+}
+
+} // namespace orva::source

@@ -1,0 +1,54 @@
+// All that is received over one connection. It is used from the reader thread.
+#pragma once
+
+#include "companions/engine/network/source/live_stream.h"
+#include "companions/engine/network/source/output.h"
+#include "companions/engine/network/source/selection.h"
+#include "companions/engine/network/source/timeline.h"
+
+namespace orva::source {
+
+class Reception {
+ public:
+  struct Context {
+    OutputSettings output;
+    ConnectSettings connection;
+    Selection& selection;
+    const std::vector<std::unique_ptr<Presenter>>& presenters;
+    std::function<void(int64_t time)> sleepUntil; // ends early when the source is closed
+  };
+
+  Reception(std::unique_ptr<NetworkInput> input, Context context)
+      : input(std::move(input)), context(std::move(context)) {}
+
+  // Connects, reads until the formats are known, and reports the media information. No packet is lost by it.
+  ConnectResult Connect();
+  // Output 0's format, for a caller that reports it itself; otherwise Run does.
+  NetworkFormat TakeFirstFormat();
+  void Run(); // delivers until the connection ends
+
+ private:
+  struct Taken {
+    SourcePacket packet;
+    StreamPointer stream; // as it was at this packet
+  };
+  bool Read(std::optional<Taken>& taken);
+  bool IsProbeDone(Ticks elapsed, size_t bytes) const;
+  void ReportMediaInfo();
+  StreamPointer Find(StreamKind kind, int32_t id) const;
+  void Deliver(const Taken& taken);
+  void Route();
+  void Pace(const SourcePacket& packet);
+
+  const std::unique_ptr<NetworkInput> input;
+  const Context context;
+  std::deque<LiveStream> liveStreams; // these two by the input's index
+  std::vector<StreamPointer> streams; // as far as their packets have been delivered; null: not described yet
+  Timeline timeline;
+  std::deque<Taken> probed;
+  std::optional<NetworkFormat> firstFormat;
+  std::optional<int64_t> paceOffset;                           // from decode times to the clock
+  std::array<std::unique_ptr<Output>, NetworkOutputs> outputs; // made when they are first chosen
+};
+
+} // namespace orva::source

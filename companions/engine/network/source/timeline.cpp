@@ -1,0 +1,62 @@
+#include "companions/engine/network/source/timeline.h"
+
+#include <algorithm>
+
+namespace orva::source {
+namespace {
+
+// Reordered frames and RTP's first sender report move times back a little; a playlist that skips a segment, forward.
+constexpr int64_t MostStepBack = TicksPerSecond, MostStepAhead = 10 * TicksPerSecond;
+constexpr int64_t MostSkew = 3 * TicksPerSecond;     // between streams that share a clock
+constexpr int64_t LeastStep = TicksPerSecond / 1000; // decode times must differ in every container's time base
+constexpr size_t MostReorderDepth = 16;
+
+} // namespace
+
+void Timeline::Place(SourcePacket& packet, int64_t now, const Timing& timing) {
+  Track& track = tracks[packet.Stream()];
+  const int64_t sent = timing.hasDecodeTimes ? packet.DecodeTime() : packet.PresentationTime();
+  const int64_t step = track.lastTime == NoTime ? 0 : sent + track.offset - track.lastTime;
+  if (track.lastTime == NoTime || step < -MostStepBack || step > now - track.lastArrival + MostStepAhead) {
+    track.offset = FindOffset(track, sent, now);
+    track.pending = {};
+  }
+  const int64_t time = track.lastTime = sent + track.offset;
+  track.lastArrival = latestArrival = now;
+  latestTime = time;
+
+  const int64_t shownLater = std::clamp<int64_t>(packet.PresentationTime() - sent, 0, MostStepAhead);
+  int64_t decodeTime = timing.hasDecodeTimes ? time : DeriveDecodeTime(track, time, timing);
+  if (track.lastDecodeTime != NoTime) decodeTime = std::max(decodeTime, track.lastDecodeTime + LeastStep);
+  packet.libav->dts = track.lastDecodeTime = decodeTime;
+  packet.libav->pts = std::max(time + shownLater, decodeTime);
+}
+
+int64_t Timeline::FindOffset(const Track& track, int64_t time, int64_t now) const {
+  constexpr int64_t Gap = TicksPerSecond / 10; // leaves room for frames that are decoded but not shown yet
+  if (latestTime == NoTime) return now - time;
+  const int64_t expected = latestTime + now - latestArrival;
+  // Another stream of the same clock may have made this jump already.
+  for (const auto& [index, other] : tracks)
+    if (&other != &track && other.lastTime != NoTime && std::abs(time + other.offset - expected) < MostSkew &&
+        (track.lastTime == NoTime || other.offset != track.offset))
+      return other.offset;
+  return (track.lastTime == NoTime ? expected : std::max(expected, track.lastTime) + Gap) - time;
+}
+
+// The decode times of a stream are its presentation times in rising order, delayed by the reorder depth.
+int64_t Timeline::DeriveDecodeTime(Track& track, int64_t time, const Timing& timing) {
+  const size_t depth = std::min(size_t(timing.reorderDepth), MostReorderDepth);
+  if (track.pending.empty())
+    for (size_t frames = 1; frames <= depth; ++frames) track.pending.push(time - int64_t(frames) * timing.period);
+  // A stream that reorders more than its header says gets one more frame of delay each time it shows.
+  const bool isTooLate = timing.period && track.lastDecodeTime != NoTime && time < track.lastDecodeTime &&
+                         track.lastDecodeTime - time < 4 * timing.period;
+  if (isTooLate && track.pending.size() < 2) track.pending.push(track.lastDecodeTime);
+  track.pending.push(time);
+  const int64_t earliest = track.pending.top();
+  track.pending.pop();
+  return earliest;
+}
+
+} // namespace orva::source

@@ -1,0 +1,37 @@
+// The times of a live source. A sender's timestamps start anywhere, differ between its programs, and jump when it is
+// restarted. Ours begin at the steady clock's time and go on without a jump, with audio and video kept together.
+#pragma once
+
+#include "companions/engine/source/stream_info.h"
+
+#include <map>
+#include <queue>
+
+namespace orva::source {
+
+class Timeline {
+ public:
+  // `now` is the arrival time. Without `hasDecodeTimes` the packet's own are ignored and derived from the presentation
+  // times, for a stream that has up to `reorderDepth` frames between decoding and showing one, each of `period`.
+  struct Timing {
+    bool hasDecodeTimes = true;
+    int reorderDepth = 0;
+    int64_t period = 0;
+  };
+  void Place(SourcePacket& packet, int64_t now, const Timing& timing);
+
+ private:
+  struct Track {
+    int64_t offset = 0; // from the sender's times to ours
+    int64_t lastTime = NoTime, lastArrival = 0, lastDecodeTime = NoTime;
+    // The presentation times that have not served as decode times yet.
+    std::priority_queue<int64_t, std::vector<int64_t>, std::greater<>> pending;
+  };
+  int64_t FindOffset(const Track& track, int64_t time, int64_t now) const;
+  static int64_t DeriveDecodeTime(Track& track, int64_t time, const Timing& timing);
+
+  std::map<int, Track> tracks;                    // by stream
+  int64_t latestTime = NoTime, latestArrival = 0; // of any stream
+};
+
+} // namespace orva::source
