@@ -8,7 +8,7 @@
 
 namespace orva {
 
-constexpr bool IsPackedRgb(uint32_t colorSpace) { return colorSpace <= color::Bgra32; }
+enum class Eye : uint32_t { Left, Right };
 
 // Pixels that share their chroma samples, across and down; 1 for a color space that isn't raw.
 uint32_t ChromaColumns(uint32_t colorSpace);
@@ -19,16 +19,6 @@ bool IsPackedFormat(uint32_t colorSpace, uint32_t width, uint32_t height);
 // The rows of a frame in the order in which they lie in memory. stride: bytes of the first plane, 0 = no padding.
 FrameView PlanesInMemory(uint32_t colorSpace, uint32_t width, uint32_t height, const uint8_t* frame,
                          uint32_t stride = 0);
-
-// A frame as the library keeps it: without padding, and packed RGB with its bottom row first.
-struct PackedFrame {
-  uint32_t colorSpace = 0, width = 0, height = 0;
-  uint8_t* data = nullptr;
-  bool isFromRgb = false; // converted by the library: an encoder names the matrix that was used
-
-  uint32_t Length() const { return uint32_t(FrameBytes(colorSpace, width, height)); }
-  FrameView Planes() const;
-};
 
 // Memory for one frame at a time. It only ever grows, and is not touched before a frame is written into it.
 class FrameBuffer {

@@ -63,7 +63,7 @@ CAVManager::CAVManager()
       monitor(live, records, *host),
       diagnostics(live.video.newest) {}
 
-Status CAVManager::Create(const std::string& name, uint32_t index, const View& view) {
+Status CAVManager::Create(const std::string& name, uint32_t index, const ViewWindow& view) {
   const SampleRoutes routes = {
       OnVideoSample, OnAudioSample<false>, OnAudioSample<true>, {OnEncoderSample<0>, OnEncoderSample<1>}, Handle()};
   {
@@ -74,8 +74,7 @@ Status CAVManager::Create(const std::string& name, uint32_t index, const View& v
   HookWindow();
   monitor.Start(shared_from_this());
   AcquireLibraryServices();
-  if (configuration.waitsAfterCreate && !View::EngineFlag())
-    std::this_thread::sleep_for(1s); // for the drivers to settle
+  if (configuration.waitsAfterCreate && !EngineFlag()) std::this_thread::sleep_for(1s); // for the drivers to settle
   return status::Success;
 }
 
@@ -126,7 +125,7 @@ void CAVManager::WaitForFirstSamples() {
   WriteLog("CAVManager::Stop( %d.%d.%d.%d <- )", video.Count(), audio.Count(), videoPolls, audioPolls);
 }
 
-Status CAVManager::CreateClone(const View& view, std::shared_ptr<CAVManagerClone>* clone) {
+Status CAVManager::CreateClone(const ViewWindow& view, std::shared_ptr<CAVManagerClone>* clone) {
   const PathSetup source = live.Setup();
   const uint32_t colorSpace = AcceptedColorSpace(source.parts.model, source.settings.captureColorSpace);
   *clone = std::make_shared<CAVManagerClone>(weak_from_this());

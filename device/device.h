@@ -19,10 +19,10 @@
 // waiting for a lock that the host holds.
 #pragma once
 
-#include "core/window_hook.h"
+#include "core/view/window_hook.h"
 #include "device/pipeline/attachments.h"
 #include "device/pipeline/clone_view.h"
-#include "device/diagnostics.h"
+#include "core/view/diagnostics.h"
 #include "device/record/record_channels.h"
 #include "device/signal/signal_monitor.h"
 #include "platform/display_hdr.h"
@@ -35,13 +35,13 @@ class CAVManager : public HandleObject, public std::enable_shared_from_this<CAVM
   CAVManager();
 
   // ---- device.cpp
-  Status Create(const std::string& name, uint32_t index, const View& view);
+  Status Create(const std::string& name, uint32_t index, const ViewWindow& view);
   void Destroy();
   void Abandon(); // the host exits without a destroy: the files are finished, and it is not called any more
   void Run(bool followsSignal) { monitor.RequestRun(followsSignal); }
   void Stop();
 
-  Status CreateClone(const View& view, std::shared_ptr<CAVManagerClone>* clone);
+  Status CreateClone(const ViewWindow& view, std::shared_ptr<CAVManagerClone>* clone);
   Status Snapshot(const SnapshotJob& request);
 
   Status StartRecord(uint32_t channel, const RecordRequest& request, std::shared_ptr<Recording>* started = nullptr);

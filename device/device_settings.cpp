@@ -220,7 +220,7 @@ Status CAVManager::SetSoundRenderer(uint32_t number) {
 
 void CAVManager::SetVolume(int32_t volume) {
   ChangeSettings([&](SourceSettings& settings, const Hardware& parts) {
-    settings.volume.Set(volume);
+    settings.volume = Volume(volume);
     ApplyVolume(parts, settings);
   });
 }

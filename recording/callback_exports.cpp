@@ -15,7 +15,7 @@ Locator<RecorderCallbacks> CallbacksOf(uint32_t record) {
 uint32_t ORVA_REGISTER_SHARE_RECORD_SNAPSHOT_STREAM_CALLBACK(uint32_t record,
                                                              ORVA_SHARE_RECORD_PICTURE_CALLBACK callback, void* user) {
   return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
-    recorder.RegisterSnapshotStreamCallback(callback, user);
+    recorder.callbacks.snapshotStream.Set(callback, user);
     WriteLog("ORVA_REGISTER_SHARE_RECORD_SNAPSHOT_STREAM_CALLBACK( %d, %08X, %08X )", record, callback, user);
   });
 }

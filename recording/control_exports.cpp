@@ -140,10 +140,7 @@ uint32_t ORVA_SNAPSHOT_SHARE_RECORD_BMP_EX(uint32_t record, const char* fileName
     WriteLog("ORVA_SNAPSHOT_SHARE_RECORD_BMP_EX( %d, %s, %d, %d, %d, %d, %d, %d )", record, fileName, cropX, cropY,
              cropWidth, cropHeight, outputWidth, outputHeight);
     return recorder.SnapshotBmp({.fileName = fileName,
-                                 .cropX = cropX,
-                                 .cropY = cropY,
-                                 .cropWidth = cropWidth,
-                                 .cropHeight = cropHeight,
+                                 .crop = {cropX, cropY, cropWidth, cropHeight},
                                  .outputWidth = outputWidth,
                                  .outputHeight = outputHeight,
                                  .oneAFrame = oneAFrame != 0,
@@ -168,10 +165,7 @@ uint32_t ORVA_SNAPSHOT_SHARE_RECORD_JPG_EX(uint32_t record, const char* fileName
     WriteLog("ORVA_SNAPSHOT_SHARE_RECORD_JPG_EX( %d, %s, %d, %d, %d, %d, %d, %d, %d )", record, fileName, cropX, cropY,
              cropWidth, cropHeight, outputWidth, outputHeight, quality);
     return recorder.SnapshotJpg({.fileName = fileName,
-                                 .cropX = cropX,
-                                 .cropY = cropY,
-                                 .cropWidth = cropWidth,
-                                 .cropHeight = cropHeight,
+                                 .crop = {cropX, cropY, cropWidth, cropHeight},
                                  .outputWidth = outputWidth,
                                  .outputHeight = outputHeight,
                                  .quality = quality,

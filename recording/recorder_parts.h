@@ -2,7 +2,7 @@
 #pragma once
 
 #include "core/overlay/alpha_blender.h"
-#include "core/snapshot_queue.h"
+#include "core/view/snapshot_queue.h"
 #include "recording/recorder_callbacks.h"
 
 namespace orva {

@@ -17,19 +17,9 @@ bool CanMakeRecord(const RecordSettings& settings) {
   return format.width && format.height && (hasTimerRate || !settings.flags.HasAny(ORVA_RECORD_VIDEO_TIMER));
 }
 
-void SnapshotDoneCallback(void* context, const char* fileName) {
-  const auto& callbacks = *static_cast<RecorderCallbacks*>(context);
-  callbacks.Call(callbacks.snapshotDone, fileName);
-}
-
-void OnSnapshotStream(void* context, const char* fileName, uint8_t* image, uint32_t length) {
-  const auto& callbacks = *static_cast<RecorderCallbacks*>(context);
-  callbacks.Call(callbacks.snapshotStream, fileName, image, length);
-}
-
 } // namespace
 
-CAVShareRecorder::CAVShareRecorder(uint32_t record) : callbacks(record), snapshots(&callbacks, SnapshotDoneCallback) {}
+CAVShareRecorder::CAVShareRecorder(uint32_t record) : callbacks(record), snapshots(callbacks) {}
 
 // ---- Start
 
@@ -187,11 +177,6 @@ uint32_t CAVShareRecorder::Snapshot(SnapshotKind kind, SnapshotJob job) {
   job.kind = kind;
   if (callbacks.IsCallingOnThisThread()) job.waitMilliseconds = 0; // this may be the thread that takes it
   return Current() ? snapshots.Order(job) : status::NotUsable;
-}
-
-void CAVShareRecorder::RegisterSnapshotStreamCallback(ORVA_SHARE_RECORD_PICTURE_CALLBACK callback, void* user) {
-  callbacks.snapshotStream.Set(callback, user);
-  snapshots.SetStream(callback ? OnSnapshotStream : nullptr);
 }
 
 } // namespace orva

@@ -55,14 +55,12 @@ class CAVShareRecorder : public CAVAlphaBlender {
   // Status codes; the request's kind is the method's to set.
   uint32_t SnapshotBmp(const SnapshotJob& job) { return Snapshot(SnapshotKind::Bitmap, job); }
   uint32_t SnapshotJpg(const SnapshotJob& job) { return Snapshot(SnapshotKind::Photo, job); }
-  void RegisterSnapshotStreamCallback(ORVA_SHARE_RECORD_PICTURE_CALLBACK callback, void* user);
 
   // ---- Properties
   struct Hdr {
     uint32_t value = 0;
     bool isDisplayOn = false, isDisplaySupported = false;
   };
-  static constexpr int32_t Muted = -1;
 
   uint32_t SetVideoProperty(const VideoProperties& properties); // Keep in the encoder's settings leaves a value
   VideoProperties GetVideoProperty() const;
@@ -97,9 +95,9 @@ class CAVShareRecorder : public CAVAlphaBlender {
   mutable std::mutex lock;    // guards what follows
   CAVEncoder encoderSettings; // keeps them by the encoder's rules; every recording has an encoder of its own
   FrameFormat frameFormat;
-  PreviewWindow window;
+  ViewWindow window;
   AudioProperties audio;
-  int32_t volume = 50;
+  Volume volume;
   uint32_t hdrValue = 0;
   ColorMetadata hdrMetadata = {};
   DisplayHdrStatus* displayBeforeHdr = nullptr;

@@ -1,5 +1,5 @@
 #include "core/record/record_member.h"
-#include "core/volume.h"
+#include "core/view/volume.h"
 #include "recording/share_recorder.h"
 
 #include <algorithm>
@@ -75,18 +75,18 @@ AudioProperties CAVShareRecorder::GetAudioMxProperty() const { return SettingsFo
 
 void CAVShareRecorder::SetAudioVolume(int32_t newVolume) {
   const std::lock_guard guard(lock);
-  volume = newVolume == Muted ? Muted : int32_t(std::min(uint32_t(newVolume), MaxVolume));
+  volume = Volume(newVolume);
   ApplyVolume();
 }
 
 int32_t CAVShareRecorder::GetAudioVolume() const {
   const std::lock_guard guard(lock);
-  return volume;
+  return volume.Value();
 }
 
 // Under the lock.
 void CAVShareRecorder::ApplyVolume() {
-  if (current) current->preview.SetVolume(volume == Muted ? 0 : uint32_t(volume), volume == Muted);
+  if (current) current->preview.settings.SetVolume(volume);
 }
 
 } // namespace orva

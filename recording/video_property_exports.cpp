@@ -59,14 +59,14 @@ uint32_t GetProperties(const char* name, const char* line, Values valuesOf, uint
 uint32_t SetAdjustment(const char* name, PictureAdjustment what, uint32_t record, uint32_t value) {
   return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     WriteLog("%s( %d, %d )", name, record, value);
-    if (const auto recording = recorder.Current()) recording->preview.Adjust(what, value);
+    if (const auto recording = recorder.Current()) (void)recording->preview.settings.SetAdjustment(what, value);
   });
 }
 
 uint32_t GetAdjustment(const char* name, PictureAdjustment what, uint32_t record, uint32_t* value) {
   if (!value) return status::InvalidArgument;
   return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
-    if (const auto recording = recorder.Current()) recording->preview.ReadAdjustment(what, value);
+    if (const auto recording = recorder.Current()) (void)recording->preview.settings.GetAdjustment(what, value);
     WriteLog("%s( %d, %d )", name, record, *value);
   });
 }

@@ -35,6 +35,12 @@ inline constexpr uint32_t Av01 = FourCc("AV01");
 inline constexpr uint32_t Mpg2 = FourCc("MPG2");
 } // namespace color
 
+constexpr bool IsPackedRgb(uint32_t colorSpace) { return colorSpace <= color::Bgra32; }
+// For packed RGB the layout of the same depth with blue in the first byte; any other color space itself.
+constexpr uint32_t BlueFirst(uint32_t colorSpace) {
+  return colorSpace == color::Rgb24 ? color::Bgr24 : colorSpace == color::Rgba32 ? color::Bgra32 : colorSpace;
+}
+
 // What a raw layout looks like in memory. Planar layouts have chroma planes behind the luma plane;
 // rowBytes counts the first plane only, frameHalves the whole frame in half rows of the first plane.
 struct ColorSpaceLayout {

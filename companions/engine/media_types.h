@@ -75,6 +75,16 @@ struct FrameView {
   int32_t steps[3] = {};
 };
 
+// A whole frame in one buffer, as it is handed to hosts: without padding, and packed RGB bottom-up.
+struct PackedFrame {
+  uint32_t colorSpace = 0, width = 0, height = 0;
+  uint8_t* data = nullptr;
+  bool isFromRgb = false; // converted by the library: an encoder names the matrix that was used
+
+  uint32_t Length() const { return uint32_t(FrameBytes(colorSpace, width, height)); }
+  FrameView Planes() const;
+};
+
 // Compressed data, not owned. From an encoder it is valid until the next call on that encoder; length 0 means that
 // nothing came out for this input.
 struct Packet {

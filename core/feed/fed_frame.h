@@ -7,7 +7,6 @@ namespace orva {
 
 enum class ScaleMode : uint32_t { Stretch, Fit, Fill };
 enum class StereoLayout : uint32_t { SideBySide, TopAndBottom, AlternateRows, LeftOnly, RightOnly };
-enum class Eye : uint32_t { Left, Right };
 
 struct FedFrame {
   uint32_t colorSpace = 0;

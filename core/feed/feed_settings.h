@@ -3,7 +3,7 @@
 
 #include "core/encoder.h"
 #include "core/record/file_writer.h"
-#include "core/feed/preview_output.h"
+#include "core/view/preview_output.h"
 #include "include/orva.h"
 
 #include <optional>
@@ -33,7 +33,7 @@ struct RecordFlags {
 struct VideoProperties {
   EncoderSettings encoder;
   FrameFormat format;
-  PreviewWindow window;
+  ViewWindow window;
 };
 
 struct AudioProperties {

@@ -5,11 +5,6 @@ namespace {
 
 constexpr uint32_t RecordedStages[] = {0, 1}, PreviewStage = 2;
 
-void Blend(CAVAlphaBlender& overlay, const PackedFrame& frame, uint32_t stage, double time) {
-  overlay.BlendFrame({frame.colorSpace, frame.width, frame.height, frame.data, frame.Length()}, nullptr, false, stage,
-                     time);
-}
-
 } // namespace
 
 uint32_t WorkColorSpace(uint32_t recordColorSpace) {
@@ -25,7 +20,7 @@ bool HasRecordedOverlays(const CAVAlphaBlender& overlay) {
 }
 
 void BlendRecordedOverlays(CAVAlphaBlender& overlay, const PackedFrame& frame, double time) {
-  for (const uint32_t stage : RecordedStages) Blend(overlay, frame, stage, time);
+  for (const uint32_t stage : RecordedStages) overlay.Blend(frame, stage, time);
 }
 
 void VideoPreview::ShowRaw(const StampedFrame& frame) {
@@ -59,10 +54,7 @@ bool VideoPreview::Offer(const RecorderCallbacks::BufferCallback& callback, cons
   return parts.callbacks.Offer(callback, time, {data, frame.Length()});
 }
 
-void VideoPreview::Snap(const PackedFrame& frame) {
-  parts.snapshots.Serve(
-      {frame.data, frame.colorSpace, frame.width, frame.height, FindColorSpace(frame.colorSpace)->bitsPerPixel});
-}
+void VideoPreview::Snap(const PackedFrame& frame) { parts.snapshots.Serve(frame); }
 
 PackedFrame VideoPreview::JoinEyes(const StampedFrame& pair) {
   const PackedFrame joined = raw.forDisplay.Hold(pair.left.colorSpace, pair.left.width, pair.left.height);
@@ -80,7 +72,7 @@ void VideoPreview::Display(PackedFrame frame, bool isWritable, double time, Work
   };
   if (parts.overlay.HasActiveObjects(PreviewStage)) {
     if (!isWritable) moveTo(work.forDisplay, frame.colorSpace);
-    Blend(parts.overlay, frame, PreviewStage, time);
+    parts.overlay.Blend(frame, PreviewStage, time);
   }
   Offer(parts.callbacks.videoDisplay, frame, time, work);
   if (!output.HasDisplay()) return;

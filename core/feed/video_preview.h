@@ -4,7 +4,7 @@
 
 #include "core/feed/frame_fitter.h"
 #include "core/feed/frame_queue.h"
-#include "core/feed/preview_output.h"
+#include "core/view/preview_output.h"
 #include "recording/recorder_parts.h"
 
 namespace orva {

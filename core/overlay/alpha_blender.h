@@ -7,6 +7,7 @@
 // memory layout of the frames.
 #pragma once
 
+#include "core/frame_planes.h"
 #include "core/media_format.h"
 #include "core/overlay/requests.h"
 #include "core/api/status.h"
@@ -57,6 +58,9 @@ class CAVAlphaBlender {
   // first copied into `work`, tightly packed, and the caller goes on with that. A frame that is too short for its size
   // stays untouched. Costs one test when no object of the stage is active. `time` is in seconds.
   Blended BlendFrame(const FrameToBlend& frame, WorkBuffer* work, bool mayMove, uint32_t stage, double time);
+  void Blend(const PackedFrame& frame, uint32_t stage, double time) { // in place
+    BlendFrame({frame.colorSpace, frame.width, frame.height, frame.data, frame.Length()}, nullptr, false, stage, time);
+  }
   bool HasActiveObjects(uint32_t stage) const;
 
   // The object operations return a status. An object that is given nothing to show is hidden, which is a success.

@@ -22,22 +22,23 @@ int NotifyListener(const char* fileName, uint8_t*, uint32_t, void* context, void
   return 1;
 }
 
-bool IsAudio(const SnapshotRequest& request) {
-  const Rect crop = {request.cropX, request.cropY, request.cropWidth, request.cropHeight};
+bool IsValid(const SnapshotRequest& request) {
+  const PackedFrame& frame = request.frame;
   const bool isScaled = request.outputWidth && request.outputHeight;
   const bool isWanted = (request.fileName && *request.fileName) || request.bufferLength;
-  return isWanted && request.frame && IsPackedFormat(request.colorSpace, request.width, request.height) &&
-         (!crop.width || !crop.height || LiesWithin(crop, request.width, request.height)) &&
+  return isWanted && frame.data && IsPackedFormat(frame.colorSpace, frame.width, frame.height) &&
+         (request.crop.IsEmpty() || LiesWithin(request.crop, frame.width, frame.height)) &&
          (!isScaled || IsSnapshotSize(request.outputWidth, request.outputHeight)) &&
          (!request.buffer || request.bufferLength) && request.quality <= 100;
 }
 
+// These exports take packed RGB as blue first, under either code.
+PackedFrame FrameOfHost(uint32_t colorSpace, const uint8_t* data, uint32_t width, uint32_t height) {
+  return {BlueFirst(colorSpace), width, height, const_cast<uint8_t*>(data)};
+}
+
 Status Snap(int (*take)(EngineHandle, const SnapshotRequest&), SnapshotRequest request, Listener listener) {
-  if (!IsAudio(request)) return status::InvalidArgument;
-  // The engine knows packed RGB as color space 0 and by its bits.
-  const bool hasFourBytes = request.colorSpace == color::Rgba32 || request.colorSpace == color::Bgra32;
-  request.bitsPerPixel = hasFourBytes ? 32 : 24;
-  if (IsPackedRgb(request.colorSpace)) request.colorSpace = 0;
+  if (!IsValid(request)) return status::InvalidArgument;
   uint32_t needed = 0;
   request.neededLength = &needed;
   request.done = NotifyListener;
@@ -53,13 +54,19 @@ Status Snap(int (*take)(EngineHandle, const SnapshotRequest&), SnapshotRequest r
 
 uint32_t ORVA_SNAPSHOT_BUFFER_TO_BMP_EX(const char* fileName, uint32_t colorSpace, const uint8_t* frame, uint32_t width,
                                         uint32_t height, uint32_t, uint32_t cropX, uint32_t cropY, uint32_t cropWidth,
-                                        uint32_t cropHeight, uint32_t outputWidth, uint32_t outputHeight, uint32_t flag,
-                                        uint32_t, uint8_t* image, uint32_t* imageSize,
+                                        uint32_t cropHeight, uint32_t outputWidth, uint32_t outputHeight,
+                                        uint32_t /*flag*/, uint32_t, uint8_t* image, uint32_t* imageSize,
                                         ORVA_BUFFER_SNAPSHOT_DONE_CALLBACK done, void* user) {
   return Export([&] {
     return Snap(LUMSDK_OTHER_SNAPSHOT_BMP_EX,
-                {fileName, frame, colorSpace, width, height, 0, cropX, cropY, cropWidth, cropHeight, outputWidth,
-                 outputHeight, 100, flag, image, imageSize},
+                {fileName,
+                 FrameOfHost(colorSpace, frame, width, height),
+                 {cropX, cropY, cropWidth, cropHeight},
+                 outputWidth,
+                 outputHeight,
+                 100,
+                 image,
+                 imageSize},
                 {done, user});
   });
 }
@@ -67,12 +74,18 @@ uint32_t ORVA_SNAPSHOT_BUFFER_TO_BMP_EX(const char* fileName, uint32_t colorSpac
 uint32_t ORVA_SNAPSHOT_BUFFER_TO_JPG_EX(const char* fileName, uint32_t colorSpace, const uint8_t* frame, uint32_t width,
                                         uint32_t height, uint32_t, uint32_t cropX, uint32_t cropY, uint32_t cropWidth,
                                         uint32_t cropHeight, uint32_t outputWidth, uint32_t outputHeight,
-                                        uint32_t quality, uint32_t flag, uint32_t, uint8_t* image, uint32_t* imageSize,
-                                        ORVA_BUFFER_SNAPSHOT_DONE_CALLBACK done, void* user) {
+                                        uint32_t quality, uint32_t /*flag*/, uint32_t, uint8_t* image,
+                                        uint32_t* imageSize, ORVA_BUFFER_SNAPSHOT_DONE_CALLBACK done, void* user) {
   return Export([&] {
     return Snap(LUMSDK_OTHER_SNAPSHOT_JPG_EX,
-                {fileName, frame, colorSpace, width, height, 0, cropX, cropY, cropWidth, cropHeight, outputWidth,
-                 outputHeight, quality, flag, image, imageSize},
+                {fileName,
+                 FrameOfHost(colorSpace, frame, width, height),
+                 {cropX, cropY, cropWidth, cropHeight},
+                 outputWidth,
+                 outputHeight,
+                 quality,
+                 image,
+                 imageSize},
                 {done, user});
   });
 }

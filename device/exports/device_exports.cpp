@@ -130,8 +130,7 @@ uint32_t ORVA_REGISTER_SNAPSHOT_DONE_CALLBACK(void* handle, ORVA_DEVICE_SNAPSHOT
 
 uint32_t ORVA_REGISTER_SNAPSHOT_STREAM_CALLBACK(void* handle, ORVA_DEVICE_SNAPSHOT_STREAM_CALLBACK callback,
                                                 void* user) {
-  return RegisterCallback(__func__, DeviceOf(handle), Slot(&HostCallbacks::snapshotStream), callback, user,
-                          [](CAVManager& device) { device.live.video.FollowSnapshotStream(); });
+  return RegisterCallback(__func__, DeviceOf(handle), Slot(&HostCallbacks::snapshotStream), callback, user);
 }
 
 uint32_t ORVA_REGISTER_VIDEO_HARDWARE_ENCODER_CALLBACK(void* handle, uint32_t stream,

@@ -25,8 +25,7 @@ Status BindBuffer(const char* name, void* handle, uint32_t index, uint8_t* buffe
 
 SnapshotJob Request(SnapshotKind kind, const char* fileName, uint32_t quality, Rect crop, Size size, uint32_t oneAFrame,
                     uint32_t milliseconds) {
-  return {kind,       fileName,    crop.x,  crop.y,         crop.width,  crop.height,
-          size.width, size.height, quality, oneAFrame != 0, milliseconds};
+  return {kind, fileName, crop, size.width, size.height, quality, oneAFrame != 0, milliseconds};
 }
 
 constexpr uint32_t Lossless = 100;
@@ -49,7 +48,7 @@ uint32_t ORVA_COPY_AUDIO_PREVIEW_BUFFER(void* handle, double* time, uint8_t* buf
   if (!size) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     const uint32_t capacity = *size;
-    const Status result = Status(device.live.audio.newest.Copy(time, buffer, size));
+    const Status result = device.live.audio.newest.Copy(time, buffer, size);
     return !buffer && capacity >= *size ? status::InvalidArgument : result;
   });
 }

@@ -43,8 +43,12 @@ Status SetSetting(const char* name, const char* logFormat, void* handle, Setting
 template <class Body>
 Status OnDisplay(void* handle, Body body) {
   return OnDeviceOrClone(
-      handle, [&](CAVManager& device) { return body(device.Parts().Display()); },
-      [&](CAVManagerClone& clone) { return body(clone.Display()); });
+      handle,
+      [&](CAVManager& device) {
+        ViewSettings view({.display = device.Parts().Display()}); // nothing is kept: a rebuilt card starts afresh
+        return body(view);
+      },
+      [&](CAVManagerClone& clone) { return body(clone.settings); });
 }
 
 struct VideoFormatResults {
@@ -308,43 +312,42 @@ uint32_t ORVA_SET_VIDEO_PREVIEW_PROPERTY_EX(void* handle, uint32_t scale, uint32
 
 uint32_t ORVA_GET_VIDEO_REGION_DISPLAY(void* handle, uint32_t* x, uint32_t* y, uint32_t* width, uint32_t* height) {
   if (!AreSet(x, y, width, height)) return status::InvalidArgument;
-  return OnDisplay(handle, [&](EngineHandle display) {
-    return Logged(Ask(display, LUMSDK_GET_REGION_DISPLAY, x, y, width, height, 0u),
-                  "ORVA_GET_VIDEO_REGION_DISPLAY( %08X, %d, %d, %d, %d )", handle, *x, *y, *width, *height);
+  return OnDisplay(handle, [&](ViewSettings& view) {
+    return Logged(view.GetRegion(x, y, width, height), "ORVA_GET_VIDEO_REGION_DISPLAY( %08X, %d, %d, %d, %d )", handle,
+                  *x, *y, *width, *height);
   });
 }
 uint32_t ORVA_SET_VIDEO_REGION_DISPLAY(void* handle, uint32_t x, uint32_t y, uint32_t width, uint32_t height) {
-  return OnDisplay(handle, [&](EngineHandle display) {
+  return OnDisplay(handle, [&](ViewSettings& view) {
     WriteLog("ORVA_SET_VIDEO_REGION_DISPLAY( %08X, %d, %d, %d, %d )", handle, x, y, width, height);
-    return Ask(display, LUMSDK_SET_REGION_DISPLAY, x, y, width, height, 0u);
+    return view.SetRegion({x, y, width, height});
   });
 }
 
 uint32_t ORVA_GET_VIDEO_MIRROR(void* handle, uint32_t* horizontal, uint32_t* vertical) {
   if (!AreSet(horizontal, vertical)) return status::InvalidArgument;
-  return OnDisplay(handle, [&](EngineHandle display) {
-    return Logged(Ask(display, LUMSDK_GET_MIRROR, horizontal, vertical, 0u), "ORVA_GET_VIDEO_MIRROR( %08X, %d, %d )",
-                  handle, *horizontal, *vertical);
+  return OnDisplay(handle, [&](ViewSettings& view) {
+    return Logged(view.GetMirror(horizontal, vertical), "ORVA_GET_VIDEO_MIRROR( %08X, %d, %d )", handle, *horizontal,
+                  *vertical);
   });
 }
 uint32_t ORVA_SET_VIDEO_MIRROR(void* handle, uint32_t horizontal, uint32_t vertical) {
-  return OnDisplay(handle, [&](EngineHandle display) {
+  return OnDisplay(handle, [&](ViewSettings& view) {
     WriteLog("ORVA_SET_VIDEO_MIRROR( %08X, %d, %d )", handle, horizontal, vertical);
-    return Ask(display, LUMSDK_SET_MIRROR, horizontal, vertical, 0u);
+    return view.SetMirror(horizontal, vertical);
   });
 }
 
 uint32_t ORVA_GET_VIDEO_ASPECT_RATIO(void* handle, uint32_t* ratio) {
   if (!ratio) return status::InvalidArgument;
-  return OnDisplay(handle, [&](EngineHandle display) {
-    return Logged(Ask(display, LUMSDK_GET_ASPECT_RATIO, ratio, 0u), "ORVA_GET_VIDEO_ASPECT_RATIO( %08X, %d )", handle,
-                  *ratio);
+  return OnDisplay(handle, [&](ViewSettings& view) {
+    return Logged(view.GetAspectRatio(ratio), "ORVA_GET_VIDEO_ASPECT_RATIO( %08X, %d )", handle, *ratio);
   });
 }
 uint32_t ORVA_SET_VIDEO_ASPECT_RATIO(void* handle, uint32_t ratio) {
-  return OnDisplay(handle, [&](EngineHandle display) {
+  return OnDisplay(handle, [&](ViewSettings& view) {
     WriteLog("ORVA_SET_VIDEO_ASPECT_RATIO( %08X, %d )", handle, ratio);
-    return Ask(display, LUMSDK_SET_ASPECT_RATIO, ratio, 0u);
+    return view.SetAspectRatio(ratio);
   });
 }
 
@@ -354,7 +357,7 @@ uint32_t ORVA_GET_AUDIO_SOUND_RENDERER(void* handle, uint32_t* number) {
   if (!number) return status::InvalidArgument;
   const Status result = OnDeviceOrClone(
       handle, [&](CAVManager& device) { *number = device.Settings().soundRenderer; },
-      [&](CAVManagerClone& clone) { *number = clone.GetSoundRenderer(); });
+      [&](CAVManagerClone& clone) { *number = clone.settings.GetAudioOutput(); });
   if (result == status::Success) WriteLog("ORVA_GET_AUDIO_SOUND_RENDERER( %08X, %d )", handle, *number);
   return result;
 }
@@ -362,19 +365,19 @@ uint32_t ORVA_SET_AUDIO_SOUND_RENDERER(void* handle, uint32_t number) {
   if (handle) WriteLog("ORVA_SET_AUDIO_SOUND_RENDERER( %08X, %d )", handle, number);
   return OnDeviceOrClone(
       handle, [&](CAVManager& device) { return device.SetSoundRenderer(number); },
-      [&](CAVManagerClone& clone) { clone.SetSoundRenderer(number); });
+      [&](CAVManagerClone& clone) { clone.settings.SetAudioOutput(number); });
 }
 
 uint32_t ORVA_GET_AUDIO_VOLUME(void* handle, int32_t* volume) {
   if (!volume) return status::InvalidArgument;
   return OnDeviceOrClone(
-      handle, [&](CAVManager& device) { *volume = device.Settings().volume.value; },
-      [&](CAVManagerClone& clone) { *volume = clone.GetVolume(); });
+      handle, [&](CAVManager& device) { *volume = device.Settings().volume.Value(); },
+      [&](CAVManagerClone& clone) { *volume = clone.settings.GetVolume().Value(); });
 }
 uint32_t ORVA_SET_AUDIO_VOLUME(void* handle, int32_t volume) {
   return OnDeviceOrClone(
       handle, [&](CAVManager& device) { device.SetVolume(volume); },
-      [&](CAVManagerClone& clone) { clone.SetVolume(volume); });
+      [&](CAVManagerClone& clone) { clone.settings.SetVolume(Volume(volume)); });
 }
 
 uint32_t ORVA_GET_AUDIO_NOISE_REMOVAL(void* handle, uint32_t* on) {

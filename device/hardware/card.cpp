@@ -1,7 +1,6 @@
 #include "device/hardware/card.h"
 
 #include "core/runtime/configuration.h"
-#include "core/volume.h"
 #include "device/hardware/properties.h"
 
 #include <algorithm>
@@ -26,13 +25,7 @@ bool Create(EngineHandle& component, const std::string& name, uint32_t index, co
 
 } // namespace
 
-void Volume::Set(int32_t wanted) { value = wanted == Off ? Off : int32_t(std::min(uint32_t(wanted), MaxVolume)); }
-
-void Volume::Apply(EngineHandle component) const {
-  LUMSDK_SET_VOLUME(component, EngineVolumeLevel(IsOff() ? 0 : uint32_t(value)), 0);
-}
-
-uint32_t View::EngineFlag() { return configuration.prefersNewRenderer && LUMSDK_OTHER_IS_AMD_GRAPHIC_CARD() != 1; }
+uint32_t EngineFlag() { return configuration.prefersNewRenderer && LUMSDK_OTHER_IS_AMD_GRAPHIC_CARD() != 1; }
 
 std::array<bool, StreamCount> SwitchedOnStreams(const Hardware& parts) {
   const bool areOn = ReadProperty(parts.video, property::EncodersAreOff) == 0;
@@ -40,7 +33,7 @@ std::array<bool, StreamCount> SwitchedOnStreams(const Hardware& parts) {
                      ReadProperty(parts.video, property::EncoderChips) > 0};
 }
 
-bool Card::Open(const std::string& deviceName, uint32_t deviceIndex, const View& deviceView,
+bool Card::Open(const std::string& deviceName, uint32_t deviceIndex, const ViewWindow& deviceView,
                 const SampleRoutes& sampleRoutes) {
   name = deviceName;
   index = deviceIndex;
@@ -76,7 +69,7 @@ void Card::Close() {
 }
 
 CapturePin Card::Pin(SampleCallback callback) const {
-  return {view.window, callback, view.stretch == 0, View::EngineFlag(), view.displayMode, routes.context};
+  return {view.handle, callback, view.stretch == 0, EngineFlag(), view.displayMode, routes.context};
 }
 
 bool Card::OpenVideo() {
@@ -107,7 +100,7 @@ bool Card::OpenOwnAudio() {
   Destroy(parts.audio);
   if (parts.model.Is(OneComponent)) return true;
   if (parts.model.Is(NoOwnAudio)) return false;
-  CapturePin pin = {.window = view.window, .callback = routes.audio, .context = routes.context};
+  CapturePin pin = {.window = view.handle, .callback = routes.audio, .context = routes.context};
   if (parts.model.family == family::Camera)
     return Create(parts.audio, AudioCaptureName(default_names::Camera()), index, CaptureRecord{{pin}});
   pin.keepAspect = parts.model.Is(UsbBridges) && parts.model.Is(AudioPinKeepsAspect);
@@ -116,7 +109,7 @@ bool Card::OpenOwnAudio() {
 }
 
 bool Card::OpenSoundCard(uint32_t audioInput, uint32_t cardIndex) {
-  const CapturePin pin = {.window = view.window, .callback = routes.soundCard, .context = routes.context};
+  const CapturePin pin = {.window = view.handle, .callback = routes.soundCard, .context = routes.context};
   return Create(parts.audio, AudioCaptureName(default_names::SoundCard(audioInput)), cardIndex, CaptureRecord{{pin}});
 }
 

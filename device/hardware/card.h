@@ -3,6 +3,7 @@
 #pragma once
 
 #include "companions/engine/engine.h"
+#include "core/view/view_settings.h"
 #include "device/hardware/family_table.h"
 #include "include/orva/device.h"
 #include "companions/engine/api/capture.h"
@@ -31,16 +32,6 @@ struct Hardware {
 // Of a card whose encoders are switched by properties.
 std::array<bool, StreamCount> SwitchedOnStreams(const Hardware& parts);
 
-// 0..100, or off.
-struct Volume {
-  static constexpr int32_t Off = -1;
-  int32_t value = 50;
-
-  void Set(int32_t wanted);
-  bool IsOff() const { return value == Off; }
-  void Apply(EngineHandle component) const;
-};
-
 struct SourceSettings {
   uint32_t videoStandard = ORVA_STANDARD_AUTOMATIC;
   uint32_t requestedColorSpace = 0, captureColorSpace = 0; // 0: left to the device
@@ -58,12 +49,8 @@ struct SourceSettings {
   uint32_t soundRenderer = 0, noiseRemovalLevel = 0;
 };
 
-// How a device or a clone view is shown.
-struct View {
-  WindowHandle window = 0;
-  uint32_t stretch = 0, displayMode = 0;
-  static uint32_t EngineFlag();
-};
+// Whether displays are to use the newer renderer.
+uint32_t EngineFlag();
 
 // Where the components deliver their samples.
 struct SampleRoutes {
@@ -80,7 +67,7 @@ class Card {
   Card& operator=(const Card&) = delete;
 
   // False when a component that the device needs can't be had.
-  bool Open(const std::string& name, uint32_t index, const View& view, const SampleRoutes& routes);
+  bool Open(const std::string& name, uint32_t index, const ViewWindow& view, const SampleRoutes& routes);
   bool Rebuild(uint32_t audioInput); // the capture components; the encoders stay
   void Close();
 
@@ -99,7 +86,7 @@ class Card {
   const Hardware& Parts() const { return parts; }
   const std::string& Name() const { return name; }
   uint32_t Index() const { return index; }
-  WindowHandle Window() const { return view.window; }
+  WindowHandle Window() const { return view.handle; }
   uint32_t AudioBlockBytes() const; // of the blocks that its own audio is cut into, 0: as it comes
 
  private:
@@ -111,7 +98,7 @@ class Card {
   Hardware parts;
   std::string name;
   uint32_t index = 0;
-  View view;
+  ViewWindow view;
   SampleRoutes routes = {};
 };
 

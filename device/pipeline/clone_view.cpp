@@ -5,35 +5,16 @@
 #include "device/device.h"
 
 namespace orva::device {
-namespace {
 
-EngineHandle CreateDecoder(const std::string& kind, const DecoderRecord& record) {
-  constexpr uint32_t Indexes = 64;
-  const std::string name = "Tolvek Brisan Decoder (" + kind + ")";
-  for (uint32_t index = 0; index < Indexes; ++index)
-    if (const EngineHandle decoder = LUMSDK_CREATE(name.c_str(), index, record); decoder >= 0) return decoder;
-  return NoComponent;
-}
-
-} // namespace
-
-CAVManagerClone::~CAVManagerClone() {
-  windowHook.Detach();
-  LUMSDK_DESTROY(videoDecoder);
-  LUMSDK_DESTROY(audioDecoder);
-}
-
-Status CAVManagerClone::Create(uint32_t colorSpace, const View& view) {
-  if (colorSpace)
-    videoDecoder = CreateDecoder(FindColorSpace(colorSpace)->name,
-                                 {view.window, view.stretch == 0, View::EngineFlag(), view.displayMode});
-  if (videoDecoder >= 0) audioDecoder = CreateDecoder("PCM", {.window = view.window});
-  if (audioDecoder < 0) {
-    WriteLog("CAVManagerClone::Create( %s: %08X ) FAIL!!", videoDecoder < 0 ? "Video" : "Audio", NoComponent);
+Status CAVManagerClone::Create(uint32_t colorSpace, const ViewWindow& view) {
+  if (colorSpace) videoDecoder = CreateDisplayRenderer(colorSpace, view);
+  if (videoDecoder.IsOpen()) audioDecoder = CreateAudioRenderer(view.handle);
+  if (!audioDecoder.IsOpen()) {
+    WriteLog("CAVManagerClone::Create( %s: %08X ) FAIL!!", videoDecoder.IsOpen() ? "Audio" : "Video", NoComponent);
     return status::End;
   }
-  windowHook.Attach(view.window, videoDecoder);
-  volume.load().Apply(audioDecoder);
+  windowHook.Attach(view.handle, videoDecoder);
+  settings.Attach({videoDecoder, audioDecoder});
   WriteLog("CAVManagerClone::Create() SUCCESS!!");
   return status::Success;
 }
@@ -83,21 +64,7 @@ void CAVManagerClone::Show(const SourceFrame& frame) const {
 }
 
 void CAVManagerClone::Play(const EngineSample& block) const {
-  if (isRunning && !volume.load().IsOff()) LUMSDK_CODEC_DECODE(audioDecoder, block.data, block.length, 1);
-}
-
-void CAVManagerClone::SetVolume(int32_t wanted) {
-  Volume changed;
-  changed.Set(wanted);
-  const std::lock_guard guard(decoderLock);
-  volume = changed;
-  changed.Apply(audioDecoder);
-}
-
-void CAVManagerClone::SetSoundRenderer(uint32_t number) {
-  const std::lock_guard guard(decoderLock);
-  soundRenderer = number;
-  LUMSDK_SET_AUDIO_SOUND_RENDERER(audioDecoder, number, 0);
+  if (isRunning && !settings.GetVolume().IsMuted()) LUMSDK_CODEC_DECODE(audioDecoder, block.data, block.length, 1);
 }
 
 void CloneList::AddClone(std::shared_ptr<CAVManagerClone> clone) {

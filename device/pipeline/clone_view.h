@@ -1,7 +1,8 @@
 // Clone views: second outputs of a device, which show its frames in other windows and play its audio.
 #pragma once
 
-#include "core/window_hook.h"
+#include "core/view/preview_output.h"
+#include "core/view/window_hook.h"
 #include "device/hardware/card.h"
 #include "device/handles.h"
 #include "core/api/status.h"
@@ -16,9 +17,8 @@ namespace orva::device {
 class CAVManagerClone : public HandleObject {
  public:
   explicit CAVManagerClone(std::weak_ptr<CAVManager> parent) : parent(std::move(parent)) {}
-  ~CAVManagerClone();
 
-  Status Create(uint32_t colorSpace, const View& view);
+  Status Create(uint32_t colorSpace, const ViewWindow& view);
   void Destroy();
   void Run();
   void Stop();
@@ -27,21 +27,15 @@ class CAVManagerClone : public HandleObject {
   void Play(const EngineSample& block) const;
 
   std::shared_ptr<CAVManager> Parent() const { return parent.lock(); }
-  EngineHandle Display() const { return videoDecoder; }
-  int32_t GetVolume() const { return volume.load().value; }
-  void SetVolume(int32_t wanted);
-  uint32_t GetSoundRenderer() const { return soundRenderer; }
-  void SetSoundRenderer(uint32_t number);
+  ViewSettings settings;
 
  private:
   const std::weak_ptr<CAVManager> parent;
-  EngineHandle videoDecoder = NoComponent, audioDecoder = NoComponent; // fixed by Create
+  OwnedComponent videoDecoder, audioDecoder; // fixed by Create
   WindowHook windowHook;
 
-  std::mutex decoderLock; // one run, stop or change at a time; feeding doesn't take it
+  std::mutex decoderLock; // one run, stop or format change at a time; feeding doesn't take it
   std::atomic<bool> isRunning = false;
-  std::atomic<Volume> volume;
-  std::atomic<uint32_t> soundRenderer = 0;
 };
 
 // The clone views of one device. A view that has been removed is not touched any more. Safe from any thread.

@@ -19,7 +19,7 @@ CAVLive::CAVLive(const Consumers& consumers)
       streams{StreamPath(consumers, 0), StreamPath(consumers, 1)},
       consumers(consumers) {}
 
-Status CAVLive::Create(const std::string& name, uint32_t index, const View& view, const SampleRoutes& routes) {
+Status CAVLive::Create(const std::string& name, uint32_t index, const ViewWindow& view, const SampleRoutes& routes) {
   const bool isOpen = card.Open(name, index, view, routes);
   if (isOpen) {
     settings = ApplyPresets(card);

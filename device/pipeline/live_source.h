@@ -14,7 +14,7 @@ class CAVLive : public CAVAlphaBlender {
   explicit CAVLive(const Consumers& consumers);
 
   // ---- Under the device lock
-  Status Create(const std::string& name, uint32_t index, const View& view, const SampleRoutes& routes);
+  Status Create(const std::string& name, uint32_t index, const ViewWindow& view, const SampleRoutes& routes);
   void Reset(); // builds the capture components anew
   void Destroy();
 

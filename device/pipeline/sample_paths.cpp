@@ -48,7 +48,7 @@ bool AudioPath::Rechunk(const PathSetup& setup, const EngineSample& input) {
     std::swap(filling, full);
     filling.clear();
   }
-  return isPlayed && !setup.settings.volume.IsOff();
+  return isPlayed && !setup.settings.volume.IsMuted();
 }
 
 bool AudioPath::Distribute(const PathSetup& setup, const EngineSample& block) {
@@ -60,7 +60,7 @@ bool AudioPath::Distribute(const PathSetup& setup, const EngineSample& block) {
   if (steering.Ends()) return false;
   consumers.records.RecordAudioBlock(setup.run, block, format, steering);
   if (!steering.SkipsClones()) consumers.clones.FeedClonesAudio(block);
-  return !steering.Hides() && !setup.settings.volume.IsOff();
+  return !steering.Hides() && !setup.settings.volume.IsMuted();
 }
 
 // ---- Streams of the card's encoder

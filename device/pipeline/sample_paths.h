@@ -4,10 +4,10 @@
 #pragma once
 
 #include "core/overlay/alpha_blender.h"
-#include "core/snapshot_queue.h"
+#include "core/view/snapshot_queue.h"
 #include "device/hardware/capture_format.h"
 #include "device/host_callbacks.h"
-#include "device/newest_sample.h"
+#include "core/view/newest_sample.h"
 #include "core/api/status.h"
 
 namespace orva::device {
@@ -51,7 +51,6 @@ class VideoPipeline {
   bool Process(const PathSetup& setup, const EngineSample& sample); // true: to be shown
 
   Status RequestSnapshot(SnapshotJob request);
-  void FollowSnapshotStream(); // after a change of its callback
   void CancelSnapshots() { snapshots.Clear(); }
 
   NewestSample newest;
@@ -60,7 +59,7 @@ class VideoPipeline {
   void ReweaveFields(const SourceFrame& frame);
   void Blend(uint32_t stage, const SourceFrame& frame);
   void PassStage(uint32_t stage, const SourceFrame& frame);
-  void TakeSnapshots(const SourceFrame& frame, EngineHandle source);
+  void TakeSnapshots(const SourceFrame& frame);
   bool Distribute(uint64_t run, const SourceFrame& frame, Steering steering);
 
   const Consumers consumers;

@@ -53,20 +53,10 @@ void FixColors(uint32_t kind, const SourceFrame& frame) {
   }
 }
 
-void ReportSnapshotDone(void* owner, const char* fileName) {
-  HostCallbacks& host = *static_cast<HostCallbacks*>(owner);
-  host.Call(host.snapshotDone, fileName);
-}
-
-void ReportSnapshotBytes(void* owner, const char* fileName, uint8_t* image, uint32_t length) {
-  HostCallbacks& host = *static_cast<HostCallbacks*>(owner);
-  host.Call(host.snapshotStream, fileName, image, length);
-}
-
 } // namespace
 
 VideoPipeline::VideoPipeline(const Consumers& consumers, CAVAlphaBlender& overlay)
-    : consumers(consumers), overlay(overlay), snapshots(&consumers.host, ReportSnapshotDone) {}
+    : consumers(consumers), overlay(overlay), snapshots(consumers.host) {}
 
 bool VideoPipeline::Process(const PathSetup& setup, const EngineSample& sample) {
   const std::lock_guard guard(passLock);
@@ -89,7 +79,7 @@ bool VideoPipeline::Process(const PathSetup& setup, const EngineSample& sample) 
   Steering steering = {
       host.Call(host.ancillaryData, frame.time, ancillaryBytes ? sample.data : nullptr, ancillaryBytes)};
   if (host.videoPreview.IsSet()) steering = {host.Call(host.videoPreview, frame.time, frame.data, frame.length)};
-  TakeSnapshots(frame, setup.parts.video);
+  TakeSnapshots(frame);
   return !steering.Ends() && Distribute(setup.run, frame, steering);
 }
 
@@ -128,21 +118,16 @@ void VideoPipeline::Blend(uint32_t stage, const SourceFrame& frame) {
   });
 }
 
-void VideoPipeline::TakeSnapshots(const SourceFrame& frame, EngineHandle source) {
+void VideoPipeline::TakeSnapshots(const SourceFrame& frame) {
   if (!frame.width) return;
-  const uint32_t bitsPerPixel = FindColorSpace(frame.colorSpace)->bitsPerPixel;
-  const bool isRgb = frame.colorSpace <= color::Bgra32;
-  snapshots.Serve({frame.data, isRgb ? 0 : frame.colorSpace, frame.width, frame.height, bitsPerPixel, source});
+  // A device delivers packed RGB blue first, whichever order was asked for.
+  snapshots.Serve({BlueFirst(frame.colorSpace), frame.width, frame.height, frame.data});
 }
 
 Status VideoPipeline::RequestSnapshot(SnapshotJob request) {
   if (CallbackScope::IsInside(this)) request.waitMilliseconds = 0; // this is the thread that takes it
   request.failsWhenLate = true;
-  return Status(snapshots.Order(request));
-}
-
-void VideoPipeline::FollowSnapshotStream() {
-  snapshots.SetStream(consumers.host.snapshotStream.IsSet() ? ReportSnapshotBytes : nullptr);
+  return snapshots.Order(request);
 }
 
 } // namespace orva::device

@@ -1,6 +1,6 @@
 #include "core/runtime/configuration.h"
 #include "core/runtime/services.h"
-#include "core/window_hook.h"
+#include "core/view/window_hook.h"
 #include "include/orva.h"
 #include "platform/program.h"
 #include "tests/support/temporary_directory.h"

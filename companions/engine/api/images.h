@@ -12,13 +12,12 @@ namespace orva {
 using SnapshotDone = int (*)(const char* fileName, uint8_t* data, uint32_t length, void* context1, void* context2);
 
 struct SnapshotRequest {
-  const char* fileName = nullptr; // null or empty: only to the buffer
-  const uint8_t* frame = nullptr; // tightly packed
-  uint32_t colorSpace = 0, width = 0, height = 0, bitsPerPixel = 0;
-  uint32_t cropX = 0, cropY = 0, cropWidth = 0, cropHeight = 0; // all 0 = the whole frame; else inside it
-  uint32_t outputWidth = 0, outputHeight = 0;                   // 0 = its own size
-  uint32_t quality = 80;                                        // 0..100, not for BMP
-  uint32_t configurationBs = 0;
+  const char* fileName = nullptr;             // null or empty: only to the buffer
+  PackedFrame frame;                          // only read
+  Rect crop = {};                             // empty: the whole frame; else inside it
+  uint32_t outputWidth = 0, outputHeight = 0; // 0 = its own size
+  uint32_t quality = 80;                      // 0..100, not for BMP
+
   uint8_t* buffer = nullptr;        // receives the encoded image too
   uint32_t* bufferLength = nullptr; // in: capacity, out: bytes of the encoded image; 0 when it failed or didn't fit
   SnapshotDone done = nullptr;      // called before the call returns

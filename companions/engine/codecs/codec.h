@@ -58,7 +58,7 @@ class Rendering {
 std::shared_ptr<Component> CreateEncoder(const ComponentRequest& request, const EncoderRecord& record);
 std::shared_ptr<Component> CreateDecoder(const ComponentRequest& request, const DecoderRecord& record);
 std::shared_ptr<Component> CreateDisplay(const ComponentRequest& request, const DecoderRecord& record); // output/
-std::shared_ptr<Component> CreateAudioRenderer();                                                       // output/
+std::shared_ptr<Component> MakeAudioRenderer();                                                         // output/
 
 struct AudioCodec;
 std::shared_ptr<Component> MakeVideoEncoder(AVCodecID codec, Vendor vendor);

@@ -36,10 +36,10 @@ const ImageType& TypeOfName(std::string name, std::span<const ImageType> types) 
 }
 
 LibavFrame WantedPart(const SnapshotRequest& request) {
-  const uint32_t colorSpace = FormatColorSpace(request.colorSpace, request.bitsPerPixel);
-  const LibavFrame whole = DescribeFrame(colorSpace, request.width, request.height, request.frame);
-  const Rect crop = {request.cropX, request.cropY, request.cropWidth, request.cropHeight};
-  if (!crop.width || !crop.height) return whole;
+  const PackedFrame& frame = request.frame;
+  const Rect& crop = request.crop;
+  const LibavFrame whole = DescribeFrame(frame.colorSpace, frame.width, frame.height, frame.data);
+  if (crop.IsEmpty()) return whole;
   return LiesWithin(crop, whole.width, whole.height) ? CropFrame(whole, crop.x, crop.y, crop.width, crop.height)
                                                      : LibavFrame{};
 }

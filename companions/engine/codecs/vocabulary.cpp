@@ -84,7 +84,7 @@ std::shared_ptr<Component> CreateDecoder(const ComponentRequest& request, const 
   if (name->vendor != Vendor::Software && !HasGraphicsCard(name->vendor)) return Refuse(request, MissingCard);
   if (const AVCodecID id = FindVideoCodec(name->codec)) return MakeVideoDecoder(id, name->vendor);
   if (const AudioCodec* codec = FindAudioCodec(name->codec)) return MakeAudioDecoder(*codec);
-  if (name->codec == "PCM") return CreateAudioRenderer();
+  if (name->codec == "PCM") return MakeAudioRenderer();
   if (FindRawLayout(name->codec)) return CreateDisplay(request, record);
   return Refuse(request, UnknownCodec);
 }

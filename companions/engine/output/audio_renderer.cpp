@@ -43,6 +43,6 @@ class AudioRenderer : public Component, public TakesAudioFormat, public PlaysAud
 
 } // namespace
 
-std::shared_ptr<Component> CreateAudioRenderer() { return std::make_shared<AudioRenderer>(); }
+std::shared_ptr<Component> MakeAudioRenderer() { return std::make_shared<AudioRenderer>(); }
 
 } // namespace orva

@@ -42,13 +42,9 @@ std::vector<uint8_t> Picture(const Mode& mode, uint32_t number) {
   if (mode.layout == V4L2_PIX_FMT_YUYV) return frame;
   std::vector<uint8_t> jpeg(BufferBytes);
   uint32_t length = BufferBytes;
-  LUMSDK_OTHER_SNAPSHOT_JPG_EX(NoComponent, {.frame = frame.data(),
-                                             .colorSpace = color::Yuy2,
-                                             .width = mode.width,
-                                             .height = mode.height,
-                                             .bitsPerPixel = 16,
-                                             .buffer = jpeg.data(),
-                                             .bufferLength = &length});
+  LUMSDK_OTHER_SNAPSHOT_JPG_EX(
+      NoComponent,
+      {.frame = {color::Yuy2, mode.width, mode.height, frame.data()}, .buffer = jpeg.data(), .bufferLength = &length});
   jpeg.resize(length);
   return jpeg;
 }

@@ -337,9 +337,9 @@ TEST(Containers, CarryTheHeaderInBothTextForms) {
   }
 
   const std::string thumbnail = directory.File("thumbnail.png");
-  const std::vector<uint8_t> frame = NumberedFrame(color::Bgr24, ClipWidth, ClipHeight, 77);
+  std::vector<uint8_t> frame = NumberedFrame(color::Bgr24, ClipWidth, ClipHeight, 77);
   ASSERT_TRUE(LUMSDK_OTHER_SNAPSHOT_JPG_EX(NoComponent,
-                                           {thumbnail.c_str(), frame.data(), color::Bgr24, ClipWidth, ClipHeight, 24}));
+                                           {thumbnail.c_str(), {color::Bgr24, ClipWidth, ClipHeight, frame.data()}}));
   Renderer renderer(directory.File("late.mp4"));
   ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
   const MetadataHeader header = {

@@ -13,15 +13,17 @@ class WindowHook {
  public:
   // `display` is the component that draws into the window; attach again when it changes. `onOtherMessage` runs on the
   // thread that sends the message. Window 0 only detaches.
-  void Attach(WindowHandle window, EngineHandle display, platform::WindowHandler onOtherMessage = nullptr) {
+  void Attach(WindowHandle window, EngineHandle display, platform::WindowHandler onOtherMessage = nullptr,
+              uint32_t stream = 0) {
     Detach();
     if (!window) return;
-    listener.emplace(window, [display, other = std::move(onOtherMessage)](const platform::WindowMessage& message) {
-      if (message.kind == platform::window_message::Size)
-        LUMSDK_OTHER_REFRESH_DISPLAY_WINDOW(display, 0);
-      else if (other)
-        other(message);
-    });
+    listener.emplace(window,
+                     [display, stream, other = std::move(onOtherMessage)](const platform::WindowMessage& message) {
+                       if (message.kind == platform::window_message::Size)
+                         LUMSDK_OTHER_REFRESH_DISPLAY_WINDOW(display, stream);
+                       else if (other)
+                         other(message);
+                     });
   }
   void Detach() { listener.reset(); }
   bool IsAttached() const { return listener.has_value(); }

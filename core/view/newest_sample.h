@@ -4,6 +4,7 @@
 #pragma once
 
 #include "companions/engine/api/images.h"
+#include "core/api/status.h"
 #include "core/source_attachments.h"
 
 #include <list>
@@ -11,7 +12,7 @@
 #include <thread>
 #include <vector>
 
-namespace orva::device {
+namespace orva {
 
 class NewestSample {
  public:
@@ -27,10 +28,10 @@ class NewestSample {
     use(sample, run);
   }
 
-  // Status codes: AlreadyLocked when the sample has been handed out before.
-  uint32_t Copy(double* time, uint8_t* buffer, uint32_t* size);
-  uint32_t CopyAsRgb(uint32_t colorSpace, double* time, uint8_t* buffer, uint32_t* size);
-  uint32_t Lock(double* time, uint8_t** buffer, uint32_t* size);
+  // AlreadyLocked when the sample has been handed out before.
+  Status Copy(double* time, uint8_t* buffer, uint32_t* size);
+  Status CopyAsRgb(uint32_t colorSpace, double* time, uint8_t* buffer, uint32_t* size);
+  Status Lock(double* time, uint8_t** buffer, uint32_t* size);
   void Unlock();
 
  private:
@@ -42,8 +43,8 @@ class NewestSample {
   };
   Hold* FindHold(std::thread::id thread);
   template <class Write>
-  uint32_t HandOut(uint32_t length, double* time, const uint8_t* buffer, uint32_t* size, Write write);
-  uint32_t Take();
+  Status HandOut(uint32_t length, double* time, const uint8_t* buffer, uint32_t* size, Write write);
+  Status Take();
 
   mutable std::mutex lock; // guards the rest; never held while the host runs
   uint64_t run = 0;
@@ -54,4 +55,4 @@ class NewestSample {
   FrameConverter converter;
 };
 
-} // namespace orva::device
+} // namespace orva

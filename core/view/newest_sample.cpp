@@ -1,4 +1,4 @@
-#include "device/newest_sample.h"
+#include "core/view/newest_sample.h"
 
 #include "core/frame_planes.h"
 #include "core/api/status.h"
@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <utility>
 
-namespace orva::device {
+namespace orva {
 
 void NewestSample::Begin(uint64_t newRun) {
   const std::lock_guard guard(lock);
@@ -29,10 +29,10 @@ uint32_t NewestSample::Count() const {
   return count;
 }
 
-uint32_t NewestSample::Take() { return std::exchange(isTaken, true) ? status::AlreadyLocked : status::Success; }
+Status NewestSample::Take() { return std::exchange(isTaken, true) ? status::AlreadyLocked : status::Success; }
 
 template <class Write>
-uint32_t NewestSample::HandOut(uint32_t length, double* time, const uint8_t* buffer, uint32_t* size, Write write) {
+Status NewestSample::HandOut(uint32_t length, double* time, const uint8_t* buffer, uint32_t* size, Write write) {
   const uint32_t capacity = std::exchange(*size, length);
   if (!buffer || capacity < length) return status::BufferTooSmall;
   if (length && !write()) return status::Failed;
@@ -40,12 +40,12 @@ uint32_t NewestSample::HandOut(uint32_t length, double* time, const uint8_t* buf
   return Take();
 }
 
-uint32_t NewestSample::Copy(double* time, uint8_t* buffer, uint32_t* size) {
+Status NewestSample::Copy(double* time, uint8_t* buffer, uint32_t* size) {
   const std::lock_guard guard(lock);
   return HandOut(sample.length, time, buffer, size, [&] { return std::copy_n(sample.data, sample.length, buffer); });
 }
 
-uint32_t NewestSample::CopyAsRgb(uint32_t colorSpace, double* time, uint8_t* buffer, uint32_t* size) {
+Status NewestSample::CopyAsRgb(uint32_t colorSpace, double* time, uint8_t* buffer, uint32_t* size) {
   const std::lock_guard guard(lock);
   const PackedFrame from = {sample.colorSpace, sample.width, sample.height, sample.data};
   const PackedFrame to = {colorSpace, sample.width, sample.height, buffer};
@@ -57,10 +57,10 @@ NewestSample::Hold* NewestSample::FindHold(std::thread::id thread) {
   return found == holds.end() ? nullptr : &*found;
 }
 
-uint32_t NewestSample::Lock(double* time, uint8_t** buffer, uint32_t* size) {
+Status NewestSample::Lock(double* time, uint8_t** buffer, uint32_t* size) {
   const std::lock_guard guard(lock);
   Hold* hold = FindHold(std::this_thread::get_id());
-  const uint32_t result = hold ? status::AlreadyLocked : Take();
+  const Status result = hold ? status::AlreadyLocked : Take();
   if (!hold) {
     const auto free = std::ranges::find(holds, 0u, &Hold::count);
     hold = free == holds.end() ? &holds.emplace_back() : &*free;
@@ -86,4 +86,4 @@ void NewestSample::Unlock() {
   if (other != holds.end()) --other->count;
 }
 
-} // namespace orva::device
+} // namespace orva

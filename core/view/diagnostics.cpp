@@ -1,9 +1,9 @@
-#include "device/diagnostics.h"
+#include "core/view/diagnostics.h"
 
 #include <cstdlib>
 #include <utility>
 
-namespace orva::device {
+namespace orva {
 
 void VideoDiagnostics::FollowRun(uint64_t newRun) {
   if (std::exchange(run, newRun) == newRun) return;
@@ -56,4 +56,4 @@ void DiagnoseAudioLevels(const NewestSample& newest, const PcmFormat& format, do
   });
 }
 
-} // namespace orva::device
+} // namespace orva

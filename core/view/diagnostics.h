@@ -3,9 +3,9 @@
 #pragma once
 
 #include "companions/difference/difference.h"
-#include "device/newest_sample.h"
+#include "core/view/newest_sample.h"
 
-namespace orva::device {
+namespace orva {
 
 class VideoDiagnostics {
  public:
@@ -26,4 +26,4 @@ class VideoDiagnostics {
 // In decibels; a mono source has no right one.
 void DiagnoseAudioLevels(const NewestSample& newest, const PcmFormat& format, double* left, double* right);
 
-} // namespace orva::device
+} // namespace orva

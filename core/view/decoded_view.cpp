@@ -1,0 +1,107 @@
+#include "core/view/decoded_view.h"
+
+namespace orva {
+namespace {
+
+constexpr uint32_t StagesBeforeHost[] = {0, 1}, DisplayStage = 2;
+
+} // namespace
+
+void DecodedView::Attach(EngineHandle source, uint32_t stream, bool isStereo) {
+  settings.Attach({source, source, stream});
+  const std::lock_guard guard(lock);
+  state.source = source;
+  state.stream = stream;
+  state.isStereo = isStereo;
+  BeginRun();
+}
+
+void DecodedView::WatchWindow(WindowHandle window, Eye eye) {
+  const std::lock_guard guard(lock);
+  windows[size_t(eye)].Attach(window, state.source, nullptr, state.stream);
+}
+
+void DecodedView::SetFormat(const FrameFormat& video, const PcmFormat& audio) {
+  const std::lock_guard guard(lock);
+  state.video = IsPackedFormat(video.colorSpace, video.width, video.height) ? video : FrameFormat();
+  state.audio = audio;
+  BeginRun();
+}
+
+void DecodedView::Detach() {
+  settings.Detach();
+  const std::lock_guard guard(lock);
+  state = {};
+  BeginRun();
+  for (WindowHook& window : windows) window.Detach();
+}
+
+void DecodedView::BeginRun() {
+  state.run = state.source >= 0 ? ++runs : 0;
+  for (NewestSample* newest : {&newestVideo[0], &newestVideo[1], &newestAudio}) newest->Begin(state.run);
+}
+
+DecodedView::State DecodedView::Now() const {
+  const std::lock_guard guard(lock);
+  return state;
+}
+
+std::optional<PackedFrame> DecodedView::Prepare(std::span<uint8_t> bytes, double time, Eye eye) {
+  const State now = Now();
+  const PackedFrame frame = {now.video.colorSpace, now.video.width, now.video.height, bytes.data()};
+  if (!now.run) return std::nullopt;
+  if (bytes.empty() || bytes.size() != frame.Length()) {
+    newestVideo[size_t(eye)].Publish(now.run, {}); // the buffer of the frame before is about to be reused
+    return std::nullopt;
+  }
+  deinterlacing.Apply(frame, eye);
+  for (const uint32_t stage : StagesBeforeHost) overlay.Blend(frame, stage, time);
+  newestVideo[size_t(eye)].Publish(now.run,
+                                   {frame.colorSpace, frame.width, frame.height, frame.data, frame.Length(), time});
+  return frame;
+}
+
+void DecodedView::Finish(const PackedFrame& frame, double time, Eye eye, bool isDisplayed) {
+  if (snapshots.HasRequests()) {
+    FrameBuffer memory;
+    if (!Now().isStereo)
+      snapshots.Serve(frame);
+    else if (const auto left = eye == Eye::Right ? CopyNewest(Eye::Left, memory) : std::nullopt)
+      snapshots.Serve(*left, &frame);
+  }
+  if (!isDisplayed || !overlay.HasActiveObjects(DisplayStage)) return;
+  // A host may be reading this very frame.
+  newestVideo[size_t(eye)].Visit([&](const SourceFrame&, uint64_t) { overlay.Blend(frame, DisplayStage, time); });
+}
+
+void DecodedView::KeepAudio(std::span<uint8_t> pcm, double time) {
+  if (const uint64_t run = Now().run)
+    newestAudio.Publish(run, {.data = pcm.data(), .length = uint32_t(pcm.size()), .time = time});
+}
+
+std::optional<PackedFrame> DecodedView::CopyNewest(Eye eye, FrameBuffer& memory) const {
+  std::optional<PackedFrame> copy;
+  newestVideo[size_t(eye)].Visit([&](const SourceFrame& frame, uint64_t) {
+    if (!frame.data) return;
+    copy = memory.Hold(frame.colorSpace, frame.width, frame.height);
+    std::copy_n(frame.data, frame.length, copy->data);
+  });
+  return copy;
+}
+
+// Works on copies: encoding takes long, and the snapshot callbacks may ask for another snapshot.
+Status DecodedView::SnapshotNow(const SnapshotJob& job) {
+  if (!job.IsValid()) return status::InvalidArgument;
+  FrameBuffer leftMemory, rightMemory;
+  const std::optional<PackedFrame> left = CopyNewest(Eye::Left, leftMemory),
+                                   right = CopyNewest(Eye::Right, rightMemory);
+  if (!left) return status::NoFormat;
+  // Between the two eyes of the first frame, the left one stands for both.
+  return snapshots.Take(job, *left, !Now().isStereo ? nullptr : right ? &*right : &*left);
+}
+
+void DecodedView::DiagnoseAudio(double* left, double* right) const {
+  DiagnoseAudioLevels(newestAudio, Now().audio, left, right);
+}
+
+} // namespace orva

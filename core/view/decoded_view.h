@@ -1,0 +1,80 @@
+// DecodedView: one stream of an engine source that decodes and displays by itself, as the file player and the stream
+// client have them. The source's callback hands each frame to PassFrame, and the engine shows what comes out:
+//
+//   deinterlace -> overlay stages 0 and 1 -> the host's callback -> snapshots -> overlay stage 2 -> window
+//
+// The newest frame is not copied: the engine leaves a buffer intact until the callback for the next one has returned.
+// Frames come from one thread at a time; everything else is safe from any thread.
+#pragma once
+
+#include "core/overlay/alpha_blender.h"
+#include "core/view/deinterlacing.h"
+#include "core/view/diagnostics.h"
+#include "core/view/snapshot_queue.h"
+#include "core/view/view_settings.h"
+#include "core/view/window_hook.h"
+
+#include <span>
+
+namespace orva {
+
+class DecodedView {
+ public:
+  // Several views may share an overlay engine and a snapshot queue.
+  DecodedView(CAVAlphaBlender& overlay, SnapshotQueue& snapshots) : overlay(overlay), snapshots(snapshots) {}
+
+  // After the source is created: sends it the settings. Frames pass once SetFormat has been called too.
+  void Attach(EngineHandle source, uint32_t stream, bool isStereo);
+  // Redraws after each resize of the stream's window, or of the right eye's. Window 0: no longer.
+  void WatchWindow(WindowHandle window, Eye eye = Eye::Left);
+  void SetFormat(const FrameFormat& video, const PcmFormat& audio);
+  // Before the source is destroyed: lets go of its buffers and of the windows.
+  void Detach();
+
+  // offer() calls the host and returns whether the frame is to be displayed, which is also the result. A frame that
+  // doesn't match the format is only offered. A stream that isn't stereo has the left eye only.
+  template <class Offer>
+  bool PassFrame(std::span<uint8_t> bytes, double time, Eye eye, Offer offer) {
+    const std::optional<PackedFrame> frame = Prepare(bytes, time, eye);
+    const bool isWanted = offer();
+    if (frame) Finish(*frame, time, eye, isWanted);
+    return isWanted;
+  }
+  void KeepAudio(std::span<uint8_t> pcm, double time); // for DiagnoseAudio; the same rule for the buffer
+
+  // From the newest frame, on the caller's thread. NoFormat when there has been none.
+  Status SnapshotNow(const SnapshotJob& job);
+  uint32_t FrameCount() const { return newestVideo[0].Count(); } // since the format was set
+
+  void DiagnoseAudio(double* left, double* right) const; // see DiagnoseAudioLevels
+
+  ViewSettings settings;
+  Deinterlacing deinterlacing;
+  VideoDiagnostics diagnostics{newestVideo[0]};
+
+ private:
+  struct State {
+    EngineHandle source = NoComponent;
+    uint32_t stream = 0;
+    bool isStereo = false;
+    FrameFormat video;
+    PcmFormat audio;
+    uint64_t run = 0; // counts the formats; 0 while detached
+  };
+  State Now() const;
+  void BeginRun();
+  std::optional<PackedFrame> Prepare(std::span<uint8_t> bytes, double time, Eye eye);
+  void Finish(const PackedFrame& frame, double time, Eye eye, bool isDisplayed);
+  std::optional<PackedFrame> CopyNewest(Eye eye, FrameBuffer& memory) const;
+
+  CAVAlphaBlender& overlay;
+  SnapshotQueue& snapshots;
+  NewestSample newestVideo[2], newestAudio;
+
+  mutable std::mutex lock; // guards the rest
+  State state;
+  uint64_t runs = 0;
+  WindowHook windows[2];
+};
+
+} // namespace orva

@@ -1,0 +1,35 @@
+// OwnedComponent: an engine component that is destroyed with its owner. It converts to its handle.
+#pragma once
+
+#include "companions/engine/engine.h"
+
+#include <string>
+#include <utility>
+
+namespace orva {
+
+class OwnedComponent {
+ public:
+  OwnedComponent() = default;
+  // Under the first index that is free.
+  template <class Record>
+  OwnedComponent(const std::string& name, const Record& record) {
+    constexpr uint32_t Indexes = 64;
+    for (uint32_t index = 0; index < Indexes && handle < 0; ++index)
+      handle = LUMSDK_CREATE(name.c_str(), index, record);
+  }
+  OwnedComponent(OwnedComponent&& other) noexcept : handle(std::exchange(other.handle, NoComponent)) {}
+  OwnedComponent& operator=(OwnedComponent other) noexcept {
+    std::swap(handle, other.handle);
+    return *this;
+  }
+  ~OwnedComponent() { LUMSDK_DESTROY(handle); }
+
+  bool IsOpen() const { return handle >= 0; }
+  operator EngineHandle() const { return handle; }
+
+ private:
+  EngineHandle handle = NoComponent;
+};
+
+} // namespace orva

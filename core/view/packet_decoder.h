@@ -1,0 +1,38 @@
+// Decoders for packets that the library already holds, such as a host's compressed input. One thread at a time.
+#pragma once
+
+#include "core/frame_planes.h"
+#include "core/view/owned_component.h"
+
+#include <optional>
+#include <span>
+#include <vector>
+
+namespace orva {
+
+class VideoPacketDecoder {
+ public:
+  // `videoFormat` and `vendor` are numbered as for encoders. False when there is no such decoder.
+  bool Open(uint32_t videoFormat, uint32_t vendor, const FrameFormat& format, bool isHdr);
+  void Close() { decoder = {}; }
+  // YV12 of the format's size, valid until the next call. None while the decoder has no frame.
+  std::optional<PackedFrame> Decode(std::span<const uint8_t> packet, bool isKeyFrame);
+
+ private:
+  OwnedComponent decoder;
+  FrameBuffer memory;
+  PackedFrame frame;
+};
+
+class AudioPacketDecoder {
+ public:
+  bool Open(uint32_t audioFormat, const PcmFormat& format);
+  void Close() { decoder = {}; }
+  std::span<const uint8_t> Decode(std::span<const uint8_t> packet); // PCM, valid until the next call
+
+ private:
+  OwnedComponent decoder;
+  std::vector<uint8_t> pcm;
+};
+
+} // namespace orva

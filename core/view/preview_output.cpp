@@ -1,0 +1,59 @@
+#include "core/view/preview_output.h"
+
+#include "companions/engine/api/codec.h"
+#include "core/runtime/configuration.h"
+
+namespace orva {
+
+OwnedComponent CreateDisplayRenderer(uint32_t colorSpace, const ViewWindow& window) {
+  const ColorSpaceLayout* layout = FindColorSpace(colorSpace);
+  if (!layout) return {};
+  const DecoderRecord record = {window.handle, !window.stretch, configuration.prefersNewRenderer != 0,
+                                window.displayMode};
+  return {std::string("Tolvek Brisan Decoder (") + layout->name + ")", record};
+}
+
+OwnedComponent CreateAudioRenderer(WindowHandle window) {
+  return {"Tolvek Brisan Decoder (PCM)", DecoderRecord{window}};
+}
+
+bool PreviewOutput::OpenDisplay(const ViewWindow& window, const FrameFormat& format) {
+  display = CreateDisplayRenderer(format.colorSpace, window);
+  if (!HasDisplay()) return false;
+  hook.Attach(window.handle, display);
+  LUMSDK_SET_FORMAT(display, format.colorSpace, format.width, format.height,
+                    FindColorSpace(format.colorSpace)->bitsPerPixel, format.frameRate);
+  settings.Attach({display, audioOutput});
+  LUMSDK_RUN(display);
+  return true;
+}
+
+bool PreviewOutput::OpenAudioOutput(WindowHandle window, const PcmFormat& format, uint32_t number) {
+  audioOutput = CreateAudioRenderer(window);
+  if (!HasAudioOutput()) return false;
+  LUMSDK_SET_FORMAT(audioOutput, format.channels, format.bitsPerSample, format.sampleRate);
+  settings.SetAudioOutput(number);
+  settings.Attach({display, audioOutput});
+  LUMSDK_RUN(audioOutput);
+  return true;
+}
+
+void PreviewOutput::Close() {
+  hook.Detach();
+  settings.Detach();
+  display = {};
+  audioOutput = {};
+  videoDecoder.Close();
+  audioDecoder.Close();
+}
+
+void PreviewOutput::Show(const PackedFrame& frame) {
+  if (HasDisplay()) LUMSDK_CODEC_DECODE(display, frame.data, frame.Length(), frame.width << 16 | frame.height);
+}
+
+void PreviewOutput::Play(PcmBytes pcm) {
+  if (HasAudioOutput() && !settings.GetVolume().IsMuted())
+    LUMSDK_CODEC_DECODE(audioOutput, pcm.data(), uint32_t(pcm.size()), 1);
+}
+
+} // namespace orva

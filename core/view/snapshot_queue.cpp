@@ -1,0 +1,167 @@
+#include "core/view/snapshot_queue.h"
+
+#include "companions/engine/api/images.h"
+
+#include <algorithm>
+#include <cctype>
+#include <chrono>
+#include <condition_variable>
+#include <filesystem>
+#include <string_view>
+
+namespace orva {
+namespace {
+
+// No image file is larger than four bytes per pixel plus headers.
+uint32_t LargestFile(const PackedFrame& frame, const SnapshotJob& job) {
+  constexpr uint64_t HeaderBytes = 1 << 16, LongestSide = 1 << 14;
+  const auto side = [&](uint64_t ofFrame, uint64_t wanted) { return std::min(std::max(ofFrame, wanted), LongestSide); };
+  return uint32_t(side(frame.width, job.outputWidth) * side(frame.height, job.outputHeight) * 4 + HeaderBytes);
+}
+
+bool ContainsInAnyCase(std::string_view text, std::string_view word) {
+  const auto same = [](char a, char b) { return std::toupper(uint8_t(a)) == b; };
+  return std::search(text.begin(), text.end(), word.begin(), word.end(), same) != text.end();
+}
+
+std::string NameOfEye(const std::string& name, const char* mark) {
+  std::string extension = std::filesystem::path(name).extension();
+  const std::string stem = name.substr(0, name.size() - extension.size());
+  for (char& letter : extension) letter = char(std::toupper(uint8_t(letter)));
+  return stem + mark + extension;
+}
+
+struct ImageFile {
+  std::string name;
+  std::unique_ptr<uint8_t[]> bytes = nullptr; // null: not wanted
+  uint32_t length = 0;
+
+  bool Write(const SnapshotJob& job, const PackedFrame& frame, bool keepsBytes) {
+    length = LargestFile(frame, job);
+    if (keepsBytes) bytes = std::make_unique_for_overwrite<uint8_t[]>(length);
+    const SnapshotRequest request = {.fileName = name.c_str(),
+                                     .frame = frame,
+                                     .crop = job.crop,
+                                     .outputWidth = job.outputWidth,
+                                     .outputHeight = job.outputHeight,
+                                     .quality = job.quality,
+                                     .buffer = bytes.get(),
+                                     .bufferLength = bytes ? &length : nullptr};
+    const auto take = job.kind == SnapshotKind::Bitmap ? LUMSDK_OTHER_SNAPSHOT_BMP_EX : LUMSDK_OTHER_SNAPSHOT_JPG_EX;
+    return take(NoComponent, request);
+  }
+};
+
+} // namespace
+
+bool SnapshotJob::IsValid() const {
+  constexpr std::string_view bitmaps[] = {"BMP", "DCM"}, photos[] = {"JPG", "PNG", "TIF", "DCM", "WEBP"};
+  const auto isIn = [&](const auto& words) {
+    return std::ranges::any_of(words, [&](auto word) { return ContainsInAnyCase(fileName, word); });
+  };
+  return fileName && quality <= BestQuality && (kind == SnapshotKind::Bitmap ? isIn(bitmaps) : isIn(photos));
+}
+
+struct SnapshotQueue::Waiter {
+  std::mutex lock; // guards what follows
+  std::condition_variable changed;
+  bool isServed = false;
+  Status result = status::TimedOut;
+
+  void Finish(Status newResult) {
+    {
+      const std::lock_guard guard(lock);
+      isServed = true;
+      result = newResult;
+    }
+    changed.notify_all();
+  }
+  Status Wait(uint32_t milliseconds) {
+    std::unique_lock guard(lock);
+    changed.wait_for(guard, std::chrono::milliseconds(milliseconds), [&] { return isServed; });
+    return result;
+  }
+};
+
+Status SnapshotQueue::Order(const SnapshotJob& job) {
+  if (!job.IsValid()) return status::InvalidArgument;
+  Pending pending = {job.fileName, job, nullptr};
+  if (!job.oneAFrame && job.waitMilliseconds) pending.waiter = std::make_shared<Waiter>();
+  const std::shared_ptr<Waiter> waiter = pending.waiter;
+  {
+    const std::lock_guard guard(lock);
+    Requests* const queues = job.oneAFrame ? oneAFrame : ordinary;
+    queues[size_t(job.kind)].push_back(std::move(pending));
+    ++waiting;
+  }
+  const Status result = waiter ? waiter->Wait(job.waitMilliseconds) : status::Success;
+  if (result != status::TimedOut) return result;
+  if (!job.failsWhenLate) return status::Success;
+  Withdraw(job.kind, waiter);
+  return result;
+}
+
+void SnapshotQueue::Withdraw(SnapshotKind kind, const std::shared_ptr<Waiter>& waiter) {
+  const std::lock_guard guard(lock);
+  const auto isIt = [&](const Pending& pending) { return pending.waiter == waiter; };
+  waiting -= uint32_t(std::erase_if(ordinary[size_t(kind)], isIt));
+}
+
+void SnapshotQueue::Clear() {
+  Requests left;
+  {
+    const std::lock_guard guard(lock);
+    for (Requests* queue : {&ordinary[0], &ordinary[1], &oneAFrame[0], &oneAFrame[1]}) {
+      std::move(queue->begin(), queue->end(), std::back_inserter(left));
+      queue->clear();
+    }
+    waiting = 0;
+  }
+  for (const Pending& pending : left)
+    if (pending.waiter) pending.waiter->Finish(status::NotUsable);
+}
+
+// All ordinary requests, and the first one-per-frame request of each kind.
+SnapshotQueue::Requests SnapshotQueue::TakeRequests() {
+  const std::lock_guard guard(lock);
+  Requests taken;
+  for (Requests& queue : ordinary) {
+    std::move(queue.begin(), queue.end(), std::back_inserter(taken));
+    queue.clear();
+  }
+  for (Requests& queue : oneAFrame) {
+    if (queue.empty()) continue;
+    taken.push_back(std::move(queue.front()));
+    queue.pop_front();
+  }
+  waiting -= uint32_t(taken.size());
+  return taken;
+}
+
+void SnapshotQueue::ServeRequests(const PackedFrame& frame, const PackedFrame* rightEye) {
+  for (const Pending& pending : TakeRequests()) (void)Snap(pending, frame, rightEye); // only a waiter learns the result
+}
+
+Status SnapshotQueue::Take(const SnapshotJob& job, const PackedFrame& frame, const PackedFrame* rightEye) {
+  return job.IsValid() ? Snap({job.fileName, job, nullptr}, frame, rightEye) : status::InvalidArgument;
+}
+
+Status SnapshotQueue::Snap(const Pending& pending, const PackedFrame& frame, const PackedFrame* rightEye) {
+  std::vector<ImageFile> written;
+  const auto write = [&](std::string name, const PackedFrame& source) {
+    ImageFile file = {std::move(name)};
+    if (!file.Write(pending.job, source, wantsImage())) return false;
+    reportDone(file.name.c_str());
+    written.push_back(std::move(file));
+    return true;
+  };
+  const std::string& name = pending.fileName;
+  const Status result = SuccessIf(
+      rightEye ? write(NameOfEye(name, "_L"), frame) && write(NameOfEye(name, "_R"), *rightEye) : write(name, frame));
+  if (pending.waiter) pending.waiter->Finish(result);
+  for (const ImageFile& file : written)
+    if (file.bytes) reportImage(file.name.c_str(), file.bytes.get(), file.length);
+  return result;
+}
+
+} // namespace orva

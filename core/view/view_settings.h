@@ -1,0 +1,76 @@
+// ViewSettings: how the host wants one stream shown and heard. A setting is kept, and sent to the engine's components
+// whenever there are any, so it survives a source that is created anew. Safe from any thread.
+#pragma once
+
+#include "companions/engine/engine.h"
+#include "core/api/status.h"
+#include "core/view/volume.h"
+
+#include <array>
+#include <mutex>
+#include <optional>
+
+namespace orva {
+
+// The host's window for a stream.
+struct ViewWindow {
+  WindowHandle handle = 0;
+  uint32_t stretch = 0;     // 0 keeps the aspect ratio
+  uint32_t displayMode = 0; // the aspect ratio that it starts with
+};
+
+enum class PictureAdjustment : uint32_t { Brightness, Contrast, Hue, Saturation, Sharpness, Count };
+
+// The components that show and play a stream. For a source that does both, they are the same.
+struct ViewTarget {
+  EngineHandle display = NoComponent, audio = NoComponent;
+  uint32_t stream = 0;
+};
+
+class ViewSettings {
+ public:
+  // With components that already have their settings: nothing is sent.
+  explicit ViewSettings(const ViewTarget& target = {}) : target(target) {}
+
+  void Attach(const ViewTarget& newTarget); // sends all that is kept
+  void Detach() { Attach({}); }
+
+  // A setter returns NotUsable when it could only keep the value, and Failed, keeping nothing, when the engine refuses
+  // it. A getter asks the engine for what was never set; without a component it returns NotUsable and writes nothing.
+  Status SetRegion(const Rect& region);                                                // empty: the whole frame
+  Status GetRegion(uint32_t* x, uint32_t* y, uint32_t* width, uint32_t* height) const; // each may be null
+  Status SetMirror(uint32_t horizontal, uint32_t vertical);
+  Status GetMirror(uint32_t* horizontal, uint32_t* vertical) const;
+  Status SetAspectRatio(uint32_t ratio);
+  Status GetAspectRatio(uint32_t* ratio) const;
+  Status SetAdjustment(PictureAdjustment which, uint32_t value);
+  Status GetAdjustment(PictureAdjustment which, uint32_t* value) const;
+
+  // These always have a value, and can't be refused.
+  void SetVolume(Volume newVolume);
+  Volume GetVolume() const;
+  void SetAudioOutput(uint32_t number); // 0: the default device
+  uint32_t GetAudioOutput() const;
+
+ private:
+  struct Mirror {
+    uint32_t horizontal, vertical;
+  };
+  bool Send(const Rect& value) const;
+  bool Send(const Mirror& value) const;
+  template <class Value, class SendValue>
+  Status Set(std::optional<Value>& kept, const Value& value, SendValue send);
+  template <class Value, class Ask>
+  Status Get(const std::optional<Value>& kept, Value* value, Ask ask) const;
+
+  mutable std::mutex lock; // guards all members; held while the engine is called, which never calls back from there
+  ViewTarget target;
+  std::optional<Rect> region;
+  std::optional<Mirror> mirror;
+  std::optional<uint32_t> aspectRatio;
+  std::array<std::optional<uint32_t>, size_t(PictureAdjustment::Count)> adjustments;
+  Volume volume;
+  uint32_t audioOutput = 0;
+};
+
+} // namespace orva
