@@ -14,7 +14,7 @@ add_compile_options(-Wall -Wextra -Werror)
 if(ORVA_SANITIZE)
   add_compile_options(-fsanitize=${ORVA_SANITIZE} -fno-omit-frame-pointer -fno-sanitize-recover=all)
   # Line numbers are all that the reports need, and full debug information doubles the time of the build.
-  string(REPLACE " -g" " -g1" CMAKE_CXX_FLAGS_RELWITHDEBINFO "${CMAKE_CXX_FLAGS_RELWITHDEBINFO}")
+  string(REGEX REPLACE " -g( |$)" " -g1 " CMAKE_CXX_FLAGS_RELWITHDEBINFO "${CMAKE_CXX_FLAGS_RELWITHDEBINFO}")
   add_link_options(-fsanitize=${ORVA_SANITIZE})
 endif()
 

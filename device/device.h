@@ -1,18 +1,16 @@
 // Capture devices. CAVManager is what a device handle stands for; it ties the parts of this module together:
 //
-//   what depends on the model             family_table
-//   setting the card up                   card, inputs, capture_format, board_encoder
-//   following the signal, run and stop    signal_monitor
-//   the paths of frames and audio         live_source, sample_paths
-//   up to four recordings                    record_channels, recording
-//   other consumers                       clone_view, attachments, newest_sample
+//   hardware/   what depends on the model (family_table), and setting the card up
+//   signal/     detecting and following the signal, run and stop
+//   pipeline/   the live source, the paths of its frames and audio, clone views and attached consumers
+//   record/     up to four recordings
+//   exports/    the exported functions
 //
 // Threads:
 // - Host threads come through the exports, each with a reference to the device (handles.h).
-// - The monitor thread alone runs the source. Anybody may stop it, with a CAVLive::Halt.
+// - The monitor thread alone runs the source. Any thread may stop it, with a CAVLive::Halt.
 // - The engine's threads come through the sample paths, and never take the device lock.
-// - Each recording is finished on a thread of its own (recording.h), and so is a device that is destroyed in a
-// callback.
+// - A background thread finishes each recording, and a device that is destroyed inside a callback.
 //
 // The device lock (CAVLive::lock) comes before all others, and is never held while the host is called or a sample is
 // waited for. So a callback may call any export. Nothing waits without limit for a callback, which may itself be
@@ -42,7 +40,8 @@ class CAVManager : public HandleObject, public std::enable_shared_from_this<CAVM
   void Stop();
 
   Status CreateClone(const ViewWindow& view, std::shared_ptr<CAVManagerClone>* clone);
-  Status Snapshot(const SnapshotJob& request);
+  Status SnapshotBmp(const SnapshotJob& job) { return Snapshot(job); }
+  Status SnapshotJpg(const SnapshotJob& job) { return Snapshot(job); }
 
   Status StartRecord(uint32_t channel, const RecordRequest& request, std::shared_ptr<Recording>* started = nullptr);
   Status StartFailsafeRecord(uint32_t channel, uint32_t sourceChannel, const RecordRequest& request);
@@ -89,6 +88,7 @@ class CAVManager : public HandleObject, public std::enable_shared_from_this<CAVM
  private:
   void Close();
   void WaitForFirstSamples();
+  Status Snapshot(const SnapshotJob& request);
   template <class Change>
   void ChangeFormat(Change change);
   template <class Change>

@@ -61,7 +61,7 @@ bool IsChange(uint32_t wanted, uint32_t stored) { return wanted != Keep && wante
 
 } // namespace
 
-// Stops the source and makes the change under the device lock. The monitor then detects the signal anew and runs it.
+// Stops the source and makes the change under the device lock. The monitor then detects the signal again and runs it.
 template <class Change>
 void CAVManager::ChangeFormat(Change change) {
   {

@@ -39,7 +39,7 @@ struct FrameLayout {
   Size size;
 };
 
-// The engine's times begin anew whenever a source is run, so a time means something only together with its run.
+// The engine's times restart whenever a source is run, so a time means something only together with its run.
 struct SampleTime {
   uint64_t run = 0;
   double seconds = 0;

@@ -11,7 +11,7 @@
 namespace orva::device {
 namespace {
 
-// The device may be destroyed, or its channel stopped or started anew, while the group goes on. So the member controls
+// The device may be destroyed, or its channel stopped or restarted, while the group goes on. So the member controls
 // only the recording that it has started.
 class ChannelMember : public RecordMember {
  public:

@@ -5,7 +5,7 @@
  * none. Callbacks come on threads of the library, with the user pointer last; a stop or destroy called inside a
  * callback of the same object takes effect when the callback has returned.
  *
- * Once loaded, the library stays until the process ends, whatever dlclose is told. At the exit it finishes the files of
+ * Once loaded, the library stays until the process ends, even after dlclose. At the exit it finishes the files of
  * recordings that are running or closing, as far as no callback of the host is in the way, and waits 30 s at most.
  *
  * This header includes all areas; each header in orva/ can also be included alone.

@@ -1,6 +1,7 @@
 // Start, stop, pause and segments of a recording; its metadata and snapshots.
 #include "core/runtime/clock.h"
 #include "recording/pool.h"
+#include "core/api/snapshot_family.h"
 
 using namespace orva;
 
@@ -127,49 +128,26 @@ uint32_t ORVA_SET_METADATA_SHARE_RECORD_DATA_BUFFER(uint32_t record, const uint8
 
 uint32_t ORVA_SNAPSHOT_SHARE_RECORD_BMP(uint32_t record, const char* fileName, uint32_t oneAFrame,
                                         uint32_t milliseconds) {
-  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
-    WriteLog("ORVA_SNAPSHOT_SHARE_RECORD_BMP( %d, %s )", record, fileName);
-    return recorder.SnapshotBmp({.fileName = fileName, .oneAFrame = oneAFrame != 0, .waitMilliseconds = milliseconds});
-  });
+  return snapshot::Bmp(__func__, RecorderOf(record), fileName, {oneAFrame, milliseconds});
 }
 
 uint32_t ORVA_SNAPSHOT_SHARE_RECORD_BMP_EX(uint32_t record, const char* fileName, uint32_t cropX, uint32_t cropY,
                                            uint32_t cropWidth, uint32_t cropHeight, uint32_t outputWidth,
                                            uint32_t outputHeight, uint32_t oneAFrame, uint32_t milliseconds) {
-  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
-    WriteLog("ORVA_SNAPSHOT_SHARE_RECORD_BMP_EX( %d, %s, %d, %d, %d, %d, %d, %d )", record, fileName, cropX, cropY,
-             cropWidth, cropHeight, outputWidth, outputHeight);
-    return recorder.SnapshotBmp({.fileName = fileName,
-                                 .crop = {cropX, cropY, cropWidth, cropHeight},
-                                 .outputWidth = outputWidth,
-                                 .outputHeight = outputHeight,
-                                 .oneAFrame = oneAFrame != 0,
-                                 .waitMilliseconds = milliseconds});
-  });
+  return snapshot::Bmp(__func__, RecorderOf(record), fileName,
+                       {{cropX, cropY, cropWidth, cropHeight}, outputWidth, outputHeight}, {oneAFrame, milliseconds});
 }
 
 uint32_t ORVA_SNAPSHOT_SHARE_RECORD_JPG(uint32_t record, const char* fileName, uint32_t quality, uint32_t oneAFrame,
                                         uint32_t milliseconds) {
-  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
-    WriteLog("ORVA_SNAPSHOT_SHARE_RECORD_JPG( %d, %s, %d )", record, fileName, quality);
-    return recorder.SnapshotJpg(
-        {.fileName = fileName, .quality = quality, .oneAFrame = oneAFrame != 0, .waitMilliseconds = milliseconds});
-  });
+  return snapshot::Jpg(__func__, RecorderOf(record), fileName, quality, {oneAFrame, milliseconds});
 }
 
 uint32_t ORVA_SNAPSHOT_SHARE_RECORD_JPG_EX(uint32_t record, const char* fileName, uint32_t cropX, uint32_t cropY,
                                            uint32_t cropWidth, uint32_t cropHeight, uint32_t outputWidth,
                                            uint32_t outputHeight, uint32_t quality, uint32_t oneAFrame,
                                            uint32_t milliseconds) {
-  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
-    WriteLog("ORVA_SNAPSHOT_SHARE_RECORD_JPG_EX( %d, %s, %d, %d, %d, %d, %d, %d, %d )", record, fileName, cropX, cropY,
-             cropWidth, cropHeight, outputWidth, outputHeight, quality);
-    return recorder.SnapshotJpg({.fileName = fileName,
-                                 .crop = {cropX, cropY, cropWidth, cropHeight},
-                                 .outputWidth = outputWidth,
-                                 .outputHeight = outputHeight,
-                                 .quality = quality,
-                                 .oneAFrame = oneAFrame != 0,
-                                 .waitMilliseconds = milliseconds});
-  });
+  return snapshot::Jpg(__func__, RecorderOf(record), fileName,
+                       {{cropX, cropY, cropWidth, cropHeight}, outputWidth, outputHeight}, quality,
+                       {oneAFrame, milliseconds});
 }

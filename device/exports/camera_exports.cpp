@@ -8,34 +8,36 @@ namespace {
 
 // ---- Image adjustments: the device and its display each have a set
 
-enum Adjustment : uint32_t { Brightness, Contrast, Hue, Saturation, Sharpness };
+using enum PictureAdjustment;
 
-Status GetAdjustment(const char* name, void* handle, Adjustment which, uint32_t* value, uint32_t* displayValue) {
+Status GetAdjustment(const char* name, void* handle, PictureAdjustment which, uint32_t* value, uint32_t* displayValue) {
   if (!value && !displayValue) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     const Hardware parts = device.Parts();
-    Status result = value ? Ask(parts.video, LUMSDK_GET_VIDEOPROCAMP_PROPERTY, which, value, 0u) : status::Success;
+    Status result =
+        value ? Ask(parts.video, LUMSDK_GET_VIDEOPROCAMP_PROPERTY, uint32_t(which), value, 0u) : status::Success;
     if (displayValue)
-      result =
-          std::max(result, Ask(parts.Display(), LUMSDK_GET_VIDEOPROCAMP_DISPLAY_PROPERTY, which, displayValue, 0u));
+      result = std::max(
+          result, Ask(parts.Display(), LUMSDK_GET_VIDEOPROCAMP_DISPLAY_PROPERTY, uint32_t(which), displayValue, 0u));
     return Logged(result, "%s( %08X, %d )", name, handle, value ? int32_t(*value) : -1);
   });
 }
 
 template <class Function>
-Status SendAdjustment(EngineHandle component, Function function, Adjustment which, uint32_t value) {
+Status SendAdjustment(EngineHandle component, Function function, PictureAdjustment which, uint32_t value) {
   constexpr uint32_t Highest = 255;
-  return component >= 0 && value > Highest ? status::InvalidArgument : Ask(component, function, which, value, 0u);
+  return component >= 0 && value > Highest ? status::InvalidArgument
+                                           : Ask(component, function, uint32_t(which), value, 0u);
 }
 
-Status SetAdjustment(const char* name, void* handle, Adjustment which, uint32_t value) {
+Status SetAdjustment(const char* name, void* handle, PictureAdjustment which, uint32_t value) {
   return OnDevice(handle, [&](CAVManager& device) {
     WriteLog("%s( %08X, %d )", name, handle, value);
     return SendAdjustment(device.Parts().video, LUMSDK_SET_VIDEOPROCAMP_PROPERTY, which, value);
   });
 }
 
-Status SetAdjustmentEx(const char* name, void* handle, Adjustment which, uint32_t value, uint32_t displayValue) {
+Status SetAdjustmentEx(const char* name, void* handle, PictureAdjustment which, uint32_t value, uint32_t displayValue) {
   return OnDevice(handle, [&](CAVManager& device) {
     WriteLog("%s( %08X, %d, %d )", name, handle, value, displayValue);
     if (value == Keep && displayValue == Keep) return status::InvalidArgument;

@@ -1,5 +1,6 @@
 // What hosts fetch from a device: its newest frame and audio block, snapshots and diagnostics.
 #include "device/exports/device_export.h"
+#include "core/api/snapshot_family.h"
 
 #include <cstdlib>
 #include <cstring>
@@ -22,13 +23,6 @@ Status BindBuffer(const char* name, void* handle, uint32_t index, uint8_t* buffe
                   "%s( %08X, %d, %08X, %08X )", name, handle, index, static_cast<void*>(buffer), size);
   });
 }
-
-SnapshotJob Request(SnapshotKind kind, const char* fileName, uint32_t quality, Rect crop, Size size, uint32_t oneAFrame,
-                    uint32_t milliseconds) {
-  return {kind, fileName, crop, size.width, size.height, quality, oneAFrame != 0, milliseconds};
-}
-
-constexpr uint32_t Lossless = 100;
 
 } // namespace
 
@@ -111,40 +105,30 @@ uint32_t ORVA_SET_VIDEO_GPUDIRECT_PREVIEW_QUEUE_SIZE(void* handle, uint32_t size
 // ---- Snapshots
 
 uint32_t ORVA_SNAPSHOT_BMP(void* handle, const char* fileName, uint32_t oneAFrame, uint32_t milliseconds) {
-  return OnDevice(handle, [&](CAVManager& device) {
-    WriteLog("ORVA_SNAPSHOT_BMP( %08X, %s )", handle, fileName);
-    return device.Snapshot(Request(SnapshotKind::Bitmap, fileName, Lossless, {}, {}, oneAFrame, milliseconds));
-  });
+  return snapshot::Bmp(__func__, DeviceOf(handle), fileName, {oneAFrame, milliseconds});
 }
 
 uint32_t ORVA_SNAPSHOT_JPG(void* handle, const char* fileName, uint32_t quality, uint32_t oneAFrame,
                            uint32_t milliseconds) {
-  return OnDevice(handle, [&](CAVManager& device) {
-    WriteLog("ORVA_SNAPSHOT_JPG( %08X, %s, %d )", handle, fileName, quality);
-    return device.Snapshot(Request(SnapshotKind::Photo, fileName, quality, {}, {}, oneAFrame, milliseconds));
-  });
+  return snapshot::Jpg(__func__, DeviceOf(handle), fileName, quality, {oneAFrame, milliseconds});
 }
 
 uint32_t ORVA_SNAPSHOT_BMP_EX(void* handle, const char* fileName, uint32_t cropX, uint32_t cropY, uint32_t cropWidth,
                               uint32_t cropHeight, uint32_t width, uint32_t height, uint32_t oneAFrame,
                               uint32_t milliseconds) {
-  return OnDevice(handle, [&](CAVManager& device) {
-    WriteLog("ORVA_SNAPSHOT_BMP_EX( %08X, %s, %d, %d, %d, %d, %d, %d )", handle, fileName, cropX, cropY, cropWidth,
-             cropHeight, width, height);
-    return device.Snapshot(Request(SnapshotKind::Bitmap, fileName, Lossless, {cropX, cropY, cropWidth, cropHeight},
-                                   {width, height}, oneAFrame, milliseconds));
-  });
+  return snapshot::Bmp(__func__, DeviceOf(handle), fileName, {{cropX, cropY, cropWidth, cropHeight}, width, height},
+                       {oneAFrame, milliseconds});
 }
 
 uint32_t ORVA_SNAPSHOT_JPG_EX(void* handle, const char* fileName, uint32_t quality, uint32_t cropX, uint32_t cropY,
                               uint32_t cropWidth, uint32_t cropHeight, uint32_t width, uint32_t height,
                               uint32_t oneAFrame, uint32_t milliseconds) {
-  return OnDevice(handle, [&](CAVManager& device) {
-    WriteLog("ORVA_SNAPSHOT_JPG_EX( %08X, %s, %d, %d, %d, %d, %d, %d, %d )", handle, fileName, quality, cropX, cropY,
-             cropWidth, cropHeight, width, height);
-    return device.Snapshot(Request(SnapshotKind::Photo, fileName, quality, {cropX, cropY, cropWidth, cropHeight},
-                                   {width, height}, oneAFrame, milliseconds));
-  });
+  const auto device = DeviceOf(handle);
+  // Unlike the other sources, a device takes and logs the quality before the area.
+  device.Log(__func__, "%s, %d, %d, %d, %d, %d, %d, %d", fileName, quality, cropX, cropY, cropWidth, cropHeight, width,
+             height);
+  return snapshot::Jpg(nullptr, device, fileName, {{cropX, cropY, cropWidth, cropHeight}, width, height}, quality,
+                       {oneAFrame, milliseconds});
 }
 
 // ---- Diagnoses

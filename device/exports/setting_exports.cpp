@@ -1,6 +1,7 @@
 // Inputs, formats, display, audio and numbered properties of a device.
 #include "device/exports/device_export.h"
 #include "device/hardware/inputs.h"
+#include "core/api/view_family.h"
 
 using namespace orva;
 using namespace orva::device;
@@ -40,15 +41,14 @@ Status SetSetting(const char* name, const char* logFormat, void* handle, Setting
 }
 
 // A device and a clone view each have a display of their own.
-template <class Body>
-Status OnDisplay(void* handle, Body body) {
-  return OnDeviceOrClone(
-      handle,
-      [&](CAVManager& device) {
-        ViewSettings view({.display = device.Parts().Display()}); // nothing is kept: a rebuilt card starts afresh
-        return body(view);
-      },
-      [&](CAVManagerClone& clone) { return body(clone.settings); });
+view::Target DisplayOf(void* handle) noexcept try {
+  if (const auto clone = Locate<CAVManagerClone>(handle)) return clone.Member(&CAVManagerClone::settings);
+  const auto device = DeviceOf(handle);
+  if (!device) return {nullptr, device.address};
+  // A device keeps no view settings: a rebuilt card starts with the defaults.
+  return {std::make_shared<ViewSettings>(ViewTarget{.display = device->Parts().Display()}), device.address};
+} catch (const std::bad_alloc&) {
+  return {nullptr, {.failure = status::NoMemory}};
 }
 
 struct VideoFormatResults {
@@ -311,44 +311,24 @@ uint32_t ORVA_SET_VIDEO_PREVIEW_PROPERTY_EX(void* handle, uint32_t scale, uint32
 // ---- Display
 
 uint32_t ORVA_GET_VIDEO_REGION_DISPLAY(void* handle, uint32_t* x, uint32_t* y, uint32_t* width, uint32_t* height) {
-  if (!AreSet(x, y, width, height)) return status::InvalidArgument;
-  return OnDisplay(handle, [&](ViewSettings& view) {
-    return Logged(view.GetRegion(x, y, width, height), "ORVA_GET_VIDEO_REGION_DISPLAY( %08X, %d, %d, %d, %d )", handle,
-                  *x, *y, *width, *height);
-  });
+  return view::GetRegion(__func__, DisplayOf(handle), x, y, width, height);
 }
 uint32_t ORVA_SET_VIDEO_REGION_DISPLAY(void* handle, uint32_t x, uint32_t y, uint32_t width, uint32_t height) {
-  return OnDisplay(handle, [&](ViewSettings& view) {
-    WriteLog("ORVA_SET_VIDEO_REGION_DISPLAY( %08X, %d, %d, %d, %d )", handle, x, y, width, height);
-    return view.SetRegion({x, y, width, height});
-  });
+  return view::SetRegion(__func__, DisplayOf(handle), {x, y, width, height});
 }
 
 uint32_t ORVA_GET_VIDEO_MIRROR(void* handle, uint32_t* horizontal, uint32_t* vertical) {
-  if (!AreSet(horizontal, vertical)) return status::InvalidArgument;
-  return OnDisplay(handle, [&](ViewSettings& view) {
-    return Logged(view.GetMirror(horizontal, vertical), "ORVA_GET_VIDEO_MIRROR( %08X, %d, %d )", handle, *horizontal,
-                  *vertical);
-  });
+  return view::GetMirror(__func__, DisplayOf(handle), horizontal, vertical);
 }
 uint32_t ORVA_SET_VIDEO_MIRROR(void* handle, uint32_t horizontal, uint32_t vertical) {
-  return OnDisplay(handle, [&](ViewSettings& view) {
-    WriteLog("ORVA_SET_VIDEO_MIRROR( %08X, %d, %d )", handle, horizontal, vertical);
-    return view.SetMirror(horizontal, vertical);
-  });
+  return view::SetMirror(__func__, DisplayOf(handle), horizontal, vertical);
 }
 
 uint32_t ORVA_GET_VIDEO_ASPECT_RATIO(void* handle, uint32_t* ratio) {
-  if (!ratio) return status::InvalidArgument;
-  return OnDisplay(handle, [&](ViewSettings& view) {
-    return Logged(view.GetAspectRatio(ratio), "ORVA_GET_VIDEO_ASPECT_RATIO( %08X, %d )", handle, *ratio);
-  });
+  return view::GetAspectRatio(__func__, DisplayOf(handle), ratio);
 }
 uint32_t ORVA_SET_VIDEO_ASPECT_RATIO(void* handle, uint32_t ratio) {
-  return OnDisplay(handle, [&](ViewSettings& view) {
-    WriteLog("ORVA_SET_VIDEO_ASPECT_RATIO( %08X, %d )", handle, ratio);
-    return view.SetAspectRatio(ratio);
-  });
+  return view::SetAspectRatio(__func__, DisplayOf(handle), ratio);
 }
 
 // ---- Audio

@@ -241,7 +241,7 @@ Size CorrectStreamWidth(const Model& model, Size size);
 // For cards that take a bit rate in place of a quality.
 uint32_t BitRateForQuality(uint32_t width, uint32_t quality);
 
-// Code for the card's deinterlacer; nothing when the family leaves it to software.
+// Code for the card's deinterlacer; empty when the family leaves it to software.
 std::optional<uint32_t> DeinterlaceCode(const Model& model, bool isEnabled, bool isInterlaced, uint32_t method);
 uint32_t InputDeinterlaceCode(bool isWanted, uint32_t method); // of DeinterlacesInput
 
@@ -264,7 +264,7 @@ uint32_t ListedVideoInputs(const Model& model, uint32_t subIdentity);
 uint32_t SelectableVideoInputs(const Model& model, uint32_t subIdentity);
 uint32_t AudioInputs(const Model& model);
 uint32_t InputsWithSignal(uint32_t signalBits);
-// The first input of the mask that is not below the wish, else the last one. A wish beyond the mask counts as 0.
+// The first input of the mask that is not below `wanted`, else the last one. A value beyond the mask counts as 0.
 uint32_t ChooseInput(uint32_t mask, uint32_t wanted, uint32_t count);
 
 uint32_t VideoInputIndexToEngine(const Model& model, uint32_t subIdentity, uint32_t input);

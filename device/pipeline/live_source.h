@@ -15,7 +15,7 @@ class CAVLive : public CAVAlphaBlender {
 
   // ---- Under the device lock
   Status Create(const std::string& name, uint32_t index, const ViewWindow& view, const SampleRoutes& routes);
-  void Reset(); // builds the capture components anew
+  void Reset(); // recreates the capture components
   void Destroy();
 
   void SetFormat(const SignalFormat& newFormat);

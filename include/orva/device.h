@@ -123,7 +123,7 @@ ORVA_API uint32_t ORVA_GET_VIDEO_CURRENT_INPUT_FORMAT_EX(void* device, uint32_t*
                                                          double* effectiveFrameRate);
 ORVA_API uint32_t ORVA_GET_AUDIO_CURRENT_INPUT_FORMAT(void* device, uint32_t* channels, uint32_t* bits,
                                                       uint32_t* sampleRate);
-/* What the host wants delivered; 0 leaves a value to the device. The signal is then detected anew. */
+/* What the host wants delivered; 0 leaves a value to the device. The signal is then detected again. */
 ORVA_API uint32_t ORVA_GET_VIDEO_DEFAULT_OUTPUT_FORMAT(void* device, uint32_t* colorSpace, uint32_t* width,
                                                        uint32_t* height, uint32_t* interlaced, double* frameRate);
 ORVA_API uint32_t ORVA_SET_VIDEO_DEFAULT_OUTPUT_FORMAT(void* device, uint32_t colorSpace, uint32_t width,
