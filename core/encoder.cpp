@@ -151,28 +151,27 @@ CAVEncoder::~CAVEncoder() { Destroy(false); }
 
 // ---- Life ----------------------------------------------------------------------------------------------------------
 
-uint32_t CAVEncoder::Create() {
+bool CAVEncoder::Create() {
   const std::scoped_lock guard(videoLock, audioLock);
-  if (!CreateVideoComponent()) return 0;
+  if (!CreateVideoComponent()) return false;
   if (!CreateAudioComponent()) {
     DestroyComponents();
-    return 0;
+    return false;
   }
   const uint32_t profileCode = ProfileCode();
   if (!SetVideoComponentFormat() || !SetAudioComponentFormat()) {
     WriteLog("CAVEncoder::Create( %08X, %08X [CP:%08X] ) FAIL!!", videoHandle, audioHandle, profileCode);
     DestroyComponents();
-    return 0;
+    return false;
   }
   WriteLog("CAVEncoder::Create( %08X, %08X [CP:%08X] ) SUCCESS!!", videoHandle, audioHandle, profileCode);
-  cropInForce = {settings.cropX, settings.cropY, settings.cropX + settings.cropWidth,
-                 settings.cropY + settings.cropHeight};
-  return 1;
+  cropInForce = {settings.cropX, settings.cropY, settings.cropWidth, settings.cropHeight};
+  return true;
 }
 
-uint32_t CAVEncoder::CreateEx(const uint32_t* metadata, uint32_t newExtraValue, uint32_t newAudioExtraValue) {
+bool CAVEncoder::CreateEx(const uint32_t* metadata, uint32_t newExtraValue, uint32_t newAudioExtraValue) {
   {
-    const std::lock_guard guard(videoLock);
+    const std::scoped_lock guard(videoLock, audioLock);
     hasColorMetadata = metadata != nullptr;
     if (metadata) std::copy_n(metadata, std::size(colorMetadata), colorMetadata);
     extraValue = newExtraValue;
@@ -197,7 +196,7 @@ bool CAVEncoder::CreateVideoComponent() {
 
 bool CAVEncoder::CreateAudioComponent() {
   audioFrameBytes = 0;
-  const char* name = AudioComponentName(audioFormat);
+  const char* name = AudioComponentName(audioSettings.format);
   if (!name || !channels || !bitsPerSample || !sampleRate) return true;
   audioHandle = CreateAnyInstance(name, {});
   if (audioHandle >= 0) return true;
@@ -240,7 +239,7 @@ bool CAVEncoder::SetVideoComponentFormat() {
 
 bool CAVEncoder::SetAudioComponentFormat() {
   if (audioHandle < 0) return true;
-  if (!LUMSDK_SET_FORMAT(audioHandle, channels, bitsPerSample, sampleRate, audioBitValue, audioExtraValue))
+  if (!LUMSDK_SET_FORMAT(audioHandle, channels, bitsPerSample, sampleRate, audioSettings.bitRate, audioExtraValue))
     return false;
   uint32_t samples = 0;
   LUMSDK_CODEC_GET_FRAME_SIZE(audioHandle, &samples);
@@ -273,68 +272,65 @@ void CAVEncoder::DecrementUseCount() {
   useCounter = nullptr;
 }
 
-uint32_t CAVEncoder::Destroy(bool log) {
+void CAVEncoder::Destroy(bool log) {
   const std::scoped_lock guard(videoLock, audioLock);
   if (log) WriteLog("CAVEncoder::Destroy()");
   DestroyComponents();
   isKeyFrameOwed = false;
-  pacingCounter = pacingStep = pacingThreshold = 0;
+  pacing = {};
   static_cast<CAVBase&>(*this) = CAVBase();
-  return 1;
 }
 
-uint32_t CAVEncoder::Run() {
+void CAVEncoder::Run() {
   const std::scoped_lock guard(videoLock, audioLock);
   WriteLog("CAVEncoder::Run()");
   LUMSDK_RUN(videoHandle);
   LUMSDK_RUN(audioHandle);
-  return 1;
 }
 
-uint32_t CAVEncoder::Stop() {
+void CAVEncoder::Stop() {
   const std::scoped_lock guard(videoLock, audioLock);
   WriteLog("CAVEncoder::Stop()");
   LUMSDK_STOP(videoHandle);
   LUMSDK_STOP(audioHandle);
-  return 1;
 }
 
 // ---- Encoding ------------------------------------------------------------------------------------------------------
 
 // False: this frame is left out to keep the wanted rate.
 bool CAVEncoder::PaceFrame() {
-  if (settings.frameSkip) return pacingCounter++ % (uint64_t(settings.frameSkip) + 1) == 0;
+  if (settings.frameSkip) return pacing.credit++ % (uint64_t(settings.frameSkip) + 1) == 0;
   if (!settings.targetFrameRate) return true;
-  pacingCounter += pacingStep;
-  if (pacingCounter < pacingThreshold) return false;
-  pacingCounter -= pacingThreshold;
+  pacing.credit += pacing.outputRate;
+  if (pacing.credit < pacing.inputRate) return false;
+  pacing.credit -= pacing.inputRate;
   return true;
 }
 
-uint32_t CAVEncoder::EncodeVideo(const RawFrame& frame, uint64_t time, uint32_t makeKeyFrame, Packet* out) {
+bool CAVEncoder::EncodeVideo(const RawFrame& frame, uint64_t time, bool makeKeyFrame, Packet* out) {
   const std::lock_guard guard(videoLock);
-  if (videoHandle < 0) return 0;
+  if (videoHandle < 0) return false;
   *out = {};
-  isKeyFrameOwed |= makeKeyFrame != 0;
-  if (!PaceFrame()) return 1;
-  return uint32_t(LUMSDK_CODEC_ENCODE_EX(videoHandle, frame, std::exchange(isKeyFrameOwed, false), time, out));
+  isKeyFrameOwed |= makeKeyFrame;
+  if (!PaceFrame()) return true;
+  return LUMSDK_CODEC_ENCODE_EX(videoHandle, frame, std::exchange(isKeyFrameOwed, false), time, out);
 }
 
-uint32_t CAVEncoder::DrainVideo(Packet* out) {
+bool CAVEncoder::DrainVideo(Packet* out) {
   const std::lock_guard guard(videoLock);
-  return uint32_t(LUMSDK_CODEC_DRAIN(videoHandle, out));
+  return LUMSDK_CODEC_DRAIN(videoHandle, out);
 }
 
-uint32_t CAVEncoder::EncodeAudio(const uint8_t* pcm, uint32_t length, uint64_t time, Packet* out) {
+bool CAVEncoder::EncodeAudio(const uint8_t* pcm, uint32_t length, uint64_t time, Packet* out) {
   const std::lock_guard guard(audioLock);
-  if (audioHandle >= 0) return uint32_t(LUMSDK_CODEC_ENCODE(audioHandle, pcm, length, time, out));
+  if (audioHandle >= 0) return LUMSDK_CODEC_ENCODE(audioHandle, pcm, length, time, out);
   *out = {const_cast<uint8_t*>(pcm), length, 1, time, time}; // PCM passes through
-  return 1;
+  return true;
 }
 
-uint32_t CAVEncoder::DrainAudio(Packet* out) {
+bool CAVEncoder::DrainAudio(Packet* out) {
   const std::lock_guard guard(audioLock);
-  return uint32_t(LUMSDK_CODEC_DRAIN(audioHandle, out));
+  return LUMSDK_CODEC_DRAIN(audioHandle, out);
 }
 
 int CAVEncoder::on_process_encoder_buffer(double time, uint8_t* data, uint32_t length, uint32_t flags, void* encoder) {
@@ -386,7 +382,7 @@ void CAVEncoder::StoreGeometry(const EncoderSettings& values) {
   Store(settings.targetFrameRate, values.targetFrameRate);
 }
 
-uint32_t CAVEncoder::SetSoftwareValues(const EncoderSettings& values, EncodedFrameCallback callback, void* context) {
+Status CAVEncoder::SetSoftwareValues(const EncoderSettings& values, EncodedFrameCallback callback, void* context) {
   const bool needsIntel = values.format == video::H264Stereo || values.format == video::H264Vc;
   if (values.type > uint32_t(EncoderType::NvidiaNvEnc) || !CodecValuesAreValid(values)) return status::InvalidArgument;
   if (needsIntel && values.type != uint32_t(EncoderType::Intel)) return status::InvalidArgument;
@@ -399,16 +395,16 @@ uint32_t CAVEncoder::SetSoftwareValues(const EncoderSettings& values, EncodedFra
   return status::Success;
 }
 
-uint32_t CAVEncoder::SetVideoProperty(const EncoderSettings& values, EncodedFrameCallback callback, void* context) {
+Status CAVEncoder::SetVideoProperty(const EncoderSettings& values, EncodedFrameCallback callback, void* context) {
   const std::lock_guard guard(videoLock);
-  if (const uint32_t result = SetSoftwareValues(values, callback, context)) return result;
+  if (const Status result = SetSoftwareValues(values, callback, context)) return result;
   if (values.deviceEncoderMode != Keep)
     settings.deviceEncoderMode = std::min(values.deviceEncoderMode, highest::DeviceEncoderMode);
   StoreGeometry({});
   return status::Success;
 }
 
-uint32_t CAVEncoder::SetVideoPropertyEx(const EncoderSettings& values, EncodedFrameCallback callback, void* context) {
+Status CAVEncoder::SetVideoPropertyEx(const EncoderSettings& values, EncodedFrameCallback callback, void* context) {
   const std::lock_guard guard(videoLock);
   EncoderSettings wanted = values;
   constexpr uint32_t BroadcastPreset = 7;
@@ -420,13 +416,13 @@ uint32_t CAVEncoder::SetVideoPropertyEx(const EncoderSettings& values, EncodedFr
     wanted.gop = frameRate > 0 ? uint32_t(std::min(2 * frameRate + 0.5, double(highest::Gop))) : 0; // two seconds
     wanted.bFrames = values.type == uint32_t(EncoderType::Software) ? 3 : 7;
   }
-  if (const uint32_t result = SetSoftwareValues(wanted, callback, context)) return result;
+  if (const Status result = SetSoftwareValues(wanted, callback, context)) return result;
   settings.deviceEncoderMode = 0;
   StoreGeometry(values);
   return status::Success;
 }
 
-uint32_t CAVEncoder::SetHardwareValues(const EncoderSettings& values) {
+Status CAVEncoder::SetHardwareValues(const EncoderSettings& values) {
   if (!CodecValuesAreValid(values)) return status::InvalidArgument;
   settings.type = uint32_t(EncoderType::Device);
   frameCallback = nullptr;
@@ -436,24 +432,24 @@ uint32_t CAVEncoder::SetHardwareValues(const EncoderSettings& values) {
   return status::Success;
 }
 
-uint32_t CAVEncoder::SetVideoHardwareEncoderProperty(const EncoderSettings& values) {
+Status CAVEncoder::SetVideoHardwareEncoderProperty(const EncoderSettings& values) {
   const std::lock_guard guard(videoLock);
   if (!IsAtMost(values.deviceEncoderMode, highest::DeviceEncoderMode)) return status::InvalidArgument;
-  if (const uint32_t result = SetHardwareValues(values)) return result;
+  if (const Status result = SetHardwareValues(values)) return result;
   Store(settings.deviceEncoderMode, values.deviceEncoderMode);
   StoreGeometry({.frameSkip = values.frameSkip, .targetFrameRate = values.targetFrameRate});
   return status::Success;
 }
 
-uint32_t CAVEncoder::SetVideoHardwareEncoderPropertyEx(const EncoderSettings& values) {
+Status CAVEncoder::SetVideoHardwareEncoderPropertyEx(const EncoderSettings& values) {
   const std::lock_guard guard(videoLock);
-  if (const uint32_t result = SetHardwareValues(values)) return result;
+  if (const Status result = SetHardwareValues(values)) return result;
   settings.deviceEncoderMode = 0;
   StoreGeometry(values);
   return status::Success;
 }
 
-uint32_t CAVEncoder::SetVideoDynamicPropertyEx(uint32_t mode, uint32_t quality, uint32_t bitRate, uint32_t gop) {
+Status CAVEncoder::SetVideoDynamicPropertyEx(uint32_t mode, uint32_t quality, uint32_t bitRate, uint32_t gop) {
   const std::lock_guard guard(videoLock);
   if (!IsAtMost(mode, highest::Mode)) return status::InvalidArgument;
   Limit(quality, highest::Quality);
@@ -468,14 +464,31 @@ uint32_t CAVEncoder::SetVideoDynamicPropertyEx(uint32_t mode, uint32_t quality, 
   return status::Success;
 }
 
-uint32_t CAVEncoder::SetAudioPropertyEx(uint32_t, uint32_t value1, uint32_t value2, uint32_t format,
-                                        uint32_t bitValue) {
+void CAVEncoder::SetFrameRate(double rate) {
+  const std::lock_guard guard(videoLock);
+  frameRate = rate;
+}
+
+void CAVEncoder::SetPacing(const Pacing& values) {
+  const std::lock_guard guard(videoLock);
+  pacing = values;
+}
+
+Rect CAVEncoder::CropInForce() const {
+  const std::lock_guard guard(videoLock);
+  return cropInForce;
+}
+
+CAVEncoder::AudioSettings CAVEncoder::GetAudioSettings() const {
+  const std::lock_guard guard(audioLock);
+  return audioSettings;
+}
+
+Status CAVEncoder::SetAudioPropertyEx(uint32_t format, uint32_t bitRate) {
   if (!IsAtMost(format, highest::AudioFormat)) return status::InvalidArgument;
   const std::lock_guard guard(audioLock);
-  audioValue1 = value1;
-  audioValue2 = value2;
-  Store(audioFormat, format);
-  Store(audioBitValue, bitValue);
+  Store(audioSettings.format, format);
+  Store(audioSettings.bitRate, bitRate);
   return status::Success;
 }
 

@@ -1,9 +1,10 @@
-// CAVEncoder: one video and one audio encoder of the media engine held together. Its owner writes the CAVBase fields
-// and the settings, opens it, pushes raw buffers through it and hands the output to a CAVFileWriter or a network.
-// videoLock guards the video component, settings and pacing, audioLock the audio ones; always video before audio.
+// CAVEncoder: one video and one audio encoder of the media engine. Its owner sets the CAVBase format and the settings,
+// calls Create and Run, pushes raw buffers through it and passes the packets to a PacketSink. One that is never created
+// serves as a validated store of settings. The methods are thread-safe; the CAVBase fields are not.
 #pragma once
 
 #include "companions/engine/api/codec.h"
+#include "core/api/status.h"
 #include "core/media_format.h"
 
 #include <array>
@@ -58,52 +59,55 @@ class CAVEncoder : public CAVBase {
   CAVEncoder(const CAVEncoder&) = delete;
   CAVEncoder& operator=(const CAVEncoder&) = delete;
 
-  // 1 done, 0 failed.
-  uint32_t Create();
-  uint32_t CreateEx(const uint32_t* colorMetadata, uint32_t extraValue, uint32_t audioExtraValue);
-  uint32_t Destroy(bool log);
-  uint32_t Run();
-  uint32_t Stop();
-  // Out values describe the compressed frame until the next call; length 0 means no output for this input, as
-  // with a frame that the pacing leaves out. Drain the video before every Stop, the audio at the end of a recording.
-  uint32_t EncodeVideo(const RawFrame& frame, uint64_t time, uint32_t makeKeyFrame, Packet* out);
-  uint32_t DrainVideo(Packet* out); // 0 when nothing is held any more
-  // At most AudioFrameBytes() a call.
-  uint32_t EncodeAudio(const uint8_t* pcm, uint32_t length, uint64_t time, Packet* out);
-  uint32_t DrainAudio(Packet* out);
+  bool Create();
+  bool CreateEx(const uint32_t* colorMetadata, uint32_t extraValue = 0, uint32_t audioExtraValue = 0);
+  void Destroy(bool log);
+  void Run();
+  void Stop();
+  // `out` is valid until the next call. Length 0 means no output for this input, as with a frame that the pacing leaves
+  // out. Drain the video before every Stop, and the audio at the end of the stream.
+  bool EncodeVideo(const RawFrame& frame, uint64_t time, bool makeKeyFrame, Packet* out);
+  bool DrainVideo(Packet* out); // false when the encoder is empty
+  // At most AudioFrameBytes() per call.
+  bool EncodeAudio(const uint8_t* pcm, uint32_t length, uint64_t time, Packet* out);
+  bool DrainAudio(Packet* out);
 
-  // Status codes. The Ex forms take crop, destination and frame-rate values, the plain ones the device encoder mode.
+  // The Ex forms take crop, destination and frame-rate values, the plain ones the device encoder mode. The callback is
+  // for hardware encoders that deliver their packets later.
   EncoderSettings GetVideoSettings() const;
-  uint32_t SetVideoProperty(const EncoderSettings& values, EncodedFrameCallback callback, void* context);
-  uint32_t SetVideoPropertyEx(const EncoderSettings& values, EncodedFrameCallback callback, void* context);
-  uint32_t SetVideoHardwareEncoderProperty(const EncoderSettings& values);
-  uint32_t SetVideoHardwareEncoderPropertyEx(const EncoderSettings& values);
-  uint32_t SetVideoDynamicPropertyEx(uint32_t mode, uint32_t quality, uint32_t bitRate, uint32_t gop);
-  uint32_t SetAudioPropertyEx(uint32_t type, uint32_t value1, uint32_t value2, uint32_t format, uint32_t bitValue);
+  Status SetVideoProperty(const EncoderSettings& values, EncodedFrameCallback callback = nullptr,
+                          void* context = nullptr);
+  Status SetVideoPropertyEx(const EncoderSettings& values, EncodedFrameCallback callback = nullptr,
+                            void* context = nullptr);
+  Status SetVideoHardwareEncoderProperty(const EncoderSettings& values);
+  Status SetVideoHardwareEncoderPropertyEx(const EncoderSettings& values);
+  Status SetVideoDynamicPropertyEx(uint32_t mode, uint32_t quality, uint32_t bitRate, uint32_t gop);
+  void SetFrameRate(double rate); // for a store of settings that several threads use
+
+  // Reduces the frame rate when the settings have a target rate. Each input frame adds `outputRate` to the credit, and
+  // is encoded if that reaches `inputRate`: 30 to 25 leaves out every sixth frame. Destroy resets it.
+  struct Pacing {
+    uint64_t inputRate = 0, outputRate = 0, credit = 0;
+  };
+  void SetPacing(const Pacing& values);
+
+  struct AudioSettings {
+    uint32_t format = audio::Pcm, bitRate = 0;
+  };
+  AudioSettings GetAudioSettings() const;
+  Status SetAudioPropertyEx(uint32_t format, uint32_t bitRate);
 
   bool HasVideo() const { return videoHandle >= 0; }
   bool HasAudio() const { return audioHandle >= 0; }
   uint32_t AudioFrameBytes() const { return audioFrameBytes; } // PCM of one codec frame, 0 = any
-  uint32_t AudioFormat() const { return audioFormat; }
-  uint32_t AudioBitValue() const { return audioBitValue; }
-
-  struct Crop {
-    uint32_t left = 0, top = 0, right = 0, bottom = 0;
-  };
-  Crop cropInForce;
-  // Fractional pacing: the owner sets step and threshold when it starts recording.
-  uint64_t pacingCounter = 0, pacingStep = 0, pacingThreshold = 0;
-
-  // The two locks are open to the owner, which clears run-time values under them before it creates the encoder.
-  mutable std::recursive_mutex videoLock;
-  mutable std::recursive_mutex audioLock;
+  Rect CropInForce() const;                                    // that of the settings at the last Create
 
  private:
   static int on_process_encoder_buffer(double time, uint8_t* data, uint32_t length, uint32_t flags, void* encoder);
   void StoreCodecValues(EncoderSettings values, EncoderType typeForThreads);
   void StoreGeometry(const EncoderSettings& values);
-  uint32_t SetSoftwareValues(const EncoderSettings& values, EncodedFrameCallback callback, void* context);
-  uint32_t SetHardwareValues(const EncoderSettings& values);
+  Status SetSoftwareValues(const EncoderSettings& values, EncodedFrameCallback callback, void* context);
+  Status SetHardwareValues(const EncoderSettings& values);
   bool CreateVideoComponent();
   bool CreateAudioComponent();
   bool SetVideoComponentFormat();
@@ -114,19 +118,23 @@ class CAVEncoder : public CAVBase {
   bool PaceFrame();
   uint32_t ProfileCode() const;
 
+  mutable std::mutex videoLock; // guards the video members; taken before audioLock
   EncoderSettings settings;
   EngineHandle videoHandle = NoComponent;
-  EngineHandle audioHandle = NoComponent;
   EncodedFrameCallback frameCallback = nullptr;
   void* frameCallbackContext = nullptr;
   uint32_t colorMetadata[8] = {};
   bool hasColorMetadata = false;
-  uint32_t extraValue = 0, audioExtraValue = 0;
-  // In which the open video component counts; the type may change meanwhile.
-  std::atomic<uint32_t>* useCounter = nullptr;
-  bool isKeyFrameOwed = false; // was asked for with a frame that the pacing left out
-  uint32_t audioValue1 = 0, audioValue2 = 0;
-  uint32_t audioFormat = 0, audioBitValue = 0, audioFrameBytes = 0;
+  uint32_t extraValue = 0;
+  Rect cropInForce = {};
+  Pacing pacing;
+  std::atomic<uint32_t>* useCounter = nullptr; // that counts the open component; the type may change meanwhile
+  bool isKeyFrameOwed = false;                 // was asked for with a frame that the pacing left out
+
+  mutable std::mutex audioLock; // guards the audio members
+  AudioSettings audioSettings;
+  EngineHandle audioHandle = NoComponent;
+  uint32_t audioExtraValue = 0, audioFrameBytes = 0;
 };
 
 inline constexpr uint32_t MaxGpus = 16;

@@ -25,15 +25,15 @@ class CAVBaseS {
  public:
   virtual ~CAVBaseS() = default;
 
-  uint32_t SetVideoFormat(uint32_t slot, uint32_t colorSpace, uint32_t width, uint32_t height, uint32_t interleaved,
-                          double frameRate) {
-    if (slot >= MaxStreams) return 0;
+  bool SetVideoFormat(uint32_t slot, uint32_t colorSpace, uint32_t width, uint32_t height, uint32_t interleaved,
+                      double frameRate) {
+    if (slot >= MaxStreams) return false;
     streams[slot].colorSpace = colorSpace;
     streams[slot].width = width;
     streams[slot].height = height;
     streams[slot].interleaved = interleaved;
     streams[slot].frameRate = frameRate;
-    return 1;
+    return true;
   }
 
   struct StreamFormat {

@@ -141,14 +141,15 @@ Status CAVManager::Snapshot(const SnapshotJob& request) {
   return Parts().video < 0 ? status::NotUsable : live.video.RequestSnapshot(request);
 }
 
-Status CAVManager::StartRecord(uint32_t channel, const RecordRequest& request, std::shared_ptr<Recording>* started) {
+Status CAVManager::StartRecord(uint32_t channel, const FileTarget& request,
+                               std::shared_ptr<ChannelRecording>* started) {
   constexpr uint32_t NoStreamAtAll = ORVA_RECORD_VIDEO_ONLY | ORVA_RECORD_AUDIO_ONLY;
   if (channel >= RecordChannelCount || (request.file.flags & NoStreamAtAll) == NoStreamAtAll)
     return status::InvalidArgument;
   if (!live.IsRunning()) return status::NoFormat;
   records.EndRunning(channel);
 
-  std::shared_ptr<Recording> recording;
+  std::shared_ptr<ChannelRecording> recording;
   const std::lock_guard guard(live.lock);
   if (!live.IsRunning()) return status::NoFormat;
   const auto plan = PlanRecord(live.Setup(), channel, records.Settings(channel),
@@ -159,11 +160,11 @@ Status CAVManager::StartRecord(uint32_t channel, const RecordRequest& request, s
   return result;
 }
 
-Status CAVManager::StartFailsafeRecord(uint32_t channel, uint32_t sourceChannel, const RecordRequest& request) {
+Status CAVManager::StartFailsafeRecord(uint32_t channel, uint32_t sourceChannel, const FileTarget& request) {
   if (channel >= RecordChannelCount || sourceChannel >= RecordChannelCount || channel == sourceChannel ||
       request.file.name.empty())
     return status::InvalidArgument;
-  std::shared_ptr<Recording> recording;
+  std::shared_ptr<ChannelRecording> recording;
   const std::lock_guard guard(live.lock);
   return live.IsRunning() ? Status(records.StartFailsafeRecord(channel, sourceChannel, request, &recording))
                           : status::NoFormat;

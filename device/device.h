@@ -43,8 +43,8 @@ class CAVManager : public HandleObject, public std::enable_shared_from_this<CAVM
   Status SnapshotBmp(const SnapshotJob& job) { return Snapshot(job); }
   Status SnapshotJpg(const SnapshotJob& job) { return Snapshot(job); }
 
-  Status StartRecord(uint32_t channel, const RecordRequest& request, std::shared_ptr<Recording>* started = nullptr);
-  Status StartFailsafeRecord(uint32_t channel, uint32_t sourceChannel, const RecordRequest& request);
+  Status StartRecord(uint32_t channel, const FileTarget& request, std::shared_ptr<ChannelRecording>* started = nullptr);
+  Status StartFailsafeRecord(uint32_t channel, uint32_t sourceChannel, const FileTarget& request);
   Status StopRecord(uint32_t channel, bool noWait, uint32_t milliseconds);
 
   // ---- device_settings.cpp

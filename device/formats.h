@@ -39,12 +39,6 @@ struct FrameLayout {
   Size size;
 };
 
-// The engine's times restart whenever a source is run, so a time means something only together with its run.
-struct SampleTime {
-  uint64_t run = 0;
-  double seconds = 0;
-};
-
 // A sample as the engine delivers it: a frame, a block of audio or a packet.
 struct EngineSample {
   double time = 0;

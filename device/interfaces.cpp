@@ -20,21 +20,20 @@ class ChannelMember : public RecordMember {
     if (recording) recording->Files().LeaveGroup();
   }
 
-  void AttachWriter(const std::shared_ptr<CAVFileWriter>& writer, uint32_t slot, uint32_t* videoFormat,
+  void AttachWriter(const std::shared_ptr<GroupFile>& file, uint32_t slot, uint32_t* videoFormat,
                     uint32_t* audioFormat) override {
-    group = {writer, slot};
+    group = {{file, &file->writer}, slot, &file->channelMedia};
     const auto owner = Device();
     if (!owner) return;
     const CAVEncoder& settings = owner->records.Settings(channel);
     if (videoFormat) *videoFormat = EncoderInForce(owner->Parts(), channel, settings).format;
-    const std::lock_guard guard(settings.audioLock);
-    if (audioFormat) *audioFormat = settings.AudioFormat();
+    if (audioFormat) *audioFormat = settings.GetAudioSettings().format;
   }
 
-  uint32_t Start(const MemberStart& start) override {
+  Status Start(const MemberStart& start) override {
     const auto owner = Device();
     if (!owner) return status::InvalidArgument;
-    RecordRequest request;
+    FileTarget request;
     request.file.name = start.fileName ? start.fileName : "";
     request.file.flags = start.flags;
     request.file.segmentKilobytes = start.segmentKilobytes;
@@ -43,7 +42,7 @@ class ChannelMember : public RecordMember {
     request.key = start.key;
     request.group = group;
     request.waitsForGroup = true;
-    return owner->StartRecord(channel, request, &recording);
+    return Status(owner->StartRecord(channel, request, &recording));
   }
 
   void Stop(std::shared_ptr<FileClose>* close) override {
@@ -75,7 +74,7 @@ class ChannelMember : public RecordMember {
   void* const handle;
   const uint32_t channel;
   GroupSlot group;
-  std::shared_ptr<Recording> recording;
+  std::shared_ptr<ChannelRecording> recording;
 };
 
 std::unique_ptr<RecordMember> FindChannel(void* handle, uint32_t channel) {

@@ -7,8 +7,8 @@ using namespace orva;
 
 namespace {
 
-RecordTarget TargetOf(const char* fileName, const char* key, double videoOffset, double audioOffset) {
-  RecordTarget target;
+FileTarget TargetOf(const char* fileName, const char* key, double videoOffset, double audioOffset) {
+  FileTarget target;
   target.file.name = fileName ? fileName : "";
   target.file.videoOffset = videoOffset;
   target.file.audioOffset = audioOffset;
@@ -35,7 +35,7 @@ uint32_t ORVA_START_SHARE_RECORD(uint32_t record, const char* fileName, uint32_t
   return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     WriteLog("ORVA_START_SHARE_RECORD( %d, %s, %08X, %f, %f, %f, %d, %08X )", record, fileName, flags, videoOffset,
              audioOffset, segmentSeconds, segmentKilobytes, KeyAddress(key));
-    RecordTarget target = TargetOf(fileName, key, videoOffset, audioOffset);
+    FileTarget target = TargetOf(fileName, key, videoOffset, audioOffset);
     target.file.segmentSeconds = segmentSeconds;
     target.file.segmentKilobytes = segmentKilobytes;
     return recorder.StartRecord(flags, target);
@@ -48,7 +48,7 @@ uint32_t ORVA_START_TIMESHIFT_SHARE_RECORD(uint32_t record, const char* fileName
   return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     WriteLog("ORVA_START_TIMESHIFT_SHARE_RECORD( %d, %s, %08X, %f, %f, %08X )", record, fileName, flags, videoOffset,
              audioOffset, KeyAddress(key));
-    RecordTarget target = TargetOf(fileName, key, videoOffset, audioOffset);
+    FileTarget target = TargetOf(fileName, key, videoOffset, audioOffset);
     target.file.physicalObject = file;
     return recorder.StartRecord(flags, target);
   });
@@ -60,7 +60,7 @@ uint32_t ORVA_START_FAILSAFE_SHARE_RECORD(uint32_t record, const char* fileName,
   return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     WriteLog("ORVA_START_FAILSAFE_SHARE_RECORD( %d, %s, %d, %08X, %f, %08X )", record, fileName, followed, file,
              seconds, KeyAddress(key));
-    RecordTarget target = TargetOf(fileName, key, 0, 0);
+    FileTarget target = TargetOf(fileName, key, 0, 0);
     target.file.failSafe = true;
     target.file.failSafeSeconds[0] = seconds;
     return recorder.StartFailsafeRecord(*FindRecorder(followed), target);

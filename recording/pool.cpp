@@ -22,7 +22,7 @@ void StopRecordersAtUnload() {
   for (CAVShareRecorder& recorder : pool) recorder.callbacks.Silence();
   try {
     for (CAVShareRecorder& recorder : pool)
-      if (!recorder.IsAtRest()) RunInBackground([&recorder] { recorder.StopRecord(true, 0); });
+      if (!recorder.IsAtRest()) RunInBackground([&recorder] { (void)recorder.StopRecord(true, 0); });
   } catch (const std::exception& error) {
     WriteLog("StopRecordersAtUnload() FAIL!! %s", error.what());
   }

@@ -1,5 +1,7 @@
 #include "recording/share_recorder.h"
 
+#include "core/record/record_member.h"
+
 #include <utility>
 
 namespace orva {
@@ -8,65 +10,54 @@ namespace {
 // How long a callback of another recorder waits for a recording to end that it wants to start anew.
 constexpr std::chrono::seconds RestartPatience(2);
 
-bool CanMakeRecord(const RecordSettings& settings) {
-  constexpr double SlowestTimer = 0.001, FastestTimer = 1000;
-  const FrameFormat& format = settings.video.format;
-  if (settings.Tracks() && !IsPcmFormat(settings.audio.format)) return false;
-  if (!settings.HasVideo()) return settings.Tracks() > 0;
-  const bool hasTimerRate = format.frameRate >= SlowestTimer && format.frameRate <= FastestTimer;
-  return format.width && format.height && (hasTimerRate || !settings.flags.HasAny(ORVA_RECORD_VIDEO_TIMER));
-}
-
 } // namespace
 
-CAVShareRecorder::CAVShareRecorder(uint32_t record) : callbacks(record), snapshots(callbacks) {}
+CAVShareRecorder::CAVShareRecorder(uint32_t record) : FeedOwner(callbacks, record, Volume()), callbacks(record) {}
 
 // ---- Start
 
-RecordSettings CAVShareRecorder::SettingsFor(uint32_t flags) const {
+FeedSettings CAVShareRecorder::SettingsFor(uint32_t flags) const {
+  FeedSettings settings = Settings();
+  settings.flags = FeedFlags::FromHost(flags & ~record_flag::PassThrough); // not the host's to set
   const std::lock_guard guard(lock);
-  return {.flags = {flags},
-          .video = {encoderSettings.GetVideoSettings(), frameFormat, window},
-          .audio = audio,
-          .soundRenderer = soundRenderer,
-          .hdr = hdrValue ? std::optional(hdrMetadata) : std::nullopt};
+  if (hdrValue) settings.hdr = hdrMetadata;
+  return settings;
 }
 
-uint32_t CAVShareRecorder::StartRecord(uint32_t flags, const RecordTarget& target, std::shared_ptr<Recording>* begun) {
-  RecordSettings settings = SettingsFor(RecordFlags::FromHost(flags).bits);
-  if (!CanMakeRecord(settings)) return status::InvalidArgument;
+Status CAVShareRecorder::StartRecord(uint32_t flags, const FileTarget& target, std::shared_ptr<Recording>* begun) {
+  FeedSettings settings = SettingsFor(flags);
+  if (!settings.IsComplete()) return status::InvalidArgument;
   const bool encodesForFile = (flags & ORVA_RECORD_FILE) && (flags & ORVA_RECORD_ENCODE);
   if (encodesForFile || callbacks.media.IsSet())
-    LendWriter()->CheckCreateParameters(target.file.name.c_str(), &settings.video.encoder.format,
-                                        &settings.audio.encoderFormat);
+    settings.audio.encoderFormat =
+        FileSink::FitAudioFormat(target, settings.video.encoder.format, settings.audio.encoderFormat);
   return Begin(settings, target, begun);
 }
 
-uint32_t CAVShareRecorder::StartFailsafeRecord(CAVShareRecorder& followed, const RecordTarget& target) {
+Status CAVShareRecorder::StartFailsafeRecord(CAVShareRecorder& followed, const FileTarget& target) {
   const std::shared_ptr<Recording> source = followed.Current();
-  if (source && source->settings.flags.IsFailSafe()) return status::InvalidArgument; // it encodes nothing to follow
-  if (!source || !source->settings.HasVideo() || !source->settings.flags.Records()) return status::NoFormat;
-  RecordSettings settings = source->settings;
-  settings.flags = {ORVA_RECORD_FILE | record_flag::PassThrough};
+  if (source && source->IsFailSafe()) return status::InvalidArgument; // it encodes nothing to follow
+  if (!source || !source->settings.HasVideo() || !source->settings.flags.HasOutput()) return status::NoFormat;
+  FeedSettings settings = source->settings;
+  settings.flags = {ORVA_RECORD_FILE | ORVA_RECORD_VIDEO_ONLY | record_flag::PassThrough};
   std::shared_ptr<Recording> copy;
-  if (const uint32_t failure = Begin(settings, target, &copy)) return failure;
-  source->output.AddFollower(std::shared_ptr<RecordOutput>(copy, &copy->output));
+  if (const Status failure = Begin(settings, target, &copy)) return failure;
+  source->files.AddFollower(std::shared_ptr<FileSink>(copy, &copy->files));
   return status::Success;
 }
 
-uint32_t CAVShareRecorder::Begin(const RecordSettings& settings, const RecordTarget& target,
-                                 std::shared_ptr<Recording>* begun) {
+Status CAVShareRecorder::Begin(const FeedSettings& settings, const FileTarget& target,
+                               std::shared_ptr<Recording>* begun) {
   Replace(nullptr, false);
-  WaitForEndings(RestartPatience); // the new file may have the name of the old one
+  WaitForStops(RestartPatience); // the new file may have the name of the old one
   snapshots.Clear();
 
-  const auto recording = std::make_shared<Recording>(settings, RecorderParts{callbacks, *this, snapshots, noiseRemoval},
-                                                     target.isGroupMember);
-  auto writer = target.groupWriter ? target.groupWriter : LendWriter();
-  if (const uint32_t failure = recording->Open(std::move(writer), target)) return failure;
-  if (Replace(recording, !target.isGroupMember)) WaitForEndings({}); // another thread has started one in the meantime
-  if (!recording->StartThreads()) {
-    StopRecord(true, 0);
+  const auto recording = std::make_shared<Recording>(settings, target.waitsForGroup, callbacks,
+                                                     std::bind_front(&CAVShareRecorder::Parts, this));
+  if (const Status failure = recording->Open(target, LendWriter())) return failure;
+  if (Replace(recording, !target.waitsForGroup)) WaitForStops({}); // another thread has started one in the meantime
+  if (!recording->feed.StartThreads()) {
+    (void)StopRecord(true, 0);
     return status::Failed;
   }
   if (begun) *begun = recording;
@@ -88,21 +79,22 @@ std::shared_ptr<CAVFileWriter> CAVShareRecorder::LendWriter() {
 // ---- Stop
 
 // Makes `next` the current recording, and begins the end of the one before it, if there was one.
-std::optional<CAVShareRecorder::Ending> CAVShareRecorder::Replace(std::shared_ptr<Recording> next, bool isByHost) {
+std::optional<CAVShareRecorder::PendingStop> CAVShareRecorder::Replace(std::shared_ptr<Recording> next, bool isByHost) {
   if (isByHost) AcquireLibraryServices();
   const std::lock_guard guard(lock);
-  const std::optional<Ending> ending = EndCurrent();
+  const std::optional<PendingStop> stop = EndCurrent();
   current = std::move(next);
   isStartedByHost = isByHost;
-  ApplyVolume();
-  return ending;
+  if (current) SetFeed({current, &current->feed});
+  return stop;
 }
 
 // Under the lock.
-std::optional<CAVShareRecorder::Ending> CAVShareRecorder::EndCurrent() {
+std::optional<CAVShareRecorder::PendingStop> CAVShareRecorder::EndCurrent() {
   if (!current) return std::nullopt;
+  SetFeed(nullptr);
   const bool wasByHost = std::exchange(isStartedByHost, false);
-  return endings.Begin([this, previous = std::exchange(current, nullptr), wasByHost] {
+  return stops.Begin([this, previous = std::exchange(current, nullptr), wasByHost] {
     const std::shared_ptr<FileClose> close = previous->Finish();
     if (!Current()) snapshots.Clear();
     if (wasByHost) ReleaseLibraryServices();
@@ -111,33 +103,33 @@ std::optional<CAVShareRecorder::Ending> CAVShareRecorder::EndCurrent() {
 }
 
 // False when an end is still under way.
-bool CAVShareRecorder::WaitForEndings(std::chrono::milliseconds limitInCallback) {
+bool CAVShareRecorder::WaitForStops(std::chrono::milliseconds limitInCallback) {
   if (callbacks.IsCallingOnThisThread()) return false;
-  if (CallbackScope::IsInsideAny()) return endings.WaitForAll(limitInCallback);
-  endings.WaitForAll();
+  if (CallbackScope::IsInsideAny()) return stops.WaitForAll(limitInCallback);
+  stops.WaitForAll();
   return true;
 }
 
-uint32_t CAVShareRecorder::StopRecord(bool noWait, uint32_t milliseconds) {
+Status CAVShareRecorder::StopRecord(bool noWait, uint32_t milliseconds) {
   std::unique_lock guard(lock);
-  const std::optional<Ending> ending = EndCurrent();
+  const std::optional<PendingStop> stop = EndCurrent();
   ForgetHdr();
   guard.unlock();
   const bool waits = !noWait && milliseconds && !callbacks.IsCallingOnThisThread();
-  const bool hasEnded = WaitForEndings(std::chrono::milliseconds(waits ? milliseconds : 0));
-  if (!ending) return status::Success;
+  const bool hasEnded = WaitForStops(std::chrono::milliseconds(waits ? milliseconds : 0));
+  if (!stop) return status::Success;
   if (!hasEnded) return waits ? status::TimedOut : status::Success;
-  const std::shared_ptr<FileClose> file = ending->get();
+  const std::shared_ptr<FileClose> file = stop->get();
   return waits && file ? file->WaitForStatus(milliseconds) : status::Success;
 }
 
 std::shared_ptr<FileClose> CAVShareRecorder::StopMemberRecord(const std::shared_ptr<Recording>& record) {
-  std::optional<Ending> ending;
+  std::optional<PendingStop> stop;
   if (const std::lock_guard guard(lock); current == record) {
-    ending = EndCurrent();
+    stop = EndCurrent();
     ForgetHdr();
   }
-  return WaitForEndings({}) && ending ? ending->get() : nullptr;
+  return WaitForStops({}) && stop ? stop->get() : nullptr;
 }
 
 // ---- The running recording
@@ -147,7 +139,7 @@ std::shared_ptr<Recording> CAVShareRecorder::Current() const {
   return current;
 }
 
-bool CAVShareRecorder::IsAtRest() { return !Current() && endings.WaitForAll({}); }
+bool CAVShareRecorder::IsAtRest() { return !Current() && stops.WaitForAll({}); }
 
 bool CAVShareRecorder::IsStartedByHost() const {
   const std::lock_guard guard(lock);
@@ -157,7 +149,7 @@ bool CAVShareRecorder::IsStartedByHost() const {
 void CAVShareRecorder::ArmRecord(uint64_t time) {
   const auto recording = Current();
   if (!recording) return;
-  recording->output.SetStartReference(time);
+  recording->files.SetStartReference(time);
   recording->timeline.Arm();
 }
 
@@ -170,13 +162,56 @@ void CAVShareRecorder::ResumeRecord(uint64_t time) {
 }
 
 void CAVShareRecorder::SegmentRecord() {
-  if (const auto recording = Current()) recording->output.RequestSegment();
+  if (const auto recording = Current()) recording->files.RequestSegment();
 }
 
-uint32_t CAVShareRecorder::Snapshot(SnapshotKind kind, SnapshotJob job) {
-  job.kind = kind;
-  if (callbacks.IsCallingOnThisThread()) job.waitMilliseconds = 0; // this may be the thread that takes it
-  return Current() ? snapshots.Order(job) : status::NotUsable;
+void CAVShareRecorder::SetMetadataHeader(const MetadataHeader& header, bool isWide) {
+  if (const auto recording = Current()) recording->files.SetMetadataHeader(header, isWide);
+}
+
+Status CAVShareRecorder::SetMetadataDataBuffer(Bytes data, uint32_t type, double time) {
+  if (data.empty()) return status::InvalidArgument;
+  const auto recording = Current();
+  return recording ? recording->FeedData(data, type, time) : status::Success;
+}
+
+// ---- Properties
+
+void CAVShareRecorder::AdaptAudio(AudioProperties* properties) const {
+  constexpr uint32_t AacBits = 16;
+  if (properties->encoderFormat == audio::Aac || properties->encoderFormat == audio::AacAdts)
+    properties->format.bitsPerSample = AacBits;
+}
+
+Status CAVShareRecorder::SetVideoHDR(uint32_t value, bool switchesDisplay, void* device) {
+  uint32_t metadata[std::tuple_size_v<ColorMetadata>] = {};
+  if (!readDeviceColorMetadata || !readDeviceColorMetadata(device, metadata)) return status::InvalidArgument;
+  const std::lock_guard guard(lock);
+  if (!switchesDisplay) RestoreDisplayHdr();
+  if (switchesDisplay && !displayBeforeHdr)
+    ORVA_ENABLE_DISPLAY_HDR_OF_WINDOW_AND_STORE_STATUS(Window(), &displayBeforeHdr);
+  hdrValue = value;
+  hdrMetadata = std::to_array(metadata);
+  return status::Success;
+}
+
+CAVShareRecorder::Hdr CAVShareRecorder::GetVideoHDR() const {
+  const std::lock_guard guard(lock);
+  Hdr hdr = {hdrValue};
+  ORVA_GET_DISPLAY_HDR_OF_WINDOW(Window(), &hdr.isDisplaySupported, &hdr.isDisplayOn);
+  return hdr;
+}
+
+// Under the lock.
+void CAVShareRecorder::ForgetHdr() {
+  RestoreDisplayHdr();
+  hdrValue = 0;
+  hdrMetadata = {};
+}
+
+// Under the lock.
+void CAVShareRecorder::RestoreDisplayHdr() {
+  if (displayBeforeHdr) ORVA_RESTORE_DISPLAY_HDR_STATUS(std::exchange(displayBeforeHdr, nullptr));
 }
 
 } // namespace orva

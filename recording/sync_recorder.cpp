@@ -15,21 +15,23 @@ class RecorderMember : public RecordMember {
  public:
   explicit RecorderMember(CAVShareRecorder& recorder) : recorder(recorder) {}
 
-  void AttachWriter(const std::shared_ptr<CAVFileWriter>& writer, uint32_t newSlot, uint32_t* videoFormat,
+  void AttachWriter(const std::shared_ptr<GroupFile>& file, uint32_t slot, uint32_t* videoFormat,
                     uint32_t* audioFormat) override {
-    groupWriter = writer;
-    slot = newSlot;
+    group = {{file, &file->writer}, slot, &file->recorderMedia};
     *videoFormat = recorder.GetVideoProperty().encoder.format;
     *audioFormat = recorder.GetAudioMxProperty().encoderFormat;
   }
-  uint32_t Start(const MemberStart& start) override {
-    RecordTarget target = {{}, start.key, true, groupWriter, slot};
+  Status Start(const MemberStart& start) override {
+    FileTarget target;
+    target.key = start.key;
+    target.group = group;
+    target.waitsForGroup = true;
     target.file.name = start.fileName;
     target.file.physicalObject = start.physicalObject;
     target.file.segmentKilobytes = start.segmentKilobytes;
     target.file.segmentSeconds = start.segmentSeconds;
     std::shared_ptr<Recording> begun;
-    const uint32_t result = recorder.StartRecord(start.flags, target, &begun);
+    const Status result = recorder.StartRecord(start.flags, target, &begun);
     Remember(begun);
     return result;
   }
@@ -53,12 +55,18 @@ class RecorderMember : public RecordMember {
   }
 
   CAVShareRecorder& recorder;
-  std::shared_ptr<CAVFileWriter> groupWriter;
-  uint32_t slot = 0;
+  GroupSlot group;
 
   std::mutex lock;                 // guards `record`
   std::weak_ptr<Recording> record; // the one that a stop is meant for
 };
+
+MediaCallback ToBoth(MediaCallback first, MediaCallback second) {
+  return [first, second](double time, uint8_t* data, uint32_t length) {
+    if (first) first(time, data, length);
+    if (second) second(time, data, length);
+  };
+}
 
 } // namespace
 
@@ -92,20 +100,20 @@ void CAVSyncRecorder::Destroy() {
   if (fileClose) fileClose->Wait(FileClose::NoTimeLimit);
 }
 
-uint32_t CAVSyncRecorder::Start(const MemberStart& start, void** files) {
+Status CAVSyncRecorder::Start(const MemberStart& start, void** files) {
   // From inside a callback the end of the last recording can't be waited for, and it would take the new one with it.
   if (CallbackScope::IsInsideAny() && (isFileOpen || IsStopping())) return status::WrongState;
   stops.WaitForAll();
-  if (isFileOpen) Stop(true, 0);
+  if (isFileOpen) (void)Stop(true, 0);
 
   FileRequest request;
   isFileOpen = isSingleFile;
   std::vector<RecordMember*> started;
-  uint32_t result = !isSingleFile || AttachMembers(start.flags, &request) ? status::Success : status::InvalidArgument;
+  Status result = !isSingleFile || AttachMembers(start.flags, &request) ? status::Success : status::InvalidArgument;
   if (result == status::Success) result = StartMembers(start, files, &started);
   if (result == status::Success && isSingleFile && !CreateFile(start, request)) result = status::NoWriter;
   if (result != status::Success) {
-    if (isSingleFile) Stop(true, 0);
+    if (isSingleFile) (void)Stop(true, 0);
     return result;
   }
   const uint64_t now = ORVA_QUERY_SYSTEM_TIME();
@@ -119,9 +127,9 @@ bool CAVSyncRecorder::AttachMembers(uint32_t flags, FileRequest* request) {
   for (uint32_t slot = 0; slot < members.size(); ++slot) {
     if (!members[slot].record) continue;
     uint32_t videoFormat = video::H264, audioFormat = audio::Aac;
-    members[slot].record->AttachWriter(writer, slot, &videoFormat, &audioFormat);
+    members[slot].record->AttachWriter(file, slot, &videoFormat, &audioFormat);
     if (flags & ORVA_RECORD_ENCODE)
-      writer->CheckCreateParameters(members[0].fileName.c_str(), &videoFormat, &audioFormat);
+      file->writer.CheckCreateParameters(members[0].fileName.c_str(), &videoFormat, &audioFormat);
     if (!std::exchange(isFirst, false)) {
       agree &= videoFormat == request->videoFormat || (flags & ORVA_RECORD_AUDIO_ONLY);
       agree &= audioFormat == request->audioFormat || (flags & ORVA_RECORD_VIDEO_ONLY);
@@ -133,40 +141,42 @@ bool CAVSyncRecorder::AttachMembers(uint32_t flags, FileRequest* request) {
 }
 
 // Success when one member at least has started, else the status of the last that couldn't.
-uint32_t CAVSyncRecorder::StartMembers(MemberStart start, void** files, std::vector<RecordMember*>* started) {
-  uint32_t failure = status::Success;
+Status CAVSyncRecorder::StartMembers(MemberStart start, void** files, std::vector<RecordMember*>* started) {
+  Status failure = status::Success;
   for (size_t index = 0; index < members.size(); ++index) {
     RecordMember* const record = members[index].record.get();
     if (!record) continue;
-    void* file = nullptr;
+    void* growingFile = nullptr;
     start.fileName = members[index].fileName.c_str();
-    start.physicalObject = files ? &file : nullptr;
-    const uint32_t result = record->Start(start);
+    start.physicalObject = files ? &growingFile : nullptr;
+    const Status result = record->Start(start);
     if (result == status::Success)
       started->push_back(record);
     else
       failure = result;
     if (!files) continue;
-    files[index] = file;
-    WriteLog("[%02d] [PHYSICAL.FILE.WRITER = %08X]", index, file);
+    files[index] = growingFile;
+    WriteLog("[%02d] [PHYSICAL.FILE.WRITER = %08X]", index, growingFile);
   }
   return started->empty() ? failure : status::Success;
 }
 
 bool CAVSyncRecorder::CreateFile(const MemberStart& start, FileRequest request) {
   const bool writesFile = start.flags & ORVA_RECORD_FILE;
-  const bool goesToHost = writer->media1.function || writer->media2.function;
+  const bool goesToHost = file->recorderMedia || file->channelMedia;
   const char* const streamName = goesToHost ? StreamOnlyName(members[0].fileName) : nullptr;
   if (records.empty() || (!writesFile && !streamName)) return true;
   request.name = writesFile ? members[0].fileName : streamName;
   request.videoStreams = request.audioStreams = uint32_t(members.size());
   request.segmentKilobytes = start.segmentKilobytes;
   request.segmentSeconds = start.segmentSeconds;
-  request.flags = RecordFlags::FromHost(start.flags).bits;
-  return writer->SetEncryptionKey(start.key) && writer->Create(request);
+  request.flags = FeedFlags::FromHost(start.flags & ~record_flag::PassThrough).bits;
+  file->writer.SetEncryptionKey(start.key);
+  if (goesToHost) file->writer.SetMediaCallback(ToBoth(file->channelMedia, file->recorderMedia));
+  return file->writer.Create(request);
 }
 
-uint32_t CAVSyncRecorder::Stop(bool noWait, uint32_t milliseconds) {
+Status CAVSyncRecorder::Stop(bool noWait, uint32_t milliseconds) {
   const auto closes = std::make_shared<Closes>();
   if (const std::lock_guard guard(stopLock); !IsStopping()) {
     Pause(); // each member takes its time to stop; this way they all end at one moment
@@ -175,7 +185,7 @@ uint32_t CAVSyncRecorder::Stop(bool noWait, uint32_t milliseconds) {
   if (CallbackScope::IsInsideAny()) return status::Success;
   stops.WaitForAll();
   if (noWait || !milliseconds) return status::Success;
-  uint32_t result = status::Success; // a group reports no time-out
+  Status result = status::Success; // a group reports no time-out
   for (const std::shared_ptr<FileClose>& close : *closes)
     if (close && close->WaitForStatus(milliseconds) == status::Failed) result = status::Failed;
   return result;
@@ -185,11 +195,9 @@ CAVSyncRecorder::Closes CAVSyncRecorder::StopMembers() {
   Closes closes;
   for (RecordMember* record : records) record->Stop(&closes.emplace_back());
   if (!isFileOpen.exchange(false)) return closes;
-  const DeviceMediaCallback ofDevice = writer->media1;
-  const RecorderMediaCallback media = writer->media2;
-  writer->Destroy(true, 0, true, &fileClose);
-  if (media.function) media.function(media.number, 0, nullptr, 0, media.user); // the end of the stream
-  if (ofDevice.function) ofDevice.function(ofDevice.handle, ofDevice.number, 0, nullptr, 0, ofDevice.user);
+  const MediaCallback media = ToBoth(std::exchange(file->recorderMedia, {}), std::exchange(file->channelMedia, {}));
+  file->writer.Destroy(true, 0, true, &fileClose);
+  media(0, nullptr, 0); // the end of the stream
   closes.push_back(fileClose);
   return closes;
 }

@@ -28,9 +28,9 @@ class CAVSyncRecorder : public HandleObject {
   // Finishes the group's file; members with files of their own go on recording. Not from inside a callback.
   void Destroy();
 
-  // A status code. `start` is what all members get beside their names; `files` has a place for each, or is null.
-  uint32_t Start(const MemberStart& start, void** files);
-  uint32_t Stop(bool noWait, uint32_t milliseconds); // a status code
+  // `start` is what all members get beside their names; `files` has a place for each, or is null.
+  Status Start(const MemberStart& start, void** files);
+  Status Stop(bool noWait, uint32_t milliseconds);
   void Pause();
   void Resume();
   void Segment();
@@ -39,7 +39,7 @@ class CAVSyncRecorder : public HandleObject {
   using Closes = std::vector<std::shared_ptr<FileClose>>;
 
   bool AttachMembers(uint32_t flags, FileRequest* request);
-  uint32_t StartMembers(MemberStart start, void** files, std::vector<RecordMember*>* started);
+  Status StartMembers(MemberStart start, void** files, std::vector<RecordMember*>* started);
   bool CreateFile(const MemberStart& start, FileRequest request);
   Closes StopMembers();
   bool IsStopping() { return !stops.WaitForAll({}); }
@@ -51,7 +51,7 @@ class CAVSyncRecorder : public HandleObject {
   std::vector<RecordMember*> records; // the members that are used
   std::atomic<bool> isFileOpen = false;
   // Shared with the members: a thread of the host may be inside one of them while the group is destroyed.
-  const std::shared_ptr<CAVFileWriter> writer = std::make_shared<CAVFileWriter>();
+  const std::shared_ptr<GroupFile> file = std::make_shared<GroupFile>();
   std::shared_ptr<FileClose> fileClose; // of the last file
 
   std::mutex stopLock; // merges stops that several members' callbacks request at once

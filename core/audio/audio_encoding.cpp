@@ -8,7 +8,7 @@
 namespace orva {
 
 void AudioEncoding::Encode(PcmBytes pcm, Stamp stamp) {
-  if (end.IsForOutput() && stamp.stretch != end.stretch) CloseSeam(&pcm, &stamp);
+  if (end.IsForOutput() && stamp.section != end.section) CloseSeam(&pcm, &stamp);
   if (pcm.empty()) return;
 
   const size_t step = DriftStepBytes(format);
@@ -21,7 +21,7 @@ void AudioEncoding::Encode(PcmBytes pcm, Stamp stamp) {
 // After a pause the first block rarely starts exactly where the last one ended. Players count samples, so every gap or
 // overlap would shift audio against video permanently: gaps are filled with silence, overlaps are cut.
 void AudioEncoding::CloseSeam(PcmBytes* pcm, Stamp* stamp) {
-  constexpr int64_t WidestSeam = Stamp::Second / 2;
+  constexpr int64_t WidestSeam = TicksPerSecond / 2;
   const int64_t gap = int64_t(stamp->time - end.time);
   if (std::abs(gap) > WidestSeam) return;
   const size_t bytes = BytesIn(std::abs(gap), format);
@@ -46,7 +46,7 @@ AudioEncoding::Drift AudioEncoding::MeasureDrift(size_t blockBytes) {
   if (!driftBase) driftBase = difference;
   if (std::abs(difference - *driftBase) <= int64_t(blockBytes)) return Drift::None;
   const bool isAhead = difference > *driftBase;
-  WriteLog("CH%02d, %s: %f, n_theory_times = %lld, n_theory_bytes = %lld, base = %lld, diff = %lld", record,
+  WriteLog("CH%02d, %s: %f, n_theory_times = %lld, n_theory_bytes = %lld, base = %lld, diff = %lld", logNumber,
            isAhead ? "L" : "B", balance->videoSeconds, balance->dueBytes, balance->writtenBytes, *driftBase,
            difference);
   return isAhead ? Drift::Ahead : Drift::Behind;

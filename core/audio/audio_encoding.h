@@ -2,18 +2,13 @@
 // drift. One thread at a time.
 #pragma once
 
-#include "core/encoder.h"
 #include "core/audio/pcm.h"
+#include "core/encoder.h"
+#include "core/packet_sink.h"
 
 #include <optional>
 
 namespace orva {
-
-// Audio written against audio due, for outputs whose timestamps are derived from frame and byte counts.
-struct AudioBalance {
-  double videoSeconds = 0;
-  uint64_t dueBytes = 0, writtenBytes = 0;
-};
 
 class AudioEncoding {
  public:
@@ -27,9 +22,9 @@ class AudioEncoding {
     ~Output() = default;
   };
 
-  // The PCM has the encoder's format. `record` is the number that log lines show.
-  AudioEncoding(CAVEncoder& encoder, const PcmFormat& format, Output& output, uint32_t record)
-      : encoder(encoder), format(format), output(output), record(record) {}
+  // The PCM has the encoder's format. `logNumber` is the number of the recorder, channel or session.
+  AudioEncoding(CAVEncoder& encoder, const PcmFormat& format, Output& output, uint32_t logNumber)
+      : encoder(encoder), format(format), output(output), logNumber(logNumber) {}
 
   void Encode(PcmBytes pcm, Stamp stamp);
   void Drain(); // at the end of the recording: writes what the encoder still holds
@@ -45,7 +40,7 @@ class AudioEncoding {
   CAVEncoder& encoder;
   const PcmFormat format;
   Output& output;
-  const uint32_t record;
+  const uint32_t logNumber;
   Stamp end; // of the audio that has gone into the encoder
   std::optional<int64_t> driftBase;
 };

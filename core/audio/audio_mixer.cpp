@@ -29,9 +29,9 @@ constexpr decltype(&AddSamples<1>) addersByWidth[] = {AddSamples<1>, AddSamples<
 
 } // namespace
 
-uint32_t AudioMixer::Add(uint32_t index, PcmBytes pcm, const PcmFormat& pcmFormat) {
+Status AudioMixer::Add(uint32_t index, PcmBytes pcm, const PcmFormat& pcmFormat) {
   Input& input = inputs[index];
-  if (const uint32_t failure = input.converter.Convert(&pcm, pcmFormat, format)) return failure;
+  if (const Status failure = input.converter.Convert(&pcm, pcmFormat, format)) return failure;
   input.store.Append(pcm, format);
   input.totalBytes += pcm.size();
   return status::Success;

@@ -13,8 +13,8 @@ class AudioMixer {
 
   explicit AudioMixer(const PcmFormat& format) : format(format) {}
 
-  // A status code: that of the conversion to the mixer's format.
-  uint32_t Add(uint32_t input, PcmBytes pcm, const PcmFormat& pcmFormat);
+  // Fails when the PCM cannot be converted to the mixer's format.
+  Status Add(uint32_t input, PcmBytes pcm, const PcmFormat& pcmFormat);
   // Inputs whose clock runs away from that of the first input are shortened or lengthened by a few samples.
   void KeepInSync();
   // As much as the shortest input that isn't empty holds, clipped where it is too loud. Valid until the next call.

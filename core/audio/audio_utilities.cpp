@@ -78,8 +78,8 @@ bool IsPcm(const PcmFormat& format) {
 
 } // namespace
 
-uint32_t ResampleAudio(const uint8_t* source, uint32_t sourceLength, const PcmFormat& from, uint8_t* destination,
-                       uint32_t* length, const PcmFormat& to) {
+Status ResampleAudio(const uint8_t* source, uint32_t sourceLength, const PcmFormat& from, uint8_t* destination,
+                     uint32_t* length, const PcmFormat& to) {
   if (!source || !sourceLength || !length || !from.IsSet() || !to.IsSet()) return status::InvalidArgument;
   if (!IsPcm(from) || !IsPcm(to)) return status::NotSupported;
   const uint32_t sourceBytes = from.bitsPerSample / 8, bytes = to.bitsPerSample / 8;
@@ -158,7 +158,7 @@ void NarrowFromModel(Row& model, const PcmFormat& format, uint32_t frames, uint3
 
 } // namespace
 
-uint32_t RemoveAudioNoise(void* (&sessions)[NoiseSessions], uint8_t* pcm, uint32_t length, const PcmFormat& format) {
+Status RemoveAudioNoise(void* (&sessions)[NoiseSessions], uint8_t* pcm, uint32_t length, const PcmFormat& format) {
   if (!pcm || !length || !format.IsSet()) return status::InvalidArgument;
   if (!IsPcm(format)) return status::NotSupported;
   const uint32_t frames = length / format.FrameBytes();

@@ -2,14 +2,15 @@
 #pragma once
 
 #include "companions/engine/media_types.h"
+#include "core/api/status.h"
 
 #include <cstdint>
 
 namespace orva {
 
 // `length` passes the capacity in and the bytes written out. On status::BufferTooSmall it holds the needed size.
-uint32_t ResampleAudio(const uint8_t* source, uint32_t sourceLength, const PcmFormat& sourceFormat,
-                       uint8_t* destination, uint32_t* length, const PcmFormat& destinationFormat);
+Status ResampleAudio(const uint8_t* source, uint32_t sourceLength, const PcmFormat& sourceFormat, uint8_t* destination,
+                     uint32_t* length, const PcmFormat& destinationFormat);
 
 // Mean distance from silence of one channel, in decibels below full scale. 8 or 16 bits, at least one frame.
 double MeasureAudioLevel(const uint8_t* pcm, uint32_t length, const PcmFormat& format, uint32_t channel);
@@ -19,7 +20,7 @@ void RescaleAudio(uint8_t* pcm, uint32_t length, uint32_t bitsPerSample, uint32_
 
 // Cleans one or two channels in place; a null session leaves its channel as it is.
 inline constexpr uint32_t NoiseSessions = 8;
-uint32_t RemoveAudioNoise(void* (&sessions)[NoiseSessions], uint8_t* pcm, uint32_t length, const PcmFormat& format);
+Status RemoveAudioNoise(void* (&sessions)[NoiseSessions], uint8_t* pcm, uint32_t length, const PcmFormat& format);
 
 // The noise-removal sessions of one stream of audio. One thread at a time.
 class NoiseRemover {
@@ -30,7 +31,7 @@ class NoiseRemover {
   NoiseRemover& operator=(const NoiseRemover&) = delete;
 
   void Reset(); // forgets the noise it has learned: for a new format
-  uint32_t Clean(uint8_t* pcm, uint32_t length, const PcmFormat& format) {
+  Status Clean(uint8_t* pcm, uint32_t length, const PcmFormat& format) {
     return RemoveAudioNoise(sessions, pcm, length, format);
   }
 

@@ -29,7 +29,7 @@ void PcmStore::RepeatLast(size_t length) {
   std::copy_n(bytes.end() - ptrdiff_t(2 * length), length, bytes.end() - ptrdiff_t(length));
 }
 
-uint32_t PcmConverter::Convert(PcmBytes* pcm, const PcmFormat& from, const PcmFormat& to) {
+Status PcmConverter::Convert(PcmBytes* pcm, const PcmFormat& from, const PcmFormat& to) {
   if (from == to) return status::Success;
   if (!IsPcmFormat(from)) return status::InvalidArgument;
   const uint64_t sourceFrames = pcm->size() / from.FrameBytes();
@@ -44,7 +44,7 @@ uint32_t PcmConverter::Convert(PcmBytes* pcm, const PcmFormat& from, const PcmFo
     // With the two counts in place of the rates, the resampler makes exactly as many frames as are due.
     const PcmFormat counted = {from.channels, from.bitsPerSample, uint32_t(sourceFrames)};
     const PcmFormat due = {to.channels, to.bitsPerSample, uint32_t(frames)};
-    if (const uint32_t failure =
+    if (const Status failure =
             ResampleAudio(pcm->data(), uint32_t(pcm->size()), counted, converted.data(), &length, due))
       return failure;
   }

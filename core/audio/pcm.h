@@ -16,11 +16,11 @@ bool IsPcmFormat(const PcmFormat& format);
 
 inline uint32_t BytesPerSecond(const PcmFormat& format) { return format.FrameBytes() * format.sampleRate; }
 inline int64_t DurationOf(size_t bytes, const PcmFormat& format) {
-  return int64_t(bytes) * Stamp::Second / BytesPerSecond(format);
+  return int64_t(bytes) * TicksPerSecond / BytesPerSecond(format);
 }
 // To the nearest whole frame, that is, one sample of every channel.
 inline size_t BytesIn(int64_t duration, const PcmFormat& format) {
-  return size_t((duration * format.sampleRate + Stamp::Second / 2) / Stamp::Second) * format.FrameBytes();
+  return size_t((duration * format.sampleRate + TicksPerSecond / 2) / TicksPerSecond) * format.FrameBytes();
 }
 // As many whole frames as fit, one at least.
 inline uint32_t WholeFrames(uint32_t bytes, const PcmFormat& format) {
@@ -49,8 +49,8 @@ class PcmStore {
 // end.
 class PcmConverter {
  public:
-  // A status code. `*pcm` becomes the converted audio, valid until the next call; it stays when the formats are equal.
-  uint32_t Convert(PcmBytes* pcm, const PcmFormat& from, const PcmFormat& to);
+  // `*pcm` becomes the converted audio, valid until the next call; it stays when the formats are equal.
+  Status Convert(PcmBytes* pcm, const PcmFormat& from, const PcmFormat& to);
 
  private:
   std::vector<uint8_t> converted;

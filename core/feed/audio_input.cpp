@@ -1,5 +1,7 @@
 #include "core/feed/audio_input.h"
 
+#include "core/api/host_callback.h"
+
 #include <algorithm>
 
 namespace orva {
@@ -11,21 +13,18 @@ constexpr size_t BacklogSeconds = 2;
 
 } // namespace
 
-AudioInput::AudioInput(const RecordSettings& settings, const RecorderParts& parts, Timeline& timeline,
-                       RecordOutput& output, PreviewOutput& preview, const VideoTrack& videoTrack)
+AudioInput::AudioInput(const FeedSettings& settings, const FeedParts& parts, PreviewOutput& preview,
+                       const VideoTrack& videoTrack)
     : flags(settings.flags),
       format(settings.audio.format),
       isPcm(settings.audio.encoderFormat == audio::Pcm),
       hasVideo(settings.HasVideo()),
       parts(parts),
-      timeline(timeline),
-      output(output),
       preview(preview),
       videoTrack(videoTrack),
       queue(BacklogSeconds * BytesPerSecond(format) * settings.Tracks()),
-      timer(timeline) {
-  for (uint32_t track = 0; track < settings.Tracks(); ++track)
-    tracks.emplace_back(track, settings, output, parts.callbacks.record);
+      timer(parts.stamper) {
+  for (uint32_t track = 0; track < settings.Tracks(); ++track) tracks.emplace_back(track, settings, parts);
 }
 
 bool AudioInput::OpenEncoders() {
@@ -33,11 +32,11 @@ bool AudioInput::OpenEncoders() {
 }
 
 bool AudioInput::Start() {
-  if (tracks.empty() || flags.HasAny(ORVA_RECORD_ON_FEEDING_THREAD)) return true;
-  if (flags.HasAny(ORVA_RECORD_AUDIO_TIMER))
+  if (tracks.empty() || flags.OnFeedingThread()) return true;
+  if (flags.HasAudioTimer())
     return timer.Start(WholeFrames(TimerBlockBytes, format), BytesPerSecond(format),
                        [this](double time, double arrivalTime) { AudioMediaTimerCallback(time, arrivalTime); });
-  worker.Start("orva-rec-audio", [this] { AudioWorkerThread(); });
+  worker.Start("orva-feed-audio", [this] { AudioWorkerThread(); });
   return true;
 }
 
@@ -51,45 +50,43 @@ void AudioInput::Stop() {
 
 // ---- On the feeding thread
 
-// A recording without audio drops what it is fed; one with audio refuses a track that it does not have.
-uint32_t AudioInput::StatusOfMissingTrack() const { return tracks.empty() ? status::Success : status::InvalidArgument; }
+// A feed without audio drops what it is given; one with audio refuses a track that it does not have.
+Status AudioInput::StatusOfMissingTrack() const { return tracks.empty() ? status::Success : status::InvalidArgument; }
 
-uint32_t AudioInput::FeedPcm(PcmBytes pcm, const PcmFormat* pcmFormat, double time) {
-  if (tracks.empty()) return status::Success;
-  const uint32_t result = gate.Pass([&]() -> uint32_t {
-    if (const uint32_t failure = converter.Convert(&pcm, pcmFormat ? *pcmFormat : format, format)) return failure;
-    Take(0, pcm, time);
-    return status::Success;
+Status AudioInput::FeedPcm(PcmBytes pcm, const PcmFormat* pcmFormat, double time, OnBacklog onBacklog) {
+  if (tracks.empty() || (onBacklog == OnBacklog::Drop && queue.HasBacklog())) return status::Success;
+  const Status result = gate.Pass([&] {
+    if (const Status failure = converter.Convert(&pcm, pcmFormat ? *pcmFormat : format, format)) return failure;
+    return Take(0, pcm, time);
   });
-  HoldBackFeeder();
+  if (onBacklog == OnBacklog::Wait) HoldBackFeeder();
   return result;
 }
 
-uint32_t AudioInput::FeedMixingInput(uint32_t track, uint32_t input, PcmBytes pcm, const PcmFormat* pcmFormat) {
+Status AudioInput::FeedMixingInput(uint32_t track, uint32_t input, PcmBytes pcm, const PcmFormat* pcmFormat) {
   if (track >= tracks.size()) return StatusOfMissingTrack();
-  if (timeline.IsPaused()) return status::Success;
+  if (parts.stamper.IsPaused()) return status::Success;
   return gate.Pass([&] { return tracks[track].mixer.Add(input, pcm, pcmFormat ? *pcmFormat : format); });
 }
 
-uint32_t AudioInput::Mix(uint32_t track, bool keepInSync, double time) {
-  if (track >= tracks.size() || timeline.IsPaused()) return status::Success;
-  const uint32_t result = gate.Pass([&] {
+Status AudioInput::Mix(uint32_t track, bool keepInSync, double time) {
+  if (track >= tracks.size() || parts.stamper.IsPaused()) return status::Success;
+  const Status result = gate.Pass([&] {
     AudioMixer& mixer = tracks[track].mixer;
     if (keepInSync) mixer.KeepInSync();
-    Take(track, mixer.Mix(), time);
-    return status::Success;
+    return Take(track, mixer.Mix(), time);
   });
   HoldBackFeeder();
   return result;
 }
 
-void AudioInput::Take(uint32_t track, PcmBytes pcm, double time) {
-  if (pcm.empty()) return;
-  const std::optional<Stamp> stamp = timeline.StampAudio(track, time, DurationOf(pcm.size(), format));
-  if (!stamp) return;
-  if (!flags.HasAny(ORVA_RECORD_AUDIO_TIMER)) {
+Status AudioInput::Take(uint32_t track, PcmBytes pcm, double time) {
+  if (pcm.empty()) return status::Success;
+  const std::optional<Stamp> stamp = parts.stamper.StampAudio(track, time, DurationOf(pcm.size(), format));
+  if (!stamp) return status::Success;
+  if (!flags.HasAudioTimer()) {
     queue.Put(track, pcm, *stamp);
-    if (flags.HasAny(ORVA_RECORD_ON_FEEDING_THREAD))
+    if (flags.OnFeedingThread())
       AudioWorkerThread();
     else
       worker.Wake();
@@ -98,6 +95,7 @@ void AudioInput::Take(uint32_t track, PcmBytes pcm, double time) {
     const std::lock_guard guard(timerLock);
     tracks[track].forTimer.Append(pcm, format);
   }
+  return Accepted();
 }
 
 // Outside the gate, and never in a callback: the worker may be waiting at the gate, or be this very thread.
@@ -105,27 +103,30 @@ void AudioInput::HoldBackFeeder() {
   if (!CallbackScope::IsInsideAny()) queue.WaitWhileBacklog();
 }
 
-uint32_t AudioInput::FeedCompressed(uint32_t track, std::span<const uint8_t> packet, double time) {
+Status AudioInput::FeedCompressed(uint32_t track, Bytes packet, PacketInfo info) {
   if (track >= tracks.size()) return StatusOfMissingTrack();
   return gate.Pass([&] {
-    const std::optional<Stamp> stamp = timeline.StampAudio(track, time, isPcm ? DurationOf(packet.size(), format) : 0);
-    if (stamp) WriteCompressedAudio(track, packet, *stamp);
-    return status::Success;
+    const int64_t duration = isPcm ? DurationOf(packet.size(), format) : 0;
+    const std::optional<Stamp> stamp = parts.stamper.StampAudio(track, info.hostTime, duration);
+    if (!stamp) return status::Success;
+    info.hostTime = stamp->hostTime;
+    if (flags.HasOutput() && stamp->IsForOutput())
+      tracks[track].encoding.Write(PacketOf(packet, true, stamp->time), info);
+    if (flags.Previews() && track == 0) PreviewCompressed(packet, stamp->hostTime);
+    return Accepted();
   });
 }
 
-void AudioInput::WriteCompressedAudio(uint32_t track, std::span<const uint8_t> packet, const Stamp& stamp) {
-  if (flags.Records() && stamp.IsForOutput()) output.WriteAudio(track, packet, stamp);
-  if (track != 0 || !flags.Previews()) return;
+void AudioInput::PreviewCompressed(Bytes packet, double time) {
   const PcmBytes pcm = isPcm ? packet : preview.DecodeAudio(packet);
-  if (!pcm.empty()) Preview(0, pcm, stamp.hostTime);
+  if (!pcm.empty()) Preview(0, pcm, time);
 }
 
 // ---- On the thread that sets the pace
 
-// A file begins with its first frame, which takes longer to encode than the audio that was fed after it.
+// The output begins with its first frame, which takes longer to encode than the audio that was fed after it.
 bool AudioInput::AwaitsFirstFrame() const {
-  return hasVideo && flags.Records() && !videoTrack.IsUnderWay() && timeline.HasBegun();
+  return hasVideo && flags.HasOutput() && !videoTrack.IsUnderWay() && parts.stamper.HasBegun();
 }
 
 void AudioInput::AudioWorkerThread() {
@@ -142,7 +143,7 @@ bool AudioInput::HaveAllTracksFilled() {
 }
 
 void AudioInput::AudioMediaTimerCallback(double time, double arrivalTime) {
-  const bool isSkipped = parts.callbacks.Call(parts.callbacks.audioTimer, time, arrivalTime);
+  const bool isSkipped = parts.observer.OnTick(Medium::Audio, time, arrivalTime);
   timerHasBegun = timerHasBegun || (!isSkipped && HaveAllTracksFilled() && !AwaitsFirstFrame());
   const std::optional<Stamp> stamp = timerHasBegun ? timer.StampTick() : std::nullopt;
   if (!stamp || isSkipped) return;
@@ -166,14 +167,13 @@ void AudioInput::AudioMediaTimerCallback(double time, double arrivalTime) {
 void AudioInput::Deliver(uint32_t track, std::span<uint8_t> pcm, const Stamp& stamp) {
   AudioTrack& encoding = tracks[track].encoding;
   if (parts.noiseRemoval) encoding.RemoveNoise(pcm);
-  if (flags.Records() && stamp.IsForOutput()) encoding.EncodeAudio(pcm, stamp);
+  if (flags.HasOutput() && stamp.IsForOutput()) encoding.EncodeAudio(pcm, stamp);
   if (flags.Previews()) Preview(track, pcm, stamp.hostTime);
 }
 
 void AudioInput::Preview(uint32_t track, PcmBytes pcm, double time) {
-  const RecorderCallbacks& callbacks = parts.callbacks;
-  if (callbacks.OfferAudio(callbacks.audioDecoderMx, callbacks.audioDecoder, track, time, pcm) || track != 0) return;
-  callbacks.Offer(callbacks.audioDisplay, time, pcm);
+  if (parts.observer.OnPcm(FeedObserver::Tap::Decoded, track, time, pcm) || track != 0) return;
+  parts.observer.OnPcm(FeedObserver::Tap::Displayed, track, time, pcm);
   preview.Play(pcm);
 }
 

@@ -1,6 +1,6 @@
 // AudioInput: converts and mixes the audio that the host feeds, and passes it to the tracks and the preview: on the
 // feeding thread, on a worker, or block by block on timer ticks. No accepted audio is lost unless a timer sets the
-// pace.
+// pace or the feeder may not wait.
 #pragma once
 
 #include "core/feed/feed_gate.h"
@@ -8,7 +8,7 @@
 #include "core/audio/audio_queue.h"
 #include "core/feed/worker.h"
 #include "core/feed/feed_timer.h"
-#include "recording/recorder_parts.h"
+#include "core/feed/feed_parts.h"
 #include "core/feed/audio_track.h"
 #include "core/feed/video_track.h"
 
@@ -16,10 +16,13 @@
 
 namespace orva {
 
+// What a feeder does when the encoder is seconds behind. A capture thread must never wait.
+enum class OnBacklog { Wait, Drop };
+
 class AudioInput {
  public:
-  AudioInput(const RecordSettings& settings, const RecorderParts& parts, Timeline& timeline, RecordOutput& output,
-             PreviewOutput& preview, const VideoTrack& videoTrack);
+  AudioInput(const FeedSettings& settings, const FeedParts& parts, PreviewOutput& preview,
+             const VideoTrack& videoTrack);
 
   bool OpenEncoders();
   bool Start(); // false: there is no timer
@@ -28,25 +31,26 @@ class AudioInput {
   // The audio that has waited for the first frame may go on.
   void Wake() { worker.Wake(); }
 
-  // Status codes, for the host's threads. A format of null is the recording's own.
-  uint32_t FeedPcm(PcmBytes pcm, const PcmFormat* pcmFormat, double time);
-  uint32_t FeedMixingInput(uint32_t track, uint32_t input, PcmBytes pcm, const PcmFormat* pcmFormat);
-  uint32_t Mix(uint32_t track, bool keepInSync, double time);
-  uint32_t FeedCompressed(uint32_t track, std::span<const uint8_t> packet, double time);
+  // For the feeding threads. A format of null is the feed's own. Accepted input returns the sink's status.
+  Status FeedPcm(PcmBytes pcm, const PcmFormat* pcmFormat, double time, OnBacklog onBacklog);
+  Status FeedMixingInput(uint32_t track, uint32_t input, PcmBytes pcm, const PcmFormat* pcmFormat);
+  Status Mix(uint32_t track, bool keepInSync, double time);
+  Status FeedCompressed(uint32_t track, Bytes packet, PacketInfo info);
 
  private:
   struct Track {
-    Track(uint32_t number, const RecordSettings& settings, RecordOutput& output, uint32_t record)
-        : mixer(settings.audio.format), encoding(number, settings, output, record) {}
+    Track(uint32_t number, const FeedSettings& settings, const FeedParts& parts)
+        : mixer(settings.audio.format), encoding(number, settings, parts) {}
     AudioMixer mixer;    // under the gate
     PcmStore forTimer;   // under timerLock
     AudioTrack encoding; // on the thread that sets the pace
   };
 
-  uint32_t StatusOfMissingTrack() const;
-  void Take(uint32_t track, PcmBytes pcm, double time);
+  Status Accepted() const { return parts.sink.LastStatus(Medium::Audio); }
+  Status StatusOfMissingTrack() const;
+  Status Take(uint32_t track, PcmBytes pcm, double time);
   void HoldBackFeeder();
-  void WriteCompressedAudio(uint32_t track, std::span<const uint8_t> packet, const Stamp& stamp);
+  void PreviewCompressed(Bytes packet, double time);
   bool AwaitsFirstFrame() const;
   void EmptyQueue();
   void AudioWorkerThread();
@@ -55,12 +59,10 @@ class AudioInput {
   void Deliver(uint32_t track, std::span<uint8_t> pcm, const Stamp& stamp);
   void Preview(uint32_t track, PcmBytes pcm, double time);
 
-  const RecordFlags flags;
+  const FeedFlags flags;
   const PcmFormat format;
   const bool isPcm, hasVideo;
-  const RecorderParts parts;
-  Timeline& timeline;
-  RecordOutput& output;
+  const FeedParts parts;
   PreviewOutput& preview;
   const VideoTrack& videoTrack;
   std::deque<Track> tracks;
@@ -73,7 +75,7 @@ class AudioInput {
 
   std::mutex timerLock;
   bool timerHasBegun = false; // on the timer's thread
-  RecordTimer timer;
+  FeedTimer timer;
 };
 
 } // namespace orva

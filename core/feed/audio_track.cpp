@@ -2,15 +2,20 @@
 
 namespace orva {
 
-AudioTrack::AudioTrack(uint32_t number, const RecordSettings& settings, RecordOutput& output, uint32_t record)
-    : number(number), properties(settings.audio), output(output), encoding(encoder, properties.format, *this, record) {}
+AudioTrack::AudioTrack(uint32_t number, const FeedSettings& settings, const FeedParts& parts)
+    : number(number),
+      properties(settings.audio),
+      parts(parts),
+      encoding(encoder, properties.format, *this, parts.logNumber) {}
 
 bool AudioTrack::OpenEncoder() {
   encoder.channels = properties.format.channels;
   encoder.bitsPerSample = properties.format.bitsPerSample;
   encoder.sampleRate = properties.format.sampleRate;
-  encoder.SetAudioPropertyEx(0, 0, 0, properties.encoderFormat, properties.bitRate);
-  return encoder.Create() && encoder.Run();
+  if (encoder.SetAudioPropertyEx(properties.encoderFormat, properties.bitRate) != status::Success) return false;
+  if (!encoder.Create()) return false;
+  encoder.Run();
+  return true;
 }
 
 void AudioTrack::Close() {
@@ -20,7 +25,8 @@ void AudioTrack::Close() {
 }
 
 void AudioTrack::RemoveNoise(std::span<uint8_t> pcm) {
-  noiseRemover.Clean(pcm.data(), uint32_t(pcm.size()), properties.format);
+  // PCM that it cannot clean passes unchanged.
+  (void)noiseRemover.Clean(pcm.data(), uint32_t(pcm.size()), properties.format);
 }
 
 void AudioTrack::EncodeAudio(PcmBytes pcm, Stamp stamp) {
@@ -30,11 +36,15 @@ void AudioTrack::EncodeAudio(PcmBytes pcm, Stamp stamp) {
 }
 
 void AudioTrack::WriteEncodedAudio(const Packet& packet, const Stamp& stamp) {
-  output.WriteAudio(number, {packet.data, packet.length}, stamp);
+  Write(packet, {.hostTime = stamp.hostTime});
 }
 
-void AudioTrack::OnAudioFailure() { output.ReportFailure(ORVA_RECORD_FAIL_AUDIO_ENCODER); }
+void AudioTrack::Write(const Packet& packet, const PacketInfo& info) {
+  if (!parts.observer.OnAudioPacket(number, info.hostTime, packet)) parts.sink.WriteAudio(number, packet, info);
+}
 
-std::optional<AudioBalance> AudioTrack::ReadAudioBalance() { return output.ReadAudioBalance(number); }
+void AudioTrack::OnAudioFailure() { parts.sink.OnEncoderFailure(Medium::Audio); }
+
+std::optional<AudioBalance> AudioTrack::ReadAudioBalance() { return parts.sink.ReadAudioBalance(number); }
 
 } // namespace orva

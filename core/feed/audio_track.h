@@ -1,14 +1,16 @@
-// AudioTrack: encodes the PCM of one track of a recording and hands it to its output. One thread at a time.
+// AudioTrack: encodes the PCM of one track of a feed, and passes the packets to the observer and the sink. One thread
+// at a time, apart from Write.
 #pragma once
 
 #include "core/audio/audio_encoding.h"
-#include "recording/record_output.h"
+#include "core/feed/feed_parts.h"
+#include "core/feed/feed_settings.h"
 
 namespace orva {
 
 class AudioTrack final : private AudioEncoding::Output {
  public:
-  AudioTrack(uint32_t number, const RecordSettings& settings, RecordOutput& output, uint32_t record);
+  AudioTrack(uint32_t number, const FeedSettings& settings, const FeedParts& parts);
 
   bool OpenEncoder();
   // Writes what the encoder still holds.
@@ -16,6 +18,7 @@ class AudioTrack final : private AudioEncoding::Output {
 
   void RemoveNoise(std::span<uint8_t> pcm);
   void EncodeAudio(PcmBytes pcm, Stamp stamp);
+  void Write(const Packet& packet, const PacketInfo& info);
 
  private:
   void WriteEncodedAudio(const Packet& packet, const Stamp& stamp) override;
@@ -24,7 +27,7 @@ class AudioTrack final : private AudioEncoding::Output {
 
   const uint32_t number;
   const AudioProperties properties;
-  RecordOutput& output;
+  const FeedParts parts;
   CAVEncoder encoder;
   NoiseRemover noiseRemover;
   AudioEncoding encoding;

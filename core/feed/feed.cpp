@@ -4,77 +4,75 @@
 
 namespace orva {
 
-Recording::Recording(const RecordSettings& settings, const RecorderParts& parts, bool isGroupMember)
-    : settings(settings),
-      timeline(settings, isGroupMember),
-      output(parts.callbacks),
-      videoTrack(output, [this] { audio.Wake(); }),
-      videoPreview(parts, preview, settings.video.format.colorSpace),
-      audio(settings, parts, timeline, output, preview, videoTrack),
-      video(settings, parts, timeline, videoTrack, videoPreview) {}
-
-// The file comes last, so that a start that fails leaves none behind.
-uint32_t Recording::Open(std::shared_ptr<CAVFileWriter> writer, const RecordTarget& target) {
-  if (const uint32_t failure = OpenPreview()) return failure;
-  if (settings.flags.HasAny(ORVA_RECORD_ENCODE)) {
-    const FrameFormat& format = settings.video.format;
-    if (TakesVideo() && !IsPackedFormat(format.colorSpace, format.width, format.height)) return status::InvalidArgument;
-    if ((TakesVideo() && !videoTrack.OpenEncoder(settings)) || !audio.OpenEncoders()) return status::NoEncoder;
-  }
-  if (settings.flags.Records() && !output.Open(std::move(writer), settings, target)) return status::NoWriter;
-  if (!target.isGroupMember) timeline.Arm();
-  return status::Success;
+bool FeedSettings::IsComplete() const {
+  constexpr double SlowestTimer = 0.001, FastestTimer = 1000;
+  const FrameFormat& format = video.format;
+  if (Tracks() && !IsPcmFormat(audio.format)) return false;
+  if (!HasVideo()) return Tracks() > 0;
+  const bool hasTimerRate = format.frameRate >= SlowestTimer && format.frameRate <= FastestTimer;
+  return format.width && format.height && (hasTimerRate || !flags.HasVideoTimer());
 }
 
-uint32_t Recording::OpenPreview() {
+Feed::Feed(const FeedSettings& settings, const FeedParts& parts)
+    : settings(settings),
+      videoTrack(parts, [this] { audio.Wake(); }),
+      videoPreview(parts, preview, settings.video.format.colorSpace),
+      audio(settings, parts, preview, videoTrack),
+      video(settings, parts, videoTrack, videoPreview) {}
+
+Status Feed::Open(const char* caller) {
+  if (const Status failure = OpenPreview(caller)) return failure;
+  if (!settings.flags.Encodes()) return status::Success;
+  if (settings.HasVideo()) {
+    const FrameFormat& format = settings.video.format;
+    if (!IsPackedFormat(format.colorSpace, format.width, format.height)) return status::InvalidArgument;
+    if (!videoTrack.OpenEncoder(settings)) return status::NoEncoder;
+  }
+  return SuccessIf(audio.OpenEncoders(), status::NoEncoder);
+}
+
+Status Feed::OpenPreview(const char* caller) {
   const VideoProperties& properties = settings.video;
   const bool hasAudio = settings.Tracks() > 0;
-  if (settings.flags.HasAny(ORVA_RECORD_DECODE)) {
-    if (TakesVideo())
+  if (settings.flags.Decodes()) {
+    if (settings.HasVideo())
       preview.OpenVideoDecoder(properties.encoder.format, properties.encoder.type, properties.format,
                                settings.hdr.has_value());
     if (hasAudio) preview.OpenAudioDecoder(settings.audio.encoderFormat, settings.audio.format);
   }
-  if (!settings.flags.HasAny(ORVA_RECORD_DISPLAY) || !properties.window.handle) return status::Success;
+  if (!settings.flags.Displays() || !properties.window.handle) return status::Success;
 
   FrameFormat shown = properties.format;
   shown.colorSpace = WorkColorSpace(shown.colorSpace);
-  if (TakesVideo() && !preview.OpenDisplay(properties.window, shown)) {
-    WriteLog("CAVShareRecorder::StartRecord( Video: %08X ) FAIL!!", NoComponent);
+  if (settings.HasVideo() && !preview.OpenDisplay(properties.window, shown)) {
+    WriteLog("%s( Video: %08X ) FAIL!!", caller, NoComponent);
     return status::End;
   }
   if (hasAudio && !preview.OpenAudioOutput(properties.window.handle, settings.audio.format, settings.soundRenderer)) {
-    WriteLog("CAVShareRecorder::StartRecord( Audio: %08X ) FAIL!!", NoComponent);
+    WriteLog("%s( Audio: %08X ) FAIL!!", caller, NoComponent);
     return status::End;
   }
   return status::Success;
 }
 
-bool Recording::StartThreads() {
+bool Feed::StartThreads() {
   const std::lock_guard guard(lifeLock);
   try {
-    return isFinishing || ((!TakesVideo() || video.Start()) && audio.Start());
+    return isStopping || ((!settings.HasVideo() || video.Start()) && audio.Start());
   } catch (const std::system_error&) {
     return false;
   }
 }
 
-std::shared_ptr<FileClose> Recording::Finish() {
+void Feed::Stop() {
   {
     const std::lock_guard guard(lifeLock);
-    isFinishing = true;
+    isStopping = true;
   }
   video.Stop();
   videoTrack.Close();
   audio.Stop();
   preview.Close();
-  return settings.flags.Records() ? output.Close() : nullptr;
-}
-
-uint32_t Recording::FeedData(std::span<const uint8_t> data, uint32_t type, double time) {
-  const std::optional<Stamp> stamp = settings.flags.IsFailSafe() ? std::nullopt : timeline.StampData(time);
-  return !stamp || !stamp->IsForOutput() || output.WriteData(data, stamp->time, type) ? status::Success
-                                                                                      : status::Failed;
 }
 
 } // namespace orva

@@ -1,5 +1,11 @@
-// Recording: one recording from start to stop. Feeding threads share ownership, so a stop never frees what they are
-// using.
+// Feed: the path from fed buffers to packets, for one run of a recorder or a broadcast session.
+//
+//   VideoInput --> VideoTrack --> FeedObserver --> PacketSink     Inputs check, convert and stamp (Stamper), then leave
+//        `-------> VideoPreview --> PreviewOutput                 the rest to a worker or a timer, or do it themselves.
+//   AudioInput --> AudioTrack --> FeedObserver --> PacketSink     Tracks encode. Compressed input skips the encoder.
+//        `-------> PreviewOutput
+//
+// Feeding threads share ownership of it, so a stop never frees what they are using.
 #pragma once
 
 #include "core/feed/audio_input.h"
@@ -7,25 +13,19 @@
 
 namespace orva {
 
-class Recording {
+class Feed {
  public:
-  Recording(const RecordSettings& settings, const RecorderParts& parts, bool isGroupMember);
+  Feed(const FeedSettings& settings, const FeedParts& parts);
 
-  // A status code. A recording that could not be opened is just let go.
-  uint32_t Open(std::shared_ptr<CAVFileWriter> writer, const RecordTarget& target);
-  // Starts the workers and timers, unless the recording is finished already.
+  // Opens the preview and the encoders; `caller` is for the log. After a failure the feed is simply destroyed.
+  Status Open(const char* caller);
+  // Starts the workers and timers, unless the feed has been stopped already.
   bool StartThreads();
-  // Once, and on none of the recording's own threads: everything that was taken is written, the host is told, and the
-  // file is handed off. Null when the recording has no file of its own.
-  std::shared_ptr<FileClose> Finish();
-
-  bool TakesVideo() const { return settings.HasVideo() && !settings.flags.IsFailSafe(); }
-  uint32_t FeedData(std::span<const uint8_t> data, uint32_t type, double time);
+  // Once, and on none of the feed's own threads. Everything that was accepted reaches the sink before it returns.
+  void Stop();
 
   // In dependency order: each uses those above it.
-  const RecordSettings settings;
-  Timeline timeline;
-  RecordOutput output;
+  const FeedSettings settings;
   PreviewOutput preview;
   VideoTrack videoTrack;
   VideoPreview videoPreview;
@@ -33,10 +33,10 @@ class Recording {
   VideoInput video;
 
  private:
-  uint32_t OpenPreview();
+  Status OpenPreview(const char* caller);
 
   std::mutex lifeLock; // guards the flag, and is held while the threads are started
-  bool isFinishing = false;
+  bool isStopping = false;
 };
 
 } // namespace orva

@@ -12,7 +12,7 @@ class FeedGate {
   // Returns the status of `feed`; after Close the input is dropped with success. Host callbacks run inside gates and
   // may feed again: a thread that would wait for itself, directly or through other feeders, gets status::WrongState.
   template <class Feed>
-  uint32_t Pass(Feed&& feed) {
+  Status Pass(Feed&& feed) {
     const Entry entry = Enter();
     if (entry != Entry::Granted) return entry == Entry::Closed ? status::Success : status::WrongState;
     const Visit visit = {*this};

@@ -5,37 +5,37 @@
 
 namespace orva {
 
-bool RecordTimer::Start(uint32_t numerator, uint32_t denominator, Tick newTick) {
+bool FeedTimer::Start(uint32_t numerator, uint32_t denominator, Tick newTick) {
   tick = std::move(newTick);
-  period = double(Stamp::Second) * numerator / denominator;
+  period = double(TicksPerSecond) * numerator / denominator;
   timer.Create(numerator, denominator);
   timer.SetCallback(OnTick, this);
   return timer.Start() == status::Success;
 }
 
-void RecordTimer::Stop() {
+void FeedTimer::Stop() {
   if (tick) timer.Destroy();
 }
 
-void RecordTimer::OnTick(void*, double time, double arrivalTime, void* self) {
+void FeedTimer::OnTick(void*, double time, double arrivalTime, void* self) {
   try {
-    static_cast<RecordTimer*>(self)->tick(time, arrivalTime);
+    static_cast<FeedTimer*>(self)->tick(time, arrivalTime);
   } catch (const std::exception& error) { // short of memory: a tick is lost, but not the host's process
-    WriteLog("RecordTimer( %s ) FAIL!!", error.what());
+    WriteLog("FeedTimer( %s ) FAIL!!", error.what());
   }
 }
 
-void RecordTimer::NoteInput(const Stamp& stamp) {
+void FeedTimer::NoteInput(const Stamp& stamp) {
   const std::lock_guard guard(lock);
   if (!origin) origin = stamp.time;
 }
 
-std::optional<Stamp> RecordTimer::StampTick() {
-  const bool isPaused = timeline.IsPaused();
+std::optional<Stamp> FeedTimer::StampTick() {
+  const bool isPaused = stamper.IsPaused();
   const std::lock_guard guard(lock);
-  if (isPaused) ++stretch;
+  if (isPaused) ++section;
   if (isPaused || !origin) return std::nullopt;
-  return Stamp{*origin, 0, stretch}.Later(int64_t(double(stampedTicks++) * period));
+  return Stamp{*origin, 0, section}.Later(int64_t(double(stampedTicks++) * period));
 }
 
 } // namespace orva

@@ -1,18 +1,18 @@
-// RecordTimer: a media timer that paces one kind of a recording's inputs, and the times of its ticks in that record.
+// FeedTimer: a media timer that paces the video or the audio of a feed, and stamps its ticks.
 #pragma once
 
 #include "core/runtime/media_timer.h"
-#include "recording/timeline.h"
+#include "core/feed/feed_parts.h"
 
 #include <functional>
 
 namespace orva {
 
-class RecordTimer {
+class FeedTimer {
  public:
   using Tick = std::function<void(double time, double arrivalTime)>;
 
-  explicit RecordTimer(const Timeline& timeline) : timeline(timeline) {}
+  explicit FeedTimer(const Stamper& stamper) : stamper(stamper) {}
 
   // One tick every numerator / denominator seconds.
   bool Start(uint32_t numerator, uint32_t denominator, Tick tick);
@@ -27,14 +27,14 @@ class RecordTimer {
  private:
   static void OnTick(void* timer, double time, double arrivalTime, void* self);
 
-  const Timeline& timeline;
+  const Stamper& stamper;
   Tick tick;
   double period = 0; // 100 ns
 
   std::mutex lock; // guards what follows
   std::optional<uint64_t> origin;
   uint64_t stampedTicks = 0;
-  uint32_t stretch = 1;
+  uint32_t section = 1;
 
   CAVTimer timer;
 };

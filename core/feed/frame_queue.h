@@ -9,6 +9,7 @@
 #include <array>
 #include <mutex>
 #include <optional>
+#include <span>
 #include <vector>
 
 namespace orva {
@@ -20,12 +21,14 @@ struct StampedFrame {
   bool makeKeyFrame = false;
   StereoLayout displayLayout = StereoLayout::SideBySide;
   bool swapsEyes = false;
+  std::span<const uint8_t> sideData = {};
 };
 
 class FrameQueue {
  public:
   struct Slot {
     std::array<FrameBuffer, 2> buffers; // by eye
+    std::vector<uint8_t> sideData;
     StampedFrame frame;
   };
 

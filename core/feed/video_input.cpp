@@ -5,7 +5,7 @@ namespace {
 
 constexpr size_t TimerHistory = 4;
 
-uint32_t ChooseWorkColorSpace(const RecordSettings& settings) {
+uint32_t ChooseWorkColorSpace(const FeedSettings& settings) {
   const uint32_t colorSpace = settings.video.format.colorSpace;
   // The encoder wants 4:2:0, and a frame that waits for it must be copied anyway: one pass does both.
   const bool compresses = RawColorSpace(settings.video.encoder.format, colorSpace) == NoColorSpace;
@@ -24,21 +24,19 @@ RawFrame AsRawFrame(const PackedFrame& frame) {
 
 } // namespace
 
-VideoInput::VideoInput(const RecordSettings& settings, const RecorderParts& parts, Timeline& timeline,
-                       VideoTrack& track, VideoPreview& preview)
+VideoInput::VideoInput(const FeedSettings& settings, const FeedParts& parts, VideoTrack& track, VideoPreview& preview)
     : flags(settings.flags),
       format(settings.video.format),
-      pace(flags.HasAny(ORVA_RECORD_ON_FEEDING_THREAD) ? Pace::Feeder
-           : flags.HasAny(ORVA_RECORD_VIDEO_TIMER)     ? Pace::Timer
-                                                       : Pace::Worker),
+      pace(flags.OnFeedingThread() ? Pace::Feeder
+           : flags.HasVideoTimer() ? Pace::Timer
+                                   : Pace::Worker),
       isStereo(settings.video.encoder.format == video::H264Stereo && pace != Pace::Timer),
       workColorSpace(ChooseWorkColorSpace(settings)),
       parts(parts),
-      timeline(timeline),
       track(track),
       preview(preview),
       frameQueue(pace == Pace::Timer ? TimerHistory : 1),
-      timer(timeline) {
+      timer(parts.stamper) {
   if (pace != Pace::Feeder && settings.HasVideo() && IsPackedFormat(workColorSpace, format.width, format.height))
     frameQueue.Reserve(workColorSpace, format.width, format.height, isStereo ? 2 : 1);
 }
@@ -49,7 +47,7 @@ bool VideoInput::Start() {
   if (pace == Pace::Timer)
     return timer.Start(RateUnit, uint32_t(format.frameRate * RateUnit),
                        [this](double time, double arrivalTime) { VideoMediaTimerCallback(time, arrivalTime); });
-  worker.Start("orva-rec-video", [this] { VideoWorkerThread(); });
+  worker.Start("orva-feed-video", [this] { VideoWorkerThread(); });
   return true;
 }
 
@@ -61,25 +59,27 @@ void VideoInput::Stop() {
 
 // ---- On the feeding thread
 
-uint32_t VideoInput::FeedRaw(Eye eye, const CheckedFrame& source, bool makeKeyFrame, double time) {
+Status VideoInput::FeedRaw(Eye eye, const CheckedFrame& source, const FrameOptions& options) {
   if (!IsPackedFormat(workColorSpace, format.width, format.height)) return status::NoFormat;
-  return gate.Pass([&]() -> uint32_t {
-    if (isStereo) return KeepEye(eye, source, time);
-    const std::optional<Stamp> stamp = eye == Eye::Left ? timeline.StampVideo(time, true) : std::nullopt;
+  return gate.Pass([&] {
+    if (isStereo) return KeepEye(eye, source, options.time);
+    const std::optional<Stamp> stamp = eye == Eye::Left ? parts.stamper.StampVideo(options.time, true) : std::nullopt;
     if (!stamp) return status::Success;
     if (pace == Pace::Feeder && NeedsNoWork(source)) {
-      DeliverInPlace(source.planes, *stamp, makeKeyFrame);
-      return status::Success;
+      DeliverInPlace(source.planes, *stamp, options);
+      return Accepted();
     }
     FrameQueue::Slot& slot = frameQueue.FreeSlot();
-    slot.frame = {.left = {}, .right = {}, .stamp = *stamp, .makeKeyFrame = makeKeyFrame};
+    slot.sideData.assign(options.sideData.begin(), options.sideData.end());
+    slot.frame = {
+        .left = {}, .right = {}, .stamp = *stamp, .makeKeyFrame = options.makeKeyFrame, .sideData = slot.sideData};
     if (!Prepare(source, stamp->hostTime, slot.buffers[0], &slot.frame.left)) return status::Failed;
     HandOn(slot);
-    return status::Success;
+    return Accepted();
   });
 }
 
-bool VideoInput::OnlyEncoderLooks() const { return !flags.Previews() && !HasRecordedOverlays(parts.overlay); }
+bool VideoInput::OnlyEncoderLooks() const { return !flags.Previews() && !HasOutputOverlays(parts.overlay); }
 
 // The encoder takes every order of channels and planes, so for it alone a frame keeps the one that it came in.
 uint32_t VideoInput::ColorSpaceFor(const CheckedFrame& source) const {
@@ -90,17 +90,17 @@ uint32_t VideoInput::ColorSpaceFor(const CheckedFrame& source) const {
 bool VideoInput::NeedsNoWork(const CheckedFrame& source) const {
   const FrameView& planes = source.planes;
   if (!source.IsPlain() || planes.width != format.width || planes.height != format.height) return false;
-  if (planes.colorSpace != ColorSpaceFor(source) || HasRecordedOverlays(parts.overlay)) return false;
+  if (planes.colorSpace != ColorSpaceFor(source) || HasOutputOverlays(parts.overlay)) return false;
   const bool isPacked = planes.steps[0] == PlaneOf(planes, 0).rowBytes && !IsPackedRgb(planes.colorSpace);
   return isPacked || !flags.Previews();
 }
 
 // Straight from the host's buffer.
-void VideoInput::DeliverInPlace(const FrameView& planes, const Stamp& stamp, bool makeKeyFrame) {
+void VideoInput::DeliverInPlace(const FrameView& planes, const Stamp& stamp, const FrameOptions& options) {
   const PackedFrame frame = {planes.colorSpace, planes.width, planes.height, planes.planes[0]};
   RawFrame raw = AsRawFrame(frame);
   raw.stride = IsPackedRgb(planes.colorSpace) ? -planes.steps[0] : planes.steps[0]; // RGB with its top row first
-  if (flags.Records() && stamp.IsForOutput()) track.EncodeVideo(raw, stamp, makeKeyFrame);
+  if (flags.HasOutput() && stamp.IsForOutput()) track.EncodeVideo(raw, stamp, options.makeKeyFrame, options.sideData);
   if (flags.Previews()) preview.ShowRaw({.left = frame, .right = {}, .stamp = stamp});
 }
 
@@ -108,22 +108,22 @@ bool VideoInput::Prepare(const CheckedFrame& source, double time, FrameBuffer& b
   PackedFrame prepared = buffer.Hold(ColorSpaceFor(source), format.width, format.height);
   prepared.isFromRgb = IsPackedRgb(source.planes.colorSpace);
   if (!fitter.Fit(source, prepared.Planes())) return false;
-  if (prepared.colorSpace == workColorSpace) BlendRecordedOverlays(parts.overlay, prepared, time);
+  if (prepared.colorSpace == workColorSpace) BlendOutputOverlays(parts.overlay, prepared, time);
   *frame = prepared;
   return true;
 }
 
-uint32_t VideoInput::KeepEye(Eye eye, const CheckedFrame& source, double time) {
-  const std::optional<double> hostTime = timeline.WithoutPauses(time);
+Status VideoInput::KeepEye(Eye eye, const CheckedFrame& source, double time) {
+  const std::optional<double> hostTime = parts.stamper.ReportedTime(time);
   const size_t index = size_t(eye);
   return !hostTime || Prepare(source, *hostTime, eyeBuffers[index], &eyes[index]) ? status::Success : status::Failed;
 }
 
-uint32_t VideoInput::CommitPair(const StereoCommit& commit) {
+Status VideoInput::CommitPair(const StereoCommit& commit) {
   return gate.Pass([&] {
     const bool hasPair = eyes[0].data && eyes[1].data;
-    const std::optional<Stamp> stamp = hasPair ? timeline.StampVideo(commit.time, true) : std::nullopt;
-    if (!stamp) return status::Success;
+    const std::optional<Stamp> stamp = hasPair ? parts.stamper.StampVideo(commit.time, true) : std::nullopt;
+    if (!stamp) return Accepted();
     FrameQueue::Slot& slot = frameQueue.FreeSlot();
     // The eyes stay for the next commit, and their buffers take new frames while the worker encodes these.
     const auto detach = [&](size_t eye) {
@@ -135,7 +135,7 @@ uint32_t VideoInput::CommitPair(const StereoCommit& commit) {
     };
     slot.frame = {detach(0), detach(1), *stamp, commit.makeKeyFrame, commit.displayLayout, commit.swapsEyes};
     HandOn(slot);
-    return status::Success;
+    return Accepted();
   });
 }
 
@@ -150,20 +150,22 @@ void VideoInput::HandOn(FrameQueue::Slot& slot) {
     worker.Wake();
 }
 
-uint32_t VideoInput::FeedCompressed(std::span<const uint8_t> packet, bool isKeyFrame, double time) {
+Status VideoInput::FeedCompressed(Bytes packet, bool isKeyFrame, PacketInfo info) {
   return gate.Pass([&] {
-    const std::optional<Stamp> stamp = timeline.StampVideo(time, isKeyFrame);
-    if (stamp && flags.Records() && stamp->IsForOutput()) track.WriteCompressedVideo(packet, isKeyFrame, *stamp);
-    if (stamp && flags.Previews()) preview.ShowCompressed(packet, isKeyFrame, stamp->hostTime);
-    return status::Success;
+    const std::optional<Stamp> stamp = parts.stamper.StampVideo(info.hostTime, isKeyFrame);
+    if (!stamp) return status::Success;
+    info.hostTime = stamp->hostTime;
+    if (flags.HasOutput() && stamp->IsForOutput()) track.Write(PacketOf(packet, isKeyFrame, stamp->time), info);
+    if (flags.Previews()) preview.ShowCompressed(packet, isKeyFrame, stamp->hostTime);
+    return Accepted();
   });
 }
 
 // ---- On the thread that sets the pace
 
 void VideoInput::Deliver(const StampedFrame& frame) {
-  if (flags.Records() && frame.stamp.IsForOutput()) {
-    track.EncodeVideo(AsRawFrame(frame.left), frame.stamp, frame.makeKeyFrame);
+  if (flags.HasOutput() && frame.stamp.IsForOutput()) {
+    track.EncodeVideo(AsRawFrame(frame.left), frame.stamp, frame.makeKeyFrame, frame.sideData);
     if (frame.right.data) track.EncodeVideo(AsRawFrame(frame.right), frame.stamp, false);
   }
   if (flags.Previews()) preview.ShowRaw(frame);
@@ -178,7 +180,7 @@ void VideoInput::VideoMediaTimerCallback(double tickTime, double arrivalTime) {
   constexpr int64_t ShareOfJitter = 5; // a frame that is late by a fifth of a period still belongs to the tick
   const double time = tickTime - SkippedTicks / format.frameRate;
   if (time <= Epsilon) return;
-  const bool isSkipped = parts.callbacks.Call(parts.callbacks.videoTimer, time, arrivalTime);
+  const bool isSkipped = parts.observer.OnTick(Medium::Video, time, arrivalTime);
   const std::optional<Stamp> stamp = timer.StampTick();
   if (!stamp || isSkipped) return;
   std::optional<StampedFrame> frame = frameQueue.Look(stamp->time + uint64_t(timer.Period() / ShareOfJitter));

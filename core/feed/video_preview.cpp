@@ -3,33 +3,35 @@
 namespace orva {
 namespace {
 
-constexpr uint32_t RecordedStages[] = {0, 1}, PreviewStage = 2;
+using Tap = FeedObserver::Tap;
+
+constexpr uint32_t OutputStages[] = {0, 1}, PreviewStage = 2;
 
 } // namespace
 
-uint32_t WorkColorSpace(uint32_t recordColorSpace) {
+uint32_t WorkColorSpace(uint32_t feedColorSpace) {
   constexpr std::pair<uint32_t, uint32_t> replacements[] = {
       {color::Rgb24, color::Bgr24}, {color::Rgba32, color::Bgra32}, {color::I420, color::Yv12}};
   for (const auto& [replaced, by] : replacements)
-    if (replaced == recordColorSpace) return by;
-  return recordColorSpace;
+    if (replaced == feedColorSpace) return by;
+  return feedColorSpace;
 }
 
-bool HasRecordedOverlays(const CAVAlphaBlender& overlay) {
-  return overlay.HasActiveObjects(RecordedStages[0]) || overlay.HasActiveObjects(RecordedStages[1]);
+bool HasOutputOverlays(const CAVAlphaBlender& overlay) {
+  return overlay.HasActiveObjects(OutputStages[0]) || overlay.HasActiveObjects(OutputStages[1]);
 }
 
-void BlendRecordedOverlays(CAVAlphaBlender& overlay, const PackedFrame& frame, double time) {
-  for (const uint32_t stage : RecordedStages) overlay.Blend(frame, stage, time);
+void BlendOutputOverlays(CAVAlphaBlender& overlay, const PackedFrame& frame, double time) {
+  for (const uint32_t stage : OutputStages) overlay.Blend(frame, stage, time);
 }
 
 void VideoPreview::ShowRaw(const StampedFrame& frame) {
   const double time = frame.stamp.hostTime;
-  bool isHeldBack = Offer(parts.callbacks.videoDecoder, frame.left, time, raw);
+  bool isHeldBack = Offer(Tap::Decoded, frame.left, time, raw);
   Snap(frame.left);
   const bool isPair = frame.right.data != nullptr;
-  if (isPair) isHeldBack = Offer(parts.callbacks.videoDecoder, frame.right, time, raw);
-  if (isHeldBack || !(output.HasDisplay() || parts.callbacks.videoDisplay.IsSet())) return;
+  if (isPair) isHeldBack = Offer(Tap::Decoded, frame.right, time, raw);
+  if (isHeldBack || !(output.HasDisplay() || parts.observer.WantsFrames(Tap::Displayed))) return;
   Display(isPair ? JoinEyes(frame) : frame.left, isPair, time, raw);
 }
 
@@ -37,21 +39,20 @@ void VideoPreview::ShowCompressed(std::span<const uint8_t> packet, bool isKeyFra
   hasSeenKeyFrame |= isKeyFrame;
   const std::optional<PackedFrame> frame = hasSeenKeyFrame ? output.DecodeVideo(packet, isKeyFrame) : std::nullopt;
   if (!frame) return;
-  BlendRecordedOverlays(parts.overlay, *frame, time);
+  BlendOutputOverlays(parts.overlay, *frame, time);
   Snap(*frame);
-  if (!Offer(parts.callbacks.videoDecoder, *frame, time, compressed)) Display(*frame, true, time, compressed);
+  if (!Offer(Tap::Decoded, *frame, time, compressed)) Display(*frame, true, time, compressed);
 }
 
-// The host gets RGB as it feeds it: top row first, in the recording's order of channels.
-bool VideoPreview::Offer(const RecorderCallbacks::BufferCallback& callback, const PackedFrame& frame, double time,
-                         Workplace& work) {
-  if (!callback.IsSet()) return false;
+// The host gets RGB as it feeds it: top row first, in the feed's order of channels.
+bool VideoPreview::Offer(Tap tap, const PackedFrame& frame, double time, Workplace& work) {
+  if (!parts.observer.WantsFrames(tap)) return false;
   const uint8_t* data = frame.data;
   if (IsPackedRgb(frame.colorSpace)) {
-    data = work.forHost.Hold(recordColorSpace, frame.width, frame.height).data;
-    work.fitter.Stretch(frame.Planes(), PlanesInMemory(recordColorSpace, frame.width, frame.height, data));
+    data = work.forHost.Hold(feedColorSpace, frame.width, frame.height).data;
+    work.fitter.Stretch(frame.Planes(), PlanesInMemory(feedColorSpace, frame.width, frame.height, data));
   }
-  return parts.callbacks.Offer(callback, time, {data, frame.Length()});
+  return parts.observer.OnFrame(tap, time, {data, frame.Length()});
 }
 
 void VideoPreview::Snap(const PackedFrame& frame) { parts.snapshots.Serve(frame); }
@@ -74,9 +75,9 @@ void VideoPreview::Display(PackedFrame frame, bool isWritable, double time, Work
     if (!isWritable) moveTo(work.forDisplay, frame.colorSpace);
     parts.overlay.Blend(frame, PreviewStage, time);
   }
-  Offer(parts.callbacks.videoDisplay, frame, time, work);
+  Offer(Tap::Displayed, frame, time, work);
   if (!output.HasDisplay()) return;
-  if (const uint32_t shown = WorkColorSpace(recordColorSpace); shown != frame.colorSpace) moveTo(work.forWindow, shown);
+  if (const uint32_t shown = WorkColorSpace(feedColorSpace); shown != frame.colorSpace) moveTo(work.forWindow, shown);
   output.Show(frame);
 }
 

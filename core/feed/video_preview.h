@@ -1,26 +1,26 @@
-// VideoPreview: the preview path of a recording's frames: decoder callback, snapshots, last-stage overlays, display
+// VideoPreview: the preview path of a feed's frames: decoder callback, snapshots, last-stage overlays, display
 // callback, window. It never writes into a frame that may be encoded again.
 #pragma once
 
 #include "core/feed/frame_fitter.h"
 #include "core/feed/frame_queue.h"
 #include "core/view/preview_output.h"
-#include "recording/recorder_parts.h"
+#include "core/feed/feed_parts.h"
 
 namespace orva {
 
-// The color space in which a recording keeps its frames: overlays, snapshots and displays take no other RGB order.
-uint32_t WorkColorSpace(uint32_t recordColorSpace);
+// The color space in which a feed keeps its frames: overlays, snapshots and displays take no other RGB order.
+uint32_t WorkColorSpace(uint32_t feedColorSpace);
 
-// The stages of overlays that go into the file.
-bool HasRecordedOverlays(const CAVAlphaBlender& overlay);
-void BlendRecordedOverlays(CAVAlphaBlender& overlay, const PackedFrame& frame, double time);
+// The stages of overlays that go to the output.
+bool HasOutputOverlays(const CAVAlphaBlender& overlay);
+void BlendOutputOverlays(CAVAlphaBlender& overlay, const PackedFrame& frame, double time);
 
 // Raw and compressed frames may come on two threads at once, each kind from one at a time.
 class VideoPreview {
  public:
-  VideoPreview(const RecorderParts& parts, PreviewOutput& output, uint32_t recordColorSpace)
-      : parts(parts), output(output), recordColorSpace(recordColorSpace) {}
+  VideoPreview(const FeedParts& parts, PreviewOutput& output, uint32_t feedColorSpace)
+      : parts(parts), output(output), feedColorSpace(feedColorSpace) {}
 
   void ShowRaw(const StampedFrame& frame);
   void ShowCompressed(std::span<const uint8_t> packet, bool isKeyFrame, double time);
@@ -31,14 +31,14 @@ class VideoPreview {
     FrameBuffer forHost, forDisplay, forWindow;
   };
 
-  bool Offer(const RecorderCallbacks::BufferCallback& callback, const PackedFrame& frame, double time, Workplace& work);
+  bool Offer(FeedObserver::Tap tap, const PackedFrame& frame, double time, Workplace& work);
   void Snap(const PackedFrame& frame);
   PackedFrame JoinEyes(const StampedFrame& pair);
   void Display(PackedFrame frame, bool isWritable, double time, Workplace& work);
 
-  const RecorderParts parts;
+  const FeedParts parts;
   PreviewOutput& output;
-  const uint32_t recordColorSpace;
+  const uint32_t feedColorSpace;
   Workplace raw, compressed;
   bool hasSeenKeyFrame = false;
 };

@@ -6,44 +6,46 @@
 
 namespace orva {
 
-bool VideoTrack::OpenEncoder(const RecordSettings& settings) {
+bool VideoTrack::OpenEncoder(const FeedSettings& settings) {
   const FrameFormat& format = settings.video.format;
   encoder.colorSpace = format.colorSpace;
   encoder.width = format.width;
   encoder.height = format.height;
   encoder.frameRate = format.frameRate;
-  if (encoder.SetVideoProperty(settings.video.encoder, nullptr, nullptr) != status::Success) return false;
-  return encoder.CreateEx(settings.hdr ? settings.hdr->data() : nullptr, 0, 0) && encoder.Run();
+  if (encoder.SetVideoProperty(settings.video.encoder) != status::Success) return false;
+  if (!encoder.CreateEx(settings.hdr ? settings.hdr->data() : nullptr)) return false;
+  encoder.Run();
+  return true;
 }
 
 void VideoTrack::Close() {
   if (!encoder.HasVideo()) return;
-  for (Packet packet; encoder.DrainVideo(&packet);) Write(packet);
+  for (Packet packet; encoder.DrainVideo(&packet);) WriteEncoded(packet);
   encoder.Destroy(true);
 }
 
-void VideoTrack::EncodeVideo(const RawFrame& frame, const Stamp& stamp, bool makeKeyFrame) {
-  const bool beginsStretch = std::exchange(latest, stamp).stretch != stamp.stretch;
+void VideoTrack::EncodeVideo(const RawFrame& frame, const Stamp& stamp, bool makeKeyFrame, Bytes sideData) {
+  const bool beginsSection = std::exchange(latest, stamp).section != stamp.section;
+  pendingSideData.Put(stamp.time, sideData);
   Packet packet;
-  if (encoder.EncodeVideo(frame, stamp.time, makeKeyFrame || beginsStretch, &packet)) return Write(packet);
-  output.ReportFailure(ORVA_RECORD_FAIL_VIDEO_ENCODER);
+  if (encoder.EncodeVideo(frame, stamp.time, makeKeyFrame || beginsSection, &packet)) return WriteEncoded(packet);
+  parts.sink.OnEncoderFailure(Medium::Video);
   MarkUnderWay();
 }
 
-void VideoTrack::WriteCompressedVideo(std::span<const uint8_t> packet, bool isKeyFrame, const Stamp& stamp) {
-  output.WriteVideo({const_cast<uint8_t*>(packet.data()), uint32_t(packet.size()), isKeyFrame, stamp.time, stamp.time},
-                    stamp.hostTime);
-  MarkUnderWay();
-}
-
-uint32_t VideoTrack::ChangeRate(const EncoderSettings& settings) {
-  return encoder.SetVideoDynamicPropertyEx(settings.mode, settings.quality, settings.bitRate, settings.gop);
-}
-
-void VideoTrack::Write(const Packet& packet) {
+void VideoTrack::WriteEncoded(const Packet& packet) {
   if (!packet.length) return;
-  output.WriteVideo(packet, latest.At(packet.presentationTime).hostTime);
+  const uint64_t time = packet.presentationTime;
+  Write(packet, {.hostTime = latest.At(time).hostTime, .sideData = pendingSideData.Take(time)});
+}
+
+void VideoTrack::Write(const Packet& packet, const PacketInfo& info) {
+  if (!parts.observer.OnVideoPacket(info.hostTime, packet)) parts.sink.WriteVideo(packet, info);
   MarkUnderWay();
+}
+
+Status VideoTrack::ChangeRate(const EncoderSettings& settings) {
+  return encoder.SetVideoDynamicPropertyEx(settings.mode, settings.quality, settings.bitRate, settings.gop);
 }
 
 void VideoTrack::MarkUnderWay() {

@@ -1,9 +1,10 @@
-// VideoTrack: encodes the frames of one recording and hands them to its output. One thread at a time, apart from
-// ChangeRate and IsUnderWay.
+// VideoTrack: encodes the frames of a feed, and passes the packets to the observer and the sink. One thread at a time
+// for raw frames, and one for packets; ChangeRate and IsUnderWay from any.
 #pragma once
 
-#include "core/feed/frame_queue.h"
-#include "recording/record_output.h"
+#include "core/feed/feed_parts.h"
+#include "core/feed/feed_settings.h"
+#include "core/feed/side_data.h"
 
 #include <functional>
 
@@ -12,28 +13,29 @@ namespace orva {
 class VideoTrack {
  public:
   // `onUnderWay` is called once, on the thread that encodes, when IsUnderWay has become true.
-  VideoTrack(RecordOutput& output, std::function<void()> onUnderWay)
-      : output(output), onUnderWay(std::move(onUnderWay)) {}
+  VideoTrack(const FeedParts& parts, std::function<void()> onUnderWay)
+      : parts(parts), onUnderWay(std::move(onUnderWay)) {}
 
-  bool OpenEncoder(const RecordSettings& settings);
+  bool OpenEncoder(const FeedSettings& settings);
   // Writes what the encoder still holds.
   void Close();
 
-  void EncodeVideo(const RawFrame& frame, const Stamp& stamp, bool makeKeyFrame);
-  void WriteCompressedVideo(std::span<const uint8_t> packet, bool isKeyFrame, const Stamp& stamp);
-  uint32_t ChangeRate(const EncoderSettings& settings); // a status code
+  void EncodeVideo(const RawFrame& frame, const Stamp& stamp, bool makeKeyFrame, Bytes sideData = {});
+  void Write(const Packet& packet, const PacketInfo& info);
+  Status ChangeRate(const EncoderSettings& settings);
 
   // The first frame has reached the output, or has failed: the audio need not wait for it any longer.
   bool IsUnderWay() const { return isUnderWay; }
 
  private:
-  void Write(const Packet& packet);
+  void WriteEncoded(const Packet& packet);
   void MarkUnderWay();
 
-  RecordOutput& output;
+  const FeedParts parts;
   const std::function<void()> onUnderWay;
   CAVEncoder encoder;
   Stamp latest; // of the last frame that went into the encoder
+  PendingSideData pendingSideData;
   std::atomic<bool> isUnderWay = false;
 };
 

@@ -69,25 +69,33 @@ uint32_t StreamFourCc(uint32_t videoFormat, uint32_t colorSpace) {
 
 // ---- Opening
 
-uint32_t CAVFileWriter::SetEncryptionKey(const char* key) {
+void CAVFileWriter::SetEncryptionKey(const char* key) {
   const std::lock_guard guard(lock);
   encryptionKey = key ? key : "";
-  return 1;
 }
 
-uint32_t CAVFileWriter::CheckCreateParameters(const char* name, uint32_t* videoFormat, uint32_t* audioFormat) {
+void CAVFileWriter::SetMediaCallback(MediaCallback callback) {
+  const std::lock_guard guard(lock);
+  media = std::move(callback);
+}
+
+void CAVFileWriter::SetDoneCallback(DoneCallback callback) {
+  const std::lock_guard guard(lock);
+  done = std::move(callback);
+}
+
+void CAVFileWriter::CheckCreateParameters(const char* name, uint32_t* videoFormat, uint32_t* audioFormat) {
   Container kind;
   // The name may be nothing but an extension here.
   if (FindContainer(std::string(" ") + (name ? name : ""), &kind)) *audioFormat = AudioFormatFor(kind, *audioFormat);
   WriteLog("CAVFileWriter::CheckCreateParameters( %08X, %08X, %08X ) SUCCESS!!", kind, *videoFormat, *audioFormat);
   const std::lock_guard guard(lock);
   if (!record.current.file) container = kind;
-  return 1;
 }
 
-uint32_t CAVFileWriter::Create(const FileRequest& wanted) {
+bool CAVFileWriter::Create(const FileRequest& wanted) {
   const std::lock_guard guard(lock);
-  if (record.current.file) return 1;
+  if (record.current.file) return true;
   record = {};
   record.hasFailed = std::make_shared<std::atomic<bool>>(false);
   FileRequest& request = record.request = wanted;
@@ -97,23 +105,19 @@ uint32_t CAVFileWriter::Create(const FileRequest& wanted) {
   if (HasFlag(record_flag::PassThrough)) request.flags = record_flag::PassThrough;
   record.name = ExpandTime(request.name, '$', platform::ReadLocalTime());
   FindContainer(record.name, &container);
-  if (!CanCallBack(container)) {
-    media1 = {};
-    media2 = {};
-  }
-  done1 = done3 = {};
-  done2 = {};
+  if (!CanCallBack(container)) media = nullptr;
+  done = nullptr;
 
   if (record.name.empty() || record.name.size() > LongestName || !OpenFile(true)) {
     WriteLog("CAVFileWriter::Create( %08X ) FAIL!!", NoComponent);
-    return 0;
+    return false;
   }
   const EngineHandle renderer = record.current.file->Renderer();
   if (wanted.physicalObject) LUMSDK_FILE_GET_PHYSICAL_OBJECT(renderer, wanted.physicalObject);
   if (request.failSafe)
     LUMSDK_FILE_SET_FAILSAFE_DURATION(renderer, Ticks(request.failSafeSeconds[0]), Ticks(request.failSafeSeconds[1]));
   WriteLog("CAVFileWriter::Create( %08X, %08X ) SUCCESS!!", renderer, container);
-  return 1;
+  return true;
 }
 
 // Opens the current file name with the key and the formats. A codec that the container cannot hold fails here, not on
@@ -124,8 +128,7 @@ bool CAVFileWriter::OpenFile(bool isFirst) {
                                                               .isWide = isFirst && record.request.wideTransportStream,
                                                               .isFailSafe = isFirst && record.request.failSafe,
                                                               .isLaterSegment = !isFirst,
-                                                              .media1 = media1,
-                                                              .media2 = media2,
+                                                              .media = media,
                                                               .writer = this,
                                                               .previous = lastFinished,
                                                               .hasRecordFailed = record.hasFailed});
@@ -176,7 +179,7 @@ CAVFileWriter::~CAVFileWriter() {
 }
 
 void CAVFileWriter::HandOff(Segment& segment) {
-  if (segment.file) segment.file->HandOff({done1, done2, done3});
+  if (segment.file) segment.file->HandOff(done);
   segment = {};
 }
 
@@ -190,20 +193,18 @@ std::shared_ptr<FileClose> CAVFileWriter::Close(bool log) {
   container = Container::Avi;
   encryptionKey.clear();
   std::ranges::fill(streams, StreamFormat());
-  done1 = done3 = {};
-  done2 = {};
-  media1 = {};
-  media2 = {};
+  done = nullptr;
+  media = nullptr;
   return close;
 }
 
-uint32_t CAVFileWriter::WaitForClose(const std::shared_ptr<FileClose>& close, bool noWait, uint32_t milliseconds) {
-  if (!close) return 1;
+bool CAVFileWriter::WaitForClose(const std::shared_ptr<FileClose>& close, bool noWait, uint32_t milliseconds) {
+  if (!close) return true;
   if (close->CallsBackMedia()) return close->Wait(FileClose::NoTimeLimit);
   return noWait || !milliseconds || close->Wait(milliseconds);
 }
 
-uint32_t CAVFileWriter::Destroy(bool noWait, uint32_t milliseconds, bool log, std::shared_ptr<FileClose>* close) {
+bool CAVFileWriter::Destroy(bool noWait, uint32_t milliseconds, bool log, std::shared_ptr<FileClose>* close) {
   const std::shared_ptr<FileClose> begun = Close(log);
   if (close) *close = begun;
   return WaitForClose(begun, noWait, milliseconds);
@@ -231,7 +232,7 @@ bool CAVFileWriter::IsSegmentDue(uint32_t index, int64_t time, uint32_t length) 
 // A name that no file of this or an earlier recording has.
 std::string CAVFileWriter::NextSegmentName() const {
   const std::string& nameTemplate = record.request.name;
-  if ((media1.function || media2.function) && IsBareExtension(nameTemplate)) return nameTemplate;
+  if (media && IsBareExtension(nameTemplate)) return nameTemplate;
   const std::string expanded = ExpandTime(nameTemplate, '$', platform::ReadLocalTime());
   if (expanded != nameTemplate && FileClaim::IsFree(expanded)) return expanded;
   uint32_t number = record.segmentNumber + 1;
@@ -309,12 +310,12 @@ bool CAVFileWriter::AwaitsKeyFrame() const {
   return HasFlag(record_flag::PassThrough) && streams[0].width && !IsAudioOnly() && !record.times.HasBegun(0);
 }
 
-uint32_t CAVFileWriter::SetVideoStreamBuffer(const uint8_t* data, uint32_t stream, uint32_t length, uint32_t keyFrame,
-                                             uint64_t presentationTime, uint64_t decodeTime) {
-  if (stream >= MaxStreams || (length && !data) || !IsTime(presentationTime) || !IsTime(decodeTime)) return 0;
+bool CAVFileWriter::SetVideoStreamBuffer(const uint8_t* data, uint32_t stream, uint32_t length, bool keyFrame,
+                                         uint64_t presentationTime, uint64_t decodeTime) {
+  if (stream >= MaxStreams || (length && !data) || !IsTime(presentationTime) || !IsTime(decodeTime)) return false;
   const std::lock_guard guard(lock);
-  if (!record.current.file && !record.hasSegmentFailed) return 1;
-  if (IsAudioOnly() || (!keyFrame && AwaitsKeyFrame())) return 1;
+  if (!record.current.file && !record.hasSegmentFailed) return true;
+  if (IsAudioOnly() || (!keyFrame && AwaitsKeyFrame())) return true;
 
   const int64_t reordering = std::max<int64_t>(int64_t(presentationTime - decodeTime), 0); // with B-frames
   int64_t time = record.times.Take(stream, int64_t(decodeTime) + reordering, int64_t(decodeTime));
@@ -322,7 +323,7 @@ uint32_t CAVFileWriter::SetVideoStreamBuffer(const uint8_t* data, uint32_t strea
   ++record.video[stream].frames;
   if (keyFrame && IsSegmentDue(stream, time + reordering, length))
     ContinueInNextSegment("SetVideoStreamBuffer", time + reordering);
-  if (record.hasSegmentFailed) return 0;
+  if (record.hasSegmentFailed) return false;
 
   const Bytes packet = keyFrame ? SelfContained(stream, {data, length}) : Bytes(data, length);
   const bool staysBehind = !keyFrame && record.previous.times.Has(stream) && !record.current.times.Has(stream);
@@ -334,10 +335,10 @@ uint32_t CAVFileWriter::SetVideoStreamBuffer(const uint8_t* data, uint32_t strea
          !segment.file->HasDiscFailed();
 }
 
-uint32_t CAVFileWriter::SetAudioStreamBuffer(const uint8_t* data, uint32_t stream, uint32_t length, uint64_t stamp) {
-  if (stream >= MaxStreams || !IsTime(stamp)) return 0;
+bool CAVFileWriter::SetAudioStreamBuffer(const uint8_t* data, uint32_t stream, uint32_t length, uint64_t stamp) {
+  if (stream >= MaxStreams || !IsTime(stamp)) return false;
   const std::lock_guard guard(lock);
-  if ((!record.current.file && !record.hasSegmentFailed) || AwaitsKeyFrame()) return 1;
+  if ((!record.current.file && !record.hasSegmentFailed) || AwaitsKeyFrame()) return true;
 
   const uint32_t index = stream_index::FirstAudio + stream;
   int64_t time = record.times.Take(index, int64_t(stamp), int64_t(stamp));
@@ -346,7 +347,7 @@ uint32_t CAVFileWriter::SetAudioStreamBuffer(const uint8_t* data, uint32_t strea
   record.pcmBytes[stream] += PcmBytesOf(stream, length);
   if ((HasFlag(record_flag::AudioDecidesSegments) || IsAudioOnly()) && IsSegmentDue(index, time, length))
     ContinueInNextSegment("SetAudioStreamBuffer", time);
-  if (record.hasSegmentFailed) return 0;
+  if (record.hasSegmentFailed) return false;
 
   Segment& segment = record.current;
   const auto [fileTime, delay] = Place(segment, index, time);
@@ -355,10 +356,10 @@ uint32_t CAVFileWriter::SetAudioStreamBuffer(const uint8_t* data, uint32_t strea
          !segment.file->HasDiscFailed();
 }
 
-uint32_t CAVFileWriter::SetMetadata(const uint8_t* data, uint32_t length, uint64_t stamp, uint32_t type) {
+bool CAVFileWriter::SetMetadata(const uint8_t* data, uint32_t length, uint64_t stamp, uint32_t type) {
   constexpr uint32_t index = stream_index::Metadata;
   constexpr uint8_t Filler[4] = {};
-  if (!IsTime(stamp)) return 0;
+  if (!IsTime(stamp)) return false;
   const std::lock_guard guard(lock);
   Segment& segment = record.current;
   if (!segment.file) return !record.hasSegmentFailed;
@@ -399,14 +400,14 @@ uint64_t CAVFileWriter::PcmBytesOf(uint32_t stream, uint32_t length) const {
   return samples * format.channels * format.bitsPerSample / 8;
 }
 
-uint32_t CAVFileWriter::GetRecordedDuration(uint32_t stream, double* seconds, uint64_t* expectedBytes,
-                                            uint64_t* pcmBytes) const {
+bool CAVFileWriter::GetRecordedDuration(uint32_t stream, double* seconds, uint64_t* expectedBytes,
+                                        uint64_t* pcmBytes) const {
   constexpr uint64_t FramesBetweenCorrections = 20;
   const std::lock_guard guard(lock);
   const bool countsBoth = HasFlag(record_flag::AudioTimesFromBytes) &&
                           HasFlag(record_flag::VideoTimesFromCount | record_flag::ConstantRateFormat);
   const uint32_t videoStream = stream < record.request.videoStreams ? stream : 0;
-  if (!countsBoth || stream >= MaxStreams || !(streams[videoStream].frameRate > 0)) return 0;
+  if (!countsBoth || stream >= MaxStreams || !(streams[videoStream].frameRate > 0)) return false;
   const uint64_t frames = record.video[videoStream].frames;
   const double duration = double(frames) / streams[videoStream].frameRate;
   if (seconds) *seconds = duration;

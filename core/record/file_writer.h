@@ -42,27 +42,30 @@ class CAVFileWriter : public CAVBaseS {
   CAVFileWriter(const CAVFileWriter&) = delete;
   CAVFileWriter& operator=(const CAVFileWriter&) = delete;
 
-  uint32_t SetEncryptionKey(const char* key); // null: none
-  uint32_t CheckCreateParameters(const char* name, uint32_t* videoFormat, uint32_t* audioFormat);
-  uint32_t Create(const FileRequest& request); // 1 done (or already open), 0 failed
+  void SetEncryptionKey(const char* key);        // null: none
+  void SetMediaCallback(MediaCallback callback); // before Create, which drops it if the container can't be streamed
+  // Changes the audio format to one that the container of `name` can hold.
+  void CheckCreateParameters(const char* name, uint32_t* videoFormat, uint32_t* audioFormat);
+  bool Create(const FileRequest& request);     // true also when a file is open already
+  void SetDoneCallback(DoneCallback callback); // after Create
 
-  // Hands the file off to be finished and resets the writer. Null when no recording was open.
+  // Hands the file off to be finished and resets the writer, callbacks included. Null when no recording was open.
   std::shared_ptr<FileClose> Close(bool log);
-  // 0 when the caller waits and the file was not finished within the time-out, else 1. A file with a media callback is
+  // False when the caller waits and the file was not finished within the time-out. A file with a media callback is
   // always waited for, because its last bytes are delivered now. Hold no lock that the callbacks may need.
-  static uint32_t WaitForClose(const std::shared_ptr<FileClose>& close, bool noWait, uint32_t milliseconds);
-  // Both in one. `close` receives what Close gives.
-  uint32_t Destroy(bool noWait, uint32_t milliseconds, bool log, std::shared_ptr<FileClose>* close = nullptr);
+  static bool WaitForClose(const std::shared_ptr<FileClose>& close, bool noWait, uint32_t milliseconds);
+  // Both in one. `close` receives the result of Close.
+  bool Destroy(bool noWait, uint32_t milliseconds, bool log, std::shared_ptr<FileClose>* close = nullptr);
 
-  // 1 written, 0 refused. With no file open there is nothing to do: 1; after a failed new segment: 0, until a later key
-  // frame succeeds in opening one.
-  uint32_t SetVideoStreamBuffer(const uint8_t* data, uint32_t stream, uint32_t length, uint32_t keyFrame,
-                                uint64_t presentationTime, uint64_t decodeTime);
-  uint32_t SetAudioStreamBuffer(const uint8_t* data, uint32_t stream, uint32_t length, uint64_t time);
-  uint32_t SetMetadata(const uint8_t* data, uint32_t length, uint64_t time, uint32_t type);
+  // With no file open there is nothing to do, which is a success. After a new segment could not be opened they fail,
+  // until a later key frame succeeds in opening one.
+  bool SetVideoStreamBuffer(const uint8_t* data, uint32_t stream, uint32_t length, bool keyFrame,
+                            uint64_t presentationTime, uint64_t decodeTime);
+  bool SetAudioStreamBuffer(const uint8_t* data, uint32_t stream, uint32_t length, uint64_t time);
+  bool SetMetadata(const uint8_t* data, uint32_t length, uint64_t time, uint32_t type);
   void SetMetadataHeader(const MetadataHeader& header, bool wide);
-  // For the owner's drift correction; 1 on every twentieth frame.
-  uint32_t GetRecordedDuration(uint32_t stream, double* seconds, uint64_t* expectedBytes, uint64_t* pcmBytes) const;
+  // For the owner's drift correction, which is due when it returns true: on every twentieth frame.
+  bool GetRecordedDuration(uint32_t stream, double* seconds, uint64_t* expectedBytes, uint64_t* pcmBytes) const;
 
   bool IsOpen() const { return Renderer() >= 0; }
   EngineHandle Renderer() const;
@@ -73,12 +76,6 @@ class CAVFileWriter : public CAVBaseS {
   uint64_t VideoEndTime(uint32_t stream) const;
   uint64_t AudioEndTime(uint32_t stream) const;
   void SetStartReference(uint32_t stream, uint64_t time); // after Create
-
-  // Set after Create; both Create and Close clear the done callbacks. Media callbacks are set before Create.
-  DeviceDoneCallback done1, done3;
-  RecorderDoneCallback done2;
-  DeviceMediaCallback media1;
-  RecorderMediaCallback media2;
 
  private:
   struct Segment {
@@ -131,6 +128,8 @@ class CAVFileWriter : public CAVBaseS {
   Record record;
   Container container = Container::Avi;
   std::string encryptionKey;
+  DoneCallback done;
+  MediaCallback media;
   std::shared_future<void> lastFinished; // ready when every file that this writer has opened is finished
 };
 

@@ -18,7 +18,7 @@ thread_local const RecordFile* fileBeingClosed = nullptr;
 
 } // namespace
 
-uint32_t FileClose::WaitForStatus(uint32_t milliseconds) {
+Status FileClose::WaitForStatus(uint32_t milliseconds) {
   if (!Wait(milliseconds)) return status::TimedOut;
   return HasFailed() ? status::Failed : status::Success;
 }
@@ -82,10 +82,7 @@ int RecordFile::on_process_file_writer_buffer(double time, uint8_t* data, uint32
   const Target& target = static_cast<RecordFile*>(file)->target;
   if (target.previous.valid()) target.previous.wait(); // the bytes of two files must not mix
   writerInMediaCallback = target.writer;
-  if (const DeviceMediaCallback& first = target.media1; first.function)
-    first.function(first.handle, first.number, time, data, length, first.user);
-  if (const RecorderMediaCallback& second = target.media2; second.function)
-    second.function(second.number, time, data, length, second.user);
+  target.media(time, data, length);
   writerInMediaCallback = nullptr;
   return 1;
 }
@@ -105,11 +102,11 @@ bool RecordFile::IsInMediaCallback(const void* writer) { return writerInMediaCal
 
 // ---- Closing
 
-void RecordFile::HandOff(const DoneCallbacks& callbacks) {
+void RecordFile::HandOff(const DoneCallback& done) {
   if (claim) claim->MarkFinishing(CallsBackMedia());
   unloadDelay.emplace();
-  const auto close = [self = shared_from_this(), closeTime = platform::ReadLocalTime(), callbacks] {
-    self->FileCloseThread(closeTime, callbacks);
+  const auto close = [self = shared_from_this(), closeTime = platform::ReadLocalTime(), done] {
+    self->FileCloseThread(closeTime, done);
   };
   try {
     std::thread([close] {
@@ -128,7 +125,7 @@ bool RecordFile::EndRenderer() {
   return isWritten && isClosed && !hasDiscFailed;
 }
 
-void RecordFile::FileCloseThread(const platform::LocalTime& closeTime, const DoneCallbacks& callbacks) {
+void RecordFile::FileCloseThread(const platform::LocalTime& closeTime, const DoneCallback& done) {
   if (!EndRenderer()) *target.hasRecordFailed = true;
   Rename(closeTime);
   claim.reset();
@@ -137,12 +134,8 @@ void RecordFile::FileCloseThread(const platform::LocalTime& closeTime, const Don
   unloadDelay.reset();
 
   // The done callback gets the name under which the file was started.
-  const char* name = target.name.c_str();
-  const auto& [first, second, third] = callbacks;
   fileBeingClosed = this;
-  if (first.function) first.function(first.handle, first.number, name, first.user);
-  if (second.function) second.function(second.number, name, second.user);
-  if (third.function) third.function(third.handle, third.number, name, third.user);
+  if (done) done(target.name.c_str());
   fileBeingClosed = nullptr;
   reporting.set_value();
 }

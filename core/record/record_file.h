@@ -3,43 +3,22 @@
 // renderer's touches the writer.
 #pragma once
 
-#include "companions/engine/engine.h"
 #include "core/runtime/background.h"
 #include "companions/engine/api/file_writer.h"
+#include "core/api/status.h"
 #include "core/record/file_name.h"
 #include "core/record/open_files.h"
 
 #include <atomic>
+#include <functional>
 #include <future>
 #include <memory>
 
 namespace orva {
 
-// Callbacks are named by what they receive in front of the file name or the packet.
-struct DeviceDoneCallback { // (handle, number, fileName, user)
-  void (*function)(void* handle, uintptr_t number, const char* fileName, void* user) = nullptr;
-  void* user = nullptr;
-  void* handle = nullptr;
-  uintptr_t number = 0;
-  std::shared_ptr<void> owner = nullptr; // keeps `user` alive: a file may report after its device is gone
-};
-struct RecorderDoneCallback { // (number, fileName, user)
-  void (*function)(uintptr_t number, const char* fileName, void* user) = nullptr;
-  void* user = nullptr;
-  uintptr_t number = 0;
-};
-struct DeviceMediaCallback { // (handle, number, time, data, length, user)
-  void (*function)(void* handle, uintptr_t number, double time, uint8_t* data, uint32_t length, void* user) = nullptr;
-  void* user = nullptr;
-  void* handle = nullptr;
-  uintptr_t number = 0;
-  std::shared_ptr<void> owner = nullptr; // keeps `user` alive
-};
-struct RecorderMediaCallback { // (number, time, data, length, user)
-  void (*function)(uintptr_t number, double time, uint8_t* data, uint32_t length, void* user) = nullptr;
-  void* user = nullptr;
-  uintptr_t number = 0;
-};
+// Both may be called after the writer is gone, so they must own what they use.
+using DoneCallback = std::function<void(const char* fileName)>;
+using MediaCallback = std::function<void(double time, uint8_t* data, uint32_t length)>; // the muxed bytes
 
 // A close that the caller may wait for later.
 class FileClose {
@@ -53,7 +32,7 @@ class FileClose {
   // A file of the recording could not be written to its end. Final once a wait has succeeded.
   virtual bool HasFailed() const = 0;
 
-  uint32_t WaitForStatus(uint32_t milliseconds); // what a stop that waits returns
+  Status WaitForStatus(uint32_t milliseconds); // what a stop that waits returns
 };
 
 class RecordFile final : public FileClose, public std::enable_shared_from_this<RecordFile> {
@@ -62,24 +41,18 @@ class RecordFile final : public FileClose, public std::enable_shared_from_this<R
     std::string name;
     Container container = Container::Avi;
     bool isWide = false, isFailSafe = false, isLaterSegment = false;
-    DeviceMediaCallback media1;
-    RecorderMediaCallback media2;
+    MediaCallback media;
     const void* writer = nullptr; // only tells the files of one writer from those of others
     // The writer's file before this one: bytes are called back and the file is reported only after it is finished.
     std::shared_future<void> previous;
     std::shared_ptr<std::atomic<bool>> hasRecordFailed; // one for all files of a recording
-  };
-  struct DoneCallbacks {
-    DeviceDoneCallback first;
-    RecorderDoneCallback second;
-    DeviceDoneCallback third;
   };
 
   explicit RecordFile(Target target);
   ~RecordFile() override; // one that was not handed off is finished here, without a report
 
   bool Open();
-  void HandOff(const DoneCallbacks& callbacks);
+  void HandOff(const DoneCallback& done);
 
   EngineHandle Renderer() const { return renderer; }
   bool IsOnDisc() const { return discDrive; }
@@ -87,7 +60,7 @@ class RecordFile final : public FileClose, public std::enable_shared_from_this<R
   std::shared_future<void> Finished() const { return finished; } // comes before the report
 
   bool Wait(uint32_t milliseconds) override;
-  bool CallsBackMedia() const override { return target.media1.function || target.media2.function; }
+  bool CallsBackMedia() const override { return bool(target.media); }
   bool HasFailed() const override { return *target.hasRecordFailed; }
   static bool IsInMediaCallback(const void* writer); // on this thread
 
@@ -99,7 +72,7 @@ class RecordFile final : public FileClose, public std::enable_shared_from_this<R
   bool OpenOnDisc();
   std::string RendererName() const;
   bool EndRenderer();
-  void FileCloseThread(const platform::LocalTime& closeTime, const DoneCallbacks& callbacks);
+  void FileCloseThread(const platform::LocalTime& closeTime, const DoneCallback& done);
   void Rename(const platform::LocalTime& closeTime) const;
 
   const Target target;

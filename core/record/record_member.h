@@ -2,7 +2,7 @@
 // all of them through this interface, on the host's thread.
 #pragma once
 
-#include "core/record/file_writer.h"
+#include "core/record/file_sink.h"
 
 #include <cstdint>
 #include <memory>
@@ -18,16 +18,22 @@ struct MemberStart {
   void** physicalObject = nullptr; // receives the growing file; null: not wanted
 };
 
+// The one file of a group whose members share a name. Its muxed bytes go to at most one member of each kind.
+struct GroupFile {
+  CAVFileWriter writer;
+  MediaCallback recorderMedia, channelMedia;
+};
+
 class RecordMember {
  public:
   virtual ~RecordMember() = default;
 
   // The next recording goes into slot `slot` of the group's writer instead of a file of its own. The formats become
   // those that the member's encoder is set to.
-  virtual void AttachWriter(const std::shared_ptr<CAVFileWriter>& writer, uint32_t slot, uint32_t* videoFormat,
+  virtual void AttachWriter(const std::shared_ptr<GroupFile>& file, uint32_t slot, uint32_t* videoFormat,
                             uint32_t* audioFormat) = 0;
-  // Opens everything, but records nothing before Arm. A status code; after a failure the member is left out.
-  virtual uint32_t Start(const MemberStart& start) = 0;
+  // Opens everything, but records nothing before Arm. After a failure the member is left out.
+  virtual Status Start(const MemberStart& start) = 0;
   // Recording begins: `time` (media clock) is the same for all members and the start reference of their writers.
   virtual void Arm(uint64_t time) = 0;
   // Ends the recording that the group has last started or paused, and none that the host has started since.

@@ -6,44 +6,44 @@
 #include <cmath>
 #include <utility>
 
-namespace orva::device {
+namespace orva {
 namespace {
 
-uint64_t Ticks(double seconds) { return uint64_t(std::llround(std::max(seconds, 0.0) * Stamp::Second)); }
+uint64_t Ticks(double seconds) { return uint64_t(std::llround(std::max(seconds, 0.0) * TicksPerSecond)); }
 
 } // namespace
 
-void RecordTimeline::Arm() {
+void SourceTimeline::Arm() {
   const std::lock_guard guard(lock);
   if (mode == Mode::Unarmed) Interrupt();
 }
 
-bool RecordTimeline::IsArmed() const {
+bool SourceTimeline::IsArmed() const {
   const std::lock_guard guard(lock);
   return mode != Mode::Unarmed;
 }
 
-void RecordTimeline::Pause(uint64_t now) {
+void SourceTimeline::Pause(uint64_t now) {
   const std::lock_guard guard(lock);
   if (mode != Mode::Unarmed && !pauseTime) pauseTime = now;
 }
 
-void RecordTimeline::Resume(uint64_t now) {
+void SourceTimeline::Resume(uint64_t now) {
   const std::lock_guard guard(lock);
   if (!pauseTime) return;
   const uint64_t pause = now - std::min(now, *pauseTime);
   pausedTotal += pause;
-  if (shift) *shift -= double(pause) / Stamp::Second;
+  if (shift) *shift -= double(pause) / TicksPerSecond;
   pauseTime.reset();
   Interrupt();
 }
 
-uint64_t RecordTimeline::PausedTotal() const {
+uint64_t SourceTimeline::PausedTotal() const {
   const std::lock_guard guard(lock);
   return pausedTotal;
 }
 
-RecordTimeline::VideoPlacement RecordTimeline::PlaceVideo(SampleTime sample, bool canBegin, double shownLater) {
+SourceTimeline::VideoPlacement SourceTimeline::PlaceVideo(SampleTime sample, bool canBegin, double shownLater) {
   const std::lock_guard guard(lock);
   if (!hasVideo || !Admits(sample.run)) return {};
   if (mode != Mode::Writing && !canBegin)
@@ -55,18 +55,36 @@ RecordTimeline::VideoPlacement RecordTimeline::PlaceVideo(SampleTime sample, boo
   }
   lastVideoTime = time;
   end = std::max(end.value_or(0), time + shownLater + framePeriod);
-  return {Place{Ticks(time), stretch, std::exchange(mode, Mode::Writing) != Mode::Writing}};
+  return {Place{Ticks(time), section, std::exchange(mode, Mode::Writing) != Mode::Writing}};
 }
 
-std::optional<RecordTimeline::Place> RecordTimeline::PlaceAudio(SampleTime sample, double seconds) {
+std::optional<SourceTimeline::Place> SourceTimeline::PlaceAudio(SampleTime sample, double seconds) {
   const std::lock_guard guard(lock);
   if (!Admits(sample.run) || (hasVideo && mode != Mode::Writing)) return std::nullopt;
   const double time = Written(sample.seconds);
   end = std::max(end.value_or(0), time + seconds);
-  return Place{Ticks(time), stretch};
+  return Place{Ticks(time), section};
 }
 
-bool RecordTimeline::Admits(uint64_t sampleRun) {
+SourceTimeline::VideoPlacement SourceTimeline::RetimeVideo(uint64_t packetRun, Packet* packet) {
+  const uint64_t shownLater = packet->presentationTime - packet->decodeTime;
+  const VideoPlacement placement =
+      PlaceVideo({packetRun, TicksToSeconds(packet->decodeTime)}, packet->keyFrame, TicksToSeconds(shownLater));
+  if (!placement.place) return placement;
+  packet->decodeTime = placement.place->time;
+  packet->presentationTime = packet->decodeTime + shownLater;
+  return placement;
+}
+
+std::optional<SourceTimeline::Place> SourceTimeline::RetimeAudio(uint64_t packetRun, Packet* packet) {
+  constexpr double UsualPacketSeconds = 0.025; // matters only where the next run is joined to this one
+  const std::optional<Place> place =
+      PlaceAudio({packetRun, TicksToSeconds(packet->presentationTime)}, UsualPacketSeconds);
+  if (place) packet->presentationTime = packet->decodeTime = place->time;
+  return place;
+}
+
+bool SourceTimeline::Admits(uint64_t sampleRun) {
   if (mode == Mode::Unarmed || pauseTime || sampleRun < run) return false;
   if (std::exchange(run, sampleRun) != sampleRun) {
     Interrupt();
@@ -75,15 +93,15 @@ bool RecordTimeline::Admits(uint64_t sampleRun) {
   return true;
 }
 
-void RecordTimeline::Interrupt() {
+void SourceTimeline::Interrupt() {
   mode = Mode::Armed;
-  ++stretch;
+  ++section;
 }
 
 // One shift serves both streams, so that they stay together.
-double RecordTimeline::Written(double seconds) {
+double SourceTimeline::Written(double seconds) {
   if (!shift) shift = *end - seconds;
   return seconds + *shift;
 }
 
-} // namespace orva::device
+} // namespace orva

@@ -1,27 +1,34 @@
-// RecordTimeline: which samples a recording takes, and at which times it writes them. Written times are the source's
-// own, less the pauses; where the source has been run anew they go on from the last one. Safe from any thread.
+// SourceTimeline: decides which samples of a live source (a capture device, a network stream) are recorded, and at
+// which times. Those are the source's own, less the pauses; after the source was restarted they continue from the last
+// one. Thread-safe.
 #pragma once
 
-#include "device/formats.h"
+#include "companions/engine/media_types.h"
 
 #include <mutex>
 #include <optional>
 
-namespace orva::device {
+namespace orva {
 
-class RecordTimeline {
+// A source's times start anew whenever it is run, so a time means something only together with its run.
+struct SampleTime {
+  uint64_t run = 0; // rises from run to run
+  double seconds = 0;
+};
+
+class SourceTimeline {
  public:
   struct Place {
     uint64_t time;        // 100 ns
-    uint32_t stretch;     // counts from 1, and on with each pause or interruption
-    bool isFirst = false; // frame of its stretch
+    uint32_t section;     // counts from 1, and on with each pause or interruption
+    bool isFirst = false; // frame of its section
   };
   struct VideoPlacement {
     std::optional<Place> place;
     bool wantsKeyFrame = false; // set once for each wait
   };
 
-  RecordTimeline(double frameRate, bool hasVideo)
+  SourceTimeline(double frameRate, bool hasVideo)
       : framePeriod(frameRate > 0 ? 1 / frameRate : 0), hasVideo(hasVideo) {}
 
   void Arm();
@@ -35,6 +42,10 @@ class RecordTimeline {
   // are presented `shownLater` seconds after it.
   VideoPlacement PlaceVideo(SampleTime sample, bool canBegin, double shownLater = 0);
   std::optional<Place> PlaceAudio(SampleTime sample, double seconds);
+
+  // The same for packets, whose times they replace. Drop the packet when there is no place.
+  VideoPlacement RetimeVideo(uint64_t run, Packet* packet);
+  std::optional<Place> RetimeAudio(uint64_t run, Packet* packet);
 
  private:
   enum class Mode { Unarmed, Armed, KeyFrameRequested, Writing };
@@ -53,7 +64,7 @@ class RecordTimeline {
   uint64_t run = 0;
   std::optional<double> shift = 0; // from sample times to written ones; empty: the next sample goes to `end`
   std::optional<double> lastVideoTime, end;
-  uint32_t stretch = 0;
+  uint32_t section = 0;
 };
 
-} // namespace orva::device
+} // namespace orva

@@ -130,12 +130,10 @@ Status GetAudio(const char* logFormat, void* handle, uint32_t channel, uint32_t*
                 uint32_t* bitRate) {
   if (!AreSet(encoderType, format, bitRate) || channel >= RecordChannelCount) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
-    const CAVEncoder& settings = device.records.Settings(channel);
-    std::unique_lock guard(settings.audioLock);
+    const CAVEncoder::AudioSettings settings = device.records.Settings(channel).GetAudioSettings();
     *encoderType = ORVA_ENCODER_SOFTWARE;
-    *format = settings.AudioFormat();
-    *bitRate = settings.AudioBitValue();
-    guard.unlock();
+    *format = settings.format;
+    *bitRate = settings.bitRate;
     WriteLog(logFormat, handle, channel, *encoderType, *format, *bitRate);
   });
 }

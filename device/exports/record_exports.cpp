@@ -10,8 +10,8 @@ namespace {
 const char* Text(const char* text) { return text ? text : ""; }
 const char* KeyForLog(const char* key) { return KeyOrNull(key) ? "***" : "00000000"; }
 
-RecordRequest Request(const char* fileName, uint32_t flags, double videoOffset, double audioOffset, const char* key) {
-  RecordRequest request;
+FileTarget Request(const char* fileName, uint32_t flags, double videoOffset, double audioOffset, const char* key) {
+  FileTarget request;
   request.file.name = Text(fileName);
   request.file.flags = flags;
   request.file.videoOffset = videoOffset;
@@ -43,7 +43,7 @@ uint32_t ORVA_START_RECORD(void* handle, uint32_t channel, const char* fileName,
   return OnDevice(handle, [&](CAVManager& device) {
     WriteLog("ORVA_START_RECORD( %08X, %d, %s, %08X, %f, %f, %f, %d, %s )", handle, channel, Text(fileName), flags,
              videoOffset, audioOffset, segmentSeconds, segmentKilobytes, KeyForLog(key));
-    RecordRequest request = Request(fileName, flags, videoOffset, audioOffset, key);
+    FileTarget request = Request(fileName, flags, videoOffset, audioOffset, key);
     request.file.segmentSeconds = segmentSeconds;
     request.file.segmentKilobytes = segmentKilobytes;
     return device.StartRecord(channel, request);
@@ -57,7 +57,7 @@ uint32_t ORVA_START_CLONE_RECORD(void* handle, uint32_t channel, const char* fil
   return OnDevice(handle, [&](CAVManager& device) {
     WriteLog("ORVA_START_CLONE_RECORD( %08X, %d, %s, %s, %08X, %f, %f, %f, %d, %s )", handle, channel, Text(fileName),
              Text(secondFileName), flags, videoOffset, audioOffset, segmentSeconds, segmentKilobytes, KeyForLog(key));
-    RecordRequest request = Request(fileName, flags, videoOffset, audioOffset, key);
+    FileTarget request = Request(fileName, flags, videoOffset, audioOffset, key);
     request.secondName = Text(secondFileName);
     request.file.segmentSeconds = segmentSeconds;
     request.file.segmentKilobytes = segmentKilobytes;
@@ -71,7 +71,7 @@ uint32_t ORVA_START_TIMESHIFT_RECORD(void* handle, uint32_t channel, const char*
   return OnDevice(handle, [&](CAVManager& device) {
     WriteLog("ORVA_START_TIMESHIFT_RECORD( %08X, %d, %s, %08X, %f, %f, %s )", handle, channel, Text(fileName), flags,
              videoOffset, audioOffset, KeyForLog(key));
-    RecordRequest request = Request(fileName, flags, videoOffset, audioOffset, key);
+    FileTarget request = Request(fileName, flags, videoOffset, audioOffset, key);
     request.file.physicalObject = growingFile;
     return device.StartRecord(channel, request);
   });
@@ -83,7 +83,7 @@ uint32_t ORVA_START_FAILSAFE_RECORD(void* handle, uint32_t channel, const char* 
   return OnDevice(handle, [&](CAVManager& device) {
     WriteLog("ORVA_START_FAILSAFE_RECORD( %08X, %d, %s, %d, %08X, %f, %s )", handle, channel, Text(fileName),
              sourceChannel, growingFile, seconds, KeyForLog(key));
-    RecordRequest request = Request(fileName, 0, 0, 0, key);
+    FileTarget request = Request(fileName, 0, 0, 0, key);
     request.file.physicalObject = growingFile;
     request.file.failSafe = true;
     request.file.failSafeSeconds[0] = seconds;
@@ -99,21 +99,21 @@ uint32_t ORVA_STOP_RECORD(void* handle, uint32_t channel, uint32_t noWait, uint3
 }
 
 uint32_t ORVA_PAUSE_RECORD(void* handle, uint32_t channel) {
-  return OnRecord(__func__, handle, channel, [](Recording& record) { record.Pause(ORVA_QUERY_SYSTEM_TIME()); });
+  return OnRecord(__func__, handle, channel, [](ChannelRecording& record) { record.Pause(ORVA_QUERY_SYSTEM_TIME()); });
 }
 
 uint32_t ORVA_RESUME_RECORD(void* handle, uint32_t channel) {
-  return OnRecord(__func__, handle, channel, [](Recording& record) { record.Resume(ORVA_QUERY_SYSTEM_TIME()); });
+  return OnRecord(__func__, handle, channel, [](ChannelRecording& record) { record.Resume(ORVA_QUERY_SYSTEM_TIME()); });
 }
 
 uint32_t ORVA_SEGMENT_RECORD(void* handle, uint32_t channel) {
-  return OnRecord(__func__, handle, channel, [](Recording& record) { record.Files().RequestSegment(); });
+  return OnRecord(__func__, handle, channel, [](ChannelRecording& record) { record.Files().RequestSegment(); });
 }
 
 uint32_t ORVA_SET_METADATA_RECORD_HEADER(void* handle, uint32_t channel, const char* title, const char* artist,
                                          const char* genre, const char* year, const char* comment,
                                          const char* thumbnailFile) {
-  return OnRecord(__func__, handle, channel, [&](Recording& record) {
+  return OnRecord(__func__, handle, channel, [&](ChannelRecording& record) {
     record.Files().SetMetadataHeader(Header(title, artist, genre, year, comment, thumbnailFile), false);
   });
 }
@@ -121,7 +121,7 @@ uint32_t ORVA_SET_METADATA_RECORD_HEADER(void* handle, uint32_t channel, const c
 uint32_t ORVA_SET_METADATA_RECORD_HEADER_W(void* handle, uint32_t channel, const char16_t* title,
                                            const char16_t* artist, const char16_t* genre, const char16_t* year,
                                            const char16_t* comment, const char16_t* thumbnailFile) {
-  return OnRecord(__func__, handle, channel, [&](Recording& record) {
+  return OnRecord(__func__, handle, channel, [&](ChannelRecording& record) {
     record.Files().SetMetadataHeader(Header(title, artist, genre, year, comment, thumbnailFile), true);
   });
 }
@@ -130,7 +130,7 @@ uint32_t ORVA_SET_METADATA_RECORD_DATA_BUFFER(void* handle, uint32_t channel, co
                                               double time, uint32_t type) {
   constexpr double LatestTime = 1e11;
   if (!buffer || !length || !(time >= 0 && time < LatestTime)) return status::InvalidArgument;
-  return OnRecord(nullptr, handle, channel, [&](Recording& record) {
-    record.WriteMetadata(buffer, length, time ? uint64_t(time * Stamp::Second) : ORVA_QUERY_SYSTEM_TIME(), type);
+  return OnRecord(nullptr, handle, channel, [&](ChannelRecording& record) {
+    record.WriteMetadata(buffer, length, time ? uint64_t(time * TicksPerSecond) : ORVA_QUERY_SYSTEM_TIME(), type);
   });
 }

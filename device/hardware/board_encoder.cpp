@@ -75,7 +75,7 @@ std::optional<Size> WantedSize(const Model& model, uint32_t stream, Size input, 
 void BoardEncoder::Preset(const Model& model) {
   for (uint32_t stream = 0; stream < StreamCount; ++stream)
     if (IsChannelOnBoard(model, stream))
-      streams[stream].SetVideoHardwareEncoderProperty(
+      (void)streams[stream].SetVideoHardwareEncoderProperty(
           {.type = uint32_t(EncoderType::Device), .deviceEncoderMode = PresetScale(stream)});
 }
 

@@ -15,7 +15,7 @@ namespace orva::device {
 
 bool SampleClock::Follow(uint64_t sampleRun, double time) {
   if (std::exchange(run, sampleRun) == sampleRun) return false;
-  timeBase = double(ORVA_QUERY_SYSTEM_TIME()) / Stamp::Second - time;
+  timeBase = double(ORVA_QUERY_SYSTEM_TIME()) / TicksPerSecond - time;
   return true;
 }
 
@@ -53,7 +53,7 @@ bool AudioPath::Rechunk(const PathSetup& setup, const EngineSample& input) {
 
 bool AudioPath::Distribute(const PathSetup& setup, const EngineSample& block) {
   const PcmFormat& format = setup.format.audio;
-  if (setup.settings.noiseRemovalLevel) noiseRemover.Clean(block.data, block.length, format);
+  if (setup.settings.noiseRemovalLevel) (void)noiseRemover.Clean(block.data, block.length, format);
   newest.Publish(setup.run, {.data = block.data, .length = block.length, .time = block.time});
   consumers.attachments.FeedAudio(block, format);
   const Steering steering = {consumers.host.Call(consumers.host.audioPreview, block.time, block.data, block.length)};

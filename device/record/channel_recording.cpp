@@ -11,30 +11,62 @@ namespace {
 
 std::atomic<uint64_t> recordsStarted = 0;
 
-double Seconds(uint64_t time) { return double(time) / Stamp::Second; }
+double Seconds(uint64_t time) { return double(time) / TicksPerSecond; }
 
 } // namespace
 
-Recording::Recording(std::shared_ptr<HostCallbacks> host, uint32_t channel, const RecordPlan& plan)
+ChannelRecording::ChannelRecording(std::shared_ptr<HostCallbacks> host, uint32_t channel, const RecordPlan& plan)
     : host(host),
       channel(channel),
       serial(++recordsStarted),
       plan(plan),
       timeline(plan.format.frameRate, plan.format.width != 0),
-      files(host, channel),
+      files(FileCallbacks()),
       audioEncoding(encoder, plan.Audio(), *this, channel) {}
 
 // ---- Start and control
 
-uint32_t Recording::Open(const RecordRequest& request) {
-  if (!IsCopy()) files.CheckNames(request, &plan);
-  if (!IsCopy() && plan.flags & ORVA_RECORD_ENCODE && !OpenEncoder()) return status::NoEncoder;
-  if (!files.Open(request, plan)) return status::NoWriter;
-  if (!request.waitsForGroup && !(plan.flags & ORVA_CHANNEL_START_PAUSED)) timeline.Arm();
+FileSink::Callbacks ChannelRecording::FileCallbacks() const {
+  const auto done = [host = host, channel = channel, scope = fileScope](const char* fileName) {
+    const CallbackScope reporting(scope.get());
+    host->CallEvenWhenClosed(host->channels[channel].done, channel, fileName);
+  };
+  const auto failure = [this](const char* fileName, uint32_t code) {
+    host->Call(host->channels[channel].fail, channel, fileName, code);
+  };
+  return {done, failure};
+}
+
+MediaCallback ChannelRecording::MediaCallbackFor(const FileTarget& target) const {
+  if (!host->channels[channel].media.IsSet()) return nullptr;
+  if (target.group.writer) // the group's file is not the device's to finish, so its bytes stop with the device
+    return [host = host, channel = channel](double time, uint8_t* data, uint32_t length) {
+      host->Call(host->channels[channel].media, channel, time, data, length);
+    };
+  return [host = host, channel = channel, scope = fileScope](double time, uint8_t* data, uint32_t length) {
+    const CallbackScope reporting(scope.get());
+    host->CallEvenWhenClosed(host->channels[channel].media, channel, time, data, length);
+  };
+}
+
+Status ChannelRecording::Open(const FileTarget& target) {
+  const MediaCallback media = MediaCallbackFor(target);
+  if (!IsCopy() && plan.flags & ORVA_RECORD_ENCODE) {
+    if (plan.flags & ORVA_RECORD_FILE || media)
+      plan.audioFormat = FileSink::FitAudioFormat(target, plan.encoder.format, plan.audioFormat);
+    if (!OpenEncoder()) return status::NoEncoder;
+  }
+  const FileStreams streams = {.flags = plan.flags,
+                               .format = plan.format,
+                               .videoFormat = plan.encoder.format,
+                               .audioFormat = plan.audioFormat,
+                               .bitRate = plan.bitRate};
+  if (!files.Open(target, streams, media)) return status::NoWriter;
+  if (!target.waitsForGroup && !(plan.flags & ORVA_CHANNEL_START_PAUSED)) timeline.Arm();
   return status::Success;
 }
 
-bool Recording::OpenEncoder() {
+bool ChannelRecording::OpenEncoder() {
   const CAVBaseS::StreamFormat& format = plan.format;
   encoder.colorSpace = format.colorSpace;
   encoder.width = format.width;
@@ -44,41 +76,44 @@ bool Recording::OpenEncoder() {
   encoder.channels = format.channels;
   encoder.bitsPerSample = format.bitsPerSample;
   encoder.sampleRate = format.sampleRate;
-  encoder.pacingThreshold = plan.sourceRate;
-  encoder.pacingStep = std::min(plan.encoder.targetFrameRate, plan.sourceRate);
-  encoder.pacingCounter = encoder.pacingThreshold - encoder.pacingStep; // the first frame is taken
-  encoder.SetVideoPropertyEx(plan.encoder, nullptr, nullptr);
-  encoder.SetAudioPropertyEx(0, 0, 0, plan.audioFormat, plan.audioBitRate);
-  return encoder.CreateEx(plan.colorMetadata ? plan.colorMetadata->data() : nullptr, 0, 0) && encoder.Run();
+  const uint32_t outputRate = std::min(plan.encoder.targetFrameRate, plan.sourceRate);
+  const uint32_t creditForFirstFrame = plan.sourceRate - outputRate;
+  encoder.SetPacing({plan.sourceRate, outputRate, creditForFirstFrame});
+  if (encoder.SetVideoPropertyEx(plan.encoder) != status::Success) return false;
+  if (encoder.SetAudioPropertyEx(plan.audioFormat, plan.audioBitRate) != status::Success) return false;
+  if (!encoder.CreateEx(plan.colorMetadata ? plan.colorMetadata->data() : nullptr)) return false;
+  encoder.Run();
+  return true;
 }
 
-void Recording::AddCopy(std::shared_ptr<Recording> copy) {
+void ChannelRecording::AddCopy(std::shared_ptr<ChannelRecording> copy) {
   const std::lock_guard guard(lock);
   copies[copy->channel] = copy;
   copyWantsKeyFrame = true;
 }
 
-void Recording::Arm(uint64_t now) {
+void ChannelRecording::Arm(uint64_t now) {
   files.SetStartReference(now);
   timeline.Arm();
 }
 
-void Recording::Resume(uint64_t now) {
+void ChannelRecording::Resume(uint64_t now) {
   if (plan.flags & ORVA_CHANNEL_START_PAUSED && !timeline.IsArmed()) return Arm(now);
   timeline.Resume(now);
 }
 
-void Recording::WriteMetadata(const uint8_t* data, uint32_t length, uint64_t time, uint32_t type) {
-  if (timeline.IsArmed()) files.WriteMetadata(data, length, time - std::min(time, timeline.PausedTotal()), type);
+void ChannelRecording::WriteMetadata(const uint8_t* data, uint32_t length, uint64_t time, uint32_t type) {
+  if (timeline.IsArmed()) files.WriteMetadata({data, length}, time - std::min(time, timeline.PausedTotal()), type);
 }
 
-void Recording::SetDynamicProperties(const EncoderSettings& values) {
-  encoder.SetVideoDynamicPropertyEx(values.mode, values.quality, values.bitRate, values.gop);
+void ChannelRecording::SetDynamicProperties(const EncoderSettings& values) {
+  // The channel's settings have accepted the same values.
+  (void)encoder.SetVideoDynamicPropertyEx(values.mode, values.quality, values.bitRate, values.gop);
 }
 
 // ---- Video
 
-bool Recording::TakeFrame(uint64_t run, const SourceFrame& frame, bool makeKeyFrame) {
+bool ChannelRecording::TakeFrame(uint64_t run, const SourceFrame& frame, bool makeKeyFrame) {
   if (plan.IsOnBoard() || IsCopy()) return false;
   const auto place = timeline.PlaceVideo({run, frame.time}, true).place;
   if (!place) return false;
@@ -96,7 +131,7 @@ bool Recording::TakeFrame(uint64_t run, const SourceFrame& frame, bool makeKeyFr
   return true;
 }
 
-void Recording::BeginEncoding() try {
+void ChannelRecording::BeginEncoding() try {
   if (!sideThread) sideThread.emplace("orva-channel", [this] { EncodeFrame(); });
   sideThread->Begin();
 } catch (const std::exception&) {
@@ -104,31 +139,31 @@ void Recording::BeginEncoding() try {
 }
 
 // Nothing may be thrown here: other channels are still reading the frame.
-void Recording::EncodeFrame() noexcept try {
+void ChannelRecording::EncodeFrame() noexcept try {
   job.isEncoded = job.frame.width && encoder.EncodeVideo(job.frame, job.time, job.makeKeyFrame, &job.result);
 } catch (const std::exception&) {
   job.isEncoded = false;
 }
 
-void Recording::EndEncoding() {
+void ChannelRecording::EndEncoding() {
   if (sideThread) sideThread->Wait();
 }
 
-void Recording::WriteFrame() {
+void ChannelRecording::WriteFrame() {
   if (job.isEncoded)
     DeliverVideo(job.result);
   else
-    files.ReportFailure(ORVA_RECORD_FAIL_VIDEO_ENCODER);
+    files.OnEncoderFailure(Medium::Video);
 }
 
-bool Recording::WriteOnBoardVideo(uint64_t run, const EngineSample& sample) {
+bool ChannelRecording::WriteOnBoardVideo(uint64_t run, const EngineSample& sample) {
   if (!plan.IsOnBoard() || IsCopy() || !sample.length) return false;
   const auto [place, wantsKeyFrame] = timeline.PlaceVideo({run, sample.time}, sample.keyFrame & 1);
   if (place) DeliverVideo({sample.data, sample.length, sample.keyFrame & 1, place->time, place->time});
   return copyWantsKeyFrame.exchange(false) || wantsKeyFrame;
 }
 
-void Recording::DeliverVideo(const Packet& sample) {
+void ChannelRecording::DeliverVideo(const Packet& sample) {
   if (!sample.length || host->Call(host->channels[channel].video, channel, Seconds(sample.presentationTime),
                                    sample.data, sample.length, sample.keyFrame))
     return;
@@ -140,19 +175,19 @@ void Recording::DeliverVideo(const Packet& sample) {
 
 // ---- Audio
 
-void Recording::WriteAudio(uint64_t run, const EngineSample& block, const PcmFormat& format) {
+void ChannelRecording::WriteAudio(uint64_t run, const EngineSample& block, const PcmFormat& format) {
   if (IsCopy() || !plan.Audio().IsSet()) return;
   const auto place = timeline.PlaceAudio({run, block.time}, double(block.length) / BytesPerSecond(format));
   if (!place) return;
   PcmBytes pcm(block.data, block.length);
   if (converter.Convert(&pcm, format, plan.Audio()) != status::Success) return OnAudioFailure(); // for kept recordings
-  audioEncoding.Encode(pcm, {.time = place->time, .stretch = place->stretch});
+  audioEncoding.Encode(pcm, {.time = place->time, .section = place->section});
 }
 
-void Recording::WriteEncodedAudio(const Packet& sample, const Stamp&) {
+void ChannelRecording::WriteEncodedAudio(const Packet& sample, const Stamp&) {
   if (host->Call(host->channels[channel].audio, channel, Seconds(sample.presentationTime), sample.data, sample.length))
     return;
-  files.WriteAudio(sample);
+  files.WriteAudio(0, sample);
   ForEachCopy([&](const Visit& copy) { copy->CopyAudio(serial, sample); });
 }
 
@@ -160,7 +195,7 @@ void Recording::WriteEncodedAudio(const Packet& sample, const Stamp&) {
 // restarted.
 
 template <class Write>
-void Recording::ForEachCopy(Write write) {
+void ChannelRecording::ForEachCopy(Write write) {
   std::unique_lock guard(lock);
   const Copies now = copies;
   guard.unlock();
@@ -170,41 +205,32 @@ void Recording::ForEachCopy(Write write) {
   }
 }
 
-bool Recording::CopyVideo(uint64_t source, Packet sample) {
-  const uint64_t shownLater = sample.presentationTime - sample.decodeTime;
-  const auto [place, wantsKeyFrame] =
-      timeline.PlaceVideo({source, Seconds(sample.decodeTime)}, sample.keyFrame, Seconds(shownLater));
-  if (!place) return wantsKeyFrame;
-  sample.presentationTime = place->time + shownLater;
-  sample.decodeTime = place->time;
-  files.WriteVideo(sample);
-  return false;
+bool ChannelRecording::CopyVideo(uint64_t source, Packet sample) {
+  const auto [place, wantsKeyFrame] = timeline.RetimeVideo(source, &sample);
+  if (place) files.WriteVideo(sample);
+  return wantsKeyFrame;
 }
 
-void Recording::CopyAudio(uint64_t source, Packet sample) {
-  constexpr double UsualBlockSeconds = 0.025; // only counts where the copy goes on with another source
-  const auto place = timeline.PlaceAudio({source, Seconds(sample.presentationTime)}, UsualBlockSeconds);
-  if (!place) return;
-  sample.presentationTime = place->time;
-  files.WriteAudio(sample);
+void ChannelRecording::CopyAudio(uint64_t source, Packet sample) {
+  if (timeline.RetimeAudio(source, &sample)) files.WriteAudio(0, sample);
 }
 
 // ---- End
 
-void Recording::End() {
+void ChannelRecording::End() {
   samples.Close();
   RunInBackground([self = shared_from_this()] { self->Finish(); });
 }
 
 // The files are closed even when draining the encoder fails.
-void Recording::DrainEncoder() noexcept try {
+void ChannelRecording::DrainEncoder() noexcept try {
   for (Packet sample; encoder.HasVideo() && encoder.DrainVideo(&sample);) DeliverVideo(sample);
   audioEncoding.Drain();
 } catch (const std::exception& error) {
-  WriteLog("Recording::DrainEncoder() FAIL!! %s", error.what());
+  WriteLog("ChannelRecording::DrainEncoder() FAIL!! %s", error.what());
 }
 
-void Recording::Finish() {
+void ChannelRecording::Finish() {
   const CallbackScope finishing(this);
   samples.WaitForOthers(WithoutLimit);
   sideThread.reset();
@@ -212,28 +238,32 @@ void Recording::Finish() {
   encoder.Destroy(true);
 
   const auto closes = files.Close();
-  for (const auto& close : closes) CAVFileWriter::WaitForClose(close, true, 0); // for the last bytes to the host
-  files.ReportEnd();
+  FileSink::WaitForLastBytes(closes);
+  using End = HostCallbacks::EndOfBytes; // the bytes of a group's file end when the group closes it
+  host->ReportEndOfRecord(channel,
+                          files.RouteOfMedia() == FileSink::MediaRoute::GroupFile ? End::Later : End::OfOwnFile);
   Reach(Stage::HandedOff);
   for (const auto& close : closes)
-    if (close && close->WaitForStatus(NoTimeLimit) == status::Failed) hasFailed = true;
+    if (close->WaitForStatus(NoTimeLimit) == status::Failed) hasFailed = true;
   Reach(Stage::Reported);
 }
 
-void Recording::Reach(Stage next) {
+void ChannelRecording::Reach(Stage next) {
   const std::lock_guard guard(lock);
   stage = next;
   changed.notify_all();
 }
 
-bool Recording::IsInside() const { return samples.IsInside() || files.IsReporting() || CallbackScope::IsInside(this); }
+bool ChannelRecording::IsInside() const {
+  return samples.IsInside() || CallbackScope::IsInside(fileScope.get()) || CallbackScope::IsInside(this);
+}
 
-bool Recording::WaitFor(Stage wanted, std::chrono::milliseconds limit) {
+bool ChannelRecording::WaitFor(Stage wanted, std::chrono::milliseconds limit) {
   std::unique_lock guard(lock);
   return changed.wait_for(guard, limit, [&] { return stage >= wanted; });
 }
 
-bool Recording::WaitPatiently(Stage wanted, std::chrono::milliseconds limit) {
+bool ChannelRecording::WaitPatiently(Stage wanted, std::chrono::milliseconds limit) {
   constexpr std::chrono::milliseconds Glance{100};
   if (IsInside()) return true;
   for (; !WaitFor(wanted, std::min(limit, Glance)); limit -= Glance)
@@ -242,12 +272,12 @@ bool Recording::WaitPatiently(Stage wanted, std::chrono::milliseconds limit) {
 }
 
 // The callbacks of two recordings may each be waiting for the end of the other.
-bool Recording::Wait(uint32_t milliseconds) {
+bool ChannelRecording::Wait(uint32_t milliseconds) {
   const auto limit = milliseconds == NoTimeLimit ? WithoutLimit : std::chrono::milliseconds(milliseconds);
   if (CallbackScope::IsInsideAny()) return WaitPatiently(Stage::Reported, limit);
   return WaitFor(Stage::Reported, limit);
 }
 
-bool Recording::IsReported() { return WaitFor(Stage::Reported, {}); }
+bool ChannelRecording::IsReported() { return WaitFor(Stage::Reported, {}); }
 
 } // namespace orva::device

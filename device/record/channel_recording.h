@@ -1,4 +1,4 @@
-// Recording: one recording of one channel, from its start until its files are finished.
+// ChannelRecording: one recording of one channel, from its start until its files are finished.
 //
 // Frames and audio arrive on the engine's threads, each of which holds a Visit while it encodes and writes.
 //
@@ -10,40 +10,43 @@
 // So a frame is written completely or not at all, and no thread waits for work further up its own stack.
 #pragma once
 
-#include "device/record/record_files.h"
+#include "core/audio/audio_encoding.h"
 #include "core/record/source_timeline.h"
+#include "device/host_callbacks.h"
+#include "device/record/record_plan.h"
 #include "device/record/side_thread.h"
 
 namespace orva::device {
 
-class Recording final : public FileClose,
-                        public std::enable_shared_from_this<Recording>,
-                        private AudioEncoding::Output {
+class ChannelRecording final : public FileClose,
+                               public std::enable_shared_from_this<ChannelRecording>,
+                               private AudioEncoding::Output {
  public:
-  Recording(std::shared_ptr<HostCallbacks> host, uint32_t channel, const RecordPlan& plan);
+  ChannelRecording(std::shared_ptr<HostCallbacks> host, uint32_t channel, const RecordPlan& plan);
 
-  uint32_t Open(const RecordRequest& request); // a status code
+  Status Open(const FileTarget& target);
   const RecordPlan& Plan() const { return plan; }
   bool IsCopy() const { return plan.flags & record_flag::PassThrough; }
   // From its next key frame on, the copy gets what this recording writes.
-  void AddCopy(std::shared_ptr<Recording> copy);
+  void AddCopy(std::shared_ptr<ChannelRecording> copy);
 
   void Arm(uint64_t now);
   void Pause(uint64_t now) { timeline.Pause(now); }
   void Resume(uint64_t now);
   void WriteMetadata(const uint8_t* data, uint32_t length, uint64_t time, uint32_t type);
   void SetDynamicProperties(const EncoderSettings& values);
-  RecordFiles& Files() { return files; }
+  FileSink& Files() { return files; }
 
   // While a Visit exists the recording is not finished. It converts to false after End: the sample must be dropped.
   class Visit {
    public:
-    explicit Visit(std::shared_ptr<Recording> visited) : recording(std::move(visited)), scope(recording->samples) {}
+    explicit Visit(std::shared_ptr<ChannelRecording> visited)
+        : recording(std::move(visited)), scope(recording->samples) {}
     explicit operator bool() const { return bool(scope); }
-    Recording* operator->() const { return recording.get(); }
+    ChannelRecording* operator->() const { return recording.get(); }
 
    private:
-    const std::shared_ptr<Recording> recording;
+    const std::shared_ptr<ChannelRecording> recording;
     const ThreadGate::Scope scope;
   };
 
@@ -70,7 +73,7 @@ class Recording final : public FileClose,
 
  private:
   enum class Stage { Open, HandedOff, Reported };
-  using Copies = std::array<std::shared_ptr<Recording>, RecordChannelCount>;
+  using Copies = std::array<std::shared_ptr<ChannelRecording>, RecordChannelCount>;
   struct FrameJob {
     RawFrame frame;
     uint64_t time = 0;
@@ -78,11 +81,13 @@ class Recording final : public FileClose,
     Packet result;
   };
 
+  FileSink::Callbacks FileCallbacks() const;
+  MediaCallback MediaCallbackFor(const FileTarget& target) const;
   bool OpenEncoder();
   void DeliverVideo(const Packet& sample);
   void WriteEncodedAudio(const Packet& sample, const Stamp&) override;
-  void OnAudioFailure() override { files.ReportFailure(ORVA_RECORD_FAIL_AUDIO_ENCODER); }
-  std::optional<AudioBalance> ReadAudioBalance() override { return files.ReadAudioBalance(); }
+  void OnAudioFailure() override { files.OnEncoderFailure(Medium::Audio); }
+  std::optional<AudioBalance> ReadAudioBalance() override { return files.ReadAudioBalance(0); }
   template <class Write>
   void ForEachCopy(Write write);
   bool CopyVideo(uint64_t source, Packet sample);
@@ -97,12 +102,14 @@ class Recording final : public FileClose,
 
   const std::shared_ptr<HostCallbacks> host;
   const uint32_t channel;
+  // The CallbackScope of its done and media callbacks, which share it because they may outlive the recording.
+  const std::shared_ptr<const void> fileScope = std::make_shared<char>();
   const uint64_t serial; // rises from recording to recording
   RecordPlan plan;       // fixed by Open
   ThreadGate samples;
-  RecordTimeline timeline;
+  SourceTimeline timeline;
   CAVEncoder encoder;
-  RecordFiles files;
+  FileSink files;
   std::atomic<bool> copyWantsKeyFrame = false, hasFailed = false;
 
   // Used only by the video thread.

@@ -23,62 +23,61 @@ bool HaveSameStreams(const RecordPlan& a, const RecordPlan& b) {
 void RecordChannels::Preset(const Model& model) {
   for (uint32_t channel = 0; channel < RecordChannelCount; ++channel)
     if (IsChannelOnBoard(model, channel))
-      channels[channel].settings.SetVideoProperty(
-          {.type = OnBoard, .deviceEncoderMode = PresetScale(channel % StreamCount)}, nullptr, nullptr);
+      (void)channels[channel].settings.SetVideoProperty(
+          {.type = OnBoard, .deviceEncoderMode = PresetScale(channel % StreamCount)});
 }
 
-uint32_t RecordChannels::SetVideoProperty(const PathSetup& source, uint32_t channel, EncoderSettings values,
-                                          bool isExtended) {
+Status RecordChannels::SetVideoProperty(const PathSetup& source, uint32_t channel, EncoderSettings values,
+                                        bool isExtended) {
   const Model& model = source.parts.model;
   if (channel < EncoderStreams(model) && !model.Is(NoEncoder))
     values.type = OnBoard;
   else if (values.type == OnBoard)
     return status::InvalidArgument;
   CAVEncoder& settings = channels[channel].settings;
-  const std::lock_guard guard(settings.videoLock);
-  settings.frameRate = source.format.video.EffectiveFrameRate(); // one preset counts its key frames by it
-  return isExtended ? settings.SetVideoPropertyEx(values, nullptr, nullptr)
-                    : settings.SetVideoProperty(values, nullptr, nullptr);
+  settings.SetFrameRate(source.format.video.EffectiveFrameRate()); // one preset counts its key frames by it
+  return isExtended ? settings.SetVideoPropertyEx(values) : settings.SetVideoProperty(values);
 }
 
-uint32_t RecordChannels::SetVideoDynamicProperty(uint32_t channel, const EncoderSettings& values) {
-  const uint32_t result =
+Status RecordChannels::SetVideoDynamicProperty(uint32_t channel, const EncoderSettings& values) {
+  const Status result =
       channels[channel].settings.SetVideoDynamicPropertyEx(values.mode, values.quality, values.bitRate, values.gop);
   if (const auto recording = Current(channel); recording && result == status::Success)
     recording->SetDynamicProperties(values);
   return result;
 }
 
-uint32_t RecordChannels::SetAudioProperty(uint32_t channel, uint32_t format, uint32_t bitRate) {
-  return channels[channel].settings.SetAudioPropertyEx(0, 0, 0, format, bitRate);
+Status RecordChannels::SetAudioProperty(uint32_t channel, uint32_t format, uint32_t bitRate) {
+  return channels[channel].settings.SetAudioPropertyEx(format, bitRate);
 }
 
 // ---- Start
 
-uint32_t RecordChannels::StartRecord(uint32_t channel, const RecordPlan& plan, const RecordRequest& request,
-                                     std::shared_ptr<Recording>* started) {
-  const auto recording = *started = std::make_shared<Recording>(host, channel, plan);
-  if (const uint32_t result = recording->Open(request)) return result;
+Status RecordChannels::StartRecord(uint32_t channel, const RecordPlan& plan, const FileTarget& request,
+                                   std::shared_ptr<ChannelRecording>* started) {
+  const auto recording = *started = std::make_shared<ChannelRecording>(host, channel, plan);
+  if (const Status result = recording->Open(request)) return result;
   // The host reads back what its container has made of the audio format.
-  if (plan.flags & ORVA_RECORD_ENCODE) SetAudioProperty(channel, recording->Plan().audioFormat, Keep);
+  if (plan.flags & ORVA_RECORD_ENCODE) (void)SetAudioProperty(channel, recording->Plan().audioFormat, Keep);
   Install(channel, recording, channel);
   return status::Success;
 }
 
-uint32_t RecordChannels::StartFailsafeRecord(uint32_t channel, uint32_t sourceChannel, const RecordRequest& request,
-                                             std::shared_ptr<Recording>* started) {
+Status RecordChannels::StartFailsafeRecord(uint32_t channel, uint32_t sourceChannel, const FileTarget& request,
+                                           std::shared_ptr<ChannelRecording>* started) {
   const auto source = Current(sourceChannel);
   if (!source || source->IsCopy() || Current(channel)) return status::NoFormat;
   RecordPlan plan = source->Plan();
   plan.flags = (plan.flags & ~ORVA_CHANNEL_START_PAUSED) | ORVA_RECORD_FILE | record_flag::PassThrough;
-  const auto copy = *started = std::make_shared<Recording>(host, channel, plan);
-  if (const uint32_t result = copy->Open(request)) return result;
+  const auto copy = *started = std::make_shared<ChannelRecording>(host, channel, plan);
+  if (const Status result = copy->Open(request)) return result;
   Install(channel, copy, sourceChannel);
   source->AddCopy(copy);
   return status::Success;
 }
 
-void RecordChannels::Install(uint32_t channel, const std::shared_ptr<Recording>& recording, uint32_t sourceChannel) {
+void RecordChannels::Install(uint32_t channel, const std::shared_ptr<ChannelRecording>& recording,
+                             uint32_t sourceChannel) {
   const std::lock_guard guard(lock);
   EndCurrent(channels[channel]); // of another thread that started at the same time
   for (const Channel& other : channels)
@@ -89,7 +88,7 @@ void RecordChannels::Install(uint32_t channel, const std::shared_ptr<Recording>&
   channels[channel].sourceChannel = sourceChannel;
 }
 
-std::shared_ptr<Recording> RecordChannels::Current(uint32_t channel) const {
+std::shared_ptr<ChannelRecording> RecordChannels::Current(uint32_t channel) const {
   const std::lock_guard guard(lock);
   return channels[channel].current;
 }
@@ -104,7 +103,7 @@ bool RecordChannels::EndCurrent(Channel& channel) {
   return true;
 }
 
-std::shared_ptr<Recording> RecordChannels::HandOffLatest(uint32_t channel) {
+std::shared_ptr<ChannelRecording> RecordChannels::HandOffLatest(uint32_t channel) {
   std::unique_lock guard(lock);
   if (channels[channel].finishing.empty()) return nullptr;
   const auto latest = channels[channel].finishing.back();
@@ -113,7 +112,7 @@ std::shared_ptr<Recording> RecordChannels::HandOffLatest(uint32_t channel) {
   return latest;
 }
 
-std::shared_ptr<Recording> RecordChannels::StopRecord(uint32_t channel) {
+std::shared_ptr<ChannelRecording> RecordChannels::StopRecord(uint32_t channel) {
   std::unique_lock guard(lock);
   const bool wasRecording = EndCurrent(channels[channel]);
   guard.unlock();
@@ -160,12 +159,12 @@ void RecordChannels::WaitForFiles() {
 // host's callbacks come afterwards, in channel order and on this thread. The cost: the slowest channel sets the pace of
 // all.
 void RecordChannels::RecordVideoFrame(uint64_t run, const SourceFrame& frame, Steering steering) {
-  std::array<std::optional<Recording::Visit>, RecordChannelCount> visits;
+  std::array<std::optional<ChannelRecording::Visit>, RecordChannelCount> visits;
   size_t count = 0;
   for (uint32_t channel = 0; channel < RecordChannelCount; ++channel) {
     auto recording = steering.Skips(channel) ? nullptr : Current(channel);
     if (!recording) continue;
-    const Recording::Visit& visit = visits[count].emplace(std::move(recording));
+    const ChannelRecording::Visit& visit = visits[count].emplace(std::move(recording));
     if (visit && visit->TakeFrame(run, frame, steering.WantsKeyFrame(channel)))
       ++count;
     else
@@ -184,7 +183,7 @@ void RecordChannels::RecordAudioBlock(uint64_t run, const EngineSample& block, c
   for (uint32_t channel = 0; channel < RecordChannelCount; ++channel) {
     auto recording = steering.Skips(channel) ? nullptr : Current(channel);
     if (!recording) continue;
-    if (const Recording::Visit visit(std::move(recording)); visit) visit->WriteAudio(run, block, format);
+    if (const ChannelRecording::Visit visit(std::move(recording)); visit) visit->WriteAudio(run, block, format);
   }
 }
 
@@ -194,7 +193,7 @@ bool RecordChannels::WriteHardwareEncoderVideo(uint32_t stream, uint64_t run, co
   for (uint32_t channel = stream; channel < RecordChannelCount; channel += StreamCount) {
     auto recording = Current(channel);
     if (!recording) continue;
-    const Recording::Visit visit(std::move(recording));
+    const ChannelRecording::Visit visit(std::move(recording));
     if (visit && visit->WriteOnBoardVideo(run, sample)) wantsKeyFrame = true;
   }
   return wantsKeyFrame;

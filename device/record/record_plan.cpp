@@ -104,9 +104,9 @@ std::optional<RecordPlan> PlanRecord(const PathSetup& source, uint32_t channel, 
     plan.format.bitsPerSample = source.format.audio.bitsPerSample;
     plan.format.sampleRate = source.format.audio.sampleRate;
   }
-  const std::lock_guard guard(channelSettings.audioLock);
-  plan.audioFormat = plan.flags & ORVA_RECORD_ENCODE ? channelSettings.AudioFormat() : audio::Pcm;
-  plan.audioBitRate = channelSettings.AudioBitValue();
+  const CAVEncoder::AudioSettings audioSettings = channelSettings.GetAudioSettings();
+  plan.audioFormat = plan.flags & ORVA_RECORD_ENCODE ? audioSettings.format : audio::Pcm;
+  plan.audioBitRate = audioSettings.bitRate;
   return plan;
 }
 

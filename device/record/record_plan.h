@@ -1,24 +1,10 @@
 // What a recording will be: worked out at its start from the source, the channel's settings and the host's request.
 #pragma once
 
-#include "core/record/file_writer.h"
+#include "core/record/file_sink.h"
 #include "device/pipeline/sample_paths.h"
 
 namespace orva::device {
-
-// A slot in the writer of a synchronized group, which takes the place of the channel's own file.
-struct GroupSlot {
-  std::shared_ptr<CAVFileWriter> writer;
-  uint32_t slot = 0;
-};
-
-struct RecordRequest {
-  FileRequest file; // with an empty name for none; its formats are filled in at the start
-  std::string secondName;
-  const char* key = nullptr;
-  GroupSlot group;
-  bool waitsForGroup = false;
-};
 
 struct RecordPlan {
   uint32_t flags = 0;

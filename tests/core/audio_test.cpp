@@ -89,7 +89,7 @@ TEST(Audio, TakesNoiseAwayAndLeavesChannelsWithoutSession) {
   const std::vector<int16_t> before = samples;
   void* sessions[orva::NoiseSessions] = {orva::create_pirv_model_session()};
   for (uint32_t i = 0; i < frames; i += 1000) // blocks that don't divide by the model's own
-    orva::RemoveAudioNoise(sessions, reinterpret_cast<uint8_t*>(&samples[i * 2]), 4000, {2, 16, 48000});
+    ASSERT_EQ(orva::RemoveAudioNoise(sessions, reinterpret_cast<uint8_t*>(&samples[i * 2]), 4000, {2, 16, 48000}), 0u);
   orva::delete_pirv_model_session(sessions[0]);
   double noisy = 0, clean = 0;
   for (uint32_t i = frames; i < frames * 2; i += 2) {

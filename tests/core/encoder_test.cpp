@@ -20,7 +20,7 @@ TEST(Encoder, RefusesValuesOutOfRangeAndStoresNothing) {
     EncoderSettings wanted = KeepAllSettings();
     wanted.bitRate = 1;
     wanted.*c.member = c.value;
-    EXPECT_EQ(encoder.SetVideoProperty(wanted, nullptr, nullptr), 5u) << c.value;
+    EXPECT_EQ(encoder.SetVideoProperty(wanted), 5u) << c.value;
     EXPECT_EQ(encoder.GetVideoSettings().bitRate, 12582912u);
   }
 }
@@ -30,7 +30,7 @@ TEST(Encoder, KeepsWhatIsNotGivenAndLimitsTheRest) {
   EncoderSettings wanted = KeepAllSettings();
   wanted.quality = 20000;
   wanted.gop = 300;
-  ASSERT_EQ(encoder.SetVideoPropertyEx(wanted, nullptr, nullptr), 0u);
+  ASSERT_EQ(encoder.SetVideoPropertyEx(wanted), 0u);
   const EncoderSettings stored = encoder.GetVideoSettings();
   EXPECT_EQ(stored.quality, 10000u);
   EXPECT_EQ(stored.gop, 255u);
@@ -43,7 +43,7 @@ TEST(Encoder, BroadcastPresetFollowsTheFrameRate) {
   encoder.frameRate = 29.97;
   EncoderSettings wanted = KeepAllSettings();
   wanted.complexity = 7;
-  ASSERT_EQ(encoder.SetVideoPropertyEx(wanted, nullptr, nullptr), 0u);
+  ASSERT_EQ(encoder.SetVideoPropertyEx(wanted), 0u);
   const EncoderSettings stored = encoder.GetVideoSettings();
   EXPECT_EQ(stored.gop, 60u);
   EXPECT_EQ(stored.complexity, 3u);
@@ -60,10 +60,10 @@ TEST(Encoder, HardwareSettersTakeTheAspectOnlyWholeAndPlainSettersClearTheGeomet
   ASSERT_EQ(encoder.SetVideoHardwareEncoderPropertyEx(wanted), 0u);
   EXPECT_EQ(encoder.GetVideoSettings().aspect[0], 0u);
   EXPECT_EQ(encoder.GetVideoSettings().multiThread, 0u);
-  ASSERT_EQ(encoder.Create(), 1u);
+  ASSERT_TRUE(encoder.Create());
   EXPECT_FALSE(encoder.HasVideo());
-  EXPECT_EQ(encoder.cropInForce.right, 66u);
-  ASSERT_EQ(encoder.SetVideoProperty(wanted, nullptr, nullptr), 0u);
+  EXPECT_EQ(encoder.CropInForce().x + encoder.CropInForce().width, 66u);
+  ASSERT_EQ(encoder.SetVideoProperty(wanted), 0u);
   EXPECT_EQ(encoder.GetVideoSettings().aspect[0], 16u);
   EXPECT_EQ(encoder.GetVideoSettings().cropWidth + encoder.GetVideoSettings().frameSkip, 0u);
 }
@@ -71,8 +71,8 @@ TEST(Encoder, HardwareSettersTakeTheAspectOnlyWholeAndPlainSettersClearTheGeomet
 void SetFormat(CAVEncoder& encoder, const EncoderSettings& settings, uint32_t audioFormat) {
   encoder.colorSpace = color::Yv12, encoder.width = encoder.height = 64, encoder.frameRate = 30;
   encoder.channels = 2, encoder.bitsPerSample = 16, encoder.sampleRate = 48000;
-  ASSERT_EQ(encoder.SetVideoPropertyEx(settings, nullptr, nullptr), 0u);
-  ASSERT_EQ(encoder.SetAudioPropertyEx(0, 0, 0, audioFormat, Keep), 0u);
+  ASSERT_EQ(encoder.SetVideoPropertyEx(settings), 0u);
+  ASSERT_EQ(encoder.SetAudioPropertyEx(audioFormat, Keep), 0u);
 }
 
 TEST(Encoder, PacingLeavesFramesOutButNoRequestForAKeyFrame) {
@@ -85,12 +85,12 @@ TEST(Encoder, PacingLeavesFramesOutButNoRequestForAKeyFrame) {
   for (const Case& c : cases) {
     CAVEncoder encoder;
     SetFormat(encoder, {.frameSkip = c.frameSkip, .targetFrameRate = c.targetFrameRate}, audio::Pcm);
-    ASSERT_EQ(encoder.Create(), 1u);
-    encoder.pacingStep = c.targetFrameRate, encoder.pacingThreshold = 30;
+    ASSERT_TRUE(encoder.Create());
+    encoder.SetPacing({.inputRate = 30, .outputRate = c.targetFrameRate});
     std::string seen;
     for (uint64_t i = 0; i < c.expected.size(); ++i) {
       Packet out;
-      ASSERT_EQ(encoder.EncodeVideo({picture.data(), color::Yv12, 64, 64}, i, i == 7, &out), 1u);
+      ASSERT_TRUE(encoder.EncodeVideo({picture.data(), color::Yv12, 64, 64}, i, i == 7, &out));
       seen += !out.length ? '-' : out.keyFrame ? 'K' : 'p';
     }
     EXPECT_EQ(seen, c.expected);
@@ -101,9 +101,9 @@ TEST(Encoder, CountsAsInUseFromCreateToDestroyWhateverItsTypeBecomes) {
   const uint32_t before = EncodersInUse(EncoderType::Software, 0);
   CAVEncoder encoder;
   SetFormat(encoder, {}, audio::Aac);
-  ASSERT_EQ(encoder.Create(), 1u);
+  ASSERT_TRUE(encoder.Create());
   EXPECT_EQ(EncodersInUse(EncoderType::Software, 0), before + 1);
-  ASSERT_EQ(encoder.SetVideoProperty({.type = uint32_t(EncoderType::Intel)}, nullptr, nullptr), 0u);
+  ASSERT_EQ(encoder.SetVideoProperty({.type = uint32_t(EncoderType::Intel)}), 0u);
   encoder.Destroy(false);
   EXPECT_EQ(EncodersInUse(EncoderType::Software, 0), before);
   EXPECT_EQ(EncodersInUse(EncoderType::Intel, 0), 0u);
@@ -112,15 +112,18 @@ TEST(Encoder, CountsAsInUseFromCreateToDestroyWhateverItsTypeBecomes) {
 TEST(Encoder, AFailedCreateLeavesNothingOpen) {
   const std::function<void(CAVEncoder&)> faults[] = {
       [](CAVEncoder& e) {
-        e.SetVideoProperty({.type = uint32_t(EncoderType::NvidiaCuda), .format = video::H265}, nullptr, nullptr);
+        EXPECT_EQ(e.SetVideoProperty({.type = uint32_t(EncoderType::NvidiaCuda), .format = video::H265}), 0u);
       },
-      [](CAVEncoder& e) { e.SetVideoProperty({.format = video::Raw}, nullptr, nullptr), e.colorSpace = color::Uyvy; },
+      [](CAVEncoder& e) {
+        EXPECT_EQ(e.SetVideoProperty({.format = video::Raw}), 0u);
+        e.colorSpace = color::Uyvy;
+      },
       [](CAVEncoder& e) { e.width = 1; }, [](CAVEncoder& e) { e.sampleRate = 47000; }};
   for (const auto& fault : faults) {
     CAVEncoder encoder;
     SetFormat(encoder, {}, audio::Aac);
     fault(encoder);
-    EXPECT_EQ(encoder.Create(), 0u);
+    EXPECT_FALSE(encoder.Create());
     EXPECT_FALSE(encoder.HasVideo() || encoder.HasAudio());
     EXPECT_EQ(EncodersInUse(EncoderType::Software, 0), 0u);
   }
@@ -134,11 +137,11 @@ TEST(Encoder, AnAudioBlockIsOneFrameOfTheCodecAtAnySampleWidth) {
     CAVEncoder encoder;
     SetFormat(encoder, {}, format);
     encoder.bitsPerSample = bits;
-    ASSERT_EQ(encoder.Create(), 1u);
+    ASSERT_TRUE(encoder.Create());
     ASSERT_EQ(encoder.AudioFrameBytes(), bytes);
     const std::vector<uint8_t> block(bytes ? bytes : 100);
     Packet out;
-    for (int i = 0; i < 4; ++i) EXPECT_EQ(encoder.EncodeAudio(block.data(), uint32_t(block.size()), 0, &out), 1u);
+    for (int i = 0; i < 4; ++i) EXPECT_TRUE(encoder.EncodeAudio(block.data(), uint32_t(block.size()), 0, &out));
     EXPECT_GT(out.length, 0u);
     EXPECT_EQ(out.data == block.data(), format == audio::Pcm);
   }

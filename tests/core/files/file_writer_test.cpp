@@ -30,22 +30,14 @@ class FileWriter : public testing::Test {
   }
 
   // Calls `onDone` with the name of each finished file.
-  void OnDone(std::function<void(const char*)> callback) {
-    onDone = std::move(callback);
-    const auto call = [](uintptr_t, const char* name, void* test) { static_cast<FileWriter*>(test)->onDone(name); };
-    writer.done2 = {call, this};
-  }
+  void OnDone(DoneCallback callback) { writer.SetDoneCallback(std::move(callback)); }
   void OnMedia(std::function<void(std::string_view)> callback) {
-    onMedia = std::move(callback);
-    const auto call = [](uintptr_t, double, uint8_t* data, uint32_t length, void* test) {
-      static_cast<FileWriter*>(test)->onMedia({reinterpret_cast<char*>(data), length});
-    };
-    writer.media2 = {call, this};
+    writer.SetMediaCallback([callback](double, uint8_t* data, uint32_t length) {
+      callback({reinterpret_cast<char*>(data), length});
+    });
   }
 
   const TemporaryDirectory directory;
-  std::function<void(const char*)> onDone;
-  std::function<void(std::string_view)> onMedia;
   ClipWriter writer;
 };
 
@@ -131,7 +123,7 @@ TEST_F(FileWriter, MakesTimesFromCountsWhenAsked) {
     ASSERT_TRUE(writer.Start(clip, {.name = directory.File("a.mp4"), .flags = flags}) && writer.Feed(clip));
     double seconds = 0;
     uint64_t expected = 0, written = 0;
-    EXPECT_EQ(writer.GetRecordedDuration(0, &seconds, &expected, &written), 1u);
+    EXPECT_TRUE(writer.GetRecordedDuration(0, &seconds, &expected, &written));
     EXPECT_EQ(seconds, 2);
     EXPECT_EQ(expected, 2 * ClipPacketRate * 4);
     EXPECT_NEAR(written, expected, 10000);
@@ -345,7 +337,7 @@ TEST_F(FileWriter, AWaitThatRunsOutLeavesTheCloseRunning) {
   ASSERT_TRUE(writer.Start(clip, {.name = directory.File("a.mp4")}) && writer.Feed(clip));
   OnDone([&](const char*) { mayEnd.get_future().wait(); });
   std::shared_ptr<FileClose> close;
-  EXPECT_EQ(writer.Destroy(false, 20, false, &close), 0u);
+  EXPECT_FALSE(writer.Destroy(false, 20, false, &close));
   mayEnd.set_value();
   ASSERT_TRUE(close);
   EXPECT_TRUE(close->Wait(FileClose::NoTimeLimit));
@@ -376,7 +368,7 @@ TEST_F(FileWriter, AStopAfterAFailedCutWaitsForTheFileBefore) {
   std::filesystem::rename(directory.File("here"), directory.File("gone"));
   EXPECT_FALSE(writer.Feed(clip));
   std::shared_ptr<FileClose> close;
-  EXPECT_EQ(writer.Destroy(false, 20, false, &close), 0u);
+  EXPECT_FALSE(writer.Destroy(false, 20, false, &close));
   mayEnd.set_value();
   ASSERT_TRUE(close && close->Wait(FileClose::NoTimeLimit));
   EXPECT_EQ(Pictures("gone/a.mp4"), Counting(0, ClipGop));

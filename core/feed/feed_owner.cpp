@@ -1,0 +1,149 @@
+#include "core/feed/feed_owner.h"
+
+namespace orva {
+namespace {
+
+bool IsAudio(PcmBytes pcm, const PcmFormat* format) { return !pcm.empty() && (!format || format->IsSet()); }
+
+} // namespace
+
+// ---- The feed
+
+FeedSettings FeedOwner::Settings() const {
+  const std::lock_guard guard(lock);
+  return {.flags = FeedFlags::FromHost(flags),
+          .video = {encoderSettings.GetVideoSettings(), frameFormat, window, flags},
+          .audio = audio,
+          .soundRenderer = soundRenderer,
+          .hdr = std::nullopt};
+}
+
+FeedParts FeedOwner::Parts(PacketSink& sink, Stamper& stamper) {
+  return {sink, stamper, Observer(), *this, snapshots, noiseRemoval, logNumber};
+}
+
+void FeedOwner::SetFeed(std::shared_ptr<Feed> next) {
+  feed = std::move(next);
+  if (feed) ApplyVolume(volume);
+}
+
+std::shared_ptr<Feed> FeedOwner::CurrentFeed() const {
+  const std::lock_guard guard(lock);
+  return feed;
+}
+
+// ---- Video input
+
+std::shared_ptr<Feed> FeedOwner::FeedWithVideo() const {
+  std::shared_ptr<Feed> current = CurrentFeed();
+  return current && current->settings.HasVideo() ? current : nullptr;
+}
+
+Status FeedOwner::SetVideoUncompressionBuffer(Eye eye, const FedFrame& fed, const FrameOptions& options) {
+  CheckedFrame source;
+  if (!CheckFedFrame(fed, &source)) return status::InvalidArgument;
+  const auto current = FeedWithVideo();
+  return current ? current->video.FeedRaw(eye, source, options) : status::Success;
+}
+
+Status FeedOwner::SetVideoStereoUncompressionBuffer(const FedFrame& fed, StereoLayout layout) {
+  CheckedFrame left, right;
+  if (!CheckFedEye(fed, layout, Eye::Left, &left) || !CheckFedEye(fed, layout, Eye::Right, &right))
+    return status::InvalidArgument;
+  const auto current = FeedWithVideo();
+  if (!current) return status::Success;
+  if (const Status failure = current->video.FeedRaw(Eye::Left, left, {})) return failure;
+  return current->video.FeedRaw(Eye::Right, right, {});
+}
+
+Status FeedOwner::CommitVideo3DUncompressionBuffer(const StereoCommit& commit) {
+  const auto current = FeedWithVideo();
+  return current ? current->video.CommitPair(commit) : status::Success;
+}
+
+Status FeedOwner::SetVideoCompressionBuffer(Bytes packet, bool isKeyFrame, const PacketInfo& info) {
+  if (packet.empty()) return status::InvalidArgument;
+  const auto current = FeedWithVideo();
+  return current ? current->video.FeedCompressed(packet, isKeyFrame, info) : status::Success;
+}
+
+// ---- Audio input
+
+Status FeedOwner::SetAudioUncompressionBuffer(const PcmFormat* format, Bytes pcm, double time, OnBacklog onBacklog) {
+  if (!IsAudio(pcm, format)) return status::InvalidArgument;
+  const auto current = CurrentFeed();
+  return current ? current->audio.FeedPcm(pcm, format, time, onBacklog) : status::Success;
+}
+
+Status FeedOwner::SetAudioMixingUncompressionBuffer(uint32_t track, uint32_t input, const PcmFormat* format,
+                                                    Bytes pcm) {
+  if (track >= MaxTracks || input >= AudioMixer::Inputs || !IsAudio(pcm, format)) return status::InvalidArgument;
+  const auto current = CurrentFeed();
+  return current ? current->audio.FeedMixingInput(track, input, pcm, format) : status::Success;
+}
+
+Status FeedOwner::MixAudioUncompressionBuffer(uint32_t track, bool keepInSync, double time) {
+  if (track >= MaxTracks) return status::InvalidArgument;
+  const auto current = CurrentFeed();
+  return current ? current->audio.Mix(track, keepInSync, time) : status::Success;
+}
+
+Status FeedOwner::SetAudioCompressionBuffer(uint32_t track, Bytes packet, const PacketInfo& info) {
+  if (track >= MaxTracks || packet.empty()) return status::InvalidArgument;
+  const auto current = CurrentFeed();
+  return current ? current->audio.FeedCompressed(track, packet, info) : status::Success;
+}
+
+// ---- Snapshots
+
+Status FeedOwner::Snapshot(SnapshotKind kind, SnapshotJob job) {
+  job.kind = kind;
+  if (Observer().IsObservingOnThisThread()) job.waitMilliseconds = 0; // this may be the thread that serves it
+  return CurrentFeed() ? snapshots.Order(job) : status::NotUsable;
+}
+
+// ---- Properties
+
+Status FeedOwner::SetVideoProperty(const VideoProperties& properties) {
+  const std::lock_guard guard(lock);
+  if (feed) return status::Failed;
+  if (const Status failure = encoderSettings.SetVideoProperty(properties.encoder)) return failure;
+  frameFormat = properties.format;
+  window = properties.window;
+  flags = properties.flags;
+  return status::Success;
+}
+
+Status FeedOwner::SetVideoDynamicProperty(uint32_t mode, uint32_t quality, uint32_t bitRate, uint32_t gop) {
+  const auto current = CurrentFeed();
+  if (!current) return status::Failed;
+  if (const Status failure = encoderSettings.SetVideoDynamicPropertyEx(mode, quality, bitRate, gop)) return failure;
+  return current->videoTrack.ChangeRate(encoderSettings.GetVideoSettings());
+}
+
+Status FeedOwner::SetAudioMxProperty(AudioProperties properties) {
+  if (properties.tracks > MaxTracks) return status::InvalidArgument;
+  const bool setsEncoders = properties.tracks > 0;
+  const std::lock_guard guard(lock);
+  if (!setsEncoders || properties.encoderFormat == Keep) properties.encoderFormat = audio.encoderFormat;
+  if (!setsEncoders || properties.bitRate == Keep) properties.bitRate = audio.bitRate;
+  AdaptAudio(&properties);
+  if (properties.encoderFormat > audio::G726) return status::InvalidArgument;
+  audio = properties;
+  return status::Success;
+}
+
+void FeedOwner::SetAudioVolume(int32_t newVolume) {
+  const std::lock_guard guard(lock);
+  volume = Volume(newVolume);
+  if (feed) ApplyVolume(volume);
+}
+
+int32_t FeedOwner::GetAudioVolume() const {
+  const std::lock_guard guard(lock);
+  return volume.Value();
+}
+
+void FeedOwner::ApplyVolume(Volume newVolume) { feed->preview.settings.SetVolume(newVolume); }
+
+} // namespace orva

@@ -1,0 +1,56 @@
+// What a feed works with. A new kind of owner supplies these and nothing else: where the packets go (PacketSink), how
+// input is stamped (Stamper), and who watches (FeedObserver). All of them are thread-safe and outlive the feed.
+#pragma once
+
+#include "core/overlay/alpha_blender.h"
+#include "core/packet_sink.h"
+#include "core/view/snapshot_queue.h"
+#include "core/stamp.h"
+
+namespace orva {
+
+// Decides at feeding time whether input goes to the output, and at which time. `hostTime` is in seconds; 0 means now.
+class Stamper {
+ public:
+  virtual ~Stamper() = default;
+
+  // Empty during a pause: the input is dropped. `canBegin`: a raw frame or a key frame.
+  virtual std::optional<Stamp> StampVideo(double hostTime, bool canBegin) = 0;
+  // `duration` is in ticks; 0: as long as the last block.
+  virtual std::optional<Stamp> StampAudio(uint32_t track, double hostTime, int64_t duration) = 0;
+  // The time that callbacks and overlays would see, without counting anything as fed. Empty during a pause.
+  virtual std::optional<double> ReportedTime(double hostTime) const = 0;
+  virtual bool IsPaused() const = 0;
+  virtual bool HasBegun() const = 0; // something has been stamped for the output
+};
+
+// Called on whichever thread carries the data. A result of true is a veto: the packet is not written, the frame is not
+// displayed, the tick is skipped.
+class FeedObserver {
+ public:
+  // Points in the preview path: before the overlays of the last stage, and right before the window or speaker.
+  enum class Tap { Decoded, Displayed };
+
+  virtual ~FeedObserver() = default;
+
+  virtual bool OnVideoPacket(double time, const Packet& packet) = 0;
+  virtual bool OnAudioPacket(uint32_t track, double time, const Packet& packet) = 0;
+  virtual bool WantsFrames(Tap tap) const = 0;
+  virtual bool OnFrame(Tap tap, double time, Bytes frame) = 0;
+  virtual bool OnPcm(Tap tap, uint32_t track, double time, Bytes pcm) = 0;
+  virtual bool OnTick(Medium medium, double time, double arrivalTime) = 0;
+  virtual bool IsObservingOnThisThread() const = 0;
+};
+
+struct FeedParts {
+  PacketSink& sink;
+  Stamper& stamper;
+  FeedObserver& observer;
+  // The owner keeps these from feed to feed.
+  CAVAlphaBlender& overlay;
+  SnapshotQueue& snapshots;
+  const std::atomic<uint32_t>& noiseRemoval; // on when not 0
+  uint32_t logNumber;
+};
+
+} // namespace orva

@@ -1,0 +1,155 @@
+#include "core/feed/host_timeline.h"
+
+#include "core/runtime/clock.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace orva {
+namespace {
+
+int64_t PeriodOf(double frameRate) {
+  constexpr double Slowest = 0.001, Usual = 30;
+  return int64_t(TicksPerSecond / (frameRate > Slowest ? frameRate : Usual));
+}
+
+} // namespace
+
+HostTimeline::HostTimeline(const FeedSettings& settings, bool isGroupMember)
+    : videoLeads(settings.HasVideo()), framePeriod(PeriodOf(settings.video.format.frameRate)) {
+  // The members of a group cut the same span by the clock, so that they stay together over many pauses.
+  if (!settings.flags.HasAny(videoLeads ? ORVA_RECORD_VIDEO_TIMER : ORVA_RECORD_AUDIO_TIMER))
+    seamTolerance = isGroupMember ? 2 * framePeriod : 0;
+}
+
+void HostTimeline::Arm() {
+  const std::lock_guard guard(lock);
+  isArmed = true;
+}
+
+void HostTimeline::Pause(uint64_t now) {
+  const std::lock_guard guard(lock);
+  if (!pauseStart) pauseStart = now;
+}
+
+void HostTimeline::Resume(uint64_t now) {
+  const std::lock_guard guard(lock);
+  if (!pauseStart) return;
+  pausedTime += int64_t(now - *pauseStart);
+  pauseStart.reset();
+  if (seamTolerance) awaitsLeader = true;
+  awaitsKeyFrame = true;
+}
+
+bool HostTimeline::IsPaused() const {
+  const std::lock_guard guard(lock);
+  return pauseStart.has_value();
+}
+
+bool HostTimeline::HasBegun() const {
+  const std::lock_guard guard(lock);
+  return section != 0;
+}
+
+std::optional<double> HostTimeline::ReportedTime(double hostTime) const {
+  const Reading reading = Read(hostTime);
+  const std::lock_guard guard(lock);
+  if (pauseStart) return std::nullopt;
+  return double(reading.time - pausedTime) / TicksPerSecond;
+}
+
+std::optional<Stamp> HostTimeline::StampVideo(double hostTime, bool canBegin) {
+  return Place(Video, hostTime, framePeriod, canBegin);
+}
+
+std::optional<Stamp> HostTimeline::StampAudio(uint32_t track, double hostTime, int64_t duration) {
+  return Place(track, hostTime, duration, !videoLeads);
+}
+
+std::optional<Stamp> HostTimeline::StampData(double hostTime) { return Place(Data, hostTime, 0, false); }
+
+HostTimeline::Reading HostTimeline::Read(double hostTime) {
+  constexpr double Latest = 1e18; // sums of a few such times still fit
+  const int64_t now = int64_t(ORVA_QUERY_SYSTEM_TIME());
+  const double time = hostTime * TicksPerSecond;
+  return time >= 1 ? Reading{int64_t(std::min(time, Latest)), true, now} : Reading{now, false, now};
+}
+
+std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64_t duration, bool canBegin) {
+  const Reading reading = Read(hostTime);
+  const std::lock_guard guard(lock);
+  if (pauseStart) return std::nullopt;
+  if (isArmed && awaitsLeader && canBegin) BeginSection(reading);
+  Stamp stamp = {.hostTime = double(reading.time - pausedTime) / TicksPerSecond};
+  if (stream == Video && canBegin) awaitsKeyFrame = false;
+  if (awaitsLeader || (stream == Video && awaitsKeyFrame)) return stamp;
+
+  const int64_t time = MayMeanZero(stream, reading) ? firstTime : std::max<int64_t>(OnLine(reading), 0);
+  if (stream == (videoLeads ? Video : 0)) {
+    ++leadingSamples;
+    leadOverClock = time - reading.now;
+  }
+  if (!duration && hasSamples[stream]) duration = std::clamp<int64_t>(time - latest[stream], 0, TicksPerSecond);
+  hasSamples[stream] = true;
+  latest[stream] = time;
+  ends[stream] = time + duration;
+  stamp.time = uint64_t(time);
+  stamp.section = section;
+  return stamp;
+}
+
+// The media clock measures a pause, but the host's clock may have stood still in it. Example: the last frame ended at
+// 10.0 s, the pause took 5 s, and the host resumes with 10.0. Less the pause that is 5.0, a gap of -5 s, which is
+// closed.
+void HostTimeline::BeginSection(const Reading& reading) {
+  awaitsLeader = false;
+  if (++section == 1) {
+    offsets[reading.isHostClock] = reading.now - reading.time;
+    firstTime = OnLine(reading);
+    return;
+  }
+  const int64_t gap = OnLine(reading) - EndOfRecorded();
+  if (std::abs(gap) > *seamTolerance) pausedTime += gap;
+}
+
+int64_t HostTimeline::OnLine(const Reading& reading) {
+  std::optional<int64_t>& offset = offsets[reading.isHostClock];
+  if (!offset) offset = OffsetOfSecondClock(reading);
+  return reading.time + *offset - pausedTime;
+}
+
+// All input so far was on one of the two clocks, and this is the first reading of the other. Three cases:
+// - The host counts from 0: its first frame, at 0.0, was taken for "now", and here comes 0.04. Within SoonAfterZero of
+// 0,
+//   and before a second frame has been stamped by the media clock, the host's 0 is the start of the timeline.
+// - The host's times are readings of the media clock, such as a capture device's: video at 8123.40, audio "now" at
+//   8123.45. Readings less than SameClock apart keep their distance.
+// - The clocks are unrelated: video at 120.0, audio "now" at 8123.45. The new one joins at the latest leading input.
+int64_t HostTimeline::OffsetOfSecondClock(const Reading& reading) {
+  constexpr int64_t SameClock = 10 * TicksPerSecond, SoonAfterZero = 5 * TicksPerSecond;
+  const int64_t ofFirstClock = *offsets[!reading.isHostClock];
+  const int64_t present = reading.now + leadOverClock + pausedTime - reading.time;
+  hostCountsFromZero = reading.isHostClock && leadingSamples <= 1 && reading.time < SoonAfterZero;
+  if (hostCountsFromZero) return firstTime + pausedTime;
+  return std::abs(present - ofFirstClock) < SameClock ? ofFirstClock : present;
+}
+
+// A host that counts from 0 passes 0.0, which reads as "now", for the first input of each stream, and means that they
+// begin together: first frame at 0.0, first audio block at 0.0 but fed 40 ms later. That holds only during the
+// Beginning.
+bool HostTimeline::MayMeanZero(uint32_t stream, const Reading& reading) const {
+  constexpr int64_t Beginning = 2 * TicksPerSecond;
+  const bool mayCountFromZero = hostCountsFromZero || (leadingSamples <= 1 && !offsets[true]);
+  return !reading.isHostClock && !hasSamples[stream] && mayCountFromZero && section == 1 &&
+         reading.now - firstTime < Beginning;
+}
+
+// The next section continues after the last frame. Audio that ends up to AudioAhead later is the usual overhang of its
+// last block, and the seam trims it; beyond that the video had stalled (frames until 10.0 s, audio until 13.0 s).
+int64_t HostTimeline::EndOfRecorded() const {
+  constexpr int64_t AudioAhead = TicksPerSecond / 4;
+  const int64_t audioEnd = *std::max_element(ends, ends + MaxTracks);
+  return videoLeads && audioEnd <= ends[Video] + AudioAhead ? ends[Video] : audioEnd;
+}
+
+} // namespace orva

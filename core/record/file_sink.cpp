@@ -1,0 +1,176 @@
+#include "core/record/file_sink.h"
+
+#include "include/orva/recording.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace orva {
+namespace {
+
+void DescribeStreams(CAVFileWriter& writer, uint32_t slot, const CAVBaseS::StreamFormat& format, uint32_t tracks) {
+  writer.streams[slot] = format;
+  for (uint32_t track = 1; track < std::min(tracks, MaxStreams - slot); ++track)
+    writer.streams[slot + track] = {
+        .channels = format.channels, .bitsPerSample = format.bitsPerSample, .sampleRate = format.sampleRate};
+}
+
+FileRequest CompleteRequest(FileRequest request, const FileStreams& streams) {
+  request.flags = streams.flags;
+  request.videoFormat = streams.videoFormat;
+  request.audioFormat = streams.audioFormat;
+  request.audioStreams = streams.audioTracks;
+  request.streamValue = uint32_t(std::min<uint64_t>((uint64_t(streams.bitRate) * 3 + 1) / 2, UINT32_MAX));
+  return request;
+}
+
+} // namespace
+
+// ---- Opening and closing
+
+uint32_t FileSink::FitAudioFormat(const FileTarget& target, uint32_t videoFormat, uint32_t audioFormat) {
+  CAVFileWriter writer;
+  for (const std::string* name : {&target.file.name, &target.secondName})
+    if (!name->empty()) writer.CheckCreateParameters(name->c_str(), &videoFormat, &audioFormat);
+  return audioFormat;
+}
+
+bool FileSink::Open(const FileTarget& target, const FileStreams& streams, MediaCallback media,
+                    std::shared_ptr<CAVFileWriter> lentWriter) {
+  const std::lock_guard guard(lock);
+  mediaRoute = MediaRoute::None;
+  if (streams.flags & record_flag::PassThrough) media = nullptr;
+  if (target.group.writer) {
+    JoinGroup(target, streams, std::move(media));
+    return true;
+  }
+  FileRequest request = CompleteRequest(target.file, streams);
+  for (const std::string* name : {&target.file.name, &target.secondName}) {
+    const char* const streamName = media ? StreamOnlyName(*name) : nullptr;
+    request.name = streams.flags & ORVA_RECORD_FILE ? *name : streamName ? streamName : "";
+    if (request.name.empty()) continue;
+    const std::shared_ptr<CAVFileWriter> own(std::shared_ptr<void>(), &ownWriters[outputs.size()]);
+    CAVFileWriter& writer = *outputs.emplace_back(Output{lentWriter ? std::move(lentWriter) : own}).writer;
+    DescribeStreams(writer, 0, streams.format, streams.audioTracks);
+    writer.SetEncryptionKey(target.key);
+    if (streamName) {
+      writer.SetMediaCallback(std::exchange(media, nullptr));
+      mediaRoute = MediaRoute::OwnFile;
+    }
+    if (!writer.Create(request)) return false;
+    request.physicalObject = nullptr; // the growing file is the first one
+  }
+  for (const Output& output : outputs) output.writer->SetDoneCallback(callbacks.done);
+  return true;
+}
+
+// The group creates its file after all members have joined.
+void FileSink::JoinGroup(const FileTarget& target, const FileStreams& streams, MediaCallback media) {
+  const GroupSlot& group = target.group;
+  outputs.push_back({.writer = group.writer, .slot = group.slot, .isGroupFile = true});
+  DescribeStreams(*group.writer, group.slot, streams.format, 1);
+  if (!media || *group.media || !StreamOnlyName(target.file.name)) return;
+  *group.media = std::move(media);
+  mediaRoute = MediaRoute::GroupFile;
+}
+
+FileSink::Closes FileSink::Close() {
+  std::vector<Output> closed; // released after the lock: the last reference to a writer waits for its files
+  const std::lock_guard guard(lock);
+  closed.swap(outputs);
+  Closes closes;
+  for (const Output& output : closed) {
+    if (output.isGroupFile) continue;
+    if (auto close = output.writer->Close(true)) closes.push_back(std::move(close));
+  }
+  return closes;
+}
+
+void FileSink::WaitForLastBytes(const Closes& closes) {
+  for (const auto& close : closes)
+    if (close->CallsBackMedia()) close->Wait(FileClose::NoTimeLimit);
+}
+
+void FileSink::LeaveGroup() {
+  std::vector<Output> left;
+  const std::lock_guard guard(lock);
+  if (!outputs.empty() && outputs[0].isGroupFile) left.swap(outputs);
+}
+
+// ---- Writing
+
+template <class Use>
+void FileSink::ForEachOutput(Use use) const {
+  const std::lock_guard guard(lock);
+  for (const Output& output : outputs) use(output);
+}
+
+template <class Write>
+void FileSink::WriteToAll(Write write) {
+  std::vector<std::string> refused;
+  ForEachOutput([&](const Output& output) {
+    if (!write(output)) refused.push_back(output.writer->FileName());
+  });
+  if (!callbacks.failure) return;
+  for (const std::string& name : refused) callbacks.failure(name.c_str(), ORVA_RECORD_FAIL_WRITE);
+}
+
+void FileSink::WriteVideo(const Packet& packet, const PacketInfo&) {
+  WriteToAll([&](const Output& output) {
+    return output.writer->SetVideoStreamBuffer(packet.data, output.slot, packet.length, packet.keyFrame,
+                                               packet.presentationTime, packet.decodeTime);
+  });
+}
+
+void FileSink::WriteAudio(uint32_t track, const Packet& packet, const PacketInfo&) {
+  WriteToAll([&](const Output& output) {
+    return !output.HasTrack(track) || output.writer->SetAudioStreamBuffer(packet.data, output.slot + track,
+                                                                          packet.length, packet.presentationTime);
+  });
+}
+
+// Reported once for each file, or once without a name when there is none.
+void FileSink::OnEncoderFailure(Medium medium) {
+  if (!callbacks.failure) return;
+  std::vector<std::string> names;
+  ForEachOutput([&](const Output& output) { names.push_back(output.writer->FileName()); });
+  if (names.empty()) names.emplace_back();
+  const uint32_t failure = medium == Medium::Video ? ORVA_RECORD_FAIL_VIDEO_ENCODER : ORVA_RECORD_FAIL_AUDIO_ENCODER;
+  for (const std::string& name : names) callbacks.failure(name.c_str(), failure);
+}
+
+std::optional<AudioBalance> FileSink::ReadAudioBalance(uint32_t track) const {
+  std::optional<AudioBalance> balance;
+  ForEachOutput([&](const Output& output) {
+    AudioBalance read;
+    if (!balance && output.HasTrack(track) &&
+        output.writer->GetRecordedDuration(output.slot + track, &read.videoSeconds, &read.dueBytes, &read.writtenBytes))
+      balance = read;
+  });
+  return balance;
+}
+
+bool FileSink::WriteMetadata(Bytes data, uint64_t time, uint32_t type) {
+  bool isWritten = true;
+  ForEachOutput([&](const Output& output) {
+    isWritten &= output.writer->SetMetadata(data.data(), uint32_t(data.size()), time, type);
+  });
+  return isWritten;
+}
+
+// A group's file has the header of its first member.
+void FileSink::SetMetadataHeader(const MetadataHeader& header, bool isWide) {
+  ForEachOutput([&](const Output& output) {
+    if (output.slot == 0) output.writer->SetMetadataHeader(header, isWide);
+  });
+}
+
+void FileSink::SetStartReference(uint64_t time) {
+  ForEachOutput([&](const Output& output) { output.writer->SetStartReference(output.slot, time); });
+}
+
+void FileSink::RequestSegment() {
+  ForEachOutput([](const Output& output) { output.writer->RequestSegment(); });
+}
+
+} // namespace orva

@@ -1,0 +1,106 @@
+// FileSink: the PacketSink that records. It writes the same packets into one file or two, or into one slot of a
+// synchronized group's file, and can stream the muxed bytes to the host. Packets may be stamped by any clock; a live
+// source passes them through a SourceTimeline first, which cuts out the pauses.
+//
+//   FileSink files({.done = ..., .failure = ...});
+//   if (!files.Open(target, streams)) files.Close();
+//   files.WriteVideo(packet); files.WriteAudio(0, packet);
+//   for (const auto& close : files.Close()) close->WaitForStatus(milliseconds);
+//
+// Thread-safe. It may be opened again after a close; files are then reported in order. No lock is held during a
+// callback. The destructor waits until the files are finished, but not for their done callbacks.
+#pragma once
+
+#include "core/packet_sink.h"
+#include "core/record/file_writer.h"
+
+#include <array>
+
+namespace orva {
+
+// A member's place in the one file of a synchronized group.
+struct GroupSlot {
+  std::shared_ptr<CAVFileWriter> writer; // null: no group file
+  uint32_t slot = 0;
+  MediaCallback* media = nullptr; // the first member that wants the muxed bytes fills it; lives as long as the writer
+};
+
+// Where a recording goes.
+struct FileTarget {
+  FileRequest file;       // name (empty: none), segments, offsets, fail-safe values; FileStreams supplies the rest
+  std::string secondName; // of a second file with the same content
+  const char* key = nullptr;
+  GroupSlot group;            // takes the place of both files
+  bool waitsForGroup = false; // for the owner: nothing is recorded until the group arms it
+};
+
+// What goes into it.
+struct FileStreams {
+  uint32_t flags = 0;            // ORVA_RECORD_... and record_flag; no file is written without ORVA_RECORD_FILE
+  CAVBaseS::StreamFormat format; // zeros for a medium that is left out
+  uint32_t videoFormat = 0, audioFormat = 0;
+  uint32_t audioTracks = 1; // a group's file takes only the first
+  uint32_t bitRate = 0;     // of the video; a hint for buffer sizes
+};
+
+class FileSink : public PacketSink {
+ public:
+  // Both may be empty. `done` runs on each file's own thread, also after the sink is gone.
+  struct Callbacks {
+    DoneCallback done = nullptr;
+    std::function<void(const char* fileName, uint32_t failure)> failure = nullptr; // ORVA_RECORD_FAIL_...
+  };
+  using Closes = std::vector<std::shared_ptr<FileClose>>;
+  enum class MediaRoute { None, OwnFile, GroupFile };
+
+  explicit FileSink(Callbacks callbacks) : callbacks(std::move(callbacks)) {}
+
+  // The audio format that the target's containers can hold in place of `audioFormat`.
+  static uint32_t FitAudioFormat(const FileTarget& target, uint32_t videoFormat, uint32_t audioFormat);
+
+  // `media` gets the bytes of the first file that can be streamed. `writer` is used for the first file until the close,
+  // in place of the sink's own. After a failure the sink must still be closed or destroyed; no file is reported.
+  bool Open(const FileTarget& target, const FileStreams& streams, MediaCallback media = nullptr,
+            std::shared_ptr<CAVFileWriter> writer = nullptr);
+  // Hands its own files off to be finished, and never waits.
+  Closes Close();
+  // Waits until the media callback has had the last bytes of these files. Hold no lock that it may need.
+  static void WaitForLastBytes(const Closes& closes);
+  void LeaveGroup();                                     // the group's writer is not touched after this
+  MediaRoute RouteOfMedia() const { return mediaRoute; } // as decided by the last Open
+
+  // While it is closed, packets are dropped.
+  void WriteVideo(const Packet& packet, const PacketInfo& = {}) override;
+  void WriteAudio(uint32_t track, const Packet& packet, const PacketInfo& = {}) override;
+  void OnEncoderFailure(Medium medium) override;
+  std::optional<AudioBalance> ReadAudioBalance(uint32_t track) const override;
+
+  bool WriteMetadata(Bytes data, uint64_t time, uint32_t type);
+  void SetMetadataHeader(const MetadataHeader& header, bool isWide);
+  void SetStartReference(uint64_t time);
+  void RequestSegment();
+
+ private:
+  struct Output {
+    std::shared_ptr<CAVFileWriter> writer;
+    uint32_t slot = 0;
+    bool isGroupFile = false;
+
+    bool HasTrack(uint32_t track) const { return track == 0 || !isGroupFile; }
+  };
+
+  void JoinGroup(const FileTarget& target, const FileStreams& streams, MediaCallback media);
+  template <class Use>
+  void ForEachOutput(Use use) const;
+  template <class Write>
+  void WriteToAll(Write write);
+
+  const Callbacks callbacks;
+  std::array<CAVFileWriter, 2> ownWriters;
+  std::atomic<MediaRoute> mediaRoute = MediaRoute::None;
+
+  mutable std::mutex lock; // guards the outputs, and is held while they are used
+  std::vector<Output> outputs;
+};
+
+} // namespace orva

@@ -1,0 +1,116 @@
+#include "recording/recording.h"
+
+#include "core/runtime/log.h"
+
+#include <algorithm>
+
+namespace orva {
+namespace {
+
+FileSink::Callbacks FileCallbacks(const RecorderCallbacks& host) {
+  return {.done = [&host](const char* fileName) { host.Call(host.done, fileName); },
+          .failure = [&host](const char* fileName, uint32_t failure) { host.Call(host.fail, fileName, failure); }};
+}
+
+FeedSettings InputSettings(FeedSettings settings) {
+  if (settings.flags.HasAny(record_flag::PassThrough))
+    settings.flags = {ORVA_RECORD_VIDEO_ONLY | ORVA_RECORD_AUDIO_ONLY};
+  return settings;
+}
+
+FileStreams StreamsOf(const FeedSettings& settings) {
+  const FrameFormat video = settings.HasVideo() ? settings.video.format : FrameFormat{};
+  const PcmFormat audio = settings.Tracks() ? settings.audio.format : PcmFormat{};
+  return {.flags = settings.flags.bits,
+          .format = {.colorSpace = video.colorSpace,
+                     .width = video.width,
+                     .height = video.height,
+                     .frameRate = video.frameRate,
+                     .channels = audio.channels,
+                     .bitsPerSample = audio.bitsPerSample,
+                     .sampleRate = audio.sampleRate},
+          .videoFormat = settings.video.encoder.format,
+          .audioFormat = settings.audio.encoderFormat,
+          .audioTracks = settings.Tracks(),
+          .bitRate = settings.video.encoder.bitRate};
+}
+
+} // namespace
+
+void FollowedSink::AddFollower(std::weak_ptr<FileSink> follower) {
+  std::vector list = {std::move(follower)};
+  const std::lock_guard guard(followersLock);
+  if (followers) std::ranges::copy_if(*followers, std::back_inserter(list), [](auto& kept) { return !kept.expired(); });
+  followers = std::make_shared<const decltype(list)>(std::move(list));
+}
+
+void FollowedSink::WriteVideo(const Packet& packet, const PacketInfo& info) {
+  FileSink::WriteVideo(packet, info);
+  std::unique_lock guard(followersLock);
+  const auto list = followers;
+  guard.unlock();
+  if (!list) return;
+  for (const std::weak_ptr<FileSink>& entry : *list)
+    if (const auto follower = entry.lock()) follower->WriteVideo(packet, info);
+}
+
+Recording::Recording(const FeedSettings& settings, bool isGroupMember, RecorderCallbacks& callbacks,
+                     const MakeParts& makeParts)
+    : settings(settings),
+      timeline(settings, isGroupMember),
+      files(FileCallbacks(callbacks)),
+      feed(InputSettings(settings), makeParts(files, timeline)),
+      callbacks(callbacks) {}
+
+// The file comes last, so that a start that fails leaves none behind.
+Status Recording::Open(const FileTarget& target, std::shared_ptr<CAVFileWriter> writer) {
+  if (const Status failure = feed.Open("CAVShareRecorder::StartRecord")) return failure;
+  if (settings.flags.HasOutput() && !OpenFile(target, std::move(writer))) return status::NoWriter;
+  if (!target.waitsForGroup) timeline.Arm();
+  return status::Success;
+}
+
+bool Recording::OpenFile(const FileTarget& target, std::shared_ptr<CAVFileWriter> writer) {
+  if (settings.flags.HasAny(ORVA_RECORD_FILE) && target.file.name.empty()) {
+    WriteLog("CAVShareRecorder::StartRecord() FAIL!! no file name");
+    return false;
+  }
+  const MediaCallback media = [&host = callbacks](double time, uint8_t* data, uint32_t length) {
+    host.Call(host.media, time, data, length);
+  };
+  if (files.Open(target, StreamsOf(settings), callbacks.media.IsSet() ? media : nullptr, std::move(writer)))
+    return true;
+  CloseFile();
+  return false;
+}
+
+// The end of the streams is announced before the done callback, but never before the last muxed bytes.
+std::shared_ptr<FileClose> Recording::Finish() {
+  feed.Stop();
+  if (!settings.flags.HasOutput()) return nullptr;
+  const bool bytesEndHere = files.RouteOfMedia() == FileSink::MediaRoute::OwnFile;
+  if (!bytesEndHere) AnnounceEndOfStream();
+  const std::shared_ptr<FileClose> close = CloseFile();
+  if (bytesEndHere) AnnounceEndOfStream();
+  return close;
+}
+
+std::shared_ptr<FileClose> Recording::CloseFile() {
+  const FileSink::Closes closes = files.Close();
+  FileSink::WaitForLastBytes(closes);
+  return closes.empty() ? nullptr : closes[0];
+}
+
+void Recording::AnnounceEndOfStream() {
+  callbacks.AnnounceEndOfPackets();
+  // The bytes of a group's file end when the group closes it.
+  if (files.RouteOfMedia() != FileSink::MediaRoute::GroupFile) callbacks.Offer(callbacks.media, 0, {});
+  callbacks.AnnounceEndOfPreview();
+}
+
+Status Recording::FeedData(Bytes data, uint32_t type, double time) {
+  const std::optional<Stamp> stamp = IsFailSafe() ? std::nullopt : timeline.StampData(time);
+  return SuccessIf(!stamp || !stamp->IsForOutput() || files.WriteMetadata(data, stamp->time, type));
+}
+
+} // namespace orva

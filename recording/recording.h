@@ -1,0 +1,52 @@
+// Recording: one recording of a recorder, from start to stop: a Feed that is stamped by a HostTimeline and written by a
+// FileSink. A fail-safe recording has no input; it gets the video packets of the recording that it follows.
+#pragma once
+
+#include "core/feed/feed.h"
+#include "core/feed/host_timeline.h"
+#include "core/record/file_sink.h"
+#include "recording/recorder_callbacks.h"
+
+namespace orva {
+
+// A FileSink whose video also goes into the sinks of the fail-safe recordings that follow it.
+class FollowedSink final : public FileSink {
+ public:
+  using FileSink::FileSink;
+
+  void AddFollower(std::weak_ptr<FileSink> follower);
+  void WriteVideo(const Packet& packet, const PacketInfo& info) override;
+
+ private:
+  std::mutex followersLock;
+  std::shared_ptr<const std::vector<std::weak_ptr<FileSink>>> followers; // replaced as a whole
+};
+
+class Recording {
+ public:
+  using MakeParts = std::function<FeedParts(PacketSink&, Stamper&)>;
+  Recording(const FeedSettings& settings, bool isGroupMember, RecorderCallbacks& callbacks, const MakeParts& makeParts);
+
+  // `writer` is for a file of its own. A recording that could not be opened is simply destroyed.
+  Status Open(const FileTarget& target, std::shared_ptr<CAVFileWriter> writer);
+  // Once, and on none of the recording's own threads: everything that was accepted is written, the host gets the
+  // end-of-stream calls, and the file is handed off. Null when the recording has no file of its own.
+  std::shared_ptr<FileClose> Finish();
+
+  bool IsFailSafe() const { return settings.flags.HasAny(record_flag::PassThrough); }
+  Status FeedData(Bytes data, uint32_t type, double time);
+
+  const FeedSettings settings; // of the file; the feed of a fail-safe recording has no streams
+  HostTimeline timeline;
+  FollowedSink files;
+  Feed feed;
+
+ private:
+  bool OpenFile(const FileTarget& target, std::shared_ptr<CAVFileWriter> writer);
+  std::shared_ptr<FileClose> CloseFile();
+  void AnnounceEndOfStream();
+
+  RecorderCallbacks& callbacks;
+};
+
+} // namespace orva
