@@ -1,7 +1,7 @@
 #include "core/encoder.h"
 
-#include "core/runtime/log.h"
 #include "core/api/status.h"
+#include "core/runtime/log.h"
 
 #include <algorithm>
 #include <atomic>

@@ -1,10 +1,10 @@
 #include "device/device.h"
 
+#include "core/api/status.h"
+#include "core/runtime/background.h"
 #include "core/runtime/configuration.h"
 #include "core/runtime/log.h"
 #include "core/runtime/services.h"
-#include "core/api/status.h"
-#include "core/runtime/background.h"
 
 #include <utility>
 
@@ -155,7 +155,7 @@ Status CAVManager::StartRecord(uint32_t channel, const FileTarget& request,
   const auto plan = PlanRecord(live.Setup(), channel, records.Settings(channel),
                                live.board.Settings(channel % StreamCount), request.file.flags);
   if (!plan) return status::InvalidArgument;
-  const Status result = Status(records.StartRecord(channel, *plan, request, &recording));
+  const Status result = records.StartRecord(channel, *plan, request, &recording);
   if (started && result == status::Success) *started = recording;
   return result;
 }
@@ -166,8 +166,7 @@ Status CAVManager::StartFailsafeRecord(uint32_t channel, uint32_t sourceChannel,
     return status::InvalidArgument;
   std::shared_ptr<ChannelRecording> recording;
   const std::lock_guard guard(live.lock);
-  return live.IsRunning() ? Status(records.StartFailsafeRecord(channel, sourceChannel, request, &recording))
-                          : status::NoFormat;
+  return live.IsRunning() ? records.StartFailsafeRecord(channel, sourceChannel, request, &recording) : status::NoFormat;
 }
 
 Status CAVManager::StopRecord(uint32_t channel, bool noWait, uint32_t milliseconds) {
@@ -175,7 +174,7 @@ Status CAVManager::StopRecord(uint32_t channel, bool noWait, uint32_t millisecon
   // A frame that the host has seen belongs in its file. The wait is short: its callback may need the caller's lock.
   if (records.Current(channel) && !live.IsOnSampleThread()) live.WaitForSamplesUnderWay(250ms);
   const std::shared_ptr<FileClose> close = records.StopRecord(channel);
-  return close && !noWait && milliseconds ? Status(close->WaitForStatus(milliseconds)) : status::Success;
+  return close && !noWait && milliseconds ? close->WaitForStatus(milliseconds) : status::Success;
 }
 
 } // namespace orva::device

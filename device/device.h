@@ -17,14 +17,14 @@
 // waiting for a lock that the host holds.
 #pragma once
 
+#include "core/api/status.h"
+#include "core/view/diagnostics.h"
 #include "core/view/window_hook.h"
 #include "device/pipeline/attachments.h"
 #include "device/pipeline/clone_view.h"
-#include "core/view/diagnostics.h"
 #include "device/record/record_channels.h"
 #include "device/signal/signal_monitor.h"
 #include "platform/display_hdr.h"
-#include "core/api/status.h"
 
 namespace orva::device {
 

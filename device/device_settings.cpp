@@ -1,10 +1,10 @@
 // The settings of a device that take more than one call of the engine.
+#include "core/api/export.h"
 #include "core/runtime/configuration.h"
-#include "device/hardware/data_upload.h"
 #include "device/device.h"
+#include "device/hardware/data_upload.h"
 #include "device/hardware/inputs.h"
 #include "device/hardware/properties.h"
-#include "core/api/export.h"
 
 #include <utility>
 

@@ -1,8 +1,8 @@
 // What other modules can use of a device, through their interfaces in core/: a record channel as a member of a
 // synchronized group, the color metadata of the signal, and the lists for sprites and broadcast sessions.
+#include "core/api/status.h"
 #include "core/record/record_member.h"
 #include "core/runtime/services.h"
-#include "core/api/status.h"
 #include "device/device.h"
 
 #include <algorithm>
@@ -42,7 +42,7 @@ class ChannelMember : public RecordMember {
     request.key = start.key;
     request.group = group;
     request.waitsForGroup = true;
-    return Status(owner->StartRecord(channel, request, &recording));
+    return owner->StartRecord(channel, request, &recording);
   }
 
   void Stop(std::shared_ptr<FileClose>* close) override {

@@ -1,8 +1,8 @@
 #include "files/file_reader.h"
 
+#include "core/api/status.h"
 #include "core/encoder.h"
 #include "core/runtime/log.h"
-#include "core/api/status.h"
 
 #include <algorithm>
 

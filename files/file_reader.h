@@ -3,9 +3,9 @@
 #pragma once
 
 #include "companions/engine/containers/file_description.h"
-#include "core/runtime/services.h"
-#include "core/api/status.h"
 #include "core/api/handle_table.h"
+#include "core/api/status.h"
+#include "core/runtime/services.h"
 
 #include <vector>
 

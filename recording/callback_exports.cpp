@@ -1,6 +1,6 @@
 // The registration of a recorder's callbacks.
-#include "recording/pool.h"
 #include "core/api/callback_family.h"
+#include "recording/pool.h"
 
 using namespace orva;
 
@@ -14,10 +14,7 @@ Locator<RecorderCallbacks> CallbacksOf(uint32_t record) {
 
 uint32_t ORVA_REGISTER_SHARE_RECORD_SNAPSHOT_STREAM_CALLBACK(uint32_t record,
                                                              ORVA_SHARE_RECORD_PICTURE_CALLBACK callback, void* user) {
-  return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
-    recorder.callbacks.snapshotStream.Set(callback, user);
-    WriteLog("ORVA_REGISTER_SHARE_RECORD_SNAPSHOT_STREAM_CALLBACK( %d, %08X, %08X )", record, callback, user);
-  });
+  return RegisterCallback(__func__, CallbacksOf(record), &RecorderCallbacks::snapshotStream, callback, user);
 }
 
 uint32_t ORVA_REGISTER_SHARE_RECORD_DONE_CALLBACK(uint32_t record, ORVA_SHARE_RECORD_FILE_CALLBACK callback,

@@ -1,7 +1,7 @@
 // Start, stop, pause and segments of a recording; its metadata and snapshots.
+#include "core/api/snapshot_family.h"
 #include "core/runtime/clock.h"
 #include "recording/pool.h"
-#include "core/api/snapshot_family.h"
 
 using namespace orva;
 
@@ -19,7 +19,7 @@ FileTarget TargetOf(const char* fileName, const char* key, double videoOffset, d
 const void* KeyAddress(const char* key) { return KeyOrNull(key); } // all that the log may know of it
 
 template <class Character>
-uint32_t WriteHeader(uint32_t record, const std::array<const Character*, 6>& texts) {
+Status WriteHeader(uint32_t record, const std::array<const Character*, 6>& texts) {
   return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     MetadataHeader header;
     for (size_t i = 0; i < texts.size(); ++i) header.values[i] = reinterpret_cast<uintptr_t>(texts[i]);

@@ -39,8 +39,8 @@ bool ReadMembers(uint32_t count, va_list arguments, std::vector<CAVSyncRecorder:
   return true;
 }
 
-uint32_t Start(void* group, void** files, uint32_t flags, double segmentSeconds, uint32_t segmentKilobytes,
-               const char* key) {
+Status Start(void* group, void** files, uint32_t flags, double segmentSeconds, uint32_t segmentKilobytes,
+             const char* key) {
   return Export(GroupOf(group), [&](CAVSyncRecorder& recorder) {
     return recorder.Start({nullptr, flags, segmentKilobytes, segmentSeconds, KeyOrNull(key)}, files);
   });
@@ -53,7 +53,7 @@ uint32_t ORVA_CREATE_SYNCHRONIZED_RECORD(void** group, uint32_t count, ...) {
   if (!group || count < FewestMembers) return status::InvalidArgument;
   va_list arguments;
   va_start(arguments, count);
-  const uint32_t result = Export([&] {
+  const Status result = Export([&] {
     std::vector<CAVSyncRecorder::Member> members;
     if (!ReadMembers(count, arguments, &members) || members.size() < FewestMembers) return status::InvalidArgument;
     if (members.size() > MaxStreams && CAVSyncRecorder::ShareOneFile(members)) return status::InvalidArgument;

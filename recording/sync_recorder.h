@@ -3,9 +3,9 @@
 // time.
 #pragma once
 
-#include "core/record/record_member.h"
 #include "core/api/deferred_stop.h"
 #include "core/api/handle_table.h"
+#include "core/record/record_member.h"
 
 #include <atomic>
 #include <string>

@@ -6,14 +6,14 @@ using namespace orva;
 
 namespace {
 
-uint32_t SetAdjustment(const char* name, PictureAdjustment what, uint32_t record, uint32_t value) {
+Status SetAdjustment(const char* name, PictureAdjustment what, uint32_t record, uint32_t value) {
   return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     WriteLog("%s( %d, %d )", name, record, value);
     if (const auto current = recorder.CurrentFeed()) (void)current->preview.settings.SetAdjustment(what, value);
   });
 }
 
-uint32_t GetAdjustment(const char* name, PictureAdjustment what, uint32_t record, uint32_t* value) {
+Status GetAdjustment(const char* name, PictureAdjustment what, uint32_t record, uint32_t* value) {
   if (!value) return status::InvalidArgument;
   return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     if (const auto current = recorder.CurrentFeed()) (void)current->preview.settings.GetAdjustment(what, value);
@@ -84,7 +84,7 @@ uint32_t ORVA_GET_VIDEO_SHARE_RECORD_DYNAMIC_PROPERTY_EX(uint32_t record, uint32
 uint32_t ORVA_SET_VIDEO_SHARE_RECORD_HDR(uint32_t record, uint32_t hdr, uint32_t displayHdr, void* device) {
   if (!device) return status::InvalidArgument;
   return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
-    const uint32_t result = recorder.SetVideoHDR(hdr, displayHdr, device);
+    const Status result = recorder.SetVideoHDR(hdr, displayHdr, device);
     WriteLog("ORVA_SET_VIDEO_SHARE_RECORD_HDR( %d, %d, %d, %08X )", record, hdr, displayHdr, device);
     return result;
   });

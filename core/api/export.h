@@ -35,7 +35,7 @@ Status StatusOfCall(Body&& body, Arguments&... arguments) {
     std::invoke(body, arguments...);
     return status::Success;
   } else {
-    return Status(std::invoke(body, arguments...));
+    return std::invoke(body, arguments...);
   }
 }
 

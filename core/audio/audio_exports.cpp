@@ -1,7 +1,7 @@
 // Exports on PCM buffers of the host.
 #include "companions/analysis/dominant_frequency.h"
-#include "core/audio/audio_utilities.h"
 #include "core/api/export.h"
+#include "core/audio/audio_utilities.h"
 
 using namespace orva;
 

@@ -1,8 +1,8 @@
 #include "core/disc/burning_driver.h"
 
-#include "core/runtime/log.h"
-#include "core/record/open_files.h"
 #include "core/api/status.h"
+#include "core/record/open_files.h"
+#include "core/runtime/log.h"
 
 #include <array>
 

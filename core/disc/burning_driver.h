@@ -3,9 +3,9 @@
 // the file calls below on those of a recording.
 #pragma once
 
-#include "core/disc/disc_library.h"
-#include "core/api/status.h"
 #include "core/api/handle_table.h"
+#include "core/api/status.h"
+#include "core/disc/disc_library.h"
 
 #include <mutex>
 #include <string>

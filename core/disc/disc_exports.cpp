@@ -1,5 +1,5 @@
-#include "core/disc/burning_driver.h"
 #include "core/api/export.h"
+#include "core/disc/burning_driver.h"
 
 using namespace orva;
 

@@ -3,14 +3,14 @@
 // pace or the feeder may not wait.
 #pragma once
 
-#include "core/feed/feed_gate.h"
 #include "core/audio/audio_mixer.h"
 #include "core/audio/audio_queue.h"
-#include "core/feed/worker.h"
-#include "core/feed/feed_timer.h"
-#include "core/feed/feed_parts.h"
 #include "core/feed/audio_track.h"
+#include "core/feed/feed_gate.h"
+#include "core/feed/feed_parts.h"
+#include "core/feed/feed_timer.h"
 #include "core/feed/video_track.h"
+#include "core/feed/worker.h"
 
 #include <deque>
 

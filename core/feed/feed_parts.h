@@ -4,8 +4,8 @@
 
 #include "core/overlay/alpha_blender.h"
 #include "core/packet_sink.h"
-#include "core/view/snapshot_queue.h"
 #include "core/stamp.h"
+#include "core/view/snapshot_queue.h"
 
 namespace orva {
 

@@ -1,7 +1,7 @@
 #include "core/feed/feed_timer.h"
 
-#include "core/runtime/log.h"
 #include "core/api/status.h"
+#include "core/runtime/log.h"
 
 namespace orva {
 

@@ -1,8 +1,8 @@
 // FeedTimer: a media timer that paces the video or the audio of a feed, and stamps its ticks.
 #pragma once
 
-#include "core/runtime/media_timer.h"
 #include "core/feed/feed_parts.h"
+#include "core/runtime/media_timer.h"
 
 #include <functional>
 

@@ -4,10 +4,10 @@
 #pragma once
 
 #include "core/feed/feed_gate.h"
-#include "core/feed/worker.h"
 #include "core/feed/feed_timer.h"
 #include "core/feed/video_preview.h"
 #include "core/feed/video_track.h"
+#include "core/feed/worker.h"
 
 namespace orva {
 

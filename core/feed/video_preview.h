@@ -2,10 +2,10 @@
 // callback, window. It never writes into a frame that may be encoded again.
 #pragma once
 
+#include "core/feed/feed_parts.h"
 #include "core/feed/frame_fitter.h"
 #include "core/feed/frame_queue.h"
 #include "core/view/preview_output.h"
-#include "core/feed/feed_parts.h"
 
 namespace orva {
 

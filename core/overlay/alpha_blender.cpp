@@ -1,9 +1,9 @@
 #include "core/overlay/alpha_blender.h"
 
 #include "companions/engine/color_space.h"
-#include "core/overlay/object.h"
-#include "core/overlay/image_object.h"
 #include "core/api/status.h"
+#include "core/overlay/image_object.h"
+#include "core/overlay/object.h"
 #include "platform/program.h"
 
 #include <algorithm>

@@ -7,10 +7,10 @@
 // memory layout of the frames.
 #pragma once
 
+#include "core/api/status.h"
 #include "core/frame_planes.h"
 #include "core/media_format.h"
 #include "core/overlay/requests.h"
-#include "core/api/status.h"
 
 #include <cstddef>
 #include <memory>

@@ -1,8 +1,8 @@
 // Buffer objects: a raw frame of the host's, cropped, scaled, mirrored, framed, masked or keyed by color.
 #pragma once
 
-#include "core/overlay/keyer.h"
 #include "core/api/status.h"
+#include "core/overlay/keyer.h"
 
 namespace orva::overlay {
 

@@ -2,8 +2,8 @@
 
 #include "companions/engine/color_space.h"
 #include "core/api/export.h"
-#include "core/overlay/buffer_object.h"
 #include "core/overlay/bitmap.h"
+#include "core/overlay/buffer_object.h"
 #include "platform/thread.h"
 #include "primitives/prim.h"
 

@@ -2,8 +2,8 @@
 // of which keeps its tables and planes for the next frame and serves one call at a time.
 #pragma once
 
-#include "core/overlay/alpha_blender.h"
 #include "core/api/status.h"
+#include "core/overlay/alpha_blender.h"
 
 namespace orva::overlay {
 

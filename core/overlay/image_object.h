@@ -1,8 +1,8 @@
 // Image objects: an image file, an animated GIF, or a sequence of image files that an INI file lists.
 #pragma once
 
-#include "core/overlay/image.h"
 #include "core/api/status.h"
+#include "core/overlay/image.h"
 
 #include <string>
 

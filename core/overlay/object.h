@@ -1,8 +1,8 @@
 // The objects of one overlay engine.
 #pragma once
 
-#include "core/overlay/buffer_object.h"
 #include "core/overlay/bitmap.h"
+#include "core/overlay/buffer_object.h"
 #include "core/overlay/text_object.h"
 
 #include <atomic>

@@ -1,10 +1,10 @@
 // Text objects: a text on a box, rendered once.
 #pragma once
 
+#include "core/api/status.h"
 #include "core/overlay/image.h"
 #include "core/overlay/requests.h"
 #include "platform/text.h"
-#include "core/api/status.h"
 
 namespace orva::overlay {
 

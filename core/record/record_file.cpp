@@ -1,9 +1,9 @@
 #include "core/record/record_file.h"
 
-#include "core/runtime/configuration.h"
-#include "core/disc/burning_driver.h"
-#include "core/runtime/log.h"
 #include "core/api/status.h"
+#include "core/disc/burning_driver.h"
+#include "core/runtime/configuration.h"
+#include "core/runtime/log.h"
 #include "platform/thread.h"
 
 #include <filesystem>

@@ -3,11 +3,11 @@
 // renderer's touches the writer.
 #pragma once
 
-#include "core/runtime/background.h"
 #include "companions/engine/api/file_writer.h"
 #include "core/api/status.h"
 #include "core/record/file_name.h"
 #include "core/record/open_files.h"
+#include "core/runtime/background.h"
 
 #include <atomic>
 #include <functional>

@@ -1,8 +1,8 @@
 #include "core/runtime/media_timer.h"
 
-#include "core/runtime/log.h"
-#include "core/api/status.h"
 #include "companions/engine/media_types.h"
+#include "core/api/status.h"
+#include "core/runtime/log.h"
 
 namespace orva {
 

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "companions/timers/timers.h"
-#include "core/api/status.h"
 #include "core/api/handle_table.h"
+#include "core/api/status.h"
 
 #include <cstdint>
 #include <memory>

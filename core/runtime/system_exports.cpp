@@ -1,10 +1,10 @@
 // Exports on the library as a whole: log, configuration, version, capabilities, device lists.
-#include "companions/engine/engine.h"
-#include "core/runtime/configuration.h"
 #include "companions/engine/api/capture.h"
 #include "companions/engine/api/codec.h"
-#include "core/encoder.h"
+#include "companions/engine/engine.h"
 #include "core/api/export.h"
+#include "core/encoder.h"
+#include "core/runtime/configuration.h"
 
 #include <cstring>
 

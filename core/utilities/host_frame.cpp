@@ -1,7 +1,7 @@
 #include "core/utilities/host_frame.h"
 
-#include "core/feed/frame_fitter.h"
 #include "core/api/status.h"
+#include "core/feed/frame_fitter.h"
 #include "primitives/prim.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 // Exports that change frames in the host's buffers.
+#include "companions/engine/api/images.h"
 #include "companions/engine/engine.h"
 #include "core/api/export.h"
-#include "companions/engine/api/images.h"
 #include "core/utilities/host_frame.h"
 
 using namespace orva;

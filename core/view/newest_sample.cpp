@@ -1,7 +1,7 @@
 #include "core/view/newest_sample.h"
 
-#include "core/frame_planes.h"
 #include "core/api/status.h"
+#include "core/frame_planes.h"
 
 #include <algorithm>
 #include <utility>

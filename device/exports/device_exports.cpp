@@ -1,6 +1,6 @@
 // Creating, running and destroying devices and clone views, and their callbacks.
-#include "device/exports/device_export.h"
 #include "core/api/callback_family.h"
+#include "device/exports/device_export.h"
 
 using namespace orva;
 using namespace orva::device;

@@ -66,10 +66,10 @@ std::optional<Settings> OfStream(CAVManager& device, uint32_t stream) {
 
 template <bool IsExtended>
 Status ToChannel(CAVManager& device, uint32_t channel, const Settings& values) {
-  return Status(device.records.SetVideoProperty(device.live.Setup(), channel, values, IsExtended));
+  return device.records.SetVideoProperty(device.live.Setup(), channel, values, IsExtended);
 }
 Status ToRunningChannel(CAVManager& device, uint32_t channel, const Settings& values) {
-  return Status(device.records.SetVideoDynamicProperty(channel, values));
+  return device.records.SetVideoDynamicProperty(channel, values);
 }
 template <bool IsExtended>
 Status ToStream(CAVManager& device, uint32_t stream, const Settings& values) {

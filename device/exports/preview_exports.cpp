@@ -1,6 +1,6 @@
 // What hosts fetch from a device: its newest frame and audio block, snapshots and diagnostics.
-#include "device/exports/device_export.h"
 #include "core/api/snapshot_family.h"
+#include "device/exports/device_export.h"
 
 #include <cstdlib>
 #include <cstring>

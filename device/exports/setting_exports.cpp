@@ -1,7 +1,7 @@
 // Inputs, formats, display, audio and numbered properties of a device.
+#include "core/api/view_family.h"
 #include "device/exports/device_export.h"
 #include "device/hardware/inputs.h"
-#include "core/api/view_family.h"
 
 using namespace orva;
 using namespace orva::device;

@@ -86,8 +86,8 @@ bool BoardEncoder::IsStream(const Model& model, uint32_t stream) {
 Status BoardEncoder::Set(const Hardware& parts, Size input, uint32_t stream, const EncoderSettings& values,
                          bool isExtended) {
   CAVEncoder& kept = streams[stream];
-  const Status result = Status(isExtended ? kept.SetVideoHardwareEncoderPropertyEx(values)
-                                          : kept.SetVideoHardwareEncoderProperty(values));
+  const Status result =
+      isExtended ? kept.SetVideoHardwareEncoderPropertyEx(values) : kept.SetVideoHardwareEncoderProperty(values);
   if (result != status::Success) return result; // refused values are not sent to the card
   if (parts.model.Is(OneComponent)) {
     SendToCapture(parts, input, values, Settings(stream).mode);

@@ -2,9 +2,9 @@
 // lock guards it.
 #pragma once
 
+#include "core/api/status.h"
 #include "core/encoder.h"
 #include "device/hardware/card.h"
-#include "core/api/status.h"
 
 namespace orva::device {
 

@@ -25,7 +25,7 @@ bool Create(EngineHandle& component, const std::string& name, uint32_t index, co
 
 } // namespace
 
-uint32_t EngineFlag() { return configuration.prefersNewRenderer && LUMSDK_OTHER_IS_AMD_GRAPHIC_CARD() != 1; }
+bool EngineFlag() { return configuration.prefersNewRenderer && LUMSDK_OTHER_IS_AMD_GRAPHIC_CARD() != 1; }
 
 std::array<bool, StreamCount> SwitchedOnStreams(const Hardware& parts) {
   const bool areOn = ReadProperty(parts.video, property::EncodersAreOff) == 0;

@@ -2,14 +2,14 @@
 // and SourceSettings are plain values, so that a copy can be worked with after the lock is released.
 #pragma once
 
-#include "companions/engine/engine.h"
-#include "core/view/view_settings.h"
-#include "device/hardware/family_table.h"
-#include "include/orva/device.h"
 #include "companions/engine/api/capture.h"
 #include "companions/engine/api/codec.h"
 #include "companions/engine/api/display.h"
+#include "companions/engine/engine.h"
+#include "core/view/view_settings.h"
+#include "device/hardware/family_table.h"
 #include "include/orva.h"
+#include "include/orva/device.h"
 
 #include <array>
 #include <string>
@@ -50,7 +50,7 @@ struct SourceSettings {
 };
 
 // Whether displays are to use the newer renderer.
-uint32_t EngineFlag();
+bool EngineFlag();
 
 // Where the components deliver their samples.
 struct SampleRoutes {

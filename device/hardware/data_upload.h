@@ -4,8 +4,8 @@
 // one first in the file, and each half combined by exclusive-or with a mask of its own.
 #pragma once
 
-#include "device/hardware/card.h"
 #include "core/api/status.h"
+#include "device/hardware/card.h"
 
 namespace orva::device {
 

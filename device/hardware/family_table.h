@@ -197,7 +197,7 @@ constexpr bool NeedsChosenStandard(const Model& model) { return model.Is(NeedsSt
 uint32_t EncoderStreams(const Model& model);                 // that the family has
 bool IsChannelOnBoard(const Model& model, uint32_t channel); // at creation
 struct EncoderCapabilities {
-  uint32_t main, second;
+  bool main, second;
 };
 EncoderCapabilities CapabilitiesOf(const Model& model);
 

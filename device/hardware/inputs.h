@@ -1,8 +1,8 @@
 // Choosing the inputs of a device. The caller holds the device lock.
 #pragma once
 
-#include "device/hardware/card.h"
 #include "core/api/status.h"
+#include "device/hardware/card.h"
 
 namespace orva::device {
 

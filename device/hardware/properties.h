@@ -1,9 +1,9 @@
 // The numbered properties of capture components that this module reads and writes.
 #pragma once
 
+#include "companions/engine/api/capture.h"
 #include "companions/engine/engine.h"
 #include "core/api/status.h"
-#include "companions/engine/api/capture.h"
 
 namespace orva::device {
 

@@ -1,7 +1,7 @@
 #include "device/pipeline/clone_view.h"
 
-#include "core/runtime/log.h"
 #include "core/api/status.h"
+#include "core/runtime/log.h"
 #include "device/device.h"
 
 namespace orva::device {

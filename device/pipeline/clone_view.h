@@ -1,11 +1,11 @@
 // Clone views: second outputs of a device, which show its frames in other windows and play its audio.
 #pragma once
 
+#include "core/api/status.h"
 #include "core/view/preview_output.h"
 #include "core/view/window_hook.h"
-#include "device/hardware/card.h"
 #include "device/handles.h"
-#include "core/api/status.h"
+#include "device/hardware/card.h"
 
 #include <atomic>
 #include <mutex>

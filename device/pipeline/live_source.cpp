@@ -1,10 +1,10 @@
 #include "device/pipeline/live_source.h"
 
 #include "core/runtime/log.h"
-#include "device/pipeline/attachments.h"
-#include "device/pipeline/clone_view.h"
 #include "device/hardware/inputs.h"
 #include "device/hardware/properties.h"
+#include "device/pipeline/attachments.h"
+#include "device/pipeline/clone_view.h"
 
 namespace orva::device {
 namespace {

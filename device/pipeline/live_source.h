@@ -4,8 +4,8 @@
 // a copy that Publish has made.
 #pragma once
 
-#include "device/pipeline/sample_paths.h"
 #include "core/api/status.h"
+#include "device/pipeline/sample_paths.h"
 
 namespace orva::device {
 

@@ -1,11 +1,11 @@
 #include "device/pipeline/sample_paths.h"
 
+#include "core/audio/pcm.h"
 #include "core/runtime/clock.h"
 #include "core/runtime/configuration.h"
-#include "core/audio/pcm.h"
+#include "device/hardware/properties.h"
 #include "device/pipeline/attachments.h"
 #include "device/pipeline/clone_view.h"
-#include "device/hardware/properties.h"
 #include "device/record/record_channels.h"
 
 #include <algorithm>

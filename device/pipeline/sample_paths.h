@@ -3,12 +3,12 @@
 // sample held up in a slow callback can overlap with the first sample of a replacement component.
 #pragma once
 
+#include "core/api/status.h"
 #include "core/overlay/alpha_blender.h"
+#include "core/view/newest_sample.h"
 #include "core/view/snapshot_queue.h"
 #include "device/hardware/capture_format.h"
 #include "device/host_callbacks.h"
-#include "core/view/newest_sample.h"
-#include "core/api/status.h"
 
 namespace orva::device {
 

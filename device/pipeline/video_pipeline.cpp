@@ -1,8 +1,8 @@
 #include "companions/color_fix/color_fix.h"
 #include "device/pipeline/attachments.h"
 #include "device/pipeline/clone_view.h"
-#include "device/record/record_channels.h"
 #include "device/pipeline/sample_paths.h"
+#include "device/record/record_channels.h"
 
 #include <cstring>
 

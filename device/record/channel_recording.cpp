@@ -1,8 +1,8 @@
 #include "device/record/channel_recording.h"
 
-#include "core/runtime/log.h"
 #include "core/api/status.h"
 #include "core/runtime/background.h"
+#include "core/runtime/log.h"
 
 #include <algorithm>
 

@@ -94,6 +94,19 @@ TEST_F(HandleChecks, AHandleOfAnotherKindIsRefusedAndStaysValid) {
   }
 }
 
+TEST_F(HandleChecks, ACloneViewIsDestroyedOnceAndOnlyByItsOwnHandle) {
+  void *device = nullptr, *clone = nullptr;
+  ASSERT_EQ(ORVA_CREATE("GU3925 PCI", 0, 0, &device, 0, 0), 0u);
+  ASSERT_EQ(ORVA_CREATE_CLONE(device, 0, &clone, 0, 0), 0u);
+  for (const Kind& other : kinds)
+    if (std::string_view(other.name) != "device") {
+      EXPECT_EQ(other.destroy(clone), Invalid) << other.name;
+    }
+  EXPECT_EQ(ORVA_DESTROY(clone), 0u);
+  EXPECT_EQ(ORVA_DESTROY(clone), Invalid);
+  EXPECT_EQ(ORVA_DESTROY(device), 0u) << "the second destroy has not fallen through to the device";
+}
+
 TEST_F(HandleChecks, AGrowingFileIsNoHandle) {
   void* growing = nullptr;
   ASSERT_NO_FATAL_FAILURE(Record(&growing));
