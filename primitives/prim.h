@@ -12,7 +12,8 @@
 // last is left alone, P3 three planes, C2 packed 4:2:2, I in place.
 //
 // To find the code of a name, look for its line PRIM_BIND(name, code). dispatch/ has the binding (bind.h), vectors and
-// shared helpers; pixel/, composition/, resize8u/ and resize16s/ each list in names.h what stands behind their entries.
+// shared helpers; pixel/, composition/, filters/, resize8u/ and resize16s/ each list in names.h what stands behind
+// their entries.
 #pragma once
 
 #include <cstdint>
@@ -191,7 +192,7 @@ extern const PrimEntry<int(const uint8_t* src, int srcStep, uint8_t* dst, int ds
                            const uint8_t* mask, int maskWidth, int maskHeight, int anchorX, int anchorY)>
     PrimDilate8uC1;
 
-// Reads one pixel (PrimMask3x3) or two (PrimMask5x5) around the image.
+// Reads one pixel (PrimMask3x3) or two (PrimMask5x5) around the image, so it cannot work in place.
 extern const PrimEntry<int(const uint8_t* src, int srcStep, uint8_t* dst, int dstStep, int width, int height,
                            int maskSize)>
     PrimFilterGauss8uC1;

@@ -28,9 +28,9 @@ PRIM_BIND(PrimStatMax8uC1, Max)
 PRIM_BIND(PrimFilterGauss8uC1, Gauss)
 PRIM_BIND(PrimFilterGaussImage8uC1, GaussImage)
 PRIM_BIND(PrimFilterGauss3x3Image8u, GaussRows<3>)
-PRIM_BIND(PrimFilterGauss3x3, Gauss3x3ByCodes)
-PRIM_BIND(PrimFilterFixed5x5, FilterByCodes<5>)
 PRIM_BIND_BASELINE(PrimFilterGauss5x5Row8u32uC1, Gauss5x5Across)
+PRIM_BIND_BASELINE(PrimFilterGauss5x5Horz8u32u, Gauss5x5Across)
 PRIM_BIND_BASELINE(PrimFilterGauss5x5Column32u8u, Gauss5x5Down)
+PRIM_BIND_BASELINE(PrimFilterGauss5x5Vert32u8u, Gauss5x5Down)
 
 } // namespace orva

@@ -90,22 +90,6 @@ inline int Gauss(const uint8_t* src, int srcStep, uint8_t* dst, int dstStep, int
   return PrimOk;
 }
 
-// ---- By codes -------------------------------------------------------------------------------------------------------
-
-template <int side>
-int FilterByCodes(const void* src, int srcStep, void* dst, int dstStep, int width, int height, int kind, int type,
-                  int layout) {
-  if (kind != PrimFilterGauss || type != PrimFilter8u || layout < PrimFilterC1 || layout > PrimFilterC3)
-    return PrimBadMask;
-  return GaussRows<side>(static_cast<const uint8_t*>(src), srcStep, static_cast<uint8_t*>(dst), dstStep, width, height,
-                         layout == PrimFilterC4 ? 4 : layout);
-}
-
-inline int Gauss3x3ByCodes(const void* src, int srcStep, void* dst, int dstStep, int width, int height, int type,
-                           int layout) {
-  return FilterByCodes<3>(src, srcStep, dst, dstStep, width, height, PrimFilterGauss, type, layout);
-}
-
 // ---- The 5x5 filter as two passes, along the rows first -------------------------------------------------------------
 
 inline void Gauss5x5Across(const uint8_t* src, uint32_t* outer, uint32_t* inner, uint32_t* middle, int count) {
@@ -117,8 +101,9 @@ inline void Gauss5x5Across(const uint8_t* src, uint32_t* outer, uint32_t* inner,
   }
 }
 
-inline void Gauss5x5Down(const uint32_t* const* rows, uint8_t* __restrict dst, int count) {
-  for (int x = 0; x < count; ++x) dst[x] = Gauss5x5Mean(rows[0][x] + rows[4][x], rows[1][x] + rows[3][x], rows[2][x]);
+inline void Gauss5x5Down(const uint32_t* row0, const uint32_t* row1, const uint32_t* row2, const uint32_t* row3,
+                         const uint32_t* row4, uint8_t* __restrict dst, int count) {
+  for (int x = 0; x < count; ++x) dst[x] = Gauss5x5Mean(row0[x] + row4[x], row1[x] + row3[x], row2[x]);
 }
 
 } // namespace orva::PRIM_BUILD

@@ -42,21 +42,10 @@ extern const PrimEntry<int(const uint8_t* src, int srcStep, uint8_t* dst, int ds
 
 // The 5x5 Gauss in two passes: a source row, from two pixels left of the first, weighed with the outer, inner and
 // middle row of the mask; and five such rows, top to bottom, to a destination row.
-extern const PrimEntry<void(const uint8_t* src, uint32_t* outer, uint32_t* inner, uint32_t* middle, int count)>
-    PrimFilterGauss5x5Row8u32uC1;
-extern const PrimEntry<void(const uint32_t* const* rows, uint8_t* dst, int count)> PrimFilterGauss5x5Column32u8u;
-
-// A filter chosen by codes. There are kernels for the Gauss masks on bytes with all channels filtered; for any other
-// choice the status is PrimBadMask.
-enum PrimFilterKind : int { PrimFilterLaplace = 0, PrimFilterGauss = 1 };
-enum PrimFilterType : int { PrimFilter8u = 0, PrimFilter16s, PrimFilter32f, PrimFilter8uTo16s, PrimFilter8sTo16s };
-enum PrimFilterLayout : int { PrimFilterC1 = 1, PrimFilterC4, PrimFilterC3, PrimFilterAC4 };
-
-extern const PrimEntry<int(const void* src, int srcStep, void* dst, int dstStep, int width, int height, int type,
-                           int layout)>
-    PrimFilterGauss3x3;
-extern const PrimEntry<int(const void* src, int srcStep, void* dst, int dstStep, int width, int height, int kind,
-                           int type, int layout)>
-    PrimFilterFixed5x5;
+extern const PrimEntry<void(const uint8_t*src, uint32_t*outer, uint32_t*inner, uint32_t*middle, int count)>
+    PrimFilterGauss5x5Row8u32uC1, PrimFilterGauss5x5Horz8u32u;
+extern const PrimEntry<void(const uint32_t*row0, const uint32_t*row1, const uint32_t*row2, const uint32_t*row3,
+                            const uint32_t*row4, uint8_t*dst, int count)>
+    PrimFilterGauss5x5Column32u8u, PrimFilterGauss5x5Vert32u8u;
 
 } // namespace orva

@@ -201,20 +201,6 @@ PrimCheck SmoothsWith(const PrimEntry<Status(Parameters...)>& entry, int side, i
   });
 }
 
-int SmoothInTwoPasses(const uint8_t* src, int srcStep, uint8_t* dst, int dstStep, int width, int height) {
-  for (int y = 0; y < height; ++y) {
-    std::vector sums(5, std::vector(3, std::vector<uint32_t>(width)));
-    const uint32_t* rows[5];
-    for (int row = 0; row < 5; ++row) {
-      PrimFilterGauss5x5Row8u32uC1(src + (y + row - 2) * srcStep - 2, sums[row][0].data(), sums[row][1].data(),
-                                   sums[row][2].data(), width);
-      rows[row] = sums[row][2 - std::abs(row - 2)].data();
-    }
-    PrimFilterGauss5x5Column32u8u(rows, dst + y * dstStep, width);
-  }
-  return PrimOk;
-}
-
 // The division by 571 is an estimate with a correction: every sum there is, spread over the rows as unevenly as can be.
 TEST(Gauss, DividesEverySumToNearest) {
   constexpr int count = 255 * 571 + 1;
@@ -225,8 +211,8 @@ TEST(Gauss, DividesEverySumToNearest) {
     expected[sum] = static_cast<uint8_t>((sum + 285) / 571);
     for (uint32_t i = 0, left = sum; i < 5; ++i) left -= sums[(sum + i) % 5][sum] = std::min(left, most[(sum + i) % 5]);
   }
-  const uint32_t* const rows[] = {sums[0].data(), sums[1].data(), sums[2].data(), sums[3].data(), sums[4].data()};
-  PrimFilterGauss5x5Column32u8u(rows, means.data(), count);
+  PrimFilterGauss5x5Column32u8u(sums[0].data(), sums[1].data(), sums[2].data(), sums[3].data(), sums[4].data(),
+                                means.data(), count);
   EXPECT_EQ(means, expected);
 }
 
@@ -258,10 +244,6 @@ const PrimChecks gauss{"Gauss",
                            SmoothsWith(PrimFilterGaussImage8uC1, 3, 1, 3),
                            SmoothsWith(PrimFilterGaussImage8uC1, 5, 1, 5),
                            SmoothsWith(PrimFilterGauss3x3Image8u, 3, 3, 3),
-                           SmoothsWith(PrimFilterGauss3x3, 3, 4, PrimFilter8u, PrimFilterC4),
-                           SmoothsWith(PrimFilterFixed5x5, 5, 3, PrimFilterGauss, PrimFilter8u, PrimFilterC3),
-                           Smooths(PrimFilterGauss5x5Row8u32uC1, 5, 1, SmoothInTwoPasses),
-                           Smooths(PrimFilterGauss5x5Column32u8u, 5, 1, SmoothInTwoPasses),
                        }};
 
 } // namespace

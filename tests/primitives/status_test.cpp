@@ -3,10 +3,13 @@
 #include <cmath>
 
 #include "primitives/composition/names.h"
+#include "primitives/filters/names.h"
 #include "tests/primitives/resize8u_filters.h"
 
 namespace orva::test {
 namespace {
+
+using namespace filters;
 
 uint8_t bytes[256];
 int16_t samples[8];
@@ -76,6 +79,17 @@ const Fault faults[] = {
     {"largest of nothing", PrimBadSize, [] { return PrimMax8uC1(bytes, 1, 0, 1, bytes); }},
     {"filter without a kernel", PrimBadMask,
      [] { return PrimFilterGauss3x3(bytes, 1, bytes, 1, 1, 1, 9, PrimFilterC1); }},
+    {"filter of no layout", PrimBadMask, [] { return PrimFilterGauss3x3(bytes, 1, bytes, 1, 1, 1, PrimFilter8u, 0); }},
+    {"filter of no kind", PrimBadMask,
+     [] { return PrimFilterFixed5x5(bytes, 1, bytes, 1, 1, 1, 2, PrimFilter8u, PrimFilterC1); }},
+    {"filter: Gauss to wider samples", PrimBadMask,
+     [] { return PrimFilterFixed5x5(bytes, 1, bytes, 1, 1, 1, PrimFilterGauss, PrimFilter8uTo16s, PrimFilterC1); }},
+    {"filter: three channels to wider samples", PrimBadMask,
+     [] { return PrimFilterFixed5x5(bytes, 1, bytes, 1, 1, 1, PrimFilterLaplace, PrimFilter8uTo16s, PrimFilterC3); }},
+    {"filter: count that overflows", PrimNoMemory,
+     [] { return PrimFilterGauss3x3(bytes, 1, bytes, 1, 1 << 30, 1, PrimFilter8u, PrimFilterC4); }},
+    {"filter: work size beyond 32 bits", PrimNoMemory,
+     [] { return PrimFilterFixed5x5(bytes, 1, bytes, 1, 89478496, 1, PrimFilterGauss, PrimFilter32f, PrimFilterC1); }},
     {"multiply: null before size", PrimNullPointer, [] { return PrimMulConst8uC1I(0, nullptr, 1, 0, 1, 0); }},
     {"multiply: size before nothing to do", PrimBadSize, [] { return PrimMulConst8uC1I(1, bytes, 1, 1, 0, 0); }},
     {"merge: plane before size", PrimNullPointer, [] { return PrimCopy8uP3C3(noSecond, 1, bytes, 3, 0, 1); }},
