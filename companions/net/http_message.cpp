@@ -50,14 +50,19 @@ std::string_view HttpRequest::Query() const {
   return mark == target.npos ? std::string_view() : std::string_view(target).substr(mark + 1);
 }
 
-std::string FormatHead(std::string_view version, int status, const Headers& headers) {
-  std::string head = std::string(version) + " " + std::to_string(status) + " " + Reason(version, status) + "\r\n";
+std::string FormatFields(const Headers& headers) {
+  std::string lines;
   for (const HeaderField& field : headers) {
-    head += field.name + ": ";
-    for (const char c : field.value) head += c == '\r' || c == '\n' ? ' ' : c;
-    head += "\r\n";
+    lines += field.name + ": ";
+    for (const char c : field.value) lines += c == '\r' || c == '\n' ? ' ' : c;
+    lines += "\r\n";
   }
-  return head + "\r\n";
+  return lines + "\r\n";
+}
+
+std::string FormatHead(std::string_view version, int status, const Headers& headers) {
+  return std::string(version) + " " + std::to_string(status) + " " + Reason(version, status) + "\r\n" +
+         FormatFields(headers);
 }
 
 } // namespace orva::net

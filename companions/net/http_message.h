@@ -35,7 +35,9 @@ struct HttpResponse {
   std::string body = {};
 };
 
-// The status line, the fields and the empty line. Line breaks in a value become blanks.
+// The fields and the empty line after them. Line breaks in a value become blanks.
+std::string FormatFields(const Headers& headers);
+// The same after a status line.
 std::string FormatHead(std::string_view version, int status, const Headers& headers);
 
 } // namespace orva::net

@@ -159,11 +159,11 @@ struct TcpListener::State : std::enable_shared_from_this<State> {
     connection->remote = FromAsio(connection->socket.remote_endpoint(error));
     if (error) return;
     SetOption(descriptor, IPPROTO_TCP, TCP_NODELAY, 1);
-    // A peer that vanishes while nothing is being sent is noticed after a minute and a half.
+    // A peer that has vanished, or takes nothing any more, loses its connection after a minute and a half.
     SetOption(descriptor, SOL_SOCKET, SO_KEEPALIVE, 1);
     SetOption(descriptor, IPPROTO_TCP, TCP_KEEPIDLE, 60);
     SetOption(descriptor, IPPROTO_TCP, TCP_KEEPINTVL, 10);
-    SetOption(descriptor, IPPROTO_TCP, TCP_KEEPCNT, 3);
+    SetOption(descriptor, IPPROTO_TCP, TCP_USER_TIMEOUT, 90'000);
     onAccept(std::make_unique<TcpConnection>(connection));
   }
 

@@ -1,0 +1,78 @@
+#include "companions/engine/network/fan_out.h"
+
+#include <algorithm>
+
+namespace orva::network {
+namespace {
+
+constexpr std::chrono::seconds MaxAge{5}, MaxAgeAtLowLatency{1};
+// A new viewer's backlog must have capacity for the cache and for what comes while that is sent.
+constexpr size_t MaxCachedBytes = Backlog::MaxBytes * 7 / 8;
+
+size_t CostOf(const Chunk& chunk) { return chunk.bytes.size() + sizeof chunk; }
+
+} // namespace
+
+Backlog::Backlog(Session& session)
+    : session(session), maxAge(session.delivery.isLowLatency ? MaxAgeAtLowLatency : MaxAge) {}
+
+void Backlog::Add(const SharedChunk& chunk) {
+  const Clock::time_point now = Clock::now();
+  if (!entries.empty() && (bytes + CostOf(*chunk) > MaxBytes || now - entries.front().added > maxAge)) Drop();
+  if (chunk->isStartPoint) state = State::Flowing;
+  if (!(tracks >> chunk->track & 1)) return;
+  if (state == State::Dropping) ++session.TrafficOf(chunk->track).droppedPackets;
+  if (state != State::Flowing) return;
+  entries.push_back({chunk, now});
+  bytes += CostOf(*chunk);
+}
+
+SharedChunk Backlog::Take() {
+  if (entries.empty()) return nullptr;
+  if (const SharedChunk& needed = entries.front().chunk->preamble; needed && needed != preamble)
+    return preamble = !preamble && needed->preamble ? needed->preamble : needed;
+  SharedChunk chunk = std::move(entries.front().chunk);
+  entries.pop_front();
+  bytes -= CostOf(*chunk);
+  session.TrafficOf(chunk->track).sentBytes += chunk->bytes.size();
+  return chunk;
+}
+
+void Backlog::Drop() {
+  for (const Entry& entry : entries) ++session.TrafficOf(entry.chunk->track).droppedPackets;
+  entries.clear();
+  bytes = 0;
+  state = State::Dropping;
+}
+
+void FanOut::Send(const StreamPacket& packet) {
+  const SharedChunk chunk = packager->Package(packet);
+  if (!chunk) return;
+  newestTime = chunk->time;
+  for (Viewer* viewer : viewers) viewer->Offer(chunk);
+  if (!session.delivery.isLowLatency) Cache(chunk);
+}
+
+void FanOut::Cache(const SharedChunk& chunk) {
+  if (chunk->isStartPoint) {
+    cache.clear();
+    cachedBytes = 0;
+  } else if (cache.empty()) {
+    return;
+  }
+  cachedBytes += CostOf(*chunk);
+  cachedBytes > MaxCachedBytes ? cache.clear() : cache.push_back(chunk);
+}
+
+int64_t FanOut::StartTime(bool fromCache) const { return fromCache && !cache.empty() ? cache[0]->time : newestTime; }
+
+void Viewer::Join(bool fromCache) {
+  Leave();
+  source.viewers.push_back(this);
+  if (fromCache)
+    for (const SharedChunk& chunk : source.cache) Offer(chunk);
+}
+
+void Viewer::Leave() { std::erase(source.viewers, this); }
+
+} // namespace orva::network

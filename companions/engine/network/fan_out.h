@@ -1,0 +1,87 @@
+// One session in the form of one protocol, shared by any number of viewers. A viewer that falls behind loses what waits
+// for it and resumes at the next start point; it never holds up the others.
+#pragma once
+
+#include "companions/engine/network/stream.h"
+
+#include <chrono>
+#include <deque>
+
+namespace orva::network {
+
+// The chunks that wait for one viewer. Not thread-safe.
+class Backlog {
+ public:
+  static constexpr size_t MaxBytes = 3 << 20;
+
+  explicit Backlog(Session& session);
+
+  void Add(const SharedChunk& chunk);
+  // The next to send, which may be a preamble; null when none waits.
+  SharedChunk Take();
+  // Counts what waits as dropped, and waits for a start point.
+  void Drop();
+  void ForgetPreamble() { preamble = nullptr; } // the peer is a new one
+  // A viewer needn't take all tracks; it still starts where the others do.
+  void SetTracks(uint32_t mask) { tracks = mask; }
+
+ private:
+  using Clock = std::chrono::steady_clock;
+  struct Entry {
+    SharedChunk chunk;
+    Clock::time_point added;
+  };
+
+  Session& session;
+  const Clock::duration maxAge;
+  std::deque<Entry> entries;
+  size_t bytes = 0;
+  SharedChunk preamble; // the last that was taken
+  uint32_t tracks = ~0u;
+  enum class State { New, Flowing, Dropping } state = State::New;
+};
+
+class Viewer;
+
+class FanOut {
+ public:
+  FanOut(Session& session, std::unique_ptr<Packager> packager) : session(session), packager(std::move(packager)) {}
+
+  void Send(const StreamPacket& packet);
+  // The time at which a viewer that joins now begins, or one shortly before.
+  int64_t StartTime(bool fromCache) const;
+
+  Session& session;
+
+ private:
+  friend Viewer;
+  void Cache(const SharedChunk& chunk);
+
+  const std::unique_ptr<Packager> packager;
+  std::vector<Viewer*> viewers;
+  std::vector<SharedChunk> cache; // from the last start point on; empty when that is too much
+  size_t cachedBytes = 0;
+  int64_t newestTime = TicksPerSecond;
+};
+
+// Ends before its fan-out.
+class Viewer {
+ public:
+  explicit Viewer(FanOut& source) : source(source) {}
+  virtual ~Viewer() { Leave(); }
+  Viewer(const Viewer&) = delete;
+  Viewer& operator=(const Viewer&) = delete;
+
+  // With `fromCache` it begins at the last start point, else at the next.
+  void Join(bool fromCache);
+  void Leave();
+
+ protected:
+  friend FanOut;
+  // Must not make any viewer join or leave.
+  virtual void Offer(const SharedChunk& chunk) = 0;
+
+  FanOut& source;
+};
+
+} // namespace orva::network

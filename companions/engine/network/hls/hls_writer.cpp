@@ -1,0 +1,123 @@
+#include "companions/engine/network/hls/hls_writer.h"
+
+#include "companions/engine/network/hls/sliding_playlist.h"
+#include "companions/engine/network/ts/ts_packager.h"
+#include "companions/log.h"
+#include "platform/output_file.h"
+
+#include <algorithm>
+
+namespace orva::network {
+namespace {
+
+constexpr uint32_t DefaultSegmentMs = 1000, DefaultPlaylistSegments = 3;
+// Key frames that are meant to be a segment apart come a little early as often as a little late.
+constexpr int64_t Tolerance = 50 * TicksPerMillisecond;
+
+class Segmenter {
+ public:
+  Segmenter(Session& session, const SenderSettings& settings, const std::filesystem::path& directory, std::string stem)
+      : session(session),
+        segmentMs(settings.segmentMs ? settings.segmentMs : DefaultSegmentMs),
+        packager(CreateTsPackager(session, settings.pids)),
+        playlist(directory, std::move(stem),
+                 settings.playlistSegments ? settings.playlistSegments : DefaultPlaylistSegments, segmentMs) {}
+
+  ~Segmenter() {
+    if (file.IsOpen()) EndSegment(lastTime + lastStep);
+    playlist.Finish();
+  }
+
+  bool Begin() { return packager && playlist.Begin(); }
+  bool IsFailing() const { return isFailing; }
+
+  void Add(const StreamPacket& packet) {
+    const SharedChunk chunk = packager->Package(packet);
+    if (!chunk) return;
+    if (chunk->isStartPoint) {
+      if (file.IsOpen() && chunk->time - startTime + Tolerance >= segmentMs * TicksPerMillisecond)
+        EndSegment(chunk->time);
+      if (!file.IsOpen()) BeginSegment(chunk->time);
+    }
+    if (file.IsOpen() && !file.Write(size, AsBytes(chunk->bytes))) Abandon();
+    Traffic& traffic = session.TrafficOf(chunk->track);
+    if (!file.IsOpen()) return void(++traffic.droppedPackets);
+    traffic.sentBytes += chunk->bytes.size();
+    size += chunk->bytes.size();
+    if (chunk->track != 0) return;
+    lastStep = chunk->isStartPoint ? std::min(lastStep, chunk->time - lastTime) : chunk->time - lastTime;
+    lastTime = chunk->time;
+  }
+
+ private:
+  void BeginSegment(int64_t time) {
+    startTime = time;
+    size = 0;
+    if (!file.Open(playlist.NextSegment()) || !file.Empty()) Abandon();
+  }
+
+  void EndSegment(int64_t time) {
+    if (!file.Close()) return Abandon();
+    isFailing =
+        !playlist.List(std::max<int64_t>((time - startTime + TicksPerMillisecond / 2) / TicksPerMillisecond, 1));
+  }
+
+  // The disk is full, or the directory has gone. The next start point tries again.
+  void Abandon() {
+    if (!isFailing)
+      CompanionLog("[NETWORK] HLS: can't write %s: %s", playlist.NextSegment().c_str(), file.ErrorText().c_str());
+    isFailing = true;
+    file.Close();
+    std::error_code ignored;
+    remove(playlist.NextSegment(), ignored);
+    playlist.MarkGap();
+  }
+
+  Session& session;
+  const int64_t segmentMs;
+  const std::unique_ptr<Packager> packager;
+  SlidingPlaylist playlist;
+  platform::OutputFile file;
+  uint64_t size = 0;
+  int64_t startTime = 0, lastTime = 0, lastStep = 0; // the last two of the first track
+  bool isFailing = false;
+};
+
+// The disk is written on the loop, which has nothing else to do.
+class HlsWriter : public Sender {
+ public:
+  explicit HlsWriter(const SenderContext& context) : context(context) {}
+
+  void Send(size_t sessionIndex, const StreamPacket& packet) override {
+    segmenters[sessionIndex].Add(packet);
+    context.isFailing = std::ranges::any_of(segmenters, &Segmenter::IsFailing);
+  }
+
+ private:
+  bool Open() override {
+    platform::SurviveFileSizeLimit();
+    std::error_code ignored;
+    const SenderSettings& settings = context.settings;
+    const auto directory = std::filesystem::absolute(settings.location.empty() ? "." : settings.location, ignored);
+    for (Session& session : context.sessions)
+      if (!segmenters.emplace_back(session, settings, directory, StemOf(session)).Begin()) return false;
+    return true;
+  }
+
+  std::string StemOf(const Session& session) const {
+    std::string stem = context.settings.baseName.empty() ? "index" : context.settings.baseName;
+    if (stem.ends_with(".m3u8")) stem.resize(stem.rfind('.'));
+    if (context.settings.sessionCount > 1) stem += "_" + session.name;
+    std::ranges::replace(stem, '/', '_');
+    return stem;
+  }
+
+  const SenderContext context;
+  std::deque<Segmenter> segmenters; // by index of the session
+};
+
+} // namespace
+
+std::unique_ptr<Sender> CreateHlsWriter(const SenderContext& context) { return std::make_unique<HlsWriter>(context); }
+
+} // namespace orva::network

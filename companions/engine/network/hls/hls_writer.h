@@ -1,0 +1,10 @@
+// HLS: for each session a sliding playlist and its segments, in a directory that some web server serves.
+#pragma once
+
+#include "companions/engine/network/sender.h"
+
+namespace orva::network {
+
+std::unique_ptr<Sender> CreateHlsWriter(const SenderContext& context);
+
+} // namespace orva::network

@@ -1,0 +1,73 @@
+#include "companions/engine/libav.h"
+#include "companions/engine/network/publisher.h"
+#include "companions/log.h"
+#include "companions/redact.h"
+
+extern "C" {
+#include <libavformat/avio.h>
+}
+
+namespace orva::network {
+namespace {
+
+class LibavUplink : public Uplink {
+ public:
+  LibavUplink(const UplinkSettings& settings, std::string url, LibavOptions options, size_t writeBytes)
+      : settings(settings), url(std::move(url)), options(std::move(options)), writeBytes(writeBytes) {}
+
+  ~LibavUplink() override {
+    if (!hasFailed) SetDeadline();
+    avio_closep(&io);
+  }
+
+  bool Connect() override {
+    AVDictionary* dictionary = nullptr;
+    for (const auto& [key, value] : options) av_dict_set(&dictionary, key.c_str(), value.c_str(), 0);
+    const AVIOInterruptCB interrupt{[](void* self) { return int(static_cast<LibavUplink*>(self)->MustGiveUp()); },
+                                    this};
+    SetDeadline();
+    const int result = avio_open2(&io, url.c_str(), AVIO_FLAG_WRITE, &interrupt, &dictionary);
+    av_dict_free(&dictionary);
+    return Check(result, "can't publish to");
+  }
+
+  bool Write(const Chunk& chunk) override {
+    for (Bytes rest = AsBytes(chunk.bytes); !rest.empty() && !io->error;) {
+      const size_t size = std::min(rest.size(), writeBytes);
+      SetDeadline();
+      avio_write(io, rest.data(), int(size));
+      avio_flush(io);
+      rest = rest.subspan(size);
+    }
+    return Check(io->error, "lost the connection to");
+  }
+
+ private:
+  void SetDeadline() { deadline = std::chrono::steady_clock::now() + settings.timeout; }
+  bool MustGiveUp() const { return settings.isAborted() || std::chrono::steady_clock::now() > deadline; }
+
+  bool Check(int result, const char* failure) {
+    hasFailed = result < 0;
+    if (hasFailed)
+      CompanionLog("[NETWORK] %s %s : %s", failure, RedactUrls(settings.url.WithoutLogin()).c_str(),
+                   result == AVERROR_EXIT ? "stopped or timed out" : LibavErrorText(result).c_str());
+    return !hasFailed;
+  }
+
+  const UplinkSettings& settings;
+  const std::string url;
+  const LibavOptions options;
+  const size_t writeBytes;
+  AVIOContext* io = nullptr;
+  std::chrono::steady_clock::time_point deadline;
+  bool hasFailed = false;
+};
+
+} // namespace
+
+std::unique_ptr<Uplink> CreateLibavUplink(const UplinkSettings& settings, std::string url, LibavOptions options,
+                                          size_t writeBytes) {
+  return std::make_unique<LibavUplink>(settings, std::move(url), std::move(options), writeBytes);
+}
+
+} // namespace orva::network

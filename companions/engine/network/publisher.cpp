@@ -1,0 +1,150 @@
+#include "companions/engine/network/publisher.h"
+
+#include "companions/log.h"
+#include "platform/thread.h"
+
+#include <condition_variable>
+#include <mutex>
+
+namespace orva::network {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr net::Milliseconds FirstRetryDelay = 250ms, LastRetryDelay = 4s;
+constexpr auto StableConnection = 10s; // after one that lasted so long, the delays begin again
+constexpr auto FlushLimit = 400ms, AbortLimit = 300ms;
+
+// What the sender and its thread share.
+class Link {
+ public:
+  Link(const SenderContext& context, PublisherSetup& setup)
+      : settings{context.settings, context.sessions[0].tracks, [this] { return isAborted.load(); }},
+        createUplink(std::move(setup.createUplink)),
+        startsWithoutServer(setup.startsWithoutServer),
+        backlog(context.sessions[0]),
+        isFailing(&context.isFailing) {}
+
+  void Offer(const SharedChunk& chunk) {
+    const std::lock_guard guard(lock);
+    backlog->Add(chunk);
+    if (!isConnected) backlog->Drop();
+    changed.notify_all();
+  }
+
+  void Run(const std::function<void(bool)>& reportStart) {
+    if (startsWithoutServer) reportStart(true);
+    for (net::Milliseconds delay = FirstRetryDelay;; delay = std::min(delay * 2, LastRetryDelay)) {
+      const auto begun = std::chrono::steady_clock::now();
+      if (Publish(reportStart) && std::chrono::steady_clock::now() - begun > StableConnection) delay = FirstRetryDelay;
+      std::unique_lock guard(lock);
+      if (!startsWithoutServer && !hasConnected) break;
+      if (changed.wait_for(guard, delay, [this] { return isStopping; })) break;
+    }
+    reportStart(false);
+    const std::lock_guard guard(lock);
+    hasEnded = true;
+    changed.notify_all();
+  }
+
+  // False when the thread is stuck where it can't be interrupted. It then touches nothing of the sender's any more.
+  bool Stop() {
+    std::unique_lock guard(lock);
+    isStopping = true;
+    changed.notify_all();
+    if (isConnected) changed.wait_for(guard, FlushLimit, [this] { return hasEnded; });
+    isAborted = true;
+    changed.wait_for(guard, AbortLimit, [this] { return hasEnded; });
+    backlog.reset();
+    isFailing = nullptr;
+    return hasEnded;
+  }
+
+ private:
+  // One connection, to its end. False when it never came about.
+  bool Publish(const std::function<void(bool)>& reportStart) {
+    try {
+      const std::unique_ptr<Uplink> uplink = createUplink(settings);
+      if (!uplink->Connect()) return SetConnected(false), false;
+      SetConnected(true);
+      reportStart(true);
+      while (Forward(*uplink)) continue;
+    } catch (const std::exception& error) {
+      CompanionLog("[NETWORK] a publisher failed: %s", error.what());
+    }
+    SetConnected(false);
+    return true;
+  }
+
+  bool Forward(Uplink& uplink) {
+    SharedChunk chunk;
+    {
+      std::unique_lock guard(lock);
+      changed.wait_for(guard, 1s, [&] { return (backlog && (chunk = backlog->Take())) || isStopping; });
+      if (isAborted || (!chunk && isStopping)) return false;
+    }
+    return chunk ? uplink.Write(*chunk) : uplink.Idle();
+  }
+
+  void SetConnected(bool connected) {
+    const std::lock_guard guard(lock);
+    isConnected = connected;
+    hasConnected |= connected;
+    if (!backlog) return;
+    *isFailing = !connected;
+    if (!connected) backlog->Drop();
+    backlog->ForgetPreamble();
+  }
+
+  std::atomic<bool> isAborted = false;
+  const UplinkSettings settings;
+  const std::function<std::unique_ptr<Uplink>(const UplinkSettings&)> createUplink;
+  const bool startsWithoutServer;
+  std::mutex lock; // guards the rest
+  std::condition_variable changed;
+  std::optional<Backlog> backlog;
+  std::atomic<bool>* isFailing;
+  bool isConnected = false, hasConnected = false, isStopping = false, hasEnded = false;
+};
+
+class Publisher : public Sender {
+ public:
+  Publisher(const SenderContext& context, PublisherSetup setup)
+      : link(std::make_shared<Link>(context, setup)),
+        fanOut(context.sessions[0], std::move(setup.packager)),
+        tap(fanOut, *link) {}
+
+  ~Publisher() override {
+    if (thread.joinable()) link->Stop() ? thread.join() : thread.detach();
+  }
+
+  void Start(std::function<void(bool)> done) override {
+    tap.Join(/*fromCache=*/false);
+    thread = std::thread([link = link, done = std::move(done)] {
+      platform::NameThread("orva-publish");
+      link->Run(done);
+    });
+  }
+
+  void Send(size_t /*sessionIndex*/, const StreamPacket& packet) override { fanOut.Send(packet); }
+
+ private:
+  struct Tap : Viewer {
+    Tap(FanOut& source, Link& link) : Viewer(source), link(link) {}
+    void Offer(const SharedChunk& chunk) override { link.Offer(chunk); }
+    Link& link;
+  };
+
+  const std::shared_ptr<Link> link;
+  FanOut fanOut;
+  Tap tap;
+  std::thread thread;
+};
+
+} // namespace
+
+std::unique_ptr<Sender> CreatePublisher(const SenderContext& context, PublisherSetup setup) {
+  return setup.packager ? std::make_unique<Publisher>(context, std::move(setup)) : nullptr;
+}
+
+} // namespace orva::network

@@ -1,0 +1,37 @@
+// What all senders that connect out have in common: a thread that writes, behind a bounded backlog, and reconnects.
+#pragma once
+
+#include "companions/engine/network/fan_out.h"
+#include "companions/engine/network/libav_network.h"
+#include "companions/engine/network/sender.h"
+#include "companions/net/blocking_tcp.h"
+
+namespace orva::network {
+
+// One connection to the server. It lives on the publisher's thread, which may outlast the sender by a name lookup, so
+// it keeps copies of what it needs. Failures are logged.
+class Uplink {
+ public:
+  virtual ~Uplink() = default; // says goodbye
+  virtual bool Connect() = 0;
+  virtual bool Write(const Chunk& chunk) = 0;
+  virtual bool Idle() { return true; } // about once a second, while there is nothing to write
+};
+
+struct UplinkSettings : SenderSettings {
+  std::vector<Track> tracks;
+  net::AbortCheck isAborted; // every wait ends as soon as it is true
+};
+
+struct PublisherSetup {
+  std::unique_ptr<Packager> packager;                                         // null: the start is refused
+  std::function<std::unique_ptr<Uplink>(const UplinkSettings&)> createUplink; // the settings outlive the uplink
+  bool startsWithoutServer = false;
+};
+std::unique_ptr<Sender> CreatePublisher(const SenderContext& context, PublisherSetup setup);
+
+// An uplink through one of libavformat's protocols. It gets at most `writeBytes` at a time.
+std::unique_ptr<Uplink> CreateLibavUplink(const UplinkSettings& settings, std::string url, LibavOptions options,
+                                          size_t writeBytes = SIZE_MAX);
+
+} // namespace orva::network

@@ -1,0 +1,11 @@
+// RTMP. A session is served as rtmp://host:port/<application>/<name>, and as HTTP-FLV under the same path.
+#pragma once
+
+#include "companions/engine/network/sender.h"
+
+namespace orva::network {
+
+std::unique_ptr<Sender> CreateRtmpServer(const SenderContext& context);
+std::unique_ptr<Sender> CreateRtmpPublisher(const SenderContext& context);
+
+} // namespace orva::network

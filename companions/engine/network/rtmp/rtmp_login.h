@@ -1,0 +1,24 @@
+// The challenge and response that RTMP clients know as "authmod=adobe". Each step is a connection of its own, which
+// brings its part in the query of the application's name and is refused with what the next must know.
+#pragma once
+
+#include "companions/net/authentication.h"
+
+#include <deque>
+
+namespace orva::network {
+
+class RtmpLogin {
+ public:
+  explicit RtmpLogin(net::Account account);
+
+  // Nothing when the client is let in, else the description of the refusal.
+  std::optional<std::string> Check(std::string_view query);
+
+ private:
+  const net::Account account;
+  const std::string salt;
+  std::deque<std::string> challenges; // that are open; each is good once
+};
+
+} // namespace orva::network

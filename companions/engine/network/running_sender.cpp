@@ -1,0 +1,118 @@
+#include "companions/engine/network/running_sender.h"
+
+#include "companions/log.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace orva::network {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using Ticks = std::chrono::duration<int64_t, std::ratio<1, TicksPerSecond>>;
+
+constexpr size_t MaxWaitingBytes = 32 << 20; // between the feeders and a loop that a disk or the CPU holds up
+
+// Answers false unless it has answered before it ends.
+class Verdict {
+ public:
+  ~Verdict() { Give(false); }
+  std::future<bool> Future() { return promise.get_future(); }
+  void Give(bool answer) {
+    if (!isGiven.exchange(true)) promise.set_value(answer);
+  }
+
+ private:
+  std::promise<bool> promise;
+  std::atomic<bool> isGiven = false;
+};
+
+} // namespace
+
+RunningSender::RunningSender(const SenderKind& kind, SenderSettings settings, std::span<const SessionSettings> wanted,
+                             const NetworkServerCallbacks& callbacks)
+    : kind(kind), settings(std::move(settings)), host(callbacks) {
+  for (uint32_t number = 0; number < wanted.size(); ++number) {
+    if (wanted[number].tracks.empty()) continue;
+    Session& session = sessions.emplace_back();
+    session.number = number;
+    session.name = wanted[number].name.empty() ? std::to_string(number) : wanted[number].name;
+    session.tracks = wanted[number].tracks;
+    session.delivery = wanted[number].delivery;
+    inlets.emplace_back(
+        SessionInput(session, [this, index = inlets.size()](auto& packet) { sender->Send(index, packet); }));
+    meters.insert(meters.end(), {{&session.video}, {&session.audio}});
+  }
+}
+
+RunningSender::~RunningSender() {
+  loop.Call([this] {
+    meterTimer.reset();
+    sender.reset();
+  });
+}
+
+std::future<bool> RunningSender::Start() {
+  const auto verdict = std::make_shared<Verdict>();
+  std::future<bool> future = verdict->Future();
+  loop.Post([this, verdict] { Open([verdict](bool hasStarted) { verdict->Give(hasStarted); }); });
+  return future;
+}
+
+void RunningSender::Open(const std::function<void(bool)>& done) {
+  if (!CanServe(kind, settings, sessions)) return done(false);
+  const std::optional<std::string> adapter = net::AdapterAddress(settings.adapter);
+  if (!adapter)
+    return CompanionLog("[NETWORK] %s: there is no adapter %s", kind.name, settings.adapter.c_str()), done(false);
+  settings.adapter = *adapter;
+  sender = kind.create({loop, settings, sessions, host, isFailing});
+  if (!sender) return done(false);
+  lastMeasured = Clock::now();
+  meterTimer.emplace(loop).Repeat(std::chrono::seconds(1), [this] { Measure(); });
+  sender->Start(done);
+}
+
+void RunningSender::Measure() {
+  const Clock::time_point now = Clock::now();
+  const std::chrono::duration<double> period = now - std::exchange(lastMeasured, now);
+  for (Meter& meter : meters) {
+    const uint64_t bytes = meter.traffic->sentBytes;
+    const double bitRate = double(bytes - std::exchange(meter.lastBytes, bytes)) * 8 / period.count();
+    meter.traffic->bitRate = uint32_t(std::min<double>(bitRate, UINT32_MAX));
+  }
+}
+
+size_t RunningSender::IndexOf(uint32_t sessionNumber) const {
+  return size_t(std::ranges::find(sessions, sessionNumber, &Session::number) - sessions.begin());
+}
+
+bool RunningSender::Feed(uint32_t sessionNumber, bool isVideo, FedPacket packet) {
+  const size_t index = IndexOf(sessionNumber);
+  if (index == sessions.size()) return true;
+  Session& session = sessions[index];
+  if (isVideo ? !session.HasVideo() : packet.track >= session.tracks.size() - session.HasVideo()) return true;
+  if (!isVideo) packet.track += session.HasVideo();
+
+  Inlet& inlet = inlets[index];
+  const bool isFull = waitingBytes > MaxWaitingBytes;
+  if (isVideo && (isFull || inlet.awaitsKeyFrame))
+    inlet.awaitsKeyFrame = isFull || !(packet.isKeyFrame || IsKeyFrame(session.tracks[0].codec->code, packet.data));
+  if (isFull || (isVideo && inlet.awaitsKeyFrame)) return ++session.TrafficOf(packet.track).droppedPackets, false;
+
+  const size_t cost = packet.data.size() + packet.sideData.size() + sizeof packet;
+  waitingBytes += cost;
+  packet.arrival = std::chrono::duration_cast<Ticks>(Clock::now().time_since_epoch()).count();
+  loop.Post([this, &inlet, cost, packet = std::move(packet)] {
+    waitingBytes -= cost;
+    if (sender) inlet.input.Add(packet);
+  });
+  return !isFailing;
+}
+
+const Traffic* RunningSender::FindTraffic(uint32_t sessionNumber, bool isVideo) {
+  const size_t index = IndexOf(sessionNumber);
+  if (index == sessions.size()) return nullptr;
+  return isVideo ? &sessions[index].video : &sessions[index].audio;
+}
+
+} // namespace orva::network

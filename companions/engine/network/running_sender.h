@@ -1,0 +1,60 @@
+// A network sender from its run to its stop: the event loop, and the way onto it for the feeding threads.
+#pragma once
+
+#include "companions/engine/network/sender.h"
+#include "companions/engine/network/session_input.h"
+
+#include <future>
+
+namespace orva::network {
+
+struct SessionSettings {
+  std::string name;
+  std::vector<Track> tracks;
+  NetworkDelivery delivery;
+};
+
+// Every method may be called from any thread.
+class RunningSender {
+ public:
+  RunningSender(const SenderKind& kind, SenderSettings settings, std::span<const SessionSettings> sessions,
+                const NetworkServerCallbacks& callbacks);
+  // Sends what has been fed, as far as that takes no waiting.
+  ~RunningSender();
+
+  // Once. The answer outlives this object, whose end makes it false.
+  std::future<bool> Start();
+  // `packet.track` counts the tracks of its own medium. False: it goes nowhere.
+  bool Feed(uint32_t sessionNumber, bool isVideo, FedPacket packet);
+  const Traffic* FindTraffic(uint32_t sessionNumber, bool isVideo);
+
+ private:
+  struct Inlet {
+    SessionInput input;
+    std::atomic<bool> awaitsKeyFrame = false; // since the loop fell behind
+  };
+  struct Meter {
+    Traffic* traffic;
+    uint64_t lastBytes = 0;
+  };
+
+  void Open(const std::function<void(bool)>& done);
+  void Measure();
+  size_t IndexOf(uint32_t sessionNumber) const; // the count of sessions for one that isn't served
+
+  const SenderKind& kind;
+  SenderSettings settings;
+  std::deque<Session> sessions;
+  std::deque<Inlet> inlets; // by index of the session
+  std::atomic<size_t> waitingBytes = 0;
+  std::atomic<bool> isFailing = false;
+  HostCalls host;
+  // On the loop:
+  std::unique_ptr<Sender> sender;
+  std::optional<net::Timer> meterTimer;
+  std::vector<Meter> meters;
+  std::chrono::steady_clock::time_point lastMeasured;
+  net::EventLoop loop{"orva-net-send"};
+};
+
+} // namespace orva::network

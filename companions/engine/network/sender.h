@@ -1,0 +1,69 @@
+// A protocol's side of a network sender. A new protocol is a class of these and a row in kinds.cpp.
+#pragma once
+
+#include "companions/engine/network/host_calls.h"
+#include "companions/engine/network/stream.h"
+#include "companions/net/authentication.h"
+#include "companions/net/url.h"
+
+#include <deque>
+
+namespace orva::network {
+
+struct SenderSettings {
+  net::Url url;         // of a portal, without its login
+  std::string adapter;  // numeric once the sender runs
+  net::Account account; // no user: no login
+  std::string key, serverName;
+  std::string location, baseName; // see StreamingFolder
+  uint32_t sessionCount = 1;      // with those that have no format
+  uint32_t segmentMs = 0, playlistSegments = 0;
+  uint16_t port = 0, httpPort = 0;
+  std::chrono::seconds sessionTimeout{60};
+  net::Milliseconds timeout{10'000};
+  uint32_t srtLatencyMs = 0, srtOverheadPercent = 0;
+  TransportStreamPids pids;
+
+  bool HasLogin() const { return !account.user.empty(); }
+  // Where a portal listens: the URL's address, else the adapter.
+  net::Endpoint ListeningEndpoint() const;
+};
+
+// Outlives its sender.
+struct SenderContext {
+  net::EventLoop& loop;
+  const SenderSettings& settings;
+  std::deque<Session>& sessions; // those that have tracks
+  HostCalls& host;
+  std::atomic<bool>& isFailing; // while set, the host is told that its packets go nowhere
+};
+
+// Made, called and destroyed on the loop.
+class Sender {
+ public:
+  virtual ~Sender() = default;
+
+  // Calls `done` once, at once or later and on any thread. False, after a log line, refuses the run.
+  virtual void Start(std::function<void(bool hasStarted)> done) { done(Open()); }
+  virtual void Send(size_t sessionIndex, const StreamPacket& packet) = 0;
+
+ protected:
+  virtual bool Open() { return true; } // for those that start at once
+};
+
+struct SenderKind {
+  enum Protection : uint32_t { ChecksLogin = 1, Encrypts = 2, IgnoresLogin = 4 };
+
+  NetworkSenderKind kind;
+  const char* name;
+  const char* schemes; // that a portal's URL may have, between commas; null for a renderer
+  Carriage carriage;
+  uint32_t protection;
+  std::unique_ptr<Sender> (*create)(const SenderContext& context);
+};
+const SenderKind* FindSenderKind(NetworkSenderKind kind);
+
+// False, with a log line, when the kind can't do what it is asked for.
+bool CanServe(const SenderKind& kind, const SenderSettings& settings, const std::deque<Session>& sessions);
+
+} // namespace orva::network

@@ -1,0 +1,39 @@
+// Turns what the host feeds into packets that every packager can rely on: they begin with a start point, lie on the
+// session's timeline, key frames carry their parameter sets, and an AAC packet is one frame.
+#pragma once
+
+#include "companions/engine/network/timeline.h"
+
+#include <functional>
+
+namespace orva::network {
+
+struct FedPacket {
+  uint32_t track = 0;
+  std::vector<uint8_t> data = {}, sideData = {};
+  bool isKeyFrame = false;
+  int64_t presentationTime = 0, decodeTime = 0, arrival = 0;
+};
+
+class SessionInput {
+ public:
+  using Output = std::function<void(const StreamPacket&)>;
+
+  SessionInput(Session& session, Output output);
+
+  void Add(const FedPacket& packet);
+
+ private:
+  void AddVideo(const FedPacket& packet);
+  void AddAudio(const FedPacket& packet);
+  Bytes WithParameterSets(Bytes frame, bool isKeyFrame);
+
+  Session& session;
+  const Output output;
+  Timeline timeline;
+  std::vector<AudioClock> audioClocks;
+  std::optional<int64_t> lastStartPoint;
+  std::vector<uint8_t> found, completed, withSideData; // kept for their capacity
+};
+
+} // namespace orva::network

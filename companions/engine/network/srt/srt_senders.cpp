@@ -1,0 +1,168 @@
+#include "companions/engine/network/srt/srt_senders.h"
+
+#include "companions/engine/network/publisher.h"
+#include "companions/engine/network/ts/ts_packager.h"
+#include "companions/engine/network/viewers.h"
+#include "companions/log.h"
+
+#include <netdb.h>
+#include <srt/srt.h>
+
+namespace orva::network {
+namespace {
+
+constexpr size_t MinPassphrase = 10, MaxPassphrase = 79;
+constexpr uint32_t MinOverheadPercent = 5, MaxOverheadPercent = 100, MaxLatencyMs = 60'000;
+constexpr size_t MaxCallers = 128; // libsrt keeps buffers of megabytes for each
+constexpr net::Milliseconds PollPeriod{20};
+
+bool HasValidSettings(const SenderSettings& settings) {
+  const char* obstacle = nullptr;
+  if (!settings.key.empty() && (settings.key.size() < MinPassphrase || settings.key.size() > MaxPassphrase))
+    obstacle = "a passphrase has 10 to 79 characters";
+  if (settings.srtLatencyMs > MaxLatencyMs) obstacle = "the latency is above a minute";
+  if (obstacle) CompanionLog("[NETWORK] SRT: %s", obstacle);
+  return !obstacle;
+}
+
+int OverheadPercent(const SenderSettings& settings) {
+  return int(std::clamp(settings.srtOverheadPercent, MinOverheadPercent, MaxOverheadPercent));
+}
+
+// libsrt writes to standard error unless it has a handler.
+void RouteSrtLog() {
+  srt_setlogflags(SRT_LOGF_DISABLE_TIME | SRT_LOGF_DISABLE_THREADNAME | SRT_LOGF_DISABLE_EOL);
+  srt_setloghandler(nullptr, [](void*, int level, const char*, int, const char*, const char* message) {
+    if (level <= LOG_ERR) CompanionLog("[SRT] %s", message);
+  });
+}
+
+class SrtViewer : public SocketViewer {
+ public:
+  SrtViewer(FanOut& source, SRTSOCKET socket) : SocketViewer(source), socket(socket) {}
+  ~SrtViewer() override { srt_close(socket); }
+
+  bool HasGone() const { return srt_getsockstate(socket) != SRTS_CONNECTED; }
+  void Resume() {
+    SendRest();
+    Flush();
+  }
+
+ private:
+  bool IsReady() const override { return rest.empty(); }
+
+  void Write(const SharedChunk& chunk) override {
+    current = chunk;
+    rest = chunk->bytes;
+    SendRest();
+  }
+
+  void SendRest() {
+    while (!rest.empty()) {
+      const size_t size = std::min(rest.size(), TsDatagramBytes);
+      if (srt_sendmsg2(socket, rest.data(), int(size), nullptr) == SRT_ERROR) return;
+      rest.remove_prefix(size);
+    }
+  }
+
+  const SRTSOCKET socket;
+  SharedChunk current;
+  std::string_view rest; // of `current`
+};
+
+// libsrt has threads of its own; the loop only looks in on its sockets, none of which blocks.
+class SrtListener : public Sender {
+ public:
+  explicit SrtListener(const SenderContext& context) : context(context), poll(context.loop) {
+    RouteSrtLog();
+    srt_startup();
+  }
+
+  ~SrtListener() override {
+    viewers.clear();
+    srt_close(listener);
+    srt_cleanup();
+  }
+
+  void Send(size_t /*sessionIndex*/, const StreamPacket& packet) override { fanOut->Send(packet); }
+
+ private:
+  bool Open() override {
+    auto packager = CreateTsPackager(context.sessions[0], context.settings.pids);
+    if (!packager) return false;
+    fanOut.emplace(context.sessions[0], std::move(packager));
+    const net::Endpoint local = context.settings.ListeningEndpoint();
+    listener = srt_create_socket();
+    if (!Configure() || !Bind(local) || srt_listen(listener, MaxCallers) == SRT_ERROR)
+      return CompanionLog("[NETWORK] SRT: can't listen on %s: %s", local.Text().c_str(), srt_getlasterror_str()), false;
+    poll.Repeat(PollPeriod, [this] { Poll(); });
+    return true;
+  }
+
+  bool Set(SRT_SOCKOPT option, const auto& value) {
+    return srt_setsockflag(listener, option, &value, sizeof value) == 0;
+  }
+
+  // The callers' sockets inherit all this.
+  bool Configure() {
+    const SenderSettings& settings = context.settings;
+    constexpr int64_t RelativeToInput = 0;
+    return Set(SRTO_RCVSYN, false) && Set(SRTO_SNDSYN, false) && Set(SRTO_REUSEADDR, false) &&
+           Set(SRTO_SNDBUF, int(Backlog::MaxBytes)) &&
+           (!settings.srtLatencyMs || Set(SRTO_LATENCY, int(settings.srtLatencyMs))) &&
+           (!settings.srtOverheadPercent ||
+            (Set(SRTO_MAXBW, RelativeToInput) && Set(SRTO_OHEADBW, OverheadPercent(settings)))) &&
+           (settings.key.empty() ||
+            srt_setsockflag(listener, SRTO_PASSPHRASE, settings.key.data(), int(settings.key.size())) == 0);
+  }
+
+  bool Bind(const net::Endpoint& local) {
+    addrinfo hints{}, *found = nullptr;
+    hints.ai_flags = AI_NUMERICHOST;
+    const std::string address = local.address.empty() ? "0.0.0.0" : local.address;
+    if (getaddrinfo(address.c_str(), std::to_string(local.port).c_str(), &hints, &found)) return false;
+    const bool isBound = srt_bind(listener, found->ai_addr, int(found->ai_addrlen)) == 0;
+    freeaddrinfo(found);
+    return isBound;
+  }
+
+  void Poll() {
+    viewers.remove_if([](const SrtViewer& viewer) { return viewer.HasGone(); });
+    for (SrtViewer& viewer : viewers) viewer.Resume();
+    for (SRTSOCKET caller; (caller = srt_accept(listener, nullptr, nullptr)) != SRT_INVALID_SOCK;) {
+      if (viewers.size() < MaxCallers)
+        viewers.emplace_back(*fanOut, caller).Join(/*fromCache=*/false);
+      else
+        srt_close(caller);
+    }
+  }
+
+  const SenderContext context;
+  std::optional<FanOut> fanOut;
+  std::list<SrtViewer> viewers;
+  SRTSOCKET listener = SRT_INVALID_SOCK;
+  net::Timer poll;
+};
+
+std::unique_ptr<Uplink> CreateCallerUplink(const UplinkSettings& settings) {
+  LibavOptions options{{"mode", "caller"}, {"transtype", "live"}, {"payload_size", std::to_string(TsDatagramBytes)}};
+  if (!settings.key.empty()) options["passphrase"] = settings.key;
+  if (settings.srtLatencyMs) options["latency"] = std::to_string(settings.srtLatencyMs * 1000);
+  if (settings.srtOverheadPercent)
+    options.insert({{"maxbw", "0"}, {"oheadbw", std::to_string(OverheadPercent(settings))}});
+  return CreateLibavUplink(settings, settings.url.WithoutLogin(), options, TsDatagramBytes);
+}
+
+} // namespace
+
+std::unique_ptr<Sender> CreateSrtListener(const SenderContext& context) {
+  return HasValidSettings(context.settings) ? std::make_unique<SrtListener>(context) : nullptr;
+}
+
+std::unique_ptr<Sender> CreateSrtCaller(const SenderContext& context) {
+  if (!HasValidSettings(context.settings)) return nullptr;
+  RouteSrtLog();
+  return CreatePublisher(context, {CreateTsPackager(context.sessions[0], context.settings.pids), CreateCallerUplink});
+}
+
+} // namespace orva::network

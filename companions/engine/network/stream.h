@@ -1,0 +1,96 @@
+// The sending side of the network. The path of a packet:
+//
+//   feeding thread | SessionInput -> Packager -> FanOut -> a Backlog for each viewer -> socket
+//
+// Everything right of the bar runs on the sender's event loop. A packet is packaged once, into a chunk that all its
+// viewers share. Publishers, whose writes block, empty their backlog on a thread of their own.
+#pragma once
+
+#include "companions/engine/bitstream.h"
+#include "companions/engine/network/codec_table.h"
+#include "companions/engine/api/network_sender.h"
+
+#include <atomic>
+#include <memory>
+#include <optional>
+#include <string_view>
+
+namespace orva::network {
+
+inline constexpr int64_t TicksPerMillisecond = TicksPerSecond / 1000;
+
+struct Track {
+  bool isVideo = false;
+  const StreamCodec* codec = nullptr;
+  uint32_t width = 0, height = 0, bitRate = 0;
+  double frameRate = 0;
+  uint32_t channels = 0, sampleRate = 0, bitsPerSample = 0; // as coded; the bits are those of PCM
+  std::vector<uint8_t> parameterSets = {};                  // of the newest key frame
+
+  bool Is(AVCodecID id) const { return codec->id == id; }
+  // For each channel; 0 where the size doesn't tell.
+  uint32_t SamplesIn(size_t packetBytes) const;
+};
+
+// Written on the loop or by a publisher, read by the host.
+struct Traffic {
+  std::atomic<uint64_t> sentBytes = 0;
+  std::atomic<uint32_t> droppedPackets = 0, bitRate = 0;
+};
+
+struct Session {
+  uint32_t number = 0;
+  std::string name;          // the last part of its address
+  std::vector<Track> tracks; // video first
+  NetworkDelivery delivery;
+  Traffic video, audio;
+
+  bool HasVideo() const { return !tracks.empty() && tracks[0].isVideo; }
+  Traffic& TrafficOf(uint32_t track) { return tracks[track].isVideo ? video : audio; }
+};
+
+// A packet on the session's timeline, which begins a little above 0.
+struct StreamPacket {
+  uint32_t track = 0;
+  Bytes data = {};
+  int64_t presentationTime = 0, decodeTime = 0;
+  bool isStartPoint = false; // a viewer can begin here: a key frame, or now and then in a session without video
+};
+
+// A packet in the form of a protocol.
+struct Chunk {
+  std::string bytes;
+  uint32_t track = 0;
+  int64_t time = 0; // the decode time
+  bool isStartPoint = false;
+  // What a viewer must have got before, once: the headers of the codecs. Their own preamble, a file header, goes only
+  // to a viewer that has got nothing yet.
+  std::shared_ptr<const Chunk> preamble = nullptr;
+};
+using SharedChunk = std::shared_ptr<const Chunk>;
+
+class Packager {
+ public:
+  virtual ~Packager() = default;
+  // The first packet is a start point. Null: nothing to send yet.
+  virtual SharedChunk Package(const StreamPacket& packet) = 0;
+
+ protected:
+  static SharedChunk MakeChunk(const StreamPacket& packet, std::string bytes, SharedChunk preamble = nullptr);
+};
+
+inline std::string_view AsText(Bytes bytes) { return {reinterpret_cast<const char*>(bytes.data()), bytes.size()}; }
+inline Bytes AsBytes(std::string_view text) { return {reinterpret_cast<const uint8_t*>(text.data()), text.size()}; }
+
+// The low `count` bytes of the value.
+inline void AppendBigEndian(std::string& out, uint64_t value, int count) {
+  while (count--) out += char(value >> 8 * count);
+}
+
+inline uint32_t ReadBigEndian(std::string_view bytes) {
+  uint32_t value = 0;
+  for (const unsigned char byte : bytes) value = value << 8 | byte;
+  return value;
+}
+
+} // namespace orva::network

@@ -1,0 +1,84 @@
+// Viewers whose sockets are on the event loop.
+#pragma once
+
+#include "companions/engine/network/fan_out.h"
+#include "companions/net/tcp.h"
+
+#include <list>
+
+namespace orva::network {
+
+// Of one server, for each of its protocols. Further ones are turned away.
+inline constexpr size_t MaxViewers = 2048;
+// Enough to keep a fast network busy; more would only be stale video that the backlog can't drop.
+inline constexpr int KernelBacklogBytes = 128 << 10;
+
+// Writes as fast as its socket takes it.
+class SocketViewer : public Viewer {
+ public:
+  explicit SocketViewer(FanOut& source) : Viewer(source), backlog(source.session) {}
+
+  void Flush(); // to be called when the socket has become ready again
+
+ protected:
+  virtual bool IsReady() const = 0;
+  virtual void Write(const SharedChunk& chunk) = 0;
+
+  Backlog backlog;
+
+ private:
+  void Offer(const SharedChunk& chunk) final;
+};
+
+// Sends the chunks as they are. The connection's owner calls Flush when it has drained.
+class TcpViewer : public SocketViewer {
+ public:
+  TcpViewer(FanOut& source, net::TcpConnection& connection);
+
+ private:
+  bool IsReady() const override { return connection.UnsentBytes() == 0; }
+  void Write(const SharedChunk& chunk) override { connection.Send(chunk->bytes, chunk); }
+
+  net::TcpConnection& connection;
+};
+
+// Connections that only listen: plain TCP, and endless HTTP responses.
+class TcpAudience {
+ public:
+  bool IsFull() const { return members.size() >= MaxViewers; }
+  void Add(FanOut& source, std::unique_ptr<net::TcpConnection> connection);
+
+ private:
+  struct Member {
+    Member(FanOut& source, std::unique_ptr<net::TcpConnection> accepted)
+        : connection(std::move(accepted)), viewer(source, *connection) {}
+    std::unique_ptr<net::TcpConnection> connection;
+    TcpViewer viewer;
+  };
+
+  std::list<Member> members;
+};
+
+// Sends each chunk as datagrams, in short bursts: a whole key frame at once would overflow the buffers of switches and
+// receivers.
+class DatagramViewer : public SocketViewer {
+ public:
+  DatagramViewer(FanOut& source, net::EventLoop& loop) : SocketViewer(source), pause(loop) {}
+
+ protected:
+  virtual void Split(const Chunk& chunk, std::vector<std::string_view>& datagrams) = 0;
+  // Returns how many the socket took.
+  virtual size_t Send(const Chunk& chunk, std::span<const std::string_view> datagrams) = 0;
+
+ private:
+  bool IsReady() const final { return !current; }
+  void Write(const SharedChunk& chunk) final;
+  void SendBurst();
+
+  net::Timer pause;
+  SharedChunk current;
+  std::vector<std::string_view> datagrams; // of `current`
+  size_t sent = 0;
+};
+
+} // namespace orva::network

@@ -1,0 +1,39 @@
+// A TCP client for a thread of its own. Every wait has a time-out, and ends within 50 ms of an abort.
+#pragma once
+
+#include "companions/net/event_loop.h"
+
+#include <string>
+#include <string_view>
+
+namespace orva::net {
+
+using AbortCheck = std::function<bool()>;
+
+class BlockingTcp {
+ public:
+  BlockingTcp(Milliseconds timeout, AbortCheck isAborted) : timeout(timeout), isAborted(std::move(isAborted)) {}
+  ~BlockingTcp() { Close(); }
+  BlockingTcp(const BlockingTcp&) = delete;
+  BlockingTcp& operator=(const BlockingTcp&) = delete;
+
+  // Ends the connection before. `adapter` is a numeric address, or empty. The lookup of a name can't be aborted.
+  bool Connect(const std::string& host, uint16_t port, const std::string& adapter);
+  bool Send(std::string_view bytes);
+  // Both append to `bytes`, and return false when the connection has ended.
+  bool Receive(std::string& bytes);          // waits for at least one
+  bool ReceiveAvailable(std::string& bytes); // doesn't wait
+  void Close();
+
+  std::string ErrorText() const; // of the last call that failed
+
+ private:
+  bool WaitFor(short events);
+  bool Fail(int reason);
+
+  const Milliseconds timeout;
+  const AbortCheck isAborted;
+  int descriptor = -1, error = 0;
+};
+
+} // namespace orva::net

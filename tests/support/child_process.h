@@ -1,0 +1,37 @@
+// An outside program for the length of a test. It is killed at the end, also when the test crashes.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include <sys/types.h>
+
+namespace orva::test {
+
+class ChildProcess {
+ public:
+  // One command with its arguments and redirections, as the shell reads them. Make it on a thread that outlives it.
+  explicit ChildProcess(const std::string& command);
+  ~ChildProcess();
+  ChildProcess(const ChildProcess&) = delete;
+  ChildProcess& operator=(const ChildProcess&) = delete;
+
+  pid_t Id() const { return id; }
+  bool HasEnded();
+  // Its exit status; -1 when a signal ended it, or it had to be killed after the limit.
+  int Wait(std::chrono::milliseconds limit = std::chrono::seconds(60));
+  void Signal(int number);
+  std::string Output() const; // standard output and error so far
+
+ private:
+  pid_t id;
+  int output;
+  std::optional<int> status;
+};
+
+// Whether some process has a listening TCP socket, or any UDP socket, on this port. Nothing connects to it.
+bool IsPortOpen(uint16_t port);
+
+} // namespace orva::test
