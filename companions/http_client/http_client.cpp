@@ -1,0 +1,137 @@
+#include "companions/http_client/http_client.h"
+
+#include <new>
+#include <utility>
+
+#include <curl/curl.h>
+
+namespace orva::http_client {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+constexpr int PollMilliseconds = 50;
+
+// Never undone: the host may use libcurl too.
+void StartCurl() { [[maybe_unused]] static const CURLcode result = curl_global_init(CURL_GLOBAL_DEFAULT); }
+
+using HeaderList = std::unique_ptr<curl_slist, void (*)(curl_slist*)>;
+
+// Null if a header could smuggle in another.
+HeaderList MakeHeaderList(const std::vector<std::string>& headers) {
+  // Many small servers never answer "Expect: 100-continue".
+  HeaderList list(curl_slist_append(nullptr, "Expect:"), curl_slist_free_all);
+  for (const std::string& header : headers)
+    if (list && (header.find_first_of("\r\n") != header.npos || !curl_slist_append(list.get(), header.c_str())))
+      list.reset();
+  return list;
+}
+
+struct Download {
+  std::string body;
+  size_t limit = 0;
+
+  static size_t Append(char* data, size_t, size_t size, void* context) try {
+    Download& download = *static_cast<Download*>(context);
+    if (download.body.size() + size > download.limit) return CURL_WRITEFUNC_ERROR;
+    download.body.append(data, size);
+    return size;
+  } catch (const std::bad_alloc&) {
+    return CURL_WRITEFUNC_ERROR;
+  }
+};
+
+void Prepare(CURL* easy, const Request& request, curl_slist* headers, Download& download) {
+  curl_easy_reset(easy);
+  curl_easy_setopt(easy, CURLOPT_NOSIGNAL, 1L);
+  curl_easy_setopt(easy, CURLOPT_PROTOCOLS_STR, "http,https");
+  curl_easy_setopt(easy, CURLOPT_URL, request.url.c_str());
+  curl_easy_setopt(easy, CURLOPT_HTTPHEADER, headers);
+  curl_easy_setopt(easy, CURLOPT_TIMEOUT_MS, long(request.totalLimit.count()));
+  curl_easy_setopt(easy, CURLOPT_WRITEFUNCTION, Download::Append);
+  curl_easy_setopt(easy, CURLOPT_WRITEDATA, &download);
+  if (!request.mayUseProxy) curl_easy_setopt(easy, CURLOPT_PROXY, "");
+  if (request.method != "GET") {
+    curl_easy_setopt(easy, CURLOPT_CUSTOMREQUEST, request.method.c_str());
+    curl_easy_setopt(easy, CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(request.body.size()));
+    curl_easy_setopt(easy, CURLOPT_POSTFIELDS, request.body.empty() ? "" : request.body.data());
+  }
+  if (request.digestLogin) {
+    // Without CURLAUTH_ONLY the first attempt has an empty body, which a server that wants no login would refuse.
+    curl_easy_setopt(easy, CURLOPT_HTTPAUTH, long(CURLAUTH_DIGEST | CURLAUTH_ONLY));
+    curl_easy_setopt(easy, CURLOPT_USERNAME, request.digestLogin->user.c_str());
+    curl_easy_setopt(easy, CURLOPT_PASSWORD, request.digestLogin->password.c_str());
+  }
+}
+
+uint64_t BytesMoved(CURL* easy, CURLINFO direction) {
+  curl_off_t bytes = 0;
+  curl_easy_getinfo(easy, direction, &bytes);
+  return uint64_t(bytes);
+}
+
+Response Failure(Outcome outcome, std::string error) {
+  Response response;
+  response.outcome = outcome;
+  response.error = std::move(error);
+  return response;
+}
+
+Response Finish(CURL* easy, CURLcode result, Download& download) {
+  if (result == CURLE_WRITE_ERROR) return Failure(Outcome::Failed, "the response is too large");
+  if (result != CURLE_OK)
+    return Failure(result == CURLE_OPERATION_TIMEDOUT ? Outcome::TimedOut : Outcome::Failed,
+                   curl_easy_strerror(result));
+  Response response;
+  response.outcome = Outcome::Answered;
+  long status = 0;
+  curl_easy_getinfo(easy, CURLINFO_RESPONSE_CODE, &status);
+  response.status = int(status);
+  for (curl_header* header = nullptr; (header = curl_easy_nextheader(easy, CURLH_HEADER, -1, header));)
+    response.headers.push_back({header->name, header->value});
+  response.body = std::move(download.body);
+  return response;
+}
+
+} // namespace
+
+// The multi interface, although there is one transfer at a time: curl_easy_perform notices a cancel a second late.
+struct Session::Handles {
+  const std::unique_ptr<CURLM, CURLMcode (*)(CURLM*)> multi{curl_multi_init(), curl_multi_cleanup};
+  const std::unique_ptr<CURL, void (*)(CURL*)> easy{curl_easy_init(), curl_easy_cleanup};
+};
+
+Session::Session() {
+  StartCurl();
+  handles = std::make_unique<Handles>();
+  if (!handles->multi || !handles->easy) throw std::bad_alloc();
+}
+
+Session::~Session() = default;
+
+Response Session::Send(const Request& request) {
+  CURLM* const multi = handles->multi.get();
+  CURL* const easy = handles->easy.get();
+  const HeaderList headers = MakeHeaderList(request.headers);
+  if (!headers) return Failure(Outcome::Failed, "a header is not valid");
+  Download download{{}, request.largestResponse};
+  Prepare(easy, request, headers.get(), download);
+  curl_multi_add_handle(multi, easy);
+  const auto remove = [multi](CURL* added) { curl_multi_remove_handle(multi, added); };
+  const std::unique_ptr<CURL, decltype(remove)> transfer(easy, remove);
+
+  uint64_t moved = 0;
+  for (Clock::time_point lastMovement = Clock::now();; curl_multi_poll(multi, nullptr, 0, PollMilliseconds, nullptr)) {
+    int count = 0;
+    if (const CURLMcode code = curl_multi_perform(multi, &count))
+      return Failure(Outcome::Failed, curl_multi_strerror(code));
+    if (const CURLMsg* done = curl_multi_info_read(multi, &count)) return Finish(easy, done->data.result, download);
+    const uint64_t sent = BytesMoved(easy, CURLINFO_SIZE_UPLOAD_T);
+    if (request.shouldContinue && !request.shouldContinue(sent)) return Failure(Outcome::Canceled, "canceled");
+    const uint64_t total = sent + BytesMoved(easy, CURLINFO_SIZE_DOWNLOAD_T);
+    if (std::exchange(moved, total) != total) lastMovement = Clock::now();
+    if (Clock::now() - lastMovement > request.stallLimit) return Failure(Outcome::TimedOut, "the peer has stalled");
+  }
+}
+
+} // namespace orva::http_client

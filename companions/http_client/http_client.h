@@ -1,0 +1,55 @@
+// HTTP and HTTPS requests through libcurl, which starts at first use. A request goes to its URL alone: redirects are
+// not followed. Nothing is logged here, so that tokens in URLs and headers stay with the caller.
+#pragma once
+
+#include "companions/net/authentication.h"
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace orva::http_client {
+
+struct Request {
+  std::string method = "POST";
+  std::string url = {};
+  std::vector<std::string> headers = {}; // "Name: value"; one with a line break fails the request
+  std::string_view body = {};
+  std::optional<net::Account> digestLogin = {}; // answers a Digest challenge, and no other kind
+  bool mayUseProxy = false;                     // that of the environment
+  // The request times out when no byte has moved for `stallLimit`, or after `totalLimit` unless that is 0.
+  std::chrono::milliseconds stallLimit = std::chrono::seconds(30), totalLimit = {};
+  size_t largestResponse = 4 << 20;
+  // Called at least every 50 ms with the bytes of the body sent so far; false cancels the request.
+  std::function<bool(uint64_t sentBytes)> shouldContinue = {};
+};
+
+enum class Outcome { Answered, Failed, TimedOut, Canceled };
+
+struct Response {
+  Outcome outcome = Outcome::Failed;
+  std::string error; // unless answered
+  int status = 0;
+  net::Headers headers;
+  std::string body;
+};
+
+// Keeps connections open from one request to the next. One thread at a time.
+class Session {
+ public:
+  Session();
+  ~Session();
+
+  Response Send(const Request& request);
+
+ private:
+  struct Handles;
+  std::unique_ptr<Handles> handles;
+};
+
+} // namespace orva::http_client

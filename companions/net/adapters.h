@@ -1,0 +1,23 @@
+// This machine on the network: its name and its IPv4 adapters.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace orva::net {
+
+struct Adapter {
+  std::string name, address;
+  uint32_t prefixLength = 0;
+  std::string hardwareAddress; // "02:00:5e:10:00:01"
+  bool isLoopback = false, canMulticast = false;
+
+  bool IsOnLink(const std::string& peerAddress) const;
+};
+
+// One entry for each IPv4 address of each adapter that is up.
+std::vector<Adapter> ListAdapters();
+std::string HostName();
+
+} // namespace orva::net

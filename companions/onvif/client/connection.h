@@ -1,0 +1,66 @@
+// SOAP requests to one device: its service addresses, its clock and the kind of login that it wants.
+#pragma once
+
+#include "companions/http_client/http_client.h"
+#include "companions/net/url.h"
+#include "companions/onvif/description.h"
+#include "companions/onvif/soap.h"
+
+#include <atomic>
+#include <map>
+#include <mutex>
+
+namespace orva::onvif {
+
+struct Reply {
+  enum class Outcome {
+    Success,
+    Fault,        // the device has understood and refused
+    Broken,       // the connection or the reply; other requests may still work
+    Unauthorized, // the login is refused
+    NoContact     // timed out or canceled: other requests are not worth the wait
+  } outcome = Outcome::Broken;
+  std::string reason = {};
+  std::optional<IncomingMessage> message = {};
+
+  explicit operator bool() const { return outcome == Outcome::Success; }
+  Element Payload() const { return *this ? message->Payload() : Element(); }
+};
+
+// Safe from any thread; no request waits for another.
+class Connection {
+ public:
+  using Fill = std::function<void(Writer request)>;
+  using IsCanceled = std::function<bool()>;
+
+  Connection(net::Url deviceService, Account account);
+
+  Reply Send(XmlNamespace service, const char* operation, const Fill& fill = {}, const IsCanceled& isCanceled = {});
+  Reply ReadClock(const IsCanceled& isCanceled);
+  // Takes over where the device says a service is, given where it says its device service is.
+  void SetAddress(XmlNamespace service, const std::string& reported, const std::string& reportedDeviceService);
+  void CancelRequests() { ++generation; }
+
+ private:
+  enum class Login { Token, HttpOnly }; // either way, an HTTP Digest challenge is answered
+  struct Knowledge {
+    std::map<std::string, std::string> addresses; // by namespace; for the others, the device service will have to do
+    std::chrono::milliseconds clockOffset{0};
+    Login login = Login::Token;
+  };
+
+  Knowledge Known() const;
+  Reply Attempt(XmlNamespace service, const char* operation, const Fill& fill, Login login,
+                const IsCanceled& isCanceled);
+  http_client::Response Post(const http_client::Request& request);
+
+  const net::Url deviceService;
+  const Account account;
+  std::atomic<uint32_t> generation = 0;
+
+  mutable std::mutex lock; // guards the rest, never held during a request
+  Knowledge knowledge;
+  std::unique_ptr<http_client::Session> idleSession;
+};
+
+} // namespace orva::onvif

@@ -1,0 +1,28 @@
+// Finds ONVIF devices on the local networks with WS-Discovery.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace orva::onvif {
+
+struct FoundDevice {
+  std::string id;
+  std::string serviceUrl;
+  uint16_t port = 0;
+  std::string name;
+};
+
+// Each device once, on the scan's thread, three seconds after the start.
+using ScanHandler = std::function<void(std::vector<FoundDevice>)>;
+
+// Releasing a scan ends it and waits for a running handler, so the handler must not.
+class Scan;
+
+// `types` has the prefixes "tdn" and "tds". Null, with a log line, if no adapter takes the probe.
+std::shared_ptr<Scan> EKONVIF_START_EMULATOR(const std::string& types, ScanHandler onDone);
+
+} // namespace orva::onvif

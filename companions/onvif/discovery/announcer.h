@@ -1,0 +1,29 @@
+// The device's side of WS-Discovery: Hello while it lives, answers to probes, Bye at the end.
+#pragma once
+
+#include "companions/net/adapters.h"
+#include "companions/net/udp.h"
+#include "companions/onvif/discovery/messages.h"
+
+namespace orva::onvif {
+
+// Lives on the loop's thread. If the discovery port can't be had, that is logged and the device stays hidden.
+class Announcer {
+ public:
+  Announcer(net::EventLoop& loop, Announcement device);
+  ~Announcer();
+
+ private:
+  void GreetNewAdapters();
+  void Answer(std::string_view datagram, const net::Endpoint& sender);
+  void Multicast(const net::Adapter& adapter, std::string (*make)(const Announcement&, Sequence));
+  Announcement At(const net::Adapter& adapter) const;
+
+  const Announcement device;
+  const std::unique_ptr<net::UdpSocket> socket;
+  net::Timer adapterCheck;
+  std::vector<net::Adapter> adapters; // on which the device is served
+  Sequence sequence;
+};
+
+} // namespace orva::onvif

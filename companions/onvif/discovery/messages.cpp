@@ -1,0 +1,125 @@
+#include "companions/onvif/discovery/messages.h"
+
+#include "companions/net/url.h"
+#include "companions/onvif/schema.h"
+#include "companions/onvif/security.h"
+
+namespace orva::onvif {
+namespace {
+
+constexpr XmlNamespace Addressing{"wsa", "http://schemas.xmlsoap.org/ws/2004/08/addressing"};
+constexpr XmlNamespace Discovery{"d", "http://schemas.xmlsoap.org/ws/2005/04/discovery"};
+constexpr XmlNamespace Network{"tdn", "http://www.onvif.org/ver10/network/wsdl"};
+constexpr const char* Everybody = "urn:schemas-xmlsoap-org:ws:2005:04:discovery";
+constexpr const char* Anonymous = "http://schemas.xmlsoap.org/ws/2004/08/addressing/role/anonymous";
+constexpr size_t LongestMessageId = 256; // it is echoed, and the sender's address may be forged
+
+struct Message : OutgoingMessage {
+  Message(const char* action, const std::string& id, const char* to)
+      : OutgoingMessage({Addressing, Discovery, Network, ns::Device}), payload(Body().Add(Discovery(action))) {
+    Header().Put("wsa:MessageID", id).Put("wsa:To", to).Put("wsa:Action", std::string(Discovery.uri) + "/" + action);
+  }
+
+  void Number(Sequence sequence) {
+    Header().Add("d:AppSequence").Set("InstanceId", sequence.instance).Set("MessageNumber", sequence.message);
+  }
+
+  const Writer payload;
+};
+
+void WriteDevice(Writer element, const Announcement& device) {
+  std::string scopes;
+  for (const std::string& scope : device.scopes) scopes.append(scopes.empty() ? "" : " ").append(scope);
+  element.Add("wsa:EndpointReference").Put("wsa:Address", device.uuid);
+  element.Put("d:Types", "tdn:NetworkVideoTransmitter tds:Device")
+      .Put("d:Scopes", scopes)
+      .Put("d:XAddrs", "http://" + device.service.Text() + DeviceServicePath)
+      .Put("d:MetadataVersion", 1);
+}
+
+std::string MakeNotice(const char* action, const Announcement& device, Sequence sequence) {
+  Message message(action, RandomUuid(), Everybody);
+  message.Number(sequence);
+  WriteDevice(message.payload, device);
+  return message.Text();
+}
+
+// "Device" is also a type of the printers and file servers that share the group, so there the namespace counts. With
+// the other name it must not: clients get it wrong.
+bool HasType(const std::string& type, Element context) {
+  const std::string name = type.substr(type.find(':') + 1);
+  return name == "NetworkVideoTransmitter" || (name == "Device" && context.NamespaceOf(type) == ns::Device.uri);
+}
+
+bool HasScope(const Announcement& device, std::string asked) {
+  if (!asked.ends_with('/')) asked += '/';
+  return std::ranges::any_of(device.scopes, [&](const std::string& scope) {
+    return (net::PercentDecode(scope) + "/").starts_with(net::PercentDecode(asked));
+  });
+}
+
+// A device lists the addresses of all its adapters; the one that it answered from is known to be within reach.
+std::optional<net::Url> ChooseAddress(const std::string& list, const std::string& senderAddress) {
+  std::optional<net::Url> chosen;
+  for (const std::string& text : SplitList(list)) {
+    const auto url = net::ParseUrl(text);
+    if (!url || url->host.empty() || (url->scheme != "http" && url->scheme != "https")) continue;
+    if (url->host == senderAddress) return url;
+    if (!chosen || chosen->host.find(':') != std::string::npos) chosen = url;
+  }
+  return chosen;
+}
+
+} // namespace
+
+std::string MakeProbe(const std::string& messageId, const std::string& types) {
+  Message message("Probe", messageId, Everybody);
+  message.Header().Add("wsa:ReplyTo").Put("wsa:Address", Anonymous);
+  message.payload.Put("d:Types", types);
+  return message.Text();
+}
+
+std::string MakeHello(const Announcement& device, Sequence sequence) { return MakeNotice("Hello", device, sequence); }
+
+std::string MakeBye(const Announcement& device, Sequence sequence) { return MakeNotice("Bye", device, sequence); }
+
+std::optional<std::string> AnswerProbe(std::string_view datagram, const Announcement& device, Sequence sequence) {
+  const auto request = IncomingMessage::Parse(datagram);
+  if (!request) return std::nullopt;
+  const Element probe = request->Payload();
+  const std::string id = request->Header()["MessageID"].Text();
+  if (probe.Name() != "Probe" || probe.Namespace() != Discovery.uri || id.empty() || id.size() > LongestMessageId)
+    return std::nullopt;
+  for (const std::string& type : SplitList(probe["Types"].Text()))
+    if (!HasType(type, probe["Types"])) return std::nullopt;
+  for (const std::string& scope : SplitList(probe["Scopes"].Text()))
+    if (!HasScope(device, scope)) return std::nullopt;
+
+  Message message("ProbeMatches", RandomUuid(), Anonymous);
+  message.Header().Put("wsa:RelatesTo", id);
+  message.Number(sequence);
+  WriteDevice(message.payload.Add("d:ProbeMatch"), device);
+  return message.Text();
+}
+
+std::vector<FoundDevice> ReadProbeMatches(std::string_view datagram, const std::string& probeId,
+                                          const std::string& senderAddress) {
+  const auto message = IncomingMessage::Parse(datagram);
+  // Some cameras drop or double the "urn:uuid:".
+  if (!message || !message->Header()["RelatesTo"].Text().ends_with(probeId.substr(probeId.rfind(':') + 1))) return {};
+  std::vector<FoundDevice> devices;
+  for (const Element match : message->Payload().All("ProbeMatch")) {
+    const auto url = ChooseAddress(match["XAddrs"].Text(), senderAddress);
+    if (!url) continue;
+    const std::string id = match["EndpointReference"]["Address"].Text();
+    devices.push_back({.id = id.empty() ? url->WithoutLogin() : id,
+                       .serviceUrl = url->WithoutLogin(),
+                       .port = uint16_t(url->port                ? url->port
+                                        : url->scheme == "https" ? 443
+                                                                 : 80),
+                       .name = ScopeValue(SplitList(match["Scopes"].Text()), "name")});
+  }
+  return devices;
+}
+
+} // namespace orva::onvif

@@ -1,0 +1,80 @@
+// The types of the ONVIF schema that both the server and the client read or write.
+#pragma once
+
+#include "companions/onvif/description.h"
+#include "companions/onvif/xml.h"
+
+namespace orva::onvif {
+
+inline constexpr const char* VideoEncodingNames[] = {"JPEG", "MPEG4", "H264"};
+inline constexpr const char* AudioEncodingNames[] = {"G711", "G726", "AAC"};
+inline constexpr const char* TourOperationNames[] = {"Start", "Stop", "Pause"};
+
+// The enumerator of that name, or the one after the last that has a name.
+template <class Enumeration, size_t Count>
+Enumeration Named(const char* const (&names)[Count], std::string_view name) {
+  return Enumeration(std::ranges::find(names, name) - std::begin(names));
+}
+
+uint32_t ToKilobits(uint32_t bitsPerSecond);
+uint32_t FromKilobits(uint32_t kilobitsPerSecond);
+
+struct Entity {
+  std::string token, name;
+  uint32_t useCount = 0;
+};
+void Write(Writer element, const Entity& entity);
+
+// What a setter must hand back as it was, beside the settings.
+struct Delivery {
+  bool isIpv6 = false;
+  std::string multicastAddress = "0.0.0.0";
+  uint32_t multicastPort = 0, multicastTtl = 0;
+  bool startsMulticast = false;
+  Seconds sessionTimeout{60};
+};
+
+struct VideoEncoderConfiguration {
+  Entity entity;
+  VideoSettings settings;
+  uint32_t encodingInterval = 1;
+  std::string h264Profile = "Baseline";
+  Delivery delivery = {};
+};
+
+struct AudioEncoderConfiguration {
+  Entity entity;
+  AudioSettings settings;
+  Delivery delivery = {};
+};
+
+// Each Read keeps the values that the element lacks, and returns false if a setting is malformed.
+bool Read(Element element, VideoEncoderConfiguration& configuration);
+bool Read(Element element, AudioEncoderConfiguration& configuration);
+bool Read(Element element, Resolution& resolution);
+bool Read(Element element, PtzVector& vector);
+void Write(Writer element, const VideoEncoderConfiguration& configuration);
+void Write(Writer element, const AudioEncoderConfiguration& configuration);
+void Write(Writer element, Resolution resolution);
+void Write(Writer element, PtzVector vector);
+
+template <class Number>
+Range<Number> ReadRange(Element element) {
+  return {element["Min"].Or(Number()), element["Max"].Or(Number())};
+}
+
+template <class Number>
+void Write(Writer element, Range<Number> range) {
+  element.Put("tt:Min", range.minimum).Put("tt:Max", range.maximum);
+}
+
+// Of a tour spot, all but the preset, which the two sides name differently.
+bool Read(Element element, TourSpot& spot);
+void Write(Writer element, const TourSpot& spot, const std::string& presetToken);
+void WriteTourHead(Writer element, const std::string& token, const std::string& name, const char* state);
+
+// Scopes: "onvif://www.onvif.org/<kind>/<value>", percent-encoded.
+std::string MakeScope(std::string_view kind, std::string_view value);
+std::string ScopeValue(const std::vector<std::string>& scopes, std::string_view kind); // of the first; empty: none
+
+} // namespace orva::onvif

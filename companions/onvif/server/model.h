@@ -1,0 +1,116 @@
+// All that the services know about the device, and one request to them.
+#pragma once
+
+#include "companions/onvif/schema.h"
+#include "companions/onvif/server.h"
+#include "companions/onvif/soap.h"
+
+#include <functional>
+#include <map>
+
+namespace orva::onvif {
+
+template <class Item>
+using Numbered = std::map<uint32_t, Item>;
+
+template <class Item>
+std::optional<uint32_t> LowestFreeNumber(const Numbered<Item>& items, uint32_t count) {
+  for (uint32_t number = 0; number < count; ++number)
+    if (!items.contains(number)) return number;
+  return std::nullopt;
+}
+
+template <class Settings, class Options>
+struct ServedEncoder {
+  Settings settings;
+  Options options;
+};
+
+struct PtzState {
+  Numbered<std::string> presets;
+  Numbered<Tour> tours;
+  Seconds defaultTimeout{0}; // 0: a continuous move lasts until it is stopped
+
+  // The host reports nothing back, so these are what was last asked for.
+  PtzVector position, velocity;
+  std::optional<std::chrono::steady_clock::time_point> deadline; // of the continuous move
+  std::optional<uint32_t> activeTour;
+  bool isTourPaused = false;
+
+  void EndMovement() { velocity = {}, deadline.reset(), activeTour.reset(); }
+};
+
+struct Model {
+  Identity identity;
+  std::optional<Account> account;
+  std::string adapter;
+  Numbered<VideoSource> videoSources;
+  Numbered<AudioSource> audioSources;
+  Numbered<ServedEncoder<VideoSettings, VideoOptions>> videoEncoders;
+  Numbered<ServedEncoder<AudioSettings, AudioOptions>> audioEncoders;
+  Numbered<AudioOptions> audioDecoders;
+  Numbered<PtzLimits> ptzNodes;
+  Numbered<PtzState> ptzStates;
+  Numbered<ServedProfile> profiles;
+  std::map<std::string, std::string> names; // that clients gave to configurations, by token
+
+  Entity EntityOf(const std::string& token, uint32_t useCount) const;
+  std::vector<std::string> Scopes() const;
+};
+
+// Thrown by an operation, before it has changed anything.
+struct Fault {
+  enum class Side { Sender, Receiver } side;
+  const char *subcode, *detail; // of the namespace "ter"; the second may be null
+  const char* reason;
+};
+Fault InvalidValue(const char* detail, const char* reason);
+Fault Impossible(const char* detail, const char* reason);
+
+using Notice = std::function<void(RequestHandler&)>;
+
+struct Call {
+  Model& model;
+  const net::Endpoint& local; // that the request reached
+  const Element request;
+  const Writer response;
+  std::vector<Notice> notices = {}; // run after the model is unlocked, before the response is sent
+
+  std::string AddressOf(const char* path) const { return "http://" + local.Text() + path; }
+};
+
+struct Operation {
+  std::function<void(Call&)> run;
+  bool needsLogin = true;
+};
+using Operations = std::map<std::string, Operation, std::less<>>;
+
+// The tables are never destroyed: a server may still run while the host exits.
+const Operations& DeviceOperations();
+const Operations& CustomOperations();
+const Operations& MediaOperations();
+const Operations& PtzOperations();
+
+// A token is the kind's prefix and the number.
+struct TokenKind {
+  const char* prefix;
+  const char* missing; // the fault's detail
+
+  std::string operator()(uint32_t number) const { return prefix + std::to_string(number); }
+  template <class Item>
+  uint32_t Find(const Numbered<Item>& items, const std::string& token) const {
+    for (const auto& item : items)
+      if ((*this)(item.first) == token) return item.first;
+    throw InvalidValue(missing, "There is nothing with that token");
+  }
+};
+inline constexpr TokenKind ProfileToken{"Profile_", "NoProfile"};
+
+std::string ReadName(Element element); // faults if it is longer than the schema allows
+
+// What one service writes into the responses of another.
+void WriteMediaCapabilities(Writer parent, const Model& model);
+void WritePtzCapabilities(Writer parent, const Model& model);
+void WritePtzConfiguration(Writer element, Model& model, uint32_t node);
+
+} // namespace orva::onvif

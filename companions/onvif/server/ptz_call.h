@@ -1,0 +1,30 @@
+// What the two halves of the PTZ service share.
+#pragma once
+
+#include "companions/onvif/server/model.h"
+
+namespace orva::onvif {
+
+// A request about the PTZ node of the profile that it names.
+struct PtzCall {
+  explicit PtzCall(Call& call); // faults without such a profile or node
+
+  PtzVector Speed() const; // the request's, else the default, within the limits
+  void Notify(Notice notice) const { call.notices.push_back(std::move(notice)); }
+  void StopMoving() const;
+
+  Call& call;
+  const Element request;
+  const Writer response;
+  const uint32_t node;
+  const PtzLimits& limits;
+  PtzState& state;
+};
+
+inline Operation ForNode(void (*run)(const PtzCall&)) {
+  return {[run](Call& call) { run(PtzCall(call)); }};
+}
+
+Operations PresetOperations(); // home, presets and tours
+
+} // namespace orva::onvif

@@ -1,0 +1,33 @@
+// One open serial port of the host: plain, or with a Pelco-D camera at the far end.
+#pragma once
+
+#include "companions/serial/serial.h"
+#include "control/running_part.h"
+#include "core/api/export.h"
+
+namespace orva {
+
+class CAVSerialPortDriver : public HandleObject, public std::enable_shared_from_this<CAVSerialPortDriver> {
+ public:
+  struct Callbacks : HostCaller<void*, int32_t> {
+    using HostCaller::HostCaller;
+    HostCallback<ORVA_SERIAL_PORT_DATA_CALLBACK> receivedData;
+  };
+
+  CAVSerialPortDriver(int32_t portNumber, std::optional<uint8_t> pelcoAddress)
+      : callbacks(Handle(), portNumber), portNumber(portNumber), pelcoAddress(pelcoAddress) {}
+
+  Status Create(serial::LineSettings settings);
+  void Destroy();
+  Status SendSignal(serial::LineSignal signal);
+  Status SendData(serial::Bytes data);
+
+  Callbacks callbacks;
+
+ private:
+  const int32_t portNumber;
+  const std::optional<uint8_t> pelcoAddress;
+  RunningPart<serial::Connection> connection;
+};
+
+} // namespace orva

@@ -1,0 +1,314 @@
+// The client against our own server, against a camera with the habits of real ones, and against hostile peers.
+#include "tests/control/onvif/hosts.h"
+#include "tests/control/onvif/scripted_camera.h"
+
+#include <cmath>
+#include <future>
+#include <map>
+
+namespace orva::test {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using Request = ScriptedCamera::Request;
+
+// Our server behind a forwarded port, as behind a router: it names addresses that the client must not use.
+class OnvifClient : public testing::Test {
+ protected:
+  std::string Forward(const Request& request) {
+    TcpPeer server(camera.port);
+    server.Send(request.head + request.body);
+    const std::string reply = server.ReadMessage();
+    const std::string body = reply.substr(reply.find("\r\n\r\n") + 4);
+    KeepForValidation(body);
+    return HttpReply(body, reply.substr(9, reply.find('\r') - 9));
+  }
+
+  // Expects success, and returns what the camera's host was told.
+  std::string Told(uint32_t status) {
+    EXPECT_EQ(status, 0u);
+    const std::vector<std::string> events = camera.events.Take();
+    return events.size() == 1 ? events[0] : Words(events.size(), "events");
+  }
+
+  HostCamera camera;
+  ScriptedCamera router{[this](const Request& request) { return Forward(request); }};
+  HostClient client{router.port};
+  uint32_t v[20] = {};
+  int32_t counts[3] = {};
+};
+
+TEST_F(OnvifClient, ReadsWhatTheCameraOffers) {
+  EXPECT_EQ(ORVA_GET_COMMUNICATION_CLIENT_VIDEO_SOURCE_INFO(client, 0, v, v, v), ORVA_STATUS_INVALID_ARGUMENT);
+  ASSERT_EQ(client.Connect(), "2 1 2 2 2 1 Front.door.cam Zürich Maker&Co Model HW 2.5 0042");
+  const char* uri = nullptr;
+  ASSERT_EQ(ORVA_GET_COMMUNICATION_CLIENT_PROFILE_INFO(client, 1, &uri, v, v + 1, v + 2, v + 3), 0u);
+  ASSERT_EQ(ORVA_GET_COMMUNICATION_CLIENT_VIDEO_SOURCE_INFO(client, 1, v + 4, v + 5, v + 6), 0u);
+  ASSERT_EQ(ORVA_GET_COMMUNICATION_CLIENT_AUDIO_SOURCE_INFO(client, 0, v + 7, v + 8, v + 9), 0u);
+  ASSERT_EQ(ORVA_GET_COMMUNICATION_CLIENT_AUDIO_ENCODER_OPTION_INFO(client, 0, 0, v + 10, v + 11, counts, v + 12,
+                                                                    v + 13, counts + 1, v + 14, v + 15, counts + 2,
+                                                                    v + 16, v + 17, v + 18, v + 19),
+            0u);
+  EXPECT_STREQ(uri, "rtsp://camera/sub");
+  EXPECT_THAT(v,
+              ElementsAre(1, 0, 1, 1, 640, 360, 15, 2, 16, 0, 1, 0, 0, 0, 0, 48'000, 48'000, 64'000, 192'000, 128'000));
+  EXPECT_THAT(counts, ElementsAre(1, 1, 1));
+  ASSERT_EQ(ORVA_GET_COMMUNICATION_CLIENT_VIDEO_ENCODER_OPTION_INFO(
+                client, 1, 0, v, v + 1, counts, v + 2, v + 3, counts + 1, v + 4, v + 5, v + 6, v + 7, v + 8, v + 9,
+                v + 10, v + 11, v + 12, v + 13, v + 14, v + 15, v + 16, v + 17, v + 18, v + 19),
+            0u);
+  EXPECT_THAT(v, ElementsAre(0, 640, 640, 360, 360, 2, 15, 12, 0, 2, 1, 1, 9, 5, 100'000, 900'000, 400'000, 1, 30, 24));
+
+  for (const int32_t index : {-1, 2})
+    EXPECT_EQ(ORVA_GET_COMMUNICATION_CLIENT_VIDEO_ENCODER_INFO(client, index, counts, v), ORVA_STATUS_INVALID_ARGUMENT);
+  ASSERT_EQ(ORVA_STOP_COMMUNICATION_CLIENT(client), 0u);
+  EXPECT_EQ(ORVA_MOVE_COMMUNICATION_CLIENT_PTZ_STOP(client, 0), ORVA_STATUS_INVALID_ARGUMENT);
+}
+
+TEST_F(OnvifClient, ChangesEncodersAndProperties) {
+  char text[ORVA_ONVIF_TEXT_SIZE];
+  EXPECT_EQ(Told(ORVA_SET_COMMUNICATION_CLIENT_CUSTOM_PROPERTY(client, "a<b", " \"ü\" & ")), "property a<b  \"ü\" & ");
+  ASSERT_EQ(ORVA_GET_COMMUNICATION_CLIENT_CUSTOM_PROPERTY(client, "a<b", text), 0u);
+  EXPECT_STREQ(text, " value of a<b");
+
+  client.Connect();
+  const int requestsBefore = router.requestCount;
+  EXPECT_EQ(Told(ORVA_SET_COMMUNICATION_CLIENT_PROFILE_VIDEO_PROPERTY(client, 1, ORVA_VIDEO_H265, 640, 360, 10, 2, 7,
+                                                                      750'000, 20)),
+            "video 2 0 640 360 10 0 7 750000 20");
+  EXPECT_GT(router.requestCount, requestsBefore) << "the client has gone round the router";
+  EXPECT_EQ(Told(ORVA_SET_COMMUNICATION_CLIENT_PROFILE_AUDIO_PROPERTY(client, 0, 0, 0, 0, 48'999, 96'000)),
+            "audio 0 1 2 24 48 96000");
+  EXPECT_EQ(ORVA_SET_COMMUNICATION_CLIENT_PROFILE_VIDEO_PROPERTY(client, 1, 0, 640, 360, 16, 0, 7, 750'000, 20),
+            ORVA_STATUS_FAILED);
+  ASSERT_EQ(ORVA_GET_COMMUNICATION_CLIENT_PROFILE_VIDEO_PROPERTY(client, 1, v, v + 1, v + 2, v + 3, v + 4, v + 5, v + 6,
+                                                                 v + 7),
+            0u);
+  ASSERT_EQ(ORVA_GET_COMMUNICATION_CLIENT_PROFILE_AUDIO_PROPERTY(client, 0, v + 8, v + 9, v + 10, v + 11, v + 12), 0u);
+  EXPECT_THAT(std::vector(v, v + 13), ElementsAre(0, 640, 360, 10, 1, 7, 750'000, 20, 1, 2, 16, 48'000, 96'000));
+}
+
+TEST_F(OnvifClient, SteersTheCamera) {
+  client.Connect();
+  EXPECT_EQ(Told(ORVA_MOVE_COMMUNICATION_CLIENT_PTZ_CONTINUOUS(client, 0, 0.1, -0.2, -1)), "move 0 0.1 -0.2 -1");
+  EXPECT_EQ(Told(ORVA_MOVE_COMMUNICATION_CLIENT_PTZ_STOP(client, 0)), "stop 0");
+  EXPECT_EQ(Told(ORVA_MOVE_COMMUNICATION_CLIENT_PTZ_RELATIVE(client, 0, 0.1, 0.2, -0.3, 0.4, 0.5, 0.6)),
+            "by 0 0.1 0.2 -0.3 0.4 0.5 0.6");
+  EXPECT_EQ(Told(ORVA_MOVE_COMMUNICATION_CLIENT_PTZ_ABSOLUTE(client, 0, 0.1, 0.2, 0.3, 0.4, 0.5, 0.6)),
+            "to 0 0.1 0.2 0.3 0.4 0.5 0.6");
+  EXPECT_EQ(Told(ORVA_SET_COMMUNICATION_CLIENT_PTZ_HOME(client, 0)), "set home 0");
+  EXPECT_EQ(Told(ORVA_GOTO_COMMUNICATION_CLIENT_PTZ_HOME(client, 0, 0.2, 0.3, 0.4)), "home 0 0.2 0.3 0.4");
+  EXPECT_EQ(ORVA_MOVE_COMMUNICATION_CLIENT_PTZ_CONTINUOUS(client, 0, NAN, 0, 0), ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(ORVA_MOVE_COMMUNICATION_CLIENT_PTZ_STOP(client, 1), ORVA_STATUS_FAILED);
+}
+
+TEST_F(OnvifClient, KeepsPresetsAndToursByTheirPlaceInTheList) {
+  client.Connect();
+  EXPECT_EQ(ORVA_SET_COMMUNICATION_CLIENT_PTZ_PRESET(client, 0, 1, "Gap"), ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(Told(ORVA_SET_COMMUNICATION_CLIENT_PTZ_PRESET(client, 0, 0, "Gate")), "set preset 0 0 Gate");
+  EXPECT_EQ(Told(ORVA_SET_COMMUNICATION_CLIENT_PTZ_PRESET(client, 0, 1, "Yard")), "set preset 0 1 Yard");
+  EXPECT_EQ(Told(ORVA_SET_COMMUNICATION_CLIENT_PTZ_PRESET(client, 0, 0, "Door")), "set preset 0 0 Door");
+  EXPECT_EQ(Told(ORVA_GOTO_COMMUNICATION_CLIENT_PTZ_PRESET(client, 0, 1, 0.2, 0.3, 0.4)), "preset 0 1 0.2 0.3 0.4");
+
+  const uint32_t presets[] = {1, 0};
+  const double panTilt[] = {0.5, 1}, zoom[] = {0.25, 0.125}, stay[] = {1.5, 90}, tooLong[] = {1e6};
+  const auto setTour = [&](uint32_t number, const char* name, const double* stays, uint32_t count) {
+    return ORVA_SET_COMMUNICATION_CLIENT_PTZ_TOUR(client, 0, number, name, presets, panTilt, zoom, stays, count);
+  };
+  EXPECT_EQ(setTour(0, "Refused", tooLong, 1), ORVA_STATUS_FAILED);
+  EXPECT_EQ(Told(setTour(0, "Day", stay, 2)), "set tour 0 0 Day [1 0.5 0.25 1.5][0 1 0.125 90]");
+  EXPECT_EQ(Told(setTour(1, "Night", stay, 1)), "set tour 0 1 Night [1 0.5 0.25 1.5]");
+  EXPECT_EQ(Told(ORVA_GOTO_COMMUNICATION_CLIENT_PTZ_TOUR(client, 0, ORVA_ONVIF_TOUR_START)), "tour 0 1");
+  EXPECT_EQ(Told(ORVA_GOTO_COMMUNICATION_CLIENT_PTZ_TOUR(client, 0, ORVA_ONVIF_TOUR_STOP)), "stop 0");
+
+  double d[15] = {};
+  ASSERT_EQ(ORVA_GET_COMMUNICATION_CLIENT_PTZ_INFO(client, 0, counts, counts + 1, d, d + 1, d + 2, d + 3, d + 4, d + 5,
+                                                   d + 6, d + 7, d + 8, d + 9, d + 10, d + 11, d + 12, d + 13, d + 14),
+            0u);
+  EXPECT_THAT(counts, ElementsAre(2, 2, 0));
+  EXPECT_THAT(d, ElementsAre(-1, 1, -0.5, 0.75, 0, 0.875, 0.125, 1, 0.5, 0.125, 1, 0.5, 0.0625, 0.75, 0.25));
+  char name[ORVA_ONVIF_TEXT_SIZE];
+  ASSERT_EQ(ORVA_GET_COMMUNICATION_CLIENT_PTZ_TOUR(client, 0, 0, name, v, d, d + 2, d + 4, v + 2), 0u);
+  EXPECT_EQ(Words(name, v[0], v[1], v[2], d[0], d[1], d[2], d[3], d[4], d[5]), "Day 1 0 2 0.5 1 0.25 0.125 1.5 90");
+  EXPECT_EQ(Told(ORVA_GOTO_COMMUNICATION_CLIENT_PTZ_TOUR(client, 0, ORVA_ONVIF_TOUR_START)), "tour 0 0");
+}
+
+TEST(OnvifAccounts, TheDefaultAccountIsASettingAndItsUseIsLogged) {
+  static Events log;
+  setenv("ORVA_ONVIF_PASSWORD", "from-the-environment", 1);
+  ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION([](const char* line) { log.Add(line); });
+  void* server = nullptr;
+  const char* const none = nullptr;
+  const uint16_t port = FreePort();
+  ASSERT_EQ(ORVA_CREATE_COMMUNICATION_ONVIF_SERVER(1, 1, 1, 1, 1, &server, none, none, none, none, none, none, none,
+                                                   "user without password", none, "lo"),
+            0u);
+  ASSERT_EQ(ORVA_START_COMMUNICATION_SERVER(server, port), 0u);
+  EXPECT_THAT(log.Take(), testing::Contains(HasSubstr("default account")));
+  const std::string address = "127.0.0.1:" + std::to_string(port);
+  EXPECT_EQ(HostClient(address, "kiwi", none).Connect(),
+            "1 1 0 0 1 0 Onvif.Communication.Server ORVA ORVA Onvif.Communication.Server 1.0 1.0 00000000");
+  HostClient refused(address, none, "kiwi");
+  EXPECT_EQ(refused.Connect(), NotConnected);
+  EXPECT_EQ(ORVA_MOVE_COMMUNICATION_CLIENT_PTZ_STOP(refused, 0), ORVA_STATUS_WRONG_STATE);
+  ORVA_DESTROY_COMMUNICATION_SERVER(server);
+  ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION(nullptr);
+  EXPECT_THAT(log.Take(), testing::Not(testing::Contains(HasSubstr("from-the-environment"))));
+  unsetenv("ORVA_ONVIF_PASSWORD");
+}
+
+std::string Soap(const std::string& payload) {
+  return "<?xml version='1.0'?>\n<SOAP-ENV:Envelope xmlns:SOAP-ENV='http://www.w3.org/2003/05/soap-envelope' "
+         "xmlns:x='urn:x'>"
+         "<SOAP-ENV:Header/>\n<SOAP-ENV:Body>\n " +
+         payload + "\n</SOAP-ENV:Body></SOAP-ENV:Envelope>";
+}
+
+std::string Fault(const std::string& code) {
+  return HttpReply(
+      Soap("<Fault><Code><Value>Sender</Value><Subcode><Value>" + code + "</Value></Subcode></Code></Fault>"),
+      "400 Bad");
+}
+
+// A camera without audio, capabilities, scopes or tours, whose clock stands in 2001.
+std::string OldCamera(const Request& request) {
+  std::string resolutions, longName = "a";
+  for (int i = 0; i < 20; ++i)
+    resolutions += "<ResolutionsAvailable><Width>320</Width><Height>240</Height></ResolutionsAvailable>";
+  for (int i = 0; i < 600; ++i) longName += "€";
+  const std::string encoder =
+      " token='e2'><Name>Main</Name><Encoding>H264</Encoding><Quality>4.000000</Quality>"
+      "<H264><GovLength>9</GovLength><H264Profile>High</H264Profile></H264><Multicast><Address><Type>IPv4</Type>"
+      "<IPv4Address>239.1.2.3</IPv4Address></Address><Port>5000</Port></Multicast>";
+  const std::map<std::string, std::string> replies = {
+      {"GetSystemDateAndTime",
+       "<SystemDateAndTime><UTCDateTime><Time><Hour>1</Hour><Minute>2</Minute><Second>3</Second></Time>"
+       "<Date><Year>2001</Year><Month>4</Month><Day>5</Day></Date></UTCDateTime></SystemDateAndTime>"},
+      {"GetServices",
+       "<Service><Namespace>http://www.onvif.org/ver10/media/wsdl</Namespace><XAddr> http://192.0.2.1/cgi/media "
+       "</XAddr></Service>"},
+      {"GetDeviceInformation", "<x:Model>\n Old </x:Model>"},
+      {"GetProfiles",
+       "<Profiles token='p1'><VideoEncoderConfiguration token='e2'/></Profiles>"
+       "<Profiles token='p2'><VideoEncoderConfiguration token='e2'/></Profiles>"},
+      {"GetVideoEncoderConfigurations", "<Configurations token='e1'/><Configurations" + encoder + "</Configurations>"},
+      {"GetVideoEncoderConfiguration", "<Configuration" + encoder + "</Configuration>"},
+      {"GetVideoEncoderConfigurationOptions", "<Options><JPEG/><H264>" + resolutions + "</H264></Options>"},
+      {"SetVideoEncoderConfiguration", ""},
+      {"GetPresets", "<Preset token='P001'/><Preset token='Wipe'><Name>" + longName + "</Name></Preset>"},
+      {"GotoPreset", ""}};
+  const auto reply = replies.find(request.operation);
+  const bool isMedia = request.body.find("<trt:") != std::string::npos;
+  if (reply == replies.end() || request.body.find(">e1<") != std::string::npos) return Fault("ter:ActionNotSupported");
+  if (isMedia != request.head.starts_with("POST /cgi/media ")) return HttpReply("", "404 Not Found");
+  const std::string name = "x:" + request.operation + "Response";
+  return HttpReply(Soap("<" + name + ">" + reply->second + "</" + name + ">"));
+}
+
+TEST(OnvifCameras, TheClientCopesWithAnOldCamera) {
+  Events requests;
+  ScriptedCamera camera([&](const Request& request) {
+    requests.Add(request.body);
+    const bool isInTime = request.body.find("Created>2001-04-05T01:0") != std::string::npos;
+    return isInTime || request.operation == "GetSystemDateAndTime" ? OldCamera(request) : Fault("ter:NotAuthorized");
+  });
+  HostClient client(camera.port);
+  ASSERT_EQ(client.Connect(), "-1 -1 2 -1 2 0    Old   ");
+
+  const char* uri = "";
+  uint32_t encoder = 0, widths[ORVA_ONVIF_MAX_RESOLUTIONS], quality = 0, *const none = nullptr;
+  int32_t count = 0;
+  ASSERT_EQ(ORVA_GET_COMMUNICATION_CLIENT_PROFILE_INFO(client, 1, &uri, none, none, &encoder, none), 0u);
+  EXPECT_EQ(uri, nullptr);
+  EXPECT_EQ(encoder, 1u) << "the second profile that shares the encoder";
+  EXPECT_EQ(ORVA_GET_COMMUNICATION_CLIENT_AUDIO_SOURCE_INFO(client, 0, none, none, none), ORVA_STATUS_WRONG_STATE);
+  EXPECT_EQ(ORVA_GET_COMMUNICATION_CLIENT_VIDEO_ENCODER_INFO(client, 0, &count, none), ORVA_STATUS_WRONG_STATE);
+  EXPECT_EQ(ORVA_SET_COMMUNICATION_CLIENT_PROFILE_AUDIO_PROPERTY(client, 0, 1, 1, 16, 8000, 64'000),
+            ORVA_STATUS_FAILED);
+  ASSERT_EQ(ORVA_GET_COMMUNICATION_CLIENT_VIDEO_ENCODER_OPTION_INFO(
+                client, 1, 1, none, widths, &count, none, none, nullptr, none, none, none, none, none, none, none, none,
+                none, &quality, none, none, none, none, none, none),
+            0u);
+  EXPECT_EQ(Words(count, widths[15], quality), "16 320 4");
+
+  ASSERT_EQ(ORVA_SET_COMMUNICATION_CLIENT_PROFILE_VIDEO_PROPERTY(client, 1, 0, 320, 240, 25, 1, 4, 512'000, 50), 0u);
+  EXPECT_THAT(requests.Take().back(),
+              testing::AllOf(HasSubstr(">Main<"), HasSubstr(">High<"), HasSubstr(">239.1.2.3<")));
+  char name[ORVA_ONVIF_TEXT_SIZE];
+  ASSERT_EQ(ORVA_GET_COMMUNICATION_CLIENT_PTZ_PRESET(client, 0, 1, name), 0u);
+  EXPECT_EQ(strlen(name), 1021u) << "cut after a whole character";
+  ASSERT_EQ(ORVA_GOTO_COMMUNICATION_CLIENT_PTZ_PRESET(client, 0, 1, 1, 1, 1), 0u);
+  EXPECT_THAT(requests.Take().back(), HasSubstr("PresetToken>Wipe<"));
+}
+
+TEST(OnvifCameras, ACameraMayInsistOnHttpDigestButNotOnBasic) {
+  for (const std::string scheme : {"Digest", "Basic"}) {
+    ScriptedCamera camera([&](const Request& request) {
+      EXPECT_THAT(request.head, testing::Not(HasSubstr("Basic")));
+      if (request.head.find("Authorization: Digest username=\"admin\"") == std::string::npos)
+        return HttpReply("", "401 No\r\nWWW-Authenticate: " + scheme + R"( realm="r", nonce="n", qop="auth")");
+      return request.body.find("UsernameToken") == std::string::npos ? OldCamera(request)
+                                                                     : Fault("wsse:InvalidSecurity");
+    });
+    EXPECT_EQ(HostClient(camera.port).Connect(), scheme == "Digest" ? "-1 -1 2 -1 2 0    Old   " : NotConnected);
+  }
+}
+
+TEST(OnvifCameras, ABrokenAnswerIsNeverASuccess) {
+  const std::string good = Soap("<SetCustomPropertyResponse/>");
+  ScriptedCamera elsewhere([&](const Request&) { return HttpReply(good); });
+  const std::string replies[] = {
+      "",
+      "\x16\x03\x01 not HTTP",
+      HttpReply(good).substr(0, HttpReply(good).size() - 1),
+      HttpReply(""),
+      HttpReply(good, "500 Error"),
+      HttpReply(Soap("<GetHostnameResponse/>")),
+      HttpReply(Soap("<Fault/>")),
+      HttpReply("<!DOCTYPE a>" + good.substr(good.find("<SOAP"))),
+      HttpReply(good + std::string(5 << 20, ' ')),
+      HttpReply("", "307 Go\r\nLocation: http://127.0.0.1:" + std::to_string(elsewhere.port))};
+  for (const std::string& reply : replies) {
+    ScriptedCamera camera([&](const Request&) { return reply; });
+    EXPECT_EQ(ORVA_SET_COMMUNICATION_CLIENT_CUSTOM_PROPERTY(HostClient(camera.port), "a", "b"), ORVA_STATUS_FAILED)
+        << reply.substr(0, 200);
+  }
+  EXPECT_EQ(elsewhere.requestCount, 0);
+  EXPECT_EQ(ORVA_SET_COMMUNICATION_CLIENT_CUSTOM_PROPERTY(HostClient(elsewhere.port), "a", "b"), 0u);
+  EXPECT_EQ(HostClient(FreePort()).Connect(), NotConnected);
+  void* client = nullptr;
+  for (const char* address : {"", "rtsp://camera", "file:///etc/passwd", "camera:port"})
+    EXPECT_EQ(ORVA_CREATE_COMMUNICATION_ONVIF_CLIENT(address, &client, "", ""), ORVA_STATUS_END) << address;
+}
+
+TEST(OnvifCameras, ASilentCameraTimesOutAndAStopCancelsTheWait) {
+  ScriptedCamera camera([](const Request&) { return std::nullopt; });
+  HostClient stopped(camera.port), patient(camera.port);
+  ASSERT_EQ(ORVA_START_COMMUNICATION_CLIENT(stopped), 0u);
+  auto call =
+      std::async(std::launch::async, [&] { return ORVA_SET_COMMUNICATION_CLIENT_CUSTOM_PROPERTY(stopped, "a", "b"); });
+  ASSERT_TRUE(WaitUntil([&] { return camera.requestCount == 2; }));
+  ASSERT_EQ(ORVA_STOP_COMMUNICATION_CLIENT(stopped), 0u);
+  EXPECT_EQ(call.get(), ORVA_STATUS_FAILED);
+  EXPECT_EQ(patient.Connect(), NotConnected);
+  EXPECT_EQ(camera.requestCount, 3) << "one time-out is enough";
+  EXPECT_THAT(stopped.events.Take(), IsEmpty());
+}
+
+TEST_F(OnvifClient, ItsCallbackMayAskTheCameraRestartAndDestroy) {
+  const auto onConnected = [](void* client, auto... rest) {
+    Events& events = *static_cast<Events*>(std::get<sizeof...(rest) - 1>(std::tuple(rest...)));
+    static std::atomic<int> calls;
+    EXPECT_EQ(ORVA_MOVE_COMMUNICATION_CLIENT_PTZ_STOP(client, 0), 0u);
+    if (++calls % 2) return void(ORVA_START_COMMUNICATION_CLIENT(client));
+    events.Add(Words("destroyed", ORVA_DESTROY_COMMUNICATION_CLIENT(client)));
+  };
+  ASSERT_EQ(ORVA_REGISTER_COMMUNICATION_CLIENT_CONNECTED_CALLBACK(client, onConnected, &client.events), 0u);
+  EXPECT_EQ(client.Connect(), "destroyed 0");
+  EXPECT_THAT(camera.events.Take(), ElementsAre("stop 0", "stop 0"));
+}
+
+} // namespace
+} // namespace orva::test
