@@ -33,6 +33,11 @@ bool BlockingTcp::Connect(const std::string& host, uint16_t port, const std::str
   return getsockopt(descriptor, SOL_SOCKET, SO_ERROR, &error, &size) == 0 && error == 0;
 }
 
+void BlockingTcp::Adopt(int accepted) {
+  Close();
+  descriptor = accepted;
+}
+
 bool BlockingTcp::Send(std::string_view bytes) {
   while (!bytes.empty()) {
     const ssize_t size = send(descriptor, bytes.data(), bytes.size(), MSG_NOSIGNAL);

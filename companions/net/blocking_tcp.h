@@ -19,12 +19,14 @@ class BlockingTcp {
 
   // Ends the connection before. `adapter` is a numeric address, or empty. The lookup of a name can't be aborted.
   bool Connect(const std::string& host, uint16_t port, const std::string& adapter);
+  void Adopt(int accepted); // a socket that doesn't block
   bool Send(std::string_view bytes);
   // Both append to `bytes`, and return false when the connection has ended.
   bool Receive(std::string& bytes);          // waits for at least one
   bool ReceiveAvailable(std::string& bytes); // doesn't wait
   void Close();
 
+  int Descriptor() const { return descriptor; }
   std::string ErrorText() const; // of the last call that failed
 
  private:

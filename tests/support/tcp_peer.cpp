@@ -57,6 +57,8 @@ bool TcpPeer::Send(std::string_view bytes) {
   return send(descriptor, bytes.data(), bytes.size(), MSG_NOSIGNAL) == ssize_t(bytes.size());
 }
 
+void TcpPeer::EndSending() { shutdown(descriptor, SHUT_WR); }
+
 bool TcpPeer::Fill() {
   char buffer[16384];
   ssize_t size;

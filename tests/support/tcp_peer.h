@@ -22,6 +22,7 @@ class TcpPeer {
 
   bool IsConnected() const { return isConnected; }
   bool Send(std::string_view bytes);
+  void EndSending();
   // These return less when the connection ends or stays silent for 30 s.
   std::string Read(size_t count);
   std::string ReadUntil(std::string_view mark);

@@ -30,6 +30,7 @@ class RunningSender {
 
  private:
   struct Inlet {
+    explicit Inlet(SessionInput input) : input(std::move(input)) {}
     SessionInput input;
     std::atomic<bool> awaitsKeyFrame = false; // since the loop fell behind
   };

@@ -76,6 +76,7 @@ int StreamMuxer::Begin(const MuxerSetup& setup, std::span<const Track> tracks) {
     if (index < setup.ids.size()) stream->id = setup.ids[index];
   }
   nextTimes.resize(tracks.size());
+  needsOneOrder = setup.needsOneOrder;
   if (const int error = av_set_options_string(context, setup.options.c_str(), "=", ":"); error < 0) return error;
   if (const int error = avformat_write_header(context, nullptr); error < 0) return error;
   hasHeader = true;
@@ -97,13 +98,14 @@ bool StreamMuxer::Write(const StreamPacket& packet) {
   // Muxers read a few bytes beyond the end while they look for start codes.
   padded.assign(packet.data.begin(), packet.data.end());
   padded.resize(padded.size() + AV_INPUT_BUFFER_PADDING_SIZE);
+  int64_t& nextTime = nextTimes[needsOneOrder ? 0 : packet.track];
   avPacket->stream_index = stream.index;
   avPacket->data = padded.data();
   avPacket->size = int(packet.data.size());
   avPacket->flags = packet.isStartPoint || stream.codecpar->codec_type == AVMEDIA_TYPE_AUDIO ? AV_PKT_FLAG_KEY : 0;
-  avPacket->dts = std::max(inUnits(packet.decodeTime), nextTimes[packet.track]);
+  avPacket->dts = std::max(inUnits(packet.decodeTime), nextTime);
   avPacket->pts = std::max(inUnits(packet.presentationTime), avPacket->dts);
-  nextTimes[packet.track] = avPacket->dts + 1;
+  nextTime = avPacket->dts + 1;
   const int error = av_write_frame(context, avPacket.get());
   av_packet_unref(avPacket.get());
   if (error < 0)

@@ -88,8 +88,10 @@ std::string PlayerCommand(const std::string& input, bool isGStreamer, const Prog
     return "ffmpeg -nostdin -v warning -analyzeduration 500000 -threads 1 " + input + " -map 0:v? -map 0:a? -t " +
            to_string(seconds) + " -fps_mode passthrough -enc_time_base:v 1:1000 -c:v rawvideo -c:a pcm_s16le -f nut " +
            file;
-  std::string command =
-      "gst-launch-1.0 -q " + input + " name=in matroskamux name=out streamable=true ! filesink location=" + file;
+  // By default it would set the times of RTP by the packets' arrival, which depends on the machine's load.
+  const std::string timing = input.find("uri=rtsp") != input.npos ? " source::buffer-mode=none" : "";
+  std::string command = "gst-launch-1.0 -q " + input + timing +
+                        " name=in matroskamux name=out streamable=true ! filesink location=" + file;
   const std::string queue = " ! queue max-size-time=0 max-size-buffers=0 ! out.";
   if (program.video) command += " in. ! video/x-raw ! videoconvert ! video/x-raw,format=I420" + queue;
   for (size_t track = 0; track < program.audio.size(); ++track)

@@ -11,6 +11,9 @@ namespace {
 constexpr uint16_t DefaultPort = 80;
 constexpr size_t PushBytes = INT32_MAX; // the length of a push request; when it is used up, the next begins
 constexpr size_t FramingBytes = 4, MaxFramedBytes = UINT16_MAX;
+// The muxer aborts the process on a packet that is older than the one before, of any track. So they are sorted first.
+constexpr int64_t SortingDelay = TicksPerSecond / 2;
+constexpr size_t MaxHeldPackets = 512;
 
 // '$', a letter for the type, and the length in little-endian.
 std::string Framed(char type, std::string_view payload) {
@@ -20,7 +23,8 @@ std::string Framed(char type, std::string_view payload) {
 class AsfPackager : public Packager {
  public:
   bool Open(const Session& session) {
-    muxer = StreamMuxer::Open({"asf_stream"}, session.tracks, [this](std::string_view piece) { written += piece; });
+    muxer = StreamMuxer::Open({.name = "asf_stream", .needsOneOrder = true}, session.tracks,
+                              [this](std::string_view piece) { written += piece; });
     if (muxer) header = std::make_shared<const Chunk>(Chunk{TakeWritten()});
     tracks = &session.tracks;
     return muxer != nullptr;
@@ -28,16 +32,29 @@ class AsfPackager : public Packager {
 
   // ASF has packets of a fixed size: a start point leaves when the one that it begins in is full.
   SharedChunk Package(const StreamPacket& packet) override {
-    StreamPacket raw = packet;
-    if ((*tracks)[packet.track].Is(AV_CODEC_ID_AAC)) raw.data = StripAdtsHeader(packet.data);
-    muxer->Write(raw);
-    holdsStartPoint |= packet.isStartPoint;
+    const Bytes data = (*tracks)[packet.track].Is(AV_CODEC_ID_AAC) ? StripAdtsHeader(packet.data) : packet.data;
+    held.emplace(packet.decodeTime, Held{packet, {data.begin(), data.end()}});
+    while (held.rbegin()->first - held.begin()->first > SortingDelay || held.size() > MaxHeldPackets) WriteOldest();
     if (written.empty()) return nullptr;
-    raw.isStartPoint = std::exchange(holdsStartPoint, false);
-    return MakeChunk(raw, TakeWritten(), header);
+    StreamPacket last = packet;
+    last.isStartPoint = std::exchange(holdsStartPoint, false);
+    return MakeChunk(last, TakeWritten(), header);
   }
 
  private:
+  struct Held {
+    StreamPacket packet;
+    std::vector<uint8_t> data;
+  };
+
+  void WriteOldest() {
+    auto oldest = held.extract(held.begin());
+    auto& [packet, data] = oldest.mapped();
+    packet.data = data;
+    muxer->Write(packet);
+    holdsStartPoint |= packet.isStartPoint;
+  }
+
   // The muxer frames for a pull, where eight bytes of numbering follow the length. A push has none.
   std::string TakeWritten() {
     constexpr size_t NumberingBytes = 8;
@@ -52,6 +69,7 @@ class AsfPackager : public Packager {
   }
 
   const std::vector<Track>* tracks = nullptr;
+  std::multimap<int64_t, Held> held; // by decode time
   std::string written;
   std::unique_ptr<StreamMuxer> muxer;
   SharedChunk header;

@@ -1,24 +1,66 @@
 #include "companions/engine/network/publisher.h"
 #include "companions/engine/network/rtmp/flv_packager.h"
 #include "companions/engine/network/rtmp/rtmp.h"
+#include "companions/log.h"
+#include "companions/net/tcp_relay.h"
 
 namespace orva::network {
 namespace {
 
+constexpr uint16_t DefaultPort = 1935, DefaultSecurePort = 443;
+
 // libavformat's RTMP protocol takes an FLV file, and the login from the URL.
-std::unique_ptr<Uplink> CreateRtmpUplink(const UplinkSettings& settings) {
-  std::string url = settings.url.WithoutLogin();
-  if (settings.HasLogin())
-    url.insert(url.find("//") + 2, settings.account.user + ":" + settings.account.password + "@");
+class RtmpUplink : public Uplink {
+ public:
+  explicit RtmpUplink(const UplinkSettings& settings) : settings(settings), url(settings.url) {
+    options["tcp_nodelay"] = "1";
+  }
+
+  bool Connect() override {
+    if (!settings.adapter.empty() && !RouteThroughAdapter()) return false;
+    std::string text = url.WithoutLogin();
+    if (settings.HasLogin())
+      text.insert(text.find("//") + 2, settings.account.user + ":" + settings.account.password + "@");
+    uplink = CreateLibavUplink(settings, text, options);
+    return uplink->Connect();
+  }
+
+  bool Write(const Chunk& chunk) override { return uplink->Write(chunk); }
+
+ private:
+  // libavformat can't bind its socket. The server, and the check of its certificate, still get its real name.
+  bool RouteThroughAdapter() {
+    net::Url application = url;
+    application.path.resize(std::min(url.path.rfind('/'), url.path.size()));
+    application.query.clear();
+    options["rtmp_tcurl"] = application.WithoutLogin();
+    options["verifyhost"] = url.host;
+    if (const std::optional<std::string> address = net::ResolveHost(url.host))
+      relay.emplace(*address,
+                    url.port                ? url.port
+                    : url.scheme == "rtmps" ? DefaultSecurePort
+                                            : DefaultPort,
+                    settings.adapter, settings.timeout);
+    if (!relay || !relay->Port())
+      return CompanionLog("[NETWORK] can't publish to %s through the adapter", url.host.c_str()), false;
+    url.host = "127.0.0.1";
+    url.port = relay->Port();
+    return true;
+  }
+
+  const UplinkSettings& settings;
+  net::Url url;
   LibavOptions options = SecureOptions();
-  options["tcp_nodelay"] = "1";
-  return CreateLibavUplink(settings, url, options);
-}
+  std::optional<net::TcpRelay> relay;
+  std::unique_ptr<Uplink> uplink;
+};
 
 } // namespace
 
 std::unique_ptr<Sender> CreateRtmpPublisher(const SenderContext& context) {
-  return CreatePublisher(context, {CreateFlvPackager(context.sessions[0]), CreateRtmpUplink});
+  return CreatePublisher(context, {CreateFlvPackager(context.sessions[0]), [](const UplinkSettings& settings) {
+                                     return std::make_unique<RtmpUplink>(settings);
+                                   }});
 }
 
 } // namespace orva::network

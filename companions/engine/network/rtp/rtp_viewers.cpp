@@ -5,7 +5,7 @@
 namespace orva::network {
 namespace {
 
-constexpr int64_t ReportPeriod = 3 * TicksPerSecond;
+constexpr int64_t FirstReportPeriod = TicksPerSecond / 10, ReportPeriod = 3 * TicksPerSecond;
 
 // A medium is a track, or the only one is a transport stream of all tracks.
 uint32_t TrackMask(const RtpFeed& feed, const RtpRoutes& routes) {
@@ -17,7 +17,8 @@ uint32_t TrackMask(const RtpFeed& feed, const RtpRoutes& routes) {
 } // namespace
 
 bool ReportSchedule::IsDue(int64_t time) {
-  if (last && time - *last < ReportPeriod) return false;
+  if (last && time - *last < period) return false;
+  period = std::clamp(2 * period, FirstReportPeriod, ReportPeriod);
   last = time;
   return true;
 }

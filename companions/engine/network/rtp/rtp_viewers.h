@@ -26,13 +26,15 @@ struct RtpRoutes {
   bool isRaw = false;                 // the payloads alone
 };
 
-// Says when a viewer gets sender reports: before its first packet, and then every few seconds.
+// Says when a viewer gets sender reports: before its first packet, a few more soon, since some players can't use one
+// that early, and then every few seconds.
 class ReportSchedule {
  public:
   bool IsDue(int64_t time);
 
  private:
   std::optional<int64_t> last;
+  int64_t period = 0;
 };
 
 // The connection's owner calls Flush when it has drained.

@@ -1,6 +1,7 @@
 #include "companions/engine/network/srt/srt_senders.h"
 
 #include "companions/engine/network/publisher.h"
+#include "companions/engine/network/srt/srt_log.h"
 #include "companions/engine/network/ts/ts_packager.h"
 #include "companions/engine/network/viewers.h"
 #include "companions/log.h"
@@ -27,14 +28,6 @@ bool HasValidSettings(const SenderSettings& settings) {
 
 int OverheadPercent(const SenderSettings& settings) {
   return int(std::clamp(settings.srtOverheadPercent, MinOverheadPercent, MaxOverheadPercent));
-}
-
-// libsrt writes to standard error unless it has a handler.
-void RouteSrtLog() {
-  srt_setlogflags(SRT_LOGF_DISABLE_TIME | SRT_LOGF_DISABLE_THREADNAME | SRT_LOGF_DISABLE_EOL);
-  srt_setloghandler(nullptr, [](void*, int level, const char*, int, const char*, const char* message) {
-    if (level <= LOG_ERR) CompanionLog("[SRT] %s", message);
-  });
 }
 
 class SrtViewer : public SocketViewer {

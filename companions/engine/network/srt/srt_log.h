@@ -1,0 +1,8 @@
+#pragma once
+
+namespace orva::network {
+
+// Before libsrt is used, directly or through libavformat: it writes to standard error unless it has a handler.
+void RouteSrtLog();
+
+} // namespace orva::network

@@ -1,0 +1,67 @@
+#include "companions/net/tcp_relay.h"
+
+#include "companions/log.h"
+#include "platform/thread.h"
+
+#include <netinet/in.h>
+#include <poll.h>
+#include <unistd.h>
+
+namespace orva::net {
+namespace {
+
+constexpr int StopCheckMs = 50;
+constexpr int ReceiveBufferBytes = 128 << 10; // a slow server must hold up the client soon
+
+bool Pass(BlockingTcp& from, BlockingTcp& to) {
+  std::string bytes;
+  return from.ReceiveAvailable(bytes) && to.Send(bytes);
+}
+
+} // namespace
+
+TcpRelay::TcpRelay(std::string host, uint16_t port, std::string adapter, Milliseconds timeout)
+    : host(std::move(host)),
+      adapter(std::move(adapter)),
+      port(port),
+      timeout(timeout),
+      listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0)) {
+  sockaddr_in local{AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
+  auto* address = reinterpret_cast<sockaddr*>(&local);
+  socklen_t size = sizeof local;
+  setsockopt(listener, SOL_SOCKET, SO_RCVBUF, &ReceiveBufferBytes, sizeof ReceiveBufferBytes);
+  if (bind(listener, address, size) || listen(listener, 1) || getsockname(listener, address, &size)) return;
+  localPort = ntohs(local.sin_port);
+  thread = std::thread([this] { Serve(); });
+}
+
+TcpRelay::~TcpRelay() {
+  isStopping = true;
+  if (thread.joinable()) thread.join();
+  close(listener);
+}
+
+void TcpRelay::Serve() {
+  platform::NameThread("orva-relay");
+  while (!isStopping) {
+    pollfd wanted{listener, POLLIN, 0};
+    poll(&wanted, 1, StopCheckMs);
+    BlockingTcp client(timeout, [this] { return isStopping.load(); });
+    client.Adopt(accept4(listener, nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
+    if (client.Descriptor() >= 0) Relay(client);
+  }
+}
+
+void TcpRelay::Relay(BlockingTcp& client) {
+  BlockingTcp server(timeout, [this] { return isStopping.load(); });
+  if (!server.Connect(host, port, adapter))
+    return CompanionLog("[NET] can't reach %s from %s: %s", host.c_str(), adapter.c_str(), server.ErrorText().c_str());
+  while (true) {
+    pollfd ends[] = {{client.Descriptor(), POLLIN, 0}, {server.Descriptor(), POLLIN, 0}};
+    poll(ends, std::size(ends), StopCheckMs);
+    if (isStopping && !ends[0].revents) return;
+    if ((ends[0].revents && !Pass(client, server)) || (ends[1].revents && !Pass(server, client))) return;
+  }
+}
+
+} // namespace orva::net

@@ -1,0 +1,31 @@
+// Lets a library that can't choose its local address connect through one adapter: it connects to the relay on loopback,
+// and the relay, on a thread of its own, to the server. One connection at a time.
+#pragma once
+
+#include "companions/net/blocking_tcp.h"
+
+#include <atomic>
+
+namespace orva::net {
+
+class TcpRelay {
+ public:
+  TcpRelay(std::string host, uint16_t port, std::string adapter, Milliseconds timeout);
+  ~TcpRelay(); // passes on what it has received, if the server takes it at once
+
+  uint16_t Port() const { return localPort; } // 0: there is no relay
+
+ private:
+  void Serve();
+  void Relay(BlockingTcp& client);
+
+  const std::string host, adapter;
+  const uint16_t port;
+  const Milliseconds timeout;
+  std::atomic<bool> isStopping = false;
+  int listener;
+  uint16_t localPort = 0;
+  std::thread thread;
+};
+
+} // namespace orva::net

@@ -1,0 +1,67 @@
+#include "tests/companions/network/rig.h"
+
+namespace orva::test {
+namespace {
+
+std::string Text(const std::string& path) {
+  const std::vector<uint8_t> bytes = ReadFile(path);
+  return {bytes.begin(), bytes.end()};
+}
+
+void FeedSeconds(const Sender& sender, int seconds) {
+  for (int number = 0; number < seconds * 30; ++number) FeedFake(sender, number, number % 15 == 0);
+}
+
+TEST(Hls, PlaysLive) {
+  const TemporaryDirectory directory;
+  const Sender sender(Kind::Hls);
+  LUMSDK_NETWORK_SET_STREAMING_FOLDER(sender, {directory.File("new/place").c_str(), "my show", 1000, 10});
+  LUMSDK_NETWORK_SET_USER_ACCOUNT(sender, "is no", "login");
+  ASSERT_TRUE(LUMSDK_RUN(sender));
+  const Feeder feeder(sender);
+  const ChildProcess web(sender.WithPorts("python3 -m http.server -b 127.0.0.1 PORT -d ") +
+                         directory.File("new/place"));
+  ASSERT_TRUE(WaitUntil(
+      [&] { return IsPortOpen(sender.port) && std::filesystem::exists(directory.File("new/place/my show_0.m3u8")); }));
+  const std::string url = sender.WithPorts("http://127.0.0.1:PORT/my%20show_0.m3u8");
+  Player players[] = {Player("-i " + url), Player("souphttpsrc location=" + url + " ! hlsdemux ! decodebin")};
+  for (Player& player : players) EXPECT_TRUE(ShowsProgram(player.Finish(), {})) << &player - players;
+}
+
+TEST(Hls, SlidesDeletesAndGoesOnAfterARestart) {
+  const TemporaryDirectory directory;
+  directory.Write("a_0-keep.ts", "");
+  const Sender sender(Kind::Hls, {.audio = {}});
+  LUMSDK_NETWORK_SET_STREAMING_FOLDER(sender, {directory.Path().c_str(), "a.m3u8", 2000, 2});
+  ASSERT_TRUE(LUMSDK_RUN(sender));
+  FeedSeconds(sender, 17);
+  LUMSDK_STOP(sender);
+  EXPECT_EQ(Text(directory.File("a_0.m3u8")),
+            "#EXTM3U\n#EXT-X-VERSION:3\n#EXT-X-TARGETDURATION:2\n#EXT-X-MEDIA-SEQUENCE:7\n"
+            "#EXTINF:2.000,\na_0-7.ts\n#EXTINF:1.000,\na_0-8.ts\n#EXT-X-ENDLIST\n");
+  EXPECT_EQ(directory.Names(), (std::vector<std::string>{"a_0-4.ts", "a_0-5.ts", "a_0-6.ts", "a_0-7.ts", "a_0-8.ts",
+                                                         "a_0-keep.ts", "a_0.m3u8"}));
+
+  ASSERT_TRUE(LUMSDK_RUN(sender));
+  FeedSeconds(sender, 1);
+  LUMSDK_STOP(sender);
+  EXPECT_TRUE(Text(directory.File("a_0.m3u8"))
+                  .ends_with("SEQUENCE:9\n#EXT-X-DISCONTINUITY\n#EXTINF:1.000,\na_0-9.ts\n#EXT-X-ENDLIST\n"));
+  EXPECT_EQ(directory.Names(), (std::vector<std::string>{"a_0-9.ts", "a_0-keep.ts", "a_0.m3u8"}));
+}
+
+TEST(Hls, ReportsADirectoryThatHasGoneAndRecovers) {
+  const TemporaryDirectory directory;
+  const Sender sender(Kind::Hls, {.audio = {}});
+  LUMSDK_NETWORK_SET_STREAMING_FOLDER(sender, {directory.File("live").c_str(), "a"});
+  ASSERT_TRUE(LUMSDK_RUN(sender));
+  int number = 0;
+  const auto feed = [&] { return FeedFake(sender, number += 30, true); };
+  std::filesystem::remove(directory.File("live"));
+  EXPECT_TRUE(WaitUntil([&] { return !feed(); }));
+  std::filesystem::create_directory(directory.File("live"));
+  EXPECT_TRUE(WaitUntil(feed));
+}
+
+} // namespace
+} // namespace orva::test

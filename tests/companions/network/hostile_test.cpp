@@ -1,0 +1,100 @@
+// Requests that are malformed, huge, endless or trickled cost their connection and nothing else.
+#include "companions/engine/network/viewers.h"
+#include "tests/companions/network/rig.h"
+
+#include <list>
+
+#include <sys/resource.h>
+
+namespace orva::test {
+namespace {
+
+using namespace std::literals;
+
+std::string Repeated(std::string_view text, size_t count) {
+  std::string all;
+  while (count--) all += text;
+  return all;
+}
+
+// An RTMP piece with a full header.
+std::string Piece(char lane, char type, std::string_view length, std::string_view body) {
+  return (lane + "\0\0\0"s).append(length).append(1, type).append(4, '\0').append(body);
+}
+
+class Hostile : public testing::Test {
+ protected:
+  void SetUp() override { ASSERT_TRUE(LUMSDK_RUN(rtsp) && LUMSDK_RUN(rtmp)); }
+
+  void TearDown() override {
+    EXPECT_TRUE(RtspPeer(rtsp.port).Play());
+    TcpPeer player(rtmp.port);
+    player.Send(RtmpPlayRequest());
+    EXPECT_TRUE(player.ReadUntil("Play.Start").ends_with("Play.Start"));
+  }
+
+  const Sender rtsp{Kind::Rtsp}, rtmp{Kind::Rtmp};
+  const std::string handshake = '\3' + std::string(2 * 1536, '\0');
+};
+
+TEST_F(Hostile, MalformedAndHugeRequestsEndTheirConnection) {
+  const std::pair<uint16_t, std::string> cases[] = {
+      {rtsp.port, "\x16\3\1\0\5hello\r\n\r\n"s},
+      {rtsp.port, "OPTIONS\r\n\r\n"},
+      {rtsp.port, "OPTIONS * RTSP/2.0\r\n\r\n"},
+      {rtsp.port, "OPTIONS * RTSP/1.0\r\nno colon\r\n\r\n"},
+      {rtsp.port, "OPTIONS /" + std::string(100'000, 'a')},
+      {rtsp.port, "OPTIONS * RTSP/1.0\r\n" + Repeated("a: b\r\n", 10'000)},
+      {rtsp.port, "SET_PARAMETER /0 RTSP/1.0\r\nContent-Length: -1\r\n\r\n"},
+      {rtsp.port, "SET_PARAMETER /0 RTSP/1.0\r\nContent-Length: 4000000000\r\n\r\n"},
+      {rtsp.httpPort, "POST /0 HTTP/1.0\r\nx-sessioncookie: unknown\r\nContent-Length: 32767\r\n\r\n"},
+      {rtmp.port, "GET / HTTP/1.1\r\n\r\n"},
+      {rtmp.port, handshake + "\xC3"},                                                // goes on with what never began
+      {rtmp.port, handshake + Piece(3, 20, "\xFF\xFF\xFF", "")},                      // a command of 16 MB
+      {rtmp.port, handshake + Piece(2, 1, "\0\0\4"sv, "\0\0\0\0"sv)},                 // pieces of size 0
+      {rtmp.port, handshake + Piece(3, 20, "\0\0\x78"sv, Repeated("\3\0\1a"sv, 30))}, // objects in objects
+      {rtmp.port, handshake + Piece(3, 20, "\0\0\5"sv, "\x0A\xFF\xFF\xFF\xFF")},      // an array of 4 billion
+      {rtmp.port, RtmpPlayRequest("live", "../0")},
+      {rtmp.httpPort, "GET /live/0 HTTP/1.1\r\nContent-Length: 99999999\r\n\r\n"}};
+  for (const auto& [port, request] : cases) {
+    TcpPeer peer(port);
+    peer.Send(request);
+    EXPECT_TRUE(peer.WaitForClose(8s)) << &request - &cases[0].second; // before the time limit of a request could do it
+  }
+}
+
+TEST_F(Hostile, APeerThatAsksWithoutReadingIsDropped) {
+  TcpPeer rtspPeer(rtsp.port, 4096), rtmpPeer(rtmp.port, 4096);
+  const std::string describes = Repeated("DESCRIBE /0 RTSP/1.0\r\n\r\n", 1000);
+  EXPECT_TRUE(WaitUntil([&] { return !rtspPeer.Send(describes); }, 90s));
+  rtmpPeer.Send(RtmpPlayRequest());
+  const std::string pings = Repeated(Piece(2, 4, "\0\0\6"sv, "\0\6ping"sv), 1000);
+  EXPECT_TRUE(WaitUntil([&] { return !rtmpPeer.Send(pings); }, 90s));
+}
+
+TEST_F(Hostile, TrickledRequestsRunOutOfTime) {
+  TcpPeer rtspPeer(rtsp.port), rtmpPeer(rtmp.port);
+  for (TcpPeer* peer : {&rtspPeer, &rtmpPeer}) peer->Send("\3");
+  EXPECT_TRUE(WaitUntil([&] {
+    for (TcpPeer* peer : {&rtspPeer, &rtmpPeer}) peer->Send("a");
+    return rtspPeer.WaitForClose(100ms) && rtmpPeer.WaitForClose(100ms);
+  }));
+}
+
+TEST_F(Hostile, IdleConnectionsAreBoundedAndKeepNoViewerOut) {
+  rlimit files;
+  getrlimit(RLIMIT_NOFILE, &files);
+  files.rlim_cur = files.rlim_max;
+  if (files.rlim_max < 3 * network::MaxViewers || setrlimit(RLIMIT_NOFILE, &files))
+    GTEST_SKIP() << "too few descriptors";
+  RtspPeer early(rtsp.port);
+  ASSERT_TRUE(early.Play());
+  std::list<TcpPeer> idle;
+  while (idle.size() < network::MaxViewers) idle.emplace_back(rtsp.port);
+  EXPECT_TRUE(idle.front().WaitForClose());
+  EXPECT_TRUE(RtspPeer(rtsp.port).Play());
+  EXPECT_TRUE(FeedFake(rtsp, 0, true) && early.ReadFrame().first >= 0);
+}
+
+} // namespace
+} // namespace orva::test

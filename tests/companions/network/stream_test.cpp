@@ -1,0 +1,219 @@
+// What lies in the streams: times, format changes, transport stream tables, and what a slow viewer loses.
+#include "companions/engine/network/timeline.h"
+#include "tests/companions/network/rig.h"
+#include "tests/support/process.h"
+
+#include <regex>
+
+namespace orva::test {
+namespace {
+
+using namespace std::literals;
+
+constexpr int64_t Millisecond = TicksPerSecond / 1000;
+
+// The body of an endless response, as long as the server lives.
+class Recorder {
+ public:
+  Recorder(uint16_t port, const std::string& path) : peer(port) {
+    peer.Send("GET " + path + " HTTP/1.1\r\n\r\n");
+    EXPECT_EQ(StatusOf(peer.ReadUntil("\r\n\r\n")), 200);
+    thread = std::jthread([this] { bytes = peer.Read(SIZE_MAX); });
+  }
+
+  std::string Save() {
+    thread.join();
+    return directory.Write("recorded", bytes);
+  }
+
+ private:
+  const TemporaryDirectory directory;
+  TcpPeer peer;
+  std::string bytes;
+  std::jthread thread;
+};
+
+void FeedFrames(const Sender& sender, int count, uint32_t width = 160) {
+  const Feeder feeder(sender, 0, sender.program, width);
+  ASSERT_TRUE(WaitUntil([&] { return feeder.frames >= count; }));
+}
+
+// Moves the sender's timeline to this time, in steps that it takes for real. No viewer could start in them but at the
+// first.
+void SkipTo(const Sender& sender, int64_t end) {
+  const int64_t step = 9 * TicksPerSecond, length = end - network::Timeline::Origin;
+  for (int64_t time = 0;; time = std::min(time + step, length)) {
+    const std::vector<uint8_t> frame = FakeFrame(time == 0, 1);
+    LUMSDK_NETWORK_SET_VIDEO_STREAM_BUFFER_EX(sender, 0, frame.data(), uint32_t(frame.size()), nullptr, 0, false, time,
+                                              time);
+    if (time == length) return;
+  }
+}
+
+TEST(Timeline, KeepsTracksTogetherWhateverTheHostsClocksDo) {
+  struct Step {
+    uint32_t track;
+    int64_t hostMs, arrivalMs, expectedMs;
+  };
+  const std::pair<const char*, std::vector<Step>> cases[] = {
+      {"one clock", {{0, 5'000'000, 0, 0}, {1, 4'999'900, 0, -100}, {0, 5'000'040, 900, 40}}},
+      {"two clocks", {{0, 5'000'000, 0, 0}, {1, 0, 30, 30}, {0, 5'000'040, 40, 40}, {1, 20, 50, 50}}},
+      {"a file in a loop", {{0, 60'000, 0, 0}, {1, 60'010, 0, 10}, {0, 0, 1, 40}, {1, 10, 1, 50}}},
+      {"a leap ahead", {{0, 0, 0, 0}, {0, 3'600'000, 40, 40}, {0, 3'600'040, 80, 80}}},
+      {"a real pause", {{0, 0, 0, 0}, {0, 3'600'000, 3'600'100, 3'600'000}}},
+      {"reordered frames", {{0, 0, 0, 0}, {0, 120, 40, 120}, {0, 40, 80, 40}}}};
+  for (const auto& [name, steps] : cases) {
+    network::Timeline timeline(2);
+    for (const Step& step : steps)
+      EXPECT_EQ(timeline.Place(step.track, step.hostMs * Millisecond, step.arrivalMs * Millisecond, 40 * Millisecond),
+                network::Timeline::Origin + step.expectedMs * Millisecond)
+          << name;
+  }
+}
+
+TEST(Timeline, AudioIgnoresJitterButFollowsAGap) {
+  network::AudioClock clock;
+  for (const auto& [hostMs, expectedMs] : {std::pair{0, 0}, {31, 20}, {35, 40}, {160, 160}, {175, 180}})
+    EXPECT_EQ(clock.Smooth(hostMs * Millisecond, 160, 8000), expectedMs * Millisecond);
+}
+
+TEST(Wrap, TransportStreamPlaysAcrossTheEndOfItsClock) {
+  const Sender sender(Kind::TsOverHttp, {.isLowLatency = true}, "http://127.0.0.1:PORT");
+  ASSERT_TRUE(LUMSDK_RUN(sender));
+  SkipTo(sender, (int64_t(1) << 33) * TicksPerSecond / 90000 - 1500 * Millisecond);
+  Recorder recorder(sender.port, "/");
+  FeedFrames(sender, 70);
+  LUMSDK_STOP(sender);
+  EXPECT_TRUE(ShowsProgram(ReadMediaFile(recorder.Save()), sender.program));
+}
+
+TEST(Wrap, RtmpPlaysWithTimesOfMoreThan24Bits) {
+  const Sender sender(Kind::Rtmp, {.fillerBytes = 70'000, .isLowLatency = true});
+  ASSERT_TRUE(LUMSDK_RUN(sender));
+  SkipTo(sender, (1 << 24) * Millisecond);
+  const Feeder feeder(sender);
+  ASSERT_TRUE(WaitUntil([&] { return feeder.frames > 1; }));
+  const std::string url = sender.WithPorts("rtmp://127.0.0.1:PORT/live/0");
+  Player players[] = {Player("-i " + url), Player("rtmp2src location=" + url + " ! decodebin")};
+  for (Player& player : players) EXPECT_TRUE(ShowsProgram(player.Finish(), sender.program)) << &player - players;
+}
+
+TEST(Wrap, RtpTimestampsAndReportsAgreeAfterAFullTurn) {
+  const Sender sender(Kind::Rtsp, {.audio = {}, .isLowLatency = true});
+  ASSERT_TRUE(LUMSDK_RUN(sender));
+  const auto join = [&](int number) { // the report's NTP seconds, and the timestamp that report and packet share
+    RtspPeer peer(sender.port);
+    EXPECT_TRUE(peer.Play() && FeedFake(sender, number, true));
+    const std::string report = peer.ReadFrame().second;
+    EXPECT_EQ(NumberAt(report, 16, 4), NumberAt(peer.ReadFrame().second, 4, 4));
+    return std::pair(NumberAt(report, 8, 4), NumberAt(report, 16, 4));
+  };
+  constexpr int Seconds = 50'000;
+  const auto before = join(0);
+  SkipTo(sender, Seconds * TicksPerSecond);
+  const auto after = join(Seconds * 30);
+  EXPECT_EQ(after.first - before.first, uint32_t(Seconds));
+  EXPECT_EQ(after.second - before.second, uint32_t(Seconds * uint64_t(90000)));
+}
+
+TEST(FormatChange, ReachesAnFlvViewerWithoutANewFileHeader) {
+  const Sender sender(Kind::Rtmp);
+  ASSERT_TRUE(LUMSDK_RUN(sender));
+  Recorder recorder(sender.httpPort, "/live/0.flv");
+  FeedFrames(sender, 20);
+  FeedFrames(sender, 20, 320);
+  LUMSDK_STOP(sender);
+  const MediaFile played = Player("-i " + recorder.Save()).Finish();
+  ASSERT_EQ(played.video.size(), 1u) << testing::PrintToString(played.errors);
+  const std::vector<int> numbers = played.video[0].Numbers();
+  EXPECT_EQ(std::ranges::count(numbers, 19), 2) << testing::PrintToString(numbers);
+  EXPECT_TRUE(played.data.empty());
+}
+
+TEST(TransportStream, HasItsPidsAndSatisfiesTsreport) {
+  const std::pair<TransportStreamPids, std::vector<const char*>> cases[] = {
+      {{100, 200, 300}, {"PMT with PID 0064", "PID 00c8", "PID 012c", "PID 012d"}},
+      {{16, 8190, 256}, {"PMT with PID 1000", "PID 0100", "PID 0101", "PID 0102"}}};
+  for (const auto& [pids, expected] : cases) {
+    const Sender sender(Kind::TsOverHttp, {.audio = {audio::Aac, audio::Mp2}, .bFrames = 2}, "http://127.0.0.1:PORT");
+    LUMSDK_NETWORK_SET_PID(sender, pids);
+    ASSERT_TRUE(LUMSDK_RUN(sender));
+    Recorder recorder(sender.port, "/");
+    FeedFrames(sender, 40);
+    LUMSDK_STOP(sender);
+    ChildProcess tsreport("tsreport -b " + recorder.Save());
+    EXPECT_EQ(tsreport.Wait(), 0);
+    const std::string report = tsreport.Output();
+    for (const char* part : expected) EXPECT_NE(report.find(part), report.npos) << part << "\n" << report;
+    EXPECT_FALSE(std::regex_search(report, std::regex(R"(###|!!!|Minimum difference was +-|Bad \(>.1s\) gaps: [1-9])")))
+        << report;
+  }
+}
+
+TEST(StalledViewer, CostsLittleLosesWholeGopsAndHoldsUpNobody) {
+  const Sender sender(Kind::Rtsp, {.audio = {}});
+  ASSERT_TRUE(LUMSDK_RUN(sender));
+  RtspPeer stalled(sender.port, 4096), watching(sender.port);
+  ASSERT_TRUE(stalled.Play() && watching.Play());
+  // The timestamps of the next frame, and whether it begins with the parameter sets.
+  const auto readFrame = [](RtspPeer& peer) {
+    std::optional<bool> isKeyFrame;
+    while (true) {
+      const auto [channel, packet] = peer.ReadFrame();
+      if (channel < 0) throw std::runtime_error("the stream has ended");
+      if (channel == 0 && !isKeyFrame) isKeyFrame = (packet[12] & 31) == 24;
+      if (channel == 0 && packet[1] & 0x80) return std::pair(NumberAt(packet, 4, 4), *isKeyFrame);
+    }
+  };
+  constexpr int Frames = 300;
+  const size_t heapBefore = HeapBytes();
+  size_t heapAtMost = 0;
+  uint32_t first = 0;
+  for (int number = 0; number < Frames; ++number) {
+    ASSERT_TRUE(FeedFake(sender, number, number % 5 == 0, 50'000));
+    const uint32_t timestamp = readFrame(watching).first;
+    if (number == 0) first = timestamp;
+    ASSERT_EQ(timestamp - first, number * 3000u);
+    heapAtMost = std::max(heapAtMost, HeapBytes());
+  }
+  EXPECT_LT(heapAtMost - heapBefore, 4'000'000u);
+
+  FeedFake(sender, Frames, true);
+  uint32_t received = 0;
+  for (uint32_t next = first, timestamp = first; timestamp != first + Frames * 3000;
+       next = timestamp + 3000, ++received) {
+    bool isKeyFrame;
+    std::tie(timestamp, isKeyFrame) = readFrame(stalled);
+    EXPECT_TRUE(timestamp == next || isKeyFrame);
+  }
+  EXPECT_LT(received, Frames / 2u);
+  EXPECT_EQ(sender.DroppedFrames(), Frames + 1 - received);
+}
+
+TEST(Feeding, CompletesKeyFramesAndSplitsAdtsAudio) {
+  const Sender sender(Kind::Rtsp, {.audio = {audio::AacAdts}});
+  RtspPeer peer(LUMSDK_RUN(sender) ? sender.port : 0);
+  peer.Ask("SETUP", "/0/trackID=1", "Transport: RTP/AVP/TCP;interleaved=8\r\n");
+  ASSERT_TRUE(peer.Play());
+  const auto feedVideo = [&](std::string_view frame) {
+    LUMSDK_NETWORK_SET_VIDEO_STREAM_BUFFER_EX(sender, 0, network::AsBytes(frame).data(), uint32_t(frame.size()),
+                                              nullptr, 0, false, 0, 0);
+  };
+  feedVideo("\0\0\1\x41too early"sv);
+  feedVideo("\0\0\1\x67sps!\0\0\1\x68pps"sv);
+  feedVideo("\0\0\1\x65slice"sv);
+  std::string twoFrames;
+  for (const char* frame : {"one", "two"}) twoFrames.append(network::AsText(MakeAdtsHeader(48000, 2, 3))).append(frame);
+  LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(sender, 0, 0, network::AsBytes(twoFrames).data(),
+                                            uint32_t(twoFrames.size()), 0);
+
+  for (const int reports : {1, 9}) EXPECT_EQ(peer.ReadFrame().first, reports);
+  EXPECT_EQ(peer.ReadFrame().second.substr(13), "\0\5\x67sps!\0\4\x68pps\0\6\x65slice"sv);
+  const auto one = peer.ReadFrame(), two = peer.ReadFrame();
+  EXPECT_EQ(one.first, 8);
+  EXPECT_EQ(one.second.substr(16) + two.second.substr(16), "onetwo");
+  EXPECT_EQ(NumberAt(two.second, 4, 4) - NumberAt(one.second, 4, 4), 1024u);
+}
+
+} // namespace
+} // namespace orva::test
