@@ -37,7 +37,7 @@ class Texture {
     constexpr int DifferentFrames = 20;
     for (int number = 0; number < DifferentFrames; ++number) {
       const int shift = 4 * std::abs(number - DifferentFrames / 2);
-      frames.push_back(test::PaintFrame(ORVA_COLOR_YUY2, load.width, load.height, [&](int x, int y) {
+      textures.push_back(test::PaintFrame(ORVA_COLOR_YUY2, load.width, load.height, [&](int x, int y) {
         return test::Color{((x + shift) ^ y) & 0xFF, y * 255 / load.height, ((x + shift) * y >> 9) & 0xFF};
       }));
     }
@@ -46,9 +46,9 @@ class Texture {
   static uint32_t OnFrame(void*, double, uint8_t* frame, uint32_t length, void* user) {
     if (!frame) return 0;
     Texture& texture = *static_cast<Texture*>(user);
-    const std::vector<uint8_t>& frame = texture.frames[texture.frames++ % texture.frames.size()];
+    const std::vector<uint8_t>& next = texture.textures[texture.frames++ % texture.textures.size()];
     const size_t kept = texture.numberBytes;
-    if (length == frame.size()) std::memcpy(frame + kept, &frame[kept], length - kept);
+    if (length == next.size()) std::memcpy(frame + kept, &next[kept], length - kept);
     return 0;
   }
 
@@ -56,7 +56,7 @@ class Texture {
 
  private:
   const size_t numberBytes;
-  std::vector<std::vector<uint8_t>> frames;
+  std::vector<std::vector<uint8_t>> textures;
 };
 
 // CPU seconds of the threads that live now, added up by their names. Those of the encoders have the program's.

@@ -30,7 +30,9 @@ TEST_F(DeviceRecord, AudioAndVideoStayTogetherInEachContainer) {
   card.Run();
   const Texts names = {"pcm.mp4", "aac.mp4", "a.ts", "a.avi"};
   ASSERT_EQ(ORVA_SET_AUDIO_RECORD_PROPERTY(card, 1, 0, ORVA_AUDIO_AAC), 0u);
-  const int ends = card.channels[0].ends;
+  // The first format ends every channel, perhaps while the host is still registering its callbacks.
+  int ends[4];
+  for (uint32_t channel = 0; channel < 4; ++channel) ends[channel] = card.channels[channel].ends;
   card.Send(20); // past the first tone
   for (uint32_t channel = 0; channel < 4; ++channel)
     ASSERT_EQ(card.Record(channel, directory.File(names[channel])), 0u);
@@ -44,7 +46,7 @@ TEST_F(DeviceRecord, AudioAndVideoStayTogetherInEachContainer) {
     EXPECT_EQ(file.video[0].Numbers().back(), 79);
     EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], 60), 0, 0.03);
     EXPECT_EQ(card.channels[channel].done.Get(), Texts{directory.File(names[channel])});
-    EXPECT_EQ(card.channels[channel].ends, ends + 1);
+    EXPECT_EQ(card.channels[channel].ends, ends[channel] + 1);
   }
   uint32_t type, format;
   ASSERT_EQ(ORVA_GET_AUDIO_RECORD_PROPERTY(card, 2, &type, &format), 0u);
