@@ -191,6 +191,108 @@ ORVA_API uint32_t ORVA_CALCULATE_CHROMAKEY_MT(
     uint32_t alpha, uint32_t keyColor, int32_t keyThreshold, uint32_t cleanUpLevel, uint32_t removeSpill,
     int32_t spillThreshold, uint32_t frameColorSpace, uint8_t* frame, uint32_t frameLength, uint32_t threads);
 
+/* ---- The same for a player. Stages 0 and 1 are in the frames of callbacks and snapshots, stage 2 only in the window.
+ * Durations run on the file's time. */
+
+ORVA_API uint32_t ORVA_MOVE_OSD_FILE_OBJECT(void* file, uint32_t object, int32_t x, int32_t y, uint32_t stage,
+                                            double duration);
+ORVA_API uint32_t ORVA_GET_OSD_FILE_TEXT_BOUNDARY(void* file, uint32_t object, const char* text, const char* fontName,
+                                                  uint32_t fontStyle, uint32_t fontSize, uint32_t* width,
+                                                  uint32_t* height);
+ORVA_API uint32_t ORVA_GET_OSD_FILE_TEXT_BOUNDARY_W(void* file, uint32_t object, const char16_t* text,
+                                                    const char16_t* fontName, uint32_t fontStyle, uint32_t fontSize,
+                                                    uint32_t* width, uint32_t* height);
+ORVA_API uint32_t ORVA_SET_OSD_FILE_TEXT(void* file, uint32_t object, int32_t x, int32_t y, int32_t width,
+                                         int32_t height, const char* text, const char* fontName, uint32_t fontStyle,
+                                         uint32_t fontSize, uint32_t textColor, uint32_t backgroundColor,
+                                         uint32_t transparency, int32_t textX, int32_t textY, uint32_t stage,
+                                         double duration);
+ORVA_API uint32_t ORVA_SET_OSD_FILE_TEXT_W(void* file, uint32_t object, int32_t x, int32_t y, int32_t width,
+                                           int32_t height, const char16_t* text, const char16_t* fontName,
+                                           uint32_t fontStyle, uint32_t fontSize, uint32_t textColor,
+                                           uint32_t backgroundColor, uint32_t transparency, int32_t textX,
+                                           int32_t textY, uint32_t stage, double duration);
+ORVA_API uint32_t ORVA_SET_OSD_FILE_TEXT_EX(void* file, uint32_t object, int32_t x, int32_t y, int32_t width,
+                                            int32_t height, const char* text, const char* fontName, uint32_t fontStyle,
+                                            uint32_t fontSize, uint32_t textColor, uint32_t backgroundColor,
+                                            uint32_t outlineColor, uint32_t outlineWidth, uint32_t transparency,
+                                            int32_t textX, int32_t textY, uint32_t alignment, uint32_t stage,
+                                            double duration);
+ORVA_API uint32_t ORVA_SET_OSD_FILE_TEXT_EX_W(void* file, uint32_t object, int32_t x, int32_t y, int32_t width,
+                                              int32_t height, const char16_t* text, const char16_t* fontName,
+                                              uint32_t fontStyle, uint32_t fontSize, uint32_t textColor,
+                                              uint32_t backgroundColor, uint32_t outlineColor, uint32_t outlineWidth,
+                                              uint32_t transparency, int32_t textX, int32_t textY, uint32_t alignment,
+                                              uint32_t stage, double duration);
+ORVA_API uint32_t ORVA_SET_OSD_FILE_PICTURE(void* file, uint32_t object, int32_t x, int32_t y, int32_t width,
+                                            int32_t height, const char* fileName, uint32_t transparency, uint32_t stage,
+                                            double duration);
+ORVA_API uint32_t ORVA_SET_OSD_FILE_BUFFER(void* file, uint32_t object, int32_t x, int32_t y, int32_t targetWidth,
+                                           int32_t targetHeight, uint32_t colorSpace, const uint8_t* buffer,
+                                           uint32_t width, uint32_t height, uint32_t stride, uint32_t alpha,
+                                           uint32_t keyColor, int32_t keyThreshold, uint32_t cleanUpLevel,
+                                           uint32_t removeSpill, int32_t spillThreshold, const uint8_t* mask,
+                                           uint32_t stage, double duration);
+ORVA_API uint32_t ORVA_SET_OSD_FILE_BUFFER_EX(void* file, uint32_t object, int32_t x, int32_t y, int32_t targetWidth,
+                                              int32_t targetHeight, uint32_t colorSpace, const uint8_t* buffer,
+                                              uint32_t width, uint32_t height, uint32_t stride, uint32_t cropX,
+                                              uint32_t cropY, uint32_t cropWidth, uint32_t cropHeight,
+                                              uint32_t borderColor, uint32_t borderWidth, uint32_t alpha,
+                                              uint32_t keyColor, int32_t keyThreshold, uint32_t cleanUpLevel,
+                                              uint32_t removeSpill, int32_t spillThreshold, const uint8_t* mask,
+                                              uint32_t stage, double duration);
+
+/* ---- And for a virtual camera. Each is the player's function under a second name, and takes either handle. */
+
+ORVA_API uint32_t ORVA_MOVE_OSD_VIRTUAL_CAMERA_OBJECT(void* camera, uint32_t object, int32_t x, int32_t y,
+                                                      uint32_t stage, double duration);
+ORVA_API uint32_t ORVA_GET_OSD_VIRTUAL_CAMERA_TEXT_BOUNDARY(void* camera, uint32_t object, const char* text,
+                                                            const char* fontName, uint32_t fontStyle, uint32_t fontSize,
+                                                            uint32_t* width, uint32_t* height);
+ORVA_API uint32_t ORVA_GET_OSD_VIRTUAL_CAMERA_TEXT_BOUNDARY_W(void* camera, uint32_t object, const char16_t* text,
+                                                              const char16_t* fontName, uint32_t fontStyle,
+                                                              uint32_t fontSize, uint32_t* width, uint32_t* height);
+ORVA_API uint32_t ORVA_SET_OSD_VIRTUAL_CAMERA_TEXT(void* camera, uint32_t object, int32_t x, int32_t y, int32_t width,
+                                                   int32_t height, const char* text, const char* fontName,
+                                                   uint32_t fontStyle, uint32_t fontSize, uint32_t textColor,
+                                                   uint32_t backgroundColor, uint32_t transparency, int32_t textX,
+                                                   int32_t textY, uint32_t stage, double duration);
+ORVA_API uint32_t ORVA_SET_OSD_VIRTUAL_CAMERA_TEXT_W(void* camera, uint32_t object, int32_t x, int32_t y, int32_t width,
+                                                     int32_t height, const char16_t* text, const char16_t* fontName,
+                                                     uint32_t fontStyle, uint32_t fontSize, uint32_t textColor,
+                                                     uint32_t backgroundColor, uint32_t transparency, int32_t textX,
+                                                     int32_t textY, uint32_t stage, double duration);
+ORVA_API uint32_t ORVA_SET_OSD_VIRTUAL_CAMERA_TEXT_EX(void* camera, uint32_t object, int32_t x, int32_t y,
+                                                      int32_t width, int32_t height, const char* text,
+                                                      const char* fontName, uint32_t fontStyle, uint32_t fontSize,
+                                                      uint32_t textColor, uint32_t backgroundColor,
+                                                      uint32_t outlineColor, uint32_t outlineWidth,
+                                                      uint32_t transparency, int32_t textX, int32_t textY,
+                                                      uint32_t alignment, uint32_t stage, double duration);
+ORVA_API uint32_t ORVA_SET_OSD_VIRTUAL_CAMERA_TEXT_EX_W(void* camera, uint32_t object, int32_t x, int32_t y,
+                                                        int32_t width, int32_t height, const char16_t* text,
+                                                        const char16_t* fontName, uint32_t fontStyle, uint32_t fontSize,
+                                                        uint32_t textColor, uint32_t backgroundColor,
+                                                        uint32_t outlineColor, uint32_t outlineWidth,
+                                                        uint32_t transparency, int32_t textX, int32_t textY,
+                                                        uint32_t alignment, uint32_t stage, double duration);
+ORVA_API uint32_t ORVA_SET_OSD_VIRTUAL_CAMERA_PICTURE(void* camera, uint32_t object, int32_t x, int32_t y,
+                                                      int32_t width, int32_t height, const char* fileName,
+                                                      uint32_t transparency, uint32_t stage, double duration);
+ORVA_API uint32_t ORVA_SET_OSD_VIRTUAL_CAMERA_BUFFER(void* camera, uint32_t object, int32_t x, int32_t y,
+                                                     int32_t targetWidth, int32_t targetHeight, uint32_t colorSpace,
+                                                     const uint8_t* buffer, uint32_t width, uint32_t height,
+                                                     uint32_t stride, uint32_t alpha, uint32_t keyColor,
+                                                     int32_t keyThreshold, uint32_t cleanUpLevel, uint32_t removeSpill,
+                                                     int32_t spillThreshold, const uint8_t* mask, uint32_t stage,
+                                                     double duration);
+ORVA_API uint32_t ORVA_SET_OSD_VIRTUAL_CAMERA_BUFFER_EX(
+    void* camera, uint32_t object, int32_t x, int32_t y, int32_t targetWidth, int32_t targetHeight, uint32_t colorSpace,
+    const uint8_t* buffer, uint32_t width, uint32_t height, uint32_t stride, uint32_t cropX, uint32_t cropY,
+    uint32_t cropWidth, uint32_t cropHeight, uint32_t borderColor, uint32_t borderWidth, uint32_t alpha,
+    uint32_t keyColor, int32_t keyThreshold, uint32_t cleanUpLevel, uint32_t removeSpill, int32_t spillThreshold,
+    const uint8_t* mask, uint32_t stage, double duration);
+
 #ifdef __cplusplus
 }
 #endif

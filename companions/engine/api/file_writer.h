@@ -30,6 +30,7 @@ int LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream,
 // For time shift: from now on the file is written so that it can be read while it grows. `object` represents it.
 int LUMSDK_FILE_GET_PHYSICAL_OBJECT(EngineHandle handle, void** object);
 std::string FindGrowingFile(void* physicalObject); // its path; empty for anything else, and once it is finished
+bool HasGrowingFileBegun(void* physicalObject);    // until then the path may still hold an older file
 // A fail-safe file can be read at every moment and is forced onto the disk each time `first` has passed.
 int LUMSDK_FILE_SET_FAILSAFE_DURATION(EngineHandle handle, uint64_t first, uint64_t second);
 // delay: start offset of the whole stream, only with its first packet of a file; below 0 in two's complement.

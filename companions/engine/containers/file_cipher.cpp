@@ -35,15 +35,22 @@ Digest Stretch(const std::string& key, std::span<const uint8_t> salt) {
   return sum;
 }
 
+FileCipher::Block NewPrefix() {
+  FileCipher::Block prefix;
+  std::random_device random;
+  std::generate(std::ranges::copy(Mark, prefix.begin()).out, prefix.end(), [&] { return uint8_t(random()); });
+  return prefix;
+}
+
 } // namespace
 
-FileCipher::FileCipher(const std::string& key) : aes(av_aes_alloc(), av_free) {
+bool FileCipher::IsPrefix(const Block& firstBytes) { return std::equal(Mark.begin(), Mark.end(), firstBytes.begin()); }
+
+FileCipher::FileCipher(const std::string& key) : FileCipher(key, NewPrefix()) {}
+
+FileCipher::FileCipher(const std::string& key, const Block& prefix) : prefix(prefix), aes(av_aes_alloc(), av_free) {
   if (!aes) throw std::bad_alloc();
-  std::ranges::copy(Mark, prefix.begin());
-  const std::span<uint8_t> salt = std::span(prefix).subspan(Mark.size());
-  std::random_device random;
-  std::ranges::generate(salt, [&] { return uint8_t(random()); });
-  const Digest keyAndCounter = Stretch(key, salt);
+  const Digest keyAndCounter = Stretch(key, std::span(prefix).subspan(Mark.size()));
   av_aes_init(aes.get(), keyAndCounter.data(), BlockBytes * 8, 0);
   std::copy_n(&keyAndCounter[BlockBytes], BlockBytes, firstCounter.begin());
 }

@@ -20,7 +20,10 @@ class FileCipher {
   static constexpr size_t BlockBytes = 16;
   using Block = std::array<uint8_t, BlockBytes>;
 
-  explicit FileCipher(const std::string& key); // with a new salt; slow on purpose
+  // Both are slow on purpose.
+  explicit FileCipher(const std::string& key);             // with a new salt
+  FileCipher(const std::string& key, const Block& prefix); // of an existing file
+  static bool IsPrefix(const Block& firstBytes);
 
   const Block& Prefix() const { return prefix; } // is stored unencrypted before the encrypted bytes
   // Encrypts or decrypts bytes that lie at `position` behind the prefix.

@@ -11,6 +11,7 @@
 
 #include <atomic>
 #include <map>
+#include <set>
 #include <thread>
 
 namespace orva {
@@ -26,9 +27,18 @@ class GrowingFiles {
     const std::lock_guard guard(lock);
     return paths.emplace(reinterpret_cast<void*>(++count), path).first->first;
   }
+  void Begin(void* object) {
+    const std::lock_guard guard(lock);
+    if (paths.contains(object)) begun.insert(object);
+  }
+  bool HasBegun(void* object) {
+    const std::lock_guard guard(lock);
+    return begun.contains(object);
+  }
   void Remove(void* object) {
     const std::lock_guard guard(lock);
     paths.erase(object);
+    begun.erase(object);
   }
   std::string Find(void* object) {
     const std::lock_guard guard(lock);
@@ -39,6 +49,7 @@ class GrowingFiles {
  private:
   std::mutex lock; // guards all members
   std::map<void*, std::string> paths;
+  std::set<void*> begun;
   uintptr_t count = 0;
 };
 
@@ -296,8 +307,10 @@ void FileRenderer::WritePackets() {
   std::unique_lock guard(lock);
   if (isRefused) return;
   FilePlan settled = plan;
+  void* const growing = growingFile;
   guard.unlock();
   ContainerWriter writer(std::move(settled), std::move(file), *this);
+  TheGrowingFiles().Begin(growing);
   for (; packet; packet = queue.Front()) {
     if (!writer.Add(*packet)) hasFailed = true;
     queue.Pop();
@@ -419,6 +432,8 @@ int LUMSDK_FILE_SET_METADATA_HEADER(EngineHandle handle, const MetadataHeader& h
 int LUMSDK_FILE_SET_METADATA_HEADER_W(EngineHandle handle, const MetadataHeader& header) {
   return With<FileRenderer>(handle, [&](auto& file) { return file.SetMetadataHeader(header, /*wide=*/true); });
 }
+
+bool HasGrowingFileBegun(void* physicalObject) { return TheGrowingFiles().HasBegun(physicalObject); }
 
 std::string FindGrowingFile(void* physicalObject) { return TheGrowingFiles().Find(physicalObject); }
 

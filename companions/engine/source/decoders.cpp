@@ -4,17 +4,12 @@
 #include "companions/engine/libav_log.h"
 #include "companions/log.h"
 
-extern "C" {
-#include <libavutil/stereo3d.h>
-}
-
 namespace orva::source {
 namespace {
 
-LibavFrame PartOfEye(const LibavFrame& whole, const AVFrame& frame, Eye eye) {
-  const AVFrameSideData* mark = eye == Eye::Both ? nullptr : av_frame_get_side_data(&frame, AV_FRAME_DATA_STEREO3D);
-  if (!mark) return whole;
-  const auto& stereo = *reinterpret_cast<const AVStereo3D*>(mark->data);
+LibavFrame PartOfEye(const LibavFrame& whole, const std::optional<AVStereo3D>& mark, Eye eye) {
+  if (!mark || eye == Eye::Both) return whole;
+  const AVStereo3D& stereo = *mark;
   const bool isSecond = (eye == Eye::Right) != bool(stereo.flags & AV_STEREO3D_FLAG_INVERT);
   const uint32_t halfWidth = whole.width / 2, halfHeight = whole.height / 2;
   if (stereo.type == AV_STEREO3D_SIDEBYSIDE)
@@ -29,6 +24,7 @@ LibavFrame PartOfEye(const LibavFrame& whole, const AVFrame& frame, Eye eye) {
 bool Decoder::Open(const StreamInfo& stream, CodecContextPointer allocated) {
   const OwnLibavWork work;
   context.reset();
+  packing.reset();
   if (!allocated) {
     CompanionLog("OpenDecoder( %s ) FAIL!! NO DECODER FOR IT", stream.CodecName());
     return false;
@@ -60,6 +56,8 @@ bool Decoder::Receive() {
     time = frame->best_effort_timestamp == NoTime ? av_sat_add64(time, duration) : frame->best_effort_timestamp;
     duration = frame->sample_rate > 0 ? av_rescale(frame->nb_samples, TicksPerSecond, frame->sample_rate)
                                       : frame->pkt_duration;
+    if (const AVFrameSideData* mark = av_frame_get_side_data(frame.get(), AV_FRAME_DATA_STEREO3D))
+      packing = *reinterpret_cast<const AVStereo3D*>(mark->data);
     return true;
   }
   return false;
@@ -75,11 +73,11 @@ bool VideoDecoder::Open(const StreamInfo& stream, Vendor vendor, Threads threads
   return Decoder::Open(stream, std::move(allocated));
 }
 
-std::span<uint8_t> VideoDecoder::Yv12(uint32_t width, uint32_t height, Eye eye) {
+std::span<uint8_t> VideoDecoder::Yv12(const AVFrame& received, uint32_t width, uint32_t height, Eye eye) {
   if (!IsFrameFormat(color::Yv12, width, height)) return {};
-  const AVFrame* decoded = InMemory(Frame(), *fromCard);
+  const AVFrame* decoded = InMemory(received, *fromCard);
   if (!decoded) return {};
-  LibavFrame picture = PartOfEye(DescribeFrame(*decoded), Frame(), eye);
+  LibavFrame picture = PartOfEye(DescribeFrame(*decoded), Packing(), eye);
   if (picture.width == width + 1) picture.width = width;
   if (picture.height == height + 1) picture.height = height;
   const size_t bytes = FrameBytes(color::Yv12, width, height);

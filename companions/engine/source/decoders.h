@@ -8,6 +8,10 @@
 #include "companions/engine/libav_frame.h"
 #include "companions/engine/source/stream_info.h"
 
+extern "C" {
+#include <libavutil/stereo3d.h>
+}
+
 namespace orva::source {
 
 class Decoder {
@@ -27,11 +31,14 @@ class Decoder {
 
  protected:
   bool Open(const StreamInfo& stream, CodecContextPointer allocated);
+  // How the two eyes lie in a frame. Encoders mark only their key frames, so this is the latest mark.
+  const std::optional<AVStereo3D>& Packing() const { return packing; }
 
  private:
   CodecContextPointer context;
   const FramePointer frame = Own(av_frame_alloc());
   int64_t time = 0, duration = 0;
+  std::optional<AVStereo3D> packing;
 };
 
 enum class Eye { Both, Left, Right };
@@ -47,7 +54,10 @@ class VideoDecoder : public Decoder {
   static constexpr uint32_t EvenSize(uint32_t size) { return size == 1 ? 2 : size & ~1u; }
   // The received frame as tightly packed YV12, scaled if it has another size than this even one. Empty on failure. An
   // eye is its half of a stream that is marked as frame-packed stereo, and the whole frame of any other.
-  std::span<uint8_t> Yv12(uint32_t width, uint32_t height, Eye eye = Eye::Both);
+  std::span<uint8_t> Yv12(uint32_t width, uint32_t height, Eye eye = Eye::Both) {
+    return Yv12(Frame(), width, height, eye);
+  }
+  std::span<uint8_t> Yv12(const AVFrame& received, uint32_t width, uint32_t height, Eye eye); // of one that was kept
 
  private:
   FrameScaler scaler;

@@ -14,10 +14,6 @@ namespace {
 // Beyond any real time (a thousand years), and small enough for sums and differences of times not to overflow.
 constexpr int64_t LongestTime = int64_t(1) << 58;
 
-int64_t ToTicks(int64_t count, AVRational base) {
-  return count == NoTime ? NoTime : std::clamp(av_rescale_q(count, base, TickBase), -LongestTime, LongestTime);
-}
-
 // The value nearest to `near` that has the same low bits as `count`.
 int64_t Unwrap(int64_t count, int64_t near, int bits) {
   if (count == NoTime || near == NoTime || bits < 1 || bits > 48) return count;
@@ -34,6 +30,10 @@ bool HasOwnIds(const AVFormatContext& context) {
 }
 
 } // namespace
+
+int64_t ToTicks(int64_t count, AVRational base) {
+  return count == NoTime ? NoTime : std::clamp(av_rescale_q(count, base, TickBase), -LongestTime, LongestTime);
+}
 
 int Demuxer::Open(Request wanted) {
   const OwnLibavWork work;

@@ -11,6 +11,8 @@ struct AVIOContext;
 
 namespace orva::source {
 
+int64_t ToTicks(int64_t count, AVRational base); // NoTime stays NoTime
+
 // Calls that return an int return 0 or an error of libav: AVERROR_EOF at the end, AVERROR_EXIT when interrupted.
 class Demuxer {
  public:

@@ -1,0 +1,107 @@
+// The file source: plays one file, or several on one clock, and reads their packets. It is shown and heard through
+// display.h, where each file is a stream.
+//
+// Times count from the start of the file, whatever its first timestamp is. A new source is stopped; it opens no
+// decoder, window or audio device until it is run or positioned. LUMSDK_STOP also returns to the start. No call but
+// LUMSDK_DESTROY waits for a callback.
+#pragma once
+
+#include "companions/engine/api/display.h"
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace orva {
+
+struct FileLocation {
+  std::string path = {};
+  void* growingFile = nullptr; // in place of a path: the object of a time-shift recording
+  std::string key = {};        // of an encrypted recording
+  // A playlist may name only files in or below its own directory and this one.
+  std::string segmentDirectory = {};
+};
+
+struct FileSourceRecord {
+  struct File {
+    FileLocation location;
+    SourceWindow window = {};
+  };
+  std::vector<File> files;
+  SourceWindow rightEyeWindow = {}; // of a 3D source
+  // Tightly packed YV12 and interleaved PCM. `flags` is the index of the file; for the video of a 3D source the eye.
+  // The results are ignored. Audio comes a tenth of a second ahead of its time, which is the delay of the audio device.
+  SampleCallback videoCallback = nullptr, audioCallback = nullptr;
+  std::shared_ptr<void> context = nullptr; // kept as long as a callback may run
+};
+
+// From LUMSDK_CREATE: a file is missing or no media file, or the key is wrong.
+inline constexpr EngineHandle SourceRefused = INT32_MIN + 1;
+
+// "Tolvek Brisan File [Intel |Amd |Nvidia |3D ]Source <anything>". Any number of sources may have the same index.
+EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const FileSourceRecord& record);
+
+// ---- What a file holds
+
+// Of its first video and its first audio stream; zeros for a stream that it doesn't have.
+struct FileDescription {
+  FrameFormat video; // with the FourCC of the codec, and the even size of the decoded frames
+  uint32_t audioFormat = 0;
+  PcmFormat audio; // what it decodes to
+  // False for a codec that has no code in our API: it plays, but its packets are of no use to anybody.
+  bool isVideoCopyable = true, isAudioCopyable = true;
+  bool isHdr = false;
+  bool hasSecondView = false; // a transport stream that lists one
+};
+int LUMSDK_FILE_GET_STREAM_FORMATS(EngineHandle handle, uint32_t file, FileDescription* description);
+
+// The duration of the longest file, or a count of the first one's packets. Where the container has no index, the first
+// call reads the whole file. A growing file is measured again each time.
+enum class MediaLength { Duration, VideoPackets, AudioPackets, MetadataPackets };
+int LUMSDK_FILE_GET_MEDIA_LENGTH(EngineHandle handle, int64_t* length, MediaLength kind);
+
+struct FileHeader {
+  std::string texts[5];  // title, artist, genre, year, comment
+  std::string thumbnail; // the content of a JPEG or PNG file
+};
+int LUMSDK_FILE_GET_METADATA_HEADER_EX(EngineHandle handle, FileHeader* header);
+
+// ---- Packets of the first file, numbered from 0 in decode order. Independent of playback, and fastest in order.
+
+struct FilePacket {
+  std::vector<uint8_t> bytes;
+  bool isKeyFrame = false;
+  int64_t presentationTime = 0, decodeTime = 0, duration = 0;
+};
+int LUMSDK_FILE_GET_VIDEO_STREAM_BUFFER(EngineHandle handle, uint64_t number, FilePacket* packet);
+int LUMSDK_FILE_GET_AUDIO_STREAM_BUFFER(EngineHandle handle, uint64_t number, FilePacket* packet);
+int LUMSDK_FILE_GET_METADATA(EngineHandle handle, uint64_t number, FilePacket* packet);
+
+// ---- Playback
+
+struct PlayRange {
+  int64_t start = 0, stop = 0; // the frame at `start` is the first, the one at `stop` is left out
+};
+// Runs a range from its start and pauses at its stop. LUMSDK_RUN goes on from the position to the end of the file, and
+// stays running there. Both start the count of loops anew.
+int LUMSDK_FILE_RUN_RANGE(EngineHandle handle, const PlayRange& range);
+int LUMSDK_PAUSE(EngineHandle handle);
+int LUMSDK_FILE_IS_RUNNING(EngineHandle handle);
+
+inline constexpr int32_t LoopEndlessly = -1;
+int LUMSDK_FILE_SET_LOOP_COUNT(EngineHandle handle, int32_t count); // jumps back from the end of the range or file
+
+enum class PositionUnit { Ticks, Frames };
+// At the end of the file it is the duration; right after a seek, the target.
+int LUMSDK_FILE_GET_MEDIA_POSITION(EngineHandle handle, int64_t* position, PositionUnit unit);
+// Delivers the frame that is visible at that position, also when the source is not running.
+int LUMSDK_FILE_SET_MEDIA_POSITION(EngineHandle handle, int64_t position, PositionUnit unit);
+
+inline constexpr double SlowestPlayback = 0.001, FastestPlayback = 1000;
+// No frame is skipped: the clock waits for the slowest decoder. Audio is heard from half to double speed,
+// higher or lower in pitch.
+int LUMSDK_FILE_SET_MEDIA_PLAYBACK_RATE(EngineHandle handle, double rate);
+int LUMSDK_FILE_GET_MEDIA_PLAYBACK_RATE(EngineHandle handle, double* rate);
+
+} // namespace orva

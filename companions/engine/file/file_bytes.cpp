@@ -1,0 +1,65 @@
+#include "companions/engine/file/file_bytes.h"
+
+#include "companions/engine/api/file_writer.h"
+#include "companions/log.h"
+
+extern "C" {
+#include <libavutil/intreadwrite.h>
+}
+
+namespace orva::source {
+
+using containers::FileCipher;
+
+std::shared_ptr<FileBytes> FileBytes::Open(const FileLocation& location) {
+  const auto bytes = std::make_shared<FileBytes>(location);
+  const auto refuse = [&](const char* reason) {
+    CompanionLog("File source: %s: %s", location.path.c_str(), reason);
+    return nullptr;
+  };
+  if (!bytes->file.Open(location.path)) return refuse("no file that can be read");
+  FileCipher::Block prefix;
+  if (bytes->file.Read(0, prefix) < prefix.size() || !FileCipher::IsPrefix(prefix)) return bytes;
+  if (location.key.empty()) return refuse("it is encrypted");
+  bytes->cipher.emplace(location.key, prefix);
+  return bytes;
+}
+
+uint64_t FileBytes::Size() const {
+  const uint64_t size = file.Size();
+  return cipher ? size - std::min<uint64_t>(size, FileCipher::BlockBytes) : size;
+}
+
+size_t FileBytes::Read(uint64_t position, std::span<uint8_t> bytes) const {
+  if (!cipher) return file.Read(position, bytes);
+  const size_t count = file.Read(position + FileCipher::BlockBytes, bytes);
+  const std::lock_guard guard(cipherLock);
+  cipher->Apply(position, bytes.first(count));
+  return count;
+}
+
+bool FileBytes::IsBeingWritten() const {
+  return location.growingFile && !FindGrowingFile(location.growingFile).empty();
+}
+
+uint64_t FileBytes::CompleteSize() {
+  const uint64_t size = Size();
+  const std::lock_guard guard(lock);
+  for (uint8_t head[8]; nextBox < size && Read(nextBox, head) == sizeof head;) {
+    const uint32_t boxBytes = AV_RB32(head), type = AV_RL32(head + 4);
+    if (nextBox == 0 && type != FourCc("ftyp")) return size;
+    if (boxBytes < sizeof head || boxBytes > size - nextBox) break;
+    if (type == FourCc("moof")) fragments.push_back(nextBox);
+    nextBox += boxBytes;
+    if (type == FourCc("mdat")) completeSize = nextBox;
+  }
+  return completeSize;
+}
+
+uint64_t FileBytes::EntryBefore(uint64_t position) const {
+  const std::lock_guard guard(lock);
+  const auto later = std::ranges::upper_bound(fragments, position);
+  return later == fragments.begin() ? position : later[-1];
+}
+
+} // namespace orva::source

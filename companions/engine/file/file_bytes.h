@@ -1,0 +1,44 @@
+// The bytes of a media file, decrypted if need be, and for a file that is still being written, how many of them are
+// complete. One descriptor serves all readers, so the file may be renamed or deleted meanwhile. Safe from any thread.
+#pragma once
+
+#include "companions/engine/api/file_source.h"
+#include "companions/engine/containers/file_cipher.h"
+#include "platform/input_file.h"
+
+#include <mutex>
+
+namespace orva::source {
+
+class FileBytes {
+ public:
+  // Null, with a log line, for what is no regular file and for an encrypted file without a key. A key is ignored where
+  // none is needed. For a growing file the location has the path too.
+  static std::shared_ptr<FileBytes> Open(const FileLocation& location);
+  explicit FileBytes(FileLocation location) : location(std::move(location)) {}
+
+  const FileLocation& Location() const { return location; }
+  bool IsEncrypted() const { return cipher.has_value(); }
+  uint64_t Size() const;
+  size_t Read(uint64_t position, std::span<uint8_t> bytes) const;
+
+  // ---- Growing files
+
+  bool IsBeingWritten() const;
+  // Of fragmented MP4, the bytes up to the end of the last whole fragment; of other containers, all.
+  uint64_t CompleteSize();
+  // Where reading must begin to get the packet at this position: the start of its fragment, or else the position.
+  uint64_t EntryBefore(uint64_t position) const;
+
+ private:
+  const FileLocation location;
+  platform::InputFile file;
+  std::optional<containers::FileCipher> cipher;
+  mutable std::mutex cipherLock; // the cipher works in memory of its own
+
+  mutable std::mutex lock; // guards the rest
+  uint64_t nextBox = 0, completeSize = 0;
+  std::vector<uint64_t> fragments;
+};
+
+} // namespace orva::source

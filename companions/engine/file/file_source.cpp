@@ -1,0 +1,261 @@
+// The component behind "Tolvek Brisan File Source", and its calls.
+#include "companions/engine/codecs/hardware.h"
+#include "companions/engine/file/track_player.h"
+#include "companions/engine/source/presenting_component.h"
+#include "companions/log.h"
+
+#include <thread>
+
+namespace orva {
+namespace {
+
+using namespace source;
+using Files = std::vector<std::shared_ptr<SourceFile>>;
+
+struct Flavor {
+  std::string_view word;
+  Vendor vendor = Vendor::Software;
+  bool isStereo = false;
+};
+
+constexpr Flavor flavors[] = {{""},
+                              {"Intel ", Vendor::Intel},
+                              {"Amd ", Vendor::Amd},
+                              {"Nvidia ", Vendor::Nvidia},
+                              {"3D ", Vendor::Software, true}};
+
+// The members of a synchronized recording share a time line, and one that began later must stay later. Files whose
+// times have nothing to do with each other start together.
+void AlignOrigins(const Files& files) {
+  constexpr int64_t LongestDelay = 60 * TicksPerSecond;
+  const int64_t earliest = std::ranges::min(files, {}, &SourceFile::Origin)->Origin();
+  for (const auto& file : files)
+    if (file->Origin() - earliest <= LongestDelay) file->SetOrigin(earliest);
+}
+
+class FileSource final : public PresentingComponent, public std::enable_shared_from_this<FileSource> {
+ public:
+  FileSource(Files files, const FileSourceRecord& record, const Flavor& flavor);
+
+  std::string IndexClass(const ComponentRequest&) const override { return {}; }
+  bool Run() override { return Run(std::nullopt); }
+  void Stop() override { clock.Stop(); }
+  void Close() override;
+
+  bool Run(const std::optional<PlayRange>& range);
+  bool Seek(int64_t position, PositionUnit unit);
+  int64_t Position(PositionUnit unit);
+  int64_t Length(MediaLength kind);
+  bool ReadPacket(StreamKind kind, uint64_t number, FilePacket* out);
+
+  const Files files;
+  PlayClock clock;
+
+ private:
+  bool StartThreads();
+  void RunTrack(TrackPlayer& player);
+
+  const std::shared_ptr<void> context;
+  std::vector<std::unique_ptr<TrackPlayer>> players;
+
+  std::mutex threadLock; // guards the next three
+  std::vector<std::thread> threads;
+  size_t runningThreads = 0;
+  bool isClosed = false;
+  std::condition_variable threadEnded;
+
+  std::mutex packetLock; // guards the readers
+  std::optional<NumberedPackets> packetReaders[TrackKinds];
+};
+
+FileSource::FileSource(Files opened, const FileSourceRecord& record, const Flavor& flavor)
+    : files(std::move(opened)), context(record.context) {
+  // Frame threads would hold back the newest frames of a growing file, and a set keeps the cores busy as it is.
+  using Threads = VideoDecoder::Threads;
+  const Threads decoding = files.size() > 2 ? Threads::One : files[0]->IsGrowing() ? Threads::Slices : Threads::Frames;
+  for (uint32_t index = 0; index < files.size(); ++index) {
+    presenters.push_back(std::make_unique<Presenter>(record.files[index].window,
+                                                     flavor.isStereo ? record.rightEyeWindow : SourceWindow()));
+    const auto setup = [&](SampleCallback callback) {
+      return TrackSetup{files[index], clock, *presenters[index], callback, context.get(), index};
+    };
+    if (files[index]->Video())
+      players.push_back(MakeVideoPlayer(setup(record.videoCallback), flavor.vendor, decoding, flavor.isStereo));
+    if (files[index]->Audio()) players.push_back(MakeAudioPlayer(setup(record.audioCallback)));
+  }
+}
+
+bool FileSource::StartThreads() {
+  const std::lock_guard guard(threadLock);
+  try {
+    for (threads.reserve(players.size()); !isClosed && threads.size() < players.size(); ++runningThreads)
+      threads.emplace_back(&FileSource::RunTrack, shared_from_this(), std::ref(*players[threads.size()]));
+  } catch (const std::system_error& error) {
+    CompanionLog("File source: no thread: %s", error.what());
+    return false;
+  }
+  return !isClosed;
+}
+
+void FileSource::RunTrack(TrackPlayer& player) {
+  player.Run();
+  const std::lock_guard guard(threadLock);
+  --runningThreads;
+  threadEnded.notify_all();
+}
+
+// A thread that is stuck in a callback, or is the caller, ends by itself: it keeps the component alive until then.
+void FileSource::Close() {
+  constexpr auto LongestWait = std::chrono::seconds(3);
+  clock.Close();
+  std::unique_lock guard(threadLock);
+  isClosed = true;
+  std::vector<std::thread> ending = std::move(threads);
+  const size_t own = size_t(std::ranges::count(ending, std::this_thread::get_id(), &std::thread::get_id));
+  const bool haveEnded = threadEnded.wait_for(guard, LongestWait, [&] { return runningThreads == own; });
+  guard.unlock();
+  for (std::thread& thread : ending)
+    haveEnded&& thread.get_id() != std::this_thread::get_id() ? thread.join() : thread.detach();
+  ClosePresenters();
+}
+
+bool FileSource::Run(const std::optional<PlayRange>& range) {
+  if (!StartThreads()) return false;
+  clock.Run(range);
+  return true;
+}
+
+bool FileSource::Seek(int64_t position, PositionUnit unit) {
+  position = std::max<int64_t>(position, 0);
+  const std::optional<int64_t> time = unit == PositionUnit::Ticks ? position : files[0]->FrameTime(uint64_t(position));
+  if (!time || !StartThreads()) return false;
+  clock.Seek(std::clamp<int64_t>(*time, 0, Length(MediaLength::Duration)));
+  return true;
+}
+
+int64_t FileSource::Position(PositionUnit unit) {
+  // Hosts poll it. A file that is still being written has no end yet, so it need not be measured.
+  const int64_t time =
+      clock.Position(files[0]->Bytes()->IsBeingWritten() ? files[0]->KnownDuration() : Length(MediaLength::Duration));
+  return unit == PositionUnit::Ticks ? time : int64_t(files[0]->FrameAt(time));
+}
+
+int64_t FileSource::Length(MediaLength kind) {
+  constexpr StreamKind counted[] = {StreamKind::Other, StreamKind::Video, StreamKind::Audio, StreamKind::Data};
+  if (kind != MediaLength::Duration) return int64_t(files[0]->PacketCount(counted[size_t(kind)]));
+  int64_t longest = 0;
+  for (const auto& file : files) longest = std::max(longest, file->Duration());
+  return longest;
+}
+
+bool FileSource::ReadPacket(StreamKind kind, uint64_t number, FilePacket* out) {
+  const std::lock_guard guard(packetLock);
+  std::optional<NumberedPackets>& reader = packetReaders[size_t(kind)];
+  if (!reader) reader.emplace(files[0], kind);
+  const SourcePacket* packet = number < files[0]->PacketCount(kind) ? reader->Get(number) : nullptr;
+  if (!packet) return false;
+  const bool isAac = kind == StreamKind::Audio && files[0]->Description().audioFormat == audio::Aac;
+  const Bytes data = isAac ? StripAdtsHeader(packet->Data()) : packet->Data();
+  out->bytes.assign(data.begin(), data.end());
+  out->isKeyFrame = packet->IsKeyFrame();
+  out->presentationTime = packet->PresentationTime();
+  out->decodeTime = packet->DecodeTime();
+  out->duration = packet->Duration();
+  return true;
+}
+
+// Calls that cannot fail on a file source.
+template <class Call>
+int OnSource(EngineHandle handle, Call call) {
+  return With<FileSource>(handle, [&](FileSource& source) {
+    call(source);
+    return true;
+  });
+}
+
+} // namespace
+
+// The files are opened here and not in Open, to tell a bad file from other failures. Callers need not try other
+// indexes.
+EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const FileSourceRecord& record) {
+  bool isFileRefused = false;
+  const auto factory = [&](const ComponentRequest& request, const FileSourceRecord&) -> std::shared_ptr<Component> {
+    const auto flavor = std::ranges::find_if(flavors, [&](const Flavor& known) {
+      return request.name.starts_with("Tolvek Brisan File " + std::string(known.word) + "Source ");
+    });
+    if (flavor == std::end(flavors) || record.files.empty()) return nullptr;
+    if (flavor->vendor != Vendor::Software && !HasGraphicsCard(flavor->vendor)) {
+      CompanionLog("LUMSDK_CREATE( %s ) FAIL!! THIS MACHINE HAS NO GRAPHICS CARD FOR IT", name);
+      return nullptr;
+    }
+    Files files;
+    for (const FileSourceRecord::File& file : record.files)
+      if ((isFileRefused = !files.emplace_back(SourceFile::Open(file.location)))) return nullptr;
+    AlignOrigins(files);
+    return std::make_shared<FileSource>(std::move(files), record, *flavor);
+  };
+  const EngineHandle handle = CreateComponent(name, index, record, factory);
+  return isFileRefused ? SourceRefused : handle;
+}
+
+int LUMSDK_FILE_GET_STREAM_FORMATS(EngineHandle handle, uint32_t file, FileDescription* description) {
+  return With<FileSource>(handle, [&](FileSource& source) {
+    if (file < source.files.size()) *description = source.files[file]->Description();
+    return file < source.files.size();
+  });
+}
+
+int LUMSDK_FILE_GET_MEDIA_LENGTH(EngineHandle handle, int64_t* length, MediaLength kind) {
+  return OnSource(handle, [&](FileSource& source) { *length = source.Length(kind); });
+}
+
+int LUMSDK_FILE_GET_METADATA_HEADER_EX(EngineHandle handle, FileHeader* header) {
+  return OnSource(handle, [&](FileSource& source) { *header = source.files[0]->Header(); });
+}
+
+int LUMSDK_FILE_GET_VIDEO_STREAM_BUFFER(EngineHandle handle, uint64_t number, FilePacket* packet) {
+  return With<FileSource>(handle, [&](auto& source) { return source.ReadPacket(StreamKind::Video, number, packet); });
+}
+
+int LUMSDK_FILE_GET_AUDIO_STREAM_BUFFER(EngineHandle handle, uint64_t number, FilePacket* packet) {
+  return With<FileSource>(handle, [&](auto& source) { return source.ReadPacket(StreamKind::Audio, number, packet); });
+}
+
+int LUMSDK_FILE_GET_METADATA(EngineHandle handle, uint64_t number, FilePacket* packet) {
+  return With<FileSource>(handle, [&](auto& source) { return source.ReadPacket(StreamKind::Data, number, packet); });
+}
+
+int LUMSDK_FILE_RUN_RANGE(EngineHandle handle, const PlayRange& range) {
+  return With<FileSource>(handle, [&](auto& source) { return range.start >= 0 && source.Run(range); });
+}
+
+int LUMSDK_PAUSE(EngineHandle handle) {
+  return OnSource(handle, [](FileSource& source) { source.clock.Pause(); });
+}
+
+int LUMSDK_FILE_IS_RUNNING(EngineHandle handle) {
+  return With<FileSource>(handle, [](auto& source) { return source.clock.IsRunning(); });
+}
+
+int LUMSDK_FILE_SET_LOOP_COUNT(EngineHandle handle, int32_t count) {
+  return OnSource(handle, [&](FileSource& source) { source.clock.SetLoops(count); });
+}
+
+int LUMSDK_FILE_GET_MEDIA_POSITION(EngineHandle handle, int64_t* position, PositionUnit unit) {
+  return OnSource(handle, [&](FileSource& source) { *position = source.Position(unit); });
+}
+
+int LUMSDK_FILE_SET_MEDIA_POSITION(EngineHandle handle, int64_t position, PositionUnit unit) {
+  return With<FileSource>(handle, [&](auto& source) { return source.Seek(position, unit); });
+}
+
+int LUMSDK_FILE_SET_MEDIA_PLAYBACK_RATE(EngineHandle handle, double rate) {
+  return rate >= SlowestPlayback && rate <= FastestPlayback &&
+         OnSource(handle, [&](FileSource& source) { source.clock.SetRate(rate); });
+}
+
+int LUMSDK_FILE_GET_MEDIA_PLAYBACK_RATE(EngineHandle handle, double* rate) {
+  return OnSource(handle, [&](FileSource& source) { *rate = source.clock.Rate(); });
+}
+
+} // namespace orva

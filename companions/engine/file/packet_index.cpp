@@ -1,0 +1,144 @@
+#include "companions/engine/file/packet_index.h"
+
+extern "C" {
+#include <libavformat/avformat.h>
+}
+
+#include <algorithm>
+
+namespace orva::source {
+namespace {
+
+// Calls visit(kind, stream) for each chosen stream.
+template <class Visit>
+void ForEachChosen(const Demuxer& demuxer, const ChosenStreams& streams, Visit visit) {
+  for (int index = 0; index < int(demuxer.Streams().size()); ++index)
+    if (streams.Includes(index, demuxer.Streams()[index]))
+      visit(demuxer.Streams()[index].kind, *demuxer.Context().streams[index]);
+}
+
+// These containers can be entered at any fragment or key frame, since their packets carry absolute times.
+bool HasEntryPoints(const Demuxer& demuxer) {
+  const std::string_view name = demuxer.Context().iformat->name;
+  return name.starts_with("mov") || name == "mpegts" || name == "flv";
+}
+
+} // namespace
+
+std::optional<FileExtent> ExtentOfTables(const Demuxer& demuxer, const ChosenStreams& streams, uint64_t fileBytes) {
+  constexpr int64_t LongestLastPacket = 2 * TicksPerSecond;
+  FileExtent extent;
+  bool isCovered = true;
+  ForEachChosen(demuxer, streams, [&](StreamKind kind, AVStream& stream) {
+    const int count = avformat_index_get_entries_count(&stream);
+    extent.packets[size_t(kind)] += uint64_t(count);
+    if (kind == StreamKind::Data) return;
+    const AVIndexEntry* last = avformat_index_get_entry(&stream, count - 1);
+    if (!last || stream.start_time == NoTime || stream.duration <= 0 || uint64_t(last->pos) + last->size > fileBytes) {
+      isCovered = false;
+      return;
+    }
+    const int64_t end = ToTicks(av_sat_add64(stream.start_time, stream.duration), stream.time_base);
+    isCovered = isCovered && std::abs(end - ToTicks(last->timestamp, stream.time_base)) < LongestLastPacket;
+    extent.end = std::max(extent.end, end);
+  });
+  return isCovered ? std::optional(extent) : std::nullopt;
+}
+
+// The header's duration adds up decode times. With B-frames and a variable rate the last frame may be shown after it.
+int64_t EndOfLastFrame(Demuxer& demuxer, int videoStream) {
+  constexpr int LongestReordering = 17;
+  AVStream& stream = *demuxer.Context().streams[videoStream];
+  const AVIndexEntry* entry =
+      avformat_index_get_entry(&stream, std::max(avformat_index_get_entries_count(&stream) - LongestReordering, 0));
+  for (int index = 0; index < int(demuxer.Streams().size()); ++index) demuxer.SetWanted(index, index == videoStream);
+  int64_t end = NoTime;
+  if (!entry || av_seek_frame(&demuxer.Context(), videoStream, entry->timestamp, AVSEEK_FLAG_ANY) < 0) return end;
+  for (SourcePacket packet; ReadPastErrors(demuxer, packet);)
+    if (!(packet.libav->flags & AV_PKT_FLAG_DISCARD))
+      end = std::max(end, packet.PresentationTime() + packet.Duration());
+  return end;
+}
+
+void PacketIndex::Track::Add(int64_t time) {
+  isRising = isRising && (decodeTimes.empty() || time > decodeTimes.back());
+  decodeTimes.push_back(time);
+}
+
+void PacketIndex::ReadTables(const Demuxer& demuxer, const ChosenStreams& streams) {
+  ForEachChosen(demuxer, streams, [&](StreamKind kind, AVStream& stream) {
+    for (int i = 0; const AVIndexEntry* entry = avformat_index_get_entry(&stream, i); ++i) {
+      const int64_t time = ToTicks(entry->timestamp, stream.time_base);
+      tracks[size_t(kind)].Add(time);
+      if (kind == StreamKind::Video && !(entry->flags & AVINDEX_DISCARD_FRAME)) frameTimes.push_back(time);
+    }
+  });
+}
+
+void PacketIndex::Scan(Demuxer& demuxer, const ChosenStreams& streams, const FileBytes* growing) {
+  const Splice splice = LastEntry();
+  const size_t knownFrames = frameTimes.size();
+  std::array<int64_t, TrackKinds> knownUpTo;
+  for (size_t kind = 0; kind < TrackKinds; ++kind)
+    knownUpTo[kind] = tracks[kind].decodeTimes.empty() ? NoTime : tracks[kind].decodeTimes.back();
+
+  for (SourcePacket packet; ReadPastErrors(demuxer, packet);) {
+    const StreamInfo& stream = demuxer.Streams()[packet.Stream()];
+    if (!streams.Includes(packet.Stream(), stream) || packet.DecodeTime() <= knownUpTo[size_t(stream.kind)]) continue;
+    tracks[size_t(stream.kind)].Add(packet.DecodeTime());
+    if (stream.kind == StreamKind::Video && !(packet.libav->flags & AV_PKT_FLAG_DISCARD))
+      frameTimes.push_back(packet.PresentationTime());
+    if (stream.kind != StreamKind::Data) end = std::max(end, packet.PresentationTime() + packet.Duration());
+    if (!growing || packet.libav->pos < 0 || !HasEntryPoints(demuxer)) continue;
+    const bool isLeading = stream.kind == (streams.video >= 0 ? StreamKind::Video : StreamKind::Audio);
+    AddEntry(packet, isLeading && packet.IsKeyFrame(),
+             growing->EntryBefore(splice.InFile(uint64_t(packet.libav->pos))));
+  }
+  const auto added = frameTimes.begin() + ptrdiff_t(knownFrames);
+  std::sort(added, frameTimes.end());
+  if (added != frameTimes.end())
+    std::inplace_merge(std::upper_bound(frameTimes.begin(), added, *added), added, frameTimes.end());
+}
+
+void PacketIndex::AddEntry(const SourcePacket& packet, bool mayBeginHere, uint64_t position) {
+  headerBytes = headerBytes ? std::min(headerBytes, position) : position;
+  const bool isNew =
+      entries.empty() || (position > entries.back().position && packet.PresentationTime() > entries.back().time);
+  if (mayBeginHere && isNew) entries.push_back({packet.PresentationTime(), position});
+}
+
+// One entry further back than the time asks for: audio may be stored a little ahead of the key frame of its time.
+Splice PacketIndex::EntryBefore(int64_t time) const {
+  const auto later = std::ranges::upper_bound(entries, time, {}, &Entry::time);
+  return later - entries.begin() <= 2 ? Splice() : Splice{headerBytes, later[-2].position};
+}
+
+FileExtent PacketIndex::Extent() const {
+  return {{tracks[0].decodeTimes.size(), tracks[1].decodeTimes.size(), tracks[2].decodeTimes.size()}, end};
+}
+
+std::optional<int64_t> PacketIndex::DecodeTime(StreamKind kind, uint64_t number) const {
+  const std::vector<int64_t>& times = tracks[size_t(kind)].decodeTimes;
+  return number < times.size() ? std::optional(times[number]) : std::nullopt;
+}
+
+std::optional<uint64_t> PacketIndex::NumberAt(StreamKind kind, int64_t decodeTime) const {
+  const Track& track = tracks[size_t(kind)];
+  if (!track.isRising) return std::nullopt;
+  const auto found = std::ranges::lower_bound(track.decodeTimes, decodeTime);
+  if (found == track.decodeTimes.end() || *found != decodeTime) return std::nullopt;
+  return uint64_t(found - track.decodeTimes.begin());
+}
+
+std::optional<int64_t> PacketIndex::FrameTime(uint64_t number) const {
+  if (frameTimes.empty()) return std::nullopt;
+  return frameTimes[std::min<uint64_t>(number, frameTimes.size() - 1)];
+}
+
+uint64_t PacketIndex::FrameAt(int64_t time) const {
+  const auto later =
+      std::partition_point(frameTimes.begin(), frameTimes.end(), [&](int64_t shown) { return shown <= time; });
+  return uint64_t(std::max<ptrdiff_t>(later - frameTimes.begin() - 1, 0));
+}
+
+} // namespace orva::source

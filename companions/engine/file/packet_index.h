@@ -1,0 +1,72 @@
+// The times of a file's packets: of its video, its audio and its metadata. All times are the container's own, in ticks.
+// Its owner guards it.
+#pragma once
+
+#include "companions/engine/file/file_input.h"
+
+#include <array>
+
+namespace orva::source {
+
+inline constexpr size_t TrackKinds = 3; // the first three of StreamKind
+
+// The streams of a file that are played and read.
+struct ChosenStreams {
+  int video = -1, audio = -1;
+
+  // The metadata of a transport stream may join at any time, so it is recognized by its codec.
+  bool Includes(int index, const StreamInfo& stream) const {
+    if (stream.kind == StreamKind::Data) return stream.parameters->codec_id == AV_CODEC_ID_BIN_DATA;
+    return (stream.kind == StreamKind::Video && index == video) || (stream.kind == StreamKind::Audio && index == audio);
+  }
+};
+
+struct FileExtent {
+  std::array<uint64_t, TrackKinds> packets = {};
+  int64_t end = NoTime; // of the last video or audio packet
+};
+
+// Of an MP4 file, from the tables that were read with its header. None when they don't cover exactly this file.
+std::optional<FileExtent> ExtentOfTables(const Demuxer& demuxer, const ChosenStreams& streams, uint64_t fileBytes);
+int64_t EndOfLastFrame(Demuxer& demuxer, int videoStream); // of such a file; reads its last packets
+
+class PacketIndex {
+ public:
+  // The tables have decode times only: the frames' times are right only where those are the presentation times too.
+  void ReadTables(const Demuxer& demuxer, const ChosenStreams& streams);
+  // Reads the demuxer to its end. With `growing`, it began at LastEntry: what is known already is skipped, and new
+  // entry points are noted.
+  void Scan(Demuxer& demuxer, const ChosenStreams& streams, const FileBytes* growing);
+
+  FileExtent Extent() const;
+  std::optional<int64_t> DecodeTime(StreamKind kind, uint64_t number) const;
+  std::optional<uint64_t> NumberAt(StreamKind kind, int64_t decodeTime) const; // none unless the times tell for sure
+
+  // Frames count in the order in which they are shown.
+  std::optional<int64_t> FrameTime(uint64_t number) const; // beyond the last frame, its time
+  uint64_t FrameAt(int64_t time) const;
+
+  Splice EntryBefore(int64_t time) const;
+  Splice LastEntry() const { return EntryBefore(INT64_MAX); }
+
+ private:
+  struct Track {
+    std::vector<int64_t> decodeTimes;
+    bool isRising = true;
+
+    void Add(int64_t time);
+  };
+  struct Entry {
+    int64_t time;
+    uint64_t position;
+  };
+  void AddEntry(const SourcePacket& packet, bool mayBeginHere, uint64_t position);
+
+  std::array<Track, TrackKinds> tracks;
+  std::vector<int64_t> frameTimes;
+  int64_t end = NoTime;
+  uint64_t headerBytes = 0;
+  std::vector<Entry> entries;
+};
+
+} // namespace orva::source

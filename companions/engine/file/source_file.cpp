@@ -1,0 +1,229 @@
+#include "companions/engine/file/source_file.h"
+
+#include "companions/engine/api/file_writer.h"
+#include "companions/engine/containers/container.h"
+#include "companions/engine/libav_log.h"
+#include "companions/engine/source/decoders.h"
+#include "companions/log.h"
+
+extern "C" {
+#include <libavformat/avformat.h>
+}
+
+#include <filesystem>
+#include <thread>
+
+namespace orva::source {
+namespace {
+
+using namespace std::chrono_literals;
+
+bool IsPlayableVideo(const StreamInfo& stream) {
+  constexpr uint64_t MostPixels = 8192 * 8192;
+  return stream.kind == StreamKind::Video && FrameBytes(color::Y800, stream.width, stream.height) &&
+         uint64_t(stream.width) * stream.height <= MostPixels && avcodec_find_decoder(stream.parameters->codec_id);
+}
+
+bool IsPlayableAudio(const StreamInfo& stream) {
+  return stream.kind == StreamKind::Audio && stream.pcm.IsValid() && avcodec_find_decoder(stream.parameters->codec_id);
+}
+
+// By the stream types of a transport stream's program map, which libavformat hands on as the tag.
+bool IsSecondView(const StreamInfo& stream) {
+  constexpr uint32_t MultiviewH264 = 0x20, AdditionalMpeg2View = 0x22, AdditionalH264View = 0x23;
+  const uint32_t type = stream.parameters->codec_tag;
+  return type == MultiviewH264 || type == AdditionalMpeg2View || type == AdditionalH264View;
+}
+
+FileHeader ReadHeader(const AVFormatContext& context) {
+  FileHeader header;
+  for (size_t i = 0; i < std::size(header.texts); ++i)
+    if (const AVDictionaryEntry* tag = av_dict_get(context.metadata, containers::FileTags::Names[i], nullptr, 0))
+      header.texts[i] = tag->value;
+  for (const AVStream* stream : std::span(context.streams, context.nb_streams)) {
+    const AVCodecID codec = stream->codecpar->codec_id;
+    if (header.thumbnail.empty() && stream->attached_pic.size > 0 &&
+        (codec == AV_CODEC_ID_MJPEG || codec == AV_CODEC_ID_PNG))
+      header.thumbnail.assign(reinterpret_cast<const char*>(stream->attached_pic.data),
+                              size_t(stream->attached_pic.size));
+  }
+  return header;
+}
+
+bool HasBytes(const std::string& path) {
+  std::error_code error;
+  return std::filesystem::file_size(path, error) && !error;
+}
+
+} // namespace
+
+std::shared_ptr<SourceFile> SourceFile::Open(FileLocation location) {
+  constexpr auto LongestWait = 10s;
+  constexpr auto RetryPause = 20ms;
+  const OwnLibavWork work;
+  std::error_code ignored;
+  location.path =
+      std::filesystem::absolute(location.growingFile ? FindGrowingFile(location.growingFile) : location.path, ignored);
+  // The writer of a growing file holds its first packets back until it knows all tracks.
+  const auto deadline = std::chrono::steady_clock::now() + LongestWait;
+  std::shared_ptr<FileBytes> bytes;
+  for (;; std::this_thread::sleep_for(RetryPause)) {
+    const bool mayGrow = !FindGrowingFile(location.growingFile).empty();
+    if (!mayGrow || (HasGrowingFileBegun(location.growingFile) && HasBytes(location.path))) {
+      if (!bytes && !(bytes = FileBytes::Open(location))) return nullptr;
+      const auto file = std::make_shared<SourceFile>(bytes);
+      if (file->Probe()) return file;
+      // A writer that has come so far has written a header and packets: the key is wrong.
+      constexpr uint64_t EnoughToTell = 1 << 20;
+      if (bytes->IsEncrypted() && bytes->CompleteSize() > EnoughToTell) break;
+    }
+    if (!mayGrow || std::chrono::steady_clock::now() > deadline) break;
+  }
+  CompanionLog("File source: %s: no video or audio that can be played%s", location.path.c_str(),
+               bytes && bytes->IsEncrypted() ? " with this key" : "");
+  return nullptr;
+}
+
+bool SourceFile::Probe() {
+  // A playlist is taken as it is now: its segments are files of their own.
+  const FileExtension* extension = FindExtension(bytes->Location().path);
+  isGrowing = bytes->Location().growingFile && !(extension && extension->container == Container::M3u8);
+  FileInput input(bytes);
+  if (input.Open({.splice = isGrowing ? std::optional(Splice()) : std::nullopt})) return false;
+  input.demuxer.Analyze(); // what it finds despite an error is worth a try
+  format = input.Format();
+  ChooseStreams(input.demuxer);
+  if (!video && !audio) return false;
+  Describe(input.demuxer);
+  if (isGrowing) return Duration() > 0;
+
+  // A transport stream's duration is measured at its end, and a playlist lists it. Other headers may say anything.
+  const AVFormatContext& context = input.demuxer.Context();
+  if (format == "mov") tables = ExtentOfTables(input.demuxer, streams, bytes->Size());
+  if (tables) end = tables->end;
+  if (tables && video) {
+    AVStream& stream = *context.streams[streams.video];
+    hasFrameTimesInTables =
+        !video->parameters->video_delay && avformat_index_get_entry(&stream, 0)->timestamp == stream.start_time;
+    if (!hasFrameTimesInTables) end = std::max(tables->end, EndOfLastFrame(input.demuxer, streams.video));
+  }
+  if ((format == "mpegts" || format == "hls") && context.duration > 0)
+    end = origin + ToTicks(context.duration, {1, AV_TIME_BASE});
+  isEndKnown = end != NoTime;
+  return true;
+}
+
+void SourceFile::ChooseStreams(const Demuxer& demuxer) {
+  const std::vector<StreamInfo>& all = demuxer.Streams();
+  std::optional<int64_t> earliest;
+  const auto choose = [&](auto isPlayable, int& index, std::optional<StreamInfo>& chosen) {
+    const auto found = std::ranges::find_if(all, isPlayable);
+    if (found == all.end()) return;
+    index = int(found - all.begin());
+    chosen = *found;
+    const AVStream& stream = *demuxer.Context().streams[index];
+    const int64_t start = ToTicks(stream.start_time, stream.time_base);
+    if (start != NoTime) earliest = std::min(start, earliest.value_or(start));
+  };
+  choose(IsPlayableVideo, streams.video, video);
+  choose(IsPlayableAudio, streams.audio, audio);
+  origin = earliest.value_or(0);
+}
+
+void SourceFile::Describe(const Demuxer& demuxer) {
+  header = ReadHeader(demuxer.Context());
+  description.hasSecondView =
+      (format == "mpegts" || format == "hls") && std::ranges::any_of(demuxer.Streams(), IsSecondView);
+  if (video) {
+    const AVCodecParameters& codec = *video->parameters;
+    const AVRational rate = av_guess_frame_rate(&demuxer.Context(), demuxer.Context().streams[streams.video], nullptr);
+    description.video = {video->code.value_or(codec.codec_tag), VideoDecoder::EvenSize(video->width),
+                         VideoDecoder::EvenSize(video->height),
+                         rate.num > 0 && rate.den > 0 ? av_q2d(rate) : video->FrameRate()};
+    description.isVideoCopyable = video->code.has_value();
+    description.isHdr = codec.color_trc == AVCOL_TRC_SMPTE2084 || codec.color_trc == AVCOL_TRC_ARIB_STD_B67;
+  }
+  if (audio) {
+    // ADTS is a matter of the container: packets are handed out without it.
+    description.audioFormat =
+        audio->code == orva::audio::AacAdts ? orva::audio::Aac : audio->code.value_or(orva::audio::Pcm);
+    description.audio = audio->pcm;
+    description.isAudioCopyable = audio->code.has_value();
+  }
+}
+
+// ---- The index
+
+bool SourceFile::OpenInputAt(FileInput& input, FileInput::Request request, const Splice& splice) const {
+  request.format = format;
+  if (isGrowing) request.splice = splice;
+  if (input.Open(std::move(request))) return false;
+  // Most containers need the analysis to find their streams and to complete their times. At the live edge it waits, so
+  // a growing file gets as little of it as possible.
+  if (isGrowing) input.demuxer.Context().fps_probe_size = 0;
+  if (isGrowing ? format == "mpegts" : format != "mov") input.demuxer.Analyze();
+  return true;
+}
+
+bool SourceFile::OpenInput(FileInput& input, FileInput::Request request, int64_t time) {
+  Splice splice;
+  if (isGrowing && time > 0) {
+    const auto guard = LockIndex();
+    splice = index.EntryBefore(origin + time);
+  }
+  return OpenInputAt(input, std::move(request), splice);
+}
+
+std::unique_lock<std::mutex> SourceFile::LockIndex(Times needed) {
+  std::unique_lock guard(lock);
+  const uint64_t size = isGrowing ? bytes->CompleteSize() : 0;
+  const bool mustScan = !tables || (needed == Times::Presentation && !hasFrameTimesInTables);
+  if (std::exchange(indexedBytes, size) == size && (isScanned || !mustScan)) return guard;
+  if (tables) index = {};
+  isScanned = mustScan;
+  FileInput input(bytes);
+  if (!OpenInputAt(input, {}, index.LastEntry())) return guard;
+  if (mustScan)
+    index.Scan(input.demuxer, streams, isGrowing ? bytes.get() : nullptr);
+  else
+    index.ReadTables(input.demuxer, streams);
+  if (!isEndKnown) end = index.Extent().end;
+  return guard;
+}
+
+int64_t SourceFile::Duration() {
+  if (!isEndKnown) LockIndex();
+  return KnownDuration();
+}
+
+int64_t SourceFile::KnownDuration() const { return std::max(end.load(), origin) - origin; }
+
+uint64_t SourceFile::PacketCount(StreamKind kind) {
+  if (tables) return tables->packets[size_t(kind)];
+  const auto guard = LockIndex();
+  return index.Extent().packets[size_t(kind)];
+}
+
+std::optional<int64_t> SourceFile::DecodeTime(StreamKind kind, uint64_t number) {
+  const auto guard = LockIndex();
+  const std::optional<int64_t> time = index.DecodeTime(kind, number);
+  return time ? std::optional(*time - origin) : std::nullopt;
+}
+
+std::optional<uint64_t> SourceFile::NumberAt(StreamKind kind, int64_t decodeTime) {
+  const auto guard = LockIndex();
+  return index.NumberAt(kind, origin + decodeTime);
+}
+
+std::optional<int64_t> SourceFile::FrameTime(uint64_t number) {
+  const auto guard = LockIndex(Times::Presentation);
+  const std::optional<int64_t> time = index.FrameTime(number);
+  return time ? std::optional(*time - origin) : std::nullopt;
+}
+
+uint64_t SourceFile::FrameAt(int64_t time) {
+  const auto guard = LockIndex(Times::Presentation);
+  return index.FrameAt(origin + time + TimeTolerance);
+}
+
+} // namespace orva::source

@@ -1,0 +1,79 @@
+// The file source, from the bottom up:
+//
+//   FileBytes -> FileInput -> TrackReader -> TrackPlayer -> callback, Presenter
+//                    `- SourceFile, PacketIndex    `- PlayClock
+//
+// Every track has a demuxer of its own. So no packet ever waits in a queue, however the file is interleaved, and
+// reading packets never disturbs playback.
+//
+// SourceFile is what the readers of one file share: its formats, its extent and its index. The index is built when it
+// is first needed. Times count from the origin. Safe from any thread.
+#pragma once
+
+#include "companions/engine/file/packet_index.h"
+
+#include <atomic>
+
+namespace orva::source {
+
+// Containers round times, some to milliseconds: a frame this close to a time is the frame of that time.
+inline constexpr int64_t TimeTolerance = TicksPerSecond / 1000;
+
+class SourceFile {
+ public:
+  // Null, with a log line, when it has neither video nor audio. Waits some seconds for a growing file's first packets.
+  static std::shared_ptr<SourceFile> Open(FileLocation location);
+  explicit SourceFile(std::shared_ptr<FileBytes> bytes) : bytes(std::move(bytes)) {}
+
+  const FileDescription& Description() const { return description; }
+  const FileHeader& Header() const { return header; }
+  const std::optional<StreamInfo>& Video() const { return video; }
+  const std::optional<StreamInfo>& Audio() const { return audio; }
+  const ChosenStreams& Streams() const { return streams; }
+  const std::shared_ptr<FileBytes>& Bytes() const { return bytes; }
+  bool IsGrowing() const { return isGrowing; } // was, when it was opened
+
+  // The container's time that counts as 0: at first, that of the earliest video or audio. Set it before any reading.
+  int64_t Origin() const { return origin; }
+  void SetOrigin(int64_t time) { origin = time; }
+
+  int64_t Duration();
+  int64_t KnownDuration() const; // as last measured; never reads the file
+  uint64_t PacketCount(StreamKind kind);
+  std::optional<int64_t> DecodeTime(StreamKind kind, uint64_t number);
+  std::optional<uint64_t> NumberAt(StreamKind kind, int64_t decodeTime);
+  std::optional<int64_t> FrameTime(uint64_t number);
+  uint64_t FrameAt(int64_t time);
+
+  // Opens a demuxer at the start of the file; for a growing file, at an entry point before `time`.
+  bool OpenInput(FileInput& input, FileInput::Request request, int64_t time = 0);
+
+ private:
+  bool Probe();
+  void ChooseStreams(const Demuxer& demuxer);
+  void Describe(const Demuxer& demuxer);
+  bool OpenInputAt(FileInput& input, FileInput::Request request, const Splice& splice) const;
+  enum class Times { Decode, Presentation };
+  std::unique_lock<std::mutex> LockIndex(Times needed = Times::Decode); // and brings it up to date
+
+  // Constant once the file is open.
+  const std::shared_ptr<FileBytes> bytes;
+  std::string format;
+  bool isGrowing = false;
+  ChosenStreams streams;
+  std::optional<StreamInfo> video, audio;
+  FileDescription description;
+  FileHeader header;
+  int64_t origin = 0;
+  std::optional<FileExtent> tables; // where the header has a trustworthy index
+  bool hasFrameTimesInTables = false;
+  bool isEndKnown = false; // without the index
+
+  std::atomic<int64_t> end = NoTime;
+  std::mutex lock; // guards the rest; held while the file is scanned
+  PacketIndex index;
+  std::optional<uint64_t> indexedBytes;
+  bool isScanned = false; // the index comes from the packets, not from the tables
+};
+
+} // namespace orva::source

@@ -1,0 +1,171 @@
+#include "companions/engine/file/track_player.h"
+
+#include "companions/log.h"
+#include "platform/thread.h"
+
+#include <cmath>
+
+namespace orva::source {
+
+TrackPlayer::TrackPlayer(const TrackSetup& setup, StreamKind kind)
+    : setup(setup),
+      track(setup.clock.AddTrack()),
+      kind(kind),
+      reader(setup.file, kind,
+             {.isInterrupted = [this] { return IsOver(); },
+              .waitForMore = [this] { return this->setup.clock.WaitAtLiveEdge(track, pass.number); }}) {}
+
+void TrackPlayer::Run() {
+  platform::NameThread(kind == StreamKind::Video ? "orva-play-video" : "orva-play-audio");
+  while (const std::optional<PlayClock::Pass> next = setup.clock.WaitForPassAfter(pass.number)) {
+    pass = *next;
+    end.reset();
+    try {
+      PlayPass();
+    } catch (const std::exception& error) {
+      CompanionLog("File source: %s", error.what());
+    }
+    setup.clock.WaitAtEnd(track, pass.number, end.value_or(0));
+  }
+}
+
+void TrackPlayer::BeginDecoding(Decoder& decoder, int64_t time) {
+  pass.start > 0 ? reader.Seek(time) : reader.Rewind();
+  decoder.Flush();
+  isDraining = false;
+  shift = 0;
+}
+
+std::optional<int64_t> TrackPlayer::DecodeNext(Decoder& decoder) {
+  while (decoder.IsOpen() && !IsOver()) {
+    if (decoder.Receive()) {
+      const int64_t time = KeepContinuous(decoder.Time());
+      end = time + std::clamp<int64_t>(decoder.Duration(), 0, 10 * TicksPerSecond);
+      return time;
+    }
+    if (isDraining) break;
+    isDraining = !reader.Read(packet);
+    isDraining ? decoder.Drain() : decoder.Send(packet);
+  }
+  return std::nullopt;
+}
+
+// Damage and joined transport streams make timestamps jump: back, or far past the end. Playback just goes on there.
+int64_t TrackPlayer::KeepContinuous(int64_t stamped) {
+  constexpr int64_t LongestStep = 10 * TicksPerSecond, Farthest = int64_t(1) << 59;
+  stamped = std::clamp(stamped, -Farthest, Farthest);
+  const int64_t time = stamped + shift, expected = end.value_or(pass.start);
+  const bool jumpsBack = end && time < expected - TicksPerSecond;
+  const bool jumpsOut = time > expected + LongestStep && !setup.file->IsGrowing() && time > setup.file->KnownDuration();
+  if (jumpsBack || jumpsOut) shift = expected - stamped;
+  return stamped + shift;
+}
+
+void TrackPlayer::Deliver(int64_t time, std::span<uint8_t> bytes, uint32_t flags) const {
+  if (setup.callback) setup.callback(TicksToSeconds(time), bytes.data(), uint32_t(bytes.size()), flags, setup.context);
+}
+
+namespace {
+
+class VideoPlayer : public TrackPlayer {
+ public:
+  VideoPlayer(const TrackSetup& setup, Vendor vendor, VideoDecoder::Threads threads, bool isStereo)
+      : TrackPlayer(setup, StreamKind::Video), vendor(vendor), threads(threads), isStereo(isStereo) {}
+
+ private:
+  void PlayPass() override {
+    if (!decoder.IsOpen()) decoder.Open(*setup.file->Video(), vendor, threads);
+    BeginDecoding(decoder, pass.start + TimeTolerance);
+    // Which frame is visible at the start is only known once the one after it has been decoded.
+    std::optional<int64_t> time, earlierTime;
+    while ((time = DecodeNext(decoder)) && *time < pass.start - TimeTolerance) {
+      av_frame_unref(earlier.get());
+      if (av_frame_ref(earlier.get(), &decoder.Frame()) < 0) throw std::bad_alloc();
+      earlierTime = time;
+    }
+    bool isAtStart = time && *time <= pass.start + TimeTolerance;
+    if (earlierTime && !isAtStart) Present(*earlier, {.time = *earlierTime, .isAtStart = true});
+    av_frame_unref(earlier.get());
+    for (; time; time = DecodeNext(decoder), isAtStart = false)
+      Present(decoder.Frame(), {.time = *time, .rounding = isAtStart ? 0 : TimeTolerance, .isAtStart = isAtStart});
+  }
+
+  void Present(const AVFrame& frame, const PlayClock::Item& item) {
+    if (!WaitUntilDue(item)) return;
+    if (!isStereo) return Show(frame, item.time, Eye::Both, setup.fileIndex);
+    Show(frame, item.time, Eye::Left, 0);
+    Show(frame, item.time, Eye::Right, 1);
+  }
+
+  // Converted only now: an unused conversion would overwrite the buffer that the library still holds.
+  void Show(const AVFrame& frame, int64_t time, Eye eye, uint32_t flags) {
+    const FrameFormat& format = setup.file->Description().video;
+    const std::span<uint8_t> pixels = decoder.Yv12(frame, format.width, format.height, eye);
+    if (pixels.empty()) return;
+    Deliver(time, pixels, flags);
+    setup.presenter.Show(format.width, format.height, pixels.data(), eye);
+  }
+
+  const Vendor vendor;
+  const VideoDecoder::Threads threads;
+  const bool isStereo;
+  VideoDecoder decoder;
+  const FramePointer earlier = Own(av_frame_alloc());
+};
+
+class AudioPlayer : public TrackPlayer {
+ public:
+  explicit AudioPlayer(const TrackSetup& setup) : TrackPlayer(setup, StreamKind::Audio) {}
+
+ private:
+  static constexpr int64_t DeviceDelay = TicksPerSecond / 10;
+
+  void PlayPass() override {
+    constexpr int64_t PreRoll = TicksPerSecond / 5; // a decoder needs earlier packets to produce the first one right
+    if (!decoder.IsOpen()) decoder.Open(*setup.file->Audio());
+    BeginDecoding(decoder, pass.start - PreRoll);
+    while (const std::optional<int64_t> time = DecodeNext(decoder))
+      if (*time + decoder.Duration() > pass.start) PlayBlock(*time);
+  }
+
+  // Cut to the sample at the start of the pass and at the stop of the range. The rest follows if the range is lifted.
+  void PlayBlock(int64_t blockTime) {
+    const int64_t blockEnd = blockTime + decoder.Duration();
+    std::span<uint8_t> pcm;
+    const auto offsetOf = [&](int64_t time) {
+      if (time >= blockEnd) return pcm.size();
+      return std::min(size_t(av_rescale(time - blockTime, format.sampleRate, TicksPerSecond)) * format.FrameBytes(),
+                      pcm.size());
+    };
+    for (int64_t time = std::max(blockTime, pass.start); time < blockEnd;) {
+      const std::optional<int64_t> stop = WaitUntilDue({.time = time, .lead = DeviceDelay});
+      if (!stop) return;
+      if (pcm.empty()) pcm = decoder.Pcm(format);
+      const size_t from = offsetOf(time), to = offsetOf(*stop);
+      if (from < to) Play(time, pcm.subspan(from, to - from));
+      time = *stop;
+    }
+  }
+
+  void Play(int64_t time, std::span<uint8_t> pcm) {
+    constexpr double SlowestHeard = 0.5, FastestHeard = 2;
+    Deliver(time, pcm, setup.fileIndex);
+    const double rate = setup.clock.Rate();
+    const PcmFormat heard = {format.channels, format.bitsPerSample, uint32_t(std::lround(format.sampleRate * rate))};
+    if (rate >= SlowestHeard && rate <= FastestHeard) setup.presenter.audio.Play(heard, pcm.data(), pcm.size());
+  }
+
+  const PcmFormat format = setup.file->Description().audio;
+  AudioDecoder decoder;
+};
+
+} // namespace
+
+std::unique_ptr<TrackPlayer> MakeVideoPlayer(const TrackSetup& setup, Vendor vendor, VideoDecoder::Threads threads,
+                                             bool isStereo) {
+  return std::make_unique<VideoPlayer>(setup, vendor, threads, isStereo);
+}
+
+std::unique_ptr<TrackPlayer> MakeAudioPlayer(const TrackSetup& setup) { return std::make_unique<AudioPlayer>(setup); }
+
+} // namespace orva::source

@@ -1,0 +1,50 @@
+// Readers of one track of a file. Times count from the file's origin. One thread at a time for each.
+#pragma once
+
+#include "companions/engine/file/source_file.h"
+
+namespace orva::source {
+
+class TrackReader {
+ public:
+  // Of `waiting`, the two functions count. The file is opened at the first call.
+  TrackReader(std::shared_ptr<SourceFile> file, StreamKind kind, FileInput::Request waiting = {});
+
+  // The next packet is a key frame that is shown at or before `time`, or else the track's first.
+  void Seek(int64_t time);
+  void Rewind();
+  bool Read(SourcePacket& packet); // false at the end and when interrupted
+
+ private:
+  bool Open(int64_t time);
+  bool Jump(int64_t time);
+  bool IsInterrupted() const { return waiting.isInterrupted && waiting.isInterrupted(); }
+
+  const std::shared_ptr<SourceFile> file;
+  const StreamKind kind;
+  const FileInput::Request waiting;
+  FileInput input;
+  bool hasEnded = false;
+  std::optional<SourcePacket> found; // by Seek
+};
+
+// Packets by their number.
+class NumberedPackets {
+ public:
+  NumberedPackets(const std::shared_ptr<SourceFile>& file, StreamKind kind)
+      : file(file), kind(kind), reader(file, kind) {}
+
+  const SourcePacket* Get(uint64_t number); // valid until the next call; null: there is none
+
+ private:
+  bool ReadUpTo(uint64_t number);
+  void JumpBefore(uint64_t number, int64_t decodeTime);
+
+  const std::shared_ptr<SourceFile> file;
+  const StreamKind kind;
+  TrackReader reader;
+  SourcePacket packet;
+  uint64_t next = 0; // `packet` is the one before it
+};
+
+} // namespace orva::source

@@ -1,0 +1,240 @@
+#include "files/player/file_reader.h"
+
+#include "core/api/export.h"
+#include "core/audio/pcm.h"
+#include "core/runtime/configuration.h"
+#include "platform/program.h"
+
+#include <cmath>
+
+namespace orva {
+namespace {
+
+std::string SourceName(const PlayerRequest& request) {
+  constexpr const char* vendors[] = {"", "", "Intel ", "Amd ", "Nvidia ", "Nvidia "}; // by decoder type
+  const FileLocation& first = request.files[0].location;
+  return std::string("Tolvek Brisan File ") + (request.isStereo ? "3D " : vendors[request.decoderType]) + "Source " +
+         (first.growingFile ? "MP4" : first.path);
+}
+
+SourceWindow ForEngine(const ViewWindow& window) { return {window.handle, window.stretch == 0, window.displayMode}; }
+
+FileLocation WithSegmentDirectory(FileLocation location) {
+  location.segmentDirectory = configuration.PlaylistDirectory();
+  return location;
+}
+
+PositionUnit UnitOf(uint32_t unit) {
+  return unit == ORVA_POSITION_SECONDS ? PositionUnit::Ticks : PositionUnit::Frames;
+}
+
+// Players that the host has not destroyed must not call it while its data is being torn down.
+void SilencePlayers() {
+  for (const auto& player : Handles<CAVFileReader>().All()) {
+    player->callbacks.Silence();
+    LUMSDK_STOP(player->Source());
+  }
+}
+
+const LoadStep unloadStep(0, nullptr, SilencePlayers);
+
+} // namespace
+
+bool HasExtension(std::string_view fileName, std::string_view lowerCaseExtension) {
+  const auto lower = [](char letter) { return char(std::tolower(uint8_t(letter))); };
+  const size_t dot = fileName.rfind('.');
+  return dot != fileName.npos && std::ranges::equal(fileName.substr(dot), lowerCaseExtension, {}, lower);
+}
+
+bool TsIs3D(const char* fileName) {
+  const PlayerRequest request = {.files = {{WithSegmentDirectory({fileName})}}};
+  const EngineHandle probe =
+      LUMSDK_CREATE(SourceName(request).c_str(), 0, FileSourceRecord{{{request.files[0].location}}});
+  FileDescription description;
+  LUMSDK_FILE_GET_STREAM_FORMATS(probe, 0, &description);
+  LUMSDK_DESTROY(probe);
+  return description.hasSecondView;
+}
+
+// ---- Opening and closing
+
+Status CAVFileReader::Create(const PlayerRequest& request, std::shared_ptr<CAVFileReader>* player) {
+  if (request.decoderType > ORVA_ENCODER_NVIDIA_NVENC) return status::InvalidArgument;
+  const auto created = std::make_shared<CAVFileReader>();
+  try {
+    if (const Status failure = created->Open(request)) return failure;
+    Handles<OverlayOwner>().Add(created);
+    Handles<CAVFileReader>().Add(created);
+  } catch (...) {
+    created->Destroy(); // the source holds a reference
+    throw;
+  }
+  *player = created;
+  return Logged(status::Success, "CAVFileReader::Create() SUCCESS!!");
+}
+
+Status CAVFileReader::Open(const PlayerRequest& request) {
+  FileSourceRecord record = {.files = {},
+                             .rightEyeWindow = ForEngine(request.rightEyeWindow),
+                             .videoCallback = on_process_file_reader_video_buffer,
+                             .audioCallback = on_process_file_reader_audio_buffer,
+                             .context = shared_from_this()};
+  for (const PlayerRequest::File& file : request.files)
+    record.files.push_back({WithSegmentDirectory(file.location), ForEngine(file.window)});
+  source = LUMSDK_CREATE(SourceName(request).c_str(), 0, record);
+  if (source == SourceRefused && request.files.size() == 1) return status::InvalidArgument;
+  if (source < 0) return Logged(status::End, "CAVFileReader::Create( %08X ) FAIL!!", source);
+
+  isStereo = request.isStereo;
+  for (const PlayerRequest::File& file : request.files) AddView(file);
+  if (isStereo) View().WatchWindow(request.rightEyeWindow.handle, Eye::Right);
+  const bool isPlainMp4 =
+      request.files.size() == 1 && !isStereo && HasExtension(request.files[0].location.path, ".mp4");
+  isHdr = isPlainMp4 && Description().isHdr;
+  LUMSDK_FILE_GET_METADATA_HEADER_EX(source, &header);
+  std::ranges::transform(header.texts, wideTexts, [](const std::string& text) { return platform::Utf16(text); });
+  return status::Success;
+}
+
+void CAVFileReader::AddView(const PlayerRequest::File& file) {
+  const uint32_t index = uint32_t(views.size());
+  FileDescription& description = descriptions.emplace_back();
+  LUMSDK_FILE_GET_STREAM_FORMATS(source, index, &description);
+  DecodedView& view = *views.emplace_back(std::make_unique<DecodedView>(*this, index == 0 ? snapshots : noSnapshots));
+  view.Attach(source, index, isStereo);
+  view.SetFormat({color::Yv12, description.video.width, description.video.height, description.video.frameRate},
+                 description.audio);
+  view.WatchWindow(file.window.handle);
+}
+
+void CAVFileReader::Destroy() {
+  Handles<OverlayOwner>().Remove(Handle());
+  LUMSDK_STOP(source); // at once, also where the rest has to wait for a callback to return
+  callbacks.Destroy([self = shared_from_this()] { self->Close(); });
+}
+
+// The end notices come last, when no frame is under way any more.
+void CAVFileReader::Close() {
+  for (const auto& view : views) view->Detach();
+  LUMSDK_DESTROY(source);
+  snapshots.Clear();
+  constexpr uint8_t* NoData = nullptr;
+  callbacks.Call(callbacks.video, 0.0, NoData, 0u);
+  callbacks.Call(callbacks.videoEx, 0u, 0.0, NoData, 0u);
+  for (const uint32_t eye : {0u, 1u}) callbacks.Call(callbacks.stereo, eye, 0.0, NoData, 0u);
+  for (const uint32_t eye : {0u, 1u}) callbacks.Call(callbacks.stereoEx, eye, 0u, 0.0, NoData, 0u);
+  OfferAudio(0, 0, {});
+}
+
+// ---- Information
+
+const FileDescription* CAVFileReader::GetSynchronizedFileInfo(uint32_t index) const {
+  return index < descriptions.size() ? &descriptions[index] : nullptr;
+}
+
+uint32_t CAVFileReader::VideoFormat() const {
+  constexpr std::pair<uint32_t, uint32_t> formats[] = {
+      {color::Av01, ORVA_VIDEO_AV1}, {color::H265, ORVA_VIDEO_H265}, {color::Mpg2, ORVA_VIDEO_MPEG2}};
+  for (const auto& [fourCc, format] : formats)
+    if (fourCc == Description().video.colorSpace) return format;
+  return ORVA_VIDEO_H264;
+}
+
+void CAVFileReader::RefreshFileInfo(double* seconds, uint32_t* videoPackets, uint32_t* audioPackets,
+                                    uint32_t* metadataPackets) const {
+  const auto measure = [&](MediaLength kind) {
+    int64_t length = 0;
+    LUMSDK_FILE_GET_MEDIA_LENGTH(source, &length, kind);
+    return length;
+  };
+  if (seconds) *seconds = TicksToSeconds(measure(MediaLength::Duration));
+  if (videoPackets) *videoPackets = uint32_t(measure(MediaLength::VideoPackets));
+  if (audioPackets) *audioPackets = uint32_t(measure(MediaLength::AudioPackets));
+  if (metadataPackets) *metadataPackets = uint32_t(measure(MediaLength::MetadataPackets));
+}
+
+// ---- Controls
+
+Status CAVFileReader::PlayRange(double start, double stop) {
+  int64_t duration = 0;
+  LUMSDK_FILE_GET_MEDIA_LENGTH(source, &duration, MediaLength::Duration);
+  if (!(start < TicksToSeconds(duration) && stop > 0)) return status::InvalidArgument;
+  // A stop at the duration is the end of the file, which may lie a little beyond what its header says.
+  const int64_t stopTime = stop < TicksToSeconds(duration) ? SecondsToTicks(stop) : SecondsToTicks(INFINITY);
+  return SuccessIf(LUMSDK_FILE_RUN_RANGE(source, {SecondsToTicks(std::max(start, 0.0)), stopTime}));
+}
+
+Status CAVFileReader::GetPosition(uint32_t unit, double* position) const {
+  int64_t value = 0;
+  if (!LUMSDK_FILE_GET_MEDIA_POSITION(source, &value, UnitOf(unit))) return status::Failed;
+  *position = unit == ORVA_POSITION_SECONDS ? TicksToSeconds(value) : double(value);
+  return status::Success;
+}
+
+Status CAVFileReader::SetPosition(uint32_t unit, double position) {
+  if (std::isnan(position)) return status::InvalidArgument;
+  const int64_t value =
+      unit == ORVA_POSITION_SECONDS ? SecondsToTicks(position) : int64_t(std::clamp<double>(position, 0, UINT32_MAX));
+  return SuccessIf(LUMSDK_FILE_SET_MEDIA_POSITION(source, value, UnitOf(unit)));
+}
+
+Status CAVFileReader::SetLoopCount(int32_t count) {
+  loopCount = count;
+  return SuccessIf(LUMSDK_FILE_SET_LOOP_COUNT(source, count));
+}
+
+Status CAVFileReader::SetStereoMode(PlayerStereoMode mode) {
+  stereoMode = mode;
+  return SuccessIf(LUMSDK_SET_3D_DISPLAY_MODE(source, mode.layout, mode.swapsEyes, 0));
+}
+
+// An asynchronous request takes a frame that no other has taken: the newest one, or else the next.
+Status CAVFileReader::Snapshot(SnapshotJob job) {
+  if (!job.IsValid()) return status::InvalidArgument;
+  if (job.oneAFrame) {
+    const uint32_t frame = View().FrameCount();
+    if (snapshots.HasRequests() || snappedFrame.exchange(frame) == frame) return snapshots.Order(job);
+  }
+  const Status result = View().SnapshotNow(job);
+  return result == status::NoFormat ? status::Success : result; // before the first frame there is nothing to save
+}
+
+// ---- The engine's threads
+
+void CAVFileReader::OfferFrame(uint32_t stream, double time, std::span<uint8_t> frame) const {
+  const uint32_t length = uint32_t(frame.size());
+  if (isStereo) {
+    callbacks.Call(callbacks.stereo, stream, time, frame.data(), length);
+    callbacks.Call(callbacks.stereoEx, stream, stream, time, frame.data(), length);
+  } else {
+    callbacks.Call(callbacks.video, time, frame.data(), length);
+    callbacks.Call(callbacks.videoEx, stream, time, frame.data(), length);
+  }
+}
+
+uint32_t CAVFileReader::OfferAudio(uint32_t file, double time, std::span<uint8_t> pcm) const {
+  const uint32_t result = callbacks.Call(callbacks.audio, time, pcm.data(), uint32_t(pcm.size()));
+  return callbacks.audioEx.IsSet() ? callbacks.Call(callbacks.audioEx, file, time, pcm.data(), uint32_t(pcm.size()))
+                                   : result;
+}
+
+int CAVFileReader::on_process_file_reader_video_buffer(double time, uint8_t* data, uint32_t length, uint32_t stream,
+                                                       void* context) {
+  CAVFileReader& player = *static_cast<CAVFileReader*>(context);
+  DecodedView& view = *player.views[player.isStereo ? 0 : stream];
+  return view.PassFrame({data, length}, time, player.isStereo && stream ? Eye::Right : Eye::Left, [&] {
+    player.OfferFrame(stream, time, {data, length});
+    return true;
+  });
+}
+
+int CAVFileReader::on_process_file_reader_audio_buffer(double time, uint8_t* data, uint32_t length, uint32_t file,
+                                                       void* context) {
+  constexpr uint32_t SilencingBits = 1 | 4;
+  CAVFileReader& player = *static_cast<CAVFileReader*>(context);
+  if (player.OfferAudio(file, time, {data, length}) & SilencingBits || player.View().settings.GetVolume().IsMuted())
+    std::fill_n(data, length, SilenceByte(player.descriptions[file].audio));
+  return 1;
+}
+
+} // namespace orva

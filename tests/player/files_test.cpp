@@ -1,0 +1,221 @@
+// Files that the ffmpeg program has made, whole, damaged and hostile.
+#include "tests/player/player.h"
+
+#include <random>
+#include <sys/stat.h>
+
+namespace orva::test {
+namespace {
+
+struct ClipCase {
+  const char* name;
+  const char* extension;
+  std::string options;
+  bool isEven = true; // 25 frames a second
+};
+
+void PrintTo(const ClipCase& clip, std::ostream* out) { *out << clip.name; }
+
+const ClipCase clipCases[] = {
+    {"BFrames", "mp4", H264WithBFrames},
+    {"Fragmented", "mp4", H264WithBFrames + "-movflags frag_keyframe+delay_moov"},
+    {"FarFromZero", "ts", H264WithBFrames + "-output_ts_offset 50000"},
+    {"WrappingClock", "ts", H264WithBFrames + "-output_ts_offset 95441.5"},
+    {"LateMatroska", "mkv", H264WithBFrames + "-c:a libopus -output_ts_offset 900"},
+    {"Flash", "flv", H264WithBFrames},
+    {"Playlist", "m3u8", H264WithBFrames + "-hls_time 0.5 -hls_list_size 0"},
+    {"VariableRate", "mp4", H264WithBFrames + "-vf \"setpts='if(gt(N,30),PTS+(N-30)*2,PTS)'\" -vsync vfr", false},
+    {"TenBits", "mp4", "-c:v libx265 -x265-params log-level=none:pools=none -g 12 -pix_fmt yuv420p10le -c:a ac3 -ac 6"},
+    {"OddFullChroma", "mov", H264WithBFrames + "-vf scale=131:97 -pix_fmt yuv444p -c:a pcm_s16le"},
+    {"Vp9", "webm", "-c:v libvpx-vp9 -deadline realtime -g 12 -c:a libvorbis"},
+    {"Mpeg4", "avi", "-c:v mpeg4 -q:v 3 -c:a pcm_s16le"},
+    {"Mpeg2", "ts", "-c:v mpeg2video -q:v 3 -bf 2 -c:a mp2"},
+    {"WindowsMedia", "wmv", "-c:v wmv2 -q:v 3 -c:a pcm_s16le"},
+};
+
+class EveryClip : public testing::TestWithParam<ClipCase> {
+ protected:
+  const TemporaryDirectory directory;
+  const std::string path = NumberedClip{.options = GetParam().options, .toneStart = 0.8}.Write(directory.File("clip.") +
+                                                                                               GetParam().extension);
+};
+INSTANTIATE_TEST_SUITE_P(Player, EveryClip, testing::ValuesIn(clipCases),
+                         [](const auto& info) { return info.param.name; });
+
+TEST_P(EveryClip, PlaysEveryFrameOnceWithItsAudioAndSeeksToTheAskedFrame) {
+  Player player(path);
+  EXPECT_EQ(player.videoPackets, 50u);
+  EXPECT_NEAR(player.seconds, GetParam().isEven ? 2 : 3.5, 0.15);
+  ASSERT_TRUE(player.PlayToEnd());
+  ASSERT_EQ(player.Numbers(), Counting(0, 50));
+  const std::vector<PlayedFrame> played = player.frames.All();
+  EXPECT_NEAR(played[0].time, 0, 0.06);
+  EXPECT_NEAR(player.toneStart, played[20].time, 0.02);
+  EXPECT_NEAR(player.AudioSeconds(), 2, 0.06);
+
+  ORVA_PAUSE_FILE(player);
+  for (const int number : {37, 12, 49, 23, 0, 24}) {
+    const auto expectFrame = [&](double position, uint32_t unit) {
+      const size_t before = player.frames.Count();
+      ASSERT_EQ(ORVA_SET_FILE_POSITION_EX(player, position, unit), 0u);
+      ASSERT_TRUE(player.AwaitFrames(before + 1));
+      EXPECT_EQ(player.Numbers(before), std::vector{number}) << "at " << position;
+      EXPECT_EQ(player.Position(ORVA_POSITION_FRAMES), number);
+    };
+    expectFrame(played[size_t(number)].time, ORVA_POSITION_SECONDS);
+    expectFrame(played[size_t(number)].time + 0.03, ORVA_POSITION_SECONDS);
+    expectFrame(number, ORVA_POSITION_FRAMES);
+  }
+  const size_t before = player.frames.Count();
+  ASSERT_TRUE(player.PlayToEnd());
+  EXPECT_EQ(player.Numbers(before), Counting(25, 25));
+}
+
+TEST(PlayerFiles, AnEditListHidesWhatItCutsOff) {
+  const TemporaryDirectory directory;
+  const std::string whole =
+      NumberedClip{.options = H264WithBFrames, .toneStart = 0.8}.Write(directory.File("whole.mp4"));
+  ASSERT_EQ(std::system(("ffmpeg -v error -ss 0.68 -i " + whole + " -c copy " + directory.File("cut.mp4")).c_str()), 0);
+  Player player(directory.File("cut.mp4"));
+  ASSERT_TRUE(player.PlayToEnd());
+  ASSERT_EQ(player.Numbers(), Counting(17, 33));
+  EXPECT_NEAR(player.toneStart, player.frames.All()[3].time, 0.02);
+  ORVA_PAUSE_FILE(player);
+  ORVA_SET_FILE_POSITION_EX(player, 10, ORVA_POSITION_FRAMES);
+  ASSERT_TRUE(player.AwaitFrames(34));
+  EXPECT_EQ(player.Numbers(33), std::vector{27});
+}
+
+TEST(PlayerFiles, AudioAlonePlaysAndARangeIsCutToTheSample) {
+  const TemporaryDirectory directory;
+  for (const char* name : {"a.mp3", "a.wav", "a.m4a", "a.flac"}) {
+    SCOPED_TRACE(name);
+    Player player(NumberedClip{.options = "-map 0:v -f null - -map 1:a", .toneStart = 0.8}.Write(directory.File(name)));
+    EXPECT_EQ(std::tie(player.width, player.videoPackets, player.channels), std::tuple(0u, 0u, 2u));
+    ASSERT_EQ(ORVA_PLAY_FILE_EX(player, 0.5, 1.25), 0u);
+    ASSERT_TRUE(WaitUntil([&] { return player.AudioSeconds() > 0.74 && player.Position() == 1.25; }));
+    EXPECT_NEAR(player.AudioSeconds(), 0.75, 1e-4);
+    EXPECT_NEAR(player.toneStart, 0.8, 0.005);
+    ASSERT_TRUE(player.PlayToEnd());
+    EXPECT_NEAR(player.AudioSeconds(), 1.5, 0.03);
+    EXPECT_EQ(ORVA_SET_FILE_POSITION_EX(player, 3, ORVA_POSITION_FRAMES), ORVA_STATUS_FAILED);
+  }
+}
+
+TEST(PlayerFiles, JoinedTransportStreamsPlayThrough) {
+  const TemporaryDirectory directory;
+  std::string joined;
+  for (const int first : {0, 50}) {
+    const auto bytes =
+        ReadFile(NumberedClip{.options = H264WithBFrames, .firstNumber = first}.Write(directory.File("part.ts")));
+    joined.append(bytes.begin(), bytes.end());
+  }
+  Player player(directory.Write("joined.ts", joined));
+  ORVA_PLAY_FILE(player);
+  ASSERT_TRUE(player.AwaitFrames(100));
+  EXPECT_EQ(player.Numbers(), Counting(0, 100));
+  EXPECT_NEAR(player.frames.All().back().time, 4, 0.1);
+}
+
+TEST(PlayerFiles, PacketsComeByNumberInAnyOrderAndDecodeByThemselves) {
+  const TemporaryDirectory directory;
+  for (const char* name : {"clip.mp4", "clip.ts", "clip.mkv"}) {
+    SCOPED_TRACE(name);
+    Player player(
+        NumberedClip{.options = H264WithBFrames, .frames = 400, .width = 64, .height = 32}.Write(directory.File(name)));
+    ORVA_PLAY_FILE(player);
+    const auto read = [&](uint32_t number) {
+      std::string bytes(1 << 16, 0);
+      uint32_t size = uint32_t(bytes.size()), isKeyFrame = 2;
+      double time = -1;
+      EXPECT_EQ(ORVA_GET_VIDEO_FILE_STREAM_BUFFER(player, number, reinterpret_cast<uint8_t*>(bytes.data()), &size,
+                                                  &isKeyFrame, &time),
+                0u);
+      return std::tuple(bytes.substr(0, size), isKeyFrame, time);
+    };
+    ASSERT_EQ(player.videoPackets, 400u);
+    std::vector<decltype(read(0))> packets;
+    for (uint32_t number = 0; number < player.videoPackets; ++number) packets.push_back(read(number));
+    for (const uint32_t number : {399u, 0u, 350u, 13u, 13u, 12u, 301u})
+      EXPECT_EQ(read(number), packets[number]) << number;
+
+    const auto key =
+        std::find_if(packets.begin() + 100, packets.end(), [](const auto& packet) { return std::get<1>(packet); });
+    std::string stream;
+    for (auto packet = key; packet != packets.end(); ++packet) stream += std::get<0>(*packet);
+    const MediaFile raw = ReadMediaFile(directory.Write("raw.h264", stream));
+    ASSERT_TRUE(Plays(raw, 1, 0));
+    EXPECT_EQ(raw.video[0].Numbers(), Counting(int(key - packets.begin()), int(packets.end() - key)));
+
+    uint8_t small[2];
+    uint32_t size = sizeof small;
+    double time = 0;
+    EXPECT_EQ(ORVA_GET_AUDIO_FILE_STREAM_BUFFER(player, player.audioPackets - 1, small, &size, &time),
+              ORVA_STATUS_BUFFER_TOO_SMALL);
+    EXPECT_GT(size, sizeof small);
+    EXPECT_NEAR(time, 16, 0.1);
+    EXPECT_EQ(ORVA_GET_AUDIO_FILE_STREAM_BUFFER(player, player.audioPackets, small, &size, &time), ORVA_STATUS_FAILED);
+    EXPECT_EQ(size, 0u);
+    ASSERT_TRUE(player.AwaitEnd());
+    EXPECT_EQ(player.Numbers(), Counting(0, 400));
+  }
+  Player foreign(NumberedClip{.options = "-c:v mpeg4", .frames = 5}.Write(directory.File("foreign.avi")));
+  uint32_t size = 0;
+  EXPECT_EQ(ORVA_GET_VIDEO_FILE_STREAM_BUFFER(foreign, 0, nullptr, &size, nullptr, nullptr), ORVA_STATUS_NOT_SUPPORTED);
+}
+
+TEST(PlayerFiles, WhatIsNoMediaFileOrReachesOutsideIsRefused) {
+  const TemporaryDirectory directory, elsewhere;
+  const std::string secret = NumberedClip{.options = H264WithBFrames, .frames = 10}.Write(elsewhere.File("secret.ts"));
+  std::filesystem::copy(secret, directory.File("own.ts"));
+  std::filesystem::create_symlink(secret, directory.File("link.ts"));
+  mkfifo(directory.File("pipe.ts").c_str(), 0600);
+  int lists = 0;
+  const auto playlist = [&](const std::string& segment) { // of a recording that never ended
+    return directory.Write(std::to_string(++lists) + ".m3u8",
+                           "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:0.4,\n" + segment + "\n");
+  };
+  Player own(playlist("own.ts"));
+  ASSERT_TRUE(own.PlayToEnd());
+  EXPECT_EQ(own.Numbers(), Counting(0, 10));
+
+  for (const std::string& path :
+       {directory.File("missing.mp4"), directory.Path(), directory.File("pipe.ts"), directory.Write("empty.mp4", ""),
+        directory.Write("notes.txt", std::string(5000, 'a')), "concat:" + secret, playlist(secret), playlist("link.ts"),
+        playlist("pipe.ts"), playlist(std::filesystem::relative(secret, directory.Path())),
+        playlist("http://127.0.0.1:9/a.ts"), directory.Write("list.mp4", "ffconcat version 1.0\nfile link.ts\n")})
+    EXPECT_EQ(Player().Open(path), ORVA_STATUS_INVALID_ARGUMENT) << path;
+}
+
+TEST(PlayerFiles, DamagedFilesAreRefusedOrComeToAnEnd) {
+  const TemporaryDirectory directory;
+  std::mt19937 random(7);
+  for (const std::string name : {"clip.mp4", "clip.ts", "clip.mkv", "clip.flv", "clip.avi"}) {
+    const auto bytes =
+        ReadFile(NumberedClip{.options = H264WithBFrames + "-movflags faststart", .width = 64, .height = 32}.Write(
+            directory.File(name)));
+    for (int round = 0; round < 6; ++round) {
+      SCOPED_TRACE(name + " " + std::to_string(round));
+      std::string damaged(bytes.begin(), bytes.end());
+      if (round == 0) damaged.resize(damaged.size() * 2 / 3);
+      for (int hit = 0; hit < round * 10; ++hit) damaged[random() % damaged.size()] = char(random());
+      Player player;
+      const uint32_t opened = player.Open(directory.Write("damaged-" + name, damaged));
+      if (round && opened == ORVA_STATUS_INVALID_ARGUMENT) continue;
+      ASSERT_EQ(opened, 0u);
+      ORVA_SET_FILE_PLAYBACK_SPEED(player, 1000);
+      ORVA_PLAY_FILE(player);
+      // A damaged timestamp may ask for a long pause, which is no reason to end.
+      if (player.seconds < 1000) {
+        ASSERT_TRUE(player.AwaitEnd());
+      }
+      if (round == 0) {
+        EXPECT_GT(player.frames.Count(), 20u);
+      }
+      ORVA_SET_FILE_POSITION(player, player.seconds / 2);
+    }
+  }
+}
+
+} // namespace
+} // namespace orva::test

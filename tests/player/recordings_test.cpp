@@ -1,0 +1,171 @@
+// The library's own recordings: encrypted, growing, with tags and metadata, and as synchronized sets.
+#include "tests/player/player.h"
+
+namespace orva::test {
+namespace {
+
+class Recordings : public testing::Test {
+ protected:
+  const TemporaryDirectory directory;
+  Recorder recorder{7, {.bFrames = 2}};
+};
+
+TEST_F(Recordings, PlayInEveryContainer) {
+  for (const char* name : {"a.mp4", "a.fmp4", "a.mov", "a.ts", "a.flv", "a.m3u8", "a.asf", "a.avi"}) {
+    SCOPED_TRACE(name);
+    // AVI and ASF store no presentation times.
+    recorder.Set({.bFrames = std::string_view(name).starts_with("a.a") ? 0u : 2u});
+    ASSERT_EQ(recorder.Start(directory.File(name)), 0u);
+    recorder.Feed(0, 90);
+    recorder.Stop();
+    Player player(directory.File(name));
+    ASSERT_TRUE(player.PlayToEnd());
+    ASSERT_EQ(player.Numbers(), Counting(0, 90));
+    EXPECT_NEAR(player.toneStart, player.frames.All()[size_t(recorder.toneFrame)].time, 0.02);
+    ORVA_SET_FILE_POSITION_EX(player, 70, ORVA_POSITION_FRAMES);
+    ASSERT_TRUE(player.AwaitEnd());
+    EXPECT_EQ(player.Numbers(90), Counting(70, 20));
+  }
+}
+
+TEST_F(Recordings, AnEncryptedOneNeedsItsKeyAndHasItsTagsAndMetadata) {
+  const std::string path = directory.File("secret.mp4"), thumbnail = directory.Write("in.png", "\x89PNG and so on");
+  ASSERT_EQ(ORVA_START_SHARE_RECORD(recorder.number, path.c_str(), Direct, 0, 0, 0, 0, "sesame"), 0u);
+  ORVA_SET_METADATA_SHARE_RECORD_HEADER(recorder.number, "T\u00EDtulo", "Artist", nullptr, "2024", nullptr,
+                                        thumbnail.c_str());
+  recorder.Feed(0, 15);
+  const std::vector<uint8_t> block = {1, 2, 3};
+  ORVA_SET_METADATA_SHARE_RECORD_DATA_BUFFER(recorder.number, block.data(), 3, recorder.TimeOf(15), 0);
+  recorder.Feed(15, 15);
+  recorder.Stop();
+
+  for (const char* wrong : {static_cast<const char*>(nullptr), "", "barley"})
+    EXPECT_EQ(Player().Open(path, wrong), ORVA_STATUS_INVALID_ARGUMENT);
+  Player player;
+  ASSERT_EQ(player.Open(path, "sesame"), 0u);
+  ORVA_SET_FILE_PLAYBACK_SPEED(player, Player::Fast);
+  ASSERT_TRUE(player.PlayToEnd());
+  EXPECT_EQ(player.Numbers(), Counting(0, 30));
+
+  const char *artist = nullptr, *genre = nullptr, *year = nullptr;
+  const char16_t* title = nullptr;
+  ASSERT_EQ(
+      ORVA_GET_METADATA_FILE_HEADER(player, nullptr, &artist, &genre, &year, nullptr, directory.File("out").c_str()),
+      0u);
+  ASSERT_EQ(ORVA_GET_METADATA_FILE_HEADER_W(player, &title, nullptr, nullptr, nullptr, nullptr, nullptr), 0u);
+  EXPECT_EQ(std::string(artist) + "," + genre + "," + year, "Artist,,2024");
+  EXPECT_TRUE(std::u16string(title) == u"T\u00EDtulo");
+  EXPECT_EQ(ReadFile(directory.File("out.png")), ReadFile(thumbnail));
+
+  ASSERT_GE(player.metadataPackets, 1u);
+  std::vector<uint8_t> read(3);
+  uint32_t size = 3;
+  double time = 0;
+  ASSERT_EQ(ORVA_GET_METADATA_FILE_DATA_BUFFER(player, player.metadataPackets - 1, read.data(), &size, &time), 0u);
+  EXPECT_EQ(read, block);
+  EXPECT_NEAR(time, 0.5, 0.01);
+}
+
+struct GrowingCase {
+  const char* name;
+  const char* key;
+};
+
+void PrintTo(const GrowingCase& growing, std::ostream* out) { *out << growing.name; }
+
+class TimeShift : public Recordings, public testing::WithParamInterface<GrowingCase> {};
+INSTANTIATE_TEST_SUITE_P(Player, TimeShift,
+                         testing::Values(GrowingCase{"mp4", nullptr}, GrowingCase{"mov", "sesame"},
+                                         GrowingCase{"ts", nullptr}, GrowingCase{"flv", nullptr}),
+                         [](const auto& info) { return info.param.name; });
+
+TEST_P(TimeShift, FollowsTheRecordingSeeksInItAndEndsWithIt) {
+  const std::string path = directory.File("growing.") + GetParam().name;
+  NumberedClip{.options = H264WithBFrames, .firstNumber = 900}.Write(path); // an older file of that name
+  void* growing = nullptr;
+  ASSERT_EQ(ORVA_START_TIMESHIFT_SHARE_RECORD(recorder.number, path.c_str(), &growing, Direct, 0, 0, GetParam().key),
+            0u);
+  Player player;
+  {
+    const std::jthread feeding([&] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+      recorder.Feed(0, 90);
+    });
+    ASSERT_EQ(player.OpenTimeShift(growing, GetParam().key), 0u);
+  }
+  ORVA_SET_FILE_PLAYBACK_SPEED(player, Player::Fast);
+  ORVA_PLAY_FILE(player);
+  ASSERT_TRUE(player.AwaitFrames(45));
+  recorder.Feed(90, 120);
+  ASSERT_TRUE(player.AwaitFrames(165));
+
+  const auto refresh = [&] {
+    return ORVA_REFRESH_TIMESHIFT_FILE_INFO(player, &player.seconds, &player.videoPackets, nullptr, nullptr);
+  };
+  ASSERT_EQ(refresh(), 0u);
+  EXPECT_GE(player.videoPackets, 165u);
+  EXPECT_NEAR(player.seconds, player.videoPackets / 30.0, 0.3);
+  uint32_t size = 0;
+  double time = 0;
+  EXPECT_EQ(ORVA_GET_VIDEO_FILE_STREAM_BUFFER(player, 150, nullptr, &size, nullptr, &time), 0u);
+  EXPECT_NEAR(time, 5, 0.2);
+
+  recorder.Feed(210, 30);
+  recorder.Stop();
+  ASSERT_EQ(refresh(), 0u);
+  EXPECT_EQ(player.videoPackets, 240u);
+  ASSERT_TRUE(player.AwaitFrames(240) && player.AwaitEnd());
+  EXPECT_EQ(player.Numbers(), Counting(0, 240));
+  EXPECT_NEAR(player.toneStart, player.frames.All()[size_t(recorder.toneFrame)].time, 0.02);
+  EXPECT_NEAR(player.AudioSeconds(), 8, 0.1);
+
+  const double audioBefore = player.AudioSeconds();
+  ORVA_SET_FILE_POSITION_EX(player, 155, ORVA_POSITION_FRAMES);
+  ASSERT_TRUE(player.AwaitFrames(325) && player.AwaitEnd());
+  EXPECT_EQ(player.Numbers(240), Counting(155, 85));
+  EXPECT_NEAR(player.AudioSeconds() - audioBefore, 85 / 30.0, 0.05);
+  EXPECT_EQ(Player().OpenTimeShift(growing), ORVA_STATUS_INVALID_ARGUMENT) << "the recording is over";
+}
+
+TEST_F(Recordings, ATrackThatStaysEmptyHoldsUpNeitherTimeShiftNorItsDestroy) {
+  void* growing = nullptr;
+  ASSERT_EQ(ORVA_START_TIMESHIFT_SHARE_RECORD(recorder.number, directory.File("a.mp4").c_str(), &growing, Direct, 0, 0,
+                                              nullptr),
+            0u);
+  for (int number = 0; number < 150; ++number) recorder.FeedFrame(number);
+  Player player;
+  ASSERT_EQ(player.OpenTimeShift(growing), 0u);
+  ORVA_SET_FILE_PLAYBACK_SPEED(player, Player::Fast);
+  ORVA_PLAY_FILE(player);
+  ASSERT_TRUE(player.AwaitFrames(100));
+  EXPECT_EQ(ORVA_DESTROY_FILE(player), 0u);
+  EXPECT_EQ(player.endNotices, 2);
+}
+
+TEST_F(Recordings, ASetPlaysOnOneClockWithEachFileAtItsOwnSize) {
+  const std::string first = NumberedClip{H264WithBFrames}.Write(directory.File("first.mp4"));
+  // Smaller than the first, and begun 0.4 s later.
+  const std::string second =
+      NumberedClip{.options = "-c:v libx264 -an -output_ts_offset 0.4", .width = 64, .firstNumber = 110}.Write(
+          directory.File("second.mp4"));
+  Player set;
+  const uintptr_t noWindow = 0;
+  ASSERT_EQ(set.Listen(ORVA_OPEN_SYNCHRONIZED_FILE(&set.handle, 2, 0, nullptr, &set.width, &set.height, nullptr,
+                                                   nullptr, &set.channels, &set.bits, &set.sampleRate, &set.seconds,
+                                                   first.c_str(), noWindow, 0, 0, second.c_str(), noWindow, 0, 0)),
+            0u);
+  EXPECT_NEAR(set.seconds, 2.4, 0.01);
+  ORVA_SET_OSD_FILE_TEXT(set, 0, 0, 80, 128, 16, " ", "", 0, 8, 0, 0xFFFFFFFF, 255, 0, 0, 0,
+                         0); // beyond the smaller frames
+  ORVA_SET_FILE_PLAYBACK_SPEED(set, Player::Fast);
+  ASSERT_TRUE(set.PlayToEnd());
+  EXPECT_EQ(set.Numbers(0, 0), Counting(0, 50));
+  EXPECT_EQ(set.Numbers(0, 1), Counting(110, 50));
+  ORVA_PAUSE_FILE(set);
+  ORVA_SET_FILE_POSITION(set, 1);
+  ASSERT_TRUE(set.AwaitFrames(102));
+  EXPECT_EQ(Joined({set.Numbers(50, 0), set.Numbers(50, 1)}), (std::vector{25, 125}));
+}
+
+} // namespace
+} // namespace orva::test

@@ -1,0 +1,187 @@
+// What becomes of decoded frames and audio: overlays, snapshots, the window, 3D and the sound card.
+#include "tests/player/player.h"
+#include "tests/support/virtual_audio.h"
+#include "tests/support/virtual_display.h"
+
+namespace orva::test {
+namespace {
+
+constexpr Color White = {255, 255, 255};
+
+class PlayerView : public testing::Test {
+ protected:
+  RgbFrame ImageOf(const std::string& name) const { return ReadMediaFile(directory.File(name)).video.at(0).first; }
+
+  const TemporaryDirectory directory;
+  const std::string path = NumberedClip{H264WithBFrames}.Write(directory.File("clip.mp4"));
+};
+
+TEST_F(PlayerView, OverlayStagesReachCallbackSnapshotAndWindowInTurn) {
+  const VirtualDisplay display(400, 300);
+  TestWindow window(0, 0, 128, 96);
+  Player player(path, Player::Fast, window.Handle());
+  const std::vector<uint8_t> white(16 * 16 * 3, 255);
+  for (const uint32_t stage : {1u, 2u})
+    ASSERT_EQ(ORVA_SET_OSD_FILE_BUFFER(player, stage, int32_t(32 * stage), 64, 16, 16, ORVA_COLOR_BGR24, white.data(),
+                                       16, 16, 0, 255, 0xFFFFFFFF, 0, 0, 0, 0, nullptr, stage, 0),
+              0u);
+  const auto whiteBoxes = [](const RgbFrame& image) {
+    return std::pair(IsNear(image.AtShare(40 / 128.0, 0.75), White), IsNear(image.AtShare(72 / 128.0, 0.75), White));
+  };
+  player.onFrame = [&](int, std::span<uint8_t> frame) {
+    EXPECT_EQ(whiteBoxes(ReadFrame(ORVA_COLOR_YV12, 128, 96, frame)), std::pair(true, false));
+  };
+  ASSERT_EQ(ORVA_SNAPSHOT_FILE_JPG(player, directory.File("queued.png").c_str(), 90, 1, 0), 0u);
+  ORVA_SET_FILE_POSITION_EX(player, 21, ORVA_POSITION_FRAMES);
+  ASSERT_TRUE(WaitUntil([&] { return ReadNumber(window.Screenshot()) == 21; }));
+  EXPECT_EQ(whiteBoxes(window.Screenshot()), std::pair(true, true));
+  EXPECT_EQ(whiteBoxes(ImageOf("queued.png")), std::pair(true, false));
+
+  window.Resize(256, 192); // while it is paused
+  EXPECT_TRUE(WaitUntil([&] {
+    return IsNear(window.Screenshot().AtShare(0.9, 0.9), BarColors[2], 30) && ReadNumber(window.Screenshot()) == 21;
+  }));
+  ASSERT_EQ(ORVA_SET_VIDEO_FILE_MIRROR(player, 1, 0), 0u);
+  EXPECT_TRUE(WaitUntil([&] { return IsNear(window.Screenshot().AtShare(0.1, 0.5), BarColors[2], 30); }));
+  uint32_t brightness = 0;
+  EXPECT_EQ(ORVA_SET_VIDEO_FILE_BRIGHTNESS(player, 300), ORVA_STATUS_FAILED);
+  EXPECT_EQ(ORVA_GET_VIDEO_FILE_BRIGHTNESS(player, &brightness), 0u);
+  EXPECT_EQ(brightness, 128u);
+}
+
+TEST_F(PlayerView, SnapshotsTakeTheNewestFrameOrOneFrameEach) {
+  Player player(path);
+  Collected<std::vector<uint8_t>> images;
+  ORVA_REGISTER_FILE_SNAPSHOT_STREAM_CALLBACK(
+      player,
+      [](void*, const char*, uint8_t* image, uint32_t length, void* user) {
+        static_cast<decltype(images)*>(user)->Add({image, image + length});
+        return 0u;
+      },
+      &images);
+  const auto snap = [&](const char* name, uint32_t asynchronous) {
+    return ORVA_SNAPSHOT_FILE_BMP(player, directory.File(name).c_str(), asynchronous, 0);
+  };
+  EXPECT_EQ(snap("early.bmp", 0), 0u);
+  EXPECT_EQ(snap("wrong.gif", 0), ORVA_STATUS_INVALID_ARGUMENT);
+  ORVA_SET_FILE_POSITION_EX(player, 7, ORVA_POSITION_FRAMES);
+  ASSERT_TRUE(player.AwaitFrames(1));
+  EXPECT_EQ(snap("missing/now.bmp", 0), ORVA_STATUS_FAILED);
+  EXPECT_EQ(images.Count(), 0u);
+  EXPECT_EQ(ORVA_SNAPSHOT_FILE_JPG_EX(player, directory.File("part.jpg").c_str(), 0, 48, 32, 48, 16, 24, 90, 0, 0), 0u);
+  EXPECT_EQ(images.All().at(0), ReadFile(directory.File("part.jpg")));
+  EXPECT_EQ(ImageOf("part.jpg").width, 16);
+  EXPECT_TRUE(IsNear(ImageOf("part.jpg").AtShare(0.5, 0.5), BarColors[0], 30));
+
+  for (const char* name : {"a.bmp", "b.bmp", "c.bmp"}) EXPECT_EQ(snap(name, 1), 0u);
+  ASSERT_TRUE(player.PlayToEnd());
+  const int first = ReadNumber(ImageOf("a.bmp")), second = ReadNumber(ImageOf("b.bmp"));
+  EXPECT_EQ(first, 7);
+  EXPECT_LE(second, 8); // the paused frame may still have been on its way through the queue
+  EXPECT_EQ(ReadNumber(ImageOf("c.bmp")), second + 1);
+  ORVA_DESTROY_FILE(player);
+}
+
+TEST_F(PlayerView, DeinterlacingRemovesTheComb) {
+  const std::string combed =
+      NumberedClip{.options = "-an -c:v ffv1 -vf \"geq='if(mod(Y,2),200,40)':128:128\"", .frames = 2}.Write(
+          directory.File("combed.mkv"));
+  Player player(combed);
+  Collected<int> contrasts;
+  player.onFrame = [&](int, std::span<uint8_t> frame) { contrasts.Add(std::abs(frame[128 * 10] - frame[128 * 11])); };
+  for (const uint32_t on : {0u, 1u}) {
+    ORVA_SET_VIDEO_FILE_DEINTERLACE(player, on);
+    ORVA_SET_FILE_POSITION_EX(player, on, ORVA_POSITION_FRAMES);
+    ASSERT_TRUE(player.AwaitFrames(on + 1));
+  }
+  EXPECT_EQ(contrasts.All(), (std::vector{160, 0}));
+  ORVA_DESTROY_FILE(player);
+}
+
+TEST_F(PlayerView, A3dPlayerDeliversAndSavesBothEyes) {
+  // The right half shows the frame that comes 25 later.
+  const std::string stereo =
+      NumberedClip{
+          .options =
+              "-an -filter_complex \"[0:v]split[a][b];[b]trim=start=1,setpts=PTS-STARTPTS[c];[a][c]hstack=shortest=1\" "
+              "-c:v libx264 -x264opts frame-packing=3"}
+          .Write(directory.File("stereo.mp4"));
+  struct Case {
+    std::string path;
+    int width, rightNumber;
+  };
+  for (const Case& c : {Case{stereo, 256, 29}, Case{path, 128, 4}}) {
+    Player player;
+    uint32_t is3d = 0;
+    ASSERT_EQ(
+        ORVA_OPEN_3D_FILE(c.path.c_str(), &player.handle, &is3d, 0, nullptr, &player.width, &player.height, nullptr,
+                          nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 0, 0, 0, 0, 0, 0, 0),
+        0u);
+    EXPECT_EQ(is3d, 1u);
+    ORVA_REGISTER_VIDEO_DECODER_3D_FILE_CALLBACK(
+        player,
+        [](void*, uint32_t eye, double time, uint8_t* frame, uint32_t length, void* user) {
+          Player& own = *static_cast<Player*>(user);
+          own.frames.Add(
+              {frame ? ReadNumber(ReadFrame(ORVA_COLOR_YV12, int(own.width), int(own.height), {frame, length})) : -1,
+               time, eye});
+          return 0u;
+        },
+        &player);
+    ASSERT_EQ(ORVA_SNAPSHOT_FILE_JPG(player, directory.File("pair.png").c_str(), 90, 1, 0), 0u);
+    ORVA_SET_FILE_POSITION_EX(player, 4, ORVA_POSITION_FRAMES);
+    ASSERT_TRUE(player.AwaitFrames(2));
+    ORVA_SET_FILE_POSITION_EX(player, 4, ORVA_POSITION_FRAMES); // once it is here, the first pair has been saved
+    ASSERT_TRUE(player.AwaitFrames(4));
+    ORVA_DESTROY_FILE(player);
+    EXPECT_EQ(player.Numbers(0, 0), (std::vector{4, 4, -1}));
+    EXPECT_EQ(player.Numbers(0, 1), (std::vector{c.rightNumber, c.rightNumber, -1}));
+    EXPECT_EQ(ReadNumber(ImageOf("pair_L.PNG")), 4);
+    EXPECT_EQ(ReadNumber(ImageOf("pair_R.PNG")), c.rightNumber);
+  }
+}
+
+TEST_F(PlayerView, TheFileTellsWhetherItIs3dOrHdr) {
+  const std::string plain = NumberedClip{.options = H264WithBFrames, .frames = 5}.Write(directory.File("plain.ts"));
+  const std::string hdr = NumberedClip{.options = H264WithBFrames + "-color_trc smpte2084 -f mp4", .frames = 5}.Write(
+      directory.File("hdr.MP4"));
+  uint32_t isHdr = 2, is3d = 2;
+  Player player;
+  ASSERT_EQ(ORVA_OPEN_3D_FILE(plain.c_str(), &player.handle, &is3d, 0, nullptr, nullptr, nullptr, nullptr, nullptr,
+                              nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 0, 0, 0, 0, 0, 0, 0),
+            0u);
+  EXPECT_EQ(is3d, 0u);
+  ORVA_GET_FILE_INFO_EX(Player(hdr), &isHdr, &is3d);
+  EXPECT_EQ(std::pair(isHdr, is3d), std::pair(1u, 0u));
+  ORVA_GET_FILE_INFO_EX(Player(path), &isHdr, nullptr);
+  EXPECT_EQ(isHdr, 0u);
+}
+
+TEST_F(PlayerView, TheSoundCardPlaysAtTheVolumeUnlessTheCallbackSilencesIt) {
+  struct Case {
+    int32_t volume;
+    uint32_t callbackResult;
+    double amplitude;
+  };
+  for (const Case& c : {Case{100, 2, 0.5}, Case{84, 0, 0.24}, Case{100, 4, 0}}) {
+    VirtualAudio audio;
+    audio.AddCard("card", "Card");
+    Player player(path, 1);
+    player.audioResult = c.callbackResult;
+    ORVA_SET_AUDIO_FILE_SOUND_RENDERER(player, 1);
+    ORVA_SET_AUDIO_FILE_VOLUME(player, c.volume);
+    ORVA_PLAY_FILE(player);
+    ASSERT_TRUE(WaitUntil([&] { return audio.Played("card").size() > 2 * 9600; }));
+    uint32_t number = 0;
+    ORVA_SET_AUDIO_FILE_SOUND_RENDERER(player, 0);
+    ORVA_GET_AUDIO_FILE_SOUND_RENDERER(player, &number);
+    EXPECT_EQ(number, 1u) << "not while it plays";
+    std::vector<int16_t> left;
+    const std::vector<int16_t> played = audio.Played("card");
+    for (size_t i = 4800; i < 9600; ++i) left.push_back(played[2 * i]);
+    EXPECT_NEAR(AmplitudeAt(left, 48000, NumberedClip::ToneHertz), c.amplitude, 0.02);
+  }
+}
+
+} // namespace
+} // namespace orva::test
