@@ -45,7 +45,9 @@ struct Contender {
   }
 };
 
-bool Misses(Goal goal, double ratio) { return goal != Goal::None && ratio > (goal == Goal::Level ? noise : 1.3); }
+bool Misses(Goal goal, double ratio) {
+  return goal != Goal::None && ratio > (goal == Goal::Level ? noise : goal == Goal::Export ? 1.2 : 1.3);
+}
 
 } // namespace
 

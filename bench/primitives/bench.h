@@ -56,6 +56,7 @@ struct FourPlanes {
 enum class Goal {
   Level,    // the same arithmetic as the rivals': as fast as the best
   MoreWork, // our bytes ask for more work: within 1.3 times
+  Export,   // an exported function, checks included: within 1.2 times
   None,     // not on the frame path
 };
 

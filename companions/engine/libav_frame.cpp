@@ -1,5 +1,6 @@
 #include "companions/engine/libav_frame.h"
 
+#include "companions/engine/fast_frames.h"
 #include "companions/engine/libav_log.h"
 
 extern "C" {
@@ -226,6 +227,19 @@ bool FrameScaler::Convert(const LibavFrame& from, const LibavFrame& to) {
   }
   if (from.format != to.format && from.format == AV_PIX_FMT_GRAY8) return Convert(WithChroma(from), to);
   if (from.format != to.format && to.format == AV_PIX_FMT_GRAY8) return Convert(from, WithChroma(to));
+  LibavFrame current = from;
+  for (size_t step = 0; const std::optional<LibavFrame> next = NextFastStep(current, to); ++step) {
+    const bool isLast = next->format == to.format && next->width == to.width && next->height == to.height;
+    if (!isLast && step == steps.size()) steps.emplace_back();
+    const LibavFrame target = isLast ? to : PaddedTwin(*next, steps[step]);
+    if (!TakeFastStep(current, target)) break;
+    if (isLast) return true;
+    current = target;
+  }
+  return ConvertWithSwscale(current, to);
+}
+
+bool FrameScaler::ConvertWithSwscale(const LibavFrame& from, const LibavFrame& to) {
   const OwnLibavWork work;
   if (!Prepare(from, to)) return false;
   const bool copiesSource = !CanBeReadInPlace(from), copiesDestination = !CanBeWrittenInPlace(to);

@@ -54,7 +54,7 @@ FramePointer AllocateFrame(AVPixelFormat format, uint32_t width, uint32_t height
 // The same pixels with the last row first.
 LibavFrame UpsideDown(const LibavFrame& view);
 
-// Converts and scales in one pass, between RGB and YCbCr by BT.601 like the imaging primitives. Touches no byte beside
+// Converts and scales, between RGB and YCbCr by BT.601 like the imaging primitives. Touches no byte beside
 // the two frames. Keeps its tables for the next frame of the same sizes; one thread at a time.
 class FrameScaler {
  public:
@@ -65,9 +65,11 @@ class FrameScaler {
   bool Convert(const LibavFrame& from, const LibavFrame& to);
 
  private:
+  bool ConvertWithSwscale(const LibavFrame& from, const LibavFrame& to);
   bool Prepare(const LibavFrame& from, const LibavFrame& to);
   LibavFrame WithChroma(LibavFrame gray);
 
+  std::vector<FramePointer> steps; // the frames between source and target
   SwsContext* context = nullptr;
   std::array<int, 6> prepared = {};         // sizes and formats that the context is made for
   FramePointer sourceCopy, destinationCopy; // for frames that libswscale can't work on where they lie

@@ -27,11 +27,15 @@ class ProjectiveMap {
   // None when three corners of a quadrilateral lie on a line, or a number is not finite.
   static std::optional<ProjectiveMap> Between(const Quad& from, const Quad& to);
 
+  // The image of a point is the first two numbers over the third. Each is linear in the point.
+  std::array<double, 3> Homogeneous(PlanePoint point) const {
+    const auto row = [&](size_t i) { return matrix[i][0] * point.x + matrix[i][1] * point.y + matrix[i][2]; };
+    return {row(0), row(1), row(2)};
+  }
   // Not finite for a point on the map's horizon.
   PlanePoint Map(PlanePoint point) const {
-    const auto row = [&](size_t i) { return matrix[i][0] * point.x + matrix[i][1] * point.y + matrix[i][2]; };
-    const double scale = 1 / row(2);
-    return {row(0) * scale, row(1) * scale};
+    const auto [x, y, weight] = Homogeneous(point);
+    return {x / weight, y / weight};
   }
 
  private:

@@ -11,7 +11,7 @@ class BitReader {
  public:
   explicit BitReader(Bytes unit) : rest(unit) {}
 
-  bool IsAudio() const { return isAudio; }
+  bool IsValid() const { return isValid; }
   bool Flag() {
     if (!bitsLeft && !NextByte()) return false;
     return byte >> --bitsLeft & 1;
@@ -24,10 +24,10 @@ class BitReader {
   // An Exp-Golomb number; one above `most` spoils the set and reads as 0, which bounds every loop over it.
   uint32_t Number(uint32_t most = UINT32_MAX) {
     uint32_t zeros = 0;
-    while (isAudio && !Flag()) isAudio &= ++zeros < 32;
-    const uint32_t value = isAudio ? (1u << zeros) - 1 + Bits(zeros) : 0;
-    isAudio &= value <= most;
-    return isAudio ? value : 0;
+    while (isValid && !Flag()) isValid &= ++zeros < 32;
+    const uint32_t value = isValid ? (1u << zeros) - 1 + Bits(zeros) : 0;
+    isValid &= value <= most;
+    return isValid ? value : 0;
   }
   int32_t SignedNumber(uint32_t most) {
     const int32_t code = int32_t(Number(2 * most));
@@ -43,7 +43,7 @@ class BitReader {
       rest = rest.subspan(1);
       zeroBytes = 0;
     }
-    if (rest.empty()) return isAudio = false;
+    if (rest.empty()) return isValid = false;
     byte = rest[0];
     rest = rest.subspan(1);
     bitsLeft = 8;
@@ -54,7 +54,7 @@ class BitReader {
   Bytes rest;
   uint8_t byte = 0;
   uint32_t bitsLeft = 0, zeroBytes = 0;
-  bool isAudio = true;
+  bool isValid = true;
 };
 
 // The usability information begins alike in both codecs.
@@ -176,7 +176,7 @@ std::optional<StreamColor> ParseVideoParams(Bytes stream) {
     if (!isH264 && !isH265) continue;
     BitReader bits(unit.subspan(isH264 ? 1 : 2));
     const StreamColor color = isH264 ? ReadH264Set(bits) : ReadH265Set(bits);
-    if (bits.IsAudio()) return color;
+    if (bits.IsValid()) return color;
   }
   return std::nullopt;
 }

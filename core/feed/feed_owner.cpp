@@ -3,7 +3,7 @@
 namespace orva {
 namespace {
 
-bool IsAudio(PcmBytes pcm, const PcmFormat* format) { return !pcm.empty() && (!format || format->IsSet()); }
+bool IsValid(PcmBytes pcm, const PcmFormat* format) { return !pcm.empty() && (!format || format->IsSet()); }
 
 } // namespace
 
@@ -70,14 +70,14 @@ Status FeedOwner::SetVideoCompressionBuffer(Bytes packet, bool isKeyFrame, const
 // ---- Audio input
 
 Status FeedOwner::SetAudioUncompressionBuffer(const PcmFormat* format, Bytes pcm, double time, OnBacklog onBacklog) {
-  if (!IsAudio(pcm, format)) return status::InvalidArgument;
+  if (!IsValid(pcm, format)) return status::InvalidArgument;
   const auto current = CurrentFeed();
   return current ? current->audio.FeedPcm(pcm, format, time, onBacklog) : status::Success;
 }
 
 Status FeedOwner::SetAudioMixingUncompressionBuffer(uint32_t track, uint32_t input, const PcmFormat* format,
                                                     Bytes pcm) {
-  if (track >= MaxTracks || input >= AudioMixer::Inputs || !IsAudio(pcm, format)) return status::InvalidArgument;
+  if (track >= MaxTracks || input >= AudioMixer::Inputs || !IsValid(pcm, format)) return status::InvalidArgument;
   const auto current = CurrentFeed();
   return current ? current->audio.FeedMixingInput(track, input, pcm, format) : status::Success;
 }

@@ -18,7 +18,7 @@ uint32_t Stride(const HostFrame& frame) {
   return frame.pitch;
 }
 
-bool IsAudio(const HostFrame& frame) {
+bool IsValid(const HostFrame& frame) {
   if (!frame.data || !IsPackedFormat(frame.colorSpace, frame.width, frame.height)) return false;
   const ColorSpaceLayout& layout = *FindColorSpace(frame.colorSpace);
   const uint64_t stride = Stride(frame);
@@ -44,7 +44,7 @@ struct Pair {
   FrameView from, to;
 };
 std::optional<Pair> Check(const HostFrame& from, const HostFrame& to) {
-  if (!IsAudio(from) || !IsAudio(to)) return std::nullopt;
+  if (!IsValid(from) || !IsValid(to)) return std::nullopt;
   const Pair pair = {PlanesOf(from), PlanesOf(to)};
   for (uint32_t i = 0; i < PlaneCount(from.colorSpace); ++i)
     for (uint32_t k = 0; k < PlaneCount(to.colorSpace); ++k)
@@ -78,7 +78,7 @@ Status ConvertHostFrame(const HostFrame& from, const HostFrame& to, bool mirror,
 // These primitives take no negative strides, so the flip comes afterwards.
 Status SwapRedAndBlue(const HostFrame& from, const HostFrame& to, bool mirror, bool flip) {
   constexpr int order[] = {2, 1, 0};
-  const bool isInPlace = from.data == to.data && from.pitch == to.pitch && IsAudio(to);
+  const bool isInPlace = from.data == to.data && from.pitch == to.pitch && IsValid(to);
   if (!(isInPlace || Check(from, to)) || !Covers(from, to)) return status::InvalidArgument;
   const BytePlane plane = PlaneOf(PlanesOf(to), 0);
   const int width = int(to.width);

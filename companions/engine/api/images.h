@@ -35,7 +35,7 @@ int LUMSDK_OTHER_SNAPSHOT_JPG_EX(EngineHandle handle, const SnapshotRequest& req
 // ---- Conversion and geometry
 
 class FrameScaler;
-// Converts and scales any raw layout into any other in one pass. Keeps its tables for the next frame of the same
+// Converts and scales any raw layout into any other. Keeps its tables for the next frame of the same
 // sizes; one thread at a time.
 class FrameConverter {
  public:

@@ -12,8 +12,8 @@ namespace {
 using Painter = std::function<Color(int x, int y)>;
 constexpr Color Red = {200, 40, 40}, Green = {40, 200, 40}, Blue = {40, 40, 200}, Gray = {128, 128, 128}, Black = {};
 
-struct Picture {
-  Picture(
+struct HostImage {
+  HostImage(
       uint32_t colorSpace, uint32_t width, uint32_t height, const Painter& paint = [](int, int) { return Gray; })
       : width(width), height(height), bytes(PaintFrame(colorSpace, int(width), int(height), paint, true)) {
     const bool countsChroma = colorSpace == color::P010 || colorSpace == color::P210;
@@ -25,7 +25,7 @@ struct Picture {
 #define SPREAD(frame) (frame).bytes.data(), (frame).width, (frame).height, (frame).pitch
 
 // The share of bytes that differ clearly. Edges between colors may be a little soft, and low bytes of words are free.
-double Unlike(const Picture& a, const Picture& b, uint32_t colorSpace = 0) {
+double Unlike(const HostImage& a, const HostImage& b, uint32_t colorSpace = 0) {
   const size_t stride = colorSpace == color::P010 || colorSpace == color::P210 || colorSpace == color::Y416 ? 2 : 1;
   size_t unlike = 0;
   for (size_t i = stride - 1; i < a.bytes.size(); i += stride) unlike += std::abs(a.bytes[i] - b.bytes[i]) > 4;
@@ -74,9 +74,9 @@ TEST(VideoBuffer, EveryConversionKeepsTheColorsAndMirrorsAndFlips) {
       Quarters(width, height, Red, Green, Blue, Gray), Quarters(width, height, Green, Red, Gray, Blue),
       Quarters(width, height, Gray, Blue, Green, Red), Quarters(width, height, Blue, Gray, Red, Green)};
   for (const auto& [convert, from, to] : conversions) {
-    const Picture source(from, width + 6, height + 2, turned[0]); // the destination takes its first rows and columns
+    const HostImage source(from, width + 6, height + 2, turned[0]); // the destination takes its first rows and columns
     for (uint32_t flags = 0; flags < 4; ++flags) {
-      Picture result(to, width, height);
+      HostImage result(to, width, height);
       ASSERT_EQ(convert(SPREAD(source), SPREAD(result), flags & 1, flags & 2), 0u);
       EXPECT_LT(Unlike(result, {to, width, height, turned[flags]}, to), 0.02) << from << " to " << to << ", " << flags;
     }
@@ -85,7 +85,7 @@ TEST(VideoBuffer, EveryConversionKeepsTheColorsAndMirrorsAndFlips) {
 
 TEST(VideoBuffer, RowsOfThreeBytePixelsMayBePaddedAndThePaddingStays) {
   constexpr uint32_t width = 6, height = 4, pitch = 20;
-  const Picture source(color::Yuy2, width, height, [](int, int) { return Red; });
+  const HostImage source(color::Yuy2, width, height, [](int, int) { return Red; });
   std::vector<uint8_t> rows(pitch * height, 7);
   ASSERT_EQ(ORVA_COLORSPACE_YUY2_TO_RGB24(SPREAD(source), rows.data(), width, height, pitch, 0, 0), 0u);
   ASSERT_EQ(ORVA_COLORSPACE_RGB24_TO_BGR24(rows.data(), width, height, pitch, rows.data(), width, height, pitch, 1, 1),
@@ -124,8 +124,8 @@ TEST(VideoBuffer, RefusesWhatDoesNotFitAndWritesNothing) {
 
 TEST(VideoBuffer, ResizesEveryLayout) {
   for (const ColorSpaceLayout& layout : colorSpaceLayouts) {
-    const Picture source(layout.code, 400, 160, Quarters(400, 160, Red, Green, Blue, Gray));
-    Picture result(layout.code, 200, 240);
+    const HostImage source(layout.code, 400, 160, Quarters(400, 160, Red, Green, Blue, Gray));
+    HostImage result(layout.code, 200, 240);
     ASSERT_EQ(ORVA_RESIZE_VIDEO_BUFFER(layout.code, SPREAD(source), SPREAD(result)), 0u);
     EXPECT_LT(Unlike(result, {layout.code, 200, 240, Quarters(200, 240, Red, Green, Blue, Gray)}, layout.code), 0.03)
         << layout.name;
@@ -142,13 +142,13 @@ TEST(VideoBuffer, ResizeCarriesAlphaAndMayFillOneHalfOfAFrameFromTheOther) {
 TEST(VideoBuffer, RightAnglesOnlyMovePixels) {
   using namespace color;
   for (const uint32_t colorSpace : {Rgb24, Bgra32, Yuy2, Uyvy, Yv12, I420, Nv12, Yv24}) {
-    const Picture source(colorSpace, 48, 16, Quarters(48, 16, Red, Green, Blue, Gray));
+    const HostImage source(colorSpace, 48, 16, Quarters(48, 16, Red, Green, Blue, Gray));
     uint32_t width = 0, height = 0;
     ASSERT_EQ(ORVA_GET_ROTATE_VIDEO_BUFFER_BOUNDARY(48, 16, &width, &height, -270), 0u);
     ASSERT_EQ(std::pair(width, height), std::pair(16u, 48u));
-    Picture result(colorSpace, width, height);
+    HostImage result(colorSpace, width, height);
     ASSERT_EQ(ORVA_ROTATE_VIDEO_BUFFER(colorSpace, SPREAD(source), SPREAD(result), -270, 0, 0, 0), 0u);
-    const Picture expected(colorSpace, 16, 48, Quarters(16, 48, Gray, Red, Green, Blue));
+    const HostImage expected(colorSpace, 16, 48, Quarters(16, 48, Gray, Red, Green, Blue));
     if (colorSpace == Yuy2 || colorSpace == Uyvy) // chroma that is halved in one direction only has to be resampled
       EXPECT_LT(Unlike(result, expected), 0.03);
     else
@@ -156,12 +156,55 @@ TEST(VideoBuffer, RightAnglesOnlyMovePixels) {
   }
 }
 
+// A millionth of a degree takes a rotation from the code for right angles to that for any angle.
+TEST(VideoBuffer, EveryRightAngleAgreesWithTheGeneralRotation) {
+  using namespace color;
+  const Painter slopes = [](int x, int y) { return Color{40 + x, 40 + 2 * y, 200 - x - y}; };
+  for (const uint32_t colorSpace : {Rgb24, Bgra32, Yuy2, Uyvy, Yv12, Nv12, Yv24})
+    for (const int degrees : {90, 180, -90}) {
+      const HostImage source(colorSpace, 70, 66, slopes);
+      HostImage exact(colorSpace, degrees == 180 ? 70 : 66, degrees == 180 ? 66 : 70), general = exact;
+      ASSERT_EQ(ORVA_ROTATE_VIDEO_BUFFER(colorSpace, SPREAD(source), SPREAD(exact), degrees, 0, 0, 0), 0u);
+      ASSERT_EQ(ORVA_ROTATE_VIDEO_BUFFER(colorSpace, SPREAD(source), SPREAD(general), degrees + 1e-6, 0, 0, 0), 0u);
+      for (size_t i = 0; i < exact.bytes.size(); ++i)
+        ASSERT_NEAR(exact.bytes[i], general.bytes[i], 1) << colorSpace << " by " << degrees << ", byte " << i;
+    }
+}
+
+TEST(VideoBuffer, ResizeKeepsWhiteAndOpaque) {
+  const std::vector<uint8_t> white(96 * 96 * 4, 255);
+  for (const uint32_t size : {20u, 48u, 70u, 150u}) {
+    std::vector<uint8_t> result(size * size * 4);
+    ASSERT_EQ(
+        ORVA_RESIZE_VIDEO_BUFFER(color::Bgra32, white.data(), 96, 96, 96 * 4, result.data(), size, size, size * 4), 0u);
+    EXPECT_EQ(result, std::vector<uint8_t>(result.size(), 255)) << size;
+  }
+}
+
+// Thin lines would vanish or turn white if pixels were skipped.
+TEST(VideoBuffer, StrongReductionsAreFiltered) {
+  using namespace color;
+  const Painter lines = [](int x, int y) { return x % 4 == 0 || y % 4 == 0 ? Color{255, 255, 255} : Black; };
+  for (const uint32_t colorSpace : {Rgb24, Bgra32, Yuy2, Yv12, Nv12})
+    for (const auto& [width, height] : {std::pair(80u, 60u), {52u, 34u}, {20u, 16u}}) {
+      HostImage result(colorSpace, width, height);
+      const HostImage source(colorSpace, 640, 480, lines);
+      ASSERT_EQ(ORVA_RESIZE_VIDEO_BUFFER(colorSpace, SPREAD(source), SPREAD(result)), 0u);
+      EXPECT_LT(Unlike(result, {colorSpace, width, height,
+                                [](int, int) {
+                                  return Color{112, 112, 112};
+                                }}),
+                0.01)
+          << colorSpace << " to " << width;
+    }
+}
+
 TEST(VideoBuffer, ATurnedFrameFillsItsBoundaryAndLeavesTheCornersBlack) {
   uint32_t width = 0, height = 0;
   ASSERT_EQ(ORVA_GET_ROTATE_VIDEO_BUFFER_BOUNDARY(100, 100, &width, &height, 45), 0u);
   ASSERT_EQ(std::pair(width, height), std::pair(142u, 142u));
-  const Picture source(color::Yv12, 100, 100, Quarters(100, 100, Red, Green, Blue, Gray));
-  Picture result(color::Yv12, width, height);
+  const HostImage source(color::Yv12, 100, 100, Quarters(100, 100, Red, Green, Blue, Gray));
+  HostImage result(color::Yv12, width, height);
   ASSERT_EQ(ORVA_ROTATE_VIDEO_BUFFER(color::Yv12, SPREAD(source), SPREAD(result), 45, 0, 0, 0), 0u);
   const auto diamond = [](int column, int row) {
     const double x = column - 70.5, y = row - 70.5;
@@ -172,8 +215,8 @@ TEST(VideoBuffer, ATurnedFrameFillsItsBoundaryAndLeavesTheCornersBlack) {
 }
 
 TEST(VideoBuffer, WarpHasPerspective) {
-  const Picture source(color::Rgb24, 200, 200, Quarters(200, 200, Red, Green, Blue, Gray));
-  Picture result(color::Rgb24, 120, 90);
+  const HostImage source(color::Rgb24, 200, 200, Quarters(200, 200, Red, Green, Blue, Gray));
+  HostImage result(color::Rgb24, 120, 90);
   ASSERT_EQ(ORVA_WARP_VIDEO_BUFFER(color::Rgb24, SPREAD(source), SPREAD(result), 30, 0, 90, 0, 120, 90, 0, 90, nullptr,
                                    nullptr, 0),
             0u);
@@ -187,18 +230,18 @@ TEST(VideoBuffer, WarpHasPerspective) {
 TEST(VideoBuffer, MovesTheEyesFromEveryStereoLayoutToEveryOther) {
   constexpr uint32_t size = 128;
   const auto pair = [](uint32_t layout, bool isSwapped) {
-    return Picture(color::Yuy2, size, size, [=](uint32_t x, uint32_t y) {
+    return HostImage(color::Yuy2, size, size, [=](uint32_t x, uint32_t y) {
       const bool isRight = (layout == 0 ? x >= size / 2 : layout == 1 ? y >= size / 2 : y % 2 == 1) != isSwapped;
       const bool isLowerHalfOfEye = layout == 1 ? y % (size / 2) >= size / 4 : y >= size / 2;
       return isRight ? Blue : isLowerHalfOfEye ? Red : Green;
     });
   };
-  const auto convert = [](uint32_t colorSpace, uint32_t from, const Picture& source, uint32_t to, Picture& result,
+  const auto convert = [](uint32_t colorSpace, uint32_t from, const HostImage& source, uint32_t to, HostImage& result,
                           bool swap) {
     return ORVA_CONVERT_3D_STEREO_BUFFER(colorSpace, from, SPREAD(source), to, result.bytes.data(), 0, 0, result.pitch,
                                          swap);
   };
-  Picture result(color::Yuy2, size, size);
+  HostImage result(color::Yuy2, size, size);
   for (uint32_t choice = 0; choice < 18; ++choice) {
     const uint32_t from = choice % 3, to = choice / 3 % 3, swap = choice / 9;
     ASSERT_EQ(convert(color::Yuy2, from, pair(from, false), to, result, swap), 0u);
