@@ -142,6 +142,23 @@ uint32_t RawColorSpace(uint32_t format, uint32_t colorSpace) {
   return NoColorSpace;
 }
 
+uint32_t StreamFourCc(uint32_t videoFormat, uint32_t colorSpace) {
+  switch (videoFormat) {
+    case video::H264:
+    case video::H264Stereo:
+    case video::H264Vc:
+      return color::H264;
+    case video::Mpeg2:
+      return color::Mpg2;
+    case video::H265:
+      return color::H265;
+    case video::Av1:
+      return color::Av01;
+    default:
+      return RawColorSpace(videoFormat, colorSpace);
+  }
+}
+
 uint32_t EncodersInUse(EncoderType type, uint32_t gpu) {
   const std::atomic<uint32_t>* counter = useCounters.Of(type, gpu);
   return counter ? counter->load() : 0;

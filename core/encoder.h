@@ -23,6 +23,8 @@ inline constexpr uint32_t H264 = 0, Mpeg2 = 1, H264Stereo = 2, H264Vc = 3, Raw =
 // The raw layout behind a video format: format 4 takes the source's color space, others name their own.
 inline constexpr uint32_t NoColorSpace = 0xFFFFFFFF;
 uint32_t RawColorSpace(uint32_t format, uint32_t colorSpace);
+// What the encoder puts out: the FourCC of its codec, or the raw layout.
+uint32_t StreamFourCc(uint32_t videoFormat, uint32_t colorSpace);
 
 // Every value of a setter: Keep (-1) leaves what is stored.
 inline constexpr uint32_t Keep = 0xFFFFFFFF;

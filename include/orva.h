@@ -14,6 +14,7 @@
 #define ORVA_H
 
 #include "orva/audio_buffer.h"
+#include "orva/broadcast_server.h"
 #include "orva/common.h"
 #include "orva/device.h"
 #include "orva/device_recording.h"

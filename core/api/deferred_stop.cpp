@@ -22,7 +22,7 @@ struct DeferredStops::Pending {
   }
 };
 
-void DeferredStops::Add(std::function<void()> run) {
+void DeferredStops::Add(std::function<void()> run, bool mustDefer) {
   const auto stop = std::make_shared<Pending>();
   stop->run = std::move(run);
   {
@@ -30,7 +30,7 @@ void DeferredStops::Add(std::function<void()> run) {
     stops.push_back(stop);
   }
   try {
-    if (CallbackScope::IsInsideAny()) RunStop([stop] { stop->RunUnlessClaimed(); });
+    if (mustDefer) RunInBackground([stop] { stop->RunUnlessClaimed(); });
   } catch (const std::system_error&) { // no thread is available: the next WaitForAll() runs it
   }
 }

@@ -23,16 +23,16 @@ void RunStop(std::function<void()> stop, bool mustDefer = CallbackScope::IsInsid
 // The stops of one object that are in progress. Safe from any thread.
 class DeferredStops {
  public:
-  // Never blocks, so it may be called under the lock that guards the object's state. Inside a callback the stop begins
+  // Never blocks, so it may be called under the lock that guards the object's state. A deferred stop begins
   // at once, in the background; otherwise it runs in the next WaitForAll(), which the caller owes.
   template <class Stop>
-  std::shared_future<std::invoke_result_t<Stop>> Begin(Stop stop) {
+  std::shared_future<std::invoke_result_t<Stop>> Begin(Stop stop, bool mustDefer = CallbackScope::IsInsideAny()) {
     // The future holds on to the task; what the stop has captured must go as soon as it has run.
     using Result = std::invoke_result_t<Stop>;
     const auto task = std::make_shared<std::packaged_task<Result()>>(
         [once = std::make_unique<Stop>(std::move(stop))]() mutable { return (*std::exchange(once, nullptr))(); });
     const std::shared_future<Result> result = task->get_future();
-    Add([task] { (*task)(); });
+    Add([task] { (*task)(); }, mustDefer);
     return result;
   }
 
@@ -41,7 +41,7 @@ class DeferredStops {
 
  private:
   struct Pending;
-  void Add(std::function<void()> run);
+  void Add(std::function<void()> run, bool mustDefer);
   std::vector<std::shared_ptr<Pending>> Unfinished();
 
   std::mutex lock; // guards the list

@@ -106,8 +106,9 @@ void AudioInput::HoldBackFeeder() {
 Status AudioInput::FeedCompressed(uint32_t track, Bytes packet, PacketInfo info) {
   if (track >= tracks.size()) return StatusOfMissingTrack();
   return gate.Pass([&] {
-    const int64_t duration = isPcm ? DurationOf(packet.size(), format) : 0;
-    const std::optional<Stamp> stamp = parts.stamper.StampAudio(track, info.hostTime, duration);
+    const std::optional<Stamp> stamp =
+        isPcm ? parts.stamper.StampAudio(track, info.hostTime, DurationOf(packet.size(), format))
+              : parts.stamper.StampAudioPacket(track, info.hostTime, packet.size());
     if (!stamp) return status::Success;
     info.hostTime = stamp->hostTime;
     if (flags.HasOutput() && stamp->IsForOutput())

@@ -26,7 +26,7 @@ Status AudioPacket(const Target& target, uint32_t track, Bytes packet, const Pac
 // ---- Video properties. A form lists the values of one pair of exports, and their log line.
 
 struct PlainVideo {
-  static constexpr char Line[] = "%d, %d, %08X, %d, %d, %2.3f, %d, %d, %d, %d, %d, %d, %08X, %d, %d";
+  static std::string Line() { return "%d, %d, %08X, %d, %d, %2.3f, %d, %d, %d, %d, %d, %d, %08X, %d, %d"; }
   static constexpr size_t OptionalOutputs = 3; // the last ones, those of the window
   static EncoderSettings Unlisted() { return KeepAllSettings(); }
   static auto Values(VideoProperties& video) {
@@ -39,9 +39,10 @@ struct PlainVideo {
 };
 
 struct ExtendedVideo : PlainVideo {
-  static constexpr char Line[] =
-      "G:%d, T:%d, F:%d, C:%d, W:%d, H:%d, F:%2.3f, P:%d, L:%d, E:%d, C:%d, M:%d, Q:%d, R:%d, G:%d, B:%d, I:%d, "
-      "SL:%d, L:%d, JU:%d, MT:%d, RC:%d.%d, QP:%d.%d, VBV:%d.%d, CBR:%d, A:%d.%d, W:%08X.%d.%d";
+  static std::string Line() {
+    return "G:%d, T:%d, F:%d, C:%d, W:%d, H:%d, F:%2.3f, P:%d, L:%d, E:%d, C:%d, M:%d, Q:%d, R:%d, G:%d, B:%d, I:%d, "
+           "SL:%d, L:%d, JU:%d, MT:%d, RC:%d.%d, QP:%d.%d, VBV:%d.%d, CBR:%d, A:%d.%d, W:%08X.%d.%d";
+  }
   static auto Values(VideoProperties& video) {
     EncoderSettings& encoder = video.encoder;
     FrameFormat& format = video.format;
@@ -58,7 +59,7 @@ struct ExtendedVideo : PlainVideo {
 template <class Form, class... Value>
 Status SetVideo(const char* name, const Target& target, Value... values) {
   return Export([&] {
-    target.Log(name, std::string(Form::Line).c_str(), values...);
+    target.Log(name, Form::Line().c_str(), values...);
     VideoProperties properties = {Form::Unlisted(), {}, {}};
     Form::Values(properties) = std::tie(values...);
     return Export(target, [&](FeedOwner& owner) { return owner.SetVideoProperty(properties); });
@@ -73,7 +74,7 @@ Status GetVideo(const char* name, const Target& target, Value*... outputs) {
     VideoProperties properties = owner.GetVideoProperty();
     const auto handOut = [&](const Value&... values) {
       (Put(outputs, values), ...);
-      target.Log(name, std::string(Form::Line).c_str(), values...);
+      target.Log(name, Form::Line().c_str(), values...);
     };
     std::apply(handOut, Form::Values(properties));
   });

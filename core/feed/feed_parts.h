@@ -18,6 +18,9 @@ class Stamper {
   virtual std::optional<Stamp> StampVideo(double hostTime, bool canBegin) = 0;
   // `duration` is in ticks; 0: as long as the last block.
   virtual std::optional<Stamp> StampAudio(uint32_t track, double hostTime, int64_t duration) = 0;
+  virtual std::optional<Stamp> StampAudioPacket(uint32_t track, double hostTime, size_t /*length*/) {
+    return StampAudio(track, hostTime, 0);
+  }
   // The time that callbacks and overlays would see, without counting anything as fed. Empty during a pause.
   virtual std::optional<double> ReportedTime(double hostTime) const = 0;
   virtual bool IsPaused() const = 0;

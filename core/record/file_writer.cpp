@@ -48,23 +48,6 @@ uint32_t AudioFormatFor(Container kind, uint32_t wanted) {
   }
 }
 
-uint32_t StreamFourCc(uint32_t videoFormat, uint32_t colorSpace) {
-  switch (videoFormat) {
-    case video::H264:
-    case video::H264Stereo:
-    case video::H264Vc:
-      return color::H264;
-    case video::Mpeg2:
-      return color::Mpg2;
-    case video::H265:
-      return color::H265;
-    case video::Av1:
-      return color::Av01;
-    default:
-      return RawColorSpace(videoFormat, colorSpace);
-  }
-}
-
 } // namespace
 
 // ---- Opening

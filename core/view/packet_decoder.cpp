@@ -12,8 +12,16 @@ struct Name {
 
 constexpr Name videoCodecs[] = {
     {video::H264, "H.264"}, {video::Mpeg2, "MPEG2"}, {video::H265, "H.265"}, {video::Av1, "AV1"}};
-constexpr Name audioCodecs[] = {
-    {audio::Aac, "AAC"}, {audio::AacAdts, "AAC"}, {audio::Mp2, "MP2"}, {audio::Mp3, "MP3"}, {audio::Ac3, "AC3"}};
+constexpr Name audioCodecs[] = {{audio::Aac, "AAC"},
+                                {audio::AacAdts, "AAC"},
+                                {audio::Mp2, "MP2"},
+                                {audio::Mp3, "MP3"},
+                                {audio::Ac3, "AC3"},
+                                {audio::Opus, "OPUS"},
+                                {audio::G711ALaw, "G711.ALAW"},
+                                {audio::G711ULaw, "G711.ULAW"},
+                                {audio::G722, "G722"},
+                                {audio::G726, "G726"}};
 constexpr Name vendors[] = {{uint32_t(EncoderType::Intel), "Intel "},
                             {uint32_t(EncoderType::Amd), "Amd "},
                             {uint32_t(EncoderType::NvidiaCuda), "Nvidia "},

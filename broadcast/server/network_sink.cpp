@@ -1,0 +1,98 @@
+#include "broadcast/server/network_sink.h"
+
+#include "core/runtime/log.h"
+
+namespace orva::broadcast {
+namespace {
+
+// Bounds the queues of a source whose times stand still. At 6 Mbit/s it is a delay of more than twenty minutes.
+constexpr size_t MostQueuedBytes = size_t(1) << 30;
+constexpr size_t EntryOverheadBytes = 96;
+
+bool Passes(DelayControl& control, bool isKeyFrame) {
+  auto gate = DelayControl::Gate::AwaitsKeyFrame;
+  if (isKeyFrame) control.gate.compare_exchange_strong(gate, DelayControl::Gate::Open);
+  return control.gate == DelayControl::Gate::Open;
+}
+
+} // namespace
+
+void NetworkSink::DescribeStreams(const FeedSettings& settings, NetworkDelivery delivery) {
+  const FrameFormat& frames = settings.video.format;
+  const EncoderSettings& encoder = settings.video.encoder;
+  if (settings.HasVideo())
+    LUMSDK_NETWORK_SET_VIDEO_STREAM_FORMAT(sender, session, StreamFourCc(encoder.format, frames.colorSpace),
+                                           frames.width, frames.height, frames.frameRate, encoder.bitRate, delivery);
+  const PcmFormat& pcm = settings.audio.format;
+  for (uint32_t track = 0; track < settings.Tracks(); ++track)
+    LUMSDK_NETWORK_SET_AUDIO_STREAM_FORMAT(sender, session, settings.audio.encoderFormat, pcm.channels,
+                                           pcm.bitsPerSample, pcm.sampleRate, delivery);
+}
+
+void NetworkSink::Write(Lane& lane, uint32_t track, const Packet& packet, const PacketInfo& info) {
+  if (sender == NoComponent) return;
+  const int64_t delay = lane.control.milliseconds * (TicksPerSecond / 1000);
+  const std::lock_guard guard(lane.lock);
+  if (!delay) {
+    ReleaseDue(lane, track, packet.decodeTime, 0); // what was queued before the delay was taken away
+    Send(lane, track, packet, info.sideData);
+  } else if (!info.bypassesDelay) {
+    Enqueue(lane, track, packet, info.sideData);
+    ReleaseDue(lane, track, packet.decodeTime, delay);
+  } else if (SecondsToTicks(info.hostTime) >= delay) { // it stands in for the packet that is leaving the queue now
+    Packet filler = packet;
+    filler.presentationTime -= uint64_t(delay);
+    filler.decodeTime -= uint64_t(delay);
+    Send(lane, track, filler, info.sideData);
+  }
+}
+
+void NetworkSink::Enqueue(Lane& lane, uint32_t track, const Packet& packet, Bytes sideData) {
+  Delayed entry = {packet, {}};
+  entry.packet.data = nullptr;
+  entry.bytes.reserve(packet.length + sideData.size());
+  for (const Bytes part : {BytesOf(packet), sideData}) entry.bytes.insert(entry.bytes.end(), part.begin(), part.end());
+  lane.queuedBytes += lane.queues[track].emplace_back(std::move(entry)).bytes.size() + EntryOverheadBytes;
+}
+
+void NetworkSink::ReleaseDue(Lane& lane, uint32_t track, uint64_t now, int64_t delay) {
+  for (std::deque<Delayed>& queue = lane.queues[track]; !queue.empty(); queue.pop_front()) {
+    auto& [packet, bytes] = queue.front();
+    if (delay && int64_t(now - packet.decodeTime) < delay && lane.queuedBytes <= MostQueuedBytes) return;
+    lane.queuedBytes -= bytes.size() + EntryOverheadBytes;
+    packet.data = bytes.data();
+    if (Passes(lane.control, packet.keyFrame)) Send(lane, track, packet, Bytes(bytes).subspan(packet.length));
+  }
+}
+
+void NetworkSink::Send(Lane& lane, uint32_t track, const Packet& packet, Bytes sideData) {
+  const int64_t time = int64_t(packet.presentationTime);
+  const bool isSent =
+      &lane == &video
+          ? LUMSDK_NETWORK_SET_VIDEO_STREAM_BUFFER_EX(sender, session, packet.data, packet.length, sideData.data(),
+                                                      uint32_t(sideData.size()), packet.keyFrame, time,
+                                                      int64_t(packet.decodeTime))
+          : LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(sender, session, track, packet.data, packet.length, time);
+  lane.lastOutcome = isSent ? Outcome::Sent : Outcome::Refused;
+}
+
+// Usually it is raw input to a session without encoders, and so the same for every frame.
+void NetworkSink::OnEncoderFailure(Medium medium) {
+  const bool isVideo = medium == Medium::Video;
+  if (!(isVideo ? video : audio).hasLoggedFailure.exchange(true))
+    WriteLog("CAVShareBroadcaster::Encode%sFrame( %d ) FAIL!!", isVideo ? "Video" : "Audio", session);
+}
+
+Status NetworkSink::LastStatus(Medium medium) const {
+  return SuccessIf(LaneOf(medium).lastOutcome != Outcome::Refused, status::Refused);
+}
+
+NetworkSink::Quality NetworkSink::ReadQuality(Medium medium) const {
+  Quality quality = {.isDelivering = LaneOf(medium).lastOutcome == Outcome::Sent};
+  const auto read =
+      medium == Medium::Video ? LUMSDK_NETWORK_GET_VIDEO_STREAM_STATISTICS : LUMSDK_NETWORK_GET_AUDIO_STREAM_STATISTICS;
+  read(sender, session, &quality.bitRate, &quality.droppedPackets);
+  return quality;
+}
+
+} // namespace orva::broadcast

@@ -1,0 +1,72 @@
+// NetworkSink: the PacketSink of a broadcast session. It holds packets back by the session's delays and passes them to
+// the engine's sender, which never blocks.
+#pragma once
+
+#include "companions/engine/api/network_sender.h"
+#include "core/feed/feed_settings.h"
+#include "core/packet_sink.h"
+
+#include <atomic>
+#include <deque>
+#include <mutex>
+
+namespace orva::broadcast {
+
+// The delay of one medium, which the host may change at any time. It outlives a stop.
+struct DelayControl {
+  // What happens to packets that leave the queue. The host holds them to censor a delayed live stream.
+  enum class Gate { Open, Held, AwaitsKeyFrame };
+
+  std::atomic<uint32_t> milliseconds = 0;
+  std::atomic<Gate> gate = Gate::Open;
+};
+
+class NetworkSink final : public PacketSink {
+ public:
+  // A sender of NoComponent discards the packets.
+  NetworkSink(EngineHandle sender, uint32_t session, DelayControl& videoDelay, DelayControl& audioDelay)
+      : sender(sender), session(session), video(videoDelay, 1), audio(audioDelay, MaxTracks) {}
+
+  void DescribeStreams(const FeedSettings& settings, NetworkDelivery delivery);
+
+  void WriteVideo(const Packet& packet, const PacketInfo& info) override { Write(video, 0, packet, info); }
+  void WriteAudio(uint32_t track, const Packet& packet, const PacketInfo& info) override {
+    Write(audio, track, packet, info);
+  }
+  void OnEncoderFailure(Medium medium) override;
+  Status LastStatus(Medium medium) const override;
+
+  struct Quality {
+    uint32_t isDelivering = 0, bitRate = 0, droppedPackets = 0;
+  };
+  Quality ReadQuality(Medium medium) const;
+
+ private:
+  enum class Outcome { NothingSent, Sent, Refused };
+  struct Delayed {
+    Packet packet;              // its data is not set
+    std::vector<uint8_t> bytes; // the packet, then its side data
+  };
+  struct Lane {
+    Lane(DelayControl& control, size_t tracks) : control(control), queues(tracks) {}
+
+    DelayControl& control;
+    std::atomic<Outcome> lastOutcome = Outcome::NothingSent;
+    std::atomic<bool> hasLoggedFailure = false;
+    std::mutex lock; // guards what follows, and keeps the packets in order
+    std::vector<std::deque<Delayed>> queues;
+    size_t queuedBytes = 0;
+  };
+
+  const Lane& LaneOf(Medium medium) const { return medium == Medium::Video ? video : audio; }
+  void Write(Lane& lane, uint32_t track, const Packet& packet, const PacketInfo& info);
+  static void Enqueue(Lane& lane, uint32_t track, const Packet& packet, Bytes sideData);
+  void ReleaseDue(Lane& lane, uint32_t track, uint64_t now, int64_t delay);
+  void Send(Lane& lane, uint32_t track, const Packet& packet, Bytes sideData);
+
+  const EngineHandle sender;
+  const uint32_t session;
+  Lane video, audio;
+};
+
+} // namespace orva::broadcast

@@ -1,0 +1,215 @@
+#include "broadcast/server/server.h"
+
+#include "core/runtime/background.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace orva::broadcast {
+namespace {
+
+constexpr char StartName[] = "CAVShareBroadcastManager::StartBroadcast";
+
+void StopServersAtUnload() try {
+  for (const auto& server : Handles<CAVShareBroadcastManager>().All()) server->Abandon();
+} catch (const std::exception& error) {
+  WriteLog("StopServersAtUnload() FAIL!! %s", error.what());
+}
+const LoadStep stopAtUnload(UnloadWaitOrder - 1, nullptr, StopServersAtUnload);
+
+CAVShareBroadcastManager& ServerAt(void* context) { return *static_cast<CAVShareBroadcastManager*>(context); }
+
+} // namespace
+
+struct CAVShareBroadcastManager::Run {
+  ~Run() { LUMSDK_DESTROY(sender); }
+
+  // The sessions go first: what their encoders still hold is sent.
+  void Finish() {
+    for (const auto& session : sessions)
+      if (session) session->feed.Stop();
+    LUMSDK_STOP(sender);
+    LUMSDK_DESTROY(sender);
+    for (const auto& session : sessions)
+      if (session) session->backChannel.Close();
+  }
+  // Called once by the teardown and once by the stop that began it. The later one makes the end-of-stream calls.
+  bool IsLastToLeave() { return hasOneLeft.exchange(true); }
+
+  EngineHandle sender = NoComponent;
+  std::vector<std::shared_ptr<SessionRun>> sessions; // null for those that were never configured
+  std::atomic<bool> hasOneLeft = false;
+};
+
+CAVShareBroadcastManager::CAVShareBroadcastManager(uint32_t number, ServerSettings newSettings)
+    : number(number), settings(std::move(newSettings)), callbacks(Handle()) {
+  for (uint32_t index = 0; index < settings.sessions; ++index) sessions.emplace_back(Handle(), settings, index);
+  if (ProtocolOf(settings.type).role == Protocol::Renderer) propertyReply.resize(MaxNetworkPropertyBytes);
+}
+
+// ---- Start
+
+Status CAVShareBroadcastManager::StartBroadcast(const char* key) {
+  if (key && std::string_view(key).size() > ORVA_BROADCAST_LONGEST_KEY)
+    return Logged(status::InvalidArgument, "%s() FAIL!! the key is too long", StartName);
+  std::unique_lock guard(lock);
+  const bool isRunning = current != nullptr;
+  guard.unlock();
+  // The previous run holds the ports until its callbacks have returned.
+  const bool isInOwnCallback = std::ranges::any_of(AllCallers(), &HostCalls::IsCallingOnThisThread);
+  if (isInOwnCallback && (isRunning || !stops.WaitForAll({})))
+    return Logged(status::WrongState, "%s() FAIL!! inside a callback of the previous run", StartName);
+  if (isRunning) Stop();
+  if (!WaitForStops()) return Logged(status::WrongState, "%s() FAIL!! a callback is stuck", StartName);
+
+  guard.lock();
+  if (key) encryptionKey = key;
+  const std::string keyInForce = encryptionKey;
+  guard.unlock();
+  const auto run = std::make_shared<Run>();
+  run->sender = CreateSender(settings, number, keyInForce);
+  if (const Status failure = OpenRun(*run)) return failure;
+  if (!Install(run)) return Logged(status::WrongState, "%s() FAIL!! started or destroyed meanwhile", StartName);
+  if (!std::ranges::all_of(run->sessions,
+                           [](const auto& session) { return !session || session->feed.StartThreads(); })) {
+    Stop();
+    return Logged(status::Failed, "%s() FAIL!! no thread or timer", StartName);
+  }
+  // A publisher blocks here until it has connected; a stop on another thread interrupts it.
+  if (!LUMSDK_RUN(run->sender)) return Logged(status::Refused, "%s() FAIL!! the sender refused to run", StartName);
+  return Logged(status::Success, "%s()", StartName);
+}
+
+Status CAVShareBroadcastManager::OpenRun(Run& run) {
+  const bool isRenderer = ProtocolOf(settings.type).role == Protocol::Renderer;
+  if (run.sender < 0)
+    return Logged(isRenderer ? status::End : status::WrongState, "%s( %08X ) FAIL!!", StartName, run.sender);
+  for (CAVShareBroadcaster& session : sessions)
+    if (const Status failure = session.StartBroadcast(run.sender, &run.sessions.emplace_back())) return failure;
+  if (isRenderer) RegisterHandlers(run.sender);
+  return status::Success;
+}
+
+bool CAVShareBroadcastManager::Install(const std::shared_ptr<Run>& run) {
+  const std::lock_guard guard(lock);
+  if (current || isDestroyed) return false;
+  current = run;
+  for (size_t index = 0; index < sessions.size(); ++index) sessions[index].SetRun(run->sessions[index]);
+  return true;
+}
+
+// ---- Requests of viewers, on a thread of the sender
+
+void CAVShareBroadcastManager::RegisterHandlers(EngineHandle sender) {
+  NetworkServerCallbacks handlers = {.context = this};
+  handlers.setProperty = [](uint32_t session, const char* name, const char* value, void* context) {
+    const ServerCallbacks& host = ServerAt(context).callbacks;
+    host.Call(host.setProperty, session, name, value);
+    return 1;
+  };
+  handlers.getProperty = [](uint32_t session, const char* name, void* context) {
+    return ServerAt(context).GetCustomProperty(session, name);
+  };
+  handlers.ptz = [](uint32_t session, uint32_t command, double pan, double tilt, double zoom, void* context) {
+    const ServerCallbacks& host = ServerAt(context).callbacks;
+    host.Call(host.ptz, session, command, pan, tilt, zoom);
+    return 1;
+  };
+  handlers.backChannel = [](uint32_t session, uint32_t client, uint32_t audioFormat, uint32_t channels, uint32_t bits,
+                            uint32_t sampleRate, double time, uint8_t* data, uint32_t length, void* context) {
+    CAVShareBroadcastManager& server = ServerAt(context);
+    if (CAVShareBroadcaster* found = server.FindSession(session)) found->PlayBackChannel({data, length});
+    const ServerCallbacks& host = server.callbacks;
+    host.Call(host.backChannel, session, client, audioFormat, channels, bits, sampleRate, time, data, length);
+    return 1;
+  };
+  LUMSDK_NETWORK_SET_CALLBACK(sender, handlers);
+}
+
+const char* CAVShareBroadcastManager::GetCustomProperty(uint32_t session, const char* name) {
+  std::ranges::fill(propertyReply, 0); // no viewer gets the reply to another's request
+  callbacks.Call(callbacks.getProperty, session, name, propertyReply.data());
+  propertyReply.back() = 0;
+  return propertyReply.data();
+}
+
+// ---- Stop
+
+void CAVShareBroadcastManager::StopBroadcast() {
+  WriteLog("CAVShareBroadcastManager::StopBroadcast()");
+  Stop();
+}
+
+// A stopped server makes the end-of-stream calls too, but not inside a callback: a host that stops there would never
+// end.
+void CAVShareBroadcastManager::Stop() {
+  const bool willWait = !CallbackScope::IsInsideAny();
+  const std::shared_ptr<Run> run = EndCurrent(willWait);
+  if (!willWait) return;
+  const bool hasStopped = WaitForStops();
+  if (!hasStopped) WriteLog("CAVShareBroadcastManager::StopBroadcast() goes on in the background: a callback is stuck");
+  if (run ? run->IsLastToLeave() : hasStopped) AnnounceEndOfStream();
+}
+
+std::shared_ptr<CAVShareBroadcastManager::Run> CAVShareBroadcastManager::EndCurrent(bool willWait) {
+  const std::lock_guard guard(lock);
+  const std::shared_ptr<Run> run = std::exchange(current, nullptr);
+  if (!run) return nullptr;
+  for (CAVShareBroadcaster& session : sessions) session.SetRun(nullptr);
+  if (!willWait) run->IsLastToLeave();
+  const auto teardown = [self = shared_from_this(), run] {
+    run->Finish();
+    if (run->IsLastToLeave()) self->AnnounceEndOfStream();
+  };
+  stops.Begin(teardown, /*mustDefer=*/true);
+  return run;
+}
+
+// False when a callback is stuck, perhaps on a lock that the caller holds.
+bool CAVShareBroadcastManager::WaitForStops() {
+  constexpr std::chrono::milliseconds Glance{100}, Longest{60'000};
+  const auto isStuck = [](const HostCalls* caller) { return caller->calls.IsAnotherStuck(); };
+  for (auto left = Longest; !stops.WaitForAll(Glance); left -= Glance)
+    if (left <= Glance || std::ranges::any_of(AllCallers(), isStuck)) return false;
+  return true;
+}
+
+void CAVShareBroadcastManager::AnnounceEndOfStream() {
+  for (CAVShareBroadcaster& session : sessions) session.AnnounceEndOfStream();
+}
+
+std::vector<HostCalls*> CAVShareBroadcastManager::AllCallers() {
+  std::vector<HostCalls*> callers = {&callbacks};
+  for (CAVShareBroadcaster& session : sessions) callers.push_back(&session.callbacks);
+  return callers;
+}
+
+// ---- Destroy
+
+void CAVShareBroadcastManager::Destroy() {
+  const auto closeCallbacks = [this] {
+    for (HostCalls* caller : AllCallers()) caller->calls.Close();
+  };
+  const bool isInCallback = CallbackScope::IsInsideAny();
+  if (isInCallback) closeCallbacks();
+  {
+    const std::lock_guard guard(lock);
+    isDestroyed = true;
+  }
+  Stop();
+  closeCallbacks();
+  // A device's thread that is stuck in a callback holds the list from which the sessions are detached.
+  const auto detach = [self = shared_from_this()] {
+    for (CAVShareBroadcaster& session : self->sessions) session.deviceInput.DetachForGood();
+  };
+  stops.Begin(detach, /*mustDefer=*/true);
+  if (isInCallback || !WaitForStops()) return;
+  for (HostCalls* caller : AllCallers()) caller->WaitForCallbacks();
+}
+
+void CAVShareBroadcastManager::Abandon() {
+  for (HostCalls* caller : AllCallers()) caller->Silence();
+  EndCurrent(/*willWait=*/false);
+}
+
+} // namespace orva::broadcast

@@ -1,0 +1,74 @@
+// Broadcast servers: a host serves its buffers or a capture device to viewers, or publishes them to a streaming server.
+//
+//   CAVShareBroadcastManager   one server: one protocol, one sender of the engine per start, a fixed number of sessions
+//   CAVShareBroadcaster        one session: a FeedOwner, fed by the host or by a DeviceInput
+//   SessionRun                 one run of a session: Feed -> NetworkSink (delay queues) -> the engine's sender
+//
+// Every call may come from any thread, also from inside a callback. A run is always torn down on a background thread,
+// so that a stop can give up waiting when a callback of the host is stuck, and need not wait at all inside a callback.
+#pragma once
+
+#include "broadcast/server/session.h"
+#include "core/api/deferred_stop.h"
+#include "core/api/export.h"
+#include "core/runtime/services.h"
+#include "include/orva/broadcast_server.h"
+
+#include <deque>
+
+namespace orva::broadcast {
+
+struct ServerCallbacks : HostCaller<void*> {
+  using HostCaller::HostCaller;
+
+  HostCallback<ORVA_BROADCAST_SERVER_GET_PROPERTY_CALLBACK> getProperty;
+  HostCallback<ORVA_BROADCAST_SERVER_SET_PROPERTY_CALLBACK> setProperty;
+  HostCallback<ORVA_BROADCAST_SERVER_PTZ_CALLBACK> ptz;
+  HostCallback<ORVA_BROADCAST_SERVER_BACKCHANNEL_CALLBACK> backChannel;
+};
+
+class CAVShareBroadcastManager : public HandleObject, public std::enable_shared_from_this<CAVShareBroadcastManager> {
+ public:
+  CAVShareBroadcastManager(uint32_t number, ServerSettings settings);
+  void Destroy();
+  void Abandon(); // at the exit of the process: stops without calling the host
+
+  Status StartBroadcast(const char* key);
+  void StopBroadcast();
+
+  CAVShareBroadcaster* FindSession(uint32_t index) { return index < sessions.size() ? &sessions[index] : nullptr; }
+
+  const uint32_t number;
+  const ServerSettings settings;
+  ServerCallbacks callbacks;
+
+ private:
+  struct Run;
+
+  Status OpenRun(Run& run);
+  void RegisterHandlers(EngineHandle sender);
+  const char* GetCustomProperty(uint32_t session, const char* name);
+  bool Install(const std::shared_ptr<Run>& run);
+  void Stop();
+  std::shared_ptr<Run> EndCurrent(bool willWait);
+  bool WaitForStops();
+  void AnnounceEndOfStream();
+  std::vector<HostCalls*> AllCallers();
+
+  const LibraryServices services;
+  std::deque<CAVShareBroadcaster> sessions;
+  std::vector<char> propertyReply; // the sender makes one request at a time
+
+  std::mutex lock; // guards what follows; taken before a session's lock
+  std::string encryptionKey;
+  std::shared_ptr<Run> current;
+  bool isDestroyed = false;
+  DeferredStops stops;
+};
+
+inline Locator<CAVShareBroadcastManager> ServerOf(void* handle) { return Locate<CAVShareBroadcastManager>(handle); }
+inline Locator<CAVShareBroadcaster> SessionOf(void* handle, uint32_t index) {
+  return ServerOf(handle).Child(index, &CAVShareBroadcastManager::FindSession);
+}
+
+} // namespace orva::broadcast

@@ -1,0 +1,77 @@
+// The protocols that a broadcast server can speak, and what a create export gives it.
+#pragma once
+
+#include "companions/engine/api/network_sender.h"
+
+#include <string>
+
+namespace orva::broadcast {
+
+enum class ServerType : uint32_t {
+  Rtsp = 0,
+  Rtmp = 1,
+  RtmpPortal = 2,
+  Hls = 3,
+  RtmpEx = 4,
+  RtmpPortalEx = 5,
+  MmsPortal = 6,
+  TsOverUdp = 7,
+  TsOverTcpPassive = 8,
+  RtspRawUdp = 10,
+  TsOverTcp = 11,
+  TsOverHttp = 12,
+  WebRtc = 13,
+  Ndi = 14,
+  TsOverRtp = 15,
+  TsOverSrt = 16,
+  RtspPortal = 17,
+  Sip = 18,
+  SrtPortal = 19,
+  NdiHx = 20,
+};
+
+struct Protocol {
+  // The engine addresses a renderer by its ports and a portal by a URL. Only renderers have several sessions.
+  enum Role { Renderer, Portal };
+  enum class AudioRule { AsSet, Adts, TransportStream, RawAac, Mp3, Pcm };
+
+  ServerType type;
+  Role role;
+  NetworkSenderKind kind;
+  AudioRule audioRule;
+
+  bool CarriesTransportStream() const { return audioRule == AudioRule::TransportStream; }
+  uint32_t AudioFormatFor(uint32_t wanted) const;
+};
+const Protocol& ProtocolOf(ServerType type);
+
+// A text of the host's; null is empty.
+struct Text : std::string {
+  Text(const char* text = nullptr) : std::string(text ? text : "") {}
+  Text(std::string text) : std::string(std::move(text)) {}
+};
+
+// Each protocol uses some of them.
+struct ServerSettings {
+  ServerType type;
+  uint32_t sessions = 1;
+  Text url = {}; // of a portal
+  Text account = {}, password = {};
+  uint32_t port = 0, httpPort = 0;
+  Text serverName = {};
+  Text folder = {}; // the RTMP application, the RTSP multicast group, or the HLS directory
+  Text adapter = {};
+  bool isLowLatency = false;
+  uint32_t timeoutMs = 10000; // of a publisher
+  Text playlistName = {};
+  uint32_t segmentMs = 0, playlistSegments = 0;
+  TransportStreamPids pids = {};
+  uint32_t srtLatencyMs = 0, srtOverheadPercent = 0;
+  Text srtPassphrase = {};
+  Text playUrl = {}; // kept for the host
+};
+
+// The engine's sender with all settings applied, not yet running. Negative when there is none.
+EngineHandle CreateSender(const ServerSettings& settings, uint32_t number, const std::string& key);
+
+} // namespace orva::broadcast

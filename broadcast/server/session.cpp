@@ -1,0 +1,133 @@
+#include "broadcast/server/session.h"
+
+#include "core/api/export.h"
+#include "include/orva/broadcast_server.h"
+
+#include <cstring>
+
+namespace orva::broadcast {
+namespace {
+
+constexpr char StartName[] = "CAVShareBroadcaster::StartBroadcast";
+
+// core/feed reads a session's flags as a recorder's.
+static_assert(ORVA_BROADCAST_FLAG_NETWORK == +ORVA_RECORD_FILE && ORVA_BROADCAST_FLAG_ENCODE == +ORVA_RECORD_ENCODE &&
+              ORVA_BROADCAST_FLAG_DISPLAY == +ORVA_RECORD_DISPLAY && ORVA_BROADCAST_FLAG_DECODE == +ORVA_RECORD_DECODE);
+
+} // namespace
+
+CAVShareBroadcaster::CAVShareBroadcaster(void* serverHandle, const ServerSettings& server, uint32_t index)
+    : FeedOwner(callbacks, index, Volume(0)),
+      callbacks(serverHandle, index),
+      deviceInput(*this),
+      server(server),
+      index(index) {}
+
+// ---- Start and stop
+
+Status CAVShareBroadcaster::StartBroadcast(EngineHandle sender, std::shared_ptr<SessionRun>* opened) {
+  FeedSettings settings = Settings();
+  if (!settings.audio.tracks) settings.audio.format = {};
+  if (!settings.IsComplete()) {
+    if (!settings.flags.bits) return status::Success;
+    return Logged(status::InvalidArgument, "%s( %d ) FAIL!! the formats do not suit the flags", StartName, index);
+  }
+  if (!settings.flags.HasAny(ORVA_BROADCAST_FLAG_NETWORK)) sender = NoComponent;
+  const auto next = std::make_shared<SessionRun>(settings, sender, index, videoDelay, audioDelay,
+                                                 std::bind_front(&CAVShareBroadcaster::Parts, this));
+  if (const Status failure = next->feed.Open(StartName)) return failure;
+  if (const Status failure = OpenBackChannel(*next)) return failure;
+  next->sink.DescribeStreams(settings, {.isLowLatency = server.isLowLatency});
+  if (const std::lock_guard guard(lock); name[0]) LUMSDK_NETWORK_SET_SESSION_NAME(sender, index, name);
+  *opened = next;
+  return status::Success;
+}
+
+Status CAVShareBroadcaster::OpenBackChannel(SessionRun& opened) const {
+  constexpr PcmFormat Telephone = {1, 16, 8000};
+  const FeedSettings& settings = opened.feed.settings;
+  const WindowHandle window = settings.video.window.handle;
+  const bool hasBackChannel = server.type == ServerType::Rtsp || server.type == ServerType::RtspRawUdp;
+  if (!hasBackChannel || !settings.flags.Displays() || !window) return status::Success;
+  if (opened.backChannel.OpenAudioOutput(window, Telephone, settings.soundRenderer)) return status::Success;
+  return Logged(status::End, "%s( Audio.BC: %08X ) FAIL!!", StartName, NoComponent);
+}
+
+void CAVShareBroadcaster::SetRun(std::shared_ptr<SessionRun> next) {
+  {
+    const std::lock_guard guard(lock);
+    run = std::move(next);
+    SetFeed(run ? std::shared_ptr<Feed>(run, &run->feed) : nullptr);
+  }
+  snapshots.Clear();
+}
+
+std::shared_ptr<SessionRun> CAVShareBroadcaster::CurrentRun() const {
+  const std::lock_guard guard(lock);
+  return run;
+}
+
+void CAVShareBroadcaster::AnnounceEndOfStream() {
+  callbacks.AnnounceEndOfPackets();
+  callbacks.AnnounceEndOfPreview();
+}
+
+// ---- Properties
+
+void CAVShareBroadcaster::AdaptAudio(AudioProperties* properties) const {
+  properties->encoderFormat = ProtocolOf(server.type).AudioFormatFor(properties->encoderFormat);
+}
+
+void CAVShareBroadcaster::ApplyVolume(Volume newVolume) {
+  FeedOwner::ApplyVolume(newVolume);
+  run->backChannel.settings.SetVolume(newVolume);
+}
+
+Status CAVShareBroadcaster::SetSessionProperty(const SessionProperty& property) {
+  const std::string_view newName = property.name ? property.name : ""; // may be the one that the getter handed out
+  if (newName.size() > LongestName)
+    return Logged(status::InvalidArgument, "ORVA_SET_SESSION_BROADCAST_SERVER_PROPERTY() FAIL!! the name is too long");
+  const std::lock_guard guard(lock);
+  std::memmove(name, newName.data(), newName.size() + 1);
+  videoDelay.milliseconds = property.videoDelayMs;
+  audioDelay.milliseconds = property.audioDelayMs;
+  return status::Success;
+}
+
+CAVShareBroadcaster::SessionProperty CAVShareBroadcaster::GetSessionProperty() const {
+  const std::lock_guard guard(lock);
+  return {name[0] ? name : nullptr, videoDelay.milliseconds, audioDelay.milliseconds};
+}
+
+// ---- While it runs
+
+Status CAVShareBroadcaster::ClearVideoDelay(bool holds, Bytes packet, bool isKeyFrame, double time) {
+  using Gate = DelayControl::Gate;
+  if (packet.empty()) return status::InvalidArgument;
+  const auto current = CurrentFeed();
+  if (!current || !current->settings.HasVideo() || (!holds && videoDelay.gate == Gate::Open)) return status::Success;
+  videoDelay.gate = holds ? Gate::Held : Gate::AwaitsKeyFrame;
+  const Status result = current->video.FeedCompressed(packet, isKeyFrame, {.hostTime = time, .bypassesDelay = true});
+  return holds ? result : Status(ORVA_BROADCAST_STATUS_RELEASING);
+}
+
+Status CAVShareBroadcaster::ClearAudioDelay(uint32_t track, bool holds, Bytes packet, double time) {
+  if (packet.empty() || track >= MaxTracks) return status::InvalidArgument;
+  const auto current = CurrentFeed();
+  if (!current || !current->settings.Tracks()) return status::Success;
+  if (track >= current->settings.Tracks()) return status::InvalidArgument;
+  audioDelay.gate = holds ? DelayControl::Gate::Held : DelayControl::Gate::Open;
+  return holds ? current->audio.FeedCompressed(track, packet, {.hostTime = time, .bypassesDelay = true})
+               : status::Success;
+}
+
+NetworkSink::Quality CAVShareBroadcaster::ReadQuality(Medium medium) const {
+  const auto current = CurrentRun();
+  return current ? current->sink.ReadQuality(medium) : NetworkSink::Quality{};
+}
+
+void CAVShareBroadcaster::PlayBackChannel(PcmBytes pcm) {
+  if (const auto current = CurrentRun()) current->backChannel.Play(pcm);
+}
+
+} // namespace orva::broadcast

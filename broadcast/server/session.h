@@ -1,0 +1,73 @@
+// CAVShareBroadcaster: one session of a broadcast server. It is a FeedOwner like a buffer recorder; each start of the
+// server gives it a SessionRun, whose feed writes to the network.
+#pragma once
+
+#include "broadcast/server/device_input.h"
+#include "broadcast/server/network_sink.h"
+#include "broadcast/server/server_settings.h"
+#include "broadcast/server/session_clock.h"
+#include "core/feed/feed_callbacks.h"
+
+namespace orva::broadcast {
+
+using SessionCallbacks = FeedCallbacks<void*, uint32_t>; // server handle and session number
+
+// Everything that a session has only while the server runs.
+struct SessionRun {
+  using MakeParts = std::function<FeedParts(PacketSink&, Stamper&)>;
+  SessionRun(const FeedSettings& settings, EngineHandle sender, uint32_t session, DelayControl& videoDelay,
+             DelayControl& audioDelay, const MakeParts& makeParts)
+      : clock(settings), sink(sender, session, videoDelay, audioDelay), feed(settings, makeParts(sink, clock)) {}
+
+  SessionClock clock;
+  NetworkSink sink;
+  Feed feed;
+  PreviewOutput backChannel; // plays what viewers say
+};
+
+class CAVShareBroadcaster final : public FeedOwner {
+ public:
+  static constexpr size_t LongestName = 2047;
+
+  CAVShareBroadcaster(void* serverHandle, const ServerSettings& server, uint32_t index);
+
+  // ---- For the server
+  // Opens a run and describes its streams to the sender. `*opened` stays null for a session that was never configured.
+  Status StartBroadcast(EngineHandle sender, std::shared_ptr<SessionRun>* opened);
+  // Input goes to `next` from now on; null drops it. The server keeps the previous run alive and stops its feed.
+  void SetRun(std::shared_ptr<SessionRun> next);
+  void AnnounceEndOfStream();
+  void PlayBackChannel(PcmBytes pcm);
+
+  // ---- For the exports
+  struct SessionProperty {
+    const char* name; // null: none
+    uint32_t videoDelayMs, audioDelayMs;
+  };
+  Status SetSessionProperty(const SessionProperty& property);
+  SessionProperty GetSessionProperty() const;
+  // Hold or release what leaves the delay queue. The packet skips the queue.
+  Status ClearVideoDelay(bool holds, Bytes packet, bool isKeyFrame, double time);
+  Status ClearAudioDelay(uint32_t track, bool holds, Bytes packet, double time);
+  NetworkSink::Quality ReadQuality(Medium medium) const;
+
+  SessionCallbacks callbacks;
+  DeviceInput deviceInput;
+
+ private:
+  FeedObserver& Observer() override { return callbacks; }
+  void AdaptAudio(AudioProperties* properties) const override;
+  void ApplyVolume(Volume newVolume) override;
+  std::shared_ptr<SessionRun> CurrentRun() const;
+  Status OpenBackChannel(SessionRun& opened) const;
+
+  const ServerSettings& server;
+  const uint32_t index;
+  DelayControl videoDelay, audioDelay;
+
+  // Under the lock.
+  char name[LongestName + 1] = {}; // its address is handed to the host
+  std::shared_ptr<SessionRun> run;
+};
+
+} // namespace orva::broadcast

@@ -1,0 +1,98 @@
+#include "broadcast/server/session_clock.h"
+
+#include "core/runtime/clock.h"
+#include "core/runtime/log.h"
+#include "include/orva/broadcast_server.h"
+
+#include <cmath>
+
+namespace orva::broadcast {
+namespace {
+
+bool MeansNow(double hostTime) { return SecondsToTicks(hostTime) <= 0; }
+
+double PacketSeconds(const AudioProperties& properties, size_t length) {
+  constexpr double OpusSeconds = 0.02, Ac3Samples = 1536, TelephoneBytesPerSecond = 8000;
+  const uint32_t rate = properties.format.sampleRate;
+  switch (properties.encoderFormat) {
+    case audio::Opus:
+      return OpusSeconds;
+    case audio::Ac3:
+      return Ac3Samples / rate;
+    case audio::G711ALaw:
+    case audio::G711ULaw:
+    case audio::G722:
+      return double(length) / TelephoneBytesPerSecond;
+    case audio::G726:
+      return 2 * double(length) / TelephoneBytesPerSecond;
+    default:
+      return double(audio::FrameSamples(properties.encoderFormat, rate)) / rate;
+  }
+}
+
+} // namespace
+
+SessionClock::SessionClock(const FeedSettings& settings)
+    : flags(settings.flags), frameRate(settings.video.format.frameRate), audio(settings.audio), timeline(settings) {
+  timeline.Arm();
+}
+
+std::optional<Stamp> SessionClock::StampVideo(double hostTime, bool canBegin) {
+  const std::lock_guard guard(lock);
+  Stamp stamp = *timeline.StampVideo(hostTime, canBegin);
+  if (flags.HasAny(ORVA_BROADCAST_FLAG_VIDEO_USE_IDEAL_TIMESTAMP) && MeansNow(hostTime) && frameRate > 0)
+    MakeIdeal(video, Medium::Video, 1 / frameRate, &stamp);
+  KeepContinuous(video, &stamp);
+  return stamp;
+}
+
+std::optional<Stamp> SessionClock::StampAudio(uint32_t track, double hostTime, int64_t duration) {
+  const std::lock_guard guard(lock);
+  Stamp stamp = *timeline.StampAudio(track, hostTime, duration);
+  if (flags.HasAny(ORVA_BROADCAST_FLAG_AUDIO_USE_IDEAL_TIMESTAMP) && MeansNow(hostTime))
+    MakeIdeal(tracks[track], Medium::Audio, TicksToSeconds(duration), &stamp);
+  KeepContinuous(tracks[track], &stamp);
+  return stamp;
+}
+
+std::optional<Stamp> SessionClock::StampAudioPacket(uint32_t track, double hostTime, size_t length) {
+  return StampAudio(track, hostTime, SecondsToTicks(PacketSeconds(audio, length)));
+}
+
+// Takes the feeder's jitter out: input of `seconds` each gets the times 0, seconds, 2 * seconds ... as long as it
+// arrives within two of its own lengths of them. Otherwise it gets its arrival time, and the count goes on from there.
+void SessionClock::MakeIdeal(Stream& stream, Medium medium, double seconds, Stamp* stamp) {
+  if (!stream.origin) stream.origin = stamp->hostTime;
+  const double elapsed = stamp->hostTime - *stream.origin;
+  double time = stream.idealTime;
+  if (std::abs(elapsed - time) > 2 * seconds) {
+    const bool isVideo = medium == Medium::Video;
+    WriteLog("ORVA_BROADCAST_FLAG_%s_USE_IDEAL_TIMESTAMP( %f -> %f, %f )", isVideo ? "VIDEO" : "AUDIO", time, elapsed,
+             time - elapsed);
+    time = elapsed;
+    stream.idealTime = isVideo ? std::round(elapsed / seconds) * seconds : elapsed;
+  }
+  stream.idealTime += seconds;
+  stamp->time += uint64_t(SecondsToTicks(time - elapsed));
+  stamp->hostTime = time;
+}
+
+// Encoders and delay queues need times that go on. The first stream to jump back continues after the time that has
+// really passed; the others take the same shift when they follow, so that they stay in sync.
+void SessionClock::KeepContinuous(Stream& stream, Stamp* stamp) {
+  constexpr int64_t Jump = TicksPerSecond; // more than B-frames are reordered by
+  if (!stamp->IsForOutput()) return;
+  const int64_t time = int64_t(stamp->time), now = int64_t(ORVA_QUERY_SYSTEM_TIME());
+  if (!stream.lastTime) {
+    stream.shift = newestShift;
+  } else if (time + stream.shift < *stream.lastTime - Jump) {
+    const int64_t expected = *stream.lastTime + now - stream.lastArrival;
+    if (std::abs(time + newestShift - expected) > Jump) newestShift = expected - time;
+    stream.shift = newestShift;
+  }
+  stream.lastTime = time + stream.shift;
+  stream.lastArrival = now;
+  stamp->time = uint64_t(*stream.lastTime);
+}
+
+} // namespace orva::broadcast

@@ -1,0 +1,42 @@
+// SessionClock: the Stamper of a broadcast session. To a HostTimeline it adds ideal timestamps, and it keeps the
+// timeline running when the source's times start over, as a capture device's do when it is restarted.
+#pragma once
+
+#include "core/feed/host_timeline.h"
+
+namespace orva::broadcast {
+
+class SessionClock final : public Stamper {
+ public:
+  explicit SessionClock(const FeedSettings& settings);
+
+  std::optional<Stamp> StampVideo(double hostTime, bool canBegin) override;
+  std::optional<Stamp> StampAudio(uint32_t track, double hostTime, int64_t duration) override;
+  std::optional<Stamp> StampAudioPacket(uint32_t track, double hostTime, size_t length) override;
+  std::optional<double> ReportedTime(double hostTime) const override { return timeline.ReportedTime(hostTime); }
+  bool IsPaused() const override { return false; }
+  bool HasBegun() const override { return timeline.HasBegun(); }
+
+ private:
+  struct Stream {
+    std::optional<double> origin; // the media clock at its first input without a time
+    double idealTime = 0;         // of its next such input, in seconds from the origin
+    std::optional<int64_t> lastTime;
+    int64_t lastArrival = 0; // on the media clock
+    int64_t shift = 0;       // from the host timeline to the continuous one
+  };
+
+  static void MakeIdeal(Stream& stream, Medium medium, double seconds, Stamp* stamp);
+  void KeepContinuous(Stream& stream, Stamp* stamp);
+
+  const FeedFlags flags;
+  const double frameRate;
+  const AudioProperties audio;
+  HostTimeline timeline;
+
+  std::mutex lock; // guards what follows
+  Stream video, tracks[MaxTracks];
+  int64_t newestShift = 0;
+};
+
+} // namespace orva::broadcast
