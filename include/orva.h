@@ -19,6 +19,7 @@
 #include "orva/device.h"
 #include "orva/device_recording.h"
 #include "orva/disc.h"
+#include "orva/jux.h"
 #include "orva/media.h"
 #include "orva/onvif.h"
 #include "orva/overlay.h"

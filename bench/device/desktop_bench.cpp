@@ -28,7 +28,8 @@ double CpuSeconds(int who) {
 }
 
 double PerFrame(double seconds, const std::string& path) {
-  return seconds / double(test::ReadMediaFile(path).video.at(0).Numbers().size());
+  const size_t frames = test::ReadMediaFile(path).video.at(0).Numbers().size();
+  return seconds / double(frames);
 }
 
 double OursPerFrame(const std::string& path, int seconds) {
@@ -57,11 +58,11 @@ double OursPerFrame(const std::string& path, int seconds) {
 
 double RivalSeconds(const std::string& path, int frames) {
   const std::string rate = std::to_string(BitRate);
-  const std::string command = "ffmpeg -v error -y -f x11grab -framerate " + std::to_string(FrameRate) +
-                              " -i $DISPLAY -vsync passthrough -frames:v " + std::to_string(frames) +
-                              " -pix_fmt yuv420p -c:v libx264 -preset ultrafast -tune zerolatency -threads 1 -g " +
-                              std::to_string(Gop) + " -b:v " + rate + " -maxrate " + rate + " -bufsize " + rate + " " +
-                              path;
+  const std::string command =
+      "ffmpeg -v error -y -f x11grab -framerate " + std::to_string(FrameRate) +
+      " -i $DISPLAY -vsync passthrough -frames:v " + std::to_string(frames) +
+      " -pix_fmt yuv420p -c:v libx264 -preset ultrafast -tune zerolatency -thread_type slice -g " +
+      std::to_string(Gop) + " -b:v " + rate + " -maxrate " + rate + " -bufsize " + rate + " " + path;
   const double before = CpuSeconds(RUSAGE_CHILDREN);
   Check(uint32_t(std::system(command.c_str())));
   return CpuSeconds(RUSAGE_CHILDREN) - before;

@@ -1,39 +1,265 @@
 #include "companions/records/records.h"
 
-#include <memory>
-#include <mutex>
+#include "companions/engine/api/file_source.h"
+#include "companions/log.h"
 
+#include <fcntl.h>
 #include <sqlite3.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+#include <charconv>
+#include <chrono>
+#include <filesystem>
+#include <mutex>
+#include <utility>
+#include <vector>
 
 namespace orva {
 namespace {
 
-struct CloseDatabase {
-  void operator()(sqlite3* database) const { sqlite3_close_v2(database); }
+// With a write-ahead log an update doesn't wait for the disk, and a power cut loses at most the latest ones.
+constexpr char Schema[] = R"(
+  PRAGMA journal_mode = WAL;
+  PRAGMA synchronous = NORMAL;
+  PRAGMA user_version = 1;
+  CREATE TABLE IF NOT EXISTS recordings (
+    path TEXT NOT NULL UNIQUE, number INTEGER PRIMARY KEY, is_being_written INTEGER, start INTEGER, stop INTEGER,
+    video_streams INTEGER, audio_streams INTEGER, video_codec INTEGER, width INTEGER, height INTEGER, frame_rate REAL,
+    audio_format INTEGER, channels INTEGER, bits_per_sample INTEGER, sample_rate INTEGER);
+  CREATE INDEX IF NOT EXISTS by_start ON recordings (start);
+)";
+
+// The members of an entry in the order of the columns.
+auto Columns(auto& e) {
+  return std::tie(e.path, e.number, e.isBeingWritten, e.start, e.stop, e.videoStreams, e.audioStreams,
+                  e.video.colorSpace, e.video.width, e.video.height, e.video.frameRate, e.audioFormat, e.audio.channels,
+                  e.audio.bitsPerSample, e.audio.sampleRate);
+}
+
+void Bind(sqlite3_stmt* statement, int index, std::integral auto value) { sqlite3_bind_int64(statement, index, value); }
+void Bind(sqlite3_stmt* statement, int index, double value) { sqlite3_bind_double(statement, index, value); }
+void Bind(sqlite3_stmt* statement, int index, const std::string& text) {
+  sqlite3_bind_text(statement, index, text.c_str(), int(text.size()), SQLITE_STATIC);
+}
+
+template <std::integral Integer>
+void Read(sqlite3_stmt* row, int column, Integer& value) {
+  value = Integer(sqlite3_column_int64(row, column));
+}
+void Read(sqlite3_stmt* row, int column, double& value) { value = sqlite3_column_double(row, column); }
+void Read(sqlite3_stmt* row, int column, std::string& text) {
+  if (const unsigned char* letters = sqlite3_column_text(row, column)) text = reinterpret_cast<const char*>(letters);
+}
+
+} // namespace
+
+class RecordDatabase {
+ public:
+  ~RecordDatabase() { sqlite3_close_v2(connection); }
+
+  bool Open(const char* path) {
+    constexpr int LongestWaitMilliseconds = 2000; // for another process
+    return Check(sqlite3_open(path, &connection)) && Check(sqlite3_busy_timeout(connection, LongestWaitMilliseconds)) &&
+           Check(sqlite3_exec(connection, Schema, nullptr, nullptr, nullptr));
+  }
+
+  // The rows that the statement selects; none when it failed. Hold the lock.
+  template <class... Values>
+  std::optional<std::vector<RecordEntry>> Run(const char* sql, const Values&... values) {
+    sqlite3_stmt* statement = nullptr;
+    if (!Check(sqlite3_prepare_v2(connection, sql, -1, &statement, nullptr))) return std::nullopt;
+    const std::unique_ptr<sqlite3_stmt, int (*)(sqlite3_stmt*)> owner(statement, sqlite3_finalize);
+    [[maybe_unused]] int parameter = 0;
+    (Bind(statement, ++parameter, values), ...);
+    std::vector<RecordEntry> rows;
+    int result;
+    while ((result = sqlite3_step(statement)) == SQLITE_ROW)
+      std::apply([&, column = 0](auto&... members) mutable { (Read(statement, column++, members), ...); },
+                 Columns(rows.emplace_back()));
+    return Check(result) ? std::optional(std::move(rows)) : std::nullopt;
+  }
+
+  template <class... Values>
+  std::vector<RecordEntry> Select(const char* sql, const Values&... values) {
+    const std::lock_guard guard(lock);
+    return Run(sql, values...).value_or(std::vector<RecordEntry>());
+  }
+
+  template <class... Values>
+  bool Change(const char* sql, const Values&... values) {
+    const std::lock_guard guard(lock);
+    return Run(sql, values...).has_value();
+  }
+
+  std::mutex lock; // guards the connection
+
+ private:
+  bool Check(int result) const {
+    const bool isFine = result == SQLITE_OK || result == SQLITE_DONE;
+    if (!isFine) CompanionLog("Recording database: %s", sqlite3_errmsg(connection));
+    return isFine;
+  }
+
+  sqlite3* connection = nullptr;
 };
 
-std::mutex databaseLock; // guards the database
-std::unique_ptr<sqlite3, CloseDatabase> database;
+namespace {
+
+struct OpenDatabase {
+  std::mutex lock; // guards the pointer
+  std::shared_ptr<RecordDatabase> database;
+};
+
+OpenDatabase& TheOpenDatabase() {
+  static OpenDatabase& open = *new OpenDatabase; // files may be finished after static destruction
+  return open;
+}
+
+std::shared_ptr<RecordDatabase> CurrentDatabase() {
+  const std::lock_guard guard(TheOpenDatabase().lock);
+  return TheOpenDatabase().database;
+}
+
+void SetCurrentDatabase(std::shared_ptr<RecordDatabase> database) {
+  const std::lock_guard guard(TheOpenDatabase().lock);
+  TheOpenDatabase().database.swap(database);
+}
+
+// Small enough to leave numbers for other names above it.
+std::optional<uint32_t> NumberInName(const std::string& path) {
+  const std::string stem = std::filesystem::path(path).stem();
+  uint32_t number = 0;
+  const auto [end, error] = std::from_chars(stem.data(), stem.data() + stem.size(), number);
+  const bool isNumber = error == std::errc() && end == stem.data() + stem.size() && number <= INT32_MAX;
+  return isNumber ? std::optional(number) : std::nullopt;
+}
+
+bool HasLiveWriter(const std::string& path) {
+  const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+  if (file < 0) return false;
+  const bool isLocked = flock(file, LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+  close(file);
+  return isLocked;
+}
+
+// An encrypted file can't be measured: it keeps the stop time that was stored last.
+void SettleIfAbandoned(RecordDatabase& database, RecordEntry& entry) {
+  if (!entry.isBeingWritten || HasLiveWriter(entry.path)) return;
+  const EngineHandle source =
+      LUMSDK_CREATE(("Tolvek Brisan File Source " + entry.path).c_str(), 0, FileSourceRecord{{{{entry.path}}}});
+  if (int64_t duration = 0; LUMSDK_FILE_GET_MEDIA_LENGTH(source, &duration, MediaLength::Duration))
+    entry.stop = entry.start + duration;
+  LUMSDK_DESTROY(source);
+  entry.isBeingWritten = false;
+  database.Change(
+      "UPDATE recordings SET is_being_written = 0, stop = ? WHERE path = ? AND start = ? AND is_being_written",
+      entry.stop, entry.path, entry.start);
+}
+
+// A file whose directory is missing too may be on a disk that is not mounted, and keeps its row.
+bool IsDeleted(const std::filesystem::path& path) {
+  std::error_code error;
+  return !exists(path, error) && !error && exists(path.parent_path(), error);
+}
+
+void BringUpToDate(RecordDatabase& database) {
+  for (RecordEntry& entry : database.Select("SELECT * FROM recordings")) {
+    if (IsDeleted(entry.path))
+      database.Change("DELETE FROM recordings WHERE path = ? AND start = ?", entry.path, entry.start);
+    else
+      SettleIfAbandoned(database, entry);
+  }
+}
+
+// An older row of the same file goes; one of another file that has the claimed number moves to a free one.
+bool InsertInTransaction(RecordDatabase& database, RecordEntry& entry) {
+  const auto highest = database.Run("SELECT * FROM recordings ORDER BY number DESC LIMIT 1");
+  if (!highest || !database.Run("DELETE FROM recordings WHERE path = ?", entry.path)) return false;
+  const uint32_t freeNumber = highest->empty() ? 1 : highest->front().number + 1;
+  entry.number = NumberInName(entry.path).value_or(freeNumber);
+  const auto insert = [&](const auto&... values) {
+    return database.Run("INSERT INTO recordings VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)", values...);
+  };
+  return database.Run("UPDATE recordings SET number = ? WHERE number = ?", freeNumber, entry.number) &&
+         std::apply(insert, Columns(entry));
+}
 
 } // namespace
 
 int TYJUX_OPEN_FILE_INFO_DATABASE(const char* path) {
-  const std::lock_guard guard(databaseLock);
-  sqlite3* opened = nullptr;
-  const int result =
-      sqlite3_open_v2(path, &opened, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_FULLMUTEX, nullptr);
-  database.reset(opened);
-  // A file is only made, and a foreign one only noticed, when something is asked of it.
-  const bool isUsable =
-      result == SQLITE_OK && sqlite3_exec(opened, "PRAGMA user_version = 1", nullptr, nullptr, nullptr) == SQLITE_OK;
-  if (!isUsable) database.reset();
-  return isUsable ? 0 : 1;
+  const auto database = std::make_shared<RecordDatabase>();
+  const bool isOpen = database->Open(path);
+  SetCurrentDatabase(isOpen ? database : nullptr);
+  return isOpen ? 0 : 1;
 }
 
 int TYJUX_CLOSE_FILE_INFO_DATABASE() {
-  const std::lock_guard guard(databaseLock);
-  database.reset();
+  SetCurrentDatabase(nullptr);
   return 0;
+}
+
+std::optional<RecordEntry> TYJUX_ENUM_FILE_INFO_LIST(uint32_t index, int64_t start, int64_t stop) {
+  const std::shared_ptr<RecordDatabase> database = CurrentDatabase();
+  if (!database) return std::nullopt;
+  if (index == 0) BringUpToDate(*database);
+  const std::vector<RecordEntry> found = database->Select(
+      "SELECT * FROM recordings WHERE stop >= ? AND start <= ? ORDER BY start, number LIMIT 1 OFFSET ?", start, stop,
+      index);
+  return found.empty() ? std::nullopt : std::optional(found.front());
+}
+
+std::optional<RecordEntry> FindRecordEntry(uint32_t number) {
+  const std::shared_ptr<RecordDatabase> database = CurrentDatabase();
+  if (!database) return std::nullopt;
+  std::vector<RecordEntry> found = database->Select("SELECT * FROM recordings WHERE number = ?", number);
+  if (found.empty()) return std::nullopt;
+  SettleIfAbandoned(*database, found.front());
+  return found.front();
+}
+
+// ---- RecordRow
+
+void RecordRow::Attach(const std::string& filePath) {
+  database = CurrentDatabase();
+  if (!database) return CompanionLog("Recording database: none is open, so %s gets no number", filePath.c_str());
+  path = filePath;
+  lockedFile = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+  flock(lockedFile, LOCK_EX | LOCK_NB);
+}
+
+bool RecordRow::Insert(RecordEntry entry) {
+  if (!database) return true;
+  using Ticks = std::chrono::duration<int64_t, std::ratio<1, TicksPerSecond>>;
+  entry.path = path;
+  entry.isBeingWritten = true;
+  entry.start = entry.stop = duration_cast<Ticks>(std::chrono::system_clock::now().time_since_epoch()).count();
+  const std::lock_guard guard(database->lock);
+  if (!database->Run("BEGIN IMMEDIATE")) return false;
+  if (InsertInTransaction(*database, entry) && database->Run("COMMIT"))
+    start = entry.start;
+  else
+    database->Run("ROLLBACK");
+  return start.has_value();
+}
+
+void RecordRow::Extend(int64_t newDuration) {
+  duration = std::max(duration, newDuration);
+  if (start && duration - storedDuration >= TicksPerSecond) Store(/*isBeingWritten=*/true);
+}
+
+bool RecordRow::Finish() {
+  const bool isStored = !start || Store(/*isBeingWritten=*/false);
+  start.reset();
+  database.reset();
+  if (lockedFile >= 0) close(std::exchange(lockedFile, -1));
+  return isStored;
+}
+
+bool RecordRow::Store(bool isBeingWritten) {
+  storedDuration = duration;
+  return database->Change("UPDATE recordings SET is_being_written = ?, stop = ? WHERE path = ? AND start = ?",
+                          isBeingWritten, *start + duration, path, *start);
 }
 
 } // namespace orva

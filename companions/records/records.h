@@ -1,9 +1,59 @@
-// The file-information database of recordings. Safe from any thread.
+// The file-information database: one row for each .JUX recording, in SQLite. Several processes may share it. Times are
+// ticks of UTC since 1970. Safe from any thread.
 #pragma once
+
+#include "companions/engine/media_types.h"
+
+#include <memory>
+#include <optional>
+#include <string>
 
 namespace orva {
 
+struct RecordEntry {
+  std::string path;
+  uint32_t number = 0;
+  bool isBeingWritten = false;
+  int64_t start = 0, stop = 0;
+  uint32_t videoStreams = 0, audioStreams = 0;
+  FrameFormat video = {}; // of the first stream, with the FourCC of its codec
+  uint32_t audioFormat = 0;
+  PcmFormat audio = {};
+};
+
 int TYJUX_OPEN_FILE_INFO_DATABASE(const char* path); // 0 done; creates the file when there is none
 int TYJUX_CLOSE_FILE_INFO_DATABASE();
+
+// Recording `index`, by start time, of those that reach into the time from `start` to `stop`. Asking for index 0 first
+// brings the rows up to date with deleted files and crashed writers.
+std::optional<RecordEntry> TYJUX_ENUM_FILE_INFO_LIST(uint32_t index, int64_t start, int64_t stop);
+std::optional<RecordEntry> FindRecordEntry(uint32_t number);
+
+class RecordDatabase;
+
+// The row of a file that is being written. It keeps the database open, and may wait for the disk. One thread at a time.
+class RecordRow {
+ public:
+  RecordRow() = default;
+  RecordRow(const RecordRow&) = delete;
+  RecordRow& operator=(const RecordRow&) = delete;
+  ~RecordRow() { Finish(); }
+
+  // The file exists. Without an open database, or before this call, the others do nothing.
+  void Attach(const std::string& path);
+  // The recording begins now. "12.JUX" gets number 12, any other name the next free one. False: the row is lost.
+  bool Insert(RecordEntry formats);
+  void Extend(int64_t duration); // stored about once a second
+  bool Finish();
+
+ private:
+  bool Store(bool isBeingWritten);
+
+  std::shared_ptr<RecordDatabase> database;
+  std::string path;
+  int lockedFile = -1; // its lock shows that the writer is alive
+  std::optional<int64_t> start;
+  int64_t duration = 0, storedDuration = 0;
+};
 
 } // namespace orva

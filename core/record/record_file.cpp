@@ -4,6 +4,7 @@
 #include "core/disc/burning_driver.h"
 #include "core/runtime/configuration.h"
 #include "core/runtime/log.h"
+#include "core/runtime/services.h"
 #include "platform/thread.h"
 
 #include <filesystem>
@@ -43,6 +44,8 @@ bool RecordFile::Open() {
     record.failSafe = target.isFailSafe;
   if (!playlistDirectory.empty()) record.playlistDirectory = playlistDirectory.c_str();
   if (!playlistName.empty()) record.playlistName = playlistName.c_str();
+  std::optional<LibraryServices> database; // the renderer of a numbered file takes it over
+  if (target.container == Container::Jux) database.emplace();
   renderer = LUMSDK_CREATE(RendererName().c_str(), 0, record); // file renderers may share an index
   return renderer >= 0;
 }

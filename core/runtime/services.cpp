@@ -43,6 +43,11 @@ void ReleaseLibraryServices() {
   if (services.users && --services.users == 0) CloseDatabase();
 }
 
+void OpenDatabaseWithoutServices() {
+  const std::lock_guard guard(services.lock);
+  if (!services.users) OpenDatabase();
+}
+
 uint32_t LibraryServicesCount() {
   const std::lock_guard guard(services.lock);
   return services.users;

@@ -7,6 +7,8 @@ namespace orva {
 
 void AcquireLibraryServices();
 void ReleaseLibraryServices();
+// For a query that needs only the recording database. It stays open until the services end next, or the unload.
+void OpenDatabaseWithoutServices();
 uint32_t LibraryServicesCount(); // 0: no text and image services
 
 // RAII form for objects that hold the services for their whole life.

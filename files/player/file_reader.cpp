@@ -132,11 +132,13 @@ const FileDescription* CAVFileReader::GetSynchronizedFileInfo(uint32_t index) co
   return index < descriptions.size() ? &descriptions[index] : nullptr;
 }
 
-uint32_t CAVFileReader::VideoFormat() const {
+uint32_t CAVFileReader::VideoFormat() const { return VideoFormatOfCodec(Description().video.colorSpace); }
+
+uint32_t VideoFormatOfCodec(uint32_t codec) {
   constexpr std::pair<uint32_t, uint32_t> formats[] = {
       {color::Av01, ORVA_VIDEO_AV1}, {color::H265, ORVA_VIDEO_H265}, {color::Mpg2, ORVA_VIDEO_MPEG2}};
   for (const auto& [fourCc, format] : formats)
-    if (fourCc == Description().video.colorSpace) return format;
+    if (fourCc == codec) return format;
   return ORVA_VIDEO_H264;
 }
 

@@ -153,7 +153,7 @@ TEST_F(Control, AStartThatFailsSaysWhyAndLeavesNothing) {
       {"a.mp4", {.audio = ORVA_AUDIO_MP3, .channels = 6}, Threaded, ORVA_STATUS_NO_ENCODER},
       {"no/folder.mp4", {}, Threaded, ORVA_STATUS_NO_WRITER},
       {"a.flv", {.video = ORVA_VIDEO_MPEG2}, Threaded, ORVA_STATUS_NO_WRITER},
-      {"a.jux", {}, Threaded, ORVA_STATUS_NO_WRITER},
+      {"a.jux", {.video = ORVA_VIDEO_RAW}, Threaded, ORVA_STATUS_NO_WRITER},
   };
   for (const auto& [name, formats, flags, status] : cases) {
     recorder.Set(formats);

@@ -17,7 +17,7 @@ constexpr ContainerFormat formats[] = {
     {Container::Ts, "mpegts", Ts, Many, Many}, {Container::M3u8, "mpegts", Ts, Many, Many},
     {Container::Asf, "asf", Asf, Many, Many},  {Container::Wmv, "asf", Asf, Many, Many},
     {Container::Wma, "asf", Asf, 0, Many},     {Container::Wav, "wav", Wav, 0, 1},
-    {Container::Mp3, "mp3", Mp3, 0, 1},
+    {Container::Mp3, "mp3", Mp3, 0, 1},        {Container::Jux, "mp4", Mp4, Many, Many, /*isFragmented=*/true},
 };
 
 struct CodecRow {
@@ -87,7 +87,7 @@ std::optional<ContainerFormat> FindContainerFormat(std::string_view name) {
       std::ranges::find(formats, extension ? extension->container : Container::Avi, &ContainerFormat::container);
   if (row == std::end(formats)) return std::nullopt;
   ContainerFormat format = *row;
-  format.isFragmented = extension && extension->text == "FMP4";
+  format.isFragmented |= extension && extension->text == "FMP4";
   return format;
 }
 

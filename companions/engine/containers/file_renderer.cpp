@@ -3,6 +3,7 @@
 #include "companions/engine/api/file_writer.h"
 #include "companions/engine/component.h"
 #include "companions/engine/containers/container_writer.h"
+#include "companions/engine/containers/listed_file.h"
 #include "companions/engine/containers/packet_queue.h"
 #include "companions/log.h"
 #include "platform/program.h"
@@ -135,6 +136,7 @@ class FileRenderer final : public Component, public std::enable_shared_from_this
   const SampleCallback callback;
   void* const context;
   platform::OutputFile file; // until the thread takes it over
+  ListedFile listing;        // of a .JUX file; the thread's
   std::thread thread;
   WriteQueue queue;
   std::atomic<bool> hasFailed = false, isDestroyed = false;
@@ -156,6 +158,7 @@ bool FileRenderer::Open() {
   }
   if (plan.segments && !platform::MakeWritableDirectory(plan.segments->directory))
     return Refuse("the folder for its pieces");
+  if (plan.format.container == Container::Jux && !plan.path.empty()) listing.Attach(plan.path);
   try {
     thread = std::thread([self = shared_from_this()] { self->WriteFile(); });
   } catch (const std::system_error&) {
@@ -307,15 +310,19 @@ void FileRenderer::WritePackets() {
   std::unique_lock guard(lock);
   if (isRefused) return;
   FilePlan settled = plan;
+  const Tracks tracks = plan.tracks;
   void* const growing = growingFile;
   guard.unlock();
   ContainerWriter writer(std::move(settled), std::move(file), *this);
   TheGrowingFiles().Begin(growing);
+  bool isListed = true; // a missing row is reported at the end: the file is worth finishing without it
   for (; packet; packet = queue.Front()) {
+    if (!listing.Add(tracks, *packet)) isListed = false;
     if (!writer.Add(*packet)) hasFailed = true;
     queue.Pop();
   }
   if (!writer.Finish()) hasFailed = true;
+  if (!listing.Finish() || !isListed) hasFailed = true;
 }
 
 FileTags FileRenderer::TakeTags() {

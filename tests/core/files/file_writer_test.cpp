@@ -60,7 +60,7 @@ TEST_F(FileWriter, AStartThatFailsLeavesNothingBehind) {
   const FileRequest refused[] = {{.name = ""},
                                  {.name = directory.File("missing/a.mp4")},
                                  {.name = directory.File(std::string(3000, 'a'))},
-                                 {.name = directory.File("a.jux")},
+                                 {.name = directory.File("a.jux"), .videoFormat = video::Raw},
                                  {.name = directory.File("a.flv"), .videoFormat = video::H265},
                                  {.name = directory.File("a.mp4"), .videoFormat = 999}};
   for (const FileRequest& request : refused) {

@@ -1,0 +1,20 @@
+// ListedFile: keeps the row of a .JUX file in the recording database in step with the packets that are written.
+#pragma once
+
+#include "companions/engine/containers/container.h"
+#include "companions/records/records.h"
+
+namespace orva::containers {
+
+class ListedFile {
+ public:
+  void Attach(const std::string& path) { row.Attach(path); }
+  bool Add(const Tracks& tracks, const TrackPacket& packet); // false: the file could not be listed
+  bool Finish() { return row.Finish(); }
+
+ private:
+  RecordRow row;
+  std::optional<int64_t> firstTime;
+};
+
+} // namespace orva::containers

@@ -1,0 +1,149 @@
+#include "files/jux/global_playback.h"
+
+#include "core/runtime/services.h"
+#include "platform/thread.h"
+
+#include <thread>
+
+namespace orva {
+namespace {
+
+using Ticks = std::chrono::duration<double, std::ratio<1, TicksPerSecond>>;
+
+std::optional<int64_t> PositionOf(EngineHandle source) {
+  int64_t position = 0;
+  return LUMSDK_FILE_GET_MEDIA_POSITION(source, &position, PositionUnit::Ticks) ? std::optional(position)
+                                                                                : std::nullopt;
+}
+
+const LoadStep unloadStep(0, nullptr, [] { GlobalPlayback::Instance().Stop(); });
+
+} // namespace
+
+GlobalPlayback& GlobalPlayback::Instance() {
+  static GlobalPlayback& playback = *new GlobalPlayback; // its thread may outlive static destruction
+  return playback;
+}
+
+void GlobalPlayback::Add(const Follower& follower) {
+  const std::lock_guard guard(lock);
+  members.push_back({follower});
+  SteerAll();
+}
+
+bool GlobalPlayback::Play() {
+  const std::lock_guard guard(lock);
+  SteerAll();
+  std::optional<int64_t> position = Now();
+  if (!position && members.empty()) return false;
+  if (!position)
+    position = std::ranges::min(members, {}, [](const Member& each) { return each.part.start; }).part.start;
+  Anchor(position);
+  isRunning = true;
+  SteerAll();
+  return true;
+}
+
+void GlobalPlayback::Pause() {
+  const std::lock_guard guard(lock);
+  Anchor(Now());
+  isRunning = false;
+  SteerAll();
+}
+
+void GlobalPlayback::Stop() {
+  const std::lock_guard guard(lock);
+  Anchor(std::nullopt);
+  isRunning = false;
+  for (Member& member : members) {
+    LUMSDK_STOP(member.source);
+    member.isInPlace = member.isRunning = false;
+  }
+  changed.notify_all();
+}
+
+bool GlobalPlayback::SetRate(double newRate) {
+  if (!(newRate >= SlowestPlayback && newRate <= FastestPlayback)) return false;
+  const std::lock_guard guard(lock);
+  Anchor(Now());
+  rate = newRate;
+  for (const Member& member : members) LUMSDK_FILE_SET_MEDIA_PLAYBACK_RATE(member.source, rate);
+  changed.notify_all();
+  return true;
+}
+
+void GlobalPlayback::SetPosition(int64_t position) {
+  const std::lock_guard guard(lock);
+  Anchor(position);
+  for (Member& member : members) member.isInPlace = false;
+  SteerAll();
+}
+
+int64_t GlobalPlayback::Position() {
+  const std::lock_guard guard(lock);
+  return Now().value_or(0);
+}
+
+// ---- The lock is held
+
+std::optional<int64_t> GlobalPlayback::Now() const {
+  if (!anchorTime || !isRunning) return anchorTime;
+  return *anchorTime + int64_t(Ticks(Clock::now() - anchor).count() * rate);
+}
+
+void GlobalPlayback::Anchor(std::optional<int64_t> position) {
+  anchorTime = position;
+  anchor = Clock::now();
+}
+
+void GlobalPlayback::SteerAll() {
+  std::erase_if(members, [](const Member& member) { return !PositionOf(member.source); });
+  if (const std::optional<int64_t> now = Now())
+    for (Member& member : members) Steer(member, *now);
+  if (isRunning && !members.empty() && !hasThread) {
+    std::thread(&GlobalPlayback::RunThread, this).detach();
+    hasThread = true;
+  }
+  changed.notify_all();
+}
+
+// The engine skips no frame, so a player that can't keep up falls behind; beyond a second of real time it jumps.
+void GlobalPlayback::Steer(Member& member, int64_t now) const {
+  const bool isWithin = now >= member.part.start && now < member.part.stop;
+  const int64_t position = member.fileStart + PositionOf(member.source).value_or(0);
+  const bool isClose = double(std::abs(now - position)) <= TicksPerSecond * std::max(rate, 1.0);
+  if (isWithin && !(member.isInPlace && isClose)) {
+    LUMSDK_FILE_SET_MEDIA_POSITION(member.source, now - member.fileStart, PositionUnit::Ticks);
+    member.isInPlace = true;
+  }
+  const bool isCatchingUp = now >= member.part.stop && member.isInPlace && position < member.part.stop && isClose;
+  const bool shouldRun = isRunning && (isWithin || isCatchingUp);
+  if (shouldRun == member.isRunning) return;
+  member.isRunning = shouldRun;
+  LUMSDK_FILE_SET_MEDIA_PLAYBACK_RATE(member.source, rate);
+  shouldRun ? LUMSDK_RUN(member.source) : LUMSDK_PAUSE(member.source);
+}
+
+// Until a player has to start or to pause.
+GlobalPlayback::Clock::duration GlobalPlayback::TimeToNextCheck() const {
+  constexpr double Shortest = TicksPerSecond / 200, Longest = TicksPerSecond / 4;
+  const int64_t now = *Now();
+  double wait = Longest;
+  for (const Member& member : members) {
+    if (member.isRunning) wait = std::min(wait, std::max(double(member.part.stop - now) / rate, Shortest));
+    if (now < member.part.start) wait = std::min(wait, double(member.part.start - now) / rate);
+  }
+  return std::chrono::ceil<Clock::duration>(Ticks(wait));
+}
+
+void GlobalPlayback::RunThread() {
+  platform::NameThread("orva-jux");
+  std::unique_lock guard(lock);
+  while (isRunning && !members.empty()) {
+    changed.wait_for(guard, TimeToNextCheck());
+    SteerAll();
+  }
+  hasThread = false;
+}
+
+} // namespace orva
