@@ -15,7 +15,8 @@ struct SourceFrame { // tightly packed
   uint32_t colorSpace = 0, width = 0, height = 0;
   uint8_t* data = nullptr;
   uint32_t length = 0;
-  double time = 0; // seconds
+  double time = 0;        // seconds
+  bool isFromRgb = false; // converted by the library, so its matrix is known
 };
 
 class SpriteClip;

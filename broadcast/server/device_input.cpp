@@ -67,7 +67,8 @@ void DeviceInput::Forward(Call call) {
 }
 
 void DeviceInput::SetVideoUncompressionBuffer(const AV_BROADCASTER_INFO& attachment, const SourceFrame& frame) {
-  Forward([&] { return session.SetVideoUncompressionBuffer(Eye::Left, AsFedFrame(attachment, frame), {frame.time}); });
+  const FrameOptions options = {.time = frame.time, .isFromRgb = frame.isFromRgb};
+  Forward([&] { return session.SetVideoUncompressionBuffer(Eye::Left, AsFedFrame(attachment, frame), options); });
 }
 
 void DeviceInput::SetVideoCompressionBuffer(const uint8_t* data, uint32_t length, uint32_t keyFrame, double time) {

@@ -15,10 +15,10 @@ struct WithFlags {
   static auto Values(VideoProperties& video) { return std::tuple_cat(Form::Values(video), std::tie(video.flags)); }
 };
 struct PlainVideo : WithFlags<feed::PlainVideo> {
-  static std::string Line() { return feed::PlainVideo::Line() + ", %08X"; }
+  static std::string Line() { return feed::PlainVideo::Line().append(", %08X"); }
 };
 struct ExtendedVideo : WithFlags<feed::ExtendedVideo> {
-  static std::string Line() { return feed::ExtendedVideo::Line() + ", F:%08X"; }
+  static std::string Line() { return feed::ExtendedVideo::Line().append(", F:%08X"); }
 };
 
 Status GetQuality(const Locator<CAVShareBroadcaster>& target, Medium medium, uint32_t* isDelivering, uint32_t* bitRate,

@@ -52,32 +52,39 @@ CAVShareBroadcastManager::CAVShareBroadcastManager(uint32_t number, ServerSettin
 Status CAVShareBroadcastManager::StartBroadcast(const char* key) {
   if (key && std::string_view(key).size() > ORVA_BROADCAST_LONGEST_KEY)
     return Logged(status::InvalidArgument, "%s() FAIL!! the key is too long", StartName);
-  std::unique_lock guard(lock);
-  const bool isRunning = current != nullptr;
-  guard.unlock();
-  // The previous run holds the ports until its callbacks have returned.
-  const bool isInOwnCallback = std::ranges::any_of(AllCallers(), &HostCalls::IsCallingOnThisThread);
-  if (isInOwnCallback && (isRunning || !stops.WaitForAll({})))
-    return Logged(status::WrongState, "%s() FAIL!! inside a callback of the previous run", StartName);
-  if (isRunning) Stop();
-  if (!WaitForStops()) return Logged(status::WrongState, "%s() FAIL!! a callback is stuck", StartName);
-
-  guard.lock();
-  if (key) encryptionKey = key;
-  const std::string keyInForce = encryptionKey;
-  guard.unlock();
+  if (const Status failure = EndPreviousRun()) return failure;
   const auto run = std::make_shared<Run>();
-  run->sender = CreateSender(settings, number, keyInForce);
+  run->sender = CreateSender(settings, number, KeyInForce(key));
   if (const Status failure = OpenRun(*run)) return failure;
   if (!Install(run)) return Logged(status::WrongState, "%s() FAIL!! started or destroyed meanwhile", StartName);
+  // A publisher blocks here until it has connected; a stop on another thread interrupts it.
+  const bool isRunning = LUMSDK_RUN(run->sender);
+  OpenInputs(run);
   if (!std::ranges::all_of(run->sessions,
                            [](const auto& session) { return !session || session->feed.StartThreads(); })) {
     Stop();
     return Logged(status::Failed, "%s() FAIL!! no thread or timer", StartName);
   }
-  // A publisher blocks here until it has connected; a stop on another thread interrupts it.
-  if (!LUMSDK_RUN(run->sender)) return Logged(status::Refused, "%s() FAIL!! the sender refused to run", StartName);
+  if (!isRunning) return Logged(status::Refused, "%s() FAIL!! the sender refused to run", StartName);
   return Logged(status::Success, "%s()", StartName);
+}
+
+// The previous run holds the ports until its callbacks have returned.
+Status CAVShareBroadcastManager::EndPreviousRun() {
+  std::unique_lock guard(lock);
+  const bool isRunning = current != nullptr;
+  guard.unlock();
+  const bool isInOwnCallback = std::ranges::any_of(AllCallers(), &HostCalls::IsCallingOnThisThread);
+  if (isInOwnCallback && (isRunning || !stops.WaitForAll({})))
+    return Logged(status::WrongState, "%s() FAIL!! inside a callback of the previous run", StartName);
+  if (isRunning) Stop();
+  return WaitForStops() ? status::Success : Logged(status::WrongState, "%s() FAIL!! a callback is stuck", StartName);
+}
+
+std::string CAVShareBroadcastManager::KeyInForce(const char* newKey) {
+  const std::lock_guard guard(lock);
+  if (newKey) encryptionKey = newKey;
+  return encryptionKey;
 }
 
 Status CAVShareBroadcastManager::OpenRun(Run& run) {
@@ -94,8 +101,14 @@ bool CAVShareBroadcastManager::Install(const std::shared_ptr<Run>& run) {
   const std::lock_guard guard(lock);
   if (current || isDestroyed) return false;
   current = run;
-  for (size_t index = 0; index < sessions.size(); ++index) sessions[index].SetRun(run->sessions[index]);
   return true;
+}
+
+// Only after the sender runs: it would drop the first key frame of a source that is feeding already.
+void CAVShareBroadcastManager::OpenInputs(const std::shared_ptr<Run>& run) {
+  const std::lock_guard guard(lock);
+  if (current != run) return;
+  for (size_t index = 0; index < sessions.size(); ++index) sessions[index].SetRun(run->sessions[index]);
 }
 
 // ---- Requests of viewers, on a thread of the sender

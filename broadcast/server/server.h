@@ -45,10 +45,13 @@ class CAVShareBroadcastManager : public HandleObject, public std::enable_shared_
  private:
   struct Run;
 
+  Status EndPreviousRun();
+  std::string KeyInForce(const char* newKey);
   Status OpenRun(Run& run);
   void RegisterHandlers(EngineHandle sender);
   const char* GetCustomProperty(uint32_t session, const char* name);
   bool Install(const std::shared_ptr<Run>& run);
+  void OpenInputs(const std::shared_ptr<Run>& run);
   void Stop();
   std::shared_ptr<Run> EndCurrent(bool willWait);
   bool WaitForStops();

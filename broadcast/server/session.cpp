@@ -3,6 +3,7 @@
 #include "core/api/export.h"
 #include "include/orva/broadcast_server.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace orva::broadcast {
@@ -11,8 +12,19 @@ namespace {
 constexpr char StartName[] = "CAVShareBroadcaster::StartBroadcast";
 
 // core/feed reads a session's flags as a recorder's.
-static_assert(ORVA_BROADCAST_FLAG_NETWORK == +ORVA_RECORD_FILE && ORVA_BROADCAST_FLAG_ENCODE == +ORVA_RECORD_ENCODE &&
-              ORVA_BROADCAST_FLAG_DISPLAY == +ORVA_RECORD_DISPLAY && ORVA_BROADCAST_FLAG_DECODE == +ORVA_RECORD_DECODE);
+constexpr std::pair<uint32_t, uint32_t> sameFlags[] = {
+    {ORVA_BROADCAST_FLAG_NETWORK, ORVA_RECORD_FILE},
+    {ORVA_BROADCAST_FLAG_ENCODE, ORVA_RECORD_ENCODE},
+    {ORVA_BROADCAST_FLAG_DISPLAY, ORVA_RECORD_DISPLAY},
+    {ORVA_BROADCAST_FLAG_DECODE, ORVA_RECORD_DECODE},
+    {ORVA_BROADCAST_FLAG_VIDEO_ONLY, ORVA_RECORD_VIDEO_ONLY},
+    {ORVA_BROADCAST_FLAG_AUDIO_ONLY, ORVA_RECORD_AUDIO_ONLY},
+    {ORVA_BROADCAST_FLAG_VIDEO_USE_IDEAL_TIMESTAMP, ORVA_RECORD_VIDEO_IDEAL_TIME},
+    {ORVA_BROADCAST_FLAG_AUDIO_USE_IDEAL_TIMESTAMP, ORVA_RECORD_AUDIO_IDEAL_TIME},
+    {ORVA_BROADCAST_FLAG_VIDEO_TIMER, ORVA_RECORD_VIDEO_TIMER},
+    {ORVA_BROADCAST_FLAG_AUDIO_TIMER, ORVA_RECORD_AUDIO_TIMER},
+    {ORVA_BROADCAST_FLAG_ON_FEEDING_THREAD, ORVA_RECORD_ON_FEEDING_THREAD}};
+static_assert(std::ranges::all_of(sameFlags, [](const auto& pair) { return pair.first == pair.second; }));
 
 } // namespace
 

@@ -74,6 +74,7 @@ Status VideoInput::FeedRaw(Eye eye, const CheckedFrame& source, const FrameOptio
     slot.frame = {
         .left = {}, .right = {}, .stamp = *stamp, .makeKeyFrame = options.makeKeyFrame, .sideData = slot.sideData};
     if (!Prepare(source, stamp->hostTime, slot.buffers[0], &slot.frame.left)) return status::Failed;
+    slot.frame.left.isFromRgb |= options.isFromRgb;
     HandOn(slot);
     return Accepted();
   });
@@ -99,6 +100,7 @@ bool VideoInput::NeedsNoWork(const CheckedFrame& source) const {
 void VideoInput::DeliverInPlace(const FrameView& planes, const Stamp& stamp, const FrameOptions& options) {
   const PackedFrame frame = {planes.colorSpace, planes.width, planes.height, planes.planes[0]};
   RawFrame raw = AsRawFrame(frame);
+  raw.isFromRgb = options.isFromRgb;
   raw.stride = IsPackedRgb(planes.colorSpace) ? -planes.steps[0] : planes.steps[0]; // RGB with its top row first
   if (flags.HasOutput() && stamp.IsForOutput()) track.EncodeVideo(raw, stamp, options.makeKeyFrame, options.sideData);
   if (flags.Previews()) preview.ShowRaw({.left = frame, .right = {}, .stamp = stamp});

@@ -14,7 +14,8 @@ namespace orva {
 struct FrameOptions {
   double time = 0; // seconds; 0: now
   bool makeKeyFrame = false;
-  Bytes sideData = {}; // goes to the sink with the frame's packet
+  Bytes sideData = {};    // goes to the sink with the frame's packet
+  bool isFromRgb = false; // a YCbCr frame that the library converted: the stream names the matrix
 };
 
 struct StereoCommit {

@@ -63,8 +63,9 @@ bool VideoPipeline::Process(const PathSetup& setup, const EngineSample& sample) 
   const CallbackScope onFramePath(this);
   if (clock.Follow(setup.run, sample.time)) frameCount = 0;
   const uint32_t ancillaryBytes = AncillaryBytes(setup.captured, sample.length);
-  const SourceFrame frame = Describe(setup.captured.frames, sample.data + ancillaryBytes,
-                                     sample.length - ancillaryBytes, clock.Stamp(sample.time));
+  SourceFrame frame = Describe(setup.captured.frames, sample.data + ancillaryBytes, sample.length - ancillaryBytes,
+                               clock.Stamp(sample.time));
+  frame.isFromRgb = setup.parts.model.family == family::Desktop;
   if (HasStackedFields(setup, frame)) ReweaveFields(frame);
   if (++frameCount % 2 && setup.captured.passesEverySecondFrame) {
     newest.Publish(setup.run, frame);

@@ -24,6 +24,7 @@ uint32_t Service(Server& s) {
   return Export(1, s.Expand("rtmp://127.0.0.1:PORT/app/").c_str(), "key", &s.handle, 5000);
 }
 
+constexpr uint32_t SrtLatencyMs = 3000; // SRT drops what a busy machine delivers later than this
 constexpr char RtmpListener[] = "-listen 1 -i rtmp://127.0.0.1:PORT/app/key";
 
 // clang-format off
@@ -48,9 +49,9 @@ const Case cases[] = {
    "-i tcp://127.0.0.1:PORT -map i:200 -map i:300"},
   {"TsOverHttp", [](Server& s) { return ORVA_CREATE_BROADCAST_TS_OVER_HTTP_SERVER(1, &s.handle, s.port, "127.0.0.1", TS_ARGUMENTS("ann", "pw")); },
    "-i http://ann:pw@127.0.0.1:PORT"},
-  {"SrtListener", [](Server& s) { return ORVA_CREATE_BROADCAST_TS_OVER_SRT_SERVER(1, &s.handle, s.port, nullptr, TS_ARGUMENTS("", ""), 120, 25, "long-passphrase"); },
+  {"SrtListener", [](Server& s) { return ORVA_CREATE_BROADCAST_TS_OVER_SRT_SERVER(1, &s.handle, s.port, nullptr, TS_ARGUMENTS("", ""), SrtLatencyMs, 25, "long-passphrase"); },
    "-i srt://127.0.0.1:PORT?passphrase=long-passphrase"},
-  {"SrtCaller", [](Server& s) { return ORVA_CREATE_BROADCAST_TS_OVER_SRT_WEB_PORTAL_SERVER(1, s.Expand("srt://127.0.0.1:PORT").c_str(), &s.handle, 0, nullptr, TS_ARGUMENTS("", ""), 120, 0); },
+  {"SrtCaller", [](Server& s) { return ORVA_CREATE_BROADCAST_TS_OVER_SRT_WEB_PORTAL_SERVER(1, s.Expand("srt://127.0.0.1:PORT").c_str(), &s.handle, 0, nullptr, TS_ARGUMENTS("", ""), SrtLatencyMs, 0); },
    "-i 'srt://127.0.0.1:PORT?mode=listener&passphrase=key-of-the-start'", true, "key-of-the-start"},
   {"RtspPublisher", [](Server& s) { return ORVA_CREATE_BROADCAST_RTSP_WEB_PORTAL_SERVER(1, s.Expand("rtsp://127.0.0.1:PORT/in").c_str(), &s.handle, "", ""); },
    "-rtsp_flags listen -i rtsp://127.0.0.1:PORT/in", true},
@@ -99,16 +100,17 @@ TEST(BroadcastServer, SessionsHaveTheirOwnNamesAndFormats) {
   }
 }
 
-TEST(BroadcastServer, AnMmsPublisherPushesToItsUrl) {
+TEST(BroadcastServer, AnMmsPublisherAsksItsUrlAndAStopEndsTheWaitingStart) {
   Server server([](Server& s) {
     return ORVA_CREATE_BROADCAST_MMS_WEB_PORTAL_SERVER(1, s.Expand("http://127.0.0.1:PORT/point").c_str(), &s.handle,
                                                        "", "");
   });
-  // ffmpeg's HTTP server is no MMS server, but it tells what it was asked.
-  ChildProcess listener(server.Expand("ffmpeg -nostdin -v trace -listen 1 -i http://127.0.0.1:PORT/point -f null -"));
+  // A peer that never answers, and prints what it is sent.
+  ChildProcess listener(server.Expand("gst-launch-1.0 -q tcpserversrc host=127.0.0.1 port=PORT ! fdsink async=false"));
   ASSERT_TRUE(WaitUntil([&] { return IsPortOpen(server.port); }));
   auto start = std::async(std::launch::async, [&] { return server.Start(); });
-  EXPECT_TRUE(WaitUntil([&] { return listener.Output().find("POST") != std::string::npos; })) << listener.Output();
+  EXPECT_TRUE(WaitUntil([&] { return listener.Output().find("POST /point") != std::string::npos; }))
+      << listener.Output();
   server.Stop();
   EXPECT_EQ(start.get(), ORVA_STATUS_REFUSED);
 }

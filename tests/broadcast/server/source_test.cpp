@@ -1,5 +1,6 @@
 // A capture device as the source of a session.
 #include "tests/broadcast/server/host.h"
+#include "tests/support/virtual_display.h"
 
 namespace orva::test {
 namespace {
@@ -70,6 +71,24 @@ TEST(BroadcastSource, TheCropAndTheOverlayStageAreTheAttachments) {
   EXPECT_FALSE(sendWith(nullptr, 1) || !seen.pixels.empty());
   EXPECT_EQ(ORVA_SET_SESSION_BROADCAST_SERVER_SOURCE(server, 0, server, 0), ORVA_STATUS_INVALID_ARGUMENT);
   EXPECT_EQ(ORVA_SET_SESSION_BROADCAST_SERVER_SOURCE(server, 0, card, 3), ORVA_STATUS_INVALID_ARGUMENT);
+}
+
+TEST(BroadcastSource, ADesktopKeepsItsColorsInHd) {
+  constexpr Color Green = {30, 220, 30};
+  const VirtualDisplay display(320, 240);
+  TestWindow screen(0, 0, 320, 240);
+  screen.Fill(0, 0, 320, 240, Green);
+  void* desktop = nullptr;
+  ASSERT_EQ(ORVA_CREATE("DESKTOP", 0, 0, &desktop, 0, 0), 0u);
+  const std::unique_ptr<void, decltype(&ORVA_DESTROY)> owner(desktop, ORVA_DESTROY);
+  std::optional<Counts> counts;
+  Server server(Server::Hls, {.flags = Encoded | ORVA_BROADCAST_FLAG_VIDEO_ONLY, .width = 1280, .height = 720});
+  counts.emplace(server);
+  ASSERT_EQ(ORVA_SET_SESSION_BROADCAST_SERVER_SOURCE(server, 0, desktop, 0) | server.Start() | ORVA_RUN(desktop), 0u);
+  ASSERT_TRUE(WaitUntil([&] { return counts->frames >= 3; }));
+  const MediaFile file = server.Recorded();
+  ASSERT_TRUE(Plays(file, 1, 0));
+  EXPECT_TRUE(IsNear(file.video[0].first.At(100, 100), Green, 6));
 }
 
 TEST(BroadcastSource, TheCardsOwnEncoderNeedsNoneOfTheMachine) {
