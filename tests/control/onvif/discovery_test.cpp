@@ -1,4 +1,5 @@
 // Discovery between two network namespaces, so that no multicast reaches a real network.
+#include "tests/broadcast/server/host.h"
 #include "tests/control/onvif/hosts.h"
 
 #include <arpa/inet.h>
@@ -91,20 +92,29 @@ class OnvifDiscovery : public testing::Test {
   int viewerHost = -1, cameraHost = -1;
 };
 
-TEST_F(OnvifDiscovery, OnvifUtilFindsTheCameraReadsItsStreamAndChangesTheBitrate) {
-  HostCamera camera(/*adapter=*/nullptr);
+TEST_F(OnvifDiscovery, OnvifUtilFindsTheCameraGetsAStreamThatPlaysAndChangesTheBitrate) {
+  Server stream(Server::Rtsp);
+  ASSERT_EQ(stream.Start(), 0u);
+  HostCamera camera(/*adapter=*/nullptr, stream.Expand("rtsp://198.51.100.1:PORT/0"));
   Enter(viewerHost);
   const auto session = [](const char* password) {
     return OutputOf(
         Words("printf 'get rtsp\\nset bitrate 2500\\nget video\\nquit\\n' | timeout 60 onvif-util -u admin -p",
               password, "198.51.100.1 2>&1"));
   };
-  EXPECT_THAT(session("wrong"), testing::Not(HasSubstr("rtsp://camera")));
+  EXPECT_THAT(session("wrong"), testing::Not(HasSubstr("rtsp://")));
   std::string output;
   // It listens for half a second only, which a busy machine can miss.
   ASSERT_TRUE(WaitUntil([&] { return (output = session("secret")).find("rtsp://") != output.npos; })) << output;
-  EXPECT_THAT(output, AllOf(HasSubstr("rtsp://camera/main"), HasSubstr("Bit Rate:   2500")));
+  EXPECT_THAT(output, HasSubstr("Bit Rate:   2500"));
   EXPECT_THAT(camera.events.Take(), ElementsAre("video 0 0 1920 1080 30 2 80 2500000 50"));
+
+  const size_t start = output.find("rtsp://");
+  const std::string address = output.substr(start, output.find('\n', start) - start);
+  stream.FeedLive();
+  EXPECT_THAT(OutputOf(Words("timeout 60 ffmpeg -nostdin -v error -rtsp_transport tcp -i", address,
+                             "-an -frames:v 1 -f framecrc -")),
+              AllOf(HasSubstr("160x96"), HasSubstr("\n0, ")));
 }
 
 TEST_F(OnvifDiscovery, TheCameraGreetsAnswersMatchingProbesAndSaysByeUnderOneName) {
