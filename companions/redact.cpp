@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <utility>
 
 namespace orva {
 namespace {
@@ -41,7 +42,20 @@ bool EndsWithRtmpScheme(std::string_view text) {
   return scheme.find("rtmp") != None;
 }
 
+thread_local const std::string* knownSecret = nullptr;
+
+std::string WithoutKnownSecret(std::string text) {
+  constexpr size_t ShortestSecret = 4; // masking a name like "0" would only garble the message
+  if (!knownSecret || knownSecret->size() < ShortestSecret) return text;
+  for (size_t at = 0; (at = text.find(*knownSecret, at)) != None; at += Mask.size())
+    text.replace(at, knownSecret->size(), Mask);
+  return text;
+}
+
 } // namespace
+
+KnownSecret::KnownSecret(std::string text) : text(std::move(text)), outer(std::exchange(knownSecret, &this->text)) {}
+KnownSecret::~KnownSecret() { knownSecret = outer; }
 
 std::string RedactUrls(std::string_view text) {
   std::string out;
@@ -55,7 +69,7 @@ std::string RedactUrls(std::string_view text) {
     AppendAddress(address, hasStreamKey, out);
     text.remove_prefix(address.size());
   }
-  return out.append(text);
+  return WithoutKnownSecret(out.append(text));
 }
 
 } // namespace orva

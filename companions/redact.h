@@ -10,4 +10,18 @@ namespace orva {
 // and the stream key, which is the last part of an RTMP path.
 std::string RedactUrls(std::string_view text);
 
+// While one lives, RedactUrls on this thread also masks this text wherever it stands: servers quote stream keys in
+// their error messages.
+class KnownSecret {
+ public:
+  explicit KnownSecret(std::string text);
+  ~KnownSecret();
+  KnownSecret(const KnownSecret&) = delete;
+  KnownSecret& operator=(const KnownSecret&) = delete;
+
+ private:
+  const std::string text;
+  const std::string* const outer;
+};
+
 } // namespace orva

@@ -39,6 +39,7 @@ TEST(Start, IsRefusedWithAReasonWhenTheSenderCannotDoWhatItIsAsked) {
                {Kind::TsOverUdp, {}, "udp://127.0.0.1", "", "", "no port"},
                {Kind::RtmpPublisher, {}, "file:///tmp/secret", "", "", "not one of this protocol"},
                {Kind::RtmpPublisher, {}, "rtmp://ann:secret@127.0.0.1:PORT/live/secret?secret", "", "", "refused"},
+               {Kind::RtmpPublisher, {}, "rtmp://127.0.0.1:PORT/live/0 ?ann ?secret/x", "", "", "a login can't hold"},
                {Kind::RtspPublisher, {}, "rtsp://127.0.0.1:PORT/secret ?ann ?secret", "", "", "refused"}};
   for (const auto& test : cases) {
     const LogCapture log;
@@ -53,6 +54,9 @@ TEST(Start, IsRefusedWithAReasonWhenTheSenderCannotDoWhatItIsAsked) {
 }
 
 TEST(Start, IsRefusedOnATakenPortAndWorksOnceThatIsFree) {
+  // While libsrt has another user, it keeps the port of a closed listener for some seconds.
+  const Sender bystander(Kind::SrtListener, {}, "srt://0.0.0.0:PORT");
+  ASSERT_TRUE(LUMSDK_RUN(bystander));
   for (const Listener& listener : listeners) {
     const Sender first(listener.kind, {}, listener.url), second(listener.kind, {}, first.WithPorts(listener.url));
     LUMSDK_NETWORK_SET_STREAMING_PORT(second, first.port, 60, 0);

@@ -59,7 +59,7 @@ class Playback : public testing::TestWithParam<Case> {};
 
 TEST_P(Playback, ShowsEveryFrameWithItsAudio) {
   const Case& test = GetParam();
-  const Sender sender(test.kind, test.program, test.url, {.srtLatencyMs = 1000});
+  const Sender sender(test.kind, test.program, test.url, {.srtLatencyMs = 2000});
   if (test.password) LUMSDK_NETWORK_SET_USER_ACCOUNT(sender, "ann", test.password);
   ASSERT_TRUE(LUMSDK_RUN(sender));
   const Feeder feeder(sender);

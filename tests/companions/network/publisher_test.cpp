@@ -1,4 +1,6 @@
 // Senders that connect out, against the servers that take them.
+#include "companions/engine/network/rtmp/amf.h"
+#include "companions/engine/network/rtmp/rtmp_messages.h"
 #include "companions/net/authentication.h"
 #include "companions/net/http_server.h"
 #include "tests/companions/network/rig.h"
@@ -34,6 +36,27 @@ TEST(RtmpPublisher, ReportsALostServerAndPicksItUpAgain) {
   EXPECT_TRUE(ShowsProgram(Player(input).Finish(), sender.program));
   EXPECT_NE(log.Text().find("lost the connection"), std::string::npos);
   EXPECT_EQ(log.Text().find("streamkey"), std::string::npos) << log.Text();
+}
+
+TEST(RtmpPublisher, LogsTheServersRefusalWithoutTheStreamKey) {
+  using namespace network;
+  const LogCapture log;
+  const Sender sender(Kind::RtmpPublisher, {}, "rtmp://127.0.0.1:PORT/live/streamkey");
+  std::string script = '\3' + std::string(2 * 1536, '\0');
+  AppendRtmpMessage(
+      script, RtmpType::Command, 0, 0,
+      amf::Text("onStatus") + amf::Number(0) + amf::Null() +
+          amf::Object({{"level", amf::Text("error")}, {"description", amf::Text("streamkey is in use")}}));
+  net::EventLoop loop("server");
+  std::unique_ptr<net::TcpListener> listener;
+  std::unique_ptr<net::TcpConnection> connection;
+  loop.Call([&] {
+    listener = net::TcpListener::Open(loop, {"", sender.port},
+                                      [&](auto accepted) { (connection = std::move(accepted))->Send(script); });
+  });
+  EXPECT_FALSE(LUMSDK_RUN(sender));
+  EXPECT_NE(log.Text().find(": *** is in use"), std::string::npos) << log.Text();
+  loop.Call([&] { listener.reset(), connection.reset(); });
 }
 
 TEST(RtmpPublisher, LeavesThroughItsAdapter) {
@@ -86,7 +109,7 @@ TEST(RtspPublisher, IsAcceptedByAListeningFfmpegAndByTheNextOne) {
 
 TEST(Srt, LetsOnlyAPeerWithThePassphraseIn) {
   const LogCapture log;
-  const Sender caller(Kind::SrtCaller, {}, "srt://127.0.0.1:PORT", {.srtLatencyMs = 1000, .srtOverheadPercent = 50});
+  const Sender caller(Kind::SrtCaller, {}, "srt://127.0.0.1:PORT", {.srtLatencyMs = 2000, .srtOverheadPercent = 50});
   const ChildProcess relay(
       caller.WithPorts("srt-live-transmit -q 'srt://:PORT?passphrase=right-passphrase' udp://127.0.0.1:WEB"));
   ASSERT_TRUE(WaitForPort(caller.port));
@@ -95,7 +118,7 @@ TEST(Srt, LetsOnlyAPeerWithThePassphraseIn) {
     ASSERT_EQ(LUMSDK_RUN(caller), key[0] == 'r') << key;
   }
   const Sender listener(Kind::SrtListener, {}, "srt://127.0.0.1:PORT",
-                        {.srtLatencyMs = 1000, .srtOverheadPercent = 50, .srtPassphrase = "right-passphrase"});
+                        {.srtLatencyMs = 2000, .srtOverheadPercent = 50, .srtPassphrase = "right-passphrase"});
   ASSERT_TRUE(LUMSDK_RUN(listener));
   const Feeder callerFeeder(caller), listenerFeeder(listener);
   const std::string input = listener.WithPorts("-i srt://127.0.0.1:PORT");

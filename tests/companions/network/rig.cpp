@@ -193,8 +193,8 @@ Feeder::Feeder(EngineHandle sender, uint32_t session, const Program& program, ui
                                  &out);
           if (out.length)
             isAccepted = LUMSDK_NETWORK_SET_VIDEO_STREAM_BUFFER_EX(
-                sender, session, out.data, out.length, filler.data(), program.fillerBytes, out.keyFrame,
-                int64_t(out.presentationTime), int64_t(out.decodeTime));
+                sender, session, out.data, out.length, filler.data(), out.keyFrame ? program.fillerBytes : 0,
+                out.keyFrame, int64_t(out.presentationTime), int64_t(out.decodeTime));
           for (Beeper& beeper : beepers) beeper.FeedUpTo(time, sender, session);
           due = std::max(due + std::chrono::microseconds(1'000'000 / FrameRate), std::chrono::steady_clock::now());
           std::this_thread::sleep_until(due);
@@ -245,9 +245,12 @@ testing::AssertionResult ShowsProgram(const MediaFile& file, const Program& prog
     return testing::AssertionFailure() << file.video.size() << " video and " << file.audio.size() << " audio tracks";
   if (program.video) {
     const std::vector<int> numbers = file.video[0].Numbers();
-    if (numbers.size() < FrameRate || numbers != Counting(numbers[0], int(numbers.size())) ||
-        !HasBars(file.video[0].first))
-      return testing::AssertionFailure() << "frames " << testing::PrintToString(numbers);
+    if (numbers.size() < FrameRate || !HasBars(file.video[0].first))
+      return testing::AssertionFailure() << numbers.size() << " frames, or wrong colors";
+    if (const auto gap = std::ranges::adjacent_find(numbers, [](int a, int b) { return b != a + 1; });
+        gap != numbers.end())
+      return testing::AssertionFailure() << "frame " << gap[1] << " follows " << gap[0] << ", in " << numbers[0] << ".."
+                                         << numbers.back();
   }
   for (size_t track = 0; track < file.audio.size(); ++track) {
     if (file.audio[track].samples.empty()) return testing::AssertionFailure() << "no audio on track " << track;

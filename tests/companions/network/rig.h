@@ -24,7 +24,7 @@ struct Program {
   std::vector<uint32_t> audio = {audio::Aac};
   PcmFormat pcm = {2, 16, 48000};
   uint32_t bFrames = 0;
-  uint32_t fillerBytes = 0; // as side data of each frame, to make it large
+  uint32_t fillerBytes = 0; // as side data of each key frame, to make it large
   bool isLowLatency = false;
 };
 

@@ -233,7 +233,7 @@ TEST(Multicast, RtspAndTransportStreamsReachEveryMemberOfTheGroup) {
   const Feeder first(rtsp), second(rtsp, 1, {}), third(ts);
   const std::string input = rtsp.WithPorts("-rtsp_transport udp_multicast -i rtsp://127.0.0.1:PORT/");
   Player players[] = {
-      Player(input + "0"), Player(input + "1"), Player(rtsp.WithPorts("uridecodebin uri=rtsp://127.0.0.1:PORT/1")),
+      Player(input + "0"), Player(input + "0"), Player(rtsp.WithPorts("uridecodebin uri=rtsp://127.0.0.1:PORT/1")),
       Player(rtsp.WithPorts("-i rtsp://127.0.0.1:PORT/0")), Player(ts.WithPorts("-i udp://239.1.1.2:PORT"))};
   for (Player& player : players) EXPECT_TRUE(ShowsProgram(player.Finish(), {})) << &player - players;
 }

@@ -3,8 +3,6 @@
 #include "tests/companions/network/rig.h"
 #include "tests/support/process.h"
 
-#include <regex>
-
 namespace orva::test {
 namespace {
 
@@ -145,8 +143,9 @@ TEST(TransportStream, HasItsPidsAndSatisfiesTsreport) {
     EXPECT_EQ(tsreport.Wait(), 0);
     const std::string report = tsreport.Output();
     for (const char* part : expected) EXPECT_NE(report.find(part), report.npos) << part << "\n" << report;
-    EXPECT_FALSE(std::regex_search(report, std::regex(R"(###|!!!|Minimum difference was +-|Bad \(>.1s\) gaps: [1-9])")))
-        << report;
+    EXPECT_NE(report.find("Bad (>.1s) gaps: 0"), report.npos) << report;
+    for (const char* complaint : {"###", "!!!", "difference was -", "difference was  -"})
+      EXPECT_EQ(report.find(complaint), report.npos) << report;
   }
 }
 

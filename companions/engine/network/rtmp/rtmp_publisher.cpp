@@ -3,6 +3,7 @@
 #include "companions/engine/network/rtmp/rtmp.h"
 #include "companions/log.h"
 #include "companions/net/tcp_relay.h"
+#include "companions/redact.h"
 
 namespace orva::network {
 namespace {
@@ -50,6 +51,7 @@ class RtmpUplink : public Uplink {
 
   const UplinkSettings& settings;
   net::Url url;
+  const KnownSecret streamKey{url.path.substr(url.path.rfind('/') + 1)};
   LibavOptions options = SecureOptions();
   std::optional<net::TcpRelay> relay;
   std::unique_ptr<Uplink> uplink;
@@ -58,6 +60,12 @@ class RtmpUplink : public Uplink {
 } // namespace
 
 std::unique_ptr<Sender> CreateRtmpPublisher(const SenderContext& context) {
+  // libavformat decodes no escapes there, and would take a part of such a login for the server's name.
+  const net::Account& account = context.settings.account;
+  if (account.user.find_first_of(":/?#& ") != std::string::npos ||
+      account.password.find_first_of("/?# ") != std::string::npos)
+    return CompanionLog("[NETWORK] RTMP publisher: a login can't hold blanks, '/', '?' or '#', nor a user ':' or '&'"),
+           nullptr;
   return CreatePublisher(context, {CreateFlvPackager(context.sessions[0]), [](const UplinkSettings& settings) {
                                      return std::make_unique<RtmpUplink>(settings);
                                    }});

@@ -16,6 +16,9 @@ constexpr size_t MinPassphrase = 10, MaxPassphrase = 79;
 constexpr uint32_t MinOverheadPercent = 5, MaxOverheadPercent = 100, MaxLatencyMs = 60'000;
 constexpr size_t MaxCallers = 128; // libsrt keeps buffers of megabytes for each
 constexpr net::Milliseconds PollPeriod{20};
+// With an overhead, libsrt paces by the input rate that it measures, but takes all packets for full ones at first. A
+// thin stream of small packets would fall behind and lose some, so it is granted this rate at least, in bytes a second.
+constexpr int64_t LeastPacedRate = 500'000;
 
 bool HasValidSettings(const SenderSettings& settings) {
   const char* obstacle = nullptr;
@@ -100,11 +103,10 @@ class SrtListener : public Sender {
   bool Configure() {
     const SenderSettings& settings = context.settings;
     constexpr int64_t RelativeToInput = 0;
-    return Set(SRTO_RCVSYN, false) && Set(SRTO_SNDSYN, false) && Set(SRTO_REUSEADDR, false) &&
-           Set(SRTO_SNDBUF, int(Backlog::MaxBytes)) &&
+    return Set(SRTO_RCVSYN, false) && Set(SRTO_SNDSYN, false) && Set(SRTO_SNDBUF, int(Backlog::MaxBytes)) &&
            (!settings.srtLatencyMs || Set(SRTO_LATENCY, int(settings.srtLatencyMs))) &&
-           (!settings.srtOverheadPercent ||
-            (Set(SRTO_MAXBW, RelativeToInput) && Set(SRTO_OHEADBW, OverheadPercent(settings)))) &&
+           (!settings.srtOverheadPercent || (Set(SRTO_MAXBW, RelativeToInput) && Set(SRTO_MININPUTBW, LeastPacedRate) &&
+                                             Set(SRTO_OHEADBW, OverheadPercent(settings)))) &&
            (settings.key.empty() ||
             srt_setsockflag(listener, SRTO_PASSPHRASE, settings.key.data(), int(settings.key.size())) == 0);
   }
@@ -143,6 +145,10 @@ std::unique_ptr<Uplink> CreateCallerUplink(const UplinkSettings& settings) {
   if (settings.srtLatencyMs) options["latency"] = std::to_string(settings.srtLatencyMs * 1000);
   if (settings.srtOverheadPercent)
     options.insert({{"maxbw", "0"}, {"oheadbw", std::to_string(OverheadPercent(settings))}});
+  // libavformat can only fix the rate, not set a floor for it.
+  if (const Track& first = settings.tracks[0];
+      !first.isVideo || (first.bitRate && first.bitRate / 8 < LeastPacedRate / 4))
+    options["inputbw"] = std::to_string(LeastPacedRate);
   return CreateLibavUplink(settings, settings.url.WithoutLogin(), options, TsDatagramBytes);
 }
 

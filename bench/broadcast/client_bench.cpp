@@ -1,0 +1,142 @@
+#include "bench/broadcast/client_bench.h"
+
+#include "bench/broadcast/servers.h"
+#include "tests/support/patterns.h"
+#include "tests/support/process.h"
+#include "tests/support/tcp_peer.h"
+#include "tests/support/wait.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <functional>
+
+namespace orva::bench {
+namespace {
+
+using namespace std::literals;
+using Clock = std::chrono::steady_clock;
+
+constexpr uint32_t BitRate = 6'000'000, DifferentFrames = 32;
+
+// An RTSP server in low-latency mode that encodes numbered frames.
+class LiveServer {
+ public:
+  LiveServer() {
+    for (uint32_t number = 0; number < DifferentFrames; ++number)
+      frames.push_back(test::NumberedFrame(ORVA_COLOR_YV12, Width, Height, number));
+    Check(ORVA_CREATE_BROADCAST_RTSP_SERVER(0, 1, &server, "", "", port, 0, /*lowLatency=*/1, "", "127.0.0.1"));
+    StartVideo(server, BitRate, ORVA_BROADCAST_FLAG_ENCODE);
+    feeder = std::jthread([this](std::stop_token stop) {
+      for (uint32_t number = 0; !stop.stop_requested(); number = (number + 1) % DifferentFrames) {
+        const Clock::time_point now = fedAt[number] = Clock::now();
+        ORVA_SET_VIDEO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER(server, 0, ORVA_COLOR_YV12, Width, Height,
+                                                             frames[number].data(), uint32_t(frames[number].size()), 0);
+        std::this_thread::sleep_until(now + 1'000'000us / FrameRate);
+      }
+    });
+  }
+
+  ~LiveServer() {
+    feeder = {};
+    ORVA_DESTROY_BROADCAST_SERVER(server);
+  }
+
+  void* CreateClient(uint32_t number) const {
+    void* client = nullptr;
+    const std::string url = "rtsp://127.0.0.1:" + std::to_string(port) + "/0";
+    Check(ORVA_CREATE_BROADCAST_CLIENT(number, url.c_str(), &client, ORVA_ENCODER_SOFTWARE, 0, 0, 0));
+    return client;
+  }
+
+  std::array<std::atomic<Clock::time_point>, DifferentFrames> fedAt;
+
+ private:
+  const uint16_t port = test::FreePort();
+  void* server = nullptr;
+  std::vector<std::vector<uint8_t>> frames;
+  std::jthread feeder;
+};
+
+void StartAtLowLatency(void* client) {
+  Check(ORVA_START_BROADCAST_CLIENT_EX(client, ORVA_RTSP_TCP, 0, 0, 0, /*lowLatency=*/1, 0, 0, nullptr));
+}
+
+// From the luma of the blocks in the frame's top row.
+uint32_t NumberOf(const uint8_t* frame) {
+  uint32_t number = 0;
+  for (uint32_t bit = 0; bit < 16; ++bit)
+    number |= uint32_t(frame[8 * Width + (2 * bit + 1) * Width / 32] > 128) << bit;
+  return number % DifferentFrames;
+}
+
+void PrintGrowth(const char* name, int rounds, const std::function<void()>& round) {
+  round();
+  const auto heap = std::ptrdiff_t(test::HeapBytes()), threads = std::ptrdiff_t(test::ThreadCount()),
+             files = std::ptrdiff_t(test::OpenFileCount());
+  for (int count = 0; count < rounds; ++count) round();
+  std::printf("%-44s %+6td KB, %+td threads, %+td descriptors\n", name,
+              (std::ptrdiff_t(test::HeapBytes()) - heap) / 1000, std::ptrdiff_t(test::ThreadCount()) - threads,
+              std::ptrdiff_t(test::OpenFileCount()) - files);
+}
+
+} // namespace
+
+void MeasureEndToEndDelay() {
+  struct Meter {
+    LiveServer server;
+    std::vector<double> delays;
+  } meter;
+  void* client = meter.server.CreateClient(0);
+  const auto onFrame = [](void*, uint32_t, double, uint8_t* frame, uint32_t length, void* user) {
+    Meter& meter = *static_cast<Meter*>(user);
+    if (length) meter.delays.push_back((Clock::now() - meter.server.fedAt[NumberOf(frame)].load()) / 1.0ms);
+    return 0u;
+  };
+  Check(ORVA_REGISTER_VIDEO_DECODER_BROADCAST_CLIENT_CALLBACK(client, onFrame, &meter));
+  StartAtLowLatency(client);
+  std::this_thread::sleep_for(8s);
+  Check(ORVA_DESTROY_BROADCAST_CLIENT(client));
+  std::ranges::sort(meter.delays);
+  std::printf("raw frame fed to frame decoded, low latency: %.1f ms in the median of %zu frames (aim: below %.1f)\n",
+              meter.delays.at(meter.delays.size() / 2), meter.delays.size(), 2000.0 / FrameRate);
+}
+
+void MeasureManyClients() {
+  const LiveServer server;
+  PrintGrowth("64 clients at once, 3 times", 3, [&] {
+    std::array<void*, 64> clients;
+    std::array<std::atomic<uint32_t>, clients.size()> packets{};
+    for (uint32_t number = 0; number < clients.size(); ++number) {
+      const auto count = [](void*, uint32_t, double, uint8_t*, uint32_t, uint32_t, void* counter) {
+        return ++*static_cast<std::atomic<uint32_t>*>(counter), 0u;
+      };
+      Check(ORVA_REGISTER_VIDEO_BROADCAST_CLIENT_CALLBACK(clients[number] = server.CreateClient(number), count,
+                                                          &packets[number]));
+      StartAtLowLatency(clients[number]);
+    }
+    Check(!test::WaitUntil([&] { return std::ranges::all_of(packets, [](auto& count) { return count > FrameRate; }); },
+                           120s));
+    for (void* client : clients) Check(ORVA_DESTROY_BROADCAST_CLIENT(client));
+    std::this_thread::sleep_for(200ms); // the server closes its ends
+  });
+}
+
+void MeasureRestarts() {
+  const uint32_t port = test::FreePort();
+  void *rtsp = nullptr, *rtmp = nullptr, *http = nullptr, *srt = nullptr;
+  Check(ORVA_CREATE_BROADCAST_RTSP_SERVER(0, 1, &rtsp, "", "", port, port + 1, 0, "", ""));
+  Check(ORVA_CREATE_BROADCAST_RTMP_SERVER(1, 1, &rtmp, "", "", port, port + 1, "", ""));
+  Check(ORVA_CREATE_BROADCAST_TS_OVER_HTTP_SERVER(2, &http, port, "", 0, "", "", 0, 0, 0, 4096, 0, 256, 257, 0, 0, 0));
+  Check(ORVA_CREATE_BROADCAST_TS_OVER_SRT_SERVER(3, &srt, port, "", 0, "", "", 0, 0, 0, 4096, 0, 256, 257, 0, 0, 0, 0,
+                                                 0, ""));
+  for (const auto& [name, server] : {std::pair{"RTSP", rtsp}, {"RTMP", rtmp}, {"TS over HTTP", http}, {"SRT", srt}}) {
+    PrintGrowth((name + " server, 200 restarts"s).c_str(), 200, [server = server] {
+      StartVideo(server, BitRate, 0);
+      Check(ORVA_STOP_BROADCAST_SERVER(server));
+    });
+    Check(ORVA_DESTROY_BROADCAST_SERVER(server));
+  }
+}
+
+} // namespace orva::bench

@@ -1,0 +1,10 @@
+// Our server and our client together, in this process.
+#pragma once
+
+namespace orva::bench {
+
+void MeasureEndToEndDelay();
+void MeasureManyClients();
+void MeasureRestarts();
+
+} // namespace orva::bench
