@@ -15,6 +15,7 @@ if(ORVA_SANITIZE)
   add_compile_options(-fsanitize=${ORVA_SANITIZE} -fno-omit-frame-pointer -fno-sanitize-recover=all)
   # Line numbers are all that the reports need, and full debug information doubles the time of the build.
   string(REGEX REPLACE " -g( |$)" " -g1 " CMAKE_CXX_FLAGS_RELWITHDEBINFO "${CMAKE_CXX_FLAGS_RELWITHDEBINFO}")
+  add_compile_options(-Wno-error) # instrumented code draws false warnings; the plain build has the true ones
   add_link_options(-fsanitize=${ORVA_SANITIZE})
 endif()
 

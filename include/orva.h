@@ -13,6 +13,7 @@
 #ifndef ORVA_H
 #define ORVA_H
 
+#include "orva/animation.h"
 #include "orva/audio_buffer.h"
 #include "orva/broadcast_server.h"
 #include "orva/common.h"
@@ -29,5 +30,6 @@
 #include "orva/system.h"
 #include "orva/timer.h"
 #include "orva/utilities.h"
+#include "orva/virtual_camera.h"
 
 #endif

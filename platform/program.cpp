@@ -134,15 +134,22 @@ bool SharedBlock::Open(const std::string& name, size_t bytes) {
   if (file < 0) return false;
   // Every user keeps a shared lock. Who gets the exclusive one is alone, whatever an earlier process left behind.
   const bool isFirst = flock(file, LOCK_EX | LOCK_NB) == 0;
-  const bool isSized = !isFirst || (ftruncate(file, 0) == 0 && ftruncate(file, off_t(bytes)) == 0);
-  void* view = isSized && flock(file, LOCK_SH) == 0 ? mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0)
-                                                    : MAP_FAILED;
+  // Pages that are not reserved would raise SIGBUS at their first use when /dev/shm is full.
+  const bool isReserved = !isFirst || (ftruncate(file, 0) == 0 && posix_fallocate(file, 0, off_t(bytes)) == 0);
+  const bool isUsable = isReserved && flock(file, LOCK_SH) == 0 && lseek(file, 0, SEEK_END) >= off_t(bytes);
+  void* view = isUsable ? mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0) : MAP_FAILED;
   if (view == MAP_FAILED) {
+    if (!isReserved) shm_unlink(objectName.c_str());
     close(file);
     return false;
   }
   data = view, size = bytes, lockFile = file;
   return true;
+}
+
+void SharedBlock::CloseAndRemove() {
+  if (data && flock(lockFile, LOCK_EX | LOCK_NB) == 0) shm_unlink(objectName.c_str());
+  Close();
 }
 
 void SharedBlock::Close() {

@@ -32,8 +32,10 @@ class SharedBlock {
   SharedBlock(const SharedBlock&) = delete;
   SharedBlock& operator=(const SharedBlock&) = delete;
   ~SharedBlock() { Close(); }
+  // False also when the memory can't be reserved, or other users keep a smaller block.
   bool Open(const std::string& name, size_t bytes);
   void Close();
+  void CloseAndRemove(); // the last user also frees the name
   void* Data() const { return data; }
 
  private:

@@ -1,0 +1,58 @@
+// A loaded animation clip: sprites that move over a stage. Frames and sprites count from 0. Safe from any thread; a
+// sprite's new image never waits for a frame that is being drawn. False, or nothing: a sprite, frame or value is out of
+// range.
+#pragma once
+
+#include "companions/animation/clip_file.h"
+#include "companions/engine/api/images.h"
+
+#include <functional>
+#include <mutex>
+#include <optional>
+
+namespace orva::animation {
+
+class Clip {
+ public:
+  Result moLoadFromFile(const std::string& path); // once, before all else
+
+  uint32_t moGetTotalFrames() const { return file.frames; }
+  uint32_t moGetSpriteCount() const { return uint32_t(file.sprites.size()); }
+  FrameFormat StageFormat() const { return {file.colorSpace, file.width, file.height}; }
+
+  // A started clip begins again after its last frame; a stopped one stays there.
+  void moStartAnimationClip();
+  void moStopAnimationClip();
+  bool moSeekFrame(uint32_t frame);
+  uint32_t moNextFrame(); // returns the frame that it leaves
+  bool moRenderFrame(uint32_t frame, const FrameView& target);
+
+  std::optional<Transform> moGetSpriteTransform(uint32_t sprite, uint32_t frame) const;
+  std::optional<float> moGetSpriteAlpha(uint32_t sprite, uint32_t frame) const;
+  // These two add a key at that frame.
+  bool moSetSpriteTransform(uint32_t sprite, uint32_t frame, const Transform& transform);
+  bool moSetSpriteAlpha(uint32_t sprite, uint32_t frame, float alpha);
+  std::optional<Style> GetSpriteStyle(uint32_t sprite) const;
+  bool ChangeSpriteStyle(uint32_t sprite, const std::function<void(Style&)>& change);
+
+  // Both copy the pixels. A frame without a size clears the sprite.
+  bool moSetSpriteImage(uint32_t sprite, const FrameView& frame);
+  bool moWriteSpriteImage(uint32_t sprite, const images::Bitmap& bitmap);
+
+ private:
+  bool Exists(uint32_t sprite, uint32_t frame = 0) const { return sprite < file.sprites.size() && frame < file.frames; }
+  std::shared_ptr<Image> TakeSpareImage(uint32_t sprite);
+  void Show(uint32_t sprite, std::shared_ptr<Image> image);
+
+  std::mutex renderLock; // guards the next four; taken before `lock`
+  Image stage, scratch;
+  FrameConverter converter;
+  std::vector<Placement> placements;
+
+  mutable std::mutex lock; // guards the sprites, who holds their images, and the rest
+  ClipFile file;
+  uint32_t current = 0;
+  bool isStarted = false;
+};
+
+} // namespace orva::animation

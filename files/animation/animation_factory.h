@@ -1,0 +1,44 @@
+// CAVAnimationFactory: an animation clip, its rendered stage, and the capture devices that feed its sprites. Safe from
+// any thread once Create has returned.
+#pragma once
+
+#include "companions/animation/animation.h"
+#include "core/api/handle_table.h"
+#include "core/api/status.h"
+#include "core/feed/fed_frame.h"
+#include "core/runtime/services.h"
+#include "core/source_attachments.h"
+
+namespace orva {
+
+class CAVAnimationFactory final : public HandleObject, private SpriteClip {
+ public:
+  ~CAVAnimationFactory() override { Destroy(); }
+
+  Status Create(const char* fileName);
+  void Destroy(); // leaves all devices
+
+  // Without `renders` the stage stays as it is.
+  Status Step(bool renders, uint32_t* frame, uint8_t** pixels, uint32_t* length);
+  Status Seek(uint32_t frame, bool renders, uint8_t** pixels, uint32_t* length);
+
+  Status SetSpritePicture(const char* fileName, uint32_t sprite);
+  Status SetSpriteBuffer(uint32_t sprite, const FedFrame& fed);
+  // `source` null unbinds. The entry's clip is this method's to set.
+  Status SetSpriteSource(void* device, std::shared_ptr<SourceAttachments> source, AV_SPRITE_INFO entry);
+
+  animation::Clip clip;
+
+ private:
+  void SetSpriteBuffer(const AV_SPRITE_INFO& entry, const SourceFrame& frame) override;
+  void ClearSprite(uint32_t sprite) override { clip.moSetSpriteImage(sprite, {}); }
+
+  const LibraryServices services;
+  FrameBuffer memory;
+  PackedFrame stage; // written by the clip, under its own lock
+
+  std::mutex lock;                                         // guards the list; taken before a device's own
+  std::vector<std::shared_ptr<SourceAttachments>> sources; // by sprite; empty once destroyed
+};
+
+} // namespace orva

@@ -1,0 +1,53 @@
+// Ring: the slots in shared memory through which one stream of a virtual camera reaches its readers. The format is
+// described in include/orva/virtual_camera.h. Safe from any thread once it is open.
+#pragma once
+
+#include "include/orva/virtual_camera.h"
+#include "platform/named_lock.h"
+#include "platform/program.h"
+
+#include <atomic>
+#include <functional>
+#include <mutex>
+#include <span>
+
+namespace orva::camera {
+
+using SlotHeader = ORVA_VIRTUAL_CAMERA_SLOT;
+
+class Ring {
+ public:
+  struct Kind {
+    char letter; // in the names
+    uint32_t slots;
+  };
+  static constexpr Kind Video = {'V', ORVA_VIRTUAL_CAMERA_VIDEO_SLOTS}, Audio = {'A', ORVA_VIRTUAL_CAMERA_AUDIO_SLOTS};
+
+  explicit Ring(Kind kind) : kind(kind) {}
+  ~Ring() { memory.CloseAndRemove(); }
+
+  // Every slot gets the header `empty`. False, with a log line: no memory, or a reader holds a smaller ring open.
+  bool Open(uint32_t camera, uint32_t dataBytes, const SlotHeader& empty);
+  bool IsOpen() const { return memory.Data() != nullptr; }
+
+  // `describe` makes the header, when Count and Time are those of this slot. The data is dropped when a reader keeps
+  // the lock for too long.
+  void Write(std::span<const uint8_t> data, int64_t dataTime, const std::function<SlotHeader()>& describe);
+  uint64_t Count() const { return count; }
+  int64_t Time() const { return time; } // of the latest data
+
+ private:
+  uint8_t* Slot(uint64_t number) const;
+
+  const Kind kind;
+  size_t slotBytes = 0;
+  platform::SharedBlock memory;
+  std::atomic<uint64_t> count = 0;
+  std::atomic<int64_t> time = 0;
+
+  std::mutex writerLock; // among our threads; guards the rest
+  platform::NamedLock readerLock;
+  bool isReaderStalled = false;
+};
+
+} // namespace orva::camera

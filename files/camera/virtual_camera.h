@@ -1,0 +1,68 @@
+// CAVVirtualCamera: brings the host's frames and audio to the camera's formats and writes them into its rings. All work
+// is done on the feeding threads. Safe from any thread, also inside a callback; no lock is held while the host is
+// called.
+#pragma once
+
+#include "core/api/host_callback.h"
+#include "core/audio/pcm.h"
+#include "core/feed/fed_frame.h"
+#include "core/runtime/services.h"
+#include "core/view/snapshot_queue.h"
+#include "files/overlay_owner.h"
+#include "include/orva/virtual_camera.h"
+
+namespace orva {
+
+struct VirtualCameraCallbacks : HostCaller<void*> {
+  using HostCaller::HostCaller;
+
+  HostCallback<ORVA_VIRTUAL_CAMERA_SNAPSHOT_DONE_CALLBACK> snapshotDone;
+  HostCallback<ORVA_VIRTUAL_CAMERA_SNAPSHOT_STREAM_CALLBACK> snapshotStream;
+};
+
+class CAVVirtualCamera : public OverlayOwner {
+ public:
+  struct Formats {
+    FrameFormat video;
+    PcmFormat audio;
+  };
+
+  explicit CAVVirtualCamera(uint32_t number) : number(number) {}
+
+  // For the next start. What is refused is stored all the same.
+  Status SetVideoProperty(const FrameFormat& format);
+  Status SetAudioProperty(const PcmFormat& format);
+  Formats GetFormats() const;
+
+  Status Start();
+  void Destroy(); // stops, and clears the formats
+
+  // A PCM format of null is the camera's own.
+  Status SetVideoUncompressionBuffer(const FedFrame& fed, double time);
+  Status SetAudioUncompressionBuffer(const PcmFormat* format, PcmBytes pcm, double time);
+  Status SetAudioMxMixingUncompressionBuffer(uint32_t input, const PcmFormat* format, PcmBytes pcm);
+  Status SetAudioMxUncompressionBuffer(double time);
+
+  Status SnapshotBmp(const SnapshotJob& job) { return Snapshot(job); }
+  Status SnapshotJpg(const SnapshotJob& job) { return Snapshot(job); }
+
+  VirtualCameraCallbacks callbacks{Handle()};
+
+ private:
+  struct Run; // what exists from a start to its stop; a feeding thread keeps it alive
+
+  std::shared_ptr<Run> VideoRun() const; // null without that ring
+  std::shared_ptr<Run> AudioRun() const;
+  bool HasOverlays() const;
+  Status Snapshot(const SnapshotJob& job);
+
+  const LibraryServices services;
+  const uint32_t number;
+  SnapshotQueue snapshots{callbacks};
+
+  mutable std::mutex lock; // guards the rest
+  Formats formats;
+  std::shared_ptr<Run> run;
+};
+
+} // namespace orva

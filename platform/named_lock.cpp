@@ -1,0 +1,33 @@
+#include "platform/named_lock.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <thread>
+
+namespace orva::platform {
+
+NamedLock::~NamedLock() {
+  if (file >= 0) close(file);
+}
+
+bool NamedLock::Open(const std::string& name) {
+  file = shm_open(("/" + name).c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600);
+  return file >= 0;
+}
+
+// flock has no time-out of its own.
+bool NamedLock::try_lock_for(std::chrono::milliseconds limit) {
+  const auto end = std::chrono::steady_clock::now() + limit;
+  while (flock(file, LOCK_EX | LOCK_NB) != 0) {
+    if (std::chrono::steady_clock::now() >= end) return false;
+    std::this_thread::sleep_for(std::chrono::microseconds(200));
+  }
+  return true;
+}
+
+void NamedLock::unlock() { flock(file, LOCK_UN); }
+
+} // namespace orva::platform

@@ -1,0 +1,27 @@
+// NamedLock: a mutex between processes. It is flock(2) on an empty shared-memory object, so a holder that dies releases
+// it, and programs in any language can take it. Threads that share one NamedLock don't exclude each other.
+#pragma once
+
+#include <chrono>
+#include <string>
+
+namespace orva::platform {
+
+class NamedLock {
+ public:
+  NamedLock() = default;
+  NamedLock(const NamedLock&) = delete;
+  NamedLock& operator=(const NamedLock&) = delete;
+  ~NamedLock();
+
+  bool Open(const std::string& name);
+
+  // For std::unique_lock.
+  bool try_lock_for(std::chrono::milliseconds limit);
+  void unlock();
+
+ private:
+  int file = -1;
+};
+
+} // namespace orva::platform

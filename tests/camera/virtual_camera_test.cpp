@@ -1,0 +1,199 @@
+// Virtual cameras from outside: their rings are read as files, by the offsets that readers rely on. Tests run side by
+// side, so each has its own camera number.
+#include "tests/recording/host.h"
+#include "tests/support/file_size_limit.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+
+#include <csignal>
+#include <cstring>
+#include <fstream>
+
+namespace orva::test {
+namespace {
+
+constexpr int Width = 128, Height = 64, HeaderBytes = 84;
+constexpr uint32_t Yuy2Bytes = Width * Height * 2;
+
+class Camera {
+ public:
+  explicit Camera(uint32_t number) : number(number) { EXPECT_EQ(ORVA_CREATE_VIRTUAL_CAMERA(number, &handle), 0u); }
+  ~Camera() { ORVA_DESTROY_VIRTUAL_CAMERA(handle); }
+
+  uint32_t Start(uint32_t colorSpace = ORVA_COLOR_YUY2, uint32_t height = Height) {
+    EXPECT_EQ(ORVA_SET_VIDEO_VIRTUAL_CAMERA_PROPERTY(handle, colorSpace, Width, height, 29.97), 0u);
+    EXPECT_EQ(ORVA_SET_AUDIO_VIRTUAL_CAMERA_PROPERTY(handle, 2, 16, 8000), 0u);
+    return ORVA_START_VIRTUAL_CAMERA(handle);
+  }
+  uint32_t Feed(int frameNumber, double time = 0) {
+    const auto frame = NumberedFrame(ORVA_COLOR_YUY2, Width, Height, frameNumber);
+    return ORVA_SET_VIDEO_VIRTUAL_CAMERA_UNCOMPRESSION_BUFFER(handle, ORVA_COLOR_YUY2, Width, Height, frame.data(),
+                                                              LengthOf(frame), time);
+  }
+
+  std::string RingPath(char kind) const {
+    return std::string("/dev/shm/Global\\ORVA.VCAM.") + kind + ".SHARE.MEMORY." + std::to_string(number);
+  }
+  std::vector<uint8_t> Slot(char kind, size_t index) const {
+    std::ifstream file(RingPath(kind), std::ios::binary);
+    const std::vector<uint8_t> ring(std::istreambuf_iterator<char>(file), {});
+    const size_t bytes = ring.size() / (kind == 'V' ? 8 : 16);
+    return {ring.begin() + index * bytes, ring.begin() + (index + 1) * bytes};
+  }
+  RgbFrame Frame(size_t index, uint32_t colorSpace = ORVA_COLOR_YUY2) const {
+    const std::vector<uint8_t> slot = Slot('V', index);
+    return ReadFrame(colorSpace, Width, Height, std::span(slot).subspan(HeaderBytes));
+  }
+
+  const uint32_t number;
+  void* handle = nullptr;
+};
+
+template <class T = uint32_t>
+T At(const std::vector<uint8_t>& slot, size_t offset) {
+  T value;
+  std::memcpy(&value, &slot.at(offset), sizeof value);
+  return value;
+}
+
+TEST(VirtualCamera, SlotsHaveTheirHeadersAndGoRound) {
+  Camera camera(41);
+  EXPECT_EQ(camera.Feed(0), ORVA_STATUS_NOT_USABLE);
+  ASSERT_EQ(camera.Start(), 0u);
+  EXPECT_EQ(std::filesystem::file_size(camera.RingPath('V')), 8 * (84 + Yuy2Bytes));
+  EXPECT_EQ(std::filesystem::file_size(camera.RingPath('A')), 16 * (84 + 32000u));
+  EXPECT_EQ(At(camera.Slot('A', 15), 40), Yuy2Bytes);
+  EXPECT_EQ(At(camera.Slot('V', 7), 80), 0u);
+  ORVA_SET_VIDEO_VIRTUAL_CAMERA_PROPERTY(camera.handle, ORVA_COLOR_BGRA32, 4000, 4000, 1); // only for the next start
+
+  const auto tone = Tone(440, 8000, 2, 0, 800);
+  ASSERT_EQ(camera.Feed(0, 100), 0u);
+  ASSERT_EQ(ORVA_SET_AUDIO_VIRTUAL_CAMERA_UNCOMPRESSION_BUFFER(camera.handle, BytesOf(tone), LengthOf(tone), 100.25),
+            0u);
+  for (int i = 1; i <= 8; ++i) ASSERT_EQ(camera.Feed(i, 100 + i * 0.5), 0u);
+  const std::vector<uint8_t> video = camera.Slot('V', 0), audio = camera.Slot('A', 0);
+  const std::pair<size_t, uint32_t> words[] = {
+      {0, ORVA_COLOR_YUY2}, {4, Width},      {8, Height},     {12, 16}, {24, 8},    {28, 0},
+      {32, 40'000'000},     {40, Yuy2Bytes}, {44, 2},         {48, 16}, {52, 8000}, {56, 1},
+      {64, 2'500'000},      {72, 32000},     {76, Yuy2Bytes}, {80, 1}};
+  for (const auto& [offset, value] : words) EXPECT_EQ(At(video, offset), value) << offset;
+  EXPECT_EQ(At<double>(video, 16), 29.97);
+  EXPECT_EQ(std::vector(video.begin() + HeaderBytes, video.end()), NumberedFrame(ORVA_COLOR_YUY2, Width, Height, 8));
+  EXPECT_EQ((std::vector{At(audio, 24), At(audio, 56), At(audio, 76)}), (std::vector{1u, 0u, LengthOf(tone)}));
+  EXPECT_EQ(std::memcmp(&audio[HeaderBytes], tone.data(), LengthOf(tone)), 0);
+
+  ASSERT_EQ(ORVA_STOP_VIRTUAL_CAMERA(camera.handle), 0u);
+  EXPECT_FALSE(std::filesystem::exists(camera.RingPath('V')));
+  EXPECT_EQ(ORVA_START_VIRTUAL_CAMERA(camera.handle), 0u); // the formats are gone
+  EXPECT_EQ(camera.Feed(0), ORVA_STATUS_NOT_USABLE);
+}
+
+TEST(VirtualCamera, FramesAreConvertedFittedAndOverlaidInACopy) {
+  Camera camera(42);
+  for (const uint32_t own : {ORVA_COLOR_YV12, ORVA_COLOR_NV12, ORVA_COLOR_UYVY, ORVA_COLOR_BGRA32}) {
+    ASSERT_EQ(camera.Start(own), 0u);
+    const auto large = NumberedFrame(ORVA_COLOR_I420, 256, 256, 77);
+    const auto feed = [&](int width, uint32_t cropHeight, uint32_t mode) {
+      return ORVA_SET_VIDEO_VIRTUAL_CAMERA_UNCOMPRESSION_BUFFER_EX(camera.handle, ORVA_COLOR_I420, width, 256,
+                                                                   large.data(), LengthOf(large), 0, 0,
+                                                                   cropHeight ? 256 : 0, cropHeight, mode, 0);
+    };
+    ASSERT_EQ(feed(256, 0, ORVA_SCALE_STRETCH), 0u);
+    ASSERT_EQ(feed(-256, 0, ORVA_SCALE_FIT), 0u);
+    EXPECT_EQ(feed(256, 258, ORVA_SCALE_STRETCH), ORVA_STATUS_INVALID_ARGUMENT);
+    EXPECT_EQ(ReadNumber(camera.Frame(0, own)), 77) << own;
+    EXPECT_TRUE(IsNear(camera.Frame(1, own).AtShare(0.1, 0.7), {0, 0, 0})) << own;
+    EXPECT_TRUE(IsNear(camera.Frame(1, own).AtShare(0.3, 0.7), BarColors[2])) << own;
+  }
+
+  ASSERT_EQ(camera.Start(), 0u);
+  ASSERT_EQ(ORVA_SET_OSD_VIRTUAL_CAMERA_TEXT(camera.handle, 0, 0, 40, 60, 24, " ", "Sans", 0, 10, 0xFFFFFFFF,
+                                             0xFFFFFFFF, 255, 0, 0, 1, 0),
+            0u);
+  const TemporaryDirectory directory;
+  const std::string snapshot = directory.File("next.png");
+  ASSERT_EQ(ORVA_SNAPSHOT_VIRTUAL_CAMERA_JPG(camera.handle, snapshot.c_str(), 90, 0, 0), 0u);
+  const auto destroy = [](void* handle, const char*, void*) { EXPECT_EQ(ORVA_DESTROY_VIRTUAL_CAMERA(handle), 0u); };
+  ORVA_REGISTER_VIRTUAL_CAMERA_SNAPSHOT_DONE_CALLBACK(camera.handle, destroy, nullptr);
+  const int keptOpen = open(camera.RingPath('V').c_str(), O_RDONLY);
+  flock(keptOpen, LOCK_SH);
+  const auto frame = NumberedFrame(ORVA_COLOR_YUY2, Width, Height, 5);
+  ASSERT_EQ(ORVA_SET_VIDEO_VIRTUAL_CAMERA_UNCOMPRESSION_BUFFER(camera.handle, ORVA_COLOR_YUY2, Width, Height,
+                                                               frame.data(), LengthOf(frame), 0),
+            0u);
+  EXPECT_EQ(frame, NumberedFrame(ORVA_COLOR_YUY2, Width, Height, 5));
+  EXPECT_TRUE(IsNear(camera.Frame(0).At(20, 50), {255, 255, 255}));
+  EXPECT_EQ(ReadMediaFile(snapshot).video.at(0).Numbers(), std::vector{5});
+  EXPECT_EQ(camera.Feed(0), ORVA_STATUS_INVALID_ARGUMENT);
+  std::filesystem::remove(camera.RingPath('V'));
+  close(keptOpen);
+}
+
+TEST(VirtualCamera, AudioIsConvertedMixedAndNeverCut) {
+  Camera camera(43);
+  ASSERT_EQ(camera.Start(), 0u);
+  const std::vector<int16_t> mono(40'000, 1000), loud(2000, 30'000), longer(4800, 10'000);
+  ASSERT_EQ(ORVA_SET_AUDIO_VIRTUAL_CAMERA_UNCOMPRESSION_BUFFER_EX(camera.handle, 1, 16, 16000, BytesOf(mono),
+                                                                  LengthOf(mono), 5),
+            0u);
+  EXPECT_EQ(At(camera.Slot('A', 1), 76), 32000u);
+  EXPECT_EQ(At(camera.Slot('A', 2), 76), 16000u);
+  EXPECT_EQ(At(camera.Slot('A', 2), 64), 20'000'000u);
+  EXPECT_NEAR(At<int16_t>(camera.Slot('A', 2), HeaderBytes + 402), 1000, 1);
+
+  const auto queue = [&](uint32_t input, const std::vector<int16_t>& pcm) {
+    return ORVA_SET_AUDIO_MX_VIRTUAL_CAMERA_MIXING_UNCOMPRESSION_BUFFER(camera.handle, input, BytesOf(pcm),
+                                                                        LengthOf(pcm));
+  };
+  ASSERT_EQ(queue(0, loud), 0u);
+  ASSERT_EQ(queue(15, longer), 0u);
+  EXPECT_EQ(queue(16, loud), ORVA_STATUS_INVALID_ARGUMENT);
+  for (int i = 0; i < 3; ++i) ASSERT_EQ(ORVA_SET_AUDIO_MX_VIRTUAL_CAMERA_UNCOMPRESSION_BUFFER(camera.handle, 0, 0), 0u);
+  EXPECT_EQ(At(camera.Slot('A', 3), 76), 4000u);
+  EXPECT_EQ(At<int16_t>(camera.Slot('A', 3), HeaderBytes), 32767);
+  EXPECT_EQ(At(camera.Slot('A', 4), 76), 5600u);
+  EXPECT_EQ(At(camera.Slot('A', 5), 80), 0u);
+}
+
+TEST(VirtualCamera, AReaderInAnotherProcessGetsEveryFrame) {
+  Camera camera(44);
+  ASSERT_EQ(camera.Start(), 0u);
+  FILE* reader = popen(READER_PROGRAM " 44 20", "r");
+  std::vector<uint8_t> frame(Yuy2Bytes);
+  for (int number = 0; number < 20; ++number) {
+    ASSERT_TRUE(WaitUntil([&] {
+      return camera.Feed(number) == 0 && At(camera.Slot('V', number % 8), 24) == uint32_t(number) &&
+             At(camera.Slot('V', number % 8), 80);
+    }));
+    ASSERT_EQ(fread(frame.data(), frame.size(), 1, reader), 1u);
+    EXPECT_EQ(frame, NumberedFrame(ORVA_COLOR_YUY2, Width, Height, number));
+  }
+  EXPECT_EQ(pclose(reader), 0);
+}
+
+TEST(VirtualCamera, AStalledReaderOrALackOfMemoryNeverStopsTheHost) {
+  Camera camera(45);
+  ASSERT_EQ(camera.Start(), 0u);
+  const int mutex = open("/dev/shm/ORVA.VCAM.V.MUTEX.45", O_RDONLY),
+            ring = open(camera.RingPath('V').c_str(), O_RDONLY);
+  ASSERT_EQ(flock(mutex, LOCK_EX) | flock(ring, LOCK_SH), 0);
+  for (int i = 0; i < 1000; ++i) ASSERT_EQ(camera.Feed(1), 0u); // too many to wait for each
+  EXPECT_EQ(At(camera.Slot('V', 0), 80), 0u);
+  close(mutex); // as when the reader dies
+  ASSERT_EQ(camera.Feed(2), 0u);
+  EXPECT_EQ(ReadNumber(camera.Frame(0)), 2);
+
+  EXPECT_EQ(camera.Start(ORVA_COLOR_YUY2, 2 * Height), ORVA_STATUS_NO_MEMORY); // the reader holds the smaller ring
+  close(ring);
+  {
+    std::signal(SIGXFSZ, SIG_IGN);
+    const FileSizeLimit full(Yuy2Bytes);
+    EXPECT_EQ(camera.Start(), ORVA_STATUS_NO_MEMORY);
+  }
+  EXPECT_FALSE(std::filesystem::exists(camera.RingPath('V')));
+  EXPECT_EQ(camera.Start(ORVA_COLOR_YUY2, 2 * Height), 0u);
+}
+
+} // namespace
+} // namespace orva::test
