@@ -2,12 +2,14 @@
 # Sets everything up on a fresh Debian 12 machine, builds and records a five-second video with audio.
 #   ./demo.sh             moving frames of its own
 #   ./demo.sh desktop     the desktop (a virtual one where there is none)
+#   ./demo.sh edit        the moving frames, then cut, joined, transcoded and played
 set -euo pipefail
 cd "$(dirname "$0")"
 source scripts/setup.sh
 
-build build -- record_demo desktop_demo
+build build -- record_demo desktop_demo edit_demo
 case ${1:-} in
   desktop) examples/desktop.sh build ;;
+  edit) build/examples/record_demo build/orva-demo.mp4 && build/examples/edit_demo build/orva-demo.mp4 build ;;
   *) build/examples/record_demo "${1:-$PWD/build/orva-demo.mp4}" ;;
 esac

@@ -20,6 +20,7 @@
 #include "orva/device.h"
 #include "orva/device_recording.h"
 #include "orva/disc.h"
+#include "orva/editing.h"
 #include "orva/jux.h"
 #include "orva/media.h"
 #include "orva/onvif.h"
@@ -29,6 +30,7 @@
 #include "orva/serial.h"
 #include "orva/system.h"
 #include "orva/timer.h"
+#include "orva/transcoder.h"
 #include "orva/utilities.h"
 #include "orva/virtual_camera.h"
 

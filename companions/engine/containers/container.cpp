@@ -1,5 +1,7 @@
 #include "companions/engine/containers/container.h"
 
+#include "companions/engine/containers/audio_framing.h"
+
 #include <algorithm>
 
 extern "C" {
@@ -49,6 +51,7 @@ constexpr CodecRow audioCodecs[] = {
     {audio::AacAdts, AV_CODEC_ID_AAC, Avi | Mp4 | Mov | Flv | Ts | Asf},
     {audio::Mp2, AV_CODEC_ID_MP2, Avi | Mp4 | Mov | Ts | Asf},
     {audio::Mp3, AV_CODEC_ID_MP3, Avi | Mp4 | Mov | Flv | Ts | Asf | Mp3},
+    {audio::Ac3, AV_CODEC_ID_AC3, Mp4 | Mov | Ts},
 };
 constexpr uint32_t FamiliesWithMetadata = Mp4 | Mov | Ts;
 
@@ -95,13 +98,9 @@ bool Track::IsCompressedVideo() const { return kind == Kind::Video && !FindColor
 
 bool Track::IsPcm() const { return kind == Kind::Audio && codec == audio::Pcm; }
 
-uint32_t Track::CodecFrameSamples() const { return audio::FrameSamples(codec, sampleRate); }
+uint32_t Track::CodecFrameSamples() const { return audio::PacketSamples(codec, sampleRate); }
 
-uint32_t Track::PrimingSamples() const {
-  constexpr uint32_t AacPriming = 1024, Mp2Priming = 481, Mp3Priming = 1105;
-  if (kind != Kind::Audio || IsPcm()) return 0;
-  return codec == audio::Mp2 ? Mp2Priming : codec == audio::Mp3 ? Mp3Priming : AacPriming;
-}
+uint32_t Track::PrimingSamples() const { return kind == Kind::Audio ? audio::PrimingSamples(codec) : 0; }
 
 int64_t Track::AudioDuration(int64_t samples) const {
   return samples ? av_rescale(samples, TicksPerSecond, sampleRate) : 0;

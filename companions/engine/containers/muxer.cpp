@@ -176,6 +176,10 @@ int Muxer::Begin(const Tracks& tracks, std::span<const uint32_t> chosen, const F
   const std::string options = MuxerOptions(format, output.CanSeek(), run);
   if (const int error = av_set_options_string(context->priv_data, options.c_str(), "=", ":"); error < 0) return error;
   if (const int error = avformat_write_header(context.get(), nullptr); error < 0) return error;
+  if (format.HasHeaderAtEnd()) {
+    notes.emplace(*output.Io(), tracks, chosen);
+    context->flush_packets = 0; // each sample goes to the disk together with its note
+  }
   for (Lane& lane : lanes)
     if (lane.stream) lane.nextTime = av_rescale_q(EarliestTime(format), TickUnit, lane.stream->time_base);
   return 0;
@@ -233,7 +237,10 @@ int Muxer::Write(const TrackPacket& packet) {
   // Unless it is told of a gap, the muxer lets each fragment begin where the one before ended.
   if (format.isFragmented && decodeTime > lane.nextTime) av_opt_set(context->priv_data, "movflags", "+frag_discont", 0);
   lane.nextTime = decodeTime + duration;
-  return WritePacket(*lane.stream, data, packet.isKeyFrame, decodeTime, presentationTime, duration);
+  const int result = WritePacket(*lane.stream, data, packet.isKeyFrame, decodeTime, presentationTime, duration);
+  if (result < 0 || !notes) return result;
+  const auto inTicks = [&](int64_t time) { return av_rescale_q(time, lane.stream->time_base, TickUnit); };
+  return notes->Add({packet.track, packet.isKeyFrame, 0, inTicks(decodeTime), inTicks(presentationTime)});
 }
 
 int Muxer::Cut() {
@@ -261,6 +268,7 @@ int Muxer::Finish(const FileTags& tags) {
   if (format.HasHeaderAtEnd()) SetTags(tags);
   const int thumbnailResult = WriteThumbnail(tags.thumbnail);
   if (const int error = std::min(av_write_trailer(context.get()), thumbnailResult); error < 0) return error;
+  if (notes) notes->CorrectMediaBox();
   if (format.Is(Ts)) PadShortTransportStream();
   return output.Flush() ? 0 : AVERROR(EIO);
 }

@@ -3,6 +3,7 @@
 
 #include "companions/engine/containers/container.h"
 #include "companions/engine/containers/output.h"
+#include "companions/engine/containers/sample_notes.h"
 #include "companions/engine/libav.h"
 #include "companions/engine/libav_frame.h"
 
@@ -54,6 +55,7 @@ class Muxer {
   const PacketPointer avPacket = Own(av_packet_alloc());
   std::array<Lane, TrackSlots> lanes;
   AVStream *jpegThumbnail = nullptr, *pngThumbnail = nullptr;
+  std::optional<NoteWriter> notes; // where the index comes last
   FrameScaler scaler;
   std::vector<uint8_t> planarFrame;
 };

@@ -141,8 +141,7 @@ int64_t FileSource::Position(PositionUnit unit) {
 }
 
 int64_t FileSource::Length(MediaLength kind) {
-  constexpr StreamKind counted[] = {StreamKind::Other, StreamKind::Video, StreamKind::Audio, StreamKind::Data};
-  if (kind != MediaLength::Duration) return int64_t(files[0]->PacketCount(counted[size_t(kind)]));
+  if (kind != MediaLength::Duration) return files[0]->Length(kind);
   int64_t longest = 0;
   for (const auto& file : files) longest = std::max(longest, file->Duration());
   return longest;
@@ -196,6 +195,12 @@ EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const FileSourceRec
   };
   const EngineHandle handle = CreateComponent(name, index, record, factory);
   return isFileRefused ? SourceRefused : handle;
+}
+
+std::shared_ptr<SourceFile> source::FirstFileOf(EngineHandle handle) {
+  std::shared_ptr<SourceFile> file;
+  OnSource(handle, [&](FileSource& source) { file = source.files[0]; });
+  return file;
 }
 
 int LUMSDK_FILE_GET_STREAM_FORMATS(EngineHandle handle, uint32_t file, FileDescription* description) {

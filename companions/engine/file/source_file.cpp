@@ -204,6 +204,11 @@ uint64_t SourceFile::PacketCount(StreamKind kind) {
   return index.Extent().packets[size_t(kind)];
 }
 
+int64_t SourceFile::Length(MediaLength kind) {
+  constexpr StreamKind counted[] = {StreamKind::Other, StreamKind::Video, StreamKind::Audio, StreamKind::Data};
+  return kind == MediaLength::Duration ? Duration() : int64_t(PacketCount(counted[size_t(kind)]));
+}
+
 std::optional<int64_t> SourceFile::DecodeTime(StreamKind kind, uint64_t number) {
   const auto guard = LockIndex();
   const std::optional<int64_t> time = index.DecodeTime(kind, number);

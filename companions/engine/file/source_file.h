@@ -40,6 +40,7 @@ class SourceFile {
   int64_t Duration();
   int64_t KnownDuration() const; // as last measured; never reads the file
   uint64_t PacketCount(StreamKind kind);
+  int64_t Length(MediaLength kind);
   std::optional<int64_t> DecodeTime(StreamKind kind, uint64_t number);
   std::optional<uint64_t> NumberAt(StreamKind kind, int64_t decodeTime);
   std::optional<int64_t> FrameTime(uint64_t number);
@@ -75,5 +76,7 @@ class SourceFile {
   std::optional<uint64_t> indexedBytes;
   bool isScanned = false; // the index comes from the packets, not from the tables
 };
+
+std::shared_ptr<SourceFile> FirstFileOf(EngineHandle source); // null: that is no file source
 
 } // namespace orva::source

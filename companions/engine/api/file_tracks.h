@@ -1,0 +1,70 @@
+// The video and the audio of a stored file, read in order and as fast as the caller takes them: what editing and
+// transcoding need of the file source. Times count from the start of the file.
+//
+// Readers disturb neither each other nor playback, and may outlive their FileTracks. One thread at a time for each.
+#pragma once
+
+#include "companions/engine/api/file_source.h"
+#include "companions/engine/bitstream.h"
+
+namespace orva {
+
+namespace source {
+class SourceFile;
+}
+
+struct StoredPacket {
+  Bytes data = {};
+  bool isKeyFrame = false;
+  int64_t presentationTime = 0, decodeTime = 0;
+  int64_t duration = 0;                        // 0: not known
+  std::shared_ptr<const void> owner = nullptr; // of the data
+};
+
+class PacketReader {
+ public:
+  virtual ~PacketReader() = default;
+  // The next packet is a key frame that is shown at or before `time`, or else the track's first.
+  virtual void Seek(int64_t time) = 0;
+  virtual std::optional<StoredPacket> Read() = 0; // in decode order; none at the end
+};
+
+// Decoded video or audio, in the order of presentation. A damaged packet costs its own frame and no more.
+class DecodingReader {
+ public:
+  virtual ~DecodingReader() = default;
+  virtual std::optional<int64_t> NextTime() = 0; // of the frame that Take returns; none at the end
+  // Tightly packed YV12 or interleaved PCM, as described; valid until the next Take. Empty on failure.
+  virtual Bytes Take() = 0;
+};
+
+class FileTracks {
+ public:
+  // None, with a log line, for what the file source refuses.
+  static std::optional<FileTracks> Open(const FileLocation& location);
+  static std::optional<FileTracks> OfSource(EngineHandle source); // its first file
+
+  const std::string& Path() const;
+  const FileDescription& Description() const;
+  const FileHeader& Header() const;
+  bool HasVideo() const { return Description().video.width; }
+  bool HasAudio() const { return Description().audio.IsSet(); }
+  int64_t Length(MediaLength kind) const;
+  std::optional<int64_t> FrameTime(uint64_t number) const; // in the order of presentation; none past the last frame
+
+  // Null for a track that the file doesn't have.
+  std::unique_ptr<PacketReader> ReadVideo() const;
+  std::unique_ptr<PacketReader> ReadAudio() const;
+  // Also null, with a log line, without a decoder. `decoderType` is numbered as for encoders.
+  std::unique_ptr<DecodingReader> DecodeVideo(uint32_t decoderType) const;
+  std::unique_ptr<DecodingReader> DecodeAudio() const;
+
+  bool operator==(const FileTracks&) const = default;
+
+ private:
+  explicit FileTracks(std::shared_ptr<source::SourceFile> file) : file(std::move(file)) {}
+
+  std::shared_ptr<source::SourceFile> file;
+};
+
+} // namespace orva

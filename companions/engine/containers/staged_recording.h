@@ -1,0 +1,15 @@
+// The StagedFile for a file renderer: its name selects the target's container, and a playlist that is given up takes
+// its segments with it. Free of libav, so that the library can use it too.
+#pragma once
+
+#include "platform/staged_file.h"
+
+namespace orva::containers {
+
+class StagedRecording : public platform::StagedFile {
+ public:
+  ~StagedRecording();
+  bool Create(const std::string& target);
+};
+
+} // namespace orva::containers

@@ -1,0 +1,117 @@
+#include "companions/engine/api/file_tracks.h"
+
+#include "companions/engine/codecs/hardware.h"
+#include "companions/engine/file/track_reader.h"
+#include "companions/engine/libav_log.h"
+#include "companions/engine/source/decoders.h"
+#include "companions/log.h"
+
+namespace orva {
+namespace {
+
+using namespace source;
+
+class StoredPackets final : public PacketReader {
+ public:
+  StoredPackets(std::shared_ptr<SourceFile> file, StreamKind kind) : reader(std::move(file), kind) {}
+
+  void Seek(int64_t time) override { reader.Seek(time); }
+  std::optional<StoredPacket> Read() override {
+    const auto packet = std::make_shared<SourcePacket>();
+    if (!reader.Read(*packet)) return std::nullopt;
+    return StoredPacket{packet->Data(),       packet->IsKeyFrame(), packet->PresentationTime(),
+                        packet->DecodeTime(), packet->Duration(),   packet};
+  }
+
+ private:
+  TrackReader reader;
+};
+
+template <class TrackDecoder>
+class DecodedTrack final : public DecodingReader {
+ public:
+  DecodedTrack(const std::shared_ptr<SourceFile>& file, StreamKind kind)
+      : formats(file->Description()), reader(file, kind) {}
+
+  std::optional<int64_t> NextTime() override {
+    const OwnLibavWork work;
+    while (!hasFrame && !(hasFrame = decoder.Receive()) && !isDrained) {
+      isDrained = !reader.Read(packet);
+      isDrained ? decoder.Drain() : decoder.Send(packet);
+    }
+    return hasFrame ? std::optional(decoder.Time()) : std::nullopt;
+  }
+
+  Bytes Take() override {
+    const OwnLibavWork work;
+    if (!NextTime()) return {};
+    hasFrame = false;
+    return Convert(decoder);
+  }
+
+  TrackDecoder decoder;
+
+ private:
+  Bytes Convert(VideoDecoder& video) const { return video.Yv12(formats.video.width, formats.video.height); }
+  Bytes Convert(AudioDecoder& audio) const { return audio.Pcm(formats.audio); }
+
+  const FileDescription formats;
+  TrackReader reader;
+  SourcePacket packet;
+  bool hasFrame = false, isDrained = false;
+};
+
+Vendor VendorOf(uint32_t decoderType) {
+  constexpr Vendor vendors[] = {Vendor::Software, Vendor::Software, Vendor::Intel,
+                                Vendor::Amd,      Vendor::Nvidia,   Vendor::Nvidia};
+  return decoderType < std::size(vendors) ? vendors[decoderType] : Vendor::Software;
+}
+
+} // namespace
+
+std::optional<FileTracks> FileTracks::Open(const FileLocation& location) {
+  auto file = SourceFile::Open(location);
+  return file ? std::optional(FileTracks(std::move(file))) : std::nullopt;
+}
+
+std::optional<FileTracks> FileTracks::OfSource(EngineHandle source) {
+  auto file = FirstFileOf(source);
+  return file ? std::optional(FileTracks(std::move(file))) : std::nullopt;
+}
+
+const std::string& FileTracks::Path() const { return file->Bytes()->Location().path; }
+const FileDescription& FileTracks::Description() const { return file->Description(); }
+const FileHeader& FileTracks::Header() const { return file->Header(); }
+
+int64_t FileTracks::Length(MediaLength kind) const { return file->Length(kind); }
+
+std::optional<int64_t> FileTracks::FrameTime(uint64_t number) const {
+  return number < file->PacketCount(StreamKind::Video) ? file->FrameTime(number) : std::nullopt;
+}
+
+std::unique_ptr<PacketReader> FileTracks::ReadVideo() const {
+  return HasVideo() ? std::make_unique<StoredPackets>(file, StreamKind::Video) : nullptr;
+}
+
+std::unique_ptr<PacketReader> FileTracks::ReadAudio() const {
+  return HasAudio() ? std::make_unique<StoredPackets>(file, StreamKind::Audio) : nullptr;
+}
+
+std::unique_ptr<DecodingReader> FileTracks::DecodeVideo(uint32_t decoderType) const {
+  const Vendor vendor = VendorOf(decoderType);
+  if (vendor != Vendor::Software && !HasGraphicsCard(vendor)) {
+    CompanionLog("File source: %s: this machine has no graphics card for decoder type %u", Path().c_str(), decoderType);
+    return nullptr;
+  }
+  auto track = std::make_unique<DecodedTrack<VideoDecoder>>(file, StreamKind::Video);
+  if (!HasVideo() || !track->decoder.Open(*file->Video(), vendor, VideoDecoder::Threads::Frames)) return nullptr;
+  return track;
+}
+
+std::unique_ptr<DecodingReader> FileTracks::DecodeAudio() const {
+  auto track = std::make_unique<DecodedTrack<AudioDecoder>>(file, StreamKind::Audio);
+  if (!HasAudio() || !track->decoder.Open(*file->Audio())) return nullptr;
+  return track;
+}
+
+} // namespace orva

@@ -1,0 +1,199 @@
+// A media box holds the NAL units of the video, each behind its length, and between the frames audio of unknown length.
+// The units are told from the audio by their form. libavcodec's parser then knows the size, the rate and the order in
+// which the frames are shown.
+#include "companions/engine/libav.h"
+#include "companions/engine/repair/salvage.h"
+
+#include <deque>
+
+namespace orva::repair {
+namespace {
+
+using namespace containers;
+
+constexpr size_t LengthBytes = 4, HeadBytes = LengthBytes + 4;
+
+enum class UnitKind { None, Prefix, FirstSlice, LaterSlice };
+
+// Encoders use one picture parameter set, number 0.
+bool BeginsH264Frame(Bytes slice) {
+  constexpr std::pair<uint8_t, uint8_t> shortForms[] = {
+      {0xE0, 0xE0}, {0xF8, 0xA8}, {0xF8, 0xB8}, {0xFE, 0x9A}, {0xFE, 0x9E}};
+  constexpr uint8_t AllIntra = 0x88;
+  return (slice[0] == AllIntra && slice[1] & 0x80) ||
+         std::ranges::any_of(shortForms, [&](const auto& form) { return (slice[0] & form.first) == form.second; });
+}
+
+// From the first four bytes of a unit.
+UnitKind KindOf(uint32_t codec, Bytes unit) {
+  if (unit[0] & 0x80) return UnitKind::None;
+  if (codec == color::H264) {
+    const int type = unit[0] & 31;
+    const bool isReference = unit[0] >> 5;
+    if (((type == 7 || type == 8) && isReference) || ((type == 6 || type == 9) && !isReference))
+      return UnitKind::Prefix;
+    if (type != 1 && !(type == 5 && isReference)) return UnitKind::None;
+    return !(unit[1] & 0x80)                  ? UnitKind::LaterSlice
+           : BeginsH264Frame(unit.subspan(1)) ? UnitKind::FirstSlice
+                                              : UnitKind::None;
+  }
+  const int type = unit[0] >> 1;
+  if (unit[0] & 1 || unit[1] < 1 || unit[1] > 4) return UnitKind::None; // the base layer, and its temporal id
+  if ((type >= 32 && type <= 35) || type == 39) return UnitKind::Prefix;
+  if (type > 21 || (type > 9 && type < 16)) return UnitKind::None;
+  return unit[2] & 0x80 ? UnitKind::FirstSlice : UnitKind::LaterSlice;
+}
+
+class BareVideo final : public Salvage {
+ public:
+  BareVideo(const platform::InputFile& file, uint64_t start, uint32_t codec)
+      : window(file), codec(codec), position(start) {}
+
+  bool Open();
+  std::optional<TrackPacket> Next() override;
+
+ private:
+  struct Frame {
+    std::vector<uint8_t> bytes;
+    bool isKeyFrame = false;
+    int order = 0;     // in which the frames since a key frame are shown
+    int64_t shown = 0; // as a number of frames
+  };
+
+  UnitKind KindAt(Bytes bytes) const;
+  Bytes UnitAt(uint64_t at);
+  std::optional<Frame> ReadFrame();
+  std::optional<Frame> FindFrame();
+  void ReadGroup();
+
+  FileWindow window;
+  const uint32_t codec;
+  const CodecContextPointer context = Own(avcodec_alloc_context3(nullptr));
+  std::unique_ptr<AVCodecParserContext, void (*)(AVCodecParserContext*)> parser{nullptr, av_parser_close};
+  uint64_t position;
+  size_t largestUnit = 1 << 20; // a length may be up to four times this
+  std::optional<Frame> following;
+  std::deque<Frame> group;
+  Frame current;
+  int64_t framesRead = 0, framesGiven = 0, delay = 0;
+};
+
+UnitKind BareVideo::KindAt(Bytes bytes) const {
+  constexpr size_t Most = 32 << 20;
+  if (bytes.size() < HeadBytes || bytes[0] > 1) return UnitKind::None;
+  const uint64_t length = mp4::ReadBigEndian(bytes.first(LengthBytes));
+  return length >= 2 && length <= std::min(4 * largestUnit, Most) ? KindOf(codec, bytes.subspan(LengthBytes))
+                                                                  : UnitKind::None;
+}
+
+// With its length; empty where there is none. A real unit never holds two zeros before a byte below 3. Audio that looks
+// like the head of a unit soon runs into such bytes, or into the head of a real one.
+Bytes BareVideo::UnitAt(uint64_t at) {
+  if (KindAt(window.From(at, HeadBytes)) == UnitKind::None) return {};
+  const size_t size = LengthBytes + mp4::ReadBigEndian(window.From(at, HeadBytes).first(LengthBytes));
+  const Bytes bytes = window.From(at, size);
+  if (bytes.size() < size) return {};
+  for (size_t i = LengthBytes; i + 2 < size; ++i) {
+    if (bytes[i] || bytes[i + 1] || bytes[i + 2] == 3) continue;
+    if (bytes[i + 2] < 3 || KindAt(bytes.subspan(i)) == UnitKind::FirstSlice) return {};
+  }
+  return bytes.first(size);
+}
+
+// The frame that begins at the position: units without a gap, prefixes first and then the slices.
+std::optional<BareVideo::Frame> BareVideo::ReadFrame() {
+  constexpr uint8_t StartCode[] = {0, 0, 0, 1};
+  constexpr size_t MostPrefixes = 32, LargestFrame = 64 << 20;
+  Frame frame;
+  uint64_t at = position;
+  size_t prefixes = 0, largest = largestUnit;
+  bool hasSlice = false;
+  for (Bytes unit; frame.bytes.size() < LargestFrame && !(unit = UnitAt(at)).empty(); at += unit.size()) {
+    const size_t size = unit.size();
+    const UnitKind kind = KindAt(window.From(at, std::max(size, HeadBytes)));
+    if (hasSlice != (kind == UnitKind::LaterSlice) || (!hasSlice && ++prefixes > MostPrefixes)) break;
+    hasSlice |= kind == UnitKind::FirstSlice;
+    Append(frame.bytes, StartCode);
+    Append(frame.bytes, window.From(at, size).subspan(LengthBytes, size - LengthBytes));
+    largest = std::max(largest, size);
+  }
+  if (!hasSlice) return std::nullopt;
+  position = at;
+  largestUnit = largest;
+  return frame;
+}
+
+std::optional<BareVideo::Frame> BareVideo::FindFrame() {
+  while (window.From(position, HeadBytes).size() >= HeadBytes) {
+    std::optional<Frame> frame = ReadFrame();
+    if (!frame) {
+      ++position;
+      continue;
+    }
+    const int size = int(frame->bytes.size());
+    frame->bytes.resize(frame->bytes.size() + AV_INPUT_BUFFER_PADDING_SIZE);
+    uint8_t* parsed = nullptr;
+    int parsedSize = 0;
+    av_parser_parse2(parser.get(), context.get(), &parsed, &parsedSize, frame->bytes.data(), size, 0, 0, 0);
+    frame->bytes.resize(size_t(size));
+    frame->isKeyFrame = parser->key_frame == 1;
+    frame->order = parser->output_picture_number;
+    return frame;
+  }
+  return std::nullopt;
+}
+
+// From one key frame to the next, or as much of that as may be held.
+void BareVideo::ReadGroup() {
+  constexpr size_t MostFrames = 1000, MostBytes = 256 << 20;
+  for (size_t bytes = 0;
+       following && (group.empty() || !following->isKeyFrame) && group.size() < MostFrames && bytes < MostBytes;
+       following = FindFrame())
+    bytes += group.emplace_back(std::move(*following)).bytes.size();
+  std::vector<Frame*> ranked;
+  for (Frame& frame : group) ranked.push_back(&frame);
+  std::ranges::stable_sort(ranked, {}, &Frame::order);
+  for (Frame* frame : ranked) frame->shown = framesRead++;
+}
+
+bool BareVideo::Open() {
+  constexpr uint64_t LongestSearch = 16 << 20;
+  constexpr double RateWhenUnknown = 30;
+  context->codec_id = codec == color::H264 ? AV_CODEC_ID_H264 : AV_CODEC_ID_HEVC;
+  if (codec == color::H264) context->ticks_per_frame = 2; // its clock counts fields
+  parser.reset(av_parser_init(context->codec_id));
+  if (!parser) return false;
+  parser->flags |= PARSER_FLAG_COMPLETE_FRAMES;
+  const uint64_t end = position + LongestSearch;
+  std::vector<uint8_t> sets;
+  do following = FindFrame();
+  while (following && position < end && !FindParameterSets(codec, following->bytes, sets));
+  if (!following || !following->isKeyFrame || parser->width <= 0 || parser->height <= 0) return false;
+  const double rate = av_q2d(context->framerate);
+  tracks[0] = {Track::Kind::Video, codec, uint32_t(parser->width), uint32_t(parser->height),
+               rate >= 1 && rate <= 1000 ? rate : RateWhenUnknown};
+  ReadGroup();
+  for (size_t index = 0; index < group.size(); ++index) delay = std::max(delay, int64_t(index) - group[index].shown);
+  return true;
+}
+
+std::optional<TrackPacket> BareVideo::Next() {
+  if (group.empty()) ReadGroup();
+  if (group.empty()) return std::nullopt;
+  current = std::move(group.front());
+  group.pop_front();
+  const auto timeOf = [&](int64_t frames) { return SecondsToTicks(double(frames) / tracks[0]->frameRate); };
+  return TrackPacket{0, current.isKeyFrame, timeOf(framesGiven++ - delay), timeOf(current.shown), 0, current.bytes};
+}
+
+} // namespace
+
+std::unique_ptr<Salvage> ReadBareVideo(const platform::InputFile& file, const mp4::Box& media) {
+  for (const uint32_t codec : {color::H264, color::H265}) {
+    auto video = std::make_unique<BareVideo>(file, media.Content(), codec);
+    if (video->Open()) return video;
+  }
+  return nullptr;
+}
+
+} // namespace orva::repair

@@ -1,0 +1,144 @@
+#include "companions/engine/file/file_input.h"
+#include "companions/engine/libav_log.h"
+#include "companions/engine/repair/salvage.h"
+
+extern "C" {
+#include <libavformat/avformat.h>
+}
+
+#include <filesystem>
+
+namespace orva::repair {
+namespace {
+
+using namespace containers;
+using namespace source;
+
+// Raw frames have no code; in AVI their tag or their depth tells the layout.
+std::optional<uint32_t> CodeOf(const StreamInfo& stream, const std::string& format) {
+  const AVCodecParameters& codec = *stream.parameters;
+  if (codec.codec_id != AV_CODEC_ID_RAWVIDEO || format != "avi") return stream.code;
+  const uint32_t layout = codec.codec_tag                     ? codec.codec_tag
+                          : codec.bits_per_coded_sample == 32 ? color::Bgra32
+                                                              : color::Bgr24;
+  return FindColorSpace(layout) ? std::optional(layout) : std::nullopt;
+}
+
+class DemuxedPackets final : public Salvage {
+ public:
+  explicit DemuxedPackets(std::shared_ptr<FileBytes> bytes) : input(std::move(bytes)) {}
+
+  bool Open();
+  std::optional<TrackPacket> Next() override;
+
+ private:
+  struct Lane {
+    std::optional<uint32_t> slot;
+    std::optional<int64_t> lastTime;
+    int64_t shift = 0;
+    bool awaitsKeyFrame = false;
+  };
+
+  std::optional<uint32_t> AddTrack(const StreamInfo& stream);
+  bool Read();
+  void CloseJump(Lane& lane);
+
+  FileInput input;
+  std::vector<Lane> lanes;
+  SourcePacket packet;
+  uint32_t videoTracks = 0, audioTracks = 0;
+  int64_t newestShift = 0, end = 0;
+};
+
+bool DemuxedPackets::Open() {
+  if (input.Open({})) return false;
+  input.demuxer.Analyze(); // what it finds despite an error is worth a try
+  const AVFormatContext& context = input.demuxer.Context();
+  if (context.start_time != NoTime) newestShift = -ToTicks(context.start_time, {1, AV_TIME_BASE});
+  for (const StreamInfo& stream : input.demuxer.Streams())
+    lanes.push_back({AddTrack(stream), std::nullopt, newestShift});
+  for (size_t i = 0; i < std::size(tags.texts); ++i)
+    if (const AVDictionaryEntry* tag = av_dict_get(context.metadata, FileTags::Names[i], nullptr, 0))
+      tags.texts[i] = tag->value;
+  return videoTracks || audioTracks || !isComplete;
+}
+
+std::optional<uint32_t> DemuxedPackets::AddTrack(const StreamInfo& stream) {
+  const bool isVideo = stream.kind == StreamKind::Video && stream.width && stream.height;
+  const bool isAudio = stream.kind == StreamKind::Audio && stream.pcm.IsSet();
+  if (stream.parameters->codec_id == AV_CODEC_ID_BIN_DATA && !tracks[MetadataTrack]) {
+    tracks[MetadataTrack].emplace();
+    return MetadataTrack;
+  }
+  if (!isVideo && !isAudio) return std::nullopt;
+  uint32_t& count = isVideo ? videoTracks : audioTracks;
+  const std::optional<uint32_t> code = CodeOf(stream, input.Format());
+  if (!code) isComplete = false;
+  if (count == StreamsOfAKind) {
+    isComplete = false;
+    return std::nullopt;
+  }
+  const uint32_t slot = count++ + (isVideo ? 0 : FirstAudioTrack);
+  tracks[slot] = {isVideo ? Track::Kind::Video : Track::Kind::Audio,
+                  code.value_or(0),
+                  stream.width,
+                  stream.height,
+                  stream.FrameRate(),
+                  stream.pcm.channels,
+                  stream.pcm.bitsPerSample,
+                  stream.pcm.sampleRate};
+  return slot;
+}
+
+// Some demuxers skip damage with nothing but a message.
+bool DemuxedPackets::Read() {
+  const LibavMessageTap tap([this](std::string_view) { hasMetDamage = true; });
+  const int error = input.demuxer.Read(packet);
+  if (!error || error == AVERROR_EOF) return !error;
+  hasMetDamage = true;
+  return ReadPastErrors(input.demuxer, packet);
+}
+
+// The first track to jump goes on where the file is; the others follow it, and so stay in sync. Video without audio may
+// be a time lapse.
+void DemuxedPackets::CloseJump(Lane& lane) {
+  constexpr int64_t FarthestBack = TicksPerSecond, Interleaving = 2 * TicksPerSecond;
+  const int64_t farthestAhead = (audioTracks ? 60 : 3600) * TicksPerSecond, time = packet.DecodeTime() + lane.shift;
+  if (!lane.lastTime || (time >= *lane.lastTime - FarthestBack && time <= end + farthestAhead)) return;
+  hasMetDamage = true;
+  if (std::abs(packet.DecodeTime() + newestShift - end) > Interleaving) newestShift = end - packet.DecodeTime();
+  lane.shift = newestShift;
+}
+
+std::optional<TrackPacket> DemuxedPackets::Next() {
+  while (Read()) {
+    if (size_t(packet.Stream()) >= lanes.size() || !lanes[packet.Stream()].slot) continue;
+    Lane& lane = lanes[packet.Stream()];
+    const bool isCorrupt = packet.libav->flags & AV_PKT_FLAG_CORRUPT;
+    const bool isKeyFrame = packet.IsKeyFrame() || lane.slot >= FirstAudioTrack;
+    hasMetDamage |= isCorrupt;
+    lane.awaitsKeyFrame = isCorrupt || (lane.awaitsKeyFrame && !isKeyFrame);
+    if (lane.awaitsKeyFrame) continue;
+    if (lane.slot == MetadataTrack)
+      lane.shift = newestShift; // it may be rare, and says nothing about jumps
+    else
+      CloseJump(lane);
+    TrackPacket found = {*lane.slot, isKeyFrame, packet.DecodeTime(), packet.PresentationTime(), 0, packet.Data()};
+    found.Shift(lane.shift);
+    lane.lastTime = found.decodeTime;
+    if (lane.slot != MetadataTrack) end = std::max(end, found.decodeTime + std::min(packet.Duration(), TicksPerSecond));
+    return found;
+  }
+  return std::nullopt;
+}
+
+} // namespace
+
+std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name) {
+  std::error_code ignored;
+  std::shared_ptr<FileBytes> bytes = FileBytes::Open({std::filesystem::absolute(name, ignored)});
+  auto packets = bytes ? std::make_unique<DemuxedPackets>(std::move(bytes)) : nullptr;
+  return packets && packets->Open() ? std::move(packets) : nullptr;
+}
+
+} // namespace orva::repair

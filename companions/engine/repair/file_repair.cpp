@@ -1,0 +1,154 @@
+#include "companions/engine/api/file_repair.h"
+
+#include "companions/engine/api/file_writer.h"
+#include "companions/engine/containers/staged_recording.h"
+#include "companions/engine/libav_log.h"
+#include "companions/engine/repair/salvage.h"
+#include "companions/log.h"
+
+extern "C" {
+#include <libavutil/intreadwrite.h>
+}
+
+#include <utility>
+
+namespace orva {
+
+using namespace containers;
+using namespace repair;
+
+Bytes FileWindow::From(uint64_t position, size_t count) {
+  constexpr size_t Ahead = 1 << 20;
+  if (position >= fileSize) return {};
+  if (position < start || std::min(position + count, fileSize) > start + bytes.size()) {
+    start = position;
+    bytes.resize(std::min<uint64_t>(count + Ahead, fileSize - position));
+    bytes.resize(file.Read(position, bytes));
+  }
+  return Bytes(bytes).subspan(position - start);
+}
+
+namespace {
+
+// ---- Diagnosis
+
+// What the sizes in a container's headers say, before any packet is read.
+Diagnosis DiagnoseFraming(const platform::InputFile& file) {
+  constexpr uint8_t TransportSync = 0x47;
+  constexpr size_t TransportPacket = 188;
+  const uint64_t size = file.Size();
+  if (const mp4::Layout layout = mp4::ReadLayout(file); layout.media || layout.index)
+    return !layout.index ? Diagnosis::Unfinished : layout.isWhole ? Diagnosis::Intact : Diagnosis::Damaged;
+  uint8_t head[TransportPacket + 1] = {};
+  file.Read(0, head);
+  if (head[0] == TransportSync && head[TransportPacket] == TransportSync && size % TransportPacket)
+    return Diagnosis::Damaged;
+  // A long AVI file is a row of RIFF chunks.
+  for (uint64_t position = 0; file.Read(position, std::span(head, 8)) == 8 && AV_RL32(head) == FourCc("RIFF");) {
+    const uint32_t stated = AV_RL32(head + 4);
+    if (stated == 0 || stated == UINT32_MAX) return Diagnosis::Unfinished;
+    if ((position += 8 + uint64_t(stated)) > size) return Diagnosis::Damaged;
+  }
+  return Diagnosis::Intact;
+}
+
+// ---- Repair
+
+// A file renderer for the packets of a Salvage.
+class Rewriter {
+ public:
+  explicit Rewriter(const std::string& path)
+      : renderer(LUMSDK_CREATE(("Tolvek Brisan File Renderer " + path).c_str(), 0, RendererRecord())) {}
+  ~Rewriter() { LUMSDK_DESTROY(renderer); }
+
+  bool Copy(Salvage& salvage, TrackPacket first) {
+    if (!Describe(salvage)) return false;
+    for (std::optional packet = first; packet; packet = salvage.Next())
+      if (!Write(*salvage.tracks[packet->track], *packet)) return false;
+    return LUMSDK_DESTROY(std::exchange(renderer, NoComponent));
+  }
+
+ private:
+  bool Describe(const Salvage& salvage) const {
+    for (uint32_t slot = 0; slot < MetadataTrack; ++slot) {
+      const std::optional<Track>& track = salvage.tracks[slot];
+      if (!track) continue;
+      if (!(slot < FirstAudioTrack
+                ? LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(renderer, slot, track->codec, track->width, track->height,
+                                                         /*bitsPerPixel=*/0, track->frameRate, /*flags=*/0,
+                                                         /*streamValue=*/0)
+                : LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(renderer, slot - FirstAudioTrack, track->codec,
+                                                         track->channels, track->bitsPerSample, track->sampleRate)))
+        return false;
+    }
+    MetadataHeader header;
+    std::ranges::transform(salvage.tags.texts, header.values,
+                           [](const std::string& text) { return uintptr_t(text.c_str()); });
+    return LUMSDK_FILE_SET_METADATA_HEADER(renderer, header);
+  }
+
+  bool Write(const Track& track, const TrackPacket& packet) const {
+    constexpr uint64_t NoDelay = 0;
+    const uint8_t* const data = packet.data.data();
+    const uint32_t size = uint32_t(packet.data.size());
+    if (track.kind == Track::Kind::Video)
+      return LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(renderer, packet.track, data, size, packet.isKeyFrame, NoDelay,
+                                                    packet.presentationTime, packet.decodeTime);
+    if (track.kind == Track::Kind::Audio)
+      return LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(renderer, packet.track - FirstAudioTrack, data, size, NoDelay,
+                                                    packet.decodeTime + track.AudioDuration(track.PrimingSamples()));
+    LUMSDK_FILE_SET_METADATA(renderer, data, size, packet.decodeTime,
+                             /*type=*/0); // not every container has such a track
+    return true;
+  }
+
+  EngineHandle renderer;
+};
+
+// The first packet that a file can begin with.
+std::optional<TrackPacket> FirstPacket(Salvage* salvage) {
+  std::optional<TrackPacket> packet;
+  while (salvage && (packet = salvage->Next()) && !packet->isKeyFrame) continue;
+  return packet;
+}
+
+int Refuse(const std::string& name, const char* reason) {
+  CompanionLog("Repair: %s: %s", name.c_str(), reason);
+  return 0;
+}
+
+} // namespace
+
+Diagnosis LUMSDK_FILE_DIAGNOSIS(const std::string& name) {
+  const OwnLibavWork work;
+  platform::InputFile file;
+  if (!file.Open(name)) return Diagnosis::Unreadable;
+  if (const Diagnosis framing = DiagnoseFraming(file); framing != Diagnosis::Intact) return framing;
+  const std::unique_ptr<Salvage> packets = ReadDemuxedPackets(name);
+  if (!packets) return mp4::ReadLayout(file).media ? Diagnosis::Damaged : Diagnosis::Unreadable;
+  while (packets->Next() && !packets->hasMetDamage) continue;
+  return packets->hasMetDamage ? Diagnosis::Damaged : Diagnosis::Intact;
+}
+
+int LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
+  const OwnLibavWork work;
+  platform::InputFile file;
+  if (!file.Open(source)) return Refuse(source, "no file that can be read");
+  const std::optional<mp4::Box> media = mp4::ReadLayout(file).media;
+  std::unique_ptr<Salvage> ways[] = {media ? ReadNotedSamples(file, *media) : nullptr, ReadDemuxedPackets(source),
+                                     nullptr};
+  auto& [noted, demuxed, bare] = ways;
+  if (noted && demuxed) noted->tags = demuxed->tags;
+  for (std::unique_ptr<Salvage>& salvage : ways) {
+    if (&salvage == &bare && media) bare = ReadBareVideo(file, *media);
+    const std::optional<TrackPacket> first = FirstPacket(salvage.get());
+    if (!first) continue;
+    if (!salvage->isComplete) return Refuse(source, "it has a track that can be played, but not copied");
+    StagedRecording staged;
+    if (staged.Create(output) && Rewriter(staged.Path()).Copy(*salvage, *first) && staged.Commit()) return 1;
+    return Refuse(output, "the file could not be written");
+  }
+  return Refuse(source, "nothing in it can be saved");
+}
+
+} // namespace orva

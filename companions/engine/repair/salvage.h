@@ -1,0 +1,49 @@
+// The ways to get at the packets of a damaged file, from the most exact to the last resort.
+#pragma once
+
+#include "companions/engine/containers/container.h"
+#include "companions/mp4/boxes.h"
+
+#include <memory>
+
+namespace orva::repair {
+
+class Salvage {
+ public:
+  virtual ~Salvage() = default;
+
+  // In the library's form and with the times of a file, from which priming is taken off. Valid until the next call.
+  virtual std::optional<containers::TrackPacket> Next() = 0;
+
+  containers::Tracks tracks;
+  containers::FileTags tags;
+  bool hasMetDamage = false; // so far: something had to be left out or moved
+  bool isComplete = true;    // false: the file has video or audio that `tracks` can't describe
+};
+
+// Each returns null for a file that it can do nothing with. `file` must outlive the result.
+
+// An MP4 or QuickTime file with the notes of our own muxer: every sample that reached the disk.
+std::unique_ptr<Salvage> ReadNotedSamples(const platform::InputFile& file, const mp4::Box& media);
+// Whatever libavformat opens, without the packets that are damaged and the jumps in its timestamps.
+std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name);
+// The H.264 or H.265 video in a media box that nothing describes, if it carries its parameter sets. The audio is lost,
+// and the frame rate is the one that the stream states.
+std::unique_ptr<Salvage> ReadBareVideo(const platform::InputFile& file, const mp4::Box& media);
+
+// A part of a file that moves forward, for searches that look at every byte.
+class FileWindow {
+ public:
+  explicit FileWindow(const platform::InputFile& file) : file(file), fileSize(file.Size()) {}
+
+  // All that it holds from this position on: at least `count` bytes, unless the file ends before.
+  Bytes From(uint64_t position, size_t count);
+
+ private:
+  const platform::InputFile& file;
+  const uint64_t fileSize;
+  std::vector<uint8_t> bytes;
+  uint64_t start = 0;
+};
+
+} // namespace orva::repair

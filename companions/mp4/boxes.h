@@ -1,0 +1,30 @@
+// The top-level boxes of an MP4 or QuickTime file.
+#pragma once
+
+#include "platform/input_file.h"
+
+#include <optional>
+
+namespace orva::mp4 {
+
+struct Box {
+  std::string type;
+  uint64_t start = 0, headerBytes = 0, size = 0; // the size includes the header, and may be more than there is
+
+  uint64_t Content() const { return start + headerBytes; }
+  uint64_t End() const { return start + size; }
+};
+
+uint64_t ReadBigEndian(std::span<const uint8_t> bytes);
+
+// From the first bytes of a box. One that states no size has all that is `available`. None for what is no box.
+std::optional<Box> ParseBox(std::span<const uint8_t> head, uint64_t available);
+
+struct Layout {
+  std::optional<Box> index, media; // the first "moov" and the first "mdat"
+  bool hasFragments = false;
+  bool isWhole = false; // complete boxes fill the file
+};
+Layout ReadLayout(const platform::InputFile& file);
+
+} // namespace orva::mp4

@@ -1,0 +1,14 @@
+// Fast start: an MP4 file with its index in front of its media can be played while it downloads.
+#pragma once
+
+#include <functional>
+#include <string>
+
+namespace orva::mp4 {
+
+bool QvMP4IsBoxMoved(const std::string& source); // false also for what is no MP4 file
+
+// Writes a copy with the index moved, and reports its progress from 0 to 1. False, with a log line, leaves no output.
+bool QvMP4MoveBox(const std::string& source, const std::string& output, const std::function<void(double)>& report);
+
+} // namespace orva::mp4

@@ -1,0 +1,41 @@
+// AudioSplicer: joins pieces of audio tracks into one without decoding. Many players count samples and ignore
+// timestamps, so packets follow each other seamlessly, and at each seam the piece begins with the packet that keeps it
+// closest to its video. The error stays below half a packet however many seams there are; PCM is cut to the sample.
+#pragma once
+
+#include "companions/engine/api/file_tracks.h"
+#include "core/packet_sink.h"
+
+namespace orva::editing {
+
+class AudioSplicer {
+ public:
+  AudioSplicer(PacketSink& sink, const FileDescription& formats);
+
+  // The piece begins at `sourceTime`, which becomes `outputTime`. `reader` may be null, and must last until the next.
+  void Begin(PacketReader* reader, int64_t sourceTime, int64_t outputTime);
+  void WriteUntil(int64_t outputTime); // the packets that lie mostly before it
+  void EndAt(int64_t outputTime);      // the rest of the piece
+
+  std::optional<int64_t> NextTime() const; // in the output, of the piece's next packet
+  std::optional<int64_t> End() const;      // of what has been written
+
+ private:
+  int64_t SamplesOf(const StoredPacket& packet) const;
+  int64_t DurationOf(int64_t samples) const;
+  Bytes PcmBefore(const StoredPacket& packet, int64_t outputTime) const;
+  void Write(StoredPacket packet);
+
+  PacketSink& sink;
+  const uint32_t format;
+  const PcmFormat pcm;
+  PacketReader* reader = nullptr;
+  std::optional<StoredPacket> next;
+  int64_t shift = 0, pieceStart = 0;
+  bool isAtSeam = false; // nothing of the piece is written yet
+  // The output has run without a gap since this time, for so many samples.
+  std::optional<int64_t> runStart;
+  int64_t runSamples = 0;
+};
+
+} // namespace orva::editing

@@ -1,0 +1,149 @@
+#include "files/editing/edl.h"
+
+#include "core/runtime/log.h"
+#include "files/editing/splicer.h"
+#include "platform/ini_file.h"
+
+namespace orva::editing {
+namespace {
+
+constexpr char Outline[] = "OUTLINE";
+constexpr uint32_t CutList = 0, InsertEdit = 1, InFrames = 1;
+
+class EditList {
+ public:
+  EditList(std::string name, platform::IniFile file)
+      : name(std::move(name)),
+        file(std::move(file)),
+        splicer(OutputName(this->file.Text(Outline, "OUTPUT.FILE.NAME"))) {}
+
+  Status Run(const Progress& progress);
+
+ private:
+  // In an insert edit, entry 0 is the base file and the segments follow.
+  struct Entry {
+    std::string section;
+    uint32_t opener; // the first entry that names this file
+    FileTracks source;
+  };
+
+  uint32_t Number(const std::string& section, const char* key) const { return uint32_t(file.Number(section, key, 0)); }
+  int64_t Time(const Entry& entry, const char* key) const { return Number(entry.section, key) * TicksPerSecond; }
+  Status OpenSources(uint32_t count, bool hasBase);
+  Status CheckInserts() const;
+  TimeRange RangeOf(const Entry& entry) const;
+  Status Cut(const Progress& progress);
+  Status Insert(const Progress& progress);
+
+  const std::string name;
+  const platform::IniFile file;
+  std::vector<Entry> entries;
+  Splicer splicer;
+};
+
+Status EditList::Run(const Progress& progress) {
+  const uint32_t mode = Number(Outline, "MODE");
+  const int64_t segments = file.Number(Outline, "SEGMENT.COUNT", 0);
+  if (segments < 1 || segments >= INT32_MAX) return Refuse(status::InvalidArgument, name, "SEGMENT.COUNT is not valid");
+  if (mode != CutList && mode != InsertEdit) return Refuse(status::InvalidArgument, name, "MODE is not valid");
+  const uint32_t count = uint32_t(segments) + (mode == InsertEdit);
+  WriteLog("ORVA_MERGE_FILES_BY_EDL( %d, %d )", mode, count);
+
+  const std::string outputName = file.Text(Outline, "OUTPUT.FILE.NAME");
+  if (outputName.empty()) return Refuse(status::InvalidArgument, name, "OUTPUT.FILE.NAME is missing");
+  if (const Status failure = CheckIsOtherFile(outputName, name)) return failure;
+  if (const Status failure = OpenSources(count, mode == InsertEdit)) return failure;
+  if (const Status failure = splicer.Open(entries[0].source)) return failure;
+  for (const Entry& entry : entries)
+    if (const Status failure = splicer.Check(entry.source)) return failure;
+  if (const Status failure = mode == CutList ? Cut(progress) : Insert(progress)) return failure;
+  return splicer.Finish();
+}
+
+// The first section that is missing ends it, so the count costs nothing by itself.
+Status EditList::OpenSources(uint32_t count, bool hasBase) {
+  std::map<std::string, uint32_t> openers;
+  for (uint32_t index = 0; index < count; ++index) {
+    const std::string section = hasBase && index == 0 ? Outline : "SEGMENT." + std::to_string(index - hasBase);
+    const std::string sourceName = file.Text(section, "SOURCE.FILE.NAME");
+    if (sourceName.empty()) return Refuse(status::InvalidArgument, name, (section + " names no source").c_str());
+    const uint32_t opener = openers.emplace(sourceName, index).first->second;
+    const std::optional<FileTracks> source = opener == index ? OpenSource(sourceName) : entries[opener].source;
+    if (opener == index) WriteLog("ORVA_MERGE_FILES_BY_EDL( OPEN SOURCE : %d, %s )", index, sourceName);
+    if (!source) return status::InvalidArgument;
+    entries.push_back({section, opener, *source});
+  }
+  return status::Success;
+}
+
+// ---- The cut list
+
+TimeRange EditList::RangeOf(const Entry& entry) const {
+  if (Number(entry.section, "TIME.UNIT") != InFrames) return {Time(entry, "START.TIME"), Time(entry, "STOP.TIME")};
+  const uint32_t stopFrame = Number(entry.section, "STOP.TIME");
+  const std::optional<int64_t> start = entry.source.FrameTime(Number(entry.section, "START.TIME"));
+  if (!start) return {0, 0};
+  // The stop is exclusive, so the number of frames stands for the end.
+  if (stopFrame == entry.source.Length(MediaLength::VideoPackets)) return {*start, Forever};
+  return {*start, entry.source.FrameTime(stopFrame).value_or(*start)};
+}
+
+Status EditList::Cut(const Progress& progress) {
+  splicer.CopyHeader(entries[0].source);
+  for (size_t index = 0; index < entries.size(); ++index) {
+    const Entry& entry = entries[index];
+    WriteLog("ORVA_MERGE_FILES_BY_EDL( EXPORT : %d, %d, %f ~ %f )", index, entry.opener,
+             double(Number(entry.section, "START.TIME")), double(Number(entry.section, "STOP.TIME")));
+    const Progress part = progress.Part(double(index), double(entries.size()));
+    if (const Status failure = splicer.AppendRange(entry.source, RangeOf(entry), part)) return failure;
+  }
+  return status::Success;
+}
+
+// ---- The insert edit
+
+Status EditList::CheckInserts() const {
+  int64_t cursor = 0;
+  const int64_t baseEnd = entries[0].source.Length(MediaLength::Duration);
+  for (const Entry& entry : std::span(entries).subspan(1)) {
+    const int64_t start = Time(entry, "START.DST.TIME");
+    if (start < cursor) return Refuse(status::InvalidArgument, name, "its inserts overlap or are out of order");
+    if (start > std::max(baseEnd, cursor) + TicksPerSecond)
+      return Refuse(status::InvalidArgument, name, "an insert begins after the end of the base file");
+    cursor = start + Time(entry, "DURATION");
+  }
+  return status::Success;
+}
+
+Status EditList::Insert(const Progress& progress) {
+  if (const Status failure = CheckInserts()) return failure;
+  const FileTracks& base = entries[0].source;
+  const double pieces = double(2 * entries.size() - 1);
+  double piece = 0;
+  const auto place = [&](const FileTracks& source, const TimeRange& range, int64_t outputTime) {
+    return splicer.PlaceVideo(source, range, outputTime, progress.Part(piece++, pieces));
+  };
+  splicer.KeepAudioOf(base);
+  int64_t cursor = 0;
+  for (size_t index = 1; index < entries.size(); ++index) {
+    const Entry& entry = entries[index];
+    const int64_t from = Time(entry, "START.SRC.TIME"), duration = Time(entry, "DURATION");
+    const int64_t to = Time(entry, "START.DST.TIME");
+    WriteLog("ORVA_MERGE_FILES_BY_EDL( EXPORT : %d, %d, %f ~ %f, %f ~ %f )", index, entry.opener,
+             TicksToSeconds(cursor), TicksToSeconds(to), TicksToSeconds(from), TicksToSeconds(from + duration));
+    if (const Status failure = place(base, {cursor, to}, cursor)) return failure;
+    if (const Status failure = place(entry.source, {from, from + duration}, to)) return failure;
+    cursor = to + duration;
+  }
+  return place(base, {cursor, Forever}, cursor);
+}
+
+} // namespace
+
+Status MergeByEdl(const std::string& edlName, const Progress& progress) {
+  std::optional<platform::IniFile> file = platform::IniFile::Read(edlName);
+  if (!file) return Refuse(status::InvalidArgument, edlName, "the file can't be read, or is too long");
+  return EditList(edlName, std::move(*file)).Run(progress);
+}
+
+} // namespace orva::editing

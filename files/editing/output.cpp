@@ -1,0 +1,51 @@
+#include "files/editing/output.h"
+
+#include "files/editing/operation.h"
+#include "include/orva/media.h"
+#include "platform/output_file.h"
+
+namespace orva::editing {
+
+std::string OutputName(const std::string& name) {
+  const platform::LocalTime now = platform::ReadLocalTime();
+  return ExpandTime(ExpandTime(name, '$', now), '%', now);
+}
+
+Output::Output() : sink({.failure = [this](const char*, uint32_t) { hasFailed = true; }}) {}
+
+Status Output::Open(const std::string& wantedName, FileStreams streams) {
+  name = wantedName;
+  Container container;
+  FindContainer(name, &container);
+  // These are entered in a database or an archive under the name that they are written with.
+  if (container == Container::Jux || container == Container::Dcm)
+    return Refuse(status::NotSupported, name, "only recorders write this container");
+  if (!staged.Create(name)) return Refuse(status::Failed, name, "the file can't be created");
+  FileTarget target;
+  target.file.name = staged.Path();
+  streams.flags = ORVA_RECORD_FILE;
+  isOpen = sink.Open(target, streams);
+  return isOpen ? status::Success : Refuse(status::NotSupported, name, "this container can't hold these streams");
+}
+
+// The renderer takes a thumbnail from a file, and reads it at once.
+void Output::SetHeader(const FileHeader& header) {
+  MetadataHeader values;
+  std::ranges::transform(header.texts, values.values, [](const std::string& text) { return uintptr_t(text.c_str()); });
+  const Bytes image(reinterpret_cast<const uint8_t*>(header.thumbnail.data()), header.thumbnail.size());
+  platform::StagedFile thumbnail;
+  platform::OutputFile file;
+  if (!image.empty() && thumbnail.Create(name) && file.Open(thumbnail.Path()) && file.Reserve(image.size()) &&
+      file.Write(0, image))
+    values.values[std::size(header.texts)] = uintptr_t(thumbnail.Path().c_str());
+  sink.SetMetadataHeader(values, /*isWide=*/false);
+}
+
+Status Output::Finish() {
+  for (const auto& close : sink.Close())
+    if (close->WaitForStatus(FileClose::NoTimeLimit)) hasFailed = true;
+  if (!isOpen || hasFailed || !staged.Commit()) return Refuse(status::Failed, name, "the file could not be written");
+  return status::Success;
+}
+
+} // namespace orva::editing

@@ -1,0 +1,36 @@
+// Output: the file that an operation makes, behind a FileSink. It gets its name only when it is complete; until then,
+// and after a failure, an older file of that name stays as it is. One thread at a time.
+#pragma once
+
+#include "companions/engine/api/file_source.h"
+#include "companions/engine/containers/staged_recording.h"
+#include "core/record/file_sink.h"
+
+namespace orva::editing {
+
+// With the time placeholders of recordings filled in.
+std::string OutputName(const std::string& name);
+
+class Output {
+ public:
+  Output();
+
+  // NotSupported when the container of that name can't hold the streams.
+  Status Open(const std::string& name, FileStreams streams);
+  bool IsOpen() const { return isOpen; }
+  void SetHeader(const FileHeader& header);
+
+  // Packets must come in the order of their decode times, video and audio together.
+  PacketSink& Sink() { return sink; }
+  bool HasFailed() const { return hasFailed; }
+
+  Status Finish();
+
+ private:
+  std::string name;
+  bool isOpen = false, hasFailed = false;
+  containers::StagedRecording staged;
+  FileSink sink; // after `staged`: its file is closed before it is removed
+};
+
+} // namespace orva::editing

@@ -1,0 +1,148 @@
+#include "files/editing/splicer.h"
+
+#include "files/player/file_reader.h"
+
+namespace orva::editing {
+namespace {
+
+// The video and the audio of a file rarely begin and end at the same instant. Within this distance the video decides
+// where the seam is, and so keeps its rate across it.
+constexpr int64_t RaggedEdge = TicksPerSecond / 10;
+
+auto StreamsOf(const FileDescription& file) {
+  const uint32_t audioFormat = file.audioFormat == audio::AacAdts ? audio::Aac : file.audioFormat; // writers take both
+  return std::tuple(file.video.colorSpace, file.video.width, file.video.height, audioFormat, file.audio);
+}
+
+void Report(const Progress& progress, const TimeRange& range, int64_t time) {
+  progress.Set(double(time - range.start) / double(std::max<int64_t>(range.stop - range.start, 1)));
+}
+
+} // namespace
+
+Status Splicer::Open(const FileTracks& first) {
+  formats = first.Description();
+  if (const Status failure = Check(first)) return failure;
+  audio.emplace(output.Sink(), formats);
+  const auto& [fourCc, width, height, frameRate] = formats.video;
+  const auto& [channels, bitsPerSample, sampleRate] = formats.audio;
+  return output.Open(outputName, {.format = {fourCc, width, height, 0, frameRate, channels, bitsPerSample, sampleRate},
+                                  .videoFormat = VideoFormatOfCodec(fourCc),
+                                  .audioFormat = formats.audioFormat});
+}
+
+Status Splicer::Check(const FileTracks& source) const {
+  const FileDescription& own = source.Description();
+  if (const Status failure = CheckIsOtherFile(outputName, source.Path())) return failure;
+  if (!own.isVideoCopyable || !own.isAudioCopyable)
+    return Refuse(status::NotSupported, source.Path(), "its codec can be played, but not copied");
+  if (StreamsOf(own) != StreamsOf(formats))
+    return Refuse(status::InvalidArgument, source.Path(), "its codec, size or audio format is not the first source's");
+  return status::Success;
+}
+
+Status Splicer::Use(const FileTracks& source) {
+  if (current && current->file == source) return status::Success;
+  current = {source, source.ReadVideo(), source.ReadAudio()};
+  return Check(source);
+}
+
+Splicer::Placement Splicer::Place(const TimeRange& range, int64_t outputTime, const Progress& progress) const {
+  const int64_t duration = current->file.Length(MediaLength::Duration);
+  return {outputTime - range.start, {range.start, std::min(range.stop, duration)}, progress};
+}
+
+Status Splicer::Result() const { return SuccessIf(!output.HasFailed()); }
+
+// ---- Pieces
+
+Status Splicer::AppendRange(const FileTracks& source, const TimeRange& range, const Progress& progress) {
+  if (const Status failure = Use(source)) return failure;
+  if (range.start >= range.stop) return status::Success;
+  if (!current->video) return CopyAudioAlone(Place({std::max<int64_t>(range.start, 0), range.stop}, end, progress));
+  VideoCut cut(*current->video, formats.video, range, CutEnd::Late);
+  if (cut.IsEmpty()) return status::Success;
+  const Placement placement = Place({cut.Start(), range.stop}, end, progress);
+  audio->Begin(current->audio.get(), cut.Start(), end);
+  if (const Status failure = CopyVideo(cut, placement)) return failure;
+  end = cut.End() + placement.shift;
+  audio->EndAt(end);
+  return Result();
+}
+
+Status Splicer::AppendFile(const FileTracks& source, const Progress& progress) {
+  if (const Status failure = Use(source)) return failure;
+  if (!current->video) return CopyAudioAlone(Place({}, end, progress));
+  VideoCut cut(*current->video, source.Description().video, {}, CutEnd::Late);
+  if (cut.IsEmpty()) return Refuse(status::Failed, source.Path(), "its video has no key frame");
+  const int64_t start = cut.Start() <= (end ? RaggedEdge : 0) ? cut.Start() : 0;
+  const Placement placement = Place({start}, end, progress);
+  audio->Begin(current->audio.get(), start, end);
+  if (const Status failure = CopyVideo(cut, placement)) return failure;
+  audio->EndAt(Forever);
+  end = cut.End() + placement.shift;
+  if (audio->End() > end + RaggedEdge) end = *audio->End();
+  return Result();
+}
+
+void Splicer::KeepAudioOf(const FileTracks& base) {
+  baseAudio = base.ReadAudio();
+  audio->Begin(baseAudio.get(), 0, 0);
+}
+
+Status Splicer::PlaceVideo(const FileTracks& source, const TimeRange& range, int64_t outputTime,
+                           const Progress& progress) {
+  if (const Status failure = Use(source)) return failure;
+  if (range.start >= range.stop || !current->video) return status::Success;
+  VideoCut cut(*current->video, source.Description().video, range, CutEnd::Early);
+  // Frames that an edit list hid can only lie before the start of the output.
+  const int64_t lead = outputTime && !cut.IsEmpty() ? std::max<int64_t>(range.start - cut.Start(), 0) : 0;
+  if (lead > Rounding) return PlaceVideo(source, {1, range.stop}, outputTime, progress);
+  return CopyVideo(cut, Place(range, outputTime, progress));
+}
+
+Status Splicer::Finish() {
+  if (baseAudio) audio->EndAt(Forever);
+  if (!lastDecodeTime && !audio->End()) return Refuse(status::InvalidArgument, outputName, "there is nothing to copy");
+  return output.Finish();
+}
+
+// ---- Packets
+
+Status Splicer::CopyVideo(VideoCut& cut, const Placement& placement) {
+  constexpr int64_t FarthestBack = TicksPerSecond, FarthestAhead = 3600 * TicksPerSecond;
+  std::optional<int64_t> previous;
+  while (const std::optional<StoredPacket> packet = output.HasFailed() ? std::nullopt : cut.Next()) {
+    const int64_t step = packet->decodeTime - previous.value_or(packet->decodeTime);
+    if (step < -FarthestBack || step > FarthestAhead)
+      return Refuse(status::Failed, current->file.Path(), "its timestamps jump: repair it first");
+    previous = packet->decodeTime;
+    // A piece with B-frames is decoded ahead of its time, and so before the end of a piece without them.
+    const int64_t decodeTime =
+        std::max(packet->decodeTime + placement.shift, lastDecodeTime.value_or(-Forever) + Rounding);
+    lastDecodeTime = decodeTime;
+    audio->WriteUntil(decodeTime);
+    Packet written = PacketOf(packet->data, packet->isKeyFrame, uint64_t(decodeTime));
+    written.presentationTime = uint64_t(packet->presentationTime + placement.shift);
+    output.Sink().WriteVideo(written, {});
+    Report(placement.progress, placement.range, packet->decodeTime);
+  }
+  return Result();
+}
+
+Status Splicer::CopyAudioAlone(const Placement& placement) {
+  constexpr int64_t Step = 10 * TicksPerSecond;
+  const int64_t stop = placement.range.stop + placement.shift;
+  if (stop <= end) return status::Success;
+  audio->Begin(current->audio.get(), placement.range.start, end);
+  for (std::optional<int64_t> time; (time = audio->NextTime()) && *time + Step < stop && !output.HasFailed();) {
+    audio->WriteUntil(*time + Step);
+    if (audio->NextTime() == time) break; // one packet that long
+    Report(placement.progress, placement.range, *time - placement.shift);
+  }
+  audio->EndAt(stop);
+  end = stop;
+  return Result();
+}
+
+} // namespace orva::editing

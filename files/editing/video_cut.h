@@ -1,0 +1,50 @@
+// VideoCut: the packets of a video track that show a range of presentation times and can be decoded by themselves.
+// It begins with the first key frame in the range.
+#pragma once
+
+#include "companions/engine/api/file_tracks.h"
+
+#include <deque>
+
+namespace orva::editing {
+
+// Containers round times, some to milliseconds: a frame this close to a time is the frame of that time.
+inline constexpr int64_t Rounding = TicksPerSecond / 1000;
+inline constexpr int64_t Forever = int64_t(1) << 60; // beyond every time, and safe in sums
+
+struct TimeRange {
+  int64_t start = 0, stop = Forever; // the frame at `stop` is left out
+};
+
+// B-frames just before the stop need a frame behind it.
+enum class CutEnd {
+  Late,  // all frames up to that one are added
+  Early, // those B-frames are left out
+};
+
+class VideoCut {
+ public:
+  // A start of 0 includes the frames that an edit list hides before it, since those that follow need them.
+  VideoCut(PacketReader& reader, const FrameFormat& format, const TimeRange& range, CutEnd cutEnd);
+
+  bool IsEmpty() const { return !start; }
+  int64_t Start() const { return *start; }
+  std::optional<StoredPacket> Next(); // in decode order
+  int64_t End() const;                // when its last frame is over; known once Next has returned none
+
+ private:
+  bool ReadAhead();
+  bool FindKeyFrame();
+  bool IsNextFrameNeeded();
+
+  PacketReader& reader;
+  const int64_t period;
+  const TimeRange range;
+  const CutEnd cutEnd;
+  std::deque<StoredPacket> ahead;
+  std::optional<int64_t> start;
+  int64_t limit; // frames from here on are outside
+  int64_t lastShown = -Forever, lastDuration = 0;
+};
+
+} // namespace orva::editing

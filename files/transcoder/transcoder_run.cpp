@@ -1,0 +1,109 @@
+#include "files/transcoder/transcoder_run.h"
+
+#include "companions/engine/containers/audio_framing.h"
+#include "core/runtime/log.h"
+#include "files/editing/operation.h"
+
+namespace orva {
+
+using editing::Refuse;
+
+Status TranscoderRun::Open(const std::string& outputName, uint32_t decoderType) {
+  constexpr int64_t LongestAudioLead = TicksPerSecond / 10;
+  const FileDescription& formats = source.Description();
+  frames = source.DecodeVideo(decoderType);
+  pcm = source.DecodeAudio();
+  const std::optional<int64_t> firstTime = frames && pcm ? frames->NextTime() : std::nullopt;
+  if (!firstTime) return Refuse(status::Failed, source.Path(), "its video can't be decoded");
+  // Audio that begins a moment earlier is the priming of its encoder. It must not put the frames between their times.
+  origin = *firstTime <= LongestAudioLead ? std::max<int64_t>(*firstTime, 0) : 0;
+  duration = TicksToSeconds(source.Length(MediaLength::Duration) - origin);
+  if (!OpenEncoder()) return Refuse(status::Failed, outputName, "there is no encoder for these settings");
+
+  const auto& [channels, bitsPerSample, sampleRate] = formats.audio;
+  audio.emplace(*pcm, origin, encoder, formats.audio, output.Sink());
+  audioFramesPerSecond = double(sampleRate) / audio::PacketSamples(formats.audioFormat, sampleRate);
+  WriteLog("%f", audioFramesPerSecond);
+  return output.Open(outputName, {.format = {color::Yv12, video.width, video.height, 0, video.frameRate, channels,
+                                             bitsPerSample, sampleRate},
+                                  .videoFormat = video.encoder.format,
+                                  .audioFormat = formats.audioFormat,
+                                  .bitRate = video.encoder.bitRate});
+}
+
+bool TranscoderRun::OpenEncoder() {
+  const FileDescription& formats = source.Description();
+  encoder.colorSpace = color::Yv12;
+  encoder.width = video.width;
+  encoder.height = video.height;
+  encoder.frameRate = video.frameRate;
+  encoder.channels = formats.audio.channels;
+  encoder.bitsPerSample = formats.audio.bitsPerSample;
+  encoder.sampleRate = formats.audio.sampleRate;
+  if (encoder.SetVideoProperty(video.encoder) || encoder.SetAudioPropertyEx(formats.audioFormat, Keep)) return false;
+  if (!encoder.Create() || !encoder.HasVideo()) return false;
+  encoder.Run();
+  return true;
+}
+
+Status TranscoderRun::EncodeFrame() {
+  constexpr double Tolerance = 0.2; // of a frame
+  seconds = double(frameCount) / video.frameRate;
+  WriteLog("[T:%2.6f] [V:%lld] [A:%lld]", seconds, frameCount, int64_t(audioFramesPerSecond * seconds));
+  ++frameCount;
+  if (const Status failure = DecodeUntil(origin + SecondsToTicks(seconds + Tolerance / video.frameRate)))
+    return failure;
+  const std::optional<RawFrame> raw = FitFrame();
+  Packet packet;
+  if (!raw || !encoder.EncodeVideo(*raw, uint64_t(SecondsToTicks(seconds)), /*makeKeyFrame=*/false, &packet))
+    return Refuse(status::Failed, source.Path(), "a frame could not be encoded");
+  Write(packet);
+  return SuccessIf(!output.HasFailed());
+}
+
+// The first frame also stands for the time before it. A broken timestamp must neither cost the frames that follow nor
+// make the output endless.
+Status TranscoderRun::DecodeUntil(int64_t time) {
+  constexpr int64_t FarthestBack = TicksPerSecond, LongestVoid = 60 * TicksPerSecond;
+  std::optional<int64_t> next;
+  while ((next = frames->NextTime()) && (*next <= time || frame.empty())) {
+    if (!frame.empty() && *next < frameTime - FarthestBack) break;
+    frameTime = *next;
+    if (const Bytes taken = frames->Take(); !taken.empty()) frame = taken;
+  }
+  const int64_t end = origin + SecondsToTicks(duration);
+  const bool runsBack = next && *next <= time;
+  if (runsBack || std::min({next.value_or(end), pcm->NextTime().value_or(end), end}) > time + LongestVoid)
+    return Refuse(status::Failed, source.Path(), "its timestamps jump: repair it first");
+  return SuccessIf(!frame.empty());
+}
+
+// The encoder stretches by itself.
+std::optional<RawFrame> TranscoderRun::FitFrame() {
+  const FrameFormat& own = source.Description().video;
+  const ScaleMode mode = ScaleMode(std::min(video.scaleMode, uint32_t(ScaleMode::Fill)));
+  if (mode == ScaleMode::Stretch || (own.width == video.width && own.height == video.height))
+    return RawFrame{frame.data(), color::Yv12, own.width, own.height};
+  const PackedFrame target = fitted.Hold(color::Yv12, video.width, video.height);
+  const CheckedFrame whole = {.planes = PlanesInMemory(color::Yv12, own.width, own.height, frame.data()),
+                              .scaleMode = mode};
+  if (!fitter.Fit(whole, target.Planes())) return std::nullopt;
+  return RawFrame{target.data, color::Yv12, video.width, video.height};
+}
+
+// The audio follows the packets and not the frames, since an encoder with B-frames may hold back seconds of them.
+void TranscoderRun::Write(const Packet& packet) {
+  if (!packet.length) return;
+  audio->EncodeUntil(int64_t(packet.decodeTime));
+  output.Sink().WriteVideo(packet, {});
+}
+
+Status TranscoderRun::Finish() {
+  for (Packet packet; encoder.DrainVideo(&packet);) Write(packet);
+  audio->EncodeUntil(SecondsToTicks(seconds));
+  audio->Drain();
+  encoder.Destroy(true);
+  return output.Finish();
+}
+
+} // namespace orva

@@ -1,0 +1,51 @@
+// TranscoderRun: one pass through a file. The output has a constant frame rate; each of its frames shows the last frame
+// of the source that is due by then. One thread at a time.
+#pragma once
+
+#include "core/feed/frame_fitter.h"
+#include "files/editing/output.h"
+#include "files/transcoder/audio_transcoding.h"
+
+namespace orva {
+
+struct TranscoderVideo {
+  EncoderSettings encoder;
+  uint32_t width = 0, height = 0;
+  double frameRate = 0;
+  uint32_t scaleMode = 0; // ScaleMode; other values fill
+};
+
+class TranscoderRun {
+ public:
+  TranscoderRun(const FileTracks& source, const TranscoderVideo& video) : source(source), video(video) {}
+
+  Status Open(const std::string& outputName, uint32_t decoderType);
+  Status EncodeFrame();
+  bool IsComplete() const { return seconds > duration; }
+  double Percent() const { return duration > 0 ? seconds * 100 / duration : 0; }
+  Status Finish();
+
+ private:
+  bool OpenEncoder();
+  Status DecodeUntil(int64_t time);
+  std::optional<RawFrame> FitFrame();
+  void Write(const Packet& packet);
+
+  const FileTracks source;
+  const TranscoderVideo video;
+  std::unique_ptr<DecodingReader> frames, pcm;
+  editing::Output output;
+  CAVEncoder encoder;
+  std::optional<AudioTranscoding> audio;
+  FrameFitter fitter;
+  FrameBuffer fitted;
+
+  int64_t origin = 0;               // the time in the source that becomes 0
+  double duration = 0, seconds = 0; // of the source from there, and of the frame that was encoded last
+  double audioFramesPerSecond = 0;  // for the log
+  uint64_t frameCount = 0;
+  Bytes frame; // the latest of the source
+  int64_t frameTime = 0;
+};
+
+} // namespace orva

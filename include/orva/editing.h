@@ -1,0 +1,121 @@
+/* Operations on whole files: cutting and joining without re-encoding, fast start, diagnosis, repair and upload.
+ *
+ * Each does its work inside the call, on the calling thread. `progress` may be null; otherwise it receives the percent
+ * done, for another thread to read, and is 100 when the call returns.
+ *
+ * An output gets its name only when it is complete: a call that fails leaves nothing behind, and an older file of that
+ * name stays as it is. Common statuses:
+ *   ORVA_STATUS_INVALID_ARGUMENT  a name is null; a source is missing, encrypted or no media file; the output is a
+ * source ORVA_STATUS_NOT_SUPPORTED     a codec has no code in media.h, or the output's container can't hold it
+ *   ORVA_STATUS_FAILED            the output can't be written, or a source's timestamps jump and it needs a repair */
+#ifndef ORVA_EDITING_H
+#define ORVA_EDITING_H
+
+#include "common.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+/* ---- Exports: ranges of a file that is open in a player (player.h), which may be playing meanwhile.
+ *
+ * The first video track, the first audio track, the tags and the thumbnail are copied. The output's name chooses the
+ * container and may have time placeholders, as for recordings; it is never encrypted.
+ *
+ * Times are seconds. A range begins with its first key frame and leaves out the frame at `stop`. Where B-frames before
+ * `stop` need a later frame, it ends after that one. A range without a key frame is empty, and an output that would be
+ * empty gives ORVA_STATUS_INVALID_ARGUMENT, as does a time that is not a number. */
+
+ORVA_API uint32_t ORVA_EXPORT_FILE(void* file, double start, double stop, const char* outputName, uint32_t reserved);
+/* `count` ranges, 2 or more and in any order, end to end in one file. Each takes two arguments: double start, double
+ * stop. */
+ORVA_API uint32_t ORVA_EXPORT_FILE_EX(void* file, const char* outputName, double* progress, uint32_t count, ...);
+ORVA_API uint32_t ORVA_EXPORT_FILE_EX_C(void* file, const char* outputName, double* progress, uint32_t count,
+                                        const double* starts, const double* stops);
+/* `count` ranges, 2 or more, each into a file of its own. Each takes four arguments: double start, double stop, const
+ * char* outputName, uint32_t reserved. All are tried; the status is that of the first that failed. */
+ORVA_API uint32_t ORVA_EXPORT_FILES_EX(void* file, uint32_t count, ...);
+/* `reserved` may be null. */
+ORVA_API uint32_t ORVA_EXPORT_FILES_EX_C(void* file, uint32_t count, const double* starts, const double* stops,
+                                         const char* const* outputNames, const uint32_t* reserved);
+
+/* ---- Merges: whole files end to end, with the tags and the thumbnail of the first.
+ *
+ * The sources may be in different containers and from different encoders. They must agree in their codecs, video size
+ * and audio format, else the status is ORVA_STATUS_INVALID_ARGUMENT. */
+
+ORVA_API uint32_t ORVA_MERGE_FILES(const char* firstName, const char* secondName, const char* outputName,
+                                   double* progress);
+/* `count` names, 2 or more, each a const char*. */
+ORVA_API uint32_t ORVA_MERGE_FILES_EX(const char* outputName, double* progress, uint32_t count, ...);
+ORVA_API uint32_t ORVA_MERGE_FILES_EX_C(const char* outputName, double* progress, uint32_t count,
+                                        const char* const* names);
+
+/* Builds the file that an edit decision list describes. The list is an INI file of at most 4 MB; its numbers are whole,
+ * and 0 where they are missing. Relative names count from the current directory.
+ *
+ *   [OUTLINE]
+ *   MODE = 0                    0: a cut list, segments end to end, each cut like the range of an export
+ *   SEGMENT.COUNT = 1           the sections [SEGMENT.0], [SEGMENT.1] ...
+ *   OUTPUT.FILE.NAME = out.mp4
+ *   [SEGMENT.0]
+ *   SOURCE.FILE.NAME = a.mp4
+ *   START.TIME = 10
+ *   STOP.TIME = 20
+ *   TIME.UNIT = 0               1: both are frame numbers, at most the number of frames; otherwise seconds
+ *
+ *   [OUTLINE]
+ *   MODE = 1                    1: an insert edit, segments replace the video of a base file, whose audio runs on
+ *   SEGMENT.COUNT = 1
+ *   OUTPUT.FILE.NAME = out.mp4
+ *   SOURCE.FILE.NAME = base.mp4
+ *   [SEGMENT.0]
+ *   SOURCE.FILE.NAME = b.mp4
+ *   START.SRC.TIME = 5          seconds in b.mp4
+ *   DURATION = 10
+ *   START.DST.TIME = 20         seconds in base.mp4, not beyond its end; inserts are in order and don't overlap
+ *
+ * In an insert edit every frame keeps its place: where a piece doesn't begin with a key frame, the last frame before it
+ * stands until one comes. A list that breaks these rules gives ORVA_STATUS_INVALID_ARGUMENT. */
+ORVA_API uint32_t ORVA_MERGE_FILES_BY_EDL(const char* edlName, double* progress);
+
+/* ---- Video on demand */
+
+/* Copies an MP4 file with its index in front, so that it plays while it downloads ("fast start").
+ *   ORVA_STATUS_NOT_SUPPORTED  a name doesn't end in MP4
+ *   ORVA_STATUS_ALREADY_DONE   the index is in front already; nothing is written, and `progress` stays 0
+ *   ORVA_STATUS_FAILED         also for a source that is missing or has no index */
+ORVA_API uint32_t ORVA_BUILD_VIDEO_ON_DEMAND_FILE(const char* sourceName, const char* outputName, double* progress);
+
+/* Uploads a file as a private video, by the resumable upload protocol of the YouTube Data API v3. accessToken is an
+ * OAuth 2.0 token that may upload; it is never logged. A transfer that breaks or stalls for 15 s is resumed; after
+ * seven attempts in a row without progress, and when the service refuses, the status is ORVA_STATUS_FAILED. The
+ * environment variable ORVA_UPLOAD_URL names another endpoint: HTTPS, or plain HTTP on loopback. */
+ORVA_API uint32_t ORVA_UPLOAD_FILE_TO_YOUTUBE(const char* fileName, const char* accessToken, const char* title,
+                                              double* progress);
+
+/* ---- Diagnosis and repair */
+
+enum {
+  ORVA_DIAGNOSIS_INTACT = 0,
+  ORVA_DIAGNOSIS_UNREADABLE = 1, /* missing, encrypted or no media file */
+  ORVA_DIAGNOSIS_UNFINISHED = 2, /* its writer never got to the index */
+  ORVA_DIAGNOSIS_DAMAGED = 3     /* cut short, or with broken packets or timestamps that jump */
+};
+/* Reads the whole container, but decodes nothing. The status is 0 whatever the diagnosis is. */
+ORVA_API uint32_t ORVA_DIAGNOSE_FILE(const char* fileName, uint32_t* diagnosis);
+ORVA_API uint32_t ORVA_DIAGNOSE_FILE_W(const char16_t* fileName, uint32_t* diagnosis);
+
+/* Writes what can be saved of all tracks of a file into the container that the output's name chooses.
+ * - An MP4 or MOV recording of this library whose host was killed gets back every packet that reached the disk.
+ * - Another program's MP4 without an index gets back its H.264 or H.265 video, if that carries its parameter sets.
+ * - Any other file is copied without its broken packets and without the jumps in its timestamps.
+ * Every failure gives ORVA_STATUS_FAILED, apart from a null name and an output that is the source. */
+ORVA_API uint32_t ORVA_REPAIR_FILE(const char* sourceName, const char* outputName);
+ORVA_API uint32_t ORVA_REPAIR_FILE_W(const char16_t* sourceName, const char16_t* outputName);
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif

@@ -1,0 +1,29 @@
+// A file that is written under a temporary name beside its target, and replaces the target only when it is complete.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace orva::platform {
+
+class StagedFile {
+ public:
+  StagedFile() = default;
+  StagedFile(const StagedFile&) = delete;
+  StagedFile& operator=(const StagedFile&) = delete;
+  ~StagedFile(); // removes a file that was not committed
+
+  // Creates it, empty. Its name has the target's stem and ends in `suffix`, which has no dot. A link as target is
+  // followed. False when the directory takes no file, or the target is write-protected or no regular file.
+  bool Create(const std::string& target, std::string_view suffix = {});
+  const std::string& Path() const { return path; } // absolute; empty unless it is created and not yet committed
+  bool Commit();
+
+ private:
+  std::string path, target;
+};
+
+// By whatever names and links.
+bool IsSameFile(const std::string& first, const std::string& second);
+
+} // namespace orva::platform

@@ -1,0 +1,89 @@
+// What the tests of editing share: sources made by the ffmpeg program, and what they ask of an output.
+#pragma once
+
+#include "orva.h"
+#include "tests/support/child_process.h"
+#include "tests/support/numbered_clip.h"
+#include "tests/support/playing.h"
+#include "tests/support/temporary_directory.h"
+
+namespace orva::test {
+
+inline constexpr int Rate = NumberedClip::FrameRate;
+
+// A key frame every second, with and without B-frames.
+inline const std::string H264 = "-c:v libx264 -preset veryfast -g 25 -sc_threshold 0 -bf 3 -b_strategy 0 ";
+inline const std::string Baseline = "-c:v libx264 -preset ultrafast -g 25 ";
+inline const std::string OpenGopH265 =
+    "-c:v libx265 -preset ultrafast -x265-params log-level=none:keyint=25:min-keyint=25:bframes=4:pools=none ";
+
+class Editing : public testing::Test {
+ protected:
+  // The tone sounds in the second half of every second.
+  std::string Clip(const std::string& name, const std::string& options, int seconds = 4, int firstNumber = 0) const {
+    const std::string beeps = "-af \"aeval='val(ch)*gte(mod(t,1),0.5)':c=same\" ";
+    return NumberedClip{beeps + options, seconds * Rate, 128, 96, firstNumber}.Write(directory.File(name));
+  }
+
+  // Runs `operation` on a directory that has an older output, and expects that nothing in it changes.
+  template <class Operation>
+  void ExpectRefusal(uint32_t status, Operation operation) const {
+    directory.Write("out.mp4", "older");
+    const std::vector<std::string> before = directory.Names();
+    EXPECT_EQ(operation(), status);
+    EXPECT_EQ(directory.Names(), before);
+    EXPECT_EQ(ReadFile(out).size(), 5u);
+  }
+
+  const TemporaryDirectory directory;
+  const std::string out = directory.File("out.mp4");
+};
+
+// Of the ranges [first, last) in turn.
+inline std::vector<int> Frames(std::initializer_list<std::pair<int, int>> ranges) {
+  std::vector<int> numbers;
+  for (const auto& [first, last] : ranges)
+    for (int number = first; number < last; ++number) numbers.push_back(number);
+  return numbers;
+}
+
+inline void ExpectConstantRate(const VideoTrack& video, double rate = Rate) {
+  for (size_t i = 0; i < video.pictures.size(); ++i)
+    ASSERT_NEAR(video.pictures[i].time - video.pictures[0].time, double(i) / rate, 0.002) << "frame " << i;
+}
+
+// Each beep begins half a frame before the 14th frame of a second, for a player that counts samples.
+inline void ExpectInSync(const MediaFile& file, double tolerance = 0.013) {
+  const AudioTrack& audio = file.audio.at(0);
+  const std::vector<int16_t>& samples = audio.samples.at(0);
+  int beeps = 0;
+  for (const DecodedFrame& frame : file.video.at(0).pictures) {
+    if (frame.number % Rate != 13) continue;
+    const size_t from = size_t(std::max(frame.time - 0.25 - audio.startTime, 0.0) * audio.sampleRate);
+    const auto loud = std::find_if(samples.begin() + std::min(from, samples.size()), samples.end(),
+                                   [](int16_t sample) { return std::abs(sample) > 8000; });
+    ASSERT_NEAR(audio.startTime + double(loud - samples.begin()) / audio.sampleRate, frame.time - 0.02, tolerance)
+        << "beep " << beeps;
+    ++beeps;
+  }
+  EXPECT_GT(beeps, 0);
+}
+
+inline void ExpectNoComplaint(const std::string& path) {
+  ChildProcess ffmpeg("ffmpeg -v error -nostdin -threads 1 -i '" + path + "' -f null -");
+  EXPECT_EQ(ffmpeg.Wait(), 0);
+  EXPECT_EQ(ffmpeg.Output(), "");
+}
+
+// The file has exactly these frames, at a constant rate and with their audio.
+inline void ExpectSeamless(const std::string& path, const std::vector<int>& numbers, double tolerance = 0.013) {
+  const MediaFile file = ReadMediaFile(path);
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_EQ(file.video[0].Numbers(), numbers);
+  ExpectConstantRate(file.video[0]);
+  ExpectInSync(file, tolerance);
+  EXPECT_NEAR(file.audio[0].Seconds(), double(numbers.size()) / Rate, 0.1);
+  ExpectNoComplaint(path);
+}
+
+} // namespace orva::test

@@ -1,0 +1,195 @@
+// Diagnosis, repair and fast start.
+#include "tests/files/editing_host.h"
+#include "tests/recording/host.h"
+
+#include <csignal>
+#include <random>
+
+namespace orva::test {
+namespace {
+
+uint32_t Diagnose(const std::string& path) {
+  uint32_t diagnosis = 99;
+  EXPECT_EQ(ORVA_DIAGNOSE_FILE(path.c_str(), &diagnosis), 0u);
+  return diagnosis;
+}
+
+std::string Content(const std::string& path) {
+  const std::vector<uint8_t> bytes = ReadFile(path);
+  return {bytes.begin(), bytes.end()};
+}
+
+// Times, size and checksum of every packet, a line each.
+std::vector<std::string> PacketsOf(const std::string& path, const char* stream) {
+  ChildProcess probe(std::string("ffprobe -v error -of csv -show_data_hash CRC32 -show_entries "
+                                 "packet=pts,dts,size,flags,data_hash -select_streams ") +
+                     stream + " " + path);
+  EXPECT_EQ(probe.Wait(), 0);
+  std::vector<std::string> lines;
+  std::istringstream text(probe.Output());
+  for (std::string line; std::getline(text, line);) lines.push_back(line);
+  return lines;
+}
+
+class Repair : public Editing {
+ protected:
+  // Made by our own writer.
+  std::string Recording(const std::string& name, const std::string& options) const {
+    const std::string source = Clip("source.mov", options, 2), path = directory.File(name);
+    EXPECT_EQ(ORVA_MERGE_FILES(source.c_str(), source.c_str(), path.c_str(), nullptr), 0u);
+    return path;
+  }
+
+  // As a writer leaves it that stops so many bytes before its index.
+  std::string WithoutIndex(const std::string& path, size_t lostBytes = 0) const {
+    std::string bytes = Content(path);
+    bytes.resize(bytes.rfind("moov") - 4 - lostBytes);
+    bytes.replace(bytes.find("mdat") - 4, 4, 4, '\0');
+    return directory.Write("broken.mp4", bytes);
+  }
+};
+
+TEST_F(Repair, AKilledHostsRecordingComesBack) {
+  const std::string path = directory.File("killed.mp4");
+  const auto record = [&] {
+    Recorder recorder(7, {.bFrames = 2});
+    recorder.Start(path);
+    recorder.Feed(0, 150);
+    // The writer may hold back the last second.
+    const auto hasFourSeconds = [&] {
+      return !ORVA_REPAIR_FILE(path.c_str(), out.c_str()) && ReadMediaFile(out).seconds > 4;
+    };
+    if (WaitUntil(hasFourSeconds)) raise(SIGKILL);
+  };
+  ASSERT_EXIT(record(), testing::KilledBySignal(SIGKILL), "");
+  EXPECT_FALSE(ReadMediaFile(path).isOpen);
+  EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_UNFINISHED);
+
+  const std::u16string widePath(path.begin(), path.end()), wideOut(out.begin(), out.end());
+  ASSERT_EQ(ORVA_REPAIR_FILE_W(widePath.c_str(), wideOut.c_str()), 0u);
+  const MediaFile file = ReadMediaFile(out);
+  ASSERT_TRUE(Plays(file, 1, 1));
+  std::vector<int> numbers = file.video[0].Numbers();
+  numbers.resize(115);
+  EXPECT_EQ(numbers, Counting(0, 115));
+  EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], 20), 0, 0.002);
+  uint32_t diagnosis = 99;
+  EXPECT_EQ(ORVA_DIAGNOSE_FILE_W(wideOut.c_str(), &diagnosis), 0u);
+  EXPECT_EQ(diagnosis, ORVA_DIAGNOSIS_INTACT);
+}
+
+TEST_F(Repair, NotesBringBackExactBytesAndTimes) {
+  for (const std::string& options : {H264, OpenGopH265 + "-c:a mp3", Baseline + "-c:a pcm_s16le"}) {
+    SCOPED_TRACE(options);
+    const std::string whole = Recording("whole.mp4", options);
+    ASSERT_EQ(ORVA_REPAIR_FILE(WithoutIndex(whole).c_str(), out.c_str()), 0u);
+    EXPECT_EQ(PacketsOf(out, "v"), PacketsOf(whole, "v"));
+    EXPECT_EQ(ReadMediaFile(out).audio.at(0).samples, ReadMediaFile(whole).audio.at(0).samples);
+  }
+}
+
+TEST_F(Repair, AHoleCostsOnlyItsOwnGops) {
+  std::string bytes = Content(WithoutIndex(Recording("whole.mp4", Baseline), 30));
+  bytes.replace(bytes.size() * 3 / 8, 4096, 4096, '\0');
+  ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("hole.mp4", bytes).c_str(), out.c_str()), 0u);
+  const MediaFile file = ReadMediaFile(out);
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_GT(file.video[0].pictures.size(), 73u);
+  for (const DecodedFrame& frame : file.video[0].pictures) ASSERT_EQ(std::lround(frame.time * Rate) % 50, frame.number);
+}
+
+TEST_F(Repair, AnotherProgramsFileGetsItsVideoBackIfThatDescribesItself) {
+  for (const std::string& options : {H264 + "-x264-params repeat-headers=1:slices=2 -bsf:v dump_extra",
+                                     OpenGopH265 + "-bsf:v dump_extra -c:a pcm_s16le"}) {
+    SCOPED_TRACE(options);
+    ASSERT_EQ(ORVA_REPAIR_FILE(WithoutIndex(Clip("a.mov", options, 8)).c_str(), out.c_str()), 0u);
+    const MediaFile file = ReadMediaFile(out);
+    ASSERT_TRUE(Plays(file, 1, 0));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, 200));
+    ExpectConstantRate(file.video[0]);
+  }
+  const std::string hopeless = WithoutIndex(Clip("a.mp4", H264));
+  ExpectRefusal(1, [&] { return ORVA_REPAIR_FILE(hopeless.c_str(), out.c_str()); });
+  ExpectRefusal(5, [&] { return ORVA_REPAIR_FILE(out.c_str(), out.c_str()); });
+}
+
+TEST_F(Repair, OtherContainersLoseOnlyTheirBrokenEnd) {
+  for (const auto& [name, options] :
+       {std::pair("a.ts", ""), {"a.flv", ""}, {"a.avi", ""}, {"a.mkv", ""}, {"a.mp4", "-movflags faststart"}}) {
+    SCOPED_TRACE(name);
+    const std::string path = Clip(name, Baseline + "-c:a aac " + options);
+    EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_INTACT);
+    std::filesystem::resize_file(path, std::filesystem::file_size(path) * 2 / 3 | 1);
+    EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
+    ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+    const MediaFile file = ReadMediaFile(out);
+    ASSERT_TRUE(Plays(file, 1, 1));
+    const std::vector<int> numbers = file.video[0].Numbers();
+    EXPECT_EQ(numbers, Counting(0, std::max(int(numbers.size()), 50)));
+    EXPECT_EQ(Diagnose(out), ORVA_DIAGNOSIS_INTACT);
+  }
+  EXPECT_EQ(Diagnose(directory.Write("text.mp4", "no media")), ORVA_DIAGNOSIS_UNREADABLE);
+}
+
+TEST_F(Repair, TimestampsThatJumpAreRefusedUntilTheyAreRepaired) {
+  const std::string part = Content(Clip("part.ts", Baseline + "-c:a aac", 3)),
+                    path = directory.Write("twice.ts", part + part);
+  EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
+  ExpectRefusal(1, [&] { return ORVA_MERGE_FILES(path.c_str(), path.c_str(), out.c_str(), nullptr); });
+  ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+  const std::vector<DecodedFrame> frames = ReadMediaFile(out).video.at(0).pictures;
+  EXPECT_GE(frames.size(), 145u);
+  EXPECT_NEAR(frames.back().time, 6, 0.2);
+}
+
+TEST_F(Repair, MutatedFilesGiveAStatus) {
+  const std::string whole = Recording("whole.mp4", H264);
+  std::mt19937 random(1);
+  for (const std::string& original :
+       {Content(whole), Content(WithoutIndex(whole)), Content(Clip("a.flv", H264 + "-c:a aac", 1))})
+    for (int round = 0; round < 25; ++round) {
+      // Half of them in the last bytes, where an index is.
+      std::string bytes = original;
+      for (int i = 0; i < 12; ++i) bytes[bytes.size() - 1 - random() % (i % 2 ? bytes.size() : 5000)] = char(random());
+      const std::string path = directory.Write("mutant.mp4", bytes);
+      Diagnose(path);
+      for (const auto& operation : std::initializer_list<std::function<uint32_t()>>{
+               [&] { return ORVA_REPAIR_FILE(path.c_str(), out.c_str()); },
+               [&] { return ORVA_BUILD_VIDEO_ON_DEMAND_FILE(path.c_str(), out.c_str(), nullptr); },
+               [&] { return ORVA_MERGE_FILES(path.c_str(), path.c_str(), out.c_str(), nullptr); }}) {
+        const bool isDone = operation() == 0;
+        ASSERT_TRUE(!isDone || std::filesystem::file_size(out) < 10 * bytes.size()) << round;
+        ASSERT_EQ(std::filesystem::remove(out), isDone) << round;
+      }
+    }
+}
+
+using FastStart = Repair;
+
+TEST_F(FastStart, MovesTheIndexAndNothingElse) {
+  const std::string source = Recording("a.Mp4", H264);
+  double progress = -1;
+  ASSERT_EQ(ORVA_BUILD_VIDEO_ON_DEMAND_FILE(source.c_str(), out.c_str(), &progress), 0u);
+  EXPECT_EQ(progress, 100);
+  EXPECT_LT(Content(out).find("moov"), Content(out).find("mdat"));
+  for (const char* stream : {"v", "a"}) EXPECT_EQ(PacketsOf(out, stream), PacketsOf(source, stream));
+  EXPECT_EQ(ChildProcess("gst-launch-1.0 -q filesrc location=" + out +
+                         " ! qtdemux name=d d.video_0 ! queue ! h264parse ! fakesink d.audio_0 ! queue ! fakesink")
+                .Wait(),
+            0);
+
+  const std::string moved = directory.File("moved.mp4"), broken = WithoutIndex(source);
+  std::filesystem::rename(out, moved);
+  const auto build = [&](const std::string& from, const std::string& to) {
+    return [=, &progress] { return ORVA_BUILD_VIDEO_ON_DEMAND_FILE(from.c_str(), to.c_str(), &progress); };
+  };
+  ExpectRefusal(14, build(moved, out));
+  EXPECT_EQ(progress, 0);
+  ExpectRefusal(6, build(source, directory.File("out.mov")));
+  EXPECT_EQ(progress, 100);
+  ExpectRefusal(5, build(source, source));
+  ExpectRefusal(1, build(broken, out));
+}
+
+} // namespace
+} // namespace orva::test

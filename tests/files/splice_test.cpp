@@ -1,0 +1,217 @@
+// Exports, merges and edit decision lists.
+#include "tests/files/editing_host.h"
+#include "tests/support/file_size_limit.h"
+
+#include <set>
+
+namespace orva::test {
+namespace {
+
+struct Player {
+  explicit Player(const std::string& path) {
+    EXPECT_EQ(ORVA_OPEN_FILE(path.c_str(), &handle, 0, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                             nullptr, nullptr, nullptr, nullptr, nullptr, 0, 0, 0, 1),
+              0u);
+  }
+  ~Player() { ORVA_DESTROY_FILE(handle); }
+  void* handle = nullptr;
+};
+
+struct Conversion {
+  const char* name;
+  std::string source, options, output;
+  double tolerance = 0.013; // a little more than half an audio packet
+};
+void PrintTo(const Conversion& conversion, std::ostream* stream) { *stream << conversion.name; }
+
+class Splicing : public Editing, public testing::WithParamInterface<Conversion> {};
+
+TEST_P(Splicing, RangesAndWholeFilesJoinWithoutASeam) {
+  const std::string first = Clip("a" + GetParam().source, GetParam().options, 6);
+  const std::string second = Clip("b" + GetParam().source, GetParam().options, 2, 1000);
+  const std::string output = directory.File(GetParam().output);
+  const Player player(first);
+  double progress = 0;
+  ASSERT_EQ(ORVA_EXPORT_FILE_EX(player.handle, output.c_str(), &progress, 3, 3.5, 99.0, 0.0, 0.0, 0.9, 3.0), 0u);
+  EXPECT_EQ(progress, 100);
+  ExpectSeamless(output, Frames({{100, 150}, {25, 75}}), GetParam().tolerance);
+
+  ASSERT_EQ(ORVA_MERGE_FILES_EX(output.c_str(), nullptr, 3, first.c_str(), second.c_str(), first.c_str()), 0u);
+  ExpectSeamless(output, Frames({{0, 150}, {1000, 1050}, {0, 150}}), GetParam().tolerance);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Containers, Splicing,
+    testing::Values(Conversion{"Mp4", ".mp4", H264, "out.mp4"}, Conversion{"Flv", ".flv", H264 + "-c:a aac", "out.flv"},
+                    Conversion{"LateTs", ".ts", H264 + "-c:a aac -output_ts_offset 9000", "out.mp4"},
+                    Conversion{"Mp2ToTs", ".ts", H264 + "-c:a mp2", "out.ts"},
+                    Conversion{"Ac3", ".mp4", Baseline + "-c:a ac3", "out.mov", 0.017},
+                    Conversion{"Pcm", ".mov", Baseline + "-c:a pcm_s16le", "out.avi"},
+                    Conversion{"Playlist", ".mp4", Baseline, "out.m3u8"}),
+    testing::PrintToStringParamName());
+
+TEST_F(Editing, ACutBetweenBFramesLosesNoneOfItsRange) {
+  for (const std::string& codec : {H264, OpenGopH265}) {
+    const Player player(Clip("a.mp4", codec, 6));
+    ASSERT_EQ(ORVA_EXPORT_FILE_EX(player.handle, out.c_str(), nullptr, 2, 4.0, 5.08, 1.0, 2.0), 0u);
+    const MediaFile file = ReadMediaFile(out);
+    ASSERT_TRUE(Plays(file, 1, 1));
+    const std::vector<int> numbers = file.video[0].Numbers();
+    const int seam = int(std::ranges::find(numbers, 25) - numbers.begin()), rest = int(numbers.size()) - seam;
+    EXPECT_EQ(numbers, Frames({{100, 100 + seam}, {25, 25 + rest}}));
+    EXPECT_TRUE(seam >= 27 && seam <= 31 && rest >= 25 && rest <= 26) << seam << " " << rest;
+    ExpectConstantRate(file.video[0]);
+    ExpectInSync(file);
+    ExpectNoComplaint(out);
+  }
+}
+
+TEST_F(Editing, SourcesOfDifferentEncodersAndContainersMerge) {
+  const std::string plain = Clip("a.ts", Baseline + "-c:a aac", 2),
+                    reordered = Clip("b.mkv", H264 + "-c:a aac", 2, 1000);
+  const char* const names[] = {plain.c_str(), reordered.c_str(), plain.c_str()};
+  ASSERT_EQ(ORVA_MERGE_FILES_EX_C(out.c_str(), nullptr, 3, names), 0u);
+  ExpectSeamless(out, Frames({{0, 50}, {1000, 1050}, {0, 50}}));
+}
+
+TEST_F(Editing, SyncHoldsOverManySeamsWhileProgressMoves) {
+  const Player player(Clip("a.mp4", Baseline + "-ac 1", 4));
+  std::vector<double> starts, stops;
+  std::vector<int> numbers;
+  for (int i = 0; i < 200; ++i) {
+    starts.push_back(i % 3);
+    stops.push_back(i % 3 + 1);
+    std::ranges::copy(Counting(i % 3 * Rate, Rate), std::back_inserter(numbers));
+  }
+  // Each range is logged as it begins.
+  static double progress;
+  static std::set<double> seen;
+  ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION([](const char* line) {
+    if (std::string_view(line).find("ORVA_EXPORT_FILE_EX_C") != std::string_view::npos) seen.insert(progress);
+  });
+  ASSERT_EQ(ORVA_EXPORT_FILE_EX_C(player.handle, out.c_str(), &progress, 200, starts.data(), stops.data()), 0u);
+  ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION(nullptr);
+  EXPECT_GE(seen.size(), 200u);
+  ExpectSeamless(out, numbers);
+}
+
+TEST_F(Editing, EachRangeGetsItsFileWithTagsAndThumbnail) {
+  const std::string source = directory.File("tagged.mp4"), second = directory.File("second.mp4");
+  ASSERT_EQ(ChildProcess("ffmpeg -v error -i " + Clip("a.mp4", H264) +
+                         " -f lavfi -i color=s=16x16:d=0.04 -map 0 -map 1 -c copy -c:v:1 png"
+                         " -disposition:v:1 attached_pic -metadata title=Dawn " +
+                         source)
+                .Wait(),
+            0);
+  const Player player(source);
+  ASSERT_EQ(ORVA_EXPORT_FILES_EX(player.handle, 2, 1.0, 2.0, out.c_str(), 0u, 2.0, 4.0, second.c_str(), 0u), 0u);
+  EXPECT_EQ(directory.Names(), (std::vector<std::string>{"a.mp4", "out.mp4", "second.mp4", "tagged.mp4"}));
+  for (const auto& [path, numbers] : {std::pair(out, Counting(25, 25)), std::pair(second, Counting(50, 50))}) {
+    MediaFile file = ReadMediaFile(path);
+    EXPECT_EQ(file.video.at(0).Numbers(), numbers);
+    EXPECT_EQ(file.tags["title"], "Dawn");
+    const std::vector<uint8_t> bytes = ReadFile(path);
+    EXPECT_FALSE(std::ranges::search(bytes, std::string_view("PNG\r\n")).empty());
+  }
+}
+
+TEST_F(Editing, AudioAloneIsCutToTheSample) {
+  const std::string source = directory.File("a.wav"), output = directory.File("out.wav");
+  ASSERT_EQ(ChildProcess("ffmpeg -v error -f lavfi -i anoisesrc=r=48000:d=4 " + source).Wait(), 0);
+  const Player player(source);
+  ASSERT_EQ(ORVA_EXPORT_FILE_EX(player.handle, output.c_str(), nullptr, 2, 0.5001, 1.0, 3.0, 99.0), 0u);
+  std::vector<int16_t> expected = ReadMediaFile(source).audio.at(0).samples[0];
+  expected.erase(expected.begin() + 48000, expected.begin() + 3 * 48000);
+  expected.erase(expected.begin(), expected.begin() + 24005);
+  EXPECT_EQ(ReadMediaFile(output).audio.at(0).samples[0], expected);
+}
+
+TEST_F(Editing, AFailureLeavesNoOutputAndSparesTheOlderOne) {
+  const std::string good = Clip("a.mp4", H264), link = directory.File("link.mp4");
+  std::filesystem::create_hard_link(good, link);
+  const std::pair<std::string, uint32_t> seconds[] = {
+      {directory.File("missing.mp4"), 5},          {directory.Write("text.mp4", "no media"), 5},
+      {Clip("size.mp4", H264 + "-s 64x48", 1), 5}, {Clip("rate.mp4", H264 + "-ar 44100", 1), 5},
+      {Clip("mp3.mp4", H264 + "-c:a mp3", 1), 5},  {Clip("mpeg4.mp4", "-c:v mpeg4", 1), 6}};
+  for (const auto& [second, status] : seconds)
+    for (const char* name : {"out.mp4", "out.m3u8"}) {
+      SCOPED_TRACE(second + " " + name);
+      double progress = 0;
+      ExpectRefusal(status, [&] {
+        return ORVA_MERGE_FILES(good.c_str(), second.c_str(), directory.File(name).c_str(), &progress);
+      });
+      EXPECT_EQ(progress, 100);
+    }
+  const Player player(good);
+  const auto exportTo = [&](const std::string& name, double start, double stop) {
+    return [=, &player] { return ORVA_EXPORT_FILE(player.handle, start, stop, name.c_str(), 0); };
+  };
+  ExpectRefusal(5, exportTo(link, 0, 1));
+  ExpectRefusal(5, exportTo(out, 1.1, 1.9));
+  ExpectRefusal(5, exportTo(out, 0, NAN));
+  ExpectRefusal(6, exportTo(directory.File("out.wav"), 0, 1));
+  ExpectRefusal(1, exportTo(directory.File("nowhere/out.mp4"), 0, 1));
+  ExpectRefusal(5, [&] { return ORVA_EXPORT_FILE_EX(player.handle, out.c_str(), nullptr, 1, 0.0, 1.0); });
+  ExpectRefusal(5, [&] { return ORVA_MERGE_FILES(good.c_str(), good.c_str(), link.c_str(), nullptr); });
+  ExpectRefusal(1, [&] {
+    const FileSizeLimit fullDisk(30000);
+    return exportTo(out, 0, 4)();
+  });
+  EXPECT_EQ(ReadMediaFile(link).video.at(0).pictures.size(), 100u);
+}
+
+class EditLists : public Editing {
+ protected:
+  // "$" stands for the directory, and a blank for a new line.
+  uint32_t Merge(const std::string& list) const {
+    std::string text;
+    for (const char letter : "[OUTLINE] OUTPUT.FILE.NAME=$/out.mp4 " + list)
+      text += letter == '$' ? directory.Path() : letter == ' ' ? "\r\n" : std::string(1, letter);
+    const TemporaryDirectory elsewhere;
+    return ORVA_MERGE_FILES_BY_EDL(elsewhere.Write("list.edl", text).c_str(), nullptr);
+  }
+
+  const std::string base = Clip("a.mp4", H264, 6), other = Clip("b.mp4", Baseline, 4, 1000);
+};
+
+TEST_F(EditLists, ACutListGoesBySecondsOrFrames) {
+  ASSERT_EQ(Merge("SEGMENT.COUNT=5 [SEGMENT.0] SOURCE.FILE.NAME=$/a.mp4 START.TIME=4 STOP.TIME=6 "
+                  "[SEGMENT.1] SOURCE.FILE.NAME=$/b.mp4 TIME.UNIT=1 START.TIME=10 STOP.TIME=60 "
+                  "[SEGMENT.2] SOURCE.FILE.NAME=$/a.mp4 TIME.UNIT=1 STOP.TIME=9999 "
+                  "[SEGMENT.3] SOURCE.FILE.NAME=$/a.mp4 START.TIME=2 STOP.TIME=1 "
+                  "[segment.4] source.file.name=$/a.mp4 TIME.UNIT=1 START.TIME=125 STOP.TIME=150"),
+            0u);
+  ExpectSeamless(out, Frames({{100, 150}, {1025, 1060}, {125, 150}}));
+}
+
+TEST_F(EditLists, InsertsReplaceTheVideoAndNotTheAudio) {
+  ASSERT_EQ(Merge("MODE=1 SEGMENT.COUNT=2 SOURCE.FILE.NAME=$/a.mp4 "
+                  "[SEGMENT.0] SOURCE.FILE.NAME=$/b.mp4 START.SRC.TIME=2 DURATION=2 START.DST.TIME=1 "
+                  "[SEGMENT.1] SOURCE.FILE.NAME=$/b.mp4 DURATION=1 START.DST.TIME=4"),
+            0u);
+  ExpectSeamless(out, Frames({{0, 25}, {1050, 1100}, {75, 100}, {1000, 1025}, {125, 150}}), 0.001);
+  EXPECT_EQ(ReadMediaFile(out).audio.at(0).samples, ReadMediaFile(base).audio.at(0).samples);
+}
+
+TEST_F(EditLists, BrokenListsAreRefused) {
+  Clip("small.mp4", H264 + "-s 64x48", 1);
+  const std::string first = " [SEGMENT.0] SOURCE.FILE.NAME=$/a.mp4 STOP.TIME=1 DURATION=2 START.DST.TIME=1 ";
+  const std::string inserts = "MODE=1 SEGMENT.COUNT=2 SOURCE.FILE.NAME=$/a.mp4" + first;
+  for (const std::string& list : {
+           first,
+           "SEGMENT.COUNT=-1" + first,
+           "SEGMENT.COUNT=2000000000" + first,
+           "MODE=2 SEGMENT.COUNT=1" + first,
+           "MODE=1 SEGMENT.COUNT=1" + first,
+           "SEGMENT.COUNT=2" + first + "[SEGMENT.1] SOURCE.FILE.NAME=$/small.mp4",
+           "SEGMENT.COUNT=2" + first + "[SEGMENT.1] SOURCE.FILE.NAME=/dev/zero",
+           inserts + "[SEGMENT.1] SOURCE.FILE.NAME=$/b.mp4 DURATION=1 START.DST.TIME=2",
+           inserts + "[SEGMENT.1] SOURCE.FILE.NAME=$/b.mp4 DURATION=1 START.DST.TIME=-1",
+       }) {
+    SCOPED_TRACE(list);
+    ExpectRefusal(5, [&] { return Merge(list); });
+  }
+}
+
+} // namespace
+} // namespace orva::test
