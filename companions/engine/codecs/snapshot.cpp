@@ -1,9 +1,10 @@
-// Snapshots: one frame as a BMP, JPEG, PNG, TIFF or WebP image, to a file, a buffer or both.
+// Snapshots: one frame as a BMP, JPEG, PNG, TIFF, WebP or DICOM image, to a file, a buffer or both.
 #include "companions/engine/api/images.h"
 #include "companions/engine/codecs/codec.h"
 #include "companions/engine/libav_log.h"
 #include "companions/engine/libav_frame.h"
 #include "companions/log.h"
+#include "companions/medical/dicom_files.h"
 #include "platform/output_file.h"
 
 #include <algorithm>
@@ -18,7 +19,7 @@ struct ImageType {
   const char* encoder;
   AVPixelFormat format;
 };
-constexpr ImageType Dicom = {"DCM", "", AV_PIX_FMT_NONE};
+constexpr ImageType Dicom = {"DCM", "rawvideo", AV_PIX_FMT_RGB24}; // lossless, whatever the quality
 // The first of each list is taken for a name that says nothing.
 constexpr ImageType bitmapTypes[] = {{"BMP", "bmp", AV_PIX_FMT_BGR24}, Dicom};
 constexpr ImageType photoTypes[] = {{"JPG", "mjpeg", AV_PIX_FMT_YUVJ420P},   {"PNG", "png", AV_PIX_FMT_RGB24},
@@ -48,6 +49,16 @@ LibavFrame WantedPart(const SnapshotRequest& request) {
 int JpegQuantizer(int quality) {
   const int percent = quality < 50 ? 5000 / std::max(quality, 1) : 200 - 2 * quality;
   return std::clamp((percent + 4) / 8, 1, 31);
+}
+
+PacketPointer AsDicom(const AVPacket& pixels, uint32_t width, uint32_t height) {
+  std::string file;
+  if (medical::EncodeImage({width, height, {pixels.data, pixels.data + pixels.size}}, &file) != medical::Result::Done)
+    return nullptr;
+  PacketPointer packet = Own(av_packet_alloc());
+  if (av_new_packet(packet.get(), int(file.size())) < 0) throw std::bad_alloc();
+  std::ranges::copy(file, packet->data);
+  return packet;
 }
 
 PacketPointer Encode(const ImageType& type, const LibavFrame& image, const SnapshotRequest& request) {
@@ -81,7 +92,8 @@ PacketPointer Encode(const ImageType& type, const LibavFrame& image, const Snaps
   const bool isEncoded = options.Open(*context) && avcodec_send_frame(context.get(), frame.get()) >= 0 &&
                          avcodec_send_frame(context.get(), nullptr) >= 0 &&
                          avcodec_receive_packet(context.get(), packet.get()) >= 0;
-  return isEncoded ? std::move(packet) : nullptr;
+  if (!isEncoded) return nullptr;
+  return type.word == Dicom.word ? AsDicom(*packet, width, height) : std::move(packet);
 }
 
 // Leaves the whole file or none.
@@ -102,8 +114,7 @@ bool TakeSnapshot(const SnapshotRequest& request, std::span<const ImageType> typ
   const LibavFrame image = WantedPart(request);
   const PacketPointer encoded = image.format == AV_PIX_FMT_NONE ? nullptr : Encode(type, image, request);
   if (!encoded) {
-    CompanionLog("Snapshot( %s ) FAIL!! %s", name.c_str(),
-                 type.word == Dicom.word ? "NO DICOM WRITER" : "NO SUCH PICTURE");
+    CompanionLog("Snapshot( %s ) FAIL!! NO SUCH PICTURE", name.c_str());
     return false;
   }
   const uint32_t length = uint32_t(encoded->size);
@@ -119,19 +130,20 @@ bool TakeSnapshot(const SnapshotRequest& request, std::span<const ImageType> typ
   return true;
 }
 
-int TakeSnapshotIfMemoryAllows(const SnapshotRequest& request, std::span<const ImageType> types) try {
+int TryToTakeSnapshot(const SnapshotRequest& request, std::span<const ImageType> types) try {
   return TakeSnapshot(request, types);
-} catch (const std::bad_alloc&) {
+} catch (const std::exception& error) {
+  CompanionLog("Snapshot FAIL!! %s", error.what());
   return 0;
 }
 
 } // namespace
 
 int LUMSDK_OTHER_SNAPSHOT_BMP_EX(EngineHandle, const SnapshotRequest& request) {
-  return TakeSnapshotIfMemoryAllows(request, bitmapTypes);
+  return TryToTakeSnapshot(request, bitmapTypes);
 }
 int LUMSDK_OTHER_SNAPSHOT_JPG_EX(EngineHandle, const SnapshotRequest& request) {
-  return TakeSnapshotIfMemoryAllows(request, photoTypes);
+  return TryToTakeSnapshot(request, photoTypes);
 }
 
 } // namespace orva

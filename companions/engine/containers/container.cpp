@@ -20,6 +20,7 @@ constexpr ContainerFormat formats[] = {
     {Container::Asf, "asf", Asf, Many, Many},  {Container::Wmv, "asf", Asf, Many, Many},
     {Container::Wma, "asf", Asf, 0, Many},     {Container::Wav, "wav", Wav, 0, 1},
     {Container::Mp3, "mp3", Mp3, 0, 1},        {Container::Jux, "mp4", Mp4, Many, Many, /*isFragmented=*/true},
+    {Container::Dcm, "mp4", Mp4, 1, 1},
 };
 
 struct CodecRow {
@@ -104,6 +105,10 @@ uint32_t Track::PrimingSamples() const { return kind == Kind::Audio ? audio::Pri
 
 int64_t Track::AudioDuration(int64_t samples) const {
   return samples ? av_rescale(samples, TicksPerSecond, sampleRate) : 0;
+}
+
+bool HasVideo(const Tracks& tracks) {
+  return std::any_of(tracks.begin(), tracks.begin() + FirstAudioTrack, [](const auto& track) { return track; });
 }
 
 std::optional<uint32_t> FindVideoCode(AVCodecID id) { return FindCode(videoCodecs, id); }

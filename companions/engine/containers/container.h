@@ -61,6 +61,7 @@ inline constexpr uint32_t StreamsOfAKind = 16;
 inline constexpr uint32_t FirstAudioTrack = StreamsOfAKind, MetadataTrack = 2 * StreamsOfAKind;
 inline constexpr uint32_t TrackSlots = MetadataTrack + 1;
 using Tracks = std::array<std::optional<Track>, TrackSlots>;
+bool HasVideo(const Tracks& tracks);
 
 // The codec of a track in this container; none when it can't be held.
 AVCodecID FindTrackCodec(const ContainerFormat& format, const Track& track);

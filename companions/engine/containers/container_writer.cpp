@@ -22,10 +22,6 @@ int64_t FirstWait(const FilePlan& plan, const WriterOwner& owner) {
 // grow, so the delay is harmless.
 int64_t LeastWait(const FilePlan& plan) { return plan.format.HasEditList() ? TicksPerSecond / 2 : 0; }
 
-bool HasVideo(const Tracks& tracks) {
-  return std::any_of(tracks.begin(), tracks.begin() + FirstAudioTrack, [](const auto& track) { return track; });
-}
-
 } // namespace
 
 ContainerWriter::ContainerWriter(FilePlan wanted, platform::OutputFile file, WriterOwner& owner)
@@ -37,9 +33,11 @@ ContainerWriter::ContainerWriter(FilePlan wanted, platform::OutputFile file, Wri
   } else if (file.IsOpen()) {
     Check(file.Empty(), file);
   }
+  const std::optional<uint64_t> start = plan.dicom ? plan.dicom->Begin(plan.tracks, file) : 0;
+  Check(start.has_value(), file);
   Output::Receiver receiver;
   if (owner.WantsBytes()) receiver = [this](std::span<uint8_t> bytes) { this->owner.TakeBytes(latestTime, bytes); };
-  output.emplace(std::move(file), std::move(receiver), plan.key);
+  output.emplace(std::move(file), std::move(receiver), plan.key, start.value_or(0));
 }
 
 bool ContainerWriter::Check(int libavResult) {
@@ -247,9 +245,14 @@ bool ContainerWriter::Mux(const TrackPacket& packet) {
   constexpr uint64_t IndexBytes = 16 << 10, IndexBytesPerPacket = 32;
   muxedBytes = std::max(muxedBytes, output->Size()) + packet.data.size();
   ++muxedPackets;
-  if (plan.format.HasIndexAtEnd() && output->File().IsOpen()) {
-    const uint64_t finalSize = muxedBytes + IndexBytes + muxedPackets * IndexBytesPerPacket;
-    if (!Check(output->File().Reserve(finalSize), output->File())) return false;
+  const uint64_t finalSize = muxedBytes + IndexBytes + muxedPackets * IndexBytesPerPacket;
+  if (plan.format.HasIndexAtEnd() && output->File().IsOpen() &&
+      !Check(output->File().Reserve(finalSize), output->File()))
+    return false;
+  if (plan.dicom && !plan.dicom->Admit(packet, finalSize)) {
+    CompanionLog("File renderer: %s: DICOM holds up to 4 GiB of video, in 4:2:0 and 8 bits", plan.path.c_str());
+    hasFailed = true;
+    return false;
   }
   states[packet.track].writtenEnd = packet.decodeTime + packet.duration;
   endTime = std::max(endTime, packet.decodeTime + packet.duration);
@@ -297,6 +300,7 @@ bool ContainerWriter::Finish() {
   if (!hasFailed && WriteWhatIsDue(true) && !muxer && hasTracks && !playlist) Begin();
   platform::OutputFile& file = output->File();
   if (muxer && Check(muxer->Finish(owner.TakeTags()))) Check(DropEmptyTracks(), file);
+  if (plan.dicom) Check(plan.dicom->Finish(output->Size(), file), file);
   if (plan.syncInterval && file.IsOpen()) Check(file.Sync(), file);
   const bool hasLastSegment = playlist && file.IsOpen() && output->Size();
   Check(file.Close(), file);

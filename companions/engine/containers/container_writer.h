@@ -2,6 +2,7 @@
 // video in sync, and leaves a playable file even when the disk fills up. Runs on the renderer's thread.
 #pragma once
 
+#include "companions/engine/containers/dicom.h"
 #include "companions/engine/containers/interleaver.h"
 #include "companions/engine/containers/muxer.h"
 #include "companions/engine/containers/playlist.h"
@@ -19,6 +20,7 @@ struct FilePlan {
   bool isLaterSegment = false;
   std::optional<SegmentLocation> segments = {}; // of a playlist
   int64_t syncInterval = 0;                     // not 0: a power cut may cost no more than this
+  std::shared_ptr<DicomEnvelope> dicom = {};
 };
 
 // The renderer, as its writer sees it.

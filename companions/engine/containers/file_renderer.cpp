@@ -127,6 +127,7 @@ class FileRenderer final : public Component, public std::enable_shared_from_this
   bool Refuse(const char* what);
   void WriteFile();
   void WritePackets();
+  void WriteDicom(FilePlan settled);
 
   FileTags TakeTags() override;
   void RefuseTrack(uint32_t track) override;
@@ -152,6 +153,7 @@ class FileRenderer final : public Component, public std::enable_shared_from_this
 };
 
 bool FileRenderer::Open() {
+  if (plan.dicom && !plan.dicom->Open()) return Refuse("these DICOM settings");
   if (!plan.path.empty() && !file.Open(plan.path)) {
     CompanionLog("File renderer: %s: %s", plan.path.c_str(), file.ErrorText().c_str());
     return false;
@@ -194,8 +196,8 @@ bool FileRenderer::SetEncryptKey(const char* key) {
   const std::lock_guard guard(lock);
   if (isRunning) return false;
   plan.key = key ? key : "";
-  // A playlist would have to tell its players where the key lies.
-  return plan.key.empty() || plan.format.container != Container::M3u8 || Refuse("a key");
+  // A playlist would have to tell its players where the key lies, and DICOM's header is not part of the stream.
+  return plan.key.empty() || (plan.format.container != Container::M3u8 && !plan.dicom) || Refuse("a key");
 }
 
 bool FileRenderer::SetTrack(uint32_t slot, const Track& track, bool isValid) {
@@ -203,7 +205,7 @@ bool FileRenderer::SetTrack(uint32_t slot, const Track& track, bool isValid) {
   if (isRunning) return false;
   Tracks tracks = plan.tracks;
   if (isValid) tracks[slot] = track;
-  if (!isValid || !CanHold(plan.format, tracks))
+  if (!isValid || (plan.dicom && !(HasVideo(tracks) && FitsDicom(track))) || !CanHold(plan.format, tracks))
     return Refuse(track.kind == Track::Kind::Video ? "this video stream" : "this audio stream");
   plan.tracks = std::move(tracks);
   return true;
@@ -233,7 +235,7 @@ bool FileRenderer::SetAudioStream(uint32_t stream, uint32_t format, const PcmFor
 
 bool FileRenderer::GetPhysicalObject(void** object) {
   const std::lock_guard guard(lock);
-  if (isRunning || !object) return false;
+  if (isRunning || !object || plan.dicom) return false;
   plan.format.isFragmented = plan.format.Is(Mp4 | Mov); // else nothing could be read before the end
   if (!growingFile) growingFile = TheGrowingFiles().Add(plan.path);
   *object = growingFile;
@@ -313,6 +315,7 @@ void FileRenderer::WritePackets() {
   const Tracks tracks = plan.tracks;
   void* const growing = growingFile;
   guard.unlock();
+  if (settled.dicom) return WriteDicom(std::move(settled));
   ContainerWriter writer(std::move(settled), std::move(file), *this);
   TheGrowingFiles().Begin(growing);
   bool isListed = true; // a missing row is reported at the end: the file is worth finishing without it
@@ -323,6 +326,21 @@ void FileRenderer::WritePackets() {
   }
   if (!writer.Finish()) hasFailed = true;
   if (!listing.Finish() || !isListed) hasFailed = true;
+}
+
+void FileRenderer::WriteDicom(FilePlan settled) {
+  std::optional<TrackPacket> packet = queue.Front();
+  if (!HasVideo(settled.tracks)) throw std::invalid_argument("a DICOM recording needs video");
+  PcmToAac audio(settled.tracks);
+  settled.isLaterSegment = false; // each segment's audio begins with the priming of an encoder of its own
+  ContainerWriter writer(std::move(settled), std::move(file), *this);
+  const PcmToAac::Sink write = [&](const TrackPacket& next) { return writer.Add(next); };
+  for (; packet; packet = queue.Front()) {
+    if (!audio.Add(*packet, write)) hasFailed = true;
+    queue.Pop();
+  }
+  const bool isDrained = audio.Drain(write);
+  if (!writer.Finish() || !isDrained) hasFailed = true;
 }
 
 FileTags FileRenderer::TakeTags() {
@@ -359,8 +377,9 @@ FilePlan MakePlan(const std::string& name, const ContainerFormat& format, const 
                           record.playlistName ? record.playlistName : "");
   if (record.callback || record.failSafe) plan.format.isFragmented = format.Is(Mp4 | Mov);
   if (record.failSafe) plan.syncInterval = TicksPerSecond;
+  if (format.container == Container::Dcm) plan.dicom = std::make_shared<DicomEnvelope>();
   const Track metadata;
-  if (FindTrackCodec(format, metadata) != AV_CODEC_ID_NONE) plan.tracks[MetadataTrack] = metadata;
+  if (!plan.dicom && FindTrackCodec(format, metadata) != AV_CODEC_ID_NONE) plan.tracks[MetadataTrack] = metadata;
   return plan;
 }
 
@@ -370,7 +389,7 @@ std::shared_ptr<Component> CreateFileRenderer(const ComponentRequest& request, c
 
   const std::string name(WithoutWideMark(request.name.substr(Prefix.size())));
   const std::optional<ContainerFormat> format = FindContainerFormat(name);
-  if (!format || (record.callback && !format->Is(Mp4 | Flv | Ts))) {
+  if (!format || (record.callback && (!format->Is(Mp4 | Flv | Ts) || format->container == Container::Dcm))) {
     CompanionLog("File renderer: %s: this container is not written%s", name.c_str(), format ? " to a callback" : "");
     return nullptr;
   }

@@ -13,8 +13,8 @@ constexpr int BufferBytes = 1400 * TransportPacketBytes; // a receiver always ge
 
 } // namespace
 
-Output::Output(platform::OutputFile file, Receiver receiver, const std::string& key)
-    : file(std::move(file)), receiver(std::move(receiver)) {
+Output::Output(platform::OutputFile file, Receiver receiver, const std::string& key, uint64_t start)
+    : file(std::move(file)), receiver(std::move(receiver)), start(start) {
   if (!key.empty()) {
     cipher.emplace(key);
     encrypted.reserve(BufferBytes);
@@ -57,7 +57,7 @@ bool Output::Write(uint64_t at, std::span<uint8_t> bytes) {
 }
 
 bool Output::Deliver(uint64_t at, std::span<uint8_t> bytes) {
-  if (file.IsOpen() && !file.Write(at, bytes)) return false;
+  if (file.IsOpen() && !file.Write(start + at, bytes)) return false;
   if (receiver) receiver(bytes);
   return true;
 }
@@ -75,11 +75,11 @@ bool Output::ContinueIn(platform::OutputFile next) {
 }
 
 bool Output::Amend(size_t bytes, const std::function<void(std::span<uint8_t>)>& change) {
-  std::vector<uint8_t> start(bytes);
-  if (!Flush() || !file.Read(cipher ? FileCipher::BlockBytes : 0, start)) return false;
-  if (cipher) cipher->Apply(0, start);
-  change(start);
-  return Write(0, start);
+  std::vector<uint8_t> first(bytes);
+  if (!Flush() || !file.Read(start + (cipher ? FileCipher::BlockBytes : 0), first)) return false;
+  if (cipher) cipher->Apply(0, first);
+  change(first);
+  return Write(0, first);
 }
 
 } // namespace orva::containers

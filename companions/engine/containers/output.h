@@ -19,8 +19,8 @@ class Output {
  public:
   using Receiver = std::function<void(std::span<uint8_t> bytes)>; // gets each byte once, in order
 
-  // An empty key: not encrypted.
-  Output(platform::OutputFile file, Receiver receiver, const std::string& key);
+  // An empty key: not encrypted. The bytes go into the file from position `start` on.
+  Output(platform::OutputFile file, Receiver receiver, const std::string& key, uint64_t start = 0);
   ~Output();
   Output(const Output&) = delete;
   Output& operator=(const Output&) = delete;
@@ -43,6 +43,7 @@ class Output {
 
   platform::OutputFile file;
   Receiver receiver;
+  const uint64_t start;
   std::optional<FileCipher> cipher;
   std::vector<uint8_t> encrypted;
   AVIOContext* io = nullptr;

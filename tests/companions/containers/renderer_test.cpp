@@ -42,7 +42,7 @@ TEST(FileRenderer, RefusesWhatTheContainerCannotHoldAndLeavesTheDirectoryAlone) 
 TEST(FileRenderer, FailsAtOnceWhereNoFileCanBeWritten) {
   const TemporaryDirectory directory;
   ASSERT_EQ(mkfifo(directory.File("pipe.ts").c_str(), 0600), 0);
-  for (const char* name : {"missing/a.mp4", "missing/a.m3u8", "pipe.ts", "", "a.dcm"})
+  for (const char* name : {"missing/a.mp4", "missing/a.m3u8", "pipe.ts", ""})
     EXPECT_LT(Renderer(directory.File(name)).handle, 0) << name;
   EXPECT_LT(Renderer("/proc/a.mp4").handle, 0);
   EXPECT_LT(Renderer(directory.File("a.m3u8"), {.playlistDirectory = "pipe.ts/below"}).handle, 0);

@@ -92,7 +92,6 @@ TEST_F(ImageFile, TheBufferGetsTheSameBytesAndNeverMoreThanItsCapacity) {
 
 TEST_F(ImageFile, AFailedSnapshotSaysSoAndLeavesNoFile) {
   EXPECT_EQ(Snap("missing/a.jpg", {}), 1u);
-  EXPECT_EQ(Snap("a.dcm", {}), 1u);
   const Order refused[] = {{color::Mjpg},
                            {color::Yv12, 100, 0, 100, 10},
                            {color::Yv12, 0, ~0u, 10, 10},

@@ -1,0 +1,156 @@
+#include "companions/engine/containers/dicom.h"
+
+#include "companions/engine/api/dicom.h"
+#include "companions/engine/codecs/audio_format.h"
+#include "companions/engine/libav_log.h"
+#include "companions/engine/source/demuxer.h"
+
+#include <filesystem>
+
+extern "C" {
+#include <libavformat/avformat.h>
+}
+
+namespace orva {
+namespace {
+
+using medical::Result;
+using medical::VideoFormat;
+
+VideoFormat FormatOf(const containers::Track& track) { return {track.width, track.height, track.frameRate}; }
+
+// What only the stream itself tells.
+void SetDepthAndLevel(int pixelFormat, int level, VideoFormat& format) {
+  format.isEightBit420 = pixelFormat == AV_PIX_FMT_YUV420P || pixelFormat == AV_PIX_FMT_YUVJ420P;
+  format.level = uint32_t(std::max(level, 0));
+}
+
+void InspectKeyFrame(Bytes frame, VideoFormat& format) {
+  const OwnLibavWork work;
+  constexpr AVCodecID id = AV_CODEC_ID_H264;
+  const CodecContextPointer context = Own(avcodec_alloc_context3(nullptr));
+  const std::unique_ptr<AVCodecParserContext, decltype(&av_parser_close)> parser(av_parser_init(id), av_parser_close);
+  if (!parser) throw std::bad_alloc();
+  context->codec_id = id;
+  parser->flags |= PARSER_FLAG_COMPLETE_FRAMES;
+  std::vector<uint8_t> padded(frame.begin(), frame.end());
+  padded.resize(frame.size() + AV_INPUT_BUFFER_PADDING_SIZE);
+  uint8_t* parsed = nullptr;
+  int parsedBytes = 0;
+  av_parser_parse2(parser.get(), context.get(), &parsed, &parsedBytes, padded.data(), int(frame.size()), 0, 0, 0);
+  SetDepthAndLevel(parser->format, context->level, format);
+}
+
+bool WriteText(platform::OutputFile& file, uint64_t position, const std::string& bytes) {
+  return file.Write(position, {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()});
+}
+
+// A fragmented file doesn't state it.
+uint32_t CountFrames(source::Demuxer& demuxer, int stream) {
+  if (const int64_t stated = demuxer.Context().streams[stream]->nb_frames; stated > 0) return uint32_t(stated);
+  uint32_t frames = 0;
+  for (source::SourcePacket packet; demuxer.Read(packet) == 0;) frames += packet.Stream() == stream;
+  return frames;
+}
+
+} // namespace
+
+Result ConvertMp4ToDicom(const std::string& mp4Path, const std::string& path,
+                         const std::function<void(double)>& progress) {
+  const OwnLibavWork work;
+  source::Demuxer demuxer;
+  std::error_code ignored;
+  if (!std::filesystem::is_regular_file(mp4Path, ignored) ||
+      demuxer.Open({.url = "file:" + mp4Path, .format = "mp4"}) < 0 || demuxer.Analyze() < 0)
+    return medical::Fail(Result::Unreadable, mp4Path, "missing, or no intact MP4 file");
+  const std::vector<source::StreamInfo> streams = demuxer.Streams();
+  const auto video = std::ranges::find(streams, source::StreamKind::Video, &source::StreamInfo::kind);
+  const auto audio = std::ranges::find(streams, source::StreamKind::Audio, &source::StreamInfo::kind);
+  if (video == streams.end() || video->code != color::H264)
+    return medical::Fail(Result::NotSupported, mp4Path, "it has no H.264 video");
+  VideoFormat format = {video->width, video->height, video->FrameRate()};
+  SetDepthAndLevel(video->parameters->format, video->parameters->level, format);
+  if (audio != streams.end()) format.audioChannels = audio->pcm.channels;
+  return medical::ImportVideo(mp4Path, format, CountFrames(demuxer, int(video - streams.begin())), path, progress);
+}
+
+namespace containers {
+
+bool FitsDicom(const Track& track) {
+  if (track.kind == Track::Kind::Video) return track.codec == color::H264 && medical::IsDicomVideo(FormatOf(track));
+  return track.channels <= 2 && (!track.IsPcm() || MakeAacHeader(track.sampleRate, track.channels)[0]);
+}
+
+// ---- DicomEnvelope
+
+bool DicomEnvelope::Open() { return envelope.Open() == Result::Done; }
+
+std::optional<uint64_t> DicomEnvelope::Begin(const Tracks& tracks, platform::OutputFile& file) {
+  for (const std::optional<Track>& track : tracks) { // video comes first
+    if (track && track->kind == Track::Kind::Video) format = FormatOf(*track);
+    if (track && track->kind == Track::Kind::Audio) format.audioChannels = track->channels;
+  }
+  const std::string header = envelope.Header(format, 0, 0);
+  return WriteText(file, 0, header) ? std::optional(header.size()) : std::nullopt;
+}
+
+bool DicomEnvelope::Admit(const TrackPacket& packet, uint64_t streamBytes) {
+  if (streamBytes > medical::VideoEnvelope::MaxStreamBytes) return false;
+  if (packet.track >= FirstAudioTrack) return true;
+  if (!frames) {
+    VideoFormat found = format;
+    InspectKeyFrame(packet.data, found);
+    if (!medical::IsDicomVideo(found)) return false;
+    format = found;
+  }
+  ++frames;
+  return true;
+}
+
+bool DicomEnvelope::Finish(uint64_t streamBytes, platform::OutputFile& file) {
+  const std::string header = envelope.Header(format, frames, streamBytes);
+  return WriteText(file, header.size() + streamBytes, envelope.Trailer(streamBytes)) && WriteText(file, 0, header);
+}
+
+// ---- PcmToAac
+
+PcmToAac::PcmToAac(Tracks& tracks) {
+  const auto track =
+      std::ranges::find_if(tracks, [](const auto& candidate) { return candidate && candidate->IsPcm(); });
+  if (track == tracks.end()) return;
+  slot = uint32_t(track - tracks.begin());
+  pcm = **track;
+  (*track)->codec = audio::Aac;
+  encoder = std::dynamic_pointer_cast<AudioEncoding>(MakeAudioEncoder(*FindAudioCodec("AAC")));
+  encoder->SetEncoderFormat({pcm.channels, pcm.bitsPerSample, pcm.sampleRate}, 0); // else every packet fails
+}
+
+bool PcmToAac::Pass(const Packet& encoded, const Sink& sink) const {
+  const int64_t time = int64_t(encoded.presentationTime);
+  return !encoded.length || sink({slot, true, time, time, 0, {encoded.data, encoded.length}});
+}
+
+bool PcmToAac::Add(const TrackPacket& packet, const Sink& sink) {
+  if (packet.track != slot) return sink(packet);
+  pending.insert(pending.end(), packet.data.begin(), packet.data.end());
+  const size_t frameBytes = pcm.PcmFrameBytes(), samples = pending.size() / frameBytes;
+  const size_t mostAtOnce = audio::FrameSamples(audio::Aac, pcm.sampleRate);
+  bool isGood = true;
+  for (size_t done = 0; done < samples && isGood; done += mostAtOnce) {
+    const uint32_t length = uint32_t(std::min(samples - done, mostAtOnce) * frameBytes);
+    const uint64_t time = uint64_t(packet.presentationTime + pcm.AudioDuration(int64_t(done)));
+    Packet encoded;
+    isGood = encoder->EncodeAudio(pending.data() + done * frameBytes, length, time, &encoded) && Pass(encoded, sink);
+  }
+  pending.erase(pending.begin(), pending.begin() + ptrdiff_t(samples * frameBytes));
+  return isGood;
+}
+
+bool PcmToAac::Drain(const Sink& sink) {
+  for (Packet encoded; encoder && encoder->Drain(&encoded);)
+    if (!Pass(encoded, sink)) return false;
+  return true;
+}
+
+} // namespace containers
+} // namespace orva

@@ -1,0 +1,199 @@
+#include "companions/medical/dicom/association.h"
+
+#include "companions/net/encoding.h"
+
+#include <algorithm>
+#include <span>
+
+namespace orva::medical {
+namespace {
+
+constexpr long MaxPduBytes = 16384; // that we receive
+// DCMTK parses commands itself, without a limit on nesting. Real ones have a few hundred bytes, and fit one PDU.
+constexpr size_t MaxCommandBytes = MaxPduBytes + 1024;
+
+bool IsAeTitle(const std::string& title) {
+  constexpr size_t LongestTitle = 16;
+  const auto isAllowed = [](char letter) { return letter >= ' ' && letter <= '~' && letter != '\\'; };
+  return !net::Trim(title).empty() && title.size() <= LongestTitle && std::ranges::all_of(title, isAllowed);
+}
+
+OFCondition Propose(T_ASC_Parameters* parameters, const std::vector<Context>& contexts) {
+  OFCondition result;
+  for (size_t i = 0; i < contexts.size() && result.good(); ++i) {
+    std::vector<const char*> syntaxes = contexts[i].syntaxes;
+    result =
+        ASC_addPresentationContext(parameters, T_ASC_PresentationContextID(2 * i + 1), contexts[i].classUid.c_str(),
+                                   syntaxes.data(), int(syntaxes.size()), contexts[i].role);
+  }
+  return result;
+}
+
+// Files are stored as they come, so every class will do, in the syntax that the sender likes best.
+void AcceptAllContexts(T_ASC_Parameters* parameters) {
+  for (int i = 0; i < ASC_countPresentationContexts(parameters); ++i) {
+    T_ASC_PresentationContext context;
+    if (ASC_getPresentationContext(parameters, i, &context).bad()) continue;
+    const auto proposed = std::span(context.proposedTransferSyntaxes, context.transferSyntaxCount);
+    const auto known =
+        std::ranges::find_if(proposed, [](const char* uid) { return DcmXfer(uid).getXfer() != EXS_Unknown; });
+    if (known != proposed.end())
+      ASC_acceptPresentationContext(parameters, context.presentationContextID, *known, context.proposedRole);
+    else
+      ASC_refusePresentationContext(parameters, context.presentationContextID, ASC_P_TRANSFERSYNTAXESNOTSUPPORTED);
+  }
+}
+
+} // namespace
+
+Association::~Association() {
+  if (!association) return;
+  link.RenewDeadline();
+  const bool isReleased =
+      isOpen && isRequested && !isInRequest && !link.failure && ASC_releaseAssociation(association).good();
+  link.failure = "closed"; // nothing more is waited for
+  if (isOpen && !isReleased) ASC_abortAssociation(association);
+  ASC_destroyAssociation(&association);
+}
+
+Result Association::Check(const OFCondition& condition) {
+  if (condition.good()) return Result::Done;
+  const Result result = peer.isAborted() ? Result::Cancelled : Result::Unreachable;
+  const std::string why = link.failure ? link.failure : condition.text();
+  link.failure = "the association is broken";
+  return Fail(result, peer, why);
+}
+
+Result Association::Break(const std::string& why) {
+  link.failure = "the association is broken";
+  return Fail(Result::Failed, peer, why);
+}
+
+Result Association::Refusal(const char* service, DIC_US status) const {
+  char why[64];
+  std::snprintf(why, sizeof why, "%s ended with status %04X", service, status);
+  return Fail(Result::Refused, peer, why);
+}
+
+// ---- Setting up
+
+Result Association::Request(const std::vector<Context>& contexts, uint16_t listeningPort) {
+  if (!peer.port || peer.port > UINT16_MAX) return Fail(Result::InvalidArgument, peer, "no such port");
+  if (!IsAeTitle(peer.ourName) || !IsAeTitle(peer.theirName))
+    return Fail(Result::InvalidArgument, peer, "an AE title has 1 to 16 ASCII characters");
+  address = FindIpv4Address(peer.host);
+  if (address.empty()) return Fail(Result::Unreachable, peer, "the host has no IPv4 address");
+  if (const OFCondition opened = network.Open(listeningPort); opened.bad())
+    return Fail(Result::Failed, peer, opened.text());
+
+  T_ASC_Parameters* parameters = nullptr;
+  if (ASC_createAssociationParameters(&parameters, MaxPduBytes).bad()) throw std::bad_alloc();
+  ASC_setAPTitles(parameters, peer.ourName.c_str(), peer.theirName.c_str(), nullptr);
+  ASC_setPresentationAddresses(parameters, "localhost", (address + ":" + std::to_string(peer.port)).c_str());
+  OFCondition result = Propose(parameters, contexts);
+  if (result.good()) result = ASC_requestAssociation(network.For(link), parameters, &association);
+  if (!association) ASC_destroyAssociationParameters(&parameters); // else they are the association's
+  if (result == DUL_ASSOCIATIONREJECTED) return ExplainRejection();
+  if (result.bad()) return Check(result);
+  isOpen = isRequested = true;
+  if (ASC_countAcceptedPresentationContexts(parameters)) return Result::Done;
+  return Fail(Result::NotSupported, peer, "none of the proposed services and transfer syntaxes is accepted");
+}
+
+Result Association::ExplainRejection() {
+  T_ASC_RejectParameters rejection;
+  ASC_getRejectParameters(association->params, &rejection);
+  OFString reason;
+  ASC_printRejectParameters(reason, &rejection);
+  return Fail(Result::Refused, peer, "association rejected. " + reason);
+}
+
+// Large archives send from another node or under another title than the one that was asked, but not both.
+bool Association::IsFrom(const Association& requested) const {
+  const DUL_ASSOCIATESERVICEPARAMETERS& given = association->params->DULparams;
+  return net::Trim(given.calledAPTitle) == net::Trim(peer.ourName) &&
+         (net::Trim(given.callingAPTitle) == net::Trim(peer.theirName) ||
+          given.callingPresentationAddress == requested.address);
+}
+
+Result Association::Accept(Association& requested) {
+  const OFCondition received = ASC_receiveAssociation(requested.network.For(link), &association, MaxPduBytes, nullptr,
+                                                      nullptr, /*useSecureLayer=*/false, DUL_NOBLOCK, /*timeout=*/1);
+  if (received.bad()) return Check(received);
+  if (!IsFrom(requested)) {
+    const T_ASC_RejectParameters rejection = {ASC_RESULT_REJECTEDPERMANENT, ASC_SOURCE_SERVICEUSER,
+                                              ASC_REASON_SU_CALLINGAETITLENOTRECOGNIZED};
+    ASC_rejectAssociation(association, &rejection);
+    return Fail(Result::Refused, peer, "turned away a sender that is not the archive, or that calls another AE title");
+  }
+  AcceptAllContexts(association->params);
+  const Result result = Check(ASC_acknowledgeAssociation(association));
+  isOpen = result == Result::Done;
+  return result;
+}
+
+T_ASC_PresentationContextID Association::FindContext(const std::string& classUid, E_TransferSyntax syntax) const {
+  for (int i = 0; i < ASC_countPresentationContexts(association->params); ++i) {
+    T_ASC_PresentationContext context;
+    if (ASC_getPresentationContext(association->params, i, &context).bad()) continue;
+    if (context.resultReason != ASC_P_ACCEPTANCE || context.abstractSyntax != classUid) continue;
+    const T_ASC_PresentationContextID id = context.presentationContextID;
+    if (syntax == EXS_Unknown || SyntaxOf(id) == DcmXfer(syntax).getXferID()) return id;
+  }
+  return 0;
+}
+
+std::string Association::SyntaxOf(T_ASC_PresentationContextID id) const {
+  T_ASC_PresentationContext context;
+  return ASC_findAcceptedPresentationContext(association->params, id, &context).good() ? context.acceptedTransferSyntax
+                                                                                       : "";
+}
+
+// ---- Messages
+
+DIC_US Association::BeginRequest() {
+  isInRequest = true;
+  return ++lastMessageId;
+}
+
+Result Association::Send(Message& message, DcmDataset* dataset) {
+  link.RenewDeadline();
+  return Check(
+      DIMSE_sendMessageUsingMemoryData(association, message.context, &message, nullptr, dataset, nullptr, nullptr));
+}
+
+Result Association::Receive(Message* message) {
+  link.RenewDeadline();
+  link.readBudget = MaxCommandBytes;
+  const OFCondition result = DIMSE_receiveCommand(association, DIMSE_BLOCKING, 0, &message->context, message, nullptr);
+  link.readBudget = SIZE_MAX;
+  if (isRequested || result != DUL_PEERREQUESTEDRELEASE) return Check(result);
+  ASC_acknowledgeRelease(association);
+  isOpen = false;
+  return Result::NothingFound;
+}
+
+Result Association::ReceiveBytes(const Message& message, const OutputStream::Sink& sink) {
+  OutputStream stream(sink);
+  T_ASC_PresentationContextID context = message.context;
+  const Result result =
+      Check(DIMSE_receiveDataSetInFile(association, DIMSE_BLOCKING, 0, &context, &stream, nullptr, nullptr));
+  return result == Result::Done && context != message.context ? Break("a dataset came in another context") : result;
+}
+
+Result Association::ReceiveDataset(const Message& message, DcmDataset* dataset, size_t* byteBudget) {
+  std::string bytes;
+  const Result result = ReceiveBytes(message, [&](std::string_view more) {
+    if (bytes.size() + more.size() <= *byteBudget)
+      bytes += more;
+    else
+      link.failure = "the answer is too long";
+  });
+  if (result != Result::Done) return result;
+  if (link.failure) return Break(link.failure);
+  *byteBudget -= bytes.size();
+  const OFCondition parsed = ParseDataset(bytes, DcmXfer(SyntaxOf(message.context).c_str()).getXfer(), *dataset);
+  return parsed.good() ? Result::Done : Break(std::string("malformed dataset: ") + parsed.text());
+}
+
+} // namespace orva::medical

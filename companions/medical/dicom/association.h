@@ -1,0 +1,76 @@
+// One association with a peer, in either direction, and the messages on it.
+#pragma once
+
+#include "companions/medical/dicom/transport.h"
+
+#include <vector>
+
+#include <dcmtk/dcmnet/dimse.h>
+
+namespace orva::medical {
+
+inline constexpr size_t MaxContexts = 128;
+
+struct Context {
+  std::string classUid;
+  std::vector<const char*> syntaxes = {UID_LittleEndianExplicitTransferSyntax, UID_LittleEndianImplicitTransferSyntax};
+  T_ASC_SC_ROLE role = ASC_SC_ROLE_DEFAULT;
+};
+
+struct Message : T_DIMSE_Message {
+  explicit Message(T_DIMSE_Command command = DIMSE_NOTHING) : T_DIMSE_Message{} { CommandField = command; }
+  T_ASC_PresentationContextID context = 0;
+};
+
+class Association {
+ public:
+  explicit Association(const Peer& peer) : peer(peer), link{peer.isAborted} {}
+  ~Association(); // releases it; aborts it after a failure or in the middle of a request
+  Association(const Association&) = delete;
+  Association& operator=(const Association&) = delete;
+
+  // NotSupported when the peer takes none of the contexts.
+  Result Request(const std::vector<Context>& contexts, uint16_t listeningPort = 0);
+  // Takes the connection that waits at the port of `requested`, if it comes from that peer and is meant for us.
+  Result Accept(Association& requested);
+
+  // 0 when there is none. Without `syntax` any will do.
+  T_ASC_PresentationContextID FindContext(const std::string& classUid, E_TransferSyntax syntax = EXS_Unknown) const;
+  std::string SyntaxOf(T_ASC_PresentationContextID context) const;
+
+  DIC_US BeginRequest(); // returns its message ID
+  void EndRequest() { isInRequest = false; }
+  Result Send(Message& message, DcmDataset* dataset = nullptr);
+  // NothingFound when the peer of an accepted association has released it.
+  Result Receive(Message* message);
+  Result ReceiveBytes(const Message& message, const OutputStream::Sink& sink); // of the dataset that follows it
+  Result ReceiveDataset(const Message& message, DcmDataset* dataset, size_t* byteBudget);
+
+  bool HasInput() { return ASC_dataWaiting(association, 0); }
+  int Socket() const { return link.socket; }
+  int ListeningSocket() const { return network.ListeningSocket(); }
+
+  Result Break(const std::string& why);                     // ends it, for a peer that violates the protocol
+  Result Refusal(const char* service, DIC_US status) const; // logs a status of failure
+
+  const Peer& peer;
+
+ private:
+  Result Check(const OFCondition& condition);
+  Result ExplainRejection();
+  bool IsFrom(const Association& requested) const;
+
+  Link link;
+  Network network; // of a requested association
+  std::string address;
+  T_ASC_Association* association = nullptr;
+  bool isOpen = false, isRequested = false, isInRequest = false;
+  DIC_US lastMessageId = 0;
+};
+
+template <size_t Size>
+void CopyText(char (&field)[Size], const std::string& text) {
+  field[text.copy(field, Size - 1)] = '\0';
+}
+
+} // namespace orva::medical

@@ -1,0 +1,14 @@
+// A dataset as text for the host: UTF-8, whatever character set the dataset has.
+#pragma once
+
+#include "companions/medical/dicom/toolkit.h"
+#include "companions/medical/dicom_files.h"
+
+namespace orva::medical {
+
+std::string ToJson(DcmItem& dataset, CharacterSet characterSet);
+
+// "PatientID=42\n", and inside sequences "ScheduledProcedureStepSequence[0].Modality=ES\n". By tag: "00100020=42\n".
+std::string ToLines(DcmItem& dataset, bool namesByTag);
+
+} // namespace orva::medical

@@ -1,0 +1,96 @@
+// A file-set for removable media: DICOMDIR and DICOM/<8 characters>/<8 characters>. Its names may have neither dots nor
+// small letters, so the files are copied.
+#include "companions/medical/dicom/toolkit.h"
+#include "companions/medical/dicom_files.h"
+#include "companions/medical/new_file.h"
+#include "companions/medical/text.h"
+#include "companions/net/encoding.h"
+
+#include <fstream>
+
+#include <dcmtk/dcmdata/dcddirif.h>
+#include <dcmtk/dcmdata/dcvrcs.h>
+
+namespace orva::medical {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr char FilesDirectory[] = "DICOM";
+
+// The same UID always gets the same name, so that packing again adds only what is new.
+std::string NameOf(const std::string& uid) {
+  constexpr std::string_view Letters = "0123456789ABCDEFGHIJKLMNOPQRSTUV";
+  std::string name = net::Sha256(uid).substr(0, 8);
+  for (char& letter : name) letter = Letters[uint8_t(letter) % Letters.size()];
+  return name;
+}
+
+Result Copy(const std::string& from, const std::string& to) {
+  NewFile copy(to);
+  std::ifstream source(from, std::ios::binary);
+  for (std::string piece(1 << 20, '\0'); source.read(piece.data(), std::streamsize(piece.size())).gcount();)
+    if (!copy.Append({piece.data(), size_t(source.gcount())})) return copy.Commit();
+  return source.eof() ? copy.Commit() : Fail(Result::Unreadable, from, "read error");
+}
+
+// All are checked before the first is copied: a file that no DICOMDIR can list must not get into the set.
+Result CopyIntoSet(DicomDirInterface& checker, const std::string& source, const fs::path& directory) {
+  std::vector<fs::path> paths;
+  if (const Result result = ListFiles(source, /*isRecursive=*/true, &paths); result != Result::Done) return result;
+  std::vector<std::pair<fs::path, fs::path>> copies;
+  for (const fs::path& path : paths) {
+    const FileIdentity identity = IdentifyFile(path);
+    if (identity.kind == FileIdentity::Kind::Other) continue;
+    DcmFileFormat file;
+    OFCondition state = LoadFile(path, file);
+    if (state.good()) state = checker.checkDicomFile(fs::absolute(path).c_str(), OFFilename(), /*checkFilename=*/false);
+    if (state.bad()) return Fail(Result::Unreadable, path, state.text());
+    const std::string seriesUid = TextOf(*file.getDataset(), DCM_SeriesInstanceUID);
+    copies.emplace_back(path, directory / FilesDirectory / NameOf(seriesUid) / NameOf(identity.instanceUid));
+  }
+  if (copies.empty()) return Fail(Result::NothingFound, source, "no DICOM files");
+  for (const auto& [from, to] : copies) {
+    if (const Result result = MakeDirectory(to.parent_path()); result != Result::Done) return result;
+    if (const Result result = Copy(from, to); result != Result::Done) return result;
+  }
+  return Result::Done;
+}
+
+void Configure(DicomDirInterface& index) {
+  index.disableTransferSyntaxCheck(); // no media profile has images and video together
+  index.enableInventMode();           // numbers and IDs that a file may leave empty, but a DICOMDIR may not
+  index.enableInventPatientIDMode();
+  index.enableRetiredSOPClassSupport();
+}
+
+} // namespace
+
+Result PackFileSet(const std::string& source, const std::string& directory, const std::string& fileSetId) {
+  StartToolkit();
+  const std::string id = UpperCase(fileSetId);
+  if (DcmCodeString::checkStringValue(id, "1").bad() || directory.empty())
+    return Fail(Result::InvalidArgument, directory,
+                "a file-set has a directory, and an ID of up to 16 letters and digits");
+  DicomDirInterface index;
+  Configure(index);
+  const fs::path root = fs::absolute(directory);
+  std::vector<fs::path> members;
+  Result result = CopyIntoSet(index, source, root);
+  if (result == Result::Done) result = ListFiles(root, /*isRecursive=*/true, &members);
+  if (result != Result::Done) return result;
+
+  // Whatever else in the directory can be a member stays one, so that a set from elsewhere loses nothing.
+  OFCondition state = index.createNewDicomDir(DicomDirInterface::AP_GeneralPurpose, (root / "DICOMDIR").c_str(), id);
+  for (const fs::path& member : members) {
+    const fs::path name = member.lexically_relative(root);
+    DcmFileFormat file;
+    if (!index.isFilenameValid(name.c_str()) || IdentifyFile(member).kind != FileIdentity::Kind::Instance) continue;
+    if (state.good()) state = LoadFile(member, file);
+    if (state.good()) state = index.addDicomFile(name.c_str(), root.c_str());
+  }
+  if (state.good()) state = index.writeDicomDir();
+  return state.good() ? Result::Done : Fail(Result::Unwritable, root / "DICOMDIR", state.text());
+}
+
+} // namespace orva::medical

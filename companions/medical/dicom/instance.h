@@ -1,0 +1,39 @@
+// A new DICOM object. DCMTK writes its attributes. The pixel data follows by hand, so that it can be streamed.
+#pragma once
+
+#include "companions/medical/dicom/toolkit.h"
+
+namespace orva::medical {
+
+std::string NewUid();
+std::string ReadSetting(const char* key); // from [DCM_INFO]; empty when it is not there
+
+// The attributes of the patient and the study, which all objects of a study have alike.
+void CopyPatientAndStudy(DcmItem& from, DcmItem& to);
+
+class Instance {
+ public:
+  // The first of a series, with what the settings say about it. `modality` is for settings that name none.
+  Result Open(const char* modality);
+  void BecomeNext(); // of the same series
+
+  void Describe(const char* classUid, uint32_t width, uint32_t height, const char* photometric);
+  void MarkLossy(const char* method);
+
+  std::string Header(const char* syntaxUid); // the file up to its pixel data
+
+  DcmDataset dataset;
+
+ private:
+  uint32_t number = 0;
+};
+
+inline constexpr uint64_t MaxValueBytes = 0xFFFFFFFE;
+
+// What stands before and after `bytes` of pixel data: as they are, or as the only fragment of compressed data.
+std::string NativePixelsStart(uint64_t bytes);
+std::string NativePixelsEnd(uint64_t bytes);
+std::string FragmentStart(uint64_t bytes);
+std::string FragmentEnd(uint64_t bytes);
+
+} // namespace orva::medical

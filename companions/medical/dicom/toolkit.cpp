@@ -1,0 +1,180 @@
+#include "companions/medical/dicom/toolkit.h"
+
+#include "companions/log.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <mutex>
+
+#include <dcmtk/dcmdata/dcistrmb.h>
+#include <dcmtk/dcmdata/dcistrmf.h>
+#include <dcmtk/dcmdata/dcmetinf.h>
+#include <dcmtk/dcmdata/dcpixel.h>
+#include <dcmtk/dcmdata/dcpixseq.h>
+#include <dcmtk/dcmdata/dcpxitem.h>
+#include <dcmtk/dcmdata/dcrledrg.h>
+#include <dcmtk/dcmjpeg/djdecode.h>
+#include <dcmtk/dcmjpls/djdecode.h>
+#include <dcmtk/oflog/oflog.h>
+
+namespace orva::medical {
+namespace {
+
+// The parser recurses into nested sequences without a limit, so a few kilobytes of input could overflow the host's
+// stack. It asks its stream for the status at every level, and this one fails when that is too far down.
+template <class Stream>
+class DepthLimited final : public Stream {
+ public:
+  using Stream::Stream;
+  OFBool good() const override { return status().good(); }
+  OFCondition status() const override {
+    constexpr uintptr_t MaxStackBytes = 128 << 10; // more than a hundred levels
+    isTooDeep = isTooDeep || start > uintptr_t(__builtin_frame_address(0)) + MaxStackBytes;
+    return isTooDeep ? OFCondition(EC_CorruptedData) : Stream::status();
+  }
+
+ private:
+  const uintptr_t start = uintptr_t(__builtin_frame_address(0));
+  mutable bool isTooDeep = false;
+};
+
+template <class Object>
+OFCondition Parse(Object& object, DcmInputStream& stream, E_TransferSyntax syntax, const DcmTagKey& end) {
+  if (!stream.good()) return stream.status();
+  object.transferInit();
+  const OFCondition result = object.readUntilTag(stream, syntax, EGL_noChange, DCM_MaxReadLength, end);
+  object.transferEnd();
+  return stream.good() ? result : stream.status();
+}
+
+bool HasFileMagic(const std::string& path) {
+  char start[DCM_PreambleLen + DCM_MagicLen] = {};
+  std::error_code ignored;
+  if (std::filesystem::is_other(path, ignored)) return false; // a pipe would block
+  std::ifstream file(path, std::ios::binary);
+  if (!file) return true; // it may well have: a file that can't be read must not be passed over in silence
+  file.read(start, sizeof start);
+  return std::string_view(start + DCM_PreambleLen, DCM_MagicLen) == DCM_Magic;
+}
+
+bool HasValidRleHeader(DcmPixelItem& frame) {
+  uint32_t header[16]; // the number of segments, and where each begins
+  if (frame.getLength() < sizeof header || frame.getPartialValue(header, 0, sizeof header).bad()) return false;
+  const uint32_t segments = header[0];
+  return segments >= 1 && segments < std::size(header) && header[1] >= sizeof header &&
+         std::is_sorted(header + 1, header + 1 + segments) && header[segments] <= frame.getLength();
+}
+
+std::string Write(DcmItem& item) {
+  std::string bytes;
+  OutputStream stream([&](std::string_view more) { bytes += more; });
+  item.transferInit();
+  const OFCondition result = item.write(stream, EXS_LittleEndianExplicit, EET_ExplicitLength, nullptr);
+  item.transferEnd();
+  Require(result);
+  return bytes;
+}
+
+} // namespace
+
+void StartToolkit() {
+  static std::once_flag once;
+  std::call_once(once, [] {
+    // Its log would go to standard error, with patient data in it.
+    OFLog::getLogger("dcmtk").setLogLevel(OFLogger::OFF_LOG_LEVEL);
+    DcmRLEDecoderRegistration::registerCodecs();
+    DJDecoderRegistration::registerCodecs();
+    DJLSDecoderRegistration::registerCodecs();
+  });
+}
+
+void Require(const OFCondition& result) {
+  if (result.good()) return;
+  CompanionLog("Medical: DCMTK: %s", result.text());
+  throw std::runtime_error(result.text());
+}
+
+OFCondition LoadFile(const std::string& path, DcmFileFormat& file, const DcmTagKey& end) {
+  StartToolkit();
+  std::error_code ignored;
+  if (!std::filesystem::is_regular_file(path, ignored)) return EC_InvalidFilename;
+  DepthLimited<DcmInputFileStream> stream(path.c_str());
+  const OFCondition result = Parse(file, stream, EXS_Unknown, end);
+  return result.good() && file.getDataset()->isEmpty() ? EC_CorruptedData : result;
+}
+
+OFCondition ParseDataset(std::string_view bytes, E_TransferSyntax syntax, DcmDataset& dataset) {
+  DepthLimited<DcmInputBufferStream> stream;
+  if (!bytes.empty()) stream.setBuffer(bytes.data(), offile_off_t(bytes.size()));
+  stream.setEos();
+  return Parse(dataset, stream, syntax, DCM_UndefinedTagKey);
+}
+
+bool IsSafeToDecode(DcmDataset& dataset) {
+  if (dataset.getOriginalXfer() != EXS_RLELossless) return true;
+  for (DcmStack found; dataset.search(DCM_PixelData, found, ESM_afterStackTop).good();) { // also that of an icon
+    DcmPixelSequence* frames = nullptr;
+    if (found.top()->ident() != EVR_PixelData ||
+        static_cast<DcmPixelData*>(found.top())->getEncapsulatedRepresentation(EXS_RLELossless, nullptr, frames).bad())
+      continue;
+    DcmObject* item = frames->nextInContainer(nullptr); // the offset table
+    while (item && (item = frames->nextInContainer(item)))
+      if (!HasValidRleHeader(*static_cast<DcmPixelItem*>(item))) return false;
+  }
+  return true;
+}
+
+FileIdentity IdentifyFile(const std::string& path) {
+  using enum FileIdentity::Kind;
+  DcmFileFormat file;
+  const bool isRead = LoadFile(path, file, DCM_StudyDate).good(); // the UIDs come before it
+  DcmDataset& dataset = *file.getDataset();
+  const std::string classUid = TextOf(dataset, DCM_SOPClassUID), instanceUid = TextOf(dataset, DCM_SOPInstanceUID);
+  constexpr size_t LongestUid = 64;
+  const auto isUid = [](const std::string& text) { return !text.empty() && text.size() <= LongestUid; };
+  if (isRead && isUid(classUid) && isUid(instanceUid))
+    return {Instance, path, classUid, instanceUid, dataset.getOriginalXfer()};
+  const bool isDirectory = TextOf(*file.getMetaInfo(), DCM_MediaStorageSOPClassUID) == UID_MediaStorageDirectoryStorage;
+  return {!isDirectory && HasFileMagic(path) ? Damaged : Other, path};
+}
+
+offile_off_t OutputStream::write(const void* bytes, offile_off_t count) {
+  sink({static_cast<const char*>(bytes), size_t(count)});
+  return count;
+}
+
+std::string FileHeader(const std::string& classUid, const std::string& instanceUid, const char* syntaxUid) {
+  DcmMetaInfo meta;
+  Put(meta, {{DCM_FileMetaInformationVersion, "00\\01"},
+             {DCM_MediaStorageSOPClassUID, classUid},
+             {DCM_MediaStorageSOPInstanceUID, instanceUid},
+             {DCM_TransferSyntaxUID, syntaxUid},
+             {DCM_ImplementationClassUID, OFFIS_IMPLEMENTATION_CLASS_UID},
+             {DCM_ImplementationVersionName, OFFIS_DTK_IMPLEMENTATION_VERSION_NAME}});
+  const Uint32 length = meta.getLength(EXS_LittleEndianExplicit, EET_ExplicitLength);
+  Put(meta, {{DCM_FileMetaInformationGroupLength, std::to_string(length)}});
+  return Write(meta);
+}
+
+std::string Serialize(DcmDataset& dataset) { return Write(dataset); }
+
+std::string TextOf(DcmItem& item, const DcmTagKey& tag) {
+  OFString text;
+  return item.findAndGetOFStringArray(tag, text).good() ? text : "";
+}
+
+void Put(DcmItem& item, std::initializer_list<Attribute> attributes) {
+  for (const auto& [tag, value] : attributes)
+    Require(value.empty() ? item.insertEmptyElement(tag) : item.putAndInsertString(tag, value.c_str()));
+}
+
+DcmItem& AddItem(DcmItem& parent, const DcmTagKey& sequence, std::initializer_list<Attribute> attributes) {
+  constexpr long Append = -2;
+  DcmItem* item = nullptr;
+  Require(parent.findOrCreateSequenceItem(sequence, item, Append));
+  Put(*item, attributes);
+  return *item;
+}
+
+} // namespace orva::medical

@@ -1,0 +1,36 @@
+// The files and directories of conversions and downloads.
+#pragma once
+
+#include "companions/medical/medical.h"
+#include "platform/output_file.h"
+
+#include <filesystem>
+#include <vector>
+
+namespace orva::medical {
+
+// A file that gets its name only when it is whole. Until then, and after a failure, a file of that name is untouched.
+class NewFile {
+ public:
+  explicit NewFile(std::string path);
+  ~NewFile();
+  NewFile(const NewFile&) = delete;
+  NewFile& operator=(const NewFile&) = delete;
+
+  bool Append(std::string_view bytes); // after a failure it does nothing, and Commit fails
+  Result Commit();
+
+ private:
+  const std::string path, temporaryPath;
+  platform::OutputFile file;
+  uint64_t size = 0;
+  bool isGood;
+};
+
+Result WriteNewFile(const std::string& path, std::string_view bytes);
+Result MakeDirectory(const std::string& path); // with its parents
+
+// The regular files, sorted by path. Links to directories are not followed.
+Result ListFiles(const std::string& directory, bool isRecursive, std::vector<std::filesystem::path>* files);
+
+} // namespace orva::medical

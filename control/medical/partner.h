@@ -1,0 +1,50 @@
+// What the three medical objects share: the address of the other side, and the way they are created and destroyed.
+#pragma once
+
+#include "companions/medical/medical.h"
+#include "core/api/export.h"
+#include "core/api/host_callback.h"
+#include "core/runtime/services.h"
+
+namespace orva {
+
+struct PartnerAddress {
+  const char* host;
+  uint32_t port;
+  const char *theirName, *ourName;
+
+  bool IsValid() const;
+};
+
+// Safe from any thread.
+class MedicalPartner : public HandleObject {
+ public:
+  explicit MedicalPartner(const PartnerAddress& address);
+
+  void Destroy(); // operations that are running end soon, and call back no more
+  const char* OurName(const char* wanted) const { return wanted ? wanted : peer.ourName.c_str(); }
+
+ protected:
+  ~MedicalPartner() = default;
+  medical::Peer PeerFor(const char* ourName = nullptr) const;
+
+  HostCaller<void*> host{Handle()};
+
+ private:
+  const LibraryServices services;
+  std::atomic<bool> isDestroyed = false;
+  const medical::Peer peer;
+};
+
+template <class T, class... Arguments>
+Status CreatePartner(const PartnerAddress& address, void** handle, Arguments... arguments) {
+  if (!handle || !address.IsValid()) return status::InvalidArgument;
+  return Export([&] { *handle = Handles<T>().Add(std::make_shared<T>(address, arguments...)); });
+}
+
+Status StatusOfTransfer(medical::Result result); // of the archive and the worklist
+Status PlainStatus(medical::Result result);      // of files and HL7
+
+inline std::string TextOrEmpty(const char* text) { return text ? text : ""; }
+
+} // namespace orva

@@ -1,0 +1,320 @@
+// The workstation and the worklist against dcmqrscp, storescp and wlmscpfs.
+#include "tests/control/medical/host.h"
+
+#include <csignal>
+
+namespace orva::test {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+using testing::Field;
+using testing::SizeIs;
+using File = Workstation::File;
+
+bool Has(const std::u16string& text, const char16_t* part) { return text.find(part) != text.npos; }
+
+// Müller has a study of two series, with the images 1 and 2, and 3. 山田 has one with image 4.
+class Archive : public testing::Test {
+ protected:
+  void SetUp() override {
+    const std::string muller =
+        "PatientName=Müller^Jürgen\nPatientID=M1\nPatientBirthDate=19700101\nAccessionNumber=A1\n"
+        "StudyInstanceUID=1.2.3\nStudyDate=20240110\nModality=ES\n";
+    const std::string settings[] = {muller + "SeriesInstanceUID=1.2.3.1", muller + "SeriesInstanceUID=1.2.3.1",
+                                    muller + "SeriesInstanceUID=1.2.3.2",
+                                    "PatientName=山田^太郎\nPatientID=Y2\nStudyDate=20240220\nModality=XC"};
+    for (uint32_t i = 0; i < std::size(settings); ++i) {
+      const Settings held(settings[i]);
+      ASSERT_EQ(Snap(sources.File(std::to_string(i) + ".dcm"), i + 1), 0u);
+    }
+    ASSERT_EQ(station.UploadAll(sources.Path()), 0u);
+  }
+
+  std::string Command() const {
+    const std::string configuration =
+        "MaxPDUSize = 16384\nMaxAssociations = 16\nSpecificCharacterSet = fallback\n"
+        "HostTable BEGIN\nus = (ORVA, localhost, " +
+        std::to_string(receivePort) +
+        ")\nHostTable END\n"
+        "VendorTable BEGIN\nVendorTable END\nAETable BEGIN\nARCHIVE " +
+        storage.Path() + " RW (200, 1024mb) ANY\nAETable END\n";
+    return "env TCP_NODELAY=1 dcmqrscp -c " + storage.Write("config", configuration) + " PORT";
+  }
+
+  std::vector<int> DownloadedNumbers() const {
+    std::vector<int> numbers;
+    for (const File& file : station.files) numbers.push_back(ReadNumber(FrameOf(file.path)));
+    std::ranges::sort(numbers);
+    return numbers;
+  }
+
+  const TemporaryDirectory sources, storage, downloads;
+  const uint16_t receivePort = FreePort();
+  Server archive{Command()};
+  Workstation station{archive.port};
+};
+
+TEST_F(Archive, FindsStudiesByEachCondition) {
+  EXPECT_EQ(ORVA_START_DICOM_WORKSTATION(station.handle), 0u);
+  ASSERT_EQ(station.Query(), 0u);
+  EXPECT_THAT(station.unicode, SizeIs(2)); // a new workstation has empty UTF-16 conditions
+
+  const struct {
+    size_t slot;
+    const char *text, *patient;
+  } cases[] = {{0, "Y2", "Y2"}, {1, "M\xFCller*", "M1"}, {2, "A1", "M1"},   {3, "20240201-20240229", "Y2"},
+               {4, "XC", "Y2"}, {5, "19700101", "M1"},   {6, "1.2.3", "M1"}};
+  for (const auto& [slot, text, patient] : cases) {
+    const char* t[7] = {};
+    t[slot] = text;
+    ASSERT_EQ(ORVA_SET_DICOM_QUERY_OPERATION_CONDITION_100(station.handle, t[0], t[1], t[2], t[3], t[4], t[5], t[6]),
+              0u);
+    ASSERT_EQ(station.Query(), 0u);
+    EXPECT_THAT(station.latin1, ElementsAre(HasSubstr(std::string("PatientID=") + patient + "\n"))) << text;
+  }
+}
+
+TEST_F(Archive, ResultsComeInEveryFormAndCharacterSet) {
+  ORVA_SET_DICOM_QUERY_OPERATION_CONDITION_100(station.handle, "", "", "", "", "", "", "");
+  ASSERT_EQ(station.Query(), 0u);
+  EXPECT_THAT(station.latin1,
+              ElementsAre(HasSubstr("PatientName=M\xFCller^J\xFCrgen\n"), HasSubstr("PatientName=??^??\n")));
+  ASSERT_EQ(station.Query(/*namesByTag=*/true, /*allInOne=*/true), 0u);
+  EXPECT_THAT(station.latin1, ElementsAre(testing::ContainsRegex("00100020=M1\n.*\n\n.*00100020=Y2\n")));
+  ASSERT_EQ(station.Query(false, /*allInOne=*/true, /*asJson=*/true), 0u);
+  const std::string json = sources.Write("all.json", station.latin1.at(0));
+  EXPECT_EQ(
+      OutputOf(
+          "env PYTHONUTF8=1 /usr/bin/python3 -c 'import json, pydicom; print(*(pydicom.Dataset.from_json(m).PatientName"
+          " for m in json.load(open(\"" +
+          json + "\"))))'"),
+      "Müller^Jürgen 山田^太郎\n");
+
+  // The download's setter replaces the query's texts too, and the last setter chooses the character set.
+  ORVA_SET_DICOM_DOWNLOAD_OPERATION_CONDITION_192(station.handle, nullptr, u"山田*", nullptr, nullptr, nullptr, nullptr,
+                                                  nullptr);
+  ASSERT_EQ(station.Query(false, false, /*asJson=*/true), 0u);
+  ASSERT_THAT(station.unicode, SizeIs(1));
+  EXPECT_TRUE(Has(station.unicode[0], uR"("00100010":{"Value":[{"Alphabetic":"山田^太郎"}],"vr":"PN"})"));
+
+  station.WantPatient("nobody");
+  ASSERT_EQ(station.Query(false, /*allInOne=*/true, /*asJson=*/true), 0u);
+  EXPECT_THAT(station.latin1, ElementsAre("[]"));
+}
+
+TEST_F(Archive, DownloadsStudiesAndSeriesInBothWays) {
+  for (const uint32_t port : {0u, uint32_t(receivePort)}) {
+    SCOPED_TRACE(port);
+    const std::string directory = downloads.File(std::to_string(port) + "/new");
+    station.WantPatient("M1");
+    ASSERT_EQ(station.Download(directory, port), 0u);
+    EXPECT_THAT(DownloadedNumbers(), ElementsAre(1, 2, 3));
+    EXPECT_THAT(station.files, testing::Each(Field(&File::total, 3u)));
+    EXPECT_NEAR(station.files[0].percent, 33.3, 0.1);
+    EXPECT_TRUE(IsValidDicom(station.files[0].path));
+    ExpectLines(AttributesOf(station.files[0].path),
+                {"PatientName=Müller^Jürgen", "SOPInstanceUID=" + station.files[0].uid});
+
+    station.WantPatient(nullptr, nullptr, "1.2.3.2");
+    ASSERT_EQ(station.Download(directory, port), 0u);
+    EXPECT_THAT(DownloadedNumbers(), ElementsAre(3));
+    station.WantPatient(nullptr, "XC");
+    ASSERT_EQ(station.Download(directory, port), 0u);
+    EXPECT_THAT(DownloadedNumbers(), ElementsAre(4));
+    EXPECT_EQ(std::distance(fs::directory_iterator(directory), {}), 4); // image 3 has replaced itself
+  }
+}
+
+TEST_F(Archive, AVideoComesBackBitForBit) {
+  const std::string mp4 = sources.File("a.mp4"), video = sources.File("video.dcm");
+  OutputOf("ffmpeg -v error -f lavfi -i testsrc=duration=0.2 -pix_fmt yuv420p " + mp4);
+  ASSERT_EQ((Settings("PatientID=V"), ORVA_DICOM_MP4_TO_DCM(mp4.c_str(), video.c_str(), nullptr)), 0u);
+  const Server videoArchive(Command() + " --prefer-mpeg4");
+  Workstation videoStation(videoArchive.port);
+  ASSERT_EQ(videoStation.Upload(video), 0u);
+  videoStation.WantPatient("V");
+  ASSERT_EQ(videoStation.Download(downloads.Path()), 0u);
+  OutputOf(Python + "read_dicom.py stream " + videoStation.files.at(0).path + " " + downloads.File("stream"));
+  OutputOf("cmp -n " + std::to_string(fs::file_size(mp4)) + " " + mp4 + " " + downloads.File("stream"));
+}
+
+TEST_F(Archive, ADownloadThatDoesNotHappenSaysWhy) {
+  for (const char* everything : {"", "*"}) {
+    station.WantPatient(everything);
+    EXPECT_EQ(station.Download(downloads.Path()), ORVA_STATUS_INVALID_ARGUMENT);
+  }
+  station.WantPatient("nobody");
+  EXPECT_EQ(station.Download(downloads.Path()), ORVA_STATUS_NOT_USABLE);
+  station.WantPatient("M1");
+  EXPECT_EQ(station.Download(sources.File("0.dcm/below")), ORVA_STATUS_NO_WRITER);
+  EXPECT_EQ(station.Download(downloads.Path(), FreePort()), ORVA_STATUS_REFUSED);  // the archive has another on file
+  EXPECT_EQ(station.Download(downloads.Path(), archive.port), ORVA_STATUS_FAILED); // taken
+  EXPECT_EQ(ORVA_START_DICOM_DOWNLOAD_OPERATION(station.handle, "STRANGER", receivePort, downloads.Path().c_str()),
+            ORVA_STATUS_REFUSED);
+  EXPECT_THAT(downloads.Names(), SizeIs(0));
+
+  station.afterFile = [] { return ORVA_DICOM_CANCEL; };
+  for (const uint32_t port : {0u, uint32_t(receivePort)}) {
+    EXPECT_EQ(station.Download(downloads.Path(), port), ORVA_STATUS_FAILED);
+    EXPECT_THAT(downloads.Names(), SizeIs(1));
+  }
+
+  Workstation stranger(archive.port, "ELSEWHERE");
+  EXPECT_EQ(stranger.Query(), ORVA_STATUS_REFUSED);
+  EXPECT_EQ(ORVA_START_DICOM_WORKSTATION(stranger.handle), ORVA_STATUS_WRONG_STATE);
+}
+
+TEST_F(Archive, OurPortTakesNoFilesMeantForOthers) {
+  station.WantPatient("M1");
+  std::optional<ChildProcess> intruder;
+  station.afterFile = [&] {
+    if (intruder) return ORVA_DICOM_CONTINUE;
+    intruder.emplace("storescu -aec OTHER localhost " + std::to_string(receivePort) + " " + sources.File("3.dcm"));
+    const std::string connected = "ss -Htn state established dport = " + std::to_string(receivePort);
+    EXPECT_TRUE(WaitUntil([&] { return std::ranges::count(OutputOf(connected), '\n') == 2; }));
+    return ORVA_DICOM_CONTINUE;
+  };
+  ASSERT_EQ(station.Download(downloads.Path(), receivePort), 0u);
+  EXPECT_THAT(DownloadedNumbers(), ElementsAre(1, 2, 3));
+  EXPECT_NE(intruder->Wait(), 0);
+  EXPECT_THAT(intruder->Output(), HasSubstr("Association Rejected"));
+}
+
+class Upload : public testing::Test {
+ protected:
+  void Add(const std::string& sample, const std::string& name) {
+    fs::create_directories(fs::path(sources.File(name)).parent_path());
+    fs::copy(Samples + "test_files/" + sample, sources.File(name));
+  }
+  std::string Receiver(const std::string& options) const {
+    return "env TCP_NODELAY=1 storescp +uf -od " + received.Path() + " " + options + " PORT";
+  }
+
+  const TemporaryDirectory sources, received;
+};
+
+TEST_F(Upload, TheFlagsDecideWhatIsSent) {
+  Add("CT_small.dcm", "a.dcm");
+  Add("SC_rgb_rle.dcm", "b.dcm");
+  Add("MR_truncated.dcm", "c.dcm");
+  Add("MR_small_bigendian.dcm", "d");
+  Add("rtplan.dcm", "below/e.dcm");
+  Add("README.txt", "README.txt");
+  Add("dicomdirtests/DICOMDIR", "DICOMDIR");
+  const Server receiver(Receiver("+xi")); // takes nothing but implicit little endian
+  Workstation station(receiver.port);
+  const auto states = [&] {
+    std::string letters;
+    for (const File& file : station.files) letters += file.state == ORVA_DICOM_FILE_DONE ? '+' : '-';
+    return letters;
+  };
+
+  EXPECT_EQ(station.UploadAll(sources.Path()), ORVA_STATUS_NOT_SUPPORTED);
+  EXPECT_EQ(states(), "+-");
+  EXPECT_EQ(station.files[1].state, ORVA_DICOM_FILE_FAILED);
+  EXPECT_EQ(station.files[1].percent, 50);
+  EXPECT_EQ(station.UploadAll(sources.Path(), false, /*mayDecompress=*/true), ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(states(), "++-");
+  EXPECT_EQ(station.UploadAll(sources.Path(), /*isRecursive=*/true, false, /*goesOn=*/true), ORVA_STATUS_NOT_SUPPORTED);
+  EXPECT_EQ(states(), "+-+-+");
+  EXPECT_THAT(received.Names(), SizeIs(1 + 2 + 3));
+
+  EXPECT_EQ(station.Upload(sources.File("README.txt")), ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(station.Upload(Samples + "test_files/JPEG2000.dcm", true), ORVA_STATUS_NOT_SUPPORTED);
+  EXPECT_EQ(station.UploadAll(sources.File("missing")), ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(station.UploadAll(TemporaryDirectory().Path()), ORVA_STATUS_NOT_USABLE);
+}
+
+TEST_F(Upload, ACompressedFileArrivesAsItIsOrDecompressed) {
+  const std::string sample = Samples + "test_files/MR_small_jpeg_ls_lossless.dcm";
+  for (const auto& [options, syntax] : {std::pair("+xa", "1.2.840.10008.1.2.4.80"), {"", "1.2.840.10008.1.2.1"}}) {
+    const Server receiver(Receiver(options));
+    ASSERT_EQ(Workstation(receiver.port).Upload(sample, /*mayDecompress=*/true), 0u);
+    const std::string file = received.File(received.Names().at(0));
+    ExpectLines(AttributesOf(file), {std::string("TransferSyntaxUID=") + syntax});
+    EXPECT_EQ(FrameOf(file).pixels, FrameOf(Samples + "test_files/MR_small.dcm").pixels);
+    fs::remove(file);
+  }
+}
+
+TEST_F(Upload, MoreClassesThanOneAssociationHolds) {
+  const std::vector<uint8_t> sample = ReadFile(Samples + "test_files/CT_small.dcm");
+  const std::string ctClass = "1.2.840.10008.5.1.4.1.1.2";
+  for (int i = 100; i < 200; ++i) {
+    std::string file(sample.begin(), sample.end());
+    sources.Write(std::to_string(i), file.replace(file.rfind(ctClass), 7, "1.9." + std::to_string(i)));
+  }
+  const Server receiver(Receiver("--promiscuous"));
+  EXPECT_EQ(Workstation(receiver.port).UploadAll(sources.Path()), 0u);
+  EXPECT_THAT(received.Names(), SizeIs(100));
+}
+
+TEST_F(Upload, ACallbackCanCancelOrDestroy) {
+  for (const char* name : {"a", "b", "c"}) Add("CT_small.dcm", name);
+  const Server receiver(Receiver(""));
+  Workstation station(receiver.port);
+  station.afterFile = [] { return ORVA_DICOM_CANCEL; };
+  EXPECT_EQ(station.UploadAll(sources.Path()), ORVA_STATUS_FAILED);
+  EXPECT_THAT(received.Names(), SizeIs(1));
+  station.afterFile = [&] { return ORVA_DESTROY_DICOM_WORKSTATION(station.handle); };
+  EXPECT_EQ(station.UploadAll(sources.Path()), ORVA_STATUS_FAILED);
+  EXPECT_THAT(station.files, SizeIs(1));
+  EXPECT_EQ(station.Query(), ORVA_STATUS_INVALID_ARGUMENT);
+}
+
+TEST_F(Upload, LeavesTheHostsSignalsAndStandardErrorAlone) {
+  ASSERT_EQ((Settings(), Snap(sources.File("large.dcm"), 1, 2048, 2048)), 0u);
+  const Server receiver(Receiver("--abort-during"));
+  std::signal(SIGPIPE, SIG_DFL);
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(Workstation(receiver.port).Upload(sources.File("large.dcm")), ORVA_STATUS_WRONG_STATE);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+  EXPECT_EQ(std::signal(SIGPIPE, SIG_DFL), SIG_DFL);
+}
+
+TEST(Worklist, FindsStepsByEachCondition) {
+  const TemporaryDirectory directory;
+  fs::create_directory(directory.File("LIST"));
+  directory.Write("LIST/lockfile", "");
+  const auto schedule = [&](const std::string& n, const std::string& name, const std::string& modality) {
+    const std::string dump =
+        "(0008,0005) CS [ISO_IR 100]\n(0008,0050) SH [A" + n + "]\n(0010,0010) PN [" + name + "]\n(0010,0020) LO [P" +
+        n + "]\n(0020,000d) UI [1.2." + n + "]\n(0032,1060) LO [Exam]\n(0040,1001) SH [R" + n +
+        "]\n(0040,0100) SQ\n(fffe,e000) -\n(0008,0060) CS [" + modality + "]\n(0040,0001) AE [ROOM" + n +
+        "]\n(0040,0002) DA [2024010" + n + "]\n(0040,0003) TM [0" + n + "0000]\n(0040,0006) PN [Doctor^" + n +
+        "]\n(0040,0007) LO [Step]\n(0040,0009) SH [S" + n + "]\n(fffe,e00d) -\n(fffe,e0dd) -\n";
+    OutputOf("dump2dcm -q " + directory.Write("dump", dump) + " " + directory.File("LIST/" + n + ".wl"));
+  };
+  schedule("1", "Smith^Ann", "US");
+  schedule("2", "M\xFCller^J\xFCrgen", "ES");
+  const Server server("wlmscpfs -dfp " + directory.Path() + " PORT"); // its replies name no character set
+  void* worklist = nullptr;
+  ASSERT_EQ(ORVA_CREATE_DICOM_WORKLIST_CONNECTION("127.0.0.1", server.port, "LIST", "ORVA", &worklist), 0u);
+  EXPECT_EQ(ORVA_START_DICOM_WORKLIST_CONNECTION(worklist), 0u);
+  EXPECT_EQ(ORVA_START_DICOM_WORKLIST_QUERY_OPERATION(worklist, 0, 0, 0), 0u); // without a callback
+  std::vector<std::string> latin1;
+  std::vector<std::u16string> unicode;
+  ORVA_REGISTER_DICOM_WORKLIST_QUERY_RESULT_CALLBACK_100(worklist, Workstation::Collect<char>, &latin1);
+  ORVA_REGISTER_DICOM_WORKLIST_QUERY_RESULT_CALLBACK_192(worklist, Workstation::Collect<char16_t>, &unicode);
+
+  const char* texts[] = {"P2", "M\xFCller*", "A2", "20240102-", "ES", "ROOM2", "013000-030000", "Doctor^2", "R2"};
+  for (size_t slot = 0; slot < std::size(texts); ++slot) {
+    const char* t[9] = {};
+    t[slot] = texts[slot];
+    ORVA_SET_DICOM_WORKLIST_QUERY_OPERATION_CONDITION_100(worklist, t[0], t[1], t[2], t[3], t[4], t[5], t[6], t[7],
+                                                          t[8]);
+    ASSERT_EQ(ORVA_START_DICOM_WORKLIST_QUERY_OPERATION(worklist, 0, 0, 0), 0u);
+    ASSERT_THAT(latin1, SizeIs(slot + 1)) << texts[slot];
+    ExpectLines(latin1[slot], {"PatientName=M\xFCller^J\xFCrgen", "ScheduledProcedureStepSequence[0].Modality=ES"});
+  }
+  ORVA_SET_DICOM_WORKLIST_QUERY_OPERATION_CONDITION_192(worklist, u"P2", u"", u"", u"", u"", u"", u"", u"", u"");
+  ASSERT_EQ(ORVA_START_DICOM_WORKLIST_QUERY_OPERATION(worklist, 0, 0, /*asJson=*/1), 0u);
+  ASSERT_THAT(unicode, SizeIs(1));
+  EXPECT_TRUE(Has(unicode[0], uR"({"Alphabetic":"Müller^Jürgen"})"));
+  EXPECT_EQ(ORVA_DESTROY_DICOM_WORKSTATION(worklist), ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(ORVA_DESTROY_DICOM_WORKLIST_CONNECTION(worklist), 0u);
+}
+
+} // namespace
+} // namespace orva::test

@@ -1,0 +1,308 @@
+// DICOM files: what we write, as dciodvfy and pydicom see it, and what we make of other people's files.
+#include "tests/control/medical/host.h"
+#include "tests/recording/host.h"
+
+namespace orva::test {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+
+const std::string Patient = "PatientName=Müller^Jürgen\nPatientID=4711\nPatientSex=M\nStudyDescription=胃カメラ\n";
+
+class DicomFile : public testing::Test {
+ protected:
+  std::string In(const std::string& name) const { return directory.File(name); }
+  std::string Ffmpeg(const std::string& arguments, const std::string& name) const {
+    OutputOf("ffmpeg -v error -y " + arguments + " " + In(name));
+    return In(name);
+  }
+  std::string StreamOf(const std::string& path) const {
+    OutputOf(Python + "read_dicom.py stream " + path + " " + In("stream"));
+    return In("stream");
+  }
+  uint32_t Import(const std::string& image, const std::string& name, const std::string& settings = Patient) const {
+    const Settings held(settings);
+    return ORVA_DICOM_JPG_TO_DCM(image.c_str(), In(name).c_str());
+  }
+  uint32_t ImportVideo(const std::string& mp4, const std::string& name) {
+    const Settings held(Patient);
+    return ORVA_DICOM_MP4_TO_DCM(mp4.c_str(), In(name).c_str(), &percent);
+  }
+  uint32_t ImportAll(const std::string& source, const std::string& name, bool isMultiFrame) {
+    const Settings held(Patient);
+    return ORVA_DICOM_FOLDER_TO_DCM(source.c_str(), In(name).c_str(), &percent, isMultiFrame);
+  }
+
+  const TemporaryDirectory directory;
+  double percent = -1;
+};
+
+std::vector<uint8_t> Padded(std::vector<uint8_t> bytes) {
+  if (bytes.size() % 2) bytes.push_back(0);
+  return bytes;
+}
+
+TEST_F(DicomFile, ImagesGoInAndComeOutUpright) {
+  ASSERT_EQ(Snap(In("odd.bmp"), 5, 129, 65), 0u);
+  const std::string from = "-i " + In("odd.bmp") + " -q 2 -pix_fmt ";
+  const struct {
+    std::string image, photometric;
+  } cases[] = {
+      {In("odd.bmp"), "RGB"},
+      {Ffmpeg(from + "bgra", "alpha.bmp"), "RGB"},
+      {Ffmpeg(from + "yuvj420p", "420.jpg"), "YBR_FULL_422"},
+      {Ffmpeg(from + "yuvj444p", "444.jpg"), "YBR_FULL_422"},
+      {(OutputOf("cjpeg -progressive -outfile " + In("p.jpg") + " " + In("odd.bmp")), In("p.jpg")), "RGB"},
+      {(OutputOf("cjpeg -grayscale -outfile " + In("g.jpg") + " " + In("odd.bmp")), In("g.jpg")), "MONOCHROME2"}};
+  for (const auto& [image, photometric] : cases) {
+    SCOPED_TRACE(image);
+    ASSERT_EQ(Import(image, "a.dcm", Patient + "METADATA=a.1.2.3.4"), 0u);
+    EXPECT_TRUE(IsValidDicom(In("a.dcm")));
+    EXPECT_TRUE(IsValidDicom(In("a_GSPS.DCM")));
+    const std::string attributes = AttributesOf(In("a.dcm"));
+    ExpectLines(attributes,
+                {"PatientName=Müller^Jürgen", "StudyDescription=胃カメラ", "PhotometricInterpretation=" + photometric});
+    EXPECT_EQ(attributes.find("LossyImageCompression=01") != attributes.npos, image.ends_with("jpg"));
+    if (photometric != "RGB") {
+      EXPECT_EQ(ReadFile(StreamOf(In("a.dcm"))), Padded(ReadFile(image)));
+    }
+
+    OutputOf("dcmj2pnm +ob " + In("a.dcm") + " " + In("theirs.bmp"));
+    ASSERT_EQ(ORVA_DICOM_DCM_TO_BMP(In("a.dcm").c_str(), In("dcm.bmp").c_str(), 0), 0u);
+    ASSERT_EQ(ORVA_DICOM_DCM_TO_JPG(In("a.dcm").c_str(), In("png.jpg").c_str(), 90, 0), 0u);
+    for (const RgbFrame& frame :
+         {FrameOf(In("a.dcm")), ReadMediaFile(In("theirs.bmp")).video.at(0).first,
+          ReadMediaFile(In("dcm.bmp")).video.at(0).first, ReadMediaFile(In("png.jpg")).video.at(0).first}) {
+      ASSERT_EQ(std::pair(frame.width, frame.height), std::pair(129, 65));
+      EXPECT_EQ(ReadNumber(frame), 5);
+      EXPECT_EQ(HasBars(frame), photometric != "MONOCHROME2");
+    }
+  }
+}
+
+TEST_F(DicomFile, AnnotationsGoIntoAPresentationStateBesideTheImage) {
+  ASSERT_EQ(Snap(In("a.bmp"), 1), 0u);
+  ASSERT_EQ(Import(In("a.bmp"), "IMG1.DCM", Patient + "METADATA=Polyp.10.20.110.40.Größe.1.2.3.4.cut.1.2"), 0u);
+  const char *json = nullptr, *annotations = nullptr;
+  uint32_t length = 0, annotationsLength = 0;
+  ASSERT_EQ(ORVA_GET_DICOM_FILE_INFO_100(In("IMG1.DCM").c_str(), &json, &length, &annotations, &annotationsLength), 0u);
+  std::thread([&] { // another thread's call leaves our results alone
+    const char* other;
+    uint32_t otherLength;
+    ORVA_GET_DICOM_FILE_INFO_100((Samples + "test_files/CT_small.dcm").c_str(), &other, &otherLength, nullptr, nullptr);
+  })
+      .join();
+  EXPECT_THAT(std::string(json, length), HasSubstr(R"("Alphabetic":"M\u00fcller^J\u00fcrgen")"));
+  EXPECT_THAT(std::string(annotations, annotationsLength),
+              testing::AllOf(HasSubstr("Polyp"), HasSubstr("Gr\\u00f6"), Not(HasSubstr("cut"))));
+  const std::string image = AttributesOf(In("IMG1.DCM"));
+  const auto line = [&](const std::string& key) {
+    const size_t start = image.find("\n" + key) + 1;
+    return image.substr(start, image.find('\n', start) - start);
+  };
+  ExpectLines(
+      AttributesOf(In("IMG1_GSPS.DCM")),
+      {"Referenced" + line("SOPInstanceUID"), line("StudyInstanceUID"), "PatientID=4711", "UnformattedTextValue=Größe",
+       "BoundingBoxTopLeftHandCorner=[10.0, 20.0]", "BoundingBoxBottomRightHandCorner=[110.0, 40.0]"});
+
+  EXPECT_EQ(Import(In("a.bmp"), "bare", "METADATA=a.1.2.3.4."), 0u);
+  EXPECT_EQ(Import(In("a.bmp"), "plain.DCM"), 0u);
+  EXPECT_EQ(Import(In("a.bmp"), "wrong.DCM", "METADATA=a.b.c.d.e"), ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_THAT(directory.Names(),
+              ElementsAre("IMG1.DCM", "IMG1_GSPS.DCM", "a.bmp", "bare", "bare_GSPS.DCM", "plain.DCM", "wrong.DCM"));
+  annotations = "untouched";
+  ASSERT_EQ(ORVA_GET_DICOM_FILE_INFO_100(In("plain.DCM").c_str(), &json, &length, &annotations, nullptr), 0u);
+  EXPECT_STREQ(annotations, "untouched");
+}
+
+TEST_F(DicomFile, AFailedConversionSaysSoAndLeavesNothing) {
+  ASSERT_EQ(Snap(In("a.bmp"), 1), 0u);
+  directory.Write("old.dcm", "kept");
+  for (const std::string& setting :
+       std::vector<std::string>{"PatientBirthDate=1.1.1970", "PatientSex=W", "StudyInstanceUID=abc", "PatientID=a\\b",
+                                "PatientID=ü" + std::string(64, 'x')})
+    EXPECT_EQ(Import(In("a.bmp"), "old.dcm", setting), ORVA_STATUS_INVALID_ARGUMENT) << setting;
+  EXPECT_EQ(Import(In("a.bmp"), "a.bmp"), ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(Import(In("a.bmp"), "missing/a.dcm"), ORVA_STATUS_FAILED);
+  EXPECT_EQ(Import(In("old.dcm"), "new.dcm"), ORVA_STATUS_FAILED);
+  EXPECT_EQ(ImportVideo(In("a.bmp"), "old.dcm"), ORVA_STATUS_FAILED);
+  EXPECT_EQ(ORVA_DICOM_DCM_TO_BMP(In("a.bmp").c_str(), In("old.dcm").c_str(), 0), ORVA_STATUS_FAILED);
+  const std::string sample = Samples + "test_files/SC_rgb_rle_2frame.dcm";
+  EXPECT_EQ(ORVA_DICOM_DCM_TO_BMP(sample.c_str(), In("old.dcm").c_str(), 2), ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_THAT(directory.Names(), ElementsAre("a.bmp", "old.dcm"));
+  EXPECT_EQ(fs::file_size(In("old.dcm")), 4u);
+
+  uint32_t size = 100 * 100 * 3 - 1;
+  std::vector<uint8_t> small(size);
+  EXPECT_EQ(ORVA_DICOM_DCM_TO_BUF(sample.c_str(), small.data(), &size, nullptr, nullptr, 0),
+            ORVA_STATUS_BUFFER_TOO_SMALL);
+  EXPECT_EQ(size, small.size() + 1);
+  EXPECT_EQ(ORVA_DICOM_DCM_TO_BUF(sample.c_str(), nullptr, &size, nullptr, nullptr, 0), ORVA_STATUS_INVALID_ARGUMENT);
+
+  const std::vector<uint8_t> rle = ReadFile(Samples + "test_files/rtdose_rle.dcm");
+  std::string wildOffset(rle.begin(), rle.end());
+  wildOffset.at(1810) = '\xFF'; // of the first frame's last segment
+  EXPECT_EQ(ORVA_DICOM_DCM_TO_BMP(directory.Write("rle", wildOffset).c_str(), In("b.bmp").c_str(), 0),
+            ORVA_STATUS_FAILED);
+
+  std::string nested;
+  for (int i = 0; i < 200000; ++i)
+    nested.append("\x08\x00\x10\x11\xFF\xFF\xFF\xFF\xFE\xFF\x00\xE0\xFF\xFF\xFF\xFF", 16);
+  const char* json = "";
+  EXPECT_EQ(ORVA_GET_DICOM_FILE_INFO_100(directory.Write("deep", nested).c_str(), &json, &size, nullptr, nullptr),
+            ORVA_STATUS_FAILED);
+  EXPECT_EQ(json, nullptr);
+}
+
+TEST_F(DicomFile, ADirectoryBecomesASeriesOrFrames) {
+  const TemporaryDirectory images;
+  EXPECT_EQ(ImportAll(images.Path(), "series", false), 0u);
+  EXPECT_EQ(percent, 100);
+  EXPECT_EQ(ImportAll(images.Path(), "frames.dcm", true), ORVA_STATUS_FAILED);
+  for (const auto& [name, number] : {std::pair("a.bmp", 1), {"a.jpg", 2}, {"b.bmp", 3}})
+    ASSERT_EQ(Snap(images.File(name), number, 129, 65), 0u);
+  images.Write("notes.txt", "no image");
+
+  ASSERT_EQ(ImportAll(images.Path(), "frames.dcm", true), 0u);
+  ASSERT_EQ(ImportAll(images.Path(), "series", false), 0u);
+  EXPECT_EQ(percent, 100);
+  EXPECT_TRUE(IsValidDicom(In("frames.dcm")));
+  int number = 0;
+  for (const std::string name : {"a.DCM", "a.jpg.DCM", "b.DCM"}) {
+    EXPECT_EQ(ReadNumber(FrameOf(In("frames.dcm"), number)), number + 1);
+    EXPECT_EQ(ReadNumber(FrameOf(In("series/" + name))), ++number);
+    EXPECT_TRUE(IsValidDicom(In("series/" + name)));
+  }
+  const auto distinct = [&](const std::string& key) {
+    return OutputOf("sh -c 'dcmdump +P " + key + " " + In("series") + "/* | sort -u | grep -c UID'");
+  };
+  EXPECT_EQ(distinct("SeriesInstanceUID") + distinct("SOPInstanceUID"), "1\n3\n");
+
+  ASSERT_EQ(Snap(images.File("c.bmp"), 4), 0u); // of another size
+  images.Write("0.jpg", "damaged");
+  EXPECT_EQ(ImportAll(images.Path(), "series", false), ORVA_STATUS_FAILED);
+  EXPECT_TRUE(fs::exists(In("series/c.DCM")));
+  fs::remove(images.File("0.jpg"));
+  EXPECT_EQ(ImportAll(images.Path(), "mixed.dcm", true), ORVA_STATUS_NOT_SUPPORTED);
+  EXPECT_THAT(directory.Names(), ElementsAre("frames.dcm", "series"));
+}
+
+TEST_F(DicomFile, AVideoIsWrappedUnchanged) {
+  const std::string source = "-f lavfi -i testsrc=size=128x96:rate=25:duration=0.4 ";
+  const std::pair<std::string, std::string> cases[] = {{"-f lavfi -i sine=duration=0.4 -pix_fmt yuv420p", "102"},
+                                                       {"-pix_fmt yuv420p -level 4.2 -movflags empty_moov", "104"},
+                                                       {"-pix_fmt yuv444p", ""},
+                                                       {"-c:v mpeg4", ""}};
+  for (const auto& [options, syntax] : cases) {
+    SCOPED_TRACE(options);
+    const std::string mp4 = Ffmpeg(source + options, "a.mp4");
+    ASSERT_EQ(ImportVideo(mp4, "a.dcm"), syntax.empty() ? ORVA_STATUS_NOT_SUPPORTED : 0);
+    EXPECT_EQ(percent, syntax.empty() ? 0 : 100);
+    if (syntax.empty()) continue;
+    EXPECT_TRUE(IsValidDicom(In("a.dcm")));
+    ExpectLines(AttributesOf(In("a.dcm")),
+                {"TransferSyntaxUID=1.2.840.10008.1.2.4." + syntax, "NumberOfFrames=10", "FrameTime=40", "Rows=96"});
+    EXPECT_EQ(ReadFile(StreamOf(In("a.dcm"))), Padded(ReadFile(mp4)));
+  }
+}
+
+TEST_F(DicomFile, RecordingsAndSnapshots) {
+  for (const Formats& formats : {Formats{.bFrames = 2}, Formats{.channels = 1}}) {
+    Recorder recorder(7, formats);
+    {
+      const Settings held(Patient);
+      ASSERT_EQ(recorder.Start(In("video.DCM"), Direct | ORVA_RECORD_DISPLAY), 0u);
+      ASSERT_EQ(ORVA_SNAPSHOT_SHARE_RECORD_BMP(7, In("still.dcm").c_str(), 1, 0), 0u);
+      recorder.Feed(0, 45);
+      recorder.Stop();
+    }
+    EXPECT_TRUE(IsValidDicom(In("still.dcm")));
+    EXPECT_EQ(ReadNumber(FrameOf(In("still.dcm"))), 0);
+    EXPECT_TRUE(HasBars(FrameOf(In("still.dcm"))));
+    EXPECT_TRUE(IsValidDicom(In("video.DCM")));
+    ExpectLines(AttributesOf(In("video.DCM")), {"PatientID=4711", "NumberOfFrames=45", "Columns=128"});
+    const MediaFile file = ReadMediaFile(StreamOf(In("video.DCM")));
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, 45));
+    EXPECT_EQ(file.audio[0].codec, "aac");
+    EXPECT_NEAR(file.audio[0].Seconds(), 1.5, 0.06);
+    EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], recorder.toneFrame), 0, 0.01);
+  }
+
+  const Settings held;
+  for (const Formats& formats : {Formats{.video = ORVA_VIDEO_H265}, Formats{.width = 2560, .height = 1440}})
+    EXPECT_NE(Recorder(7, formats).Start(In("refused.dcm")), 0u);
+  EXPECT_FALSE(fs::exists(In("refused.dcm")));
+}
+
+TEST_F(DicomFile, AFileSetListsAllThatWasPackedIntoIt) {
+  fs::create_directories(In("first/below"));
+  ASSERT_EQ(Snap(In("a.jpg"), 1), 0u);
+  ASSERT_EQ(Import(In("a.jpg"), "first/a.b.dcm", Patient + "METADATA=a.1.2.3.4"), 0u);
+  ASSERT_EQ(Import(In("a.jpg"), "first/below/anonymous.dcm", ""), 0u);
+  ASSERT_EQ(ImportVideo(Ffmpeg("-f lavfi -i testsrc=duration=0.1 -pix_fmt yuv420p", "first/a.mp4"), "first/video.dcm"),
+            0u);
+  fs::create_directory(In("second"));
+  fs::copy(Samples + "test_files/CT_small.dcm", In("second"));
+  const auto pack = [&](const char* source, const char* id = "Exam_1") {
+    return ORVA_DICOM_DCM_TO_DICOMDIR(In(source).c_str(), In("disc").c_str(), id);
+  };
+  const auto members = [&] {
+    return std::ranges::count(OutputOf(Python + "read_dicom.py members " + In("disc/DICOMDIR")), '\n');
+  };
+
+  ASSERT_EQ(pack("first"), 0u);
+  EXPECT_EQ(members(), 4);
+  EXPECT_TRUE(IsValidDicom(In("disc/DICOMDIR")));
+  ExpectLines(AttributesOf(In("disc/DICOMDIR")), {"FileSetID=EXAM_1", "PatientName=Müller^Jürgen"});
+  ASSERT_EQ(pack("second"), 0u);
+  ASSERT_EQ(pack("first"), 0u);
+  EXPECT_EQ(pack("first", "no-dashes"), ORVA_STATUS_INVALID_ARGUMENT);
+  fs::copy(Samples + "test_files/MR_truncated.dcm", In("second"));
+  EXPECT_EQ(pack("second"), ORVA_STATUS_FAILED);
+  EXPECT_EQ(members(), 5);
+}
+
+TEST_F(DicomFile, OtherPeoplesImagesConvertOrGiveAStatus) {
+  int converted = 0;
+  for (const fs::directory_entry& sample : fs::directory_iterator(Samples + "test_files")) {
+    const uint32_t status = ORVA_DICOM_DCM_TO_BMP(sample.path().c_str(), In("a.bmp").c_str(), 0);
+    EXPECT_EQ(status == 0, fs::remove(In("a.bmp"))) << sample;
+    converted += status == 0;
+    const char* json = nullptr;
+    uint32_t length = 0;
+    const uint32_t infoStatus = ORVA_GET_DICOM_FILE_INFO_100(sample.path().c_str(), &json, &length, nullptr, nullptr);
+    EXPECT_TRUE(infoStatus ? status && !json : length > 2) << sample;
+  }
+  EXPECT_GE(converted, 40);
+
+  OutputOf("dcm2pnm +ob +Wi 1 " + Samples + "test_files/MR_small.dcm " + In("theirs.bmp"));
+  for (const std::string name : {"MR_small", "MR_small_RLE", "MR_small_bigendian", "MR_small_implicit"})
+    EXPECT_EQ(FrameOf(Samples + "test_files/" + name + ".dcm").pixels,
+              ReadMediaFile(In("theirs.bmp")).video.at(0).first.pixels)
+        << name;
+  const std::vector<uint8_t> ct = FrameOf(Samples + "test_files/CT_small.dcm").pixels; // it has no window
+  ASSERT_FALSE(ct.empty());
+  EXPECT_EQ(std::ranges::max(ct) - std::ranges::min(ct), 255);
+}
+
+TEST_F(DicomFile, InformationReadsAsPydicomReadsIt) {
+  std::vector<fs::path> samples;
+  for (const char* name : {"CT_small", "rtplan", "rtdose_1frame", "test-SR"})
+    samples.push_back(Samples + "test_files/" + name + ".dcm");
+  for (const fs::directory_entry& sample : fs::directory_iterator(Samples + "charset_files"))
+    if (sample.path().extension() == ".dcm") samples.push_back(sample);
+  for (const fs::path& sample : samples) {
+    const fs::path copy = In("ü" + sample.filename().string());
+    fs::copy(sample, copy);
+    const char16_t* json = nullptr;
+    uint32_t length = 0;
+    ASSERT_EQ(ORVA_GET_DICOM_FILE_INFO_192(copy.u16string().c_str(), &json, &length), 0u) << sample;
+    std::ofstream(copy.string() + ".json") << fs::path(std::u16string(json, length)).string();
+  }
+  EXPECT_EQ(OutputOf(Python + "read_dicom.py compare " + In("*.dcm")), "");
+}
+
+} // namespace
+} // namespace orva::test

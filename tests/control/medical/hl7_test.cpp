@@ -1,0 +1,143 @@
+// HL7 messages as python-hl7 reads them, and the replies of good and bad receivers.
+#include "tests/control/medical/host.h"
+
+namespace orva::test {
+namespace {
+
+class Link {
+ public:
+  explicit Link(const std::string& behaviour = "accept", uint32_t version = ORVA_HL7_V2_5)
+      : receiver(Python + "hl7_receiver.py PORT '" + behaviour + "'") {
+    EXPECT_EQ(ORVA_CREATE_HL7_CONNECTION("127.0.0.1", receiver.port, "HIS^Clinic", "ORVA^Room 1", &handle, version),
+              0u);
+    ORVA_SET_HL7_PATIENT_CONDITION(handle, "4711", "Müller^Jürgen", "19700101", "M", "A|B~C\\D&E^^Köln", "555", "O",
+                                   "W1^12", "V9");
+  }
+  ~Link() { ORVA_DESTROY_HL7_CONNECTION(handle); }
+
+  std::string Received() { // since the last call
+    const std::string all = receiver.process.Output();
+    return all.substr(std::exchange(seen, all.size()));
+  }
+  uint32_t Admit() { return ORVA_SET_HL7_PATIENT_ADT_MANAGEMENT_SERVICE(handle, ORVA_HL7_ADMIT); }
+  uint32_t Query(const char* id) {
+    const char* text = "untouched";
+    uint32_t size = 9;
+    const uint32_t status = ORVA_GET_HL7_PATIENT_INFO(handle, id, &text, &size);
+    reply.assign(text, size);
+    return status;
+  }
+
+  void* handle = nullptr;
+  std::string reply;
+
+ private:
+  Server receiver;
+  size_t seen = 0;
+};
+
+TEST(Hl7, AdmissionEventsCarryThePatient) {
+  Link link;
+  ASSERT_EQ(link.Admit(), 0u);
+  ExpectLines(
+      link.Received(),
+      {"segments=MSH EVN PID PV1", "MSH-3.1=ORVA", "MSH-4.1=Room 1", "MSH-5.1=HIS", "MSH-6.1=Clinic", "MSH-9.1=ADT",
+       "MSH-18.1=UNICODE UTF-8", "PID-3.1=4711", "PID-5.1=Müller", "PID-5.2=Jürgen", "PID-7.1=19700101", "PID-8.1=M",
+       "PID-11.1=A|B~C\\D&E", "PID-11.3=Köln", "PID-13.1=555", "PV1-2.1=O", "PV1-3.2=12", "PV1-19.1=V9"});
+  ORVA_SET_HL7_PATIENT_CONDITION(link.handle, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                                 nullptr);
+  for (const std::string event : {"02", "03", "04", "05", "08", "11", "13"}) {
+    ASSERT_EQ(ORVA_SET_HL7_PATIENT_ADT_MANAGEMENT_SERVICE(link.handle, std::stoi(event)), 0u);
+    EXPECT_THAT(link.Received(), testing::AllOf(HasSubstr("MSH-9.2=A" + event + "\n"), Not(HasSubstr("PID-3"))));
+  }
+  EXPECT_EQ(ORVA_SET_HL7_PATIENT_ADT_MANAGEMENT_SERVICE(link.handle, 6), ORVA_STATUS_INVALID_ARGUMENT);
+}
+
+TEST(Hl7, OrdersInEveryVersion) {
+  for (const auto& [code, version] :
+       {std::pair(0, "2.4"), {1, "2.5"}, {2, "2.6"}, {3, "2.7"}, {4, "2.8"}, {9, "2.4"}}) {
+    Link link("accept", code);
+    ASSERT_EQ(
+        ORVA_SEND_HL7_CLINICAL_ORDER(link.handle, "7^House", "CA", "P1", "F1", "45378^Colonoscopy", "202401021030"),
+        0u);
+    ExpectLines(link.Received(), {"segments=MSH PID PV1 ORC OBR", std::string("MSH-12.1=") + version, "MSH-9.2=O19",
+                                  "PV1-7.2=House", "PV1-19.1=V9", "ORC-1.1=CA", "ORC-2.1=P1", "ORC-3.1=F1",
+                                  "OBR-4.2=Colonoscopy", "OBR-7.1=202401021030"});
+  }
+}
+
+TEST(Hl7, FilesTravelInBase64) {
+  Link link;
+  const TemporaryDirectory directory;
+  std::string content;
+  for (int i = 0; i < 100001; ++i) content += char(i * 7);
+  for (const auto& [name, type] :
+       {std::pair("a.JPEG", "JPEG"), {"a.jpg", "JPEG"}, {"a.Pdf", "PDF"}, {"a.bmp", "BMP"}}) {
+    const std::string path = directory.Write(name, content);
+    ASSERT_EQ(ORVA_UPLOAD_HL7_PATIENT_FILE(link.handle, path.c_str()), 0u);
+    const std::string received = link.Received();
+    EXPECT_NE(received.find(std::string("OBX-5.3=") + type +
+                            "\nOBX-5.4=Base64\nOBX-5.5=" + OutputOf("base64 -w0 " + path) + "\n"),
+              received.npos)
+        << name;
+  }
+  EXPECT_EQ(ORVA_UPLOAD_HL7_PATIENT_FILE(link.handle, directory.Write("a.png", content).c_str()),
+            ORVA_STATUS_NOT_SUPPORTED);
+  EXPECT_EQ(ORVA_UPLOAD_HL7_PATIENT_FILE(link.handle, directory.File("missing.pdf").c_str()), ORVA_STATUS_FAILED);
+  EXPECT_EQ(link.Received(), "");
+}
+
+TEST(Hl7, AReportIsSentOnceAndNoTextBreaksOutOfItsField) {
+  Link link;
+  EXPECT_EQ(ORVA_SEND_HL7_UPLOAD_PATIENT_REPORT_DATA(link.handle, "early", 5), ORVA_STATUS_NOT_USABLE);
+  ASSERT_EQ(ORVA_START_HL7_UPLOAD_PATIENT_REPORT_OPERATION(link.handle), 0u);
+  ORVA_SET_HL7_PATIENT_CONDITION(link.handle, "next patient", "", "", "", "", "", "", "", "");
+  const std::string hostile = "2^3\rPID|1||0\x1C\r\x0B";
+  ASSERT_EQ(ORVA_SEND_HL7_UPLOAD_PATIENT_REPORT_DATA(link.handle, "Größe 5 mm and more", 12), 0u);
+  ASSERT_EQ(ORVA_SEND_HL7_UPLOAD_PATIENT_REPORT_DATA(link.handle, hostile.data(), uint32_t(hostile.size())), 0u);
+  ASSERT_EQ(ORVA_STOP_HL7_UPLOAD_PATIENT_REPORT_OPERATION(link.handle), 0u);
+  ExpectLines(link.Received(), {"segments=MSH PID PV1 OBR OBX OBX", "MSH-9.2=R01", "PID-3.1=4711", "OBX-2.1=TX",
+                                "OBX-5.1=Größe 5 mm", "OBX2-1.1=2", "OBX2-5.1=" + hostile});
+  EXPECT_EQ(ORVA_STOP_HL7_UPLOAD_PATIENT_REPORT_OPERATION(link.handle), ORVA_STATUS_NOT_USABLE);
+
+  Link refusing("error");
+  ORVA_START_HL7_UPLOAD_PATIENT_REPORT_OPERATION(refusing.handle);
+  ORVA_SEND_HL7_UPLOAD_PATIENT_REPORT_DATA(refusing.handle, "kept", 4);
+  for (int attempt = 0; attempt < 2; ++attempt) {
+    EXPECT_EQ(ORVA_STOP_HL7_UPLOAD_PATIENT_REPORT_OPERATION(refusing.handle), ORVA_STATUS_FAILED);
+    ExpectLines(refusing.Received(), {"OBX-5.1=kept"});
+  }
+}
+
+TEST(Hl7, AQueryReturnsTheReplyOnlyForAMatch) {
+  for (const char* behaviour : {"accept", "split", "commit first", "latin2", "other delimiters"}) {
+    SCOPED_TRACE(behaviour);
+    Link link(behaviour);
+    ASSERT_EQ(link.Query("4711"), 0u);
+    EXPECT_THAT(link.reply, testing::AllOf(testing::StartsWith("MSH"), testing::EndsWith("Dvořák^Jiří\r")));
+    ExpectLines(link.Received(), {"segments=MSH QPD RCP", "MSH-9.2=Q22", "QPD-3.1=@PID.3.1", "QPD-3.2=4711"});
+    ASSERT_EQ(link.Query("1"), 0u);
+    EXPECT_EQ(link.reply, "untouched");
+    EXPECT_EQ(link.Admit(), 0u);
+  }
+}
+
+TEST(Hl7, NoBadReplyCountsAsSuccess) {
+  for (const std::string behaviour : {"error", "reject", "mismatch", "echo", "empty", "header only", "cut", "flood",
+                                      "stall", "trickle", "query error", "bare acknowledgement"}) {
+    SCOPED_TRACE(behaviour);
+    Link link(behaviour);
+    const ShortTimeout timeout(behaviour == "stall" || behaviour == "trickle");
+    const bool isOnlyBadForQueries = behaviour == "query error" || behaviour == "bare acknowledgement";
+    EXPECT_EQ(link.Admit(), isOnlyBadForQueries ? 0u : 1u);
+    EXPECT_EQ(link.Query("4711"), ORVA_HL7_QUERY_FAILED);
+    EXPECT_EQ(link.reply, "untouched");
+  }
+  void* handle = nullptr;
+  ASSERT_EQ(ORVA_CREATE_HL7_CONNECTION("127.0.0.1", FreePort(), "", "", &handle, 0), 0u);
+  EXPECT_EQ(ORVA_SET_HL7_PATIENT_ADT_MANAGEMENT_SERVICE(handle, ORVA_HL7_ADMIT), ORVA_STATUS_FAILED);
+  EXPECT_EQ(ORVA_DESTROY_HL7_CONNECTION(handle), 0u);
+}
+
+} // namespace
+} // namespace orva::test
