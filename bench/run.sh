@@ -5,7 +5,7 @@ set -euo pipefail
 cd "$(dirname "$0")/.."
 source scripts/setup.sh
 
-(($#)) || set -- primitives overlay recording device desktop broadcast editing dicom
+(($#)) || set -- primitives overlay recording device desktop broadcast editing dicom player
 build build -DORVA_BENCH=ON -- "${@/%/_bench}"
 for name; do
   echo "== $name"

@@ -324,7 +324,7 @@ bool CAVEncoder::PaceFrame() {
   return true;
 }
 
-bool CAVEncoder::EncodeVideo(const RawFrame& frame, uint64_t time, bool makeKeyFrame, Packet* out) {
+bool CAVEncoder::EncodeVideo(const FrameView& frame, uint64_t time, bool makeKeyFrame, Packet* out) {
   const std::lock_guard guard(videoLock);
   if (videoHandle < 0) return false;
   *out = {};

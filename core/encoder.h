@@ -68,7 +68,7 @@ class CAVEncoder : public CAVBase {
   void Stop();
   // `out` is valid until the next call. Length 0 means no output for this input, as with a frame that the pacing leaves
   // out. Drain the video before every Stop, and the audio at the end of the stream.
-  bool EncodeVideo(const RawFrame& frame, uint64_t time, bool makeKeyFrame, Packet* out);
+  bool EncodeVideo(const FrameView& frame, uint64_t time, bool makeKeyFrame, Packet* out);
   bool DrainVideo(Packet* out); // false when the encoder is empty
   // At most AudioFrameBytes() per call.
   bool EncodeAudio(const uint8_t* pcm, uint32_t length, uint64_t time, Packet* out);

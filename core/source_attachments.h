@@ -3,6 +3,7 @@
 // nothing is fed after a removal has returned. Buffers are valid only during the call.
 #pragma once
 
+#include "companions/engine/frame_view.h"
 #include "core/audio/audio_utilities.h"
 
 #include <array>
@@ -10,14 +11,6 @@
 #include <memory>
 
 namespace orva {
-
-struct SourceFrame { // tightly packed
-  uint32_t colorSpace = 0, width = 0, height = 0;
-  uint8_t* data = nullptr;
-  uint32_t length = 0;
-  double time = 0;        // seconds
-  bool isFromRgb = false; // converted by the library, so its matrix is known
-};
 
 class SpriteClip;
 class BroadcastSession;

@@ -60,7 +60,7 @@ struct Sticker {
 
 const OverlayText Caption{"Camera 1 - North gate - 12:34:56", "DejaVu Sans", ORVA_FONT_BOLD, 48};
 constexpr OverlayTextLook CaptionLook{.outlineColor = 0xFF000000, .outlineWidth = 6};
-constexpr OverlayArea CaptionArea{80, 940, 1280, 84};
+constexpr SignedRect CaptionArea{80, 940, 1280, 84};
 
 Sticker CaptionSticker() {
   const overlay::TextDesign design = overlay::DesignText(CaptionArea, Caption, CaptionLook);
@@ -146,7 +146,7 @@ struct Frame {
       : colorSpace(colorSpace), bytes(test::NumberedFrame(colorSpace, Width, Height, 1)) {}
   void Blend(CAVAlphaBlender& overlay) {
     const auto result =
-        overlay.BlendFrame({colorSpace, Width, Height, bytes.data(), bytes.size()}, nullptr, false, 0, 0);
+        overlay.BlendFrame({colorSpace, Width, Height, bytes.data(), uint32_t(bytes.size())}, nullptr, false, 0, 0);
     Check(result == CAVAlphaBlender::Blended::InPlace, "nothing was blended");
   }
 

@@ -1,7 +1,7 @@
 // The sprites of a clip, and how one is drawn onto the stage.
 #pragma once
 
-#include "companions/engine/media_types.h"
+#include "companions/engine/frame_view.h"
 #include "companions/images/images.h"
 
 #include <array>

@@ -16,7 +16,7 @@
 // - Times are seconds (double) in callbacks, 100 ns ticks everywhere else.
 #pragma once
 
-#include "companions/engine/media_types.h"
+#include "companions/engine/frame_view.h"
 
 namespace orva {
 

@@ -148,7 +148,7 @@ LibavFrame DescribePlanes(const FrameView& planes) {
   if (!known || !planes.width || !planes.height) return {};
   LibavFrame view = {known->format, planes.width, planes.height};
   std::copy_n(planes.planes, av_pix_fmt_count_planes(known->format), view.planes);
-  std::copy_n(planes.steps, av_pix_fmt_count_planes(known->format), view.strides);
+  std::copy_n(planes.strides, av_pix_fmt_count_planes(known->format), view.strides);
   view.isY416 = planes.colorSpace == color::Y416;
   return view;
 }

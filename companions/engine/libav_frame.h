@@ -1,7 +1,7 @@
 // Raw frames in the terms of libav: planes, strides and conversion between layouts.
 #pragma once
 
-#include "companions/engine/media_types.h"
+#include "companions/engine/frame_view.h"
 #include "companions/engine/libav.h"
 
 #include <array>

@@ -1,4 +1,5 @@
-// The plain types in which all layers describe media: times, rectangles, formats, frames and packets.
+// The plain types in which all layers describe media: times, rectangles, formats and packets. Frames are in
+// frame_view.h.
 #pragma once
 
 #include "companions/engine/color_space.h"
@@ -66,24 +67,6 @@ constexpr uint32_t FrameSamples(uint32_t format, uint32_t sampleRate) {
   return format == Mp3 && sampleRate < 32000 ? 576 : 1152;
 }
 } // namespace audio
-
-// A frame by its planes, top row first and in the order Y, Cb, Cr, whatever the memory order is. Strides are in bytes
-// and negative where the rows are stored bottom-up. Packed layouts have one plane.
-struct FrameView {
-  uint32_t colorSpace = 0, width = 0, height = 0;
-  uint8_t* planes[3] = {};
-  int32_t steps[3] = {};
-};
-
-// A whole frame in one buffer, as it is handed to hosts: without padding, and packed RGB bottom-up.
-struct PackedFrame {
-  uint32_t colorSpace = 0, width = 0, height = 0;
-  uint8_t* data = nullptr;
-  bool isFromRgb = false; // converted by the library: an encoder names the matrix that was used
-
-  uint32_t Length() const { return uint32_t(FrameBytes(colorSpace, width, height)); }
-  FrameView Planes() const;
-};
 
 // Compressed data, not owned. From an encoder it is valid until the next call on that encoder; length 0 means that
 // nothing came out for this input.

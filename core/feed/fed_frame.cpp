@@ -39,12 +39,6 @@ bool Crop(const Rect& wanted, CheckedFrame* source) {
 
 } // namespace
 
-Rect OnChromaGrid(uint32_t colorSpace, const Rect& area) {
-  const uint32_t columns = ChromaColumns(colorSpace), rows = ChromaRows(colorSpace);
-  return {RoundDown(area.x, columns), RoundDown(area.y, rows), RoundDown(area.width, columns),
-          RoundDown(area.height, rows)};
-}
-
 FrameView EyeOf(const FrameView& pair, StereoLayout layout, Eye eye) {
   const uint32_t index = uint32_t(eye);
   if (layout == StereoLayout::AlternateRows) return EverySecondRow(pair, index);

@@ -35,7 +35,5 @@ bool CheckFedEye(const FedFrame& fed, StereoLayout layout, Eye eye, CheckedFrame
 
 // Where one eye is in a frame that holds both, in the first three layouts.
 FrameView EyeOf(const FrameView& pair, StereoLayout layout, Eye eye);
-// The area with its corner and size rounded down to whole chroma samples.
-Rect OnChromaGrid(uint32_t colorSpace, const Rect& area);
 
 } // namespace orva

@@ -17,17 +17,17 @@ bool Repack(const FrameView& from, const FrameView& to) {
   };
   const int width = int(from.width), height = int(from.height);
   const auto &in = from.planes, &out = to.planes;
-  const auto &inSteps = from.steps, &outSteps = to.steps;
+  const auto &inStrides = from.strides, &outStrides = to.strides;
   if (is(color::Yuy2, color::Yv12))
-    return PrimYCbCr422ToYCbCr420_8uC2P3(in[0], inSteps[0], out, outSteps, width, height) == PrimOk;
+    return PrimYCbCr422ToYCbCr420_8uC2P3(in[0], inStrides[0], out, outStrides, width, height) == PrimOk;
   if (is(color::Nv12, color::Yv12))
-    return PrimYCbCr420_8uP2P3(in[0], inSteps[0], in[1], inSteps[1], out, outSteps, width, height) == PrimOk;
+    return PrimYCbCr420_8uP2P3(in[0], inStrides[0], in[1], inStrides[1], out, outStrides, width, height) == PrimOk;
   if (is(color::Nv12, color::Yuy2))
-    return PrimYCbCr420ToYCbCr422_8uP2C2(in[0], inSteps[0], in[1], inSteps[1], out[0], outSteps[0], width, height) ==
-           PrimOk;
+    return PrimYCbCr420ToYCbCr422_8uP2C2(in[0], inStrides[0], in[1], inStrides[1], out[0], outStrides[0], width,
+                                         height) == PrimOk;
   if (!is(color::Yv12, color::Yuy2)) return false;
   const uint8_t* const crFirst[] = {in[0], in[2], in[1]};
-  return PrimYCrCb420ToYCbCr422_8uP3C2(crFirst, inSteps, out[0], outSteps[0], width, height) == PrimOk;
+  return PrimYCrCb420ToYCbCr422_8uP3C2(crFirst, inStrides, out[0], outStrides[0], width, height) == PrimOk;
 }
 
 // Within one layout of 8-bit samples. False: the engine's converter has to do it.
@@ -41,8 +41,8 @@ bool Resize(const FrameView& from, const FrameView& to) {
   for (uint32_t i = 0; i < PlaneCount(kind); ++i) {
     const BytePlane in = PlaneOf(from, i), out = PlaneOf(to, i);
     const int width = in.rowBytes / pixelBytes;
-    if (resize(in.data, width, in.rows, in.step, 0, 0, width, in.rows, out.data, out.step, out.rowBytes / pixelBytes,
-               out.rows, xFactor, yFactor, PrimLinear) != PrimOk)
+    if (resize(in.data, width, in.rows, in.stride, 0, 0, width, in.rows, out.data, out.stride,
+               out.rowBytes / pixelBytes, out.rows, xFactor, yFactor, PrimLinear) != PrimOk)
       return false;
   }
   return true;

@@ -14,14 +14,6 @@ uint32_t ChooseWorkColorSpace(const FeedSettings& settings) {
   return WorkColorSpace(colorSpace);
 }
 
-RawFrame AsRawFrame(const PackedFrame& frame) {
-  return {.data = frame.data,
-          .colorSpace = frame.colorSpace,
-          .width = frame.width,
-          .height = frame.height,
-          .isFromRgb = frame.isFromRgb};
-}
-
 } // namespace
 
 VideoInput::VideoInput(const FeedSettings& settings, const FeedParts& parts, VideoTrack& track, VideoPreview& preview)
@@ -92,17 +84,16 @@ bool VideoInput::NeedsNoWork(const CheckedFrame& source) const {
   const FrameView& planes = source.planes;
   if (!source.IsPlain() || planes.width != format.width || planes.height != format.height) return false;
   if (planes.colorSpace != ColorSpaceFor(source) || HasOutputOverlays(parts.overlay)) return false;
-  const bool isPacked = planes.steps[0] == PlaneOf(planes, 0).rowBytes && !IsPackedRgb(planes.colorSpace);
+  const bool isPacked = planes.strides[0] == PlaneOf(planes, 0).rowBytes && !IsPackedRgb(planes.colorSpace);
   return isPacked || !flags.Previews();
 }
 
 // Straight from the host's buffer.
-void VideoInput::DeliverInPlace(const FrameView& planes, const Stamp& stamp, const FrameOptions& options) {
+void VideoInput::DeliverInPlace(FrameView planes, const Stamp& stamp, const FrameOptions& options) {
+  planes.isFromRgb = options.isFromRgb;
   const PackedFrame frame = {planes.colorSpace, planes.width, planes.height, planes.planes[0]};
-  RawFrame raw = AsRawFrame(frame);
-  raw.isFromRgb = options.isFromRgb;
-  raw.stride = IsPackedRgb(planes.colorSpace) ? -planes.steps[0] : planes.steps[0]; // RGB with its top row first
-  if (flags.HasOutput() && stamp.IsForOutput()) track.EncodeVideo(raw, stamp, options.makeKeyFrame, options.sideData);
+  if (flags.HasOutput() && stamp.IsForOutput())
+    track.EncodeVideo(planes, stamp, options.makeKeyFrame, options.sideData);
   if (flags.Previews()) preview.ShowRaw({.left = frame, .right = {}, .stamp = stamp});
 }
 
@@ -167,8 +158,8 @@ Status VideoInput::FeedCompressed(Bytes packet, bool isKeyFrame, PacketInfo info
 
 void VideoInput::Deliver(const StampedFrame& frame) {
   if (flags.HasOutput() && frame.stamp.IsForOutput()) {
-    track.EncodeVideo(AsRawFrame(frame.left), frame.stamp, frame.makeKeyFrame, frame.sideData);
-    if (frame.right.data) track.EncodeVideo(AsRawFrame(frame.right), frame.stamp, false);
+    track.EncodeVideo(frame.left.Planes(), frame.stamp, frame.makeKeyFrame, frame.sideData);
+    if (frame.right.data) track.EncodeVideo(frame.right.Planes(), frame.stamp, false);
   }
   if (flags.Previews()) preview.ShowRaw(frame);
 }

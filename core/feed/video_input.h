@@ -44,7 +44,7 @@ class VideoInput {
   bool OnlyEncoderLooks() const;
   uint32_t ColorSpaceFor(const CheckedFrame& source) const;
   bool NeedsNoWork(const CheckedFrame& source) const;
-  void DeliverInPlace(const FrameView& planes, const Stamp& stamp, const FrameOptions& options);
+  void DeliverInPlace(FrameView planes, const Stamp& stamp, const FrameOptions& options);
   Status KeepEye(Eye eye, const CheckedFrame& source, double time);
   bool Prepare(const CheckedFrame& source, double time, FrameBuffer& buffer, PackedFrame* frame);
   void HandOn(FrameQueue::Slot& slot);

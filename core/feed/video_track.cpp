@@ -24,7 +24,7 @@ void VideoTrack::Close() {
   encoder.Destroy(true);
 }
 
-void VideoTrack::EncodeVideo(const RawFrame& frame, const Stamp& stamp, bool makeKeyFrame, Bytes sideData) {
+void VideoTrack::EncodeVideo(const FrameView& frame, const Stamp& stamp, bool makeKeyFrame, Bytes sideData) {
   const bool beginsSection = std::exchange(latest, stamp).section != stamp.section;
   pendingSideData.Put(stamp.time, sideData);
   Packet packet;

@@ -20,7 +20,7 @@ class VideoTrack {
   // Writes what the encoder still holds.
   void Close();
 
-  void EncodeVideo(const RawFrame& frame, const Stamp& stamp, bool makeKeyFrame, Bytes sideData = {});
+  void EncodeVideo(const FrameView& frame, const Stamp& stamp, bool makeKeyFrame, Bytes sideData = {});
   void Write(const Packet& packet, const PacketInfo& info);
   Status ChangeRate(const EncoderSettings& settings);
 

@@ -20,9 +20,9 @@ bool LiesIn(const uint8_t* data, const WorkBuffer& work) {
 }
 
 // Nothing for the few odd sizes that have no tightly packed form.
-std::optional<FramePlanes> CopyToWorkBuffer(const FrameToBlend& frame, const FramePlanes& planes, WorkBuffer& work) {
+std::optional<FramePlanes> CopyToWorkBuffer(const SourceFrame& frame, const FramePlanes& planes, WorkBuffer& work) {
   const size_t bytes = FrameBytes(frame.colorSpace, frame.width, frame.height);
-  const auto copy = LocatePlanes({frame.colorSpace, frame.width, frame.height, work.Reserve(bytes), bytes});
+  const auto copy = LocatePlanes({frame.colorSpace, frame.width, frame.height, work.Reserve(bytes), uint32_t(bytes)});
   for (size_t i = 0; copy && i < planes.layout->planes.size(); ++i) CopyPlane(planes.planes[i], copy->planes[i]);
   return copy;
 }
@@ -38,7 +38,7 @@ bool CAVAlphaBlender::HasActiveObjects(uint32_t stage) const {
   return stage < OverlayStages && objects->HasActive(stage);
 }
 
-CAVAlphaBlender::Blended CAVAlphaBlender::BlendFrame(const FrameToBlend& frame, WorkBuffer* work, bool mayMove,
+CAVAlphaBlender::Blended CAVAlphaBlender::BlendFrame(const SourceFrame& frame, WorkBuffer* work, bool mayMove,
                                                      uint32_t stage, double time) {
   Blended result = Blended::Untouched;
   if (!HasActiveObjects(stage) || (mayMove && !work)) return result;
@@ -77,7 +77,7 @@ Status CAVAlphaBlender::GetTextBoundaryW(const OverlayTextW& text, uint32_t* wid
   return GetTextBoundary({letters.c_str(), fontName.c_str(), text.fontStyle, text.fontSize}, width, height);
 }
 
-Status CAVAlphaBlender::SetText(uint32_t object, const OverlayArea& area, const OverlayText& text,
+Status CAVAlphaBlender::SetText(uint32_t object, const SignedRect& area, const OverlayText& text,
                                 const OverlayTextLook& look, OverlayShowing showing) {
   if (showing.stage >= OverlayStages || !IsValidStyle(text) || !IsValidLook(look)) return status::InvalidArgument;
   if (!text.text || !*text.text || !look.transparency) return Hide(object);
@@ -97,14 +97,14 @@ Status CAVAlphaBlender::SetText(uint32_t object, const OverlayArea& area, const 
   return status::Success;
 }
 
-Status CAVAlphaBlender::SetTextW(uint32_t object, const OverlayArea& area, const OverlayTextW& text,
+Status CAVAlphaBlender::SetTextW(uint32_t object, const SignedRect& area, const OverlayTextW& text,
                                  const OverlayTextLook& look, OverlayShowing showing) {
   const std::string letters = Utf8OrEmpty(text.text), fontName = Utf8OrEmpty(text.fontName);
   return SetText(object, area, {letters.c_str(), fontName.c_str(), text.fontStyle, text.fontSize}, look, showing);
 }
 
-Status CAVAlphaBlender::SetPicture(uint32_t object, const OverlayArea& area, const char* fileName,
-                                   uint32_t transparency, OverlayShowing showing) {
+Status CAVAlphaBlender::SetPicture(uint32_t object, const SignedRect& area, const char* fileName, uint32_t transparency,
+                                   OverlayShowing showing) {
   if (showing.stage >= OverlayStages) return status::InvalidArgument;
   if (!fileName || !*fileName) return Hide(object);
   if (!IsKnownImageFile(fileName)) return status::NotSupported;

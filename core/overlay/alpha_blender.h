@@ -34,14 +34,6 @@ struct WorkBuffer {
   }
 };
 
-// A raw frame of any color space. Its stride follows from length and height; packed RGB is taken as bytes B, G, R,
-// bottom row first.
-struct FrameToBlend {
-  uint32_t colorSpace, width, height;
-  uint8_t* data;
-  size_t length;
-};
-
 namespace overlay {
 class ObjectTable;
 }
@@ -54,10 +46,11 @@ class CAVAlphaBlender {
   CAVAlphaBlender& operator=(const CAVAlphaBlender&) = delete;
 
   enum class Blended { Untouched, InPlace, InWorkBuffer };
+  // The stride follows from length and height; packed RGB is taken as bytes B, G, R, bottom row first.
   // With `mayMove` the frame given is not written (unless it is the work buffer): when there is something to draw it is
   // first copied into `work`, tightly packed, and the caller goes on with that. A frame that is too short for its size
   // stays untouched. Costs one test when no object of the stage is active. `time` is in seconds.
-  Blended BlendFrame(const FrameToBlend& frame, WorkBuffer* work, bool mayMove, uint32_t stage, double time);
+  Blended BlendFrame(const SourceFrame& frame, WorkBuffer* work, bool mayMove, uint32_t stage, double time);
   void Blend(const PackedFrame& frame, uint32_t stage, double time) { // in place
     BlendFrame({frame.colorSpace, frame.width, frame.height, frame.data, frame.Length()}, nullptr, false, stage, time);
   }
@@ -66,11 +59,11 @@ class CAVAlphaBlender {
   // The object operations return a status. An object that is given nothing to show is hidden, which is a success.
   // Callers have checked that `object` is below OverlayObjects.
   Status MoveObject(uint32_t object, int32_t x, int32_t y, OverlayShowing showing);
-  Status SetText(uint32_t object, const OverlayArea& area, const OverlayText& text, const OverlayTextLook& look,
+  Status SetText(uint32_t object, const SignedRect& area, const OverlayText& text, const OverlayTextLook& look,
                  OverlayShowing showing);
-  Status SetTextW(uint32_t object, const OverlayArea& area, const OverlayTextW& text, const OverlayTextLook& look,
+  Status SetTextW(uint32_t object, const SignedRect& area, const OverlayTextW& text, const OverlayTextLook& look,
                   OverlayShowing showing);
-  Status SetPicture(uint32_t object, const OverlayArea& area, const char* fileName, uint32_t transparency,
+  Status SetPicture(uint32_t object, const SignedRect& area, const char* fileName, uint32_t transparency,
                     OverlayShowing showing);
   Status SetBuffer(uint32_t object, const OverlayBuffer& buffer, OverlayShowing showing);
 

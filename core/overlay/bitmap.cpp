@@ -107,7 +107,7 @@ void Pack(Samples samples, const Components& row, uint8_t* to, int count) {
 
 } // namespace
 
-ChromaPhase ChromaPhase::At(const FrameLayout& layout, int64_t x, int64_t y) {
+ChromaPhase ChromaPhase::At(const SampleLayout& layout, int64_t x, int64_t y) {
   return {layout.hasHalfWidthChroma ? int(x & 1) : 0, layout.HasHalfHeightChroma() ? int(y & 1) : 0};
 }
 
@@ -128,7 +128,7 @@ void Bitmap::BitmapPlane::FindStretches(int row) {
   }
 }
 
-void Bitmap::Prepare(const Image& image, const FrameLayout& layout, ChromaPhase newPhase) {
+void Bitmap::Prepare(const Image& image, const SampleLayout& layout, ChromaPhase newPhase) {
   phase = newPhase;
   const int lineCount = layout.HasHalfHeightChroma() ? 2 : 1;
   const int width = RoundUp(phase.x + image.Width(), layout.hasHalfWidthChroma ? 2 : 1);
@@ -176,7 +176,7 @@ void Bitmap::Lines::HalveChroma() {
   Halve(kept, halfKept);
 }
 
-void Bitmap::PackLines(const FrameLayout& layout, int y) {
+void Bitmap::PackLines(const SampleLayout& layout, int y) {
   for (int line = 0; line < lines.kept.height; ++line) {
     const std::array<uint8_t*, 4> colors = lines.added.Rows(line);
     const uint8_t* keptRow = lines.kept.Row(line);
@@ -203,7 +203,7 @@ void Bitmap::PackLines(const FrameLayout& layout, int y) {
 }
 
 void Bitmap::Apply(const FramePlanes& frame, int64_t x, int64_t y) const {
-  const FrameLayout& layout = *frame.layout;
+  const SampleLayout& layout = *frame.layout;
   const int sampleBytes = layout.BytesPerSample();
   for (size_t i = 0; i < layout.planes.size(); ++i) {
     const Plane& target = frame.planes[i];

@@ -19,14 +19,14 @@ namespace orva::overlay {
 struct ChromaPhase {
   int x = 0, y = 0;
 
-  static ChromaPhase At(const FrameLayout& layout, int64_t x, int64_t y);
+  static ChromaPhase At(const SampleLayout& layout, int64_t x, int64_t y);
   bool operator==(const ChromaPhase&) const = default;
 };
 
 class Bitmap {
  public:
   // The memory of earlier calls is used again. Throws std::bad_alloc.
-  void Prepare(const Image& image, const FrameLayout& layout, ChromaPhase phase);
+  void Prepare(const Image& image, const SampleLayout& layout, ChromaPhase phase);
   // (x, y) is the image's top left corner, of the phase it was prepared for. What lies outside the frame is cut.
   void Apply(const FramePlanes& frame, int64_t x, int64_t y) const;
 
@@ -56,7 +56,7 @@ class Bitmap {
     void HalveChroma();
   };
 
-  void PackLines(const FrameLayout& layout, int y);
+  void PackLines(const SampleLayout& layout, int y);
 
   ChromaPhase phase;
   std::array<BitmapPlane, 3> planes;

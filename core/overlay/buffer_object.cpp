@@ -22,7 +22,7 @@ bool HasKeyColor(const OverlayBuffer& buffer) { return buffer.key.color != Chrom
 // With a key color the border is an outline around the subject instead.
 uint32_t FrameWidth(const OverlayBuffer& buffer) { return HasKeyColor(buffer) ? 0 : buffer.border.width; }
 
-OverlayCrop CropOf(const OverlayBuffer& buffer) {
+Rect CropOf(const OverlayBuffer& buffer) {
   if (buffer.crop.width && buffer.crop.height) return buffer.crop;
   return {0, 0, buffer.source.width, buffer.source.height};
 }
@@ -88,13 +88,13 @@ void TransferChroma(const Plane& from, const Plane& to) {
 }
 
 // The samples of a chroma plane that lie under a box of pixels.
-Plane ChromaUnder(const Box& box, const Plane& chroma, int xShift, int yShift) {
-  const int left = std::min(box.left >> xShift, chroma.width - 1);
-  const int top = std::min(box.top >> yShift, chroma.height - 1);
+Plane ChromaUnder(const SignedRect& box, const Plane& chroma, int xShift, int yShift) {
+  const int left = std::min(box.x >> xShift, chroma.width - 1);
+  const int top = std::min(box.y >> yShift, chroma.height - 1);
   return chroma.Part({left, top, std::max(box.width >> xShift, 1), std::max(box.height >> yShift, 1)});
 }
 
-void TransferPlanar(const Plane& luma, uint32_t colorSpace, const Box& crop, const Image& image) {
+void TransferPlanar(const Plane& luma, uint32_t colorSpace, const SignedRect& crop, const Image& image) {
   const int shift = colorSpace == color::Yv24 ? 0 : 1;
   const size_t lumaBytes = size_t(luma.stride) * luma.height;
   Plane cr{luma.pixels + lumaBytes, luma.stride >> shift, luma.width >> shift, luma.height >> shift};
@@ -138,7 +138,7 @@ Status CheckBuffer(const OverlayBuffer& buffer) {
   const OverlaySource& source = buffer.source;
   if (!std::ranges::count(bufferColorSpaces, source.colorSpace)) return status::NotSupported;
   if (ShowsNothing(buffer)) return status::Success;
-  const OverlayCrop crop = CropOf(buffer);
+  const Rect crop = CropOf(buffer);
   const int64_t bothFrames = 2 * int64_t(FrameWidth(buffer));
   const bool fits =
       SourceFits(source) && uint64_t(crop.x) + crop.width <= source.width &&
@@ -164,7 +164,7 @@ void BufferRenderer::Render(const OverlayBuffer& buffer, Layer* layer) {
   if (buffer.target.width < 0) Mirror(image, PrimMirrorLeftRight);
   if (buffer.target.height < 0) Mirror(image, PrimMirrorTopBottom);
 
-  Box visible = image.Whole();
+  SignedRect visible = image.Whole();
   if (IsKeyed(buffer))
     visible = keyer.Key(image, buffer.key, alpha, buffer.border);
   else if (hasOwnAlpha)
@@ -180,8 +180,8 @@ void BufferRenderer::Render(const OverlayBuffer& buffer, Layer* layer) {
 }
 
 void BufferRenderer::Transfer(const OverlayBuffer& buffer, const Image& image) {
-  const OverlayCrop wanted = CropOf(buffer);
-  const Box crop{int(wanted.x), int(wanted.y), int(wanted.width), int(wanted.height)};
+  const Rect wanted = CropOf(buffer);
+  const SignedRect crop{int(wanted.x), int(wanted.y), int(wanted.width), int(wanted.height)};
   const Plane first = FirstPlane(buffer.source);
   if (IsRgb(buffer.source))
     TransferRgb(first, buffer.source.colorSpace, crop, image);
@@ -191,9 +191,9 @@ void BufferRenderer::Transfer(const OverlayBuffer& buffer, const Image& image) {
     TransferPlanar(first, buffer.source.colorSpace, crop, image);
 }
 
-void BufferRenderer::TransferRgb(const Plane& frame, uint32_t colorSpace, const Box& crop, const Image& image) {
+void BufferRenderer::TransferRgb(const Plane& frame, uint32_t colorSpace, const SignedRect& crop, const Image& image) {
   const int bytesPerPixel = int(FindColorSpace(colorSpace)->bytesPerPixel);
-  const Plane pixels = frame.Part({crop.left * bytesPerPixel, crop.top, crop.width, crop.height});
+  const Plane pixels = frame.Part({crop.x * bytesPerPixel, crop.y, crop.width, crop.height});
   Plane scaled = pixels;
   if (!HaveSameSize(pixels, image.Alpha())) {
     scaled = workMemory.Reserve(image.Width() * bytesPerPixel, image.Height()).Part(image.Whole());
@@ -206,16 +206,16 @@ void BufferRenderer::TransferRgb(const Plane& frame, uint32_t colorSpace, const 
 }
 
 // Whole pairs of pixels are taken apart, also where the crop begins or ends inside one.
-void BufferRenderer::TransferYuy2(const Plane& frame, const Box& crop, const Image& image) {
-  const int firstPair = crop.left / 2;
-  const int pairs = (crop.left + crop.width + 1) / 2 - firstPair;
+void BufferRenderer::TransferYuy2(const Plane& frame, const SignedRect& crop, const Image& image) {
+  const int firstPair = crop.x / 2;
+  const int pairs = (crop.x + crop.width + 1) / 2 - firstPair;
   const Plane work = workMemory.Reserve(4 * pairs, crop.height);
   const Plane cb = work.Part({2 * pairs, 0, pairs, crop.height});
   const Plane cr = work.Part({3 * pairs, 0, pairs, crop.height});
   uint8_t* const planes[] = {work.pixels, cb.pixels, cr.pixels};
   const int strides[] = {work.stride, work.stride, work.stride};
-  PrimYCbCr422_8uC2P3(frame.Row(crop.top) + 4 * firstPair, frame.stride, planes, strides, 2 * pairs, crop.height);
-  CopyOrResize(work.Part({crop.left % 2, 0, crop.width, crop.height}), image.planes[0]);
+  PrimYCbCr422_8uC2P3(frame.Row(crop.y) + 4 * firstPair, frame.stride, planes, strides, 2 * pairs, crop.height);
+  CopyOrResize(work.Part({crop.x % 2, 0, crop.width, crop.height}), image.planes[0]);
   CopyOrResize(cb, image.planes[1]);
   CopyOrResize(cr, image.planes[2]);
 }

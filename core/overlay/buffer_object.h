@@ -20,8 +20,8 @@ class BufferRenderer {
 
  private:
   void Transfer(const OverlayBuffer& buffer, const Image& image);
-  void TransferRgb(const Plane& frame, uint32_t colorSpace, const Box& crop, const Image& image);
-  void TransferYuy2(const Plane& frame, const Box& crop, const Image& image);
+  void TransferRgb(const Plane& frame, uint32_t colorSpace, const SignedRect& crop, const Image& image);
+  void TransferYuy2(const Plane& frame, const SignedRect& crop, const Image& image);
 
   Keyer keyer;
   AV_IMAGE_BUFFER_INFO workMemory;

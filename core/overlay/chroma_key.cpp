@@ -126,13 +126,13 @@ Status CalculateChromaKey(uint32_t number, const OverlayBuffer& buffer, const Ke
 }
 
 Status CalculateChromaKeyInBands(const OverlayBuffer& buffer, const KeyedOutputs& outputs,
-                                 const FrameToBlend& background, uint32_t threads) {
+                                 const SourceFrame& background, uint32_t threads) {
   if (buffer.source.colorSpace != color::Yv12) return status::NotSupported;
   if (const Status result = CheckBuffer(buffer); result != status::Success) return result;
   if (ShowsNothing(buffer)) return status::Success;
   std::optional<FramePlanes> planes;
   if (background.data && background.length) {
-    if (!FindFrameLayout(background.colorSpace)) return status::NotSupported;
+    if (!FindSampleLayout(background.colorSpace)) return status::NotSupported;
     planes = LocatePlanes(background);
     if (!planes) return status::InvalidArgument;
   }

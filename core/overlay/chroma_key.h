@@ -22,6 +22,6 @@ Status CalculateChromaKey(uint32_t keyer, const OverlayBuffer& buffer, const Key
 // The whole of a YV12 buffer at its own size, in horizontal bands with a thread each (0: one for each CPU). The
 // results are those of one thread. A background that has data, of the same size, gets the keyed image blended in.
 Status CalculateChromaKeyInBands(const OverlayBuffer& buffer, const KeyedOutputs& outputs,
-                                 const FrameToBlend& background, uint32_t threads);
+                                 const SourceFrame& background, uint32_t threads);
 
 } // namespace orva::overlay

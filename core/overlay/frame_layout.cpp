@@ -22,7 +22,7 @@ constexpr PlaneLayout yv24[] = {{Y, 2}, {Cr, 2}, {Cb, 2}};
 constexpr PlaneLayout nv12[] = {{Y, 2}, {CbCr, 2, 1}};
 constexpr PlaneLayout p210[] = {{Y, 2}, {CbCr, 2}};
 
-constexpr FrameLayout frameLayouts[] = {
+constexpr SampleLayout sampleLayouts[] = {
     {color::Rgb24, Rgb, false, 8, bgr},   {color::Bgr24, Rgb, false, 8, bgr},    {color::Rgba32, Rgb, false, 8, bgra},
     {color::Bgra32, Rgb, false, 8, bgra}, {color::Yuy2, YCbCr, true, 8, yuy2},   {color::Uyvy, YCbCr, true, 8, uyvy},
     {color::Yv12, YCbCr, true, 8, yv12},  {color::I420, YCbCr, true, 8, i420},   {color::Nv12, YCbCr, true, 8, nv12},
@@ -32,19 +32,19 @@ constexpr FrameLayout frameLayouts[] = {
 
 } // namespace
 
-const FrameLayout* FindFrameLayout(uint32_t colorSpace) {
-  for (const FrameLayout& layout : frameLayouts)
+const SampleLayout* FindSampleLayout(uint32_t colorSpace) {
+  for (const SampleLayout& layout : sampleLayouts)
     if (layout.colorSpace == colorSpace) return &layout;
   return nullptr;
 }
 
-std::optional<FramePlanes> LocatePlanes(const FrameToBlend& frame) {
-  const FrameLayout* layout = FindFrameLayout(frame.colorSpace);
+std::optional<FramePlanes> LocatePlanes(const SourceFrame& frame) {
+  const SampleLayout* layout = FindSampleLayout(frame.colorSpace);
   const size_t packedBytes = FrameBytes(frame.colorSpace, frame.width, frame.height);
   if (!layout || !frame.data || !packedBytes || frame.length < packedBytes || frame.length > INT_MAX)
     return std::nullopt;
   const ColorSpaceLayout& space = *FindColorSpace(frame.colorSpace);
-  const size_t firstStride = frame.length * 2 / space.frameHalves / frame.height;
+  const size_t firstStride = size_t(frame.length) * 2 / space.frameHalves / frame.height;
   if (firstStride < size_t(frame.width) * space.bytesPerPixel) return std::nullopt;
 
   FramePlanes located{layout, {}};

@@ -18,7 +18,7 @@ struct PlaneLayout {
   int rowShift = 0;   // 1: one row for two rows of pixels
 };
 
-struct FrameLayout {
+struct SampleLayout {
   uint32_t colorSpace;
   ColorModel model; // RGB frames are stored bottom-up
   bool hasHalfWidthChroma;
@@ -29,15 +29,15 @@ struct FrameLayout {
   bool HasHalfHeightChroma() const { return planes.back().rowShift != 0; }
 };
 
-const FrameLayout* FindFrameLayout(uint32_t colorSpace); // null for one that is not blended
+const SampleLayout* FindSampleLayout(uint32_t colorSpace); // null for one that is not blended
 
 // The planes of one frame, top row first whichever way they lie in memory; widths count bytes.
 struct FramePlanes {
-  const FrameLayout* layout;
+  const SampleLayout* layout;
   std::array<Plane, 3> planes;
 };
 
 // Nothing for an unknown color space, or a frame that is too short for its size.
-std::optional<FramePlanes> LocatePlanes(const FrameToBlend& frame);
+std::optional<FramePlanes> LocatePlanes(const SourceFrame& frame);
 
 } // namespace orva::overlay

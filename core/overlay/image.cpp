@@ -30,7 +30,7 @@ void ScaleAlpha(const Plane& alpha, uint8_t factor) {
     std::for_each_n(alpha.Row(y), alpha.width, [factor](uint8_t& value) { value = DivideBy255(value * factor); });
 }
 
-Box BoxOfVisible(const Plane& alpha) {
+SignedRect BoxOfVisible(const Plane& alpha) {
   int top = 0, bottom = alpha.height;
   while (top < bottom && IsClear(alpha.Row(top), alpha.width)) ++top;
   while (top < bottom && IsClear(alpha.Row(bottom - 1), alpha.width)) --bottom;
@@ -63,7 +63,7 @@ std::array<uint8_t*, 4> Image::Rows(int y) const {
   return {planes[0].Row(y), planes[1].Row(y), planes[2].Row(y), planes[3].Row(y)};
 }
 
-Image Image::Part(const Box& box) const {
+Image Image::Part(const SignedRect& box) const {
   return {model, {planes[0].Part(box), planes[1].Part(box), planes[2].Part(box), planes[3].Part(box)}};
 }
 
@@ -87,7 +87,7 @@ void ConvertColors(const Image& from, const Image& to) {
   uint8_t* const passagePlanes[] = {passage, passage + Stretch, passage + 2 * Stretch};
   for (int y = 0; y < from.Height(); ++y)
     for (int x = 0; x < from.Width(); x += Stretch) {
-      const Box part{x, y, std::min(Stretch, from.Width() - x), 1};
+      const SignedRect part{x, y, std::min(Stretch, from.Width() - x), 1};
       const std::array<uint8_t*, 4> source = from.Part(part).Rows(), target = to.Part(part).Rows();
       if (from.model == to.model) {
         for (int c = 0; c < 3; ++c) std::copy_n(source[c], part.width, target[c]);

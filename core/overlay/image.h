@@ -1,6 +1,8 @@
 // The form in which the overlay engine keeps pixels: four planes of full size, whatever they came from.
 #pragma once
 
+#include "companions/engine/media_types.h"
+
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -23,25 +25,19 @@ constexpr bool FitsInObject(int64_t width, int64_t height) {
 // Rounded down, for products of two bytes; in a form that stays within 16 bits in vector code.
 constexpr uint8_t DivideBy255(uint16_t product) { return uint8_t(uint16_t(uint32_t(product) * 0x8081 >> 16) >> 7); }
 
-struct Box {
-  int left = 0, top = 0, width = 0, height = 0;
-
-  bool IsEmpty() const { return width < 1 || height < 1; }
-};
-
 // A view of bytes in rows.
 struct Plane {
   uint8_t* pixels = nullptr;
   int stride = 0, width = 0, height = 0;
 
   uint8_t* Row(int y) const { return pixels + ptrdiff_t(y) * stride; }
-  Plane Part(const Box& box) const { return {Row(box.top) + box.left, stride, box.width, box.height}; }
+  Plane Part(const SignedRect& box) const { return {Row(box.y) + box.x, stride, box.width, box.height}; }
 };
 
 void CopyPlane(const Plane& from, const Plane& to);
 void FillPlane(const Plane& plane, uint8_t value);
 void ScaleAlpha(const Plane& alpha, uint8_t factor); // by factor / 255
-Box BoxOfVisible(const Plane& alpha);                // around all bytes that are not 0
+SignedRect BoxOfVisible(const Plane& alpha);         // around all bytes that are not 0
 
 // The memory of a plane. It only grows, so steady overlays allocate nothing.
 class AV_IMAGE_BUFFER_INFO {
@@ -69,10 +65,10 @@ struct Image {
   int Width() const { return planes[0].width; }
   int Height() const { return planes[0].height; }
   int Stride() const { return planes[0].stride; }
-  Box Whole() const { return {0, 0, Width(), Height()}; }
+  SignedRect Whole() const { return {0, 0, Width(), Height()}; }
   const Plane& Alpha() const { return planes[AlphaPlane]; }
   std::array<uint8_t*, 4> Rows(int y = 0) const;
-  Image Part(const Box& box) const;
+  Image Part(const SignedRect& box) const;
 };
 
 // An image that owns its planes.
@@ -102,7 +98,7 @@ struct Layer {
   std::vector<StoredImage> frames; // one without pixels shows nothing
   uint32_t speed = 1;              // blends a frame
   bool loops = true;
-  Box box;        // the part of each frame that is drawn
+  SignedRect box; // the part of each frame that is drawn
   int border = 0; // so far the frames reach beyond the object's position, to the left and to the top
   // A host's RGB buffer lies like the frames it is blended into: its first row is the bottom one in RGB frames.
   bool liesLikeFrame = false;

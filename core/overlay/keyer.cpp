@@ -21,11 +21,11 @@ constexpr uint32_t ExchangeRedAndBlue(uint32_t color) {
   return (color & 0xFF) << 16 | (color & 0xFF00) | (color >> 16 & 0xFF);
 }
 
-Box Widen(const Box& box, int margin, const Image& image) {
+SignedRect Widen(const SignedRect& box, int margin, const Image& image) {
   if (box.IsEmpty()) return box;
-  const int left = std::max(box.left - margin, 0), top = std::max(box.top - margin, 0);
-  const int right = std::min(box.left + box.width + margin, image.Width());
-  const int bottom = std::min(box.top + box.height + margin, image.Height());
+  const int left = std::max(box.x - margin, 0), top = std::max(box.y - margin, 0);
+  const int right = std::min(box.x + box.width + margin, image.Width());
+  const int bottom = std::min(box.y + box.height + margin, image.Height());
   return {left, top, right - left, bottom - top};
 }
 
@@ -69,7 +69,7 @@ YCbCr ToYCbCr(uint32_t color) {
   return converted;
 }
 
-Box Keyer::Key(const Image& image, const ChromaKey& key, uint8_t alpha, const OverlayBorder& outline) {
+SignedRect Keyer::Key(const Image& image, const ChromaKey& key, uint8_t alpha, const OverlayBorder& outline) {
   if (configuration.usesSoftMatting && !matting) matting = std::make_unique<OpMatting>();
   if (matting)
     KeyWithMatting(image, key, alpha);
@@ -105,7 +105,7 @@ const matte_t& Keyer::MatteFor(const ChromaKey& key) {
   return *matte;
 }
 
-Box Keyer::KeyWithMatte(const Image& image, const ChromaKey& key, uint8_t alpha, const OverlayBorder& outline) {
+SignedRect Keyer::KeyWithMatte(const Image& image, const ChromaKey& key, uint8_t alpha, const OverlayBorder& outline) {
   const matte_t& tables = MatteFor(key);
   const bool hasOutline = outline.width && key.cleanUpLevel;
   const Plane hardAlpha = key.cleanUpLevel ? hardAlphaMemory.Reserve(image.Width(), image.Height()) : image.Alpha();
@@ -114,7 +114,7 @@ Box Keyer::KeyWithMatte(const Image& image, const ChromaKey& key, uint8_t alpha,
   if (key.removeSpill) tables.suppress_spill(image);
 
   const int margin = 2 * int(std::min<uint32_t>(key.cleanUpLevel, INT16_MAX) + outline.width);
-  const Box box = Widen(BoxOfVisible(key.removeSpill ? image.Alpha() : hardAlpha), margin, image);
+  const SignedRect box = Widen(BoxOfVisible(key.removeSpill ? image.Alpha() : hardAlpha), margin, image);
   if (hasOutline && !box.IsEmpty()) {
     const Image subject = image.Part(box);
     DrawOutline(subject, hardAlpha.Part(box), key.cleanUpLevel, outline);

@@ -20,11 +20,11 @@ class Keyer {
  public:
   // Writes the alpha plane of a YCbCr image and cleans its colors; `alpha` is that of the subject. Returns the box
   // that the object is cut to.
-  Box Key(const Image& image, const ChromaKey& key, uint8_t alpha, const OverlayBorder& outline);
+  SignedRect Key(const Image& image, const ChromaKey& key, uint8_t alpha, const OverlayBorder& outline);
 
  private:
   void KeyWithMatting(const Image& image, const ChromaKey& key, uint8_t alpha);
-  Box KeyWithMatte(const Image& image, const ChromaKey& key, uint8_t alpha, const OverlayBorder& outline);
+  SignedRect KeyWithMatte(const Image& image, const ChromaKey& key, uint8_t alpha, const OverlayBorder& outline);
   void DrawOutline(const Image& image, const Plane& hardAlpha, uint32_t cleanUpLevel, const OverlayBorder& outline);
   const matte_t& MatteFor(const ChromaKey& key);
 

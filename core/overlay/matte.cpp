@@ -96,11 +96,12 @@ class matte_yuv_blue final : public matte_yuv {
 // Runs filter(from, to) on the part of the planes that lies `reach` pixels inside, and copies the rest.
 template <class Filter>
 void FilterInside(const Plane& from, const Plane& to, int reach, Filter filter) {
-  const Box inside{reach, reach, from.width - 2 * reach, from.height - 2 * reach};
+  const SignedRect inside{reach, reach, from.width - 2 * reach, from.height - 2 * reach};
   if (inside.IsEmpty()) return CopyPlane(from, to);
   filter(from.Part(inside), to.Part(inside));
-  for (const Box& rim : {Box{0, 0, reach, from.height}, Box{from.width - reach, 0, reach, from.height},
-                         Box{0, 0, from.width, reach}, Box{0, from.height - reach, from.width, reach}})
+  for (const SignedRect& rim :
+       {SignedRect{0, 0, reach, from.height}, SignedRect{from.width - reach, 0, reach, from.height},
+        SignedRect{0, 0, from.width, reach}, SignedRect{0, from.height - reach, from.width, reach}})
     CopyPlane(from.Part(rim), to.Part(rim));
 }
 

@@ -31,15 +31,15 @@ void Object::Move(int32_t newX, int32_t newY, double newDuration) {
   wasMoved = true;
 }
 
-bool Object::IsUpsideDown(const FrameLayout& layout) const {
+bool Object::IsUpsideDown(const SampleLayout& layout) const {
   return layer.liesLikeFrame && layout.model == ColorModel::Rgb;
 }
 
-Object::Corner Object::CornerIn(const FrameLayout& layout) const {
+Object::Corner Object::CornerIn(const SampleLayout& layout) const {
   if (wasMoved) return {x, y};
-  const Box& box = layer.box;
-  const int top = IsUpsideDown(layout) ? layer.frames[0].Height() - box.top - box.height : box.top;
-  return {int64_t(x) + box.left - layer.border, int64_t(y) + top - layer.border};
+  const SignedRect& box = layer.box;
+  const int top = IsUpsideDown(layout) ? layer.frames[0].Height() - box.y - box.height : box.y;
+  return {int64_t(x) + box.x - layer.border, int64_t(y) + top - layer.border};
 }
 
 // An animation that plays once ends on reaching its last frame, which is not shown.
@@ -51,7 +51,7 @@ std::optional<size_t> Object::NextAnimationFrame() {
   return index;
 }
 
-bool Object::Advance(const FrameToBlend& frame, const FrameLayout& layout, double time) {
+bool Object::Advance(const SourceFrame& frame, const SampleLayout& layout, double time) {
   const Corner corner = CornerIn(layout);
   if (layer.box.IsEmpty() || corner.x > frame.width || corner.y > frame.height) return false;
   if (startTime < 0) startTime = time;
@@ -64,7 +64,7 @@ bool Object::Advance(const FrameToBlend& frame, const FrameLayout& layout, doubl
   return true;
 }
 
-void Object::UpdateBitmap(size_t animationFrame, const FrameLayout& layout) {
+void Object::UpdateBitmap(size_t animationFrame, const SampleLayout& layout) {
   const Corner corner = CornerIn(layout);
   const BitmapOrigin wanted{animationFrame, &layout, ChromaPhase::At(layout, corner.x, corner.y)};
   if (bitmapOrigin == wanted) return;

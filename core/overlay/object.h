@@ -20,17 +20,17 @@ class Object {
   void Move(int32_t x, int32_t y, double duration);
 
   // Counts a frame for the object's time and animation. True when there is something to draw into it.
-  bool Advance(const FrameToBlend& frame, const FrameLayout& layout, double time);
+  bool Advance(const SourceFrame& frame, const SampleLayout& layout, double time);
   void Draw(const FramePlanes& frame) const; // after an Advance that returned true
 
  private:
   struct Corner {
     int64_t x, y;
   };
-  bool IsUpsideDown(const FrameLayout& layout) const;
-  Corner CornerIn(const FrameLayout& layout) const;
+  bool IsUpsideDown(const SampleLayout& layout) const;
+  Corner CornerIn(const SampleLayout& layout) const;
   std::optional<size_t> NextAnimationFrame();
-  void UpdateBitmap(size_t animationFrame, const FrameLayout& layout);
+  void UpdateBitmap(size_t animationFrame, const SampleLayout& layout);
 
   Layer layer;
   int32_t x = 0, y = 0;
@@ -40,7 +40,7 @@ class Object {
 
   struct BitmapOrigin {
     size_t animationFrame;
-    const FrameLayout* layout;
+    const SampleLayout* layout;
     ChromaPhase phase;
     bool operator==(const BitmapOrigin&) const = default;
   };

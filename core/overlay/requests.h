@@ -2,13 +2,11 @@
 // include/orva.h says of them.
 #pragma once
 
+#include "companions/engine/media_types.h"
+
 #include <cstdint>
 
 namespace orva {
-
-struct OverlayArea {
-  int32_t x = 0, y = 0, width = 0, height = 0;
-};
 
 struct OverlayShowing {
   uint32_t stage = 0;
@@ -39,10 +37,6 @@ struct OverlaySource {
   uint32_t width = 0, height = 0, stride = 0;
 };
 
-struct OverlayCrop {
-  uint32_t x = 0, y = 0, width = 0, height = 0;
-};
-
 struct OverlayBorder {
   uint32_t color = 0, width = 0; // 0x00BBGGRR
 };
@@ -57,9 +51,9 @@ struct ChromaKey {
 };
 
 struct OverlayBuffer {
-  OverlayArea target;
+  SignedRect target;
   OverlaySource source;
-  OverlayCrop crop = {};
+  Rect crop = {};
   OverlayBorder border = {};
   uint32_t alpha = 255;
   ChromaKey key = {};

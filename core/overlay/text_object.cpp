@@ -36,7 +36,7 @@ platform::TextLine LineOf(const OverlayText& text) {
           has(ORVA_FONT_ITALIC),      has(ORVA_FONT_UNDERLINE),           has(ORVA_FONT_STRIKEOUT)};
 }
 
-TextDesign DesignText(const OverlayArea& area, const OverlayText& text, const OverlayTextLook& look) {
+TextDesign DesignText(const SignedRect& area, const OverlayText& text, const OverlayTextLook& look) {
   return {LineOf(text),
           {.width = uint32_t(std::max(area.width, 0)),
            .height = uint32_t(std::max(area.height, 0)),

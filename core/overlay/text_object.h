@@ -19,7 +19,7 @@ struct TextDesign {
 bool IsValidStyle(const OverlayText& text);
 bool IsValidLook(const OverlayTextLook& look);
 platform::TextLine LineOf(const OverlayText& text);
-TextDesign DesignText(const OverlayArea& area, const OverlayText& text, const OverlayTextLook& look);
+TextDesign DesignText(const SignedRect& area, const OverlayText& text, const OverlayTextLook& look);
 
 // Returns a status. The layer stays without a frame when the box has no size.
 Status RenderText(const TextDesign& design, Layer* layer);

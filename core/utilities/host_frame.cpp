@@ -35,9 +35,9 @@ FrameView PlanesOf(const HostFrame& frame) {
 bool Overlap(const BytePlane& a, const BytePlane& b) {
   const int64_t distance = int64_t(uintptr_t(b.data) - uintptr_t(a.data));
   if (distance < 0) return Overlap(b, a);
-  if (distance >= int64_t(a.step) * (a.rows - 1) + a.rowBytes) return false;
-  const int64_t column = distance % a.step;
-  return a.step != b.step || column < a.rowBytes || column + b.rowBytes > a.step;
+  if (distance >= int64_t(a.stride) * (a.rows - 1) + a.rowBytes) return false;
+  const int64_t column = distance % a.stride;
+  return a.stride != b.stride || column < a.rowBytes || column + b.rowBytes > a.stride;
 }
 
 struct Pair {
@@ -83,10 +83,10 @@ Status SwapRedAndBlue(const HostFrame& from, const HostFrame& to, bool mirror, b
   const BytePlane plane = PlaneOf(PlanesOf(to), 0);
   const int width = int(to.width);
   if (isInPlace)
-    PrimSwapChannels8uC3I(plane.data, plane.step, width, plane.rows, order);
+    PrimSwapChannels8uC3I(plane.data, plane.stride, width, plane.rows, order);
   else
-    PrimSwapChannels8uC3(from.data, int(from.pitch), plane.data, plane.step, width, plane.rows, order);
-  if (flip) PrimMirror8uC3I(plane.data, plane.step, width, plane.rows, PrimMirrorTopBottom);
+    PrimSwapChannels8uC3(from.data, int(from.pitch), plane.data, plane.stride, width, plane.rows, order);
+  if (flip) PrimMirror8uC3I(plane.data, plane.stride, width, plane.rows, PrimMirrorTopBottom);
   if (mirror) MirrorInPlace(PlanesOf(to));
   return status::Success;
 }

@@ -47,9 +47,10 @@ Status NewestSample::Copy(double* time, uint8_t* buffer, uint32_t* size) {
 
 Status NewestSample::CopyAsRgb(uint32_t colorSpace, double* time, uint8_t* buffer, uint32_t* size) {
   const std::lock_guard guard(lock);
-  const PackedFrame from = {sample.colorSpace, sample.width, sample.height, sample.data};
+
   const PackedFrame to = {colorSpace, sample.width, sample.height, buffer};
-  return HandOut(to.Length(), time, buffer, size, [&] { return converter.Convert(from.Planes(), to.Planes()); });
+  return HandOut(to.Length(), time, buffer, size,
+                 [&] { return converter.Convert(sample.Packed().Planes(), to.Planes()); });
 }
 
 NewestSample::Hold* NewestSample::FindHold(std::thread::id thread) {

@@ -114,8 +114,7 @@ void VideoPipeline::PassStage(uint32_t stage, const SourceFrame& frame) {
 
 void VideoPipeline::Blend(uint32_t stage, const SourceFrame& frame) {
   newest.Visit([&](const SourceFrame&, uint64_t) { // a host may be fetching this very frame
-    overlay.BlendFrame({frame.colorSpace, frame.width, frame.height, frame.data, frame.length}, nullptr, false, stage,
-                       frame.time);
+    overlay.BlendFrame(frame, nullptr, false, stage, frame.time);
   });
 }
 

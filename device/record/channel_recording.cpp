@@ -117,17 +117,14 @@ bool ChannelRecording::TakeFrame(uint64_t run, const SourceFrame& frame, bool ma
   if (plan.IsOnBoard() || IsCopy()) return false;
   const auto place = timeline.PlaceVideo({run, frame.time}, true).place;
   if (!place) return false;
-  job = {.frame = {.data = frame.data, .colorSpace = frame.colorSpace, .width = frame.width, .height = frame.height},
+  job = {.frame = frame.width ? frame.Packed().Planes() : FrameView(),
          .time = place->time,
          .makeKeyFrame = copyWantsKeyFrame.exchange(false) || makeKeyFrame || place->isFirst,
          .result = {}};
   job.frame.isFromRgb = plan.isFromRgb;
-  if (CropFits(plan.encoder, {frame.width, frame.height})) { // it may not, once the format has changed
-    job.frame.cropX = plan.encoder.cropX;
-    job.frame.cropY = plan.encoder.cropY;
-    job.frame.cropWidth = plan.encoder.cropWidth;
-    job.frame.cropHeight = plan.encoder.cropHeight;
-  }
+  const Rect crop = {plan.encoder.cropX, plan.encoder.cropY, plan.encoder.cropWidth, plan.encoder.cropHeight};
+  if (!crop.IsEmpty() && CropFits(plan.encoder, {frame.width, frame.height})) // it may not, once the format has changed
+    job.frame = PartOf(job.frame, OnChromaGrid(frame.colorSpace, crop));
   return true;
 }
 

@@ -75,7 +75,7 @@ class ChannelRecording final : public FileClose,
   enum class Stage { Open, HandedOff, Reported };
   using Copies = std::array<std::shared_ptr<ChannelRecording>, RecordChannelCount>;
   struct FrameJob {
-    RawFrame frame;
+    FrameView frame;
     uint64_t time = 0;
     bool makeKeyFrame = false, isEncoded = false;
     Packet result;

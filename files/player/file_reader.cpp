@@ -113,11 +113,13 @@ void CAVFileReader::Destroy() {
   callbacks.Destroy([self = shared_from_this()] { self->Close(); });
 }
 
-// The end notices come last, when no frame is under way any more.
+// The end notices come last, when no frame is under way any more. A host that is stuck in a callback gets none: it
+// would free what that callback still uses.
 void CAVFileReader::Close() {
   for (const auto& view : views) view->Detach();
   LUMSDK_DESTROY(source);
   snapshots.Clear();
+  if (callbacks.calls.IsAnotherStuck()) return;
   constexpr uint8_t* NoData = nullptr;
   callbacks.Call(callbacks.video, 0.0, NoData, 0u);
   callbacks.Call(callbacks.videoEx, 0u, 0.0, NoData, 0u);
@@ -160,7 +162,8 @@ void CAVFileReader::RefreshFileInfo(double* seconds, uint32_t* videoPackets, uin
 Status CAVFileReader::PlayRange(double start, double stop) {
   int64_t duration = 0;
   LUMSDK_FILE_GET_MEDIA_LENGTH(source, &duration, MediaLength::Duration);
-  if (!(start < TicksToSeconds(duration) && stop > 0)) return status::InvalidArgument;
+  if (!(start < TicksToSeconds(duration) && stop > 0))
+    return Logged(status::InvalidArgument, "CAVFileReader::PlayRange( %f, %f ) FAIL!! NOT IN THE FILE", start, stop);
   // A stop at the duration is the end of the file, which may lie a little beyond what its header says.
   const int64_t stopTime = stop < TicksToSeconds(duration) ? SecondsToTicks(stop) : SecondsToTicks(INFINITY);
   return SuccessIf(LUMSDK_FILE_RUN_RANGE(source, {SecondsToTicks(std::max(start, 0.0)), stopTime}));
@@ -174,7 +177,7 @@ Status CAVFileReader::GetPosition(uint32_t unit, double* position) const {
 }
 
 Status CAVFileReader::SetPosition(uint32_t unit, double position) {
-  if (std::isnan(position)) return status::InvalidArgument;
+  if (std::isnan(position)) return Logged(status::InvalidArgument, "CAVFileReader::SetPosition() FAIL!! NOT A NUMBER");
   const int64_t value =
       unit == ORVA_POSITION_SECONDS ? SecondsToTicks(position) : int64_t(std::clamp<double>(position, 0, UINT32_MAX));
   return SuccessIf(LUMSDK_FILE_SET_MEDIA_POSITION(source, value, UnitOf(unit)));

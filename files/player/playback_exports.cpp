@@ -57,7 +57,8 @@ uint32_t ORVA_GET_FILE_PLAYBACK_SPEED(void* file, double* speed) {
 }
 
 uint32_t ORVA_SET_FILE_PLAYBACK_SPEED(void* file, double speed) {
-  if (!(speed >= SlowestPlayback && speed <= FastestPlayback)) return status::InvalidArgument;
+  if (!(speed >= SlowestPlayback && speed <= FastestPlayback))
+    return Logged(status::InvalidArgument, "ORVA_SET_FILE_PLAYBACK_SPEED( %08X, %f ) FAIL!! OUT OF RANGE", file, speed);
   return Export(PlayerOf(file), [&](CAVFileReader& player) {
     return SuccessIf(LUMSDK_FILE_SET_MEDIA_PLAYBACK_RATE(player.Source(), speed));
   });

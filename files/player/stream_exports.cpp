@@ -39,7 +39,8 @@ Status SaveThumbnail(const std::string& image, const std::string& stem) {
   const std::string name = stem + (image.starts_with("\x89PNG") ? ".png" : ".jpg");
   platform::OutputFile file;
   const std::span bytes(reinterpret_cast<const uint8_t*>(image.data()), image.size());
-  if (file.Open(name) && file.Empty() && file.Write(0, bytes) && file.Close()) return status::Success;
+  if (file.Open(name) && file.Empty() && file.Reserve(bytes.size()) && file.Write(0, bytes) && file.Close())
+    return status::Success;
   return Logged(status::Failed, "CAVFileReader::SaveThumbnail( %s ) FAIL!! %s", name.c_str(), file.ErrorText().c_str());
 }
 

@@ -53,7 +53,7 @@ Status TranscoderRun::EncodeFrame() {
   ++frameCount;
   if (const Status failure = DecodeUntil(origin + SecondsToTicks(seconds + Tolerance / video.frameRate)))
     return failure;
-  const std::optional<RawFrame> raw = FitFrame();
+  const std::optional<FrameView> raw = FitFrame();
   Packet packet;
   if (!raw || !encoder.EncodeVideo(*raw, uint64_t(SecondsToTicks(seconds)), /*makeKeyFrame=*/false, &packet))
     return Refuse(status::Failed, source.Path(), "a frame could not be encoded");
@@ -79,16 +79,16 @@ Status TranscoderRun::DecodeUntil(int64_t time) {
 }
 
 // The encoder stretches by itself.
-std::optional<RawFrame> TranscoderRun::FitFrame() {
+std::optional<FrameView> TranscoderRun::FitFrame() {
   const FrameFormat& own = source.Description().video;
   const ScaleMode mode = ScaleMode(std::min(video.scaleMode, uint32_t(ScaleMode::Fill)));
   if (mode == ScaleMode::Stretch || (own.width == video.width && own.height == video.height))
-    return RawFrame{frame.data(), color::Yv12, own.width, own.height};
+    return PlanesInMemory(color::Yv12, own.width, own.height, frame.data());
   const PackedFrame target = fitted.Hold(color::Yv12, video.width, video.height);
   const CheckedFrame whole = {.planes = PlanesInMemory(color::Yv12, own.width, own.height, frame.data()),
                               .scaleMode = mode};
   if (!fitter.Fit(whole, target.Planes())) return std::nullopt;
-  return RawFrame{target.data, color::Yv12, video.width, video.height};
+  return target.Planes();
 }
 
 // The audio follows the packets and not the frames, since an encoder with B-frames may hold back seconds of them.

@@ -28,7 +28,7 @@ class TranscoderRun {
  private:
   bool OpenEncoder();
   Status DecodeUntil(int64_t time);
-  std::optional<RawFrame> FitFrame();
+  std::optional<FrameView> FitFrame();
   void Write(const Packet& packet);
 
   const FileTracks source;

@@ -72,7 +72,7 @@ ORVA_API uint32_t ORVA_OPEN_SYNCHRONIZED_FILE(void** file, uint32_t count, uint3
                                               uint32_t* audioFormat, uint32_t* channels, uint32_t* bits,
                                               uint32_t* sampleRate, double* seconds, ...);
 /* Each decoder callback that is registered is called one last time on this thread, with time 0 and a null buffer,
- * unless the destroy is called inside a callback. */
+ * unless the destroy is called inside a callback, or another callback has not returned after three seconds. */
 ORVA_API uint32_t ORVA_DESTROY_FILE(void* file);
 
 /* Of one file of the set; 0 for a stream that it doesn't have. Any result may be null, here and in the next two. */

@@ -90,7 +90,7 @@ TEST(Encoder, PacingLeavesFramesOutButNoRequestForAKeyFrame) {
     std::string seen;
     for (uint64_t i = 0; i < c.expected.size(); ++i) {
       Packet out;
-      ASSERT_TRUE(encoder.EncodeVideo({picture.data(), color::Yv12, 64, 64}, i, i == 7, &out));
+      ASSERT_TRUE(encoder.EncodeVideo(PlanesInMemory(color::Yv12, 64, 64, picture.data()), i, i == 7, &out));
       seen += !out.length ? '-' : out.keyFrame ? 'K' : 'p';
     }
     EXPECT_EQ(seen, c.expected);

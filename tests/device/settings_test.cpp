@@ -125,7 +125,7 @@ TEST_F(DeviceSettings, PropertiesFollowFromSettingsByFamily) {
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(&c - cases);
-    Card card(std::string(Counted) + "," + c.script, c.card);
+    Card card(std::string(Counted).append(",").append(c.script), c.card);
     c.set(card);
     card.Run();
     Read(ORVA_GET_VIDEO_INPUT, card); // it waits until the monitor is through with starting the card

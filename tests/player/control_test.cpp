@@ -133,6 +133,22 @@ TEST_F(PlayerControl, TheEndNoticesFollowTheLastFrameCallback) {
             std::tuple(0, 2, 4u));
 }
 
+TEST_F(PlayerControl, AStuckCallbackHoldsUpNoDestroyAndGetsNoEndNotice) {
+  const size_t files = OpenFileCount();
+  Player player(path);
+  std::promise<void> entered, released;
+  player.onFrame = [&, isReleased = released.get_future().share()](int, auto) {
+    entered.set_value();
+    isReleased.wait();
+  };
+  ORVA_PLAY_FILE(player);
+  entered.get_future().wait();
+  EXPECT_EQ(ORVA_DESTROY_FILE(player), 0u);
+  released.set_value();
+  EXPECT_TRUE(player.AwaitFrames(1) && WaitUntil([&] { return OpenFileCount() <= files; }));
+  EXPECT_EQ(player.endNotices, 0);
+}
+
 TEST_F(PlayerControl, ACallbackMaySeekAndDestroy) {
   Player warmUp(path); // the library's background thread and the sanitizers' own may stay
   const size_t files = OpenFileCount();

@@ -24,14 +24,6 @@ EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const DecoderRecord
 EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const EncoderRecord& record);
 EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const DeinterlacerRecord& record);
 
-struct RawFrame {
-  const uint8_t* data = nullptr;
-  uint32_t colorSpace = 0, width = 0, height = 0;
-  int32_t stride = 0;                                           // bytes of the first plane; 0 = tightly packed
-  uint32_t cropX = 0, cropY = 0, cropWidth = 0, cropHeight = 0; // all 0 = the whole frame
-  bool isFromRgb = false; // a YCbCr frame that the library made from RGB: its matrix is known, and the stream says so
-};
-
 namespace rate {
 inline constexpr uint32_t Quality = 0;       // even quality, whatever bits it takes
 inline constexpr uint32_t Constant = 1;      // the bit rate, never more
@@ -64,7 +56,7 @@ struct VideoEncoderSettings {
 int LUMSDK_SET_FORMAT(EngineHandle handle, uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate,
                       uint32_t bitRate, uint32_t extraValue); // audio encoder
 int LUMSDK_SET_FORMAT_EX(EngineHandle handle, const VideoEncoderSettings& settings);
-int LUMSDK_CODEC_ENCODE_EX(EngineHandle handle, const RawFrame& frame, uint32_t makeKeyFrame, uint64_t time,
+int LUMSDK_CODEC_ENCODE_EX(EngineHandle handle, const FrameView& frame, uint32_t makeKeyFrame, uint64_t time,
                            Packet* out);
 // Hands out what the encoder still holds, one packet a call; 0 when it is empty. The encoder then starts again.
 int LUMSDK_CODEC_DRAIN(EngineHandle handle, Packet* out);

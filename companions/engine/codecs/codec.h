@@ -32,7 +32,7 @@ class Encoding {
 class VideoEncoding : public Encoding {
  public:
   virtual bool SetEncoderSettings(const VideoEncoderSettings& settings) = 0;
-  virtual bool EncodeVideo(const RawFrame& frame, bool makeKeyFrame, uint64_t time, Packet* out) = 0;
+  virtual bool EncodeVideo(const FrameView& frame, bool makeKeyFrame, uint64_t time, Packet* out) = 0;
 };
 
 class AudioEncoding : public Encoding {

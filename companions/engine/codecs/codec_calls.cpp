@@ -20,7 +20,7 @@ int LUMSDK_SET_FORMAT_EX(EngineHandle handle, const VideoEncoderSettings& settin
   return With<VideoEncoding>(handle, [&](auto& encoder) { return encoder.SetEncoderSettings(settings); });
 }
 
-int LUMSDK_CODEC_ENCODE_EX(EngineHandle handle, const RawFrame& frame, uint32_t makeKeyFrame, uint64_t time,
+int LUMSDK_CODEC_ENCODE_EX(EngineHandle handle, const FrameView& frame, uint32_t makeKeyFrame, uint64_t time,
                            Packet* out) {
   return With<VideoEncoding>(handle,
                              [&](auto& encoder) { return encoder.EncodeVideo(frame, makeKeyFrame != 0, time, out); });

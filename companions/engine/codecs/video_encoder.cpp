@@ -13,11 +13,11 @@ extern "C" {
 namespace orva {
 namespace {
 
-// The part of a frame that is to be encoded; format NONE for a frame that can't be read.
-LibavFrame WantedPart(const RawFrame& frame) {
-  const LibavFrame whole = DescribeFrame(frame.colorSpace, frame.width, frame.height, frame.data, frame.stride);
-  if (!frame.cropWidth || !frame.cropHeight) return whole;
-  return CropFrame(whole, frame.cropX, frame.cropY, frame.cropWidth, frame.cropHeight);
+// Format NONE for a frame that can't be read.
+LibavFrame DescribeChecked(const FrameView& frame) {
+  if (!frame.planes[0] || !IsFrameFormat(frame.colorSpace, frame.width, frame.height)) return {};
+  const BytePlane first = PlaneOf(frame, 0);
+  return std::abs(int64_t(first.stride)) >= first.rowBytes ? DescribePlanes(frame) : LibavFrame{};
 }
 
 // Encoders reject timestamps that repeat or jump, so they are given frame numbers. This maps those back to the caller's
@@ -72,9 +72,9 @@ class VideoEncoder : public CodecComponent, public VideoEncoding {
     Forget();
   }
 
-  bool EncodeVideo(const RawFrame& frame, bool makeKeyFrame, uint64_t time, Packet* out) override {
+  bool EncodeVideo(const FrameView& frame, bool makeKeyFrame, uint64_t time, Packet* out) override {
     const std::lock_guard guard(lock);
-    const LibavFrame view = WantedPart(frame);
+    const LibavFrame view = DescribeChecked(frame);
     if (!hasFormat || view.format == AV_PIX_FMT_NONE) return false;
     if (!context || !times.Count()) LearnColor(frame);
     if (!context && !OpenCodec()) return false;
@@ -131,7 +131,7 @@ class VideoEncoder : public CodecComponent, public VideoEncoding {
   }
 
   // The first frame shows whether the stream comes from RGB, which its header has to say.
-  void LearnColor(const RawFrame& frame) {
+  void LearnColor(const FrameView& frame) {
     const bool isFromRgb = frame.isFromRgb || frame.colorSpace <= color::Bgra32;
     if (std::exchange(setup.isFromRgb, isFromRgb) != isFromRgb) context.reset();
   }
@@ -233,12 +233,12 @@ class RawEncoder : public CodecComponent, public VideoEncoding {
   bool Drain(Packet*) override { return false; } // it holds nothing back
 
   // A frame that is already as it should be comes back itself, valid as long as its caller keeps it.
-  bool EncodeVideo(const RawFrame& frame, bool, uint64_t time, Packet* out) override {
+  bool EncodeVideo(const FrameView& frame, bool, uint64_t time, Packet* out) override {
     const std::lock_guard guard(lock);
-    const LibavFrame view = WantedPart(frame);
+    const LibavFrame view = DescribeChecked(frame);
     if (!width || view.format == AV_PIX_FMT_NONE) return false;
     const size_t bytes = FrameBytes(colorSpace, width, height);
-    uint8_t* data = const_cast<uint8_t*>(frame.data);
+    uint8_t* data = std::min(frame.planes[0], PlaneOf(frame, 0).Row(int(frame.height) - 1)); // where its memory begins
     if (view != DescribeFrame(colorSpace, width, height, data)) {
       packed.resize(bytes);
       data = packed.data();

@@ -71,11 +71,12 @@ std::shared_ptr<SourceFile> SourceFile::Open(FileLocation location) {
     const bool mayGrow = !FindGrowingFile(location.growingFile).empty();
     if (!mayGrow || (HasGrowingFileBegun(location.growingFile) && HasBytes(location.path))) {
       if (!bytes && !(bytes = FileBytes::Open(location))) return nullptr;
+      const uint64_t probedBytes = mayGrow ? bytes->CompleteSize() : 0;
       const auto file = std::make_shared<SourceFile>(bytes);
       if (file->Probe()) return file;
-      // A writer that has come so far has written a header and packets: the key is wrong.
-      constexpr uint64_t EnoughToTell = 1 << 20;
-      if (bytes->IsEncrypted() && bytes->CompleteSize() > EnoughToTell) break;
+      // So many bytes of no known format: the key is wrong.
+      constexpr uint64_t EnoughToTell = 4096;
+      if (file->format.empty() && probedBytes > EnoughToTell && bytes->IsEncrypted()) break;
     }
     if (!mayGrow || std::chrono::steady_clock::now() > deadline) break;
   }
@@ -89,9 +90,10 @@ bool SourceFile::Probe() {
   const FileExtension* extension = FindExtension(bytes->Location().path);
   isGrowing = bytes->Location().growingFile && !(extension && extension->container == Container::M3u8);
   FileInput input(bytes);
-  if (input.Open({.splice = isGrowing ? std::optional(Splice()) : std::nullopt})) return false;
-  input.demuxer.Analyze(); // what it finds despite an error is worth a try
+  const int error = input.Open({.splice = isGrowing ? std::optional(Splice()) : std::nullopt});
   format = input.Format();
+  if (error) return false;
+  input.demuxer.Analyze(); // what it finds despite an error is worth a try
   ChooseStreams(input.demuxer);
   if (!video && !audio) return false;
   Describe(input.demuxer);

@@ -56,7 +56,7 @@ int64_t TrackPlayer::KeepContinuous(int64_t stamped) {
   stamped = std::clamp(stamped, -Farthest, Farthest);
   const int64_t time = stamped + shift, expected = end.value_or(pass.start);
   const bool jumpsBack = end && time < expected - TicksPerSecond;
-  const bool jumpsOut = time > expected + LongestStep && !setup.file->IsGrowing() && time > setup.file->KnownDuration();
+  const bool jumpsOut = time > expected + LongestStep && !setup.file->IsGrowing() && time > setup.file->Duration();
   if (jumpsBack || jumpsOut) shift = expected - stamped;
   return stamped + shift;
 }
@@ -123,6 +123,7 @@ class AudioPlayer : public TrackPlayer {
   void PlayPass() override {
     constexpr int64_t PreRoll = TicksPerSecond / 5; // a decoder needs earlier packets to produce the first one right
     if (!decoder.IsOpen()) decoder.Open(*setup.file->Audio());
+    setup.presenter.audio.Restart(); // what is left of the pass before would delay all that follows
     BeginDecoding(decoder, pass.start - PreRoll);
     while (const std::optional<int64_t> time = DecodeNext(decoder))
       if (*time + decoder.Duration() > pass.start) PlayBlock(*time);

@@ -13,7 +13,8 @@ TrackReader::TrackReader(std::shared_ptr<SourceFile> file, StreamKind kind, File
 
 bool TrackReader::Open(int64_t time) {
   hasEnded = !file->OpenInput(input, waiting, time);
-  if (hasEnded) return false;
+  if (IsInterrupted()) input.Close(); // its analysis may have been cut short
+  if (!input.IsOpen()) return false;
   // A stream of unknown kind may still turn out to be the wanted one.
   const std::vector<StreamInfo>& streams = input.demuxer.Streams();
   for (int index = 0; index < int(streams.size()); ++index) {

@@ -96,6 +96,10 @@ size_t Playback::Write(const uint8_t* pcm, size_t bytes) {
   return 0;
 }
 
+void Playback::Discard() {
+  if (device && (snd_pcm_drop(device.get()) < 0 || snd_pcm_prepare(device.get()) < 0)) Close();
+}
+
 void Playback::PlayWhatIsThere() {
   snd_pcm_sframes_t held = 0;
   if (!device || snd_pcm_state(device.get()) != SND_PCM_STATE_PREPARED) return;

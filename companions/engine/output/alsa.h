@@ -44,6 +44,7 @@ class Playback {
   size_t Write(const uint8_t* pcm, size_t bytes);
   // A device starts by itself once it is full; this is for audio that ends before that.
   void PlayWhatIsThere();
+  void Discard(); // what has not been played yet
 
  private:
   struct CloseDevice {

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace orva {
 namespace {
@@ -53,6 +54,12 @@ void AudioOutput::DropQueued() {
   ++drops;
 }
 
+void AudioOutput::Restart() {
+  DropQueued();
+  std::lock_guard guard(lock);
+  mustRestart = true;
+}
+
 void AudioOutput::Play(const PcmFormat& format, const uint8_t* pcm, size_t bytes) {
   std::lock_guard guard(lock);
   if (format != target.format) {
@@ -88,7 +95,9 @@ void AudioOutput::RunPlaying() {
     const Target wanted = target;
     const uint32_t levelsBelowFull = FullLevel - level;
     const uint64_t dropsBefore = drops;
+    const bool restarts = std::exchange(mustRestart, false);
     guard.unlock();
+    if (restarts) device.Discard();
 
     if ((!device.IsOpen() || wanted != opened) && !OpenDevice(device, wanted)) continue;
     opened = wanted;

@@ -23,6 +23,7 @@ class AudioOutput {
   void SetRenderer(uint32_t number); // 0 the default device, else its place in the enumeration, from 1
   void Play(const PcmFormat& format, const uint8_t* pcm, size_t bytes);
   void DropQueued();
+  void Restart(); // also drops what the device holds, so that the next block has only the device's own delay
 
  private:
   using Clock = std::chrono::steady_clock;
@@ -43,7 +44,7 @@ class AudioOutput {
   std::vector<uint8_t> queued;
   uint64_t drops = 0;        // tells the thread to drop what it has taken too
   Clock::time_point nextTry; // of a device that could not be opened
-  bool isClosed = false;
+  bool mustRestart = false, isClosed = false;
   std::thread thread; // starts with the first block
 };
 

@@ -40,6 +40,10 @@ VideoEncoderSettings Usual(uint32_t colorSpace = color::Yv12) {
           .profileCode = 1};
 }
 
+FrameView ViewOf(const uint8_t* data, uint32_t colorSpace, uint32_t width, uint32_t height) {
+  return PackedFrame{colorSpace, width, height, const_cast<uint8_t*>(data)}.Planes();
+}
+
 class Recording {
  public:
   Recording(const Codec& codec, const VideoEncoderSettings& settings)
@@ -47,7 +51,7 @@ class Recording {
     EXPECT_TRUE(LUMSDK_SET_FORMAT_EX(encoder, settings));
   }
 
-  void Feed(const RawFrame& frame, bool makeKeyFrame = false) {
+  void Feed(const FrameView& frame, bool makeKeyFrame = false) {
     Packet out;
     EXPECT_TRUE(LUMSDK_CODEC_ENCODE_EX(encoder, frame, makeKeyFrame, fed++ * FrameTicks, &out));
     samples.Keep(out);
@@ -55,7 +59,7 @@ class Recording {
   void FeedNumbered(int count, bool makeKeyFrame = false) {
     while (count--) {
       const auto frame = NumberedFrame(settings.colorSpace, int(settings.width), int(settings.height), fed);
-      Feed({frame.data(), settings.colorSpace, settings.width, settings.height}, makeKeyFrame);
+      Feed(ViewOf(frame.data(), settings.colorSpace, settings.width, settings.height), makeKeyFrame);
     }
   }
   // Grain that no encoder can make small; the result is the bit rate of the second half.
@@ -63,7 +67,7 @@ class Recording {
     std::vector<uint8_t> frame(FrameBytes(color::Yv12, Width, Height), 128);
     for (size_t i = 0; i < count; ++i) {
       std::generate_n(frame.begin(), Width * Height, [&] { return uint8_t(108 + random() % 40); });
-      Feed({frame.data(), color::Yv12, Width, Height});
+      Feed(ViewOf(frame.data(), color::Yv12, Width, Height));
     }
     return double(samples.Joined(samples.size() - count / 2).size()) * 8 * settings.frameRate / double(count / 2);
   }
@@ -224,7 +228,7 @@ TEST(VideoEncoder, TakesFramesOfEveryLayoutAndSizeInOneStream) {
     for (const ColorSpaceLayout& layout : colorSpaceLayouts) {
       for (const uint32_t scale : {1, 2}) {
         const auto frame = NumberedFrame(layout.code, Width * scale, Height * scale, number++);
-        recording.Feed({frame.data(), layout.code, Width * scale, Height * scale});
+        recording.Feed(ViewOf(frame.data(), layout.code, Width * scale, Height * scale));
       }
     }
     const TemporaryDirectory directory;
@@ -245,10 +249,10 @@ TEST(VideoEncoder, ReadsOnlyTheCropOrTheRowsItIsGiven) {
     });
     const auto wide =
         PaintFrame(colorSpace, 2 * Width, Height, [&](uint32_t x, int) { return x < Width ? inside : outside; });
-    const int32_t wideStride = int32_t(2 * Width * FindColorSpace(colorSpace)->bytesPerPixel);
+    const uint32_t wideStride = 2 * Width * FindColorSpace(colorSpace)->bytesPerPixel;
     Recording recording(H264, Usual(colorSpace));
-    recording.Feed({frame.data(), colorSpace, 2 * Width, 2 * Height, 0, 64, 16, Width, Height});
-    recording.Feed({wide.data(), colorSpace, Width, Height, wideStride});
+    recording.Feed(PartOf(ViewOf(frame.data(), colorSpace, 2 * Width, 2 * Height), {64, 16, Width, Height}));
+    recording.Feed(PlanesInMemory(colorSpace, Width, Height, wide.data(), wideStride));
     const VideoTrack track = recording.Play();
     for (const RgbFrame& view : {track.first, track.last})
       EXPECT_TRUE(IsNear(view.At(0, 0), inside) && IsNear(view.At(Width - 1, Height - 1), inside)) << colorSpace;
@@ -258,16 +262,16 @@ TEST(VideoEncoder, ReadsOnlyTheCropOrTheRowsItIsGiven) {
 TEST(VideoEncoder, RefusesFramesAndSizesThatCannotBe) {
   Recording recording(H264, Usual());
   const std::vector<uint8_t> bytes(FrameBytes(color::Yv12, Width, Height));
-  const RawFrame frames[] = {{nullptr, color::Yv12, Width, Height},
-                             {bytes.data(), color::Mjpg, Width, Height},
-                             {bytes.data(), color::Yv12, 0, Height},
-                             {bytes.data(), color::Yv12, Width - 1, Height},
-                             {bytes.data(), color::Yv12, Width, Height, 8}};
+  const FrameView frames[] = {
+      ViewOf(nullptr, color::Yv12, Width, Height), ViewOf(bytes.data(), color::Mjpg, Width, Height),
+      ViewOf(bytes.data(), color::Yv12, 0, Height), ViewOf(bytes.data(), color::Yv12, Width - 1, Height),
+      PlanesInMemory(color::Yv12, Width, Height, bytes.data(), 8)};
   Packet out;
-  for (const RawFrame& frame : frames) EXPECT_FALSE(LUMSDK_CODEC_ENCODE_EX(recording.encoder, frame, 0, 0, &out));
+  for (const FrameView& frame : frames) EXPECT_FALSE(LUMSDK_CODEC_ENCODE_EX(recording.encoder, frame, 0, 0, &out));
   for (const uint32_t size : {1u, 40000u}) {
     EXPECT_FALSE(LUMSDK_SET_FORMAT_EX(recording.encoder, {.colorSpace = color::Yv12, .width = size, .height = size}));
-    EXPECT_FALSE(LUMSDK_CODEC_ENCODE_EX(recording.encoder, {bytes.data(), color::Yv12, Width, Height}, 0, 0, &out));
+    EXPECT_FALSE(
+        LUMSDK_CODEC_ENCODE_EX(recording.encoder, ViewOf(bytes.data(), color::Yv12, Width, Height), 0, 0, &out));
   }
 }
 
@@ -302,8 +306,9 @@ TEST(VideoEncoder, SaysTheMatrixOnlyWhereItIsKnownAndTheShapeOfTheFrame) {
     settings.aspectX = 4, settings.aspectY = 3;
     Recording recording(H264, settings);
     const auto bytes = NumberedFrame(colorSpace, Width, Height, 0);
-    recording.Feed(
-        {.data = bytes.data(), .colorSpace = colorSpace, .width = Width, .height = Height, .isFromRgb = isFromRgb});
+    FrameView view = ViewOf(bytes.data(), colorSpace, Width, Height);
+    view.isFromRgb = isFromRgb;
+    recording.Feed(view);
     const auto [context, frame] = recording.Header();
     EXPECT_EQ(frame->colorspace, matrix);
     EXPECT_EQ(av_cmp_q(frame->sample_aspect_ratio, {2, 3}), 0);
@@ -341,11 +346,11 @@ TEST(RawEncoder, HandsOnItsLayoutAndCopiesOnlyWhatIsNotInIt) {
     const OpenComponent encoder(std::string("Encoder (") + layout.name + ")", EncoderRecord{});
     ASSERT_TRUE(LUMSDK_SET_FORMAT_EX(encoder, Usual()));
     Packet out;
-    ASSERT_TRUE(LUMSDK_CODEC_ENCODE_EX(encoder, {source.data(), color::Yv12, Width, Height}, 0, 77, &out));
+    ASSERT_TRUE(LUMSDK_CODEC_ENCODE_EX(encoder, ViewOf(source.data(), color::Yv12, Width, Height), 0, 77, &out));
     ASSERT_EQ(out.length, FrameBytes(layout.code, Width, Height));
     EXPECT_EQ(out.data == source.data(), layout.code == color::Yv12);
     Recording check(H264, Usual());
-    check.Feed({out.data, layout.code, Width, Height});
+    check.Feed(ViewOf(out.data, layout.code, Width, Height));
     EXPECT_EQ(check.Play().Numbers(), std::vector{5});
   }
 }

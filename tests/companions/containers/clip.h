@@ -74,7 +74,7 @@ class Clip {
     for (int i = 0; i < frames; ++i) {
       const std::vector<uint8_t> frame = NumberedFrame(color::Yv12, ClipWidth, ClipHeight, i);
       Packet out;
-      ASSERT_TRUE(LUMSDK_CODEC_ENCODE_EX(encoder, {frame.data(), color::Yv12, ClipWidth, ClipHeight}, 0,
+      ASSERT_TRUE(LUMSDK_CODEC_ENCODE_EX(encoder, PlanesInMemory(color::Yv12, ClipWidth, ClipHeight, frame.data()), 0,
                                          i * OneSecond / ClipRate, &out));
       Keep(true, out);
     }

@@ -17,7 +17,7 @@ constexpr uint32_t colorSpaces[] = {color::Yuy2, color::Uyvy, color::Yv12, color
 
 std::string NameOf(uint32_t colorSpace) { return FindColorSpace(colorSpace)->name; }
 
-void SetBox(CAVAlphaBlender& overlay, uint32_t object, OverlayArea area, Color color, OverlayShowing showing = {},
+void SetBox(CAVAlphaBlender& overlay, uint32_t object, SignedRect area, Color color, OverlayShowing showing = {},
             uint32_t alpha = 255) {
   const Canvas source(color::Bgr24, area.width, area.height, Plain(color));
   ASSERT_EQ(overlay.SetBuffer(object, {.target = area, .source = source.Source(), .alpha = alpha}, showing), 0u);
@@ -172,7 +172,7 @@ TEST(OverlayBlend, MovesAPaddedFrameIntoTheWorkBufferOnlyToDraw) {
     WorkBuffer work;
     Canvas padded(colorSpace, 80, 48, Landscape);
     const Canvas original = padded;
-    FrameToBlend frame = padded.Frame();
+    SourceFrame frame = padded.Frame();
     frame.width = 64;
     SetBox(overlay, 0, {64, 0, 8, 8}, White);
     EXPECT_EQ(overlay.BlendFrame(frame, &work, true, 0, 0), Blended::Untouched);
@@ -183,7 +183,7 @@ TEST(OverlayBlend, MovesAPaddedFrameIntoTheWorkBufferOnlyToDraw) {
     Canvas packed(colorSpace, 64, 48, Landscape);
     EXPECT_EQ(overlay.BlendFrame(packed.Frame(), nullptr, false, 0, 0), Blended::InPlace);
     EXPECT_EQ(std::vector(work.data.get(), work.data.get() + work.size), packed.bytes);
-    EXPECT_EQ(overlay.BlendFrame({colorSpace, 64, 48, work.data.get(), work.size}, &work, true, 0, 0),
+    EXPECT_EQ(overlay.BlendFrame({colorSpace, 64, 48, work.data.get(), uint32_t(work.size)}, &work, true, 0, 0),
               Blended::InPlace);
   }
 }
@@ -197,16 +197,16 @@ TEST(OverlayBlend, StaysInsideFramesOfAnySizeAndLeavesWhatIsNoFrame) {
       const size_t length = FrameBytes(colorSpace, width, height);
       for (size_t more : {0, 1, 7}) {
         std::vector<uint8_t> bytes(length + more + 1, 1);
-        overlay.BlendFrame({colorSpace, width, height, bytes.data(), length + more}, nullptr, false, 0, 0);
+        overlay.BlendFrame({colorSpace, width, height, bytes.data(), uint32_t(length + more)}, nullptr, false, 0, 0);
         ASSERT_EQ(bytes.back(), 1) << NameOf(colorSpace) << " " << width << "x" << height;
       }
     }
   std::vector<uint8_t> bytes(16 * 16 * 2);
-  const FrameToBlend noFrames[] = {{color::Yuy2, 16, 16, bytes.data(), bytes.size() - 1},
-                                   {color::Yuy2, 16, 0, bytes.data(), bytes.size()},
-                                   {color::Mjpg, 16, 16, bytes.data(), bytes.size()},
-                                   {color::Yuy2, 16, 16, nullptr, bytes.size()}};
-  for (const FrameToBlend& frame : noFrames)
+  const SourceFrame noFrames[] = {{color::Yuy2, 16, 16, bytes.data(), uint32_t(bytes.size() - 1)},
+                                  {color::Yuy2, 16, 0, bytes.data(), uint32_t(bytes.size())},
+                                  {color::Mjpg, 16, 16, bytes.data(), uint32_t(bytes.size())},
+                                  {color::Yuy2, 16, 16, nullptr, uint32_t(bytes.size())}};
+  for (const SourceFrame& frame : noFrames)
     EXPECT_EQ(overlay.BlendFrame(frame, nullptr, false, 0, 0), Blended::Untouched);
 }
 

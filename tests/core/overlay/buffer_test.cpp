@@ -21,7 +21,7 @@ RgbFrame Show(const OverlayBuffer& buffer, uint32_t frameColorSpace = color::Yv2
 TEST(OverlayBuffer, EveryColorSpaceIsCroppedScaledAndMirrored) {
   const struct {
     int width, height;
-    OverlayCrop crop;
+    Rect crop;
     int seenWidth, seenHeight;
     Color topLeft, bottomRight;
   } cases[] = {{0, 0, {}, 40, 32, Red, White},

@@ -30,7 +30,7 @@ struct Canvas {
   Canvas(uint32_t colorSpace, int width, int height, const Painter& painter = Plain(Gray))
       : colorSpace(colorSpace), width(width), height(height), bytes(PaintFrame(colorSpace, width, height, painter)) {}
 
-  FrameToBlend Frame() { return {colorSpace, uint32_t(width), uint32_t(height), bytes.data(), bytes.size()}; }
+  SourceFrame Frame() { return {colorSpace, uint32_t(width), uint32_t(height), bytes.data(), uint32_t(bytes.size())}; }
   OverlaySource Source() const { return {colorSpace, bytes.data(), uint32_t(width), uint32_t(height), 0}; }
   RgbFrame Shown() const { return ReadFrame(colorSpace, width, height, bytes); }
 

@@ -25,7 +25,7 @@ Keyed Key(const Canvas& source, const ChromaKey& key, uint32_t alpha = 255, uint
   return out;
 }
 
-Keyed KeyInBands(const Canvas& source, const ChromaKey& key, const FrameToBlend& frame, uint32_t threads) {
+Keyed KeyInBands(const Canvas& source, const ChromaKey& key, const SourceFrame& frame, uint32_t threads) {
   Keyed out(source.width * source.height);
   out.result = ORVA_CALCULATE_CHROMAKEY_MT(0, source.colorSpace, source.bytes.data(), source.width, source.height, 0, 0,
                                            0, 0, 0, out.alpha.data(), nullptr, nullptr, nullptr, out.bgra.data(), 0, 0,

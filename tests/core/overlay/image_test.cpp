@@ -73,7 +73,7 @@ long PeakKilobytes() {
 
 class OverlayImage : public testing::Test {
  protected:
-  uint32_t Set(const std::string& path, OverlayArea area = {}, uint32_t transparency = 255) {
+  uint32_t Set(const std::string& path, SignedRect area = {}, uint32_t transparency = 255) {
     return overlay.SetPicture(0, area, path.c_str(), transparency, {});
   }
   std::string Square(const char* name, Color color, int side = 8, int bits = 24) {
@@ -129,7 +129,7 @@ TEST_F(OverlayImage, PalettesGrayAndDeepSamplesAreTakenWithTheirTransparency) {
 
 TEST_F(OverlayImage, ATransparentPngScalesWithoutADarkFringe) {
   const std::string logo = Logo(48).Save(directory.File("logo.png"), 32);
-  const OverlayArea areas[] = {{3, 3}, {55, 3, 90, 90}, {13, 63, 25, 25}, {149, 3, 30, 0}};
+  const SignedRect areas[] = {{3, 3}, {55, 3, 90, 90}, {13, 63, 25, 25}, {149, 3, 30, 0}};
   for (uint32_t i = 0; i < 4; ++i) ASSERT_EQ(overlay.SetPicture(i, areas[i], logo.c_str(), i < 3 ? 255 : 128, {}), 0u);
   EXPECT_TRUE(LooksLike(Blend(overlay, {color::Yuy2, 184, 96, Landscape}), "logo"));
 

@@ -8,7 +8,7 @@ namespace {
 
 constexpr OverlayTextLook Outlined{.outlineColor = 0xFF000000, .outlineWidth = 3};
 
-RgbFrame ShowText(const OverlayArea& area, const OverlayText& text, const OverlayTextLook& look) {
+RgbFrame ShowText(const SignedRect& area, const OverlayText& text, const OverlayTextLook& look) {
   CAVAlphaBlender overlay;
   EXPECT_EQ(overlay.SetText(0, area, text, look, {}), 0u);
   return Blend(overlay, {color::Bgr24, 240, 80});
@@ -114,7 +114,7 @@ TEST(OverlayText, RefusalsKeepTheObjectAndNothingToShowHidesIt) {
   const char* none = nullptr;
   const struct {
     const char* what;
-    OverlayArea area;
+    SignedRect area;
     OverlayText text;
     OverlayTextLook look;
     uint32_t stage, result;

@@ -139,6 +139,12 @@ VideoEncoderSettings SettingsOf(const FrameFormat& format, const EncoderControls
   return settings;
 }
 
+Rect Inside(Rect crop, const FrameFormat& format) {
+  crop.x = std::min(crop.x, format.width - 1);
+  crop.y = std::min(crop.y, format.height - 1);
+  return {crop.x, crop.y, std::min(crop.width, format.width - crop.x), std::min(crop.height, format.height - crop.y)};
+}
+
 class EncodedSource : public SampleSource {
  public:
   EncodedSource(std::shared_ptr<Card> card, const FrameFormat& format, std::shared_ptr<EncoderControls> controls,
@@ -165,13 +171,10 @@ class EncodedSource : public SampleSource {
     const Card::State state = card->Now();
     if (controls->Update(&requests)) OpenEncoder();
     if (!state.signal.isOn || !encoder || !IsKept(slot.number)) return false;
-    view.resize(DeliveredBytes(format));
-    pattern.Draw({format, false, false, 0, state.controls}, slot.number, slot.time, view.data());
-    RawFrame frame = {view.data(), format.colorSpace, format.width, format.height};
-    frame.cropX = crop.x;
-    frame.cropY = crop.y;
-    frame.cropWidth = crop.width;
-    frame.cropHeight = crop.height;
+    pixels.resize(DeliveredBytes(format));
+    pattern.Draw({format, false, false, 0, state.controls}, slot.number, slot.time, pixels.data());
+    FrameView frame = PackedFrame{format.colorSpace, format.width, format.height, pixels.data()}.Planes();
+    if (!crop.IsEmpty()) frame = PartOf(frame, OnChromaGrid(format.colorSpace, Inside(crop, format)));
     Packet encoded;
     time = slot.time;
     if (!encoder->EncodeVideo(frame, controls->TakeKeyFrameRequest(), uint64_t(SecondsToTicks(time)), &encoded))
@@ -214,7 +217,7 @@ class EncodedSource : public SampleSource {
   double keptShare = 1;
   Rect crop = {};
   VideoPattern pattern;
-  std::vector<uint8_t> view;
+  std::vector<uint8_t> pixels;
   SampleBuffers buffers;
   std::span<uint8_t> unsent; // of the last frame, whose time and kind follow
   double time = 0;

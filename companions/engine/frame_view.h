@@ -1,0 +1,77 @@
+// Raw frames, whatever their color space. FrameView is how a frame is passed to whatever reads or writes pixels; crops,
+// fields and flips are views too. PackedFrame is the promise of one buffer without padding. Neither owns memory.
+#pragma once
+
+#include "companions/engine/media_types.h"
+
+namespace orva {
+
+// A frame by its planes, top row first and in the order Y, Cb, Cr, whatever the memory order is. Strides are in bytes
+// and negative where the rows are stored bottom-up. Packed layouts have one plane.
+struct FrameView {
+  uint32_t colorSpace = 0, width = 0, height = 0;
+  uint8_t* planes[3] = {};
+  int32_t strides[3] = {};
+  bool isFromRgb = false; // YCbCr that the library made from RGB: its matrix is known, and an encoder names it
+};
+
+// A whole frame in one buffer, as it is handed to hosts: without padding, and packed RGB bottom-up.
+struct PackedFrame {
+  uint32_t colorSpace = 0, width = 0, height = 0;
+  uint8_t* data = nullptr;
+  bool isFromRgb = false; // as in FrameView
+
+  uint32_t Length() const { return uint32_t(FrameBytes(colorSpace, width, height)); }
+  FrameView Planes() const;
+};
+
+// A buffer as a source delivers it, with the length that came with it: that may be more than its size needs, which the
+// overlay engine takes for padded rows. Width 0: the layout is unknown, or it holds audio.
+struct SourceFrame {
+  uint32_t colorSpace = 0, width = 0, height = 0;
+  uint8_t* data = nullptr;
+  uint32_t length = 0;
+  double time = 0;        // seconds
+  bool isFromRgb = false; // as in FrameView
+
+  PackedFrame Packed() const { return {colorSpace, width, height, data, isFromRgb}; }
+};
+
+// Pixels that share their chroma samples, across and down; 1 for a color space that isn't raw.
+uint32_t ChromaColumns(uint32_t colorSpace);
+uint32_t ChromaRows(uint32_t colorSpace);
+// The color space is raw, the size is a whole number of chroma samples, and the length fits 31 bits.
+bool IsPackedFormat(uint32_t colorSpace, uint32_t width, uint32_t height);
+
+// The rows of a frame in the order in which they lie in memory. stride: bytes of the first plane, 0 = no padding.
+FrameView PlanesInMemory(uint32_t colorSpace, uint32_t width, uint32_t height, const uint8_t* frame,
+                         uint32_t stride = 0);
+
+// The area with its corner and size rounded down to whole chroma samples.
+Rect OnChromaGrid(uint32_t colorSpace, const Rect& area);
+// The area is inside the frame.
+FrameView PartOf(const FrameView& view, const Rect& area);
+FrameView UpsideDown(const FrameView& view);
+// Rows 0, 2, 4 ... or 1, 3, 5 ...
+FrameView EverySecondRow(const FrameView& view, uint32_t firstRow);
+
+// One plane as rows of bytes.
+struct BytePlane {
+  uint8_t* data;
+  int stride, rowBytes, rows;
+
+  uint8_t* Row(int row) const { return data + ptrdiff_t(row) * stride; }
+};
+uint32_t PlaneCount(uint32_t colorSpace);
+BytePlane PlaneOf(const FrameView& view, uint32_t index);
+
+// What a plane is made of.
+struct PlaneElement {
+  uint32_t elementBytes = 0;      // a sample, a chroma pair or a packed pixel
+  uint32_t columns = 1, rows = 1; // pixels that share an element
+  uint64_t black = 0;             // the bytes of a black element, the first one lowest
+};
+
+const PlaneElement& ElementOf(uint32_t colorSpace, uint32_t plane);
+
+} // namespace orva
