@@ -6,7 +6,6 @@
 namespace orva::device {
 namespace {
 
-enum SessionEvent : uintptr_t { ConsoleConnect = 1, ConsoleDisconnect = 2 };
 constexpr const char* sessionEvents[] = {"CONSOLE_CONNECT",   "CONSOLE_DISCONNECT", "REMOTE_CONNECT",
                                          "REMOTE_DISCONNECT", "SESSION_LOGON",      "SESSION_LOGOFF",
                                          "SESSION_LOCK",      "SESSION_UNLOCK",     "SESSION_REMOTE_CONTROL"};
@@ -42,6 +41,7 @@ void CAVManager::HookWindow() {
   windowHook.Attach(live.card.Window(), parts.Display(), [handle = Handle()](const platform::WindowMessage& message) {
     if (const auto device = FindDevice(handle)) device->OnWindowMessage(message);
   });
+  if (windowHook.IsAttached() && !loginSession) loginSession.emplace(live.card.Window());
 }
 
 void CAVManager::OnWindowMessage(const platform::WindowMessage& message) {
@@ -50,8 +50,8 @@ void CAVManager::OnWindowMessage(const platform::WindowMessage& message) {
   if (message.kind != platform::window_message::Session || message.a - 1 >= std::size(sessionEvents)) return;
   WriteLog("WTS_%s( %04X )", sessionEvents[message.a - 1], uint32_t(message.b));
   if (configuration.followsConsole != 1) return;
-  if (message.a == ConsoleConnect) OnConsoleConnect();
-  if (message.a == ConsoleDisconnect) OnConsoleDisconnect();
+  if (message.a == platform::session_event::ConsoleConnect) OnConsoleConnect();
+  if (message.a == platform::session_event::ConsoleDisconnect) OnConsoleDisconnect();
 }
 
 void CAVManager::OnConsoleDisconnect() {

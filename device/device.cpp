@@ -94,6 +94,7 @@ void CAVManager::Abandon() {
 void CAVManager::Close() {
   {
     const std::lock_guard guard(windowLock);
+    loginSession.reset();
     windowHook.Detach();
   }
   monitor.End();

@@ -25,6 +25,7 @@
 #include "device/record/record_channels.h"
 #include "device/signal/signal_monitor.h"
 #include "platform/display_hdr.h"
+#include "platform/login_session.h"
 
 namespace orva::device {
 
@@ -101,8 +102,9 @@ class CAVManager : public HandleObject, public std::enable_shared_from_this<CAVM
   void OnConsoleDisconnect();
   void OnConsoleConnect();
 
-  std::mutex windowLock; // guards the hook; never taken under the device lock
+  std::mutex windowLock; // guards the hook and the watch; never taken under the device lock
   WindowHook windowHook;
+  std::optional<platform::LoginSessionWatch> loginSession;
   DisplayHdrStatus* hdrStatus = nullptr; // under the device lock
 };
 

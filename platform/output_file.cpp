@@ -21,6 +21,12 @@ uint64_t FileSizeLimit() {
   return getrlimit(RLIMIT_FSIZE, &limit) == 0 ? limit.rlim_cur : UINT64_MAX;
 }
 
+// Some file systems always report 0.
+nlink_t NameCount(int descriptor) {
+  struct stat facts;
+  return fstat(descriptor, &facts) == 0 ? facts.st_nlink : 1;
+}
+
 } // namespace
 
 OutputFile& OutputFile::operator=(OutputFile&& other) noexcept {
@@ -28,6 +34,7 @@ OutputFile& OutputFile::operator=(OutputFile&& other) noexcept {
   descriptor = std::exchange(other.descriptor, -1);
   error = other.error;
   isNew = other.isNew;
+  countsNames = other.countsNames;
   reserved = std::exchange(other.reserved, 0);
   return *this;
 }
@@ -41,7 +48,9 @@ bool OutputFile::OpenNew(const std::string& path) {
   Close();
   descriptor = open(path.c_str(), OpenFlags | O_CREAT | O_EXCL, Rights);
   isNew = IsOpen();
-  return Check(IsOpen());
+  if (!Check(IsOpen())) return false;
+  countsNames = NameCount(descriptor);
+  return true;
 }
 
 bool OutputFile::Open(const std::string& path) {
@@ -49,6 +58,7 @@ bool OutputFile::Open(const std::string& path) {
   if (error != EEXIST) return false;
   descriptor = open(path.c_str(), OpenFlags | O_CREAT, Rights);
   if (!Check(IsOpen())) return false;
+  countsNames = NameCount(descriptor);
   struct stat facts;
   if (fstat(descriptor, &facts) == 0 && S_ISREG(facts.st_mode)) return true;
   Close();
@@ -56,7 +66,15 @@ bool OutputFile::Open(const std::string& path) {
   return false;
 }
 
-bool OutputFile::Empty() { return isNew || Check(ftruncate(descriptor, 0) == 0); }
+bool OutputFile::Empty() { return isNew || Truncate(0); }
+
+bool OutputFile::Truncate(uint64_t size) { return Check(ftruncate(descriptor, off_t(size)) == 0); }
+
+bool OutputFile::HasName() {
+  if (!IsOpen() || !countsNames || NameCount(descriptor)) return true;
+  error = ENOENT;
+  return false;
+}
 
 bool OutputFile::Write(uint64_t position, std::span<const uint8_t> bytes) {
   while (!bytes.empty()) {

@@ -21,6 +21,8 @@ class OutputFile {
   bool IsNew() const { return isNew; }
 
   bool Empty();
+  bool Truncate(uint64_t size);
+  bool HasName(); // false once the file was deleted: writes still succeed, but nobody will ever read them
   bool Write(uint64_t position, std::span<const uint8_t> bytes);
   bool Read(uint64_t position, std::span<uint8_t> bytes);
   // Makes sure that the file can grow to this size, as far as the file system can promise it. Close gives back the
@@ -36,7 +38,7 @@ class OutputFile {
 
   int descriptor = -1;
   int error = 0;
-  bool isNew = false;
+  bool isNew = false, countsNames = false;
   uint64_t reserved = 0;
 };
 

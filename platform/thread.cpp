@@ -1,5 +1,6 @@
 #include "platform/thread.h"
 
+#include <atomic>
 #include <csignal>
 
 #include <pthread.h>
@@ -12,11 +13,25 @@ namespace {
 
 thread_local bool isNamed = false;
 
+// A child inherits the count of threads that it doesn't have, so it never becomes their owner. One that was forked
+// while there were none, as a daemon is, does with its first.
+std::atomic<int> namedThreads = 0;
+std::atomic<pid_t> owner = getpid();
+
+struct CountedThread {
+  CountedThread() {
+    NoteThreadStart();
+    ++namedThreads;
+  }
+  ~CountedThread() { --namedThreads; }
+};
+
 } // namespace
 
 void NameThread(const char* name) {
   prctl(PR_SET_NAME, name);
   isNamed = true;
+  thread_local const CountedThread counted;
   sigset_t brokenPipe;
   sigemptyset(&brokenPipe);
   sigaddset(&brokenPipe, SIGPIPE);
@@ -24,6 +39,12 @@ void NameThread(const char* name) {
 }
 
 bool IsNamedThread() { return isNamed; }
+
+bool AreThreadsInOtherProcess() { return owner != getpid(); }
+
+void NoteThreadStart() {
+  if (namedThreads == 0) owner = getpid();
+}
 
 void LowerThreadPriority() {
   constexpr int Steps = 5;

@@ -1,4 +1,4 @@
-// What the operating system knows about a thread of ours. Each call is about the calling thread.
+// What the operating system knows about a thread of ours. Unless said otherwise, a call is about the calling thread.
 #pragma once
 
 namespace orva::platform {
@@ -7,6 +7,9 @@ namespace orva::platform {
 // then fails instead of ending the host with a signal.
 void NameThread(const char* name);
 bool IsNamedThread(); // by NameThread: it is ours, not the host's
+// This process is a copy that fork has made, and the threads that serve the library's objects are in the original.
+bool AreThreadsInOtherProcess();
+void NoteThreadStart(); // by the starter, where the exit may come before the new thread has named itself
 // For work that may fall behind when the machine is short of time, so that capture and encoding don't.
 void LowerThreadPriority();
 

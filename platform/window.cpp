@@ -126,6 +126,17 @@ WindowListener::~WindowListener() {
   watcher->End(isInsideHandler);
 }
 
+bool IsWindow(WindowHandle window) {
+  if (window != xcb_window_t(window)) return false;
+  xcb_connection_t* const connection = ConnectToDisplay();
+  auto* const attributes =
+      xcb_get_window_attributes_reply(connection, xcb_get_window_attributes(connection, xcb_window_t(window)), nullptr);
+  const bool exists = attributes;
+  free(attributes);
+  xcb_disconnect(connection);
+  return exists;
+}
+
 void SendWindowMessage(WindowHandle window, const WindowMessage& message) {
   Listeners& listeners = TheListeners();
   std::unique_lock guard(listeners.lock);

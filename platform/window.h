@@ -17,6 +17,10 @@ inline constexpr uint32_t Power = 0x218;   // a = event, b = address of its reco
 inline constexpr uint32_t Session = 0x2B1; // a = event 1..9, b = session number
 } // namespace window_message
 
+namespace session_event {
+inline constexpr uintptr_t ConsoleConnect = 1, ConsoleDisconnect = 2, Lock = 7, Unlock = 8;
+}
+
 struct WindowMessage {
   uint32_t kind;
   uintptr_t a = 0;
@@ -36,6 +40,8 @@ class WindowListener {
  private:
   const uint64_t number;
 };
+
+bool IsWindow(WindowHandle window); // on the display that DISPLAY names
 
 // Hands a message to the window's listeners, the latest first.
 void SendWindowMessage(WindowHandle window, const WindowMessage& message);

@@ -20,8 +20,14 @@ void StopGroupsAtUnload() try {
 }
 const LoadStep stopAtUnload(UnloadWaitOrder - 1, nullptr, StopGroupsAtUnload);
 
+struct MemberSource {
+  uintptr_t kind;
+  uint32_t number;
+};
+
 // The leading members with fitting names. False for one that doesn't exist.
-bool ReadMembers(uint32_t count, va_list arguments, std::vector<CAVSyncRecorder::Member>* members) {
+bool ReadMembers(uint32_t count, va_list arguments, std::vector<CAVSyncRecorder::Member>* members,
+                 std::vector<MemberSource>* sources) {
   for (uint32_t index = 0; index < count; ++index) {
     const char* const fileName = va_arg(arguments, const char*);
     if (!CAVSyncRecorder::IsMemberName(fileName)) break;
@@ -33,7 +39,7 @@ bool ReadMembers(uint32_t count, va_list arguments, std::vector<CAVSyncRecorder:
     else if (kind != ORVA_MEMBER_NONE && findDeviceChannel)
       record = findDeviceChannel(reinterpret_cast<void*>(kind), number);
     if (!record && kind != ORVA_MEMBER_NONE) return false;
-    WriteLog("ORVA_CREATE_SYNCHRONIZED_RECORD( %d, %s, %08X, %d )", index, fileName, kind, number);
+    sources->push_back({kind, number});
     members->push_back({fileName, std::move(record)});
   }
   return true;
@@ -55,8 +61,13 @@ uint32_t ORVA_CREATE_SYNCHRONIZED_RECORD(void** group, uint32_t count, ...) {
   va_start(arguments, count);
   const Status result = Export([&] {
     std::vector<CAVSyncRecorder::Member> members;
-    if (!ReadMembers(count, arguments, &members) || members.size() < FewestMembers) return status::InvalidArgument;
+    std::vector<MemberSource> sources;
+    if (!ReadMembers(count, arguments, &members, &sources) || members.size() < FewestMembers)
+      return status::InvalidArgument;
     if (members.size() > MaxStreams && CAVSyncRecorder::ShareOneFile(members)) return status::InvalidArgument;
+    for (uint32_t index = 0; index < members.size(); ++index)
+      WriteLog("ORVA_CREATE_SYNCHRONIZED_RECORD( %d, %s, %08X, %d )", index, members[index].fileName,
+               sources[index].kind, sources[index].number);
     *group = Handles<CAVSyncRecorder>().Add(std::make_shared<CAVSyncRecorder>(std::move(members)));
     return status::Success;
   });

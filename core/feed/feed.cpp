@@ -48,6 +48,10 @@ Status Feed::OpenPreview(const char* caller) {
     WriteLog("%s( Video: %08X ) FAIL!!", caller, NoComponent);
     return status::End;
   }
+  if (settings.HasVideo() && !platform::IsWindow(properties.window.handle)) {
+    WriteLog("%s( Attached.Window ) FAIL!!", caller);
+    return status::InvalidArgument;
+  }
   if (hasAudio && !preview.OpenAudioOutput(properties.window.handle, settings.audio.format, settings.soundRenderer)) {
     WriteLog("%s( Audio: %08X ) FAIL!!", caller, NoComponent);
     return status::End;

@@ -14,7 +14,9 @@ bool FeedTimer::Start(uint32_t numerator, uint32_t denominator, Tick newTick) {
 }
 
 void FeedTimer::Stop() {
-  if (tick) timer.Destroy();
+  if (!tick) return;
+  timer.Stop();
+  timer.Destroy();
 }
 
 void FeedTimer::OnTick(void*, double time, double arrivalTime, void* self) {

@@ -57,10 +57,16 @@ bool FileSink::Open(const FileTarget& target, const FileStreams& streams, MediaC
       writer.SetMediaCallback(std::exchange(media, nullptr));
       mediaRoute = MediaRoute::OwnFile;
     }
-    if (!writer.Create(request)) return false;
+    if (!writer.Create(request)) {
+      for (const Output& output : outputs) DiscardFile(output.writer->Renderer());
+      return false;
+    }
     request.physicalObject = nullptr; // the growing file is the first one
   }
-  for (const Output& output : outputs) output.writer->SetDoneCallback(callbacks.done);
+  const auto lost = [failure = callbacks.failure](const char* fileName) {
+    if (failure) failure(fileName, ORVA_RECORD_FAIL_WRITE);
+  };
+  for (const Output& output : outputs) output.writer->SetDoneCallback(callbacks.done, lost);
   return true;
 }
 

@@ -63,9 +63,10 @@ void CAVFileWriter::SetMediaCallback(MediaCallback callback) {
   media = std::move(callback);
 }
 
-void CAVFileWriter::SetDoneCallback(DoneCallback callback) {
+void CAVFileWriter::SetDoneCallback(DoneCallback newDone, DoneCallback newLost) {
   const std::lock_guard guard(lock);
-  done = std::move(callback);
+  done = std::move(newDone);
+  lost = std::move(newLost);
 }
 
 void CAVFileWriter::CheckCreateParameters(const char* name, uint32_t* videoFormat, uint32_t* audioFormat) {
@@ -90,7 +91,7 @@ bool CAVFileWriter::Create(const FileRequest& wanted) {
   record.name = ExpandTime(request.name, '$', platform::ReadLocalTime());
   FindContainer(record.name, &container);
   if (!CanCallBack(container)) media = nullptr;
-  done = nullptr;
+  done = lost = nullptr;
 
   if (record.name.empty() || record.name.size() > LongestName || !OpenFile(true)) {
     WriteLog("CAVFileWriter::Create( %08X ) FAIL!!", NoComponent);
@@ -120,9 +121,20 @@ bool CAVFileWriter::OpenFile(bool isFirst) {
   const EngineHandle renderer = file->Renderer();
   if (!LUMSDK_FILE_SET_ENCRYPT_KEY(renderer, encryptionKey.empty() ? nullptr : encryptionKey.c_str())) return false;
   if (!SetVideoFormats(renderer) || !SetAudioFormats(renderer)) return false;
+  record.times.SetLongestGap(LongestGap());
   lastFinished = file->Finished();
   record.current.file = record.newestFile = std::move(file);
   return true;
+}
+
+// A gap in all streams costs nothing, unless it has to be filled with silence: an hour of that is 690 MB.
+int64_t CAVFileWriter::LongestGap() const {
+  constexpr double Free = 3600, Filled = 10;
+  const bool hasAudio = std::ranges::any_of(streams, &StreamFormat::sampleRate);
+  double seconds = hasAudio && record.request.audioFormat == audio::Pcm ? Filled : Free;
+  for (const StreamFormat& format : streams)
+    if (format.frameRate > 0) seconds = std::max(seconds, std::min(2 / format.frameRate, 2 * Free)); // time lapse
+  return Ticks(seconds);
 }
 
 bool CAVFileWriter::SetVideoFormats(EngineHandle renderer) const {
@@ -163,7 +175,7 @@ CAVFileWriter::~CAVFileWriter() {
 }
 
 void CAVFileWriter::HandOff(Segment& segment) {
-  if (segment.file) segment.file->HandOff(done);
+  if (segment.file) segment.file->HandOff(done, lost);
   segment = {};
 }
 
@@ -177,7 +189,7 @@ std::shared_ptr<FileClose> CAVFileWriter::Close(bool log) {
   container = Container::Avi;
   encryptionKey.clear();
   std::ranges::fill(streams, StreamFormat());
-  done = nullptr;
+  done = lost = nullptr;
   media = nullptr;
   return close;
 }
@@ -233,6 +245,7 @@ bool CAVFileWriter::ContinueInNextSegment(const char* caller, int64_t time) {
   record.isSegmentRequested = false;
   record.hasSegmentFailed = !OpenFile(false);
   if (record.hasSegmentFailed) {
+    *record.hasFailed = true;
     HandOff(record.previous);
     WriteLog("CAVFileWriter::%s( %08X ) FAIL!!", caller, NoComponent);
     return false;

@@ -46,8 +46,9 @@ class CAVFileWriter : public CAVBaseS {
   void SetMediaCallback(MediaCallback callback); // before Create, which drops it if the container can't be streamed
   // Changes the audio format to one that the container of `name` can hold.
   void CheckCreateParameters(const char* name, uint32_t* videoFormat, uint32_t* audioFormat);
-  bool Create(const FileRequest& request);     // true also when a file is open already
-  void SetDoneCallback(DoneCallback callback); // after Create
+  bool Create(const FileRequest& request); // true also when a file is open already
+  // After Create. `lost` takes the place of `done` for a file that was deleted before it was finished.
+  void SetDoneCallback(DoneCallback done, DoneCallback lost = nullptr);
 
   // Hands the file off to be finished and resets the writer, callbacks included. Null when no recording was open.
   std::shared_ptr<FileClose> Close(bool log);
@@ -107,6 +108,7 @@ class CAVFileWriter : public CAVBaseS {
   };
 
   bool IsAudioOnly() const;
+  int64_t LongestGap() const;
   bool HasFlag(uint32_t flags) const { return record.request.flags & flags; }
   bool OpenFile(bool isFirst);
   bool SetVideoFormats(EngineHandle renderer) const;
@@ -128,7 +130,7 @@ class CAVFileWriter : public CAVBaseS {
   Record record;
   Container container = Container::Avi;
   std::string encryptionKey;
-  DoneCallback done;
+  DoneCallback done, lost;
   MediaCallback media;
   std::shared_future<void> lastFinished; // ready when every file that this writer has opened is finished
 };

@@ -105,11 +105,11 @@ bool RecordFile::IsInMediaCallback(const void* writer) { return writerInMediaCal
 
 // ---- Closing
 
-void RecordFile::HandOff(const DoneCallback& done) {
+void RecordFile::HandOff(const DoneCallback& done, const DoneCallback& lost) {
   if (claim) claim->MarkFinishing(CallsBackMedia());
   unloadDelay.emplace();
-  const auto close = [self = shared_from_this(), closeTime = platform::ReadLocalTime(), done] {
-    self->FileCloseThread(closeTime, done);
+  const auto close = [self = shared_from_this(), closeTime = platform::ReadLocalTime(), done, lost] {
+    self->FileCloseThread(closeTime, done, lost);
   };
   try {
     std::thread([close] {
@@ -128,8 +128,17 @@ bool RecordFile::EndRenderer() {
   return isWritten && isClosed && !hasDiscFailed;
 }
 
-void RecordFile::FileCloseThread(const platform::LocalTime& closeTime, const DoneCallback& done) {
-  if (!EndRenderer()) *target.hasRecordFailed = true;
+bool RecordFile::IsMissing() const {
+  std::error_code ignored;
+  return !workingDirectory.empty() &&
+         !std::filesystem::exists(std::filesystem::path(workingDirectory) / target.name, ignored);
+}
+
+void RecordFile::FileCloseThread(const platform::LocalTime& closeTime, const DoneCallback& done,
+                                 const DoneCallback& lost) {
+  const bool isWritten = EndRenderer();
+  if (!isWritten) *target.hasRecordFailed = true;
+  const DoneCallback& report = !isWritten && IsMissing() ? lost : done;
   Rename(closeTime);
   claim.reset();
   if (target.previous.valid()) target.previous.wait();
@@ -138,7 +147,7 @@ void RecordFile::FileCloseThread(const platform::LocalTime& closeTime, const Don
 
   // The done callback gets the name under which the file was started.
   fileBeingClosed = this;
-  if (done) done(target.name.c_str());
+  if (report) report(target.name.c_str());
   fileBeingClosed = nullptr;
   reporting.set_value();
 }

@@ -52,7 +52,7 @@ class RecordFile final : public FileClose, public std::enable_shared_from_this<R
   ~RecordFile() override; // one that was not handed off is finished here, without a report
 
   bool Open();
-  void HandOff(const DoneCallback& done);
+  void HandOff(const DoneCallback& done, const DoneCallback& lost); // `lost`: instead, when there is no file to report
 
   EngineHandle Renderer() const { return renderer; }
   bool IsOnDisc() const { return discDrive; }
@@ -72,7 +72,8 @@ class RecordFile final : public FileClose, public std::enable_shared_from_this<R
   bool OpenOnDisc();
   std::string RendererName() const;
   bool EndRenderer();
-  void FileCloseThread(const platform::LocalTime& closeTime, const DoneCallback& done);
+  void FileCloseThread(const platform::LocalTime& closeTime, const DoneCallback& done, const DoneCallback& lost);
+  bool IsMissing() const;
   void Rename(const platform::LocalTime& closeTime) const;
 
   const Target target;

@@ -1,8 +1,11 @@
 #include "core/record/record_times.h"
 
 #include "core/runtime/clock.h"
+#include "core/runtime/log.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <utility>
 
 namespace orva {
 namespace {
@@ -16,11 +19,29 @@ int64_t RecordTimes::Take(uint32_t index, int64_t presentationStamp, int64_t dec
   Stream& stream = streams[index];
   if (!stream.origin) {
     stream.origin = ChooseOrigin(index, presentationStamp);
-    stream.start = decodeStamp - *stream.origin;
+    stream.last = stream.start = decodeStamp - *stream.origin;
+  } else {
+    FollowJump(index, decodeStamp - *stream.origin);
   }
-  const int64_t time = decodeStamp - *stream.origin;
+  const int64_t time = decodeStamp - *stream.origin - stream.skipped;
+  stream.step = std::clamp<int64_t>(time - stream.last, 0, TicksPerSecond);
+  stream.last = time;
   if (index != stream_index::Metadata) newest = std::max(newest, time);
   return time;
+}
+
+// Streams that jump together skip the same span, and stay in sync. One whose stamps come back skips it no longer.
+void RecordTimes::FollowJump(uint32_t index, int64_t time) {
+  Stream& stream = streams[index];
+  const auto fits = [&](int64_t skipped) { return std::abs(time - skipped - newest) <= longestGap; };
+  if (time - stream.skipped - newest > longestGap) {
+    if (!fits(latestSkipped)) latestSkipped = time - std::max(stream.last + stream.step, newest - TicksPerSecond);
+    WriteLog("CAVFileWriter: the times of stream %d jump by %.3f s, which are left out", index,
+             double(latestSkipped - stream.skipped) / TicksPerSecond);
+    stream.skippedBefore = std::exchange(stream.skipped, latestSkipped);
+  } else if (time - stream.skipped < stream.last - longestGap / 2 && fits(stream.skippedBefore)) {
+    stream.skipped = stream.skippedBefore;
+  }
 }
 
 int64_t RecordTimes::ChooseOrigin(uint32_t index, int64_t stamp) {

@@ -20,7 +20,10 @@ class RecordTimes {
   // came after it.
   void SetStartReference(uint32_t stream, uint64_t time) { startReferences[stream] = int64_t(time); }
 
-  // Returns the packet's decode time on the recording's timeline.
+  // A stream that gets further ahead of all others than this has jumped: its clock was set, or one stamp is wrong.
+  void SetLongestGap(int64_t gap) { longestGap = gap; }
+
+  // Returns the packet's decode time on the recording's timeline, from which jumps are left out.
   int64_t Take(uint32_t index, int64_t presentationStamp, int64_t decodeStamp);
   bool HasBegun(uint32_t index) const { return streams[index].origin.has_value(); }
   int64_t Start(uint32_t index) const { return streams[index].start; } // what Take gave first
@@ -28,9 +31,11 @@ class RecordTimes {
  private:
   struct Stream {
     std::optional<int64_t> origin; // the stamp that is 0 in the recording
-    int64_t start = 0;
+    int64_t start = 0, last = 0, step = 0;
+    int64_t skipped = 0, skippedBefore = 0; // of its stamps: by all jumps, and by all but the latest
   };
 
+  void FollowJump(uint32_t index, int64_t time);
   int64_t ChooseOrigin(uint32_t index, int64_t stamp);
   int64_t Joining(int64_t origin, int64_t stamp) const;
 
@@ -38,6 +43,7 @@ class RecordTimes {
   int64_t startReferences[MaxStreams] = {};
   std::optional<int64_t> firstOrigin; // of the first video or audio stream
   int64_t newest = 0;
+  int64_t longestGap = 3600 * TicksPerSecond, latestSkipped = 0;
 };
 
 class FileTimes {

@@ -4,6 +4,7 @@
 #include "core/runtime/log.h"
 #include "core/runtime/services.h"
 #include "platform/program.h"
+#include "platform/thread.h"
 #include "primitives/prim.h"
 
 namespace orva {
@@ -32,6 +33,8 @@ struct Library {
       if (step->attach) step->attach();
   }
   ~Library() {
+    // The child of a fork shares the parent's files, and its locks may be held by threads that it doesn't have.
+    if (platform::AreThreadsInOtherProcess()) return;
     WriteLog(VersionLine, "DETACH");
     for (LoadStep* step = firstStep; step; step = step->next)
       if (step->detach) step->detach();
@@ -39,7 +42,7 @@ struct Library {
     EndLibraryServices();
     configuration.SetTexts(nullptr, nullptr, nullptr);
   }
-  platform::SharedBlock shared;
+  platform::SharedBlock& shared = *new platform::SharedBlock; // never freed: a child must not close it
 };
 Library library;
 

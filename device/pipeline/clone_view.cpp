@@ -13,6 +13,10 @@ Status CAVManagerClone::Create(uint32_t colorSpace, const ViewWindow& view) {
     WriteLog("CAVManagerClone::Create( %s: %08X ) FAIL!!", videoDecoder.IsOpen() ? "Audio" : "Video", NoComponent);
     return status::End;
   }
+  if (view.handle && !platform::IsWindow(view.handle)) {
+    WriteLog("CAVManagerClone::Create() FAIL!!");
+    return status::InvalidArgument;
+  }
   windowHook.Attach(view.handle, videoDecoder);
   settings.Attach({videoDecoder, audioDecoder});
   WriteLog("CAVManagerClone::Create() SUCCESS!!");
@@ -20,6 +24,7 @@ Status CAVManagerClone::Create(uint32_t colorSpace, const ViewWindow& view) {
 }
 
 void CAVManagerClone::Destroy() {
+  WriteLog("CAVManagerClone::Destroy()");
   if (const auto device = Parent()) device->clones.RemoveClone(*this);
 }
 

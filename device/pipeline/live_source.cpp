@@ -5,6 +5,7 @@
 #include "device/hardware/properties.h"
 #include "device/pipeline/attachments.h"
 #include "device/pipeline/clone_view.h"
+#include "platform/window.h"
 
 namespace orva::device {
 namespace {
@@ -20,7 +21,13 @@ CAVLive::CAVLive(const Consumers& consumers)
       consumers(consumers) {}
 
 Status CAVLive::Create(const std::string& name, uint32_t index, const ViewWindow& view, const SampleRoutes& routes) {
-  const bool isOpen = card.Open(name, index, view, routes);
+  Status result = SuccessIf(card.Open(name, index, view, routes), status::NotUsable);
+  if (result == status::Success && view.handle && !card.Parts().model.Is(NoPreviewWindow) &&
+      !platform::IsWindow(view.handle)) {
+    card.Close();
+    result = status::InvalidArgument;
+  }
+  const bool isOpen = result == status::Success;
   if (isOpen) {
     settings = ApplyPresets(card);
     board.Preset(card.Parts().model);
@@ -30,7 +37,7 @@ Status CAVLive::Create(const std::string& name, uint32_t index, const ViewWindow
   }
   WriteLog("CAVLive::Create( %s, %d ) %s", name, index, Outcome(isOpen));
   if (!isOpen) WriteLog("CAVLive::Destroy()");
-  return isOpen ? status::Success : status::NotUsable;
+  return result;
 }
 
 void CAVLive::Reset() {

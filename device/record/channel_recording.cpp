@@ -31,7 +31,8 @@ FileSink::Callbacks ChannelRecording::FileCallbacks() const {
     const CallbackScope reporting(scope.get());
     host->CallEvenWhenClosed(host->channels[channel].done, channel, fileName);
   };
-  const auto failure = [this](const char* fileName, uint32_t code) {
+  const auto failure = [host = host, channel = channel, scope = fileScope](const char* fileName, uint32_t code) {
+    const CallbackScope reporting(scope.get());
     host->Call(host->channels[channel].fail, channel, fileName, code);
   };
   return {done, failure};

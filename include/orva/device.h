@@ -11,7 +11,8 @@ extern "C" {
 /* A device is opened by a name of ORVA_DEVICE_ENUMERATION, or as "CAMERA", "SOUNDCARD", "DESKTOP", "KVM" or "HID".
  * Unless a function is documented otherwise, the handle of a clone view stands for its device. */
 
-/* index: 0..63. The frame keeps its proportions in the window, unless stretch is set and displayMode is 0. */
+/* index: 0..63. The frame keeps its proportions in the window, unless stretch is set and displayMode is 0.
+ * window: 0 for none; ORVA_STATUS_INVALID_ARGUMENT, also for a clone view, when it does not exist. */
 ORVA_API uint32_t ORVA_CREATE(const char* name, uint32_t index, uintptr_t window, void** device, uint32_t stretch,
                               uint32_t displayMode);
 /* A second view of a device. It runs and stops on its own and has its own region, mirror, aspect ratio, sound renderer
@@ -83,6 +84,7 @@ ORVA_API uint32_t ORVA_REGISTER_SNAPSHOT_STREAM_CALLBACK(void* device, ORVA_DEVI
                                                          void* user);
 ORVA_API uint32_t ORVA_REGISTER_RECORD_DONE_CALLBACK(void* device, uint32_t channel,
                                                      ORVA_CHANNEL_DONE_CALLBACK callback, void* user);
+/* What follows a failure is described at ORVA_REGISTER_SHARE_RECORD_FAIL_CALLBACK. */
 ORVA_API uint32_t ORVA_REGISTER_RECORD_FAIL_CALLBACK(void* device, uint32_t channel,
                                                      ORVA_CHANNEL_FAIL_CALLBACK callback, void* user);
 ORVA_API uint32_t ORVA_REGISTER_VIDEO_RECORD_CALLBACK(void* device, uint32_t channel,

@@ -98,8 +98,10 @@ ORVA_API uint32_t ORVA_GET_AUDIO_SHARE_RECORD_NOISE_REMOVAL(uint32_t record, uin
  * it become the time of the start, %Y to %i that of the close. The offsets delay a stream in the file. A new file
  * begins at the first key frame after segmentSeconds or segmentKilobytes (0: never). key: null or empty for none; with
  * one the whole file is encrypted (not M3U8), and `openssl enc -d -aes-128-ctr -pbkdf2 -iter 100000` opens it.
- * ORVA_STATUS_INVALID_ARGUMENT for flags or formats that make no record, ORVA_STATUS_END without a preview renderer,
- * ORVA_STATUS_NO_WRITER, ORVA_STATUS_NO_ENCODER. */
+ * ORVA_STATUS_INVALID_ARGUMENT for flags or formats that make no recording and for a preview window that does not
+ * exist, ORVA_STATUS_END without a preview renderer, ORVA_STATUS_NO_WRITER, ORVA_STATUS_NO_ENCODER. A timestamp that is
+ * more than an hour ahead of all streams, or 10 s with PCM audio, whose gaps are stored as silence, counts as a jump of
+ * the clock: the gap is logged and left out. */
 ORVA_API uint32_t ORVA_START_SHARE_RECORD(uint32_t record, const char* fileName, uint32_t flags, double videoOffset,
                                           double audioOffset, double segmentSeconds, uint32_t segmentKilobytes,
                                           const char* key);
@@ -112,7 +114,7 @@ ORVA_API uint32_t ORVA_START_FAILSAFE_SHARE_RECORD(uint32_t record, const char* 
                                                    double seconds, const char* key);
 /* Everything that was taken goes into the file, which is then finished in the background. With noWait 0 the call waits
  * for that up to `milliseconds`, and returns ORVA_STATUS_TIMED_OUT when they don't suffice, or ORVA_STATUS_FAILED
- * when a file of the recording could not be written to its end, as on a full disk. */
+ * when a file of the recording could not be opened or written, as on a full disk, or was deleted. */
 ORVA_API uint32_t ORVA_STOP_SHARE_RECORD(uint32_t record, uint32_t noWait, uint32_t milliseconds);
 /* A pause leaves no gap in the file. */
 ORVA_API uint32_t ORVA_PAUSE_SHARE_RECORD(uint32_t record);
@@ -236,7 +238,10 @@ typedef uint32_t (*ORVA_SHARE_RECORD_TIMER_CALLBACK)(uint32_t record, double tim
 /* A file, also a segment, is finished. */
 ORVA_API uint32_t ORVA_REGISTER_SHARE_RECORD_DONE_CALLBACK(uint32_t record, ORVA_SHARE_RECORD_FILE_CALLBACK callback,
                                                            void* user);
-/* A frame or a block of audio was lost (ORVA_RECORD_FAIL_...); the recording goes on. */
+/* A frame or a block of audio was lost (ORVA_RECORD_FAIL_...). The recording stays started. After a write has failed,
+ * as on a full disk, TS and M3U8 resume at a key frame once there is space. A file of any other container keeps what it
+ * had and takes nothing more: writing resumes with the next segment (ORVA_SEGMENT_SHARE_RECORD begins one). A file that
+ * was deleted before it was finished is reported here, on the thread of the done callback and in its place. */
 ORVA_API uint32_t ORVA_REGISTER_SHARE_RECORD_FAIL_CALLBACK(uint32_t record, ORVA_SHARE_RECORD_FAIL_CALLBACK callback,
                                                            void* user);
 /* A snapshot is written; the stream callback also gets the bytes of its file. */

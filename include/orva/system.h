@@ -16,7 +16,7 @@ ORVA_API uint32_t ORVA_SET_SYSTEM_DEBUG_LEVEL(uint32_t level);
 
 /* Settings for the whole process; an object reads each when it needs it. The defaults are in brackets.
  *
- *   followsConsole [1]         1: a device rests while the console session is disconnected
+ *   followsConsole [1]         1: a device with a window rests while the login session is not the active one (logind)
  *   capturesVideo [1]          capture cards deliver frames
  *   capturesAudio [1]          capture cards deliver audio
  *   opensMainStream [1]        devices open the main stream of their own encoder

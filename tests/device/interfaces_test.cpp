@@ -3,12 +3,21 @@
 #include "core/source_attachments.h"
 #include "platform/window.h"
 #include "tests/device/host.h"
+#include "tests/support/virtual_display.h"
 
 namespace orva::test {
 namespace {
 
-using DeviceInterfaces = WithDirectory;
-constexpr uintptr_t Window = 0x7001, CloneWindow = 0x7002; // no display has them
+class DeviceInterfaces : public WithDirectory {
+ protected:
+  void SendSessionEvent(uintptr_t event) const {
+    platform::SendWindowMessage(window, {platform::window_message::Session, event, 1});
+  }
+
+  const VirtualDisplay display{640, 180};
+  const TestWindow left{0, 0, 320, 180}, right{320, 0, 320, 180};
+  const uintptr_t window = left.Handle(), cloneWindow = right.Handle();
+};
 
 // Each stage gets a white mark of its own on the red bar.
 constexpr int MarkY = 150, MarkSide = 8;
@@ -64,23 +73,23 @@ struct Consumer : SpriteClip, BroadcastSession {
 
 TEST_F(DeviceInterfaces, EachConsumerSeesTheOverlayStagesUpToItsOwn) {
   Consumer sessions[3], sprite;
-  Card card(Counted, PlainCard, Window);
+  Card card(Counted, PlainCard, window);
   const auto lists = findDeviceAttachments(card);
   for (uint32_t stage = 0; stage < 3; ++stage) lists->AddBroadcasterInfo({.session = &sessions[stage], .stage = stage});
   lists->AddSpriteInfo({.clip = &sprite, .spriteIndex = 5, .stage = 1});
   void* clone = nullptr;
-  ASSERT_EQ(ORVA_CREATE_CLONE(card, CloneWindow, &clone, 0, 0), 0u);
+  ASSERT_EQ(ORVA_CREATE_CLONE(card, cloneWindow, &clone, 0, 0), 0u);
   ASSERT_EQ(ORVA_RUN(clone), 0u);
   card.Run();
   MarkStages(clone);
   ASSERT_EQ(card.Record(0, path), 0u);
   ASSERT_EQ(ORVA_SNAPSHOT_BMP(card, directory.File("a.bmp").c_str(), 0, 0), 0u);
   card.Send(1);
-  ASSERT_TRUE(WaitUntil([&] { return StagesInWindow(Window) >= 0 && StagesInWindow(CloneWindow) >= 0; }));
+  ASSERT_TRUE(WaitUntil([&] { return StagesInWindow(window) >= 0 && StagesInWindow(cloneWindow) >= 0; }));
 
   EXPECT_EQ(StagesIn(ReadMediaFile(directory.File("a.bmp")).video.at(0).first), 1);
   EXPECT_EQ(StagesIn(card.Finish(0, path).video.at(0).first), 2);
-  EXPECT_EQ(std::pair(StagesInWindow(Window), StagesInWindow(CloneWindow)), std::pair(3, 3));
+  EXPECT_EQ(std::pair(StagesInWindow(window), StagesInWindow(cloneWindow)), std::pair(3, 3));
   for (int stage = 0; stage < 3; ++stage) EXPECT_EQ(sessions[stage].stages, stage + 1);
   EXPECT_EQ(sprite.stages, 2);
   EXPECT_TRUE(WaitUntil([&] { return sessions[2].sampleRate == 48000; }));
@@ -95,14 +104,14 @@ TEST_F(DeviceInterfaces, EachConsumerSeesTheOverlayStagesUpToItsOwn) {
 
 TEST_F(DeviceInterfaces, SteeringAndRemovalKeepFramesFromConsumers) {
   Consumer twice, late;
-  Card card(Counted, PlainCard, Window);
+  Card card(Counted, PlainCard, window);
   const auto lists = findDeviceAttachments(card);
   lists->AddBroadcasterInfo({.session = &twice});
   lists->AddBroadcasterInfo({.session = &twice});
   lists->AddBroadcasterInfo({.session = &late, .stage = 2});
   void* clone = nullptr;
   card.Run();
-  ASSERT_EQ(ORVA_CREATE_CLONE(card, CloneWindow, &clone, 0, 0), 0u);
+  ASSERT_EQ(ORVA_CREATE_CLONE(card, cloneWindow, &clone, 0, 0), 0u);
   ORVA_RUN(clone);
   for (const uint32_t steering :
        {ORVA_PREVIEW_HIDE, ORVA_PREVIEW_HIDE, ORVA_PREVIEW_END, ORVA_PREVIEW_HIDE | ORVA_PREVIEW_NO_CLONES}) {
@@ -114,8 +123,8 @@ TEST_F(DeviceInterfaces, SteeringAndRemovalKeepFramesFromConsumers) {
   card.Send(1);
 
   SurfaceFrame own, cloned;
-  ASSERT_TRUE(WaitUntil([&] { return ReadWindowSurface(Window, 0, 0, &own); }));
-  ASSERT_TRUE(ReadWindowSurface(CloneWindow, 0, 0, &cloned));
+  ASSERT_TRUE(WaitUntil([&] { return ReadWindowSurface(window, 0, 0, &own); }));
+  ASSERT_TRUE(ReadWindowSurface(cloneWindow, 0, 0, &cloned));
   EXPECT_EQ(std::pair(own.number, cloned.number), std::pair(uint64_t(1), uint64_t(2)));
   EXPECT_EQ(std::pair(twice.frames.load(), late.frames.load()), std::pair(9, 3));
   ORVA_DESTROY(clone);
@@ -124,12 +133,12 @@ TEST_F(DeviceInterfaces, SteeringAndRemovalKeepFramesFromConsumers) {
 TEST_F(DeviceInterfaces, ACloneViewFollowsAChangeOfSizeAndLayout) {
   Card card;
   void* clone = nullptr;
-  ASSERT_EQ(ORVA_CREATE_CLONE(card, CloneWindow, &clone, 0, 0), 0u);
+  ASSERT_EQ(ORVA_CREATE_CLONE(card, cloneWindow, &clone, 0, 0), 0u);
   ORVA_RUN(clone);
   card.Run();
   SurfaceFrame surface;
   const auto shows = [&](uint32_t width) {
-    return WaitUntil([&] { return ReadWindowSurface(CloneWindow, 0, 0, &surface) && surface.width == width; });
+    return WaitUntil([&] { return ReadWindowSurface(cloneWindow, 0, 0, &surface) && surface.width == width; });
   };
   ASSERT_TRUE(shows(320));
   ASSERT_EQ(ORVA_SET_VIDEO_DEFAULT_OUTPUT_FORMAT(card, ORVA_COLOR_NV12, 640, 360, 0, 0), 0u);
@@ -153,19 +162,15 @@ TEST_F(DeviceInterfaces, ASessionGetsWholeAccessUnitsOfAStreamThatComesInPieces)
   EXPECT_EQ(std::ranges::count(file.video[0].pictures, true, &DecodedFrame::isKeyFrame), session.keyFrames);
 }
 
-void SendSessionEvent(uintptr_t event) {
-  platform::SendWindowMessage(Window, {platform::window_message::Session, event, 1});
-}
-constexpr uintptr_t ConsoleConnect = 1, ConsoleDisconnect = 2, SessionLock = 7;
-
 TEST_F(DeviceInterfaces, ADeviceRestsWhileTheConsoleIsAway) {
+  using namespace platform::session_event;
   for (const char* name : {PlainCard, "DK5917 USB", "CAMERA"}) {
     SCOPED_TRACE(name);
-    Card card(Small, name, Window);
+    Card card(Small, name, window);
     card.Run();
     ASSERT_EQ(card.Record(0, path, ORVA_CHANNEL_KEEP), 0u);
     ASSERT_TRUE(GoesOn(card.channels[0].frames, 2));
-    SendSessionEvent(SessionLock);
+    SendSessionEvent(Lock);
     EXPECT_TRUE(card.IsRunning());
     SendSessionEvent(ConsoleDisconnect);
     ASSERT_TRUE(Becomes(card.channels[0].done, {path}));
@@ -173,7 +178,7 @@ TEST_F(DeviceInterfaces, ADeviceRestsWhileTheConsoleIsAway) {
     SendSessionEvent(ConsoleConnect);
     EXPECT_TRUE(GoesOn(card.frames, 2) && GoesOn(card.blocks, 2));
   }
-  Card heedless(Small, PlainCard, Window, {.followsConsole = 0});
+  Card heedless(Small, PlainCard, window, {.followsConsole = 0});
   heedless.Run();
   SendSessionEvent(ConsoleDisconnect);
   EXPECT_TRUE(heedless.IsRunning());

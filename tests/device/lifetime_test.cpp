@@ -1,5 +1,6 @@
 // Stops and destroys at the worst moments: nothing hangs, nothing crashes, no file is lost.
 #include "tests/device/host.h"
+#include "tests/support/virtual_display.h"
 
 #include <future>
 #include <random>
@@ -295,10 +296,12 @@ TEST_F(DeviceLifetime, MemoryIsFlatOverTwentyThousandFrames) {
 #ifdef __SANITIZE_THREAD__
   GTEST_SKIP() << "takes sixty times as long here, and shows no race that the others don't";
 #endif
+  const VirtualDisplay display(64, 32);
+  const TestWindow window(0, 0, 64, 32);
   Card card("format 64x32 60,speed max,pictures 0");
   card.Run();
   void* clone = nullptr;
-  ASSERT_EQ(ORVA_CREATE_CLONE(card, 1, &clone, 0, 0), 0u);
+  ASSERT_EQ(ORVA_CREATE_CLONE(card, window.Handle(), &clone, 0, 0), 0u);
   ORVA_RUN(clone);
   ASSERT_EQ(ORVA_SET_AUDIO_DEFAULT_OUTPUT_FORMAT(card, 1, 16, 8000), 0u);
   card.Run();

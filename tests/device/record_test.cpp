@@ -109,6 +109,9 @@ TEST_F(DeviceRecord, WhatCannotStartSaysWhyAndLeavesNothingOpen) {
   EXPECT_EQ(card.Record(4, path), ORVA_STATUS_INVALID_ARGUMENT);
   EXPECT_EQ(card.Record(0, path, ORVA_RECORD_VIDEO_ONLY | ORVA_RECORD_AUDIO_ONLY), ORVA_STATUS_INVALID_ARGUMENT);
   EXPECT_EQ(card.Record(0, directory.File("no/such/folder.mp4")), ORVA_STATUS_NO_WRITER);
+  EXPECT_EQ(ORVA_START_CLONE_RECORD(card, 0, path.c_str(), directory.File("no/second.mp4").c_str(),
+                                    ORVA_CHANNEL_DEFAULT, 0, 0, 0, 0, nullptr),
+            ORVA_STATUS_NO_WRITER);
   EXPECT_EQ(ORVA_START_FAILSAFE_RECORD(card, 1, path.c_str(), 1, &growing, 1, nullptr), ORVA_STATUS_INVALID_ARGUMENT);
   EXPECT_EQ(ORVA_START_FAILSAFE_RECORD(card, 1, path.c_str(), 0, &growing, 1, nullptr), ORVA_STATUS_NO_FORMAT);
   ASSERT_EQ((Encoding{.cropX = 300, .cropWidth = 64, .cropHeight = 32}.Apply(card, 2)), 0u);

@@ -4,6 +4,8 @@
 #include "tests/support/process.h"
 
 #include <malloc.h>
+#include <set>
+#include <unistd.h>
 
 namespace orva::test {
 namespace {
@@ -48,6 +50,26 @@ TEST(SUITE, AudioAndVideoStayTogether) {
     EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], ToneFrame), 0, 0.005);
     EXPECT_NEAR(file.audio[0].endTime - file.audio[0].startTime, file.audio[0].Seconds(), 0.005);
   }
+}
+
+// Each new thread would fill another of the C library's arenas; soak_host.cpp shows the resident memory.
+TEST(SUITE, SegmentsAreWrittenByTheSameFewThreads) {
+  TemporaryDirectory directory;
+  Collected<pid_t> threads;
+  std::atomic<int> files = 0;
+  Recorder recorder(7, {.width = 64, .height = 16});
+  recorder.On(ORVA_REGISTER_MEDIA_SHARE_RECORD_CALLBACK, [&](double, uint8_t* bytes, uint32_t) {
+    if (bytes) threads.Add(gettid());
+  });
+  recorder.On(ORVA_REGISTER_SHARE_RECORD_DONE_CALLBACK, [&](const char*) { ++files; });
+  ASSERT_EQ(recorder.Start(directory.File("a.ts"), Direct, 0.5), 0u);
+  for (int segment = 0; segment < 6; ++segment) {
+    recorder.Feed(15 * segment, 15);
+    ASSERT_TRUE(WaitUntil([&] { return files == segment; }));
+  }
+  recorder.Stop();
+  const std::vector<pid_t> all = threads.All();
+  EXPECT_EQ(std::set(all.begin(), all.end()).size(), 2u) << "one finishes a file while the other begins the next";
 }
 
 TEST(SUITE, StartsRestartsAndStopsLeakNothing) {

@@ -20,6 +20,9 @@ struct RendererRecord {              // kind 3, file renderer
 
 EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const RendererRecord& record);
 
+// Before the first packet: the file will not be written, and LUMSDK_DESTROY leaves the directory as it was.
+bool DiscardFile(EngineHandle handle);
+
 // The whole file is encrypted, see containers/file_cipher.h. A playlist refuses a key.
 int LUMSDK_FILE_SET_ENCRYPT_KEY(EngineHandle handle, const char* key);
 int LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream, uint32_t fourCc, uint32_t width,

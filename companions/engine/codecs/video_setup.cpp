@@ -189,6 +189,7 @@ void SetUpX265(AVCodecContext& context, CodecOptions& options, const VideoSetup&
   text += settings.bFrames ? ":rc-lookahead=" + std::to_string(context.max_b_frames + 2) : ":frame-threads=1";
   if (context.thread_count == 1) text += ":pools=none";
   if (std::min(context.width, context.height) < 64) text += ":ctu=16"; // a frame holds one unit at least
+  if (context.width <= 48) text += ":cutree=0"; // it writes past its buffer unless a row has four blocks of 16
   if (HoldsRateWithFiller(settings)) text += ":strict-cbr=1";
   options.Set("x265-params", text + MasteringParameters(setup, "master-display", "max-cll"));
 }
@@ -203,6 +204,7 @@ void SetUpAv1(AVCodecContext& context, CodecOptions& options, const VideoSetup& 
   if (setup.settings.frameRate < 1) context.time_base = {1, 1}; // its longest tick
   context.keyint_min = context.gop_size;
   if (RateMode(setup.settings) == rate::Constant) context.rc_min_rate = context.bit_rate;
+  if (context.qmax == 1) context.qmax = 2; // with less, its rate control aborts the process
   if (GoesByBitRate(setup.settings)) return;
   options.Set("crf", Quantizer(setup));
   context.bit_rate = context.rc_max_rate; // beside a quality, the limit

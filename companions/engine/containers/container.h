@@ -33,6 +33,7 @@ struct ContainerFormat {
   bool Is(uint32_t families) const { return family & families; }
   bool HasIndexAtEnd() const { return Is(Avi | Asf | Mp4 | Mov) && !isFragmented; }
   bool HasHeaderAtEnd() const { return Is(Mp4 | Mov) && !isFragmented; } // its tags and its list of tracks
+  bool NeedsOneOrder() const { return Is(Asf); }                         // times never go back, even across tracks
   bool HasEditList() const { return HasHeaderAtEnd(); }                  // can hide what lies before time 0
 };
 

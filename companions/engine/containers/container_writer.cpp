@@ -25,7 +25,9 @@ int64_t LeastWait(const FilePlan& plan) { return plan.format.HasEditList() ? Tic
 } // namespace
 
 ContainerWriter::ContainerWriter(FilePlan wanted, platform::OutputFile file, WriterOwner& owner)
-    : plan(std::move(wanted)), owner(owner), interleaver(plan.tracks, FirstWait(plan, owner), LeastWait(plan)) {
+    : plan(std::move(wanted)),
+      owner(owner),
+      interleaver(plan.tracks, FirstWait(plan, owner), LeastWait(plan), plan.format.NeedsOneOrder()) {
   if (plan.segments) {
     playlist.emplace(std::move(file), *plan.segments);
     file = {};
@@ -56,7 +58,7 @@ bool ContainerWriter::Check(bool succeeded, const platform::OutputFile& file) {
 // ---- Taking packets in
 
 bool ContainerWriter::Add(TrackPacket packet) {
-  if (hasFailed) return false;
+  if (hasFailed && !plan.format.Is(Ts)) return false;
   const Track& track = *plan.tracks[packet.track];
   std::optional<int64_t>& lastTime = states[packet.track].lastTime;
   if (track.IsPcm()) packet.data = WholePcmFrames(packet);
@@ -101,16 +103,16 @@ void ContainerWriter::RetimeAudio(TrackPacket& packet) {
 }
 
 bool ContainerWriter::WriteWhatIsDue(bool all) {
-  if (!muxer && interleaver.Next(all) && !Begin()) return false;
+  if (chosen.empty() && interleaver.Next(all) && !Begin() && !plan.format.Is(Ts)) return false;
   while (const TrackPacket* packet = interleaver.Next(all)) {
     if (plan.format.Is(Ts)) {
-      if (!WriteInTransportStream(*packet)) return false;
+      WriteOrSkip(*packet);
     } else if (muxer->Has(packet->track)) { // else the track was refused
       if (!Write(*packet)) return false;
     }
     interleaver.Pop(packet->track);
   }
-  return !all || WriteEarlyBlocks();
+  return !hasFailed && (!all || WriteEarlyBlocks());
 }
 
 // ---- The start of the file
@@ -121,10 +123,7 @@ bool ContainerWriter::Begin() {
     interleaver.SpreadFirstFrames(slot);
   ChooseTracks();
   ChooseShift();
-  if (playlist) {
-    output->File() = playlist->OpenSegment();
-    if (!Check(output->File().IsOpen(), output->File())) return false;
-  }
+  if (playlist && !OpenSegment(segmentStart)) return false;
   if (!StartMuxer() || !Check(output->Flush(), output->File())) return false;
   muxedBytes = headerBytes = output->Size();
   return true;
@@ -188,15 +187,13 @@ bool ContainerWriter::Join(const TrackPacket& first) {
 bool ContainerWriter::WriteInTransportStream(const TrackPacket& packet) {
   constexpr int64_t LongestWait = 10 * TicksPerSecond;
   constexpr size_t MostBytes = 16 << 20;
-  const uint32_t firstTrack = std::ranges::min(chosen);
   if (packet.track == MetadataTrack && !muxer->Has(MetadataTrack)) {
     earlyBlocks.push_back({packet.decodeTime, {packet.data.begin(), packet.data.end()}});
     earlyBytes += sizeof(Block) + packet.data.size();
     return earlyBytes < MostBytes || WriteEarlyBlocks();
   }
-  const bool isGoodMoment = packet.isKeyFrame && packet.track == firstTrack;
   const bool isOverdue = !earlyBlocks.empty() && packet.decodeTime - earlyBlocks[0].time > LongestWait;
-  if ((isGoodMoment || isOverdue) && !WriteEarlyBlocks()) return false;
+  if ((IsEntryPoint(packet) || isOverdue) && !WriteEarlyBlocks()) return false;
   return (muxer->Has(packet.track) || Join(packet)) && Write(packet);
 }
 
@@ -206,6 +203,45 @@ bool ContainerWriter::WriteEarlyBlocks() {
     if ((!muxer->Has(MetadataTrack) && !Join(packet)) || !Write(packet)) return false;
   }
   return true;
+}
+
+bool ContainerWriter::IsEntryPoint(const TrackPacket& packet) const {
+  return packet.isKeyFrame && packet.track == std::ranges::min(chosen);
+}
+
+// ---- A full disk. A transport stream has no index and no header to keep right, so it can go on after a gap.
+
+void ContainerWriter::WriteOrSkip(const TrackPacket& packet) {
+  if (retryTime && packet.decodeTime >= *retryTime && IsEntryPoint(packet)) Resume(packet.decodeTime + shift);
+  bool& awaitsKeyFrame = states[packet.track].awaitsKeyFrame;
+  if (!hasFailed && packet.isKeyFrame) awaitsKeyFrame = false;
+  if (!hasFailed && !awaitsKeyFrame) WriteInTransportStream(packet);
+  if (hasFailed && !retryTime) Interrupt(packet.decodeTime);
+}
+
+void ContainerWriter::Interrupt(int64_t time) {
+  constexpr int64_t RetryInterval = TicksPerSecond / 4; // of audio, every packet is a key frame
+  retryTime = time + RetryInterval;
+  wasInterrupted = true;
+  muxer.reset();
+  output->Recover();
+  earlyBlocks.clear();
+  earlyBytes = 0;
+  for (TrackState& state : states) state.awaitsKeyFrame = true;
+}
+
+// Whether there is space again shows only with the next write.
+void ContainerWriter::Resume(int64_t time) {
+  retryTime.reset();
+  hasFailed = false;
+  latestTime = std::max(latestTime, time);
+  if (!CheckFileExists()) return;
+  if (playlist) {
+    const bool isListed = output->Size() ? EndSegment(endTime) : Check(playlist->Flush(), playlist->File());
+    if (!isListed || !OpenSegment(time)) return;
+    playlist->MarkGap();
+  }
+  StartMuxer();
 }
 
 // ---- Writing
@@ -221,7 +257,11 @@ bool ContainerWriter::Write(TrackPacket packet) {
     packet.duration = track.AudioDuration(int64_t(packet.data.size() / track.PcmFrameBytes()));
     if (!FillAudioGap(packet)) return false;
   }
-  return Mux(packet) && Sync(packet.decodeTime);
+  if (!Mux(packet) || !Sync(packet.decodeTime)) return false;
+  constexpr int64_t CheckInterval = TicksPerSecond / 4;
+  if (latestTime - checkedAt < CheckInterval) return true;
+  checkedAt = latestTime;
+  return CheckFileExists();
 }
 
 // PCM has no times of its own in a file: silence stands for its gaps, and in AVI and WAV also for a late start.
@@ -265,19 +305,28 @@ bool ContainerWriter::StartSegmentIfDue(const TrackPacket& next) {
   constexpr int64_t UsualLength = 2 * TicksPerSecond - 50 * Millisecond,
                     LongestLength = 4 * TicksPerSecond + 250 * Millisecond;
   const int64_t length = next.decodeTime - segmentStart;
-  const bool mayBeginSegment = next.isKeyFrame && next.track == std::ranges::min(chosen);
-  if (length < (mayBeginSegment ? UsualLength : LongestLength) || !muxedPackets) return true;
+  if (length < (IsEntryPoint(next) ? UsualLength : LongestLength) || !muxedPackets) return true;
   if (!Check(muxer->Cut()) || !Check(output->Flush(), output->File())) return false;
   if (plan.syncInterval && !Check(output->File().Sync(), output->File())) return false;
-  if (!Check(output->ContinueIn({}), output->File()) || !Check(playlist->ListSegment(length), playlist->File()))
-    return false;
-  segmentStart = next.decodeTime;
-  output->File() = playlist->OpenSegment();
+  return EndSegment(next.decodeTime) && OpenSegment(next.decodeTime);
+}
+
+bool ContainerWriter::EndSegment(int64_t time) {
+  return Check(output->ContinueIn({}), output->File()) &&
+         Check(playlist->ListSegment(time - segmentStart), playlist->File());
+}
+
+// One that an interruption has left empty is used again.
+bool ContainerWriter::OpenSegment(int64_t time) {
+  segmentStart = time;
+  if (!output->File().IsOpen()) output->File() = playlist->OpenSegment();
   return Check(output->File().IsOpen(), output->File());
 }
 
+bool ContainerWriter::CheckFileExists() { return Check(NamedFile().HasName(), NamedFile()); }
+
 bool ContainerWriter::Sync(int64_t time) {
-  platform::OutputFile& file = playlist ? playlist->File() : output->File();
+  platform::OutputFile& file = NamedFile();
   if (!plan.syncInterval || time - syncedAt < plan.syncInterval || !file.IsOpen()) return true;
   syncedAt = time;
   return Check(file.Sync(), file);
@@ -297,16 +346,17 @@ bool ContainerWriter::DropEmptyTracks() {
 bool ContainerWriter::Finish() {
   const bool hasTracks = std::any_of(plan.tracks.begin(), plan.tracks.begin() + MetadataTrack,
                                      [](const auto& track) { return track.has_value(); });
-  if (!hasFailed && WriteWhatIsDue(true) && !muxer && hasTracks && !playlist) Begin();
+  if ((!hasFailed || plan.format.Is(Ts)) && WriteWhatIsDue(true) && !muxer && hasTracks && !playlist) Begin();
   platform::OutputFile& file = output->File();
   if (muxer && Check(muxer->Finish(owner.TakeTags()))) Check(DropEmptyTracks(), file);
   if (plan.dicom) Check(plan.dicom->Finish(output->Size(), file), file);
   if (plan.syncInterval && file.IsOpen()) Check(file.Sync(), file);
+  CheckFileExists();
   const bool hasLastSegment = playlist && file.IsOpen() && output->Size();
   Check(file.Close(), file);
   if (hasLastSegment) Check(playlist->ListSegment(endTime - segmentStart), playlist->File());
   if (playlist) Check(playlist->Finish(), playlist->File());
-  return !hasFailed;
+  return !hasFailed && !wasInterrupted;
 }
 
 } // namespace orva::containers

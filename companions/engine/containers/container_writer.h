@@ -39,8 +39,10 @@ class ContainerWriter {
  public:
   ContainerWriter(FilePlan plan, platform::OutputFile file, WriterOwner& owner);
 
-  bool Add(TrackPacket packet); // false: the file takes nothing more; the log says why
-  bool Finish();                // false: this or an earlier write has failed
+  // False: the file takes nothing now; the log says why. A transport stream tries again at each key frame, every other
+  // container has ended.
+  bool Add(TrackPacket packet);
+  bool Finish(); // false: this or an earlier write has failed
 
  private:
   struct TrackState {
@@ -48,6 +50,7 @@ class ContainerWriter {
     int64_t audioOrigin = 0, audioSamples = 0; // audio has run without a break since this time, for so many samples
     std::optional<int64_t> writtenEnd;
     std::vector<uint8_t> pcmRest;
+    bool awaitsKeyFrame = false; // after an interruption
   };
 
   Bytes WholePcmFrames(const TrackPacket& packet);
@@ -60,10 +63,18 @@ class ContainerWriter {
   bool Join(const TrackPacket& first);
   bool WriteInTransportStream(const TrackPacket& packet);
   bool WriteEarlyBlocks();
+  bool IsEntryPoint(const TrackPacket& packet) const;
+  void WriteOrSkip(const TrackPacket& packet);
+  void Interrupt(int64_t time);
+  void Resume(int64_t time);
   bool Write(TrackPacket packet);
   bool FillAudioGap(const TrackPacket& packet);
   bool Mux(const TrackPacket& packet);
   bool StartSegmentIfDue(const TrackPacket& next);
+  bool EndSegment(int64_t time);
+  bool OpenSegment(int64_t time);
+  platform::OutputFile& NamedFile() { return playlist ? playlist->File() : output->File(); }
+  bool CheckFileExists();
   bool Sync(int64_t time);
   bool DropEmptyTracks();
   bool Check(int libavResult);
@@ -85,12 +96,13 @@ class ContainerWriter {
   std::vector<Block> earlyBlocks; // metadata that waits for its track to join a transport stream
   size_t earlyBytes = 0;
   uint32_t muxerRuns = 0;
-  bool hasFailed = false;
+  bool hasFailed = false, wasInterrupted = false;
+  std::optional<int64_t> retryTime; // while a transport stream is interrupted
   size_t headerBytes = 0;
   uint64_t muxedBytes = 0, muxedPackets = 0;
   int64_t shift = 0;                   // from the times of the packets to those of the file
   int64_t latestTime = 0, endTime = 0; // in the file: where the latest packet begins, and where all end
-  int64_t segmentStart = 0, syncedAt = 0;
+  int64_t segmentStart = 0, syncedAt = 0, checkedAt = 0;
 };
 
 } // namespace orva::containers

@@ -7,13 +7,12 @@
 #include "companions/engine/containers/packet_queue.h"
 #include "companions/log.h"
 #include "platform/program.h"
-#include "platform/thread.h"
+#include "platform/thread_pool.h"
 #include "platform/whole_file.h"
 
 #include <atomic>
 #include <map>
 #include <set>
-#include <thread>
 
 namespace orva {
 namespace {
@@ -58,6 +57,13 @@ GrowingFiles& TheGrowingFiles() {
   static GrowingFiles& files = *new GrowingFiles; // files may be finished after static destruction
   return files;
 }
+
+platform::ThreadPool& FileThreads() {
+  static auto& pool = *new platform::ThreadPool("orva-file");
+  return pool;
+}
+
+thread_local const void* rendererOfThread = nullptr;
 
 FileTags ReadTags(const MetadataHeader& header, bool wide) {
   constexpr size_t LargestThumbnail = 16 << 20;
@@ -106,6 +112,7 @@ class FileRenderer final : public Component, public std::enable_shared_from_this
   void Close() override;
   bool HasFailed() const override { return hasFailed; }
 
+  bool Discard();
   bool SetEncryptKey(const char* key);
   bool SetVideoStream(uint32_t stream, FrameFormat format);
   bool SetAudioStream(uint32_t stream, uint32_t audioFormat, const PcmFormat& pcm);
@@ -138,9 +145,10 @@ class FileRenderer final : public Component, public std::enable_shared_from_this
   void* const context;
   platform::OutputFile file; // until the thread takes it over
   ListedFile listing;        // of a .JUX file; the thread's
-  std::thread thread;
+  std::future<void> writing;
   WriteQueue queue;
   std::atomic<bool> hasFailed = false, isDestroyed = false;
+  std::atomic<bool> isFailing = false; // the file takes nothing at the moment
 
   std::mutex lock; // guards the members below; never held while the queue is waited for or the callback runs
   FilePlan plan;
@@ -162,7 +170,7 @@ bool FileRenderer::Open() {
     return Refuse("the folder for its pieces");
   if (plan.format.container == Container::Jux && !plan.path.empty()) listing.Attach(plan.path);
   try {
-    thread = std::thread([self = shared_from_this()] { self->WriteFile(); });
+    writing = FileThreads().Run([self = shared_from_this()] { self->WriteFile(); });
   } catch (const std::system_error&) {
     return Refuse("a thread");
   }
@@ -171,11 +179,10 @@ bool FileRenderer::Open() {
 
 void FileRenderer::Close() {
   queue.End();
-  if (thread.get_id() == std::this_thread::get_id()) {
+  if (rendererOfThread == this) {
     isDestroyed = true; // from inside the callback: the file is finished when that has returned
-    thread.detach();
   } else {
-    if (thread.joinable()) thread.join();
+    if (writing.valid()) writing.wait();
     // A start that was refused leaves the directory as it was.
     std::error_code ignored;
     if (file.IsOpen() && file.IsNew()) std::filesystem::remove(plan.path, ignored);
@@ -190,6 +197,12 @@ bool FileRenderer::Refuse(const char* what) {
   CompanionLog("File renderer: %s (%s) can't have %s", plan.path.c_str(), plan.format.muxer, what);
   isRefused = true;
   return false;
+}
+
+bool FileRenderer::Discard() {
+  const std::lock_guard guard(lock);
+  if (!isRunning) isRefused = true;
+  return !isRunning;
 }
 
 bool FileRenderer::SetEncryptKey(const char* key) {
@@ -264,8 +277,9 @@ bool FileRenderer::SetMetadataHeader(const MetadataHeader& header, bool wide) {
 
 bool FileRenderer::Write(uint32_t slot, Bytes data, bool isKeyFrame, uint64_t delay, uint64_t presentationTime,
                          uint64_t decodeTime) {
-  if (hasFailed || !IsTime(delay) || !IsTime(presentationTime) || !IsTime(decodeTime)) return false;
+  if (!IsTime(delay) || !IsTime(presentationTime) || !IsTime(decodeTime)) return false;
   std::unique_lock guard(lock);
+  if (isFailing && !plan.format.Is(Ts)) return false; // a transport stream needs the packets to try again
   const std::optional<Track>& track = plan.tracks[slot];
   Input& input = inputs[slot];
   if (!track || input.isRefused || isRefused || (!data.data() && !data.empty())) return false;
@@ -285,9 +299,9 @@ bool FileRenderer::Write(uint32_t slot, Bytes data, bool isKeyFrame, uint64_t de
   packet.Shift(*input.delay);
   guard.unlock();
 
-  if (queue.Push(packet)) return true;
+  if (queue.Push(packet)) return !isFailing;
   guard.lock();
-  if (!input.hasLostPacket) CompanionLog("File renderer: %s: the disc doesn't keep up", plan.path.c_str());
+  if (!input.hasLostPacket) CompanionLog("File renderer: %s: the disk doesn't keep up", plan.path.c_str());
   input.hasKeyFrame = false;
   input.hasLostPacket = true;
   return false;
@@ -296,15 +310,16 @@ bool FileRenderer::Write(uint32_t slot, Bytes data, bool isKeyFrame, uint64_t de
 // ---- The renderer's thread
 
 void FileRenderer::WriteFile() {
-  platform::NameThread("orva-file");
+  rendererOfThread = this;
   platform::SurviveFileSizeLimit();
   try {
     WritePackets();
   } catch (const std::exception& error) {
     CompanionLog("File renderer: %s", error.what());
-    hasFailed = true;
+    isFailing = hasFailed = true;
     queue.End();
   }
+  rendererOfThread = nullptr;
 }
 
 void FileRenderer::WritePackets() {
@@ -321,7 +336,7 @@ void FileRenderer::WritePackets() {
   bool isListed = true; // a missing row is reported at the end: the file is worth finishing without it
   for (; packet; packet = queue.Front()) {
     if (!listing.Add(tracks, *packet)) isListed = false;
-    if (!writer.Add(*packet)) hasFailed = true;
+    isFailing = !writer.Add(*packet);
     queue.Pop();
   }
   if (!writer.Finish()) hasFailed = true;
@@ -457,6 +472,10 @@ int LUMSDK_FILE_SET_METADATA_HEADER(EngineHandle handle, const MetadataHeader& h
 
 int LUMSDK_FILE_SET_METADATA_HEADER_W(EngineHandle handle, const MetadataHeader& header) {
   return With<FileRenderer>(handle, [&](auto& file) { return file.SetMetadataHeader(header, /*wide=*/true); });
+}
+
+bool DiscardFile(EngineHandle handle) {
+  return With<FileRenderer>(handle, [](auto& file) { return file.Discard(); });
 }
 
 bool HasGrowingFileBegun(void* physicalObject) { return TheGrowingFiles().HasBegun(physicalObject); }

@@ -10,12 +10,13 @@ namespace orva::containers {
 namespace {
 
 constexpr int64_t LongestWait = TicksPerSecond; // for a track that has fallen silent; what is held dies with the host
+constexpr int64_t MostLateness = 10 * TicksPerSecond;
 constexpr size_t MostHeldBytes = 64 << 20;
 
 } // namespace
 
-Interleaver::Interleaver(const Tracks& tracks, int64_t firstWait, int64_t leastWait)
-    : firstWait(firstWait), leastWait(leastWait) {
+Interleaver::Interleaver(const Tracks& tracks, int64_t firstWait, int64_t leastWait, bool adaptsWait)
+    : firstWait(firstWait), leastWait(leastWait), adaptsWait(adaptsWait) {
   for (uint32_t track = 0; track < MetadataTrack; ++track) lanes[track].isWaitedFor = tracks[track].has_value();
 }
 
@@ -35,12 +36,13 @@ void Interleaver::Add(const TrackPacket& packet) {
   lane.lastTime = packet.decodeTime;
   if (!firstTime) firstTime = newestTime = packet.decodeTime;
   if (lane.isWaitedFor) newestTime = std::max(newestTime, packet.decodeTime);
+  if (adaptsWait) lane.lateness = std::clamp(newestTime - packet.decodeTime, lane.lateness, MostLateness);
 }
 
 bool Interleaver::HoldsBack(const Lane& lane, const TrackPacket& packet) const {
   if (!lane.isWaitedFor) return false;
   if (!lane.lastTime) return newestTime - *firstTime < firstWait;
-  return *lane.lastTime <= packet.decodeTime && newestTime - *lane.lastTime < LongestWait;
+  return *lane.lastTime <= packet.decodeTime && newestTime - *lane.lastTime < LongestWait + lane.lateness;
 }
 
 const TrackPacket* Interleaver::Next(bool all) const {

@@ -12,7 +12,8 @@ class Interleaver {
  public:
   // `firstWait`: how far the others may run before a track that has brought nothing yet is no longer waited for.
   // `leastWait`: how far they must have run in any case before the first packet is due.
-  Interleaver(const Tracks& tracks, int64_t firstWait, int64_t leastWait);
+  // `adaptsWait`: a track that has once come too late is waited for that much longer from then on.
+  Interleaver(const Tracks& tracks, int64_t firstWait, int64_t leastWait, bool adaptsWait);
 
   void Add(const TrackPacket& packet);
   // The next packet that is due, or with `all` the next that is held; null when there is none. Valid until Pop.
@@ -32,6 +33,7 @@ class Interleaver {
   struct Lane {
     std::deque<Held> held;
     bool isWaitedFor = false;
+    int64_t lateness = 0;
     std::optional<int64_t> lastTime;
   };
 
@@ -39,6 +41,7 @@ class Interleaver {
 
   std::array<Lane, TrackSlots> lanes;
   const int64_t firstWait, leastWait;
+  const bool adaptsWait;
   std::optional<int64_t> firstTime;
   int64_t newestTime = 0;
   size_t heldBytes = 0;

@@ -226,9 +226,13 @@ int Muxer::Write(const TrackPacket& packet) {
   if (format.Is(Mp3) && !lane.nextTime) MarkPriming(*lane.stream);
   const auto inUnits = [&](int64_t time) { return av_rescale_q(time, TickUnit, lane.stream->time_base); };
   // Packets may come with equal times, or closer together than the container can tell apart: none is dropped for that.
-  const int64_t decodeTime = std::max(inUnits(packet.decodeTime), lane.nextTime);
-  const int64_t presentationTime = std::max(inUnits(packet.presentationTime), decodeTime);
-  int64_t duration = std::max<int64_t>(inUnits(packet.decodeTime + packet.duration) - decodeTime, 1);
+  int64_t decodeTime = std::max({inUnits(packet.decodeTime), lane.nextTime, earliestTime});
+  // MP4 has 32 bits for the distance between two times. A track that was away for hours catches up in steps.
+  const int64_t farthest = format.Is(Mp4 | Mov) ? INT32_MAX / 2 : INT64_MAX / 4;
+  decodeTime = std::min(decodeTime, lane.nextTime + farthest);
+  if (format.NeedsOneOrder()) earliestTime = decodeTime; // else libavformat aborts the process
+  const int64_t presentationTime = std::clamp(inUnits(packet.presentationTime), decodeTime, decodeTime + farthest);
+  int64_t duration = std::clamp<int64_t>(inUnits(packet.decodeTime + packet.duration) - decodeTime, 1, farthest);
   if (lane.countsFrames) {
     duration = 1;
     for (int64_t gap = lane.nextTime; gap < decodeTime; ++gap) // an empty frame leaves the last frame standing

@@ -23,7 +23,7 @@ class Muxer {
   // transport stream before.
   int Begin(const Tracks& tracks, std::span<const uint32_t> chosen, const FileTags& tags, uint32_t run = 0);
   bool Has(uint32_t track) const { return lanes[track].stream; }
-  int Write(const TrackPacket& packet); // in the order of time
+  int Write(const TrackPacket& packet); // each track in the order of time
   int Cut();                            // transport streams: what follows can be read without what came before
   int Finish(const FileTags& tags);
 
@@ -54,6 +54,7 @@ class Muxer {
   std::unique_ptr<AVFormatContext, ContextFree> context;
   const PacketPointer avPacket = Own(av_packet_alloc());
   std::array<Lane, TrackSlots> lanes;
+  int64_t earliestTime = INT64_MIN; // for the next packet of any track, where all tracks have one order and one unit
   AVStream *jpegThumbnail = nullptr, *pngThumbnail = nullptr;
   std::optional<NoteWriter> notes; // where the index comes last
   FrameScaler scaler;

@@ -67,6 +67,12 @@ bool Output::Flush() {
   return io->error >= 0;
 }
 
+void Output::Recover() {
+  avio_flush(io); // with an error pending, this only empties the buffer
+  io->error = 0;
+  if (file.IsOpen()) file.Truncate(size && cipher ? FileCipher::BlockBytes + size : size);
+}
+
 bool Output::ContinueIn(platform::OutputFile next) {
   if (!Flush() || !file.Close()) return false;
   file = std::move(next);

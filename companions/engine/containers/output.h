@@ -31,6 +31,7 @@ class Output {
   platform::OutputFile& File() { return file; }
 
   bool Flush();
+  void Recover(); // after a failed write: drops what the file took of it, and goes on from there
   bool ContinueIn(platform::OutputFile next); // closes the file; what follows goes to the start of the next
   // Lets `change` alter the first bytes of the file.
   bool Amend(size_t bytes, const std::function<void(std::span<uint8_t>)>& change);

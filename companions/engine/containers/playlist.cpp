@@ -4,6 +4,7 @@
 #include <cctype>
 #include <cinttypes>
 #include <cstdio>
+#include <utility>
 
 namespace orva::containers {
 namespace {
@@ -36,13 +37,17 @@ bool Playlist::WriteHead() {
   return file.Write(0, AsBytes(head));
 }
 
-bool Playlist::Append(const std::string& lines) {
-  if (!file.Write(size, AsBytes(lines))) return false;
-  size += lines.size();
+bool Playlist::Flush() {
+  if (!isHeadWritten && !(isHeadWritten = WriteHead())) return false;
+  if (!file.Write(size, AsBytes(unwritten))) {
+    file.Truncate(size); // no half line
+    return false;
+  }
+  size += std::exchange(unwritten, {}).size();
   return true;
 }
 
-bool Playlist::Begin() { return file.Empty() && WriteHead(); }
+bool Playlist::Begin() { return file.Empty() && Flush(); }
 
 platform::OutputFile Playlist::OpenSegment() {
   platform::OutputFile segment;
@@ -59,15 +64,20 @@ bool Playlist::ListSegment(int64_t duration) {
       std::min((duration + TicksPerSecond - 1) / TicksPerSecond, MostSeconds); // not all players round a length
   if (seconds > longestSeconds) {
     longestSeconds = seconds;
-    if (!WriteHead()) return false;
+    isHeadWritten = false;
   }
   char length[64]; // not by %f: the host's locale may write a comma
   const int64_t milliseconds = (duration + Millisecond / 2) / Millisecond;
   std::snprintf(length, sizeof length, "#EXTINF:%" PRId64 ".%03" PRId64 ",\n", milliseconds / 1000,
                 milliseconds % 1000);
-  return Append(length + location.listedDirectory + segmentName + "\n");
+  if (std::exchange(hasGap, false)) unwritten += "#EXT-X-DISCONTINUITY\n";
+  unwritten += length + location.listedDirectory + segmentName + "\n";
+  return Flush();
 }
 
-bool Playlist::Finish() { return Append("#EXT-X-ENDLIST\n") && file.Close(); }
+bool Playlist::Finish() {
+  unwritten += "#EXT-X-ENDLIST\n";
+  return Flush() && file.Close();
+}
 
 } // namespace orva::containers

@@ -27,16 +27,18 @@ class Playlist {
   bool Begin();
   platform::OutputFile OpenSegment(); // under the next free number; not open when that fails
   bool ListSegment(int64_t duration); // the one opened last, now that it is complete
+  void MarkGap() { hasGap = true; }   // something is missing before the next segment that is listed
+  bool Flush();                       // what a failed call could not write is kept for the next call
   bool Finish();
   platform::OutputFile& File() { return file; }
 
  private:
   bool WriteHead();
-  bool Append(const std::string& lines);
 
   platform::OutputFile file;
   const SegmentLocation location;
-  std::string segmentName;
+  std::string segmentName, unwritten;
+  bool isHeadWritten = false, hasGap = false;
   uint64_t nextNumber = 0, size = 0;
   int64_t longestSeconds =
       3; // players expect it not to change: the usual segments, of a little over 2 s, stay below it

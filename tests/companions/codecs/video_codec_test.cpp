@@ -111,6 +111,30 @@ class Recording {
 class VideoCodec : public testing::TestWithParam<Codec> {};
 INSTANTIATE_TEST_SUITE_P(, VideoCodec, testing::Values(H264, H265, Mpeg2, Av1));
 
+// x265 writes past a buffer in narrow frames, and libaom aborts on the finest quantizer.
+TEST_P(VideoCodec, SurvivesTinyFramesAndExtremeQuantizers) {
+  const std::pair<uint32_t, uint32_t> sizes[] = {{16, 16}, {32, 64}, {48, 256}, {50, 18}};
+  const std::pair<uint32_t, uint32_t> quantizers[] = {{0, 1}, {1, 1}, {2, 2}, {99, 99}, {30, 3}};
+  std::minstd_rand random;
+  for (uint32_t round = 0; round < 20; ++round) {
+    SCOPED_TRACE(round);
+    VideoEncoderSettings settings = Usual();
+    std::tie(settings.width, settings.height) = sizes[round % std::size(sizes)];
+    std::tie(settings.qp[0], settings.qp[1]) = quantizers[round / std::size(sizes)];
+    settings.mode = round % (rate::CappedQuality + 1);
+    settings.bFrames = round % 3;
+    settings.bitRate = round % 2 ? 20'000 : 2'000'000;
+    Recording recording(GetParam(), settings);
+    std::vector<uint8_t> frame(FrameBytes(color::Yv12, settings.width, settings.height));
+    for (int count = 0; count < 12; ++count) {
+      std::generate_n(frame.begin(), count % 4 ? 40 : frame.size(), [&] { return uint8_t(random()); });
+      recording.Feed({frame.data(), color::Yv12, settings.width, settings.height});
+    }
+    recording.samples.Drain(recording.encoder);
+    EXPECT_EQ(recording.samples.size(), 12u);
+  }
+}
+
 TEST_P(VideoCodec, ReturnsEachFrameAtOnceInEveryModeAndLogsNothing) {
   testing::internal::CaptureStderr();
   for (uint32_t mode = rate::Quality; mode <= rate::CappedQuality; ++mode) {

@@ -13,7 +13,9 @@ extern "C" {
 #include <cstdlib>
 #include <dlfcn.h>
 #include <string_view>
+#include <sys/wait.h>
 #include <thread>
+#include <unistd.h>
 
 namespace {
 
@@ -145,6 +147,37 @@ void ExitInDoneCallback() {
   WaitForExit();
 }
 
+// ---- Forking
+
+void InChild(void (*work)()) {
+  constexpr unsigned LongestSeconds = 25; // less than an exit waits for files
+  const pid_t child = fork();
+  if (!child) {
+    alarm(LongestSeconds);
+    work();
+    std::exit(EXIT_SUCCESS);
+  }
+  int status = -1;
+  Check(waitpid(child, &status, 0) == child && status == 0);
+}
+
+void ForkWhileRecording() {
+  LoadOrva();
+  BeginRecord();
+  InChild([] {});
+  Feed(FrameCount, FrameCount);
+}
+
+void ForkWhileDeviceRecords() {
+  BeginDeviceRecord();
+  InChild([] {});
+}
+
+void RecordAsDaemon() {
+  LoadOrva();
+  InChild([] { BeginRecord(); });
+}
+
 // ---- Using libav beside the library
 
 void PrintLibraryLog() {
@@ -193,9 +226,10 @@ void SetReceiverAfterLoad() {
 #define SCENE(function) \
   { #function, function }
 const std::pair<std::string_view, void (*)()> scenes[] = {
-    SCENE(CloseLibraryWhileRecording), SCENE(LeaveFeederRunning),  SCENE(LeaveGroupClosing),
-    SCENE(LeaveDeviceRecording),       SCENE(LeaveDeviceClosing),  SCENE(ExitInVideoCallback),
-    SCENE(ExitInMediaCallback),        SCENE(ExitInDoneCallback),  SCENE(UseStandardLog),
+    SCENE(CloseLibraryWhileRecording), SCENE(LeaveFeederRunning),     SCENE(LeaveGroupClosing),
+    SCENE(LeaveDeviceRecording),       SCENE(LeaveDeviceClosing),     SCENE(ExitInVideoCallback),
+    SCENE(ExitInMediaCallback),        SCENE(ExitInDoneCallback),     SCENE(UseStandardLog),
+    SCENE(ForkWhileRecording),         SCENE(ForkWhileDeviceRecords), SCENE(RecordAsDaemon),
     SCENE(SetReceiverBeforeLoad),      SCENE(SetReceiverAfterLoad)};
 
 } // namespace

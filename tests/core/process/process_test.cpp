@@ -46,7 +46,8 @@ INSTANTIATE_TEST_SUITE_P(Scenes, Exit,
                          testing::Values(Leaving{"CloseLibraryWhileRecording", 60}, Leaving{"LeaveFeederRunning", 60},
                                          Leaving{"LeaveDeviceRecording", 19}, Leaving{"LeaveDeviceClosing", 1},
                                          Leaving{"ExitInVideoCallback", 0}, Leaving{"ExitInMediaCallback", 0},
-                                         Leaving{"ExitInDoneCallback", 60}));
+                                         Leaving{"ExitInDoneCallback", 60}, Leaving{"ForkWhileRecording", 120},
+                                         Leaving{"ForkWhileDeviceRecords", 19}, Leaving{"RecordAsDaemon", 60}));
 
 TEST_F(Process, TheExitWaitsForAFileThatIsStillBeingFinished) {
   Play("LeaveGroupClosing");

@@ -1,0 +1,27 @@
+// The events of the login session that the process belongs to, as logind reports them on the system bus.
+#pragma once
+
+#include "platform/window.h"
+
+#include <memory>
+#include <thread>
+
+namespace orva::platform {
+
+// For as long as it lives, the window's listeners get a Session message, on a thread of this class, when the session
+// leaves the console or returns to it, and when it is locked or unlocked. Without a bus, logind or a session nothing
+// comes and no thread remains.
+class LoginSessionWatch {
+ public:
+  explicit LoginSessionWatch(WindowHandle window);
+  ~LoginSessionWatch(); // waits neither for the bus nor for a listener
+  LoginSessionWatch(const LoginSessionWatch&) = delete;
+  LoginSessionWatch& operator=(const LoginSessionWatch&) = delete;
+
+ private:
+  class Link;
+  const std::shared_ptr<Link> link;
+  std::thread thread;
+};
+
+} // namespace orva::platform

@@ -1,0 +1,134 @@
+// Recordings whose disk fills up or whose directory goes away: what is lost is reported, and what can go on does.
+#include "tests/recording/host.h"
+#include "tests/support/file_size_limit.h"
+
+#include <filesystem>
+
+namespace orva::test {
+namespace {
+
+class Disk : public testing::Test {
+ protected:
+  Disk() {
+    std::filesystem::create_directory(inner);
+    recorder.On(ORVA_REGISTER_SHARE_RECORD_DONE_CALLBACK, [this](const char* name) { done.Add(name); });
+    recorder.On(ORVA_REGISTER_SHARE_RECORD_FAIL_CALLBACK, [this](const char* name, uint32_t) { failed.Add(name); });
+  }
+  uint32_t Stop() { return ORVA_STOP_SHARE_RECORD(recorder.number, 0, LongWait); }
+
+  // Returns whether any of these frames was reported as lost. The file's thread may lag behind.
+  bool FeedAndLose(int count) {
+    const size_t before = failed.Count();
+    for (const int end = fed + count; fed < end; ++fed) recorder.FeedFrame(fed), recorder.FeedAudio(fed);
+    return failed.Count() > before;
+  }
+
+  const TemporaryDirectory directory;
+  const std::string inner = directory.File("inner");
+  Collected<std::string> done, failed;
+  Recorder recorder;
+  int fed = 0;
+};
+
+TEST_F(Disk, AStopReportsASegmentThatCouldNotBeOpened) {
+  ASSERT_EQ(recorder.Start(inner + "/a.mp4", Direct, 0.5), 0u);
+  EXPECT_FALSE(FeedAndLose(10));
+  std::filesystem::rename(inner, directory.File("moved"));
+  EXPECT_TRUE(FeedAndLose(20));
+  std::filesystem::create_directory(inner);
+  EXPECT_FALSE(FeedAndLose(10));
+  EXPECT_EQ(Stop(), ORVA_STATUS_FAILED);
+  EXPECT_EQ(ReadMediaFile(directory.File("moved/a.mp4")).video.at(0).Numbers(), Counting(0, 15));
+  EXPECT_EQ(ReadMediaFile(inner + "/a.1.mp4").video.at(0).Numbers(), Counting(30, 10));
+}
+
+TEST_F(Disk, ADeletedFileIsReportedAsLostAndNotAsDone) {
+  for (const char* name : {"/a.mp4", "/a.ts", "/a.m3u8"}) {
+    for (const bool goesOn : {false, true}) {
+      SCOPED_TRACE(testing::Message() << name << goesOn);
+      std::filesystem::create_directory(inner);
+      ASSERT_EQ(recorder.Start(inner + name), 0u);
+      EXPECT_FALSE(FeedAndLose(5));
+      const size_t failures = failed.Count();
+      std::error_code isBusy; // a playlist may be adding a segment
+      ASSERT_TRUE(WaitUntil([&] { return std::filesystem::remove_all(inner, isBusy), !isBusy; }));
+      ASSERT_TRUE(!goesOn || WaitUntil([&] { return FeedAndLose(5); }));
+      EXPECT_EQ(Stop(), ORVA_STATUS_FAILED);
+      ASSERT_GT(failed.Count(), failures);
+      EXPECT_EQ(failed.All().back(), inner + name);
+      EXPECT_EQ(done.Count(), 0u);
+    }
+  }
+}
+
+struct Outage {
+  const char* name;
+  int framesBefore;
+  const char* key = nullptr;
+};
+void PrintTo(const Outage& outage, std::ostream* out) { *out << outage.name; }
+
+class FullDisk : public Disk, public testing::WithParamInterface<Outage> {};
+INSTANTIATE_TEST_SUITE_P(, FullDisk,
+                         testing::Values(Outage{"a.ts", 100}, Outage{"a.m3u8", 100}, Outage{"early.ts", 0},
+                                         Outage{"early.m3u8", 0}, Outage{"secret.ts", 100, "sesame"}));
+
+TEST_P(FullDisk, ATransportStreamResumesAtAKeyFrame) {
+  const auto [name, framesBefore, key] = GetParam();
+  std::string path = inner + "/" + name;
+  const std::string first = path.ends_with(".ts") ? path : inner + "/a_1.ts";
+  const auto start = [&, key = key] {
+    return ORVA_START_SHARE_RECORD(recorder.number, path.c_str(), Direct, 0, 0, 0, 0, key);
+  };
+  uintmax_t space = 1;
+  if (framesBefore) {
+    ASSERT_EQ(start(), 0u);
+    ASSERT_FALSE(FeedAndLose(framesBefore));
+    ASSERT_TRUE(WaitUntil([&] { return ReadFile(first).size() > 8000; }));
+    if (first == path) space = std::filesystem::file_size(path) + 1001; // a write ends in the middle of a packet
+  }
+  {
+    const FileSizeLimit limit(space);
+    ASSERT_TRUE(framesBefore || start() == 0);
+    ASSERT_TRUE(WaitUntil([&] { return FeedAndLose(5); }));
+    EXPECT_TRUE(FeedAndLose(50));
+  }
+  ASSERT_TRUE(WaitUntil([&] { return !FeedAndLose(5); }));
+  FeedAndLose(90);
+  EXPECT_EQ(Stop(), ORVA_STATUS_FAILED);
+
+  if (key) {
+    const std::string decrypt = "openssl enc -d -aes-128-ctr -pbkdf2 -iter 100000 -pass pass:sesame -in " + path;
+    path = inner + "/plain.ts";
+    ASSERT_EQ(std::system((decrypt + " -out " + path).c_str()), 0);
+  }
+  const MediaFile file = ReadMediaFile(path);
+  ASSERT_TRUE(Plays(file, 1, 1));
+  const std::vector<DecodedFrame>& frames = file.video[0].pictures;
+  ASSERT_GE(frames.size(), 90u);
+  EXPECT_LT(frames.size(), size_t(fed));
+  EXPECT_EQ(frames[0].number == 0, framesBefore > 0);
+  EXPECT_EQ(frames.back().number, fed - 1);
+  for (size_t i = 1; i < frames.size(); ++i) {
+    EXPECT_TRUE(frames[i].number == frames[i - 1].number + 1 || frames[i].isKeyFrame) << frames[i].number;
+    EXPECT_NEAR(frames[i].time - frames[0].time, (frames[i].number - frames[0].number) / 30.0, 0.002);
+  }
+  EXPECT_NEAR(file.audio[0].endTime, frames.back().time, 0.1);
+}
+
+TEST_F(Disk, AKeyOfAnyLengthOpensWithOpenSsl) {
+  const std::string path = inner + "/a.ts", plain = inner + "/plain.ts";
+  for (const size_t length : {64, 65, 100'000}) { // around one block of the hash
+    const std::string key(length, 'k');
+    ASSERT_EQ(ORVA_START_SHARE_RECORD(recorder.number, path.c_str(), Direct, 0, 0, 0, 0, key.c_str()), 0u);
+    recorder.Feed(0, 3);
+    recorder.Stop();
+    setenv("KEY", key.c_str(), 1);
+    const std::string decrypt = "openssl enc -d -aes-128-ctr -pbkdf2 -iter 100000 -pass env:KEY -in " + path;
+    ASSERT_EQ(std::system((decrypt + " -out " + plain).c_str()), 0);
+    EXPECT_TRUE(Plays(ReadMediaFile(plain), 1, 1)) << length;
+  }
+}
+
+} // namespace
+} // namespace orva::test

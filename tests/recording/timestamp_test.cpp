@@ -1,0 +1,84 @@
+// Input that comes late, drops out or carries wrong times.
+#include "tests/recording/host.h"
+#include "tests/support/library_log.h"
+
+#include <filesystem>
+
+namespace orva::test {
+namespace {
+
+TEST(Timestamps, AsfTakesAudioThatComesLateOrDropsOut) {
+  const TemporaryDirectory directory;
+  const std::string path = directory.File("a.wmv");
+  for (const uint32_t audio : {ORVA_AUDIO_AAC, ORVA_AUDIO_PCM}) {
+    SCOPED_TRACE(audio);
+    Recorder recorder(7, {.audio = audio});
+    ASSERT_EQ(recorder.Start(path), 0u);
+    recorder.FeedFrame(0, 1), recorder.FeedAudio(0, 1);
+    recorder.FeedFrame(1, 2.5), recorder.FeedFrame(2, 2.6), recorder.FeedAudio(1, 1.1);
+    recorder.Stop();
+    EXPECT_EQ(ReadMediaFile(path).video.at(0).Numbers(), Counting(0, 3));
+
+    // From frame 10 on the audio stays a second and a half behind. It is not moved by that much for good.
+    constexpr int Behind = 45, Frames = 240;
+    ASSERT_EQ(recorder.Start(path), 0u);
+    recorder.Feed(0, 10);
+    for (int frame = 10; frame < Frames + Behind; ++frame) {
+      if (frame < Frames) recorder.FeedFrame(frame);
+      if (frame - Behind >= 10) recorder.FeedAudio(frame - Behind);
+    }
+    recorder.Stop();
+    const MediaFile file = ReadMediaFile(path);
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, Frames));
+    EXPECT_NEAR(file.audio[0].Seconds(), Frames / 30.0, 0.1);
+    EXPECT_NEAR(file.audio[0].endTime, file.video[0].pictures.back().time, 0.1);
+  }
+}
+
+TEST(Timestamps, AJumpCostsNeitherSpaceNorSync) {
+  struct Jump {
+    const char* name;
+    int videoFrames, audioBlocks; // for so many the times are 50 minutes ahead
+  };
+  constexpr Jump jumps[] = {{"audio.avi", 0, 1}, {"video.avi", 1, 0}, {"both.avi", 1, 1},   {"clock.avi", 99, 99},
+                            {"own.avi", 0, 99},  {"video.mp4", 1, 0}, {"clock.mov", 99, 99}};
+  const TemporaryDirectory directory;
+  Recorder recorder(7, {.audio = ORVA_AUDIO_PCM});
+  recorder.toneFrame = 50;
+  for (const Jump& jump : jumps) {
+    SCOPED_TRACE(jump.name);
+    const LibraryLog log;
+    ASSERT_EQ(recorder.Start(directory.File(jump.name)), 0u);
+    for (int frame = 0; frame < 60; ++frame) {
+      const auto timeOf = [&](int count) {
+        return recorder.TimeOf(frame) + (frame >= 20 && frame < 20 + count) * 3000;
+      };
+      recorder.FeedFrame(frame, timeOf(jump.videoFrames));
+      recorder.FeedAudio(frame, timeOf(jump.audioBlocks));
+    }
+    recorder.Stop();
+    EXPECT_GE(log.Count("jump by"), 1u);
+    ASSERT_LT(std::filesystem::file_size(directory.File(jump.name)), 1u << 20);
+    const MediaFile file = ReadMediaFile(directory.File(jump.name));
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, 60));
+    EXPECT_TRUE(IsEvenlySpaced(file.video[0], 30));
+    EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], 50), 0, 0.005);
+  }
+}
+
+TEST(Timestamps, AGapThatCostsNothingIsKept) {
+  const TemporaryDirectory directory;
+  Recorder recorder;
+  ASSERT_EQ(recorder.Start(directory.File("a.mp4")), 0u);
+  recorder.Feed(0, 20);
+  recorder.firstTime += 600;
+  recorder.Feed(20, 20);
+  recorder.Stop();
+  const VideoTrack video = ReadMediaFile(directory.File("a.mp4")).video.at(0);
+  EXPECT_NEAR(video.pictures.at(20).time - video.pictures[0].time, 600 + 20 / 30.0, 0.002);
+}
+
+} // namespace
+} // namespace orva::test
