@@ -16,6 +16,7 @@
 #include "orva/animation.h"
 #include "orva/audio_buffer.h"
 #include "orva/broadcast_server.h"
+#include "orva/broadcast_client.h"
 #include "orva/common.h"
 #include "orva/device.h"
 #include "orva/device_recording.h"

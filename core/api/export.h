@@ -92,5 +92,6 @@ inline std::span<const uint8_t> BytesAt(const uint8_t* buffer, uint32_t length) 
 
 // An empty key is none.
 inline const char* KeyOrNull(const char* key) { return key && *key ? key : nullptr; }
+inline const char* KeyForLog(const char* key) { return KeyOrNull(key) ? "***" : "00000000"; }
 
 } // namespace orva

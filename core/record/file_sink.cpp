@@ -179,4 +179,10 @@ void FileSink::RequestSegment() {
   ForEachOutput([](const Output& output) { output.writer->RequestSegment(); });
 }
 
+void FileSink::ChangeStreams(const FileStreams& streams) {
+  ForEachOutput([&](const Output& output) {
+    output.writer->ChangeFormats(streams.format, streams.videoFormat, streams.audioFormat, streams.flags);
+  });
+}
+
 } // namespace orva

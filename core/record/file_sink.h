@@ -80,6 +80,9 @@ class FileSink : public PacketSink {
   void SetMetadataHeader(const MetadataHeader& header, bool isWide);
   void SetStartReference(uint64_t time);
   void RequestSegment();
+  // The packets from now on have other formats: a new segment begins with the next key frame, or with the next audio
+  // if there is no video. Not for a group's file.
+  void ChangeStreams(const FileStreams& streams);
 
  private:
   struct Output {

@@ -213,9 +213,19 @@ void CAVFileWriter::RequestSegment() {
   record.isSegmentRequested = true;
 }
 
+void CAVFileWriter::ChangeFormats(const StreamFormat& format, uint32_t videoFormat, uint32_t audioFormat,
+                                  uint32_t flags) {
+  const std::lock_guard guard(lock);
+  streams[0] = format;
+  record.request.videoFormat = videoFormat;
+  record.request.audioFormat = audioFormat;
+  record.request.flags = flags;
+  record.hasNewFormats = true;
+}
+
 bool CAVFileWriter::IsSegmentDue(uint32_t index, int64_t time, uint32_t length) const {
   const Segment& current = record.current;
-  if (record.hasSegmentFailed) return true;
+  if (record.hasSegmentFailed || record.hasNewFormats) return true;
   if (current.file->IsOnDisc() || HasFlag(record_flag::PassThrough) || !current.times.Has(index)) return false;
   if (record.isSegmentRequested) return true;
   if (const uint64_t kilobytes = record.request.segmentKilobytes) return current.bytes + length >= kilobytes * 1024;
@@ -242,7 +252,7 @@ bool CAVFileWriter::ContinueInNextSegment(const char* caller, int64_t time) {
   HandOff(record.previous);
   record.previous = std::exchange(record.current, {});
   record.cutTime = time;
-  record.isSegmentRequested = false;
+  record.isSegmentRequested = record.hasNewFormats = false;
   record.hasSegmentFailed = !OpenFile(false);
   if (record.hasSegmentFailed) {
     *record.hasFailed = true;
@@ -344,6 +354,7 @@ bool CAVFileWriter::SetAudioStreamBuffer(const uint8_t* data, uint32_t stream, u
   record.pcmBytes[stream] += PcmBytesOf(stream, length);
   if ((HasFlag(record_flag::AudioDecidesSegments) || IsAudioOnly()) && IsSegmentDue(index, time, length))
     ContinueInNextSegment("SetAudioStreamBuffer", time);
+  if (record.hasNewFormats) return true; // its file begins with the next key frame
   if (record.hasSegmentFailed) return false;
 
   Segment& segment = record.current;

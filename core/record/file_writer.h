@@ -74,6 +74,8 @@ class CAVFileWriter : public CAVBaseS {
   std::string FileName() const;
 
   void RequestSegment(); // at the next key frame, or audio block where audio decides
+  // For a recording of one video and one audio stream. A segment with these formats begins as soon as one can.
+  void ChangeFormats(const StreamFormat& format, uint32_t videoFormat, uint32_t audioFormat, uint32_t flags);
   uint64_t VideoEndTime(uint32_t stream) const;
   uint64_t AudioEndTime(uint32_t stream) const;
   void SetStartReference(uint32_t stream, uint64_t time); // after Create
@@ -101,7 +103,7 @@ class CAVFileWriter : public CAVBaseS {
     std::shared_ptr<std::atomic<bool>> hasFailed;
     int64_t cutTime = 0;
     uint32_t segmentNumber = 0;
-    bool isSegmentRequested = false, hasSegmentFailed = false;
+    bool isSegmentRequested = false, hasNewFormats = false, hasSegmentFailed = false;
     VideoStream video[MaxStreams];
     std::vector<uint8_t> scratch;
     uint64_t pcmBytes[MaxStreams] = {}; // PCM equivalent of the audio written

@@ -13,6 +13,11 @@ uint64_t Ticks(double seconds) { return uint64_t(std::llround(std::max(seconds, 
 
 } // namespace
 
+void SourceTimeline::SetHasVideo(bool value) {
+  const std::lock_guard guard(lock);
+  hasVideo = value;
+}
+
 void SourceTimeline::Arm() {
   const std::lock_guard guard(lock);
   if (mode == Mode::Unarmed) Interrupt();

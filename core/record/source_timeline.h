@@ -31,6 +31,7 @@ class SourceTimeline {
   SourceTimeline(double frameRate, bool hasVideo)
       : framePeriod(frameRate > 0 ? 1 / frameRate : 0), hasVideo(hasVideo) {}
 
+  void SetHasVideo(bool value); // for a source whose video comes or goes
   void Arm();
   bool IsArmed() const;
   // Times of the media clock.
@@ -55,9 +56,9 @@ class SourceTimeline {
   double Written(double seconds);
 
   const double framePeriod;
-  const bool hasVideo;
 
   mutable std::mutex lock; // guards the rest
+  bool hasVideo;
   Mode mode = Mode::Unarmed;
   std::optional<uint64_t> pauseTime;
   uint64_t pausedTotal = 0;

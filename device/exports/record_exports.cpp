@@ -8,7 +8,6 @@ using namespace orva::device;
 namespace {
 
 const char* Text(const char* text) { return text ? text : ""; }
-const char* KeyForLog(const char* key) { return KeyOrNull(key) ? "***" : "00000000"; }
 
 FileTarget Request(const char* fileName, uint32_t flags, double videoOffset, double audioOffset, const char* key) {
   FileTarget request;

@@ -14,19 +14,21 @@ size_t CountEntries(const char* directory) {
   return size_t(std::distance(std::filesystem::directory_iterator(directory), {}));
 }
 
+size_t CountThreads(const std::string& partOfStatus) {
+  size_t count = 0;
+  for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task"))
+    if (std::string status; std::getline(std::ifstream(thread.path() / "stat"), status))
+      count += status.find(partOfStatus) != std::string::npos;
+  return count;
+}
+
 } // namespace
 
 size_t ThreadCount() { return CountEntries("/proc/self/task"); }
 size_t OpenFileCount() { return CountEntries("/proc/self/fd"); }
 
-size_t BusyThreadCount(std::string_view name) {
-  const std::string busy = "(" + std::string(name) + ") R";
-  size_t count = 0;
-  for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task"))
-    if (std::string state; std::getline(std::ifstream(thread.path() / "stat"), state))
-      count += state.find(busy) != std::string::npos;
-  return count;
-}
+size_t BusyThreadCount(std::string_view name) { return CountThreads("(" + std::string(name) + ") R"); }
+size_t NamedThreadCount(std::string_view name) { return CountThreads("(" + std::string(name) + ") "); }
 
 size_t HeapBytes() {
   if (__sanitizer_get_current_allocated_bytes) return __sanitizer_get_current_allocated_bytes();

@@ -8,6 +8,7 @@ namespace orva::test {
 
 size_t ThreadCount();
 size_t BusyThreadCount(std::string_view name); // of that name, running or waiting for a CPU
+size_t NamedThreadCount(std::string_view name);
 size_t OpenFileCount();
 size_t HeapBytes(); // allocated and not yet freed, also under the sanitizers
 

@@ -59,7 +59,7 @@ struct ReceivedPacket {
   uint32_t stream = 0;
   std::span<const uint8_t> data;
   bool isKeyFrame = false;
-  int64_t presentationTime = 0, decodeTime = 0, duration = 0;
+  int64_t presentationTime = 0, decodeTime = 0;
 };
 
 struct ReceivedFrame {
@@ -69,6 +69,9 @@ struct ReceivedFrame {
   uint32_t width = 0, height = 0; // always those of the format that was reported last
   std::span<uint8_t> yv12;        // what is written here is shown
 };
+
+// What becomes of a packet. After Off, the decoder starts anew with the next key frame that it gets.
+enum class PacketUse { Decode, Skip, Off };
 
 // Packets are valid during the call. Decoded buffers stay intact until the next call for their output, medium and eye
 // has returned, or OnConnectionLost has, or the source is stopped.
@@ -83,9 +86,9 @@ class NetworkReceiver {
   virtual void OnFormatChange(uint32_t stream,
                               const NetworkFormat& format) = 0; // all earlier frames have been delivered
   virtual void OnConnectionLost() = 0;
-  // These two return whether to decode the packet. Video begins with a key frame.
-  virtual bool OnVideoPacket(const ReceivedPacket& packet) = 0;
-  virtual bool OnAudioPacket(const ReceivedPacket& packet) = 0;
+  // Video begins with a key frame.
+  virtual PacketUse OnVideoPacket(const ReceivedPacket& packet) = 0;
+  virtual PacketUse OnAudioPacket(const ReceivedPacket& packet) = 0;
   // A frame's side data, after its packet; for output 0 also the packets of the sender's data streams.
   virtual void OnVideoMetadata(uint32_t stream, int64_t time, std::span<const uint8_t> data) = 0;
 

@@ -178,12 +178,12 @@ inline testing::AssertionResult ShowsFramesWithTheirBeeps(const MediaFile& file)
   std::optional<size_t> onset;
   for (size_t at = 0, quiet = 0; at < audio.samples[0].size(); ++at) {
     const bool isLoud = std::abs(audio.samples[0][at]) > 8000;
-    if (isLoud && quiet > SampleRate / 10) onset = at;
+    if (isLoud && quiet > size_t(audio.sampleRate) / 10) onset = at;
     quiet = isLoud ? 0 : quiet + 1;
   }
   if (!onset) return testing::AssertionFailure() << "no beep in " << audio.Seconds() << " s";
   const DecodedFrame& last = file.video[0].pictures.back();
-  const double beepTime = audio.endTime - double(audio.samples[0].size() - *onset) / SampleRate;
+  const double beepTime = audio.endTime - double(audio.samples[0].size() - *onset) / audio.sampleRate;
   const double lag = std::remainder(beepTime - last.time + double(last.number) / Rate - 0.5, 1);
   return std::abs(lag) <= 0.04 ? testing::AssertionSuccess() : testing::AssertionFailure() << "audio lags by " << lag;
 }

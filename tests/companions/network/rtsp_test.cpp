@@ -2,12 +2,10 @@
 #include "companions/net/encoding.h"
 #include "companions/net/udp.h"
 #include "tests/companions/network/rig.h"
+#include "tests/support/private_network.h"
 
 #include <future>
 #include <mutex>
-
-#include <fcntl.h>
-#include <sched.h>
 
 namespace orva::test {
 namespace {
@@ -205,23 +203,6 @@ TEST(RtspServer, PacketizesAv1AsThePayloadFormatSays) {
   EXPECT_EQ(second.substr(12), "\x80\xED\x04" + std::string(621, 'f'));
   EXPECT_EQ(std::pair(NumberAt(first, 1, 1), NumberAt(second, 1, 1)), std::pair(96u, 96u + 128)); // the marker
 }
-
-// Moves this thread, and the threads and programs that it starts, into a network of its own.
-class PrivateNetwork {
- public:
-  ~PrivateNetwork() {
-    setns(home, CLONE_NEWNET);
-    close(home);
-  }
-  bool Enter() {
-    return unshare(CLONE_NEWNET) == 0 &&
-           ChildProcess("sh -ec 'ip link set lo up multicast on; ip route add 224.0.0.0/4 dev lo src 127.0.0.1'")
-                   .Wait() == 0;
-  }
-
- private:
-  const int home = open("/proc/thread-self/ns/net", O_RDONLY | O_CLOEXEC);
-};
 
 TEST(Multicast, RtspAndTransportStreamsReachEveryMemberOfTheGroup) {
   PrivateNetwork network;

@@ -3,6 +3,7 @@
 #include "companions/engine/libav_log.h"
 #include "companions/engine/network/libav_network.h"
 #include "companions/engine/network/source/av1_depacketizer.h"
+#include "companions/engine/network/srt/srt_log.h"
 #include "companions/engine/source/demuxer.h"
 #include "companions/log.h"
 #include "companions/redact.h"
@@ -51,6 +52,11 @@ constexpr MessageRow rtmpMessages[] = {{"Incorrect username", network_status::Un
                                        {"not found", network_status::NotFound},
                                        {"StreamNotFound", network_status::NotFound}};
 
+std::string StreamKeyOf(std::string_view url) {
+  url = url.substr(0, url.find('?'));
+  return std::string(url.starts_with("rtmp") ? url.substr(url.rfind('/') + 1) : "");
+}
+
 std::string_view SchemeOf(std::string_view url) {
   const size_t end = url.find("://");
   return end == url.npos ? "file" : url.substr(0, end);
@@ -87,6 +93,7 @@ class LibavInput : public NetworkInput {
       Log("THE SERVER'S CERTIFICATE CANNOT BE VERIFIED OVER RTSPS");
       return {.status = network_status::NotSupported};
     }
+    if (scheme == "srt") network::RouteSrtLog();
     const ConnectResult result = Connect(request.connection.transport);
     mayFallBack = scheme == "rtsp" && request.connection.transport == RtspTransport::UdpThenTcp;
     if (mayFallBack) deadline = Clock::now() + UdpSilenceLimit;
@@ -177,6 +184,7 @@ class LibavInput : public NetworkInput {
     Disconnect();
     deadline = IsListener() ? NoLimit : Clock::now() + OpenLimit;
     int32_t status = 0;
+    const KnownSecret streamKey(StreamKeyOf(request.url));
     const LibavMessageTap tap([&](std::string_view message) {
       for (const MessageRow& row : rtmpMessages)
         if (scheme.starts_with("rtmp") && message.find(row.words) != message.npos) status = row.status;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <utility>
 
 namespace orva::source {
 namespace {
@@ -19,6 +20,15 @@ void ReadAudioHeader(const StreamInfo& stream, Bytes frame, std::vector<uint8_t>
   if (stream.code == audio::Ac3) out = {uint8_t(frame[4] & 0xC0), uint8_t(frame[6] & 0xE0)};
 }
 
+// Transport streams and RTP have one type for all layers of MPEG audio, and libav guesses until it has seen a few
+// frames.
+std::optional<uint32_t> CodeOfLayer(Bytes frame) {
+  constexpr int LayerThree = 1, LayerTwo = 2;
+  const int layer = frame.size() > 1 ? frame[1] >> 1 & 3 : 0;
+  if (layer == LayerThree) return audio::Mp3;
+  return layer == LayerTwo ? std::optional(audio::Mp2) : std::nullopt;
+}
+
 bool DecodeOne(Decoder& decoder, const SourcePacket& packet) {
   decoder.Send(packet);
   if (decoder.Receive()) return true;
@@ -30,7 +40,6 @@ StreamInfo AsPcm(StreamInfo stream) {
   const std::shared_ptr<AVCodecParameters> parameters = CopyParameters(*stream.parameters);
   SetExtradata(*parameters, {});
   parameters->codec_id = AV_CODEC_ID_PCM_S16LE;
-  parameters->sample_rate = int(stream.pcm.sampleRate);
   parameters->block_align = 0;
   av_channel_layout_uninit(&parameters->ch_layout);
   parameters->ch_layout = SampleFormat::Of(stream.pcm).layout;
@@ -42,11 +51,16 @@ StreamInfo AsPcm(StreamInfo stream) {
 } // namespace
 
 bool LiveStream::Take(const StreamInfo& announced, SourcePacket& packet) {
-  hasPackets = true;
+  if (announced.parameters == undecodable) return false;
   if (announced.kind == StreamKind::Video) return TakeVideo(announced, packet);
   if (announced.kind == StreamKind::Audio) return TakeAudio(announced, packet);
   if (announced.kind == StreamKind::Data && !info) Publish(announced);
   return announced.kind == StreamKind::Data;
+}
+
+bool LiveStream::GiveUp(const StreamInfo& announced) {
+  undecodable = announced.parameters;
+  return false;
 }
 
 void LiveStream::Publish(const StreamInfo& found) { info = std::make_shared<const StreamInfo>(found); }
@@ -67,7 +81,7 @@ bool LiveStream::TakeVideo(const StreamInfo& announced, const SourcePacket& pack
 
 bool LiveStream::DescribeVideo(const StreamInfo& announced, const SourcePacket& keyFrame) {
   VideoDecoder decoder;
-  if (!decoder.Open(announced, Vendor::Software, VideoDecoder::Threads::One)) return false;
+  if (!decoder.Open(announced, Vendor::Software, VideoDecoder::Threads::One)) return GiveUp(announced);
   // The size is in the context even where a stream refreshes gradually and its first packet yields no frame.
   DecodeOne(decoder, keyFrame);
   const AVCodecContext& context = decoder.Context();
@@ -113,22 +127,34 @@ bool LiveStream::TakeAudio(const StreamInfo& announced, SourcePacket& packet) {
     parameters = announced.parameters;
     header = scratch;
   }
-  if (pcmDecoder) return ReplaceByPcm(packet);
-  if (const uint32_t samples = uint32_t(packet.Data().size()) / info->pcm.FrameBytes(); info->code == audio::Pcm)
-    packet.libav->duration = av_rescale(samples, TicksPerSecond, info->pcm.sampleRate);
-  return true;
+  CompleteAudioTime(*packet.libav);
+  return !pcmDecoder || ReplaceByPcm(packet);
+}
+
+// A transport stream stamps only the first of several frames, and libav cannot count on where it has decoded nothing.
+void LiveStream::CompleteAudioTime(AVPacket& packet) {
+  const int64_t given = std::exchange(lastGivenTime, packet.dts);
+  if (nextTime != NoTime && (packet.pts == NoTime || packet.dts == given)) packet.pts = packet.dts = nextTime;
+  nextTime = packet.dts + std::min(packet.duration ? packet.duration : frameDuration, TicksPerSecond);
 }
 
 bool LiveStream::DescribeAudio(const StreamInfo& announced, const SourcePacket& packet) {
   constexpr int MostChannels = 8;
   auto decoder = std::make_unique<AudioDecoder>();
-  if (!decoder->Open(announced) || !DecodeOne(*decoder, packet)) return false;
+  if (!decoder->Open(announced)) return GiveUp(announced);
+  if (!DecodeOne(*decoder, packet)) return false;
   StreamInfo found = announced;
   found.pcm.channels = uint32_t(std::min(decoder->Frame().ch_layout.nb_channels, MostChannels));
-  found.pcm.sampleRate = uint32_t(decoder->Frame().sample_rate);
+  // The first frame of MPEG audio still has the rate that the decoder was opened with, which is RTP's clock rate.
+  found.pcm.sampleRate = uint32_t(decoder->Context().sample_rate);
   if (!found.pcm.IsValid()) return false;
+  const std::shared_ptr<AVCodecParameters> described = CopyParameters(*announced.parameters);
+  described->sample_rate = decoder->Context().sample_rate;
+  found.parameters = described;
+  if (found.code == audio::Mp2 || found.code == audio::Mp3) found.code = CodeOfLayer(packet.Data());
   const bool isAac = announced.parameters->codec_id == AV_CODEC_ID_AAC;
   if (isAac && decoder->Context().profile != FF_PROFILE_AAC_LOW) found.code.reset();
+  frameDuration = decoder->Duration();
   decoder->Flush();
   pcmDecoder = found.code ? nullptr : std::move(decoder);
   Publish(found.code ? found : AsPcm(found));
@@ -140,8 +166,6 @@ bool LiveStream::ReplaceByPcm(SourcePacket& packet) {
   for (pcmDecoder->Send(packet); pcmDecoder->Receive();) Append(scratch, pcmDecoder->Pcm(info->pcm));
   av_packet_free_side_data(packet.libav.get());
   packet.SetData(scratch);
-  packet.libav->duration =
-      av_rescale(int64_t(scratch.size() / info->pcm.FrameBytes()), TicksPerSecond, info->pcm.sampleRate);
   return !scratch.empty();
 }
 

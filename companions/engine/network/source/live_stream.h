@@ -14,7 +14,6 @@ class LiveStream {
 
   // Null until a packet has told the format; another object after each change.
   const std::shared_ptr<const StreamInfo>& Info() const { return info; }
-  bool HasPackets() const { return hasPackets; }
   bool IsDescribed() const { return info && (info->kind != StreamKind::Video || info->frameRate.num); }
   int ReorderDepth() const { return reorderDepth; }
 
@@ -24,18 +23,21 @@ class LiveStream {
   void MeasureFrameRate(int64_t time);
   bool TakeAudio(const StreamInfo& announced, SourcePacket& packet);
   bool DescribeAudio(const StreamInfo& announced, const SourcePacket& packet);
+  void CompleteAudioTime(AVPacket& packet);
   bool ReplaceByPcm(SourcePacket& packet);
+  bool GiveUp(const StreamInfo& announced);
   void Publish(const StreamInfo& found);
 
   std::shared_ptr<const StreamInfo> info;
-  bool hasPackets = false;
+  std::shared_ptr<const AVCodecParameters> undecodable; // no decoder opens for these: tried and logged once
   int reorderDepth = 0;
   // What the format was learnt from.
   std::shared_ptr<const AVCodecParameters> parameters;
   std::vector<uint8_t> header;
   std::vector<uint8_t> scratch;
-  std::vector<int64_t> firstTimes;          // while the frame rate is unknown
-  std::unique_ptr<AudioDecoder> pcmDecoder; // for audio without a format number
+  std::vector<int64_t> firstTimes;                                      // while the frame rate is unknown
+  int64_t frameDuration = 0, lastGivenTime = NoTime, nextTime = NoTime; // of audio
+  std::unique_ptr<AudioDecoder> pcmDecoder;                             // for audio without a format number
 };
 
 } // namespace orva::source

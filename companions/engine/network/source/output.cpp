@@ -71,8 +71,7 @@ void Output::Finish() {
 }
 
 ReceivedPacket Output::Describe(const SourcePacket& packet) const {
-  return {number,           packet.Data(), packet.IsKeyFrame(), packet.PresentationTime(), packet.DecodeTime(),
-          packet.Duration()};
+  return {number, packet.Data(), packet.IsKeyFrame(), packet.PresentationTime(), packet.DecodeTime()};
 }
 
 // Senders put audio and video of the same moment up to a second apart, so the earlier medium waits for the later one.
@@ -107,17 +106,19 @@ void Output::TakeVideo(const SourcePacket& received) {
   if (needsKeyFrame || settings.isClosed()) return;
   SourcePacket packet = WithoutSideData(received);
   const int64_t due = DueTime(video, audio, packet, settings.videoDelay);
-  const bool isWanted = settings.receiver->OnVideoPacket(Describe(packet));
+  const PacketUse use = settings.receiver->OnVideoPacket(Describe(packet));
   if (!sideData.empty() && !settings.isClosed())
     settings.receiver->OnVideoMetadata(number, packet.PresentationTime(), sideData);
-  if (isWanted) video.playout.Push(std::move(packet), received.IsKeyFrame(), due);
+  if (use == PacketUse::Decode) video.playout.Push(std::move(packet), received.IsKeyFrame(), due);
+  if (use == PacketUse::Off) video.playout.Break();
 }
 
 void Output::TakeAudio(const SourcePacket& packet) {
   constexpr bool CanStartAnywhere = true;
   const int64_t due = DueTime(audio, video, packet, settings.audioDelay);
-  if (!settings.isClosed() && settings.receiver->OnAudioPacket(Describe(packet)))
-    audio.playout.Push(packet.Share(), CanStartAnywhere, due);
+  const PacketUse use = settings.isClosed() ? PacketUse::Skip : settings.receiver->OnAudioPacket(Describe(packet));
+  if (use == PacketUse::Decode) audio.playout.Push(packet.Share(), CanStartAnywhere, due);
+  if (use == PacketUse::Off) audio.playout.Break();
 }
 
 void Output::DecodeVideo(const SourcePacket* packet) {

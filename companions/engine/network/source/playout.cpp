@@ -3,6 +3,8 @@
 #include "companions/log.h"
 #include "platform/thread.h"
 
+#include <utility>
+
 namespace orva::source {
 
 void ArrivalDelay::Add(int64_t delay, int64_t now) {
@@ -48,6 +50,13 @@ void Playout::Push(SourcePacket packet, bool isKeyFrame, int64_t due) {
   if (isBehind) CompanionLog("Playout( %s ) IS BEHIND: PACKETS DROPPED", threadName);
 }
 
+void Playout::Break() {
+  if (std::exchange(needsKeyFrame, true)) return;
+  const std::lock_guard guard(lock);
+  waiting.push_back({{}, lastDue});
+  changed.notify_all();
+}
+
 void Playout::Finish() {
   needsKeyFrame = true;
   if (!thread.joinable()) return;
@@ -66,7 +75,7 @@ void Playout::Run() {
       waiting.pop_front();
       waitingBytes -= packet.Data().size();
       guard.unlock();
-      Consume(&packet);
+      Consume(packet.Data().empty() ? nullptr : &packet);
       guard.lock();
     } else if (isFinishing) {
       guard.unlock();

@@ -26,13 +26,14 @@ class ArrivalDelay {
 // A thread that hands packets to a consumer at their due time. It is used from one thread.
 class Playout {
  public:
-  // Null stands for the end of the packets of one format.
+  // Null stands for the end of a sequence of packets.
   using Consumer = std::function<void(const SourcePacket* packet)>;
   // A consumer that is more than `mostLag` behind loses the waiting packets, and goes on at the next key frame.
   Playout(const char* threadName, Ticks mostLag, Consumer consumer);
   ~Playout(); // drops what waits
 
   void Push(SourcePacket packet, bool isKeyFrame, int64_t due);
+  void Break(); // the consumer gets a null after what waits, and then nothing before a key frame
   // Returns when the consumer has had all packets and the null. They are handed over at once, due or not.
   void Finish();
   int64_t LastDue() const { return lastDue; }

@@ -13,8 +13,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr Ticks KeyFrameLimit = 12s; // for a stream that sends, but has not told its format
-constexpr Ticks SilenceLimit = 2s;   // for one that is announced, but sends nothing
+constexpr Ticks KeyFrameLimit = 12s; // for video that is announced, but has not told its format
+constexpr Ticks SilenceLimit = 2s;   // for such audio
 constexpr size_t MostProbeBytes = 64 << 20, PacketOverhead = 512;
 
 bool IsMedia(StreamKind kind) { return kind == StreamKind::Video || kind == StreamKind::Audio; }

@@ -123,6 +123,7 @@ std::optional<std::string> Ask(const InputRequest& source, const char* method, s
   const std::optional<net::Url> url = net::ParseUrl(source.url);
   if (!url || url->scheme != "rtsp") return Refuse(method, "ONLY RTSP HAS PROPERTIES");
   if (name.empty() || name.find_first_of(":\r\n") != name.npos) return Refuse(method, "NOT A PROPERTY NAME");
+  if (afterName.find_first_of(LineEnd) != name.npos) return Refuse(method, "A LINE BREAK WOULD BEGIN ANOTHER PROPERTY");
   if (name.size() + afterName.size() >= MostReplyBytes) return Refuse(method, "TOO LONG");
   Reply reply = Control(source, *url).Ask(method, std::string(name).append(afterName).append(LineEnd));
   if (reply.status != Ok) return Refuse(method, reply.status ? "STATUS " + std::to_string(reply.status) : "NO REPLY");

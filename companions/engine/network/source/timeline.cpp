@@ -7,7 +7,8 @@ namespace {
 
 // Reordered frames and RTP's first sender report move times back a little; a playlist that skips a segment, forward.
 constexpr int64_t MostStepBack = TicksPerSecond, MostStepAhead = 10 * TicksPerSecond;
-constexpr int64_t MostSkew = 3 * TicksPerSecond;     // between streams that share a clock
+// Between streams that share a clock. At the start, a server may send a whole GOP of old video after live audio.
+constexpr int64_t MostSkew = 3 * TicksPerSecond, MostFirstSkew = 12 * TicksPerSecond;
 constexpr int64_t LeastStep = TicksPerSecond / 1000; // decode times must differ in every container's time base
 constexpr size_t MostReorderDepth = 16;
 
@@ -36,9 +37,10 @@ int64_t Timeline::FindOffset(const Track& track, int64_t time, int64_t now) cons
   constexpr int64_t Gap = TicksPerSecond / 10; // leaves room for frames that are decoded but not shown yet
   if (latestTime == NoTime) return now - time;
   const int64_t expected = latestTime + now - latestArrival;
+  const int64_t skew = track.lastTime == NoTime ? MostFirstSkew : MostSkew;
   // Another stream of the same clock may have made this jump already.
   for (const auto& [index, other] : tracks)
-    if (&other != &track && other.lastTime != NoTime && std::abs(time + other.offset - expected) < MostSkew &&
+    if (&other != &track && other.lastTime != NoTime && std::abs(time + other.offset - expected) < skew &&
         (track.lastTime == NoTime || other.offset != track.offset))
       return other.offset;
   return (track.lastTime == NoTime ? expected : std::max(expected, track.lastTime) + Gap) - time;

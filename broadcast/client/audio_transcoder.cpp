@@ -1,0 +1,21 @@
+#include "broadcast/client/audio_transcoder.h"
+
+namespace orva::client {
+
+bool AudioTranscoder::Open(uint32_t fromFormat, uint32_t toFormat) {
+  constexpr uint32_t UsualBitRate = 0;
+  if (fromFormat != audio::Pcm && !decoder.emplace().Open(fromFormat, format)) return false;
+  if (toFormat == audio::Pcm) return true;
+  encoder.channels = format.channels;
+  encoder.bitsPerSample = format.bitsPerSample;
+  encoder.sampleRate = format.sampleRate;
+  if (encoder.SetAudioPropertyEx(toFormat, UsualBitRate) != status::Success || !encoder.Create()) return false;
+  encoder.Run();
+  return encoder.HasAudio();
+}
+
+void AudioTranscoder::Write(Bytes packet, const Stamp& stamp) {
+  encoding.Encode(decoder ? decoder->Decode(packet) : packet, stamp);
+}
+
+} // namespace orva::client

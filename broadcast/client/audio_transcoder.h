@@ -1,0 +1,31 @@
+// For received audio that a file cannot hold as it is, such as a camera's G.711 in MP4. One thread at a time.
+#pragma once
+
+#include "core/audio/audio_encoding.h"
+#include "core/packet_sink.h"
+#include "core/view/packet_decoder.h"
+
+namespace orva::client {
+
+class AudioTranscoder : AudioEncoding::Output {
+ public:
+  AudioTranscoder(const PcmFormat& format, PacketSink& sink, uint32_t logNumber)
+      : format(format), sink(sink), encoding(encoder, format, *this, logNumber) {}
+
+  bool Open(uint32_t fromFormat, uint32_t toFormat);
+  void Write(Bytes packet, const Stamp& stamp);
+  void Drain() { encoding.Drain(); }
+
+ private:
+  void WriteEncodedAudio(const Packet& packet, const Stamp&) override { sink.WriteAudio(0, packet, {}); }
+  void OnAudioFailure() override { sink.OnEncoderFailure(Medium::Audio); }
+  std::optional<AudioBalance> ReadAudioBalance() override { return std::nullopt; }
+
+  const PcmFormat format;
+  PacketSink& sink;
+  std::optional<AudioPacketDecoder> decoder; // none for PCM
+  CAVEncoder encoder;
+  AudioEncoding encoding;
+};
+
+} // namespace orva::client

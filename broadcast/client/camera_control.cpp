@@ -1,0 +1,60 @@
+#include "broadcast/client/camera_control.h"
+
+#include "core/runtime/log.h"
+
+#include <utility>
+
+namespace orva::client {
+
+void CameraControl::Set(const ViscaSettings& settings) {
+  const std::lock_guard guard(lock);
+  visca = settings;
+}
+
+void CameraControl::Set(const PelcoSettings& settings) {
+  const std::lock_guard guard(lock);
+  pelco = settings;
+}
+
+ViscaSettings CameraControl::Visca() const {
+  const std::lock_guard guard(lock);
+  return visca;
+}
+
+PelcoSettings CameraControl::Pelco() const {
+  const std::lock_guard guard(lock);
+  return pelco;
+}
+
+serial::Receiver CameraControl::OnClientData(const HostCallback<ORVA_CLIENT_REPLY_CALLBACK>& callback) const {
+  return
+      [host = host, &callback](serial::Bytes reply) { host->Call(callback, 0u, reply.data(), uint32_t(reply.size())); };
+}
+
+void CameraControl::Open() {
+  const std::lock_guard guard(lock);
+  if (!visca.port.empty()) viscaPort = serial::TyViscaCreateConnection(visca.address, visca.port, visca.baudRate);
+  if (viscaPort) serial::TyViscaRegisterReceivedDataCallback(*viscaPort, OnClientData(host->visca));
+  if (pelco.port != ORVA_CLIENT_NO_PORT)
+    pelcoPort = serial::TyViscaCreatePelcoConnection(pelco.port, pelco.address, pelco.line);
+  if (pelcoPort) serial::TyViscaRegisterReceivedPelcoDataCallback(*pelcoPort, OnClientData(host->pelco));
+}
+
+void CameraControl::Close() {
+  Port closing[2]; // released after the lock: that waits for a reply callback, which may send
+  const std::lock_guard guard(lock);
+  closing[0].swap(viscaPort);
+  closing[1].swap(pelcoPort);
+}
+
+Status CameraControl::Send(const Port& member, serial::Result (*send)(serial::Connection&, serial::Bytes),
+                           serial::Bytes command) {
+  std::unique_lock guard(lock);
+  const Port port = member;
+  guard.unlock();
+  if (port) return SuccessIf(send(*port, command) == serial::Result::Success);
+  WriteLog("CAVShareReceiver::SendCommand() FAIL!! THE PORT IS NOT OPEN");
+  return status::NotUsable;
+}
+
+} // namespace orva::client

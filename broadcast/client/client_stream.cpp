@@ -1,0 +1,80 @@
+#include "broadcast/client/client_stream.h"
+
+#include "core/runtime/log.h"
+
+namespace orva::client {
+
+ClientStream::ClientStream(const std::shared_ptr<ClientCallbacks>& host, const ClientSetup& setup, uint32_t number)
+    : snapshots(*host, number),
+      recording(host, number),
+      number(number),
+      isStereo(setup.isStereo),
+      watchesWindows(setup.number < ORVA_CLIENTS_WITH_WINDOW_REFRESH),
+      secondWindow(number ? 0 : setup.secondWindow.handle),
+      selection{.window = number ? ViewWindow() : setup.window} {
+  // So that they can be read before there is a source.
+  (void)view.settings.SetRegion({});
+  (void)view.settings.SetMirror(0, 0);
+}
+
+void ClientStream::Attach(EngineHandle newSource) {
+  const std::lock_guard guard(lock);
+  source = newSource;
+  view.Attach(source, number, isStereo);
+  // Stream 0 is chosen when the sender's streams are known.
+  if (number) SendSelection();
+  if (number || !watchesWindows) return;
+  view.WatchWindow(selection.window.handle, Eye::Left);
+  view.WatchWindow(secondWindow, Eye::Right);
+}
+
+bool ClientStream::SendSelection() {
+  if (number && watchesWindows) view.WatchWindow(selection.window.handle);
+  return LUMSDK_NETWORK_SET_OUTPUT_STREAMS(source, number, selection.videoId, selection.audioId,
+                                           SourceWindowOf(selection.window));
+}
+
+void ClientStream::SetFormat(const NetworkFormat& format) {
+  view.SetFormat({color::Yv12, format.width, format.height, format.frameRate}, format.pcm);
+  recording.SetFormat(format);
+}
+
+void ClientStream::LoseConnection() {
+  view.SetFormat({}, {});
+  recording.Interrupt();
+}
+
+void ClientStream::Detach() {
+  recording.Detach();
+  const std::lock_guard guard(lock);
+  source = NoComponent;
+  view.Detach();
+}
+
+Status ClientStream::Select(const Selection& wanted) {
+  const std::lock_guard guard(lock);
+  selection = {wanted.videoId, wanted.audioId, number ? wanted.window : selection.window};
+  return source < 0 ? status::NotUsable : SuccessIf(SendSelection());
+}
+
+Status ClientStream::SetAspectRatio(uint32_t ratio) {
+  const std::lock_guard guard(lock);
+  selection.window.displayMode = ratio;
+  return view.settings.SetAspectRatio(ratio);
+}
+
+ClientStream::Selection ClientStream::Selected() const {
+  const std::lock_guard guard(lock);
+  return selection;
+}
+
+Status ClientStream::OrderSnapshot(const SnapshotJob& job) {
+  std::unique_lock guard(lock);
+  const bool hasSource = source >= 0;
+  guard.unlock();
+  if (hasSource) return snapshots.Order(job);
+  WriteLog("CAVShareReceiver::Snapshot( %d ) FAIL!! THE CLIENT IS NOT STARTED", number);
+  return status::NotUsable;
+}
+
+} // namespace orva::client

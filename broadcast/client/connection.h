@@ -1,0 +1,60 @@
+// One engine source of a client, from its creation to its destruction, and the way from its callbacks to the host, the
+// recordings and the views. A restart makes a new one.
+#pragma once
+
+#include "broadcast/client/callbacks.h"
+#include "companions/engine/api/network_source.h"
+#include "core/api/status.h"
+
+namespace orva::client {
+
+class CAVShareReceiver;
+
+struct StartParameters {
+  ConnectSettings connection;
+  uint32_t reconnectMilliseconds = 0; // 0: never
+  uint32_t videoDelay = 0, audioDelay = 0;
+  std::string passphrase = {};
+};
+
+class Connection : public NetworkReceiver, public std::enable_shared_from_this<Connection> {
+ public:
+  enum class State { Starting, Failed, Connected, Running };
+
+  // Creates the source and attaches the client's streams and camera ports. It does not connect yet.
+  static std::shared_ptr<Connection> Open(std::shared_ptr<CAVShareReceiver> client, const StartParameters& parameters);
+  explicit Connection(std::shared_ptr<CAVShareReceiver> client);
+
+  // One attempt; false when another may succeed. Otherwise the host has been told, and the state is Running or Failed.
+  bool TryToConnect(const ConnectSettings& settings);
+  void Fail(int32_t engineStatus);
+  void Abort(); // from any thread: ends an attempt and the deliveries, and never waits
+  void Close(); // once: ends the recordings, destroys the source, and sends the end-of-stream calls
+
+  EngineHandle Source() const { return source; }
+  State CurrentState() const { return state; }
+  bool TakeArrivals() { return hasArrivals.exchange(false); } // a packet has come since the last call
+
+ private:
+  void OnMediaInfo(std::span<const MediaInfo> streams) override;
+  void OnFormatChange(uint32_t stream, const NetworkFormat& format) override;
+  void OnConnectionLost() override;
+  PacketUse OnVideoPacket(const ReceivedPacket& packet) override;
+  PacketUse OnAudioPacket(const ReceivedPacket& packet) override;
+  void OnVideoMetadata(uint32_t stream, int64_t time, std::span<const uint8_t> data) override;
+  bool OnVideoFrame(const ReceivedFrame& frame) override;
+  bool OnAudioSamples(uint32_t stream, int64_t time, std::span<uint8_t> pcm) override;
+
+  void ReportFormat(uint32_t stream, const NetworkFormat& format);
+  void ReportFailure(int32_t engineStatus);
+  bool ReportMediaInfo(std::span<const MediaInfo> streams);
+  void SendEndOfStream();
+
+  const std::shared_ptr<CAVShareReceiver> client;
+  ClientCallbacks& host;
+  EngineHandle source = NoComponent; // constant once Open has returned
+  std::atomic<State> state = State::Starting;
+  std::atomic<bool> hasArrivals = false, isAborted = false;
+};
+
+} // namespace orva::client

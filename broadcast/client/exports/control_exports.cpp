@@ -1,0 +1,124 @@
+// Creating, starting, stopping and destroying a client.
+#include "broadcast/client/share_receiver.h"
+#include "core/api/export.h"
+
+using namespace orva;
+using namespace orva::client;
+
+namespace {
+
+// log(handle) writes the export's line.
+template <class Log>
+Status CreateClient(uint32_t number, const char* url, void** handle, ClientSetup setup, const char* adapter, Log log) {
+  return Export([&] {
+    if (number >= ORVA_CLIENT_COUNT || !AreSet(url, handle)) {
+      WriteLog("CAVShareReceiver::Create( %d ) FAIL!! INVALID ARGUMENT", number);
+      return status::InvalidArgument;
+    }
+    setup.number = number;
+    setup.url = url;
+    setup.adapter = adapter ? adapter : "";
+    *handle = Handles<CAVShareReceiver>().Add(std::make_shared<CAVShareReceiver>(std::move(setup)));
+    log(*handle);
+    return status::Success;
+  });
+}
+
+RtspTransport TransportOf(uint32_t number) {
+  return number <= ORVA_RTSP_MULTICAST ? RtspTransport(number) : RtspTransport::UdpThenTcp;
+}
+
+} // namespace
+
+uint32_t ORVA_CREATE_BROADCAST_CLIENT(uint32_t number, const char* url, void** client, uint32_t decoderType,
+                                      uintptr_t window, uint32_t stretch, uint32_t aspectRatio) {
+  const ClientSetup setup = {.decoderType = decoderType, .window = {window, stretch, aspectRatio}};
+  return CreateClient(number, url, client, setup, nullptr, [&](void* handle) {
+    WriteLog("ORVA_CREATE_BROADCAST_CLIENT( %d, %08X, %08X, %08X, %d, %d )", number, handle, decoderType, window,
+             stretch, aspectRatio);
+  });
+}
+
+uint32_t ORVA_CREATE_BROADCAST_CLIENT_EX(uint32_t number, const char* url, void** client, uint32_t decoderType,
+                                         const char* adapter, uintptr_t window, uint32_t stretch,
+                                         uint32_t aspectRatio) {
+  const ClientSetup setup = {.decoderType = decoderType, .window = {window, stretch, aspectRatio}};
+  return CreateClient(number, url, client, setup, adapter, [&](void* handle) {
+    WriteLog("ORVA_CREATE_BROADCAST_CLIENT_EX( %d, %08X, %08X, %s, %08X, %d, %d )", number, handle, decoderType,
+             adapter, window, stretch, aspectRatio);
+  });
+}
+
+uint32_t ORVA_CREATE_BROADCAST_SRT_CLIENT(uint32_t number, const char* url, void** client, uint32_t latency,
+                                          uint32_t overhead, uint32_t decoderType, uintptr_t window, uint32_t stretch,
+                                          uint32_t aspectRatio) {
+  const ClientSetup setup = {.decoderType = decoderType,
+                             .window = {window, stretch, aspectRatio},
+                             .srtLatency = latency,
+                             .srtOverhead = overhead};
+  return CreateClient(number, url, client, setup, nullptr, [&](void* handle) {
+    WriteLog("ORVA_CREATE_BROADCAST_SRT_CLIENT( %d, %08X, L: %d, B: %d, %08X, %08X, %d, %d )", number, handle, latency,
+             overhead, decoderType, window, stretch, aspectRatio);
+  });
+}
+
+uint32_t ORVA_CREATE_3D_BROADCAST_CLIENT(uint32_t number, const char* url, void** client, uint32_t decoderType,
+                                         uintptr_t window, uint32_t stretch, uint32_t aspectRatio,
+                                         uintptr_t secondWindow, uint32_t secondStretch, uint32_t secondAspectRatio) {
+  const ClientSetup setup = {.decoderType = decoderType,
+                             .window = {window, stretch, aspectRatio},
+                             .secondWindow = {secondWindow, secondStretch, secondAspectRatio},
+                             .isStereo = true};
+  return CreateClient(number, url, client, setup, nullptr, [&](void* handle) {
+    WriteLog("ORVA_CREATE_3D_BROADCAST_CLIENT( %d, %08X, %08X, %08X, %d, %d, %08X, %d, %d )", number, handle,
+             decoderType, window, stretch, aspectRatio, secondWindow, secondStretch, secondAspectRatio);
+  });
+}
+
+uint32_t ORVA_CREATE_3D_BROADCAST_CLIENT_EX(uint32_t number, const char* url, void** client, uint32_t decoderType,
+                                            const char* adapter, uintptr_t window, uint32_t stretch,
+                                            uint32_t aspectRatio, uintptr_t secondWindow, uint32_t secondStretch,
+                                            uint32_t secondAspectRatio) {
+  const ClientSetup setup = {.decoderType = decoderType,
+                             .window = {window, stretch, aspectRatio},
+                             .secondWindow = {secondWindow, secondStretch, secondAspectRatio},
+                             .isStereo = true};
+  return CreateClient(number, url, client, setup, adapter, [&](void* handle) {
+    WriteLog("ORVA_CREATE_3D_BROADCAST_CLIENT_EX( %d, %08X, %08X, %s, %08X, %d, %d, %08X, %d, %d )", number, handle,
+             decoderType, adapter, window, stretch, aspectRatio, secondWindow, secondStretch, secondAspectRatio);
+  });
+}
+
+uint32_t ORVA_DESTROY_BROADCAST_CLIENT(void* client) {
+  return LoggedExport(__func__, Withdraw<CAVShareReceiver>(client), &CAVShareReceiver::Destroy);
+}
+
+uint32_t ORVA_START_BROADCAST_CLIENT(void* client, uint32_t transport, uint32_t reconnectMilliseconds, uint32_t delay) {
+  return Export(ClientOf(client), [&](CAVShareReceiver& receiver) {
+    WriteLog("ORVA_START_BROADCAST_CLIENT( C:%08X, P:%08X, RT:%d, XD:%d )", client, transport, reconnectMilliseconds,
+             delay);
+    return receiver.StartBroadcast({.connection = {.transport = TransportOf(transport)},
+                                    .reconnectMilliseconds = reconnectMilliseconds,
+                                    .videoDelay = delay,
+                                    .audioDelay = delay});
+  });
+}
+
+uint32_t ORVA_START_BROADCAST_CLIENT_EX(void* client, uint32_t transport, uint32_t reconnectMilliseconds,
+                                        uint32_t videoDelay, uint32_t audioDelay, uint32_t lowLatency,
+                                        uint32_t analysisMilliseconds, uint32_t probeBytes, const char* passphrase) {
+  return Export(ClientOf(client), [&](CAVShareReceiver& receiver) {
+    WriteLog("ORVA_START_BROADCAST_CLIENT( C:%08X, P:%08X, RT:%d, VD:%d, AD:%d, UL:%d, AD:%d, PD:%d )", client,
+             transport, reconnectMilliseconds, videoDelay, audioDelay, lowLatency, analysisMilliseconds, probeBytes);
+    return receiver.StartBroadcast(
+        {.connection = {TransportOf(transport), lowLatency != 0, analysisMilliseconds, probeBytes},
+         .reconnectMilliseconds = reconnectMilliseconds,
+         .videoDelay = videoDelay,
+         .audioDelay = audioDelay,
+         .passphrase = passphrase ? passphrase : ""});
+  });
+}
+
+uint32_t ORVA_STOP_BROADCAST_CLIENT(void* client) {
+  return LoggedExport(__func__, ClientOf(client), &CAVShareReceiver::StopBroadcast);
+}

@@ -1,0 +1,155 @@
+#include "broadcast/client/share_receiver.h"
+
+#include "core/api/deferred_stop.h"
+#include "core/runtime/background.h"
+
+#include <cstring>
+
+namespace orva::client {
+namespace {
+
+void AbandonClientsAtUnload() try {
+  for (const auto& client : Handles<CAVShareReceiver>().All())
+    if (Handles<CAVShareReceiver>().Remove(client->Handle())) client->Abandon();
+} catch (const std::exception& error) {
+  WriteLog("AbandonClientsAtUnload() FAIL!! %s", error.what());
+}
+const LoadStep unloadStep(UnloadWaitOrder - 1, nullptr, AbandonClientsAtUnload);
+
+// Null when it can be used. A host must never believe that an open stream is protected.
+const char* FindPassphraseFault(std::string_view passphrase, std::string_view url) {
+  constexpr size_t Shortest = 10, Longest = 79;
+  if (passphrase.empty()) return nullptr;
+  if (!SourceUrl(url).starts_with("srt:")) return "ONLY SRT TAKES A PASSPHRASE";
+  return passphrase.size() < Shortest || passphrase.size() > Longest ? "A PASSPHRASE HAS 10 TO 79 CHARACTERS" : nullptr;
+}
+
+} // namespace
+
+CAVShareReceiver::CAVShareReceiver(ClientSetup values)
+    : setup(std::move(values)), callbacks(std::make_shared<ClientCallbacks>(Handle())), camera(callbacks) {
+  for (uint32_t number = 0; number < streams.size(); ++number)
+    streams[number] = std::make_unique<ClientStream>(callbacks, setup, number);
+  WriteLog("CAVShareReceiver::Create( %d, %08X, %d, %08X, %d )", setup.number, setup.window.handle,
+           setup.window.stretch, setup.secondWindow.handle, setup.secondWindow.stretch);
+}
+
+// ---- Start and stop
+
+Status CAVShareReceiver::StartBroadcast(const StartParameters& parameters) {
+  if (const char* fault = FindPassphraseFault(parameters.passphrase, setup.url)) {
+    WriteLog("CAVShareReceiver::StartBroadcast() FAIL!! %s", fault);
+    return status::Refused;
+  }
+  Request(std::make_shared<Supervisor>(shared_from_this(), parameters));
+  return status::Success;
+}
+
+void CAVShareReceiver::StopBroadcast() { Request(nullptr); }
+
+// Requests made inside callbacks are carried out in the background, in any order. So each only says what is wanted, and
+// whichever runs next brings that about.
+void CAVShareReceiver::Request(std::shared_ptr<Supervisor> next) {
+  std::unique_lock guard(lock);
+  const std::shared_ptr<Supervisor> replaced = std::exchange(wanted, isDestroyed ? nullptr : next);
+  guard.unlock();
+  if (replaced) replaced->Abort();
+  RunStop([self = shared_from_this(), isDeferred = CallbackScope::IsInsideAny()] {
+    if (isDeferred) self->callbacks->calls.WaitForEarlier(Patience);
+    self->Settle();
+  });
+}
+
+void CAVShareReceiver::Settle() {
+  const auto current = [this] {
+    const std::lock_guard guard(lock);
+    return wanted;
+  };
+  const std::lock_guard one(settling);
+  if (running == current()) return;
+  if (running) running->Stop();
+  running = current(); // the end-of-stream calls may have changed it
+  if (running) running->Start();
+}
+
+void CAVShareReceiver::Destroy() {
+  std::unique_lock guard(lock);
+  isDestroyed = true;
+  const std::shared_ptr<Supervisor> last = std::exchange(wanted, nullptr);
+  guard.unlock();
+  if (last) last->Abort();
+  callbacks->Destroy([self = shared_from_this()] {
+    self->Settle();
+    for (const auto& stream : self->streams) stream->snapshots.Clear();
+  });
+}
+
+// The exit may come from one of the client's own threads. The recordings go first, since the stop would wait for that.
+void CAVShareReceiver::Abandon() {
+  callbacks->Silence();
+  RunInBackground([self = shared_from_this()] {
+    for (const auto& stream : self->streams) stream->recording.Detach();
+    self->StopBroadcast();
+  });
+}
+
+void CAVShareReceiver::AttachParts(EngineHandle newSource) {
+  for (const auto& stream : streams) stream->Attach(newSource);
+  camera.Open();
+  const std::lock_guard guard(lock);
+  source = newSource;
+  for (uint32_t stream = 0; stream < streams.size(); ++stream)
+    LUMSDK_SET_3D_DISPLAY_MODE(source, stereoDisplay.layout, stereoDisplay.swapsEyes, stream);
+}
+
+void CAVShareReceiver::DetachParts() {
+  for (const auto& stream : streams) stream->Detach();
+  camera.Close();
+  const std::lock_guard guard(lock);
+  source = NoComponent;
+}
+
+// ---- Settings
+
+Status CAVShareReceiver::SetStereoDisplay(const StereoDisplay& display) {
+  const std::lock_guard guard(lock);
+  stereoDisplay = display;
+  bool isTaken = true;
+  for (uint32_t stream = 0; stream < streams.size() && source >= 0; ++stream)
+    isTaken = LUMSDK_SET_3D_DISPLAY_MODE(source, display.layout, display.swapsEyes, stream);
+  return SuccessIf(isTaken);
+}
+
+CAVShareReceiver::StereoDisplay CAVShareReceiver::GetStereoDisplay() const {
+  const std::lock_guard guard(lock);
+  return stereoDisplay;
+}
+
+template <class Call>
+Status CAVShareReceiver::WhenConnected(Call call) const {
+  std::unique_lock guard(lock);
+  const std::shared_ptr<Supervisor> supervisor = wanted;
+  guard.unlock();
+  const std::shared_ptr<Connection> connection = supervisor ? supervisor->Current() : nullptr;
+  const bool hasSource = connection && connection->Source() >= 0;
+  if (hasSource && connection->CurrentState() >= Connection::State::Connected)
+    return SuccessIf(call(connection->Source()));
+  WriteLog("CAVShareReceiver::CustomProperty( %d ) FAIL!! NOT CONNECTED", setup.number);
+  return hasSource ? status::WrongState : status::NotUsable;
+}
+
+Status CAVShareReceiver::GetProperty(const char* name, char* value) const {
+  return WhenConnected([&](EngineHandle connected) {
+    std::string found;
+    if (!LUMSDK_NETWORK_GET_CUSTOM_PROPERTY(connected, name, &found)) return false;
+    std::memcpy(value, found.c_str(), found.size() + 1);
+    return true;
+  });
+}
+
+Status CAVShareReceiver::SetProperty(const char* name, const char* value) const {
+  return WhenConnected(
+      [&](EngineHandle connected) { return LUMSDK_NETWORK_SET_CUSTOM_PROPERTY(connected, name, value); });
+}
+
+} // namespace orva::client

@@ -1,0 +1,66 @@
+// CAVShareReceiver: a broadcast client. It keeps what the host has set; each start makes a Supervisor, and that makes a
+// Connection for each engine source. Safe from any thread.
+#pragma once
+
+#include "broadcast/client/camera_control.h"
+#include "broadcast/client/client_stream.h"
+#include "broadcast/client/supervisor.h"
+#include "core/api/locator.h"
+#include "core/runtime/services.h"
+
+namespace orva::client {
+
+class CAVShareReceiver : public HandleObject, public std::enable_shared_from_this<CAVShareReceiver> {
+ public:
+  struct StereoDisplay {
+    uint32_t layout = ORVA_STEREO_ALTERNATE_ROWS, swapsEyes = 0;
+  };
+
+  explicit CAVShareReceiver(ClientSetup setup);
+
+  // Inside a callback these take effect when it has returned.
+  Status StartBroadcast(const StartParameters& parameters);
+  void StopBroadcast();
+  void Destroy();
+  void Abandon(); // at the exit of the process: finishes the files, and calls the host no more
+
+  ClientStream* Stream(uint32_t number) { return number < streams.size() ? streams[number].get() : nullptr; }
+  Status SetStereoDisplay(const StereoDisplay& display);
+  StereoDisplay GetStereoDisplay() const;
+  // The sender's named properties. `value` has capacity for MostPropertyBytes.
+  Status GetProperty(const char* name, char* value) const;
+  Status SetProperty(const char* name, const char* value) const;
+
+  // For the Connection.
+  void AttachParts(EngineHandle source);
+  void DetachParts();
+
+  const ClientSetup setup;
+  const std::shared_ptr<ClientCallbacks> callbacks; // outlive the client while its files are being finished
+  CameraControl camera;
+
+ private:
+  void Request(std::shared_ptr<Supervisor> next);
+  void Settle();
+  template <class Call>
+  Status WhenConnected(Call call) const;
+
+  const LibraryServices services;
+  std::array<std::unique_ptr<ClientStream>, NetworkOutputs> streams;
+
+  std::mutex settling; // one start or stop is carried out at a time; guards `running`
+  std::shared_ptr<Supervisor> running;
+
+  mutable std::mutex lock;            // guards the rest; held only for moments
+  std::shared_ptr<Supervisor> wanted; // by the last start; null after a stop
+  bool isDestroyed = false;
+  EngineHandle source = NoComponent;
+  StereoDisplay stereoDisplay;
+};
+
+inline Locator<CAVShareReceiver> ClientOf(void* handle) { return Locate<CAVShareReceiver>(handle); }
+inline Locator<ClientStream> StreamOf(void* handle, uint32_t stream, Status failure = status::InvalidArgument) {
+  return ClientOf(handle).Child(stream, &CAVShareReceiver::Stream, failure);
+}
+
+} // namespace orva::client

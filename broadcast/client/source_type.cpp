@@ -1,0 +1,65 @@
+#include "broadcast/client/source_type.h"
+
+#include "include/orva/media.h"
+
+namespace orva::client {
+namespace {
+
+constexpr uint32_t Few = 10, Endless = 0;
+constexpr std::string_view AnyUrlMark = "url=";
+
+// The first row that matches counts.
+constexpr SourceType sourceTypes[] = {
+    {.marks = {AnyUrlMark}, .kind = NetworkKind::AnyUrl, .attempts = Few, .hasWatchdog = true},
+    {.marks = {"rtmp:"}, .kind = NetworkKind::Rtmp, .attempts = Few, .hasWatchdog = true},
+    {.marks = {"srt:"}, .kind = NetworkKind::Srt, .attempts = Endless, .hasWatchdog = true},
+    {.marks = {"udp:", "rtp:", "tcp:", "http:"},
+     .kind = NetworkKind::TransportStream,
+     .attempts = Endless,
+     .hasWatchdog = true},
+    {.marks = {"tcpps:"}, .kind = NetworkKind::TcpListener, .attempts = Endless, .hasWatchdog = false},
+    {.marks = {"webrtc:"}, .kind = NetworkKind::WebRtc, .attempts = Endless, .hasWatchdog = false},
+    {.marks = {"sip:"}, .kind = NetworkKind::Sip, .attempts = Endless, .hasWatchdog = false},
+    {.marks = {"ndi:"}, .kind = NetworkKind::Ndi, .attempts = Endless, .hasWatchdog = true},
+    {.marks = {"ndi-hx:"}, .kind = NetworkKind::NdiHx, .attempts = Endless, .hasWatchdog = true},
+};
+constexpr SourceType defaultType = {.marks = {}, .kind = NetworkKind::Default, .attempts = Few, .hasWatchdog = true};
+
+const char* VariantWords(const ClientSetup& setup, NetworkKind kind) {
+  if (kind == NetworkKind::Ndi) return "";
+  if (setup.isStereo && kind != NetworkKind::NdiHx) return "3D ";
+  switch (setup.decoderType) {
+    case ORVA_ENCODER_INTEL:
+      return "Intel ";
+    case ORVA_ENCODER_AMD:
+      return "Amd ";
+    case ORVA_ENCODER_NVIDIA_CUDA:
+    case ORVA_ENCODER_NVIDIA_NVENC:
+      return "Nvidia ";
+    default:
+      return "";
+  }
+}
+
+} // namespace
+
+const SourceType& ClassifyUrl(std::string_view url) {
+  for (const SourceType& type : sourceTypes)
+    for (const std::string_view mark : type.marks)
+      if (!mark.empty() && url.find(mark) != url.npos) return type;
+  return defaultType;
+}
+
+// Elsewhere than at the start, "url=" is part of a query.
+std::string_view SourceUrl(std::string_view url) {
+  return url.starts_with(AnyUrlMark) ? url.substr(AnyUrlMark.size()) : url;
+}
+
+std::string SourceName(const ClientSetup& setup) {
+  const NetworkKind kind = ClassifyUrl(setup.url).kind;
+  std::string name = std::string("Tolvek Brisan Network ") + VariantWords(setup, kind) + "Source url=";
+  name += SourceUrl(setup.url);
+  return kind == NetworkKind::TransportStream ? name + " adp=" + setup.adapter : name;
+}
+
+} // namespace orva::client

@@ -1,0 +1,34 @@
+// What a client is created with, and what its URL means for the engine's source.
+#pragma once
+
+#include "companions/engine/api/network_source.h"
+#include "core/view/view_settings.h"
+
+namespace orva::client {
+
+struct ClientSetup {
+  uint32_t number = 0;
+  std::string url = {};
+  std::string adapter = {};
+  uint32_t decoderType = 0;
+  ViewWindow window = {}, secondWindow = {};
+  bool isStereo = false;
+  uint32_t srtLatency = 0, srtOverhead = 0;
+};
+
+struct SourceType {
+  std::string_view marks[4]; // one of them stands somewhere in the URL
+  NetworkKind kind;
+  uint32_t attempts; // to connect, before a failure is reported; 0: no limit
+  bool hasWatchdog;
+};
+
+const SourceType& ClassifyUrl(std::string_view url);
+std::string_view SourceUrl(std::string_view url); // without the prefix "url="
+std::string SourceName(const ClientSetup& setup); // holds the URL with its secrets
+
+inline SourceWindow SourceWindowOf(const ViewWindow& window) {
+  return {window.handle, !window.stretch, window.displayMode};
+}
+
+} // namespace orva::client

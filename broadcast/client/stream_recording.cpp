@@ -1,0 +1,194 @@
+#include "broadcast/client/stream_recording.h"
+
+#include "companions/engine/containers/audio_framing.h"
+#include "core/runtime/log.h"
+
+namespace orva::client {
+namespace {
+
+constexpr bool IsAac(uint32_t format) { return format == audio::Aac || format == audio::AacAdts; }
+constexpr bool FilesHold(uint32_t format) {
+  return format == audio::Pcm || IsAac(format) || format == audio::Mp2 || format == audio::Mp3 || format == audio::Ac3;
+}
+
+bool HasSameAudio(const NetworkFormat& a, const NetworkFormat& b) {
+  return a.audioFormat == b.audioFormat && a.pcm == b.pcm;
+}
+
+Status Refuse(Status result, const char* reason) {
+  WriteLog("CAVShareReceiver::StartRecord() FAIL!! %s", reason);
+  return result;
+}
+
+} // namespace
+
+uint32_t VideoFormatOf(uint32_t fourCc) {
+  if (fourCc == color::Mpg2) return video::Mpeg2;
+  if (fourCc == color::Av01) return video::Av1;
+  return fourCc == color::H265 ? video::H265 : video::H264;
+}
+
+StreamRecording::StreamRecording(const std::shared_ptr<ClientCallbacks>& host, uint32_t stream)
+    : host(host),
+      stream(stream),
+      files({.done = [host, stream](const char* name) { host->CallEvenWhenClosed(host->recordDone, stream, name); },
+             .failure =
+                 [this](const char* name, uint32_t code) {
+                   failures.push_back({name, code});
+                 }}) {}
+
+template <class Work>
+void StreamRecording::WhileActive(Work work) {
+  std::unique_lock guard(lock);
+  if (active) work();
+  const std::vector<Failure> reported = std::exchange(failures, {});
+  guard.unlock();
+  for (const Failure& failure : reported)
+    host->Call(host->recordFailed, stream, failure.fileName.c_str(), failure.code);
+}
+
+void StreamRecording::SetFormat(const NetworkFormat& newFormat) {
+  const std::lock_guard guard(lock);
+  format = newFormat;
+}
+
+void StreamRecording::Interrupt() {
+  const std::lock_guard guard(lock);
+  ++run;
+}
+
+void StreamRecording::Detach() {
+  const std::lock_guard guard(lock);
+  Close();
+  format = {};
+}
+
+// ---- Start and stop
+
+// Sets the recording up for the current format. Empty: it cannot be recorded.
+std::optional<FileStreams> StreamRecording::Prepare() {
+  if (format.width && !format.videoCodec) return std::nullopt;
+  const uint32_t videoFormat = VideoFormatOf(format.videoCodec), received = format.audioFormat;
+  const uint32_t written =
+      FileSink::FitAudioFormat(active->request.target, videoFormat, FilesHold(received) ? received : audio::Aac);
+  active->transcoder.reset();
+  if (format.pcm.IsSet() && written != received && !(IsAac(written) && IsAac(received))) {
+    active->transcoder = std::make_unique<AudioTranscoder>(format.pcm, files, stream);
+    if (!active->transcoder->Open(received, written)) return std::nullopt;
+  }
+  active->format = format;
+  WriteLog("CAVShareReceiver::StartRecord( [%08X, %d, %d, %2.3f], [%08X %d %d %d] )", videoFormat, format.width,
+           format.height, format.frameRate, received, format.pcm.channels, format.pcm.bitsPerSample,
+           format.pcm.sampleRate);
+  return FileStreams{.flags = ORVA_RECORD_FILE | (format.width ? 0 : uint32_t(ORVA_RECORD_AUDIO_ONLY)),
+                     .format = {.colorSpace = color::Yv12,
+                                .width = format.width,
+                                .height = format.height,
+                                .frameRate = format.frameRate,
+                                .channels = format.pcm.channels,
+                                .bitsPerSample = format.pcm.bitsPerSample,
+                                .sampleRate = format.pcm.sampleRate},
+                     .videoFormat = videoFormat,
+                     .audioFormat = written};
+}
+
+Status StreamRecording::Start(const RecordRequest& request) {
+  const std::lock_guard guard(lock);
+  Close();
+  if (format == NetworkFormat{}) return Refuse(status::WrongState, "THE STREAM IS NOT CONNECTED");
+  active = {request, format, std::make_unique<SourceTimeline>(format.frameRate, format.width != 0)};
+  const std::optional<FileStreams> streams = Prepare();
+  if (!streams || !files.Open(request.target, *streams)) {
+    Close();
+    return Refuse(status::Failed, streams ? "THE FILE COULD NOT BE CREATED" : "THE CODEC CANNOT BE RECORDED");
+  }
+  active->timeline->Arm();
+  return status::Success;
+}
+
+FileSink::Closes StreamRecording::Close() {
+  if (active && active->transcoder) active->transcoder->Drain();
+  active.reset();
+  failures.clear();
+  return files.Close();
+}
+
+Status StreamRecording::Stop(bool noWait, uint32_t milliseconds) {
+  std::unique_lock guard(lock);
+  const FileSink::Closes closes = Close();
+  guard.unlock();
+  Status result = status::Success;
+  for (const auto& close : closes)
+    if (!noWait && milliseconds && result == status::Success) result = close->WaitForStatus(milliseconds);
+  return result;
+}
+
+void StreamRecording::Pause(uint64_t now) {
+  WhileActive([&] { active->timeline->Pause(now); });
+}
+
+void StreamRecording::Resume(uint64_t now) {
+  WhileActive([&] { active->timeline->Resume(now); });
+}
+
+void StreamRecording::Segment() {
+  WhileActive([&] { files.RequestSegment(); });
+}
+
+// ---- Packets
+
+// Video packets carry their own frame size; all else is written once, in the file's header.
+bool StreamRecording::FitsFile() const {
+  const NetworkFormat& file = active->format;
+  return format.videoCodec == file.videoCodec && !format.width == !file.width && HasSameAudio(format, file);
+}
+
+// The recording ends when the new format cannot be recorded.
+bool StreamRecording::ContinueInNewFile() {
+  if (active->transcoder) active->transcoder->Drain();
+  const std::optional<FileStreams> streams = Prepare();
+  if (!streams) {
+    WriteLog("CAVShareReceiver::Record( %d ) FAIL!! THE NEW CODEC CANNOT BE RECORDED", stream);
+    const std::string name = active->request.target.file.name;
+    Close();
+    failures.push_back({name, ORVA_RECORD_FAIL_WRITE});
+    return false;
+  }
+  files.ChangeStreams(*streams);
+  active->timeline->SetHasVideo(format.width != 0);
+  return true;
+}
+
+void StreamRecording::WriteVideo(const ReceivedPacket& received) {
+  WhileActive([&] {
+    if (received.isKeyFrame && !FitsFile() && !ContinueInNewFile()) return;
+    Packet packet = PacketOf(received.data, received.isKeyFrame, received.decodeTime);
+    packet.presentationTime = received.presentationTime;
+    if (active->timeline->RetimeVideo(run, &packet).place) files.WriteVideo(packet);
+  });
+}
+
+void StreamRecording::WriteAudio(const ReceivedPacket& received) {
+  WhileActive([&] {
+    if (!format.width && !FitsFile() && !ContinueInNewFile()) return;
+    if (!HasSameAudio(format, active->format)) return; // until the key frame that begins the new file
+    Packet packet = PacketOf(received.data, received.isKeyFrame, received.presentationTime);
+    const std::optional<SourceTimeline::Place> place = active->timeline->RetimeAudio(run, &packet);
+    if (!place) return;
+    if (active->transcoder)
+      return active->transcoder->Write(received.data, {.time = place->time, .section = place->section});
+    // The writer takes an encoder's priming off the times. The sender has done that already.
+    packet.presentationTime += audio::PrimingSamples(format.audioFormat) * TicksPerSecond / format.pcm.sampleRate;
+    files.WriteAudio(0, packet);
+  });
+}
+
+void StreamRecording::WriteMetadata(int64_t time, Bytes data) {
+  WhileActive([&] {
+    if (!active->request.recordsMetadata || !format.width) return;
+    if (const auto place = active->timeline->PlaceAudio({run, TicksToSeconds(time)}, 0))
+      files.WriteMetadata(data, place->time, active->request.metadataType);
+  });
+}
+
+} // namespace orva::client

@@ -1,0 +1,70 @@
+// Records the packets of one stream of a client as they are received. Safe from any thread; no lock is held while the
+// host is called.
+#pragma once
+
+#include "broadcast/client/audio_transcoder.h"
+#include "broadcast/client/callbacks.h"
+#include "companions/engine/api/network_source.h"
+#include "core/record/file_sink.h"
+#include "core/record/source_timeline.h"
+
+namespace orva::client {
+
+struct RecordRequest {
+  FileTarget target;
+  bool recordsMetadata = false;
+  uint32_t metadataType = 0;
+};
+
+uint32_t VideoFormatOf(uint32_t fourCc); // the host's number; that of H.264 for a codec that has none
+
+class StreamRecording {
+ public:
+  StreamRecording(const std::shared_ptr<ClientCallbacks>& host, uint32_t stream);
+
+  // A running recording goes on in a new file if its own cannot hold the new format.
+  void SetFormat(const NetworkFormat& format);
+  void Interrupt(); // the connection has ended; packets of a later one are joined on without the gap
+  void Detach();    // the source goes: stops, and forgets the format
+
+  Status Start(const RecordRequest& request);
+  Status Stop(bool noWait, uint32_t milliseconds);
+  void Pause(uint64_t now);
+  void Resume(uint64_t now);
+  void Segment();
+
+  void WriteVideo(const ReceivedPacket& packet);
+  void WriteAudio(const ReceivedPacket& packet);
+  void WriteMetadata(int64_t time, Bytes data);
+
+ private:
+  struct Active {
+    RecordRequest request;
+    NetworkFormat format; // that the current file was made for
+    std::unique_ptr<SourceTimeline> timeline;
+    std::unique_ptr<AudioTranscoder> transcoder = nullptr;
+  };
+  struct Failure {
+    std::string fileName;
+    uint32_t code;
+  };
+
+  template <class Work>
+  void WhileActive(Work work);
+  std::optional<FileStreams> Prepare();
+  bool FitsFile() const;
+  bool ContinueInNewFile();
+  FileSink::Closes Close();
+
+  const std::shared_ptr<ClientCallbacks> host;
+  const uint32_t stream;
+
+  std::mutex lock; // guards the rest
+  FileSink files;
+  NetworkFormat format; // of the packets that arrive
+  uint64_t run = 0;
+  std::optional<Active> active;
+  std::vector<Failure> failures; // to be reported once the lock is released
+};
+
+} // namespace orva::client

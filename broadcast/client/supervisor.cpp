@@ -1,0 +1,94 @@
+#include "broadcast/client/supervisor.h"
+
+#include "broadcast/client/share_receiver.h"
+#include "core/runtime/log.h"
+#include "platform/thread.h"
+
+namespace orva::client {
+
+Supervisor::Supervisor(std::shared_ptr<CAVShareReceiver> owner, StartParameters parameters)
+    : client(std::move(owner)), parameters(std::move(parameters)), type(ClassifyUrl(client->setup.url)) {}
+
+void Supervisor::Start() {
+  const std::lock_guard guard(lock);
+  if (isStopped) return;
+  current = Connection::Open(client, parameters);
+  thread = std::thread(&Supervisor::Run, shared_from_this());
+}
+
+void Supervisor::Abort() {
+  const std::lock_guard guard(lock);
+  isStopped = true;
+  if (current) current->Abort();
+  changed.notify_all();
+}
+
+// A thread that is stuck in a callback of the host is left behind. It finds the stop, and touches nothing more.
+void Supervisor::Stop() {
+  Abort();
+  std::unique_lock guard(lock);
+  if (thread.joinable())
+    changed.wait_for(guard, Patience, [this] { return hasEnded; }) ? thread.join() : thread.detach();
+  const std::shared_ptr<Connection> last = std::exchange(current, nullptr);
+  guard.unlock();
+  if (last) last->Close();
+}
+
+std::shared_ptr<Connection> Supervisor::Current() const {
+  const std::lock_guard guard(lock);
+  return current;
+}
+
+void Supervisor::Run() {
+  platform::NameThread("orva-client");
+  try {
+    for (std::shared_ptr<Connection> connection = Current(); connection; connection = Restart()) {
+      NetworkConnectThread(*connection);
+      if (!on_process_network_reconnection(*connection)) break;
+    }
+  } catch (const std::exception& error) {
+    WriteLog("NetworkConnectThread( %d ) FAIL!! %s", client->setup.number, error.what());
+  }
+  const std::lock_guard guard(lock);
+  hasEnded = true;
+  changed.notify_all();
+}
+
+// False at a stop.
+bool Supervisor::SleepOneCheck() {
+  std::unique_lock guard(lock);
+  return !changed.wait_for(guard, std::chrono::seconds(1), [this] { return isStopped; });
+}
+
+void Supervisor::NetworkConnectThread(Connection& connection) {
+  for (uint32_t attempt = 1; !connection.TryToConnect(parameters.connection); ++attempt)
+    if (attempt == type.attempts || !SleepOneCheck()) return connection.Fail(0);
+}
+
+// Checks once a second. True when it is time for a restart; false when there will be none.
+bool Supervisor::on_process_network_reconnection(Connection& connection) {
+  if (!type.hasWatchdog || !parameters.reconnectMilliseconds) return false;
+  const uint32_t toleratedChecks = parameters.reconnectMilliseconds / 1000;
+  for (uint32_t badChecks = 0; SleepOneCheck();) {
+    const bool hasFailed = connection.CurrentState() == Connection::State::Failed;
+    badChecks = connection.TakeArrivals() ? 0 : badChecks + 1;
+    if (badChecks <= toleratedChecks) continue;
+    WriteLog("on_process_network_reconnection( %d, %d, %08X )", hasFailed ? 1 : 2, client->setup.number,
+             hasFailed ? 2 : 3);
+    return true;
+  }
+  return false;
+}
+
+std::shared_ptr<Connection> Supervisor::Restart() {
+  std::unique_lock guard(lock);
+  if (isStopped) return nullptr;
+  const std::shared_ptr<Connection> old = std::exchange(current, nullptr);
+  guard.unlock();
+  old->Close();
+  guard.lock();
+  if (!isStopped) current = Connection::Open(client, parameters);
+  return current;
+}
+
+} // namespace orva::client

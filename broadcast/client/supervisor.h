@@ -1,0 +1,40 @@
+// One start of a client, up to its stop: a thread that connects, and then restarts the connection whenever it has
+// failed or fallen silent.
+#pragma once
+
+#include "broadcast/client/connection.h"
+#include "broadcast/client/source_type.h"
+
+#include <condition_variable>
+#include <thread>
+
+namespace orva::client {
+
+class Supervisor : public std::enable_shared_from_this<Supervisor> {
+ public:
+  Supervisor(std::shared_ptr<CAVShareReceiver> client, StartParameters parameters);
+
+  void Start(); // the source exists when this returns
+  void Abort(); // the first half of Stop; never waits, so it may be called inside a callback
+  void Stop();  // not inside a callback
+  std::shared_ptr<Connection> Current() const; // null during a restart and after the stop
+
+ private:
+  void Run();
+  void NetworkConnectThread(Connection& connection);
+  bool on_process_network_reconnection(Connection& connection);
+  std::shared_ptr<Connection> Restart();
+  bool SleepOneCheck();
+
+  const std::shared_ptr<CAVShareReceiver> client;
+  const StartParameters parameters;
+  const SourceType& type;
+  std::thread thread;
+
+  mutable std::mutex lock; // guards the rest; never held while the host is called
+  std::condition_variable changed;
+  std::shared_ptr<Connection> current;
+  bool isStopped = false, hasEnded = false;
+};
+
+} // namespace orva::client

@@ -1,0 +1,279 @@
+// Failures, restarts, stops, and what a remote peer must not be able to do.
+#include "tests/broadcast/client/host.h"
+#include "tests/broadcast/client/peers.h"
+#include "tests/support/process.h"
+#include "tests/support/pseudo_terminal.h"
+
+#include <atomic>
+#include <csignal>
+#include <future>
+
+namespace orva::test::client {
+namespace {
+
+using namespace std::chrono_literals;
+
+const Failure Unauthorized = {ORVA_CLIENT_FAIL_UNAUTHORIZED, 401}, NotFound = {ORVA_CLIENT_FAIL_NOT_FOUND, 404};
+const Failure Generic = {ORVA_CLIENT_FAIL_OTHER, 0}, Disconnected = {ORVA_CLIENT_FAIL_DISCONNECTED, -10057};
+
+std::string VideoClip(const Peers& peers, const char* name, int frames = 500, int firstNumber = 0) {
+  return NumberedClip{.options = H264 + "-an", .frames = frames, .firstNumber = firstNumber}.Write(peers.File(name));
+}
+
+std::string ServeVideo(Peers& peers, const std::string& login = "") {
+  return peers.ServeRtsp(VideoClip(peers, "clip.mkv"), "h264parse ! rtph264pay", "", login);
+}
+
+Failure FirstFailureOf(const std::string& url) {
+  Client client(url);
+  client.Start();
+  return client.WaitForFailure() ? client.Failures()[0] : Failure{};
+}
+
+// Until the log shows that an attempt has failed, no frame has come.
+testing::AssertionResult IsNotPlayed(const std::string& url) {
+  const LogCapture log;
+  Client client(url);
+  client.Start();
+  if (!WaitUntil(
+          [&] { return log.Text().find("NetworkSource") != std::string::npos || !client.Seen().formats.empty(); }))
+    return testing::AssertionFailure() << "no attempt ended";
+  return client.Seen().formats.empty() ? testing::AssertionSuccess() : testing::AssertionFailure() << url << " plays";
+}
+
+TEST(ClientConnection, ChecksItsArguments) {
+  void* handle = nullptr;
+  EXPECT_EQ(ORVA_CREATE_BROADCAST_CLIENT(512, "rtsp://x", &handle, 0, 0, 0, 0), ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(ORVA_CREATE_BROADCAST_CLIENT(0, nullptr, &handle, 0, 0, 0, 0), ORVA_STATUS_INVALID_ARGUMENT);
+  ASSERT_EQ(ORVA_CREATE_BROADCAST_SRT_CLIENT(511, "srt://127.0.0.1:1", &handle, 50, 25, 0, 0, 0, 0), 0u);
+  EXPECT_EQ(ORVA_START_BROADCAST_CLIENT_EX(handle, 0, 0, 0, 0, 0, 0, 0, "too short"), ORVA_STATUS_REFUSED);
+  EXPECT_EQ(ORVA_STOP_BROADCAST_CLIENT(handle), 0u);
+  EXPECT_EQ(ORVA_DESTROY_BROADCAST_CLIENT(handle), 0u);
+  EXPECT_EQ(ORVA_DESTROY_BROADCAST_CLIENT(handle), ORVA_STATUS_INVALID_ARGUMENT);
+
+  Client client("rtsp://127.0.0.1:1/x");
+  EXPECT_EQ(ORVA_START_BROADCAST_CLIENT_EX(client, 0, 0, 0, 0, 0, 0, 0, "not for this protocol"), ORVA_STATUS_REFUSED);
+  EXPECT_EQ(ORVA_SET_BROADCAST_CLIENT_CUSTOM_PROPERTY(client, "a", "b"), ORVA_STATUS_NOT_USABLE);
+  EXPECT_EQ(ORVA_SNAPSHOT_BROADCAST_CLIENT_BMP(client, 0, "a.bmp", 0, 0), ORVA_STATUS_NOT_USABLE);
+  client.Start();
+  EXPECT_EQ(ORVA_SET_BROADCAST_CLIENT_PTZ_COMMAND(client, 0, 3, 0.5, -0.5, 1), ORVA_STATUS_WRONG_STATE);
+  EXPECT_EQ(client.Record("never.mp4"), ORVA_STATUS_WRONG_STATE);
+  EXPECT_EQ(client.Record("never.mp4", 16), ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(ORVA_SET_AUDIO_BROADCAST_CLIENT_VOLUME(client, 16, 50), ORVA_STATUS_NOT_USABLE);
+}
+
+TEST(ClientConnection, RefusalsReachTheHostAndSecretsStayOutOfTheLog) {
+  const LogCapture log;
+  Peers rtsp, rtmp, web;
+  ServeVideo(rtsp, "admin s3cret");
+  EXPECT_EQ(FirstFailureOf("rtsp://admin:wr0ng@" + rtsp.Address() + "/clip"), Unauthorized);
+  EXPECT_EQ(FirstFailureOf("rtsp://admin:s3cret@" + rtsp.Address() + "/other"), NotFound);
+  EXPECT_EQ(FirstFailureOf(rtmp.ServeRtmp("idle_streams off;") + "s3cret"), NotFound);
+  const std::string site = web.ServeWeb();
+  EXPECT_EQ(FirstFailureOf(site + "/private.ts?token=s3cret"), Unauthorized);
+  EXPECT_EQ(FirstFailureOf(site + "/missing.ts?url=s3cret"), NotFound); // a query is no "url=" prefix
+
+  Client client("rtsp://admin:s3cret@" + rtsp.Address() + "/clip");
+  client.Start();
+  EXPECT_TRUE(client.WaitForFrame(0));
+  EXPECT_EQ(log.Text().find("s3cret"), std::string::npos) << log.Text();
+  EXPECT_EQ(log.Text().find("wr0ng"), std::string::npos) << log.Text();
+}
+
+TEST(ClientConnection, GivesUpAfterTenAttemptsAndTheWatchdogGoesOn) {
+  Peers peers;
+  Client client("rtsp://" + peers.Address() + "/clip");
+  client.Start(ORVA_RTSP_TCP, 1);
+  ASSERT_TRUE(client.WaitForFailure());
+  EXPECT_EQ(client.Failures()[0], Generic);
+  ServeVideo(peers);
+  EXPECT_TRUE(client.WaitForFrame(0));
+}
+
+TEST(ClientConnection, AKilledServerIsPickedUpAgainAndTheRecordingIsFinished) {
+  Peers peers;
+  Client client(ServeVideo(peers));
+  client.RecordOnceConnected(peers.File("record.mp4"));
+  client.Start(ORVA_RTSP_TCP, 3000);
+  ASSERT_TRUE(client.WaitForFrame(10));
+  peers.KillAll();
+  ASSERT_TRUE(client.WaitForFailure());
+  EXPECT_EQ(client.Failures()[0], Disconnected);
+  peers.ServeRtsp(VideoClip(peers, "next.mkv", 250, 1000), "h264parse ! rtph264pay", "");
+  ASSERT_TRUE(client.WaitForFrame(1000));
+  EXPECT_GE(client.EndsOfStream(), 4);
+  ASSERT_TRUE(WaitUntil([&] { return client.Seen().finishedFiles.size() == 1; }));
+  EXPECT_TRUE(Plays(ReadMediaFile(peers.File("record.mp4")), 1, 0));
+}
+
+TEST(ClientConnection, AListenerTakesOneSenderAfterTheOtherIntoOneRecording) {
+  Peers peers;
+  Client client("tcpps://" + peers.Address());
+  client.RecordOnceConnected(peers.File("record.mp4"));
+  client.Start();
+  for (const size_t sender : {0, 1}) {
+    const std::string clip = VideoClip(peers, "clip.ts", 20, int(sender) * 20);
+    ASSERT_TRUE(WaitUntil([&] { return IsPortOpen(peers.port); }));
+    peers.Run(Peers::FfmpegSends(clip, "-f mpegts tcp://" + peers.Address()));
+    ASSERT_TRUE(client.WaitForFailure(sender + 1));
+  }
+  EXPECT_EQ(client.Seen().numbers, Counting(0, 40));
+  const MediaFile file = client.FinishRecording(peers.File("record.mp4"));
+  ASSERT_TRUE(Plays(file, 1, 0));
+  EXPECT_EQ(file.video[0].Numbers(), Counting(0, 40));
+  EXPECT_NEAR(file.seconds, 1.6, 0.2);
+}
+
+// No time-out of the client's is shorter than ten seconds, and these peers never end a wait themselves.
+TEST(ClientConnection, StopEndsEveryWait) {
+  Peers frozen, stalled;
+  frozen.Listen(GST_RTSP_PEER " " + std::to_string(frozen.port) + " none").Signal(SIGSTOP);
+  ChildProcess& sender = stalled.Listen(
+      Peers::FfmpegSends(VideoClip(stalled, "clip.ts"), "-f mpegts 'tcp://" + stalled.Address() + "?listen'"));
+  const auto nobody = [] { return "://127.0.0.1:" + std::to_string(FreePort()); };
+  std::list<Client> clients;
+  for (const std::string& url :
+       {"rtsp://" + frozen.Address(), "rtmp://" + frozen.Address() + "/a/b", "http://" + frozen.Address(),
+        "udp" + nobody(), "rtp" + nobody(), "srt" + nobody(), "tcpps" + nobody(), "tcp://" + stalled.Address()})
+    clients.emplace_back(url).Start();
+  ASSERT_TRUE(clients.back().WaitForFrame(5));
+  sender.Signal(SIGSTOP);
+  for (Client& client : clients) {
+    EXPECT_EQ(ORVA_STOP_BROADCAST_CLIENT(client), 0u);
+    EXPECT_EQ(client.EndsOfStream(), 4);
+    EXPECT_EQ(client.Failures(), &client == &clients.back() ? std::vector<Failure>() : std::vector{Generic});
+  }
+  EXPECT_TRUE(WaitUntil([] { return NamedThreadCount("orva-net-read") == 0; }, 8s));
+}
+
+TEST(ClientConnection, CallbacksMayStopStartAndDestroyTheirClient) {
+  Peers peers;
+  Client client(ServeVideo(peers));
+  std::atomic<int> step = 0;
+  client.onConnected = [&](uint32_t) {
+    if (step != 0) return;
+    step = 1;
+    EXPECT_EQ(ORVA_STOP_BROADCAST_CLIENT(client), 0u);
+    client.Start();
+  };
+  client.onFrame = [&](int number, const RgbFrame&) {
+    EXPECT_EQ(step, 1);
+    if (number < 3) return 0;
+    EXPECT_EQ(ORVA_DESTROY_BROADCAST_CLIENT(client), 0u);
+    step = 2;
+    return 0;
+  };
+  client.Start();
+  ASSERT_TRUE(WaitUntil([&] { return step == 2 && NamedThreadCount("orva-net-read") == 0; }));
+  EXPECT_EQ(client.Seen().formats.size(), 2u);
+  EXPECT_EQ(client.EndsOfStream(), 4); // of the stop; nothing is called after a destroy
+}
+
+TEST(ClientConnection, StopDoesNotWaitForeverForACallbackThatWaitsForTheHost) {
+  Peers peers;
+  Client client(ServeVideo(peers));
+  std::promise<void> stopped;
+  client.onFrame = [future = stopped.get_future().share()](int, const RgbFrame&) { return future.wait(), 0; };
+  client.Start();
+  ASSERT_TRUE(client.WaitForFrame(0));
+  EXPECT_EQ(ORVA_STOP_BROADCAST_CLIENT(client), 0u);
+  stopped.set_value();
+  ASSERT_TRUE(WaitUntil([] { return NamedThreadCount("orva-net-read") == 0; }));
+  EXPECT_EQ(client.Seen().numbers.size(), 1u);
+}
+
+TEST(ClientConnection, RemoteContentCannotOpenLocalFiles) {
+  Peers peers;
+  const std::string secret = VideoClip(peers, "secret.ts", 25), site = peers.ServeWeb();
+  const auto playlist = [&](const char* name, const std::string& segment) {
+    return peers.directory.Write(name,
+                                 "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\n" + segment + "\n#EXT-X-ENDLIST\n");
+  };
+  Client local("url=" + playlist("file.m3u8", "file:" + secret));
+  local.Start();
+  ASSERT_TRUE(local.WaitForFrame(0));
+
+  playlist("crypto.m3u8", "crypto+file:" + secret);
+  peers.directory.Write("list.ts", "ffconcat version 1.0\nfile 'file:" + secret + "'\n");
+  const std::string master =
+      peers.directory.Write("master.m3u8", "#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1\n" + site + "/file.m3u8\n");
+  for (const std::string& url : {site + "/file.m3u8", "url=" + site + "/file.m3u8", site + "/crypto.m3u8",
+                                 site + "/list.ts", "url=" + master, secret, "file:" + secret})
+    EXPECT_TRUE(IsNotPlayed(url));
+}
+
+TEST(ClientConnection, TlsServersAreVerified) {
+  Peers trusted, misnamed, plain;
+  for (const Peers* peers : {&trusted, &misnamed}) VideoClip(*peers, "clip.ts", 25);
+  const std::string url = trusted.ServeWeb("localhost") + "/clip.ts",
+                    otherUrl = misnamed.ServeWeb("other") + "/clip.ts";
+  plain.directory.Write("list.m3u8", "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\n" + url + "\n#EXT-X-ENDLIST\n");
+  const std::string site = plain.ServeWeb();
+  const std::string ways[] = {url, site + "/list.m3u8", site + "/redirect?" + url};
+  for (const std::string& way : ways) EXPECT_TRUE(IsNotPlayed(way));
+  setenv("SSL_CERT_FILE", misnamed.File("certificate.pem").c_str(), 1);
+  EXPECT_TRUE(IsNotPlayed(otherUrl));
+  setenv("SSL_CERT_FILE", trusted.File("certificate.pem").c_str(), 1);
+  for (const std::string& way : ways) {
+    Client client(way);
+    client.Start();
+    EXPECT_TRUE(client.WaitForFrame(0)) << way;
+  }
+  unsetenv("SSL_CERT_FILE");
+}
+
+TEST(ClientConnection, CameraPortsAreOpenWhileItIsStarted) {
+  using Bytes = std::vector<uint8_t>;
+  const PseudoTerminal visca, pelco;
+  pelco.BecomePort(5);
+  Client client("udp://127.0.0.1:" + std::to_string(FreePort()));
+  EXPECT_EQ(ORVA_SET_BROADCAST_CLIENT_VISCA_CONNECTION(client, 17, 2, visca.Path().c_str(), 9600),
+            ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(ORVA_SET_BROADCAST_CLIENT_VISCA_CONNECTION(client, 0, 2, std::string(67, 'x').c_str(), 9600),
+            ORVA_STATUS_INVALID_ARGUMENT);
+  ASSERT_EQ(ORVA_SET_BROADCAST_CLIENT_VISCA_CONNECTION(client, 16, 2, visca.Path().c_str(), 9600), 0u);
+  ASSERT_EQ(ORVA_SET_BROADCAST_CLIENT_PELCO_CONNECTION(client, 0, 3, 5, 2400, 8, 0, 0, 0, 1), 0u);
+  char port[ORVA_CLIENT_PORT_BYTES];
+  EXPECT_EQ(ORVA_GET_BROADCAST_CLIENT_VISCA_CONNECTION(client, 0, nullptr, port, nullptr), 0u);
+  EXPECT_EQ(port, visca.Path());
+  std::promise<Bytes> replies[2];
+  const auto note = [](void*, uint32_t, const uint8_t* reply, uint32_t length, void* user) {
+    static_cast<std::promise<Bytes>*>(user)->set_value({reply, reply + length});
+  };
+  ORVA_REGISTER_BROADCAST_CLIENT_VISCA_COMMAND_CALLBACK(client, note, &replies[0]);
+  ORVA_REGISTER_BROADCAST_CLIENT_PELCO_COMMAND_CALLBACK(client, note, &replies[1]);
+  const uint8_t command[] = {1, 4, 7, 2};
+  client.Start();
+  EXPECT_EQ(ORVA_SET_BROADCAST_CLIENT_VISCA_COMMAND(client, 0, command, 4), 0u);
+  EXPECT_EQ(ORVA_SET_BROADCAST_CLIENT_PELCO_COMMAND(client, 0, command, 4), 0u);
+  EXPECT_EQ(visca.Receive(6), (Bytes{0x82, 1, 4, 7, 2, 0xFF}));
+  EXPECT_EQ(pelco.Receive(7), (Bytes{0xFF, 3, 1, 4, 7, 2, 17}));
+  visca.Send({0xA0, 0x41, 0xFF});
+  pelco.Send({9});
+  EXPECT_EQ(replies[0].get_future().get(), (Bytes{0xA0, 0x41, 0xFF}));
+  EXPECT_EQ(replies[1].get_future().get(), Bytes{9});
+  ORVA_STOP_BROADCAST_CLIENT(client);
+  EXPECT_EQ(ORVA_SET_BROADCAST_CLIENT_VISCA_COMMAND(client, 0, command, 4), ORVA_STATUS_NOT_USABLE);
+}
+
+TEST(ClientConnection, ManyClientsAndRestartsLeaveNothingBehind) {
+  Peers peers;
+  NumberedClip{.options = H264 + "-c:a aac", .frames = 250, .width = 64, .height = 32}.Write(peers.File("clip.ts"));
+  const std::string url = peers.ServeWeb() + "/clip.ts";
+  const auto playAll = [&](size_t count) {
+    std::list<Client> clients;
+    while (clients.size() < count) clients.emplace_back(url).Start();
+    for (Client& client : clients) ASSERT_TRUE(client.WaitForFrame(0));
+    for (Client& client : clients) client.Start();
+    for (Client& client : clients) ASSERT_TRUE(WaitUntil([&] { return client.Seen().formats.size() == 2; }));
+  };
+  playAll(1);
+  ASSERT_TRUE(WaitUntil([] { return NamedThreadCount("orva-net-read") == 0; }));
+  const size_t threads = ThreadCount(), files = OpenFileCount(), heap = HeapBytes();
+  playAll(64);
+  EXPECT_TRUE(WaitUntil([&] { return ThreadCount() <= threads && OpenFileCount() <= files; }));
+  EXPECT_LT(HeapBytes(), heap + (1 << 20));
+}
+
+} // namespace
+} // namespace orva::test::client

@@ -1,0 +1,56 @@
+#include "tests/broadcast/client/peers.h"
+
+#include "tests/support/wait.h"
+
+namespace orva::test::client {
+
+ChildProcess& Peers::Listen(const std::string& command) {
+  ChildProcess& process = Run(command);
+  if (!WaitUntil([&] { return IsPortOpen(port) || process.HasEnded(); }) || process.HasEnded())
+    throw std::runtime_error(command + ": " + process.Output());
+  return process;
+}
+
+std::string Peers::FfmpegSends(const std::string& file, const std::string& output) {
+  return "ffmpeg -v error -re -i " + file + " -map 0 -c copy " + output;
+}
+
+std::string Peers::ServeTs(const std::string& file) {
+  Listen(FfmpegSends(file, "-f mpegts 'tcp://" + Address() + "?listen'"));
+  return "tcp://" + Address();
+}
+
+std::string Peers::ServeRtsp(const std::string& file, const std::string& videoPayloader,
+                             const std::string& audioPayloader, const std::string& userAndPassword) {
+  std::string pipeline = "( filesrc location=" + file + " ! matroskademux name=file ";
+  if (!videoPayloader.empty()) pipeline += "file.video_0 ! queue ! " + videoPayloader + " name=pay0 ";
+  if (!audioPayloader.empty())
+    pipeline += "file.audio_0 ! queue ! " + audioPayloader + (videoPayloader.empty() ? " name=pay0 " : " name=pay1 ");
+  Listen(GST_RTSP_PEER " " + std::to_string(port) + " '" + pipeline + ")' " + userAndPassword);
+  return "rtsp://" + Address() + "/clip";
+}
+
+std::string Peers::ServeRtmp(const std::string& rules) {
+  rtmp.emplace(port, rules);
+  return "rtmp://" + Address() + "/live/";
+}
+
+std::string Peers::ServeWeb(const std::string& certificateSubject) {
+  const bool isSecure = !certificateSubject.empty();
+  if (isSecure)
+    ChildProcess("openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -subj /CN=" +
+                 certificateSubject + " -keyout " + File("key.pem") + " -out " + File("certificate.pem"))
+        .Wait();
+  std::string temporaryPaths;
+  for (const char* kind : {"client_body", "proxy", "fastcgi", "uwsgi", "scgi"})
+    temporaryPaths += kind + std::string("_temp_path .; ");
+  directory.Write("nginx.conf",
+                  "daemon off; master_process off; pid nginx.pid; error_log stderr; events {} http { access_log off; " +
+                      temporaryPaths + "server { root .; listen " + Address() +
+                      (isSecure ? " ssl; ssl_certificate certificate.pem; ssl_certificate_key key.pem;" : ";") +
+                      " location /private { return 401; } location /redirect { return 302 $args; } } }");
+  Listen("/usr/sbin/nginx -e stderr -p " + directory.Path() + " -c nginx.conf");
+  return (isSecure ? "https://localhost:" : "http://127.0.0.1:") + std::to_string(port);
+}
+
+} // namespace orva::test::client

@@ -1,0 +1,45 @@
+// Other people's servers and senders on loopback, for the length of a test.
+#pragma once
+
+#include "tests/support/child_process.h"
+#include "tests/support/nginx_rtmp.h"
+#include "tests/support/numbered_clip.h"
+#include "tests/support/tcp_peer.h"
+#include "tests/support/temporary_directory.h"
+
+#include <list>
+
+namespace orva::test::client {
+
+// ffmpeg's options for H.264 with B-frames and a key frame every 0.4 s.
+inline const std::string H264 = "-c:v libx264 -preset veryfast -bf 2 -b_strategy 0 -g 10 -sc_threshold 0 ";
+
+class Peers {
+ public:
+  std::string Address() const { return "127.0.0.1:" + std::to_string(port); }
+  std::string File(std::string_view name) const { return directory.File(name); }
+
+  ChildProcess& Run(const std::string& command) { return processes.emplace_back(command); }
+  ChildProcess& Listen(const std::string& command); // returns when it has the port
+  void KillAll() { processes.clear(); }
+
+  // Sends the file at its own speed, without encoding. `output` is the format, other options and the URL.
+  static std::string FfmpegSends(const std::string& file, const std::string& output);
+  // These return the URL.
+  std::string ServeTs(const std::string& file); // over TCP, to one client
+  // The payloaders are GStreamer's for a Matroska file's streams; either may be empty.
+  std::string ServeRtsp(const std::string& file, const std::string& videoPayloader, const std::string& audioPayloader,
+                        const std::string& userAndPassword = "");
+  std::string ServeRtmp(const std::string& rules = ""); // the stream key is to be appended
+  // The directory over HTTP, or with a subject over HTTPS. "/private" is refused, and "/redirect?URL" leads there.
+  std::string ServeWeb(const std::string& certificateSubject = "");
+
+  const uint16_t port = FreePort();
+  const TemporaryDirectory directory;
+
+ private:
+  std::optional<NginxRtmp> rtmp;
+  std::list<ChildProcess> processes;
+};
+
+} // namespace orva::test::client

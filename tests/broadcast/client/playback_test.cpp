@@ -1,0 +1,220 @@
+// Other people's software sends; the client decodes and records.
+#include "tests/broadcast/client/host.h"
+#include "tests/broadcast/client/peers.h"
+
+namespace orva::test::client {
+namespace {
+
+constexpr int Frames = 70, ToneFrame = 40;
+constexpr double LipSync = 0.04;
+
+struct Source {
+  std::string url;
+  std::function<void()> afterStart = [] {}; // for senders that do not wait for their receiver
+};
+
+struct Case {
+  const char* name;
+  std::string clip, options;
+  Source (*serve)(Peers& peers, const std::string& clip);
+  Format format;
+  std::string recording = "record.mp4", recordedAudio = "aac";
+  uint32_t transport = ORVA_RTSP_TCP;
+  const char* passphrase = nullptr;
+};
+void PrintTo(const Case& tried, std::ostream* out) { *out << tried.name; }
+
+Format Usual(uint32_t audio, uint32_t video = ORVA_VIDEO_H264, uint32_t channels = 2, uint32_t rate = 48000) {
+  return {video, 128, 96, 25, audio, channels, 16, rate};
+}
+
+Source Pushed(Peers& peers, const std::string& url, const std::string& clip, const std::string& output) {
+  return {url, [&peers, command = Peers::FfmpegSends(clip, output)] {
+            ASSERT_TRUE(WaitUntil([&] { return IsPortOpen(peers.port); }));
+            peers.Run(command);
+          }};
+}
+
+// The 32-bit timestamps of both streams wrap after one second.
+Source RtspH264Aac(Peers& peers, const std::string& clip) {
+  return {peers.ServeRtsp(clip, "h264parse ! rtph264pay timestamp-offset=4294877296",
+                          "rtpmp4gpay pt=97 timestamp-offset=4294919296")};
+}
+
+Source SrtTools(Peers& peers, const std::string& clip) {
+  const std::string relay = "udp://127.0.0.1:" + std::to_string(peers.port + 1);
+  ChildProcess& transmitter = peers.Listen("srt-live-transmit -v " + relay + " 'srt://" + peers.Address() +
+                                           "?mode=listener&passphrase=forty-characters-are-more-than-thirty-one'");
+  return {"srt://" + peers.Address(), [&, command = Peers::FfmpegSends(clip, "-f mpegts " + relay + "?pkt_size=1316")] {
+            ASSERT_TRUE(WaitUntil([&] { return transmitter.Output().find("ccepted") != std::string::npos; }));
+            peers.Run(command);
+          }};
+}
+
+const std::string H265 = "-c:v libx265 -preset ultrafast -x265-params log-level=none:pools=none:keyint=10:open-gop=0 ";
+
+const Case cases[] = {
+    {"RtspOverUdp", "clip.mkv", H264 + "-c:a aac", RtspH264Aac, Usual(ORVA_AUDIO_AAC), "record.mp4", "aac",
+     ORVA_RTSP_UDP},
+    {"RtspOverHttp", "clip.mkv", H264 + "-c:a aac", RtspH264Aac, Usual(ORVA_AUDIO_AAC), "record.ts", "aac",
+     ORVA_RTSP_HTTP_TUNNEL},
+    {"RtspCameraWithH265AndG711", "clip.mkv", H265 + "-c:a pcm_mulaw -ar 8000 -ac 1",
+     [](Peers& peers, const std::string& clip) {
+       return Source{peers.ServeRtsp(clip, "h265parse ! rtph265pay", "rtppcmupay")};
+     },
+     Usual(ORVA_AUDIO_G711_ULAW, ORVA_VIDEO_H265, 1, 8000)},
+    {"RtspWithL16", "clip.mkv", H264 + "-c:a pcm_s16be",
+     [](Peers& peers, const std::string& clip) {
+       return Source{peers.ServeRtsp(clip, "h264parse ! rtph264pay", "rtpL16pay pt=97")};
+     },
+     Usual(ORVA_AUDIO_PCM), "record.mov", "pcm_s16le"},
+    {"RtmpFromNginx", "clip.flv", H264 + "-c:a aac -ar 16000",
+     [](Peers& peers, const std::string& clip) {
+       const std::string url = peers.ServeRtmp() + "0";
+       return Pushed(peers, url, clip, "-f flv " + url);
+     },
+     Usual(ORVA_AUDIO_AAC, ORVA_VIDEO_H264, 2, 16000), "record.flv"},
+    // The 33-bit counter wraps after one second.
+    {"UdpAcrossTheWrap", "clip.ts", H264 + "-c:a aac",
+     [](Peers& peers, const std::string& clip) {
+       const std::string url = "udp://" + peers.Address();
+       return Pushed(peers, url, clip, "-output_ts_offset 95441.3 -f mpegts " + url + "?pkt_size=1316");
+     },
+     Usual(ORVA_AUDIO_AAC_ADTS)},
+    {"RtpWithMpeg2", "clip.ts", "-c:v mpeg2video -q:v 3 -bf 2 -g 10 -sc_threshold 1000000000 -c:a mp2",
+     [](Peers& peers, const std::string& clip) {
+       return Pushed(peers, "rtp://" + peers.Address(), clip, "-f rtp_mpegts rtp://" + peers.Address());
+     },
+     Usual(ORVA_AUDIO_MP2, ORVA_VIDEO_MPEG2), "record.ts", "mp2"},
+    {"TcpWithAc3", "clip.ts", H264 + "-c:a ac3",
+     [](Peers& peers, const std::string& clip) { return Source{peers.ServeTs(clip)}; }, Usual(ORVA_AUDIO_AC3),
+     "record.mp4", "ac3"},
+    {"EncryptedSrt", "clip.ts", H264 + "-c:a aac", SrtTools, Usual(ORVA_AUDIO_AAC_ADTS), "record.mp4", "aac", 0,
+     "forty-characters-are-more-than-thirty-one"},
+    {"Hls", "clip.m3u8", H264 + "-c:a aac -hls_time 0.4 -hls_list_size 0",
+     [](Peers& peers, const std::string&) { return Source{peers.ServeWeb() + "/clip.m3u8"}; },
+     Usual(ORVA_AUDIO_AAC_ADTS)},
+    {"LocalFileWithAv1AndOpus", "clip.mkv", "-c:v libaom-av1 -cpu-used 8 -usage realtime -g 10 -c:a libopus",
+     [](Peers&, const std::string& clip) { return Source{"url=" + clip}; }, Usual(ORVA_AUDIO_OPUS, ORVA_VIDEO_AV1)},
+};
+
+class PlaybackTest : public testing::TestWithParam<Case> {};
+
+TEST_P(PlaybackTest, EveryFrameIsDecodedAndRecordedInStepWithTheAudio) {
+  const Case& tried = GetParam();
+  Peers peers;
+  const NumberedClip clip = {.options = tried.options, .frames = Frames, .toneStart = double(ToneFrame) / 25};
+  const Source source = tried.serve(peers, clip.Write(peers.File(tried.clip)));
+  Client client(source.url);
+  client.RecordOnceConnected(peers.File(tried.recording));
+  ASSERT_EQ(ORVA_START_BROADCAST_CLIENT_EX(client, tried.transport, 0, 0, 0, 0, 0, 0, tried.passphrase), 0u);
+  source.afterStart();
+  ASSERT_TRUE(client.WaitForFrame(Frames - 12));
+  ASSERT_TRUE(WaitUntil([&] { return !std::isnan(client.Seen().toneTime); }));
+  const MediaFile file = client.FinishRecording(peers.File(tried.recording));
+
+  const Received seen = client.Seen();
+  EXPECT_EQ(seen.formats, std::vector{tried.format});
+  ASSERT_TRUE(IsUnbroken(seen.numbers, 30));
+  EXPECT_NEAR(seen.times.back() - seen.times[0], double(seen.times.size() - 1) / 25, LipSync);
+  EXPECT_NEAR(seen.toneTime, seen.times.at(ToneFrame - seen.numbers[0]), LipSync);
+
+  ASSERT_TRUE(Plays(file, 1, 1));
+  std::vector<int> recorded = file.video[0].Numbers();
+  recorded.resize(recorded.size() - 2); // the stop may fall between a frame and the B-frames before it
+  EXPECT_TRUE(IsUnbroken(recorded, 30));
+  EXPECT_EQ(recorded[0], seen.numbers[0]);
+  EXPECT_EQ(file.audio[0].codec, tried.recordedAudio);
+  EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], ToneFrame), 0, LipSync);
+}
+
+INSTANTIATE_TEST_SUITE_P(Protocols, PlaybackTest, testing::ValuesIn(cases));
+
+TEST(Playback, MotionJpegIsDecodedButNotRecorded) {
+  Peers peers;
+  const NumberedClip clip = {.options = "-c:v mjpeg -q:v 3 -huffman default -pix_fmt yuvj420p -an"};
+  Client client(peers.ServeRtsp(clip.Write(peers.File("clip.mkv")), "rtpjpegpay", ""));
+  client.Start();
+  ASSERT_TRUE(client.WaitForFrame(20));
+  EXPECT_EQ(client.Seen().formats, (std::vector{Format{0, 128, 96, 25}})); // the rate is measured
+  EXPECT_TRUE(IsUnbroken(client.Seen().numbers, 20));
+  EXPECT_EQ(client.Record(peers.File("record.mp4")), ORVA_STATUS_FAILED);
+}
+
+TEST(Playback, EachProgramCanFeedAStreamOfItsOwn) {
+  Peers peers;
+  const std::string first = NumberedClip{.options = H264 + "-c:a aac", .frames = 75}.Write(peers.File("1.ts"));
+  const std::string second =
+      NumberedClip{.options = H264 + "-c:a mp2", .frames = 75, .width = 192, .firstNumber = 1000}.Write(
+          peers.File("2.ts"));
+  peers.Listen(
+      "ffmpeg -v error -re -i " + first + " -re -i " + second +
+      " -map 0 -map 1 -c copy -program program_num=7:st=0:st=1 -program program_num=9:st=2:st=3 -f mpegts 'tcp://" +
+      peers.Address() + "?listen'");
+  Client client("tcp://" + peers.Address());
+  using Item = std::tuple<int32_t, int32_t, uint32_t, uint32_t>; // id, program, width, channels
+  std::vector<Item> items;
+  const auto note = [](void*, uint32_t, uint32_t, int32_t id, int32_t program, uint32_t width, uint32_t, uint32_t,
+                       double, uint32_t channels, uint32_t, uint32_t, void* user) {
+    static_cast<std::vector<Item>*>(user)->emplace_back(id, program, width, channels);
+    return 0u;
+  };
+  ORVA_REGISTER_BROADCAST_CLIENT_MEDIAINFO_CALLBACK(client, note, &items);
+  EXPECT_EQ(ORVA_SET_BROADCAST_CLIENT_OUTPUT_STREAMS(client, 5, 258, 259, 0, 0, 0), ORVA_STATUS_NOT_USABLE);
+  client.Start();
+  ASSERT_TRUE(client.WaitForFrame(1010, 5));
+  ASSERT_TRUE(client.WaitForFrame(10));
+  EXPECT_EQ(items, (std::vector<Item>{{256, 7, 128, 0}, {257, 7, 0, 2}, {258, 9, 192, 0}, {259, 9, 0, 2}}));
+  const Format secondFormat = {0, 192, 96, 25, ORVA_AUDIO_MP2, 2, 16, 48000};
+  EXPECT_EQ(client.Seen().formats, std::vector{Usual(ORVA_AUDIO_AAC_ADTS)});
+  EXPECT_EQ(client.Seen(5).formats, std::vector{secondFormat});
+
+  EXPECT_EQ(ORVA_SET_BROADCAST_CLIENT_OUTPUT_STREAMS(client, 0, 257, 259, 0, 0, 0), ORVA_STATUS_FAILED); // not video
+  EXPECT_EQ(ORVA_SET_BROADCAST_CLIENT_OUTPUT_STREAMS(client, 0, 258, 259, 0, 0, 0), 0u);
+  ASSERT_TRUE(client.WaitForFrame(1000));
+  EXPECT_EQ(client.Seen().formats.back(), secondFormat);
+  ASSERT_TRUE(client.WaitForFrame(1074, 5));
+  EXPECT_TRUE(IsUnbroken(client.Seen(5).numbers, 75));
+}
+
+// A sender that is restarted with other settings: its times begin anew too.
+TEST(Playback, FormatChangesAreReportedInOrderAndRecorded) {
+  Peers peers;
+  const NumberedClip clips[] = {
+      {.options = H264 + "-c:a aac", .frames = 40},
+      {.options = H264 + "-c:a aac", .frames = 40, .width = 256, .firstNumber = 40},
+      {.options = H264 + "-c:a aac -ar 32000 -ac 1", .frames = 40, .width = 256, .firstNumber = 80}};
+  std::string joined;
+  for (const NumberedClip& clip : clips) {
+    const std::vector<uint8_t> bytes = ReadFile(clip.Write(peers.File("part.ts")));
+    joined.append(bytes.begin(), bytes.end());
+  }
+  peers.directory.Write("clip.ts", joined);
+  Client client(peers.ServeWeb() + "/clip.ts");
+  client.RecordOnceConnected(peers.File("record.mp4"));
+  client.Start();
+  ASSERT_TRUE(client.WaitForFailure());
+  const MediaFile first = client.FinishRecording(peers.File("record.mp4"));
+
+  const Received seen = client.Seen();
+  EXPECT_EQ(seen.formats, (std::vector<Format>{Usual(ORVA_AUDIO_AAC_ADTS),
+                                               {0, 256, 96, 25, ORVA_AUDIO_AAC_ADTS, 2, 16, 48000},
+                                               {0, 256, 96, 25, ORVA_AUDIO_AAC_ADTS, 1, 16, 32000}}));
+  EXPECT_EQ(seen.numbers, Counting(0, 120));
+  EXPECT_TRUE(std::ranges::is_sorted(seen.times));
+  EXPECT_EQ(client.Failures(), (std::vector<Failure>{{ORVA_CLIENT_FAIL_DISCONNECTED, -10057}}));
+
+  // The new size fits into the file, the new audio format does not.
+  ASSERT_EQ(seen.finishedFiles.size(), 2u);
+  const MediaFile second = ReadMediaFile(seen.finishedFiles[1]);
+  ASSERT_TRUE(Plays(first, 1, 1));
+  ASSERT_TRUE(Plays(second, 1, 1));
+  std::vector<int> numbers = first.video[0].Numbers();
+  for (const int number : second.video[0].Numbers()) numbers.push_back(number);
+  EXPECT_EQ(numbers, Counting(0, 120));
+  EXPECT_EQ(second.audio[0].sampleRate, 32000);
+  EXPECT_GT(AmplitudeAt(std::span(second.audio[0].samples[0]).last(8000), 32000, NumberedClip::ToneHertz), 0.3);
+}
+
+} // namespace
+} // namespace orva::test::client

@@ -1,0 +1,75 @@
+#include "tests/broadcast/client/host.h"
+#include "tests/broadcast/client/peers.h"
+
+namespace orva::test::client {
+namespace {
+
+class ClientRecording : public testing::Test {
+ protected:
+  std::string Serve(const std::string& options = H264 + "-c:a aac") {
+    NumberedClip{.options = options, .frames = 75}.Write(peers.File("clip.ts"));
+    return peers.ServeWeb() + "/clip.ts";
+  }
+  Peers peers;
+};
+
+// The controls are called inside the packet callback, so that they fall on known frames. Key frames are 10 apart.
+TEST_F(ClientRecording, StartPauseAndSegmentTakeEffectAtKeyFrames) {
+  Client client(Serve());
+  const std::string names[] = {peers.File("first.mp4"), peers.File("second.ts")};
+  client.onVideoPacket = [&](int count, bool) {
+    if (count == 3) {
+      EXPECT_EQ(
+          ORVA_START_BROADCAST_CLIENT_CLONE_RECORD(client, 0, names[0].c_str(), names[1].c_str(), 0, 0, 0, 0, 0, 0, ""),
+          0u);
+    }
+    if (count == 20) ORVA_PAUSE_BROADCAST_CLIENT_RECORD(client, 0);
+    if (count == 39) ORVA_RESUME_BROADCAST_CLIENT_RECORD(client, 0);
+    if (count == 53) ORVA_SEGMENT_BROADCAST_CLIENT_RECORD(client, 0);
+    return count >= 70 ? ORVA_CLIENT_DROP : 0;
+  };
+  client.Start();
+  ASSERT_TRUE(client.WaitForFailure());
+  client.FinishRecording(names[0]);
+  EXPECT_EQ(client.Seen().numbers, Counting(0, 70));
+
+  std::vector<int> expected = Counting(10, 10);
+  for (const int number : Counting(40, 20)) expected.push_back(number);
+  const std::vector<std::string> finished = client.Seen().finishedFiles;
+  ASSERT_EQ(finished.size(), 4u);
+  for (const std::string& name : finished) {
+    const MediaFile file = ReadMediaFile(name);
+    ASSERT_TRUE(Plays(file, 1, 1)) << name;
+    EXPECT_EQ(file.video[0].Numbers(), name == names[0] || name == names[1] ? expected : Counting(60, 10)) << name;
+  }
+}
+
+TEST_F(ClientRecording, AudioAloneIsRecordedAtOnceAndConvertedForItsContainer) {
+  Client client(Serve("-map 0 -f null - -map 1 -c:a mp2"));
+  client.RecordOnceConnected(peers.File("record.wav"));
+  client.Start();
+  ASSERT_TRUE(client.WaitForFailure());
+  EXPECT_EQ(client.Seen().formats, (std::vector{Format{0, 0, 0, 0, ORVA_AUDIO_MP2, 2, 16, 48000}}));
+  const MediaFile file = client.FinishRecording(peers.File("record.wav"));
+  ASSERT_TRUE(Plays(file, 0, 1));
+  EXPECT_NEAR(file.audio[0].Seconds(), 3, 0.05);
+  EXPECT_GT(AmplitudeAt(file.audio[0].samples[1], 48000, NumberedClip::ToneHertz), 0.4);
+}
+
+TEST_F(ClientRecording, AFileThatCannotBeCreatedFailsTheStartAndIsNotReported) {
+  Client client(Serve());
+  client.Start();
+  ASSERT_TRUE(client.WaitForFrame(0));
+  const std::string good = peers.File("good.mp4"), bad = peers.File("clip.ts/bad.mp4");
+  EXPECT_EQ(ORVA_START_BROADCAST_CLIENT_CLONE_RECORD(client, 0, good.c_str(), bad.c_str(), 0, 0, 0, 0, 0, 0, nullptr),
+            ORVA_STATUS_FAILED);
+  void* growingFile = nullptr;
+  EXPECT_EQ(ORVA_START_BROADCAST_CLIENT_TIMESHIFT_RECORD(client, 0, good.c_str(), &growingFile, 0, 0, 0, 0, nullptr),
+            0u);
+  EXPECT_NE(growingFile, nullptr);
+  ORVA_STOP_BROADCAST_CLIENT_RECORD(client, 0, 0, LongWait);
+  EXPECT_EQ(client.Seen().finishedFiles, std::vector{good});
+}
+
+} // namespace
+} // namespace orva::test::client

@@ -1,0 +1,133 @@
+// Windows, overlays, snapshots and audio output.
+#include "tests/broadcast/client/host.h"
+#include "tests/broadcast/client/peers.h"
+#include "tests/support/virtual_audio.h"
+#include "tests/support/virtual_display.h"
+
+#include <atomic>
+
+namespace orva::test::client {
+namespace {
+
+constexpr Color Red = BarColors[0], Green = BarColors[1], Blue = BarColors[2], White = {255, 255, 255};
+
+class ClientView : public testing::Test {
+ protected:
+  // It lasts for as long as any test may take.
+  std::string Serve(const std::string& options = "") {
+    const std::string clip =
+        NumberedClip{.options = H264 + options + " -c:a aac", .frames = 100}.Write(peers.File("clip.ts"));
+    peers.Listen("ffmpeg -v error -re -stream_loop -1 -i " + clip + " -c copy -f mpegts 'tcp://" + peers.Address() +
+                 "?listen'");
+    return "tcp://" + peers.Address();
+  }
+  static bool Shows(TestWindow& window, double x, double y, const Color& color) {
+    return WaitUntil([&] { return IsNear(window.Screenshot().AtShare(x, y), color, 30); });
+  }
+  static RgbFrame Image(const std::string& name) { return ReadMediaFile(name).video.at(0).first; }
+
+  Peers peers;
+};
+
+TEST_F(ClientView, SettingsMadeBeforeTheStartShapeTheWindowAndOverlayStagesGoWhereTheyBelong) {
+  const VirtualDisplay display(320, 240);
+  TestWindow window(0, 0, 128, 96);
+  Client client(Serve(), window.Handle());
+  EXPECT_EQ(ORVA_SET_VIDEO_BROADCAST_CLIENT_MIRROR(client, 0, 1, 0), ORVA_STATUS_NOT_USABLE);
+  const std::vector<uint8_t> white(16 * 16 * 3, 255);
+  for (const uint32_t stage : {1, 2})
+    ASSERT_EQ(
+        ORVA_SET_OSD_BROADCAST_CLIENT_BUFFER(client, 0, stage, 56, int(stage) * 32, 16, 16, ORVA_COLOR_BGR24,
+                                             white.data(), 16, 16, 48, 255, 0xFFFFFFFF, 0, 0, 0, 0, nullptr, stage, 0),
+        0u);
+  std::atomic<bool> hasOnlyStageOne = true;
+  client.onFrame = [&](int, const RgbFrame& frame) {
+    if (!IsNear(frame.At(64, 40), White) || !IsNear(frame.At(64, 72), Green, 30)) hasOnlyStageOne = false;
+    return 0;
+  };
+  client.Start();
+  EXPECT_TRUE(Shows(window, 0.1, 0.9, Blue));
+  EXPECT_TRUE(Shows(window, 0.5, 0.75, White));
+  EXPECT_TRUE(hasOnlyStageOne);
+
+  const std::string name = peers.File("part.png");
+  ASSERT_EQ(ORVA_SNAPSHOT_BROADCAST_CLIENT_JPG_EX(client, 0, name.c_str(), 48, 32, 32, 64, 0, 0, 90, 0, LongWait), 0u);
+  EXPECT_TRUE(IsNear(Image(name).At(16, 8), White));
+  EXPECT_TRUE(IsNear(Image(name).At(16, 40), Green, 30));
+  EXPECT_EQ(ORVA_SNAPSHOT_BROADCAST_CLIENT_JPG(client, 0, "part.gif", 90, 0, 0), ORVA_STATUS_INVALID_ARGUMENT);
+
+  EXPECT_EQ(ORVA_SET_VIDEO_BROADCAST_CLIENT_REGION_DISPLAY(client, 0, 0, 32, 32, 32), 0u);
+  EXPECT_TRUE(Shows(window, 0.1, 0.9, Red));
+  uint32_t saturation = 0;
+  EXPECT_EQ(ORVA_GET_VIDEO_BROADCAST_CLIENT_SATURATION(client, 0, &saturation), 0u);
+  EXPECT_EQ(saturation, 128u);
+  EXPECT_EQ(ORVA_SET_VIDEO_BROADCAST_CLIENT_SATURATION(client, 0, 0), 0u);
+  EXPECT_TRUE(Shows(window, 0.1, 0.9, {88, 88, 88}));
+}
+
+TEST_F(ClientView, ASnapshotNeedsNoWindowAndNoCallback) {
+  Client client(Serve());
+  ORVA_REGISTER_VIDEO_DECODER_BROADCAST_CLIENT_CALLBACK(client, nullptr, nullptr);
+  client.Start();
+  for (const char* name : {"first.bmp", "second.bmp"}) {
+    const int before = client.Seen().videoPackets;
+    ASSERT_TRUE(WaitUntil([&] { return client.Seen().videoPackets > before + 12; }));
+    ASSERT_EQ(ORVA_SNAPSHOT_BROADCAST_CLIENT_BMP(client, 0, peers.File(name).c_str(), 0, LongWait), 0u);
+    EXPECT_EQ(ReadNumber(Image(peers.File(name))) % 10, 0) << "decoding begins with a key frame";
+  }
+}
+
+TEST_F(ClientView, AStereoClientSplitsAFramePackedStream) {
+  const VirtualDisplay display(320, 240);
+  TestWindow window(0, 0, 128, 96);
+  void* handle = nullptr;
+  ASSERT_EQ(ORVA_CREATE_3D_BROADCAST_CLIENT(0, Serve("-x264-params frame-packing=3").c_str(), &handle, 0,
+                                            window.Handle(), 1, 0, 0, 0, 0),
+            0u);
+  Client client(handle);
+  ASSERT_EQ(ORVA_SET_VIDEO_3D_BROADCAST_CLIENT_DISPLAY_MODE(client, 0, ORVA_STEREO_TOP_AND_BOTTOM, 1), 0u);
+  client.Start();
+  EXPECT_TRUE(Shows(window, 0.9, 0.4, Blue)); // the eyes are swapped
+  EXPECT_TRUE(Shows(window, 0.1, 0.9, Red));
+  for (int count = 0; count < 3; ++count) { // only key frames carry the mark
+    ASSERT_EQ(ORVA_SNAPSHOT_BROADCAST_CLIENT_BMP(client, 0, peers.File("eye.bMp").c_str(), 0, LongWait), 0u);
+    const RgbFrame left = Image(peers.File("eye_L.BMP")), right = Image(peers.File("eye_R.BMP"));
+    EXPECT_TRUE(IsNear(left.AtShare(0.5, 0.8), Red, 30) && IsNear(left.AtShare(0.9, 0.8), Green, 30));
+    EXPECT_TRUE(IsNear(right.AtShare(0.1, 0.8), Green, 30) && IsNear(right.AtShare(0.5, 0.8), Blue, 30));
+  }
+  EXPECT_TRUE(client.Seen().numbers.empty());
+}
+
+TEST_F(ClientView, AudioIsPlayedOnTheChosenCardAndMeasured) {
+  VirtualAudio cards;
+  cards.AddCard("first", "First");
+  cards.AddCard("second", "Second");
+  Client client(Serve());
+  ASSERT_EQ(ORVA_SET_AUDIO_BROADCAST_CLIENT_SOUND_RENDERER(client, 0, 2), 0u);
+  ASSERT_EQ(ORVA_SET_AUDIO_BROADCAST_CLIENT_VOLUME(client, 0, 200), 0u);
+  client.Start();
+  ASSERT_TRUE(WaitUntil([&] { return cards.Played("second").size() > 48000; }));
+  EXPECT_NEAR(std::ranges::max(cards.Played("second")), 16384, 3000);
+  double left = 0;
+  EXPECT_EQ(ORVA_DIAGNOSE_AUDIO_BROADCAST_CLIENT_STREAM_STATUS(client, 0, &left, nullptr), 0u);
+  EXPECT_GT(left, -100);
+  ORVA_STOP_BROADCAST_CLIENT(client);
+  EXPECT_EQ(ORVA_DIAGNOSE_AUDIO_BROADCAST_CLIENT_STREAM_STATUS(client, 0, &left, nullptr), 0u);
+  EXPECT_EQ(left, -100);
+}
+
+TEST_F(ClientView, ThePlayoutDelayHoldsBackFramesButNotPackets) {
+  Client client(Serve());
+  std::atomic<int> packetsBeforeFirstFrame = -1;
+  client.onFrame = [&](int, const RgbFrame&) {
+    if (packetsBeforeFirstFrame < 0) packetsBeforeFirstFrame = client.Seen().videoPackets;
+    return 0;
+  };
+  ASSERT_EQ(ORVA_START_BROADCAST_CLIENT(client, 0, 0, 2500), 0u);
+  ASSERT_TRUE(client.WaitForFrame(5));
+  EXPECT_GT(packetsBeforeFirstFrame, 30); // 62 on an idle machine
+  EXPECT_TRUE(IsUnbroken(client.Seen().numbers, 5));
+}
+
+} // namespace
+} // namespace orva::test::client
