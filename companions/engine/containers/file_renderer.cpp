@@ -304,6 +304,7 @@ bool FileRenderer::Write(uint32_t slot, Bytes data, bool isKeyFrame, uint64_t de
   if (!input.hasLostPacket) CompanionLog("File renderer: %s: the disk doesn't keep up", plan.path.c_str());
   input.hasKeyFrame = false;
   input.hasLostPacket = true;
+  hasFailed = true; // the file goes on, but its stop must not report it as complete
   return false;
 }
 

@@ -152,6 +152,7 @@ TEST(FileRenderer, ReportsAFullQueueToALiveSourceAndGoesOnAtAKeyFrame) {
   EXPECT_FALSE(renderer.Write(clip.packets[1])) << "the queue has space, but its reference frame is lost";
   stall.end.set_value();
   EXPECT_TRUE(WaitUntil([&] { return renderer.Write(clip.packets[0]); }));
+  EXPECT_FALSE(LUMSDK_DESTROY(renderer.handle));
 }
 
 // ---- Ends that nobody asked for
