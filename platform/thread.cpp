@@ -1,9 +1,11 @@
 #include "platform/thread.h"
 
 #include <atomic>
+#include <cerrno>
 #include <csignal>
 
 #include <pthread.h>
+#include <string_view>
 #include <sys/prctl.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -38,7 +40,15 @@ void NameThread(const char* name) {
   pthread_sigmask(SIG_BLOCK, &brokenPipe, nullptr);
 }
 
-bool IsNamedThread() { return isNamed; }
+// Threads that a library starts for one of ours, such as a decoder's, inherit its name and count as ours too.
+bool IsNamedThread() {
+  constexpr std::string_view Prefix = "orva-";
+  if (isNamed) return true;
+  char name[16] = {};
+  prctl(PR_GET_NAME, name);
+  return std::string_view(name).starts_with(Prefix) &&
+         !std::string_view(program_invocation_short_name).starts_with(Prefix);
+}
 
 bool AreThreadsInOtherProcess() { return owner != getpid(); }
 
