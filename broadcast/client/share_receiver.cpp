@@ -2,6 +2,7 @@
 
 #include "core/api/deferred_stop.h"
 #include "core/runtime/background.h"
+#include "platform/window.h"
 
 #include <cstring>
 
@@ -40,6 +41,11 @@ Status CAVShareReceiver::StartBroadcast(const StartParameters& parameters) {
   if (const char* fault = FindPassphraseFault(parameters.passphrase, setup.url)) {
     WriteLog("CAVShareReceiver::StartBroadcast() FAIL!! %s", fault);
     return status::Refused;
+  }
+  for (const WindowHandle window : {setup.window.handle, setup.secondWindow.handle}) {
+    if (!window || platform::IsWindow(window)) continue;
+    WriteLog("CAVShareReceiver::StartBroadcast( Attached.Window ) FAIL!!");
+    return status::InvalidArgument;
   }
   Request(std::make_shared<Supervisor>(shared_from_this(), parameters));
   return status::Success;

@@ -15,6 +15,28 @@ bool HasSameAudio(const NetworkFormat& a, const NetworkFormat& b) {
   return a.audioFormat == b.audioFormat && a.pcm == b.pcm;
 }
 
+struct Failure {
+  std::string fileName;
+  uint32_t code;
+};
+
+// The sink reports a refused packet on the writing thread, which holds the recording's lock, so the report is held
+// back. It reports a lost file on that file's thread, when the recording may be gone.
+thread_local std::vector<Failure>* heldFailures = nullptr;
+
+class HeldFailures {
+ public:
+  HeldFailures() { heldFailures = &failures; }
+  ~HeldFailures() { heldFailures = nullptr; }
+  const std::vector<Failure>& Release() {
+    heldFailures = nullptr;
+    return failures;
+  }
+
+ private:
+  std::vector<Failure> failures;
+};
+
 Status Refuse(Status result, const char* reason) {
   WriteLog("CAVShareReceiver::StartRecord() FAIL!! %s", reason);
   return result;
@@ -33,17 +55,19 @@ StreamRecording::StreamRecording(const std::shared_ptr<ClientCallbacks>& host, u
       stream(stream),
       files({.done = [host, stream](const char* name) { host->CallEvenWhenClosed(host->recordDone, stream, name); },
              .failure =
-                 [this](const char* name, uint32_t code) {
-                   failures.push_back({name, code});
+                 [host, stream](const char* name, uint32_t code) {
+                   if (heldFailures) return heldFailures->push_back({name, code});
+                   host->CallEvenWhenClosed(host->recordFailed, stream, name, code);
                  }}) {}
 
 template <class Work>
 void StreamRecording::WhileActive(Work work) {
-  std::unique_lock guard(lock);
-  if (active) work();
-  const std::vector<Failure> reported = std::exchange(failures, {});
-  guard.unlock();
-  for (const Failure& failure : reported)
+  HeldFailures held;
+  {
+    const std::lock_guard guard(lock);
+    if (active) work();
+  }
+  for (const Failure& failure : held.Release())
     host->Call(host->recordFailed, stream, failure.fileName.c_str(), failure.code);
 }
 
@@ -107,9 +131,10 @@ Status StreamRecording::Start(const RecordRequest& request) {
 }
 
 FileSink::Closes StreamRecording::Close() {
+  std::optional<HeldFailures> unreported; // the result of the close tells of them
+  if (!heldFailures) unreported.emplace();
   if (active && active->transcoder) active->transcoder->Drain();
   active.reset();
-  failures.clear();
   return files.Close();
 }
 
@@ -151,7 +176,7 @@ bool StreamRecording::ContinueInNewFile() {
     WriteLog("CAVShareReceiver::Record( %d ) FAIL!! THE NEW CODEC CANNOT BE RECORDED", stream);
     const std::string name = active->request.target.file.name;
     Close();
-    failures.push_back({name, ORVA_RECORD_FAIL_WRITE});
+    heldFailures->push_back({name, ORVA_RECORD_FAIL_WRITE});
     return false;
   }
   files.ChangeStreams(*streams);

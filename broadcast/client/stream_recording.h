@@ -44,10 +44,6 @@ class StreamRecording {
     std::unique_ptr<SourceTimeline> timeline;
     std::unique_ptr<AudioTranscoder> transcoder = nullptr;
   };
-  struct Failure {
-    std::string fileName;
-    uint32_t code;
-  };
 
   template <class Work>
   void WhileActive(Work work);
@@ -64,7 +60,6 @@ class StreamRecording {
   NetworkFormat format; // of the packets that arrive
   uint64_t run = 0;
   std::optional<Active> active;
-  std::vector<Failure> failures; // to be reported once the lock is released
 };
 
 } // namespace orva::client

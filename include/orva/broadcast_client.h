@@ -64,7 +64,7 @@ ORVA_API uint32_t ORVA_CREATE_3D_BROADCAST_CLIENT_EX(uint32_t number, const char
                                                      uint32_t decoderType, const char* adapter, uintptr_t window,
                                                      uint32_t stretch, uint32_t aspectRatio, uintptr_t secondWindow,
                                                      uint32_t secondStretch, uint32_t secondAspectRatio);
-/* Stops the client and waits until its files are finished. Only their done callbacks may come afterwards. */
+/* Stops the client and waits until its files are finished. Only their done or fail callbacks may come afterwards. */
 ORVA_API uint32_t ORVA_DESTROY_BROADCAST_CLIENT(void* client);
 
 enum {
@@ -76,7 +76,7 @@ enum {
 
 /* Returns at once, and stops the client first if it runs; the connected or the fail callback tells the outcome. RTSP,
  * RTMP, https:// and url= are tried ten times, a second apart, all others until the stop. A refused login and a missing
- * stream are reported at once.
+ * stream are reported at once. ORVA_STATUS_INVALID_ARGUMENT for a window that does not exist.
  *
  * transport: ORVA_RTSP_..., for RTSP only. reconnectMilliseconds: after a failure or a silence of this length, rounded
  * down to seconds, plus one second, the client restarts itself, which ends its recordings; 0 never. delay: milliseconds
@@ -186,7 +186,8 @@ ORVA_API uint32_t ORVA_REGISTER_AUDIO_METADATA_BROADCAST_CLIENT_CALLBACK(void* c
 /* A file, also a segment, is finished; on a thread of that file. */
 ORVA_API uint32_t ORVA_REGISTER_BROADCAST_CLIENT_RECORD_DONE_CALLBACK(void* client, ORVA_CLIENT_FILE_CALLBACK callback,
                                                                       void* user);
-/* A packet could not be written (ORVA_RECORD_FAIL_...); on the receiving thread. */
+/* A packet could not be written (ORVA_RECORD_FAIL_...), on the receiving thread; or, in place of the done callback and
+ * on its thread, a file was deleted before it was finished. */
 ORVA_API uint32_t ORVA_REGISTER_BROADCAST_CLIENT_RECORD_FAIL_CALLBACK(void* client,
                                                                       ORVA_CLIENT_RECORD_FAIL_CALLBACK callback,
                                                                       void* user);

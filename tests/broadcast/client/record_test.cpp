@@ -56,6 +56,17 @@ TEST_F(ClientRecording, AudioAloneIsRecordedAtOnceAndConvertedForItsContainer) {
   EXPECT_GT(AmplitudeAt(file.audio[0].samples[1], 48000, NumberedClip::ToneHertz), 0.4);
 }
 
+TEST_F(ClientRecording, AFileThatWasDeletedIsReportedAsLostEvenAfterTheDestroy) {
+  Client client(Serve());
+  client.RecordOnceConnected(peers.File("record.mp4"));
+  client.Start();
+  ASSERT_TRUE(client.WaitForFrame(0));
+  ASSERT_TRUE(std::filesystem::remove(peers.File("record.mp4")));
+  ORVA_DESTROY_BROADCAST_CLIENT(client);
+  EXPECT_TRUE(WaitUntil([&] { return client.Seen().failedFiles == std::vector{peers.File("record.mp4")}; }));
+  EXPECT_TRUE(client.Seen().finishedFiles.empty());
+}
+
 TEST_F(ClientRecording, AFileThatCannotBeCreatedFailsTheStartAndIsNotReported) {
   Client client(Serve());
   client.Start();

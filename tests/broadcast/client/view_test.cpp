@@ -65,6 +65,12 @@ TEST_F(ClientView, SettingsMadeBeforeTheStartShapeTheWindowAndOverlayStagesGoWhe
   EXPECT_TRUE(Shows(window, 0.1, 0.9, {88, 88, 88}));
 }
 
+TEST_F(ClientView, AWindowThatDoesNotExistFailsTheStart) {
+  const VirtualDisplay display(320, 240);
+  Client client("udp://" + peers.Address(), 0x7654321);
+  EXPECT_EQ(ORVA_START_BROADCAST_CLIENT(client, 0, 0, 0), ORVA_STATUS_INVALID_ARGUMENT);
+}
+
 TEST_F(ClientView, ASnapshotNeedsNoWindowAndNoCallback) {
   Client client(Serve());
   ORVA_REGISTER_VIDEO_DECODER_BROADCAST_CLIENT_CALLBACK(client, nullptr, nullptr);
