@@ -128,7 +128,7 @@ TEST_P(VideoCodec, SurvivesTinyFramesAndExtremeQuantizers) {
     std::vector<uint8_t> frame(FrameBytes(color::Yv12, settings.width, settings.height));
     for (int count = 0; count < 12; ++count) {
       std::generate_n(frame.begin(), count % 4 ? 40 : frame.size(), [&] { return uint8_t(random()); });
-      recording.Feed({frame.data(), color::Yv12, settings.width, settings.height});
+      recording.Feed(PlanesInMemory(color::Yv12, settings.width, settings.height, frame.data()));
     }
     recording.samples.Drain(recording.encoder);
     EXPECT_EQ(recording.samples.size(), 12u);
