@@ -4,6 +4,7 @@
 #include "core/audio/pcm.h"
 #include "core/runtime/configuration.h"
 #include "platform/program.h"
+#include "platform/window.h"
 
 #include <cmath>
 
@@ -22,6 +23,12 @@ SourceWindow ForEngine(const ViewWindow& window) { return {window.handle, window
 FileLocation WithSegmentDirectory(FileLocation location) {
   location.segmentDirectory = configuration.PlaylistDirectory();
   return location;
+}
+
+bool HasItsWindows(const PlayerRequest& request) {
+  const auto isUsable = [](const ViewWindow& window) { return !window.handle || platform::IsWindow(window.handle); };
+  return std::ranges::all_of(request.files, isUsable, &PlayerRequest::File::window) &&
+         (!request.isStereo || isUsable(request.rightEyeWindow));
 }
 
 PositionUnit UnitOf(uint32_t unit) {
@@ -60,6 +67,8 @@ bool TsIs3D(const char* fileName) {
 
 Status CAVFileReader::Create(const PlayerRequest& request, std::shared_ptr<CAVFileReader>* player) {
   if (request.decoderType > ORVA_ENCODER_NVIDIA_NVENC) return status::InvalidArgument;
+  if (!HasItsWindows(request))
+    return Logged(status::InvalidArgument, "CAVFileReader::Create( Attached.Window ) FAIL!!");
   const auto created = std::make_shared<CAVFileReader>();
   try {
     if (const Status failure = created->Open(request)) return failure;

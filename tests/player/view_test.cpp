@@ -19,6 +19,7 @@ class PlayerView : public testing::Test {
 TEST_F(PlayerView, OverlayStagesReachCallbackSnapshotAndWindowInTurn) {
   const VirtualDisplay display(400, 300);
   TestWindow window(0, 0, 128, 96);
+  EXPECT_EQ(Player().Open(path, nullptr, window.Handle() + 1000), ORVA_STATUS_INVALID_ARGUMENT) << "no such window";
   Player player(path, Player::Fast, window.Handle());
   const std::vector<uint8_t> white(16 * 16 * 3, 255);
   for (const uint32_t stage : {1u, 2u})
