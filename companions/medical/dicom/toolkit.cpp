@@ -7,6 +7,7 @@
 #include <fstream>
 #include <mutex>
 
+#include <dcmtk/dcmdata/dcfcache.h>
 #include <dcmtk/dcmdata/dcistrmb.h>
 #include <dcmtk/dcmdata/dcistrmf.h>
 #include <dcmtk/dcmdata/dcmetinf.h>
@@ -66,6 +67,22 @@ bool HasValidRleHeader(DcmPixelItem& frame) {
          std::is_sorted(header + 1, header + 1 + segments) && header[segments] <= frame.getLength();
 }
 
+bool HasTemMarkerInHeader(DcmPixelItem& fragment) {
+  constexpr uint8_t Fill = 0xFF, Tem = 0x01, FirstWithLength = 0xC0, FirstRestart = 0xD0, EndOfImage = 0xD9;
+  constexpr std::string_view FrameHeaders = "\xC0\xC1\xC2\xC3\xC5\xC6\xC7\xC9\xCA\xCB\xCD\xCE\xCF";
+  DcmFileCache cache;
+  uint8_t next[4]; // a marker and its length
+  for (uint64_t at = 0; at + sizeof next <= fragment.getLength();) {
+    if (fragment.getPartialValue(next, Uint32(at), sizeof next, &cache).bad() || next[0] != Fill) break;
+    const uint8_t marker = next[1];
+    if (marker == Tem) return true;
+    if (FrameHeaders.find(char(marker)) != FrameHeaders.npos) break;
+    const bool standsAlone = marker < FirstWithLength || (marker >= FirstRestart && marker <= EndOfImage);
+    at += marker == Fill ? 1 : standsAlone ? 2 : 2 + (next[2] << 8 | next[3]);
+  }
+  return false;
+}
+
 std::string Write(DcmItem& item) {
   std::string bytes;
   OutputStream stream([&](std::string_view more) { bytes += more; });
@@ -112,15 +129,19 @@ OFCondition ParseDataset(std::string_view bytes, E_TransferSyntax syntax, DcmDat
 }
 
 bool IsSafeToDecode(DcmDataset& dataset) {
-  if (dataset.getOriginalXfer() != EXS_RLELossless) return true;
+  const E_TransferSyntax syntax = dataset.getOriginalXfer();
+  const auto isSafe = [&](DcmPixelItem& fragment) {
+    return syntax == EXS_RLELossless ? HasValidRleHeader(fragment) : !HasTemMarkerInHeader(fragment);
+  };
+  if (!DcmXfer(syntax).isEncapsulated()) return true;
   for (DcmStack found; dataset.search(DCM_PixelData, found, ESM_afterStackTop).good();) { // also that of an icon
     DcmPixelSequence* frames = nullptr;
     if (found.top()->ident() != EVR_PixelData ||
-        static_cast<DcmPixelData*>(found.top())->getEncapsulatedRepresentation(EXS_RLELossless, nullptr, frames).bad())
+        static_cast<DcmPixelData*>(found.top())->getEncapsulatedRepresentation(syntax, nullptr, frames).bad())
       continue;
     DcmObject* item = frames->nextInContainer(nullptr); // the offset table
     while (item && (item = frames->nextInContainer(item)))
-      if (!HasValidRleHeader(*static_cast<DcmPixelItem*>(item))) return false;
+      if (!isSafe(*static_cast<DcmPixelItem*>(item))) return false;
   }
   return true;
 }

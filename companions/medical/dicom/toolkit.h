@@ -21,7 +21,8 @@ void Require(const OFCondition& result);
 OFCondition LoadFile(const std::string& path, DcmFileFormat& file, const DcmTagKey& end = DCM_UndefinedTagKey);
 OFCondition ParseDataset(std::string_view bytes, E_TransferSyntax syntax, DcmDataset& dataset);
 
-// DCMTK's RLE decoder trusts the offsets in a frame's header, and reads wherever they point.
+// DCMTK's RLE decoder reads wherever the offsets in a frame's header point, and its search for a JPEG's frame header
+// never gets past a TEM marker.
 bool IsSafeToDecode(DcmDataset& dataset);
 
 // What a file holds, as far as a transfer or a file-set cares.

@@ -140,11 +140,15 @@ TEST_F(DicomFile, AFailedConversionSaysSoAndLeavesNothing) {
   EXPECT_EQ(size, small.size() + 1);
   EXPECT_EQ(ORVA_DICOM_DCM_TO_BUF(sample.c_str(), nullptr, &size, nullptr, nullptr, 0), ORVA_STATUS_INVALID_ARGUMENT);
 
-  const std::vector<uint8_t> rle = ReadFile(Samples + "test_files/rtdose_rle.dcm");
-  std::string wildOffset(rle.begin(), rle.end());
-  wildOffset.at(1810) = '\xFF'; // of the first frame's last segment
-  EXPECT_EQ(ORVA_DICOM_DCM_TO_BMP(directory.Write("rle", wildOffset).c_str(), In("b.bmp").c_str(), 0),
-            ORVA_STATUS_FAILED);
+  // Found by mutation: an RLE segment far outside its frame crashed the decoder, and a TEM marker hung it.
+  for (const auto& [name, position, value] :
+       {std::tuple("rtdose_rle.dcm", 1810, '\xFF'), {"SC_jpeg_no_color_transform.dcm", 827, '\x01'}}) {
+    const std::vector<uint8_t> intact = ReadFile(Samples + "test_files/" + name);
+    std::string damaged(intact.begin(), intact.end());
+    damaged.at(position) = value;
+    EXPECT_EQ(ORVA_DICOM_DCM_TO_BMP(directory.Write(name, damaged).c_str(), In("b.bmp").c_str(), 0),
+              ORVA_STATUS_FAILED);
+  }
 
   std::string nested;
   for (int i = 0; i < 200000; ++i)
