@@ -18,10 +18,7 @@
 namespace orva {
 namespace {
 
-// With a write-ahead log an update doesn't wait for the disk, and a power cut loses at most the latest ones.
 constexpr char Schema[] = R"(
-  PRAGMA journal_mode = WAL;
-  PRAGMA synchronous = NORMAL;
   PRAGMA user_version = 1;
   CREATE TABLE IF NOT EXISTS recordings (
     path TEXT NOT NULL UNIQUE, number INTEGER PRIMARY KEY, is_being_written INTEGER, start INTEGER, stop INTEGER,
