@@ -124,6 +124,19 @@ TEST(ClientConnection, AListenerTakesOneSenderAfterTheOtherIntoOneRecording) {
   EXPECT_NEAR(file.seconds, 1.6, 0.2);
 }
 
+TEST(ClientConnection, AListenerGivesUpOnASenderThatHasFallenSilent) {
+  Peers peers;
+  Client client("tcpps://" + peers.Address());
+  client.Start();
+  for (const int firstNumber : {0, 1000}) {
+    const std::string clip = VideoClip(peers, firstNumber ? "second.ts" : "first.ts", 500, firstNumber);
+    ASSERT_TRUE(WaitUntil([&] { return IsPortOpen(peers.port); }));
+    ChildProcess& sender = peers.Run(Peers::FfmpegSends(clip, "-f mpegts tcp://" + peers.Address()));
+    ASSERT_TRUE(client.WaitForFrame(firstNumber));
+    sender.Signal(SIGSTOP);
+  }
+}
+
 // No time-out of the client's is shorter than ten seconds, and these peers never end a wait themselves.
 TEST(ClientConnection, StopEndsEveryWait) {
   Peers frozen, stalled;

@@ -141,6 +141,18 @@ TEST(Playback, MotionJpegIsDecodedButNotRecorded) {
   EXPECT_EQ(client.Record(peers.File("record.mp4")), ORVA_STATUS_FAILED);
 }
 
+TEST(Playback, AFrameRateThatIsMeasuredAfterTheConnectCostsNoFrame) {
+  Peers peers;
+  // A rate of 1000 in the header is taken for a time base.
+  const std::string options = H264 + "-g 25 -an -bsf:v h264_metadata=tick_rate=2000";
+  Client client(peers.ServeTs(NumberedClip{.options = options}.Write(peers.File("clip.ts"))));
+  constexpr uint32_t OneProbeByte = 1;
+  ASSERT_EQ(ORVA_START_BROADCAST_CLIENT_EX(client, 0, 0, 0, 0, 0, 0, OneProbeByte, nullptr), 0u);
+  ASSERT_TRUE(client.WaitForFailure());
+  EXPECT_EQ(client.Seen().numbers, Counting(0, 50));
+  EXPECT_EQ(client.Seen().formats, (std::vector<Format>{{0, 128, 96, 0}, {0, 128, 96, 25}}));
+}
+
 TEST(Playback, EachProgramCanFeedAStreamOfItsOwn) {
   Peers peers;
   const std::string first = NumberedClip{.options = H264 + "-c:a aac", .frames = 75}.Write(peers.File("1.ts"));

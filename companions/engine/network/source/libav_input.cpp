@@ -25,6 +25,8 @@ using namespace std::chrono_literals;
 constexpr auto OpenLimit = 10s, FormatLimit = 20s;
 constexpr auto UdpSilenceLimit = 3s; // then RTSP tries TCP
 constexpr auto GoodbyeLimit = 200ms; // for a TEARDOWN: a camera that gets none goes on sending
+// A listener has no watchdog, and a sender that has lost its power or its cable never closes the connection.
+constexpr auto SenderSilenceLimit = 10s;
 constexpr auto NoLimit = Clock::time_point::max();
 
 // None of these reaches a local file, whatever a playlist, an SDP or a redirection names.
@@ -101,10 +103,14 @@ class LibavInput : public NetworkInput {
   }
 
   const std::vector<StreamInfo>& Streams() const override { return streams; }
-  void SetEstablished() override { deadline = NoLimit; }
+  void SetEstablished() override {
+    deadline = NoLimit;
+    endsAtSilence = scheme == "tcpps";
+  }
 
   bool Read(SourcePacket& packet) override {
     for (;;) {
+      if (endsAtSilence) deadline = Clock::now() + SenderSilenceLimit;
       const int error = demuxer.Read(packet);
       if (std::exchange(mayFallBack, false)) {
         deadline = Clock::now() + FormatLimit;
@@ -232,7 +238,7 @@ class LibavInput : public NetworkInput {
   // libav's UDP thread polls the interrupt too.
   std::atomic<Clock::time_point> deadline = NoLimit;
   std::atomic<bool> isLeaving = false;
-  bool isRtp = false, mayFallBack = false;
+  bool isRtp = false, mayFallBack = false, endsAtSilence = false;
   Demuxer demuxer;
   std::vector<StreamInfo> streams;
   std::map<int, Av1Depacketizer> av1; // by stream

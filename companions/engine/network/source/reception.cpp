@@ -160,7 +160,11 @@ void Reception::Route() {
 }
 
 void Reception::Deliver(const Taken& taken) {
-  const auto& [packet, stream] = taken;
+  const SourcePacket& packet = taken.packet;
+  // An output resumes at a key frame after any change, so a frame rate that has just been measured waits for one.
+  const StreamPointer& known = streams[packet.Stream()];
+  const bool isRateOnly = known && known->parameters == taken.stream->parameters;
+  const StreamPointer stream = isRateOnly && !packet.IsKeyFrame() ? known : taken.stream;
   if (stream->kind == StreamKind::Data) {
     if (context.output.deliversMetadata && !context.output.isClosed())
       context.output.receiver->OnVideoMetadata(0, packet.PresentationTime(), packet.Data());
