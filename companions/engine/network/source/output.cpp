@@ -97,8 +97,11 @@ SourcePacket Output::WithoutSideData(const SourcePacket& packet) {
 }
 
 void Output::Take(const StreamPointer& stream, const SourcePacket& packet) {
-  if (stream == video.stream) TakeVideo(packet);
-  if (stream == audio.stream) TakeAudio(packet);
+  if (stream != video.stream && stream != audio.stream) return;
+  // A host may write into a packet, so no two outputs share its bytes. Output 0, which is served last, needs no copy.
+  SourcePacket own = packet.Share();
+  if (number) own.SetData(packet.Data());
+  stream == video.stream ? TakeVideo(own) : TakeAudio(own);
 }
 
 void Output::TakeVideo(const SourcePacket& received) {

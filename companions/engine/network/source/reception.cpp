@@ -173,8 +173,8 @@ void Reception::Deliver(const Taken& taken) {
   const StreamPointer before = std::exchange(streams[packet.Stream()], stream);
   if (!before) ReportMediaInfo();
   if (context.selection.TakeChange() || before != stream) Route();
-  for (const auto& output : outputs)
-    if (output) output->Take(stream, packet);
+  for (size_t number = outputs.size(); number--;)
+    if (outputs[number]) outputs[number]->Take(stream, packet);
 }
 
 } // namespace orva::source
