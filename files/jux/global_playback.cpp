@@ -116,7 +116,7 @@ void GlobalPlayback::Steer(Member& member, int64_t now) const {
     LUMSDK_FILE_SET_MEDIA_POSITION(member.source, now - member.fileStart, PositionUnit::Ticks);
     member.isInPlace = true;
   }
-  const bool isCatchingUp = now >= member.part.stop && member.isInPlace && position < member.part.stop && isClose;
+  const bool isCatchingUp = now >= member.part.stop && member.isInPlace && position < member.part.stop;
   const bool shouldRun = isRunning && (isWithin || isCatchingUp);
   if (shouldRun == member.isRunning) return;
   member.isRunning = shouldRun;

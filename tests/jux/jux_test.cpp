@@ -160,7 +160,7 @@ TEST_F(Jux, ARowIsSettledFromTheFileAfterACrash) {
 TEST_F(Jux, PlayersFollowTheGlobalClock) {
   EXPECT_EQ(ORVA_PLAY_GLOBAL_JUX_FILE(), ORVA_STATUS_FAILED);
   Record("1.JUX", 30);
-  Record("2.JUX", 60);
+  Record("2.JUX", 100);
   const std::vector<Entry> entries = List();
   ASSERT_EQ(entries.size(), 2u);
   const double late = entries[1].start + 1.21;
@@ -173,7 +173,7 @@ TEST_F(Jux, PlayersFollowTheGlobalClock) {
   EXPECT_NEAR(Position(), entries[0].start + 0.52, 1e-5);
 
   ASSERT_EQ(ORVA_PLAY_GLOBAL_JUX_FILE(), 0u);
-  ASSERT_TRUE(WaitUntil([&] { return second.frames.Count() && second.frames.All().back() == 59; }));
+  ASSERT_TRUE(WaitUntil([&] { return second.frames.Count() && second.frames.All().back() == 99; }));
   ASSERT_TRUE(WaitUntil([&] { return first.frames.All().back() == 29; }));
   EXPECT_GE(second.clockAtFirstFrame, late);
   EXPECT_GE(second.frames.All().front(), 35);

@@ -66,6 +66,9 @@ bool Decoder::Receive() {
 bool VideoDecoder::Open(const StreamInfo& stream, Vendor vendor, Threads threads) {
   CodecContextPointer allocated = AllocateVideoDecoder(stream.parameters->codec_id, vendor);
   if (allocated && threads == Threads::One) allocated->thread_count = 1;
+#ifdef __SANITIZE_THREAD__
+  allocated->thread_count = 1; // libavcodec's threads hand frames over through atomics that the sanitizer can't see
+#endif
   if (allocated && threads == Threads::Frames) {
     allocated->thread_type |= FF_THREAD_FRAME;
     allocated->flags &= ~AV_CODEC_FLAG_LOW_DELAY;
