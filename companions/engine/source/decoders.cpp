@@ -67,7 +67,8 @@ bool VideoDecoder::Open(const StreamInfo& stream, Vendor vendor, Threads threads
   CodecContextPointer allocated = AllocateVideoDecoder(stream.parameters->codec_id, vendor);
   if (allocated && threads == Threads::One) allocated->thread_count = 1;
 #ifdef __SANITIZE_THREAD__
-  allocated->thread_count = 1; // libavcodec's threads hand frames over through atomics that the sanitizer can't see
+  // The threads of libavcodec hand frames over through atomics that the sanitizer cannot see.
+  if (allocated) allocated->thread_count = 1;
 #endif
   if (allocated && threads == Threads::Frames) {
     allocated->thread_type |= FF_THREAD_FRAME;
