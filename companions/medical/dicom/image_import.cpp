@@ -155,6 +155,9 @@ Result ImportFrames(const std::string& source, const std::string& path, const Im
   if (const Result result = ListImages(source, &files); result != Result::Done) return result;
   progress(0, files.size());
   if (files.empty()) return Fail(Result::NothingFound, source, "no BMP or JPEG files");
+  std::error_code ignored;
+  if (std::ranges::any_of(files, [&](const fs::path& file) { return fs::equivalent(file, path, ignored); }))
+    return Fail(Result::InvalidArgument, path, "it would replace one of its sources");
   Instance instance;
   Image frame;
   if (const Result result = OpenCapture(instance); result != Result::Done) return result;

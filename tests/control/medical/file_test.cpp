@@ -167,6 +167,8 @@ TEST_F(DicomFile, ADirectoryBecomesASeriesOrFrames) {
   for (const auto& [name, number] : {std::pair("a.bmp", 1), {"a.jpg", 2}, {"b.bmp", 3}})
     ASSERT_EQ(Snap(images.File(name), number, 129, 65), 0u);
   images.Write("notes.txt", "no image");
+  EXPECT_EQ(ORVA_DICOM_FOLDER_TO_DCM(images.Path().c_str(), images.File("b.bmp").c_str(), &percent, 1),
+            ORVA_STATUS_INVALID_ARGUMENT);
 
   ASSERT_EQ(ImportAll(images.Path(), "frames.dcm", true), 0u);
   ASSERT_EQ(ImportAll(images.Path(), "series", false), 0u);
