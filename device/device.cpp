@@ -5,6 +5,7 @@
 #include "core/runtime/configuration.h"
 #include "core/runtime/log.h"
 #include "core/runtime/services.h"
+#include "include/orva/media.h"
 
 #include <utility>
 

@@ -5,6 +5,7 @@
 #include "core/api/host_callback.h"
 #include "device/formats.h"
 #include "include/orva/device_recording.h"
+#include "include/orva/device.h"
 
 #include <array>
 

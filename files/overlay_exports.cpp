@@ -1,6 +1,7 @@
 // The overlay objects of a player or a virtual camera.
 #include "core/api/overlay_family.h"
 #include "files/overlay_owner.h"
+#include "include/orva/overlay.h"
 
 using namespace orva;
 

@@ -1,6 +1,7 @@
 // The registration of a recorder's callbacks.
 #include "core/api/callback_family.h"
 #include "recording/pool.h"
+#include "include/orva/recording.h"
 
 using namespace orva;
 

@@ -2,6 +2,7 @@
 #include "core/api/snapshot_family.h"
 #include "core/runtime/clock.h"
 #include "recording/pool.h"
+#include "include/orva/recording.h"
 
 using namespace orva;
 

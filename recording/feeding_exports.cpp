@@ -1,6 +1,7 @@
 // The host's video and audio. These run for every frame and write nothing to the log.
 #include "core/feed/feed_family.h"
 #include "recording/pool.h"
+#include "include/orva/recording.h"
 
 using namespace orva;
 

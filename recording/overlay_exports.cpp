@@ -1,6 +1,7 @@
 // The overlay objects of a recorder.
 #include "core/api/overlay_family.h"
 #include "recording/pool.h"
+#include "include/orva/overlay.h"
 
 using namespace orva;
 

@@ -2,6 +2,7 @@
 
 #include "core/runtime/background.h"
 #include "core/runtime/services.h"
+#include "include/orva/recording.h"
 
 #include <deque>
 

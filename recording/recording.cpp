@@ -1,6 +1,7 @@
 #include "recording/recording.h"
 
 #include "core/runtime/log.h"
+#include "include/orva/media.h"
 
 #include <algorithm>
 

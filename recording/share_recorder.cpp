@@ -1,6 +1,7 @@
 #include "recording/share_recorder.h"
 
 #include "core/record/record_member.h"
+#include "include/orva/media.h"
 
 #include <utility>
 

@@ -3,6 +3,7 @@
 #include "core/runtime/background.h"
 #include "core/runtime/services.h"
 #include "recording/sync_recorder.h"
+#include "include/orva/recording.h"
 
 #include <cstdarg>
 

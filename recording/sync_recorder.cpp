@@ -2,6 +2,7 @@
 
 #include "core/runtime/clock.h"
 #include "recording/pool.h"
+#include "include/orva/media.h"
 
 #include <algorithm>
 #include <cctype>

@@ -1,6 +1,7 @@
 // The video properties of a recorder.
 #include "core/feed/feed_family.h"
 #include "recording/pool.h"
+#include "include/orva/recording.h"
 
 using namespace orva;
 

@@ -1,6 +1,7 @@
 #include "broadcast/client/camera_control.h"
 
 #include "core/runtime/log.h"
+#include "include/orva/broadcast_client.h"
 
 #include <utility>
 

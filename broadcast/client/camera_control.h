@@ -5,6 +5,7 @@
 #include "broadcast/client/callbacks.h"
 #include "companions/serial/serial.h"
 #include "core/api/status.h"
+#include "include/orva/broadcast_client.h"
 
 #include <string>
 

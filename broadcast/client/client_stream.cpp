@@ -1,6 +1,7 @@
 #include "broadcast/client/client_stream.h"
 
 #include "core/runtime/log.h"
+#include "include/orva/broadcast_client.h"
 
 namespace orva::client {
 

@@ -7,6 +7,7 @@
 #include "broadcast/client/supervisor.h"
 #include "core/api/locator.h"
 #include "core/runtime/services.h"
+#include "include/orva/media.h"
 
 namespace orva::client {
 

@@ -2,6 +2,7 @@
 
 #include "companions/engine/containers/audio_framing.h"
 #include "core/runtime/log.h"
+#include "include/orva/media.h"
 
 namespace orva::client {
 namespace {

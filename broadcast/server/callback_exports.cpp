@@ -1,6 +1,7 @@
 // The registration of the callbacks of a server and of its sessions.
 #include "broadcast/server/server.h"
 #include "core/api/callback_family.h"
+#include "include/orva/broadcast_server.h"
 
 using namespace orva;
 using namespace orva::broadcast;

@@ -2,6 +2,7 @@
 #include "broadcast/server/server.h"
 #include "companions/publish_url/publish_url.h"
 #include "companions/redact.h"
+#include "include/orva/broadcast_server.h"
 
 using namespace orva;
 using namespace orva::broadcast;

@@ -1,6 +1,7 @@
 // The host's video and audio. These run for every frame and write nothing to the log.
 #include "broadcast/server/server.h"
 #include "core/feed/feed_family.h"
+#include "include/orva/broadcast_server.h"
 
 using namespace orva;
 using namespace orva::broadcast;

@@ -1,6 +1,7 @@
 // The overlay objects of a session.
 #include "broadcast/server/server.h"
 #include "core/api/overlay_family.h"
+#include "include/orva/broadcast_server.h"
 
 using namespace orva;
 using namespace orva::broadcast;

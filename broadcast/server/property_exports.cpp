@@ -1,6 +1,7 @@
 // The video and audio properties of a session.
 #include "broadcast/server/server.h"
 #include "core/feed/feed_family.h"
+#include "include/orva/broadcast_server.h"
 
 using namespace orva;
 using namespace orva::broadcast;

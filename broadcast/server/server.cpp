@@ -1,6 +1,7 @@
 #include "broadcast/server/server.h"
 
 #include "core/runtime/background.h"
+#include "include/orva/broadcast_server.h"
 
 #include <algorithm>
 #include <utility>

@@ -2,6 +2,7 @@
 
 #include "core/api/export.h"
 #include "include/orva/broadcast_server.h"
+#include "include/orva/media.h"
 
 #include <algorithm>
 #include <cstring>

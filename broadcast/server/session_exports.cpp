@@ -1,6 +1,7 @@
 // A session's name and delays, its source, and its snapshots.
 #include "broadcast/server/server.h"
 #include "core/api/snapshot_family.h"
+#include "include/orva/broadcast_server.h"
 
 using namespace orva;
 using namespace orva::broadcast;

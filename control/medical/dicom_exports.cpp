@@ -2,6 +2,7 @@
 #include "companions/medical/text.h"
 #include "control/medical/dicom_objects.h"
 #include "platform/program.h"
+#include "include/orva/dicom.h"
 
 using namespace orva;
 

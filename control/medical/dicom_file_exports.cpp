@@ -6,6 +6,7 @@
 #include "control/medical/partner.h"
 #include "control/medical/result_memory.h"
 #include "platform/program.h"
+#include "include/orva/dicom.h"
 
 #include <algorithm>
 

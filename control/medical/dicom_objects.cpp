@@ -2,6 +2,7 @@
 
 #include "companions/medical/text.h"
 #include "platform/program.h"
+#include "include/orva/dicom.h"
 
 namespace orva {
 

@@ -4,6 +4,7 @@
 
 #include "companions/medical/dicom_network.h"
 #include "control/medical/partner.h"
+#include "include/orva/dicom.h"
 
 namespace orva {
 

@@ -1,5 +1,6 @@
 #include "control/medical/hl7_communication.h"
 #include "control/medical/result_memory.h"
+#include "include/orva/hl7.h"
 
 using namespace orva;
 

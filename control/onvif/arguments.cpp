@@ -1,5 +1,7 @@
 #include "control/onvif/arguments.h"
 
+#include "include/orva/onvif.h"
+
 #include <cmath>
 #include <limits>
 

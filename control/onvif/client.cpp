@@ -1,5 +1,7 @@
 #include "control/onvif/client.h"
 
+#include "include/orva/onvif.h"
+
 namespace orva {
 namespace {
 

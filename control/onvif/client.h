@@ -3,6 +3,7 @@
 
 #include "control/onvif/arguments.h"
 #include "control/running_part.h"
+#include "include/orva/onvif.h"
 
 namespace orva {
 

@@ -1,5 +1,7 @@
 // The client's exports, apart from PTZ.
 #include "control/onvif/client.h"
+#include "include/orva/media.h"
+#include "include/orva/onvif.h"
 
 using namespace orva;
 

@@ -4,6 +4,7 @@
 
 #include "companions/onvif/client.h"
 #include "core/api/export.h"
+#include "include/orva/media.h"
 
 namespace orva {
 

@@ -4,6 +4,7 @@
 #include "companions/onvif/discovery.h"
 #include "control/running_part.h"
 #include "core/api/export.h"
+#include "include/orva/onvif.h"
 
 namespace orva {
 

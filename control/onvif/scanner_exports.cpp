@@ -1,4 +1,5 @@
 #include "control/onvif/scanner.h"
+#include "include/orva/onvif.h"
 
 using namespace orva;
 

@@ -1,5 +1,8 @@
 #include "control/onvif/server.h"
 
+#include "include/orva/media.h"
+#include "include/orva/onvif.h"
+
 namespace orva {
 namespace {
 

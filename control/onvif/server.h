@@ -5,6 +5,7 @@
 #include "companions/onvif/server.h"
 #include "control/onvif/arguments.h"
 #include "control/running_part.h"
+#include "include/orva/onvif.h"
 
 namespace orva {
 

@@ -1,5 +1,7 @@
 #include "control/onvif/server.h"
 #include "core/api/callback_family.h"
+#include "include/orva/media.h"
+#include "include/orva/onvif.h"
 
 using namespace orva;
 

@@ -1,5 +1,7 @@
 // From the requests of ONVIF clients to the host's callbacks.
 #include "control/onvif/server.h"
+#include "include/orva/media.h"
+#include "include/orva/onvif.h"
 
 #include <cstring>
 

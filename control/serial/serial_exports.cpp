@@ -1,4 +1,5 @@
 #include "control/serial/serial_port.h"
+#include "include/orva/serial.h"
 
 #include <algorithm>
 

@@ -4,6 +4,7 @@
 #include "companions/serial/serial.h"
 #include "control/running_part.h"
 #include "core/api/export.h"
+#include "include/orva/serial.h"
 
 namespace orva {
 

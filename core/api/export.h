@@ -21,7 +21,7 @@
 #pragma once
 
 #include "core/api/locator.h"
-#include "include/orva.h"
+#include "include/orva/common.h"
 
 #include <new>
 #include <span>

@@ -2,6 +2,7 @@
 #include "companions/analysis/dominant_frequency.h"
 #include "core/api/export.h"
 #include "core/audio/audio_utilities.h"
+#include "include/orva/audio_buffer.h"
 
 using namespace orva;
 

@@ -1,5 +1,6 @@
 #include "core/api/export.h"
 #include "core/disc/burning_driver.h"
+#include "include/orva/disc.h"
 
 using namespace orva;
 

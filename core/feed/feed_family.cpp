@@ -1,5 +1,7 @@
 #include "core/feed/feed_family.h"
 
+#include "include/orva/media.h"
+
 namespace orva::feed {
 namespace {
 

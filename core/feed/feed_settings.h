@@ -4,6 +4,7 @@
 #include "core/encoder.h"
 #include "core/view/preview_output.h"
 #include "include/orva/recording.h"
+#include "include/orva/media.h"
 
 #include <optional>
 

@@ -1,6 +1,7 @@
 #include "core/feed/host_timeline.h"
 
 #include "core/runtime/clock.h"
+#include "include/orva/media.h"
 
 #include <algorithm>
 #include <cstdlib>

@@ -1,6 +1,7 @@
 // Chroma keying of the host's own frames. These calls come for every frame and write no log line.
 #include "core/api/export.h"
 #include "core/overlay/chroma_key.h"
+#include "include/orva/overlay.h"
 
 using namespace orva;
 

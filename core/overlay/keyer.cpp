@@ -1,7 +1,7 @@
 #include "core/overlay/keyer.h"
 
 #include "core/runtime/configuration.h"
-#include "include/orva.h"
+#include "include/orva/overlay.h"
 #include "primitives/prim.h"
 
 #include <algorithm>

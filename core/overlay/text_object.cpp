@@ -1,7 +1,7 @@
 #include "core/overlay/text_object.h"
 
 #include "core/api/status.h"
-#include "include/orva.h"
+#include "include/orva/overlay.h"
 
 #include <algorithm>
 

@@ -1,6 +1,7 @@
 #include "core/record/file_sink.h"
 
 #include "include/orva/recording.h"
+#include "include/orva/media.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,5 +1,6 @@
 #include "core/api/export.h"
 #include "core/runtime/media_timer.h"
+#include "include/orva/timer.h"
 
 using namespace orva;
 

@@ -5,6 +5,7 @@
 #include "core/api/export.h"
 #include "core/encoder.h"
 #include "core/runtime/configuration.h"
+#include "include/orva/system.h"
 
 #include <cstring>
 

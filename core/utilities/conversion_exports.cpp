@@ -2,6 +2,7 @@
 #include "companions/engine/color_space.h"
 #include "core/api/export.h"
 #include "core/utilities/host_frame.h"
+#include "include/orva/utilities.h"
 
 using namespace orva;
 

@@ -3,6 +3,7 @@
 #include "companions/images/images.h"
 #include "core/api/export.h"
 #include "core/frame_planes.h"
+#include "include/orva/utilities.h"
 
 #include <algorithm>
 #include <utility>

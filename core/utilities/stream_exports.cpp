@@ -2,6 +2,7 @@
 #include "companions/engine/api/codec.h"
 #include "companions/stream_parser/stream_parser.h"
 #include "core/api/export.h"
+#include "include/orva/utilities.h"
 
 using namespace orva;
 

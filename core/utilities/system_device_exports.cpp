@@ -3,6 +3,7 @@
 #include "companions/engine/api/display.h"
 #include "companions/quad_mapping/quad_mapping.h"
 #include "core/api/export.h"
+#include "include/orva/utilities.h"
 
 #include <algorithm>
 #include <memory>

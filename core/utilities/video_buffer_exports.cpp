@@ -3,6 +3,7 @@
 #include "companions/engine/engine.h"
 #include "core/api/export.h"
 #include "core/utilities/host_frame.h"
+#include "include/orva/utilities.h"
 
 using namespace orva;
 

@@ -1,5 +1,6 @@
 // Image adjustments and camera controls of a device; the machine's cameras and sound cards.
 #include "device/exports/device_export.h"
+#include "include/orva/device.h"
 
 using namespace orva;
 using namespace orva::device;

@@ -1,6 +1,7 @@
 // Creating, running and destroying devices and clone views, and their callbacks.
 #include "core/api/callback_family.h"
 #include "device/exports/device_export.h"
+#include "include/orva/device.h"
 
 using namespace orva;
 using namespace orva::device;

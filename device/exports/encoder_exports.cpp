@@ -1,6 +1,8 @@
 // The encoder settings of record channels and of the card's own streams. The exports differ only in which settings they
 // take and in which order, so each pair has a table of them.
 #include "device/exports/device_export.h"
+#include "include/orva/device_recording.h"
+#include "include/orva/media.h"
 
 using namespace orva;
 using namespace orva::device;

@@ -1,6 +1,7 @@
 // The overlay objects of a capture device.
 #include "core/api/overlay_family.h"
 #include "device/device.h"
+#include "include/orva/overlay.h"
 
 using namespace orva;
 using namespace orva::device;

@@ -1,6 +1,7 @@
 // What hosts fetch from a device: its newest frame and audio block, snapshots and diagnostics.
 #include "core/api/snapshot_family.h"
 #include "device/exports/device_export.h"
+#include "include/orva/device.h"
 
 #include <cstdlib>
 #include <cstring>

@@ -1,6 +1,8 @@
 // Starting, controlling and stopping the recordings of a device.
 #include "core/runtime/clock.h"
 #include "device/exports/device_export.h"
+#include "include/orva/device_recording.h"
+#include "include/orva/media.h"
 
 using namespace orva;
 using namespace orva::device;

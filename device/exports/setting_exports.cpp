@@ -2,6 +2,7 @@
 #include "core/api/view_family.h"
 #include "device/exports/device_export.h"
 #include "device/hardware/inputs.h"
+#include "include/orva/device.h"
 
 using namespace orva;
 using namespace orva::device;

@@ -8,7 +8,6 @@
 #include "companions/engine/engine.h"
 #include "core/view/view_settings.h"
 #include "device/hardware/family_table.h"
-#include "include/orva.h"
 #include "include/orva/device.h"
 
 #include <array>

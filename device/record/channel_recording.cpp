@@ -3,6 +3,8 @@
 #include "core/api/status.h"
 #include "core/runtime/background.h"
 #include "core/runtime/log.h"
+#include "include/orva/device_recording.h"
+#include "include/orva/media.h"
 
 #include <algorithm>
 

@@ -1,6 +1,8 @@
 #include "device/record/record_channels.h"
 
 #include "core/api/status.h"
+#include "include/orva/device_recording.h"
+#include "include/orva/media.h"
 
 #include <utility>
 

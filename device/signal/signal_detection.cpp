@@ -1,6 +1,7 @@
 #include "device/signal/signal_detection.h"
 
 #include "device/hardware/properties.h"
+#include "include/orva/device.h"
 
 #include <algorithm>
 #include <cmath>

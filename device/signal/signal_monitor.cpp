@@ -6,6 +6,7 @@
 #include "device/hardware/properties.h"
 #include "device/record/record_channels.h"
 #include "platform/thread.h"
+#include "include/orva/device.h"
 
 #include <algorithm>
 #include <bit>

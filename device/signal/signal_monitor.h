@@ -8,6 +8,7 @@
 
 #include "device/pipeline/live_source.h"
 #include "device/signal/signal_detection.h"
+#include "include/orva/device.h"
 
 namespace orva::device {
 

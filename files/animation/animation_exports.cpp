@@ -1,6 +1,7 @@
 // The exports of animation clips.
 #include "core/api/export.h"
 #include "files/animation/animation_factory.h"
+#include "include/orva/animation.h"
 
 using namespace orva;
 using animation::Style;

@@ -2,6 +2,7 @@
 #include "core/api/callback_family.h"
 #include "core/api/snapshot_family.h"
 #include "files/camera/virtual_camera.h"
+#include "include/orva/virtual_camera.h"
 
 using namespace orva;
 

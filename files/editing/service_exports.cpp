@@ -5,6 +5,7 @@
 #include "core/api/export.h"
 #include "files/editing/operation.h"
 #include "platform/program.h"
+#include "include/orva/editing.h"
 
 #include <strings.h>
 

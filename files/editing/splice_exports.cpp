@@ -3,6 +3,7 @@
 #include "files/editing/edl.h"
 #include "files/editing/splicer.h"
 #include "files/player/file_reader.h"
+#include "include/orva/editing.h"
 
 #include <cmath>
 #include <cstdarg>

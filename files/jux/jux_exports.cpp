@@ -3,6 +3,7 @@
 #include "core/api/export.h"
 #include "files/jux/global_playback.h"
 #include "files/player/file_reader.h"
+#include "include/orva/jux.h"
 
 #include <cmath>
 

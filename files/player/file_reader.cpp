@@ -5,6 +5,7 @@
 #include "core/runtime/configuration.h"
 #include "platform/program.h"
 #include "platform/window.h"
+#include "include/orva/media.h"
 
 #include <cmath>
 

@@ -9,6 +9,7 @@
 #include "core/view/decoded_view.h"
 #include "files/overlay_owner.h"
 #include "include/orva/player.h"
+#include "include/orva/media.h"
 
 namespace orva {
 

@@ -1,6 +1,7 @@
 // Opening and closing players, and what they know about their files.
 #include "core/api/export.h"
 #include "files/player/file_reader.h"
+#include "include/orva/player.h"
 
 #include <cstdarg>
 

@@ -1,6 +1,7 @@
 // The controls of a player, and its callbacks.
 #include "core/api/callback_family.h"
 #include "files/player/file_reader.h"
+#include "include/orva/player.h"
 
 using namespace orva;
 

@@ -3,6 +3,7 @@
 #include "files/player/file_reader.h"
 #include "platform/output_file.h"
 #include "platform/program.h"
+#include "include/orva/player.h"
 
 using namespace orva;
 

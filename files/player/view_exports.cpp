@@ -2,6 +2,8 @@
 #include "core/api/snapshot_family.h"
 #include "core/api/view_family.h"
 #include "files/player/file_reader.h"
+#include "include/orva/media.h"
+#include "include/orva/player.h"
 
 using namespace orva;
 

@@ -1,6 +1,7 @@
 #include "core/api/export.h"
 #include "files/player/file_reader.h"
 #include "files/transcoder/file_transcoder.h"
+#include "include/orva/transcoder.h"
 
 using namespace orva;
 

@@ -1,6 +1,7 @@
 // The callback registrations of a client.
 #include "broadcast/client/share_receiver.h"
 #include "core/api/callback_family.h"
+#include "include/orva/broadcast_client.h"
 
 using namespace orva;
 using namespace orva::client;

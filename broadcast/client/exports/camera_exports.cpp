@@ -1,6 +1,7 @@
 // Control of the camera behind a client's stream: over serial ports, and by the sender's properties.
 #include "broadcast/client/share_receiver.h"
 #include "core/api/export.h"
+#include "include/orva/broadcast_client.h"
 
 #include <cmath>
 #include <cstring>

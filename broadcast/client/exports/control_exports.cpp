@@ -1,6 +1,7 @@
 // Creating, starting, stopping and destroying a client.
 #include "broadcast/client/share_receiver.h"
 #include "core/api/export.h"
+#include "include/orva/broadcast_client.h"
 
 using namespace orva;
 using namespace orva::client;

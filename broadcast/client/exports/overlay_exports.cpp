@@ -1,6 +1,7 @@
 // The overlay objects of a client's streams.
 #include "broadcast/client/share_receiver.h"
 #include "core/api/overlay_family.h"
+#include "include/orva/broadcast_client.h"
 
 using namespace orva;
 using namespace orva::client;

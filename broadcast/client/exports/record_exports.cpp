@@ -2,6 +2,7 @@
 #include "broadcast/client/share_receiver.h"
 #include "core/api/snapshot_family.h"
 #include "core/runtime/clock.h"
+#include "include/orva/broadcast_client.h"
 
 using namespace orva;
 using namespace orva::client;

@@ -1,6 +1,8 @@
 // How a client's streams are chosen, shown and played.
 #include "broadcast/client/share_receiver.h"
 #include "core/api/view_family.h"
+#include "include/orva/broadcast_client.h"
+#include "include/orva/media.h"
 
 using namespace orva;
 using namespace orva::client;
