@@ -1,0 +1,75 @@
+// Where the media of a call meet the engine. Each WebRTC peer and each SIP phone has one link, which it shares with the
+// sender and the receiver that the host makes from it. All three come and go in any order, and one link serves call
+// after call.
+//
+//   session -> the engine's sender -> Send    | CallLink | CallOutlet -> RTP
+//   RTP     -> Deliver                        |          | the engine's source -> client
+//
+// Every method may be called on any thread, and none waits for the network or for the host.
+#pragma once
+
+#include "companions/engine/media_types.h"
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+namespace orva::call {
+
+struct VideoFormat {
+  uint32_t fourCc = 0;
+  uint32_t width = 0, height = 0, bitRate = 0; // 0 in an incoming track: the source reads the bitstream
+  double frameRate = 0;
+};
+
+struct AudioFormat {
+  uint32_t code = audio::Pcm; // PCM is little-endian here, whatever it is on the wire
+  PcmFormat pcm;              // what it decodes to
+};
+
+// A pair of tracks. Sessions are numbered by their place; one that is not sent or received has neither.
+struct SessionFormat {
+  std::optional<VideoFormat> video;
+  std::optional<AudioFormat> audio;
+};
+
+// A whole frame of video in Annex B, or a block of audio. The bytes are valid during the call that passes them.
+struct MediaPacket {
+  uint32_t session = 0;
+  bool isVideo = false, isKeyFrame = false;
+  int64_t time = 0; // ticks; both tracks of a session count from one origin. A call has no B-frames.
+  std::span<const uint8_t> data;
+};
+
+// The call's side of what is sent.
+class CallOutlet {
+ public:
+  virtual ~CallOutlet() = default;
+  // The sender has started or stopped (no sessions). Also called by Connect, with the present state.
+  virtual void OnSessions(const std::vector<SessionFormat>& sessions) = 0;
+  virtual void OnPacket(const MediaPacket& packet) = 0;
+};
+
+class CallLink {
+ public:
+  // ---- For the call
+  virtual std::vector<SessionFormat> OutgoingSessions() const = 0; // empty while no sender runs
+  // Null disconnects; the outlet is not called after that has returned. Video resumes at a key frame, which is asked
+  // for. Not to be called from inside the outlet.
+  virtual void Connect(CallOutlet* outlet) = 0;
+  virtual void RequestKeyFrame(uint32_t session) = 0; // of the sender's encoder; a flood of requests is thinned out
+
+  // The negotiated tracks, before their packets. Again when they change, and with none when the call ends.
+  virtual void SetIncomingSessions(const std::vector<SessionFormat>& sessions) = 0;
+  virtual void Deliver(const MediaPacket& packet) = 0; // copies it; dropped while there is no receiver
+  // Called when a receiver joins a running call or has fallen behind. Null ends the calls before it returns.
+  virtual void SetKeyFrameNeeded(std::function<void(uint32_t session)> askPeer) = 0;
+
+  virtual ~CallLink() = default;
+};
+
+std::shared_ptr<CallLink> MakeCallLink();
+
+} // namespace orva::call
