@@ -8,6 +8,7 @@
 
 #include "core/api/export.h"
 #include "core/overlay/alpha_blender.h"
+#include "include/orva/overlay.h"
 
 namespace orva::osd {
 
