@@ -5,12 +5,39 @@
 
 #include <future>
 
+#include <asio/bind_allocator.hpp>
 #include <asio/executor_work_guard.hpp>
 #include <asio/io_context.hpp>
 #include <asio/post.hpp>
 #include <asio/steady_timer.hpp>
 
 namespace orva::net {
+namespace {
+
+// Always hands out the same place. Asio has given it back by the time it calls the handler.
+template <class Value, size_t PlaceBytes>
+struct OnePlace {
+  using value_type = Value;
+  template <class Other>
+  struct rebind {
+    using other = OnePlace<Other, PlaceBytes>;
+  };
+
+  explicit OnePlace(void* place) : place(place) {}
+  template <class Other>
+  OnePlace(const OnePlace<Other, PlaceBytes>& other) : place(other.place) {}
+  bool operator==(const OnePlace&) const = default;
+
+  Value* allocate(size_t /*count*/) {
+    static_assert(sizeof(Value) <= PlaceBytes);
+    return static_cast<Value*>(place);
+  }
+  void deallocate(Value* /*value*/, size_t /*count*/) {}
+
+  void* place;
+};
+
+} // namespace
 
 struct EventLoop::State {
   asio::io_context context{1};
@@ -41,6 +68,15 @@ EventLoop::~EventLoop() {
 }
 
 void EventLoop::Post(Task task) { asio::post(state->context, std::move(task)); }
+
+void EventLoop::Post(StandingTask& standing) {
+  if (standing.isWaiting.exchange(true)) return;
+  const OnePlace<std::byte, sizeof standing.operation> allocator(standing.operation);
+  asio::post(state->context, asio::bind_allocator(allocator, [&standing] {
+               standing.isWaiting = false;
+               standing.task();
+             }));
+}
 
 void EventLoop::Call(const Task& task) {
   if (IsCurrent()) return task();

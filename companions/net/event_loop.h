@@ -3,7 +3,9 @@
 // calls none afterwards.
 #pragma once
 
+#include <atomic>
 #include <chrono>
+#include <cstddef>
 #include <functional>
 #include <memory>
 #include <thread>
@@ -16,6 +18,18 @@ namespace orva::net {
 
 using Task = std::function<void()>;
 using Milliseconds = std::chrono::milliseconds;
+
+// A task for the frame path: posting it allocates nothing. It outlives its loop.
+class StandingTask {
+ public:
+  explicit StandingTask(Task task) : task(std::move(task)) {}
+
+ private:
+  friend class EventLoop;
+  const Task task;
+  std::atomic<bool> isWaiting = false;
+  alignas(std::max_align_t) std::byte operation[128]; // Asio's record of it while it waits
+};
 
 // Every method may be called from any thread.
 class EventLoop {
@@ -38,8 +52,9 @@ class EventLoop {
   EventLoop(const EventLoop&) = delete;
   EventLoop& operator=(const EventLoop&) = delete;
 
-  void Post(Task task);        // tasks run in the order of posting
-  void Call(const Task& task); // returns when it has run; on the loop's thread it runs at once
+  void Post(Task task);          // tasks run in the order of posting
+  void Post(StandingTask& task); // nothing happens if it is waiting already
+  void Call(const Task& task);   // returns when it has run; on the loop's thread it runs at once
   bool IsCurrent() const { return std::this_thread::get_id() == threadId; }
   Poster MakePoster() const;
   asio::io_context& Context();

@@ -1,23 +1,6 @@
-// Once a recording runs, the way from the feeding call to the encoder allocates nothing. This program counts every
-// `new` of the process; the codecs themselves are written in C and don't show in the count.
+// Once a recording runs, the way from the feeding call to the encoder allocates nothing.
 #include "tests/recording/host.h"
-
-namespace {
-std::atomic<size_t> allocations = 0;
-}
-
-#define REPLACEMENT [[gnu::visibility("default"), gnu::noinline]] // for the library too
-REPLACEMENT void* operator new(size_t bytes) {
-  ++allocations;
-  return std::malloc(bytes ? bytes : 1);
-}
-REPLACEMENT void* operator new[](size_t bytes) { return operator new(bytes); }
-REPLACEMENT void* operator new(size_t bytes, const std::nothrow_t&) noexcept { return operator new(bytes); }
-REPLACEMENT void* operator new[](size_t bytes, const std::nothrow_t&) noexcept { return operator new(bytes); }
-REPLACEMENT void operator delete(void* block) noexcept { std::free(block); }
-REPLACEMENT void operator delete(void* block, size_t) noexcept { operator delete(block); }
-REPLACEMENT void operator delete[](void* block) noexcept { operator delete(block); }
-REPLACEMENT void operator delete[](void* block, size_t) noexcept { operator delete(block); }
+#include "tests/support/allocation_count.h"
 
 namespace orva::test {
 namespace {

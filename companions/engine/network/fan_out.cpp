@@ -1,6 +1,7 @@
 #include "companions/engine/network/fan_out.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace orva::network {
 namespace {
@@ -9,7 +10,7 @@ constexpr std::chrono::seconds MaxAge{5}, MaxAgeAtLowLatency{1};
 // A new viewer's backlog must have capacity for the cache and for what comes while that is sent.
 constexpr size_t MaxCachedBytes = Backlog::MaxBytes * 7 / 8;
 
-size_t CostOf(const Chunk& chunk) { return chunk.bytes.size() + sizeof chunk; }
+size_t CostOf(const Chunk& chunk) { return chunk.bytes.capacity() + sizeof chunk; }
 
 } // namespace
 
@@ -18,7 +19,7 @@ Backlog::Backlog(Session& session)
 
 void Backlog::Add(const SharedChunk& chunk) {
   const Clock::time_point now = Clock::now();
-  if (!entries.empty() && (bytes + CostOf(*chunk) > MaxBytes || now - entries.front().added > maxAge)) Drop();
+  if (next < entries.size() && (bytes + CostOf(*chunk) > MaxBytes || now - entries[next].added > maxAge)) Drop();
   if (chunk->isStartPoint) state = State::Flowing;
   if (!(tracks >> chunk->track & 1)) return;
   if (state == State::Dropping) ++session.TrafficOf(chunk->track).droppedPackets;
@@ -28,20 +29,21 @@ void Backlog::Add(const SharedChunk& chunk) {
 }
 
 SharedChunk Backlog::Take() {
-  if (entries.empty()) return nullptr;
-  if (const SharedChunk& needed = entries.front().chunk->preamble; needed && needed != preamble)
+  if (next == entries.size()) return nullptr;
+  if (const SharedChunk& needed = entries[next].chunk->preamble; needed && needed != preamble)
     return preamble = !preamble && needed->preamble ? needed->preamble : needed;
-  SharedChunk chunk = std::move(entries.front().chunk);
-  entries.pop_front();
+  SharedChunk chunk = std::move(entries[next++].chunk);
+  if (2 * next >= entries.size())
+    entries.erase(entries.begin(), entries.begin() + std::ptrdiff_t(std::exchange(next, 0)));
   bytes -= CostOf(*chunk);
   session.TrafficOf(chunk->track).sentBytes += chunk->bytes.size();
   return chunk;
 }
 
 void Backlog::Drop() {
-  for (const Entry& entry : entries) ++session.TrafficOf(entry.chunk->track).droppedPackets;
+  for (const Entry& entry : std::span(entries).subspan(next)) ++session.TrafficOf(entry.chunk->track).droppedPackets;
   entries.clear();
-  bytes = 0;
+  next = bytes = 0;
   state = State::Dropping;
 }
 

@@ -5,7 +5,6 @@
 #include "companions/engine/network/stream.h"
 
 #include <chrono>
-#include <deque>
 
 namespace orva::network {
 
@@ -34,8 +33,8 @@ class Backlog {
 
   Session& session;
   const Clock::duration maxAge;
-  std::deque<Entry> entries;
-  size_t bytes = 0;
+  std::vector<Entry> entries; // from `next` on; a deque would allocate as it moves along
+  size_t next = 0, bytes = 0;
   SharedChunk preamble; // the last that was taken
   uint32_t tracks = ~0u;
   enum class State { New, Flowing, Dropping } state = State::New;

@@ -94,19 +94,26 @@ bool RunningSender::Feed(uint32_t sessionNumber, bool isVideo, FedPacket packet)
   if (!isVideo) packet.track += session.HasVideo();
 
   Inlet& inlet = inlets[index];
-  const bool isFull = waitingBytes > MaxWaitingBytes;
+  std::unique_lock guard(lock);
+  const bool isFull = waiting.Cost() > MaxWaitingBytes;
   if (isVideo && (isFull || inlet.awaitsKeyFrame))
     inlet.awaitsKeyFrame = isFull || !(packet.isKeyFrame || IsKeyFrame(session.tracks[0].codec->code, packet.data));
   if (isFull || (isVideo && inlet.awaitsKeyFrame)) return ++session.TrafficOf(packet.track).droppedPackets, false;
 
-  const size_t cost = packet.data.size() + packet.sideData.size() + sizeof packet;
-  waitingBytes += cost;
   packet.arrival = std::chrono::duration_cast<Ticks>(Clock::now().time_since_epoch()).count();
-  loop.Post([this, &inlet, cost, packet = std::move(packet)] {
-    waitingBytes -= cost;
-    if (sender) inlet.input.Add(packet);
-  });
+  waiting.Add(index, packet);
+  guard.unlock();
+  loop.Post(sendWaiting);
   return !isFailing;
+}
+
+void RunningSender::SendWaiting() {
+  sending.Clear(); // it is full still if a packager has thrown
+  std::unique_lock guard(lock);
+  std::swap(waiting, sending);
+  guard.unlock();
+  if (sender) sending.ForEach([this](size_t index, const FedPacket& packet) { inlets[index].input.Add(packet); });
+  sending.Clear();
 }
 
 const Traffic* RunningSender::FindTraffic(uint32_t sessionNumber, bool isVideo) {

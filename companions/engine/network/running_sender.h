@@ -1,10 +1,11 @@
 // A network sender from its run to its stop: the event loop, and the way onto it for the feeding threads.
 #pragma once
 
+#include "companions/engine/network/packet_batch.h"
 #include "companions/engine/network/sender.h"
-#include "companions/engine/network/session_input.h"
 
 #include <future>
+#include <mutex>
 
 namespace orva::network {
 
@@ -32,7 +33,7 @@ class RunningSender {
   struct Inlet {
     explicit Inlet(SessionInput input) : input(std::move(input)) {}
     SessionInput input;
-    std::atomic<bool> awaitsKeyFrame = false; // since the loop fell behind
+    bool awaitsKeyFrame = false; // since the loop fell behind
   };
   struct Meter {
     Traffic* traffic;
@@ -40,6 +41,7 @@ class RunningSender {
   };
 
   void Open(const std::function<void(bool)>& done);
+  void SendWaiting();
   void Measure();
   size_t IndexOf(uint32_t sessionNumber) const; // the count of sessions for one that isn't served
 
@@ -47,10 +49,13 @@ class RunningSender {
   SenderSettings settings;
   std::deque<Session> sessions;
   std::deque<Inlet> inlets; // by index of the session
-  std::atomic<size_t> waitingBytes = 0;
+  std::mutex lock;          // guards `waiting` and each inlet's flag
+  PacketBatch waiting;
+  net::StandingTask sendWaiting{[this] { SendWaiting(); }};
   std::atomic<bool> isFailing = false;
   HostCalls host;
   // On the loop:
+  PacketBatch sending;
   std::unique_ptr<Sender> sender;
   std::optional<net::Timer> meterTimer;
   std::vector<Meter> meters;

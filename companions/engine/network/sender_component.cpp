@@ -65,9 +65,9 @@ class SenderComponent : public Component {
     return session < sessions.size() && change(sessions[session]);
   }
 
-  bool Feed(uint32_t session, bool isVideo, FedPacket packet) {
+  bool Feed(uint32_t session, bool isVideo, const FedPacket& packet) {
     const std::lock_guard guard(lock);
-    return !running || running->Feed(session, isVideo, std::move(packet));
+    return !running || running->Feed(session, isVideo, packet);
   }
 
   bool GetStatistics(uint32_t session, bool isVideo, uint32_t& bitRate, uint32_t& droppedPackets) {

@@ -10,7 +10,7 @@ namespace orva::network {
 
 struct FedPacket {
   uint32_t track = 0;
-  std::vector<uint8_t> data = {}, sideData = {};
+  Bytes data = {}, sideData = {};
   bool isKeyFrame = false;
   int64_t presentationTime = 0, decodeTime = 0, arrival = 0;
 };

@@ -10,10 +10,38 @@ uint32_t Track::SamplesIn(size_t packetBytes) const {
   return Is(AV_CODEC_ID_AC3) ? Ac3FrameSamples : audio::FrameSamples(codec->code, sampleRate);
 }
 
-SharedChunk Packager::MakeChunk(const StreamPacket& packet, std::string bytes, SharedChunk preamble) {
+std::shared_ptr<Chunk> Packager::FindOrAllocate(size_t size) {
+  constexpr size_t Slack = 128, MaxKeptBytes = 3 << 20; // beyond it, unused chunks make way for new ones
+  size_t keptBytes = size;
+  for (const std::shared_ptr<Chunk>& chunk : chunks) {
+    const size_t capacity = chunk->bytes.capacity();
+    // Copying the pointer orders what follows after the release by a publisher's thread.
+    if (capacity >= size && capacity <= size + size / 4 + Slack && chunk.use_count() == 1) return chunk;
+    keptBytes += capacity;
+  }
+  std::erase_if(chunks, [&](const std::shared_ptr<Chunk>& chunk) {
+    const bool makesWay = keptBytes > MaxKeptBytes && chunk.use_count() == 1;
+    if (makesWay) keptBytes -= chunk->bytes.capacity();
+    return makesWay;
+  });
+  chunks.push_back(std::make_shared<Chunk>());
+  chunks.back()->bytes.reserve(size + size / 8 + Slack / 2);
+  return chunks.back();
+}
+
+std::shared_ptr<Chunk> Packager::NewChunk(const StreamPacket& packet, size_t size) {
+  std::shared_ptr<Chunk> chunk = FindOrAllocate(size);
+  chunk->bytes.clear();
+  *chunk = {std::move(chunk->bytes), packet.track, packet.decodeTime, packet.isStartPoint};
+  return chunk;
+}
+
+SharedChunk Packager::MakeChunk(const StreamPacket& packet, std::string_view bytes, SharedChunk preamble) {
   if (bytes.empty()) return nullptr;
-  return std::make_shared<const Chunk>(
-      Chunk{std::move(bytes), packet.track, packet.decodeTime, packet.isStartPoint, std::move(preamble)});
+  std::shared_ptr<Chunk> chunk = NewChunk(packet, bytes.size());
+  chunk->bytes = bytes;
+  chunk->preamble = std::move(preamble);
+  return chunk;
 }
 
 } // namespace orva::network

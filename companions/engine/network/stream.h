@@ -76,7 +76,16 @@ class Packager {
   virtual SharedChunk Package(const StreamPacket& packet) = 0;
 
  protected:
-  static SharedChunk MakeChunk(const StreamPacket& packet, std::string bytes, SharedChunk preamble = nullptr);
+  // The packet's chunk, still empty, with capacity for `size` bytes. It is an old one that nobody holds any more, if
+  // one fits, so that a running stream allocates nothing.
+  std::shared_ptr<Chunk> NewChunk(const StreamPacket& packet, size_t size);
+  // Such a chunk with a copy of the bytes; null when there are none.
+  SharedChunk MakeChunk(const StreamPacket& packet, std::string_view bytes, SharedChunk preamble = nullptr);
+
+ private:
+  std::shared_ptr<Chunk> FindOrAllocate(size_t size);
+
+  std::vector<std::shared_ptr<Chunk>> chunks; // in use or not
 };
 
 inline std::string_view AsText(Bytes bytes) { return {reinterpret_cast<const char*>(bytes.data()), bytes.size()}; }

@@ -2,8 +2,6 @@
 
 #include "companions/engine/network/stream_muxer.h"
 
-#include <utility>
-
 namespace orva::network {
 namespace {
 
@@ -35,7 +33,6 @@ class FlvPackager : public Packager {
     SetTimes(tags, time);
     const auto fileHeader = std::make_shared<const Chunk>(Chunk{written.substr(0, FileHeaderBytes)});
     preamble = std::make_shared<const Chunk>(Chunk{.bytes = std::move(tags), .preamble = fileHeader});
-    written.clear();
     return true;
   }
 
@@ -45,11 +42,11 @@ class FlvPackager : public Packager {
     if (!muxer) return nullptr;
     StreamPacket raw = packet;
     if (session.tracks[packet.track].Is(AV_CODEC_ID_AAC)) raw.data = StripAdtsHeader(packet.data);
-    written.reserve(packet.data.size() + 256);
+    written.clear();
     if (!muxer->Write(raw)) written.clear();
     int64_t& time = times[packet.track];
     SetTimes(written, time = std::max(time, packet.decodeTime));
-    return MakeChunk(packet, std::exchange(written, {}), preamble);
+    return MakeChunk(packet, written, preamble);
   }
 
  private:

@@ -23,9 +23,8 @@ class RtmpPackager : public Packager {
   }
 
  private:
-  static std::string ToMessages(std::string_view tags) {
-    std::string messages;
-    messages.reserve(tags.size() + 64);
+  const std::string& ToMessages(std::string_view tags) {
+    messages.clear();
     while (!tags.empty()) {
       const FlvTag tag = NextFlvTag(tags);
       AppendRtmpMessage(messages, RtmpType(tag.type), MediaStream, tag.milliseconds, tag.body);
@@ -35,6 +34,7 @@ class RtmpPackager : public Packager {
 
   const std::unique_ptr<Packager> flv;
   SharedChunk flvPreamble, preamble;
+  std::string messages;
 };
 
 class RtmpServer : public Sender {

@@ -34,32 +34,31 @@ void PacketizeAc3(Bytes frame, const PayloadSink& sink) {
 }
 
 // L16 is big-endian. PCM of another depth is brought to 16 bits.
-std::string ToL16(Bytes pcm, uint32_t bitsPerSample) {
+void AppendAsL16(std::vector<uint8_t>& samples, Bytes pcm, uint32_t bitsPerSample) {
   const size_t width = bitsPerSample / 8;
-  std::string samples;
-  samples.reserve(pcm.size() / width * 2);
-  for (size_t end = width; end <= pcm.size(); end += width)
-    samples += {char(width == 1 ? pcm[end - 1] ^ 0x80 : pcm[end - 1]), char(width == 1 ? 0 : pcm[end - 2])};
-  return samples;
+  for (size_t end = width; end <= pcm.size(); end += width) {
+    samples.push_back(width == 1 ? pcm[end - 1] ^ 0x80 : pcm[end - 1]);
+    samples.push_back(width == 1 ? 0 : pcm[end - 2]);
+  }
 }
 
 // RFC 3551: any whole number of samples.
-void PacketizeSamples(const Track& track, Bytes packet, const PayloadSink& sink) {
-  std::string samples =
-      track.codec->code == audio::Pcm ? ToL16(packet, track.bitsPerSample) : std::string(AsText(packet));
+void PacketizeSamples(const Track& track, Bytes packet, std::vector<uint8_t>& samples, const PayloadSink& sink) {
+  samples.clear();
+  track.codec->code == audio::Pcm ? AppendAsL16(samples, packet, track.bitsPerSample) : Append(samples, packet);
   if (track.codec->code == audio::G726) // the encoder puts the first sample into the high bits, RTP into the low
-    for (char& pair : samples) pair = char(uint8_t(pair) >> 4 | uint8_t(pair) << 4);
+    for (uint8_t& pair : samples) pair = uint8_t(pair >> 4 | pair << 4);
   const size_t sampleBits = track.codec->codedBits * track.channels;
   const size_t step = MaxRtpPayloadBytes / sampleBits * sampleBits; // a multiple of eight samples
   for (size_t offset = 0; offset < samples.size(); offset += step)
-    sink({.body = std::string_view(samples).substr(offset, step), .firstSample = uint32_t(offset * 8 / sampleBits)});
+    sink({.body = AsText(samples).substr(offset, step), .firstSample = uint32_t(offset * 8 / sampleBits)});
 }
 
 } // namespace
 
-void PacketizeAudio(const Track& track, Bytes packet, const PayloadSink& sink) {
+void PacketizeAudio(const Track& track, Bytes packet, PayloadScratch& scratch, const PayloadSink& sink) {
   constexpr size_t MaxOpusBytes = 8000;
-  if (track.codec->codedBits) return PacketizeSamples(track, packet, sink);
+  if (track.codec->codedBits) return PacketizeSamples(track, packet, scratch.payload, sink);
   if (track.Is(AV_CODEC_ID_AAC)) return PacketizeAac(StripAdtsHeader(packet), sink);
   if (track.Is(AV_CODEC_ID_AC3)) return PacketizeAc3(packet, sink);
   if (track.Is(AV_CODEC_ID_OPUS))
@@ -68,10 +67,11 @@ void PacketizeAudio(const Track& track, Bytes packet, const PayloadSink& sink) {
 }
 
 // "RTP Payload Format For AV1": a byte of flags, then OBUs without their size fields, each after its length.
-void PacketizeAv1(Bytes temporalUnit, bool isKeyFrame, const PayloadSink& sink) {
+void PacketizeAv1(Bytes temporalUnit, bool isKeyFrame, PayloadScratch& scratch, const PayloadSink& sink) {
   constexpr uint8_t ContinuesPrevious = 0x80, ContinuesInNext = 0x40, StartsSequence = 0x08;
   constexpr size_t MaxLengthBytes = 2;
-  std::vector<uint8_t> payload{isKeyFrame ? StartsSequence : uint8_t(0)}, element;
+  auto& [payload, element] = scratch;
+  payload.assign(1, isKeyFrame ? StartsSequence : 0);
   for (Bytes unit; !(unit = av1::NextUnit(temporalUnit)).empty();) {
     if (av1::Type(unit) == av1::TemporalDelimiter) continue;
     element.assign(unit.begin(), unit.begin() + std::min(av1::HeaderBytes(unit), unit.size()));

@@ -14,7 +14,12 @@ struct Payload {
 };
 using PayloadSink = std::function<void(const Payload&)>;
 
-void PacketizeAudio(const Track& track, Bytes packet, const PayloadSink& sink);
-void PacketizeAv1(Bytes temporalUnit, bool isKeyFrame, const PayloadSink& sink);
+// Kept from call to call for its capacity.
+struct PayloadScratch {
+  std::vector<uint8_t> payload, element;
+};
+
+void PacketizeAudio(const Track& track, Bytes packet, PayloadScratch& scratch, const PayloadSink& sink);
+void PacketizeAv1(Bytes temporalUnit, bool isKeyFrame, PayloadScratch& scratch, const PayloadSink& sink);
 
 } // namespace orva::network

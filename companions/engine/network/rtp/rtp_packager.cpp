@@ -40,19 +40,21 @@ class TrackPackager : public RtpPackager {
  private:
   void Packetize(const StreamPacket& packet, std::string& out) override {
     const Track& track = tracks[packet.track];
-    const PayloadSink append = [&](const Payload& payload) {
+    const auto appendPacket = [&](const Payload& payload) {
       const int64_t delay = payload.firstSample ? payload.firstSample * TicksPerSecond / track.sampleRate : 0;
       sources[packet.track].AppendPacket(out, packet.presentationTime + delay, payload.marker, payload.header,
                                          payload.body);
     };
-    if (!track.isVideo) return PacketizeAudio(track, packet.data, append);
-    if (!videoMuxer) return PacketizeAv1(packet.data, packet.isStartPoint, append);
+    const PayloadSink append = std::cref(appendPacket); // a copy would be allocated
+    if (!track.isVideo) return PacketizeAudio(track, packet.data, scratch, append);
+    if (!videoMuxer) return PacketizeAv1(packet.data, packet.isStartPoint, scratch, append);
     sink = &append;
     videoMuxer->Write(packet);
   }
 
   const std::vector<Track>& tracks;
   std::unique_ptr<StreamMuxer> videoMuxer;
+  PayloadScratch scratch;
   const PayloadSink* sink = nullptr; // while the muxer writes
 };
 
@@ -125,10 +127,9 @@ SharedChunk RtpPackager::Package(const StreamPacket& packet) {
   if (!wallClockAtZero)
     wallClockAtZero =
         duration_cast<Ticks>(std::chrono::system_clock::now().time_since_epoch()).count() - packet.decodeTime;
-  std::string bytes;
-  bytes.reserve(packet.data.size() + packet.data.size() / 32 + 64);
-  Packetize(packet, bytes);
-  return MakeChunk(packet, std::move(bytes));
+  framed.clear();
+  Packetize(packet, framed);
+  return MakeChunk(packet, framed);
 }
 
 std::string RtpPackager::SenderReport(uint32_t medium, int64_t time) const {

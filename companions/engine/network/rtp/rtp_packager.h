@@ -53,6 +53,7 @@ class RtpPackager : public Packager {
  private:
   const std::string canonicalName;
   std::optional<int64_t> wallClockAtZero; // ticks since 1970
+  std::string framed;                     // kept for its capacity
 };
 
 // A medium for each track. Null, with a log line, when a track is refused.

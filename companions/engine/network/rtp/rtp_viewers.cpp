@@ -30,7 +30,7 @@ InterleavedViewer::InterleavedViewer(RtpFeed& feed, net::TcpConnection& connecti
 }
 
 void InterleavedViewer::Write(const SharedChunk& chunk) {
-  std::string own;
+  own.clear();
   if (!routes.isRaw && schedule.IsDue(chunk->time))
     for (const auto& [medium, route] : routes.media)
       if (route.reports != route.data)

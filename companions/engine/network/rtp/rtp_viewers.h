@@ -50,6 +50,7 @@ class InterleavedViewer : public SocketViewer {
   net::TcpConnection& connection;
   const RtpRoutes routes;
   ReportSchedule schedule;
+  std::string own; // what only this viewer gets; kept for its capacity
 };
 
 struct RtpSockets {

@@ -4,7 +4,6 @@
 #include "companions/log.h"
 
 #include <set>
-#include <utility>
 
 namespace orva::network {
 namespace {
@@ -46,9 +45,9 @@ class TsPackager : public Packager {
 
   SharedChunk Package(const StreamPacket& packet) override {
     if (packet.isStartPoint) muxer->SetOption("mpegts_flags", "+resend_headers");
-    bytes.reserve(packet.data.size() + packet.data.size() / 32 + 4 * 188);
+    bytes.clear();
     muxer->Write(packet);
-    return MakeChunk(packet, std::exchange(bytes, {}));
+    return MakeChunk(packet, bytes);
   }
 
  private:

@@ -14,7 +14,7 @@ class Server {
       : sender(*FindSenderKind(kind), Settings(user), {&session, 1}, callbacks) {
     if (!sender.Start().get()) abort();
     const std::string frame("\0\0\1\x67\x42\xC0\x0B\xDA\0\0\1\x68\xCE\0\0\1\x65\x88", 18);
-    sender.Feed(0, /*isVideo=*/true, {.data = {frame.begin(), frame.end()}});
+    sender.Feed(0, /*isVideo=*/true, {.data = AsBytes(frame)});
   }
 
   const uint16_t port = test::FreePort(), httpPort = test::FreePort();

@@ -1,0 +1,24 @@
+// Counts every `new` of the process; codecs and muxers are written in C and don't show in the count. It replaces the
+// global operators, so it is for a test program of one file.
+#pragma once
+
+#include <atomic>
+#include <cstdlib>
+#include <new>
+
+namespace {
+std::atomic<size_t> allocations = 0;
+}
+
+#define REPLACEMENT [[gnu::visibility("default"), gnu::noinline]] // for the library too
+REPLACEMENT void* operator new(size_t bytes) {
+  ++allocations;
+  return std::malloc(bytes ? bytes : 1);
+}
+REPLACEMENT void* operator new[](size_t bytes) { return operator new(bytes); }
+REPLACEMENT void* operator new(size_t bytes, const std::nothrow_t&) noexcept { return operator new(bytes); }
+REPLACEMENT void* operator new[](size_t bytes, const std::nothrow_t&) noexcept { return operator new(bytes); }
+REPLACEMENT void operator delete(void* block) noexcept { std::free(block); }
+REPLACEMENT void operator delete(void* block, size_t) noexcept { operator delete(block); }
+REPLACEMENT void operator delete[](void* block) noexcept { operator delete(block); }
+REPLACEMENT void operator delete[](void* block, size_t) noexcept { operator delete(block); }
