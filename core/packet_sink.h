@@ -40,6 +40,8 @@ class PacketSink {
 
   // What a feeding call returns once its input is accepted.
   virtual Status LastStatus(Medium) const { return status::Success; }
+  // Asked before each frame is encoded.
+  virtual bool TakeKeyFrameRequest() { return false; }
   // For drift correction. Empty: no correction now.
   virtual std::optional<AudioBalance> ReadAudioBalance(uint32_t /*track*/) const { return std::nullopt; }
 };

@@ -52,7 +52,8 @@ std::shared_ptr<Connection> Connection::Open(std::shared_ptr<CAVShareReceiver> c
       .videoDelay = parameters.videoDelay,
       .audioDelay = parameters.audioDelay,
       .deliversMetadata = kind == NetworkKind::Default && configuration.networkVariant == 1,
-      .srt = {setup.srtLatency, setup.srtOverhead, parameters.passphrase}};
+      .srt = {setup.srtLatency, setup.srtOverhead, parameters.passphrase},
+      .call = setup.call};
   const EngineHandle source = connection->source = LUMSDK_CREATE(SourceName(setup).c_str(), setup.number, record);
   if (source < 0) WriteLog("CAVShareReceiver::StartBroadcast( %08X ) FAIL!!", source);
   client->AttachParts(source);

@@ -14,6 +14,7 @@ struct ClientSetup {
   ViewWindow window = {}, secondWindow = {};
   bool isStereo = false;
   uint32_t srtLatency = 0, srtOverhead = 0;
+  std::shared_ptr<call::CallLink> call = nullptr; // of a WebRTC or SIP receiver
 };
 
 struct SourceType {

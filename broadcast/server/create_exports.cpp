@@ -26,8 +26,7 @@ Status CreateServer(const char* name, uint32_t number, void** handle, Build buil
     std::optional<ServerSettings> settings = number < ORVA_BROADCAST_SERVERS && handle ? build() : std::nullopt;
     if (!settings || settings->sessions > ORVA_BROADCAST_SESSIONS)
       return Logged(status::InvalidArgument, "%s( %d ) FAIL!! invalid argument", name, number);
-    *handle = Handles<CAVShareBroadcastManager>().Add(std::make_shared<CAVShareBroadcastManager>(number, *settings));
-    isNumberInUse[number] = true;
+    *handle = AddServer(number, *settings);
     return Logged(status::Success, (std::string("%s( %d, ") + format + " )").c_str(), name, number, values...);
   });
 }
@@ -110,6 +109,12 @@ Status CreateForYouku(const char* name, uint32_t number, const char* ingestUrl, 
 }
 
 } // namespace
+
+void* broadcast::AddServer(uint32_t number, const ServerSettings& settings) {
+  void* handle = Handles<CAVShareBroadcastManager>().Add(std::make_shared<CAVShareBroadcastManager>(number, settings));
+  isNumberInUse[number] = true;
+  return handle;
+}
 
 uint32_t ORVA_CREATE_BROADCAST_RTSP_SERVER(uint32_t number, uint32_t sessions, void** server, const char* account,
                                            const char* password, uint32_t port, uint32_t httpPort, uint32_t lowLatency,

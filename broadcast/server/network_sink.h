@@ -35,6 +35,7 @@ class NetworkSink final : public PacketSink {
   }
   void OnEncoderFailure(Medium medium) override;
   Status LastStatus(Medium medium) const override;
+  bool TakeKeyFrameRequest() override { return LUMSDK_NETWORK_TAKE_KEY_FRAME_REQUEST(sender, session); }
 
   struct Quality {
     uint32_t isDelivering = 0, bitRate = 0, droppedPackets = 0;

@@ -69,6 +69,9 @@ class CAVShareBroadcastManager : public HandleObject, public std::enable_shared_
   DeferredStops stops;
 };
 
+// Returns the handle of a new server, whose number is then in use.
+void* AddServer(uint32_t number, const ServerSettings& settings);
+
 inline Locator<CAVShareBroadcastManager> ServerOf(void* handle) { return Locate<CAVShareBroadcastManager>(handle); }
 inline Locator<CAVShareBroadcaster> SessionOf(void* handle, uint32_t index) {
   return ServerOf(handle).Child(index, &CAVShareBroadcastManager::FindSession);

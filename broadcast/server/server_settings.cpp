@@ -27,9 +27,9 @@ constexpr Protocol protocols[] = {
     {ServerType::TsOverHttp, Protocol::Portal, Kind::TsOverHttp, Rule::TransportStream},
     {ServerType::TsOverSrt, Protocol::Portal, Kind::SrtListener, Rule::TransportStream},
     {ServerType::SrtPortal, Protocol::Portal, Kind::SrtCaller, Rule::TransportStream},
+    {ServerType::WebRtc, Protocol::Renderer, Kind::WebRtc, Rule::Pcm},
+    {ServerType::Sip, Protocol::Renderer, Kind::Sip, Rule::AsSet},
     // The engine doesn't have these kinds yet, and no export creates them.
-    {ServerType::WebRtc, Protocol::Renderer, Kind{44}, Rule::Pcm},
-    {ServerType::Sip, Protocol::Renderer, Kind{52}, Rule::AsSet},
     {ServerType::Ndi, Protocol::Renderer, Kind{46}, Rule::Pcm},
     {ServerType::NdiHx, Protocol::Renderer, Kind{56}, Rule::Pcm},
 };
@@ -81,7 +81,8 @@ EngineHandle CreateSender(const ServerSettings& settings, uint32_t number, const
                                       .adapter = OrNull(settings.adapter),
                                       .srtLatencyMs = settings.srtLatencyMs,
                                       .srtOverheadPercent = settings.srtOverheadPercent,
-                                      .srtPassphrase = OrNull(settings.srtPassphrase)};
+                                      .srtPassphrase = OrNull(settings.srtPassphrase),
+                                      .call = settings.call};
   const EngineHandle sender = LUMSDK_CREATE(ComponentName(settings).c_str(), number, record);
   if (sender < 0) return sender;
   if (protocol.role == Protocol::Renderer) ConfigureRenderer(sender, settings);

@@ -68,7 +68,8 @@ struct ServerSettings {
   TransportStreamPids pids = {};
   uint32_t srtLatencyMs = 0, srtOverheadPercent = 0;
   Text srtPassphrase = {};
-  Text playUrl = {}; // kept for the host
+  Text playUrl = {};                              // kept for the host
+  std::shared_ptr<call::CallLink> call = nullptr; // of a WebRTC or SIP sender
 };
 
 // The engine's sender with all settings applied, not yet running. Negative when there is none.

@@ -38,9 +38,22 @@ CAVShareBroadcaster::CAVShareBroadcaster(void* serverHandle, const ServerSetting
 
 // ---- Start and stop
 
-Status CAVShareBroadcaster::StartBroadcast(EngineHandle sender, std::shared_ptr<SessionRun>* opened) {
+FeedSettings CAVShareBroadcaster::SettingsForStart() const {
+  constexpr uint32_t OneDatagram = 1100; // SIP phones in packetization mode 0 can't put fragments together
   FeedSettings settings = Settings();
   if (!settings.audio.tracks) settings.audio.format = {};
+  if (server.call) settings.video.encoder.bFrames = settings.video.encoder.interleave = 0;
+  if (server.type == ServerType::Sip) settings.mostSliceBytes = OneDatagram;
+  return settings;
+}
+
+FeedSettings CAVShareBroadcaster::SettingsInForce() const {
+  const std::shared_ptr<Feed> current = CurrentFeed();
+  return current ? current->settings : SettingsForStart();
+}
+
+Status CAVShareBroadcaster::StartBroadcast(EngineHandle sender, std::shared_ptr<SessionRun>* opened) {
+  const FeedSettings settings = SettingsForStart();
   if (!settings.IsComplete()) {
     if (!settings.flags.bits) return status::Success;
     return Logged(status::InvalidArgument, "%s( %d ) FAIL!! the formats do not suit the flags", StartName, index);

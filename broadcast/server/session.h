@@ -39,6 +39,8 @@ class CAVShareBroadcaster final : public FeedOwner {
   void AnnounceEndOfStream();
   void PlayBackChannel(PcmBytes pcm);
 
+  FeedSettings SettingsInForce() const; // those of the run, or else those that a start would take
+
   // ---- For the exports
   struct SessionProperty {
     const char* name; // null: none
@@ -58,6 +60,7 @@ class CAVShareBroadcaster final : public FeedOwner {
   FeedObserver& Observer() override { return callbacks; }
   void AdaptAudio(AudioProperties* properties) const override;
   void ApplyVolume(Volume newVolume) override;
+  FeedSettings SettingsForStart() const;
   std::shared_ptr<SessionRun> CurrentRun() const;
   Status OpenBackChannel(SessionRun& opened) const;
 

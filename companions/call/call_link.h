@@ -5,11 +5,12 @@
 //   session -> the engine's sender -> Send    | CallLink | CallOutlet -> RTP
 //   RTP     -> Deliver                        |          | the engine's source -> client
 //
-// Every method may be called on any thread, and none waits for the network or for the host.
+// Every method may be called on any thread, and none of the link's waits for the network or for the host.
 #pragma once
 
 #include "companions/engine/media_types.h"
 
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -22,24 +23,30 @@ struct VideoFormat {
   uint32_t fourCc = 0;
   uint32_t width = 0, height = 0, bitRate = 0; // 0 in an incoming track: the source reads the bitstream
   double frameRate = 0;
+
+  bool operator==(const VideoFormat&) const = default;
 };
 
 struct AudioFormat {
   uint32_t code = audio::Pcm; // PCM is little-endian here, whatever it is on the wire
   PcmFormat pcm;              // what it decodes to
+
+  bool operator==(const AudioFormat&) const = default;
 };
 
 // A pair of tracks. Sessions are numbered by their place; one that is not sent or received has neither.
 struct SessionFormat {
   std::optional<VideoFormat> video;
   std::optional<AudioFormat> audio;
+
+  bool operator==(const SessionFormat&) const = default;
 };
 
 // A whole frame of video in Annex B, or a block of audio. The bytes are valid during the call that passes them.
 struct MediaPacket {
   uint32_t session = 0;
   bool isVideo = false, isKeyFrame = false;
-  int64_t time = 0; // ticks; both tracks of a session count from one origin. A call has no B-frames.
+  int64_t time = 0; // ticks, near the steady clock; common to both tracks of a session. A call has no B-frames.
   std::span<const uint8_t> data;
 };
 
@@ -52,7 +59,21 @@ class CallOutlet {
   virtual void OnPacket(const MediaPacket& packet) = 0;
 };
 
-class CallLink {
+// What one receiver gets of one call: the running one, or else the next. Used from one thread.
+class CallInbox {
+ public:
+  struct Arrival {
+    std::shared_ptr<const std::vector<SessionFormat>> sessions; // as they were then; another object after a change
+    MediaPacket packet;                                         // valid until the next Take
+  };
+  enum class Result { Taken, NothingYet, CallEnded };
+
+  virtual ~CallInbox() = default;
+  // Video begins with a key frame, and goes on with one after the receiver has fallen behind.
+  virtual Result Take(std::chrono::milliseconds longestWait, Arrival* arrival) = 0;
+};
+
+class CallLink : public std::enable_shared_from_this<CallLink> {
  public:
   // ---- For the call
   virtual std::vector<SessionFormat> OutgoingSessions() const = 0; // empty while no sender runs
@@ -64,8 +85,19 @@ class CallLink {
   // The negotiated tracks, before their packets. Again when they change, and with none when the call ends.
   virtual void SetIncomingSessions(const std::vector<SessionFormat>& sessions) = 0;
   virtual void Deliver(const MediaPacket& packet) = 0; // copies it; dropped while there is no receiver
-  // Called when a receiver joins a running call or has fallen behind. Null ends the calls before it returns.
+  // Called on a receiver's thread when it joins a running call, has fallen behind, or has had no key frame for some
+  // seconds. Null ends the calls before it returns.
   virtual void SetKeyFrameNeeded(std::function<void(uint32_t session)> askPeer) = 0;
+
+  // ---- For the engine's sender, of which one runs at a time
+  enum class Outcome { Sent, Dropped, NoCall };
+  virtual bool StartSending(std::vector<SessionFormat> sessions) = 0; // false: another one runs
+  virtual void StopSending() = 0;
+  virtual Outcome Send(const MediaPacket& packet) = 0;
+  virtual bool TakeKeyFrameRequest(uint32_t session) = 0; // before each frame is encoded
+
+  // ---- For the engine's sources
+  virtual std::unique_ptr<CallInbox> OpenInbox() = 0;
 
   virtual ~CallLink() = default;
 };

@@ -57,6 +57,7 @@ struct FeedSettings {
   AudioProperties audio;
   uint32_t soundRenderer = 0;
   std::optional<ColorMetadata> hdr;
+  uint32_t mostSliceBytes = 0; // of H.264; 0: any
 
   bool HasVideo() const { return !flags.HasAny(ORVA_RECORD_AUDIO_ONLY); }
   uint32_t Tracks() const {

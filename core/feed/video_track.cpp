@@ -13,7 +13,7 @@ bool VideoTrack::OpenEncoder(const FeedSettings& settings) {
   encoder.height = format.height;
   encoder.frameRate = format.frameRate;
   if (encoder.SetVideoProperty(settings.video.encoder) != status::Success) return false;
-  if (!encoder.CreateEx(settings.hdr ? settings.hdr->data() : nullptr)) return false;
+  if (!encoder.CreateEx(settings.hdr ? settings.hdr->data() : nullptr, settings.mostSliceBytes)) return false;
   encoder.Run();
   return true;
 }
@@ -27,6 +27,7 @@ void VideoTrack::Close() {
 void VideoTrack::EncodeVideo(const FrameView& frame, const Stamp& stamp, bool makeKeyFrame, Bytes sideData) {
   const bool beginsSection = std::exchange(latest, stamp).section != stamp.section;
   pendingSideData.Put(stamp.time, sideData);
+  makeKeyFrame |= parts.sink.TakeKeyFrameRequest();
   Packet packet;
   if (encoder.EncodeVideo(frame, stamp.time, makeKeyFrame || beginsSection, &packet)) return WriteEncoded(packet);
   parts.sink.OnEncoderFailure(Medium::Video);

@@ -50,7 +50,7 @@ struct VideoEncoderSettings {
   uint32_t profileCode = 0;          // speed preset, see the encoder wrapper; bit 31 = several threads
   uint32_t gpu = 0;
   const uint32_t* colorMetadata = nullptr; // null or 32 bytes: the Dynamic Range and Mastering InfoFrame of CTA-861
-  uint32_t extraValue = 0;
+  uint32_t extraValue = 0;                 // x264: the most bytes in a slice; 0 = any
 };
 
 int LUMSDK_SET_FORMAT(EngineHandle handle, uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate,

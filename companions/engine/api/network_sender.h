@@ -9,7 +9,13 @@
 
 #include "companions/engine/engine.h"
 
+#include <memory>
+
 namespace orva {
+
+namespace call {
+class CallLink;
+}
 
 enum class NetworkSenderKind : uint32_t {
   // Named "<NetworkRendererName> streams=<sessions>".
@@ -19,6 +25,8 @@ enum class NetworkSenderKind : uint32_t {
   Rtmp = 14,
   RtmpEx = 11,
   Hls = 13,
+  WebRtc = 44, // these two send to a call, and only the first audio track of a session
+  Sip = 52,
   // Named "<NetworkPortalName> url=<url>" or "<NetworkPortalName> url=<url> ?<account> ?<password>"; one session.
   RtmpPublisher = 15,
   RtmpPublisherEx = 12,
@@ -42,6 +50,7 @@ struct NetworkSenderRecord { // texts may be null
   const char* adapter = nullptr;
   uint32_t srtLatencyMs = 0, srtOverheadPercent = 0; // 0 = SRT's defaults; the overhead is 5..100
   const char* srtPassphrase = nullptr;               // 10..79 characters; an encryption key takes its place
+  std::shared_ptr<call::CallLink> call = nullptr;
 };
 // Any number of senders may have the same index. The name is never logged.
 EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const NetworkSenderRecord& record);
@@ -111,6 +120,9 @@ int LUMSDK_NETWORK_SET_VIDEO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t sess
                                               bool isKeyFrame, int64_t presentationTime, int64_t decodeTime);
 int LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t session, uint32_t track,
                                               const uint8_t* data, uint32_t length, int64_t time);
+
+// 1, once, when the peer of a call needs the session's next frame to be a key frame.
+int LUMSDK_NETWORK_TAKE_KEY_FRAME_REQUEST(EngineHandle handle, uint32_t session);
 
 // Over all viewers: bit/s sent in the last second, and packets dropped since the run. Zeros when the call fails.
 int LUMSDK_NETWORK_GET_VIDEO_STREAM_STATISTICS(EngineHandle handle, uint32_t session, uint32_t* bitRate,

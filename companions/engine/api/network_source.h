@@ -14,6 +14,10 @@
 
 namespace orva {
 
+namespace call {
+class CallLink;
+}
+
 inline constexpr uint32_t NetworkOutputs = 16;
 inline constexpr int32_t NoStreamId = -1;
 
@@ -24,7 +28,7 @@ enum class NetworkKind {
   TransportStream,
   Srt,
   TcpListener, // waits for a sender, and for the next one when it has gone
-  WebRtc,
+  WebRtc,      // these two wait for a call, and for the next one when it has ended
   Sip,
   Ndi,
   NdiHx
@@ -109,6 +113,7 @@ struct NetworkSourceRecord {
   uint32_t videoDelay = 0, audioDelay = 0;     // milliseconds from a packet's arrival to its decoding
   bool deliversMetadata = false;               // false: side data stays inside the packets
   SrtSettings srt = {};
+  std::shared_ptr<call::CallLink> call = nullptr;
 };
 
 // "Tolvek Brisan Network [Intel |Amd |Nvidia |3D ]Source url=URL", followed by " adp=ADDRESS" for a transport stream.

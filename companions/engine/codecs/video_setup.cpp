@@ -170,6 +170,7 @@ void SetUpX264(AVCodecContext& context, CodecOptions& options, const VideoSetup&
   options.Set("8x8dct", settings.profile >= 2);
   options.Set("sc_threshold", settings.sceneCut ? 40 : 0);
   options.Set("forced-idr", 1);
+  if (settings.extraValue) options.Set("slice-max-size", settings.extraValue);
   SetQualityOptions(options, setup, "crf");
   // Stitchable: the parameter sets stay the same when the encoder starts again in the middle of a file.
   options.Set("x264-params", std::string("force-cfr=1:stitchable=1:min-keyint=1") +

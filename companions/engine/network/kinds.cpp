@@ -1,3 +1,4 @@
+#include "companions/engine/network/call/call_sender.h"
 #include "companions/engine/network/hls/hls_writer.h"
 #include "companions/engine/network/mms/mms_publisher.h"
 #include "companions/engine/network/rtmp/rtmp.h"
@@ -24,6 +25,8 @@ constexpr SenderKind kinds[] = {
   {Rtmp,             "RTMP server",         nullptr,      Flv, Login, CreateRtmpServer},
   {RtmpEx,           "RTMP server",         nullptr,      Flv, Login, CreateRtmpServer},
   {Hls,              "HLS server",          nullptr,      Ts,  SenderKind::IgnoresLogin, CreateHlsWriter},
+  {WebRtc,           "WebRTC sender",       nullptr,      Rtp, None,  CreateWebRtcSender},
+  {Sip,              "SIP sender",          nullptr,      Rtp, None,  CreateSipSender},
   {RtmpPublisher,    "RTMP publisher",      "rtmp,rtmps", Flv, Login, CreateRtmpPublisher},
   {RtmpPublisherEx,  "RTMP publisher",      "rtmp,rtmps", Flv, Login, CreateRtmpPublisher},
   {RtspPublisher,    "RTSP publisher",      "rtsp",       Rtp, Login, CreateRtspPublisher},

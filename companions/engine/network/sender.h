@@ -23,6 +23,7 @@ struct SenderSettings {
   net::Milliseconds timeout{10'000};
   uint32_t srtLatencyMs = 0, srtOverheadPercent = 0;
   TransportStreamPids pids;
+  std::shared_ptr<call::CallLink> call;
 
   bool HasLogin() const { return !account.user.empty(); }
   // Where a portal listens: the URL's address, else the adapter.

@@ -1,4 +1,5 @@
 // The calls of api/network_sender.h.
+#include "companions/call/call_link.h"
 #include "companions/engine/component.h"
 #include "companions/engine/network/running_sender.h"
 #include "companions/log.h"
@@ -70,6 +71,11 @@ class SenderComponent : public Component {
     return !running || running->Feed(session, isVideo, packet);
   }
 
+  bool TakeKeyFrameRequest(uint32_t session) {
+    const std::lock_guard guard(lock);
+    return running && settings.call && settings.call->TakeKeyFrameRequest(session);
+  }
+
   bool GetStatistics(uint32_t session, bool isVideo, uint32_t& bitRate, uint32_t& droppedPackets) {
     const std::lock_guard guard(lock);
     const Traffic* traffic = running ? running->FindTraffic(session, isVideo) : nullptr;
@@ -124,6 +130,7 @@ std::shared_ptr<Component> CreateSender(const ComponentRequest& request, const N
   settings.srtLatencyMs = record.srtLatencyMs;
   settings.srtOverheadPercent = record.srtOverheadPercent;
   settings.key = TextOf(record.srtPassphrase);
+  settings.call = record.call;
   return std::make_shared<SenderComponent>(*kind, std::move(settings));
 }
 
@@ -258,6 +265,10 @@ int LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t sess
     return sender.Feed(session, /*isVideo=*/false,
                        {.track = track, .data = {data, data + length}, .presentationTime = time, .decodeTime = time});
   });
+}
+
+int LUMSDK_NETWORK_TAKE_KEY_FRAME_REQUEST(EngineHandle handle, uint32_t session) {
+  return With<SenderComponent>(handle, [&](SenderComponent& sender) { return sender.TakeKeyFrameRequest(session); });
 }
 
 int LUMSDK_NETWORK_GET_VIDEO_STREAM_STATISTICS(EngineHandle handle, uint32_t session, uint32_t* bitRate,

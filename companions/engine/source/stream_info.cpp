@@ -11,6 +11,8 @@ extern "C" {
 namespace orva::source {
 namespace {
 
+constexpr int G726Bits = 4;
+
 struct AudioRow {
   AVCodecID id;
   uint32_t code;
@@ -41,7 +43,7 @@ std::optional<uint32_t> AacCode(const AVCodecParameters& parameters) {
 }
 
 void DescribeAudio(const AVCodecParameters& parameters, StreamInfo& info) {
-  constexpr int MostChannels = 8, G726Bits = 4;
+  constexpr int MostChannels = 8;
   const int channels = parameters.ch_layout.nb_channels;
   info.pcm = {uint32_t(std::clamp(channels, 0, MostChannels)), 16, uint32_t(std::max(parameters.sample_rate, 0))};
   const auto row = std::ranges::find(audioCodes, parameters.codec_id, &AudioRow::id);
@@ -49,6 +51,12 @@ void DescribeAudio(const AVCodecParameters& parameters, StreamInfo& info) {
   if (row->code == audio::G726 && parameters.bits_per_coded_sample != G726Bits) return;
   info.code = row->code == audio::Aac ? AacCode(parameters) : row->code;
   info.pcm.bitsPerSample = row->bitsPerSample;
+}
+
+std::shared_ptr<AVCodecParameters> NewParameters() {
+  AVCodecParameters* parameters = avcodec_parameters_alloc();
+  if (!parameters) throw std::bad_alloc();
+  return {parameters, [](AVCodecParameters* old) { avcodec_parameters_free(&old); }};
 }
 
 StreamKind KindOf(const AVStream& stream) {
@@ -83,10 +91,40 @@ StreamInfo DescribeStream(const AVStream& stream, std::shared_ptr<const AVCodecP
   return info;
 }
 
+StreamInfo DescribeVideoStream(uint32_t fourCc, double frameRate) {
+  const std::shared_ptr<AVCodecParameters> parameters = NewParameters();
+  parameters->codec_type = AVMEDIA_TYPE_VIDEO;
+  for (const AVCodecID id : {AV_CODEC_ID_H264, AV_CODEC_ID_HEVC, AV_CODEC_ID_MPEG2VIDEO, AV_CODEC_ID_AV1})
+    if (containers::FindVideoCode(id) == fourCc) parameters->codec_id = id;
+  StreamInfo info;
+  info.kind = StreamKind::Video;
+  info.parameters = parameters;
+  info.code = fourCc;
+  if (frameRate > 0) info.frameRate = av_d2q(frameRate, 240'000);
+  return info;
+}
+
+StreamInfo DescribeAudioStream(uint32_t code, const PcmFormat& pcm) {
+  const std::shared_ptr<AVCodecParameters> parameters = NewParameters();
+  parameters->codec_type = AVMEDIA_TYPE_AUDIO;
+  parameters->codec_id = code == audio::AacAdts ? AV_CODEC_ID_AAC : AV_CODEC_ID_NONE;
+  for (const AudioRow& row : audioCodes)
+    if (row.code == code && (code != audio::Pcm || row.bitsPerSample == pcm.bitsPerSample))
+      parameters->codec_id = row.id;
+  parameters->sample_rate = int(pcm.sampleRate);
+  av_channel_layout_default(&parameters->ch_layout, int(pcm.channels));
+  if (code == audio::G726) parameters->bits_per_coded_sample = G726Bits;
+  if (code == audio::Aac) SetExtradata(*parameters, MakeAacHeader(pcm.sampleRate, pcm.channels));
+  StreamInfo info;
+  info.kind = StreamKind::Audio;
+  info.parameters = parameters;
+  DescribeAudio(*parameters, info);
+  return info;
+}
+
 std::shared_ptr<AVCodecParameters> CopyParameters(const AVCodecParameters& parameters) {
-  const std::shared_ptr<AVCodecParameters> copy(avcodec_parameters_alloc(),
-                                                [](AVCodecParameters* old) { avcodec_parameters_free(&old); });
-  if (!copy || avcodec_parameters_copy(copy.get(), &parameters) < 0) throw std::bad_alloc();
+  const std::shared_ptr<AVCodecParameters> copy = NewParameters();
+  if (avcodec_parameters_copy(copy.get(), &parameters) < 0) throw std::bad_alloc();
   return copy;
 }
 

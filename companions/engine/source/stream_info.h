@@ -39,6 +39,9 @@ struct StreamInfo {
 
 // `parameters` is the stream's own, or what they become through a PacketForm.
 StreamInfo DescribeStream(const AVStream& stream, std::shared_ptr<const AVCodecParameters> parameters);
+// For packets in the library's one form that come without a container. A frame rate of 0 is not known.
+StreamInfo DescribeVideoStream(uint32_t fourCc, double frameRate);
+StreamInfo DescribeAudioStream(uint32_t code, const PcmFormat& pcm);
 std::shared_ptr<AVCodecParameters> CopyParameters(const AVCodecParameters& parameters);
 void SetExtradata(AVCodecParameters& parameters, Bytes extradata);
 inline Bytes Extradata(const AVCodecParameters& parameters) {

@@ -27,6 +27,7 @@ struct InputRequest {
   SrtSettings srt;
   ConnectSettings connection;
   std::function<bool()> isClosed; // ends every wait; called from any thread
+  std::shared_ptr<call::CallLink> call = nullptr;
 };
 
 // One connection. All calls come from the reader thread.
@@ -42,6 +43,7 @@ class NetworkInput {
 
   // For how long after the first packet further streams are to be expected.
   virtual Ticks TimeForMoreStreams() const { return {}; }
+  virtual Ticks LongestProbe() const { return Ticks::max(); } // the streams that are not known by then join later
   virtual bool HasDecodeTimes() const { return true; }
   virtual bool IsPacedBySender() const { return true; } // false: it delivers as fast as it is read
 };

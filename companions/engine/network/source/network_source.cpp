@@ -1,4 +1,5 @@
 #include "companions/engine/codecs/hardware.h"
+#include "companions/engine/network/source/call_input.h"
 #include "companions/engine/network/source/libav_input.h"
 #include "companions/engine/network/source/reception.h"
 #include "companions/engine/network/source/rtsp_parameters.h"
@@ -20,9 +21,10 @@ struct KindRow {
   bool awaitsNextSender = false; // nobody restarts it, so it goes on by itself when its connection has ended
 };
 constexpr KindRow kinds[] = {
-    {NetworkKind::Default, MakeLibavInput}, {NetworkKind::AnyUrl, MakeLibavInput},
-    {NetworkKind::Rtmp, MakeLibavInput},    {NetworkKind::TransportStream, MakeLibavInput},
-    {NetworkKind::Srt, MakeLibavInput},     {NetworkKind::TcpListener, MakeLibavInput, true},
+    {NetworkKind::Default, MakeLibavInput},     {NetworkKind::AnyUrl, MakeLibavInput},
+    {NetworkKind::Rtmp, MakeLibavInput},        {NetworkKind::TransportStream, MakeLibavInput},
+    {NetworkKind::Srt, MakeLibavInput},         {NetworkKind::TcpListener, MakeLibavInput, true},
+    {NetworkKind::WebRtc, MakeCallInput, true}, {NetworkKind::Sip, MakeCallInput, true},
 };
 
 struct Variant {
@@ -50,7 +52,8 @@ class NetworkSource : public PresentingComponent, public std::enable_shared_from
                .adapter = adapter == address.npos ? "" : std::string(address.substr(adapter + AdapterMark.size())),
                .srt = record.srt,
                .connection = {},
-               .isClosed = [this] { return isClosed.load(); }};
+               .isClosed = [this] { return isClosed.load(); },
+               .call = record.call};
     presenters.push_back(std::make_unique<Presenter>(record.window, record.secondWindow));
     while (presenters.size() < NetworkOutputs) presenters.push_back(std::make_unique<Presenter>());
   }

@@ -95,6 +95,7 @@ bool Reception::IsProbeDone(Ticks elapsed, size_t bytes) const {
     // Servers hold video back until a key frame.
     if (!live.IsDescribed()) limit = std::max(limit, kind == StreamKind::Video ? KeyFrameLimit : SilenceLimit);
   }
+  limit = std::min(limit, input->LongestProbe());
   const ConnectSettings& wanted = context.connection;
   if (wanted.analysisMilliseconds)
     limit = std::min<Ticks>(limit, std::chrono::milliseconds(wanted.analysisMilliseconds));

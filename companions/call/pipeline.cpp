@@ -1,0 +1,76 @@
+#include "companions/call/pipeline.h"
+
+#include "companions/log.h"
+#include "companions/redact.h"
+
+#include <gst/base/gstbasesink.h>
+
+namespace orva::call {
+namespace {
+
+void LogError(GstMessage* message) {
+  GError* error = nullptr;
+  gst_message_parse_error(message, &error, nullptr);
+  CompanionLog("[CALL] %s failed: %s", GST_MESSAGE_SRC_NAME(message), RedactUrls(OwnedError(error)->message).c_str());
+}
+
+// Nobody reads the bus, so nothing may stay on it.
+void HandleMessages(GstElement* pipeline, std::function<void()> onError) {
+  using Handler = Closure<GstBusSyncReply(GstBus*, GstMessage*)>;
+  const auto handle = [onError = std::move(onError)](GstBus*, GstMessage* message) {
+    if (GST_MESSAGE_TYPE(message) == GST_MESSAGE_ERROR) {
+      LogError(message);
+      if (onError) onError();
+    }
+    gst_message_unref(message);
+    return GST_BUS_DROP;
+  };
+  const Ref<GstBus> bus(gst_element_get_bus(pipeline));
+  gst_bus_set_sync_handler(bus.get(), Handler::Call, Handler::New(handle), Handler::Delete);
+}
+
+// Not the shared system clock, whose type the host may change.
+void UseSteadyClock(GstElement* pipeline) {
+  const Ref<GstClock> clock(GST_CLOCK(
+      gst_object_ref_sink(g_object_new(GST_TYPE_SYSTEM_CLOCK, "clock-type", GST_CLOCK_TYPE_MONOTONIC, nullptr))));
+  gst_pipeline_use_clock(GST_PIPELINE(pipeline), clock.get());
+  gst_element_set_start_time(pipeline, GST_CLOCK_TIME_NONE);
+  gst_element_set_base_time(pipeline, 0);
+}
+
+void NeverWait(GstBin*, GstBin*, GstElement* element) {
+  if (GST_IS_BASE_SINK(element))
+    g_object_set(element, "sync", false, "async", false, "enable-last-sample", false, nullptr);
+  else if (g_str_equal(G_OBJECT_TYPE_NAME(element), "GstClockSync"))
+    g_object_set(element, "sync", false, nullptr);
+}
+
+} // namespace
+
+Pipeline::Pipeline(std::function<void()> onError)
+    : pipeline(GST_ELEMENT(gst_object_ref_sink(gst_pipeline_new(nullptr)))) {
+  HandleMessages(Element(), std::move(onError));
+  UseSteadyClock(Element());
+  OnSignal<void(GstBin*, GstBin*, GstElement*)>(Element(), "deep-element-added", NeverWait);
+}
+
+GstElement* Pipeline::Add(const char* factory, const char* name) {
+  GstElement* element = gst_element_factory_make(factory, name);
+  if (element && gst_bin_add(GST_BIN(Element()), element)) return element;
+  CompanionLog("[CALL] the GStreamer element %s is not installed", factory);
+  return nullptr;
+}
+
+bool Pipeline::Play() {
+  const CallbackFence fence;
+  if (gst_element_set_state(Element(), GST_STATE_PLAYING) != GST_STATE_CHANGE_FAILURE) return true;
+  CompanionLog("[CALL] the pipeline does not start");
+  return false;
+}
+
+void Pipeline::Stop() {
+  const CallbackFence fence;
+  gst_element_set_state(Element(), GST_STATE_NULL);
+}
+
+} // namespace orva::call

@@ -1,0 +1,41 @@
+// The codecs that a call can carry, and how each travels in RTP.
+#pragma once
+
+#include "companions/call/call_link.h"
+
+#include <string_view>
+
+namespace orva::call {
+
+inline constexpr int DynamicPayloadType = -1;
+
+struct RtpCodec {
+  bool isVideo;
+  uint32_t code;            // FourCC, or audio format
+  const char* encodingName; // in SDP and in RTP caps
+  int payloadType;          // the static one, or DynamicPayloadType
+  uint32_t clockRate;       // 0: the sample rate
+  PcmFormat pcm;            // what it decodes to; 0 where SDP tells
+  const char* frameCaps;    // on the side of the link
+  const char* payloader;    // with their properties, as gst_parse_launch reads them
+  const char* depayloader;
+
+  // For `a=rtpmap`, from the format of an outgoing track.
+  uint32_t ClockRate(const PcmFormat& sent) const { return clockRate ? clockRate : sent.sampleRate; }
+  uint32_t Channels(const PcmFormat& sent) const { return pcm.channels ? pcm.channels : sent.channels; }
+  // For SetIncomingSessions, from the peer's `a=rtpmap`, where no channel count means 1.
+  AudioFormat IncomingFormat(uint32_t rtpClockRate, uint32_t channels) const;
+};
+
+// H264, H265; OPUS, MPEG4-GENERIC and MP4A-LATM (both AAC), PCMU, PCMA, G722, G726-32, L16.
+std::span<const RtpCodec> RtpCodecs();
+// Null: a call can't carry it.
+const RtpCodec* FindVideoCodec(uint32_t fourCc);
+const RtpCodec* FindAudioCodec(uint32_t audioFormat);
+const RtpCodec* FindCodec(std::string_view encodingName); // in any letter case
+
+// The form in which a session's audio leaves: G.711 at 8 kHz, AAC without ADTS, 16-bit PCM for what RtpCodecs lacks.
+AudioFormat SipAudioFormat(const AudioFormat& ofSession);
+AudioFormat WebRtcAudioFormat(const AudioFormat& ofSession); // always Opus
+
+} // namespace orva::call

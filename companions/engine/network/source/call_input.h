@@ -1,0 +1,11 @@
+// The input that a WebRTC or SIP call feeds. It waits for a call without limit, and its connection ends with the call.
+// Session n is program n, with video as stream 2n and audio as stream 2n + 1.
+#pragma once
+
+#include "companions/engine/network/source/input.h"
+
+namespace orva::source {
+
+std::unique_ptr<NetworkInput> MakeCallInput(const InputRequest& request);
+
+} // namespace orva::source

@@ -1,0 +1,92 @@
+// The link by itself, and GStreamer as a guest.
+#include "companions/call/pipeline.h"
+#include "companions/call/call_link.h"
+#include "tests/support/wait.h"
+
+#include <clocale>
+#include <csignal>
+
+#include <gtest/gtest.h>
+
+namespace orva::call {
+namespace {
+
+using namespace std::chrono_literals;
+using Result = CallInbox::Result;
+
+const std::vector<SessionFormat> oneSession = {{VideoFormat{color::H264}, AudioFormat{}}};
+
+TEST(CallLink, ThinsOutRequestsForKeyFramesButForgetsNone) {
+  struct Idle : CallOutlet {
+    void OnSessions(const std::vector<SessionFormat>&) override {}
+    void OnPacket(const MediaPacket&) override {}
+  } outlet;
+  const auto link = MakeCallLink();
+  ASSERT_TRUE(link->StartSending(oneSession));
+  link->Connect(&outlet);
+  EXPECT_EQ(link->Send({.isVideo = true, .data = {}}), CallLink::Outcome::Dropped);
+  const auto start = std::chrono::steady_clock::now();
+  int granted = 0;
+  for (int request = 0; request < 1000; ++request) {
+    granted += link->TakeKeyFrameRequest(0);
+    link->RequestKeyFrame(0);
+  }
+  EXPECT_GE(granted, 1);
+  EXPECT_LE(granted, 1 + (std::chrono::steady_clock::now() - start) / 250ms);
+  EXPECT_TRUE(test::WaitUntil([&] { return link->TakeKeyFrameRequest(0); }));
+  link->Connect(nullptr);
+}
+
+TEST(CallLink, BoundsWhatWaitsForAStuckReceiver) {
+  const auto link = MakeCallLink();
+  const auto inbox = link->OpenInbox();
+  int requests = 0;
+  link->SetKeyFrameNeeded([&](uint32_t) { ++requests; });
+  link->SetIncomingSessions(oneSession);
+  const std::vector<uint8_t> megabyte(1 << 20);
+  for (int64_t frame = 0; frame < 100; ++frame) link->Deliver({0, /*isVideo=*/true, frame == 0, frame, megabyte});
+  link->Deliver({.session = 7, .data = megabyte}); // of no track
+  CallInbox::Arrival arrival;
+  EXPECT_EQ(inbox->Take(0ms, &arrival), Result::NothingYet);
+  EXPECT_EQ(requests, 1);
+
+  link->Deliver({0, /*isVideo=*/true, /*isKeyFrame=*/true, 100, megabyte});
+  link->SetIncomingSessions({});
+  link->SetIncomingSessions(oneSession);
+  link->Deliver({.time = 200, .data = megabyte}); // of the next call
+  ASSERT_EQ(inbox->Take(0ms, &arrival), Result::Taken);
+  EXPECT_EQ(arrival.packet.time, 100);
+  EXPECT_EQ(inbox->Take(0ms, &arrival), Result::CallEnded);
+}
+
+// In a process of its own, where nothing of GLib has run before.
+[[noreturn]] void StartAsGuest(bool hasHostStarted) {
+  if (hasHostStarted) gst_init(nullptr, nullptr);
+  const auto handlers = [] {
+    std::vector<void (*)(int)> all;
+    for (int number = 1; number < SIGRTMIN; ++number)
+      if (struct sigaction action; !sigaction(number, nullptr, &action)) all.push_back(action.sa_handler);
+    return all;
+  };
+  setenv("LC_ALL", "C.UTF-8", /*overwrite=*/1);
+  const auto before = handlers();
+  bool isWell = StartGStreamer({"rtpbin"}) && !StartGStreamer({"no-such-element"});
+  {
+    Pipeline pipeline;
+    GstElement* socket = pipeline.Add("udpsrc");
+    g_object_set(socket, "address", "127.0.0.1", "port", 0, nullptr);
+    isWell &= gst_element_link(socket, pipeline.Add("fakesink")) && pipeline.Play() && !pipeline.Add("no-such-element");
+    if (!hasHostStarted) g_log("GStreamer", G_LOG_LEVEL_WARNING, "as from an element");
+  }
+  isWell &= handlers() == before && std::string(std::setlocale(LC_ALL, nullptr)) == "C";
+  std::_Exit(isWell && !g_main_context_pending(nullptr) ? 0 : 1);
+}
+
+TEST(GStreamer, LeavesTheHostsProcessAsItWas) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  for (const bool hasHostStarted : {false, true})
+    EXPECT_EXIT(StartAsGuest(hasHostStarted), testing::ExitedWithCode(0), testing::Eq(""));
+}
+
+} // namespace
+} // namespace orva::call
