@@ -13,6 +13,7 @@ extern "C" {
 #include <cstdio>
 #include <ctime>
 #include <functional>
+#include <semaphore>
 #include <span>
 #include <thread>
 
@@ -50,20 +51,23 @@ class Player {
 
   void Play(double speed, uint32_t frameCount) {
     const auto count = [](void*, double, uint8_t* frame, uint32_t, void* user) {
-      *static_cast<std::atomic<uint32_t>*>(user) += frame != nullptr;
+      Player& player = *static_cast<Player*>(user);
+      if (frame && ++player.frames == player.awaitedFrames) player.arrived.release();
       return 0u;
     };
-    ORVA_REGISTER_VIDEO_DECODER_FILE_CALLBACK(handle, count, &frames);
+    awaitedFrames = frameCount;
+    ORVA_REGISTER_VIDEO_DECODER_FILE_CALLBACK(handle, count, this);
     ORVA_SET_AUDIO_FILE_VOLUME(handle, 0); // the rival has no sound card either
     ORVA_SET_FILE_PLAYBACK_SPEED(handle, speed);
     ORVA_PLAY_FILE(handle);
-    while (frames < frameCount) std::this_thread::sleep_for(20ms);
+    arrived.acquire(); // polling would count as the player's CPU time
   }
 
   void* handle = nullptr;
   double seconds = 0;
   uint32_t videoPackets = 0, audioPackets = 0;
-  std::atomic<uint32_t> frames = 0;
+  std::atomic<uint32_t> frames = 0, awaitedFrames = 0;
+  std::counting_semaphore<> arrived{0};
 };
 
 AVFormatContext* OpenDirectly(const std::string& path) {
@@ -157,6 +161,7 @@ void Run() {
 
   Player player(hour);
   player.Play(1000, 1000);
+  ORVA_PAUSE_FILE(player.handle);
   const size_t early = test::HeapBytes();
   player.Play(1000, 20000);
   std::printf("heap after 1,000 and 20,000 frames of it: %zu kB, %zu kB\n", early >> 10, test::HeapBytes() >> 10);

@@ -37,6 +37,27 @@ UnitKind KindOf(uint32_t codec, Bytes unit) {
 
 bool HasUnits(uint32_t codec) { return codec == color::H264 || codec == color::H265; }
 
+// Finds 00 00 01 at or behind `from` by its last byte, which is the rarest in compressed data.
+size_t FindStartCode(Bytes bytes, size_t from) {
+  for (size_t i = from + 2; i < bytes.size(); ++i) {
+    const void* one = std::memchr(&bytes[i], 1, bytes.size() - i);
+    if (!one) break;
+    i = size_t(static_cast<const uint8_t*>(one) - bytes.data());
+    if (!bytes[i - 1] && !bytes[i - 2]) return i - 2;
+  }
+  return bytes.size();
+}
+
+// As NextUnit, but of a slice only its first byte, and nothing after it: finding its end would read the whole frame.
+Bytes NextUnitUpToSlice(uint32_t codec, Bytes& rest) {
+  const size_t header = FindStartCode(rest, 0) + 3;
+  const UnitKind kind = header + 1 < rest.size() && (rest[header] || rest[header + 1])
+                            ? KindOf(codec, rest.subspan(header))
+                            : UnitKind::Other;
+  if (kind != UnitKind::Slice && kind != UnitKind::KeyFrameSlice) return NextUnit(rest);
+  return std::exchange(rest, {}).subspan(header, 1);
+}
+
 // MPEG-2 start codes: the sequence header and its extension stand before the first group or picture header.
 Bytes FindMpegSequence(Bytes packet) {
   constexpr uint8_t sequence = 0xB3, group = 0xB8, pictureHeader = 0;
@@ -72,20 +93,10 @@ AacNumbers FindAacNumbers(uint32_t sampleRate, uint32_t channels) {
 } // namespace
 
 Bytes NextUnit(Bytes& rest) {
-  // Finds 00 00 01 at or behind `from` by its last byte, which is the rarest in compressed data.
-  const auto findStart = [&rest](size_t from) {
-    for (size_t i = from + 2; i < rest.size(); ++i) {
-      const void* one = std::memchr(&rest[i], 1, rest.size() - i);
-      if (!one) break;
-      i = size_t(static_cast<const uint8_t*>(one) - rest.data());
-      if (!rest[i - 1] && !rest[i - 2]) return i - 2;
-    }
-    return rest.size();
-  };
   while (true) {
-    const size_t start = findStart(0);
+    const size_t start = FindStartCode(rest, 0);
     if (start == rest.size()) return rest = {};
-    const size_t end = findStart(start + 3);
+    const size_t end = FindStartCode(rest, start + 3);
     Bytes unit = rest.subspan(start + 3, end - start - 3);
     rest = rest.subspan(end);
     while (!unit.empty() && !unit.back()) unit = unit.first(unit.size() - 1);
@@ -127,7 +138,7 @@ Bytes av1::Payload(Bytes unit) {
 
 bool IsKeyFrame(uint32_t codec, Bytes packet) {
   if (!HasUnits(codec)) return !FindSequenceHeader(codec, packet).empty();
-  for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet)) {
+  for (Bytes unit; !(unit = NextUnitUpToSlice(codec, packet)).empty();) {
     const UnitKind kind = KindOf(codec, unit);
     if (kind == UnitKind::KeyFrameSlice) return true;
     if (kind == UnitKind::Slice) return false;
@@ -142,7 +153,7 @@ bool FindParameterSets(uint32_t codec, Bytes packet, std::vector<uint8_t>& out) 
     return !out.empty();
   }
   constexpr uint8_t startCode[] = {0, 0, 0, 1};
-  for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet)) {
+  for (Bytes unit; !(unit = NextUnitUpToSlice(codec, packet)).empty();) {
     const UnitKind kind = KindOf(codec, unit);
     if (kind == UnitKind::Slice || kind == UnitKind::KeyFrameSlice) break;
     if (kind != UnitKind::ParameterSet) continue;

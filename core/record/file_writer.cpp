@@ -113,6 +113,7 @@ bool CAVFileWriter::OpenFile(bool isFirst) {
                                                               .isWide = isFirst && record.request.wideTransportStream,
                                                               .isFailSafe = isFirst && record.request.failSafe,
                                                               .isLaterSegment = !isFirst,
+                                                              .isOffline = record.request.isOffline,
                                                               .media = media,
                                                               .writer = this,
                                                               .previous = lastFinished,

@@ -29,6 +29,7 @@ struct FileRequest {
   double segmentSeconds = 0;     // 0 none
   uint32_t flags = 0;
   bool wideTransportStream = false;
+  bool isOffline = false; // see RendererRecord
   bool failSafe = false;
   double failSafeSeconds[2] = {};
   uint32_t streamValue = 0;                // hint for buffer sizes

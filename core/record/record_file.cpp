@@ -35,7 +35,8 @@ bool RecordFile::Open() {
   const std::string playlistDirectory = configuration.PlaylistDirectory(), playlistName = configuration.PlaylistName();
   RendererRecord record = {.flag = configuration.fileRendererFlag && !discDrive ? -1 : 0,
                            .context = this,
-                           .isLaterSegment = target.isLaterSegment};
+                           .isLaterSegment = target.isLaterSegment,
+                           .isOffline = target.isOffline};
   if (discDrive)
     record.callback = on_process_file_burning_writer_buffer;
   else if (CallsBackMedia())

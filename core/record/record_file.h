@@ -40,7 +40,7 @@ class RecordFile final : public FileClose, public std::enable_shared_from_this<R
   struct Target {
     std::string name;
     Container container = Container::Avi;
-    bool isWide = false, isFailSafe = false, isLaterSegment = false;
+    bool isWide = false, isFailSafe = false, isLaterSegment = false, isOffline = false;
     MediaCallback media;
     const void* writer = nullptr; // only tells the files of one writer from those of others
     // The writer's file before this one: bytes are called back and the file is reported only after it is finished.

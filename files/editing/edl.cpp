@@ -4,11 +4,37 @@
 #include "files/editing/splicer.h"
 #include "platform/ini_file.h"
 
+#include <list>
+
 namespace orva::editing {
 namespace {
 
 constexpr char Outline[] = "OUTLINE";
 constexpr uint32_t CutList = 0, InsertEdit = 1, InFrames = 1;
+
+// The sources that were used last stay open. A list may name more of them than the process has descriptors, and each
+// open one holds its index.
+class RecentSources {
+ public:
+  std::optional<FileTracks> Get(const std::string& name) {
+    constexpr size_t MostOpen = 8;
+    if (const auto found = std::ranges::find(open, name, &Source::name); found != open.end()) {
+      open.splice(open.begin(), open, found);
+      return found->tracks;
+    }
+    const std::optional<FileTracks> tracks = OpenSource(name);
+    if (tracks) open.push_front({name, *tracks});
+    if (open.size() > MostOpen) open.pop_back();
+    return tracks;
+  }
+
+ private:
+  struct Source {
+    std::string name;
+    FileTracks tracks;
+  };
+  std::list<Source> open; // the latest first
+};
 
 class EditList {
  public:
@@ -22,22 +48,23 @@ class EditList {
  private:
   // In an insert edit, entry 0 is the base file and the segments follow.
   struct Entry {
-    std::string section;
+    std::string section, sourceName;
     uint32_t opener; // the first entry that names this file
-    FileTracks source;
   };
 
   uint32_t Number(const std::string& section, const char* key) const { return uint32_t(file.Number(section, key, 0)); }
   int64_t Time(const Entry& entry, const char* key) const { return Number(entry.section, key) * TicksPerSecond; }
-  Status OpenSources(uint32_t count, bool hasBase);
-  Status CheckInserts() const;
-  TimeRange RangeOf(const Entry& entry) const;
+  Status ReadEntries(uint32_t count, bool hasBase);
+  Status CheckSource(uint32_t index);
+  Status CheckInserts(const FileTracks& base) const;
+  TimeRange RangeOf(const Entry& entry, const FileTracks& source) const;
   Status Cut(const Progress& progress);
   Status Insert(const Progress& progress);
 
   const std::string name;
   const platform::IniFile file;
   std::vector<Entry> entries;
+  RecentSources sources;
   Splicer splicer;
 };
 
@@ -52,59 +79,64 @@ Status EditList::Run(const Progress& progress) {
   const std::string outputName = file.Text(Outline, "OUTPUT.FILE.NAME");
   if (outputName.empty()) return Refuse(status::InvalidArgument, name, "OUTPUT.FILE.NAME is missing");
   if (const Status failure = CheckIsOtherFile(outputName, name)) return failure;
-  if (const Status failure = OpenSources(count, mode == InsertEdit)) return failure;
-  if (const Status failure = splicer.Open(entries[0].source)) return failure;
-  for (const Entry& entry : entries)
-    if (const Status failure = splicer.Check(entry.source)) return failure;
+  if (const Status failure = ReadEntries(count, mode == InsertEdit)) return failure;
   if (const Status failure = mode == CutList ? Cut(progress) : Insert(progress)) return failure;
   return splicer.Finish();
 }
 
 // The first section that is missing ends it, so the count costs nothing by itself.
-Status EditList::OpenSources(uint32_t count, bool hasBase) {
+Status EditList::ReadEntries(uint32_t count, bool hasBase) {
   std::map<std::string, uint32_t> openers;
   for (uint32_t index = 0; index < count; ++index) {
     const std::string section = hasBase && index == 0 ? Outline : "SEGMENT." + std::to_string(index - hasBase);
     const std::string sourceName = file.Text(section, "SOURCE.FILE.NAME");
     if (sourceName.empty()) return Refuse(status::InvalidArgument, name, (section + " names no source").c_str());
     const uint32_t opener = openers.emplace(sourceName, index).first->second;
-    const std::optional<FileTracks> source = opener == index ? OpenSource(sourceName) : entries[opener].source;
-    if (opener == index) WriteLog("ORVA_MERGE_FILES_BY_EDL( OPEN SOURCE : %d, %s )", index, sourceName);
-    if (!source) return status::InvalidArgument;
-    entries.push_back({section, opener, *source});
+    entries.push_back({section, sourceName, opener});
+    if (const Status failure = opener == index ? CheckSource(index) : status::Success) return failure;
   }
   return status::Success;
 }
 
+// Before anything is copied, so that a fault in the last source costs no time. The first one sets the formats.
+Status EditList::CheckSource(uint32_t index) {
+  const std::optional<FileTracks> source = sources.Get(entries[index].sourceName);
+  WriteLog("ORVA_MERGE_FILES_BY_EDL( OPEN SOURCE : %d, %s )", index, entries[index].sourceName);
+  if (!source) return status::InvalidArgument;
+  return index == 0 ? splicer.Open(*source) : splicer.Check(*source);
+}
+
 // ---- The cut list
 
-TimeRange EditList::RangeOf(const Entry& entry) const {
+TimeRange EditList::RangeOf(const Entry& entry, const FileTracks& source) const {
   if (Number(entry.section, "TIME.UNIT") != InFrames) return {Time(entry, "START.TIME"), Time(entry, "STOP.TIME")};
   const uint32_t stopFrame = Number(entry.section, "STOP.TIME");
-  const std::optional<int64_t> start = entry.source.FrameTime(Number(entry.section, "START.TIME"));
+  const std::optional<int64_t> start = source.FrameTime(Number(entry.section, "START.TIME"));
   if (!start) return {0, 0};
   // The stop is exclusive, so the number of frames stands for the end.
-  if (stopFrame == entry.source.Length(MediaLength::VideoPackets)) return {*start, Forever};
-  return {*start, entry.source.FrameTime(stopFrame).value_or(*start)};
+  if (stopFrame == source.Length(MediaLength::VideoPackets)) return {*start, Forever};
+  return {*start, source.FrameTime(stopFrame).value_or(*start)};
 }
 
 Status EditList::Cut(const Progress& progress) {
-  splicer.CopyHeader(entries[0].source);
   for (size_t index = 0; index < entries.size(); ++index) {
     const Entry& entry = entries[index];
+    const std::optional<FileTracks> source = sources.Get(entry.sourceName);
+    if (!source) return status::InvalidArgument;
+    if (index == 0) splicer.CopyHeader(*source);
     WriteLog("ORVA_MERGE_FILES_BY_EDL( EXPORT : %d, %d, %f ~ %f )", index, entry.opener,
              double(Number(entry.section, "START.TIME")), double(Number(entry.section, "STOP.TIME")));
     const Progress part = progress.Part(double(index), double(entries.size()));
-    if (const Status failure = splicer.AppendRange(entry.source, RangeOf(entry), part)) return failure;
+    if (const Status failure = splicer.AppendRange(*source, RangeOf(entry, *source), part)) return failure;
   }
   return status::Success;
 }
 
 // ---- The insert edit
 
-Status EditList::CheckInserts() const {
+Status EditList::CheckInserts(const FileTracks& base) const {
   int64_t cursor = 0;
-  const int64_t baseEnd = entries[0].source.Length(MediaLength::Duration);
+  const int64_t baseEnd = base.Length(MediaLength::Duration);
   for (const Entry& entry : std::span(entries).subspan(1)) {
     const int64_t start = Time(entry, "START.DST.TIME");
     if (start < cursor) return Refuse(status::InvalidArgument, name, "its inserts overlap or are out of order");
@@ -116,26 +148,29 @@ Status EditList::CheckInserts() const {
 }
 
 Status EditList::Insert(const Progress& progress) {
-  if (const Status failure = CheckInserts()) return failure;
-  const FileTracks& base = entries[0].source;
+  const std::optional<FileTracks> base = sources.Get(entries[0].sourceName);
+  if (!base) return status::InvalidArgument;
+  if (const Status failure = CheckInserts(*base)) return failure;
   const double pieces = double(2 * entries.size() - 1);
   double piece = 0;
   const auto place = [&](const FileTracks& source, const TimeRange& range, int64_t outputTime) {
     return splicer.PlaceVideo(source, range, outputTime, progress.Part(piece++, pieces));
   };
-  splicer.KeepAudioOf(base);
+  splicer.KeepAudioOf(*base);
   int64_t cursor = 0;
   for (size_t index = 1; index < entries.size(); ++index) {
     const Entry& entry = entries[index];
+    const std::optional<FileTracks> source = sources.Get(entry.sourceName);
+    if (!source) return status::InvalidArgument;
     const int64_t from = Time(entry, "START.SRC.TIME"), duration = Time(entry, "DURATION");
     const int64_t to = Time(entry, "START.DST.TIME");
     WriteLog("ORVA_MERGE_FILES_BY_EDL( EXPORT : %d, %d, %f ~ %f, %f ~ %f )", index, entry.opener,
              TicksToSeconds(cursor), TicksToSeconds(to), TicksToSeconds(from), TicksToSeconds(from + duration));
-    if (const Status failure = place(base, {cursor, to}, cursor)) return failure;
-    if (const Status failure = place(entry.source, {from, from + duration}, to)) return failure;
+    if (const Status failure = place(*base, {cursor, to}, cursor)) return failure;
+    if (const Status failure = place(*source, {from, from + duration}, to)) return failure;
     cursor = to + duration;
   }
-  return place(base, {cursor, Forever}, cursor);
+  return place(*base, {cursor, Forever}, cursor);
 }
 
 } // namespace

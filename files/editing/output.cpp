@@ -23,6 +23,7 @@ Status Output::Open(const std::string& wantedName, FileStreams streams) {
   if (!staged.Create(name)) return Refuse(status::Failed, name, "the file can't be created");
   FileTarget target;
   target.file.name = staged.Path();
+  target.file.isOffline = true;
   streams.flags = ORVA_RECORD_FILE;
   isOpen = sink.Open(target, streams);
   return isOpen ? status::Success : Refuse(status::NotSupported, name, "this container can't hold these streams");

@@ -14,6 +14,10 @@ auto StreamsOf(const FileDescription& file) {
   return std::tuple(file.video.colorSpace, file.video.width, file.video.height, audioFormat, file.audio);
 }
 
+TimeRange VisiblePart(const TimeRange& range, const FileTracks& source) {
+  return {range.start, std::min(range.stop, source.HiddenFrom().value_or(Forever))};
+}
+
 void Report(const Progress& progress, const TimeRange& range, int64_t time) {
   progress.Set(double(time - range.start) / double(std::max<int64_t>(range.stop - range.start, 1)));
 }
@@ -60,7 +64,7 @@ Status Splicer::AppendRange(const FileTracks& source, const TimeRange& range, co
   if (const Status failure = Use(source)) return failure;
   if (range.start >= range.stop) return status::Success;
   if (!current->video) return CopyAudioAlone(Place({std::max<int64_t>(range.start, 0), range.stop}, end, progress));
-  VideoCut cut(*current->video, formats.video, range, CutEnd::Late);
+  VideoCut cut(*current->video, formats.video, VisiblePart(range, source), CutEnd::Late);
   if (cut.IsEmpty()) return status::Success;
   const Placement placement = Place({cut.Start(), range.stop}, end, progress);
   audio->Begin(current->audio.get(), cut.Start(), end);
@@ -73,7 +77,7 @@ Status Splicer::AppendRange(const FileTracks& source, const TimeRange& range, co
 Status Splicer::AppendFile(const FileTracks& source, const Progress& progress) {
   if (const Status failure = Use(source)) return failure;
   if (!current->video) return CopyAudioAlone(Place({}, end, progress));
-  VideoCut cut(*current->video, source.Description().video, {}, CutEnd::Late);
+  VideoCut cut(*current->video, source.Description().video, VisiblePart({}, source), CutEnd::Late);
   if (cut.IsEmpty()) return Refuse(status::Failed, source.Path(), "its video has no key frame");
   const int64_t start = cut.Start() <= (end ? RaggedEdge : 0) ? cut.Start() : 0;
   const Placement placement = Place({start}, end, progress);
@@ -94,7 +98,7 @@ Status Splicer::PlaceVideo(const FileTracks& source, const TimeRange& range, int
                            const Progress& progress) {
   if (const Status failure = Use(source)) return failure;
   if (range.start >= range.stop || !current->video) return status::Success;
-  VideoCut cut(*current->video, source.Description().video, range, CutEnd::Early);
+  VideoCut cut(*current->video, source.Description().video, VisiblePart(range, source), CutEnd::Early);
   // Frames that an edit list hid can only lie before the start of the output.
   const int64_t lead = outputTime && !cut.IsEmpty() ? std::max<int64_t>(range.start - cut.Start(), 0) : 0;
   if (lead > Rounding) return PlaceVideo(source, {1, range.stop}, outputTime, progress);

@@ -31,7 +31,7 @@ Status GetPacket(const CAVFileReader& player, PacketReader read, bool isCopyable
   Put(results.isKeyFrame, packet.isKeyFrame);
   if (!results.buffer) return status::Success;
   if (capacity < packet.bytes.size()) return status::BufferTooSmall;
-  std::ranges::copy(packet.bytes, results.buffer);
+  std::copy(packet.bytes.begin(), packet.bytes.end(), results.buffer);
   return status::Success;
 }
 

@@ -5,8 +5,8 @@
  *
  * An output gets its name only when it is complete: a call that fails leaves nothing behind, and an older file of that
  * name stays as it is. Common statuses:
- *   ORVA_STATUS_INVALID_ARGUMENT  a name is null; a source is missing, encrypted or no media file; the output is a
- * source ORVA_STATUS_NOT_SUPPORTED     a codec has no code in media.h, or the output's container can't hold it
+ *   ORVA_STATUS_INVALID_ARGUMENT  a name is null; a source is missing, encrypted, no media file or the output
+ *   ORVA_STATUS_NOT_SUPPORTED     a codec has no code in media.h, or the output's container can't hold it
  *   ORVA_STATUS_FAILED            the output can't be written, or a source's timestamps jump and it needs a repair */
 #ifndef ORVA_EDITING_H
 #define ORVA_EDITING_H
@@ -24,7 +24,10 @@ extern "C" {
  *
  * Times are seconds. A range begins with its first key frame and leaves out the frame at `stop`. Where B-frames before
  * `stop` need a later frame, it ends after that one. A range without a key frame is empty, and an output that would be
- * empty gives ORVA_STATUS_INVALID_ARGUMENT, as does a time that is not a number. */
+ * empty gives ORVA_STATUS_INVALID_ARGUMENT, as does a time that is not a number.
+ *
+ * Limits of copying: H.264 with open GOPs, as in broadcasts, may lose up to a GOP after each seam between two ranges.
+ * Frames that an MP4 edit list hides before the first visible one become visible, and a rotation tag is not kept. */
 
 ORVA_API uint32_t ORVA_EXPORT_FILE(void* file, double start, double stop, const char* outputName, uint32_t reserved);
 /* `count` ranges, 2 or more and in any order, end to end in one file. Each takes two arguments: double start, double

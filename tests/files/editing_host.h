@@ -2,10 +2,8 @@
 #pragma once
 
 #include "orva.h"
+#include "tests/player/player.h"
 #include "tests/support/child_process.h"
-#include "tests/support/numbered_clip.h"
-#include "tests/support/playing.h"
-#include "tests/support/temporary_directory.h"
 
 namespace orva::test {
 
@@ -39,6 +37,17 @@ class Editing : public testing::Test {
   const std::string out = directory.File("out.mp4");
 };
 
+inline uint32_t Diagnose(const std::string& path) {
+  uint32_t diagnosis = 99;
+  EXPECT_EQ(ORVA_DIAGNOSE_FILE(path.c_str(), &diagnosis), 0u);
+  return diagnosis;
+}
+
+inline void Ffmpeg(const std::string& arguments) {
+  ChildProcess ffmpeg("ffmpeg -v error -nostdin -y " + arguments);
+  ASSERT_EQ(ffmpeg.Wait(std::chrono::minutes(10)), 0) << ffmpeg.Output();
+}
+
 // Of the ranges [first, last) in turn.
 inline std::vector<int> Frames(std::initializer_list<std::pair<int, int>> ranges) {
   std::vector<int> numbers;
@@ -71,7 +80,7 @@ inline void ExpectInSync(const MediaFile& file, double tolerance = 0.013) {
 
 inline void ExpectNoComplaint(const std::string& path) {
   ChildProcess ffmpeg("ffmpeg -v error -nostdin -threads 1 -i '" + path + "' -f null -");
-  EXPECT_EQ(ffmpeg.Wait(), 0);
+  EXPECT_EQ(ffmpeg.Wait(std::chrono::minutes(10)), 0);
   EXPECT_EQ(ffmpeg.Output(), "");
 }
 

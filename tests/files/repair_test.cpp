@@ -1,18 +1,11 @@
 // Diagnosis, repair and fast start.
 #include "tests/files/editing_host.h"
-#include "tests/recording/host.h"
 
 #include <csignal>
 #include <random>
 
 namespace orva::test {
 namespace {
-
-uint32_t Diagnose(const std::string& path) {
-  uint32_t diagnosis = 99;
-  EXPECT_EQ(ORVA_DIAGNOSE_FILE(path.c_str(), &diagnosis), 0u);
-  return diagnosis;
-}
 
 std::string Content(const std::string& path) {
   const std::vector<uint8_t> bytes = ReadFile(path);
@@ -86,6 +79,25 @@ TEST_F(Repair, NotesBringBackExactBytesAndTimes) {
     EXPECT_EQ(PacketsOf(out, "v"), PacketsOf(whole, "v"));
     EXPECT_EQ(ReadMediaFile(out).audio.at(0).samples, ReadMediaFile(whole).audio.at(0).samples);
   }
+}
+
+TEST_F(Repair, EveryAudioTrackComesBack) {
+  const std::string path = directory.File("tracks.mp4");
+  Recorder recorder(7, {.tracks = 2});
+  ASSERT_EQ(recorder.Start(path), 0u);
+  for (int frame = 0; frame < 60; ++frame) {
+    recorder.Feed(frame, 1);
+    const std::vector<int16_t> block = Tone(440, SampleRate, 2, frame * 1600, 1600);
+    ASSERT_EQ(ORVA_SET_AUDIO_MX_SHARE_RECORD_MIXING_UNCOMPRESSION_BUFFER(recorder.number, 1, 0, BytesOf(block),
+                                                                         LengthOf(block)),
+              0u);
+    ASSERT_EQ(ORVA_SET_AUDIO_MX_SHARE_RECORD_UNCOMPRESSION_BUFFER(recorder.number, 1, recorder.TimeOf(frame), 0), 0u);
+  }
+  recorder.Stop();
+  ASSERT_EQ(ORVA_REPAIR_FILE(WithoutIndex(path).c_str(), out.c_str()), 0u);
+  const MediaFile whole = ReadMediaFile(path), repaired = ReadMediaFile(out);
+  ASSERT_TRUE(Plays(repaired, 1, 2));
+  for (const size_t track : {0, 1}) EXPECT_EQ(repaired.audio[track].samples, whole.audio.at(track).samples);
 }
 
 TEST_F(Repair, AHoleCostsOnlyItsOwnGops) {

@@ -1,21 +1,14 @@
 // Exports, merges and edit decision lists.
-#include "tests/files/editing_host.h"
+#include "tests/files/transcoder_host.h"
 #include "tests/support/file_size_limit.h"
+#include "tests/support/process.h"
 
 #include <set>
 
+#include <sys/resource.h>
+
 namespace orva::test {
 namespace {
-
-struct Player {
-  explicit Player(const std::string& path) {
-    EXPECT_EQ(ORVA_OPEN_FILE(path.c_str(), &handle, 0, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
-                             nullptr, nullptr, nullptr, nullptr, nullptr, 0, 0, 0, 1),
-              0u);
-  }
-  ~Player() { ORVA_DESTROY_FILE(handle); }
-  void* handle = nullptr;
-};
 
 struct Conversion {
   const char* name;
@@ -47,6 +40,8 @@ INSTANTIATE_TEST_SUITE_P(
                     Conversion{"Mp2ToTs", ".ts", H264 + "-c:a mp2", "out.ts"},
                     Conversion{"Ac3", ".mp4", Baseline + "-c:a ac3", "out.mov", 0.017},
                     Conversion{"Pcm", ".mov", Baseline + "-c:a pcm_s16le", "out.avi"},
+                    Conversion{"Av1", ".mkv", "-c:v libaom-av1 -usage realtime -cpu-used 8 -g 25 -c:a aac", "out.mp4"},
+                    Conversion{"TenBitsFullChromaSurround", ".mp4", H264 + "-pix_fmt yuv444p10 -ac 6", "out.mp4"},
                     Conversion{"Playlist", ".mp4", Baseline, "out.m3u8"}),
     testing::PrintToStringParamName());
 
@@ -72,6 +67,70 @@ TEST_F(Editing, SourcesOfDifferentEncodersAndContainersMerge) {
   const char* const names[] = {plain.c_str(), reordered.c_str(), plain.c_str()};
   ASSERT_EQ(ORVA_MERGE_FILES_EX_C(out.c_str(), nullptr, 3, names), 0u);
   ExpectSeamless(out, Frames({{0, 50}, {1000, 1050}, {0, 50}}));
+}
+
+TEST_F(Editing, BFramesFromAContainerWithoutTheirTimesKeepTheirOrder) {
+  const std::pair<const char*, std::string> sources[] = {{"a.avi", H264 + "-c:a pcm_s16le"},
+                                                         {"b.avi", OpenGopH265 + "-vtag HEVC -c:a pcm_s16le"},
+                                                         {"a.asf", H264 + "-c:a pcm_s16le"},
+                                                         {"a.mpg", "-c:v mpeg2video -g 25 -bf 2 -q:v 3"}};
+  for (const auto& [name, options] : sources) {
+    SCOPED_TRACE(name);
+    const std::string source = Clip(name, options, 3), output = directory.File("out.mov");
+    ASSERT_EQ(ORVA_MERGE_FILES(source.c_str(), source.c_str(), output.c_str(), nullptr), 0u);
+    const MediaFile file = ReadMediaFile(output);
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), Frames({{0, 75}, {0, 75}}));
+    ExpectConstantRate(file.video[0]);
+  }
+}
+
+TEST_F(Editing, AVariableRateIsKept) {
+  const std::string source =
+      NumberedClip{H264 + "-vf \"setpts='if(gt(N,30),PTS+(N-30)*2,PTS)'\" -fps_mode vfr -c:a aac", 75}.Write(
+          directory.File("a.mkv"));
+  ASSERT_EQ(ORVA_EXPORT_FILE(Player(source), 1, 99, out.c_str(), 0), 0u);
+  const std::vector<DecodedFrame> before = ReadMediaFile(source).video.at(0).pictures;
+  const VideoTrack after = ReadMediaFile(out).video.at(0);
+  ASSERT_EQ(after.Numbers(), Counting(25, 50));
+  for (const DecodedFrame& frame : after.pictures)
+    ASSERT_NEAR(frame.time - after.pictures[0].time, before[size_t(frame.number)].time - before[25].time, 0.001);
+}
+
+// As a phone trims: all packets stay, and the edit list ends early.
+TEST_F(Editing, WhatAnEditListHidesAtTheEndIsLeftOut) {
+  const std::vector<uint8_t> whole = ReadFile(Clip("a.mp4", Baseline));
+  std::string bytes(whole.begin(), whole.end());
+  constexpr size_t FirstDuration = 12;
+  for (size_t list = bytes.rfind("moov"); (list = bytes.find("elst", list + 1)) != bytes.npos;)
+    bytes.replace(list + FirstDuration, 4, {0, 0, 2200 >> 8, char(2200 & 255)}); // milliseconds
+  const std::string trimmed = directory.Write("trimmed.mp4", bytes);
+  ASSERT_EQ(ORVA_MERGE_FILES(trimmed.c_str(), trimmed.c_str(), out.c_str(), nullptr), 0u);
+  ExpectSeamless(out, Frames({{0, 55}, {0, 55}}));
+}
+
+TEST_F(Editing, AnEncryptedFileIsOnlyReadThroughAPlayerThatHasItsKey) {
+  const std::string path = directory.File("secret.mp4");
+  Recorder recorder;
+  void* growing = nullptr;
+  ASSERT_EQ(ORVA_START_TIMESHIFT_SHARE_RECORD(recorder.number, path.c_str(), &growing, Direct, 0, 0, "key"), 0u);
+  recorder.Feed(0, 150);
+  Player player;
+  ASSERT_EQ(player.OpenTimeShift(growing, "key"), 0u);
+  ORVA_SET_FILE_PLAYBACK_SPEED(player, Player::Fast);
+  ORVA_PLAY_FILE(player);
+  ASSERT_TRUE(player.AwaitFrames(90));
+  ASSERT_EQ(ORVA_EXPORT_FILE(player, 0.5, 2, out.c_str(), 0), 0u); // while it grows
+  const MediaFile file = ReadMediaFile(out);
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_EQ(file.video[0].Numbers(), Counting(15, 45));
+  EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], recorder.toneFrame), 0, 0.013);
+  recorder.Stop();
+
+  ExpectRefusal(5, [&] { return ORVA_MERGE_FILES(path.c_str(), path.c_str(), out.c_str(), nullptr); });
+  ExpectRefusal(1, [&] { return ORVA_REPAIR_FILE(path.c_str(), out.c_str()); });
+  ExpectRefusal(1, [&] { return ORVA_BUILD_VIDEO_ON_DEMAND_FILE(path.c_str(), out.c_str(), nullptr); });
+  EXPECT_EQ(Transcoder(path).status, 5u);
 }
 
 TEST_F(Editing, SyncHoldsOverManySeamsWhileProgressMoves) {
@@ -191,6 +250,26 @@ TEST_F(EditLists, InsertsReplaceTheVideoAndNotTheAudio) {
             0u);
   ExpectSeamless(out, Frames({{0, 25}, {1050, 1100}, {75, 100}, {1000, 1025}, {125, 150}}), 0.001);
   EXPECT_EQ(ReadMediaFile(out).audio.at(0).samples, ReadMediaFile(base).audio.at(0).samples);
+}
+
+TEST_F(EditLists, AListMayNameMoreFilesThanCanBeOpen) {
+  constexpr int Names = 40, Segments = 2 * Names;
+  std::string list = "SEGMENT.COUNT=" + std::to_string(Segments);
+  std::vector<int> numbers;
+  for (int i = 0; i < Segments; ++i) {
+    const std::string name = std::to_string(i % Names) + ".mp4";
+    if (i < Names) std::filesystem::create_hard_link(i % 2 ? other : base, directory.File(name));
+    list += " [SEGMENT." + std::to_string(i) + "] STOP.TIME=1 SOURCE.FILE.NAME=$/" + name;
+    std::ranges::copy(Counting(i % 2 * 1000, Rate), std::back_inserter(numbers));
+  }
+  rlimit usual;
+  getrlimit(RLIMIT_NOFILE, &usual);
+  const rlimit few = {OpenFileCount() + Names / 2, usual.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &few);
+  const uint32_t status = Merge(list);
+  setrlimit(RLIMIT_NOFILE, &usual);
+  ASSERT_EQ(status, 0u);
+  ExpectSeamless(out, numbers);
 }
 
 TEST_F(EditLists, BrokenListsAreRefused) {

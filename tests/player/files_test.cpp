@@ -29,6 +29,8 @@ const ClipCase clipCases[] = {
     {"OddFullChroma", "mov", H264WithBFrames + "-vf scale=131:97 -pix_fmt yuv444p -c:a pcm_s16le"},
     {"Vp9", "webm", "-c:v libvpx-vp9 -deadline realtime -g 12 -c:a libvorbis"},
     {"Mpeg4", "avi", "-c:v mpeg4 -q:v 3 -c:a pcm_s16le"},
+    {"BFramesInAvi", "avi", H264WithBFrames + "-x264-params b-pyramid=none -c:a pcm_s16le -af adelay=40:all=1"},
+    {"ProgramStream", "mpg", "-c:v mpeg2video -q:v 3 -bf 2 -c:a mp2"},
     {"Mpeg2", "ts", "-c:v mpeg2video -q:v 3 -bf 2 -c:a mp2"},
     {"WindowsMedia", "wmv", "-c:v wmv2 -q:v 3 -c:a pcm_s16le"},
 };
@@ -84,6 +86,21 @@ TEST(PlayerFiles, AnEditListHidesWhatItCutsOff) {
   ORVA_SET_FILE_POSITION_EX(player, 10, ORVA_POSITION_FRAMES);
   ASSERT_TRUE(player.AwaitFrames(34));
   EXPECT_EQ(player.Numbers(33), std::vector{27});
+}
+
+TEST(PlayerFiles, ALoopGoesByThePacketsWhateverTheHeaderSays) {
+  const TemporaryDirectory directory;
+  const std::vector<uint8_t> whole = ReadFile(NumberedClip{.options = H264WithBFrames}.Write(directory.File("a.flv")));
+  for (const char* highBytes : {"\x3F\xE0", "\x41\x2E"}) { // of a double: half a second, eleven days
+    std::string bytes(whole.begin(), whole.end());
+    bytes.replace(bytes.find("duration") + sizeof "duration", 2, highBytes);
+    Player player(directory.Write("liar.flv", bytes));
+    EXPECT_NEAR(player.seconds, 2, 0.15);
+    ORVA_SET_FILE_PLAYBACK_PROPERTY(player, 1);
+    ORVA_PLAY_FILE(player);
+    ASSERT_TRUE(player.AwaitFrames(100));
+    EXPECT_EQ(player.Numbers(), Joined({Counting(0, 50), Counting(0, 50)}));
+  }
 }
 
 TEST(PlayerFiles, AudioAlonePlaysAndARangeIsCutToTheSample) {

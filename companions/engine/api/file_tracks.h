@@ -51,6 +51,7 @@ class FileTracks {
   bool HasAudio() const { return Description().audio.IsSet(); }
   int64_t Length(MediaLength kind) const;
   std::optional<int64_t> FrameTime(uint64_t number) const; // in the order of presentation; none past the last frame
+  std::optional<int64_t> HiddenFrom() const;               // where an edit list ends the video before its packets end
 
   // Null for a track that the file doesn't have.
   std::unique_ptr<PacketReader> ReadVideo() const;

@@ -16,6 +16,9 @@ struct RendererRecord {              // kind 3, file renderer
   const char* playlistName = nullptr;
   uint32_t failSafe = 0;
   bool isLaterSegment = false; // its audio goes on from another file: none of it is an encoder's priming
+  // The file is made from stored data and is of use only once it is complete. Packets are written in large batches, and
+  // feeding waits for the disk as long as that takes.
+  bool isOffline = false;
 };
 
 EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const RendererRecord& record);

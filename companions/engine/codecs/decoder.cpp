@@ -101,7 +101,7 @@ class AudioDecoder : public Decoder, public TakesAudioFormat {
   bool Deliver(const AVFrame& decoded, std::span<uint8_t> out, uint32_t& length) override {
     const std::span<const uint8_t> samples = converter.Convert(decoded, pcm);
     if (!converter.IsOpen() || samples.size() > out.size() - length) return false;
-    std::ranges::copy(samples, out.data() + length);
+    std::copy(samples.begin(), samples.end(), out.data() + length);
     length += uint32_t(samples.size());
     return true;
   }

@@ -67,6 +67,7 @@ bool ContainerWriter::Add(TrackPacket packet) {
   if (track.kind == Track::Kind::Video) packet.duration = int64_t(double(TicksPerSecond) / track.frameRate);
   packet.decodeTime = std::max(packet.decodeTime, lastTime.value_or(packet.decodeTime));
   lastTime = packet.decodeTime;
+  givenBytes += packet.data.size();
   interleaver.Add(packet);
   return WriteWhatIsDue(false);
 }
@@ -166,7 +167,7 @@ void ContainerWriter::ChooseShift() {
 }
 
 bool ContainerWriter::StartMuxer() {
-  muxer.emplace(plan.format, *output);
+  muxer.emplace(plan.format, *output, plan.isOffline ? Muxer::Flushing::FullBuffers : Muxer::Flushing::EachPacket);
   if (Check(muxer->Begin(plan.tracks, chosen, owner.TakeTags(), muxerRuns++))) return true;
   muxer.reset();
   return false;
@@ -280,13 +281,23 @@ bool ContainerWriter::FillAudioGap(const TrackPacket& packet) {
   return true;
 }
 
+// Gaps become silence, and in AVI empty frames. A small source full of long gaps must not fill the disk that way.
+bool ContainerWriter::CheckProportion() {
+  constexpr uint64_t FreeBytes = 256 << 20, LargestRatio = 32;
+  if (!plan.isOffline || output->Size() < FreeBytes + LargestRatio * givenBytes) return true;
+  if (!std::exchange(hasFailed, true))
+    CompanionLog("File renderer: %s: it would be nothing but gaps", plan.path.c_str());
+  return false;
+}
+
 bool ContainerWriter::Mux(const TrackPacket& packet) {
+  if (!CheckProportion()) return false;
   // A file without its index is lost entirely, so a packet is only accepted when the disk has space for both.
   constexpr uint64_t IndexBytes = 16 << 10, IndexBytesPerPacket = 32;
   muxedBytes = std::max(muxedBytes, output->Size()) + packet.data.size();
   ++muxedPackets;
   const uint64_t finalSize = muxedBytes + IndexBytes + muxedPackets * IndexBytesPerPacket;
-  if (plan.format.HasIndexAtEnd() && output->File().IsOpen() &&
+  if (plan.format.HasIndexAtEnd() && !plan.isOffline && output->File().IsOpen() &&
       !Check(output->File().Reserve(finalSize), output->File()))
     return false;
   if (plan.dicom && !plan.dicom->Admit(packet, finalSize)) {

@@ -17,7 +17,7 @@ struct FilePlan {
   ContainerFormat format;
   Tracks tracks = {};
   std::string key = {};
-  bool isLaterSegment = false;
+  bool isLaterSegment = false, isOffline = false;
   std::optional<SegmentLocation> segments = {}; // of a playlist
   int64_t syncInterval = 0;                     // not 0: a power cut may cost no more than this
   std::shared_ptr<DicomEnvelope> dicom = {};
@@ -69,6 +69,7 @@ class ContainerWriter {
   void Resume(int64_t time);
   bool Write(TrackPacket packet);
   bool FillAudioGap(const TrackPacket& packet);
+  bool CheckProportion();
   bool Mux(const TrackPacket& packet);
   bool StartSegmentIfDue(const TrackPacket& next);
   bool EndSegment(int64_t time);
@@ -99,7 +100,7 @@ class ContainerWriter {
   bool hasFailed = false, wasInterrupted = false;
   std::optional<int64_t> retryTime; // while a transport stream is interrupted
   size_t headerBytes = 0;
-  uint64_t muxedBytes = 0, muxedPackets = 0;
+  uint64_t givenBytes = 0, muxedBytes = 0, muxedPackets = 0;
   int64_t shift = 0;                   // from the times of the packets to those of the file
   int64_t latestTime = 0, endTime = 0; // in the file: where the latest packet begins, and where all end
   int64_t segmentStart = 0, syncedAt = 0, checkedAt = 0;

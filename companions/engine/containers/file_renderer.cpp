@@ -105,7 +105,10 @@ bool IsTime(uint64_t time) {
 class FileRenderer final : public Component, public std::enable_shared_from_this<FileRenderer>, private WriterOwner {
  public:
   FileRenderer(FilePlan plan, const RendererRecord& record)
-      : callback(record.callback), context(record.context), plan(std::move(plan)) {}
+      : callback(record.callback),
+        context(record.context),
+        queue(record.isOffline ? MakeOfflineQueue() : MakeLiveQueue()),
+        plan(std::move(plan)) {}
 
   std::string IndexClass(const ComponentRequest&) const override { return ""; }
   bool Open() override;
@@ -146,7 +149,7 @@ class FileRenderer final : public Component, public std::enable_shared_from_this
   platform::OutputFile file; // until the thread takes it over
   ListedFile listing;        // of a .JUX file; the thread's
   std::future<void> writing;
-  WriteQueue queue;
+  const std::unique_ptr<WriteQueue> queue;
   std::atomic<bool> hasFailed = false, isDestroyed = false;
   std::atomic<bool> isFailing = false; // the file takes nothing at the moment
 
@@ -178,7 +181,7 @@ bool FileRenderer::Open() {
 }
 
 void FileRenderer::Close() {
-  queue.End();
+  queue->End();
   if (rendererOfThread == this) {
     isDestroyed = true; // from inside the callback: the file is finished when that has returned
   } else {
@@ -293,13 +296,13 @@ bool FileRenderer::Write(uint32_t slot, Bytes data, bool isKeyFrame, uint64_t de
   if (!input.delay) input.delay = int64_t(delay);
   // A file begins with a key frame. After a loss it goes on with one, and what lies between is lost as well.
   if (!isKeyFrame && !input.hasKeyFrame) return !input.hasLostPacket;
-  if (!isRunning) queue.Allocate(QueueBytes(plan.tracks));
+  if (!isRunning) queue->Allocate(QueueBytes(plan.tracks));
   isRunning = input.hasKeyFrame = true;
   TrackPacket packet = {slot, isKeyFrame, int64_t(decodeTime), int64_t(presentationTime), 0, data};
   packet.Shift(*input.delay);
   guard.unlock();
 
-  if (queue.Push(packet)) return !isFailing;
+  if (queue->Push(packet)) return !isFailing;
   guard.lock();
   if (!input.hasLostPacket) CompanionLog("File renderer: %s: the disk doesn't keep up", plan.path.c_str());
   input.hasKeyFrame = false;
@@ -318,13 +321,13 @@ void FileRenderer::WriteFile() {
   } catch (const std::exception& error) {
     CompanionLog("File renderer: %s", error.what());
     isFailing = hasFailed = true;
-    queue.End();
+    queue->End();
   }
   rendererOfThread = nullptr;
 }
 
 void FileRenderer::WritePackets() {
-  std::optional<TrackPacket> packet = queue.Front();
+  std::optional<TrackPacket> packet = queue->Front();
   std::unique_lock guard(lock);
   if (isRefused) return;
   FilePlan settled = plan;
@@ -335,25 +338,25 @@ void FileRenderer::WritePackets() {
   ContainerWriter writer(std::move(settled), std::move(file), *this);
   TheGrowingFiles().Begin(growing);
   bool isListed = true; // a missing row is reported at the end: the file is worth finishing without it
-  for (; packet; packet = queue.Front()) {
+  for (; packet; packet = queue->Front()) {
     if (!listing.Add(tracks, *packet)) isListed = false;
     isFailing = !writer.Add(*packet);
-    queue.Pop();
+    queue->Pop();
   }
   if (!writer.Finish()) hasFailed = true;
   if (!listing.Finish() || !isListed) hasFailed = true;
 }
 
 void FileRenderer::WriteDicom(FilePlan settled) {
-  std::optional<TrackPacket> packet = queue.Front();
+  std::optional<TrackPacket> packet = queue->Front();
   if (!HasVideo(settled.tracks)) throw std::invalid_argument("a DICOM recording needs video");
   PcmToAac audio(settled.tracks);
   settled.isLaterSegment = false; // each segment's audio begins with the priming of an encoder of its own
   ContainerWriter writer(std::move(settled), std::move(file), *this);
   const PcmToAac::Sink write = [&](const TrackPacket& next) { return writer.Add(next); };
-  for (; packet; packet = queue.Front()) {
+  for (; packet; packet = queue->Front()) {
     if (!audio.Add(*packet, write)) hasFailed = true;
-    queue.Pop();
+    queue->Pop();
   }
   const bool isDrained = audio.Drain(write);
   if (!writer.Finish() || !isDrained) hasFailed = true;
@@ -385,7 +388,7 @@ std::string_view WithoutWideMark(std::string_view path) {
 }
 
 FilePlan MakePlan(const std::string& name, const ContainerFormat& format, const RendererRecord& record) {
-  FilePlan plan = {.format = format, .isLaterSegment = record.isLaterSegment};
+  FilePlan plan = {.format = format, .isLaterSegment = record.isLaterSegment, .isOffline = record.isOffline};
   std::error_code ignored;
   if (!record.callback || !IsBareExtension(name)) plan.path = std::filesystem::absolute(name, ignored);
   if (format.container == Container::M3u8 && !plan.path.empty())

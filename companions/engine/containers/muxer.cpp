@@ -113,7 +113,8 @@ int64_t EarliestTime(const ContainerFormat& format) {
 
 void Muxer::ContextFree::operator()(AVFormatContext* context) const { avformat_free_context(context); }
 
-Muxer::Muxer(const ContainerFormat& format, Output& output) : format(format), output(output) {}
+Muxer::Muxer(const ContainerFormat& format, Output& output, Flushing flushing)
+    : format(format), output(output), flushing(flushing) {}
 
 AVStream& Muxer::AddStream() {
   AVStream* stream = avformat_new_stream(context.get(), nullptr);
@@ -165,7 +166,7 @@ int Muxer::Begin(const Tracks& tracks, std::span<const uint32_t> chosen, const F
   if (const int error = avformat_alloc_output_context2(&made, nullptr, muxer, nullptr); error < 0) return error;
   context.reset(made);
   context->pb = output.Io();
-  context->flush_packets = 1; // a killed host leaves behind all that was muxed, and a full disk shows at once
+  context->flush_packets = flushing == Flushing::EachPacket;
   context->avoid_negative_ts = 0;
   if (format.Is(Ts)) context->max_delay = int(av_rescale(TransportLead, AV_TIME_BASE, TicksPerSecond));
   if (format.Is(Avi)) context->strict_std_compliance = FF_COMPLIANCE_UNOFFICIAL; // any FourCC may stand there
@@ -244,7 +245,9 @@ int Muxer::Write(const TrackPacket& packet) {
   const int result = WritePacket(*lane.stream, data, packet.isKeyFrame, decodeTime, presentationTime, duration);
   if (result < 0 || !notes) return result;
   const auto inTicks = [&](int64_t time) { return av_rescale_q(time, lane.stream->time_base, TickUnit); };
-  return notes->Add({packet.track, packet.isKeyFrame, 0, inTicks(decodeTime), inTicks(presentationTime)});
+  notes->Add({packet.track, packet.isKeyFrame, 0, inTicks(decodeTime), inTicks(presentationTime)});
+  if (flushing == Flushing::EachPacket) avio_flush(output.Io());
+  return output.Io()->error;
 }
 
 int Muxer::Cut() {
@@ -264,6 +267,7 @@ int Muxer::WriteThumbnail(const std::string& image) {
 void Muxer::PadShortTransportStream() {
   constexpr uint64_t LeastBytes = 16 * TransportPacketBytes;
   constexpr uint8_t NullPacket[TransportPacketBytes] = {0x47, 0x1F, 0xFF, 0x10};
+  avio_flush(output.Io());
   for (uint64_t size = output.Size(); size < LeastBytes; size += sizeof NullPacket)
     avio_write(output.Io(), NullPacket, sizeof NullPacket);
 }

@@ -17,7 +17,9 @@ inline constexpr int64_t TransportLead = 7 * TicksPerSecond / 10;
 
 class Muxer {
  public:
-  Muxer(const ContainerFormat& format, Output& output);
+  // With EachPacket a killed host leaves behind all that was muxed, and a full disk shows at once.
+  enum class Flushing { EachPacket, FullBuffers };
+  Muxer(const ContainerFormat& format, Output& output, Flushing flushing = Flushing::EachPacket);
 
   // Writes the header for the tracks that `chosen` names, in that order. `run` counts the muxers that wrote to the same
   // transport stream before.
@@ -51,6 +53,7 @@ class Muxer {
 
   const ContainerFormat format;
   Output& output;
+  const Flushing flushing;
   std::unique_ptr<AVFormatContext, ContextFree> context;
   const PacketPointer avPacket = Own(av_packet_alloc());
   std::array<Lane, TrackSlots> lanes;

@@ -73,7 +73,7 @@ NoteWriter::NoteWriter(AVIOContext& io, const Tracks& tracks, std::span<const ui
   end = avio_tell(&io);
 }
 
-int NoteWriter::Add(const SampleNote& note) {
+void NoteWriter::Add(const SampleNote& note) {
   const int64_t position = avio_tell(&io);
   uint8_t bytes[SampleNote::Size] = {};
   std::ranges::copy(SampleNote::Mark, bytes);
@@ -84,9 +84,7 @@ int NoteWriter::Add(const SampleNote& note) {
   AV_WL64(&bytes[16], uint64_t(note.decodeTime));
   AV_WL16(&bytes[CheckAt], CheckOf(bytes, uint64_t(position - start)));
   avio_write(&io, bytes, sizeof bytes);
-  avio_flush(&io);
   end = position + int64_t(sizeof bytes);
-  return io.error;
 }
 
 // In front of the box's header the muxer has left eight bytes for a longer one.

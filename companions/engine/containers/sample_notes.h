@@ -3,11 +3,13 @@
 // never see them, since the index doesn't point there; a repair rebuilds the index from them. Numbers are
 // little-endian.
 //
-//   table  "OrvaTrk1", u32 count; each track: u32 slot, codec, width, height, channels, bits, sample rate; f64 frame
-//   rate note   0 "OrvN"; 4 u8 slot; 5 u8 key frame; 6 u16 check; 8 u32 size; 12 i32 presentation less decode time; 16
-//   i64
-//          decode time. Times are ticks. The check is a CRC-16 of the note and of its distance from the table, so that
-//          a note that is part of a sample doesn't count.
+//   table  "OrvaTrk1", u32 count; for each track:
+//          u32 slot, codec, width, height, channels, bits, sample rate; f64 frame rate
+//   note   0 "OrvN"; 4 u8 slot; 5 u8 key frame; 6 u16 check; 8 u32 size;
+//          12 i32 presentation less decode time; 16 i64 decode time
+//
+// Times are ticks. The check is a CRC-16 of the note and of its distance from the table, so that a note that is part of
+// a sample doesn't count.
 #pragma once
 
 #include "companions/engine/containers/container.h"
@@ -32,14 +34,13 @@ std::optional<SampleNote> ReadSampleNote(std::span<const uint8_t, SampleNote::Si
 inline constexpr size_t LargestTrackTable = 2048;
 std::optional<Tracks> ReadTrackTable(Bytes bytes);
 
-// Calls that return an int return libav's codes.
 class NoteWriter {
  public:
   // Right after the muxer's header, which ends with that of the media box.
   NoteWriter(AVIOContext& io, const Tracks& tracks, std::span<const uint32_t> chosen);
 
-  int Add(const SampleNote& note); // right after its sample, whose size it measures itself
-  void CorrectMediaBox();          // after the trailer: the muxer has counted its samples only
+  void Add(const SampleNote& note); // right after its sample, whose size it measures itself
+  void CorrectMediaBox();           // after the trailer: the muxer has counted its samples only
 
  private:
   AVIOContext& io;

@@ -79,7 +79,8 @@ int FileInput::OpenDemuxer() {
                               .format = request.format.c_str(),
                               .options = {{"pattern_type", "none"}},
                               .mayOpen = [this](const char* url) { return MayOpen(url); },
-                              .isInterrupted = request.isInterrupted};
+                              .isInterrupted = request.isInterrupted,
+                              .derivesTimes = true};
   if (request.format == "hls")
     opening.options = {{"format_whitelist", SegmentFormats}, {"live_start_index", "0"}, {"max_reload", "2"}};
   return demuxer.Open(std::move(opening));

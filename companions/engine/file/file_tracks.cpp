@@ -89,6 +89,8 @@ std::optional<int64_t> FileTracks::FrameTime(uint64_t number) const {
   return number < file->PacketCount(StreamKind::Video) ? file->FrameTime(number) : std::nullopt;
 }
 
+std::optional<int64_t> FileTracks::HiddenFrom() const { return file->HiddenFrom(); }
+
 std::unique_ptr<PacketReader> FileTracks::ReadVideo() const {
   return HasVideo() ? std::make_unique<StoredPackets>(file, StreamKind::Video) : nullptr;
 }

@@ -50,6 +50,13 @@ FileHeader ReadHeader(const AVFormatContext& context) {
   return header;
 }
 
+std::optional<int64_t> StartOfHiddenEnd(AVStream& stream) {
+  const AVIndexEntry* last = avformat_index_get_entry(&stream, avformat_index_get_entries_count(&stream) - 1);
+  if (!last || !(last->flags & AVINDEX_DISCARD_FRAME) || stream.start_time == NoTime || stream.duration <= 0)
+    return std::nullopt;
+  return ToTicks(av_sat_add64(stream.start_time, stream.duration), stream.time_base);
+}
+
 bool HasBytes(const std::string& path) {
   std::error_code error;
   return std::filesystem::file_size(path, error) && !error;
@@ -102,6 +109,7 @@ bool SourceFile::Probe() {
   // A transport stream's duration is measured at its end, and a playlist lists it. Other headers may say anything.
   const AVFormatContext& context = input.demuxer.Context();
   if (format == "mov") tables = ExtentOfTables(input.demuxer, streams, bytes->Size());
+  if (video) hiddenFrom = StartOfHiddenEnd(*context.streams[streams.video]);
   if (tables) end = tables->end;
   if (tables && video) {
     AVStream& stream = *context.streams[streams.video];
@@ -199,6 +207,10 @@ int64_t SourceFile::Duration() {
 }
 
 int64_t SourceFile::KnownDuration() const { return std::max(end.load(), origin) - origin; }
+
+std::optional<int64_t> SourceFile::HiddenFrom() const {
+  return hiddenFrom ? std::optional(*hiddenFrom - origin) : std::nullopt;
+}
 
 uint64_t SourceFile::PacketCount(StreamKind kind) {
   if (tables) return tables->packets[size_t(kind)];

@@ -38,7 +38,8 @@ class SourceFile {
   void SetOrigin(int64_t time) { origin = time; }
 
   int64_t Duration();
-  int64_t KnownDuration() const; // as last measured; never reads the file
+  int64_t KnownDuration() const;             // as last measured; never reads the file
+  std::optional<int64_t> HiddenFrom() const; // where an edit list ends the video before its packets end
   uint64_t PacketCount(StreamKind kind);
   int64_t Length(MediaLength kind);
   std::optional<int64_t> DecodeTime(StreamKind kind, uint64_t number);
@@ -67,6 +68,7 @@ class SourceFile {
   FileHeader header;
   int64_t origin = 0;
   std::optional<FileExtent> tables; // where the header has a trustworthy index
+  std::optional<int64_t> hiddenFrom;
   bool hasFrameTimesInTables = false;
   bool isEndKnown = false; // without the index
 

@@ -12,7 +12,7 @@ extern "C" { // the header leaves snd_lib_error_set_local outside its own
 namespace orva::alsa {
 namespace {
 
-constexpr unsigned LatencyMicroseconds = 100'000;
+constexpr unsigned LatencyMicroseconds = unsigned(PlaybackDelay * 1e6);
 constexpr int SpaceWaitMilliseconds = 20;
 
 void IgnoreMessage(const char*, int, const char*, int, const char*, va_list) {}
@@ -79,6 +79,8 @@ bool Playback::Open(const std::string& id, const PcmFormat& format) {
     error = snd_pcm_set_params(opened, AlsaFormat(format.bitsPerSample), SND_PCM_ACCESS_RW_INTERLEAVED, format.channels,
                                format.sampleRate, true, LatencyMicroseconds);
   }
+  snd_pcm_uframes_t periodSamples = 0;
+  if (error >= 0) error = snd_pcm_get_params(opened, &bufferSamples, &periodSamples);
   frameBytes = format.FrameBytes();
   if (error >= 0) return true;
   CompanionLog("SoundOutput( %s ) FAIL!! %s", id.c_str(), snd_strerror(error));
@@ -94,6 +96,13 @@ size_t Playback::Write(const uint8_t* pcm, size_t bytes) {
   else if (written != -EPIPE || snd_pcm_prepare(device.get()) < 0) // one that has run dry only has to start again
     Close();
   return 0;
+}
+
+std::optional<size_t> Playback::HeldSamples() {
+  if (!device || snd_pcm_state(device.get()) != SND_PCM_STATE_RUNNING) return std::nullopt;
+  const snd_pcm_sframes_t space = snd_pcm_avail(device.get());
+  if (space < 0 || size_t(space) >= bufferSamples) return std::nullopt; // run dry, or a device without a clock
+  return bufferSamples - size_t(space);
 }
 
 void Playback::Discard() {

@@ -5,6 +5,7 @@
 
 #include <cstdarg>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -13,6 +14,7 @@ struct _snd_pcm;
 namespace orva::alsa {
 
 inline constexpr char DefaultDevice[] = "default";
+inline constexpr double PlaybackDelay = 0.1; // seconds: what a device holds when it is full
 
 struct Device {
   std::string id;   // what ALSA opens
@@ -42,6 +44,8 @@ class Playback {
   bool IsOpen() const { return device != nullptr; }
   // Waits a moment for space and returns the bytes that were taken. A device that has failed closes itself.
   size_t Write(const uint8_t* pcm, size_t bytes);
+  // The samples that it has yet to play, without its fixed delay. None unless it is playing.
+  std::optional<size_t> HeldSamples();
   // A device starts by itself once it is full; this is for audio that ends before that.
   void PlayWhatIsThere();
   void Discard(); // what has not been played yet
@@ -52,6 +56,7 @@ class Playback {
   };
   std::unique_ptr<_snd_pcm, CloseDevice> device;
   size_t frameBytes = 1;
+  unsigned long bufferSamples = 0;
 };
 
 } // namespace orva::alsa

@@ -1,5 +1,6 @@
 #include "companions/engine/output/audio_output.h"
 
+#include "companions/engine/output/drift_correction.h"
 #include "companions/engine/output/pcm_sample.h"
 #include "companions/log.h"
 #include "platform/thread.h"
@@ -15,7 +16,7 @@ using namespace std::chrono_literals;
 
 constexpr auto RetryPause = 30s;
 constexpr auto EndOfAudioPause = 100ms;
-// A source whose clock runs faster than the device's would otherwise be heard later and later.
+// For a device that stalls, and a source that is too fast for the drift correction.
 constexpr double LongestBacklog = 0.5; // seconds
 
 void Attenuate(std::vector<uint8_t>& pcm, uint32_t sampleBytes, uint32_t levelsBelowFull) {
@@ -24,6 +25,14 @@ void Attenuate(std::vector<uint8_t>& pcm, uint32_t sampleBytes, uint32_t levelsB
   const double gain = std::pow(10, -DecibelsPerLevel * levelsBelowFull / 20);
   for (size_t at = 0; at < pcm.size(); at += sampleBytes)
     StoreSample(int32_t(LoadSample(&pcm[at], sampleBytes) * gain), &pcm[at], sampleBytes);
+}
+
+// Seconds from `arrival` until the device gets to what is written next.
+std::optional<double> DelaySince(std::chrono::steady_clock::time_point arrival, alsa::Playback& device,
+                                 const PcmFormat& format) {
+  const std::optional<size_t> held = device.HeldSamples();
+  const std::chrono::duration<double> waited = std::chrono::steady_clock::now() - arrival;
+  return held ? std::optional(waited.count() + double(*held) / format.sampleRate) : std::nullopt;
 }
 
 } // namespace
@@ -69,6 +78,7 @@ void AudioOutput::Play(const PcmFormat& format, const uint8_t* pcm, size_t bytes
   }
   if (isClosed || !level || Clock::now() < nextTry) return;
   if (double(queued.size()) > LongestBacklog * format.sampleRate * format.FrameBytes()) queued.clear();
+  if (queued.empty()) queuedSince = Clock::now();
   queued.insert(queued.end(), pcm, pcm + (bytes - bytes % format.FrameBytes()));
   if (!thread.joinable()) thread = std::thread(&AudioOutput::RunPlaying, this);
   changed.notify_all();
@@ -78,6 +88,7 @@ void AudioOutput::RunPlaying() {
   platform::NameThread("orva-speaker");
   const alsa::Quiet quiet;
   alsa::Playback device;
+  DriftCorrection drift(alsa::PlaybackDelay);
   Target opened;
   std::vector<uint8_t> pcm;
   const auto hasWork = [this] { return isClosed || !queued.empty(); };
@@ -92,6 +103,7 @@ void AudioOutput::RunPlaying() {
     if (isClosed) return;
     pcm.clear();
     pcm.swap(queued);
+    const Clock::time_point arrival = queuedSince;
     const Target wanted = target;
     const uint32_t levelsBelowFull = FullLevel - level;
     const uint64_t dropsBefore = drops;
@@ -101,6 +113,7 @@ void AudioOutput::RunPlaying() {
 
     if ((!device.IsOpen() || wanted != opened) && !OpenDevice(device, wanted)) continue;
     opened = wanted;
+    drift.Apply(wanted.format, DelaySince(arrival, device, wanted.format), pcm);
     Attenuate(pcm, wanted.format.SampleBytes(), levelsBelowFull);
     Write(device, pcm, dropsBefore);
   }

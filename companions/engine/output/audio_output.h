@@ -13,7 +13,7 @@ namespace orva {
 inline constexpr PcmFormat UsualAudio = {2, 16, 48000}; // until another format is set
 
 // Blocks may come from any thread and never wait for the device: they are queued, and a thread of the output plays
-// them. Where there is no device, they are dropped.
+// them, alsa::PlaybackDelay after they came however the device's clock drifts. Without a device they are dropped.
 class AudioOutput {
  public:
   ~AudioOutput() { Close(); }
@@ -42,6 +42,7 @@ class AudioOutput {
   Target target;
   uint32_t level = FullLevel;
   std::vector<uint8_t> queued;
+  Clock::time_point queuedSince;
   uint64_t drops = 0;        // tells the thread to drop what it has taken too
   Clock::time_point nextTry; // of a device that could not be opened
   bool mustRestart = false, isClosed = false;

@@ -58,7 +58,8 @@ Diagnosis DiagnoseFraming(const platform::InputFile& file) {
 class Rewriter {
  public:
   explicit Rewriter(const std::string& path)
-      : renderer(LUMSDK_CREATE(("Tolvek Brisan File Renderer " + path).c_str(), 0, RendererRecord())) {}
+      : renderer(LUMSDK_CREATE(("Tolvek Brisan File Renderer " + path).c_str(), 0, RendererRecord{.isOffline = true})) {
+  }
   ~Rewriter() { LUMSDK_DESTROY(renderer); }
 
   bool Copy(Salvage& salvage, TrackPacket first) {

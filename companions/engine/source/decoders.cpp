@@ -99,7 +99,7 @@ std::span<uint8_t> AudioDecoder::Pcm(const PcmFormat& format) {
   const std::span<const uint8_t> samples = converter.Convert(Frame(), format);
   if (samples.empty()) return {};
   uint8_t* const kept = buffers.Next(samples.size());
-  return {kept, std::ranges::copy(samples, kept).out};
+  return {kept, std::copy(samples.begin(), samples.end(), kept)};
 }
 
 } // namespace orva::source

@@ -108,6 +108,22 @@ void Demuxer::SetWanted(int stream, bool isWanted) {
 
 int Demuxer::Read(SourcePacket& packet) {
   const OwnLibavWork work;
+  int error;
+  while (!(error = ReadNext(packet))) {
+    std::unique_ptr<PresentationTimes>& derived = tracks[packet.Stream()].derived;
+    const StreamInfo& stream = infos[packet.Stream()];
+    if (!derived && request.derivesTimes && PresentationTimes::AreMissing(context->iformat->name, stream))
+      derived = std::make_unique<PresentationTimes>(stream);
+    if (!derived) return 0;
+    derived->Add(packet);
+    if (derived->Take(packet, /*isAtEnd=*/false)) return 0;
+  }
+  for (Track& track : tracks)
+    if (error != AVERROR_EXIT && track.derived && track.derived->Take(packet, /*isAtEnd=*/true)) return 0;
+  return error;
+}
+
+int Demuxer::ReadNext(SourcePacket& packet) {
   for (;;) {
     av_packet_unref(packet.libav.get());
     const int error = av_read_frame(context, packet.libav.get());
@@ -159,6 +175,7 @@ int Demuxer::Seek(int stream, int64_t time) {
   for (size_t index = 0; index < tracks.size(); ++index) {
     tracks[index].lastCount = av_rescale_q(time, TickBase, context->streams[index]->time_base);
     tracks[index].nextDecodeTime = NoTime;
+    tracks[index].derived.reset();
   }
   return 0;
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "companions/engine/source/packet_form.h"
+#include "companions/engine/source/presentation_times.h"
 
 #include <functional>
 #include <map>
@@ -27,6 +28,7 @@ class Demuxer {
     Options nestedOptions = {}; // for the URLs that the container refers to, such as a playlist's segments
     std::function<bool(const char* url)> mayOpen = nullptr; // asked for each of those; null allows all
     std::function<bool()> isInterrupted = nullptr;          // polled while a call waits
+    bool derivesTimes = false; // after Analyze: see PresentationTimes. Such video comes some frames late.
   };
 
   Demuxer() = default;
@@ -55,10 +57,12 @@ class Demuxer {
     AVCodecID codec;
     int64_t lastCount = NoTime;      // unwrapped, in the stream's time base
     int64_t nextDecodeTime = NoTime; // for packets that come without one
+    std::unique_ptr<PresentationTimes> derived = nullptr;
   };
   static int OpenNested(AVFormatContext* parent, AVIOContext** io, const char* url, int flags, AVDictionary** options);
   void Describe(int stream);
   void AddNewStreams();
+  int ReadNext(SourcePacket& packet);
   void ConvertTimes(AVPacket& packet);
 
   Request request;

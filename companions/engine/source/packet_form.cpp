@@ -2,6 +2,10 @@
 
 #include "companions/engine/containers/container.h"
 
+extern "C" {
+#include <libavutil/intreadwrite.h>
+}
+
 #include <algorithm>
 
 namespace orva::source {
@@ -29,6 +33,21 @@ void CopyUnits(Bytes& rest, size_t count, size_t lengthBytes, std::vector<uint8_
     Append(out, StartCode);
     Append(out, unit);
   }
+}
+
+// Length fields of four bytes become start codes where they stand. False: the packet has to be rebuilt.
+bool ReplaceLengthsInPlace(AVPacket& packet) {
+  constexpr size_t FieldBytes = sizeof StartCode;
+  const size_t size = size_t(packet.size);
+  size_t end = 0;
+  while (end + FieldBytes < size && AV_RB32(packet.data + end)) end += FieldBytes + AV_RB32(packet.data + end);
+  if (end != size || av_packet_make_writable(&packet) < 0) return false;
+  for (size_t at = 0; at < size;) {
+    uint8_t* const field = packet.data + at;
+    at += FieldBytes + AV_RB32(field);
+    std::ranges::copy(StartCode, field);
+  }
+  return true;
 }
 
 // The decoder configuration records of ISO 14496-15. Both return the size of the length fields in the packets.
@@ -121,7 +140,7 @@ void PacketForm::Convert(SourcePacket& packet) {
 }
 
 void PacketForm::ConvertVideo(SourcePacket& packet) {
-  if (lengthBytes) {
+  if (lengthBytes && !(lengthBytes == sizeof StartCode && ReplaceLengthsInPlace(*packet.libav))) {
     scratch.clear();
     Bytes units = packet.Data();
     CopyUnits(units, SIZE_MAX, lengthBytes, scratch);

@@ -139,7 +139,8 @@ void SetExtradata(AVCodecParameters& parameters, Bytes extradata) {
 
 void SourcePacket::SetData(Bytes bytes) {
   AVBufferRef* buffer = Own(av_buffer_alloc(bytes.size() + AV_INPUT_BUFFER_PADDING_SIZE)).release();
-  std::fill_n(std::ranges::copy(bytes, buffer->data).out, AV_INPUT_BUFFER_PADDING_SIZE, 0);
+  // Not std::ranges::copy: GCC 12 makes a loop over single bytes of it when the source is const.
+  std::fill_n(std::copy(bytes.begin(), bytes.end(), buffer->data), AV_INPUT_BUFFER_PADDING_SIZE, 0);
   av_buffer_unref(&libav->buf);
   libav->buf = buffer;
   libav->data = buffer->data;

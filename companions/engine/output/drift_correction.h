@@ -1,0 +1,31 @@
+// A sound card runs on a crystal of its own, and a hundred parts in a million are a third of a second in an hour. Left
+// alone, audio would be heard ever later than its video, or the card would run dry again and again. DriftCorrection
+// stretches the audio by too little to be heard, so that it always waits equally long for its turn.
+#pragma once
+
+#include "companions/engine/media_types.h"
+
+#include <optional>
+#include <vector>
+
+namespace orva {
+
+class DriftCorrection {
+ public:
+  explicit DriftCorrection(double wantedDelay) : wantedDelay(wantedDelay) {} // seconds
+
+  // `delay`: the seconds from the arrival of this audio until the card gets to it. None while the card stands still.
+  void Apply(const PcmFormat& format, std::optional<double> delay, std::vector<uint8_t>& pcm);
+
+ private:
+  void Observe(double delay, double seconds);
+
+  const double wantedDelay;
+  std::optional<double> shortestDelay; // of the audio that was observed since the stretch was set ...
+  double observedSeconds = 0;          // ... which is so long
+  double stretch = 0;                  // samples to add for each one; below 0: to remove
+  double owedSamples = 0;
+  std::vector<uint8_t> stretched;
+};
+
+} // namespace orva

@@ -1,0 +1,61 @@
+#include "companions/engine/source/presentation_times.h"
+
+#include <algorithm>
+
+namespace orva::source {
+namespace {
+
+constexpr int MostReordered = 16;
+
+} // namespace
+
+bool PresentationTimes::AreMissing(std::string_view format, const StreamInfo& stream) {
+  const AVCodecID codec = stream.parameters->codec_id;
+  return stream.parameters->video_delay > 0 && (format == "avi" || format == "asf" || format == "mpeg") &&
+         (codec == AV_CODEC_ID_H264 || codec == AV_CODEC_ID_HEVC || codec == AV_CODEC_ID_MPEG2VIDEO);
+}
+
+PresentationTimes::PresentationTimes(const StreamInfo& stream)
+    : delay(std::min(stream.parameters->video_delay, MostReordered)),
+      parser(av_parser_init(stream.parameters->codec_id), av_parser_close) {
+  if (!parser) throw std::bad_alloc();
+  parser->flags |= PARSER_FLAG_COMPLETE_FRAMES;
+  context->codec_id = stream.parameters->codec_id;
+}
+
+int64_t PresentationTimes::OrderOf(const SourcePacket& packet) {
+  uint8_t* parsed = nullptr;
+  int parsedSize = 0;
+  av_parser_parse2(parser.get(), context.get(), &parsed, &parsedSize, packet.libav->data, packet.libav->size, 0, 0, 0);
+  // In MPEG-2 the B-frames come just before the last other frame.
+  if (context->codec_id == AV_CODEC_ID_MPEG2VIDEO)
+    return parser->pict_type == AV_PICTURE_TYPE_B ? highestOrder - 1 : highestOrder += 2;
+  // The count may begin anew at a key frame, which is shown after all that was decoded before it.
+  if (packet.IsKeyFrame() && orderBase + parser->output_picture_number <= highestOrder)
+    orderBase = highestOrder + INT16_MAX - parser->output_picture_number;
+  const int64_t order = orderBase + parser->output_picture_number;
+  highestOrder = std::max(highestOrder, order);
+  return order;
+}
+
+void PresentationTimes::Add(const SourcePacket& packet) {
+  Held added = {packet.Share(), OrderOf(packet), delay};
+  for (Held& earlier : held)
+    if (earlier.order > added.order) ++earlier.lead, --added.lead;
+  held.push_back(std::move(added));
+}
+
+bool PresentationTimes::Take(SourcePacket& packet, bool isAtEnd) {
+  if (held.size() <= (isAtEnd ? 0 : size_t(MostReordered + delay))) return false;
+  Held& oldest = held.front();
+  if (oldest.packet.libav->pts == NoTime) {
+    const size_t place = size_t(std::max(oldest.lead, 0)), known = std::min(place, held.size() - 1);
+    const SourcePacket& later = held[known].packet;
+    oldest.packet.libav->pts = later.DecodeTime() + int64_t(place - known) * std::min(later.Duration(), TicksPerSecond);
+  }
+  packet = std::move(oldest.packet);
+  held.pop_front();
+  return true;
+}
+
+} // namespace orva::source

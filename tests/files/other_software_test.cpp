@@ -1,0 +1,101 @@
+// Our files in a browser, and the files of a phone and of desktop programs in our hands.
+#include "tests/files/transcoder_host.h"
+
+#include <csignal>
+
+namespace orva::test {
+namespace {
+
+using OtherSoftware = Editing;
+
+// All these files have a note for the repair behind each sample.
+TEST_F(OtherSoftware, ChromiumPlaysAndSeeksOurFiles) {
+  const std::pair<const char*, Formats> recordings[] = {
+      {"plain.mp4", {}}, {"reordered.mov", {.bFrames = 2}}, {"pcm.mp4", {.audio = ORVA_AUDIO_PCM}}};
+  std::vector<std::string> paths;
+  for (const auto& [name, formats] : recordings) {
+    Recorder recorder(7, formats);
+    recorder.toneFrame = 15;
+    ASSERT_EQ(recorder.Start(paths.emplace_back(directory.File(name))), 0u);
+    recorder.Feed(0, 90);
+    recorder.Stop();
+  }
+  paths.insert(paths.end(), {directory.File("fast.mp4"), out});
+  ASSERT_EQ(ORVA_BUILD_VIDEO_ON_DEMAND_FILE(paths[0].c_str(), paths[3].c_str(), nullptr), 0u);
+  ASSERT_EQ(ORVA_EXPORT_FILE_EX(Player(paths[1]), out.c_str(), nullptr, 2, 0.0, 1.0, 1.0, 3.0), 0u);
+
+  const TemporaryDirectory home;
+  std::string page = "file://" BROWSER_PAGE "?";
+  for (const std::string& path : paths) page += "&file=" + path;
+  ChildProcess chromium("env HOME=" + home.Path() + " TMPDIR=" + home.Path() +
+                        " chromium --headless --no-sandbox --disable-gpu --no-first-run --remote-debugging-port=0"
+                        " --disable-background-networking --disable-component-update --no-proxy-server"
+                        " --host-resolver-rules='MAP * ~NOTFOUND' --allow-file-access-from-files"
+                        " --enable-logging=stderr --user-data-dir=" +
+                        home.Path() + " '" + page + "'");
+  const auto hasSaid = [&](const std::string& text) { return chromium.Output().find(text) != std::string::npos; };
+  ASSERT_TRUE(WaitUntil([&] { return hasSaid("all examined"); }, std::chrono::seconds(100))) << chromium.Output();
+  for (const std::string& path : paths)
+    EXPECT_TRUE(hasSaid(path + ": 3.0 s, frames 75,9,51, tone at 0.50 s")) << path << "\n" << chromium.Output();
+  chromium.Signal(SIGTERM);
+  chromium.Wait();
+}
+
+struct RealFile {
+  const char* name;
+  const char* path; // in the package forensics-samples-files
+  size_t frames;
+  const char* output; // null: its codecs can't be copied
+};
+void PrintTo(const RealFile& file, std::ostream* stream) { *stream << file.name; }
+
+class RealFiles : public Editing, public testing::WithParamInterface<RealFile> {
+ protected:
+  // Seconds from the first frame to each one. Only the times are kept: large frames take long to look at.
+  static std::vector<double> PlayedTimes(const std::string& path) {
+    Collected<double> times;
+    const auto note = [](void*, double time, uint8_t* frame, uint32_t, void* list) {
+      if (frame) static_cast<Collected<double>*>(list)->Add(time);
+      return 0u;
+    };
+    Player player(path);
+    ORVA_REGISTER_VIDEO_DECODER_FILE_CALLBACK_EX(player, nullptr, nullptr);
+    ORVA_REGISTER_VIDEO_DECODER_FILE_CALLBACK(player, note, &times);
+    EXPECT_TRUE(player.PlayToEnd());
+    std::vector<double> all = times.All();
+    for (size_t i = all.size(); i--;) all[i] -= all[0];
+    return all;
+  }
+};
+
+TEST_P(RealFiles, PlayEveryFrameAndMergeWithoutLosingOrAddingOne) {
+  const std::string path = std::string("/usr/share/forensics-samples/original-files/") + GetParam().path;
+  const std::vector<double> times = PlayedTimes(path);
+  ASSERT_EQ(times.size(), GetParam().frames);
+  EXPECT_EQ(std::ranges::adjacent_find(times, std::greater_equal()), times.end());
+
+  const std::string output = GetParam().output ? directory.File(GetParam().output) : out;
+  const auto merge = [&] { return ORVA_MERGE_FILES(path.c_str(), path.c_str(), output.c_str(), nullptr); };
+  if (!GetParam().output) return ExpectRefusal(6, merge);
+  EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_INTACT);
+  ASSERT_EQ(merge(), 0u);
+  ExpectNoComplaint(output);
+  const std::vector<double> merged = PlayedTimes(output);
+  ASSERT_EQ(merged.size(), 2 * times.size());
+  for (size_t i = 0; i < times.size(); ++i) {
+    ASSERT_NEAR(merged[i], times[i], 0.001) << i;
+    ASSERT_NEAR(merged[times.size() + i] - merged[times.size()], times[i], 0.001) << i;
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Samples, RealFiles,
+    testing::Values(RealFile{"PhoneAtAVariableRate", "movie1/VID_20191220_170832.mp4", 41, "out.mp4"},
+                    RealFile{"ScreencastWithAHiddenLastFrame", "movie2/movie-hello.mp4", 249, "out.mov"},
+                    RealFile{"AviWithAac", "movie2/movie-hello.avi", 208, "out.mp4"},
+                    RealFile{"ProgramStream", "movie2/movie-hello.mpeg", 249, "out.ts"},
+                    RealFile{"TheoraWithDamagedAudio", "movie2/movie-hello.ogg", 242, nullptr}),
+    testing::PrintToStringParamName());
+
+} // namespace
+} // namespace orva::test
