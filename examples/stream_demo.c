@@ -1,7 +1,7 @@
 /* Serves live video over RTSP on loopback, and receives and records it with a client: stream_demo <file.mp4> [seconds]
  */
 #include "check.h"
-#include "scene.h"
+#include "live_scene.h"
 
 #include <orva.h>
 
@@ -74,27 +74,6 @@ static void* Receive(const char* url, struct Reception* reception) {
   return client;
 }
 
-static void Feed(void* server, int number) {
-  const double stamp = 1 + (double)number / FRAME_RATE; /* any origin will do, but a stamp of 0 means "now" */
-  const double timeInScene = (double)(number % FRAMES) / FRAME_RATE;
-  PaintFrame(timeInScene);
-  Check(ORVA_SET_VIDEO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER(server, SESSION, ORVA_COLOR_RGB24, WIDTH, HEIGHT,
-                                                             (const uint8_t*)frame, sizeof frame, stamp),
-        "Feeding a frame");
-  MakeAudio(timeInScene);
-  Check(
-      ORVA_SET_AUDIO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER(server, SESSION, (const uint8_t*)audio, sizeof audio, stamp),
-      "Feeding audio");
-}
-
-static void WaitForNextFrame(struct timespec* due) {
-  const long second = 1000000000;
-  due->tv_nsec += second / FRAME_RATE;
-  due->tv_sec += due->tv_nsec / second;
-  due->tv_nsec %= second;
-  clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, due, NULL);
-}
-
 int main(int count, char** arguments) {
   struct Reception reception = {count > 1 ? arguments[1] : "orva-stream.mp4", ORVA_STATUS_WRONG_STATE, 0};
   const int frames = (count > 2 ? atoi(arguments[2]) : 10) * FRAME_RATE;
@@ -106,7 +85,7 @@ int main(int count, char** arguments) {
   struct timespec due;
   clock_gettime(CLOCK_MONOTONIC, &due);
   for (int number = 1; number <= frames; ++number, WaitForNextFrame(&due)) {
-    Feed(server, number);
+    FeedScene(server, number);
     if (number % FRAME_RATE == 0) printf("\r%d frames fed, %u decoded", number, (unsigned)reception.frames);
     fflush(stdout);
   }

@@ -31,6 +31,7 @@
 #include "orva/player.h"
 #include "orva/recording.h"
 #include "orva/serial.h"
+#include "orva/sip.h"
 #include "orva/system.h"
 #include "orva/timer.h"
 #include "orva/transcoder.h"

@@ -1,0 +1,191 @@
+#include "companions/sip/agent.h"
+
+#include "companions/log.h"
+#include "companions/net/encoding.h"
+
+#include <mutex>
+
+#include <arpa/inet.h>
+#include <sofia-sip/msg_addr.h>
+#include <sofia-sip/su_log.h>
+#include <sofia-sip/tport_tag.h>
+
+namespace orva::sip {
+namespace {
+
+constexpr uint32_t DefaultPort = 5060, HighestPort = 65535;
+constexpr std::string_view Scheme = "sip:";
+
+bool IsAlphanumeric(char c) { return (c >= '0' && c <= '9') || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z'); }
+
+bool ConsistsOf(std::string_view text, std::string_view marks) {
+  return !text.empty() &&
+         std::ranges::all_of(text, [&](char c) { return IsAlphanumeric(c) || marks.find(c) != marks.npos; });
+}
+
+bool HasControlCharacter(std::string_view text) {
+  return std::ranges::any_of(text, [](unsigned char c) { return c < ' ' || c == 0x7F; });
+}
+
+bool HasScheme(std::string_view peer) { return net::EqualsIgnoringCase(peer.substr(0, Scheme.size()), Scheme); }
+bool IsUserName(std::string_view peer) { return peer.find_first_of("@:") == peer.npos; }
+
+std::string EscapeUser(std::string_view user) {
+  std::string escaped;
+  for (const char& c : user)
+    escaped += ConsistsOf({&c, 1}, "-_.!~*'()+") ? std::string(1, c) : "%" + net::ToHex({&c, 1});
+  return escaped;
+}
+
+std::string Quote(std::string_view text) {
+  std::string quoted = "\"";
+  for (const char c : text) quoted.append(c == '"' || c == '\\', '\\') += c;
+  return quoted + '"';
+}
+
+bool IsSameUser(const url_t& uri, const std::string& user) {
+  std::string name = uri.url_user;
+  name.resize(url_unescape_to(name.data(), uri.url_user, name.size()));
+  return name == user;
+}
+
+void WriteToOurLog(void*, const char* format, va_list arguments) {
+  char line[512];
+  std::vsnprintf(line, sizeof line, format, arguments);
+  CompanionLog("[SIP] %s", std::string(net::Trim(line)).c_str());
+}
+
+// In place of su_init, which does the same and also sets the process to ignore SIGPIPE.
+void StartSofia() {
+  static std::once_flag once;
+  std::call_once(once, [] {
+    su_home_threadsafe(nullptr);
+    su_log_redirect(su_log_default, WriteToOurLog, nullptr); // it writes to standard error otherwise
+    su_log_init(su_log_default);
+    su_log_init(su_log_global);
+  });
+}
+
+} // namespace
+
+std::optional<Account> CompleteAccount(Account account) {
+  if (account.registrar.empty()) account.registrar = account.domain;
+  if (account.domain.empty()) account.domain = account.registrar;
+  if (!account.port) account.port = DefaultPort;
+  if (account.localAddress.empty()) account.localAddress = "127.0.0.1";
+  in_addr local = {};
+  const char* fault = nullptr;
+  if (!account.registrar.empty() && !(ConsistsOf(account.registrar, "-._") && ConsistsOf(account.domain, "-._")))
+    fault = "the registrar or domain is no host name";
+  if (account.port > HighestPort || account.localPort > HighestPort) fault = "a port is out of range";
+  if (inet_pton(AF_INET, account.localAddress.c_str(), &local) != 1 || local.s_addr == INADDR_ANY)
+    fault = "the local address is not the IPv4 address of an adapter";
+  if (account.user.empty() || HasControlCharacter(account.user + account.displayName))
+    fault = "the account is empty, or it or the display name holds a control character";
+  if (!fault) return account;
+  CompanionLog("[SIP] %s", fault);
+  return std::nullopt;
+}
+
+bool IsPeerValid(std::string_view peer) {
+  if (IsUserName(peer)) return !peer.empty() && !HasControlCharacter(peer);
+  if (HasScheme(peer))
+    peer.remove_prefix(Scheme.size());
+  else if (peer.find('@') == peer.npos)
+    return false; // another scheme
+  if (!ConsistsOf(peer, "-_.!~*'()+%&=$,;/:@")) return false;
+  const Home home = MakeHome();
+  const url_t* const parsed = url_make(home.get(), (std::string(Scheme) + std::string(peer)).c_str());
+  return parsed && parsed->url_host && ConsistsOf(parsed->url_host, "-._") && !parsed->url_password;
+}
+
+std::string PeerForLog(std::string_view peer) {
+  const size_t colon = peer.find(':', HasScheme(peer) ? Scheme.size() : 0), at = peer.rfind('@');
+  if (at == peer.npos || colon > at) return std::string(peer);
+  return std::string(peer.substr(0, colon + 1)) + "***" + std::string(peer.substr(at));
+}
+
+std::string UriText(const url_t* uri) {
+  url_t bare = *uri;
+  bare.url_password = bare.url_headers = nullptr;
+  const Home home = MakeHome();
+  const char* const text = url_as_string(home.get(), &bare);
+  return text ? text : "";
+}
+
+std::string SenderAddress(const Message& message) {
+  if (!message || nta_msg_is_internal(message.get())) return {};
+  char text[INET_ADDRSTRLEN] = "";
+  const su_sockaddr_t* const address = msg_addr(message.get());
+  if (address->su_family == AF_INET) inet_ntop(AF_INET, &address->su_sin.sin_addr, text, sizeof text);
+  return text;
+}
+
+std::string_view BodyOf(const sip_t& message) {
+  return message.sip_payload ? std::string_view(message.sip_payload->pl_data, message.sip_payload->pl_len) : "";
+}
+
+bool Agent::Open(nta_request_f* onRequest, void* context) {
+  constexpr unsigned LongestMessage = 65535, LongestSilenceInMessageMs = 30000;
+  StartSofia();
+  root.reset(su_root_create(nullptr));
+  if (!root) return false;
+  su_root_threading(root.get(), 0);
+  const std::string uri = TransportUri("", account.localAddress, account.localPort);
+  // There is one transport, so a long request must not be moved from UDP to TCP.
+  transactions.reset(nta_agent_create(root.get(), URL_STRING_MAKE(uri.c_str()), nullptr, nullptr, NTATAG_UA(1),
+                                      NTATAG_CLIENT_RPORT(1), NTATAG_MERGE_482(1), NTATAG_UDP_MTU(LongestMessage),
+                                      NTATAG_MAXSIZE(LongestMessage), TPTAG_TIMEOUT(LongestSilenceInMessageMs),
+                                      TAG_END()));
+  if (!transactions) {
+    CompanionLog("[SIP] can't listen on %s", uri.c_str());
+    return false;
+  }
+  const char* const boundPort = nta_agent_via(transactions.get())->v_port;
+  localPort = net::ParseNumber<uint32_t>(boundPort ? boundPort : "").value_or(DefaultPort);
+  defaultLeg.reset(nta_leg_tcreate(transactions.get(), onRequest, context, NTATAG_NO_DIALOG(1), TAG_END()));
+  return defaultLeg != nullptr;
+}
+
+Leg Agent::MakeLeg(const std::string& remoteUri, nta_request_f* onRequest, void* context) const {
+  const std::string name = account.displayName.empty() ? "" : Quote(account.displayName) + " ";
+  const std::string from = name + "<" + OwnUri() + ">", to = "<" + remoteUri + ">";
+  const std::string callId = net::ToHex(net::RandomBytes(16));
+  Leg leg(nta_leg_tcreate(transactions.get(), onRequest, context, SIPTAG_FROM_STR(from.c_str()),
+                          SIPTAG_TO_STR(to.c_str()), SIPTAG_CALL_ID_STR(callId.c_str()), TAG_END()));
+  if (leg) nta_leg_tag(leg.get(), nullptr);
+  return leg;
+}
+
+std::string Agent::OwnUri() const { return "sip:" + EscapeUser(account.user) + "@" + account.domain; }
+
+std::string Agent::UriOf(const std::string& peer) const {
+  if (IsUserName(peer)) return "sip:" + EscapeUser(peer) + "@" + account.domain;
+  return HasScheme(peer) ? peer : "sip:" + peer;
+}
+
+std::string Agent::TransportUri(const std::string& user, const std::string& host, uint32_t port) const {
+  return "sip:" + (user.empty() ? "" : EscapeUser(user) + "@") + host + ":" + (port ? std::to_string(port) : "*") +
+         (account.usesUdp ? ";transport=udp" : ";transport=tcp");
+}
+
+std::string Agent::Contact() const { return "<" + TransportUri(account.user, account.localAddress, localPort) + ">"; }
+
+bool Agent::IsOwnContact(const url_t& uri) const {
+  return uri.url_host && uri.url_host == account.localAddress && url_port(&uri) == std::to_string(localPort);
+}
+
+bool Agent::IsOwnUser(const url_t& uri) const { return !uri.url_user || IsSameUser(uri, account.user); }
+
+std::string Agent::RegistrarUri() const { return TransportUri("", registrarAddress, account.port); }
+
+std::string Agent::NextHopTo(const std::string& uri) const {
+  const Home home = MakeHome();
+  const url_t* const parsed = url_make(home.get(), uri.c_str());
+  if (!parsed || !parsed->url_host) return {};
+  const bool isOurs = net::EqualsIgnoringCase(parsed->url_host, account.domain) ||
+                      net::EqualsIgnoringCase(parsed->url_host, account.registrar);
+  return isOurs && (!parsed->url_port || parsed->url_port == std::to_string(account.port)) ? RegistrarUri() : "";
+}
+
+} // namespace orva::sip

@@ -1,0 +1,79 @@
+// What a phone's registration and calls share: the account, and sofia-sip's transports and transactions. Everything
+// here belongs to the phone's thread.
+//
+// We use sofia's transaction layer (nta) and not its user agent (nua), which cuts passwords at a colon, never registers
+// again after an outage, and can't be destroyed for half a minute when a peer is silent.
+#pragma once
+
+#include "companions/sip/sip.h"
+
+#include <chrono>
+#include <utility>
+
+#define NTA_LEG_MAGIC_T void
+#define NTA_INCOMING_MAGIC_T void
+#define NTA_OUTGOING_MAGIC_T void
+#include <sofia-sip/nta.h>
+#include <sofia-sip/sip_header.h>
+#include <sofia-sip/sip_status.h>
+
+namespace orva::sip {
+
+using Clock = std::chrono::steady_clock;
+
+template <auto Destroy>
+struct Destroyer {
+  template <class T>
+  void operator()(T* object) const {
+    Destroy(object);
+  }
+};
+using Home = std::unique_ptr<su_home_t, Destroyer<su_home_unref>>;
+using Message = std::unique_ptr<msg_t, Destroyer<msg_destroy>>;
+using Leg = std::unique_ptr<nta_leg_t, Destroyer<nta_leg_destroy>>;
+using ServerTransaction = std::unique_ptr<nta_incoming_t, Destroyer<nta_incoming_destroy>>;
+using ClientTransaction = std::unique_ptr<nta_outgoing_t, Destroyer<nta_outgoing_destroy>>;
+
+inline Home MakeHome() { return Home(static_cast<su_home_t*>(su_home_new(sizeof(su_home_t)))); }
+
+inline constexpr const char* AllowedMethods = "INVITE, ACK, BYE, CANCEL, OPTIONS, INFO, MESSAGE";
+inline constexpr const char* SdpType = "application/sdp";
+
+// The account with its defaults filled in; nothing for one that can't be used.
+std::optional<Account> CompleteAccount(Account account);
+
+std::string UriText(const url_t* uri);
+std::string SenderAddress(const Message& message); // empty for a response that sofia has made up
+std::string_view BodyOf(const sip_t& message);
+
+class Agent {
+ public:
+  explicit Agent(Account account) : account(std::move(account)) {}
+
+  // `onRequest` gets the requests that belong to no dialog.
+  bool Open(nta_request_f* onRequest, void* context);
+  su_root_t* Root() const { return root.get(); }
+  nta_agent_t* Transactions() const { return transactions.get(); }
+
+  Leg MakeLeg(const std::string& remoteUri, nta_request_f* onRequest, void* context) const; // from us, with a tag
+  std::string OwnUri() const;
+  std::string UriOf(const std::string& peer) const;
+  std::string Contact() const;
+  bool IsOwnContact(const url_t& uri) const;
+  bool IsOwnUser(const url_t& uri) const;              // also without a user
+  std::string RegistrarUri() const;                    // as the next hop
+  std::string NextHopTo(const std::string& uri) const; // the registrar for our domain; else empty, which is directly
+
+  const Account account;
+  std::string registrarAddress; // numeric; empty until the name is resolved
+
+ private:
+  std::string TransportUri(const std::string& user, const std::string& host, uint32_t port) const;
+
+  std::unique_ptr<su_root_t, Destroyer<su_root_destroy>> root;
+  std::unique_ptr<nta_agent_t, Destroyer<nta_agent_destroy>> transactions;
+  Leg defaultLeg;
+  uint32_t localPort = 0;
+};
+
+} // namespace orva::sip

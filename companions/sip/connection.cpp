@@ -1,0 +1,348 @@
+// The phone's thread and its one line. Other threads post commands to it; it delivers events between the steps of
+// sofia's loop, so that a handler never runs inside sofia.
+#include "companions/log.h"
+#include "companions/sip/call.h"
+#include "companions/sip/registration.h"
+#include "platform/thread.h"
+
+#include <condition_variable>
+#include <map>
+#include <thread>
+
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+namespace orva::sip {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto LongestHandler = 2s, LongestFarewell = 1s;
+
+using CallNumber = uint64_t; // 0: none
+
+struct Handlers {
+  StatusHandler onLogin, onLogout, onCallEnd;
+  IncomingCallHandler onIncomingCall;
+  RingHandler onRing;
+  StartHandler onCallStart;
+  MessageHandler onMessage;
+};
+
+// What lives on the phone's thread.
+class Phone {
+ public:
+  Phone(Connection& connection, const Account& account);
+  bool Open();
+  void Run();
+
+  void Dial(CallNumber number, const std::string& peer, const MediaFormat& format);
+  Call* FindCall(CallNumber number) { return calls.contains(number) ? &calls.at(number) : nullptr; }
+  void Quit() { quitTime = Clock::now() + LongestFarewell; }
+
+ private:
+  struct PendingEvent {
+    CallNumber call;
+    bool endsCall;
+    std::function<void(const Handlers&)> deliver;
+  };
+
+  template <class Handler>
+  Handler Deferred(Handler Handlers::*handler, CallNumber call = 0, bool endsCall = false);
+  Call& AddCall(CallNumber number);
+  int OnRequest(nta_incoming_t* transaction, const sip_t& request);
+  int OnInvite(nta_incoming_t* transaction, const sip_t& request);
+  bool IsDone() const;
+
+  Connection& connection;
+  Agent agent;
+  std::map<CallNumber, Call> calls; // the one on the line, and those that are still taking leave
+  std::vector<PendingEvent> events;
+  std::optional<Clock::time_point> quitTime;
+
+ public:
+  Registration registration;
+};
+
+} // namespace
+
+class Connection {
+ public:
+  using Command = std::function<void(Phone&)>;
+
+  ~Connection() { close(wakeUp); }
+
+  // The handlers for an event; none for one of a call that has left the line.
+  Handlers BeginEvent(CallNumber call, bool endsCall) {
+    const std::lock_guard guard(lock);
+    if (call && call != line) return {};
+    if (endsCall) line = 0;
+    isInHandler = true;
+    callInHandler = call;
+    return handlers;
+  }
+  void EndEvent() {
+    const std::lock_guard guard(lock);
+    isInHandler = false;
+    callInHandler = 0;
+    changed.notify_all();
+  }
+
+  // ---- Under the lock
+  void Post(Command command) {
+    commands.push_back(std::move(command));
+    eventfd_write(wakeUp, 1);
+  }
+  CallNumber TakeLine(std::string id) {
+    if (line) return 0;
+    incomingCallId = std::move(id);
+    return line = ++lastCall;
+  }
+  CallNumber HangUp() {
+    Post([number = line](Phone& phone) {
+      if (Call* const call = phone.FindCall(number)) call->HangUp();
+    });
+    return std::exchange(line, 0);
+  }
+  bool IsOnOwnThread() const { return std::this_thread::get_id() == threadId; }
+
+  const std::shared_ptr<call::CallLink> link = call::MakeCallLink();
+  const int wakeUp = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+
+  std::mutex lock; // guards what follows; never held during a command or a handler
+  std::condition_variable changed;
+  std::thread thread;
+  std::thread::id threadId;
+  Handlers handlers;
+  std::vector<Command> commands;
+  MediaFormat format;
+  CallNumber line = 0, lastCall = 0;
+  CallNumber callInHandler = 0;
+  std::string incomingCallId; // of the call on the line; empty for one of ours
+  bool isInSession = false, isInHandler = false, isDestroyed = false, hasThreadEnded = false;
+};
+
+namespace {
+
+Phone::Phone(Connection& connection, const Account& account)
+    : connection(connection),
+      agent(account),
+      registration(agent, Deferred(&Handlers::onLogin), Deferred(&Handlers::onLogout)) {}
+
+// A handler that queues the event.
+template <class Handler>
+Handler Phone::Deferred(Handler Handlers::*handler, CallNumber call, bool endsCall) {
+  return [=, this](const auto&... arguments) {
+    events.push_back({call, endsCall, [=](const Handlers& handlers) {
+                        if (handlers.*handler) (handlers.*handler)(arguments...);
+                      }});
+  };
+}
+
+bool Phone::Open() {
+  const auto onRequest = [](void* phone, nta_leg_t*, nta_incoming_t* transaction, const sip_t* request) {
+    return static_cast<Phone*>(phone)->OnRequest(transaction, *request);
+  };
+  const auto onWakeUp = [](su_root_magic_t*, su_wait_t* wait, su_wakeup_arg_t*) {
+    eventfd_t count;
+    eventfd_read(wait->fd, &count);
+    return 0;
+  };
+  su_wait_t wait;
+  return agent.Open(onRequest, this) && su_wait_create(&wait, connection.wakeUp, SU_WAIT_IN) == 0 &&
+         su_root_register(agent.Root(), &wait, onWakeUp, nullptr, 0) > 0;
+}
+
+void Phone::Run() {
+  constexpr su_duration_t PollMs = 200, ResolverPollMs = 10;
+  while (!IsDone()) {
+    su_root_step(agent.Root(), registration.IsResolving() ? ResolverPollMs : PollMs);
+    std::unique_lock guard(connection.lock);
+    const std::vector<Connection::Command> commands = std::exchange(connection.commands, {});
+    guard.unlock();
+    for (const auto& command : commands) command(*this);
+    registration.Poll();
+    for (auto& entry : calls) entry.second.Poll();
+    std::erase_if(calls, [](const auto& entry) { return entry.second.IsOver(); });
+
+    for (const PendingEvent& event : std::exchange(events, {})) {
+      const Handlers handlers = connection.BeginEvent(event.call, event.endsCall);
+      event.deliver(handlers);
+      connection.EndEvent();
+    }
+  }
+}
+
+bool Phone::IsDone() const {
+  return quitTime && ((calls.empty() && registration.IsIdle()) || Clock::now() > *quitTime);
+}
+
+Call& Phone::AddCall(CallNumber number) {
+  const Call::Handlers handlers = {.onRing = Deferred(&Handlers::onRing, number),
+                                   .onStart = Deferred(&Handlers::onCallStart, number),
+                                   .onEnd = Deferred(&Handlers::onCallEnd, number, true)};
+  return calls.try_emplace(number, agent, connection.link, handlers).first->second;
+}
+
+void Phone::Dial(CallNumber number, const std::string& peer, const MediaFormat& format) {
+  AddCall(number).Dial(peer, format);
+}
+
+int Phone::OnRequest(nta_incoming_t* transaction, const sip_t& request) {
+  if (request.sip_to->a_tag) return 481;
+  // Scanners on the internet try number after number; the host is not to ring for those.
+  if (!agent.IsOwnUser(*request.sip_request->rq_url)) return 404;
+  if (request.sip_request->rq_method == sip_method_invite) return OnInvite(transaction, request);
+  if (request.sip_request->rq_method == sip_method_message)
+    Deferred (&Handlers::onMessage)(UriText(request.sip_from->a_url), UriText(request.sip_to->a_url));
+  return AnswerPlainRequest(transaction, request);
+}
+
+int Phone::OnInvite(nta_incoming_t* transaction, const sip_t& request) {
+  if (!request.sip_contact) return 400;
+  if (const int refusal = nta_check_required(transaction, &request, nullptr, TAG_END())) return refusal;
+  std::optional<SessionDescription> offer;
+  if (const int refusal = ReadOffer(request, &offer)) return refusal;
+
+  const IncomingCall incoming = {.from = UriText(request.sip_from->a_url),
+                                 .to = UriText(request.sip_to->a_url),
+                                 .address = SenderAddress(Message(nta_incoming_getrequest(transaction))),
+                                 .callId = request.sip_call_id->i_id,
+                                 .codes = offer ? CodesOf(*offer) : StreamCodes{}};
+  std::unique_lock guard(connection.lock);
+  if (!connection.isInSession) return 480;
+  const CallNumber number = connection.TakeLine(incoming.callId);
+  guard.unlock();
+  if (!number) return 486;
+  Deferred(&Handlers::onIncomingCall, number)(incoming);
+  AddCall(number).Ring(transaction, request, std::move(offer));
+  return 0;
+}
+
+void Serve(const ConnectionPtr& connection, const Account& account, std::promise<bool> isOpen) {
+  platform::NameThread("orva-sip");
+  {
+    Phone phone(*connection, account);
+    const bool hasOpened = phone.Open();
+    isOpen.set_value(hasOpened);
+    if (hasOpened) phone.Run();
+  }
+  const std::lock_guard guard(connection->lock);
+  connection->hasThreadEnded = true;
+  connection->changed.notify_all();
+}
+
+template <class Handler>
+void Register(Connection& connection, Handler Handlers::*slot, Handler handler) {
+  const std::lock_guard guard(connection.lock);
+  connection.handlers.*slot = std::move(handler);
+}
+
+} // namespace
+
+ConnectionPtr TySipCreateClientConnection(const Account& account) {
+  const std::optional<Account> complete = CompleteAccount(account);
+  if (!complete || !PrepareMedia()) return nullptr;
+  const auto connection = std::make_shared<Connection>();
+  std::promise<bool> promise;
+  std::future<bool> isOpen = promise.get_future();
+  {
+    const std::lock_guard guard(connection->lock);
+    platform::NoteThreadStart();
+    connection->thread = std::thread(Serve, connection, *complete, std::move(promise));
+    connection->threadId = connection->thread.get_id();
+  }
+  if (isOpen.get()) return connection;
+  connection->thread.join();
+  return nullptr;
+}
+
+void TySipDestroyClientConnection(Connection& connection) {
+  std::unique_lock guard(connection.lock);
+  if (std::exchange(connection.isDestroyed, true)) return;
+  connection.Post(&Phone::Quit);
+  // The thread ends in bounded time unless a handler holds it up.
+  const auto hasEnded = [&] { return connection.hasThreadEnded; };
+  while (!connection.changed.wait_for(guard, LongestHandler, hasEnded) && !connection.isInHandler) {
+  }
+  const Handlers released = std::exchange(connection.handlers, {});
+  const bool isStuck = !hasEnded();
+  guard.unlock();
+  if (isStuck)
+    connection.thread.detach();
+  else
+    connection.thread.join();
+}
+
+std::shared_ptr<call::CallLink> LinkOf(const Connection& connection) { return connection.link; }
+
+void TySipRegisterEventRegisterLoginCallback(Connection& connection, StatusHandler handler) {
+  Register(connection, &Handlers::onLogin, std::move(handler));
+}
+void TySipRegisterEventRegisterLogoutCallback(Connection& connection, StatusHandler handler) {
+  Register(connection, &Handlers::onLogout, std::move(handler));
+}
+void TySipRegisterEventIncomingCallCallback(Connection& connection, IncomingCallHandler handler) {
+  Register(connection, &Handlers::onIncomingCall, std::move(handler));
+}
+void TySipRegisterEventCallRingCallback(Connection& connection, RingHandler handler) {
+  Register(connection, &Handlers::onRing, std::move(handler));
+}
+void TySipRegisterEventCallStartCallback(Connection& connection, StartHandler handler) {
+  Register(connection, &Handlers::onCallStart, std::move(handler));
+}
+void TySipRegisterEventCallEndCallback(Connection& connection, StatusHandler handler) {
+  Register(connection, &Handlers::onCallEnd, std::move(handler));
+}
+void TySipRegisterEventMessageCallback(Connection& connection, MessageHandler handler) {
+  Register(connection, &Handlers::onMessage, std::move(handler));
+}
+
+void TySipStartSession(Connection& connection) {
+  const std::lock_guard guard(connection.lock);
+  connection.isInSession = true;
+  connection.Post([](Phone& phone) { phone.registration.Start(); });
+}
+
+void TySipStopSession(Connection& connection) {
+  const std::lock_guard guard(connection.lock);
+  connection.isInSession = false;
+  connection.HangUp();
+  connection.Post([](Phone& phone) { phone.registration.Stop(); });
+}
+
+void TySipSetMediaFormat(Connection& connection, const MediaFormat& format) {
+  const std::lock_guard guard(connection.lock);
+  connection.format = format;
+}
+
+bool HasCall(Connection& connection) {
+  const std::lock_guard guard(connection.lock);
+  return connection.line != 0;
+}
+
+bool TySipStartCall(Connection& connection, const std::string& peer) {
+  const std::lock_guard guard(connection.lock);
+  const CallNumber number = connection.isInSession ? connection.TakeLine({}) : 0;
+  if (!number) return false;
+  connection.Post([number, peer, format = connection.format](Phone& phone) { phone.Dial(number, peer, format); });
+  return true;
+}
+
+bool TySipAcceptCall(Connection& connection, const std::string& callId) {
+  const std::lock_guard guard(connection.lock);
+  if (!connection.line || callId.empty() || callId != connection.incomingCallId) return false;
+  connection.Post([number = connection.line, format = connection.format](Phone& phone) {
+    if (Call* const call = phone.FindCall(number)) call->Answer(format);
+  });
+  return true;
+}
+
+void TySipStopCall(Connection& connection) {
+  std::unique_lock guard(connection.lock);
+  const CallNumber number = connection.HangUp();
+  if (number && !connection.IsOnOwnThread())
+    connection.changed.wait_for(guard, LongestHandler, [&] { return connection.callInHandler != number; });
+}
+
+} // namespace orva::sip

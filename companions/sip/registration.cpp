@@ -1,0 +1,116 @@
+#include "companions/sip/registration.h"
+
+#include "companions/net/encoding.h"
+#include "companions/net/endpoint.h"
+#include "companions/log.h"
+#include "platform/thread.h"
+
+#include <thread>
+
+namespace orva::sip {
+namespace {
+
+using namespace std::chrono_literals;
+
+// Short, because a registrar that restarts forgets us until the next renewal, and so does a NAT router.
+constexpr uint32_t WishedSeconds = 60, MostSeconds = 86400;
+constexpr auto FirstRetryDelay = 1s, LongestRetryDelay = 30s;
+
+int RefuseRequest(void*, nta_leg_t*, nta_incoming_t*, const sip_t*) { return 481; }
+
+} // namespace
+
+Registration::Registration(Agent& agent, StatusHandler onLogin, StatusHandler onLogout)
+    : agent(agent),
+      onLogin(std::move(onLogin)),
+      onLogout(std::move(onLogout)),
+      retryDelay(FirstRetryDelay),
+      askedSeconds(WishedSeconds) {}
+
+void Registration::Start() {
+  if (!leg) leg = agent.MakeLeg(agent.OwnUri(), RefuseRequest, nullptr);
+  Resolve();
+}
+
+void Registration::Stop() {
+  if (lastStatus != StatusOk) {
+    phase = Phase::Idle;
+    return request.reset();
+  }
+  phase = Phase::Leaving;
+  lastStatus = 0;
+  Send(0, [this](int status, const sip_t*) {
+    if (status < 200) return;
+    phase = Phase::Idle;
+    onLogout(status);
+  });
+}
+
+// The system's resolver also knows the hosts file, which sofia's doesn't. It can't be interrupted, so it gets a thread
+// that nobody waits for.
+void Registration::Resolve() {
+  phase = Phase::Resolving;
+  const std::string& host = agent.account.registrar;
+  std::packaged_task<std::optional<std::string>()> task([host] { return net::ResolveHost(host); });
+  address = task.get_future();
+  if (host.find_first_not_of("0123456789.") == host.npos) return task();
+  std::thread([task = std::move(task)]() mutable {
+    platform::NameThread("orva-sip-dns");
+    task();
+  }).detach();
+}
+
+void Registration::Poll() {
+  if (phase == Phase::Waiting && Clock::now() >= due) Resolve();
+  if (phase != Phase::Resolving || address.wait_for(0s) != std::future_status::ready) return;
+  if (const auto found = address.get(); found && !net::Endpoint{*found}.IsIpv6())
+    agent.registrarAddress = *found;
+  else
+    CompanionLog("[SIP] no IPv4 address for %s", agent.account.registrar.c_str());
+  if (agent.registrarAddress.empty()) return Fail(503);
+  phase = Phase::Registering;
+  Send(askedSeconds, std::bind_front(&Registration::OnResponse, this));
+}
+
+void Registration::Send(uint32_t seconds, Request::Handler onResponse) {
+  request.emplace(agent, leg.get(),
+                  Request::Content{.method = sip_method_register,
+                                   .uri = "sip:" + agent.account.domain,
+                                   .nextHop = agent.RegistrarUri(),
+                                   .expires = seconds},
+                  std::move(onResponse));
+  request->Send();
+}
+
+void Registration::OnResponse(int status, const sip_t* response) {
+  if (status < 200) return;
+  if (status < 300) {
+    retryDelay = FirstRetryDelay;
+    return Conclude(StatusOk, GrantedSeconds(*response) * 500ms);
+  }
+  const unsigned long least = status == 423 && response->sip_min_expires ? response->sip_min_expires->me_delta : 0;
+  if (least <= askedSeconds || least > MostSeconds) return Fail(status);
+  askedSeconds = uint32_t(least);
+  phase = Phase::Waiting;
+  due = Clock::now();
+}
+
+uint32_t Registration::GrantedSeconds(const sip_t& response) const {
+  unsigned long seconds = response.sip_expires ? response.sip_expires->ex_delta : askedSeconds;
+  for (const sip_contact_t* contact = response.sip_contact; contact; contact = contact->m_next)
+    if (contact->m_expires && agent.IsOwnContact(*contact->m_url))
+      seconds = net::ParseNumber<uint32_t>(contact->m_expires).value_or(askedSeconds);
+  return uint32_t(std::clamp<unsigned long>(seconds, 2, askedSeconds));
+}
+
+void Registration::Conclude(int status, Clock::duration untilNext) {
+  phase = Phase::Waiting;
+  due = Clock::now() + untilNext;
+  if (std::exchange(lastStatus, status) != status) onLogin(status);
+}
+
+void Registration::Fail(int status) {
+  Conclude(status, std::exchange(retryDelay, std::min(2 * retryDelay, LongestRetryDelay)));
+}
+
+} // namespace orva::sip

@@ -1,0 +1,48 @@
+// One request of ours until its final response, sent again with a digest when the registrar asks for one.
+#pragma once
+
+#include "companions/sip/agent.h"
+
+#include <sofia-sip/auth_client.h>
+
+namespace orva::sip {
+
+class Request {
+ public:
+  struct Content {
+    sip_method_t method;
+    std::string uri = {}, nextHop = {}; // empty: as the dialog says
+    std::optional<uint32_t> expires = {};
+    std::string sdp = {};
+  };
+  // Every response but 100 and the challenges that were met. `response` may be null for a failure. The handler may not
+  // destroy this request.
+  using Handler = std::function<void(int status, const sip_t* response)>;
+
+  Request(Agent& agent, nta_leg_t* leg, Content content, Handler onResponse);
+  Request(const Request&) = delete;
+  Request& operator=(const Request&) = delete;
+
+  void Send();
+  std::string ResponderAddress() const;
+
+  // Of an INVITE.
+  void Cancel();
+  void Acknowledge(); // its 2xx; sofia does it for the other responses, and for repeated ones
+
+ private:
+  static int OnResponse(void* request, nta_outgoing_t* transaction, const sip_t* response);
+  bool TakeChallenge(const sip_t& response);
+
+  Agent& agent;
+  nta_leg_t* const leg;
+  const Content content;
+  const Handler onResponse;
+  const Home home = MakeHome();
+  auth_client_t* credentials = nullptr; // in `home`
+  int challenges = 0;
+  bool isCancelled = false;
+  ClientTransaction transaction;
+};
+
+} // namespace orva::sip

@@ -1,0 +1,61 @@
+// One RTP stream in both directions: a pair of UDP ports for the whole call, and an rtpbin for each agreed codec.
+//
+//   OutgoingTrack -> rtpbin -> the peer        the peer -> source filter -> rtpbin -> IncomingTrack
+#pragma once
+
+#include "companions/call/tracks.h"
+#include "companions/sip/negotiation.h"
+#include "companions/sip/source_filter.h"
+
+#include <mutex>
+#include <utility>
+
+#include <gio/gio.h>
+
+namespace orva::sip {
+
+// It belongs to the phone's thread. Push and RequestKeyFrame may come from others, but not during Run or Stop.
+class RtpStream {
+ public:
+  static std::unique_ptr<RtpStream> Open(const std::string& address, std::shared_ptr<call::CallLink> link);
+  ~RtpStream() { Stop(); }
+  uint16_t Port() const { return port; }
+
+  bool CanContinue(const Agreement& next) const; // without a Stop: only addresses and directions differ
+  bool Run(const Agreement& agreement, const PcmFormat& sentPcm);
+  void Stop();
+  void Poll();
+
+  void Push(const call::MediaPacket& packet) { outgoing->Push(packet); }
+  void RequestKeyFrame();
+  SourceFilter::Clock::time_point LastHeard();
+
+ private:
+  enum Channel { Rtp, Rtcp };
+  struct Incoming {
+    uint32_t ssrc;
+    std::unique_ptr<call::IncomingTrack> track;
+  };
+
+  explicit RtpStream(std::shared_ptr<call::CallLink> link) : link(std::move(link)) {}
+  bool Build(const Agreement& agreement, const PcmFormat& sentPcm);
+  bool AddSource(Channel channel, GstCaps* caps, const char* sessionPad);
+  bool AddSink(Channel channel, const char* sessionPad);
+  GstPadProbeReturn Filter(Channel channel, GstPadProbeInfo* info);
+  void OnPadAdded(GstPad* pad, const call::RtpCodec& codec);
+
+  const std::shared_ptr<call::CallLink> link;
+  call::Ref<GSocket> sockets[2];
+  uint16_t port = 0;
+
+  std::optional<RtpFormat> format; // of the pipeline
+  std::optional<call::Pipeline> pipeline;
+  GstElement *session = nullptr, *sinks[2] = {};
+  std::unique_ptr<call::OutgoingTrack> outgoing;
+
+  std::mutex lock; // guards what follows
+  SourceFilter filter;
+  std::vector<Incoming> incoming; // the last is the present one
+};
+
+} // namespace orva::sip

@@ -1,0 +1,96 @@
+// The other side in the SIP tests: a registrar, a standard phone, and one that is scripted by hand.
+#pragma once
+
+#include "tests/support/private_network.h"
+#include "tests/support/temporary_directory.h"
+
+#include <gtest/gtest.h>
+
+#include <memory>
+
+namespace orva::test {
+
+// Phones pass over loopback, so the private network has two ordinary addresses.
+inline const std::string HomeAddress = "10.77.0.1", OtherAddress = "10.77.0.2";
+inline constexpr char Password[] = "op:en \\ sesame";
+
+// Kamailio as registrar and proxy. All our users have the same password.
+class Registrar {
+ public:
+  explicit Registrar(int seconds = 60); // that a registration lasts
+  ~Registrar();
+
+ private:
+  const TemporaryDirectory directory;
+  ChildProcess process;
+};
+
+// Each test has a network of its own, with a registrar.
+class SipTest : public testing::Test {
+ protected:
+  void SetUp() override;
+
+  PrivateNetwork network;
+  std::unique_ptr<Registrar> registrar;
+};
+
+class UdpPeer {
+ public:
+  explicit UdpPeer(const std::string& address = HomeAddress, uint16_t port = 0);
+  ~UdpPeer();
+  UdpPeer(const UdpPeer&) = delete;
+  UdpPeer& operator=(const UdpPeer&) = delete;
+
+  uint16_t Port() const { return port; }
+  void Send(uint16_t toPort, std::string_view datagram) const;                           // at the home address
+  std::string Receive(std::chrono::milliseconds limit = std::chrono::seconds(30)) const; // empty: nothing came
+
+ private:
+  const int descriptor;
+  uint16_t port;
+};
+
+// baresip as the user "phone". It answers every call, plays a tone, and sends back the video that it has decoded.
+class Baresip {
+ public:
+  static constexpr double Hertz = 440;
+
+  // Codecs as its account file names them. "H264" alone is packetization mode 0; none is all.
+  Baresip(const std::string& audioCodec, const std::string& videoCodec);
+  void Command(const std::string& command) const;
+  bool Says(const std::string& text, size_t times = 1) const; // waits for it
+  bool Hears(double hertz) const;                             // in the latest call; waits for it
+
+  const TemporaryDirectory directory;
+  ChildProcess process;
+};
+
+// A phone whose every message the test writes. It talks to ours directly, in one dialog at a time.
+class ScriptedPhone {
+ public:
+  explicit ScriptedPhone(uint16_t phonePort) : phonePort(phonePort) {}
+
+  std::string Uri() const;
+  // With the session's lines before them, and its own RTP port in place of "PORT".
+  std::string Sdp(std::string media) const;
+
+  void NewCall(const std::string& user);
+  void Send(const std::string& method, const std::string& body = "", const std::string& type = "application/sdp");
+  std::string FinalResponse(); // to the last request
+  std::string Expect(const std::string& method);
+  void Reply(const std::string& request, int status, const std::string& sdp = "", const std::string& headers = "");
+
+  const UdpPeer signalling{OtherAddress}, media{OtherAddress};
+
+ private:
+  const uint16_t phonePort;
+  std::string user, remoteTag, lastMethod;
+  int call = 0, sequence = 0, branch = 0;
+  bool wasRefused = false;
+};
+
+int StatusOf(const std::string& response);
+std::string HeaderOf(const std::string& message, const std::string& name);
+uint16_t MediaPortOf(const std::string& message, const std::string& kind);
+
+} // namespace orva::test

@@ -1,0 +1,136 @@
+#include "tests/broadcast/sip/host.h"
+#include "tests/support/library_log.h"
+#include "tests/support/process.h"
+
+#include <signal.h>
+
+namespace orva::test {
+namespace {
+
+struct Login {
+  const char *registrar = HomeAddress.c_str(), *domain = nullptr;
+  uint32_t port = 0;
+  const char *displayName = "Alice", *account = "alice", *password = Password, *localAddress = nullptr;
+  uint32_t localPort = 0, timeout = 60000, transport = ORVA_SIP_UDP;
+
+  uint32_t Create(void** chatter) const {
+    return ORVA_CREATE_SIP_CHATTER(registrar, domain, port, displayName, account, password, chatter, localAddress,
+                                   localPort, timeout, transport);
+  }
+};
+
+class SipTransport : public SipTest, public testing::WithParamInterface<uint32_t> {};
+INSTANTIATE_TEST_SUITE_P(, SipTransport, testing::Values(ORVA_SIP_UDP, ORVA_SIP_TCP),
+                         [](const auto& info) { return info.param == ORVA_SIP_UDP ? "Udp" : "Tcp"; });
+
+TEST_P(SipTransport, RegistersWithADigestAndKeepsThePasswordOutOfTheLog) {
+  const LibraryLog log;
+  void* chatter = nullptr;
+  EXPECT_EQ((Login{.password = "not sesame", .transport = GetParam()}.Create(&chatter)), ORVA_STATUS_REFUSED);
+  EXPECT_EQ(chatter, nullptr);
+  EXPECT_EQ(log.Count(".alice] event: 0, status: 401, ip: 10.77.0.1:0, name: Alice )"), 1u);
+
+  ASSERT_EQ((Login{.transport = GetParam()}.Create(&chatter)), 0u);
+  EXPECT_EQ(log.Count("[LOCAL.IP: 10.77.0.1]"), 2u);
+  EXPECT_EQ(ORVA_START_SIP_CHAT(chatter, "sip:bob:sesame@10.77.0.1"), ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(ORVA_DESTROY_SIP_CHATTER(chatter), 0u);
+  EXPECT_EQ(ORVA_DESTROY_SIP_CHATTER(chatter), ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(log.Count("sesame"), 0u);
+  EXPECT_EQ(NamedThreadCount("orva-sip"), 0u);
+
+  Phone bob({.user = "bob"}); // the registration is gone
+  ASSERT_EQ(bob.Call("alice"), 0u);
+  EXPECT_TRUE(bob.Told({"disconnected alice"}));
+  EXPECT_EQ(log.Count("event: 5, status: 404"), 1u);
+}
+
+TEST_P(SipTransport, OutlivesARestartOfTheRegistrar) {
+  constexpr int ShortRegistration = 4;
+  registrar.reset();
+  registrar = std::make_unique<Registrar>(ShortRegistration);
+  const LibraryLog log;
+  Phone alice({.user = "alice", .transport = GetParam()});
+  registrar.reset();
+  ASSERT_TRUE(WaitUntil([&] { return log.Count(".alice] event: 0") >= 2; }, std::chrono::seconds(60)));
+  EXPECT_EQ(alice.Call("bob"), ORVA_STATUS_WRONG_STATE);
+
+  registrar = std::make_unique<Registrar>();
+  ASSERT_TRUE(WaitUntil([&] { return log.Count(".alice] event: 0, status: 200") == 2; }, std::chrono::seconds(60)));
+  Phone bob({.user = "bob"});
+  alice.AnswerAll();
+  ASSERT_EQ(bob.Call("alice"), 0u);
+  ASSERT_TRUE(bob.Told({"connected alice"}));
+  EXPECT_TRUE(bob.Sees());
+}
+
+TEST_F(SipTest, ACallGoesOnWhileTheRegistrarIsAway) {
+  registrar.reset();
+  registrar = std::make_unique<Registrar>(2);
+  const LibraryLog log;
+  Phone alice({.user = "alice"}), bob({.user = "bob", .localPort = 5062});
+  ASSERT_EQ(alice.Call("sip:bob@10.77.0.1:5062"), 0u);
+  ASSERT_TRUE(bob.Told({"incoming"}));
+  registrar.reset();
+  ASSERT_TRUE(WaitUntil([&] { return log.Count(".alice] event: 0") > 1 && log.Count(".bob] event: 0") > 1; }));
+  EXPECT_EQ(bob.Accept(), 0u);
+  ASSERT_TRUE(alice.Told({"connected"}));
+  EXPECT_EQ(alice.Stop(), 0u);
+  EXPECT_TRUE(bob.Told({"connected", "disconnected"}));
+  EXPECT_EQ(alice.Stop(), ORVA_STATUS_WRONG_STATE);
+}
+
+TEST_F(SipTest, CreateTellsWhyItFails) {
+  const UdpPeer silent;
+  const std::string tooLong(ORVA_SIP_LONGEST_TEXT + 1, 'a');
+  const struct {
+    const char* name;
+    Login login;
+    uint32_t status;
+  } cases[] = {
+      {"the domain stands in for the registrar", {.registrar = nullptr, .domain = "10.77.0.1"}, 0},
+      {"a domain that is no host", {.domain = "example.test", .account = "a b@c"}, 0},
+      {"neither", {.registrar = nullptr}, ORVA_STATUS_REFUSED},
+      {"no answer", {.port = silent.Port(), .timeout = 300}, ORVA_STATUS_REFUSED},
+      {"nobody there", {.registrar = "localhost", .timeout = 0, .transport = ORVA_SIP_TCP}, ORVA_STATUS_REFUSED},
+      {"local port taken", {.localPort = silent.Port()}, ORVA_STATUS_END},
+      {"not our address", {.localAddress = "192.0.2.1"}, ORVA_STATUS_END},
+      {"port out of range", {.port = 65536 + 5060}, ORVA_STATUS_END},
+      {"a header in the name", {.displayName = "Alice\r\nExpires: 0"}, ORVA_STATUS_END},
+      {"a parameter in the domain", {.domain = "10.77.0.1;maddr=10.77.0.2"}, ORVA_STATUS_END},
+      {"no password", {.password = nullptr}, ORVA_STATUS_INVALID_ARGUMENT},
+      {"too long", {.account = tooLong.c_str()}, ORVA_STATUS_INVALID_ARGUMENT},
+  };
+  for (const auto& [name, login, status] : cases) {
+    void* chatter = nullptr;
+    EXPECT_EQ(login.Create(&chatter), status) << name;
+    EXPECT_EQ(chatter != nullptr, status == 0) << name;
+    ORVA_DESTROY_SIP_CHATTER(chatter);
+  }
+  EXPECT_EQ(NamedThreadCount("orva-sip"), 0u);
+}
+
+TEST_F(SipTest, LeavesSignalHandlersAndStandardErrorAlone) {
+  const auto handlers = [] {
+    std::vector<sighandler_t> all;
+    struct sigaction action = {};
+    for (int number = 1; number < 32; ++number) all.push_back((sigaction(number, nullptr, &action), action.sa_handler));
+    return all;
+  };
+  const auto before = handlers();
+  testing::internal::CaptureStderr();
+  {
+    Phone alice({.user = "alice", .localPort = 5062}), bob({.user = "bob", .transport = ORVA_SIP_TCP});
+    void* chatter = nullptr;
+    EXPECT_EQ(Login{.localPort = 5062}.Create(&chatter), ORVA_STATUS_END);
+    UdpPeer().Send(5062, "INVITE nonsense\r\n\r\n");
+    bob.AnswerAll();
+    EXPECT_EQ(alice.Call("bob"), 0u);
+    EXPECT_TRUE(alice.Sees());
+    registrar.reset(); // the farewells go to a closed port and a broken connection
+  }
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+  EXPECT_EQ(handlers(), before);
+}
+
+} // namespace
+} // namespace orva::test
