@@ -1,15 +1,9 @@
 #include "companions/animation/animation.h"
 
-#include <cstring>
+#include <algorithm>
 #include <utility>
 
 namespace orva::animation {
-
-Result Clip::moLoadFromFile(const std::string& path) {
-  const Result result = ReadClipFile(path, &file);
-  if (result == Done) stage.Resize(file.width, file.height);
-  return result;
-}
 
 // ---- Frames
 
@@ -34,27 +28,21 @@ uint32_t Clip::moNextFrame() {
   return std::exchange(current, current + 1 < file.frames ? current + 1 : isStarted ? 0 : current);
 }
 
-bool Clip::moRenderFrame(uint32_t frame, const FrameView& target) {
+bool Clip::moRenderFrame(uint32_t frame, const std::function<bool(std::span<const Placement>)>& draw) {
   const std::lock_guard rendering(renderLock);
   std::unique_lock guard(lock);
   placements.clear();
-  for (const Sprite& sprite : file.sprites)
-    if (sprite.image)
-      placements.push_back({sprite.image, sprite.transform.At(frame), sprite.alpha.At(frame)[0], sprite.style});
+  for (const Sprite& sprite : file.sprites) {
+    if (!sprite.image) continue;
+    const auto above = std::ranges::upper_bound(placements, sprite.style.zOrder, {},
+                                                [](const Placement& each) { return each.style.zOrder; });
+    placements.insert(above, {sprite.image, sprite.transform.At(frame), sprite.alpha.At(frame)[0], sprite.style});
+  }
   guard.unlock();
-
-  std::ranges::stable_sort(placements, {}, [](const Placement& each) { return each.style.zOrder; });
-  const size_t rowBytes = size_t(stage.width) * 4;
-  const uint32_t background = file.background | 0xFF000000;
-  for (size_t i = 0; i < rowBytes; i += 4) std::memcpy(&stage.bytes[i], &background, 4);
-  for (size_t y = 1; y < stage.height; ++y) std::memcpy(&stage.bytes[y * rowBytes], stage.bytes.data(), rowBytes);
-  const bool isDrawn =
-      std::ranges::all_of(placements, [&](const Placement& each) { return Draw(each, stage, scratch); });
-
+  const bool isDrawn = draw(placements);
   guard.lock();
   placements.clear();
-  guard.unlock();
-  return isDrawn && converter.Convert(stage.View(), target);
+  return isDrawn;
 }
 
 // ---- Properties
@@ -103,11 +91,9 @@ bool Clip::moSetSpriteImage(uint32_t sprite, const FrameView& frame) {
   if (!Exists(sprite) || uint64_t(frame.width) * frame.height > images::MaxPixels) return false;
   std::shared_ptr<Image> image;
   if (frame.width && frame.height) {
+    if (!IsPackedFormat(frame.colorSpace, frame.width, frame.height)) return false;
     image = TakeSpareImage(sprite);
-    image->Resize(frame.width, frame.height);
-    image->hasAlpha = false;
-    thread_local FrameConverter toBgra; // several devices may feed one clip at once
-    if (!toBgra.Convert(frame, image->View())) return false;
+    image->Assign(frame);
   }
   Show(sprite, std::move(image));
   return true;

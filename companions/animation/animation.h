@@ -4,28 +4,30 @@
 #pragma once
 
 #include "companions/animation/clip_file.h"
-#include "companions/engine/api/images.h"
 
 #include <functional>
 #include <mutex>
 #include <optional>
+#include <span>
 
 namespace orva::animation {
 
 class Clip {
  public:
-  Result moLoadFromFile(const std::string& path); // once, before all else
+  Result moLoadFromFile(const std::string& path) { return ReadClipFile(path, &file); } // once, before all else
 
   uint32_t moGetTotalFrames() const { return file.frames; }
   uint32_t moGetSpriteCount() const { return uint32_t(file.sprites.size()); }
   FrameFormat StageFormat() const { return {file.colorSpace, file.width, file.height}; }
+  uint32_t Background() const { return file.background; }
 
   // A started clip begins again after its last frame; a stopped one stays there.
   void moStartAnimationClip();
   void moStopAnimationClip();
   bool moSeekFrame(uint32_t frame);
   uint32_t moNextFrame(); // returns the frame that it leaves
-  bool moRenderFrame(uint32_t frame, const FrameView& target);
+  // `draw` gets the sprites that have an image, the lowest first. Its calls never overlap.
+  bool moRenderFrame(uint32_t frame, const std::function<bool(std::span<const Placement>)>& draw);
 
   std::optional<Transform> moGetSpriteTransform(uint32_t sprite, uint32_t frame) const;
   std::optional<float> moGetSpriteAlpha(uint32_t sprite, uint32_t frame) const;
@@ -44,9 +46,7 @@ class Clip {
   std::shared_ptr<Image> TakeSpareImage(uint32_t sprite);
   void Show(uint32_t sprite, std::shared_ptr<Image> image);
 
-  std::mutex renderLock; // guards the next four; taken before `lock`
-  Image stage, scratch;
-  FrameConverter converter;
+  std::mutex renderLock; // guards the list; taken before `lock`
   std::vector<Placement> placements;
 
   mutable std::mutex lock; // guards the sprites, who holds their images, and the rest

@@ -1,4 +1,4 @@
-// Reads a clip file; include/orva/animation.h describes the format. The file is outside input: its sizes are bounded.
+// Reads a clip file; docs/formats/clips.md describes the format. The file is outside input: its sizes are bounded.
 #pragma once
 
 #include "companions/animation/sprite.h"

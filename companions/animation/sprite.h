@@ -1,4 +1,4 @@
-// The sprites of a clip, and how one is drawn onto the stage.
+// The sprites of a clip: their images, their keys and their style.
 #pragma once
 
 #include "companions/engine/frame_view.h"
@@ -12,16 +12,28 @@
 
 namespace orva::animation {
 
-// Bytes B, G, R, A, top row first, the colors multiplied by alpha.
-struct Image {
-  void Resize(uint32_t newWidth, uint32_t newHeight); // the memory only grows
-  void Assign(const images::Bitmap& bitmap);
-  FrameView View() const;
+// What a sprite shows: a frame in the color space in which it came, or an image file as BGRA, its colors multiplied by
+// alpha. The memory only grows.
+class Image {
+ public:
+  Image() = default;
+  Image(const Image&) = delete;
+  Image& operator=(const Image&) = delete;
 
-  uint32_t width = 0, height = 0;
-  bool hasAlpha = false; // else the fourth bytes mean nothing
+  void Assign(const images::Bitmap& bitmap);
+  void Assign(const FrameView& frame); // opaque, whatever a fourth byte holds
+
+  FrameView view;
+  bool hasAlpha = false; // some pixel is not opaque
+  uint64_t serial = 0;   // differs for each content of each image
+
+ private:
+  void Reshape(uint32_t colorSpace, uint32_t width, uint32_t height);
+
   std::vector<uint8_t> bytes;
 };
+
+void MakeOpaque(const FrameView& frame); // fills the fourth bytes of an RGB frame that has them
 
 // Values at some frames. Between two keys they change evenly; before the first and after the last they stay.
 template <size_t count>
@@ -53,6 +65,8 @@ enum Mirror : uint32_t { LeftRight = 1, TopBottom = 2 };
 struct Style {
   uint32_t zOrder = 0, scaleStyle = Stretch, mirrorAxis = 0;
   uint32_t blindsType = NoBlinds, blindsSlices = 1, blindsDirection = 0;
+
+  bool operator==(const Style&) const = default;
 };
 
 struct Sprite {
@@ -69,7 +83,5 @@ struct Placement {
   float alpha;
   Style style;
 };
-
-bool Draw(const Placement& placement, Image& stage, Image& scratch);
 
 } // namespace orva::animation

@@ -13,7 +13,8 @@ enum class CharacterSet { Latin1, Unicode };
 
 // DICOM JSON without bulk data. For Latin1 it is plain ASCII, with JSON's escapes for the rest.
 Result ReadAttributes(const std::string& path, CharacterSet characterSet, std::string* json);
-// The same for the annotations in the presentation state beside an image. NothingFound, unlogged, when it has none.
+// The same for the annotations in the presentation state beside an image. NothingFound, unlogged, when there are none,
+// or they are another image's.
 Result ReadAnnotations(const std::string& imagePath, CharacterSet characterSet, std::string* json);
 
 struct Image {

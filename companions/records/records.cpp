@@ -8,9 +8,11 @@
 #include <sys/file.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <charconv>
 #include <chrono>
 #include <filesystem>
+#include <functional>
 #include <mutex>
 #include <utility>
 #include <vector>
@@ -18,8 +20,8 @@
 namespace orva {
 namespace {
 
+// Writes nothing to a database that has its table: that one may lie on a disk that can only be read.
 constexpr char Schema[] = R"(
-  PRAGMA user_version = 1;
   CREATE TABLE IF NOT EXISTS recordings (
     path TEXT NOT NULL UNIQUE, number INTEGER PRIMARY KEY, is_being_written INTEGER, start INTEGER, stop INTEGER,
     video_streams INTEGER, audio_streams INTEGER, video_codec INTEGER, width INTEGER, height INTEGER, frame_rate REAL,
@@ -61,7 +63,7 @@ class RecordDatabase {
            Check(sqlite3_exec(connection, Schema, nullptr, nullptr, nullptr));
   }
 
-  // The rows that the statement selects; none when it failed. Hold the lock.
+  // The rows that the statement selects; none when it failed. From outside, only within Transact.
   template <class... Values>
   std::optional<std::vector<RecordEntry>> Run(const char* sql, const Values&... values) {
     sqlite3_stmt* statement = nullptr;
@@ -89,7 +91,14 @@ class RecordDatabase {
     return Run(sql, values...).has_value();
   }
 
-  std::mutex lock; // guards the connection
+  // `changes` calls Run, and returns whether all went well.
+  bool Transact(const std::function<bool()>& changes) {
+    const std::lock_guard guard(lock);
+    if (!Run("BEGIN IMMEDIATE")) return false;
+    const bool isDone = changes() && Run("COMMIT");
+    if (!isDone) Run("ROLLBACK");
+    return isDone;
+  }
 
  private:
   bool Check(int result) const {
@@ -98,6 +107,7 @@ class RecordDatabase {
     return isFine;
   }
 
+  std::mutex lock; // guards the connection
   sqlite3* connection = nullptr;
 };
 
@@ -160,14 +170,32 @@ bool IsDeleted(const std::filesystem::path& path) {
   return !exists(path, error) && !error && exists(path.parent_path(), error);
 }
 
-void BringUpToDate(RecordDatabase& database) {
-  for (RecordEntry& entry : database.Select("SELECT * FROM recordings")) {
+// Only the rows that are asked for: weeks of segments are too many files to look at for each list.
+void BringUpToDate(RecordDatabase& database, int64_t start, int64_t stop) {
+  std::vector<RecordEntry> deleted;
+  for (RecordEntry& entry :
+       database.Select("SELECT * FROM recordings WHERE (stop >= ? OR is_being_written) AND start <= ?", start, stop)) {
     if (IsDeleted(entry.path))
-      database.Change("DELETE FROM recordings WHERE path = ? AND start = ?", entry.path, entry.start);
+      deleted.push_back(std::move(entry));
     else
       SettleIfAbandoned(database, entry);
   }
+  if (deleted.empty()) return;
+  database.Transact([&] {
+    return std::ranges::all_of(deleted, [&](const RecordEntry& entry) {
+      return database.Run("DELETE FROM recordings WHERE path = ? AND start = ?", entry.path, entry.start).has_value();
+    });
+  });
 }
+
+// Where a thread's walk through a list has come to. Going on from there takes one step in place of `index` steps, and
+// skips no row when an earlier one goes meanwhile.
+struct Cursor {
+  int64_t start = 0, stop = 0; // of the list
+  uint32_t nextIndex = 0;
+  int64_t lastStart = INT64_MIN;
+  uint32_t lastNumber = 0;
+};
 
 // An older row of the same file goes; one of another file that has the claimed number moves to a free one.
 bool InsertInTransaction(RecordDatabase& database, RecordEntry& entry) {
@@ -199,11 +227,16 @@ int TYJUX_CLOSE_FILE_INFO_DATABASE() {
 std::optional<RecordEntry> TYJUX_ENUM_FILE_INFO_LIST(uint32_t index, int64_t start, int64_t stop) {
   const std::shared_ptr<RecordDatabase> database = CurrentDatabase();
   if (!database) return std::nullopt;
-  if (index == 0) BringUpToDate(*database);
+  if (index == 0) BringUpToDate(*database, start, stop);
+  thread_local Cursor cursor;
+  if (index != cursor.nextIndex || start != cursor.start || stop != cursor.stop) cursor = {start, stop};
   const std::vector<RecordEntry> found = database->Select(
-      "SELECT * FROM recordings WHERE stop >= ? AND start <= ? ORDER BY start, number LIMIT 1 OFFSET ?", start, stop,
-      index);
-  return found.empty() ? std::nullopt : std::optional(found.front());
+      "SELECT * FROM recordings WHERE (start, number) > (?, ?) AND stop >= ? AND start <= ? "
+      "ORDER BY start, number LIMIT 1 OFFSET ?",
+      cursor.lastStart, cursor.lastNumber, start, stop, index - cursor.nextIndex);
+  if (found.empty()) return std::nullopt;
+  cursor = {start, stop, index + 1, found.front().start, found.front().number};
+  return found.front();
 }
 
 std::optional<RecordEntry> FindRecordEntry(uint32_t number) {
@@ -231,12 +264,7 @@ bool RecordRow::Insert(RecordEntry entry) {
   entry.path = path;
   entry.isBeingWritten = true;
   entry.start = entry.stop = duration_cast<Ticks>(std::chrono::system_clock::now().time_since_epoch()).count();
-  const std::lock_guard guard(database->lock);
-  if (!database->Run("BEGIN IMMEDIATE")) return false;
-  if (InsertInTransaction(*database, entry) && database->Run("COMMIT"))
-    start = entry.start;
-  else
-    database->Run("ROLLBACK");
+  if (database->Transact([&] { return InsertInTransaction(*database, entry); })) start = entry.start;
   return start.has_value();
 }
 

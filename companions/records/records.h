@@ -1,5 +1,5 @@
 // The file-information database: one row for each .JUX recording, in SQLite. Several processes may share it. Times are
-// ticks of UTC since 1970. Safe from any thread.
+// ticks of UTC since 1970; docs/formats/jux.md describes the table. Safe from any thread.
 #pragma once
 
 #include "companions/engine/media_types.h"
@@ -25,7 +25,8 @@ int TYJUX_OPEN_FILE_INFO_DATABASE(const char* path); // 0 done; creates the file
 int TYJUX_CLOSE_FILE_INFO_DATABASE();
 
 // Recording `index`, by start time, of those that reach into the time from `start` to `stop`. Asking for index 0 first
-// brings the rows up to date with deleted files and crashed writers.
+// brings those rows up to date with deleted files and crashed writers. The index after the one that this thread asked
+// for last gives the row after that one.
 std::optional<RecordEntry> TYJUX_ENUM_FILE_INFO_LIST(uint32_t index, int64_t start, int64_t stop);
 std::optional<RecordEntry> FindRecordEntry(uint32_t number);
 

@@ -3,6 +3,13 @@
 #include "core/api/export.h"
 
 namespace orva {
+namespace {
+
+Status NoSuchSprite(uint32_t sprite) {
+  return Logged(status::NotUsable, "CAVAnimationFactory( %d ) FAIL!! NO SUCH SPRITE", sprite);
+}
+
+} // namespace
 
 Status CAVAnimationFactory::Create(const char* fileName) {
   if (const animation::Result failure = clip.moLoadFromFile(fileName)) {
@@ -11,8 +18,7 @@ Status CAVAnimationFactory::Create(const char* fileName) {
     return failure == animation::BadArgument ? status::InvalidArgument : status::ClipRejected;
   }
   const FrameFormat format = clip.StageFormat();
-  stage = memory.Hold(format.colorSpace, format.width, format.height);
-  FillBlack(stage.Planes(), {0, 0, format.width, format.height});
+  stage.emplace(format, clip.Background());
   sources.resize(clip.moGetSpriteCount());
   return Logged(status::Success, "CAVAnimationFactory::Create( %s, %08X, %d, %d, %08X, %d, %d ) SUCCESS!!", fileName,
                 Handle(), clip.moGetTotalFrames(), clip.moGetSpriteCount(), format.colorSpace, format.width,
@@ -26,14 +32,13 @@ void CAVAnimationFactory::Destroy() {
   sources.clear();
 }
 
-// RGB lies top row first, as the recorders take it from a host.
 Status CAVAnimationFactory::Step(bool renders, uint32_t* frame, uint8_t** pixels, uint32_t* length) {
   const uint32_t current = clip.moNextFrame();
-  if (renders && !clip.moRenderFrame(current, PlanesInMemory(stage.colorSpace, stage.width, stage.height, stage.data)))
+  if (renders && !clip.moRenderFrame(current, [this](auto placements) { return stage->Draw(placements); }))
     return Logged(status::Failed, "CAVAnimationFactory::Step( %d ) FAIL!!", current);
   Put(frame, current);
-  *pixels = stage.data;
-  *length = stage.Length();
+  *pixels = stage->Pixels().data();
+  *length = uint32_t(stage->Pixels().size());
   return status::Success;
 }
 
@@ -44,18 +49,22 @@ Status CAVAnimationFactory::Seek(uint32_t frame, bool renders, uint8_t** pixels,
 }
 
 Status CAVAnimationFactory::SetSpritePicture(const char* fileName, uint32_t sprite) {
-  if (!*fileName) return status::InvalidArgument;
+  if (!*fileName || sprite >= clip.moGetSpriteCount())
+    return Logged(status::InvalidArgument, "CAVAnimationFactory::SetSpritePicture( %d ) FAIL!! NO NAME OR SPRITE",
+                  sprite);
   const std::optional<images::Format> format = images::FormatOfName(fileName);
   images::Bitmap bitmap;
   if (!format || images::Load(fileName, *format, &bitmap) != images::Result::Loaded)
     return Logged(status::NotSupported, "CAVAnimationFactory::SetSpritePicture( %s ) FAIL!!", fileName);
-  return SuccessIf(clip.moWriteSpriteImage(sprite, bitmap), status::InvalidArgument);
+  return SuccessIf(clip.moWriteSpriteImage(sprite, bitmap));
 }
 
 Status CAVAnimationFactory::SetSpriteBuffer(uint32_t sprite, const FedFrame& fed) {
   constexpr uint32_t yuv[] = {color::Yuy2, color::Yv12, color::Yv24};
-  if (sprite >= clip.moGetSpriteCount()) return status::NotUsable;
-  if (!IsPackedRgb(fed.colorSpace) && !std::ranges::count(yuv, fed.colorSpace)) return status::NotSupported;
+  if (sprite >= clip.moGetSpriteCount()) return NoSuchSprite(sprite);
+  if (!IsPackedRgb(fed.colorSpace) && !std::ranges::count(yuv, fed.colorSpace))
+    return Logged(status::NotSupported, "CAVAnimationFactory::SetSpriteBuffer() FAIL!! COLOR SPACE %08X",
+                  fed.colorSpace);
   CheckedFrame source;
   const bool clears = !fed.data && !fed.width && !fed.height;
   if (!clears && (fed.width < 0 || fed.height < 0 || !CheckFedFrame(fed, &source)))
@@ -79,7 +88,7 @@ Status CAVAnimationFactory::SetSpriteSource(void* device, std::shared_ptr<Source
                                             AV_SPRITE_INFO entry) {
   const uint32_t sprite = entry.spriteIndex;
   const std::lock_guard guard(lock);
-  if (sprite >= sources.size()) return status::NotUsable;
+  if (sprite >= sources.size()) return NoSuchSprite(sprite);
   WriteLog("CAVAnimationFactory::SetSpriteSource( %08X, %d, %08X, %08X, %d )", Handle(), sprite, device, entry.stage,
            entry.writeFlag);
   if (sources[sprite]) {

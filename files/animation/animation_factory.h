@@ -8,6 +8,7 @@
 #include "core/feed/fed_frame.h"
 #include "core/runtime/services.h"
 #include "core/source_attachments.h"
+#include "files/animation/stage.h"
 
 namespace orva {
 
@@ -34,8 +35,7 @@ class CAVAnimationFactory final : public HandleObject, private SpriteClip {
   void ClearSprite(uint32_t sprite) override { clip.moSetSpriteImage(sprite, {}); }
 
   const LibraryServices services;
-  FrameBuffer memory;
-  PackedFrame stage; // written by the clip, under its own lock
+  std::optional<animation::Stage> stage; // drawn under the clip's own lock
 
   std::mutex lock;                                         // guards the list; taken before a device's own
   std::vector<std::shared_ptr<SourceAttachments>> sources; // by sprite; empty once destroyed

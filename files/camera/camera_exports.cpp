@@ -142,30 +142,29 @@ uint32_t ORVA_SET_AUDIO_MX_VIRTUAL_CAMERA_UNCOMPRESSION_BUFFER(void* camera, dou
   return Export(CameraOf(camera), [&](CAVVirtualCamera& own) { return own.SetAudioMxUncompressionBuffer(time); });
 }
 
-uint32_t ORVA_SNAPSHOT_VIRTUAL_CAMERA_BMP(void* camera, const char* fileName, uint32_t oneAFrame,
-                                          uint32_t milliseconds) {
-  return snapshot::Bmp(__func__, CameraOf(camera), fileName, {oneAFrame, milliseconds});
+uint32_t ORVA_SNAPSHOT_VIRTUAL_CAMERA_BMP(void* camera, const char* fileName, uint32_t noWait, uint32_t milliseconds) {
+  return snapshot::Bmp(__func__, CameraOf(camera), fileName, {noWait, milliseconds});
 }
 
 uint32_t ORVA_SNAPSHOT_VIRTUAL_CAMERA_BMP_EX(void* camera, const char* fileName, uint32_t cropX, uint32_t cropY,
                                              uint32_t cropWidth, uint32_t cropHeight, uint32_t outputWidth,
-                                             uint32_t outputHeight, uint32_t oneAFrame, uint32_t milliseconds) {
+                                             uint32_t outputHeight, uint32_t noWait, uint32_t milliseconds) {
   return snapshot::Bmp(__func__, CameraOf(camera), fileName,
-                       {{cropX, cropY, cropWidth, cropHeight}, outputWidth, outputHeight}, {oneAFrame, milliseconds});
+                       {{cropX, cropY, cropWidth, cropHeight}, outputWidth, outputHeight}, {noWait, milliseconds});
 }
 
-uint32_t ORVA_SNAPSHOT_VIRTUAL_CAMERA_JPG(void* camera, const char* fileName, uint32_t quality, uint32_t oneAFrame,
+uint32_t ORVA_SNAPSHOT_VIRTUAL_CAMERA_JPG(void* camera, const char* fileName, uint32_t quality, uint32_t noWait,
                                           uint32_t milliseconds) {
-  return snapshot::Jpg(__func__, CameraOf(camera), fileName, quality, {oneAFrame, milliseconds});
+  return snapshot::Jpg(__func__, CameraOf(camera), fileName, quality, {noWait, milliseconds});
 }
 
 uint32_t ORVA_SNAPSHOT_VIRTUAL_CAMERA_JPG_EX(void* camera, const char* fileName, uint32_t cropX, uint32_t cropY,
                                              uint32_t cropWidth, uint32_t cropHeight, uint32_t outputWidth,
-                                             uint32_t outputHeight, uint32_t quality, uint32_t oneAFrame,
+                                             uint32_t outputHeight, uint32_t quality, uint32_t noWait,
                                              uint32_t milliseconds) {
   return snapshot::Jpg(__func__, CameraOf(camera), fileName,
                        {{cropX, cropY, cropWidth, cropHeight}, outputWidth, outputHeight}, quality,
-                       {oneAFrame, milliseconds});
+                       {noWait, milliseconds});
 }
 
 uint32_t ORVA_REGISTER_VIRTUAL_CAMERA_SNAPSHOT_DONE_CALLBACK(void* camera,

@@ -1,5 +1,5 @@
 // Ring: the slots in shared memory through which one stream of a virtual camera reaches its readers. The format is
-// described in include/orva/virtual_camera.h. Safe from any thread once it is open.
+// described in docs/formats/virtual_camera.md. Safe from any thread once it is open.
 #pragma once
 
 #include "include/orva/virtual_camera.h"

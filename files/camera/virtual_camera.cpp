@@ -5,6 +5,7 @@
 #include "core/feed/frame_fitter.h"
 #include "core/runtime/clock.h"
 #include "files/camera/ring.h"
+#include "primitives/prim.h"
 
 #include <utility>
 
@@ -21,9 +22,22 @@ bool IsCameraFormat(const FrameFormat& format) {
          IsPackedFormat(format.colorSpace, format.width, format.height);
 }
 
-int64_t TicksOrNow(double seconds) {
-  const int64_t ticks = SecondsToTicks(seconds);
-  return ticks ? ticks : int64_t(ORVA_QUERY_SYSTEM_TIME());
+void SwapRedAndBlue(const PackedFrame& frame) {
+  constexpr int order[] = {2, 1, 0, 3};
+  const auto& swap = frame.colorSpace == color::Rgb24 ? PrimSwapChannels8uC3I : PrimSwapChannels8uC4I;
+  swap(frame.data, int(frame.Length() / frame.height), int(frame.width), int(frame.height), order);
+}
+
+struct Timestamp {
+  int64_t onHostClock, sinceBase;
+};
+
+Status NotRunning(const char* stream) {
+  return Logged(status::NotUsable, "CAVVirtualCamera FAIL!! NOT STARTED WITH %s", stream);
+}
+
+Status BadAudio() {
+  return Logged(status::InvalidArgument, "CAVVirtualCamera FAIL!! NO AUDIO, NO FORMAT OR NO SUCH INPUT");
 }
 
 struct Workspace {
@@ -57,10 +71,18 @@ struct CAVVirtualCamera::Run {
             .holdsData = 0};
   }
 
+  // Before any work on the data: were the base set by the first write, audio could overtake the frame that is being
+  // converted, and give it a time below 0.
+  Timestamp Stamp(double seconds) {
+    const std::lock_guard guard(timeLock);
+    int64_t time = SecondsToTicks(seconds);
+    if (!time) time = int64_t(ORVA_QUERY_SYSTEM_TIME());
+    if (!timeBase) timeBase = time;
+    return {time, time - timeBase};
+  }
+
   void Write(Ring& ring, std::span<const uint8_t> data, int64_t time) {
-    int64_t base = 0;
-    if (timeBase.compare_exchange_strong(base, time)) base = time;
-    ring.Write(data, time - base, [this] { return Header(); });
+    ring.Write(data, time, [this] { return Header(); });
   }
 
   // A slot holds a second; a longer block takes several.
@@ -78,7 +100,9 @@ struct CAVVirtualCamera::Run {
 
   const Formats formats;
   Ring video{Ring::Video}, audio{Ring::Audio};
-  std::atomic<int64_t> timeBase = 0; // the time of the first data of either stream
+
+  std::mutex timeLock;
+  int64_t timeBase = 0; // the time of the first data of either stream
 
   std::mutex workspaceLock;
   std::unique_ptr<Workspace> workspace;
@@ -93,13 +117,15 @@ struct CAVVirtualCamera::Run {
 Status CAVVirtualCamera::SetVideoProperty(const FrameFormat& format) {
   const std::lock_guard guard(lock);
   formats.video = format;
-  return SuccessIf(IsCameraFormat(format) && format.frameRate != 0, status::InvalidArgument);
+  if (IsCameraFormat(format) && format.frameRate != 0) return status::Success;
+  return Logged(status::InvalidArgument, "CAVVirtualCamera::SetVideoProperty() FAIL!! NOT A CAMERA'S FORMAT");
 }
 
 Status CAVVirtualCamera::SetAudioProperty(const PcmFormat& format) {
   const std::lock_guard guard(lock);
   formats.audio = format;
-  return SuccessIf(format.IsValid(), status::InvalidArgument);
+  if (format.IsValid()) return status::Success;
+  return Logged(status::InvalidArgument, "CAVVirtualCamera::SetAudioProperty() FAIL!! NOT A PCM FORMAT");
 }
 
 CAVVirtualCamera::Formats CAVVirtualCamera::GetFormats() const {
@@ -152,14 +178,22 @@ bool CAVVirtualCamera::HasOverlays() const {
   return std::ranges::any_of(Stages, [this](uint32_t stage) { return HasActiveObjects(stage); });
 }
 
+// The overlay engine takes every RGB frame for blue first.
+void CAVVirtualCamera::BlendOverlays(const PackedFrame& frame, double time) {
+  const bool isRedFirst = BlueFirst(frame.colorSpace) != frame.colorSpace;
+  if (isRedFirst) SwapRedAndBlue(frame);
+  for (const uint32_t stage : Stages) Blend(frame, stage, time);
+  if (isRedFirst) SwapRedAndBlue(frame);
+}
+
 Status CAVVirtualCamera::SetVideoUncompressionBuffer(const FedFrame& fed, double seconds) {
   const std::shared_ptr<Run> current = VideoRun();
-  if (!current) return status::NotUsable;
+  if (!current) return NotRunning("VIDEO");
   CheckedFrame source;
   if (!CheckFedFrame(fed, &source))
     return Logged(status::InvalidArgument,
                   "CAVVirtualCamera::SetVideoUncompressionBuffer() FAIL!! THE FRAME DOES NOT FIT ITS BUFFER");
-  const int64_t time = TicksOrNow(seconds);
+  const Timestamp time = current->Stamp(seconds);
   const FrameFormat& format = current->formats.video;
   PackedFrame frame = {format.colorSpace, format.width, format.height, const_cast<uint8_t*>(fed.data)};
   const bool isReady = source.IsPlain() && fed.colorSpace == format.colorSpace && source.planes.width == format.width &&
@@ -173,44 +207,46 @@ Status CAVVirtualCamera::SetVideoUncompressionBuffer(const FedFrame& fed, double
                                  ? PlanesInMemory(frame.colorSpace, frame.width, frame.height, frame.data)
                                  : frame.Planes();
     if (!work->fitter.Fit(source, target)) return status::Failed;
-    for (const uint32_t stage : Stages) Blend(frame, stage, TicksToSeconds(time));
+    if (HasOverlays()) BlendOverlays(frame, TicksToSeconds(time.onHostClock));
   }
   snapshots.Serve(frame);
-  current->Write(current->video, {frame.data, frame.Length()}, time);
+  current->Write(current->video, {frame.data, frame.Length()}, time.sinceBase);
   if (work) current->SwapWorkspace(std::move(work));
   return status::Success;
 }
 
-Status CAVVirtualCamera::Snapshot(const SnapshotJob& job) {
-  return VideoRun() ? snapshots.Order(job) : status::NotUsable;
+// Unlike other sources, a camera serves all requests with its next frame, also those that nobody waits for.
+Status CAVVirtualCamera::Snapshot(SnapshotJob job) {
+  if (std::exchange(job.oneAFrame, false)) job.waitMilliseconds = 0;
+  return VideoRun() ? snapshots.Order(job) : NotRunning("VIDEO");
 }
 
 // ---- Audio
 
 Status CAVVirtualCamera::SetAudioUncompressionBuffer(const PcmFormat* format, PcmBytes pcm, double seconds) {
   const std::shared_ptr<Run> current = AudioRun();
-  if (!current) return status::NotUsable;
-  if (pcm.empty() || (format && !format->IsSet())) return status::InvalidArgument;
+  if (!current) return NotRunning("AUDIO");
+  if (pcm.empty() || (format && !format->IsSet())) return BadAudio();
   const PcmFormat& own = current->formats.audio;
   const std::lock_guard guard(current->audioLock);
   if (const Status failure = current->converter.Convert(&pcm, format ? *format : own, own)) return failure;
-  current->WriteAudio(pcm, TicksOrNow(seconds));
+  current->WriteAudio(pcm, current->Stamp(seconds).sinceBase);
   return status::Success;
 }
 
 Status CAVVirtualCamera::SetAudioMxMixingUncompressionBuffer(uint32_t input, const PcmFormat* format, PcmBytes pcm) {
   const std::shared_ptr<Run> current = AudioRun();
-  if (!current) return status::NotUsable;
-  if (pcm.empty() || (format && !format->IsSet()) || input >= AudioMixer::Inputs) return status::InvalidArgument;
+  if (!current) return NotRunning("AUDIO");
+  if (pcm.empty() || (format && !format->IsSet()) || input >= AudioMixer::Inputs) return BadAudio();
   const std::lock_guard guard(current->audioLock);
   return current->mixer.Add(input, pcm, format ? *format : current->formats.audio);
 }
 
 Status CAVVirtualCamera::SetAudioMxUncompressionBuffer(double seconds) {
   const std::shared_ptr<Run> current = AudioRun();
-  if (!current) return status::NotUsable;
+  if (!current) return NotRunning("AUDIO");
   const std::lock_guard guard(current->audioLock);
-  current->WriteAudio(current->mixer.Mix(), TicksOrNow(seconds));
+  current->WriteAudio(current->mixer.Mix(), current->Stamp(seconds).sinceBase);
   return status::Success;
 }
 

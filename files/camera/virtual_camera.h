@@ -54,7 +54,8 @@ class CAVVirtualCamera : public OverlayOwner {
   std::shared_ptr<Run> VideoRun() const; // null without that ring
   std::shared_ptr<Run> AudioRun() const;
   bool HasOverlays() const;
-  Status Snapshot(const SnapshotJob& job);
+  void BlendOverlays(const PackedFrame& frame, double time);
+  Status Snapshot(SnapshotJob job);
 
   const LibraryServices services;
   const uint32_t number;

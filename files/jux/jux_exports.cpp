@@ -63,6 +63,8 @@ uint32_t ORVA_JUX_FILE_ENUMERATION(uint32_t index, double from, double to, uint3
 uint32_t ORVA_OPEN_JUX_FILE(uint32_t number, void** file, uint32_t decoderType, uintptr_t window, uint32_t stretch,
                             uint32_t displayMode, double start, double stop) {
   if (!AreSet(file)) return status::InvalidArgument;
+  if (std::isnan(start) || std::isnan(stop))
+    return Logged(status::InvalidArgument, "ORVA_OPEN_JUX_FILE( %d.JUX ) FAIL!! NOT A TIME", number);
   return Export([&] {
     const LibraryServices database;
     const std::optional<RecordEntry> entry = FindRecordEntry(number);

@@ -1,24 +1,7 @@
 /* Animation clips: sprites that move over a stage, drawn frame by frame for the host to record or to send. A sprite
  * shows an image file, the host's buffer or a capture device. Frames and sprites count from 0.
  *
- * A clip is an INI file; examples/picture_in_picture.ini is one.
- *
- *   [STAGE]
- *   WIDTH, HEIGHT      1 to 8192 pixels; even, except for RGB
- *   COLOR.SPACE        YUY2, UYVY, YV12, I420, NV12, RGB24, BGR24, RGBA32 or BGRA32
- *   FRAMES, SPRITES    how many; 256 sprites at most
- *   BACKGROUND         RRGGBB; black when it is missing
- *
- *   [SPRITE.0] ...     every key may be missing
- *   IMAGE              a BMP, JPG, PNG or TIF file, relative to the clip file
- *   Z.ORDER            higher ones lie on top; of equal ones, the later sprite
- *   SCALE.STYLE        an ORVA_SCALE_ value: how the image goes into the sprite's rectangle
- *   MIRROR             an ORVA_SPRITE_MIRROR_ value
- *   BLINDS.TYPE        an ORVA_BLINDS_ value. With blinds, alpha is the share of each slat that shows.
- *   BLINDS.SLICES      1 to 4096 slats
- *   BLINDS.DIRECTION   0: they grow from the top or the left; else from the other side
- *   KEY.0, KEY.1 ...   frame x y width height alpha: stage pixels, and 0 (invisible) to 1. Values change evenly between
- *                      keys. Without keys the sprite covers the stage. */
+ * A clip is an INI file, which docs/formats/clips.md describes; examples/picture_in_picture.ini is one. */
 #ifndef ORVA_ANIMATION_H
 #define ORVA_ANIMATION_H
 
@@ -53,34 +36,42 @@ ORVA_API uint32_t ORVA_STEP_ANIMATION_CLIP(void* clip, uint32_t* frame, uint8_t*
 ORVA_API uint32_t ORVA_SEEK_ANIMATION_CLIP(void* clip, uint32_t frame, uint8_t** pixels, uint32_t* length,
                                            uint32_t renders);
 
-/* ---- Properties, as in the file. ORVA_STATUS_FAILED: the sprite, the frame or a value is out of range. Setting a
- * transform or an alpha adds a key at that frame. */
+/* ---- Properties. ORVA_STATUS_FAILED: the sprite, the frame or a value is out of range. Setting a transform or an
+ * alpha adds a key at that frame; between keys the values change evenly. */
 
+/* The sprite's rectangle in pixels of the stage, each within 1,048,576 of 0; the size is not negative. */
 ORVA_API uint32_t ORVA_GET_ANIMATION_CLIP_SPRITE_TRANSFORM_PROPERTY(void* clip, uint32_t sprite, uint32_t frame,
                                                                     int32_t* x, int32_t* y, int32_t* width,
                                                                     int32_t* height);
 ORVA_API uint32_t ORVA_SET_ANIMATION_CLIP_SPRITE_TRANSFORM_PROPERTY(void* clip, uint32_t sprite, uint32_t frame,
                                                                     int32_t x, int32_t y, int32_t width,
                                                                     int32_t height);
+/* From 0 (invisible) to 1. */
 ORVA_API uint32_t ORVA_GET_ANIMATION_CLIP_SPRITE_ALPHA_PROPERTY(void* clip, uint32_t sprite, uint32_t frame,
                                                                 double* alpha);
 ORVA_API uint32_t ORVA_SET_ANIMATION_CLIP_SPRITE_ALPHA_PROPERTY(void* clip, uint32_t sprite, uint32_t frame,
                                                                 double alpha);
+/* Higher ones lie on top; of equal ones, the later sprite. */
 ORVA_API uint32_t ORVA_GET_ANIMATION_CLIP_SPRITE_ZORDER_PROPERTY(void* clip, uint32_t sprite, uint32_t* zOrder);
 ORVA_API uint32_t ORVA_SET_ANIMATION_CLIP_SPRITE_ZORDER_PROPERTY(void* clip, uint32_t sprite, uint32_t zOrder);
-/* Scale styles, blinds types and mirror axes beyond the highest become the highest. */
+/* An ORVA_SCALE_ value: how the image goes into the rectangle. Here, and for the type of blinds and the mirror axis, a
+ * value beyond the highest becomes the highest. */
 ORVA_API uint32_t ORVA_GET_ANIMATION_CLIP_SPRITE_SCALE_PROPERTY(void* clip, uint32_t sprite, uint32_t* scaleStyle);
 ORVA_API uint32_t ORVA_SET_ANIMATION_CLIP_SPRITE_SCALE_PROPERTY(void* clip, uint32_t sprite, uint32_t scaleStyle);
+/* With blinds, alpha is the share of each slat that shows. type: an ORVA_BLINDS_ value. slices: 1 to 4096 slats.
+ * direction 0: they grow from the top or the left; else from the other side. */
 ORVA_API uint32_t ORVA_GET_ANIMATION_CLIP_SPRITE_BLINDS_PROPERTY(void* clip, uint32_t sprite, uint32_t* type,
                                                                  uint32_t* slices, uint32_t* direction);
 ORVA_API uint32_t ORVA_SET_ANIMATION_CLIP_SPRITE_BLINDS_PROPERTY(void* clip, uint32_t sprite, uint32_t type,
                                                                  uint32_t slices, uint32_t direction);
+/* An ORVA_SPRITE_MIRROR_ value. */
 ORVA_API uint32_t ORVA_GET_ANIMATION_CLIP_SPRITE_MIRROR_PROPERTY(void* clip, uint32_t sprite, uint32_t* axis);
 ORVA_API uint32_t ORVA_SET_ANIMATION_CLIP_SPRITE_MIRROR_PROPERTY(void* clip, uint32_t sprite, uint32_t axis);
 
 /* ---- What a sprite shows. Pixels are always copied, whatever `writeFlag` is. A crop has a size of 0 for none. */
 
-/* A BMP, JPG, PNG or TIF file, with its transparency; else ORVA_STATUS_NOT_SUPPORTED. */
+/* A BMP, JPG, PNG or TIF file, with its transparency; else ORVA_STATUS_NOT_SUPPORTED.
+ * ORVA_STATUS_INVALID_ARGUMENT: an empty name, or no such sprite. */
 ORVA_API uint32_t ORVA_SET_ANIMATION_CLIP_SPRITE_PICTURE(void* clip, uint32_t sprite, const char* fileName);
 /* An opaque frame in YUY2, YV12, YV24 or RGB, top row first; else ORVA_STATUS_NOT_SUPPORTED. Its stride follows from
  * `length`. A null buffer of size 0 clears the sprite. ORVA_STATUS_NOT_USABLE: no such sprite. */

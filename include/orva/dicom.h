@@ -172,7 +172,7 @@ ORVA_API uint32_t ORVA_STOP_DICOM_WORKLIST_QUERY_OPERATION(void* worklist);
 
 /* The attributes in the DICOM JSON model, without pixel data and other long binary values; null and 0 after a failure.
  * The texts are valid until this thread asks for file information again.
- * The last two may be null. They are written only when a presentation state lies beside the file (see
+ * The last two may be null. They are written only when a presentation state of this image lies beside the file (see
  * ORVA_DICOM_BMP_TO_DCM), and get its GraphicAnnotationSequence. */
 ORVA_API uint32_t ORVA_GET_DICOM_FILE_INFO_100(const char* path, const char** json, uint32_t* length,
                                                const char** annotationsJson, uint32_t* annotationsLength);

@@ -1,13 +1,6 @@
-/* Virtual cameras: the host's frames and audio, offered to other processes of the same user in shared memory.
- * examples/virtual_camera_reader.c reads one, and shows how ffmpeg passes it on to V4L2.
- *
- * Camera 7 has these objects (shm_open), and the same with .A. in place of .V. for its audio:
- *
- *   /Global\ORVA.VCAM.V.SHARE.MEMORY.07   the ring: slots of a header and `videoCapacity` bytes each. Frame n is in
- * slot n modulo their count. Every user keeps a shared flock on it while it is mapped. /ORVA.VCAM.V.MUTEX.07 empty;
- * hold an exclusive flock on it while you read a slot.
- *
- * Frames are tightly packed; RGB frames lie bottom row first. */
+/* Virtual cameras: the host's frames and audio, offered to other processes of the same user in two rings in shared
+ * memory. docs/formats/virtual_camera.md tells a reader how to find and lock them; examples/virtual_camera_reader.c is
+ * one, and shows how ffmpeg passes the frames on to V4L2. */
 #ifndef ORVA_VIRTUAL_CAMERA_H
 #define ORVA_VIRTUAL_CAMERA_H
 
@@ -68,7 +61,8 @@ ORVA_API uint32_t ORVA_STOP_VIRTUAL_CAMERA(void* camera);
  *
  * A frame in any raw color space is brought to the camera's format and gets its overlays (overlay.h). Its stride
  * follows from `length`. A negative width mirrors it, a negative height flips it. The crop has a size of 0 for none;
- * scaleMode is an ORVA_SCALE_ value. ORVA_STATUS_INVALID_ARGUMENT: the length or the crop doesn't fit the frame. */
+ * scaleMode is an ORVA_SCALE_ value. ORVA_STATUS_INVALID_ARGUMENT: the length or the crop doesn't fit the frame.
+ * RGB is taken top row first, but an RGB camera offers it bottom row first and keeps its order: feed that one so. */
 ORVA_API uint32_t ORVA_SET_VIDEO_VIRTUAL_CAMERA_UNCOMPRESSION_BUFFER(void* camera, uint32_t colorSpace, int32_t width,
                                                                      int32_t height, const uint8_t* buffer,
                                                                      uint32_t length, double time);
@@ -94,21 +88,21 @@ ORVA_API uint32_t ORVA_SET_AUDIO_MX_VIRTUAL_CAMERA_MIXING_UNCOMPRESSION_BUFFER_E
 ORVA_API uint32_t ORVA_SET_AUDIO_MX_VIRTUAL_CAMERA_UNCOMPRESSION_BUFFER(void* camera, double time, uint32_t reserved);
 
 /* Saves the next frame; the extension chooses BMP or DCM, or JPG, PNG, TIF, WEBP or DCM. The call waits up to
- * `milliseconds` for it; with `oneAFrame` it doesn't wait, and each frame serves one such request. Crop and output size
- * are 0 for the whole frame at its own size. quality: 0 to 100. The callbacks come on the thread that feeds the frame.
+ * `milliseconds` for it; with `noWait` it returns at once. Crop and output size are 0
+ * for the whole frame at its own size. quality: 0 to 100. The callbacks come on the thread that feeds the frame.
  */
-ORVA_API uint32_t ORVA_SNAPSHOT_VIRTUAL_CAMERA_BMP(void* camera, const char* fileName, uint32_t oneAFrame,
+ORVA_API uint32_t ORVA_SNAPSHOT_VIRTUAL_CAMERA_BMP(void* camera, const char* fileName, uint32_t noWait,
                                                    uint32_t milliseconds);
 ORVA_API uint32_t ORVA_SNAPSHOT_VIRTUAL_CAMERA_BMP_EX(void* camera, const char* fileName, uint32_t cropX,
                                                       uint32_t cropY, uint32_t cropWidth, uint32_t cropHeight,
-                                                      uint32_t outputWidth, uint32_t outputHeight, uint32_t oneAFrame,
+                                                      uint32_t outputWidth, uint32_t outputHeight, uint32_t noWait,
                                                       uint32_t milliseconds);
 ORVA_API uint32_t ORVA_SNAPSHOT_VIRTUAL_CAMERA_JPG(void* camera, const char* fileName, uint32_t quality,
-                                                   uint32_t oneAFrame, uint32_t milliseconds);
+                                                   uint32_t noWait, uint32_t milliseconds);
 ORVA_API uint32_t ORVA_SNAPSHOT_VIRTUAL_CAMERA_JPG_EX(void* camera, const char* fileName, uint32_t cropX,
                                                       uint32_t cropY, uint32_t cropWidth, uint32_t cropHeight,
                                                       uint32_t outputWidth, uint32_t outputHeight, uint32_t quality,
-                                                      uint32_t oneAFrame, uint32_t milliseconds);
+                                                      uint32_t noWait, uint32_t milliseconds);
 typedef void (*ORVA_VIRTUAL_CAMERA_SNAPSHOT_DONE_CALLBACK)(void* camera, const char* fileName, void* user);
 /* The encoded image, valid during the call. */
 typedef void (*ORVA_VIRTUAL_CAMERA_SNAPSHOT_STREAM_CALLBACK)(void* camera, const char* fileName, uint8_t* image,

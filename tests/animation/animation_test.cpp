@@ -135,6 +135,56 @@ TEST_F(Animation, ImagesComeFromFilesAndBuffersAreChecked) {
   EXPECT_TRUE(IsNear(Render(0).At(5, 5), BarColors[2]));
 }
 
+// 16 x 16 pixels: on the right a light red, on the left black that is wholly transparent.
+std::string HalfTransparentBmp() {
+  std::string file = "BM";
+  const auto add = [&](uint32_t word) { file.append(reinterpret_cast<const char*>(&word), sizeof word); };
+  for (const uint32_t word : {54 + 1024, 0, 54, 40, 16, 16, 32 << 16 | 1, 0, 1024, 0, 0, 0, 0}) add(word);
+  for (int pixel = 0; pixel < 256; ++pixel) add(pixel % 16 < 8 ? 0 : 0xFFFFC0C0);
+  return file;
+}
+
+TEST_F(Animation, SpritesAreBlendedInEveryColorSpace) {
+  directory.Write("logo.bmp", HalfTransparentBmp());
+  for (const std::string name : {"YUY2", "UYVY", "YV12", "I420", "NV12", "RGB24", "BGR24", "RGBA32", "BGRA32"}) {
+    SCOPED_TRACE(name);
+    ORVA_DESTROY_ANIMATION_CLIP(clip);
+    ASSERT_EQ(Load("[STAGE]\nBACKGROUND=C0C0FF\nCOLOR.SPACE=" + name + "\n" + Stage.substr(8) +
+                   "[SPRITE.0]\nKEY.0=0 0 0 40 20 1\nKEY.1=1 3 5 41 21 1\nKEY.2=2 3 5 41 21 0.5\n"
+                   "[SPRITE.1]\nIMAGE=logo.bmp\nKEY.0=0 61 1 63 31 1"),
+              0u);
+    constexpr Color Back = {192, 192, 255};
+    GiveHalves(0);
+    for (const uint32_t frame : {0, 1}) { // on the grid of the chroma samples, and beside it
+      const RgbFrame stage = Render(frame);
+      EXPECT_TRUE(IsNear(stage.At(10, 10), Red) && IsNear(stage.At(34, 10), Green)) << frame;
+      EXPECT_TRUE(IsNear(stage.At(10, 50), Back) && IsNear(stage.At(50, 10), Back)) << frame;
+      EXPECT_TRUE(IsNear(stage.At(70, 10), Back) && IsNear(stage.At(110, 10), {255, 192, 192})) << frame;
+      for (int x = 80; x < 105; ++x) EXPECT_NEAR(stage.At(x, 10).green, 192, 10) << "a dark seam at " << x;
+    }
+    EXPECT_TRUE(IsNear(Render(2).At(10, 10), {196, 116, 147}));
+    GiveHalves(0, Black, Black); // nothing but the image changes
+    EXPECT_TRUE(IsNear(Render(2).At(10, 10), {96, 96, 127}));
+  }
+}
+
+TEST_F(Animation, TheFourthByteOfABufferIsNoAlpha) {
+  ASSERT_EQ(Load("[STAGE]\nCOLOR.SPACE=BGRA32\n" + Stage.substr(8) +
+                 "[SPRITE.0]\nKEY.0=0 0 0 128 64 1\nKEY.1=1 0 0 128 64 0.5"),
+            0u);
+  const std::vector<uint32_t> white(128 * 64, 0x00FFFFFF);
+  ASSERT_EQ(
+      ORVA_SET_ANIMATION_CLIP_SPRITE_BUFFER(clip, 0, ORVA_COLOR_BGRA32, 128, 64, BytesOf(white), LengthOf(white), 0),
+      0u);
+  for (const int expected : {255, 128}) {
+    uint32_t frame, length;
+    uint8_t* pixels;
+    ASSERT_EQ(ORVA_STEP_ANIMATION_CLIP(clip, &frame, &pixels, &length, 1), 0u);
+    EXPECT_NEAR(pixels[0], expected, 1);
+    EXPECT_EQ(pixels[3], 255);
+  }
+}
+
 TEST_F(Animation, BadFilesAreRejected) {
   const std::string sprite = Stage + "[SPRITE.1]\n";
   for (const std::string& text :
@@ -152,6 +202,8 @@ TEST_F(Animation, ADeviceFeedsASpriteAndEitherMayGoFirst) {
   for (const bool deviceGoesFirst : {true, false}) {
     void* device = nullptr;
     ASSERT_EQ(ORVA_CREATE("GU3925 PCI", 0, 0, &device, 0, 0), 0u);
+    const uint32_t delivered = deviceGoesFirst ? ORVA_COLOR_YUY2 : ORVA_COLOR_RGB24;
+    ASSERT_EQ(ORVA_SET_VIDEO_DEFAULT_OUTPUT_FORMAT(device, delivered, 640, 480, 0, 30), 0u);
     ASSERT_EQ(Load(Stage), 0u);
     EXPECT_EQ(ORVA_SET_ANIMATION_CLIP_SPRITE_SOURCE(clip, 0, clip, 0, 0), ORVA_STATUS_INVALID_ARGUMENT);
     ASSERT_EQ(ORVA_SET_ANIMATION_CLIP_SPRITE_SOURCE(clip, 0, device, 1, 0), 0u);

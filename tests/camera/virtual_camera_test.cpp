@@ -130,6 +130,36 @@ TEST(VirtualCamera, FramesAreConvertedFittedAndOverlaidInACopy) {
   close(keptOpen);
 }
 
+TEST(VirtualCamera, OverlaysKeepTheirColorsInEitherOrderOfRgb) {
+  Camera camera(47);
+  const auto red = PaintFrame(ORVA_COLOR_YUY2, 16, 16, [](int, int) { return BarColors[0]; });
+  ASSERT_EQ(ORVA_SET_OSD_VIRTUAL_CAMERA_BUFFER(camera.handle, 0, 100, 40, 16, 16, ORVA_COLOR_YUY2, red.data(), 16, 16,
+                                               0, 255, 0xFFFFFFFF, 0, 0, 0, 0, nullptr, 0, 0),
+            0u);
+  for (const uint32_t own : {ORVA_COLOR_RGB24, ORVA_COLOR_BGR24, ORVA_COLOR_RGBA32}) {
+    ASSERT_EQ(camera.Start(own) | camera.Feed(0), 0u);
+    EXPECT_TRUE(IsNear(camera.Frame(0, own).At(108, 48), BarColors[0])) << own;
+    EXPECT_TRUE(IsNear(camera.Frame(0, own).At(108, 30), BarColors[2])) << own;
+  }
+}
+
+TEST(VirtualCamera, OneFrameServesAllSnapshotsAndKeepsItsTimeWhenAudioOvertakesIt) {
+  Camera camera(46);
+  ASSERT_EQ(camera.Start(), 0u);
+  const TemporaryDirectory directory;
+  for (const char* name : {"a.bmp", "b.bmp"})
+    ASSERT_EQ(ORVA_SNAPSHOT_VIRTUAL_CAMERA_BMP(camera.handle, directory.File(name).c_str(), 1, UINT32_MAX), 0u);
+  const auto feedAudio = [](void* handle, const char*, void*) {
+    const uint8_t silence[4] = {};
+    EXPECT_EQ(ORVA_SET_AUDIO_VIRTUAL_CAMERA_UNCOMPRESSION_BUFFER(handle, silence, sizeof silence, 10.5), 0u);
+  };
+  ORVA_REGISTER_VIRTUAL_CAMERA_SNAPSHOT_DONE_CALLBACK(camera.handle, feedAudio, nullptr);
+  ASSERT_EQ(camera.Feed(3, 10), 0u);
+  EXPECT_EQ(directory.Names(), (std::vector<std::string>{"a.bmp", "b.bmp"}));
+  EXPECT_EQ(At<int64_t>(camera.Slot('V', 0), 32), 0);
+  EXPECT_EQ(At<int64_t>(camera.Slot('A', 0), 64), 5'000'000);
+}
+
 TEST(VirtualCamera, AudioIsConvertedMixedAndNeverCut) {
   Camera camera(43);
   ASSERT_EQ(camera.Start(), 0u);

@@ -113,6 +113,30 @@ TEST_F(Jux, FilesAreListedWithTheirNumbersTimesAndFormats) {
   EXPECT_EQ(Numbers(List()), (std::vector<uint32_t>{14, 12}));
   void* file = nullptr;
   EXPECT_EQ(ORVA_OPEN_JUX_FILE(13, &file, 0, 0, 0, 0, 0, 0), ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(ORVA_OPEN_JUX_FILE(12, &file, 0, 0, 0, 0, 0, NAN), ORVA_STATUS_INVALID_ARGUMENT);
+}
+
+TEST_F(Jux, AListMissesNothingWhileARingOfNamesIsOverwritten) {
+  for (const char* name : {"1.JUX", "2.JUX", "3.JUX"}) Record(name, 5);
+  const auto numberAt = [](uint32_t index) {
+    uint32_t number = 0;
+    ORVA_JUX_FILE_ENUMERATION(index, 0, 0, &number, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                              nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                              nullptr, nullptr, 0);
+    return number;
+  };
+  EXPECT_EQ(numberAt(0), 1u);
+  Record("1.JUX", 5);
+  EXPECT_EQ((std::vector{numberAt(1), numberAt(2), numberAt(3), numberAt(4)}), (std::vector{2u, 3u, 1u, 0u}));
+  EXPECT_EQ((std::vector{numberAt(2), numberAt(1)}), (std::vector{1u, 3u})); // out of turn, it is the place in the list
+}
+
+TEST_F(Jux, ReadingLeavesTheDatabaseUntouched) {
+  Record("1.JUX", 5);
+  const std::vector<uint8_t> before = ReadFile(directory.File("list.db3"));
+  EXPECT_EQ(List().size(), 1u);
+  const Player player(1);
+  EXPECT_TRUE(ReadFile(directory.File("list.db3")) == before);
 }
 
 TEST_F(Jux, SegmentsAreListedEvenWhenNobodyWaitsForThem) {

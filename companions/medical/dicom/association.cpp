@@ -116,7 +116,9 @@ bool Association::IsFrom(const Association& requested) const {
           given.callingPresentationAddress == requested.address);
 }
 
+// The caller may be anybody, and the archive waits meanwhile: a request that has begun must be complete soon.
 Result Association::Accept(Association& requested) {
+  link.lastDeadline = Clock::now() + PeerTimeout() / 10;
   const OFCondition received = ASC_receiveAssociation(requested.network.For(link), &association, MaxPduBytes, nullptr,
                                                       nullptr, /*useSecureLayer=*/false, DUL_NOBLOCK, /*timeout=*/1);
   if (received.bad()) return Check(received);
@@ -126,6 +128,8 @@ Result Association::Accept(Association& requested) {
     ASC_rejectAssociation(association, &rejection);
     return Fail(Result::Refused, peer, "turned away a sender that is not the archive, or that calls another AE title");
   }
+  link.lastDeadline = Clock::time_point::max();
+  link.RenewDeadline();
   AcceptAllContexts(association->params);
   const Result result = Check(ASC_acknowledgeAssociation(association));
   isOpen = result == Result::Done;

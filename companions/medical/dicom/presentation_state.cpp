@@ -126,6 +126,17 @@ void DescribeState(DcmItem& image, DcmItem& state) {
   state.putAndInsertUint8Array(DCM_ICCProfile, reinterpret_cast<const Uint8*>(profile.data()), profile.size());
 }
 
+// The image may have been replaced since, by one of another patient.
+bool RefersTo(DcmItem& state, const std::string& imagePath) {
+  const std::string imageUid = IdentifyFile(imagePath).instanceUid;
+  DcmItem *series = nullptr, *image = nullptr;
+  for (int s = 0; !imageUid.empty() && state.findAndGetSequenceItem(DCM_ReferencedSeriesSequence, series, s).good();
+       ++s)
+    for (int i = 0; series->findAndGetSequenceItem(DCM_ReferencedImageSequence, image, i).good(); ++i)
+      if (TextOf(*image, DCM_ReferencedSOPInstanceUID) == imageUid) return true;
+  return false;
+}
+
 } // namespace
 
 Result AnnotateImage(const std::string& path) {
@@ -152,7 +163,7 @@ Result AnnotateImage(const std::string& path) {
 Result ReadAnnotations(const std::string& imagePath, CharacterSet characterSet, std::string* json) {
   DcmFileFormat state;
   DcmDataset annotations;
-  if (LoadFile(StatePathOf(imagePath), state).bad() ||
+  if (LoadFile(StatePathOf(imagePath), state).bad() || !RefersTo(*state.getDataset(), imagePath) ||
       state.getDataset()->findAndInsertCopyOfElement(DCM_GraphicAnnotationSequence, &annotations).bad())
     return Result::NothingFound;
   state.getDataset()->findAndInsertCopyOfElement(DCM_SpecificCharacterSet, &annotations);

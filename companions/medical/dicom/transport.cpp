@@ -110,7 +110,12 @@ OFCondition Network::Open(uint16_t listeningPort) {
       ASC_initializeNetwork(listeningPort ? NET_ACCEPTORREQUESTOR : NET_REQUESTOR, listeningPort, seconds, &network);
   sigaction(SIGPIPE, &ofHost, nullptr);
   if (result.bad()) return result;
-  if (listeningPort) fcntl(ListeningSocket(), F_SETFD, FD_CLOEXEC);
+  if (listeningPort) {
+    fcntl(ListeningSocket(), F_SETFD, FD_CLOEXEC);
+    // DCMTK accepts a connection and reads its request in one call. The kernel keeps back those that say nothing.
+    constexpr int SilentSeconds = 3600;
+    setsockopt(ListeningSocket(), IPPROTO_TCP, TCP_DEFER_ACCEPT, &SilentSeconds, sizeof SilentSeconds);
+  }
   return ASC_setTransportLayer(network, this, /*takeoverOwnership=*/0);
 }
 

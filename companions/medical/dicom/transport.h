@@ -14,11 +14,12 @@ using Clock = std::chrono::steady_clock;
 // The state of one connection. DCMTK owns the socket, and frees it at a time of its choice.
 struct Link {
   // The peer gets the whole time-out again: for each message, and for each few kilobytes of it.
-  void RenewDeadline() { deadline = Clock::now() + PeerTimeout(), bytesSinceRenewal = 0; }
+  void RenewDeadline() { deadline = std::min(Clock::now() + PeerTimeout(), lastDeadline), bytesSinceRenewal = 0; }
 
   const std::function<bool()>& isAborted;
   int socket = -1;
   Clock::time_point deadline = {};
+  Clock::time_point lastDeadline = Clock::time_point::max(); // no renewal goes beyond it
   size_t bytesSinceRenewal = 0;
   size_t readBudget = SIZE_MAX;
   const char* failure = nullptr; // once set, the connection looks closed to every read

@@ -2,6 +2,7 @@
 #include "tests/control/medical/host.h"
 
 #include <csignal>
+#include <list>
 
 namespace orva::test {
 namespace {
@@ -179,6 +180,19 @@ TEST_F(Archive, OurPortTakesNoFilesMeantForOthers) {
   EXPECT_THAT(DownloadedNumbers(), ElementsAre(1, 2, 3));
   EXPECT_NE(intruder->Wait(), 0);
   EXPECT_THAT(intruder->Output(), HasSubstr("Association Rejected"));
+}
+
+TEST_F(Archive, StrangersThatStallAtOurPortDoNotEndADownload) {
+  station.WantPatient("??"); // two studies: for the second, the archive calls after the strangers
+  std::list<TcpPeer> strangers;
+  station.afterFile = [&] {
+    if (!strangers.empty()) return ORVA_DICOM_CONTINUE;
+    EXPECT_TRUE(strangers.emplace_back(receivePort).Send("\x01")); // the first byte of an association request
+    while (strangers.size() < 12) EXPECT_TRUE(strangers.emplace_back(receivePort).IsConnected());
+    return ORVA_DICOM_CONTINUE;
+  };
+  ASSERT_EQ(station.Download(downloads.Path(), receivePort), 0u);
+  EXPECT_THAT(DownloadedNumbers(), ElementsAre(1, 2, 3, 4));
 }
 
 class Upload : public testing::Test {

@@ -111,9 +111,12 @@ TEST_F(DicomFile, AnnotationsGoIntoAPresentationStateBesideTheImage) {
   EXPECT_EQ(Import(In("a.bmp"), "wrong.DCM", "METADATA=a.b.c.d.e"), ORVA_STATUS_INVALID_ARGUMENT);
   EXPECT_THAT(directory.Names(),
               ElementsAre("IMG1.DCM", "IMG1_GSPS.DCM", "a.bmp", "bare", "bare_GSPS.DCM", "plain.DCM", "wrong.DCM"));
-  annotations = "untouched";
-  ASSERT_EQ(ORVA_GET_DICOM_FILE_INFO_100(In("plain.DCM").c_str(), &json, &length, &annotations, nullptr), 0u);
-  EXPECT_STREQ(annotations, "untouched");
+  ASSERT_EQ(Import(In("a.bmp"), "IMG1.DCM"), 0u); // another image: the annotations beside it are not its own
+  for (const char* name : {"plain.DCM", "IMG1.DCM"}) {
+    annotations = "untouched";
+    ASSERT_EQ(ORVA_GET_DICOM_FILE_INFO_100(In(name).c_str(), &json, &length, &annotations, nullptr), 0u);
+    EXPECT_STREQ(annotations, "untouched") << name;
+  }
 }
 
 TEST_F(DicomFile, AFailedConversionSaysSoAndLeavesNothing) {

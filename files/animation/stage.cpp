@@ -1,0 +1,230 @@
+#include "files/animation/stage.h"
+
+#include "core/overlay/bitmap.h"
+#include "core/overlay/buffer_object.h"
+
+#include <cstring>
+
+namespace orva::animation {
+namespace {
+
+using overlay::Opaque;
+
+// One direction of a sprite on the stage. Only what is visible is scaled, however large the sprite is.
+struct Span {
+  // `grid`: pixels of the image that share their chroma.
+  Span(double boxStart, double boxLength, double scale, uint32_t imagePixels, uint32_t grid, uint32_t stagePixels,
+       bool isMirrored)
+      : boxStart(boxStart), boxLength(boxLength) {
+    const double imageLength = scale * imagePixels, imageStart = boxStart + (boxLength - imageLength) / 2;
+    const auto onStage = [&](double position) {
+      return uint32_t(std::clamp<double>(std::round(position), 0, stagePixels));
+    };
+    first = onStage(std::max(boxStart, imageStart));
+    count = std::max(first, onStage(std::min(boxStart + boxLength, imageStart + imageLength))) - first;
+    // An edge of the image that is on the stage stays its edge, wherever rounding has put it.
+    const auto inImage = [&](double position) { return std::round((position - imageStart) / scale); };
+    const double begin = first > imageStart + 0.5 ? inImage(first) : 0;
+    const double end = first + count < imageStart + imageLength - 0.5 ? inImage(first + count) : imagePixels;
+    sourceFirst = uint32_t(std::clamp<double>(begin, 0, imagePixels - 1)) / grid * grid;
+    sourceCount =
+        (uint32_t(std::clamp<double>(end, sourceFirst + 1, imagePixels)) + grid - 1) / grid * grid - sourceFirst;
+    if (isMirrored) sourceFirst = imagePixels - sourceFirst - sourceCount;
+  }
+
+  // With blinds, alpha is the share of each slat that is shown.
+  bool IsOnSlat(int index, const Placement& placement) const {
+    const double slats = (first + index + 0.5 - boxStart) / boxLength * placement.style.blindsSlices;
+    const double within = slats - std::floor(slats);
+    return (placement.style.blindsDirection ? 1 - within : within) <= placement.alpha;
+  }
+
+  bool operator==(const Span&) const = default;
+
+  double boxStart, boxLength;
+  uint32_t first, count;             // on the stage
+  uint32_t sourceFirst, sourceCount; // in the image
+};
+
+struct Geometry {
+  Span across, down;
+
+  Rect Area() const { return {across.first, down.first, across.count, down.count}; }
+  Rect Source() const { return {across.sourceFirst, down.sourceFirst, across.sourceCount, down.sourceCount}; }
+  bool operator==(const Geometry&) const = default;
+};
+
+// Nothing for a sprite that doesn't show.
+std::optional<Geometry> GeometryOf(const Placement& placement, const FrameView& stage) {
+  const auto [x, y, width, height] = placement.transform;
+  if (width < 0.5f || height < 0.5f || placement.alpha <= 0) return std::nullopt;
+  const FrameView& image = placement.image->view;
+  const Style& style = placement.style;
+  double xScale = double(width) / image.width, yScale = double(height) / image.height;
+  if (style.scaleStyle != Stretch)
+    xScale = yScale = style.scaleStyle == Fit ? std::min(xScale, yScale) : std::max(xScale, yScale);
+  const Geometry geometry = {
+      {x, width, xScale, image.width, ChromaColumns(image.colorSpace), stage.width, bool(style.mirrorAxis & LeftRight)},
+      {y, height, yScale, image.height, ChromaRows(image.colorSpace), stage.height,
+       bool(style.mirrorAxis & TopBottom)}};
+  return geometry.Area().IsEmpty() ? std::nullopt : std::optional(geometry);
+}
+
+// The overlay engine takes colors that are not multiplied by their alpha.
+void DivideByAlpha(const FrameView& bgra) {
+  uint8_t* const end = bgra.planes[0] + size_t(bgra.strides[0]) * bgra.height;
+  for (uint8_t* pixel = bgra.planes[0]; pixel < end; pixel += 4)
+    for (int byte = 0, alpha = pixel[3]; byte < 3 && alpha && alpha != Opaque; ++byte)
+      pixel[byte] = uint8_t(std::min((pixel[byte] * Opaque + alpha / 2) / alpha, Opaque));
+}
+
+void CloseBlinds(const Placement& placement, const Geometry& geometry, const overlay::Plane& alpha) {
+  const bool areVertical = placement.style.blindsType == VerticalSlats;
+  const Span& span = areVertical ? geometry.across : geometry.down;
+  for (int at = 0, count = int(span.count); at < count; ++at) {
+    const int begin = at;
+    while (at < count && !span.IsOnSlat(at, placement)) ++at;
+    if (at == begin) continue;
+    const SignedRect gap = areVertical ? SignedRect{begin, 0, at - begin, alpha.height} //
+                                       : SignedRect{0, begin, alpha.width, at - begin};
+    overlay::FillPlane(alpha.Part(gap), 0);
+  }
+}
+
+overlay::FramePlanes OverlayPlanesOf(const FrameView& stage) {
+  const uint32_t length = uint32_t(FrameBytes(stage.colorSpace, stage.width, stage.height));
+  overlay::FramePlanes located =
+      overlay::LocatePlanes({stage.colorSpace, stage.width, stage.height, stage.planes[0], length}).value();
+  located.planes[0].pixels = stage.planes[0]; // ours is top row first also in RGB
+  located.planes[0].stride = stage.strides[0];
+  return located;
+}
+
+// Each painter may come to hold a few copies of the stage, and a clip file can ask for hundreds of huge sprites.
+size_t PainterCount(const FrameFormat& stage) {
+  constexpr size_t MostPixels = 32 << 20, MostPainters = 32;
+  return std::clamp<size_t>(MostPixels / (size_t(stage.width) * stage.height), 1, MostPainters);
+}
+
+} // namespace
+
+// Draws one sprite in frame after frame, and repeats only the steps whose input has changed.
+class Stage::Painter {
+ public:
+  bool Draw(const Placement& placement, const FrameView& stage) {
+    const std::optional<Geometry> geometry = GeometryOf(placement, stage);
+    if (!geometry) return true;
+    const Rect area = geometry->Area();
+    if (!placement.image->hasAlpha && placement.alpha >= 1 && area == OnChromaGrid(stage.colorSpace, area))
+      return Cover(placement, geometry->Source(), PartOf(stage, area));
+
+    if (const Look look = {placement.image->serial, *geometry, placement.alpha, placement.style}; look != prepared) {
+      prepared.reset();
+      if (!Scale(*placement.image, *geometry, stage.colorSpace)) return false;
+      Prepare(placement, *geometry, stage.colorSpace);
+      prepared = look;
+    }
+    if (layer.box.IsEmpty()) return true;
+    bitmap.Apply(OverlayPlanesOf(stage), area.x + layer.box.x, area.y + layer.box.y);
+    MakeOpaque(PartOf(stage, area)); // the blender has put the sprite's alpha there
+    return true;
+  }
+
+ private:
+  struct Scaling {
+    uint64_t serial;
+    Rect source;
+    uint32_t width, height;
+    bool operator==(const Scaling&) const = default;
+  };
+  struct Look {
+    uint64_t serial;
+    Geometry geometry;
+    float alpha;
+    Style style;
+    bool operator==(const Look&) const = default;
+  };
+
+  bool Cover(const Placement& placement, const Rect& source, const FrameView& target) {
+    const FrameView visible = PartOf(placement.image->view, source);
+    if (!scaler.Convert(placement.style.mirrorAxis & TopBottom ? UpsideDown(visible) : visible, target)) return false;
+    if (placement.style.mirrorAxis & LeftRight) MirrorInPlace(target);
+    return true;
+  }
+
+  // YCbCr stays YCbCr, at the price of a pixel too many where the size is odd.
+  bool Scale(const Image& image, const Geometry& geometry, uint32_t stageColorSpace) {
+    const Scaling wanted = {image.serial, geometry.Source(), geometry.across.count, geometry.down.count};
+    if (wanted == scaling) return true;
+    scaling.reset();
+    const uint32_t colorSpace = IsPackedRgb(image.view.colorSpace) || IsPackedRgb(stageColorSpace) ? color::Bgra32
+                                : ChromaRows(stageColorSpace) > 1                                  ? color::I420
+                                                                                                   : color::Yuy2;
+    const uint32_t width = wanted.width + wanted.width % ChromaColumns(colorSpace);
+    const uint32_t height = wanted.height + wanted.height % ChromaRows(colorSpace);
+    scaled = PlanesInMemory(colorSpace, width, height, scaledMemory.Hold(colorSpace, width, height).data);
+    const FrameView visible = PartOf(image.view, wanted.source);
+    // A converter doesn't keep alpha. Images that have one are stills, and scaled only when their size changes.
+    if (!(image.hasAlpha ? RESIZE_MMX(visible, scaled) : scaler.Convert(visible, scaled))) return false;
+    if (image.hasAlpha) DivideByAlpha(scaled);
+    scaling = wanted;
+    return true;
+  }
+
+  void Prepare(const Placement& placement, const Geometry& geometry, uint32_t stageColorSpace) {
+    const Style& style = placement.style;
+    const Rect area = geometry.Area();
+    const auto side = [&](uint32_t length, Mirror axis) { return int32_t(style.mirrorAxis & axis ? -length : length); };
+    renderer.Render({.target = {0, 0, side(area.width, LeftRight), side(area.height, TopBottom)},
+                     .source = {scaled.colorSpace, scaled.planes[0], scaled.width, scaled.height},
+                     .crop = {0, 0, area.width, area.height},
+                     .alpha = style.blindsType == NoBlinds ? uint32_t(std::lround(placement.alpha * Opaque)) : Opaque},
+                    &layer);
+    if (layer.box.IsEmpty()) return;
+    if (style.blindsType != NoBlinds) CloseBlinds(placement, geometry, layer.frames[0].Alpha());
+    overlay::Image shown = layer.frames[0].Part(layer.box);
+    // The blender takes every RGB frame for blue first.
+    if (stageColorSpace == color::Rgb24 || stageColorSpace == color::Rgba32)
+      std::swap(shown.planes[0], shown.planes[2]);
+    const overlay::SampleLayout& layout = *overlay::FindSampleLayout(stageColorSpace);
+    bitmap.Prepare(shown, layout, overlay::ChromaPhase::At(layout, area.x + layer.box.x, area.y + layer.box.y));
+  }
+
+  FrameConverter scaler;
+  FrameBuffer scaledMemory;
+  FrameView scaled;
+  std::optional<Scaling> scaling; // what `scaled` holds
+
+  overlay::BufferRenderer renderer;
+  overlay::Layer layer;
+  overlay::Bitmap bitmap;
+  std::optional<Look> prepared; // what `bitmap` holds
+};
+
+Stage::Stage(const FrameFormat& format, uint32_t background)
+    : frame(memory.Hold(format.colorSpace, format.width, format.height)),
+      planes(PlanesInMemory(frame.colorSpace, frame.width, frame.height, frame.data)),
+      painters(PainterCount(format)) {
+  FillBlack(planes, {0, 0, frame.width, frame.height});
+  constexpr uint32_t Rows = 2; // a whole row of chroma in every layout
+  const std::vector<uint32_t> pixels(frame.width * Rows, background | 0xFF000000);
+  backgroundRows = backgroundMemory.Hold(frame.colorSpace, frame.width, Rows).Planes();
+  const FrameView bgra =
+      PlanesInMemory(color::Bgra32, frame.width, Rows, reinterpret_cast<const uint8_t*>(pixels.data()));
+  if (!FrameConverter().Convert(bgra, backgroundRows)) throw std::bad_alloc();
+}
+
+Stage::~Stage() = default;
+
+bool Stage::Draw(std::span<const Placement> placements) {
+  for (uint32_t index = 0; index < PlaneCount(planes.colorSpace); ++index) {
+    const BytePlane plane = PlaneOf(planes, index);
+    for (int y = 0; y < plane.rows; ++y)
+      std::memcpy(plane.Row(y), backgroundRows.planes[index], size_t(plane.rowBytes));
+  }
+  for (size_t index = 0; index < placements.size(); ++index)
+    if (!painters[std::min(index, painters.size() - 1)].Draw(placements[index], planes)) return false;
+  return true;
+}
+
+} // namespace orva::animation
