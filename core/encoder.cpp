@@ -94,17 +94,16 @@ constexpr RawFormat rawFormats[] = {{20, color::Yuy2}, {22, color::Yv12},  {23, 
                                     {32, color::P010}, {41, color::Bgr24}, {42, color::Bgra32}};
 
 // Raw "encoders" pass the frame on in their own layout, whatever the vendor.
-std::string RawName(uint32_t format, uint32_t colorSpace) {
-  for (const RawFormat& raw : rawFormats)
-    if (raw.colorSpace == RawColorSpace(format, colorSpace))
-      return "Tolvek Brisan Encoder (" + std::string(FindColorSpace(raw.colorSpace)->name) + ")";
-  return "";
+std::string RawName(uint32_t format, uint32_t colorSpace, bool takesAnyLayout) {
+  const ColorSpaceLayout* layout = FindColorSpace(RawColorSpace(format, colorSpace));
+  if (!layout || !(takesAnyLayout || std::ranges::count(rawFormats, layout->code, &RawFormat::colorSpace))) return "";
+  return "Tolvek Brisan Encoder (" + std::string(layout->name) + ")";
 }
 
-std::string VideoComponentName(uint32_t format, EncoderType type, uint32_t colorSpace) {
+std::string VideoComponentName(uint32_t format, EncoderType type, uint32_t colorSpace, bool takesAnyRawLayout) {
   for (const VideoName& entry : videoNames)
     if (entry.format == format && entry.type == type) return entry.name;
-  return RawName(format, colorSpace);
+  return RawName(format, colorSpace, takesAnyRawLayout);
 }
 
 const char* AudioComponentName(uint32_t format) {
@@ -202,7 +201,7 @@ bool CAVEncoder::CreateVideoComponent() {
   if (type == EncoderType::Device || !width || !height) return true;
   EncoderRecord record;
   if (type >= EncoderType::Amd) record = {on_process_encoder_buffer, this};
-  videoHandle = CreateAnyInstance(VideoComponentName(settings.format, type, colorSpace), record);
+  videoHandle = CreateAnyInstance(VideoComponentName(settings.format, type, colorSpace, takesAnyRawLayout), record);
   if (videoHandle >= 0) {
     IncrementUseCount();
     return true;

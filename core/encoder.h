@@ -104,6 +104,9 @@ class CAVEncoder : public CAVBase {
   uint32_t AudioFrameBytes() const { return audioFrameBytes; } // PCM of one codec frame, 0 = any
   Rect CropInForce() const;                                    // that of the settings at the last Create
 
+  // Set before Create: the raw format also takes UYVY, and RGB with red first, which it puts out with blue first.
+  bool takesAnyRawLayout = false;
+
  private:
   static int on_process_encoder_buffer(double time, uint8_t* data, uint32_t length, uint32_t flags, void* encoder);
   void StoreCodecValues(EncoderSettings values, EncoderType typeForThreads);

@@ -26,6 +26,7 @@
 #include "orva/hl7.h"
 #include "orva/jux.h"
 #include "orva/media.h"
+#include "orva/ndi.h"
 #include "orva/onvif.h"
 #include "orva/overlay.h"
 #include "orva/player.h"

@@ -36,7 +36,8 @@ bool ClientStream::SendSelection() {
 }
 
 void ClientStream::SetFormat(const NetworkFormat& format) {
-  view.SetFormat({color::Yv12, format.width, format.height, format.frameRate}, format.pcm);
+  view.SetFormat({format.ColorSpace(), format.width, format.height, format.frameRate}, format.pcm);
+  rgbForHost.SetFormat(format);
   recording.SetFormat(format);
 }
 

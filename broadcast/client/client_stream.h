@@ -2,6 +2,7 @@
 // over stops and restarts. Safe from any thread.
 #pragma once
 
+#include "broadcast/client/rgb_for_host.h"
 #include "broadcast/client/source_type.h"
 #include "broadcast/client/stream_recording.h"
 #include "core/view/decoded_view.h"
@@ -34,6 +35,7 @@ class ClientStream {
   SnapshotQueue snapshots;
   DecodedView view{overlay, snapshots};
   StreamRecording recording;
+  RgbForHost rgbForHost;
 
  private:
   bool SendSelection();

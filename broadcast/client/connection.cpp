@@ -26,6 +26,11 @@ uint32_t FailureOf(int32_t engineStatus) {
   }
 }
 
+bool DeliversMetadata(NetworkKind kind) {
+  if (kind == NetworkKind::Default) return configuration.networkVariant == 1;
+  return kind == NetworkKind::Ndi || kind == NetworkKind::NdiHx;
+}
+
 uint8_t* BufferOf(std::span<const uint8_t> bytes) { return const_cast<uint8_t*>(bytes.data()); }
 
 // Nothing is decoded that nobody would see.
@@ -44,16 +49,16 @@ std::shared_ptr<Connection> Connection::Open(std::shared_ptr<CAVShareReceiver> c
   const auto connection = std::make_shared<Connection>(client);
   const ClientSetup& setup = client->setup;
   const NetworkKind kind = ClassifyUrl(setup.url).kind;
-  const NetworkSourceRecord record = {
-      .kind = kind,
-      .receiver = connection,
-      .window = SourceWindowOf(setup.window),
-      .secondWindow = SourceWindowOf(setup.secondWindow),
-      .videoDelay = parameters.videoDelay,
-      .audioDelay = parameters.audioDelay,
-      .deliversMetadata = kind == NetworkKind::Default && configuration.networkVariant == 1,
-      .srt = {setup.srtLatency, setup.srtOverhead, parameters.passphrase},
-      .call = setup.call};
+  const NetworkSourceRecord record = {.kind = kind,
+                                      .receiver = connection,
+                                      .window = SourceWindowOf(setup.window),
+                                      .secondWindow = SourceWindowOf(setup.secondWindow),
+                                      .videoDelay = parameters.videoDelay,
+                                      .audioDelay = parameters.audioDelay,
+                                      .takesSecondSession = setup.takesSecondSession,
+                                      .deliversMetadata = DeliversMetadata(kind),
+                                      .srt = {setup.srtLatency, setup.srtOverhead, parameters.passphrase},
+                                      .call = setup.call};
   const EngineHandle source = connection->source = LUMSDK_CREATE(SourceName(setup).c_str(), setup.number, record);
   if (source < 0) WriteLog("CAVShareReceiver::StartBroadcast( %08X ) FAIL!!", source);
   client->AttachParts(source);
@@ -170,10 +175,12 @@ void Connection::OnMediaInfo(std::span<const MediaInfo> streams) {
 
 PacketUse Connection::OnVideoPacket(const ReceivedPacket& packet) {
   hasArrivals = true;
-  const uint32_t verdict = host.Call(host.video, packet.stream, TicksToSeconds(packet.presentationTime),
-                                     BufferOf(packet.data), uint32_t(packet.data.size()), uint32_t(packet.isKeyFrame));
-  if (verdict & ORVA_CLIENT_DROP || isAborted) return PacketUse::Skip;
   ClientStream& stream = *client->Stream(packet.stream);
+  uint8_t* const buffer = host.video.IsSet() ? stream.rgbForHost.Lend(BufferOf(packet.data)) : nullptr;
+  const uint32_t verdict = buffer ? host.Call(host.video, packet.stream, TicksToSeconds(packet.presentationTime),
+                                              buffer, uint32_t(packet.data.size()), uint32_t(packet.isKeyFrame))
+                                  : 0;
+  if (verdict & ORVA_CLIENT_DROP || isAborted) return PacketUse::Skip;
   stream.recording.WriteVideo(packet);
   const bool hasReader = host.videoDecoder.IsSet() || host.stereoDecoder.IsSet();
   return UseOf(verdict, hasReader, stream.HasWindow() || stream.snapshots.HasRequests());
@@ -196,16 +203,19 @@ void Connection::OnVideoMetadata(uint32_t stream, int64_t time, std::span<const 
 
 bool Connection::OnVideoFrame(const ReceivedFrame& frame) {
   const double time = TicksToSeconds(frame.time);
+  ClientStream& stream = *client->Stream(frame.stream);
   const auto offer = [&] {
-    const uint32_t length = uint32_t(frame.yv12.size());
-    const uint32_t verdict =
-        client->setup.isStereo
-            ? host.Call(host.stereoDecoder, frame.stream, uint32_t(frame.isRightEye), time, frame.yv12.data(), length)
-            : host.Call(host.videoDecoder, frame.stream, time, frame.yv12.data(), length);
+    if (!host.videoDecoder.IsSet() && !host.stereoDecoder.IsSet()) return true;
+    uint8_t* const buffer = stream.rgbForHost.Lend(frame.pixels.data());
+    const uint32_t length = uint32_t(frame.pixels.size());
+    const uint32_t verdict = client->setup.isStereo ? host.Call(host.stereoDecoder, frame.stream,
+                                                                uint32_t(frame.isRightEye), time, buffer, length)
+                                                    : host.Call(host.videoDecoder, frame.stream, time, buffer, length);
+    if (buffer != frame.pixels.data() && (stream.HasWindow() || stream.snapshots.HasRequests()))
+      stream.rgbForHost.TakeBack(frame.pixels.data());
     return !(verdict & Suppresses);
   };
-  return client->Stream(frame.stream)
-      ->view.PassFrame(frame.yv12, time, frame.isRightEye ? Eye::Right : Eye::Left, offer);
+  return stream.view.PassFrame(frame.pixels, time, frame.isRightEye ? Eye::Right : Eye::Left, offer);
 }
 
 bool Connection::OnAudioSamples(uint32_t stream, int64_t time, std::span<uint8_t> pcm) {

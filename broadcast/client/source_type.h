@@ -13,6 +13,7 @@ struct ClientSetup {
   uint32_t decoderType = 0;
   ViewWindow window = {}, secondWindow = {};
   bool isStereo = false;
+  bool takesSecondSession = false; // of an NDI HX sender
   uint32_t srtLatency = 0, srtOverhead = 0;
   std::shared_ptr<call::CallLink> call = nullptr; // of a WebRTC or SIP receiver
 };

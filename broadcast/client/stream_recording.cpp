@@ -92,8 +92,9 @@ void StreamRecording::Detach() {
 
 // Sets the recording up for the current format. Empty: it cannot be recorded.
 std::optional<FileStreams> StreamRecording::Prepare() {
-  if (format.width && !format.videoCodec) return std::nullopt;
-  const uint32_t videoFormat = VideoFormatOf(format.videoCodec), received = format.audioFormat;
+  if (format.width && !format.videoCodec && !format.isRaw) return std::nullopt;
+  const uint32_t videoFormat = format.isRaw ? video::Raw : VideoFormatOf(format.videoCodec),
+                 received = format.audioFormat;
   const uint32_t written =
       FileSink::FitAudioFormat(active->request.target, videoFormat, FilesHold(received) ? received : audio::Aac);
   active->transcoder.reset();
@@ -106,7 +107,7 @@ std::optional<FileStreams> StreamRecording::Prepare() {
            format.height, format.frameRate, received, format.pcm.channels, format.pcm.bitsPerSample,
            format.pcm.sampleRate);
   return FileStreams{.flags = ORVA_RECORD_FILE | (format.width ? 0 : uint32_t(ORVA_RECORD_AUDIO_ONLY)),
-                     .format = {.colorSpace = color::Yv12,
+                     .format = {.colorSpace = format.ColorSpace(),
                                 .width = format.width,
                                 .height = format.height,
                                 .frameRate = format.frameRate,

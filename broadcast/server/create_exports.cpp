@@ -3,6 +3,7 @@
 #include "companions/publish_url/publish_url.h"
 #include "companions/redact.h"
 #include "include/orva/broadcast_server.h"
+#include "include/orva/ndi.h"
 
 using namespace orva;
 using namespace orva::broadcast;
@@ -61,6 +62,38 @@ Settings CreateTsListener(uint32_t number, const char* scheme, const Text& addre
   const bool isBareIpv6 = address.find(':') != std::string::npos && !address.starts_with('[');
   const std::string host = address.empty() ? "0.0.0.0" : isBareIpv6 ? "[" + address + "]" : std::string(address);
   return CreateTs(number, (scheme + ("://" + host) + ":" + std::to_string(port)).c_str(), std::move(settings));
+}
+
+std::string NdiDescription(ServerType type, bool hasPtz, const char* metadata) {
+  if (hasPtz) return R"(<ndi_capabilities ntk_ptz="true" web_control="http://localhost/"/>)";
+  if (metadata) return metadata;
+  const std::string custom = type == ServerType::Ndi ? "Custom NDI" : "Custom NDI-HX";
+  const std::pair<const char*, std::string> attributes[] = {{"long_name", custom + " Server"},
+                                                            {"short_name", custom + " Server"},
+                                                            {"manufacturer", "Manufacturer"},
+                                                            {"version", "4, 5, 2, 0"},
+                                                            {"session_name", custom + " Session"},
+                                                            {"model_name", custom + " Model"},
+                                                            {"serial", "00000000"}};
+  std::string text;
+  for (const auto& [name, value] : attributes)
+    text += std::string(text.empty() ? " " : "  ") + name + "=\"" + value + '"';
+  return "<ndi_product" + text + "/>";
+}
+
+Status CreateNdi(const char* exportName, ServerType type, uint32_t number, const char* name, const char* group,
+                 void** server, uint32_t flag, uint32_t hasPtz, const char* metadata) {
+  const auto build = [&]() -> Settings {
+    if (!name) return std::nullopt;
+    return CreateWebPortal(number, "",
+                           {.type = type,
+                            .sessions = type == ServerType::NdiHx && flag ? 2u : 1u,
+                            .account = name,
+                            .password = group,
+                            .hasNdiFlag = flag != 0,
+                            .serverName = NdiDescription(type, hasPtz, metadata)});
+  };
+  return CreateServer(exportName, number, server, build, "%08X, %d, %d", NewHandle{server}, flag, hasPtz);
 }
 
 // ---- Named services
@@ -423,6 +456,16 @@ uint32_t ORVA_CREATE_BROADCAST_TS_OVER_SRT_WEB_PORTAL_SERVER(
   };
   return CreateServer(__func__, number, server, build, "%08X, L:%d, B:%d", NewHandle{server}, latencyMs,
                       overheadPercent);
+}
+
+uint32_t ORVA_CREATE_BROADCAST_NDI_SERVER(uint32_t number, const char* name, const char* group, void** server,
+                                          uint32_t reserved, uint32_t hasPtz, const char* description) {
+  return CreateNdi(__func__, ServerType::Ndi, number, name, group, server, reserved, hasPtz, description);
+}
+
+uint32_t ORVA_CREATE_BROADCAST_NDI_HX_SERVER(uint32_t number, const char* name, const char* group, void** server,
+                                             uint32_t hasSecondSession, uint32_t hasPtz, const char* description) {
+  return CreateNdi(__func__, ServerType::NdiHx, number, name, group, server, hasSecondSession, hasPtz, description);
 }
 
 uint32_t ORVA_DESTROY_BROADCAST_SERVER(void* server) {

@@ -29,9 +29,8 @@ constexpr Protocol protocols[] = {
     {ServerType::SrtPortal, Protocol::Portal, Kind::SrtCaller, Rule::TransportStream},
     {ServerType::WebRtc, Protocol::Renderer, Kind::WebRtc, Rule::Pcm},
     {ServerType::Sip, Protocol::Renderer, Kind::Sip, Rule::AsSet},
-    // The engine doesn't have these kinds yet, and no export creates them.
-    {ServerType::Ndi, Protocol::Renderer, Kind{46}, Rule::Pcm},
-    {ServerType::NdiHx, Protocol::Renderer, Kind{56}, Rule::Pcm},
+    {ServerType::Ndi, Protocol::Renderer, Kind::Ndi, Rule::Pcm},
+    {ServerType::NdiHx, Protocol::Renderer, Kind::NdiHx, Rule::Pcm},
 };
 
 const char* OrNull(const std::string& text) { return text.empty() ? nullptr : text.c_str(); }
@@ -40,6 +39,13 @@ const char* OrNull(const std::string& text) { return text.empty() ? nullptr : te
 std::string ComponentName(const ServerSettings& settings) {
   if (ProtocolOf(settings.type).role == Protocol::Portal) return NetworkPortalName + (" url=" + settings.url);
   return NetworkRendererName + (" streams=" + std::to_string(settings.sessions));
+}
+
+Kind KindOf(const ServerSettings& settings) {
+  const Kind kind = ProtocolOf(settings.type).kind;
+  if (kind == Kind::Rtsp && configuration.networkVariant != 1) return Kind::RtspAlternate;
+  if (settings.hasNdiFlag) return kind == Kind::Ndi ? Kind::NdiAlternate : Kind::NdiHxAlternate;
+  return kind;
 }
 
 void ConfigureRenderer(EngineHandle sender, const ServerSettings& settings) {
@@ -75,8 +81,7 @@ uint32_t Protocol::AudioFormatFor(uint32_t wanted) const {
 
 EngineHandle CreateSender(const ServerSettings& settings, uint32_t number, const std::string& key) {
   const Protocol& protocol = ProtocolOf(settings.type);
-  const bool isAlternate = protocol.kind == Kind::Rtsp && configuration.networkVariant != 1;
-  const NetworkSenderRecord record = {.kind = isAlternate ? Kind::RtspAlternate : protocol.kind,
+  const NetworkSenderRecord record = {.kind = KindOf(settings),
                                       .timeoutMs = settings.timeoutMs,
                                       .adapter = OrNull(settings.adapter),
                                       .srtLatencyMs = settings.srtLatencyMs,

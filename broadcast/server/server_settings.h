@@ -55,8 +55,9 @@ struct Text : std::string {
 struct ServerSettings {
   ServerType type;
   uint32_t sessions = 1;
-  Text url = {}; // of a portal
-  Text account = {}, password = {};
+  Text url = {};                    // of a portal
+  Text account = {}, password = {}; // for NDI the name and the group
+  bool hasNdiFlag = false;
   uint32_t port = 0, httpPort = 0;
   Text serverName = {};
   Text folder = {}; // the RTMP application, the RTSP multicast group, or the HLS directory

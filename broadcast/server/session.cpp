@@ -3,6 +3,7 @@
 #include "core/api/export.h"
 #include "include/orva/broadcast_server.h"
 #include "include/orva/media.h"
+#include "include/orva/ndi.h"
 
 #include <algorithm>
 #include <cstring>
@@ -41,6 +42,7 @@ CAVShareBroadcaster::CAVShareBroadcaster(void* serverHandle, const ServerSetting
 FeedSettings CAVShareBroadcaster::SettingsForStart() const {
   constexpr uint32_t OneDatagram = 1100; // SIP phones in packetization mode 0 can't put fragments together
   FeedSettings settings = Settings();
+  settings.takesAnyRawLayout = server.type == ServerType::Ndi;
   if (!settings.audio.tracks) settings.audio.format = {};
   if (server.call) settings.video.encoder.bFrames = settings.video.encoder.interleave = 0;
   if (server.type == ServerType::Sip) settings.mostSliceBytes = OneDatagram;
@@ -53,6 +55,7 @@ FeedSettings CAVShareBroadcaster::SettingsInForce() const {
 }
 
 Status CAVShareBroadcaster::StartBroadcast(EngineHandle sender, std::shared_ptr<SessionRun>* opened) {
+  if (server.type == ServerType::Ndi) ForceRawVideo();
   const FeedSettings settings = SettingsForStart();
   if (!settings.IsComplete()) {
     if (!settings.flags.bits) return status::Success;
@@ -67,6 +70,14 @@ Status CAVShareBroadcaster::StartBroadcast(EngineHandle sender, std::shared_ptr<
   if (const std::lock_guard guard(lock); name[0]) LUMSDK_NETWORK_SET_SESSION_NAME(sender, index, name);
   *opened = next;
   return status::Success;
+}
+
+// The getters report it from now on.
+void CAVShareBroadcaster::ForceRawVideo() {
+  VideoProperties properties = GetVideoProperty();
+  if (!(properties.flags & ORVA_BROADCAST_FLAG_ENCODE)) return;
+  properties.encoder.format = video::Raw;
+  (void)SetVideoProperty(properties); // these values have been accepted before
 }
 
 Status CAVShareBroadcaster::OpenBackChannel(SessionRun& opened) const {
@@ -102,6 +113,11 @@ void CAVShareBroadcaster::AnnounceEndOfStream() {
 
 void CAVShareBroadcaster::AdaptAudio(AudioProperties* properties) const {
   properties->encoderFormat = ProtocolOf(server.type).AudioFormatFor(properties->encoderFormat);
+}
+
+Status CAVShareBroadcaster::SetVideoDynamicProperty(uint32_t mode, uint32_t quality, uint32_t bitRate, uint32_t gop) {
+  if (server.type == ServerType::NdiHx && gop != Keep) gop = std::min(gop, ORVA_NDI_HX_LONGEST_DYNAMIC_GOP);
+  return FeedOwner::SetVideoDynamicProperty(mode, quality, bitRate, gop);
 }
 
 void CAVShareBroadcaster::ApplyVolume(Volume newVolume) {

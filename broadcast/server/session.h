@@ -42,6 +42,7 @@ class CAVShareBroadcaster final : public FeedOwner {
   FeedSettings SettingsInForce() const; // those of the run, or else those that a start would take
 
   // ---- For the exports
+  Status SetVideoDynamicProperty(uint32_t mode, uint32_t quality, uint32_t bitRate, uint32_t gop) override;
   struct SessionProperty {
     const char* name; // null: none
     uint32_t videoDelayMs, audioDelayMs;
@@ -62,6 +63,7 @@ class CAVShareBroadcaster final : public FeedOwner {
   void ApplyVolume(Volume newVolume) override;
   FeedSettings SettingsForStart() const;
   std::shared_ptr<SessionRun> CurrentRun() const;
+  void ForceRawVideo();
   Status OpenBackChannel(SessionRun& opened) const;
 
   const ServerSettings& server;

@@ -99,6 +99,11 @@ bool IsRgb(const LibavFrame& view) { return av_pix_fmt_desc_get(view.format)->fl
 
 } // namespace
 
+AVPixelFormat PixelFormatOf(uint32_t colorSpace) {
+  const PixelFormat* known = FindPixelFormat(colorSpace);
+  return known ? known->format : AV_PIX_FMT_NONE;
+}
+
 bool IsFrameFormat(uint32_t colorSpace, uint32_t width, uint32_t height) {
   const PixelFormat* known = FindPixelFormat(colorSpace);
   const size_t bytes = FrameBytes(colorSpace, width, height);

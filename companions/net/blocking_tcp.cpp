@@ -61,6 +61,19 @@ bool BlockingTcp::ReceiveAvailable(std::string& bytes) {
   return size > 0 || errno == EAGAIN || errno == EINTR || Fail(errno);
 }
 
+bool BlockingTcp::ReceiveAll(void* bytes, size_t size) {
+  for (size_t done = 0; done < size;) {
+    const ssize_t received = recv(descriptor, static_cast<char*>(bytes) + done, size - done, 0);
+    if (received > 0)
+      done += size_t(received);
+    else if (received == 0 || (errno != EAGAIN && errno != EINTR))
+      return Fail(received ? errno : ECONNRESET);
+    else if (!WaitFor(POLLIN))
+      return false;
+  }
+  return true;
+}
+
 void BlockingTcp::Close() {
   if (descriptor >= 0) close(std::exchange(descriptor, -1));
 }

@@ -24,6 +24,7 @@ class BlockingTcp {
   // Both append to `bytes`, and return false when the connection has ended.
   bool Receive(std::string& bytes);          // waits for at least one
   bool ReceiveAvailable(std::string& bytes); // doesn't wait
+  bool ReceiveAll(void* bytes, size_t size); // exactly so many; the time-out is that of each pause
   void Close();
 
   int Descriptor() const { return descriptor; }

@@ -31,7 +31,8 @@ class FeedOwner : public CAVAlphaBlender {
   // ---- Properties
   Status SetVideoProperty(const VideoProperties& properties); // while stopped; Keep in the encoder's leaves a value
   VideoProperties GetVideoProperty() const { return Settings().video; }
-  Status SetVideoDynamicProperty(uint32_t mode, uint32_t quality, uint32_t bitRate, uint32_t gop); // while running
+  virtual Status SetVideoDynamicProperty(uint32_t mode, uint32_t quality, uint32_t bitRate,
+                                         uint32_t gop);  // while running
   Status SetAudioMxProperty(AudioProperties properties); // for the next start; Keep leaves the format or bit rate
   AudioProperties GetAudioMxProperty() const { return Settings().audio; }
   void SetAudioVolume(int32_t volume);

@@ -55,6 +55,7 @@ struct FeedSettings {
   FeedFlags flags;
   VideoProperties video;
   AudioProperties audio;
+  bool takesAnyRawLayout = false; // see CAVEncoder
   uint32_t soundRenderer = 0;
   std::optional<ColorMetadata> hdr;
   uint32_t mostSliceBytes = 0; // of H.264; 0: any

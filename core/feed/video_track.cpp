@@ -9,6 +9,7 @@ namespace orva {
 bool VideoTrack::OpenEncoder(const FeedSettings& settings) {
   const FrameFormat& format = settings.video.format;
   encoder.colorSpace = format.colorSpace;
+  encoder.takesAnyRawLayout = settings.takesAnyRawLayout;
   encoder.width = format.width;
   encoder.height = format.height;
   encoder.frameRate = format.frameRate;

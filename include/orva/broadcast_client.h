@@ -37,6 +37,7 @@ enum {
  *   tcp://                         a transport stream from a listener
  *   tcpps://address:port           listens for a sender of a transport stream, and for the next when it has gone
  *   srt://                         caller; "?mode=listener" and "streamid=" may follow
+ *   ndi:// ndi-hx://               another Orva host, see ndi.h
  *   url=URL                        any of these, or a local file such as an SDP. No other form opens a local file.
  * TLS servers are verified against the system's authorities, or those in the file that SSL_CERT_FILE names.
  *
@@ -161,11 +162,11 @@ ORVA_API uint32_t ORVA_REGISTER_VIDEO_BROADCAST_CLIENT_CALLBACK(void* client, OR
                                                                 void* user);
 ORVA_API uint32_t ORVA_REGISTER_AUDIO_BROADCAST_CLIENT_CALLBACK(void* client, ORVA_CLIENT_BUFFER_CALLBACK callback,
                                                                 void* user);
-/* Tightly packed YV12 frames with the overlays of stages 0 and 1, and PCM, in the format that was reported last, on a
- * thread for each stream and medium. What is written into the buffer is shown or played; either result bit prevents
- * that. A callback that is five seconds behind (one with low latency) loses frames up to the next key frame. A stream
- * with neither a window nor a decoder callback is not decoded, except for a snapshot. A 3D client calls the 3D callback
- * in place of the plain one, with eye 0 (left) and then 1. */
+/* Tightly packed YV12 frames (for raw NDI see ndi.h) with the overlays of stages 0 and 1, and PCM, in the format that
+ * was reported last, on a thread for each stream and medium. What is written into the buffer is shown or played; either
+ * result bit prevents that. A callback that is five seconds behind (one with low latency) loses frames up to the next
+ * key frame. A stream with neither a window nor a decoder callback is not decoded, except for a snapshot. A 3D client
+ * calls the 3D callback in place of the plain one, with eye 0 (left) and then 1. */
 ORVA_API uint32_t ORVA_REGISTER_VIDEO_DECODER_BROADCAST_CLIENT_CALLBACK(void* client,
                                                                         ORVA_CLIENT_BUFFER_CALLBACK callback,
                                                                         void* user);
@@ -175,8 +176,8 @@ ORVA_API uint32_t ORVA_REGISTER_VIDEO_DECODER_3D_BROADCAST_CLIENT_CALLBACK(void*
 ORVA_API uint32_t ORVA_REGISTER_AUDIO_DECODER_BROADCAST_CLIENT_CALLBACK(void* client,
                                                                         ORVA_CLIENT_BUFFER_CALLBACK callback,
                                                                         void* user);
-/* RTSP and https:// only, on the receiving thread: the side data that an Orva server was fed with a frame, after that
- * frame's packet, and for stream 0 a camera's metadata stream. No such sender has audio metadata. */
+/* RTSP, NDI and https:// only, on the receiving thread: the side data that an Orva server was fed with a frame, after
+ * that frame's packet, and for stream 0 a camera's metadata stream. No such sender has audio metadata. */
 ORVA_API uint32_t ORVA_REGISTER_VIDEO_METADATA_BROADCAST_CLIENT_CALLBACK(void* client,
                                                                          ORVA_CLIENT_BUFFER_CALLBACK callback,
                                                                          void* user);
@@ -407,10 +408,10 @@ ORVA_API uint32_t ORVA_SET_BROADCAST_CLIENT_VISCA_COMMAND(void* client, uint32_t
 ORVA_API uint32_t ORVA_SET_BROADCAST_CLIENT_PELCO_COMMAND(void* client, uint32_t reserved, const uint8_t* command,
                                                           uint32_t length);
 
-/* The named properties of an RTSP sender, by GET_PARAMETER and SET_PARAMETER. A call waits up to five seconds for the
- * reply. The getter's buffer must hold the sender's value: ORVA_CLIENT_PROPERTY_BYTES always do. ORVA_STATUS_NOT_USABLE
- * while the client is stopped, ORVA_STATUS_WRONG_STATE until it is connected, ORVA_STATUS_FAILED when the sender
- * refuses, for a name with a colon, for a line break, and for other protocols. */
+/* The named properties of an NDI sender, or of an RTSP sender by GET_PARAMETER and SET_PARAMETER. A call waits up to
+ * five seconds for the reply. The getter's buffer must hold the sender's value: ORVA_CLIENT_PROPERTY_BYTES always do.
+ * ORVA_STATUS_NOT_USABLE while the client is stopped, ORVA_STATUS_WRONG_STATE until it is connected, ORVA_STATUS_FAILED
+ * when the sender refuses, over RTSP for a name with a colon and for a line break, and for other protocols. */
 ORVA_API uint32_t ORVA_GET_BROADCAST_CLIENT_CUSTOM_PROPERTY(void* client, const char* name, char* value);
 ORVA_API uint32_t ORVA_SET_BROADCAST_CLIENT_CUSTOM_PROPERTY(void* client, const char* name, const char* value);
 /* Sets the property whose name is the command's number to the three values in millionths, joined by points. An Orva

@@ -556,8 +556,8 @@ ORVA_API uint32_t ORVA_REGISTER_BROADCAST_SERVER_SNAPSHOT_STREAM_CALLBACK(void* 
                                                                           ORVA_BROADCAST_SERVER_IMAGE_CALLBACK callback,
                                                                           void* user);
 
-/* Requests of RTSP viewers, one at a time on a thread of the server that holds up no stream. Properties are
- * GET_PARAMETER and SET_PARAMETER; `reply` is zeroed, and takes a text of less than ORVA_BROADCAST_PROPERTY_BYTES.
+/* Requests of RTSP and NDI viewers, one at a time on a thread of the server that holds up no stream. RTSP's properties
+ * are GET_PARAMETER and SET_PARAMETER; `reply` is zeroed, and takes a text of less than ORVA_BROADCAST_PROPERTY_BYTES.
  * The back channel is what viewers say, as PCM of 1 channel, 16 bits and 8000 Hz; `client` numbers the talkers, and
  * `time` counts from each one's first block. A session with a preview window also plays it. */
 typedef void (*ORVA_BROADCAST_SERVER_GET_PROPERTY_CALLBACK)(void* server, uint32_t session, const char* name,

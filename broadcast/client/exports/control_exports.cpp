@@ -1,7 +1,11 @@
 // Creating, starting, stopping and destroying a client.
 #include "broadcast/client/share_receiver.h"
+#include "companions/engine/network/ndi/discovery.h"
 #include "core/api/export.h"
 #include "include/orva/broadcast_client.h"
+#include "include/orva/ndi.h"
+
+#include <cstring>
 
 using namespace orva;
 using namespace orva::client;
@@ -22,6 +26,18 @@ Status CreateClient(uint32_t number, const char* url, void** handle, ClientSetup
     *handle = Handles<CAVShareReceiver>().Add(std::make_shared<CAVShareReceiver>(std::move(setup)));
     log(*handle);
     return status::Success;
+  });
+}
+
+Status CreateNdiClient(const char* exportName, const char* scheme, uint32_t number, const char* name, const char* group,
+                       void** client, uint32_t flag, uint32_t decoderType, const ViewWindow& window) {
+  return Export([&] {
+    const std::string url = name ? std::string(scheme) + "://" + name + "." + (group ? group : "") : "";
+    const ClientSetup setup = {.decoderType = decoderType, .window = window, .takesSecondSession = flag != 0};
+    return CreateClient(number, name ? url.c_str() : nullptr, client, setup, nullptr, [&](void* handle) {
+      WriteLog("%s( %d, %s, %08X, %d, %08X, %08X, %d, %d )", exportName, number, url, handle, flag, decoderType,
+               window.handle, window.stretch, window.displayMode);
+    });
   });
 }
 
@@ -87,6 +103,36 @@ uint32_t ORVA_CREATE_3D_BROADCAST_CLIENT_EX(uint32_t number, const char* url, vo
   return CreateClient(number, url, client, setup, adapter, [&](void* handle) {
     WriteLog("ORVA_CREATE_3D_BROADCAST_CLIENT_EX( %d, %08X, %08X, %s, %08X, %d, %d, %08X, %d, %d )", number, handle,
              decoderType, adapter, window, stretch, aspectRatio, secondWindow, secondStretch, secondAspectRatio);
+  });
+}
+
+uint32_t ORVA_CREATE_BROADCAST_NDI_CLIENT(uint32_t number, const char* name, const char* group, void** client,
+                                          uint32_t reserved, uint32_t decoderType, uintptr_t window, uint32_t stretch,
+                                          uint32_t aspectRatio) {
+  return CreateNdiClient(__func__, "ndi", number, name, group, client, reserved, decoderType,
+                         {window, stretch, aspectRatio});
+}
+
+uint32_t ORVA_CREATE_BROADCAST_NDI_HX_CLIENT(uint32_t number, const char* name, const char* group, void** client,
+                                             uint32_t takesSecondSession, uint32_t decoderType, uintptr_t window,
+                                             uint32_t stretch, uint32_t aspectRatio) {
+  return CreateNdiClient(__func__, "ndi-hx", number, name, group, client, takesSecondSession, decoderType,
+                         {window, stretch, aspectRatio});
+}
+
+uint32_t ORVA_BROADCAST_NDI_CLIENT_ENUMERATION(const char** name, const char** group, uint32_t index) {
+  static_assert(ndi::MaxNameBytes < ORVA_NDI_NAME_BYTES);
+  static char texts[2][ORVA_NDI_NAME_BYTES];
+  static std::mutex lock; // guards the texts
+  if (!AreSet(name, group)) return status::InvalidArgument;
+  *name = *group = nullptr;
+  return Export([&] {
+    const std::optional<ndi::Offer> offer = ndi::TyEnumNdiName(index);
+    if (!offer) return status::Failed;
+    const std::lock_guard guard(lock);
+    *name = std::strcpy(texts[0], offer->name.c_str());
+    *group = std::strcpy(texts[1], offer->group.c_str());
+    return status::Success;
   });
 }
 

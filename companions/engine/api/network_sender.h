@@ -22,6 +22,10 @@ enum class NetworkSenderKind : uint32_t {
   Rtsp = 10,
   RtspAlternate = 5,
   RtspRawUdp = 33, // RTSP control, a transport stream as its one medium
+  Ndi = 46,        // raw frames in the library's form: without padding, and packed RGB blue first and bottom-up
+  NdiAlternate = 66,
+  NdiHx = 56,
+  NdiHxAlternate = 76, // with a second session
   Rtmp = 14,
   RtmpEx = 11,
   Hls = 13,
@@ -55,8 +59,8 @@ struct NetworkSenderRecord { // texts may be null
 // Any number of senders may have the same index. The name is never logged.
 EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const NetworkSenderRecord& record);
 
-// What RTSP clients ask of the host. All may be null. They come one at a time on a thread of their own, so a slow one
-// holds up no stream, and none after stop or destroy has returned. Both may be called inside them.
+// What RTSP and NDI clients ask of the host. All may be null. They come one at a time on a thread of their own, so a
+// slow one holds up no stream, and none after stop or destroy has returned. Both may be called inside them.
 struct NetworkServerCallbacks {
   int (*setProperty)(uint32_t session, const char* name, const char* value, void* context) = nullptr;
   // The text is copied at once, up to MaxNetworkPropertyBytes - 1 characters. Null: there is no such property.
@@ -74,7 +78,8 @@ int LUMSDK_NETWORK_SET_CALLBACK(EngineHandle handle, const NetworkServerCallback
 // ---- Settings. A null text is an empty one.
 
 int LUMSDK_NETWORK_SET_SERVER_NAME(EngineHandle handle, const char* name);
-// An account asks for a login even with an empty password. HLS ignores this call.
+// An account asks for a login even with an empty password. HLS ignores this call. For NDI they are no login, but the
+// sender's name and group.
 int LUMSDK_NETWORK_SET_USER_ACCOUNT(EngineHandle handle, const char* account, const char* password);
 int LUMSDK_NETWORK_SET_STREAMING_ADAPTER(EngineHandle handle, const char* adapter); // an address or a name ("eth0")
 struct StreamingFolder {

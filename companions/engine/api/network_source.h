@@ -42,11 +42,15 @@ inline constexpr int32_t NotConnected = -10057; // the connection has ended
 // Of one output. The values of a medium that it lacks are 0.
 struct NetworkFormat {
   uint32_t videoCodec = 0; // FourCC; 0 also for a codec that has none, which is decoded but cannot be recorded
+  // Then `videoCodec` is the sender's color space, and packets and frames are the same: without padding, and packed
+  // RGB blue first and bottom-up, whichever of its codes is named.
+  bool isRaw = false;
   uint32_t width = 0, height = 0;
   double frameRate = 0;
   uint32_t audioFormat = audio::Pcm; // audio in a codec that has no number is delivered as PCM
   PcmFormat pcm;
 
+  uint32_t ColorSpace() const { return isRaw ? BlueFirst(videoCodec) : color::Yv12; } // of the frames
   bool operator==(const NetworkFormat&) const = default;
 };
 
@@ -71,7 +75,7 @@ struct ReceivedFrame {
   bool isRightEye = false; // a 3D source delivers the left eye, then the right
   int64_t time = 0;
   uint32_t width = 0, height = 0; // always those of the format that was reported last
-  std::span<uint8_t> yv12;        // what is written here is shown
+  std::span<uint8_t> pixels;      // what is written here is shown
 };
 
 // What becomes of a packet. After Off, the decoder starts anew with the next key frame that it gets.
@@ -111,6 +115,7 @@ struct NetworkSourceRecord {
   std::shared_ptr<NetworkReceiver> receiver;
   SourceWindow window = {}, secondWindow = {}; // of output 0; the second is a 3D source's right eye
   uint32_t videoDelay = 0, audioDelay = 0;     // milliseconds from a packet's arrival to its decoding
+  bool takesSecondSession = false;             // of an NDI HX sender, if it has one
   bool deliversMetadata = false;               // false: side data stays inside the packets
   SrtSettings srt = {};
   std::shared_ptr<call::CallLink> call = nullptr;
@@ -142,7 +147,7 @@ int LUMSDK_GET_FORMAT(EngineHandle handle, NetworkFormat* format); // of output 
 int LUMSDK_NETWORK_SET_OUTPUT_STREAMS(EngineHandle handle, uint32_t stream, int32_t videoId, int32_t audioId,
                                       const SourceWindow& window);
 
-// RTSP only. They wait for the sender's reply, a few seconds at most.
+// RTSP and NDI only. They wait for the sender's reply, a few seconds at most.
 inline constexpr size_t MostPropertyBytes = 65536; // of a value, with its terminator
 int LUMSDK_NETWORK_SET_CUSTOM_PROPERTY(EngineHandle handle, const char* name, const char* value);
 int LUMSDK_NETWORK_GET_CUSTOM_PROPERTY(EngineHandle handle, const char* name, std::string* value);

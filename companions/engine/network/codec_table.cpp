@@ -3,24 +3,33 @@
 #include "companions/engine/media_types.h"
 
 #include <algorithm>
+#include <array>
 #include <span>
 
 namespace orva::network {
 namespace {
 
 constexpr uint8_t Dynamic = DynamicPayloadType;
+constexpr uint32_t Ndi = NdiRaw | NdiCompressed;
 
 constexpr StreamCodec videoCodecs[] = {
-    {color::H264, AV_CODEC_ID_H264, Rtp | Flv | Ts | Asf, "H264", Dynamic, 90000},
-    {color::H265, AV_CODEC_ID_HEVC, Rtp | Ts, "H265", Dynamic, 90000},
-    {color::Mpg2, AV_CODEC_ID_MPEG2VIDEO, Rtp | Ts | Asf, "MPV", 32, 90000},
-    {color::Av01, AV_CODEC_ID_AV1, Rtp, "AV1", Dynamic, 90000},
+    {color::H264, AV_CODEC_ID_H264, Rtp | Flv | Ts | Asf | NdiCompressed, "H264", Dynamic, 90000},
+    {color::H265, AV_CODEC_ID_HEVC, Rtp | Ts | NdiCompressed, "H265", Dynamic, 90000},
+    {color::Mpg2, AV_CODEC_ID_MPEG2VIDEO, Rtp | Ts | Asf | NdiCompressed, "MPV", 32, 90000},
+    {color::Av01, AV_CODEC_ID_AV1, Rtp | NdiCompressed, "AV1", Dynamic, 90000},
 };
+
+constexpr auto rawLayouts = [] {
+  std::array<StreamCodec, std::size(colorSpaceLayouts)> rows = {};
+  for (size_t row = 0; row < rows.size(); ++row)
+    rows[row] = {colorSpaceLayouts[row].code, AV_CODEC_ID_RAWVIDEO, NdiRaw, nullptr};
+  return rows;
+}();
 
 // clang-format off
 constexpr StreamCodec audioCodecs[] = {
   // code           id                      carriages             RTP name         type     clock  priming bits rate channels
-  {audio::Pcm,      AV_CODEC_ID_PCM_S16BE,  Rtp,                  "L16",           Dynamic, 0,     0,    16},
+  {audio::Pcm,      AV_CODEC_ID_PCM_S16BE,  Rtp | Ndi,            "L16",           Dynamic, 0,     0,    16},
   {audio::Aac,      AV_CODEC_ID_AAC,        Rtp | Flv | Ts | Asf, "MPEG4-GENERIC", Dynamic, 0,     1024},
   {audio::AacAdts,  AV_CODEC_ID_AAC,        Rtp | Flv | Ts | Asf, "MPEG4-GENERIC", Dynamic, 0,     1024},
   {audio::Mp2,      AV_CODEC_ID_MP2,        Rtp | Ts | Asf,       "MPA",           14,      90000, 481},
@@ -41,7 +50,10 @@ const StreamCodec* Find(std::span<const StreamCodec> rows, uint32_t code) {
 
 } // namespace
 
-const StreamCodec* FindStreamVideoCodec(uint32_t fourCc) { return Find(videoCodecs, fourCc); }
+const StreamCodec* FindStreamVideoCodec(uint32_t fourCc) {
+  const StreamCodec* codec = Find(videoCodecs, fourCc);
+  return codec ? codec : Find(rawLayouts, fourCc);
+}
 const StreamCodec* FindStreamAudioCodec(uint32_t audioFormat) { return Find(audioCodecs, audioFormat); }
 
 } // namespace orva::network

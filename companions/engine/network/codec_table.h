@@ -10,12 +10,12 @@ extern "C" {
 namespace orva::network {
 
 // How a protocol carries packets.
-enum Carriage : uint32_t { Rtp = 1, Flv = 2, Ts = 4, Asf = 8 };
+enum Carriage : uint32_t { Rtp = 1, Flv = 2, Ts = 4, Asf = 8, NdiRaw = 16, NdiCompressed = 32 };
 
 inline constexpr uint8_t DynamicPayloadType = 96;
 
 struct StreamCodec {
-  uint32_t code; // FourCC of video, audio code of audio
+  uint32_t code; // FourCC or color space of video, audio code of audio
   AVCodecID id;
   uint32_t carriages;
   const char* rtpName;

@@ -10,7 +10,9 @@ constexpr std::chrono::seconds MaxAge{5}, MaxAgeAtLowLatency{1};
 // A new viewer's backlog must have capacity for the cache and for what comes while that is sent.
 constexpr size_t MaxCachedBytes = Backlog::MaxBytes * 7 / 8;
 
-size_t CostOf(const Chunk& chunk) { return chunk.bytes.capacity() + sizeof chunk; }
+size_t CostOf(const Chunk& chunk) {
+  return chunk.bytes.capacity() + (chunk.frame ? chunk.frame->size() : 0) + sizeof chunk;
+}
 
 } // namespace
 
@@ -36,7 +38,7 @@ SharedChunk Backlog::Take() {
   if (2 * next >= entries.size())
     entries.erase(entries.begin(), entries.begin() + std::ptrdiff_t(std::exchange(next, 0)));
   bytes -= CostOf(*chunk);
-  session.TrafficOf(chunk->track).sentBytes += chunk->bytes.size();
+  session.TrafficOf(chunk->track).sentBytes += chunk->Size();
   return chunk;
 }
 

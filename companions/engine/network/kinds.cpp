@@ -1,6 +1,7 @@
 #include "companions/engine/network/call/call_sender.h"
 #include "companions/engine/network/hls/hls_writer.h"
 #include "companions/engine/network/mms/mms_publisher.h"
+#include "companions/engine/network/ndi/ndi_sender.h"
 #include "companions/engine/network/rtmp/rtmp.h"
 #include "companions/engine/network/rtsp/rtsp.h"
 #include "companions/engine/network/srt/srt_senders.h"
@@ -38,6 +39,10 @@ constexpr SenderKind kinds[] = {
   {TsOverHttp,       "TS over HTTP",        "http",       Ts,  Login, CreateTsOverHttp},
   {SrtListener,      "SRT listener",        "srt",        Ts,  Key,   CreateSrtListener},
   {SrtCaller,        "SRT caller",          "srt",        Ts,  Key,   CreateSrtCaller},
+  {Ndi,              "NDI",                 nullptr,      NdiRaw,        SenderKind::IgnoresLogin, CreateNdiSender},
+  {NdiAlternate,     "NDI",                 nullptr,      NdiRaw,        SenderKind::IgnoresLogin, CreateNdiSender},
+  {NdiHx,            "NDI HX",              nullptr,      NdiCompressed, SenderKind::IgnoresLogin, CreateNdiHxSender},
+  {NdiHxAlternate,   "NDI HX",              nullptr,      NdiCompressed, SenderKind::IgnoresLogin, CreateNdiHxSender},
 };
 // clang-format on
 

@@ -11,10 +11,11 @@ class PacketBatch {
     const size_t offset = bytes.size();
     Append(bytes, packet.data);
     Append(bytes, packet.sideData);
+    if (packet.frame) frameBytes += packet.frame->size();
     entries.push_back({sessionIndex, offset, packet});
   }
 
-  size_t Cost() const { return bytes.size() + entries.size() * sizeof(Entry); }
+  size_t Cost() const { return bytes.size() + frameBytes + entries.size() * sizeof(Entry); }
 
   // Calls `take(sessionIndex, packet)` for each, in order.
   void ForEach(const auto& take) const {
@@ -31,6 +32,7 @@ class PacketBatch {
     if (entries.size() > FewPackets && Cost() > LittleMemory) *this = {};
     bytes.clear();
     entries.clear();
+    frameBytes = 0;
   }
 
  private:
@@ -40,6 +42,7 @@ class PacketBatch {
   };
   std::vector<uint8_t> bytes;
   std::vector<Entry> entries;
+  size_t frameBytes = 0; // of raw frames, which are shared and not copied
 };
 
 } // namespace orva::network

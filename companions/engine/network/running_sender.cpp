@@ -92,6 +92,10 @@ bool RunningSender::Feed(uint32_t sessionNumber, bool isVideo, FedPacket packet)
   Session& session = sessions[index];
   if (isVideo ? !session.HasVideo() : packet.track >= session.tracks.size() - session.HasVideo()) return true;
   if (!isVideo) packet.track += session.HasVideo();
+  if (const Track& track = session.tracks[packet.track];
+      packet.frame &&
+      (!track.codec || packet.frame->size() != FrameBytes(track.codec->code, track.width, track.height)))
+    return CompanionLog("[NETWORK] %s: %zu bytes are not one frame", kind.name, packet.frame->size()), false;
 
   Inlet& inlet = inlets[index];
   std::unique_lock guard(lock);

@@ -1,12 +1,15 @@
 // The calls of api/network_sender.h.
 #include "companions/call/call_link.h"
 #include "companions/engine/component.h"
+#include "companions/engine/network/frame_pool.h"
+#include "companions/engine/network/ndi/messages.h"
 #include "companions/engine/network/running_sender.h"
 #include "companions/log.h"
 #include "companions/net/encoding.h"
 
 #include <algorithm>
 #include <mutex>
+#include <utility>
 
 namespace orva {
 namespace network {
@@ -66,6 +69,16 @@ class SenderComponent : public Component {
     return session < sessions.size() && change(sessions[session]);
   }
 
+  bool TakesRawVideo() const { return kind.carriage == NdiRaw; }
+
+  bool FeedVideo(uint32_t session, FedPacket packet) {
+    if (TakesRawVideo()) { // before the lock: the copy takes milliseconds, and the audio must not wait for it
+      packet.frame = frames.Copy(std::exchange(packet.data, {}));
+      packet.isKeyFrame = true;
+    }
+    return Feed(session, /*isVideo=*/true, packet);
+  }
+
   bool Feed(uint32_t session, bool isVideo, const FedPacket& packet) {
     const std::lock_guard guard(lock);
     return !running || running->Feed(session, isVideo, packet);
@@ -87,6 +100,7 @@ class SenderComponent : public Component {
 
  private:
   const SenderKind& kind;
+  FramePool frames;
   std::mutex lock; // guards the rest; nothing waits while it is held
   SenderSettings settings;
   std::vector<SessionSettings> sessions;
@@ -245,15 +259,16 @@ int LUMSDK_NETWORK_SET_VIDEO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t sess
                                               uint32_t length, const uint8_t* sideData, uint32_t sideDataLength,
                                               bool isKeyFrame, int64_t presentationTime, int64_t decodeTime) {
   if (!sideData) sideDataLength = 0;
-  if (!data || !length || length > MaxPacketBytes || sideDataLength > MaxSideDataBytes)
-    return CompanionLog("[NETWORK] a frame of %u bytes with %u of side data can't be sent", length, sideDataLength), 0;
   return With<SenderComponent>(handle, [&](SenderComponent& sender) {
-    return sender.Feed(session, /*isVideo=*/true,
-                       {.data = {data, data + length},
-                        .sideData = {sideData, sideData + sideDataLength},
-                        .isKeyFrame = isKeyFrame,
-                        .presentationTime = presentationTime,
-                        .decodeTime = decodeTime});
+    const uint32_t maxBytes = sender.TakesRawVideo() ? ndi::MaxFrameBytes : MaxPacketBytes;
+    if (!data || !length || length > maxBytes || sideDataLength > MaxSideDataBytes)
+      return CompanionLog("[NETWORK] a frame of %u bytes with %u of side data can't be sent", length, sideDataLength),
+             false;
+    return sender.FeedVideo(session, {.data = {data, data + length},
+                                      .sideData = {sideData, sideData + sideDataLength},
+                                      .isKeyFrame = isKeyFrame,
+                                      .presentationTime = presentationTime,
+                                      .decodeTime = decodeTime});
   });
 }
 

@@ -30,6 +30,7 @@ SessionInput::SessionInput(Session& session, Output output)
       audioClocks(session.tracks.size()) {}
 
 void SessionInput::Add(const FedPacket& packet) {
+  if (packet.frame) return AddRawVideo(packet);
   session.tracks[packet.track].isVideo ? AddVideo(packet) : AddAudio(packet);
 }
 
@@ -55,11 +56,20 @@ void SessionInput::AddVideo(const FedPacket& packet) {
   if (!packet.sideData.empty() && InsertSideData(track.codec->code, frame, packet.sideData, withSideData))
     frame = withSideData;
 
-  const int64_t time = std::max<int64_t>(
-      timeline.Place(0, packet.decodeTime, packet.arrival, int64_t(TicksPerSecond / track.frameRate)), 0);
+  const int64_t time = PlaceVideo(packet);
   const uint64_t delay = uint64_t(packet.presentationTime) - uint64_t(packet.decodeTime);
   if (isKeyFrame) lastStartPoint = time;
   output({0, frame, time + (delay <= MaxReorderDelay ? int64_t(delay) : 0), time, isKeyFrame});
+}
+
+void SessionInput::AddRawVideo(const FedPacket& packet) {
+  const int64_t time = lastStartPoint.emplace(PlaceVideo(packet));
+  output({0, *packet.frame, time, time, /*isStartPoint=*/true, packet.frame, packet.sideData});
+}
+
+int64_t SessionInput::PlaceVideo(const FedPacket& packet) {
+  const int64_t period = int64_t(TicksPerSecond / session.tracks[0].frameRate);
+  return std::max<int64_t>(timeline.Place(0, packet.decodeTime, packet.arrival, period), 0);
 }
 
 void SessionInput::AddAudio(const FedPacket& packet) {

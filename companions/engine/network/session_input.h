@@ -13,6 +13,7 @@ struct FedPacket {
   Bytes data = {}, sideData = {};
   bool isKeyFrame = false;
   int64_t presentationTime = 0, decodeTime = 0, arrival = 0;
+  SharedFrame frame = nullptr; // raw video, in place of the data
 };
 
 class SessionInput {
@@ -25,6 +26,8 @@ class SessionInput {
 
  private:
   void AddVideo(const FedPacket& packet);
+  void AddRawVideo(const FedPacket& packet);
+  int64_t PlaceVideo(const FedPacket& packet);
   void AddAudio(const FedPacket& packet);
   Bytes WithParameterSets(Bytes frame, bool isKeyFrame);
 

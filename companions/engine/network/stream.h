@@ -49,12 +49,18 @@ struct Session {
   Traffic& TrafficOf(uint32_t track) { return tracks[track].isVideo ? video : audio; }
 };
 
+// A raw frame is copied once, when it is fed, and goes from there to every socket.
+using SharedFrame = std::shared_ptr<const std::vector<uint8_t>>;
+
 // A packet on the session's timeline, which begins a little above 0.
 struct StreamPacket {
   uint32_t track = 0;
   Bytes data = {};
   int64_t presentationTime = 0, decodeTime = 0;
   bool isStartPoint = false; // a viewer can begin here: a key frame, or now and then in a session without video
+  // Of raw video. Compressed video has its side data inside the packet.
+  SharedFrame frame = nullptr; // holds the data
+  Bytes sideData = {};
 };
 
 // A packet in the form of a protocol.
@@ -66,6 +72,9 @@ struct Chunk {
   // What a viewer must have got before, once: the headers of the codecs. Their own preamble, a file header, goes only
   // to a viewer that has got nothing yet.
   std::shared_ptr<const Chunk> preamble = nullptr;
+  SharedFrame frame = nullptr; // follows the bytes
+
+  size_t Size() const { return bytes.size() + (frame ? frame->size() : 0); }
 };
 using SharedChunk = std::shared_ptr<const Chunk>;
 

@@ -34,6 +34,7 @@ struct StreamInfo {
   PcmFormat pcm; // what the audio decodes to: 16 bits, unless the stream is itself PCM that has a code
 
   double FrameRate() const { return av_q2d(frameRate); }
+  bool IsRawVideo() const { return code && parameters->codec_id == AV_CODEC_ID_RAWVIDEO; } // the code is a color space
   const char* CodecName() const;
 };
 

@@ -1,5 +1,6 @@
 #include "companions/engine/network/rtsp/host_requests.h"
 
+#include "companions/engine/network/ptz_command.h"
 #include "companions/engine/network/rtsp/rtsp_reader.h"
 #include "companions/net/encoding.h"
 
@@ -11,19 +12,6 @@ namespace {
 constexpr int NotUnderstood = 451;
 constexpr size_t MaxParameters = 16; // in one request
 constexpr uint32_t BackChannelRate = 8000;
-
-bool SendAsPtz(const NetworkServerCallbacks& host, uint32_t session, std::string_view name, std::string_view value) {
-  const auto command = net::ParseNumber<int64_t>(name);
-  const std::vector<std::string_view> parts = net::Split(value, '.');
-  if (!command || !host.ptz || parts.size() != 3) return false;
-  double axes[3];
-  for (size_t axis = 0; axis < 3; ++axis) {
-    const auto millionths = net::ParseNumber<int64_t>(parts[axis]);
-    if (!millionths) return false;
-    axes[axis] = double(*millionths) / 1e6;
-  }
-  return host.ptz(session, uint32_t(*command), axes[0], axes[1], axes[2], host.context) != 0;
-}
 
 int16_t ExpandULaw(uint8_t code) {
   constexpr int Bias = 0x84;
@@ -54,7 +42,7 @@ net::HttpResponse SetParameters(const NetworkServerCallbacks& host, uint32_t ses
     if (colon == line.npos || count == MaxParameters) return {NotUnderstood};
     const std::string name(net::Trim(line.substr(0, colon)));
     const std::string value(line.substr(colon + (line.substr(colon).starts_with(": ") ? 2 : 1)));
-    if (SendAsPtz(host, session, name, value)) continue;
+    if (const auto ptz = PtzCommand::FromProperty(name, value); ptz && ptz->PassTo(host, session)) continue;
     if (!host.setProperty || !host.setProperty(session, name.c_str(), value.c_str(), host.context))
       return {NotUnderstood};
   }

@@ -24,10 +24,19 @@ inline int64_t NowInTicks() { return std::chrono::duration_cast<Ticks>(Clock::no
 struct InputRequest {
   NetworkKind kind = NetworkKind::Default;
   std::string url, adapter;
+  bool takesSecondSession = false;
   SrtSettings srt;
   ConnectSettings connection;
   std::function<bool()> isClosed; // ends every wait; called from any thread
   std::shared_ptr<call::CallLink> call = nullptr;
+};
+
+// The named properties of a connection's sender. The calls come from any thread, and log why they fail.
+class SenderProperties {
+ public:
+  virtual ~SenderProperties() = default;
+  virtual std::optional<std::string> Get(std::string_view name) = 0;
+  virtual bool Set(std::string_view name, std::string_view value) = 0;
 };
 
 // One connection. All calls come from the reader thread.
@@ -40,6 +49,9 @@ class NetworkInput {
   virtual bool Read(SourcePacket& packet) = 0;                // false: the connection has ended
   // Until this is called, the input gives up on a peer that sends nothing useful.
   virtual void SetEstablished() {}
+  // True: Open has found all streams, and raw video and PCM need no packet to tell their format.
+  virtual bool AnnouncesExactFormats() const { return false; }
+  virtual std::shared_ptr<SenderProperties> Properties() const { return nullptr; } // null: by RTSP, if at all
 
   // For how long after the first packet further streams are to be expected.
   virtual Ticks TimeForMoreStreams() const { return {}; }

@@ -52,10 +52,17 @@ StreamInfo AsPcm(StreamInfo stream) {
 
 bool LiveStream::Take(const StreamInfo& announced, SourcePacket& packet) {
   if (announced.parameters == undecodable) return false;
+  if (info && announced.IsRawVideo()) return true;
   if (announced.kind == StreamKind::Video) return TakeVideo(announced, packet);
   if (announced.kind == StreamKind::Audio) return TakeAudio(announced, packet);
   if (announced.kind == StreamKind::Data && !info) Publish(announced);
   return announced.kind == StreamKind::Data;
+}
+
+void LiveStream::Trust(const StreamInfo& announced) {
+  if (!announced.IsRawVideo() && !(announced.kind == StreamKind::Audio && announced.code == audio::Pcm)) return;
+  parameters = announced.parameters;
+  Publish(announced);
 }
 
 bool LiveStream::GiveUp(const StreamInfo& announced) {

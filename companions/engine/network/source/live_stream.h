@@ -11,6 +11,7 @@ class LiveStream {
   // False: the packet is of no use, like all video before the first key frame. Audio that has no format number is
   // replaced by its PCM, so that it can be passed on and recorded like any other.
   bool Take(const StreamInfo& announced, SourcePacket& packet);
+  void Trust(const StreamInfo& announced); // takes the format of raw video or PCM as it is announced
 
   // Null until a packet has told the format; another object after each change.
   const std::shared_ptr<const StreamInfo>& Info() const { return info; }

@@ -1,6 +1,7 @@
 #include "companions/engine/codecs/hardware.h"
 #include "companions/engine/network/source/call_input.h"
 #include "companions/engine/network/source/libav_input.h"
+#include "companions/engine/network/source/ndi_input.h"
 #include "companions/engine/network/source/reception.h"
 #include "companions/engine/network/source/rtsp_parameters.h"
 #include "companions/engine/source/presenting_component.h"
@@ -25,6 +26,7 @@ constexpr KindRow kinds[] = {
     {NetworkKind::Rtmp, MakeLibavInput},        {NetworkKind::TransportStream, MakeLibavInput},
     {NetworkKind::Srt, MakeLibavInput},         {NetworkKind::TcpListener, MakeLibavInput, true},
     {NetworkKind::WebRtc, MakeCallInput, true}, {NetworkKind::Sip, MakeCallInput, true},
+    {NetworkKind::Ndi, MakeNdiInput},           {NetworkKind::NdiHx, MakeNdiInput},
 };
 
 struct Variant {
@@ -50,6 +52,7 @@ class NetworkSource : public PresentingComponent, public std::enable_shared_from
     request = {.kind = kind.kind,
                .url = std::string(address.substr(0, adapter)),
                .adapter = adapter == address.npos ? "" : std::string(address.substr(adapter + AdapterMark.size())),
+               .takesSecondSession = record.takesSecondSession,
                .srt = record.srt,
                .connection = {},
                .isClosed = [this] { return isClosed.load(); },
@@ -111,13 +114,35 @@ class NetworkSource : public PresentingComponent, public std::enable_shared_from
     return true;
   }
 
+  std::optional<std::string> GetProperty(std::string_view name) {
+    const std::shared_ptr<SenderProperties> own = Properties();
+    return own ? own->Get(name) : GetRtspParameter(Request(), name);
+  }
+
+  bool SetProperty(std::string_view name, std::string_view value) {
+    const std::shared_ptr<SenderProperties> own = Properties();
+    return own ? own->Set(name, value) : SetRtspParameter(Request(), name, value);
+  }
+
+ private:
+  enum class Phase { Idle, Connecting, Connected, Running, Ended };
+
   InputRequest Request() {
     const std::lock_guard guard(lock);
     return request;
   }
 
- private:
-  enum class Phase { Idle, Connecting, Connected, Running, Ended };
+  std::shared_ptr<SenderProperties> Properties() {
+    const std::lock_guard guard(lock);
+    return properties;
+  }
+
+  std::unique_ptr<NetworkInput> MakeInput(const InputRequest& now) {
+    std::unique_ptr<NetworkInput> input = kind.makeInput(now);
+    const std::lock_guard guard(lock);
+    properties = input->Properties();
+    return input;
+  }
 
   void Enter(Phase next) {
     phase = next;
@@ -145,9 +170,8 @@ class NetworkSource : public PresentingComponent, public std::enable_shared_from
                                    .deliversMetadata = record.deliversMetadata,
                                    .videoDelay = std::chrono::milliseconds(record.videoDelay),
                                    .audioDelay = std::chrono::milliseconds(record.audioDelay)};
-    return std::make_unique<Reception>(
-        kind.makeInput(now),
-        Reception::Context{output, now.connection, selection, presenters, [this](int64_t time) { SleepUntil(time); }});
+    return std::make_unique<Reception>(MakeInput(now), Reception::Context{output, now.connection, selection, presenters,
+                                                                          [this](int64_t time) { SleepUntil(time); }});
   }
 
   // Null when the source was closed before it connected.
@@ -198,6 +222,7 @@ class NetworkSource : public PresentingComponent, public std::enable_shared_from
   std::mutex lock; // guards the rest; never held during a callback
   std::condition_variable changed;
   InputRequest request;
+  std::shared_ptr<SenderProperties> properties; // of the latest input
   Phase phase = Phase::Idle;
   ConnectResult result;
   NetworkFormat format;
@@ -249,13 +274,12 @@ int LUMSDK_NETWORK_SET_OUTPUT_STREAMS(EngineHandle handle, uint32_t stream, int3
 }
 
 int LUMSDK_NETWORK_SET_CUSTOM_PROPERTY(EngineHandle handle, const char* name, const char* value) {
-  return With<NetworkSource>(handle,
-                             [&](NetworkSource& source) { return SetRtspParameter(source.Request(), name, value); });
+  return With<NetworkSource>(handle, [&](NetworkSource& source) { return source.SetProperty(name, value); });
 }
 
 int LUMSDK_NETWORK_GET_CUSTOM_PROPERTY(EngineHandle handle, const char* name, std::string* value) {
   return With<NetworkSource>(handle, [&](NetworkSource& source) {
-    std::optional<std::string> found = GetRtspParameter(source.Request(), name);
+    std::optional<std::string> found = source.GetProperty(name);
     if (found) *value = std::move(*found);
     return found.has_value();
   });

@@ -25,6 +25,7 @@ NetworkFormat FormatOf(const StreamPointer& video, const StreamPointer& audio) {
   NetworkFormat format;
   if (video) {
     format.videoCodec = video->code.value_or(0);
+    format.isRaw = video->IsRawVideo();
     format.width = video->width;
     format.height = video->height;
     format.frameRate = video->FrameRate();
@@ -87,7 +88,7 @@ int64_t Output::DueTime(Medium& medium, const Medium& other, const SourcePacket&
 SourcePacket Output::WithoutSideData(const SourcePacket& packet) {
   SourcePacket plain = packet.Share();
   sideData.clear();
-  if (!settings.deliversMetadata || !video.stream->code) return plain;
+  if (!settings.deliversMetadata || !video.stream->code || video.stream->IsRawVideo()) return plain;
   const Bytes data = packet.Data(), carrier = ExtractSideData(*video.stream->code, data, sideData);
   if (carrier.empty()) return plain;
   scratch.assign(data.data(), carrier.data());
@@ -124,8 +125,18 @@ void Output::TakeAudio(const SourcePacket& packet) {
   if (use == PacketUse::Off) audio.playout.Break();
 }
 
+// The packet is the frame. Like a decoder's, its memory stays intact until the next frame is through.
+void Output::ShowRawFrame(const SourcePacket& packet) {
+  const StreamInfo& stream = *video.stream;
+  const std::span<uint8_t> pixels = {packet.libav->data, packet.Data().size()};
+  const SourcePacket previous = std::exchange(rawFrame, packet.Share());
+  if (settings.receiver->OnVideoFrame({number, false, packet.PresentationTime(), stream.width, stream.height, pixels}))
+    presenter.Displays().first->Show(BlueFirst(*stream.code), stream.width, stream.height, pixels.data());
+}
+
 void Output::DecodeVideo(const SourcePacket* packet) {
   if (settings.isClosed() || (!packet && !video.isDecoding)) return;
+  if (video.stream->IsRawVideo()) return ShowRawFrame(*packet);
   if (!std::exchange(video.isDecoding, packet != nullptr))
     videoDecoder.Open(*video.stream, settings.vendor, ChooseThreads(*video.stream, settings.isLowLatency));
   packet ? videoDecoder.Send(*packet) : videoDecoder.Drain();

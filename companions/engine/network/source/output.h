@@ -42,6 +42,7 @@ class Output {
   int64_t DueTime(Medium& medium, const Medium& other, const SourcePacket& packet, Ticks delay);
   ReceivedPacket Describe(const SourcePacket& packet) const;
   SourcePacket WithoutSideData(const SourcePacket& packet);
+  void ShowRawFrame(const SourcePacket& packet);
   void DecodeVideo(const SourcePacket* packet);
   void ShowFrame(Eye eye);
   void DecodeAudio(const SourcePacket* packet);
@@ -55,6 +56,7 @@ class Output {
 
   // Each belongs to its playout's thread.
   VideoDecoder videoDecoder;
+  SourcePacket rawFrame;
   AudioDecoder audioDecoder;
   Medium video, audio; // last, so that the threads end first
 };

@@ -58,7 +58,7 @@ ConnectResult Reception::Connect() {
   std::optional<Taken> taken;
   std::optional<Clock::time_point> start;
   size_t bytes = 0;
-  while (Read(taken)) {
+  for (const bool needsProbe = !TrustAnnouncement(); needsProbe && Read(taken);) {
     if (!start) start = Clock::now();
     if (taken) {
       bytes += taken->packet.Data().size() + PacketOverhead;
@@ -82,6 +82,16 @@ ConnectResult Reception::Connect() {
   input->SetEstablished();
   ReportMediaInfo();
   return {.isConnected = true};
+}
+
+// True when that has told the formats of all streams.
+bool Reception::TrustAnnouncement() {
+  if (!input->AnnouncesExactFormats()) return false;
+  for (const StreamInfo& announced : input->Streams()) {
+    liveStreams.emplace_back().Trust(announced);
+    streams.push_back(liveStreams.back().Info());
+  }
+  return IsProbeDone({}, 0);
 }
 
 bool Reception::IsProbeDone(Ticks elapsed, size_t bytes) const {

@@ -34,6 +34,7 @@ class Reception {
   };
   bool Read(std::optional<Taken>& taken);
   bool IsProbeDone(Ticks elapsed, size_t bytes) const;
+  bool TrustAnnouncement();
   void ReportMediaInfo();
   StreamPointer Find(StreamKind kind, int32_t id) const;
   void Deliver(const Taken& taken);

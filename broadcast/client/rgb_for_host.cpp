@@ -1,0 +1,44 @@
+#include "broadcast/client/rgb_for_host.h"
+
+#include "companions/engine/api/images.h"
+
+#include <vector>
+
+namespace orva::client {
+namespace {
+
+// The threads that deliver frames end with their connection.
+thread_local std::vector<uint8_t> copy;
+thread_local FrameConverter converter;
+
+FrameView InLibrary(const NetworkFormat& format, uint8_t* frame) {
+  return PackedFrame{format.ColorSpace(), format.width, format.height, frame}.Planes();
+}
+
+FrameView ForHost(const NetworkFormat& format) {
+  copy.resize(FrameBytes(format.videoCodec, format.width, format.height));
+  return PlanesInMemory(format.videoCodec, format.width, format.height, copy.data());
+}
+
+} // namespace
+
+void RgbForHost::SetFormat(const NetworkFormat& newFormat) {
+  const std::lock_guard guard(lock);
+  format = newFormat;
+}
+
+std::optional<NetworkFormat> RgbForHost::RgbFormat() const {
+  const std::lock_guard guard(lock);
+  return IsPackedRgb(format.ColorSpace()) ? std::optional(format) : std::nullopt;
+}
+
+uint8_t* RgbForHost::Lend(uint8_t* frame) const {
+  const std::optional<NetworkFormat> rgb = RgbFormat();
+  return rgb && converter.Convert(InLibrary(*rgb, frame), ForHost(*rgb)) ? copy.data() : frame;
+}
+
+void RgbForHost::TakeBack(uint8_t* frame) const {
+  if (const std::optional<NetworkFormat> rgb = RgbFormat()) converter.Convert(ForHost(*rgb), InLibrary(*rgb, frame));
+}
+
+} // namespace orva::client
