@@ -27,7 +27,7 @@ void RouteWarningsToLog() {
   };
   constexpr auto Levels = GLogLevelFlags(G_LOG_LEVEL_CRITICAL | G_LOG_LEVEL_WARNING | G_LOG_LEVEL_MESSAGE);
   for (const char* domain :
-       {"GStreamer", "GStreamer-Base", "GStreamer-RTP", "GStreamer-SDP", "GStreamer-WebRTC", "libnice", "libsoup"})
+       {"GStreamer", "GStreamer-Base", "GStreamer-RTP", "GStreamer-SDP", "GStreamer-WebRTC", "libnice"})
     g_log_set_handler(domain, Levels, write, nullptr);
 }
 

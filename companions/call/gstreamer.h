@@ -10,7 +10,7 @@
 namespace orva::call {
 
 // Starts GStreamer and GIO's sockets at the first call, and leaves the host's signal handlers as they were. Call it
-// before anything else of GLib, libsoup included. False, with a log line: it can't start, or an element is missing.
+// before anything else of GLib. False, with a log line: it can't start, or an element is missing.
 bool StartGStreamer(std::initializer_list<const char*> neededElements = {});
 
 // ---- Owning pointers. Each takes over one full reference, never a floating one.

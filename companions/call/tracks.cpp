@@ -139,6 +139,7 @@ class Outgoing final : public OutgoingTrack {
     if (awaitsKeyFrame && !isFull) link->RequestKeyFrame(settings.session);
     if (isFull || awaitsKeyFrame || packet.data.empty()) return;
     GstBuffer* buffer = gst_buffer_new_memdup(packet.data.data(), packet.data.size());
+    PassFence(); // GLib recycles buffers
     if (IsPcm(*settings.codec)) SwapBytePairs(MappedBuffer(buffer, GST_MAP_WRITE).Data());
     GST_BUFFER_PTS(buffer) = GST_BUFFER_DTS(buffer) =
         GstClockTime(std::max<int64_t>(packet.time, 0)) * NanosecondsPerTick;
