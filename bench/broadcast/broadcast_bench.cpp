@@ -1,6 +1,7 @@
 // What serving viewers costs, against gst-rtsp-server and nginx-rtmp; then our server and client together.
 #include "bench/broadcast/audience.h"
 #include "bench/broadcast/client_bench.h"
+#include "bench/broadcast/restart_bench.h"
 #include "bench/broadcast/servers.h"
 #include "tests/support/nginx_rtmp.h"
 #include "tests/support/tcp_peer.h"
@@ -100,6 +101,7 @@ void Run() {
   MeasureEndToEndDelay();
   MeasureManyClients();
   MeasureRestarts();
+  MeasureStopsAgainstFrozenPeers();
 }
 
 } // namespace
@@ -108,5 +110,7 @@ void Run() {
 int main(int count, char** arguments) {
   std::setvbuf(stdout, nullptr, _IOLBF, 0);
   if (count == 4) orva::bench::Serve(arguments[1], uint16_t(std::stoi(arguments[2])), arguments[3]);
+  if (count == 2 && arguments[1] == std::string_view("restarts")) // these alone
+    return orva::bench::MeasureRestarts(), orva::bench::MeasureStopsAgainstFrozenPeers(), 0;
   orva::bench::Run();
 }

@@ -1,15 +1,14 @@
 #include "bench/broadcast/client_bench.h"
 
+#include "bench/broadcast/restart_bench.h"
 #include "bench/broadcast/servers.h"
 #include "tests/support/patterns.h"
-#include "tests/support/process.h"
 #include "tests/support/tcp_peer.h"
 #include "tests/support/wait.h"
 
 #include <algorithm>
 #include <array>
 #include <atomic>
-#include <functional>
 
 namespace orva::bench {
 namespace {
@@ -70,16 +69,6 @@ uint32_t NumberOf(const uint8_t* frame) {
   return number % DifferentFrames;
 }
 
-void PrintGrowth(const char* name, int rounds, const std::function<void()>& round) {
-  round();
-  const auto heap = std::ptrdiff_t(test::HeapBytes()), threads = std::ptrdiff_t(test::ThreadCount()),
-             files = std::ptrdiff_t(test::OpenFileCount());
-  for (int count = 0; count < rounds; ++count) round();
-  std::printf("%-44s %+6td KB, %+td threads, %+td descriptors\n", name,
-              (std::ptrdiff_t(test::HeapBytes()) - heap) / 1000, std::ptrdiff_t(test::ThreadCount()) - threads,
-              std::ptrdiff_t(test::OpenFileCount()) - files);
-}
-
 } // namespace
 
 void MeasureEndToEndDelay() {
@@ -118,25 +107,8 @@ void MeasureManyClients() {
     Check(!test::WaitUntil([&] { return std::ranges::all_of(packets, [](auto& count) { return count > FrameRate; }); },
                            120s));
     for (void* client : clients) Check(ORVA_DESTROY_BROADCAST_CLIENT(client));
-    std::this_thread::sleep_for(200ms); // the server closes its ends
   });
-}
-
-void MeasureRestarts() {
-  const uint32_t port = test::FreePort();
-  void *rtsp = nullptr, *rtmp = nullptr, *http = nullptr, *srt = nullptr;
-  Check(ORVA_CREATE_BROADCAST_RTSP_SERVER(0, 1, &rtsp, "", "", port, port + 1, 0, "", ""));
-  Check(ORVA_CREATE_BROADCAST_RTMP_SERVER(1, 1, &rtmp, "", "", port, port + 1, "", ""));
-  Check(ORVA_CREATE_BROADCAST_TS_OVER_HTTP_SERVER(2, &http, port, "", 0, "", "", 0, 0, 0, 4096, 0, 256, 257, 0, 0, 0));
-  Check(ORVA_CREATE_BROADCAST_TS_OVER_SRT_SERVER(3, &srt, port, "", 0, "", "", 0, 0, 0, 4096, 0, 256, 257, 0, 0, 0, 0,
-                                                 0, ""));
-  for (const auto& [name, server] : {std::pair{"RTSP", rtsp}, {"RTMP", rtmp}, {"TS over HTTP", http}, {"SRT", srt}}) {
-    PrintGrowth((name + " server, 200 restarts"s).c_str(), 200, [server = server] {
-      StartVideo(server, BitRate, 0);
-      Check(ORVA_STOP_BROADCAST_SERVER(server));
-    });
-    Check(ORVA_DESTROY_BROADCAST_SERVER(server));
-  }
+  std::printf("\n");
 }
 
 } // namespace orva::bench

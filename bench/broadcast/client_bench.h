@@ -5,6 +5,5 @@ namespace orva::bench {
 
 void MeasureEndToEndDelay();
 void MeasureManyClients();
-void MeasureRestarts();
 
 } // namespace orva::bench

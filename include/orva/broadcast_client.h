@@ -76,8 +76,10 @@ enum {
 };
 
 /* Returns at once, and stops the client first if it runs; the connected or the fail callback tells the outcome. RTSP,
- * RTMP, https:// and url= are tried ten times, a second apart, all others until the stop. A refused login and a missing
- * stream are reported at once. ORVA_STATUS_INVALID_ARGUMENT for a window that does not exist.
+ * RTMP, https:// and url= are tried ten times, a second apart, all others until the stop. A refused login, a wrong or
+ * missing SRT passphrase and a missing stream are reported at once. A live sender that comes back with other PIDs or
+ * codecs is taken up within a few seconds, with new media information and connected callbacks.
+ * ORVA_STATUS_INVALID_ARGUMENT for a window that does not exist.
  *
  * transport: ORVA_RTSP_..., for RTSP only. reconnectMilliseconds: after a failure or a silence of this length, rounded
  * down to seconds, plus one second, the client restarts itself, which ends its recordings; 0 never. delay: milliseconds

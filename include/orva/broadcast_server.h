@@ -44,7 +44,7 @@ enum {
 /* Every create function takes a server `number` 0..63 and writes the handle to *server. It only stores its
  * arguments; ports are opened and connections made by the start. With an `account`, a server demands that login of
  * its viewers, and a publisher presents it. `adapter` is the address or name ("eth0") of the network interface to
- * use.
+ * use. A server listens on IPv4 unless it is given an IPv6 address ("::" for all); a URL has one in brackets.
  *
  * RTSP at rtsp://host:port/<session name or number>, with RTP over UDP, interleaved TCP, or multicast to the
  * optional group `multicastAddress`. httpPort, if not 0, tunnels RTSP through HTTP. With lowLatency viewers start at

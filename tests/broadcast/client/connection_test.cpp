@@ -106,6 +106,61 @@ TEST(ClientConnection, AKilledServerIsPickedUpAgainAndTheRecordingIsFinished) {
   EXPECT_TRUE(Plays(ReadMediaFile(peers.File("record.mp4")), 1, 0));
 }
 
+TEST(ClientConnection, ARestartedSenderOfDatagramsIsPickedUpWithoutTheWatchdog) {
+  const struct {
+    std::string scheme, first, second; // the senders' options
+  } cases[] = {{"udp", "-f mpegts", "-f mpegts -mpegts_start_pid 500 -mpegts_pmt_start_pid 100"},
+               {"udp", "-f mpegts", "-c:v mpeg2video -q:v 2 -c:a mp2 -f mpegts"},
+               {"rtp", "-f rtp_mpegts -rtp_muxer_options seq=30000", "-f rtp_mpegts -rtp_muxer_options seq=1"}};
+  const TemporaryDirectory clips;
+  const auto clipFrom = [&](int number) {
+    return NumberedClip{.options = H264 + "-c:a aac", .frames = 750, .firstNumber = number}.Write(
+        clips.File(std::to_string(number) + ".ts"));
+  };
+  const std::string firstClip = clipFrom(0), secondClip = clipFrom(1000);
+  for (const auto& [scheme, first, second] : cases) {
+    SCOPED_TRACE(second);
+    Peers peers;
+    const std::string url = scheme + "://" + peers.Address();
+    Client client(url);
+    client.RecordOnceConnected(peers.File("record.mp4"));
+    client.Start();
+    peers.Run(Peers::FfmpegSends(firstClip, first + " " + url + "?pkt_size=1316"));
+    ASSERT_TRUE(client.WaitForFrame(20));
+    peers.KillAll();
+    peers.Run(Peers::FfmpegSends(secondClip, second + " " + url + "?pkt_size=1316"));
+    ASSERT_TRUE(client.WaitForFrame(1000));
+    const Received before = client.Seen();
+    ASSERT_TRUE(client.WaitForFrame(before.numbers.back() + 10));
+    EXPECT_TRUE(WaitUntil([&] { return client.Seen().samples.size() > before.samples.size(); }));
+    EXPECT_TRUE(std::ranges::is_sorted(client.Seen().times));
+    EXPECT_EQ(client.Failures(), std::vector<Failure>());
+    client.FinishRecording(peers.File("record.mp4"));
+    EXPECT_TRUE(WaitUntil([&] { // other codecs begin another file
+      return std::ranges::any_of(client.Seen().finishedFiles, [](const std::string& name) {
+        const MediaFile file = ReadMediaFile(name);
+        return !file.video.empty() && file.video[0].Numbers().back() > 1000;
+      });
+    }));
+  }
+}
+
+TEST(ClientConnection, AWrongSrtPassphraseIsARefusedLogin) {
+  const LogCapture log;
+  Peers peers;
+  const std::string url = "srt://" + peers.Address();
+  peers.Listen("srt-live-transmit -q udp://127.0.0.1:" + std::to_string(peers.port + 1) + " '" + url +
+               "?mode=listener&passphrase=right-s3cret'");
+  for (const auto& [query, passphrase] :
+       {std::pair{"", "wrong-s3cret"}, {"", ""}, {"?passphrase=wrong-s3cret", "right-s3cret"}}) {
+    Client client(url + query);
+    ASSERT_EQ(ORVA_START_BROADCAST_CLIENT_EX(client, 0, 0, 0, 0, 0, 0, 0, passphrase), 0u);
+    ASSERT_TRUE(client.WaitForFailure()) << query << passphrase;
+    EXPECT_EQ(client.Failures()[0], Unauthorized);
+  }
+  EXPECT_EQ(log.Text().find("s3cret"), std::string::npos) << log.Text();
+}
+
 TEST(ClientConnection, AListenerTakesOneSenderAfterTheOtherIntoOneRecording) {
   Peers peers;
   Client client("tcpps://" + peers.Address());

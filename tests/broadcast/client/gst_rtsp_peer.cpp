@@ -1,5 +1,8 @@
 // gst_rtsp_peer PORT PIPELINE [USER PASSWORD]: serves rtsp://127.0.0.1:PORT/clip through gst-rtsp-server. Each client
-// gets a pipeline of its own, with payloaders named pay0, pay1, ...
+// gets a pipeline of its own, with payloaders named pay0, pay1, ...; one with depayloaders named depay0, ... takes a
+// publisher's stream instead.
+#include <cstring>
+
 #include <gst/rtsp-server/rtsp-server.h>
 
 namespace {
@@ -24,6 +27,8 @@ int main(int count, char** arguments) {
   gst_rtsp_server_set_service(server, arguments[1]);
   GstRTSPMediaFactory* factory = gst_rtsp_media_factory_new();
   gst_rtsp_media_factory_set_launch(factory, arguments[2]);
+  if (std::strstr(arguments[2], "depay0"))
+    gst_rtsp_media_factory_set_transport_mode(factory, GST_RTSP_TRANSPORT_MODE_RECORD);
   if (count == 5) RequireLogin(server, factory, arguments[3], arguments[4]);
   gst_rtsp_mount_points_add_factory(gst_rtsp_server_get_mount_points(server), "/clip", factory);
   if (!gst_rtsp_server_attach(server, nullptr)) return 1;

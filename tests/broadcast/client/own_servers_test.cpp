@@ -1,5 +1,6 @@
 // The client against the library's servers: what only the two have in common, and the codecs that no other peer sends.
 #include "tests/broadcast/client/host.h"
+#include "tests/broadcast/client/peers.h"
 #include "tests/broadcast/server/host.h"
 #include "tests/support/private_network.h"
 
@@ -26,6 +27,11 @@ uint32_t TcpSender(Server& server) {
       0, server.Expand("tcp://127.0.0.1:PORT").c_str(), &server.handle, 0, "", "", 0, 0, 0, 4096, 0, 256, 257, 0, 0, 0);
 }
 
+uint32_t RtspOnIpv6(Server& server) {
+  return ORVA_CREATE_BROADCAST_RTSP_SERVER(0, 1, &server.handle, "admin", "p@ss", server.port, server.httpPort, 0, "",
+                                           "::1");
+}
+
 constexpr char RtspUrl[] = "rtsp://admin:p%40ss@127.0.0.1:PORT/0", TunnelUrl[] = "rtsp://admin:p%40ss@127.0.0.1:WEB/0";
 
 void UseVideoFormat(Server& server, uint32_t format) {
@@ -49,6 +55,7 @@ const Case cases[] = {
     {"RtspH265G722", RtspWithLogin, TunnelUrl, ORVA_VIDEO_H265, ORVA_AUDIO_G722, ORVA_RTSP_HTTP_TUNNEL},
     {"RtspOpus", RtspWithLogin, RtspUrl, ORVA_VIDEO_H264, ORVA_AUDIO_OPUS},
     {"RtspMp3", RtspWithLogin, RtspUrl, ORVA_VIDEO_H264, ORVA_AUDIO_MP3},
+    {"RtspOnIpv6", RtspOnIpv6, "rtsp://admin:p%40ss@[::1]:PORT/0", ORVA_VIDEO_H264, ORVA_AUDIO_AAC, ORVA_RTSP_UDP},
     {"RawUdp", RawUdp, "rtsp://127.0.0.1:PORT/0", ORVA_VIDEO_H264, ORVA_AUDIO_AAC_ADTS, ORVA_RTSP_UDP},
     {"Rtmp", RtmpWithLogin, "rtmp://admin:secret@127.0.0.1:PORT/live/0", ORVA_VIDEO_H264, ORVA_AUDIO_AAC},
     {"HttpFlv", RtmpWithLogin, "http://admin:secret@127.0.0.1:WEB/live/0", ORVA_VIDEO_H264, ORVA_AUDIO_AAC},
@@ -60,6 +67,7 @@ class OwnServers : public testing::TestWithParam<Case> {};
 
 TEST_P(OwnServers, ArePlayedAndRecorded) {
   const Case& tried = GetParam();
+  if (LacksIpv6For(tried.url)) GTEST_SKIP() << "no IPv6";
   Server server(tried.create, {.audio = tried.audio});
   UseVideoFormat(server, tried.video);
   ASSERT_EQ(server.Start(), 0u);
@@ -103,6 +111,33 @@ TEST(ClientOfOwnServer, JoinsAMulticastGroupAndFallsBackToTcpWhereDatagramsAreDr
   Client blocked(server.Expand("rtsp://127.0.0.1:PORT/0"));
   blocked.Start(ORVA_RTSP_UDP);
   EXPECT_TRUE(blocked.WaitForFrame(0));
+}
+
+TEST(RtspPublisherOfHost, LogsInToGstRtspServer) {
+  Peers peers;
+  const std::string file = peers.File("published.mkv");
+  peers.Listen(GST_RTSP_PEER " " + std::to_string(peers.port) +
+               " '( rtph264depay name=depay0 ! h264parse ! queue ! matroskamux name=file streamable=true ! filesink "
+               "buffer-mode=unbuffered location=" +
+               file + " rtpmp4gdepay name=depay1 ! aacparse ! queue ! file. )' admin p@ss");
+  for (const std::string password : {"", "wrong", "p@ss"}) {
+    Server server([&](Server& made) {
+      return ORVA_CREATE_BROADCAST_RTSP_WEB_PORTAL_SERVER(0, ("rtsp://" + peers.Address() + "/clip").c_str(),
+                                                          &made.handle, password.empty() ? "" : "admin",
+                                                          password.c_str());
+    });
+    ASSERT_EQ(server.Start(), password == "p@ss" ? ORVA_STATUS_SUCCESS : ORVA_STATUS_REFUSED) << password;
+    if (password != "p@ss") continue;
+    server.FeedLive();
+    std::vector<int> numbers;
+    EXPECT_TRUE(WaitUntil([&] {
+      const MediaFile published = ReadMediaFile(file);
+      if (published.video.empty() || published.audio.empty()) return false;
+      numbers = published.video[0].Numbers();
+      return numbers.size() >= Rate && published.audio[0].Seconds() > 1;
+    }));
+    EXPECT_TRUE(IsUnbroken(numbers, Rate));
+  }
 }
 
 TEST(ClientOfOwnServer, RtmpRefusalsReachTheHost) {

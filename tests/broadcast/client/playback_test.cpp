@@ -21,6 +21,7 @@ struct Case {
   std::string recording = "record.mp4", recordedAudio = "aac";
   uint32_t transport = ORVA_RTSP_TCP;
   const char* passphrase = nullptr;
+  int frames = Frames;
 };
 void PrintTo(const Case& tried, std::ostream* out) { *out << tried.name; }
 
@@ -54,8 +55,9 @@ Source SrtTools(Peers& peers, const std::string& clip) {
 const std::string H265 = "-c:v libx265 -preset ultrafast -x265-params log-level=none:pools=none:keyint=10:open-gop=0 ";
 
 const Case cases[] = {
+    // It must outlast the test: libav reads a sender's goodbye before the datagrams that still wait, and drops those.
     {"RtspOverUdp", "clip.mkv", H264 + "-c:a aac", RtspH264Aac, Usual(ORVA_AUDIO_AAC), "record.mp4", "aac",
-     ORVA_RTSP_UDP},
+     ORVA_RTSP_UDP, nullptr, 10 * Frames},
     {"RtspOverHttp", "clip.mkv", H264 + "-c:a aac", RtspH264Aac, Usual(ORVA_AUDIO_AAC), "record.ts", "aac",
      ORVA_RTSP_HTTP_TUNNEL},
     {"RtspCameraWithH265AndG711", "clip.mkv", H265 + "-c:a pcm_mulaw -ar 8000 -ac 1",
@@ -103,7 +105,7 @@ class PlaybackTest : public testing::TestWithParam<Case> {};
 TEST_P(PlaybackTest, EveryFrameIsDecodedAndRecordedInStepWithTheAudio) {
   const Case& tried = GetParam();
   Peers peers;
-  const NumberedClip clip = {.options = tried.options, .frames = Frames, .toneStart = double(ToneFrame) / 25};
+  const NumberedClip clip = {.options = tried.options, .frames = tried.frames, .toneStart = double(ToneFrame) / 25};
   const Source source = tried.serve(peers, clip.Write(peers.File(tried.clip)));
   Client client(source.url);
   client.RecordOnceConnected(peers.File(tried.recording));
@@ -151,6 +153,23 @@ TEST(Playback, AFrameRateThatIsMeasuredAfterTheConnectCostsNoFrame) {
   ASSERT_TRUE(client.WaitForFailure());
   EXPECT_EQ(client.Seen().numbers, Counting(0, 50));
   EXPECT_EQ(client.Seen().formats, (std::vector<Format>{{0, 128, 96, 0}, {0, 128, 96, 25}}));
+}
+
+// That is how a reader that has fallen behind gets them from libav.
+TEST(Playback, SecondsOfVideoAheadOfTheAudioDoNotEndTheProbe) {
+  Peers peers;
+  const std::string clip = NumberedClip{.options = H264 + "-c:a aac", .frames = 75}.Write(peers.File("clip.ts"));
+  const std::string videoPort = std::to_string(peers.port), audioPort = std::to_string(FreePort());
+  Client client("url=" + peers.directory.Write("clip.sdp", "v=0\nc=IN IP4 127.0.0.1\nm=video " + videoPort +
+                                                               " RTP/AVP 96\na=rtpmap:96 H264/90000\nm=audio " +
+                                                               audioPort + " RTP/AVP 0\n"));
+  client.Start();
+  ASSERT_TRUE(WaitUntil([&] { return IsPortOpen(uint16_t(std::stoi(audioPort))); }));
+  ASSERT_EQ(peers.Run("ffmpeg -v error -i " + clip + " -an -c copy -f rtp rtp://127.0.0.1:" + videoPort).Wait(), 0);
+  peers.Run("ffmpeg -v error -re -i " + clip +
+            " -vn -c:a pcm_mulaw -ar 8000 -ac 1 -f rtp rtp://127.0.0.1:" + audioPort);
+  ASSERT_TRUE(client.WaitForFrame(0));
+  EXPECT_EQ(client.Seen().formats, std::vector{Usual(ORVA_AUDIO_G711_ULAW, ORVA_VIDEO_H264, 1, 8000)});
 }
 
 TEST(Playback, EachProgramCanFeedAStreamOfItsOwn) {

@@ -6,6 +6,8 @@
 
 #include <atomic>
 
+#include <csignal>
+
 namespace orva::test::client {
 namespace {
 
@@ -120,6 +122,33 @@ TEST_F(ClientView, AudioIsPlayedOnTheChosenCardAndMeasured) {
   ORVA_STOP_BROADCAST_CLIENT(client);
   EXPECT_EQ(ORVA_DIAGNOSE_AUDIO_BROADCAST_CLIENT_STREAM_STATUS(client, 0, &left, nullptr), 0u);
   EXPECT_EQ(left, -100);
+}
+
+TEST_F(ClientView, AStillFrameIsDiagnosedInTheSizeOfEachSenderAndNotAfterTheStop) {
+  constexpr uint32_t Unwritten = 7, Threshold = 1;
+  Client client("tcpps://" + peers.Address());
+  const auto diagnose = [&] {
+    uint32_t isStill = Unwritten;
+    EXPECT_EQ(ORVA_DIAGNOSE_VIDEO_BROADCAST_CLIENT_STREAM_STATUS(client, 0, &isStill, Threshold), 0u);
+    return isStill;
+  };
+  client.Start();
+  EXPECT_EQ(diagnose(), Unwritten);
+  for (const int width : {128, 512}) {
+    const NumberedClip clip = {.options = H264 + "-an", .frames = 250, .width = width, .firstNumber = width * 4};
+    const std::string file = clip.Write(peers.File("clip.ts"));
+    ASSERT_TRUE(WaitUntil([&] { return IsPortOpen(peers.port); }));
+    ChildProcess& sender = peers.Run(Peers::FfmpegSends(file, "-f mpegts tcp://" + peers.Address()));
+    ASSERT_TRUE(client.WaitForFrame(clip.firstNumber + 1));
+    diagnose();
+    ASSERT_TRUE(client.WaitForFrame(client.Seen().numbers.back() + 3));
+    EXPECT_EQ(diagnose(), 0u);
+    sender.Signal(SIGSTOP);
+    EXPECT_TRUE(WaitUntil([&] { return diagnose() == 1; }));
+    peers.KillAll();
+  }
+  ORVA_STOP_BROADCAST_CLIENT(client);
+  EXPECT_EQ(diagnose(), Unwritten);
 }
 
 TEST_F(ClientView, ThePlayoutDelayHoldsBackFramesButNotPackets) {

@@ -5,6 +5,7 @@
 #include "tests/support/child_process.h"
 #include "tests/support/tcp_peer.h"
 
+#include <fstream>
 #include <numeric>
 
 namespace orva::test {
@@ -147,6 +148,12 @@ class Server {
   std::vector<std::shared_ptr<void>> handlers;
   std::jthread feeder;
 };
+
+// Containers often have no IPv6, not even on loopback.
+inline bool LacksIpv6For(std::string_view url) {
+  std::string firstAddress;
+  return url.find("[::1]") != url.npos && !std::getline(std::ifstream("/proc/net/if_inet6"), firstAddress);
+}
 
 // ffmpeg, decoding a second and a half of a live stream. `input` is its options up to "-i URL".
 class Viewer {

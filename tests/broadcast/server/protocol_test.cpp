@@ -60,6 +60,18 @@ const Case cases[] = {
   {"RtmpPublisherEx", [](Server& s) { return ORVA_CREATE_BROADCAST_RTMP_WEB_PORTAL_SERVER_EX(1, s.Expand("rtmp://127.0.0.1:PORT/app/key").c_str(), &s.handle, "", "", 0, "lo"); },
    RtmpListener, true},
   {"NamedService", Service<ORVA_CREATE_BROADCAST_TWITCH_RTMP_WEB_PORTAL_SERVER>, RtmpListener, true},
+  {"RtspOnIpv6", [](Server& s) { return ORVA_CREATE_BROADCAST_RTSP_SERVER(1, 1, &s.handle, "", "", s.port, 0, 0, nullptr, "::1"); },
+   "-rtsp_transport udp -i rtsp://[::1]:PORT/0"},
+  {"TsOverRtpToIpv6", [](Server& s) { return ORVA_CREATE_BROADCAST_TS_OVER_RTP_SERVER(1, s.Expand("rtp://[::1]:PORT").c_str(), &s.handle, nullptr, 1, "", "", 0, 0, 1, 1, 4096, 4097, 256, 257, 0, 0, 0); },
+   "-i rtp://[::1]:PORT", true},
+  {"TsOverHttpOnIpv6", [](Server& s) { return ORVA_CREATE_BROADCAST_TS_OVER_HTTP_SERVER(1, &s.handle, s.port, "::1", TS_ARGUMENTS("", "")); },
+   "-i http://[::1]:PORT"},
+  {"SrtListenerOnIpv6", [](Server& s) { return ORVA_CREATE_BROADCAST_TS_OVER_SRT_SERVER(1, &s.handle, s.port, "::", TS_ARGUMENTS("", ""), SrtLatencyMs, 0, ""); },
+   "-i srt://[::1]:PORT"},
+  {"RtspPublisherToIpv6", [](Server& s) { return ORVA_CREATE_BROADCAST_RTSP_WEB_PORTAL_SERVER(1, s.Expand("rtsp://[::1]:PORT/in").c_str(), &s.handle, "", ""); },
+   "-rtsp_flags listen -i rtsp://[::1]:PORT/in", true},
+  {"RtmpPublisherToIpv6", [](Server& s) { return ORVA_CREATE_BROADCAST_RTMP_WEB_PORTAL_SERVER_EX(1, s.Expand("rtmp://[::1]:PORT/app/key").c_str(), &s.handle, "", "", 0, "::1"); },
+   "-listen 1 -i rtmp://[::1]:PORT/app/key", true},
 };
 // clang-format on
 
@@ -67,6 +79,7 @@ class BroadcastProtocol : public testing::TestWithParam<Case> {};
 
 TEST_P(BroadcastProtocol, PlaysInFfmpeg) {
   const Case& c = GetParam();
+  if (LacksIpv6For(c.input)) GTEST_SKIP() << "no IPv6";
   Server server(c.create);
   std::optional<Viewer> viewer;
   if (c.viewerListens) {

@@ -18,6 +18,8 @@ struct Case {
 const std::string Rtsp = "rtsp://127.0.0.1:PORT/0";
 const std::string RtspTcp = "-rtsp_transport tcp -i " + Rtsp, RtspUdp = "-rtsp_transport udp -i " + Rtsp;
 const std::string GstRtsp = "uridecodebin uri=" + Rtsp, GstRtspTcp = "uridecodebin uri=rtspt://127.0.0.1:PORT/0";
+// By default GStreamer bends a live transport stream's times to the packets' arrival, which depends on the load.
+const std::string GstLiveTs = " ! decodebin tsdemux0::ignore-pcr=true";
 constexpr PcmFormat Telephone{1, 16, 8000};
 
 // clang-format off
@@ -26,8 +28,7 @@ const Case cases[] = {
   {"RtspTunnel", Kind::Rtsp, "", {}, {"-rtsp_transport http -i rtsp://127.0.0.1:WEB/0", "uridecodebin uri=rtsph://127.0.0.1:WEB/0"}},
   {"RtspLogin", Kind::Rtsp, "", {.audio = {audio::AacAdts}, .isLowLatency = true},
    {"-i rtsp://ann:secret@127.0.0.1:PORT/0", "uridecodebin uri=rtsp://ann:secret@127.0.0.1:PORT/0"}, "secret"},
-  {"RtspH265WithBFrames", Kind::Rtsp, "", {color::H265, {audio::Opus}, {2, 16, 48000}, 2, 3000}, {RtspTcp}},
-  {"RtspH265", Kind::Rtsp, "", {color::H265, {audio::Opus}}, {GstRtspTcp}},
+  {"RtspH265WithBFrames", Kind::Rtsp, "", {color::H265, {audio::Opus}, {2, 16, 48000}, 2, 3000}, {RtspTcp, GstRtspTcp}},
   {"RtspMpeg2", Kind::Rtsp, "", {color::Mpg2, {audio::Mp2}}, {RtspTcp, GstRtspTcp}},
   {"RtspManyTracks", Kind::Rtsp, "", {.audio = {audio::Mp3, audio::Ac3, audio::Pcm, audio::G711ALaw}}, {RtspTcp}},
   {"RtspAc3", Kind::Rtsp, "", {.audio = {audio::Ac3}}, {GstRtspTcp}},
@@ -43,8 +44,12 @@ const Case cases[] = {
   {"RtmpAudioOnly", Kind::Rtmp, "", {0, {audio::Mp3}, {2, 16, 44100}}, {"-i rtmp://127.0.0.1:PORT/live/0"}},
   {"HttpFlv", Kind::Rtmp, "", {}, {"-i http://127.0.0.1:WEB/live/0", "souphttpsrc location=http://127.0.0.1:WEB/live/0.flv ! decodebin"}},
   {"TsOverUdp", Kind::TsOverUdp, "udp://127.0.0.1:PORT", {.fillerBytes = 3000}, {"-i udp://127.0.0.1:PORT"}},
-  {"TsOverUdpToGStreamer", Kind::TsOverUdp, "udp://127.0.0.1:PORT", {}, {"uridecodebin uri=udp://127.0.0.1:PORT"}},
+  {"TsOverUdpToGStreamer", Kind::TsOverUdp, "udp://127.0.0.1:PORT", {}, {"udpsrc address=127.0.0.1 port=PORT" + GstLiveTs}},
   {"TsOverRtp", Kind::TsOverRtp, "rtp://127.0.0.1:PORT", {color::Mpg2, {audio::Mp2}}, {"-i rtp://127.0.0.1:PORT"}},
+  {"TsOverRtpToGStreamer", Kind::TsOverRtp, "rtp://127.0.0.1:PORT", {},
+   {"udpsrc address=127.0.0.1 port=PORT caps=application/x-rtp,media=video,clock-rate=90000,encoding-name=MP2T ! rtpmp2tdepay" + GstLiveTs}},
+  {"TsOverHttpToGStreamer", Kind::TsOverHttp, "http://127.0.0.1:PORT", {}, {"souphttpsrc location=http://127.0.0.1:PORT ! decodebin"}},
+  {"TsOverPassiveTcpToGStreamer", Kind::TsOverTcpPassive, "tcp://127.0.0.1:PORT", {}, {"tcpserversrc host=127.0.0.1 port=PORT ! decodebin"}},
   {"TsOverTcp", Kind::TsOverTcp, "tcp://0.0.0.0:PORT", {color::H265, {audio::Ac3}, {2, 16, 48000}, 2},
    {"-i tcp://127.0.0.1:PORT", "tcpclientsrc host=127.0.0.1 port=PORT ! decodebin"}},
   {"TsOverHttp", Kind::TsOverHttp, "http://127.0.0.1:PORT", {.audio = {audio::AacAdts, audio::Mp3}},

@@ -88,7 +88,8 @@ std::string PlayerCommand(const std::string& input, bool isGStreamer, const Prog
     return "ffmpeg -nostdin -v warning -analyzeduration 500000 -threads 1 " + input + " -map 0:v? -map 0:a? -t " +
            to_string(seconds) + " -fps_mode passthrough -enc_time_base:v 1:1000 -c:v rawvideo -c:a pcm_s16le -f nut " +
            file;
-  // By default it would set the times of RTP by the packets' arrival, which depends on the machine's load.
+  // By default it sets the times of each RTP stream by the packets' arrival, so a sender that is held up on a busy
+  // machine puts audio and video 0.2 s apart. It does that to gst-rtsp-server too.
   const std::string timing = input.find("uri=rtsp") != input.npos ? " source::buffer-mode=none" : "";
   std::string command = "gst-launch-1.0 -q " + input + timing +
                         " name=in matroskamux name=out streamable=true ! filesink location=" + file;

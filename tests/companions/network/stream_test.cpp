@@ -85,15 +85,20 @@ TEST(Wrap, TransportStreamPlaysAcrossTheEndOfItsClock) {
   EXPECT_TRUE(ShowsProgram(ReadMediaFile(recorder.Save()), sender.program));
 }
 
-TEST(Wrap, RtmpPlaysWithTimesOfMoreThan24Bits) {
-  const Sender sender(Kind::Rtmp, {.fillerBytes = 70'000, .isLowLatency = true});
-  ASSERT_TRUE(LUMSDK_RUN(sender));
-  SkipTo(sender, (1 << 24) * Millisecond);
-  const Feeder feeder(sender);
-  ASSERT_TRUE(WaitUntil([&] { return feeder.frames > 1; }));
-  const std::string url = sender.WithPorts("rtmp://127.0.0.1:PORT/live/0");
-  Player players[] = {Player("-i " + url), Player("rtmp2src location=" + url + " ! decodebin")};
-  for (Player& player : players) EXPECT_TRUE(ShowsProgram(player.Finish(), sender.program)) << &player - players;
+TEST(Wrap, RtmpPlaysWithTimesOfMoreThan24BitsAndAcrossTheEndOf32) {
+  for (const int64_t milliseconds : {int64_t(1) << 24, (int64_t(1) << 32) - 1500}) {
+    const Sender sender(Kind::Rtmp, {.fillerBytes = 70'000, .isLowLatency = true});
+    ASSERT_TRUE(LUMSDK_RUN(sender));
+    SkipTo(sender, milliseconds * Millisecond);
+    const Feeder feeder(sender);
+    ASSERT_TRUE(WaitUntil([&] { return feeder.frames > 1; }));
+    const std::string url = sender.WithPorts("rtmp://127.0.0.1:PORT/live/0");
+    Player ffmpeg("-i " + url);
+    if (milliseconds < INT32_MAX) { // GStreamer's FLV demuxer does not follow the wrap
+      EXPECT_TRUE(ShowsProgram(Player("rtmp2src location=" + url + " ! decodebin").Finish(), sender.program));
+    }
+    EXPECT_TRUE(ShowsProgram(ffmpeg.Finish(), sender.program)) << milliseconds;
+  }
 }
 
 TEST(Wrap, RtpTimestampsAndReportsAgreeAfterAFullTurn) {

@@ -58,6 +58,8 @@ class NetworkInput {
   virtual Ticks LongestProbe() const { return Ticks::max(); } // the streams that are not known by then join later
   virtual bool HasDecodeTimes() const { return true; }
   virtual bool IsPacedBySender() const { return true; } // false: it delivers as fast as it is read
+  virtual bool IsInterleaved() const { return true; }   // false: one stream's backlog may be read before another's
+  virtual bool NeedsReopening() const { return false; } // after a Read that failed: a new input would go on
 };
 
 } // namespace orva::source

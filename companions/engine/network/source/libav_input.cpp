@@ -3,6 +3,8 @@
 #include "companions/engine/libav_log.h"
 #include "companions/engine/network/libav_network.h"
 #include "companions/engine/network/source/av1_depacketizer.h"
+#include "companions/engine/network/source/codec_watch.h"
+#include "companions/engine/network/source/srt_refusal.h"
 #include "companions/engine/network/srt/srt_log.h"
 #include "companions/engine/source/demuxer.h"
 #include "companions/log.h"
@@ -24,9 +26,12 @@ using namespace std::chrono_literals;
 
 constexpr auto OpenLimit = 10s, FormatLimit = 20s;
 constexpr auto UdpSilenceLimit = 3s; // then RTSP tries TCP
+constexpr auto SrtConnectLimit = 3s; // libsrt's; an attempt that fails sooner has been refused
 constexpr auto GoodbyeLimit = 200ms; // for a TEARDOWN: a camera that gets none goes on sending
 // A listener has no watchdog, and a sender that has lost its power or its cable never closes the connection.
 constexpr auto SenderSilenceLimit = 10s;
+// libav takes up to 32768 packets of a restarted RTP sender for late ones of the old, and drops them.
+constexpr auto RtpSilenceLimit = 2s;
 constexpr auto NoLimit = Clock::time_point::max();
 
 // None of these reaches a local file, whatever a playlist, an SDP or a redirection names.
@@ -105,12 +110,13 @@ class LibavInput : public NetworkInput {
   const std::vector<StreamInfo>& Streams() const override { return streams; }
   void SetEstablished() override {
     deadline = NoLimit;
-    endsAtSilence = scheme == "tcpps";
+    if (scheme == "tcpps") silenceLimit = SenderSilenceLimit;
+    if (scheme == "rtp") silenceLimit = RtpSilenceLimit;
   }
 
   bool Read(SourcePacket& packet) override {
     for (;;) {
-      if (endsAtSilence) deadline = Clock::now() + SenderSilenceLimit;
+      if (silenceLimit) deadline = Clock::now() + *silenceLimit;
       const int error = demuxer.Read(packet);
       if (std::exchange(mayFallBack, false)) {
         deadline = Clock::now() + FormatLimit;
@@ -121,7 +127,7 @@ class LibavInput : public NetworkInput {
         }
       }
       if (error < 0) {
-        if (!request.isClosed()) Log(LibavErrorText(error));
+        if (!request.isClosed()) Log(NeedsReopening() ? "THE SENDER HAS GONE OR CHANGED" : LibavErrorText(error));
         return false;
       }
       UpdateStreams();
@@ -140,6 +146,8 @@ class LibavInput : public NetworkInput {
   }
 
   bool HasDecodeTimes() const override { return !isRtp; }
+  bool IsInterleaved() const override { return !isRtp; } // libav empties the first stream's socket first
+  bool NeedsReopening() const override { return scheme == "rtp" || (codecWatch && codecWatch->HasSeenChange()); }
 
   bool IsPacedBySender() const override {
     const AVFormatContext& context = demuxer.Context();
@@ -195,14 +203,17 @@ class LibavInput : public NetworkInput {
       for (const MessageRow& row : rtmpMessages)
         if (scheme.starts_with("rtmp") && message.find(row.words) != message.npos) status = row.status;
     });
+    const Clock::time_point begun = Clock::now();
     if (const int error = demuxer.Open(MakeRequest(transport)); error < 0) {
       if (!request.isClosed()) Log(error == AVERROR_EXIT ? "TIMED OUT" : LibavErrorText(error));
+      if (scheme == "srt" && Clock::now() - begun < SrtConnectLimit) status = AskForSrtRefusal(request);
       const auto row = std::ranges::find(statuses, error, &StatusRow::error);
       return {.status = row == std::end(statuses) ? status : row->status};
     }
     deadline = Clock::now() + FormatLimit;
     // A transport stream inside RTP, which has no streams yet at this point, is not meant: it has times of its own.
     isRtp = (IsFormat("rtsp") || IsFormat("sdp") || IsFormat("rtp")) && !demuxer.Streams().empty();
+    if (IsFormat("mpegts") && IsPacedBySender()) codecWatch.emplace(demuxer.Context());
     UpdateStreams();
     return {.isConnected = true};
   }
@@ -210,6 +221,7 @@ class LibavInput : public NetworkInput {
   void Disconnect() {
     deadline = Clock::now() + GoodbyeLimit;
     isLeaving = true;
+    codecWatch.reset();
     demuxer.Close();
     isLeaving = false;
     streams.clear();
@@ -238,8 +250,10 @@ class LibavInput : public NetworkInput {
   // libav's UDP thread polls the interrupt too.
   std::atomic<Clock::time_point> deadline = NoLimit;
   std::atomic<bool> isLeaving = false;
-  bool isRtp = false, mayFallBack = false, endsAtSilence = false;
+  bool isRtp = false, mayFallBack = false;
+  std::optional<Clock::duration> silenceLimit;
   Demuxer demuxer;
+  std::optional<CodecWatch> codecWatch;
   std::vector<StreamInfo> streams;
   std::map<int, Av1Depacketizer> av1; // by stream
 };

@@ -170,8 +170,9 @@ class NetworkSource : public PresentingComponent, public std::enable_shared_from
                                    .deliversMetadata = record.deliversMetadata,
                                    .videoDelay = std::chrono::milliseconds(record.videoDelay),
                                    .audioDelay = std::chrono::milliseconds(record.audioDelay)};
-    return std::make_unique<Reception>(MakeInput(now), Reception::Context{output, now.connection, selection, presenters,
-                                                                          [this](int64_t time) { SleepUntil(time); }});
+    const auto sleepUntil = [this](int64_t time) { SleepUntil(time); };
+    return std::make_unique<Reception>(
+        MakeInput(now), Reception::Context{output, now.connection, selection, presenters, sleepUntil, timelineEnd});
   }
 
   // Null when the source was closed before it connected.
@@ -201,10 +202,11 @@ class NetworkSource : public PresentingComponent, public std::enable_shared_from
     platform::NameThread("orva-net-read");
     try {
       for (std::unique_ptr<Reception> reception = ServeAttempts(); reception && WaitFor(Phase::Running);) {
-        reception->Run();
-        if (!isClosed) record.receiver->OnConnectionLost();
+        const bool isReplaced = reception->Run() == Reception::End::SenderReplaced;
+        if (!isClosed && !isReplaced) record.receiver->OnConnectionLost();
+        timelineEnd = reception->TimelineEnd();
         reception.reset();
-        if (kind.awaitsNextSender) reception = AwaitNextSender();
+        if (isReplaced || kind.awaitsNextSender) reception = AwaitNextSender();
       }
     } catch (const std::exception& error) {
       CompanionLog("NetworkSource FAIL!! %s", error.what());
@@ -217,6 +219,7 @@ class NetworkSource : public PresentingComponent, public std::enable_shared_from
   const Variant& variant;
   const NetworkSourceRecord record;
   Selection selection;
+  int64_t timelineEnd = 0;            // of the last reception; the reader thread's own
   std::atomic<bool> isClosed = false; // set under the lock
 
   std::mutex lock; // guards the rest; never held during a callback

@@ -98,7 +98,7 @@ SourcePacket Output::WithoutSideData(const SourcePacket& packet) {
 }
 
 void Output::Take(const StreamPointer& stream, const SourcePacket& packet) {
-  if (stream != video.stream && stream != audio.stream) return;
+  if (!Uses(stream)) return;
   // A host may write into a packet, so no two outputs share its bytes. Output 0, which is served last, needs no copy.
   SourcePacket own = packet.Share();
   if (number) own.SetData(packet.Data());

@@ -26,6 +26,7 @@ class Output {
   // Either may be null. What waits of a stream that has changed is played before the new format is announced.
   void SetStreams(const StreamPointer& video, const StreamPointer& audio);
   void Take(const StreamPointer& stream, const SourcePacket& packet); // ignores those of other streams
+  bool Uses(const StreamPointer& stream) const { return stream == video.stream || stream == audio.stream; }
   int64_t LastDue() const { return std::max(video.playout.LastDue(), audio.playout.LastDue()); }
   void Finish(); // the connection has ended: plays what waits
 

@@ -15,6 +15,7 @@ using namespace std::chrono_literals;
 
 constexpr Ticks KeyFrameLimit = 12s; // for video that is announced, but has not told its format
 constexpr Ticks SilenceLimit = 2s;   // for such audio
+constexpr Ticks HandoverTime = 2s;   // for which a new stream runs in place of an old one before that counts as gone
 constexpr size_t MostProbeBytes = 64 << 20, PacketOverhead = 512;
 
 bool IsMedia(StreamKind kind) { return kind == StreamKind::Video || kind == StreamKind::Audio; }
@@ -43,23 +44,45 @@ bool Reception::Read(std::optional<Taken>& taken) {
   if (context.output.isClosed() || !input->Read(packet)) return false;
   liveStreams.resize(input->Streams().size());
   streams.resize(liveStreams.size());
+  arrivals.resize(liveStreams.size());
   LiveStream& live = liveStreams[packet.Stream()];
   if (!live.Take(input->Streams()[packet.Stream()], packet)) return true;
+  Arrivals& arrived = arrivals[packet.Stream()];
+  arrived.last = NowInTicks();
+  if (arrived.first == NoTime) arrived.first = arrived.last;
   const StreamPointer& stream = live.Info();
   const int64_t period = SecondsToTicks(1 / (stream->frameRate.num ? stream->FrameRate() : 30));
-  timeline.Place(packet, NowInTicks(),
+  timeline.Place(packet, arrived.last,
                  {input->HasDecodeTimes(), live.ReorderDepth(), stream->kind == StreamKind::Video ? period : 0});
   taken = {std::move(packet), stream};
   return true;
 }
 
+// Nothing tells that a sender of datagrams, or one behind a relay, has been restarted with other PIDs. It shows in a
+// stream that runs in place of one that an output still waits for.
+bool Reception::HasReplacedAnother(size_t index) const {
+  const Arrivals& own = arrivals[index];
+  if (input->AnnouncesExactFormats() || !streams[index] || Ticks(own.last - own.first) < HandoverTime) return false;
+  for (size_t other = 0; other < streams.size(); ++other) {
+    if (!streams[other] || streams[other]->kind != streams[index]->kind || arrivals[other].last >= own.first) continue;
+    if (std::ranges::any_of(outputs, [&](const auto& output) { return output && output->Uses(streams[other]); }))
+      return true;
+  }
+  return false;
+}
+
 ConnectResult Reception::Connect() {
   if (const ConnectResult result = input->Open(); !result.isConnected) return result;
   std::optional<Taken> taken;
-  std::optional<Clock::time_point> start;
+  std::optional<int64_t> lastRead;
+  Ticks waited = {};
   size_t bytes = 0;
   for (const bool needsProbe = !TrustAnnouncement(); needsProbe && Read(taken);) {
-    if (!start) start = Clock::now();
+    // A long pause may have been ours, with the missing stream's packets in their socket by now.
+    constexpr Ticks LongestPause = 500ms;
+    const int64_t now = NowInTicks();
+    waited += std::min(Ticks(now - lastRead.value_or(now)), LongestPause);
+    lastRead = now;
     if (taken) {
       bytes += taken->packet.Data().size() + PacketOverhead;
       // A frame rate that had to be measured holds for the packets that it was measured on.
@@ -69,7 +92,7 @@ ConnectResult Reception::Connect() {
     }
     // A source that is not paced delivers seconds in an instant.
     const Ticks read(probed.empty() ? 0 : probed.back().packet.DecodeTime() - probed.front().packet.DecodeTime());
-    if (IsProbeDone(std::max(read, std::chrono::duration_cast<Ticks>(Clock::now() - *start)), bytes)) break;
+    if (IsProbeDone(input->IsInterleaved() ? std::max(read, waited) : waited, bytes)) break;
     if (bytes > MostProbeBytes) break;
   }
   if (std::ranges::none_of(streams, [](const StreamPointer& stream) { return stream && IsMedia(stream->kind); })) {
@@ -132,23 +155,27 @@ NetworkFormat Reception::TakeFirstFormat() {
   return firstFormat.emplace(FormatOf(Find(StreamKind::Video, ids.video), Find(StreamKind::Audio, ids.audio)));
 }
 
-void Reception::Run() {
+Reception::End Reception::Run() {
   const bool needsPacing = !input->IsPacedBySender();
   Route();
-  for (std::optional<Taken> taken; !context.output.isClosed();) {
+  bool isSenderReplaced = false;
+  for (std::optional<Taken> taken; !context.output.isClosed() && !isSenderReplaced;) {
     if (!probed.empty()) {
       taken = std::move(probed.front());
       probed.pop_front();
     } else if (!Read(taken)) {
       break;
     }
-    if (taken && needsPacing) Pace(taken->packet);
-    if (taken) Deliver(*taken);
+    if (!taken) continue;
+    if (needsPacing) Pace(taken->packet);
+    Deliver(*taken);
+    isSenderReplaced = !needsPacing && HasReplacedAnother(size_t(taken->packet.Stream()));
   }
   for (const auto& output : outputs)
     if (output) context.sleepUntil(output->LastDue());
   for (const auto& output : outputs)
     if (output) output->Finish();
+  return isSenderReplaced || input->NeedsReopening() ? End::SenderReplaced : End::Disconnected;
 }
 
 // After a stall, such as a slow download, it goes on from there instead of catching up.

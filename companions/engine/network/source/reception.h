@@ -16,23 +16,32 @@ class Reception {
     Selection& selection;
     const std::vector<std::unique_ptr<Presenter>>& presenters;
     std::function<void(int64_t time)> sleepUntil; // ends early when the source is closed
+    int64_t previousEnd = 0;                      // TimelineEnd of the reception before
   };
 
   Reception(std::unique_ptr<NetworkInput> input, Context context)
-      : input(std::move(input)), context(std::move(context)) {}
+      : input(std::move(input)), context(std::move(context)), timeline(this->context.previousEnd) {}
 
   // Connects, reads until the formats are known, and reports the media information. No packet is lost by it.
   ConnectResult Connect();
   // Output 0's format, for a caller that reports it itself; otherwise Run does.
   NetworkFormat TakeFirstFormat();
-  void Run(); // delivers until the connection ends
+  // Delivers until the connection ends, or until it turns out that the sender has been replaced by another, which takes
+  // a new reception.
+  enum class End { Disconnected, SenderReplaced };
+  End Run();
+  int64_t TimelineEnd() const { return timeline.End(); }
 
  private:
   struct Taken {
     SourcePacket packet;
     StreamPointer stream; // as it was at this packet
   };
+  struct Arrivals {
+    int64_t first = NoTime, last = NoTime;
+  };
   bool Read(std::optional<Taken>& taken);
+  bool HasReplacedAnother(size_t index) const;
   bool IsProbeDone(Ticks elapsed, size_t bytes) const;
   bool TrustAnnouncement();
   void ReportMediaInfo();
@@ -43,8 +52,9 @@ class Reception {
 
   const std::unique_ptr<NetworkInput> input;
   const Context context;
-  std::deque<LiveStream> liveStreams; // these two by the input's index
+  std::deque<LiveStream> liveStreams; // these three by the input's index
   std::vector<StreamPointer> streams; // as far as their packets have been delivered; null: not described yet
+  std::vector<Arrivals> arrivals;
   Timeline timeline;
   std::deque<Taken> probed;
   std::optional<NetworkFormat> firstFormat;

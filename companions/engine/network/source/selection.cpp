@@ -27,7 +27,14 @@ bool Selection::Choose(uint32_t output, Ids ids) {
 
 Selection::Ids Selection::Chosen(uint32_t output) const {
   const std::lock_guard guard(lock);
-  return chosen[output] ? *chosen[output] : output ? Ids{} : DefaultIds();
+  if (output) return chosen[output].value_or(Ids{});
+  return chosen[0] && !AreGone(*chosen[0]) ? *chosen[0] : DefaultIds();
+}
+
+// They were those of an earlier sender.
+bool Selection::AreGone(Ids ids) const {
+  if (ids.video != NoStreamId) return !IsOffered(Type::Video, ids.video);
+  return !IsOffered(Type::Audio, ids.audio);
 }
 
 Selection::Ids Selection::DefaultIds() const {

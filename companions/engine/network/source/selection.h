@@ -24,6 +24,7 @@ class Selection {
 
  private:
   bool IsOffered(MediaInfo::Type type, int32_t id) const;
+  bool AreGone(Ids ids) const;
   Ids DefaultIds() const;
 
   mutable std::mutex lock; // guards the next two

@@ -31,11 +31,12 @@ void Timeline::Place(SourcePacket& packet, int64_t now, const Timing& timing) {
   if (track.lastDecodeTime != NoTime) decodeTime = std::max(decodeTime, track.lastDecodeTime + LeastStep);
   packet.libav->dts = track.lastDecodeTime = decodeTime;
   packet.libav->pts = std::max(time + shownLater, decodeTime);
+  end = std::max(end, packet.libav->pts);
 }
 
 int64_t Timeline::FindOffset(const Track& track, int64_t time, int64_t now) const {
   constexpr int64_t Gap = TicksPerSecond / 10; // leaves room for frames that are decoded but not shown yet
-  if (latestTime == NoTime) return now - time;
+  if (latestTime == NoTime) return std::max(now, end + Gap) - time;
   const int64_t expected = latestTime + now - latestArrival;
   const int64_t skew = track.lastTime == NoTime ? MostFirstSkew : MostSkew;
   // Another stream of the same clock may have made this jump already.

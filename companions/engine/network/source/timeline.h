@@ -11,6 +11,10 @@ namespace orva::source {
 
 class Timeline {
  public:
+  // A reception that follows another begins after that one's end, even if that lies ahead of the clock.
+  explicit Timeline(int64_t previousEnd = 0) : end(previousEnd) {}
+  int64_t End() const { return end; }
+
   // `now` is the arrival time. Without `hasDecodeTimes` the packet's own are ignored and derived from the presentation
   // times, for a stream that has up to `reorderDepth` frames between decoding and showing one, each of `period`.
   struct Timing {
@@ -30,6 +34,7 @@ class Timeline {
   int64_t FindOffset(const Track& track, int64_t time, int64_t now) const;
   static int64_t DeriveDecodeTime(Track& track, int64_t time, const Timing& timing);
 
+  int64_t end;                                    // no presentation time so far is later
   std::map<int, Track> tracks;                    // by stream
   int64_t latestTime = NoTime, latestArrival = 0; // of any stream
 };

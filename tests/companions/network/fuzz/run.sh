@@ -1,20 +1,41 @@
 #!/bin/bash
-# Fuzzes the RTSP, RTMP and HTTP servers with libFuzzer (packages clang and libclang-rt-dev).
-#   run.sh [SECONDS]     works in build-fuzz/, where a failing input is left. Keep it as a case in hostile_test.cpp.
+# Fuzzes our parsers of what a network peer sends, with libFuzzer (packages clang and libclang-rt-dev).
+#   run.sh server [SECONDS]       the RTSP, RTMP and HTTP servers
+#   run.sh av1 [SECONDS]          the client's AV1 depacketizer
+#   run.sh properties [SECONDS]   the client's reading of replies to property requests
+# It works in build-fuzz/, where a failing input is left. Keep that as a case, the servers' in hostile_test.cpp.
 set -e
 cd "$(dirname "$0")/../../../.."
-here=tests/companions/network/fuzz out=build-fuzz
+target=${1:?server, av1 or properties} here=tests/companions/network/fuzz
+out=build-fuzz/$target network=companions/engine/network
 mkdir -p $out/corpus
 libraries="libavformat libavcodec libavutil srt"
-flags="-std=c++20 -O1 -g1 -I. -D_GLIBCXX_ASSERTIONS -fsanitize=address,undefined -fno-sanitize-recover=all $(pkg-config --cflags $libraries)"
-ls companions/net/*.cpp companions/engine/network/{.,hls,mms,rtmp,rtp,rtsp,srt,ts}/*.cpp companions/redact.cpp \
-  companions/engine/{bitstream,side_data}.cpp platform/{thread,output_file,whole_file}.cpp tests/support/tcp_peer.cpp \
-  $here/server_fuzzer.cpp | grep -v sender_component |
-  xargs -P "${JOBS:-4}" -I{} sh -c "ccache clang++ $flags -fsanitize=fuzzer-no-link -c {} -o $out/\$(basename {} .cpp).o"
-clang++ $flags -fsanitize=fuzzer $out/*.o $(pkg-config --libs $libraries) -lhttp_parser -o $out/server_fuzzer
+flags="-std=c++20 -O1 -g1 -ffunction-sections -I. -D_GLIBCXX_ASSERTIONS -fsanitize=address,undefined -fno-sanitize-recover=all $(pkg-config --cflags $libraries)"
+if [ $target = server ]; then
+  sources=$(ls companions/net/*.cpp $network/{.,call,hls,mms,ndi,rtmp,rtp,rtsp,srt,ts}/*.cpp companions/redact.cpp \
+    companions/engine/{frame_view,side_data}.cpp platform/{output_file,whole_file}.cpp tests/support/tcp_peer.cpp | grep -v sender_component)
+else
+  sources=$(ls companions/net/{authentication,encoding,event_loop,http_message,tcp,url}.cpp $network/rtp/payloads.cpp \
+    $network/source/{av1_depacketizer,rtsp_parameters}.cpp companions/engine/{source/stream_info,containers/container}.cpp)
+fi
+printf '%s\n' $sources companions/engine/bitstream.cpp platform/thread.cpp $here/${target}_fuzzer.cpp |
+  xargs -P "${JOBS:-4}" -I{} sh -c "ccache clang++ $flags -fsanitize=fuzzer-no-link -c {} -o $out/\$(echo {} | tr / _).o"
+# The linker drops the functions that are not reached, and with them their calls to other files.
+clang++ $flags -fsanitize=fuzzer $out/*.o $(pkg-config --libs $libraries) -lhttp_parser \
+  -Wl,--gc-sections -o $out/fuzzer
 
 # One good conversation for each way in.
 seed() { printf "$2" >$out/corpus/seed-$1; }
+fuzz() { cd $out && exec ./fuzzer corpus -max_len=4096 -max_total_time="${1:-120}"; }
+if [ $target = av1 ]; then
+  seed av1 '\10\150\3\10ab\60cd\3\220ef\204\0\2\60g'
+  fuzz "$2"
+elif [ $target = properties ]; then
+  reply='RTSP/1.0 200 OK\r\nContent-Length: 9\r\n\r\nname: a\r\n'
+  seed login "\0RTSP/1.0 401 No\r\nWWW-Authenticate: Digest realm=\"a\", nonce=\"b\", qop=auth, algorithm=MD5\r\n\r\n$reply"
+  seed tunnel "\1HTTP/1.0 200 OK\r\n\r\n$reply"
+  fuzz "$2"
+fi
 digest='Authorization: Digest username="ann", realm="Orva", nonce="00", uri="/live/0", qop=auth, nc=1, response="00"\r\n'
 connect() { echo "\3\0\0\0\0\0$1\24\0\0\0\0\2\0\7connect\0\77\360\0\0\0\0\0\0\3\0\3app\2\0$2\0\0\11"; }
 seed rtsp '\0DESCRIBE rtsp://a:1/0?b RTSP/1.0\r\nCSeq: 1\r\nRequire: www.onvif.org/ver20/backchannel\r\n\r\nSET_PARAMETER /0 RTSP/1.0\r\nContent-Length: 8\r\n\r\n1: 1.2.3GET_PARAMETER /0 RTSP/1.0\r\nContent-Length: 1\r\n\r\na'
@@ -26,4 +47,4 @@ seed http '\5POST /a HTTP/1.1\r\nTransfer-Encoding: chunked\r\nExpect: 100-conti
 seed http-login "\6GET /live/0 HTTP/1.1\r\n$digest\r\n"
 seed session '\7SETUP /0/trackID=0 RTSP/1.0\r\n@\r\nTransport: RTP/AVP;client_port=9-9,RTP/AVP/TCP\r\n\r\nPLAY /0 RTSP/1.0\r\n@\r\n\r\n$\2\0\22\260\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0a\1PAUSE /0 RTSP/1.0\r\n@\r\n\r\nTEARDOWN /0 RTSP/1.0\r\n@\r\n\r\n'
 seed tunnel '\10OPTIONS * RTSP/1.0\r\n\r\n  T1BUSU9OUyAqIFJUU1Av'
-cd $out && exec ./server_fuzzer corpus -max_len=4096 -max_total_time="${1:-120}"
+fuzz "$2"

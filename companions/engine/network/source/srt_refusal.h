@@ -1,0 +1,11 @@
+#pragma once
+
+#include "companions/engine/network/source/input.h"
+
+namespace orva::source {
+
+// libavformat does not tell why an SRT listener has refused it, so this calls once more through libsrt itself. Returns
+// a network_status, after a log line, or 0 for a reason that may pass. Blocks for a few seconds at most.
+int32_t AskForSrtRefusal(const InputRequest& request);
+
+} // namespace orva::source

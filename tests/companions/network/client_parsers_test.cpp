@@ -1,0 +1,66 @@
+// What a client's own parsers make of bytes that our servers never send.
+#include "companions/engine/network/source/av1_depacketizer.h"
+#include "companions/engine/network/source/rtsp_parameters.h"
+#include "companions/net/tcp.h"
+
+#include <gtest/gtest.h>
+
+namespace orva::source {
+namespace {
+
+using Data = std::vector<uint8_t>;
+
+TEST(Av1Depacketizer, TakesEveryFormOfAggregationAndDropsWhatIsIncomplete) {
+  const struct {
+    std::vector<Data> payloads;
+    Data unit;                                                                  // after the temporal delimiter
+  } cases[] = {{{{0x20, 2, 0x08, 1, 0x30, 2, 3}}, {0x0A, 1, 1, 0x32, 2, 2, 3}}, // counted: the last has no length
+               {{{0x50, 0x30, 1}, {0xD0, 2}, {0xA0, 1, 3, 0x30, 4}}, {0x32, 3, 1, 2, 3, 0x32, 1, 4}}, // fragments
+               {{{0x10, 0x34, 0x20, 1}}, {0x36, 0x20, 1, 1}},           // an extension header
+               {{{0x20, 1, 0x10, 0x32, 1, 9}}, {0x32, 1, 9}},           // a delimiter and a size field after all
+               {{{0xA0, 1, 3, 0x30, 4}}, {0x32, 1, 4}},                 // the first fragment is lost
+               {{{0x50, 0x30, 1}, {0x10, 0x30, 2}}, {0x32, 1, 2}},      // the last fragment is lost
+               {{{0x00, 2, 0x30, 1, 0xFF, 0x7F, 0x30}}, {0x32, 1, 1}}}; // a length beyond the end
+  for (const auto& [payloads, unit] : cases) {
+    Av1Depacketizer depacketizer;
+    SourcePacket packet;
+    const auto take = [&](const Data& payload, int64_t time) {
+      packet.SetData(payload);
+      packet.libav->pts = time;
+      return depacketizer.Take(packet);
+    };
+    for (const Data& payload : payloads) EXPECT_FALSE(take(payload, 0));
+    ASSERT_TRUE(take({0x10, 0x30}, 1));
+    EXPECT_EQ(Data(packet.Data().begin() + 2, packet.Data().end()), unit);
+  }
+}
+
+TEST(PropertyReply, IsRefusedUnlessItIsWholeAndFitsTheHostsBuffer) {
+  const auto withBody = [](const std::string& length, const std::string& body) {
+    return "RTSP/1.0 200 OK\r\nContent-Length: " + length + "\r\n\r\n" + body;
+  };
+  const std::pair<std::string, std::optional<std::string>> cases[] = {
+      {withBody("5", "plain"), "plain"},
+      {withBody(std::to_string(MostPropertyBytes), std::string(MostPropertyBytes, 'x')), std::nullopt},
+      {withBody("18446744073709551615", std::string(1 << 20, 'x')), std::nullopt},
+      {withBody("9", "short"), std::nullopt},
+      {"\r\n\r\n", std::nullopt}};
+  net::EventLoop loop("server");
+  for (const auto& [reply, value] : cases) {
+    std::unique_ptr<net::TcpListener> listener;
+    std::unique_ptr<net::TcpConnection> connection;
+    const auto answer = [&, &reply = reply](auto accepted) {
+      (connection = std::move(accepted))->Send(reply);
+      connection->Finish();
+    };
+    loop.Call([&] { listener = net::TcpListener::Open(loop, {"127.0.0.1", 0}, answer); });
+    InputRequest request;
+    request.url = "rtsp://127.0.0.1:" + std::to_string(listener->Port());
+    request.isClosed = [] { return false; };
+    EXPECT_EQ(GetRtspParameter(request, "name"), value) << reply.substr(0, 60);
+    loop.Call([&] { listener.reset(), connection.reset(); });
+  }
+}
+
+} // namespace
+} // namespace orva::source
