@@ -12,8 +12,8 @@ mkdir -p $out/corpus
 libraries="libavformat libavcodec libavutil srt"
 flags="-std=c++20 -O1 -g1 -ffunction-sections -I. -D_GLIBCXX_ASSERTIONS -fsanitize=address,undefined -fno-sanitize-recover=all $(pkg-config --cflags $libraries)"
 if [ $target = server ]; then
-  sources=$(ls companions/net/*.cpp $network/{.,call,hls,mms,ndi,rtmp,rtp,rtsp,srt,ts}/*.cpp companions/redact.cpp \
-    companions/engine/{frame_view,side_data}.cpp platform/{output_file,whole_file}.cpp tests/support/tcp_peer.cpp | grep -v sender_component)
+  sources=$(ls companions/net/*.cpp $network/{.,hls,mms,ndi,rtmp,rtp,rtsp,srt,ts}/*.cpp companions/redact.cpp \
+    companions/engine/{frame_view,side_data}.cpp platform/{input_file,output_file,whole_file}.cpp tests/support/tcp_peer.cpp | grep -v sender_component)
 else
   sources=$(ls companions/net/{authentication,encoding,event_loop,http_message,tcp,url}.cpp $network/rtp/payloads.cpp \
     $network/source/{av1_depacketizer,rtsp_parameters}.cpp companions/engine/{source/stream_info,containers/container}.cpp)

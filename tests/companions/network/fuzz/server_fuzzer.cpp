@@ -65,6 +65,12 @@ void DeliverThroughTunnel(uint16_t port, std::string_view bytes) {
 
 } // namespace
 
+// The table of kinds names these two, whose own files would bring in the codecs and GStreamer.
+namespace orva::network {
+std::unique_ptr<Sender> CreateWebRtcSender(const SenderContext&) { return nullptr; }
+std::unique_ptr<Sender> CreateSipSender(const SenderContext&) { return nullptr; }
+} // namespace orva::network
+
 // The first byte chooses the way in.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   using enum NetworkSenderKind;
