@@ -1,6 +1,6 @@
 // Raw 1080p60 from the feeding call of an NDI server to the decoder callback of a client on loopback: frames, delay and
 // the CPU time of both ends. The rival is the least that any transport must do: one write and one read on a TCP socket.
-//   ndi_bench [seconds for each case]
+//   ndi_bench [seconds for each case] [color space]
 #include "orva.h"
 #include "tests/support/private_network.h"
 #include "tests/support/wait.h"
@@ -131,6 +131,7 @@ int main(int count, char** arguments) {
       "1080p60. Each: frames a second; delay in ms, median and 95 % (goal: under 16.7); CPU ms a frame, both ends");
   std::printf("%-6s | %-22s | %-22s | %-22s | CPU ratio\n", "", "Orva", "on the feeding thread", "plain socket");
   for (const ColorSpace& colorSpace : colorSpaces) {
+    if (count > 2 && std::strcmp(arguments[2], colorSpace.name) != 0) continue;
     Run threaded(colorSpace, seconds), direct(colorSpace, seconds), rival(colorSpace, seconds);
     SendWithOrva(threaded, colorSpace.code, 0);
     SendWithOrva(direct, colorSpace.code, ORVA_BROADCAST_FLAG_ON_FEEDING_THREAD);

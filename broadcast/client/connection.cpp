@@ -176,7 +176,8 @@ void Connection::OnMediaInfo(std::span<const MediaInfo> streams) {
 PacketUse Connection::OnVideoPacket(const ReceivedPacket& packet) {
   hasArrivals = true;
   ClientStream& stream = *client->Stream(packet.stream);
-  uint8_t* const buffer = host.video.IsSet() ? stream.rgbForHost.Lend(BufferOf(packet.data)) : nullptr;
+  uint8_t* const buffer =
+      host.video.IsSet() ? stream.rgbForHost.Lend({BufferOf(packet.data), packet.data.size()}) : nullptr;
   const uint32_t verdict = buffer ? host.Call(host.video, packet.stream, TicksToSeconds(packet.presentationTime),
                                               buffer, uint32_t(packet.data.size()), uint32_t(packet.isKeyFrame))
                                   : 0;
@@ -206,13 +207,13 @@ bool Connection::OnVideoFrame(const ReceivedFrame& frame) {
   ClientStream& stream = *client->Stream(frame.stream);
   const auto offer = [&] {
     if (!host.videoDecoder.IsSet() && !host.stereoDecoder.IsSet()) return true;
-    uint8_t* const buffer = stream.rgbForHost.Lend(frame.pixels.data());
+    uint8_t* const buffer = stream.rgbForHost.Lend(frame.pixels);
     const uint32_t length = uint32_t(frame.pixels.size());
     const uint32_t verdict = client->setup.isStereo ? host.Call(host.stereoDecoder, frame.stream,
                                                                 uint32_t(frame.isRightEye), time, buffer, length)
                                                     : host.Call(host.videoDecoder, frame.stream, time, buffer, length);
     if (buffer != frame.pixels.data() && (stream.HasWindow() || stream.snapshots.HasRequests()))
-      stream.rgbForHost.TakeBack(frame.pixels.data());
+      stream.rgbForHost.TakeBack(frame.pixels);
     return !(verdict & Suppresses);
   };
   return stream.view.PassFrame(frame.pixels, time, frame.isRightEye ? Eye::Right : Eye::Left, offer);

@@ -11,8 +11,8 @@ namespace {
 thread_local std::vector<uint8_t> copy;
 thread_local FrameConverter converter;
 
-FrameView InLibrary(const NetworkFormat& format, uint8_t* frame) {
-  return PackedFrame{format.ColorSpace(), format.width, format.height, frame}.Planes();
+FrameView InLibrary(const NetworkFormat& format, std::span<uint8_t> frame) {
+  return PackedFrame{format.ColorSpace(), format.width, format.height, frame.data()}.Planes();
 }
 
 FrameView ForHost(const NetworkFormat& format) {
@@ -27,18 +27,21 @@ void RgbForHost::SetFormat(const NetworkFormat& newFormat) {
   format = newFormat;
 }
 
-std::optional<NetworkFormat> RgbForHost::RgbFormat() const {
+// A thread that a slow callback has held up may come back with a frame of the connection before.
+std::optional<NetworkFormat> RgbForHost::RgbFormatOf(std::span<uint8_t> frame) const {
   const std::lock_guard guard(lock);
-  return IsPackedRgb(format.ColorSpace()) ? std::optional(format) : std::nullopt;
+  const bool fits = frame.size() == FrameBytes(format.ColorSpace(), format.width, format.height);
+  return fits && IsPackedRgb(format.ColorSpace()) ? std::optional(format) : std::nullopt;
 }
 
-uint8_t* RgbForHost::Lend(uint8_t* frame) const {
-  const std::optional<NetworkFormat> rgb = RgbFormat();
-  return rgb && converter.Convert(InLibrary(*rgb, frame), ForHost(*rgb)) ? copy.data() : frame;
+uint8_t* RgbForHost::Lend(std::span<uint8_t> frame) const {
+  const std::optional<NetworkFormat> rgb = RgbFormatOf(frame);
+  return rgb && converter.Convert(InLibrary(*rgb, frame), ForHost(*rgb)) ? copy.data() : frame.data();
 }
 
-void RgbForHost::TakeBack(uint8_t* frame) const {
-  if (const std::optional<NetworkFormat> rgb = RgbFormat()) converter.Convert(ForHost(*rgb), InLibrary(*rgb, frame));
+void RgbForHost::TakeBack(std::span<uint8_t> frame) const {
+  if (const std::optional<NetworkFormat> rgb = RgbFormatOf(frame))
+    converter.Convert(ForHost(*rgb), InLibrary(*rgb, frame));
 }
 
 } // namespace orva::client

@@ -14,11 +14,11 @@ class RgbForHost {
   void SetFormat(const NetworkFormat& newFormat);
 
   // For raw RGB a turned copy, valid until this thread's next call; else the frame itself.
-  uint8_t* Lend(uint8_t* frame) const;
-  void TakeBack(uint8_t* frame) const; // what the host has written into this thread's copy
+  uint8_t* Lend(std::span<uint8_t> frame) const;
+  void TakeBack(std::span<uint8_t> frame) const; // what the host has written into this thread's copy
 
  private:
-  std::optional<NetworkFormat> RgbFormat() const;
+  std::optional<NetworkFormat> RgbFormatOf(std::span<uint8_t> frame) const;
 
   mutable std::mutex lock; // guards the format
   NetworkFormat format;

@@ -108,6 +108,27 @@ TEST_F(Ndi, RawFramesAreShownSnappedAndRecordedTheRightWayUp) {
   }
 }
 
+TEST_F(Ndi, AClientDeinterlacesAndOverlaysRawFramesInTheirOwnLayout) {
+  for (const uint32_t colorSpace : {ORVA_COLOR_RGB24, ORVA_COLOR_RGBA32, ORVA_COLOR_UYVY, ORVA_COLOR_I420,
+                                    ORVA_COLOR_NV12, ORVA_COLOR_P010, ORVA_COLOR_Y416}) {
+    SCOPED_TRACE(testing::Message() << std::hex << colorSpace);
+    constexpr Color Red = BarColors[0], Green = BarColors[1];
+    Server server({}, {colorSpace});
+    ASSERT_EQ(server.Start(), 0u);
+    Client client;
+    ASSERT_TRUE(client.Connect());
+    const Bytes patch = PaintFrame(ORVA_COLOR_BGR24, 16, 16, [&](int, int) { return Red; });
+    ASSERT_EQ(ORVA_SET_OSD_BROADCAST_CLIENT_BUFFER(client, 0, 0, 0, 0, 16, 16, ORVA_COLOR_BGR24, patch.data(), 16, 16,
+                                                   0, 255, ORVA_KEY_NONE, 0, 0, 0, 0, nullptr, 0, 0),
+              0u);
+    ASSERT_EQ(ORVA_SET_VIDEO_BROADCAST_CLIENT_DEINTERLACE(client, 0, 1), 0u);
+    ASSERT_TRUE(Pass(server, client, PaintFrame(colorSpace, 128, 96, [&](int, int) { return Green; })));
+    const RgbFrame seen = ReadFrame(colorSpace, 128, 96, client.Seen().frames[0], /*rgbTopFirst=*/true);
+    EXPECT_TRUE(IsNear(seen.At(8, 8), Red, 30));
+    EXPECT_TRUE(IsNear(seen.At(8, 88), Green, 30));
+  }
+}
+
 std::vector<int> NumbersOf(const Received& seen, const Video& video) {
   std::vector<int> numbers;
   for (const Bytes& frame : seen.frames)

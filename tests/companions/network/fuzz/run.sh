@@ -3,10 +3,11 @@
 #   run.sh server [SECONDS]       the RTSP, RTMP and HTTP servers
 #   run.sh av1 [SECONDS]          the client's AV1 depacketizer
 #   run.sh properties [SECONDS]   the client's reading of replies to property requests
+#   run.sh ndi [SECONDS]          the messages of the NDI layer
 # It works in build-fuzz/, where a failing input is left. Keep that as a case, the servers' in hostile_test.cpp.
 set -e
 cd "$(dirname "$0")/../../../.."
-target=${1:?server, av1 or properties} here=tests/companions/network/fuzz
+target=${1:?server, av1, properties or ndi} here=tests/companions/network/fuzz
 out=build-fuzz/$target network=companions/engine/network
 mkdir -p $out/corpus
 libraries="libavformat libavcodec libavutil srt"
@@ -14,6 +15,8 @@ flags="-std=c++20 -O1 -g1 -ffunction-sections -I. -D_GLIBCXX_ASSERTIONS -fsaniti
 if [ $target = server ]; then
   sources=$(ls companions/net/*.cpp $network/{.,hls,mms,ndi,rtmp,rtp,rtsp,srt,ts}/*.cpp companions/redact.cpp \
     companions/engine/{frame_view,side_data}.cpp platform/{input_file,output_file,whole_file}.cpp tests/support/tcp_peer.cpp | grep -v sender_component)
+elif [ $target = ndi ]; then
+  sources=$(ls $network/{codec_table,ndi/messages}.cpp companions/engine/frame_view.cpp)
 else
   sources=$(ls companions/net/{authentication,encoding,event_loop,http_message,tcp,url}.cpp $network/rtp/payloads.cpp \
     $network/source/{av1_depacketizer,rtsp_parameters}.cpp companions/engine/{source/stream_info,containers/container}.cpp)
@@ -29,6 +32,10 @@ seed() { printf "$2" >$out/corpus/seed-$1; }
 fuzz() { cd $out && exec ./fuzzer corpus -max_len=4096 -max_total_time="${1:-120}"; }
 if [ $target = av1 ]; then
   seed av1 '\10\150\3\10ab\60cd\3\220ef\204\0\2\60g'
+  fuzz "$2"
+elif [ $target = ndi ]; then
+  seed header 'ORVN\1\5\0\0\0\0\0\1\0\0\0\14\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0'
+  seed format '21VY\0\0\0\2\0\0\0\2\0\0\0\36\0\0\0\1\0\0\0\1\0\0\0\2\0\0\0\20\0\0\273\200'
   fuzz "$2"
 elif [ $target = properties ]; then
   reply='RTSP/1.0 200 OK\r\nContent-Length: 9\r\n\r\nname: a\r\n'
