@@ -2,6 +2,7 @@
 
 #include "broadcast/signalling/call_media.h"
 #include "companions/net/adapters.h"
+#include "core/runtime/background.h"
 
 namespace orva::broadcast {
 namespace {
@@ -13,6 +14,14 @@ std::string FirstAdapterAddress() {
     if (!adapter.isLoopback) return adapter.address;
   return {};
 }
+
+// A call may come in while the host exits, when its data are gone.
+void SilenceChattersAtUnload() try {
+  for (const auto& chatter : Handles<CAVSIPObserver>().All()) chatter->callbacks.Silence();
+} catch (const std::exception& error) {
+  WriteLog("SilenceChattersAtUnload() FAIL!! %s", error.what());
+}
+const LoadStep silenceAtUnload(UnloadWaitOrder - 1, nullptr, SilenceChattersAtUnload);
 
 } // namespace
 
@@ -75,8 +84,9 @@ Status CAVSIPObserver::StopCall() {
   const std::string lastPeer = peer;
   guard.unlock();
   if (!isRegistered && !sip::HasCall(*connection)) return Refuse("StopCall", status::WrongState, "not registered");
-  sip::TySipStopCall(*connection);
-  callbacks.Call(callbacks.peerDisconnected, lastPeer.c_str());
+  // A host that stops in its disconnected callback would otherwise be called back without end.
+  if (sip::TySipStopCall(*connection) || !callbacks.IsCallingOnThisThread())
+    callbacks.Call(callbacks.peerDisconnected, lastPeer.c_str());
   return status::Success;
 }
 

@@ -132,11 +132,12 @@ bool Agent::Open(nta_request_f* onRequest, void* context) {
   if (!root) return false;
   su_root_threading(root.get(), 0);
   const std::string uri = TransportUri("", account.localAddress, account.localPort);
-  // There is one transport, so a long request must not be moved from UDP to TCP.
+  // There is one transport, so a long request must not be moved from UDP to TCP. The STUN server that sofia
+  // runs on the same port by default writes to standard error.
   transactions.reset(nta_agent_create(root.get(), URL_STRING_MAKE(uri.c_str()), nullptr, nullptr, NTATAG_UA(1),
                                       NTATAG_CLIENT_RPORT(1), NTATAG_MERGE_482(1), NTATAG_UDP_MTU(LongestMessage),
                                       NTATAG_MAXSIZE(LongestMessage), TPTAG_TIMEOUT(LongestSilenceInMessageMs),
-                                      TAG_END()));
+                                      TPTAG_STUN_SERVER(0), TAG_END()));
   if (!transactions) {
     CompanionLog("[SIP] can't listen on %s", uri.c_str());
     return false;

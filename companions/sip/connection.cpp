@@ -338,11 +338,12 @@ bool TySipAcceptCall(Connection& connection, const std::string& callId) {
   return true;
 }
 
-void TySipStopCall(Connection& connection) {
+bool TySipStopCall(Connection& connection) {
   std::unique_lock guard(connection.lock);
   const CallNumber number = connection.HangUp();
   if (number && !connection.IsOnOwnThread())
     connection.changed.wait_for(guard, LongestHandler, [&] { return connection.callInHandler != number; });
+  return number != 0;
 }
 
 } // namespace orva::sip

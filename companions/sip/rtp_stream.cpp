@@ -108,6 +108,8 @@ bool RtpStream::Build(const Agreement& agreement, const PcmFormat& sentPcm) {
     const call::OutgoingTrack::Settings settings = {
         .codec = agreement.codec, .pcm = sentPcm, .payloadType = format->payloadType, .ssrc = call::RandomSsrc()};
     if (!(outgoing = call::OutgoingTrack::Make(*pipeline, link, settings, rtpSink.get()))) return false;
+    // Gateways expect 20 ms in every packet, however the host cuts its audio.
+    if (!agreement.codec->isVideo) g_object_set(outgoing->Payloader(), "min-ptime", gint64(20 * GST_MSECOND), nullptr);
   }
   const call::CapsRef rtcpCaps(gst_caps_new_empty_simple("application/x-rtcp"));
   return AddSink(Rtp, "send_rtp_src_0") && AddSink(Rtcp, "send_rtcp_src_0") &&

@@ -93,6 +93,6 @@ bool HasCall(Connection& connection);
 bool TySipStartCall(Connection& connection, const std::string& peer);    // false: there is a call already
 bool TySipAcceptCall(Connection& connection, const std::string& callId); // false: that call is over
 // Cancels, declines or hangs up. No event of that call begins afterwards; a running handler gets two seconds to end.
-void TySipStopCall(Connection& connection);
+bool TySipStopCall(Connection& connection); // false: there was no call
 
 } // namespace orva::sip

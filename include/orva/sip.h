@@ -84,7 +84,8 @@ ORVA_API uint32_t ORVA_START_SIP_CHAT(void* chatter, const char* peer);
  * sender; the call goes on ringing. */
 ORVA_API uint32_t ORVA_ACCEPT_SIP_CALL(void* chatter);
 /* Hangs up, cancels an outgoing call that still rings, or declines an incoming one. Before it returns it calls the
- * disconnected callback, also when there was no call. ORVA_STATUS_WRONG_STATE: no call, and not registered. */
+ * disconnected callback, outside the chatter's callbacks also when there was no call. ORVA_STATUS_WRONG_STATE: no call,
+ * and not registered. */
 ORVA_API uint32_t ORVA_STOP_SIP_CHAT(void* chatter);
 
 /* ---- Callbacks ---------------------------------------------------------------------------------------------------

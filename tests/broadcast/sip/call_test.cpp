@@ -32,6 +32,21 @@ TEST_F(SipTest, OneSenderAndReceiverServeCallAfterCallInEveryAudioFormat) {
   }
 }
 
+TEST_F(SipTest, SenderAndReceiverMayStartInTheMiddleOfACall) {
+  Phone alice({.user = "alice"}), bob({.user = "bob"});
+  bob.AnswerAll();
+  ASSERT_EQ(ORVA_STOP_BROADCAST_SERVER(alice.sender), 0u);
+  ASSERT_EQ(alice.Call("bob"), 0u);
+  ASSERT_TRUE(alice.Sees());
+  ASSERT_EQ(ORVA_START_BROADCAST_SERVER(alice.sender, nullptr), 0u);
+  EXPECT_TRUE(bob.Sees());
+  EXPECT_TRUE(bob.Hears(1000));
+
+  // The only key frame has passed, so the peer has to be asked for another.
+  ASSERT_EQ(ORVA_START_BROADCAST_CLIENT(alice.receiver, 0, 0, 0), 0u);
+  EXPECT_TRUE(alice.Sees());
+}
+
 TEST_F(SipTest, WhatTheSenderCannotSendIsStillReceived) {
   const LibraryLog log;
   Phone alice({.user = "alice", .hertz = 600, .video = ORVA_VIDEO_H265, .audio = ORVA_AUDIO_OPUS});
@@ -112,6 +127,7 @@ TEST_F(SipTest, StopAndDestroyInsideCallbacks) {
       {"incoming", destroy, {"incoming"}},
       {"connected", stop, {"incoming", "disconnected", "connected"}},
       {"connected", destroy, {"incoming", "connected"}},
+      {"disconnected", stop, {"incoming", "connected", "disconnected"}},
       {"disconnected", destroy, {"incoming", "connected", "disconnected"}},
   };
   for (int number = 0; const auto& [callback, action, ofCallee] : cases) {

@@ -5,7 +5,7 @@
 namespace orva::test {
 namespace {
 
-constexpr uint32_t Width = 160, Height = 96, Rate = 25;
+constexpr uint32_t Width = 160, Height = 96, Rate = 30;
 constexpr uint32_t Gop = 100000; // every key frame but the first has been asked for
 constexpr size_t BlocksInSecond = 5;
 
@@ -24,9 +24,9 @@ Phone::Phone(PhoneSettings wanted) : settings(std::move(wanted)) {
   ORVA_REGISTER_SIP_PEER_DISCONNECTED_CALLBACK(
       chatter, [](void*, const char* peer, void* user) { Self(user).Note("disconnected", peer); }, this);
   EXPECT_EQ(ORVA_CREATE_SIP_SENDER(chatter, 3, &sender), 0u);
-  EXPECT_EQ(ORVA_SET_VIDEO_BROADCAST_SERVER_PROPERTY(
-                sender, 0, ORVA_ENCODER_SOFTWARE, settings.video, ORVA_COLOR_YV12, Width, Height, Rate, 1, 8000, 300000,
-                Gop, 0, 0, 0, 0, 0, ORVA_BROADCAST_FLAG_NETWORK | ORVA_BROADCAST_FLAG_ENCODE | settings.flags),
+  EXPECT_EQ(ORVA_SET_VIDEO_BROADCAST_SERVER_PROPERTY(sender, 0, ORVA_ENCODER_SOFTWARE, settings.video, ORVA_COLOR_YV12,
+                                                     Width, Height, Rate, 1, 8000, 300000, Gop, 0, 0, 0, 0, 0,
+                                                     ORVA_BROADCAST_FLAG_NETWORK | ORVA_BROADCAST_FLAG_ENCODE),
             0u);
   StartSender(settings.audio);
   StartReceiver();
@@ -83,17 +83,18 @@ void Phone::StartReceiver() {
 }
 
 void Phone::Feed(std::stop_token stop) {
-  const size_t samples = settings.sampleRate / Rate;
   const auto start = std::chrono::steady_clock::now();
   for (uint32_t number = 0; !stop.stop_requested(); ++number) {
     const double time = 1 + double(number) / Rate;
     const auto frame = NumberedFrame(ORVA_COLOR_YV12, Width, Height, number);
-    const auto block = Tone(settings.hertz, settings.sampleRate, settings.channels, number * samples, samples);
+    const uint64_t first = uint64_t(number) * settings.sampleRate / Rate,
+                   end = (number + 1ull) * settings.sampleRate / Rate;
+    const auto block = Tone(settings.hertz, settings.sampleRate, settings.channels, first, end - first);
     ORVA_SET_VIDEO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER(sender, 0, ORVA_COLOR_YV12, Width, Height, frame.data(),
                                                          uint32_t(frame.size()), time);
     ORVA_SET_AUDIO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER(sender, 0, reinterpret_cast<const uint8_t*>(block.data()),
                                                          uint32_t(2 * block.size()), time);
-    std::this_thread::sleep_until(start + std::chrono::milliseconds(1000 / Rate) * (number + 1));
+    std::this_thread::sleep_until(start + std::chrono::microseconds(1'000'000ll * (number + 1) / Rate));
   }
 }
 

@@ -19,7 +19,6 @@ struct PhoneSettings {
   uint32_t channels = 2, sampleRate = 48000;
   uint32_t transport = ORVA_SIP_UDP;
   uint16_t localPort = 0;
-  uint32_t flags = 0; // besides network and encode
 };
 
 class Phone {

@@ -122,7 +122,8 @@ TEST_F(SipTest, LeavesSignalHandlersAndStandardErrorAlone) {
     Phone alice({.user = "alice", .localPort = 5062}), bob({.user = "bob", .transport = ORVA_SIP_TCP});
     void* chatter = nullptr;
     EXPECT_EQ(Login{.localPort = 5062}.Create(&chatter), ORVA_STATUS_END);
-    UdpPeer().Send(5062, "INVITE nonsense\r\n\r\n");
+    for (const std::string& junk : {std::string("INVITE nonsense\r\n\r\n"), std::string(30, 0)})
+      UdpPeer().Send(5062, junk);
     bob.AnswerAll();
     EXPECT_EQ(alice.Call("bob"), 0u);
     EXPECT_TRUE(alice.Sees());

@@ -198,7 +198,10 @@ TEST_F(SipTest, AnswersThatAreOddLateOrFaulty) {
     peer->Expect("ACK");
   }
   EXPECT_TRUE(orva.Told({"connected"}));
-  EXPECT_TRUE(ReceivesPayloadType(peer->media, 0));
+  for (int count = 0; count < 20; ++count) {
+    constexpr size_t Header = 12, TwentyMilliseconds = 160;
+    EXPECT_EQ(peer->media.Receive().size(), Header + TwentyMilliseconds);
+  }
 
   // It sends no media, but is there when asked; then it has forgotten the call.
   peer->Reply(peer->Expect("OPTIONS"), 405);
