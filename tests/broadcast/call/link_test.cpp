@@ -1,8 +1,8 @@
 // The link by itself, and GStreamer as a guest.
-#include "companions/call/pipeline.h"
-#include "companions/call/call_link.h"
+#include "companions/call/tracks.h"
 #include "tests/support/wait.h"
 
+#include <atomic>
 #include <clocale>
 #include <csignal>
 
@@ -57,6 +57,30 @@ TEST(CallLink, BoundsWhatWaitsForAStuckReceiver) {
   ASSERT_EQ(inbox->Take(0ms, &arrival), Result::Taken);
   EXPECT_EQ(arrival.packet.time, 100);
   EXPECT_EQ(inbox->Take(0ms, &arrival), Result::CallEnded);
+}
+
+// A link that is looped to itself would not notice a wrong order.
+TEST(OutgoingTrack, SendsSamplesInTheOrderOfRfc3551) {
+  ASSERT_TRUE(StartGStreamer());
+  for (const auto& [code, expected] : {std::pair(audio::Pcm, 0x3412), {audio::G726, 0x2143}, {audio::G722, 0x1234}}) {
+    std::atomic<int> sent = 0;
+    Pipeline pipeline;
+    const Ref<GstPad> wire(gst_element_get_static_pad(pipeline.Add("fakesink"), "sink"));
+    AddProbe(wire.get(), GST_PAD_PROBE_TYPE_BUFFER, [&](GstPad*, GstPadProbeInfo* info) {
+      constexpr size_t RtpHeaderBytes = 12;
+      uint8_t first[2] = {};
+      gst_buffer_extract(GST_PAD_PROBE_INFO_BUFFER(info), RtpHeaderBytes, first, sizeof first);
+      sent = first[0] << 8 | first[1];
+      return GST_PAD_PROBE_OK;
+    });
+    const auto track =
+        OutgoingTrack::Make(pipeline, MakeCallLink(), {0, FindAudioCodec(code), {1, 16, 8000}, 96, 1}, wire.get());
+    ASSERT_TRUE(track && pipeline.Play());
+    const uint8_t samples[80] = {0x12, 0x34};
+    track->Push({.data = samples});
+    EXPECT_TRUE(test::WaitUntil([&] { return sent != 0; }));
+    EXPECT_EQ(sent, expected) << code;
+  }
 }
 
 // In a process of its own, where nothing of GLib has run before.

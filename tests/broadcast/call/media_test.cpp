@@ -82,6 +82,7 @@ const Case cases[] = {
     {"SipG726", Sip, H264, audio::G726, Cd, audio::G726, Phone},
     {"SipPcm", Sip, H264, audio::Pcm, Stereo, audio::Pcm, Stereo},
     {"SipDeepPcm", Sip, H264, audio::Pcm, {2, 24, 44100}, audio::Pcm, Cd},
+    {"SipSurroundPcm", Sip, H264, audio::Pcm, {6, 16, 48000}, audio::Pcm, {6, 16, 48000}},
     {"SipMp3", Sip, H264, audio::Mp3, Cd, audio::Pcm, Cd},
 };
 
