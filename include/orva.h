@@ -38,5 +38,6 @@
 #include "orva/transcoder.h"
 #include "orva/utilities.h"
 #include "orva/virtual_camera.h"
+#include "orva/webrtc.h"
 
 #endif

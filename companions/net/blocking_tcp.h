@@ -5,6 +5,7 @@
 
 #include <string>
 #include <string_view>
+#include <utility>
 
 namespace orva::net {
 
@@ -26,6 +27,7 @@ class BlockingTcp {
   bool ReceiveAvailable(std::string& bytes); // doesn't wait
   bool ReceiveAll(void* bytes, size_t size); // exactly so many; the time-out is that of each pause
   void Close();
+  int Release() { return std::exchange(descriptor, -1); } // the caller closes it
 
   int Descriptor() const { return descriptor; }
   std::string ErrorText() const; // of the last call that failed

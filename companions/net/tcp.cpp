@@ -96,6 +96,26 @@ struct TcpConnection::State : std::enable_shared_from_this<State> {
   bool isReading = false, isFinishing = false;
 };
 
+std::unique_ptr<TcpConnection> TcpConnection::Adopt(EventLoop& loop, int descriptor) {
+  const auto state = std::make_shared<State>(loop);
+  sockaddr_storage address = {};
+  socklen_t size = sizeof address;
+  getsockname(descriptor, reinterpret_cast<sockaddr*>(&address), &size);
+  asio::error_code error;
+  if (state->socket.assign(address.ss_family == AF_INET6 ? tcp::v6() : tcp::v4(), descriptor, error))
+    return close(descriptor), nullptr;
+  state->local = FromAsio(state->socket.local_endpoint(error));
+  state->remote = FromAsio(state->socket.remote_endpoint(error));
+  if (error) return nullptr;
+  SetOption(descriptor, IPPROTO_TCP, TCP_NODELAY, 1);
+  // A peer that has vanished, or takes nothing any more, loses its connection after a minute and a half.
+  SetOption(descriptor, SOL_SOCKET, SO_KEEPALIVE, 1);
+  SetOption(descriptor, IPPROTO_TCP, TCP_KEEPIDLE, 60);
+  SetOption(descriptor, IPPROTO_TCP, TCP_KEEPINTVL, 10);
+  SetOption(descriptor, IPPROTO_TCP, TCP_USER_TIMEOUT, 90'000);
+  return std::make_unique<TcpConnection>(state);
+}
+
 TcpConnection::~TcpConnection() {
   state->Close();
   state->handlers.reset();
@@ -152,19 +172,7 @@ struct TcpListener::State : std::enable_shared_from_this<State> {
     if (descriptor < 0 && !WouldBlock() && errno != ECONNABORTED) return pause.Start(AcceptPause, [this] { Wait(); });
     Wait();
     if (descriptor < 0) return;
-    const auto connection = std::make_shared<TcpConnection::State>(loop);
-    asio::error_code error;
-    if (connection->socket.assign(local.protocol(), descriptor, error)) return void(close(descriptor));
-    connection->local = FromAsio(connection->socket.local_endpoint(error));
-    connection->remote = FromAsio(connection->socket.remote_endpoint(error));
-    if (error) return;
-    SetOption(descriptor, IPPROTO_TCP, TCP_NODELAY, 1);
-    // A peer that has vanished, or takes nothing any more, loses its connection after a minute and a half.
-    SetOption(descriptor, SOL_SOCKET, SO_KEEPALIVE, 1);
-    SetOption(descriptor, IPPROTO_TCP, TCP_KEEPIDLE, 60);
-    SetOption(descriptor, IPPROTO_TCP, TCP_KEEPINTVL, 10);
-    SetOption(descriptor, IPPROTO_TCP, TCP_USER_TIMEOUT, 90'000);
-    onAccept(std::make_unique<TcpConnection>(connection));
+    if (auto connection = TcpConnection::Adopt(loop, descriptor)) onAccept(std::move(connection));
   }
 
   EventLoop& loop;

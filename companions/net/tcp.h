@@ -18,6 +18,8 @@ class TcpConnection {
   };
   struct State;
 
+  // Takes over a connected socket that doesn't block. Null when that has ended already.
+  static std::unique_ptr<TcpConnection> Adopt(EventLoop& loop, int descriptor);
   explicit TcpConnection(std::shared_ptr<State> state) : state(std::move(state)) {}
   ~TcpConnection();
   TcpConnection(const TcpConnection&) = delete;

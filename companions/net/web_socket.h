@@ -1,0 +1,39 @@
+// WebSocket (RFC 6455) with text messages, for peers that can't be trusted: what is kept for a peer is bounded in both
+// directions, and one that breaks the protocol or stops answering pings loses its connection.
+#pragma once
+
+#include "companions/net/http_server.h"
+
+namespace orva::net {
+
+class WebSocket {
+ public:
+  static constexpr size_t MaxMessageBytes = 512 << 10, MaxUnsentBytes = 4 << 20;
+
+  struct Handlers {
+    std::function<void(std::string_view text)> onText;
+    Task onClosed;    // once
+    Task onOpen = {}; // of a client: nothing may be sent before
+  };
+  struct State;
+
+  // The server's side. Null when the request is no WebSocket handshake: it has been answered then.
+  static std::unique_ptr<WebSocket> Accept(EventLoop& loop, const HttpExchange& exchange, Handlers handlers);
+  // The client's side, on a new connection. `host` is for the Host field.
+  static std::unique_ptr<WebSocket> Open(EventLoop& loop, std::unique_ptr<TcpConnection> connection,
+                                         const std::string& host, Handlers handlers);
+  explicit WebSocket(std::shared_ptr<State> state) : state(std::move(state)) {}
+  ~WebSocket();
+  WebSocket(const WebSocket&) = delete;
+  WebSocket& operator=(const WebSocket&) = delete;
+
+  void Send(std::string_view text);
+  size_t UnsentBytes() const;
+  // For a peer that has broken the rules of the application. No more messages come; onClosed follows within seconds.
+  void Refuse(const char* reason);
+
+ private:
+  std::shared_ptr<State> state;
+};
+
+} // namespace orva::net

@@ -1,0 +1,192 @@
+#include "companions/webrtc/bin_internals.h"
+
+#include "companions/net/encoding.h"
+#include "companions/webrtc/properties.h"
+
+#include <atomic>
+#include <map>
+#include <mutex>
+
+namespace orva::webrtc {
+namespace {
+
+using call::AddProbe;
+using call::OnSignal;
+using call::Ref;
+using PadHandler = void(GstElement*, GstPad*);
+
+constexpr guint LongestWaitForVideoPacket = 400; // ms; packets that come in order do not wait
+
+bool IsOfType(gpointer object, const char* typeName) { return g_str_equal(G_OBJECT_TYPE_NAME(object), typeName); }
+
+// The first that `matches`, with a reference.
+template <class T, class Predicate>
+Ref<T> FindIn(GstIterator* items, Predicate matches) {
+  const call::Owned<GstIterator, gst_iterator_free> iterator(items);
+  for (;;) {
+    GValue value = G_VALUE_INIT;
+    const GstIteratorResult result = gst_iterator_next(items, &value);
+    if (result == GST_ITERATOR_RESYNC) {
+      gst_iterator_resync(items);
+      continue;
+    }
+    if (result != GST_ITERATOR_OK) return nullptr;
+    Ref<T> item(static_cast<T*>(g_value_dup_object(&value)));
+    g_value_unset(&value);
+    if (matches(item.get())) return item;
+  }
+}
+
+Ref<GstElement> FindElement(GstElement* bin, const char* typeName) {
+  return FindIn<GstElement>(gst_bin_iterate_recurse(GST_BIN(bin)),
+                            [&](GstElement* element) { return IsOfType(element, typeName); });
+}
+
+// SCTP has no empty messages, and sctpenc fails on one. RFC 8831 sends a zero in its place.
+void PadEmptyMessages(GstElement*, GstPad* pad) {
+  if (!GST_PAD_IS_SINK(pad)) return;
+  AddProbe(pad, GST_PAD_PROBE_TYPE_BUFFER, [](GstPad*, GstPadProbeInfo* info) {
+    if (gst_buffer_get_size(GST_PAD_PROBE_INFO_BUFFER(info))) return GST_PAD_PROBE_OK;
+    info->data = gst_buffer_append(GST_PAD_PROBE_INFO_BUFFER(info), gst_buffer_new_memdup("", 1));
+    return GST_PAD_PROBE_OK;
+  });
+}
+
+} // namespace
+
+struct BinInternals::Shared {
+  bool Admits(GstBuffer* packet) {
+    constexpr size_t SsrcOffset = 8;
+    uint8_t bytes[4] = {};
+    gst_buffer_extract(packet, SsrcOffset, bytes, sizeof bytes);
+    return KindOf(GST_READ_UINT32_BE(bytes)).has_value();
+  }
+
+  std::optional<MediaKind> KindOf(uint32_t ssrc) {
+    const std::lock_guard guard(lock);
+    const auto found = sources.find(ssrc);
+    return found == sources.end() ? std::nullopt : std::optional(found->second);
+  }
+
+  std::atomic<uint64_t> packetsReceived = 0;
+  std::mutex lock; // guards the sources
+  std::map<uint32_t, MediaKind> sources;
+};
+
+BinInternals::BinInternals(net::EventLoop& loop, GstElement* webrtcbin)
+    : webrtcbin(webrtcbin),
+      rtpbin(gst_bin_get_by_name(GST_BIN(webrtcbin), "rtpbin")),
+      mailbox(loop),
+      shared(std::make_shared<Shared>()) {
+  WatchSources();
+  WatchElements();
+}
+
+void BinInternals::WatchSources() {
+  g_object_set(rtpbin.get(), "max-streams", guint(8 * MostSessions), nullptr); // each has threads of its own
+  OnSignal<PadHandler>(rtpbin.get(), "pad-added", [shared = shared](GstElement*, GstPad* pad) {
+    if (!g_str_has_prefix(GST_PAD_NAME(pad), "recv_rtp_sink")) return;
+    AddProbe(pad, GST_PAD_PROBE_TYPE_BUFFER, [shared](GstPad*, GstPadProbeInfo* info) {
+      return shared->Admits(GST_PAD_PROBE_INFO_BUFFER(info)) ? GST_PAD_PROBE_OK : GST_PAD_PROBE_DROP;
+    });
+  });
+  // webrtcbin gives every jitter buffer the setting of the last section, so that video would never ask for a packet.
+  OnSignal<void(GstElement*, GstElement*, guint, guint)>(
+      rtpbin.get(), "new-jitterbuffer", [shared = shared](GstElement*, GstElement* buffer, guint, guint ssrc) {
+        const bool isVideo = shared->KindOf(ssrc) == MediaKind::Video;
+        g_object_set(buffer, "do-retransmission", isVideo, "faststart-min-packets", guint(3), nullptr);
+        if (isVideo) g_object_set(buffer, "latency", LongestWaitForVideoPacket, nullptr);
+      });
+}
+
+void BinInternals::WatchElements() {
+  const auto count = [shared = shared](GstPad*, GstPadProbeInfo*) {
+    ++shared->packetsReceived;
+    return GST_PAD_PROBE_OK;
+  };
+  const auto onUnlinked = [this, home = mailbox.GetAddress()](GstPad* pad, GstPad*) {
+    if (const std::shared_ptr element = Ref<GstElement>(gst_pad_get_parent_element(pad)))
+      home.Post([this, element] { RemoveChannelElement(element); });
+  };
+  OnSignal<void(GstBin*, GstBin*, GstElement*)>(
+      webrtcbin, "deep-element-added", [=](GstBin*, GstBin*, GstElement* added) {
+        const auto onlyPad = [&] {
+          return FindIn<GstPad>(gst_element_iterate_pads(added), [](GstPad*) { return true; });
+        };
+        if (IsOfType(added, "GstNiceSrc")) AddProbe(onlyPad().get(), GST_PAD_PROBE_TYPE_BUFFER, count);
+        if (IsOfType(added, "GstSctpEnc")) OnSignal<PadHandler>(added, "pad-added", PadEmptyMessages);
+        if (IsOfType(added, "WebRTCErrorIgnoreBin"))
+          OnSignal<void(GstPad*, GstPad*)>(onlyPad().get(), "unlinked", onUnlinked);
+      });
+}
+
+// A data channel that has closed would leave its two elements, and a thread, until the call ends.
+void BinInternals::RemoveChannelElement(std::shared_ptr<GstElement> element) {
+  constexpr size_t MostKept = 64;
+  const call::CallbackFence fence;
+  if (!gst_object_has_as_parent(GST_OBJECT(element.get()), GST_OBJECT(webrtcbin))) return;
+  gst_element_set_locked_state(element.get(), true);
+  gst_element_set_state(element.get(), GST_STATE_NULL);
+  gst_bin_remove(GST_BIN(webrtcbin), element.get());
+  removed.push_back(std::move(element));
+  if (removed.size() > MostKept) removed.pop_front();
+}
+
+uint64_t BinInternals::PacketsReceived() const { return shared->packetsReceived; }
+
+std::string BinInternals::PeerFingerprint() const {
+  const Ref<GstElement> decoder = FindElement(webrtcbin, "GstDtlsSrtpDec");
+  const call::OwnedText pem(decoder ? GetProperty<char*>(decoder.get(), "peer-pem") : nullptr);
+  const auto parts = net::Split(pem ? pem.get() : "", '-'); // BEGIN CERTIFICATE, the content, END CERTIFICATE
+  const auto certificate = parts.size() < 3 ? std::nullopt : net::FromBase64(parts[1]);
+  return certificate ? net::ToHex(net::Sha256(*certificate)) : "";
+}
+
+Ref<GObject> BinInternals::RtpSession() const {
+  GObject* session = nullptr;
+  g_signal_emit_by_name(rtpbin.get(), "get-internal-session", guint(0), &session);
+  return Ref<GObject>(session);
+}
+
+Ref<GstPad> BinInternals::SinkPad(size_t section) const {
+  return FindIn<GstPad>(gst_element_iterate_sink_pads(webrtcbin),
+                        [&](GstPad* pad) { return SectionOf(pad) == section; });
+}
+
+size_t BinInternals::SectionOf(GstPad* pad) {
+  const Ref<GObject> transceiver(GetProperty<GObject*>(pad, "transceiver"));
+  return transceiver ? GetProperty<guint>(transceiver.get(), "mlineindex") : SIZE_MAX;
+}
+
+void BinInternals::AdmitSources(const Description& remote) {
+  const std::lock_guard guard(shared->lock);
+  shared->sources.clear();
+  for (const Section& section : remote.sections)
+    for (const auto& ssrc : {section.ssrc, section.rtxSsrc})
+      if (ssrc && section.isUsable) shared->sources[*ssrc] = section.kind;
+}
+
+void BinInternals::KeepRtxSources(const Description& local) {
+  const call::OwnedStructure map(gst_structure_new_empty("application/x-rtp-ssrc-map"));
+  for (const Section& section : local.sections)
+    if (section.ssrc && section.rtxSsrc)
+      gst_structure_set(map.get(), std::to_string(*section.ssrc).c_str(), G_TYPE_UINT, *section.rtxSsrc, nullptr);
+  if (const auto sender = FindElement(webrtcbin, "GstRtpRtxSend"))
+    g_object_set(sender.get(), "ssrc-map", map.get(), nullptr);
+}
+
+// RTCP gets a share of the session's bandwidth, and one request for a packet or a key frame may go between two turns.
+// With the bandwidth that the session measures, these would wait for up to a second.
+void BinInternals::HastenFeedback() {
+  constexpr gdouble AssumedBitRate = 8'000'000;
+  constexpr guint64 ReportPeriod = 500 * GST_MSECOND;
+  if (const auto session = RtpSession())
+    g_object_set(session.get(), "bandwidth", AssumedBitRate, "rtcp-min-interval", ReportPeriod, nullptr);
+}
+
+void BinInternals::ReserveSection(size_t section) {
+  const Ref<GstPad> pad(gst_element_request_pad_simple(webrtcbin, ("sink_" + std::to_string(section)).c_str()));
+  if (pad) gst_element_release_request_pad(webrtcbin, pad.get());
+}
+
+} // namespace orva::webrtc

@@ -1,0 +1,45 @@
+// What a call needs of webrtcbin beyond its interface, by way of the elements inside it. Written against 1.22.
+#pragma once
+
+#include "companions/call/gstreamer.h"
+#include "companions/webrtc/mailbox.h"
+#include "companions/webrtc/sdp.h"
+
+#include <deque>
+
+namespace orva::webrtc {
+
+// Made before the first description, and used on its loop's thread.
+class BinInternals {
+ public:
+  BinInternals(net::EventLoop& loop, GstElement* webrtcbin);
+
+  uint64_t PacketsReceived() const; // of any kind
+  // SHA-256 of the certificate that the peer has shown in the handshake, in hexadecimal; empty before that.
+  std::string PeerFingerprint() const;
+  call::Ref<GObject> RtpSession() const;
+  call::Ref<GstPad> SinkPad(size_t section) const;
+  static size_t SectionOf(GstPad* pad);
+
+  // RTP of other sources is dropped. webrtcbin would take it for the first section's, and crash if that has no media.
+  void AdmitSources(const Description& remote);
+  // After each exchange of descriptions, for which webrtcbin invents new ones while it goes on sending the old.
+  void KeepRtxSources(const Description& local);
+  void HastenFeedback(); // likewise
+  // In an answer, webrtcbin takes a transceiver's index for its section's. So the data section gets one too.
+  void ReserveSection(size_t section);
+
+ private:
+  struct Shared;
+  void WatchSources();
+  void WatchElements();
+  void RemoveChannelElement(std::shared_ptr<GstElement> element);
+
+  GstElement* const webrtcbin;
+  const call::Ref<GstElement> rtpbin;
+  const Mailbox mailbox;
+  const std::shared_ptr<Shared> shared;
+  std::deque<std::shared_ptr<GstElement>> removed; // their channels may touch them for a moment longer
+};
+
+} // namespace orva::webrtc

@@ -1,0 +1,285 @@
+#include "companions/webrtc/connection.h"
+
+#include "companions/call/tracks.h"
+#include "companions/log.h"
+#include "companions/net/encoding.h"
+#include "companions/webrtc/ice.h"
+#include "companions/webrtc/properties.h"
+#include "platform/loaded_library.h"
+
+#include <csignal>
+
+#include <gst/webrtc/webrtc.h>
+
+namespace orva::webrtc {
+namespace {
+
+using call::AddRef;
+using call::OnSignal;
+using call::Ref;
+using OwnedDescription = call::Owned<GstWebRTCSessionDescription, gst_webrtc_session_description_free>;
+
+constexpr uint32_t H264PayloadType = 96, RtxPayloadType = 97, OpusPayloadType = 111, MostCandidates = 100;
+// Constrained Baseline, which every browser accepts. They decode the other profiles all the same.
+constexpr char OfferedProfile[] = "42e01f";
+
+// Runs one of webrtcbin's actions on its thread, and waits for it. Null, with a log line, when it fails.
+call::OwnedStructure RunAction(GstElement* webrtcbin, const char* action, gpointer argument) {
+  const call::Owned<GstPromise, gst_promise_unref> promise(gst_promise_new());
+  call::PassFence();
+  g_signal_emit_by_name(webrtcbin, action, argument, promise.get());
+  if (gst_promise_wait(promise.get()) != GST_PROMISE_RESULT_REPLIED) return nullptr;
+  call::PassFence();
+  const GstStructure* reply = gst_promise_get_reply(promise.get());
+  if (!reply) return call::OwnedStructure(gst_structure_new_empty("done"));
+  GError* error = nullptr;
+  if (!gst_structure_get(reply, "error", G_TYPE_ERROR, &error, nullptr))
+    return call::OwnedStructure(gst_structure_copy(reply));
+  CompanionLog("[WEBRTC] %s failed: %s", action, call::OwnedError(error)->message);
+  return nullptr;
+}
+
+// Debian's libsrtp stands on NSPR, whose start ignores SIGPIPE for the whole process. It starts only once: here.
+bool StartNspr() {
+  static const auto& library = *new platform::LoadedLibrary("libnspr4.so");
+  const auto start = reinterpret_cast<void (*)(int, int, unsigned)>(library ? library.Find("PR_Init") : nullptr);
+  struct sigaction ofHost {};
+  sigaction(SIGPIPE, nullptr, &ofHost);
+  if (start) start(0, 0, 0); // it ignores its arguments
+  return sigaction(SIGPIPE, &ofHost, nullptr) == 0;
+}
+
+GstElement* AddWebRtcBin(call::Pipeline& pipeline) {
+  GstElement* const added = pipeline.Add("webrtcbin");
+  return added ? added : throw std::runtime_error("webrtcbin does not load");
+}
+
+// A later description keeps the transport and the sections of the one before.
+bool Continues(const Description& next, const Description& before) {
+  const auto isSame = [](const Section& a, const Section& b) { return a.kind == b.kind && a.mid == b.mid; };
+  return next.sections.size() >= before.sections.size() &&
+         std::equal(before.sections.begin(), before.sections.end(), next.sections.begin(), isSame);
+}
+
+// For a section that we reject. Video and audio get different ones.
+uint32_t UnusedPayloadType(const Description& description, MediaKind kind) {
+  constexpr uint32_t First = 36, Last = 62;
+  const auto isUsed = [&](uint32_t type) {
+    return std::ranges::any_of(description.sections, [&](const Section& section) {
+      return section.payloadType == type || section.rtxPayloadType == type;
+    });
+  };
+  uint32_t type = First + (kind == MediaKind::Audio);
+  while (type < Last && isUsed(type)) type += 2;
+  return type;
+}
+
+} // namespace
+
+bool Connection::IsAvailable() {
+  [[maybe_unused]] static const bool hasNspr = StartNspr();
+  return call::StartGStreamer(
+      {"webrtcbin", "nicesrc", "dtlssrtpdec", "srtpenc", "sctpenc", "rtpbin", "rtph264pay", "rtpopuspay", "appsrc"});
+}
+
+Connection::Connection(net::EventLoop& loop, const IceServers& iceServers, Handlers handlers)
+    : handlers(std::move(handlers)),
+      mailbox(loop),
+      pipeline([this, home = mailbox.GetAddress()] { home.Post([this] { this->handlers.onFailed("an error"); }); }),
+      webrtcbin(AddWebRtcBin(pipeline)),
+      internals(loop, webrtcbin),
+      origin(call::RandomSsrc()) {
+  inbox->loop = mailbox.GetAddress();
+  inbox->onOverflow = [this] { this->handlers.onFailed("the peer sends data faster than it can be taken"); };
+  g_object_set(webrtcbin, "bundle-policy", GST_WEBRTC_BUNDLE_POLICY_MAX_BUNDLE, nullptr);
+  ConfigureIce(webrtcbin, iceServers);
+  WatchTransport();
+  WatchPadsAndChannels();
+  if (!pipeline.Play()) throw std::runtime_error("webrtcbin does not start");
+}
+
+void Connection::WatchTransport() {
+  const Mailbox::Address home = mailbox.GetAddress();
+  OnSignal<void(GstElement*, guint, const char*)>(
+      webrtcbin, "on-ice-candidate", [this, home](GstElement*, guint, const char* candidate) {
+        home.Post([this, text = std::string(candidate)] { handlers.onCandidate(text); });
+      });
+  OnSignal<void(GObject*, GParamSpec*)>(webrtcbin, "notify::connection-state", [this, home](GObject* bin, GParamSpec*) {
+    const auto state = GetProperty<GstWebRTCPeerConnectionState>(bin, "connection-state");
+    if (state == GST_WEBRTC_PEER_CONNECTION_STATE_CONNECTED) home.Post([this] { Authenticate(); });
+  });
+}
+
+void Connection::WatchPadsAndChannels() {
+  const Mailbox::Address home = mailbox.GetAddress();
+  OnSignal<void(GstElement*, GstPad*)>(webrtcbin, "pad-added", [this, home](GstElement*, GstPad* added) {
+    if (!GST_PAD_IS_SRC(added)) return;
+    const gulong block = call::AddProbe(added, GST_PAD_PROBE_TYPE_BLOCK_DOWNSTREAM,
+                                        [](GstPad*, GstPadProbeInfo*) { return GST_PAD_PROBE_OK; });
+    home.Post([this, block, pad = std::shared_ptr<GstPad>(AddRef(added))] {
+      const auto release = [=] { call::PassFence(), gst_pad_remove_probe(pad.get(), block); };
+      if (Authenticate()) handlers.onSourcePad(BinInternals::SectionOf(pad.get()), pad.get(), release);
+    });
+  });
+  OnSignal<void(GstElement*, GstWebRTCDataChannel*)>(
+      webrtcbin, "on-data-channel", [this, home, inbox = inbox](GstElement*, GstWebRTCDataChannel* opened) {
+        home.Post([this, channel = DataChannel::Watch(AddRef(opened), inbox)] {
+          if (Authenticate()) handlers.onChannel(channel);
+        });
+      });
+}
+
+// webrtcbin accepts any certificate. Without this check, whoever sits on the path could stand in for the peer.
+bool Connection::Authenticate() {
+  if (isAuthenticated) return true;
+  std::string announced = remote.fingerprint;
+  std::erase(announced, ':');
+  isAuthenticated = !announced.empty() && net::EqualsIgnoringCase(internals.PeerFingerprint(), announced);
+  isAuthenticated ? handlers.onConnected() : handlers.onFailed("the peer's certificate is not the one it announced");
+  return isAuthenticated;
+}
+
+std::optional<std::string> Connection::MakeOffer(uint32_t sessions) {
+  while (local.Count(MediaKind::Video) < sessions) {
+    AddTransceiver({.kind = MediaKind::Video,
+                    .payloadType = H264PayloadType,
+                    .rtxPayloadType = RtxPayloadType,
+                    .profile = OfferedProfile});
+    AddTransceiver({.kind = MediaKind::Audio, .payloadType = OpusPayloadType});
+  }
+  if (!local.Count(MediaKind::Data)) local.sections.push_back({.kind = MediaKind::Data});
+  awaitsAnswer = true;
+  return Describe(/*isOffer=*/true) ? std::optional(FormatForPeer()) : std::nullopt;
+}
+
+bool Connection::TakeAnswer(const Description& answer) {
+  awaitsAnswer = false;
+  if (answer.sections.size() == local.sections.size() && answer.setup != "actpass")
+    return SetRemote(answer, /*isOffer=*/false);
+  CompanionLog("[WEBRTC] the answer does not fit the offer");
+  return false;
+}
+
+std::optional<std::string> Connection::AnswerOffer(const Description& offer) {
+  if (!Continues(offer, local)) return CompanionLog("[WEBRTC] the offer does not continue the call"), std::nullopt;
+  while (local.sections.size() < offer.sections.size()) AddAnsweringSection(offer);
+  if (!SetRemote(offer, /*isOffer=*/true)) return std::nullopt;
+  for (size_t index = 0; index < local.sections.size(); ++index) {
+    const Section& theirs = remote.sections[index];
+    Section& ours = local.sections[index];
+    ours.isUsable = theirs.isUsable;
+    ours.foreignCodec = theirs.foreignCodec;
+    ours.sends = theirs.receives;
+    ours.receives = theirs.sends;
+  }
+  return Describe(/*isOffer=*/false) ? std::optional(FormatForPeer()) : std::nullopt;
+}
+
+void Connection::AddAnsweringSection(const Description& offer) {
+  const Section& offered = offer.sections[local.sections.size()];
+  if (offered.kind == MediaKind::Data) {
+    internals.ReserveSection(local.sections.size());
+    local.sections.push_back({.kind = offered.kind, .mid = offered.mid});
+  } else if (offered.isUsable) {
+    AddTransceiver(offered);
+  } else {
+    AddTransceiver({.kind = offered.kind, .mid = offered.mid, .payloadType = UnusedPayloadType(offer, offered.kind)});
+  }
+}
+
+void Connection::AddTransceiver(Section section) {
+  const bool isVideo = section.kind == MediaKind::Video;
+  section.ssrc = call::RandomSsrc();
+  section.rtxSsrc = isVideo ? std::optional(call::RandomSsrc()) : std::nullopt;
+  const call::CapsRef caps = call::MakeRtpCaps(*call::FindCodec(isVideo ? "H264" : "OPUS"), section.payloadType);
+  gst_caps_set_simple(caps.get(), "ssrc", G_TYPE_UINT, *section.ssrc, nullptr);
+  if (isVideo) gst_caps_set_simple(caps.get(), "packetization-mode", G_TYPE_STRING, "1", nullptr);
+  GObject* added = nullptr;
+  g_signal_emit_by_name(webrtcbin, "add-transceiver", GST_WEBRTC_RTP_TRANSCEIVER_DIRECTION_SENDRECV, caps.get(),
+                        &added);
+  const Ref<GObject> transceiver(added);
+  g_object_set(added, "do-nack", isVideo, nullptr);
+  local.sections.push_back(std::move(section));
+}
+
+// Completes our description with what webrtcbin chooses, and makes it webrtcbin's own.
+bool Connection::Describe(bool isOffer) {
+  const auto reply = RunAction(webrtcbin, isOffer ? "create-offer" : "create-answer", nullptr);
+  GstWebRTCSessionDescription* created = nullptr;
+  if (!reply || !gst_structure_get(reply.get(), isOffer ? "offer" : "answer", GST_TYPE_WEBRTC_SESSION_DESCRIPTION,
+                                   &created, nullptr))
+    return false;
+  const call::OwnedText text(gst_sdp_message_as_text(OwnedDescription(created)->sdp));
+  const std::optional<Description> chosen = ParseDescription(text.get());
+  if (!chosen || !std::ranges::equal(chosen->sections, local.sections, {}, &Section::kind, &Section::kind) ||
+      !std::ranges::all_of(chosen->sections, &Section::isUsable))
+    return CompanionLog("[WEBRTC] webrtcbin does not take all sections"), false;
+  if (local.iceUser.empty()) {
+    local.iceUser = chosen->iceUser;
+    local.icePassword = chosen->icePassword;
+  }
+  local.fingerprint = chosen->fingerprint;
+  local.setup = chosen->setup;
+  for (size_t index = 0; index < local.sections.size(); ++index)
+    local.sections[index].mid = chosen->sections[index].mid;
+  ++version;
+  return SetDescription("set-local-description", isOffer, local);
+}
+
+bool Connection::SetRemote(const Description& description, bool isOffer) {
+  const bool isFirst = remote.sections.empty();
+  if (!Continues(description, local) ||
+      (!isFirst && (description.iceUser != remote.iceUser || description.fingerprint != remote.fingerprint)))
+    return CompanionLog("[WEBRTC] the peer's description does not continue the call"), false;
+  remote = description;
+  Description shown = description;
+  for (size_t index = 0; index < local.sections.size(); ++index) {
+    Section& theirs = remote.sections[index];
+    const Section& ours = local.sections[index];
+    if (theirs.payloadType != ours.payloadType) theirs.isUsable = theirs.sends = theirs.receives = false;
+    if (!theirs.isUsable) shown.sections[index] = {.kind = ours.kind, .mid = ours.mid, .payloadType = ours.payloadType};
+    if (theirs.rtxPayloadType != ours.rtxPayloadType) shown.sections[index].rtxPayloadType.reset();
+  }
+  internals.AdmitSources(remote);
+  if (!SetDescription("set-remote-description", isOffer, shown)) return false;
+  if (isFirst)
+    for (const std::string& candidate : description.candidates) AddCandidate(candidate, remote.transportSection);
+  return true;
+}
+
+bool Connection::SetDescription(const char* action, bool isOffer, const Description& description) {
+  Description shown = description;
+  for (Section& section : shown.sections) {
+    section.isUsable = section.sends = section.receives = true;
+    section.foreignCodec.reset();
+    section.profile.clear(); // in the caps it would stop video of any other profile, without a message
+  }
+  const std::string text = FormatDescription(shown, origin, version);
+  GstSDPMessage* message = nullptr;
+  gst_sdp_message_new_from_text(text.c_str(), &message);
+  const OwnedDescription parsed(
+      gst_webrtc_session_description_new(isOffer ? GST_WEBRTC_SDP_TYPE_OFFER : GST_WEBRTC_SDP_TYPE_ANSWER, message));
+  if (!RunAction(webrtcbin, action, parsed.get())) return false;
+  if (isOffer) return true;
+  internals.KeepRtxSources(local);
+  internals.HastenFeedback();
+  return true;
+}
+
+std::string Connection::FormatForPeer() const { return FormatDescription(local, origin, version); }
+
+void Connection::AddCandidate(std::string_view candidate, size_t section) {
+  const std::optional<std::string> checked = CheckCandidate(candidate);
+  if (checked && section == remote.transportSection && ++candidateCount <= MostCandidates)
+    g_signal_emit_by_name(webrtcbin, "add-ice-candidate", guint(0), checked->c_str());
+}
+
+std::shared_ptr<DataChannel> Connection::OpenChannel(const char* label, std::optional<int> id) {
+  const call::OwnedStructure options(gst_structure_new_empty("options"));
+  if (id) gst_structure_set(options.get(), "negotiated", G_TYPE_BOOLEAN, true, "id", G_TYPE_INT, *id, nullptr);
+  GstWebRTCDataChannel* channel = nullptr;
+  g_signal_emit_by_name(webrtcbin, "create-data-channel", label, options.get(), &channel);
+  return channel ? DataChannel::Watch(Ref<GstWebRTCDataChannel>(channel), inbox) : nullptr;
+}
+
+} // namespace orva::webrtc

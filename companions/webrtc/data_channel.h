@@ -1,0 +1,51 @@
+// A reliable, ordered data channel whose events arrive on an event loop.
+#pragma once
+
+#include "companions/call/gstreamer.h"
+#include "companions/webrtc/mailbox.h"
+
+#include <atomic>
+#include <span>
+#include <string>
+
+#include <gst/webrtc/datachannel.h>
+
+namespace orva::webrtc {
+
+// What the channels of one connection share. SCTP's flow control ends inside webrtcbin, which takes whatever comes: so
+// the messages that wait for the loop are counted here.
+struct ChannelInbox {
+  Mailbox::Address loop;
+  net::Task onOverflow; // on the loop's thread
+  std::atomic<size_t> waitingBytes = 0;
+  std::atomic<bool> hasOverflowed = false;
+};
+
+// Made on any thread, then used on the loop's. It may be released inside its handlers.
+class DataChannel {
+ public:
+  struct Handlers {
+    net::Task onOpen = {};
+    std::function<void(const std::string& bytes, bool isText)> onMessage = {};
+    net::Task onClosed = {}; // by the peer, or after an error
+  };
+
+  // Call it before the channel's first event; set the handlers before the loop runs its next task.
+  static std::shared_ptr<DataChannel> Watch(call::Ref<GstWebRTCDataChannel> channel,
+                                            const std::shared_ptr<ChannelInbox>& inbox);
+  explicit DataChannel(call::Ref<GstWebRTCDataChannel> channel) : channel(std::move(channel)) {}
+
+  void SetHandlers(Handlers next) { handlers = std::make_shared<const Handlers>(std::move(next)); }
+  std::string Label() const;
+  bool IsOpen() const;
+  uint64_t UnsentBytes() const;
+  bool SendText(const std::string& text);
+  bool SendBytes(std::span<const uint8_t> bytes);
+  void Close(); // after what was sent
+
+ private:
+  const call::Ref<GstWebRTCDataChannel> channel;
+  std::shared_ptr<const Handlers> handlers = std::make_shared<const Handlers>();
+};
+
+} // namespace orva::webrtc

@@ -1,0 +1,55 @@
+#include "companions/webrtc/ice.h"
+
+#include "companions/log.h"
+#include "companions/net/adapters.h"
+#include "companions/net/endpoint.h"
+#include "companions/net/url.h"
+#include "companions/webrtc/properties.h"
+
+namespace orva::webrtc {
+namespace {
+
+// From "host", "turn:host:port?transport=tcp" and the like to the URL that webrtcbin reads. Empty when it is malformed.
+std::string ServerUrl(std::string_view server, std::string scheme, const std::string& login = "") {
+  constexpr uint16_t DefaultPort = 3478, DefaultTlsPort = 5349;
+  if (server.starts_with(scheme + "s:")) scheme += 's';
+  if (server.starts_with(scheme + ":")) server.remove_prefix(scheme.size() + 1);
+  if (server.starts_with("//")) server.remove_prefix(2);
+  const std::optional<net::Url> url = net::ParseUrl(scheme + "://" + std::string(server));
+  if (!url || url->host.empty() || scheme == "stuns") return "";
+  const uint16_t port = url->port ? url->port : scheme == "turns" ? DefaultTlsPort : DefaultPort;
+  return scheme + "://" + login + net::Endpoint{url->host, port}.Text() + (url->query.empty() ? "" : "?" + url->query);
+}
+
+void SetStunServer(GstElement* webrtcbin, const std::string& server) {
+  const std::string url = ServerUrl(server, "stun");
+  if (url.empty()) return CompanionLog("[WEBRTC] the STUN server is malformed, and is not used");
+  g_object_set(webrtcbin, "stun-server", url.c_str(), nullptr);
+}
+
+void SetTurnServer(GstElement* webrtcbin, const IceServers& servers) {
+  const std::string login = net::PercentEncode(servers.turnUser) + ":" + net::PercentEncode(servers.turnPassword) + "@";
+  const std::string url = ServerUrl(servers.turn, "turn", login);
+  gboolean isAdded = false;
+  if (!url.empty() && !servers.turnUser.empty() && !servers.turnPassword.empty())
+    g_signal_emit_by_name(webrtcbin, "add-turn-server", url.c_str(), &isAdded);
+  if (!isAdded) CompanionLog("[WEBRTC] the TURN server is malformed or lacks its login, and is not used");
+}
+
+} // namespace
+
+void ConfigureIce(GstElement* webrtcbin, const IceServers& servers) {
+  const auto ice = call::Ref<GObject>(GetProperty<GObject*>(webrtcbin, "ice-agent"));
+  const auto agent = call::Ref<GObject>(GetProperty<GObject*>(ice.get(), "agent"));
+  // With UPnP it would search the network for routers, and have them open ports.
+  g_object_set(agent.get(), "upnp", false, "ice-tcp", false, nullptr);
+  // By itself it passes over loopback, and would find no way even to a peer on the same machine.
+  if (std::ranges::all_of(net::ListAdapters(), &net::Adapter::isLoopback)) {
+    gboolean isAdded = false;
+    g_signal_emit_by_name(ice.get(), "add-local-ip-address", "127.0.0.1", &isAdded);
+  }
+  if (!servers.stun.empty()) SetStunServer(webrtcbin, servers.stun);
+  if (!servers.turn.empty()) SetTurnServer(webrtcbin, servers);
+}
+
+} // namespace orva::webrtc

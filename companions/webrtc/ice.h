@@ -1,0 +1,12 @@
+// The settings of webrtcbin's ICE agent.
+#pragma once
+
+#include "companions/call/gstreamer.h"
+#include "companions/webrtc/webrtc.h"
+
+namespace orva::webrtc {
+
+// Before the first description. A server that can't be understood is left out, with a log line.
+void ConfigureIce(GstElement* webrtcbin, const IceServers& servers);
+
+} // namespace orva::webrtc

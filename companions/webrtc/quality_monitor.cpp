@@ -1,0 +1,91 @@
+#include "companions/webrtc/quality_monitor.h"
+
+#include <cmath>
+#include <cstring>
+#include <map>
+#include <mutex>
+#include <utility>
+
+#include <gst/rtp/gstrtcpbuffer.h>
+
+namespace orva::webrtc {
+namespace {
+
+// The middle 32 bits of the NTP time, as report blocks have it: 65536 a second.
+uint32_t ShortNtpTime() { return uint32_t(gst_rtcp_unix_to_ntp(uint64_t(g_get_real_time()) * GST_USECOND) >> 16); }
+
+// Of a "goog-remb" message, in bit/s.
+std::optional<uint32_t> ReadEstimate(GstRTCPPacket& packet) {
+  constexpr guint16 LeastWords = 2;
+  if (gst_rtcp_packet_fb_get_type(&packet) != GST_RTCP_PSFB_TYPE_AFB ||
+      gst_rtcp_packet_fb_get_fci_length(&packet) < LeastWords)
+    return std::nullopt;
+  const uint8_t* fields = gst_rtcp_packet_fb_get_fci(&packet);
+  if (std::memcmp(fields, "REMB", 4)) return std::nullopt;
+  const double estimate = std::ldexp((fields[5] & 3) << 16 | fields[6] << 8 | fields[7], fields[5] >> 2);
+  return uint32_t(std::min<double>(estimate, UINT32_MAX));
+}
+
+} // namespace
+
+struct QualityMonitor::Reports {
+  static constexpr size_t MostSources = 4 * MostSessions;
+
+  void Take(GstBuffer* compound) {
+    GstRTCPBuffer rtcp = GST_RTCP_BUFFER_INIT;
+    if (!gst_rtcp_buffer_map(compound, GST_MAP_READ, &rtcp)) return;
+    const std::lock_guard guard(lock);
+    GstRTCPPacket packet;
+    for (bool more = gst_rtcp_buffer_get_first_packet(&rtcp, &packet); more;
+         more = gst_rtcp_packet_move_to_next(&packet)) {
+      const GstRTCPType type = gst_rtcp_packet_get_type(&packet);
+      if (type == GST_RTCP_TYPE_SR || type == GST_RTCP_TYPE_RR) TakeBlocks(packet);
+      if (type == GST_RTCP_TYPE_PSFB) estimate = ReadEstimate(packet).value_or(estimate);
+    }
+    gst_rtcp_buffer_unmap(&rtcp);
+  }
+
+  void TakeBlocks(GstRTCPPacket& packet) {
+    for (guint index = 0; index < gst_rtcp_packet_get_rb_count(&packet); ++index) {
+      guint32 ssrc = 0, lastSenderReport = 0, delay = 0;
+      guint8 lostOf256 = 0;
+      gst_rtcp_packet_get_rb(&packet, index, &ssrc, &lostOf256, nullptr, nullptr, nullptr, &lastSenderReport, &delay);
+      if (bySource.size() >= MostSources && !bySource.contains(ssrc)) continue;
+      NetworkQuality& quality = bySource[ssrc];
+      quality.lossPercent = (lostOf256 * 100u + 128) / 256;
+      const int64_t roundTrip = int32_t(ShortNtpTime() - lastSenderReport - delay);
+      if (lastSenderReport) quality.roundTripMilliseconds = uint32_t(std::max<int64_t>(roundTrip, 0) * 1000 >> 16);
+    }
+  }
+
+  std::mutex lock; // guards the rest against the receiving thread
+  std::map<uint32_t, NetworkQuality> bySource;
+  uint32_t estimate = 0;
+};
+
+QualityMonitor::QualityMonitor(GObject* rtpSession) : reports(std::make_shared<Reports>()) {
+  if (!rtpSession) return;
+  call::OnSignal<void(GObject*, GstBuffer*)>(rtpSession, "on-receiving-rtcp",
+                                             [reports = reports](GObject*, GstBuffer* rtcp) { reports->Take(rtcp); });
+}
+
+std::optional<NetworkQuality> QualityMonitor::Read(const Description& local, uint64_t videoBytesSent) {
+  const auto now = std::chrono::steady_clock::now();
+  const std::chrono::duration<double> elapsed = now - std::exchange(lastTime, now);
+  const uint64_t bytes = videoBytesSent - std::exchange(lastBytes, videoBytesSent);
+  if (!bytes) return std::nullopt;
+  const auto sentRate = uint32_t(std::min<double>(8.0 * double(bytes) / elapsed.count(), UINT32_MAX));
+
+  std::optional<NetworkQuality> worst;
+  const std::lock_guard guard(reports->lock);
+  for (const Section& section : local.sections) {
+    const auto report = reports->bySource.find(section.ssrc.value_or(0));
+    if (section.kind != MediaKind::Video || report == reports->bySource.end()) continue;
+    if (!worst) worst = {.bitRate = reports->estimate ? reports->estimate : sentRate};
+    worst->lossPercent = std::max(worst->lossPercent, report->second.lossPercent);
+    worst->roundTripMilliseconds = std::max(worst->roundTripMilliseconds, report->second.roundTripMilliseconds);
+  }
+  return worst;
+}
+
+} // namespace orva::webrtc

@@ -1,0 +1,28 @@
+// What the peer's RTCP says about the video that we send.
+#pragma once
+
+#include "companions/call/gstreamer.h"
+#include "companions/webrtc/sdp.h"
+#include "companions/webrtc/webrtc.h"
+
+#include <chrono>
+
+namespace orva::webrtc {
+
+// Used on one thread.
+class QualityMonitor {
+ public:
+  explicit QualityMonitor(GObject* rtpSession); // null: there will be no reports
+
+  // The latest reports on our video sections, the worst of them where they differ. Nothing before the first, and
+  // unless video has been sent since the last call.
+  std::optional<NetworkQuality> Read(const Description& local, uint64_t videoBytesSent);
+
+ private:
+  struct Reports;
+  const std::shared_ptr<Reports> reports;
+  uint64_t lastBytes = 0;
+  std::chrono::steady_clock::time_point lastTime = std::chrono::steady_clock::now();
+};
+
+} // namespace orva::webrtc

@@ -1,0 +1,55 @@
+// A member's connection to its room.
+#pragma once
+
+#include "companions/net/web_socket.h"
+#include "companions/webrtc/messages.h"
+
+#include <future>
+
+namespace orva::webrtc {
+
+// Used on its loop's thread, unless a method says otherwise.
+class RoomClient {
+ public:
+  struct Handlers {
+    std::function<void(MemberId ownId)> onLoggedIn;
+    std::function<void(const Member&)> onJoined;
+    std::function<void(MemberId)> onLeft; // for every member also when the room is lost
+    std::function<void(MemberId from, const std::string& type, const Message&)> onRelayed;
+    net::Task onLost; // the login has failed or ended
+  };
+
+  RoomClient(net::EventLoop& loop, Handlers handlers) : loop(loop), handlers(std::move(handlers)) {}
+
+  // Holds the loop up while it connects, which only Abort ends.
+  void LogIn(const std::string& host, uint16_t port, const std::string& name);
+  void Abort() { isAborted = true; } // any thread
+  void Leave();                      // calls no handler
+  void Lose(const char* reason);
+
+  MemberId OwnId() const { return ownId; }
+  std::optional<Member> MemberAfter(MemberId id) const; // any thread
+  bool HasMember(MemberId id) const;                    // any thread
+  void SendTo(MemberId to, Message message);
+  // On any other thread: sends a request to the room itself, and waits. The reply is null when the room is lost.
+  std::optional<Message> Ask(Message request, net::Milliseconds limit);
+
+ private:
+  void Receive(const Message& message);
+  void Welcome(const Message& message);
+  std::optional<Member> AddMember(const Message& fields);
+  void RemoveMember(MemberId id);
+
+  net::EventLoop& loop;
+  const Handlers handlers;
+  std::atomic<bool> isAborted = false;
+  std::atomic<uint64_t> lastRequest = 0;
+  std::unique_ptr<net::WebSocket> socket;
+  MemberId ownId = NoMember;
+  std::map<uint64_t, std::shared_ptr<std::promise<Message>>> requests;
+
+  mutable std::mutex lock; // guards the members
+  std::map<MemberId, std::string> members;
+};
+
+} // namespace orva::webrtc

@@ -1,0 +1,133 @@
+/* A WebRTC room with a member that sends live video to whoever calls it: call_demo <call.html> [seconds]
+ * With seconds, or without a terminal, a second member makes that call, and the demo ends by itself. */
+#include "live_scene.h"
+
+#include <poll.h>
+#include <stdatomic.h>
+#include <unistd.h>
+
+enum { FIRST_PORT = 8088, PORTS = 100, LOGIN_MILLISECONDS = 30000, LONGEST_SET_UP = 30 * FRAME_RATE };
+
+struct Member {
+  const char* name;
+  void *chatter, *receiver;
+  int32_t id;
+  atomic_uint frames, texts;
+};
+
+static void* OpenRoom(uint32_t* port) {
+  void* room = NULL;
+  uint32_t status = ORVA_STATUS_END;
+  for (*port = FIRST_PORT; *port < FIRST_PORT + PORTS; ++*port)
+    if ((status = ORVA_CREATE_WEBRTC_CHATROOM(*port, &room, ORVA_WEBRTC_NO_MEMBER_LIMIT)) != ORVA_STATUS_END) break;
+  Check(status, "Opening the room");
+  return room;
+}
+
+static void OnConnected(void* chatter, int32_t peer, uint32_t status, void* user) {
+  const struct Member* self = user;
+  printf("\r%s %s with member %d\n", self->name, status ? "could not get a call" : "is in a call", peer);
+  if (status == ORVA_STATUS_SUCCESS) ORVA_SEND_WEBRTC_DATA(chatter, "Hello! You should see a ball and hear it bounce.");
+}
+
+static void OnDisconnected(void* chatter, int32_t peer, void* user) {
+  (void)chatter;
+  printf("\r%s's call with member %d has ended\n", ((struct Member*)user)->name, peer);
+}
+
+static void OnText(void* chatter, int32_t peer, const char* text, uint32_t length, void* user) {
+  (void)chatter, (void)length;
+  struct Member* self = user;
+  printf("\r%s reads from member %d: ", self->name, peer);
+  for (; *text; ++text) putchar((unsigned char)*text < ' ' ? ' ' : *text); /* a peer does not steer the terminal */
+  putchar('\n');
+  ++self->texts;
+}
+
+static void OnFile(void* chatter, int32_t peer, const char* path, void* user) {
+  (void)chatter, (void)user;
+  printf("\rMember %d has sent %s\n", peer, path);
+}
+
+static uint32_t OnFrame(void* client, uint32_t stream, double time, uint8_t* yv12, uint32_t length, void* user) {
+  (void)client, (void)time, (void)yv12, (void)length;
+  if (stream != ORVA_CLIENT_END_OF_STREAM) ++((struct Member*)user)->frames;
+  return 0;
+}
+
+static void Join(struct Member* self, uint32_t port) {
+  Check(ORVA_CREATE_WEBRTC_CHATTER("127.0.0.1", port, self->name, &self->chatter, &self->id, LOGIN_MILLISECONDS, NULL,
+                                   NULL, NULL, NULL),
+        "Logging in");
+  Check(ORVA_REGISTER_WEBRTC_PEER_CONNECTED_CALLBACK(self->chatter, OnConnected, self), "Registering a callback");
+  Check(ORVA_REGISTER_WEBRTC_PEER_DISCONNECTED_CALLBACK(self->chatter, OnDisconnected, self), "Registering a callback");
+  Check(ORVA_REGISTER_WEBRTC_RECEIVED_DATA_DONE_CALLBACK(self->chatter, OnText, self), "Registering a callback");
+  Check(ORVA_REGISTER_WEBRTC_RECEIVED_FILE_DONE_CALLBACK(self->chatter, OnFile, self), "Registering a callback");
+  Check(ORVA_CREATE_WEBRTC_RECEIVER(self->chatter, 0, &self->receiver, ORVA_ENCODER_SOFTWARE, 0, 0, 0),
+        "Creating the receiver");
+  Check(ORVA_REGISTER_VIDEO_DECODER_BROADCAST_CLIENT_CALLBACK(self->receiver, OnFrame, self), "Registering a callback");
+  Check(ORVA_START_BROADCAST_CLIENT(self->receiver, 0, 0, 0), "Starting the receiver");
+}
+
+static void Leave(struct Member* self) {
+  Check(ORVA_DESTROY_BROADCAST_CLIENT(self->receiver), "Destroying the receiver");
+  Check(ORVA_DESTROY_WEBRTC_CHATTER(self->chatter), "Destroying the chatter");
+}
+
+static void* StartSender(void* chatter) {
+  /* Key frames may be rare: the peer asks for one when it needs it. */
+  const uint32_t sessions = 1, session = 0, constantRate = 1, quality = 8000, bitRate = 1500000, gop = 10 * FRAME_RATE;
+  void* sender = NULL;
+  Check(ORVA_CREATE_WEBRTC_SENDER(chatter, 0, sessions, &sender), "Creating the sender");
+  Check(
+      ORVA_SET_VIDEO_BROADCAST_SERVER_PROPERTY(sender, session, ORVA_ENCODER_SOFTWARE, ORVA_VIDEO_H264, ORVA_COLOR_YV12,
+                                               WIDTH, HEIGHT, FRAME_RATE, constantRate, quality, bitRate, gop, 0, 0, 0,
+                                               0, 0, ORVA_BROADCAST_FLAG_NETWORK | ORVA_BROADCAST_FLAG_ENCODE),
+      "Setting the video format");
+  Check(ORVA_SET_AUDIO_BROADCAST_SERVER_PROPERTY(sender, session, ORVA_ENCODER_SOFTWARE, ORVA_AUDIO_OPUS, CHANNELS, 16,
+                                                 SAMPLE_RATE),
+        "Setting the audio format");
+  Check(ORVA_START_BROADCAST_SERVER(sender, NULL), "Starting the sender");
+  return sender;
+}
+
+static int IsEnterPressed(void) { return poll(&(struct pollfd){STDIN_FILENO, POLLIN, 0}, 1, 0) > 0; }
+static int HasSeenAndRead(struct Member* member) { return member->frames && member->texts; }
+
+int main(int count, char** arguments) {
+  const int frames = (count > 2 ? atoi(arguments[2]) : isatty(STDIN_FILENO) ? 0 : 5) * FRAME_RATE; /* 0: until Enter */
+  struct Member host = {.name = "Orva"}, guest = {.name = "Guest"};
+  uint32_t port = 0;
+  void* const room = OpenRoom(&port);
+  Join(&host, port);
+  void* const sender = StartSender(host.chatter);
+  printf(
+      "The room is open. To call Orva, open this address in a browser:\n\n  "
+      "file://%s?room=ws://127.0.0.1:%u/&call=1\n\n",
+      count > 1 ? arguments[1] : "/path/to/call.html", port);
+  if (frames) {
+    Join(&guest, port);
+    Check(ORVA_START_WEBRTC_CHAT(guest.chatter, host.id), "Calling");
+  } else {
+    printf("Enter ends the demo.\n");
+  }
+
+  struct timespec due;
+  clock_gettime(CLOCK_MONOTONIC, &due);
+  for (int number = 1;; ++number, WaitForNextFrame(&due)) {
+    FeedScene(sender, number);
+    if (number % FRAME_RATE == 0) printf("\r%d frames fed, %u decoded", number, host.frames + guest.frames);
+    fflush(stdout);
+    if (frames ? number >= frames + (HasSeenAndRead(&guest) ? 0 : LONGEST_SET_UP) : IsEnterPressed()) break;
+  }
+
+  putchar('\n');
+  if (frames) {
+    Check(HasSeenAndRead(&guest) ? ORVA_STATUS_SUCCESS : ORVA_STATUS_TIMED_OUT, "The call");
+    Leave(&guest);
+  }
+  Check(ORVA_DESTROY_BROADCAST_SERVER(sender), "Destroying the sender");
+  Leave(&host);
+  Check(ORVA_DESTROY_WEBRTC_CHATROOM(room), "Destroying the room");
+  return EXIT_SUCCESS;
+}

@@ -1,0 +1,216 @@
+// Calls with the example page in headless Chromium.
+#include "tests/broadcast/webrtc/host.h"
+#include "tests/support/library_log.h"
+
+#include <csignal>
+
+namespace orva::test::webrtc {
+namespace {
+
+// Lets the test run expressions in the page: they come, and their results go, as private descriptions.
+constexpr char RemoteControl[] = R"(<script>
+room.addEventListener('message', async ({data}) => {
+  const {type, from, sdp} = JSON.parse(data);
+  if (type !== 'private') return;
+  const result = await (async () => eval(sdp))().catch(String);
+  send({type, to: from, sdp: JSON.stringify(result ?? null)});
+});
+async function stats(type, kind) {
+  const all = await call.link.getStats();
+  return [...all.values()].filter(each => each.type === type && each.kind === kind)
+      .map(each => ({...each, codec: all.get(each.codecId)?.mimeType}));
+}
+const incoming = kind => stats('inbound-rtp', kind);
+// The number in the frame that each screen shows.
+const shownNumbers = () => [...screens.children].map(screen => {
+  const pen = new OffscreenCanvas(16, 8).getContext('2d');
+  pen.imageSmoothingEnabled = false;
+  pen.drawImage(screen, 0, 0, 16, 8);
+  return pen.getImageData(0, 0, 16, 1).data.filter((value, at) => at % 4 === 1)
+      .reduce((number, green, bit) => number | (green > 128) << bit, 0);
+});
+</script>)";
+
+class Browser {
+ public:
+  // `driver` was the last to join the room. `script` runs before the page's first message.
+  Browser(const Room& room, Chatter& driver, const std::string& query, const std::string& script = "")
+      : id(driver.id + 1), driver(driver), process(Command(room, query, script)) {}
+  ~Browser() {
+    process.Signal(SIGTERM); // so that its children end before their directory is removed
+    process.Wait(10s);
+  }
+
+  testing::AssertionResult Joins() { return driver.WaitFor(Line("login", id), 1, 120s) << process.Output(); }
+
+  Json Evaluate(const std::string& expression) {
+    const std::string prefix = Line("sdp", id, "private ");
+    const size_t before = driver.Of(prefix).size();
+    ORVA_SET_WEBRTC_PRIVATE_SDP_PROPERTY(driver, id, expression.c_str());
+    return driver.WaitFor(prefix, before + 1) ? Json::parse(driver.Of(prefix).back().substr(prefix.size())) : Json();
+  }
+
+  testing::AssertionResult ComesTo(const std::string& condition) {
+    if (WaitUntil([&] { return std::this_thread::sleep_for(100ms), Evaluate(condition) == true; }, 60s))
+      return testing::AssertionSuccess();
+    return testing::AssertionFailure() << condition << "\n"
+                                       << Evaluate("chat.innerText") << Evaluate("incoming('video')");
+  }
+
+  // The frames and the tone of a Sender.
+  testing::AssertionResult Plays() {
+    auto result = ComesTo(
+        "incoming('video').then(([v]) => v.codec == 'video/H264' && v.frameWidth == 320 && v.framesDecoded > 30)");
+    if (result)
+      result = ComesTo("incoming('audio').then(([a]) => a.codec == 'audio/opus' && a.totalAudioEnergy > 0.1)");
+    return result ? ComesTo("shownNumbers()[0] > " + Evaluate("shownNumbers()[0] + 10").dump()) : result;
+  }
+
+  void Kill() { process.Signal(SIGKILL); }
+
+  const int32_t id;
+
+ private:
+  std::string Command(const Room& room, const std::string& query, const std::string& script) const {
+    const std::vector<uint8_t> page = ReadFile(CALL_PAGE);
+    const std::string path = directory.Write(
+        "call.html", std::string(page.begin(), page.end()) + RemoteControl + "<script>" + script + "</script>");
+    // Without the right to use the camera, a browser hides its addresses behind names in .local.
+    const std::string consent = query.find("camera=0") == query.npos ? " --use-fake-ui-for-media-stream" : "";
+    return "env HOME=" + directory.Path() + " TMPDIR=" + directory.Path() +
+           " chromium --headless --no-sandbox --disable-gpu --no-first-run --disable-background-networking"
+           " --disable-component-update --disable-dev-shm-usage --remote-debugging-port=0"
+           " --autoplay-policy=no-user-gesture-required --use-fake-device-for-media-stream" +
+           consent + " --user-data-dir=" + directory.File("profile") + " 'file://" + path +
+           "?room=ws://127.0.0.1:" + std::to_string(room.port) + "/&" + query + "'";
+  }
+
+  Chatter& driver;
+  const TemporaryDirectory directory;
+  ChildProcess process;
+};
+
+// Chromium's test camera is green, and its microphone beeps.
+class CameraReceiver : public Receiver {
+ public:
+  using Receiver::Receiver;
+
+  bool SeesTheCamera() const {
+    return WaitUntil(
+        [&] {
+          std::this_thread::sleep_for(100ms);
+          const client::Received seen = Seen();
+          return seen.numbers.size() >= 20 && !std::ranges::count(seen.numbers, -2) && !std::isnan(seen.toneTime);
+        },
+        60s);
+  }
+};
+
+TEST_F(WebRtcCall, CallsABrowser) {
+  Chatter ann(*room, "Ann");
+  const Sender sender(ann);
+  const CameraReceiver receiver(ann);
+  Browser browser(*room, ann, "");
+  ASSERT_TRUE(browser.Joins());
+  ORVA_START_WEBRTC_CHAT(ann, browser.id);
+  ORVA_SEND_WEBRTC_DATA(ann, "Grüße");
+  ASSERT_TRUE(ann.WaitFor("connected 2 0"));
+  EXPECT_TRUE(browser.Plays());
+  EXPECT_TRUE(receiver.SeesTheCamera());
+  EXPECT_TRUE(browser.ComesTo("chat.innerText == 'Ann: Grüße'"));
+  browser.Evaluate("sendText('hello'); call.control.send(new Uint8Array([65, 0, 66]))");
+  EXPECT_TRUE(ann.WaitFor("data 2 hello"));
+  EXPECT_TRUE(ann.WaitFor(std::string("data 2 A\0B", 10)));
+  EXPECT_TRUE(ann.WaitFor("quality"));
+
+  DropUdp(5);
+  EXPECT_TRUE(browser.ComesTo("stats('outbound-rtp', 'video').then(([v]) => v.retransmittedPacketsSent > 2)"));
+  const size_t frames = receiver.Seen().numbers.size();
+  EXPECT_TRUE(browser.ComesTo("incoming('video').then(([v]) => v.retransmittedPacketsReceived > 20)"));
+  EXPECT_TRUE(browser.Plays());
+  EXPECT_TRUE(WaitUntil([&] { return receiver.Seen().numbers.size() > frames + 60; }));
+
+  browser.Kill();
+  EXPECT_TRUE(ann.WaitFor("disconnected 2"));
+  EXPECT_TRUE(ann.WaitFor("logout 2"));
+}
+
+TEST_F(WebRtcCall, IsCalledByABrowserAndExchangesFiles) {
+  Chatter ann(*room, "Ann");
+  const Sender sender(ann, 2);
+  const CameraReceiver receiver(ann);
+  Browser browser(*room, ann, "call=1");
+  ASSERT_TRUE(browser.Joins());
+  ASSERT_TRUE(ann.WaitFor("connected 2 0"));
+  EXPECT_TRUE(browser.Plays());
+  EXPECT_TRUE(browser.ComesTo("shownNumbers().map(number => Math.floor(number / 10000)).join() == '0,1'"));
+  EXPECT_TRUE(receiver.SeesTheCamera());
+
+  // There and back again.
+  const std::string content = Noise(3'000'000);
+  ORVA_SEND_WEBRTC_FILE(ann, ann.directory.Write("noise.bin", content).c_str());
+  ASSERT_TRUE(ann.WaitFor("file-sent 2 0"));
+  browser.Evaluate(
+      "const link = chat.querySelector('a');"
+      "fetch(link.href).then(got => got.blob()).then(blob => sendFile(new File([blob], link.download)))");
+  ASSERT_TRUE(ann.WaitFor("file 2"));
+  EXPECT_TRUE(
+      std::ranges::equal(ReadFile(ann.received + "/noise.bin"), content, [](uint8_t a, uint8_t b) { return a == b; }));
+
+  std::filesystem::create_symlink(ann.directory.File("target"), ann.received + "/link");
+  const std::pair<std::string, std::string> names[] = {
+      {"../../escape.txt", "escape.txt"},
+      {ann.directory.File("absolute"), "absolute"},
+      {"C:\\Windows\\win.ini", "win.ini"},
+      {"..", "file"},
+      {"directory/", "file (2)"},
+      {".profile", "profile"},
+      {std::string("a\0b\nc", 5), "a_b_c"},
+      {"noise.bin", "noise (2).bin"},
+      {"link", "link (2)"},
+      {std::string(999, 'n') + "ä" + std::string(195, 'e') + ".txt", std::string(195, 'e') + ".txt"}};
+  for (const auto& [sent, stored] : names) {
+    browser.Evaluate("sendFile(new File(['x'], " + Json(sent).dump() + "))");
+    ASSERT_TRUE(ann.WaitFor("file 2 " + ann.received + "/" + stored));
+  }
+  for (const char* messages : {"'{}'", "new Uint8Array(1)", R"('{"name":"a","size":1}', new Uint8Array(2))",
+                               R"('{"name":"a","size":1000000000000000000}')"}) {
+    const Json reply = browser.Evaluate(
+        std::string("new Promise(done => { const c = call.link.createDataChannel('file');") + "c.onopen = () => [" +
+        messages +
+        "].forEach(message => c.send(message));"
+        "c.onmessage = ({data}) => JSON.parse(data).type == 'progress' || done(JSON.parse(data).type); })");
+    EXPECT_EQ(reply, "failed") << messages;
+  }
+  EXPECT_EQ(ann.directory.Names(), (std::vector<std::string>{"noise.bin", "received"}));
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(ann.received), {}), 2 + std::ssize(names));
+  EXPECT_EQ(std::filesystem::file_size(ann.received + "/noise.bin"), content.size());
+
+  browser.Evaluate("hangUp.click()");
+  EXPECT_TRUE(ann.WaitFor("disconnected 2"));
+}
+
+TEST_F(WebRtcCall, ServesBrowsersThatOnlyWatchOrLackOurCodecButNoImpostor) {
+  const LibraryLog log;
+  Chatter ann(*room, "Ann");
+  const Sender sender(ann);
+  Browser browser(*room, ann, "camera=0&call=1");
+  ASSERT_TRUE(browser.Joins());
+  EXPECT_TRUE(browser.Plays());
+
+  const auto callWithChange = [&](const std::string& replacement) {
+    browser.Evaluate("room.send = text => WebSocket.prototype.send.call(room, text.replace(" + replacement +
+                     "));"
+                     "inTurn(leave); inTurn(() => dial(1))");
+  };
+  callWithChange("/H264/g, 'H261'");
+  EXPECT_TRUE(ann.WaitFor("connected 2 0", 2));
+  EXPECT_TRUE(browser.ComesTo("incoming('audio').then(([a]) => a.totalAudioEnergy > 0.1)"));
+
+  callWithChange("/sha-256 ..:..:..:../g, 'sha-256 00:00:00:00'");
+  EXPECT_TRUE(ann.WaitFor("connected 2 13"));
+  EXPECT_EQ(log.Count("certificate is not the one it announced"), 1u);
+}
+
+} // namespace
+} // namespace orva::test::webrtc

@@ -1,0 +1,241 @@
+// Calls between two chatters.
+#include "tests/broadcast/webrtc/host.h"
+#include "tests/support/process.h"
+
+#include <csignal>
+
+#include <glib.h>
+
+namespace orva::test::webrtc {
+namespace {
+
+using Lines = std::vector<std::string>;
+
+bool HasContent(const std::string& path, const std::string& content) {
+  std::ostringstream found;
+  found << std::ifstream(path, std::ios::binary).rdbuf();
+  return found.view() == content;
+}
+
+TEST_F(WebRtcCall, CarriesMediaAndTextsBothWaysCallAfterCall) {
+  Chatter ann(*room, "Ann"), bob(*room, "Bob");
+  const Sender annSends(ann), bobSends(bob);
+  const Receiver annSees(ann), bobSees(bob);
+  const std::string longest(ORVA_WEBRTC_TEXT_BYTES - 1, 'x');
+  for (const size_t round : {1, 2}) {
+    ASSERT_TRUE(round == 1 ? ann.Call(bob) : bob.Call(ann));
+    for (const std::string& text : {std::string("Grüße"), std::string(), longest, std::string("end")})
+      EXPECT_EQ(ORVA_SEND_WEBRTC_DATA(ann, text.c_str()), 0u);
+    EXPECT_EQ(ORVA_SEND_WEBRTC_DATA(bob, "back"), 0u);
+    EXPECT_TRUE(annSees.Plays());
+    EXPECT_TRUE(bobSees.Plays());
+    ASSERT_TRUE(bob.WaitFor("data 1 end", round));
+    ASSERT_TRUE(ann.WaitFor("data 2 back", round));
+    ASSERT_TRUE(bob.HangUp(ann));
+  }
+  const Lines texts = bob.Of("data ");
+  ASSERT_EQ(texts.size(), 8u);
+  EXPECT_TRUE(Lines(texts.begin(), texts.begin() + 4) ==
+              (Lines{"data 1 Grüße", "data 1 ", "data 1 " + longest, "data 1 end"}));
+  EXPECT_EQ(ann.Of("data-sent"), Lines(8, "data-sent 2 0"));
+}
+
+// Neither sender exists when the call is made, and the one that was called has more sessions.
+TEST_F(WebRtcCall, TakesInSessionsThatStartDuringTheCall) {
+  Chatter ann(*room, "Ann"), bob(*room, "Bob");
+  ASSERT_TRUE(ann.Call(bob));
+  const Receiver annSees(ann), bobSees(bob);
+  const auto select = [](const Receiver& receiver, int session) {
+    return WaitUntil([&] {
+      return !ORVA_SET_BROADCAST_CLIENT_OUTPUT_STREAMS(receiver, session, 2 * session, 2 * session + 1, 0, 0, 0);
+    });
+  };
+  const Sender annSends(ann, 2);
+  ASSERT_TRUE(select(bobSees, 1));
+  EXPECT_TRUE(bobSees.Plays(1));
+  const Sender bobSends(bob, 3);
+  ASSERT_TRUE(select(annSees, 1) && select(annSees, 2));
+  for (const uint32_t session : {0, 1, 2}) EXPECT_TRUE(annSees.Plays(session)) << session;
+  for (const uint32_t session : {0, 1}) EXPECT_TRUE(bobSees.Plays(session)) << session;
+}
+
+TEST_F(WebRtcCall, PassesFilesIntactAndInOrderWithLittleMemory) {
+  Chatter ann(*room, "Ann"), bob(*room, "Bob");
+  const std::string large = Noise(100'000'000), small = Noise(70'001, 2);
+  const std::string paths[] = {
+      ann.directory.Write("large.bin", large),    ann.directory.File("missing"), ann.directory.Write("empty", ""),
+      ann.directory.Write("small.tar.gz", small), ann.directory.Path(),          ann.directory.File("small.tar.gz")};
+  ASSERT_TRUE(ann.Call(bob));
+  std::atomic<size_t> mostHeap = 0;
+  const size_t heap = HeapBytes();
+  bob.On("progress", [&] { mostHeap = std::max<size_t>(mostHeap, HeapBytes()); });
+  for (const std::string& path : paths) EXPECT_EQ(ORVA_SEND_WEBRTC_FILE(ann, path.c_str()), 0u);
+  EXPECT_EQ(ORVA_SEND_WEBRTC_FILE(bob, paths[3].c_str()), 0u);
+
+  ASSERT_TRUE(ann.WaitFor("file-sent", std::size(paths), 250s));
+  EXPECT_EQ(ann.Of("file-sent"), (Lines{"file-sent 2 0", "file-sent 2 1", "file-sent 2 0", "file-sent 2 0",
+                                        "file-sent 2 1", "file-sent 2 0"}));
+  const std::pair<std::string, std::string> stored[] = {
+      {"large.bin", large}, {"empty", ""}, {"small.tar.gz", small}, {"small.tar (2).gz", small}};
+  for (const auto& [name, content] : stored) {
+    EXPECT_TRUE(bob.WaitFor("file 1 " + bob.received + "/" + name));
+    EXPECT_TRUE(HasContent(bob.received + "/" + name, content)) << name;
+  }
+  EXPECT_EQ(bob.Of("progress 1 100000000 100000000").size(), 1u);
+  EXPECT_LT(mostHeap, heap + 30'000'000);
+  ASSERT_TRUE(ann.WaitFor("file 2"));
+  EXPECT_TRUE(HasContent(ann.received + "/small.tar.gz", small));
+}
+
+TEST_F(WebRtcCall, LeavesNothingOfAFileThatBreaksOff) {
+  Chatter ann(*room, "Ann"), bob(*room, "Bob");
+  const std::string path = ann.directory.Write("video.mp4", "");
+  std::filesystem::resize_file(path, 1'000'000'000);
+  ASSERT_TRUE(ann.Call(bob));
+  ORVA_SEND_WEBRTC_FILE(ann, path.c_str());
+  ORVA_SEND_WEBRTC_FILE(ann, path.c_str());
+  ASSERT_TRUE(bob.WaitFor("progress", 3));
+  ASSERT_TRUE(bob.HangUp(ann));
+  EXPECT_EQ(ann.Of("file-sent"), Lines(2, "file-sent 2 1"));
+  EXPECT_TRUE(std::filesystem::is_empty(bob.received));
+  EXPECT_TRUE(bob.Of("file ").empty());
+}
+
+TEST_F(WebRtcCall, HoldsOneCallAtATime) {
+  Chatter ann(*room, "Ann"), bob(*room, "Bob"), cat(*room, "Cat");
+  ASSERT_TRUE(ann.WaitFor("login 3") && bob.WaitFor("login 3"));
+  EXPECT_EQ(ORVA_STOP_WEBRTC_CHAT(ann), 0u);
+  EXPECT_EQ(ORVA_SEND_WEBRTC_DATA(ann, "to nobody"), 0u);
+  EXPECT_EQ(ORVA_SEND_WEBRTC_FILE(ann, "/proc/self/exe"), 0u);
+  for (const int32_t nobody : {ann.id, 99}) EXPECT_EQ(ORVA_START_WEBRTC_CHAT(ann, nobody), 0u);
+  ASSERT_TRUE(ann.WaitFor("connected", 2));
+  EXPECT_EQ(ann.Of(""), (Lines{"login 2 Bob", "login 3 Cat", "data-sent -1 1", "file-sent -1 1", "connected 1 13",
+                               "connected 99 13"}));
+
+  // They call each other at once.
+  ORVA_START_WEBRTC_CHAT(ann, bob.id);
+  ORVA_START_WEBRTC_CHAT(bob, ann.id);
+  ORVA_SEND_WEBRTC_DATA(ann, "early");
+  ORVA_SEND_WEBRTC_DATA(bob, "early");
+  ASSERT_TRUE(bob.WaitFor("data 1 early") && ann.WaitFor("data 2 early"));
+  ORVA_START_WEBRTC_CHAT(cat, ann.id);
+  ASSERT_TRUE(cat.WaitFor("connected 1 13"));
+  ORVA_START_WEBRTC_CHAT(ann, cat.id);
+  ASSERT_TRUE(ann.WaitFor("connected 3 13"));
+  EXPECT_EQ(ann.Of("connected 2"), Lines{"connected 2 0"});
+  EXPECT_EQ(bob.Of("connected"), Lines{"connected 1 0"});
+  EXPECT_TRUE(ann.Of("disconnected").empty());
+
+  // The answers to the calls that were given up arrive during the last.
+  for (int count = 0; count < 3; ++count) ORVA_STOP_WEBRTC_CHAT(ann), ORVA_START_WEBRTC_CHAT(ann, bob.id);
+  ORVA_SEND_WEBRTC_DATA(ann, "at last");
+  EXPECT_TRUE(bob.WaitFor("data 1 at last"));
+}
+
+TEST_F(WebRtcCall, RecoversItsVideoUnderLossAndReportsIt) {
+  Chatter ann(*room, "Ann"), bob(*room, "Bob");
+  const Sender sender(ann);
+  const Receiver receiver(bob);
+  ASSERT_TRUE(ann.Call(bob));
+  ASSERT_TRUE(receiver.Plays());
+  DropUdp(5);
+  const int first = receiver.Seen().numbers.back();
+  ASSERT_TRUE(receiver.WaitForFrame(first + 8 * Sender::Rate));
+  const std::vector<int> numbers = receiver.Seen().numbers;
+  int lastSound = numbers[0]; // a damaged frame shows an old number, or any
+  for (size_t at = 1; at < numbers.size(); ++at) {
+    if (numbers[at] != numbers[at - 1] + 1) continue;
+    EXPECT_LE(numbers[at] - lastSound, 2 * Sender::Rate) << "after frame " << lastSound;
+    lastSound = numbers[at];
+  }
+  EXPECT_GT(lastSound, first + 6 * Sender::Rate);
+
+  const auto showsLoss = [](const std::string& line) {
+    unsigned rate, loss, roundTrip;
+    return sscanf(line.c_str(), "quality %u %u %u", &rate, &loss, &roundTrip) == 3 && rate > 100'000 &&
+           rate < 3'000'000 && loss >= 1 && loss <= 20 && roundTrip < 5000;
+  };
+  EXPECT_TRUE(WaitUntil([&] { return std::ranges::any_of(ann.Of("quality"), showsLoss); }))
+      << testing::PrintToString(ann.Of("quality"));
+
+  // More than retransmissions can make up for: only a key frame helps.
+  DropUdp(100);
+  std::this_thread::sleep_for(1s);
+  DropUdp(0);
+  EXPECT_TRUE(receiver.Plays());
+}
+
+TEST_F(WebRtcCall, TellsAnIdlePeerFromOneThatHasVanished) {
+  Chatter ann(*room, "Ann"), bob(*room, "Bob");
+  RawMember mute(*room);
+  ASSERT_TRUE(ann.Call(bob));
+  Chatter cat(*room, "Cat");
+  ORVA_START_WEBRTC_CHAT(cat, mute.id);
+  std::this_thread::sleep_for(13s);
+  EXPECT_TRUE(ann.Of("disconnected").empty() && bob.Of("disconnected").empty());
+  DropUdp(100);
+  EXPECT_TRUE(ann.WaitFor("disconnected 2"));
+  EXPECT_TRUE(bob.WaitFor("disconnected 1"));
+  // A member that answers neither the call nor the room's pings.
+  EXPECT_TRUE(cat.WaitFor("connected 3 13"));
+  EXPECT_TRUE(room->WaitFor("logout 3"));
+  DropUdp(0);
+  EXPECT_TRUE(ann.Call(bob));
+}
+
+TEST_F(WebRtcCall, MayBeStoppedAndDestroyedInsideItsCallbacks) {
+  Chatter ann(*room, "Ann"), bob(*room, "Bob");
+  const Sender sender(ann);
+  const Receiver receiver(bob);
+  ann.On("data 2 stop", [&] { EXPECT_EQ(ORVA_STOP_WEBRTC_CHAT(ann), 0u); });
+  ann.On("disconnected", [&] {
+    std::vector<char> value(ORVA_WEBRTC_TEXT_BYTES);
+    EXPECT_EQ(ORVA_GET_WEBRTC_CHATROOM_CUSTOM_PROPERTY(ann, "any", value.data()), 0u);
+    EXPECT_EQ(ORVA_START_WEBRTC_CHAT(ann, bob.id), 0u);
+  });
+  ann.On("data 2 destroy", [&] { EXPECT_EQ(ORVA_DESTROY_WEBRTC_CHATTER(ann), 0u); });
+  room->On("logout", [&] { EXPECT_EQ(ORVA_DESTROY_WEBRTC_CHATROOM(*room), 0u); });
+  ASSERT_TRUE(ann.Call(bob));
+  ORVA_SEND_WEBRTC_DATA(bob, "stop");
+  ASSERT_TRUE(bob.WaitFor("connected 1 0", 2));
+  EXPECT_TRUE(receiver.Plays());
+  ORVA_SEND_WEBRTC_DATA(bob, "destroy");
+  ORVA_SEND_WEBRTC_DATA(bob, "too late");
+  EXPECT_TRUE(bob.WaitFor("disconnected 1", 2));
+  EXPECT_TRUE(WaitUntil([&] { return ORVA_STOP_WEBRTC_CHAT(bob) == ORVA_STATUS_WRONG_STATE; }));
+  EXPECT_TRUE(
+      WaitUntil([] { return NamedThreadCount("orva-rtc-event") == 1 && !NamedThreadCount("orva-room-event"); }));
+  EXPECT_EQ(ann.Of("data "), (Lines{"data 2 stop", "data 2 destroy"}));
+}
+
+// The host holds the default context and does not serve it, so whatever relied on that context would never run. The
+// machine has nothing but loopback.
+TEST(WebRtcHost, KeepsItsMainLoopAndSignalsToItself) {
+  PrivateNetwork network;
+  if (!network.Enter()) GTEST_SKIP() << "no right to make a network namespace";
+  ASSERT_TRUE(g_main_context_acquire(nullptr));
+  testing::internal::CaptureStderr();
+  {
+    const Room room;
+    Chatter ann(room, "Ann"), bob(room, "Bob");
+    const Sender sender(ann);
+    const Receiver receiver(bob);
+    EXPECT_TRUE(ann.Call(bob) && receiver.Plays());
+    EXPECT_FALSE(g_main_context_pending(nullptr));
+
+    GMainLoop* const loop = g_main_loop_new(nullptr, false);
+    const std::jthread other([&] {
+      EXPECT_TRUE(ann.HangUp(bob) && bob.Call(ann) && receiver.Plays());
+      EXPECT_TRUE(WaitUntil([&] { return g_main_loop_is_running(loop); }));
+      g_main_loop_quit(loop);
+    });
+    g_main_loop_run(loop);
+    g_main_loop_unref(loop);
+  }
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+  g_main_context_release(nullptr);
+  EXPECT_EQ(signal(SIGPIPE, SIG_DFL), SIG_DFL);
+}
+
+} // namespace
+} // namespace orva::test::webrtc

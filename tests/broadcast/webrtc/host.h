@@ -1,0 +1,124 @@
+// Hosts for the tests of WebRTC: a room, chatters that note their events, and members that speak the protocol by hand.
+#pragma once
+
+#include "tests/broadcast/client/host.h"
+#include "tests/support/private_network.h"
+#include "tests/support/tcp_peer.h"
+#include "tests/support/temporary_directory.h"
+
+#include <nlohmann/json.hpp>
+
+namespace orva::test::webrtc {
+
+using Json = nlohmann::json;
+using namespace std::chrono_literals;
+
+// Events as lines of words, such as "connected 2 0". Safe from any thread.
+class Events {
+ public:
+  template <class... Values>
+  void Note(const char* kind, const Values&... values) {
+    std::ostringstream line;
+    line << kind;
+    (..., (line << ' ' << values));
+    Add(line.str());
+  }
+  std::vector<std::string> Of(std::string_view prefix) const;
+  testing::AssertionResult WaitFor(std::string_view prefix, size_t count = 1,
+                                   std::chrono::milliseconds limit = 60s) const;
+  // The action runs inside each callback whose line begins so.
+  void On(std::string prefix, std::function<void()> action);
+
+ private:
+  void Add(const std::string& line);
+
+  mutable std::mutex lock; // guards the rest
+  std::vector<std::string> lines;
+  std::vector<std::pair<std::string, std::function<void()>>> actions;
+};
+
+// Events: login ID NAME, logout ID, get ID NAME, set ID NAME VALUE. A property's value is the last one set.
+class Room : public Events {
+ public:
+  explicit Room(uint32_t memberLimit = ORVA_WEBRTC_NO_MEMBER_LIMIT);
+  ~Room() { ORVA_DESTROY_WEBRTC_CHATROOM(handle); }
+  operator void*() const { return handle; }
+
+  const uint16_t port = FreePort();
+
+ private:
+  void* handle = nullptr;
+  std::string lastValue;
+};
+
+// Events: login ID NAME, logout ID, sdp ID TYPE TEXT, connected ID STATUS, disconnected ID, data-sent ID STATUS,
+// data ID TEXT, file-sent ID STATUS, progress ID BYTES TOTAL, file ID PATH, quality RATE LOSS TIME.
+class Chatter : public Events {
+ public:
+  Chatter(const Room& room, const char* name);
+  ~Chatter() { ORVA_DESTROY_WEBRTC_CHATTER(handle); }
+  operator void*() const { return handle; }
+
+  testing::AssertionResult Call(Chatter& other);   // and waits until both are connected
+  testing::AssertionResult HangUp(Chatter& other); // likewise
+
+  const TemporaryDirectory directory;
+  const std::string received = directory.File("received");
+  int32_t id = 0;
+
+ private:
+  void* handle = nullptr;
+};
+
+// Feeds numbered frames in real time, and a tone. Each session has numbers and a pitch of its own. It makes no key
+// frame but the first unless it is asked to.
+class Sender {
+ public:
+  static constexpr int Width = 320, Height = 192, Rate = 30, SampleRate = 48000;
+  static int FirstNumber(uint32_t session) { return 10000 * int(session); }
+  static double Hertz(uint32_t session) { return 1000 + 500 * session; }
+
+  explicit Sender(void* chatter, uint32_t sessions = 1);
+  ~Sender();
+
+ private:
+  void Feed(uint32_t session, int count);
+
+  void* handle = nullptr;
+  std::jthread feeder;
+};
+
+class Receiver : public client::Client {
+ public:
+  explicit Receiver(void* chatter); // it is started
+
+  // Waits for a second of that session of a Sender, from now on, with no frame damaged and with its tone.
+  testing::AssertionResult Plays(uint32_t session = 0) const;
+};
+
+// A member that writes its own WebSocket frames.
+class RawMember : public TcpPeer {
+ public:
+  static std::string Frame(std::string_view payload, uint8_t first = 0x81);
+
+  explicit RawMember(const Room& room, const char* name = "raw"); // a null name: it does not log in
+  void Say(const Json& message) { Send(Frame(message.dump())); }
+  Json Await(std::string_view type); // passes over others; null when the connection ends
+
+  int32_t id = 0;
+};
+
+// A room in a network of its own, with an ordinary address beside loopback.
+class WebRtcCall : public testing::Test {
+ protected:
+  void SetUp() override;
+  static void DropUdp(int percent); // of what arrives, from now on
+
+  PrivateNetwork network;
+  std::optional<Room> room;
+};
+
+std::string Noise(size_t size, unsigned seed = 1);
+std::string Line(std::string_view kind, int32_t id, std::string_view rest = "");
+
+} // namespace orva::test::webrtc

@@ -1,0 +1,74 @@
+#include "tests/broadcast/webrtc/host.h"
+#include "tests/support/process.h"
+
+namespace orva::test::webrtc {
+namespace {
+
+struct Holdings {
+  size_t heap = HeapBytes(), threads = ThreadCount(), files = OpenFileCount();
+};
+
+void ExpectFlat(const Holdings& before, size_t moreBytes) {
+  EXPECT_TRUE(WaitUntil([&] { return ThreadCount() <= before.threads && OpenFileCount() <= before.files; }));
+  const Holdings now;
+  std::cout << "heap " << before.heap << " -> " << now.heap << ", threads " << before.threads << " -> " << now.threads
+            << ", descriptors " << before.files << " -> " << now.files << "\n";
+  EXPECT_LT(now.heap, before.heap + moreBytes);
+}
+
+// It only counts, so that the test itself does not grow.
+class FrameCounter {
+ public:
+  explicit FrameCounter(void* chatter) {
+    const auto count = [](void*, uint32_t, double, uint8_t*, uint32_t, void* user) {
+      return ++static_cast<FrameCounter*>(user)->frames, 0u;
+    };
+    ORVA_CREATE_WEBRTC_RECEIVER(chatter, 0, &handle, ORVA_ENCODER_SOFTWARE, 0, 0, 0);
+    ORVA_REGISTER_VIDEO_DECODER_BROADCAST_CLIENT_CALLBACK(handle, count, this);
+    ORVA_START_BROADCAST_CLIENT(handle, 0, 0, 0);
+  }
+  ~FrameCounter() { ORVA_DESTROY_BROADCAST_CLIENT(handle); }
+  bool Advances() const {
+    return WaitUntil([&, goal = frames + 5] { return frames >= goal; });
+  }
+
+ private:
+  void* handle = nullptr;
+  std::atomic<int> frames = 0;
+};
+
+TEST_F(WebRtcCall, StaysFlatOverAHundredCalls) {
+  Chatter ann(*room, "Ann"), bob(*room, "Bob");
+  const Sender annSends(ann), bobSends(bob);
+  const FrameCounter annSees(ann), bobSees(bob);
+  const std::string path = ann.directory.Write("file", Noise(100'000));
+  std::optional<Holdings> before;
+  for (size_t call = 1; call <= 110; ++call) {
+    ASSERT_TRUE(call % 2 ? ann.Call(bob) : bob.Call(ann)) << call;
+    ORVA_SEND_WEBRTC_DATA(bob, "hello");
+    ORVA_SEND_WEBRTC_FILE(ann, path.c_str());
+    ASSERT_TRUE(annSees.Advances() && bobSees.Advances()) << call;
+    ASSERT_TRUE(ann.WaitFor("data 2 hello", call));
+    ASSERT_TRUE(ann.WaitFor("file-sent 2 0", call));
+    ASSERT_TRUE(call % 3 ? ann.HangUp(bob) : bob.HangUp(ann));
+    if (call == 10) before.emplace();
+  }
+  ExpectFlat(*before, 2'000'000);
+}
+
+// More than a connection has channel numbers.
+TEST_F(WebRtcCall, StaysFlatOverAThousandFiles) {
+  Chatter ann(*room, "Ann"), bob(*room, "Bob");
+  ASSERT_TRUE(ann.Call(bob));
+  std::optional<Holdings> before;
+  for (size_t file = 1; file <= 1200; ++file) {
+    ORVA_SEND_WEBRTC_FILE(ann, ann.directory.Write(std::to_string(file), Noise(1000)).c_str());
+    ASSERT_TRUE(ann.WaitFor("file-sent", file));
+    ASSERT_EQ(ann.Of("file-sent").back(), "file-sent 2 0") << file;
+    if (file == 20) before.emplace();
+  }
+  ExpectFlat(*before, 3'000'000);
+}
+
+} // namespace
+} // namespace orva::test::webrtc
