@@ -1,17 +1,76 @@
-/* Orva: media capture, recording and streaming for host programs.
- *
- * Every function returns a status: 0 for success, else one of the ORVA_STATUS codes. Results come back through
- * pointers. Handles are opaque. 8-bit texts are UTF-8, the _W functions take UTF-16. A window is the X11 window id, 0
- * none. Callbacks come on threads of the library, with the user pointer last; a stop or destroy called inside a
- * callback of the same object takes effect when the callback has returned.
- *
- * Once loaded, the library stays until the process ends, even after dlclose. At the exit it finishes the files of
- * recordings that are running or closing, as far as no callback of the host is in the way, and waits 30 s at most.
- *
- * This header includes all areas; each header in orva/ can also be included alone.
- */
+/** @file
+ * Includes all areas. Each header in `orva/` can also be included alone; all are valid C99 and C++. */
 #ifndef ORVA_H
 #define ORVA_H
+
+/** @mainpage Orva
+ * Media capture, recording and streaming for host programs, as flat C functions. Read the @ref conventions first:
+ * they hold for every call and are not repeated.
+ *
+ * | To ... | see |
+ * |---|---|
+ * | capture the desktop, a camera or a sound card | device.h, device_settings.h, device_controls.h |
+ * | record what a device captures | device_recording.h |
+ * | record the host's own frames and audio | recording.h |
+ * | choose a codec, a bit rate or a quality | @ref encoder_settings |
+ * | lay out raw frames | @ref color_spaces |
+ * | draw text, images and keyed frames on a source | overlay.h, animation.h |
+ * | serve or publish a stream | broadcast_server.h |
+ * | receive a stream | broadcast_client.h |
+ * | make calls | webrtc.h, sip.h |
+ * | send frames to other Orva hosts | ndi.h |
+ * | play files | player.h, jux.h |
+ * | cut, join, repair, upload or transcode files | editing.h, transcoder.h |
+ * | offer frames to other processes | virtual_camera.h |
+ * | be a network camera, or control one | onvif.h, serial.h |
+ * | talk to a hospital's systems | dicom.h, hl7.h |
+ * | convert, resize or save frames; measure or resample audio | utilities.h, audio_buffer.h |
+ * | see the log, configure the library, list devices | system.h |
+ * | get callbacks at an exact rate | timer.h |
+ * | record onto an optical disc | disc.h |
+ */
+
+/** @page conventions Conventions
+ * @section conventions_statuses Statuses
+ * Every function but ORVA_HELPER_OBJPTR() returns a status: 0 for success, else one of the `ORVA_STATUS_` codes in
+ * common.h. Results come back through pointers.
+ *
+ * Any function may return these, so its description names only the others:
+ * - #ORVA_STATUS_INVALID_ARGUMENT for a handle that is null, destroyed or of another kind, for a number (of a
+ *   recorder, channel, session ...) that doesn't exist, and for a null pointer unless the description allows one;
+ * - #ORVA_STATUS_NO_MEMORY; and #ORVA_STATUS_FAILED for an unexpected error inside the library.
+ *
+ * The log says why a call has failed. Set the environment variable `ORVA_LOG` to see it on standard error, or take
+ * it with ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION().
+ *
+ * @section conventions_arguments Arguments
+ * - Handles are opaque. Each is ended by the destroy or close function of its kind.
+ * - 8-bit texts are UTF-8, the `_W` functions take UTF-16. Both end with a zero.
+ * - Texts and buffers stay the host's and are needed only during the call, unless the description says otherwise.
+ * - A switch is off at 0 and on at 1. Some take no other value for on, so pass exactly 1.
+ * - Sizes and places are in pixels from the top left corner, lengths in bytes, bit rates in bits per second, sample
+ *   rates in hertz. Times of the type `double` are in seconds.
+ * - Audio is interleaved PCM: unsigned with 8 bits, otherwise signed and little-endian. For frames see @ref
+ *   color_spaces.
+ * - A window is an X11 window id on the display that `DISPLAY` names; 0 is none. The library draws into it and
+ *   follows its size; the host's own handling of its events is not touched.
+ * - An argument that is called `reserved...` has no effect. Pass 0.
+ *
+ * @section conventions_threads Threads and callbacks
+ * Any thread may call any function. Callbacks come on threads of the library unless their description says
+ * otherwise, with the host's `user` pointer last. Registering null removes a callback; a call that has already
+ * begun on another thread still runs to its end.
+ *
+ * Buffers and texts that a callback gets are valid until it returns. The thread that calls it does nothing else
+ * meanwhile, so a slow callback costs frames: copy what is needed and return.
+ *
+ * A callback may call the library. A stop or destroy called inside a callback of the same object takes effect when
+ * the callback has returned.
+ *
+ * @section conventions_process The process
+ * Loading the library starts no thread and changes no signal handler. Once loaded, it stays until the process ends,
+ * even after `dlclose`. At the exit it finishes the files of recordings that are running or closing, as far as no
+ * callback of the host is in the way, and waits 30 s at most. The child of a `fork` can't use its parent's objects. */
 
 #include "orva/animation.h"
 #include "orva/audio_buffer.h"
@@ -19,10 +78,13 @@
 #include "orva/broadcast_client.h"
 #include "orva/common.h"
 #include "orva/device.h"
+#include "orva/device_controls.h"
 #include "orva/device_recording.h"
+#include "orva/device_settings.h"
 #include "orva/dicom.h"
 #include "orva/disc.h"
 #include "orva/editing.h"
+#include "orva/encoder.h"
 #include "orva/hl7.h"
 #include "orva/jux.h"
 #include "orva/media.h"
