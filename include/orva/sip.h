@@ -64,7 +64,9 @@ ORVA_API uint32_t ORVA_DESTROY_SIP_CHATTER(void* chatter);
  * feed it and destroy it with those functions. A chatter uses the sender that was created last. */
 ORVA_API uint32_t ORVA_CREATE_SIP_SENDER(void* chatter, uint32_t number, void** server);
 /* number: 0 to ORVA_CLIENT_COUNT - 1. The handle is a broadcast client's, and the other arguments are those of
- * ORVA_CREATE_BROADCAST_CLIENT. Once started, it has the peer's video and audio as stream 0. */
+ * ORVA_CREATE_BROADCAST_CLIENT. Once started, it has the peer's video and audio as stream 0: each call begins with its
+ * connected callback and ends with its fail callback (ORVA_CLIENT_FAIL_DISCONNECTED), and then it waits for the next.
+ */
 ORVA_API uint32_t ORVA_CREATE_SIP_RECEIVER(void* chatter, uint32_t number, void** client, uint32_t decoderType,
                                            uintptr_t window, uint32_t stretch, uint32_t aspectRatio);
 

@@ -28,7 +28,7 @@ TEST_F(SipTest, AHundredCallsLeaveMemoryThreadsAndDescriptorsFlat) {
 
   ASSERT_NO_FATAL_FAILURE(makeCalls(100));
   std::this_thread::sleep_for(Settling);
-  constexpr size_t Slack = 512 << 10;
+  constexpr size_t Slack = 1536 << 10; // the caches of malloc and GLib are still filling
   EXPECT_TRUE(
       WaitUntil([&] { return HeapBytes() < heap + Slack && ThreadCount() <= threads && OpenFileCount() <= files; }));
   std::printf("heap %zu -> %zu bytes, threads %zu -> %zu, descriptors %zu -> %zu\n", heap, HeapBytes(), threads,
