@@ -2,60 +2,10 @@
 // section 7.3.2 of the two standards.
 #include "companions/stream_parser/stream_parser.h"
 
-#include "companions/engine/bitstream.h"
+#include "companions/stream_parser/h264_syntax.h"
 
 namespace orva {
 namespace {
-
-class BitReader {
- public:
-  explicit BitReader(Bytes unit) : rest(unit) {}
-
-  bool IsValid() const { return isValid; }
-  bool Flag() {
-    if (!bitsLeft && !NextByte()) return false;
-    return byte >> --bitsLeft & 1;
-  }
-  uint32_t Bits(uint32_t count) {
-    uint32_t value = 0;
-    while (count--) value = value << 1 | Flag();
-    return value;
-  }
-  // An Exp-Golomb number; one above `most` spoils the set and reads as 0, which bounds every loop over it.
-  uint32_t Number(uint32_t most = UINT32_MAX) {
-    uint32_t zeros = 0;
-    while (isValid && !Flag()) isValid &= ++zeros < 32;
-    const uint32_t value = isValid ? (1u << zeros) - 1 + Bits(zeros) : 0;
-    isValid &= value <= most;
-    return isValid ? value : 0;
-  }
-  int32_t SignedNumber(uint32_t most) {
-    const int32_t code = int32_t(Number(2 * most));
-    return code % 2 ? (code + 1) / 2 : -code / 2;
-  }
-  void SkipNumbers(uint32_t count) {
-    while (count--) Number();
-  }
-
- private:
-  bool NextByte() {
-    if (zeroBytes >= 2 && !rest.empty() && rest[0] == 3) { // keeps start codes out
-      rest = rest.subspan(1);
-      zeroBytes = 0;
-    }
-    if (rest.empty()) return isValid = false;
-    byte = rest[0];
-    rest = rest.subspan(1);
-    bitsLeft = 8;
-    zeroBytes = byte ? 0 : zeroBytes + 1;
-    return true;
-  }
-
-  Bytes rest;
-  uint8_t byte = 0;
-  uint32_t bitsLeft = 0, zeroBytes = 0;
-  bool isValid = true;
-};
 
 // The usability information begins alike in both codecs.
 StreamColor ReadUsability(BitReader& bits) {
@@ -71,38 +21,8 @@ StreamColor ReadUsability(BitReader& bits) {
   return color;
 }
 
-void SkipH264SampleFormat(BitReader& bits) {
-  const bool is444 = bits.Number(3) == 3;
-  if (is444) bits.Flag();
-  bits.SkipNumbers(2); // bit depths
-  bits.Flag();
-  if (!bits.Flag()) return; // seq_scaling_matrix_present_flag
-  for (int list = 0; list < (is444 ? 12 : 8); ++list) {
-    if (!bits.Flag()) continue;
-    for (int i = 0, scale = 8; i < (list < 6 ? 16 : 64) && scale; ++i) scale = (scale + bits.SignedNumber(128)) & 255;
-  }
-}
-
 StreamColor ReadH264Set(BitReader& bits) {
-  constexpr uint32_t baseline = 66, main = 77, extended = 88; // always 8 bits 4:2:0
-  const uint32_t profile = bits.Bits(8);
-  bits.Bits(16);   // constraints, level
-  bits.Number(31); // identifier
-  if (profile != baseline && profile != main && profile != extended) SkipH264SampleFormat(bits);
-  bits.Number(12); // log2_max_frame_num_minus4
-  const uint32_t orderType = bits.Number(2);
-  if (orderType == 0) bits.Number(12);
-  if (orderType == 1) {
-    bits.Flag();
-    bits.SkipNumbers(2);
-    bits.SkipNumbers(bits.Number(255));
-  }
-  bits.Number(16);               // reference frames
-  bits.Flag();                   // gaps
-  bits.SkipNumbers(2);           // size
-  if (!bits.Flag()) bits.Flag(); // frame_mbs_only_flag
-  bits.Flag();
-  if (bits.Flag()) bits.SkipNumbers(4); // cropping
+  h264::ReadSequenceSet(bits);
   return ReadUsability(bits);
 }
 

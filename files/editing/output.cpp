@@ -31,7 +31,7 @@ Status Output::Open(const std::string& wantedName, FileStreams streams) {
 
 // The renderer takes a thumbnail from a file, and reads it at once.
 void Output::SetHeader(const FileHeader& header) {
-  MetadataHeader values;
+  MetadataHeader values = {.displayMatrix = header.displayMatrix};
   std::ranges::transform(header.texts, values.values, [](const std::string& text) { return uintptr_t(text.c_str()); });
   const Bytes image(reinterpret_cast<const uint8_t*>(header.thumbnail.data()), header.thumbnail.size());
   platform::StagedFile thumbnail;

@@ -30,9 +30,14 @@ Status Splicer::Open(const FileTracks& first) {
   audio.emplace(output.Sink(), formats);
   const auto& [fourCc, width, height, frameRate] = formats.video;
   const auto& [channels, bitsPerSample, sampleRate] = formats.audio;
-  return output.Open(outputName, {.format = {fourCc, width, height, 0, frameRate, channels, bitsPerSample, sampleRate},
-                                  .videoFormat = VideoFormatOfCodec(fourCc),
-                                  .audioFormat = formats.audioFormat});
+  const FileStreams streams = {.format = {fourCc, width, height, 0, frameRate, channels, bitsPerSample, sampleRate},
+                               .videoFormat = VideoFormatOfCodec(fourCc),
+                               .audioFormat = formats.audioFormat};
+  if (const Status failure = output.Open(outputName, streams)) return failure;
+  FileHeader rotationOnly;
+  rotationOnly.displayMatrix = first.Header().displayMatrix;
+  output.SetHeader(rotationOnly);
+  return status::Success;
 }
 
 Status Splicer::Check(const FileTracks& source) const {
@@ -47,6 +52,7 @@ Status Splicer::Check(const FileTracks& source) const {
 
 Status Splicer::Use(const FileTracks& source) {
   if (current && current->file == source) return status::Success;
+  lastRange.reset();
   current = {source, source.ReadVideo(), source.ReadAudio()};
   return Check(source);
 }
@@ -64,10 +70,16 @@ Status Splicer::AppendRange(const FileTracks& source, const TimeRange& range, co
   if (const Status failure = Use(source)) return failure;
   if (range.start >= range.stop) return status::Success;
   if (!current->video) return CopyAudioAlone(Place({std::max<int64_t>(range.start, 0), range.stop}, end, progress));
-  VideoCut cut(*current->video, formats.video, VisiblePart(range, source), CutEnd::Late);
-  if (cut.IsEmpty()) return status::Success;
-  const Placement placement = Place({cut.Start(), range.stop}, end, progress);
-  audio->Begin(current->audio.get(), cut.Start(), end);
+  const TimeRange visible = VisiblePart(range, source);
+  int64_t start = lastRange && !lastRange->IsEmpty() ? lastRange->End() : 0;
+  if (!lastRange || !lastRange->ContinueWith(visible)) {
+    if (lastRange.emplace(*current->video, formats.video, visible, CutEnd::Late).IsEmpty()) return status::Success;
+    if (end) lastRange->IncludeLeadingFrames();
+    start = lastRange->Start();
+  }
+  VideoCut& cut = *lastRange;
+  const Placement placement = Place({start, range.stop}, end, progress);
+  audio->Begin(current->audio.get(), start, end);
   if (const Status failure = CopyVideo(cut, placement)) return failure;
   end = cut.End() + placement.shift;
   audio->EndAt(end);
@@ -79,6 +91,7 @@ Status Splicer::AppendFile(const FileTracks& source, const Progress& progress) {
   if (!current->video) return CopyAudioAlone(Place({}, end, progress));
   VideoCut cut(*current->video, source.Description().video, VisiblePart({}, source), CutEnd::Late);
   if (cut.IsEmpty()) return Refuse(status::Failed, source.Path(), "its video has no key frame");
+  if (end) cut.IncludeLeadingFrames();
   const int64_t start = cut.Start() <= (end ? RaggedEdge : 0) ? cut.Start() : 0;
   const Placement placement = Place({start}, end, progress);
   audio->Begin(current->audio.get(), start, end);
@@ -115,6 +128,8 @@ Status Splicer::Finish() {
 
 Status Splicer::CopyVideo(VideoCut& cut, const Placement& placement) {
   constexpr int64_t FarthestBack = TicksPerSecond, FarthestAhead = 3600 * TicksPerSecond;
+  if (lastDecodeTime && !cut.CanFollowOtherVideo())
+    return Refuse(status::NotSupported, current->file.Path(), "its H.264 can't be joined without an IDR frame");
   std::optional<int64_t> previous;
   while (const std::optional<StoredPacket> packet = output.HasFailed() ? std::nullopt : cut.Next()) {
     const int64_t step = packet->decodeTime - previous.value_or(packet->decodeTime);

@@ -52,6 +52,7 @@ class Splicer {
   Output output;
   FileDescription formats;
   std::optional<Readers> current;
+  std::optional<VideoCut> lastRange; // reads from `current`
   std::unique_ptr<PacketReader> baseAudio;
   std::optional<AudioSplicer> audio;
   int64_t end = 0; // where the next piece begins

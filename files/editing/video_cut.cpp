@@ -3,52 +3,99 @@
 namespace orva::editing {
 namespace {
 
+constexpr size_t MostReordered = 32;
+
 int64_t PeriodOf(double frameRate) {
   constexpr double SlowestRate = 0.01, FastestRate = 1000, RateWhenUnknown = 30;
   return SecondsToTicks(1 / (frameRate >= SlowestRate && frameRate <= FastestRate ? frameRate : RateWhenUnknown));
 }
 
 // In the middle of a stream, an H.265 "clean random access" frame goes on counting from the frames before it. Behind a
-// cut it has to be a "broken link" frame, which differs in nothing but its type.
+// cut it has to be a "broken link" frame, which has the same syntax, and must not discard the frames that wait to be
+// shown.
 void MarkBrokenLink(StoredPacket& keyFrame) {
-  constexpr uint8_t TypeMask = 63 << 1, CleanRandomAccess = 21 << 1, BrokenLink = 16 << 1;
+  constexpr uint8_t TypeMask = 63 << 1, CleanRandomAccess = 21 << 1, BrokenLink = 16 << 1, NoOutputOfPriorFrames = 0x40;
   const auto bytes = std::make_shared<std::vector<uint8_t>>(keyFrame.data.begin(), keyFrame.data.end());
   Bytes rest = *bytes;
   for (Bytes unit = NextUnit(rest); !unit.empty(); unit = NextUnit(rest)) {
-    uint8_t& header = (*bytes)[size_t(unit.data() - bytes->data())];
-    if ((header & TypeMask) == CleanRandomAccess) header = (header & ~TypeMask) | BrokenLink;
+    if (unit.size() < 3 || (unit[0] & TypeMask) != CleanRandomAccess) continue;
+    uint8_t* const header = bytes->data() + (unit.data() - bytes->data());
+    header[0] = (header[0] & ~TypeMask) | BrokenLink;
+    header[2] &= ~NoOutputOfPriorFrames;
   }
   keyFrame.data = *bytes;
   keyFrame.owner = bytes;
 }
 
+// Whether the frames that are shown before this key frame, but decoded after it, need nothing older.
+bool BeginsClosedGop(uint32_t codec, Bytes keyFrame) {
+  constexpr uint8_t H265IdrWithLeading = 19, MpegGroup = 0xB8, MpegClosed = 0x40;
+  if (codec == color::H264) return IsKeyFrame(codec, keyFrame);
+  for (Bytes unit = NextUnit(keyFrame); !unit.empty(); unit = NextUnit(keyFrame)) {
+    if (codec == color::H265 && unit[0] >> 1 == H265IdrWithLeading) return true;
+    if (codec == color::Mpg2 && unit[0] == MpegGroup) return unit.size() > 4 && unit[4] & MpegClosed;
+  }
+  return false;
+}
+
 } // namespace
 
 VideoCut::VideoCut(PacketReader& reader, const FrameFormat& format, const TimeRange& range, CutEnd cutEnd)
-    : reader(reader), period(PeriodOf(format.frameRate)), range(range), cutEnd(cutEnd), limit(range.stop - Rounding) {
+    : reader(reader),
+      codec(format.colorSpace),
+      period(PeriodOf(format.frameRate)),
+      range(range),
+      cutEnd(cutEnd),
+      limit(range.stop - Rounding) {
   reader.Seek(range.start);
   if (!FindKeyFrame()) return;
   start = ahead.front().presentationTime;
-  if (format.colorSpace == color::H265) MarkBrokenLink(ahead.front());
+  if (codec == color::H265) MarkBrokenLink(ahead.front());
+  if (codec == color::H264) canFollowOtherVideo = RestartH264();
+}
+
+void VideoCut::IncludeLeadingFrames() {
+  if (IsEmpty() || !BeginsClosedGop(codec, ahead.front().data)) return;
+  while (ahead.size() < MostReordered && ReadAhead() && ahead.back().presentationTime < *start) continue;
+  const int64_t first = std::ranges::min(ahead, {}, &StoredPacket::presentationTime).presentationTime;
+  if (first >= Earliest() && first >= ahead.front().decodeTime) start = first;
+}
+
+// Whether it works shows within the first frames. Those are read now, so that they stay as they are if it doesn't.
+bool VideoCut::RestartH264() {
+  constexpr size_t MostFrames = 256;
+  if (IsKeyFrame(color::H264, ahead.front().data)) return true; // an IDR frame
+  H264Restart trial;
+  std::deque<StoredPacket> rewritten;
+  for (size_t index = 0; !trial.IsSettled() && (index < ahead.size() || ReadAhead()); ++index) {
+    StoredPacket packet = ahead[index];
+    const bool isLeading = packet.presentationTime < *start && !packet.isKeyFrame;
+    if (index == MostFrames || !trial.Rewrite(packet, isLeading)) return false;
+    if (!isLeading) rewritten.push_back(std::move(packet));
+  }
+  ahead = std::move(rewritten);
+  restart = std::move(trial);
+  return true;
 }
 
 bool VideoCut::ReadAhead() {
   std::optional<StoredPacket> packet = reader.Read();
+  if (packet && restart) restart->Rewrite(*packet, /*isLeading=*/false);
   if (packet) ahead.push_back(std::move(*packet));
   return packet.has_value();
 }
 
+int64_t VideoCut::Earliest() const { return range.start > 0 ? range.start - Rounding : -Forever; }
+
 bool VideoCut::FindKeyFrame() {
-  const int64_t earliest = range.start > 0 ? range.start - Rounding : -Forever;
   for (; ReadAhead() && ahead.front().decodeTime < limit; ahead.pop_front())
-    if (ahead.front().isKeyFrame && ahead.front().presentationTime >= earliest)
+    if (ahead.front().isKeyFrame && ahead.front().presentationTime >= Earliest())
       return ahead.front().presentationTime < limit;
   return false;
 }
 
 // Whether a frame inside the limit follows it. No frame is shown before it is decoded, so the search soon ends.
 bool VideoCut::IsNextFrameNeeded() {
-  constexpr size_t MostReordered = 32;
   while (ahead.size() < MostReordered && ahead.back().decodeTime < limit && ReadAhead()) continue;
   return std::ranges::any_of(ahead, [&](const StoredPacket& packet) { return packet.presentationTime < limit; });
 }
@@ -66,10 +113,20 @@ std::optional<StoredPacket> VideoCut::Next() {
     if (packet.presentationTime > lastShown) {
       lastShown = packet.presentationTime;
       lastDuration = packet.duration;
+      isLastShownKeyFrame = packet.isKeyFrame;
     }
     return packet;
   }
   return std::nullopt;
+}
+
+bool VideoCut::ContinueWith(const TimeRange& next) {
+  const bool beginsWithLastFrame = next.start >= range.stop - Rounding && next.start - Rounding <= lastShown;
+  if (!isLastShownKeyFrame || !beginsWithLastFrame || next.stop - Rounding <= lastShown) return false;
+  canFollowOtherVideo = true; // there is no seam
+  range.stop = next.stop;
+  limit = next.stop - Rounding;
+  return true;
 }
 
 // At a variable rate a frame stands until the next one, or until the stop. The file's last frame has only its duration

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "companions/engine/api/file_tracks.h"
+#include "files/editing/h264_restart.h"
 
 #include <deque>
 
@@ -27,24 +28,38 @@ class VideoCut {
   // A start of 0 includes the frames that an edit list hides before it, since those that follow need them.
   VideoCut(PacketReader& reader, const FrameFormat& format, const TimeRange& range, CutEnd cutEnd);
 
+  // Before the first packet: adds the frames of a closed GOP that are shown before its key frame, if all are in the
+  // range. Many cameras begin each file so. Not for the start of an output, where MP4 would hide them.
+  void IncludeLeadingFrames();
+
   bool IsEmpty() const { return !start; }
   int64_t Start() const { return *start; }
   std::optional<StoredPacket> Next(); // in decode order
   int64_t End() const;                // when its last frame is over; known once Next has returned none
+  // False for H.264 that H264Restart can't handle: it decodes only at the start of a file.
+  bool CanFollowOtherVideo() const { return canFollowOtherVideo; }
+  // A cut that stops at an open GOP ends with its key frame. If `next` begins with that frame, this goes on to its
+  // stop.
+  bool ContinueWith(const TimeRange& next);
 
  private:
+  int64_t Earliest() const;
+  bool RestartH264();
   bool ReadAhead();
   bool FindKeyFrame();
   bool IsNextFrameNeeded();
 
   PacketReader& reader;
+  const uint32_t codec;
   const int64_t period;
-  const TimeRange range;
+  TimeRange range;
   const CutEnd cutEnd;
   std::deque<StoredPacket> ahead;
   std::optional<int64_t> start;
   int64_t limit; // frames from here on are outside
   int64_t lastShown = -Forever, lastDuration = 0;
+  bool isLastShownKeyFrame = false, canFollowOtherVideo = true;
+  std::optional<H264Restart> restart;
 };
 
 } // namespace orva::editing

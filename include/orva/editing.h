@@ -6,7 +6,8 @@
  * An output gets its name only when it is complete: a call that fails leaves nothing behind, and an older file of that
  * name stays as it is. Common statuses:
  *   ORVA_STATUS_INVALID_ARGUMENT  a name is null; a source is missing, encrypted, no media file or the output
- *   ORVA_STATUS_NOT_SUPPORTED     a codec has no code in media.h, or the output's container can't hold it
+ *   ORVA_STATUS_NOT_SUPPORTED     a codec has no code in media.h, or the output's container can't hold it; see also
+ *                                 the limits of copying below
  *   ORVA_STATUS_FAILED            the output can't be written, or a source's timestamps jump and it needs a repair */
 #ifndef ORVA_EDITING_H
 #define ORVA_EDITING_H
@@ -20,14 +21,21 @@ extern "C" {
 /* ---- Exports: ranges of a file that is open in a player (player.h), which may be playing meanwhile.
  *
  * The first video track, the first audio track, the tags and the thumbnail are copied. The output's name chooses the
- * container and may have time placeholders, as for recordings; it is never encrypted.
+ * container and may have time placeholders, as for recordings; it is never encrypted. MP4 and MOV also keep the
+ * source's rotation tag.
  *
  * Times are seconds. A range begins with its first key frame and leaves out the frame at `stop`. Where B-frames before
  * `stop` need a later frame, it ends after that one. A range without a key frame is empty, and an output that would be
  * empty gives ORVA_STATUS_INVALID_ARGUMENT, as does a time that is not a number.
  *
- * Limits of copying: H.264 with open GOPs, as in broadcasts, may lose up to a GOP after each seam between two ranges.
- * Frames that an MP4 edit list hides before the first visible one become visible, and a rotation tag is not kept. */
+ * Open GOPs, as in broadcasts, are cut and joined too. Frames that are shown before a piece's first key frame are left
+ * out, but for those of a closed GOP behind a seam. In H.264 that key frame becomes an IDR frame, and the slice headers
+ * after it are renumbered. Where the next range begins with the key frame that the last one needed, it is written once.
+ *
+ * Limits of copying, also for merges: a piece of H.264 that doesn't begin with an IDR frame can't follow other video if
+ * it has intra refresh, field pictures (PAFF; MBAFF works), long-term references, tools of the rarer profiles or damage
+ * in its first frames. That gives ORVA_STATUS_NOT_SUPPORTED. As the first piece it is copied unchanged, and plays as a
+ * broadcast does after tuning in. Frames that an MP4 edit list hides before the first visible one become visible. */
 
 ORVA_API uint32_t ORVA_EXPORT_FILE(void* file, double start, double stop, const char* outputName, uint32_t reserved);
 /* `count` ranges, 2 or more and in any order, end to end in one file. Each takes two arguments: double start, double
@@ -42,7 +50,7 @@ ORVA_API uint32_t ORVA_EXPORT_FILES_EX(void* file, uint32_t count, ...);
 ORVA_API uint32_t ORVA_EXPORT_FILES_EX_C(void* file, uint32_t count, const double* starts, const double* stops,
                                          const char* const* outputNames, const uint32_t* reserved);
 
-/* ---- Merges: whole files end to end, with the tags and the thumbnail of the first.
+/* ---- Merges: whole files end to end, with the tags, the thumbnail and the rotation of the first.
  *
  * The sources may be in different containers and from different encoders. They must agree in their codecs, video size
  * and audio format, else the status is ORVA_STATUS_INVALID_ARGUMENT. */
@@ -79,7 +87,8 @@ ORVA_API uint32_t ORVA_MERGE_FILES_EX_C(const char* outputName, double* progress
  *   START.DST.TIME = 20         seconds in base.mp4, not beyond its end; inserts are in order and don't overlap
  *
  * In an insert edit every frame keeps its place: where a piece doesn't begin with a key frame, the last frame before it
- * stands until one comes. A list that breaks these rules gives ORVA_STATUS_INVALID_ARGUMENT. */
+ * stands until one comes; B-frames at its end that need a frame of the next piece's time are left out.
+ * A list that breaks these rules gives ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_MERGE_FILES_BY_EDL(const char* edlName, double* progress);
 
 /* ---- Video on demand */

@@ -174,6 +174,18 @@ TEST_F(Editing, EachRangeGetsItsFileWithTagsAndThumbnail) {
   }
 }
 
+TEST_F(Editing, ARotationTagIsKept) {
+  const std::string source = directory.File("upright.mp4"), merged = directory.File("out.mov");
+  Ffmpeg("-i " + Clip("a.mp4", H264, 2) + " -c copy -metadata:s:v rotate=90 " + source);
+  ASSERT_EQ(ORVA_EXPORT_FILE(Player(source), 1, 2, out.c_str(), 0), 0u);
+  ASSERT_EQ(ORVA_MERGE_FILES(source.c_str(), source.c_str(), merged.c_str(), nullptr), 0u);
+  for (const std::string& path : {source, out, merged}) {
+    ChildProcess probe("ffprobe -v error -show_entries stream_side_data=rotation " + path);
+    probe.Wait();
+    EXPECT_NE(probe.Output().find("rotation=90"), std::string::npos) << path << probe.Output();
+  }
+}
+
 TEST_F(Editing, AudioAloneIsCutToTheSample) {
   const std::string source = directory.File("a.wav"), output = directory.File("out.wav");
   ASSERT_EQ(ChildProcess("ffmpeg -v error -f lavfi -i anoisesrc=r=48000:d=4 " + source).Wait(), 0);
@@ -212,11 +224,20 @@ TEST_F(Editing, AFailureLeavesNoOutputAndSparesTheOlderOne) {
   ExpectRefusal(1, exportTo(directory.File("nowhere/out.mp4"), 0, 1));
   ExpectRefusal(5, [&] { return ORVA_EXPORT_FILE_EX(player.handle, out.c_str(), nullptr, 1, 0.0, 1.0); });
   ExpectRefusal(5, [&] { return ORVA_MERGE_FILES(good.c_str(), good.c_str(), link.c_str(), nullptr); });
-  ExpectRefusal(1, [&] {
-    const FileSizeLimit fullDisk(30000);
-    return exportTo(out, 0, 4)();
-  });
+  for (const char* name : {"out.mp4", "out.ts", "out.flv"})
+    ExpectRefusal(1, [&] {
+      const FileSizeLimit fullDisk(30000);
+      return exportTo(directory.File(name), 0, 4)();
+    });
   EXPECT_EQ(ReadMediaFile(link).video.at(0).pictures.size(), 100u);
+}
+
+// FLV lists its tracks at the start, and waits for them only so long.
+TEST_F(Editing, ATrackThatMissesTheStartOfTheOutputIsAFailure) {
+  const std::string early = Clip("a.mkv", Baseline + "-c:a aac", 14), late = directory.File("late.mkv");
+  Ffmpeg("-i " + early + " -itsoffset 12 -i " + early + " -map 0:v -map 1:a -t 14 -c copy " + late);
+  const Player player(late);
+  ExpectRefusal(1, [&] { return ORVA_EXPORT_FILE(player, 0, 99, directory.File("out.flv").c_str(), 0); });
 }
 
 class EditLists : public Editing {

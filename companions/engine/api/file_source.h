@@ -62,8 +62,9 @@ enum class MediaLength { Duration, VideoPackets, AudioPackets, MetadataPackets }
 int LUMSDK_FILE_GET_MEDIA_LENGTH(EngineHandle handle, int64_t* length, MediaLength kind);
 
 struct FileHeader {
-  std::string texts[5];  // title, artist, genre, year, comment
-  std::string thumbnail; // the content of a JPEG or PNG file
+  std::string texts[5];               // title, artist, genre, year, comment
+  std::string thumbnail;              // the content of a JPEG or PNG file
+  std::vector<uint8_t> displayMatrix; // libav's, which tells players to rotate the video; empty without one
 };
 int LUMSDK_FILE_GET_METADATA_HEADER_EX(EngineHandle handle, FileHeader* header);
 

@@ -5,6 +5,7 @@
 #include "companions/engine/engine.h"
 
 #include <string>
+#include <vector>
 
 namespace orva {
 
@@ -48,6 +49,7 @@ int LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream,
 int LUMSDK_FILE_SET_METADATA(EngineHandle handle, const uint8_t* data, uint32_t length, uint64_t time, uint32_t type);
 struct MetadataHeader { // texts or null: title, artist, genre, year, comment, name of a JPEG or PNG file as thumbnail
   uintptr_t values[6] = {};
+  std::vector<uint8_t> displayMatrix = {}; // of the first video stream, as in FileHeader; only MP4 and MOV hold one
 };
 int LUMSDK_FILE_SET_METADATA_HEADER(EngineHandle handle, const MetadataHeader& header);   // texts in UTF-8
 int LUMSDK_FILE_SET_METADATA_HEADER_W(EngineHandle handle, const MetadataHeader& header); // texts in UTF-16

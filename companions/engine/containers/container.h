@@ -85,6 +85,7 @@ struct FileTags {
   static constexpr const char* Names[] = {"title", "artist", "genre", "date", "comment"};
   std::string texts[std::size(Names)];
   std::string thumbnail; // the content of a JPEG or PNG file
+  std::vector<uint8_t> displayMatrix;
 };
 
 } // namespace orva::containers

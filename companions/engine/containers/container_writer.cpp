@@ -110,6 +110,11 @@ bool ContainerWriter::WriteWhatIsDue(bool all) {
       WriteOrSkip(*packet);
     } else if (muxer->Has(packet->track)) { // else the track was refused
       if (!Write(*packet)) return false;
+    } else if (plan.isOffline &&
+               packet->track != MetadataTrack) { // its feeder is a batch ahead, and may never learn it
+      if (!std::exchange(hasFailed, true))
+        CompanionLog("File renderer: %s: a track begins too late for this container", plan.path.c_str());
+      return false;
     }
     interleaver.Pop(packet->track);
   }

@@ -73,6 +73,7 @@ FileTags ReadTags(const MetadataHeader& header, bool wide) {
     return wide ? platform::Utf8(reinterpret_cast<const char16_t*>(value)) : reinterpret_cast<const char*>(value);
   };
   FileTags tags;
+  tags.displayMatrix = header.displayMatrix;
   for (size_t i = 0; i < std::size(tags.texts); ++i) tags.texts[i] = text(i);
   const std::string image = text(std::size(tags.texts));
   if (!image.empty() && platform::ReadWholeFile(image, LargestThumbnail, &tags.thumbnail) != platform::FileRead::Done) {

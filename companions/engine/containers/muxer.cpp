@@ -155,6 +155,10 @@ void Muxer::AddThumbnailStreams() {
 void Muxer::SetTags(const FileTags& tags) {
   for (size_t i = 0; i < std::size(tags.texts); ++i)
     av_dict_set(&context->metadata, FileTags::Names[i], tags.texts[i].empty() ? nullptr : tags.texts[i].c_str(), 0);
+  if (tags.displayMatrix.empty() || !lanes[0].stream) return;
+  uint8_t* matrix = av_stream_new_side_data(lanes[0].stream, AV_PKT_DATA_DISPLAYMATRIX, tags.displayMatrix.size());
+  if (!matrix) throw std::bad_alloc();
+  std::ranges::copy(tags.displayMatrix, matrix);
 }
 
 int Muxer::Begin(const Tracks& tracks, std::span<const uint32_t> chosen, const FileTags& tags, uint32_t run) {

@@ -150,6 +150,10 @@ void SourceFile::Describe(const Demuxer& demuxer) {
     description.video = {video->code.value_or(codec.codec_tag), VideoDecoder::EvenSize(video->width),
                          VideoDecoder::EvenSize(video->height),
                          rate.num > 0 && rate.den > 0 ? av_q2d(rate) : video->FrameRate()};
+    size_t matrixBytes = 0;
+    const uint8_t* matrix =
+        av_stream_get_side_data(demuxer.Context().streams[streams.video], AV_PKT_DATA_DISPLAYMATRIX, &matrixBytes);
+    if (matrix) header.displayMatrix.assign(matrix, matrix + matrixBytes);
     description.isVideoCopyable = video->code.has_value();
     description.isHdr = codec.color_trc == AVCOL_TRC_SMPTE2084 || codec.color_trc == AVCOL_TRC_ARIB_STD_B67;
   }
