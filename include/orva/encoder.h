@@ -112,7 +112,7 @@
 /** Who encodes or decodes video: the values of `encoderType` and `decoderType`. */
 enum {
   ORVA_ENCODER_SOFTWARE = 0,    /**< the processor */
-  ORVA_ENCODER_DEVICE = 1,      /**< a capture card's own encoder; for the record channels of such a card only */
+  ORVA_ENCODER_DEVICE = 1,      /**< a capture card's own encoder, for its record channels and sessions */
   ORVA_ENCODER_INTEL = 2,       /**< Intel graphics, through VA-API */
   ORVA_ENCODER_AMD = 3,         /**< an AMD card, through VA-API */
   ORVA_ENCODER_NVIDIA_CUDA = 4, /**< as #ORVA_ENCODER_NVIDIA_NVENC, but encodes only H.264 */

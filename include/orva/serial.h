@@ -1,7 +1,8 @@
-/* Serial ports, plain or with a Pelco-D camera at the far end.
+/** @file
+ * Serial ports, plain or with a Pelco-D camera at the far end.
  *
- * Ports 1 to 100 are /dev/ttyS0 and up, 101 to 200 /dev/ttyUSB0 and up, 201 to 300 /dev/ttyACM0 and up. The environment
- * variable ORVA_SERIAL_PORTS gives numbers to other devices, or other devices to these numbers:
+ * Ports 1 to 100 are /dev/ttyS0 and up, 101 to 200 /dev/ttyUSB0 and up, 201 to 300 /dev/ttyACM0 and up. The
+ * environment variable `ORVA_SERIAL_PORTS` gives numbers to other devices, or other devices to these numbers:
  * "1=/dev/ttyUSB0,2=/dev/serial/by-id/...". */
 #ifndef ORVA_SERIAL_H
 #define ORVA_SERIAL_H
@@ -12,62 +13,118 @@
 extern "C" {
 #endif
 
-enum { ORVA_PARITY_NONE = 0, ORVA_PARITY_ODD = 1, ORVA_PARITY_EVEN = 2, ORVA_PARITY_MARK = 3, ORVA_PARITY_SPACE = 4 };
-/* One and a half are sent with five data bits only, and two otherwise; either setting has that effect. */
-enum { ORVA_STOP_BITS_ONE = 0, ORVA_STOP_BITS_ONE_AND_A_HALF = 1, ORVA_STOP_BITS_TWO = 2 };
+/** The parity bit. */
 enum {
-  ORVA_FLOW_NONE = 0,
-  ORVA_FLOW_RTS_CTS = 1,
-  ORVA_FLOW_XON_XOFF = 2,
-  ORVA_FLOW_DTR_DSR = 3, /* not supported */
-  ORVA_FLOW_RTS_CTS_AND_XON_XOFF = 4,
-  ORVA_FLOW_DTR_DSR_AND_XON_XOFF = 5 /* not supported */
+  ORVA_PARITY_NONE = 0, /**< There is none. */
+  ORVA_PARITY_ODD = 1,  /**< It makes the number of ones odd. */
+  ORVA_PARITY_EVEN = 2, /**< It makes the number of ones even. */
+  ORVA_PARITY_MARK = 3, /**< Always 1. */
+  ORVA_PARITY_SPACE = 4 /**< Always 0. */
 };
-enum {
-  ORVA_SERIAL_DTR_ON = 0,
-  ORVA_SERIAL_DTR_OFF = 1,
-  ORVA_SERIAL_RTS_ON = 2,
-  ORVA_SERIAL_RTS_OFF = 3,
-  ORVA_SERIAL_BREAK_ON = 4,
-  ORVA_SERIAL_BREAK_OFF = 5,
-  ORVA_SERIAL_XON = 6,
-  ORVA_SERIAL_XOFF = 7
-};
-enum { ORVA_SERIAL_MAX_DATA = 1024 }; /* bytes of one send */
 
-/* On the port's own thread, with the bytes as they arrive: a reply may come in pieces. They are valid during the call.
- */
+/** The stop bits. */
+enum {
+  ORVA_STOP_BITS_ONE = 0,            /**< The usual setting. */
+  ORVA_STOP_BITS_ONE_AND_A_HALF = 1, /**< Sent with five data bits only; two otherwise. */
+  ORVA_STOP_BITS_TWO = 2             /**< Has the same effect as one and a half. */
+};
+
+/** Flow control. */
+enum {
+  ORVA_FLOW_NONE = 0,                 /**< Neither side can hold the other. */
+  ORVA_FLOW_RTS_CTS = 1,              /**< By these two lines. */
+  ORVA_FLOW_XON_XOFF = 2,             /**< By these two bytes. */
+  ORVA_FLOW_DTR_DSR = 3,              /**< Not supported. */
+  ORVA_FLOW_RTS_CTS_AND_XON_XOFF = 4, /**< Both at once. */
+  ORVA_FLOW_DTR_DSR_AND_XON_XOFF = 5  /**< Not supported. */
+};
+
+/** The signals of ORVA_SEND_SERIAL_PORT_SIGNAL(). */
+enum {
+  ORVA_SERIAL_DTR_ON = 0,    /**< Raises the DTR line. */
+  ORVA_SERIAL_DTR_OFF = 1,   /**< Lowers it. */
+  ORVA_SERIAL_RTS_ON = 2,    /**< Raises the RTS line. */
+  ORVA_SERIAL_RTS_OFF = 3,   /**< Lowers it. */
+  ORVA_SERIAL_BREAK_ON = 4,  /**< Begins a break. */
+  ORVA_SERIAL_BREAK_OFF = 5, /**< Ends it. */
+  ORVA_SERIAL_XON = 6,       /**< Sends the byte XON: the other side may send. */
+  ORVA_SERIAL_XOFF = 7       /**< Sends the byte XOFF: it should pause. */
+};
+
+/** A limit of serial ports. */
+enum { ORVA_SERIAL_MAX_DATA = 1024 /**< Bytes of one send. */ };
+
+/** Gets the bytes as they arrive, on the port's own thread: a reply may come in pieces.
+ * @param port,portNumber The port's handle and number.
+ * @param data,size The bytes, valid during the call, and their count.
+ * @param user As registered. */
 typedef void (*ORVA_SERIAL_PORT_DATA_CALLBACK)(void* port, int32_t portNumber, const uint8_t* data, uint32_t size,
                                                void* user);
 
-/* The numbers of the ports that are present, ascending. count: in, the capacity of the list; out, the number of ports.
- * ORVA_STATUS_END: the list is too short, and is left as it was. */
+/** Lists the ports that are present.
+ * @param[out] portNumbers Their numbers, ascending.
+ * @param[in,out] count The capacity of the list; becomes the number of ports.
+ * @return #ORVA_STATUS_END when the list is too short. It is then left as it was. */
 ORVA_API uint32_t ORVA_SERIAL_PORT_ENUMERATION(int32_t* portNumbers, uint32_t* count);
 
-/* Opens a port, which is live from now until it is destroyed. baudRate is rounded up to the next of 110, 300, 600,
- * 1200, 2400, 4800, 9600, 14400, 19200, 38400, 56000, 57600, 115200 and 128000; all above that are 256000. dataBits: 5
- * to 8. ORVA_STATUS_NOT_SUPPORTED: other data bits, or DTR/DSR. ORVA_STATUS_NO_MEMORY: the port is absent, in use or
- * forbidden. */
+/** Opens a port, which is live from now until it is destroyed.
+ * @param portNumber From ORVA_SERIAL_PORT_ENUMERATION().
+ * @param[out] port The new handle, for ORVA_DESTROY_SERIAL_PORT().
+ * @param baudRate In bit/s, rounded up to the next of 110, 300, 600, 1200, 2400, 4800, 9600, 14400, 19200, 38400,
+ *   56000, 57600, 115200 and 128000; all above that are 256000.
+ * @param dataBits 5..8.
+ * @param parity #ORVA_PARITY_NONE or another of that list.
+ * @param stopBits #ORVA_STOP_BITS_ONE or another of that list.
+ * @param flowControl #ORVA_FLOW_NONE or another of that list.
+ * @param reserved No effect.
+ * @return #ORVA_STATUS_NOT_SUPPORTED for other data bits, and for DTR/DSR; #ORVA_STATUS_NO_MEMORY when the port is
+ *   absent, in use or forbidden; #ORVA_STATUS_INVALID_ARGUMENT also for a value outside its list. */
 ORVA_API uint32_t ORVA_CREATE_SERIAL_PORT(int32_t portNumber, void** port, uint32_t baudRate, uint32_t dataBits,
                                           uint32_t parity, uint32_t stopBits, uint32_t flowControl, uint32_t reserved);
-/* The same for the Pelco-D camera with that address. baudRate is used as it is. */
+
+/** ORVA_CREATE_SERIAL_PORT() for a Pelco-D camera.
+ * @param portNumber,port,dataBits,parity,stopBits,flowControl As there.
+ * @param address The camera's, 0..255.
+ * @param baudRate In bit/s; it is used as it is.
+ * @param reserved No effect.
+ * @return As there. */
 ORVA_API uint32_t ORVA_CREATE_SERIAL_PELCO_PORT(int32_t portNumber, uint8_t address, void** port, uint32_t baudRate,
                                                 uint32_t dataBits, uint32_t parity, uint32_t stopBits,
                                                 uint32_t flowControl, uint32_t reserved);
-/* Gives what is still to be sent two seconds, and closes the port. */
+
+/** Gives what is still to be sent two seconds, and closes the port.
+ * @param port From a create function.
+ * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_DESTROY_SERIAL_PORT(void* port);
-/* These two have no effect. */
+
+/** Has no effect: a port is live from its creation.
+ * @param port From a create function.
+ * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_START_SERIAL_PORT(void* port);
+
+/** Has no effect: a port is live until it is destroyed.
+ * @param port From a create function.
+ * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_STOP_SERIAL_PORT(void* port);
 
-/* signal: ORVA_SERIAL_DTR_ON to ORVA_SERIAL_XOFF; a Pelco-D port ignores it. ORVA_STATUS_FAILED: the device lacks it.
- */
+/** Changes a line or the flow. A Pelco-D port ignores it.
+ * @param port From a create function.
+ * @param signal #ORVA_SERIAL_DTR_ON to #ORVA_SERIAL_XOFF.
+ * @return #ORVA_STATUS_FAILED when the device lacks it. */
 ORVA_API uint32_t ORVA_SEND_SERIAL_PORT_SIGNAL(void* port, uint32_t signal);
-/* A plain port sends 1 to ORVA_SERIAL_MAX_DATA bytes as they are. A Pelco-D port takes the two command and two data
- * bytes and frames them, or a whole valid frame of seven bytes. ORVA_STATUS_FAILED: the device has gone, or flow
- * control has held the line for seconds. */
+
+/** Sends bytes. Sends of several threads are never interleaved.
+ * @param port From a create function.
+ * @param data,size For a plain port 1..#ORVA_SERIAL_MAX_DATA bytes, sent as they are. For a Pelco-D port the two
+ *   command and two data bytes, which are framed, or a whole valid frame of seven bytes.
+ * @return #ORVA_STATUS_FAILED when the device has gone, or flow control has held the line for seconds;
+ *   #ORVA_STATUS_INVALID_ARGUMENT also for another size or an invalid frame. */
 ORVA_API uint32_t ORVA_SEND_SERIAL_PORT_DATA(void* port, const uint8_t* data, uint32_t size);
-/* What arrives while no callback is registered is dropped. */
+
+/** Registers for what the port receives. What arrives while no callback is registered is dropped.
+ * @param port From a create function.
+ * @param callback,user The callback, or null for none, and its last argument.
+ * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_REGISTER_SERIAL_PORT_RECEIVED_DATA_CALLBACK(void* port, ORVA_SERIAL_PORT_DATA_CALLBACK callback,
                                                                    void* user);
 
