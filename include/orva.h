@@ -11,7 +11,8 @@
  * |---|---|
  * | capture the desktop, a camera or a sound card | device.h, device_settings.h, device_controls.h |
  * | record what a device captures | device_recording.h |
- * | record the host's own frames and audio | recording.h |
+ * | record the host's own frames and audio | recording.h, recording_properties.h, recording_input.h |
+ * | start several recordings at one moment | synchronized_recording.h |
  * | choose a codec, a bit rate or a quality | @ref encoder_settings |
  * | lay out raw frames | @ref color_spaces |
  * | draw text, images and keyed frames on a source | overlay.h, animation.h |
@@ -99,8 +100,11 @@
 #include "orva/overlay.h"
 #include "orva/player.h"
 #include "orva/recording.h"
+#include "orva/recording_input.h"
+#include "orva/recording_properties.h"
 #include "orva/serial.h"
 #include "orva/sip.h"
+#include "orva/synchronized_recording.h"
 #include "orva/system.h"
 #include "orva/timer.h"
 #include "orva/transcoder.h"

@@ -192,7 +192,8 @@ enum {
   ORVA_COMPLEXITY_BALANCED = 3, /**< the middle */
   ORVA_COMPLEXITY_BEST = 6,     /**< the slowest */
   /** A preset that overrides other settings: complexity 3, high profile, level 4.2 at least, CABAC, constant bit rate,
-   * a key frame every two seconds, and 3 B-frames (7 on a graphics card). The getters return those values. */
+   * a key frame every two seconds, and 3 B-frames (7 on a graphics card). The getters return those values.
+   * Only the record channels of a device apply it; elsewhere it counts as #ORVA_COMPLEXITY_BEST. */
   ORVA_COMPLEXITY_BROADCAST = 7
 };
 

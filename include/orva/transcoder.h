@@ -1,5 +1,6 @@
-/* The transcoder: decodes a file and encodes it anew, with another video codec, size, frame rate or bit rate. The audio
- * keeps its codec and format. Create, set what is to change, start, destroy. */
+/** @file
+ * The transcoder: decodes a file and encodes it anew, with another video codec, size, frame rate or bit rate. The
+ * audio keeps its codec and format. Create, set what is to change, start, destroy. */
 #ifndef ORVA_TRANSCODER_H
 #define ORVA_TRANSCODER_H
 
@@ -9,35 +10,66 @@
 extern "C" {
 #endif
 
-/* Opens a file with H.264, H.265 or AV1 video and AAC, MP2, MP3 or AC-3 audio. decoderType is an ORVA_ENCODER_...; the
- * pointers after it may be null, and receive the file's formats (ORVA_VIDEO_..., ORVA_AUDIO_...) and lengths.
- *   ORVA_STATUS_INVALID_ARGUMENT  the file is missing, encrypted or no media file, or has no video with a frame rate
- *   ORVA_STATUS_NOT_SUPPORTED     a codec has no code in media.h
- *   ORVA_STATUS_END               there is no decoder: MPEG-2, other audio or none, or the graphics card is absent */
+/** Opens a file with H.264, H.265 or AV1 video and AAC, MP2, MP3 or AC-3 audio. A file without audio can't be
+ * transcoded.
+ * @param fileName The source.
+ * @param[out] transcoder The new handle.
+ * @param decoderType An ORVA_ENCODER_ value: the vendor of the decoder.
+ * @param[out] videoFormat,width,height,frameRate,audioFormat,channels,bits,sampleRate,seconds The file's formats and
+ *   lengths, as for ORVA_OPEN_FILE(); each may be null.
+ * @param[out] videoPackets,audioPackets,metadataPackets The file's formats and lengths, as for ORVA_OPEN_FILE();
+ *   each may be null.
+ * @return #ORVA_STATUS_INVALID_ARGUMENT when the file is missing, encrypted or no media file, or has no video with a
+ *   frame rate. #ORVA_STATUS_NOT_SUPPORTED when a codec has no code in media.h. #ORVA_STATUS_END when there is no
+ *   decoder: for MPEG-2, for other audio or none, or when the graphics card is absent. */
 ORVA_API uint32_t ORVA_CREATE_FILE_TRANSCODER(const char* fileName, void** transcoder, uint32_t decoderType,
                                               uint32_t* videoFormat, uint32_t* width, uint32_t* height,
                                               double* frameRate, uint32_t* audioFormat, uint32_t* channels,
                                               uint32_t* bits, uint32_t* sampleRate, double* seconds,
                                               uint32_t* videoPackets, uint32_t* audioPackets,
                                               uint32_t* metadataPackets);
-/* Also stops a run. */
+
+/** Destroys a transcoder. A run on another thread is stopped as by ORVA_STOP_FILE_TRANSCODER().
+ * @param transcoder From ORVA_CREATE_FILE_TRANSCODER().
+ * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_DESTROY_FILE_TRANSCODER(void* transcoder);
 
-/* The output's video, from the next start on. At first it has the source's codec, size and frame rate. The encoder's
- * settings are those of recording.h, and ORVA_KEEP leaves one as it is. Width and height are even and not 0, the frame
- * rate is from 0.01 to 1000; frames are left out or repeated to reach it. ORVA_STATUS_INVALID_ARGUMENT changes nothing.
- * The plain form sets gpu to 0 and scaleMode to ORVA_SCALE_STRETCH. Any pointer of the getters may be null. */
+/** Sets the output's video, from the next start on. At first it has the source's codec, size and frame rate, and the
+ * encoder's settings that a recorder begins with. This form sets `gpu` to 0 and `scaleMode` to #ORVA_SCALE_STRETCH.
+ * @param transcoder From ORVA_CREATE_FILE_TRANSCODER().
+ * @param encoderType,encoderFormat,mode,quality,bitRate,gop,aspectX,aspectY As for
+ *   ORVA_SET_VIDEO_SHARE_RECORD_PROPERTY(); #ORVA_KEEP leaves any but `encoderType` as it is.
+ * @param width,height In pixels, even, 2..32768.
+ * @param frameRate Frames a second, 0.01..1000; frames are left out or repeated to reach it.
+ * @return #ORVA_STATUS_INVALID_ARGUMENT for a value out of range, which changes nothing. */
 ORVA_API uint32_t ORVA_SET_VIDEO_FILE_TRANSCODER_PROPERTY(void* transcoder, uint32_t encoderType,
                                                           uint32_t encoderFormat, uint32_t width, uint32_t height,
                                                           double frameRate, uint32_t mode, uint32_t quality,
                                                           uint32_t bitRate, uint32_t gop, uint32_t aspectX,
                                                           uint32_t aspectY);
+
+/** Reads what ORVA_SET_VIDEO_FILE_TRANSCODER_PROPERTY() sets.
+ * @param transcoder From ORVA_CREATE_FILE_TRANSCODER().
+ * @param[out] encoderType,encoderFormat,width,height,frameRate,mode,quality,bitRate,gop,aspectX Any may be null.
+ * @param[out] aspectY Any may be null.
+ * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_GET_VIDEO_FILE_TRANSCODER_PROPERTY(void* transcoder, uint32_t* encoderType,
                                                           uint32_t* encoderFormat, uint32_t* width, uint32_t* height,
                                                           double* frameRate, uint32_t* mode, uint32_t* quality,
                                                           uint32_t* bitRate, uint32_t* gop, uint32_t* aspectX,
                                                           uint32_t* aspectY);
-/* scaleMode: ORVA_SCALE_...; any other value fills. */
+
+/** ORVA_SET_VIDEO_FILE_TRANSCODER_PROPERTY() with a scale mode, and with all the @ref encoder_settings "encoder
+ * settings".
+ * @param transcoder From ORVA_CREATE_FILE_TRANSCODER().
+ * @param gpu,encoderType,encoderFormat,profile,level,entropy,complexity,mode,quality,bitRate,gop As for
+ *   ORVA_SET_VIDEO_SHARE_RECORD_PROPERTY_EX().
+ * @param bFrames,interleave,slices,layers,sceneCut,multiThread,rateControl1,rateControl2,qp1,qp2 As for
+ *   ORVA_SET_VIDEO_SHARE_RECORD_PROPERTY_EX().
+ * @param vbv1,vbv2,cbr,aspectX,aspectY As for ORVA_SET_VIDEO_SHARE_RECORD_PROPERTY_EX().
+ * @param width,height,frameRate As for the plain form.
+ * @param scaleMode An ORVA_SCALE_ value, for a size of another shape; any other value fills.
+ * @return #ORVA_STATUS_INVALID_ARGUMENT for a value out of range, which changes nothing. */
 ORVA_API uint32_t ORVA_SET_VIDEO_FILE_TRANSCODER_PROPERTY_EX(
     void* transcoder, uint32_t gpu, uint32_t encoderType, uint32_t encoderFormat, uint32_t width, uint32_t height,
     double frameRate, uint32_t profile, uint32_t level, uint32_t entropy, uint32_t complexity, uint32_t mode,
@@ -45,6 +77,13 @@ ORVA_API uint32_t ORVA_SET_VIDEO_FILE_TRANSCODER_PROPERTY_EX(
     uint32_t layers, uint32_t sceneCut, uint32_t multiThread, uint32_t rateControl1, uint32_t rateControl2,
     uint32_t qp1, uint32_t qp2, uint32_t vbv1, uint32_t vbv2, uint32_t cbr, uint32_t aspectX, uint32_t aspectY,
     uint32_t scaleMode);
+
+/** Reads what ORVA_SET_VIDEO_FILE_TRANSCODER_PROPERTY_EX() sets.
+ * @param transcoder From ORVA_CREATE_FILE_TRANSCODER().
+ * @param[out] gpu,encoderType,encoderFormat,width,height,frameRate,profile,level,entropy,complexity Any may be null.
+ * @param[out] mode,quality,bitRate,gop,bFrames,interleave,slices,layers,sceneCut,multiThread Any may be null.
+ * @param[out] rateControl1,rateControl2,qp1,qp2,vbv1,vbv2,cbr,aspectX,aspectY,scaleMode Any may be null.
+ * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_GET_VIDEO_FILE_TRANSCODER_PROPERTY_EX(
     void* transcoder, uint32_t* gpu, uint32_t* encoderType, uint32_t* encoderFormat, uint32_t* width, uint32_t* height,
     double* frameRate, uint32_t* profile, uint32_t* level, uint32_t* entropy, uint32_t* complexity, uint32_t* mode,
@@ -53,20 +92,37 @@ ORVA_API uint32_t ORVA_GET_VIDEO_FILE_TRANSCODER_PROPERTY_EX(
     uint32_t* qp1, uint32_t* qp2, uint32_t* vbv1, uint32_t* vbv2, uint32_t* cbr, uint32_t* aspectX, uint32_t* aspectY,
     uint32_t* scaleMode);
 
-/* Called on the thread of the start: with 0, after each frame, and with 100 before and after the output is finished.
- * The result is ignored. */
+/** Reports progress, on the thread of the start: with 0, after each frame, and with 100 before and after the output
+ * is finished.
+ * @param transcoder The one that runs.
+ * @param percent 0..100.
+ * @param user As it was registered.
+ * @return Ignored; ORVA_STOP_FILE_TRANSCODER() cancels. */
 typedef uint32_t (*ORVA_FILE_TRANSCODER_CALLBACK)(void* transcoder, double percent, void* user);
+
+/** Sets the callback for the progress of a run.
+ * @param transcoder From ORVA_CREATE_FILE_TRANSCODER().
+ * @param callback Null removes it.
+ * @param user Passed on to the callback.
+ * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_REGISTER_FILE_TRANSCODER_CALLBACK(void* transcoder, ORVA_FILE_TRANSCODER_CALLBACK callback,
                                                          void* user);
 
-/* Transcodes the whole file inside the call; it may be called again. The name chooses the container, as for recordings.
- * The last frame is repeated up to the first frame time beyond the source's duration. A run that fails leaves no
- * output, and an older file of that name stays as it is. ORVA_STATUS_INVALID_ARGUMENT  the output is the source
- *   ORVA_STATUS_NOT_SUPPORTED     the container can't hold the codecs
- *   ORVA_STATUS_WRONG_STATE       a run is in progress
- *   ORVA_STATUS_FAILED            stopped; no such encoder; the output can't be written; the source needs a repair */
+/** Transcodes the whole file inside the call; it may be called again. The last frame is repeated up to the first
+ * frame time beyond the source's duration. A run that fails leaves no output, and an older file of that name stays
+ * as it is.
+ * @param transcoder From ORVA_CREATE_FILE_TRANSCODER().
+ * @param outputName Chooses the container and may have time placeholders, as for ORVA_START_SHARE_RECORD(): an
+ *   unknown extension gives AVI. Not .jux or .dcm.
+ * @return #ORVA_STATUS_INVALID_ARGUMENT when the output is the source. #ORVA_STATUS_NOT_SUPPORTED when the container
+ *   can't hold the codecs. #ORVA_STATUS_WRONG_STATE while a run is in progress. #ORVA_STATUS_FAILED when it was
+ *   stopped, there is no such encoder, the output can't be written, or the source needs ORVA_REPAIR_FILE(). */
 ORVA_API uint32_t ORVA_START_FILE_TRANSCODER(void* transcoder, const char* outputName);
-/* From the callback or another thread: the run in progress gives up after its current frame. Does not wait for that. */
+
+/** Cancels the run in progress, from the callback or another thread. The run gives up after its current frame; this
+ * call does not wait for that. Without a run it has no effect.
+ * @param transcoder From ORVA_CREATE_FILE_TRANSCODER().
+ * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_STOP_FILE_TRANSCODER(void* transcoder);
 
 #ifdef __cplusplus
