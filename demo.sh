@@ -1,19 +1,31 @@
 #!/usr/bin/env bash
 # Sets everything up on a fresh Debian 12 machine, builds and records a five-second video with audio.
-#   ./demo.sh             moving frames of its own
-#   ./demo.sh desktop     the desktop (a virtual one where there is none)
-#   ./demo.sh edit        the moving frames, then cut, joined, transcoded and played
-#   ./demo.sh stream      ten seconds served over RTSP on loopback, and recorded by a client
+#   ./demo.sh [FILE]           moving frames of its own
+#   ./demo.sh desktop          the desktop (a virtual one where there is none)
+#   ./demo.sh edit             the moving frames, then cut, joined, transcoded and played
+#   ./demo.sh stream           ten seconds served over RTSP on loopback, and recorded by a client
 #   ./demo.sh call [SECONDS]   a WebRTC room to call from a browser; with SECONDS, or without a terminal, it calls itself
+# ORVA_BUILD_DIRECTORY names another directory than build.
 set -euo pipefail
 cd "$(dirname "$0")"
 source scripts/setup.sh
 
-build build -- record_demo desktop_demo edit_demo stream_demo call_demo
+need_packages library
+[[ ${1:-} != desktop || -n ${DISPLAY:-} ]] || need_packages display
+
+directory=$(realpath -m "${ORVA_BUILD_DIRECTORY:-build}")
+options=()
+[[ -e $directory/build.ninja ]] || options=(-DORVA_TESTS=OFF) # one that has the tests keeps them
+build "$directory" "${options[@]}" -- record_demo desktop_demo edit_demo stream_demo call_demo
+
+examples=$directory/examples
 case ${1:-} in
-  desktop) examples/desktop.sh build ;;
-  edit) build/examples/record_demo build/orva-demo.mp4 && build/examples/edit_demo build/orva-demo.mp4 build ;;
-  stream) build/examples/stream_demo "$PWD/build/orva-stream.mp4" ;;
-  call) build/examples/call_demo "$PWD/examples/call.html" "${@:2}" ;;
-  *) build/examples/record_demo "${1:-$PWD/build/orva-demo.mp4}" ;;
+  desktop) examples/desktop.sh "$directory" ;;
+  edit)
+    "$examples/record_demo" "$directory/orva-demo.mp4"
+    "$examples/edit_demo" "$directory/orva-demo.mp4" "$directory"
+    ;;
+  stream) "$examples/stream_demo" "$directory/orva-stream.mp4" ;;
+  call) "$examples/call_demo" "$PWD/examples/call.html" "${@:2}" ;;
+  *) "$examples/record_demo" "${1:-$directory/orva-demo.mp4}" ;;
 esac

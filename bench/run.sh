@@ -1,13 +1,17 @@
 #!/usr/bin/env bash
 # Builds and runs the benchmarks; the figures only mean something on a quiet machine.
-#   bench/run.sh [primitives | overlay | recording | device | desktop | broadcast | client | ndi | editing | dicom ...]
+#   bench/run.sh [load | primitives | overlay | recording | device | desktop | broadcast | client | ndi | editing |
+#                 dicom | player ...]
 set -euo pipefail
 cd "$(dirname "$0")/.."
 source scripts/setup.sh
 
-(($#)) || set -- primitives overlay recording device desktop broadcast client ndi editing dicom player
-build build -DORVA_BENCH=ON -- "${@/%/_bench}"
+need_packages library benchmarks
+(($#)) || set -- load primitives overlay recording device desktop broadcast client ndi editing dicom player
+options=()
+[[ -e build/build.ninja ]] || options=(-DORVA_TESTS=OFF)
+build build "${options[@]}" -DORVA_BENCH=ON -- "${@/%/_bench}"
 for name; do
   echo "== $name"
-  build/bench/*/"${name}_bench"
+  with_network_rights build/bench/*/"${name}_bench"
 done

@@ -3,6 +3,7 @@
 set -euo pipefail
 cd "$(dirname "$0")/.."
 source scripts/setup.sh
+need_packages format
 
 options=(-i)
 [[ ${1:-} != --check ]] || options=(--dry-run --Werror)

@@ -1,20 +1,34 @@
 #!/usr/bin/env bash
-# Installs the packages of packages.txt that are missing. Sourced by demo.sh and test.sh; needs root only when some are.
+# What the scripts share. They source it.
 set -euo pipefail
 root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 
-missing=()
-while read -r package; do
-  dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || missing+=("$package")
-done < <(grep -vE '^\s*(#|$)' "$root/packages.txt")
+# packages_of <group>: its lines in packages.txt
+packages_of() {
+  awk -v heading="$1:" '$1 == "##" { inside = $2 == heading } inside && /^[a-z0-9]/' "$root/packages.txt"
+}
 
-if ((${#missing[@]})); then
+# need_packages <group> ...: installs what is missing of them, and needs root only then.
+need_packages() {
+  local group line states missing=() as_root=()
+  for group; do
+    while read -r line; do
+      states=$(dpkg-query -W -f='${Status}\n' ${line//|/} 2>/dev/null) || true
+      [[ $states == *'ok installed'* ]] || missing+=("${line%% *}")
+    done < <(packages_of "$group")
+  done
+  ((${#missing[@]})) || return 0
+
   echo "Installing ${#missing[@]} packages: ${missing[*]}"
-  as_root=()
-  ((EUID == 0)) || as_root=(sudo)
-  "${as_root[@]}" apt-get update -qq
-  DEBIAN_FRONTEND=noninteractive "${as_root[@]}" apt-get install -y -qq --no-install-recommends "${missing[@]}" >/dev/null
-fi
+  if ((EUID != 0)); then
+    as_root=(sudo)
+    command -v sudo >/dev/null || {
+      echo "That needs root, and there is no sudo. As root, run: $root/scripts/install_packages.sh ${missing[*]}" >&2
+      return 1
+    }
+  fi
+  "${as_root[@]}" "$root/scripts/install_packages.sh" "${missing[@]}"
+}
 
 # build <directory> [cmake options ...] -- [targets ...]
 build() {
@@ -26,4 +40,12 @@ build() {
   done
   cmake -S "$root" -B "$directory" -G Ninja "${options[@]}" >"$directory.log" 2>&1 || { cat "$directory.log"; return 1; }
   cmake --build "$directory" -- "${@:2}"
+}
+
+# with_network_rights <command ...>: tests and benchmarks of multicast and calls make network namespaces. A user who is
+# not root has that right inside a user namespace, where the system allows one. The servers and nft are in sbin.
+with_network_rights() {
+  local launcher=(unshare --map-current-user --keep-caps)
+  ((EUID != 0)) && "${launcher[@]}" unshare --net true 2>/dev/null || launcher=()
+  PATH=$PATH:/usr/sbin:/sbin "${launcher[@]}" "$@"
 }

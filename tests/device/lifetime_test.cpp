@@ -292,10 +292,8 @@ TEST_F(DeviceLifetime, HandlesThatAreNoneAreRefused) {
 
 // ---- Over time
 
+#ifndef __SANITIZE_THREAD__ // it takes sixty times as long there, and shows no race that the others don't
 TEST_F(DeviceLifetime, MemoryIsFlatOverTwentyThousandFrames) {
-#ifdef __SANITIZE_THREAD__
-  GTEST_SKIP() << "takes sixty times as long here, and shows no race that the others don't";
-#endif
   const VirtualDisplay display(64, 32);
   const TestWindow window(0, 0, 64, 32);
   Card card("format 64x32 60,speed max,pictures 0");
@@ -320,6 +318,7 @@ TEST_F(DeviceLifetime, MemoryIsFlatOverTwentyThousandFrames) {
   EXPECT_EQ(card.channels[0].failures.Get().size(), 0u);
   EXPECT_EQ(card.Finish(0, stream).video.at(0).Numbers(), Counting(0, 20'000));
 }
+#endif
 
 TEST_F(DeviceLifetime, DevicesLeaveNoThreadsFilesOrMemoryBehind) {
   const auto cycle = [&] {

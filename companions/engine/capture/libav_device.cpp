@@ -1,19 +1,32 @@
 #include "companions/engine/capture/libav_device.h"
 
 #include "companions/log.h"
+#include "platform/loaded_library.h"
 
 extern "C" {
 #include <libavdevice/avdevice.h>
 #include <libavformat/avformat.h>
 }
 
-#include <mutex>
-
 namespace orva {
+namespace {
+
+// libavdevice brings libavfilter, OpenGL, SDL and more: a third of the memory and nearly half of the time that loading
+// Orva would take. So only a host that opens a camera or a sound card loads it. It stays, since libavformat keeps
+// pointers to its device classes.
+bool RegisterDeviceClasses() {
+  constexpr const char* Name = "libavdevice.so." AV_STRINGIFY(LIBAVDEVICE_VERSION_MAJOR);
+  static const auto* const library = new platform::LoadedLibrary(Name);
+  const auto registerAll = reinterpret_cast<decltype(&avdevice_register_all)>(library->Find("avdevice_register_all"));
+  if (registerAll) registerAll();
+  return registerAll != nullptr;
+}
+
+} // namespace
 
 bool LibavDevice::Open(const char* kind, const std::string& device, const Options& options) {
-  static std::once_flag registered;
-  std::call_once(registered, avdevice_register_all);
+  static const bool isRegistered = RegisterDeviceClasses();
+  if (!isRegistered) CompanionLog("Capture( %s, %s ): libavdevice is not installed", kind, device.c_str());
   Close();
   const AVInputFormat* deviceClass = av_find_input_format(kind);
   int error = AVERROR_DEMUXER_NOT_FOUND;

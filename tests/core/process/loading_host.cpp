@@ -9,9 +9,12 @@ extern "C" {
 }
 
 #include <atomic>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <dlfcn.h>
+#include <fstream>
+#include <string>
 #include <string_view>
 #include <sys/wait.h>
 #include <thread>
@@ -64,6 +67,36 @@ void BeginRecord(uint32_t flags = Direct) {
 
 void WaitForExit() {
   while (true) std::this_thread::sleep_for(std::chrono::seconds(1));
+}
+
+// ---- Loading
+
+std::string StatusField(std::string_view name) {
+  std::ifstream status("/proc/self/status");
+  for (std::string line; std::getline(status, line);)
+    if (line.starts_with(name)) return line.substr(name.size());
+  std::abort();
+}
+
+void PrintThreadsAndSignals(FILE* out) {
+  std::fprintf(out, "threads%s\nblocked%s\n", StatusField("Threads:").c_str(), StatusField("SigBlk:").c_str());
+  for (int number = 1; number < NSIG; ++number) {
+    struct sigaction action = {};
+    sigaction(number, nullptr, &action);
+    std::fprintf(out, "signal %d: %p\n", number, reinterpret_cast<void*>(action.sa_handler));
+  }
+}
+
+void PrintStateAroundLoad() {
+  signal(SIGPIPE, SIG_DFL); // libraries like to ignore it, and whoever started us may have
+  PrintThreadsAndSignals(stdout);
+  LoadOrva();
+  PrintThreadsAndSignals(stderr);
+}
+
+void PrintPeakKilobytesOfLoad() {
+  LoadOrva();
+  std::puts(StatusField("VmHWM:").c_str());
 }
 
 // ---- Leaving
@@ -230,7 +263,8 @@ const std::pair<std::string_view, void (*)()> scenes[] = {
     SCENE(LeaveDeviceRecording),       SCENE(LeaveDeviceClosing),     SCENE(ExitInVideoCallback),
     SCENE(ExitInMediaCallback),        SCENE(ExitInDoneCallback),     SCENE(UseStandardLog),
     SCENE(ForkWhileRecording),         SCENE(ForkWhileDeviceRecords), SCENE(RecordAsDaemon),
-    SCENE(SetReceiverBeforeLoad),      SCENE(SetReceiverAfterLoad)};
+    SCENE(SetReceiverBeforeLoad),      SCENE(SetReceiverAfterLoad),   SCENE(PrintStateAroundLoad),
+    SCENE(PrintPeakKilobytesOfLoad)};
 
 } // namespace
 

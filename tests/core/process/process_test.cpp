@@ -1,4 +1,5 @@
-// The library as a guest in a host's process: at the host's exit, and beside the host's own use of libav.
+// The library as a guest in a host's process: when it is loaded, at the host's exit, and beside the host's own use of
+// libav.
 #include "tests/support/playing.h"
 #include "tests/support/temporary_directory.h"
 
@@ -26,6 +27,19 @@ class Process : public testing::Test {
   const std::string path = directory.File("a.mp4");
   std::string output, errors;
 };
+
+TEST_F(Process, LoadingStartsNoThreadAndChangesNoSignalHandler) {
+  Play("PrintStateAroundLoad");
+  EXPECT_EQ(output, errors); // before and after
+}
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // their shadow memory would count
+TEST_F(Process, LoadingTakesLittleMemory) {
+  constexpr int LimitKilobytes = 61 * 1024;
+  ASSERT_NO_FATAL_FAILURE(Play("PrintPeakKilobytesOfLoad"));
+  EXPECT_LT(std::stoi(output), LimitKilobytes);
+}
+#endif
 
 struct Leaving {
   const char* scene;

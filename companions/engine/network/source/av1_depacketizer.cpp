@@ -46,7 +46,7 @@ void Av1Depacketizer::ReadPayload(Bytes payload) {
 void Av1Depacketizer::FinishObu() {
   if (!obu.empty() && obu.size() >= av1::HeaderBytes(obu) && av1::Type(obu) != av1::TemporalDelimiter) {
     const Bytes payload = av1::Payload(obu);
-    if (unit.empty()) Append(unit, Delimiter);
+    if (unit.empty()) unit.assign(std::begin(Delimiter), std::end(Delimiter));
     obu[0] |= av1::HasSize;
     Append(unit, Bytes(obu).first(av1::HeaderBytes(obu)));
     av1::AppendSize(unit, payload.size());
