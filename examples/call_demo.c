@@ -3,13 +3,13 @@
 #include "live_scene.h"
 
 #include <poll.h>
-#include <stdatomic.h>
 #include <unistd.h>
 
-enum { FIRST_PORT = 8088, PORTS = 100, LOGIN_MILLISECONDS = 30000, LONGEST_SET_UP = 30 * FRAME_RATE };
+enum { SERVER = 0, FIRST_PORT = 8088, PORTS = 100, LOGIN_MILLISECONDS = 30000, LONGEST_SET_UP = 30 * FRAME_RATE };
 
 struct Member {
   const char* name;
+  uint32_t clientNumber;
   void *chatter, *receiver;
   int32_t id;
   atomic_uint frames, texts;
@@ -49,12 +49,6 @@ static void OnFile(void* chatter, int32_t peer, const char* path, void* user) {
   printf("\rMember %d has sent %s\n", peer, path);
 }
 
-static uint32_t OnFrame(void* client, uint32_t stream, double time, uint8_t* yv12, uint32_t length, void* user) {
-  (void)client, (void)time, (void)yv12, (void)length;
-  if (stream != ORVA_CLIENT_END_OF_STREAM) ++((struct Member*)user)->frames;
-  return 0;
-}
-
 static void Join(struct Member* self, uint32_t port) {
   Check(ORVA_CREATE_WEBRTC_CHATTER("127.0.0.1", port, self->name, &self->chatter, &self->id, LOGIN_MILLISECONDS, NULL,
                                    NULL, NULL, NULL),
@@ -63,10 +57,10 @@ static void Join(struct Member* self, uint32_t port) {
   Check(ORVA_REGISTER_WEBRTC_PEER_DISCONNECTED_CALLBACK(self->chatter, OnDisconnected, self), "Registering a callback");
   Check(ORVA_REGISTER_WEBRTC_RECEIVED_DATA_DONE_CALLBACK(self->chatter, OnText, self), "Registering a callback");
   Check(ORVA_REGISTER_WEBRTC_RECEIVED_FILE_DONE_CALLBACK(self->chatter, OnFile, self), "Registering a callback");
-  Check(ORVA_CREATE_WEBRTC_RECEIVER(self->chatter, 0, &self->receiver, ORVA_ENCODER_SOFTWARE, 0, 0, 0),
+  Check(ORVA_CREATE_WEBRTC_RECEIVER(self->chatter, self->clientNumber, &self->receiver, ORVA_ENCODER_SOFTWARE,
+                                    NO_WINDOW, NO_STRETCH, ORVA_ASPECT_DEFAULT),
         "Creating the receiver");
-  Check(ORVA_REGISTER_VIDEO_DECODER_BROADCAST_CLIENT_CALLBACK(self->receiver, OnFrame, self), "Registering a callback");
-  Check(ORVA_START_BROADCAST_CLIENT(self->receiver, 0, 0, 0), "Starting the receiver");
+  StartCountingFrames(self->receiver, &self->frames);
 }
 
 static void Leave(struct Member* self) {
@@ -75,18 +69,12 @@ static void Leave(struct Member* self) {
 }
 
 static void* StartSender(void* chatter) {
-  /* Key frames may be rare: the peer asks for one when it needs it. */
-  const uint32_t sessions = 1, session = 0, constantRate = 1, quality = 8000, bitRate = 1500000, gop = 10 * FRAME_RATE;
+  const uint32_t sessions = 1;
   void* sender = NULL;
-  Check(ORVA_CREATE_WEBRTC_SENDER(chatter, 0, sessions, &sender), "Creating the sender");
-  Check(
-      ORVA_SET_VIDEO_BROADCAST_SERVER_PROPERTY(sender, session, ORVA_ENCODER_SOFTWARE, ORVA_VIDEO_H264, ORVA_COLOR_YV12,
-                                               WIDTH, HEIGHT, FRAME_RATE, constantRate, quality, bitRate, gop, 0, 0, 0,
-                                               0, 0, ORVA_BROADCAST_FLAG_NETWORK | ORVA_BROADCAST_FLAG_ENCODE),
-      "Setting the video format");
-  Check(ORVA_SET_AUDIO_BROADCAST_SERVER_PROPERTY(sender, session, ORVA_ENCODER_SOFTWARE, ORVA_AUDIO_OPUS, CHANNELS, 16,
-                                                 SAMPLE_RATE),
-        "Setting the audio format");
+  Check(ORVA_CREATE_WEBRTC_SENDER(chatter, SERVER, sessions, &sender), "Creating the sender");
+  /* Key frames may be rare: the peer asks for one when it needs it. */
+  SetFormats(sender,
+             (Formats){ORVA_VIDEO_H264, ORVA_COLOR_YV12, .bitRate = 1500000, .gop = 8 * FRAME_RATE, ORVA_AUDIO_OPUS});
   Check(ORVA_START_BROADCAST_SERVER(sender, NULL), "Starting the sender");
   return sender;
 }
@@ -96,7 +84,7 @@ static int HasSeenAndRead(struct Member* member) { return member->frames && memb
 
 int main(int count, char** arguments) {
   const int frames = (count > 2 ? atoi(arguments[2]) : isatty(STDIN_FILENO) ? 0 : 5) * FRAME_RATE; /* 0: until Enter */
-  struct Member host = {.name = "Orva"}, guest = {.name = "Guest"};
+  struct Member host = {.name = "Orva", .clientNumber = 0}, guest = {.name = "Guest", .clientNumber = 1};
   uint32_t port = 0;
   void* const room = OpenRoom(&port);
   Join(&host, port);
@@ -112,8 +100,7 @@ int main(int count, char** arguments) {
     printf("Enter ends the demo.\n");
   }
 
-  struct timespec due;
-  clock_gettime(CLOCK_MONOTONIC, &due);
+  struct timespec due = {0};
   for (int number = 1;; ++number, WaitForNextFrame(&due)) {
     FeedScene(sender, number);
     if (number % FRAME_RATE == 0) printf("\r%d frames fed, %u decoded", number, host.frames + guest.frames);

@@ -1,8 +1,6 @@
 /* Records five seconds of the desktop: desktop_demo <file.mp4> */
 #include "check.h"
 
-#include <orva.h>
-
 #include <stdatomic.h>
 #include <threads.h>
 
@@ -42,7 +40,8 @@ static void ListDevices(void) {
 /* A run is a request; the first frame shows that the device runs. */
 static void* RunDesktop(void) {
   void* desktop = NULL;
-  Check(ORVA_CREATE("DESKTOP", 0, 0, &desktop, 0, 0), "Opening the desktop");
+  Check(ORVA_CREATE("DESKTOP", /*index=*/0, NO_WINDOW, &desktop, NO_STRETCH, ORVA_ASPECT_DEFAULT),
+        "Opening the desktop");
   Check(ORVA_REGISTER_VIDEO_PREVIEW_CALLBACK(desktop, OnFrame, NULL), "Registering a callback");
   Check(ORVA_REGISTER_RECORD_FAIL_CALLBACK(desktop, CHANNEL, OnFailure, NULL), "Registering a callback");
   Check(ORVA_REGISTER_RECORD_DONE_CALLBACK(desktop, CHANNEL, OnFileDone, NULL), "Registering a callback");
@@ -53,11 +52,12 @@ static void* RunDesktop(void) {
 }
 
 static void Record(void* desktop, const char* fileName) {
-  const uint32_t byQuality = 0, quality = 8000, keyFrameDistance = 60, longestWait = 30000;
-  Check(ORVA_SET_VIDEO_RECORD_PROPERTY(desktop, CHANNEL, ORVA_ENCODER_SOFTWARE, ORVA_VIDEO_H264, byQuality, quality,
-                                       ORVA_KEEP, keyFrameDistance, 0, 0, 0),
+  const uint32_t gop = 60, noOffset = 0, noSegments = 0;
+  Check(ORVA_SET_VIDEO_RECORD_PROPERTY(desktop, CHANNEL, ORVA_ENCODER_SOFTWARE, ORVA_VIDEO_H264, ORVA_RATE_QUALITY,
+                                       QUALITY, ORVA_KEEP, gop, SQUARE_PIXELS, SQUARE_PIXELS, ORVA_SIZE_FULL),
         "Setting the video format");
-  Check(ORVA_START_RECORD(desktop, CHANNEL, fileName, ORVA_CHANNEL_DEFAULT | ORVA_RECORD_VIDEO_ONLY, 0, 0, 0, 0, NULL),
+  Check(ORVA_START_RECORD(desktop, CHANNEL, fileName, ORVA_CHANNEL_DEFAULT | ORVA_RECORD_VIDEO_ONLY, noOffset, noOffset,
+                          noSegments, noSegments, NULL),
         "Starting the recording");
   const unsigned before = frames;
   for (int step = 1; step <= SECONDS * STEPS_A_SECOND; ++step) {
@@ -66,7 +66,7 @@ static void Record(void* desktop, const char* fileName) {
     printf("\rRecording: %3d %%, %u frames", step * 100 / (SECONDS * STEPS_A_SECOND), frames - before);
     fflush(stdout);
   }
-  Check(ORVA_STOP_RECORD(desktop, CHANNEL, 0, longestWait), "Finishing the file");
+  Check(ORVA_STOP_RECORD(desktop, CHANNEL, WAIT, LONGEST_WAIT), "Finishing the file");
 }
 
 int main(int count, char** arguments) {

@@ -29,11 +29,12 @@ int main(int count, char** arguments) {
   Check(ORVA_CREATE_DICOM_WORKSTATION(arguments[1], (uint32_t)atoi(arguments[2]), arguments[3], "ORVA", &archive),
         "Creating the workstation");
   Check(ORVA_START_DICOM_WORKSTATION(archive), "Reaching the archive");
-  ORVA_REGISTER_DICOM_UPLOAD_STATUS_CALLBACK(archive, OnFile, NULL);
+  Check(ORVA_REGISTER_DICOM_UPLOAD_STATUS_CALLBACK(archive, OnFile, NULL), "Registering a callback");
   Check(ORVA_START_DICOM_UPLOAD_FILE_OPERATION(archive, NULL, file, /*mayDecompress=*/1), "Uploading");
 
-  ORVA_SET_DICOM_QUERY_OPERATION_CONDITION_100(archive, NULL, /*patientName=*/"*", NULL, NULL, NULL, NULL, NULL);
-  ORVA_REGISTER_DICOM_QUERY_RESULT_CALLBACK_100(archive, OnStudy, NULL);
+  Check(ORVA_SET_DICOM_QUERY_OPERATION_CONDITION_100(archive, NULL, /*patientName=*/"*", NULL, NULL, NULL, NULL, NULL),
+        "Setting the condition");
+  Check(ORVA_REGISTER_DICOM_QUERY_RESULT_CALLBACK_100(archive, OnStudy, NULL), "Registering a callback");
   Check(ORVA_START_DICOM_QUERY_OPERATION(archive, NULL, /*namesByTag=*/0, /*allInOne=*/0, /*asJson=*/0), "Querying");
   ORVA_DESTROY_DICOM_WORKSTATION(archive);
   return EXIT_SUCCESS;

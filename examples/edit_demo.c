@@ -1,11 +1,8 @@
 /* Cuts, joins, transcodes and plays a recording of five seconds or more: edit_demo <recording.mp4> <directory> */
 #include "check.h"
 
-#include <orva.h>
-
 #include <pthread.h>
 #include <stdatomic.h>
-#include <stdio.h>
 #include <unistd.h>
 
 enum { BAR_WIDTH = 40, POLL_MICROSECONDS = 20000, LONGEST_NAME = 4096 };
@@ -51,7 +48,7 @@ static void EndWatching(Watch* watch, uint32_t status) {
 static void* Open(const char* name, double* seconds) {
   void* file = NULL;
   Check(ORVA_OPEN_FILE(name, &file, ORVA_ENCODER_SOFTWARE, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, seconds,
-                       NULL, NULL, NULL, 0, 0, 0, 0),
+                       NULL, NULL, NULL, NO_WINDOW, NO_STRETCH, ORVA_ASPECT_DEFAULT, RESERVED),
         "Opening a file");
   return file;
 }
@@ -60,7 +57,7 @@ static void* Open(const char* name, double* seconds) {
 static void Cut(const char* source, const char* output) {
   void* file = Open(source, NULL);
   Watch watch = {.step = "Cutting"};
-  EndWatching(&watch, ORVA_EXPORT_FILE_EX(file, output, BeginWatching(&watch), 2, 3.0, 4.0, 1.0, 2.0));
+  EndWatching(&watch, ORVA_EXPORT_FILE_EX(file, output, BeginWatching(&watch), /*count=*/2, 3.0, 4.0, 1.0, 2.0));
   ORVA_DESTROY_FILE(file);
 }
 
@@ -83,7 +80,8 @@ static void Transcode(const char* source, const char* output) {
                                     NULL, NULL, NULL, NULL, NULL, NULL, NULL),
         "Creating the transcoder");
   Check(ORVA_SET_VIDEO_FILE_TRANSCODER_PROPERTY(transcoder, ORVA_ENCODER_SOFTWARE, ORVA_VIDEO_H264, width, height,
-                                                frameRate, ORVA_KEEP, ORVA_KEEP, bitRate, ORVA_KEEP, 0, 0),
+                                                frameRate, ORVA_KEEP, ORVA_KEEP, bitRate, ORVA_KEEP, SQUARE_PIXELS,
+                                                SQUARE_PIXELS),
         "Setting the video format");
   Check(ORVA_REGISTER_FILE_TRANSCODER_CALLBACK(transcoder, OnTranscoderProgress, NULL), "Registering a callback");
   Check(ORVA_START_FILE_TRANSCODER(transcoder, output), "Transcoding");

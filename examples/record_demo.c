@@ -2,12 +2,7 @@
 #include "check.h"
 #include "scene.h"
 
-#include <orva.h>
-
-#include <stdio.h>
-#include <stdlib.h>
-
-enum { RECORDER = 0 };
+enum { RECORDER = 0, TEXT_OBJECT = 0, NO_OFFSET = 0, NO_SEGMENTS = 0 };
 
 static void OnFailure(uint32_t recorder, const char* fileName, uint32_t failure, void* firstFailure) {
   (void)recorder, (void)fileName;
@@ -16,24 +11,29 @@ static void OnFailure(uint32_t recorder, const char* fileName, uint32_t failure,
 
 static void ShowText(int second) {
   const uint32_t white = 0xFFFFFFFF, clear = 0, black = 0xFF000000, outlineWidth = 5, opaque = 255;
+  const int32_t left = 40, top = 30, sizeOfText = 0, noIndent = 0;
+  const uint32_t points = 36;
+  const double forever = 0;
   char text[64];
   snprintf(text, sizeof text, "Recorded with Orva  0:%02d", second);
-  Check(ORVA_SET_OSD_SHARE_RECORD_TEXT_EX(RECORDER, 0, 40, 30, 0, 0, text, "DejaVu Sans", ORVA_FONT_BOLD, 36, white,
-                                          clear, black, outlineWidth, opaque, 0, 0, ORVA_TEXT_ALIGN_LEFT, 0, 0),
+  Check(ORVA_SET_OSD_SHARE_RECORD_TEXT_EX(RECORDER, TEXT_OBJECT, left, top, sizeOfText, sizeOfText, text, "DejaVu Sans",
+                                          ORVA_FONT_BOLD, points, white, clear, black, outlineWidth, opaque, noIndent,
+                                          noIndent, ORVA_TEXT_ALIGN_LEFT, ORVA_OSD_STAGE_RECORDED, forever),
         "Setting the text");
 }
 
 static void StartRecord(const char* fileName) {
-  const uint32_t constantRate = 1, quality = 8000, bitRate = 4000000;
+  const uint32_t bitRate = 4000000, gop = FRAME_RATE;
   Check(ORVA_SET_VIDEO_SHARE_RECORD_PROPERTY(RECORDER, ORVA_ENCODER_SOFTWARE, ORVA_VIDEO_H264, ORVA_COLOR_YV12, WIDTH,
-                                             HEIGHT, FRAME_RATE, constantRate, quality, bitRate, FRAME_RATE, 0, 0, 0, 0,
-                                             0),
+                                             HEIGHT, FRAME_RATE, ORVA_RATE_CONSTANT, QUALITY, bitRate, gop,
+                                             SQUARE_PIXELS, SQUARE_PIXELS, NO_WINDOW, NO_STRETCH, ORVA_ASPECT_DEFAULT),
         "Setting the video format");
-  Check(
-      ORVA_SET_AUDIO_SHARE_RECORD_PROPERTY(RECORDER, ORVA_ENCODER_SOFTWARE, ORVA_AUDIO_AAC, CHANNELS, 16, SAMPLE_RATE),
-      "Setting the audio format");
+  Check(ORVA_SET_AUDIO_SHARE_RECORD_PROPERTY(RECORDER, ORVA_ENCODER_SOFTWARE, ORVA_AUDIO_AAC, CHANNELS, SAMPLE_BITS,
+                                             SAMPLE_RATE),
+        "Setting the audio format");
   const uint32_t flags = ORVA_RECORD_FILE | ORVA_RECORD_ENCODE | ORVA_RECORD_ON_FEEDING_THREAD;
-  Check(ORVA_START_SHARE_RECORD(RECORDER, fileName, flags, 0, 0, 0, 0, NULL), "Starting the recording");
+  Check(ORVA_START_SHARE_RECORD(RECORDER, fileName, flags, NO_OFFSET, NO_OFFSET, NO_SEGMENTS, NO_SEGMENTS, NULL),
+        "Starting the recording");
 }
 
 static void Feed(int number) {
@@ -59,8 +59,7 @@ int main(int count, char** arguments) {
     if ((number + 1) % (FRAMES / 10) == 0) printf("\rRecording: %3d %%", (number + 1) * 100 / FRAMES);
     fflush(stdout);
   }
-  const uint32_t longestWait = 30000;
-  Check(ORVA_STOP_SHARE_RECORD(RECORDER, 0, longestWait), "Finishing the file");
+  Check(ORVA_STOP_SHARE_RECORD(RECORDER, WAIT, LONGEST_WAIT), "Finishing the file");
   Check(failure, "Recording");
   printf("\nThe video is in %s\n", fileName);
   return EXIT_SUCCESS;

@@ -6,7 +6,7 @@
 #include <string.h>
 
 enum { WIDTH = 1280, HEIGHT = 720, FRAME_RATE = 30, FRAMES = 5 * FRAME_RATE };
-enum { CHANNELS = 2, SAMPLE_RATE = 48000, SAMPLES_A_FRAME = SAMPLE_RATE / FRAME_RATE };
+enum { CHANNELS = 2, SAMPLE_BITS = 16, SAMPLE_RATE = 48000, SAMPLES_A_FRAME = SAMPLE_RATE / FRAME_RATE };
 
 #define TURN 6.283185307179586
 
@@ -14,7 +14,7 @@ static uint8_t frame[HEIGHT][WIDTH][3];
 static int16_t audio[SAMPLES_A_FRAME][CHANNELS];
 
 /* A ball that bounces once a second in front of a sky whose colors drift. */
-static void PaintFrame(double time) {
+static inline void PaintFrame(double time) {
   const int radius = 60;
   const int ballX = radius + (int)((WIDTH - 2 * radius) * time * FRAME_RATE / FRAMES);
   const int ballY = HEIGHT - radius - (int)(HEIGHT * 0.55 * fabs(sin(time * TURN / 2)));
@@ -30,7 +30,7 @@ static void PaintFrame(double time) {
 }
 
 /* A tone that is struck with every bounce and dies away. */
-static void MakeAudio(double time) {
+static inline void MakeAudio(double time) {
   for (int i = 0; i < SAMPLES_A_FRAME; ++i) {
     const double now = time + (double)i / SAMPLE_RATE;
     const double loudness = 2000 + 12000 * exp(-4 * fmod(now, 1));
