@@ -95,9 +95,7 @@ Status SnapshotQueue::Order(const SnapshotJob& job) {
     ++waiting;
   }
   const Status result = waiter ? waiter->Wait(job.waitMilliseconds) : status::Success;
-  if (result != status::TimedOut) return result;
-  if (!job.failsWhenLate) return status::Success;
-  Withdraw(job.kind, waiter);
+  if (result == status::TimedOut && job.withdrawsWhenLate) Withdraw(job.kind, waiter);
   return result;
 }
 

@@ -27,7 +27,7 @@ struct SnapshotJob {
   uint32_t quality = BestQuality;             // 0..100, photos only
   bool oneAFrame = false;                     // serve at most one such request per kind and frame; never waited for
   uint32_t waitMilliseconds = 0;
-  bool failsWhenLate = false; // after the wait it is withdrawn, and the result is status::TimedOut
+  bool withdrawsWhenLate = false; // else the request outlives the wait, and a later frame serves it
 
   bool IsValid() const; // name and quality fit the kind
 };
@@ -48,7 +48,7 @@ class SnapshotQueue {
   ~SnapshotQueue() { Clear(); }
 
   // status::InvalidArgument for a name or quality that doesn't fit the kind. With a wait: status::Failed when the
-  // image couldn't be written; after the time-out a request usually stays in the queue and the result is success.
+  // image couldn't be written; status::TimedOut when the wait ended before it was.
   Status Order(const SnapshotJob& job);
   bool HasRequests() const { return waiting.load(std::memory_order_relaxed) != 0; }
   // With a right eye each request writes two files: "name.jpg" becomes "name_L.JPG" and "name_R.JPG".

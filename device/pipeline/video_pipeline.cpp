@@ -126,7 +126,7 @@ void VideoPipeline::TakeSnapshots(const SourceFrame& frame) {
 
 Status VideoPipeline::RequestSnapshot(SnapshotJob request) {
   if (CallbackScope::IsInside(this)) request.waitMilliseconds = 0; // this is the thread that takes it
-  request.failsWhenLate = true;
+  request.withdrawsWhenLate = true;
   return snapshots.Order(request);
 }
 

@@ -220,7 +220,7 @@ ORVA_API uint32_t ORVA_DIAGNOSE_AUDIO_BROADCAST_CLIENT_STREAM_STATUS(void* clien
  * @param client,stream The client, and its stream from 0.
  * @param fileName Its extension chooses the type: BMP or DCM.
  * @param oneAFrame If not 0, the call doesn't wait, and each frame serves one such request.
- * @param milliseconds How long the call waits otherwise. It succeeds also when the frame is still to come.
+ * @param milliseconds How long it waits otherwise; 0: not. Then it gives #ORVA_STATUS_TIMED_OUT, and the request stays.
  * @return #ORVA_STATUS_NOT_USABLE while the client is stopped; #ORVA_STATUS_FAILED when the awaited file can't be
  *   written; #ORVA_STATUS_INVALID_ARGUMENT also for another type. */
 ORVA_API uint32_t ORVA_SNAPSHOT_BROADCAST_CLIENT_BMP(void* client, uint32_t stream, const char* fileName,

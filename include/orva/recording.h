@@ -170,7 +170,7 @@ ORVA_API uint32_t ORVA_SET_METADATA_SHARE_RECORD_DATA_BUFFER(uint32_t record, co
  * @param oneAFrame Not 0: the call returns at once, and such requests are served one a frame, for a series. 0: the
  *   next frame serves all requests.
  * @param milliseconds With `oneAFrame` 0, the longest wait for the file; 0: none. After that the request stays, and
- *   the call returns 0. Inside one of the recorder's callbacks it never waits.
+ *   the call returns #ORVA_STATUS_TIMED_OUT. Inside one of the recorder's callbacks it never waits.
  * @return #ORVA_STATUS_INVALID_ARGUMENT for a name that contains neither BMP nor DCM. #ORVA_STATUS_NOT_USABLE while
  *   stopped, or when a stop ends the wait. #ORVA_STATUS_FAILED when the call waited and the file could not be
  *   written. */

@@ -266,6 +266,23 @@ TEST_F(DeviceFrames, ALockedFrameStaysWhileTheCaptureGoesOnAndStops) {
   ORVA_UNLOCK_VIDEO_PREVIEW_BUFFER(card);
 }
 
+TEST_F(DeviceFrames, ALockedAudioBlockStaysWhileTheCaptureGoesOn) {
+  Card card;
+  card.Run();
+  ASSERT_TRUE(GoesOn(card.blocks, 2));
+  double time = 0, laterTime = 0;
+  uint8_t* block = nullptr;
+  uint32_t size = 0;
+  ASSERT_EQ(ORVA_LOCK_AUDIO_PREVIEW_BUFFER(card, &time, &block, &size), 0u);
+  ASSERT_GT(size, 0u);
+  const std::vector<uint8_t> locked(block, block + size);
+  ASSERT_TRUE(GoesOn(card.blocks, 5));
+  EXPECT_TRUE(std::equal(locked.begin(), locked.end(), block));
+  EXPECT_EQ(ORVA_UNLOCK_AUDIO_PREVIEW_BUFFER(card), 0u);
+  ASSERT_EQ(ORVA_LOCK_AUDIO_PREVIEW_BUFFER(card, &laterTime, &block, &size), 0u);
+  EXPECT_GT(laterTime, time);
+}
+
 TEST_F(DeviceFrames, ACopyReportsItsSizeAndWhetherItIsNew) {
   Card card(Counted);
   card.Run();

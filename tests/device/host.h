@@ -23,9 +23,10 @@ inline constexpr char Counted[] = "format 320x180 60,speed max,pictures 0"; // f
 // The defaults, but with a monitor that looks every 20 ms.
 struct Configuration {
   int32_t followsConsole = 1, opensEncoders = 1, usesWallClock = 0;
+  const char* database = nullptr;
   void Apply() const {
-    ORVA_SET_SYSTEM_CONFIGURATION(followsConsole, 1, 1, opensEncoders, opensEncoders, 20, 0, nullptr, 0, 1,
-                                  usesWallClock, 1, 1, nullptr, nullptr, 0, 1, 0, 0, 0, 20, 0, 1, 0, 0);
+    ORVA_SET_SYSTEM_CONFIGURATION(followsConsole, 1, 1, opensEncoders, opensEncoders, 20, database != nullptr, database,
+                                  0, 1, usesWallClock, 1, 1, nullptr, nullptr, 0, 1, 0, 0, 0, 20, 0, 1, 0, 0);
   }
 };
 

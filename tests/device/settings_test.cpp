@@ -270,6 +270,40 @@ TEST_F(DeviceSettings, CamerasAreListedAndChosenByName) {
   ORVA_SET_DEFAULT_CAMERA("Camera");
 }
 
+TEST_F(DeviceSettings, TheLastFormatThatACameraOffersCanBeChosen) {
+  Card camera("", "CAMERA");
+  const uint32_t count = Read(ORVA_GET_VIDEO_COUNT_OF_SUPPORT_OUTPUT_FORMATS, camera);
+  struct Format {
+    uint32_t colorSpace = 0, width = 0, height = 0, interlaced = 0;
+    double rate = 0;
+    bool operator==(const Format&) const = default;
+  } offered, chosen;
+  const auto list = [&](uint32_t index) {
+    return ORVA_GET_VIDEO_SUPPORT_OUTPUT_FORMAT(camera, index, &offered.colorSpace, &offered.width, &offered.height,
+                                                &offered.rate, &offered.interlaced);
+  };
+  EXPECT_EQ(list(count), ORVA_STATUS_FAILED);
+  ASSERT_EQ(list(count - 1), 0u);
+  ASSERT_EQ(
+      ORVA_SET_VIDEO_DEFAULT_OUTPUT_FORMAT(camera, offered.colorSpace, offered.width, offered.height, 0, offered.rate),
+      0u);
+  ASSERT_EQ(ORVA_GET_VIDEO_DEFAULT_OUTPUT_FORMAT(camera, &chosen.colorSpace, &chosen.width, &chosen.height,
+                                                 &chosen.interlaced, &chosen.rate),
+            0u);
+  EXPECT_EQ(chosen, offered);
+
+  Shared<Format> reported;
+  const auto onFormat = [](void*, uint32_t, uint32_t, uint32_t width, uint32_t height, uint32_t, double,
+                           double effectiveRate, uint32_t, uint32_t, uint32_t, void* format) {
+    static_cast<Shared<Format>*>(format)->Set({.width = width, .height = height, .rate = effectiveRate});
+  };
+  ASSERT_EQ(ORVA_REGISTER_FORMAT_CHANGED_CALLBACK_EX(camera, onFormat, &reported), 0u);
+  camera.Run();
+  const Format wanted = {.width = offered.width, .height = offered.height, .rate = offered.rate};
+  EXPECT_TRUE(WaitUntil([&] { return reported.Get() == wanted; }));
+  camera.Destroy();
+}
+
 TEST_F(DeviceSettings, KeysTouchesAndBuffersReachTheCardAsBlocks) {
   Card kvm("", "KVM");
   const uint32_t x[17] = {1, 2}, y[17] = {3, 4}, isDown[17] = {0, 9};

@@ -206,7 +206,8 @@ TEST_F(Frames, Snapshots) {
   EXPECT_EQ(ORVA_SNAPSHOT_SHARE_RECORD_JPG(number, "a.jpg", 101, 0, 0), ORVA_STATUS_INVALID_ARGUMENT);
   EXPECT_EQ(ORVA_SNAPSHOT_SHARE_RECORD_BMP(number, nullptr, 0, 0), ORVA_STATUS_INVALID_ARGUMENT);
 
-  EXPECT_EQ(ORVA_SNAPSHOT_SHARE_RECORD_BMP(number, file("late.bmp").c_str(), 0, 10), 0u); // outlives its waiter
+  // The request outlives its waiter.
+  EXPECT_EQ(ORVA_SNAPSHOT_SHARE_RECORD_BMP(number, file("late.bmp").c_str(), 0, 10), ORVA_STATUS_TIMED_OUT);
   ORVA_SNAPSHOT_SHARE_RECORD_BMP_EX(number, file("part.bmp").c_str(), 0, 32, 32, 16, 400, 300, 0, 0);
   ORVA_SNAPSHOT_SHARE_RECORD_JPG(number, file("first.jpg").c_str(), 90, 1, 0);
   ORVA_SNAPSHOT_SHARE_RECORD_JPG(number, file("second.png").c_str(), 90, 1, 0);
