@@ -1,5 +1,6 @@
 #include "core/encoder.h"
 
+#include "core/api/failure.h"
 #include "core/api/status.h"
 #include "core/runtime/log.h"
 
@@ -119,7 +120,9 @@ EngineHandle CreateAnyInstance(const std::string& name, const EncoderRecord& rec
   return handle;
 }
 
-bool IsAtMost(uint32_t value, uint32_t limit) { return value == Keep || value <= limit; }
+bool IsAtMost(const char* name, uint32_t value, uint32_t limit) {
+  return value == Keep || IsInRange(name, value, 0, limit);
+}
 void Limit(uint32_t& value, uint32_t limit) {
   if (value != Keep) value = std::min(value, limit);
 }
@@ -128,8 +131,10 @@ void Store(uint32_t& stored, uint32_t value) {
 }
 
 bool CodecValuesAreValid(const EncoderSettings& values) {
-  return IsAtMost(values.format, highest::Format) && IsAtMost(values.profile, highest::Profile) &&
-         IsAtMost(values.level, highest::Level) && IsAtMost(values.mode, highest::Mode);
+  return IsAtMost("the video format", values.format, highest::Format) &&
+         IsAtMost("the profile", values.profile, highest::Profile) &&
+         IsAtMost("the level", values.level, highest::Level) &&
+         IsAtMost("the rate control mode", values.mode, highest::Mode);
 }
 
 } // namespace
@@ -400,8 +405,12 @@ void CAVEncoder::StoreGeometry(const EncoderSettings& values) {
 
 Status CAVEncoder::SetSoftwareValues(const EncoderSettings& values, EncodedFrameCallback callback, void* context) {
   const bool needsIntel = values.format == video::H264Stereo || values.format == video::H264Vc;
-  if (values.type > uint32_t(EncoderType::NvidiaNvEnc) || !CodecValuesAreValid(values)) return status::InvalidArgument;
-  if (needsIntel && values.type != uint32_t(EncoderType::Intel)) return status::InvalidArgument;
+  if (!IsInRange("the encoder type", values.type, 0, uint32_t(EncoderType::NvidiaNvEnc)) ||
+      !CodecValuesAreValid(values))
+    return status::InvalidArgument;
+  if (needsIntel && values.type != uint32_t(EncoderType::Intel))
+    return Fail(status::InvalidArgument, "video format %u needs the Intel encoder, not type %u", values.format,
+                values.type);
   settings.gpu = values.gpu;
   settings.type = values.type;
   frameCallback = callback;
@@ -450,7 +459,8 @@ Status CAVEncoder::SetHardwareValues(const EncoderSettings& values) {
 
 Status CAVEncoder::SetVideoHardwareEncoderProperty(const EncoderSettings& values) {
   const std::lock_guard guard(videoLock);
-  if (!IsAtMost(values.deviceEncoderMode, highest::DeviceEncoderMode)) return status::InvalidArgument;
+  if (!IsAtMost("the device encoder mode", values.deviceEncoderMode, highest::DeviceEncoderMode))
+    return status::InvalidArgument;
   if (const Status result = SetHardwareValues(values)) return result;
   Store(settings.deviceEncoderMode, values.deviceEncoderMode);
   StoreGeometry({.frameSkip = values.frameSkip, .targetFrameRate = values.targetFrameRate});
@@ -467,7 +477,7 @@ Status CAVEncoder::SetVideoHardwareEncoderPropertyEx(const EncoderSettings& valu
 
 Status CAVEncoder::SetVideoDynamicPropertyEx(uint32_t mode, uint32_t quality, uint32_t bitRate, uint32_t gop) {
   const std::lock_guard guard(videoLock);
-  if (!IsAtMost(mode, highest::Mode)) return status::InvalidArgument;
+  if (!IsAtMost("the rate control mode", mode, highest::Mode)) return status::InvalidArgument;
   Limit(quality, highest::Quality);
   Limit(gop, highest::Gop);
   Store(settings.mode, mode);
@@ -501,7 +511,7 @@ CAVEncoder::AudioSettings CAVEncoder::GetAudioSettings() const {
 }
 
 Status CAVEncoder::SetAudioPropertyEx(uint32_t format, uint32_t bitRate) {
-  if (!IsAtMost(format, highest::AudioFormat)) return status::InvalidArgument;
+  if (!IsAtMost("the audio format", format, highest::AudioFormat)) return status::InvalidArgument;
   const std::lock_guard guard(audioLock);
   Store(audioSettings.format, format);
   Store(audioSettings.bitRate, bitRate);

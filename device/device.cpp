@@ -5,6 +5,7 @@
 #include "core/runtime/configuration.h"
 #include "core/runtime/log.h"
 #include "core/runtime/services.h"
+#include "device/hardware/properties.h"
 #include "include/orva/media.h"
 
 #include <utility>
@@ -139,21 +140,23 @@ Status CAVManager::CreateClone(const ViewWindow& view, std::shared_ptr<CAVManage
 }
 
 Status CAVManager::Snapshot(const SnapshotJob& request) {
-  if (!live.IsRunning()) return status::NoFormat;
-  return Parts().video < 0 ? status::NotUsable : live.video.RequestSnapshot(request);
+  if (!live.IsRunning()) return Fail(status::NoFormat, "the device is not running");
+  return Parts().video < 0 ? FailWithout("video") : live.video.RequestSnapshot(request);
 }
 
 Status CAVManager::StartRecord(uint32_t channel, const FileTarget& request,
                                std::shared_ptr<ChannelRecording>* started) {
   constexpr uint32_t NoStreamAtAll = ORVA_RECORD_VIDEO_ONLY | ORVA_RECORD_AUDIO_ONLY;
-  if (channel >= RecordChannelCount || (request.file.flags & NoStreamAtAll) == NoStreamAtAll)
-    return status::InvalidArgument;
-  if (!live.IsRunning()) return status::NoFormat;
+  if (!IsBelow("channel", channel, RecordChannelCount)) return status::InvalidArgument;
+  if ((request.file.flags & NoStreamAtAll) == NoStreamAtAll)
+    return Fail(status::InvalidArgument, "flags %08X ask for both video only and audio only", request.file.flags);
+  if (!live.IsRunning())
+    return Fail(status::NoFormat, "the device is not running: call ORVA_RUN before the recording starts");
   records.EndRunning(channel);
 
   std::shared_ptr<ChannelRecording> recording;
   const std::lock_guard guard(live.lock);
-  if (!live.IsRunning()) return status::NoFormat;
+  if (!live.IsRunning()) return Fail(status::NoFormat, "the device has been stopped meanwhile");
   const auto plan = PlanRecord(live.Setup(), channel, records.Settings(channel),
                                live.board.Settings(channel % StreamCount), request.file.flags);
   if (!plan) return status::InvalidArgument;
@@ -163,16 +166,18 @@ Status CAVManager::StartRecord(uint32_t channel, const FileTarget& request,
 }
 
 Status CAVManager::StartFailsafeRecord(uint32_t channel, uint32_t sourceChannel, const FileTarget& request) {
-  if (channel >= RecordChannelCount || sourceChannel >= RecordChannelCount || channel == sourceChannel ||
-      request.file.name.empty())
+  if (!IsBelow("channel", channel, RecordChannelCount) || !IsBelow("sourceChannel", sourceChannel, RecordChannelCount))
     return status::InvalidArgument;
+  if (channel == sourceChannel) return Fail(status::InvalidArgument, "channel %u can't follow itself", channel);
+  if (request.file.name.empty()) return Fail(status::InvalidArgument, "there is no file name");
   std::shared_ptr<ChannelRecording> recording;
   const std::lock_guard guard(live.lock);
-  return live.IsRunning() ? records.StartFailsafeRecord(channel, sourceChannel, request, &recording) : status::NoFormat;
+  return live.IsRunning() ? records.StartFailsafeRecord(channel, sourceChannel, request, &recording)
+                          : Fail(status::NoFormat, "the device is not running");
 }
 
 Status CAVManager::StopRecord(uint32_t channel, bool noWait, uint32_t milliseconds) {
-  if (channel >= RecordChannelCount) return status::InvalidArgument;
+  if (!IsBelow("channel", channel, RecordChannelCount)) return status::InvalidArgument;
   // A frame that the host has seen belongs in its file. The wait is short: its callback may need the caller's lock.
   if (records.Current(channel) && !live.IsOnSampleThread()) live.WaitForSamplesUnderWay(250ms);
   const std::shared_ptr<FileClose> close = records.StopRecord(channel);

@@ -15,8 +15,11 @@ namespace {
 constexpr uint32_t LargestSide = 16384, MostAncillaryLines = 1024;
 
 bool IsUsable(const VideoFormat& format) {
-  return format.size.width <= LargestSide && format.size.height <= LargestSide && format.frameRate >= 0 &&
-         format.frameRate <= 1000;
+  if (!IsInRange("width", format.size.width, 0, LargestSide) ||
+      !IsInRange("height", format.size.height, 0, LargestSide))
+    return false;
+  return (format.frameRate >= 0 && format.frameRate <= 1000) ||
+         Reject("the frame rate is %.3f, not 0..1000", format.frameRate);
 }
 
 // Zeros are left to the device.
@@ -24,7 +27,9 @@ bool IsUsable(const PcmFormat& format) {
   constexpr uint32_t LowestRate = 1000;
   const PcmFormat whole = {format.channels ? format.channels : 2, format.bitsPerSample ? format.bitsPerSample : 16,
                            format.sampleRate ? format.sampleRate : 48000};
-  return IsPcmFormat(whole) && whole.sampleRate >= LowestRate;
+  return (IsPcmFormat(whole) && whole.sampleRate >= LowestRate) ||
+         Reject("%u channels of %u bits at %u Hz are no PCM format", whole.channels, whole.bitsPerSample,
+                whole.sampleRate);
 }
 
 void SendForcedFormat(const Hardware& parts, uint32_t colorSpace, const VideoFormat& format, bool followsSignal) {
@@ -90,9 +95,9 @@ uint32_t CAVManager::GetVideoInput() {
 }
 
 Status CAVManager::SetVideoInput(uint32_t wanted) {
-  if (wanted >= input::VideoCount) return status::InvalidArgument;
+  if (!IsBelow("the video input", wanted, input::VideoCount)) return status::InvalidArgument;
   if (wanted != input::Automatic) {
-    if (Parts().video < 0) return status::NotUsable;
+    if (Parts().video < 0) return FailWithout("video");
     return TryChangeFormat([&] {
       monitor.SetScanning(false);
       return SelectVideoInput(live.card.Parts(), live.settings, wanted, false);
@@ -107,7 +112,7 @@ Status CAVManager::SetVideoInput(uint32_t wanted) {
 }
 
 Status CAVManager::SetAudioInput(uint32_t wanted) {
-  if (wanted > input::SecondSoundCard) return status::InvalidArgument;
+  if (!IsInRange("the audio input", wanted, 0, input::SecondSoundCard)) return status::InvalidArgument;
   return TryChangeFormat([&] { return SelectAudioInput(live.card, live.settings, wanted); });
 }
 
@@ -115,15 +120,16 @@ Status CAVManager::SetAudioInput(uint32_t wanted) {
 
 Status CAVManager::SetVideoStandard(uint32_t standard) {
   const Hardware parts = Parts();
-  if (parts.video < 0) return status::NotUsable;
-  if (standard == ORVA_STANDARD_AUTOMATIC && NeedsChosenStandard(parts.model)) return status::NotSupported;
+  if (parts.video < 0) return FailWithout("video");
+  if (standard == ORVA_STANDARD_AUTOMATIC && NeedsChosenStandard(parts.model))
+    return Fail(status::NotSupported, "this device can't detect the video standard: choose one");
   ChangeSettings([&](SourceSettings& settings, const Hardware&) { settings.videoStandard = standard; });
   monitor.Wake();
   return status::Success;
 }
 
 Status CAVManager::SetVideoDefaultOutputFormat(uint32_t colorSpace, const VideoFormat& format) {
-  if (Parts().video < 0) return status::NotUsable;
+  if (Parts().video < 0) return FailWithout("video");
   if (!IsUsable(format)) return status::InvalidArgument;
   return TryChangeFormat([&] {
     SendForcedFormat(live.card.Parts(), colorSpace, format, monitor.FollowsSignal());
@@ -133,13 +139,13 @@ Status CAVManager::SetVideoDefaultOutputFormat(uint32_t colorSpace, const VideoF
 }
 
 Status CAVManager::SetAudioDefaultOutputFormat(const PcmFormat& format) {
-  if (Parts().audio < 0) return status::NotUsable;
+  if (Parts().audio < 0) return FailWithout("audio");
   if (!IsUsable(format)) return status::InvalidArgument;
   return TryChangeFormat([&] { live.settings.forcedAudio = format; });
 }
 
 Status CAVManager::SetAncillaryLines(uint32_t lines) {
-  if (lines > MostAncillaryLines) return status::InvalidArgument;
+  if (!IsInRange("the number of lines", lines, 0, MostAncillaryLines)) return status::InvalidArgument;
   return TryChangeFormat([&] {
     LUMSDK_SET_CUSTOM_PROPERTY(live.card.Parts().video, property::AncillaryLines, lines);
     LUMSDK_SET_CUSTOM_PROPERTY(live.card.Parts().video, property::AncillaryIsOn, lines != 0);
@@ -204,14 +210,15 @@ void CAVManager::SetVideoPreviewPropertyEx(uint32_t scale, uint32_t frameSkip, u
 Status CAVManager::SetHardwareEncoderProperty(uint32_t stream, const EncoderSettings& values, bool isExtended) {
   const std::lock_guard guard(live.lock);
   const Hardware& parts = live.card.Parts();
-  if (!BoardEncoder::IsStream(parts.model, stream)) return status::InvalidArgument;
+  if (!BoardEncoder::IsStream(parts.model, stream))
+    return Fail(status::InvalidArgument, "the device has no encoder stream %u", stream);
   return live.board.Set(parts, live.Format().video.size, stream, values, isExtended);
 }
 
 // ---- Audio
 
 Status CAVManager::SetSoundRenderer(uint32_t number) {
-  if (Parts().audio < 0) return status::NotUsable;
+  if (Parts().audio < 0) return FailWithout("audio");
   ChangeSettings([&](SourceSettings& settings, const Hardware& parts) {
     settings.soundRenderer = number;
     LUMSDK_SET_AUDIO_SOUND_RENDERER(parts.audio, number, 0);

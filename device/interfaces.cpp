@@ -32,7 +32,7 @@ class ChannelMember : public RecordMember {
 
   Status Start(const MemberStart& start) override {
     const auto owner = Device();
-    if (!owner) return status::InvalidArgument;
+    if (!owner) return Fail(status::InvalidArgument, "the device of a member has been destroyed");
     FileTarget request;
     request.file.name = start.fileName ? start.fileName : "";
     request.file.flags = start.flags;

@@ -45,7 +45,7 @@ uint32_t ORVA_START_SHARE_RECORD(uint32_t record, const char* fileName, uint32_t
 
 uint32_t ORVA_START_TIMESHIFT_SHARE_RECORD(uint32_t record, const char* fileName, void** file, uint32_t flags,
                                            double videoOffset, double audioOffset, const char* key) {
-  if (!file) return status::InvalidArgument;
+  if (!AreSet(file)) return status::InvalidArgument;
   return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     WriteLog("ORVA_START_TIMESHIFT_SHARE_RECORD( %d, %s, %08X, %f, %f, %08X )", record, fileName, flags, videoOffset,
              audioOffset, KeyAddress(key));
@@ -57,7 +57,9 @@ uint32_t ORVA_START_TIMESHIFT_SHARE_RECORD(uint32_t record, const char* fileName
 
 uint32_t ORVA_START_FAILSAFE_SHARE_RECORD(uint32_t record, const char* fileName, uint32_t followed, void* file,
                                           double seconds, const char* key) {
-  if (!FindRecorder(followed) || followed == record || !file || !fileName) return status::InvalidArgument;
+  if (!AreSet(file, fileName) || !IsBelow("the followed recorder", followed, ORVA_SHARE_RECORDERS))
+    return status::InvalidArgument;
+  if (followed == record) return Fail(status::InvalidArgument, "recorder %u can't follow itself", record);
   return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     WriteLog("ORVA_START_FAILSAFE_SHARE_RECORD( %d, %s, %d, %08X, %f, %08X )", record, fileName, followed, file,
              seconds, KeyAddress(key));
@@ -97,7 +99,7 @@ uint32_t ORVA_SEGMENT_SHARE_RECORD(uint32_t record) {
 }
 
 uint32_t ORVA_GET_SHARE_RECORD_STATUS(uint32_t record, uint32_t* isStarted) {
-  if (!isStarted) return status::InvalidArgument;
+  if (!AreSet(isStarted)) return status::InvalidArgument;
   return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     *isStarted = recorder.IsStartedByHost();
     WriteLog("ORVA_GET_SHARE_RECORD_STATUS( %d, %d )", record, *isStarted);

@@ -7,6 +7,9 @@
 namespace orva {
 
 CAVShareRecorder* FindRecorder(uint32_t record); // null for a number past the pool
-inline Locator<CAVShareRecorder> RecorderOf(uint32_t record) { return LocateInPool(FindRecorder(record), record); }
+inline Locator<CAVShareRecorder> RecorderOf(uint32_t record) {
+  static_assert(ORVA_SHARE_RECORDERS == 64);
+  return LocateInPool(FindRecorder(record), record, "the recorder number is %u, not 0..63");
+}
 
 } // namespace orva

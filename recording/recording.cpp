@@ -66,16 +66,14 @@ Recording::Recording(const FeedSettings& settings, bool isGroupMember, RecorderC
 // The file comes last, so that a start that fails leaves none behind.
 Status Recording::Open(const FileTarget& target, std::shared_ptr<CAVFileWriter> writer) {
   if (const Status failure = feed.Open("CAVShareRecorder::StartRecord")) return failure;
-  if (settings.flags.HasOutput() && !OpenFile(target, std::move(writer))) return status::NoWriter;
+  if (settings.flags.HasOutput() && !OpenFile(target, std::move(writer)))
+    return Fail(status::NoWriter, "the file \"%s\" can't be created", target.file.name);
   if (!target.waitsForGroup) timeline.Arm();
   return status::Success;
 }
 
 bool Recording::OpenFile(const FileTarget& target, std::shared_ptr<CAVFileWriter> writer) {
-  if (settings.flags.HasAny(ORVA_RECORD_FILE) && target.file.name.empty()) {
-    WriteLog("CAVShareRecorder::StartRecord() FAIL!! no file name");
-    return false;
-  }
+  if (settings.flags.HasAny(ORVA_RECORD_FILE) && target.file.name.empty()) return Reject("there is no file name");
   const MediaCallback media = [&host = callbacks](double time, uint8_t* data, uint32_t length) {
     host.Call(host.media, time, data, length);
   };
@@ -111,7 +109,8 @@ void Recording::AnnounceEndOfStream() {
 
 Status Recording::FeedData(Bytes data, uint32_t type, double time) {
   const std::optional<Stamp> stamp = IsFailSafe() ? std::nullopt : timeline.StampData(time);
-  return SuccessIf(!stamp || !stamp->IsForOutput() || files.WriteMetadata(data, stamp->time, type));
+  return SuccessIf(!stamp || !stamp->IsForOutput() || files.WriteMetadata(data, stamp->time, type),
+                   "the file has not taken %u bytes of data of type %u", data.size(), type);
 }
 
 } // namespace orva

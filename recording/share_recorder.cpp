@@ -37,8 +37,10 @@ Status CAVShareRecorder::StartRecord(uint32_t flags, const FileTarget& target, s
 
 Status CAVShareRecorder::StartFailsafeRecord(CAVShareRecorder& followed, const FileTarget& target) {
   const std::shared_ptr<Recording> source = followed.Current();
-  if (source && source->IsFailSafe()) return status::InvalidArgument; // it encodes nothing to follow
-  if (!source || !source->settings.HasVideo() || !source->settings.flags.HasOutput()) return status::NoFormat;
+  if (source && source->IsFailSafe())
+    return Fail(status::InvalidArgument, "the followed recorder is itself a fail-safe one");
+  if (!source || !source->settings.HasVideo() || !source->settings.flags.HasOutput())
+    return Fail(status::NoFormat, "the followed recorder is not recording video");
   FeedSettings settings = source->settings;
   settings.flags = {ORVA_RECORD_FILE | ORVA_RECORD_VIDEO_ONLY | record_flag::PassThrough};
   std::shared_ptr<Recording> copy;
@@ -59,7 +61,7 @@ Status CAVShareRecorder::Begin(const FeedSettings& settings, const FileTarget& t
   if (Replace(recording, !target.waitsForGroup)) WaitForStops({}); // another thread has started one in the meantime
   if (!recording->feed.StartThreads()) {
     (void)StopRecord(true, 0);
-    return status::Failed;
+    return Fail(status::Failed, "a thread or timer could not be started");
   }
   if (begun) *begun = recording;
   return status::Success;
@@ -119,7 +121,9 @@ Status CAVShareRecorder::StopRecord(bool noWait, uint32_t milliseconds) {
   const bool waits = !noWait && milliseconds && !callbacks.IsCallingOnThisThread();
   const bool hasEnded = WaitForStops(std::chrono::milliseconds(waits ? milliseconds : 0));
   if (!stop) return status::Success;
-  if (!hasEnded) return waits ? status::TimedOut : status::Success;
+  if (!hasEnded)
+    return waits ? Fail(status::TimedOut, "the recording is still being finished after %u ms", milliseconds)
+                 : status::Success;
   const std::shared_ptr<FileClose> file = stop->get();
   return waits && file ? file->WaitForStatus(milliseconds) : status::Success;
 }
@@ -171,7 +175,7 @@ void CAVShareRecorder::SetMetadataHeader(const MetadataHeader& header, bool isWi
 }
 
 Status CAVShareRecorder::SetMetadataDataBuffer(Bytes data, uint32_t type, double time) {
-  if (data.empty()) return status::InvalidArgument;
+  if (!HasBytes(data)) return status::InvalidArgument;
   const auto recording = Current();
   return recording ? recording->FeedData(data, type, time) : status::Success;
 }
@@ -186,7 +190,8 @@ void CAVShareRecorder::AdaptAudio(AudioProperties* properties) const {
 
 Status CAVShareRecorder::SetVideoHDR(uint32_t value, bool switchesDisplay, void* device) {
   uint32_t metadata[std::tuple_size_v<ColorMetadata>] = {};
-  if (!readDeviceColorMetadata || !readDeviceColorMetadata(device, metadata)) return status::InvalidArgument;
+  if (!readDeviceColorMetadata || !readDeviceColorMetadata(device, metadata))
+    return Fail(status::InvalidArgument, "%08X is not the handle of a device", device);
   const std::lock_guard guard(lock);
   if (!switchesDisplay) RestoreDisplayHdr();
   if (switchesDisplay && !displayBeforeHdr)

@@ -39,7 +39,8 @@ bool ReadMembers(uint32_t count, va_list arguments, std::vector<CAVSyncRecorder:
       record = FindRecorderMember(number);
     else if (kind != ORVA_MEMBER_NONE && findDeviceChannel)
       record = findDeviceChannel(reinterpret_cast<void*>(kind), number);
-    if (!record && kind != ORVA_MEMBER_NONE) return false;
+    if (!record && kind != ORVA_MEMBER_NONE)
+      return Reject("member %u: %08X, %u is neither a recorder nor a channel of a device", index, kind, number);
     sources->push_back({kind, number});
     members->push_back({fileName, std::move(record)});
   }
@@ -57,15 +58,18 @@ Status Start(void* group, void** files, uint32_t flags, double segmentSeconds, u
 
 uint32_t ORVA_CREATE_SYNCHRONIZED_RECORD(void** group, uint32_t count, ...) {
   constexpr uint32_t FewestMembers = 2;
-  if (!group || count < FewestMembers) return status::InvalidArgument;
+  if (!AreSet(group) || !IsInRange("count", count, FewestMembers, UINT32_MAX)) return status::InvalidArgument;
   va_list arguments;
   va_start(arguments, count);
   const Status result = Export([&] {
     std::vector<CAVSyncRecorder::Member> members;
     std::vector<MemberSource> sources;
-    if (!ReadMembers(count, arguments, &members, &sources) || members.size() < FewestMembers)
-      return status::InvalidArgument;
-    if (members.size() > MaxStreams && CAVSyncRecorder::ShareOneFile(members)) return status::InvalidArgument;
+    if (!ReadMembers(count, arguments, &members, &sources)) return status::InvalidArgument;
+    if (members.size() < FewestMembers)
+      return Fail(status::InvalidArgument, "the file name of member %u is null or of no known container",
+                  members.size());
+    if (members.size() > MaxStreams && CAVSyncRecorder::ShareOneFile(members))
+      return Fail(status::InvalidArgument, "one file holds %u members, not %u", MaxStreams, members.size());
     for (uint32_t index = 0; index < members.size(); ++index)
       WriteLog("ORVA_CREATE_SYNCHRONIZED_RECORD( %d, %s, %08X, %d )", index, members[index].fileName,
                sources[index].kind, sources[index].number);
@@ -89,7 +93,7 @@ uint32_t ORVA_START_SYNCHRONIZED_RECORD(void* group, uint32_t flags, double segm
 
 uint32_t ORVA_START_SYNCHRONIZED_TIMESHIFT_RECORD(void* group, void** files, uint32_t flags, double segmentSeconds,
                                                   uint32_t segmentKilobytes, const char* key) {
-  return files ? Start(group, files, flags, segmentSeconds, segmentKilobytes, key) : status::InvalidArgument;
+  return AreSet(files) ? Start(group, files, flags, segmentSeconds, segmentKilobytes, key) : status::InvalidArgument;
 }
 
 uint32_t ORVA_STOP_SYNCHRONIZED_RECORD(void* group, uint32_t noWait, uint32_t milliseconds) {

@@ -103,16 +103,21 @@ void CAVSyncRecorder::Destroy() {
 
 Status CAVSyncRecorder::Start(const MemberStart& start, void** files) {
   // From inside a callback the end of the last recording can't be waited for, and it would take the new one with it.
-  if (CallbackScope::IsInsideAny() && (isFileOpen || IsStopping())) return status::WrongState;
+  if (CallbackScope::IsInsideAny() && (isFileOpen || IsStopping()))
+    return Fail(status::WrongState, "a group can't be restarted inside a callback");
   stops.WaitForAll();
   if (isFileOpen) (void)Stop(true, 0);
 
   FileRequest request;
   isFileOpen = isSingleFile;
   std::vector<RecordMember*> started;
-  Status result = !isSingleFile || AttachMembers(start.flags, &request) ? status::Success : status::InvalidArgument;
+  Status result =
+      !isSingleFile || AttachMembers(start.flags, &request)
+          ? status::Success
+          : Fail(status::InvalidArgument, "the members of one file must have the same video and audio format");
   if (result == status::Success) result = StartMembers(start, files, &started);
-  if (result == status::Success && isSingleFile && !CreateFile(start, request)) result = status::NoWriter;
+  if (result == status::Success && isSingleFile && !CreateFile(start, request))
+    result = Fail(status::NoWriter, "the file \"%s\" can't be created", members[0].fileName);
   if (result != status::Success) {
     if (isSingleFile) (void)Stop(true, 0);
     return result;
@@ -188,7 +193,8 @@ Status CAVSyncRecorder::Stop(bool noWait, uint32_t milliseconds) {
   if (noWait || !milliseconds) return status::Success;
   Status result = status::Success; // a group reports no time-out
   for (const std::shared_ptr<FileClose>& close : *closes)
-    if (close && close->WaitForStatus(milliseconds) == status::Failed) result = status::Failed;
+    if (close && Quietly([&] { return close->WaitForStatus(milliseconds); }) == status::Failed)
+      result = Fail(status::Failed, "a file of the group could not be written to its end");
   return result;
 }
 

@@ -10,14 +10,16 @@ namespace {
 Status SetAdjustment(const char* name, PictureAdjustment what, uint32_t record, uint32_t value) {
   return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     WriteLog("%s( %d, %d )", name, record, value);
-    if (const auto current = recorder.CurrentFeed()) (void)current->preview.settings.SetAdjustment(what, value);
+    if (const auto current = recorder.CurrentFeed())
+      (void)Quietly([&] { return current->preview.settings.SetAdjustment(what, value); });
   });
 }
 
 Status GetAdjustment(const char* name, PictureAdjustment what, uint32_t record, uint32_t* value) {
-  if (!value) return status::InvalidArgument;
+  if (!AreSet(value)) return status::InvalidArgument;
   return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
-    if (const auto current = recorder.CurrentFeed()) (void)current->preview.settings.GetAdjustment(what, value);
+    if (const auto current = recorder.CurrentFeed())
+      (void)Quietly([&] { return current->preview.settings.GetAdjustment(what, value); });
     WriteLog("%s( %d, %d )", name, record, *value);
   });
 }
@@ -83,7 +85,7 @@ uint32_t ORVA_GET_VIDEO_SHARE_RECORD_DYNAMIC_PROPERTY_EX(uint32_t record, uint32
 }
 
 uint32_t ORVA_SET_VIDEO_SHARE_RECORD_HDR(uint32_t record, uint32_t hdr, uint32_t displayHdr, void* device) {
-  if (!device) return status::InvalidArgument;
+  if (!AreSet(device)) return status::InvalidArgument;
   return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     const Status result = recorder.SetVideoHDR(hdr, displayHdr, device);
     WriteLog("ORVA_SET_VIDEO_SHARE_RECORD_HDR( %d, %d, %d, %08X )", record, hdr, displayHdr, device);
@@ -93,7 +95,7 @@ uint32_t ORVA_SET_VIDEO_SHARE_RECORD_HDR(uint32_t record, uint32_t hdr, uint32_t
 
 uint32_t ORVA_GET_VIDEO_SHARE_RECORD_HDR(uint32_t record, uint32_t* hdr, uint32_t* displayHdrIsOn,
                                          uint32_t* displayHdrIsSupported) {
-  if (!hdr || !displayHdrIsOn || !displayHdrIsSupported) return status::InvalidArgument;
+  if (!AreSet(hdr, displayHdrIsOn, displayHdrIsSupported)) return status::InvalidArgument;
   return Export(RecorderOf(record), [&](CAVShareRecorder& recorder) {
     const CAVShareRecorder::Hdr state = recorder.GetVideoHDR();
     *hdr = state.value;

@@ -1,5 +1,6 @@
 #include "broadcast/client/camera_control.h"
 
+#include "core/api/failure.h"
 #include "core/runtime/log.h"
 #include "include/orva/broadcast_client.h"
 
@@ -53,9 +54,9 @@ Status CameraControl::Send(const Port& member, serial::Result (*send)(serial::Co
   std::unique_lock guard(lock);
   const Port port = member;
   guard.unlock();
-  if (port) return SuccessIf(send(*port, command) == serial::Result::Success);
-  WriteLog("CAVShareReceiver::SendCommand() FAIL!! THE PORT IS NOT OPEN");
-  return status::NotUsable;
+  if (!port) return Fail(status::NotUsable, "the camera's port is not open");
+  return SuccessIf(send(*port, command) == serial::Result::Success,
+                   "the command of %u bytes is not valid, or the camera's port has not taken it", command.size());
 }
 
 } // namespace orva::client

@@ -1,5 +1,6 @@
 #include "broadcast/client/client_stream.h"
 
+#include "core/api/failure.h"
 #include "core/runtime/log.h"
 #include "include/orva/broadcast_client.h"
 
@@ -14,8 +15,10 @@ ClientStream::ClientStream(const std::shared_ptr<ClientCallbacks>& host, const C
       secondWindow(number ? 0 : setup.secondWindow.handle),
       selection{.window = number ? ViewWindow() : setup.window} {
   // So that they can be read before there is a source.
-  (void)view.settings.SetRegion({});
-  (void)view.settings.SetMirror(0, 0);
+  Quietly([&] { // without a display they are only kept
+    (void)view.settings.SetRegion({});
+    (void)view.settings.SetMirror(0, 0);
+  });
 }
 
 void ClientStream::Attach(EngineHandle newSource) {
@@ -56,7 +59,9 @@ void ClientStream::Detach() {
 Status ClientStream::Select(const Selection& wanted) {
   const std::lock_guard guard(lock);
   selection = {wanted.videoId, wanted.audioId, number ? wanted.window : selection.window};
-  return source < 0 ? status::NotUsable : SuccessIf(SendSelection());
+  if (source < 0) return Fail(status::NotUsable, "the client is not started");
+  return SuccessIf(SendSelection(), "stream %u can't show video %d and audio %d", number, wanted.videoId,
+                   wanted.audioId);
 }
 
 Status ClientStream::SetAspectRatio(uint32_t ratio) {
@@ -74,9 +79,7 @@ Status ClientStream::OrderSnapshot(const SnapshotJob& job) {
   std::unique_lock guard(lock);
   const bool hasSource = source >= 0;
   guard.unlock();
-  if (hasSource) return snapshots.Order(job);
-  WriteLog("CAVShareReceiver::Snapshot( %d ) FAIL!! THE CLIENT IS NOT STARTED", number);
-  return status::NotUsable;
+  return hasSource ? snapshots.Order(job) : Fail(status::NotUsable, "the client is not started");
 }
 
 } // namespace orva::client

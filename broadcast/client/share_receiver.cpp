@@ -38,14 +38,12 @@ CAVShareReceiver::CAVShareReceiver(ClientSetup values)
 // ---- Start and stop
 
 Status CAVShareReceiver::StartBroadcast(const StartParameters& parameters) {
-  if (const char* fault = FindPassphraseFault(parameters.passphrase, setup.url)) {
-    WriteLog("CAVShareReceiver::StartBroadcast() FAIL!! %s", fault);
-    return status::Refused;
-  }
+  if (const char* fault = FindPassphraseFault(parameters.passphrase, setup.url))
+    return Fail(status::Refused, "%s", fault);
   for (const WindowHandle window : {setup.window.handle, setup.secondWindow.handle}) {
     if (!window || platform::IsWindow(window)) continue;
     WriteLog("CAVShareReceiver::StartBroadcast( Attached.Window ) FAIL!!");
-    return status::InvalidArgument;
+    return Fail(status::InvalidArgument, "%08X is no window", window);
   }
   Request(std::make_shared<Supervisor>(shared_from_this(), parameters));
   return status::Success;
@@ -123,7 +121,7 @@ Status CAVShareReceiver::SetStereoDisplay(const StereoDisplay& display) {
   bool isTaken = true;
   for (uint32_t stream = 0; stream < streams.size() && source >= 0; ++stream)
     isTaken = LUMSDK_SET_3D_DISPLAY_MODE(source, display.layout, display.swapsEyes, stream);
-  return SuccessIf(isTaken);
+  return SuccessIf(isTaken, "stereo layout %u is not supported", display.layout);
 }
 
 CAVShareReceiver::StereoDisplay CAVShareReceiver::GetStereoDisplay() const {
@@ -139,9 +137,8 @@ Status CAVShareReceiver::WhenConnected(Call call) const {
   const std::shared_ptr<Connection> connection = supervisor ? supervisor->Current() : nullptr;
   const bool hasSource = connection && connection->Source() >= 0;
   if (hasSource && connection->CurrentState() >= Connection::State::Connected)
-    return SuccessIf(call(connection->Source()));
-  WriteLog("CAVShareReceiver::CustomProperty( %d ) FAIL!! NOT CONNECTED", setup.number);
-  return hasSource ? status::WrongState : status::NotUsable;
+    return SuccessIf(call(connection->Source()), "the sender does not have that property, or has refused it");
+  return Fail(hasSource ? status::WrongState : status::NotUsable, "client %u is not connected", setup.number);
 }
 
 Status CAVShareReceiver::GetProperty(const char* name, char* value) const {

@@ -61,7 +61,8 @@ class CAVShareReceiver : public HandleObject, public std::enable_shared_from_thi
 
 inline Locator<CAVShareReceiver> ClientOf(void* handle) { return Locate<CAVShareReceiver>(handle); }
 inline Locator<ClientStream> StreamOf(void* handle, uint32_t stream, Status failure = status::InvalidArgument) {
-  return ClientOf(handle).Child(stream, &CAVShareReceiver::Stream, failure);
+  static_assert(NetworkOutputs == 16);
+  return ClientOf(handle).Child(stream, &CAVShareReceiver::Stream, "stream is %u, not 0..15", failure);
 }
 
 } // namespace orva::client

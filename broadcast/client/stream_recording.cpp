@@ -1,6 +1,7 @@
 #include "broadcast/client/stream_recording.h"
 
 #include "companions/engine/containers/audio_framing.h"
+#include "core/api/failure.h"
 #include "core/runtime/log.h"
 #include "include/orva/media.h"
 
@@ -37,11 +38,6 @@ class HeldFailures {
  private:
   std::vector<Failure> failures;
 };
-
-Status Refuse(Status result, const char* reason) {
-  WriteLog("CAVShareReceiver::StartRecord() FAIL!! %s", reason);
-  return result;
-}
 
 } // namespace
 
@@ -121,12 +117,13 @@ std::optional<FileStreams> StreamRecording::Prepare() {
 Status StreamRecording::Start(const RecordRequest& request) {
   const std::lock_guard guard(lock);
   Close();
-  if (format == NetworkFormat{}) return Refuse(status::WrongState, "THE STREAM IS NOT CONNECTED");
+  if (format == NetworkFormat{}) return Fail(status::WrongState, "stream %u is not connected", stream);
   active = {request, format, std::make_unique<SourceTimeline>(format.frameRate, format.width != 0)};
   const std::optional<FileStreams> streams = Prepare();
   if (!streams || !files.Open(request.target, *streams)) {
     Close();
-    return Refuse(status::Failed, streams ? "THE FILE COULD NOT BE CREATED" : "THE CODEC CANNOT BE RECORDED");
+    return streams ? Fail(status::Failed, "the file \"%s\" can't be created", request.target.file.name)
+                   : Fail(status::Failed, "the codec of stream %u can't be recorded", stream);
   }
   active->timeline->Arm();
   return status::Success;

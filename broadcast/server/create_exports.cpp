@@ -18,15 +18,17 @@ struct NewHandle {
   operator log_detail::Argument() const { return *place; }
 };
 
-// `build` returns the settings, or nothing when the arguments don't make a server. The log line has the server number,
+// `build` returns the settings, or logs why the arguments make no server. The log line has the server number,
 // then the values.
 template <class Build, class... Values>
 Status CreateServer(const char* name, uint32_t number, void** handle, Build build, const char* format,
                     const Values&... values) {
   return Export([&] {
-    std::optional<ServerSettings> settings = number < ORVA_BROADCAST_SERVERS && handle ? build() : std::nullopt;
-    if (!settings || settings->sessions > ORVA_BROADCAST_SESSIONS)
-      return Logged(status::InvalidArgument, "%s( %d ) FAIL!! invalid argument", name, number);
+    if (!IsBelow("the server number", number, ORVA_BROADCAST_SERVERS) || !AreSet(handle))
+      return status::InvalidArgument;
+    const std::optional<ServerSettings> settings = build();
+    if (!settings || !IsInRange("sessions", settings->sessions, 0, ORVA_BROADCAST_SESSIONS))
+      return status::InvalidArgument;
     *handle = AddServer(number, *settings);
     return Logged(status::Success, (std::string("%s( %d, ") + format + " )").c_str(), name, number, values...);
   });
@@ -37,14 +39,14 @@ using Settings = std::optional<ServerSettings>;
 // ---- The kinds of server, each with its checks and its log line
 
 Settings Create(uint32_t number, const ServerSettings& settings) {
-  if (!settings.sessions || !settings.port) return std::nullopt;
+  if (!AreSet(settings.sessions, settings.port)) return std::nullopt;
   WriteLog("CAVShareBroadcastManager::Create( %d, %d, %d, %d )", number, settings.sessions, settings.port,
            settings.httpPort);
   return settings;
 }
 
 Settings CreateWebPortal(uint32_t number, const char* url, ServerSettings settings) {
-  if (!url) return std::nullopt;
+  if (!AreSet(url)) return std::nullopt;
   settings.url = url;
   WriteLog("CAVShareBroadcastManager::Create( %d )", number);
   return settings;
@@ -84,7 +86,7 @@ std::string NdiDescription(ServerType type, bool hasPtz, const char* metadata) {
 Status CreateNdi(const char* exportName, ServerType type, uint32_t number, const char* name, const char* group,
                  void** server, uint32_t flag, uint32_t hasPtz, const char* metadata) {
   const auto build = [&]() -> Settings {
-    if (!name) return std::nullopt;
+    if (!AreSet(name)) return std::nullopt;
     return CreateWebPortal(number, "",
                            {.type = type,
                             .sessions = type == ServerType::NdiHx && flag ? 2u : 1u,
@@ -111,12 +113,18 @@ void LogPublishUrl(const char* service, const std::string& url, std::string_view
   WriteLog("[%s.URL=%s]", service, RedactUrls(url.substr(0, url.size() - streamKey.size()) + "***"));
 }
 
+Settings RejectPublishUrl() {
+  Reject("the ingest URL and the stream key make no RTMP URL: one is empty, too long or malformed");
+  return std::nullopt;
+}
+
 Status CreateForService(const char* name, const Service& service, ServerType type, uint32_t number,
                         const char* ingestUrl, const char* streamKey, void** server, uint32_t timeoutMs,
                         const char* format = "%08X", uint32_t logged = 0) {
   const auto build = [&]() -> Settings {
     std::string url;
-    if (!AreSet(ingestUrl, streamKey) || service.publishUrl(ingestUrl, streamKey, &url) != 0) return std::nullopt;
+    if (!AreSet(ingestUrl, streamKey)) return std::nullopt;
+    if (service.publishUrl(ingestUrl, streamKey, &url) != 0) return RejectPublishUrl();
     LogPublishUrl(service.logName, url, streamKey);
     return CreateWebPortal(number, url.c_str(), {.type = type, .timeoutMs = timeoutMs});
   };
@@ -132,7 +140,7 @@ Status CreateForYouku(const char* name, uint32_t number, const char* ingestUrl, 
     std::string url, play;
     if (playBaseUrl ? TyGetYouKuRtmpPubilshUrl(ingestUrl, playBaseUrl, streamKey, &url, &play)
                     : TyGetYouKuRtmpPubilshUrlEx(ingestUrl, streamKey, &url, &play))
-      return std::nullopt;
+      return RejectPublishUrl();
     LogPublishUrl("YOUKU", url, streamKey);
     return CreateWebPortal(number, url.c_str(), {.type = ServerType::RtmpPortalEx, .playUrl = play});
   };
@@ -332,7 +340,7 @@ uint32_t ORVA_CREATE_BROADCAST_YOUKU_RTMP_WEB_PORTAL_SERVER(uint32_t number, con
 uint32_t ORVA_CREATE_BROADCAST_YOUKU_RTMP_WEB_PORTAL_SERVER_EX(uint32_t number, const char* ingestUrl,
                                                                const char* streamKey, const char* playBaseUrl,
                                                                void** server, const char** playUrl) {
-  if (!playBaseUrl) return status::InvalidArgument;
+  if (!AreSet(playBaseUrl)) return status::InvalidArgument;
   return CreateForYouku(__func__, number, ingestUrl, streamKey, playBaseUrl, server, playUrl);
 }
 
@@ -476,7 +484,7 @@ uint32_t ORVA_DESTROY_BROADCAST_SERVER(void* server) {
 }
 
 uint32_t ORVA_GET_BROADCAST_SERVER_STATUS(uint32_t number, uint32_t* isInUse) {
-  if (number >= ORVA_BROADCAST_SERVERS || !isInUse) return status::InvalidArgument;
+  if (!IsBelow("the server number", number, ORVA_BROADCAST_SERVERS) || !AreSet(isInUse)) return status::InvalidArgument;
   *isInUse = isNumberInUse[number];
   return Export([&] { WriteLog("ORVA_GET_BROADCAST_SERVER_STATUS( %d, %d )", number, *isInUse); });
 }

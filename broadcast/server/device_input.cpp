@@ -30,11 +30,12 @@ FedFrame AsFedFrame(const AV_BROADCASTER_INFO& attachment, const SourceFrame& fr
 } // namespace
 
 Status DeviceInput::Attach(void* device, const Rect& crop, uint32_t scaleMode, uint32_t stage) {
-  if (isFeedingFromDevice)
-    return Logged(status::WrongState, "CAVShareBroadcastManager::SetSessionSource() FAIL!! on a device's thread");
+  if (isFeedingFromDevice) return Fail(status::WrongState, "a session's source can't be set on a device's thread");
   auto next = device && findDeviceAttachments ? findDeviceAttachments(device) : nullptr;
-  if (device && (!next || ScaleMode(scaleMode) > ScaleMode::Fill || stage >= OverlayStages))
-    return Logged(status::InvalidArgument, "CAVShareBroadcastManager::SetSessionSource() FAIL!! device, mode or stage");
+  if (device && !next) return Fail(status::InvalidArgument, "%08X is not the handle of a device", device);
+  if (device && (!IsInRange("the scale mode", scaleMode, 0, uint32_t(ScaleMode::Fill)) ||
+                 !IsBelow("stage", stage, OverlayStages)))
+    return status::InvalidArgument;
   const bool takesPackets = crop == Rect{} && session.GetVideoProperty().encoder.type == uint32_t(EncoderType::Device);
 
   const std::lock_guard guard(lock);
@@ -60,7 +61,7 @@ void DeviceInput::Detach() {
 template <class Call>
 void DeviceInput::Forward(Call call) {
   isFeedingFromDevice = true;
-  const Status result = Export(call);
+  const Status result = hasLoggedFailure ? Quietly([&] { return Export(call); }) : Export(call);
   isFeedingFromDevice = false;
   if (result != status::Success && result != status::Refused && !hasLoggedFailure.exchange(true))
     WriteLog("CAVShareBroadcaster( %d ) FAIL!! the session cannot take the device's format or crop", result);

@@ -88,7 +88,7 @@ uint32_t ORVA_SET_VIDEO_3D_BROADCAST_SERVER_UNCOMPRESSION_BUFFER(void* server, u
 uint32_t ORVA_SET_AUDIO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER(void* server, uint32_t session, const uint8_t* buffer,
                                                               uint32_t length, double time) {
   if (const auto found = ServerOf(server); session && found && found->settings.hasNdiFlag)
-    return Logged(status::InvalidArgument, "%s( %d ) FAIL!! only session 0 has audio", __func__, session);
+    return Fail(status::InvalidArgument, "only session 0 of this server has audio, not session %u", session);
   return feed::Pcm(SessionOf(server, session), nullptr, BytesAt(buffer, length), time);
 }
 

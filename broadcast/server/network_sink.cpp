@@ -1,5 +1,6 @@
 #include "broadcast/server/network_sink.h"
 
+#include "core/api/failure.h"
 #include "core/runtime/log.h"
 
 namespace orva::broadcast {
@@ -73,6 +74,9 @@ void NetworkSink::Send(Lane& lane, uint32_t track, const Packet& packet, Bytes s
                                                       uint32_t(sideData.size()), packet.keyFrame, time,
                                                       int64_t(packet.decodeTime))
           : LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(sender, session, track, packet.data, packet.length, time);
+  // Once: the feeding calls return this status for as long as it lasts, though they have taken their input.
+  if (!isSent && lane.lastOutcome != Outcome::Refused)
+    (void)Fail(status::Refused, "session %u: the sender takes no %s", session, &lane == &video ? "video" : "audio");
   lane.lastOutcome = isSent ? Outcome::Sent : Outcome::Refused;
 }
 

@@ -95,8 +95,8 @@ uint32_t ORVA_SET_VIDEO_BROADCAST_SERVER_DYNAMIC_PROPERTY_EX(void* server, uint3
 uint32_t ORVA_GET_VIDEO_BROADCAST_SERVER_DYNAMIC_PROPERTY_EX(void* server, uint32_t session, uint32_t* mode,
                                                              uint32_t* quality, uint32_t* bitRate, uint32_t* gop) {
   const auto target = SessionOf(server, session);
-  if (target && AreSet(mode, quality, bitRate, gop) && !target->CurrentFeed())
-    return Logged(status::Failed, "%s( %08X, %d ) FAIL!! the session is stopped", __func__, server, session);
+  if (target && mode && quality && bitRate && gop && !target->CurrentFeed())
+    return Fail(status::Failed, "session %u is not started", session);
   return feed::GetDynamicVideo(__func__, target, mode, quality, bitRate, gop);
 }
 
@@ -131,7 +131,7 @@ uint32_t ORVA_GET_AUDIO_BROADCAST_SERVER_PROPERTY_EX(void* server, uint32_t sess
 uint32_t ORVA_SET_AUDIO_MX_BROADCAST_SERVER_PROPERTY_EX(void* server, uint32_t session, uint32_t tracks,
                                                         uint32_t encoderType, uint32_t encoderFormat, uint32_t channels,
                                                         uint32_t bits, uint32_t sampleRate, uint32_t bitRate) {
-  if (tracks > MaxTracks) return status::InvalidArgument;
+  if (!IsInRange("the number of tracks", tracks, 0, MaxTracks)) return status::InvalidArgument;
   return feed::SetAudio(__func__, SessionOf(server, session), tracks, encoderType, encoderFormat,
                         {channels, bits, sampleRate}, bitRate);
 }

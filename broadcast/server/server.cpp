@@ -52,21 +52,21 @@ CAVShareBroadcastManager::CAVShareBroadcastManager(uint32_t number, ServerSettin
 
 Status CAVShareBroadcastManager::StartBroadcast(const char* key) {
   if (key && std::string_view(key).size() > ORVA_BROADCAST_LONGEST_KEY)
-    return Logged(status::InvalidArgument, "%s() FAIL!! the key is too long", StartName);
+    return Fail(status::InvalidArgument, "the key is longer than %d bytes", ORVA_BROADCAST_LONGEST_KEY);
   if (const Status failure = EndPreviousRun()) return failure;
   const auto run = std::make_shared<Run>();
   run->sender = CreateSender(settings, number, KeyInForce(key));
   if (const Status failure = OpenRun(*run)) return failure;
-  if (!Install(run)) return Logged(status::WrongState, "%s() FAIL!! started or destroyed meanwhile", StartName);
+  if (!Install(run)) return Fail(status::WrongState, "another thread has started or destroyed the server meanwhile");
   // A publisher blocks here until it has connected; a stop on another thread interrupts it.
   const bool isRunning = LUMSDK_RUN(run->sender);
   OpenInputs(run);
   if (!std::ranges::all_of(run->sessions,
                            [](const auto& session) { return !session || session->feed.StartThreads(); })) {
     Stop();
-    return Logged(status::Failed, "%s() FAIL!! no thread or timer", StartName);
+    return Fail(status::Failed, "a thread or timer could not be started");
   }
-  if (!isRunning) return Logged(status::Refused, "%s() FAIL!! the sender refused to run", StartName);
+  if (!isRunning) return Fail(status::Refused, "server %u can't listen, connect or write", number);
   return Logged(status::Success, "%s()", StartName);
 }
 
@@ -77,9 +77,9 @@ Status CAVShareBroadcastManager::EndPreviousRun() {
   guard.unlock();
   const bool isInOwnCallback = std::ranges::any_of(AllCallers(), &HostCalls::IsCallingOnThisThread);
   if (isInOwnCallback && (isRunning || !stops.WaitForAll({})))
-    return Logged(status::WrongState, "%s() FAIL!! inside a callback of the previous run", StartName);
+    return Fail(status::WrongState, "a server can't be restarted inside one of its callbacks");
   if (isRunning) Stop();
-  return WaitForStops() ? status::Success : Logged(status::WrongState, "%s() FAIL!! a callback is stuck", StartName);
+  return WaitForStops() ? status::Success : Fail(status::WrongState, "a callback of the previous run has not returned");
 }
 
 std::string CAVShareBroadcastManager::KeyInForce(const char* newKey) {
@@ -90,8 +90,11 @@ std::string CAVShareBroadcastManager::KeyInForce(const char* newKey) {
 
 Status CAVShareBroadcastManager::OpenRun(Run& run) {
   const bool isRenderer = ProtocolOf(settings.type).role == Protocol::Renderer;
-  if (run.sender < 0)
-    return Logged(isRenderer ? status::End : status::WrongState, "%s( %08X ) FAIL!!", StartName, run.sender);
+  if (run.sender < 0) {
+    WriteLog("%s( %08X ) FAIL!!", StartName, run.sender);
+    return Fail(isRenderer ? status::End : status::WrongState,
+                "server %u can't be set up with its address, port, key or device, or its number is in use", number);
+  }
   for (CAVShareBroadcaster& session : sessions)
     if (const Status failure = session.StartBroadcast(run.sender, &run.sessions.emplace_back())) return failure;
   if (isRenderer) RegisterHandlers(run.sender);

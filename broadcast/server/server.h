@@ -74,7 +74,8 @@ void* AddServer(uint32_t number, const ServerSettings& settings);
 
 inline Locator<CAVShareBroadcastManager> ServerOf(void* handle) { return Locate<CAVShareBroadcastManager>(handle); }
 inline Locator<CAVShareBroadcaster> SessionOf(void* handle, uint32_t index) {
-  return ServerOf(handle).Child(index, &CAVShareBroadcastManager::FindSession);
+  return ServerOf(handle).Child(index, &CAVShareBroadcastManager::FindSession,
+                                "the server has no session %u: they count from 0");
 }
 
 } // namespace orva::broadcast

@@ -57,10 +57,8 @@ FeedSettings CAVShareBroadcaster::SettingsInForce() const {
 Status CAVShareBroadcaster::StartBroadcast(EngineHandle sender, std::shared_ptr<SessionRun>* opened) {
   if (server.type == ServerType::Ndi) ForceRawVideo();
   const FeedSettings settings = SettingsForStart();
-  if (!settings.IsComplete()) {
-    if (!settings.flags.bits) return status::Success;
-    return Logged(status::InvalidArgument, "%s( %d ) FAIL!! the formats do not suit the flags", StartName, index);
-  }
+  if (!settings.flags.bits && !Quietly([&] { return settings.IsComplete(); })) return status::Success; // not in use
+  if (!settings.IsComplete()) return Fail(status::InvalidArgument, "session %u can't be started", index);
   if (!settings.flags.HasAny(ORVA_BROADCAST_FLAG_NETWORK)) sender = NoComponent;
   const auto next = std::make_shared<SessionRun>(settings, sender, index, videoDelay, audioDelay,
                                                  std::bind_front(&CAVShareBroadcaster::Parts, this));
@@ -87,7 +85,8 @@ Status CAVShareBroadcaster::OpenBackChannel(SessionRun& opened) const {
   const bool hasBackChannel = server.type == ServerType::Rtsp || server.type == ServerType::RtspRawUdp;
   if (!hasBackChannel || !settings.flags.Displays() || !window) return status::Success;
   if (opened.backChannel.OpenAudioOutput(window, Telephone, settings.soundRenderer)) return status::Success;
-  return Logged(status::End, "%s( Audio.BC: %08X ) FAIL!!", StartName, NoComponent);
+  WriteLog("%s( Audio.BC: %08X ) FAIL!!", StartName, NoComponent);
+  return Fail(status::End, "sound renderer %u can't be opened for the back channel", settings.soundRenderer);
 }
 
 void CAVShareBroadcaster::SetRun(std::shared_ptr<SessionRun> next) {
@@ -127,8 +126,7 @@ void CAVShareBroadcaster::ApplyVolume(Volume newVolume) {
 
 Status CAVShareBroadcaster::SetSessionProperty(const SessionProperty& property) {
   const std::string_view newName = property.name ? property.name : ""; // may be the one that the getter handed out
-  if (newName.size() > LongestName)
-    return Logged(status::InvalidArgument, "ORVA_SET_SESSION_BROADCAST_SERVER_PROPERTY() FAIL!! the name is too long");
+  if (!IsInRange("the length of the name", newName.size(), 0, LongestName)) return status::InvalidArgument;
   const std::lock_guard guard(lock);
   std::memmove(name, newName.data(), newName.size() + 1);
   videoDelay.milliseconds = property.videoDelayMs;
@@ -145,7 +143,7 @@ CAVShareBroadcaster::SessionProperty CAVShareBroadcaster::GetSessionProperty() c
 
 Status CAVShareBroadcaster::ClearVideoDelay(bool holds, Bytes packet, bool isKeyFrame, double time) {
   using Gate = DelayControl::Gate;
-  if (packet.empty()) return status::InvalidArgument;
+  if (!HasBytes(packet)) return status::InvalidArgument;
   const auto current = CurrentFeed();
   if (!current || !current->settings.HasVideo() || (!holds && videoDelay.gate == Gate::Open)) return status::Success;
   videoDelay.gate = holds ? Gate::Held : Gate::AwaitsKeyFrame;
@@ -154,10 +152,10 @@ Status CAVShareBroadcaster::ClearVideoDelay(bool holds, Bytes packet, bool isKey
 }
 
 Status CAVShareBroadcaster::ClearAudioDelay(uint32_t track, bool holds, Bytes packet, double time) {
-  if (packet.empty() || track >= MaxTracks) return status::InvalidArgument;
+  if (!HasBytes(packet) || !IsBelow("track", track, MaxTracks)) return status::InvalidArgument;
   const auto current = CurrentFeed();
   if (!current || !current->settings.Tracks()) return status::Success;
-  if (track >= current->settings.Tracks()) return status::InvalidArgument;
+  if (!IsBelow("track", track, current->settings.Tracks())) return status::InvalidArgument;
   audioDelay.gate = holds ? DelayControl::Gate::Held : DelayControl::Gate::Open;
   return holds ? current->audio.FeedCompressed(track, packet, {.hostTime = time, .bypassesDelay = true})
                : status::Success;

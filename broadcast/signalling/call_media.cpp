@@ -16,20 +16,20 @@ ServerSettings CreateRtcSender(ServerType type, uint32_t number, std::shared_ptr
 
 } // namespace
 
-Status CreateCallSender(const char* exportName, CallProtocol protocol, std::shared_ptr<call::CallLink> link,
-                        uint32_t number, uint32_t sessions, void** server) {
-  if (number >= ORVA_BROADCAST_SERVERS || sessions > ORVA_BROADCAST_SESSIONS || !server)
-    return Logged(status::InvalidArgument, "%s( %d ) FAIL!! invalid argument", exportName, number);
+Status CreateCallSender(CallProtocol protocol, std::shared_ptr<call::CallLink> link, uint32_t number, uint32_t sessions,
+                        void** server) {
+  if (!IsBelow("the server number", number, ORVA_BROADCAST_SERVERS) ||
+      !IsInRange("sessions", sessions, 0, ORVA_BROADCAST_SESSIONS) || !AreSet(server))
+    return status::InvalidArgument;
   const ServerType type = protocol == CallProtocol::Sip ? ServerType::Sip : ServerType::WebRtc;
   *server = AddServer(number, CreateRtcSender(type, number, std::move(link), sessions));
   return status::Success;
 }
 
-Status CreateCallReceiver(const char* exportName, CallProtocol protocol, std::shared_ptr<call::CallLink> link,
-                          uint32_t number, uint32_t decoderType, const ViewWindow& window, void** client) {
+Status CreateCallReceiver(CallProtocol protocol, std::shared_ptr<call::CallLink> link, uint32_t number,
+                          uint32_t decoderType, const ViewWindow& window, void** client) {
   using client::CAVShareReceiver;
-  if (number >= ORVA_CLIENT_COUNT || !client)
-    return Logged(status::InvalidArgument, "%s( %d ) FAIL!! invalid argument", exportName, number);
+  if (!IsBelow("the client number", number, ORVA_CLIENT_COUNT) || !AreSet(client)) return status::InvalidArgument;
   client::ClientSetup setup = {.number = number,
                                .url = protocol == CallProtocol::Sip ? "sip://" : "webrtc://",
                                .decoderType = decoderType,

@@ -29,9 +29,10 @@ Status CAVSIPObserver::Create(uint32_t timeoutMs) {
   if (account.localAddress.empty()) account.localAddress = FirstAdapterAddress();
   WriteLog("[LOCAL.IP: %s]", account.localAddress);
   connection = sip::TySipCreateClientConnection(account);
-  if (!connection) return Refuse("Create", status::End, "no connection");
+  if (!connection) return Fail(status::End, "the SIP stack can't be started on that address, port and transport");
   RegisterHandlers();
-  if (account.registrar.empty() && account.domain.empty()) return Refuse("Create", status::Refused, "no registrar");
+  if (account.registrar.empty() && account.domain.empty())
+    return Fail(status::Refused, "neither a registrar nor a domain is given");
 
   sip::TySipStartSession(*connection);
   std::unique_lock guard(lock);
@@ -39,7 +40,7 @@ Status CAVSIPObserver::Create(uint32_t timeoutMs) {
   const bool isAnswered = loginEvent.wait_for(guard, limit, [&] { return login != Login::Pending; });
   if (login == Login::Done) return status::Success;
   guard.unlock();
-  return Refuse("Create", status::Refused, isAnswered ? "not registered" : "the registrar has not answered in time");
+  return Fail(status::Refused, isAnswered ? "the registration has failed" : "the registrar has not answered in time");
 }
 
 void CAVSIPObserver::Destroy() {
@@ -66,7 +67,7 @@ void CAVSIPObserver::RegisterHandlers() {
 
 Status CAVSIPObserver::StartCall(const std::string& newPeer) {
   const std::optional<sip::MediaFormat> format = SenderFormat();
-  if (!format) return Refuse("StartCall", status::NotUsable, "no sender");
+  if (!format) return Fail(status::NotUsable, "the chatter has no sender: create one first");
   std::unique_lock guard(lock);
   const bool isRegistered = login == Login::Done;
   if (!sip::HasCall(*connection)) {
@@ -75,7 +76,7 @@ Status CAVSIPObserver::StartCall(const std::string& newPeer) {
     if (isRegistered && sip::TySipStartCall(*connection, peer)) return status::Success;
   }
   guard.unlock();
-  return Refuse("StartCall", status::WrongState, isRegistered ? "there is a call already" : "not registered");
+  return Fail(status::WrongState, isRegistered ? "there is a call already" : "the chatter is not registered");
 }
 
 Status CAVSIPObserver::StopCall() {
@@ -83,7 +84,7 @@ Status CAVSIPObserver::StopCall() {
   const bool isRegistered = login == Login::Done;
   const std::string lastPeer = peer;
   guard.unlock();
-  if (!isRegistered && !sip::HasCall(*connection)) return Refuse("StopCall", status::WrongState, "not registered");
+  if (!isRegistered && !sip::HasCall(*connection)) return Fail(status::WrongState, "the chatter is not registered");
   // A host that stops in its disconnected callback would otherwise be called back without end.
   if (sip::TySipStopCall(*connection) || !callbacks.IsCallingOnThisThread())
     callbacks.Call(callbacks.peerDisconnected, lastPeer.c_str());
@@ -91,14 +92,14 @@ Status CAVSIPObserver::StopCall() {
 }
 
 Status CAVSIPObserver::AcceptCall() {
-  if (!sip::HasCall(*connection)) return Refuse("AcceptCall", status::WrongState, "no call");
+  if (!sip::HasCall(*connection)) return Fail(status::WrongState, "there is no call");
   const std::optional<sip::MediaFormat> format = SenderFormat();
-  if (!format) return Refuse("AcceptCall", status::NotUsable, "no sender");
+  if (!format) return Fail(status::NotUsable, "the chatter has no sender: create one first");
   std::unique_lock guard(lock);
   sip::TySipSetMediaFormat(*connection, *format);
   if (sip::TySipAcceptCall(*connection, incomingCallId)) return status::Success;
   guard.unlock();
-  return Refuse("AcceptCall", status::WrongState, "no incoming call");
+  return Fail(status::WrongState, "there is no incoming call");
 }
 
 void CAVSIPObserver::SetSender(void* server) {
@@ -129,10 +130,6 @@ std::optional<sip::MediaFormat> CAVSIPObserver::SenderFormat() const {
 std::string CAVSIPObserver::Peer() const {
   const std::lock_guard guard(lock);
   return peer;
-}
-
-Status CAVSIPObserver::Refuse(const char* method, Status failure, const char* reason) const {
-  return Logged(failure, "CAVSIPObserver::%s( [%08X.%s] ) FAIL!! %s", method, Handle(), account.user, reason);
 }
 
 // ---- Events, on the phone's thread

@@ -50,7 +50,6 @@ class CAVSIPObserver : public HandleObject, public std::enable_shared_from_this<
 
   template <class... Values>
   void LogEvent(const char* name, sip::Event event, const char* format, const Values&... values) const;
-  Status Refuse(const char* method, Status failure, const char* reason) const;
   std::optional<sip::MediaFormat> SenderFormat() const;
   std::string Peer() const;
 

@@ -26,9 +26,9 @@ uint32_t ORVA_CREATE_SIP_CHATTER(const char* registrar, const char* domain, uint
                                  const char* account, const char* password, void** handle, const char* localAddress,
                                  uint32_t localPort, uint32_t timeoutMilliseconds, uint32_t transport) {
   return Export([&] {
-    if (!AreSet(displayName, account, password, handle) ||
-        !Fit(registrar, domain, displayName, account, password, localAddress))
-      return Logged(status::InvalidArgument, "ORVA_CREATE_SIP_CHATTER() FAIL!! an argument is null or too long");
+    if (!AreSet(displayName, account, password, handle)) return status::InvalidArgument;
+    if (!Fit(registrar, domain, displayName, account, password, localAddress))
+      return Fail(status::InvalidArgument, "an address, a name or the password is too long");
     const auto chatter = std::make_shared<CAVSIPObserver>(sip::Account{.registrar = OrEmpty(registrar),
                                                                        .domain = OrEmpty(domain),
                                                                        .port = port,
@@ -57,7 +57,7 @@ uint32_t ORVA_START_SIP_CHAT(void* handle, const char* peer) {
   return Export(ChatterOf(handle), [&](CAVSIPObserver& chatter) {
     WriteLog("ORVA_START_SIP_CHAT( %08X, %s )", handle, sip::PeerForLog(OrEmpty(peer)));
     if (!peer || !Fit(peer) || !sip::IsPeerValid(peer))
-      return Logged(status::InvalidArgument, "ORVA_START_SIP_CHAT( %08X ) FAIL!! not a user name or SIP URI", handle);
+      return Fail(status::InvalidArgument, "the peer is null, too long, or neither a user name nor a SIP URI");
     return chatter.StartCall(peer);
   });
 }
@@ -73,7 +73,7 @@ uint32_t ORVA_ACCEPT_SIP_CALL(void* handle) {
 uint32_t ORVA_CREATE_SIP_SENDER(void* handle, uint32_t number, void** server) {
   return Export(ChatterOf(handle), [&, name = __func__](CAVSIPObserver& chatter) {
     constexpr uint32_t Sessions = 1;
-    if (const Status failure = CreateCallSender(name, CallProtocol::Sip, chatter.Link(), number, Sessions, server))
+    if (const Status failure = CreateCallSender(CallProtocol::Sip, chatter.Link(), number, Sessions, server))
       return failure;
     chatter.SetSender(*server);
     return Logged(status::Success, "ORVA_CREATE_SIP_SENDER( %d, %08X )", number, *server);
@@ -83,7 +83,7 @@ uint32_t ORVA_CREATE_SIP_SENDER(void* handle, uint32_t number, void** server) {
 uint32_t ORVA_CREATE_SIP_RECEIVER(void* handle, uint32_t number, void** client, uint32_t decoderType, uintptr_t window,
                                   uint32_t stretch, uint32_t aspectRatio) {
   return Export(ChatterOf(handle), [&, name = __func__](CAVSIPObserver& chatter) {
-    if (const Status failure = CreateCallReceiver(name, CallProtocol::Sip, chatter.Link(), number, decoderType,
+    if (const Status failure = CreateCallReceiver(CallProtocol::Sip, chatter.Link(), number, decoderType,
                                                   {window, stretch, aspectRatio}, client))
       return failure;
     return Logged(status::Success, "ORVA_CREATE_SIP_RECEIVER( %d, %08X, %08X, %08X, %d, %d )", number, *client,

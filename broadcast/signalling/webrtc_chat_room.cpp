@@ -1,5 +1,6 @@
 #include "broadcast/signalling/webrtc_chat_room.h"
 
+#include "core/api/failure.h"
 #include "core/runtime/log.h"
 
 namespace orva::broadcast {
@@ -10,9 +11,8 @@ static_assert(ORVA_WEBRTC_NAME_BYTES == webrtc::MaxNameBytes + 1 &&
 Status CAVWebRTCChatRoom::Create(uint32_t port, uint32_t memberLimit) {
   if (port >= 1 && port <= UINT16_MAX) room = webrtc::Room::Open(uint16_t(port), memberLimit, weak_from_this());
   if (!room) {
-    WriteLog("CAVWebRTCChatRoom::Create( %d ) FAIL!! THE PORT CAN'T BE HAD", port);
     WriteLog("CAVWebRTCChatRoom::Destroy()");
-    return status::End;
+    return Fail(status::End, "the room can't listen on port %u", port);
   }
   WriteLog("CAVWebRTCChatRoom::Create( %d )", port);
   return status::Success;

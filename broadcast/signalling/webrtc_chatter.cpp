@@ -1,6 +1,7 @@
 #include "broadcast/signalling/webrtc_chatter.h"
 
 #include "core/api/deferred_stop.h"
+#include "core/api/failure.h"
 #include "core/runtime/log.h"
 #include "platform/program.h"
 
@@ -14,28 +15,32 @@ std::string FileDirectory() {
   return chosen && *chosen ? std::filesystem::absolute(chosen).string() : platform::ProgramDirectory() + "/received";
 }
 
-Status Fail(Status failure, const char* method, const char* reason) {
-  WriteLog("CAVWebRTCObserver::%s() FAIL!! %s", method, reason);
-  return failure;
-}
-
-Status StatusOf(webrtc::Peer::Reply reply, const char* method) {
-  if (reply == webrtc::Peer::Reply::TimedOut) return Fail(status::TimedOut, method, "THE ROOM DOES NOT ANSWER");
-  if (reply == webrtc::Peer::Reply::NoRoom) return Fail(status::WrongState, method, "NOT LOGGED IN");
+Status StatusOf(webrtc::Peer::Reply reply) {
+  if (reply == webrtc::Peer::Reply::TimedOut) return Fail(status::TimedOut, "the room does not answer");
+  if (reply == webrtc::Peer::Reply::NoRoom) return Fail(status::WrongState, "the chatter is not logged in");
   return status::Success;
 }
 
-constexpr char NotText[] = "A TEXT IS MISSING, TOO LONG OR NOT UTF-8";
+bool CheckName(const char* name) {
+  return AreSet(name) &&
+         (webrtc::IsName(name) ||
+          Reject("the name is not 1 to %d bytes of UTF-8 without control characters", ORVA_WEBRTC_NAME_BYTES - 1));
+}
+
+bool CheckText(const char* text) {
+  return AreSet(text) &&
+         (webrtc::IsValue(text) || Reject("the text is not UTF-8, or longer than %d bytes", webrtc::MaxValueBytes));
+}
 
 } // namespace
 
 Status CAVWebRTCObserver::Create(webrtc::IceServers iceServers, uint32_t milliseconds, MemberId& id) {
   id = webrtc::NoMember;
-  if (address.empty() || port > UINT16_MAX) return Fail(status::Refused, "Create", "NO ADDRESS");
-  if (!webrtc::IsName(name)) return Fail(status::Refused, "Create", "NO ROOM TAKES THIS NAME");
+  if (address.empty()) return Fail(status::Refused, "the room's address is null or empty");
+  if (!IsInRange("port", port, 0, UINT16_MAX) || !CheckName(name.c_str())) return status::Refused;
   peer = webrtc::Peer::Make({address, uint16_t(port), name, std::move(iceServers), FileDirectory()}, link,
                             weak_from_this());
-  if (!peer) return status::End;
+  if (!peer) return Fail(status::End, "the chatter's thread or sockets could not be created");
   peer->LogIn();
   const Status result = WaitForLogin(milliseconds, id);
   if (result == status::Success) {
@@ -54,8 +59,11 @@ Status CAVWebRTCObserver::WaitForLogin(uint32_t milliseconds, MemberId& id) {
   id = ownId;
   const Login result = login;
   guard.unlock();
-  if (result == Login::Pending) return Fail(status::TimedOut, "Create", "THE ROOM DOES NOT ANSWER");
-  return SuccessIf(result == Login::Done);
+  if (result == Login::Done) return status::Success;
+  if (result == Login::Failed)
+    return Fail(status::Refused, "the room at %s, port %u can't be reached or has refused the login", address, port);
+  Reject("the room does not answer within %u ms", milliseconds);
+  return status::TimedOut;
 }
 
 void CAVWebRTCObserver::Destroy() {
@@ -67,7 +75,7 @@ void CAVWebRTCObserver::Destroy() {
 
 Status CAVWebRTCObserver::CheckLogin() const {
   if (const std::lock_guard guard(lock); login == Login::Done) return status::Success;
-  return Fail(status::WrongState, "CheckLogin", "NOT LOGGED IN");
+  return Fail(status::WrongState, "the chatter is not logged in");
 }
 
 Status CAVWebRTCObserver::EnumerateUser(bool isNext, MemberId& id, const char*& userName) {
@@ -84,27 +92,27 @@ Status CAVWebRTCObserver::EnumerateUser(bool isNext, MemberId& id, const char*& 
 }
 
 Status CAVWebRTCObserver::GetProperty(const char* property, char* value) {
-  if (!property || !value || !webrtc::IsName(property)) return Fail(status::InvalidArgument, __func__, NotText);
+  if (!CheckName(property) || !AreSet(value)) return status::InvalidArgument;
   std::string reply;
-  const Status result = StatusOf(peer->GetProperty(property, reply), __func__);
+  const Status result = StatusOf(peer->GetProperty(property, reply));
   value[reply.copy(value, webrtc::MaxValueBytes)] = 0;
   return result;
 }
 
 Status CAVWebRTCObserver::SetProperty(const char* property, const char* value) {
-  if (!property || !value || !webrtc::IsName(property) || !webrtc::IsValue(value))
-    return Fail(status::InvalidArgument, __func__, NotText);
-  return StatusOf(peer->SetProperty(property, value), __func__);
+  if (!CheckName(property) || !CheckText(value)) return status::InvalidArgument;
+  return StatusOf(peer->SetProperty(property, value));
 }
 
 Status CAVWebRTCObserver::SendPrivateDescription(MemberId id, const char* description) {
-  if (!description || !webrtc::IsValue(description)) return Fail(status::InvalidArgument, __func__, NotText);
-  if (!peer->SendPrivateDescription(id, description)) return Fail(status::InvalidArgument, __func__, "NO SUCH MEMBER");
+  if (!CheckText(description)) return status::InvalidArgument;
+  if (!peer->SendPrivateDescription(id, description))
+    return Fail(status::InvalidArgument, "the room has no member %d", id);
   return status::Success;
 }
 
 Status CAVWebRTCObserver::SendData(const char* text) {
-  if (!webrtc::IsValue(text)) return Fail(status::InvalidArgument, __func__, NotText);
+  if (!CheckText(text)) return status::InvalidArgument;
   peer->SendText(text);
   return status::Success;
 }

@@ -36,7 +36,7 @@ std::string TextOrEmpty(const char* text) { return text ? text : ""; }
 
 uint32_t ORVA_CREATE_WEBRTC_CHATROOM(uint32_t port, void** room, uint32_t memberLimit) {
   return Export([&] {
-    if (!room) return Logged(status::InvalidArgument, "ORVA_CREATE_WEBRTC_CHATROOM() FAIL!! INVALID ARGUMENT");
+    if (!AreSet(room)) return status::InvalidArgument;
     const auto created = std::make_shared<Room>();
     if (const Status failure = created->Create(port, memberLimit)) return failure;
     *room = Handles<Room>().Add(created);
@@ -75,8 +75,7 @@ uint32_t ORVA_CREATE_WEBRTC_CHATTER(const char* address, uint32_t port, const ch
                                     int32_t* ownId, uint32_t milliseconds, const char* stunServer, const char* turnUser,
                                     const char* turnPassword, const char* turnServer) {
   return Export([&] {
-    if (!AreSet(name, chatter, ownId))
-      return Logged(status::InvalidArgument, "ORVA_CREATE_WEBRTC_CHATTER() FAIL!! INVALID ARGUMENT");
+    if (!AreSet(name, chatter, ownId)) return status::InvalidArgument;
     const webrtc::IceServers iceServers = {.stun = TextOrEmpty(stunServer),
                                            .turn = TextOrEmpty(turnServer),
                                            .turnUser = TextOrEmpty(turnUser),
@@ -123,20 +122,20 @@ uint32_t ORVA_ENUM_WEBRTC_USER_IN_CHATROOM(void* chatter, int32_t* id, const cha
 }
 
 uint32_t ORVA_SEND_WEBRTC_DATA(void* chatter, const char* text) {
-  if (!text) return status::InvalidArgument;
+  if (!AreSet(text)) return status::InvalidArgument;
   const auto send = [&](Chatter& self) { return self.SendData(text); };
   return ChatterExport(__func__, chatter, send, "%s", text);
 }
 
 uint32_t ORVA_SEND_WEBRTC_FILE(void* chatter, const char* path) {
-  if (!path) return status::InvalidArgument;
+  if (!AreSet(path)) return status::InvalidArgument;
   const auto send = [&](Chatter& self) { self.Peer().SendFile(path); };
   return ChatterExport(__func__, chatter, send, "%s", path);
 }
 
 uint32_t ORVA_CREATE_WEBRTC_SENDER(void* chatter, uint32_t number, uint32_t sessions, void** server) {
   return Export(Locate<Chatter>(chatter), [&, name = __func__](Chatter& self) {
-    if (const Status failure = CreateCallSender(name, CallProtocol::WebRtc, self.link, number, sessions, server))
+    if (const Status failure = CreateCallSender(CallProtocol::WebRtc, self.link, number, sessions, server))
       return failure;
     return Logged(status::Success, "ORVA_CREATE_WEBRTC_SENDER( %d, %08X )", number, *server);
   });
@@ -145,7 +144,7 @@ uint32_t ORVA_CREATE_WEBRTC_SENDER(void* chatter, uint32_t number, uint32_t sess
 uint32_t ORVA_CREATE_WEBRTC_RECEIVER(void* chatter, uint32_t number, void** client, uint32_t decoderType,
                                      uintptr_t window, uint32_t stretch, uint32_t aspectRatio) {
   return Export(Locate<Chatter>(chatter), [&, name = __func__](Chatter& self) {
-    if (const Status failure = CreateCallReceiver(name, CallProtocol::WebRtc, self.link, number, decoderType,
+    if (const Status failure = CreateCallReceiver(CallProtocol::WebRtc, self.link, number, decoderType,
                                                   {window, stretch, aspectRatio}, client))
       return failure;
     return Logged(status::Success, "ORVA_CREATE_WEBRTC_RECEIVER( %d, %08X, %08X, %08X, %d, %d )", number, *client,

@@ -141,7 +141,7 @@ uint32_t ORVA_START_DICOM_QUERY_OPERATION(void* workstation, const char* ourAeTi
 
 uint32_t ORVA_START_DICOM_DOWNLOAD_OPERATION(void* workstation, const char* ourAeTitle, uint32_t receivePort,
                                              const char* directory) {
-  if (!directory) return status::InvalidArgument;
+  if (!AreSet(directory)) return status::InvalidArgument;
   const auto target = Locate<Workstation>(workstation);
   if (target) target.Log(__func__, "%s, %d", target->OurName(ourAeTitle), receivePort);
   target.Log(__func__, "%s", directory);
@@ -151,7 +151,7 @@ uint32_t ORVA_START_DICOM_DOWNLOAD_OPERATION(void* workstation, const char* ourA
 uint32_t ORVA_START_DICOM_UPLOAD_FOLDER_OPERATION(void* workstation, const char* ourAeTitle, const char* directory,
                                                   uint32_t isRecursive, uint32_t mayDecompress,
                                                   uint32_t goesOnAfterFailure) {
-  if (!directory) return status::InvalidArgument;
+  if (!AreSet(directory)) return status::InvalidArgument;
   const auto target = Locate<Workstation>(workstation);
   if (target)
     target.Log(__func__, "%s, %d, %d, %d", target->OurName(ourAeTitle), isRecursive, mayDecompress, goesOnAfterFailure);
@@ -165,7 +165,7 @@ uint32_t ORVA_START_DICOM_UPLOAD_FOLDER_OPERATION(void* workstation, const char*
 uint32_t ORVA_START_DICOM_UPLOAD_FILE_OPERATION(void* workstation, const char* ourAeTitle, const char* path,
                                                 uint32_t mayDecompress) {
   constexpr char LoggedName[] = "ORVA_START_DICOM_UPLOAD_OPERATION";
-  if (!path) return status::InvalidArgument;
+  if (!AreSet(path)) return status::InvalidArgument;
   const auto target = Locate<Workstation>(workstation);
   if (target) target.Log(LoggedName, "%s, %d", target->OurName(ourAeTitle), mayDecompress);
   target.Log(LoggedName, "%s", path);

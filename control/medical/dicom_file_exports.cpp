@@ -106,7 +106,7 @@ uint32_t ORVA_DICOM_DCM_TO_BMP(const char* path, const char* bmpPath, uint32_t f
 }
 
 uint32_t ORVA_DICOM_DCM_TO_JPG(const char* path, const char* jpegPath, uint32_t quality, uint32_t frame) {
-  if (quality > 100) return Logged(status::InvalidArgument, "Medical: a JPEG quality is 0 to 100");
+  if (!IsInRange("quality", quality, 0, 100)) return status::InvalidArgument;
   return Convert(path, jpegPath,
                  [&] { return ExportFrame(path, frame, LUMSDK_OTHER_SNAPSHOT_JPG_EX, quality, jpegPath); });
 }
@@ -119,12 +119,11 @@ uint32_t ORVA_DICOM_DCM_TO_BUF(const char* path, uint8_t* buffer, uint32_t* size
     const auto checkCapacity = [&] {
       const uint32_t needed = image.width * image.height * 3;
       if (*size >= needed) return status::Success;
-      *size = needed;
-      return status::BufferTooSmall;
+      return TooSmall(buffer, std::exchange(*size, needed), needed);
     };
     if (const Status failure = PlainStatus(medical::ReadImageSize(path, &image))) return failure;
     if (const Status failure = checkCapacity()) return failure;
-    if (!buffer) return status::InvalidArgument;
+    if (!AreSet(buffer)) return status::InvalidArgument;
     if (const Status failure = PlainStatus(medical::RenderFrame(path, frame, &image))) return failure;
     if (const Status failure = checkCapacity()) return failure; // the file may have been replaced meanwhile
     std::ranges::copy(image.pixels, buffer);

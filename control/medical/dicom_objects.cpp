@@ -7,7 +7,8 @@
 namespace orva {
 
 Status DicomPartner::TestConnection() const {
-  return SuccessIf(medical::Echo(PeerFor()) == medical::Result::Done, status::WrongState);
+  if (medical::Echo(PeerFor()) == medical::Result::Done) return status::Success;
+  return Fail(status::WrongState, "the DICOM partner does not answer an echo");
 }
 
 template <class Condition, class Search>

@@ -11,7 +11,7 @@ const char* VersionOf(uint32_t code) {
   return Versions[code < std::size(Versions) ? code : 0];
 }
 
-Status NoReport() { return Logged(status::NotUsable, "Medical: no HL7 report is open"); }
+Status NoReport() { return Fail(status::NotUsable, "no HL7 report is open"); }
 
 } // namespace
 
@@ -59,7 +59,8 @@ Status CAVHL7Communication::AddToReport(std::string_view line) {
     return status::Success;
   }
   guard.unlock(); // the log may call the host
-  return isOpen ? Logged(status::InvalidArgument, "Medical: the HL7 report is too long") : NoReport();
+  return isOpen ? Fail(status::InvalidArgument, "the HL7 report would be longer than %u bytes", hl7::MaxContentBytes)
+                : NoReport();
 }
 
 Status CAVHL7Communication::SendReport() {

@@ -63,7 +63,9 @@ uint32_t ORVA_GET_HL7_PATIENT_INFO(void* connection, const char* patientId, cons
     Put(reply, results->patientInfo.c_str());
     Put(size, uint32_t(results->patientInfo.size()));
   });
-  return failure || isAnswered ? uint32_t(failure) : ORVA_HL7_QUERY_FAILED;
+  if (failure || isAnswered) return failure;
+  return Fail(Status(ORVA_HL7_QUERY_FAILED),
+              "the patient ID is not valid, or the HL7 partner has not answered the query");
 }
 
 uint32_t ORVA_SEND_HL7_CLINICAL_ORDER(void* connection, const char* attendingDoctor, const char* orderControl,
@@ -76,7 +78,7 @@ uint32_t ORVA_SEND_HL7_CLINICAL_ORDER(void* connection, const char* attendingDoc
 }
 
 uint32_t ORVA_UPLOAD_HL7_PATIENT_FILE(void* connection, const char* path) {
-  if (!path) return status::InvalidArgument;
+  if (!AreSet(path)) return status::InvalidArgument;
   return LoggedExport(__func__, Locate<Connection>(connection),
                       [&](Connection& found) { return found.SendFile(path); });
 }
@@ -86,7 +88,7 @@ uint32_t ORVA_START_HL7_UPLOAD_PATIENT_REPORT_OPERATION(void* connection) {
 }
 
 uint32_t ORVA_SEND_HL7_UPLOAD_PATIENT_REPORT_DATA(void* connection, const char* text, uint32_t length) {
-  if (!text && length) return status::InvalidArgument;
+  if (length && !AreSet(text)) return status::InvalidArgument;
   return Export(Locate<Connection>(connection), [&](Connection& found) { return found.AddToReport({text, length}); });
 }
 

@@ -7,10 +7,10 @@ namespace orva {
 
 bool PartnerAddress::IsValid() const {
   constexpr size_t LongestText = 2047;
-  const auto isValid = [](const char* text) { return text && strnlen(text, LongestText + 1) <= LongestText; };
-  if (isValid(host) && isValid(theirName) && isValid(ourName)) return true;
-  WriteLog("Medical: the host or a name is null or too long");
-  return false;
+  const auto isValid = [](const char* text) { return strnlen(text, LongestText + 1) <= LongestText; };
+  if (!AreSet(host, theirName, ourName)) return false;
+  return (isValid(host) && isValid(theirName) && isValid(ourName)) ||
+         Reject("the host or a name is longer than %d bytes", LongestText);
 }
 
 MedicalPartner::MedicalPartner(const PartnerAddress& address)
@@ -28,19 +28,20 @@ medical::Peer MedicalPartner::PeerFor(const char* ourName) const {
   return result;
 }
 
+// The companion has logged the file or the partner, and the details.
 Status StatusOfTransfer(medical::Result result) {
   using enum medical::Result;
   switch (result) {
     case NothingFound:
-      return status::NotUsable;
+      return Fail(status::NotUsable, "there is nothing to transfer");
     case Unreadable:
-      return status::InvalidArgument;
+      return Fail(status::InvalidArgument, "a file or directory can't be read");
     case Unreachable:
-      return status::WrongState;
+      return Fail(status::WrongState, "the partner can't be reached");
     case Unwritable:
-      return status::NoWriter;
+      return Fail(status::NoWriter, "a file or directory can't be written");
     case Refused:
-      return status::Refused;
+      return Fail(status::Refused, "the partner has refused");
     default:
       return PlainStatus(result);
   }
@@ -52,11 +53,11 @@ Status PlainStatus(medical::Result result) {
     case Done:
       return status::Success;
     case InvalidArgument:
-      return status::InvalidArgument;
+      return Fail(status::InvalidArgument, "a file or a value is not valid");
     case NotSupported:
-      return status::NotSupported;
+      return Fail(status::NotSupported, "the file's format is not supported");
     default:
-      return status::Failed;
+      return Fail(status::Failed, "the DICOM or HL7 operation has failed");
   }
 }
 

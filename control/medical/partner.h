@@ -38,7 +38,7 @@ class MedicalPartner : public HandleObject {
 
 template <class T, class... Arguments>
 Status CreatePartner(const PartnerAddress& address, void** handle, Arguments... arguments) {
-  if (!handle || !address.IsValid()) return status::InvalidArgument;
+  if (!AreSet(handle) || !address.IsValid()) return status::InvalidArgument;
   return Export([&] { *handle = Handles<T>().Add(std::make_shared<T>(address, arguments...)); });
 }
 

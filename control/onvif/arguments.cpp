@@ -10,24 +10,17 @@ namespace orva {
 static_assert(ORVA_ONVIF_TEXT_SIZE == onvif::TextCapacity && ORVA_ONVIF_MAX_TOUR_SPOTS == onvif::MostTourSpots &&
               ORVA_ONVIF_NO_PRESET == onvif::NoPreset);
 
-Status RefuseIndex(int64_t index, size_t count) {
-  return Logged(status::InvalidArgument, "[ONVIF] index %lld is not one of %lld", index, count);
-}
-
 bool AreUsable(std::initializer_list<double> values) {
   const bool areUsable =
       std::ranges::all_of(values, [](double value) { return std::abs(value) <= std::numeric_limits<float>::max(); });
-  if (!areUsable) WriteLog("[ONVIF] a PTZ value is not a finite number");
-  return areUsable;
+  return areUsable || Reject("a PTZ value is not a finite number");
 }
 
 std::optional<onvif::Tour> ToTour(const char* name, const uint32_t* presets, const double* panTiltSpeeds,
                                   const double* zoomSpeeds, const double* staySeconds, uint32_t spotCount) {
-  if (!name || spotCount > ORVA_ONVIF_MAX_TOUR_SPOTS ||
-      (spotCount && !AreSet(presets, panTiltSpeeds, zoomSpeeds, staySeconds))) {
-    WriteLog("[ONVIF] a tour needs a name, and four lists of at most %d spots", ORVA_ONVIF_MAX_TOUR_SPOTS);
+  if (!AreSet(name) || !IsInRange("spotCount", spotCount, 0, ORVA_ONVIF_MAX_TOUR_SPOTS) ||
+      (spotCount && !AreSet(presets, panTiltSpeeds, zoomSpeeds, staySeconds)))
     return std::nullopt;
-  }
   onvif::Tour tour{name, {}};
   for (uint32_t i = 0; i < spotCount; ++i) {
     if (!AreUsable({panTiltSpeeds[i], zoomSpeeds[i], staySeconds[i]})) return std::nullopt;

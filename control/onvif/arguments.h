@@ -8,7 +8,6 @@
 namespace orva {
 
 // Logs the reason. For an index that is out of range.
-Status RefuseIndex(int64_t index, size_t count);
 
 // Finite also in single precision; logs if not.
 bool AreUsable(std::initializer_list<double> values);

@@ -42,8 +42,8 @@ class CAVCommunicationClient final : public CAVCommunicationBase,
   // Calls `use` with one item of a list that the camera may not have reported.
   template <class Item, class Use>
   static Status WithItem(const onvif::Reported<Item>& items, int32_t index, Use use) {
-    if (!items) return Logged(status::WrongState, "[ONVIF] the camera has not reported that list");
-    if (index < 0 || size_t(index) >= items->size()) return RefuseIndex(index, items->size());
+    if (!items) return Fail(status::WrongState, "the camera has not reported that list");
+    if (!IsBelow("index", index, items->size())) return status::InvalidArgument;
     return StatusOfCall(use, (*items)[size_t(index)]);
   }
 
@@ -77,7 +77,9 @@ Status AskCamera(const Locator<CAVCommunicationClient>& client, int32_t profile,
 }
 
 inline Status StatusOf(onvif::Result result) {
-  return result == onvif::Result::NoSuchNumber ? status::InvalidArgument : SuccessIf(result == onvif::Result::Success);
+  if (result == onvif::Result::NoSuchNumber)
+    return Fail(status::InvalidArgument, "the camera has no preset or tour of that number");
+  return SuccessIf(result == onvif::Result::Success, "the camera has refused the request, or not answered");
 }
 
 } // namespace orva

@@ -30,8 +30,7 @@ template <class Encoder>
 Status GetOptionCount(const Locator<Client>& client, Records::List<Encoder> Records::*list, int32_t index,
                       int32_t* optionCount, uint32_t* reserved) {
   return WithRecord(client, list, index, [&](const Encoder& encoder) {
-    if (!encoder.options)
-      return Logged(status::WrongState, "[ONVIF] the camera has not reported the encoder's options");
+    if (!encoder.options) return Fail(status::WrongState, "the camera has not reported the encoder's options");
     Put(optionCount, int32_t(encoder.options->size()));
     Put(reserved, 0u);
     return status::Success;
@@ -56,8 +55,7 @@ template <class Ask>
 Status AskEncoder(const Locator<Client>& client, int32_t profile, std::string onvif::RemoteProfile::*encoder, Ask ask) {
   return AskCamera(client, profile, [&](onvif::Client& camera, const Client::Profile& record) {
     const std::string& token = record.remote.*encoder;
-    return token.empty() ? Logged(status::Failed, "[ONVIF] profile %d has no such encoder", profile)
-                         : ask(camera, token, record);
+    return token.empty() ? Fail(status::Failed, "profile %d has no such encoder", profile) : ask(camera, token, record);
   });
 }
 
@@ -70,7 +68,7 @@ uint32_t ORVA_CREATE_COMMUNICATION_ONVIF_CLIENT(const char* address, void** clie
     const onvif::Account fallback = onvif::DefaultAccount();
     const auto camera =
         onvif::EKONVIF_CREATE_CLIENT(address, {user ? user : fallback.user, password ? password : fallback.password});
-    if (!camera) return status::End;
+    if (!camera) return Fail(status::End, "the address is no usable URL of a camera");
     if (!user || !password) WriteLog("[ONVIF] the client logs in with the default account");
     *client = Handles<Client>().Add(std::make_shared<Client>(camera));
     return Logged(status::Success, "ORVA_CREATE_COMMUNICATION_ONVIF_CLIENT( %08X )", *client);
@@ -176,7 +174,7 @@ uint32_t ORVA_GET_COMMUNICATION_CLIENT_PROFILE_VIDEO_PROPERTY(void* client, int3
                                                               uint32_t* gop) {
   const auto ask = [&](onvif::Client& camera, const std::string& encoder, const Client::Profile&) {
     const auto settings = EKONVIF_GET_VIDEO_ENCODE(camera, encoder);
-    if (!settings) return status::Failed;
+    if (!settings) return Fail(status::Failed, "the camera has not reported its video encoder");
     Put(encoding, ORVA_VIDEO_H264);
     Put(width, settings->resolution.width);
     Put(height, settings->resolution.height);
@@ -207,7 +205,7 @@ uint32_t ORVA_GET_COMMUNICATION_CLIENT_PROFILE_AUDIO_PROPERTY(void* client, int3
                                                               uint32_t* sampleRate, uint32_t* bitrate) {
   const auto ask = [&](onvif::Client& camera, const std::string& encoder, const Client::Profile& record) {
     const auto settings = EKONVIF_GET_AUDIO_ENCODE(camera, encoder);
-    if (!settings) return status::Failed;
+    if (!settings) return Fail(status::Failed, "the camera has not reported its audio encoder");
     Put(encoding, ORVA_AUDIO_AAC);
     Put(channels, record.audioChannels);
     Put(bitsPerSample, BitsOf(record.audioChannels));
@@ -232,11 +230,11 @@ uint32_t ORVA_SET_COMMUNICATION_CLIENT_PROFILE_AUDIO_PROPERTY(void* client, int3
 
 uint32_t ORVA_GET_COMMUNICATION_CLIENT_CUSTOM_PROPERTY(void* client, const char* name,
                                                        char value[ORVA_ONVIF_TEXT_SIZE]) {
-  if (!name) return status::InvalidArgument;
+  if (!AreSet(name)) return status::InvalidArgument;
   return LoggedExport(__func__, Locate<Client>(client), [&](const Client& object) {
     const auto text = EKONVIF_GET_CUSTOM_PROPERTY(*object.camera, name);
     PutText(value, text.value_or(""));
-    return SuccessIf(text.has_value());
+    return SuccessIf(text.has_value(), "the camera has not reported the property \"%s\"", name);
   });
 }
 

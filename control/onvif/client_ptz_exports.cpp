@@ -39,7 +39,8 @@ uint32_t ORVA_GET_COMMUNICATION_CLIENT_PTZ_INFO(void* client, int32_t profile, i
   target.Log(__func__, "%d", profile);
   return AskCamera(target, profile, [&](onvif::Client& camera, const Client::Profile& record) {
     const auto description = EKONVIF_PTZ_GET_CONFIGURE(camera, record.remote);
-    if (!description) return status::Failed;
+    if (!description)
+      return Fail(status::Failed, "the camera has not reported a PTZ configuration for profile %d", profile);
     const onvif::PtzLimits& limits = description->limits;
     Put(presetCount, int32_t(description->presetCount));
     Put(tourCount, int32_t(description->tourCount));
@@ -63,7 +64,7 @@ uint32_t ORVA_SET_COMMUNICATION_CLIENT_PTZ_HOME(void* client, int32_t profile) {
 }
 
 uint32_t ORVA_SET_COMMUNICATION_CLIENT_PTZ_PRESET(void* client, int32_t profile, uint32_t preset, const char* name) {
-  if (!name) return status::InvalidArgument;
+  if (!AreSet(name)) return status::InvalidArgument;
   return AskPtz(__func__, client, profile, preset, [&](onvif::Client& camera, const std::string& token) {
     return EKONVIF_PTZ_SET_PRESET(camera, token, preset, name);
   });
@@ -123,8 +124,7 @@ uint32_t ORVA_GOTO_COMMUNICATION_CLIENT_PTZ_PRESET(void* client, int32_t profile
 }
 
 uint32_t ORVA_GOTO_COMMUNICATION_CLIENT_PTZ_TOUR(void* client, int32_t profile, uint32_t operation) {
-  if (operation > ORVA_ONVIF_TOUR_PAUSE)
-    return Logged(status::InvalidArgument, "[ONVIF] there is no tour operation %u", operation);
+  if (!IsInRange("operation", operation, 0, ORVA_ONVIF_TOUR_PAUSE)) return status::InvalidArgument;
   return AskPtz(__func__, client, profile, operation, [&](onvif::Client& camera, const std::string& token) {
     return EKONVIF_PTZ_OPERATOR_PRESET_TOUR(camera, token, onvif::TourOperation(operation));
   });

@@ -11,7 +11,7 @@ Status Scanner::Start() {
   const std::lock_guard guard(lock);
   const auto onDone = [this, ofRun = ++run](auto found) { OnScanDone(ofRun, std::move(found)); };
   scan.Replace(onvif::EKONVIF_START_EMULATOR("tdn:NetworkVideoTransmitter", onDone), shared_from_this());
-  return SuccessIf(scan.Get() != nullptr);
+  return SuccessIf(scan.Get() != nullptr, "the scan could not be started");
 }
 
 void Scanner::Stop() {
@@ -29,8 +29,8 @@ void Scanner::Destroy() {
 
 Status Scanner::GetDevice(int32_t index, const char*& serviceUrl, uint32_t& port, const char*& name) const {
   const std::lock_guard guard(lock);
-  if (!devices) return Logged(status::WrongState, "[ONVIF] no scan has finished");
-  if (index < 0 || size_t(index) >= devices->size()) return RefuseIndex(index, devices->size());
+  if (!devices) return Fail(status::WrongState, "no scan has finished");
+  if (!IsBelow("index", index, devices->size())) return status::InvalidArgument;
   const onvif::FoundDevice& device = (*devices)[size_t(index)];
   serviceUrl = device.serviceUrl.c_str();
   port = device.port;

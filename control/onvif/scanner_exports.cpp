@@ -6,7 +6,7 @@ using namespace orva;
 using Scanner = CAVCommunicationEmulator;
 
 uint32_t ORVA_CREATE_COMMUNICATION_ONVIF_EMULATOR(void** scanner, uint32_t reserved) {
-  if (!scanner) return status::InvalidArgument;
+  if (!AreSet(scanner)) return status::InvalidArgument;
   return Export([&] {
     *scanner = Handles<Scanner>().Add(std::make_shared<Scanner>());
     WriteLog("ORVA_CREATE_COMMUNICATION_ONVIF_EMULATOR( %08X, %d )", *scanner, reserved);

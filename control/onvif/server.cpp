@@ -47,7 +47,7 @@ onvif::PtzLimits LimitsOf(const Server::COM_PTZ_INFO& ptz) {
 }
 
 Status StatusOfLoad(bool isLoaded) {
-  return isLoaded ? status::Success : Logged(status::Failed, "[ONVIF] all numbers of the PTZ node are in use");
+  return isLoaded ? status::Success : Fail(status::Failed, "all numbers of the PTZ node are in use");
 }
 
 } // namespace
@@ -73,13 +73,13 @@ Status Server::Start(uint32_t port) {
   const std::lock_guard guard(lock);
   if (!std::exchange(isRegistered, true)) Register();
   if (service.Get())
-    return port == servedPort ? status::Success : Logged(status::End, "[ONVIF] the server runs on port %d", servedPort);
-  if (port == 0 || port > UINT16_MAX) return Logged(status::End, "[ONVIF] %u is not a port", port);
+    return port == servedPort ? status::Success : Fail(status::End, "the server runs on port %d", servedPort);
+  if (port == 0 || port > UINT16_MAX) return Fail(status::End, "%u is not a port", port);
   // The device takes one thread's requests at a time.
-  if (!service.IsReleased()) return Logged(status::End, "[ONVIF] the last stop still waits for a callback");
+  if (!service.IsReleased()) return Fail(status::End, "the last stop still waits for a callback");
   service.Replace(OZONVIF_START_SERVER(*device, uint16_t(port)), shared_from_this());
   servedPort = port;
-  return SuccessIf(service.Get() != nullptr, status::End);
+  return service.Get() ? status::Success : Fail(status::End, "the ONVIF server can't listen on port %u", port);
 }
 
 void Server::Stop() {
@@ -127,19 +127,19 @@ Status Server::SetProfile(uint32_t index, COM_PROFILE_INFO profile) {
                                                {profile.videoEncoder, records.videoEncoders.size()},
                                                {profile.audioEncoder, records.audioEncoders.size()}};
   for (const auto& [part, count] : parts)
-    if (part >= count) return RefuseIndex(part, count);
+    if (!IsBelow("the index of a source or encoder", part, count)) return status::InvalidArgument;
   return With(&Records::profiles, index, [&](COM_PROFILE_INFO& record) { record = std::move(profile); });
 }
 
 Status Server::LoadPreset(uint32_t profile, const char* name) {
-  if (profile >= records.profiles.size()) return RefuseIndex(profile, records.profiles.size());
+  if (!IsBelow("profile", profile, records.profiles.size())) return status::InvalidArgument;
   return StatusOfLoad(OZONVIF_LOAD_PTZ_PRESET(*device, profile, name));
 }
 
 Status Server::LoadTour(uint32_t profile, onvif::Tour tour) {
-  if (profile >= records.profiles.size()) return RefuseIndex(profile, records.profiles.size());
+  if (!IsBelow("profile", profile, records.profiles.size())) return status::InvalidArgument;
   for (const onvif::TourSpot& spot : tour.spots)
-    if (spot.preset >= onvif::MostPresets) return RefuseIndex(spot.preset, onvif::MostPresets);
+    if (!IsBelow("a spot's preset", spot.preset, onvif::MostPresets)) return status::InvalidArgument;
   return StatusOfLoad(OZONVIF_LOAD_PTZ_TOUR(*device, profile, std::move(tour)));
 }
 

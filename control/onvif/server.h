@@ -62,7 +62,7 @@ class CAVCommunicationServer final : public CAVCommunicationBase,
   // Calls `use` with one record of a list, under the lock.
   template <class Record, class Use>
   Status With(std::vector<Record> Records::*list, uint32_t index, Use use) {
-    if (index >= (records.*list).size()) return RefuseIndex(index, (records.*list).size());
+    if (!IsBelow("index", index, (records.*list).size())) return status::InvalidArgument;
     const std::lock_guard guard(lock);
     return StatusOfCall(use, (records.*list)[index]);
   }

@@ -25,10 +25,6 @@ std::string LabelOr(const char* text, const char* fallback) {
   return label;
 }
 
-Status RefuseEncoding(uint32_t encoding) {
-  return Logged(status::InvalidArgument, "[ONVIF] encoding %d can't be announced", encoding);
-}
-
 template <class Record, class Use>
 Status WithRecord(const Locator<Server>& server, std::vector<Record> Records::*list, uint32_t index, Use use) {
   return Export(server, [&](Server& object) { return object.With(list, index, use); });
@@ -39,7 +35,8 @@ Status SetAudioCodec(const char* name, void* server, AudioCodecs list, uint32_t 
   const auto target = Locate<Server>(server);
   target.Log(name, "%d, %d, %d, %d, %08X", index, codec.channels, codec.bitsPerSample, codec.sampleRate,
              codec.encoding);
-  if (!std::ranges::count(encodings, codec.encoding)) return RefuseEncoding(codec.encoding);
+  if (!std::ranges::count(encodings, codec.encoding))
+    return Fail(status::InvalidArgument, "audio format %u can't be announced", codec.encoding);
   return WithRecord(target, list, index, [&](AudioCodec& record) { record = codec; });
 }
 
@@ -81,9 +78,10 @@ uint32_t ORVA_CREATE_COMMUNICATION_ONVIF_SERVER(uint32_t videoSourceCount, uint3
                              .hardwareId = TextOr(hardwareId, "1.0"),
                              .name = LabelOr(name, DefaultProduct),
                              .location = LabelOr(location, DefaultMaker)};
-    if (!server || least == 0 || most > UINT16_MAX ||
-        std::max(identity.name.size(), identity.location.size()) > LongestLabel)
-      return Logged(status::InvalidArgument, "[ONVIF] a count is out of range, a label too long, or the result null");
+    if (!AreSet(server) || !IsInRange("a count", least, 1, UINT16_MAX) || !IsInRange("a count", most, 1, UINT16_MAX) ||
+        !IsInRange("the length of the name or location", std::max(identity.name.size(), identity.location.size()), 0,
+                   LongestLabel))
+      return status::InvalidArgument;
     *server = Handles<Server>().Add(std::make_shared<Server>(
         Server::Counts{videoSourceCount, audioSourceCount, videoEncoderCount, audioEncoderCount, profileCount},
         std::move(identity), user && password ? std::optional(onvif::Account{user, password}) : std::nullopt, adapter));
@@ -156,7 +154,7 @@ uint32_t ORVA_SET_COMMUNICATION_SERVER_VIDEO_ENCODER(void* server, uint32_t inde
   const auto target = Locate<Server>(server);
   target.Log(__func__, "%d, %08X, %d, %d, %d", index, encoding, width, height, frameRate);
   if (encoding != ORVA_VIDEO_H264 && encoding != ORVA_VIDEO_H264_3D && encoding != ORVA_VIDEO_H264_VC)
-    return RefuseEncoding(encoding);
+    return Fail(status::InvalidArgument, "video format %u can't be announced, only H.264", encoding);
   return WithRecord(target, &Records::videoEncoders, index, [&](auto& encoder) {
     encoder = {.encoding = encoding,
                .resolutions = {{width, height}},
@@ -225,7 +223,7 @@ uint32_t ORVA_SET_COMMUNICATION_SERVER_PROFILE(void* server, uint32_t index, con
                                                uint32_t audioEncoder) {
   const auto target = Locate<Server>(server);
   target.Log(__func__, "%d, %d, %d, %d, %d", index, videoSource, audioSource, videoEncoder, audioEncoder);
-  if (!streamUri) return status::InvalidArgument;
+  if (!AreSet(streamUri)) return status::InvalidArgument;
   return Export(target, [&](Server& object) {
     return object.SetProfile(index, {streamUri, videoSource, audioSource, videoEncoder, audioEncoder});
   });
@@ -284,7 +282,7 @@ uint32_t ORVA_LOAD_COMMUNICATION_SERVER_PTZ_LOCAL_PRESET(void* server, uint32_t 
                                                          const char* name) {
   const auto target = Locate<Server>(server);
   target.Log(__func__, "%d, %d", profile, reserved);
-  if (!name) return status::InvalidArgument;
+  if (!AreSet(name)) return status::InvalidArgument;
   return Export(target, [&](Server& object) { return object.LoadPreset(profile, name); });
 }
 

@@ -11,10 +11,10 @@ using Port = CAVSerialPortDriver;
 
 Status CreatePort(int32_t portNumber, std::optional<uint8_t> pelcoAddress, void** port, uint32_t baudRate,
                   uint32_t dataBits, uint32_t parity, uint32_t stopBits, uint32_t flowControl) {
-  if (!port || parity > ORVA_PARITY_SPACE || stopBits > ORVA_STOP_BITS_TWO ||
-      flowControl > ORVA_FLOW_DTR_DSR_AND_XON_XOFF)
-    return Logged(status::InvalidArgument, "serial port %d: a setting is out of range, or the result is null",
-                  portNumber);
+  if (!AreSet(port) || !IsInRange("parity", parity, 0, ORVA_PARITY_SPACE) ||
+      !IsInRange("stopBits", stopBits, 0, ORVA_STOP_BITS_TWO) ||
+      !IsInRange("flowControl", flowControl, 0, ORVA_FLOW_DTR_DSR_AND_XON_XOFF))
+    return status::InvalidArgument;
   return Export([&] {
     const auto driver = std::make_shared<Port>(portNumber, pelcoAddress);
     if (const Status failure = driver->Create(
@@ -32,7 +32,7 @@ uint32_t ORVA_SERIAL_PORT_ENUMERATION(int32_t* portNumbers, uint32_t* count) {
   return Export([&] {
     const std::vector<int32_t> present = serial::TYRSPORT_ENUM_AVAILABLE_COM_PORT();
     const uint32_t capacity = std::exchange(*count, uint32_t(present.size()));
-    if (capacity < *count) return Logged(status::End, "the list holds %d of %d serial ports", capacity, *count);
+    if (capacity < *count) return Fail(status::End, "the list holds %d of %d serial ports", capacity, *count);
     std::ranges::copy(present, portNumbers);
     return status::Success;
   });
@@ -68,13 +68,12 @@ uint32_t ORVA_STOP_SERIAL_PORT(void* port) {
 }
 
 uint32_t ORVA_SEND_SERIAL_PORT_SIGNAL(void* port, uint32_t signal) {
-  if (signal > ORVA_SERIAL_XOFF) return Logged(status::InvalidArgument, "there is no serial signal %u", signal);
+  if (!IsInRange("signal", signal, 0, ORVA_SERIAL_XOFF)) return status::InvalidArgument;
   return Export(Locate<Port>(port), [&](Port& driver) { return driver.SendSignal(serial::LineSignal(signal)); });
 }
 
 uint32_t ORVA_SEND_SERIAL_PORT_DATA(void* port, const uint8_t* data, uint32_t size) {
-  if (!data || size == 0 || size > ORVA_SERIAL_MAX_DATA)
-    return Logged(status::InvalidArgument, "a serial port takes 1 to %d bytes at a time", ORVA_SERIAL_MAX_DATA);
+  if (!AreSet(data) || !IsInRange("size", size, 1, ORVA_SERIAL_MAX_DATA)) return status::InvalidArgument;
   return Export(Locate<Port>(port), [&](Port& driver) { return driver.SendData({data, size}); });
 }
 

@@ -12,7 +12,8 @@ uint32_t StandardBaudRate(uint32_t asked) {
 }
 
 Status StatusOf(serial::Result result) {
-  return result == serial::Result::BadCommand ? status::InvalidArgument : SuccessIf(result == serial::Result::Success);
+  if (result == serial::Result::BadCommand) return Fail(status::InvalidArgument, "the bytes are no valid command");
+  return SuccessIf(result == serial::Result::Success, "the serial port has not taken the data or signal");
 }
 
 } // namespace
@@ -20,12 +21,12 @@ Status StatusOf(serial::Result result) {
 Status CAVSerialPortDriver::Create(serial::LineSettings settings) {
   if (!pelcoAddress) settings.baudRate = StandardBaudRate(settings.baudRate);
   if (!IsSupported(settings))
-    return Logged(status::NotSupported, "serial port %d: the baud rate, data bits or flow control are not supported",
-                  portNumber);
+    return Fail(status::NotSupported, "serial port %d: %u baud, %u data bits or the flow control are not supported",
+                portNumber, settings.baudRate, settings.dataBits);
   serial::ConnectionPtr opened = pelcoAddress
                                      ? serial::TyViscaCreatePelcoConnection(portNumber, *pelcoAddress, settings)
                                      : serial::TYRSPORT_CREATE_SERIAL_PORT(portNumber, settings);
-  if (!opened) return status::NoMemory;
+  if (!opened) return Fail(status::NoMemory, "serial port %d can't be opened", portNumber);
   const auto setReceiver =
       pelcoAddress ? serial::TyViscaRegisterReceivedPelcoDataCallback : serial::TYRSPORT_REGISTER_RECEIVE_DATA_CALLBACK;
   setReceiver(*opened, [driver = weak_from_this()](serial::Bytes data) {
@@ -45,13 +46,13 @@ void CAVSerialPortDriver::Destroy() {
 
 Status CAVSerialPortDriver::SendSignal(serial::LineSignal signal) {
   const auto open = connection.Get();
-  if (!open) return status::NotUsable;
+  if (!open) return Fail(status::NotUsable, "serial port %d is closed", portNumber);
   return pelcoAddress ? status::Success : StatusOf(TYRSPORT_SEND_TYPICAL_SIGNAL(*open, signal));
 }
 
 Status CAVSerialPortDriver::SendData(serial::Bytes data) {
   const auto open = connection.Get();
-  if (!open) return status::NotUsable;
+  if (!open) return Fail(status::NotUsable, "serial port %d is closed", portNumber);
   return StatusOf(pelcoAddress ? TyViscaSend_PelcoD_Command(*open, data) : TYRSPORT_SEND_COMMAND_DATA(*open, data));
 }
 

@@ -2,7 +2,7 @@
 //
 //   uint32_t ORVA_CREATE_THING(void** handle) {
 //     return Export([&] {
-//       if (!handle) return status::InvalidArgument;
+//       if (!AreSet(handle)) return status::InvalidArgument;
 //       const auto thing = std::make_shared<Thing>();
 //       if (const Status failure = thing->Create()) return failure;
 //       *handle = Handles<Thing>().Add(thing);
@@ -23,6 +23,7 @@
 #include "core/api/locator.h"
 #include "include/orva/common.h"
 
+#include <exception>
 #include <new>
 #include <span>
 
@@ -45,9 +46,11 @@ Status Export(Body&& body) noexcept {
   try {
     return StatusOfCall(body);
   } catch (const std::bad_alloc&) {
-    return status::NoMemory;
+    return Fail(status::NoMemory, "out of memory");
+  } catch (const std::exception& error) {
+    return Fail(status::Failed, "%s", error.what());
   } catch (...) {
-    return status::Failed;
+    return Fail(status::Failed, "an unknown exception");
   }
 }
 
@@ -72,12 +75,6 @@ Status Logged(Status result, const char* format, const Values&... values) {
 }
 
 // ---- Arguments
-
-// For out-parameters that are required.
-template <class... Pointees>
-bool AreSet(const Pointees*... pointers) {
-  return (... && pointers);
-}
 
 // For out-parameters that are optional.
 template <class Result, class Value>

@@ -17,15 +17,10 @@ std::string Address::Text() const {
   return text;
 }
 
-// A null handle is refused silently: hosts pass it routinely while they clean up.
-Status Address::Refuse() const noexcept try {
-  if (hasOwner)
-    WriteLog("%08X has no part number %d", handle, number.value_or(0));
-  else if (handle)
-    WriteLog("%08X is destroyed, or not the kind of handle that the call takes", handle);
-  return failure;
-} catch (const std::bad_alloc&) {
-  return failure;
+Status Address::Refuse() const noexcept {
+  if (reason) return Fail(failure, reason, number.value_or(0));
+  if (!handle) return Fail(failure, "the handle is null");
+  return Fail(failure, "%08X is destroyed, or not the kind of handle that the call takes", handle);
 }
 
 } // namespace orva

@@ -2,14 +2,15 @@
 // writes one small function for each way of addressing; Export and the export families work with any of them:
 //
 //   Locator<Server> ServerOf(void* handle) { return Locate<Server>(handle); }
-//   Locator<Session> SessionOf(void* handle, uint32_t n) { return ServerOf(handle).Child(n, &Server::FindSession); }
+//   Locator<Session> SessionOf(void* handle, uint32_t n) {
+//     return ServerOf(handle).Child(n, &Server::FindSession, "there is no session %u");
+//   }
 //
 // A locator keeps its object alive, and converts to a locator of a base class.
 #pragma once
 
+#include "core/api/failure.h"
 #include "core/api/handle_table.h"
-#include "core/api/status.h"
-#include "core/runtime/log.h"
 
 #include <functional>
 #include <optional>
@@ -25,6 +26,7 @@ struct Address {
   // The handle is valid, so that the call is logged even if the number is out of range.
   bool hasOwner = false;
   Status failure = status::InvalidArgument; // when there is no object
+  const char* reason = nullptr;             // of the failure, with %u for the number; null: the handle is at fault
 
   std::string Text() const;
   Status Refuse() const noexcept; // logs why, and returns the failure
@@ -42,9 +44,9 @@ class Locator {
   T& operator*() const { return *object; }
   T* operator->() const { return object.get(); }
 
-  // A numbered part. `find(T&, number)` returns a pointer, plain or shared; null gives `failure`.
+  // A numbered part. `find(T&, number)` returns a pointer, plain or shared; null gives `failure` and `reason`.
   template <class Find>
-  auto Child(uint32_t number, Find find, Status failure = status::InvalidArgument) const {
+  auto Child(uint32_t number, Find find, const char* reason, Status failure = status::InvalidArgument) const {
     using Pointer = std::decay_t<std::invoke_result_t<Find, T&, uint32_t>>;
     using Part = typename std::pointer_traits<Pointer>::element_type;
     Address extended = address;
@@ -52,6 +54,7 @@ class Locator {
     if (!object) return Locator<Part>(nullptr, extended);
     extended.hasOwner = true;
     extended.failure = failure;
+    extended.reason = reason;
     return Locator<Part>(Share(std::invoke(find, *object, number)), extended);
   }
 
@@ -98,8 +101,8 @@ Locator<T> Withdraw(void* handle) {
 
 // For the members of a pool, which are never freed and so need no reference count. `object` may be null.
 template <class T>
-Locator<T> LocateInPool(T* object, uint32_t number) {
-  return {std::shared_ptr<T>(std::shared_ptr<T>(), object), {.number = number}};
+Locator<T> LocateInPool(T* object, uint32_t number, const char* reason) {
+  return {std::shared_ptr<T>(std::shared_ptr<T>(), object), {.number = number, .reason = reason}};
 }
 
 } // namespace orva

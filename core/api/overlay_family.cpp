@@ -10,8 +10,11 @@ namespace {
 template <class Operation>
 Status OnObject(const Target& target, uint32_t object, Operation operation) {
   return Export(target, [&](CAVAlphaBlender& overlay) {
-    if (object >= OverlayObjects) return status::InvalidArgument;
-    return target.address.handle || LibraryServicesCount() ? operation(overlay) : status::NotUsable;
+    if (!IsBelow("the overlay object", object, OverlayObjects)) return status::InvalidArgument;
+    return target.address.handle || LibraryServicesCount()
+               ? operation(overlay)
+               : Fail(status::NotUsable,
+                      "a recorder takes overlays only after its start, or while a device, server or file exists");
   });
 }
 

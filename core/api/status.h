@@ -29,6 +29,7 @@ enum [[nodiscard]] Status : uint32_t{Success = ORVA_STATUS_SUCCESS,
 
 using status::Status;
 
+// Where the reason has been logged already; failure.h has the form that logs it.
 constexpr Status SuccessIf(bool isDone, Status failure = status::Failed) { return isDone ? status::Success : failure; }
 
 } // namespace orva

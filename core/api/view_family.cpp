@@ -69,7 +69,7 @@ Status SetVolume(const Target& target, int32_t volume) {
 }
 
 Status GetVolume(const Target& target, int32_t* volume) {
-  if (!volume) return status::InvalidArgument;
+  if (!AreSet(volume)) return status::InvalidArgument;
   return Export(target, [&](ViewSettings& settings) { *volume = settings.GetVolume().Value(); });
 }
 

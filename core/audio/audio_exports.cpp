@@ -12,8 +12,12 @@ bool IsByteOrWord(uint32_t bits) { return bits == 8 || bits == 16; }
 
 // Whole frames in a buffer; 0 when the arguments describe no channel of one.
 uint32_t CountFrames(const uint8_t* buffer, uint32_t length, const PcmFormat& format, uint32_t channel) {
-  if (!buffer || !format.IsSet() || format.bitsPerSample < 8 || channel >= format.channels) return 0;
-  return length / format.channels / (format.bitsPerSample / 8);
+  if (!AreSet(buffer, format.channels, format.bitsPerSample, format.sampleRate) ||
+      !IsInRange("bits", format.bitsPerSample, 8, UINT32_MAX) || !IsBelow("channel", channel, format.channels))
+    return 0;
+  const uint32_t frames = length / format.channels / (format.bitsPerSample / 8);
+  if (!frames) Reject("length %u is less than one sample of each channel", length);
+  return frames;
 }
 
 } // namespace
@@ -21,8 +25,8 @@ uint32_t CountFrames(const uint8_t* buffer, uint32_t length, const PcmFormat& fo
 uint32_t ORVA_GET_AUDIO_BUFFER_VOLUME_DB(const uint8_t* buffer, uint32_t length, uint32_t channels, uint32_t bits,
                                          uint32_t sampleRate, uint32_t channel, double* decibels) {
   const PcmFormat format = {channels, bits, sampleRate};
-  if (!decibels || !CountFrames(buffer, length, format, channel)) return status::InvalidArgument;
-  if (!IsByteOrWord(bits)) return status::NotSupported;
+  if (!AreSet(decibels) || !CountFrames(buffer, length, format, channel)) return status::InvalidArgument;
+  if (!IsByteOrWord(bits)) return Fail(status::NotSupported, "bits is %u, not 8 or 16", bits);
   *decibels = MeasureAudioLevel(buffer, length, format, channel);
   return status::Success;
 }
@@ -32,8 +36,8 @@ uint32_t ORVA_GET_AUDIO_BUFFER_FAST_FOURIER_TRANSFORM_DATA(const uint8_t* buffer
                                                            double* frequency, double* amplitude) {
   return Export([&] {
     const uint32_t frames = CountFrames(buffer, length, {channels, bits, sampleRate}, channel);
-    if (!frequency || !amplitude || !frames) return status::InvalidArgument;
-    if (bits % 8) return status::NotSupported;
+    if (!AreSet(frequency, amplitude) || !frames) return status::InvalidArgument;
+    if (bits % 8) return Fail(status::NotSupported, "bits is %u, not a multiple of 8", bits);
     qvmf_audio_dominant_freqency(buffer, bits, channels, sampleRate, frames, channel, frequency, amplitude);
     WriteLog("ORVA_GET_AUDIO_BUFFER_FAST_FOURIER_TRANSFORM_DATA( %f, %f )", *frequency, *amplitude);
     return status::Success;
@@ -42,8 +46,8 @@ uint32_t ORVA_GET_AUDIO_BUFFER_FAST_FOURIER_TRANSFORM_DATA(const uint8_t* buffer
 
 uint32_t ORVA_RESCALE_AUDIO_BUFFER(uint8_t* buffer, uint32_t length, uint32_t channels, uint32_t bits,
                                    uint32_t sampleRate, uint32_t volume) {
-  if (!buffer || !length || !channels || !bits || !sampleRate) return status::InvalidArgument;
-  if (!IsByteOrWord(bits)) return status::NotSupported;
+  if (!AreSet(buffer, length, channels, bits, sampleRate)) return status::InvalidArgument;
+  if (!IsByteOrWord(bits)) return Fail(status::NotSupported, "bits is %u, not 8 or 16", bits);
   RescaleAudio(buffer, length, bits, volume);
   return status::Success;
 }

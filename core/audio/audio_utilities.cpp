@@ -1,6 +1,7 @@
 #include "core/audio/audio_utilities.h"
 
 #include "companions/noise/noise.h"
+#include "core/api/failure.h"
 #include "core/api/status.h"
 #include "primitives/prim.h"
 
@@ -73,23 +74,29 @@ void WriteFrom16(int16_t value, uint8_t* to, uint32_t bytesPerSample) {
 }
 
 bool IsPcm(const PcmFormat& format) {
-  return format.channels <= MaxChannels && (format.bitsPerSample == 8 || format.bitsPerSample == 16);
+  return (format.channels <= MaxChannels && (format.bitsPerSample == 8 || format.bitsPerSample == 16)) ||
+         Reject("PCM of %u channels and %u bits: up to %u channels of 8 or 16 bits are supported", format.channels,
+                format.bitsPerSample, MaxChannels);
 }
 
 } // namespace
 
 Status ResampleAudio(const uint8_t* source, uint32_t sourceLength, const PcmFormat& from, uint8_t* destination,
                      uint32_t* length, const PcmFormat& to) {
-  if (!source || !sourceLength || !length || !from.IsSet() || !to.IsSet()) return status::InvalidArgument;
+  if (!AreSet(source, sourceLength, length, from.channels, from.bitsPerSample, from.sampleRate, to.channels,
+              to.bitsPerSample, to.sampleRate))
+    return status::InvalidArgument;
   if (!IsPcm(from) || !IsPcm(to)) return status::NotSupported;
   const uint32_t sourceBytes = from.bitsPerSample / 8, bytes = to.bitsPerSample / 8;
   const uint32_t frames = sourceLength / from.FrameBytes();
   const uint64_t resizedFrames = ScaledCount(frames, from.sampleRate, to.sampleRate);
   const uint64_t needed = resizedFrames * to.FrameBytes();
-  if (needed > LargestBuffer || !frames) return status::InvalidArgument;
+  if (needed > LargestBuffer || !frames)
+    return Fail(status::InvalidArgument, "%u bytes are less than one sample of each channel, or give more than %u",
+                sourceLength, LargestBuffer);
   if (!destination || *length < needed) {
-    *length = uint32_t(needed);
-    return status::BufferTooSmall;
+    const uint32_t capacity = std::exchange(*length, uint32_t(needed));
+    return TooSmall(destination, capacity, *length);
   }
   *length = uint32_t(needed);
   if (!needed) return status::Success; // less than one sample of the new rate
@@ -98,7 +105,7 @@ Status ResampleAudio(const uint8_t* source, uint32_t sourceLength, const PcmForm
     const auto read = sourceBytes == 1 ? ReadChannel<uint8_t> : ReadChannel<int16_t>;
     read(source, channel, from.channels, frames, scratch.channels[channel]);
     if (!ResizeRow(scratch.channels[channel], sourceBytes, frames, uint32_t(resizedFrames), scratch.resized[channel]))
-      return status::Failed;
+      return Fail(status::Failed, "%u samples could not be resampled to %u", frames, resizedFrames);
   }
   for (uint32_t channel = 0; channel < to.channels; ++channel) {
     const Row& row = scratch.resized[from.channels == to.channels ? channel : 0];
@@ -159,11 +166,13 @@ void NarrowFromModel(Row& model, const PcmFormat& format, uint32_t frames, uint3
 } // namespace
 
 Status RemoveAudioNoise(void* (&sessions)[NoiseSessions], uint8_t* pcm, uint32_t length, const PcmFormat& format) {
-  if (!pcm || !length || !format.IsSet()) return status::InvalidArgument;
+  if (!AreSet(pcm, length, format.channels, format.bitsPerSample, format.sampleRate)) return status::InvalidArgument;
   if (!IsPcm(format)) return status::NotSupported;
   const uint32_t frames = length / format.FrameBytes();
   const uint64_t modelFrames = ScaledCount(frames, format.sampleRate, NoiseModelRate);
-  if (!frames || !modelFrames || modelFrames * 2 > LargestBuffer) return status::InvalidArgument;
+  if (!frames || !modelFrames || modelFrames * 2 > LargestBuffer)
+    return Fail(status::InvalidArgument, "%u bytes at %u Hz are too few or too many for the noise removal", length,
+                format.sampleRate);
   for (uint32_t channel = 0; channel < format.channels; ++channel) {
     if (!sessions[channel]) continue;
     Row &row = scratch.channels[channel], &model = scratch.resized[channel];

@@ -1,5 +1,6 @@
 #include "core/audio/pcm.h"
 
+#include "core/api/failure.h"
 #include "core/api/status.h"
 
 #include <algorithm>
@@ -31,11 +32,15 @@ void PcmStore::RepeatLast(size_t length) {
 
 Status PcmConverter::Convert(PcmBytes* pcm, const PcmFormat& from, const PcmFormat& to) {
   if (from == to) return status::Success;
-  if (!IsPcmFormat(from)) return status::InvalidArgument;
+  if (!IsPcmFormat(from))
+    return Fail(status::InvalidArgument, "%u channels of %u bits at %u Hz are no PCM format", from.channels,
+                from.bitsPerSample, from.sampleRate);
   const uint64_t sourceFrames = pcm->size() / from.FrameBytes();
   const uint64_t scaled = sourceFrames * to.sampleRate + remainder;
   const uint64_t frames = scaled / from.sampleRate;
-  if (!sourceFrames || frames * to.FrameBytes() > INT32_MAX) return status::InvalidArgument;
+  if (!sourceFrames || frames * to.FrameBytes() > INT32_MAX)
+    return Fail(status::InvalidArgument, "%u bytes of PCM are less than one sample of each channel, or too many",
+                pcm->size());
 
   uint32_t length = uint32_t(frames) * to.FrameBytes();
   converted.reserve(BytesPerSecond(to));

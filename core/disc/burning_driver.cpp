@@ -1,5 +1,6 @@
 #include "core/disc/burning_driver.h"
 
+#include "core/api/failure.h"
 #include "core/api/status.h"
 #include "core/record/open_files.h"
 #include "core/runtime/log.h"
@@ -43,7 +44,7 @@ void Publish(char letter, std::shared_ptr<const disc::DiscLibrary> library) {
 Status CAVBurningDriver::Create(char driveLetter, const char* newText) {
   constexpr size_t LongestText = 259;
   library = disc::LoadDiscLibrary();
-  if (!library) return status::NotSupported;
+  if (!library) return Fail(status::NotSupported, "the disc-recording library is missing or incomplete");
   drive = {driveLetter};
   text = std::string_view(newText ? newText : "").substr(0, LongestText);
   WriteLog("CAVBurningDriver::Create( %C, %s )", driveLetter, text);
@@ -91,17 +92,20 @@ Status CAVBurningDriver::Stop(bool log) {
 
 Status CAVBurningDriver::Operate(const char* name, int (*operation)()) {
   const std::lock_guard guard(chosenDriveLock);
-  if (library->setDriver(drive.c_str()) != disc::Done) return status::NotUsable;
-  if (operation() != disc::Done) return status::Failed;
+  if (library->setDriver(drive.c_str()) != disc::Done)
+    return Fail(status::NotUsable, "the disc-recording library can't select drive %C", drive[0]);
+  if (operation() != disc::Done) return Fail(status::Failed, "%s failed on drive %C", name, drive[0]);
   WriteLog("CAVBurningDriver::%s( %C )", name, drive[0]);
   return status::Success;
 }
 
 Status CAVBurningDriver::GetDiscInfo(int32_t* first, int32_t* second, uint32_t* value, uint64_t* count) {
-  if (!first || !second || !value || !count) return status::InvalidArgument;
+  if (!AreSet(first, second, value, count)) return status::InvalidArgument;
   const std::lock_guard guard(chosenDriveLock);
-  if (library->setDriver(drive.c_str()) != disc::Done) return status::NotUsable;
-  if (library->getDiscInfo(first, second, value, count) != disc::Done) return status::Failed;
+  if (library->setDriver(drive.c_str()) != disc::Done)
+    return Fail(status::NotUsable, "the disc-recording library can't select drive %C", drive[0]);
+  if (library->getDiscInfo(first, second, value, count) != disc::Done)
+    return Fail(status::Failed, "the disc in drive %C can't be read", drive[0]);
   WriteLog("CAVBurningDriver::GetDiscInfo( %d, %d, %08X, %lld )", *first, *second, *value, *count);
   return status::Success;
 }

@@ -6,7 +6,9 @@ using namespace orva;
 
 uint32_t ORVA_CREATE_BURNING_DRIVE(char driveLetter, const char* text, void** drive) {
   return Export([&] {
-    if (!disc::IsDriveLetter(driveLetter) || !drive) return status::InvalidArgument;
+    if (!AreSet(drive)) return status::InvalidArgument;
+    if (!disc::IsDriveLetter(driveLetter))
+      return Fail(status::InvalidArgument, "character %d is no drive letter", driveLetter);
     const auto driver = std::make_shared<CAVBurningDriver>();
     if (const Status result = driver->Create(driveLetter, text); result != status::Success) {
       driver->Destroy();

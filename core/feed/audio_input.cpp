@@ -51,7 +51,9 @@ void AudioInput::Stop() {
 // ---- On the feeding thread
 
 // A feed without audio drops what it is given; one with audio refuses a track that it does not have.
-Status AudioInput::StatusOfMissingTrack() const { return tracks.empty() ? status::Success : status::InvalidArgument; }
+Status AudioInput::StatusOfMissingTrack(uint32_t track) const {
+  return SuccessIf(tracks.empty() || IsBelow("track", track, tracks.size()), status::InvalidArgument);
+}
 
 Status AudioInput::FeedPcm(PcmBytes pcm, const PcmFormat* pcmFormat, double time, OnBacklog onBacklog) {
   if (tracks.empty() || (onBacklog == OnBacklog::Drop && queue.HasBacklog())) return status::Success;
@@ -64,7 +66,7 @@ Status AudioInput::FeedPcm(PcmBytes pcm, const PcmFormat* pcmFormat, double time
 }
 
 Status AudioInput::FeedMixingInput(uint32_t track, uint32_t input, PcmBytes pcm, const PcmFormat* pcmFormat) {
-  if (track >= tracks.size()) return StatusOfMissingTrack();
+  if (track >= tracks.size()) return StatusOfMissingTrack(track);
   if (parts.stamper.IsPaused()) return status::Success;
   return gate.Pass([&] { return tracks[track].mixer.Add(input, pcm, pcmFormat ? *pcmFormat : format); });
 }
@@ -104,7 +106,7 @@ void AudioInput::HoldBackFeeder() {
 }
 
 Status AudioInput::FeedCompressed(uint32_t track, Bytes packet, PacketInfo info) {
-  if (track >= tracks.size()) return StatusOfMissingTrack();
+  if (track >= tracks.size()) return StatusOfMissingTrack(track);
   return gate.Pass([&] {
     const std::optional<Stamp> stamp =
         isPcm ? parts.stamper.StampAudio(track, info.hostTime, DurationOf(packet.size(), format))

@@ -47,7 +47,7 @@ class AudioInput {
   };
 
   Status Accepted() const { return parts.sink.LastStatus(Medium::Audio); }
-  Status StatusOfMissingTrack() const;
+  Status StatusOfMissingTrack(uint32_t track) const;
   Status Take(uint32_t track, PcmBytes pcm, double time);
   void HoldBackFeeder();
   void PreviewCompressed(Bytes packet, double time);

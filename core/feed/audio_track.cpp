@@ -1,5 +1,7 @@
 #include "core/feed/audio_track.h"
 
+#include "core/api/failure.h"
+
 namespace orva {
 
 AudioTrack::AudioTrack(uint32_t number, const FeedSettings& settings, const FeedParts& parts)
@@ -26,7 +28,7 @@ void AudioTrack::Close() {
 
 void AudioTrack::RemoveNoise(std::span<uint8_t> pcm) {
   // PCM that it cannot clean passes unchanged.
-  (void)noiseRemover.Clean(pcm.data(), uint32_t(pcm.size()), properties.format);
+  (void)Quietly([&] { return noiseRemover.Clean(pcm.data(), uint32_t(pcm.size()), properties.format); });
 }
 
 void AudioTrack::EncodeAudio(PcmBytes pcm, Stamp stamp) {

@@ -1,5 +1,7 @@
 #include "core/feed/fed_frame.h"
 
+#include "core/frame_checks.h"
+
 #include <cstdlib>
 
 namespace orva {
@@ -10,16 +12,19 @@ uint32_t RoundDown(uint32_t value, uint32_t unit) { return value - value % unit;
 bool DescribeWhole(const FedFrame& fed, CheckedFrame* source) {
   constexpr uint32_t LongestRow = 1 << 20;
   const ColorSpaceLayout* layout = FindColorSpace(fed.colorSpace);
-  if (!fed.data || !layout || fed.scaleMode > ScaleMode::Fill) return false;
+  if (!AreSet(fed.data) || !IsInRange("the scale mode", uint32_t(fed.scaleMode), 0, uint32_t(ScaleMode::Fill)))
+    return false;
   const uint32_t fedWidth = uint32_t(std::abs(int64_t(fed.width))), height = uint32_t(std::abs(int64_t(fed.height)));
   // A packed row may end in half a pixel pair. For planar formats an odd size leaves the chroma offsets undefined.
   const bool isPacked = PlaneCount(fed.colorSpace) == 1;
   const uint32_t width = isPacked ? RoundDown(fedWidth, ChromaColumns(fed.colorSpace)) : fedWidth;
-  if (!IsPackedFormat(fed.colorSpace, width, height)) return false;
+  if (!CheckFrameFormat(fed.colorSpace, width, height)) return false;
 
   uint32_t stride = uint32_t(uint64_t(fed.length) * 2 / layout->frameHalves / height);
   if (!isPacked) stride = RoundDown(stride, ChromaColumns(fed.colorSpace));
-  if (stride < fedWidth * layout->bytesPerPixel || stride > LongestRow) return false;
+  if (stride < fedWidth * layout->bytesPerPixel || stride > LongestRow)
+    return Reject("length %u gives a frame of %u x %u a stride of %u bytes, not %u..%u", fed.length, fedWidth, height,
+                  stride, fedWidth * layout->bytesPerPixel, LongestRow);
   *source = {.planes = PlanesInMemory(fed.colorSpace, width, height, fed.data, stride),
              .isUpsideDown = fed.height < 0,
              .isToBeMirrored = fed.width < 0,
@@ -30,8 +35,8 @@ bool DescribeWhole(const FedFrame& fed, CheckedFrame* source) {
 bool Crop(const Rect& wanted, CheckedFrame* source) {
   FrameView& planes = source->planes;
   const Rect area = OnChromaGrid(planes.colorSpace, wanted);
-  if (!area.width || uint64_t(area.x) + area.width > planes.width) return false;
-  if (!area.height || uint64_t(area.y) + area.height > planes.height) return false;
+  if (area.IsEmpty() || uint64_t(area.x) + area.width > planes.width || uint64_t(area.y) + area.height > planes.height)
+    return RejectCrop(wanted, planes.width, planes.height);
   source->isWhole &= area.width == planes.width && area.height == planes.height;
   planes = PartOf(planes, area);
   return true;
@@ -53,8 +58,11 @@ bool CheckFedFrame(const FedFrame& fed, CheckedFrame* source) {
 }
 
 bool CheckFedEye(const FedFrame& fed, StereoLayout layout, Eye eye, CheckedFrame* source) {
-  if (layout > StereoLayout::AlternateRows || !DescribeWhole(fed, source)) return false;
-  if (layout == StereoLayout::AlternateRows && ChromaRows(fed.colorSpace) > 1) return false; // the eyes share chroma
+  if (!IsInRange("the stereo layout", uint32_t(layout), 0, uint32_t(StereoLayout::AlternateRows)) ||
+      !DescribeWhole(fed, source))
+    return false;
+  if (layout == StereoLayout::AlternateRows && ChromaRows(fed.colorSpace) > 1)
+    return Reject("in color space %08X alternate rows share their chroma, so they can't be two eyes", fed.colorSpace);
   source->planes = EyeOf(source->planes, layout, eye);
   source->isWhole = false;
   Rect crop = fed.crop;

@@ -1,5 +1,6 @@
 #include "core/feed/feed.h"
 
+#include "core/frame_checks.h"
 #include "core/runtime/log.h"
 
 namespace orva {
@@ -7,10 +8,16 @@ namespace orva {
 bool FeedSettings::IsComplete() const {
   constexpr double SlowestTimer = 0.001, FastestTimer = 1000;
   const FrameFormat& format = video.format;
-  if (Tracks() && !IsPcmFormat(audio.format)) return false;
-  if (!HasVideo()) return Tracks() > 0;
+  if (Tracks() && !IsPcmFormat(audio.format))
+    return Reject("the audio property is not set, or %u channels of %u bits at %u Hz are no PCM format",
+                  audio.format.channels, audio.format.bitsPerSample, audio.format.sampleRate);
+  if (!HasVideo())
+    return Tracks() > 0 || Reject("flags %08X and the properties leave neither video nor audio", flags.bits);
+  if (!format.width || !format.height)
+    return Reject("the video property is not set: the size is %u x %u", format.width, format.height);
   const bool hasTimerRate = format.frameRate >= SlowestTimer && format.frameRate <= FastestTimer;
-  return format.width && format.height && (hasTimerRate || !flags.HasVideoTimer());
+  return hasTimerRate || !flags.HasVideoTimer() ||
+         Reject("the frame rate is %.3f, not %.3f..%.0f", format.frameRate, SlowestTimer, FastestTimer);
 }
 
 Feed::Feed(const FeedSettings& settings, const FeedParts& parts)
@@ -25,10 +32,15 @@ Status Feed::Open(const char* caller) {
   if (!settings.flags.Encodes()) return status::Success;
   if (settings.HasVideo()) {
     const FrameFormat& format = settings.video.format;
-    if (!IsPackedFormat(format.colorSpace, format.width, format.height)) return status::InvalidArgument;
-    if (!videoTrack.OpenEncoder(settings)) return status::NoEncoder;
+    if (!CheckFrameFormat(format.colorSpace, format.width, format.height)) return status::InvalidArgument;
+    if (!videoTrack.OpenEncoder(settings))
+      return Fail(status::NoEncoder, "no encoder of type %u takes format %u at %u x %u with these settings",
+                  settings.video.encoder.type, settings.video.encoder.format, format.width, format.height);
   }
-  return SuccessIf(audio.OpenEncoders(), status::NoEncoder);
+  if (audio.OpenEncoders()) return status::Success;
+  const PcmFormat& pcm = settings.audio.format;
+  return Fail(status::NoEncoder, "no encoder of audio format %u takes %u channels of %u bits at %u Hz",
+              settings.audio.encoderFormat, pcm.channels, pcm.bitsPerSample, pcm.sampleRate);
 }
 
 Status Feed::OpenPreview(const char* caller) {
@@ -46,15 +58,15 @@ Status Feed::OpenPreview(const char* caller) {
   shown.colorSpace = WorkColorSpace(shown.colorSpace);
   if (settings.HasVideo() && !preview.OpenDisplay(properties.window, shown)) {
     WriteLog("%s( Video: %08X ) FAIL!!", caller, NoComponent);
-    return status::End;
+    return Fail(status::End, "the video can't be shown in window %08X", properties.window.handle);
   }
   if (settings.HasVideo() && !platform::IsWindow(properties.window.handle)) {
     WriteLog("%s( Attached.Window ) FAIL!!", caller);
-    return status::InvalidArgument;
+    return Fail(status::InvalidArgument, "%08X is no window", properties.window.handle);
   }
   if (hasAudio && !preview.OpenAudioOutput(properties.window.handle, settings.audio.format, settings.soundRenderer)) {
     WriteLog("%s( Audio: %08X ) FAIL!!", caller, NoComponent);
-    return status::End;
+    return Fail(status::End, "sound renderer %u can't be opened", settings.soundRenderer);
   }
   return status::Success;
 }

@@ -90,7 +90,8 @@ Status SetAudio(const char* name, const Target& target, std::optional<uint32_t> 
 Status GetAudio(const char* name, const Target& target, std::optional<uint32_t*> tracks, uint32_t* encoderType,
                 uint32_t* encoderFormat, uint32_t* channels, uint32_t* bits, uint32_t* sampleRate,
                 std::optional<uint32_t*> bitRate) {
-  if (!AreSet(encoderType, encoderFormat, channels, bits, sampleRate) || (tracks && !*tracks) || (bitRate && !*bitRate))
+  if (!AreSet(encoderType, encoderFormat, channels, bits, sampleRate) || (tracks && !AreSet(*tracks)) ||
+      (bitRate && !AreSet(*bitRate)))
     return status::InvalidArgument;
   return Export(target, [&](FeedOwner& owner) {
     const AudioProperties audio = owner.GetAudioMxProperty();
@@ -111,7 +112,7 @@ Status SetSoundRenderer(const char* name, const Target& target, uint32_t rendere
 }
 
 Status GetSoundRenderer(const char* name, const Target& target, uint32_t* renderer) {
-  if (!renderer) return status::InvalidArgument;
+  if (!AreSet(renderer)) return status::InvalidArgument;
   return Export(target, [&](FeedOwner& owner) { target.Log(name, "%d", *renderer = owner.soundRenderer); });
 }
 
@@ -120,7 +121,7 @@ Status SetVolume(const Target& target, int32_t volume) {
 }
 
 Status GetVolume(const Target& target, int32_t* volume) {
-  if (!volume) return status::InvalidArgument;
+  if (!AreSet(volume)) return status::InvalidArgument;
   return Export(target, [&](FeedOwner& owner) { *volume = owner.GetAudioVolume(); });
 }
 
@@ -129,7 +130,7 @@ Status SetNoiseRemoval(const Target& target, uint32_t isOn) {
 }
 
 Status GetNoiseRemoval(const Target& target, uint32_t* isOn) {
-  if (!isOn) return status::InvalidArgument;
+  if (!AreSet(isOn)) return status::InvalidArgument;
   return Export(target, [&](FeedOwner& owner) { *isOn = owner.noiseRemoval; });
 }
 

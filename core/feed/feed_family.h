@@ -69,7 +69,9 @@ Status SetVideo(const char* name, const Target& target, Value... values) {
 template <class Form, class... Value>
 Status GetVideo(const char* name, const Target& target, Value*... outputs) {
   const std::array isMissing = {outputs == nullptr...};
-  if (std::count(isMissing.begin(), isMissing.end() - Form::OptionalOutputs, true)) return status::InvalidArgument;
+  const auto required = isMissing.end() - Form::OptionalOutputs;
+  if (const auto missing = std::find(isMissing.begin(), required, true); missing != required)
+    return Fail(status::InvalidArgument, "out-parameter %d is null", missing - isMissing.begin() + 1);
   return Export(target, [&](FeedOwner& owner) {
     VideoProperties properties = owner.GetVideoProperty();
     const auto handOut = [&](const Value&... values) {

@@ -1,6 +1,7 @@
 // FeedGate: a mutex for an input that detects deadlock and can be closed for good.
 #pragma once
 
+#include "core/api/failure.h"
 #include "core/api/status.h"
 
 #include <condition_variable>
@@ -14,7 +15,9 @@ class FeedGate {
   template <class Feed>
   Status Pass(Feed&& feed) {
     const Entry entry = Enter();
-    if (entry != Entry::Granted) return entry == Entry::Closed ? status::Success : status::WrongState;
+    if (entry != Entry::Granted)
+      return entry == Entry::Closed ? status::Success
+                                    : Fail(status::WrongState, "fed from a callback that this feed is waiting for");
     const Visit visit = {*this};
     return feed();
   }

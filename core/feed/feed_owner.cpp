@@ -1,11 +1,9 @@
 #include "core/feed/feed_owner.h"
 
+#include "core/frame_checks.h"
+
 namespace orva {
-namespace {
-
-bool IsValid(PcmBytes pcm, const PcmFormat* format) { return !pcm.empty() && (!format || format->IsSet()); }
-
-} // namespace
+namespace {} // namespace
 
 // ---- The feed
 
@@ -62,7 +60,7 @@ Status FeedOwner::CommitVideo3DUncompressionBuffer(const StereoCommit& commit) {
 }
 
 Status FeedOwner::SetVideoCompressionBuffer(Bytes packet, bool isKeyFrame, const PacketInfo& info) {
-  if (packet.empty()) return status::InvalidArgument;
+  if (!HasBytes(packet)) return status::InvalidArgument;
   const auto current = FeedWithVideo();
   return current ? current->video.FeedCompressed(packet, isKeyFrame, info) : status::Success;
 }
@@ -70,26 +68,28 @@ Status FeedOwner::SetVideoCompressionBuffer(Bytes packet, bool isKeyFrame, const
 // ---- Audio input
 
 Status FeedOwner::SetAudioUncompressionBuffer(const PcmFormat* format, Bytes pcm, double time, OnBacklog onBacklog) {
-  if (!IsValid(pcm, format)) return status::InvalidArgument;
+  if (!CheckFedPcm(pcm, format)) return status::InvalidArgument;
   const auto current = CurrentFeed();
   return current ? current->audio.FeedPcm(pcm, format, time, onBacklog) : status::Success;
 }
 
 Status FeedOwner::SetAudioMixingUncompressionBuffer(uint32_t track, uint32_t input, const PcmFormat* format,
                                                     Bytes pcm) {
-  if (track >= MaxTracks || input >= AudioMixer::Inputs || !IsValid(pcm, format)) return status::InvalidArgument;
+  if (!IsBelow("track", track, MaxTracks) || !IsBelow("the mixer input", input, AudioMixer::Inputs) ||
+      !CheckFedPcm(pcm, format))
+    return status::InvalidArgument;
   const auto current = CurrentFeed();
   return current ? current->audio.FeedMixingInput(track, input, pcm, format) : status::Success;
 }
 
 Status FeedOwner::MixAudioUncompressionBuffer(uint32_t track, bool keepInSync, double time) {
-  if (track >= MaxTracks) return status::InvalidArgument;
+  if (!IsBelow("track", track, MaxTracks)) return status::InvalidArgument;
   const auto current = CurrentFeed();
   return current ? current->audio.Mix(track, keepInSync, time) : status::Success;
 }
 
 Status FeedOwner::SetAudioCompressionBuffer(uint32_t track, Bytes packet, const PacketInfo& info) {
-  if (track >= MaxTracks || packet.empty()) return status::InvalidArgument;
+  if (!IsBelow("track", track, MaxTracks) || !HasBytes(packet)) return status::InvalidArgument;
   const auto current = CurrentFeed();
   return current ? current->audio.FeedCompressed(track, packet, info) : status::Success;
 }
@@ -99,14 +99,15 @@ Status FeedOwner::SetAudioCompressionBuffer(uint32_t track, Bytes packet, const 
 Status FeedOwner::Snapshot(SnapshotKind kind, SnapshotJob job) {
   job.kind = kind;
   if (Observer().IsObservingOnThisThread()) job.waitMilliseconds = 0; // this may be the thread that serves it
-  return CurrentFeed() ? snapshots.Order(job) : status::NotUsable;
+  return CurrentFeed() ? snapshots.Order(job)
+                       : Fail(status::NotUsable, "a snapshot needs a recorder or session that is started");
 }
 
 // ---- Properties
 
 Status FeedOwner::SetVideoProperty(const VideoProperties& properties) {
   const std::lock_guard guard(lock);
-  if (feed) return status::Failed;
+  if (feed) return Fail(status::Failed, "the video property can't be set between a start and its stop");
   if (const Status failure = encoderSettings.SetVideoProperty(properties.encoder)) return failure;
   frameFormat = properties.format;
   window = properties.window;
@@ -116,19 +117,19 @@ Status FeedOwner::SetVideoProperty(const VideoProperties& properties) {
 
 Status FeedOwner::SetVideoDynamicProperty(uint32_t mode, uint32_t quality, uint32_t bitRate, uint32_t gop) {
   const auto current = CurrentFeed();
-  if (!current) return status::Failed;
+  if (!current) return Fail(status::Failed, "the dynamic property can only be set after the start");
   if (const Status failure = encoderSettings.SetVideoDynamicPropertyEx(mode, quality, bitRate, gop)) return failure;
   return current->videoTrack.ChangeRate(encoderSettings.GetVideoSettings());
 }
 
 Status FeedOwner::SetAudioMxProperty(AudioProperties properties) {
-  if (properties.tracks > MaxTracks) return status::InvalidArgument;
+  if (!IsInRange("the number of tracks", properties.tracks, 0, MaxTracks)) return status::InvalidArgument;
   const bool setsEncoders = properties.tracks > 0;
   const std::lock_guard guard(lock);
   if (!setsEncoders || properties.encoderFormat == Keep) properties.encoderFormat = audio.encoderFormat;
   if (!setsEncoders || properties.bitRate == Keep) properties.bitRate = audio.bitRate;
   AdaptAudio(&properties);
-  if (properties.encoderFormat > audio::G726) return status::InvalidArgument;
+  if (!IsInRange("the audio format", properties.encoderFormat, 0, audio::G726)) return status::InvalidArgument;
   audio = properties;
   return status::Success;
 }

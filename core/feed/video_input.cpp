@@ -52,7 +52,9 @@ void VideoInput::Stop() {
 // ---- On the feeding thread
 
 Status VideoInput::FeedRaw(Eye eye, const CheckedFrame& source, const FrameOptions& options) {
-  if (!IsPackedFormat(workColorSpace, format.width, format.height)) return status::NoFormat;
+  if (!IsPackedFormat(workColorSpace, format.width, format.height))
+    return Fail(status::NoFormat, "the video property (color space %08X, %u x %u) takes no raw frames",
+                format.colorSpace, format.width, format.height);
   return gate.Pass([&] {
     if (isStereo) return KeepEye(eye, source, options.time);
     const std::optional<Stamp> stamp = eye == Eye::Left ? parts.stamper.StampVideo(options.time, true) : std::nullopt;
@@ -65,7 +67,8 @@ Status VideoInput::FeedRaw(Eye eye, const CheckedFrame& source, const FrameOptio
     slot.sideData.assign(options.sideData.begin(), options.sideData.end());
     slot.frame = {
         .left = {}, .right = {}, .stamp = *stamp, .makeKeyFrame = options.makeKeyFrame, .sideData = slot.sideData};
-    if (!Prepare(source, stamp->hostTime, slot.buffers[0], &slot.frame.left)) return status::Failed;
+    if (!Prepare(source, stamp->hostTime, slot.buffers[0], &slot.frame.left))
+      return Fail(status::Failed, "a frame of color space %08X could not be converted", source.planes.colorSpace);
     slot.frame.left.isFromRgb |= options.isFromRgb;
     HandOn(slot);
     return Accepted();
@@ -109,7 +112,9 @@ bool VideoInput::Prepare(const CheckedFrame& source, double time, FrameBuffer& b
 Status VideoInput::KeepEye(Eye eye, const CheckedFrame& source, double time) {
   const std::optional<double> hostTime = parts.stamper.ReportedTime(time);
   const size_t index = size_t(eye);
-  return !hostTime || Prepare(source, *hostTime, eyeBuffers[index], &eyes[index]) ? status::Success : status::Failed;
+  return !hostTime || Prepare(source, *hostTime, eyeBuffers[index], &eyes[index])
+             ? status::Success
+             : Fail(status::Failed, "a frame of color space %08X could not be converted", source.planes.colorSpace);
 }
 
 Status VideoInput::CommitPair(const StereoCommit& commit) {

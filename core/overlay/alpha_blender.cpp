@@ -2,6 +2,7 @@
 
 #include "companions/engine/color_space.h"
 #include "core/api/status.h"
+#include "core/overlay/image_failure.h"
 #include "core/overlay/image_object.h"
 #include "core/overlay/object.h"
 #include "platform/program.h"
@@ -59,7 +60,7 @@ CAVAlphaBlender::Blended CAVAlphaBlender::BlendFrame(const SourceFrame& frame, W
 }
 
 Status CAVAlphaBlender::MoveObject(uint32_t object, int32_t x, int32_t y, OverlayShowing showing) {
-  if (showing.stage >= OverlayStages) return status::InvalidArgument;
+  if (!IsBelow("stage", showing.stage, OverlayStages)) return status::InvalidArgument;
   objects->Move(object, x, y, showing);
   return status::Success;
 }
@@ -79,7 +80,8 @@ Status CAVAlphaBlender::GetTextBoundaryW(const OverlayTextW& text, uint32_t* wid
 
 Status CAVAlphaBlender::SetText(uint32_t object, const SignedRect& area, const OverlayText& text,
                                 const OverlayTextLook& look, OverlayShowing showing) {
-  if (showing.stage >= OverlayStages || !IsValidStyle(text) || !IsValidLook(look)) return status::InvalidArgument;
+  if (!IsBelow("stage", showing.stage, OverlayStages) || !IsValidStyle(text) || !IsValidLook(look))
+    return status::InvalidArgument;
   if (!text.text || !*text.text || !look.transparency) return Hide(object);
   TextDesign design = DesignText(area, text, look);
   AV_OSD_OBJECT_INFO& slot = objects->SlotOf(object);
@@ -105,11 +107,12 @@ Status CAVAlphaBlender::SetTextW(uint32_t object, const SignedRect& area, const 
 
 Status CAVAlphaBlender::SetPicture(uint32_t object, const SignedRect& area, const char* fileName, uint32_t transparency,
                                    OverlayShowing showing) {
-  if (showing.stage >= OverlayStages) return status::InvalidArgument;
+  if (!IsBelow("stage", showing.stage, OverlayStages)) return status::InvalidArgument;
   if (!fileName || !*fileName) return Hide(object);
-  if (!IsKnownImageFile(fileName)) return status::NotSupported;
+  if (!IsKnownImageFile(fileName)) return FailOnImageType(status::NotSupported, fileName);
   if (!transparency) return Hide(object);
-  if (!FitsInObject(std::max(area.width, 1), std::max(area.height, 1))) return status::InvalidArgument;
+  if (!FitsInObject(std::max(area.width, 1), std::max(area.height, 1)))
+    return Fail(status::InvalidArgument, "%d x %d is too large for an overlay", area.width, area.height);
 
   LoadedImages loaded = LoadImages({fileName, area.width, area.height, AsAlpha(transparency)});
   if (loaded.effect == LoadedImages::Hide) (void)Hide(object);
@@ -122,7 +125,7 @@ Status CAVAlphaBlender::SetPicture(uint32_t object, const SignedRect& area, cons
 }
 
 Status CAVAlphaBlender::SetBuffer(uint32_t object, const OverlayBuffer& buffer, OverlayShowing showing) {
-  if (showing.stage >= OverlayStages) return status::InvalidArgument;
+  if (!IsBelow("stage", showing.stage, OverlayStages)) return status::InvalidArgument;
   if (const Status result = CheckBuffer(buffer); result != status::Success) return result;
   if (ShowsNothing(buffer)) return Hide(object);
   AV_OSD_OBJECT_INFO& slot = objects->SlotOf(object);

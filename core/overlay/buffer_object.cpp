@@ -2,6 +2,7 @@
 
 #include "companions/engine/color_space.h"
 #include "core/api/status.h"
+#include "core/frame_checks.h"
 #include "primitives/prim.h"
 
 #include <algorithm>
@@ -136,16 +137,26 @@ int TargetWidth(const OverlayBuffer& buffer) { return int(TargetSide(buffer.targ
 
 Status CheckBuffer(const OverlayBuffer& buffer) {
   const OverlaySource& source = buffer.source;
-  if (!std::ranges::count(bufferColorSpaces, source.colorSpace)) return status::NotSupported;
+  if (!std::ranges::count(bufferColorSpaces, source.colorSpace))
+    return Fail(status::NotSupported,
+                "an overlay buffer is RGB of 24 or 32 bits, YUY2, YV12, I420 or YV24, not color space %08X",
+                source.colorSpace);
   if (ShowsNothing(buffer)) return status::Success;
   const Rect crop = CropOf(buffer);
   const int64_t bothFrames = 2 * int64_t(FrameWidth(buffer));
+  if (!SourceFits(source))
+    return Fail(status::InvalidArgument, "%u x %u with a stride of %u is no frame of color space %08X", source.width,
+                source.height, source.stride, source.colorSpace);
+  const int64_t width = TargetSide(buffer.target.width, crop.width) + bothFrames,
+                height = TargetHeight(buffer) + bothFrames;
   const bool fits =
-      SourceFits(source) && uint64_t(crop.x) + crop.width <= source.width &&
-      uint64_t(crop.y) + crop.height <= source.height &&
-      FitsInObject(TargetSide(buffer.target.width, crop.width) + bothFrames, TargetHeight(buffer) + bothFrames) &&
-      (!IsKeyed(buffer) || buffer.border.width <= MaxOutlineWidth);
-  return fits ? status::Success : status::InvalidArgument;
+      (uint64_t(crop.x) + crop.width <= source.width && uint64_t(crop.y) + crop.height <= source.height) ||
+      RejectCrop(crop, source.width, source.height);
+  if (!fits) return status::InvalidArgument;
+  if (!FitsInObject(width, height))
+    return Fail(status::InvalidArgument, "%lld x %lld, with the border, is too large for an overlay", width, height);
+  return SuccessIf(!IsKeyed(buffer) || IsInRange("the border width", buffer.border.width, 0, MaxOutlineWidth),
+                   status::InvalidArgument);
 }
 
 void BufferRenderer::Render(const OverlayBuffer& buffer, Layer* layer) {

@@ -118,7 +118,9 @@ Status RunBands(const AV_CHROMAKEY_JOB_INFO& job) {
 Status CalculateChromaKey(uint32_t number, const OverlayBuffer& buffer, const KeyedOutputs& outputs) {
   if (const Status result = CheckBuffer(buffer); result != status::Success) return result;
   if (ShowsNothing(buffer) || !IsKeyed(buffer)) return status::Success;
-  if (!RowsFit(outputs, TargetWidth(buffer))) return status::InvalidArgument;
+  if (!RowsFit(outputs, TargetWidth(buffer)))
+    return Fail(status::InvalidArgument, "the output stride %u does not suit rows of %d pixels", outputs.stride,
+                TargetWidth(buffer));
   PooledKeyer& keyer = pool[number];
   const std::lock_guard lock(keyer.mutex);
   WriteOutputs(keyer.Render(buffer), outputs, 0);
@@ -127,14 +129,18 @@ Status CalculateChromaKey(uint32_t number, const OverlayBuffer& buffer, const Ke
 
 Status CalculateChromaKeyInBands(const OverlayBuffer& buffer, const KeyedOutputs& outputs,
                                  const SourceFrame& background, uint32_t threads) {
-  if (buffer.source.colorSpace != color::Yv12) return status::NotSupported;
+  if (buffer.source.colorSpace != color::Yv12)
+    return Fail(status::NotSupported, "the color space is %08X, not YV12", buffer.source.colorSpace);
   if (const Status result = CheckBuffer(buffer); result != status::Success) return result;
   if (ShowsNothing(buffer)) return status::Success;
   std::optional<FramePlanes> planes;
   if (background.data && background.length) {
-    if (!FindSampleLayout(background.colorSpace)) return status::NotSupported;
+    if (!FindSampleLayout(background.colorSpace))
+      return Fail(status::NotSupported, "the frame's color space %08X is not supported", background.colorSpace);
     planes = LocatePlanes(background);
-    if (!planes) return status::InvalidArgument;
+    if (!planes)
+      return Fail(status::InvalidArgument, "%u bytes are no frame of %u x %u in color space %08X", background.length,
+                  background.width, background.height, background.colorSpace);
   }
   const uint32_t wanted = threads ? threads : std::max(std::thread::hardware_concurrency(), 1u);
   return RunBands({buffer, outputs, planes, std::min({wanted, PooledKeyers, buffer.source.height / 2})});

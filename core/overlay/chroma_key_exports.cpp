@@ -13,7 +13,7 @@ uint32_t ORVA_CALCULATE_CHROMAKEY(uint32_t keyer, uint32_t colorSpace, const uin
                                   uint32_t cleanUpLevel, uint32_t removeSpill, int32_t spillThreshold,
                                   uint32_t /*frameColorSpace*/, uint8_t* /*frame*/, uint32_t /*frameLength*/) {
   return Export([&] {
-    if (keyer >= overlay::PooledKeyers) return status::InvalidArgument;
+    if (!IsBelow("keyer", keyer, overlay::PooledKeyers)) return status::InvalidArgument;
     const OverlayBuffer request{.target = {0, 0, targetWidth, targetHeight},
                                 .source = {colorSpace, buffer, width, height, stride},
                                 .crop = {cropX, cropY, cropWidth, cropHeight},
@@ -32,7 +32,7 @@ uint32_t ORVA_CALCULATE_CHROMAKEY_MT(uint32_t keyer, uint32_t colorSpace, const 
                                      uint32_t removeSpill, int32_t spillThreshold, uint32_t frameColorSpace,
                                      uint8_t* frame, uint32_t frameLength, uint32_t threads) {
   return Export([&] {
-    if (keyer >= overlay::PooledKeyers) return status::InvalidArgument;
+    if (!IsBelow("keyer", keyer, overlay::PooledKeyers)) return status::InvalidArgument;
     const OverlayBuffer request{.target = {},
                                 .source = {colorSpace, buffer, width, height, stride},
                                 .alpha = alpha,

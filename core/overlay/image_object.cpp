@@ -1,7 +1,7 @@
 #include "core/overlay/image_object.h"
 
 #include "companions/images/images.h"
-#include "core/api/status.h"
+#include "core/overlay/image_failure.h"
 #include "platform/ini_file.h"
 
 #include <algorithm>
@@ -17,9 +17,9 @@ constexpr uint64_t MaxDecodedPixels = 1 << 30; // of all frames before scaling: 
 constexpr int64_t MaxSequenceLength = 65536;
 constexpr char Section[] = "OUTLINE";
 
-Status StatusOf(Result result) {
+Status StatusOf(Result result, const std::string& fileName) {
   if (result == Result::Loaded) return status::Success;
-  return result == Result::Unreadable ? status::Failed : status::NotSupported;
+  return FailToLoad(result == Result::Unreadable ? status::Failed : status::NotSupported, fileName, result);
 }
 
 // Brings images to one size and adds them to a layer.
@@ -82,7 +82,7 @@ void ReadPace(const platform::IniFile& settings, Layer* layer) {
   layer->loops = settings.Number(Section, "LOOP", 1) != 0;
 }
 
-Result LoadSequence(const ImageRequest& request, Layer* layer) {
+Result LoadSequence(const ImageRequest& request, Layer* layer, std::string* culprit) {
   const std::optional<platform::IniFile> list = platform::IniFile::Read(request.fileName);
   if (!list) return Result::Unreadable;
   const int64_t length = std::max<int64_t>(list->Number(Section, "LENGTH", 1), 1);
@@ -92,9 +92,13 @@ Result LoadSequence(const ImageRequest& request, Layer* layer) {
   FrameCollector collector(request, *layer);
   Result worst = Result::Loaded;
   for (int64_t i = 0; i < length; ++i) {
-    const Result result = collector.AddFile(list->Text(Section, "FILENAME." + std::to_string(i)), size_t(length));
+    const std::string name = list->Text(Section, "FILENAME." + std::to_string(i));
+    const Result result = collector.AddFile(name, size_t(length));
     if (result == Result::TooLarge) return result;
-    if (result != Result::Loaded && worst != Result::UnsupportedDepth) worst = result;
+    if (result != Result::Loaded && worst != Result::UnsupportedDepth) {
+      worst = result;
+      *culprit = name;
+    }
   }
   return worst;
 }
@@ -130,15 +134,16 @@ LoadedImages LoadImages(const ImageRequest& request) {
   const bool isSingle = images::FormatOfName(request.fileName).has_value();
   const bool isSequence = !isSingle && images::NameContains(request.fileName, ".INI");
   Layer layer;
+  std::string culprit = request.fileName; // or the image of a sequence that has failed
   const Result result = isSingle     ? FrameCollector(request, layer).AddFile(request.fileName, 1)
-                        : isSequence ? LoadSequence(request, &layer)
+                        : isSequence ? LoadSequence(request, &layer, &culprit)
                                      : LoadGif(request, &layer);
   const bool hasAnyPixels = !layer.box.IsEmpty();
   if (result == Result::TooLarge || (result == Result::UnsupportedDepth && !hasAnyPixels))
-    return {StatusOf(result), LoadedImages::Keep};
+    return {StatusOf(result, culprit), LoadedImages::Keep};
   // A sequence goes on without the frames that fail, but is only shown once its last frame is there.
   const bool isShown = result == Result::Loaded || (isSequence && hasAnyPixels && layer.frames.back().Width());
-  return {StatusOf(result), isShown ? LoadedImages::Show : LoadedImages::Hide, std::move(layer)};
+  return {StatusOf(result, culprit), isShown ? LoadedImages::Show : LoadedImages::Hide, std::move(layer)};
 }
 
 } // namespace orva::overlay

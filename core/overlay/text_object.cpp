@@ -1,5 +1,6 @@
 #include "core/overlay/text_object.h"
 
+#include "core/api/failure.h"
 #include "core/api/status.h"
 #include "include/orva/overlay.h"
 
@@ -27,8 +28,12 @@ platform::TextAlignment AlignmentOf(uint32_t alignment) {
 
 } // namespace
 
-bool IsValidStyle(const OverlayText& text) { return text.fontStyle <= ORVA_FONT_STRIKEOUT; }
-bool IsValidLook(const OverlayTextLook& look) { return look.outlineWidth <= MaxOutlineWidth; }
+bool IsValidStyle(const OverlayText& text) {
+  return IsInRange("the font style", text.fontStyle, 0, ORVA_FONT_STRIKEOUT);
+}
+bool IsValidLook(const OverlayTextLook& look) {
+  return IsInRange("the outline width", look.outlineWidth, 0, MaxOutlineWidth);
+}
 
 platform::TextLine LineOf(const OverlayText& text) {
   const auto has = [&](uint32_t style) { return (text.fontStyle & style) != 0; };
@@ -57,9 +62,10 @@ Status RenderText(const TextDesign& design, Layer* layer) {
     if (!box.height) box.height = measured.height + box.outlineWidth;
   }
   if (!box.width || !box.height) return status::Success;
-  if (!FitsInObject(box.width, box.height)) return NoBitmap;
+  if (!FitsInObject(box.width, box.height))
+    return Fail(NoBitmap, "a text of %d x %d is too large for an overlay", box.width, box.height);
   const std::vector<uint8_t> pixels = platform::DrawText(design.line, box);
-  if (pixels.empty()) return NoBitmap;
+  if (pixels.empty()) return Fail(NoBitmap, "a text of %d x %d could not be drawn", box.width, box.height);
 
   StoredImage& image = layer->frames.emplace_back();
   image.Reserve(int(box.width), int(box.height), ColorModel::Rgb);

@@ -1,5 +1,6 @@
 #include "core/record/record_file.h"
 
+#include "core/api/failure.h"
 #include "core/api/status.h"
 #include "core/disc/burning_driver.h"
 #include "core/runtime/configuration.h"
@@ -20,8 +21,8 @@ thread_local const RecordFile* fileBeingClosed = nullptr;
 } // namespace
 
 Status FileClose::WaitForStatus(uint32_t milliseconds) {
-  if (!Wait(milliseconds)) return status::TimedOut;
-  return HasFailed() ? status::Failed : status::Success;
+  if (!Wait(milliseconds)) return Fail(status::TimedOut, "the file is still being finished after %u ms", milliseconds);
+  return HasFailed() ? Fail(status::Failed, "the file could not be written to its end") : status::Success;
 }
 
 RecordFile::RecordFile(Target target) : target(std::move(target)) {}

@@ -1,6 +1,7 @@
 #include "core/runtime/media_timer.h"
 
 #include "companions/engine/media_types.h"
+#include "core/api/failure.h"
 #include "core/api/status.h"
 #include "core/runtime/log.h"
 
@@ -25,10 +26,12 @@ Status CAVTimer::Start() {
   EndTicks();
   Companion started(qvmediatimer_new());
   std::unique_lock guard(lock);
-  if (!started || !numerator || !denominator) return status::NoMemory;
+  if (!started || !numerator || !denominator)
+    return Fail(status::NoMemory, "a timer of %d / %d could not be created", numerator, denominator);
   qvmediatimer_set_rate(started.get(), denominator, numerator);
   qvmediatimer_set_callback(started.get(), on_process_media_timer, this);
-  if (!qvmediatimer_init(started.get())) return status::NoMemory;
+  if (!qvmediatimer_init(started.get()))
+    return Fail(status::NoMemory, "a timer of %d / %d could not be started", numerator, denominator);
   companion.swap(started); // what another thread has started meanwhile ends after the unlock
   const double period = Period();
   guard.unlock();

@@ -5,7 +5,7 @@
 using namespace orva;
 
 uint32_t ORVA_CREATE_MEDIA_TIMER(int32_t numerator, int32_t denominator, void** timer) {
-  if (!timer || !numerator || !denominator) return status::InvalidArgument;
+  if (!AreSet(timer, numerator, denominator)) return status::InvalidArgument;
   return Export([&] {
     const auto created = std::make_shared<CAVTimer>();
     created->Create(uint32_t(numerator), uint32_t(denominator));

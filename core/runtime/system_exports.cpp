@@ -132,7 +132,7 @@ uint32_t ORVA_QUERY_DECODER_TYPE_CAP(uint32_t card, uint32_t vendor, uint32_t co
 uint32_t ORVA_QUERY_ENCODER_STATUS(uint32_t card, uint32_t vendor, uint32_t* count) {
   return Export([&] {
     const bool countsByCard = vendor >= uint32_t(EncoderType::Amd) && vendor <= uint32_t(EncoderType::NvidiaNvEnc);
-    if (!count || (countsByCard && card >= MaxGpus)) return status::InvalidArgument;
+    if (!AreSet(count) || (countsByCard && !IsBelow("card", card, MaxGpus))) return status::InvalidArgument;
     *count = EncodersInUse(EncoderType(vendor), card);
     WriteLog("ORVA_QUERY_ENCODER_STATUS( %d, %d, %08X )", card, vendor, *count);
     return status::Success;
@@ -143,20 +143,20 @@ uint32_t ORVA_DEVICE_ENUMERATION(const char** videoDevices, uint32_t* videoCount
                                  uint32_t* audioCount, const char** encoderDevices, uint32_t* encoderCount,
                                  const char** otherDevices, uint32_t* otherCount, uint32_t mode) {
   return Export([&] {
-    if (mode > 1) return status::InvalidArgument;
+    if (!IsInRange("mode", mode, 0, 1)) return status::InvalidArgument;
     const auto enumerate = mode ? LUMSDK_CAPTURE_DEVICE_ENUMERATION : LUMSDK_CAPTURE_DEVICE_NAME_ENUMERATION;
     const int result = enumerate(videoDevices, videoCount, audioDevices, audioCount, encoderDevices, encoderCount,
                                  otherDevices, otherCount);
     const auto read = [](const uint32_t* value) { return value ? *value : 0; };
     WriteLog("ORVA_DEVICE_ENUMERATION( %d, %d, %d, %d, %08X )", read(videoCount), read(audioCount), read(encoderCount),
              read(otherCount), mode);
-    return result ? status::Success : status::Failed;
+    return SuccessIf(result, "the devices could not be listed");
   });
 }
 
 uint32_t ORVA_GET_DEVICE_ENUMERATION_ITEM_INFO(uint32_t index, const void* table, uint32_t* high, uint32_t* low) {
   return Export([&] {
-    if (!table) return status::InvalidArgument;
+    if (!AreSet(table)) return status::InvalidArgument;
     uint64_t entry;
     std::memcpy(&entry, static_cast<const uint8_t*>(table) + size_t(index) * sizeof entry, sizeof entry);
     if (high) *high = uint32_t(entry >> 32);

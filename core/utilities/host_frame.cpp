@@ -2,6 +2,7 @@
 
 #include "core/api/status.h"
 #include "core/feed/frame_fitter.h"
+#include "core/frame_checks.h"
 #include "primitives/prim.h"
 
 #include <algorithm>
@@ -19,12 +20,14 @@ uint32_t Stride(const HostFrame& frame) {
 }
 
 bool IsValid(const HostFrame& frame) {
-  if (!frame.data || !IsPackedFormat(frame.colorSpace, frame.width, frame.height)) return false;
+  if (!AreSet(frame.data) || !CheckFrameFormat(frame.colorSpace, frame.width, frame.height)) return false;
   const ColorSpaceLayout& layout = *FindColorSpace(frame.colorSpace);
   const uint64_t stride = Stride(frame);
   const bool hasHalfRows = PlaneCount(frame.colorSpace) == 3 && ChromaColumns(frame.colorSpace) == 2;
-  return stride >= frame.width * layout.bytesPerPixel && !(hasHalfRows && stride % 2) && stride <= INT32_MAX &&
-         stride * frame.height * layout.frameHalves / 2 <= INT32_MAX;
+  const bool suits = stride >= frame.width * layout.bytesPerPixel && !(hasHalfRows && stride % 2) &&
+                     stride <= INT32_MAX && stride * frame.height * layout.frameHalves / 2 <= INT32_MAX;
+  return suits || Reject("a pitch of %u does not suit a frame of %u x %u in color space %08X", stride, frame.width,
+                         frame.height, frame.colorSpace);
 }
 
 FrameView PlanesOf(const HostFrame& frame) {
@@ -48,21 +51,30 @@ std::optional<Pair> Check(const HostFrame& from, const HostFrame& to) {
   const Pair pair = {PlanesOf(from), PlanesOf(to)};
   for (uint32_t i = 0; i < PlaneCount(from.colorSpace); ++i)
     for (uint32_t k = 0; k < PlaneCount(to.colorSpace); ++k)
-      if (Overlap(PlaneOf(pair.from, i), PlaneOf(pair.to, k))) return std::nullopt;
+      if (Overlap(PlaneOf(pair.from, i), PlaneOf(pair.to, k))) {
+        Reject("the source and the destination overlap");
+        return std::nullopt;
+      }
   return pair;
 }
 
 // The source holds a frame of the destination's size.
 bool Covers(const HostFrame& from, const HostFrame& to) {
-  return to.width <= from.width && to.height <= from.height && IsPackedFormat(from.colorSpace, to.width, to.height);
+  if (to.width > from.width || to.height > from.height)
+    return Reject("the destination of %u x %u is larger than the source of %u x %u", to.width, to.height, from.width,
+                  from.height);
+  return CheckFrameFormat(from.colorSpace, to.width, to.height);
 }
 
 bool CanBeWarped(uint32_t colorSpace) {
   constexpr uint32_t others[] = {color::Y800, color::P010, color::P210, color::Y416};
-  return std::ranges::find(others, colorSpace) == std::end(others);
+  return std::ranges::find(others, colorSpace) == std::end(others) ||
+         Reject("color space %08X can't be rotated or warped", colorSpace);
 }
 
-Status StatusOf(bool isDone) { return isDone ? status::Success : status::Failed; }
+Status StatusOf(bool isDone) {
+  return SuccessIf(isDone, "the operation does not support these color spaces, sizes or coordinates");
+}
 
 } // namespace
 
@@ -70,7 +82,8 @@ Status ConvertHostFrame(const HostFrame& from, const HostFrame& to, bool mirror,
   const std::optional<Pair> pair = Check(from, to);
   if (!pair || !Covers(from, to)) return status::InvalidArgument;
   const FrameView source = PartOf(pair->from, {0, 0, to.width, to.height});
-  if (!FrameFitter().Stretch(flip ? UpsideDown(source) : source, pair->to)) return status::Failed;
+  if (!FrameFitter().Stretch(flip ? UpsideDown(source) : source, pair->to))
+    return Fail(status::Failed, "color space %08X can't be converted to %08X", from.colorSpace, to.colorSpace);
   if (mirror) MirrorInPlace(pair->to);
   return status::Success;
 }
@@ -94,8 +107,11 @@ Status SwapRedAndBlue(const HostFrame& from, const HostFrame& to, bool mirror, b
 Status ConvertStereoFrame(const HostFrame& from, uint32_t fromLayout, const HostFrame& to, uint32_t toLayout,
                           bool swapEyes) {
   const std::optional<Pair> pair = Check(from, to);
-  if (!pair || from.colorSpace != color::Yuy2 || std::max(fromLayout, toLayout) > uint32_t(StereoLayout::AlternateRows))
+  if (!pair ||
+      !IsInRange("the stereo layout", std::max(fromLayout, toLayout), 0, uint32_t(StereoLayout::AlternateRows)))
     return status::InvalidArgument;
+  if (from.colorSpace != color::Yuy2)
+    return Fail(status::InvalidArgument, "the color space is %08X, not YUY2", from.colorSpace);
   if (fromLayout == toLayout && !swapEyes) {
     CopyPlanes(pair->from, pair->to);
     return status::Success;
@@ -103,7 +119,8 @@ Status ConvertStereoFrame(const HostFrame& from, uint32_t fromLayout, const Host
   const auto hasWholeEyes = [&](uint32_t layout) {
     return StereoLayout(layout) == StereoLayout::SideBySide ? from.width % 4 == 0 : from.height % 2 == 0;
   };
-  if (!hasWholeEyes(fromLayout) || !hasWholeEyes(toLayout)) return status::InvalidArgument;
+  if (!hasWholeEyes(fromLayout) || !hasWholeEyes(toLayout))
+    return Fail(status::InvalidArgument, "%u x %u can't be divided between two eyes", from.width, from.height);
   FrameFitter fitter;
   const auto move = [&](Eye eye, Eye place) {
     return fitter.Stretch(EyeOf(pair->from, StereoLayout(fromLayout), eye),
@@ -120,7 +137,8 @@ Status ResizeHostFrame(const HostFrame& from, const HostFrame& to) {
 
 Status RotateHostFrame(const HostFrame& from, const HostFrame& to, double degrees) {
   const std::optional<Pair> pair = Check(from, to);
-  if (!pair || !CanBeWarped(from.colorSpace) || !std::isfinite(degrees)) return status::InvalidArgument;
+  if (!pair || !CanBeWarped(from.colorSpace)) return status::InvalidArgument;
+  if (!std::isfinite(degrees)) return Fail(status::InvalidArgument, "the angle is %f", degrees);
   return StatusOf(ROTATE_MMX(pair->from, pair->to, degrees));
 }
 

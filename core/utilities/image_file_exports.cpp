@@ -2,7 +2,9 @@
 #include "companions/engine/api/images.h"
 #include "companions/images/images.h"
 #include "core/api/export.h"
+#include "core/frame_checks.h"
 #include "core/frame_planes.h"
+#include "core/overlay/image_failure.h"
 #include "include/orva/utilities.h"
 
 #include <algorithm>
@@ -26,11 +28,15 @@ int NotifyListener(const char* fileName, uint8_t*, uint32_t, void* context, void
 bool IsValid(const SnapshotRequest& request) {
   const PackedFrame& frame = request.frame;
   const bool isScaled = request.outputWidth && request.outputHeight;
-  const bool isWanted = (request.fileName && *request.fileName) || request.bufferLength;
-  return isWanted && frame.data && IsPackedFormat(frame.colorSpace, frame.width, frame.height) &&
-         (request.crop.IsEmpty() || LiesWithin(request.crop, frame.width, frame.height)) &&
-         (!isScaled || IsSnapshotSize(request.outputWidth, request.outputHeight)) &&
-         (!request.buffer || request.bufferLength) && request.quality <= 100;
+  if (!(request.fileName && *request.fileName) && !request.bufferLength)
+    return Reject("there is neither a file name nor a length for the image");
+  if (request.buffer && !request.bufferLength) return Reject("the image buffer has no length");
+  if (!AreSet(frame.data) || !CheckFrameFormat(frame.colorSpace, frame.width, frame.height)) return false;
+  if (!request.crop.IsEmpty() && !LiesWithin(request.crop, frame.width, frame.height))
+    return RejectCrop(request.crop, frame.width, frame.height);
+  if (isScaled && !IsSnapshotSize(request.outputWidth, request.outputHeight))
+    return Reject("%u x %u is too large for a snapshot", request.outputWidth, request.outputHeight);
+  return IsInRange("quality", request.quality, 0, 100);
 }
 
 // These exports take packed RGB as blue first, under either code.
@@ -45,10 +51,11 @@ Status Snap(int (*take)(EngineHandle, const SnapshotRequest&), SnapshotRequest r
   request.done = NotifyListener;
   request.context1 = &listener;
   const bool isTaken = take(NoComponent, request);
-  if (!needed) return status::Failed;
+  if (!needed) return Fail(status::Failed, "the image \"%s\" could not be encoded or written", request.fileName);
   const bool isMissed = !isTaken || (request.buffer && *request.bufferLength < needed);
+  const uint32_t capacity = request.bufferLength ? *request.bufferLength : 0;
   if (request.bufferLength) *request.bufferLength = needed;
-  return isMissed ? status::BufferTooSmall : status::Success;
+  return isMissed ? TooSmall(request.buffer, capacity, needed) : status::Success;
 }
 
 } // namespace
@@ -94,15 +101,16 @@ uint32_t ORVA_SNAPSHOT_BUFFER_TO_JPG_EX(const char* fileName, uint32_t colorSpac
 uint32_t ORVA_LOAD_PICTURE_BUFFER(const char* fileName, uint32_t* colorSpace, uint8_t* buffer, uint32_t* size,
                                   uint32_t* width, uint32_t* height, uint32_t* pitch) {
   return Export([&] {
-    if (!fileName || !colorSpace || !size || !width || !height || !pitch) return status::InvalidArgument;
+    if (!AreSet(fileName, colorSpace, size, width, height, pitch)) return status::InvalidArgument;
     const std::optional<images::Format> format = images::FormatOfName(fileName);
-    if (!format) return *fileName ? status::NotSupported : status::Failed;
+    if (!format) return FailOnImageType(*fileName ? status::NotSupported : status::Failed, fileName);
     images::Bitmap image;
     const images::Result result = images::Load(fileName, *format, &image);
-    if (result == images::Result::Unreadable) return status::Failed;
-    if (result != images::Result::Loaded) return status::NotSupported;
+    if (result != images::Result::Loaded)
+      return FailToLoad(result == images::Result::Unreadable ? status::Failed : status::NotSupported, fileName, result);
     const uint32_t needed = image.Height() * image.Pitch();
-    if (std::exchange(*size, needed) < needed || !buffer) return status::BufferTooSmall;
+    if (const uint32_t capacity = std::exchange(*size, needed); capacity < needed || !buffer)
+      return TooSmall(buffer, capacity, needed);
     *colorSpace = image.BitsPerPixel() == 32 ? color::Bgra32 : color::Bgr24;
     *width = image.Width();
     *height = image.Height();

@@ -7,12 +7,12 @@
 using namespace orva;
 
 uint32_t ORVA_GET_H264_BUFFER_LAYER_ID(const uint8_t* buffer, uint32_t size, uint32_t* layer) {
-  if (!buffer || !layer) return status::InvalidArgument;
-  return LUMSDK_CODEC_GET_LAYER_ID(buffer, size, layer) ? status::Success : status::Failed;
+  if (!AreSet(buffer, layer)) return status::InvalidArgument;
+  return SuccessIf(LUMSDK_CODEC_GET_LAYER_ID(buffer, size, layer), "the %u bytes hold no H.264 slice", size);
 }
 
 uint32_t ORVA_GET_H264_BUFFER_COLOR_INFO(const uint8_t* buffer, uint32_t size, uint32_t* colorKind) {
-  if ((!buffer && size) || !colorKind) return status::InvalidArgument;
+  if ((size && !AreSet(buffer)) || !AreSet(colorKind)) return status::InvalidArgument;
   const std::optional<StreamColor> color = ParseVideoParams({buffer, size});
   if (!color) return status::Success;
   constexpr uint32_t Bt601Of625Lines = 5, Bt601Of525Lines = 6;

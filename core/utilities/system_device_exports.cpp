@@ -20,14 +20,14 @@ Status ReportRenderer(const char* exportName, const Letter* name) {
 
 Status ReportDevice(const char* exportName, int result, uint32_t vendor, uint32_t product, const char* name) {
   name ? WriteLog("%s( %s )", exportName, name) : WriteLog("%s( %04X, %04X )", exportName, vendor, product);
-  return result == 0 ? status::Success : status::Failed;
+  return SuccessIf(result == 0, "there is no such device, or the system does not let it be switched");
 }
 
 } // namespace
 
 uint32_t ORVA_SOUNDRENDERER_ENUMERATION(const char** name, uint32_t index) {
   return Export([&] {
-    if (!name) return status::InvalidArgument;
+    if (!AreSet(name)) return status::InvalidArgument;
     if (!LUMSDK_SOUNDRENDERER_ENUMERATION(nullptr, name, index)) *name = nullptr;
     return ReportRenderer("ORVA_SOUNDRENDERER_ENUMERATION", *name);
   });
@@ -35,7 +35,7 @@ uint32_t ORVA_SOUNDRENDERER_ENUMERATION(const char** name, uint32_t index) {
 
 uint32_t ORVA_SOUNDRENDERER_ENUMERATION_W(const char16_t** name, uint32_t index) {
   return Export([&] {
-    if (!name) return status::InvalidArgument;
+    if (!AreSet(name)) return status::InvalidArgument;
     if (!LUMSDK_SOUNDRENDERER_ENUMERATION(name, nullptr, index)) *name = nullptr;
     return ReportRenderer("ORVA_SOUNDRENDERER_ENUMERATION_W", *name);
   });
@@ -64,15 +64,15 @@ uint32_t ORVA_SYSTEM_RECOVER_HARDWARE_DEVICE(uint32_t vendor, uint32_t product, 
 
 uint32_t ORVA_MATRIX_QUAD_MAPPING(const double quadA[8], const double quadB[8], const double point[2],
                                   double mapped[2]) {
-  if (!quadA || !quadB || !point || !mapped) return status::InvalidArgument;
+  if (!AreSet(quadA, quadB, point, mapped)) return status::InvalidArgument;
   const std::unique_ptr<QuadMapping, void (*)(QuadMapping*)> mapping(qvmf_quadmapping_new(), qvmf_quadmapping_release);
-  if (!mapping) return status::NoMemory;
+  if (!mapping) return Fail(status::NoMemory, "out of memory");
   float a[8], b[8], from[2], to[2];
   std::copy_n(quadA, 8, a);
   std::copy_n(quadB, 8, b);
   std::copy_n(point, 2, from);
   if (!qvmf_quadmapping_init(mapping.get(), a, b) || !qvmf_quadmapping_A2B(mapping.get(), from, to))
-    return status::Failed;
+    return Fail(status::Failed, "a quadrilateral is degenerate, or the point has no image");
   std::copy_n(to, 2, mapped);
   return status::Success;
 }

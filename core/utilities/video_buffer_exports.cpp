@@ -27,8 +27,9 @@ uint32_t ORVA_RESIZE_VIDEO_BUFFER(uint32_t colorSpace, const uint8_t* source, ui
 
 uint32_t ORVA_GET_ROTATE_VIDEO_BUFFER_BOUNDARY(uint32_t sourceWidth, uint32_t sourceHeight, uint32_t* width,
                                                uint32_t* height, double degrees) {
-  const bool isKnown = width && height && ROTATE_BOUNDARY_MMX(sourceWidth, sourceHeight, width, height, degrees);
-  return isKnown ? status::Success : status::InvalidArgument;
+  if (!AreSet(width, height)) return status::InvalidArgument;
+  if (ROTATE_BOUNDARY_MMX(sourceWidth, sourceHeight, width, height, degrees)) return status::Success;
+  return Fail(status::InvalidArgument, "%u x %u can't be rotated by %f degrees", sourceWidth, sourceHeight, degrees);
 }
 
 uint32_t ORVA_ROTATE_VIDEO_BUFFER(uint32_t colorSpace, const uint8_t* source, uint32_t sourceWidth,

@@ -1,5 +1,6 @@
 #include "core/view/newest_sample.h"
 
+#include "core/api/failure.h"
 #include "core/api/status.h"
 #include "core/frame_planes.h"
 
@@ -34,8 +35,8 @@ Status NewestSample::Take() { return std::exchange(isTaken, true) ? status::Alre
 template <class Write>
 Status NewestSample::HandOut(uint32_t length, double* time, const uint8_t* buffer, uint32_t* size, Write write) {
   const uint32_t capacity = std::exchange(*size, length);
-  if (!buffer || capacity < length) return status::BufferTooSmall;
-  if (length && !write()) return status::Failed;
+  if (!buffer || capacity < length) return TooSmall(buffer, capacity, length);
+  if (length && !write()) return Fail(status::Failed, "the frame can't be converted to that color space");
   if (time) *time = sample.time;
   return Take();
 }

@@ -1,6 +1,7 @@
 #include "core/view/snapshot_queue.h"
 
 #include "companions/engine/api/images.h"
+#include "core/api/failure.h"
 
 #include <algorithm>
 #include <cctype>
@@ -59,7 +60,10 @@ bool SnapshotJob::IsValid() const {
   const auto isIn = [&](const auto& words) {
     return std::ranges::any_of(words, [&](auto word) { return ContainsInAnyCase(fileName, word); });
   };
-  return fileName && quality <= BestQuality && (kind == SnapshotKind::Bitmap ? isIn(bitmaps) : isIn(photos));
+  if (!AreSet(fileName) || !IsInRange("quality", quality, 0, BestQuality)) return false;
+  if (kind == SnapshotKind::Bitmap)
+    return isIn(bitmaps) || Reject("the extension of the snapshot \"%s\" is not BMP or DCM", fileName);
+  return isIn(photos) || Reject("the extension of the snapshot \"%s\" is not JPG, PNG, TIF, DCM or WEBP", fileName);
 }
 
 struct SnapshotQueue::Waiter {
@@ -95,8 +99,11 @@ Status SnapshotQueue::Order(const SnapshotJob& job) {
     ++waiting;
   }
   const Status result = waiter ? waiter->Wait(job.waitMilliseconds) : status::Success;
-  if (result == status::TimedOut && job.withdrawsWhenLate) Withdraw(job.kind, waiter);
-  return result;
+  if (result == status::NotUsable) return Fail(result, "the source stopped before the snapshot %s", job.fileName);
+  if (result == status::Failed) return Fail(result, "the snapshot %s was not saved", job.fileName);
+  if (result != status::TimedOut) return result;
+  if (job.withdrawsWhenLate) Withdraw(job.kind, waiter);
+  return Fail(result, "the snapshot %s is not saved after %u ms", job.fileName, job.waitMilliseconds);
 }
 
 void SnapshotQueue::Withdraw(SnapshotKind kind, const std::shared_ptr<Waiter>& waiter) {
@@ -148,7 +155,8 @@ Status SnapshotQueue::Snap(const Pending& pending, const PackedFrame& frame, con
   std::vector<ImageFile> written;
   const auto write = [&](std::string name, const PackedFrame& source) {
     ImageFile file = {std::move(name)};
-    if (!file.Write(pending.job, source, wantsImage())) return false;
+    if (!file.Write(pending.job, source, wantsImage()))
+      return Reject("the snapshot %s could not be encoded or written", file.name);
     reportDone(file.name.c_str());
     written.push_back(std::move(file));
     return true;

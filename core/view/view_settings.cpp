@@ -28,15 +28,17 @@ bool ViewSettings::Send(const Mirror& value) const {
 template <class Value, class SendValue>
 Status ViewSettings::Set(std::optional<Value>& kept, const Value& value, SendValue send) {
   const std::lock_guard guard(lock);
-  if (target.display >= 0 && !send()) return status::Failed;
+  if (target.display >= 0 && !send()) return Fail(status::Failed, "the display has refused the value");
   kept = value;
-  return SuccessIf(target.display >= 0, status::NotUsable);
+  return target.display >= 0 ? status::Success
+                             : Fail(status::NotUsable, "there is no display: not started, or no window");
 }
 
 template <class Value, class Ask>
 Status ViewSettings::Get(const std::optional<Value>& kept, Value* value, Ask ask) const {
   const std::lock_guard guard(lock);
-  if (!kept) return target.display < 0 ? status::NotUsable : SuccessIf(ask());
+  if (!kept && target.display < 0) return Fail(status::NotUsable, "there is no display: not started, or no window");
+  if (!kept) return SuccessIf(ask(), "the display does not report that value");
   *value = *kept;
   return status::Success;
 }

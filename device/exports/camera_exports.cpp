@@ -12,7 +12,7 @@ namespace {
 using enum PictureAdjustment;
 
 Status GetAdjustment(const char* name, void* handle, PictureAdjustment which, uint32_t* value, uint32_t* displayValue) {
-  if (!value && !displayValue) return status::InvalidArgument;
+  if (!value && !displayValue) return Fail(status::InvalidArgument, "both out-parameters are null");
   return OnDevice(handle, [&](CAVManager& device) {
     const Hardware parts = device.Parts();
     Status result =
@@ -27,8 +27,9 @@ Status GetAdjustment(const char* name, void* handle, PictureAdjustment which, ui
 template <class Function>
 Status SendAdjustment(EngineHandle component, Function function, PictureAdjustment which, uint32_t value) {
   constexpr uint32_t Highest = 255;
-  return component >= 0 && value > Highest ? status::InvalidArgument
-                                           : Ask(component, function, uint32_t(which), value, 0u);
+  return component >= 0 && !IsInRange("value", value, 0, Highest)
+             ? status::InvalidArgument
+             : Ask(component, function, uint32_t(which), value, 0u);
 }
 
 Status SetAdjustment(const char* name, void* handle, PictureAdjustment which, uint32_t value) {
@@ -41,7 +42,8 @@ Status SetAdjustment(const char* name, void* handle, PictureAdjustment which, ui
 Status SetAdjustmentEx(const char* name, void* handle, PictureAdjustment which, uint32_t value, uint32_t displayValue) {
   return OnDevice(handle, [&](CAVManager& device) {
     WriteLog("%s( %08X, %d, %d )", name, handle, value, displayValue);
-    if (value == Keep && displayValue == Keep) return status::InvalidArgument;
+    if (value == Keep && displayValue == Keep)
+      return Fail(status::InvalidArgument, "both values say to keep what is set");
     const Hardware parts = device.Parts();
     Status result = status::Success;
     if (value != Keep) result = SendAdjustment(parts.video, LUMSDK_SET_VIDEOPROCAMP_PROPERTY, which, value);
@@ -100,7 +102,7 @@ Status GetCamera(const char* name, void* handle, const CameraValue& which, uint3
 }
 
 Status GetCamera(const char* name, void* handle, const CameraValue& which, uint32_t* value) {
-  if (!value) return status::InvalidArgument;
+  if (!AreSet(value)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     uint32_t automatic = 0;
     return Logged(ReadCamera(device.Parts().video, which, value, &automatic), "%s( %08X, %d )", name, handle, *value);
@@ -128,7 +130,7 @@ using Enumeration = int (*)(const char16_t** wideName, const char** name, uint32
 Status Enumerate(const char* function, Enumeration next, const char16_t** wideName, const char** name,
                  uint32_t restart) {
   return Export([&] {
-    if (!wideName && !name) return status::InvalidArgument;
+    if (!wideName && !AreSet(name)) return status::InvalidArgument;
     if (!next(wideName, name, restart)) return Logged(status::End, "%s( NIL )", function);
     return name ? Logged(status::Success, "%s( \"%s\" )", function, *name)
                 : Logged(status::Success, "%s( \"%ws\" )", function, *wideName);

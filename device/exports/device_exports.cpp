@@ -25,9 +25,12 @@ auto Slot(HostCallback<Function> HostCallbacks::*member) {
 using ChannelCallbacks = HostCallbacks::OfChannel;
 
 Locator<ChannelCallbacks> CallbacksOf(void* handle, uint32_t channel) {
-  return DeviceOf(handle).Child(channel, [](CAVManager& device, uint32_t number) {
-    return number < RecordChannelCount ? &device.host->channels[number] : nullptr;
-  });
+  return DeviceOf(handle).Child(
+      channel,
+      [](CAVManager& device, uint32_t number) {
+        return number < RecordChannelCount ? &device.host->channels[number] : nullptr;
+      },
+      "channel is %u, not 0..3");
 }
 
 // Unlike the callbacks for packets, those for files accept a channel that doesn't exist.
@@ -44,7 +47,7 @@ Status RegisterFileCallback(const char* name, void* handle, uint32_t channel,
 uint32_t ORVA_CREATE(const char* name, uint32_t index, uintptr_t window, void** handle, uint32_t stretch,
                      uint32_t displayMode) {
   return Export([&] {
-    if (!name || index >= DeviceIndexes || !handle) return status::InvalidArgument;
+    if (!AreSet(name, handle) || !IsBelow("index", index, DeviceIndexes)) return status::InvalidArgument;
     const auto device = std::make_shared<CAVManager>();
     if (const Status result = device->Create(name, index, {window, stretch, displayMode})) return result;
     *handle = Handles<CAVManager>().Add(device);
@@ -53,7 +56,7 @@ uint32_t ORVA_CREATE(const char* name, uint32_t index, uintptr_t window, void** 
 }
 
 uint32_t ORVA_CREATE_CLONE(void* parent, uintptr_t window, void** handle, uint32_t stretch, uint32_t displayMode) {
-  if (!handle) return status::InvalidArgument;
+  if (!AreSet(handle)) return status::InvalidArgument;
   return OnDevice(parent, [&](CAVManager& device) {
     std::shared_ptr<CAVManagerClone> clone;
     if (const Status result = device.CreateClone({window, stretch, displayMode}, &clone)) return result;
@@ -139,8 +142,9 @@ uint32_t ORVA_REGISTER_VIDEO_HARDWARE_ENCODER_CALLBACK(void* handle, uint32_t st
   return OnDevice(handle, [&](CAVManager& device) {
     WriteLog("ORVA_REGISTER_VIDEO_HARDWARE_ENCODER_CALLBACK( %08X, %02d, %08X, %08X )", handle, stream, callback, user);
     const Model model = device.Parts().model;
-    if (model.Is(NoEncoder) || !EncoderStreams(model)) return status::NotSupported;
-    if (stream >= EncoderStreams(model)) return status::InvalidArgument;
+    if (model.Is(NoEncoder) || !EncoderStreams(model))
+      return Fail(status::NotSupported, "the device has no hardware encoder");
+    if (!IsBelow("stream", stream, EncoderStreams(model))) return status::InvalidArgument;
     device.host->hardwareEncoder[stream].Set(callback, user);
     return status::Success;
   });

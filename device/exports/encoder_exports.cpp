@@ -101,12 +101,18 @@ constexpr Form<31> extendedStreamForm = {
     "QP:%d.%d, VBV:%d.%d, CBR:%d, A:%d.%d, C:%d.%d.%d.%d, D:%d.%d, PS:%d, PA:%d )",
     true};
 
+Status FailOnUnit(bool isStream, uint32_t unit) {
+  return isStream ? Fail(status::InvalidArgument, "the device has no encoder stream %u", unit)
+                  : Fail(status::InvalidArgument, "channel is %u, not 0..%u", unit, RecordChannelCount - 1);
+}
+
 template <class... Results>
 Status Get(const char* name, void* handle, uint32_t unit, const Form<sizeof...(Results)>& form, Results*... results) {
-  if (!AreSet(results...) || (form.isOfStreams && unit >= StreamCount)) return status::InvalidArgument;
+  if (!AreSet(results...) || (form.isOfStreams && !IsBelow("stream", unit, StreamCount)))
+    return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     std::optional<Settings> settings = form.read(device, unit);
-    if (!settings) return Logged(status::InvalidArgument, form.logFormat, name, handle, unit, *results...);
+    if (!settings) return Logged(FailOnUnit(form.isOfStreams, unit), form.logFormat, name, handle, unit, *results...);
     const auto fields = form.fields(*settings);
     size_t next = 0;
     (..., (*results = *fields[next++]));
@@ -116,10 +122,10 @@ Status Get(const char* name, void* handle, uint32_t unit, const Form<sizeof...(R
 
 template <class... Values>
 Status Set(const char* name, void* handle, uint32_t unit, const Form<sizeof...(Values)>& form, Values... values) {
-  if (form.isOfStreams && unit >= StreamCount) return status::InvalidArgument;
+  if (form.isOfStreams && !IsBelow("stream", unit, StreamCount)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     WriteLog(form.logFormat, name, handle, unit, values...);
-    if (!form.read(device, unit)) return status::InvalidArgument;
+    if (!form.read(device, unit)) return FailOnUnit(form.isOfStreams, unit);
     Settings settings = KeepAllSettings();
     const auto fields = form.fields(settings);
     size_t next = 0;
@@ -130,7 +136,8 @@ Status Set(const char* name, void* handle, uint32_t unit, const Form<sizeof...(V
 
 Status GetAudio(const char* logFormat, void* handle, uint32_t channel, uint32_t* encoderType, uint32_t* format,
                 uint32_t* bitRate) {
-  if (!AreSet(encoderType, format, bitRate) || channel >= RecordChannelCount) return status::InvalidArgument;
+  if (!AreSet(encoderType, format, bitRate) || !IsBelow("channel", channel, RecordChannelCount))
+    return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     const CAVEncoder::AudioSettings settings = device.records.Settings(channel).GetAudioSettings();
     *encoderType = ORVA_ENCODER_SOFTWARE;
@@ -144,16 +151,18 @@ Status SetAudio(const char* logFormat, void* handle, uint32_t channel, uint32_t 
                 uint32_t bitRate) {
   return OnDevice(handle, [&](CAVManager& device) {
     WriteLog(logFormat, handle, channel, encoderType, format, bitRate);
-    return channel < RecordChannelCount ? device.records.SetAudioProperty(channel, format, bitRate)
-                                        : status::InvalidArgument;
+    return IsBelow("channel", channel, RecordChannelCount) ? device.records.SetAudioProperty(channel, format, bitRate)
+                                                           : status::InvalidArgument;
   });
 }
 
 template <class Function, class Value>
 Status AskStream(CAVManager& device, uint32_t stream, Function function, uint32_t property, Value value) {
   const Hardware parts = device.Parts();
-  if (!BoardEncoder::IsStream(parts.model, stream)) return status::InvalidArgument;
-  return Verdict(function(parts.encoders[stream], property, value));
+  if (!BoardEncoder::IsStream(parts.model, stream))
+    return Fail(status::InvalidArgument, "the device has no encoder stream %u", stream);
+  return SuccessIf(function(parts.encoders[stream], property, value), "encoder stream %u has refused property %u",
+                   stream, property);
 }
 
 } // namespace
@@ -278,7 +287,7 @@ uint32_t ORVA_SET_VIDEO_HARDWARE_ENCODER_PROPERTY_EX(
 
 uint32_t ORVA_GET_VIDEO_HARDWARE_ENCODER_VIDEOCOMPRESSION_PROPERTY(void* handle, uint32_t stream, uint32_t property,
                                                                    uint32_t* value) {
-  if (!value) return status::InvalidArgument;
+  if (!AreSet(value)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     return Logged(AskStream(device, stream, LUMSDK_GET_VIDEOCOMPRESSION_PROPERTY, property, value),
                   "ORVA_GET_VIDEO_HARDWARE_ENCODER_VIDEOCOMPRESSION_PROPERTY( %08X, %d, %d, %d )", handle, stream,
@@ -288,7 +297,7 @@ uint32_t ORVA_GET_VIDEO_HARDWARE_ENCODER_VIDEOCOMPRESSION_PROPERTY(void* handle,
 
 uint32_t ORVA_SET_VIDEO_HARDWARE_ENCODER_VIDEOCOMPRESSION_PROPERTY(void* handle, uint32_t stream, uint32_t property,
                                                                    uint32_t value) {
-  if (stream >= StreamCount) return status::InvalidArgument;
+  if (!IsBelow("stream", stream, StreamCount)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     WriteLog("ORVA_SET_VIDEO_HARDWARE_ENCODER_VIDEOCOMPRESSION_PROPERTY( %08X, %d, %d, %d )", handle, stream, property,
              value);

@@ -12,7 +12,7 @@ using namespace orva::device;
 namespace {
 
 Status BindBuffer(const char* name, void* handle, uint32_t index, uint8_t* buffer, uint32_t size, bool binds) {
-  if (!buffer || !size) return status::InvalidArgument;
+  if (!AreSet(buffer, size)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     const struct [[gnu::packed]] {
       uint32_t index;
@@ -31,7 +31,7 @@ Status BindBuffer(const char* name, void* handle, uint32_t index, uint8_t* buffe
 
 uint32_t ORVA_COPY_VIDEO_PREVIEW_BUFFER(void* handle, double* time, uint32_t colorSpace, uint8_t* buffer,
                                         uint32_t* size) {
-  if (!size) return status::InvalidArgument;
+  if (!AreSet(size)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     NewestSample& newest = device.live.video.newest;
     const bool converts = colorSpace == color::Rgba32 || colorSpace == color::Bgra32;
@@ -40,11 +40,11 @@ uint32_t ORVA_COPY_VIDEO_PREVIEW_BUFFER(void* handle, double* time, uint32_t col
 }
 
 uint32_t ORVA_COPY_AUDIO_PREVIEW_BUFFER(void* handle, double* time, uint8_t* buffer, uint32_t* size) {
-  if (!size) return status::InvalidArgument;
+  if (!AreSet(size)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     const uint32_t capacity = *size;
     const Status result = device.live.audio.newest.Copy(time, buffer, size);
-    return !buffer && capacity >= *size ? status::InvalidArgument : result;
+    return capacity >= *size && !AreSet(buffer) ? status::InvalidArgument : result;
   });
 }
 
@@ -68,12 +68,13 @@ uint32_t ORVA_UNLOCK_AUDIO_PREVIEW_BUFFER(void* handle) {
 
 uint32_t ORVA_ALLOC_VIDEO_GPUDIRECT_PREVIEW_BUFFER(void* handle, uint8_t** buffer, uint32_t size) {
   constexpr size_t PageBytes = 4096;
-  if (!buffer || !size) return status::InvalidArgument;
+  if (!AreSet(buffer, size)) return status::InvalidArgument;
   const size_t bytes = (size + PageBytes - 1) / PageBytes * PageBytes;
   void* const pages = std::aligned_alloc(PageBytes, bytes);
   if (pages) std::memset(pages, 0, bytes);
   *buffer = static_cast<uint8_t*>(pages);
-  return Logged(pages ? status::Success : status::NoMemory, "%s( %08X, %08X, %08X )", __func__, handle, pages, size);
+  return Logged(pages ? status::Success : Fail(status::NoMemory, "no memory for %u bytes", size),
+                "%s( %08X, %08X, %08X )", __func__, handle, pages, size);
 }
 
 uint32_t ORVA_FREE_VIDEO_GPUDIRECT_PREVIEW_BUFFER(void* handle, uint8_t* buffer, uint32_t size) {
@@ -90,7 +91,7 @@ uint32_t ORVA_UNBIND_VIDEO_GPUDIRECT_PREVIEW_BUFFER(void* handle, uint32_t index
 }
 
 uint32_t ORVA_GET_VIDEO_GPUDIRECT_PREVIEW_QUEUE_SIZE(void* handle, uint32_t* size) {
-  if (!size) return status::InvalidArgument;
+  if (!AreSet(size)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     return Logged(device.GetDeviceCustomProperty(property::PreviewQueueSize, size),
                   "ORVA_GET_VIDEO_GPUDIRECT_PREVIEW_QUEUE_SIZE( %08X, %d )", handle, *size);
@@ -141,7 +142,7 @@ uint32_t ORVA_DIAGNOSE_VIDEO_STREAM_DIFF_SHIFT(void* handle, double* shiftX, dou
 }
 
 uint32_t ORVA_DIAGNOSE_VIDEO_STREAM_STATUS(void* handle, uint32_t* isStill, uint32_t threshold) {
-  if (!isStill) return status::InvalidArgument;
+  if (!AreSet(isStill)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) { device.diagnostics.DiagnoseVideoStill(isStill, threshold); });
 }
 

@@ -26,7 +26,7 @@ template <class Action>
 Status OnRecord(const char* name, void* handle, uint32_t channel, Action action) {
   return OnDevice(handle, [&](CAVManager& device) {
     if (name) WriteLog("%s( %08X, %d )", name, handle, channel);
-    if (channel >= RecordChannelCount) return status::InvalidArgument;
+    if (!IsBelow("channel", channel, RecordChannelCount)) return status::InvalidArgument;
     if (const auto recording = device.records.Current(channel)) action(*recording);
     return status::Success;
   });
@@ -54,7 +54,7 @@ uint32_t ORVA_START_RECORD(void* handle, uint32_t channel, const char* fileName,
 uint32_t ORVA_START_CLONE_RECORD(void* handle, uint32_t channel, const char* fileName, const char* secondFileName,
                                  uint32_t flags, double videoOffset, double audioOffset, double segmentSeconds,
                                  uint32_t segmentKilobytes, const char* key) {
-  if (!(flags & ORVA_RECORD_FILE)) return status::InvalidArgument;
+  if (!(flags & ORVA_RECORD_FILE)) return Fail(status::InvalidArgument, "flags %08X lack ORVA_RECORD_FILE", flags);
   return OnDevice(handle, [&](CAVManager& device) {
     WriteLog("ORVA_START_CLONE_RECORD( %08X, %d, %s, %s, %08X, %f, %f, %f, %d, %s )", handle, channel, Text(fileName),
              Text(secondFileName), flags, videoOffset, audioOffset, segmentSeconds, segmentKilobytes, KeyForLog(key));
@@ -68,7 +68,7 @@ uint32_t ORVA_START_CLONE_RECORD(void* handle, uint32_t channel, const char* fil
 
 uint32_t ORVA_START_TIMESHIFT_RECORD(void* handle, uint32_t channel, const char* fileName, void** growingFile,
                                      uint32_t flags, double videoOffset, double audioOffset, const char* key) {
-  if (!growingFile) return status::InvalidArgument;
+  if (!AreSet(growingFile)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     WriteLog("ORVA_START_TIMESHIFT_RECORD( %08X, %d, %s, %08X, %f, %f, %s )", handle, channel, Text(fileName), flags,
              videoOffset, audioOffset, KeyForLog(key));
@@ -80,7 +80,7 @@ uint32_t ORVA_START_TIMESHIFT_RECORD(void* handle, uint32_t channel, const char*
 
 uint32_t ORVA_START_FAILSAFE_RECORD(void* handle, uint32_t channel, const char* fileName, uint32_t sourceChannel,
                                     void** growingFile, double seconds, const char* key) {
-  if (!growingFile) return status::InvalidArgument;
+  if (!AreSet(growingFile)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     WriteLog("ORVA_START_FAILSAFE_RECORD( %08X, %d, %s, %d, %08X, %f, %s )", handle, channel, Text(fileName),
              sourceChannel, growingFile, seconds, KeyForLog(key));
@@ -130,7 +130,9 @@ uint32_t ORVA_SET_METADATA_RECORD_HEADER_W(void* handle, uint32_t channel, const
 uint32_t ORVA_SET_METADATA_RECORD_DATA_BUFFER(void* handle, uint32_t channel, const uint8_t* buffer, uint32_t length,
                                               double time, uint32_t type) {
   constexpr double LatestTime = 1e11;
-  if (!buffer || !length || !(time >= 0 && time < LatestTime)) return status::InvalidArgument;
+  if (!AreSet(buffer, length)) return status::InvalidArgument;
+  if (!(time >= 0 && time < LatestTime))
+    return Fail(status::InvalidArgument, "time is %f, not 0..%.0f", time, LatestTime);
   return OnRecord(nullptr, handle, channel, [&](ChannelRecording& record) {
     record.WriteMetadata(buffer, length, time ? uint64_t(time * TicksPerSecond) : ORVA_QUERY_SYSTEM_TIME(), type);
   });

@@ -16,7 +16,7 @@ constexpr char Number[] = "%s( %08X, %d )", Mask[] = "%s( %08X, %08X )";
 
 template <class Read>
 Status GetValue(const char* name, const char* logFormat, void* handle, uint32_t* value, Read read) {
-  if (!value) return status::InvalidArgument;
+  if (!AreSet(value)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     *value = read(device);
     if (logFormat) WriteLog(logFormat, name, handle, *value);
@@ -49,7 +49,7 @@ view::Target DisplayOf(void* handle) noexcept try {
   // A device keeps no view settings: a rebuilt card starts with the defaults.
   return {std::make_shared<ViewSettings>(ViewTarget{.display = device->Parts().Display()}), device.address};
 } catch (const std::bad_alloc&) {
-  return {nullptr, {.failure = status::NoMemory}};
+  return {nullptr, {.failure = status::NoMemory, .reason = "out of memory"}};
 }
 
 struct VideoFormatResults {
@@ -80,7 +80,7 @@ Status GetVideoFormat(const char* name, void* handle, const VideoFormatResults& 
       Fill(results, colorSpace, format);
       Put(effectiveRate, GetEffectiveFrameRate(source.parts, format));
     }
-    return Logged(hasVideo ? status::Success : status::NotUsable,
+    return Logged(hasVideo ? status::Success : FailWithout("video"),
                   effectiveRate ? "%s( %08X, %08X, %d, %d, %d, %2.3f, %2.3f )" : "%s( %08X, %08X, %d, %d, %d, %2.3f )",
                   name, handle, *results.colorSpace, *results.width, *results.height, *results.interlaced,
                   *results.frameRate, effectiveRate ? *effectiveRate : 0);
@@ -104,13 +104,13 @@ Status GetAudioFormat(const char* name, void* handle, uint32_t* channels, uint32
       *bits = format->bitsPerSample;
       *sampleRate = format->sampleRate;
     }
-    return Logged(format ? status::Success : status::NotUsable, "%s( %08X, %d, %d, %d )", name, handle, *channels,
+    return Logged(format ? status::Success : FailWithout("audio"), "%s( %08X, %d, %d, %d )", name, handle, *channels,
                   *bits, *sampleRate);
   });
 }
 
 Status CountFormats(void* handle, EngineHandle Hardware::*component, uint32_t* count) {
-  if (!count) return status::InvalidArgument;
+  if (!AreSet(count)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     return Ask(device.Parts().*component, LUMSDK_GET_NUMBER_OF_OUTPUT_FORMATS, count);
   });
@@ -157,11 +157,11 @@ uint32_t ORVA_SET_AUDIO_INPUT_CONFIG(void* handle, uint32_t inputs) {
 }
 
 uint32_t ORVA_GET_VIDEO_STANDARD(void* handle, uint32_t* standard) {
-  if (!standard) return status::InvalidArgument;
+  if (!AreSet(standard)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     const bool hasVideo = device.Parts().video >= 0;
     if (hasVideo) *standard = device.Settings().videoStandard;
-    return Logged(hasVideo ? status::Success : status::NotUsable, "ORVA_GET_VIDEO_STANDARD( %08X, %d )", handle,
+    return Logged(hasVideo ? status::Success : FailWithout("video"), "ORVA_GET_VIDEO_STANDARD( %08X, %d )", handle,
                   *standard);
   });
 }
@@ -178,7 +178,7 @@ uint32_t ORVA_GET_VIDEO_CURRENT_INPUT_FORMAT(void* handle, uint32_t* colorSpace,
 }
 uint32_t ORVA_GET_VIDEO_CURRENT_INPUT_FORMAT_EX(void* handle, uint32_t* colorSpace, uint32_t* width, uint32_t* height,
                                                 uint32_t* interlaced, double* frameRate, double* effectiveFrameRate) {
-  if (!effectiveFrameRate) return status::InvalidArgument;
+  if (!AreSet(effectiveFrameRate)) return status::InvalidArgument;
   return GetVideoFormat(__func__, handle, {colorSpace, width, height, interlaced, frameRate}, effectiveFrameRate,
                         ReadInputFormat);
 }
@@ -233,8 +233,9 @@ uint32_t ORVA_GET_VIDEO_SUPPORT_OUTPUT_FORMAT(void* handle, uint32_t index, uint
   if (!AreSet(colorSpace, width, height, frameRate)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     const EngineHandle video = device.Parts().video;
-    if (video < 0) return status::NotUsable;
-    if (!LUMSDK_GET_OUTPUT_FORMAT(video, index, colorSpace, width, height, frameRate)) return status::Failed;
+    if (video < 0) return FailWithout("video");
+    if (!LUMSDK_GET_OUTPUT_FORMAT(video, index, colorSpace, width, height, frameRate))
+      return Fail(status::Failed, "the device lists no video format %u", index);
     Put(interlaced, 0u);
     return status::Success;
   });
@@ -244,7 +245,9 @@ uint32_t ORVA_GET_AUDIO_SUPPORT_OUTPUT_FORMAT(void* handle, uint32_t index, uint
   if (!AreSet(channels, bits, sampleRate)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     const EngineHandle audio = device.Parts().audio;
-    return audio < 0 ? status::NotUsable : Verdict(LUMSDK_GET_OUTPUT_FORMAT(audio, index, channels, bits, sampleRate));
+    if (audio < 0) return FailWithout("audio");
+    return SuccessIf(LUMSDK_GET_OUTPUT_FORMAT(audio, index, channels, bits, sampleRate),
+                     "the device lists no audio format %u", index);
   });
 }
 
@@ -291,7 +294,7 @@ uint32_t ORVA_SET_VIDEO_HDR(void* handle, uint32_t hdr, uint32_t display) {
 
 uint32_t ORVA_GET_VIDEO_PREVIEW_PROPERTY_EX(void* handle, uint32_t* scale, uint32_t* frameSkip,
                                             uint32_t* maxFrameRate) {
-  if (!scale) return status::InvalidArgument;
+  if (!AreSet(scale)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     const auto fill = [](uint32_t* result, uint32_t value) { // the host asks for a value by not passing in 0
       if (result && *result) *result = value;
@@ -335,7 +338,7 @@ uint32_t ORVA_SET_VIDEO_ASPECT_RATIO(void* handle, uint32_t ratio) {
 // ---- Audio
 
 uint32_t ORVA_GET_AUDIO_SOUND_RENDERER(void* handle, uint32_t* number) {
-  if (!number) return status::InvalidArgument;
+  if (!AreSet(number)) return status::InvalidArgument;
   const Status result = OnDeviceOrClone(
       handle, [&](CAVManager& device) { *number = device.Settings().soundRenderer; },
       [&](CAVManagerClone& clone) { *number = clone.settings.GetAudioOutput(); });
@@ -350,7 +353,7 @@ uint32_t ORVA_SET_AUDIO_SOUND_RENDERER(void* handle, uint32_t number) {
 }
 
 uint32_t ORVA_GET_AUDIO_VOLUME(void* handle, int32_t* volume) {
-  if (!volume) return status::InvalidArgument;
+  if (!AreSet(volume)) return status::InvalidArgument;
   return OnDeviceOrClone(
       handle, [&](CAVManager& device) { *volume = device.Settings().volume.Value(); },
       [&](CAVManagerClone& clone) { *volume = clone.settings.GetVolume().Value(); });
@@ -381,7 +384,7 @@ uint32_t ORVA_SET_KVM_MOUSE(void* handle, uint32_t first, uint32_t second, uint3
 uint32_t ORVA_SET_KVM_TOUCH(void* handle, uint32_t count, const uint32_t* x, const uint32_t* y,
                             const uint32_t* isDown) {
   constexpr uint32_t MostPoints = 16;
-  if (count > MostPoints || (count && !AreSet(x, y, isDown))) return status::InvalidArgument;
+  if (!IsInRange("count", count, 0, MostPoints) || (count && !AreSet(x, y, isDown))) return status::InvalidArgument;
   std::array<uint32_t, 3 * MostPoints> words = {};
   for (uint32_t point = 0; point < count; ++point) {
     words[point] = x[point];
@@ -394,7 +397,7 @@ uint32_t ORVA_SET_KVM_TOUCH(void* handle, uint32_t count, const uint32_t* x, con
 // ---- Numbered properties
 
 uint32_t ORVA_GET_DEVICE_CUSTOM_PROPERTY(void* handle, uint32_t id, uint32_t* value) {
-  if (!value) return status::InvalidArgument;
+  if (!AreSet(value)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     return Logged(device.GetDeviceCustomProperty(id, value), "ORVA_GET_DEVICE_CUSTOM_PROPERTY( %08X, %08X, %08X )",
                   handle, id, *value);
@@ -408,14 +411,14 @@ uint32_t ORVA_SET_DEVICE_CUSTOM_PROPERTY(void* handle, uint32_t id, uint32_t val
 }
 
 uint32_t ORVA_GET_DEVICE_CUSTOM_PROPERTY_EX(void* handle, uint32_t id, void* data, uint32_t size) {
-  if (!data) return status::InvalidArgument;
+  if (!AreSet(data)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     return Logged(Ask(device.Parts().video, LUMSDK_GET_CUSTOM_PROPERTY_EX, id, data, size),
                   "ORVA_GET_DEVICE_CUSTOM_PROPERTY_EX( %08X, %08X, %08X )", handle, id, data);
   });
 }
 uint32_t ORVA_SET_DEVICE_CUSTOM_PROPERTY_EX(void* handle, uint32_t id, const void* data, uint32_t size) {
-  if (!data) return status::InvalidArgument;
+  if (!AreSet(data)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     WriteLog("ORVA_SET_DEVICE_CUSTOM_PROPERTY_EX( %08X, %08X, %08X )", handle, id, data);
     return device.SetDeviceCustomPropertyEx(id, data, size);
@@ -423,7 +426,7 @@ uint32_t ORVA_SET_DEVICE_CUSTOM_PROPERTY_EX(void* handle, uint32_t id, const voi
 }
 
 uint32_t ORVA_GET_DEVICE_CUSTOM_PROPERTY_PAGE(void* handle, void* page, uintptr_t argument) {
-  if (!page) return status::InvalidArgument;
+  if (!AreSet(page)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
     const Hardware parts = device.Parts();
     const EngineHandle video = parts.model.Is(NoPropertyPage) ? NoComponent : parts.video;

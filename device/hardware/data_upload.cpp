@@ -21,7 +21,7 @@ bool IsUpload(const Hardware& parts, uint32_t id) {
 Status UploadDataFile(EngineHandle video, uint32_t id, const char* path) {
   std::string file;
   if (platform::ReadWholeFile(path, LongestFile, &file) != platform::FileRead::Done || !file.starts_with(Header))
-    return BadFile;
+    return Fail(BadFile, "%s can't be uploaded: %s", path, WhyUnreadable(path));
   const std::string_view payload = std::string_view(file).substr(Header.size());
   const size_t firstPartBytes = (payload.size() + 1) / 2;
 
@@ -32,7 +32,7 @@ Status UploadDataFile(EngineHandle video, uint32_t id, const char* path) {
     isTaken = LUMSDK_SET_CUSTOM_PROPERTY(video, property::UploadIndex, index) &&
               LUMSDK_SET_CUSTOM_PROPERTY(video, property::UploadByte, byte);
   }
-  return Verdict(LUMSDK_SET_CUSTOM_PROPERTY(video, id, 0) && isTaken);
+  return SuccessIf(LUMSDK_SET_CUSTOM_PROPERTY(video, id, 0) && isTaken, "the device has refused the data of %s", path);
 }
 
 } // namespace orva::device

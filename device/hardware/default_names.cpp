@@ -1,3 +1,4 @@
+#include "core/api/failure.h"
 #include "device/hardware/card.h"
 
 #include <cstring>
@@ -20,7 +21,7 @@ Names& TheNames() {
   return names;
 }
 
-bool Fits(const char* name) { return !name || std::strlen(name) <= LongestName; }
+bool Fits(const char* name) { return !name || IsInRange("the length of the name", std::strlen(name), 0, LongestName); }
 
 bool Store(std::string& stored, const char* name) {
   if (!name || !*name) return false;

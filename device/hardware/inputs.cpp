@@ -66,7 +66,7 @@ Status SelectAudioInput(Card& card, SourceSettings& settings, uint32_t wanted) {
   }
   ApplyAudioSettings(card.Parts(), settings);
   WriteLog("CAVLive::SetAudioInput( %d )", settings.audioInput);
-  return isOpen ? status::Success : status::NotUsable;
+  return isOpen ? status::Success : Fail(status::NotUsable, "audio input %u can't be opened", wanted);
 }
 
 void ApplyAudioSettings(const Hardware& parts, const SourceSettings& settings) {

@@ -3,6 +3,7 @@
 
 #include "companions/engine/api/capture.h"
 #include "companions/engine/engine.h"
+#include "core/api/failure.h"
 #include "core/api/status.h"
 
 namespace orva::device {
@@ -44,13 +45,15 @@ inline uint32_t ReadProperty(EngineHandle component, uint32_t id) {
   return value;
 }
 
-// The status for an engine call's result.
-constexpr Status Verdict(int result) { return result ? status::Success : status::Failed; }
+// The status of a call that needs a part which this device does not have.
+inline Status FailWithout(const char* part) { return Fail(status::NotUsable, "the device has no %s", part); }
 
 // The status of one engine call on a component that a device may lack.
 template <class Function, class... Arguments>
 Status Ask(EngineHandle component, Function function, Arguments... arguments) {
-  return component < 0 ? status::NotUsable : Verdict(function(component, arguments...));
+  if (component < 0) return FailWithout("video, audio or window for this call");
+  return SuccessIf(function(component, arguments...),
+                   "the device does not have that property, or has refused the value");
 }
 
 } // namespace orva::device

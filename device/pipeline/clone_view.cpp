@@ -11,11 +11,11 @@ Status CAVManagerClone::Create(uint32_t colorSpace, const ViewWindow& view) {
   if (videoDecoder.IsOpen()) audioDecoder = CreateAudioRenderer(view.handle);
   if (!audioDecoder.IsOpen()) {
     WriteLog("CAVManagerClone::Create( %s: %08X ) FAIL!!", videoDecoder.IsOpen() ? "Audio" : "Video", NoComponent);
-    return status::End;
+    return Fail(status::End, "the device has no format yet, or the window or the sound card can't be opened");
   }
   if (view.handle && !platform::IsWindow(view.handle)) {
     WriteLog("CAVManagerClone::Create() FAIL!!");
-    return status::InvalidArgument;
+    return Fail(status::InvalidArgument, "%08X is no window", view.handle);
   }
   windowHook.Attach(view.handle, videoDecoder);
   settings.Attach({videoDecoder, audioDecoder});

@@ -21,11 +21,14 @@ CAVLive::CAVLive(const Consumers& consumers)
       consumers(consumers) {}
 
 Status CAVLive::Create(const std::string& name, uint32_t index, const ViewWindow& view, const SampleRoutes& routes) {
-  Status result = SuccessIf(card.Open(name, index, view, routes), status::NotUsable);
+  Status result =
+      card.Open(name, index, view, routes)
+          ? status::Success
+          : Fail(status::NotUsable, "device %u named \"%s\" is absent, in use, or can't be opened", index, name);
   if (result == status::Success && view.handle && !card.Parts().model.Is(NoPreviewWindow) &&
       !platform::IsWindow(view.handle)) {
     card.Close();
-    result = status::InvalidArgument;
+    result = Fail(status::InvalidArgument, "%08X is no window", view.handle);
   }
   const bool isOpen = result == status::Success;
   if (isOpen) {

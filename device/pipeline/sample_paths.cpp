@@ -53,7 +53,8 @@ bool AudioPath::Rechunk(const PathSetup& setup, const EngineSample& input) {
 
 bool AudioPath::Distribute(const PathSetup& setup, const EngineSample& block) {
   const PcmFormat& format = setup.format.audio;
-  if (setup.settings.noiseRemovalLevel) (void)noiseRemover.Clean(block.data, block.length, format);
+  if (setup.settings.noiseRemovalLevel)
+    (void)Quietly([&] { return noiseRemover.Clean(block.data, block.length, format); });
   newest.Publish(setup.run, {.data = block.data, .length = block.length, .time = block.time});
   consumers.attachments.FeedAudio(block, format);
   const Steering steering = {consumers.host.Call(consumers.host.audioPreview, block.time, block.data, block.length)};

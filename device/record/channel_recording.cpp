@@ -1,5 +1,6 @@
 #include "device/record/channel_recording.h"
 
+#include "core/api/failure.h"
 #include "core/api/status.h"
 #include "core/runtime/background.h"
 #include "core/runtime/log.h"
@@ -57,14 +58,17 @@ Status ChannelRecording::Open(const FileTarget& target) {
   if (!IsCopy() && plan.flags & ORVA_RECORD_ENCODE) {
     if (plan.flags & ORVA_RECORD_FILE || media)
       plan.audioFormat = FileSink::FitAudioFormat(target, plan.encoder.format, plan.audioFormat);
-    if (!OpenEncoder()) return status::NoEncoder;
+    if (!OpenEncoder())
+      return Fail(status::NoEncoder, "no encoder of type %u takes video format %u at %u x %u and audio format %u",
+                  plan.encoder.type, plan.encoder.format, plan.format.width, plan.format.height, plan.audioFormat);
   }
   const FileStreams streams = {.flags = plan.flags,
                                .format = plan.format,
                                .videoFormat = plan.encoder.format,
                                .audioFormat = plan.audioFormat,
                                .bitRate = plan.bitRate};
-  if (!files.Open(target, streams, media)) return status::NoWriter;
+  if (!files.Open(target, streams, media))
+    return Fail(status::NoWriter, "the file \"%s\" can't be created", target.file.name);
   if (!target.waitsForGroup && !(plan.flags & ORVA_CHANNEL_START_PAUSED)) timeline.Arm();
   return status::Success;
 }
@@ -244,7 +248,7 @@ void ChannelRecording::Finish() {
                           files.RouteOfMedia() == FileSink::MediaRoute::GroupFile ? End::Later : End::OfOwnFile);
   Reach(Stage::HandedOff);
   for (const auto& close : closes)
-    if (close->WaitForStatus(NoTimeLimit) == status::Failed) hasFailed = true;
+    if (Quietly([&] { return close->WaitForStatus(NoTimeLimit); }) == status::Failed) hasFailed = true;
   Reach(Stage::Reported);
 }
 

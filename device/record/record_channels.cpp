@@ -1,5 +1,6 @@
 #include "device/record/record_channels.h"
 
+#include "core/api/failure.h"
 #include "core/api/status.h"
 #include "include/orva/device_recording.h"
 #include "include/orva/media.h"
@@ -35,7 +36,7 @@ Status RecordChannels::SetVideoProperty(const PathSetup& source, uint32_t channe
   if (channel < EncoderStreams(model) && !model.Is(NoEncoder))
     values.type = OnBoard;
   else if (values.type == OnBoard)
-    return status::InvalidArgument;
+    return Fail(status::InvalidArgument, "channel %u has no hardware encoder", channel);
   CAVEncoder& settings = channels[channel].settings;
   settings.SetFrameRate(source.format.video.EffectiveFrameRate()); // one preset counts its key frames by it
   return isExtended ? settings.SetVideoPropertyEx(values) : settings.SetVideoProperty(values);
@@ -68,7 +69,9 @@ Status RecordChannels::StartRecord(uint32_t channel, const RecordPlan& plan, con
 Status RecordChannels::StartFailsafeRecord(uint32_t channel, uint32_t sourceChannel, const FileTarget& request,
                                            std::shared_ptr<ChannelRecording>* started) {
   const auto source = Current(sourceChannel);
-  if (!source || source->IsCopy() || Current(channel)) return status::NoFormat;
+  if (!source || source->IsCopy())
+    return Fail(status::NoFormat, "channel %u encodes no recording to follow", sourceChannel);
+  if (Current(channel)) return Fail(status::NoFormat, "channel %u is recording already", channel);
   RecordPlan plan = source->Plan();
   plan.flags = (plan.flags & ~ORVA_CHANNEL_START_PAUSED) | ORVA_RECORD_FILE | record_flag::PassThrough;
   const auto copy = *started = std::make_shared<ChannelRecording>(host, channel, plan);

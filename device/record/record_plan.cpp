@@ -1,5 +1,6 @@
 #include "device/record/record_plan.h"
 
+#include "core/frame_checks.h"
 #include "device/hardware/properties.h"
 #include "device/signal/signal_detection.h"
 #include "include/orva/media.h"
@@ -51,7 +52,9 @@ bool PlanEncoded(const PathSetup& source, RecordPlan* plan) {
   const Size frames = source.captured.frames.size;
   if (!HasCrop(settings) || Size{settings.cropWidth, settings.cropHeight} == frames)
     settings.cropX = settings.cropY = settings.cropWidth = settings.cropHeight = 0;
-  if (!CropFits(settings, frames)) return false;
+  if (!CropFits(settings, frames))
+    return RejectCrop({settings.cropX, settings.cropY, settings.cropWidth, settings.cropHeight}, frames.width,
+                      frames.height);
 
   const Size size =
       HasCrop(settings) ? Size{settings.cropWidth, settings.cropHeight} : Scaled(frames, settings.deviceEncoderMode);
@@ -63,7 +66,8 @@ bool PlanEncoded(const PathSetup& source, RecordPlan* plan) {
   plan->isFromRgb = source.parts.model.family == family::Desktop;
   if (source.settings.hdrMode) plan->colorMetadata = ReadColorMetadata(source.parts.video);
   PlanRate(std::min(SourceRate(source.parts, source.format.video), source.captured.frameRate), settings, plan);
-  return plan->format.width && plan->format.height;
+  return (plan->format.width && plan->format.height) ||
+         Reject("frames of %u x %u can't be recorded", size.width, size.height);
 }
 
 // A recording neither waits for nor declares a stream that the source doesn't have.

@@ -12,9 +12,7 @@ namespace {
 Locator<CAVAnimationFactory> ClipOf(void* handle) { return Locate<CAVAnimationFactory>(handle); }
 
 Status InRange(bool isDone, uint32_t sprite) {
-  return isDone
-             ? status::Success
-             : Logged(status::Failed, "CAVAnimationFactory( %d ) FAIL!! SPRITE, FRAME OR VALUE OUT OF RANGE", sprite);
+  return SuccessIf(isDone, "sprite %u, the frame or a value is out of range", sprite);
 }
 
 Status GetStyle(void* clip, uint32_t sprite, auto read) {
@@ -35,8 +33,8 @@ Status SetSource(const char* name, void* clip, void* device, const AV_SPRITE_INF
   ClipOf(clip).Log(name, "%08X, %d", device, entry.writeFlag);
   return Export(ClipOf(clip), [&](CAVAnimationFactory& own) {
     const std::shared_ptr<SourceAttachments> source = device ? findDeviceAttachments(device) : nullptr;
-    if (device && (!source || entry.stage > LastStage))
-      return Logged(status::InvalidArgument, "%s() FAIL!! NO SUCH DEVICE OR STAGE", name);
+    if (device && !source) return Fail(status::InvalidArgument, "%08X is not the handle of a device", device);
+    if (device && !IsInRange("stage", entry.stage, 0, LastStage)) return status::InvalidArgument;
     return own.SetSpriteSource(device, source, entry);
   });
 }

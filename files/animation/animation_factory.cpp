@@ -1,13 +1,12 @@
 #include "files/animation/animation_factory.h"
 
 #include "core/api/export.h"
+#include "core/overlay/image_failure.h"
 
 namespace orva {
 namespace {
 
-Status NoSuchSprite(uint32_t sprite) {
-  return Logged(status::NotUsable, "CAVAnimationFactory( %d ) FAIL!! NO SUCH SPRITE", sprite);
-}
+Status NoSuchSprite(uint32_t sprite) { return Fail(status::NotUsable, "the clip has no sprite %u", sprite); }
 
 } // namespace
 
@@ -15,7 +14,8 @@ Status CAVAnimationFactory::Create(const char* fileName) {
   if (const animation::Result failure = clip.moLoadFromFile(fileName)) {
     WriteLog("CAVAnimationFactory::Create( %s (%08X) ) FAIL!!", fileName, failure);
     WriteLog("CAVAnimationFactory::Destroy()");
-    return failure == animation::BadArgument ? status::InvalidArgument : status::ClipRejected;
+    return Fail(failure == animation::BadArgument ? status::InvalidArgument : status::ClipRejected,
+                "the clip \"%s\" can't be loaded: %s", fileName, WhyUnreadable(fileName ? fileName : ""));
   }
   const FrameFormat format = clip.StageFormat();
   stage.emplace(format, clip.Background());
@@ -35,7 +35,7 @@ void CAVAnimationFactory::Destroy() {
 Status CAVAnimationFactory::Step(bool renders, uint32_t* frame, uint8_t** pixels, uint32_t* length) {
   const uint32_t current = clip.moNextFrame();
   if (renders && !clip.moRenderFrame(current, [this](auto placements) { return stage->Draw(placements); }))
-    return Logged(status::Failed, "CAVAnimationFactory::Step( %d ) FAIL!!", current);
+    return Fail(status::Failed, "frame %u of the clip could not be drawn", current);
   Put(frame, current);
   *pixels = stage->Pixels().data();
   *length = uint32_t(stage->Pixels().size());
@@ -43,34 +43,34 @@ Status CAVAnimationFactory::Step(bool renders, uint32_t* frame, uint8_t** pixels
 }
 
 Status CAVAnimationFactory::Seek(uint32_t frame, bool renders, uint8_t** pixels, uint32_t* length) {
-  if (!clip.moSeekFrame(frame))
-    return Logged(status::Failed, "CAVAnimationFactory::Seek( %d ) FAIL!! NO SUCH FRAME", frame);
+  if (!clip.moSeekFrame(frame)) return Fail(status::Failed, "the clip has no frame %u", frame);
   return Step(renders, nullptr, pixels, length);
 }
 
 Status CAVAnimationFactory::SetSpritePicture(const char* fileName, uint32_t sprite) {
-  if (!*fileName || sprite >= clip.moGetSpriteCount())
-    return Logged(status::InvalidArgument, "CAVAnimationFactory::SetSpritePicture( %d ) FAIL!! NO NAME OR SPRITE",
-                  sprite);
+  if (!*fileName) return Fail(status::InvalidArgument, "the file name is empty");
+  if (!IsBelow("sprite", sprite, clip.moGetSpriteCount())) return status::InvalidArgument;
   const std::optional<images::Format> format = images::FormatOfName(fileName);
   images::Bitmap bitmap;
-  if (!format || images::Load(fileName, *format, &bitmap) != images::Result::Loaded)
-    return Logged(status::NotSupported, "CAVAnimationFactory::SetSpritePicture( %s ) FAIL!!", fileName);
-  return SuccessIf(clip.moWriteSpriteImage(sprite, bitmap));
+  if (!format) return FailOnImageType(status::NotSupported, fileName);
+  if (const auto result = images::Load(fileName, *format, &bitmap); result != images::Result::Loaded)
+    return FailToLoad(status::NotSupported, fileName, result);
+  return SuccessIf(clip.moWriteSpriteImage(sprite, bitmap), "sprite %u can't take the image %s", sprite, fileName);
 }
 
 Status CAVAnimationFactory::SetSpriteBuffer(uint32_t sprite, const FedFrame& fed) {
   constexpr uint32_t yuv[] = {color::Yuy2, color::Yv12, color::Yv24};
   if (sprite >= clip.moGetSpriteCount()) return NoSuchSprite(sprite);
   if (!IsPackedRgb(fed.colorSpace) && !std::ranges::count(yuv, fed.colorSpace))
-    return Logged(status::NotSupported, "CAVAnimationFactory::SetSpriteBuffer() FAIL!! COLOR SPACE %08X",
-                  fed.colorSpace);
+    return Fail(status::NotSupported, "a sprite is packed RGB, YUY2, YV12 or YV24, not color space %08X",
+                fed.colorSpace);
   CheckedFrame source;
   const bool clears = !fed.data && !fed.width && !fed.height;
-  if (!clears && (fed.width < 0 || fed.height < 0 || !CheckFedFrame(fed, &source)))
-    return Logged(status::InvalidArgument,
-                  "CAVAnimationFactory::SetSpriteBuffer() FAIL!! THE FRAME DOES NOT FIT ITS BUFFER");
-  return SuccessIf(clip.moSetSpriteImage(sprite, source.planes));
+  if (fed.width < 0 || fed.height < 0)
+    return Fail(status::InvalidArgument, "the size %d x %d is negative", fed.width, fed.height);
+  if (!clears && !CheckFedFrame(fed, &source)) return status::InvalidArgument;
+  return SuccessIf(clip.moSetSpriteImage(sprite, source.planes), "sprite %u can't take a frame of %d x %d", sprite,
+                   fed.width, fed.height);
 }
 
 // On the device's thread. A crop that leaves the frame, as after a change of the signal, shows nothing.

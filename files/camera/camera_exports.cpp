@@ -23,7 +23,7 @@ const LoadStep unloadStep(0, nullptr, [] {
 uint32_t ORVA_SET_DEFAULT_VIRTUAL_CAMERA(uint32_t /*index*/) { return status::Success; }
 
 uint32_t ORVA_CREATE_VIRTUAL_CAMERA(uint32_t number, void** camera) {
-  if (!AreSet(camera) || number >= ORVA_VIRTUAL_CAMERAS) return status::InvalidArgument;
+  if (!AreSet(camera) || !IsBelow("the camera number", number, ORVA_VIRTUAL_CAMERAS)) return status::InvalidArgument;
   return Export([&] {
     const auto created = std::make_shared<CAVVirtualCamera>(number);
     WriteLog("CAVVirtualCamera::Create( %d )", number);

@@ -3,6 +3,7 @@
 #include "core/api/export.h"
 #include "core/audio/audio_mixer.h"
 #include "core/feed/frame_fitter.h"
+#include "core/frame_checks.h"
 #include "core/runtime/clock.h"
 #include "files/camera/ring.h"
 #include "primitives/prim.h"
@@ -18,8 +19,9 @@ constexpr uint32_t Stages[] = {0, 1, 2};
 
 bool IsCameraFormat(const FrameFormat& format) {
   constexpr uint32_t yuv[] = {color::Yv12, color::I420, color::Nv12, color::Yuy2, color::Uyvy};
-  return (IsPackedRgb(format.colorSpace) || std::ranges::count(yuv, format.colorSpace)) &&
-         IsPackedFormat(format.colorSpace, format.width, format.height);
+  if (!IsPackedRgb(format.colorSpace) && !std::ranges::count(yuv, format.colorSpace))
+    return Reject("a camera has packed RGB, YV12, I420, NV12, YUY2 or UYVY, not color space %08X", format.colorSpace);
+  return CheckFrameFormat(format.colorSpace, format.width, format.height);
 }
 
 void SwapRedAndBlue(const PackedFrame& frame) {
@@ -32,12 +34,11 @@ struct Timestamp {
   int64_t onHostClock, sinceBase;
 };
 
-Status NotRunning(const char* stream) {
-  return Logged(status::NotUsable, "CAVVirtualCamera FAIL!! NOT STARTED WITH %s", stream);
-}
+Status NotRunning(const char* stream) { return Fail(status::NotUsable, "the camera is not started with %s", stream); }
 
-Status BadAudio() {
-  return Logged(status::InvalidArgument, "CAVVirtualCamera FAIL!! NO AUDIO, NO FORMAT OR NO SUCH INPUT");
+bool IsCameraFormat(const PcmFormat& format) {
+  return format.IsValid() || Reject("%u channels of %u bits at %u Hz are no PCM format", format.channels,
+                                    format.bitsPerSample, format.sampleRate);
 }
 
 struct Workspace {
@@ -117,15 +118,14 @@ struct CAVVirtualCamera::Run {
 Status CAVVirtualCamera::SetVideoProperty(const FrameFormat& format) {
   const std::lock_guard guard(lock);
   formats.video = format;
-  if (IsCameraFormat(format) && format.frameRate != 0) return status::Success;
-  return Logged(status::InvalidArgument, "CAVVirtualCamera::SetVideoProperty() FAIL!! NOT A CAMERA'S FORMAT");
+  if (!IsCameraFormat(format)) return status::InvalidArgument;
+  return format.frameRate != 0 ? status::Success : Fail(status::InvalidArgument, "the frame rate is 0");
 }
 
 Status CAVVirtualCamera::SetAudioProperty(const PcmFormat& format) {
   const std::lock_guard guard(lock);
   formats.audio = format;
-  if (format.IsValid()) return status::Success;
-  return Logged(status::InvalidArgument, "CAVVirtualCamera::SetAudioProperty() FAIL!! NOT A PCM FORMAT");
+  return SuccessIf(IsCameraFormat(format), status::InvalidArgument);
 }
 
 CAVVirtualCamera::Formats CAVVirtualCamera::GetFormats() const {
@@ -136,8 +136,8 @@ CAVVirtualCamera::Formats CAVVirtualCamera::GetFormats() const {
 Status CAVVirtualCamera::Start() {
   const Formats wanted = GetFormats();
   const bool hasVideo = wanted.video.width && wanted.video.height, hasAudio = wanted.audio.IsSet();
-  if ((hasVideo && !IsCameraFormat(wanted.video)) || (hasAudio && !wanted.audio.IsValid()))
-    return Logged(status::InvalidArgument, "CAVVirtualCamera::Start() FAIL!! A FORMAT WAS REFUSED");
+  if ((hasVideo && !IsCameraFormat(wanted.video)) || (hasAudio && !IsCameraFormat(wanted.audio)))
+    return status::InvalidArgument;
   std::unique_lock guard(lock);
   run.reset(); // its rings would be in the way
   guard.unlock();
@@ -146,7 +146,7 @@ Status CAVVirtualCamera::Start() {
   if ((hasVideo && !next->video.Open(number, empty.videoCapacity, empty)) ||
       (hasAudio && !next->audio.Open(number, empty.audioCapacity, empty))) {
     Destroy();
-    return status::NoMemory;
+    return Fail(status::NoMemory, "the shared memory of camera %u can't be created", number);
   }
   guard.lock();
   run = next;
@@ -188,11 +188,9 @@ void CAVVirtualCamera::BlendOverlays(const PackedFrame& frame, double time) {
 
 Status CAVVirtualCamera::SetVideoUncompressionBuffer(const FedFrame& fed, double seconds) {
   const std::shared_ptr<Run> current = VideoRun();
-  if (!current) return NotRunning("VIDEO");
+  if (!current) return NotRunning("video");
   CheckedFrame source;
-  if (!CheckFedFrame(fed, &source))
-    return Logged(status::InvalidArgument,
-                  "CAVVirtualCamera::SetVideoUncompressionBuffer() FAIL!! THE FRAME DOES NOT FIT ITS BUFFER");
+  if (!CheckFedFrame(fed, &source)) return status::InvalidArgument;
   const Timestamp time = current->Stamp(seconds);
   const FrameFormat& format = current->formats.video;
   PackedFrame frame = {format.colorSpace, format.width, format.height, const_cast<uint8_t*>(fed.data)};
@@ -206,7 +204,8 @@ Status CAVVirtualCamera::SetVideoUncompressionBuffer(const FedFrame& fed, double
     const FrameView target = IsPackedRgb(fed.colorSpace)
                                  ? PlanesInMemory(frame.colorSpace, frame.width, frame.height, frame.data)
                                  : frame.Planes();
-    if (!work->fitter.Fit(source, target)) return status::Failed;
+    if (!work->fitter.Fit(source, target))
+      return Fail(status::Failed, "color space %08X can't be converted to %08X", fed.colorSpace, frame.colorSpace);
     if (HasOverlays()) BlendOverlays(frame, TicksToSeconds(time.onHostClock));
   }
   snapshots.Serve(frame);
@@ -218,15 +217,15 @@ Status CAVVirtualCamera::SetVideoUncompressionBuffer(const FedFrame& fed, double
 // Unlike other sources, a camera serves all requests with its next frame, also those that nobody waits for.
 Status CAVVirtualCamera::Snapshot(SnapshotJob job) {
   if (std::exchange(job.oneAFrame, false)) job.waitMilliseconds = 0;
-  return VideoRun() ? snapshots.Order(job) : NotRunning("VIDEO");
+  return VideoRun() ? snapshots.Order(job) : NotRunning("video");
 }
 
 // ---- Audio
 
 Status CAVVirtualCamera::SetAudioUncompressionBuffer(const PcmFormat* format, PcmBytes pcm, double seconds) {
   const std::shared_ptr<Run> current = AudioRun();
-  if (!current) return NotRunning("AUDIO");
-  if (pcm.empty() || (format && !format->IsSet())) return BadAudio();
+  if (!current) return NotRunning("audio");
+  if (!CheckFedPcm(pcm, format)) return status::InvalidArgument;
   const PcmFormat& own = current->formats.audio;
   const std::lock_guard guard(current->audioLock);
   if (const Status failure = current->converter.Convert(&pcm, format ? *format : own, own)) return failure;
@@ -236,15 +235,16 @@ Status CAVVirtualCamera::SetAudioUncompressionBuffer(const PcmFormat* format, Pc
 
 Status CAVVirtualCamera::SetAudioMxMixingUncompressionBuffer(uint32_t input, const PcmFormat* format, PcmBytes pcm) {
   const std::shared_ptr<Run> current = AudioRun();
-  if (!current) return NotRunning("AUDIO");
-  if (pcm.empty() || (format && !format->IsSet()) || input >= AudioMixer::Inputs) return BadAudio();
+  if (!current) return NotRunning("audio");
+  if (!CheckFedPcm(pcm, format) || !IsBelow("the mixer input", input, AudioMixer::Inputs))
+    return status::InvalidArgument;
   const std::lock_guard guard(current->audioLock);
   return current->mixer.Add(input, pcm, format ? *format : current->formats.audio);
 }
 
 Status CAVVirtualCamera::SetAudioMxUncompressionBuffer(double seconds) {
   const std::shared_ptr<Run> current = AudioRun();
-  if (!current) return NotRunning("AUDIO");
+  if (!current) return NotRunning("audio");
   const std::lock_guard guard(current->audioLock);
   current->WriteAudio(current->mixer.Mix(), current->Stamp(seconds).sinceBase);
   return status::Success;

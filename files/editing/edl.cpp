@@ -1,5 +1,6 @@
 #include "files/editing/edl.h"
 
+#include "core/api/failure.h"
 #include "core/runtime/log.h"
 #include "files/editing/splicer.h"
 #include "platform/ini_file.h"
@@ -71,13 +72,14 @@ class EditList {
 Status EditList::Run(const Progress& progress) {
   const uint32_t mode = Number(Outline, "MODE");
   const int64_t segments = file.Number(Outline, "SEGMENT.COUNT", 0);
-  if (segments < 1 || segments >= INT32_MAX) return Refuse(status::InvalidArgument, name, "SEGMENT.COUNT is not valid");
-  if (mode != CutList && mode != InsertEdit) return Refuse(status::InvalidArgument, name, "MODE is not valid");
+  if (segments < 1 || segments >= INT32_MAX)
+    return Fail(status::InvalidArgument, "%s: SEGMENT.COUNT is not valid", name);
+  if (mode != CutList && mode != InsertEdit) return Fail(status::InvalidArgument, "%s: MODE is not valid", name);
   const uint32_t count = uint32_t(segments) + (mode == InsertEdit);
   WriteLog("ORVA_MERGE_FILES_BY_EDL( %d, %d )", mode, count);
 
   const std::string outputName = file.Text(Outline, "OUTPUT.FILE.NAME");
-  if (outputName.empty()) return Refuse(status::InvalidArgument, name, "OUTPUT.FILE.NAME is missing");
+  if (outputName.empty()) return Fail(status::InvalidArgument, "%s: OUTPUT.FILE.NAME is missing", name);
   if (const Status failure = CheckIsOtherFile(outputName, name)) return failure;
   if (const Status failure = ReadEntries(count, mode == InsertEdit)) return failure;
   if (const Status failure = mode == CutList ? Cut(progress) : Insert(progress)) return failure;
@@ -90,7 +92,7 @@ Status EditList::ReadEntries(uint32_t count, bool hasBase) {
   for (uint32_t index = 0; index < count; ++index) {
     const std::string section = hasBase && index == 0 ? Outline : "SEGMENT." + std::to_string(index - hasBase);
     const std::string sourceName = file.Text(section, "SOURCE.FILE.NAME");
-    if (sourceName.empty()) return Refuse(status::InvalidArgument, name, (section + " names no source").c_str());
+    if (sourceName.empty()) return Fail(status::InvalidArgument, "%s: %s names no source", name, section);
     const uint32_t opener = openers.emplace(sourceName, index).first->second;
     entries.push_back({section, sourceName, opener});
     if (const Status failure = opener == index ? CheckSource(index) : status::Success) return failure;
@@ -139,9 +141,9 @@ Status EditList::CheckInserts(const FileTracks& base) const {
   const int64_t baseEnd = base.Length(MediaLength::Duration);
   for (const Entry& entry : std::span(entries).subspan(1)) {
     const int64_t start = Time(entry, "START.DST.TIME");
-    if (start < cursor) return Refuse(status::InvalidArgument, name, "its inserts overlap or are out of order");
+    if (start < cursor) return Fail(status::InvalidArgument, "%s: its inserts overlap or are out of order", name);
     if (start > std::max(baseEnd, cursor) + TicksPerSecond)
-      return Refuse(status::InvalidArgument, name, "an insert begins after the end of the base file");
+      return Fail(status::InvalidArgument, "%s: an insert begins after the end of the base file", name);
     cursor = start + Time(entry, "DURATION");
   }
   return status::Success;
@@ -177,7 +179,7 @@ Status EditList::Insert(const Progress& progress) {
 
 Status MergeByEdl(const std::string& edlName, const Progress& progress) {
   std::optional<platform::IniFile> file = platform::IniFile::Read(edlName);
-  if (!file) return Refuse(status::InvalidArgument, edlName, "the file can't be read, or is too long");
+  if (!file) return Fail(status::InvalidArgument, "%s can't be read: %s", edlName, WhyUnreadable(edlName));
   return EditList(edlName, std::move(*file)).Run(progress);
 }
 

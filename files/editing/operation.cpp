@@ -1,5 +1,6 @@
 #include "files/editing/operation.h"
 
+#include "core/api/failure.h"
 #include "core/runtime/configuration.h"
 #include "core/runtime/log.h"
 #include "platform/staged_file.h"
@@ -26,18 +27,15 @@ Progress Progress::Part(double index, double count) const {
   return part;
 }
 
-Status Refuse(Status failure, const std::string& fileName, const char* reason) {
-  WriteLog("Editing: %s: %s", fileName, reason);
-  return failure;
-}
-
 Status CheckIsOtherFile(const std::string& outputName, const std::string& sourceName) {
   if (!platform::IsSameFile(outputName, sourceName)) return status::Success;
-  return Refuse(status::InvalidArgument, outputName, "the output is also a source");
+  return Fail(status::InvalidArgument, "%s: the output is also a source", outputName);
 }
 
 std::optional<FileTracks> OpenSource(const std::string& name) {
-  return FileTracks::Open({.path = name, .segmentDirectory = configuration.PlaylistDirectory()});
+  auto source = FileTracks::Open({.path = name, .segmentDirectory = configuration.PlaylistDirectory()});
+  if (!source) Reject("%s can't be opened: %s", name, WhyUnreadable(name));
+  return source;
 }
 
 } // namespace orva::editing

@@ -31,9 +31,6 @@ Status WithProgress(double* percent, Work work) {
   return result;
 }
 
-// Logs why a file is the reason for a failure.
-Status Refuse(Status failure, const std::string& fileName, const char* reason);
-
 // InvalidArgument when the output would replace this source.
 Status CheckIsOtherFile(const std::string& outputName, const std::string& sourceName);
 

@@ -1,5 +1,6 @@
 #include "files/editing/output.h"
 
+#include "core/api/failure.h"
 #include "files/editing/operation.h"
 #include "include/orva/media.h"
 #include "platform/output_file.h"
@@ -19,14 +20,14 @@ Status Output::Open(const std::string& wantedName, FileStreams streams) {
   FindContainer(name, &container);
   // These are entered in a database or an archive under the name that they are written with.
   if (container == Container::Jux || container == Container::Dcm)
-    return Refuse(status::NotSupported, name, "only recorders write this container");
-  if (!staged.Create(name)) return Refuse(status::Failed, name, "the file can't be created");
+    return Fail(status::NotSupported, "%s: only recorders write this container", name);
+  if (!staged.Create(name)) return Fail(status::Failed, "%s can't be created: %s", name, WhyUnwritable(name));
   FileTarget target;
   target.file.name = staged.Path();
   target.file.isOffline = true;
   streams.flags = ORVA_RECORD_FILE;
   isOpen = sink.Open(target, streams);
-  return isOpen ? status::Success : Refuse(status::NotSupported, name, "this container can't hold these streams");
+  return isOpen ? status::Success : Fail(status::NotSupported, "%s: this container can't hold these streams", name);
 }
 
 // The renderer takes a thumbnail from a file, and reads it at once.
@@ -45,7 +46,7 @@ void Output::SetHeader(const FileHeader& header) {
 Status Output::Finish() {
   for (const auto& close : sink.Close())
     if (close->WaitForStatus(FileClose::NoTimeLimit)) hasFailed = true;
-  if (!isOpen || hasFailed || !staged.Commit()) return Refuse(status::Failed, name, "the file could not be written");
+  if (!isOpen || hasFailed || !staged.Commit()) return Fail(status::Failed, "%s: the file could not be written", name);
   return status::Success;
 }
 

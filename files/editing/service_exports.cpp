@@ -20,7 +20,8 @@ bool EndsInMp4(std::string_view name) { return name.size() >= 3 && !strncasecmp(
 
 Status Repair(const std::string& sourceName, const std::string& outputName) {
   if (const Status failure = CheckIsOtherFile(outputName, sourceName)) return failure;
-  return SuccessIf(LUMSDK_FILE_REPAIR(sourceName, outputName));
+  return SuccessIf(LUMSDK_FILE_REPAIR(sourceName, outputName), "%s could not be repaired into %s", sourceName,
+                   outputName);
 }
 
 } // namespace
@@ -32,12 +33,13 @@ uint32_t ORVA_BUILD_VIDEO_ON_DEMAND_FILE(const char* sourceName, const char* out
     const bool areMp4 = EndsInMp4(sourceName) && EndsInMp4(outputName);
     if (areMp4 && mp4::QvMP4IsBoxMoved(sourceName)) {
       Progress(progress).Reset();
-      return Refuse(status::AlreadyDone, sourceName, "its index is in front already");
+      return Fail(status::AlreadyDone, "%s: its index is in front already", sourceName);
     }
     return WithProgress(progress, [&](const Progress& done) {
-      if (!areMp4) return Refuse(status::NotSupported, outputName, "both names must end in MP4");
+      if (!areMp4) return Fail(status::NotSupported, "%s: both names must end in MP4", outputName);
       if (const Status failure = CheckIsOtherFile(outputName, sourceName)) return failure;
-      return SuccessIf(mp4::QvMP4MoveBox(sourceName, outputName, [&](double share) { done.Set(share); }));
+      return SuccessIf(mp4::QvMP4MoveBox(sourceName, outputName, [&](double share) { done.Set(share); }),
+                       "%s could not be rewritten into %s", sourceName, outputName);
     });
   });
 }
@@ -49,7 +51,8 @@ uint32_t ORVA_UPLOAD_FILE_TO_YOUTUBE(const char* fileName, const char* accessTok
     return WithProgress(progress, [&](const Progress& done) {
       constexpr double AllButTheAnswer = 0.99;
       const auto report = [&](double share) { done.Set(std::min(share, AllButTheAnswer)); };
-      return SuccessIf(upload::UploadToYoutube({fileName, accessToken, title}, report));
+      return SuccessIf(upload::UploadToYoutube({fileName, accessToken, title}, report), "%s could not be uploaded",
+                       fileName);
     });
   });
 }

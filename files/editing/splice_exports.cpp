@@ -35,9 +35,9 @@ auto ListOf(uint32_t count, Read read) {
 Status JoinRanges(const CAVFileReader& player, const char* outputName, std::span<const HostRange> ranges,
                   const Progress& progress, const char* logName = nullptr) {
   if (!std::ranges::all_of(ranges, &HostRange::IsValid))
-    return Refuse(status::InvalidArgument, outputName, "a time is not a number");
+    return Fail(status::InvalidArgument, "%s: a time is not a number", outputName);
   const std::optional<FileTracks> source = FileTracks::OfSource(player.Source());
-  if (!source) return status::InvalidArgument; // destroyed meanwhile
+  if (!source) return Fail(status::InvalidArgument, "the file has been destroyed meanwhile");
   Splicer splicer(OutputName(outputName));
   if (const Status failure = splicer.Open(*source)) return failure;
   splicer.CopyHeader(*source);
@@ -57,7 +57,7 @@ Status ExportRange(const CAVFileReader& player, const HostRange& range) {
 template <class ReadRange>
 Status ExportToOneFile(const char* name, void* file, const char* outputName, double* percent, uint32_t count,
                        ReadRange read) {
-  if (!outputName || count < FewestItems) return status::InvalidArgument;
+  if (!AreSet(outputName) || !IsInRange("count", count, FewestItems, UINT32_MAX)) return status::InvalidArgument;
   return Export(PlayerOf(file), [&](CAVFileReader& player) {
     WriteLog("%s( %08X, %d )", name, file, count);
     return WithProgress(percent, [&](const Progress& progress) {
@@ -68,10 +68,11 @@ Status ExportToOneFile(const char* name, void* file, const char* outputName, dou
 
 template <class ReadRange>
 Status ExportToFiles(const char* name, void* file, uint32_t count, ReadRange read) {
-  if (count < FewestItems) return status::InvalidArgument;
+  if (!IsInRange("count", count, FewestItems, UINT32_MAX)) return status::InvalidArgument;
   return Export(PlayerOf(file), [&](CAVFileReader& player) {
     const std::vector<HostRange> ranges = ListOf(count, read);
-    if (!std::ranges::all_of(ranges, &HostRange::outputName)) return status::InvalidArgument;
+    if (!std::ranges::all_of(ranges, &HostRange::outputName))
+      return Fail(status::InvalidArgument, "an output name is null");
     WriteLog("%s( %08X, %d )", name, file, count);
     Status firstFailure = status::Success;
     for (size_t index = 0; index < ranges.size(); ++index) {
@@ -109,10 +110,10 @@ Status MergeWithProgress(const char* outputName, std::span<const char* const> na
 
 template <class ReadName>
 Status MergeList(const char* name, const char* outputName, double* percent, uint32_t count, ReadName read) {
-  if (!outputName || count < FewestItems) return status::InvalidArgument;
+  if (!AreSet(outputName) || !IsInRange("count", count, FewestItems, UINT32_MAX)) return status::InvalidArgument;
   return Export([&] {
     const std::vector<const char*> names = ListOf(count, read);
-    if (std::ranges::count(names, nullptr)) return status::InvalidArgument;
+    if (std::ranges::count(names, nullptr)) return Fail(status::InvalidArgument, "a source name is null");
     WriteLog("%s( %s, %d )", name, outputName, count);
     return MergeWithProgress(outputName, names, percent);
   });
@@ -121,7 +122,7 @@ Status MergeList(const char* name, const char* outputName, double* percent, uint
 } // namespace
 
 uint32_t ORVA_EXPORT_FILE(void* file, double start, double stop, const char* outputName, uint32_t /*reserved*/) {
-  if (!outputName) return status::InvalidArgument;
+  if (!AreSet(outputName)) return status::InvalidArgument;
   return Export(PlayerOf(file), [&](CAVFileReader& player) {
     WriteLog("ORVA_EXPORT_FILE( %08X, %f, %f, %s )", file, start, stop, outputName);
     return ExportRange(player, {start, stop, outputName});
@@ -179,12 +180,12 @@ uint32_t ORVA_MERGE_FILES_EX(const char* outputName, double* progress, uint32_t 
 }
 
 uint32_t ORVA_MERGE_FILES_EX_C(const char* outputName, double* progress, uint32_t count, const char* const* names) {
-  if (!names) return status::InvalidArgument;
+  if (!AreSet(names)) return status::InvalidArgument;
   return MergeList(__func__, outputName, progress, count, [&] { return *names++; });
 }
 
 uint32_t ORVA_MERGE_FILES_BY_EDL(const char* edlName, double* progress) {
-  if (!edlName) return status::InvalidArgument;
+  if (!AreSet(edlName)) return status::InvalidArgument;
   return Export([&] {
     WriteLog("ORVA_MERGE_FILES_BY_EDL( %s )", edlName);
     return WithProgress(progress, [&](const Progress& part) { return MergeByEdl(edlName, part); });

@@ -44,9 +44,10 @@ Status Splicer::Check(const FileTracks& source) const {
   const FileDescription& own = source.Description();
   if (const Status failure = CheckIsOtherFile(outputName, source.Path())) return failure;
   if (!own.isVideoCopyable || !own.isAudioCopyable)
-    return Refuse(status::NotSupported, source.Path(), "its codec can be played, but not copied");
+    return Fail(status::NotSupported, "%s: its codec can be played, but not copied", source.Path());
   if (StreamsOf(own) != StreamsOf(formats))
-    return Refuse(status::InvalidArgument, source.Path(), "its codec, size or audio format is not the first source's");
+    return Fail(status::InvalidArgument, "%s: its codec, size or audio format is not the first source's",
+                source.Path());
   return status::Success;
 }
 
@@ -62,7 +63,7 @@ Splicer::Placement Splicer::Place(const TimeRange& range, int64_t outputTime, co
   return {outputTime - range.start, {range.start, std::min(range.stop, duration)}, progress};
 }
 
-Status Splicer::Result() const { return SuccessIf(!output.HasFailed()); }
+Status Splicer::Result() const { return SuccessIf(!output.HasFailed(), "%s could not be written", outputName); }
 
 // ---- Pieces
 
@@ -90,7 +91,7 @@ Status Splicer::AppendFile(const FileTracks& source, const Progress& progress) {
   if (const Status failure = Use(source)) return failure;
   if (!current->video) return CopyAudioAlone(Place({}, end, progress));
   VideoCut cut(*current->video, source.Description().video, VisiblePart({}, source), CutEnd::Late);
-  if (cut.IsEmpty()) return Refuse(status::Failed, source.Path(), "its video has no key frame");
+  if (cut.IsEmpty()) return Fail(status::Failed, "%s: its video has no key frame", source.Path());
   if (end) cut.IncludeLeadingFrames();
   const int64_t start = cut.Start() <= (end ? RaggedEdge : 0) ? cut.Start() : 0;
   const Placement placement = Place({start}, end, progress);
@@ -120,7 +121,8 @@ Status Splicer::PlaceVideo(const FileTracks& source, const TimeRange& range, int
 
 Status Splicer::Finish() {
   if (baseAudio) audio->EndAt(Forever);
-  if (!lastDecodeTime && !audio->End()) return Refuse(status::InvalidArgument, outputName, "there is nothing to copy");
+  if (!lastDecodeTime && !audio->End())
+    return Fail(status::InvalidArgument, "%s: there is nothing to copy", outputName);
   return output.Finish();
 }
 
@@ -129,12 +131,12 @@ Status Splicer::Finish() {
 Status Splicer::CopyVideo(VideoCut& cut, const Placement& placement) {
   constexpr int64_t FarthestBack = TicksPerSecond, FarthestAhead = 3600 * TicksPerSecond;
   if (lastDecodeTime && !cut.CanFollowOtherVideo())
-    return Refuse(status::NotSupported, current->file.Path(), "its H.264 can't be joined without an IDR frame");
+    return Fail(status::NotSupported, "%s: its H.264 can't be joined without an IDR frame", current->file.Path());
   std::optional<int64_t> previous;
   while (const std::optional<StoredPacket> packet = output.HasFailed() ? std::nullopt : cut.Next()) {
     const int64_t step = packet->decodeTime - previous.value_or(packet->decodeTime);
     if (step < -FarthestBack || step > FarthestAhead)
-      return Refuse(status::Failed, current->file.Path(), "its timestamps jump: repair it first");
+      return Fail(status::Failed, "%s: its timestamps jump: repair it first", current->file.Path());
     previous = packet->decodeTime;
     // A piece with B-frames is decoded ahead of its time, and so before the end of a piece without them.
     const int64_t decodeTime =

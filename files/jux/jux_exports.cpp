@@ -64,12 +64,11 @@ uint32_t ORVA_OPEN_JUX_FILE(uint32_t number, void** file, uint32_t decoderType, 
                             uint32_t displayMode, double start, double stop) {
   if (!AreSet(file)) return status::InvalidArgument;
   if (std::isnan(start) || std::isnan(stop))
-    return Logged(status::InvalidArgument, "ORVA_OPEN_JUX_FILE( %d.JUX ) FAIL!! NOT A TIME", number);
+    return Fail(status::InvalidArgument, "start %f, stop %f: not a number", start, stop);
   return Export([&] {
     const LibraryServices database;
     const std::optional<RecordEntry> entry = FindRecordEntry(number);
-    if (!entry)
-      return Logged(status::InvalidArgument, "ORVA_OPEN_JUX_FILE( %d.JUX ) FAIL!! IT IS IN NO DATABASE", number);
+    if (!entry) return Fail(status::InvalidArgument, "%u.JUX is in no database", number);
     std::shared_ptr<CAVFileReader> player;
     const PlayerRequest request = {{{{entry->path}, {window, stretch, displayMode}}}, decoderType};
     if (const Status failure = CAVFileReader::Create(request, &player)) return failure;
@@ -84,7 +83,7 @@ uint32_t ORVA_SET_JUX_FILE_TIMER(uint32_t numerator, uint32_t denominator) {
   WriteLog("ORVA_SET_JUX_FILE_TIMER( %d, %d )", numerator, denominator);
   return Export([&] {
     if (denominator && GlobalPlayback::Instance().SetRate(double(numerator) / denominator)) return status::Success;
-    return Logged(status::Failed, "ORVA_SET_JUX_FILE_TIMER() FAIL!! THE SPEED IS OUT OF RANGE");
+    return Fail(status::Failed, "the speed %u / %u is out of range", numerator, denominator);
   });
 }
 
@@ -92,7 +91,7 @@ uint32_t ORVA_PLAY_GLOBAL_JUX_FILE() {
   WriteLog("ORVA_PLAY_GLOBAL_JUX_FILE()");
   return Export([] {
     if (GlobalPlayback::Instance().Play()) return status::Success;
-    return Logged(status::Failed, "ORVA_PLAY_GLOBAL_JUX_FILE() FAIL!! NO POSITION AND NO OPEN FILE");
+    return Fail(status::Failed, "no position is set and no .JUX file is open");
   });
 }
 
@@ -116,6 +115,6 @@ uint32_t ORVA_GET_GLOBAL_JUX_FILE_POSITION(double* position) {
 
 uint32_t ORVA_SET_GLOBAL_JUX_FILE_POSITION(double position) {
   WriteLog("ORVA_SET_GLOBAL_JUX_FILE_POSITION( %f )", position);
-  if (!std::isfinite(position)) return Logged(status::Failed, "ORVA_SET_GLOBAL_JUX_FILE_POSITION() FAIL!! NOT A TIME");
+  if (!std::isfinite(position)) return Fail(status::Failed, "the position is %f", position);
   return Export([&] { GlobalPlayback::Instance().SetPosition(SecondsToTicks(position)); });
 }

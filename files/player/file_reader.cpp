@@ -1,5 +1,6 @@
 #include "files/player/file_reader.h"
 
+#include "companions/redact.h"
 #include "core/api/export.h"
 #include "core/audio/pcm.h"
 #include "core/runtime/configuration.h"
@@ -7,7 +8,9 @@
 #include "platform/window.h"
 #include "include/orva/media.h"
 
+#include <algorithm>
 #include <cmath>
+#include <filesystem>
 
 namespace orva {
 namespace {
@@ -46,6 +49,18 @@ void SilencePlayers() {
 
 const LoadStep unloadStep(0, nullptr, SilencePlayers);
 
+// Names the first file that the system objects to, or else the first of all.
+Status FailToOpen(Status failure, const PlayerRequest& request) {
+  const auto isAbsent = [](const PlayerRequest::File& file) {
+    std::error_code ignored;
+    return !std::filesystem::exists(file.location.path, ignored);
+  };
+  if (request.files.empty()) return Fail(failure, "there is no file to open");
+  const auto absent = std::ranges::find_if(request.files, isAbsent);
+  const std::string& path = (absent == request.files.end() ? request.files.front() : *absent).location.path;
+  return Fail(failure, "\"%s\" can't be opened: %s", RedactUrls(path), WhyUnreadable(path));
+}
+
 } // namespace
 
 bool HasExtension(std::string_view fileName, std::string_view lowerCaseExtension) {
@@ -67,9 +82,11 @@ bool TsIs3D(const char* fileName) {
 // ---- Opening and closing
 
 Status CAVFileReader::Create(const PlayerRequest& request, std::shared_ptr<CAVFileReader>* player) {
-  if (request.decoderType > ORVA_ENCODER_NVIDIA_NVENC) return status::InvalidArgument;
-  if (!HasItsWindows(request))
-    return Logged(status::InvalidArgument, "CAVFileReader::Create( Attached.Window ) FAIL!!");
+  if (!IsInRange("decoderType", request.decoderType, 0, ORVA_ENCODER_NVIDIA_NVENC)) return status::InvalidArgument;
+  if (!HasItsWindows(request)) {
+    WriteLog("CAVFileReader::Create( Attached.Window ) FAIL!!");
+    return Fail(status::InvalidArgument, "a window is neither 0 nor an X11 window");
+  }
   const auto created = std::make_shared<CAVFileReader>();
   try {
     if (const Status failure = created->Open(request)) return failure;
@@ -92,8 +109,11 @@ Status CAVFileReader::Open(const PlayerRequest& request) {
   for (const PlayerRequest::File& file : request.files)
     record.files.push_back({WithSegmentDirectory(file.location), ForEngine(file.window)});
   source = LUMSDK_CREATE(SourceName(request).c_str(), 0, record);
-  if (source == SourceRefused && request.files.size() == 1) return status::InvalidArgument;
-  if (source < 0) return Logged(status::End, "CAVFileReader::Create( %08X ) FAIL!!", source);
+  if (source == SourceRefused && request.files.size() == 1) return FailToOpen(status::InvalidArgument, request);
+  if (source < 0) {
+    WriteLog("CAVFileReader::Create( %08X ) FAIL!!", source);
+    return FailToOpen(status::End, request);
+  }
 
   isStereo = request.isStereo;
   for (const PlayerRequest::File& file : request.files) AddView(file);
@@ -173,34 +193,38 @@ Status CAVFileReader::PlayRange(double start, double stop) {
   int64_t duration = 0;
   LUMSDK_FILE_GET_MEDIA_LENGTH(source, &duration, MediaLength::Duration);
   if (!(start < TicksToSeconds(duration) && stop > 0))
-    return Logged(status::InvalidArgument, "CAVFileReader::PlayRange( %f, %f ) FAIL!! NOT IN THE FILE", start, stop);
+    return Fail(status::InvalidArgument, "%f..%f s is not in a file of %f s", start, stop, TicksToSeconds(duration));
   // A stop at the duration is the end of the file, which may lie a little beyond what its header says.
   const int64_t stopTime = stop < TicksToSeconds(duration) ? SecondsToTicks(stop) : SecondsToTicks(INFINITY);
-  return SuccessIf(LUMSDK_FILE_RUN_RANGE(source, {SecondsToTicks(std::max(start, 0.0)), stopTime}));
+  return SuccessIf(LUMSDK_FILE_RUN_RANGE(source, {SecondsToTicks(std::max(start, 0.0)), stopTime}),
+                   "the range %f..%f s can't be played", start, stop);
 }
 
 Status CAVFileReader::GetPosition(uint32_t unit, double* position) const {
   int64_t value = 0;
-  if (!LUMSDK_FILE_GET_MEDIA_POSITION(source, &value, UnitOf(unit))) return status::Failed;
+  if (!LUMSDK_FILE_GET_MEDIA_POSITION(source, &value, UnitOf(unit)))
+    return Fail(status::Failed, "the file has no position in unit %u", unit);
   *position = unit == ORVA_POSITION_SECONDS ? TicksToSeconds(value) : double(value);
   return status::Success;
 }
 
 Status CAVFileReader::SetPosition(uint32_t unit, double position) {
-  if (std::isnan(position)) return Logged(status::InvalidArgument, "CAVFileReader::SetPosition() FAIL!! NOT A NUMBER");
+  if (std::isnan(position)) return Fail(status::InvalidArgument, "the position is not a number");
   const int64_t value =
       unit == ORVA_POSITION_SECONDS ? SecondsToTicks(position) : int64_t(std::clamp<double>(position, 0, UINT32_MAX));
-  return SuccessIf(LUMSDK_FILE_SET_MEDIA_POSITION(source, value, UnitOf(unit)));
+  return SuccessIf(LUMSDK_FILE_SET_MEDIA_POSITION(source, value, UnitOf(unit)), "the file can't seek to %f in unit %u",
+                   position, unit);
 }
 
 Status CAVFileReader::SetLoopCount(int32_t count) {
   loopCount = count;
-  return SuccessIf(LUMSDK_FILE_SET_LOOP_COUNT(source, count));
+  return SuccessIf(LUMSDK_FILE_SET_LOOP_COUNT(source, count), "the loop count %d is refused", count);
 }
 
 Status CAVFileReader::SetStereoMode(PlayerStereoMode mode) {
   stereoMode = mode;
-  return SuccessIf(LUMSDK_SET_3D_DISPLAY_MODE(source, mode.layout, mode.swapsEyes, 0));
+  return SuccessIf(LUMSDK_SET_3D_DISPLAY_MODE(source, mode.layout, mode.swapsEyes, 0),
+                   "the display has refused stereo layout %u", mode.layout);
 }
 
 // An asynchronous request takes a frame that no other has taken: the newest one, or else the next.

@@ -51,7 +51,7 @@ bool IsStereoFile(const char* fileName) {
 bool ReadFilesOfSet(uint32_t count, va_list arguments, PlayerRequest* request) {
   for (uint32_t index = 0; index < count; ++index) {
     const char* const name = va_arg(arguments, const char*);
-    if (!name) return false;
+    if (!AreSet(name)) return false;
     const uintptr_t window = va_arg(arguments, uintptr_t);
     const uint32_t stretch = va_arg(arguments, uint32_t);
     const uint32_t displayMode = va_arg(arguments, uint32_t);
@@ -168,7 +168,7 @@ uint32_t ORVA_OPEN_3D_FILE_EX(const char* fileName, void** file, uint32_t* is3d,
 uint32_t ORVA_OPEN_SYNCHRONIZED_FILE(void** file, uint32_t count, uint32_t decoderType, uint32_t* videoFormat,
                                      uint32_t* width, uint32_t* height, double* frameRate, uint32_t* audioFormat,
                                      uint32_t* channels, uint32_t* bits, uint32_t* sampleRate, double* seconds, ...) {
-  if (!file || count < 2 || count > CAVFileReader::MostFiles) return status::InvalidArgument;
+  if (!AreSet(file) || !IsInRange("count", count, 2, CAVFileReader::MostFiles)) return status::InvalidArgument;
   va_list arguments;
   va_start(arguments, seconds);
   const Status result = Export([&] {
@@ -191,7 +191,7 @@ uint32_t ORVA_GET_SYNCHRONIZED_FILE_INFO(void* file, uint32_t index, uint32_t* v
                                          uint32_t* height, double* frameRate, uint32_t* audioFormat, uint32_t* channels,
                                          uint32_t* bits, uint32_t* sampleRate) {
   const OpenResults results = {videoFourCc, width, height, frameRate, audioFormat, channels, bits, sampleRate};
-  return Export(PlayerOf(file).Child(index, &CAVFileReader::GetSynchronizedFileInfo),
+  return Export(PlayerOf(file).Child(index, &CAVFileReader::GetSynchronizedFileInfo, "the set has no file %u"),
                 [&](const FileDescription& found) { results.PutFormats(found, found.video.colorSpace); });
 }
 

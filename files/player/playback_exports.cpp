@@ -33,7 +33,7 @@ uint32_t ORVA_SET_FILE_POSITION(void* file, double seconds) {
 }
 
 uint32_t ORVA_GET_FILE_POSITION_EX(void* file, double* position, uint32_t unit) {
-  if (!position) return status::InvalidArgument;
+  if (!AreSet(position)) return status::InvalidArgument;
   return Export(PlayerOf(file), [&](CAVFileReader& player) { return player.GetPosition(unit, position); });
 }
 
@@ -42,7 +42,7 @@ uint32_t ORVA_SET_FILE_POSITION_EX(void* file, double position, uint32_t unit) {
 }
 
 uint32_t ORVA_GET_FILE_PLAYBACK_PROPERTY(void* file, int32_t* loopCount) {
-  if (!loopCount) return status::InvalidArgument;
+  if (!AreSet(loopCount)) return status::InvalidArgument;
   return Export(PlayerOf(file), [&](CAVFileReader& player) { *loopCount = player.LoopCount(); });
 }
 
@@ -51,17 +51,19 @@ uint32_t ORVA_SET_FILE_PLAYBACK_PROPERTY(void* file, int32_t loopCount) {
 }
 
 uint32_t ORVA_GET_FILE_PLAYBACK_SPEED(void* file, double* speed) {
-  if (!speed) return status::InvalidArgument;
+  if (!AreSet(speed)) return status::InvalidArgument;
   return Export(PlayerOf(file), [&](CAVFileReader& player) {
-    return SuccessIf(LUMSDK_FILE_GET_MEDIA_PLAYBACK_RATE(player.Source(), speed));
+    return SuccessIf(LUMSDK_FILE_GET_MEDIA_PLAYBACK_RATE(player.Source(), speed),
+                     "the file has been destroyed meanwhile");
   });
 }
 
 uint32_t ORVA_SET_FILE_PLAYBACK_SPEED(void* file, double speed) {
   if (!(speed >= SlowestPlayback && speed <= FastestPlayback))
-    return Logged(status::InvalidArgument, "ORVA_SET_FILE_PLAYBACK_SPEED( %08X, %f ) FAIL!! OUT OF RANGE", file, speed);
+    return Fail(status::InvalidArgument, "speed is %f, not %f..%f", speed, SlowestPlayback, FastestPlayback);
   return Export(PlayerOf(file), [&](CAVFileReader& player) {
-    return SuccessIf(LUMSDK_FILE_SET_MEDIA_PLAYBACK_RATE(player.Source(), speed));
+    return SuccessIf(LUMSDK_FILE_SET_MEDIA_PLAYBACK_RATE(player.Source(), speed),
+                     "the file can't be played at speed %f", speed);
   });
 }
 

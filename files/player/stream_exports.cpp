@@ -22,15 +22,14 @@ Status GetPacket(const CAVFileReader& player, PacketReader read, bool isCopyable
                  const PacketResults& results) {
   const uint32_t capacity = std::exchange(*results.size, 0);
   if (!isCopyable)
-    return Logged(status::NotSupported, "CAVFileReader( %08X ) FAIL!! THE CODEC HAS NO FORMAT NUMBER", player.Handle());
+    return Fail(status::NotSupported, "the packets of this codec can't be read: it has no format number");
   FilePacket packet;
-  if (!read(player.Source(), number, &packet))
-    return Logged(status::Failed, "CAVFileReader( %08X ) FAIL!! NO PACKET %u", player.Handle(), number);
+  if (!read(player.Source(), number, &packet)) return Fail(status::Failed, "the stream has no packet %u", number);
   *results.size = uint32_t(packet.bytes.size());
   Put(results.time, TicksToSeconds(packet.presentationTime));
   Put(results.isKeyFrame, packet.isKeyFrame);
   if (!results.buffer) return status::Success;
-  if (capacity < packet.bytes.size()) return status::BufferTooSmall;
+  if (capacity < packet.bytes.size()) return TooSmall(results.buffer, capacity, *results.size);
   std::copy(packet.bytes.begin(), packet.bytes.end(), results.buffer);
   return status::Success;
 }
@@ -42,14 +41,14 @@ Status SaveThumbnail(const std::string& image, const std::string& stem) {
   const std::span bytes(reinterpret_cast<const uint8_t*>(image.data()), image.size());
   if (file.Open(name) && file.Empty() && file.Reserve(bytes.size()) && file.Write(0, bytes) && file.Close())
     return status::Success;
-  return Logged(status::Failed, "CAVFileReader::SaveThumbnail( %s ) FAIL!! %s", name.c_str(), file.ErrorText().c_str());
+  return Fail(status::Failed, "the thumbnail %s can't be written: %s", name, file.ErrorText());
 }
 
 } // namespace
 
 uint32_t ORVA_GET_VIDEO_FILE_STREAM_BUFFER(void* file, uint32_t number, uint8_t* buffer, uint32_t* size,
                                            uint32_t* isKeyFrame, double* time) {
-  if (!size) return status::InvalidArgument;
+  if (!AreSet(size)) return status::InvalidArgument;
   return Export(PlayerOf(file), [&](CAVFileReader& player) {
     return GetPacket(player, LUMSDK_FILE_GET_VIDEO_STREAM_BUFFER, player.Description().isVideoCopyable, number,
                      {buffer, size, time, isKeyFrame});
@@ -57,7 +56,7 @@ uint32_t ORVA_GET_VIDEO_FILE_STREAM_BUFFER(void* file, uint32_t number, uint8_t*
 }
 
 uint32_t ORVA_GET_AUDIO_FILE_STREAM_BUFFER(void* file, uint32_t number, uint8_t* buffer, uint32_t* size, double* time) {
-  if (!size) return status::InvalidArgument;
+  if (!AreSet(size)) return status::InvalidArgument;
   return Export(PlayerOf(file), [&](CAVFileReader& player) {
     return GetPacket(player, LUMSDK_FILE_GET_AUDIO_STREAM_BUFFER, player.Description().isAudioCopyable, number,
                      {buffer, size, time});
@@ -66,7 +65,7 @@ uint32_t ORVA_GET_AUDIO_FILE_STREAM_BUFFER(void* file, uint32_t number, uint8_t*
 
 uint32_t ORVA_GET_METADATA_FILE_DATA_BUFFER(void* file, uint32_t number, uint8_t* buffer, uint32_t* size,
                                             double* time) {
-  if (!size) return status::InvalidArgument;
+  if (!AreSet(size)) return status::InvalidArgument;
   return Export(PlayerOf(file), [&](CAVFileReader& player) {
     return GetPacket(player, LUMSDK_FILE_GET_METADATA, /*isCopyable=*/true, number, {buffer, size, time});
   });

@@ -108,7 +108,7 @@ uint32_t ORVA_GET_VIDEO_3D_FILE_DISPLAY_MODE(void* file, uint32_t* layout, uint3
 }
 
 uint32_t ORVA_SET_VIDEO_3D_FILE_DISPLAY_MODE(void* file, uint32_t layout, uint32_t swapEyes) {
-  if (layout > ORVA_STEREO_RIGHT_ONLY) return status::InvalidArgument;
+  if (!IsInRange("layout", layout, 0, ORVA_STEREO_RIGHT_ONLY)) return status::InvalidArgument;
   return Export(PlayerOf(file), [&](CAVFileReader& player) {
     WriteLog("ORVA_SET_VIDEO_3D_FILE_DISPLAY_MODE( %08X, %d, %d )", file, layout, swapEyes);
     return player.SetStereoMode({layout, swapEyes});

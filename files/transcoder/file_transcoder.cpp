@@ -1,17 +1,21 @@
 #include "files/transcoder/file_transcoder.h"
 
 #include "core/api/export.h"
+#include "core/frame_checks.h"
 #include "files/player/file_reader.h"
 #include "files/editing/operation.h"
 
 namespace orva {
 namespace {
 
-using editing::Refuse;
-
 bool IsFrameRate(double rate) {
   constexpr double Slowest = 0.01, Fastest = 1000;
   return rate >= Slowest && rate <= Fastest;
+}
+
+Status FailToDecode(const char* medium, const std::string& path) {
+  WriteLog("CAVFileTranscoder::Create( %s: %08X ) FAIL!!", medium, NoComponent);
+  return Fail(status::End, "%s: the transcoder has no decoder for that stream, or the file lacks it", path);
 }
 
 } // namespace
@@ -22,9 +26,9 @@ Status CAVFileTranscoder::Create(const std::string& fileName, uint32_t wantedDec
   decoderType = wantedDecoderType;
   const FileDescription& formats = source->Description();
   if (!formats.isVideoCopyable || !formats.isAudioCopyable)
-    return Refuse(status::NotSupported, fileName, "its codec can be played, but not transcoded");
+    return Fail(status::NotSupported, "%s: its codec can be played, but not transcoded", fileName);
   if (!IsFrameRate(formats.video.frameRate))
-    return Refuse(status::InvalidArgument, fileName, "it has no video with a frame rate");
+    return Fail(status::InvalidArgument, "%s: it has no video with a frame rate", fileName);
   if (const Status failure = CheckDecoders()) return failure;
 
   TranscoderVideo same = {KeepAllSettings(), formats.video.width, formats.video.height, formats.video.frameRate};
@@ -37,9 +41,9 @@ Status CAVFileTranscoder::CheckDecoders() const {
   constexpr uint32_t audioFormats[] = {audio::Aac, audio::AacAdts, audio::Mp2, audio::Mp3, audio::Ac3};
   const FileDescription& formats = source->Description();
   if (formats.video.colorSpace == color::Mpg2 || !source->DecodeVideo(decoderType))
-    return Logged(status::End, "CAVFileTranscoder::Create( Video: %08X ) FAIL!!", NoComponent);
+    return FailToDecode("Video", source->Path());
   if (!std::ranges::count(audioFormats, formats.audioFormat) || !source->DecodeAudio())
-    return Logged(status::End, "CAVFileTranscoder::Create( Audio: %08X ) FAIL!!", NoComponent);
+    return FailToDecode("Audio", source->Path());
   return status::Success;
 }
 
@@ -56,11 +60,10 @@ TranscoderVideo CAVFileTranscoder::GetVideoPropertyEx() const {
 
 Status CAVFileTranscoder::SetVideoPropertyEx(const TranscoderVideo& wanted) {
   const std::lock_guard guard(lock);
-  if (!IsPackedFormat(color::Yv12, wanted.width, wanted.height) || !IsFrameRate(wanted.frameRate) ||
-      settings.SetVideoProperty(wanted.encoder) != status::Success)
-    return Logged(status::InvalidArgument,
-                  "CAVFileTranscoder::SetVideoPropertyEx( T:%d, F:%d, W:%d, H:%d, F:%2.3f ) FAIL!!",
-                  wanted.encoder.type, wanted.encoder.format, wanted.width, wanted.height, wanted.frameRate);
+  if (!CheckFrameFormat(color::Yv12, wanted.width, wanted.height)) return status::InvalidArgument;
+  if (!IsFrameRate(wanted.frameRate))
+    return Fail(status::InvalidArgument, "the frame rate is %.3f, not 0.01..1000", wanted.frameRate);
+  if (const Status failure = settings.SetVideoProperty(wanted.encoder)) return failure;
   video = wanted;
   video.encoder = settings.GetVideoSettings();
   return status::Success;
@@ -69,7 +72,7 @@ Status CAVFileTranscoder::SetVideoPropertyEx(const TranscoderVideo& wanted) {
 Status CAVFileTranscoder::Start(const std::string& outputName) {
   State idle = State::Idle;
   if (!state.compare_exchange_strong(idle, State::Running))
-    return Refuse(status::WrongState, source->Path(), "it is being transcoded already");
+    return Fail(status::WrongState, "%s: it is being transcoded already", source->Path());
   const Status result = Export([&] { return Run(editing::OutputName(outputName)); });
   state = State::Idle;
   return result;
@@ -87,7 +90,7 @@ Status CAVFileTranscoder::Run(const std::string& outputName) {
   TranscoderRun run(*source, GetVideoPropertyEx());
   if (const Status failure = run.Open(outputName, decoderType)) return failure;
   for (;;) {
-    if (state == State::Stopping) return Refuse(status::Failed, outputName, "the transcoder was stopped");
+    if (state == State::Stopping) return Fail(status::Failed, "%s: the transcoder was stopped", outputName);
     if (const Status failure = run.EncodeFrame()) return failure;
     if (run.IsComplete()) break;
     report(run.Percent());

@@ -128,7 +128,7 @@ uint32_t ORVA_REGISTER_FILE_TRANSCODER_CALLBACK(void* transcoder, ORVA_FILE_TRAN
 }
 
 uint32_t ORVA_START_FILE_TRANSCODER(void* transcoder, const char* outputName) {
-  if (!outputName) return status::InvalidArgument;
+  if (!AreSet(outputName)) return status::InvalidArgument;
   return LoggedExport(__func__, TranscoderOf(transcoder),
                       [&](CAVFileTranscoder& object) { return object.Start(outputName); });
 }

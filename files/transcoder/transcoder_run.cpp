@@ -1,12 +1,11 @@
 #include "files/transcoder/transcoder_run.h"
 
 #include "companions/engine/containers/audio_framing.h"
+#include "core/api/failure.h"
 #include "core/runtime/log.h"
 #include "files/editing/operation.h"
 
 namespace orva {
-
-using editing::Refuse;
 
 Status TranscoderRun::Open(const std::string& outputName, uint32_t decoderType) {
   constexpr int64_t LongestAudioLead = TicksPerSecond / 10;
@@ -14,11 +13,11 @@ Status TranscoderRun::Open(const std::string& outputName, uint32_t decoderType) 
   frames = source.DecodeVideo(decoderType);
   pcm = source.DecodeAudio();
   const std::optional<int64_t> firstTime = frames && pcm ? frames->NextTime() : std::nullopt;
-  if (!firstTime) return Refuse(status::Failed, source.Path(), "its video can't be decoded");
+  if (!firstTime) return Fail(status::Failed, "%s: its video can't be decoded", source.Path());
   // Audio that begins a moment earlier is the priming of its encoder. It must not put the frames between their times.
   origin = *firstTime <= LongestAudioLead ? std::max<int64_t>(*firstTime, 0) : 0;
   duration = TicksToSeconds(source.Length(MediaLength::Duration) - origin);
-  if (!OpenEncoder()) return Refuse(status::Failed, outputName, "there is no encoder for these settings");
+  if (!OpenEncoder()) return Fail(status::Failed, "%s: there is no encoder for these settings", outputName);
 
   const auto& [channels, bitsPerSample, sampleRate] = formats.audio;
   audio.emplace(*pcm, origin, encoder, formats.audio, output.Sink());
@@ -56,9 +55,9 @@ Status TranscoderRun::EncodeFrame() {
   const std::optional<FrameView> raw = FitFrame();
   Packet packet;
   if (!raw || !encoder.EncodeVideo(*raw, uint64_t(SecondsToTicks(seconds)), /*makeKeyFrame=*/false, &packet))
-    return Refuse(status::Failed, source.Path(), "a frame could not be encoded");
+    return Fail(status::Failed, "%s: a frame could not be encoded", source.Path());
   Write(packet);
-  return SuccessIf(!output.HasFailed());
+  return SuccessIf(!output.HasFailed(), "the output could not be written");
 }
 
 // The first frame also stands for the time before it. A broken timestamp must neither cost the frames that follow nor
@@ -74,8 +73,8 @@ Status TranscoderRun::DecodeUntil(int64_t time) {
   const int64_t end = origin + SecondsToTicks(duration);
   const bool runsBack = next && *next <= time;
   if (runsBack || std::min({next.value_or(end), pcm->NextTime().value_or(end), end}) > time + LongestVoid)
-    return Refuse(status::Failed, source.Path(), "its timestamps jump: repair it first");
-  return SuccessIf(!frame.empty());
+    return Fail(status::Failed, "%s: its timestamps jump: repair it first", source.Path());
+  return SuccessIf(!frame.empty(), "%s: no frame could be decoded", source.Path());
 }
 
 // The encoder stretches by itself.

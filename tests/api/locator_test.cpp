@@ -19,7 +19,7 @@ struct Server : HandleObject {
 };
 
 Locator<Session> SessionOf(void* server, uint32_t number) {
-  return Locate<Server>(server).Child(number, &Server::FindSession, status::NotUsable);
+  return Locate<Server>(server).Child(number, &Server::FindSession, "no session %u", status::NotUsable);
 }
 
 TEST(Locator, LogsAndRefusesByWhatIsMissing) {
@@ -33,10 +33,12 @@ TEST(Locator, LogsAndRefusesByWhatIsMissing) {
     return log;
   };
   EXPECT_EQ(logOf(server, 3, status::Success), "[OV] REGISTER( " + shown + ", 03, 00000000, 00000000 )\n");
-  EXPECT_TRUE(logOf(server, 4, status::NotUsable).starts_with("[OV] REGISTER( " + shown + ", 04, "));
-  EXPECT_EQ(logOf(nullptr, 3, status::InvalidArgument), "");
+  EXPECT_EQ(logOf(server, 4, status::NotUsable),
+            "[OV] REGISTER( " + shown + ", 04, 00000000, 00000000 )\n[OV] FAIL!! (status 4) no session 4\n");
+  EXPECT_EQ(logOf(nullptr, 3, status::InvalidArgument), "[OV] FAIL!! (status 5) the handle is null\n");
   Handles<Server>().Remove(server);
-  EXPECT_TRUE(logOf(server, 3, status::InvalidArgument).starts_with("[OV] " + shown + " is destroyed"));
+  EXPECT_TRUE(
+      logOf(server, 3, status::InvalidArgument).starts_with("[OV] FAIL!! (status 5) " + shown + " is destroyed"));
   SetLogReceiver(nullptr);
 }
 

@@ -16,9 +16,10 @@ static_assert(ORVA_CLIENT_PROPERTY_BYTES == MostPropertyBytes);
 // A client has one camera, whatever the index.
 Locator<CameraControl> CameraOf(void* client, uint32_t index) {
   constexpr uint32_t HighestIndex = 16;
-  return ClientOf(client).Child(index, [](CAVShareReceiver& receiver, uint32_t number) {
-    return number <= HighestIndex ? &receiver.camera : nullptr;
-  });
+  return ClientOf(client).Child(
+      index,
+      [](CAVShareReceiver& receiver, uint32_t number) { return number <= HighestIndex ? &receiver.camera : nullptr; },
+      "index is %u, not 0..16");
 }
 
 std::string Millionths(double value) {
@@ -40,9 +41,8 @@ uint32_t ORVA_GET_BROADCAST_CLIENT_VISCA_CONNECTION(void* client, uint32_t index
 uint32_t ORVA_SET_BROADCAST_CLIENT_VISCA_CONNECTION(void* client, uint32_t index, uint8_t address, const char* port,
                                                     uint32_t baudRate) {
   return Export(CameraOf(client, index), [&](CameraControl& camera) {
-    if (port && std::strlen(port) >= ORVA_CLIENT_PORT_BYTES)
-      return Logged(status::InvalidArgument,
-                    "ORVA_SET_BROADCAST_CLIENT_VISCA_CONNECTION() FAIL!! THE PORT IS TOO LONG");
+    if (port && !IsBelow("the length of the port's name", std::strlen(port), ORVA_CLIENT_PORT_BYTES))
+      return status::InvalidArgument;
     camera.Set(ViscaSettings{address, port ? port : "", baudRate});
     return status::Success;
   });
@@ -76,7 +76,7 @@ uint32_t ORVA_SET_BROADCAST_CLIENT_PELCO_CONNECTION(void* client, uint32_t index
 
 uint32_t ORVA_SET_BROADCAST_CLIENT_VISCA_COMMAND(void* client, [[maybe_unused]] uint32_t reserved,
                                                  const uint8_t* command, uint32_t length) {
-  if (!command) return status::InvalidArgument;
+  if (!AreSet(command)) return status::InvalidArgument;
   return Export(ClientOf(client), [&](CAVShareReceiver& receiver) {
     return receiver.camera.SendVisca({command, length});
   });
@@ -84,7 +84,7 @@ uint32_t ORVA_SET_BROADCAST_CLIENT_VISCA_COMMAND(void* client, [[maybe_unused]] 
 
 uint32_t ORVA_SET_BROADCAST_CLIENT_PELCO_COMMAND(void* client, [[maybe_unused]] uint32_t reserved,
                                                  const uint8_t* command, uint32_t length) {
-  if (!command) return status::InvalidArgument;
+  if (!AreSet(command)) return status::InvalidArgument;
   return Export(ClientOf(client), [&](CAVShareReceiver& receiver) {
     return receiver.camera.SendPelco({command, length});
   });
@@ -92,7 +92,8 @@ uint32_t ORVA_SET_BROADCAST_CLIENT_PELCO_COMMAND(void* client, [[maybe_unused]] 
 
 uint32_t ORVA_SET_BROADCAST_CLIENT_PTZ_COMMAND(void* client, [[maybe_unused]] uint32_t reserved, uint32_t command,
                                                double pan, double tilt, double zoom) {
-  if (std::isnan(pan) || std::isnan(tilt) || std::isnan(zoom)) return status::InvalidArgument;
+  if (std::isnan(pan) || std::isnan(tilt) || std::isnan(zoom))
+    return Fail(status::InvalidArgument, "pan %f, tilt %f, zoom %f: not a number", pan, tilt, zoom);
   return Export(ClientOf(client), [&](CAVShareReceiver& receiver) {
     const std::string value = Millionths(pan) + "." + Millionths(tilt) + "." + Millionths(zoom);
     return receiver.SetProperty(std::to_string(int32_t(command)).c_str(), value.c_str());

@@ -16,10 +16,8 @@ namespace {
 template <class Log>
 Status CreateClient(uint32_t number, const char* url, void** handle, ClientSetup setup, const char* adapter, Log log) {
   return Export([&] {
-    if (number >= ORVA_CLIENT_COUNT || !AreSet(url, handle)) {
-      WriteLog("CAVShareReceiver::Create( %d ) FAIL!! INVALID ARGUMENT", number);
+    if (!IsBelow("the client number", number, ORVA_CLIENT_COUNT) || !AreSet(url, handle))
       return status::InvalidArgument;
-    }
     setup.number = number;
     setup.url = url;
     setup.adapter = adapter ? adapter : "";

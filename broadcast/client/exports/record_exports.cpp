@@ -36,7 +36,7 @@ Status StartRecord(const Locator<StreamRecording>& target, const StartValues& va
     request.target.secondName = values.secondFileName ? values.secondFileName : "";
     request.target.key = KeyOrNull(values.key);
     if (!request.target.file.name.empty() || !request.target.secondName.empty()) return recording.Start(request);
-    return Logged(status::InvalidArgument, "CAVShareReceiver::StartRecord() FAIL!! NO FILE NAME");
+    return Fail(status::InvalidArgument, "there is no file name");
   });
 }
 
@@ -79,7 +79,7 @@ uint32_t ORVA_START_BROADCAST_CLIENT_CLONE_RECORD(void* client, uint32_t stream,
 uint32_t ORVA_START_BROADCAST_CLIENT_TIMESHIFT_RECORD(void* client, uint32_t stream, const char* fileName,
                                                       void** growingFile, double videoOffset, double audioOffset,
                                                       uint32_t recordMetadata, uint32_t metadataType, const char* key) {
-  if (!growingFile) return status::InvalidArgument;
+  if (!AreSet(growingFile)) return status::InvalidArgument;
   const auto target = RecordingOf(client, stream);
   target.Log(__func__, "%s, %f, %f, %d, %d, %s", fileName, videoOffset, audioOffset, recordMetadata, metadataType,
              KeyForLog(key));

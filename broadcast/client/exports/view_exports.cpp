@@ -93,7 +93,7 @@ uint32_t ORVA_SET_VIDEO_BROADCAST_CLIENT_MIRROR(void* client, uint32_t stream, u
 }
 
 uint32_t ORVA_GET_VIDEO_BROADCAST_CLIENT_ASPECT_RATIO(void* client, uint32_t stream, uint32_t* ratio) {
-  if (!ratio) return status::InvalidArgument;
+  if (!AreSet(ratio)) return status::InvalidArgument;
   return Export(StreamOf(client, stream, status::NotUsable),
                 [&](ClientStream& output) { *ratio = output.Selected().window.displayMode; });
 }

@@ -17,12 +17,12 @@ constexpr CallProtocol WebRtc = CallProtocol::WebRtc, Sip = CallProtocol::Sip;
 constexpr uint32_t LongGop = 255;
 
 Server::Create SenderOf(const Link& link, CallProtocol protocol = WebRtc, uint32_t sessions = 1) {
-  return [=](Server& server) { return broadcast::CreateCallSender("", protocol, link, 5, sessions, &server.handle); };
+  return [=](Server& server) { return broadcast::CreateCallSender(protocol, link, 5, sessions, &server.handle); };
 }
 
 void* ReceiverOf(const Link& link) {
   void* handle = nullptr;
-  EXPECT_EQ(broadcast::CreateCallReceiver("", WebRtc, link, 3, ORVA_ENCODER_SOFTWARE, {}, &handle), 0u);
+  EXPECT_EQ(broadcast::CreateCallReceiver(WebRtc, link, 3, ORVA_ENCODER_SOFTWARE, {}, &handle), 0u);
   return handle;
 }
 
@@ -157,9 +157,9 @@ TEST(CallSender, RefusesWhatACallCannotDo) {
   EXPECT_EQ(sip.Start("a key that is not used"), 13u);
 
   void* handle = nullptr;
-  EXPECT_EQ(broadcast::CreateCallSender("", Sip, link, 64, 1, &handle), 5u);
-  EXPECT_EQ(broadcast::CreateCallSender("", WebRtc, link, 0, UINT32_MAX, &handle), 5u);
-  EXPECT_EQ(broadcast::CreateCallReceiver("", Sip, link, 512, 0, {}, &handle), 5u);
+  EXPECT_EQ(broadcast::CreateCallSender(Sip, link, 64, 1, &handle), 5u);
+  EXPECT_EQ(broadcast::CreateCallSender(WebRtc, link, 0, UINT32_MAX, &handle), 5u);
+  EXPECT_EQ(broadcast::CreateCallReceiver(Sip, link, 512, 0, {}, &handle), 5u);
   EXPECT_FALSE(broadcast::ReadFirstSession(handle));
   Client withoutChatter("webrtc://");
   withoutChatter.Start();

@@ -84,7 +84,7 @@ TEST(WebRtcRoom, RefusesWhatCannotBeCreated) {
                           ")); time.sleep(99)'");
   ASSERT_TRUE(WaitUntil([&] { return IsPortOpen(std::stoi(port)); }));
   EXPECT_EQ(TryLogin("127.0.0.1", std::stoi(port), "Ann", 200), ORVA_STATUS_REFUSED);
-  EXPECT_EQ(log.Count("THE ROOM DOES NOT ANSWER"), 1u);
+  EXPECT_EQ(log.Count("the room does not answer"), 1u);
 }
 
 TEST(WebRtcRoom, ServesPropertiesAndIsNotHeldUpByItsHost) {
