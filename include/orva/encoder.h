@@ -42,7 +42,7 @@
  *
  * A vendor's row holds as far as its card, its driver and the installed libavcodec have the codec; see
  * ORVA_QUERY_ENCODER_TYPE_CAP(). The encoders of graphics cards have never run on real hardware.
- * #ORVA_VIDEO_H264_3D can never be encoded.
+ * #ORVA_VIDEO_H264_3D can never be encoded, and with Debian 12's libavcodec no graphics card encodes AV1.
  *
  * Compressed video is 4:2:0, with an odd width or height rounded down. It has ten bits in H.265 and AV1 from P010,
  * P210 or Y416 frames, and otherwise eight.
