@@ -177,7 +177,7 @@ void BinInternals::KeepRtxSources(const Description& local) {
 
 // RTCP gets a share of the session's bandwidth, and one request for a packet or a key frame may go between two turns.
 // With the bandwidth that the session measures, these would wait for up to a second.
-void BinInternals::HastenFeedback() {
+void BinInternals::HastenFeedback() const {
   constexpr gdouble AssumedBitRate = 8'000'000;
   constexpr guint64 ReportPeriod = 500 * GST_MSECOND;
   if (const auto session = RtpSession())

@@ -25,7 +25,8 @@ class BinInternals {
   void AdmitSources(const Description& remote);
   // After each exchange of descriptions, for which webrtcbin invents new ones while it goes on sending the old.
   void KeepRtxSources(const Description& local);
-  void HastenFeedback(); // likewise
+  // Not in the first moment of a call: a first report that meets a new source makes GLib complain on standard error.
+  void HastenFeedback() const;
   // In an answer, webrtcbin takes a transceiver's index for its section's. So the data section gets one too.
   void ReserveSection(size_t section);
 

@@ -32,6 +32,7 @@ Call::Call(const CallContext& context, MemberId peer, std::optional<uint64_t> id
         this->context.events.Post([peer = this->peer, isSent](PeerListener& host) { host.OnTextSent(peer, isSent); });
       }) {
   keepAlive = connection.OpenChannel("keep-alive", KeepAliveChannelId);
+  if (keepAlive) keepAlive->SetHandlers({.onOpen = [this] { SendNextFile(); }});
   clock.Repeat(std::chrono::seconds(1), [this] { OnSecond(); });
 }
 
@@ -145,6 +146,8 @@ bool Call::HasData() const {
   });
 }
 
+bool Call::IsDataOpen() const { return keepAlive && keepAlive->IsOpen(); }
+
 void Call::OnConnected() {
   if (isOver) return;
   isConnected = true;
@@ -183,8 +186,10 @@ void Call::OnSecond() {
   const uint64_t packets = connection.Internals().PacketsReceived();
   silentSeconds = packets == std::exchange(packetsSeen, packets) ? silentSeconds + 1 : 0;
   if (silentSeconds >= SilenceSeconds) return Fail("the peer has gone silent");
-  if (silentSeconds && keepAlive && keepAlive->IsOpen()) keepAlive->SendText(".");
+  if (silentSeconds && IsDataOpen()) keepAlive->SendText(".");
+  if (seconds == 2) connection.Internals().HastenFeedback();
   if (seconds == SetUpSeconds && !texts.IsAttached()) texts.GiveUp();
+  if (seconds == SetUpSeconds) SendNextFile();
   const std::optional<NetworkQuality> report = quality->Read(connection.Local(), media->VideoBytesSent());
   if (report) context.events.Post([report](PeerListener& host) { host.OnNetworkQuality(*report); });
 }
@@ -201,11 +206,13 @@ void Call::SendFile(std::string path) {
 // One after the other: the listener tells the outcomes apart by their order.
 void Call::SendNextFile() {
   if (!isConnected || isOver || outgoingFile || filesToSend.empty()) return;
+  // A channel that is opened just while SCTP comes up may be closed at once.
+  if (!IsDataOpen() && HasData() && seconds < SetUpSeconds) return;
   outgoingFile = std::make_unique<OutgoingFile>(context.loop, filesToSend.front(), [this](bool isStored) {
     ReportFile(isStored);
     mailbox.Post([this] { outgoingFile.reset(), SendNextFile(); });
   });
-  outgoingFile->Start([this] { return HasData() ? connection.OpenChannel(FileChannelLabel) : nullptr; });
+  outgoingFile->Start([this] { return IsDataOpen() ? connection.OpenChannel(FileChannelLabel) : nullptr; });
 }
 
 void Call::ReportFile(bool isStored) {

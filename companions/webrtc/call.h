@@ -60,6 +60,7 @@ class Call {
   void OnText(const std::string& text);
   void OnSecond();
   bool HasData() const;
+  bool IsDataOpen() const;
 
   void SendNextFile();
   void ReportFile(bool isStored);

@@ -5,7 +5,6 @@
 #include "companions/net/encoding.h"
 #include "companions/webrtc/ice.h"
 #include "companions/webrtc/properties.h"
-#include "platform/loaded_library.h"
 
 #include <csignal>
 
@@ -39,14 +38,18 @@ call::OwnedStructure RunAction(GstElement* webrtcbin, const char* action, gpoint
   return nullptr;
 }
 
-// Debian's libsrtp stands on NSPR, whose start ignores SIGPIPE for the whole process. It starts only once: here.
-bool StartNspr() {
-  static const auto& library = *new platform::LoadedLibrary("libnspr4.so");
-  const auto start = reinterpret_cast<void (*)(int, int, unsigned)>(library ? library.Find("PR_Init") : nullptr);
+// The first use of these elements loads libraries and makes the process's certificate, which takes a second that no
+// call should wait for. Debian's libsrtp also starts NSPR, which ignores SIGPIPE for the whole process.
+bool LoadElements() {
+  const auto names = {"webrtcbin", "nicesrc",    "dtlssrtpdec", "srtpenc",
+                      "sctpenc",   "rtph264pay", "rtpopuspay",  "appsrc"};
+  if (!call::StartGStreamer(names)) return false;
   struct sigaction ofHost {};
   sigaction(SIGPIPE, nullptr, &ofHost);
-  if (start) start(0, 0, 0); // it ignores its arguments
-  return sigaction(SIGPIPE, &ofHost, nullptr) == 0;
+  for (const char* name : names)
+    if (GstElement* element = gst_element_factory_make(name, nullptr)) gst_object_unref(gst_object_ref_sink(element));
+  sigaction(SIGPIPE, &ofHost, nullptr);
+  return true;
 }
 
 GstElement* AddWebRtcBin(call::Pipeline& pipeline) {
@@ -77,9 +80,8 @@ uint32_t UnusedPayloadType(const Description& description, MediaKind kind) {
 } // namespace
 
 bool Connection::IsAvailable() {
-  [[maybe_unused]] static const bool hasNspr = StartNspr();
-  return call::StartGStreamer(
-      {"webrtcbin", "nicesrc", "dtlssrtpdec", "srtpenc", "sctpenc", "rtpbin", "rtph264pay", "rtpopuspay", "appsrc"});
+  static const bool isLoaded = LoadElements();
+  return isLoaded;
 }
 
 Connection::Connection(net::EventLoop& loop, const IceServers& iceServers, Handlers handlers)
@@ -260,9 +262,7 @@ bool Connection::SetDescription(const char* action, bool isOffer, const Descript
   const OwnedDescription parsed(
       gst_webrtc_session_description_new(isOffer ? GST_WEBRTC_SDP_TYPE_OFFER : GST_WEBRTC_SDP_TYPE_ANSWER, message));
   if (!RunAction(webrtcbin, action, parsed.get())) return false;
-  if (isOffer) return true;
-  internals.KeepRtxSources(local);
-  internals.HastenFeedback();
+  if (!isOffer) internals.KeepRtxSources(local);
   return true;
 }
 

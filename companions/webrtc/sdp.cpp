@@ -96,13 +96,19 @@ std::optional<ForeignCodec> FirstCodec(const Block& block) {
   return type && IsToken(name, "/-", 1, 40) ? std::optional(ForeignCodec{*type, std::string(name)}) : std::nullopt;
 }
 
+// webrtcbin takes 0 for none.
+std::optional<uint32_t> Ssrc(std::string_view text) {
+  const std::optional<uint32_t> number = ParseNumber<uint32_t>(text);
+  return number == 0u ? std::nullopt : number;
+}
+
 void ReadSources(const Block& block, Section& section) {
   Words sources = Split(block.First("ssrc-group:FID "), ' ');
   if (sources.size() == 2)
-    section.rtxSsrc = ParseNumber<uint32_t>(sources[1]);
+    section.rtxSsrc = Ssrc(sources[1]);
   else
     sources = Split(block.First("ssrc:"), ' ');
-  if (!sources.empty()) section.ssrc = ParseNumber<uint32_t>(sources[0]);
+  if (!sources.empty()) section.ssrc = Ssrc(sources[0]);
 }
 
 std::optional<Section> ReadSection(const Block& block, const Words& bundle) {

@@ -9,11 +9,13 @@ struct Holdings {
 };
 
 void ExpectFlat(const Holdings& before, size_t moreBytes) {
-  EXPECT_TRUE(WaitUntil([&] { return ThreadCount() <= before.threads && OpenFileCount() <= before.files; }));
-  const Holdings now;
+  Holdings now;
+  EXPECT_TRUE(WaitUntil([&] {
+    now = {};
+    return now.threads <= before.threads && now.files <= before.files && now.heap < before.heap + moreBytes;
+  }));
   std::cout << "heap " << before.heap << " -> " << now.heap << ", threads " << before.threads << " -> " << now.threads
             << ", descriptors " << before.files << " -> " << now.files << "\n";
-  EXPECT_LT(now.heap, before.heap + moreBytes);
 }
 
 // It only counts, so that the test itself does not grow.
@@ -43,6 +45,7 @@ TEST_F(WebRtcCall, StaysFlatOverAHundredCalls) {
   const FrameCounter annSees(ann), bobSees(bob);
   const std::string path = ann.directory.Write("file", Noise(100'000));
   std::optional<Holdings> before;
+  testing::internal::CaptureStderr();
   for (size_t call = 1; call <= 110; ++call) {
     ASSERT_TRUE(call % 2 ? ann.Call(bob) : bob.Call(ann)) << call;
     ORVA_SEND_WEBRTC_DATA(bob, "hello");
@@ -53,7 +56,8 @@ TEST_F(WebRtcCall, StaysFlatOverAHundredCalls) {
     ASSERT_TRUE(call % 3 ? ann.HangUp(bob) : bob.HangUp(ann));
     if (call == 10) before.emplace();
   }
-  ExpectFlat(*before, 2'000'000);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+  ExpectFlat(*before, 4'000'000); // the caches of GLib and malloc grow by half of that before they settle
 }
 
 // More than a connection has channel numbers.
