@@ -152,6 +152,19 @@ void LeaveDeviceClosing() {
   ORVA(STOP_RECORD)(device, 0, 1, 0);
 }
 
+// The last thing that an exit does, after the destructors of all libraries, is to flush the streams.
+void UseFirstThreadKeyAfterDestructors() {
+  pthread_key_t key;
+  Check(pthread_key_create(&key, nullptr) == 0); // key 0, unless a sanitizer has it
+  LoadOrva();
+  cookie_io_functions_t stream = {};
+  stream.write = [](void*, const char*, size_t size) {
+    Check(pthread_setspecific(0, pthread_getspecific(0)) == 0);
+    return ssize_t(size);
+  };
+  std::fputc('.', fopencookie(nullptr, "w", stream));
+}
+
 template <class Result, class... Arguments>
 Result Exit(Arguments...) {
   std::exit(EXIT_SUCCESS);
@@ -258,13 +271,23 @@ void SetReceiverAfterLoad() {
 
 #define SCENE(function) \
   { #function, function }
-const std::pair<std::string_view, void (*)()> scenes[] = {
-    SCENE(CloseLibraryWhileRecording), SCENE(LeaveFeederRunning),     SCENE(LeaveGroupClosing),
-    SCENE(LeaveDeviceRecording),       SCENE(LeaveDeviceClosing),     SCENE(ExitInVideoCallback),
-    SCENE(ExitInMediaCallback),        SCENE(ExitInDoneCallback),     SCENE(UseStandardLog),
-    SCENE(ForkWhileRecording),         SCENE(ForkWhileDeviceRecords), SCENE(RecordAsDaemon),
-    SCENE(SetReceiverBeforeLoad),      SCENE(SetReceiverAfterLoad),   SCENE(PrintStateAroundLoad),
-    SCENE(PrintPeakKilobytesOfLoad)};
+const std::pair<std::string_view, void (*)()> scenes[] = {SCENE(CloseLibraryWhileRecording),
+                                                          SCENE(LeaveFeederRunning),
+                                                          SCENE(LeaveGroupClosing),
+                                                          SCENE(LeaveDeviceRecording),
+                                                          SCENE(LeaveDeviceClosing),
+                                                          SCENE(ExitInVideoCallback),
+                                                          SCENE(ExitInMediaCallback),
+                                                          SCENE(ExitInDoneCallback),
+                                                          SCENE(UseStandardLog),
+                                                          SCENE(ForkWhileRecording),
+                                                          SCENE(ForkWhileDeviceRecords),
+                                                          SCENE(RecordAsDaemon),
+                                                          SCENE(SetReceiverBeforeLoad),
+                                                          SCENE(SetReceiverAfterLoad),
+                                                          SCENE(PrintStateAroundLoad),
+                                                          SCENE(PrintPeakKilobytesOfLoad),
+                                                          SCENE(UseFirstThreadKeyAfterDestructors)};
 
 } // namespace
 

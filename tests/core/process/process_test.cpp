@@ -70,6 +70,8 @@ TEST_F(Process, TheExitWaitsForAFileThatIsStillBeingFinished) {
   EXPECT_EQ(ReadMediaFile(directory.File("plain")).video.at(0).pictures.size(), 60u);
 }
 
+TEST_F(Process, TheExitLeavesTheThreadKeysOfOthersAlone) { Play("UseFirstThreadKeyAfterDestructors"); }
+
 TEST_F(Process, LibavMessagesGoToWhomTheyConcern) {
   Play("UseStandardLog");
   EXPECT_EQ(errors, "news of the host\n");
