@@ -1,7 +1,8 @@
 #include "companions/redact.h"
 
+#include "companions/ascii.h"
+
 #include <algorithm>
-#include <cctype>
 #include <utility>
 
 namespace orva {
@@ -37,9 +38,8 @@ void AppendAddress(std::string_view address, bool hasStreamKey, std::string& out
 }
 
 bool EndsWithRtmpScheme(std::string_view text) {
-  std::string scheme(text.substr(text.size() - std::min(text.size(), std::string_view("rtmpte").size())));
-  std::ranges::transform(scheme, scheme.begin(), [](unsigned char letter) { return std::tolower(letter); });
-  return scheme.find("rtmp") != None;
+  return ContainsIgnoringCase(text.substr(text.size() - std::min(text.size(), std::string_view("rtmpte").size())),
+                              "rtmp");
 }
 
 thread_local const std::string* knownSecret = nullptr;

@@ -1,11 +1,11 @@
 #include "recording/sync_recorder.h"
 
+#include "companions/ascii.h"
 #include "core/runtime/clock.h"
 #include "recording/pool.h"
 #include "include/orva/media.h"
 
 #include <algorithm>
-#include <cctype>
 #include <cstring>
 #include <utility>
 
@@ -80,9 +80,7 @@ bool CAVSyncRecorder::IsMemberName(const char* fileName) {
   constexpr std::string_view extensions[] = {".mp4", ".flv", ".ts",   ".asf", ".wmv",
                                              ".wma", ".wav", ".m3u8", ".mov", ".dcm"};
   const char* const dot = fileName ? std::strrchr(fileName, '.') : nullptr;
-  std::string extension = dot ? dot : "";
-  for (char& letter : extension) letter = char(std::tolower(uint8_t(letter)));
-  return std::ranges::count(extensions, extension) > 0;
+  return dot && std::ranges::count(extensions, LowerCase(dot)) > 0;
 }
 
 bool CAVSyncRecorder::ShareOneFile(const std::vector<Member>& members) {

@@ -2,6 +2,7 @@
 // and memory are its alone.
 #pragma once
 
+#include "bench/checks.h"
 #include "include/orva.h"
 
 #include <stdexcept>
@@ -10,10 +11,6 @@
 namespace orva::bench {
 
 inline constexpr uint32_t Width = 1920, Height = 1080, FrameRate = 30;
-
-inline void Check(uint32_t status) {
-  if (status) throw std::runtime_error("status " + std::to_string(status));
-}
 
 // Starts session 0 of a server for H.264 alone.
 void StartVideo(void* server, uint32_t bitRate, uint32_t flags);

@@ -1,5 +1,6 @@
 // The upload of a directory, by Orva and by storescu in turn, to a storescp that throws the files away. Both of these
 // run without Nagle's algorithm, which would cost them some 40 ms a file.
+#include "bench/checks.h"
 #include "orva.h"
 #include "tests/support/child_process.h"
 #include "tests/support/patterns.h"
@@ -10,12 +11,9 @@
 #include <cstdio>
 
 using namespace orva::test;
+using orva::bench::Require;
 
 namespace {
-
-void Require(bool isDone, const char* what) {
-  if (!isDone) throw std::runtime_error(what);
-}
 
 template <class Work>
 double SecondsOf(Work work) {

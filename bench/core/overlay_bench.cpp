@@ -1,5 +1,6 @@
 // The overlay engine on frames of 1920 x 1080: blending side by side with libavfilter's overlay, what setting an object
 // costs, and the chroma key on all cores. The machine may be busy: contenders take turns and medians count.
+#include "bench/checks.h"
 #include "companions/engine/color_space.h"
 #include "companions/engine/libav.h"
 #include "core/overlay/alpha_blender.h"
@@ -20,15 +21,12 @@ extern "C" {
 #include <thread>
 
 using namespace orva;
+using bench::Require;
 
 namespace {
 
 constexpr int Width = 1920, Height = 1080;
 constexpr int Rounds = 101;
-
-void Check(bool isDone, const char* what) {
-  if (!isDone) throw std::runtime_error(what);
-}
 
 double Milliseconds(clockid_t clock) {
   timespec now;
@@ -85,7 +83,7 @@ FramePointer NewFrame(AVPixelFormat format, int width, int height) {
   frame->width = width;
   frame->height = height;
   frame->pts = 0;
-  Check(av_frame_get_buffer(frame.get(), 0) >= 0, "no frame");
+  Require(av_frame_get_buffer(frame.get(), 0) >= 0, "no frame");
   return frame;
 }
 
@@ -108,8 +106,8 @@ class FilterOverlay {
     }
     text += "[in" + std::to_string(stickers.size()) + "]buffersink@out";
     AVFilterInOut *inputs = nullptr, *outputs = nullptr;
-    Check(avfilter_graph_parse2(graph, text.c_str(), &inputs, &outputs) >= 0, "no graph");
-    Check(avfilter_graph_config(graph, nullptr) >= 0, "graph refused");
+    Require(avfilter_graph_parse2(graph, text.c_str(), &inputs, &outputs) >= 0, "no graph");
+    Require(avfilter_graph_config(graph, nullptr) >= 0, "graph refused");
     for (size_t i = 0; i < stickers.size(); ++i) Send(stickers[i], Filter("buffer@sticker" + std::to_string(i)));
     in = Filter("buffer@in0");
     out = Filter("buffersink@out");
@@ -120,8 +118,8 @@ class FilterOverlay {
   void Blend() {
     const uint8_t* pixels = frame->data[0];
     frame->pts = frameCount++;
-    Check(av_buffersrc_add_frame(in, frame.get()) >= 0 && av_buffersink_get_frame(out, frame.get()) >= 0, "no blend");
-    Check(frame->data[0] == pixels || frameCount == 1, "libavfilter copied the frame");
+    Require(av_buffersrc_add_frame(in, frame.get()) >= 0 && av_buffersink_get_frame(out, frame.get()) >= 0, "no blend");
+    Require(frame->data[0] == pixels || frameCount == 1, "libavfilter copied the frame");
   }
 
  private:
@@ -131,8 +129,8 @@ class FilterOverlay {
     const FramePointer image = NewFrame(AV_PIX_FMT_RGBA, sticker.width, sticker.height);
     for (int y = 0; y < sticker.height; ++y)
       std::copy_n(&sticker.rgba[y * sticker.width * 4], sticker.width * 4, image->data[0] + y * image->linesize[0]);
-    Check(av_buffersrc_add_frame(source, image.get()) >= 0 && av_buffersrc_add_frame(source, nullptr) >= 0,
-          "no sticker");
+    Require(av_buffersrc_add_frame(source, image.get()) >= 0 && av_buffersrc_add_frame(source, nullptr) >= 0,
+            "no sticker");
   }
 
   AVFilterGraph* graph = avfilter_graph_alloc();
@@ -147,7 +145,7 @@ struct Frame {
   void Blend(CAVAlphaBlender& overlay) {
     const auto result =
         overlay.BlendFrame({colorSpace, Width, Height, bytes.data(), uint32_t(bytes.size())}, nullptr, false, 0, 0);
-    Check(result == CAVAlphaBlender::Blended::InPlace, "nothing was blended");
+    Require(result == CAVAlphaBlender::Blended::InPlace, "nothing was blended");
   }
 
   uint32_t colorSpace;
@@ -173,7 +171,7 @@ void MeasureSetting() {
   CAVAlphaBlender overlay;
   Frame frame(color::Yv12), camera(color::Yv12);
   const auto report = [&](const char* what, const std::function<uint32_t()>& set) {
-    const std::vector<double> times = Medians({[&] { Check(set() == 0, what); }, [&] { frame.Blend(overlay); }});
+    const std::vector<double> times = Medians({[&] { Require(set() == 0, what); }, [&] { frame.Blend(overlay); }});
     std::printf("%s: set %.3f ms, blend %.3f ms\n", what, times[0], times[1]);
   };
   std::string letters = Caption.text;
@@ -200,13 +198,13 @@ void MeasureChromaKey() {
         ORVA_CALCULATE_CHROMAKEY_MT(0, color::Yv12, studio.data(), Width, Height, 0, 0, 0, 0, 0, alpha.data(), nullptr,
                                     nullptr, nullptr, bgra.data(), 0, 0, 0, 255, ORVA_KEY_GREEN, 32, 2, 1, 8,
                                     frame.colorSpace, frame.bytes.data(), frame.bytes.size(), 0);
-    Check(result == 0, "no chroma key");
+    Require(result == 0, "no chroma key");
   };
-  const double processor = Medians({key})[0], elapsed = Medians({key}, CLOCK_MONOTONIC)[0];
+  const double cpu = Medians({key})[0], elapsed = Medians({key}, CLOCK_MONOTONIC)[0];
   std::printf(
-      "chroma key with clean-up, spill, all outputs and blending on %u cores: %.2f ms of processor time, %.2f ms "
+      "chroma key with clean-up, spill, all outputs and blending on %u cores: %.2f ms of CPU time, %.2f ms "
       "elapsed, %.0f a second\n",
-      std::thread::hardware_concurrency(), processor, elapsed, 1000 / elapsed);
+      std::thread::hardware_concurrency(), cpu, elapsed, 1000 / elapsed);
 }
 
 } // namespace

@@ -1,5 +1,6 @@
 // Recording a moving 1080p desktop at 30 frames a second: our CPU time against that of the ffmpeg program with the same
 // encoder settings. The rival's start-up is measured apart and taken off. desktop_bench [seconds]
+#include "bench/checks.h"
 #include "include/orva.h"
 #include "tests/support/media_file.h"
 #include "tests/support/temporary_directory.h"
@@ -15,10 +16,6 @@ namespace orva::bench {
 namespace {
 
 constexpr int Width = 1920, Height = 1080, FrameRate = 30, BitRate = 6'000'000, Gop = 60;
-
-void Check(uint32_t status) {
-  if (status) throw std::runtime_error("status " + std::to_string(status));
-}
 
 double CpuSeconds(int who) {
   rusage usage;

@@ -1,5 +1,6 @@
 // A card at 60 frames a second with several record channels, a preview window and two clone views: how many frames
 // are lost, and where the CPU's time goes. device_bench [seconds]
+#include "bench/checks.h"
 #include "include/orva.h"
 #include "tests/support/media_file.h"
 #include "tests/support/temporary_directory.h"
@@ -24,10 +25,6 @@ struct Load {
   int width, height;
   uint32_t channels, bitRate;
 };
-
-void Check(uint32_t status) {
-  if (status) throw std::runtime_error("status " + std::to_string(status));
-}
 
 // The card's bars would cost the encoders next to nothing. This puts a textured frame that swings to and fro below
 // the frame's number, at the price of one more copy of each frame.

@@ -1,4 +1,5 @@
 // Export, merge and transcoding against the ffmpeg program doing the same.
+#include "bench/checks.h"
 #include "include/orva.h"
 #include "tests/support/temporary_directory.h"
 
@@ -12,14 +13,6 @@ namespace orva::bench {
 namespace {
 
 constexpr int Rounds = 3;
-
-void Check(uint32_t status) {
-  if (status) throw std::runtime_error("status " + std::to_string(status));
-}
-
-void Ffmpeg(const std::string& arguments) {
-  Check(uint32_t(std::system(("ffmpeg -v error -nostdin -y " + arguments).c_str())));
-}
 
 struct Cost {
   double wall, cpu; // seconds

@@ -1,5 +1,6 @@
 // What the player costs over libavformat and libavcodec driven directly: playback without a window, opening a long
 // file, and standing paused.
+#include "bench/checks.h"
 #include "include/orva.h"
 #include "tests/support/process.h"
 #include "tests/support/temporary_directory.h"
@@ -24,14 +25,6 @@ using namespace std::chrono_literals;
 
 constexpr int Rounds = 5;
 constexpr int ClipSeconds = 20; // in a much shorter one, touching the decoder's memory for the first time dominates
-
-void Require(bool isMet, const std::string& what) {
-  if (!isMet) throw std::runtime_error("failed: " + what);
-}
-
-void Ffmpeg(const std::string& arguments) {
-  Require(std::system(("ffmpeg -v error -y " + arguments).c_str()) == 0, arguments);
-}
 
 // A noisy test pattern at the bit rate of a camera, with a tone.
 std::string MakeClip(const std::string& path, const std::string& size, const std::string& codec, int seconds) {

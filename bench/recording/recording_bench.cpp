@@ -1,4 +1,5 @@
 // What the way from a raw frame to the file costs over libavcodec and libavformat driven directly.
+#include "bench/checks.h"
 #include "bench/recording/allocation_count.h"
 #include "bench/recording/direct_recorder.h"
 #include "include/orva.h"
@@ -26,10 +27,6 @@ SourceClip MakeSourceClip(uint32_t colorSpace, bool hasSeveralThreads) {
     }));
   }
   return sourceClip;
-}
-
-void Check(uint32_t status) {
-  if (status) throw std::runtime_error("status " + std::to_string(status));
 }
 
 // Returns the allocations between feeding calls and the encoder after the first second.
@@ -85,7 +82,7 @@ void Compare(const char* name, uint32_t colorSpace, bool hasSeveralThreads = fal
 } // namespace orva::bench
 
 int main() {
-  std::printf("1920x1080 to H.264 in MP4; processor seconds of all threads, median of %d\n", orva::bench::Rounds);
+  std::printf("1920x1080 to H.264 in MP4; CPU seconds of all threads, median of %d\n", orva::bench::Rounds);
   std::printf("%-22s %8s %8s %10s %12s %10s %10s\n", "", "Orva", "direct", "more", "allocations", "Orva kB",
               "direct kB");
   orva::bench::Compare("YV12", ORVA_COLOR_YV12);

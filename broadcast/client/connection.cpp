@@ -3,6 +3,7 @@
 #include "broadcast/client/share_receiver.h"
 #include "core/runtime/configuration.h"
 #include "core/runtime/log.h"
+#include "core/video_format.h"
 #include "include/orva/broadcast_client.h"
 
 #include <algorithm>

@@ -3,6 +3,7 @@
 #include "companions/engine/containers/audio_framing.h"
 #include "core/api/failure.h"
 #include "core/runtime/log.h"
+#include "core/video_format.h"
 #include "include/orva/media.h"
 
 namespace orva::client {
@@ -40,12 +41,6 @@ class HeldFailures {
 };
 
 } // namespace
-
-uint32_t VideoFormatOf(uint32_t fourCc) {
-  if (fourCc == color::Mpg2) return video::Mpeg2;
-  if (fourCc == color::Av01) return video::Av1;
-  return fourCc == color::H265 ? video::H265 : video::H264;
-}
 
 StreamRecording::StreamRecording(const std::shared_ptr<ClientCallbacks>& host, uint32_t stream)
     : host(host),

@@ -16,8 +16,6 @@ struct RecordRequest {
   uint32_t metadataType = 0;
 };
 
-uint32_t VideoFormatOf(uint32_t fourCc); // the host's number; that of H.264 for a codec that has none
-
 class StreamRecording {
  public:
   StreamRecording(const std::shared_ptr<ClientCallbacks>& host, uint32_t stream);

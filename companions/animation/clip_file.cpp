@@ -46,7 +46,7 @@ bool ReadStage(const IniFile& file, ClipFile& clip) {
   const auto known = std::ranges::find(colorSpaces, name, &std::pair<std::string_view, uint32_t>::first);
   if (known == std::end(colorSpaces)) return Reject("STAGE", "COLOR.SPACE");
   clip.colorSpace = known->second;
-  if (clip.colorSpace > color::Bgra32 && (clip.width % 2 || clip.height % 2)) return Reject("STAGE", "even size");
+  if (!IsPackedRgb(clip.colorSpace) && (clip.width % 2 || clip.height % 2)) return Reject("STAGE", "even size");
   const char* const end = background.data() + background.size();
   return std::from_chars(background.data(), end, clip.background, 16).ptr == end || Reject("STAGE", "BACKGROUND");
 }

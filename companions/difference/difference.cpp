@@ -93,7 +93,7 @@ class DiffDetector {
     rowsBefore.swap(rows);
     columns.assign(regionWidth, 0);
     rows.resize(regionHeight);
-    const bool isBottomUp = layout.code <= color::Bgra32;
+    const bool isBottomUp = IsPackedRgb(layout.code);
     const uint8_t* first = frame + BrightnessOffset(layout.code);
     const auto addRow = RowAdder(layout.bytesPerPixel);
     for (uint32_t y = 0; y < regionHeight; ++y) {

@@ -125,8 +125,6 @@ constexpr struct {
 // libyuv treats a fourth byte as alpha, whether it is one or not.
 AVPixelFormat ByteLayout(AVPixelFormat format) { return WithAlpha({.format = format}).format; }
 
-bool IsRgb(AVPixelFormat format) { return av_pix_fmt_desc_get(format)->flags & AV_PIX_FMT_FLAG_RGB; }
-
 Conversion FindConversion(AVPixelFormat from, AVPixelFormat to) {
   for (const auto& known : conversions)
     if (known.from == ByteLayout(from) && known.to == ByteLayout(to)) return known.convert;

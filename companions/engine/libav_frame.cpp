@@ -28,8 +28,6 @@ constexpr PixelFormat pixelFormats[] = {
     {color::P210, AV_PIX_FMT_P210LE},  {color::Y416, AV_PIX_FMT_AYUV64LE},
 };
 
-constexpr bool IsRgb(uint32_t colorSpace) { return colorSpace <= color::Bgra32; }
-
 const PixelFormat* FindPixelFormat(uint32_t colorSpace) {
   for (const PixelFormat& known : pixelFormats)
     if (known.colorSpace == colorSpace) return &known;
@@ -95,9 +93,9 @@ LibavFrame PaddedTwin(const LibavFrame& model, FramePointer& frame) {
   return DescribeFrame(*frame);
 }
 
-bool IsRgb(const LibavFrame& view) { return av_pix_fmt_desc_get(view.format)->flags & AV_PIX_FMT_FLAG_RGB; }
-
 } // namespace
+
+bool IsRgb(AVPixelFormat format) { return av_pix_fmt_desc_get(format)->flags & AV_PIX_FMT_FLAG_RGB; }
 
 AVPixelFormat PixelFormatOf(uint32_t colorSpace) {
   const PixelFormat* known = FindPixelFormat(colorSpace);
@@ -128,7 +126,7 @@ LibavFrame DescribeFrame(uint32_t colorSpace, uint32_t width, uint32_t height, c
     return {};
   if (colorSpace == color::Yv12 || colorSpace == color::Yv24) std::swap(view.planes[1], view.planes[2]);
   view.isY416 = colorSpace == color::Y416;
-  return IsRgb(colorSpace) != (stride < 0) ? UpsideDown(view) : view;
+  return IsPackedRgb(colorSpace) != (stride < 0) ? UpsideDown(view) : view;
 }
 
 LibavFrame CropFrame(const LibavFrame& view, uint32_t x, uint32_t y, uint32_t width, uint32_t height) {
@@ -205,8 +203,8 @@ bool FrameScaler::Prepare(const LibavFrame& from, const LibavFrame& to) {
   int flags = SWS_BILINEAR;
   // libswscale reads RGB in pairs of pixels, also where the last one has no partner, and it goes from RGB to RGB
   // through YCbCr with half the color.
-  if (IsRgb(from) && (from.width % 2 || IsRgb(to))) flags |= SWS_FULL_CHR_H_INP;
-  if (IsRgb(from) && IsRgb(to)) flags |= SWS_FULL_CHR_H_INT;
+  if (IsRgb(from.format) && (from.width % 2 || IsRgb(to.format))) flags |= SWS_FULL_CHR_H_INP;
+  if (IsRgb(from.format) && IsRgb(to.format)) flags |= SWS_FULL_CHR_H_INT;
   context = sws_getContext(int(from.width), int(from.height), from.format, int(to.width), int(to.height), to.format,
                            flags, nullptr, nullptr, nullptr);
   prepared = wanted;

@@ -25,6 +25,7 @@ struct LibavFrame {
 };
 
 AVPixelFormat PixelFormatOf(uint32_t colorSpace); // NONE for one that isn't raw
+bool IsRgb(AVPixelFormat format);
 // False for a color space that isn't raw and a size that no frame of it has.
 bool IsFrameFormat(uint32_t colorSpace, uint32_t width, uint32_t height);
 // stride: bytes from row to row of the first plane, 0 for a tightly packed frame. A negative stride reverses the order

@@ -1,5 +1,7 @@
 #include "companions/images/images.h"
 
+#include "companions/ascii.h"
+#include "companions/bytes.h"
 #include "companions/images/decode.h"
 #include "platform/whole_file.h"
 
@@ -108,8 +110,7 @@ std::string WithoutPackedNotes(std::string_view png) {
   std::string kept(png.substr(0, SignatureBytes));
   png.remove_prefix(kept.size());
   while (png.size() >= 2 * FieldBytes) {
-    size_t length = 0;
-    for (const uint8_t byte : png.substr(0, FieldBytes)) length = length << 8 | byte;
+    const size_t length = ReadBigEndian(png.substr(0, FieldBytes));
     const std::string_view kind = png.substr(FieldBytes, FieldBytes), chunk = png.substr(0, length + 3 * FieldBytes);
     if (kind != "zTXt" && kind != "iTXt" && kind != "iCCP") kept += chunk;
     png.remove_prefix(chunk.size());
@@ -161,14 +162,9 @@ Bitmap ToTrueColor(Bitmap image) {
 
 } // namespace
 
-bool NameContains(std::string_view fileName, std::string_view upperCaseText) {
-  const auto upperCase = [](char letter) { return letter >= 'a' && letter <= 'z' ? char(letter - 'a' + 'A') : letter; };
-  return !std::ranges::search(fileName, upperCaseText, {}, upperCase).empty();
-}
-
 std::optional<Format> FormatOfName(std::string_view fileName) {
   for (const KnownFormat& format : knownFormats)
-    if (NameContains(fileName, format.extension)) return Format(&format - knownFormats);
+    if (ContainsIgnoringCase(fileName, format.extension)) return Format(&format - knownFormats);
   return std::nullopt;
 }
 

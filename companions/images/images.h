@@ -23,7 +23,6 @@ enum class Format { Bmp, Jpeg, Png, Tiff };
 
 // By the first of ".BMP", ".JPG", ".PNG" and ".TIF" that stands anywhere in the name, in any case.
 std::optional<Format> FormatOfName(std::string_view fileName);
-bool NameContains(std::string_view fileName, std::string_view upperCaseText);
 
 enum class Result {
   Loaded,

@@ -1,5 +1,6 @@
 #include "companions/medical/new_file.h"
 
+#include "companions/bytes.h"
 #include "companions/net/encoding.h"
 
 #include <algorithm>
@@ -20,7 +21,7 @@ NewFile::NewFile(std::string name)
 NewFile::~NewFile() { std::remove(temporaryPath.c_str()); }
 
 bool NewFile::Append(std::string_view bytes) {
-  isGood = isGood && file.Write(size, {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()});
+  isGood = isGood && file.Write(size, AsBytes(bytes));
   size += bytes.size();
   return isGood;
 }

@@ -40,10 +40,4 @@ std::optional<std::string> ToUtf8(std::string text, const std::string& encoding)
   return utf8;
 }
 
-std::string UpperCase(std::string text) {
-  for (char& letter : text)
-    if (letter >= 'a' && letter <= 'z') letter = char(letter - 'a' + 'A');
-  return text;
-}
-
 } // namespace orva::medical

@@ -16,6 +16,4 @@ std::string GuessUtf8(std::string_view text);
 // `encoding` is a name that iconv knows. Nothing when it doesn't, or the text is not in that encoding.
 std::optional<std::string> ToUtf8(std::string text, const std::string& encoding);
 
-std::string UpperCase(std::string text); // ASCII
-
 } // namespace orva::medical

@@ -1,24 +1,20 @@
 #include "companions/mp4/boxes.h"
 
+#include "companions/bytes.h"
+
 #include <algorithm>
 
 namespace orva::mp4 {
 
-uint64_t ReadBigEndian(std::span<const uint8_t> bytes) {
-  uint64_t number = 0;
-  for (const uint8_t byte : bytes) number = number << 8 | byte;
-  return number;
-}
-
 std::optional<Box> ParseBox(std::span<const uint8_t> head, uint64_t available) {
   constexpr uint64_t ToTheEnd = 0, LongSizeFollows = 1;
   if (head.size() < 8) return std::nullopt;
-  Box box = {{&head[4], &head[4] + 4}, 0, 8, ReadBigEndian(head.first(4))};
+  Box box = {{&head[4], &head[4] + 4}, 0, 8, ReadBigEndian<uint64_t>(head.first(4))};
   if (box.size == ToTheEnd) {
     box.size = available;
   } else if (box.size == LongSizeFollows && head.size() >= 16) {
     box.headerBytes = 16;
-    box.size = ReadBigEndian(head.subspan(8, 8));
+    box.size = ReadBigEndian<uint64_t>(head.subspan(8, 8));
   }
   const bool isNamed = std::ranges::all_of(box.type, [](char letter) { return uint8_t(letter) >= ' '; });
   return isNamed && box.size >= box.headerBytes && box.size <= INT64_MAX ? std::optional(box) : std::nullopt;

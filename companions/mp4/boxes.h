@@ -15,8 +15,6 @@ struct Box {
   uint64_t End() const { return start + size; }
 };
 
-uint64_t ReadBigEndian(std::span<const uint8_t> bytes);
-
 // From the first bytes of a box. One that states no size has all that is `available`. None for what is no box.
 std::optional<Box> ParseBox(std::span<const uint8_t> head, uint64_t available);
 

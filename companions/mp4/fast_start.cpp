@@ -1,5 +1,6 @@
 #include "companions/mp4/fast_start.h"
 
+#include "companions/bytes.h"
 #include "companions/log.h"
 #include "companions/mp4/boxes.h"
 #include "platform/output_file.h"
@@ -71,11 +72,11 @@ class MovedIndex {
   bool CopyOffsets(Bytes table, size_t oldWidth, size_t width) {
     constexpr size_t HeadBytes = 8; // version, flags and the count
     if (table.size() < HeadBytes) return false;
-    const uint64_t count = ReadBigEndian(table.subspan(4, 4));
+    const uint64_t count = ReadBigEndian<uint64_t>(table.subspan(4, 4));
     if (count > (table.size() - HeadBytes) / oldWidth) return false;
     Append(table.first(HeadBytes));
     for (uint64_t i = 0; i < count; ++i) {
-      uint64_t offset = ReadBigEndian(table.subspan(HeadBytes + i * oldWidth, oldWidth));
+      uint64_t offset = ReadBigEndian<uint64_t>(table.subspan(HeadBytes + i * oldWidth, oldWidth));
       if (offset >= media.start) offset += offset < index.End() ? shift : shift - index.size;
       if (offset > UINT32_MAX && width == 4) isWide = true;
       bytes.resize(bytes.size() + width);

@@ -1,5 +1,7 @@
 #include "companions/net/encoding.h"
 
+#include "companions/ascii.h"
+
 #include <algorithm>
 #include <system_error>
 
@@ -74,8 +76,7 @@ std::string RandomBytes(size_t count) {
 bool SecretsEqual(std::string_view a, std::string_view b) { return Sha256(a) == Sha256(b); }
 
 bool EqualsIgnoringCase(std::string_view a, std::string_view b) {
-  const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c; };
-  return std::ranges::equal(a, b, {}, lower, lower);
+  return std::ranges::equal(a, b, {}, ToLower, ToLower);
 }
 
 std::string_view Trim(std::string_view text) {

@@ -1,5 +1,6 @@
 #include "companions/net/url.h"
 
+#include "companions/ascii.h"
 #include "companions/net/encoding.h"
 
 #include <algorithm>
@@ -33,7 +34,7 @@ std::optional<Url> ParseUrl(std::string_view text) {
   if (schemeEnd == 0 || schemeEnd == text.npos) return std::nullopt;
   if (std::ranges::any_of(text, [](unsigned char c) { return c < ' '; })) return std::nullopt;
   Url url;
-  for (const char c : text.substr(0, schemeEnd)) url.scheme += c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c;
+  url.scheme = LowerCase(text.substr(0, schemeEnd));
   text.remove_prefix(schemeEnd + 3);
 
   std::string_view authority = text.substr(0, text.find_first_of("/?"));

@@ -1,5 +1,6 @@
 #include "companions/net/web_socket.h"
 
+#include "companions/bytes.h"
 #include "companions/log.h"
 #include "companions/net/encoding.h"
 
@@ -19,12 +20,6 @@ constexpr int MostSilentPeriods = 3;
 
 std::string AcceptValue(std::string_view key) {
   return ToBase64(Sha1(std::string(key) + "258EAFA5-E914-47DA-95CA-C5AB0DC85B11"));
-}
-
-std::string BigEndian(uint64_t value, size_t count) {
-  std::string bytes(count, 0);
-  for (; count--; value >>= 8) bytes[count] = char(value);
-  return bytes;
 }
 
 void AppendMasked(std::string& to, std::string_view bytes, std::string_view mask) {
@@ -59,8 +54,7 @@ std::optional<FrameHead> ReadFrameHead(std::string_view bytes) {
   const size_t lengthBytes = length == EightByteLength ? 8 : length == TwoByteLength ? 2 : 0;
   const size_t maskBytes = second & MaskBit ? MaskBytes : 0, size = 2 + lengthBytes + maskBytes;
   if (bytes.size() < size) return std::nullopt;
-  uint64_t payloadBytes = lengthBytes ? 0 : length;
-  for (const uint8_t byte : bytes.substr(2, lengthBytes)) payloadBytes = payloadBytes << 8 | byte;
+  const uint64_t payloadBytes = lengthBytes ? ReadBigEndian<uint64_t>(bytes.substr(2, lengthBytes)) : length;
   return FrameHead{.isFinal = bool(first & FinalBit),
                    .reserved = uint8_t(first & ReservedBits),
                    .opcode = uint8_t(first & OpcodeBits),

@@ -1,6 +1,7 @@
 #include "companions/records/records.h"
 
 #include "companions/engine/api/file_source.h"
+#include "companions/engine/ticks.h"
 #include "companions/log.h"
 
 #include <fcntl.h>
@@ -260,10 +261,9 @@ void RecordRow::Attach(const std::string& filePath) {
 
 bool RecordRow::Insert(RecordEntry entry) {
   if (!database) return true;
-  using Ticks = std::chrono::duration<int64_t, std::ratio<1, TicksPerSecond>>;
   entry.path = path;
   entry.isBeingWritten = true;
-  entry.start = entry.stop = duration_cast<Ticks>(std::chrono::system_clock::now().time_since_epoch()).count();
+  entry.start = entry.stop = NowInTicks<std::chrono::system_clock>();
   if (database->Transact([&] { return InsertInTransaction(*database, entry); })) start = entry.start;
   return start.has_value();
 }

@@ -16,7 +16,6 @@ constexpr uint32_t bufferColorSpaces[] = {color::Rgb24, color::Bgr24, color::Rgb
                                           color::Yuy2,  color::Yv12,  color::I420,   color::Yv24};
 constexpr uint32_t MaxOutlineWidth = 255; // a wider one would take seconds
 
-bool IsRgb(const OverlaySource& source) { return source.colorSpace <= color::Bgra32; }
 int BytesPerPixel(const OverlaySource& source) { return int(FindColorSpace(source.colorSpace)->bytesPerPixel); }
 bool HasOwnAlpha(const OverlaySource& source) { return BytesPerPixel(source) == 4; }
 bool HasKeyColor(const OverlayBuffer& buffer) { return buffer.key.color != ChromaKey::None; }
@@ -164,7 +163,7 @@ void BufferRenderer::Render(const OverlayBuffer& buffer, Layer* layer) {
   const int frame = int(FrameWidth(buffer));
   const uint8_t alpha = AsAlpha(buffer.alpha);
   const bool hasOwnAlpha = HasOwnAlpha(buffer.source);
-  const bool staysRgb = IsRgb(buffer.source) && !IsKeyed(buffer);
+  const bool staysRgb = IsPackedRgb(buffer.source.colorSpace) && !IsKeyed(buffer);
 
   layer->frames.resize(1);
   StoredImage& whole = layer->frames[0];
@@ -187,14 +186,14 @@ void BufferRenderer::Render(const OverlayBuffer& buffer, Layer* layer) {
 
   layer->box = frame ? whole.Whole() : visible;
   layer->border = frame;
-  layer->liesLikeFrame = IsRgb(buffer.source);
+  layer->liesLikeFrame = IsPackedRgb(buffer.source.colorSpace);
 }
 
 void BufferRenderer::Transfer(const OverlayBuffer& buffer, const Image& image) {
   const Rect wanted = CropOf(buffer);
   const SignedRect crop{int(wanted.x), int(wanted.y), int(wanted.width), int(wanted.height)};
   const Plane first = FirstPlane(buffer.source);
-  if (IsRgb(buffer.source))
+  if (IsPackedRgb(buffer.source.colorSpace))
     TransferRgb(first, buffer.source.colorSpace, crop, image);
   else if (buffer.source.colorSpace == color::Yuy2)
     TransferYuy2(first, crop, image);

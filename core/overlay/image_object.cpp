@@ -1,5 +1,6 @@
 #include "core/overlay/image_object.h"
 
+#include "companions/ascii.h"
 #include "companions/images/images.h"
 #include "core/overlay/image_failure.h"
 #include "platform/ini_file.h"
@@ -107,7 +108,7 @@ Result LoadSequence(const ImageRequest& request, Layer* layer, std::string* culp
 platform::IniFile SettingsOfGif(const std::string& fileName) {
   constexpr size_t ExtensionLength = 4;
   for (size_t dot = fileName.size(); dot-- > 0;) {
-    if (!images::NameContains(std::string_view(fileName).substr(dot, ExtensionLength), ".GIF")) continue;
+    if (!ContainsIgnoringCase(std::string_view(fileName).substr(dot, ExtensionLength), ".GIF")) continue;
     for (const char* extension : {".INI", ".ini"})
       if (auto settings = platform::IniFile::Read(std::string(fileName).replace(dot, ExtensionLength, extension)))
         return std::move(*settings);
@@ -126,13 +127,13 @@ Result LoadGif(const ImageRequest& request, Layer* layer) {
 } // namespace
 
 bool IsKnownImageFile(const std::string& fileName) {
-  return images::FormatOfName(fileName) || images::NameContains(fileName, ".INI") ||
-         images::NameContains(fileName, ".GIF");
+  return images::FormatOfName(fileName) || ContainsIgnoringCase(fileName, ".INI") ||
+         ContainsIgnoringCase(fileName, ".GIF");
 }
 
 LoadedImages LoadImages(const ImageRequest& request) {
   const bool isSingle = images::FormatOfName(request.fileName).has_value();
-  const bool isSequence = !isSingle && images::NameContains(request.fileName, ".INI");
+  const bool isSequence = !isSingle && ContainsIgnoringCase(request.fileName, ".INI");
   Layer layer;
   std::string culprit = request.fileName; // or the image of a sequence that has failed
   const Result result = isSingle     ? FrameCollector(request, layer).AddFile(request.fileName, 1)

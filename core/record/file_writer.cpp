@@ -14,7 +14,7 @@ namespace {
 constexpr size_t LongestName = 2047;
 constexpr int64_t FarthestTime = int64_t(1) << 58; // some 900 years: sums of such times can't overflow
 
-int64_t Ticks(double seconds) {
+int64_t TicksOrZero(double seconds) {
   const double ticks = seconds * TicksPerSecond;
   return std::abs(ticks) < double(FarthestTime) ? int64_t(ticks) : 0;
 }
@@ -100,7 +100,8 @@ bool CAVFileWriter::Create(const FileRequest& wanted) {
   const EngineHandle renderer = record.current.file->Renderer();
   if (wanted.physicalObject) LUMSDK_FILE_GET_PHYSICAL_OBJECT(renderer, wanted.physicalObject);
   if (request.failSafe)
-    LUMSDK_FILE_SET_FAILSAFE_DURATION(renderer, Ticks(request.failSafeSeconds[0]), Ticks(request.failSafeSeconds[1]));
+    LUMSDK_FILE_SET_FAILSAFE_DURATION(renderer, TicksOrZero(request.failSafeSeconds[0]),
+                                      TicksOrZero(request.failSafeSeconds[1]));
   WriteLog("CAVFileWriter::Create( %08X, %08X ) SUCCESS!!", renderer, container);
   return true;
 }
@@ -135,7 +136,7 @@ int64_t CAVFileWriter::LongestGap() const {
   double seconds = hasAudio && record.request.audioFormat == audio::Pcm ? Filled : Free;
   for (const StreamFormat& format : streams)
     if (format.frameRate > 0) seconds = std::max(seconds, std::min(2 / format.frameRate, 2 * Free)); // time lapse
-  return Ticks(seconds);
+  return TicksOrZero(seconds);
 }
 
 bool CAVFileWriter::SetVideoFormats(EngineHandle renderer) const {
@@ -231,7 +232,7 @@ bool CAVFileWriter::IsSegmentDue(uint32_t index, int64_t time, uint32_t length) 
   if (record.isSegmentRequested) return true;
   if (const uint64_t kilobytes = record.request.segmentKilobytes) return current.bytes + length >= kilobytes * 1024;
   // Cut at whole multiples from the start of the recording, so that the lengths of the files don't add up to a drift.
-  const int64_t duration = Ticks(record.request.segmentSeconds);
+  const int64_t duration = TicksOrZero(record.request.segmentSeconds);
   constexpr int64_t Rounding = 10; // timestamps were rounded from seconds
   return duration > 0 && (time + Rounding - record.times.Start(index)) / duration > record.segmentNumber;
 }
@@ -277,7 +278,8 @@ bool CAVFileWriter::IsPreviousNeeded() const {
 FileTimes::Placed CAVFileWriter::Place(Segment& segment, uint32_t index, int64_t time) {
   constexpr int64_t LongestWaitForKeyFrame = 20 * TicksPerSecond; // the stream has probably ended
   // No stream can begin before its file: one that is to come earlier makes the others later.
-  const int64_t videoOffset = Ticks(record.request.videoOffset), audioOffset = Ticks(record.request.audioOffset);
+  const int64_t videoOffset = TicksOrZero(record.request.videoOffset),
+                audioOffset = TicksOrZero(record.request.audioOffset);
   int64_t offset = -std::min({videoOffset, audioOffset, int64_t(0)});
   if (index != stream_index::Metadata) offset += index < stream_index::FirstAudio ? videoOffset : audioOffset;
   const auto base = container == Container::Ts ? std::optional(record.times.Start(index)) : std::nullopt;
@@ -294,7 +296,7 @@ int64_t CAVFileWriter::CountedTime(uint32_t stream, int64_t time, int64_t reorde
   const double rate = streams[stream].frameRate;
   if (!(rate > 0)) return time;
   VideoStream& video = record.video[stream];
-  const int64_t counted = record.times.Start(stream) + Ticks(double(video.frames) / rate);
+  const int64_t counted = record.times.Start(stream) + TicksOrZero(double(video.frames) / rate);
   if (reordering) video.hasBFrames = true;
   if (isKeyFrame || !video.hasBFrames) video.countCorrection = counted - (time + reordering);
   return time + video.countCorrection;
@@ -351,7 +353,7 @@ bool CAVFileWriter::SetAudioStreamBuffer(const uint8_t* data, uint32_t stream, u
   const uint32_t index = stream_index::FirstAudio + stream;
   int64_t time = record.times.Take(index, int64_t(stamp), int64_t(stamp));
   if (const uint64_t rate = BytesPerSecond(stream); HasFlag(record_flag::AudioTimesFromBytes) && rate)
-    time = record.times.Start(index) + Ticks(double(record.pcmBytes[stream]) / double(rate));
+    time = record.times.Start(index) + TicksOrZero(double(record.pcmBytes[stream]) / double(rate));
   record.pcmBytes[stream] += PcmBytesOf(stream, length);
   if ((HasFlag(record_flag::AudioDecidesSegments) || IsAudioOnly()) && IsSegmentDue(index, time, length))
     ContinueInNextSegment("SetAudioStreamBuffer", time);

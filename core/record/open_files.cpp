@@ -1,8 +1,8 @@
 #include "core/record/open_files.h"
 
+#include "companions/ascii.h"
 #include "core/api/host_callback.h"
 
-#include <cctype>
 #include <condition_variable>
 #include <filesystem>
 #include <map>
@@ -53,7 +53,7 @@ std::optional<FileClaim> FileClaim::Take(std::string key) {
 std::optional<FileClaim> FileClaim::ForFile(const std::string& name) { return Take(FileKey(name)); }
 
 std::optional<FileClaim> FileClaim::ForDisc(char driveLetter) {
-  return Take(std::string("disc ") + char(std::toupper(uint8_t(driveLetter))));
+  return Take(std::string("disc ") + ToUpper(driveLetter));
 }
 
 bool FileClaim::IsFree(const std::string& name) {

@@ -9,7 +9,7 @@
 namespace orva {
 namespace {
 
-uint64_t Ticks(double seconds) { return uint64_t(std::llround(std::max(seconds, 0.0) * TicksPerSecond)); }
+uint64_t NearestTick(double seconds) { return uint64_t(std::llround(std::max(seconds, 0.0) * TicksPerSecond)); }
 
 } // namespace
 
@@ -60,7 +60,7 @@ SourceTimeline::VideoPlacement SourceTimeline::PlaceVideo(SampleTime sample, boo
   }
   lastVideoTime = time;
   end = std::max(end.value_or(0), time + shownLater + framePeriod);
-  return {Place{Ticks(time), section, std::exchange(mode, Mode::Writing) != Mode::Writing}};
+  return {Place{NearestTick(time), section, std::exchange(mode, Mode::Writing) != Mode::Writing}};
 }
 
 std::optional<SourceTimeline::Place> SourceTimeline::PlaceAudio(SampleTime sample, double seconds) {
@@ -68,7 +68,7 @@ std::optional<SourceTimeline::Place> SourceTimeline::PlaceAudio(SampleTime sampl
   if (!Admits(sample.run) || (hasVideo && mode != Mode::Writing)) return std::nullopt;
   const double time = Written(sample.seconds);
   end = std::max(end.value_or(0), time + seconds);
-  return Place{Ticks(time), section};
+  return Place{NearestTick(time), section};
 }
 
 SourceTimeline::VideoPlacement SourceTimeline::RetimeVideo(uint64_t packetRun, Packet* packet) {

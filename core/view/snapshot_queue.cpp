@@ -1,10 +1,10 @@
 #include "core/view/snapshot_queue.h"
 
+#include "companions/ascii.h"
 #include "companions/engine/api/images.h"
 #include "core/api/failure.h"
 
 #include <algorithm>
-#include <cctype>
 #include <chrono>
 #include <condition_variable>
 #include <filesystem>
@@ -20,16 +20,10 @@ uint32_t LargestFile(const PackedFrame& frame, const SnapshotJob& job) {
   return uint32_t(side(frame.width, job.outputWidth) * side(frame.height, job.outputHeight) * 4 + HeaderBytes);
 }
 
-bool ContainsInAnyCase(std::string_view text, std::string_view word) {
-  const auto same = [](char a, char b) { return std::toupper(uint8_t(a)) == b; };
-  return std::search(text.begin(), text.end(), word.begin(), word.end(), same) != text.end();
-}
-
 std::string NameOfEye(const std::string& name, const char* mark) {
-  std::string extension = std::filesystem::path(name).extension();
+  const std::string extension = std::filesystem::path(name).extension();
   const std::string stem = name.substr(0, name.size() - extension.size());
-  for (char& letter : extension) letter = char(std::toupper(uint8_t(letter)));
-  return stem + mark + extension;
+  return stem + mark + UpperCase(extension);
 }
 
 struct ImageFile {
@@ -58,7 +52,7 @@ struct ImageFile {
 bool SnapshotJob::IsValid() const {
   constexpr std::string_view bitmaps[] = {"BMP", "DCM"}, photos[] = {"JPG", "PNG", "TIF", "DCM", "WEBP"};
   const auto isIn = [&](const auto& words) {
-    return std::ranges::any_of(words, [&](auto word) { return ContainsInAnyCase(fileName, word); });
+    return std::ranges::any_of(words, [&](auto word) { return ContainsIgnoringCase(fileName, word); });
   };
   if (!AreSet(fileName) || !IsInRange("quality", quality, 0, BestQuality)) return false;
   if (kind == SnapshotKind::Bitmap)

@@ -14,8 +14,6 @@ namespace {
 
 std::atomic<uint64_t> recordsStarted = 0;
 
-double Seconds(uint64_t time) { return double(time) / TicksPerSecond; }
-
 } // namespace
 
 ChannelRecording::ChannelRecording(std::shared_ptr<HostCallbacks> host, uint32_t channel, const RecordPlan& plan)
@@ -168,7 +166,7 @@ bool ChannelRecording::WriteOnBoardVideo(uint64_t run, const EngineSample& sampl
 }
 
 void ChannelRecording::DeliverVideo(const Packet& sample) {
-  if (!sample.length || host->Call(host->channels[channel].video, channel, Seconds(sample.presentationTime),
+  if (!sample.length || host->Call(host->channels[channel].video, channel, TicksToSeconds(sample.presentationTime),
                                    sample.data, sample.length, sample.keyFrame))
     return;
   files.WriteVideo(sample);
@@ -189,7 +187,8 @@ void ChannelRecording::WriteAudio(uint64_t run, const EngineSample& block, const
 }
 
 void ChannelRecording::WriteEncodedAudio(const Packet& sample, const Stamp&) {
-  if (host->Call(host->channels[channel].audio, channel, Seconds(sample.presentationTime), sample.data, sample.length))
+  if (host->Call(host->channels[channel].audio, channel, TicksToSeconds(sample.presentationTime), sample.data,
+                 sample.length))
     return;
   files.WriteAudio(0, sample);
   ForEachCopy([&](const Visit& copy) { copy->CopyAudio(serial, sample); });

@@ -116,8 +116,8 @@ std::optional<RecordPlan> PlanRecord(const PathSetup& source, uint32_t channel, 
 }
 
 bool CropFits(const EncoderSettings& settings, Size frame) {
-  return uint64_t(settings.cropX) + settings.cropWidth <= frame.width &&
-         uint64_t(settings.cropY) + settings.cropHeight <= frame.height;
+  return LiesWithin({settings.cropX, settings.cropY, settings.cropWidth, settings.cropHeight}, frame.width,
+                    frame.height);
 }
 
 std::array<uint32_t, 8> ReadColorMetadata(EngineHandle video) {

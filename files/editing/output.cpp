@@ -1,5 +1,6 @@
 #include "files/editing/output.h"
 
+#include "companions/bytes.h"
 #include "core/api/failure.h"
 #include "files/editing/operation.h"
 #include "include/orva/media.h"
@@ -34,7 +35,7 @@ Status Output::Open(const std::string& wantedName, FileStreams streams) {
 void Output::SetHeader(const FileHeader& header) {
   MetadataHeader values = {.displayMatrix = header.displayMatrix};
   std::ranges::transform(header.texts, values.values, [](const std::string& text) { return uintptr_t(text.c_str()); });
-  const Bytes image(reinterpret_cast<const uint8_t*>(header.thumbnail.data()), header.thumbnail.size());
+  const Bytes image = AsBytes(header.thumbnail);
   platform::StagedFile thumbnail;
   platform::OutputFile file;
   if (!image.empty() && thumbnail.Create(name) && file.Open(thumbnail.Path()) && file.Reserve(image.size()) &&

@@ -1,4 +1,5 @@
 // The operations that hand a whole file to a companion: fast start, diagnosis, repair and upload.
+#include "companions/ascii.h"
 #include "companions/engine/api/file_repair.h"
 #include "companions/mp4/fast_start.h"
 #include "companions/upload/youtube_upload.h"
@@ -7,8 +8,6 @@
 #include "platform/program.h"
 #include "include/orva/editing.h"
 
-#include <strings.h>
-
 using namespace orva;
 using namespace orva::editing;
 
@@ -16,7 +15,7 @@ namespace {
 
 static_assert(uint32_t(Diagnosis::Damaged) == ORVA_DIAGNOSIS_DAMAGED);
 
-bool EndsInMp4(std::string_view name) { return name.size() >= 3 && !strncasecmp(&name[name.size() - 3], "MP4", 3); }
+bool EndsInMp4(std::string_view name) { return UpperCase(name).ends_with("MP4"); }
 
 Status Repair(const std::string& sourceName, const std::string& outputName) {
   if (const Status failure = CheckIsOtherFile(outputName, sourceName)) return failure;

@@ -1,5 +1,6 @@
 #include "files/editing/splicer.h"
 
+#include "core/video_format.h"
 #include "files/player/file_reader.h"
 
 namespace orva::editing {
@@ -31,7 +32,7 @@ Status Splicer::Open(const FileTracks& first) {
   const auto& [fourCc, width, height, frameRate] = formats.video;
   const auto& [channels, bitsPerSample, sampleRate] = formats.audio;
   const FileStreams streams = {.format = {fourCc, width, height, 0, frameRate, channels, bitsPerSample, sampleRate},
-                               .videoFormat = VideoFormatOfCodec(fourCc),
+                               .videoFormat = VideoFormatOf(fourCc),
                                .audioFormat = formats.audioFormat};
   if (const Status failure = output.Open(outputName, streams)) return failure;
   FileHeader rotationOnly;

@@ -1,5 +1,6 @@
 #include "files/jux/global_playback.h"
 
+#include "companions/engine/ticks.h"
 #include "core/runtime/services.h"
 #include "platform/thread.h"
 
@@ -7,8 +8,6 @@
 
 namespace orva {
 namespace {
-
-using Ticks = std::chrono::duration<double, std::ratio<1, TicksPerSecond>>;
 
 std::optional<int64_t> PositionOf(EngineHandle source) {
   int64_t position = 0;
@@ -88,7 +87,7 @@ int64_t GlobalPlayback::Position() {
 
 std::optional<int64_t> GlobalPlayback::Now() const {
   if (!anchorTime || !isRunning) return anchorTime;
-  return *anchorTime + int64_t(Ticks(Clock::now() - anchor).count() * rate);
+  return *anchorTime + int64_t(FractionalTicks(Clock::now() - anchor).count() * rate);
 }
 
 void GlobalPlayback::Anchor(std::optional<int64_t> position) {
@@ -133,7 +132,7 @@ GlobalPlayback::Clock::duration GlobalPlayback::TimeToNextCheck() const {
     if (member.isRunning) wait = std::min(wait, std::max(double(member.part.stop - now) / rate, Shortest));
     if (now < member.part.start) wait = std::min(wait, double(member.part.start - now) / rate);
   }
-  return std::chrono::ceil<Clock::duration>(Ticks(wait));
+  return std::chrono::ceil<Clock::duration>(FractionalTicks(wait));
 }
 
 void GlobalPlayback::RunThread() {

@@ -1,6 +1,7 @@
 // Numbered recordings: their list, their players and the clock that those follow.
 #include "companions/records/records.h"
 #include "core/api/export.h"
+#include "core/video_format.h"
 #include "files/jux/global_playback.h"
 #include "files/player/file_reader.h"
 #include "include/orva/jux.h"
@@ -44,7 +45,7 @@ uint32_t ORVA_JUX_FILE_ENUMERATION(uint32_t index, double from, double to, uint3
     putTimes(true, start, stop);
     putTimes(entry->videoStreams, videoStart, videoStop);
     putTimes(entry->audioStreams, audioStart, audioStop);
-    Put(videoFormat, VideoFormatOfCodec(entry->video.colorSpace));
+    Put(videoFormat, VideoFormatOf(entry->video.colorSpace));
     Put(width, entry->video.width);
     Put(height, entry->video.height);
     Put(frameRate, entry->video.frameRate);

@@ -1,9 +1,11 @@
 #include "files/player/file_reader.h"
 
+#include "companions/ascii.h"
 #include "companions/redact.h"
 #include "core/api/export.h"
 #include "core/audio/pcm.h"
 #include "core/runtime/configuration.h"
+#include "core/video_format.h"
 #include "platform/program.h"
 #include "platform/window.h"
 #include "include/orva/media.h"
@@ -64,9 +66,8 @@ Status FailToOpen(Status failure, const PlayerRequest& request) {
 } // namespace
 
 bool HasExtension(std::string_view fileName, std::string_view lowerCaseExtension) {
-  const auto lower = [](char letter) { return char(std::tolower(uint8_t(letter))); };
   const size_t dot = fileName.rfind('.');
-  return dot != fileName.npos && std::ranges::equal(fileName.substr(dot), lowerCaseExtension, {}, lower);
+  return dot != fileName.npos && std::ranges::equal(fileName.substr(dot), lowerCaseExtension, {}, ToLower);
 }
 
 bool TsIs3D(const char* fileName) {
@@ -164,15 +165,7 @@ const FileDescription* CAVFileReader::GetSynchronizedFileInfo(uint32_t index) co
   return index < descriptions.size() ? &descriptions[index] : nullptr;
 }
 
-uint32_t CAVFileReader::VideoFormat() const { return VideoFormatOfCodec(Description().video.colorSpace); }
-
-uint32_t VideoFormatOfCodec(uint32_t codec) {
-  constexpr std::pair<uint32_t, uint32_t> formats[] = {
-      {color::Av01, ORVA_VIDEO_AV1}, {color::H265, ORVA_VIDEO_H265}, {color::Mpg2, ORVA_VIDEO_MPEG2}};
-  for (const auto& [fourCc, format] : formats)
-    if (fourCc == codec) return format;
-  return ORVA_VIDEO_H264;
-}
+uint32_t CAVFileReader::VideoFormat() const { return VideoFormatOf(Description().video.colorSpace); }
 
 void CAVFileReader::RefreshFileInfo(double* seconds, uint32_t* videoPackets, uint32_t* audioPackets,
                                     uint32_t* metadataPackets) const {

@@ -115,7 +115,6 @@ class CAVFileReader : public OverlayOwner, public std::enable_shared_from_this<C
 
 inline Locator<CAVFileReader> PlayerOf(void* handle) { return Locate<CAVFileReader>(handle); }
 
-uint32_t VideoFormatOfCodec(uint32_t fourCc);                                      // numbered as for encoders
 bool HasExtension(std::string_view fileName, std::string_view lowerCaseExtension); // from the last dot, in any case
 bool TsIs3D(const char* fileName);                                                 // it lists a second view
 

@@ -1,4 +1,5 @@
 // What a player reads without decoding: packets, metadata blocks and the file's tags.
+#include "companions/bytes.h"
 #include "core/api/export.h"
 #include "files/player/file_reader.h"
 #include "platform/output_file.h"
@@ -38,7 +39,7 @@ Status SaveThumbnail(const std::string& image, const std::string& stem) {
   if (image.empty() || stem.empty()) return status::Success;
   const std::string name = stem + (image.starts_with("\x89PNG") ? ".png" : ".jpg");
   platform::OutputFile file;
-  const std::span bytes(reinterpret_cast<const uint8_t*>(image.data()), image.size());
+  const std::span bytes = AsBytes(image);
   if (file.Open(name) && file.Empty() && file.Reserve(bytes.size()) && file.Write(0, bytes) && file.Close())
     return status::Success;
   return Fail(status::Failed, "the thumbnail %s can't be written: %s", name, file.ErrorText());

@@ -2,6 +2,7 @@
 
 #include "core/api/export.h"
 #include "core/frame_checks.h"
+#include "core/video_format.h"
 #include "files/player/file_reader.h"
 #include "files/editing/operation.h"
 
@@ -32,7 +33,7 @@ Status CAVFileTranscoder::Create(const std::string& fileName, uint32_t wantedDec
   if (const Status failure = CheckDecoders()) return failure;
 
   TranscoderVideo same = {KeepAllSettings(), formats.video.width, formats.video.height, formats.video.frameRate};
-  same.encoder.format = VideoFormatOfCodec(formats.video.colorSpace);
+  same.encoder.format = VideoFormatOf(formats.video.colorSpace);
   if (const Status failure = SetVideoPropertyEx(same)) return failure;
   return Logged(status::Success, "CAVFileTranscoder::Create() SUCCESS!!");
 }

@@ -1,4 +1,5 @@
 #include "core/api/export.h"
+#include "core/video_format.h"
 #include "files/player/file_reader.h"
 #include "files/transcoder/file_transcoder.h"
 #include "include/orva/transcoder.h"
@@ -56,7 +57,7 @@ uint32_t ORVA_CREATE_FILE_TRANSCODER(const char* fileName, void** transcoder, ui
     if (const Status failure = created->Create(fileName, decoderType)) return failure;
     const FileTracks& source = created->Source();
     const FileDescription& formats = source.Description();
-    Put(videoFormat, VideoFormatOfCodec(formats.video.colorSpace));
+    Put(videoFormat, VideoFormatOf(formats.video.colorSpace));
     Put(width, formats.video.width);
     Put(height, formats.video.height);
     Put(frameRate, formats.video.frameRate);

@@ -81,7 +81,7 @@ TEST(Encoder, PacingLeavesFramesOutButNoRequestForAKeyFrame) {
     std::string expected; // K a key frame, p another frame, - left out; the eighth frame asks for a key frame
   };
   const Case cases[] = {{0, 0, "KppppppKpppp"}, {2, 0, "K--p--p--K--"}, {0, 25, "-Kpppp-Kpppp"}};
-  const std::vector<uint8_t> picture(FrameBytes(color::Yv12, 64, 64), 128);
+  const std::vector<uint8_t> gray(FrameBytes(color::Yv12, 64, 64), 128);
   for (const Case& c : cases) {
     CAVEncoder encoder;
     SetFormat(encoder, {.frameSkip = c.frameSkip, .targetFrameRate = c.targetFrameRate}, audio::Pcm);
@@ -90,7 +90,7 @@ TEST(Encoder, PacingLeavesFramesOutButNoRequestForAKeyFrame) {
     std::string seen;
     for (uint64_t i = 0; i < c.expected.size(); ++i) {
       Packet out;
-      ASSERT_TRUE(encoder.EncodeVideo(PlanesInMemory(color::Yv12, 64, 64, picture.data()), i, i == 7, &out));
+      ASSERT_TRUE(encoder.EncodeVideo(PlanesInMemory(color::Yv12, 64, 64, gray.data()), i, i == 7, &out));
       seen += !out.length ? '-' : out.keyFrame ? 'K' : 'p';
     }
     EXPECT_EQ(seen, c.expected);

@@ -217,8 +217,8 @@ inline std::pair<int, int> SizeOf(const VideoTrack& track) { return {track.width
 // The longest time between two frames; negative when one doesn't come after the one before.
 inline double LongestGap(const VideoTrack& track) {
   double longest = 0;
-  for (size_t next = 1; next < track.pictures.size(); ++next) {
-    const double gap = track.pictures[next].time - track.pictures[next - 1].time;
+  for (size_t next = 1; next < track.frames.size(); ++next) {
+    const double gap = track.frames[next].time - track.frames[next - 1].time;
     if (gap <= 0) return -1;
     longest = std::max(longest, gap);
   }

@@ -158,8 +158,8 @@ TEST_F(DeviceInterfaces, ASessionGetsWholeAccessUnitsOfAStreamThatComesInPieces)
   EXPECT_EQ(session.frames, 0);
   const MediaFile file = ReadMediaFile(directory.Write("heard.h264", session.stream.Get()));
   ASSERT_TRUE(Plays(file, 1, 0));
-  EXPECT_EQ(file.video[0].pictures.size(), size_t(session.units));
-  EXPECT_EQ(std::ranges::count(file.video[0].pictures, true, &DecodedFrame::isKeyFrame), session.keyFrames);
+  EXPECT_EQ(file.video[0].frames.size(), size_t(session.units));
+  EXPECT_EQ(std::ranges::count(file.video[0].frames, true, &DecodedFrame::isKeyFrame), session.keyFrames);
 }
 
 TEST_F(DeviceInterfaces, ADeviceRestsWhileTheConsoleIsAway) {

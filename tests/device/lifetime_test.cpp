@@ -98,8 +98,8 @@ TEST_P(InsideCallback, TheActionTakesEffectAndTheFilesAreWhole) {
 
   const MediaFile first = ReadMediaFile(stream), second = ReadMediaFile(secondPath);
   ASSERT_TRUE(Plays(first, 1, 1) && Plays(second, 1, 1));
-  EXPECT_GE(first.video[0].pictures.size(), 7u);
-  EXPECT_GE(second.video[0].pictures.size(), size_t(card.channels[1].frames));
+  EXPECT_GE(first.video[0].frames.size(), 7u);
+  EXPECT_GE(second.video[0].frames.size(), size_t(card.channels[1].frames));
 }
 
 INSTANTIATE_TEST_SUITE_P(All, InsideCallback, testing::Combine(testing::ValuesIn(places), testing::ValuesIn(deeds)),
@@ -216,7 +216,7 @@ TEST_F(DeviceLifetime, ManyThreadsMayCallAnythingUntilOneDestroys) {
       for (const std::string& name : channel.done.Get()) {
         const MediaFile file = ReadMediaFile(name);
         ++done;
-        written += file.video.empty() ? 0 : file.video[0].pictures.size();
+        written += file.video.empty() ? 0 : file.video[0].frames.size();
       }
       EXPECT_EQ(channel.failures.Get().size(), 0u);
     }
@@ -250,7 +250,7 @@ TEST_F(DeviceLifetime, AHostMayHoldTheLockThatItsCallbackWaitsFor) {
     ASSERT_TRUE(WaitUntil([&] { return host.arrived > 0; }));
     card.Destroy();
     ASSERT_TRUE(Becomes(card.channels[0].done, {path}));
-    EXPECT_EQ(ReadMediaFile(path).video.at(0).pictures.size(), size_t(card.channels[0].frames));
+    EXPECT_EQ(ReadMediaFile(path).video.at(0).frames.size(), size_t(card.channels[0].frames));
   }
   EXPECT_TRUE(WaitUntil([&] { return host.left == 1 && ThreadCount() <= threads; }));
   EXPECT_EQ(host.arrived, 1);

@@ -48,7 +48,7 @@ TEST_P(DeviceLoad, EveryFrameThatTheCardSendsIsInEveryFile) {
     const MediaFile file = ReadMediaFile(name(channel));
     ASSERT_TRUE(Plays(file, 1, 1));
     EXPECT_EQ(SizeOf(file.video[0]), load.size);
-    EXPECT_EQ(file.video[0].pictures.size(), size_t(Frames));
+    EXPECT_EQ(file.video[0].frames.size(), size_t(Frames));
     EXPECT_TRUE(std::ranges::is_sorted(file.video[0].Numbers()));
   }
 }

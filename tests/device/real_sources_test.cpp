@@ -106,7 +106,7 @@ TEST_F(RealSources, AMovingDesktopIsRecordedInItsOrderColorsAndTime) {
   std::vector<int> numbers = video.Numbers();
   numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
   EXPECT_EQ(numbers, Counting(0, 6));
-  EXPECT_GE(video.pictures.back().time - video.pictures.front().time, (video.pictures.size() - 1) / 30.0 - 0.01);
+  EXPECT_GE(video.frames.back().time - video.frames.front().time, (video.frames.size() - 1) / 30.0 - 0.01);
 }
 
 TEST_F(RealSources, ADesktopThatGoesAwayIsReportedAndItsFileIsFinished) {
@@ -118,7 +118,7 @@ TEST_F(RealSources, ADesktopThatGoesAwayIsReportedAndItsFileIsFinished) {
   ASSERT_TRUE(GoesOn(desktop.frames, 6));
   display.End();
   ASSERT_TRUE(WaitUntil([&] { return desktop.losses == 1 && desktop.files == 1; }));
-  EXPECT_GE(ReadMediaFile(directory.File("desktop.mp4")).video.at(0).pictures.size(), 5u);
+  EXPECT_GE(ReadMediaFile(directory.File("desktop.mp4")).video.at(0).frames.size(), 5u);
 }
 
 // The card's frame is twice as wide as high.
@@ -192,7 +192,7 @@ TEST_F(RealSources, ADesktopIsRecordedWithTheAudioOfACard) {
   ASSERT_TRUE(GoesOn(desktop.frames, 10) && GoesOn(desktop.blocks, 25));
   ASSERT_EQ(ORVA_STOP_RECORD(desktop, 0, 0, LongestWait), 0u);
   const MediaFile file = ReadMediaFile(directory.File("both.mp4"));
-  EXPECT_GE(file.video.at(0).pictures.size(), 9u);
+  EXPECT_GE(file.video.at(0).frames.size(), 9u);
   EXPECT_NEAR(AmplitudeAt(std::span(file.audio.at(0).samples.at(0)).subspan(4800, 9600), 48000, 500), 0.5, 0.03);
 }
 

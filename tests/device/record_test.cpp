@@ -88,7 +88,7 @@ TEST_F(DeviceRecord, FourChannelsEncodeOneSourceEachInItsOwnWay) {
     const MediaFile file = card.Finish(channel, name(channel));
     ASSERT_TRUE(Plays(file, 1, 0));
     EXPECT_EQ(SizeOf(file.video[0]), cases[channel].size);
-    EXPECT_EQ(file.video[0].pictures.size(), cases[channel].frames);
+    EXPECT_EQ(file.video[0].frames.size(), cases[channel].frames);
     if (channel == 0) {
       EXPECT_EQ(file.video[0].Numbers(), Counting(0, 60));
     }
@@ -146,8 +146,8 @@ TEST_F(DeviceRecord, ThePreviewCallbackSteersEachFrame) {
   ASSERT_TRUE(Plays(first, 1, 0) && Plays(second, 1, 0));
   ASSERT_EQ(first.video[0].Numbers(), (std::vector{0, 3, 4, 5}));
   ASSERT_EQ(second.video[0].Numbers(), (std::vector{0, 2, 3, 4, 5}));
-  EXPECT_FALSE(first.video[0].pictures[2].isKeyFrame);
-  EXPECT_TRUE(second.video[0].pictures[3].isKeyFrame);
+  EXPECT_FALSE(first.video[0].frames[2].isKeyFrame);
+  EXPECT_TRUE(second.video[0].frames[3].isKeyFrame);
 }
 
 TEST_F(DeviceRecord, ARecordCallbackCanKeepSamplesOutOfBothFiles) {
@@ -426,7 +426,7 @@ TEST_P(OnBoardRecord, BeginsWithAKeyFrameAndNeedsNoEncoderOfTheMachine) {
   const MediaFile file = card.Finish(channel, path);
   ASSERT_TRUE(Plays(file, 1, 1));
   EXPECT_EQ(SizeOf(file.video[0]), size);
-  EXPECT_EQ(file.video[0].pictures.size(), size_t(card.channels[channel].frames));
+  EXPECT_EQ(file.video[0].frames.size(), size_t(card.channels[channel].frames));
   EXPECT_TRUE(HasBars(file.video[0].first));
 }
 
@@ -453,7 +453,7 @@ TEST_F(DeviceRecord, AStreamFollowsItsSettingsAndTheHostMayClaimIt) {
   const MediaFile file = ReadMediaFile(path);
   ASSERT_EQ(file.video.size(), 1u);
   EXPECT_EQ(SizeOf(file.video[0]), std::pair(320, 180));
-  EXPECT_GE(std::ranges::count(file.video[0].pictures, true, &DecodedFrame::isKeyFrame), 3);
+  EXPECT_GE(std::ranges::count(file.video[0].frames, true, &DecodedFrame::isKeyFrame), 3);
 }
 
 TEST_F(DeviceRecord, ACardWhoseEncoderIsSwitchedOffIsEncodedByTheMachine) {

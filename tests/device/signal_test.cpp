@@ -59,8 +59,8 @@ TEST_P(InterruptedRecord, GoesOnOnlyWithItsFlagAndPlaysEitherWay) {
 
   const MediaFile ended = ReadMediaFile(path), kept = card.Finish(1, secondPath);
   ASSERT_TRUE(Plays(ended, 1, 1) && Plays(kept, 1, 1));
-  EXPECT_EQ(ended.video[0].pictures.size(), size_t(card.channels[0].frames));
-  EXPECT_EQ(kept.video[0].pictures.size(), size_t(card.channels[1].frames));
+  EXPECT_EQ(ended.video[0].frames.size(), size_t(card.channels[0].frames));
+  EXPECT_EQ(kept.video[0].frames.size(), size_t(card.channels[1].frames));
   EXPECT_EQ(SizeOf(kept.video[0]), std::pair(320, 180));
   EXPECT_TRUE(HasBars(kept.video[0].last));
   EXPECT_GT(LongestGap(kept.video[0]), 0);
@@ -96,7 +96,7 @@ TEST_F(DeviceSignal, ARecordingGoesOnInSyncWhenItsDeviceIsStoppedAndRunAgain) {
   record(12, 45);
   const MediaFile file = card.Finish(0, path);
   ASSERT_TRUE(Plays(file, 1, 1));
-  EXPECT_EQ(file.video[0].pictures.size(), 42u);
+  EXPECT_EQ(file.video[0].frames.size(), 42u);
   EXPECT_NEAR(LongestGap(file.video[0]), 1 / 60.0, 0.021);
   EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], 0), 0, 0.025);
 }

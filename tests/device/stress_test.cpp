@@ -219,9 +219,9 @@ TEST_P(DeviceStress, EveryRecordingIsReportedOnceAndHoldsTheFramesThatItsCallbac
   for (const std::string& name : host.done.Get()) {
     EXPECT_TRUE(reported.insert(name).second) << name;
     const MediaFile file = ReadMediaFile(name);
-    if (file.video.empty() || file.video[0].pictures.empty()) continue;
+    if (file.video.empty() || file.video[0].frames.empty()) continue;
     EXPECT_EQ(file.errors, Texts{}) << name;
-    if (name.find("-copy") == std::string::npos) written += file.video[0].pictures.size();
+    if (name.find("-copy") == std::string::npos) written += file.video[0].frames.size();
   }
   for (const std::string& name : host.started.Get()) EXPECT_TRUE(reported.contains(name)) << name;
   EXPECT_EQ(host.failures, 0);

@@ -57,8 +57,8 @@ inline std::vector<int> Frames(std::initializer_list<std::pair<int, int>> ranges
 }
 
 inline void ExpectConstantRate(const VideoTrack& video, double rate = Rate) {
-  for (size_t i = 0; i < video.pictures.size(); ++i)
-    ASSERT_NEAR(video.pictures[i].time - video.pictures[0].time, double(i) / rate, 0.002) << "frame " << i;
+  for (size_t i = 0; i < video.frames.size(); ++i)
+    ASSERT_NEAR(video.frames[i].time - video.frames[0].time, double(i) / rate, 0.002) << "frame " << i;
 }
 
 // Each beep begins half a frame before the 14th frame of a second, for a player that counts samples.
@@ -66,7 +66,7 @@ inline void ExpectInSync(const MediaFile& file, double tolerance = 0.013) {
   const AudioTrack& audio = file.audio.at(0);
   const std::vector<int16_t>& samples = audio.samples.at(0);
   int beeps = 0;
-  for (const DecodedFrame& frame : file.video.at(0).pictures) {
+  for (const DecodedFrame& frame : file.video.at(0).frames) {
     if (frame.number % Rate != 13) continue;
     const size_t from = size_t(std::max(frame.time - 0.25 - audio.startTime, 0.0) * audio.sampleRate);
     const auto loud = std::find_if(samples.begin() + std::min(from, samples.size()), samples.end(),

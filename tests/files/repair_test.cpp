@@ -106,8 +106,8 @@ TEST_F(Repair, AHoleCostsOnlyItsOwnGops) {
   ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("hole.mp4", bytes).c_str(), out.c_str()), 0u);
   const MediaFile file = ReadMediaFile(out);
   ASSERT_TRUE(Plays(file, 1, 1));
-  EXPECT_GT(file.video[0].pictures.size(), 73u);
-  for (const DecodedFrame& frame : file.video[0].pictures) ASSERT_EQ(std::lround(frame.time * Rate) % 50, frame.number);
+  EXPECT_GT(file.video[0].frames.size(), 73u);
+  for (const DecodedFrame& frame : file.video[0].frames) ASSERT_EQ(std::lround(frame.time * Rate) % 50, frame.number);
 }
 
 TEST_F(Repair, AnotherProgramsFileGetsItsVideoBackIfThatDescribesItself) {
@@ -149,7 +149,7 @@ TEST_F(Repair, TimestampsThatJumpAreRefusedUntilTheyAreRepaired) {
   EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
   ExpectRefusal(1, [&] { return ORVA_MERGE_FILES(path.c_str(), path.c_str(), out.c_str(), nullptr); });
   ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
-  const std::vector<DecodedFrame> frames = ReadMediaFile(out).video.at(0).pictures;
+  const std::vector<DecodedFrame> frames = ReadMediaFile(out).video.at(0).frames;
   EXPECT_GE(frames.size(), 145u);
   EXPECT_NEAR(frames.back().time, 6, 0.2);
 }

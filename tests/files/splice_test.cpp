@@ -90,11 +90,11 @@ TEST_F(Editing, AVariableRateIsKept) {
       NumberedClip{H264 + "-vf \"setpts='if(gt(N,30),PTS+(N-30)*2,PTS)'\" -fps_mode vfr -c:a aac", 75}.Write(
           directory.File("a.mkv"));
   ASSERT_EQ(ORVA_EXPORT_FILE(Player(source), 1, 99, out.c_str(), 0), 0u);
-  const std::vector<DecodedFrame> before = ReadMediaFile(source).video.at(0).pictures;
+  const std::vector<DecodedFrame> before = ReadMediaFile(source).video.at(0).frames;
   const VideoTrack after = ReadMediaFile(out).video.at(0);
   ASSERT_EQ(after.Numbers(), Counting(25, 50));
-  for (const DecodedFrame& frame : after.pictures)
-    ASSERT_NEAR(frame.time - after.pictures[0].time, before[size_t(frame.number)].time - before[25].time, 0.001);
+  for (const DecodedFrame& frame : after.frames)
+    ASSERT_NEAR(frame.time - after.frames[0].time, before[size_t(frame.number)].time - before[25].time, 0.001);
 }
 
 // As a phone trims: all packets stay, and the edit list ends early.
@@ -229,7 +229,7 @@ TEST_F(Editing, AFailureLeavesNoOutputAndSparesTheOlderOne) {
       const FileSizeLimit fullDisk(30000);
       return exportTo(directory.File(name), 0, 4)();
     });
-  EXPECT_EQ(ReadMediaFile(link).video.at(0).pictures.size(), 100u);
+  EXPECT_EQ(ReadMediaFile(link).video.at(0).frames.size(), 100u);
 }
 
 // FLV lists its tracks at the start, and waits for them only so long.

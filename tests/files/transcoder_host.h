@@ -36,7 +36,7 @@ struct Transcoder {
 
 // The last frame stands until just beyond the source's duration.
 inline void ExpectWholeClip(const std::string& path, int frames) {
-  const int repeats = int(ReadMediaFile(path).video.at(0).pictures.size()) - frames;
+  const int repeats = int(ReadMediaFile(path).video.at(0).frames.size()) - frames;
   EXPECT_TRUE(repeats >= 0 && repeats <= 2) << repeats;
   std::vector<int> numbers = Counting(0, frames);
   numbers.resize(size_t(frames + repeats), frames - 1);

@@ -53,7 +53,7 @@ TEST_F(Transcoding, GapsInTheSourceBecomeRepeatsAndSilence) {
   const std::vector<int> numbers = file.video[0].Numbers();
   EXPECT_EQ(std::ranges::count(numbers, 24), 5);
   EXPECT_NEAR(numbers.at(15), 75, 1);
-  EXPECT_NEAR(ToneStart(file.audio[0]) - file.video[0].pictures[0].time, 2.5, 0.005);
+  EXPECT_NEAR(ToneStart(file.audio[0]) - file.video[0].frames[0].time, 2.5, 0.005);
 }
 
 TEST_F(Transcoding, ScalesInEachMode) {

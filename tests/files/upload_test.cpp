@@ -1,6 +1,7 @@
 // The upload, against a scripted server that knows the resumable upload protocol.
 #include "orva.h"
 #include "tests/support/child_process.h"
+#include "tests/support/library_log.h"
 #include "tests/support/tcp_peer.h"
 #include "tests/support/temporary_directory.h"
 #include "tests/support/wait.h"
@@ -11,20 +12,14 @@
 namespace orva::test {
 namespace {
 
-std::string logged;
-
 class Upload : public testing::Test {
  protected:
   Upload() {
     std::string bytes(9 << 20, 0); // more than one chunk
     std::ranges::generate(bytes, [random = std::minstd_rand()]() mutable { return char(random()); });
     directory.Write("video.mp4", bytes);
-    ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION([](const char* line) { logged += line; });
   }
-  ~Upload() override {
-    ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION(nullptr);
-    EXPECT_EQ(logged.find("secret"), logged.npos) << logged;
-  }
+  ~Upload() override { EXPECT_FALSE(log.Has("secret")) << log.Text(); }
 
   // `script` says what the server does with each request in turn; after that it behaves.
   uint32_t Run(const std::string& script, const std::string& host = "127.0.0.1") {
@@ -39,6 +34,7 @@ class Upload : public testing::Test {
 
   bool HasArrived() const { return ReadFile(directory.File("received")) == ReadFile(video); }
 
+  const LibraryLog log;
   const TemporaryDirectory directory;
   const std::string video = directory.File("video.mp4");
   double progress = 0;

@@ -26,15 +26,15 @@ TEST(Allocation, NoneAfterTheFirstSecond) {
     ASSERT_EQ(recorder.Start("", flags), 0u);
     ASSERT_GT(allocations, beforeStart) << "the count doesn't see the library";
     size_t afterFirstSecond = 0;
-    for (int picture = 0; picture < 150; ++picture) {
-      if (picture == 100) afterFirstSecond = allocations;
-      const double time = recorder.TimeOf(picture);
+    for (int index = 0; index < 150; ++index) {
+      if (index == 100) afterFirstSecond = allocations;
+      const double time = recorder.TimeOf(index);
       ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER(recorder.number, colorSpace, width, 64, frame.data(),
                                                        LengthOf(frame), time);
       ORVA_SET_AUDIO_MX_SHARE_RECORD_MIXING_UNCOMPRESSION_BUFFER_EX(recorder.number, 0, 0, 2, 16, 44100, BytesOf(sound),
                                                                     LengthOf(sound));
       ORVA_SET_AUDIO_MX_SHARE_RECORD_UNCOMPRESSION_BUFFER(recorder.number, 0, time, 1);
-      ASSERT_TRUE(WaitUntil([&] { return encoded > picture; }));
+      ASSERT_TRUE(WaitUntil([&] { return encoded > index; }));
     }
     EXPECT_EQ(allocations - afterFirstSecond, 0u) << std::hex << flags << " " << colorSpace;
   }

@@ -35,15 +35,15 @@ class Audio : public testing::Test {
 TEST_F(Audio, EachTrackHasItsOwnMix) {
   recorder.Set({.tracks = 2});
   ASSERT_EQ(recorder.Start(path, Threaded), 0u);
-  for (int picture = 0; picture < 30; ++picture) {
-    const auto tone = [&](double hertz) { return Tone(hertz, SampleRate, 2, picture * 1600, 1600, 0.3); };
-    const auto narrow = Tone(700, 24000, 1, picture * 800, 800, 0.3);
-    recorder.FeedFrame(picture);
+  for (int index = 0; index < 30; ++index) {
+    const auto tone = [&](double hertz) { return Tone(hertz, SampleRate, 2, index * 1600, 1600, 0.3); };
+    const auto narrow = Tone(700, 24000, 1, index * 800, 800, 0.3);
+    recorder.FeedFrame(index);
     ASSERT_EQ(Add(0, 0, tone(400)) | Add(1, 0, tone(1500)), 0u);
     ASSERT_EQ(ORVA_SET_AUDIO_MX_SHARE_RECORD_MIXING_UNCOMPRESSION_BUFFER_EX(recorder.number, 0, 15, 1, 16, 24000,
                                                                             BytesOf(narrow), LengthOf(narrow)),
               0u);
-    ASSERT_EQ(Mix(0, recorder.TimeOf(picture)) | Mix(1, recorder.TimeOf(picture)), 0u);
+    ASSERT_EQ(Mix(0, recorder.TimeOf(index)) | Mix(1, recorder.TimeOf(index)), 0u);
   }
   EXPECT_EQ(Add(2, 0, std::vector<int16_t>(2)), ORVA_STATUS_INVALID_ARGUMENT);
   recorder.Stop();

@@ -72,7 +72,7 @@ TEST_F(Control, OnlyDynamicPropertiesChangeARunningRecording) {
   recorder.Stop();
   const VideoTrack video = ReadMediaFile(path).video.at(0);
   EXPECT_EQ(video.Numbers(), Counting(0, 25));
-  EXPECT_EQ(std::ranges::count(video.pictures, true, &DecodedFrame::isKeyFrame), 6);
+  EXPECT_EQ(std::ranges::count(video.frames, true, &DecodedFrame::isKeyFrame), 6);
 }
 
 TEST_F(Control, BadInputGetsItsStatusAndNothingElse) {
@@ -80,7 +80,7 @@ TEST_F(Control, BadInputGetsItsStatusAndNothingElse) {
   const uint8_t* const data = frame.data();
   const uint32_t length = LengthOf(frame);
   constexpr uint32_t Yv12 = ORVA_COLOR_YV12, Past = ORVA_SHARE_RECORDERS;
-  const auto picture = ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER;
+  const auto feedVideo = ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER;
   const auto cropped = [&](uint32_t x, uint32_t y, uint32_t width, uint32_t height, uint32_t scaleMode) {
     return ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER_EX(number, Yv12, 128, 64, data, length, x, y, width, height,
                                                                scaleMode, 0, 0);
@@ -93,15 +93,15 @@ TEST_F(Control, BadInputGetsItsStatusAndNothingElse) {
   recorder.Feed(0, 3);
   uint32_t value = 0;
   const uint32_t results[] = {
-      picture(Past, Yv12, 128, 64, data, length, 0),
-      picture(number, Yv12, 128, 64, nullptr, length, 0),
-      picture(number, Yv12, 0, 64, data, length, 0),
-      picture(number, Yv12, 128, 0, data, length, 0),
-      picture(number, Yv12, 128, 64, data, length - 1, 0),
-      picture(number, Yv12, 127, 63, data, length, 0),
-      picture(number, Yv12, INT32_MIN, INT32_MIN, data, length, 0),
-      picture(number, ORVA_COLOR_YUY2, 128, 64, data, length, 0),
-      picture(number, ORVA_FOURCC('N', 'O', 'N', 'E'), 128, 64, data, length, 0),
+      feedVideo(Past, Yv12, 128, 64, data, length, 0),
+      feedVideo(number, Yv12, 128, 64, nullptr, length, 0),
+      feedVideo(number, Yv12, 0, 64, data, length, 0),
+      feedVideo(number, Yv12, 128, 0, data, length, 0),
+      feedVideo(number, Yv12, 128, 64, data, length - 1, 0),
+      feedVideo(number, Yv12, 127, 63, data, length, 0),
+      feedVideo(number, Yv12, INT32_MIN, INT32_MIN, data, length, 0),
+      feedVideo(number, ORVA_COLOR_YUY2, 128, 64, data, length, 0),
+      feedVideo(number, ORVA_FOURCC('N', 'O', 'N', 'E'), 128, 64, data, length, 0),
       cropped(100, 0, 30, 64, 0),
       cropped(0, 0xFFFFFFF0, 128, 32, 0),
       cropped(0, 0, 1, 1, 0),
@@ -176,9 +176,9 @@ TEST_F(Control, AFullDiskIsReportedAndTheHostLivesOn) {
   const rlimit small = {200000, before.rlim_max};
   setrlimit(RLIMIT_FSIZE, &small);
   ASSERT_EQ(recorder.Start(avi), 0u);
-  int picture = 0;
+  int index = 0;
   const bool hasFailed = WaitUntil([&] {
-    recorder.Feed(picture++, 1);
+    recorder.Feed(index++, 1);
     return failures.Count() > 0;
   });
   EXPECT_EQ(ORVA_STOP_SHARE_RECORD(number, 0, LongWait), ORVA_STATUS_FAILED);
@@ -285,18 +285,18 @@ TEST_F(Control, ACallbackMayStopItsRecordingAndStartTheNext) {
         hasRestarted = true;
       });
       ASSERT_EQ(acting.Start(own.File("first.ts"), flags, 0.2), 0u);
-      int picture = 0;
+      int index = 0;
       ASSERT_TRUE(WaitUntil([&] {
-        acting.Feed(picture++, 1);
+        acting.Feed(index++, 1);
         return hasRestarted.load();
       }));
-      acting.Feed(picture, 5);
+      acting.Feed(index, 5);
       acting.Stop();
       EXPECT_TRUE(WaitUntil([&] { // the stop in the callback couldn't wait for it
         const MediaFile first = ReadMediaFile(own.File("first.ts"));
-        return !first.video.empty() && !first.video[0].pictures.empty();
+        return !first.video.empty() && !first.video[0].frames.empty();
       }));
-      EXPECT_EQ(ReadMediaFile(own.File("second.ts")).video.at(0).Numbers().back(), picture + 4);
+      EXPECT_EQ(ReadMediaFile(own.File("second.ts")).video.at(0).Numbers().back(), index + 4);
     }
 }
 
@@ -346,9 +346,9 @@ TEST_F(Control, OfTwoCallbacksThatFeedEachOthersInputOneIsRefused) {
   recorder.On(ORVA_REGISTER_AUDIO_DISPLAY_SHARE_RECORD_CALLBACK,
               [&](auto...) { meetAndFeed([&] { return recorder.FeedFrame(1); }); });
   ASSERT_EQ(recorder.Start("", DirectPreview), 0u);
-  std::thread pictures([&] { recorder.FeedFrame(0); });
+  std::thread feeder([&] { recorder.FeedFrame(0); });
   recorder.FeedAudio(0);
-  pictures.join();
+  feeder.join();
   EXPECT_EQ(results.All(), (std::vector<uint32_t>{ORVA_STATUS_WRONG_STATE, ORVA_STATUS_SUCCESS}));
 }
 

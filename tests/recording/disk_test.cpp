@@ -104,7 +104,7 @@ TEST_P(FullDisk, ATransportStreamResumesAtAKeyFrame) {
   }
   const MediaFile file = ReadMediaFile(path);
   ASSERT_TRUE(Plays(file, 1, 1));
-  const std::vector<DecodedFrame>& frames = file.video[0].pictures;
+  const std::vector<DecodedFrame>& frames = file.video[0].frames;
   ASSERT_GE(frames.size(), 90u);
   EXPECT_LT(frames.size(), size_t(fed));
   EXPECT_EQ(frames[0].number == 0, framesBefore > 0);

@@ -32,16 +32,15 @@ std::vector<uint8_t> Paint(uint32_t colorSpace, int width, int height, const Dra
 }
 
 // Looks at the middle of each cell, and at the very corners of the frame.
-testing::AssertionResult Shows(const RgbFrame& picture, const Drawing& drawing) {
-  if (picture.pixels.empty()) return testing::AssertionFailure() << "no frame";
+testing::AssertionResult Shows(const RgbFrame& frame, const Drawing& drawing) {
+  if (frame.pixels.empty()) return testing::AssertionFailure() << "no frame";
   const int rows = int(drawing.size()), columns = int(drawing[0].size());
-  std::vector<std::pair<int, int>> places = {{0, 0}, {picture.width - 1, picture.height - 1}};
+  std::vector<std::pair<int, int>> places = {{0, 0}, {frame.width - 1, frame.height - 1}};
   for (int cell = 0; cell < rows * columns; ++cell)
-    places.emplace_back((cell % columns + 0.5) * picture.width / columns,
-                        (cell / columns + 0.5) * picture.height / rows);
+    places.emplace_back((cell % columns + 0.5) * frame.width / columns, (cell / columns + 0.5) * frame.height / rows);
   for (const auto& [x, y] : places) {
-    const char letter = drawing[y * rows / picture.height][x * columns / picture.width];
-    const Color found = picture.At(x, y);
+    const char letter = drawing[y * rows / frame.height][x * columns / frame.width];
+    const Color found = frame.At(x, y);
     if (!IsNear(found, palette.at(letter), 30))
       return testing::AssertionFailure() << "no " << letter << " at " << x << "," << y << " but " << found.red << " "
                                          << found.green << " " << found.blue;
@@ -229,17 +228,17 @@ TEST_F(Frames, TheWindowShowsThePreviewAtEverySize) {
   VirtualDisplay display(400, 300);
   ASSERT_TRUE(display.IsRunning());
   TestWindow window(0, 0, 128, 64);
-  int picture = 0;
+  int frameNumber = 0;
   for (const uint32_t colorSpace : {ORVA_COLOR_YUY2, ORVA_COLOR_RGB24, ORVA_COLOR_I420}) {
     const auto showsImage = [&] {
       const RgbFrame screenshot = window.Screenshot();
-      return ReadNumber(screenshot) == picture && HasBars(screenshot);
+      return ReadNumber(screenshot) == frameNumber && HasBars(screenshot);
     };
     recorder.Set({.colorSpace = colorSpace, .window = window.Handle()});
     ASSERT_EQ(recorder.Start("", DirectPreview | ORVA_RECORD_VIDEO_ONLY), 0u);
-    recorder.FeedFrame(++picture);
+    recorder.FeedFrame(++frameNumber);
     EXPECT_TRUE(WaitUntil(showsImage));
-    window.Resize(128 + 64 * picture, 200);
+    window.Resize(128 + 64 * frameNumber, 200);
     EXPECT_TRUE(WaitUntil(showsImage));
     uint32_t hue = 0;
     ORVA_SET_VIDEO_SHARE_RECORD_HUE(recorder.number, 77);

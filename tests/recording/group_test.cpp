@@ -19,9 +19,9 @@ class Group : public testing::Test {
   }
   uint32_t Start(uint32_t flags = Direct) { return ORVA_START_SYNCHRONIZED_RECORD(group, flags, 0, 0, nullptr); }
   void Feed(int from, int count) {
-    for (int picture = from; picture < from + count; ++picture) {
-      first.Feed(picture, 1);
-      second.Feed(picture + 1000, 1);
+    for (int index = from; index < from + count; ++index) {
+      first.Feed(index, 1);
+      second.Feed(index + 1000, 1);
     }
   }
 
@@ -60,7 +60,7 @@ TEST_F(Group, MembersWithOneNameAreTheStreamsOfOneFile) {
     for (const int member : {0, 1}) {
       const Recorder& recorder = member ? second : first;
       EXPECT_EQ(file.video[member].width, recorder.formats.width);
-      EXPECT_EQ(file.video[member].pictures.size(), 30u);
+      EXPECT_EQ(file.video[member].frames.size(), 30u);
       EXPECT_EQ(file.video[member].Numbers().back(), member * 1000 + 34);
       EXPECT_TRUE(IsEvenlySpaced(file.video[member], 30, 0.07));
       EXPECT_NEAR(ToneLag(file.video[member], file.audio[member], recorder.toneFrame), 0, 0.02);
@@ -78,7 +78,7 @@ TEST_F(Group, MembersWithTheirOwnFilesShareStartAndSegments) {
   ORVA_SEGMENT_SYNCHRONIZED_RECORD(group);
   Feed(10, 10);
   ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongWait);
-  EXPECT_GE(ReadMediaFile(directory.File("a.MP4")).video.at(0).pictures.at(0).time, 0.19) << "as late as it came";
+  EXPECT_GE(ReadMediaFile(directory.File("a.MP4")).video.at(0).frames.at(0).time, 0.19) << "as late as it came";
   EXPECT_EQ(ReadMediaFile(directory.File("a.1.MP4")).video.at(0).Numbers(), Counting(15, 5));
   EXPECT_EQ(ReadMediaFile(directory.File("A.1.MP4")).video.at(0).Numbers(), Counting(1015, 5));
 }

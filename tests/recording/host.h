@@ -84,25 +84,25 @@ class Recorder {
     return isStarted;
   }
 
-  double TimeOf(int picture) const { return firstTime + picture / formats.frameRate; }
-  uint32_t FeedFrame(int picture) { return FeedFrame(picture, TimeOf(picture)); }
-  uint32_t FeedFrame(int picture, double time) {
-    const auto frame = NumberedFrame(formats.colorSpace, formats.width, formats.height, picture, true);
+  double TimeOf(int frameNumber) const { return firstTime + frameNumber / formats.frameRate; }
+  uint32_t FeedFrame(int frameNumber) { return FeedFrame(frameNumber, TimeOf(frameNumber)); }
+  uint32_t FeedFrame(int frameNumber, double time) {
+    const auto frame = NumberedFrame(formats.colorSpace, formats.width, formats.height, frameNumber, true);
     return ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER(number, formats.colorSpace, formats.width, formats.height,
                                                             frame.data(), LengthOf(frame), time);
   }
   // The audio that goes with a frame: silence before `toneFrame`, a tone from there on.
-  uint32_t FeedAudio(int picture) { return FeedAudio(picture, TimeOf(picture)); }
-  uint32_t FeedAudio(int picture, double time) {
+  uint32_t FeedAudio(int frameNumber) { return FeedAudio(frameNumber, TimeOf(frameNumber)); }
+  uint32_t FeedAudio(int frameNumber, double time) {
     const size_t frames = size_t(SampleRate / formats.frameRate);
     const auto block =
-        Tone(1000, SampleRate, formats.channels, picture * frames, frames, picture < toneFrame ? 0 : 0.5);
+        Tone(1000, SampleRate, formats.channels, frameNumber * frames, frames, frameNumber < toneFrame ? 0 : 0.5);
     return ORVA_SET_AUDIO_SHARE_RECORD_UNCOMPRESSION_BUFFER(number, BytesOf(block), LengthOf(block), time);
   }
   void Feed(int first, int count) {
-    for (int picture = first; picture < first + count; ++picture) {
-      ASSERT_EQ(FeedFrame(picture), 0u);
-      ASSERT_EQ(FeedAudio(picture), 0u);
+    for (int frameNumber = first; frameNumber < first + count; ++frameNumber) {
+      ASSERT_EQ(FeedFrame(frameNumber), 0u);
+      ASSERT_EQ(FeedAudio(frameNumber), 0u);
     }
   }
 
@@ -161,8 +161,8 @@ class Collected {
 
 // The frames follow each other at the frame rate.
 inline testing::AssertionResult IsEvenlySpaced(const VideoTrack& track, double frameRate, double tolerance = 0.002) {
-  for (size_t i = 0; i < track.pictures.size(); ++i) {
-    const double time = track.pictures[i].time - track.pictures[0].time;
+  for (size_t i = 0; i < track.frames.size(); ++i) {
+    const double time = track.frames[i].time - track.frames[0].time;
     if (std::abs(time - double(i) / frameRate) > tolerance)
       return testing::AssertionFailure() << "frame " << i << " comes at " << time;
   }

@@ -21,7 +21,7 @@ constexpr int Minutes = 1, Starts = 100;
 TEST(SUITE, AudioAndVideoStayTogether) {
   // Rates and blocks that have nothing in common, and audio that has to be converted.
   constexpr double FrameRate = 30000.0 / 1001;
-  constexpr int Pictures = Minutes * 1800, ToneFrame = Pictures - 10;
+  constexpr int VideoFrames = Minutes * 1800, ToneFrame = VideoFrames - 10;
   constexpr uint32_t FedRate = 44100, BlockFrames = 1000;
   const uint64_t toneFrame = uint64_t(ToneFrame / FrameRate * FedRate);
   for (const char* name : {"long.mp4", "long.ts"}) {
@@ -30,9 +30,9 @@ TEST(SUITE, AudioAndVideoStayTogether) {
     Recorder recorder(7, {.width = 64, .height = 16, .frameRate = FrameRate, .channels = 1});
     ASSERT_EQ(recorder.Start(directory.File(name)), 0u);
     uint64_t frame = 0;
-    for (int picture = 0; picture < Pictures; ++picture) {
-      ASSERT_EQ(recorder.FeedFrame(picture), 0u);
-      for (; double(frame) / FedRate <= picture / FrameRate; frame += BlockFrames) {
+    for (int index = 0; index < VideoFrames; ++index) {
+      ASSERT_EQ(recorder.FeedFrame(index), 0u);
+      for (; double(frame) / FedRate <= index / FrameRate; frame += BlockFrames) {
         std::vector<int16_t> block = Tone(1000, FedRate, 1, frame, BlockFrames);
         std::fill_n(block.begin(), frame < toneFrame ? std::min<uint64_t>(toneFrame - frame, BlockFrames) : 0, 0);
         ASSERT_EQ(ORVA_SET_AUDIO_SHARE_RECORD_UNCOMPRESSION_BUFFER_EX(recorder.number, 1, 16, FedRate, BytesOf(block),
@@ -45,7 +45,7 @@ TEST(SUITE, AudioAndVideoStayTogether) {
 
     const MediaFile file = ReadMediaFile(directory.File(name));
     ASSERT_TRUE(Plays(file, 1, 1));
-    EXPECT_EQ(file.video[0].Numbers(), Counting(0, Pictures));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, VideoFrames));
     EXPECT_TRUE(IsEvenlySpaced(file.video[0], FrameRate));
     EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], ToneFrame), 0, 0.005);
     EXPECT_NEAR(file.audio[0].endTime - file.audio[0].startTime, file.audio[0].Seconds(), 0.005);

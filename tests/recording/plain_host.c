@@ -1,8 +1,8 @@
-/* A host in plain C that knows nothing of the library but orva.h. It records 1920x1080 pictures in one colour space:
+/* A host in plain C that knows nothing of the library but orva.h. It records 1920x1080 frames in one color space:
  *
- *   plain_host YUY2|YV12|NV12|RGB24|P010 <file> <pictures>
+ *   plain_host YUY2|YV12|NV12|RGB24|P010 <file> <frames>
  *
- * Each picture is black but for its number: sixteen blocks along the top, white for a set bit, the lowest bit left. */
+ * Each frame is black but for its number: sixteen blocks along the top, white for a set bit, the lowest bit left. */
 #include "orva.h"
 
 #include <stdlib.h>
@@ -33,7 +33,7 @@ static void Paint(const struct Layout* layout, uint8_t* frame, int rows, int num
   for (int y = 1; y < rows; ++y) memcpy(frame + y * rowBytes, frame, rowBytes);
 }
 
-static uint32_t RecordFrames(const struct Layout* layout, uint8_t* frame, const char* file, int pictures) {
+static uint32_t RecordFrames(const struct Layout* layout, uint8_t* frame, const char* file, int frames) {
   static const int16_t silence[SampleRate / Rate * 2];
   const uint32_t flags = ORVA_RECORD_FILE | ORVA_RECORD_ENCODE | ORVA_RECORD_DISPLAY | ORVA_RECORD_ON_FEEDING_THREAD;
   uint32_t status =
@@ -41,7 +41,7 @@ static uint32_t RecordFrames(const struct Layout* layout, uint8_t* frame, const 
                                            Height, Rate, ORVA_KEEP, ORVA_KEEP, ORVA_KEEP, ORVA_KEEP, 0, 0, 0, 0, 0);
   status |= ORVA_SET_AUDIO_SHARE_RECORD_PROPERTY(Record, ORVA_ENCODER_SOFTWARE, ORVA_AUDIO_AAC, 2, 16, SampleRate);
   status |= ORVA_START_SHARE_RECORD(Record, file, flags, 0, 0, 0, 0, NULL);
-  for (int i = 0; i < pictures; ++i) {
+  for (int i = 0; i < frames; ++i) {
     const double time = (double)i / Rate;
     Paint(layout, frame, Height / 4, i);
     status |= ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER(Record, layout->colorSpace, Width, Height, frame,

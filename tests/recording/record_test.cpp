@@ -18,15 +18,15 @@ class Record : public testing::Test {
 class PlainHost : public Record, public testing::WithParamInterface<const char*> {};
 
 TEST_P(PlainHost, RecordsFullHd) {
-  constexpr int Pictures = 12;
-  const std::string command = PLAIN_HOST " " + std::string(GetParam()) + " " + path + " " + std::to_string(Pictures);
+  constexpr int Frames = 12;
+  const std::string command = PLAIN_HOST " " + std::string(GetParam()) + " " + path + " " + std::to_string(Frames);
   ASSERT_EQ(std::system(command.c_str()), 0);
   const MediaFile file = ReadMediaFile(path);
   ASSERT_TRUE(Plays(file, 1, 1));
   EXPECT_EQ(std::pair(file.video[0].width, file.video[0].height), std::pair(1920, 1080));
-  EXPECT_EQ(file.video[0].Numbers(), Counting(0, Pictures));
+  EXPECT_EQ(file.video[0].Numbers(), Counting(0, Frames));
   EXPECT_TRUE(IsEvenlySpaced(file.video[0], 60));
-  EXPECT_NEAR(file.audio[0].startTime, file.video[0].pictures[0].time, 0.002);
+  EXPECT_NEAR(file.audio[0].startTime, file.video[0].frames[0].time, 0.002);
 }
 INSTANTIATE_TEST_SUITE_P(ColorSpaces, PlainHost, testing::Values("YUY2", "YV12", "NV12", "RGB24", "P010"),
                          [](const auto& info) { return info.param; });
@@ -95,9 +95,9 @@ TEST_F(Record, BusyWorkerGetsTheNewestFrameAndAllAudio) {
   ASSERT_TRUE(WaitUntil([&] { return encoded == 1; }));
   recorder.Feed(1, 29); // the feeder doesn't wait for the worker
   release.set_value();
-  for (int picture = 30; picture < 40; ++picture) {
-    ASSERT_TRUE(WaitUntil([&] { return encoded == picture - 28; }));
-    recorder.Feed(picture, 1);
+  for (int index = 30; index < 40; ++index) {
+    ASSERT_TRUE(WaitUntil([&] { return encoded == index - 28; }));
+    recorder.Feed(index, 1);
   }
   recorder.Stop(); // the last frame may still be waiting
 
@@ -131,16 +131,16 @@ TEST_F(Record, TakesTheTimesOfAnyClock) {
 TEST_F(Record, StampsWithTheMediaClockWhenTheHostGivesNoTime) {
   ASSERT_EQ(recorder.Start(path), 0u);
   const auto start = std::chrono::steady_clock::now();
-  for (int picture = 0; picture < 4; ++picture) {
-    recorder.FeedFrame(picture, 0);
+  for (int index = 0; index < 4; ++index) {
+    recorder.FeedFrame(index, 0);
     std::this_thread::sleep_for(100ms);
   }
   const std::chrono::duration<double> elapsed = std::chrono::steady_clock::now() - start;
   recorder.Stop();
-  const std::vector<DecodedFrame> pictures = ReadMediaFile(path).video.at(0).pictures;
-  ASSERT_EQ(pictures.size(), 4u);
-  EXPECT_GE(pictures[3].time - pictures[0].time, 0.299);
-  EXPECT_LE(pictures[3].time - pictures[0].time, elapsed.count());
+  const std::vector<DecodedFrame> frames = ReadMediaFile(path).video.at(0).frames;
+  ASSERT_EQ(frames.size(), 4u);
+  EXPECT_GE(frames[3].time - frames[0].time, 0.299);
+  EXPECT_LE(frames[3].time - frames[0].time, elapsed.count());
 }
 
 TEST_F(Record, OffsetsDelayAStream) {
@@ -174,9 +174,9 @@ TEST_F(Record, PauseLeavesNoGapAndNoJump) {
     std::this_thread::sleep_for(50ms);
     ORVA_RESUME_SHARE_RECORD(recorder.number);
     recorder.firstTime += clockRunsOn;
-    for (int picture = 30; picture < 50; ++picture) {
-      recorder.FeedFrame(picture);
-      recorder.FeedAudio(picture, recorder.TimeOf(picture) + audioShift);
+    for (int index = 30; index < 50; ++index) {
+      recorder.FeedFrame(index);
+      recorder.FeedAudio(index, recorder.TimeOf(index) + audioShift);
     }
     recorder.Stop();
 
@@ -185,7 +185,7 @@ TEST_F(Record, PauseLeavesNoGapAndNoJump) {
     std::vector<int> expected = Counting(0, 50);
     expected.erase(expected.begin() + 20, expected.begin() + 30);
     ASSERT_EQ(file.video[0].Numbers(), expected);
-    EXPECT_TRUE(file.video[0].pictures[20].isKeyFrame);
+    EXPECT_TRUE(file.video[0].frames[20].isKeyFrame);
     EXPECT_TRUE(IsEvenlySpaced(file.video[0], 30));
     EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], 35), audioShift, 0.005);
   }
@@ -218,14 +218,14 @@ TEST_F(Record, SegmentsLoseNothingAndOverwriteNothing) {
 }
 
 TEST_F(Record, IdealTimesIgnoreJitterAndKeepASoundCardThatRunsFastInSync) {
-  constexpr int Pictures = 1200;
+  constexpr int Frames = 1200;
   constexpr size_t SamplesPerFrame = SampleRate / 30 + 2; // 2,400 too many in all
   recorder.Set({.audio = ORVA_AUDIO_PCM});
   ASSERT_EQ(recorder.Start(path, Direct | ORVA_RECORD_VIDEO_IDEAL_TIME | ORVA_RECORD_AUDIO_IDEAL_TIME), 0u);
   const std::vector<int16_t> block(SamplesPerFrame * 2);
-  for (int picture = 0; picture < Pictures; ++picture) {
-    const double time = recorder.TimeOf(picture) + picture % 3 * 0.01;
-    recorder.FeedFrame(picture, time);
+  for (int index = 0; index < Frames; ++index) {
+    const double time = recorder.TimeOf(index) + index % 3 * 0.01;
+    recorder.FeedFrame(index, time);
     ORVA_SET_AUDIO_SHARE_RECORD_UNCOMPRESSION_BUFFER(recorder.number, BytesOf(block), LengthOf(block), time);
   }
   recorder.Stop();
@@ -233,7 +233,7 @@ TEST_F(Record, IdealTimesIgnoreJitterAndKeepASoundCardThatRunsFastInSync) {
   ASSERT_TRUE(Plays(file, 1, 1));
   EXPECT_TRUE(IsEvenlySpaced(file.video[0], 30));
   // Once the audio is a block ahead, every twentieth frame takes four sample frames back.
-  const size_t dropped = Pictures * SamplesPerFrame - file.audio[0].samples[0].size();
+  const size_t dropped = Frames * SamplesPerFrame - file.audio[0].samples[0].size();
   EXPECT_TRUE(dropped >= 40 && dropped <= 80 && dropped % 4 == 0) << dropped;
 }
 
@@ -270,10 +270,10 @@ TEST_F(Record, TimersRepeatFramesAndFillAudioWithSilence) {
 TEST_F(Record, CompressedInputBeginsAtAKeyFrameAndIsPreviewed) {
   Recorder source(8, {.audio = ORVA_AUDIO_AAC_ADTS});
   recorder.Set(source.formats);
-  int picture = 0;
+  int index = 0;
   source.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_CALLBACK,
             [&](double time, uint8_t* data, uint32_t length, uint32_t isKey) {
-              if (data && picture++ >= 3)
+              if (data && index++ >= 3)
                 ORVA_SET_VIDEO_SHARE_RECORD_COMPRESSION_BUFFER(recorder.number, data, length, isKey, time);
             });
   source.On(ORVA_REGISTER_AUDIO_SHARE_RECORD_CALLBACK, [&](double time, uint8_t* data, uint32_t length) {
@@ -364,7 +364,7 @@ TEST_F(Record, MetadataAndKeyFramesOnRequest) {
   MediaFile file = ReadMediaFile(path);
   EXPECT_EQ(file.tags["title"], "Überschrift");
   EXPECT_EQ(file.tags["artist"], "Somebody");
-  EXPECT_TRUE(file.video.at(0).pictures.at(6).isKeyFrame);
+  EXPECT_TRUE(file.video.at(0).frames.at(6).isKeyFrame);
   ASSERT_FALSE(file.data.empty());
   EXPECT_TRUE(file.data.back().bytes.ends_with("note"));
   EXPECT_NEAR(file.data.back().time, 0.2, 0.002);

@@ -32,7 +32,7 @@ TEST(Timestamps, AsfTakesAudioThatComesLateOrDropsOut) {
     ASSERT_TRUE(Plays(file, 1, 1));
     EXPECT_EQ(file.video[0].Numbers(), Counting(0, Frames));
     EXPECT_NEAR(file.audio[0].Seconds(), Frames / 30.0, 0.1);
-    EXPECT_NEAR(file.audio[0].endTime, file.video[0].pictures.back().time, 0.1);
+    EXPECT_NEAR(file.audio[0].endTime, file.video[0].frames.back().time, 0.1);
   }
 }
 
@@ -77,7 +77,7 @@ TEST(Timestamps, AGapThatCostsNothingIsKept) {
   recorder.Feed(20, 20);
   recorder.Stop();
   const VideoTrack video = ReadMediaFile(directory.File("a.mp4")).video.at(0);
-  EXPECT_NEAR(video.pictures.at(20).time - video.pictures[0].time, 600 + 20 / 30.0, 0.002);
+  EXPECT_NEAR(video.frames.at(20).time - video.frames[0].time, 600 + 20 / 30.0, 0.002);
 }
 
 } // namespace

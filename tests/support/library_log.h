@@ -27,6 +27,13 @@ class LibraryLog {
     const std::lock_guard guard(lock);
     return size_t(std::ranges::count_if(lines, [&](const std::string& line) { return line.find(text) != line.npos; }));
   }
+  bool Has(const std::string& text) const { return Count(text) > 0; }
+  std::string Text() const {
+    const std::lock_guard guard(lock);
+    std::string text;
+    for (const std::string& line : lines) text += line;
+    return text;
+  }
 
  private:
   static inline std::recursive_mutex lock; // guards the lines

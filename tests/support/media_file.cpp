@@ -36,12 +36,12 @@ class RgbConverter {
     const int* matrix = sws_getCoefficients(frame.colorspace);
     sws_setColorspaceDetails(context, matrix, frame.color_range == AVCOL_RANGE_JPEG, matrix, 1, 0, 1 << 16, 1 << 16);
     const size_t bytes = size_t(width) * height * 3;
-    RgbFrame picture{width, height, std::vector<uint8_t>(bytes + Overshoot)};
-    uint8_t* planes[4] = {picture.pixels.data()};
+    RgbFrame decoded{width, height, std::vector<uint8_t>(bytes + Overshoot)};
+    uint8_t* planes[4] = {decoded.pixels.data()};
     const int steps[4] = {width * 3};
     sws_scale(context, frame.data, frame.linesize, 0, frame.height, planes, steps);
-    picture.pixels.resize(bytes);
-    return picture;
+    decoded.pixels.resize(bytes);
+    return decoded;
   }
 
  private:
@@ -108,14 +108,14 @@ class TrackReader {
 
   void AddFrame() {
     VideoTrack& track = file.video[index];
-    const DecodedFrame picture{Seconds(frame->best_effort_timestamp), frame->key_frame != 0,
+    const DecodedFrame decoded{Seconds(frame->best_effort_timestamp), frame->key_frame != 0,
                                ReadNumber(small.Convert(*frame, std::min(frame->width, 128), 20))};
-    if (track.pictures.empty()) {
+    if (track.frames.empty()) {
       track.pixelFormat = av_get_pix_fmt_name(AVPixelFormat(frame->format));
       track.first = full.Convert(*frame, frame->width, frame->height);
     }
-    if (onFrame) onFrame(index, picture, full.Convert(*frame, frame->width, frame->height));
-    track.pictures.push_back(picture);
+    if (onFrame) onFrame(index, decoded, full.Convert(*frame, frame->width, frame->height));
+    track.frames.push_back(decoded);
     std::swap(frame, lastFrame);
   }
 
@@ -193,7 +193,7 @@ MediaFile ReadMediaFile(const std::string& path, const FrameVisitor& onFrame) {
 
 std::vector<int> VideoTrack::Numbers() const {
   std::vector<int> numbers;
-  for (const DecodedFrame& picture : pictures) numbers.push_back(picture.number);
+  for (const DecodedFrame& decoded : frames) numbers.push_back(decoded.number);
   return numbers;
 }
 

@@ -18,7 +18,7 @@ struct VideoTrack {
   std::string codec, pixelFormat; // libav's names: "h264", "yuv420p"
   int width = 0, height = 0;
   double frameRate = 0;
-  std::vector<DecodedFrame> pictures; // in the order they are shown
+  std::vector<DecodedFrame> frames; // in the order they are shown
   RgbFrame first, last;
   std::vector<int> Numbers() const;
 };

@@ -59,7 +59,7 @@ Layout LayoutOf(uint32_t colorSpace, size_t w, size_t h) {
     case color::Y416:
       return {{{3, 8, w * 8}, {1, 8, w * 8}, {5, 8, w * 8}}, false, 7};
   }
-  throw std::invalid_argument("not a raw colour space");
+  throw std::invalid_argument("not a raw color space");
 }
 
 Color ToYCbCr(const Color& c) {
@@ -118,7 +118,7 @@ std::vector<uint8_t> PaintFrame(uint32_t colorSpace, int width, int height,
 
 RgbFrame ReadFrame(uint32_t colorSpace, int width, int height, std::span<const uint8_t> frame, bool rgbTopFirst) {
   const Layout layout = LayoutOf(colorSpace, width, height);
-  RgbFrame picture{width, height, {}};
+  RgbFrame image{width, height, {}};
   for (int y = 0; y < height; ++y) {
     const int row = layout.isRgb && !rgbTopFirst ? height - 1 - y : y;
     for (int x = 0; x < width; ++x) {
@@ -127,10 +127,10 @@ RgbFrame ReadFrame(uint32_t colorSpace, int width, int height, std::span<const u
       };
       const Color stored{sample(layout.components[0]), sample(layout.components[1]), sample(layout.components[2])};
       const Color color = layout.isRgb ? stored : FromYCbCr(stored.red, stored.green, stored.blue);
-      for (int value : {color.red, color.green, color.blue}) picture.pixels.push_back(std::clamp(value, 0, 255));
+      for (int value : {color.red, color.green, color.blue}) image.pixels.push_back(std::clamp(value, 0, 255));
     }
   }
-  return picture;
+  return image;
 }
 
 std::vector<uint8_t> NumberedFrame(uint32_t colorSpace, int width, int height, uint32_t number, bool rgbTopFirst) {
@@ -149,10 +149,10 @@ std::vector<uint8_t> NumberedFrame(uint32_t colorSpace, int width, int height, u
   return frame;
 }
 
-int ReadNumber(const RgbFrame& picture) {
+int ReadNumber(const RgbFrame& image) {
   int number = 0;
   for (int bit = 0; bit < NumberBits; ++bit) {
-    const Color block = picture.AtShare((bit + 0.5) / NumberBits, 0.1);
+    const Color block = image.AtShare((bit + 0.5) / NumberBits, 0.1);
     if (IsNear(block, {255, 255, 255}, 100))
       number |= 1 << bit;
     else if (!IsNear(block, {0, 0, 0}, 100))
@@ -161,9 +161,9 @@ int ReadNumber(const RgbFrame& picture) {
   return number;
 }
 
-bool HasBars(const RgbFrame& picture, int tolerance) {
+bool HasBars(const RgbFrame& image, int tolerance) {
   for (int bar = 0; bar < 3; ++bar)
-    if (!IsNear(picture.AtShare((bar + 0.5) / 3, 0.7), BarColors[bar], tolerance)) return false;
+    if (!IsNear(image.AtShare((bar + 0.5) / 3, 0.7), BarColors[bar], tolerance)) return false;
   return true;
 }
 

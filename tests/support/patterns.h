@@ -35,9 +35,9 @@ inline constexpr Color BarColors[3] = {{200, 40, 40}, {40, 200, 40}, {40, 40, 20
 std::vector<uint8_t> NumberedFrame(uint32_t colorSpace, int width, int height, uint32_t number,
                                    bool rgbTopFirst = false);
 // -1 when the blocks are not clearly black or white.
-int ReadNumber(const RgbFrame& picture);
+int ReadNumber(const RgbFrame& image);
 // The bars have their colors, in their order.
-bool HasBars(const RgbFrame& picture, int tolerance = 30);
+bool HasBars(const RgbFrame& image, int tolerance = 30);
 
 // Interleaved 16-bit audio: `frames` samples a channel of a sine that began `firstFrame` samples ago.
 std::vector<int16_t> Tone(double hertz, uint32_t sampleRate, uint32_t channels, uint64_t firstFrame, size_t frames,

@@ -25,8 +25,8 @@ inline double ToneStart(const AudioTrack& track) {
 
 // Seconds by which the tone comes after the frame with this number, for a player that goes by the count of samples.
 inline double ToneLag(const VideoTrack& video, const AudioTrack& audio, int number) {
-  const auto picture = std::ranges::find(video.pictures, number, &DecodedFrame::number);
-  return picture == video.pictures.end() ? NAN : ToneStart(audio) - picture->time;
+  const auto frame = std::ranges::find(video.frames, number, &DecodedFrame::number);
+  return frame == video.frames.end() ? NAN : ToneStart(audio) - frame->time;
 }
 
 } // namespace orva::test

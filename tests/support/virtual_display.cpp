@@ -115,15 +115,15 @@ void TestWindow::Fill(int x, int y, int areaWidth, int areaHeight, const Color& 
 }
 
 void TestWindow::ShowNumber(uint32_t number) {
-  const uint32_t picture = xcb_generate_id(connection);
-  xcb_create_pixmap(connection, Depth, picture, window, width, height);
-  for (int bar = 0; bar < 3; ++bar) FillOn(picture, bar * width / 3, 0, width, height, BarColors[bar]);
+  const uint32_t pixmap = xcb_generate_id(connection);
+  xcb_create_pixmap(connection, Depth, pixmap, window, width, height);
+  for (int bar = 0; bar < 3; ++bar) FillOn(pixmap, bar * width / 3, 0, width, height, BarColors[bar]);
   for (int bit = 0; bit < NumberBits; ++bit) {
     const int level = number >> bit & 1 ? 255 : 0;
-    FillOn(picture, bit * width / NumberBits, 0, width, height / 4, {level, level, level});
+    FillOn(pixmap, bit * width / NumberBits, 0, width, height / 4, {level, level, level});
   }
-  xcb_copy_area(connection, picture, window, context, 0, 0, 0, 0, width, height);
-  xcb_free_pixmap(connection, picture);
+  xcb_copy_area(connection, pixmap, window, context, 0, 0, 0, 0, width, height);
+  xcb_free_pixmap(connection, pixmap);
   Sync();
 }
 
@@ -144,11 +144,11 @@ RgbFrame TestWindow::Screenshot() {
   const std::unique_ptr<xcb_get_image_reply_t, void (*)(void*)> image(xcb_get_image_reply(connection, asked, nullptr),
                                                                       std::free);
   if (!image) throw std::runtime_error("the window can't be seen");
-  RgbFrame picture = {width, height, std::vector<uint8_t>(size_t(width) * height * 3)};
+  RgbFrame shot = {width, height, std::vector<uint8_t>(size_t(width) * height * 3)};
   const uint8_t* from = xcb_get_image_data(image.get());
-  for (size_t at = 0; at < picture.pixels.size(); at += 3, from += 4)
-    picture.pixels[at] = from[2], picture.pixels[at + 1] = from[1], picture.pixels[at + 2] = from[0];
-  return picture;
+  for (size_t at = 0; at < shot.pixels.size(); at += 3, from += 4)
+    shot.pixels[at] = from[2], shot.pixels[at + 1] = from[1], shot.pixels[at + 2] = from[0];
+  return shot;
 }
 
 void TestWindow::Sync() { std::free(xcb_get_input_focus_reply(connection, xcb_get_input_focus(connection), nullptr)); }

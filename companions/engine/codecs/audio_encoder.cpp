@@ -159,7 +159,7 @@ class AudioStream {
   std::array<int64_t, 16> frameTimes = {}; // of the first samples of the last frames begun
 };
 
-class AudioEncoder : public CodecComponent, public TakesAudioFormat, public AudioEncoding {
+class AudioEncoder : public CodecComponent, public TakesAudioFormat, public EncodesAudio {
  public:
   explicit AudioEncoder(const AudioCodec& codec) : codec(codec) {}
 

@@ -77,7 +77,7 @@ ResamplerPointer OpenResampler(SampleFormat from, SampleFormat to) {
   return resampler && swr_init(made) >= 0 ? std::move(resampler) : nullptr;
 }
 
-std::span<uint8_t> PcmConverter::Convert(const AVFrame& decoded, const PcmFormat& pcm) {
+std::span<uint8_t> DecodedAudioConverter::Convert(const AVFrame& decoded, const PcmFormat& pcm) {
   SampleFormat found = {AVSampleFormat(decoded.format), decoded.ch_layout, decoded.sample_rate};
   const uint32_t channels = uint32_t(found.layout.nb_channels);
   if (channels == pcm.channels && pcm.IsValid())

@@ -42,7 +42,7 @@ using ResamplerPointer = std::unique_ptr<SwrContext, ResamplerFree>;
 ResamplerPointer OpenResampler(SampleFormat from, SampleFormat to); // null when libswresample refuses
 
 // From decoded frames, whose format may change at any time, to a host's PCM.
-class PcmConverter {
+class DecodedAudioConverter {
  public:
   // Valid until the next call. Empty while the resampler fills, and when it has refused the formats: see IsOpen.
   std::span<uint8_t> Convert(const AVFrame& decoded, const PcmFormat& pcm);

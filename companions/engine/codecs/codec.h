@@ -29,13 +29,13 @@ class Encoding {
   virtual bool Drain(Packet* out) = 0;
 };
 
-class VideoEncoding : public Encoding {
+class EncodesVideo : public Encoding {
  public:
   virtual bool SetEncoderSettings(const VideoEncoderSettings& settings) = 0;
   virtual bool EncodeVideo(const FrameView& frame, bool makeKeyFrame, uint64_t time, Packet* out) = 0;
 };
 
-class AudioEncoding : public Encoding {
+class EncodesAudio : public Encoding {
  public:
   virtual bool SetEncoderFormat(const PcmFormat& format, uint32_t bitRate) = 0; // bit rate 0: the codec's usual one
   virtual bool GetFrameSize(uint32_t* samplesPerChannel) = 0;

@@ -13,21 +13,21 @@ EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const DecoderRecord
 int LUMSDK_SET_FORMAT(EngineHandle handle, uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate,
                       uint32_t bitRate, uint32_t /*extraValue*/) {
   const PcmFormat format = {channels, bitsPerSample, sampleRate};
-  return With<AudioEncoding>(handle, [&](auto& encoder) { return encoder.SetEncoderFormat(format, bitRate); });
+  return With<EncodesAudio>(handle, [&](auto& encoder) { return encoder.SetEncoderFormat(format, bitRate); });
 }
 
 int LUMSDK_SET_FORMAT_EX(EngineHandle handle, const VideoEncoderSettings& settings) {
-  return With<VideoEncoding>(handle, [&](auto& encoder) { return encoder.SetEncoderSettings(settings); });
+  return With<EncodesVideo>(handle, [&](auto& encoder) { return encoder.SetEncoderSettings(settings); });
 }
 
 int LUMSDK_CODEC_ENCODE_EX(EngineHandle handle, const FrameView& frame, uint32_t makeKeyFrame, uint64_t time,
                            Packet* out) {
-  return With<VideoEncoding>(handle,
-                             [&](auto& encoder) { return encoder.EncodeVideo(frame, makeKeyFrame != 0, time, out); });
+  return With<EncodesVideo>(handle,
+                            [&](auto& encoder) { return encoder.EncodeVideo(frame, makeKeyFrame != 0, time, out); });
 }
 
 int LUMSDK_CODEC_ENCODE(EngineHandle handle, const uint8_t* pcm, uint32_t length, uint64_t time, Packet* out) {
-  return With<AudioEncoding>(handle, [&](auto& encoder) { return encoder.EncodeAudio(pcm, length, time, out); });
+  return With<EncodesAudio>(handle, [&](auto& encoder) { return encoder.EncodeAudio(pcm, length, time, out); });
 }
 
 int LUMSDK_CODEC_DRAIN(EngineHandle handle, Packet* out) {
@@ -35,7 +35,7 @@ int LUMSDK_CODEC_DRAIN(EngineHandle handle, Packet* out) {
 }
 
 int LUMSDK_CODEC_GET_FRAME_SIZE(EngineHandle handle, uint32_t* samplesPerChannel) {
-  return With<AudioEncoding>(handle, [&](auto& encoder) { return encoder.GetFrameSize(samplesPerChannel); });
+  return With<EncodesAudio>(handle, [&](auto& encoder) { return encoder.GetFrameSize(samplesPerChannel); });
 }
 
 int LUMSDK_CODEC_DECODE(EngineHandle handle, const uint8_t* data, uint32_t length, uint32_t value) {

@@ -108,7 +108,7 @@ class AudioDecoder : public Decoder, public TakesAudioFormat {
 
   const AudioCodec& codec;
   PcmFormat pcm;
-  PcmConverter converter;
+  DecodedAudioConverter converter;
 };
 
 } // namespace

@@ -1,4 +1,5 @@
 // Snapshots: one frame as a BMP, JPEG, PNG, TIFF, WebP or DICOM image, to a file, a buffer or both.
+#include "companions/ascii.h"
 #include "companions/engine/api/images.h"
 #include "companions/engine/codecs/codec.h"
 #include "companions/engine/libav_log.h"
@@ -27,9 +28,8 @@ constexpr ImageType photoTypes[] = {{"JPG", "mjpeg", AV_PIX_FMT_YUVJ420P},   {"P
                                     {"WEBP", "libwebp", AV_PIX_FMT_YUV420P}, {"JPEG", "mjpeg", AV_PIX_FMT_YUVJ420P}};
 
 // The extension decides before a word that stands elsewhere in the name.
-const ImageType& TypeOfName(std::string name, std::span<const ImageType> types) {
-  for (char& letter : name)
-    if (letter >= 'a' && letter <= 'z') letter = char(letter - 'a' + 'A');
+const ImageType& TypeOfName(std::string_view fileName, std::span<const ImageType> types) {
+  const std::string name = UpperCase(fileName);
   for (const std::string& part : {name.substr(name.find_last_of("./") + 1), name})
     for (const ImageType& type : types)
       if (part.find(type.word) != std::string::npos) return type;

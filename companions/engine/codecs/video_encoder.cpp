@@ -52,7 +52,7 @@ class FrameTimes {
   int64_t frames = 0, packets = 0, lead = 0;
 };
 
-class VideoEncoder : public CodecComponent, public VideoEncoding {
+class VideoEncoder : public CodecComponent, public EncodesVideo {
  public:
   VideoEncoder(AVCodecID codec, Vendor vendor) : setup{.codec = codec, .vendor = vendor} {}
 
@@ -132,7 +132,7 @@ class VideoEncoder : public CodecComponent, public VideoEncoding {
 
   // The first frame shows whether the stream comes from RGB, which its header has to say.
   void LearnColor(const FrameView& frame) {
-    const bool isFromRgb = frame.isFromRgb || frame.colorSpace <= color::Bgra32;
+    const bool isFromRgb = frame.isFromRgb || IsPackedRgb(frame.colorSpace);
     if (std::exchange(setup.isFromRgb, isFromRgb) != isFromRgb) context.reset();
   }
 
@@ -217,7 +217,7 @@ class VideoEncoder : public CodecComponent, public VideoEncoding {
   std::vector<FramePointer> kept;
 };
 
-class RawEncoder : public CodecComponent, public VideoEncoding {
+class RawEncoder : public CodecComponent, public EncodesVideo {
  public:
   explicit RawEncoder(uint32_t colorSpace) : colorSpace(colorSpace) {}
 

@@ -310,7 +310,7 @@ void VideoSetup::Take(const VideoEncoderSettings& wanted) {
   settings.colorMetadata = nullptr;
   infoFrame = {};
   if (wanted.colorMetadata) std::memcpy(infoFrame.data(), wanted.colorMetadata, infoFrame.size());
-  isFromRgb = wanted.colorSpace <= color::Bgra32;
+  isFromRgb = IsPackedRgb(wanted.colorSpace);
 }
 
 AVPixelFormat VideoSetup::PixelFormat() const {

@@ -1,5 +1,6 @@
 #include "companions/engine/containers/dicom.h"
 
+#include "companions/bytes.h"
 #include "companions/engine/api/dicom.h"
 #include "companions/engine/codecs/audio_format.h"
 #include "companions/engine/libav_log.h"
@@ -42,7 +43,7 @@ void InspectKeyFrame(Bytes frame, VideoFormat& format) {
 }
 
 bool WriteText(platform::OutputFile& file, uint64_t position, const std::string& bytes) {
-  return file.Write(position, {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()});
+  return file.Write(position, AsBytes(bytes));
 }
 
 // A fragmented file doesn't state it.
@@ -121,7 +122,7 @@ PcmToAac::PcmToAac(Tracks& tracks) {
   slot = uint32_t(track - tracks.begin());
   pcm = **track;
   (*track)->codec = audio::Aac;
-  encoder = std::dynamic_pointer_cast<AudioEncoding>(MakeAudioEncoder(*FindAudioCodec("AAC")));
+  encoder = std::dynamic_pointer_cast<EncodesAudio>(MakeAudioEncoder(*FindAudioCodec("AAC")));
   encoder->SetEncoderFormat({pcm.channels, pcm.bitsPerSample, pcm.sampleRate}, 0); // else every packet fails
 }
 

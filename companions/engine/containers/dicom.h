@@ -40,7 +40,7 @@ class PcmToAac {
 
   uint32_t slot = TrackSlots;
   Track pcm;
-  std::shared_ptr<AudioEncoding> encoder;
+  std::shared_ptr<EncodesAudio> encoder;
   std::vector<uint8_t> pending; // a block may end in the middle of a sample frame
 };
 

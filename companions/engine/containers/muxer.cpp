@@ -1,5 +1,8 @@
 #include "companions/engine/containers/muxer.h"
 
+#include "companions/bytes.h"
+#include "companions/engine/extradata.h"
+
 #include <algorithm>
 #include <cstring>
 
@@ -29,14 +32,6 @@ constexpr PlanarTwin planarTwins[] = {{color::P010, FourCc("I0AL"), AV_PIX_FMT_Y
 const PlanarTwin* FindPlanarTwin(uint32_t colorSpace) {
   const auto twin = std::ranges::find(planarTwins, colorSpace, &PlanarTwin::colorSpace);
   return twin == std::end(planarTwins) ? nullptr : twin;
-}
-
-void SetExtraData(AVCodecParameters& codec, Bytes bytes) {
-  if (bytes.empty()) return;
-  codec.extradata = static_cast<uint8_t*>(av_mallocz(bytes.size() + AV_INPUT_BUFFER_PADDING_SIZE));
-  if (!codec.extradata) throw std::bad_alloc();
-  std::memcpy(codec.extradata, bytes.data(), bytes.size());
-  codec.extradata_size = int(bytes.size());
 }
 
 // 29.97 is meant to be 30000 / 1001.
@@ -69,7 +64,7 @@ void DescribeVideo(const ContainerFormat& format, const Track& track, AVStream& 
   stream.avg_frame_rate = ExactRate(track.frameRate);
   stream.time_base = format.Is(Avi) ? av_inv_q(stream.avg_frame_rate) : VideoUnit;
   // The muxers take byte streams and their parameter sets, and make of both what their container wants.
-  SetExtraData(codec, track.parameterSets);
+  SetExtradata(codec, track.parameterSets);
   if (!track.IsCompressedVideo()) DescribeRawVideo(format, track, codec);
   if (track.codec == color::H265 && !format.Is(Ts)) codec.codec_tag = FourCc(format.Is(Mp4 | Mov) ? "hvc1" : "HEVC");
 }
@@ -90,7 +85,7 @@ void DescribeAudio(const Track& track, AVStream& stream) {
   codec.bit_rate = int64_t(NominalBitRate) * track.channels;
   codec.frame_size = int(track.CodecFrameSamples());
   codec.initial_padding = int(track.PrimingSamples());
-  if (codec.codec_id == AV_CODEC_ID_AAC) SetExtraData(codec, MakeAacHeader(track.sampleRate, track.channels));
+  if (codec.codec_id == AV_CODEC_ID_AAC) SetExtradata(codec, MakeAacHeader(track.sampleRate, track.channels));
 }
 
 std::string MuxerOptions(const ContainerFormat& format, bool canSeek, uint32_t run) {
@@ -264,7 +259,7 @@ int Muxer::WriteThumbnail(const std::string& image) {
                      : image.starts_with("\x89PNG") ? pngThumbnail
                                                     : nullptr;
   if (!stream) return 0;
-  return WritePacket(*stream, {reinterpret_cast<const uint8_t*>(image.data()), image.size()}, true, 0, 0, 1);
+  return WritePacket(*stream, AsBytes(image), true, 0, 0, 1);
 }
 
 // Players detect a transport stream by its periodic sync bytes, and need several packets for that.

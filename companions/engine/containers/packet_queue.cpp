@@ -1,5 +1,7 @@
 #include "companions/engine/containers/packet_queue.h"
 
+#include "companions/engine/ticks.h"
+
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
@@ -10,7 +12,6 @@ namespace orva::containers {
 namespace {
 
 constexpr int64_t LongestWait = 10 * TicksPerSecond; // a disk that takes nothing for so long is not healthy
-using Ticks = std::chrono::duration<int64_t, std::ratio<1, TicksPerSecond>>;
 
 size_t EntryBytes(const TrackPacket& packet) { return sizeof packet + packet.data.size(); }
 

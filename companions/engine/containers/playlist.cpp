@@ -1,5 +1,7 @@
 #include "companions/engine/containers/playlist.h"
 
+#include "companions/bytes.h"
+
 #include <algorithm>
 #include <cctype>
 #include <cinttypes>
@@ -8,8 +10,6 @@
 
 namespace orva::containers {
 namespace {
-
-Bytes AsBytes(std::string_view text) { return {reinterpret_cast<const uint8_t*>(text.data()), text.size()}; }
 
 // A line of the list is an address: it must hold nothing that a player takes for a scheme, a query or a remark.
 bool MeansSomethingInAddress(char letter) { return uint8_t(letter) < 128 && !std::isalnum(letter) && letter != '-'; }

@@ -1,12 +1,12 @@
 #include "companions/engine/file/play_clock.h"
 
+#include "companions/engine/ticks.h"
+
 #include <algorithm>
 #include <utility>
 
 namespace orva::source {
 namespace {
-
-using Ticks = std::chrono::duration<double, std::ratio<1, TicksPerSecond>>;
 
 // How far a track may fall behind, in real time, before the clock waits for it.
 constexpr int64_t Slack = TicksPerSecond / 10;
@@ -111,7 +111,7 @@ int64_t PlayClock::Limit(int64_t slack) const {
 void PlayClock::Advance() {
   const Clock::time_point now = Clock::now();
   const int64_t limit = state == State::Running ? std::max(time, Limit(int64_t(Slack * std::max(rate, 1.0)))) : time;
-  const double unheld = double(anchorTime) + Ticks(now - anchor).count() * rate;
+  const double unheld = double(anchorTime) + FractionalTicks(now - anchor).count() * rate;
   if (limit > time && unheld < double(limit)) {
     time = std::max(time, int64_t(unheld));
   } else {
@@ -147,7 +147,7 @@ void PlayClock::WaitFor(std::unique_lock<std::mutex>& guard, int64_t dueTime) {
     isHeld = true;
     return changed.wait(guard);
   }
-  const Ticks span(std::min(double(dueTime - time) / rate, LongestSleep));
+  const FractionalTicks span(std::min(double(dueTime - time) / rate, LongestSleep));
   changed.wait_for(guard, std::chrono::ceil<Clock::duration>(span));
 }
 

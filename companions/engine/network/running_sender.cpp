@@ -1,5 +1,6 @@
 #include "companions/engine/network/running_sender.h"
 
+#include "companions/engine/ticks.h"
 #include "companions/log.h"
 
 #include <algorithm>
@@ -9,7 +10,6 @@ namespace orva::network {
 namespace {
 
 using Clock = std::chrono::steady_clock;
-using Ticks = std::chrono::duration<int64_t, std::ratio<1, TicksPerSecond>>;
 
 constexpr size_t MaxWaitingBytes = 32 << 20; // between the feeders and a loop that a disk or the CPU holds up
 
@@ -104,7 +104,7 @@ bool RunningSender::Feed(uint32_t sessionNumber, bool isVideo, FedPacket packet)
     inlet.awaitsKeyFrame = isFull || !(packet.isKeyFrame || IsKeyFrame(session.tracks[0].codec->code, packet.data));
   if (isFull || (isVideo && inlet.awaitsKeyFrame)) return ++session.TrafficOf(packet.track).droppedPackets, false;
 
-  packet.arrival = std::chrono::duration_cast<Ticks>(Clock::now().time_since_epoch()).count();
+  packet.arrival = NowInTicks();
   waiting.Add(index, packet);
   guard.unlock();
   loop.Post(sendWaiting);

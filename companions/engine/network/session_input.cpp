@@ -15,7 +15,7 @@ constexpr int64_t MaxReorderDelay = 5 * TicksPerSecond;
 Bytes NextAudioFrame(const Track& track, Bytes& rest) {
   size_t size = rest.size();
   if (track.Is(AV_CODEC_ID_AAC) && size > AdtsHeaderBytes) {
-    const size_t stated = ReadBigEndian(AsText(rest.subspan(3, 3))) >> 5 & 0x1FFF;
+    const size_t stated = ReadBigEndian(rest.subspan(3, 3)) >> 5 & 0x1FFF;
     if (stated < size && StripAdtsHeader(rest.first(stated)).size() < stated) size = stated;
   }
   return std::exchange(rest, rest.subspan(size)).first(size);

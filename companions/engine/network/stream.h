@@ -6,6 +6,7 @@
 // viewers share. Publishers, whose writes block, empty their backlog on a thread of their own.
 #pragma once
 
+#include "companions/bytes.h"
 #include "companions/engine/bitstream.h"
 #include "companions/engine/network/codec_table.h"
 #include "companions/engine/api/network_sender.h"
@@ -96,19 +97,5 @@ class Packager {
 
   std::vector<std::shared_ptr<Chunk>> chunks; // in use or not
 };
-
-inline std::string_view AsText(Bytes bytes) { return {reinterpret_cast<const char*>(bytes.data()), bytes.size()}; }
-inline Bytes AsBytes(std::string_view text) { return {reinterpret_cast<const uint8_t*>(text.data()), text.size()}; }
-
-// The low `count` bytes of the value.
-inline void AppendBigEndian(std::string& out, uint64_t value, int count) {
-  while (count--) out += char(value >> 8 * count);
-}
-
-inline uint32_t ReadBigEndian(std::string_view bytes) {
-  uint32_t value = 0;
-  for (const unsigned char byte : bytes) value = value << 8 | byte;
-  return value;
-}
 
 } // namespace orva::network

@@ -1,5 +1,6 @@
 #include "companions/engine/network/stream_muxer.h"
 
+#include "companions/engine/extradata.h"
 #include "companions/log.h"
 
 #include <algorithm>
@@ -16,14 +17,6 @@ constexpr AVRational TickUnit = {1, TicksPerSecond};
 constexpr int IoBufferBytes = 32 << 10;
 constexpr int NominalAudioBitRate = 64000; // a channel; headers want one before any audio is known
 
-void SetExtraData(AVCodecParameters& codec, Bytes bytes) {
-  if (bytes.empty()) return;
-  codec.extradata = static_cast<uint8_t*>(av_mallocz(bytes.size() + AV_INPUT_BUFFER_PADDING_SIZE));
-  if (!codec.extradata) throw std::bad_alloc();
-  std::ranges::copy(bytes, codec.extradata);
-  codec.extradata_size = int(bytes.size());
-}
-
 void Describe(const Track& track, AVStream& stream) {
   AVCodecParameters& codec = *stream.codecpar;
   codec.codec_id = track.codec->id;
@@ -33,13 +26,13 @@ void Describe(const Track& track, AVStream& stream) {
     codec.height = int(track.height);
     codec.bit_rate = track.bitRate;
     stream.avg_frame_rate = av_d2q(track.frameRate, 65535);
-    return SetExtraData(codec, track.parameterSets);
+    return SetExtradata(codec, track.parameterSets);
   }
   codec.sample_rate = int(track.sampleRate);
   av_channel_layout_default(&codec.ch_layout, int(track.channels));
   codec.bit_rate = int64_t(NominalAudioBitRate) * track.channels;
   codec.frame_size = int(track.SamplesIn(0));
-  if (track.Is(AV_CODEC_ID_AAC)) SetExtraData(codec, MakeAacHeader(track.sampleRate, track.channels));
+  if (track.Is(AV_CODEC_ID_AAC)) SetExtradata(codec, MakeAacHeader(track.sampleRate, track.channels));
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 // A media box holds the NAL units of the video, each behind its length, and between the frames audio of unknown length.
 // The units are told from the audio by their form. libavcodec's parser then knows the size, the rate and the order in
 // which the frames are shown.
+#include "companions/bytes.h"
 #include "companions/engine/libav.h"
 #include "companions/engine/repair/salvage.h"
 
@@ -81,7 +82,7 @@ class BareVideo final : public Salvage {
 UnitKind BareVideo::KindAt(Bytes bytes) const {
   constexpr size_t Most = 32 << 20;
   if (bytes.size() < HeadBytes || bytes[0] > 1) return UnitKind::None;
-  const uint64_t length = mp4::ReadBigEndian(bytes.first(LengthBytes));
+  const uint64_t length = ReadBigEndian<uint64_t>(bytes.first(LengthBytes));
   return length >= 2 && length <= std::min(4 * largestUnit, Most) ? KindOf(codec, bytes.subspan(LengthBytes))
                                                                   : UnitKind::None;
 }
@@ -90,7 +91,7 @@ UnitKind BareVideo::KindAt(Bytes bytes) const {
 // like the head of a unit soon runs into such bytes, or into the head of a real one.
 Bytes BareVideo::UnitAt(uint64_t at) {
   if (KindAt(window.From(at, HeadBytes)) == UnitKind::None) return {};
-  const size_t size = LengthBytes + mp4::ReadBigEndian(window.From(at, HeadBytes).first(LengthBytes));
+  const size_t size = LengthBytes + ReadBigEndian<uint64_t>(window.From(at, HeadBytes).first(LengthBytes));
   const Bytes bytes = window.From(at, size);
   if (bytes.size() < size) return {};
   for (size_t i = LengthBytes; i + 2 < size; ++i) {

@@ -1,3 +1,4 @@
+#include "companions/bytes.h"
 #include "companions/engine/containers/sample_notes.h"
 #include "companions/engine/repair/salvage.h"
 
@@ -12,7 +13,7 @@ using namespace containers;
 bool ToAnnexB(std::span<uint8_t> sample) {
   constexpr uint8_t StartCode[] = {0, 0, 0, 1};
   while (sample.size() >= sizeof StartCode) {
-    const uint64_t size = sizeof StartCode + mp4::ReadBigEndian(sample.first(sizeof StartCode));
+    const uint64_t size = sizeof StartCode + ReadBigEndian<uint64_t>(sample.first(sizeof StartCode));
     if (size > sample.size() || size == sizeof StartCode) return false;
     std::ranges::copy(StartCode, sample.begin());
     sample = sample.subspan(size);

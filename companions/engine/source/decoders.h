@@ -72,7 +72,7 @@ class AudioDecoder : public Decoder {
   std::span<uint8_t> Pcm(const PcmFormat& format);
 
  private:
-  PcmConverter converter;
+  DecodedAudioConverter converter;
   SampleBuffers buffers;
 };
 

@@ -1,5 +1,6 @@
 #include "companions/engine/source/packet_form.h"
 
+#include "companions/bytes.h"
 #include "companions/engine/containers/container.h"
 
 extern "C" {
@@ -20,11 +21,7 @@ Bytes Take(Bytes& rest, size_t count) {
   return taken;
 }
 
-size_t TakeNumber(Bytes& rest, size_t bytes) {
-  size_t number = 0;
-  for (const uint8_t byte : Take(rest, bytes)) number = number << 8 | byte;
-  return number;
-}
+size_t TakeNumber(Bytes& rest, size_t bytes) { return ReadBigEndian<size_t>(Take(rest, bytes)); }
 
 void CopyUnits(Bytes& rest, size_t count, size_t lengthBytes, std::vector<uint8_t>& out) {
   for (; count && !rest.empty(); --count) {

@@ -128,15 +128,6 @@ std::shared_ptr<AVCodecParameters> CopyParameters(const AVCodecParameters& param
   return copy;
 }
 
-void SetExtradata(AVCodecParameters& parameters, Bytes extradata) {
-  auto* copy = static_cast<uint8_t*>(av_mallocz(extradata.size() + AV_INPUT_BUFFER_PADDING_SIZE));
-  if (!copy) throw std::bad_alloc();
-  std::ranges::copy(extradata, copy);
-  av_free(parameters.extradata);
-  parameters.extradata = copy;
-  parameters.extradata_size = int(extradata.size());
-}
-
 void SourcePacket::SetData(Bytes bytes) {
   AVBufferRef* buffer = Own(av_buffer_alloc(bytes.size() + AV_INPUT_BUFFER_PADDING_SIZE)).release();
   // Not std::ranges::copy: GCC 12 makes a loop over single bytes of it when the source is const.

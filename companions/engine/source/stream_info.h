@@ -8,6 +8,7 @@
 
 #include "companions/engine/bitstream.h"
 #include "companions/engine/codecs/audio_format.h"
+#include "companions/engine/extradata.h"
 #include "companions/engine/libav.h"
 
 #include <optional>
@@ -44,10 +45,6 @@ StreamInfo DescribeStream(const AVStream& stream, std::shared_ptr<const AVCodecP
 StreamInfo DescribeVideoStream(uint32_t fourCc, double frameRate);
 StreamInfo DescribeAudioStream(uint32_t code, const PcmFormat& pcm);
 std::shared_ptr<AVCodecParameters> CopyParameters(const AVCodecParameters& parameters);
-void SetExtradata(AVCodecParameters& parameters, Bytes extradata);
-inline Bytes Extradata(const AVCodecParameters& parameters) {
-  return {parameters.extradata, size_t(parameters.extradata_size)};
-}
 
 // A packet in the library's one form. Its bytes are counted by reference: Share is cheap.
 struct SourcePacket {

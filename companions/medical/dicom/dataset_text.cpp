@@ -2,6 +2,7 @@
 // of character sets gives up on a whole dataset at the first value that it can't read.
 #include "companions/medical/dicom/dataset_text.h"
 
+#include "companions/ascii.h"
 #include "companions/medical/text.h"
 #include "companions/net/encoding.h"
 

@@ -1,9 +1,9 @@
 // A file-set for removable media: DICOMDIR and DICOM/<8 characters>/<8 characters>. Its names may have neither dots nor
 // small letters, so the files are copied.
+#include "companions/ascii.h"
 #include "companions/medical/dicom/toolkit.h"
 #include "companions/medical/dicom_files.h"
 #include "companions/medical/new_file.h"
-#include "companions/medical/text.h"
 #include "companions/net/encoding.h"
 
 #include <fstream>

@@ -1,9 +1,10 @@
 // Images become Secondary Capture objects. A baseline JPEG is kept as it is; all else is stored as plain RGB.
+#include "companions/ascii.h"
+#include "companions/bytes.h"
 #include "companions/images/images.h"
 #include "companions/medical/dicom/instance.h"
 #include "companions/medical/dicom_files.h"
 #include "companions/medical/new_file.h"
-#include "companions/medical/text.h"
 #include "platform/whole_file.h"
 
 #include <algorithm>
@@ -48,7 +49,7 @@ const char* PhotometricOfBaseline(std::string_view jpeg) {
   for (size_t at = 2; at + 4 <= jpeg.size() && jpeg[at] == '\xFF';) {
     const uint8_t marker = uint8_t(jpeg[at + 1]);
     if (marker == StartOfScan) return photometric;
-    const size_t length = size_t(uint8_t(jpeg[at + 2])) << 8 | uint8_t(jpeg[at + 3]);
+    const size_t length = ReadBigEndian(jpeg.substr(at + 2, 2));
     const std::string_view body = jpeg.substr(at + 4, length - 2);
     if (marker == AdobeMarker && body.size() > AdobeTransformAt && body[AdobeTransformAt] == 0) return nullptr;
     if (marker == BaselineFrame && body.size() > FirstComponentAt) {
@@ -60,9 +61,7 @@ const char* PhotometricOfBaseline(std::string_view jpeg) {
   return nullptr;
 }
 
-std::string_view BytesOf(const Image& image) {
-  return {reinterpret_cast<const char*>(image.pixels.data()), image.pixels.size()};
-}
+std::string_view BytesOf(const Image& image) { return AsText(image.pixels); }
 
 Result OpenCapture(Instance& instance) {
   const Result result = instance.Open("OT");
@@ -95,7 +94,7 @@ Result Import(Instance& instance, const std::string& imagePath, const std::strin
 Result ListImages(const std::string& directory, std::vector<fs::path>* files) {
   const Result result = ListFiles(directory, /*isRecursive=*/false, files);
   std::erase_if(*files, [](const fs::path& file) {
-    const std::string extension = UpperCase(file.extension());
+    const std::string extension = UpperCase(file.extension().string());
     return extension != ".BMP" && extension != ".JPG" && extension != ".JPEG";
   });
   return result;

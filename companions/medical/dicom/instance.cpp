@@ -1,5 +1,6 @@
 #include "companions/medical/dicom/instance.h"
 
+#include "companions/bytes.h"
 #include "companions/medical/text.h"
 #include "companions/net/encoding.h"
 #include "platform/ini_file.h"
@@ -117,8 +118,7 @@ std::string NewUid() {
   bytes[0] = char(bytes[0] | 0x80);
   bytes[6] = char((bytes[6] & 0x0F) | 0x40);
   bytes[8] = char((bytes[8] & 0x3F) | 0x80);
-  unsigned __int128 number = 0;
-  for (const unsigned char byte : bytes) number = number << 8 | byte;
+  auto number = ReadBigEndian<unsigned __int128>(bytes);
   std::string digits;
   for (; number; number /= 10) digits.insert(digits.begin(), char('0' + number % 10));
   return "2.25." + digits;

@@ -1,8 +1,9 @@
 // Text annotations in a softcopy presentation state beside their image. DCMTK's own classes for these refuse color.
+#include "companions/ascii.h"
+#include "companions/bytes.h"
 #include "companions/medical/dicom/dataset_text.h"
 #include "companions/medical/dicom/instance.h"
 #include "companions/medical/new_file.h"
-#include "companions/medical/text.h"
 #include "companions/net/encoding.h"
 
 #include <cmath>
@@ -47,21 +48,21 @@ std::optional<std::vector<Annotation>> ParseAnnotations(const std::string& setti
 
 // ---- The ICC profile that a color presentation state must have: sRGB, as that of an input device
 
-std::string BigEndian(uint32_t value) { return {char(value >> 24), char(value >> 16), char(value >> 8), char(value)}; }
-std::string Typed(const char* type, const std::string& body) { return type + BigEndian(0) + body; }
+std::string Uint32(uint32_t value) { return BigEndian(value, 4); }
+std::string Typed(const char* type, const std::string& body) { return type + Uint32(0) + body; }
 
 std::string Xyz(double x, double y, double z) {
-  const auto fixedPoint = [](double value) { return BigEndian(uint32_t(std::lround(value * 65536))); };
+  const auto fixedPoint = [](double value) { return Uint32(uint32_t(std::lround(value * 65536))); };
   return fixedPoint(x) + fixedPoint(y) + fixedPoint(z);
 }
 
 std::string SrgbCurve() {
   constexpr uint32_t Points = 256;
-  std::string curve = BigEndian(Points);
+  std::string curve = Uint32(Points);
   for (uint32_t i = 0; i < Points; ++i) {
     const double code = i / double(Points - 1);
     const double light = code <= 0.04045 ? code / 12.92 : std::pow((code + 0.055) / 1.055, 2.4);
-    curve += BigEndian(uint32_t(std::lround(light * 65535))).substr(2);
+    curve += BigEndian(std::lround(light * 65535), 2);
   }
   return Typed("curv", curve);
 }
@@ -70,7 +71,7 @@ std::string SrgbProfile() {
   constexpr size_t HeaderBytes = 128, EntryBytes = 12, EmptyTranslationBytes = 78;
   const std::string white = Xyz(0.9642, 1, 0.8249), curve = SrgbCurve();
   const std::pair<const char*, std::string> tags[] = {
-      {"desc", Typed("desc", BigEndian(5) + "sRGB" + std::string(1 + EmptyTranslationBytes, '\0'))},
+      {"desc", Typed("desc", Uint32(5) + "sRGB" + std::string(1 + EmptyTranslationBytes, '\0'))},
       {"cprt", Typed("text", std::string("none") + '\0')},
       {"wtpt", Typed("XYZ ", white)},
       {"rXYZ", Typed("XYZ ", Xyz(0.4361, 0.2225, 0.0139))},
@@ -79,15 +80,14 @@ std::string SrgbProfile() {
       {"rTRC", curve},
       {"gTRC", curve},
       {"bTRC", curve}};
-  std::string table = BigEndian(std::size(tags)), data;
+  std::string table = Uint32(std::size(tags)), data;
   const size_t dataStart = HeaderBytes + table.size() + std::size(tags) * EntryBytes;
   for (const auto& [signature, value] : tags) {
-    table += signature + BigEndian(uint32_t(dataStart + data.size())) + BigEndian(uint32_t(value.size()));
+    table += signature + Uint32(uint32_t(dataStart + data.size())) + Uint32(uint32_t(value.size()));
     data.append(value).append(-value.size() % 4, '\0');
   }
-  const std::string version = BigEndian(0x02100000),
-                    date = BigEndian(2024 << 16 | 1) + BigEndian(1 << 16) + BigEndian(0);
-  std::string header = BigEndian(uint32_t(dataStart + data.size())) + BigEndian(0) + version + "scnrRGB XYZ " + date +
+  const std::string version = Uint32(0x02100000), date = Uint32(2024 << 16 | 1) + Uint32(1 << 16) + Uint32(0);
+  std::string header = Uint32(uint32_t(dataStart + data.size())) + Uint32(0) + version + "scnrRGB XYZ " + date +
                        "acsp" + std::string(28, '\0') + white;
   header.resize(HeaderBytes);
   return header + table + data;

@@ -3,6 +3,7 @@
 #include "tests/broadcast/call/looped_call.h"
 #include "tests/broadcast/client/host.h"
 #include "tests/broadcast/server/host.h"
+#include "tests/support/library_log.h"
 #include "tests/support/process.h"
 
 #include <filesystem>
@@ -142,7 +143,7 @@ TEST(CallSender, RefusesWhatACallCannotDo) {
   const Link link = call::MakeCallLink();
   Server webRtc(SenderOf(link)), sip(SenderOf(link, Sip));
   for (const auto& [server, format] : {std::pair(&webRtc, H265), {&sip, ORVA_VIDEO_MPEG2}}) {
-    const Log log;
+    const LibraryLog log;
     UseVideo(*server, format);
     EXPECT_EQ(server->Start(), 13u);
     EXPECT_TRUE(log.Has("can't carry this video codec"));

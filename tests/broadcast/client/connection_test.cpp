@@ -1,6 +1,7 @@
 // Failures, restarts, stops, and what a remote peer must not be able to do.
 #include "tests/broadcast/client/host.h"
 #include "tests/broadcast/client/peers.h"
+#include "tests/support/library_log.h"
 #include "tests/support/process.h"
 #include "tests/support/pseudo_terminal.h"
 
@@ -32,7 +33,7 @@ Failure FirstFailureOf(const std::string& url) {
 
 // Until the log shows that an attempt has failed, no frame has come.
 testing::AssertionResult IsNotPlayed(const std::string& url) {
-  const LogCapture log;
+  const LibraryLog log;
   Client client(url);
   client.Start();
   if (!WaitUntil(
@@ -63,7 +64,7 @@ TEST(ClientConnection, ChecksItsArguments) {
 }
 
 TEST(ClientConnection, RefusalsReachTheHostAndSecretsStayOutOfTheLog) {
-  const LogCapture log;
+  const LibraryLog log;
   Peers rtsp, rtmp, web;
   ServeVideo(rtsp, "admin s3cret");
   EXPECT_EQ(FirstFailureOf("rtsp://admin:wr0ng@" + rtsp.Address() + "/clip"), Unauthorized);
@@ -146,7 +147,7 @@ TEST(ClientConnection, ARestartedSenderOfDatagramsIsPickedUpWithoutTheWatchdog) 
 }
 
 TEST(ClientConnection, AWrongSrtPassphraseIsARefusedLogin) {
-  const LogCapture log;
+  const LibraryLog log;
   Peers peers;
   const std::string url = "srt://" + peers.Address();
   peers.Listen("srt-live-transmit -q udp://127.0.0.1:" + std::to_string(peers.port + 1) + " '" + url +

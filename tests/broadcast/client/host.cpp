@@ -9,9 +9,6 @@ void* Create(const std::string& url, uintptr_t window) {
   return handle;
 }
 
-std::mutex logLock;
-std::string logText;
-
 } // namespace
 
 std::ostream& operator<<(std::ostream& out, const Format& format) {
@@ -45,18 +42,18 @@ void Client::RegisterMedia() {
     return isPacket ? static_cast<Client*>(user)->onVideoPacket(count, isKeyFrame) : 0;
   };
   const auto frame = [](void*, uint32_t stream, double time, uint8_t* buffer, uint32_t length, void* user) {
-    RgbFrame picture;
+    RgbFrame image;
     int number = -2;
     const bool isFrame = Take(user, stream, [&](Received& seen) {
       const Format& format = seen.formats.back();
       if (length == format.width * format.height * 3 / 2) {
-        picture = ReadFrame(ORVA_COLOR_YV12, int(format.width), int(format.height), {buffer, length});
-        number = ReadNumber(picture);
+        image = ReadFrame(ORVA_COLOR_YV12, int(format.width), int(format.height), {buffer, length});
+        number = ReadNumber(image);
       }
       seen.numbers.push_back(number);
       seen.times.push_back(time);
     });
-    return isFrame ? static_cast<Client*>(user)->onFrame(number, picture) : 0;
+    return isFrame ? static_cast<Client*>(user)->onFrame(number, image) : 0;
   };
   const auto pcm = [](void*, uint32_t stream, double time, uint8_t* buffer, uint32_t length, void* user) {
     const std::span samples(reinterpret_cast<const int16_t*>(buffer), length / 2);
@@ -149,24 +146,6 @@ bool Client::WaitForFrame(int number, uint32_t stream) const {
 
 bool Client::WaitForFailure(size_t count) const {
   return WaitUntil([&] { return Failures().size() >= count; }, std::chrono::seconds(60));
-}
-
-LogCapture::LogCapture() {
-  ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION([](const char* line) {
-    const std::lock_guard guard(logLock);
-    logText += line;
-  });
-}
-
-LogCapture::~LogCapture() {
-  ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION(nullptr);
-  const std::lock_guard guard(logLock);
-  logText.clear();
-}
-
-std::string LogCapture::Text() const {
-  const std::lock_guard guard(logLock);
-  return logText;
 }
 
 testing::AssertionResult IsUnbroken(const std::vector<int>& numbers, size_t count) {

@@ -73,14 +73,6 @@ class Client {
   int endsOfStream = 0;
 };
 
-// The library's log for as long as it lives.
-class LogCapture {
- public:
-  LogCapture();
-  ~LogCapture();
-  std::string Text() const;
-};
-
 // At least `count` numbers, each one more than the one before.
 testing::AssertionResult IsUnbroken(const std::vector<int>& numbers, size_t count);
 

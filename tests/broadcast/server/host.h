@@ -189,27 +189,10 @@ inline testing::AssertionResult ShowsFramesWithTheirBeeps(const MediaFile& file)
     quiet = isLoud ? 0 : quiet + 1;
   }
   if (!onset) return testing::AssertionFailure() << "no beep in " << audio.Seconds() << " s";
-  const DecodedFrame& last = file.video[0].pictures.back();
+  const DecodedFrame& last = file.video[0].frames.back();
   const double beepTime = audio.endTime - double(audio.samples[0].size() - *onset) / audio.sampleRate;
   const double lag = std::remainder(beepTime - last.time + double(last.number) / Rate - 0.5, 1);
   return std::abs(lag) <= 0.04 ? testing::AssertionSuccess() : testing::AssertionFailure() << "audio lags by " << lag;
 }
-
-// Gathers the library's log while it lives.
-class Log {
- public:
-  Log() {
-    Text().Set("");
-    ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION([](const char* line) { Text().Update([&](auto& text) { text += line; }); });
-  }
-  ~Log() { ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION(nullptr); }
-  bool Has(std::string_view part) const { return Text().Get().find(part) != std::string::npos; }
-
- private:
-  static Shared<std::string>& Text() {
-    static auto& text = *new Shared<std::string>;
-    return text;
-  }
-};
 
 } // namespace orva::test

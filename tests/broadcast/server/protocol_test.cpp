@@ -1,5 +1,6 @@
 // Every create export, started and played from outside; logins, keys and the requests of viewers.
 #include "tests/broadcast/server/host.h"
+#include "tests/support/library_log.h"
 
 namespace orva::test {
 namespace {
@@ -129,7 +130,7 @@ TEST(BroadcastServer, AnMmsPublisherAsksItsUrlAndAStopEndsTheWaitingStart) {
 }
 
 TEST(BroadcastServer, APublisherReportsItsLostServerAndComesBack) {
-  const Log log;
+  const LibraryLog log;
   const char* playUrl = nullptr;
   Server server([&](Server& s) {
     return ORVA_CREATE_BROADCAST_YOUKU_RTMP_WEB_PORTAL_SERVER_EX(1, s.Expand("rtmp://127.0.0.1:PORT/app").c_str(),
@@ -173,7 +174,7 @@ TEST(BroadcastServer, IsNeverOpenWhenTheHostBelievesItProtected) {
   TcpPeer peer(withoutPassword.port);
   EXPECT_TRUE(Ask(peer, "DESCRIBE rtsp://127.0.0.1/0").starts_with("RTSP/1.0 401"));
 
-  const Log log;
+  const LibraryLog log;
   Server rtsp(Server::Rtsp);
   EXPECT_EQ(rtsp.Start("cannot-encrypt"), ORVA_STATUS_REFUSED);
   EXPECT_EQ(rtsp.Start(), ORVA_STATUS_REFUSED) << "the key stays in force";

@@ -1,5 +1,6 @@
 // What a session makes of its input: pacing, times, delays, side data, tracks, callbacks and the preview.
 #include "tests/broadcast/server/host.h"
+#include "tests/support/library_log.h"
 #include "tests/support/virtual_audio.h"
 #include "tests/support/virtual_display.h"
 
@@ -39,8 +40,8 @@ std::vector<int> Joined(std::vector<int> first, const std::vector<int>& second) 
 
 double LargestStep(const VideoTrack& track) {
   double largest = 0;
-  for (size_t i = 1; i < track.pictures.size(); ++i)
-    largest = std::max(largest, std::abs(track.pictures[i].time - track.pictures[i - 1].time));
+  for (size_t i = 1; i < track.frames.size(); ++i)
+    largest = std::max(largest, std::abs(track.frames[i].time - track.frames[i - 1].time));
   return largest;
 }
 
@@ -60,14 +61,14 @@ TEST(BroadcastSession, KeepsAudioAndVideoTogetherOnAnyClock) {
     }
     const MediaFile file = server.Recorded();
     ASSERT_TRUE(ShowsFramesWithTheirBeeps(file));
-    const auto& frames = file.video[0].pictures;
+    const auto& frames = file.video[0].frames;
     ASSERT_EQ(frames.size(), 120u);
     EXPECT_NEAR(frames[119].time - frames[60].time, 59.0 / Rate, 0.002);
   }
 }
 
 TEST(BroadcastSession, IdealTimesAreEvenAndFollowAStall) {
-  const Log log;
+  const LibraryLog log;
   std::vector<double> videoTimes, audioTimes;
   Server server(Server::Hls);
   // Frames and blocks of a second, so that a busy machine doesn't look like a stall.
@@ -116,7 +117,7 @@ TEST(BroadcastSession, TimersRepeatTheLastFrameAndFillInSilence) {
   ASSERT_TRUE(WaitUntil([&] { return frames > 20 && blocks > 30; }));
   const MediaFile file = server.Recorded();
   ASSERT_TRUE(Plays(file, 1, 1));
-  EXPECT_EQ(file.video[0].Numbers(), std::vector<int>(file.video[0].pictures.size(), 7));
+  EXPECT_EQ(file.video[0].Numbers(), std::vector<int>(file.video[0].frames.size(), 7));
   EXPECT_NEAR(LargestStep(file.video[0]), 1.0 / Rate, 0.002);
   const std::span samples = file.audio[0].samples[0];
   EXPECT_GT(AmplitudeAt(samples.subspan(2400, 4800), SampleRate, 1000), 0.4);

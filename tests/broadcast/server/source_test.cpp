@@ -35,7 +35,7 @@ TEST(BroadcastSource, ADeviceIsScaledAndCarriesOnAfterItsRestart) {
 
   const MediaFile file = server.Recorded();
   ASSERT_TRUE(Plays(file, 1, 1));
-  const auto& frames = file.video[0].pictures;
+  const auto& frames = file.video[0].frames;
   EXPECT_EQ(file.video[0].width, int(Width));
   ASSERT_GE(frames.size(), 65u);
   for (size_t i = 1; i < frames.size(); ++i) ASSERT_GT(frames[i].time - frames[i - 1].time, 0.005) << i;

@@ -37,7 +37,7 @@ struct Control {
 
 int64_t Microseconds() { return std::chrono::steady_clock::now().time_since_epoch() / std::chrono::microseconds(1); }
 
-std::vector<uint8_t> Picture(const Mode& mode, uint32_t number) {
+std::vector<uint8_t> FrameOf(const Mode& mode, uint32_t number) {
   std::vector<uint8_t> frame = NumberedFrame(color::Yuy2, int(mode.width), int(mode.height), number);
   if (mode.layout == V4L2_PIX_FMT_YUYV) return frame;
   std::vector<uint8_t> jpeg(BufferBytes);
@@ -110,7 +110,7 @@ struct Device {
   int Dequeue(v4l2_buffer& buffer) {
     const int64_t due = started + int64_t(sent) * 1'000'000 / mode.rate;
     if (queued.empty() || Microseconds() < due) return EAGAIN;
-    const std::vector<uint8_t> view = Picture(mode, sent++);
+    const std::vector<uint8_t> view = FrameOf(mode, sent++);
     buffer.index = queued.front(), buffer.bytesused = uint32_t(view.size());
     buffer.timestamp = {due / 1'000'000, due % 1'000'000};
     queued.pop_front();

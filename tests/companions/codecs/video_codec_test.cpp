@@ -199,7 +199,7 @@ TEST_P(VideoCodec, FollowsItsBitRateAlsoAfterAChange) {
   EXPECT_NEAR(recording.FeedGrain(100), 1'000'000, 300'000);
   LUMSDK_SET_FORMAT_EX(recording.encoder, {.mode = rate::Constant, .bitRate = 400'000, .gop = 30});
   EXPECT_NEAR(recording.FeedGrain(100), 400'000, 120'000);
-  EXPECT_EQ(recording.Play().pictures.size(), 200u);
+  EXPECT_EQ(recording.Play().frames.size(), 200u);
 }
 
 TEST_P(VideoCodec, SpendsMoreOnHigherQuality) {

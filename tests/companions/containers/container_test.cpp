@@ -67,8 +67,8 @@ void ExpectFrames(const VideoTrack& track, const Clip& clip) {
   EXPECT_EQ(track.width, int(ClipWidth));
   ASSERT_EQ(track.Numbers(), Counting(0, clip.frames));
   EXPECT_TRUE(HasBars(track.last));
-  for (const DecodedFrame& view : track.pictures) {
-    EXPECT_NEAR(view.time - track.pictures[0].time, view.number * OneFrame, Together) << view.number;
+  for (const DecodedFrame& view : track.frames) {
+    EXPECT_NEAR(view.time - track.frames[0].time, view.number * OneFrame, Together) << view.number;
     EXPECT_EQ(view.isKeyFrame, FindColorSpace(clip.video) || view.number % ClipGop == 0) << view.number;
   }
 }
@@ -265,7 +265,7 @@ TEST(Containers, CarryMetadataBlocksAtTheirTimes) {
     ASSERT_TRUE(Plays(file, 1, 1));
     EXPECT_EQ(file.data.size(), 3u);
     for (const DataPacket& block : file.data)
-      EXPECT_NEAR(block.time - file.video[0].pictures[0].time, std::stod(block.bytes) / OneSecond, Together);
+      EXPECT_NEAR(block.time - file.video[0].frames[0].time, std::stod(block.bytes) / OneSecond, Together);
   }
   Renderer avi(directory.File("a.avi"));
   EXPECT_FALSE(writeBlock(avi, "no place", 0));
@@ -318,7 +318,7 @@ TEST(Containers, StateAConstantFrameRateAlsoWithBFrames) {
     const MediaFile file = ReadMediaFile(directory.File("a.mp4"));
     ASSERT_TRUE(Plays(file, 1, 1));
     EXPECT_EQ(file.video[0].Numbers(), Counting(0, 45));
-    EXPECT_NEAR(file.video[0].pictures[0].time, 0, Together);
+    EXPECT_NEAR(file.video[0].frames[0].time, 0, Together);
     EXPECT_NEAR(AudioLag(file.video[0], file.audio[0]), 0, Together);
   }
 }

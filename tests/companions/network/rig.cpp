@@ -119,7 +119,7 @@ testing::AssertionResult ShowsBeep(const AudioTrack& track, double pitch, const 
   // Counted from the end: at the start, GStreamer squeezes its times to catch up with the live stream.
   const double beepTime = track.endTime - double(samples.size() - onsets.back()) / double(rate);
   const DecodedFrame& frame =
-      *std::ranges::min_element(video->pictures, {}, [&](auto& at) { return std::abs(at.time - track.endTime); });
+      *std::ranges::min_element(video->frames, {}, [&](auto& at) { return std::abs(at.time - track.endTime); });
   const double lag = std::remainder(beepTime - frame.time + frame.number / double(FrameRate) - 0.5, 1);
   return std::abs(lag) <= 0.04 ? testing::AssertionSuccess()
                                : testing::AssertionFailure() << "audio lags by " << lag << " s";

@@ -200,16 +200,15 @@ TEST(Feeding, CompletesKeyFramesAndSplitsAdtsAudio) {
   peer.Ask("SETUP", "/0/trackID=1", "Transport: RTP/AVP/TCP;interleaved=8\r\n");
   ASSERT_TRUE(peer.Play());
   const auto feedVideo = [&](std::string_view frame) {
-    LUMSDK_NETWORK_SET_VIDEO_STREAM_BUFFER_EX(sender, 0, network::AsBytes(frame).data(), uint32_t(frame.size()),
-                                              nullptr, 0, false, 0, 0);
+    LUMSDK_NETWORK_SET_VIDEO_STREAM_BUFFER_EX(sender, 0, AsBytes(frame).data(), uint32_t(frame.size()), nullptr, 0,
+                                              false, 0, 0);
   };
   feedVideo("\0\0\1\x41too early"sv);
   feedVideo("\0\0\1\x67sps!\0\0\1\x68pps"sv);
   feedVideo("\0\0\1\x65slice"sv);
   std::string twoFrames;
-  for (const char* frame : {"one", "two"}) twoFrames.append(network::AsText(MakeAdtsHeader(48000, 2, 3))).append(frame);
-  LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(sender, 0, 0, network::AsBytes(twoFrames).data(),
-                                            uint32_t(twoFrames.size()), 0);
+  for (const char* frame : {"one", "two"}) twoFrames.append(AsText(MakeAdtsHeader(48000, 2, 3))).append(frame);
+  LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(sender, 0, 0, AsBytes(twoFrames).data(), uint32_t(twoFrames.size()), 0);
 
   for (const int reports : {1, 9}) EXPECT_EQ(peer.ReadFrame().first, reports);
   EXPECT_EQ(peer.ReadFrame().second.substr(13), "\0\5\x67sps!\0\4\x68pps\0\6\x65slice"sv);

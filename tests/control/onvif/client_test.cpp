@@ -1,6 +1,7 @@
 // The client against our own server, against a camera with the habits of real ones, and against hostile peers.
 #include "tests/control/onvif/hosts.h"
 #include "tests/control/onvif/scripted_camera.h"
+#include "tests/support/library_log.h"
 
 #include <cmath>
 #include <future>
@@ -136,9 +137,8 @@ TEST_F(OnvifClient, KeepsPresetsAndToursByTheirPlaceInTheList) {
 }
 
 TEST(OnvifAccounts, TheDefaultAccountIsASettingAndItsUseIsLogged) {
-  static Events log;
+  const LibraryLog log;
   setenv("ORVA_ONVIF_PASSWORD", "from-the-environment", 1);
-  ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION([](const char* line) { log.Add(line); });
   void* server = nullptr;
   const char* const none = nullptr;
   const uint16_t port = FreePort();
@@ -146,7 +146,7 @@ TEST(OnvifAccounts, TheDefaultAccountIsASettingAndItsUseIsLogged) {
                                                    "user without password", none, "lo"),
             0u);
   ASSERT_EQ(ORVA_START_COMMUNICATION_SERVER(server, port), 0u);
-  EXPECT_THAT(log.Take(), testing::Contains(HasSubstr("default account")));
+  EXPECT_TRUE(log.Has("default account"));
   const std::string address = "127.0.0.1:" + std::to_string(port);
   EXPECT_EQ(HostClient(address, "kiwi", none).Connect(),
             "1 1 0 0 1 0 Onvif.Communication.Server ORVA ORVA Onvif.Communication.Server 1.0 1.0 00000000");
@@ -154,8 +154,7 @@ TEST(OnvifAccounts, TheDefaultAccountIsASettingAndItsUseIsLogged) {
   EXPECT_EQ(refused.Connect(), NotConnected);
   EXPECT_EQ(ORVA_MOVE_COMMUNICATION_CLIENT_PTZ_STOP(refused, 0), ORVA_STATUS_WRONG_STATE);
   ORVA_DESTROY_COMMUNICATION_SERVER(server);
-  ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION(nullptr);
-  EXPECT_THAT(log.Take(), testing::Not(testing::Contains(HasSubstr("from-the-environment"))));
+  EXPECT_FALSE(log.Has("from-the-environment"));
   unsetenv("ORVA_ONVIF_PASSWORD");
 }
 

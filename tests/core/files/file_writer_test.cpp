@@ -23,7 +23,7 @@ std::string WithDigitsAsNines(std::string name) {
 class FileWriter : public testing::Test {
  protected:
   MediaFile Read(const std::string& name) const { return ReadMediaFile(directory.File(name)); }
-  std::vector<int> Pictures(const std::string& name, size_t track = 0) const {
+  std::vector<int> FrameNumbers(const std::string& name, size_t track = 0) const {
     const MediaFile file = Read(name);
     EXPECT_EQ(file.errors, Names()) << name;
     return track < file.video.size() ? file.video[track].Numbers() : std::vector<int>();
@@ -79,7 +79,7 @@ TEST_F(FileWriter, OneFileHasOneWriterAndARestartWaitsForIt) {
   EXPECT_FALSE(ClipWriter().Start(second, {.name = directory.File("./a.mp4")}));
   writer.Destroy(true, 0, false);
   ASSERT_TRUE(writer.Start(second, {.name = directory.File("a.mp4")}) && writer.Feed(second) && writer.Stop());
-  EXPECT_EQ(Pictures("a.mp4"), Counting(0, 20));
+  EXPECT_EQ(FrameNumbers("a.mp4"), Counting(0, 20));
 }
 
 // ---- Times
@@ -91,9 +91,9 @@ TEST_F(FileWriter, PutsAudioAndVideoOnOneTimeline) {
     double videoOffset, audioOffset, lag;
   };
   const Case cases[] = {{"one clock", 0, 0, 0, 0},
-                        {"sound that begins later", OneSecond / 4, 0, 0, 0.25},
-                        {"sound that began before", -OneSecond / 10, 0, 0, -0.1},
-                        {"sound with a clock of its own", -SomeClock, 0, 0, 0},
+                        {"audioOnly that begins later", OneSecond / 4, 0, 0, 0.25},
+                        {"audioOnly that began before", -OneSecond / 10, 0, 0, -0.1},
+                        {"audioOnly with a clock of its own", -SomeClock, 0, 0, 0},
                         {"offsets", 0, 0.2, 0.5, 0.3},
                         {"an offset below zero", 0, 0, -0.2, -0.2}};
   const Clip clip(color::H264, audio::Aac, 60, 2);
@@ -116,8 +116,8 @@ TEST_F(FileWriter, PutsAudioAndVideoOnOneTimeline) {
 }
 
 TEST_F(FileWriter, MakesTimesFromCountsWhenAsked) {
-  for (const uint32_t sound : {audio::Pcm, audio::Aac, audio::Mp3}) {
-    Clip clip(color::H264, sound, 60);
+  for (const uint32_t audioOnly : {audio::Pcm, audio::Aac, audio::Mp3}) {
+    Clip clip(color::H264, audioOnly, 60);
     for (ClipPacket& sample : clip.packets) sample.presentationTime = sample.decodeTime *= 3;
     const uint32_t flags = record_flag::VideoTimesFromCount | record_flag::AudioTimesFromBytes;
     ASSERT_TRUE(writer.Start(clip, {.name = directory.File("a.mp4"), .flags = flags}) && writer.Feed(clip));
@@ -144,8 +144,8 @@ TEST_F(FileWriter, CountedTimesAndCutsKeepTheOrderOfBFrames) {
     const MediaFile file = Read(name);
     ASSERT_TRUE(Plays(file, 1, 0));
     EXPECT_EQ(file.video[0].Numbers(), Counting(first, 30));
-    for (const DecodedFrame& picture : file.video[0].pictures)
-      EXPECT_NEAR(picture.time, double(picture.number - first) / ClipRate, Together);
+    for (const DecodedFrame& frame : file.video[0].frames)
+      EXPECT_NEAR(frame.time, double(frame.number - first) / ClipRate, Together);
   }
 }
 
@@ -167,8 +167,8 @@ TEST_F(FileWriter, MembersOfAGroupBeginAsLateAsTheyCame) {
   writer.Stop();
   const MediaFile file = Read("a.mp4");
   ASSERT_TRUE(Plays(file, 2, 2));
-  EXPECT_NEAR(file.video[0].pictures.at(0).time, 0.2, Together);
-  EXPECT_NEAR(file.video[1].pictures.at(0).time, 0.5, Together);
+  EXPECT_NEAR(file.video[0].frames.at(0).time, 0.2, Together);
+  EXPECT_NEAR(file.video[1].frames.at(0).time, 0.5, Together);
   for (const int stream : {0, 1}) EXPECT_NEAR(AudioLag(file.video[stream], file.audio[stream]), 0, Together);
 }
 
@@ -182,7 +182,7 @@ TEST_F(FileWriter, ACopyBeginsAtItsFirstKeyFrame) {
   const MediaFile file = Read("a.mp4");
   ASSERT_TRUE(Plays(file, 1, 1));
   EXPECT_EQ(file.video[0].Numbers(), Counting(ClipGop, 60 - ClipGop));
-  EXPECT_LT(file.video[0].pictures[0].time, 0.03);
+  EXPECT_LT(file.video[0].frames[0].time, 0.03);
   EXPECT_NEAR(AudioLag(file.video[0], file.audio[0]), 0, Together);
 }
 
@@ -215,7 +215,7 @@ TEST_F(FileWriter, CutsAtWholeMultiplesLosesNothingAndReplacesNoFile) {
       const MediaFile file = Read(name + ending);
       ASSERT_TRUE(Plays(file, 1, 1)) << name;
       EXPECT_EQ(file.video[0].Numbers(), Counting(first, count));
-      EXPECT_NEAR(file.video[0].pictures[0].time, 0, Together);
+      EXPECT_NEAR(file.video[0].frames[0].time, 0, Together);
       audioFrames += file.audio[0].samples[0].size();
     }
     EXPECT_EQ(audioFrames, 3 * ClipPacketRate);
@@ -224,9 +224,9 @@ TEST_F(FileWriter, CutsAtWholeMultiplesLosesNothingAndReplacesNoFile) {
 }
 
 TEST_F(FileWriter, CutsOnRequestAndKeepsAudioThatLagsBehindTheCut) {
-  const Clip pictures(color::H264, NoAudio), sound(NoVideo, audio::Aac), both(color::H264, audio::Aac, 1);
-  std::vector<ClipPacket> samples = pictures.packets;
-  samples.insert(samples.end(), sound.packets.begin(), sound.packets.end());
+  const Clip videoOnly(color::H264, NoAudio), audioOnly(NoVideo, audio::Aac), both(color::H264, audio::Aac, 1);
+  std::vector<ClipPacket> samples = videoOnly.packets;
+  samples.insert(samples.end(), audioOnly.packets.begin(), audioOnly.packets.end());
   std::ranges::stable_sort(samples, {}, [](const ClipPacket& s) { return s.decodeTime + !s.isVideo * OneSecond / 5; });
   for (const std::string ending : {".mp4", ".flv", ".ts"}) {
     ASSERT_TRUE(writer.Start(both, {.name = directory.File("a" + ending)}));
@@ -245,7 +245,7 @@ TEST_F(FileWriter, CutsOnRequestAndKeepsAudioThatLagsBehindTheCut) {
   const MediaFile joined = ReadMediaFile(
       directory.Write("joined.ts", ReadText(directory.File("a.ts")) + ReadText(directory.File("a.1.ts"))));
   ASSERT_TRUE(Plays(joined, 1, 1));
-  EXPECT_NEAR(joined.video[0].pictures.at(59).time - joined.video[0].pictures[0].time, 59.0 / ClipRate, Together);
+  EXPECT_NEAR(joined.video[0].frames.at(59).time - joined.video[0].frames[0].time, 59.0 / ClipRate, Together);
 }
 
 TEST_F(FileWriter, CutsAudioBySizeUnderNamesThatACoarseTemplateWouldRepeat) {
@@ -269,7 +269,7 @@ TEST_F(FileWriter, SegmentsPlayWhenParameterSetsCameOnlyOnce) {
   keyFrame.erase(keyFrame.begin(), keyFrame.end() - rest.size());
   ASSERT_TRUE(writer.Start(clip, {.name = directory.File("a.mp4"), .segmentSeconds = 0.5}));
   ASSERT_TRUE(writer.Feed(clip) && writer.Stop());
-  EXPECT_EQ(Pictures("a.1.mp4"), Counting(ClipGop, ClipGop));
+  EXPECT_EQ(FrameNumbers("a.1.mp4"), Counting(ClipGop, ClipGop));
 }
 
 TEST_F(FileWriter, EachStreamOfAGroupChangesFilesAtItsOwnKeyFrame) {
@@ -281,9 +281,9 @@ TEST_F(FileWriter, EachStreamOfAGroupChangesFilesAtItsOwnKeyFrame) {
     ASSERT_TRUE(i < Behind || writer.Feed(clip.packets[i - Behind], Behind * OneSecond / ClipRate, 1));
   }
   writer.Stop();
-  EXPECT_EQ(Pictures("a.mp4", 1), Counting(0, 30));
-  EXPECT_EQ(Pictures("a.1.mp4", 0), Counting(30, 30));
-  EXPECT_EQ(Pictures("a.1.mp4", 1), Counting(30, 30 - Behind));
+  EXPECT_EQ(FrameNumbers("a.mp4", 1), Counting(0, 30));
+  EXPECT_EQ(FrameNumbers("a.1.mp4", 0), Counting(30, 30));
+  EXPECT_EQ(FrameNumbers("a.1.mp4", 1), Counting(30, 30 - Behind));
 }
 
 TEST_F(FileWriter, AFailedCutIsReportedUntilAFileCanBeOpenedAgain) {
@@ -296,8 +296,8 @@ TEST_F(FileWriter, AFailedCutIsReportedUntilAFileCanBeOpenedAgain) {
     EXPECT_EQ(writer.Feed(clip.packets[i]), i / ClipGop != 1) << i;
   }
   writer.Stop();
-  EXPECT_EQ(Pictures("gone/a.ts"), Counting(0, ClipGop));
-  EXPECT_EQ(Pictures("here/a.1.ts"), Counting(2 * ClipGop, ClipGop));
+  EXPECT_EQ(FrameNumbers("gone/a.ts"), Counting(0, ClipGop));
+  EXPECT_EQ(FrameNumbers("here/a.1.ts"), Counting(2 * ClipGop, ClipGop));
 }
 
 TEST_F(FileWriter, SegmentsReachTheMediaCallbackInOrder) {
@@ -310,7 +310,7 @@ TEST_F(FileWriter, SegmentsReachTheMediaCallbackInOrder) {
   ASSERT_TRUE(writer.Start(clip, {.name = ".TS", .segmentSeconds = 0.5}) && writer.Feed(clip));
   writer.Destroy(true, 0, false); // waits all the same
   directory.Write("received.ts", received);
-  EXPECT_EQ(Pictures("received.ts"), Counting(0, 120));
+  EXPECT_EQ(FrameNumbers("received.ts"), Counting(0, 120));
   EXPECT_FALSE(std::filesystem::exists(".TS"));
 }
 
@@ -328,7 +328,7 @@ TEST_F(FileWriter, MovesAFileToItsCloseTimeButNeverOverAnother) {
   const Names names = directory.Names();
   ASSERT_EQ(names.size(), 2u);
   EXPECT_EQ(WithDigitsAsNines(names[1]), "9999.flv");
-  for (const std::string& name : names) EXPECT_EQ(Pictures(name), Counting(0, 15));
+  for (const std::string& name : names) EXPECT_EQ(FrameNumbers(name), Counting(0, 15));
 }
 
 TEST_F(FileWriter, AWaitThatRunsOutLeavesTheCloseRunning) {
@@ -341,7 +341,7 @@ TEST_F(FileWriter, AWaitThatRunsOutLeavesTheCloseRunning) {
   mayEnd.set_value();
   ASSERT_TRUE(close);
   EXPECT_TRUE(close->Wait(FileClose::NoTimeLimit));
-  EXPECT_EQ(Pictures("a.mp4"), Counting(0, 15));
+  EXPECT_EQ(FrameNumbers("a.mp4"), Counting(0, 15));
 }
 
 TEST_F(FileWriter, AStopReportsAFileThatWasNotWrittenToItsEnd) {
@@ -354,7 +354,7 @@ TEST_F(FileWriter, AStopReportsAFileThatWasNotWrittenToItsEnd) {
     for (const ClipPacket& sample : clip.packets) writer.Feed(sample); // all of them, whenever the failure shows
     EXPECT_EQ(stop(), status::Failed) << segmentSeconds;
   }
-  EXPECT_EQ(Pictures("a.1.ts"), Counting(ClipGop, 1));
+  EXPECT_EQ(FrameNumbers("a.1.ts"), Counting(ClipGop, 1));
   ASSERT_TRUE(writer.Start(clip, {.name = directory.File("b.ts")}) && writer.Feed(clip.packets[0]));
   EXPECT_EQ(stop(), status::Success) << "the next recording has nothing to do with it";
 }
@@ -371,7 +371,7 @@ TEST_F(FileWriter, AStopAfterAFailedCutWaitsForTheFileBefore) {
   EXPECT_FALSE(writer.Destroy(false, 20, false, &close));
   mayEnd.set_value();
   ASSERT_TRUE(close && close->Wait(FileClose::NoTimeLimit));
-  EXPECT_EQ(Pictures("gone/a.mp4"), Counting(0, ClipGop));
+  EXPECT_EQ(FrameNumbers("gone/a.mp4"), Counting(0, ClipGop));
 }
 
 TEST_F(FileWriter, MayBeStoppedFromItsCallbacks) {
@@ -387,7 +387,7 @@ TEST_F(FileWriter, MayBeStoppedFromItsCallbacks) {
     EXPECT_TRUE(writer.Feed(clip));
     fed.set_value();
     ASSERT_TRUE(WaitUntil([&] { return reports == 2; }));
-    EXPECT_EQ(Pictures(fromMedia ? "m.1.ts" : "d.1.ts"), Counting(15, 15));
+    EXPECT_EQ(FrameNumbers(fromMedia ? "m.1.ts" : "d.1.ts"), Counting(15, 15));
   }
 }
 

@@ -43,7 +43,7 @@ TEST_F(Process, LoadingTakesLittleMemory) {
 
 struct Leaving {
   const char* scene;
-  size_t pictures; // at least so many are in a finished file; 0: the file can't be finished
+  size_t frames; // at least so many are in a finished file; 0: the file can't be finished
 };
 void PrintTo(const Leaving& leaving, std::ostream* out) { *out << leaving.scene; }
 
@@ -51,10 +51,10 @@ class Exit : public Process, public testing::WithParamInterface<Leaving> {};
 
 TEST_P(Exit, EndsCleanlyAndFinishesWhatItCan) {
   ASSERT_NO_FATAL_FAILURE(Play(GetParam().scene));
-  if (!GetParam().pictures) return;
+  if (!GetParam().frames) return;
   const MediaFile file = ReadMediaFile(path);
   ASSERT_EQ(file.errors, std::vector<std::string>());
-  EXPECT_GE(file.video.at(0).pictures.size(), GetParam().pictures);
+  EXPECT_GE(file.video.at(0).frames.size(), GetParam().frames);
 }
 INSTANTIATE_TEST_SUITE_P(Scenes, Exit,
                          testing::Values(Leaving{"CloseLibraryWhileRecording", 60}, Leaving{"LeaveFeederRunning", 60},
@@ -67,7 +67,7 @@ TEST_F(Process, TheExitWaitsForAFileThatIsStillBeingFinished) {
   Play("LeaveGroupClosing");
   const std::string decrypt = "openssl enc -d -aes-128-ctr -pbkdf2 -iter 100000 -pass pass:sesame";
   ASSERT_EQ(std::system((decrypt + " -in " + path + " -out " + directory.File("plain")).c_str()), 0);
-  EXPECT_EQ(ReadMediaFile(directory.File("plain")).video.at(0).pictures.size(), 60u);
+  EXPECT_EQ(ReadMediaFile(directory.File("plain")).video.at(0).frames.size(), 60u);
 }
 
 TEST_F(Process, TheExitLeavesTheThreadKeysOfOthersAlone) { Play("UseFirstThreadKeyAfterDestructors"); }

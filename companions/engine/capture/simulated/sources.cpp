@@ -187,7 +187,7 @@ class EncodedSource : public SampleSource {
     const VideoEncoderSettings settings = SettingsOf(format, requests);
     keptShare = settings.frameRate / format.frameRate;
     requests.custom.Get(custom::Crop, &crop, sizeof crop);
-    encoder = std::dynamic_pointer_cast<VideoEncoding>(MakeVideoEncoder(AV_CODEC_ID_H264, Vendor::Software));
+    encoder = std::dynamic_pointer_cast<EncodesVideo>(MakeVideoEncoder(AV_CODEC_ID_H264, Vendor::Software));
     if (!encoder->SetEncoderSettings(settings)) encoder.reset();
   }
 
@@ -213,7 +213,7 @@ class EncodedSource : public SampleSource {
   const bool isInPieces;
   SampleGrid grid = GridOf(format.frameRate, BufferedFrameSeconds);
   EncoderControls::Requests requests;
-  std::shared_ptr<VideoEncoding> encoder;
+  std::shared_ptr<EncodesVideo> encoder;
   double keptShare = 1;
   Rect crop = {};
   VideoPattern pattern;

@@ -34,7 +34,7 @@ bool CallAudio::Open() {
   if (IsInForm()) return true;
   if (!sent.pcm.IsValid() || !decoder.Open(source::DescribeAudioStream(fed.code, fed.pcm))) return false;
   if (sent.code == audio::Pcm) return true;
-  encoder = std::dynamic_pointer_cast<AudioEncoding>(MakeAudioEncoder(*FindAudioCodec(EncoderName(sent.code))));
+  encoder = std::dynamic_pointer_cast<EncodesAudio>(MakeAudioEncoder(*FindAudioCodec(EncoderName(sent.code))));
   return encoder->SetEncoderFormat(sent.pcm, /*bitRate=*/0) && encoder->GetFrameSize(&frameSamples);
 }
 

@@ -24,7 +24,7 @@ class CallAudio {
   const call::AudioFormat fed, sent;
   source::AudioDecoder decoder; // open where the audio is converted
   source::SourcePacket input;
-  std::shared_ptr<AudioEncoding> encoder; // null where it is converted to PCM
+  std::shared_ptr<EncodesAudio> encoder; // null where it is converted to PCM
   uint32_t frameSamples = 0;
   AudioClock clock;
 };

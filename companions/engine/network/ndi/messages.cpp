@@ -8,7 +8,6 @@
 namespace orva::ndi {
 namespace {
 
-using network::AppendBigEndian;
 using network::PtzCommand;
 
 constexpr std::string_view Signature = "ORVN\x01"; // with the version
@@ -38,8 +37,7 @@ constexpr SizeRule sizeRules[] = {
 // Takes a big-endian number off the front. The caller has checked the size.
 template <class Number>
 Number Take(std::string_view& bytes) {
-  uint64_t value = 0;
-  for (const unsigned char byte : bytes.substr(0, sizeof(Number))) value = value << 8 | byte;
+  const auto value = ReadBigEndian<uint64_t>(bytes.substr(0, sizeof(Number)));
   bytes.remove_prefix(sizeof(Number));
   return Number(value);
 }

@@ -11,12 +11,6 @@ constexpr uint32_t WindowBytes = 5'000'000;
 constexpr std::chrono::seconds IdleLimit{10}; // without playing, however much it sends
 enum Event : uint16_t { StreamBegin = 0, PingRequest = 6, PingResponse = 7 };
 
-std::string BigEndian(uint32_t value, int bytes) {
-  std::string out;
-  AppendBigEndian(out, value, bytes);
-  return out;
-}
-
 std::string Information(const char* level, const char* code, std::string_view description) {
   return amf::Object({{"level", amf::Text(level)},
                       {"code", amf::Text(code)},

@@ -2,6 +2,7 @@
 
 #include "companions/engine/network/rtp/payloads.h"
 #include "companions/engine/network/stream_muxer.h"
+#include "companions/engine/ticks.h"
 #include "companions/net/encoding.h"
 
 #include <chrono>
@@ -123,10 +124,7 @@ std::string RtpSource::SenderReport(int64_t time, uint64_t ntpTime, std::string_
 RtpPackager::RtpPackager() : canonicalName(net::ToBase64(net::RandomBytes(12))) {}
 
 SharedChunk RtpPackager::Package(const StreamPacket& packet) {
-  using Ticks = std::chrono::duration<int64_t, std::ratio<1, TicksPerSecond>>;
-  if (!wallClockAtZero)
-    wallClockAtZero =
-        duration_cast<Ticks>(std::chrono::system_clock::now().time_since_epoch()).count() - packet.decodeTime;
+  if (!wallClockAtZero) wallClockAtZero = NowInTicks<std::chrono::system_clock>() - packet.decodeTime;
   framed.clear();
   Packetize(packet, framed);
   return MakeChunk(packet, framed);

@@ -11,6 +11,7 @@
 
 #include "companions/engine/api/network_source.h"
 #include "companions/engine/source/stream_info.h"
+#include "companions/engine/ticks.h"
 
 #include <chrono>
 #include <functional>
@@ -18,8 +19,6 @@
 namespace orva::source {
 
 using Clock = std::chrono::steady_clock;
-using Ticks = std::chrono::duration<int64_t, std::ratio<1, TicksPerSecond>>;
-inline int64_t NowInTicks() { return std::chrono::duration_cast<Ticks>(Clock::now().time_since_epoch()).count(); }
 
 struct InputRequest {
   NetworkKind kind = NetworkKind::Default;

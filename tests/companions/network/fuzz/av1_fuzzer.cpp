@@ -21,9 +21,8 @@ Unit Take(Av1Depacketizer& depacketizer, Bytes payload, int64_t time) {
 void CheckRoundTrip(const Unit& unit) {
   Av1Depacketizer depacketizer;
   network::PayloadScratch scratch;
-  network::PacketizeAv1(unit, /*isKeyFrame=*/false, scratch, [&](const network::Payload& payload) {
-    Take(depacketizer, network::AsBytes(payload.body), 0);
-  });
+  network::PacketizeAv1(unit, /*isKeyFrame=*/false, scratch,
+                        [&](const network::Payload& payload) { Take(depacketizer, AsBytes(payload.body), 0); });
   if (Take(depacketizer, {}, 1) != unit) abort();
 }
 
