@@ -2,7 +2,6 @@
 
 #include "broadcast/signalling/call_media.h"
 #include "companions/net/adapters.h"
-#include "core/runtime/background.h"
 
 namespace orva::broadcast {
 namespace {
@@ -14,14 +13,6 @@ std::string FirstAdapterAddress() {
     if (!adapter.isLoopback) return adapter.address;
   return {};
 }
-
-// A call may come in while the host exits, when its data are gone.
-void SilenceChattersAtUnload() try {
-  for (const auto& chatter : Handles<CAVSIPObserver>().All()) chatter->callbacks.Silence();
-} catch (const std::exception& error) {
-  WriteLog("SilenceChattersAtUnload() FAIL!! %s", error.what());
-}
-const LoadStep silenceAtUnload(UnloadWaitOrder - 1, nullptr, SilenceChattersAtUnload);
 
 } // namespace
 

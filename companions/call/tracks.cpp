@@ -182,9 +182,10 @@ void AskForKeyFrame(GstPad* sink) {
 class Recovery {
  public:
   void OnRtpPacket(uint16_t sequenceNumber) {
-    if (expected && sequenceNumber != *expected) isDamaged = true;
+    if (expected && sequenceNumber != *expected) OnLoss();
     expected = uint16_t(sequenceNumber + 1);
   }
+  void OnLoss() { isDamaged = true; }
 
   // A frozen frame is better than a smeared one, but only for so long: the peer may ignore the requests.
   bool Admits(bool isKeyFrame) {
@@ -210,21 +211,38 @@ class Recovery {
   Clock::time_point nextRequest = {};
 };
 
+// Makes the elements behind a bin's sink pad forget what they hold. On the streaming thread.
+void FlushBehind(GstPad* ghost) {
+  const Ref<GstPad> target(gst_ghost_pad_get_target(GST_GHOST_PAD(ghost)));
+  gst_pad_send_event(target.get(), gst_event_new_flush_start());
+  gst_pad_send_event(target.get(), gst_event_new_flush_stop(/*reset_time=*/false));
+  if (GstEvent* segment = gst_pad_get_sticky_event(ghost, GST_EVENT_SEGMENT, 0))
+    gst_pad_send_event(target.get(), segment);
+}
+
 // On the streaming thread.
 class Delivery {
  public:
   Delivery(std::shared_ptr<CallLink> link, uint32_t session, const RtpCodec& codec)
       : link(std::move(link)), session(session), codec(codec) {}
 
-  void OnRtpPacket(GstBuffer* buffer) {
-    constexpr size_t SequenceNumberOffset = 2;
+  // Returns whether to flush the depayloader first: it would collect the pieces of a frame that never ends.
+  bool OnRtpPacket(GstBuffer* buffer) {
+    constexpr size_t SequenceNumberOffset = 2, MostFrameBytes = 16 << 20, BytesOfAnyBuffer = 512;
     uint8_t number[2] = {};
     gst_buffer_extract(buffer, SequenceNumberOffset, number, sizeof number);
     recovery.OnRtpPacket(uint16_t(number[0] << 8 | number[1]));
+    bytesSinceFrame += gst_buffer_get_size(buffer) + BytesOfAnyBuffer;
+    if (bytesSinceFrame <= MostFrameBytes) return false;
+    CompanionLog("[CALL] a frame of the peer does not end, and is dropped");
+    bytesSinceFrame = 0;
+    recovery.OnLoss();
+    return true;
   }
 
   // Returns whether to ask for a key frame.
   bool OnFrame(GstBuffer* buffer) {
+    bytesSinceFrame = 0;
     const MappedBuffer mapped(buffer, GST_MAP_READ);
     if (GST_BUFFER_PTS_IS_VALID(buffer)) time = int64_t(GST_BUFFER_PTS(buffer) / NanosecondsPerTick);
     MediaPacket packet = {.session = session, .isVideo = codec.isVideo, .time = time, .data = mapped.Data()};
@@ -255,6 +273,7 @@ class Delivery {
   const RtpCodec& codec;
   Recovery recovery;
   int64_t time = 0;
+  size_t bytesSinceFrame = 0;
   std::vector<uint8_t> parameterSets, changed;
 };
 
@@ -268,13 +287,12 @@ class Incoming final : public IncomingTrack {
     if (!branch.IsMade()) return false;
     const Ref<GstElement> sink = branch.Find("sink");
     pad = branch.Pad("sink");
-    if (codec.isVideo) {
+    if (codec.isVideo)
       gst_app_sink_set_caps(GST_APP_SINK(sink.get()), CapsRef(gst_caps_from_string(codec.frameCaps)).get());
-      AddProbe(pad.get(), GST_PAD_PROBE_TYPE_BUFFER, [delivery](GstPad*, GstPadProbeInfo* info) {
-        delivery->OnRtpPacket(GST_PAD_PROBE_INFO_BUFFER(info));
-        return GST_PAD_PROBE_OK;
-      });
-    }
+    AddProbe(pad.get(), GST_PAD_PROBE_TYPE_BUFFER, [delivery](GstPad* own, GstPadProbeInfo* info) {
+      if (delivery->OnRtpPacket(GST_PAD_PROBE_INFO_BUFFER(info))) FlushBehind(own);
+      return GST_PAD_PROBE_OK;
+    });
     OnSignal<GstFlowReturn(GstAppSink*)>(sink.get(), "new-sample", [delivery, pad = pad.get()](GstAppSink* from) {
       const SampleRef sample(gst_app_sink_try_pull_sample(from, 0));
       if (sample && delivery->OnFrame(gst_sample_get_buffer(sample.get()))) AskForKeyFrame(pad);

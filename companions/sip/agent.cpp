@@ -3,11 +3,14 @@
 #include "companions/log.h"
 #include "companions/net/encoding.h"
 
+#include <filesystem>
+#include <map>
 #include <mutex>
 
 #include <arpa/inet.h>
 #include <sofia-sip/msg_addr.h>
 #include <sofia-sip/su_log.h>
+#include <sofia-sip/su_uniqueid.h>
 #include <sofia-sip/tport_tag.h>
 
 namespace orva::sip {
@@ -64,6 +67,28 @@ void StartSofia() {
     su_log_init(su_log_default);
     su_log_init(su_log_global);
   });
+}
+
+// At exit, after this, sofia deletes the thread key of its random numbers even if it has never made one. That would hit
+// key 0, which is GLib's or the host's, and GLib aborts the process when one of its threads next uses it.
+[[gnu::destructor]] void GiveSofiaItsOwnKey() { su_random(); }
+
+// The TCP connections of this process to that local port, by the peer's address. sofia's own list leaves some out.
+std::map<in_addr_t, std::vector<int>> AcceptedSockets(in_addr_t address, uint16_t port) {
+  std::map<in_addr_t, std::vector<int>> byHost;
+  std::error_code error;
+  for (std::filesystem::directory_iterator entry("/proc/self/fd", error), end; entry != end; entry.increment(error)) {
+    const int socket = net::ParseNumber<int>(entry->path().filename().native()).value_or(-1);
+    sockaddr_in own = {}, peer = {};
+    int type = 0;
+    socklen_t ownSize = sizeof own, peerSize = sizeof peer, typeSize = sizeof type;
+    if (!getsockname(socket, reinterpret_cast<sockaddr*>(&own), &ownSize) && own.sin_family == AF_INET &&
+        own.sin_addr.s_addr == address && own.sin_port == htons(port) &&
+        !getsockopt(socket, SOL_SOCKET, SO_TYPE, &type, &typeSize) && type == SOCK_STREAM &&
+        !getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &peerSize))
+      byHost[peer.sin_addr.s_addr].push_back(socket);
+  }
+  return byHost;
 }
 
 } // namespace
@@ -125,7 +150,7 @@ std::string_view BodyOf(const sip_t& message) {
   return message.sip_payload ? std::string_view(message.sip_payload->pl_data, message.sip_payload->pl_len) : "";
 }
 
-bool Agent::Open(nta_request_f* onRequest, void* context) {
+bool Agent::Open(nta_message_f* onMessage, void* context) {
   constexpr unsigned LongestMessage = 65535, LongestSilenceInMessageMs = 30000;
   StartSofia();
   root.reset(su_root_create(nullptr));
@@ -133,9 +158,10 @@ bool Agent::Open(nta_request_f* onRequest, void* context) {
   su_root_threading(root.get(), 0);
   const std::string uri = TransportUri("", account.localAddress, account.localPort);
   // There is one transport, so a long request must not be moved from UDP to TCP. The STUN server that sofia
-  // runs on the same port by default writes to standard error.
-  transactions.reset(nta_agent_create(root.get(), URL_STRING_MAKE(uri.c_str()), nullptr, nullptr, NTATAG_UA(1),
-                                      NTATAG_CLIENT_RPORT(1), NTATAG_MERGE_482(1), NTATAG_UDP_MTU(LongestMessage),
+  // runs on the same port by default writes to standard error. A copy of an INVITE finds the line busy: a 482 would
+  // make a transaction past our limit.
+  transactions.reset(nta_agent_create(root.get(), URL_STRING_MAKE(uri.c_str()), onMessage, context, NTATAG_UA(1),
+                                      NTATAG_CLIENT_RPORT(1), NTATAG_MERGE_482(0), NTATAG_UDP_MTU(LongestMessage),
                                       NTATAG_MAXSIZE(LongestMessage), TPTAG_TIMEOUT(LongestSilenceInMessageMs),
                                       TPTAG_STUN_SERVER(0), TAG_END()));
   if (!transactions) {
@@ -144,8 +170,30 @@ bool Agent::Open(nta_request_f* onRequest, void* context) {
   }
   const char* const boundPort = nta_agent_via(transactions.get())->v_port;
   localPort = net::ParseNumber<uint32_t>(boundPort ? boundPort : "").value_or(DefaultPort);
-  defaultLeg.reset(nta_leg_tcreate(transactions.get(), onRequest, context, NTATAG_NO_DIALOG(1), TAG_END()));
-  return defaultLeg != nullptr;
+  return true;
+}
+
+// sofia accepts connections until the host has no descriptor left. Those of the address with the most are closed, so
+// that a flood keeps nobody else out; a peer connects again when it has something to send.
+void Agent::CloseSurplusConnections() {
+  constexpr size_t MostConnections = 64, StepsBetweenCounts = 16;
+  if (account.usesUdp || ++steps % StepsBetweenCounts) return;
+  std::multimap<size_t, std::pair<in_addr_t, std::vector<int>>, std::greater<>> byCount;
+  size_t count = 0;
+  for (const auto& host : AcceptedSockets(inet_addr(account.localAddress.c_str()), uint16_t(localPort)))
+    count += byCount.emplace(host.second.size(), host)->first;
+  for (auto most = byCount.begin(); count > MostConnections; count -= most++->first) {
+    const auto& [host, sockets] = most->second;
+    char text[INET_ADDRSTRLEN];
+    CompanionLog("[SIP] too many connections: those of %s are closed", inet_ntop(AF_INET, &host, text, sizeof text));
+    for (const int socket : sockets) shutdown(socket, SHUT_RDWR); // sofia sees the end, and closes it
+  }
+}
+
+size_t Agent::ServerTransactionCount() const {
+  usize_t count = 0;
+  nta_agent_get_stats(transactions.get(), NTATAG_S_IRQ_HASH_USED_REF(count), TAG_END());
+  return count;
 }
 
 Leg Agent::MakeLeg(const std::string& remoteUri, nta_request_f* onRequest, void* context) const {

@@ -10,6 +10,7 @@
 #include <chrono>
 #include <utility>
 
+#define NTA_AGENT_MAGIC_T void
 #define NTA_LEG_MAGIC_T void
 #define NTA_INCOMING_MAGIC_T void
 #define NTA_OUTGOING_MAGIC_T void
@@ -38,6 +39,8 @@ inline Home MakeHome() { return Home(static_cast<su_home_t*>(su_home_new(sizeof(
 
 inline constexpr const char* AllowedMethods = "INVITE, ACK, BYE, CANCEL, OPTIONS, INFO, MESSAGE";
 inline constexpr const char* SdpType = "application/sdp";
+// Over UDP each one keeps its request, of up to 64 KB, for 32 seconds. Above this number no call is taken.
+inline constexpr size_t MostServerTransactions = 256;
 
 // The account with its defaults filled in; nothing for one that can't be used.
 std::optional<Account> CompleteAccount(Account account);
@@ -50,8 +53,10 @@ class Agent {
  public:
   explicit Agent(Account account) : account(std::move(account)) {}
 
-  // `onRequest` gets the requests that belong to no dialog.
-  bool Open(nta_request_f* onRequest, void* context);
+  // `onMessage` gets, and owns, the messages that belong to no transaction and no dialog.
+  bool Open(nta_message_f* onMessage, void* context);
+  void CloseSurplusConnections(); // after each step of the loop, which accepts one at most
+  size_t ServerTransactionCount() const;
   su_root_t* Root() const { return root.get(); }
   nta_agent_t* Transactions() const { return transactions.get(); }
 
@@ -72,8 +77,8 @@ class Agent {
 
   std::unique_ptr<su_root_t, Destroyer<su_root_destroy>> root;
   std::unique_ptr<nta_agent_t, Destroyer<nta_agent_destroy>> transactions;
-  Leg defaultLeg;
   uint32_t localPort = 0;
+  size_t steps = 0;
 };
 
 } // namespace orva::sip

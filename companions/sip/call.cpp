@@ -31,14 +31,11 @@ int ReadOffer(const sip_t& invite, std::optional<SessionDescription>* offer) {
   return *offer ? 488 : 400;
 }
 
-int AnswerPlainRequest(nta_incoming_t* transaction, const sip_t& request) {
+int StatusForPlainRequest(const sip_t& request) {
   const sip_method_t method = request.sip_request->rq_method;
   if (method == sip_method_ack || method == sip_method_cancel || method == sip_method_bye || method == sip_method_info)
     return 481;
-  const int status = method == sip_method_options || method == sip_method_message ? StatusOk : 405;
-  nta_incoming_treply(transaction, status, sip_status_phrase(status), SIPTAG_ALLOW_STR(AllowedMethods),
-                      SIPTAG_ACCEPT_STR(SdpType), TAG_END());
-  return status;
+  return method == sip_method_options || method == sip_method_message ? StatusOk : 405;
 }
 
 Call::Call(Agent& agent, std::shared_ptr<call::CallLink> link, Handlers handlers)
@@ -173,8 +170,13 @@ int Call::OnRequest(nta_incoming_t* transaction, const sip_t& request) {
     case sip_method_info: // RFC 5168, with which room systems ask for a key frame
       if (media && BodyOf(request).find("picture_fast_update") != std::string_view::npos) link->RequestKeyFrame(0);
       return StatusOk;
+    case sip_method_ack:
+      return 481;
     default:
-      return AnswerPlainRequest(transaction, request);
+      const int status = StatusForPlainRequest(request);
+      nta_incoming_treply(transaction, status, sip_status_phrase(status), SIPTAG_ALLOW_STR(AllowedMethods),
+                          SIPTAG_ACCEPT_STR(SdpType), TAG_END());
+      return status;
   }
 }
 
@@ -222,6 +224,12 @@ void Call::WatchPeer() {
 // ---- Ending
 
 void Call::Poll() {
+  // Only requests inside a dialog get this far beyond the limit, and they do for as long as the dialog exists.
+  if (agent.ServerTransactionCount() > 2 * MostServerTransactions && phase != Phase::Calling) {
+    CompanionLog("[SIP] the call is dropped: the peer floods it with requests");
+    phase = Phase::Over;
+    return End(503);
+  }
   if (media) media->Poll();
   if (phase == Phase::Connected) return WatchPeer();
   if (Clock::now() < deadline) return;

@@ -71,7 +71,7 @@ class Call {
 
 // The SDP of an INVITE, which may have none. Returns the status with which to refuse it, or 0.
 int ReadOffer(const sip_t& invite, std::optional<SessionDescription>* offer);
-// Returns the status for a request that needs no call, or one that is refused.
-int AnswerPlainRequest(nta_incoming_t* transaction, const sip_t& request);
+// For a request that needs no call, or one that is refused.
+int StatusForPlainRequest(const sip_t& request);
 
 } // namespace orva::sip

@@ -9,6 +9,7 @@
 #include <map>
 #include <thread>
 
+#include <sofia-sip/nta_stateless.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
 
@@ -50,7 +51,8 @@ class Phone {
   template <class Handler>
   Handler Deferred(Handler Handlers::*handler, CallNumber call = 0, bool endsCall = false);
   Call& AddCall(CallNumber number);
-  int OnRequest(nta_incoming_t* transaction, const sip_t& request);
+  void OnMessage(Message message, sip_t& request);
+  int AnswerAtOnce(const sip_t& request);
   int OnInvite(nta_incoming_t* transaction, const sip_t& request);
   bool IsDone() const;
 
@@ -59,6 +61,7 @@ class Phone {
   std::map<CallNumber, Call> calls; // the one on the line, and those that are still taking leave
   std::vector<PendingEvent> events;
   std::optional<Clock::time_point> quitTime;
+  int wakeUpIndex = 0;
 
  public:
   Registration registration;
@@ -140,8 +143,9 @@ Handler Phone::Deferred(Handler Handlers::*handler, CallNumber call, bool endsCa
 }
 
 bool Phone::Open() {
-  const auto onRequest = [](void* phone, nta_leg_t*, nta_incoming_t* transaction, const sip_t* request) {
-    return static_cast<Phone*>(phone)->OnRequest(transaction, *request);
+  const auto onMessage = [](void* phone, nta_agent_t*, msg_t* message, sip_t* headers) {
+    static_cast<Phone*>(phone)->OnMessage(Message(message), *headers);
+    return 0;
   };
   const auto onWakeUp = [](su_root_magic_t*, su_wait_t* wait, su_wakeup_arg_t*) {
     eventfd_t count;
@@ -149,14 +153,15 @@ bool Phone::Open() {
     return 0;
   };
   su_wait_t wait;
-  return agent.Open(onRequest, this) && su_wait_create(&wait, connection.wakeUp, SU_WAIT_IN) == 0 &&
-         su_root_register(agent.Root(), &wait, onWakeUp, nullptr, 0) > 0;
+  return agent.Open(onMessage, this) && su_wait_create(&wait, connection.wakeUp, SU_WAIT_IN) == 0 &&
+         (wakeUpIndex = su_root_register(agent.Root(), &wait, onWakeUp, nullptr, 0)) > 0;
 }
 
 void Phone::Run() {
   constexpr su_duration_t PollMs = 200, ResolverPollMs = 10;
   while (!IsDone()) {
     su_root_step(agent.Root(), registration.IsResolving() ? ResolverPollMs : PollMs);
+    agent.CloseSurplusConnections();
     std::unique_lock guard(connection.lock);
     const std::vector<Connection::Command> commands = std::exchange(connection.commands, {});
     guard.unlock();
@@ -171,6 +176,7 @@ void Phone::Run() {
       connection.EndEvent();
     }
   }
+  su_root_deregister(agent.Root(), wakeUpIndex);
 }
 
 bool Phone::IsDone() const {
@@ -188,14 +194,33 @@ void Phone::Dial(CallNumber number, const std::string& peer, const MediaFormat& 
   AddCall(number).Dial(peer, format);
 }
 
-int Phone::OnRequest(nta_incoming_t* transaction, const sip_t& request) {
+// Anybody may send these, so only an INVITE that may ring gets a transaction. The others leave nothing behind.
+void Phone::OnMessage(Message message, sip_t& request) {
+  if (!request.sip_request || request.sip_request->rq_method == sip_method_ack) return;
+  if (const int status = AnswerAtOnce(request)) {
+    nta_msg_treply(agent.Transactions(), message.release(), status, sip_status_phrase(status),
+                   SIPTAG_ALLOW_STR(AllowedMethods), SIPTAG_ACCEPT_STR(SdpType), TAG_END());
+    return;
+  }
+  nta_incoming_t* const invite =
+      nta_incoming_create(agent.Transactions(), nullptr, message.release(), &request, TAG_END());
+  const int refusal = invite ? OnInvite(invite, request) : 0;
+  if (!refusal) return;
+  const ServerTransaction refused(invite);
+  if (nta_incoming_status(invite) < StatusOk)
+    nta_incoming_treply(invite, refusal, sip_status_phrase(refusal), TAG_END());
+}
+
+// The status of the response; 0 for an INVITE that is to be looked at.
+int Phone::AnswerAtOnce(const sip_t& request) {
   if (request.sip_to->a_tag) return 481;
   // Scanners on the internet try number after number; the host is not to ring for those.
   if (!agent.IsOwnUser(*request.sip_request->rq_url)) return 404;
-  if (request.sip_request->rq_method == sip_method_invite) return OnInvite(transaction, request);
+  if (request.sip_request->rq_method == sip_method_invite)
+    return agent.ServerTransactionCount() < MostServerTransactions ? 0 : 503;
   if (request.sip_request->rq_method == sip_method_message)
     Deferred (&Handlers::onMessage)(UriText(request.sip_from->a_url), UriText(request.sip_to->a_url));
-  return AnswerPlainRequest(transaction, request);
+  return StatusForPlainRequest(request);
 }
 
 int Phone::OnInvite(nta_incoming_t* transaction, const sip_t& request) {

@@ -185,6 +185,7 @@ void Call::OnSecond() {
   if (!isConnected) return seconds >= SetUpSeconds ? Fail("no connection has come about") : void();
   const uint64_t packets = connection.Internals().PacketsReceived();
   silentSeconds = packets == std::exchange(packetsSeen, packets) ? silentSeconds + 1 : 0;
+  if (context.events.BacklogBytes() > MostListenerBacklog) return Fail("the host does not take its events");
   if (silentSeconds >= SilenceSeconds) return Fail("the peer has gone silent");
   if (silentSeconds && IsDataOpen()) keepAlive->SendText(".");
   if (seconds == 2) connection.Internals().HastenFeedback();

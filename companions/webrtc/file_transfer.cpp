@@ -34,6 +34,15 @@ std::string NumberedName(const std::string& name, int number) {
   return name.substr(0, dot) + " (" + std::to_string(number) + ")" + name.substr(dot);
 }
 
+// Any member of the room may call and send files. The host's recordings must not stop for that.
+bool HasSpaceFor(uint64_t bytes, const std::string& directory) {
+  constexpr uint64_t MostReserved = uint64_t(1) << 30;
+  std::error_code unknown;
+  const fs::space_info space = fs::space(directory, unknown);
+  const uint64_t reserved = std::min(MostReserved, space.capacity / 10);
+  return unknown || (space.available >= reserved && bytes <= space.available - reserved);
+}
+
 } // namespace
 
 OutgoingFile::OutgoingFile(net::EventLoop& loop, std::string path, std::function<void(bool)> onDone)
@@ -108,7 +117,7 @@ void IncomingFile::TakeHeader(const std::string& text) {
   size = *announced;
   platform::SurviveFileSizeLimit();
   if (!platform::MakeWritableDirectory(directory)) return Fail("the directory takes no files");
-  if (std::error_code unknown; size > fs::space(directory, unknown).available) return Fail("the disk is too full");
+  if (!HasSpaceFor(size, directory)) return Fail("the disk is too full");
   const std::string path = directory + "/.partial-" + net::ToHex(net::RandomBytes(8));
   if (!file.OpenNew(path)) return Fail("it can't be created");
   partialPath = path;
@@ -126,6 +135,7 @@ void IncomingFile::TakeChunk(const std::string& bytes) {
   confirmed = received;
   handlers.onProgress(received, size);
   if (received == size) return Store();
+  if (!HasSpaceFor(size - received, directory)) return Fail("the disk has filled up meanwhile");
   channel->SendText(FormatMessage({{"type", "progress"}, {"received", received}}));
 }
 

@@ -120,8 +120,10 @@ class RoomPeer final : public Peer {
   }
 
   bool AcceptCall(MemberId from, std::optional<uint64_t> id) {
-    if (call && call->PeerId() != from) {
-      CompanionLog("[WEBRTC] the call of %d is turned down: another is in progress", from);
+    const bool isBusy = call && call->PeerId() != from;
+    if (isBusy || events.BacklogBytes() > MostListenerBacklog) {
+      CompanionLog("[WEBRTC] the call of %d is turned down: %s", from,
+                   isBusy ? "another is in progress" : "the host does not take its events");
       Message bye = {{"type", "bye"}};
       if (id) bye["call"] = *id;
       room.SendTo(from, bye);

@@ -1,5 +1,6 @@
 // The link by itself, and GStreamer as a guest.
 #include "companions/call/tracks.h"
+#include "tests/support/process.h"
 #include "tests/support/wait.h"
 
 #include <atomic>
@@ -81,6 +82,46 @@ TEST(OutgoingTrack, SendsSamplesInTheOrderOfRfc3551) {
     EXPECT_TRUE(test::WaitUntil([&] { return sent != 0; }));
     EXPECT_EQ(sent, expected) << code;
   }
+}
+
+TEST(IncomingTrack, DropsAFrameThatNeverEndsAndGoesOn) {
+  ASSERT_TRUE(StartGStreamer());
+  const auto link = MakeCallLink();
+  link->SetIncomingSessions({{.video = VideoFormat{.fourCc = color::H264}, .audio = {}}});
+  const auto inbox = link->OpenInbox();
+  const RtpCodec& codec = *FindCodec("H264");
+  Pipeline pipeline;
+  GstElement* const wire = pipeline.Add("identity");
+  const Ref<GstPad> entry(gst_element_get_static_pad(wire, "sink")), exit(gst_element_get_static_pad(wire, "src"));
+  ASSERT_TRUE(pipeline.Play());
+  const auto track = IncomingTrack::Make(pipeline, link, 0, codec, exit.get());
+  GstSegment segment;
+  gst_segment_init(&segment, GST_FORMAT_TIME);
+  for (GstEvent* event : {gst_event_new_stream_start("peer"), gst_event_new_caps(MakeRtpCaps(codec, 96).get()),
+                          gst_event_new_segment(&segment)})
+    ASSERT_TRUE(gst_pad_send_event(entry.get(), event));
+  uint16_t number = 0;
+  const auto send = [&](const std::string& payload, uint8_t time, bool isLast = false) {
+    ++number;
+    std::string packet = {'\x80', char(isLast << 7 | 96), char(number >> 8), char(number), 0, 0, 0, char(time), 0, 0, 0,
+                          1};
+    packet += payload;
+    return gst_pad_chain(entry.get(), gst_buffer_new_memdup(packet.data(), packet.size())) == GST_FLOW_OK;
+  };
+
+  const size_t before = test::HeapBytes();
+  const std::string filling(50'000, 'x');
+  const std::string firstFragment = "\x7C\x85" + filling, fragment = "\x7C\x05" + filling, slice = "\x41\x01" + filling;
+  ASSERT_TRUE(send(firstFragment, 0));
+  for (const std::string& piece : {fragment, slice}) {
+    for (int count = 0; count < 1500; ++count) ASSERT_TRUE(send(piece, 0));
+    EXPECT_LT(test::HeapBytes(), before + 25'000'000);
+  }
+
+  ASSERT_TRUE(send("\x67\x42\xE0\x1F\xFF", 1) && send("\x68\xCE\xFF", 1) && send("\x65\x88\xFF", 1, /*isLast=*/true));
+  CallInbox::Arrival arrival;
+  ASSERT_EQ(inbox->Take(10s, &arrival), CallInbox::Result::Taken);
+  EXPECT_TRUE(arrival.packet.isKeyFrame);
 }
 
 // In a process of its own, where nothing of GLib has run before.

@@ -68,9 +68,11 @@ TEST_F(Ndi, AClientPicksOneTrackOfASenderWithoutVideo) {
   Client client;
   ASSERT_TRUE(client.Connect());
   ASSERT_EQ(ORVA_SET_BROADCAST_CLIENT_OUTPUT_STREAMS(client, 0, ORVA_CLIENT_NO_ID, 2, 0, 0, 0), 0u);
-  for (const uint32_t track : {0, 1})
-    ASSERT_EQ(ORVA_SET_AUDIO_MX_BROADCAST_SERVER_COMPRESSION_BUFFER(server, 0, track, Noise(960, track).data(), 960, 1),
-              0u);
+  for (const uint32_t track : {0, 1}) {
+    Bytes block = Noise(960, track);
+    block.push_back(0); // half a sample
+    ASSERT_EQ(ORVA_SET_AUDIO_MX_BROADCAST_SERVER_COMPRESSION_BUFFER(server, 0, track, block.data(), 961, 1), 0u);
+  }
   ASSERT_TRUE(client.Gets(&Received::pcm, 960));
   EXPECT_TRUE(client.Seen().pcm == Noise(960, 1));
 }

@@ -146,6 +146,12 @@ testing::AssertionResult Phone::Sees() {
   return testing::AssertionResult(hasSeen) << settings.user << " saw " << testing::PrintToString(numbers);
 }
 
+void Phone::Forget() {
+  const std::lock_guard guard(lock);
+  numbers = std::vector<int>();
+  heard = std::vector<int16_t>();
+}
+
 std::span<const int16_t> Phone::Block(size_t index) const {
   const size_t size = sampleRate / BlocksInSecond;
   return (index + 1) * size <= heard.size() ? std::span(heard).subspan(index * size, size) : std::span<const int16_t>();

@@ -46,6 +46,7 @@ class Phone {
   testing::AssertionResult Hears(double hertz);
   Events Untold() const;
   double Loudest(double hertz) const; // in all audio since the last Hears
+  void Forget();                      // frees what it has seen and heard
 
   const PhoneSettings settings;
   void *chatter = nullptr, *sender = nullptr, *receiver = nullptr;

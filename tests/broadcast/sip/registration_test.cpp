@@ -133,5 +133,19 @@ TEST_F(SipTest, LeavesSignalHandlersAndStandardErrorAlone) {
   EXPECT_EQ(handlers(), before);
 }
 
+// Streams are flushed at the very end of an exit, after the destructors of all libraries.
+[[noreturn]] void ExitAndUseFirstThreadKey() {
+  const auto write = [](void*, const char*, size_t) -> ssize_t {
+    _exit(pthread_setspecific(0, pthread_getspecific(0)));
+  };
+  std::fputc('x', fopencookie(nullptr, "w", {nullptr, write, nullptr, nullptr}));
+  std::exit(1);
+}
+
+TEST(SipHost, ThatMakesNoCallKeepsItsThreadKeysAtExit) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(ExitAndUseFirstThreadKey(), testing::ExitedWithCode(0), "");
+}
+
 } // namespace
 } // namespace orva::test

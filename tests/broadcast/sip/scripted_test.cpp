@@ -2,8 +2,11 @@
 #include "tests/broadcast/sip/host.h"
 #include "tests/support/library_log.h"
 #include "tests/support/patterns.h"
+#include "tests/support/process.h"
 
+#include <arpa/inet.h>
 #include <gmock/gmock.h>
+#include <poll.h>
 
 namespace orva::test {
 namespace {
@@ -157,6 +160,66 @@ TEST_F(SipTest, AStrangerIsNotHeard) {
     EXPECT_LT(orva.Loudest(700), 0.02);
     ASSERT_TRUE(orva.Hears(500));
   }
+}
+
+TEST_F(SipTest, AFloodOfRequestsCostsLittleMemory) {
+  Phone orva({.user = "orva", .localPort = OwnPort});
+  ScriptedPhone peer(OwnPort);
+  const std::string ballast(50'000, 'x'); // 100 MB in each round
+  const auto flood = [&](const char* method, const char* user) {
+    int status = 0;
+    for (int count = 0; count < 2000; ++count) {
+      if (user) peer.NewCall(user);
+      peer.Send(method, ballast, "text/plain");
+      status = StatusOf(peer.FinalResponse());
+    }
+    return status;
+  };
+  const size_t limit = HeapBytes() + 50'000'000;
+
+  EXPECT_EQ(flood("OPTIONS", "orva"), 200);
+  EXPECT_EQ(flood("INVITE", "1000"), 404);
+  EXPECT_LT(HeapBytes(), limit);
+
+  // They have kept no caller out, but one that floods its own call loses it.
+  orva.AnswerAll();
+  peer.NewCall("orva");
+  peer.Send("INVITE", peer.Sdp(ULaw));
+  ASSERT_EQ(StatusOf(peer.FinalResponse()), 200);
+  peer.Send("ACK");
+  ASSERT_TRUE(orva.Told({"incoming", "connected"}));
+  EXPECT_EQ(flood("INFO", nullptr), 481);
+  EXPECT_TRUE(orva.Told({"disconnected"}));
+  flood("INVITE", "orva");
+  EXPECT_LT(HeapBytes(), limit);
+}
+
+TEST_F(SipTest, AFloodOfConnectionsCostsFewDescriptorsAndKeepsNoCallerOut) {
+  Phone orva({.user = "orva", .transport = ORVA_SIP_TCP, .localPort = OwnPort}), caller({.user = "caller"});
+  const auto connectFrom = [](const std::string& address) {
+    const sockaddr_in from = {AF_INET, 0, {inet_addr(address.c_str())}, {}},
+                      to = {AF_INET, htons(OwnPort), {inet_addr(HomeAddress.c_str())}, {}};
+    const int descriptor = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    EXPECT_EQ(bind(descriptor, reinterpret_cast<const sockaddr*>(&from), sizeof from), 0);
+    EXPECT_EQ(connect(descriptor, reinterpret_cast<const sockaddr*>(&to), sizeof to), 0);
+    return pollfd{descriptor, POLLIN, 0};
+  };
+  pollfd bystander = connectFrom(HomeAddress);
+  const size_t before = OpenFileCount();
+  std::vector<pollfd> flood(400);
+  for (pollfd& connection : flood) connection = connectFrom(OtherAddress);
+  constexpr size_t MostKept = 80;
+  EXPECT_TRUE(WaitUntil([&] {
+    const size_t closed = poll(flood.data(), flood.size(), 0);
+    return closed >= flood.size() - MostKept && OpenFileCount() <= before + flood.size() + MostKept;
+  }));
+  EXPECT_EQ(poll(&bystander, 1, 0), 0);
+
+  orva.AnswerAll();
+  ASSERT_EQ(caller.Call("orva"), 0u);
+  EXPECT_TRUE(caller.Told({"connected"}) && orva.Told({"incoming", "connected"}));
+  flood.push_back(bystander);
+  for (const pollfd& connection : flood) close(connection.fd);
 }
 
 TEST_F(SipTest, AnswersThatAreOddLateOrFaulty) {

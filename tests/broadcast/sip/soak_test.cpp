@@ -21,18 +21,29 @@ TEST_F(SipTest, AHundredCallsLeaveMemoryThreadsAndDescriptorsFlat) {
     }
   };
   // SIP keeps a transaction for 32 seconds, and GLib an idle thread for 15.
-  constexpr auto Settling = std::chrono::seconds(40);
+  const auto settle = [&] {
+    std::this_thread::sleep_for(std::chrono::seconds(40));
+    alice.Forget();
+    bob.Forget();
+  };
   ASSERT_NO_FATAL_FAILURE(makeCalls(12));
-  std::this_thread::sleep_for(Settling);
-  const size_t heap = HeapBytes(), threads = ThreadCount(), files = OpenFileCount();
+  settle();
+  const size_t threads = ThreadCount(), files = OpenFileCount();
 
-  ASSERT_NO_FATAL_FAILURE(makeCalls(100));
-  std::this_thread::sleep_for(Settling);
-  constexpr size_t Slack = 1536 << 10; // the caches of malloc and GLib are still filling
-  EXPECT_TRUE(
-      WaitUntil([&] { return HeapBytes() < heap + Slack && ThreadCount() <= threads && OpenFileCount() <= files; }));
-  std::printf("heap %zu -> %zu bytes, threads %zu -> %zu, descriptors %zu -> %zu\n", heap, HeapBytes(), threads,
-              ThreadCount(), files, OpenFileCount());
+  // A leak shows in every round; a queue or table that grows to its size on a busy machine, only in some.
+  constexpr int Calls = 50, LeastRounds = 2, MostRounds = 5;
+  constexpr ptrdiff_t MostBytesPerCall = 400;
+  bool isFlat = false;
+  for (int round = 0; round < (isFlat ? LeastRounds : MostRounds); ++round) {
+    const size_t heap = HeapBytes();
+    ASSERT_NO_FATAL_FAILURE(makeCalls(Calls));
+    settle();
+    const auto growth = ptrdiff_t(HeapBytes() - heap);
+    std::printf("%d calls: heap %zu %+td bytes\n", Calls, heap, growth);
+    isFlat |= growth < Calls * MostBytesPerCall;
+  }
+  EXPECT_TRUE(isFlat);
+  EXPECT_TRUE(WaitUntil([&] { return ThreadCount() <= threads && OpenFileCount() <= files; }));
 }
 
 } // namespace

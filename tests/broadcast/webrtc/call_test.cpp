@@ -5,6 +5,7 @@
 #include <csignal>
 
 #include <glib.h>
+#include <sys/mount.h>
 
 namespace orva::test::webrtc {
 namespace {
@@ -99,6 +100,20 @@ TEST_F(WebRtcCall, LeavesNothingOfAFileThatBreaksOff) {
   EXPECT_EQ(ann.Of("file-sent"), Lines(2, "file-sent 2 1"));
   EXPECT_TRUE(std::filesystem::is_empty(bob.received));
   EXPECT_TRUE(bob.Of("file ").empty());
+}
+
+TEST_F(WebRtcCall, LetsNoFileFillTheDisk) {
+  ASSERT_EQ(unshare(CLONE_NEWNS), 0);
+  ASSERT_EQ(mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
+  Chatter ann(*room, "Ann"), bob(*room, "Bob");
+  std::filesystem::create_directory(bob.received);
+  ASSERT_EQ(mount("small", bob.received.c_str(), "tmpfs", 0, "size=4000k"), 0);
+  ASSERT_TRUE(ann.Call(bob));
+  for (const size_t kilobytes : {3800, 3400, 400})
+    ORVA_SEND_WEBRTC_FILE(ann, ann.directory.Write(std::to_string(kilobytes), Noise(kilobytes << 10)).c_str());
+  EXPECT_TRUE(ann.WaitFor("file-sent", 3));
+  EXPECT_EQ(ann.Of("file-sent"), (Lines{"file-sent 2 1", "file-sent 2 0", "file-sent 2 1"}));
+  umount2(bob.received.c_str(), MNT_DETACH);
 }
 
 TEST_F(WebRtcCall, HoldsOneCallAtATime) {

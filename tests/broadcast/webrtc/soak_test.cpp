@@ -57,7 +57,7 @@ TEST_F(WebRtcCall, StaysFlatOverAHundredCalls) {
     if (call == 10) before.emplace();
   }
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
-  ExpectFlat(*before, 4'000'000); // the caches of GLib and malloc grow by half of that before they settle
+  ExpectFlat(*before, 1'000'000); // 200 KB on a quiet machine, with the events that the test has noted
 }
 
 // More than a connection has channel numbers.

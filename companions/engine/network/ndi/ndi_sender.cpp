@@ -69,10 +69,15 @@ class NdiSender : public Sender {
 
   void Send(size_t sessionIndex, const StreamPacket& packet) override {
     Stream& stream = streams[sessionIndex];
-    const bool isVideo = stream.video.session.tracks[packet.track].isVideo;
+    const Track& track = stream.video.session.tracks[packet.track];
+    const bool isVideo = track.isVideo;
     if (!isVideo && sessionIndex) return;
     if (!stream.timeOffset) stream.timeOffset = TimeSinceStart();
     StreamPacket moved = packet;
+    // A part of a sample would make every receiver end its connection.
+    const size_t unit = isVideo ? 1 : PcmFormat{track.channels, track.bitsPerSample, track.sampleRate}.FrameBytes();
+    moved.data = packet.data.first(packet.data.size() - packet.data.size() % unit);
+    if (moved.data.empty()) return;
     moved.presentationTime += *stream.timeOffset;
     moved.decodeTime += *stream.timeOffset;
     (isVideo ? stream.video : *audio).Send(moved);
