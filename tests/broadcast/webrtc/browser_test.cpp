@@ -91,32 +91,27 @@ class Browser {
 };
 
 // Chromium's test camera is green, and its microphone beeps.
-class CameraReceiver : public Receiver {
- public:
-  using Receiver::Receiver;
-
-  bool SeesTheCamera() const {
-    return WaitUntil(
-        [&] {
-          std::this_thread::sleep_for(100ms);
-          const client::Received seen = Seen();
-          return seen.numbers.size() >= 20 && !std::ranges::count(seen.numbers, -2) && !std::isnan(seen.toneTime);
-        },
-        60s);
-  }
-};
+bool SeesTheCamera(const Receiver& receiver) {
+  const size_t before = receiver.Seen().greenFrames;
+  const auto sees = [&] {
+    std::this_thread::sleep_for(100ms);
+    const Receiver::Session seen = receiver.Seen();
+    return seen.greenFrames >= before + 20 && seen.hasBeenLoud;
+  };
+  return WaitUntil(sees, 60s);
+}
 
 TEST_F(WebRtcCall, CallsABrowser) {
   Chatter ann(*room, "Ann");
   const Sender sender(ann);
-  const CameraReceiver receiver(ann);
+  const Receiver receiver(ann);
   Browser browser(*room, ann, "");
   ASSERT_TRUE(browser.Joins());
   ORVA_START_WEBRTC_CHAT(ann, browser.id);
   ORVA_SEND_WEBRTC_DATA(ann, "Grüße");
   ASSERT_TRUE(ann.WaitFor("connected 2 0"));
   EXPECT_TRUE(browser.Plays());
-  EXPECT_TRUE(receiver.SeesTheCamera());
+  EXPECT_TRUE(SeesTheCamera(receiver));
   EXPECT_TRUE(browser.ComesTo("chat.innerText == 'Ann: Grüße'"));
   browser.Evaluate("sendText('hello'); call.control.send(new Uint8Array([65, 0, 66]))");
   EXPECT_TRUE(ann.WaitFor("data 2 hello"));
@@ -125,10 +120,9 @@ TEST_F(WebRtcCall, CallsABrowser) {
 
   DropUdp(5);
   EXPECT_TRUE(browser.ComesTo("stats('outbound-rtp', 'video').then(([v]) => v.retransmittedPacketsSent > 2)"));
-  const size_t frames = receiver.Seen().numbers.size();
   EXPECT_TRUE(browser.ComesTo("incoming('video').then(([v]) => v.retransmittedPacketsReceived > 20)"));
   EXPECT_TRUE(browser.Plays());
-  EXPECT_TRUE(WaitUntil([&] { return receiver.Seen().numbers.size() > frames + 60; }));
+  EXPECT_TRUE(SeesTheCamera(receiver));
 
   browser.Kill();
   EXPECT_TRUE(ann.WaitFor("disconnected 2"));
@@ -138,13 +132,13 @@ TEST_F(WebRtcCall, CallsABrowser) {
 TEST_F(WebRtcCall, IsCalledByABrowserAndExchangesFiles) {
   Chatter ann(*room, "Ann");
   const Sender sender(ann, 2);
-  const CameraReceiver receiver(ann);
+  const Receiver receiver(ann);
   Browser browser(*room, ann, "call=1");
   ASSERT_TRUE(browser.Joins());
   ASSERT_TRUE(ann.WaitFor("connected 2 0"));
   EXPECT_TRUE(browser.Plays());
   EXPECT_TRUE(browser.ComesTo("shownNumbers().map(number => Math.floor(number / 10000)).join() == '0,1'"));
-  EXPECT_TRUE(receiver.SeesTheCamera());
+  EXPECT_TRUE(SeesTheCamera(receiver));
 
   // There and back again.
   const std::string content = Noise(3'000'000);

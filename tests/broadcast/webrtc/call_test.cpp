@@ -155,7 +155,9 @@ TEST_F(WebRtcCall, RecoversItsVideoUnderLossAndReportsIt) {
   ASSERT_TRUE(receiver.Plays());
   DropUdp(5);
   const int first = receiver.Seen().numbers.back();
-  ASSERT_TRUE(receiver.WaitForFrame(first + 8 * Sender::Rate));
+  ASSERT_TRUE(WaitUntil(
+      [&] { return std::this_thread::sleep_for(100ms), receiver.Seen().numbers.back() > first + 8 * Sender::Rate; },
+      60s));
   const std::vector<int> numbers = receiver.Seen().numbers;
   int lastSound = numbers[0]; // a damaged frame shows an old number, or any
   for (size_t at = 1; at < numbers.size(); ++at) {

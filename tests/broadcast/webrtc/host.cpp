@@ -1,5 +1,6 @@
 #include "tests/broadcast/webrtc/host.h"
 
+#include <cstring>
 #include <random>
 
 namespace orva::test::webrtc {
@@ -14,26 +15,30 @@ Events& EventsOf(void* user) { return *static_cast<Events*>(user); }
 void OnLogin(void*, int32_t id, const char* name, void* user) { EventsOf(user).Note("login", id, name); }
 void OnLogout(void*, int32_t id, void* user) { EventsOf(user).Note("logout", id); }
 
-void* CreateReceiver(void* chatter) {
-  void* handle = nullptr;
-  EXPECT_EQ(ORVA_CREATE_WEBRTC_RECEIVER(chatter, 7, &handle, ORVA_ENCODER_SOFTWARE, 0, 0, 0), 0u);
-  return handle;
+// The top quarter of a frame is its number, as 16 black or white columns.
+constexpr int NumberBits = 16, BitWidth = Sender::Width / NumberBits, NumberRows = Sender::Height / 4;
+constexpr size_t FrameBytes = Sender::Width * Sender::Height * 3 / 2;
+constexpr uint8_t Black = 16, Grey = 128, White = 235;
+
+int NumberOf(std::span<const uint8_t> yv12) {
+  if (yv12.size() != FrameBytes) return -1;
+  int number = 0;
+  for (int bit = 0; bit < NumberBits; ++bit) {
+    const int luma = yv12[NumberRows / 2 * Sender::Width + bit * BitWidth + BitWidth / 2];
+    if (std::abs(luma - Grey) < 60) return -1;
+    number |= (luma > Grey) << bit;
+  }
+  return number;
 }
 
-AssertionResult EndsSoundly(const client::Received& seen, uint32_t session) {
+AssertionResult EndsSoundly(const Receiver::Session& seen, uint32_t session) {
   const std::vector numbers(seen.numbers.end() - Sender::Rate, seen.numbers.end());
   if (numbers.front() < Sender::FirstNumber(session) || numbers.back() >= Sender::FirstNumber(session + 1) ||
       std::ranges::adjacent_find(numbers, std::greater_equal()) != numbers.end())
     return AssertionFailure() << "frames " << testing::PrintToString(numbers);
-  // Block by block, since a gap shifts the phase.
-  constexpr size_t BlockSamples = Sender::SampleRate / 50, Blocks = 25;
-  double amplitude = 0;
-  for (size_t block = 1; block <= Blocks; ++block) {
-    const int16_t* stereo = &seen.samples[seen.samples.size() - 2 * block * BlockSamples];
-    std::vector<int16_t> left;
-    for (size_t at = 0; at < BlockSamples; ++at) left.push_back(stereo[2 * at]);
-    amplitude += AmplitudeAt(left, Sender::SampleRate, Sender::Hertz(session)) / Blocks;
-  }
+  double amplitude = 0; // block by block, since a gap shifts the phase
+  for (const auto& block : seen.lastBlocks)
+    amplitude += AmplitudeAt(block, Sender::SampleRate, Sender::Hertz(session)) / double(seen.lastBlocks.size());
   return std::abs(amplitude - 0.5) < 0.15 ? AssertionSuccess() : AssertionFailure() << "a tone of " << amplitude;
 }
 
@@ -190,9 +195,13 @@ Sender::~Sender() {
 void Sender::Feed(uint32_t session, int count) {
   constexpr size_t Samples = SampleRate / Rate, NoisyBytes = Width * 16;
   const double time = 100 + double(count) / Rate;
-  auto frame = NumberedFrame(ORVA_COLOR_YV12, Width, Height, FirstNumber(session) + count % FirstNumber(1));
+  const int number = FirstNumber(session) + count % FirstNumber(1);
+  std::vector<uint8_t> frame(FrameBytes, Grey);
+  for (int bit = 0; bit < NumberBits; ++bit)
+    std::memset(&frame[bit * BitWidth], number >> bit & 1 ? White : Black, BitWidth);
+  for (int row = 1; row < NumberRows; ++row) std::memcpy(&frame[row * Width], frame.data(), Width);
   // Noise in the last rows makes each frame take several RTP packets.
-  std::ranges::copy(Noise(NoisyBytes, count), frame.begin() + Width * Height - NoisyBytes);
+  std::memcpy(&frame[Width * Height - NoisyBytes], Noise(NoisyBytes, count).data(), NoisyBytes);
   ORVA_SET_VIDEO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER(handle, session, ORVA_COLOR_YV12, Width, Height, frame.data(),
                                                        uint32_t(frame.size()), time);
   const auto block = Tone(Hertz(session), SampleRate, 2, count * Samples, Samples);
@@ -200,19 +209,56 @@ void Sender::Feed(uint32_t session, int count) {
                                                        Samples * 4, time);
 }
 
-Receiver::Receiver(void* chatter) : Client(CreateReceiver(chatter)) { Start(); }
+Receiver::Receiver(void* chatter) {
+  const auto video = [](void*, uint32_t stream, double, uint8_t* bytes, uint32_t length, void* self) {
+    if (length) static_cast<Receiver*>(self)->TakeFrame(stream, {bytes, length});
+    return 0u;
+  };
+  const auto audio = [](void*, uint32_t stream, double, uint8_t* bytes, uint32_t length, void* self) {
+    if (length) static_cast<Receiver*>(self)->TakeAudio(stream, {reinterpret_cast<const int16_t*>(bytes), length / 2});
+    return 0u;
+  };
+  EXPECT_EQ(ORVA_CREATE_WEBRTC_RECEIVER(chatter, 7, &handle, ORVA_ENCODER_SOFTWARE, 0, 0, 0), 0u);
+  ORVA_REGISTER_VIDEO_DECODER_BROADCAST_CLIENT_CALLBACK(handle, video, this);
+  ORVA_REGISTER_AUDIO_DECODER_BROADCAST_CLIENT_CALLBACK(handle, audio, this);
+  EXPECT_EQ(ORVA_START_BROADCAST_CLIENT(handle, 0, 0, 0), 0u);
+}
+
+void Receiver::TakeFrame(uint32_t session, std::span<const uint8_t> yv12) {
+  const uint8_t lastV = yv12[yv12.size() * 5 / 6 - 1], lastU = yv12.back();
+  const std::lock_guard guard(lock);
+  sessions[session].numbers.push_back(NumberOf(yv12));
+  sessions[session].greenFrames += lastV < Grey - 20 && lastU < Grey - 20;
+}
+
+void Receiver::TakeAudio(uint32_t session, std::span<const int16_t> stereo) {
+  constexpr size_t KeptBlocks = 25;
+  std::vector<int16_t> left(stereo.size() / 2);
+  for (size_t at = 0; at < left.size(); ++at) left[at] = stereo[2 * at];
+  const std::lock_guard guard(lock);
+  Session& seen = sessions[session];
+  seen.samples += left.size();
+  seen.hasBeenLoud = seen.hasBeenLoud || std::ranges::any_of(left, [](int16_t sample) { return sample > 8000; });
+  seen.lastBlocks.push_back(std::move(left));
+  if (seen.lastBlocks.size() > KeptBlocks) seen.lastBlocks.pop_front();
+}
+
+Receiver::Session Receiver::Seen(uint32_t session) const {
+  const std::lock_guard guard(lock);
+  return sessions[session];
+}
 
 AssertionResult Receiver::Plays(uint32_t session) const {
-  const client::Received before = Seen(session);
+  const Session before = Seen(session);
   AssertionResult result = AssertionFailure();
   const auto plays = [&] {
     std::this_thread::sleep_for(100ms);
-    const client::Received seen = Seen(session);
+    const Session seen = Seen(session);
     if (seen.numbers.size() >= before.numbers.size() + Sender::Rate &&
-        seen.samples.size() >= before.samples.size() + 2 * Sender::SampleRate)
+        seen.samples >= before.samples + Sender::SampleRate)
       result = EndsSoundly(seen, session);
     else
-      result = AssertionFailure() << seen.numbers.size() << " frames and " << seen.samples.size() << " samples";
+      result = AssertionFailure() << seen.numbers.size() << " frames and " << seen.samples << " samples";
     return bool(result);
   };
   return WaitUntil(plays, 60s) ? AssertionSuccess() : result;

@@ -1,11 +1,17 @@
 // Hosts for the tests of WebRTC: a room, chatters that note their events, and members that speak the protocol by hand.
 #pragma once
 
-#include "tests/broadcast/client/host.h"
+#include "orva.h"
+#include "tests/support/patterns.h"
 #include "tests/support/private_network.h"
 #include "tests/support/tcp_peer.h"
 #include "tests/support/temporary_directory.h"
+#include "tests/support/wait.h"
 
+#include <deque>
+#include <mutex>
+
+#include <gtest/gtest.h>
 #include <nlohmann/json.hpp>
 
 namespace orva::test::webrtc {
@@ -88,12 +94,32 @@ class Sender {
   std::jthread feeder;
 };
 
-class Receiver : public client::Client {
+// It does little in its callbacks, so that it keeps up under the sanitizers.
+class Receiver {
  public:
-  explicit Receiver(void* chatter); // it is started
+  struct Session {
+    std::vector<int> numbers; // of the decoded frames; -1 for one that is damaged, or not a Sender's
+    size_t greenFrames = 0;
+    size_t samples = 0;
+    std::deque<std::vector<int16_t>> lastBlocks; // of the left channel
+    bool hasBeenLoud = false;
+  };
 
+  explicit Receiver(void* chatter); // it is started
+  ~Receiver() { ORVA_DESTROY_BROADCAST_CLIENT(handle); }
+  operator void*() const { return handle; }
+
+  Session Seen(uint32_t session = 0) const;
   // Waits for a second of that session of a Sender, from now on, with no frame damaged and with its tone.
   testing::AssertionResult Plays(uint32_t session = 0) const;
+
+ private:
+  void TakeFrame(uint32_t session, std::span<const uint8_t> yv12);
+  void TakeAudio(uint32_t session, std::span<const int16_t> stereo);
+
+  void* handle = nullptr;
+  mutable std::mutex lock; // guards the sessions
+  Session sessions[ORVA_CLIENT_STREAMS];
 };
 
 // A member that writes its own WebSocket frames.
