@@ -8,7 +8,7 @@ using namespace resize;
 inline constexpr int vectorWords = vectorBytes / 2, blockWords = blockBytes / 2, blockPairs = blockWords / 2;
 
 // The one table whose length follows the audio's; here only so that it is compiled for this build.
-[[gnu::flatten]] inline ShiftTable<uint16_t> LinearColumns(const ShiftAxis& axis, int stride, WorkBuffer& work) {
+[[gnu::flatten]] inline ShiftTable<uint16_t> LinearColumns(const ShiftAxis& axis, int stride, WorkBlocks& work) {
   return MakeLinearTable<uint16_t, 2>(axis, stride, work);
 }
 

@@ -47,7 +47,7 @@ inline constexpr int shiftCubicTaps = 4; // at -1 to 2
 
 // For integer samples.
 extern const PrimEntry<resize::ShiftTable<uint16_t>(const resize::ShiftAxis& axis, int stride,
-                                                    resize::WorkBuffer& work)>
+                                                    resize::WorkBlocks& work)>
     PrimResizeShiftLinearColumns;
 
 using PrimTapWeights = PrimEntry<resize::WeightsKernel>;

@@ -128,7 +128,7 @@ int ShiftBufferSize(int srcX, int srcY, int srcRoiWidth, int srcRoiHeight, int d
   if (channels != 1 && channels != 3 && channels != 4) return PrimBadChannels;
   if (!IsValidInterpolation(interpolation)) return PrimBadInterpolation;
   const int64_t words = WorkWords(srcRoiWidth, dstRoiWidth, dstRoiHeight, channels, interpolation & ~edgeFlags);
-  const int64_t bytes = 4 * words + WorkBuffer::alignment;
+  const int64_t bytes = 4 * words + WorkBlocks::alignment;
   if (bytes > largestInt) return PrimBadSize;
   *size = static_cast<int>(bytes);
   return PrimOk;

@@ -40,9 +40,9 @@ int ShiftBufferSize(int srcX, int srcY, int srcRoiWidth, int srcRoiHeight, int d
 
 // Hands out the caller's work buffer in blocks on 16-byte boundaries. The tables and rows of a resize fit the size that
 // ShiftBufferSize gives for it, in any order.
-class WorkBuffer {
+class WorkBlocks {
  public:
-  explicit WorkBuffer(void* buffer) : next(static_cast<uint8_t*>(buffer)) {}
+  explicit WorkBlocks(void* buffer) : next(static_cast<uint8_t*>(buffer)) {}
 
   template <class T>
   T* Take(int64_t count) {

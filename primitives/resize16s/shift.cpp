@@ -68,7 +68,7 @@ struct Resizer {
   const Kernels<Sample>& kernels;
   ShiftImages<Sample> images;
   ShiftAxis columns, rows;
-  WorkBuffer work;
+  WorkBlocks work;
 
   void Run(int interpolation, double areaFactor) {
     switch (interpolation) {
@@ -145,7 +145,7 @@ int ShiftMain(PrimLevel level, const void* src, int srcWidth, int srcHeight, int
                                  planar ? 1 : stride,
                                  planar ? 1 : channels};
       images.dst = images.Result(dstX, dstY);
-      Resizer<Sample>{level, kernels, images, columns, rows, WorkBuffer(buffer)}.Run(interpolation, areaFactor);
+      Resizer<Sample>{level, kernels, images, columns, rows, WorkBlocks(buffer)}.Run(interpolation, areaFactor);
     }
   };
   if (sampleType == PrimSamples8u) resize(kernels8u);

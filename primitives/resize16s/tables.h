@@ -47,7 +47,7 @@ ShiftTable<Weight> MakeTable(const ShiftAxis axis, int stride, int* centers, con
 
 // `perLine` is 1 for the weight of the second tap alone, 2 for those of both.
 template <class Weight, int perLine>
-ShiftTable<Weight> MakeLinearTable(const ShiftAxis& axis, int stride, WorkBuffer& work) {
+ShiftTable<Weight> MakeLinearTable(const ShiftAxis& axis, int stride, WorkBlocks& work) {
   int* centers = work.Take<int>(axis.count);
   Weight* weights = work.Take<Weight>(int64_t{perLine} * axis.count);
   return MakeTable<2>(axis, stride, centers, weights, perLine, [weights](std::ptrdiff_t i, double fraction) {
@@ -62,7 +62,7 @@ ShiftTable<Weight> MakeLinearTable(const ShiftAxis& axis, int stride, WorkBuffer
 }
 
 template <int taps>
-ShiftTable<float> MakeFilterTable(const ShiftAxis& axis, int stride, WeightsKernel* weigh, WorkBuffer& work) {
+ShiftTable<float> MakeFilterTable(const ShiftAxis& axis, int stride, WeightsKernel* weigh, WorkBlocks& work) {
   int* centers = work.Take<int>(axis.count);
   float* fractions = work.Take<float>(axis.count);
   float* weights = work.Take<float>(int64_t{taps} * axis.count);
@@ -75,7 +75,7 @@ ShiftTable<float> MakeFilterTable(const ShiftAxis& axis, int stride, WeightsKern
 
 template <class Sample>
 LinearShiftJob<Sample> MakeLinearJob(PrimLevel level, const ShiftImages<Sample>& images, const ShiftAxis& columns,
-                                     const ShiftAxis& rows, WorkBuffer& work) {
+                                     const ShiftAxis& rows, WorkBlocks& work) {
   const auto rowTable = MakeLinearTable<LinearWeight<Sample>, 1>(rows, 1, work);
   if constexpr (std::is_integral_v<Sample>)
     return {images, PrimResizeShiftLinearColumns[level](columns, images.stride, work), rowTable};
@@ -85,7 +85,7 @@ LinearShiftJob<Sample> MakeLinearJob(PrimLevel level, const ShiftImages<Sample>&
 
 template <int taps, class Sample>
 ShiftJob<Sample> MakeFilterJob(const ShiftImages<Sample>& images, const ShiftAxis& columns, const ShiftAxis& rows,
-                               WeightsKernel* weigh, WorkBuffer& work) {
+                               WeightsKernel* weigh, WorkBlocks& work) {
   return {images, MakeFilterTable<taps>(columns, images.stride, weigh, work),
           MakeFilterTable<taps>(rows, 1, weigh, work)};
 }

@@ -54,7 +54,7 @@ const PrimChecks weights{"ShiftWeights",
 // ---- Borders and interiors ------------------------------------------------------------------------------------------
 
 template <class Sample>
-ShiftJob<Sample> FilterJob(ShiftTrial<Sample>& trial, WorkBuffer& work) {
+ShiftJob<Sample> FilterJob(ShiftTrial<Sample>& trial, WorkBlocks& work) {
   if (trial.interpolation == PrimLanczos)
     return MakeFilterJob<6>(trial.Images(), trial.columns, trial.rows, PrimResizeLanczosWeights[primLevel], work);
   return MakeFilterJob<4>(trial.Images(), trial.columns, trial.rows, PrimResizeShiftCubicWeightsLagrange[primLevel],
@@ -66,7 +66,7 @@ PrimCheck LinearBorders(const PrimEntry<void(const ShiftJob<Sample, Weight>&)>& 
                         const std::vector<Layout>& layouts) {
   return {&kernel, [&] {
             Try<Sample>(PrimLinear, layouts, Pixels::Border, [&](ShiftTrial<Sample>& trial) {
-              WorkBuffer work(trial.Buffer());
+              WorkBlocks work(trial.Buffer());
               kernel(MakeLinearJob(primLevel, trial.Images(), trial.columns, trial.rows, work));
               return true;
             });
@@ -77,7 +77,7 @@ template <class Sample>
 PrimCheck Borders(const PrimFilterBorder<Sample>& kernel, int interpolation, const std::vector<Layout>& layouts) {
   return {&kernel, [&, interpolation] {
             Try<Sample>(interpolation, layouts, Pixels::Border, [&](ShiftTrial<Sample>& trial) {
-              WorkBuffer work(trial.Buffer());
+              WorkBlocks work(trial.Buffer());
               kernel(FilterJob(trial, work));
               return true;
             });
@@ -88,7 +88,7 @@ template <class Sample>
 PrimCheck Interiors(const PrimRows<Sample>& kernel, int interpolation, const std::vector<Layout>& layouts) {
   return {&kernel, [&, interpolation] {
             Try<Sample>(interpolation, layouts, Pixels::Interior, [&](ShiftTrial<Sample>& trial) {
-              WorkBuffer work(trial.Buffer());
+              WorkBlocks work(trial.Buffer());
               const ShiftJob<Sample> job = FilterJob(trial, work);
               std::vector<float> window(job.rows.perLine * job.columns.InteriorCount() * job.channels);
               if (job.HasInterior()) kernel(job.Interior(window.data()));
