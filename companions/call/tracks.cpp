@@ -181,11 +181,20 @@ void AskForKeyFrame(GstPad* sink) {
 // Decides which frames of a lossy stream are worth decoding, and when to ask for a key frame.
 class Recovery {
  public:
-  void OnRtpPacket(uint16_t sequenceNumber) {
-    if (expected && sequenceNumber != *expected) OnLoss();
+  void OnRtpPacket(uint16_t sequenceNumber, GstClockTime time) {
+    if (expected && sequenceNumber != *expected) OnLoss(time);
     expected = uint16_t(sequenceNumber + 1);
   }
-  void OnLoss() { isDamaged = true; }
+  void OnLoss(GstClockTime timeOfNextPacket) {
+    isDamaged = true;
+    timeAfterLoss = timeOfNextPacket;
+  }
+
+  // One gap can take the end of a frame and the beginning of the next. Returns whether this one is whole.
+  bool OnFrame(GstClockTime time) {
+    if (GST_CLOCK_TIME_IS_VALID(time) && time == timeAfterLoss) isDamaged = true;
+    return !isDamaged;
+  }
 
   // A frozen frame is better than a smeared one, but only for so long: the peer may ignore the requests.
   bool Admits(bool isKeyFrame) {
@@ -206,6 +215,7 @@ class Recovery {
  private:
   std::optional<uint16_t> expected;
   bool isDamaged = false; // a packet has gone missing since the last frame
+  GstClockTime timeAfterLoss = GST_CLOCK_TIME_NONE;
   bool hasBegun = false;
   std::optional<Clock::time_point> brokenSince;
   Clock::time_point nextRequest = {};
@@ -231,12 +241,12 @@ class Delivery {
     constexpr size_t SequenceNumberOffset = 2, MostFrameBytes = 16 << 20, BytesOfAnyBuffer = 512;
     uint8_t number[2] = {};
     gst_buffer_extract(buffer, SequenceNumberOffset, number, sizeof number);
-    recovery.OnRtpPacket(uint16_t(number[0] << 8 | number[1]));
+    recovery.OnRtpPacket(uint16_t(number[0] << 8 | number[1]), GST_BUFFER_PTS(buffer));
     bytesSinceFrame += gst_buffer_get_size(buffer) + BytesOfAnyBuffer;
     if (bytesSinceFrame <= MostFrameBytes) return false;
     CompanionLog("[CALL] a frame of the peer does not end, and is dropped");
     bytesSinceFrame = 0;
-    recovery.OnLoss();
+    recovery.OnLoss(GST_BUFFER_PTS(buffer));
     return true;
   }
 
@@ -251,16 +261,16 @@ class Delivery {
       SwapBytePairs(changed);
       packet.data = changed;
     }
-    if (codec.isVideo) CompleteFrame(packet);
+    if (codec.isVideo) CompleteFrame(packet, recovery.OnFrame(GST_BUFFER_PTS(buffer)));
     if (!codec.isVideo || recovery.Admits(packet.isKeyFrame)) link->Deliver(packet);
     return codec.isVideo && recovery.TakeRequest();
   }
 
  private:
   // Some peers send their parameter sets once, or only in the SDP.
-  void CompleteFrame(MediaPacket& frame) {
+  void CompleteFrame(MediaPacket& frame, bool isWhole) {
     const bool hasSets = FindParameterSets(codec.code, frame.data, changed);
-    if (hasSets) parameterSets.swap(changed);
+    if (hasSets && (isWhole || parameterSets.empty())) parameterSets.swap(changed);
     frame.isKeyFrame = !parameterSets.empty() && IsKeyFrame(codec.code, frame.data);
     if (hasSets || !frame.isKeyFrame) return;
     changed = parameterSets;

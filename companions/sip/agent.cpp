@@ -10,7 +10,6 @@
 #include <arpa/inet.h>
 #include <sofia-sip/msg_addr.h>
 #include <sofia-sip/su_log.h>
-#include <sofia-sip/su_uniqueid.h>
 #include <sofia-sip/tport_tag.h>
 
 namespace orva::sip {
@@ -68,10 +67,6 @@ void StartSofia() {
     su_log_init(su_log_global);
   });
 }
-
-// At exit, after this, sofia deletes the thread key of its random numbers even if it has never made one. That would hit
-// key 0, which is GLib's or the host's, and GLib aborts the process when one of its threads next uses it.
-[[gnu::destructor]] void GiveSofiaItsOwnKey() { su_random(); }
 
 // The TCP connections of this process to that local port, by the peer's address. sofia's own list leaves some out.
 std::map<in_addr_t, std::vector<int>> AcceptedSockets(in_addr_t address, uint16_t port) {

@@ -342,7 +342,7 @@ ORVA_API uint32_t ORVA_REGISTER_WEBRTC_SEND_FILE_DONE_CALLBACK(void* chatter, OR
 /** Registers for the peer's files that are complete. Files are stored in the directory that the environment variable
  * `ORVA_RECEIVED_FILES` names when the chatter is created, else in "received" beside the host program. Each has the
  * last part of the sender's name, without leading dots, and a number if that is taken: "notes (2).txt". Nothing is
- * left of one that breaks off.
+ * left of one that breaks off. A file fails if it would leave less than 1 GiB free, or a tenth of a small disk.
  * @param chatter From ORVA_CREATE_WEBRTC_CHATTER().
  * @param callback,user The callback, or null for none, and its last argument.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */

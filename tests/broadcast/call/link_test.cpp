@@ -84,41 +84,69 @@ TEST(OutgoingTrack, SendsSamplesInTheOrderOfRfc3551) {
   }
 }
 
-TEST(IncomingTrack, DropsAFrameThatNeverEndsAndGoesOn) {
-  ASSERT_TRUE(StartGStreamer());
-  const auto link = MakeCallLink();
-  link->SetIncomingSessions({{.video = VideoFormat{.fourCc = color::H264}, .audio = {}}});
-  const auto inbox = link->OpenInbox();
-  const RtpCodec& codec = *FindCodec("H264");
-  Pipeline pipeline;
-  GstElement* const wire = pipeline.Add("identity");
-  const Ref<GstPad> entry(gst_element_get_static_pad(wire, "sink")), exit(gst_element_get_static_pad(wire, "src"));
-  ASSERT_TRUE(pipeline.Play());
-  const auto track = IncomingTrack::Make(pipeline, link, 0, codec, exit.get());
-  GstSegment segment;
-  gst_segment_init(&segment, GST_FORMAT_TIME);
-  for (GstEvent* event : {gst_event_new_stream_start("peer"), gst_event_new_caps(MakeRtpCaps(codec, 96).get()),
-                          gst_event_new_segment(&segment)})
-    ASSERT_TRUE(gst_pad_send_event(entry.get(), event));
-  uint16_t number = 0;
-  const auto send = [&](const std::string& payload, uint8_t time, bool isLast = false) {
-    ++number;
-    std::string packet = {'\x80', char(isLast << 7 | 96), char(number >> 8), char(number), 0, 0, 0, char(time), 0, 0, 0,
-                          1};
-    packet += payload;
-    return gst_pad_chain(entry.get(), gst_buffer_new_memdup(packet.data(), packet.size())) == GST_FLOW_OK;
-  };
+// H.264 in RTP packets that the test writes.
+class ScriptedVideo : public testing::Test {
+ protected:
+  void SetUp() override {
+    ASSERT_TRUE(StartGStreamer());
+    link->SetIncomingSessions({{.video = VideoFormat{.fourCc = color::H264}, .audio = {}}});
+    const RtpCodec& codec = *FindCodec("H264");
+    GstElement* const wire = pipeline.emplace().Add("identity");
+    entry.reset(gst_element_get_static_pad(wire, "sink"));
+    ASSERT_TRUE(pipeline->Play());
+    track = IncomingTrack::Make(*pipeline, link, 0, codec, Ref<GstPad>(gst_element_get_static_pad(wire, "src")).get());
+    GstSegment segment;
+    gst_segment_init(&segment, GST_FORMAT_TIME);
+    for (GstEvent* event : {gst_event_new_stream_start("peer"), gst_event_new_caps(MakeRtpCaps(codec, 96).get()),
+                            gst_event_new_segment(&segment)})
+      ASSERT_TRUE(gst_pad_send_event(entry.get(), event));
+  }
 
+  bool Send(const std::string& payload, uint8_t seconds, bool isLast = false) {
+    ++number;
+    std::string packet = {
+        '\x80', char(isLast << 7 | 96), char(number >> 8), char(number), 0, 0, 0, char(seconds), 0, 0, 0, 1};
+    packet += payload;
+    GstBuffer* const buffer = gst_buffer_new_memdup(packet.data(), packet.size());
+    GST_BUFFER_PTS(buffer) = seconds * GST_SECOND;
+    return gst_pad_chain(entry.get(), buffer) == GST_FLOW_OK;
+  }
+
+  const std::string sps = "\x67\x42\xE0\x1F\xFF", pps = "\x68\xCE\xFF", keySlice = "\x65\x88\xFF";
+  const std::shared_ptr<CallLink> link = MakeCallLink();
+  const std::unique_ptr<CallInbox> inbox = link->OpenInbox();
+  std::optional<Pipeline> pipeline;
+  Ref<GstPad> entry;
+  std::unique_ptr<IncomingTrack> track;
+  uint16_t number = 0;
+};
+
+TEST_F(ScriptedVideo, AKeyFrameThatHasLostItsBeginningDoesNotEndTheFreeze) {
+  const std::string slice = "\x41\x9A\xFF";
+  ASSERT_TRUE(Send(sps, 1) && Send(pps, 1) && Send(keySlice, 1, /*isLast=*/true) && Send(slice, 2));
+  number += 2; // the end of this frame, and the SPS of the next
+  ASSERT_TRUE(Send(pps, 3) && Send(keySlice, 3, /*isLast=*/true) && Send(slice, 4, /*isLast=*/true));
+  ASSERT_TRUE(Send(keySlice, 5, /*isLast=*/true));
+
+  std::vector<double> times;
+  CallInbox::Arrival arrival;
+  while (times.size() < 3 && inbox->Take(10s, &arrival) == CallInbox::Result::Taken)
+    times.push_back(TicksToSeconds(arrival.packet.time));
+  ASSERT_EQ(times, std::vector<double>({1, 3, 5}));
+  EXPECT_NE(std::string(arrival.packet.data.begin(), arrival.packet.data.end()).find(sps), std::string::npos);
+}
+
+TEST_F(ScriptedVideo, AFrameThatNeverEndsIsDropped) {
   const size_t before = test::HeapBytes();
   const std::string filling(50'000, 'x');
   const std::string firstFragment = "\x7C\x85" + filling, fragment = "\x7C\x05" + filling, slice = "\x41\x01" + filling;
-  ASSERT_TRUE(send(firstFragment, 0));
+  ASSERT_TRUE(Send(firstFragment, 0));
   for (const std::string& piece : {fragment, slice}) {
-    for (int count = 0; count < 1500; ++count) ASSERT_TRUE(send(piece, 0));
+    for (int count = 0; count < 1500; ++count) ASSERT_TRUE(Send(piece, 0));
     EXPECT_LT(test::HeapBytes(), before + 25'000'000);
   }
 
-  ASSERT_TRUE(send("\x67\x42\xE0\x1F\xFF", 1) && send("\x68\xCE\xFF", 1) && send("\x65\x88\xFF", 1, /*isLast=*/true));
+  ASSERT_TRUE(Send(sps, 1) && Send(pps, 1) && Send(keySlice, 1, /*isLast=*/true));
   CallInbox::Arrival arrival;
   ASSERT_EQ(inbox->Take(10s, &arrival), CallInbox::Result::Taken);
   EXPECT_TRUE(arrival.packet.isKeyFrame);
