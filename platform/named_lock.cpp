@@ -14,9 +14,12 @@ NamedLock::~NamedLock() {
 }
 
 bool NamedLock::Open(const std::string& name) {
-  file = shm_open(("/" + name).c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600);
+  objectName = "/" + name;
+  file = shm_open(objectName.c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600);
   return file >= 0;
 }
+
+void NamedLock::RemoveName() { shm_unlink(objectName.c_str()); }
 
 // flock has no time-out of its own.
 bool NamedLock::try_lock_for(std::chrono::milliseconds limit) {

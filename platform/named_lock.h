@@ -15,12 +15,14 @@ class NamedLock {
   ~NamedLock();
 
   bool Open(const std::string& name);
+  void RemoveName(); // or it stays this user's until the machine restarts
 
   // For std::unique_lock.
   bool try_lock_for(std::chrono::milliseconds limit);
   void unlock();
 
  private:
+  std::string objectName;
   int file = -1;
 };
 

@@ -147,9 +147,11 @@ bool SharedBlock::Open(const std::string& name, size_t bytes) {
   return true;
 }
 
-void SharedBlock::CloseAndRemove() {
-  if (data && flock(lockFile, LOCK_EX | LOCK_NB) == 0) shm_unlink(objectName.c_str());
+bool SharedBlock::CloseAndRemove() {
+  const bool isLast = data && flock(lockFile, LOCK_EX | LOCK_NB) == 0;
+  if (isLast) shm_unlink(objectName.c_str());
   Close();
+  return isLast;
 }
 
 void SharedBlock::Close() {

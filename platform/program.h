@@ -35,7 +35,7 @@ class SharedBlock {
   // False also when the memory can't be reserved, or other users keep a smaller block.
   bool Open(const std::string& name, size_t bytes);
   void Close();
-  void CloseAndRemove(); // the last user also frees the name
+  bool CloseAndRemove(); // the last user also frees the name, and gets true
   void* Data() const { return data; }
 
  private:

@@ -24,7 +24,9 @@ class Ring {
   static constexpr Kind Video = {'V', ORVA_VIRTUAL_CAMERA_VIDEO_SLOTS}, Audio = {'A', ORVA_VIRTUAL_CAMERA_AUDIO_SLOTS};
 
   explicit Ring(Kind kind) : kind(kind) {}
-  ~Ring() { memory.CloseAndRemove(); }
+  ~Ring() {
+    if (memory.CloseAndRemove()) readerLock.RemoveName();
+  }
 
   // Every slot gets the header `empty`. False, with a log line: no memory, or a reader holds a smaller ring open.
   bool Open(uint32_t camera, uint32_t dataBytes, const SlotHeader& empty);

@@ -35,6 +35,7 @@ class Camera {
   std::string RingPath(char kind) const {
     return std::string("/dev/shm/Global\\ORVA.VCAM.") + kind + ".SHARE.MEMORY." + std::to_string(number);
   }
+  std::string MutexPath() const { return "/dev/shm/ORVA.VCAM.V.MUTEX." + std::to_string(number); }
   std::vector<uint8_t> Slot(char kind, size_t index) const {
     std::ifstream file(RingPath(kind), std::ios::binary);
     const std::vector<uint8_t> ring(std::istreambuf_iterator<char>(file), {});
@@ -85,6 +86,7 @@ TEST(VirtualCamera, SlotsHaveTheirHeadersAndGoRound) {
 
   ASSERT_EQ(ORVA_STOP_VIRTUAL_CAMERA(camera.handle), 0u);
   EXPECT_FALSE(std::filesystem::exists(camera.RingPath('V')));
+  EXPECT_FALSE(std::filesystem::exists(camera.MutexPath())) << "it would keep other users from this number";
   EXPECT_EQ(ORVA_START_VIRTUAL_CAMERA(camera.handle), 0u); // the formats are gone
   EXPECT_EQ(camera.Feed(0), ORVA_STATUS_NOT_USABLE);
 }
@@ -127,6 +129,7 @@ TEST(VirtualCamera, FramesAreConvertedFittedAndOverlaidInACopy) {
   EXPECT_EQ(ReadMediaFile(snapshot).video.at(0).Numbers(), std::vector{5});
   EXPECT_EQ(camera.Feed(0), ORVA_STATUS_INVALID_ARGUMENT);
   std::filesystem::remove(camera.RingPath('V'));
+  std::filesystem::remove(camera.MutexPath());
   close(keptOpen);
 }
 
@@ -205,8 +208,7 @@ TEST(VirtualCamera, AReaderInAnotherProcessGetsEveryFrame) {
 TEST(VirtualCamera, AStalledReaderOrALackOfMemoryNeverStopsTheHost) {
   Camera camera(45);
   ASSERT_EQ(camera.Start(), 0u);
-  const int mutex = open("/dev/shm/ORVA.VCAM.V.MUTEX.45", O_RDONLY),
-            ring = open(camera.RingPath('V').c_str(), O_RDONLY);
+  const int mutex = open(camera.MutexPath().c_str(), O_RDONLY), ring = open(camera.RingPath('V').c_str(), O_RDONLY);
   ASSERT_EQ(flock(mutex, LOCK_EX) | flock(ring, LOCK_SH), 0);
   for (int i = 0; i < 1000; ++i) ASSERT_EQ(camera.Feed(1), 0u); // too many to wait for each
   EXPECT_EQ(At(camera.Slot('V', 0), 80), 0u);
