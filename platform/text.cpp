@@ -1,6 +1,7 @@
 #include "platform/text.h"
 
 #include "platform/program.h"
+#include "platform/free_with.h"
 
 #include <algorithm>
 #include <cmath>
@@ -15,22 +16,15 @@ constexpr double DotsPerInch = 96;
 constexpr uint32_t MaxPoints = 4096;
 constexpr size_t MaxTextBytes = 16384; // more than any box shows
 
-template <auto Free>
-struct Release {
-  template <class T>
-  void operator()(T* object) const {
-    Free(object);
-  }
-};
-using Surface = std::unique_ptr<cairo_surface_t, Release<cairo_surface_destroy>>;
-using Canvas = std::unique_ptr<cairo_t, Release<cairo_destroy>>;
-using Context = std::unique_ptr<PangoContext, Release<g_object_unref>>;
-using Layout = std::unique_ptr<PangoLayout, Release<g_object_unref>>;
-using Lines = std::unique_ptr<PangoLayoutIter, Release<pango_layout_iter_free>>;
-using Font = std::unique_ptr<PangoFontDescription, Release<pango_font_description_free>>;
-using Metrics = std::unique_ptr<PangoFontMetrics, Release<pango_font_metrics_unref>>;
-using Pattern = std::unique_ptr<cairo_pattern_t, Release<cairo_pattern_destroy>>;
-using Path = std::unique_ptr<cairo_path_t, Release<cairo_path_destroy>>;
+using Surface = std::unique_ptr<cairo_surface_t, FreeWith<cairo_surface_destroy>>;
+using Canvas = std::unique_ptr<cairo_t, FreeWith<cairo_destroy>>;
+using Context = std::unique_ptr<PangoContext, FreeWith<g_object_unref>>;
+using Layout = std::unique_ptr<PangoLayout, FreeWith<g_object_unref>>;
+using Lines = std::unique_ptr<PangoLayoutIter, FreeWith<pango_layout_iter_free>>;
+using Font = std::unique_ptr<PangoFontDescription, FreeWith<pango_font_description_free>>;
+using Metrics = std::unique_ptr<PangoFontMetrics, FreeWith<pango_font_metrics_unref>>;
+using Pattern = std::unique_ptr<cairo_pattern_t, FreeWith<cairo_pattern_destroy>>;
+using Path = std::unique_ptr<cairo_path_t, FreeWith<cairo_path_destroy>>;
 
 std::string CutText(const std::string& text) {
   std::string valid = Utf8(Utf16(text));

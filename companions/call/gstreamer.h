@@ -1,6 +1,8 @@
 // GStreamer and GLib as a guest in the host's process: their start, owning pointers, and signals.
 #pragma once
 
+#include "platform/free_with.h"
+
 #include <functional>
 #include <initializer_list>
 #include <memory>
@@ -15,13 +17,6 @@ bool StartGStreamer(std::initializer_list<const char*> neededElements = {});
 
 // ---- Owning pointers. Each takes over one full reference, never a floating one.
 
-template <auto Free>
-struct FreeWith {
-  template <class T>
-  void operator()(T* pointer) const {
-    Free(pointer);
-  }
-};
 template <class T, auto Free>
 using Owned = std::unique_ptr<T, FreeWith<Free>>;
 

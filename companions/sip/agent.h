@@ -6,6 +6,7 @@
 #pragma once
 
 #include "companions/sip/sip.h"
+#include "platform/free_with.h"
 
 #include <chrono>
 #include <utility>
@@ -22,18 +23,11 @@ namespace orva::sip {
 
 using Clock = std::chrono::steady_clock;
 
-template <auto Destroy>
-struct Destroyer {
-  template <class T>
-  void operator()(T* object) const {
-    Destroy(object);
-  }
-};
-using Home = std::unique_ptr<su_home_t, Destroyer<su_home_unref>>;
-using Message = std::unique_ptr<msg_t, Destroyer<msg_destroy>>;
-using Leg = std::unique_ptr<nta_leg_t, Destroyer<nta_leg_destroy>>;
-using ServerTransaction = std::unique_ptr<nta_incoming_t, Destroyer<nta_incoming_destroy>>;
-using ClientTransaction = std::unique_ptr<nta_outgoing_t, Destroyer<nta_outgoing_destroy>>;
+using Home = std::unique_ptr<su_home_t, FreeWith<su_home_unref>>;
+using Message = std::unique_ptr<msg_t, FreeWith<msg_destroy>>;
+using Leg = std::unique_ptr<nta_leg_t, FreeWith<nta_leg_destroy>>;
+using ServerTransaction = std::unique_ptr<nta_incoming_t, FreeWith<nta_incoming_destroy>>;
+using ClientTransaction = std::unique_ptr<nta_outgoing_t, FreeWith<nta_outgoing_destroy>>;
 
 inline Home MakeHome() { return Home(static_cast<su_home_t*>(su_home_new(sizeof(su_home_t)))); }
 
@@ -75,8 +69,8 @@ class Agent {
  private:
   std::string TransportUri(const std::string& user, const std::string& host, uint32_t port) const;
 
-  std::unique_ptr<su_root_t, Destroyer<su_root_destroy>> root;
-  std::unique_ptr<nta_agent_t, Destroyer<nta_agent_destroy>> transactions;
+  std::unique_ptr<su_root_t, FreeWith<su_root_destroy>> root;
+  std::unique_ptr<nta_agent_t, FreeWith<nta_agent_destroy>> transactions;
   uint32_t localPort = 0;
   size_t steps = 0;
 };
