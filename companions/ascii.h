@@ -1,5 +1,5 @@
-// Upper and lower case in file extensions and protocol words. Only A to Z have a case here: std::toupper would follow
-// the host's locale, and in a Turkish one "avi" is not "AVI".
+// Changes and ignores the case of file extensions and protocol words. Only A to Z have a case here: std::toupper would
+// follow the host's locale, and in a Turkish one "avi" is not "AVI".
 #pragma once
 
 #include <algorithm>

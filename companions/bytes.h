@@ -1,4 +1,5 @@
-// Binary data as the file formats and protocols have it: in spans or in strings, with big-endian numbers.
+// Reads and writes binary data as the file formats and protocols have it: in spans or in strings, with big-endian
+// numbers.
 #pragma once
 
 #include <cstdint>
@@ -15,7 +16,7 @@ inline std::string_view AsText(std::span<const uint8_t> bytes) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
-// Of more bytes than the number holds, the last ones count.
+// If there are more bytes than the number holds, the last ones count.
 template <class Number = uint32_t>
 Number ReadBigEndian(std::span<const uint8_t> bytes) {
   Number number = 0;
@@ -27,7 +28,7 @@ Number ReadBigEndian(std::string_view bytes) {
   return ReadBigEndian<Number>(AsBytes(bytes));
 }
 
-// The low `count` bytes of the value.
+// Appends the low `count` bytes of the value.
 inline void AppendBigEndian(std::string& out, uint64_t value, size_t count) {
   while (count--) out += char(value >> 8 * count);
 }

@@ -1,4 +1,5 @@
-// How the companions write to the library's log without knowing core/: core/ hands them a receiver at load.
+// The companions write to the library's log without knowing core/, which hands them a receiver when the library is
+// loaded.
 #pragma once
 
 #include <atomic>
@@ -10,7 +11,7 @@ namespace orva {
 using CompanionLogReceiver = void (*)(const char* message);
 inline std::atomic<CompanionLogReceiver> companionLogReceiver = nullptr;
 
-// One line in printf's formats, without a newline. Never a key, password or stream key: print "***".
+// Logs one line; the format has no newline at its end. A key, password or stream key must never be in it: print "***".
 [[gnu::format(printf, 1, 2)]] inline void CompanionLog(const char* format, ...) {
   const CompanionLogReceiver receiver = companionLogReceiver.load();
   if (!receiver) return;

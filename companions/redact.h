@@ -6,12 +6,12 @@
 
 namespace orva {
 
-// The text with "***" in place of these parts of every URL in it: the login before the host, the values of the query,
-// and the stream key, which is the last part of an RTMP path.
+// Returns the text with "***" in place of these parts of every URL in it: the login before the host, the values of the
+// query, and the stream key, which is the last part of an RTMP path.
 std::string RedactUrls(std::string_view text);
 
-// While one lives, RedactUrls on this thread also masks this text wherever it stands: servers quote stream keys in
-// their error messages.
+// While such an object lives, RedactUrls on this thread also masks its text wherever that stands: servers quote stream
+// keys in their error messages.
 class KnownSecret {
  public:
   explicit KnownSecret(std::string text);

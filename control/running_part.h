@@ -1,12 +1,12 @@
-// The part of an object whose thread calls the host: a server's sockets, a scan, an open port. Releasing it joins that
-// thread, which must happen neither inside a callback nor without limit, so it is done in the background.
+// Holds the part of an object whose thread calls the host: a server's sockets, a scan, an open port. Releasing it joins
+// that thread, which must happen neither inside a callback nor without limit, so it is done in the background.
 #pragma once
 
 #include "core/api/deferred_stop.h"
 
 namespace orva {
 
-// Safe from any thread.
+// Any thread may use it.
 template <class Part>
 class RunningPart {
  public:
@@ -15,7 +15,7 @@ class RunningPart {
     return part;
   }
 
-  // Never blocks. `owner` is what the old part's thread uses; it is kept until that thread has ended.
+  // This never blocks. `owner` is what the old part's thread uses; it is kept until that thread has ended.
   void Replace(std::shared_ptr<Part> next, std::shared_ptr<void> owner) {
     const std::lock_guard guard(lock);
     if (part) {

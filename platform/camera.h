@@ -1,4 +1,5 @@
-// Cameras as Video4Linux describes them: names, modes and controls. The frames come through libavdevice.
+// Lists and controls cameras as Video4Linux describes them, with their names, modes and controls. The frames come
+// through libavdevice.
 #pragma once
 
 #include <cstdint>
@@ -46,8 +47,8 @@ struct ControlValue {
   bool isAutomatic;
 };
 
-// An open camera. It may stream through another opening meanwhile. Every call fails for a camera that has gone and for
-// a control that it lacks. Safe from any thread.
+// An open camera may stream through another opening meanwhile. Every call fails for a camera that has gone and for a
+// control that it lacks. Any thread may use it.
 class Camera {
  public:
   explicit Camera(const std::string& path);

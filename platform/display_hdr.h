@@ -1,5 +1,5 @@
-// High dynamic range of the display that a window lies on. X11 has no such mode: no display supports it, so there is
-// never a state to switch or to restore.
+// Switches the high dynamic range of the display that a window lies on. X11 has no such mode: no display supports it,
+// so there is never a state to switch or to restore.
 #pragma once
 
 #include "platform/window.h"

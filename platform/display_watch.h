@@ -1,4 +1,4 @@
-// Connections to an X11 display server, and whether it is there. Safe from any thread.
+// Connects to an X11 display server, and tells whether it is there. Any thread may use this.
 #pragma once
 
 #include <mutex>
@@ -13,8 +13,8 @@ namespace orva::platform {
 std::mutex& DisplayConnectLock();
 xcb_connection_t* ConnectToDisplay(const char* display = nullptr); // as xcb_connect
 
-// Keeps a connection from the first question on. A server that resets itself when its last client leaves therefore
-// doesn't, and a question costs no round trip.
+// A watch keeps a connection from the first question on. A server that resets itself when its last client leaves
+// therefore doesn't, and a question costs no round trip.
 class DisplayWatch {
  public:
   explicit DisplayWatch(std::string display) : display(std::move(display)) {}

@@ -1,4 +1,4 @@
-// The deleter for a C library's objects: std::unique_ptr<cairo_t, FreeWith<cairo_destroy>>.
+// This is the deleter for a C library's objects: std::unique_ptr<cairo_t, FreeWith<cairo_destroy>>.
 #pragma once
 
 namespace orva {

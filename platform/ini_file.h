@@ -1,5 +1,6 @@
-// INI files: "[section]" lines and "key = value" lines, in UTF-8 or, behind a byte-order mark, UTF-16. Names are
-// compared without regard to case, a line that starts with ';' is a comment, and of two equal keys the first holds.
+// Reads INI files, which have "[section]" lines and "key = value" lines, in UTF-8 or, behind a byte-order mark, UTF-16.
+// Names are compared without regard to case, a line that starts with ';' is a comment, and of two equal keys the first
+// holds.
 #pragma once
 
 #include <cstdint>
@@ -16,12 +17,13 @@ class IniFile {
 
   IniFile() = default; // without any key
   explicit IniFile(std::string_view contents);
-  // Nothing when the file is missing, no regular file or longer than MaxBytes.
+  // Returns nothing when the file is missing, no regular file or longer than MaxBytes.
   static std::optional<IniFile> Read(const std::string& path);
 
-  // Without the blanks and the pair of quotes around it; empty for a missing key.
+  // Returns the value without the blanks and the pair of quotes around it. It is empty for a missing key.
   std::string Text(std::string_view section, std::string_view key) const;
-  // The decimal number that the value starts with, else 0; `fallback` for a key that is missing or has no value.
+  // Returns the decimal number that the value starts with, else 0. A key that is missing or has no value gives
+  // `fallback`.
   int64_t Number(std::string_view section, std::string_view key, int64_t fallback) const;
 
  private:

@@ -1,4 +1,4 @@
-// A regular file that is read, possibly while it grows. Safe from any thread once it is open.
+// An input file is a regular file that is read, possibly while it grows. Any thread may use it once it is open.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,4 @@
-// A shared library that is loaded by name at run time.
+// Loads a shared library by its name at run time.
 #pragma once
 
 #include <memory>
@@ -21,7 +21,7 @@ class LoadedLibrary {
   std::unique_ptr<void, Unload> handle;
 };
 
-// Whether the library or program that holds the first function came into the process before that of the second.
+// Returns whether the library or program that holds the first function came into the process before that of the second.
 bool WasLoadedBefore(const void* function, const void* otherFunction);
 
 } // namespace orva::platform

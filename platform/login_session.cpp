@@ -37,7 +37,7 @@ class LoginSessionWatch::Link {
   void Watch() {
     sd_bus* bus = nullptr;
     if (wake < 0 || sd_bus_open_system(&bus) < 0) return;
-    // "auto": the caller's own session, else the graphical one of its user.
+    // "auto" means the caller's own session, else the graphical one of its user.
     isWatching = sd_bus_call_method_async(bus, nullptr, Service, ManagerPath, Manager, "GetSession",
                                           Handle<&Link::OnSessionFound>, this, "s", "auto") >= 0;
     while (isWatching) {
@@ -50,7 +50,7 @@ class LoginSessionWatch::Link {
     sd_bus_close_unref(bus);
   }
 
-  // False while a listener is being called.
+  // Returns false while a listener is being called.
   bool End() {
     const std::lock_guard guard(lock);
     hasEnded = true;
@@ -139,6 +139,11 @@ LoginSessionWatch::LoginSessionWatch(WindowHandle window)
       }) {}
 
 // A thread that is inside a listener, which may be the caller, is left to end by itself: it owns what it still touches.
-LoginSessionWatch::~LoginSessionWatch() { link->End() ? thread.join() : thread.detach(); }
+LoginSessionWatch::~LoginSessionWatch() {
+  if (link->End())
+    thread.join();
+  else
+    thread.detach();
+}
 
 } // namespace orva::platform

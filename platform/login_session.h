@@ -1,4 +1,4 @@
-// The events of the login session that the process belongs to, as logind reports them on the system bus.
+// Reports the events of the login session that the process belongs to, as logind tells them on the system bus.
 #pragma once
 
 #include "platform/window.h"
@@ -8,9 +8,9 @@
 
 namespace orva::platform {
 
-// For as long as it lives, the window's listeners get a Session message, on a thread of this class, when the session
-// leaves the console or returns to it, and when it is locked or unlocked. Without a bus, logind or a session nothing
-// comes and no thread remains.
+// For as long as the watch lives, the window's listeners get a Session message, on a thread of this class, when the
+// session leaves the console or returns to it, and when it is locked or unlocked. Without a bus, logind or a session
+// nothing comes and no thread remains.
 class LoginSessionWatch {
  public:
   explicit LoginSessionWatch(WindowHandle window);

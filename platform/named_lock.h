@@ -1,5 +1,5 @@
-// NamedLock: a mutex between processes. It is flock(2) on an empty shared-memory object, so a holder that dies releases
-// it, and programs in any language can take it. Threads that share one NamedLock don't exclude each other.
+// A named lock is a mutex between processes. It is flock(2) on an empty shared-memory object, so a holder that dies
+// releases it, and programs in any language can take it. Threads that share one NamedLock don't exclude each other.
 #pragma once
 
 #include <chrono>
@@ -15,9 +15,9 @@ class NamedLock {
   ~NamedLock();
 
   bool Open(const std::string& name);
-  void RemoveName(); // or it stays this user's until the machine restarts
+  void RemoveName(); // else it stays this user's until the machine restarts
 
-  // For std::unique_lock.
+  // std::unique_lock uses these two.
   bool try_lock_for(std::chrono::milliseconds limit);
   void unlock();
 

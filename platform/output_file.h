@@ -1,4 +1,4 @@
-// A regular file that is being written. One thread at a time.
+// An output file is a regular file that is being written. Only one thread at a time may use it.
 #pragma once
 
 #include <cstdint>
@@ -42,7 +42,7 @@ class OutputFile {
   uint64_t reserved = 0;
 };
 
-// Creates the directory where it is missing. False when no file can be put into it.
+// Creates the directory where it is missing. Returns false when no file can be put into it.
 bool MakeWritableDirectory(const std::string& path);
 
 // From now on a write of this thread beyond the process's limit of file sizes fails instead of ending the process.

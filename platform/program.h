@@ -1,5 +1,5 @@
-// Services of the operating system that the C++ library lacks: program directory, local time, text forms, moves that
-// never replace a file, the named block shared between processes. Safe from any thread.
+// Offers services of the operating system that the C++ library lacks: program directory, local time, text forms, moves
+// that never replace a file, the named block shared between processes. Any thread may use them.
 #pragma once
 
 #include <cstddef>
@@ -9,7 +9,7 @@
 
 namespace orva::platform {
 
-std::string ProgramDirectory(); // of the host program, without a slash at its end
+std::string ProgramDirectory(); // where the host program is, without a slash at its end
 
 struct LocalTime {
   uint16_t year, month, day, hour, minute, second, millisecond;
@@ -20,19 +20,20 @@ uint64_t LocalFileTime(); // local wall-clock time in 100 ns units since 1601
 std::string Utf8(std::u16string_view text);
 std::u16string Utf16(std::string_view text); // invalid bytes become U+FFFD
 
-// False when the target exists or the move fails; the file then keeps its name.
+// Returns false when the target exists or the move fails; the file then keeps its name.
 bool MoveFileWithoutReplacing(const std::string& from, const std::string& to);
 
 void WriteDebuggerOutput(const char* line); // standard error, silent unless ORVA_LOG is set
 
-// A block of memory under a name, shared by all processes that open it. The first live user creates and zeroes it.
+// A shared block is memory under a name, shared by all processes that open it. The first live user creates and zeroes
+// it.
 class SharedBlock {
  public:
   SharedBlock() = default;
   SharedBlock(const SharedBlock&) = delete;
   SharedBlock& operator=(const SharedBlock&) = delete;
   ~SharedBlock() { Close(); }
-  // False also when the memory can't be reserved, or other users keep a smaller block.
+  // Returns false also when the memory can't be reserved, or other users keep a smaller block.
   bool Open(const std::string& name, size_t bytes);
   void Close();
   bool CloseAndRemove(); // the last user also frees the name, and gets true

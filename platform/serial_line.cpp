@@ -12,7 +12,7 @@
 #include <system_error>
 #include <thread>
 
-// The kernel's own termios2, because the C library's termios has no rates such as 14400 and 56000.
+// This file uses the kernel's own termios2, because the C library's termios has no rates such as 14400 and 56000.
 #include <asm/termbits.h>
 #include <fcntl.h>
 #include <poll.h>
@@ -148,7 +148,10 @@ SerialLine::~SerialLine() {
 void SerialLine::Drain() {
   const auto end = Clock::now() + std::chrono::milliseconds(StallMilliseconds);
   for (int waiting = 0; ioctl(device, TIOCOUTQ, &waiting) == 0 && waiting > 0;) {
-    if (Clock::now() > end) return void(ioctl(device, TCFLSH, TCOFLUSH));
+    if (Clock::now() > end) {
+      ioctl(device, TCFLSH, TCOFLUSH);
+      return;
+    }
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }
 }

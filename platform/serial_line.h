@@ -1,4 +1,4 @@
-// A serial line of the operating system, in raw mode, and the numbers by which hosts name the ports.
+// Opens a serial line of the operating system in raw mode, and knows the numbers by which hosts name the ports.
 #pragma once
 
 #include <cstdint>
@@ -23,11 +23,12 @@ struct LineSettings {
   FlowControl flowControl = FlowControl::None;
 };
 
-// False for values out of range and for DTR/DSR flow control, which Linux does not have.
+// Returns false for values out of range and for DTR/DSR flow control, which Linux does not have.
 bool IsSupported(const LineSettings& settings);
 
 // Ports 1 to 100 are /dev/ttyS0 and up, 101 to 200 /dev/ttyUSB0 and up, 201 to 300 /dev/ttyACM0 and up. The variable
-// ORVA_SERIAL_PORTS ("1=/dev/ttyUSB0,2=/dev/serial/by-id/...") comes first. Empty: there is no such port.
+// ORVA_SERIAL_PORTS ("1=/dev/ttyUSB0,2=/dev/serial/by-id/...") comes first. The path is empty when there is no such
+// port.
 std::string SerialPortPath(int32_t number);
 std::string SerialPortPath(std::string_view name); // "COM3", "3" or the path of a device
 std::vector<int32_t> PresentSerialPorts();         // ascending; opens none of them
@@ -35,13 +36,13 @@ std::vector<int32_t> PresentSerialPorts();         // ascending; opens none of t
 // One thread may read while another writes.
 class SerialLine {
  public:
-  // Null, with the reason in `error`, if the path is no terminal, is in use or refuses the settings.
+  // Returns null, with the reason in `error`, if the path is no terminal, is in use or refuses the settings.
   static std::unique_ptr<SerialLine> Open(const std::string& path, const LineSettings& settings, std::string& error);
   ~SerialLine();
   SerialLine(const SerialLine&) = delete;
   SerialLine& operator=(const SerialLine&) = delete;
 
-  // Waits for data and returns their size; 0 after Interrupt, or when the device has gone.
+  // Waits for data and returns their size. It is 0 after Interrupt, or when the device has gone.
   size_t Read(std::span<uint8_t> buffer);
   bool Write(std::span<const uint8_t> data); // false also if flow control holds the line for seconds
   bool Signal(LineSignal signal);

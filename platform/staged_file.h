@@ -1,4 +1,4 @@
-// A file that is written under a temporary name beside its target, and replaces the target only when it is complete.
+// A staged file is written under a temporary name beside its target, and replaces the target only when it is complete.
 #pragma once
 
 #include <string>
@@ -13,8 +13,8 @@ class StagedFile {
   StagedFile& operator=(const StagedFile&) = delete;
   ~StagedFile(); // removes a file that was not committed
 
-  // Creates it, empty. Its name has the target's stem and ends in `suffix`, which has no dot. A link as target is
-  // followed. False when the directory takes no file, or the target is write-protected or no regular file.
+  // Creates an empty file. Its name has the target's stem and ends in `suffix`, which has no dot. A link as target is
+  // followed. Returns false when the directory takes no file, or the target is write-protected or no regular file.
   bool Create(const std::string& target, std::string_view suffix = {});
   const std::string& Path() const { return path; } // absolute; empty unless it is created and not yet committed
   bool Commit();
@@ -23,7 +23,7 @@ class StagedFile {
   std::string path, target;
 };
 
-// By whatever names and links.
+// Two paths may lead to the same file by whatever names and links.
 bool IsSameFile(const std::string& first, const std::string& second);
 
 } // namespace orva::platform

@@ -42,7 +42,7 @@ PangoFontMap* Fonts() {
   return fonts;
 }
 
-// Glyph outlines without hinting: a text measures the same as it draws, at every place in the box.
+// Glyph outlines have no hinting, so a text measures the same as it draws, at every place in the box.
 Context MakeContext() {
   Context context(pango_font_map_create_context(Fonts()));
   pango_context_set_round_glyph_positions(context.get(), false);
@@ -78,7 +78,7 @@ struct Bounds {
 
 double Pixels(int pangoUnits) { return double(pangoUnits) / PANGO_SCALE; }
 
-// The box that the font gives a text, widened where letters reach beyond it.
+// Returns the box that the font gives a text, widened where letters reach beyond it.
 Bounds Enclose(const PangoRectangle& ink, const PangoRectangle& logical) {
   return {Pixels(std::min(ink.x, logical.x)), Pixels(std::min(ink.y, logical.y)),
           std::max(Pixels(ink.x) + Pixels(ink.width), Pixels(logical.x) + Pixels(logical.width)),
@@ -91,7 +91,7 @@ Bounds MeasureLayout(PangoLayout* layout) {
   return Enclose(ink, logical);
 }
 
-// From the start of its baseline.
+// Measures a line from the start of its baseline.
 Bounds MeasureLine(PangoLayoutLine* line) {
   PangoRectangle ink, logical;
   pango_layout_line_get_extents(line, &ink, &logical);
@@ -121,7 +121,7 @@ double LeftOfText(const TextBox& box, double textWidth) {
   }
 }
 
-// An underline or a strikeout, in whole pixels from the baseline down.
+// A rule is an underline or a strikeout, in whole pixels from the baseline down.
 struct Rule {
   double top, thickness;
 };
@@ -163,7 +163,7 @@ Shapes TraceText(cairo_t* canvas, const TextLine& text, const TextBox& box) {
     PangoLayoutLine* line = pango_layout_iter_get_line_readonly(lines.get());
     const Bounds bounds = MeasureLine(line);
     const double width = bounds.right - bounds.left, left = LeftOfText(box, width);
-    // Between two rows of pixels, which keeps small letters sharp.
+    // The baseline lies between two rows of pixels, which keeps small letters sharp.
     const double baseline = std::round(top + Pixels(pango_layout_iter_get_baseline(lines.get())));
     // Cairo's coordinates wrap around far outside the box.
     if (left > box.width || left + width < 0 || baseline + bounds.top > box.height || baseline + bounds.bottom < 0)
@@ -199,15 +199,15 @@ void StrokeOutline(cairo_t* canvas, const TextBox& box) {
   if (!box.outlineWidth || !box.outline.alpha) return;
   SetColor(canvas, box.outline);
   cairo_set_line_join(canvas, CAIRO_LINE_JOIN_ROUND);
-  // One stroke for each pixel of width: a translucent outline grows denser towards the letters. Of an opaque one only
-  // the widest stroke shows.
+  // Each pixel of width has a stroke, so that a translucent outline grows denser towards the letters. Of an opaque one
+  // only the widest stroke shows.
   for (uint32_t width = box.outline.alpha == 255 ? box.outlineWidth : 1; width <= box.outlineWidth; ++width) {
     cairo_set_line_width(canvas, width);
     cairo_stroke_preserve(canvas);
   }
 }
 
-// From the canvas's 0xAARRGGBB words, which are multiplied by their alpha, to plain bytes R, G, B, A.
+// Turns the canvas's 0xAARRGGBB words, which are multiplied by their alpha, into plain bytes R, G, B, A.
 void MakePlain(std::vector<uint8_t>& pixels) {
   for (size_t at = 0; at < pixels.size(); at += 4) {
     uint8_t* pixel = &pixels[at];

@@ -1,4 +1,4 @@
-// Lines of text as images, in any installed font and any script. Safe from any thread.
+// Draws lines of text as images, in any installed font and any script. Any thread may use this.
 #pragma once
 
 #include <cstdint>
@@ -9,7 +9,7 @@ namespace orva::platform {
 
 struct TextLine {
   std::string text;     // UTF-8; invalid bytes show as U+FFFD
-  std::string fontName; // of a font family; an unknown one gives the system's sans-serif font
+  std::string fontName; // the font family's; an unknown one gives the system's sans-serif font
   uint32_t points = 0;  // at 96 dots an inch
   bool isBold = false, isItalic = false, isUnderlined = false, isStruckOut = false;
 
@@ -32,15 +32,15 @@ enum class TextAlignment { Near, Center, Far };
 struct TextBox {
   uint32_t width = 0, height = 0;
   int32_t textX = 0, textY = 0;                  // how far the text is moved from where its alignment puts it
-  TextAlignment alignment = TextAlignment::Near; // of the text inside the box
+  TextAlignment alignment = TextAlignment::Near; // where the text lies in the box
   Color text, background, outline;
-  uint32_t outlineWidth = 0; // of a stroke along the edge of the letters: half of it shows around them
+  uint32_t outlineWidth = 0; // the width of a stroke along the edge of the letters: half of it shows around them
 
   bool operator==(const TextBox&) const = default;
 };
 
-// Draws the outline, the background over it and the text on top. Bytes R, G, B, A, top row first, width * 4 bytes a
-// row; empty when the box could not be made.
+// Draws the outline, the background over it and the text on top. The result has the bytes R, G, B, A, the top row
+// first, and width * 4 bytes a row. It is empty when the box could not be made.
 std::vector<uint8_t> DrawText(const TextLine& line, const TextBox& box);
 
 } // namespace orva::platform

@@ -1,4 +1,4 @@
-// Threads for long jobs that keep following one another, such as the segments of a recording.
+// A thread pool is for long jobs that keep following one another, such as the segments of a recording.
 //
 // The C library gives each new thread one of its malloc arenas, in turn once there are more threads than arenas, and an
 // arena keeps most of what is freed in it. With a new thread for each job, resident memory grows until every arena, of
@@ -14,7 +14,7 @@
 namespace orva::platform {
 
 // No more threads wait for a job than are running one, so an idle pool has none. They end by themselves, and the pool
-// must never be destroyed. Safe from any thread.
+// must never be destroyed. Any thread may use it.
 class ThreadPool {
  public:
   explicit ThreadPool(const char* threadName) : threadName(threadName) {}

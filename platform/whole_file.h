@@ -1,4 +1,4 @@
-// Reading a file whose name comes from outside.
+// Reads a file whose name comes from outside.
 #pragma once
 
 #include <cstddef>

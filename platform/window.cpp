@@ -42,7 +42,10 @@ class SizeWatcher {
   void End(bool isInsideHandler) {
     if (!thread.joinable()) return;
     eventfd_write(link->wake, 1);
-    isInsideHandler ? thread.detach() : thread.join();
+    if (isInsideHandler)
+      thread.detach();
+    else
+      thread.join();
   }
   ~SizeWatcher() { End(false); }
 

@@ -1,7 +1,8 @@
-// Messages of the host's windows. The library only listens: the host's own handling of its window is never touched.
+// Passes on the messages of the host's windows. The library only listens: the host's own handling of its window is
+// never touched.
 //
 // The size messages of an X11 window come on a thread of this layer, every other message on the thread that sends it.
-// No lock is held while a handler runs. Safe from any thread.
+// No lock is held while a handler runs. Any thread may use this.
 #pragma once
 
 #include <cstdint>
@@ -28,7 +29,7 @@ struct WindowMessage {
 };
 using WindowHandler = std::function<void(const WindowMessage&)>;
 
-// Hears the messages of one window for as long as it lives. A window may have any number of listeners.
+// A listener hears the messages of one window for as long as it lives. A window may have any number of listeners.
 class WindowListener {
  public:
   WindowListener(WindowHandle window, WindowHandler handler);
@@ -41,7 +42,7 @@ class WindowListener {
   const uint64_t number;
 };
 
-bool IsWindow(WindowHandle window); // on the display that DISPLAY names
+bool IsWindow(WindowHandle window); // looks on the display that DISPLAY names
 
 // Hands a message to the window's listeners, the latest first.
 void SendWindowMessage(WindowHandle window, const WindowMessage& message);

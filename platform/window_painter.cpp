@@ -27,7 +27,7 @@ void WaitForServer(xcb_connection_t* connection) {
 
 } // namespace
 
-// Memory that the display server reads itself where it can; one on another machine gets the pixels over the connection.
+// The display server reads this memory itself where it can; one on another machine gets the pixels over the connection.
 class WindowPainter::Pixels {
  public:
   Pixels(xcb_connection_t* connection, size_t bytes) : connection(connection), bytes(bytes) {

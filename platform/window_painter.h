@@ -1,4 +1,5 @@
-// Draws whole frames into an X11 window of the host, over a connection of its own. One thread at a time.
+// Draws whole frames into an X11 window of the host, over a connection of its own. Only one thread at a time may use a
+// painter.
 #pragma once
 
 #include <cstddef>
@@ -9,7 +10,7 @@ struct xcb_connection_t;
 
 namespace orva::platform {
 
-// Pixels to draw in: top row first, bytes B, G, R, A.
+// A canvas has the pixels to draw in, the top row first, with the bytes B, G, R, A.
 struct Canvas {
   static constexpr uint32_t PixelBytes = 4;
   // Scalers write whole vectors, so every row has padding after its last pixel.
@@ -23,7 +24,7 @@ struct Canvas {
 
 class WindowPainter {
  public:
-  // Null without a display, for a number that is no window of it, and for a window without 8 bits a color.
+  // Returns null without a display, for a number that is no window of it, and for a window without 8 bits a color.
   static std::unique_ptr<WindowPainter> Open(uintptr_t window);
   WindowPainter(xcb_connection_t* connection, uint32_t window); // takes the connection
   WindowPainter(const WindowPainter&) = delete;

@@ -13,7 +13,7 @@ namespace {
 
 using Spectrum = std::vector<std::complex<double>>;
 
-// In place, for a power of two of values.
+// This fast Fourier transform works in place. The number of values must be a power of two.
 void Transform(Spectrum& values) {
   const size_t n = values.size();
   for (size_t i = 1, j = 0; i < n; ++i) {
@@ -61,7 +61,7 @@ Tone FindDominantTone(std::span<const double> samples, double sampleRate) {
   return {(double(peak) + offset) * sampleRate / double(n), here * 4 / double(n) * spread};
 }
 
-// From -1 to 1. Bytes are unsigned, wider samples signed with their lowest byte first.
+// Returns a value from -1 to 1. Samples of one byte are unsigned; wider ones are signed and little-endian.
 double ReadSample(const uint8_t* sample, uint32_t bytes) {
   if (bytes == 1) return (*sample - 128) / 128.0;
   return int16_t(sample[bytes - 1] << 8 | sample[bytes - 2]) / 32768.0;

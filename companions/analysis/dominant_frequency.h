@@ -1,11 +1,12 @@
-// The strongest tone in a piece of audio. Stateless.
+// Finds the strongest tone in a piece of audio.
 #pragma once
 
 #include <cstdint>
 
 namespace orva {
 
-// Of one channel of interleaved PCM with whole bytes a sample. In hertz, and 1.0 for full scale; both 0 for silence.
+// Examines one channel of interleaved PCM, whose samples have whole bytes. The frequency is in hertz, and an amplitude
+// of 1.0 is full scale; both are 0 for silence.
 void qvmf_audio_dominant_freqency(const uint8_t* pcm, uint32_t bits, uint32_t channels, uint32_t sampleRate,
                                   uint32_t frames, uint32_t channel, double* frequency, double* amplitude);
 

@@ -107,7 +107,7 @@ bool Clip::moWriteSpriteImage(uint32_t sprite, const images::Bitmap& bitmap) {
   return true;
 }
 
-// A new one only while a frame is still being drawn from the spare.
+// Makes a new image only while a frame is still being drawn from the spare one.
 std::shared_ptr<Image> Clip::TakeSpareImage(uint32_t sprite) {
   const std::lock_guard guard(lock);
   std::shared_ptr<Image>& spare = file.sprites[sprite].spareImage;

@@ -1,6 +1,6 @@
-// A loaded animation clip: sprites that move over a stage. Frames and sprites count from 0. Safe from any thread; a
-// sprite's new image never waits for a frame that is being drawn. False, or nothing: a sprite, frame or value is out of
-// range.
+// An animation clip has sprites that move over a stage. Frames and sprites count from 0. Every method may be called on
+// any thread, and a sprite's new image never waits for a frame that is being drawn. A method returns false, or nothing,
+// when a sprite, frame or value is out of range.
 #pragma once
 
 #include "companions/animation/clip_file.h"
@@ -14,7 +14,7 @@ namespace orva::animation {
 
 class Clip {
  public:
-  Result moLoadFromFile(const std::string& path) { return ReadClipFile(path, &file); } // once, before all else
+  Result moLoadFromFile(const std::string& path) { return ReadClipFile(path, &file); } // must come first, and once
 
   uint32_t moGetTotalFrames() const { return file.frames; }
   uint32_t moGetSpriteCount() const { return uint32_t(file.sprites.size()); }
@@ -37,7 +37,7 @@ class Clip {
   std::optional<Style> GetSpriteStyle(uint32_t sprite) const;
   bool ChangeSpriteStyle(uint32_t sprite, const std::function<void(Style&)>& change);
 
-  // Both copy the pixels. A frame without a size clears the sprite.
+  // These two copy the pixels. A frame without a size clears the sprite.
   bool moSetSpriteImage(uint32_t sprite, const FrameView& frame);
   bool moWriteSpriteImage(uint32_t sprite, const images::Bitmap& bitmap);
 

@@ -1,4 +1,4 @@
-// The sprites of a clip: their images, their keys and their style.
+// Describes the sprites of a clip: their images, their keys and their style.
 #pragma once
 
 #include "companions/engine/frame_view.h"
@@ -12,8 +12,8 @@
 
 namespace orva::animation {
 
-// What a sprite shows: a frame in the color space in which it came, or an image file as BGRA, its colors multiplied by
-// alpha. The memory only grows.
+// An image is what a sprite shows: a frame in the color space in which it came, or an image file as BGRA, its colors
+// multiplied by alpha. Its memory only grows.
 class Image {
  public:
   Image() = default;
@@ -35,7 +35,8 @@ class Image {
 
 void MakeOpaque(const FrameView& frame); // fills the fourth bytes of an RGB frame that has them
 
-// Values at some frames. Between two keys they change evenly; before the first and after the last they stay.
+// A track has values at some frames, its keys. Between two keys they change evenly; before the first and after the last
+// they stay.
 template <size_t count>
 struct Track {
   using Values = std::array<float, count>;
@@ -76,7 +77,7 @@ struct Sprite {
   std::shared_ptr<Image> image, spareImage; // a live source alternates between the two
 };
 
-// A sprite as it is in one frame.
+// A placement is a sprite as it is in one frame.
 struct Placement {
   std::shared_ptr<const Image> image;
   Transform transform;

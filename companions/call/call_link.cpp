@@ -24,7 +24,8 @@ bool HasTrack(const Sessions& sessions, const MediaPacket& packet) {
   return packet.isVideo ? sessions[packet.session].video.has_value() : sessions[packet.session].audio.has_value();
 }
 
-// The packets that wait for one receiver, and its need for key frames. Under the link's lock for incoming media.
+// A backlog has the packets that wait for one receiver, and its need for key frames. The link's `incomingLock` guards
+// it.
 class Backlog {
  public:
   struct Entry {
@@ -54,7 +55,7 @@ class Backlog {
     return entry;
   }
 
-  // A session whose peer is to be asked now.
+  // Returns a session for which the peer is to be asked now.
   std::optional<uint32_t> TakeKeyFrameNeed() {
     const Clock::time_point now = Clock::now();
     for (uint32_t session = 0; session < videos.size(); ++session) {
@@ -179,7 +180,7 @@ class Link final : public CallLink {
 
   class Inbox final : public CallInbox {
    public:
-    // Under the lock for incoming media.
+    // The caller holds the link's `incomingLock`.
     explicit Inbox(std::shared_ptr<Link> owner) : link(std::move(owner)), backlog(*link->incoming) {
       link->backlogs.push_back(&backlog);
     }
@@ -209,7 +210,7 @@ class Link final : public CallLink {
     Backlog::Entry taken;
   };
 
-  // These two under the outlet's lock.
+  // These two are called with `outletLock` held.
   void SetOutgoing(Sessions sessions) {
     {
       const std::lock_guard guard(outgoingLock);
@@ -252,7 +253,7 @@ class Link final : public CallLink {
   std::shared_ptr<const Sessions> incoming = std::make_shared<const Sessions>();
   std::vector<Backlog*> backlogs;
 
-  std::mutex askLock; // held while it is called
+  std::mutex askLock; // guards `askPeer`, and is held while that is called
   std::function<void(uint32_t)> askPeer;
 };
 

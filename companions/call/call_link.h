@@ -1,6 +1,6 @@
-// Where the media of a call meet the engine. Each WebRTC peer and each SIP phone has one link, which it shares with the
-// sender and the receiver that the host makes from it. All three come and go in any order, and one link serves call
-// after call.
+// A link is where the media of a call meet the engine. Each WebRTC peer and each SIP phone has one, which it shares
+// with the sender and the receiver that the host makes from it. All three come and go in any order, and one link serves
+// call after call.
 //
 //   session -> the engine's sender -> Send    | CallLink | CallOutlet -> RTP
 //   RTP     -> Deliver                        |          | the engine's source -> client
@@ -29,12 +29,13 @@ struct VideoFormat {
 
 struct AudioFormat {
   uint32_t code = audio::Pcm; // PCM is little-endian here, whatever it is on the wire
-  PcmFormat pcm;              // what it decodes to
+  PcmFormat pcm;              // what the codec decodes to
 
   bool operator==(const AudioFormat&) const = default;
 };
 
-// A pair of tracks. Sessions are numbered by their place; one that is not sent or received has neither.
+// A session is a pair of tracks. Sessions are numbered by their place; one that is not sent or received has neither
+// track.
 struct SessionFormat {
   std::optional<VideoFormat> video;
   std::optional<AudioFormat> audio;
@@ -42,7 +43,8 @@ struct SessionFormat {
   bool operator==(const SessionFormat&) const = default;
 };
 
-// A whole frame of video in Annex B, or a block of audio. The bytes are valid during the call that passes them.
+// A packet has a whole frame of video in Annex B, or a block of audio. The bytes are valid during the call that passes
+// them.
 struct MediaPacket {
   uint32_t session = 0;
   bool isVideo = false, isKeyFrame = false;
@@ -50,16 +52,17 @@ struct MediaPacket {
   std::span<const uint8_t> data;
 };
 
-// The call's side of what is sent.
+// An outlet is the call's side of what is sent.
 class CallOutlet {
  public:
   virtual ~CallOutlet() = default;
-  // The sender has started or stopped (no sessions). Also called by Connect, with the present state.
+  // This is called when the sender has started, or has stopped and has no sessions any more. Connect also calls it,
+  // with the present state.
   virtual void OnSessions(const std::vector<SessionFormat>& sessions) = 0;
   virtual void OnPacket(const MediaPacket& packet) = 0;
 };
 
-// What one receiver gets of one call: the running one, or else the next. Used from one thread.
+// An inbox holds what one receiver gets of one call: the running one, or else the next. Only one thread may use it.
 class CallInbox {
  public:
   struct Arrival {
@@ -77,16 +80,17 @@ class CallLink : public std::enable_shared_from_this<CallLink> {
  public:
   // ---- For the call
   virtual std::vector<SessionFormat> OutgoingSessions() const = 0; // empty while no sender runs
-  // Null disconnects; the outlet is not called after that has returned. Video resumes at a key frame, which is asked
-  // for. Not to be called from inside the outlet.
+  // Null disconnects, and the outlet is not called after that has returned. Video resumes at a key frame, which is
+  // asked for. The outlet must not call this itself.
   virtual void Connect(CallOutlet* outlet) = 0;
-  virtual void RequestKeyFrame(uint32_t session) = 0; // of the sender's encoder; a flood of requests is thinned out
+  virtual void RequestKeyFrame(uint32_t session) = 0; // asks the sender's encoder, but not too often
 
-  // The negotiated tracks, before their packets. Again when they change, and with none when the call ends.
+  // The call announces its negotiated tracks before it delivers their packets, again when they change, and none when it
+  // ends.
   virtual void SetIncomingSessions(const std::vector<SessionFormat>& sessions) = 0;
-  virtual void Deliver(const MediaPacket& packet) = 0; // copies it; dropped while there is no receiver
-  // Called on a receiver's thread when it joins a running call, has fallen behind, or has had no key frame for some
-  // seconds. Null ends the calls before it returns.
+  virtual void Deliver(const MediaPacket& packet) = 0; // copies the packet, or drops it without a receiver
+  // The link calls `askPeer` on a receiver's thread when that joins a running call, has fallen behind, or has had no
+  // key frame for some seconds. Once null has been set, no such call runs any more.
   virtual void SetKeyFrameNeeded(std::function<void(uint32_t session)> askPeer) = 0;
 
   // ---- For the engine's sender, of which one runs at a time
@@ -94,7 +98,7 @@ class CallLink : public std::enable_shared_from_this<CallLink> {
   virtual bool StartSending(std::vector<SessionFormat> sessions) = 0; // false: another one runs
   virtual void StopSending() = 0;
   virtual Outcome Send(const MediaPacket& packet) = 0;
-  virtual bool TakeKeyFrameRequest(uint32_t session) = 0; // before each frame is encoded
+  virtual bool TakeKeyFrameRequest(uint32_t session) = 0; // call it before each frame is encoded
 
   // ---- For the engine's sources
   virtual std::unique_ptr<CallInbox> OpenInbox() = 0;

@@ -19,7 +19,7 @@ void StartSockets() {
   sigaction(SIGPIPE, &ofHost, nullptr);
 }
 
-// Their warnings would go to standard error.
+// GStreamer and libnice would write their warnings to standard error.
 void RouteWarningsToLog() {
   const auto write = [](const char* domain, GLogLevelFlags, const char* message, gpointer) {
     const CallbackFence fence;
@@ -34,9 +34,9 @@ void RouteWarningsToLog() {
 bool Start() {
   const CallbackFence fence;
   StartSockets();
-  if (gst_is_initialized()) return true; // by the host, whose settings stay
+  if (gst_is_initialized()) return true; // the host has done it, and its settings stay
   RouteWarningsToLog();
-  gst_segtrap_set_enabled(false); // a handler for SIGSEGV while a plugin loads
+  gst_segtrap_set_enabled(false); // it would handle SIGSEGV while a plugin loads
   GError* error = nullptr;
   if (gst_init_check(nullptr, nullptr, &error)) return true;
   CompanionLog("[CALL] GStreamer does not start: %s", error ? OwnedError(error)->message : "no reason given");

@@ -1,4 +1,4 @@
-// GStreamer and GLib as a guest in the host's process: their start, owning pointers, and signals.
+// Uses GStreamer and GLib as a guest in the host's process: starts them, owns their objects, and handles their signals.
 #pragma once
 
 #include "platform/free_with.h"
@@ -12,7 +12,7 @@
 namespace orva::call {
 
 // Starts GStreamer and GIO's sockets at the first call, and leaves the host's signal handlers as they were. Call it
-// before anything else of GLib. False, with a log line: it can't start, or an element is missing.
+// before anything else of GLib. It returns false, with a log line, when GStreamer can't start or an element is missing.
 bool StartGStreamer(std::initializer_list<const char*> neededElements = {});
 
 // ---- Owning pointers. Each takes over one full reference, never a floating one.
@@ -46,8 +46,8 @@ struct CallbackFence {
   ~CallbackFence() { PassFence(); }
 };
 
-// A std::function as the user data of a C callback whose last argument is that data. Behind a fence; no exception
-// reaches GLib.
+// A closure makes a std::function the user data of a C callback whose last argument is that data. It calls the function
+// behind a fence, and lets no exception reach GLib.
 template <class Signature>
 struct Closure;
 void LogCallbackFailure(const std::exception& error);

@@ -29,7 +29,7 @@ void HandleMessages(GstElement* pipeline, std::function<void()> onError) {
   gst_bus_set_sync_handler(bus.get(), Handler::Call, Handler::New(handle), Handler::Delete);
 }
 
-// Not the shared system clock, whose type the host may change.
+// The pipeline gets a clock of its own, since the host may change the type of the shared system clock.
 void UseSteadyClock(GstElement* pipeline) {
   const Ref<GstClock> clock(GST_CLOCK(
       gst_object_ref_sink(g_object_new(GST_TYPE_SYSTEM_CLOCK, "clock-type", GST_CLOCK_TYPE_MONOTONIC, nullptr))));

@@ -1,4 +1,4 @@
-// The GStreamer pipeline of one call. Its running time is the steady clock, as the times of MediaPackets are, and no
+// Every call has one GStreamer pipeline. Its running time is the steady clock, as the times of MediaPackets are, and no
 // element in it waits for the clock: a packet leaves when it is pushed. Its bus needs no main loop.
 #pragma once
 
@@ -6,15 +6,16 @@
 
 namespace orva::call {
 
-// StartGStreamer has succeeded. Not to be stopped or destroyed on one of its own streaming threads.
+// StartGStreamer must have succeeded before a pipeline is made. None of a pipeline's own streaming threads may stop or
+// destroy it.
 class Pipeline {
  public:
   // An element's error is logged, then `onError` is called on whichever thread met it.
   explicit Pipeline(std::function<void()> onError = {});
   ~Pipeline() { Stop(); }
 
-  // The element belongs to the pipeline. Null, with a log line, when it is not installed. One that is added after Play
-  // needs gst_element_sync_state_with_parent.
+  // The element belongs to the pipeline. Null, with a log line, means that it is not installed. An element that is
+  // added after Play needs gst_element_sync_state_with_parent.
   GstElement* Add(const char* factory, const char* name = nullptr);
   bool Play(); // false with a log line
   void Stop(); // joins the streaming threads

@@ -1,4 +1,4 @@
-// The codecs that a call can carry, and how each travels in RTP.
+// Lists the codecs that a call can carry, and how each travels in RTP.
 #pragma once
 
 #include "companions/call/call_link.h"
@@ -15,26 +15,27 @@ struct RtpCodec {
   const char* encodingName; // in SDP and in RTP caps
   int payloadType;          // the static one, or DynamicPayloadType
   uint32_t clockRate;       // 0: the sample rate
-  PcmFormat pcm;            // what it decodes to; 0 where SDP tells
-  const char* frameCaps;    // on the side of the link
-  const char* payloader;    // with their properties, as gst_parse_launch reads them
+  PcmFormat pcm;            // what the codec decodes to; 0 where SDP tells
+  const char* frameCaps;    // the caps of frames on the link's side
+  const char* payloader;    // this and the next with properties, as gst_parse_launch reads them
   const char* depayloader;
 
-  // For `a=rtpmap`, from the format of an outgoing track.
+  // These two give what `a=rtpmap` says of an outgoing track of this format.
   uint32_t ClockRate(const PcmFormat& sent) const { return clockRate ? clockRate : sent.sampleRate; }
   uint32_t Channels(const PcmFormat& sent) const { return pcm.channels ? pcm.channels : sent.channels; }
-  // For SetIncomingSessions, from the peer's `a=rtpmap`, where no channel count means 1.
+  // Returns the format for SetIncomingSessions from the peer's `a=rtpmap`, where no channel count means 1.
   AudioFormat IncomingFormat(uint32_t rtpClockRate, uint32_t channels) const;
 };
 
-// H264, H265; OPUS, MPEG4-GENERIC and MP4A-LATM (both AAC), PCMU, PCMA, G722, G726-32, L16.
+// Their encoding names are H264, H265; OPUS, MPEG4-GENERIC and MP4A-LATM (both AAC), PCMU, PCMA, G722, G726-32, L16.
 std::span<const RtpCodec> RtpCodecs();
-// Null: a call can't carry it.
+// These three return null for a codec that a call can't carry.
 const RtpCodec* FindVideoCodec(uint32_t fourCc);
 const RtpCodec* FindAudioCodec(uint32_t audioFormat);
 const RtpCodec* FindCodec(std::string_view encodingName); // in any letter case
 
-// The form in which a session's audio leaves: G.711 at 8 kHz, AAC without ADTS, 16-bit PCM for what RtpCodecs lacks.
+// These two return the form in which a session's audio leaves: for SIP, G.711 at 8 kHz, AAC without ADTS, and 16-bit
+// PCM for what RtpCodecs lacks.
 AudioFormat SipAudioFormat(const AudioFormat& ofSession);
 AudioFormat WebRtcAudioFormat(const AudioFormat& ofSession); // always Opus
 

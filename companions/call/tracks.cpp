@@ -96,7 +96,7 @@ CapsRef MakeFrameCaps(const RtpCodec& codec, const PcmFormat& sent) {
   const PcmFormat pcm = codec.IncomingFormat(sent.sampleRate, sent.channels).pcm;
   gst_caps_set_simple(caps.get(), "rate", G_TYPE_INT, int(pcm.sampleRate), "channels", G_TYPE_INT, int(pcm.channels),
                       nullptr);
-  if (IsPcm(codec) && pcm.channels > 2) // in the host's order
+  if (IsPcm(codec) && pcm.channels > 2) // the channels stay in the host's order
     gst_caps_set_simple(caps.get(), "channel-mask", GST_TYPE_BITMASK, guint64(0), nullptr);
   if (codec.code != audio::Aac) return caps;
   const auto header = MakeAacHeader(pcm.sampleRate, pcm.channels);
@@ -169,7 +169,7 @@ class Outgoing final : public OutgoingTrack {
 
 // ---- Incoming
 
-// PLI where the peer knows it; "all headers" makes it a FIR.
+// The peer gets a PLI if it knows that, or else a FIR, which "all-headers" stands for.
 void AskForKeyFrame(GstPad* sink) {
   const CallbackFence fence;
   const CapsRef caps(gst_pad_get_current_caps(sink));
@@ -190,7 +190,7 @@ class Recovery {
     timeAfterLoss = timeOfNextPacket;
   }
 
-  // One gap can take the end of a frame and the beginning of the next. Returns whether this one is whole.
+  // One gap can take the end of a frame and the beginning of the next. Returns whether the frame is whole.
   bool OnFrame(GstClockTime time) {
     if (GST_CLOCK_TIME_IS_VALID(time) && time == timeAfterLoss) isDamaged = true;
     return !isDamaged;
@@ -221,7 +221,7 @@ class Recovery {
   Clock::time_point nextRequest = {};
 };
 
-// Makes the elements behind a bin's sink pad forget what they hold. On the streaming thread.
+// Makes the elements behind a bin's sink pad forget what they hold. Call it on the streaming thread.
 void FlushBehind(GstPad* ghost) {
   const Ref<GstPad> target(gst_ghost_pad_get_target(GST_GHOST_PAD(ghost)));
   gst_pad_send_event(target.get(), gst_event_new_flush_start());
@@ -230,13 +230,13 @@ void FlushBehind(GstPad* ghost) {
     gst_pad_send_event(target.get(), segment);
 }
 
-// On the streaming thread.
+// Delivers what a track receives to the link. All of this runs on the streaming thread.
 class Delivery {
  public:
   Delivery(std::shared_ptr<CallLink> link, uint32_t session, const RtpCodec& codec)
       : link(std::move(link)), session(session), codec(codec) {}
 
-  // Returns whether to flush the depayloader first: it would collect the pieces of a frame that never ends.
+  // Returns whether to flush the depayloader first, since it would collect the pieces of a frame that never ends.
   bool OnRtpPacket(GstBuffer* buffer) {
     constexpr size_t SequenceNumberOffset = 2, MostFrameBytes = 16 << 20, BytesOfAnyBuffer = 512;
     uint8_t number[2] = {};

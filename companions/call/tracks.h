@@ -1,6 +1,6 @@
-// One track of a call, between the link and RTP. Each is a bin in the call's pipeline, which may be playing already.
-// A track takes its bin out when it is destroyed, which is not done on a streaming thread. That waits for a packet that
-// is under way, so stop the pipeline first if it may be blocked, as webrtcbin is until it has connected.
+// A track of a call lies between the link and RTP. Each is a bin in the call's pipeline, which may be playing already.
+// A track takes its bin out when it is destroyed, which must not happen on a streaming thread. That waits for a packet
+// that is under way, so stop the pipeline first if it may be blocked, as webrtcbin is until it has connected.
 #pragma once
 
 #include "companions/call/pipeline.h"
@@ -8,50 +8,53 @@
 
 namespace orva::call {
 
-// application/x-rtp with media, encoding-name, clock-rate, payload and, for audio, the channels: for
-// `codec-preferences` and `request-pt-map`. Add the fields of `a=fmtp`, which AAC's depayloaders need.
+// Makes caps for `codec-preferences` and `request-pt-map`: application/x-rtp with media, encoding-name, clock-rate,
+// payload and, for audio, the channels. Add the fields of `a=fmtp`, which AAC's depayloaders need.
 CapsRef MakeRtpCaps(const RtpCodec& codec, uint32_t payloadType, const PcmFormat& pcm = {});
 uint32_t RandomSsrc();
 
-// MediaPacket -> appsrc -> payloader. A request for a key frame from downstream (the peer's PLI or FIR) goes to the
-// link.
+// An outgoing track passes MediaPackets through an appsrc to a payloader. A request for a key frame from downstream
+// (the peer's PLI or FIR) goes to the link.
 class OutgoingTrack {
  public:
   struct Settings {
     uint32_t session = 0;
     const RtpCodec* codec = nullptr;
-    PcmFormat pcm = {}; // of audio, as the link describes it
+    PcmFormat pcm = {}; // the audio's format, as the link describes it
     uint32_t payloadType = 0, ssrc = 0;
   };
 
-  // `rtpSink` is the pad of webrtcbin or rtpbin that takes the packets. Null, with a log line, when that fails.
+  // `rtpSink` is the pad of webrtcbin or rtpbin that takes the packets. Returns null, with a log line, when that fails.
   static std::unique_ptr<OutgoingTrack> Make(Pipeline& pipeline, std::shared_ptr<CallLink> link,
                                              const Settings& settings, GstPad* rtpSink);
   virtual ~OutgoingTrack() = default;
 
-  // From CallOutlet::OnPacket. Never blocks: when the pipeline does not take the packets they are dropped, and video
-  // goes on at the next key frame, which is asked for.
+  // CallOutlet::OnPacket calls this, and it never blocks: when the pipeline does not take the packets they are dropped,
+  // and video goes on at the next key frame, which is asked for.
   virtual void Push(const MediaPacket& packet) = 0;
-  virtual void SetPayloadType(uint32_t payloadType) = 0; // before the first packet: the peer's number may come late
+  // Call this before the first packet: the peer's number may come late.
+  virtual void SetPayloadType(uint32_t payloadType) = 0;
   virtual GstElement* Payloader() const = 0;
 };
 
-// Depayloader -> appsink -> CallLink::Deliver, behind a jitter buffer. Video is delivered from a key frame on, in whole
-// frames, with the parameter sets in every key frame. After a loss the peer is asked for a key frame until one comes.
+// An incoming track takes packets from behind a jitter buffer, and passes them through a depayloader and an appsink to
+// CallLink::Deliver. Video is delivered from a key frame on, in whole frames, with the parameter sets in every key
+// frame. After a loss the peer is asked for a key frame until one comes.
 class IncomingTrack {
  public:
-  // `rtpSource` is the pad that webrtcbin or rtpbin has added; this may be called inside "pad-added". Null, with a log
-  // line, when that fails.
+  // `rtpSource` is the pad that webrtcbin or rtpbin has added; this may be called inside "pad-added". Returns null,
+  // with a log line, when that fails.
   static std::unique_ptr<IncomingTrack> Make(Pipeline& pipeline, std::shared_ptr<CallLink> link, uint32_t session,
                                              const RtpCodec& codec, GstPad* rtpSource);
   virtual ~IncomingTrack() = default;
 
-  // For CallLink::SetKeyFrameNeeded, on any thread. The request is a force-key-unit event out of `rtpSource`, which the
-  // RTP session sends as PLI if its caps have rtcp-fb-nack-pli, or as FIR with rtcp-fb-ccm-fir.
+  // This is meant for CallLink::SetKeyFrameNeeded, and may be called on any thread. The request is a force-key-unit
+  // event out of `rtpSource`, which the RTP session sends as PLI if its caps have rtcp-fb-nack-pli, or as FIR with
+  // rtcp-fb-ccm-fir.
   virtual void RequestKeyFrame() = 0;
 };
 
-// For a pad whose packets nobody wants: left unlinked, it would stop the other tracks.
+// Takes the packets of a pad that nobody wants: left unlinked, it would stop the other tracks.
 void DiscardPackets(Pipeline& pipeline, GstPad* rtpSource);
 
 } // namespace orva::call

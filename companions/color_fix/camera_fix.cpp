@@ -10,7 +10,7 @@ namespace {
 constexpr uint32_t GreatestStrength = 20;
 constexpr int16_t Middle = 128, Lowest = 16, HighestLuma = 235, HighestChroma = 240;
 
-// Moves a sample away from the middle. All in 16 bits, so that the compiler takes eight samples at a time.
+// Moves a sample away from the middle. All values have 16 bits, so that the compiler takes eight samples at a time.
 struct Stretch {
   int16_t gain; // what is added, in 256ths of the distance from the middle
   int16_t highest;

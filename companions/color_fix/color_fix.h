@@ -1,5 +1,5 @@
-// Color fixes for every frame of a capture device. Strides are in bytes; source and destination may be the same frame.
-// Each returns 1, or 0 for a null plane or an odd size. Safe from any thread.
+// Fixes the colors of every frame of a capture device. Strides are in bytes; source and destination may be the same
+// frame. Each function returns 1, or 0 for a null plane or an odd size, and may be called on any thread.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +13,7 @@ int qvmf_ccvt_yv12_camera(uint32_t width, uint32_t height, const uint8_t* y, con
 int qvmf_ccvt_yuy2_camera(uint32_t width, uint32_t height, const uint8_t* from, uint32_t stride, uint8_t* to,
                           uint32_t toStride, uint32_t strength);
 
-// Tone mapping: HDR10 (perceptual quantizer, BT.2020) as a card delivers it in 8 bits, to BT.709.
+// Maps HDR10 (perceptual quantizer, BT.2020), as a card delivers it in 8 bits, to BT.709.
 int qvmf_ccvt_nv12_hdr2sdr(uint32_t width, uint32_t height, const uint8_t* y, const uint8_t* uv, uint32_t yStride,
                            uint32_t uvStride, uint8_t* toY, uint8_t* toUv, uint32_t toYStride, uint32_t toUvStride);
 

@@ -18,14 +18,14 @@ constexpr int SignalSteps = 1024, LightSteps = 16384, Fraction = 12;
 constexpr int Fixed(double factor) { return int(factor * (1 << Fraction) + (factor < 0 ? -0.5 : 0.5)); }
 constexpr int Whole(int fixed) { return (fixed + Fixed(0.5)) >> Fraction; }
 
-// SMPTE ST 2084: from a signal of 0..1 to candela per square metre.
+// Converts a signal of 0..1 to candela per square metre, as SMPTE ST 2084 defines it.
 double Luminance(double signal) {
   constexpr double m1 = 0.1593017578125, m2 = 78.84375, c1 = 0.8359375, c2 = 18.8515625, c3 = 18.6875;
   const double power = std::pow(signal, 1 / m2);
   return 10000 * std::pow(std::max(power - c1, 0.0) / (c2 - c3 * power), 1 / m1);
 }
 
-// Reinhard's curve: leaves the dark as it is and bends the highlights so that the peak becomes white.
+// Reinhard's curve leaves the dark as it is, and bends the highlights so that the peak becomes white.
 double CompressHighlights(double luminance) {
   constexpr double DiffuseWhite = 203, Peak = 1000 / DiffuseWhite;
   const double light = luminance / DiffuseWhite;
@@ -52,7 +52,7 @@ class ToneMap {
     const int wideRed = Light(y + v * Fixed(1.4746 * Chroma));
     const int wideGreen = Light(y - u * Fixed(0.16455 * Chroma) - v * Fixed(0.57135 * Chroma));
     const int wideBlue = Light(y + u * Fixed(1.8814 * Chroma));
-    // From the primaries of BT.2020 to those of BT.709, written so that gray stays exactly gray.
+    // This goes from the primaries of BT.2020 to those of BT.709, and is written so that gray stays exactly gray.
     const int redExcess = wideRed - wideGreen, blueExcess = wideBlue - wideGreen;
     const int red = Signal(wideGreen + Whole(redExcess * Fixed(1.6605) + blueExcess * Fixed(-0.0728)));
     const int green = Signal(wideGreen + Whole(redExcess * Fixed(-0.1246) + blueExcess * Fixed(-0.0083)));
@@ -71,8 +71,8 @@ class ToneMap {
   std::array<uint8_t, LightSteps> signalOf;
 };
 
-// The map for every color at every eighth luma: 6 MB, made with the first frame, of which a frame touches a small
-// part. It takes less than half the time of working each block out.
+// The table has the result for every color at every eighth luma. It is made with the first frame and takes 6 MB, of
+// which a frame touches a small part. A look-up takes less than half the time of working a block out.
 class ToneTable {
  public:
   ToneTable() : entries(256 * 256 * Levels) {
@@ -88,7 +88,7 @@ class ToneTable {
   }
 
   // The luma of the result is how much brighter the color is than the gray of that luma.
-  Yuv Look(unsigned y, unsigned u, unsigned v) const {
+  Yuv LookUp(unsigned y, unsigned u, unsigned v) const {
     const Entry* low = &entries[(u * 256 + v) * Levels + y / LevelStep];
     const int share = int(y % LevelStep);
     const auto between = [share](int a, int b) { return a + (((b - a) * share + LevelStep / 2) >> LevelBits); };
@@ -110,7 +110,7 @@ void MapRowPair(const ToneTable& table, size_t width, const uint8_t* y, size_t y
                 size_t toYStride, uint8_t* toUv) {
   for (size_t x = 0; x < width; x += 2) {
     const unsigned block[] = {y[x], y[x + 1], y[x + yStride], y[x + yStride + 1]};
-    const Yuv sdr = table.Look((block[0] + block[1] + block[2] + block[3] + 2) / 4, uv[x], uv[x + 1]);
+    const Yuv sdr = table.LookUp((block[0] + block[1] + block[2] + block[3] + 2) / 4, uv[x], uv[x + 1]);
     const auto luma = [&](unsigned pixel) {
       return uint8_t(std::min(std::max(table.Gray(pixel) + sdr.y, int(Black)), int(White)));
     };

@@ -11,7 +11,7 @@
 namespace orva {
 namespace {
 
-// Where the brightness of a pixel lies: green represents it in RGB, the high byte in layouts of 16 bits.
+// Says where the brightness of a pixel lies: green represents it in RGB, the high byte in layouts of 16 bits.
 struct Brightness {
   uint32_t colorSpace, offset;
 };
@@ -52,7 +52,7 @@ auto RowAdder(uint32_t pixelBytes) {
   }
 }
 
-// The variance of the differences, so that light that changes evenly doesn't count as movement.
+// Returns the variance of the differences, so that light that changes evenly doesn't count as movement.
 double Mismatch(const Profile& before, const Profile& now, int shift) {
   const size_t count = now.size() - size_t(std::abs(shift));
   const uint32_t *from = before.data() + std::max(0, -shift), *to = now.data() + std::max(0, shift);

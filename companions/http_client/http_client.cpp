@@ -12,12 +12,12 @@ using Clock = std::chrono::steady_clock;
 
 constexpr int PollMilliseconds = 50;
 
-// Never undone: the host may use libcurl too.
+// This is never undone, since the host may use libcurl too.
 void StartCurl() { [[maybe_unused]] static const CURLcode result = curl_global_init(CURL_GLOBAL_DEFAULT); }
 
 using HeaderList = std::unique_ptr<curl_slist, void (*)(curl_slist*)>;
 
-// Null if a header could smuggle in another.
+// Returns null if a header could smuggle in another.
 HeaderList MakeHeaderList(const std::vector<std::string>& headers) {
   // Many small servers never answer "Expect: 100-continue".
   HeaderList list(curl_slist_append(nullptr, "Expect:"), curl_slist_free_all);
@@ -95,21 +95,22 @@ Response Finish(CURL* easy, CURLcode result, Download& download) {
 
 } // namespace
 
-// The multi interface, although there is one transfer at a time: curl_easy_perform notices a cancel a second late.
-struct Session::Handles {
+// This uses the multi interface, although there is one transfer at a time: curl_easy_perform notices a cancel a second
+// late.
+struct HttpClient::Handles {
   const std::unique_ptr<CURLM, CURLMcode (*)(CURLM*)> multi{curl_multi_init(), curl_multi_cleanup};
   const std::unique_ptr<CURL, void (*)(CURL*)> easy{curl_easy_init(), curl_easy_cleanup};
 };
 
-Session::Session() {
+HttpClient::HttpClient() {
   StartCurl();
   handles = std::make_unique<Handles>();
   if (!handles->multi || !handles->easy) throw std::bad_alloc();
 }
 
-Session::~Session() = default;
+HttpClient::~HttpClient() = default;
 
-Response Session::Send(const Request& request) {
+Response HttpClient::Send(const Request& request) {
   CURLM* const multi = handles->multi.get();
   CURL* const easy = handles->easy.get();
   const HeaderList headers = MakeHeaderList(request.headers);

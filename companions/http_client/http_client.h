@@ -21,11 +21,11 @@ struct Request {
   std::vector<std::string> headers = {}; // "Name: value"; one with a line break fails the request
   std::string_view body = {};
   std::optional<net::Account> digestLogin = {}; // answers a Digest challenge, and no other kind
-  bool mayUseProxy = false;                     // that of the environment
+  bool mayUseProxy = false;                     // the one that the environment names
   // The request times out when no byte has moved for `stallLimit`, or after `totalLimit` unless that is 0.
   std::chrono::milliseconds stallLimit = std::chrono::seconds(30), totalLimit = {};
   size_t largestResponse = 4 << 20;
-  // Called at least every 50 ms with the bytes of the body sent so far; false cancels the request.
+  // The client calls this at least every 50 ms with the bytes of the body sent so far; false cancels the request.
   std::function<bool(uint64_t sentBytes)> shouldContinue = {};
 };
 
@@ -39,11 +39,11 @@ struct Response {
   std::string body;
 };
 
-// Keeps connections open from one request to the next. One thread at a time.
-class Session {
+// Keeps connections open from one request to the next. Only one thread at a time may use a client.
+class HttpClient {
  public:
-  Session();
-  ~Session();
+  HttpClient();
+  ~HttpClient();
 
   Response Send(const Request& request);
 

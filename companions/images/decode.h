@@ -1,4 +1,4 @@
-// What the readers of this directory share.
+// These functions serve all readers of this directory.
 #pragma once
 
 #include "companions/images/images.h"
@@ -10,7 +10,7 @@ namespace orva::images {
 
 Result ReadFile(const std::string& fileName, std::string* contents);
 
-// Empty when the data are damaged or end before the decoder has all it wants.
+// Returns an empty bitmap when the data are damaged, or end before the decoder has all it wants.
 Bitmap Decode(std::string_view data, FREE_IMAGE_FORMAT format, int flags = 0);
 
 inline Bitmap OwnOrThrow(FIBITMAP* made) {

@@ -1,6 +1,6 @@
-// Animated GIF. FreeImage can't tell the sizes in a GIF without decoding it, and it plays the file from the start for
-// every frame it is asked for. So the blocks of the file are walked here, FreeImage decodes each frame as a file of its
-// own, and the frames are laid over each other here.
+// Reads animated GIF files. FreeImage can't tell the sizes in a GIF without decoding it, and it plays the file from the
+// start for every frame it is asked for. So the blocks of the file are walked here, FreeImage decodes each frame as a
+// file of its own, and the frames are laid over each other here.
 #include "companions/images/decode.h"
 
 #include <algorithm>
@@ -13,11 +13,11 @@ namespace {
 constexpr size_t MaxFrames = 65536;
 constexpr size_t HeaderBytes = 13, ScreenSizeAt = 6, ScreenFlagsAt = 10;
 constexpr uint8_t ExtensionBlock = 0x21, ImageBlock = 0x2C, Trailer = 0x3B, ControlLabel = 0xF9;
-// In the flags of the screen and of a frame, and in those of a control block.
+// The first two lie in the flags of the screen and of a frame, the others in those of a control block.
 constexpr uint8_t HasPalette = 0x80, PaletteSizeBits = 0x07;
 constexpr uint8_t HasTransparentIndex = 0x01, DisposalBits = 0x1C, DisposalShift = 2;
 
-// What becomes of a frame's rectangle before the next frame is drawn; any other value leaves it.
+// Says what becomes of a frame's rectangle before the next frame is drawn; any other value leaves it.
 enum Disposal { Clear = 2, Restore = 3 };
 
 struct Control {
@@ -37,7 +37,7 @@ struct Gif {
   std::vector<Frame> frames;
 };
 
-// Reads zeros beyond the end, which end every list of blocks.
+// A cursor reads zeros beyond the end of the data, and a zero ends every list of blocks.
 struct Cursor {
   std::string_view data;
   size_t position = 0;

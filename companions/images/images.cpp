@@ -19,7 +19,7 @@ struct KnownFormat {
   const char* extension;
   FREE_IMAGE_FORMAT reader;
 };
-// In the order of Format.
+// The rows are in the order of Format.
 constexpr KnownFormat knownFormats[] = {{".BMP", FIF_BMP}, {".JPG", FIF_JPEG}, {".PNG", FIF_PNG}, {".TIF", FIF_TIFF}};
 
 struct Library {
@@ -43,7 +43,8 @@ class QuietTiff {
   const TIFFErrorHandler onError = TIFFSetErrorHandler(nullptr), onWarning = TIFFSetWarningHandler(nullptr);
 };
 
-// A file in memory. Some decoders fill in what a cut file lacks and report success, so it notes a read beyond the end.
+// The decoders read a file from memory. Some of them fill in what a cut file lacks and report success, so a source
+// notes a read beyond the end.
 struct Source {
   std::string_view data;
   size_t position = 0;
@@ -87,9 +88,9 @@ Tiff OpenTiff(Source* source) {
   return {TIFFClientOpen("picture", "r", source, read, write, seek, close, size, nullptr, nullptr), TIFFClose};
 }
 
-// What FreeImage does not tell of a TIFF header: it takes memory by the size of a tile and by the samples of a pixel,
-// however small the image is, and it garbles gray pixels that have an alpha.
-Result JudgeTiffLayout(std::string_view file) {
+// This checks what FreeImage does not tell of a TIFF header: it takes memory by the size of a tile and by the samples
+// of a pixel, however small the image is, and it garbles gray pixels that have an alpha.
+Result CheckTiffLayout(std::string_view file) {
   constexpr uint16_t GrayAndAlpha = 2, InksAndAlpha = 5;
   const QuietTiff quiet;
   Source source{file};
@@ -104,8 +105,9 @@ Result JudgeTiffLayout(std::string_view file) {
   return samples == GrayAndAlpha || samples > InksAndAlpha ? Result::UnsupportedDepth : Result::Loaded;
 }
 
-// The decoder would unpack and keep them all: gigabytes from a small file. None of them changes a pixel.
-std::string WithoutPackedNotes(std::string_view png) {
+// The decoder would unpack and keep all compressed texts and color profiles: gigabytes from a small file. None of them
+// changes a pixel.
+std::string WithoutCompressedMetadata(std::string_view png) {
   constexpr size_t SignatureBytes = 8, FieldBytes = 4; // a chunk is length, kind, data and checksum
   std::string kept(png.substr(0, SignatureBytes));
   png.remove_prefix(kept.size());
@@ -151,7 +153,7 @@ bool HasSupportedDepth(const Bitmap& image, Format format) {
   return type == FIT_BITMAP || type == FIT_UINT16 || type == FIT_RGB16 || type == FIT_RGBA16;
 }
 
-// Of 32 bits where the image has transparency, else of 24.
+// The result has 32 bits a pixel where the image has transparency, else 24.
 Bitmap ToTrueColor(Bitmap image) {
   if (IsTrueColor(image)) return image;
   const FREE_IMAGE_TYPE type = FreeImage_GetImageType(image.Handle());
@@ -206,8 +208,8 @@ Bitmap Decode(std::string_view data, FREE_IMAGE_FORMAT format, int flags) {
 Result Load(const std::string& fileName, Format format, Bitmap* image) {
   std::string file;
   if (const Result read = ReadFile(fileName, &file); read != Result::Loaded) return read;
-  if (format == Format::Png) file = WithoutPackedNotes(file);
-  if (const Result layout = format == Format::Tiff ? JudgeTiffLayout(file) : Result::Loaded; layout != Result::Loaded)
+  if (format == Format::Png) file = WithoutCompressedMetadata(file);
+  if (const Result layout = format == Format::Tiff ? CheckTiffLayout(file) : Result::Loaded; layout != Result::Loaded)
     return layout;
 
   const FREE_IMAGE_FORMAT reader = knownFormats[int(format)].reader;

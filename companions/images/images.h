@@ -1,6 +1,6 @@
-// Image files: BMP, JPEG, PNG and TIFF, and the frames of an animated GIF. A file is outside input: only regular
-// files of bounded length are read, and sizes are judged from the header before anything is decoded. Safe from any
-// thread.
+// Reads image files: BMP, JPEG, PNG and TIFF, and the frames of an animated GIF. A file is outside input: only regular
+// files of bounded length are read, and sizes are judged from the header before anything is decoded. Every function may
+// be called on any thread.
 #pragma once
 
 #include <cstddef>
@@ -21,7 +21,8 @@ inline constexpr size_t MaxFileBytes = 256 << 20;
 
 enum class Format { Bmp, Jpeg, Png, Tiff };
 
-// By the first of ".BMP", ".JPG", ".PNG" and ".TIF" that stands anywhere in the name, in any case.
+// The first of ".BMP", ".JPG", ".PNG" and ".TIF" that stands anywhere in the name, in any letter case, gives the
+// format.
 std::optional<Format> FormatOfName(std::string_view fileName);
 
 enum class Result {
@@ -31,7 +32,8 @@ enum class Result {
   UnsupportedDepth // a BMP file of neither 24 nor 32 bits a pixel; one of the rarer kinds of TIFF
 };
 
-// Pixels of bytes B, G, R and, with 32 bits, an alpha that the colors are not multiplied by. Bottom row first.
+// A pixel has the bytes B, G, R and, with 32 bits, an alpha that the colors are not multiplied by. The bottom row comes
+// first.
 class Bitmap {
  public:
   Bitmap() = default;
@@ -46,7 +48,8 @@ class Bitmap {
   uint8_t* RowFromTop(uint32_t row) const { return Bits() + size_t(Height() - 1 - row) * Pitch(); }
   FIBITMAP* Handle() const { return bitmap.get(); }
 
-  // Bicubic; the color of transparent pixels does not bleed into visible ones. Throws std::bad_alloc.
+  // Scales with a bicubic filter; the color of transparent pixels does not bleed into visible ones. Throws
+  // std::bad_alloc.
   Bitmap Scaled(uint32_t width, uint32_t height) const;
 
  private:

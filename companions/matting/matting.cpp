@@ -62,7 +62,7 @@ void OpMatting::Soften(uint8_t* alpha, int stride, int width, int height) {
     unsoftened.resize(size_t(width) * height);
     PrimCopy8uC1(alpha, stride, unsoftened.data(), width, width, height);
     PrimFilterGauss8uC1(&unsoftened[width + 1], width, alpha + stride + 1, stride, width - 2, height - 2, PrimMask3x3);
-    // Inwards only: the screen has no color of the subject to show, and would give it a dark seam.
+    // The edge is softened inwards only: the screen has no color of the subject to show, and would give it a dark seam.
     for (std::ptrdiff_t row = 0; row < height; ++row) {
       uint8_t* softened = alpha + row * stride;
       std::transform(softened, softened + width, &unsoftened[row * width], softened, std::ranges::min);

@@ -1,5 +1,5 @@
-// Soft chroma keying for any key color. Pixels are judged by hue and saturation alone, so a screen may be lit
-// unevenly, and hair, glass and motion blur come out half transparent. One thread at a time.
+// Keys a screen of any color out softly. Pixels are judged by hue and saturation alone, so a screen may be lit
+// unevenly, and hair, glass and motion blur come out half transparent. Only one thread at a time may use an object.
 #pragma once
 
 #include <cstdint>
@@ -22,7 +22,7 @@ class OpMatting {
     bool operator==(const Settings&) const = default;
   };
 
-  // Costs nothing when the settings are those of the last call.
+  // This costs nothing when the settings are those of the last call.
   void createByYUV(const Settings& settings);
 
   // Writes the alpha of a planar 4:4:4 image and takes the key's color out of what stays visible.

@@ -1,4 +1,5 @@
-// DICOM files. New ones take their patient, study and series from [DCM_INFO] in the DICOM.INI beside the host program.
+// Reads and writes DICOM files. New ones take their patient, study and series from [DCM_INFO] in the DICOM.INI beside
+// the host program.
 #pragma once
 
 #include "companions/medical/medical.h"
@@ -11,10 +12,11 @@ enum class CharacterSet { Latin1, Unicode };
 
 // ---- Reading
 
-// DICOM JSON without bulk data. For Latin1 it is plain ASCII, with JSON's escapes for the rest.
+// Writes the attributes as DICOM JSON, without bulk data. For Latin1 it is plain ASCII, with JSON's escapes for the
+// rest.
 Result ReadAttributes(const std::string& path, CharacterSet characterSet, std::string* json);
-// The same for the annotations in the presentation state beside an image. NothingFound, unlogged, when there are none,
-// or they are another image's.
+// Does the same for the annotations in the presentation state beside an image. Returns NothingFound, and logs nothing,
+// when there are none, or they are another image's.
 Result ReadAnnotations(const std::string& imagePath, CharacterSet characterSet, std::string* json);
 
 struct Image {
@@ -26,14 +28,15 @@ Result RenderFrame(const std::string& path, uint32_t frame, Image* bgr); // as a
 
 // ---- Writing. A file that fails is not left behind.
 
-// A Secondary Capture file in memory.
+// Makes a Secondary Capture file in memory.
 Result EncodeImage(const Image& rgb, std::string* file);
 
 Result ImportImage(const std::string& imagePath, const std::string& path); // BMP or JPEG, whatever its name says
 // Stores the annotations of the METADATA setting, if there are any, in a presentation state beside the image.
 Result AnnotateImage(const std::string& path);
 
-// The BMP and JPEG files of a directory in the order of their names: as one series, or as the frames of one file.
+// These two import the BMP and JPEG files of a directory in the order of their names: as one series, or as the frames
+// of one file.
 using ImportProgress = std::function<void(size_t done, size_t total)>;
 Result ImportSeries(const std::string& source, const std::string& directory, const ImportProgress& progress);
 Result ImportFrames(const std::string& source, const std::string& path, const ImportProgress& progress);

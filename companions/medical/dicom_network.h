@@ -1,4 +1,4 @@
-// DICOM over TCP, as the user of an archive's or a worklist server's services.
+// Speaks DICOM over TCP, as the user of an archive's or a worklist server's services.
 #pragma once
 
 #include "companions/medical/dicom_files.h"
@@ -13,14 +13,14 @@ struct StudyCondition {
 
 struct WorklistCondition {
   std::string patientId, patientName, accessionNumber;
-  std::string date, modality, stationAeTitle, time, physician; // of the scheduled step
+  std::string date, modality, stationAeTitle, time, physician; // the scheduled step's
   std::string requestedProcedureId;
 };
 
 struct QueryForm {
   CharacterSet characterSet; // that the condition is sent in, and that the results must fit
   bool isJson;               // else lines of Keyword=value
-  bool namesByTag;           // in lines
+  bool namesByTag;           // tags in place of keywords, in lines
   bool joinsMatches;         // into one result: a JSON array, or lines with an empty one between matches
 };
 
@@ -29,7 +29,7 @@ struct Transfer {
   uint32_t done, total; // files, this one included
   bool hasFailed;
 };
-using TransferProgress = std::function<bool(const Transfer&)>; // after each file; false cancels
+using TransferProgress = std::function<bool(const Transfer&)>; // called after each file; false cancels
 
 struct UploadOptions {
   bool isRecursive = false;
@@ -45,7 +45,7 @@ Result QueryStudies(const Peer& peer, const StudyCondition& condition, const Que
 Result QueryWorklist(const Peer& peer, const WorklistCondition& condition, const QueryForm& form,
                      std::vector<std::string>* results);
 
-// With C-GET, or with C-MOVE to our `receivePort` when that is not 0.
+// Uses C-GET, or C-MOVE to our `receivePort` when that is not 0.
 Result Download(const Peer& peer, const StudyCondition& condition, CharacterSet characterSet, uint32_t receivePort,
                 const std::string& directory, const TransferProgress& progress);
 

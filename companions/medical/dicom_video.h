@@ -7,7 +7,7 @@
 
 namespace orva::medical {
 
-// Of H.264.
+// Describes an H.264 video.
 struct VideoFormat {
   uint32_t width = 0, height = 0;
   double frameRate = 0;
@@ -16,7 +16,7 @@ struct VideoFormat {
   uint32_t audioChannels = 0;
 };
 
-// Whether DICOM has a transfer syntax for it: up to 1080p60.
+// Returns whether DICOM has a transfer syntax for the video, which it has up to 1080p60.
 bool IsDicomVideo(const VideoFormat& format);
 
 class Instance;
@@ -28,7 +28,8 @@ class VideoEnvelope {
   ~VideoEnvelope();
   Result Open(); // reads the settings, and gives the file its identity and time
 
-  // Its length depends on the size, the rate and the channels alone, so a recording can write it again at its end.
+  // The header's length depends on the size, the rate and the channels alone, so a recording can write it again at its
+  // end.
   std::string Header(const VideoFormat& format, uint32_t frames, uint64_t streamBytes);
   static std::string Trailer(uint64_t streamBytes);
 
@@ -36,7 +37,7 @@ class VideoEnvelope {
   std::unique_ptr<Instance> instance;
 };
 
-// Copies in small pieces. `progress` gets 0 to 1.
+// Copies the stream in small pieces. `progress` gets 0 to 1.
 Result ImportVideo(const std::string& mp4Path, const VideoFormat& format, uint32_t frames, const std::string& path,
                    const std::function<void(double)>& progress);
 

@@ -1,5 +1,5 @@
-// HL7 2.4 to 2.8 over MLLP. Each call opens a connection, sends one message and is done only when the receiver has
-// accepted that very message. In names, identifiers and codes '^' separates components; all other delimiters, and
+// Speaks HL7 2.4 to 2.8 over MLLP. Each call opens a connection, sends one message and is done only when the receiver
+// has accepted that very message. In names, identifiers and codes '^' separates components; all other delimiters, and
 // control characters, are escaped.
 #pragma once
 
@@ -25,7 +25,7 @@ struct Order {
   std::string service, observationTime;            // OBR-4, -7
 };
 
-inline constexpr size_t MaxContentBytes = 64 << 20; // of a file or a report
+inline constexpr size_t MaxContentBytes = 64 << 20; // limits a file or a report
 
 Result SendAdmissionEvent(const Receiver& receiver, const Patient& patient, uint32_t event);
 Result SendOrder(const Receiver& receiver, const Patient& patient, const Order& order);

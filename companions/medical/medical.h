@@ -1,5 +1,5 @@
-// What DICOM and HL7 have in common. Every call of this companion runs on the caller's thread, is safe from any thread
-// and logs why it fails. Texts are UTF-8. Patient data stays out of the log.
+// DICOM and HL7 share what this header declares. Every call of this companion runs on the caller's thread, may be made
+// on any thread, and logs why it fails. Texts are UTF-8. Patient data stays out of the log.
 //
 //   dicom_network.h   echo, query, worklist, download, upload
 //   dicom_files.h     information, conversions, DICOMDIR
@@ -26,7 +26,7 @@ struct Peer {
   std::function<bool()> isAborted; // polled during every wait
 };
 
-// How long a peer may stay silent: 30 s, or ORVA_MEDICAL_TIMEOUT_MS.
+// Returns how long a peer may stay silent: 30 s, or what ORVA_MEDICAL_TIMEOUT_MS says.
 std::chrono::milliseconds PeerTimeout();
 
 // Logs "what: why" and returns `result`.

@@ -1,4 +1,4 @@
-// The files and directories of conversions and downloads.
+// Makes the files and directories of conversions and downloads.
 #pragma once
 
 #include "companions/medical/medical.h"
@@ -9,7 +9,8 @@
 
 namespace orva::medical {
 
-// A file that gets its name only when it is whole. Until then, and after a failure, a file of that name is untouched.
+// A new file gets its name only when it is whole. Until then, and after a failure, an older file of that name is
+// untouched.
 class NewFile {
  public:
   explicit NewFile(std::string path);
@@ -28,9 +29,9 @@ class NewFile {
 };
 
 Result WriteNewFile(const std::string& path, std::string_view bytes);
-Result MakeDirectory(const std::string& path); // with its parents
+Result MakeDirectory(const std::string& path); // makes missing parents too
 
-// The regular files, sorted by path. Links to directories are not followed.
+// Lists the regular files, sorted by path. Links to directories are not followed.
 Result ListFiles(const std::string& directory, bool isRecursive, std::vector<std::filesystem::path>* files);
 
 } // namespace orva::medical

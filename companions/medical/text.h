@@ -1,4 +1,4 @@
-// The character sets of medical texts.
+// Converts between the character sets of medical texts.
 #pragma once
 
 #include <optional>
@@ -10,10 +10,11 @@ namespace orva::medical {
 std::string FromLatin1(std::string_view text);
 std::string ToLatin1(std::string_view utf8); // '?' for what it lacks
 
-// For a text whose character set is not stated, or is stated wrongly: valid UTF-8 stays, all else is read as Latin-1.
+// Converts a text whose character set is not stated, or is stated wrongly: valid UTF-8 stays, all else is read as
+// Latin-1.
 std::string GuessUtf8(std::string_view text);
 
-// `encoding` is a name that iconv knows. Nothing when it doesn't, or the text is not in that encoding.
+// `encoding` is a name that iconv knows. Returns nothing when it doesn't, or when the text is not in that encoding.
 std::optional<std::string> ToUtf8(std::string text, const std::string& encoding);
 
 } // namespace orva::medical

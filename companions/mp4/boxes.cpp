@@ -23,7 +23,7 @@ std::optional<Box> ParseBox(std::span<const uint8_t> head, uint64_t available) {
 Layout ReadLayout(const platform::InputFile& file) {
   const uint64_t size = file.Size();
   Layout layout;
-  bool awaitsMedia = false; // of a fragment
+  bool awaitsMedia = false; // a fragment's "moof" has come, but not its "mdat"
   uint64_t position = 0;
   for (uint8_t head[16]; position < size;) {
     std::optional<Box> box = ParseBox({head, file.Read(position, head)}, size - position);

@@ -1,4 +1,4 @@
-// The top-level boxes of an MP4 or QuickTime file.
+// Reads the top-level boxes of an MP4 or QuickTime file.
 #pragma once
 
 #include "platform/input_file.h"
@@ -15,7 +15,8 @@ struct Box {
   uint64_t End() const { return start + size; }
 };
 
-// From the first bytes of a box. One that states no size has all that is `available`. None for what is no box.
+// Reads a box from its first bytes. One that states no size has all that is `available`. Returns nothing for what is no
+// box.
 std::optional<Box> ParseBox(std::span<const uint8_t> head, uint64_t available);
 
 struct Layout {

@@ -8,7 +8,8 @@ namespace orva::mp4 {
 
 bool QvMP4IsBoxMoved(const std::string& source); // false also for what is no MP4 file
 
-// Writes a copy with the index moved, and reports its progress from 0 to 1. False, with a log line, leaves no output.
+// Writes a copy with the index moved, and reports its progress from 0 to 1. After a failure it returns false, has
+// logged the reason, and leaves no output.
 bool QvMP4MoveBox(const std::string& source, const std::string& output, const std::function<void(double)>& report);
 
 } // namespace orva::mp4

@@ -1,4 +1,4 @@
-// This machine on the network: its name and its IPv4 adapters.
+// Tells this machine's name on the network, and its IPv4 adapters.
 #pragma once
 
 #include <cstdint>
@@ -16,7 +16,7 @@ struct Adapter {
   bool IsOnLink(const std::string& peerAddress) const;
 };
 
-// One entry for each IPv4 address of each adapter that is up.
+// Returns one entry for each IPv4 address of each adapter that is up.
 std::vector<Adapter> ListAdapters();
 std::string HostName();
 

@@ -1,4 +1,4 @@
-// For the files of this directory that use Asio's sockets.
+// Helps the files of this directory that use Asio's sockets.
 #pragma once
 
 #include "companions/net/endpoint.h"

@@ -11,13 +11,13 @@ constexpr std::chrono::seconds NonceLifetime{300};
 constexpr size_t MaxTrackedNonces = 1024;
 constexpr size_t TimeDigits = 12, StampDigits = TimeDigits + 16; // a nonce: time in ms, random digits, signature
 
-// What follows the scheme's name, if the value begins with it.
+// Returns what follows the scheme's name, if the value begins with it.
 std::optional<std::string_view> AfterScheme(std::string_view value, std::string_view scheme) {
   if (!EqualsIgnoringCase(value.substr(0, value.find(' ')), scheme)) return std::nullopt;
   return Trim(value.substr(scheme.size()));
 }
 
-// name=token, name="quoted text", ...
+// The text is a list like: name=token, name="quoted text"
 Headers ParseParameters(std::string_view text) {
   Headers parameters;
   for (size_t equals; (equals = text.find('=')) != text.npos;) {

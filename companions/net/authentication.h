@@ -1,4 +1,4 @@
-// Basic and Digest authentication (RFC 7617, 7616, 2069), for HTTP and RTSP.
+// Does Basic and Digest authentication (RFC 7617, 7616, 2069) for HTTP and RTSP.
 #pragma once
 
 #include "companions/net/http_message.h"
@@ -13,14 +13,14 @@ struct Account {
   std::string user, password;
 };
 
-// The server's side. One thread at a time, any thread.
+// An authenticator is the server's side. Any thread may use it, but only one at a time.
 class Authenticator {
  public:
   enum class Scope {
-    // One for a whole HTTP server: a digest is good for one target, one nonce count and a few minutes.
+    // One authenticator serves a whole HTTP server: a digest is good for one target, one nonce count and a few minutes.
     Server,
-    // One for each RTSP connection, which its nonces are bound to. Players renew no nonce, know no counts, and sign
-    // the stream's URL in place of the track's.
+    // Each RTSP connection has its own authenticator, which its nonces are bound to. Players renew no nonce, know no
+    // counts, and sign the stream's URL in place of the track's.
     Connection
   };
   struct Verdict {
@@ -49,14 +49,14 @@ class Authenticator {
   std::string forgottenUpTo;                  // the newest nonce that was dropped from lastCounts
 };
 
-// The client's side.
+// An authorizer is the client's side.
 class Authorizer {
  public:
   explicit Authorizer(Account account) : account(std::move(account)) {}
 
-  // Takes the fields of a 401, and prefers Digest. False when they offer nothing that we speak.
+  // Takes the fields of a 401, and prefers Digest. Returns false when they offer nothing that we speak.
   bool Accept(const Headers& responseHeaders);
-  // The value of the next request's Authorization field; empty before a challenge.
+  // Returns the value of the next request's Authorization field, which is empty before a challenge.
   std::string Authorization(std::string_view method, std::string_view target);
 
  private:

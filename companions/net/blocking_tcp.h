@@ -1,4 +1,5 @@
-// A TCP client for a thread of its own. Every wait has a time-out, and ends within 50 ms of an abort.
+// This TCP client blocks, so it needs a thread of its own. Every wait has a time-out, and ends within 50 ms of an
+// abort.
 #pragma once
 
 #include "companions/net/event_loop.h"
@@ -18,14 +19,15 @@ class BlockingTcp {
   BlockingTcp(const BlockingTcp&) = delete;
   BlockingTcp& operator=(const BlockingTcp&) = delete;
 
-  // Ends the connection before. `adapter` is a numeric address, or empty. The lookup of a name can't be aborted.
+  // Ends the earlier connection, if there is one. `adapter` is a numeric address, or empty. The lookup of a name can't
+  // be aborted.
   bool Connect(const std::string& host, uint16_t port, const std::string& adapter);
   void Adopt(int accepted); // a socket that doesn't block
   bool Send(std::string_view bytes);
-  // Both append to `bytes`, and return false when the connection has ended.
-  bool Receive(std::string& bytes);          // waits for at least one
+  // These two append to `bytes`, and return false when the connection has ended.
+  bool Receive(std::string& bytes);          // waits for at least one byte
   bool ReceiveAvailable(std::string& bytes); // doesn't wait
-  bool ReceiveAll(void* bytes, size_t size); // exactly so many; the time-out is that of each pause
+  bool ReceiveAll(void* bytes, size_t size); // exactly `size` bytes; the time-out is that of each pause
   void Close();
   int Release() { return std::exchange(descriptor, -1); } // the caller closes it
 

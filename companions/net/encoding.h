@@ -1,4 +1,4 @@
-// The encodings and hashes of text protocols. Binary data travels in strings.
+// Has the encodings and hashes of text protocols. Binary data travels in strings.
 #pragma once
 
 #include <charconv>
@@ -17,15 +17,15 @@ std::string Md5(std::string_view bytes);    // 16 bytes
 std::string Sha1(std::string_view bytes);   // 20 bytes
 std::string Sha256(std::string_view bytes); // 32 bytes
 std::string RandomBytes(size_t count);      // fit for secrets
-// Takes the same time wherever they differ.
+// The comparison takes the same time wherever the two differ.
 bool SecretsEqual(std::string_view a, std::string_view b);
 
 bool EqualsIgnoringCase(std::string_view a, std::string_view b); // ASCII
 std::string_view Trim(std::string_view text);
-// The trimmed parts between separators, without the empty ones.
+// Returns the trimmed parts between separators, without the empty ones.
 std::vector<std::string_view> Split(std::string_view text, char separator);
 
-// Nothing unless all of the text is a number that fits.
+// Returns nothing unless all of the text is a number that fits.
 template <class Number>
 std::optional<Number> ParseNumber(std::string_view text, int base = 10) {
   Number number{};

@@ -12,13 +12,13 @@ struct Endpoint {
 
   bool operator==(const Endpoint&) const = default;
   bool IsIpv6() const { return address.find(':') != std::string::npos; }
-  // As it stands in a URL.
+  // Returns the endpoint as it stands in a URL.
   std::string Text() const { return (IsIpv6() ? "[" + address + "]" : address) + ":" + std::to_string(port); }
 };
 
-// The numeric address of an adapter that is given by address or by name ("eth0"). Empty stays empty.
+// Returns the numeric address of an adapter that is given by address or by name ("eth0"). An empty name stays empty.
 std::optional<std::string> AdapterAddress(const std::string& adapter);
-// The numeric address of a host, IPv4 if it has one. Blocks while a name is looked up.
+// Returns the numeric address of a host, IPv4 if it has one. Blocks while a name is looked up.
 std::optional<std::string> ResolveHost(const std::string& host);
 bool IsMulticast(const std::string& address);
 

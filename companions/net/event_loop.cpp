@@ -14,7 +14,7 @@
 namespace orva::net {
 namespace {
 
-// Always hands out the same place. Asio has given it back by the time it calls the handler.
+// This allocator always hands out the same place. Asio has given it back by the time it calls the handler.
 template <class Value, size_t PlaceBytes>
 struct OnePlace {
   using value_type = Value;
@@ -64,7 +64,10 @@ EventLoop::EventLoop(const char* threadName)
 
 EventLoop::~EventLoop() {
   state->context.stop();
-  IsCurrent() ? thread.detach() : thread.join();
+  if (IsCurrent())
+    thread.detach();
+  else
+    thread.join();
 }
 
 void EventLoop::Post(Task task) { asio::post(state->context, std::move(task)); }

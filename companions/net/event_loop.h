@@ -1,6 +1,6 @@
-// One thread that serves sockets and timers. Unless a class says otherwise, the objects of companions/net/ are made,
-// used and destroyed on their loop's thread, and before the loop is. Each may be destroyed inside its own handlers, and
-// calls none afterwards.
+// An event loop is one thread that serves sockets and timers. Unless a class says otherwise, the objects of
+// companions/net/ are made, used and destroyed on their loop's thread, and don't outlive the loop. Each may be
+// destroyed inside its own handlers, and calls none afterwards.
 #pragma once
 
 #include <atomic>
@@ -19,7 +19,7 @@ namespace orva::net {
 using Task = std::function<void()>;
 using Milliseconds = std::chrono::milliseconds;
 
-// A task for the frame path: posting it allocates nothing. It outlives its loop.
+// A standing task is for the frame path: posting it allocates nothing. It must outlive its loop.
 class StandingTask {
  public:
   explicit StandingTask(Task task) : task(std::move(task)) {}
@@ -72,7 +72,7 @@ class Timer {
   Timer(const Timer&) = delete;
   Timer& operator=(const Timer&) = delete;
 
-  // Both replace what was set before.
+  // These two replace what was set before.
   void Start(Milliseconds delay, Task task);
   void Repeat(Milliseconds period, Task task);
   void Cancel();

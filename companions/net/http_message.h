@@ -1,4 +1,4 @@
-// Requests and responses of HTTP, and of RTSP, which has the same form.
+// Describes the requests and responses of HTTP, and of RTSP, which have the same form.
 #pragma once
 
 #include "companions/net/endpoint.h"
@@ -13,9 +13,9 @@ struct HeaderField {
 };
 using Headers = std::vector<HeaderField>;
 
-// The first field of that name, in any letter case; empty when there is none.
+// Returns the value of the first field of that name, in any letter case. It is empty when there is none.
 std::string_view FindHeader(const Headers& headers, std::string_view name);
-// The lines "name: value" of a message's head. Nothing when one is malformed.
+// Parses the lines "name: value" of a message's head. Returns nothing when one is malformed.
 std::optional<Headers> ParseHeaders(std::string_view lines);
 
 struct HttpRequest {
@@ -35,9 +35,9 @@ struct HttpResponse {
   std::string body = {};
 };
 
-// The fields and the empty line after them. Line breaks in a value become blanks.
+// Writes the fields and the empty line after them. Line breaks in a value become blanks.
 std::string FormatFields(const Headers& headers);
-// The same after a status line.
+// Writes a status line in front of the same.
 std::string FormatHead(std::string_view version, int status, const Headers& headers);
 
 } // namespace orva::net

@@ -27,7 +27,7 @@ struct HttpServer::State {
 struct HttpExchange::State {
   HttpRequest request;
   EventLoop::Poster poster;
-  std::weak_ptr<Client> client; // on the loop's thread only; reset by the answer
+  std::weak_ptr<Client> client; // used on the loop's thread only; the answer resets it
 };
 
 namespace {

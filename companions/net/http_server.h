@@ -1,5 +1,5 @@
-// An HTTP/1.1 server for peers that can't be trusted: a request that is malformed, huge, endless or trickled costs its
-// connection and nothing else.
+// This HTTP/1.1 server is for peers that can't be trusted: a request that is malformed, huge, endless or trickled costs
+// its connection and nothing else.
 #pragma once
 
 #include "companions/net/http_message.h"
@@ -10,8 +10,8 @@ namespace orva::net {
 struct HttpOptions {
   size_t maxHeadBytes = 16 << 10;
   size_t maxBodyBytes = 256 << 10;
-  // At the limit, a new connection replaces the one that has waited longest for a request. Those taken over don't
-  // count.
+  // At the limit, a new connection replaces the one that has waited longest for a request. Connections that were taken
+  // over don't count.
   size_t maxConnections = 256;
   Milliseconds idleLimit{30'000};    // between requests
   Milliseconds requestLimit{10'000}; // from a request's first byte to its last
@@ -20,7 +20,8 @@ struct HttpOptions {
   std::function<bool(const HttpRequest&)> hasEndlessBody = {};
 };
 
-// One request that waits for its response. Copies refer to the same request, and may outlive the server and the loop.
+// An exchange is one request that waits for its response. Copies refer to the same request, and may outlive the server
+// and the loop.
 class HttpExchange {
  public:
   struct State;
@@ -32,22 +33,23 @@ class HttpExchange {
   explicit HttpExchange(std::shared_ptr<State> state) : state(std::move(state)) {}
 
   const HttpRequest& Request() const;
-  // From any thread, at once or later. Only the first response counts.
+  // Any thread may respond, at once or later. Only the first response counts.
   void Respond(HttpResponse response) const;
-  // On the loop's thread, in place of a response: nothing has been sent, and the server forgets the connection.
+  // Call this on the loop's thread, in place of a response: nothing has been sent, and the server forgets the
+  // connection.
   TakenConnection TakeOver() const;
 
  private:
   std::shared_ptr<State> state;
 };
 
-// May be opened and destroyed on any thread. No handler runs once it has been destroyed.
+// A server may be opened and destroyed on any thread. No handler runs once it has been destroyed.
 class HttpServer {
  public:
-  using Handler = std::function<void(const HttpExchange&)>; // on the loop's thread
+  using Handler = std::function<void(const HttpExchange&)>; // runs on the loop's thread
   struct State;
 
-  // Null, with a log line, when the port or the address can't be had.
+  // Returns null, with a log line, when the port or the address can't be had.
   static std::unique_ptr<HttpServer> Open(EventLoop& loop, const Endpoint& local, Handler handler,
                                           HttpOptions options = {});
   explicit HttpServer(std::shared_ptr<State> state) : state(std::move(state)) {}

@@ -13,7 +13,7 @@ namespace {
 using asio::ip::tcp;
 
 constexpr Milliseconds FinishLimit{5000};
-constexpr Milliseconds AcceptPause{100}; // while the process is out of descriptors
+constexpr Milliseconds AcceptPause{100}; // the wait when the process is out of descriptors
 
 bool WouldBlock() { return errno == EAGAIN || errno == EINTR; }
 
@@ -29,7 +29,11 @@ struct TcpConnection::State : std::enable_shared_from_this<State> {
 
   void Read() {
     socket.async_wait(tcp::socket::wait_read, [self = shared_from_this()](const asio::error_code& error) {
-      if (self->socket.is_open()) error ? self->Fail() : self->OnReadable();
+      if (!self->socket.is_open()) return;
+      if (error)
+        self->Fail();
+      else
+        self->OnReadable();
     });
   }
 
@@ -42,17 +46,24 @@ struct TcpConnection::State : std::enable_shared_from_this<State> {
       current->onData({buffer, size_t(size)});
   }
 
-  // Removes from `bytes` what the socket took. False when the connection has failed.
+  // Removes from `bytes` what the socket took. Returns false when the connection has failed.
   bool Write(std::string_view& bytes) {
     const ssize_t size = send(socket.native_handle(), bytes.data(), bytes.size(), MSG_NOSIGNAL);
-    if (size < 0 && !WouldBlock()) return Fail(), false;
+    if (size < 0 && !WouldBlock()) {
+      Fail();
+      return false;
+    }
     bytes.remove_prefix(size_t(std::max<ssize_t>(size, 0)));
     return true;
   }
 
   void WaitUntilWritable() {
     socket.async_wait(tcp::socket::wait_write, [self = shared_from_this()](const asio::error_code& error) {
-      if (self->socket.is_open()) error ? self->Fail() : self->OnWritable();
+      if (!self->socket.is_open()) return;
+      if (error)
+        self->Fail();
+      else
+        self->OnWritable();
     });
   }
 
@@ -102,8 +113,10 @@ std::unique_ptr<TcpConnection> TcpConnection::Adopt(EventLoop& loop, int descrip
   socklen_t size = sizeof address;
   getsockname(descriptor, reinterpret_cast<sockaddr*>(&address), &size);
   asio::error_code error;
-  if (state->socket.assign(address.ss_family == AF_INET6 ? tcp::v6() : tcp::v4(), descriptor, error))
-    return close(descriptor), nullptr;
+  if (state->socket.assign(address.ss_family == AF_INET6 ? tcp::v6() : tcp::v4(), descriptor, error)) {
+    close(descriptor);
+    return nullptr;
+  }
   state->local = FromAsio(state->socket.local_endpoint(error));
   state->remote = FromAsio(state->socket.remote_endpoint(error));
   if (error) return nullptr;

@@ -1,4 +1,4 @@
-// TCP on an event loop. Nothing here blocks, and no method calls a handler before it returns.
+// TCP connections live on an event loop. Nothing here blocks, and no method calls a handler before it returns.
 #pragma once
 
 #include "companions/net/endpoint.h"
@@ -8,7 +8,7 @@
 
 namespace orva::net {
 
-// Destroying it closes the socket.
+// Destroying a connection closes its socket.
 class TcpConnection {
  public:
   struct Handlers {
@@ -18,7 +18,7 @@ class TcpConnection {
   };
   struct State;
 
-  // Takes over a connected socket that doesn't block. Null when that has ended already.
+  // Takes over a connected socket that doesn't block. Returns null when that has ended already.
   static std::unique_ptr<TcpConnection> Adopt(EventLoop& loop, int descriptor);
   explicit TcpConnection(std::shared_ptr<State> state) : state(std::move(state)) {}
   ~TcpConnection();
@@ -36,7 +36,7 @@ class TcpConnection {
   size_t UnsentBytes() const;
   // Sends what waits, then ends the connection in a way that lets the peer read it. Takes a few seconds at most.
   void Finish();
-  // For live streams: the kernel would otherwise hold megabytes for a peer that has stopped reading.
+  // Live streams need this: the kernel would otherwise hold megabytes for a peer that has stopped reading.
   void LimitKernelBacklog(int bytes);
 
  private:
@@ -48,7 +48,7 @@ class TcpListener {
   using AcceptHandler = std::function<void(std::unique_ptr<TcpConnection>)>;
   struct State;
 
-  // Null, with a log line, when the port or the address can't be had.
+  // Returns null, with a log line, when the port or the address can't be had.
   static std::unique_ptr<TcpListener> Open(EventLoop& loop, const Endpoint& local, AcceptHandler onAccept);
   explicit TcpListener(std::shared_ptr<State> state) : state(std::move(state)) {}
   ~TcpListener();

@@ -1,5 +1,5 @@
 // Lets a library that can't choose its local address connect through one adapter: it connects to the relay on loopback,
-// and the relay, on a thread of its own, to the server. One connection at a time.
+// and the relay, on a thread of its own, to the server. A relay serves one connection at a time.
 #pragma once
 
 #include "companions/net/blocking_tcp.h"

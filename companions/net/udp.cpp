@@ -11,7 +11,7 @@ namespace {
 
 using asio::ip::udp;
 
-constexpr int SendBufferBytes = 4 << 20; // for the burst of a key frame; the kernel grants what it may
+constexpr int SendBufferBytes = 4 << 20; // holds the burst of a key frame; the kernel grants what it may
 
 asio::ip::address_v4 ToIpv4(const std::string& address, asio::error_code& error) {
   return address.empty() || error ? asio::ip::address_v4::any() : asio::ip::make_address_v4(address, error);

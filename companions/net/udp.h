@@ -1,4 +1,4 @@
-// UDP on an event loop. Sending never blocks.
+// UDP sockets live on an event loop. Sending never blocks.
 #pragma once
 
 #include "companions/net/endpoint.h"
@@ -10,7 +10,7 @@
 namespace orva::net {
 
 struct UdpOptions {
-  bool sharesPort = false; // with other sockets, as listeners to a multicast group do
+  bool sharesPort = false; // other sockets may bind it too, as for a multicast group
   bool logsFailure = true; // off while looking for a free port
 };
 
@@ -19,7 +19,7 @@ class UdpSocket {
   using ReceiveHandler = std::function<void(std::string_view datagram, const Endpoint& sender)>;
   struct State;
 
-  // Null when the port or the address can't be had.
+  // Returns null when the port or the address can't be had.
   static std::unique_ptr<UdpSocket> Open(EventLoop& loop, const Endpoint& local, UdpOptions options = {});
   explicit UdpSocket(std::shared_ptr<State> state) : state(std::move(state)) {}
   ~UdpSocket();
@@ -27,14 +27,14 @@ class UdpSocket {
   UdpSocket& operator=(const UdpSocket&) = delete;
 
   uint16_t Port() const;
-  // IPv4. `adapter` is a numeric address; empty leaves the choice to the routing table.
+  // These two are for IPv4. `adapter` is a numeric address; an empty one leaves the choice to the routing table.
   bool JoinGroup(const std::string& group, const std::string& adapter);
   bool SetMulticastRoute(const std::string& adapter, int timeToLive);
 
   void Receive(ReceiveHandler onDatagram); // once; it goes on until the socket is destroyed
   bool Send(const Endpoint& to, std::string_view datagram);
-  // Returns how many the kernel took. The first that it has no capacity for ends the call; others that fail are lost
-  // as if on the way, and counted as taken.
+  // Returns how many datagrams the kernel took. The first that it has no capacity for ends the call; others that fail
+  // are lost as if on the way, and counted as taken.
   size_t Send(const Endpoint& to, std::span<const std::string_view> datagrams);
 
  private:

@@ -7,7 +7,7 @@
 
 namespace orva::net {
 
-// scheme://user:password@host:port/path?query
+// The parts are those of scheme://user:password@host:port/path?query
 struct Url {
   std::string scheme;         // lower case
   std::string user, password; // decoded
@@ -19,9 +19,9 @@ struct Url {
   std::string WithoutLogin() const;
 };
 
-// Nothing for a text without scheme, with a port that is none, or with control characters.
+// Returns nothing for a text without a scheme, with a port that is none, or with control characters.
 std::optional<Url> ParseUrl(std::string_view text);
-// The value as written; nothing when the query lacks the name.
+// Returns the value as written, or nothing when the query lacks the name.
 std::optional<std::string_view> QueryValue(std::string_view query, std::string_view name);
 std::string PercentDecode(std::string_view text);
 std::string PercentEncode(std::string_view text);

@@ -47,7 +47,7 @@ struct FrameHead {
   size_t size;
 };
 
-// Nothing while it is incomplete.
+// Returns nothing while the head is incomplete.
 std::optional<FrameHead> ReadFrameHead(std::string_view bytes) {
   if (bytes.size() < 2) return std::nullopt;
   const uint8_t first = bytes[0], second = bytes[1], length = second & ~MaskBit;
@@ -123,7 +123,7 @@ struct WebSocket::State : std::enable_shared_from_this<State> {
     input.erase(0, input.size() - rest.size());
   }
 
-  // True once the server has accepted.
+  // Returns true once the server has accepted the handshake.
   bool ReadResponse() {
     const size_t end = input.find("\r\n\r\n");
     if (end == input.npos && input.size() < MaxHeadBytes) return false;
@@ -132,7 +132,8 @@ struct WebSocket::State : std::enable_shared_from_this<State> {
     if (!headers || !input.starts_with("HTTP/1.1 101") ||
         FindHeader(*headers, "Sec-WebSocket-Accept") != awaitedAccept) {
       CompanionLog("[NET] %s is no WebSocket server", connection->Remote().Text().c_str());
-      return ReportClosed(), false;
+      ReportClosed();
+      return false;
     }
     input.erase(0, end + 4);
     awaitedAccept.clear();
@@ -146,14 +147,19 @@ struct WebSocket::State : std::enable_shared_from_this<State> {
     return head.opcode >= Close && head.opcode <= Pong && head.isFinal && head.payloadBytes <= LongestShort;
   }
 
-  // Removes one frame from `bytes`. False when there is no whole one.
+  // Removes one frame from `bytes`. Returns false when there is no whole one.
   bool ReadFrame(std::string_view& bytes) {
     const std::optional<FrameHead> head = ReadFrameHead(bytes);
     if (!head) return false;
-    if (!IsAllowed(*head)) return Fail(ProtocolError, "a frame that is malformed or not text"), false;
+    if (!IsAllowed(*head)) {
+      Fail(ProtocolError, "a frame that is malformed or not text");
+      return false;
+    }
     const bool isControl = head->opcode >= Close;
-    if (!isControl && head->payloadBytes > MaxMessageBytes - message.size())
-      return Fail(TooBig, "a message that is too long"), false;
+    if (!isControl && head->payloadBytes > MaxMessageBytes - message.size()) {
+      Fail(TooBig, "a message that is too long");
+      return false;
+    }
     if (bytes.size() - head->size < head->payloadBytes) return false;
 
     std::string control;
@@ -171,7 +177,7 @@ struct WebSocket::State : std::enable_shared_from_this<State> {
   const Handlers handlers;
   const bool isClient;
   Timer pings;
-  std::string awaitedAccept; // until a client has the response to its handshake
+  std::string awaitedAccept; // empty once a client has the response to its handshake
   std::string input, message;
   int silentPeriods = 0;
   bool isInMessage = false, isEnding = false;

@@ -1,5 +1,5 @@
-// WebSocket (RFC 6455) with text messages, for peers that can't be trusted: what is kept for a peer is bounded in both
-// directions, and one that breaks the protocol or stops answering pings loses its connection.
+// Speaks WebSocket (RFC 6455) in text messages with peers that can't be trusted: what is kept for a peer is bounded in
+// both directions, and one that breaks the protocol or stops answering pings loses its connection.
 #pragma once
 
 #include "companions/net/http_server.h"
@@ -13,13 +13,13 @@ class WebSocket {
   struct Handlers {
     std::function<void(std::string_view text)> onText;
     Task onClosed;    // once
-    Task onOpen = {}; // of a client: nothing may be sent before
+    Task onOpen = {}; // for clients, which may send nothing before
   };
   struct State;
 
-  // The server's side. Null when the request is no WebSocket handshake: it has been answered then.
+  // Accepts a client. Returns null when the request is no WebSocket handshake: it has been answered then.
   static std::unique_ptr<WebSocket> Accept(EventLoop& loop, const HttpExchange& exchange, Handlers handlers);
-  // The client's side, on a new connection. `host` is for the Host field.
+  // Connects to a server, on a new connection. `host` is for the Host field.
   static std::unique_ptr<WebSocket> Open(EventLoop& loop, std::unique_ptr<TcpConnection> connection,
                                          const std::string& host, Handlers handlers);
   explicit WebSocket(std::shared_ptr<State> state) : state(std::move(state)) {}
@@ -29,7 +29,7 @@ class WebSocket {
 
   void Send(std::string_view text);
   size_t UnsentBytes() const;
-  // For a peer that has broken the rules of the application. No more messages come; onClosed follows within seconds.
+  // Drops a peer that has broken the rules of the application. No more messages come; onClosed follows within seconds.
   void Refuse(const char* reason);
 
  private:

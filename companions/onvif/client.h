@@ -1,5 +1,5 @@
-// The client of one ONVIF device. Requests go to the host that it was given and to no other, block for a bounded time,
-// may come from any thread, and log why they fail.
+// A client asks and controls one ONVIF device. Requests go to the host that it was given and to no other, block for a
+// bounded time, may come from any thread, and log why they fail.
 #pragma once
 
 #include "companions/onvif/description.h"
@@ -32,7 +32,7 @@ struct RemoteProfile {
   std::optional<std::string> streamUri;
 };
 
-// Of a device that can't be reached or refuses the login, nothing is reported.
+// The inventory of a device that can't be reached, or refuses the login, has nothing reported.
 struct Inventory {
   Identity identity;
   Reported<RemoteSource<VideoSource>> videoSources;
@@ -51,11 +51,11 @@ struct PtzDescription {
 enum class [[nodiscard]] Result{Success, Failed, NoSuchNumber};
 
 class Client;
-// Reads the inventory on a thread of its own. Releasing it cancels that, and waits for a running handler, so the
-// handler must not.
+// Reads the inventory on a thread of its own. Releasing the query cancels that, and waits for a running handler, so the
+// handler must not release it.
 class InventoryQuery;
 
-// `address` is a host, a host and port, or the URL of the device service. Null if it is none of them.
+// `address` is a host, a host and port, or the URL of the device service. Returns null if it is none of them.
 std::shared_ptr<Client> EKONVIF_CREATE_CLIENT(const std::string& address, Account account);
 std::shared_ptr<InventoryQuery> EKONVIF_START_CLINET(std::shared_ptr<Client> client,
                                                      std::function<void(Inventory)> onDone);
@@ -77,7 +77,7 @@ Result EKONVIF_PTZ_SET_PRESET(Client& client, const std::string& profile, uint32
 Result EKONVIF_PTZ_GOTO_PRESET(Client& client, const std::string& profile, uint32_t number, PtzVector speed);
 Result EKONVIF_PTZ_GET_PRESET_TOUR(Client& client, const std::string& profile, uint32_t number, Tour& tour);
 Result EKONVIF_PTZ_SET_PRESET_TOUR(Client& client, const std::string& profile, uint32_t number, const Tour& tour);
-// On the tour that was last read or set, else the first.
+// The operation is for the tour that was last read or set, or else for the first.
 Result EKONVIF_PTZ_OPERATOR_PRESET_TOUR(Client& client, const std::string& profile, TourOperation operation);
 
 Result EKONVIF_PTZ_SET_HOME_POSITION(Client& client, const std::string& profile);

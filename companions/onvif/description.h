@@ -1,4 +1,4 @@
-// What an ONVIF device offers, as the server announces it and the client reads it.
+// Describes what an ONVIF device offers, as the server announces it and the client reads it.
 #pragma once
 
 #include "companions/net/authentication.h"
@@ -23,12 +23,13 @@ struct Range {
 };
 
 using net::Account;
-// For a server or client that was given none: ORVA_ONVIF_USER and ORVA_ONVIF_PASSWORD, else the built-in values.
+// Returns the account for a server or client that was given none: ORVA_ONVIF_USER and ORVA_ONVIF_PASSWORD, else the
+// built-in values.
 Account DefaultAccount();
 
 struct Identity {
   std::string manufacturer, model, firmwareVersion, serialNumber, hardwareId;
-  std::string name, location; // of the scopes
+  std::string name, location; // as the scopes state them
 };
 
 struct Resolution {
@@ -72,7 +73,7 @@ struct AudioOptions {
   std::vector<uint32_t> bitrates, sampleRates;
 };
 
-// A position, a distance, a velocity or three speeds.
+// A vector is a position, a distance, a velocity or three speeds.
 struct PtzVector {
   float pan = 0, tilt = 0, zoom = 0;
 

@@ -16,13 +16,13 @@ struct FoundDevice {
   std::string name;
 };
 
-// Each device once, on the scan's thread, three seconds after the start.
+// The handler gets each device once. It is called on the scan's thread, three seconds after the start.
 using ScanHandler = std::function<void(std::vector<FoundDevice>)>;
 
-// Releasing a scan ends it and waits for a running handler, so the handler must not.
+// Releasing a scan ends it and waits for a running handler, so the handler must not release it.
 class Scan;
 
-// `types` has the prefixes "tdn" and "tds". Null, with a log line, if no adapter takes the probe.
+// `types` has the prefixes "tdn" and "tds". Returns null, with a log line, if no adapter takes the probe.
 std::shared_ptr<Scan> EKONVIF_START_EMULATOR(const std::string& types, ScanHandler onDone);
 
 } // namespace orva::onvif

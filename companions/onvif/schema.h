@@ -1,4 +1,4 @@
-// The types of the ONVIF schema that both the server and the client read or write.
+// Reads and writes the types of the ONVIF schema that the server and the client have in common.
 #pragma once
 
 #include "companions/onvif/description.h"
@@ -10,7 +10,7 @@ inline constexpr const char* VideoEncodingNames[] = {"JPEG", "MPEG4", "H264"};
 inline constexpr const char* AudioEncodingNames[] = {"G711", "G726", "AAC"};
 inline constexpr const char* TourOperationNames[] = {"Start", "Stop", "Pause"};
 
-// The enumerator of that name, or the one after the last that has a name.
+// Returns the enumerator of that name, or the one after the last that has a name.
 template <class Enumeration, size_t Count>
 Enumeration Named(const char* const (&names)[Count], std::string_view name) {
   return Enumeration(std::ranges::find(names, name) - std::begin(names));
@@ -25,7 +25,7 @@ struct Entity {
 };
 void Write(Writer element, const Entity& entity);
 
-// What a setter must hand back as it was, beside the settings.
+// A setter must hand these values back as they were, beside the settings.
 struct Delivery {
   bool isIpv6 = false;
   std::string multicastAddress = "0.0.0.0";
@@ -68,13 +68,13 @@ void Write(Writer element, Range<Number> range) {
   element.Put("tt:Min", range.minimum).Put("tt:Max", range.maximum);
 }
 
-// Of a tour spot, all but the preset, which the two sides name differently.
+// These cover all of a tour spot but the preset, which the two sides name differently.
 bool Read(Element element, TourSpot& spot);
 void Write(Writer element, const TourSpot& spot, const std::string& presetToken);
 void WriteTourHead(Writer element, const std::string& token, const std::string& name, const char* state);
 
-// Scopes: "onvif://www.onvif.org/<kind>/<value>", percent-encoded.
+// A scope is "onvif://www.onvif.org/<kind>/<value>", percent-encoded.
 std::string MakeScope(std::string_view kind, std::string_view value);
-std::string ScopeValue(const std::vector<std::string>& scopes, std::string_view kind); // of the first; empty: none
+std::string ScopeValue(const std::vector<std::string>& scopes, std::string_view kind); // the first, or empty
 
 } // namespace orva::onvif

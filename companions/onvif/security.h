@@ -1,4 +1,5 @@
-// The WS-Security UsernameToken with a password digest, and identifiers made of hashes and random numbers.
+// Writes and checks the WS-Security UsernameToken with a password digest, and makes identifiers of hashes and random
+// numbers.
 #pragma once
 
 #include "companions/onvif/description.h"
@@ -14,7 +15,7 @@ std::string UuidOf(std::string_view subject); // the same for the same subject
 
 void WriteUsernameToken(Writer header, const Account& account, UtcTime created);
 
-// Admits each token once. Not thread-safe.
+// Admits each token once. Only one thread at a time may use a checker.
 class TokenChecker {
  public:
   static constexpr std::chrono::seconds ClockTolerance{300};

@@ -1,5 +1,6 @@
-// An ONVIF device: WS-Discovery and the device, media and PTZ services. It serves no media and moves nothing; what
-// clients ask for goes to the handlers. Sources, encoders and profiles have the numbers that the caller gives them.
+// Acts as an ONVIF device, with WS-Discovery and the device, media and PTZ services. It serves no media and moves
+// nothing; what clients ask for goes to the handlers. Sources, encoders and profiles have the numbers that the caller
+// gives them.
 #pragma once
 
 #include "companions/onvif/description.h"
@@ -9,9 +10,10 @@
 
 namespace orva::onvif {
 
-inline constexpr uint32_t MostPresets = 16, MostTours = 16; // of each PTZ node
+inline constexpr uint32_t MostPresets = 16, MostTours = 16; // for each PTZ node
 
-// Called one at a time on the server's thread, without a lock, and only with numbers and values that were announced.
+// The server calls these one at a time on its thread, without a lock, and only with numbers and values that were
+// announced.
 class RequestHandler {
  public:
   virtual std::string GetCustomProperty(const std::string& name) = 0;
@@ -39,12 +41,13 @@ struct ServedProfile {
   std::optional<uint32_t> ptzNode;
 };
 
-// The description, and what clients have changed of it. Safe from any thread.
+// A device has the description, and what clients have changed of it. Any thread may use it.
 class Device;
-// The device on the network. Releasing it stops the server and waits for a running handler, so a handler must not.
+// A service puts the device on the network. Releasing it stops the server and waits for a running handler, so a handler
+// must not release it.
 class Service;
 
-std::shared_ptr<Device> OZONVIF_CREATE_SERVER(Identity identity, RequestHandler& handler); // with the default account
+std::shared_ptr<Device> OZONVIF_CREATE_SERVER(Identity identity, RequestHandler& handler); // it has the default account
 void OZONVIF_MODIFY_USER(Device& device, Account account);
 void OZONVIF_SET_ADAPTER(Device& device, std::string adapter); // a name or an address; without one, all adapters
 
@@ -55,11 +58,13 @@ void OZONVIF_ADD_AUDIO_ENCODER(Device& device, uint32_t number, AudioSettings se
 void OZONVIF_ADD_AUDIO_DECODER(Device& device, uint32_t number, AudioOptions options);
 void OZONVIF_ADD_PTZ_NODE(Device& device, uint32_t number, PtzLimits limits);
 void OZONVIF_ADD_PROFILES(Device& device, uint32_t number, ServedProfile profile);
-// These two take the lowest free number of the node, which need not have been added yet. False: there is none.
+// These two take the lowest free number of the node, which need not have been added yet. They return false when there
+// is none.
 bool OZONVIF_LOAD_PTZ_PRESET(Device& device, uint32_t node, std::string name);
 bool OZONVIF_LOAD_PTZ_TOUR(Device& device, uint32_t node, Tour tour);
 
-// Null, with a log line, if the port or the adapter can't be had. One service at a time; the device must outlive it.
+// Returns null, with a log line, if the port or the adapter can't be had. A device has one service at a time, and must
+// outlive it.
 std::shared_ptr<Service> OZONVIF_START_SERVER(Device& device, uint16_t port);
 
 } // namespace orva::onvif

@@ -1,4 +1,4 @@
-// SOAP 1.2 envelopes, and the namespaces of the services.
+// Reads and writes SOAP 1.2 envelopes, and has the namespaces of the services.
 #pragma once
 
 #include "companions/onvif/xml.h"
@@ -21,7 +21,8 @@ inline constexpr XmlNamespace Errors{"ter", "http://www.onvif.org/ver10/error"};
 inline constexpr XmlNamespace Device{"tds", "http://www.onvif.org/ver10/device/wsdl"};
 inline constexpr XmlNamespace Media{"trt", "http://www.onvif.org/ver10/media/wsdl"};
 inline constexpr XmlNamespace Ptz{"tptz", "http://www.onvif.org/ver20/ptz/wsdl"};
-// Our own two operations, GetCustomProperty and SetCustomProperty, at the address of the device service.
+// This namespace has our own two operations, GetCustomProperty and SetCustomProperty, at the address of the device
+// service.
 inline constexpr XmlNamespace Custom{"orva", "urn:orva:onvif:custom-properties:1"};
 } // namespace ns
 
@@ -30,7 +31,7 @@ inline constexpr const char* DeviceServicePath = "/onvif/device_service";
 
 class IncomingMessage {
  public:
-  // Nothing for what is not a well-formed envelope, has a DOCTYPE or is nested too deeply.
+  // Returns nothing for what is not a well-formed envelope, has a DOCTYPE or is nested too deeply.
   static std::optional<IncomingMessage> Parse(std::string_view text);
 
   Element Header() const { return Envelope()["Header"]; }

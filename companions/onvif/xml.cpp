@@ -54,7 +54,7 @@ std::optional<Seconds> ParseDuration(std::string_view text) {
   return total <= LongestDuration ? std::optional(Seconds(total)) : std::nullopt;
 }
 
-// The size of the UTF-8 character at the start, or 0 if it is none that XML allows.
+// Returns the size of the UTF-8 character at the start, or 0 if it is none that XML allows.
 size_t XmlCharacterSize(std::string_view text) {
   const uint8_t first = uint8_t(text[0]);
   if (first < 0x80) return first >= ' ' || WhiteSpace.find(text[0]) != WhiteSpace.npos;
@@ -186,7 +186,7 @@ std::string ToXmlText(std::string_view text) {
   return clean;
 }
 
-// Never with an exponent, which the schema allows but small devices do not read.
+// The text has no exponent, which the schema allows but small devices do not read.
 std::string ToXmlText(float value) {
   char digits[64];
   return {digits, std::to_chars(digits, std::end(digits), value, std::chars_format::fixed).ptr};

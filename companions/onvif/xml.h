@@ -1,4 +1,4 @@
-// Reading and writing XML elements. Numbers never depend on the host's locale.
+// Reads and writes XML elements. Numbers never depend on the host's locale.
 #pragma once
 
 #include <chrono>
@@ -20,7 +20,7 @@ UtcTime UtcNow();
 std::optional<UtcTime> ParseDateTime(std::string_view text); // xs:dateTime; without a zone it counts as UTC
 std::vector<std::string> SplitList(std::string_view text);   // xs:list
 
-// The text of an element or attribute, or the absence of one.
+// A value is the text of an element or attribute, or the absence of one.
 class Value {
  public:
   explicit Value(const char* text) : text(text) {}
@@ -43,8 +43,8 @@ class Value {
   const char* text;
 };
 
-// Children are found by local name, since every device picks its own prefixes. A missing element has no children and
-// no value, so that paths need no checks on the way. Valid while its document lives.
+// Children are found by local name, since every device picks its own prefixes. A missing element has no children and no
+// value, so that paths need no checks on the way. An element is valid while its document lives.
 class Element : public Value {
  public:
   explicit Element(pugi::xml_node node = {}) : Value(node ? node.text().get() : nullptr), node(node) {}
@@ -64,7 +64,7 @@ class Element : public Value {
   pugi::xml_node node;
 };
 
-// Any value as the text that the schema wants. Bytes that XML cannot carry become "?".
+// These return a value as the text that the schema wants. Bytes that XML cannot carry become "?".
 std::string ToXmlText(std::string_view text);
 std::string ToXmlText(float value);
 std::string ToXmlText(Seconds duration);
@@ -75,7 +75,7 @@ std::string ToXmlText(Integer value) {
   return std::to_string(value);
 }
 
-// An element that is being written. Names carry the prefixes of soap.h.
+// A writer adds to an element. Names carry the prefixes of soap.h.
 class Writer {
  public:
   explicit Writer(pugi::xml_node node) : node(node) {}

@@ -1,5 +1,5 @@
-// LXRTMP: the publish URLs of the named video services. Each of them shows its users an ingest URL and a stream key,
-// and the publish URL is the two joined with a slash; nothing is looked up on the network.
+// LXRTMP makes the publish URLs of the named video services. Each of them shows its users an ingest URL and a stream
+// key, and the publish URL is the two joined with a slash; nothing is looked up on the network.
 //
 // All return 0 for success. They fail for an ingest URL that is not rtmp:// or rtmps://, for an empty key, and for
 // blanks or control characters in either.

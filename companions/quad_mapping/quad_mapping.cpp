@@ -27,7 +27,7 @@ std::optional<Matrix> FromAxes(const Quad& quad) {
   return matrix;
 }
 
-// The inverse but for a factor, which a projective map doesn't notice.
+// Returns the inverse but for a factor, which a projective map doesn't notice.
 Matrix Adjugate(const Matrix& m) {
   Matrix result;
   for (size_t row = 0; row < 3; ++row) {

@@ -1,5 +1,4 @@
-// The projective map that takes the corners of one quadrilateral to those of another, and straight lines to straight
-// lines.
+// A projective map takes the corners of one quadrilateral to those of another, and straight lines to straight lines.
 #pragma once
 
 #include <array>
@@ -12,7 +11,7 @@ struct PlanePoint {
 };
 using Quad = std::array<PlanePoint, 4>;
 
-// From x0, y0, x1, y1 ...
+// Reads the corners from x0, y0, x1, y1 and so on.
 template <class Number>
 Quad QuadOf(const Number* numbers) {
   Quad quad;
@@ -24,7 +23,7 @@ class ProjectiveMap {
  public:
   using Matrix = std::array<std::array<double, 3>, 3>;
 
-  // None when three corners of a quadrilateral lie on a line, or a number is not finite.
+  // Returns nothing when three corners of a quadrilateral lie on a line, or a number is not finite.
   static std::optional<ProjectiveMap> Between(const Quad& from, const Quad& to);
 
   // The image of a point is the first two numbers over the third. Each is linear in the point.
@@ -32,7 +31,7 @@ class ProjectiveMap {
     const auto row = [&](size_t i) { return matrix[i][0] * point.x + matrix[i][1] * point.y + matrix[i][2]; };
     return {row(0), row(1), row(2)};
   }
-  // Not finite for a point on the map's horizon.
+  // The result is not finite for a point on the map's horizon.
   PlanePoint Map(PlanePoint point) const {
     const auto [x, y, weight] = Homogeneous(point);
     return {x / weight, y / weight};
@@ -43,7 +42,7 @@ class ProjectiveMap {
   Matrix matrix;
 };
 
-// The same in single precision, for the library's export. Results are 1 for done and 0 for refused.
+// These do the same in single precision, for the library's export. They return 1 for done and 0 for refused.
 struct QuadMapping;
 QuadMapping* qvmf_quadmapping_new();
 int qvmf_quadmapping_init(QuadMapping* mapping, const float a[8], const float b[8]);

@@ -21,7 +21,7 @@
 namespace orva {
 namespace {
 
-// Writes nothing to a database that has its table: that one may lie on a disk that can only be read.
+// This writes nothing to a database that has its table: that one may lie on a disk that can only be read.
 constexpr char Schema[] = R"(
   CREATE TABLE IF NOT EXISTS recordings (
     path TEXT NOT NULL UNIQUE, number INTEGER PRIMARY KEY, is_being_written INTEGER, start INTEGER, stop INTEGER,
@@ -30,7 +30,7 @@ constexpr char Schema[] = R"(
   CREATE INDEX IF NOT EXISTS by_start ON recordings (start);
 )";
 
-// The members of an entry in the order of the columns.
+// Returns the members of an entry in the order of the columns.
 auto Columns(auto& e) {
   return std::tie(e.path, e.number, e.isBeingWritten, e.start, e.stop, e.videoStreams, e.audioStreams,
                   e.video.colorSpace, e.video.width, e.video.height, e.video.frameRate, e.audioFormat, e.audio.channels,
@@ -59,12 +59,13 @@ class RecordDatabase {
   ~RecordDatabase() { sqlite3_close_v2(connection); }
 
   bool Open(const char* path) {
-    constexpr int LongestWaitMilliseconds = 2000; // for another process
+    constexpr int LongestWaitMilliseconds = 2000; // while another process has the database locked
     return Check(sqlite3_open(path, &connection)) && Check(sqlite3_busy_timeout(connection, LongestWaitMilliseconds)) &&
            Check(sqlite3_exec(connection, Schema, nullptr, nullptr, nullptr));
   }
 
-  // The rows that the statement selects; none when it failed. From outside, only within Transact.
+  // Returns the rows that the statement selects, or nothing when it failed. Outside this class, call it only within
+  // Transact.
   template <class... Values>
   std::optional<std::vector<RecordEntry>> Run(const char* sql, const Values&... values) {
     sqlite3_stmt* statement = nullptr;
@@ -134,7 +135,7 @@ void SetCurrentDatabase(std::shared_ptr<RecordDatabase> database) {
   TheOpenDatabase().database.swap(database);
 }
 
-// Small enough to leave numbers for other names above it.
+// The number must be small enough to leave numbers for other names above it.
 std::optional<uint32_t> NumberInName(const std::string& path) {
   const std::string stem = std::filesystem::path(path).stem();
   uint32_t number = 0;
@@ -171,7 +172,7 @@ bool IsDeleted(const std::filesystem::path& path) {
   return !exists(path, error) && !error && exists(path.parent_path(), error);
 }
 
-// Only the rows that are asked for: weeks of segments are too many files to look at for each list.
+// This looks only at the rows that are asked for: weeks of segments are too many files to look at for each list.
 void BringUpToDate(RecordDatabase& database, int64_t start, int64_t stop) {
   std::vector<RecordEntry> deleted;
   for (RecordEntry& entry :
@@ -189,10 +190,10 @@ void BringUpToDate(RecordDatabase& database, int64_t start, int64_t stop) {
   });
 }
 
-// Where a thread's walk through a list has come to. Going on from there takes one step in place of `index` steps, and
-// skips no row when an earlier one goes meanwhile.
+// A cursor says where a thread's walk through a list has come to. Going on from there takes one step in place of
+// `index` steps, and skips no row when an earlier one goes meanwhile.
 struct Cursor {
-  int64_t start = 0, stop = 0; // of the list
+  int64_t start = 0, stop = 0; // the time that the list covers
   uint32_t nextIndex = 0;
   int64_t lastStart = INT64_MIN;
   uint32_t lastNumber = 0;

@@ -1,5 +1,5 @@
-// The file-information database: one row for each .JUX recording, in SQLite. Several processes may share it. Times are
-// ticks of UTC since 1970; docs/formats/jux.md describes the table. Safe from any thread.
+// The file-information database has one row for each .JUX recording, in SQLite. Several processes may share it, and any
+// thread may use it. Times are ticks of UTC since 1970; docs/formats/jux.md describes the table.
 #pragma once
 
 #include "companions/engine/media_types.h"
@@ -24,15 +24,16 @@ struct RecordEntry {
 int TYJUX_OPEN_FILE_INFO_DATABASE(const char* path); // 0 done; creates the file when there is none
 int TYJUX_CLOSE_FILE_INFO_DATABASE();
 
-// Recording `index`, by start time, of those that reach into the time from `start` to `stop`. Asking for index 0 first
-// brings those rows up to date with deleted files and crashed writers. The index after the one that this thread asked
-// for last gives the row after that one.
+// Returns recording `index`, by start time, of those that reach into the time from `start` to `stop`. Asking for index
+// 0 first brings those rows up to date with deleted files and crashed writers. The index after the one that this thread
+// asked for last gives the row after that one.
 std::optional<RecordEntry> TYJUX_ENUM_FILE_INFO_LIST(uint32_t index, int64_t start, int64_t stop);
 std::optional<RecordEntry> FindRecordEntry(uint32_t number);
 
 class RecordDatabase;
 
-// The row of a file that is being written. It keeps the database open, and may wait for the disk. One thread at a time.
+// A row is for a file that is being written. It keeps the database open, and may wait for the disk. Only one thread at
+// a time may use it.
 class RecordRow {
  public:
   RecordRow() = default;
@@ -40,9 +41,10 @@ class RecordRow {
   RecordRow& operator=(const RecordRow&) = delete;
   ~RecordRow() { Finish(); }
 
-  // The file exists. Without an open database, or before this call, the others do nothing.
+  // The file must exist. Without an open database, or before this call, the other methods do nothing.
   void Attach(const std::string& path);
-  // The recording begins now. "12.JUX" gets number 12, any other name the next free one. False: the row is lost.
+  // The recording begins now. "12.JUX" gets number 12, any other name the next free one. Returns false when the row is
+  // lost.
   bool Insert(RecordEntry formats);
   void Extend(int64_t duration); // stored about once a second
   bool Finish();

@@ -21,7 +21,7 @@ constexpr size_t PelcoCommandSize = 4, PelcoFrameSize = 7;
 
 enum class Replies { AsTheyCome, Visca };
 
-// Shared with the thread, which outlives a connection that is released from its own receiver.
+// A connection shares its reader with the thread, which outlives a connection that is released from its own receiver.
 struct Reader {
   std::string path;
   std::unique_ptr<platform::SerialLine> line;
@@ -31,7 +31,7 @@ struct Reader {
   std::mutex lock; // guards the receiver, never held during a call
   std::shared_ptr<const Receiver> receiver;
 
-  std::vector<uint8_t> viscaReply; // what has come of it; the thread's own
+  std::vector<uint8_t> viscaReply; // as far as it has come; only the thread uses it
 
   void Deliver(Bytes data) {
     std::unique_lock guard(lock);
@@ -55,7 +55,10 @@ struct Reader {
     std::array<uint8_t, 1024> buffer;
     while (const size_t size = line->Read(buffer)) {
       const Bytes data(buffer.data(), size);
-      replies == Replies::Visca ? CollectViscaReplies(data) : Deliver(data);
+      if (replies == Replies::Visca)
+        CollectViscaReplies(data);
+      else
+        Deliver(data);
     }
     if (!isClosed) CompanionLog("serial port %s has gone", path.c_str());
   }
@@ -83,7 +86,10 @@ class Connection {
   ~Connection() {
     reader->isClosed = true;
     reader->line->Interrupt();
-    thread.get_id() == std::this_thread::get_id() ? thread.detach() : thread.join();
+    if (thread.get_id() == std::this_thread::get_id())
+      thread.detach();
+    else
+      thread.join();
   }
 
   void SetReceiver(Receiver receiver) {

@@ -1,5 +1,5 @@
-// Serial ports: plain, or speaking VISCA or Pelco-D to a camera. Each open port has one thread that reads it.
-// Every failure is logged here.
+// Opens serial ports: plain ones, and those that speak VISCA or Pelco-D to a camera. Each open port has one thread that
+// reads it. Every failure is logged here.
 #pragma once
 
 #include "platform/serial_line.h"
@@ -20,7 +20,8 @@ using platform::Parity;
 using platform::StopBits;
 
 using Bytes = std::span<const uint8_t>;
-// Runs on the port's thread; the bytes are valid during the call. What arrives without a receiver is dropped.
+// A receiver runs on the port's thread; the bytes are valid during the call. What arrives without a receiver is
+// dropped.
 using Receiver = std::function<void(Bytes)>;
 
 enum class [[nodiscard]] Result{Success, Failed, BadCommand};
@@ -33,21 +34,21 @@ struct ConnectionCloser {
 };
 using ConnectionPtr = std::unique_ptr<Connection, ConnectionCloser>;
 
-// A plain port: bytes pass unchanged in both directions. platform/serial_line.h says what a port number means.
+// A plain port passes bytes unchanged in both directions. platform/serial_line.h says what a port number means.
 std::vector<int32_t> TYRSPORT_ENUM_AVAILABLE_COM_PORT();
 ConnectionPtr TYRSPORT_CREATE_SERIAL_PORT(int32_t port, const LineSettings& settings); // null: it did not open
 void TYRSPORT_REGISTER_RECEIVE_DATA_CALLBACK(Connection& connection, Receiver receiver);
 Result TYRSPORT_SEND_COMMAND_DATA(Connection& connection, Bytes data);
 Result TYRSPORT_SEND_TYPICAL_SIGNAL(Connection& connection, LineSignal signal);
 
-// VISCA, with 8 data bits, no parity and one stop bit. `port` is "COM3", "3" or a device path.
+// A VISCA connection has 8 data bits, no parity and one stop bit. `port` is "COM3", "3" or a device path.
 ConnectionPtr TyViscaCreateConnection(uint8_t address, std::string_view port, uint32_t baudRate);
 // The receiver gets one whole reply per call, header and terminator included.
 void TyViscaRegisterReceivedDataCallback(Connection& connection, Receiver receiver);
 // Adds the header (for addresses 1 to 7, or 8 for all cameras) and the terminator where the command lacks them.
 Result TyViscaSend_ViscaCommand(Connection& connection, Bytes command);
 
-// Pelco-D. Replies have no terminator and differ in length by camera, so the receiver gets the bytes as they come.
+// Pelco-D replies have no terminator and differ in length by camera, so the receiver gets the bytes as they come.
 ConnectionPtr TyViscaCreatePelcoConnection(int32_t port, uint8_t address, const LineSettings& settings);
 void TyViscaRegisterReceivedPelcoDataCallback(Connection& connection, Receiver receiver);
 // Frames four bytes (two of command, two of data); a valid frame of seven bytes passes unchanged.

@@ -57,7 +57,7 @@ void WriteToOurLog(void*, const char* format, va_list arguments) {
   CompanionLog("[SIP] %s", std::string(net::Trim(line)).c_str());
 }
 
-// In place of su_init, which does the same and also sets the process to ignore SIGPIPE.
+// This stands in for su_init, which does the same and also sets the process to ignore SIGPIPE.
 void StartSofia() {
   static std::once_flag once;
   std::call_once(once, [] {
@@ -68,7 +68,8 @@ void StartSofia() {
   });
 }
 
-// The TCP connections of this process to that local port, by the peer's address. sofia's own list leaves some out.
+// Returns the TCP connections of this process to that local port, by the peer's address. sofia's own list leaves some
+// out.
 std::map<in_addr_t, std::vector<int>> AcceptedSockets(in_addr_t address, uint16_t port) {
   std::map<in_addr_t, std::vector<int>> byHost;
   std::error_code error;

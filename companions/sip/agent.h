@@ -1,5 +1,5 @@
-// What a phone's registration and calls share: the account, and sofia-sip's transports and transactions. Everything
-// here belongs to the phone's thread.
+// An agent has what a phone's registration and calls share: the account, and sofia-sip's transports and transactions.
+// Everything here belongs to the phone's thread.
 //
 // We use sofia's transaction layer (nta) and not its user agent (nua), which cuts passwords at a colon, never registers
 // again after an outage, and can't be destroyed for half a minute when a peer is silent.
@@ -33,10 +33,11 @@ inline Home MakeHome() { return Home(static_cast<su_home_t*>(su_home_new(sizeof(
 
 inline constexpr const char* AllowedMethods = "INVITE, ACK, BYE, CANCEL, OPTIONS, INFO, MESSAGE";
 inline constexpr const char* SdpType = "application/sdp";
-// Over UDP each one keeps its request, of up to 64 KB, for 32 seconds. Above this number no call is taken.
+// Over UDP each server transaction keeps its request, of up to 64 KB, for 32 seconds. Above this number no call is
+// taken.
 inline constexpr size_t MostServerTransactions = 256;
 
-// The account with its defaults filled in; nothing for one that can't be used.
+// Returns the account with its defaults filled in, or nothing for one that can't be used.
 std::optional<Account> CompleteAccount(Account account);
 
 std::string UriText(const url_t* uri);
@@ -49,7 +50,7 @@ class Agent {
 
   // `onMessage` gets, and owns, the messages that belong to no transaction and no dialog.
   bool Open(nta_message_f* onMessage, void* context);
-  void CloseSurplusConnections(); // after each step of the loop, which accepts one at most
+  void CloseSurplusConnections(); // call it after each step of the loop, which accepts one at most
   size_t ServerTransactionCount() const;
   su_root_t* Root() const { return root.get(); }
   nta_agent_t* Transactions() const { return transactions.get(); }
@@ -59,9 +60,9 @@ class Agent {
   std::string UriOf(const std::string& peer) const;
   std::string Contact() const;
   bool IsOwnContact(const url_t& uri) const;
-  bool IsOwnUser(const url_t& uri) const;              // also without a user
-  std::string RegistrarUri() const;                    // as the next hop
-  std::string NextHopTo(const std::string& uri) const; // the registrar for our domain; else empty, which is directly
+  bool IsOwnUser(const url_t& uri) const;              // true also without a user
+  std::string RegistrarUri() const;                    // the next hop to the registrar
+  std::string NextHopTo(const std::string& uri) const; // the registrar for our domain, else empty: no hop between
 
   const Account account;
   std::string registrarAddress; // numeric; empty until the name is resolved

@@ -42,7 +42,7 @@ Call::Call(Agent& agent, std::shared_ptr<call::CallLink> link, Handlers handlers
     : agent(agent), link(std::move(link)), handlers(std::move(handlers)), deadline(Clock::now() + LongestRinging) {}
 
 bool Call::OpenMedia(const MediaFormat& format) {
-  media = MediaSession::Open(agent.account.localAddress, format, link);
+  media = CallMedia::Open(agent.account.localAddress, format, link);
   return media != nullptr;
 }
 
@@ -129,7 +129,7 @@ void Call::Answer(const MediaFormat& format) {
   Reply(StatusOk, *sdp);
 }
 
-// Without a request, the ACK has not come.
+// `request` is null when the ACK has not come.
 void Call::OnAckOrCancel(const sip_t* request) {
   if (request && request->sip_request->rq_method == sip_method_cancel) {
     if (phase == Phase::Ringing) Reply(487);
@@ -180,7 +180,7 @@ int Call::OnRequest(nta_incoming_t* transaction, const sip_t& request) {
   }
 }
 
-// One that is refused leaves the call as it was.
+// A new INVITE that is refused leaves the call as it was.
 int Call::OnReinvite(nta_incoming_t* transaction, const sip_t& request) {
   if (hasEnded) return 481;
   if (phase == Phase::Ringing || isAnswerInAck) return 491;

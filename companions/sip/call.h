@@ -1,7 +1,7 @@
-// One call, from its INVITE to the end of its last transaction.
+// A call lasts from its INVITE to the end of its last transaction.
 #pragma once
 
-#include "companions/sip/media_session.h"
+#include "companions/sip/call_media.h"
 #include "companions/sip/request.h"
 
 namespace orva::sip {
@@ -54,24 +54,24 @@ class Call {
   const std::shared_ptr<call::CallLink> link;
   const Handlers handlers;
   Phase phase = Phase::Calling;
-  bool hasEnded = false;      // for the host; the signalling may take longer
-  Clock::time_point deadline; // of a phase other than Connected, and of the response to a probe
+  bool hasEnded = false;      // as the host sees it; the signalling may take longer
+  Clock::time_point deadline; // the end of any phase but Connected, and of the wait for a probe
   Clock::time_point lastSignOfLife;
 
   Leg leg;
   std::optional<Request> ownInvite, probe, bye;
   bool isProbing = false;
   ServerTransaction peerInvite;
-  std::optional<SessionDescription> peerOffer; // of the first INVITE
+  std::optional<SessionDescription> peerOffer; // from the first INVITE
   bool isAnswerInAck = false;
   std::string earlyAnswer;
   StreamCodes offeredCodes;
-  std::unique_ptr<MediaSession> media;
+  std::unique_ptr<CallMedia> media;
 };
 
-// The SDP of an INVITE, which may have none. Returns the status with which to refuse it, or 0.
+// Reads the SDP of an INVITE, which may have none. Returns the status with which to refuse it, or 0.
 int ReadOffer(const sip_t& invite, std::optional<SessionDescription>* offer);
-// For a request that needs no call, or one that is refused.
+// Returns the status for a request that needs no call, or for one that is refused.
 int StatusForPlainRequest(const sip_t& request);
 
 } // namespace orva::sip

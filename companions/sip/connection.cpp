@@ -1,5 +1,5 @@
-// The phone's thread and its one line. Other threads post commands to it; it delivers events between the steps of
-// sofia's loop, so that a handler never runs inside sofia.
+// This file has the phone's thread and its one line. Other threads post commands to it; it delivers events between the
+// steps of sofia's loop, so that a handler never runs inside sofia.
 #include "companions/log.h"
 #include "companions/sip/call.h"
 #include "companions/sip/registration.h"
@@ -30,7 +30,7 @@ struct Handlers {
   MessageHandler onMessage;
 };
 
-// What lives on the phone's thread.
+// A phone lives on its own thread.
 class Phone {
  public:
   Phone(Connection& connection, const Account& account);
@@ -75,7 +75,7 @@ class Connection {
 
   ~Connection() { close(wakeUp); }
 
-  // The handlers for an event; none for one of a call that has left the line.
+  // Returns the handlers for an event, or none when its call has left the line.
   Handlers BeginEvent(CallNumber call, bool endsCall) {
     const std::lock_guard guard(lock);
     if (call && call != line) return {};
@@ -91,7 +91,7 @@ class Connection {
     changed.notify_all();
   }
 
-  // ---- Under the lock
+  // ---- The caller holds the lock
   void Post(Command command) {
     commands.push_back(std::move(command));
     eventfd_write(wakeUp, 1);
@@ -132,7 +132,7 @@ Phone::Phone(Connection& connection, const Account& account)
       agent(account),
       registration(agent, Deferred(&Handlers::onLogin), Deferred(&Handlers::onLogout)) {}
 
-// A handler that queues the event.
+// Returns a handler that queues the event.
 template <class Handler>
 Handler Phone::Deferred(Handler Handlers::*handler, CallNumber call, bool endsCall) {
   return [=, this](const auto&... arguments) {
@@ -194,7 +194,7 @@ void Phone::Dial(CallNumber number, const std::string& peer, const MediaFormat& 
   AddCall(number).Dial(peer, format);
 }
 
-// Anybody may send these, so only an INVITE that may ring gets a transaction. The others leave nothing behind.
+// Anybody may send messages, so only an INVITE that may ring gets a transaction. The others leave nothing behind.
 void Phone::OnMessage(Message message, sip_t& request) {
   if (!request.sip_request || request.sip_request->rq_method == sip_method_ack) return;
   if (const int status = AnswerAtOnce(request)) {
@@ -211,7 +211,7 @@ void Phone::OnMessage(Message message, sip_t& request) {
     nta_incoming_treply(invite, refusal, sip_status_phrase(refusal), TAG_END());
 }
 
-// The status of the response; 0 for an INVITE that is to be looked at.
+// Returns the status of the response, or 0 for an INVITE that is to be looked at.
 int Phone::AnswerAtOnce(const sip_t& request) {
   if (request.sip_to->a_tag) return 481;
   // Scanners on the internet try number after number; the host is not to ring for those.

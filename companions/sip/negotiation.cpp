@@ -8,7 +8,7 @@ namespace {
 
 using call::RtpCodec;
 
-// In the order of AudioCode.
+// The rows are in the order of AudioCode.
 constexpr uint32_t audioFormats[] = {audio::Pcm,      audio::Opus, audio::Aac, audio::G711ULaw,
                                      audio::G711ALaw, audio::G722, audio::G726};
 
@@ -18,7 +18,7 @@ constexpr char Mode[] = "packetization-mode", Profile[] = "profile-level-id";
 bool Is(const RtpCodec& codec, bool isVideo, uint32_t code) { return codec.isVideo == isVideo && codec.code == code; }
 const char* KindOf(bool isVideo) { return isVideo ? "video" : "audio"; }
 
-// Null for a format that we can't receive.
+// Returns null for a format that we can't receive.
 const RtpCodec* CodecOf(const RtpFormat& format, bool isVideo) {
   const RtpCodec* const codec = call::FindCodec(format.name);
   if (!codec || codec->isVideo != isVideo || (codec->clockRate && codec->clockRate != format.clockRate)) return nullptr;
@@ -135,7 +135,7 @@ std::optional<Agreement> Agree(const Source& source, const MediaDescription& pee
   const auto canSend = [&](const RtpFormat& format) {
     return source.codec && HaveSameEncoding(format, FormatOf(*source.codec, source.pcm));
   };
-  // 0: out of the question. Among equals the peer's order decides.
+  // Rank 0 means that the format is out of the question. Among equals the peer's order decides.
   const auto rank = [&](const RtpFormat& format) {
     const auto isSame = [&](const RtpFormat& own) { return HaveSameEncoding(format, own); };
     if (!CodecOf(format, source.isVideo) || (ours && std::ranges::none_of(ours->formats, isSame))) return 0;

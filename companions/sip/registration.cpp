@@ -12,7 +12,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Short, because a registrar that restarts forgets us until the next renewal, and so does a NAT router.
+// The registration is short, because a registrar that restarts forgets us until the next renewal, and so does a NAT
+// router.
 constexpr uint32_t WishedSeconds = 60, MostSeconds = 86400;
 constexpr auto FirstRetryDelay = 1s, LongestRetryDelay = 30s;
 

@@ -31,7 +31,7 @@ class Registration {
   Agent& agent;
   const StatusHandler onLogin, onLogout;
   Phase phase = Phase::Idle;
-  Clock::time_point due; // of the next attempt
+  Clock::time_point due; // the time of the next attempt
   std::chrono::seconds retryDelay;
   uint32_t askedSeconds;
   int lastStatus = 0;

@@ -28,7 +28,10 @@ void Request::Send() {
     transaction.reset(nta_outgoing_mcreate(agent.Transactions(), OnResponse, this, uriOrNull(content.nextHop),
                                            message.get(), TAG_END()));
   }
-  if (transaction) return void(message.release());
+  if (transaction) {
+    message.release(); // it belongs to the transaction now
+    return;
+  }
   CompanionLog("[SIP] can't send %s to %s", sip_method_name(content.method, ""), content.uri.c_str());
   onResponse(503, nullptr);
 }
@@ -61,7 +64,7 @@ int Request::OnResponse(void* request, nta_outgoing_t* transaction, const sip_t*
   return 0;
 }
 
-// Only a digest, and only for the registrar: whoever gets one can try passwords against it at leisure.
+// We answer only with a digest, and only the registrar: whoever gets one can try passwords against it at leisure.
 bool Request::TakeChallenge(const sip_t& response) {
   constexpr int MostChallenges = 3;
   if (isCancelled || ++challenges > MostChallenges || ResponderAddress() != agent.registrarAddress) return false;

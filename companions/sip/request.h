@@ -1,4 +1,4 @@
-// One request of ours until its final response, sent again with a digest when the registrar asks for one.
+// A request of ours lives until its final response. It is sent again with a digest when the registrar asks for one.
 #pragma once
 
 #include "companions/sip/agent.h"
@@ -15,8 +15,8 @@ class Request {
     std::optional<uint32_t> expires = {};
     std::string sdp = {};
   };
-  // Every response but 100 and the challenges that were met. `response` may be null for a failure. The handler may not
-  // destroy this request.
+  // The handler gets every response but 100 and the challenges that were met. `response` may be null for a failure. The
+  // handler may not destroy this request.
   using Handler = std::function<void(int status, const sip_t* response)>;
 
   Request(Agent& agent, nta_leg_t* leg, Content content, Handler onResponse);
@@ -26,9 +26,9 @@ class Request {
   void Send();
   std::string ResponderAddress() const;
 
-  // Of an INVITE.
+  // These two are for an INVITE.
   void Cancel();
-  void Acknowledge(); // its 2xx; sofia does it for the other responses, and for repeated ones
+  void Acknowledge(); // only its 2xx: sofia acknowledges other and repeated responses
 
  private:
   static int OnResponse(void* request, nta_outgoing_t* transaction, const sip_t* response);
@@ -39,7 +39,7 @@ class Request {
   const Content content;
   const Handler onResponse;
   const Home home = MakeHome();
-  auth_client_t* credentials = nullptr; // in `home`
+  auth_client_t* credentials = nullptr; // allocated in `home`
   int challenges = 0;
   bool isCancelled = false;
   ClientTransaction transaction;

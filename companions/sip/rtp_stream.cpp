@@ -12,9 +12,9 @@ using call::Ref;
 
 constexpr guint JitterMs = 100; // how long a missing packet is waited for
 constexpr guint MostSources = 64;
-constexpr int SocketBufferBytes = 4 << 20; // for the burst of a key frame; the kernel grants what it may
+constexpr int SocketBufferBytes = 4 << 20; // holds the burst of a key frame; the kernel grants what it may
 
-// Those of a=fmtp that a depayloader needs. The peer is not to set other fields of the caps.
+// A depayloader needs these parameters of a=fmtp. The peer is not to set other fields of the caps.
 constexpr const char* DepayloaderParameters[] = {
     "sprop-parameter-sets", "sprop-vps",  "sprop-sps",   "sprop-pps",        "config",          "mode",
     "streamtype",           "sizelength", "indexlength", "indexdeltalength", "constantduration"};
@@ -49,7 +49,7 @@ call::CapsRef IncomingCaps(const Agreement& agreement) {
   for (const char* name : DepayloaderParameters)
     if (const std::string value = agreement.format.Parameter(name); !value.empty() && g_str_is_ascii(value.c_str()))
       gst_caps_set_simple(caps.get(), name, G_TYPE_STRING, value.c_str(), nullptr);
-  // Also to a peer that has asked for neither: most heed it, and the others skip it.
+  // A peer that has asked for neither gets these requests too: most heed them, and the others skip them.
   const char* const request = agreement.takesOnlyFir ? "rtcp-fb-ccm-fir" : "rtcp-fb-nack-pli";
   if (agreement.codec->isVideo) gst_caps_set_simple(caps.get(), request, G_TYPE_BOOLEAN, TRUE, nullptr);
   return caps;
@@ -57,7 +57,7 @@ call::CapsRef IncomingCaps(const Agreement& agreement) {
 
 } // namespace
 
-// RTP on an even port and RTCP on the next, which is where every peer looks for it.
+// RTP has an even port and RTCP the next, which is where every peer looks for it.
 std::unique_ptr<RtpStream> RtpStream::Open(const std::string& address, std::shared_ptr<call::CallLink> link) {
   constexpr int Attempts = 100;
   std::unique_ptr<RtpStream> stream(new RtpStream(std::move(link)));
@@ -96,7 +96,7 @@ bool RtpStream::Build(const Agreement& agreement, const PcmFormat& sentPcm) {
   format = agreement.format;
   if (!(session = pipeline.emplace().Add("rtpbin"))) return false;
   g_object_set(session, "latency", JitterMs, "do-lost", TRUE, "max-streams", MostSources, nullptr);
-  gst_util_set_object_arg(G_OBJECT(session), "rtp-profile", "avpf"); // or a PLI waits for the next report
+  gst_util_set_object_arg(G_OBJECT(session), "rtp-profile", "avpf"); // else a PLI waits for the next report
   const std::shared_ptr<GstCaps> caps = IncomingCaps(agreement);
   call::OnSignal<GstCaps*(GstElement*, guint, guint)>(
       session, "request-pt-map", [caps](GstElement*, guint, guint) { return gst_caps_ref(caps.get()); });
@@ -144,7 +144,7 @@ GstPadProbeReturn RtpStream::Filter(Channel channel, GstPadProbeInfo* info) {
   if (gst_buffer_extract(datagram, 0, header.data(), header.size()) < header.size() ||
       !filter.AdmitsRtp(SenderOf(datagram), header))
     return GST_PAD_PROBE_DROP;
-  // One number for the codec, so that the rtpbin has one pad for it.
+  // All packets get one number for the codec, so that the rtpbin has one pad for it.
   const uint8_t markerAndType = uint8_t((header[1] & 0x80) | format->payloadType);
   gst_buffer_fill(datagram, 1, &markerAndType, 1);
   return GST_PAD_PROBE_OK;

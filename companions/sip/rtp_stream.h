@@ -1,4 +1,5 @@
-// One RTP stream in both directions: a pair of UDP ports for the whole call, and an rtpbin for each agreed codec.
+// An RTP stream runs in both directions. It has a pair of UDP ports for the whole call, and an rtpbin for each agreed
+// codec.
 //
 //   OutgoingTrack -> rtpbin -> the peer        the peer -> source filter -> rtpbin -> IncomingTrack
 #pragma once
@@ -14,14 +15,14 @@
 
 namespace orva::sip {
 
-// It belongs to the phone's thread. Push and RequestKeyFrame may come from others, but not during Run or Stop.
+// A stream belongs to the phone's thread. Push and RequestKeyFrame may come from others, but not during Run or Stop.
 class RtpStream {
  public:
   static std::unique_ptr<RtpStream> Open(const std::string& address, std::shared_ptr<call::CallLink> link);
   ~RtpStream() { Stop(); }
   uint16_t Port() const { return port; }
 
-  bool CanContinue(const Agreement& next) const; // without a Stop: only addresses and directions differ
+  bool CanContinue(const Agreement& next) const; // needs no Stop: only addresses and directions differ
   bool Run(const Agreement& agreement, const PcmFormat& sentPcm);
   void Stop();
   void Poll();
@@ -48,7 +49,7 @@ class RtpStream {
   call::Ref<GSocket> sockets[2];
   uint16_t port = 0;
 
-  std::optional<RtpFormat> format; // of the pipeline
+  std::optional<RtpFormat> format; // what the pipeline was built for
   std::optional<call::Pipeline> pipeline;
   GstElement *session = nullptr, *sinks[2] = {};
   std::unique_ptr<call::OutgoingTrack> outgoing;

@@ -15,7 +15,7 @@ using net::Split;
 constexpr size_t MostStreams = 16;
 constexpr uint32_t HighestPayloadType = 127;
 
-// RFC 3551. They need no a=rtpmap.
+// RFC 3551 defines these formats, so they need no a=rtpmap.
 constexpr struct {
   uint32_t payloadType;
   const char* name;
@@ -29,13 +29,13 @@ constexpr struct {
 } directions[] = {
     {"sendrecv", true, true}, {"sendonly", true, false}, {"recvonly", false, true}, {"inactive", false, false}};
 
-// The trimmed parts before and after the first separator.
+// Returns the trimmed parts before and after the first separator.
 std::pair<std::string_view, std::string_view> Cut(std::string_view text, char separator) {
   const size_t at = text.find(separator);
   return {net::Trim(text.substr(0, at)), at == text.npos ? "" : net::Trim(text.substr(at + 1))};
 }
 
-// "IN IP4 address"
+// The text is like "IN IP4 192.0.2.1".
 std::string ReadAddress(std::string_view text) {
   const auto words = Split(text, ' ');
   const std::string address(words.size() == 3 ? words[2] : "");
@@ -43,7 +43,7 @@ std::string ReadAddress(std::string_view text) {
   return inet_pton(AF_INET, address.c_str(), &binary) == 1 && !net::IsMulticast(address) ? address : "";
 }
 
-// "audio 49170 RTP/AVP 0 97"
+// The text is like "audio 49170 RTP/AVP 0 97".
 bool ReadMediaLine(std::string_view text, MediaDescription* media) {
   const auto words = Split(text, ' ');
   const auto port = words.size() >= 4 ? ParseNumber<uint16_t>(Cut(words[1], '/').first) : std::nullopt;
@@ -63,7 +63,7 @@ bool ReadMediaLine(std::string_view text, MediaDescription* media) {
   return true;
 }
 
-// "opus/48000/2"
+// The text is like "opus/48000/2".
 void ReadRtpMap(std::string_view text, RtpFormat* format) {
   const auto [name, numbers] = Cut(text, '/');
   const auto [clockRate, channels] = Cut(numbers, '/');
@@ -132,7 +132,7 @@ std::optional<SessionDescription> ParseSdp(std::string_view text) {
   SessionDescription description;
   MediaDescription defaults; // from the lines before the first stream
   for (const std::string_view line : lines) {
-    // Parts of it are echoed in the answer.
+    // The answer echoes parts of the offer, so no control character may get in.
     const bool hasControl = std::ranges::any_of(line, [](unsigned char c) { return c < ' ' && c != '\t'; });
     if (line.size() < 2 || line[1] != '=' || hasControl) return std::nullopt;
     const std::string_view value = line.substr(2);

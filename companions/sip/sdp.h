@@ -1,4 +1,4 @@
-// Session descriptions, as far as a phone needs them. What it doesn't need is skipped when reading.
+// Reads and writes session descriptions, as far as a phone needs them. What it doesn't need is skipped when reading.
 #pragma once
 
 #include "companions/net/endpoint.h"
@@ -13,7 +13,7 @@ struct RtpFormat {
   uint32_t payloadType = 0;
   std::string name = {}; // empty: the description doesn't tell
   uint32_t clockRate = 0, channels = 1;
-  std::map<std::string, std::string> parameters = {}; // of a=fmtp, with the names in lower case
+  std::map<std::string, std::string> parameters = {}; // from a=fmtp, with the names in lower case
 
   std::string Parameter(const std::string& key, const char* fallback = "") const {
     return parameters.contains(key) ? parameters.at(key) : fallback;
@@ -28,7 +28,7 @@ struct MediaDescription {
   std::string firstFormat = "0"; // as it is written, for a refusal
   bool sends = true, receives = true;
   bool takesPli = false, takesFir = false; // the two requests for a key frame
-  double frameRate = 0;                    // only written
+  double frameRate = 0;                    // written, but never read
 };
 
 using SessionDescription = std::vector<MediaDescription>;

@@ -21,11 +21,11 @@ struct Account {
 enum class VideoCode : uint32_t { H264, H265 };
 enum class AudioCode : uint32_t { Pcm, Opus, Aac, ULaw, ALaw, G722, G726, None };
 
-// Of a format without a code: Pcm. Of a code without a format: G.711 A-law.
+// A format without a code gives Pcm, and a code without a format gives G.711 A-law.
 AudioCode AudioCodeOf(uint32_t audioFormat);
 uint32_t AudioFormatOf(AudioCode code);
 
-// What one side of a call sends.
+// These codes say what one side of a call sends.
 struct StreamCodes {
   bool hasVideo = false;
   VideoCode video = VideoCode::H264;
@@ -38,7 +38,7 @@ struct MediaFormat {
   PcmFormat pcm; // what the audio is encoded from
 };
 
-// As the log numbers them.
+// The log numbers the events in this order.
 enum class Event { Login, Logout, IncomingCall, CallRing, CallStart, CallEnd, Message };
 
 inline constexpr int StatusOk = 200;
@@ -60,19 +60,20 @@ using MessageHandler = std::function<void(const std::string& sender, const std::
 class Connection;
 using ConnectionPtr = std::shared_ptr<Connection>;
 
-// Binds the local port. Null for a port that is taken and for an account that can't be put into a request.
+// Binds the local port. Returns null for a port that is taken and for an account that can't be put into a request.
 ConnectionPtr TySipCreateClientConnection(const Account& account);
 // Gives the last requests a moment to be answered. No handler begins afterwards; one that is stuck is left behind.
 void TySipDestroyClientConnection(Connection& connection);
 std::shared_ptr<call::CallLink> LinkOf(const Connection& connection);
 
-// The outcome of the first registration, and of each later one that differs from the one before.
+// The handler gets the outcome of the first registration, and of each later one that differs from the one before.
 void TySipRegisterEventRegisterLoginCallback(Connection& connection, StatusHandler handler);
 void TySipRegisterEventRegisterLogoutCallback(Connection& connection, StatusHandler handler);
 void TySipRegisterEventIncomingCallCallback(Connection& connection, IncomingCallHandler handler);
 void TySipRegisterEventCallRingCallback(Connection& connection, RingHandler handler);
 void TySipRegisterEventCallStartCallback(Connection& connection, StartHandler handler);
-// Once for each call that was started or announced, unless it is ended by TySipStopCall or TySipStopSession.
+// The handler is called once for each call that was started or announced, unless TySipStopCall or TySipStopSession ends
+// it.
 void TySipRegisterEventCallEndCallback(Connection& connection, StatusHandler handler);
 void TySipRegisterEventMessageCallback(Connection& connection, MessageHandler handler);
 
@@ -81,14 +82,14 @@ void TySipStartSession(Connection& connection);
 // Ends the call and removes the registration.
 void TySipStopSession(Connection& connection);
 
-// A user name, "user@host" or a sip: URI, without password and headers.
+// A valid peer is a user name, "user@host" or a sip: URI, without password and headers.
 bool IsPeerValid(std::string_view peer);
-// The text with "***" in place of the password that a URI may hold.
+// Returns the text with "***" in place of the password that a URI may hold.
 std::string PeerForLog(std::string_view peer);
 
-// For the next call that is started or accepted.
+// Sets the format for the next call that is started or accepted.
 void TySipSetMediaFormat(Connection& connection, const MediaFormat& format);
-// From TySipStartCall or the incoming-call event until TySipStopCall or the call-end event.
+// There is a call from TySipStartCall or the incoming-call event until TySipStopCall or the call-end event.
 bool HasCall(Connection& connection);
 bool TySipStartCall(Connection& connection, const std::string& peer);    // false: there is a call already
 bool TySipAcceptCall(Connection& connection, const std::string& callId); // false: that call is over

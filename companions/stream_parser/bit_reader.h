@@ -21,7 +21,8 @@ class BitReader {
     while (count--) value = value << 1 | Flag();
     return value;
   }
-  // An Exp-Golomb number; one above `most` spoils the set and reads as 0, which bounds every loop over it.
+  // Reads an Exp-Golomb number. One above `most` makes the unit invalid and reads as 0, which bounds every loop over
+  // it.
   uint32_t Number(uint32_t most = UINT32_MAX) {
     uint32_t zeros = 0;
     while (isValid && !Flag()) isValid &= ++zeros < 32;

@@ -1,4 +1,5 @@
-// H.264 parameter sets and slice headers (section 7.3 of the standard), as far as they number and refer to frames.
+// Reads H.264 parameter sets and slice headers (section 7.3 of the standard), as far as they number and refer to
+// frames.
 #pragma once
 
 #include "companions/stream_parser/bit_reader.h"
@@ -23,7 +24,7 @@ struct PictureSet {
   bool hasWeights[2] = {}; // in P slices, in B slices
 };
 
-// A change to a reference list, or a marking of the reference frames, with its first argument.
+// An operation is a change to a reference list, or a marking of the reference frames, with its first argument.
 struct Operation {
   uint32_t code, value;
 };
@@ -45,7 +46,7 @@ struct SliceHeader {
 class SliceParser {
  public:
   void AddParameterSet(Bytes unit);
-  // Of a SliceUnit. None when it is damaged, and for slice groups, switching slices and order type 1.
+  // Reads a SliceUnit. Returns nothing when it is damaged, and for slice groups, switching slices and order type 1.
   std::optional<SliceHeader> Read(Bytes unit) const;
 
  private:

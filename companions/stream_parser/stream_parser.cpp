@@ -44,7 +44,7 @@ void SkipH265ScalingLists(BitReader& bits) {
 }
 
 void SkipH265ReferenceSets(BitReader& bits) {
-  uint32_t frames = 0; // of the set before
+  uint32_t frames = 0; // how many the set before has
   for (uint32_t set = 0, sets = bits.Number(64); set < sets; ++set) {
     if (set && bits.Flag()) { // inter_ref_pic_set_prediction_flag
       bits.Flag();

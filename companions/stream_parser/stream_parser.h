@@ -13,7 +13,7 @@ struct StreamColor {
   uint32_t matrix = 2; // as H.273 counts: 1 BT.709, 2 unspecified, 5 and 6 BT.601, 9 BT.2020
 };
 
-// Of the first valid set in the stream.
+// Returns what the first valid set in the stream says.
 std::optional<StreamColor> ParseVideoParams(std::span<const uint8_t> stream);
 
 } // namespace orva

@@ -15,8 +15,8 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using Units = std::chrono::duration<int64_t, std::ratio<1, TicksPerSecond>>;
 
-// Shared with the thread, which outlives a timer that is deleted from its own tick.
-struct Clockwork {
+// A timer shares its state with the thread, which outlives a timer that is deleted from its own tick.
+struct TimerState {
   uint32_t numerator = 1, denominator = 1;
   MediaTimerTick tick = nullptr;
   void* context = nullptr;
@@ -42,31 +42,31 @@ struct Clockwork {
   }
 };
 
-thread_local const Clockwork* runningHere = nullptr;
+thread_local const TimerState* runningHere = nullptr;
 
 } // namespace
 
 struct MediaTimer {
-  const std::shared_ptr<Clockwork> clockwork = std::make_shared<Clockwork>();
+  const std::shared_ptr<TimerState> state = std::make_shared<TimerState>();
   std::thread thread;
 };
 
 MediaTimer* qvmediatimer_new() { return new (std::nothrow) MediaTimer; } // the caller's until qvmediatimer_delete
 
 void qvmediatimer_set_rate(MediaTimer* timer, uint32_t numerator, uint32_t denominator) {
-  timer->clockwork->numerator = numerator;
-  timer->clockwork->denominator = denominator;
+  timer->state->numerator = numerator;
+  timer->state->denominator = denominator;
 }
 
 void qvmediatimer_set_callback(MediaTimer* timer, MediaTimerTick tick, void* context) {
-  timer->clockwork->tick = tick;
-  timer->clockwork->context = context;
+  timer->state->tick = tick;
+  timer->state->context = context;
 }
 
 bool qvmediatimer_init(MediaTimer* timer) try {
-  timer->thread = std::thread([clockwork = timer->clockwork] {
-    runningHere = clockwork.get();
-    clockwork->Run();
+  timer->thread = std::thread([state = timer->state] {
+    runningHere = state.get();
+    state->Run();
   });
   return true;
 } catch (const std::system_error&) {
@@ -74,18 +74,21 @@ bool qvmediatimer_init(MediaTimer* timer) try {
 }
 
 void qvmediatimer_halt(MediaTimer* timer) {
-  const std::lock_guard guard(timer->clockwork->lock);
-  timer->clockwork->isHalted = true;
-  timer->clockwork->halted.notify_all();
+  const std::lock_guard guard(timer->state->lock);
+  timer->state->isHalted = true;
+  timer->state->halted.notify_all();
 }
 
-bool qvmediatimer_is_own_thread(const MediaTimer* timer) { return runningHere == timer->clockwork.get(); }
+bool qvmediatimer_is_own_thread(const MediaTimer* timer) { return runningHere == timer->state.get(); }
 
 void qvmediatimer_delete(MediaTimer* timer) {
   const std::unique_ptr<MediaTimer> owned(timer);
   qvmediatimer_halt(timer);
   if (!timer->thread.joinable()) return;
-  qvmediatimer_is_own_thread(timer) ? timer->thread.detach() : timer->thread.join();
+  if (qvmediatimer_is_own_thread(timer))
+    timer->thread.detach();
+  else
+    timer->thread.join();
 }
 
 } // namespace orva

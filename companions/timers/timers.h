@@ -1,4 +1,4 @@
-// Media timers: ticks at an exact rate, each timer on a thread of its own. Late ticks are made up, never dropped.
+// A media timer ticks at an exact rate, on a thread of its own. Late ticks are made up, never dropped.
 #pragma once
 
 #include <cstdint>
@@ -6,11 +6,11 @@
 namespace orva {
 
 struct MediaTimer;
-// Both in 100 ns units since the start: the tick's place in the time grid, and when it really came.
+// Both times are in 100 ns units since the start: the tick's place in the time grid, and when it really came.
 using MediaTimerTick = void (*)(int64_t time, int64_t arrivalTime, void* context);
 
 MediaTimer* qvmediatimer_new(); // null: no memory
-// Rate and callback are set before the start. numerator / denominator ticks a second; neither is 0.
+// Rate and callback are set before the start. The timer ticks numerator / denominator times a second; neither is 0.
 void qvmediatimer_set_rate(MediaTimer* timer, uint32_t numerator, uint32_t denominator);
 void qvmediatimer_set_callback(MediaTimer* timer, MediaTimerTick tick, void* context);
 bool qvmediatimer_init(MediaTimer* timer); // the first tick comes at once; false: no thread

@@ -21,7 +21,7 @@ using http_client::Response;
 constexpr char UsualEndpoint[] = "https://www.googleapis.com/upload/youtube/v3/videos";
 constexpr size_t ChunkBytes = 8 << 20; // the service wants multiples of 256 kB
 constexpr int MostAttempts = 7;        // in a row that bring the upload no further
-constexpr auto FirstPause = 250ms;     // doubles with each of them
+constexpr auto FirstPause = 250ms;     // doubles with each such attempt
 constexpr auto StallLimit = 15s;
 constexpr int Ok = 200, Created = 201, ResumeIncomplete = 308;
 
@@ -65,7 +65,7 @@ bool MayPass(const Response& response) {
          response.status == RequestTimeout || response.status == TooManyRequests;
 }
 
-// "Range: bytes=0-999" means 1000; no such header, none.
+// "Range: bytes=0-999" means that 1000 bytes are stored. Without that header there are none.
 uint64_t StoredBytes(const Response& response) {
   const std::string_view range = net::FindHeader(response.headers, "Range");
   const size_t dash = range.find('-');
@@ -129,7 +129,7 @@ class Upload {
     return true;
   }
 
-  // Without bytes it asks how many the service has.
+  // Without `bytes` this asks how many the service has.
   Response Put(uint64_t offset, std::string_view bytes) {
     const std::string range =
         bytes.empty() ? "*" : std::to_string(offset) + "-" + std::to_string(offset + bytes.size() - 1);
@@ -173,7 +173,7 @@ class Upload {
   const std::function<void(double)>& report;
   platform::InputFile file;
   uint64_t size = 0, sentEnd = 0;
-  http_client::Session http;
+  http_client::HttpClient http;
   std::string sessionTarget;
   int failedAttempts = 0;
 };

@@ -10,7 +10,8 @@ struct Video {
   std::string fileName, accessToken, title;
 };
 
-// On the calling thread. `report` gets the share of the file that has been sent. False with a log line.
+// Uploads on the calling thread. `report` gets the share of the file that has been sent. Returns false, with a log
+// line, when the upload fails.
 bool UploadToYoutube(const Video& video, const std::function<void(double)>& report);
 
 } // namespace orva::upload

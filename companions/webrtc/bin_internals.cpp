@@ -19,7 +19,7 @@ constexpr guint LongestWaitForVideoPacket = 400; // ms; packets that come in ord
 
 bool IsOfType(gpointer object, const char* typeName) { return g_str_equal(G_OBJECT_TYPE_NAME(object), typeName); }
 
-// The first that `matches`, with a reference.
+// Returns the first item that `matches`, with a reference.
 template <class T, class Predicate>
 Ref<T> FindIn(GstIterator* items, Predicate matches) {
   const call::Owned<GstIterator, gst_iterator_free> iterator(items);

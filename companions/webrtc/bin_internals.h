@@ -1,4 +1,5 @@
-// What a call needs of webrtcbin beyond its interface, by way of the elements inside it. Written against 1.22.
+// Gives a call what it needs of webrtcbin beyond its interface, by way of the elements inside it. This is written
+// against GStreamer 1.22.
 #pragma once
 
 #include "companions/call/gstreamer.h"
@@ -9,23 +10,27 @@
 
 namespace orva::webrtc {
 
-// Made before the first description, and used on its loop's thread.
+// It is made before the first description, and used on its loop's thread.
 class BinInternals {
  public:
   BinInternals(net::EventLoop& loop, GstElement* webrtcbin);
 
-  uint64_t PacketsReceived() const; // of any kind
-  // SHA-256 of the certificate that the peer has shown in the handshake, in hexadecimal; empty before that.
+  uint64_t PacketsReceived() const; // counts packets of any kind
+  // Returns the SHA-256 of the certificate that the peer has shown in the handshake, in hexadecimal. It is empty before
+  // that.
   std::string PeerFingerprint() const;
   call::Ref<GObject> RtpSession() const;
   call::Ref<GstPad> SinkPad(size_t section) const;
   static size_t SectionOf(GstPad* pad);
 
-  // RTP of other sources is dropped. webrtcbin would take it for the first section's, and crash if that has no media.
+  // Drops the RTP of all other sources. webrtcbin would take it for the first section's, and crash if that has no
+  // media.
   void AdmitSources(const Description& remote);
-  // After each exchange of descriptions, for which webrtcbin invents new ones while it goes on sending the old.
+  // Call this after each exchange of descriptions, for which webrtcbin invents new sources while it goes on sending the
+  // old.
   void KeepRtxSources(const Description& local);
-  // Not in the first moment of a call: a first report that meets a new source makes GLib complain on standard error.
+  // Don't call this in the first moment of a call: a first report that meets a new source makes GLib complain on
+  // standard error.
   void HastenFeedback() const;
   // In an answer, webrtcbin takes a transceiver's index for its section's. So the data section gets one too.
   void ReserveSection(size_t section);

@@ -44,7 +44,10 @@ Call::~Call() {
   while (!filesToSend.empty()) ReportFile(false);
   if (isYielding) return;
   context.events.Post([peer = peer, isConnected = isConnected, isOrderly = isOrderly](PeerListener& host) {
-    isConnected ? host.OnCallEnded(peer, isOrderly) : host.OnCallSetUp(peer, false);
+    if (isConnected)
+      host.OnCallEnded(peer, isOrderly);
+    else
+      host.OnCallSetUp(peer, false);
   });
 }
 
@@ -98,13 +101,17 @@ void Call::Take(const std::string& type, const Message& message) {
   } else if (type == "offer" || type == "answer") {
     const std::optional<Description> description = ParseDescription(TextField(message, "sdp"));
     if (!description || connection.AwaitsAnswer() != (type == "answer")) return Fail("a description is not usable");
-    type == "offer" ? TakeOffer(*description) : TakeAnswer(*description);
+    if (type == "offer")
+      TakeOffer(*description);
+    else
+      TakeAnswer(*description);
   }
 }
 
 void Call::Offer() {
   const std::optional<std::string> offer = connection.MakeOffer(std::max({SessionsToSend(), sessionsWanted, 1u}));
-  offer ? Tell({{"type", "offer"}, {"sdp", *offer}}) : Fail("there is no offer");
+  if (!offer) return Fail("there is no offer");
+  Tell({{"type", "offer"}, {"sdp", *offer}});
 }
 
 void Call::TakeOffer(const Description& offer) {
@@ -115,7 +122,8 @@ void Call::TakeOffer(const Description& offer) {
 }
 
 void Call::TakeAnswer(const Description& answer) {
-  connection.TakeAnswer(answer) ? Negotiated() : Fail("its answer is not usable");
+  if (!connection.TakeAnswer(answer)) return Fail("its answer is not usable");
+  Negotiated();
 }
 
 void Call::Negotiated() {
@@ -182,7 +190,10 @@ void Call::OnText(const std::string& text) {
 
 void Call::OnSecond() {
   ++seconds;
-  if (!isConnected) return seconds >= SetUpSeconds ? Fail("no connection has come about") : void();
+  if (!isConnected) {
+    if (seconds >= SetUpSeconds) Fail("no connection has come about");
+    return;
+  }
   const uint64_t packets = connection.Internals().PacketsReceived();
   silentSeconds = packets == std::exchange(packetsSeen, packets) ? silentSeconds + 1 : 0;
   if (context.events.BacklogBytes() > MostListenerBacklog) return Fail("the host does not take its events");
@@ -204,14 +215,17 @@ void Call::SendFile(std::string path) {
   SendNextFile();
 }
 
-// One after the other: the listener tells the outcomes apart by their order.
+// Files are sent one after the other: the listener tells the outcomes apart by their order.
 void Call::SendNextFile() {
   if (!isConnected || isOver || outgoingFile || filesToSend.empty()) return;
   // A channel that is opened just while SCTP comes up may be closed at once.
   if (!IsDataOpen() && HasData() && seconds < SetUpSeconds) return;
   outgoingFile = std::make_unique<OutgoingFile>(context.loop, filesToSend.front(), [this](bool isStored) {
     ReportFile(isStored);
-    mailbox.Post([this] { outgoingFile.reset(), SendNextFile(); });
+    mailbox.Post([this] {
+      outgoingFile.reset();
+      SendNextFile();
+    });
   });
   outgoingFile->Start([this] { return IsDataOpen() ? connection.OpenChannel(FileChannelLabel) : nullptr; });
 }

@@ -1,4 +1,4 @@
-// One call with one member, from the first offer to its end.
+// A call is with one member, and lasts from the first offer to its end.
 #pragma once
 
 #include "companions/webrtc/file_transfer.h"
@@ -14,7 +14,7 @@ namespace orva::webrtc {
 
 inline constexpr size_t MostListenerBacklog = 64 << 20;
 
-// What a peer lends to its calls.
+// A peer lends these to its calls.
 struct CallContext {
   net::EventLoop& loop;
   const PeerSettings& settings;
@@ -24,10 +24,12 @@ struct CallContext {
   net::Task onOver; // the call has been lost, or has failed: destroy it, but not from here
 };
 
-// Used on its loop's thread. Its destruction tells the listener how it has ended, and fails what was still to be sent.
+// A call is used on its loop's thread. Its destruction tells the listener how it has ended, and fails what was still to
+// be sent.
 class Call {
  public:
-  // `id` marks its messages, so that late ones of the call before are not taken for them. The peer's may have none.
+  // `id` marks the call's messages, so that late ones of the call before are not taken for them. A call from the peer
+  // may have none.
   Call(const CallContext& context, MemberId peer, std::optional<uint64_t> id, bool isCaller);
   ~Call();
 
@@ -41,7 +43,8 @@ class Call {
   void SendText(std::string text);
   void SendFile(std::string path);
   void HangUp();
-  // While it rings: the peer's call takes its place, with what waits to be sent. The listener sees only one call.
+  // The peer's call takes the place of this one while it rings, with what waits to be sent. The listener sees only one
+  // call.
   void YieldTo(Call& successor);
 
  private:
@@ -75,7 +78,7 @@ class Call {
   net::Timer clock;
   bool isConnected = false, isOver = false, isOrderly = false, isYielding = false;
   uint32_t seconds = 0, silentSeconds = 0;
-  uint32_t sessionsWanted = 1; // by the peer, or by us of the peer
+  uint32_t sessionsWanted = 1; // how many the peer wants, or we want of the peer
   uint64_t packetsSeen = 0;
 
   std::optional<MediaTracks> media;

@@ -19,10 +19,11 @@ using call::Ref;
 using OwnedDescription = call::Owned<GstWebRTCSessionDescription, gst_webrtc_session_description_free>;
 
 constexpr uint32_t H264PayloadType = 96, RtxPayloadType = 97, OpusPayloadType = 111, MostCandidates = 100;
-// Constrained Baseline, which every browser accepts. They decode the other profiles all the same.
+// The offered profile is Constrained Baseline, which every browser accepts. They decode the other profiles all the
+// same.
 constexpr char OfferedProfile[] = "42e01f";
 
-// Runs one of webrtcbin's actions on its thread, and waits for it. Null, with a log line, when it fails.
+// Runs one of webrtcbin's actions on its thread, and waits for it. Returns null when it fails.
 call::OwnedStructure RunAction(GstElement* webrtcbin, const char* action, gpointer argument) {
   const call::Owned<GstPromise, gst_promise_unref> promise(gst_promise_new());
   call::PassFence();
@@ -54,7 +55,8 @@ bool LoadElements() {
 
 GstElement* AddWebRtcBin(call::Pipeline& pipeline) {
   GstElement* const added = pipeline.Add("webrtcbin");
-  return added ? added : throw std::runtime_error("webrtcbin does not load");
+  if (!added) throw std::runtime_error("webrtcbin does not load");
+  return added;
 }
 
 // A later description keeps the transport and the sections of the one before.
@@ -64,7 +66,7 @@ bool Continues(const Description& next, const Description& before) {
          std::equal(before.sections.begin(), before.sections.end(), next.sections.begin(), isSame);
 }
 
-// For a section that we reject. Video and audio get different ones.
+// Returns a payload type for a section that we reject. Video and audio get different ones.
 uint32_t UnusedPayloadType(const Description& description, MediaKind kind) {
   constexpr uint32_t First = 36, Last = 62;
   const auto isUsed = [&](uint32_t type) {
@@ -119,7 +121,10 @@ void Connection::WatchPadsAndChannels() {
     const gulong block = call::AddProbe(added, GST_PAD_PROBE_TYPE_BLOCK_DOWNSTREAM,
                                         [](GstPad*, GstPadProbeInfo*) { return GST_PAD_PROBE_OK; });
     home.Post([this, block, pad = std::shared_ptr<GstPad>(AddRef(added))] {
-      const auto release = [=] { call::PassFence(), gst_pad_remove_probe(pad.get(), block); };
+      const auto release = [=] {
+        call::PassFence();
+        gst_pad_remove_probe(pad.get(), block);
+      };
       if (Authenticate()) handlers.onSourcePad(BinInternals::SectionOf(pad.get()), pad.get(), release);
     });
   });
@@ -137,7 +142,10 @@ bool Connection::Authenticate() {
   std::string announced = remote.fingerprint;
   std::erase(announced, ':');
   isAuthenticated = !announced.empty() && net::EqualsIgnoringCase(internals.PeerFingerprint(), announced);
-  isAuthenticated ? handlers.onConnected() : handlers.onFailed("the peer's certificate is not the one it announced");
+  if (isAuthenticated)
+    handlers.onConnected();
+  else
+    handlers.onFailed("the peer's certificate is not the one it announced");
   return isAuthenticated;
 }
 
@@ -163,7 +171,10 @@ bool Connection::TakeAnswer(const Description& answer) {
 }
 
 std::optional<std::string> Connection::AnswerOffer(const Description& offer) {
-  if (!Continues(offer, local)) return CompanionLog("[WEBRTC] the offer does not continue the call"), std::nullopt;
+  if (!Continues(offer, local)) {
+    CompanionLog("[WEBRTC] the offer does not continue the call");
+    return std::nullopt;
+  }
   while (local.sections.size() < offer.sections.size()) AddAnsweringSection(offer);
   if (!SetRemote(offer, /*isOffer=*/true)) return std::nullopt;
   for (size_t index = 0; index < local.sections.size(); ++index) {
@@ -214,8 +225,10 @@ bool Connection::Describe(bool isOffer) {
   const call::OwnedText text(gst_sdp_message_as_text(OwnedDescription(created)->sdp));
   const std::optional<Description> chosen = ParseDescription(text.get());
   if (!chosen || !std::ranges::equal(chosen->sections, local.sections, {}, &Section::kind, &Section::kind) ||
-      !std::ranges::all_of(chosen->sections, &Section::isUsable))
-    return CompanionLog("[WEBRTC] webrtcbin does not take all sections"), false;
+      !std::ranges::all_of(chosen->sections, &Section::isUsable)) {
+    CompanionLog("[WEBRTC] webrtcbin does not take all sections");
+    return false;
+  }
   if (local.iceUser.empty()) {
     local.iceUser = chosen->iceUser;
     local.icePassword = chosen->icePassword;
@@ -231,8 +244,10 @@ bool Connection::Describe(bool isOffer) {
 bool Connection::SetRemote(const Description& description, bool isOffer) {
   const bool isFirst = remote.sections.empty();
   if (!Continues(description, local) ||
-      (!isFirst && (description.iceUser != remote.iceUser || description.fingerprint != remote.fingerprint)))
-    return CompanionLog("[WEBRTC] the peer's description does not continue the call"), false;
+      (!isFirst && (description.iceUser != remote.iceUser || description.fingerprint != remote.fingerprint))) {
+    CompanionLog("[WEBRTC] the peer's description does not continue the call");
+    return false;
+  }
   remote = description;
   Description shown = description;
   for (size_t index = 0; index < local.sections.size(); ++index) {

@@ -1,4 +1,4 @@
-// One peer connection: webrtcbin in its pipeline, and the exchange of descriptions.
+// A connection to a peer has webrtcbin in its pipeline, and exchanges the descriptions.
 //
 // webrtcbin is told that every section is usable and goes both ways. What really flows is decided by which tracks are
 // linked to its pads, so a sender may start and stop without a new offer.
@@ -12,7 +12,7 @@
 
 namespace orva::webrtc {
 
-// Used on its loop's thread, where the handlers run too. They must not destroy it.
+// A connection is used on its loop's thread, where the handlers run too. They must not destroy it.
 class Connection {
  public:
   struct Handlers {
@@ -29,7 +29,7 @@ class Connection {
   Connection(net::EventLoop& loop, const IceServers& iceServers, Handlers handlers);
   void Stop() { pipeline.Stop(); }
 
-  // Each of the three fails with a log line. An offer has at least the sections of the one before.
+  // Each of these three fails with a log line. An offer has at least the sections of the one before.
   std::optional<std::string> MakeOffer(uint32_t sessions);
   bool TakeAnswer(const Description& answer);
   std::optional<std::string> AnswerOffer(const Description& offer);
@@ -41,7 +41,7 @@ class Connection {
   const BinInternals& Internals() const { return internals; }
   call::Pipeline& GetPipeline() { return pipeline; }
 
-  // Null when it fails. With an id, which needs a connection without descriptions, the peer is not told.
+  // Returns null when it fails. With an id, which needs a connection without descriptions, the peer is not told.
   std::shared_ptr<DataChannel> OpenChannel(const char* label, std::optional<int> id = std::nullopt);
 
  private:

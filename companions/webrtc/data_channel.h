@@ -1,4 +1,4 @@
-// A reliable, ordered data channel whose events arrive on an event loop.
+// A data channel is reliable and ordered, and its events arrive on an event loop.
 #pragma once
 
 #include "companions/call/gstreamer.h"
@@ -12,22 +12,22 @@
 
 namespace orva::webrtc {
 
-// What the channels of one connection share. SCTP's flow control ends inside webrtcbin, which takes whatever comes: so
-// the messages that wait for the loop are counted here.
+// The channels of one connection share an inbox. SCTP's flow control ends inside webrtcbin, which takes whatever comes:
+// so the messages that wait for the loop are counted here.
 struct ChannelInbox {
   Mailbox::Address loop;
-  net::Task onOverflow; // on the loop's thread
+  net::Task onOverflow; // runs on the loop's thread
   std::atomic<size_t> waitingBytes = 0;
   std::atomic<bool> hasOverflowed = false;
 };
 
-// Made on any thread, then used on the loop's. It may be released inside its handlers.
+// A channel may be made on any thread, and is then used on the loop's. It may be released inside its handlers.
 class DataChannel {
  public:
   struct Handlers {
     net::Task onOpen = {};
     std::function<void(const std::string& bytes, bool isText)> onMessage = {};
-    net::Task onClosed = {}; // by the peer, or after an error
+    net::Task onClosed = {}; // the peer has closed it, or it has failed
   };
 
   // Call it before the channel's first event; set the handlers before the loop runs its next task.
@@ -41,7 +41,7 @@ class DataChannel {
   uint64_t UnsentBytes() const;
   bool SendText(const std::string& text);
   bool SendBytes(std::span<const uint8_t> bytes);
-  void Close(); // after what was sent
+  void Close(); // what was sent before still arrives
 
  private:
   const call::Ref<GstWebRTCDataChannel> channel;

@@ -15,7 +15,8 @@ namespace fs = std::filesystem;
 constexpr uint64_t ChunkBytes = 16 << 10, ReportBytes = 256 << 10, WindowBytes = 4 * ReportBytes;
 constexpr net::Milliseconds StallLimit{30'000};
 
-// The last part of a path of any system, fit to be the name of a file that is not hidden, with space for a number.
+// Returns the last part of a path of any system, fit to be the name of a file that is not hidden, with space for a
+// number.
 std::string SafeName(std::string name) {
   constexpr size_t MostBytes = 200;
   name.erase(0, name.find_last_of("/\\") + 1);
@@ -27,7 +28,7 @@ std::string SafeName(std::string name) {
   return name.empty() ? "file" : name;
 }
 
-// "name (2).txt"
+// The second file of a name becomes "name (2).txt".
 std::string NumberedName(const std::string& name, int number) {
   if (number == 1) return name;
   const size_t dot = std::min(name.rfind('.'), name.size());
@@ -103,7 +104,10 @@ IncomingFile::IncomingFile(net::EventLoop& loop, std::shared_ptr<DataChannel> op
   const auto take = [this](const std::string& bytes, bool isText) {
     stallTimer.Start(StallLimit, [this] { Fail("the rest does not come"); });
     if (isText == file.IsOpen()) return Fail("its messages are out of order");
-    isText ? TakeHeader(bytes) : TakeChunk(bytes);
+    if (isText)
+      TakeHeader(bytes);
+    else
+      TakeChunk(bytes);
   };
   channel->SetHandlers({.onMessage = take, .onClosed = [this] { Fail("its channel was closed early"); }});
   stallTimer.Start(StallLimit, [this] { Fail("its header does not come"); });

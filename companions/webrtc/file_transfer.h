@@ -1,5 +1,5 @@
-// Files over data channels, one channel for each. The receiver reports what it has written, and the sender stays a
-// window ahead of that: so a slow disk or network costs neither side memory.
+// Transfers files over data channels, one channel for each. The receiver reports what it has written, and the sender
+// stays a window ahead of that: so a slow disk or network costs neither side memory.
 #pragma once
 
 #include "companions/webrtc/data_channel.h"

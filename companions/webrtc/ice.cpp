@@ -9,7 +9,8 @@
 namespace orva::webrtc {
 namespace {
 
-// From "host", "turn:host:port?transport=tcp" and the like to the URL that webrtcbin reads. Empty when it is malformed.
+// Turns "host", "turn:host:port?transport=tcp" and the like into the URL that webrtcbin reads. The result is empty when
+// the server is malformed.
 std::string ServerUrl(std::string_view server, std::string scheme, const std::string& login = "") {
   constexpr uint16_t DefaultPort = 3478, DefaultTlsPort = 5349;
   if (server.starts_with(scheme + "s:")) scheme += 's';
@@ -41,9 +42,9 @@ void SetTurnServer(GstElement* webrtcbin, const IceServers& servers) {
 void ConfigureIce(GstElement* webrtcbin, const IceServers& servers) {
   const auto ice = call::Ref<GObject>(GetProperty<GObject*>(webrtcbin, "ice-agent"));
   const auto agent = call::Ref<GObject>(GetProperty<GObject*>(ice.get(), "agent"));
-  // With UPnP it would search the network for routers, and have them open ports.
+  // With UPnP the agent would search the network for routers, and have them open ports.
   g_object_set(agent.get(), "upnp", false, "ice-tcp", false, nullptr);
-  // By itself it passes over loopback, and would find no way even to a peer on the same machine.
+  // By itself the agent passes over loopback, and would find no way even to a peer on the same machine.
   if (std::ranges::all_of(net::ListAdapters(), &net::Adapter::isLoopback)) {
     gboolean isAdded = false;
     g_signal_emit_by_name(ice.get(), "add-local-ip-address", "127.0.0.1", &isAdded);

@@ -1,4 +1,4 @@
-// The settings of webrtcbin's ICE agent.
+// Sets up webrtcbin's ICE agent.
 #pragma once
 
 #include "companions/call/gstreamer.h"
@@ -6,7 +6,7 @@
 
 namespace orva::webrtc {
 
-// Before the first description. A server that can't be understood is left out, with a log line.
+// Call this before the first description. A server that can't be understood is left out, with a log line.
 void ConfigureIce(GstElement* webrtcbin, const IceServers& servers);
 
 } // namespace orva::webrtc

@@ -1,4 +1,4 @@
-// The thread on which a listener is called, so that the network never waits for the host.
+// Calls a listener on a thread of its own, so that the network never waits for the host.
 #pragma once
 
 #include "companions/net/event_loop.h"
@@ -7,7 +7,7 @@
 
 namespace orva::webrtc {
 
-// Safe from any thread. The listener owns this object, directly or not, and is kept alive during each event: so the
+// Any thread may use this object. The listener owns it, directly or not, and is kept alive during each event: so the
 // destructor never has to wait for an event, though it may run on this very thread.
 template <class Listener>
 class ListenerThread {

@@ -6,7 +6,7 @@
 
 namespace orva::webrtc {
 
-// A member of that object, destroyed on the loop's thread.
+// A mailbox is a member of that object, and is destroyed on the loop's thread.
 class Mailbox {
  public:
   class Address {

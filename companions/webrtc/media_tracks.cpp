@@ -81,7 +81,11 @@ void MediaTracks::AddIncoming(size_t section, GstPad* pad, net::Task release) {
   if (section < sections.size() && sections[section].kind != MediaKind::Data && sections[section].isUsable)
     track = call::IncomingTrack::Make(connection.GetPipeline(), link, IdOf(section).session,
                                       CodecOf(IdOf(section).isVideo), pad);
-  if (!track) return call::DiscardPackets(connection.GetPipeline(), pad), release();
+  if (!track) {
+    call::DiscardPackets(connection.GetPipeline(), pad);
+    release();
+    return;
+  }
   incoming.emplace(IdOf(section), std::move(track));
   heldPads.push_back(std::move(release));
   if (HasAllIncoming())

@@ -1,4 +1,4 @@
-// The video and audio tracks of a call, between the link and the pads of its connection.
+// Has the video and audio tracks of a call, between the link and the pads of its connection.
 #pragma once
 
 #include "companions/call/tracks.h"
@@ -9,7 +9,7 @@
 
 namespace orva::webrtc {
 
-// Used on its loop's thread, and destroyed after the connection has stopped.
+// The tracks are used on their loop's thread, and destroyed after the connection has stopped.
 class MediaTracks final : private call::CallOutlet {
  public:
   // `onSenderChanged` runs on the loop.
@@ -17,7 +17,7 @@ class MediaTracks final : private call::CallOutlet {
               net::Task onSenderChanged);
   ~MediaTracks() override;
 
-  void Update(); // after each exchange of descriptions
+  void Update(); // call it after each exchange of descriptions
   void AddIncoming(size_t section, GstPad* pad, net::Task release);
   uint64_t VideoBytesSent() const { return videoBytesSent; }
 
@@ -29,7 +29,7 @@ class MediaTracks final : private call::CallOutlet {
   };
   struct Outgoing {
     std::unique_ptr<call::OutgoingTrack> track;
-    bool isWanted = false; // by the peer
+    bool isWanted = false; // the peer wants to receive it
   };
 
   void OnSessions(const std::vector<call::SessionFormat>& sessions) override;

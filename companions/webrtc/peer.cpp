@@ -1,5 +1,5 @@
-// A member of a room that holds one call at a time. The room, the call and the files share one event loop; media stay
-// on GStreamer's threads.
+// A peer is a member of a room, and holds one call at a time. The room, the call and the files share one event loop;
+// media stay on GStreamer's threads.
 #include "companions/log.h"
 #include "companions/webrtc/call.h"
 
@@ -166,7 +166,7 @@ class RoomPeer final : public Peer {
   ListenerThread<PeerListener> events;
   net::EventLoop loop{"orva-rtc"};
   RoomClient room;
-  std::optional<Mailbox> mailbox; // until it is closed
+  std::optional<Mailbox> mailbox; // empty once the peer is closed
   const Mailbox::Address home;
   std::unique_ptr<Call> call;
 };

@@ -4,7 +4,7 @@
 
 namespace orva::webrtc {
 
-// Of a GObject. An object or a text comes with a reference, which the caller owns.
+// Reads a property of a GObject. An object or a text comes with a reference, which the caller owns.
 template <class Value>
 Value GetProperty(gpointer object, const char* name) {
   Value value{};

@@ -11,10 +11,10 @@
 namespace orva::webrtc {
 namespace {
 
-// The middle 32 bits of the NTP time, as report blocks have it: 65536 a second.
+// Returns the middle 32 bits of the NTP time, as report blocks have it: 65536 a second.
 uint32_t ShortNtpTime() { return uint32_t(gst_rtcp_unix_to_ntp(uint64_t(g_get_real_time()) * GST_USECOND) >> 16); }
 
-// Of a "goog-remb" message, in bit/s.
+// Returns the estimate in a "goog-remb" message, in bit/s.
 std::optional<uint32_t> ReadEstimate(GstRTCPPacket& packet) {
   constexpr guint16 LeastWords = 2;
   if (gst_rtcp_packet_fb_get_type(&packet) != GST_RTCP_PSFB_TYPE_AFB ||

@@ -1,4 +1,4 @@
-// What the peer's RTCP says about the video that we send.
+// Collects what the peer's RTCP says about the video that we send.
 #pragma once
 
 #include "companions/call/gstreamer.h"
@@ -9,13 +9,13 @@
 
 namespace orva::webrtc {
 
-// Used on one thread.
+// Only one thread may use a monitor.
 class QualityMonitor {
  public:
   explicit QualityMonitor(GObject* rtpSession); // null: there will be no reports
 
-  // The latest reports on our video sections, the worst of them where they differ. Nothing before the first, and
-  // unless video has been sent since the last call.
+  // Returns the latest reports on our video sections, the worst of them where they differ. It returns nothing before
+  // the first report, and unless video has been sent since the last call.
   std::optional<NetworkQuality> Read(const Description& local, uint64_t videoBytesSent);
 
  private:

@@ -1,4 +1,4 @@
-// The room server. Everything but the listener's events happens on one event loop.
+// Implements the room server. Everything but the listener's events happens on one event loop.
 #include "companions/log.h"
 #include "companions/net/web_socket.h"
 #include "companions/webrtc/listener_thread.h"
@@ -10,10 +10,11 @@
 namespace orva::webrtc {
 namespace {
 
-constexpr size_t MostMembers = 1000, MostStrangers = 64; // strangers are connected, but not logged in
-constexpr size_t MostOpenRequests = 16;                  // for properties, of one member
+constexpr size_t MostMembers = 1000, MostWithoutLogin = 64;
+constexpr size_t MostOpenRequests = 16; // a member's unanswered requests for properties
 constexpr size_t MostListenerBacklog = 16 << 20;
-// Above it a member is passed nothing from the others. If they could fill its socket, they could have it dropped.
+// With more waiting than this, a member is passed nothing from the others. If they could fill its socket, they could
+// have it dropped.
 constexpr size_t MostRelayBacklog = net::WebSocket::MaxUnsentBytes / 4;
 constexpr net::Milliseconds LoginLimit{10'000};
 constexpr std::string_view RelayedTypes[] = {"offer", "answer", "candidate", "bye", "sessions", "private"};
@@ -61,14 +62,16 @@ class RoomServer final : public Room {
          .onClosed = [this, &visitor] { Remove(visitor); }});
     if (!visitor.socket) return visitors.pop_back();
     visitor.loginTimer.Start(LoginLimit, [this, &visitor] { Expel(visitor, "no login"); });
-    if (visitors.size() - members.size() > MostStrangers)
+    if (visitors.size() - members.size() > MostWithoutLogin)
       Remove(*std::ranges::find(visitors, NoMember, [](const Visitor& other) { return other.member.id; }));
   }
 
   void Receive(Visitor& visitor, const Message& message) {
     const std::string type = TextField(message, "type");
-    if (visitor.member.id == NoMember)
-      type == "login" ? LogIn(visitor, TextField(message, "name")) : Expel(visitor, "a message before the login");
+    if (visitor.member.id == NoMember && type == "login")
+      LogIn(visitor, TextField(message, "name"));
+    else if (visitor.member.id == NoMember)
+      Expel(visitor, "a message before the login");
     else if (type == "get" || type == "set")
       PassToListener(visitor, message, type == "set");
     else if (std::ranges::count(RelayedTypes, type))
@@ -126,7 +129,7 @@ class RoomServer final : public Room {
     for (const auto& [id, visitor] : members) visitor->socket->Send(text);
   }
 
-  // It stays among the visitors until it has had time to read why.
+  // The peer stays among the visitors until it has had time to read why.
   void Expel(Visitor& visitor, const char* reason) {
     visitor.socket->Refuse(reason);
     LogOut(visitor);

@@ -1,4 +1,4 @@
-// A member's connection to its room.
+// A room client is a member's connection to its room.
 #pragma once
 
 #include "companions/net/web_socket.h"
@@ -8,7 +8,7 @@
 
 namespace orva::webrtc {
 
-// Used on its loop's thread, unless a method says otherwise.
+// It is used on its loop's thread, unless a method says otherwise.
 class RoomClient {
  public:
   struct Handlers {
@@ -21,7 +21,7 @@ class RoomClient {
 
   RoomClient(net::EventLoop& loop, Handlers handlers) : loop(loop), handlers(std::move(handlers)) {}
 
-  // Holds the loop up while it connects, which only Abort ends.
+  // This holds the loop up while it connects, which only Abort ends.
   void LogIn(const std::string& host, uint16_t port, const std::string& name);
   void Abort() { isAborted = true; } // any thread
   void Leave();                      // calls no handler
@@ -31,7 +31,8 @@ class RoomClient {
   std::optional<Member> MemberAfter(MemberId id) const; // any thread
   bool HasMember(MemberId id) const;                    // any thread
   void SendTo(MemberId to, Message message);
-  // On any other thread: sends a request to the room itself, and waits. The reply is null when the room is lost.
+  // Sends a request to the room itself, and waits. Call this on any thread but the loop's. The reply is null when the
+  // room is lost.
   std::optional<Message> Ask(Message request, net::Milliseconds limit);
 
  private:

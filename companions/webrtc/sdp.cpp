@@ -26,12 +26,12 @@ bool IsToken(std::string_view text, std::string_view marks, size_t shortest, siz
          });
 }
 
-// The lines before the first "m=", or one of those and what follows it.
+// A block has the lines before the first "m=", or one of those and what follows it.
 struct Block {
   Words media; // of the "m=" line: kind, port, protocol, formats
   Words attributes;
 
-  // What follows the prefix in each attribute that has it.
+  // Returns what follows the prefix in each attribute that has it.
   Words All(std::string_view prefix) const {
     Words values;
     for (const std::string_view attribute : attributes)
@@ -66,7 +66,7 @@ std::optional<uint32_t> PayloadType(std::string_view format) {
   return (number >= 35 && number <= 63) || (number >= 96 && number <= 127) ? std::optional(number) : std::nullopt;
 }
 
-// 0: we can't use it. Of H.264 we prefer the profile that every browser has.
+// Returns 0 for a format that we can't use. Of H.264 we prefer the profile that every browser has.
 int Rank(const Block& block, MediaKind kind, std::string_view format) {
   if (!PayloadType(format)) return 0;
   if (kind == MediaKind::Audio) return EqualsIgnoringCase(block.Codec(format), "opus/48000/2");
@@ -96,7 +96,7 @@ std::optional<ForeignCodec> FirstCodec(const Block& block) {
   return type && IsToken(name, "/-", 1, 40) ? std::optional(ForeignCodec{*type, std::string(name)}) : std::nullopt;
 }
 
-// webrtcbin takes 0 for none.
+// webrtcbin takes an SSRC of 0 for none.
 std::optional<uint32_t> Ssrc(std::string_view text) {
   const std::optional<uint32_t> number = ParseNumber<uint32_t>(text);
   return number == 0u ? std::nullopt : number;
@@ -286,7 +286,10 @@ std::string FormatDescription(const Description& description, uint32_t origin, u
   for (size_t index = 0; index < description.sections.size(); ++index) WriteSection(out, description, index, origin);
 
   std::string text;
-  for (const char letter : out.view()) letter == '\n' ? text += "\r\n" : text += letter;
+  for (const char letter : out.view()) {
+    if (letter == '\n') text += '\r';
+    text += letter;
+  }
   return text;
 }
 

@@ -1,4 +1,5 @@
-// Session descriptions, as far as our calls need them: one bundled transport with H.264, Opus and a data channel.
+// Reads and writes session descriptions, as far as our calls need them: one bundled transport with H.264, Opus and a
+// data channel.
 //
 // webrtcbin asserts on much that a peer could send. So it never gets a peer's text, only one that is written here from
 // the values that have passed the checks.
@@ -20,7 +21,7 @@ struct ForeignCodec {
   std::string name; // with clock rate and channels
 };
 
-// One "m=" line with its attributes.
+// A section is one "m=" line with its attributes.
 struct Section {
   MediaKind kind = MediaKind::Video;
   std::string mid = {};
@@ -30,7 +31,8 @@ struct Section {
   std::optional<uint32_t> rtxPayloadType = {};
   std::string profile = {}; // H.264's profile-level-id; empty leaves it out
   std::optional<uint32_t> ssrc = {}, rtxSsrc = {};
-  // Of a section that lacks only our codec. It is answered as inactive: a browser can't lose the first of its bundle.
+  // A section that lacks only our codec has this. It is answered as inactive: a browser can't lose the first of its
+  // bundle.
   std::optional<ForeignCodec> foreignCodec = {};
   uint16_t sctpPort = 5000;
 };
@@ -43,18 +45,18 @@ struct Description {
   std::vector<std::string> candidates; // those of the bundle's transport, unchecked; they are not written
   size_t transportSection = 0;         // the one whose transport the bundle uses
 
-  // The place of a section among those of its kind.
+  // Returns the place of a section among those of its kind.
   uint32_t SessionOf(size_t section) const;
   uint32_t Count(MediaKind kind) const;
 };
 
-// Nothing, with a log line, for one that is malformed or has nothing usable.
+// Returns nothing, with a log line, for a description that is malformed or has nothing usable.
 std::optional<Description> ParseDescription(std::string_view text);
 // `origin` is the same in all descriptions of a call, and `version` grows.
 std::string FormatDescription(const Description& description, uint32_t origin, uint32_t version);
 
-// "candidate:...", rewritten from its fields. Nothing for all but UDP candidates with a numeric address: a browser's
-// names in .local can't be looked up, and its checks reveal the address anyway.
+// Writes "candidate:..." anew from its fields. Returns nothing for all but UDP candidates with a numeric address: a
+// browser's names in .local can't be looked up, and its checks reveal the address anyway.
 std::optional<std::string> CheckCandidate(std::string_view candidate);
 
 } // namespace orva::webrtc

@@ -21,7 +21,10 @@ void TextChannel::Attach(std::shared_ptr<DataChannel> opened) {
 
 void TextChannel::Send(std::string text) {
   waiting.push_back(std::move(text));
-  hasGivenUp || waiting.size() > MostWaitingTexts ? GiveUp() : Flush();
+  if (hasGivenUp || waiting.size() > MostWaitingTexts)
+    GiveUp();
+  else
+    Flush();
 }
 
 void TextChannel::Flush() {

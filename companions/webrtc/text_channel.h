@@ -1,4 +1,4 @@
-// The data channel "control", which carries the hosts' texts. The caller opens it.
+// The data channel "control" carries the hosts' texts. The caller opens it.
 #pragma once
 
 #include "companions/webrtc/data_channel.h"
@@ -8,7 +8,7 @@
 
 namespace orva::webrtc {
 
-// Used on its loop's thread.
+// A text channel is used on its loop's thread.
 class TextChannel {
  public:
   static constexpr char Label[] = "control";

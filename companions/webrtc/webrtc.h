@@ -1,5 +1,5 @@
-// WebRTC: a room in which members find each other, and a peer that logs in to one and holds a call with one member at a
-// time. The messages are described in docs/formats/webrtc_room.md.
+// Provides a WebRTC room in which members find each other, and a peer that logs in to one and holds a call with one
+// member at a time. The messages are described in docs/formats/webrtc_room.md.
 //
 // Every method may be called on any thread, also from a listener. Each object calls its listener on a thread that does
 // nothing else, in the order of the events, so a listener may take its time. The listener owns the object.
@@ -20,9 +20,9 @@ struct Member {
 };
 
 inline constexpr size_t MaxNameBytes = 255, MaxValueBytes = 65535;
-// Of a member or a property: UTF-8 of 1 to MaxNameBytes bytes, without control characters.
+// The name of a member or a property is UTF-8 of 1 to MaxNameBytes bytes, without control characters.
 bool IsName(std::string_view text);
-// Of a property, a private description or a message to the peer: UTF-8 of up to MaxValueBytes bytes.
+// The value of a property, a private description or a message to the peer is UTF-8 of up to MaxValueBytes bytes.
 bool IsValue(std::string_view text);
 
 class RoomListener {
@@ -38,7 +38,8 @@ class RoomListener {
 
 class Room {
  public:
-  // Listens on every IPv4 address. `memberLimit`: 0 for none. Null, with a log line, when the port can't be had.
+  // Listens on every IPv4 address. A `memberLimit` of 0 means none. Returns null, with a log line, when the port can't
+  // be had.
   static std::unique_ptr<Room> Open(uint16_t port, uint32_t memberLimit, std::weak_ptr<RoomListener> listener);
   virtual ~Room() = default;
 
@@ -47,7 +48,7 @@ class Room {
 };
 
 struct NetworkQuality {
-  uint32_t bitRate = 0; // of our video: what the peer estimates the path to carry, else what is being sent
+  uint32_t bitRate = 0; // what the peer estimates the path to carry, else what our video has now
   uint32_t lossPercent = 0, roundTripMilliseconds = 0;
 };
 
@@ -74,7 +75,7 @@ class PeerListener {
   ~PeerListener() = default;
 };
 
-// None is contacted unless it is given. Servers are "host[:port]", optionally as stun:, turn: or turns: URIs.
+// No server is contacted unless it is given. Servers are "host[:port]", optionally as stun:, turn: or turns: URIs.
 struct IceServers {
   std::string stun, turn, turnUser, turnPassword;
 };
@@ -91,7 +92,7 @@ class Peer {
  public:
   enum class Reply { Done, TimedOut, NoRoom };
 
-  // Null, with a log line, when GStreamer or one of its elements is missing.
+  // Returns null, with a log line, when GStreamer or one of its elements is missing.
   static std::unique_ptr<Peer> Make(PeerSettings settings, std::shared_ptr<call::CallLink> link,
                                     std::weak_ptr<PeerListener> listener);
   virtual ~Peer() = default;
@@ -100,10 +101,10 @@ class Peer {
   // Hangs up and leaves the room. Events that still wait are dropped.
   virtual void Close() = 0;
 
-  // The other members in the order of their ids; NoMember gives the first.
+  // Returns the member that follows `id` in the order of the ids. NoMember gives the first.
   virtual std::optional<Member> MemberAfter(MemberId id) const = 0;
   virtual bool SendPrivateDescription(MemberId to, std::string description) = 0; // false: no such member
-  // Both wait for the room's reply, five seconds at most.
+  // These two wait for the room's reply, five seconds at most.
   virtual Reply GetProperty(const std::string& name, std::string& value) = 0;
   virtual Reply SetProperty(const std::string& name, const std::string& value) = 0;
 

@@ -1,4 +1,4 @@
-// The exports of the DICOM archive and the worklist.
+// These are the exports of the DICOM archive and the worklist.
 #include "companions/medical/text.h"
 #include "control/medical/dicom_objects.h"
 #include "platform/program.h"
@@ -35,7 +35,7 @@ Status Register(const char* name, const Locator<T>& target, Slot slot, Function 
 }
 
 // An operation runs inside its start, so there is nothing left for its stop.
-void Nothing(const DicomPartner&) {}
+void DoNothing(const DicomPartner&) {}
 
 } // namespace
 
@@ -55,23 +55,23 @@ uint32_t ORVA_START_DICOM_WORKSTATION(void* workstation) {
 }
 
 uint32_t ORVA_STOP_DICOM_WORKSTATION(void* workstation) {
-  return LoggedExport(__func__, Locate<Workstation>(workstation), Nothing);
+  return LoggedExport(__func__, Locate<Workstation>(workstation), DoNothing);
 }
 
 uint32_t ORVA_STOP_DICOM_QUERY_OPERATION(void* workstation) {
-  return LoggedExport(__func__, Locate<Workstation>(workstation), Nothing);
+  return LoggedExport(__func__, Locate<Workstation>(workstation), DoNothing);
 }
 
 uint32_t ORVA_STOP_DICOM_DOWNLOAD_OPERATION(void* workstation) {
-  return LoggedExport(__func__, Locate<Workstation>(workstation), Nothing);
+  return LoggedExport(__func__, Locate<Workstation>(workstation), DoNothing);
 }
 
 uint32_t ORVA_STOP_DICOM_UPLOAD_FOLDER_OPERATION(void* workstation) {
-  return LoggedExport(__func__, Locate<Workstation>(workstation), Nothing);
+  return LoggedExport(__func__, Locate<Workstation>(workstation), DoNothing);
 }
 
 uint32_t ORVA_STOP_DICOM_UPLOAD_FILE_OPERATION(void* workstation) {
-  return LoggedExport(__func__, Locate<Workstation>(workstation), Nothing);
+  return LoggedExport(__func__, Locate<Workstation>(workstation), DoNothing);
 }
 
 uint32_t ORVA_SET_DICOM_QUERY_OPERATION_CONDITION_100(void* workstation, const char* patientId, const char* patientName,
@@ -190,7 +190,7 @@ uint32_t ORVA_START_DICOM_WORKLIST_CONNECTION(void* worklist) {
 }
 
 uint32_t ORVA_STOP_DICOM_WORKLIST_CONNECTION(void* worklist) {
-  return LoggedExport(__func__, Locate<Worklist>(worklist), Nothing);
+  return LoggedExport(__func__, Locate<Worklist>(worklist), DoNothing);
 }
 
 uint32_t ORVA_SET_DICOM_WORKLIST_QUERY_OPERATION_CONDITION_100(void* worklist, const char* patientId,
@@ -231,5 +231,5 @@ uint32_t ORVA_START_DICOM_WORKLIST_QUERY_OPERATION(void* worklist, uint32_t name
 }
 
 uint32_t ORVA_STOP_DICOM_WORKLIST_QUERY_OPERATION(void* worklist) {
-  return LoggedExport(__func__, Locate<Worklist>(worklist), Nothing);
+  return LoggedExport(__func__, Locate<Worklist>(worklist), DoNothing);
 }

@@ -1,4 +1,4 @@
-// The exports for DICOM files.
+// These are the exports for DICOM files.
 #include "companions/engine/api/dicom.h"
 #include "companions/engine/api/images.h"
 #include "companions/medical/dicom_files.h"
@@ -40,7 +40,7 @@ void FlipRows(medical::Image& image) {
   for (size_t y = 0; y < image.height / 2; ++y) std::swap_ranges(row(y), row(y + 1), row(image.height - 1 - y));
 }
 
-// Through memory, since the engine would choose the type of a file by its name.
+// The image goes through memory, since the engine would choose the type of a file by its name.
 Result ExportFrame(const char* path, uint32_t frame, decltype(LUMSDK_OTHER_SNAPSHOT_BMP_EX)* encode, uint32_t quality,
                    const char* imagePath) {
   medical::Image image;

@@ -1,5 +1,5 @@
-// A host's view of one archive, and of one worklist server. Safe from any thread: an operation works with the
-// conditions that were set when it began.
+// These objects are a host's view of one archive, and of one worklist server. Any thread may use them: an operation
+// works with the conditions that were set when it began.
 #pragma once
 
 #include "companions/medical/dicom_network.h"
@@ -10,7 +10,7 @@ namespace orva {
 
 using medical::CharacterSet;
 
-// One condition for each character set, and which of them is in use.
+// Has one condition for each character set, and knows which of them is in use.
 template <class Condition>
 class Conditions {
  public:
@@ -54,7 +54,7 @@ class CAVDicomWorkstation final : public DicomPartner {
  public:
   using DicomPartner::DicomPartner;
 
-  // The first leaves the series as it is, the second the birth date.
+  // The first of these leaves the series as it is, the second the birth date.
   void SetQueryCondition(CharacterSet set, medical::StudyCondition condition);
   void SetDownloadCondition(CharacterSet set, medical::StudyCondition condition);
 

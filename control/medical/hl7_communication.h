@@ -1,5 +1,5 @@
-// A host's view of one HL7 receiver: the version, the current patient and the report that is being collected. Safe from
-// any thread.
+// This object is a host's view of one HL7 receiver: the version, the current patient and the report that is being
+// collected. Any thread may use it.
 #pragma once
 
 #include "companions/medical/hl7.h"

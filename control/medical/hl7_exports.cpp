@@ -13,8 +13,8 @@ Record RecordOf(Texts... texts) {
   return {TextOrEmpty(texts)...};
 }
 
-// Each message has a connection of its own.
-void Nothing(const Connection&) {}
+// Each message has a connection of its own, so there is nothing to start or stop.
+void DoNothing(const Connection&) {}
 
 } // namespace
 
@@ -31,11 +31,11 @@ uint32_t ORVA_DESTROY_HL7_CONNECTION(void* connection) {
 }
 
 uint32_t ORVA_START_HL7_CONNECTION(void* connection) {
-  return LoggedExport(__func__, Locate<Connection>(connection), Nothing);
+  return LoggedExport(__func__, Locate<Connection>(connection), DoNothing);
 }
 
 uint32_t ORVA_STOP_HL7_CONNECTION(void* connection) {
-  return LoggedExport(__func__, Locate<Connection>(connection), Nothing);
+  return LoggedExport(__func__, Locate<Connection>(connection), DoNothing);
 }
 
 uint32_t ORVA_SET_HL7_PATIENT_CONDITION(void* connection, const char* id, const char* name, const char* birthDate,

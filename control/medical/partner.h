@@ -1,4 +1,4 @@
-// What the three medical objects share: the address of the other side, and the way they are created and destroyed.
+// The three medical objects share the address of the other side, and the way they are created and destroyed.
 #pragma once
 
 #include "companions/medical/medical.h"
@@ -16,7 +16,7 @@ struct PartnerAddress {
   bool IsValid() const;
 };
 
-// Safe from any thread.
+// Any thread may use a partner.
 class MedicalPartner : public HandleObject {
  public:
   explicit MedicalPartner(const PartnerAddress& address);
@@ -42,8 +42,8 @@ Status CreatePartner(const PartnerAddress& address, void** handle, Arguments... 
   return Export([&] { *handle = Handles<T>().Add(std::make_shared<T>(address, arguments...)); });
 }
 
-Status StatusOfTransfer(medical::Result result); // of the archive and the worklist
-Status PlainStatus(medical::Result result);      // of files and HL7
+Status StatusOfTransfer(medical::Result result); // for the archive and the worklist
+Status PlainStatus(medical::Result result);      // for files and HL7
 
 inline std::string TextOrEmpty(const char* text) { return text ? text : ""; }
 

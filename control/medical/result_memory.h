@@ -1,4 +1,5 @@
-// The texts that exports hand to the host. Each thread has its own, so that no call ends the result of another thread.
+// Keeps the texts that exports hand to the host. Each thread has its own, so that no call ends the result of another
+// thread.
 #pragma once
 
 #include <memory>

@@ -1,4 +1,5 @@
-// One ONVIF camera as its client sees it: the records that a start has read, and the way to the camera itself.
+// The client object is one ONVIF camera as the host sees it: the records that a start has read, and the way to the
+// camera itself.
 #pragma once
 
 #include "control/onvif/arguments.h"
@@ -14,7 +15,7 @@ class CAVCommunicationClient final : public CAVCommunicationBase,
 
   struct Profile : COM_PROFILE_INFO {
     onvif::RemoteProfile remote;
-    uint32_t audioChannels = 0; // of its source
+    uint32_t audioChannels = 0; // those of the profile's source
   };
 
   struct Records {
@@ -47,7 +48,7 @@ class CAVCommunicationClient final : public CAVCommunicationBase,
     return StatusOfCall(use, (*items)[size_t(index)]);
   }
 
-  // The same for the records as they are now. No lock is held, so `use` may ask the camera.
+  // Does the same for the records as they are now. No lock is held, so `use` may ask the camera.
   template <class Record, class Use>
   Status With(Records::List<Record> Records::*list, int32_t index, Use use) const {
     const std::shared_ptr<const Records> current = Current();
@@ -67,7 +68,7 @@ class CAVCommunicationClient final : public CAVCommunicationBase,
   RunningPart<onvif::InventoryQuery> query;
 };
 
-// The pattern of an export that asks the camera about a profile. `ask` gets the camera and the profile.
+// Every export that asks the camera about a profile goes this way. `ask` gets the camera and the profile.
 template <class Ask>
 Status AskCamera(const Locator<CAVCommunicationClient>& client, int32_t profile, Ask ask) {
   return Export(client, [&](const CAVCommunicationClient& object) {

@@ -1,4 +1,4 @@
-// The client's exports, apart from PTZ.
+// These are the client's exports, apart from PTZ.
 #include "control/onvif/client.h"
 #include "include/orva/media.h"
 #include "include/orva/onvif.h"

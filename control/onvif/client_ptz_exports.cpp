@@ -11,7 +11,10 @@ using Client = CAVCommunicationClient;
 template <class Ask>
 Status AskPtz(const char* name, void* client, int32_t profile, std::optional<uint32_t> number, Ask ask) {
   const auto target = Locate<Client>(client);
-  number ? target.Log(name, "%d, %d", profile, *number) : target.Log(name, "%d", profile);
+  if (number)
+    target.Log(name, "%d, %d", profile, *number);
+  else
+    target.Log(name, "%d", profile);
   return AskCamera(target, profile, [&](onvif::Client& camera, const Client::Profile& record) {
     return StatusOf(ask(camera, record.remote.token));
   });

@@ -1,5 +1,5 @@
-// A camera's sources, encoders and profiles as the host sees them: the server's are set by the host, the client's are
-// read from the camera.
+// These records are a camera's sources, encoders and profiles as the host sees them: the server's are set by the host,
+// the client's are read from the camera.
 #pragma once
 
 #include "companions/onvif/client.h"

@@ -26,7 +26,7 @@ class CAVCommunicationEmulator : public HandleObject, public std::enable_shared_
   void OnScanDone(uint64_t ofRun, std::vector<onvif::FoundDevice> found);
 
   mutable std::mutex lock;                                // guards the next two
-  std::optional<std::vector<onvif::FoundDevice>> devices; // once a scan has finished
+  std::optional<std::vector<onvif::FoundDevice>> devices; // empty until a scan has finished
   uint64_t run = 0;                                       // tells a late result of an earlier start
   RunningPart<onvif::Scan> scan;
 };

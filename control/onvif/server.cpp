@@ -27,7 +27,7 @@ void AddVideoEncoder(onvif::Device& device, uint32_t number, const Server::COM_V
                              .gop = RangeOf(encoder.gop)});
 }
 
-// Nothing for one that is not to be announced.
+// Returns nothing for a codec that is not to be announced.
 std::optional<onvif::AudioOptions> OptionsOf(const Server::COM_AUD_ENC_OPTION& codec) {
   if (!codec.channels || !codec.bitsPerSample || !codec.sampleRate) return std::nullopt;
   const bool isG711 = codec.encoding == ORVA_AUDIO_G711_ALAW || codec.encoding == ORVA_AUDIO_G711_ULAW;

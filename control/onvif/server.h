@@ -1,5 +1,5 @@
-// The host as an ONVIF camera: keeps its description, hands that to the device at the first start, and turns the
-// clients' requests into callbacks.
+// The server object makes the host an ONVIF camera: it keeps the description, hands that to the device at the first
+// start, and turns the clients' requests into callbacks.
 #pragma once
 
 #include "companions/onvif/server.h"

@@ -1,4 +1,4 @@
-// From the requests of ONVIF clients to the host's callbacks.
+// Turns the requests of ONVIF clients into the host's callbacks.
 #include "control/onvif/server.h"
 #include "include/orva/media.h"
 #include "include/orva/onvif.h"

@@ -1,4 +1,4 @@
-// One open serial port of the host: plain, or with a Pelco-D camera at the far end.
+// A driver is one open serial port of the host: plain, or with a Pelco-D camera at the far end.
 #pragma once
 
 #include "companions/serial/serial.h"

@@ -8,7 +8,7 @@
 namespace orva::medical {
 namespace {
 
-constexpr long MaxPduBytes = 16384; // that we receive
+constexpr long MaxPduBytes = 16384; // the longest that we receive
 // DCMTK parses commands itself, without a limit on nesting. Real ones have a few hundred bytes, and fit one PDU.
 constexpr size_t MaxCommandBytes = MaxPduBytes + 1024;
 

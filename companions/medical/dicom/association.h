@@ -1,4 +1,4 @@
-// One association with a peer, in either direction, and the messages on it.
+// Holds one association with a peer, in either direction, and exchanges messages on it.
 #pragma once
 
 #include "companions/medical/dicom/transport.h"
@@ -29,21 +29,21 @@ class Association {
   Association(const Association&) = delete;
   Association& operator=(const Association&) = delete;
 
-  // NotSupported when the peer takes none of the contexts.
+  // Returns NotSupported when the peer takes none of the contexts.
   Result Request(const std::vector<Context>& contexts, uint16_t listeningPort = 0);
   // Takes the connection that waits at the port of `requested`, if it comes from that peer and is meant for us.
   Result Accept(Association& requested);
 
-  // 0 when there is none. Without `syntax` any will do.
+  // Returns 0 when there is none. Without `syntax` any transfer syntax will do.
   T_ASC_PresentationContextID FindContext(const std::string& classUid, E_TransferSyntax syntax = EXS_Unknown) const;
   std::string SyntaxOf(T_ASC_PresentationContextID context) const;
 
   DIC_US BeginRequest(); // returns its message ID
   void EndRequest() { isInRequest = false; }
   Result Send(Message& message, DcmDataset* dataset = nullptr);
-  // NothingFound when the peer of an accepted association has released it.
+  // Returns NothingFound when the peer of an accepted association has released it.
   Result Receive(Message* message);
-  Result ReceiveBytes(const Message& message, const OutputStream::Sink& sink); // of the dataset that follows it
+  Result ReceiveBytes(const Message& message, const OutputStream::Sink& sink); // the dataset after the message
   Result ReceiveDataset(const Message& message, DcmDataset* dataset, size_t* byteBudget);
 
   bool HasInput() { return ASC_dataWaiting(association, 0); }
@@ -61,7 +61,7 @@ class Association {
   bool IsFrom(const Association& requested) const;
 
   Link link;
-  Network network; // of a requested association
+  Network network; // only for a requested association
   std::string address;
   T_ASC_Association* association = nullptr;
   bool isOpen = false, isRequested = false, isInRequest = false;

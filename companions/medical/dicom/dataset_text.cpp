@@ -45,7 +45,7 @@ std::optional<std::string> FromJapanese(std::string_view text) {
   return ToUtf8(euc, "EUC-JP");
 }
 
-// The character set of an item: its own, or else that of the item around it.
+// A decoder knows the character set of an item: its own, or else that of the item around it.
 class Decoder {
  public:
   Decoder(DcmItem& item, const Decoder* outer) : name(TextOf(item, DCM_SpecificCharacterSet)) {
@@ -88,7 +88,7 @@ std::string TagText(const DcmTagKey& tag) {
   return text;
 }
 
-// Of an element that is neither binary nor a sequence.
+// The element must be neither binary nor a sequence.
 std::vector<std::string> ValuesOf(DcmElement& element, Decoder& decoder) {
   const DcmVR vr = VrOf(element);
   if (element.getTag() == DCM_SpecificCharacterSet) return {"ISO_IR 192"}; // what the values have become

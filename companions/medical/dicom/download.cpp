@@ -142,7 +142,10 @@ class Retrieval {
       command.DataSetType = DIMSE_DATASET_PRESENT;
       CopyText(command.AffectedSOPClassUID, ClassUid());
     };
-    isMove ? fill(request.msg.CMoveRQ) : fill(request.msg.CGetRQ);
+    if (isMove)
+      fill(request.msg.CMoveRQ);
+    else
+      fill(request.msg.CGetRQ);
     if (isMove) CopyText(request.msg.CMoveRQ.MoveDestination, archive.peer.ourName);
     return archive.Send(request, &keys);
   }
@@ -158,7 +161,7 @@ class Retrieval {
 
   Result TakeResponse(const Message& message, const auto& response) {
     if (response.MessageIDBeingRespondedTo != messageId) return archive.Break("the response is not to our request");
-    if (response.DataSetType != DIMSE_DATASET_NULL) // the list of what failed
+    if (response.DataSetType != DIMSE_DATASET_NULL) // a list of what failed follows
       if (const Result result = archive.ReceiveBytes(message, [](std::string_view) {}); result != Result::Done)
         return result;
     if (DICOM_PENDING_STATUS(response.DimseStatus)) return Result::Done;
@@ -242,12 +245,12 @@ class Retrieval {
   }
 
   Association archive;
-  std::list<Association> senders; // after `archive`, whose network made them
+  std::list<Association> senders; // destroyed before `archive`, whose network made them
   const bool isMove;
   const std::string& directory;
   const TransferProgress& progress;
   uint32_t done = 0, total = 0;
-  DIC_US messageId = 0; // these three of the current request
+  DIC_US messageId = 0; // this and the next two belong to the current request
   uint32_t filesSent = 0;
   bool isFinished = false;
 };

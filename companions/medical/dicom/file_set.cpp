@@ -1,5 +1,5 @@
-// A file-set for removable media: DICOMDIR and DICOM/<8 characters>/<8 characters>. Its names may have neither dots nor
-// small letters, so the files are copied.
+// A file-set for removable media has DICOMDIR and DICOM/<8 characters>/<8 characters>. Its names may have neither dots
+// nor small letters, so the files are copied.
 #include "companions/ascii.h"
 #include "companions/medical/dicom/toolkit.h"
 #include "companions/medical/dicom_files.h"
@@ -34,7 +34,7 @@ Result Copy(const std::string& from, const std::string& to) {
   return source.eof() ? copy.Commit() : Fail(Result::Unreadable, from, "read error");
 }
 
-// All are checked before the first is copied: a file that no DICOMDIR can list must not get into the set.
+// All files are checked before the first is copied: one that no DICOMDIR can list must not get into the set.
 Result CopyIntoSet(DicomDirInterface& checker, const std::string& source, const fs::path& directory) {
   std::vector<fs::path> paths;
   if (const Result result = ListFiles(source, /*isRecursive=*/true, &paths); result != Result::Done) return result;
@@ -59,7 +59,7 @@ Result CopyIntoSet(DicomDirInterface& checker, const std::string& source, const 
 
 void Configure(DicomDirInterface& index) {
   index.disableTransferSyntaxCheck(); // no media profile has images and video together
-  index.enableInventMode();           // numbers and IDs that a file may leave empty, but a DICOMDIR may not
+  index.enableInventMode();           // fills in numbers and IDs that a file may leave empty, but a DICOMDIR may not
   index.enableInventPatientIDMode();
   index.enableRetiredSOPClassSupport();
 }

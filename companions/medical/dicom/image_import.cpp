@@ -41,7 +41,7 @@ Result Decode(const std::string& path, Image* rgb) {
   return Result::Done;
 }
 
-// Null for a JPEG that DICOM's baseline syntax can't hold: progressive, RGB or CMYK.
+// Returns null for a JPEG that DICOM's baseline syntax can't hold: progressive, RGB or CMYK.
 const char* PhotometricOfBaseline(std::string_view jpeg) {
   constexpr uint8_t BaselineFrame = 0xC0, StartOfScan = 0xDA, AdobeMarker = 0xEE;
   constexpr size_t ComponentCountAt = 5, FirstComponentAt = 6, AdobeTransformAt = 11;

@@ -112,7 +112,7 @@ uint32_t Even(uint64_t bytes) { return uint32_t(bytes + bytes % 2); }
 
 } // namespace
 
-// Made of a random UUID, which needs no registered root. All have the same length.
+// A UID is made of a random UUID, which needs no registered root. All have the same length.
 std::string NewUid() {
   std::string bytes = net::RandomBytes(16);
   bytes[0] = char(bytes[0] | 0x80);

@@ -1,4 +1,5 @@
-// A new DICOM object. DCMTK writes its attributes. The pixel data follows by hand, so that it can be streamed.
+// An instance is a new DICOM object. DCMTK writes its attributes. The pixel data is written without DCMTK, so that it
+// can be streamed.
 #pragma once
 
 #include "companions/medical/dicom/toolkit.h"
@@ -8,14 +9,15 @@ namespace orva::medical {
 std::string NewUid();
 std::string ReadSetting(const char* key); // from [DCM_INFO]; empty when it is not there
 
-// The attributes of the patient and the study, which all objects of a study have alike.
+// Copies the attributes of the patient and the study, which all objects of a study have alike.
 void CopyPatientAndStudy(DcmItem& from, DcmItem& to);
 
 class Instance {
  public:
-  // The first of a series, with what the settings say about it. `modality` is for settings that name none.
+  // Makes this the first object of a series, with what the settings say about it. `modality` is for settings that name
+  // none.
   Result Open(const char* modality);
-  void BecomeNext(); // of the same series
+  void BecomeNext(); // the next object of the same series
 
   void Describe(const char* classUid, uint32_t width, uint32_t height, const char* photometric);
   void MarkLossy(const char* method);
@@ -30,7 +32,8 @@ class Instance {
 
 inline constexpr uint64_t MaxValueBytes = 0xFFFFFFFE;
 
-// What stands before and after `bytes` of pixel data: as they are, or as the only fragment of compressed data.
+// These return what stands before and after `bytes` of pixel data: as they are, or as the only fragment of compressed
+// data.
 std::string NativePixelsStart(uint64_t bytes);
 std::string NativePixelsEnd(uint64_t bytes);
 std::string FragmentStart(uint64_t bytes);

@@ -1,4 +1,5 @@
-// Text annotations in a softcopy presentation state beside their image. DCMTK's own classes for these refuse color.
+// Text annotations are kept in a softcopy presentation state beside their image. DCMTK's own classes for these refuse
+// color.
 #include "companions/ascii.h"
 #include "companions/bytes.h"
 #include "companions/medical/dicom/dataset_text.h"
@@ -13,7 +14,7 @@ namespace {
 
 constexpr char Layer[] = "ANNOTATIONS";
 
-// IMG1.DCM has IMG1_GSPS.DCM. Never the name of the image itself.
+// The state of IMG1.DCM is in IMG1_GSPS.DCM. The result is never the name of the image itself.
 std::string StatePathOf(const std::string& imagePath) {
   constexpr std::string_view Extension = ".DCM", Replacement = "_GSPS.DCM";
   std::string path = imagePath;
@@ -27,11 +28,15 @@ struct Annotation {
   std::string text, topLeft, bottomRight;
 };
 
-// Groups of text.left.top.right.bottom; an incomplete one at the end is left out.
+// The setting has groups of text.left.top.right.bottom; an incomplete one at the end is left out.
 std::optional<std::vector<Annotation>> ParseAnnotations(const std::string& setting) {
   constexpr size_t GroupFields = 5, LongestText = 1024;
   std::vector<std::string> fields(1);
-  for (const char letter : setting) letter == '.' ? void(fields.emplace_back()) : fields.back().push_back(letter);
+  for (const char letter : setting)
+    if (letter == '.')
+      fields.emplace_back();
+    else
+      fields.back().push_back(letter);
   if (fields.back().empty()) fields.pop_back();
   std::vector<Annotation> annotations;
   for (std::span group(fields); group.size() >= GroupFields; group = group.subspan(GroupFields)) {

@@ -7,7 +7,7 @@
 namespace orva::medical {
 namespace {
 
-// Of one query. Archives set their own limits far lower.
+// These limits are for one query. Archives set their own far lower.
 constexpr size_t MaxMatches = 50000, MaxAnswerBytes = 32 << 20;
 
 std::string Encode(const std::string& text, CharacterSet characterSet) {

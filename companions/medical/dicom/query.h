@@ -1,4 +1,4 @@
-// C-FIND in an archive's Study Root model, as queries and downloads need it.
+// Asks an archive by C-FIND in its Study Root model, as queries and downloads need it.
 #pragma once
 
 #include "companions/medical/dicom/association.h"

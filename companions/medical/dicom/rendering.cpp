@@ -28,7 +28,7 @@ Result OpenImage(const std::string& path, DcmFileFormat& file, Image* image) {
   return Result::Done;
 }
 
-// The file's own window; without one, deep images are spread over the values that they use.
+// Uses the file's own window. Without one, deep images are spread over the values that they use.
 void ChooseWindow(DicomImage& image) {
   if (image.getWindowCount())
     image.setWindow(0);

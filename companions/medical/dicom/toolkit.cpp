@@ -98,7 +98,7 @@ std::string Write(DcmItem& item) {
 void StartToolkit() {
   static std::once_flag once;
   std::call_once(once, [] {
-    // Its log would go to standard error, with patient data in it.
+    // DCMTK's log would go to standard error, with patient data in it.
     OFLog::getLogger("dcmtk").setLogLevel(OFLogger::OFF_LOG_LEVEL);
     DcmRLEDecoderRegistration::registerCodecs();
     DJDecoderRegistration::registerCodecs();
@@ -134,7 +134,7 @@ bool IsSafeToDecode(DcmDataset& dataset) {
     return syntax == EXS_RLELossless ? HasValidRleHeader(fragment) : !HasTemMarkerInHeader(fragment);
   };
   if (!DcmXfer(syntax).isEncapsulated()) return true;
-  for (DcmStack found; dataset.search(DCM_PixelData, found, ESM_afterStackTop).good();) { // also that of an icon
+  for (DcmStack found; dataset.search(DCM_PixelData, found, ESM_afterStackTop).good();) { // finds that of an icon too
     DcmPixelSequence* frames = nullptr;
     if (found.top()->ident() != EVR_PixelData ||
         static_cast<DcmPixelData*>(found.top())->getEncapsulatedRepresentation(syntax, nullptr, frames).bad())

@@ -1,4 +1,4 @@
-// DCMTK as this companion uses it: started at first use, and kept safe from what files and peers contain.
+// Starts DCMTK at its first use, and keeps it safe from what files and peers contain.
 #pragma once
 
 #include "companions/medical/medical.h"
@@ -12,9 +12,9 @@
 
 namespace orva::medical {
 
-void StartToolkit(); // before any other use; the functions here see to it themselves
+void StartToolkit(); // must come before any other use; the functions here do it themselves
 
-// For calls that fail only without memory, or without DCMTK's data dictionary: logs and throws.
+// Logs and throws after a failure. It is for calls that fail only without memory, or without DCMTK's data dictionary.
 void Require(const OFCondition& result);
 
 // Long values stay in the file until they are needed. Reads only what comes before `end`, if that is given.
@@ -25,7 +25,7 @@ OFCondition ParseDataset(std::string_view bytes, E_TransferSyntax syntax, DcmDat
 // never gets past a TEM marker.
 bool IsSafeToDecode(DcmDataset& dataset);
 
-// What a file holds, as far as a transfer or a file-set cares.
+// Says what a file holds, as far as a transfer or a file-set cares.
 struct FileIdentity {
   enum class Kind { Instance, Damaged, Other } kind = Kind::Other; // Other: not DICOM, or a DICOMDIR
   std::string path, classUid = {}, instanceUid = {};
@@ -50,7 +50,7 @@ class OutputStream final : private DcmConsumer, public DcmOutputStream {
   const Sink sink;
 };
 
-// The preamble and the meta information with which a file begins.
+// Returns the preamble and the meta information with which a file begins.
 std::string FileHeader(const std::string& classUid, const std::string& instanceUid, const char* syntaxUid);
 std::string Serialize(DcmDataset& dataset); // in explicit little endian
 

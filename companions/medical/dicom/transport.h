@@ -1,5 +1,5 @@
-// The sockets under DCMTK's associations. Its own can't be aborted, raise SIGPIPE, and let a peer that trickles hold
-// them for ever.
+// Provides the sockets under DCMTK's associations. DCMTK's own can't be aborted, raise SIGPIPE, and let a peer that
+// trickles hold them for ever.
 #pragma once
 
 #include "companions/medical/dicom/toolkit.h"
@@ -11,10 +11,13 @@ namespace orva::medical {
 
 using Clock = std::chrono::steady_clock;
 
-// The state of one connection. DCMTK owns the socket, and frees it at a time of its choice.
+// A link has the state of one connection. DCMTK owns the socket, and frees it at a time of its choice.
 struct Link {
   // The peer gets the whole time-out again: for each message, and for each few kilobytes of it.
-  void RenewDeadline() { deadline = std::min(Clock::now() + PeerTimeout(), lastDeadline), bytesSinceRenewal = 0; }
+  void RenewDeadline() {
+    deadline = std::min(Clock::now() + PeerTimeout(), lastDeadline);
+    bytesSinceRenewal = 0;
+  }
 
   const std::function<bool()>& isAborted;
   int socket = -1;
@@ -42,7 +45,7 @@ class Network final : private DcmTransportLayer {
   Link* nextLink = nullptr;
 };
 
-// DCMTK knows IPv4 only, and cuts long names. Empty when the host has no such address.
+// DCMTK knows IPv4 only, and cuts long names. The result is empty when the host has no such address.
 std::string FindIpv4Address(const std::string& host);
 
 } // namespace orva::medical

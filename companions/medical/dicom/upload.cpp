@@ -29,7 +29,7 @@ class Upload {
   }
 
  private:
-  // Its own first.
+  // The file's own syntax comes first.
   std::vector<E_TransferSyntax> SyntaxesFor(const FileIdentity& file) const {
     if (file.kind != FileIdentity::Kind::Instance) return {};
     if (DcmXfer(file.syntax).isEncapsulated() && !options.mayDecompress) return {file.syntax};

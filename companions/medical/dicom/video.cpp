@@ -11,7 +11,7 @@ namespace {
 
 struct Syntax {
   uint32_t level;
-  uint64_t frameBlocks, blocksPerSecond; // of 16 x 16 pixels, at most
+  uint64_t frameBlocks, blocksPerSecond; // the most blocks of 16 x 16 pixels
   const char* uid;                       // all of one length
 };
 constexpr Syntax syntaxes[] = {
@@ -19,7 +19,8 @@ constexpr Syntax syntaxes[] = {
     {42, 8704, 522240, UID_MPEG4HighProfileLevel4_2_For2DVideoTransferSyntax},
 };
 
-// The lowest that holds the video. Encoders often state a higher level than they need: that gets the highest.
+// Returns the lowest syntax that holds the video and has its level. Encoders often state a higher level than they need;
+// such a video gets the highest syntax.
 const Syntax* FindSyntax(const VideoFormat& format) {
   const uint64_t blocks = (uint64_t(format.width) + 15) / 16 * ((uint64_t(format.height) + 15) / 16);
   if (!blocks || !format.isEightBit420 || !(format.frameRate > 0) || std::max(format.width, format.height) > UINT16_MAX)
@@ -33,7 +34,7 @@ const Syntax* FindSyntax(const VideoFormat& format) {
   return found;
 }
 
-// Whatever the host's locale is.
+// The result doesn't depend on the host's locale.
 std::string Decimal(double value) {
   char text[16];
   return {text, std::to_chars(text, text + sizeof text, value, std::chars_format::general, 9).ptr};

@@ -1,4 +1,4 @@
-// The messages that we send. Their types and fields are the same in all five versions.
+// Writes the messages that we send. Their types and fields are the same in all five versions.
 #include "companions/ascii.h"
 #include "companions/medical/hl7.h"
 #include "companions/medical/hl7/mllp.h"

@@ -6,15 +6,18 @@ namespace orva::medical::hl7 {
 namespace {
 
 using Clock = std::chrono::steady_clock;
-using Verdict = Reply::Verdict;
+using Acknowledgement = Reply::Acknowledgement;
 
 constexpr size_t MaxReplyBytes = 4 << 20;
 constexpr size_t SlowestBytesPerSecond = 16 << 10;
 
-Result Judge(const Peer& peer, const Reply& reply, bool isQuery) {
-  if (reply.verdict == Verdict::Malformed) return Fail(Result::Failed, peer, "the reply is no acknowledgement");
-  if (reply.verdict == Verdict::Mismatched) return Fail(Result::Failed, peer, "another message was acknowledged");
-  if (reply.verdict == Verdict::Rejected) return Fail(Result::Refused, peer, "negative acknowledgement");
+Result CheckReply(const Peer& peer, const Reply& reply, bool isQuery) {
+  if (reply.acknowledgement == Acknowledgement::Malformed)
+    return Fail(Result::Failed, peer, "the reply is no acknowledgement");
+  if (reply.acknowledgement == Acknowledgement::Mismatched)
+    return Fail(Result::Failed, peer, "another message was acknowledged");
+  if (reply.acknowledgement == Acknowledgement::Rejected)
+    return Fail(Result::Refused, peer, "negative acknowledgement");
   if (isQuery && reply.answer == Reply::Answer::None) return Fail(Result::Refused, peer, "the query was not answered");
   return Result::Done;
 }
@@ -23,22 +26,23 @@ Result Judge(const Peer& peer, const Reply& reply, bool isQuery) {
 
 Result Exchange(const Peer& peer, std::string_view message, std::string_view controlId, Reply* answer) {
   if (!peer.port || peer.port > UINT16_MAX) return Fail(Result::InvalidArgument, peer, "no such port");
-  // A limit for the whole exchange too: a peer that trickles never lets a single wait run out.
+  // The whole exchange has a limit too: a peer that trickles never lets a single wait run out.
   const auto end = Clock::now() + 2 * PeerTimeout() + std::chrono::seconds(message.size() / SlowestBytesPerSecond);
   net::BlockingTcp tcp(PeerTimeout(), [&] { return peer.isAborted() || Clock::now() > end; });
   const auto broken = [&] {
     return Fail(Result::Unreachable, peer, Clock::now() > end ? "too slow" : tcp.ErrorText());
   };
-  // In one piece: simple receivers take their first read for the whole message.
+  // The message is sent in one piece, since simple receivers take their first read for all of it.
   const std::string framed = std::string(FrameStart).append(message).append(FrameEnd);
   if (!tcp.Connect(peer.host, uint16_t(peer.port), "") || !tcp.Send(framed)) return broken();
 
   for (std::string input; input.size() <= MaxReplyBytes;) {
     if (const std::optional<std::string> frame = TakeFrame(input)) {
       const Reply reply = ReadReply(*frame, controlId);
-      if (answer && reply.verdict == Verdict::Committed && reply.answer == Reply::Answer::None) continue;
+      if (answer && reply.acknowledgement == Acknowledgement::Committed && reply.answer == Reply::Answer::None)
+        continue;
       if (answer) *answer = reply;
-      return Judge(peer, reply, answer);
+      return CheckReply(peer, reply, answer);
     }
     if (!tcp.Receive(input)) return broken();
   }

@@ -7,7 +7,7 @@
 namespace orva::medical::hl7 {
 namespace {
 
-constexpr size_t NameLength = 3; // of a segment
+constexpr size_t NameLength = 3; // of a segment's name
 
 class Message {
  public:
@@ -15,7 +15,7 @@ class Message {
 
   bool HasHeader() const { return text.starts_with("MSH") && text.size() > NameLength + 1; }
 
-  // The first of that name; empty when there is none. Some senders end their segments with line feeds.
+  // Returns the first segment of that name, or an empty text. Some senders end their segments with line feeds.
   std::string_view Segment(std::string_view name) const {
     for (size_t start = 0; start < text.size();) {
       const size_t end = std::min(text.find('\r', start), text.size());
@@ -45,8 +45,8 @@ class Message {
   const std::string_view text;
 };
 
-Reply::Verdict VerdictOf(const Message& message, std::string_view controlId) {
-  using enum Reply::Verdict;
+Reply::Acknowledgement AcknowledgementOf(const Message& message, std::string_view controlId) {
+  using enum Reply::Acknowledgement;
   if (message.Segment("MSA").empty()) return Malformed;
   const std::string_view code = message.Field("MSA", 1);
   if (code != "AA" && code != "CA") return Rejected;
@@ -86,7 +86,7 @@ std::optional<std::string> TakeFrame(std::string& input) {
 Reply ReadReply(std::string_view text, std::string_view controlId) {
   const Message message(text);
   if (!message.HasHeader()) return {};
-  return {VerdictOf(message, controlId), AnswerOf(message, controlId), InUtf8(text, message.Field("MSH", 18))};
+  return {AcknowledgementOf(message, controlId), AnswerOf(message, controlId), InUtf8(text, message.Field("MSH", 18))};
 }
 
 } // namespace orva::medical::hl7

@@ -13,13 +13,13 @@ inline constexpr std::string_view FrameStart = "\x0B", FrameEnd = "\x1C\r";
 std::optional<std::string> TakeFrame(std::string& input);
 
 struct Reply {
-  enum class Verdict {
+  enum class Acknowledgement {
     Malformed,
     Mismatched, // it acknowledges another message
     Rejected,
     Committed, // stored for later processing: enough for a message, while a query's answer is still to come
     Accepted
-  } verdict = Verdict::Malformed;
+  } acknowledgement = Acknowledgement::Malformed;
   enum class Answer { None, NoMatch, Match } answer = Answer::None; // to a query
   std::string text = {};                                            // the message in UTF-8
 };

@@ -1,4 +1,4 @@
-// The client's life, its encoder requests and the custom properties.
+// Makes and stops clients, and sends their requests for encoders and custom properties.
 #include "companions/log.h"
 #include "companions/onvif/client/client_state.h"
 #include "companions/onvif/schema.h"

@@ -1,4 +1,4 @@
-// What the files of the client share.
+// The files of the client share these types.
 #pragma once
 
 #include "companions/onvif/client.h"

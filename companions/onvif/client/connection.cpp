@@ -120,12 +120,12 @@ Reply Connection::Attempt(XmlNamespace service, const char* operation, const Fil
 
 http_client::Response Connection::Post(const http_client::Request& request) {
   std::unique_lock guard(lock);
-  std::unique_ptr<http_client::Session> session = std::move(idleSession);
+  std::unique_ptr<http_client::HttpClient> client = std::move(idleClient);
   guard.unlock();
-  if (!session) session = std::make_unique<http_client::Session>();
-  http_client::Response response = session->Send(request);
+  if (!client) client = std::make_unique<http_client::HttpClient>();
+  http_client::Response response = client->Send(request);
   guard.lock();
-  session.swap(idleSession);
+  client.swap(idleClient);
   guard.unlock();
   return response;
 }

@@ -1,4 +1,4 @@
-// SOAP requests to one device: its service addresses, its clock and the kind of login that it wants.
+// Sends SOAP requests to one device, and learns its service addresses, its clock and the kind of login that it wants.
 #pragma once
 
 #include "companions/http_client/http_client.h"
@@ -27,7 +27,7 @@ struct Reply {
   Element Payload() const { return *this ? message->Payload() : Element(); }
 };
 
-// Safe from any thread; no request waits for another.
+// Any thread may use a connection, and no request waits for another.
 class Connection {
  public:
   using Fill = std::function<void(Writer request)>;
@@ -44,7 +44,7 @@ class Connection {
  private:
   enum class Login { Token, HttpOnly }; // either way, an HTTP Digest challenge is answered
   struct Knowledge {
-    std::map<std::string, std::string> addresses; // by namespace; for the others, the device service will have to do
+    std::map<std::string, std::string> addresses; // by namespace; the other services are asked at the device service
     std::chrono::milliseconds clockOffset{0};
     Login login = Login::Token;
   };
@@ -60,7 +60,7 @@ class Connection {
 
   mutable std::mutex lock; // guards the rest, never held during a request
   Knowledge knowledge;
-  std::unique_ptr<http_client::Session> idleSession;
+  std::unique_ptr<http_client::HttpClient> idleClient;
 };
 
 } // namespace orva::onvif

@@ -1,4 +1,4 @@
-// What the client asks a device when it connects.
+// Reads what a device has, when the client connects to it.
 #include "companions/log.h"
 #include "companions/onvif/client/client_state.h"
 #include "companions/onvif/schema.h"
@@ -9,7 +9,7 @@ namespace {
 using Outcome = Reply::Outcome;
 
 constexpr std::chrono::seconds InventoryLimit{120};
-constexpr size_t MostItems = 1024; // of any list
+constexpr size_t MostItems = 1024; // limits every list
 
 // `read` turns one element into an item.
 template <class Read>

@@ -1,4 +1,4 @@
-// The client's PTZ requests.
+// Sends the client's PTZ requests.
 #include "companions/log.h"
 #include "companions/onvif/client/client_state.h"
 #include "companions/onvif/schema.h"

@@ -10,7 +10,7 @@ namespace {
 // Hosts run for weeks, and often start before DHCP has answered.
 constexpr std::chrono::seconds AdapterCheckPeriod{10};
 
-// Must grow from one start to the next, or listeners take the new Hello for an old message.
+// The number must grow from one start to the next, or listeners take the new Hello for an old message.
 uint32_t NextInstance() {
   static std::atomic<uint32_t> starts = 0;
   return uint32_t(std::chrono::floor<std::chrono::seconds>(UtcNow()).time_since_epoch().count()) + starts++;

@@ -1,4 +1,5 @@
-// The device's side of WS-Discovery: Hello while it lives, answers to probes, Bye at the end.
+// An announcer is the device's side of WS-Discovery: it sends a Hello to every new adapter, answers probes, and sends a
+// Bye at the end.
 #pragma once
 
 #include "companions/net/adapters.h"
@@ -7,7 +8,7 @@
 
 namespace orva::onvif {
 
-// Lives on the loop's thread. If the discovery port can't be had, that is logged and the device stays hidden.
+// It lives on the loop's thread. If the discovery port can't be had, that is logged and the device stays hidden.
 class Announcer {
  public:
   Announcer(net::EventLoop& loop, Announcement device);
@@ -22,7 +23,7 @@ class Announcer {
   const Announcement device;
   const std::unique_ptr<net::UdpSocket> socket;
   net::Timer adapterCheck;
-  std::vector<net::Adapter> adapters; // on which the device is served
+  std::vector<net::Adapter> adapters; // those on which the device is served
   Sequence sequence;
 };
 

@@ -1,4 +1,4 @@
-// The messages of WS-Discovery (the version of April 2005, which ONVIF uses).
+// Writes and reads the messages of WS-Discovery (the version of April 2005, which ONVIF uses).
 #pragma once
 
 #include "companions/net/endpoint.h"
@@ -10,7 +10,7 @@ namespace orva::onvif {
 inline constexpr const char* DiscoveryGroup = "239.255.255.250";
 inline constexpr uint16_t DiscoveryPort = 3702;
 
-// A device as it presents itself.
+// An announcement is a device as it presents itself.
 struct Announcement {
   std::string uuid;
   std::vector<std::string> scopes;
@@ -24,9 +24,9 @@ struct Sequence {
 std::string MakeProbe(const std::string& messageId, const std::string& types);
 std::string MakeHello(const Announcement& device, Sequence sequence);
 std::string MakeBye(const Announcement& device, Sequence sequence);
-// Nothing unless the datagram is a probe that the device matches.
+// Returns nothing unless the datagram is a probe that the device matches.
 std::optional<std::string> AnswerProbe(std::string_view datagram, const Announcement& device, Sequence sequence);
-// Empty unless the datagram answers that probe.
+// The result is empty unless the datagram answers that probe.
 std::vector<FoundDevice> ReadProbeMatches(std::string_view datagram, const std::string& probeId,
                                           const std::string& senderAddress);
 

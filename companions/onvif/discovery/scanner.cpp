@@ -36,7 +36,8 @@ class Scan {
   }
 
  private:
-  // Loopback only where there is nothing else: a server on this machine would answer there with a useless address.
+  // The probe goes to loopback only where there is nothing else: a server on this machine would answer there with a
+  // useless address.
   bool Probe() {
     const auto send = [&](bool isLoopback) {
       return std::ranges::count_if(net::ListAdapters(), [&](const net::Adapter& adapter) {

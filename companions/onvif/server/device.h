@@ -15,13 +15,13 @@ class Device {
 
   Device(Identity identity, RequestHandler& handler);
 
-  // From any thread.
+  // Any thread may call this.
   auto WithModel(auto&& use) {
     const std::lock_guard guard(lock);
     return use(model);
   }
 
-  // From one thread at a time.
+  // Only one thread at a time may call this.
   net::HttpResponse Answer(const net::HttpRequest& request);
   // Stops the continuous moves whose time has come by `now`, and returns when that of the next one comes.
   std::optional<Clock::time_point> StopOverdueMoves(Clock::time_point now);

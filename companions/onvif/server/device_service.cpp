@@ -1,4 +1,4 @@
-// The device service, and our custom properties.
+// Implements the device service, and our custom properties.
 #include "companions/net/adapters.h"
 #include "companions/onvif/server/model.h"
 
@@ -109,8 +109,8 @@ void GetScopes(Call& call) {
     call.response.Add("tds:Scopes").Put("tt:ScopeDef", "Fixed").Put("tt:ScopeItem", scope);
 }
 
-// Only the adapter that the request reached: recorders identify a camera by the first hardware address, and the
-// host's other networks are none of their business.
+// The response has only the adapter that the request reached: recorders identify a camera by the first hardware
+// address, and the host's other networks are none of their business.
 void GetNetworkInterfaces(Call& call) {
   const std::vector<net::Adapter> adapters = net::ListAdapters();
   if (adapters.empty()) throw Impossible(nullptr, "The adapters are not known");

@@ -1,4 +1,4 @@
-// The media service: profiles, sources, and five kinds of configuration with four operations each.
+// Implements the media service: profiles, sources, and five kinds of configuration with four operations each.
 #include "companions/onvif/server/model.h"
 
 namespace orva::onvif {
@@ -207,7 +207,7 @@ const ServedProfile& ProfileOf(const Call& call) {
   return call.model.profiles.at(ProfileToken.Find(call.model.profiles, call.request["ProfileToken"].Text()));
 }
 
-// Of the named configuration, else of the named profile's, else of the first.
+// Answers for the named configuration, else for the named profile's, else for the first.
 template <class Kind>
 void GetOptions(Call& call) {
   const auto& items = call.model.*Kind::Items;

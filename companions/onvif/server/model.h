@@ -1,4 +1,4 @@
-// All that the services know about the device, and one request to them.
+// The model is all that the services know about the device; a call is one request to them.
 #pragma once
 
 #include "companions/onvif/schema.h"
@@ -33,11 +33,15 @@ struct PtzState {
 
   // The host reports nothing back, so these are what was last asked for.
   PtzVector position, velocity;
-  std::optional<std::chrono::steady_clock::time_point> deadline; // of the continuous move
+  std::optional<std::chrono::steady_clock::time_point> deadline; // when the continuous move ends
   std::optional<uint32_t> activeTour;
   bool isTourPaused = false;
 
-  void EndMovement() { velocity = {}, deadline.reset(), activeTour.reset(); }
+  void EndMovement() {
+    velocity = {};
+    deadline.reset();
+    activeTour.reset();
+  }
 };
 
 struct Model {
@@ -52,16 +56,16 @@ struct Model {
   Numbered<PtzLimits> ptzNodes;
   Numbered<PtzState> ptzStates;
   Numbered<ServedProfile> profiles;
-  std::map<std::string, std::string> names; // that clients gave to configurations, by token
+  std::map<std::string, std::string> names; // the names that clients gave to configurations, by token
 
   Entity EntityOf(const std::string& token, uint32_t useCount) const;
   std::vector<std::string> Scopes() const;
 };
 
-// Thrown by an operation, before it has changed anything.
+// An operation throws a fault before it has changed anything.
 struct Fault {
   enum class Side { Sender, Receiver } side;
-  const char *subcode, *detail; // of the namespace "ter"; the second may be null
+  const char *subcode, *detail; // names in the namespace "ter"; the second may be null
   const char* reason;
 };
 Fault InvalidValue(const char* detail, const char* reason);
@@ -71,7 +75,7 @@ using Notice = std::function<void(RequestHandler&)>;
 
 struct Call {
   Model& model;
-  const net::Endpoint& local; // that the request reached
+  const net::Endpoint& local; // where the request has arrived
   const Element request;
   const Writer response;
   std::vector<Notice> notices = {}; // run after the model is unlocked, before the response is sent
@@ -94,7 +98,7 @@ const Operations& PtzOperations();
 // A token is the kind's prefix and the number.
 struct TokenKind {
   const char* prefix;
-  const char* missing; // the fault's detail
+  const char* missing; // the detail of the fault for an unknown token
 
   std::string operator()(uint32_t number) const { return prefix + std::to_string(number); }
   template <class Item>
@@ -108,7 +112,7 @@ inline constexpr TokenKind ProfileToken{"Profile_", "NoProfile"};
 
 std::string ReadName(Element element); // faults if it is longer than the schema allows
 
-// What one service writes into the responses of another.
+// One service writes these into the responses of another.
 void WriteMediaCapabilities(Writer parent, const Model& model);
 void WritePtzCapabilities(Writer parent, const Model& model);
 void WritePtzConfiguration(Writer element, Model& model, uint32_t node);

@@ -1,15 +1,15 @@
-// What the two halves of the PTZ service share.
+// The two halves of the PTZ service share these.
 #pragma once
 
 #include "companions/onvif/server/model.h"
 
 namespace orva::onvif {
 
-// A request about the PTZ node of the profile that it names.
+// A PTZ call is a request about the PTZ node of the profile that it names.
 struct PtzCall {
-  explicit PtzCall(Call& call); // faults without such a profile or node
+  explicit PtzCall(Call& call); // throws a fault without such a profile or node
 
-  PtzVector Speed() const; // the request's, else the default, within the limits
+  PtzVector Speed() const; // that of the request, else the default, within the limits
   void Notify(Notice notice) const { call.notices.push_back(std::move(notice)); }
   void StopMoving() const;
 

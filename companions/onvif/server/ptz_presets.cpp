@@ -1,11 +1,11 @@
-// The PTZ service: home, presets and tours. The server keeps their names; the positions are the host's.
+// Implements the PTZ service's home, presets and tours. The server keeps their names; the positions are the host's.
 #include "companions/net/encoding.h"
 #include "companions/onvif/server/ptz_call.h"
 
 namespace orva::onvif {
 namespace {
 
-// Bare numbers, which is what the keypads of recorders send.
+// The tokens are bare numbers, which is what the keypads of recorders send.
 constexpr TokenKind PresetToken{"", "NoToken"}, TourToken{"", "NoToken"};
 constexpr Range<Seconds> StayTimes{Seconds(0), Seconds(86400)};
 

@@ -1,4 +1,4 @@
-// The PTZ service: nodes, configurations, status and moves.
+// Implements the PTZ service's nodes, configurations, status and moves.
 #include "companions/onvif/server/ptz_call.h"
 
 #include <array>
@@ -7,7 +7,7 @@ namespace orva::onvif {
 namespace {
 
 constexpr TokenKind NodeToken{"PtzNode_", "NoEntity"}, ConfigurationToken{"PtzConfiguration_", "NoConfig"};
-constexpr Range<float> Unit{-1, 1}; // of velocities and distances; a negative zoom zooms out
+constexpr Range<float> Unit{-1, 1}; // for velocities and distances; a negative zoom zooms out
 constexpr Range<Seconds> Timeouts{Seconds(0), Seconds(3600)};
 
 std::string SpaceUri(const char* kind, const char* name) {

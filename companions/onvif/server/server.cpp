@@ -12,7 +12,8 @@
 namespace orva::onvif {
 namespace {
 
-// The same whenever this machine serves this device at this place, so that recorders know their camera again.
+// The UUID is the same whenever this machine serves this device at this place, so that recorders know their camera
+// again.
 std::string StableUuid(const Model& model, uint16_t port) {
   std::string machine;
   std::ifstream("/etc/machine-id") >> machine;
@@ -29,7 +30,7 @@ bool Load(Numbered<Item>& items, uint32_t capacity, Item item) {
 
 } // namespace
 
-// The thread is its own, because the host's callbacks run on it.
+// A service has a thread of its own, because the host's callbacks run on it.
 class Service {
  public:
   explicit Service(Device& device) : device(device) {}

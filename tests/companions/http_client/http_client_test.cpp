@@ -15,17 +15,17 @@ TEST(HttpClient, CarriesMethodHeadersAndBinaryBodiesAndForgetsThemAfterwards) {
   });
   ASSERT_TRUE(server);
   const std::string url = "http://127.0.0.1:" + std::to_string(server->Port()), body(100'000, '\0');
-  Session session;
-  const Response put = session.Send({.method = "PUT", .url = url, .headers = {"Token: 1"}, .body = body});
+  HttpClient client;
+  const Response put = client.Send({.method = "PUT", .url = url, .headers = {"Token: 1"}, .body = body});
   EXPECT_EQ(put.status, 308);
   EXPECT_EQ(net::FindHeader(put.headers, "seen"), "PUT1");
   EXPECT_EQ(put.body, body);
-  const Response get = session.Send({.method = "GET", .url = url});
+  const Response get = client.Send({.method = "GET", .url = url});
   EXPECT_EQ(net::FindHeader(get.headers, "seen"), "GET");
   EXPECT_EQ(get.body, "");
 
-  EXPECT_EQ(session.Send({.url = url, .headers = {"Token: 1\r\nHost: other"}}).outcome, Outcome::Failed);
-  EXPECT_EQ(session.Send({.method = "GET", .url = "file:///etc/passwd"}).outcome, Outcome::Failed);
+  EXPECT_EQ(client.Send({.url = url, .headers = {"Token: 1\r\nHost: other"}}).outcome, Outcome::Failed);
+  EXPECT_EQ(client.Send({.method = "GET", .url = "file:///etc/passwd"}).outcome, Outcome::Failed);
 }
 
 } // namespace

@@ -1,4 +1,4 @@
-#include "companions/sip/media_session.h"
+#include "companions/sip/call_media.h"
 
 #include "companions/log.h"
 #include "companions/sip/rtp_stream.h"
@@ -13,34 +13,34 @@ constexpr const char* MediumNames[] = {"audio", "video"};
 
 bool PrepareMedia() { return call::StartGStreamer({"rtpbin", "udpsrc", "multiudpsink"}); }
 
-MediaSession::MediaSession(const std::string& address, std::shared_ptr<call::CallLink> link)
+CallMedia::CallMedia(const std::string& address, std::shared_ptr<call::CallLink> link)
     : link(std::move(link)), origin{address, call::RandomSsrc() >> 1} {}
 
-std::unique_ptr<MediaSession> MediaSession::Open(const std::string& address, const MediaFormat& format,
-                                                 std::shared_ptr<call::CallLink> link) {
-  std::unique_ptr<MediaSession> session(new MediaSession(address, link));
+std::unique_ptr<CallMedia> CallMedia::Open(const std::string& address, const MediaFormat& format,
+                                           std::shared_ptr<call::CallLink> link) {
+  std::unique_ptr<CallMedia> opened(new CallMedia(address, link));
   for (const size_t index : {Audio, Video}) {
-    Medium& medium = session->media[index];
+    Medium& medium = opened->media[index];
     medium.source = SourceOf(format, index == Video);
     if (!(medium.stream = RtpStream::Open(address, link))) return nullptr;
   }
-  return session;
+  return opened;
 }
 
-MediaSession::~MediaSession() {
+CallMedia::~CallMedia() {
   Disconnect();
   for (Medium& medium : media) medium.stream.reset();
   if (incoming[Audio] || incoming[Video]) link->SetIncomingSessions({});
 }
 
 // The version rises only with a change, or the peer would set its media up anew at each refresh of the session.
-std::string MediaSession::Describe(SessionDescription description) {
+std::string CallMedia::Describe(SessionDescription description) {
   if (WriteSdp(origin, description) != WriteSdp(origin, ours)) ++origin.version;
   ours = std::move(description);
   return WriteSdp(origin, ours);
 }
 
-std::string MediaSession::Offer() {
+std::string CallMedia::Offer() {
   SessionDescription offer = ours;
   // A later offer keeps the streams and their numbers, and lifts a hold.
   for (MediaDescription& description : offer) {
@@ -55,7 +55,7 @@ std::string MediaSession::Offer() {
   return Describe(std::move(offer));
 }
 
-bool MediaSession::TakeAnswer(std::string_view sdp) {
+bool CallMedia::TakeAnswer(std::string_view sdp) {
   const SessionDescription answer = ParseSdp(sdp).value_or(SessionDescription{});
   Agreements agreements;
   for (size_t line = 0; line < std::min(ours.size(), answer.size()); ++line) {
@@ -67,7 +67,7 @@ bool MediaSession::TakeAnswer(std::string_view sdp) {
   return false;
 }
 
-std::optional<std::string> MediaSession::Answer(const SessionDescription& offer) {
+std::optional<std::string> CallMedia::Answer(const SessionDescription& offer) {
   SessionDescription answer;
   std::ranges::transform(offer, std::back_inserter(answer), MakeRefusal);
   Agreements agreements;
@@ -84,7 +84,7 @@ std::optional<std::string> MediaSession::Answer(const SessionDescription& offer)
   return Describe(std::move(answer));
 }
 
-bool MediaSession::Apply(const Agreements& agreements) {
+bool CallMedia::Apply(const Agreements& agreements) {
   if (agreements[Audio] == media[Audio].agreement && agreements[Video] == media[Video].agreement) return true;
   Disconnect();
   for (const size_t index : {Audio, Video}) {
@@ -102,7 +102,7 @@ bool MediaSession::Apply(const Agreements& agreements) {
   return isRunning;
 }
 
-void MediaSession::AnnounceIncoming() {
+void CallMedia::AnnounceIncoming() {
   const auto before = incoming;
   call::SessionFormat session;
   for (const size_t index : {Audio, Video}) {
@@ -115,27 +115,27 @@ void MediaSession::AnnounceIncoming() {
   if (incoming != before) link->SetIncomingSessions({session});
 }
 
-void MediaSession::StartSending() {
+void CallMedia::StartSending() {
   if (std::exchange(isConnected, true)) return;
   link->SetKeyFrameNeeded([this](uint32_t) { media[Video].stream->RequestKeyFrame(); });
   link->Connect(this);
 }
 
-void MediaSession::Disconnect() {
+void CallMedia::Disconnect() {
   if (!std::exchange(isConnected, false)) return;
   link->Connect(nullptr);
   link->SetKeyFrameNeeded(nullptr);
 }
 
-void MediaSession::Poll() {
+void CallMedia::Poll() {
   for (Medium& medium : media) medium.stream->Poll();
 }
 
-std::chrono::steady_clock::time_point MediaSession::LastHeard() const {
+std::chrono::steady_clock::time_point CallMedia::LastHeard() const {
   return std::max(media[Audio].stream->LastHeard(), media[Video].stream->LastHeard());
 }
 
-void MediaSession::OnSessions(const std::vector<call::SessionFormat>& sessions) {
+void CallMedia::OnSessions(const std::vector<call::SessionFormat>& sessions) {
   const call::SessionFormat sent = sessions.empty() ? call::SessionFormat{} : sessions[0];
   const call::RtpCodec* const running[] = {sent.audio ? call::FindAudioCodec(sent.audio->code) : nullptr,
                                            sent.video ? call::FindVideoCodec(sent.video->fourCc) : nullptr};
@@ -150,7 +150,7 @@ void MediaSession::OnSessions(const std::vector<call::SessionFormat>& sessions) 
   }
 }
 
-void MediaSession::OnPacket(const call::MediaPacket& packet) {
+void CallMedia::OnPacket(const call::MediaPacket& packet) {
   Medium& medium = media[packet.isVideo];
   if (packet.session == 0 && medium.isSenderFit && medium.agreement && medium.agreement->sends)
     medium.stream->Push(packet);

@@ -1,5 +1,5 @@
-// The media of one call: what we have told the peer, and a stream each for audio and video. It belongs to the phone's
-// thread.
+// CallMedia has the media of one call: what we have told the peer, and a stream each for audio and video. It belongs to
+// the phone's thread.
 #pragma once
 
 #include "companions/sip/negotiation.h"
@@ -16,17 +16,18 @@ class RtpStream;
 // Starts GStreamer, which may take seconds at its first use on a machine.
 bool PrepareMedia();
 
-class MediaSession final : call::CallOutlet {
+class CallMedia final : call::CallOutlet {
  public:
-  // Binds the ports, so that what the peer sends before we have read its answer is not lost. Null when that fails.
-  static std::unique_ptr<MediaSession> Open(const std::string& address, const MediaFormat& format,
-                                            std::shared_ptr<call::CallLink> link);
-  ~MediaSession() override;
+  // Binds the ports, so that what the peer sends before we have read its answer is not lost. Returns null when that
+  // fails.
+  static std::unique_ptr<CallMedia> Open(const std::string& address, const MediaFormat& format,
+                                         std::shared_ptr<call::CallLink> link);
+  ~CallMedia() override;
 
   std::string Offer();
   bool TakeAnswer(std::string_view sdp); // false: nothing is agreed
   std::optional<std::string> Answer(const SessionDescription& offer);
-  // After each offer and answer, once the peer is known to have both: it would lose an earlier key frame.
+  // Call this after each offer and answer, once the peer is known to have both: it would lose an earlier key frame.
   void StartSending();
 
   void Poll(); // several times a second
@@ -41,7 +42,7 @@ class MediaSession final : call::CallOutlet {
   };
   using Agreements = std::array<std::optional<Agreement>, 2>; // audio, video
 
-  MediaSession(const std::string& address, std::shared_ptr<call::CallLink> link);
+  CallMedia(const std::string& address, std::shared_ptr<call::CallLink> link);
   std::string Describe(SessionDescription description);
   bool Apply(const Agreements& agreements);
   void AnnounceIncoming();
