@@ -1,11 +1,23 @@
-// The video format by which hosts and encoder settings name a compressed stream; the inverse of StreamFourCc.
+// The video formats by which hosts and encoder settings name a stream, and what stands behind them.
 #pragma once
 
-#include "core/encoder.h"
+#include "companions/engine/color_space.h"
 
 namespace orva {
 
-// That of H.264 for a codec that has none.
+namespace video {
+inline constexpr uint32_t H264 = 0, Mpeg2 = 1, H264Stereo = 2, H264Vc = 3, Raw = 4, H265 = 5, Av1 = 6;
+}
+
+// Raw takes the layout from the source's color space; the other raw formats have numbers of their own.
+inline constexpr uint32_t NoColorSpace = 0xFFFFFFFF;
+uint32_t RawColorSpace(uint32_t format, uint32_t colorSpace);
+bool HasRawFormat(uint32_t colorSpace); // true: one of those numbers stands for this layout
+
+// This is what an encoder puts out: the FourCC of its codec, or the raw layout.
+uint32_t StreamFourCc(uint32_t videoFormat, uint32_t colorSpace);
+
+// The inverse for compressed streams. A codec without a video format gets that of H.264.
 constexpr uint32_t VideoFormatOf(uint32_t fourCc) {
   if (fourCc == color::Mpg2) return video::Mpeg2;
   if (fourCc == color::Av01) return video::Av1;

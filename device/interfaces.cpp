@@ -25,7 +25,7 @@ class ChannelMember : public RecordMember {
     group = {{file, &file->writer}, slot, &file->channelMedia};
     const auto owner = Device();
     if (!owner) return;
-    const CAVEncoder& settings = owner->records.Settings(channel);
+    const CheckedEncoderSettings& settings = owner->records.Settings(channel);
     if (videoFormat) *videoFormat = EncoderInForce(owner->Parts(), channel, settings).format;
     if (audioFormat) *audioFormat = settings.GetAudioSettings().format;
   }

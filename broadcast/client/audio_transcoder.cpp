@@ -6,10 +6,11 @@ bool AudioTranscoder::Open(uint32_t fromFormat, uint32_t toFormat) {
   constexpr uint32_t UsualBitRate = 0;
   if (fromFormat != audio::Pcm && !decoder.emplace().Open(fromFormat, format)) return false;
   if (toFormat == audio::Pcm) return true;
-  encoder.channels = format.channels;
-  encoder.bitsPerSample = format.bitsPerSample;
-  encoder.sampleRate = format.sampleRate;
-  if (encoder.SetAudioPropertyEx(toFormat, UsualBitRate) != status::Success || !encoder.Create()) return false;
+  const auto& [channels, bitsPerSample, sampleRate] = format;
+  const bool isOpen =
+      encoder.Create({.format = {.channels = channels, .bitsPerSample = bitsPerSample, .sampleRate = sampleRate},
+                      .audio = {toFormat, UsualBitRate}});
+  if (!isOpen) return false;
   encoder.Run();
   return encoder.HasAudio();
 }

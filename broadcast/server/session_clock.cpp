@@ -12,13 +12,9 @@ namespace {
 bool MeansNow(double hostTime) { return SecondsToTicks(hostTime) <= 0; }
 
 double PacketSeconds(const AudioProperties& properties, size_t length) {
-  constexpr double OpusSeconds = 0.02, Ac3Samples = 1536, TelephoneBytesPerSecond = 8000;
+  constexpr double TelephoneBytesPerSecond = 8000;
   const uint32_t rate = properties.format.sampleRate;
   switch (properties.encoderFormat) {
-    case audio::Opus:
-      return OpusSeconds;
-    case audio::Ac3:
-      return Ac3Samples / rate;
     case audio::G711ALaw:
     case audio::G711ULaw:
     case audio::G722:
@@ -59,7 +55,7 @@ std::optional<Stamp> SessionClock::StampAudioPacket(uint32_t track, double hostT
   return StampAudio(track, hostTime, SecondsToTicks(PacketSeconds(audio, length)));
 }
 
-// Takes the feeder's jitter out: input of `seconds` each gets the times 0, seconds, 2 * seconds ... as long as it
+// This takes the feeder's jitter out: input of `seconds` each gets the times 0, seconds, 2 * seconds ... as long as it
 // arrives within two of its own lengths of them. Otherwise it gets its arrival time, and the count goes on from there.
 void SessionClock::MakeIdeal(Stream& stream, Medium medium, double seconds, Stamp* stamp) {
   if (!stream.origin) stream.origin = stamp->hostTime;

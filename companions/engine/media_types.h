@@ -12,7 +12,8 @@ namespace orva {
 inline constexpr int64_t TicksPerSecond = 10'000'000;
 
 constexpr double TicksToSeconds(int64_t ticks) { return double(ticks) / TicksPerSecond; }
-// Truncates toward zero. Stays far enough from overflow for sums of times; what is not a number becomes 0.
+// The result is truncated toward zero. It stays far enough from overflow for sums of times; what is not a number
+// becomes 0.
 constexpr int64_t SecondsToTicks(double seconds) {
   constexpr double Farthest = double(int64_t(1) << 58);
   return seconds == seconds ? int64_t(std::clamp(seconds * TicksPerSecond, -Farthest, Farthest)) : 0;
@@ -32,7 +33,7 @@ constexpr bool LiesWithin(const Rect& crop, uint32_t width, uint32_t height) {
   return uint64_t(crop.x) + crop.width <= width && uint64_t(crop.y) + crop.height <= height;
 }
 
-// Of a video stream. The color space of a compressed stream is its FourCC.
+// This is the format of a video stream. The color space of a compressed stream is its FourCC.
 struct FrameFormat {
   uint32_t colorSpace = 0, width = 0, height = 0;
   double frameRate = 0;
@@ -61,15 +62,26 @@ struct PcmFormat {
 namespace audio {
 inline constexpr uint32_t Pcm = 0, Aac = 1, AacAdts = 2, Mp2 = 4, Mp3 = 5, Opus = 6, Ac3 = 7;
 inline constexpr uint32_t G711ALaw = 10, G711ULaw = 11, G722 = 12, G726 = 14;
-// Samples per channel in one packet of the compressed formats that files hold.
+// The samples per channel in one packet of a codec that has frames.
 constexpr uint32_t FrameSamples(uint32_t format, uint32_t sampleRate) {
-  if (format == Aac || format == AacAdts) return 1024;
-  return format == Mp3 && sampleRate < 32000 ? 576 : 1152;
+  switch (format) {
+    case Aac:
+    case AacAdts:
+      return 1024;
+    case Ac3:
+      return 1536;
+    case Mp3:
+      return sampleRate < 32000 ? 576 : 1152;
+    case Opus:
+      return sampleRate / 50;
+    default:
+      return 1152;
+  }
 }
 } // namespace audio
 
-// Compressed data, not owned. From an encoder it is valid until the next call on that encoder; length 0 means that
-// nothing came out for this input.
+// A packet doesn't own its compressed data. From an encoder it is valid until the next call on that encoder; length 0
+// means that nothing came out for this input.
 struct Packet {
   uint8_t* data = nullptr;
   uint32_t length = 0;

@@ -11,11 +11,11 @@ AudioTrack::AudioTrack(uint32_t number, const FeedSettings& settings, const Feed
       encoding(encoder, properties.format, *this, parts.logNumber) {}
 
 bool AudioTrack::OpenEncoder() {
-  encoder.channels = properties.format.channels;
-  encoder.bitsPerSample = properties.format.bitsPerSample;
-  encoder.sampleRate = properties.format.sampleRate;
-  if (encoder.SetAudioPropertyEx(properties.encoderFormat, properties.bitRate) != status::Success) return false;
-  if (!encoder.Create()) return false;
+  const auto& [channels, bitsPerSample, sampleRate] = properties.format;
+  const bool isOpen =
+      encoder.Create({.format = {.channels = channels, .bitsPerSample = bitsPerSample, .sampleRate = sampleRate},
+                      .audio = {properties.encoderFormat, properties.bitRate}});
+  if (!isOpen) return false;
   encoder.Run();
   return true;
 }

@@ -1,5 +1,5 @@
 // AudioTrack: encodes the PCM of one track of a feed, and passes the packets to the observer and the sink. One thread
-// at a time, apart from Write.
+// at a time calls it, apart from Write.
 #pragma once
 
 #include "core/audio/audio_encoding.h"
@@ -13,8 +13,7 @@ class AudioTrack final : private AudioEncoding::Output {
   AudioTrack(uint32_t number, const FeedSettings& settings, const FeedParts& parts);
 
   bool OpenEncoder();
-  // Writes what the encoder still holds.
-  void Close();
+  void Close(); // writes what the encoder still holds
 
   void RemoveNoise(std::span<uint8_t> pcm);
   void EncodeAudio(PcmBytes pcm, Stamp stamp);

@@ -3,7 +3,6 @@
 #include "core/frame_checks.h"
 
 namespace orva {
-namespace {} // namespace
 
 // ---- The feed
 

@@ -66,7 +66,7 @@ class FeedOwner : public CAVAlphaBlender {
   Status Snapshot(SnapshotKind kind, SnapshotJob job);
 
   const uint32_t logNumber;
-  CAVEncoder encoderSettings; // only stores and validates them; every feed has an encoder of its own
+  CheckedEncoderSettings encoderSettings;
   FrameFormat frameFormat;
   ViewWindow window;
   uint32_t flags = 0;

@@ -1,7 +1,7 @@
 // What a feed is made from: the properties of its owner at the moment of the start.
 #pragma once
 
-#include "core/encoder.h"
+#include "core/encoder_settings.h"
 #include "core/view/preview_output.h"
 #include "include/orva/recording.h"
 #include "include/orva/media.h"
@@ -12,7 +12,7 @@ namespace orva {
 
 inline constexpr uint32_t MaxTracks = ORVA_SHARE_RECORD_TRACKS;
 
-// The ORVA_RECORD_... bits. Broadcast sessions use the same values.
+// These are the ORVA_RECORD_... bits. Broadcast sessions use the same values.
 struct FeedFlags {
   uint32_t bits = 0;
 
@@ -49,16 +49,14 @@ struct AudioProperties {
   PcmFormat format;
 };
 
-using ColorMetadata = std::array<uint32_t, 8>;
-
 struct FeedSettings {
   FeedFlags flags;
   VideoProperties video;
   AudioProperties audio;
-  bool takesAnyRawLayout = false; // see CAVEncoder
+  bool takesAnyRawLayout = false; // see EncoderSetup
   uint32_t soundRenderer = 0;
   std::optional<ColorMetadata> hdr;
-  uint32_t mostSliceBytes = 0; // of H.264; 0: any
+  uint32_t mostSliceBytes = 0;
 
   bool HasVideo() const { return !flags.HasAny(ORVA_RECORD_AUDIO_ONLY); }
   uint32_t Tracks() const {

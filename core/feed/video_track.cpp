@@ -7,14 +7,16 @@
 namespace orva {
 
 bool VideoTrack::OpenEncoder(const FeedSettings& settings) {
-  const FrameFormat& format = settings.video.format;
-  encoder.colorSpace = format.colorSpace;
-  encoder.takesAnyRawLayout = settings.takesAnyRawLayout;
-  encoder.width = format.width;
-  encoder.height = format.height;
-  encoder.frameRate = format.frameRate;
-  if (encoder.SetVideoProperty(settings.video.encoder) != status::Success) return false;
-  if (!encoder.CreateEx(settings.hdr ? settings.hdr->data() : nullptr, settings.mostSliceBytes)) return false;
+  const FrameFormat& frames = settings.video.format;
+  const bool isOpen = encoder.Create({.format = {.colorSpace = frames.colorSpace,
+                                                 .width = frames.width,
+                                                 .height = frames.height,
+                                                 .frameRate = frames.frameRate},
+                                      .settings = settings.video.encoder,
+                                      .colorMetadata = settings.hdr,
+                                      .mostSliceBytes = settings.mostSliceBytes,
+                                      .takesAnyRawLayout = settings.takesAnyRawLayout});
+  if (!isOpen) return false;
   encoder.Run();
   return true;
 }

@@ -1,7 +1,8 @@
-// VideoTrack: encodes the frames of a feed, and passes the packets to the observer and the sink. One thread at a time
-// for raw frames, and one for packets; ChangeRate and IsUnderWay from any.
+// VideoTrack: encodes the frames of a feed, and passes the packets to the observer and the sink. Raw frames come
+// from one thread at a time, and packets from one; ChangeRate and IsUnderWay are for any thread.
 #pragma once
 
+#include "core/encoder.h"
 #include "core/feed/feed_parts.h"
 #include "core/feed/feed_settings.h"
 #include "core/feed/side_data.h"
@@ -17,8 +18,7 @@ class VideoTrack {
       : parts(parts), onUnderWay(std::move(onUnderWay)) {}
 
   bool OpenEncoder(const FeedSettings& settings);
-  // Writes what the encoder still holds.
-  void Close();
+  void Close(); // writes what the encoder still holds
 
   void EncodeVideo(const FrameView& frame, const Stamp& stamp, bool makeKeyFrame, Bytes sideData = {});
   void Write(const Packet& packet, const PacketInfo& info);

@@ -9,7 +9,7 @@
 namespace orva {
 namespace {
 
-void DescribeStreams(CAVFileWriter& writer, uint32_t slot, const CAVBaseS::StreamFormat& format, uint32_t tracks) {
+void DescribeStreams(CAVFileWriter& writer, uint32_t slot, const StreamFormat& format, uint32_t tracks) {
   writer.streams[slot] = format;
   for (uint32_t track = 1; track < std::min(tracks, MaxStreams - slot); ++track)
     writer.streams[slot + track] = {

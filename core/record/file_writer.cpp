@@ -1,8 +1,7 @@
 #include "core/record/file_writer.h"
 
-#include "companions/engine/containers/audio_framing.h"
-#include "core/encoder.h"
 #include "core/runtime/log.h"
+#include "core/video_format.h"
 
 #include <algorithm>
 #include <cmath>
@@ -407,7 +406,7 @@ uint64_t CAVFileWriter::BytesPerSecond(uint32_t stream) const {
 uint64_t CAVFileWriter::PcmBytesOf(uint32_t stream, uint32_t length) const {
   const StreamFormat& format = streams[stream];
   if (record.request.audioFormat == audio::Pcm || !length) return length;
-  const uint64_t samples = audio::PacketSamples(record.request.audioFormat, format.sampleRate);
+  const uint64_t samples = audio::FrameSamples(record.request.audioFormat, format.sampleRate);
   return samples * format.channels * format.bitsPerSample / 8;
 }
 

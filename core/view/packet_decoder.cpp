@@ -1,6 +1,7 @@
 #include "core/view/packet_decoder.h"
 
-#include "core/encoder.h"
+#include "companions/engine/api/codec.h"
+#include "core/encoder_settings.h"
 
 namespace orva {
 namespace {

@@ -11,7 +11,7 @@ namespace {
 
 using Settings = EncoderSettings;
 
-// The settings that a pair of exports takes, in its order.
+// Each list has the settings that a pair of exports takes, in its order.
 auto Basic(Settings& s) {
   return std::array{&s.type, &s.format,    &s.mode,      &s.quality,          &s.bitRate,
                     &s.gop,  &s.aspect[0], &s.aspect[1], &s.deviceEncoderMode};
@@ -139,7 +139,7 @@ Status GetAudio(const char* logFormat, void* handle, uint32_t channel, uint32_t*
   if (!AreSet(encoderType, format, bitRate) || !IsBelow("channel", channel, RecordChannelCount))
     return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
-    const CAVEncoder::AudioSettings settings = device.records.Settings(channel).GetAudioSettings();
+    const AudioEncoderSettings settings = device.records.Settings(channel).GetAudioSettings();
     *encoderType = ORVA_ENCODER_SOFTWARE;
     *format = settings.format;
     *bitRate = settings.bitRate;

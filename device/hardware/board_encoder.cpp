@@ -56,7 +56,7 @@ void SendToEncoder(const Model& model, EngineHandle encoder, const EncoderSettin
   LUMSDK_SET_CUSTOM_PROPERTY_EX(encoder, property::EncoderCrop, &crop, sizeof crop);
 }
 
-// Empty when the values leave the size as it is.
+// The result is empty when the values leave the size as it is.
 std::optional<Size> WantedSize(const Model& model, uint32_t stream, Size input, const EncoderSettings& values,
                                bool isExtended) {
   const uint32_t scale = values.deviceEncoderMode;
@@ -85,7 +85,7 @@ bool BoardEncoder::IsStream(const Model& model, uint32_t stream) {
 
 Status BoardEncoder::Set(const Hardware& parts, Size input, uint32_t stream, const EncoderSettings& values,
                          bool isExtended) {
-  CAVEncoder& kept = streams[stream];
+  CheckedEncoderSettings& kept = streams[stream];
   const Status result =
       isExtended ? kept.SetVideoHardwareEncoderPropertyEx(values) : kept.SetVideoHardwareEncoderProperty(values);
   if (result != status::Success) return result; // refused values are not sent to the card

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "core/api/status.h"
-#include "core/encoder.h"
+#include "core/encoder_settings.h"
 #include "device/hardware/card.h"
 
 namespace orva::device {
@@ -17,14 +17,14 @@ class BoardEncoder {
   // `input` is the size of the live format; the extended form has the rarer values too.
   Status Set(const Hardware& parts, Size input, uint32_t stream, const EncoderSettings& values, bool isExtended);
 
-  // For a new format of the input. False: the card refuses it.
+  // The input has a new format. False means that the card refuses it.
   bool SetFormat(const Hardware& parts, Size input, double frameRate) const;
 
  private:
-  std::array<CAVEncoder, StreamCount> streams; // never opened
+  std::array<CheckedEncoderSettings, StreamCount> streams;
 };
 
-// The size of a stream with these settings; logs it with `purpose`.
+// The function works out the size of a stream with these settings, and logs it with `purpose`.
 Size SizeOfStream(const Model& model, uint32_t stream, Size input, const EncoderSettings& settings,
                   const char* purpose);
 // Second streams start at half the size.

@@ -72,21 +72,14 @@ Status ChannelRecording::Open(const FileTarget& target) {
 }
 
 bool ChannelRecording::OpenEncoder() {
-  const CAVBaseS::StreamFormat& format = plan.format;
-  encoder.colorSpace = format.colorSpace;
-  encoder.width = format.width;
-  encoder.height = format.height;
-  encoder.interleaved = format.interleaved;
-  encoder.frameRate = format.frameRate;
-  encoder.channels = format.channels;
-  encoder.bitsPerSample = format.bitsPerSample;
-  encoder.sampleRate = format.sampleRate;
   const uint32_t outputRate = std::min(plan.encoder.targetFrameRate, plan.sourceRate);
   const uint32_t creditForFirstFrame = plan.sourceRate - outputRate;
-  encoder.SetPacing({plan.sourceRate, outputRate, creditForFirstFrame});
-  if (encoder.SetVideoPropertyEx(plan.encoder) != status::Success) return false;
-  if (encoder.SetAudioPropertyEx(plan.audioFormat, plan.audioBitRate) != status::Success) return false;
-  if (!encoder.CreateEx(plan.colorMetadata ? plan.colorMetadata->data() : nullptr)) return false;
+  const bool isOpen = encoder.Create({.format = plan.format,
+                                      .settings = plan.encoder,
+                                      .audio = {plan.audioFormat, plan.audioBitRate},
+                                      .colorMetadata = plan.colorMetadata,
+                                      .pacing = {plan.sourceRate, outputRate, creditForFirstFrame}});
+  if (!isOpen) return false;
   encoder.Run();
   return true;
 }
@@ -127,8 +120,8 @@ bool ChannelRecording::TakeFrame(uint64_t run, const SourceFrame& frame, bool ma
          .makeKeyFrame = copyWantsKeyFrame.exchange(false) || makeKeyFrame || place->isFirst,
          .result = {}};
   job.frame.isFromRgb = plan.isFromRgb;
-  const Rect crop = {plan.encoder.cropX, plan.encoder.cropY, plan.encoder.cropWidth, plan.encoder.cropHeight};
-  if (!crop.IsEmpty() && CropFits(plan.encoder, {frame.width, frame.height})) // it may not, once the format has changed
+  const Rect crop = encoder.CropInForce();
+  if (!crop.IsEmpty() && LiesWithin(crop, frame.width, frame.height)) // it may not, once the format has changed
     job.frame = PartOf(job.frame, OnChromaGrid(frame.colorSpace, crop));
   return true;
 }

@@ -37,9 +37,9 @@ Status RecordChannels::SetVideoProperty(const PathSetup& source, uint32_t channe
     values.type = OnBoard;
   else if (values.type == OnBoard)
     return Fail(status::InvalidArgument, "channel %u has no hardware encoder", channel);
-  CAVEncoder& settings = channels[channel].settings;
-  settings.SetFrameRate(source.format.video.EffectiveFrameRate()); // one preset counts its key frames by it
-  return isExtended ? settings.SetVideoPropertyEx(values) : settings.SetVideoProperty(values);
+  CheckedEncoderSettings& settings = channels[channel].settings;
+  if (isExtended) return settings.SetVideoPropertyEx(values, source.format.video.EffectiveFrameRate());
+  return settings.SetVideoProperty(values);
 }
 
 Status RecordChannels::SetVideoDynamicProperty(uint32_t channel, const EncoderSettings& values) {

@@ -1,5 +1,5 @@
-// The four record channels of a device: each has its encoder settings and at most one recording. Safe from any thread.
-// Channel numbers are below RecordChannelCount.
+// The four record channels of a device: each has its encoder settings and at most one recording. They are safe from any
+// thread. Channel numbers are below RecordChannelCount.
 #pragma once
 
 #include "device/record/channel_recording.h"
@@ -11,7 +11,7 @@ class RecordChannels {
   explicit RecordChannels(std::shared_ptr<HostCallbacks> host) : host(std::move(host)) {}
 
   void Preset(const Model& model);
-  const CAVEncoder& Settings(uint32_t channel) const { return channels[channel].settings; }
+  const CheckedEncoderSettings& Settings(uint32_t channel) const { return channels[channel].settings; }
   Status SetVideoProperty(const PathSetup& source, uint32_t channel, EncoderSettings values, bool isExtended);
   Status SetVideoDynamicProperty(uint32_t channel, const EncoderSettings& values);
   Status SetAudioProperty(uint32_t channel, uint32_t format, uint32_t bitRate);
@@ -24,21 +24,21 @@ class RecordChannels {
                              std::shared_ptr<ChannelRecording>* started);
   std::shared_ptr<ChannelRecording> Current(uint32_t channel) const; // null while it is idle
 
-  // These may wait for callbacks: not under the device lock. StopRecord returns the channel's latest recording, whose
-  // files may not be finished yet.
+  // These may wait for callbacks, so the caller doesn't hold the device lock. StopRecord returns the channel's latest
+  // recording, whose files may not be finished yet.
   std::shared_ptr<ChannelRecording> StopRecord(uint32_t channel);
   void EndRunning(uint32_t channel); // stops only when there is a recording
   void StopAllRecords(bool sparesKept);
   void WaitForFiles();
 
-  // On the engine's threads.
+  // The engine's threads call these.
   void RecordVideoFrame(uint64_t run, const SourceFrame& frame, Steering steering);
   void RecordAudioBlock(uint64_t run, const EngineSample& block, const PcmFormat& format, Steering steering);
   bool WriteHardwareEncoderVideo(uint32_t stream, uint64_t run, const EngineSample& sample); // true: send a key frame
 
  private:
   struct Channel {
-    CAVEncoder settings; // never opened; has locks of its own
+    CheckedEncoderSettings settings; // has a lock of its own
     std::shared_ptr<ChannelRecording> current;
     uint32_t sourceChannel = 0;                               // of a fail-safe copy
     std::vector<std::shared_ptr<ChannelRecording>> finishing; // until their files are reported, the latest last

@@ -52,9 +52,8 @@ bool PlanEncoded(const PathSetup& source, RecordPlan* plan) {
   const Size frames = source.captured.frames.size;
   if (!HasCrop(settings) || Size{settings.cropWidth, settings.cropHeight} == frames)
     settings.cropX = settings.cropY = settings.cropWidth = settings.cropHeight = 0;
-  if (!CropFits(settings, frames))
-    return RejectCrop({settings.cropX, settings.cropY, settings.cropWidth, settings.cropHeight}, frames.width,
-                      frames.height);
+  const Rect crop = {settings.cropX, settings.cropY, settings.cropWidth, settings.cropHeight};
+  if (!LiesWithin(crop, frames.width, frames.height)) return RejectCrop(crop, frames.width, frames.height);
 
   const Size size =
       HasCrop(settings) ? Size{settings.cropWidth, settings.cropHeight} : Scaled(frames, settings.deviceEncoderMode);
@@ -79,7 +78,7 @@ uint32_t WithoutMissingStream(const Hardware& parts, uint32_t flags) {
 
 } // namespace
 
-EncoderSettings EncoderInForce(const Hardware& parts, uint32_t channel, const CAVEncoder& channelSettings) {
+EncoderSettings EncoderInForce(const Hardware& parts, uint32_t channel, const CheckedEncoderSettings& channelSettings) {
   EncoderSettings settings = channelSettings.GetVideoSettings();
   if (settings.type != uint32_t(EncoderType::Device)) return settings;
   if (parts.HasStream(channel % StreamCount)) {
@@ -91,8 +90,9 @@ EncoderSettings EncoderInForce(const Hardware& parts, uint32_t channel, const CA
   return settings;
 }
 
-std::optional<RecordPlan> PlanRecord(const PathSetup& source, uint32_t channel, const CAVEncoder& channelSettings,
-                                     const EncoderSettings& onBoard, uint32_t flags) {
+std::optional<RecordPlan> PlanRecord(const PathSetup& source, uint32_t channel,
+                                     const CheckedEncoderSettings& channelSettings, const EncoderSettings& onBoard,
+                                     uint32_t flags) {
   const uint32_t stream = channel % StreamCount;
   RecordPlan plan;
   plan.flags = WithoutMissingStream(source.parts, flags & ~record_flag::PassThrough);
@@ -109,19 +109,14 @@ std::optional<RecordPlan> PlanRecord(const PathSetup& source, uint32_t channel, 
     plan.format.bitsPerSample = source.format.audio.bitsPerSample;
     plan.format.sampleRate = source.format.audio.sampleRate;
   }
-  const CAVEncoder::AudioSettings audioSettings = channelSettings.GetAudioSettings();
+  const AudioEncoderSettings audioSettings = channelSettings.GetAudioSettings();
   plan.audioFormat = plan.flags & ORVA_RECORD_ENCODE ? audioSettings.format : audio::Pcm;
   plan.audioBitRate = audioSettings.bitRate;
   return plan;
 }
 
-bool CropFits(const EncoderSettings& settings, Size frame) {
-  return LiesWithin({settings.cropX, settings.cropY, settings.cropWidth, settings.cropHeight}, frame.width,
-                    frame.height);
-}
-
-std::array<uint32_t, 8> ReadColorMetadata(EngineHandle video) {
-  std::array<uint32_t, 8> values = {};
+ColorMetadata ReadColorMetadata(EngineHandle video) {
+  ColorMetadata values = {};
   for (size_t half = 0; half < 2; ++half)
     LUMSDK_GET_CUSTOM_PROPERTY_EX(video, property::ColorMetadata[half], &values[4 * half], sizeof values / 2);
   return values;

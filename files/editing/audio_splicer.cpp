@@ -22,7 +22,7 @@ void AudioSplicer::Begin(PacketReader* pieceReader, int64_t sourceTime, int64_t 
 
 int64_t AudioSplicer::SamplesOf(const StoredPacket& packet) const {
   if (format == audio::Pcm) return int64_t(packet.data.size() / pcm.FrameBytes());
-  return audio::PacketSamples(format, pcm.sampleRate);
+  return audio::FrameSamples(format, pcm.sampleRate);
 }
 
 int64_t AudioSplicer::DurationOf(int64_t samples) const { return samples * TicksPerSecond / pcm.sampleRate; }

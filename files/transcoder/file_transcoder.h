@@ -1,6 +1,6 @@
 // CAVFileTranscoder: an open source file, the settings of the output and the host's callback. Decoders, encoders and
-// the output belong to a TranscoderRun, so nothing is left from one run to the next. Safe from any thread once Create
-// has returned.
+// the output belong to a TranscoderRun, so nothing is left from one run to the next. It is safe from any thread once
+// Create has returned.
 #pragma once
 
 #include "core/api/handle_table.h"
@@ -38,7 +38,7 @@ class CAVFileTranscoder : public HandleObject, public std::enable_shared_from_th
   std::atomic<State> state = State::Idle;
 
   mutable std::mutex lock; // guards the rest
-  CAVEncoder settings;     // never created: it checks and stores them
+  CheckedEncoderSettings settings;
   TranscoderVideo video;
 };
 

@@ -1,6 +1,5 @@
 #include "files/transcoder/transcoder_run.h"
 
-#include "companions/engine/containers/audio_framing.h"
 #include "core/api/failure.h"
 #include "core/runtime/log.h"
 #include "files/editing/operation.h"
@@ -17,30 +16,25 @@ Status TranscoderRun::Open(const std::string& outputName, uint32_t decoderType) 
   // Audio that begins a moment earlier is the priming of its encoder. It must not put the frames between their times.
   origin = *firstTime <= LongestAudioLead ? std::max<int64_t>(*firstTime, 0) : 0;
   duration = TicksToSeconds(source.Length(MediaLength::Duration) - origin);
-  if (!OpenEncoder()) return Fail(status::Failed, "%s: there is no encoder for these settings", outputName);
-
   const auto& [channels, bitsPerSample, sampleRate] = formats.audio;
+  const StreamFormat format = {color::Yv12,     video.width, video.height,  0,
+                               video.frameRate, channels,    bitsPerSample, sampleRate};
+  if (!OpenEncoder(format)) return Fail(status::Failed, "%s: there is no encoder for these settings", outputName);
+
   audio.emplace(*pcm, origin, encoder, formats.audio, output.Sink());
-  audioFramesPerSecond = double(sampleRate) / audio::PacketSamples(formats.audioFormat, sampleRate);
+  audioFramesPerSecond = double(sampleRate) / audio::FrameSamples(formats.audioFormat, sampleRate);
   WriteLog("%f", audioFramesPerSecond);
-  return output.Open(outputName, {.format = {color::Yv12, video.width, video.height, 0, video.frameRate, channels,
-                                             bitsPerSample, sampleRate},
+  return output.Open(outputName, {.format = format,
                                   .videoFormat = video.encoder.format,
                                   .audioFormat = formats.audioFormat,
                                   .bitRate = video.encoder.bitRate});
 }
 
-bool TranscoderRun::OpenEncoder() {
-  const FileDescription& formats = source.Description();
-  encoder.colorSpace = color::Yv12;
-  encoder.width = video.width;
-  encoder.height = video.height;
-  encoder.frameRate = video.frameRate;
-  encoder.channels = formats.audio.channels;
-  encoder.bitsPerSample = formats.audio.bitsPerSample;
-  encoder.sampleRate = formats.audio.sampleRate;
-  if (encoder.SetVideoProperty(video.encoder) || encoder.SetAudioPropertyEx(formats.audioFormat, Keep)) return false;
-  if (!encoder.Create() || !encoder.HasVideo()) return false;
+bool TranscoderRun::OpenEncoder(const StreamFormat& format) {
+  if (!encoder.Create(
+          {.format = format, .settings = video.encoder, .audio = {.format = source.Description().audioFormat}}))
+    return false;
+  if (!encoder.HasVideo()) return false;
   encoder.Run();
   return true;
 }

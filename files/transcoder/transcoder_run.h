@@ -1,5 +1,5 @@
 // TranscoderRun: one pass through a file. The output has a constant frame rate; each of its frames shows the last frame
-// of the source that is due by then. One thread at a time.
+// of the source that is due by then. One thread at a time uses it.
 #pragma once
 
 #include "core/feed/frame_fitter.h"
@@ -26,7 +26,7 @@ class TranscoderRun {
   Status Finish();
 
  private:
-  bool OpenEncoder();
+  bool OpenEncoder(const StreamFormat& format);
   Status DecodeUntil(int64_t time);
   std::optional<FrameView> FitFrame();
   void Write(const Packet& packet);

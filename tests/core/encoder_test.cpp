@@ -16,22 +16,22 @@ TEST(Encoder, RefusesValuesOutOfRangeAndStoresNothing) {
                         {&EncoderSettings::level, 63},  {&EncoderSettings::mode, 5},
                         {&EncoderSettings::type, 6},    {&EncoderSettings::format, video::H264Stereo}};
   for (const Case& c : cases) {
-    CAVEncoder encoder;
+    CheckedEncoderSettings settings;
     EncoderSettings wanted = KeepAllSettings();
     wanted.bitRate = 1;
     wanted.*c.member = c.value;
-    EXPECT_EQ(encoder.SetVideoProperty(wanted), 5u) << c.value;
-    EXPECT_EQ(encoder.GetVideoSettings().bitRate, 12582912u);
+    EXPECT_EQ(settings.SetVideoProperty(wanted), 5u) << c.value;
+    EXPECT_EQ(settings.GetVideoSettings().bitRate, 12582912u);
   }
 }
 
 TEST(Encoder, KeepsWhatIsNotGivenAndLimitsTheRest) {
-  CAVEncoder encoder;
+  CheckedEncoderSettings settings;
   EncoderSettings wanted = KeepAllSettings();
   wanted.quality = 20000;
   wanted.gop = 300;
-  ASSERT_EQ(encoder.SetVideoPropertyEx(wanted), 0u);
-  const EncoderSettings stored = encoder.GetVideoSettings();
+  ASSERT_EQ(settings.SetVideoPropertyEx(wanted, 30), 0u);
+  const EncoderSettings stored = settings.GetVideoSettings();
   EXPECT_EQ(stored.quality, 10000u);
   EXPECT_EQ(stored.gop, 255u);
   EXPECT_EQ(stored.level, 41u);
@@ -39,12 +39,11 @@ TEST(Encoder, KeepsWhatIsNotGivenAndLimitsTheRest) {
 }
 
 TEST(Encoder, BroadcastPresetFollowsTheFrameRate) {
-  CAVEncoder encoder;
-  encoder.frameRate = 29.97;
+  CheckedEncoderSettings settings;
   EncoderSettings wanted = KeepAllSettings();
   wanted.complexity = 7;
-  ASSERT_EQ(encoder.SetVideoPropertyEx(wanted), 0u);
-  const EncoderSettings stored = encoder.GetVideoSettings();
+  ASSERT_EQ(settings.SetVideoPropertyEx(wanted, 29.97), 0u);
+  const EncoderSettings stored = settings.GetVideoSettings();
   EXPECT_EQ(stored.gop, 60u);
   EXPECT_EQ(stored.complexity, 3u);
   EXPECT_EQ(stored.level, 42u);
@@ -52,27 +51,25 @@ TEST(Encoder, BroadcastPresetFollowsTheFrameRate) {
 }
 
 TEST(Encoder, HardwareSettersTakeTheAspectOnlyWholeAndPlainSettersClearTheGeometry) {
-  CAVEncoder encoder;
+  CheckedEncoderSettings settings;
   EncoderSettings wanted = KeepAllSettings();
   wanted.type = uint32_t(EncoderType::Device);
   wanted.aspect[0] = 16;
   wanted.cropX = wanted.cropY = 2, wanted.cropWidth = wanted.cropHeight = 64, wanted.frameSkip = 3;
-  ASSERT_EQ(encoder.SetVideoHardwareEncoderPropertyEx(wanted), 0u);
-  EXPECT_EQ(encoder.GetVideoSettings().aspect[0], 0u);
-  EXPECT_EQ(encoder.GetVideoSettings().multiThread, 0u);
-  ASSERT_TRUE(encoder.Create());
+  ASSERT_EQ(settings.SetVideoHardwareEncoderPropertyEx(wanted), 0u);
+  EXPECT_EQ(settings.GetVideoSettings().aspect[0], 0u);
+  EXPECT_EQ(settings.GetVideoSettings().multiThread, 0u);
+  CAVEncoder encoder;
+  ASSERT_TRUE(encoder.Create({.settings = settings.GetVideoSettings()}));
   EXPECT_FALSE(encoder.HasVideo());
   EXPECT_EQ(encoder.CropInForce().x + encoder.CropInForce().width, 66u);
-  ASSERT_EQ(encoder.SetVideoProperty(wanted), 0u);
-  EXPECT_EQ(encoder.GetVideoSettings().aspect[0], 16u);
-  EXPECT_EQ(encoder.GetVideoSettings().cropWidth + encoder.GetVideoSettings().frameSkip, 0u);
+  ASSERT_EQ(settings.SetVideoProperty(wanted), 0u);
+  EXPECT_EQ(settings.GetVideoSettings().aspect[0], 16u);
+  EXPECT_EQ(settings.GetVideoSettings().cropWidth + settings.GetVideoSettings().frameSkip, 0u);
 }
 
-void SetFormat(CAVEncoder& encoder, const EncoderSettings& settings, uint32_t audioFormat) {
-  encoder.colorSpace = color::Yv12, encoder.width = encoder.height = 64, encoder.frameRate = 30;
-  encoder.channels = 2, encoder.bitsPerSample = 16, encoder.sampleRate = 48000;
-  ASSERT_EQ(encoder.SetVideoPropertyEx(settings), 0u);
-  ASSERT_EQ(encoder.SetAudioPropertyEx(audioFormat, Keep), 0u);
+EncoderSetup SetupOf(const EncoderSettings& settings, uint32_t audioFormat) {
+  return {.format = {color::Yv12, 64, 64, 0, 30, 2, 16, 48000}, .settings = settings, .audio = {audioFormat}};
 }
 
 TEST(Encoder, PacingLeavesFramesOutButNoRequestForAKeyFrame) {
@@ -84,9 +81,9 @@ TEST(Encoder, PacingLeavesFramesOutButNoRequestForAKeyFrame) {
   const std::vector<uint8_t> gray(FrameBytes(color::Yv12, 64, 64), 128);
   for (const Case& c : cases) {
     CAVEncoder encoder;
-    SetFormat(encoder, {.frameSkip = c.frameSkip, .targetFrameRate = c.targetFrameRate}, audio::Pcm);
-    ASSERT_TRUE(encoder.Create());
-    encoder.SetPacing({.inputRate = 30, .outputRate = c.targetFrameRate});
+    EncoderSetup setup = SetupOf({.frameSkip = c.frameSkip, .targetFrameRate = c.targetFrameRate}, audio::Pcm);
+    setup.pacing = {.inputRate = 30, .outputRate = c.targetFrameRate};
+    ASSERT_TRUE(encoder.Create(setup));
     std::string seen;
     for (uint64_t i = 0; i < c.expected.size(); ++i) {
       Packet out;
@@ -100,30 +97,25 @@ TEST(Encoder, PacingLeavesFramesOutButNoRequestForAKeyFrame) {
 TEST(Encoder, CountsAsInUseFromCreateToDestroyWhateverItsTypeBecomes) {
   const uint32_t before = EncodersInUse(EncoderType::Software, 0);
   CAVEncoder encoder;
-  SetFormat(encoder, {}, audio::Aac);
-  ASSERT_TRUE(encoder.Create());
+  CheckedEncoderSettings settings;
+  ASSERT_TRUE(encoder.Create(SetupOf(settings.GetVideoSettings(), audio::Aac)));
   EXPECT_EQ(EncodersInUse(EncoderType::Software, 0), before + 1);
-  ASSERT_EQ(encoder.SetVideoProperty({.type = uint32_t(EncoderType::Intel)}), 0u);
+  ASSERT_EQ(settings.SetVideoProperty({.type = uint32_t(EncoderType::Intel)}), 0u);
   encoder.Destroy(false);
   EXPECT_EQ(EncodersInUse(EncoderType::Software, 0), before);
   EXPECT_EQ(EncodersInUse(EncoderType::Intel, 0), 0u);
 }
 
 TEST(Encoder, AFailedCreateLeavesNothingOpen) {
-  const std::function<void(CAVEncoder&)> faults[] = {
-      [](CAVEncoder& e) {
-        EXPECT_EQ(e.SetVideoProperty({.type = uint32_t(EncoderType::NvidiaCuda), .format = video::H265}), 0u);
-      },
-      [](CAVEncoder& e) {
-        EXPECT_EQ(e.SetVideoProperty({.format = video::Raw}), 0u);
-        e.colorSpace = color::Uyvy;
-      },
-      [](CAVEncoder& e) { e.width = 1; }, [](CAVEncoder& e) { e.sampleRate = 47000; }};
+  const std::function<void(EncoderSetup&)> faults[] = {
+      [](EncoderSetup& s) { s.settings = {.type = uint32_t(EncoderType::NvidiaCuda), .format = video::H265}; },
+      [](EncoderSetup& s) { s.settings.format = video::Raw, s.format.colorSpace = color::Uyvy; },
+      [](EncoderSetup& s) { s.format.width = 1; }, [](EncoderSetup& s) { s.format.sampleRate = 47000; }};
   for (const auto& fault : faults) {
     CAVEncoder encoder;
-    SetFormat(encoder, {}, audio::Aac);
-    fault(encoder);
-    EXPECT_FALSE(encoder.Create());
+    EncoderSetup setup = SetupOf({}, audio::Aac);
+    fault(setup);
+    EXPECT_FALSE(encoder.Create(setup));
     EXPECT_FALSE(encoder.HasVideo() || encoder.HasAudio());
     EXPECT_EQ(EncodersInUse(EncoderType::Software, 0), 0u);
   }
@@ -135,9 +127,9 @@ TEST(Encoder, AnAudioBlockIsOneFrameOfTheCodecAtAnySampleWidth) {
                                             {audio::Mp3, 24u, 6912u},
                                             {audio::Pcm, 16u, 0u}}) {
     CAVEncoder encoder;
-    SetFormat(encoder, {}, format);
-    encoder.bitsPerSample = bits;
-    ASSERT_TRUE(encoder.Create());
+    EncoderSetup setup = SetupOf({}, format);
+    setup.format.bitsPerSample = bits;
+    ASSERT_TRUE(encoder.Create(setup));
     ASSERT_EQ(encoder.AudioFrameBytes(), bytes);
     const std::vector<uint8_t> block(bytes ? bytes : 100);
     Packet out;

@@ -13,10 +13,7 @@ struct DecoderRecord { // kind 6, decoder, display or audio renderer
   uint32_t displayMode = 0;
 };
 
-struct EncoderRecord { // kind 7; no encoder here delivers through the callback
-  SampleCallback callback = nullptr;
-  void* context = nullptr;
-};
+struct EncoderRecord {}; // kind 7
 
 struct DeinterlacerRecord {}; // kind 16
 

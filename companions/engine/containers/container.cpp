@@ -62,12 +62,6 @@ AVCodecID Find(std::span<const CodecRow> rows, uint32_t code, const ContainerFor
   return AV_CODEC_ID_NONE;
 }
 
-std::optional<uint32_t> FindCode(std::span<const CodecRow> rows, AVCodecID id) {
-  for (const CodecRow& row : rows)
-    if (row.id == id && id != AV_CODEC_ID_RAWVIDEO) return row.code;
-  return std::nullopt;
-}
-
 AVCodecID PcmOfDepth(uint32_t bits) {
   switch (bits) {
     case 8:
@@ -99,7 +93,7 @@ bool Track::IsCompressedVideo() const { return kind == Kind::Video && !FindColor
 
 bool Track::IsPcm() const { return kind == Kind::Audio && codec == audio::Pcm; }
 
-uint32_t Track::CodecFrameSamples() const { return audio::PacketSamples(codec, sampleRate); }
+uint32_t Track::CodecFrameSamples() const { return audio::FrameSamples(codec, sampleRate); }
 
 uint32_t Track::PrimingSamples() const { return kind == Kind::Audio ? audio::PrimingSamples(codec) : 0; }
 
@@ -111,8 +105,11 @@ bool HasVideo(const Tracks& tracks) {
   return std::any_of(tracks.begin(), tracks.begin() + FirstAudioTrack, [](const auto& track) { return track; });
 }
 
-std::optional<uint32_t> FindVideoCode(AVCodecID id) { return FindCode(videoCodecs, id); }
-std::optional<uint32_t> FindAudioCode(AVCodecID id) { return FindCode(audioCodecs, id); }
+std::optional<uint32_t> FindVideoCode(AVCodecID id) {
+  for (const CodecRow& row : videoCodecs)
+    if (row.id == id && id != AV_CODEC_ID_RAWVIDEO) return row.code;
+  return std::nullopt;
+}
 
 AVCodecID FindTrackCodec(const ContainerFormat& format, const Track& track) {
   if (track.kind == Track::Kind::Video) return Find(videoCodecs, track.codec, format);

@@ -68,7 +68,6 @@ bool HasVideo(const Tracks& tracks);
 AVCodecID FindTrackCodec(const ContainerFormat& format, const Track& track);
 // The other way round, for a file that is read. Raw frames have no code here: their stream's tag tells it.
 std::optional<uint32_t> FindVideoCode(AVCodecID id);
-std::optional<uint32_t> FindAudioCode(AVCodecID id);
 
 struct TrackPacket {
   uint32_t track = 0;

@@ -3,11 +3,10 @@
 namespace orva::network {
 
 uint32_t Track::SamplesIn(size_t packetBytes) const {
-  constexpr uint32_t Ac3FrameSamples = 1536;
   if (codec->code == audio::Pcm) return uint32_t(packetBytes * 8 / (bitsPerSample * channels));
   if (codec->codedBits) return uint32_t(packetBytes * 8 / (codec->codedBits * channels));
   if (Is(AV_CODEC_ID_OPUS)) return 0;
-  return Is(AV_CODEC_ID_AC3) ? Ac3FrameSamples : audio::FrameSamples(codec->code, sampleRate);
+  return audio::FrameSamples(codec->code, sampleRate);
 }
 
 std::shared_ptr<Chunk> Packager::FindOrAllocate(size_t size) {

@@ -1,8 +1,8 @@
 // A record-file writer that is fed with clips, as its owners feed it.
 #pragma once
 
-#include "core/encoder.h"
 #include "core/record/file_writer.h"
+#include "core/video_format.h"
 #include "tests/companions/containers/renderer.h"
 
 namespace orva::test {
@@ -12,7 +12,7 @@ class ClipWriter : public CAVFileWriter {
   // H.264 and the clip's audio, on as many streams as the request has.
   bool Start(const Clip& clip, FileRequest request) {
     for (uint32_t i = 0; i < request.videoStreams; ++i) {
-      if (clip.video != NoVideo) SetVideoFormat(i, color::Yv12, ClipWidth, ClipHeight, 0, ClipRate);
+      if (clip.video != NoVideo) streams[i] = {color::Yv12, ClipWidth, ClipHeight, 0, ClipRate};
       if (clip.audio == NoAudio) continue;
       streams[i].channels = 2, streams[i].bitsPerSample = 16, streams[i].sampleRate = ClipPacketRate;
     }
