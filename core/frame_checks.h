@@ -1,4 +1,4 @@
-// Checks of the frames, rectangles and audio blocks that hosts pass. Each logs why it returns false.
+// These functions check the frames, rectangles and audio blocks that hosts pass. Each logs why it returns false.
 #pragma once
 
 #include "companions/engine/frame_view.h"

@@ -31,7 +31,7 @@ void MirrorPlane(const BytePlane& plane, uint32_t elementBytes) {
 } // namespace
 
 PackedFrame FrameBuffer::Hold(uint32_t colorSpace, uint32_t width, uint32_t height) {
-  constexpr size_t Alignment = 64; // scalers are fastest on whole vectors, and may touch one behind the last pixel
+  constexpr size_t Alignment = 64; // Scalers are fastest on whole vectors, and may touch one behind the last pixel.
   const size_t bytes = FrameBytes(colorSpace, width, height) + 2 * Alignment;
   if (bytes > capacity) {
     memory = std::make_unique_for_overwrite<uint8_t[]>(bytes);
@@ -53,7 +53,8 @@ void FillBlack(const FrameView& view, const Rect& area) {
   for (uint32_t i = 0; i < PlaneCount(view.colorSpace); ++i) {
     const PlaneElement& element = ElementOf(view.colorSpace, i);
     BytePlane plane = PlaneOf(PartOf(view, area), i);
-    plane.rows = int((area.y + area.height) / element.rows - area.y / element.rows); // the area may begin on an odd row
+    // The area may begin on an odd row.
+    plane.rows = int((area.y + area.height) / element.rows - area.y / element.rows);
     if (!plane.rows) continue;
     for (int x = 0; x < plane.rowBytes; x += int(element.elementBytes))
       std::memcpy(plane.data + x, &element.black, element.elementBytes);
@@ -62,11 +63,11 @@ void FillBlack(const FrameView& view, const Rect& area) {
 }
 
 void MirrorInPlace(const FrameView& view) {
-  if (view.strides[0] < 0) return MirrorInPlace(UpsideDown(view)); // not every kernel walks upwards
+  if (view.strides[0] < 0) return MirrorInPlace(UpsideDown(view)); // Not every kernel can go through the rows upwards.
   for (uint32_t i = 0; i < PlaneCount(view.colorSpace); ++i)
     MirrorPlane(PlaneOf(view, i), ElementOf(view.colorSpace, i).elementBytes);
 
-  // Turning a pair of packed 4:2:2 pixels round has made its Cb and Cr change places.
+  // The mirroring of packed 4:2:2 has exchanged the Cb and Cr of each pair of pixels.
   if (view.colorSpace != color::Yuy2 && view.colorSpace != color::Uyvy) return;
   constexpr int lumaFirst[] = {0, 3, 2, 1}, chromaFirst[] = {2, 1, 0, 3};
   PrimSwapChannels8uC4I(view.planes[0], view.strides[0], int(view.width / 2), int(view.height),

@@ -1,4 +1,4 @@
-// Memory for frames, and the few changes to them that need no conversion.
+// This header has memory for frames, and the few changes to frames that need no conversion.
 #pragma once
 
 #include "companions/engine/frame_view.h"
@@ -9,7 +9,8 @@ namespace orva {
 
 enum class Eye : uint32_t { Left, Right };
 
-// Memory for one frame at a time. It only ever grows, and is not touched before a frame is written into it.
+// A FrameBuffer holds one frame at a time. Its memory only ever grows, and is not touched before a frame is written
+// into it.
 class FrameBuffer {
  public:
   PackedFrame Hold(uint32_t colorSpace, uint32_t width, uint32_t height);
@@ -19,7 +20,7 @@ class FrameBuffer {
   size_t capacity = 0;
 };
 
-// Both have one size and the same planes.
+// Both views must have the same size and the same planes.
 void CopyPlanes(const FrameView& from, const FrameView& to);
 void FillBlack(const FrameView& view, const Rect& area);
 void MirrorInPlace(const FrameView& view);

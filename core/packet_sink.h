@@ -1,5 +1,5 @@
-// PacketSink: where compressed packets go, a file or a network. Video and audio may be written on different threads at
-// the same time. Buffers are valid only during the call.
+// A PacketSink takes compressed packets, and passes them to a file or a network. Video and audio may be written on
+// different threads at the same time. Buffers are valid only during the call.
 #pragma once
 
 #include "companions/engine/bitstream.h"
@@ -12,14 +12,15 @@ namespace orva {
 
 enum class Medium { Video, Audio };
 
-// What travels with a packet. Files use none of it.
+// A PacketInfo travels with a packet. Files use none of it.
 struct PacketInfo {
   double hostTime = 0; // seconds, as reported to callbacks
   Bytes sideData = {};
-  bool bypassesDelay = false; // of a sink that delays its packets
+  bool bypassesDelay = false; // A sink that delays its packets passes this one on at once.
 };
 
-// Audio written against audio due, for sinks that derive their timestamps from frame and byte counts.
+// An AudioBalance compares the audio written with the audio due, for sinks that derive their timestamps from frame and
+// byte counts.
 struct AudioBalance {
   double videoSeconds = 0;
   uint64_t dueBytes = 0, writtenBytes = 0;
@@ -38,11 +39,11 @@ class PacketSink {
   virtual void WriteAudio(uint32_t track, const Packet& packet, const PacketInfo& info) = 0;
   virtual void OnEncoderFailure(Medium medium) = 0;
 
-  // What a feeding call returns once its input is accepted.
+  // A feeding call returns this status once its input is accepted.
   virtual Status LastStatus(Medium) const { return status::Success; }
-  // Asked before each frame is encoded.
+  // This is asked before each frame is encoded.
   virtual bool TakeKeyFrameRequest() { return false; }
-  // For drift correction. Empty: no correction now.
+  // The result is for drift correction, and empty when there is no correction now.
   virtual std::optional<AudioBalance> ReadAudioBalance(uint32_t /*track*/) const { return std::nullopt; }
 };
 

@@ -1,6 +1,6 @@
-// Consumers that other modules attach to a capture device: sprites of animation clips and broadcast sessions. They are
-// fed on the engine's threads under the lock of their list, so they must not attach or detach while being fed, and
-// nothing is fed after a removal has returned. Buffers are valid only during the call.
+// Other modules attach consumers to a capture device: sprites of animation clips and broadcast sessions. They are fed
+// on the engine's threads under the lock of their list, so they must not attach or detach while being fed, and nothing
+// is fed after a removal has returned. Buffers are valid only during the call.
 #pragma once
 
 #include "companions/engine/frame_view.h"
@@ -19,13 +19,13 @@ struct AV_SPRITE_INFO {
   SpriteClip* clip = nullptr;
   uint32_t spriteIndex = 0;
   std::array<uint32_t, 4> spriteSettings = {};
-  uint32_t stage = 0; // of the overlay, after which the frame is taken
+  uint32_t stage = 0; // overlay stage after which the frame is taken
   uint32_t writeFlag = 0;
 };
 
 struct AV_BROADCASTER_INFO {
   BroadcastSession* session = nullptr;
-  uint32_t cropX = 0, cropY = 0, cropWidth = 0, cropHeight = 0; // all 0 = the whole frame
+  uint32_t cropX = 0, cropY = 0, cropWidth = 0, cropHeight = 0; // all 0: the whole frame
   uint32_t scalingMode = 0;
   uint32_t stage = 0;
   uint32_t compressedFeed = 0; // 1: the main stream of the card's own encoder instead of raw frames
@@ -35,7 +35,7 @@ class SpriteClip {
  public:
   virtual ~SpriteClip() = default;
   virtual void SetSpriteBuffer(const AV_SPRITE_INFO& sprite, const SourceFrame& frame) = 0;
-  virtual void ClearSprite(uint32_t spriteIndex) = 0; // the source has stopped
+  virtual void ClearSprite(uint32_t spriteIndex) = 0; // This is called when the source has stopped.
 };
 
 class BroadcastSession {
@@ -47,8 +47,8 @@ class BroadcastSession {
                                            double time) = 0;
 };
 
-// The lists of one source. They may be held longer than the source lives. What is added twice is fed twice; a removal
-// takes out the first match. Safe from any thread.
+// These are the lists of one source. They may be held longer than the source lives. What is added twice is fed twice,
+// and a removal takes out the first match. All functions are safe from any thread.
 class SourceAttachments {
  public:
   virtual ~SourceAttachments() = default;
@@ -58,8 +58,8 @@ class SourceAttachments {
   virtual void RemoveBroadcasterInfo(BroadcastSession* session) = 0;
 };
 
-// The device module sets this function when it is loaded. Null for a handle that is no device; a clone view stands for
-// its device.
+// The device module sets this function when it is loaded. The result is null for a handle that is no device. The handle
+// of a clone view leads to its device.
 using FindDeviceAttachments = std::shared_ptr<SourceAttachments> (*)(void* device);
 inline FindDeviceAttachments findDeviceAttachments = nullptr;
 

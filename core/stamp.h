@@ -1,4 +1,4 @@
-// The timestamp of a frame or audio block on its way from the host to an encoder.
+// A Stamp is the timestamp of a frame or audio block on its way from the host to an encoder.
 #pragma once
 
 #include "companions/engine/media_types.h"
@@ -6,7 +6,7 @@
 namespace orva {
 
 struct Stamp {
-  uint64_t time = 0;    // 100 ns, on the one line that all streams of the output share
+  uint64_t time = 0;    // 100 ns, on the one time line that all streams of the output share
   double hostTime = 0;  // seconds, as reported to callbacks
   uint32_t section = 0; // counts the sections between pauses from 1; 0: the sample is only for the preview
 

@@ -1,4 +1,4 @@
-// What a device does with the messages of its preview window about sessions and the monitor's power.
+// A device's preview window gets messages about login sessions and the monitor's power. This file reacts to them.
 #include "core/runtime/configuration.h"
 #include "core/runtime/log.h"
 #include "device/device.h"
@@ -71,7 +71,7 @@ void CAVManager::OnConsoleConnect() {
     if (!monitor.SetSuspended(false)) return;
     live.Reset();
   }
-  HookWindow(); // the display is a new component
+  HookWindow(); // The display is a new component, which the old hook doesn't know.
   monitor.Wake();
 }
 

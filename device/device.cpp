@@ -15,7 +15,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// The engine refers to a device by its handle, as the host does: a sample that arrives after the destroy is dropped.
+// The engine refers to a device by its handle, as the host does, so a sample that arrives after the destroy is dropped.
 template <class Process>
 int Route(void* handle, Process process) noexcept try {
   const auto device = FindDevice(handle);
@@ -45,7 +45,8 @@ int OnEncoderSample(double time, uint8_t* data, uint32_t length, uint32_t flags,
   });
 }
 
-// The poll count; it ends when there are enough samples, or when none can come.
+// The wait ends when there are enough samples, or when none can come. The result is the number of polls, which is
+// logged.
 int WaitForSamples(const CAVLive& live, const NewestSample& newest, EngineHandle component) {
   constexpr uint32_t Enough = 11;
   constexpr int MostPolls = 257;
@@ -76,7 +77,8 @@ Status CAVManager::Create(const std::string& name, uint32_t index, const ViewWin
   HookWindow();
   monitor.Start(shared_from_this());
   AcquireLibraryServices();
-  if (configuration.waitsAfterCreate && !EngineFlag()) std::this_thread::sleep_for(1s); // for the drivers to settle
+  // The drivers need time to settle.
+  if (configuration.waitsAfterCreate && !UsesNewRenderer()) std::this_thread::sleep_for(1s);
   return status::Success;
 }
 
@@ -84,7 +86,8 @@ void CAVManager::Destroy() {
   host->Destroy([self = shared_from_this()] { self->Close(); }, live.IsOnSampleThread());
 }
 
-// The exit may come from one of the device's own threads. The recordings go first, since the close would wait for that.
+// The exit may come from one of the device's own threads, for which Close would wait. So this runs in the background,
+// and finishes the recordings first.
 void CAVManager::Abandon() {
   host->Silence();
   RunInBackground([self = shared_from_this()] {
@@ -133,7 +136,7 @@ Status CAVManager::CreateClone(const ViewWindow& view, std::shared_ptr<CAVManage
   const uint32_t colorSpace = AcceptedColorSpace(source.parts.model, source.settings.captureColorSpace);
   *clone = std::make_shared<CAVManagerClone>(weak_from_this());
   if (const Status result = (*clone)->Create(DeliveredColorSpace(colorSpace), view)) return result;
-  const std::lock_guard guard(live.lock); // no format may come in between
+  const std::lock_guard guard(live.lock); // No new format may come between the two calls below.
   if (const PathSetup now = live.Setup(); now.format.IsSet()) (*clone)->SetFormat(now.format, now.captured.frames);
   clones.AddClone(*clone);
   return status::Success;
@@ -178,7 +181,8 @@ Status CAVManager::StartFailsafeRecord(uint32_t channel, uint32_t sourceChannel,
 
 Status CAVManager::StopRecord(uint32_t channel, bool noWait, uint32_t milliseconds) {
   if (!IsBelow("channel", channel, RecordChannelCount)) return status::InvalidArgument;
-  // A frame that the host has seen belongs in its file. The wait is short: its callback may need the caller's lock.
+  // A frame that the host has seen belongs in its file. The wait is short, because the frame's callback may need a lock
+  // that the caller holds.
   if (records.Current(channel) && !live.IsOnSampleThread()) live.WaitForSamplesUnderWay(250ms);
   const std::shared_ptr<FileClose> close = records.StopRecord(channel);
   return close && !noWait && milliseconds ? close->WaitForStatus(milliseconds) : status::Success;

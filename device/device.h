@@ -1,4 +1,4 @@
-// Capture devices. CAVManager is what a device handle stands for; it ties the parts of this module together:
+// CAVManager is the capture device behind a device handle. It ties the parts of this module together:
 //
 //   hardware/   what depends on the model (family_table), and setting the card up
 //   signal/     detecting and following the signal, run and stop
@@ -36,7 +36,8 @@ class CAVManager : public HandleObject, public std::enable_shared_from_this<CAVM
   // ---- device.cpp
   Status Create(const std::string& name, uint32_t index, const ViewWindow& view);
   void Destroy();
-  void Abandon(); // the host exits without a destroy: the files are finished, and it is not called any more
+  // The host exits without a destroy, so this finishes the files and calls the host no more.
+  void Abandon();
   void Run(bool followsSignal) { monitor.RequestRun(followsSignal); }
   void Stop();
 
@@ -66,7 +67,7 @@ class CAVManager : public HandleObject, public std::enable_shared_from_this<CAVM
   Status SetDeviceCustomProperty(uint32_t id, uint32_t value);
   Status SetDeviceCustomPropertyEx(uint32_t id, const void* data, uint32_t size);
 
-  // For settings that leave the source running: `change` gets them and the components, under the device lock.
+  // This is for settings that leave the source running. `change` gets them and the components, under the device lock.
   template <class Change>
   void ChangeSettings(Change change) {
     const std::lock_guard guard(live.lock);
@@ -74,7 +75,7 @@ class CAVManager : public HandleObject, public std::enable_shared_from_this<CAVM
     live.Publish();
   }
 
-  // Copies, which any thread may ask for at any time.
+  // These return copies, and any thread may call them at any time.
   Hardware Parts() const { return live.Setup().parts; }
   SourceSettings Settings() const { return live.Setup().settings; }
 
@@ -93,7 +94,7 @@ class CAVManager : public HandleObject, public std::enable_shared_from_this<CAVM
   template <class Change>
   void ChangeFormat(Change change);
   template <class Change>
-  Status TryChangeFormat(Change change); // returns the status of `change`
+  Status TryChangeFormat(Change change); // The result is the status of `change`.
   void SwitchEncoders(uint32_t id);
 
   // ---- console.cpp
@@ -102,10 +103,10 @@ class CAVManager : public HandleObject, public std::enable_shared_from_this<CAVM
   void OnConsoleDisconnect();
   void OnConsoleConnect();
 
-  std::mutex windowLock; // guards the hook and the watch; never taken under the device lock
+  std::mutex windowLock; // It guards the hook and the watch, and is never taken under the device lock.
   WindowHook windowHook;
   std::optional<platform::LoginSessionWatch> loginSession;
-  DisplayHdrStatus* hdrStatus = nullptr; // under the device lock
+  DisplayHdrStatus* hdrStatus = nullptr; // The device lock guards it.
 };
 
 } // namespace orva::device

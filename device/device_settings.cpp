@@ -1,4 +1,4 @@
-// The settings of a device that take more than one call of the engine.
+// This file holds the settings of a device that take more than one call of the engine.
 #include "core/api/export.h"
 #include "core/runtime/configuration.h"
 #include "device/device.h"
@@ -22,7 +22,7 @@ bool IsUsable(const VideoFormat& format) {
          Reject("the frame rate is %.3f, not 0..1000", format.frameRate);
 }
 
-// Zeros are left to the device.
+// The device chooses each value that is 0.
 bool IsUsable(const PcmFormat& format) {
   constexpr uint32_t LowestRate = 1000;
   const PcmFormat whole = {format.channels ? format.channels : 2, format.bitsPerSample ? format.bitsPerSample : 16,
@@ -45,7 +45,7 @@ void SendForcedFormat(const Hardware& parts, uint32_t colorSpace, const VideoFor
   if (followsSignal && !scales) LUMSDK_SET_CUSTOM_PROPERTY(parts.video, property::FollowInput, 1);
 }
 
-// True when the change takes effect only with a new format.
+// The result is true when the change takes effect only with a new format.
 bool SendDeinterlacing(const Hardware& parts, const SourceSettings& settings, bool isInterlaced) {
   const auto code =
       DeinterlaceCode(parts.model, settings.deinterlaceEnabled == 1, isInterlaced, settings.deinterlaceMethod);
@@ -54,7 +54,7 @@ bool SendDeinterlacing(const Hardware& parts, const SourceSettings& settings, bo
     return parts.model.Is(RestartsToDeinterlace);
   }
   LUMSDK_DI_DEINTERLACE_METHOD(parts.deinterlacer, settings.deinterlaceMethod);
-  LUMSDK_STOP(parts.deinterlacer); // it forgets the fields that it has seen
+  LUMSDK_STOP(parts.deinterlacer); // A stop makes the deinterlacer forget the fields that it has seen.
   LUMSDK_RUN(parts.deinterlacer);
   return parts.model.Is(DeinterlacesInput) && settings.forcedVideo.size.IsSet();
 }
@@ -67,7 +67,8 @@ bool IsChange(uint32_t wanted, uint32_t stored) { return wanted != Keep && wante
 
 } // namespace
 
-// Stops the source and makes the change under the device lock. The monitor then detects the signal again and runs it.
+// The source is stopped, and the change is made under the device lock. The monitor then detects the signal again and
+// runs the source.
 template <class Change>
 void CAVManager::ChangeFormat(Change change) {
   {
@@ -180,7 +181,7 @@ void CAVManager::SetVideoHdr(uint32_t hdr, bool switchesDisplay) {
   });
 }
 
-// The signal stays what it is, so a running device goes on with its recordings and the host gets no callback.
+// This doesn't change the signal, so a running device goes on with its recordings and the host gets no callback.
 void CAVManager::SetVideoPreviewPropertyEx(uint32_t scale, uint32_t frameSkip, uint32_t maxFrameRate) {
   const PathSetup source = live.Setup();
   const bool scales = source.parts.model.Is(ScalesPreview) && IsChange(scale, source.settings.fieldMode);
@@ -259,7 +260,7 @@ Status CAVManager::SetDeviceCustomProperty(uint32_t id, uint32_t value) {
   return result;
 }
 
-// Opens and closes the streams of a card as its properties switch them on and off.
+// Some properties of a card switch its encoders on and off. The streams have to be opened and closed to match.
 void CAVManager::SwitchEncoders(uint32_t id) {
   if (id != property::SecondStreamIsOn && id != property::EncoderChips && id != property::EncodersAreOff) return;
   const Hardware parts = Parts();

@@ -1,4 +1,4 @@
-// The formats and samples that the classes of a capture device hand to each other.
+// The classes of a capture device hand these formats and samples to each other.
 #pragma once
 
 #include "core/audio/audio_utilities.h"
@@ -39,7 +39,7 @@ struct FrameLayout {
   Size size;
 };
 
-// A sample as the engine delivers it: a frame, a block of audio or a packet.
+// The engine delivers each frame, block of audio and packet in this form.
 struct EngineSample {
   double time = 0;
   uint8_t* data = nullptr;

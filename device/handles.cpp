@@ -21,7 +21,8 @@ std::shared_ptr<CAVManager> FindDevice(void* handle) {
   if (auto device = Handles<CAVManager>().Find(handle)) return device;
   const auto clone = Handles<CAVManagerClone>().Find(handle);
   const auto parent = clone ? clone->Parent() : nullptr;
-  return parent ? Handles<CAVManager>().Find(parent->Handle()) : nullptr; // it may be closing
+  // The device may already be closing, and is then no longer found.
+  return parent ? Handles<CAVManager>().Find(parent->Handle()) : nullptr;
 }
 
 } // namespace orva::device

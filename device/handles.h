@@ -1,4 +1,4 @@
-// From the handles of devices and clone views to the objects behind them. Safe from any thread.
+// These functions find the object behind the handle of a device or clone view. They are safe from any thread.
 #pragma once
 
 #include "core/api/locator.h"
@@ -8,7 +8,8 @@ namespace orva::device {
 class CAVManager;
 class CAVManagerClone;
 
-// A clone view stands for its device. Null for any other handle, and once the device is destroyed.
+// The handle of a clone view leads to its device. The result is null for any other handle, and once the device is
+// destroyed.
 std::shared_ptr<CAVManager> FindDevice(void* handle);
 inline Locator<CAVManager> DeviceOf(void* handle) { return {FindDevice(handle), {.handle = handle}}; }
 

@@ -1,5 +1,6 @@
-// The callbacks that a host has registered on a device. Every call into the host goes through here, and no lock that an
-// export takes is held meanwhile. Safe from any thread; recordings keep it beyond the life of the device.
+// HostCallbacks holds the callbacks that a host has registered on a device. The library calls the host only through it,
+// and holds no lock that an export takes meanwhile. It is safe from any thread, and recordings keep it beyond the life
+// of the device.
 #pragma once
 
 #include "core/api/host_callback.h"
@@ -15,7 +16,7 @@ class HostCallbacks : public HostCaller<void*> {
  public:
   explicit HostCallbacks(void* handle) : HostCaller(handle), handle(handle) {}
 
-  // The end-of-stream calls, with a null buffer. A stop from inside one of them doesn't trigger it again.
+  // The end of a stream is a call with a null buffer. A stop inside such a call doesn't cause another one.
   void ReportEndOfStreams();
   enum class EndOfBytes { OfNothing, OfOwnFile, Later };
   void ReportEndOfRecord(uint32_t channel, EndOfBytes bytes);
@@ -42,7 +43,7 @@ class HostCallbacks : public HostCaller<void*> {
   std::array<ThreadGate, RecordChannelCount> endOfRecord;
 };
 
-// What the result of a preview callback asks for.
+// Steering is the result of a preview callback, in which the host says what happens to the frame.
 struct Steering {
   uint32_t result = 0;
   bool Ends() const { return result & ORVA_PREVIEW_END; }

@@ -1,5 +1,5 @@
-// What other modules can use of a device, through their interfaces in core/: a record channel as a member of a
-// synchronized group, the color metadata of the signal, and the lists for sprites and broadcast sessions.
+// Other modules use a device through interfaces in core/, which this file implements: a record channel as a member of a
+// synchronized group, the color metadata of the signal, and the lists of sprites and broadcast sessions.
 #include "core/api/status.h"
 #include "core/record/record_member.h"
 #include "core/runtime/services.h"

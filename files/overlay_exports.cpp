@@ -1,4 +1,4 @@
-// The overlay objects of a player or a virtual camera.
+// These exports draw overlay objects on the frames of a player or a virtual camera.
 #include "core/api/overlay_family.h"
 #include "files/overlay_owner.h"
 #include "include/orva/overlay.h"
@@ -84,7 +84,7 @@ uint32_t ORVA_SET_OSD_FILE_BUFFER_EX(void* owner, uint32_t object, int32_t x, in
                         keyThreshold, cleanUpLevel, removeSpill, spillThreshold, mask, stage, duration);
 }
 
-// The same functions under their second names.
+// The same functions are exported under second names for virtual cameras.
 extern "C" {
 [[gnu::alias("ORVA_MOVE_OSD_FILE_OBJECT")]] decltype(ORVA_MOVE_OSD_FILE_OBJECT) ORVA_MOVE_OSD_VIRTUAL_CAMERA_OBJECT;
 [[gnu::alias("ORVA_GET_OSD_FILE_TEXT_BOUNDARY")]] decltype(ORVA_GET_OSD_FILE_TEXT_BOUNDARY)

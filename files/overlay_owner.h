@@ -1,5 +1,5 @@
-// Players and virtual cameras share their overlay exports: the FILE and the VIRTUAL_CAMERA name of each is one
-// function, which takes either handle. So both are also kept in the table of this base class.
+// Players and virtual cameras share their overlay exports. The FILE and the VIRTUAL_CAMERA name of each are one
+// function, which takes either handle. So both kinds of object are also kept in the handle table of this base class.
 #pragma once
 
 #include "core/api/handle_table.h"

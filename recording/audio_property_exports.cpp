@@ -1,4 +1,4 @@
-// The audio properties of a recorder.
+// These exports read and change the audio properties of a recorder.
 #include "core/feed/feed_family.h"
 #include "recording/pool.h"
 #include "include/orva/recording.h"

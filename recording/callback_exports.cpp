@@ -1,4 +1,4 @@
-// The registration of a recorder's callbacks.
+// These exports register the callbacks of a recorder.
 #include "core/api/callback_family.h"
 #include "recording/pool.h"
 #include "include/orva/recording.h"

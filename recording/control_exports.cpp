@@ -1,4 +1,4 @@
-// Start, stop, pause and segments of a recording; its metadata and snapshots.
+// These exports start, stop, pause and segment a recording, and take its metadata and snapshots.
 #include "core/api/snapshot_family.h"
 #include "core/runtime/clock.h"
 #include "recording/pool.h"
@@ -17,7 +17,8 @@ FileTarget TargetOf(const char* fileName, const char* key, double videoOffset, d
   return target;
 }
 
-const void* KeyAddress(const char* key) { return KeyOrNull(key); } // all that the log may know of it
+// The log may know no more of the key than its address.
+const void* KeyAddress(const char* key) { return KeyOrNull(key); }
 
 template <class Character>
 Status WriteHeader(uint32_t record, const std::array<const Character*, 6>& texts) {

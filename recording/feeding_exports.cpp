@@ -1,4 +1,4 @@
-// The host's video and audio. These run for every frame and write nothing to the log.
+// These exports take the host's video and audio. They run for every frame, so they write nothing to the log.
 #include "core/feed/feed_family.h"
 #include "recording/pool.h"
 #include "include/orva/recording.h"

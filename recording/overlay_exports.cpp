@@ -1,4 +1,4 @@
-// The overlay objects of a recorder.
+// These exports draw overlay objects on the frames of a recorder.
 #include "core/api/overlay_family.h"
 #include "recording/pool.h"
 #include "include/orva/overlay.h"

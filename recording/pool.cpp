@@ -15,10 +15,11 @@ std::deque<CAVShareRecorder> MakePool() {
   return recorders;
 }
 
-// Never freed: while one thread of the host exits, others may still be feeding.
+// The pool is never freed, since other threads of the host may still be feeding while one exits.
 std::deque<CAVShareRecorder>& pool = *new auto(MakePool());
 
-// Recordings that the host has left running are finished. Not on this thread: the exit may come from one of theirs.
+// Recordings that the host has left running are finished. This happens in the background, because the exit may come
+// from one of their threads.
 void StopRecordersAtUnload() {
   for (CAVShareRecorder& recorder : pool) recorder.callbacks.Silence();
   try {
@@ -28,7 +29,8 @@ void StopRecordersAtUnload() {
     WriteLog("StopRecordersAtUnload() FAIL!! %s", error.what());
   }
 }
-const LoadStep stopAtUnload(UnloadWaitOrder - 2, nullptr, StopRecordersAtUnload); // before the groups
+// The recorders must stop before the groups do.
+const LoadStep stopAtUnload(UnloadWaitOrder - 2, nullptr, StopRecordersAtUnload);
 
 } // namespace
 

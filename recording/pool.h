@@ -1,4 +1,4 @@
-// The 64 recorders, which live from the load of the library to its unload, and the way from an export to one of them.
+// The 64 recorders live from the load of the library to its unload. Exports find them here.
 #pragma once
 
 #include "core/api/export.h"

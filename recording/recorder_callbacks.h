@@ -1,4 +1,4 @@
-// The callbacks of one recorder: those of every feed, and three about its files.
+// A recorder has the callbacks of every feed, and three more for its files.
 #pragma once
 
 #include "core/feed/feed_callbacks.h"

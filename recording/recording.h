@@ -1,5 +1,6 @@
-// Recording: one recording of a recorder, from start to stop: a Feed that is stamped by a HostTimeline and written by a
-// FileSink. A fail-safe recording has no input; it gets the video packets of the recording that it follows.
+// A Recording is one recording of a recorder, from start to stop. It has a Feed, whose input is stamped by a
+// HostTimeline and written by a FileSink. A fail-safe recording has no input: it gets the video packets of the
+// recording that it follows.
 #pragma once
 
 #include "core/feed/feed.h"
@@ -9,7 +10,7 @@
 
 namespace orva {
 
-// A FileSink whose video also goes into the sinks of the fail-safe recordings that follow it.
+// The video of a FollowedSink also goes into the sinks of the fail-safe recordings that follow it.
 class FollowedSink final : public FileSink {
  public:
   using FileSink::FileSink;
@@ -19,7 +20,8 @@ class FollowedSink final : public FileSink {
 
  private:
   std::mutex followersLock;
-  std::shared_ptr<const std::vector<std::weak_ptr<FileSink>>> followers; // replaced as a whole
+  // The whole vector is replaced, so that a writing thread can go on with the old one.
+  std::shared_ptr<const std::vector<std::weak_ptr<FileSink>>> followers;
 };
 
 class Recording {
@@ -27,16 +29,16 @@ class Recording {
   using MakeParts = std::function<FeedParts(PacketSink&, Stamper&)>;
   Recording(const FeedSettings& settings, bool isGroupMember, RecorderCallbacks& callbacks, const MakeParts& makeParts);
 
-  // `writer` is for a file of its own. A recording that could not be opened is simply destroyed.
+  // `writer` is needed for a file of the recording's own. A recording that could not be opened is simply destroyed.
   Status Open(const FileTarget& target, std::shared_ptr<CAVFileWriter> writer);
-  // Once, and on none of the recording's own threads: everything that was accepted is written, the host gets the
-  // end-of-stream calls, and the file is handed off. Null when the recording has no file of its own.
+  // This writes everything that was accepted, makes the end-of-stream calls and hands the file off. It is called once,
+  // and on none of the recording's own threads. The result is null when the recording has no file of its own.
   std::shared_ptr<FileClose> Finish();
 
   bool IsFailSafe() const { return settings.flags.HasAny(record_flag::PassThrough); }
   Status FeedData(Bytes data, uint32_t type, double time);
 
-  const FeedSettings settings; // of the file; the feed of a fail-safe recording has no streams
+  const FeedSettings settings; // These are the settings of the file. The feed of a fail-safe recording has no streams.
   HostTimeline timeline;
   FollowedSink files;
   Feed feed;

@@ -8,7 +8,7 @@
 namespace orva {
 namespace {
 
-// How long a callback of another recorder waits for a recording to end that it wants to start anew.
+// A callback of another recorder waits this long for a recording to end that it wants to start anew.
 constexpr std::chrono::seconds RestartPatience(2);
 
 } // namespace
@@ -19,7 +19,7 @@ CAVShareRecorder::CAVShareRecorder(uint32_t record) : FeedOwner(callbacks, recor
 
 FeedSettings CAVShareRecorder::SettingsFor(uint32_t flags) const {
   FeedSettings settings = Settings();
-  settings.flags = FeedFlags::FromHost(flags & ~record_flag::PassThrough); // not the host's to set
+  settings.flags = FeedFlags::FromHost(flags & ~record_flag::PassThrough); // Only the library itself may set this flag.
   const std::lock_guard guard(lock);
   if (hdrValue) settings.hdr = hdrMetadata;
   return settings;
@@ -52,13 +52,14 @@ Status CAVShareRecorder::StartFailsafeRecord(CAVShareRecorder& followed, const F
 Status CAVShareRecorder::Begin(const FeedSettings& settings, const FileTarget& target,
                                std::shared_ptr<Recording>* begun) {
   Replace(nullptr, false);
-  WaitForStops(RestartPatience); // the new file may have the name of the old one
+  WaitForStops(RestartPatience); // The new file may have the same name as the old one.
   snapshots.Clear();
 
   const auto recording = std::make_shared<Recording>(settings, target.waitsForGroup, callbacks,
                                                      std::bind_front(&CAVShareRecorder::Parts, this));
   if (const Status failure = recording->Open(target, LendWriter())) return failure;
-  if (Replace(recording, !target.waitsForGroup)) WaitForStops({}); // another thread has started one in the meantime
+  // Another thread may have started a recording in the meantime.
+  if (Replace(recording, !target.waitsForGroup)) WaitForStops({});
   if (!recording->feed.StartThreads()) {
     (void)StopRecord(true, 0);
     return Fail(status::Failed, "a thread or timer could not be started");
@@ -70,7 +71,8 @@ Status CAVShareRecorder::Begin(const FeedSettings& settings, const FileTarget& t
 std::shared_ptr<CAVFileWriter> CAVShareRecorder::LendWriter() {
   std::unique_lock guard(lock);
   if (idleWriters.empty()) idleWriters.push_back(std::make_unique<CAVFileWriter>());
-  CAVFileWriter* const writer = idleWriters.back().release(); // owned by the shared pointer until it comes back
+  // The shared pointer below owns the writer until it comes back.
+  CAVFileWriter* const writer = idleWriters.back().release();
   idleWriters.pop_back();
   guard.unlock();
   return {writer, [this](CAVFileWriter* returned) {
@@ -81,7 +83,7 @@ std::shared_ptr<CAVFileWriter> CAVShareRecorder::LendWriter() {
 
 // ---- Stop
 
-// Makes `next` the current recording, and begins the end of the one before it, if there was one.
+// `next` becomes the current recording, and the one before it begins to end, if there was one.
 std::optional<CAVShareRecorder::PendingStop> CAVShareRecorder::Replace(std::shared_ptr<Recording> next, bool isByHost) {
   if (isByHost) AcquireLibraryServices();
   const std::lock_guard guard(lock);
@@ -92,7 +94,7 @@ std::optional<CAVShareRecorder::PendingStop> CAVShareRecorder::Replace(std::shar
   return stop;
 }
 
-// Under the lock.
+// The caller holds the lock.
 std::optional<CAVShareRecorder::PendingStop> CAVShareRecorder::EndCurrent() {
   if (!current) return std::nullopt;
   SetFeed(nullptr);
@@ -105,7 +107,7 @@ std::optional<CAVShareRecorder::PendingStop> CAVShareRecorder::EndCurrent() {
   });
 }
 
-// False when an end is still under way.
+// The result is false when an end is still under way.
 bool CAVShareRecorder::WaitForStops(std::chrono::milliseconds limitInCallback) {
   if (callbacks.IsCallingOnThisThread()) return false;
   if (CallbackScope::IsInsideAny()) return stops.WaitForAll(limitInCallback);
@@ -208,14 +210,14 @@ CAVShareRecorder::Hdr CAVShareRecorder::GetVideoHDR() const {
   return hdr;
 }
 
-// Under the lock.
+// The caller holds the lock.
 void CAVShareRecorder::ForgetHdr() {
   RestoreDisplayHdr();
   hdrValue = 0;
   hdrMetadata = {};
 }
 
-// Under the lock.
+// The caller holds the lock.
 void CAVShareRecorder::RestoreDisplayHdr() {
   if (displayBeforeHdr) ORVA_RESTORE_DISPLAY_HDR_STATUS(std::exchange(displayBeforeHdr, nullptr));
 }

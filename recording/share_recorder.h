@@ -1,10 +1,10 @@
-// Buffer recording: 64 recorders that the host feeds with its own video and audio, alone or in synchronized groups.
+// The host feeds the 64 recorders with its own video and audio, alone or in synchronized groups.
 //
 //   CAVShareRecorder   one of the pool: a FeedOwner (input, properties, overlays) that starts and stops recordings
 //   Recording          one recording: a Feed with a timeline and a FileSink
 //   CAVSyncRecorder    a group of recorders and record channels of devices
 //
-// Every call may come from any thread of the host, also from inside a callback.
+// Every function may be called from any thread of the host, also inside a callback.
 #pragma once
 
 #include "core/api/deferred_stop.h"
@@ -22,15 +22,15 @@ class CAVShareRecorder : public FeedOwner {
   Status StartRecord(uint32_t flags, const FileTarget& target, std::shared_ptr<Recording>* begun = nullptr);
   Status StartFailsafeRecord(CAVShareRecorder& followed, const FileTarget& target);
   Status StopRecord(bool noWait, uint32_t milliseconds);
-  // For a group: leaves any other recording than `record` running. Gives the wait for its file, if it has one of its
-  // own.
+  // A group stops its member with this. Any other recording than `record` goes on. The result is the wait for its file,
+  // if it has one of its own.
   std::shared_ptr<FileClose> StopMemberRecord(const std::shared_ptr<Recording>& record);
   void ArmRecord(uint64_t time);
   void PauseRecord(uint64_t time);
   void ResumeRecord(uint64_t time);
   void SegmentRecord();
-  bool IsAtRest();                            // neither recording nor on its way to a stop
-  bool IsStartedByHost() const;               // and not by a group
+  bool IsAtRest();                            // true: it is neither recording nor on its way to a stop
+  bool IsStartedByHost() const;               // false for a recording that a group has started
   std::shared_ptr<Recording> Current() const; // null while stopped
 
   void SetMetadataHeader(const MetadataHeader& header, bool isWide);
@@ -60,14 +60,14 @@ class CAVShareRecorder : public FeedOwner {
   void ForgetHdr();
   void RestoreDisplayHdr();
 
-  // Under the lock.
+  // The lock of the FeedOwner guards the members below.
   uint32_t hdrValue = 0;
   ColorMetadata hdrMetadata = {};
   DisplayHdrStatus* displayBeforeHdr = nullptr;
-  // A writer outlives its recording: files that it has handed off may still be being finished.
+  // A writer outlives its recording, because the files that it has handed off may still be being finished.
   std::vector<std::unique_ptr<CAVFileWriter>> idleWriters;
   std::shared_ptr<Recording> current;
-  bool isStartedByHost = false; // the recorder then holds the library's services
+  bool isStartedByHost = false; // While this is true, the recorder holds the library's services.
 
   DeferredStops stops;
 };

@@ -1,4 +1,4 @@
-// Synchronized groups.
+// These exports create, destroy and control synchronized groups.
 #include "core/api/export.h"
 #include "core/runtime/background.h"
 #include "core/runtime/services.h"
@@ -13,7 +13,7 @@ namespace {
 
 Locator<CAVSyncRecorder> GroupOf(void* handle) { return Locate<CAVSyncRecorder>(handle); }
 
-// The recorders are stopped by their pool, but the file that they share is their group's to finish.
+// The pool stops the recorders, but a group has to finish the file that they share.
 void StopGroupsAtUnload() try {
   for (const auto& group : Handles<CAVSyncRecorder>().All()) RunInBackground([group] { (void)group->Stop(true, 0); });
 } catch (const std::exception& error) {
@@ -26,7 +26,7 @@ struct MemberSource {
   uint32_t number;
 };
 
-// The leading members with fitting names. False for one that doesn't exist.
+// The members end at the first name that doesn't fit. The result is false when one of them doesn't exist.
 bool ReadMembers(uint32_t count, va_list arguments, std::vector<CAVSyncRecorder::Member>* members,
                  std::vector<MemberSource>* sources) {
   for (uint32_t index = 0; index < count; ++index) {

@@ -58,8 +58,8 @@ class RecorderMember : public RecordMember {
   CAVShareRecorder& recorder;
   GroupSlot group;
 
-  std::mutex lock;                 // guards `record`
-  std::weak_ptr<Recording> record; // the one that a stop is meant for
+  std::mutex lock;                 // It guards `record`.
+  std::weak_ptr<Recording> record; // A stop ends only this recording.
 };
 
 MediaCallback ToBoth(MediaCallback first, MediaCallback second) {
@@ -100,7 +100,7 @@ void CAVSyncRecorder::Destroy() {
 }
 
 Status CAVSyncRecorder::Start(const MemberStart& start, void** files) {
-  // From inside a callback the end of the last recording can't be waited for, and it would take the new one with it.
+  // Inside a callback the end of the last recording can't be waited for, and it would end the new one too.
   if (CallbackScope::IsInsideAny() && (isFileOpen || IsStopping()))
     return Fail(status::WrongState, "a group can't be restarted inside a callback");
   stops.WaitForAll();
@@ -125,7 +125,7 @@ Status CAVSyncRecorder::Start(const MemberStart& start, void** files) {
   return status::Success;
 }
 
-// A file has one video and one audio format. False when the members don't agree on them.
+// A file has one video and one audio format. The result is false when the members don't agree on them.
 bool CAVSyncRecorder::AttachMembers(uint32_t flags, FileRequest* request) {
   bool isFirst = true, agree = true;
   for (uint32_t slot = 0; slot < members.size(); ++slot) {
@@ -144,7 +144,7 @@ bool CAVSyncRecorder::AttachMembers(uint32_t flags, FileRequest* request) {
   return agree;
 }
 
-// Success when one member at least has started, else the status of the last that couldn't.
+// The result is success when at least one member has started, else the status of the last one that couldn't.
 Status CAVSyncRecorder::StartMembers(MemberStart start, void** files, std::vector<RecordMember*>* started) {
   Status failure = status::Success;
   for (size_t index = 0; index < members.size(); ++index) {
@@ -183,13 +183,13 @@ bool CAVSyncRecorder::CreateFile(const MemberStart& start, FileRequest request) 
 Status CAVSyncRecorder::Stop(bool noWait, uint32_t milliseconds) {
   const auto closes = std::make_shared<Closes>();
   if (const std::lock_guard guard(stopLock); !IsStopping()) {
-    Pause(); // each member takes its time to stop; this way they all end at one moment
+    Pause(); // The members take different times to stop, but with this they all end at one moment.
     stops.Begin([this, closes] { *closes = StopMembers(); });
   }
   if (CallbackScope::IsInsideAny()) return status::Success;
   stops.WaitForAll();
   if (noWait || !milliseconds) return status::Success;
-  Status result = status::Success; // a group reports no time-out
+  Status result = status::Success; // A group reports no time-out.
   for (const std::shared_ptr<FileClose>& close : *closes)
     if (close && Quietly([&] { return close->WaitForStatus(milliseconds); }) == status::Failed)
       result = Fail(status::Failed, "a file of the group could not be written to its end");
@@ -202,12 +202,12 @@ CAVSyncRecorder::Closes CAVSyncRecorder::StopMembers() {
   if (!isFileOpen.exchange(false)) return closes;
   const MediaCallback media = ToBoth(std::exchange(file->recorderMedia, {}), std::exchange(file->channelMedia, {}));
   file->writer.Destroy(true, 0, true, &fileClose);
-  media(0, nullptr, 0); // the end of the stream
+  media(0, nullptr, 0); // This tells the host that the stream has ended.
   closes.push_back(fileClose);
   return closes;
 }
 
-// While a stop is in progress the members belong to its thread, and there is nothing left to control.
+// While a stop is in progress, the members belong to its thread, and there is nothing left to control.
 template <class Steer>
 void CAVSyncRecorder::SteerMembers(Steer steer) {
   if (!IsStopping()) std::ranges::for_each(records, steer);

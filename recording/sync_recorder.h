@@ -1,6 +1,6 @@
-// CAVSyncRecorder: recorders and record channels of devices that start, pause and stop at one moment. Members that
-// share one name become the streams of one file, which the group owns. The host drives a group from one thread at a
-// time.
+// A CAVSyncRecorder is a group of recorders and record channels of devices that start, pause and stop at one moment.
+// Members that share one name become the streams of one file, which the group owns. The host controls a group from one
+// thread at a time.
 #pragma once
 
 #include "core/api/deferred_stop.h"
@@ -25,10 +25,11 @@ class CAVSyncRecorder : public HandleObject {
   static bool ShareOneFile(const std::vector<Member>& members);
 
   explicit CAVSyncRecorder(std::vector<Member> members);
-  // Finishes the group's file; members with files of their own go on recording. Not from inside a callback.
+  // This finishes the group's file, while members with files of their own go on recording. It must not be called inside
+  // a callback.
   void Destroy();
 
-  // `start` is what all members get beside their names; `files` has a place for each, or is null.
+  // `start` is what all members get besides their names. `files` has a place for each member, or is null.
   Status Start(const MemberStart& start, void** files);
   Status Stop(bool noWait, uint32_t milliseconds);
   void Pause();
@@ -48,13 +49,13 @@ class CAVSyncRecorder : public HandleObject {
 
   const std::vector<Member> members;
   const bool isSingleFile;
-  std::vector<RecordMember*> records; // the members that are used
+  std::vector<RecordMember*> records; // only the members that are used
   std::atomic<bool> isFileOpen = false;
-  // Shared with the members: a thread of the host may be inside one of them while the group is destroyed.
+  // The members share the file, because a thread of the host may be inside one of them while the group is destroyed.
   const std::shared_ptr<GroupFile> file = std::make_shared<GroupFile>();
-  std::shared_ptr<FileClose> fileClose; // of the last file
+  std::shared_ptr<FileClose> fileClose; // wait for the last file
 
-  std::mutex stopLock; // merges stops that several members' callbacks request at once
+  std::mutex stopLock; // It merges stops that the callbacks of several members request at once.
   DeferredStops stops;
 };
 

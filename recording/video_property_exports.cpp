@@ -1,4 +1,4 @@
-// The video properties of a recorder.
+// These exports read and change the video properties of a recorder.
 #include "core/feed/feed_family.h"
 #include "recording/pool.h"
 #include "include/orva/recording.h"

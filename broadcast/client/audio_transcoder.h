@@ -1,4 +1,5 @@
-// For received audio that a file cannot hold as it is, such as a camera's G.711 in MP4. One thread at a time.
+// AudioTranscoder converts received audio that a file can't hold as it is, such as a camera's G.711 in MP4. Only one
+// thread may use it at a time.
 #pragma once
 
 #include "core/audio/audio_encoding.h"
@@ -7,7 +8,7 @@
 
 namespace orva::client {
 
-class AudioTranscoder : AudioEncoding::Output {
+class AudioTranscoder : EncodedAudioSink {
  public:
   AudioTranscoder(const PcmFormat& format, PacketSink& sink, uint32_t logNumber)
       : format(format), sink(sink), encoding(encoder, format, *this, logNumber) {}
@@ -23,7 +24,7 @@ class AudioTranscoder : AudioEncoding::Output {
 
   const PcmFormat format;
   PacketSink& sink;
-  std::optional<AudioPacketDecoder> decoder; // none for PCM
+  std::optional<AudioPacketDecoder> decoder; // PCM needs no decoder.
   CAVEncoder encoder;
   AudioEncoding encoding;
 };

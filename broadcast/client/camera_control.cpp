@@ -43,7 +43,8 @@ void CameraControl::Open() {
 }
 
 void CameraControl::Close() {
-  Port closing[2]; // released after the lock: that waits for a reply callback, which may send
+  // The ports are released after the lock, because that waits for a reply callback, which may send a command.
+  Port closing[2];
   const std::lock_guard guard(lock);
   closing[0].swap(viscaPort);
   closing[1].swap(pelcoPort);

@@ -1,5 +1,5 @@
-// The serial connections to the camera behind a client's stream. Settings count from the next Open. Safe from any
-// thread.
+// CameraControl holds the serial connections to the camera behind a client's stream. Changed settings apply from the
+// next Open. All functions are safe from any thread.
 #pragma once
 
 #include "broadcast/client/callbacks.h"
@@ -33,18 +33,18 @@ class CameraControl {
   ViscaSettings Visca() const;
   PelcoSettings Pelco() const;
 
-  void Open(); // a port that does not open is logged and stays closed
+  void Open(); // A port that can't be opened is logged and stays closed.
   void Close();
   Status SendVisca(serial::Bytes command) { return Send(viscaPort, serial::TyViscaSend_ViscaCommand, command); }
   Status SendPelco(serial::Bytes command) { return Send(pelcoPort, serial::TyViscaSend_PelcoD_Command, command); }
 
  private:
-  using Port = std::shared_ptr<serial::Connection>; // shared with a send in progress
+  using Port = std::shared_ptr<serial::Connection>; // A send in progress shares the port.
   Status Send(const Port& port, serial::Result (*send)(serial::Connection&, serial::Bytes), serial::Bytes command);
   serial::Receiver OnClientData(const HostCallback<ORVA_CLIENT_REPLY_CALLBACK>& callback) const;
 
   const std::shared_ptr<ClientCallbacks> host;
-  mutable std::mutex lock; // guards the rest; not held while a port is used or closed
+  mutable std::mutex lock; // It guards the members below, and is not held while a port is used or closed.
   ViscaSettings visca;
   PelcoSettings pelco;
   Port viscaPort, pelcoPort;

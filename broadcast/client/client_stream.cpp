@@ -14,8 +14,8 @@ ClientStream::ClientStream(const std::shared_ptr<ClientCallbacks>& host, const C
       watchesWindows(setup.number < ORVA_CLIENTS_WITH_WINDOW_REFRESH),
       secondWindow(number ? 0 : setup.secondWindow.handle),
       selection{.window = number ? ViewWindow() : setup.window} {
-  // So that they can be read before there is a source.
-  Quietly([&] { // without a display they are only kept
+  // The host can read these values before there is a source. Without a display they are only kept.
+  Quietly([&] {
     (void)view.settings.SetRegion({});
     (void)view.settings.SetMirror(0, 0);
   });

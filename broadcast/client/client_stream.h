@@ -1,5 +1,5 @@
-// One of the sixteen streams of a client: what the host has set for it, and where its packets and frames go. It lasts
-// over stops and restarts. Safe from any thread.
+// A ClientStream is one of the sixteen streams of a client. It keeps what the host has set for the stream, and knows
+// where the stream's packets and frames go. It lasts over stops and restarts. All functions are safe from any thread.
 #pragma once
 
 #include "broadcast/client/rgb_for_host.h"
@@ -18,12 +18,12 @@ class ClientStream {
 
   ClientStream(const std::shared_ptr<ClientCallbacks>& host, const ClientSetup& setup, uint32_t number);
 
-  void Attach(EngineHandle source); // sends it all that the host has set
+  void Attach(EngineHandle source); // This sends the source all that the host has set.
   void SetFormat(const NetworkFormat& format);
   void LoseConnection();
-  void Detach(); // before the source is destroyed; ends the recording
+  void Detach(); // This comes before the source is destroyed, and ends the recording.
 
-  // Both keep the value, and return NotUsable without a source. Stream 0 keeps its window.
+  // Both functions keep the value, and return NotUsable without a source. Stream 0 keeps its window.
   Status Select(const Selection& wanted);
   Status SetAspectRatio(uint32_t ratio);
   Selection Selected() const;
@@ -45,7 +45,7 @@ class ClientStream {
   const bool isStereo, watchesWindows;
   const WindowHandle secondWindow;
 
-  mutable std::mutex lock; // guards the rest
+  mutable std::mutex lock; // It guards the members below.
   EngineHandle source = NoComponent;
   Selection selection;
 };

@@ -34,7 +34,7 @@ bool DeliversMetadata(NetworkKind kind) {
 
 uint8_t* BufferOf(std::span<const uint8_t> bytes) { return const_cast<uint8_t*>(bytes.data()); }
 
-// Nothing is decoded that nobody would see.
+// Video that nobody would see is not decoded.
 PacketUse UseOf(uint32_t verdict, bool hasReader, bool hasWindow) {
   if (hasReader) return PacketUse::Decode;
   if (!hasWindow) return PacketUse::Off;
@@ -128,13 +128,13 @@ void Connection::OnFormatChange(uint32_t stream, const NetworkFormat& format) {
   ReportFormat(stream, format);
 }
 
-// The state stays: the watchdog notices the silence.
+// The state stays as it is, because the watchdog will notice the silence.
 void Connection::OnConnectionLost() {
   for (uint32_t stream = 0; stream < NetworkOutputs; ++stream) client->Stream(stream)->LoseConnection();
   ReportFailure(network_status::NotConnected);
 }
 
-// False when the host has ended the list.
+// The result is false when the host wants to hear of no more streams.
 bool Connection::ReportMediaInfo(std::span<const MediaInfo> streams) {
   for (uint32_t index = 0; index < streams.size(); ++index) {
     const MediaInfo& info = streams[index];

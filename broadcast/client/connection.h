@@ -1,5 +1,5 @@
-// One engine source of a client, from its creation to its destruction, and the way from its callbacks to the host, the
-// recordings and the views. A restart makes a new one.
+// A Connection is one engine source of a client, from its creation to its destruction. It passes the source's callbacks
+// on to the host, the recordings and the views. A restart makes a new Connection.
 #pragma once
 
 #include "broadcast/client/callbacks.h"
@@ -21,19 +21,20 @@ class Connection : public NetworkReceiver, public std::enable_shared_from_this<C
  public:
   enum class State { Starting, Failed, Connected, Running };
 
-  // Creates the source and attaches the client's streams and camera ports. It does not connect yet.
+  // This creates the source and attaches the client's streams and camera ports. It does not connect yet.
   static std::shared_ptr<Connection> Open(std::shared_ptr<CAVShareReceiver> client, const StartParameters& parameters);
   explicit Connection(std::shared_ptr<CAVShareReceiver> client);
 
-  // One attempt; false when another may succeed. Otherwise the host has been told, and the state is Running or Failed.
+  // This makes one attempt. The result is false when another attempt may succeed. Otherwise the host has been told, and
+  // the state is Running or Failed.
   bool TryToConnect(const ConnectSettings& settings);
   void Fail(int32_t engineStatus);
-  void Abort(); // from any thread: ends an attempt and the deliveries, and never waits
-  void Close(); // once: ends the recordings, destroys the source, and sends the end-of-stream calls
+  void Abort(); // This ends an attempt and the deliveries. It never waits, and may be called from any thread.
+  void Close(); // This ends the recordings, destroys the source, and makes the end-of-stream calls. It is called once.
 
   EngineHandle Source() const { return source; }
   State CurrentState() const { return state; }
-  bool TakeArrivals() { return hasArrivals.exchange(false); } // a packet has come since the last call
+  bool TakeArrivals() { return hasArrivals.exchange(false); } // true: a packet has come since the last call
 
  private:
   void OnMediaInfo(std::span<const MediaInfo> streams) override;
@@ -52,7 +53,7 @@ class Connection : public NetworkReceiver, public std::enable_shared_from_this<C
 
   const std::shared_ptr<CAVShareReceiver> client;
   ClientCallbacks& host;
-  EngineHandle source = NoComponent; // constant once Open has returned
+  EngineHandle source = NoComponent; // It doesn't change once Open has returned.
   std::atomic<State> state = State::Starting;
   std::atomic<bool> hasArrivals = false, isAborted = false;
 };

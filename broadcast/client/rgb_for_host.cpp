@@ -7,7 +7,7 @@
 namespace orva::client {
 namespace {
 
-// The threads that deliver frames end with their connection.
+// These buffers are freed with their connection, because the threads that deliver frames end with it.
 thread_local std::vector<uint8_t> copy;
 thread_local FrameConverter converter;
 
@@ -27,7 +27,7 @@ void RgbForHost::SetFormat(const NetworkFormat& newFormat) {
   format = newFormat;
 }
 
-// A thread that a slow callback has held up may come back with a frame of the connection before.
+// A thread that was held up in a slow callback may come back with a frame of the previous connection.
 std::optional<NetworkFormat> RgbForHost::RgbFormatOf(std::span<uint8_t> frame) const {
   const std::lock_guard guard(lock);
   const bool fits = frame.size() == FrameBytes(format.ColorSpace(), format.width, format.height);

@@ -1,5 +1,6 @@
-// Inside the library, and between NDI hosts, packed RGB is blue first and bottom-up. The receiving host gets it as the
-// sending host has fed it: top row first, in the channel order of the session. Safe from any thread.
+// Inside the library, and between NDI hosts, packed RGB is blue first and bottom-up. RgbForHost gives it to the
+// receiving host as the sending host has fed it: top row first, and with the channels in the session's order. All
+// functions are safe from any thread.
 #pragma once
 
 #include "companions/engine/api/network_source.h"
@@ -13,14 +14,15 @@ class RgbForHost {
  public:
   void SetFormat(const NetworkFormat& newFormat);
 
-  // For raw RGB a turned copy, valid until this thread's next call; else the frame itself.
+  // Raw RGB comes as a converted copy, which is valid until this thread's next call. Other frames come as they are.
   uint8_t* Lend(std::span<uint8_t> frame) const;
-  void TakeBack(std::span<uint8_t> frame) const; // what the host has written into this thread's copy
+  // The host may have written into this thread's copy, which then goes back into the frame.
+  void TakeBack(std::span<uint8_t> frame) const;
 
  private:
   std::optional<NetworkFormat> RgbFormatOf(std::span<uint8_t> frame) const;
 
-  mutable std::mutex lock; // guards the format
+  mutable std::mutex lock; // It guards `format`.
   NetworkFormat format;
 };
 

@@ -17,7 +17,7 @@ void AbandonClientsAtUnload() try {
 }
 const LoadStep unloadStep(UnloadWaitOrder - 1, nullptr, AbandonClientsAtUnload);
 
-// Null when it can be used. A host must never believe that an open stream is protected.
+// The result is null when the passphrase can be used. A host must never believe that an open stream is protected.
 const char* FindPassphraseFault(std::string_view passphrase, std::string_view url) {
   constexpr size_t Shortest = 10, Longest = 79;
   if (passphrase.empty()) return nullptr;
@@ -60,19 +60,19 @@ void CAVShareReceiver::Request(std::shared_ptr<Supervisor> next) {
   if (replaced) replaced->Abort();
   RunStop([self = shared_from_this(), isDeferred = CallbackScope::IsInsideAny()] {
     if (isDeferred) self->callbacks->calls.WaitForEarlier(Patience);
-    self->Settle();
+    self->ApplyRequest();
   });
 }
 
-void CAVShareReceiver::Settle() {
+void CAVShareReceiver::ApplyRequest() {
   const auto current = [this] {
     const std::lock_guard guard(lock);
     return wanted;
   };
-  const std::lock_guard one(settling);
+  const std::lock_guard applying(applyLock);
   if (running == current()) return;
   if (running) running->Stop();
-  running = current(); // the end-of-stream calls may have changed it
+  running = current(); // The end-of-stream calls may have changed it.
   if (running) running->Start();
 }
 
@@ -83,12 +83,13 @@ void CAVShareReceiver::Destroy() {
   guard.unlock();
   if (last) last->Abort();
   callbacks->Destroy([self = shared_from_this()] {
-    self->Settle();
+    self->ApplyRequest();
     for (const auto& stream : self->streams) stream->snapshots.Clear();
   });
 }
 
-// The exit may come from one of the client's own threads. The recordings go first, since the stop would wait for that.
+// The exit may come from one of the client's own threads, for which the stop would wait. So this runs in the
+// background, and finishes the recordings first.
 void CAVShareReceiver::Abandon() {
   callbacks->Silence();
   RunInBackground([self = shared_from_this()] {

@@ -1,5 +1,5 @@
-// CAVShareReceiver: a broadcast client. It keeps what the host has set; each start makes a Supervisor, and that makes a
-// Connection for each engine source. Safe from any thread.
+// CAVShareReceiver is a broadcast client. It keeps what the host has set. Each start makes a Supervisor, and that makes
+// a Connection for each engine source. All functions are safe from any thread.
 #pragma once
 
 #include "broadcast/client/camera_control.h"
@@ -19,41 +19,41 @@ class CAVShareReceiver : public HandleObject, public std::enable_shared_from_thi
 
   explicit CAVShareReceiver(ClientSetup setup);
 
-  // Inside a callback these take effect when it has returned.
+  // Inside a callback these functions take effect when the callback has returned.
   Status StartBroadcast(const StartParameters& parameters);
   void StopBroadcast();
   void Destroy();
-  void Abandon(); // at the exit of the process: finishes the files, and calls the host no more
+  void Abandon(); // The process exits, so this finishes the files and calls the host no more.
 
   ClientStream* Stream(uint32_t number) { return number < streams.size() ? streams[number].get() : nullptr; }
   Status SetStereoDisplay(const StereoDisplay& display);
   StereoDisplay GetStereoDisplay() const;
-  // The sender's named properties. `value` has capacity for MostPropertyBytes.
+  // These are named properties of the sender. `value` has room for MostPropertyBytes.
   Status GetProperty(const char* name, char* value) const;
   Status SetProperty(const char* name, const char* value) const;
 
-  // For the Connection.
+  // ---- The Connection calls these functions
   void AttachParts(EngineHandle source);
   void DetachParts();
 
   const ClientSetup setup;
-  const std::shared_ptr<ClientCallbacks> callbacks; // outlive the client while its files are being finished
+  const std::shared_ptr<ClientCallbacks> callbacks; // They outlive the client while its files are being finished.
   CameraControl camera;
 
  private:
   void Request(std::shared_ptr<Supervisor> next);
-  void Settle();
+  void ApplyRequest();
   template <class Call>
   Status WhenConnected(Call call) const;
 
   const LibraryServices services;
   std::array<std::unique_ptr<ClientStream>, NetworkOutputs> streams;
 
-  std::mutex settling; // one start or stop is carried out at a time; guards `running`
+  std::mutex applyLock; // One start or stop is carried out at a time. It guards `running`.
   std::shared_ptr<Supervisor> running;
 
-  mutable std::mutex lock;            // guards the rest; held only for moments
-  std::shared_ptr<Supervisor> wanted; // by the last start; null after a stop
+  mutable std::mutex lock;            // It guards the members below, and is held only for moments.
+  std::shared_ptr<Supervisor> wanted; // made by the last start; null after a stop
   bool isDestroyed = false;
   EngineHandle source = NoComponent;
   StereoDisplay stereoDisplay;

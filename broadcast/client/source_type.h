@@ -1,4 +1,4 @@
-// What a client is created with, and what its URL means for the engine's source.
+// This header has what a client is created with, and what its URL means for the engine's source.
 #pragma once
 
 #include "companions/engine/api/network_source.h"
@@ -13,13 +13,13 @@ struct ClientSetup {
   uint32_t decoderType = 0;
   ViewWindow window = {}, secondWindow = {};
   bool isStereo = false;
-  bool takesSecondSession = false; // of an NDI HX sender
+  bool takesSecondSession = false; // The client of an NDI HX sender then gets the video of session 1.
   uint32_t srtLatency = 0, srtOverhead = 0;
-  std::shared_ptr<call::CallLink> call = nullptr; // of a WebRTC or SIP receiver
+  std::shared_ptr<call::CallLink> call = nullptr; // only a WebRTC or SIP receiver has one
 };
 
 struct SourceType {
-  std::string_view marks[4]; // one of them stands somewhere in the URL
+  std::string_view marks[4]; // The type applies to a URL that contains one of these.
   NetworkKind kind;
   uint32_t attempts; // to connect, before a failure is reported; 0: no limit
   bool hasWatchdog;
@@ -27,7 +27,7 @@ struct SourceType {
 
 const SourceType& ClassifyUrl(std::string_view url);
 std::string_view SourceUrl(std::string_view url); // without the prefix "url="
-std::string SourceName(const ClientSetup& setup); // holds the URL with its secrets
+std::string SourceName(const ClientSetup& setup); // The name holds the URL with its secrets, so it must not be logged.
 
 inline SourceWindow SourceWindowOf(const ViewWindow& window) {
   return {window.handle, !window.stretch, window.displayMode};

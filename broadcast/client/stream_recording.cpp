@@ -81,7 +81,7 @@ void StreamRecording::Detach() {
 
 // ---- Start and stop
 
-// Sets the recording up for the current format. Empty: it cannot be recorded.
+// This sets the recording up for the current format. The result is empty when the format can't be recorded.
 std::optional<FileStreams> StreamRecording::Prepare() {
   if (format.width && !format.videoCodec && !format.isRaw) return std::nullopt;
   const uint32_t videoFormat = format.isRaw ? video::Raw : VideoFormatOf(format.videoCodec),
@@ -125,7 +125,7 @@ Status StreamRecording::Start(const RecordRequest& request) {
 }
 
 FileSink::Closes StreamRecording::Close() {
-  std::optional<HeldFailures> unreported; // the result of the close tells of them
+  std::optional<HeldFailures> unreported; // The result of the close tells of these failures.
   if (!heldFailures) unreported.emplace();
   if (active && active->transcoder) active->transcoder->Drain();
   active.reset();
@@ -156,13 +156,13 @@ void StreamRecording::Segment() {
 
 // ---- Packets
 
-// Video packets carry their own frame size; all else is written once, in the file's header.
+// Video packets carry their own frame size. Everything else is written once, in the file's header.
 bool StreamRecording::FitsFile() const {
   const NetworkFormat& file = active->format;
   return format.videoCodec == file.videoCodec && !format.width == !file.width && HasSameAudio(format, file);
 }
 
-// The recording ends when the new format cannot be recorded.
+// The recording ends when the new format can't be recorded.
 bool StreamRecording::ContinueInNewFile() {
   if (active->transcoder) active->transcoder->Drain();
   const std::optional<FileStreams> streams = Prepare();
@@ -190,13 +190,14 @@ void StreamRecording::WriteVideo(const ReceivedPacket& received) {
 void StreamRecording::WriteAudio(const ReceivedPacket& received) {
   WhileActive([&] {
     if (!format.width && !FitsFile() && !ContinueInNewFile()) return;
-    if (!HasSameAudio(format, active->format)) return; // until the key frame that begins the new file
+    // Audio of the new format waits for the key frame that begins the new file.
+    if (!HasSameAudio(format, active->format)) return;
     Packet packet = PacketOf(received.data, received.isKeyFrame, received.presentationTime);
     const std::optional<SourceTimeline::Place> place = active->timeline->RetimeAudio(run, &packet);
     if (!place) return;
     if (active->transcoder)
       return active->transcoder->Write(received.data, {.time = place->time, .section = place->section});
-    // The writer takes an encoder's priming off the times. The sender has done that already.
+    // The writer subtracts an encoder's priming from the times, but the sender has done that already.
     packet.presentationTime += audio::PrimingSamples(format.audioFormat) * TicksPerSecond / format.pcm.sampleRate;
     files.WriteAudio(0, packet);
   });

@@ -1,5 +1,5 @@
-// Records the packets of one stream of a client as they are received. Safe from any thread; no lock is held while the
-// host is called.
+// A StreamRecording records the packets of one stream of a client as they are received. All functions are safe from any
+// thread, and no lock is held while the host is called.
 #pragma once
 
 #include "broadcast/client/audio_transcoder.h"
@@ -20,10 +20,10 @@ class StreamRecording {
  public:
   StreamRecording(const std::shared_ptr<ClientCallbacks>& host, uint32_t stream);
 
-  // A running recording goes on in a new file if its own cannot hold the new format.
+  // A running recording goes on in a new file if its own can't hold the new format.
   void SetFormat(const NetworkFormat& format);
-  void Interrupt(); // the connection has ended; packets of a later one are joined on without the gap
-  void Detach();    // the source goes: stops, and forgets the format
+  void Interrupt(); // The connection has ended. The packets of a later one follow without the gap.
+  void Detach();    // The source goes away, so this stops the recording and forgets the format.
 
   Status Start(const RecordRequest& request);
   Status Stop(bool noWait, uint32_t milliseconds);
@@ -38,7 +38,7 @@ class StreamRecording {
  private:
   struct Active {
     RecordRequest request;
-    NetworkFormat format; // that the current file was made for
+    NetworkFormat format; // The current file was made for this format.
     std::unique_ptr<SourceTimeline> timeline;
     std::unique_ptr<AudioTranscoder> transcoder = nullptr;
   };
@@ -53,9 +53,9 @@ class StreamRecording {
   const std::shared_ptr<ClientCallbacks> host;
   const uint32_t stream;
 
-  std::mutex lock; // guards the rest
+  std::mutex lock; // It guards the members below.
   FileSink files;
-  NetworkFormat format; // of the packets that arrive
+  NetworkFormat format; // format of the packets that arrive
   uint64_t run = 0;
   std::optional<Active> active;
 };

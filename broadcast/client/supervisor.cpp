@@ -23,7 +23,7 @@ void Supervisor::Abort() {
   changed.notify_all();
 }
 
-// A thread that is stuck in a callback of the host is left behind. It finds the stop, and touches nothing more.
+// A thread that is stuck in a callback of the host is left behind. It will notice the stop, and touch nothing more.
 void Supervisor::Stop() {
   Abort();
   std::unique_lock guard(lock);
@@ -54,7 +54,7 @@ void Supervisor::Run() {
   changed.notify_all();
 }
 
-// False at a stop.
+// The result is false when the client has been stopped.
 bool Supervisor::SleepOneCheck() {
   std::unique_lock guard(lock);
   return !changed.wait_for(guard, std::chrono::seconds(1), [this] { return isStopped; });
@@ -65,7 +65,8 @@ void Supervisor::NetworkConnectThread(Connection& connection) {
     if (attempt == type.attempts || !SleepOneCheck()) return connection.Fail(0);
 }
 
-// Checks once a second. True when it is time for a restart; false when there will be none.
+// This checks the connection once a second. The result is true when it is time for a restart, and false when there will
+// be none.
 bool Supervisor::on_process_network_reconnection(Connection& connection) {
   if (!type.hasWatchdog || !parameters.reconnectMilliseconds) return false;
   const uint32_t toleratedChecks = parameters.reconnectMilliseconds / 1000;

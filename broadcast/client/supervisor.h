@@ -1,5 +1,5 @@
-// One start of a client, up to its stop: a thread that connects, and then restarts the connection whenever it has
-// failed or fallen silent.
+// A Supervisor carries out one start of a client, up to its stop. Its thread connects, and then restarts the connection
+// whenever it has failed or fallen silent.
 #pragma once
 
 #include "broadcast/client/connection.h"
@@ -14,9 +14,9 @@ class Supervisor : public std::enable_shared_from_this<Supervisor> {
  public:
   Supervisor(std::shared_ptr<CAVShareReceiver> client, StartParameters parameters);
 
-  void Start(); // the source exists when this returns
-  void Abort(); // the first half of Stop; never waits, so it may be called inside a callback
-  void Stop();  // not inside a callback
+  void Start(); // The source exists when this returns.
+  void Abort(); // This is the first half of Stop. It never waits, so it may be called inside a callback.
+  void Stop();  // This must not be called inside a callback.
   std::shared_ptr<Connection> Current() const; // null during a restart and after the stop
 
  private:
@@ -31,7 +31,7 @@ class Supervisor : public std::enable_shared_from_this<Supervisor> {
   const SourceType& type;
   std::thread thread;
 
-  mutable std::mutex lock; // guards the rest; never held while the host is called
+  mutable std::mutex lock; // It guards the members below, and is never held while the host is called.
   std::condition_variable changed;
   std::shared_ptr<Connection> current;
   bool isStopped = false, hasEnded = false;

@@ -1,4 +1,4 @@
-// The registration of the callbacks of a server and of its sessions.
+// These exports register the callbacks of a server and of its sessions.
 #include "broadcast/server/server.h"
 #include "core/api/callback_family.h"
 #include "include/orva/broadcast_server.h"

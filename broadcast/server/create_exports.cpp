@@ -1,4 +1,4 @@
-// Create, destroy, start and stop. No create export touches the network.
+// These exports create, destroy, start and stop a server. Creating one never touches the network.
 #include "broadcast/server/server.h"
 #include "companions/publish_url/publish_url.h"
 #include "companions/redact.h"
@@ -12,14 +12,14 @@ namespace {
 
 std::atomic<bool> isNumberInUse[ORVA_BROADCAST_SERVERS];
 
-// For a log line: the handle that the call is about to hand out.
+// The log line has the handle that the call is about to hand out, so it is read only when the line is written.
 struct NewHandle {
   void* const* place;
   operator log_detail::Argument() const { return *place; }
 };
 
-// `build` returns the settings, or logs why the arguments make no server. The log line has the server number,
-// then the values.
+// `build` returns the settings, or logs why the arguments make no server. The log line has the server number, then the
+// values.
 template <class Build, class... Values>
 Status CreateServer(const char* name, uint32_t number, void** handle, Build build, const char* format,
                     const Values&... values) {
@@ -131,7 +131,7 @@ Status CreateForService(const char* name, const Service& service, ServerType typ
   return CreateServer(name, number, server, build, format, NewHandle{server}, logged);
 }
 
-// A null `playBaseUrl`: the stream is played where it is published.
+// Without `playBaseUrl` the stream is played where it is published.
 Status CreateForYouku(const char* name, uint32_t number, const char* ingestUrl, const char* streamKey,
                       const char* playBaseUrl, void** server, const char** playUrl) {
   if (!AreSet(ingestUrl, streamKey, playUrl)) return status::InvalidArgument;

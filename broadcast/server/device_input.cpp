@@ -7,10 +7,10 @@
 namespace orva::broadcast {
 namespace {
 
-// This thread holds the lock of a device's list of attachments.
+// While this is true, the thread holds the lock of a device's list of attachments.
 thread_local bool isFeedingFromDevice = false;
 
-// Inside the library packed RGB has its bottom row first, and a fed crop counts in the order of memory.
+// Inside the library packed RGB has its bottom row first, and a fed crop counts rows in the order of memory.
 FedFrame AsFedFrame(const AV_BROADCASTER_INFO& attachment, const SourceFrame& frame) {
   Rect crop = {attachment.cropX, attachment.cropY, attachment.cropWidth, attachment.cropHeight};
   int32_t height = int32_t(frame.height);

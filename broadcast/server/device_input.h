@@ -1,4 +1,4 @@
-// DeviceInput: attaches a capture device to a session. The device's threads feed the session as a host would, except
+// DeviceInput attaches a capture device to a session. The device's threads feed the session as a host would, except
 // that they never wait for its encoders.
 #pragma once
 
@@ -11,7 +11,8 @@ class DeviceInput final : private BroadcastSession {
  public:
   explicit DeviceInput(FeedOwner& session) : session(session) {}
 
-  // Replaces the source; a null device only detaches. The old source feeds nothing once this has returned.
+  // This replaces the source, or only detaches it when `device` is null. The old source feeds nothing once this has
+  // returned.
   Status Attach(void* device, const Rect& crop, uint32_t scaleMode, uint32_t stage);
   void DetachForGood();
 
@@ -26,7 +27,7 @@ class DeviceInput final : private BroadcastSession {
   FeedOwner& session;
   std::atomic<bool> hasLoggedFailure = false;
 
-  std::mutex lock; // guards what follows; taken before the lock of the device's list
+  std::mutex lock; // It guards the members below, and is taken before the lock of the device's list.
   std::shared_ptr<SourceAttachments> source;
   bool isClosed = false;
 };

@@ -6,7 +6,7 @@
 namespace orva::broadcast {
 namespace {
 
-// Bounds the queues of a source whose times stand still. At 6 Mbit/s it is a delay of more than twenty minutes.
+// This bounds the queues of a source whose times stand still. At 6 Mbit/s it is a delay of more than twenty minutes.
 constexpr size_t MostQueuedBytes = size_t(1) << 30;
 constexpr size_t EntryOverheadBytes = 96;
 
@@ -30,57 +30,59 @@ void NetworkSink::DescribeStreams(const FeedSettings& settings, NetworkDelivery 
                                            pcm.bitsPerSample, pcm.sampleRate, delivery);
 }
 
-void NetworkSink::Write(Lane& lane, uint32_t track, const Packet& packet, const PacketInfo& info) {
+void NetworkSink::Write(MediumState& state, uint32_t track, const Packet& packet, const PacketInfo& info) {
   if (sender == NoComponent) return;
-  const int64_t delay = lane.control.milliseconds * (TicksPerSecond / 1000);
-  const std::lock_guard guard(lane.lock);
+  const int64_t delay = state.control.milliseconds * (TicksPerSecond / 1000);
+  const std::lock_guard guard(state.lock);
   if (!delay) {
-    ReleaseDue(lane, track, packet.decodeTime, 0); // what was queued before the delay was taken away
-    Send(lane, track, packet, info.sideData);
+    ReleaseDue(state, track, packet.decodeTime, 0); // These packets were queued before the delay was taken away.
+    Send(state, track, packet, info.sideData);
   } else if (!info.bypassesDelay) {
-    Enqueue(lane, track, packet, info.sideData);
-    ReleaseDue(lane, track, packet.decodeTime, delay);
-  } else if (SecondsToTicks(info.hostTime) >= delay) { // it stands in for the packet that is leaving the queue now
+    Enqueue(state, track, packet, info.sideData);
+    ReleaseDue(state, track, packet.decodeTime, delay);
+    // The packet replaces the one that leaves the queue now, so it takes that one's time.
+  } else if (SecondsToTicks(info.hostTime) >= delay) {
     Packet filler = packet;
     filler.presentationTime -= uint64_t(delay);
     filler.decodeTime -= uint64_t(delay);
-    Send(lane, track, filler, info.sideData);
+    Send(state, track, filler, info.sideData);
   }
 }
 
-void NetworkSink::Enqueue(Lane& lane, uint32_t track, const Packet& packet, Bytes sideData) {
+void NetworkSink::Enqueue(MediumState& state, uint32_t track, const Packet& packet, Bytes sideData) {
   Delayed entry = {packet, {}};
   entry.packet.data = nullptr;
   entry.bytes.reserve(packet.length + sideData.size());
   for (const Bytes part : {BytesOf(packet), sideData}) entry.bytes.insert(entry.bytes.end(), part.begin(), part.end());
-  lane.queuedBytes += lane.queues[track].emplace_back(std::move(entry)).bytes.size() + EntryOverheadBytes;
+  state.queuedBytes += state.queues[track].emplace_back(std::move(entry)).bytes.size() + EntryOverheadBytes;
 }
 
-void NetworkSink::ReleaseDue(Lane& lane, uint32_t track, uint64_t now, int64_t delay) {
-  for (std::deque<Delayed>& queue = lane.queues[track]; !queue.empty(); queue.pop_front()) {
+void NetworkSink::ReleaseDue(MediumState& state, uint32_t track, uint64_t now, int64_t delay) {
+  for (std::deque<Delayed>& queue = state.queues[track]; !queue.empty(); queue.pop_front()) {
     auto& [packet, bytes] = queue.front();
-    if (delay && int64_t(now - packet.decodeTime) < delay && lane.queuedBytes <= MostQueuedBytes) return;
-    lane.queuedBytes -= bytes.size() + EntryOverheadBytes;
+    if (delay && int64_t(now - packet.decodeTime) < delay && state.queuedBytes <= MostQueuedBytes) return;
+    state.queuedBytes -= bytes.size() + EntryOverheadBytes;
     packet.data = bytes.data();
-    if (Passes(lane.control, packet.keyFrame)) Send(lane, track, packet, Bytes(bytes).subspan(packet.length));
+    if (Passes(state.control, packet.keyFrame)) Send(state, track, packet, Bytes(bytes).subspan(packet.length));
   }
 }
 
-void NetworkSink::Send(Lane& lane, uint32_t track, const Packet& packet, Bytes sideData) {
+void NetworkSink::Send(MediumState& state, uint32_t track, const Packet& packet, Bytes sideData) {
   const int64_t time = int64_t(packet.presentationTime);
   const bool isSent =
-      &lane == &video
+      &state == &video
           ? LUMSDK_NETWORK_SET_VIDEO_STREAM_BUFFER_EX(sender, session, packet.data, packet.length, sideData.data(),
                                                       uint32_t(sideData.size()), packet.keyFrame, time,
                                                       int64_t(packet.decodeTime))
           : LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(sender, session, track, packet.data, packet.length, time);
-  // Once: the feeding calls return this status for as long as it lasts, though they have taken their input.
-  if (!isSent && lane.lastOutcome != Outcome::Refused)
-    (void)Fail(status::Refused, "session %u: the sender takes no %s", session, &lane == &video ? "video" : "audio");
-  lane.lastOutcome = isSent ? Outcome::Sent : Outcome::Refused;
+  // This is logged once. The feeding calls return the status for as long as it lasts, though they have taken their
+  // input.
+  if (!isSent && state.lastOutcome != Outcome::Refused)
+    (void)Fail(status::Refused, "session %u: the sender takes no %s", session, &state == &video ? "video" : "audio");
+  state.lastOutcome = isSent ? Outcome::Sent : Outcome::Refused;
 }
 
-// Usually it is raw input to a session without encoders, and so the same for every frame.
+// This usually means raw input to a session without encoders, and so repeats with every frame. It is logged once.
 void NetworkSink::OnEncoderFailure(Medium medium) {
   const bool isVideo = medium == Medium::Video;
   if (!(isVideo ? video : audio).hasLoggedFailure.exchange(true))
@@ -88,11 +90,11 @@ void NetworkSink::OnEncoderFailure(Medium medium) {
 }
 
 Status NetworkSink::LastStatus(Medium medium) const {
-  return SuccessIf(LaneOf(medium).lastOutcome != Outcome::Refused, status::Refused);
+  return SuccessIf(StateOf(medium).lastOutcome != Outcome::Refused, status::Refused);
 }
 
 NetworkSink::Quality NetworkSink::ReadQuality(Medium medium) const {
-  Quality quality = {.isDelivering = LaneOf(medium).lastOutcome == Outcome::Sent};
+  Quality quality = {.isDelivering = StateOf(medium).lastOutcome == Outcome::Sent};
   const auto read =
       medium == Medium::Video ? LUMSDK_NETWORK_GET_VIDEO_STREAM_STATISTICS : LUMSDK_NETWORK_GET_AUDIO_STREAM_STATISTICS;
   read(sender, session, &quality.bitRate, &quality.droppedPackets);

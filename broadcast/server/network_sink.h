@@ -1,4 +1,4 @@
-// NetworkSink: the PacketSink of a broadcast session. It holds packets back by the session's delays and passes them to
+// NetworkSink is the PacketSink of a broadcast session. It delays the packets as the host has set, and passes them to
 // the engine's sender, which never blocks.
 #pragma once
 
@@ -12,9 +12,9 @@
 
 namespace orva::broadcast {
 
-// The delay of one medium, which the host may change at any time. It outlives a stop.
+// The host may change the delay of a medium at any time. It outlives a stop.
 struct DelayControl {
-  // What happens to packets that leave the queue. The host holds them to censor a delayed live stream.
+  // The gate decides about packets that leave the queue. The host closes it to censor a delayed live stream.
   enum class Gate { Open, Held, AwaitsKeyFrame };
 
   std::atomic<uint32_t> milliseconds = 0;
@@ -23,7 +23,7 @@ struct DelayControl {
 
 class NetworkSink final : public PacketSink {
  public:
-  // A sender of NoComponent discards the packets.
+  // With NoComponent as the sender, the packets are discarded.
   NetworkSink(EngineHandle sender, uint32_t session, DelayControl& videoDelay, DelayControl& audioDelay)
       : sender(sender), session(session), video(videoDelay, 1), audio(audioDelay, MaxTracks) {}
 
@@ -45,29 +45,29 @@ class NetworkSink final : public PacketSink {
  private:
   enum class Outcome { NothingSent, Sent, Refused };
   struct Delayed {
-    Packet packet;              // its data is not set
+    Packet packet;              // Its data pointer is not set, because the data are in `bytes`.
     std::vector<uint8_t> bytes; // the packet, then its side data
   };
-  struct Lane {
-    Lane(DelayControl& control, size_t tracks) : control(control), queues(tracks) {}
+  struct MediumState {
+    MediumState(DelayControl& control, size_t tracks) : control(control), queues(tracks) {}
 
     DelayControl& control;
     std::atomic<Outcome> lastOutcome = Outcome::NothingSent;
     std::atomic<bool> hasLoggedFailure = false;
-    std::mutex lock; // guards what follows, and keeps the packets in order
+    std::mutex lock; // It guards the members below, and keeps the packets in order.
     std::vector<std::deque<Delayed>> queues;
     size_t queuedBytes = 0;
   };
 
-  const Lane& LaneOf(Medium medium) const { return medium == Medium::Video ? video : audio; }
-  void Write(Lane& lane, uint32_t track, const Packet& packet, const PacketInfo& info);
-  static void Enqueue(Lane& lane, uint32_t track, const Packet& packet, Bytes sideData);
-  void ReleaseDue(Lane& lane, uint32_t track, uint64_t now, int64_t delay);
-  void Send(Lane& lane, uint32_t track, const Packet& packet, Bytes sideData);
+  const MediumState& StateOf(Medium medium) const { return medium == Medium::Video ? video : audio; }
+  void Write(MediumState& state, uint32_t track, const Packet& packet, const PacketInfo& info);
+  static void Enqueue(MediumState& state, uint32_t track, const Packet& packet, Bytes sideData);
+  void ReleaseDue(MediumState& state, uint32_t track, uint64_t now, int64_t delay);
+  void Send(MediumState& state, uint32_t track, const Packet& packet, Bytes sideData);
 
   const EngineHandle sender;
   const uint32_t session;
-  Lane video, audio;
+  MediumState video, audio;
 };
 
 } // namespace orva::broadcast

@@ -1,4 +1,4 @@
-// The overlay objects of a session.
+// These exports draw overlay objects on the frames of a session.
 #include "broadcast/server/server.h"
 #include "core/api/overlay_family.h"
 #include "include/orva/broadcast_server.h"

@@ -1,4 +1,4 @@
-// The video and audio properties of a session.
+// These exports read and change the video and audio properties of a session.
 #include "broadcast/server/server.h"
 #include "core/feed/feed_family.h"
 #include "include/orva/broadcast_server.h"
@@ -8,7 +8,7 @@ using namespace orva::broadcast;
 
 namespace {
 
-// A recorder's forms, with the session's flags after them.
+// A session's property exports take the same values as a recorder's, and the session's flags after them.
 template <class Form>
 struct WithFlags {
   static constexpr size_t OptionalOutputs = 0;

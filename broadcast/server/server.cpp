@@ -25,7 +25,7 @@ CAVShareBroadcastManager& ServerAt(void* context) { return *static_cast<CAVShare
 struct CAVShareBroadcastManager::Run {
   ~Run() { LUMSDK_DESTROY(sender); }
 
-  // The sessions go first: what their encoders still hold is sent.
+  // The feeds are stopped first, so that what their encoders still hold is sent.
   void Finish() {
     for (const auto& session : sessions)
       if (session) session->feed.Stop();
@@ -34,11 +34,11 @@ struct CAVShareBroadcastManager::Run {
     for (const auto& session : sessions)
       if (session) session->backChannel.Close();
   }
-  // Called once by the teardown and once by the stop that began it. The later one makes the end-of-stream calls.
+  // The teardown and the stop that began it each call this once. The later of them makes the end-of-stream calls.
   bool IsLastToLeave() { return hasOneLeft.exchange(true); }
 
   EngineHandle sender = NoComponent;
-  std::vector<std::shared_ptr<SessionRun>> sessions; // null for those that were never configured
+  std::vector<std::shared_ptr<SessionRun>> sessions; // null for sessions that were never configured
   std::atomic<bool> hasOneLeft = false;
 };
 
@@ -58,7 +58,7 @@ Status CAVShareBroadcastManager::StartBroadcast(const char* key) {
   run->sender = CreateSender(settings, number, KeyInForce(key));
   if (const Status failure = OpenRun(*run)) return failure;
   if (!Install(run)) return Fail(status::WrongState, "another thread has started or destroyed the server meanwhile");
-  // A publisher blocks here until it has connected; a stop on another thread interrupts it.
+  // A publisher blocks here until it has connected. A stop on another thread interrupts it.
   const bool isRunning = LUMSDK_RUN(run->sender);
   OpenInputs(run);
   if (!std::ranges::all_of(run->sessions,
@@ -108,14 +108,14 @@ bool CAVShareBroadcastManager::Install(const std::shared_ptr<Run>& run) {
   return true;
 }
 
-// Only after the sender runs: it would drop the first key frame of a source that is feeding already.
+// A source that is feeding already gets in only after the sender runs, since the sender would drop its first key frame.
 void CAVShareBroadcastManager::OpenInputs(const std::shared_ptr<Run>& run) {
   const std::lock_guard guard(lock);
   if (current != run) return;
   for (size_t index = 0; index < sessions.size(); ++index) sessions[index].SetRun(run->sessions[index]);
 }
 
-// ---- Requests of viewers, on a thread of the sender
+// ---- Requests of viewers, which come on a thread of the sender
 
 void CAVShareBroadcastManager::RegisterHandlers(EngineHandle sender) {
   NetworkServerCallbacks handlers = {.context = this};
@@ -144,7 +144,7 @@ void CAVShareBroadcastManager::RegisterHandlers(EngineHandle sender) {
 }
 
 const char* CAVShareBroadcastManager::GetCustomProperty(uint32_t session, const char* name) {
-  std::ranges::fill(propertyReply, 0); // no viewer gets the reply to another's request
+  std::ranges::fill(propertyReply, 0); // This keeps a viewer from getting the reply to another's request.
   callbacks.Call(callbacks.getProperty, session, name, propertyReply.data());
   propertyReply.back() = 0;
   return propertyReply.data();
@@ -157,8 +157,8 @@ void CAVShareBroadcastManager::StopBroadcast() {
   Stop();
 }
 
-// A stopped server makes the end-of-stream calls too, but not inside a callback: a host that stops there would never
-// end.
+// A server that has stopped already makes the end-of-stream calls too. Inside a callback it doesn't, because a host
+// that stops there would never come to an end.
 void CAVShareBroadcastManager::Stop() {
   const bool willWait = !CallbackScope::IsInsideAny();
   const std::shared_ptr<Run> run = EndCurrent(willWait);
@@ -182,12 +182,12 @@ std::shared_ptr<CAVShareBroadcastManager::Run> CAVShareBroadcastManager::EndCurr
   return run;
 }
 
-// False when a callback is stuck, perhaps on a lock that the caller holds.
+// The result is false when a callback is stuck, perhaps on a lock that the caller holds.
 bool CAVShareBroadcastManager::WaitForStops() {
-  constexpr std::chrono::milliseconds Glance{100}, Longest{60'000};
+  constexpr std::chrono::milliseconds PollInterval{100}, Longest{60'000};
   const auto isStuck = [](const HostCalls* caller) { return caller->calls.IsAnotherStuck(); };
-  for (auto left = Longest; !stops.WaitForAll(Glance); left -= Glance)
-    if (left <= Glance || std::ranges::any_of(AllCallers(), isStuck)) return false;
+  for (auto left = Longest; !stops.WaitForAll(PollInterval); left -= PollInterval)
+    if (left <= PollInterval || std::ranges::any_of(AllCallers(), isStuck)) return false;
   return true;
 }
 
@@ -215,7 +215,8 @@ void CAVShareBroadcastManager::Destroy() {
   }
   Stop();
   closeCallbacks();
-  // A device's thread that is stuck in a callback holds the list from which the sessions are detached.
+  // A device's thread that is stuck in a callback holds the lock of the list from which the sessions are detached, so
+  // this must not block the caller.
   const auto detach = [self = shared_from_this()] {
     for (CAVShareBroadcaster& session : self->sessions) session.deviceInput.DetachForGood();
   };

@@ -1,11 +1,11 @@
-// Broadcast servers: a host serves its buffers or a capture device to viewers, or publishes them to a streaming server.
+// A broadcast server serves the host's buffers or a capture device to viewers, or publishes them to a streaming server.
 //
 //   CAVShareBroadcastManager   one server: one protocol, one sender of the engine per start, a fixed number of sessions
 //   CAVShareBroadcaster        one session: a FeedOwner, fed by the host or by a DeviceInput
 //   SessionRun                 one run of a session: Feed -> NetworkSink (delay queues) -> the engine's sender
 //
-// Every call may come from any thread, also from inside a callback. A run is always torn down on a background thread,
-// so that a stop can give up waiting when a callback of the host is stuck, and need not wait at all inside a callback.
+// Every function may be called from any thread, also inside a callback. A run always ends on a background thread, so
+// that a stop can give up waiting when a callback of the host is stuck, and need not wait at all inside a callback.
 #pragma once
 
 #include "broadcast/server/session.h"
@@ -31,7 +31,7 @@ class CAVShareBroadcastManager : public HandleObject, public std::enable_shared_
  public:
   CAVShareBroadcastManager(uint32_t number, ServerSettings settings);
   void Destroy();
-  void Abandon(); // at the exit of the process: stops without calling the host
+  void Abandon(); // The process exits, so this stops without calling the host.
 
   Status StartBroadcast(const char* key);
   void StopBroadcast();
@@ -60,16 +60,16 @@ class CAVShareBroadcastManager : public HandleObject, public std::enable_shared_
 
   const LibraryServices services;
   std::deque<CAVShareBroadcaster> sessions;
-  std::vector<char> propertyReply; // the sender makes one request at a time
+  std::vector<char> propertyReply; // One buffer is enough, because the sender makes one request at a time.
 
-  std::mutex lock; // guards what follows; taken before a session's lock
+  std::mutex lock; // It guards the members below, and is taken before a session's lock.
   std::string encryptionKey;
   std::shared_ptr<Run> current;
   bool isDestroyed = false;
   DeferredStops stops;
 };
 
-// Returns the handle of a new server, whose number is then in use.
+// The result is the handle of a new server, whose number is then in use.
 void* AddServer(uint32_t number, const ServerSettings& settings);
 
 inline Locator<CAVShareBroadcastManager> ServerOf(void* handle) { return Locate<CAVShareBroadcastManager>(handle); }

@@ -35,7 +35,7 @@ constexpr Protocol protocols[] = {
 
 const char* OrNull(const std::string& text) { return text.empty() ? nullptr : text.c_str(); }
 
-// The login is not put into the name: a password could not be told from the URL there.
+// The login is not put into the name, because a password could not be told from the URL there.
 std::string ComponentName(const ServerSettings& settings) {
   if (ProtocolOf(settings.type).role == Protocol::Portal) return NetworkPortalName + (" url=" + settings.url);
   return NetworkRendererName + (" streams=" + std::to_string(settings.sessions));

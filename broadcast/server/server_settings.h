@@ -1,4 +1,4 @@
-// The protocols that a broadcast server can speak, and what a create export gives it.
+// This header lists the protocols that a broadcast server can speak, and what a create export can set.
 #pragma once
 
 #include "companions/engine/api/network_sender.h"
@@ -45,35 +45,35 @@ struct Protocol {
 };
 const Protocol& ProtocolOf(ServerType type);
 
-// A text of the host's; null is empty.
+// A Text takes a string of the host's, and is empty for null.
 struct Text : std::string {
   Text(const char* text = nullptr) : std::string(text ? text : "") {}
   Text(std::string text) : std::string(std::move(text)) {}
 };
 
-// Each protocol uses some of them.
+// Each protocol uses some of these settings.
 struct ServerSettings {
   ServerType type;
   uint32_t sessions = 1;
-  Text url = {};                    // of a portal
-  Text account = {}, password = {}; // for NDI the name and the group
+  Text url = {};                    // only portals have one
+  Text account = {}, password = {}; // NDI takes them as the name and the group.
   bool hasNdiFlag = false;
   uint32_t port = 0, httpPort = 0;
   Text serverName = {};
-  Text folder = {}; // the RTMP application, the RTSP multicast group, or the HLS directory
+  Text folder = {}; // RTMP application, RTSP multicast group or HLS directory
   Text adapter = {};
   bool isLowLatency = false;
-  uint32_t timeoutMs = 10000; // of a publisher
+  uint32_t timeoutMs = 10000; // how long a connect or a write of a publisher may take
   Text playlistName = {};
   uint32_t segmentMs = 0, playlistSegments = 0;
   TransportStreamPids pids = {};
   uint32_t srtLatencyMs = 0, srtOverheadPercent = 0;
   Text srtPassphrase = {};
-  Text playUrl = {};                              // kept for the host
-  std::shared_ptr<call::CallLink> call = nullptr; // of a WebRTC or SIP sender
+  Text playUrl = {};                              // The library only keeps it for the host.
+  std::shared_ptr<call::CallLink> call = nullptr; // only a WebRTC or SIP sender has one
 };
 
-// The engine's sender with all settings applied, not yet running. Negative when there is none.
+// The result is the engine's sender with all settings applied. It doesn't run yet, and is negative when there is none.
 EngineHandle CreateSender(const ServerSettings& settings, uint32_t number, const std::string& key);
 
 } // namespace orva::broadcast

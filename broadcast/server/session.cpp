@@ -13,7 +13,7 @@ namespace {
 
 constexpr char StartName[] = "CAVShareBroadcaster::StartBroadcast";
 
-// core/feed reads a session's flags as a recorder's.
+// core/feed reads the flags of a session like those of a recorder.
 constexpr std::pair<uint32_t, uint32_t> sameFlags[] = {
     {ORVA_BROADCAST_FLAG_NETWORK, ORVA_RECORD_FILE},
     {ORVA_BROADCAST_FLAG_ENCODE, ORVA_RECORD_ENCODE},
@@ -40,7 +40,7 @@ CAVShareBroadcaster::CAVShareBroadcaster(void* serverHandle, const ServerSetting
 // ---- Start and stop
 
 FeedSettings CAVShareBroadcaster::SettingsForStart() const {
-  constexpr uint32_t OneDatagram = 1100; // SIP phones in packetization mode 0 can't put fragments together
+  constexpr uint32_t OneDatagram = 1100; // SIP phones in packetization mode 0 can't put fragments together.
   FeedSettings settings = Settings();
   settings.takesAnyRawLayout = server.type == ServerType::Ndi;
   if (!settings.audio.tracks) settings.audio.format = {};
@@ -57,7 +57,8 @@ FeedSettings CAVShareBroadcaster::SettingsInForce() const {
 Status CAVShareBroadcaster::StartBroadcast(EngineHandle sender, std::shared_ptr<SessionRun>* opened) {
   if (server.type == ServerType::Ndi) ForceRawVideo();
   const FeedSettings settings = SettingsForStart();
-  if (!settings.flags.bits && !Quietly([&] { return settings.IsComplete(); })) return status::Success; // not in use
+  // The host doesn't use this session.
+  if (!settings.flags.bits && !Quietly([&] { return settings.IsComplete(); })) return status::Success;
   if (!settings.IsComplete()) return Fail(status::InvalidArgument, "session %u can't be started", index);
   if (!settings.flags.HasAny(ORVA_BROADCAST_FLAG_NETWORK)) sender = NoComponent;
   const auto next = std::make_shared<SessionRun>(settings, sender, index, videoDelay, audioDelay,
@@ -70,12 +71,12 @@ Status CAVShareBroadcaster::StartBroadcast(EngineHandle sender, std::shared_ptr<
   return status::Success;
 }
 
-// The getters report it from now on.
+// The getters report the raw format from now on.
 void CAVShareBroadcaster::ForceRawVideo() {
   VideoProperties properties = GetVideoProperty();
   if (!(properties.flags & ORVA_BROADCAST_FLAG_ENCODE)) return;
   properties.encoder.format = video::Raw;
-  (void)SetVideoProperty(properties); // these values have been accepted before
+  (void)SetVideoProperty(properties); // These values have been accepted before.
 }
 
 Status CAVShareBroadcaster::OpenBackChannel(SessionRun& opened) const {
@@ -125,7 +126,8 @@ void CAVShareBroadcaster::ApplyVolume(Volume newVolume) {
 }
 
 Status CAVShareBroadcaster::SetSessionProperty(const SessionProperty& property) {
-  const std::string_view newName = property.name ? property.name : ""; // may be the one that the getter handed out
+  // This may be the name that the getter has handed out.
+  const std::string_view newName = property.name ? property.name : "";
   if (!IsInRange("the length of the name", newName.size(), 0, LongestName)) return status::InvalidArgument;
   const std::lock_guard guard(lock);
   std::memmove(name, newName.data(), newName.size() + 1);

@@ -1,5 +1,5 @@
-// CAVShareBroadcaster: one session of a broadcast server. It is a FeedOwner like a buffer recorder; each start of the
-// server gives it a SessionRun, whose feed writes to the network.
+// CAVShareBroadcaster is one session of a broadcast server. It is a FeedOwner, as a buffer recorder is. Each start of
+// the server gives it a SessionRun, whose feed writes to the network.
 #pragma once
 
 #include "broadcast/server/device_input.h"
@@ -10,9 +10,10 @@
 
 namespace orva::broadcast {
 
-using SessionCallbacks = FeedCallbacks<void*, uint32_t>; // server handle and session number
+// The arguments are the server's handle and the session's number.
+using SessionCallbacks = FeedCallbacks<void*, uint32_t>;
 
-// Everything that a session has only while the server runs.
+// A session has these parts only while the server runs.
 struct SessionRun {
   using MakeParts = std::function<FeedParts(PacketSink&, Stamper&)>;
   SessionRun(const FeedSettings& settings, EngineHandle sender, uint32_t session, DelayControl& videoDelay,
@@ -22,7 +23,7 @@ struct SessionRun {
   SessionClock clock;
   NetworkSink sink;
   Feed feed;
-  PreviewOutput backChannel; // plays what viewers say
+  PreviewOutput backChannel; // It plays what viewers say.
 };
 
 class CAVShareBroadcaster final : public FeedOwner {
@@ -31,25 +32,28 @@ class CAVShareBroadcaster final : public FeedOwner {
 
   CAVShareBroadcaster(void* serverHandle, const ServerSettings& server, uint32_t index);
 
-  // ---- For the server
-  // Opens a run and describes its streams to the sender. `*opened` stays null for a session that was never configured.
+  // ---- The server calls these functions
+  // This opens a run and describes its streams to the sender. `*opened` stays null for a session that was never
+  // configured.
   Status StartBroadcast(EngineHandle sender, std::shared_ptr<SessionRun>* opened);
-  // Input goes to `next` from now on; null drops it. The server keeps the previous run alive and stops its feed.
+  // Input goes to `next` from now on, and is dropped if that is null. The server keeps the previous run alive and stops
+  // its feed.
   void SetRun(std::shared_ptr<SessionRun> next);
   void AnnounceEndOfStream();
   void PlayBackChannel(PcmBytes pcm);
 
-  FeedSettings SettingsInForce() const; // those of the run, or else those that a start would take
+  // These are the settings of the run, or without one those that a start would take.
+  FeedSettings SettingsInForce() const;
 
-  // ---- For the exports
+  // ---- The exports call these functions
   Status SetVideoDynamicProperty(uint32_t mode, uint32_t quality, uint32_t bitRate, uint32_t gop) override;
   struct SessionProperty {
-    const char* name; // null: none
+    const char* name; // null: no name
     uint32_t videoDelayMs, audioDelayMs;
   };
   Status SetSessionProperty(const SessionProperty& property);
   SessionProperty GetSessionProperty() const;
-  // Hold or release what leaves the delay queue. The packet skips the queue.
+  // These hold or release what leaves the delay queue. The packet itself skips the queue.
   Status ClearVideoDelay(bool holds, Bytes packet, bool isKeyFrame, double time);
   Status ClearAudioDelay(uint32_t track, bool holds, Bytes packet, double time);
   NetworkSink::Quality ReadQuality(Medium medium) const;
@@ -70,8 +74,8 @@ class CAVShareBroadcaster final : public FeedOwner {
   const uint32_t index;
   DelayControl videoDelay, audioDelay;
 
-  // Under the lock.
-  char name[LongestName + 1] = {}; // its address is handed to the host
+  // The lock of the FeedOwner guards the members below.
+  char name[LongestName + 1] = {}; // The host gets the address of this text.
   std::shared_ptr<SessionRun> run;
 };
 

@@ -74,9 +74,9 @@ void SessionClock::MakeIdeal(Stream& stream, Medium medium, double seconds, Stam
 }
 
 // Encoders and delay queues need times that go on. The first stream to jump back continues after the time that has
-// really passed; the others take the same shift when they follow, so that they stay in sync.
+// really passed. The others take the same shift when they follow, so that they stay in sync.
 void SessionClock::KeepContinuous(Stream& stream, Stamp* stamp) {
-  constexpr int64_t Jump = TicksPerSecond; // more than B-frames are reordered by
+  constexpr int64_t Jump = TicksPerSecond; // This is more than the reordering of B-frames.
   if (!stamp->IsForOutput()) return;
   const int64_t time = int64_t(stamp->time), now = int64_t(ORVA_QUERY_SYSTEM_TIME());
   if (!stream.lastTime) {

@@ -1,5 +1,5 @@
-// SessionClock: the Stamper of a broadcast session. To a HostTimeline it adds ideal timestamps, and it keeps the
-// timeline running when the source's times start over, as a capture device's do when it is restarted.
+// SessionClock is the Stamper of a broadcast session. It adds ideal timestamps to those of a HostTimeline, and keeps
+// them rising when the source's times start over, as a capture device's do when it is restarted.
 #pragma once
 
 #include "core/feed/host_timeline.h"
@@ -19,11 +19,11 @@ class SessionClock final : public Stamper {
 
  private:
   struct Stream {
-    std::optional<double> origin; // the media clock at its first input without a time
-    double idealTime = 0;         // of its next such input, in seconds from the origin
+    std::optional<double> origin; // time on the media clock of the first input without a time
+    double idealTime = 0;         // time of the next such input, in seconds from the origin
     std::optional<int64_t> lastTime;
     int64_t lastArrival = 0; // on the media clock
-    int64_t shift = 0;       // from the host timeline to the continuous one
+    int64_t shift = 0;       // difference between the host timeline and the continuous one
   };
 
   static void MakeIdeal(Stream& stream, Medium medium, double seconds, Stamp* stamp);
@@ -34,7 +34,7 @@ class SessionClock final : public Stamper {
   const AudioProperties audio;
   HostTimeline timeline;
 
-  std::mutex lock; // guards what follows
+  std::mutex lock; // It guards the members below.
   Stream video, tracks[MaxTracks];
   int64_t newestShift = 0;
 };

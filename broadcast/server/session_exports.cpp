@@ -1,4 +1,4 @@
-// A session's name and delays, its source, and its snapshots.
+// These exports set a session's name, delays and source, and take its snapshots.
 #include "broadcast/server/server.h"
 #include "core/api/snapshot_family.h"
 #include "include/orva/broadcast_server.h"

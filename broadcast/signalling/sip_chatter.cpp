@@ -42,7 +42,8 @@ void CAVSIPObserver::Destroy() {
   });
 }
 
-// The handlers own the chatter until the connection is destroyed: one that is stuck in a callback outlives that.
+// The handlers own the chatter until the connection is destroyed, because a handler that is stuck in a callback
+// outlives the destroy.
 void CAVSIPObserver::RegisterHandlers() {
   const auto handler = [this](auto method) { return std::bind_front(method, shared_from_this()); };
   sip::TySipRegisterEventRegisterLoginCallback(*connection, handler(&CAVSIPObserver::OnLogin));
@@ -76,7 +77,7 @@ Status CAVSIPObserver::StopCall() {
   const std::string lastPeer = peer;
   guard.unlock();
   if (!isRegistered && !sip::HasCall(*connection)) return Fail(status::WrongState, "the chatter is not registered");
-  // A host that stops in its disconnected callback would otherwise be called back without end.
+  // Otherwise a host that stops in its disconnected callback would be called back without end.
   if (sip::TySipStopCall(*connection) || !callbacks.IsCallingOnThisThread())
     callbacks.Call(callbacks.peerDisconnected, lastPeer.c_str());
   return status::Success;
@@ -98,7 +99,7 @@ void CAVSIPObserver::SetSender(void* server) {
   sender = server;
 }
 
-// Nothing when there is no sender, or it has been destroyed.
+// The result is empty when there is no sender, or it has been destroyed.
 std::optional<sip::MediaFormat> CAVSIPObserver::SenderFormat() const {
   std::unique_lock guard(lock);
   void* const server = sender;
@@ -123,7 +124,7 @@ std::string CAVSIPObserver::Peer() const {
   return peer;
 }
 
-// ---- Events, on the phone's thread
+// ---- Events, which come on the phone's thread
 
 template <class... Values>
 void CAVSIPObserver::LogEvent(const char* name, Event event, const char* format, const Values&... values) const {
@@ -168,7 +169,7 @@ void CAVSIPObserver::OnCallStart(const std::string& address) {
 }
 
 void CAVSIPObserver::OnCallEnd(int status) {
-  const std::string lastPeer = Peer(); // the line is free, and the host may be calling the next
+  const std::string lastPeer = Peer(); // The line is free now, so the host may already be calling the next peer.
   LogEvent("call_end", Event::CallEnd, "status: %d", status);
   callbacks.Call(callbacks.peerDisconnected, lastPeer.c_str());
 }

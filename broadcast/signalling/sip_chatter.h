@@ -1,8 +1,8 @@
-// CAVSIPObserver: the host's side of a SIP phone. It keeps the peer's name and the sender, turns the phone's events
+// CAVSIPObserver is the host's side of a SIP phone. It keeps the peer's name and the sender, turns the phone's events
 // into log lines and callbacks, and takes no part in the media.
 //
-// Every call may come from any thread, also from inside a callback. Whether there is a call is known to the phone
-// alone, so that a registration that fails or is renewed during a call changes nothing about that call.
+// Every function may be called from any thread, also inside a callback. Only the phone knows whether there is a call,
+// so a registration that fails or is renewed during a call changes nothing about that call.
 #pragma once
 
 #include "companions/sip/sip.h"
@@ -24,7 +24,8 @@ class CAVSIPObserver : public HandleObject, public std::enable_shared_from_this<
  public:
   explicit CAVSIPObserver(sip::Account account) : callbacks(Handle()), account(std::move(account)) {}
 
-  Status Create(uint32_t timeoutMs); // returns when it is registered; Destroy is owed either way
+  // This returns when the phone is registered. Destroy must be called even after a failure.
+  Status Create(uint32_t timeoutMs);
   void Destroy();
 
   Status StartCall(const std::string& newPeer);
@@ -54,10 +55,10 @@ class CAVSIPObserver : public HandleObject, public std::enable_shared_from_this<
   std::string Peer() const;
 
   const LibraryServices services;
-  sip::Account account;          // constant once Create has returned
-  sip::ConnectionPtr connection; // the same
+  sip::Account account;          // It doesn't change once Create has returned.
+  sip::ConnectionPtr connection; // It doesn't change either.
 
-  mutable std::mutex lock; // guards what follows; taken before the phone's
+  mutable std::mutex lock; // It guards the members below, and is taken before the phone's lock.
   std::condition_variable loginEvent;
   Login login = Login::Pending;
   void* sender = nullptr;

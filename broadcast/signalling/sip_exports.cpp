@@ -12,7 +12,7 @@ namespace {
 Locator<CAVSIPObserver> ChatterOf(void* handle) { return Locate<CAVSIPObserver>(handle); }
 Locator<SipCallbacks> CallbacksOf(void* handle) { return ChatterOf(handle).Member(&CAVSIPObserver::callbacks); }
 
-// A text that was cut would name another account or peer.
+// A text that was cut off would name another account or peer, so too long ones are refused.
 template <class... Texts>
 bool Fit(Texts... texts) {
   return (... && (!texts || strnlen(texts, ORVA_SIP_LONGEST_TEXT + 1) <= ORVA_SIP_LONGEST_TEXT));

@@ -1,4 +1,5 @@
-// A call or a member may come in while the host exits, when its data are gone.
+// A call or a member may come in while the host exits, when the host's data are already gone. So the callbacks are
+// silenced.
 #include "broadcast/signalling/sip_chatter.h"
 #include "broadcast/signalling/webrtc_chat_room.h"
 #include "broadcast/signalling/webrtc_chatter.h"

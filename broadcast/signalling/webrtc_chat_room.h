@@ -1,4 +1,4 @@
-// A room that a host runs: it logs the room's events and passes them on to the host.
+// CAVWebRTCChatRoom is a room that a host runs. It logs the room's events and passes them on to the host.
 #pragma once
 
 #include "companions/webrtc/webrtc.h"
@@ -9,7 +9,7 @@
 
 namespace orva::broadcast {
 
-// Safe from any thread once it is created.
+// All functions are safe from any thread once the room is created.
 class CAVWebRTCChatRoom final : public HandleObject,
                                 public webrtc::RoomListener,
                                 public std::enable_shared_from_this<CAVWebRTCChatRoom> {

@@ -47,7 +47,7 @@ Status CAVWebRTCObserver::Create(webrtc::IceServers iceServers, uint32_t millise
     services.emplace();
     return result;
   }
-  // After a time-out the peer may be held up by the lookup of the room's name.
+  // After a time-out the lookup of the room's name may still hold up the peer.
   RunStop([self = shared_from_this()] { self->peer->Close(); }, /*mustDefer=*/result == status::TimedOut);
   return status::Refused;
 }
@@ -117,7 +117,7 @@ Status CAVWebRTCObserver::SendData(const char* text) {
   return status::Success;
 }
 
-// ---- The peer's events
+// ---- Events of the peer
 
 void CAVWebRTCObserver::SetLogin(Login result, MemberId id) {
   const std::lock_guard guard(lock);

@@ -1,5 +1,5 @@
-// A chatter: the host's member of a room. It logs the peer's events and passes them on to the host. Media go round it,
-// through the link that it shares with its sender and its receiver.
+// CAVWebRTCObserver is a chatter, the host's member of a room. It logs the peer's events and passes them on to the
+// host. Media don't pass through it, but through the link that it shares with its sender and its receiver.
 #pragma once
 
 #include "companions/webrtc/webrtc.h"
@@ -11,7 +11,7 @@
 
 namespace orva::broadcast {
 
-// Safe from any thread once it is created.
+// All functions are safe from any thread once the chatter is created.
 class CAVWebRTCObserver final : public HandleObject,
                                 public webrtc::PeerListener,
                                 public std::enable_shared_from_this<CAVWebRTCObserver> {
@@ -36,7 +36,7 @@ class CAVWebRTCObserver final : public HandleObject,
   Status Create(webrtc::IceServers iceServers, uint32_t milliseconds, MemberId& ownId);
   void Destroy();
 
-  // The rest needs the login; this logs when it has been lost.
+  // The functions below need the login. This logs when it has been lost.
   Status CheckLogin() const;
   webrtc::Peer& Peer() { return *peer; }
   Status EnumerateUser(bool isNext, MemberId& id, const char*& userName);
@@ -72,9 +72,9 @@ class CAVWebRTCObserver final : public HandleObject,
   const uint32_t port;
   const std::string name;
   std::unique_ptr<webrtc::Peer> peer;
-  std::optional<LibraryServices> services; // from the login to the destroy
+  std::optional<LibraryServices> services; // The chatter holds them from the login to the destroy.
 
-  mutable std::mutex lock; // guards the rest
+  mutable std::mutex lock; // It guards the members below.
   std::condition_variable loginChanged;
   Login login = Login::Pending;
   MemberId ownId = webrtc::NoMember, lastEnumerated = webrtc::NoMember;

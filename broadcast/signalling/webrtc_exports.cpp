@@ -1,4 +1,4 @@
-// The exports of WebRTC rooms and chatters.
+// These exports create, control and destroy WebRTC rooms and chatters.
 #include "broadcast/signalling/call_media.h"
 #include "broadcast/signalling/webrtc_chat_room.h"
 #include "broadcast/signalling/webrtc_chatter.h"
@@ -17,7 +17,8 @@ Locator<typename Object::Callbacks> CallbacksOf(void* handle) {
   return Locate<Object>(handle).Member(&Object::callbacks);
 }
 
-// Logs the export's line, with `format` for the values after the handle, and calls `body` if the chatter is logged in.
+// This logs the export's line, with `format` for the values after the handle, and calls `body` if the chatter is logged
+// in.
 template <class Body, class... Values>
 Status ChatterExport(const char* name, void* handle, Body body, const char* format = nullptr, const Values&... values) {
   const Locator<Chatter> target = Locate<Chatter>(handle);

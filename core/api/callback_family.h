@@ -1,4 +1,4 @@
-// The exports that register a callback.
+// Exports that register a callback are one call of this helper:
 //
 //   return RegisterCallback(__func__, SessionOf(server, n).Member(&Session::callbacks), &SessionCallbacks::video,
 //                           callback, user);
@@ -9,9 +9,9 @@
 
 namespace orva {
 
-// Logs "name( address, callback, user )", unless `name` is null, and stores the pair. `slot` selects the HostCallback
-// in the located object: a pointer to a member, or a function that returns a reference. `then` gets the object
-// afterwards, and may return a status.
+// This logs "name( address, callback, user )", unless `name` is null, and stores the callback and its user pointer.
+// `slot` selects the HostCallback in the located object: it is a pointer to a member, or a function that returns a
+// reference. `then` gets the object afterwards, and may return a status.
 template <class T, class Slot, class Function, class Then>
 Status RegisterCallback(const char* name, Locator<T> target, Slot slot, Function callback, void* user, Then then) {
   target.address.numberDigits = 2;

@@ -7,10 +7,15 @@
 
 namespace orva {
 
-void RunStop(std::function<void()> stop, bool mustDefer) { mustDefer ? RunInBackground(std::move(stop)) : stop(); }
+void RunStop(std::function<void()> stop, bool mustDefer) {
+  if (mustDefer)
+    RunInBackground(std::move(stop));
+  else
+    stop();
+}
 
 struct DeferredStops::Pending {
-  std::function<void()> run; // doesn't throw
+  std::function<void()> run; // It doesn't throw.
   std::atomic<bool> isClaimed = false;
   std::promise<void> promise;
   const std::shared_future<void> done = promise.get_future();
@@ -31,7 +36,7 @@ void DeferredStops::Add(std::function<void()> run, bool mustDefer) {
   }
   try {
     if (mustDefer) RunInBackground([stop] { stop->RunUnlessClaimed(); });
-  } catch (const std::system_error&) { // no thread is available: the next WaitForAll() runs it
+  } catch (const std::system_error&) { // No thread is available, so the next WaitForAll() runs the stop.
   }
 }
 
@@ -48,7 +53,7 @@ void DeferredStops::WaitForAll() {
     stop->RunUnlessClaimed();
     stop->done.wait();
   }
-  Unfinished(); // drops them with their results
+  Unfinished(); // This drops the finished stops with their results.
 }
 
 bool DeferredStops::WaitForAll(std::chrono::milliseconds limit) {

@@ -1,6 +1,6 @@
-// Stops that a host may call from inside a callback. A stop joins the object's threads; inside a callback it would wait
-// for its own thread, or for one that is waiting for it. There it is deferred: it runs on a background thread, and
-// completes once the callback has returned. The exit of the process waits for deferred stops.
+// A host may stop an object from inside a callback. A stop joins the object's threads, so inside a callback it would
+// wait for its own thread, or for one that is waiting for it. There the stop is deferred: it runs on a background
+// thread, and completes once the callback has returned. The exit of the process waits for deferred stops.
 //
 //   a stop that nothing has to wait for             RunStop
 //   a stop that a later start or stop must await    DeferredStops
@@ -20,14 +20,14 @@ namespace orva {
 
 void RunStop(std::function<void()> stop, bool mustDefer = CallbackScope::IsInsideAny());
 
-// The stops of one object that are in progress. Safe from any thread.
+// DeferredStops are the stops of one object that are in progress. All functions are safe from any thread.
 class DeferredStops {
  public:
-  // Never blocks, so it may be called under the lock that guards the object's state. A deferred stop begins
-  // at once, in the background; otherwise it runs in the next WaitForAll(), which the caller owes.
+  // This never blocks, so it may be called under the lock that guards the object's state. A deferred stop begins at
+  // once, in the background. Otherwise the stop runs in the next WaitForAll(), which the caller must call.
   template <class Stop>
   std::shared_future<std::invoke_result_t<Stop>> Begin(Stop stop, bool mustDefer = CallbackScope::IsInsideAny()) {
-    // The future holds on to the task; what the stop has captured must go as soon as it has run.
+    // The future holds on to the task, but what the stop has captured must be freed as soon as it has run.
     using Result = std::invoke_result_t<Stop>;
     const auto task = std::make_shared<std::packaged_task<Result()>>(
         [once = std::make_unique<Stop>(std::move(stop))]() mutable { return (*std::exchange(once, nullptr))(); });
@@ -36,15 +36,16 @@ class DeferredStops {
     return result;
   }
 
-  void WaitForAll();                                // not inside a callback, nor inside one of the stops
-  bool WaitForAll(std::chrono::milliseconds limit); // runs none itself; false when one is still in progress
+  void WaitForAll(); // This must be called neither inside a callback nor inside one of the stops.
+  // This runs no stop itself. The result is false when one is still in progress.
+  bool WaitForAll(std::chrono::milliseconds limit);
 
  private:
   struct Pending;
   void Add(std::function<void()> run, bool mustDefer);
   std::vector<std::shared_ptr<Pending>> Unfinished();
 
-  std::mutex lock; // guards the list
+  std::mutex lock; // It guards `stops`.
   std::vector<std::shared_ptr<Pending>> stops;
 };
 

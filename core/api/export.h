@@ -1,4 +1,5 @@
-// The pattern of an exported function: check the arguments, log the line, call one method, return its status.
+// An exported function follows this pattern: it checks the arguments, logs the line, calls one method and returns that
+// method's status.
 //
 //   uint32_t ORVA_CREATE_THING(void** handle) {
 //     return Export([&] {
@@ -17,7 +18,7 @@
 //     return LoggedExport(__func__, Withdraw<Thing>(handle), [](Thing& thing) { thing.Destroy(); });
 //   }
 //
-// Exports that several kinds of object have in common call the helpers in the *_family.h headers.
+// Some exports exist for several kinds of object. They call the helpers in the *_family.h headers.
 #pragma once
 
 #include "core/api/locator.h"
@@ -29,7 +30,7 @@
 
 namespace orva {
 
-// Calls `body`, which returns a Status, or void for success.
+// `body` returns a Status, or void for success.
 template <class Body, class... Arguments>
 Status StatusOfCall(Body&& body, Arguments&... arguments) {
   if constexpr (std::is_void_v<std::invoke_result_t<Body, Arguments&...>>) {
@@ -40,7 +41,7 @@ Status StatusOfCall(Body&& body, Arguments&... arguments) {
   }
 }
 
-// No exception leaves an export: the host may be written in any language.
+// No exception may leave an export, because the host may be written in any language.
 template <class Body>
 Status Export(Body&& body) noexcept {
   try {
@@ -54,13 +55,13 @@ Status Export(Body&& body) noexcept {
   }
 }
 
-// Calls `body` with the object, if there is one.
+// `body` gets the object, and is not called if there is none.
 template <class T, class Body>
 Status Export(const Locator<T>& target, Body&& body) noexcept {
   return target ? Export([&] { return StatusOfCall(body, *target); }) : target.address.Refuse();
 }
 
-// For an export whose log line is its name and the address.
+// The log line of many exports is just their name and the address.
 template <class T, class Body>
 Status LoggedExport(const char* name, const Locator<T>& target, Body&& body) noexcept {
   target.Log(name);
@@ -76,18 +77,18 @@ Status Logged(Status result, const char* format, const Values&... values) {
 
 // ---- Arguments
 
-// For out-parameters that are optional.
+// An out-parameter may be null if it is optional.
 template <class Result, class Value>
 void Put(Result* result, const Value& value) {
   if (result) *result = value;
 }
 
-// A null buffer is an empty one.
+// A null buffer counts as an empty one.
 inline std::span<const uint8_t> BytesAt(const uint8_t* buffer, uint32_t length) {
   return {buffer, buffer ? length : 0};
 }
 
-// An empty key is none.
+// An empty key counts as none.
 inline const char* KeyOrNull(const char* key) { return key && *key ? key : nullptr; }
 inline const char* KeyForLog(const char* key) { return KeyOrNull(key) ? "***" : "00000000"; }
 

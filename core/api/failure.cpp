@@ -17,16 +17,16 @@ void failure_detail::Log(Status failure, const char* reason,
   else
     std::snprintf(format, sizeof format, "FAIL!! %s", reason);
   log_detail::Write(format, values.begin(), values.size());
-} catch (...) { // of the host's receiver
+} catch (...) { // The host's log receiver may throw.
 }
 
-// `names` is the text of the arguments: "buffer, size", or a pack such as "results...".
+// `names` is the text of the arguments, such as "buffer, size", or a pack such as "results...".
 void failure_detail::LogUnset(const char* names, size_t index, bool isPointer) noexcept {
   std::string_view name = names;
   if (name.ends_with("...")) return Log(status::Success, "out-parameter %d is null", {index + 1});
   for (; index; --index) name.remove_prefix(name.find(", ") + 2);
   name = name.substr(0, name.find(','));
-  name.remove_prefix(name.find_last_of("*.>") + 1); // the host knows a member by its own name
+  name.remove_prefix(name.find_last_of("*.>") + 1); // The host knows a member by its own name.
   char text[64] = {};
   name.copy(text, sizeof text - 1);
   Log(status::Success, "%s is %s", {text, isPointer ? "null" : "0"});

@@ -9,9 +9,9 @@
 //   if (!AreSet(buffer, size) || !IsBelow("channel", channel, Channels)) return status::InvalidArgument;
 //   bool IsEven(int width) { return width % 2 == 0 || Reject("width %d is odd", width); }
 //
-// A reason names the argument with its value and what is allowed, the state, or the file and what the system said;
-// never a key or a password. What is no failure has no reason: the end of an enumeration, a size query, a poll with no
-// news.
+// A reason names the argument with its value and what is allowed, or the state, or the file and what the system said.
+// It never names a key or a password. What is no failure has no reason: the end of an enumeration, a size query, or a
+// poll with no news.
 #pragma once
 
 #include "core/api/status.h"
@@ -24,14 +24,23 @@
 namespace orva {
 namespace failure_detail {
 
-// Success stands for a status that is not known yet. Neither allocates: they also report a lack of memory.
+// `failure` is Success when the status is not known yet. Neither function allocates memory, because they also report a
+// lack of it.
 [[gnu::cold]] void Log(Status failure, const char* reason, std::initializer_list<log_detail::Argument> values) noexcept;
 [[gnu::cold]] void LogUnset(const char* names, size_t index, bool isPointer) noexcept;
 
 template <class... Values>
 bool AreNamedValuesSet(const char* names, const Values&... values) {
   size_t index = 0;
-  return (... && (values ? (++index, true) : (LogUnset(names, index, std::is_pointer_v<Values>), false)));
+  const auto isSet = [&](const auto& value) {
+    if (value) {
+      ++index;
+      return true;
+    }
+    LogUnset(names, index, std::is_pointer_v<std::remove_cvref_t<decltype(value)>>);
+    return false;
+  };
+  return (... && isSet(values));
 }
 
 inline thread_local bool isQuiet = false;
@@ -44,7 +53,7 @@ Status Fail(Status failure, const char* reason, const Values&... values) noexcep
   return failure;
 }
 
-// The failure is status::Failed.
+// On a failure the result is status::Failed.
 template <class... Values>
 Status SuccessIf(bool isDone, const char* reason, const Values&... values) noexcept {
   return isDone ? status::Success : Fail(status::Failed, reason, values...);
@@ -58,7 +67,8 @@ bool Reject(const char* reason, const Values&... values) noexcept {
   return false;
 }
 
-// No pointer is null and no number is 0. A macro, so that the reason can name the argument.
+// The result is true when no pointer is null and no number is 0. This is a macro, so that the reason can name the
+// argument.
 #define AreSet(...) ::orva::failure_detail::AreNamedValuesSet(#__VA_ARGS__, __VA_ARGS__)
 
 inline bool IsInRange(const char* name, int64_t value, int64_t lowest, int64_t highest) {
@@ -73,13 +83,14 @@ inline bool HasBytes(std::span<const uint8_t> buffer) {
   return !buffer.empty() || Reject("the buffer is null, or its length is 0");
 }
 
-// Without a buffer the host only asks for the size.
+// A host that passes no buffer only asks for the size.
 inline Status TooSmall(const void* buffer, uint32_t capacity, uint32_t needed) {
   if (!buffer) return status::BufferTooSmall;
   return Fail(status::BufferTooSmall, "the buffer holds %u bytes, %u are needed", capacity, needed);
 }
 
-// For a call whose failure is expected, and is not what the host's call returns.
+// Nothing that `call` does is logged as a failure. This is for a call whose failure is expected, and is not what the
+// host's call returns.
 template <class Call>
 auto Quietly(Call call) {
   struct Scope {
@@ -89,7 +100,8 @@ auto Quietly(Call call) {
   return call();
 }
 
-// For a reason, after the attempt has failed: what the system has against the file, or else what is left to suspect.
+// These functions are called after the attempt has failed. They return what the system has against the file, or else
+// what is left to suspect.
 std::string WhyUnreadable(const std::string& path);
 std::string WhyUnwritable(const std::string& path);
 

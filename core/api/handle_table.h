@@ -1,4 +1,4 @@
-// From the handles that hosts hold to the objects behind them.
+// A handle table leads from the handles that hosts hold to the objects behind them.
 //
 // A handle is a number that is issued once and never dereferenced, and each kind of object has its own table. So a
 // handle that was destroyed, is of another kind or was never one finds nothing, even after its memory has been reused.
@@ -12,8 +12,8 @@
 
 namespace orva {
 
-// The base of every object that a host can hold. The handle is known from construction on, for callbacks and the log,
-// and becomes valid when the object is added to its table.
+// HandleObject is the base of every object that a host can hold. The handle is known from construction on, for
+// callbacks and the log, and becomes valid when the object is added to its table.
 class HandleObject {
  public:
   HandleObject();
@@ -29,7 +29,7 @@ class HandleObject {
   void* const handle;
 };
 
-// Safe from any thread.
+// All functions are safe from any thread.
 template <class T>
 class HandleTable {
  public:
@@ -40,14 +40,14 @@ class HandleTable {
     return handle;
   }
 
-  // Null for a handle that is not in the table.
+  // The result is null for a handle that is not in the table.
   std::shared_ptr<T> Find(void* handle) const {
     const std::lock_guard guard(lock);
     const auto found = objects.find(handle);
     return found == objects.end() ? nullptr : found->second;
   }
 
-  // Of several threads that remove one handle, exactly one gets the object.
+  // When several threads remove one handle, exactly one of them gets the object.
   std::shared_ptr<T> Remove(void* handle) {
     const std::lock_guard guard(lock);
     auto node = objects.extract(handle);
@@ -62,11 +62,12 @@ class HandleTable {
   }
 
  private:
-  mutable std::mutex lock; // guards the map; no object is called or freed under it
+  mutable std::mutex lock; // It guards `objects`. No object is called or freed while it is held.
   std::unordered_map<void*, std::shared_ptr<T>> objects;
 };
 
-// The table of one kind. It is never freed: while one thread of the host exits, others may still be calling.
+// There is one table for each kind of object. It is never freed, because other threads may still be calling while one
+// thread of the host exits.
 template <class T>
 HandleTable<T>& Handles() {
   static auto& table = *new HandleTable<T>;

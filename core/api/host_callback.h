@@ -1,5 +1,5 @@
-// The one way to call the host. An object keeps its registrations in a class derived from HostCaller, whose template
-// arguments are what every callback of that object begins with:
+// The library calls the host only through these classes. An object keeps its registrations in a class derived from
+// HostCaller, whose template arguments are those with which every callback of that object begins:
 //
 //   struct SessionCallbacks : HostCaller<void*, uint32_t> { // server handle and session number
 //     using HostCaller::HostCaller;
@@ -7,7 +7,7 @@
 //   };
 //   callbacks.Call(callbacks.video, time, data, length);    // video(server, session, time, data, length, user)
 //
-// Hold no lock that an export takes while you call: a callback may call any export.
+// Hold no lock that an export takes while you call, because a callback may call any export.
 #pragma once
 
 #include "core/api/thread_gate.h"
@@ -20,7 +20,7 @@
 
 namespace orva {
 
-// Function and user pointer change together, from any thread and at any time.
+// The function and the user pointer change together, from any thread and at any time.
 template <class Function>
 class HostCallback {
  public:
@@ -40,12 +40,12 @@ class HostCallback {
   bool IsSet() const { return Get().function != nullptr; }
 
  private:
-  mutable std::mutex lock; // guards the registration, never held during a call
+  mutable std::mutex lock; // It guards `registration`, and is never held during a call.
   Registration registration;
 };
 
-// Lives while this thread calls the host on behalf of `owner`. A stop that the host calls from there must not wait for
-// the owner's threads: it may be on one of them.
+// A CallbackScope exists while this thread calls the host on behalf of `owner`. A stop that the host calls from there
+// must not wait for the owner's threads, because it may be on one of them.
 class CallbackScope {
  public:
   explicit CallbackScope(const void* owner) : owner(owner), outer(innermost) { innermost = this; }
@@ -66,18 +66,19 @@ class CallbackScope {
   const CallbackScope* const outer;
 };
 
-// The callbacks of one object that are in progress. Safe from any thread.
+// HostCalls knows the callbacks of one object that are in progress. All functions are safe from any thread.
 class HostCalls {
  public:
   bool IsCallingOnThisThread() const { return CallbackScope::IsInside(this); }
 
-  // Ends the object for a destroy. `teardown` stops its threads and must own a reference to it.
+  // This ends the object for a destroy. `teardown` stops its threads and must own a reference to it.
   // - Normally it runs now and may still call the host. Then callbacks are refused, and those in progress are awaited.
   // - Inside a callback of this object, or with `isOnOwnThread`, callbacks are refused from now on, and `teardown` runs
   //   in the background once those in progress have returned.
   void Destroy(const std::function<void()>& teardown, bool isOnOwnThread = false);
-  void WaitForCallbacks(); // of other threads; gives up on one that is stuck
-  // Refuses even CallEvenWhenClosed. For the exit of the process, when the host's data may be gone.
+  void WaitForCallbacks(); // This waits for callbacks on other threads, and gives up when one is stuck.
+  // After this, even CallEvenWhenClosed calls nothing. It is for the exit of the process, when the host's data may be
+  // gone.
   void Silence();
 
   mutable ThreadGate calls;
@@ -91,12 +92,12 @@ class HostCaller : public HostCalls {
  public:
   explicit HostCaller(Prefix... prefix) : prefix(prefix...) {}
 
-  // The callback's result; 0 when it has none or was not called.
+  // The result is that of the callback, and 0 when the callback has none or was not called.
   template <class Function, class... Arguments>
   uint32_t Call(const HostCallback<Function>& callback, Arguments... arguments) const {
     return Invoke(IfClosed::Skip, callback, arguments...);
   }
-  // For the callbacks that report a finished file: they may come after the object is destroyed.
+  // Callbacks that report a finished file may come after the object is destroyed.
   template <class Function, class... Arguments>
   void CallEvenWhenClosed(const HostCallback<Function>& callback, Arguments... arguments) const {
     Invoke(IfClosed::Call, callback, arguments...);

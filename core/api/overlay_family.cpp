@@ -5,8 +5,8 @@
 namespace orva::osd {
 namespace {
 
-// Rendering needs the library's services. An object with a handle holds them for its whole life, a recorder only while
-// it runs.
+// Rendering needs the library's services. An object with a handle holds them for its whole life, but a recorder only
+// while it runs.
 template <class Operation>
 Status OnObject(const Target& target, uint32_t object, Operation operation) {
   return Export(target, [&](CAVAlphaBlender& overlay) {

@@ -1,9 +1,9 @@
-// The overlay (OSD) exports, which every video source has. After the locator each helper takes the export's own
-// arguments in their order, the short forms under the same name as the _EX and _W ones:
+// These helpers are for the overlay (OSD) exports, which every video source has. After the locator each helper takes
+// the export's own arguments in their order. The short forms have the same name as the _EX and _W ones:
 //
 //   return osd::SetImage(SessionOf(server, n), object, x, y, width, height, fileName, transparency, stage, duration);
 //
-// These calls may come for every frame and write no log line.
+// Hosts may make these calls for every frame, so they write no log line.
 #pragma once
 
 #include "core/api/export.h"
@@ -16,7 +16,7 @@ using Target = Locator<CAVAlphaBlender>;
 
 Status MoveObject(const Target& target, uint32_t object, int32_t x, int32_t y, uint32_t stage, double duration);
 
-// Letter is char or char16_t. Either result may be null.
+// `Letter` is char or char16_t. `width` and `height` may be null.
 template <class Letter>
 Status GetTextBoundary(const Target& target, uint32_t object, const Letter* text, const Letter* fontName,
                        uint32_t fontStyle, uint32_t fontSize, uint32_t* width, uint32_t* height);

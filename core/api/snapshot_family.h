@@ -1,5 +1,5 @@
-// The exports that save the next frame as an image. They work on any object with the methods SnapshotBmp and
-// SnapshotJpg, which take a SnapshotJob and return a Status, and write the export's log line:
+// These helpers are for the exports that save the next frame as an image. They write the export's log line, and work on
+// any object with the methods SnapshotBmp and SnapshotJpg, which take a SnapshotJob and return a Status:
 //
 //   return snapshot::Jpg(__func__, SessionOf(server, n), fileName, quality, {oneAFrame, milliseconds});
 //   return snapshot::Bmp(__func__, PlayerOf(file), fileName, {{x, y, cropWidth, cropHeight}, width, height}, {});
@@ -10,7 +10,7 @@
 
 namespace orva::snapshot {
 
-// Of the _EX forms. Zeros: the whole frame, at its own size.
+// Only the _EX forms of the exports have an Area. Zeros mean the whole frame, at its own size.
 struct Area {
   Rect crop = {};
   uint32_t outputWidth = 0, outputHeight = 0;

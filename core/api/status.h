@@ -1,5 +1,5 @@
-// The result of an operation that can fail in more than one way; exports return it to the host. Success is 0, so
-// `if (const Status failure = Open()) return failure;` passes a failure on. Yes-or-no results are bool.
+// A Status is the result of an operation that can fail in more than one way. Exports return it to the host. Success is
+// 0, so `if (const Status failure = Open()) return failure;` passes a failure on. Yes-or-no results are bool.
 #pragma once
 
 #include "include/orva/common.h"
@@ -29,7 +29,7 @@ enum [[nodiscard]] Status : uint32_t{Success = ORVA_STATUS_SUCCESS,
 
 using status::Status;
 
-// Where the reason has been logged already; failure.h has the form that logs it.
+// This is for a failure whose reason has been logged already. failure.h has the form that logs it.
 constexpr Status SuccessIf(bool isDone, Status failure = status::Failed) { return isDone ? status::Success : failure; }
 
 } // namespace orva

@@ -1,5 +1,5 @@
-// ThreadGate: tracks the threads that are inside a section of code, so that a stop can refuse new ones and wait for the
-// rest. Safe from any thread; entering allocates nothing.
+// A ThreadGate tracks the threads that are inside a section of code, so that a stop can refuse new ones and wait for
+// the rest. All functions are safe from any thread, and entering allocates no memory.
 #pragma once
 
 #include <chrono>
@@ -9,14 +9,14 @@
 
 namespace orva {
 
-// How long a stop waits for a callback of the host. It can't wait for ever: the callback may need a lock that the host
-// holds while it calls the stop.
+// A stop waits this long for a callback of the host. It can't wait for ever, because the callback may need a lock that
+// the host holds while it calls the stop.
 inline constexpr std::chrono::milliseconds Patience{2000};
 inline constexpr std::chrono::milliseconds WithoutLimit = std::chrono::hours(24 * 365);
 
 class ThreadGate {
  public:
-  // This thread is inside for as long as the scope lives. It converts to false when the gate was closed.
+  // This thread is inside for as long as the Scope exists. The Scope converts to false when the gate was closed.
   class Scope {
    public:
     explicit Scope(ThreadGate& gate);
@@ -33,20 +33,20 @@ class ThreadGate {
     const std::thread::id thread = std::this_thread::get_id();
     const std::chrono::steady_clock::time_point entered = std::chrono::steady_clock::now();
     bool isAdmitted;
-    mutable const Scope* next; // in the gate's list
+    mutable const Scope* next; // next scope in the gate's list
   };
 
-  void Close();                                         // later scopes are not admitted, but are still waited for
-  bool IsInside() const;                                // this thread
-  bool IsAnotherStuck() const;                          // inside for longer than Patience
+  void Close();                // Later scopes are not admitted, but are still waited for.
+  bool IsInside() const;       // The result is true when this thread is inside.
+  bool IsAnotherStuck() const; // The result is true when another thread has been inside for longer than Patience.
   bool WaitForOthers(std::chrono::milliseconds limit);  // false: another thread is still inside
-  void WaitForEarlier(std::chrono::milliseconds limit); // only for the other threads that are inside now
+  void WaitForEarlier(std::chrono::milliseconds limit); // This waits only for the other threads that are inside now.
 
  private:
   template <class Predicate>
   bool HasScope(Predicate predicate) const;
 
-  mutable std::mutex lock; // guards the rest
+  mutable std::mutex lock; // It guards the members below.
   std::condition_variable left;
   const Scope* first = nullptr;
   bool isClosed = false;

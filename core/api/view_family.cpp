@@ -3,7 +3,7 @@
 namespace orva::view {
 namespace {
 
-// A getter writes its line afterwards, also when it has failed.
+// A getter writes its log line after the work, also when it has failed.
 template <class T, class Read, class... Results>
 Status Get(const char* name, const char* format, const Locator<T>& target, Read read, Results*... results) {
   if (!AreSet(results...)) return status::InvalidArgument;

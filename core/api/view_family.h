@@ -1,5 +1,5 @@
-// The exports that set how a stream is shown and heard. Each helper checks the out-parameters, calls the settings and
-// writes "name( address, values )"; pass a null name for an export without a log line:
+// These helpers are for the exports that set how a stream is shown and heard. Each helper checks the out-parameters,
+// calls the settings and writes "name( address, values )". An export without a log line passes a null name:
 //
 //   return view::SetMirror(__func__, StreamOf(client, n).Member(&Stream::settings), horizontal, vertical);
 #pragma once
@@ -23,7 +23,8 @@ Status GetAdjustment(const char* name, const Target& target, PictureAdjustment w
 
 Status SetAudioOutput(const char* name, const Target& target, uint32_t number);
 Status GetAudioOutput(const char* name, const Target& target, uint32_t* number);
-Status SetVolume(const Target& target, int32_t volume); // never logged: hosts call it for every step of a slider
+// This writes no log line, because hosts call it for every step of a slider.
+Status SetVolume(const Target& target, int32_t volume);
 Status GetVolume(const Target& target, int32_t* volume);
 
 Status SetDeinterlacing(const char* name, const Locator<Deinterlacing>& target, uint32_t isOn);

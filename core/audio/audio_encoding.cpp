@@ -19,7 +19,7 @@ void AudioEncoding::Encode(PcmBytes pcm, Stamp stamp) {
 }
 
 // After a pause the first block rarely starts exactly where the last one ended. Players count samples, so every gap or
-// overlap would shift audio against video permanently: gaps are filled with silence, overlaps are cut.
+// overlap would shift audio against video permanently. So gaps are filled with silence, and overlaps are cut.
 void AudioEncoding::CloseSeam(PcmBytes* pcm, Stamp* stamp) {
   constexpr int64_t WidestSeam = TicksPerSecond / 2;
   const int64_t gap = int64_t(stamp->time - end.time);
@@ -40,7 +40,7 @@ void AudioEncoding::CloseSeam(PcmBytes* pcm, Stamp* stamp) {
 // With timestamps derived from counts, a sound card that runs fast or slow would drift away from the video.
 AudioEncoding::Drift AudioEncoding::MeasureDrift(size_t blockBytes) {
   constexpr double SettlingSeconds = 3;
-  const std::optional<AudioBalance> balance = output.ReadAudioBalance();
+  const std::optional<AudioBalance> balance = sink.ReadAudioBalance();
   if (!balance || balance->videoSeconds <= SettlingSeconds) return Drift::None;
   const int64_t difference = int64_t(balance->writtenBytes - balance->dueBytes);
   if (!driftBase) driftBase = difference;
@@ -52,7 +52,7 @@ AudioEncoding::Drift AudioEncoding::MeasureDrift(size_t blockBytes) {
   return isAhead ? Drift::Ahead : Drift::Behind;
 }
 
-// The encoder gives one frame a call at most, so it gets no more than one frame's worth at a time.
+// The encoder returns at most one frame for each call, so it gets no more than one frame's worth at a time.
 void AudioEncoding::EncodeBlocks(PcmBytes pcm, Stamp start) {
   const size_t blockBytes = encoder.AudioFrameBytes() ? encoder.AudioFrameBytes() : pcm.size();
   end = start.Later(DurationOf(pcm.size(), format));
@@ -63,7 +63,7 @@ void AudioEncoding::EncodeBlocks(PcmBytes pcm, Stamp start) {
     if (encoder.EncodeAudio(block.data(), uint32_t(block.size()), time, &packet))
       Write(packet);
     else
-      output.OnAudioFailure();
+      sink.OnAudioFailure();
   }
 }
 
@@ -72,7 +72,7 @@ void AudioEncoding::Drain() {
 }
 
 void AudioEncoding::Write(const Packet& packet) {
-  if (packet.length) output.WriteEncodedAudio(packet, end.At(packet.presentationTime));
+  if (packet.length) sink.WriteEncodedAudio(packet, end.At(packet.presentationTime));
 }
 
 } // namespace orva

@@ -1,5 +1,5 @@
-// AudioEncoding: runs one PCM stream through an encoder and keeps it in sync with the video across pauses and clock
-// drift. One thread at a time.
+// AudioEncoding passes one PCM stream through an encoder, and keeps it in sync with the video across pauses and clock
+// drift. Only one thread may use it at a time.
 #pragma once
 
 #include "core/audio/pcm.h"
@@ -10,24 +10,25 @@
 
 namespace orva {
 
+// An EncodedAudioSink gets what an AudioEncoding has made, and tells how far the audio has drifted.
+class EncodedAudioSink {
+ public:
+  virtual void WriteEncodedAudio(const Packet& packet, const Stamp& stamp) = 0;
+  virtual void OnAudioFailure() = 0;
+  virtual std::optional<AudioBalance> ReadAudioBalance() = 0; // empty: no correction now
+
+ protected:
+  ~EncodedAudioSink() = default;
+};
+
 class AudioEncoding {
  public:
-  class Output {
-   public:
-    virtual void WriteEncodedAudio(const Packet& packet, const Stamp& stamp) = 0;
-    virtual void OnAudioFailure() = 0;
-    virtual std::optional<AudioBalance> ReadAudioBalance() = 0; // nothing: no correction now
-
-   protected:
-    ~Output() = default;
-  };
-
   // The PCM has the encoder's format. `logNumber` is the number of the recorder, channel or session.
-  AudioEncoding(CAVEncoder& encoder, const PcmFormat& format, Output& output, uint32_t logNumber)
-      : encoder(encoder), format(format), output(output), logNumber(logNumber) {}
+  AudioEncoding(CAVEncoder& encoder, const PcmFormat& format, EncodedAudioSink& sink, uint32_t logNumber)
+      : encoder(encoder), format(format), sink(sink), logNumber(logNumber) {}
 
   void Encode(PcmBytes pcm, Stamp stamp);
-  void Drain(); // at the end of the recording: writes what the encoder still holds
+  void Drain(); // This is called at the end of the recording, and writes what the encoder still holds.
 
  private:
   enum class Drift { None, Ahead, Behind };
@@ -39,9 +40,9 @@ class AudioEncoding {
 
   CAVEncoder& encoder;
   const PcmFormat format;
-  Output& output;
+  EncodedAudioSink& sink;
   const uint32_t logNumber;
-  Stamp end; // of the audio that has gone into the encoder
+  Stamp end; // end of the audio that has gone into the encoder
   std::optional<int64_t> driftBase;
 };
 

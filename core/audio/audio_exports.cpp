@@ -1,4 +1,4 @@
-// Exports on PCM buffers of the host.
+// These exports work on PCM buffers of the host.
 #include "companions/analysis/dominant_frequency.h"
 #include "core/api/export.h"
 #include "core/audio/audio_utilities.h"
@@ -10,7 +10,7 @@ namespace {
 
 bool IsByteOrWord(uint32_t bits) { return bits == 8 || bits == 16; }
 
-// Whole frames in a buffer; 0 when the arguments describe no channel of one.
+// The result is the number of whole frames in a buffer, and 0 when the arguments describe no channel of one.
 uint32_t CountFrames(const uint8_t* buffer, uint32_t length, const PcmFormat& format, uint32_t channel) {
   if (!AreSet(buffer, format.channels, format.bitsPerSample, format.sampleRate) ||
       !IsInRange("bits", format.bitsPerSample, 8, UINT32_MAX) || !IsBelow("channel", channel, format.channels))

@@ -8,7 +8,7 @@
 namespace orva {
 namespace {
 
-// Samples of one byte are unsigned, all wider ones signed.
+// Samples of one byte are unsigned, and all wider ones are signed.
 template <int Bytes>
 void AddSamples(const uint8_t* addend, std::span<uint8_t> sum) {
   constexpr int64_t Limit = int64_t(1) << (8 * Bytes - 1);

@@ -1,4 +1,4 @@
-// AudioMixer: adds up to sixteen streams of PCM into one. Its owner serializes the calls.
+// An AudioMixer adds up to sixteen streams of PCM into one. Its owner must let in one thread at a time.
 #pragma once
 
 #include "core/audio/pcm.h"
@@ -13,18 +13,19 @@ class AudioMixer {
 
   explicit AudioMixer(const PcmFormat& format) : format(format) {}
 
-  // Fails when the PCM cannot be converted to the mixer's format.
+  // This fails when the PCM can't be converted to the mixer's format.
   Status Add(uint32_t input, PcmBytes pcm, const PcmFormat& pcmFormat);
   // Inputs whose clock runs away from that of the first input are shortened or lengthened by a few samples.
   void KeepInSync();
-  // As much as the shortest input that isn't empty holds, clipped where it is too loud. Valid until the next call.
+  // The result is as long as the shortest input that isn't empty, and clipped where it is too loud. It is valid until
+  // the next call.
   PcmBytes Mix();
 
  private:
   struct Input {
     PcmConverter converter;
     PcmStore store;
-    uint64_t totalBytes = 0; // ever added
+    uint64_t totalBytes = 0; // bytes that were ever added
   };
 
   PcmFormat format;

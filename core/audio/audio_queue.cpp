@@ -7,7 +7,7 @@ constexpr size_t BacklogBlocks = 1024;
 
 } // namespace
 
-// Reserves twice the backlog, so that the block that makes its feeder wait still fits.
+// Twice the backlog is reserved, so that the block that makes its feeder wait still fits.
 AudioQueue::AudioQueue(size_t backlogBytes) : backlogBytes(backlogBytes) {
   if (!backlogBytes) return;
   for (Batch* batch : {&taken, &waiting}) {

@@ -1,5 +1,6 @@
-// AudioQueue: blocks of PCM on their way from the feeders to an encoder. No block is ever dropped: a feeder that is
-// seconds ahead of the encoder waits. Any number of feeders, one thread at a time that empties the queue.
+// An AudioQueue holds blocks of PCM on their way from the feeders to an encoder. No block is ever dropped, so a feeder
+// that is seconds ahead of the encoder waits. Any number of threads may feed, but only one at a time may empty the
+// queue.
 #pragma once
 
 #include "core/audio/pcm.h"
@@ -18,7 +19,8 @@ class AudioQueue {
   bool HasBacklog() const;
   void WaitWhileBacklog();
 
-  // Calls use(track, pcm, stamp) for every block, oldest first and without the lock. The audio may be changed in place.
+  // This calls use(track, pcm, stamp) for every block, with the oldest first and without the lock. `use` may change the
+  // audio in place.
   template <class Use>
   void Empty(Use&& use) {
     TakeWaiting();
@@ -42,7 +44,7 @@ class AudioQueue {
 
   const size_t backlogBytes;
   Batch taken;
-  mutable std::mutex lock; // guards `waiting`
+  mutable std::mutex lock; // It guards `waiting`.
   std::condition_variable emptied;
   Batch waiting;
 };

@@ -17,7 +17,7 @@ constexpr uint32_t MaxChannels = 2;
 constexpr uint32_t NoiseModelRate = 48000;
 constexpr uint64_t LargestBuffer = 0x7FFFFFFF;
 
-// Rows live as long as their thread: feeding threads resample every block and shall not allocate for it.
+// Rows live as long as their thread, because feeding threads resample every block and must not allocate memory for it.
 using Row = std::vector<uint8_t>;
 struct Scratch {
   Row channels[MaxChannels], resized[MaxChannels], narrow, work;
@@ -39,7 +39,7 @@ void WriteChannel(const Row& row, uint32_t channel, uint32_t channels, uint32_t 
     std::memcpy(pcm + (size_t(i) * channels + channel) * sizeof(Sample), &row[i * sizeof(Sample)], sizeof(Sample));
 }
 
-// A channel is treated as an image of one row: resizing it changes the sample rate.
+// A channel is treated as an image of one row, so resizing it changes the sample rate.
 bool ResizeRow(Row& source, uint32_t bytesPerSample, uint32_t from, uint32_t to, Row& destination) {
   if (from == to) {
     destination.swap(source);
@@ -99,7 +99,7 @@ Status ResampleAudio(const uint8_t* source, uint32_t sourceLength, const PcmForm
     return TooSmall(destination, capacity, *length);
   }
   *length = uint32_t(needed);
-  if (!needed) return status::Success; // less than one sample of the new rate
+  if (!needed) return status::Success; // This happens with less than one sample of the new rate.
 
   for (uint32_t channel = 0; channel < std::min(from.channels, to.channels); ++channel) {
     const auto read = sourceBytes == 1 ? ReadChannel<uint8_t> : ReadChannel<int16_t>;
@@ -125,7 +125,7 @@ double MeasureAudioLevel(const uint8_t* pcm, uint32_t length, const PcmFormat& f
 }
 
 void RescaleAudio(uint8_t* pcm, uint32_t length, uint32_t bitsPerSample, uint32_t volume) {
-  const int64_t gain = int64_t(volume) * 512 / 100; // 256 changes nothing
+  const int64_t gain = int64_t(volume) * 512 / 100; // 256 changes nothing.
   const auto scale = [&](int64_t sample, int64_t limit) {
     return std::clamp((sample * gain + 128) >> 8, -limit, limit - 1);
   };
@@ -137,7 +137,7 @@ void RescaleAudio(uint8_t* pcm, uint32_t length, uint32_t bitsPerSample, uint32_
 
 namespace {
 
-// Between a channel's own form and the 48 kHz 16-bit row that the model cleans.
+// These functions convert between a channel's own form and the row of 16 bits at 48 kHz that the model cleans.
 void WidenForModel(Row& row, const PcmFormat& format, uint32_t frames, uint32_t modelFrames, Row& model) {
   if (format.bitsPerSample == 16) {
     ResizeRow(row, 2, frames, modelFrames, model);

@@ -1,4 +1,4 @@
-// PCM helpers that recorders, devices and exports share. Stateless; safe from any thread.
+// Recorders, devices and exports share these PCM helpers. They have no state, and are safe from any thread.
 #pragma once
 
 #include "companions/engine/media_types.h"
@@ -12,17 +12,18 @@ namespace orva {
 Status ResampleAudio(const uint8_t* source, uint32_t sourceLength, const PcmFormat& sourceFormat, uint8_t* destination,
                      uint32_t* length, const PcmFormat& destinationFormat);
 
-// Mean distance from silence of one channel, in decibels below full scale. 8 or 16 bits, at least one frame.
+// The result is the mean distance of one channel from silence, in decibels below full scale. The buffer needs 8 or 16
+// bits a sample, and at least one frame.
 double MeasureAudioLevel(const uint8_t* pcm, uint32_t length, const PcmFormat& format, uint32_t channel);
 
-// In place, 8 or 16 bits. Volume 50 changes nothing, 100 doubles; what is too loud is clipped.
+// This works in place, on 8 or 16 bits. Volume 50 changes nothing, and 100 doubles. What is too loud is clipped.
 void RescaleAudio(uint8_t* pcm, uint32_t length, uint32_t bitsPerSample, uint32_t volume);
 
-// Cleans one or two channels in place; a null session leaves its channel as it is.
+// This cleans one or two channels in place. A null session leaves its channel as it is.
 inline constexpr uint32_t NoiseSessions = 8;
 Status RemoveAudioNoise(void* (&sessions)[NoiseSessions], uint8_t* pcm, uint32_t length, const PcmFormat& format);
 
-// The noise-removal sessions of one stream of audio. One thread at a time.
+// A NoiseRemover has the noise-removal sessions of one stream of audio. Only one thread may use it at a time.
 class NoiseRemover {
  public:
   NoiseRemover() { Reset(); }
@@ -30,7 +31,7 @@ class NoiseRemover {
   NoiseRemover(const NoiseRemover&) = delete;
   NoiseRemover& operator=(const NoiseRemover&) = delete;
 
-  void Reset(); // forgets the noise it has learned: for a new format
+  void Reset(); // For a new format, this forgets the noise that has been learned.
   Status Clean(uint8_t* pcm, uint32_t length, const PcmFormat& format) {
     return RemoveAudioNoise(sessions, pcm, length, format);
   }

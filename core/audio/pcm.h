@@ -1,4 +1,4 @@
-// Helpers for interleaved PCM: durations, silence, a FIFO, format conversion.
+// These helpers for interleaved PCM are about durations, silence, queues and conversion.
 #pragma once
 
 #include "core/audio/audio_utilities.h"
@@ -11,27 +11,28 @@ namespace orva {
 
 using PcmBytes = std::span<const uint8_t>;
 
-// Whole bytes per sample, and a plausible channel count and rate.
+// This checks for whole bytes in each sample, and a plausible number of channels and sample rate.
 bool IsPcmFormat(const PcmFormat& format);
 
 inline uint32_t BytesPerSecond(const PcmFormat& format) { return format.FrameBytes() * format.sampleRate; }
 inline int64_t DurationOf(size_t bytes, const PcmFormat& format) {
   return int64_t(bytes) * TicksPerSecond / BytesPerSecond(format);
 }
-// To the nearest whole frame, that is, one sample of every channel.
+// The result is rounded to whole frames. A frame is one sample of every channel.
 inline size_t BytesIn(int64_t duration, const PcmFormat& format) {
   return size_t((duration * format.sampleRate + TicksPerSecond / 2) / TicksPerSecond) * format.FrameBytes();
 }
-// As many whole frames as fit, one at least.
+// The result has as many whole frames as fit, and at least one.
 inline uint32_t WholeFrames(uint32_t bytes, const PcmFormat& format) {
   return bytes < format.FrameBytes() ? format.FrameBytes() : bytes - bytes % format.FrameBytes();
 }
 inline uint8_t SilenceByte(const PcmFormat& format) { return format.bitsPerSample == 8 ? 0x80 : 0; }
 
-// What is dropped or repeated at a time to keep two clocks in step: too little to be heard.
+// To keep two clocks in step, this much is dropped or repeated at a time. It is too little to be heard.
 inline uint32_t DriftStepBytes(const PcmFormat& format) { return WholeFrames(16, format); }
 
-// A FIFO of PCM. A host may queue a whole piece of music ahead; the oldest audio is dropped only beyond 256 MB.
+// A PcmStore is a queue of PCM. A host may queue a whole piece of music ahead, so the oldest audio is dropped only
+// beyond 256 MB.
 class PcmStore {
  public:
   void Append(PcmBytes pcm, const PcmFormat& format);
@@ -42,19 +43,20 @@ class PcmStore {
 
  private:
   std::vector<uint8_t> bytes;
-  size_t first = 0; // what is before it is used up
+  size_t first = 0; // What lies before `first` is used up.
 };
 
-// Brings one continuous stream to a format, block by block, without losing the fraction of a sample at each block's
-// end.
+// A PcmConverter converts one continuous stream to a format, block by block, without losing the fraction of a sample at
+// the end of each block.
 class PcmConverter {
  public:
-  // `*pcm` becomes the converted audio, valid until the next call; it stays when the formats are equal.
+  // `*pcm` becomes the converted audio, which is valid until the next call. It stays as it is when the formats are
+  // equal.
   Status Convert(PcmBytes* pcm, const PcmFormat& from, const PcmFormat& to);
 
  private:
   std::vector<uint8_t> converted;
-  uint64_t remainder = 0; // of the division by the source's rate
+  uint64_t remainder = 0; // remainder of the division by the source's sample rate
 };
 
 } // namespace orva

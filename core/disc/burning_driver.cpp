@@ -11,17 +11,19 @@ namespace orva {
 namespace {
 
 struct Drive {
-  std::mutex lock; // guards library, and is held while it is called: a write is never overtaken by the end of the disc
+  // It guards `library`, and is held while that is called, so that the end of the disc never overtakes a write.
+  std::mutex lock;
   std::shared_ptr<const disc::DiscLibrary> library; // null: not started
 };
 
 Drive& DriveOf(char letter) {
   constexpr char LowerCaseBit = 0x20;
-  static auto& drives = *new std::array<Drive, 'z' - 'a' + 1>; // files may be finished after static destruction
+  // The drives are never freed, because files may be finished after static destruction.
+  static auto& drives = *new std::array<Drive, 'z' - 'a' + 1>;
   return drives.at(size_t((letter | LowerCaseBit) - 'a'));
 }
 
-// The library keeps one chosen drive for all its callers.
+// The library has one chosen drive for all its callers, so only one of them may use it at a time.
 std::mutex chosenDriveLock;
 
 template <class Call>
@@ -53,7 +55,7 @@ Status CAVBurningDriver::Create(char driveLetter, const char* newText) {
 
 void CAVBurningDriver::Destroy() {
   WriteLog("CAVBurningDriver::Destroy()");
-  (void)Stop(true); // logs its failure
+  (void)Stop(true); // Stop logs its failure.
   drive.clear();
   text.clear();
 }
@@ -79,7 +81,8 @@ Status CAVBurningDriver::Stop(bool log) {
   const std::lock_guard guard(lock);
   if (isStarted) {
     isStarted = false;
-    const auto claim = FileClaim::ForDisc(letter); // waits for a recording that was stopped and is still being finished
+    // This waits for a recording that was stopped and is still being finished.
+    const auto claim = FileClaim::ForDisc(letter);
     Publish(letter, nullptr);
     if (library->end(drive.c_str()) != disc::Done) {
       WriteLog("CAVBurningDriver::Stop( RealTimeWrite_End ) FAIL!!");

@@ -1,6 +1,6 @@
-// Recording straight onto an optical disc. A host creates a burning driver for a drive letter and starts it; until it
-// is stopped, record files whose names begin with that letter go to the disc. Drivers are called on the host's threads,
-// the file calls below on those of a recording.
+// With a burning driver a host records straight onto an optical disc. The host creates the driver for a drive letter
+// and starts it. Until it is stopped, record files whose names begin with that letter go to the disc. The host's
+// threads call the driver, and those of a recording call the file functions below.
 #pragma once
 
 #include "core/api/handle_table.h"
@@ -19,7 +19,8 @@ class CAVBurningDriver : public HandleObject {
   CAVBurningDriver(const CAVBurningDriver&) = delete;
   CAVBurningDriver& operator=(const CAVBurningDriver&) = delete;
 
-  Status Create(char driveLetter, const char* text); // all else needs its success
+  // All other functions may be called only after a success of this one.
+  Status Create(char driveLetter, const char* text);
   void Destroy();
   Status Start();
   Status Stop(bool log);
@@ -32,8 +33,8 @@ class CAVBurningDriver : public HandleObject {
   Status Operate(const char* name, int (*operation)());
 
   std::shared_ptr<const disc::DiscLibrary> library;
-  std::string drive, text; // the letter as the host gave it
-  std::mutex lock;         // guards isStarted
+  std::string drive, text; // `drive` is the letter as the host gave it.
+  std::mutex lock;         // It guards `isStarted`.
   bool isStarted = false;
 };
 
@@ -41,7 +42,7 @@ namespace disc {
 
 bool IsDriveLetter(char letter);
 bool IsStarted(char driveLetter);
-// Each returns as the library does, and 0 for a drive that is not started.
+// Each returns what the library returns, and 0 for a drive that is not started.
 int CreateFile(char driveLetter, const char* pathWithoutDrive);
 int WriteFile(char driveLetter, const uint8_t* data, uint32_t length);
 int CloseFile(char driveLetter);

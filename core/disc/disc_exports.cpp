@@ -22,7 +22,7 @@ uint32_t ORVA_CREATE_BURNING_DRIVE(char driveLetter, const char* text, void** dr
 
 uint32_t ORVA_DESTROY_BURNING_DRIVE(void* drive) {
   return LoggedExport(__func__, Withdraw<CAVBurningDriver>(drive), [](CAVBurningDriver& driver) {
-    (void)driver.Stop(false); // the handle is gone whether or not the disc could be finished
+    (void)driver.Stop(false); // The handle is gone whether or not the disc could be finished.
   });
 }
 

@@ -8,7 +8,8 @@
 namespace orva::disc {
 namespace {
 
-// Without "Vup_" in front. A library that lacks one is not the one we know, even if we never call it.
+// The names lack their prefix "Vup_". A library without one of them is not the one we know, even if we never call that
+// entry point.
 constexpr const char* entryPoints[] = {"SetDevice",
                                        "SetDriver",
                                        "EraseDisc",
@@ -37,7 +38,7 @@ void* FindEntryPoint(const platform::LoadedLibrary& module, const char* name) {
   return module.Find((std::string("Vup_") + name).c_str());
 }
 
-// Names what is missing; null when the library is whole.
+// The result names what is missing, and is null when the library is complete.
 const char* FindMissing(const platform::LoadedLibrary& module) {
   if (!module) return "LoadLibrary";
   for (const char* name : entryPoints)
@@ -73,8 +74,8 @@ std::shared_ptr<const DiscLibrary> Load() {
 } // namespace
 
 std::shared_ptr<const DiscLibrary> LoadDiscLibrary() {
-  static std::mutex lock;                            // guards library
-  static std::shared_ptr<const DiscLibrary> library; // stays loaded until Orva is unloaded
+  static std::mutex lock;                            // It guards `library`.
+  static std::shared_ptr<const DiscLibrary> library; // The library stays loaded until Orva is unloaded.
   const std::lock_guard guard(lock);
   if (!library) library = Load();
   return library;

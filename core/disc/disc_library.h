@@ -1,5 +1,5 @@
-// The disc-recording library, which does all work on discs. It is no part of Orva and is loaded when a host first asks
-// for a burning drive.
+// The disc-recording library does all work on discs. It is no part of Orva, and is loaded when a host first asks for a
+// burning drive.
 #pragma once
 
 #include "platform/loaded_library.h"
@@ -9,7 +9,7 @@
 
 namespace orva::disc {
 
-inline constexpr int Done = 1; // what every entry point returns for success
+inline constexpr int Done = 1; // Every entry point returns this for success.
 
 // `drive` points to the drive's letter.
 struct DiscLibrary {
@@ -26,7 +26,8 @@ struct DiscLibrary {
   platform::LoadedLibrary module;
 };
 
-// Null, with a log line, when the library or one of its entry points is missing; the next call tries again.
+// The result is null, with a log line, when the library or one of its entry points is missing. The next call tries
+// again.
 std::shared_ptr<const DiscLibrary> LoadDiscLibrary();
 
 } // namespace orva::disc

@@ -8,7 +8,7 @@
 
 namespace orva {
 
-class AudioTrack final : private AudioEncoding::Output {
+class AudioTrack final : private EncodedAudioSink {
  public:
   AudioTrack(uint32_t number, const FeedSettings& settings, const FeedParts& parts);
 

@@ -20,7 +20,7 @@ bool LiesIn(const uint8_t* data, const WorkBuffer& work) {
   return uintptr_t(data) - uintptr_t(work.data.get()) < work.size;
 }
 
-// Nothing for the few odd sizes that have no tightly packed form.
+// The result is empty for the few odd sizes that have no tightly packed form.
 std::optional<FramePlanes> CopyToWorkBuffer(const SourceFrame& frame, const FramePlanes& planes, WorkBuffer& work) {
   const size_t bytes = FrameBytes(frame.colorSpace, frame.width, frame.height);
   const auto copy = LocatePlanes({frame.colorSpace, frame.width, frame.height, work.Reserve(bytes), uint32_t(bytes)});
@@ -86,7 +86,7 @@ Status CAVAlphaBlender::SetText(uint32_t object, const SignedRect& area, const O
   TextDesign design = DesignText(area, text, look);
   AV_OSD_OBJECT_INFO& slot = objects->SlotOf(object);
   const std::lock_guard lock(slot.fillMutex);
-  // Hosts set a clock or a caption again for every frame, changed or not.
+  // Hosts set a clock or a caption again for every frame, whether or not it has changed.
   if (slot.text == design) {
     objects->Show(object, nullptr, area.x, area.y, showing);
     return status::Success;
@@ -133,7 +133,7 @@ Status CAVAlphaBlender::SetBuffer(uint32_t object, const OverlayBuffer& buffer, 
   slot.bufferRenderer.Render(buffer, &slot.spareLayer);
   objects->Show(object, &slot.spareLayer, buffer.target.x, buffer.target.y, showing);
   slot.text.reset();
-  if (slot.spareLayer.frames.size() > 1) slot.spareLayer = {}; // the animation that the buffer replaces
+  if (slot.spareLayer.frames.size() > 1) slot.spareLayer = {}; // This frees the animation that the buffer replaces.
   return status::Success;
 }
 

@@ -14,7 +14,7 @@ namespace {
 
 constexpr uint32_t bufferColorSpaces[] = {color::Rgb24, color::Bgr24, color::Rgba32, color::Bgra32,
                                           color::Yuy2,  color::Yv12,  color::I420,   color::Yv24};
-constexpr uint32_t MaxOutlineWidth = 255; // a wider one would take seconds
+constexpr uint32_t MaxOutlineWidth = 255; // A wider outline would take seconds.
 
 int BytesPerPixel(const OverlaySource& source) { return int(FindColorSpace(source.colorSpace)->bytesPerPixel); }
 bool HasOwnAlpha(const OverlaySource& source) { return BytesPerPixel(source) == 4; }
@@ -39,7 +39,7 @@ bool SourceFits(const OverlaySource& source) {
   return source.width >= divider && source.height >= divider;
 }
 
-// The first plane of the source, which is only read. Its width counts pixels.
+// The first plane of the source is only read. Its width counts pixels.
 Plane FirstPlane(const OverlaySource& source) {
   const uint32_t stride = source.stride ? source.stride : source.width * BytesPerPixel(source);
   return {const_cast<uint8_t*>(source.data), int(stride), int(source.width), int(source.height)};
@@ -61,8 +61,8 @@ void CopyOrResize(const Plane& from, const Plane& to) {
     Resize(PrimResize8uC1, from, to);
 }
 
-// Linear, with each sample in the middle of its four pixels. The resize lays the ends of both planes over each other
-// instead, so that its result for a band of an image would differ from that for the whole.
+// The scaling is linear, with each sample in the middle of its four pixels. The resize primitive lays the ends of both
+// planes over each other instead, so that its result for a band of an image would differ from that for the whole.
 void DoubleChroma(const Plane& from, const Plane& to) {
   const int last = from.width - 1;
   for (int y = 0; y < to.height; ++y) {
@@ -87,7 +87,7 @@ void TransferChroma(const Plane& from, const Plane& to) {
     CopyOrResize(from, to);
 }
 
-// The samples of a chroma plane that lie under a box of pixels.
+// These are the samples of a chroma plane that lie under a box of pixels.
 Plane ChromaUnder(const SignedRect& box, const Plane& chroma, int xShift, int yShift) {
   const int left = std::min(box.x >> xShift, chroma.width - 1);
   const int top = std::min(box.y >> yShift, chroma.height - 1);
@@ -215,7 +215,7 @@ void BufferRenderer::TransferRgb(const Plane& frame, uint32_t colorSpace, const 
   if (image.model != rgb.model) ConvertColors(rgb, image);
 }
 
-// Whole pairs of pixels are taken apart, also where the crop begins or ends inside one.
+// Pairs of pixels are split as a whole, also where the crop begins or ends inside one.
 void BufferRenderer::TransferYuy2(const Plane& frame, const SignedRect& crop, const Image& image) {
   const int firstPair = crop.x / 2;
   const int pairs = (crop.x + crop.width + 1) / 2 - firstPair;

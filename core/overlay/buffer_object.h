@@ -1,4 +1,5 @@
-// Buffer objects: a raw frame of the host's, cropped, scaled, mirrored, framed, masked or keyed by color.
+// A buffer object shows a raw frame of the host's, which can be cropped, scaled, mirrored, framed, masked or keyed by
+// color.
 #pragma once
 
 #include "core/api/status.h"
@@ -6,16 +7,17 @@
 
 namespace orva::overlay {
 
-// Whether color space, sizes and rectangles fit, as a status. A buffer that shows nothing needs no sizes.
+// This checks that the color space, the sizes and the rectangles fit. A buffer that shows nothing needs no sizes.
 Status CheckBuffer(const OverlayBuffer& buffer);
 bool ShowsNothing(const OverlayBuffer& buffer);
-bool IsKeyed(const OverlayBuffer& buffer);    // buffers with an alpha of their own never are
-int TargetWidth(const OverlayBuffer& buffer); // of a buffer that passed the check
+bool IsKeyed(const OverlayBuffer& buffer);    // Buffers with an alpha of their own are never keyed.
+int TargetWidth(const OverlayBuffer& buffer); // The buffer must have passed the check.
 
-// Hosts set a buffer for every frame of a video, so all memory is kept for the next one. One thread at a time.
+// Hosts set a buffer for every frame of a video, so all memory is kept for the next one. Only one thread may use a
+// renderer at a time.
 class BufferRenderer {
  public:
-  // For a buffer that passed the check and shows something. A keyed one becomes a YCbCr image.
+  // The buffer must have passed the check and show something. A keyed one becomes a YCbCr image.
   void Render(const OverlayBuffer& buffer, Layer* layer);
 
  private:

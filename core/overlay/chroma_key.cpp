@@ -2,7 +2,7 @@
 
 #include "companions/engine/color_space.h"
 #include "core/api/export.h"
-#include "core/overlay/bitmap.h"
+#include "core/overlay/prepared_image.h"
 #include "core/overlay/buffer_object.h"
 #include "platform/thread.h"
 #include "primitives/prim.h"
@@ -17,10 +17,11 @@ namespace orva::overlay {
 namespace {
 
 struct PooledKeyer {
-  std::mutex mutex;            // guards all of it
-  BufferRenderer renderers[3]; // by KeyKind, so that a host that changes between keys keeps the tables of each
+  std::mutex mutex; // It guards all members.
+  // The index is the KeyKind, so that a host that changes between keys keeps the tables of each.
+  BufferRenderer renderers[3];
   Layer layer;
-  Bitmap bitmap;
+  PreparedImage prepared;
 
   const Image& Render(const OverlayBuffer& buffer) {
     renderers[int(KindOfKey(buffer.key.color))].Render(buffer, &layer);
@@ -28,7 +29,7 @@ struct PooledKeyer {
   }
 };
 
-// Made at load, so that it outlives the host's own static objects, which may still key.
+// The pool is made at load, so that it outlives the host's own static objects, which may still key.
 PooledKeyer pool[PooledKeyers];
 
 bool RowsFit(const KeyedOutputs& outputs, int width) {
@@ -64,13 +65,14 @@ struct AV_CHROMAKEY_JOB_INFO {
   const std::optional<FramePlanes>& background;
   uint32_t bands;
 
-  // Even, so that no two bands share a row of chroma. Band `bands` begins where the image ends.
+  // The result is even, so that no two bands share a row of chroma. Band `bands` begins where the image ends.
   int TopOf(uint32_t band) const {
     return int(band == bands ? buffer.source.height : buffer.source.height * band / bands & ~1u);
   }
 };
 
-// A band is keyed together with some rows of its neighbours, or the smoothing would leave a seam between them.
+// A band is keyed together with some rows of its neighbours, because the smoothing would otherwise leave a seam between
+// them.
 void ChromaKeyBandWorker(const AV_CHROMAKEY_JOB_INFO& job, uint32_t band) {
   static_assert(KeyingReach % 2 == 0);
   const int top = job.TopOf(band), bottom = job.TopOf(band + 1);
@@ -84,8 +86,8 @@ void ChromaKeyBandWorker(const AV_CHROMAKEY_JOB_INFO& job, uint32_t band) {
   const Image image = keyer.Render(part).Part({0, top - keyedTop, int(part.source.width), bottom - top});
   if (IsKeyed(part)) WriteOutputs(image, job.outputs, top);
   if (!job.background) return;
-  keyer.bitmap.Prepare(image, *job.background->layout, {});
-  keyer.bitmap.Apply(*job.background, 0, top);
+  keyer.prepared.Prepare(image, *job.background->layout, {});
+  keyer.prepared.Apply(*job.background, 0, top);
 }
 
 Status RunBands(const AV_CHROMAKEY_JOB_INFO& job) {
@@ -105,7 +107,7 @@ Status RunBands(const AV_CHROMAKEY_JOB_INFO& job) {
           run(band);
         });
       } catch (const std::system_error&) {
-        run(band); // no thread to be had
+        run(band); // There is no thread to be had, so this one does the work.
       }
     }
     run(0);

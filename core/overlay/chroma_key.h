@@ -1,5 +1,5 @@
-// Chroma keying of the host's own frames, without a device or recorder. The work is done by a pool of 64 keyers, each
-// of which keeps its tables and planes for the next frame and serves one call at a time.
+// These functions key the host's own frames by color, without a device or recorder. A pool of 64 keyers does the work.
+// Each keeps its tables and planes for the next frame, and serves one call at a time.
 #pragma once
 
 #include "core/api/status.h"
@@ -9,18 +9,19 @@ namespace orva::overlay {
 
 inline constexpr uint32_t PooledKeyers = 64;
 
-// Each may be null. They are only written for a buffer that is keyed.
+// Each pointer may be null. The outputs are only written for a buffer that is keyed.
 struct KeyedOutputs {
   uint8_t *alpha = nullptr, *y = nullptr, *cb = nullptr, *cr = nullptr;
   uint8_t* bgra = nullptr;
-  uint32_t stride = 0; // of all; 0: tightly packed
+  uint32_t stride = 0; // stride of all outputs; 0: tightly packed
 };
 
-// On the caller's thread. Both return a status.
+// Both functions work on the caller's thread.
 Status CalculateChromaKey(uint32_t keyer, const OverlayBuffer& buffer, const KeyedOutputs& outputs);
 
-// The whole of a YV12 buffer at its own size, in horizontal bands with a thread each (0: one for each CPU). The
-// results are those of one thread. A background that has data, of the same size, gets the keyed image blended in.
+// This keys the whole of a YV12 buffer at its own size, in horizontal bands with a thread each. With 0 threads there is
+// one for each CPU. The results are those of one thread. A background that has data, of the same size, gets the keyed
+// image blended in.
 Status CalculateChromaKeyInBands(const OverlayBuffer& buffer, const KeyedOutputs& outputs,
                                  const SourceFrame& background, uint32_t threads);
 

@@ -1,4 +1,4 @@
-// Chroma keying of the host's own frames. These calls come for every frame and write no log line.
+// These exports key the host's own frames by color. Hosts call them for every frame, so they write no log line.
 #include "core/api/export.h"
 #include "core/overlay/chroma_key.h"
 #include "include/orva/overlay.h"

@@ -81,7 +81,7 @@ void Split(const PackedPixels& from, const Image& to) {
 }
 
 void ConvertColors(const Image& from, const Image& to) {
-  // The primitives convert neither in place nor from planar RGB: the pixels pass a small buffer, a stretch at a time.
+  // The primitives convert neither in place nor from planar RGB, so the pixels pass through a small buffer.
   constexpr int Stretch = 1024;
   uint8_t passage[3 * Stretch];
   uint8_t* const passagePlanes[] = {passage, passage + Stretch, passage + 2 * Stretch};

@@ -1,4 +1,4 @@
-// The form in which the overlay engine keeps pixels: four planes of full size, whatever they came from.
+// The overlay engine keeps all pixels in this form, as four planes of full size, whatever they came from.
 #pragma once
 
 #include "companions/engine/media_types.h"
@@ -13,7 +13,7 @@ namespace orva::overlay {
 
 inline constexpr int Opaque = 255;
 
-// What a host gives beyond 255 is opaque too.
+// Values beyond 255 are opaque too.
 constexpr uint8_t AsAlpha(uint32_t value) { return uint8_t(value < Opaque ? value : Opaque); }
 
 // An object may be as large as a frame of 8K, or as long and thin as a ticker.
@@ -22,10 +22,10 @@ constexpr bool FitsInObject(int64_t width, int64_t height) {
   return width <= MaxSide && height <= MaxSide && width * height <= MaxPixels;
 }
 
-// Rounded down, for products of two bytes; in a form that stays within 16 bits in vector code.
+// The quotient is rounded down. `product` is that of two bytes. The formula stays within 16 bits in vector code.
 constexpr uint8_t DivideBy255(uint16_t product) { return uint8_t(uint16_t(uint32_t(product) * 0x8081 >> 16) >> 7); }
 
-// A view of bytes in rows.
+// A Plane is a view of bytes in rows.
 struct Plane {
   uint8_t* pixels = nullptr;
   int stride = 0, width = 0, height = 0;
@@ -36,13 +36,13 @@ struct Plane {
 
 void CopyPlane(const Plane& from, const Plane& to);
 void FillPlane(const Plane& plane, uint8_t value);
-void ScaleAlpha(const Plane& alpha, uint8_t factor); // by factor / 255
-SignedRect BoxOfVisible(const Plane& alpha);         // around all bytes that are not 0
+void ScaleAlpha(const Plane& alpha, uint8_t factor); // This multiplies all bytes by factor / 255.
+SignedRect BoxOfVisible(const Plane& alpha);         // The result is the box around all bytes that are not 0.
 
-// The memory of a plane. It only grows, so steady overlays allocate nothing.
+// This is the memory of a plane. It only grows, so steady overlays allocate nothing.
 class AV_IMAGE_BUFFER_INFO {
  public:
-  Plane Reserve(int width, int height); // contents are undefined; throws std::bad_alloc
+  Plane Reserve(int width, int height); // The contents are undefined. This may throw std::bad_alloc.
 
  private:
   struct Free {
@@ -54,8 +54,8 @@ class AV_IMAGE_BUFFER_INFO {
 
 enum class ColorModel { YCbCr, Rgb };
 
-// A view of three color planes, in the order of the model's name, and an alpha plane that they are not multiplied by.
-// All have the same size and stride.
+// An Image is a view of three color planes, in the order of the model's name, and an alpha plane. The colors are not
+// multiplied by their alpha. All planes have the same size and stride.
 struct Image {
   static constexpr int AlphaPlane = 3;
 
@@ -71,10 +71,10 @@ struct Image {
   Image Part(const SignedRect& box) const;
 };
 
-// An image that owns its planes.
+// A StoredImage owns its planes.
 class StoredImage : public Image {
  public:
-  void Reserve(int width, int height, ColorModel model); // as AV_IMAGE_BUFFER_INFO::Reserve
+  void Reserve(int width, int height, ColorModel model); // This follows the rules of AV_IMAGE_BUFFER_INFO::Reserve.
 
  private:
   AV_IMAGE_BUFFER_INFO memory;
@@ -87,20 +87,20 @@ struct PackedPixels {
   bool isBlueFirst;
 };
 
-// Into an RGB image of their size. Pixels of three bytes leave its alpha plane as it is.
+// `to` is an RGB image of the same size. Pixels of three bytes leave its alpha plane as it is.
 void Split(const PackedPixels& from, const Image& to);
 
-// Writes the colors of one image into another of the same size, which may be the same planes, in that one's model.
+// This converts the colors of one image to the color model of another of the same size, which may have the same planes.
 void ConvertColors(const Image& from, const Image& to);
 
-// What an object shows: one image, or the frames of an animation.
+// A Layer is what an object shows: one image, or the frames of an animation.
 struct Layer {
-  std::vector<StoredImage> frames; // one without pixels shows nothing
-  uint32_t speed = 1;              // blends a frame
+  std::vector<StoredImage> frames; // A frame without pixels shows nothing.
+  uint32_t speed = 1;              // number of blends for which a frame is shown
   bool loops = true;
-  SignedRect box; // the part of each frame that is drawn
-  int border = 0; // so far the frames reach beyond the object's position, to the left and to the top
-  // A host's RGB buffer lies like the frames it is blended into: its first row is the bottom one in RGB frames.
+  SignedRect box; // part of each frame that is drawn
+  int border = 0; // The frames reach this far beyond the object's position, to the left and to the top.
+  // The first row of a host's RGB buffer is the bottom one in RGB frames, as in the frames into which it is blended.
   bool liesLikeFrame = false;
 };
 

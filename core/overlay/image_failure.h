@@ -1,4 +1,4 @@
-// The reasons why an image file is not loaded.
+// These functions log the reasons why an image file is not loaded.
 #pragma once
 
 #include "companions/images/images.h"

@@ -12,9 +12,10 @@ namespace {
 
 using images::Result;
 
-// All frames are held ready, at four bytes a pixel: 512 MiB are 64 frames of 1920 x 1080.
+// All frames are held in memory, at four bytes a pixel. 512 MiB are 64 frames of 1920 x 1080.
 constexpr uint64_t MaxAnimationBytes = 512 << 20;
-constexpr uint64_t MaxDecodedPixels = 1 << 30; // of all frames before scaling: some seconds of work
+// This counts the pixels of all frames before scaling, which are some seconds of work.
+constexpr uint64_t MaxDecodedPixels = 1 << 30;
 constexpr int64_t MaxSequenceLength = 65536;
 constexpr char Section[] = "OUTLINE";
 
@@ -23,7 +24,7 @@ Status StatusOf(Result result, const std::string& fileName) {
   return FailToLoad(result == Result::Unreadable ? status::Failed : status::NotSupported, fileName, result);
 }
 
-// Brings images to one size and adds them to a layer.
+// A FrameCollector brings images to one size and adds them to a layer.
 class FrameCollector {
  public:
   FrameCollector(const ImageRequest& request, Layer& layer) : request(request), layer(layer) {}
@@ -135,7 +136,7 @@ LoadedImages LoadImages(const ImageRequest& request) {
   const bool isSingle = images::FormatOfName(request.fileName).has_value();
   const bool isSequence = !isSingle && ContainsIgnoringCase(request.fileName, ".INI");
   Layer layer;
-  std::string culprit = request.fileName; // or the image of a sequence that has failed
+  std::string culprit = request.fileName; // For a sequence, this becomes the image that has failed.
   const Result result = isSingle     ? FrameCollector(request, layer).AddFile(request.fileName, 1)
                         : isSequence ? LoadSequence(request, &layer, &culprit)
                                      : LoadGif(request, &layer);

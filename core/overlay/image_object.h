@@ -1,4 +1,4 @@
-// Image objects: an image file, an animated GIF, or a sequence of image files that an INI file lists.
+// An image object shows an image file, an animated GIF, or a sequence of image files that an INI file lists.
 #pragma once
 
 #include "core/api/status.h"
@@ -10,7 +10,7 @@ namespace orva::overlay {
 
 struct ImageRequest {
   std::string fileName;
-  int width, height; // below 1: that of the first frame
+  int width, height; // below 1: the size of the first frame
   uint8_t transparency;
 };
 
@@ -18,10 +18,10 @@ bool IsKnownImageFile(const std::string& fileName);
 
 struct LoadedImages {
   Status status;
-  enum { Keep, Hide, Show } effect; // on the object; a sequence may be shown although some of its files failed
+  enum { Keep, Hide, Show } effect; // A sequence may be shown although some of its files have failed.
   Layer layer = {};
 };
 
-LoadedImages LoadImages(const ImageRequest& request); // of a known kind of file
+LoadedImages LoadImages(const ImageRequest& request); // The file must be of a known kind.
 
 } // namespace orva::overlay

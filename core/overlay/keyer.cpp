@@ -10,9 +10,9 @@ namespace orva::overlay {
 namespace {
 
 constexpr int MaxSquaredDistance = 3 * 255 * 255;
-constexpr int StrictestThreshold = 127; // of the keying by distance: it takes no pixel
+constexpr int StrictestThreshold = 127; // With this threshold the keying by distance takes no pixel away.
 
-// What the host's thresholds mean to the soft matting: each is added to the least value, up to the most.
+// The host's thresholds mean this to the soft matting: each is added to the least value, up to the most.
 constexpr int LeastAngle = 40, MostAngle = 90, LeastSpill = 30, MostSpill = 128;
 constexpr uint32_t MostSoftness = 5;
 constexpr int SolidUpTo = 20, ClearFrom = 50;
@@ -36,13 +36,14 @@ void CleanUp(const Plane& from, const Plane& to, uint32_t level) {
     smooth_matte_5x5(from, to);
 }
 
-// Transparent up to a squared distance from the key, opaque from twice that on, and a parabola between.
+// A pixel is transparent up to a squared distance from the key, and opaque from twice that on. In between, alpha
+// follows a parabola.
 void KeyByDistance(const Image& image, const ChromaKey& key, uint8_t alpha) {
   const int64_t radius = StrictestThreshold - std::clamp(key.threshold, -MaxSquaredDistance, MaxSquaredDistance);
   const int inner = int(std::min<int64_t>(3 * radius * radius, MaxSquaredDistance + 1));
   if (!inner) return FillPlane(image.Alpha(), alpha);
   // The centre is found with red and blue exchanged, and Cb and Cr exchanged back. That is near the key color, not on
-  // it; the thresholds that hosts have chosen depend on it.
+  // it, but the thresholds that hosts have chosen depend on it.
   const auto [keyY, keyCr, keyCb] = ToYCbCr(ExchangeRedAndBlue(key.color));
   for (int y = 0; y < image.Height(); ++y) {
     const auto [luma, cb, cr, row] = image.Rows(y);
@@ -125,7 +126,7 @@ SignedRect Keyer::KeyWithMatte(const Image& image, const ChromaKey& key, uint8_t
   return box;
 }
 
-// Lays the subject on the outline's color, and shows of that a little more than the subject's shape.
+// This lays the subject on the outline's color, and shows a little more of that color than the subject's shape.
 void Keyer::DrawOutline(const Image& image, const Plane& hardAlpha, uint32_t cleanUpLevel,
                         const OverlayBorder& outline) {
   const YCbCr color = ToYCbCr(outline.color);

@@ -1,4 +1,5 @@
-// Keying by color. A keyer keeps its tables and work planes from one image to the next; one thread at a time.
+// A Keyer makes pixels of a color transparent. It keeps its tables and work planes from one image to the next. Only one
+// thread may use it at a time.
 #pragma once
 
 #include "companions/matting/matting.h"
@@ -7,19 +8,19 @@
 
 namespace orva::overlay {
 
-// The keying of a pixel depends on nothing that is farther away, outlines aside.
+// Apart from outlines, the keying of a pixel depends on nothing that is farther away than this.
 inline constexpr int KeyingReach = 6;
 
 enum class KeyKind { Green, Blue, Other };
 KeyKind KindOfKey(uint32_t color);
 
 using YCbCr = std::array<uint8_t, 3>;
-YCbCr ToYCbCr(uint32_t color); // of 0x00BBGGRR
+YCbCr ToYCbCr(uint32_t color); // `color` is 0x00BBGGRR.
 
 class Keyer {
  public:
-  // Writes the alpha plane of a YCbCr image and cleans its colors; `alpha` is that of the subject. Returns the box
-  // that the object is cut to.
+  // This writes the alpha plane of a YCbCr image and cleans its colors. `alpha` is that of the subject. The result is
+  // the box to which the object is cut.
   SignedRect Key(const Image& image, const ChromaKey& key, uint8_t alpha, const OverlayBorder& outline);
 
  private:
@@ -35,7 +36,8 @@ class Keyer {
   };
   MatteSettings matteSettings{};
   std::unique_ptr<matte_t> matte;
-  std::unique_ptr<OpMatting> matting; // made while configuration value KY is set, and used from then on
+  // It is made when the configuration value KY is first found set, and used from then on.
+  std::unique_ptr<OpMatting> matting;
   AV_IMAGE_BUFFER_INFO hardAlphaMemory, dilatedMemory;
   StoredImage outlineRow;
 };

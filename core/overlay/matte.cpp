@@ -18,8 +18,8 @@ void ForEachChromaPair(Visit visit) {
 
 uint8_t Clamp255(double value) { return uint8_t(std::clamp(int(value), 0, 255)); }
 
-// The difference of two primaries follows from the chroma alone. Factors and result are of single precision, the sum
-// of double: the tables depend on it.
+// The difference of two primaries follows from the chroma alone. The factors and the result have single precision, and
+// the sum has double precision, because the tables depend on it.
 float Mix(float cbFactor, int cb, float crFactor, int cr) {
   return float(double(crFactor) * (cr - 128) + double(cbFactor) * (cb - 128));
 }
@@ -37,7 +37,7 @@ struct KeyPrimary {
   float (*overOther)(int cb, int cr); // green over blue, or blue over green
   float luma, cb, cr;                 // what one step of the primary adds to each
 
-  // Takes the primary down to the level of the other one.
+  // This takes the primary down to the level of the other one.
   Correction Correct(int pixelCb, int pixelCr) const {
     const double change = -overOther(pixelCb, pixelCr);
     return {Clamp255(change * luma), Clamp255(pixelCb + change * cb), Clamp255(pixelCr + change * cr)};
@@ -80,7 +80,7 @@ class matte_yuv : public matte_t {
 
  private:
   uint8_t keeps[ChromaPairs];
-  Correction corrections[ChromaPairs]; // one that changes nothing where there is no spill
+  Correction corrections[ChromaPairs]; // Where there is no spill, the correction changes nothing.
 };
 
 class matte_yuv_green final : public matte_yuv {
@@ -93,7 +93,7 @@ class matte_yuv_blue final : public matte_yuv {
   matte_yuv_blue(int keyThreshold, int spillThreshold) : matte_yuv(blue, keyThreshold, spillThreshold) {}
 };
 
-// Runs filter(from, to) on the part of the planes that lies `reach` pixels inside, and copies the rest.
+// This runs filter(from, to) on the part of the planes that lies `reach` pixels inside, and copies the rest.
 template <class Filter>
 void FilterInside(const Plane& from, const Plane& to, int reach, Filter filter) {
   const SignedRect inside{reach, reach, from.width - 2 * reach, from.height - 2 * reach};

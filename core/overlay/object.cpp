@@ -3,7 +3,7 @@
 namespace orva::overlay {
 namespace {
 
-constexpr double Endless = 1e-9; // and every shorter duration
+constexpr double Endless = 1e-9; // This duration, and every shorter one, has no end.
 
 Image UpsideDown(Image image) {
   for (Plane& plane : image.planes) plane = {plane.Row(plane.height - 1), -plane.stride, plane.width, plane.height};
@@ -14,7 +14,7 @@ Image UpsideDown(Image image) {
 
 void Object::Exchange(Layer& other) {
   std::swap(layer, other);
-  bitmapOrigin.reset();
+  preparedOrigin.reset();
 }
 
 void Object::Restart(int32_t newX, int32_t newY, double newDuration) {
@@ -60,23 +60,23 @@ bool Object::Advance(const SourceFrame& frame, const SampleLayout& layout, doubl
   if (duration > Endless && time - startTime > duration) return false;
   if (corner.x == frame.width || corner.x + layer.box.width <= 0) return false;
   if (corner.y == frame.height || corner.y + layer.box.height <= 0) return false;
-  UpdateBitmap(*shown, layout);
+  UpdatePreparedImage(*shown, layout);
   return true;
 }
 
-void Object::UpdateBitmap(size_t animationFrame, const SampleLayout& layout) {
+void Object::UpdatePreparedImage(size_t animationFrame, const SampleLayout& layout) {
   const Corner corner = CornerIn(layout);
-  const BitmapOrigin wanted{animationFrame, &layout, ChromaPhase::At(layout, corner.x, corner.y)};
-  if (bitmapOrigin == wanted) return;
-  bitmapOrigin.reset();
+  const PreparedOrigin wanted{animationFrame, &layout, ChromaPhase::At(layout, corner.x, corner.y)};
+  if (preparedOrigin == wanted) return;
+  preparedOrigin.reset();
   const Image image = layer.frames[animationFrame].Part(layer.box);
-  bitmap.Prepare(IsUpsideDown(layout) ? UpsideDown(image) : image, layout, wanted.phase);
-  bitmapOrigin = wanted;
+  prepared.Prepare(IsUpsideDown(layout) ? UpsideDown(image) : image, layout, wanted.phase);
+  preparedOrigin = wanted;
 }
 
 void Object::Draw(const FramePlanes& frame) const {
   const Corner corner = CornerIn(*frame.layout);
-  bitmap.Apply(frame, corner.x, corner.y);
+  prepared.Apply(frame, corner.x, corner.y);
 }
 
 AV_OSD_OBJECT_INFO& ObjectTable::SlotOf(uint32_t index) {
@@ -104,7 +104,7 @@ void ObjectTable::Move(uint32_t index, int32_t x, int32_t y, OverlayShowing show
   SetState(slot, slot.isActive, showing.stage);
 }
 
-// Counts up before it counts down: a frame that comes between the two must not find the stage empty.
+// The counts go up before they go down, because a frame that comes between the two must not find the stage empty.
 void ObjectTable::SetState(AV_OSD_OBJECT_INFO& slot, bool isActive, uint32_t stage) {
   if (isActive) ++activeCounts[stage];
   if (slot.isActive) --activeCounts[slot.stage];

@@ -1,7 +1,7 @@
-// The objects of one overlay engine.
+// This header has the objects of one overlay engine.
 #pragma once
 
-#include "core/overlay/bitmap.h"
+#include "core/overlay/prepared_image.h"
 #include "core/overlay/buffer_object.h"
 #include "core/overlay/text_object.h"
 
@@ -11,17 +11,18 @@
 
 namespace orva::overlay {
 
-// What is shown, where and for how long. Not safe from two threads.
+// An Object knows what is shown, where and for how long. Only one thread may use it at a time.
 class Object {
  public:
-  // Exchanges what the object shows for `other`; Restart follows.
+  // This exchanges what the object shows for `other`. Restart must follow.
   void Exchange(Layer& other);
   void Restart(int32_t x, int32_t y, double duration);
   void Move(int32_t x, int32_t y, double duration);
 
-  // Counts a frame for the object's time and animation. True when there is something to draw into it.
+  // This counts a frame for the object's time and animation. The result is true when there is something to draw into
+  // the frame.
   bool Advance(const SourceFrame& frame, const SampleLayout& layout, double time);
-  void Draw(const FramePlanes& frame) const; // after an Advance that returned true
+  void Draw(const FramePlanes& frame) const; // It may be called after an Advance that returned true.
 
  private:
   struct Corner {
@@ -30,48 +31,50 @@ class Object {
   bool IsUpsideDown(const SampleLayout& layout) const;
   Corner CornerIn(const SampleLayout& layout) const;
   std::optional<size_t> NextAnimationFrame();
-  void UpdateBitmap(size_t animationFrame, const SampleLayout& layout);
+  void UpdatePreparedImage(size_t animationFrame, const SampleLayout& layout);
 
   Layer layer;
   int32_t x = 0, y = 0;
-  bool wasMoved = false; // a move places what is drawn; a fill places the image that it was cut from or frames
+  // A move places what is drawn. A fill places the image from which that was cut, or around which there is a border.
+  bool wasMoved = false;
   double startTime = -1, duration = 0;
   uint64_t blendCount = 0;
 
-  struct BitmapOrigin {
+  struct PreparedOrigin {
     size_t animationFrame;
     const SampleLayout* layout;
     ChromaPhase phase;
-    bool operator==(const BitmapOrigin&) const = default;
+    bool operator==(const PreparedOrigin&) const = default;
   };
-  Bitmap bitmap;
-  std::optional<BitmapOrigin> bitmapOrigin;
+  PreparedImage prepared;
+  std::optional<PreparedOrigin> preparedOrigin;
 };
 
-// An object and what its fills keep from one to the next.
+// This is an object, and what its fills keep from one to the next.
 struct AV_OSD_OBJECT_INFO {
-  std::mutex fillMutex;           // held for a whole fill, and taken before the table's; guards the next three
-  std::optional<TextDesign> text; // of the layer, when that is a text
+  // It is held for a whole fill, and taken before the table's mutex. It guards the next three members.
+  std::mutex fillMutex;
+  std::optional<TextDesign> text; // the text that the layer shows, if it is one
   BufferRenderer bufferRenderer;
-  Layer spareLayer; // a buffer is rendered into this one while the other is shown
+  Layer spareLayer; // A buffer is rendered into this layer while the other one is shown.
 
-  Object object; // guarded by the table's mutex, as are the next two
+  Object object; // The table's mutex guards this member and the next two.
   bool isActive = false;
   uint32_t stage = 0;
 };
 
 class ObjectTable {
  public:
-  AV_OSD_OBJECT_INFO& SlotOf(uint32_t index); // made at its first use; lives as long as the table
+  AV_OSD_OBJECT_INFO& SlotOf(uint32_t index); // The slot is made at its first use, and lives as long as the table.
 
-  // `layer` is exchanged for the object's; null shows that one again.
+  // `layer` is exchanged for the object's own. If it is null, the object shows that one again.
   void Show(uint32_t index, Layer* layer, int32_t x, int32_t y, OverlayShowing showing);
   void Hide(uint32_t index);
   void Move(uint32_t index, int32_t x, int32_t y, OverlayShowing showing);
 
   bool HasActive(uint32_t stage) const { return activeCounts[stage] != 0; }
 
-  // Calls visit(object) for the active objects of a stage, in their order, each under the lock.
+  // This calls visit(object) for the active objects of a stage, in their order, and takes the lock for each.
   template <class Visit>
   void ForEachActive(uint32_t stage, Visit visit) {
     for (uint32_t next = 0;;) {
@@ -87,7 +90,7 @@ class ObjectTable {
  private:
   void SetState(AV_OSD_OBJECT_INFO& slot, bool isActive, uint32_t stage);
 
-  std::mutex mutex; // guards the map, and the changes of the counts
+  std::mutex mutex; // It guards `slots`, and all changes of `activeCounts`.
   std::map<uint32_t, AV_OSD_OBJECT_INFO> slots;
   std::atomic<uint32_t> activeCounts[OverlayStages] = {};
 };

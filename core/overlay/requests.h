@@ -1,5 +1,5 @@
-// What a host asks of an overlay object. The fields stand in the order in which the exports take them, and mean what
-// include/orva.h says of them.
+// A host asks these things of an overlay object. The fields stand in the order in which the exports take them, and
+// include/orva/overlay.h describes them.
 #pragma once
 
 #include "companions/engine/media_types.h"
@@ -13,7 +13,7 @@ struct OverlayShowing {
   double duration = 0; // seconds from the first frame that the object meets; 0: without end
 };
 
-// A null text or font name is an empty one.
+// A null text or font name counts as an empty one.
 template <class Letter>
 struct OverlayTextOf {
   const Letter* text;

@@ -9,7 +9,8 @@
 namespace orva::overlay {
 namespace {
 
-constexpr uint32_t MaxOutlineWidth = 255; // every pixel of it is a stroke of its own
+// A wide outline is slow, because it takes a stroke for every pixel of its width.
+constexpr uint32_t MaxOutlineWidth = 255;
 constexpr Status NoBitmap = status::End;
 
 platform::Color FromArgb(uint32_t color, uint32_t transparency) {

@@ -1,4 +1,4 @@
-// Text objects: a text on a box, rendered once.
+// A text object shows a text on a box, which is rendered once.
 #pragma once
 
 #include "core/api/status.h"
@@ -8,10 +8,10 @@
 
 namespace orva::overlay {
 
-// All that decides how a text looks: equal designs give equal pixels.
+// A TextDesign has all that decides how a text looks, so equal designs give equal pixels.
 struct TextDesign {
   platform::TextLine line;
-  platform::TextBox box; // a side of 0 is to be measured
+  platform::TextBox box; // A side of 0 is measured.
 
   bool operator==(const TextDesign&) const = default;
 };
@@ -21,7 +21,7 @@ bool IsValidLook(const OverlayTextLook& look);
 platform::TextLine LineOf(const OverlayText& text);
 TextDesign DesignText(const SignedRect& area, const OverlayText& text, const OverlayTextLook& look);
 
-// Returns a status. The layer stays without a frame when the box has no size.
+// The layer stays without a frame when the box has no size.
 Status RenderText(const TextDesign& design, Layer* layer);
 
 } // namespace orva::overlay

@@ -13,7 +13,7 @@ namespace orva {
 namespace {
 
 struct Delays {
-  std::mutex lock; // guards the count
+  std::mutex lock; // It guards `count`.
   std::condition_variable changed;
   int count = 0;
 
@@ -25,7 +25,8 @@ struct Delays {
 };
 
 Delays& TheDelays() {
-  static auto& delays = *new Delays; // never freed: work may end after the process has begun to exit
+  // The object is never freed, because work may end after the process has begun to exit.
+  static auto& delays = *new Delays;
   return delays;
 }
 
@@ -53,7 +54,7 @@ void RunInBackground(std::function<void()> job) {
     } catch (const std::exception& error) {
       WriteLog("RunInBackground() FAIL!! %s", error.what());
     }
-    job = nullptr; // what it holds goes before the unload may go on
+    job = nullptr; // What the job holds must be freed before the unload may go on.
   }).detach();
 }
 

@@ -18,8 +18,8 @@ constexpr ClockSource machineClock = {SteadyCount, std::chrono::steady_clock::pe
 struct MediaClock {
   std::atomic<const ClockSource*> source = &machineClock;
   std::once_flag firstCall;
-  uint64_t startWallTime = 0;          // written once, in the first call
-  std::atomic<int64_t> wallOrigin = 0; // first time taken while ST was set
+  uint64_t startWallTime = 0;          // The first call writes it, and nobody later.
+  std::atomic<int64_t> wallOrigin = 0; // first time that was taken while the configuration value ST was set
   std::atomic<int64_t> lastGood = 0;
 };
 MediaClock mediaClock;
@@ -34,11 +34,11 @@ void TakeStart() {
 int64_t ReadCounter(const ClockSource& source) {
   const int64_t count = source.count();
   if (!source.frequency) return count;
-  // Whole seconds apart from the rest: a double would lose 100 ns steps after some days.
+  // Whole seconds are converted apart from the rest, because a double would lose steps of 100 ns after some days.
   const int64_t frequency = source.frequency;
   const int64_t time = count / frequency * TicksPerSecond + count % frequency * TicksPerSecond / frequency;
   if (time >= 0) return mediaClock.lastGood = time;
-  // A counter can't be negative; the second line says that the last good value stands in.
+  // A counter can't be negative. The second line says that the last good value is returned instead.
   for (const char* form :
        {"ORVA_QUERY_SYSTEM_TIME( ERROR!!, %f, %f, A )", "ORVA_QUERY_SYSTEM_TIME( ERROR!!, %f, %f, B )"})
     WriteLog(form, double(time), double(frequency));

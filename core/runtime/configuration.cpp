@@ -8,7 +8,7 @@ Configuration configuration;
 
 namespace {
 struct Texts {
-  std::mutex lock; // guards the three texts
+  std::mutex lock; // It guards the three texts.
   std::string databasePath, playlistDirectory, playlistName;
 };
 Texts texts;

@@ -1,5 +1,5 @@
-// The global configuration. Every reader takes its value at the moment it acts; writes and reads may happen on any
-// thread.
+// This is the global configuration. Every reader takes its value at the moment it acts. Writes and reads may happen on
+// any thread.
 #pragma once
 
 #include <atomic>
@@ -8,7 +8,8 @@
 
 namespace orva {
 
-// ORVA_SET_SYSTEM_CONFIGURATION (include/orva/system.h) describes each value. The comments give its tag in the log.
+// ORVA_SET_SYSTEM_CONFIGURATION (include/orva/system.h) describes each value. The comments give the value's tag in the
+// log.
 struct Configuration {
   std::atomic<int32_t> followsConsole = 1;      // MU
   std::atomic<int32_t> capturesVideo = 1;       // VP
@@ -26,7 +27,7 @@ struct Configuration {
   std::atomic<int32_t> signalPollTime = 1000;   // SD, milliseconds
   std::atomic<int32_t> usesSoftMatting = 0;     // KY
 
-  // The texts are handed out as copies: a host may replace them while a file is being created.
+  // These functions return copies, because a host may replace the texts while a file is being created.
   std::string DatabasePath() const;
   std::string PlaylistDirectory() const;
   std::string PlaylistName() const;

@@ -1,4 +1,4 @@
-// Load and unload of the library in the host's process.
+// This file loads and unloads the library in the host's process.
 #include "companions/log.h"
 #include "core/runtime/configuration.h"
 #include "core/runtime/log.h"
@@ -9,23 +9,24 @@
 
 namespace orva {
 
-void EndLibraryServices(); // services.cpp
+void EndLibraryServices(); // defined in services.cpp
 
 namespace {
 
 constexpr char VersionLine[] = "ORVA.X86.DLL - DLL_PROCESS_%s, 1.1.0.203.3, 2024.07.22\n";
 constexpr size_t SharedBlockBytes = 196;
 
-LoadStep* firstStep = nullptr; // constant-initialized: modules add their steps while the library loads
+LoadStep* firstStep = nullptr; // It is constant-initialized, because modules add their steps while the library loads.
 bool isLoaded = false;
 
-// One object whose life is the library's. Steps of modules that are initialized later run as they are declared.
+// The one Library object exists as long as the library is loaded. Steps of modules that are initialized after it run as
+// they are declared.
 struct Library {
   Library() {
     companionLogReceiver = [](const char* message) { WriteLog("%s", message); };
     WriteLog(VersionLine, "ATTACH");
     InitCpuDispatch();
-    // A block that another program shares with us. Nothing here reads it, and the library runs without it.
+    // Another program shares this block with us. Nothing here reads it, and the library runs without it.
     if (!shared.Open("Global\\ORVA.KNOLL.SHARE.MEMORY", SharedBlockBytes))
       shared.Open("ORVA.KNOLL.SHARE.MEMORY", SharedBlockBytes);
     isLoaded = true;
@@ -42,7 +43,8 @@ struct Library {
     EndLibraryServices();
     configuration.SetTexts(nullptr, nullptr, nullptr);
   }
-  platform::SharedBlock& shared = *new platform::SharedBlock; // never freed: a child must not close it
+  // The block is never freed, because a child must not close it.
+  platform::SharedBlock& shared = *new platform::SharedBlock;
 };
 Library library;
 

@@ -16,7 +16,8 @@ std::atomic<uint32_t> debugLevel = 0;
 constexpr size_t LineBytes = 2048;
 constexpr char Prefix[] = "[OV] ";
 
-// The line on the writer's stack; what does not fit is cut, with space kept for the newline and the zero.
+// A Line is built on the writer's stack. What does not fit is cut off, but there is always space for the newline and
+// the zero.
 class Line {
  public:
   void Append(const char* text, size_t length) {
@@ -37,7 +38,7 @@ class Line {
 
 struct Field {
   char flags[8];   // flags, width and precision as printf takes them
-  char conversion; // d u X x f s C
+  char conversion; // one of d u X x f s C
   const char* end;
 };
 
@@ -47,7 +48,7 @@ Field ReadField(const char* percent) {
   size_t used = 0;
   for (; *at && std::strchr("-+ #0123456789.", *at); ++at)
     if (used + 1 < sizeof field.flags) field.flags[used++] = *at;
-  while (*at && std::strchr("hlIwz", *at)) ++at; // sizes: the argument knows its own
+  while (*at && std::strchr("hlIwz", *at)) ++at; // Sizes are skipped, because the argument knows its own.
   field.conversion = *at;
   field.end = *at ? at + 1 : at;
   return field;
@@ -114,7 +115,10 @@ void Write(const char* format, const Argument* arguments, size_t count) {
     at = field.end;
   }
   const LogReceiver external = receiver.load();
-  external ? external(line.Finish()) : platform::WriteDebuggerOutput(line.Finish());
+  if (external)
+    external(line.Finish());
+  else
+    platform::WriteDebuggerOutput(line.Finish());
 }
 
 } // namespace log_detail

@@ -1,4 +1,4 @@
-// The log: one line a call, to the host's receiver or to the debugger output.
+// The log has one line for each call. The lines go to the host's receiver, or to the debugger output.
 #pragma once
 
 #include <concepts>
@@ -12,7 +12,7 @@ using LogReceiver = void (*)(const char* line);
 
 namespace log_detail {
 
-// One argument of a log line with its type, so that a format can never read the wrong bytes.
+// An Argument of a log line knows its type, so that a format can never read the wrong bytes.
 struct Argument {
   enum class Kind { Integer, Real, Text, WideText } kind;
   union {
@@ -21,7 +21,7 @@ struct Argument {
     const char* text;
     const char16_t* wideText;
   };
-  uint32_t bytes = 8; // of an integer: %08X shows a negative one in its own width
+  uint32_t bytes = 8; // size of an integer, since %08X shows a negative one in its own width
 
   template <class T>
   requires std::integral<T> || std::is_enum_v<T> Argument(T value)
@@ -40,7 +40,7 @@ bool IsListening();
 
 } // namespace log_detail
 
-// Formats: %d %u %lld %X %08X %f %2.3f %s %ws (UTF-16) %C. %08X of an address prints it whole. Never hand a key,
+// The formats are %d %u %lld %X %08X %f %2.3f %s %ws (UTF-16) %C. %08X prints an address whole. Never hand a key,
 // password or stream key to the log: print "***".
 template <class... Arguments>
 void WriteLog(const char* format, const Arguments&... arguments) {

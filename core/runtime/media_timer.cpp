@@ -32,7 +32,7 @@ Status CAVTimer::Start() {
   qvmediatimer_set_callback(started.get(), on_process_media_timer, this);
   if (!qvmediatimer_init(started.get()))
     return Fail(status::NoMemory, "a timer of %d / %d could not be started", numerator, denominator);
-  companion.swap(started); // what another thread has started meanwhile ends after the unlock
+  companion.swap(started); // If another thread has started a timer meanwhile, that one ends after the unlock.
   const double period = Period();
   guard.unlock();
   WriteLog("CAVTimer::Start( %2.6f )", period);
@@ -75,7 +75,7 @@ CAVTimer::Companion CAVTimer::TakeCompanion() {
   return std::move(companion);
 }
 
-// The tick that is waited for may start the timer again.
+// The tick that is waited for may start the timer again, hence the loop.
 void CAVTimer::EndTicks() {
   while (TakeCompanion()) continue;
 }

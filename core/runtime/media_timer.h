@@ -1,5 +1,5 @@
-// CAVTimer: calls back at an exact rate on a thread of its own. Late ticks are made up, never dropped.
-// Safe from any thread, its own tick included.
+// CAVTimer calls back at an exact rate on a thread of its own. Late ticks are made up for, never dropped. All functions
+// are safe from any thread, also inside a tick.
 #pragma once
 
 #include "companions/timers/timers.h"
@@ -14,7 +14,8 @@ namespace orva {
 
 class CAVTimer : public HandleObject {
  public:
-  // Both times are seconds since the timer started: the tick's nominal time, and the time at which it actually fired.
+  // Both times are seconds since the timer started. `time` is the tick's nominal time, and `arrivalTime` the time at
+  // which it actually fired.
   using Tick = void (*)(void* timer, double time, double arrivalTime, void* context);
 
   CAVTimer() = default;
@@ -22,10 +23,10 @@ class CAVTimer : public HandleObject {
   CAVTimer(const CAVTimer&) = delete;
   CAVTimer& operator=(const CAVTimer&) = delete;
 
-  void Create(uint32_t numerator, uint32_t denominator); // one tick every numerator / denominator seconds
+  void Create(uint32_t numerator, uint32_t denominator); // There is one tick every numerator / denominator seconds.
   void SetCallback(Tick tick, void* context);
-  Status Start(); // a running timer begins anew
-  void Stop();    // waits for a tick in flight, unless called from it
+  Status Start(); // A running timer begins anew.
+  void Stop();    // This waits for a tick in progress, unless it is called from that tick.
   void Destroy();
 
  private:
@@ -40,7 +41,7 @@ class CAVTimer : public HandleObject {
   bool HaltFromOwnTick();
   void EndTicks();
 
-  std::mutex lock; // guards all members; never held while a tick runs or is waited for
+  std::mutex lock; // It guards all members, and is never held while a tick runs or is waited for.
   Companion companion;
   uint32_t numerator = 0, denominator = 0;
   Tick tick = nullptr;

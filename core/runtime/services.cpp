@@ -11,7 +11,7 @@ namespace orva {
 namespace {
 
 struct Services {
-  std::mutex lock; // guards both members, and is held while services start and end
+  std::mutex lock; // It guards both members, and is held while services start and end.
   uint32_t users = 0;
   bool databaseIsOpen = false;
 };

@@ -1,4 +1,5 @@
-// Services that start with the first object a host creates and end with the last, and the steps of load and unload.
+// The library's services start with the first object that a host creates, and end with the last. This header also has
+// the steps of load and unload.
 #pragma once
 
 #include <cstdint>
@@ -7,11 +8,11 @@ namespace orva {
 
 void AcquireLibraryServices();
 void ReleaseLibraryServices();
-// For a query that needs only the recording database. It stays open until the services end next, or the unload.
+// A query may need only the recording database. It stays open until the services end next, or until the unload.
 void OpenDatabaseWithoutServices();
-uint32_t LibraryServicesCount(); // 0: no text and image services
+uint32_t LibraryServicesCount(); // 0: the text and image services don't run
 
-// RAII form for objects that hold the services for their whole life.
+// Objects that hold the services for their whole life have this as a member.
 class LibraryServices {
  public:
   LibraryServices() { AcquireLibraryServices(); }
@@ -20,8 +21,8 @@ class LibraryServices {
   LibraryServices& operator=(const LibraryServices&) = delete;
 };
 
-// A module with work to do at load or unload declares one of these at namespace scope. Steps run in ascending `order`,
-// as far as they are registered when the library loads; either function may be null.
+// A module with work to do at load or unload declares a LoadStep at namespace scope. Steps run in ascending `order`, as
+// far as they are registered when the library loads. Either function may be null.
 struct LoadStep {
   LoadStep(int order, void (*attach)(), void (*detach)());
   int order;

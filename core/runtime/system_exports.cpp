@@ -1,4 +1,4 @@
-// Exports on the library as a whole: log, configuration, version, capabilities, device lists.
+// These exports concern the library as a whole: its log, configuration, version, capabilities and device lists.
 #include "companions/engine/api/capture.h"
 #include "companions/engine/api/codec.h"
 #include "companions/engine/engine.h"
@@ -74,13 +74,14 @@ uint32_t ORVA_GET_VERSION(uint32_t* first, uint32_t* second) {
 
 namespace {
 
-constexpr uint32_t AskWithoutValue = 0x100; // the question is put with value 0 instead of the host's
+constexpr uint32_t AskWithoutValue = 0x100; // The engine is asked with the value 0 instead of the host's.
 
-// Which codec runs on which vendor's hardware, and the number under which the engine knows that piece of hardware.
+// A Capability says which codec runs on which vendor's hardware, and under which number the engine knows that piece of
+// hardware.
 struct Capability {
   EncoderType vendor;
   uint32_t codec;
-  uint32_t encoderKind, decoderKind; // None: never
+  uint32_t encoderKind, decoderKind; // None: the hardware never has that codec
 };
 constexpr uint32_t None = 0xFFFFFFFF;
 constexpr Capability capabilities[] = {

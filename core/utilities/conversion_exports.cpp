@@ -1,4 +1,4 @@
-// Color conversions between the host's buffers.
+// These exports convert colors between the host's buffers.
 #include "companions/engine/color_space.h"
 #include "core/api/export.h"
 #include "core/utilities/host_frame.h"

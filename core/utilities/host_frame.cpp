@@ -12,7 +12,7 @@
 namespace orva {
 namespace {
 
-// Of the first plane.
+// The result is the stride of the first plane.
 uint32_t Stride(const HostFrame& frame) {
   if (frame.colorSpace == color::P010) return frame.pitch / 3 * 2;
   if (frame.colorSpace == color::P210) return frame.pitch / 4 * 2;
@@ -58,7 +58,7 @@ std::optional<Pair> Check(const HostFrame& from, const HostFrame& to) {
   return pair;
 }
 
-// The source holds a frame of the destination's size.
+// The source must hold a frame of the destination's size.
 bool Covers(const HostFrame& from, const HostFrame& to) {
   if (to.width > from.width || to.height > from.height)
     return Reject("the destination of %u x %u is larger than the source of %u x %u", to.width, to.height, from.width,

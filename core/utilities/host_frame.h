@@ -1,6 +1,6 @@
-// What the video buffer utilities do with frames in the host's own memory. They keep nothing and run on the host's
-// thread. Rows count in the order in which they lie in memory, in every color space. Results are status codes, and a
-// frame that is refused is not touched.
+// The video buffer utilities change frames in the host's own memory with these functions. They keep nothing and run on
+// the host's thread. Rows count in the order in which they lie in memory, in every color space. A frame that is refused
+// is not touched.
 #pragma once
 
 #include "core/api/status.h"
@@ -18,7 +18,7 @@ struct HostFrame {
 
 // A smaller destination gets the source's first rows and columns.
 Status ConvertHostFrame(const HostFrame& from, const HostFrame& to, bool mirror, bool flip);
-Status SwapRedAndBlue(const HostFrame& from, const HostFrame& to, bool mirror, bool flip); // also in place
+Status SwapRedAndBlue(const HostFrame& from, const HostFrame& to, bool mirror, bool flip); // This also works in place.
 Status ConvertStereoFrame(const HostFrame& from, uint32_t fromLayout, const HostFrame& to, uint32_t toLayout,
                           bool swapEyes);
 Status ResizeHostFrame(const HostFrame& from, const HostFrame& to);

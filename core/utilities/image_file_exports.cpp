@@ -1,4 +1,4 @@
-// Exports between the host's buffers and image files.
+// These exports convert between the host's buffers and image files.
 #include "companions/engine/api/images.h"
 #include "companions/images/images.h"
 #include "core/api/export.h"

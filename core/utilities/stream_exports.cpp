@@ -1,4 +1,4 @@
-// Exports that look into compressed video.
+// These exports look into compressed video.
 #include "companions/engine/api/codec.h"
 #include "companions/stream_parser/stream_parser.h"
 #include "core/api/export.h"

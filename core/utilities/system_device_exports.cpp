@@ -1,4 +1,4 @@
-// Exports about the machine's devices that need no device object, and two helpers for hosts.
+// These exports concern the machine's devices and need no device object. Two more are helpers for hosts.
 #include "companions/device_control/device_control.h"
 #include "companions/engine/api/display.h"
 #include "companions/quad_mapping/quad_mapping.h"

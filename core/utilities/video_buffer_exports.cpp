@@ -1,4 +1,4 @@
-// Exports that change frames in the host's buffers.
+// These exports change frames in the host's buffers.
 #include "companions/engine/api/images.h"
 #include "companions/engine/engine.h"
 #include "core/api/export.h"

@@ -51,7 +51,7 @@ std::optional<PackedFrame> DecodedView::Prepare(std::span<uint8_t> bytes, double
   const PackedFrame frame = {now.video.colorSpace, now.video.width, now.video.height, bytes.data()};
   if (!now.run) return std::nullopt;
   if (bytes.empty() || bytes.size() != frame.Length()) {
-    newestVideo[size_t(eye)].Publish(now.run, {}); // the buffer of the frame before is about to be reused
+    newestVideo[size_t(eye)].Publish(now.run, {}); // The buffer of the previous frame is about to be reused.
     return std::nullopt;
   }
   deinterlacing.Apply(frame, eye);
@@ -89,14 +89,14 @@ std::optional<PackedFrame> DecodedView::CopyNewest(Eye eye, FrameBuffer& memory)
   return copy;
 }
 
-// Works on copies: encoding takes long, and the snapshot callbacks may ask for another snapshot.
+// This works on copies, because encoding takes long, and the snapshot callbacks may ask for another snapshot.
 Status DecodedView::SnapshotNow(const SnapshotJob& job) {
   if (!job.IsValid()) return status::InvalidArgument;
   FrameBuffer leftMemory, rightMemory;
   const std::optional<PackedFrame> left = CopyNewest(Eye::Left, leftMemory),
                                    right = CopyNewest(Eye::Right, rightMemory);
   if (!left) return status::NoFormat;
-  // Between the two eyes of the first frame, the left one stands for both.
+  // When only the left eye of the first frame has come, it stands for both.
   return snapshots.Take(job, *left, !Now().isStereo ? nullptr : right ? &*right : &*left);
 }
 

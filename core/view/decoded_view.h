@@ -1,10 +1,10 @@
-// DecodedView: one stream of an engine source that decodes and displays by itself, as the file player and the stream
-// client have them. The source's callback hands each frame to PassFrame, and the engine shows what comes out:
+// A DecodedView is one stream of an engine source that decodes and displays by itself, as the file player and the
+// stream client have them. The source's callback hands each frame to PassFrame, and the engine shows what comes out:
 //
 //   deinterlace -> overlay stages 0 and 1 -> the host's callback -> snapshots -> overlay stage 2 -> window
 //
-// The newest frame is not copied: the engine leaves a buffer intact until the callback for the next one has returned.
-// Frames come from one thread at a time; everything else is safe from any thread.
+// The newest frame is not copied, because the engine leaves a buffer intact until the callback for the next one has
+// returned. Frames must come from one thread at a time. Everything else is safe from any thread.
 #pragma once
 
 #include "core/overlay/alpha_blender.h"
@@ -23,16 +23,17 @@ class DecodedView {
   // Several views may share an overlay engine and a snapshot queue.
   DecodedView(CAVAlphaBlender& overlay, SnapshotQueue& snapshots) : overlay(overlay), snapshots(snapshots) {}
 
-  // After the source is created: sends it the settings. Frames pass once SetFormat has been called too.
+  // This is called after the source is created, and sends it the settings. Frames pass once SetFormat has been called
+  // too.
   void Attach(EngineHandle source, uint32_t stream, bool isStereo);
-  // Redraws after each resize of the stream's window, or of the right eye's. Window 0: no longer.
+  // The view is redrawn after each resize of the stream's window, or of the right eye's. Window 0 ends that.
   void WatchWindow(WindowHandle window, Eye eye = Eye::Left);
   void SetFormat(const FrameFormat& video, const PcmFormat& audio);
-  // Before the source is destroyed: lets go of its buffers and of the windows.
+  // This must be called before the source is destroyed. It lets go of the source's buffers and of the windows.
   void Detach();
 
-  // offer() calls the host and returns whether the frame is to be displayed, which is also the result. A frame that
-  // doesn't match the format is only offered. A stream that isn't stereo has the left eye only.
+  // offer() calls the host and returns whether the frame is to be displayed, which is also the result here. A frame
+  // that doesn't match the format is only offered. A stream that isn't stereo has the left eye only.
   template <class Offer>
   bool PassFrame(std::span<uint8_t> bytes, double time, Eye eye, Offer offer) {
     const std::optional<PackedFrame> frame = Prepare(bytes, time, eye);
@@ -40,11 +41,12 @@ class DecodedView {
     if (frame) Finish(*frame, time, eye, isWanted);
     return isWanted;
   }
-  void KeepAudio(std::span<uint8_t> pcm, double time); // for DiagnoseAudio; the same rule for the buffer
+  // DiagnoseAudio needs the audio. Its buffer must stay intact as that of a frame.
+  void KeepAudio(std::span<uint8_t> pcm, double time);
 
-  // From the newest frame, on the caller's thread. NoFormat when there has been none.
+  // This saves the newest frame, on the caller's thread. The result is NoFormat when there has been none.
   Status SnapshotNow(const SnapshotJob& job);
-  uint32_t FrameCount() const { return newestVideo[0].Count(); } // since the format was set
+  uint32_t FrameCount() const { return newestVideo[0].Count(); } // number of frames since the format was set
 
   void DiagnoseAudio(double* left, double* right) const; // see DiagnoseAudioLevels
 
@@ -71,7 +73,7 @@ class DecodedView {
   SnapshotQueue& snapshots;
   NewestSample newestVideo[2], newestAudio;
 
-  mutable std::mutex lock; // guards the rest
+  mutable std::mutex lock; // It guards the members below.
   State state;
   uint64_t runs = 0;
   WindowHook windows[2];

@@ -1,5 +1,5 @@
-// Deinterlacing: the host's switch and method for one stream, and the engine's deinterlacer of each eye. A deinterlacer
-// is created with the first frame that needs it. Safe from any thread.
+// Deinterlacing has the host's switch and method for one stream, and the engine's deinterlacer of each eye. A
+// deinterlacer is created with the first frame that needs it. All functions are safe from any thread.
 #pragma once
 
 #include "core/frame_planes.h"
@@ -12,13 +12,13 @@ namespace orva {
 
 class Deinterlacing {
  public:
-  // The values are kept as the host gives them. Either change forgets the earlier frames.
+  // The values are kept as the host gives them. Each change makes the deinterlacers forget the earlier frames.
   void SetEnabled(uint32_t value);
   uint32_t Enabled() const { return enabled; }
   void SetMethod(uint32_t value);
   uint32_t Method() const { return method; }
 
-  void Apply(const PackedFrame& frame, Eye eye); // in place
+  void Apply(const PackedFrame& frame, Eye eye); // This works in place.
 
  private:
   struct Stage {
@@ -28,7 +28,7 @@ class Deinterlacing {
   void Reset();
 
   std::atomic<uint32_t> enabled = 0, method = 0;
-  std::mutex lock; // guards the stages
+  std::mutex lock; // It guards `stages`.
   Stage stages[2];
 };
 

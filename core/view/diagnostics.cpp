@@ -26,8 +26,8 @@ void VideoDiagnostics::DiagnoseVideoDiffShift(double* shiftX, double* shiftY, in
   });
 }
 
-// The grid has a point for every five pixels but takes every fourth, so it covers the upper left part of the frame.
-// The thresholds of hosts are tuned to that.
+// The grid has a point for every five pixels but takes every fourth, so it covers the upper left part of the frame. The
+// thresholds of hosts are tuned to that.
 void VideoDiagnostics::DiagnoseVideoStill(uint32_t* isStill, uint32_t threshold) {
   constexpr size_t PixelsForAPoint = 5, Spacing = 4;
   newest.Visit([&](const SourceFrame& frame, uint64_t frameRun) {

@@ -1,5 +1,5 @@
-// Checks that a source is alive and steady, made on its newest samples. When there is nothing to measure, the results
-// are left unchanged. Safe from any thread.
+// These checks show whether a source is alive and steady. They are made on its newest samples. When there is nothing to
+// measure, the results are left unchanged. All functions are safe from any thread.
 #pragma once
 
 #include "companions/difference/difference.h"
@@ -17,13 +17,13 @@ class VideoDiagnostics {
  private:
   void FollowRun(uint64_t newRun);
 
-  const NewestSample& newest; // its lock guards the rest
+  const NewestSample& newest; // Its lock guards the members below.
   uint64_t run = 0;
   OwnedDiffDetector diffDetector;
-  std::vector<uint8_t> stillReference; // the samples that the last check took
+  std::vector<uint8_t> stillReference; // samples that the last check took
 };
 
-// In decibels; a mono source has no right one.
+// The levels are in decibels. A mono source has no right one.
 void DiagnoseAudioLevels(const NewestSample& newest, const PcmFormat& format, double* left, double* right);
 
 } // namespace orva

@@ -54,38 +54,39 @@ Status NewestSample::CopyAsRgb(uint32_t colorSpace, double* time, uint8_t* buffe
                  [&] { return converter.Convert(sample.Packed().Planes(), to.Planes()); });
 }
 
-NewestSample::Hold* NewestSample::FindHold(std::thread::id thread) {
-  const auto found = std::ranges::find_if(holds, [&](const Hold& hold) { return hold.count && hold.thread == thread; });
-  return found == holds.end() ? nullptr : &*found;
+NewestSample::LockedCopy* NewestSample::FindLockedCopy(std::thread::id thread) {
+  const auto found =
+      std::ranges::find_if(lockedCopies, [&](const LockedCopy& copy) { return copy.count && copy.thread == thread; });
+  return found == lockedCopies.end() ? nullptr : &*found;
 }
 
 Status NewestSample::Lock(double* time, uint8_t** buffer, uint32_t* size) {
   const std::lock_guard guard(lock);
-  Hold* hold = FindHold(std::this_thread::get_id());
-  const Status result = hold ? status::AlreadyLocked : Take();
-  if (!hold) {
-    const auto free = std::ranges::find(holds, 0u, &Hold::count);
-    hold = free == holds.end() ? &holds.emplace_back() : &*free;
-    hold->thread = std::this_thread::get_id();
-    hold->time = sample.time;
-    hold->bytes.assign(sample.data, sample.data + sample.length);
+  LockedCopy* copy = FindLockedCopy(std::this_thread::get_id());
+  const Status result = copy ? status::AlreadyLocked : Take();
+  if (!copy) {
+    const auto free = std::ranges::find(lockedCopies, 0u, &LockedCopy::count);
+    copy = free == lockedCopies.end() ? &lockedCopies.emplace_back() : &*free;
+    copy->thread = std::this_thread::get_id();
+    copy->time = sample.time;
+    copy->bytes.assign(sample.data, sample.data + sample.length);
   }
-  ++hold->count;
-  *time = hold->time;
-  *buffer = hold->bytes.empty() ? nullptr : hold->bytes.data();
-  *size = uint32_t(hold->bytes.size());
+  ++copy->count;
+  *time = copy->time;
+  *buffer = copy->bytes.empty() ? nullptr : copy->bytes.data();
+  *size = uint32_t(copy->bytes.size());
   return result;
 }
 
 void NewestSample::Unlock() {
   const std::lock_guard guard(lock);
-  if (Hold* own = FindHold(std::this_thread::get_id())) {
+  if (LockedCopy* own = FindLockedCopy(std::this_thread::get_id())) {
     --own->count;
     return;
   }
-  // Hosts with a pool of threads unlock on another one.
-  const auto other = std::ranges::find_if(holds, &Hold::count);
-  if (other != holds.end()) --other->count;
+  // Hosts with a pool of threads may unlock on another thread than they have locked on.
+  const auto other = std::ranges::find_if(lockedCopies, &LockedCopy::count);
+  if (other != lockedCopies.end()) --other->count;
 }
 
 } // namespace orva

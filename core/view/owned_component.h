@@ -1,4 +1,4 @@
-// OwnedComponent: an engine component that is destroyed with its owner. It converts to its handle.
+// An OwnedComponent is an engine component that is destroyed with its owner. It converts to its handle.
 #pragma once
 
 #include "companions/engine/engine.h"
@@ -11,7 +11,7 @@ namespace orva {
 class OwnedComponent {
  public:
   OwnedComponent() = default;
-  // Under the first index that is free.
+  // The component gets the first index that is free.
   template <class Record>
   OwnedComponent(const std::string& name, const Record& record) {
     constexpr uint32_t Indexes = 64;

@@ -47,7 +47,7 @@ bool VideoPacketDecoder::Open(uint32_t videoFormat, uint32_t vendor, const Frame
   frame = memory.Hold(color::Yv12, format.width, format.height);
   decoder = CreateDecoder(Find(vendors, vendor), Find(videoCodecs, videoFormat));
   if (isHdr) LUMSDK_CODEC_SET_EXTRA_PARAMS(decoder, 0, 1);
-  // The component's name determines the codec; the format call says H264 for all of them.
+  // The component's name determines the codec. The format call says H264 for all of them.
   return LUMSDK_SET_FORMAT(decoder, color::H264, format.width, format.height, CompressedBits, format.frameRate) &&
          LUMSDK_RUN(decoder);
 }
@@ -61,7 +61,7 @@ std::optional<PackedFrame> VideoPacketDecoder::Decode(std::span<const uint8_t> p
 }
 
 bool AudioPacketDecoder::Open(uint32_t audioFormat, const PcmFormat& format) {
-  pcm.resize(size_t(format.FrameBytes()) * format.sampleRate); // a second
+  pcm.resize(size_t(format.FrameBytes()) * format.sampleRate); // one second of audio
   decoder = CreateDecoder("", Find(audioCodecs, audioFormat));
   return LUMSDK_SET_FORMAT(decoder, format.channels, format.bitsPerSample, format.sampleRate) && LUMSDK_RUN(decoder);
 }

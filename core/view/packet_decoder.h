@@ -1,4 +1,5 @@
-// Decoders for packets that the library already holds, such as a host's compressed input. One thread at a time.
+// These decoders are for packets that the library already holds, such as a host's compressed input. Only one thread may
+// use a decoder at a time.
 #pragma once
 
 #include "core/frame_planes.h"
@@ -12,10 +13,11 @@ namespace orva {
 
 class VideoPacketDecoder {
  public:
-  // `videoFormat` and `vendor` are numbered as for encoders. False when there is no such decoder.
+  // `videoFormat` and `vendor` are numbered as for encoders. The result is false when there is no such decoder.
   bool Open(uint32_t videoFormat, uint32_t vendor, const FrameFormat& format, bool isHdr);
   void Close() { decoder = {}; }
-  // YV12 of the format's size, valid until the next call. None while the decoder has no frame.
+  // The result is YV12 of the format's size, which is valid until the next call. It is empty while the decoder has no
+  // frame.
   std::optional<PackedFrame> Decode(std::span<const uint8_t> packet, bool isKeyFrame);
 
  private:

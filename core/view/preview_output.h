@@ -1,8 +1,8 @@
-// PreviewOutput: the engine's components behind the preview of a source that the host feeds: a display in the host's
+// PreviewOutput has the engine's components behind the preview of a source that the host feeds: a display in the host's
 // window, audio output, and decoders for input that is compressed already.
 //
-// The owner opens it before and closes it after the threads that show and play: one for frames, one for audio. The
-// settings may come from any thread at any time.
+// The owner opens it before, and closes it after, the threads that show and play. One thread shows frames, and one
+// plays audio. The settings may come from any thread at any time.
 #pragma once
 
 #include "core/audio/pcm.h"
@@ -12,7 +12,8 @@
 
 namespace orva {
 
-// The engine's display for raw frames of this color space, and its audio output. Not open where there is none.
+// These create the engine's display for raw frames of this color space, and its audio output. The component is not open
+// where there is none.
 OwnedComponent CreateDisplayRenderer(uint32_t colorSpace, const ViewWindow& window);
 OwnedComponent CreateAudioRenderer(WindowHandle window);
 
@@ -22,7 +23,7 @@ class PreviewOutput {
 
   bool OpenDisplay(const ViewWindow& window, const FrameFormat& format);
   bool OpenAudioOutput(WindowHandle window, const PcmFormat& format, uint32_t number);
-  // For the numbers of an encoder's formats and vendors. What has no decoder is not previewed.
+  // The formats and vendors are numbered as for encoders. Video that has no decoder is not previewed.
   void OpenVideoDecoder(uint32_t videoFormat, uint32_t vendor, const FrameFormat& format, bool isHdr) {
     videoDecoder.Open(videoFormat, vendor, format, isHdr);
   }

@@ -13,7 +13,7 @@
 namespace orva {
 namespace {
 
-// No image file is larger than four bytes per pixel plus headers.
+// No image file is larger than four bytes for each pixel plus headers.
 uint32_t LargestFile(const PackedFrame& frame, const SnapshotJob& job) {
   constexpr uint64_t HeaderBytes = 1 << 16, LongestSide = 1 << 14;
   const auto side = [&](uint64_t ofFrame, uint64_t wanted) { return std::min(std::max(ofFrame, wanted), LongestSide); };
@@ -61,7 +61,7 @@ bool SnapshotJob::IsValid() const {
 }
 
 struct SnapshotQueue::Waiter {
-  std::mutex lock; // guards what follows
+  std::mutex lock; // It guards the members below.
   std::condition_variable changed;
   bool isServed = false;
   Status result = status::TimedOut;
@@ -120,7 +120,7 @@ void SnapshotQueue::Clear() {
     if (pending.waiter) pending.waiter->Finish(status::NotUsable);
 }
 
-// All ordinary requests, and the first one-per-frame request of each kind.
+// The result has all ordinary requests, and the first one-per-frame request of each kind.
 SnapshotQueue::Requests SnapshotQueue::TakeRequests() {
   const std::lock_guard guard(lock);
   Requests taken;
@@ -138,7 +138,8 @@ SnapshotQueue::Requests SnapshotQueue::TakeRequests() {
 }
 
 void SnapshotQueue::ServeRequests(const PackedFrame& frame, const PackedFrame* rightEye) {
-  for (const Pending& pending : TakeRequests()) (void)Snap(pending, frame, rightEye); // only a waiter learns the result
+  // Only a waiter learns the result.
+  for (const Pending& pending : TakeRequests()) (void)Snap(pending, frame, rightEye);
 }
 
 Status SnapshotQueue::Take(const SnapshotJob& job, const PackedFrame& frame, const PackedFrame* rightEye) {

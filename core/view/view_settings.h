@@ -1,5 +1,6 @@
-// ViewSettings: how the host wants one stream shown and heard. A setting is kept, and sent to the engine's components
-// whenever there are any, so it survives a source that is created anew. Safe from any thread.
+// ViewSettings holds how the host wants one stream shown and heard. A setting is kept, and sent to the engine's
+// components whenever there are any, so it survives a source that is created anew. All functions are safe from any
+// thread.
 #pragma once
 
 #include "companions/engine/engine.h"
@@ -12,16 +13,16 @@
 
 namespace orva {
 
-// The host's window for a stream.
+// A ViewWindow is the host's window for a stream.
 struct ViewWindow {
   WindowHandle handle = 0;
-  uint32_t stretch = 0;     // 0 keeps the aspect ratio
-  uint32_t displayMode = 0; // the aspect ratio that it starts with
+  uint32_t stretch = 0;     // 0: keeps the aspect ratio
+  uint32_t displayMode = 0; // aspect ratio that the window starts with
 };
 
 enum class PictureAdjustment : uint32_t { Brightness, Contrast, Hue, Saturation, Sharpness, Count };
 
-// The components that show and play a stream. For a source that does both, they are the same.
+// These components show and play a stream. For a source that does both, they are the same.
 struct ViewTarget {
   EngineHandle display = NoComponent, audio = NoComponent;
   uint32_t stream = 0;
@@ -29,14 +30,15 @@ struct ViewTarget {
 
 class ViewSettings {
  public:
-  // With components that already have their settings: nothing is sent.
+  // The components of `target` already have their settings, so nothing is sent.
   explicit ViewSettings(const ViewTarget& target = {}) : target(target) {}
 
-  void Attach(const ViewTarget& newTarget); // sends all that is kept
+  void Attach(const ViewTarget& newTarget); // This sends all settings that are kept.
   void Detach() { Attach({}); }
 
-  // A setter returns NotUsable when it could only keep the value, and Failed, keeping nothing, when the engine refuses
-  // it. A getter asks the engine for what was never set; without a component it returns NotUsable and writes nothing.
+  // A setter returns NotUsable when it could only keep the value. It returns Failed, and keeps nothing, when the engine
+  // refuses the value. A getter asks the engine for what was never set. Without a component it returns NotUsable and
+  // writes nothing.
   Status SetRegion(const Rect& region);                                                // empty: the whole frame
   Status GetRegion(uint32_t* x, uint32_t* y, uint32_t* width, uint32_t* height) const; // each may be null
   Status SetMirror(uint32_t horizontal, uint32_t vertical);
@@ -46,7 +48,7 @@ class ViewSettings {
   Status SetAdjustment(PictureAdjustment which, uint32_t value);
   Status GetAdjustment(PictureAdjustment which, uint32_t* value) const;
 
-  // These always have a value, and can't be refused.
+  // These settings always have a value, and can't be refused.
   void SetVolume(Volume newVolume);
   Volume GetVolume() const;
   void SetAudioOutput(uint32_t number); // 0: the default device
@@ -63,7 +65,8 @@ class ViewSettings {
   template <class Value, class Ask>
   Status Get(const std::optional<Value>& kept, Value* value, Ask ask) const;
 
-  mutable std::mutex lock; // guards all members; held while the engine is called, which never calls back from there
+  // It guards all members. It is held while the engine is called, which never calls back from there.
+  mutable std::mutex lock;
   ViewTarget target;
   std::optional<Rect> region;
   std::optional<Mirror> mirror;

@@ -1,4 +1,4 @@
-// A volume as hosts give it: 0 to 100, or muted.
+// A Volume is what hosts give: 0 to 100, or muted.
 #pragma once
 
 #include "companions/engine/api/display.h"
@@ -18,7 +18,7 @@ class Volume {
 
   int32_t Value() const { return value; }
   bool IsMuted() const { return value == Muted; }
-  // Level 0 is silence; all other volumes map to the top quarter of the engine's scale.
+  // Level 0 is silence. All other volumes map to the top quarter of the engine's scale.
   void Apply(EngineHandle component, uint32_t stream = 0) const {
     LUMSDK_SET_VOLUME(component, value > 0 ? value / 4 + 75 : 0, stream);
   }

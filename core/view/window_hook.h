@@ -1,5 +1,5 @@
-// WindowHook: listens to the host window that an object displays video in. It makes the engine redraw after a resize
-// and passes other messages to the owner. The owner serializes its calls.
+// A WindowHook listens to the host window in which an object displays video. It makes the engine redraw after a resize
+// and passes other messages to the owner. The owner must let in one thread at a time.
 #pragma once
 
 #include "companions/engine/api/display.h"
@@ -11,8 +11,8 @@ namespace orva {
 
 class WindowHook {
  public:
-  // `display` is the component that draws into the window; attach again when it changes. `onOtherMessage` runs on the
-  // thread that sends the message. Window 0 only detaches.
+  // `display` is the component that draws into the window. When it changes, the owner has to attach again.
+  // `onOtherMessage` runs on the thread that sends the message. Window 0 only detaches.
   void Attach(WindowHandle window, EngineHandle display, platform::WindowHandler onOtherMessage = nullptr,
               uint32_t stream = 0) {
     Detach();

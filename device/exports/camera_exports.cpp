@@ -1,4 +1,4 @@
-// Image adjustments and camera controls of a device; the machine's cameras and sound cards.
+// These exports adjust the image and the camera controls of a device, and list the machine's cameras and sound cards.
 #include "device/exports/device_export.h"
 #include "include/orva/device.h"
 
@@ -7,7 +7,9 @@ using namespace orva::device;
 
 namespace {
 
-// ---- Image adjustments: the device and its display each have a set
+// ---- Image adjustments
+//
+// The device and its display each have a set of these.
 
 using enum PictureAdjustment;
 
@@ -71,7 +73,7 @@ constexpr uint32_t AutomaticBit = 0x80000000;
 struct CameraValue {
   enum Group { ProcAmp, Control } group;
   uint32_t number;
-  bool hasAutomaticBit; // "automatic" is sent as the top bit of the value
+  bool hasAutomaticBit; // The device has its automatic mode as the top bit of the value.
 };
 constexpr CameraValue gammaCurve = {CameraValue::ProcAmp, 5, true};
 constexpr CameraValue whiteBalance = {CameraValue::ProcAmp, 7, true};
@@ -126,7 +128,7 @@ Status SetCamera(const char* name, void* handle, const CameraValue& which, uint3
 
 using Enumeration = int (*)(const char16_t** wideName, const char** name, uint32_t restart);
 
-// One of the two names is wanted.
+// The host asks for one of the two names.
 Status Enumerate(const char* function, Enumeration next, const char16_t** wideName, const char** name,
                  uint32_t restart) {
   return Export([&] {

@@ -1,4 +1,4 @@
-// What the exports of this module share.
+// The exports of this module share these helpers.
 #pragma once
 
 #include "core/api/export.h"
@@ -7,13 +7,13 @@
 
 namespace orva::device {
 
-// An export on the device behind a handle; a clone view stands for its device.
+// The export works on the device behind the handle. The handle of a clone view leads to its device.
 template <class Body>
 Status OnDevice(void* handle, Body body) {
   return Export(DeviceOf(handle), body);
 }
 
-// An export for what a clone view has of its own.
+// The export works on something that a device and a clone view each have.
 template <class DeviceBody, class CloneBody>
 Status OnDeviceOrClone(void* handle, DeviceBody onDevice, CloneBody onClone) {
   const auto clone = Locate<CAVManagerClone>(handle);

@@ -1,4 +1,4 @@
-// Creating, running and destroying devices and clone views, and their callbacks.
+// These exports create, run and destroy devices and clone views, and register their callbacks.
 #include "core/api/callback_family.h"
 #include "device/exports/device_export.h"
 #include "include/orva/device.h"
@@ -16,7 +16,7 @@ Status Run(void* handle, bool followsSignal) {
       handle, [&](CAVManager& device) { device.Run(followsSignal); }, [](CAVManagerClone& clone) { clone.Run(); });
 }
 
-// Selects one of the device's callbacks.
+// The result selects one of the device's callbacks.
 template <class Function>
 auto Slot(HostCallback<Function> HostCallbacks::*member) {
   return [member](CAVManager & device) -> auto& { return (*device.host).*member; };
@@ -33,7 +33,7 @@ Locator<ChannelCallbacks> CallbacksOf(void* handle, uint32_t channel) {
       "channel is %u, not 0..3");
 }
 
-// Unlike the callbacks for packets, those for files accept a channel that doesn't exist.
+// Unlike the exports for packets, those for files accept a channel that doesn't exist.
 template <class Function>
 Status RegisterFileCallback(const char* name, void* handle, uint32_t channel,
                             HostCallback<Function> ChannelCallbacks::*slot, Function callback, void* user) {

@@ -1,5 +1,5 @@
-// The encoder settings of record channels and of the card's own streams. The exports differ only in which settings they
-// take and in which order, so each pair has a table of them.
+// These exports read and change the encoder settings of record channels and of the card's own streams. They differ only
+// in which settings they take and in which order, so a table holds the settings of each pair.
 #include "device/exports/device_export.h"
 #include "include/orva/device_recording.h"
 #include "include/orva/media.h"
@@ -84,7 +84,7 @@ struct Form {
   std::optional<Settings> (*read)(CAVManager&, uint32_t unit); // empty: no such channel or stream
   Status (*write)(CAVManager&, uint32_t unit, const Settings&);
   const char* logFormat;
-  bool isOfStreams = false; // a stream that no card has is refused without a log line
+  bool isOfStreams = false; // A stream that no card has is refused without a log line.
 };
 constexpr Form<9> channelForm = {Basic, OfChannel, ToChannel<false>,
                                  "%s( %08X, %d, %d, %d, %d, %d, %d, %d, %d, %d, %d )"};

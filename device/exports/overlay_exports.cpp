@@ -1,4 +1,4 @@
-// The overlay objects of a capture device.
+// These exports draw overlay objects on the frames of a capture device.
 #include "core/api/overlay_family.h"
 #include "device/device.h"
 #include "include/orva/overlay.h"

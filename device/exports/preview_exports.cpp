@@ -1,4 +1,4 @@
-// What hosts fetch from a device: its newest frame and audio block, snapshots and diagnostics.
+// With these exports hosts fetch a device's newest frame and audio block, its snapshots and its diagnostics.
 #include "core/api/snapshot_family.h"
 #include "device/exports/device_export.h"
 #include "include/orva/device.h"
@@ -64,7 +64,9 @@ uint32_t ORVA_UNLOCK_AUDIO_PREVIEW_BUFFER(void* handle) {
   return OnDevice(handle, [](CAVManager& device) { device.live.audio.newest.Unlock(); });
 }
 
-// ---- Buffers that a card captures into. They belong to the host, hence the bare allocation.
+// ---- Buffers that a card captures into
+//
+// The host owns these buffers and frees them with an export, so no object of ours holds them.
 
 uint32_t ORVA_ALLOC_VIDEO_GPUDIRECT_PREVIEW_BUFFER(void* handle, uint8_t** buffer, uint32_t size) {
   constexpr size_t PageBytes = 4096;

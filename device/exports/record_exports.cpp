@@ -1,4 +1,4 @@
-// Starting, controlling and stopping the recordings of a device.
+// These exports start, control and stop the recordings of a device.
 #include "core/runtime/clock.h"
 #include "device/exports/device_export.h"
 #include "include/orva/device_recording.h"
@@ -21,7 +21,7 @@ FileTarget Request(const char* fileName, uint32_t flags, double videoOffset, dou
   return request;
 }
 
-// On an idle channel there is nothing to do. `name` is for the log line, null for none.
+// An idle channel has nothing to do, which is a success. `name` is written to the log unless it is null.
 template <class Action>
 Status OnRecord(const char* name, void* handle, uint32_t channel, Action action) {
   return OnDevice(handle, [&](CAVManager& device) {

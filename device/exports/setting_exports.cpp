@@ -1,4 +1,4 @@
-// Inputs, formats, display, audio and numbered properties of a device.
+// These exports read and change the inputs, formats, display, audio and numbered properties of a device.
 #include "core/api/view_family.h"
 #include "device/exports/device_export.h"
 #include "device/hardware/inputs.h"
@@ -11,7 +11,7 @@ namespace {
 
 using Setting = uint32_t SourceSettings::*;
 
-// The log line of most exports here: the name, the handle and one value.
+// Most exports here log their name, the handle and one value.
 constexpr char Number[] = "%s( %08X, %d )", Mask[] = "%s( %08X, %08X )";
 
 template <class Read>
@@ -41,12 +41,12 @@ Status SetSetting(const char* name, const char* logFormat, void* handle, Setting
   });
 }
 
-// A device and a clone view each have a display of their own.
+// A device and each of its clone views have displays of their own.
 view::Target DisplayOf(void* handle) noexcept try {
   if (const auto clone = Locate<CAVManagerClone>(handle)) return clone.Member(&CAVManagerClone::settings);
   const auto device = DeviceOf(handle);
   if (!device) return {nullptr, device.address};
-  // A device keeps no view settings: a rebuilt card starts with the defaults.
+  // A device keeps no view settings, since a rebuilt card starts with the defaults.
   return {std::make_shared<ViewSettings>(ViewTarget{.display = device->Parts().Display()}), device.address};
 } catch (const std::bad_alloc&) {
   return {nullptr, {.failure = status::NoMemory, .reason = "out of memory"}};
@@ -296,7 +296,8 @@ uint32_t ORVA_GET_VIDEO_PREVIEW_PROPERTY_EX(void* handle, uint32_t* scale, uint3
                                             uint32_t* maxFrameRate) {
   if (!AreSet(scale)) return status::InvalidArgument;
   return OnDevice(handle, [&](CAVManager& device) {
-    const auto fill = [](uint32_t* result, uint32_t value) { // the host asks for a value by not passing in 0
+    // The host asks for a value by passing in something other than 0.
+    const auto fill = [](uint32_t* result, uint32_t value) {
       if (result && *result) *result = value;
       return result ? *result : 0;
     };

@@ -22,7 +22,8 @@ uint32_t ProfileCode(const Model& model, uint32_t profile) {
   return profile == 0 ? 1 : profile == 1 && model.Is(ThreeProfiles) ? 2 : 0;
 }
 
-// The card that is one component has its encoder's values among its own properties. `mode` is the one in force.
+// A card that is one component has the encoder's values among its own properties. `mode` is the rate control mode that
+// is now set.
 void SendToCapture(const Hardware& parts, Size input, const EncoderSettings& values, uint32_t mode) {
   if (HasAspect(values)) {
     const Size aspect = {values.aspect[0], values.aspect[1]};
@@ -88,7 +89,7 @@ Status BoardEncoder::Set(const Hardware& parts, Size input, uint32_t stream, con
   CheckedEncoderSettings& kept = streams[stream];
   const Status result =
       isExtended ? kept.SetVideoHardwareEncoderPropertyEx(values) : kept.SetVideoHardwareEncoderProperty(values);
-  if (result != status::Success) return result; // refused values are not sent to the card
+  if (result != status::Success) return result; // Values that were refused must not reach the card.
   if (parts.model.Is(OneComponent)) {
     SendToCapture(parts, input, values, Settings(stream).mode);
     return status::Success;

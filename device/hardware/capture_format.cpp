@@ -33,7 +33,7 @@ bool LinkIsSlow(EngineHandle video) {
   return ReadProperty(video, property::LinkSpeed) <= FastestSlowLink;
 }
 
-// What a component delivers that has not been given a format, or has refused it.
+// A component that has not been given a format, or has refused it, is asked for what it delivers.
 CaptureFormat ReadCaptureFormat(EngineHandle video, bool isAccepted) {
   CaptureFormat format = {.frames = {color::Yuy2, {}}, .isAccepted = isAccepted};
   auto& [colorSpace, size] = format.frames;
@@ -99,7 +99,8 @@ bool SetDeinterlacing(Card& card, const SourceSettings& settings, const FrameLay
 } // namespace
 
 bool SendFrameFormat(EngineHandle component, uint32_t colorSpace, Size size, double rate) {
-  const bool isRgb = colorSpace == color::Bgr24 || colorSpace == color::Bgra32; // identified by its bit depth alone
+  // The engine identifies RGB by its bit depth alone.
+  const bool isRgb = colorSpace == color::Bgr24 || colorSpace == color::Bgra32;
   return LUMSDK_SET_FORMAT(component, isRgb ? 0 : colorSpace, size.width, size.height, BitsPerPixel(colorSpace), rate);
 }
 
@@ -109,7 +110,7 @@ CaptureFormat ApplyVideoFormat(Card& card, SourceSettings& settings, const Board
   double rate = SnapFrameRate(format.frameRate);
   if (parts.model.Is(TakesForcedRate) && settings.forcedVideo.frameRate > 0) rate = settings.forcedVideo.frameRate;
   SendStandard(parts.video, settings.videoStandard, rate);
-  if (!UsualColorSpace(parts.model)) return ReadCaptureFormat(parts.video, true); // takes no format
+  if (!UsualColorSpace(parts.model)) return ReadCaptureFormat(parts.video, true); // Such a component takes no format.
   if (format.interlaced == 1) rate /= 2;
 
   CaptureFormat captured = SendCaptureFormat(parts, settings, format.size, rate);

@@ -25,7 +25,7 @@ bool Create(EngineHandle& component, const std::string& name, uint32_t index, co
 
 } // namespace
 
-bool EngineFlag() { return configuration.prefersNewRenderer && LUMSDK_OTHER_IS_AMD_GRAPHIC_CARD() != 1; }
+bool UsesNewRenderer() { return configuration.prefersNewRenderer && LUMSDK_OTHER_IS_AMD_GRAPHIC_CARD() != 1; }
 
 std::array<bool, StreamCount> SwitchedOnStreams(const Hardware& parts) {
   const bool areOn = ReadProperty(parts.video, property::EncodersAreOff) == 0;
@@ -48,12 +48,13 @@ bool Card::Open(const std::string& deviceName, uint32_t deviceIndex, const ViewW
 }
 
 bool Card::Rebuild(uint32_t audioInput) {
-  if (parts.model.Is(PreviewThroughEncoder)) return true; // their frames don't come from these components
+  // The frames of these cards come from the encoder, which stays.
+  if (parts.model.Is(PreviewThroughEncoder)) return true;
   Destroy(parts.audio);
   if (parts.model.family == family::SoundCard) return OpenSoundCard(audioInput);
   if (!OpenVideo()) return false;
   if (!input::IsSoundCard(audioInput)) return OpenAudioAtStart();
-  OpenSoundCard(audioInput); // video works without it
+  OpenSoundCard(audioInput); // A failure is no reason to give up, since the video works without the sound card.
   return true;
 }
 
@@ -69,7 +70,7 @@ void Card::Close() {
 }
 
 CapturePin Card::Pin(SampleCallback callback) const {
-  return {view.handle, callback, view.stretch == 0, EngineFlag(), view.displayMode, routes.context};
+  return {view.handle, callback, view.stretch == 0, UsesNewRenderer(), view.displayMode, routes.context};
 }
 
 bool Card::OpenVideo() {
@@ -131,7 +132,7 @@ bool Card::OpenEncoder(uint32_t stream) {
   CaptureRecord record = {{{.callback = routes.streams[stream], .context = routes.context}}};
   if (parts.model.Is(PreviewThroughEncoder)) record = {{Pin(routes.streams[stream]), Pin(routes.video)}};
   if (!Create(parts.encoders[stream], name + ", Brisan Encoder", index, record)) return false;
-  // Both streams have one name: the format tells the engine which one this is.
+  // Both streams have one name, so only the format tells the engine which of them this is.
   if (stream == 1) LUMSDK_SET_FORMAT(parts.encoders[stream], color::X264, 960, 540, 24, 60.0);
   return true;
 }

@@ -1,5 +1,5 @@
-// Card: the engine components of one capture device, and what its host has set. The device lock guards both; Hardware
-// and SourceSettings are plain values, so that a copy can be worked with after the lock is released.
+// A Card is the engine components of one capture device, and SourceSettings is what its host has set. The device lock
+// guards both. Hardware and SourceSettings are plain values, so a copy can be used after the lock is released.
 #pragma once
 
 #include "companions/engine/api/capture.h"
@@ -21,14 +21,14 @@ struct Hardware {
   std::array<EngineHandle, StreamCount> encoders = {NoComponent, NoComponent};
 
   EngineHandle Display() const { return model.Is(PreviewThroughEncoder) ? encoders[0] : video; }
-  // The component that represents the device: a sound card has no video component.
+  // This component represents the device. A sound card has no video component.
   EngineHandle Main() const { return model.family == family::SoundCard ? audio : video; }
   bool HasAudio() const { return audio >= 0 || model.Is(OneComponent); }
   bool HasStream(uint32_t stream) const { return encoders[stream] >= 0 || (stream == 0 && model.Is(OneComponent)); }
   bool HalvesFrameRate(double pixelRate) const { return device::HalvesFrameRate(model, encoders[1] >= 0, pixelRate); }
 };
 
-// Of a card whose encoders are switched by properties.
+// Properties of some cards switch their encoders on and off. The result says which streams are on.
 std::array<bool, StreamCount> SwitchedOnStreams(const Hardware& parts);
 
 struct SourceSettings {
@@ -36,11 +36,11 @@ struct SourceSettings {
   uint32_t requestedColorSpace = 0, captureColorSpace = 0; // 0: left to the device
   VideoFormat forcedVideo;                                 // zeros: detected
   PcmFormat forcedAudio;
-  VideoFormat reportedVideo; // by sources that report their format at creation
+  VideoFormat reportedVideo; // Only sources that report their format at creation have this.
   uint32_t videoInput = 0, audioInput = 0;
-  uint32_t videoInputConfig = 0, audioInputConfig = 0; // 0: the device's own
+  uint32_t videoInputConfig = 0, audioInputConfig = 0; // masks of inputs that the host has set; 0: the device's own
   uint32_t deinterlaceEnabled = 0, deinterlaceMethod = 0;
-  uint32_t fieldMode = 0, frameSkip = 0, maxFrameRate = 0; // of the preview
+  uint32_t fieldMode = 0, frameSkip = 0, maxFrameRate = 0; // These apply to the preview. `fieldMode` is its scale.
   uint32_t ancillaryLines = 0;
   uint32_t hdrMode = 0, colorFixKind = 0;
   uint32_t savedProperty243 = 0;
@@ -48,10 +48,10 @@ struct SourceSettings {
   uint32_t soundRenderer = 0, noiseRemovalLevel = 0;
 };
 
-// Whether displays are to use the newer renderer.
-bool EngineFlag();
+// The result says whether displays have to use the newer renderer.
+bool UsesNewRenderer();
 
-// Where the components deliver their samples.
+// The components deliver their samples to these callbacks.
 struct SampleRoutes {
   SampleCallback video, audio, soundCard;
   std::array<SampleCallback, StreamCount> streams;
@@ -65,12 +65,12 @@ class Card {
   Card(const Card&) = delete;
   Card& operator=(const Card&) = delete;
 
-  // False when a component that the device needs can't be had.
+  // The result is false when a component that the device needs can't be created.
   bool Open(const std::string& name, uint32_t index, const ViewWindow& view, const SampleRoutes& routes);
-  bool Rebuild(uint32_t audioInput); // the capture components; the encoders stay
+  bool Rebuild(uint32_t audioInput); // This recreates the capture components, and keeps the encoders.
   void Close();
 
-  // Each takes the place of the audio component.
+  // Each of these replaces the audio component.
   bool OpenOwnAudio();
   bool OpenSoundCard(uint32_t audioInput, uint32_t index = 0);
 
@@ -86,7 +86,7 @@ class Card {
   const std::string& Name() const { return name; }
   uint32_t Index() const { return index; }
   WindowHandle Window() const { return view.handle; }
-  uint32_t AudioBlockBytes() const; // of the blocks that its own audio is cut into, 0: as it comes
+  uint32_t AudioBlockBytes() const; // size of the blocks into which the card's own audio is cut; 0: as it comes
 
  private:
   CapturePin Pin(SampleCallback callback) const;
@@ -101,14 +101,15 @@ class Card {
   SampleRoutes routes = {};
 };
 
-// Gives a card that has just been opened its family's properties, and returns the settings that it starts with.
+// A card that has just been opened is given its family's properties. The result is the settings that it starts with.
 SourceSettings ApplyPresets(const Card& card);
 
-// What "CAMERA", "SOUNDCARD" and the audio inputs 2 and 3 open; for the whole process and safe from any thread.
+// These names say what "CAMERA", "SOUNDCARD" and the audio inputs 2 and 3 open. They hold for the whole process and are
+// safe from any thread.
 namespace default_names {
 std::string Camera();
 std::string SoundCard(uint32_t audioInput);
-// Null or empty keeps a name. False, and nothing changes, when one is too long.
+// A name that is null or empty changes nothing. The result is false, and nothing changes, when one is too long.
 bool SetCamera(const char* name);
 bool SetSoundCards(const char* first, const char* second);
 bool TakeSoundCardChange(); // true once after each change

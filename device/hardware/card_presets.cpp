@@ -1,4 +1,4 @@
-// The properties that are written to and read from a card right after it is opened.
+// These properties are written to and read from a card right after it is opened.
 #include "core/runtime/log.h"
 #include "device/hardware/card.h"
 #include "device/hardware/properties.h"
@@ -34,7 +34,7 @@ void SetOsdText(EngineHandle video, const std::string& text) {
   LUMSDK_SET_CUSTOM_PROPERTY_EX(video, property::OsdText, block, sizeof block);
 }
 
-// The text that some cards put on the frame themselves outlasts the program that set it.
+// Some cards put a text on the frame themselves. It outlasts the program that has set it, so it is cleared here.
 void PresetOsd(const Card& card) {
   constexpr uint32_t LineCount = 24;
   const Hardware& parts = card.Parts();

@@ -8,7 +8,7 @@ namespace {
 
 constexpr std::string_view Header("\x00\x11\x22\x33\x44\x55\x66\x77\x88\x99\xAA\xBB\xCC\xDD\xEE\xFF", 16);
 constexpr size_t LongestFile = 64 << 20;
-constexpr Status BadFile = status::NoWriter; // the code of all trouble with files
+constexpr Status BadFile = status::NoWriter; // Hosts get this code for all trouble with files.
 
 } // namespace
 

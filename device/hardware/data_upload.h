@@ -1,4 +1,4 @@
-// Data files that some cards take byte by byte through their properties.
+// Some cards take a data file byte by byte through their properties.
 //
 // A file begins with the sixteen bytes 00 11 22 ... FF. The rest is the data with its two halves exchanged, the longer
 // one first in the file, and each half combined by exclusive-or with a mask of its own.

@@ -11,13 +11,13 @@ namespace {
 constexpr size_t LongestName = 263;
 
 struct Names {
-  std::mutex lock; // guards the rest
+  std::mutex lock; // It guards the members below.
   std::string camera = "Camera", firstSoundCard = "High", secondSoundCard = "High";
   bool haveSoundCardsChanged = false;
 };
 
 Names& TheNames() {
-  static auto& names = *new Names; // never freed: devices may be at work while the process exits
+  static auto& names = *new Names; // The object is never freed, because devices may be at work while the process exits.
   return names;
 }
 

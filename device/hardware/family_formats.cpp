@@ -1,4 +1,4 @@
-// The rules of the family table for video, streams and audio.
+// This file holds the rules of the family table for video, streams and audio.
 #include "device/hardware/family_table.h"
 
 #include <algorithm>
@@ -14,7 +14,7 @@ using namespace color;
 struct LayoutRule {
   Layouts layouts;
   uint32_t usual;
-  uint32_t others[9]; // filled up with 0, which no card captures
+  uint32_t others[9]; // The rest is filled up with 0, which no card captures.
 };
 constexpr LayoutRule layoutRules[] = {
     {Layouts::None, 0, {}},
@@ -32,7 +32,7 @@ const LayoutRule& LayoutsOf(const Model& model) {
   return *std::ranges::find(layoutRules, FindFamily(model.family).layouts, &LayoutRule::layouts);
 }
 
-// ---- USB links. Rates are pixels a second.
+// ---- USB links, with rates in pixels a second
 
 constexpr double FullHdAt100 = 207'360'000, UltraHdAt50 = 414'720'000, UltraHdAt100 = 829'440'000;
 constexpr double MostInYuy2 = 2'800'000'000 / 16.0, Never = std::numeric_limits<double>::infinity();
@@ -63,11 +63,11 @@ constexpr Product HalvesAboveUltraHd[] = {{0x04BB0609}, {0x04BB060D}};
 
 struct LinkRule {
   Products products;
-  uint32_t whenFast; // above MostInYuy2
+  uint32_t whenFast; // color space for rates above MostInYuy2
   double halfSizeFrom;
   uint32_t atHalfSize;
 };
-constexpr LinkRule linkRules[] = { // the last match holds
+constexpr LinkRule linkRules[] = { // The last match holds.
     {SlowLinkBridges, Nv12, UltraHdAt100, Nv12},    {ScalingNv12Bridges, Nv12, UltraHdAt100, Nv12},
     {ScalingI420Bridges, I420, UltraHdAt100, I420}, {Nv12Bridges, Nv12, Never, 0},
     {Yuy2Bridges, Yuy2, UltraHdAt50, Yuy2},         {MixedBridges, Nv12, UltraHdAt50, Yuy2},
@@ -78,7 +78,8 @@ constexpr LinkRule linkRules[] = { // the last match holds
 constexpr FamilySet AlwaysHalfSize = {Zo3517}, ScalesAllSizes = {Nm3127}, ScalesLargeSizes = {Nm5342};
 constexpr FamilySet SlowEncoders = {Ej2461, Nm5342, Dk5916, Dk5917};
 constexpr Product SlowProducts[] = {{0x4D2F0540, AnyModel}};
-constexpr uint8_t FastAmongSlowProducts[] = {0x42, 0x43, 0x45, 0x48, 0x49, 0x4A, 0x4B, 0x4D}; // lowest byte
+// These are the lowest bytes of their identities.
+constexpr uint8_t FastAmongSlowProducts[] = {0x42, 0x43, 0x45, 0x48, 0x49, 0x4A, 0x4B, 0x4D};
 constexpr FamilySet FixedUltraHd = {Gu3615};
 
 constexpr Size scalerSizes[] = {
@@ -86,7 +87,8 @@ constexpr Size scalerSizes[] = {
     {720, 480},  {720, 576},   {768, 576},   {800, 600},   {832, 624},   {1024, 600},  {1024, 768}, {1064, 600},
     {1152, 864}, {1280, 720},  {1280, 768},  {1280, 800},  {1280, 960},  {1280, 1024}, {1360, 768}, {1400, 1050},
     {1440, 900}, {1440, 1080}, {1680, 1050}, {1920, 1080}, {1920, 1200}, {2560, 800},  {3840, 1024}};
-constexpr Size planarScalerSizes[] = {{640, 360}, {960, 540}}; // besides those
+// These are tried after scalerSizes, and only for planar color spaces.
+constexpr Size planarScalerSizes[] = {{640, 360}, {960, 540}};
 
 // ---- Deinterlacers
 
@@ -113,7 +115,7 @@ struct AudioRule {
   Products products;
   uint32_t channels, sampleRate;
 };
-constexpr AudioRule audioRules[] = { // the first match holds; without one: stereo as found
+constexpr AudioRule audioRules[] = { // The first match holds. Without one, the audio is stereo at the rate found.
     {{Nm1475, Bj7046}, StereoTelevision, 2, 48000},
     {{Nm1475, Bj7046}, AnyCard, 1, AsFound},
     {{Wu2893, Gu3915, Gu3925, Gu3935}, AnyCard, AsForced, AsFound},

@@ -1,4 +1,5 @@
-// The rules of the family table for inputs. Hosts number them alike for all devices, the engine by the card.
+// This file holds the rules of the family table for inputs. Hosts number the inputs alike for all devices, but the
+// engine's numbers depend on the card.
 #include "device/hardware/family_table.h"
 
 #include <algorithm>
@@ -12,7 +13,7 @@ struct ProductInputs {
   uint32_t video, audio;
 };
 // clang-format off
-constexpr ProductInputs deviceInputTable[] = { // the first match holds
+constexpr ProductInputs deviceInputTable[] = { // The first match holds.
     {{0x05CA0901},              0x124, 1},
     {{0x05CA0903},              0x124, 1},
     {{0x05CA0904},              0x124, 1},
@@ -27,9 +28,9 @@ constexpr ProductInputs deviceInputTable[] = { // the first match holds
     {{0x4D2F0350, AnyModel},    0x003, OfTheFamily},
 };
 
-// Boards that share an identity and differ in their connectors.
+// Some boards share an identity and differ only in their connectors.
 struct BoardInputs {
-  uint32_t identity, board; // the high half of the sub-identity
+  uint32_t identity, board; // `board` is the high half of the sub-identity.
   uint32_t video;
   bool isListed = true;
 };
@@ -39,7 +40,7 @@ constexpr BoardInputs boardInputs[] = {
     {0x4D2F071F, 0x1301, 0x04}, {0x4D2F071F, 0x0401, 0x44}, {0x4D2F071F, 0x0501, 0x07},
     {0x4D2F0715, 0x0401, 0x104, false}};
 
-// Both by number 0..8; higher ones count as 8.
+// The index is the number of an input, 0 to 8. Higher numbers count as 8.
 struct Numbering {
   uint8_t toEngine[input::VideoCount], fromEngine[input::VideoCount];
 };

@@ -59,7 +59,7 @@ constexpr FamilySet SwapsIdentity = {Bj6723};
 constexpr Product SwappedIdentities[] = {{0xC3504D2F}, {0xC3514D2F}, {0xC3524D2F}};
 constexpr uint32_t OneComponentIdentity = 0x4D2FF658;
 
-// Products without an encoder, by what is left of their family's.
+// These products lack an encoder that the rest of their family has.
 constexpr Product NoMainEncoder[] = {{0x4D2F0540, AnyModel}};
 constexpr FamilySet MayLackMainEncoder = {Dk5916};
 

@@ -1,4 +1,4 @@
-// The sprites and broadcast sessions that are attached to one device, and how they are fed.
+// Attachments holds the sprites and broadcast sessions that are attached to one device, and feeds them.
 #pragma once
 
 #include "core/source_attachments.h"
@@ -22,7 +22,7 @@ class Attachments : public SourceAttachments {
   void ClearSprites();
 
  private:
-  std::mutex spriteLock, broadcasterLock; // each guards its list; never both at once
+  std::mutex spriteLock, broadcasterLock; // Each guards its list. They are never held together.
   std::vector<AV_SPRITE_INFO> spriteList;
   std::vector<AV_BROADCASTER_INFO> broadcasterList;
 };

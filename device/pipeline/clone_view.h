@@ -1,4 +1,4 @@
-// Clone views: second outputs of a device, which show its frames in other windows and play its audio.
+// A clone view is a second output of a device. It shows the device's frames in another window and plays its audio.
 #pragma once
 
 #include "core/api/status.h"
@@ -13,7 +13,8 @@
 
 namespace orva::device {
 
-// The host calls it on its threads, the device's monitor gives it formats and the engine's threads feed it.
+// The host calls a clone view on its own threads, the device's monitor gives it formats, and the engine's threads feed
+// it.
 class CAVManagerClone : public HandleObject {
  public:
   explicit CAVManagerClone(std::weak_ptr<CAVManager> parent) : parent(std::move(parent)) {}
@@ -31,14 +32,15 @@ class CAVManagerClone : public HandleObject {
 
  private:
   const std::weak_ptr<CAVManager> parent;
-  OwnedComponent videoDecoder, audioDecoder; // fixed by Create
+  OwnedComponent videoDecoder, audioDecoder; // Create sets both, and they don't change afterwards.
   WindowHook windowHook;
 
-  std::mutex decoderLock; // one run, stop or format change at a time; feeding doesn't take it
+  std::mutex decoderLock; // It allows one run, stop or format change at a time. Feeding doesn't take it.
   std::atomic<bool> isRunning = false;
 };
 
-// The clone views of one device. A view that has been removed is not touched any more. Safe from any thread.
+// CloneList holds the clone views of one device. A view that has been removed is not touched any more. All functions
+// are safe from any thread.
 class CloneList {
  public:
   void AddClone(std::shared_ptr<CAVManagerClone> clone);
@@ -50,7 +52,7 @@ class CloneList {
   void FeedClonesAudio(const EngineSample& block);
 
  private:
-  std::mutex lock; // guards the list; alone or inside the device lock
+  std::mutex lock; // It guards the list, and is taken alone or inside the device lock.
   std::vector<std::shared_ptr<CAVManagerClone>> clones;
 };
 

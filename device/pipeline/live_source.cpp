@@ -72,8 +72,8 @@ void CAVLive::ClearFormat() {
   Publish();
 }
 
-// A format is kept even when the card refuses it: otherwise the monitor would treat the same signal as new on every
-// pass. Consumers then use the format that the card reports.
+// A format is kept even when the card refuses it, since otherwise the monitor would treat the same signal as new on
+// every pass. Consumers then use the format that the card reports.
 void CAVLive::SetVideoFormat(const VideoFormat& signal) {
   format.video = signal;
   captured = signal.size.IsSet() ? ApplyVideoFormat(card, settings, board, signal) : CaptureFormat{};

@@ -1,7 +1,7 @@
-// CAVLive: the live source of a device. It owns the card, its settings and formats, and the paths that samples take.
+// CAVLive is the live source of a device. It owns the card, its settings and formats, and the paths that samples take.
 //
-// The device lock, which lives here, guards card, settings, formats and the run. Samples never take it: they work with
-// a copy that Publish has made.
+// The device lock is a member of it, and guards the card, the settings, the formats and the run. Samples never take the
+// lock, because they work with a copy that Publish has made.
 #pragma once
 
 #include "core/api/status.h"
@@ -13,16 +13,16 @@ class CAVLive : public CAVAlphaBlender {
  public:
   explicit CAVLive(const Consumers& consumers);
 
-  // ---- Under the device lock
+  // ---- The device lock guards these functions and members
   Status Create(const std::string& name, uint32_t index, const ViewWindow& view, const SampleRoutes& routes);
-  void Reset(); // recreates the capture components
+  void Reset(); // This recreates the capture components.
   void Destroy();
 
   void SetFormat(const SignalFormat& newFormat);
   void ClearFormat();
   const SignalFormat& Format() const { return format; }
-  void Run(); // does nothing while a halt lasts
-  // Makes changes visible to the sample paths and to readers of Setup.
+  void Run(); // This does nothing while a Halt exists.
+  // Only Publish makes changes visible to the sample paths and to readers of Setup.
   void Publish();
 
   std::mutex lock;
@@ -30,12 +30,12 @@ class CAVLive : public CAVAlphaBlender {
   SourceSettings settings;
   BoardEncoder board;
 
-  // ---- From any thread, with or without the device lock
+  // ---- These functions may be called from any thread, with or without the device lock
   PathSetup Setup() const;
   bool IsRunning() const { return Setup().run != 0; }
   bool IsOnSampleThread() const { return samples.IsInside(); }
   void WaitForSamplesUnderWay(std::chrono::milliseconds limit) { samples.WaitForEarlier(limit); }
-  // Calls `process` with the setup, when the source runs.
+  // This calls `process` with the setup if the source runs.
   template <class Process>
   bool OnSample(Process process) {
     const ThreadGate::Scope scope(samples);
@@ -67,7 +67,8 @@ class CAVLive : public CAVAlphaBlender {
   };
 
  private:
-  void SetVideoFormat(const VideoFormat& signal); // all zeros: none, and nothing is sent to the card
+  // All zeros mean that there is no format, and then nothing is sent to the card.
+  void SetVideoFormat(const VideoFormat& signal);
   void SetAudioFormat(const PcmFormat& pcm);
   void ForgetFormat();
   void BeginRun(uint64_t number);
@@ -76,11 +77,11 @@ class CAVLive : public CAVAlphaBlender {
   SignalFormat format;
   CaptureFormat captured;
   PcmFormat capturedAudio;
-  uint64_t runs = 0, run = 0; // so far, and the one that lasts
+  uint64_t runs = 0, run = 0; // `runs` counts all runs. `run` is the number of the present one, or 0.
   int halts = 0;
 
   ThreadGate samples;
-  mutable std::mutex setupLock; // guards the setup; taken last
+  mutable std::mutex setupLock; // It guards `setup`, and is taken after all other locks.
   PathSetup setup;
 };
 

@@ -31,10 +31,10 @@ bool AudioPath::Process(const PathSetup& setup, EngineSample block, bool isFromS
     filling.clear();
   }
   block.time = clock.Stamp(block.time);
-  return setup.audioBlockBytes && !isFromSoundCard ? Rechunk(setup, block) : Distribute(setup, block);
+  return setup.audioBlockBytes && !isFromSoundCard ? CutIntoBlocks(setup, block) : Distribute(setup, block);
 }
 
-bool AudioPath::Rechunk(const PathSetup& setup, const EngineSample& input) {
+bool AudioPath::CutIntoBlocks(const PathSetup& setup, const EngineSample& input) {
   constexpr uint32_t NoisyBlocksAtStart = 10;
   if (setup.parts.model.Is(UsbBridges) && newest.Count() < NoisyBlocksAtStart) std::fill_n(input.data, input.length, 0);
   bool isPlayed = true;
@@ -75,7 +75,8 @@ bool StreamPath::Process(const PathSetup& setup, EngineSample sample) {
   return true;
 }
 
-// An access unit comes in pieces, the first one led by a delimiter. It is known to be whole when the next one begins.
+// An access unit comes in pieces, and the first of them begins with a delimiter. So a unit is known to be whole only
+// when the next one begins.
 void StreamPath::Assemble(const PathSetup& setup, const EngineSample& piece) {
   constexpr uint8_t Delimiter[] = {0, 0, 0, 1, 9}, IntraOnly = 0x10;
   const auto isLed = [&](const uint8_t* data, size_t length) {

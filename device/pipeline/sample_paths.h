@@ -1,6 +1,6 @@
-// The paths that frames, audio and packets take through a device, on the engine's threads. They never take the device
-// lock: each sample brings along a copy of what it must know. Each path has a lock that only samples take, because a
-// sample held up in a slow callback can overlap with the first sample of a replacement component.
+// Frames, audio and packets take these paths through a device, on the engine's threads. They never take the device
+// lock, because each sample brings along a copy of what it must know. Each path has a lock that only samples take,
+// since a sample that is held up in a slow callback can overlap with the first sample of a replacement component.
 #pragma once
 
 #include "core/api/status.h"
@@ -17,7 +17,7 @@ class CloneList;
 class RecordChannels;
 
 struct PathSetup {
-  uint64_t run = 0; // counts from 1; 0 while the source doesn't run
+  uint64_t run = 0; // number of the run, from 1; 0 while the source doesn't run
   Hardware parts;
   SourceSettings settings;
   SignalFormat format; // video as detected, audio as it arrives
@@ -32,10 +32,10 @@ struct Consumers {
   CloneList& clones;
 };
 
-// Moves the engine's times to the media clock when the configuration asks for that.
+// SampleClock moves the engine's times to the media clock when the configuration asks for that.
 class SampleClock {
  public:
-  bool Follow(uint64_t sampleRun, double time); // true for the first sample of a run
+  bool Follow(uint64_t sampleRun, double time); // It returns true for the first sample of a run.
   double Stamp(double time) const;
 
  private:
@@ -43,12 +43,12 @@ class SampleClock {
   double timeBase = 0;
 };
 
-// All work on a frame, in one pass and in place on the engine's buffer.
+// VideoPipeline does all work on a frame in one pass, and in place on the engine's buffer.
 class VideoPipeline {
  public:
   VideoPipeline(const Consumers& consumers, CAVAlphaBlender& overlay);
 
-  bool Process(const PathSetup& setup, const EngineSample& sample); // true: to be shown
+  bool Process(const PathSetup& setup, const EngineSample& sample); // true: the frame is shown
 
   Status RequestSnapshot(SnapshotJob request);
   void CancelSnapshots() { snapshots.Clear(); }
@@ -56,7 +56,7 @@ class VideoPipeline {
   NewestSample newest;
 
  private:
-  void ReweaveFields(const SourceFrame& frame);
+  void InterleaveFields(const SourceFrame& frame);
   void Blend(uint32_t stage, const SourceFrame& frame);
   void PassStage(uint32_t stage, const SourceFrame& frame);
   void TakeSnapshots(const SourceFrame& frame);
@@ -66,9 +66,9 @@ class VideoPipeline {
   CAVAlphaBlender& overlay;
   SnapshotQueue snapshots;
 
-  std::mutex passLock; // guards the rest
+  std::mutex passLock; // It guards the members below.
   SampleClock clock;
-  uint32_t frameCount = 0; // in this run
+  uint32_t frameCount = 0; // frames since the run began
   WorkBuffer conversionBuffer;
 };
 
@@ -76,29 +76,30 @@ class AudioPath {
  public:
   explicit AudioPath(const Consumers& consumers) : consumers(consumers) {}
 
-  bool Process(const PathSetup& setup, EngineSample block, bool isFromSoundCard); // true: to be played
+  bool Process(const PathSetup& setup, EngineSample block, bool isFromSoundCard); // true: the block is played
 
   NewestSample newest;
 
  private:
-  bool Rechunk(const PathSetup& setup, const EngineSample& input);
+  bool CutIntoBlocks(const PathSetup& setup, const EngineSample& input);
   bool Distribute(const PathSetup& setup, const EngineSample& block);
 
   const Consumers consumers;
 
-  std::mutex passLock; // guards the rest
+  std::mutex passLock; // It guards the members below.
   SampleClock clock;
   NoiseRemover noiseRemover;
-  std::vector<uint8_t> filling, full; // the last full block stays intact: it is the newest one
+  // `full` stays intact until the next block is complete, because it is the newest block that hosts can fetch.
+  std::vector<uint8_t> filling, full;
   double fillingTime = 0;
 };
 
-// One stream of the card's own encoder.
+// A StreamPath takes the packets of one stream of the card's own encoder.
 class StreamPath {
  public:
   StreamPath(const Consumers& consumers, uint32_t stream) : consumers(consumers), stream(stream) {}
 
-  bool Process(const PathSetup& setup, EngineSample sample); // false: the host has claimed it
+  bool Process(const PathSetup& setup, EngineSample sample); // false: the host has claimed the packet
 
  private:
   void Assemble(const PathSetup& setup, const EngineSample& piece);
@@ -107,9 +108,9 @@ class StreamPath {
   const Consumers consumers;
   const uint32_t stream;
 
-  std::mutex passLock; // guards the rest
+  std::mutex passLock; // It guards the members below.
   SampleClock clock;
-  std::vector<uint8_t> unit; // the access unit that is being gathered
+  std::vector<uint8_t> unit; // access unit that is being gathered
   double unitTime = 0;
   bool isUnitTooLong = false;
 };

@@ -18,7 +18,7 @@ uint32_t AncillaryBytes(const CaptureFormat& captured, uint32_t length) {
   return captured.ancillaryLines && length > frameBytes ? uint32_t(length - frameBytes) : 0;
 }
 
-// A frame of unknown size has a width of 0: only the host sees it.
+// A frame of unknown size gets a width of 0, and then only the host sees it.
 SourceFrame Describe(const FrameLayout& layout, uint8_t* data, uint32_t length, double time) {
   Size size = layout.size;
   const size_t expected = FrameBytes(layout.colorSpace, size.width, size.height);
@@ -66,7 +66,7 @@ bool VideoPipeline::Process(const PathSetup& setup, const EngineSample& sample) 
   SourceFrame frame = Describe(setup.captured.frames, sample.data + ancillaryBytes, sample.length - ancillaryBytes,
                                clock.Stamp(sample.time));
   frame.isFromRgb = setup.parts.model.family == family::Desktop;
-  if (HasStackedFields(setup, frame)) ReweaveFields(frame);
+  if (HasStackedFields(setup, frame)) InterleaveFields(frame);
   if (++frameCount % 2 && setup.captured.passesEverySecondFrame) {
     newest.Publish(setup.run, frame);
     return false;
@@ -74,7 +74,7 @@ bool VideoPipeline::Process(const PathSetup& setup, const EngineSample& sample) 
   if (NeedsDeinterlacing(setup)) LUMSDK_DI_DEINTERLACE(setup.parts.deinterlacer, frame.data, frame.length);
   FixColors(setup.settings.colorFixKind, frame);
   PassStage(BeforeHost, frame);
-  newest.Publish(setup.run, frame); // only now: nobody must fetch a frame that is half worked on
+  newest.Publish(setup.run, frame); // Hosts may fetch the frame only now that it is complete.
 
   HostCallbacks& host = consumers.host;
   Steering steering = {
@@ -93,16 +93,16 @@ bool VideoPipeline::Distribute(uint64_t run, const SourceFrame& frame, Steering 
   return !steering.Hides();
 }
 
-// The odd lines come in the upper half of the frame, the even ones in the lower.
-void VideoPipeline::ReweaveFields(const SourceFrame& frame) {
+// The card sends the odd lines in the upper half of the frame, and the even ones in the lower half.
+void VideoPipeline::InterleaveFields(const SourceFrame& frame) {
   const size_t rowBytes = size_t(frame.width) * 2, fieldRows = frame.height / 2;
   if (!fieldRows) return;
   uint8_t* const evenRows = conversionBuffer.Reserve(fieldRows * rowBytes);
   std::memcpy(evenRows, frame.data + fieldRows * rowBytes, fieldRows * rowBytes);
-  uint8_t* const woven = frame.data + frame.height % 2 * rowBytes;
+  uint8_t* const interleaved = frame.data + frame.height % 2 * rowBytes;
   for (size_t row = fieldRows; row-- > 0;) {
-    std::memcpy(woven + (2 * row + 1) * rowBytes, frame.data + row * rowBytes, rowBytes);
-    std::memcpy(woven + 2 * row * rowBytes, evenRows + row * rowBytes, rowBytes);
+    std::memcpy(interleaved + (2 * row + 1) * rowBytes, frame.data + row * rowBytes, rowBytes);
+    std::memcpy(interleaved + 2 * row * rowBytes, evenRows + row * rowBytes, rowBytes);
   }
 }
 
@@ -113,19 +113,20 @@ void VideoPipeline::PassStage(uint32_t stage, const SourceFrame& frame) {
 }
 
 void VideoPipeline::Blend(uint32_t stage, const SourceFrame& frame) {
-  newest.Visit([&](const SourceFrame&, uint64_t) { // a host may be fetching this very frame
+  newest.Visit([&](const SourceFrame&, uint64_t) { // Visit keeps hosts from fetching the frame while it changes.
     overlay.BlendFrame(frame, nullptr, false, stage, frame.time);
   });
 }
 
 void VideoPipeline::TakeSnapshots(const SourceFrame& frame) {
   if (!frame.width) return;
-  // A device delivers packed RGB blue first, whichever order was asked for.
+  // A device delivers packed RGB with blue first, whichever order was asked for.
   snapshots.Serve({BlueFirst(frame.colorSpace), frame.width, frame.height, frame.data});
 }
 
 Status VideoPipeline::RequestSnapshot(SnapshotJob request) {
-  if (CallbackScope::IsInside(this)) request.waitMilliseconds = 0; // this is the thread that takes it
+  // This thread takes the snapshot itself, so it can't wait for it.
+  if (CallbackScope::IsInside(this)) request.waitMilliseconds = 0;
   request.withdrawsWhenLate = true;
   return snapshots.Order(request);
 }

@@ -41,7 +41,8 @@ FileSink::Callbacks ChannelRecording::FileCallbacks() const {
 
 MediaCallback ChannelRecording::MediaCallbackFor(const FileTarget& target) const {
   if (!host->channels[channel].media.IsSet()) return nullptr;
-  if (target.group.writer) // the group's file is not the device's to finish, so its bytes stop with the device
+  // The device doesn't finish the group's file, so the device's end also ends the file's bytes for the host.
+  if (target.group.writer)
     return [host = host, channel = channel](double time, uint8_t* data, uint32_t length) {
       host->Call(host->channels[channel].media, channel, time, data, length);
     };
@@ -105,7 +106,7 @@ void ChannelRecording::WriteMetadata(const uint8_t* data, uint32_t length, uint6
 }
 
 void ChannelRecording::SetDynamicProperties(const EncoderSettings& values) {
-  // The channel's settings have accepted the same values.
+  // These values need no check, since the channel's settings have accepted them.
   (void)encoder.SetVideoDynamicPropertyEx(values.mode, values.quality, values.bitRate, values.gop);
 }
 
@@ -130,10 +131,10 @@ void ChannelRecording::BeginEncoding() try {
   if (!sideThread) sideThread.emplace("orva-channel", [this] { EncodeFrame(); });
   sideThread->Begin();
 } catch (const std::exception&) {
-  EncodeFrame(); // no thread available: the channels encode one after the other
+  EncodeFrame(); // There is no thread to be had, so the channels encode one after the other.
 }
 
-// Nothing may be thrown here: other channels are still reading the frame.
+// An exception must not leave this function, since other channels are still reading the frame.
 void ChannelRecording::EncodeFrame() noexcept try {
   job.isEncoded = job.frame.width && encoder.EncodeVideo(job.frame, job.time, job.makeKeyFrame, &job.result);
 } catch (const std::exception&) {
@@ -175,7 +176,8 @@ void ChannelRecording::WriteAudio(uint64_t run, const EngineSample& block, const
   const auto place = timeline.PlaceAudio({run, block.time}, double(block.length) / BytesPerSecond(format));
   if (!place) return;
   PcmBytes pcm(block.data, block.length);
-  if (converter.Convert(&pcm, format, plan.Audio()) != status::Success) return OnAudioFailure(); // for kept recordings
+  // A recording that is kept over a change of the signal may get audio that can't be converted.
+  if (converter.Convert(&pcm, format, plan.Audio()) != status::Success) return OnAudioFailure();
   audioEncoding.Encode(pcm, {.time = place->time, .section = place->section});
 }
 
@@ -187,8 +189,9 @@ void ChannelRecording::WriteEncodedAudio(const Packet& sample, const Stamp&) {
   ForEachCopy([&](const Visit& copy) { copy->CopyAudio(serial, sample); });
 }
 
-// ---- Fail-safe copies. To a copy each source recording is a run of its own, so its file goes on when the source is
-// restarted.
+// ---- Fail-safe copies
+//
+// A copy sees each recording of its source as a run of its own, so its file goes on when the source is restarted.
 
 template <class Write>
 void ChannelRecording::ForEachCopy(Write write) {
@@ -218,7 +221,7 @@ void ChannelRecording::End() {
   RunInBackground([self = shared_from_this()] { self->Finish(); });
 }
 
-// The files are closed even when draining the encoder fails.
+// The files must be closed even when draining the encoder fails.
 void ChannelRecording::DrainEncoder() noexcept try {
   for (Packet sample; encoder.HasVideo() && encoder.DrainVideo(&sample);) DeliverVideo(sample);
   audioEncoding.Drain();
@@ -235,7 +238,7 @@ void ChannelRecording::Finish() {
 
   const auto closes = files.Close();
   FileSink::WaitForLastBytes(closes);
-  using End = HostCallbacks::EndOfBytes; // the bytes of a group's file end when the group closes it
+  using End = HostCallbacks::EndOfBytes; // The bytes of a group's file end when the group closes it.
   host->ReportEndOfRecord(channel,
                           files.RouteOfMedia() == FileSink::MediaRoute::GroupFile ? End::Later : End::OfOwnFile);
   Reach(Stage::HandedOff);
@@ -260,14 +263,15 @@ bool ChannelRecording::WaitFor(Stage wanted, std::chrono::milliseconds limit) {
 }
 
 bool ChannelRecording::WaitPatiently(Stage wanted, std::chrono::milliseconds limit) {
-  constexpr std::chrono::milliseconds Glance{100};
+  constexpr std::chrono::milliseconds PollInterval{100};
   if (IsInside()) return true;
-  for (; !WaitFor(wanted, std::min(limit, Glance)); limit -= Glance)
-    if (limit <= Glance || host->calls.IsAnotherStuck()) return false;
+  for (; !WaitFor(wanted, std::min(limit, PollInterval)); limit -= PollInterval)
+    if (limit <= PollInterval || host->calls.IsAnotherStuck()) return false;
   return true;
 }
 
-// The callbacks of two recordings may each be waiting for the end of the other.
+// The callbacks of two recordings may each be waiting for the end of the other, so a wait inside a callback has to give
+// up.
 bool ChannelRecording::Wait(uint32_t milliseconds) {
   const auto limit = milliseconds == NoTimeLimit ? WithoutLimit : std::chrono::milliseconds(milliseconds);
   if (CallbackScope::IsInsideAny()) return WaitPatiently(Stage::Reported, limit);

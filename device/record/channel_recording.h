@@ -1,4 +1,4 @@
-// ChannelRecording: one recording of one channel, from its start until its files are finished.
+// A ChannelRecording is one recording of one channel, from its start until its files are finished.
 //
 // Frames and audio arrive on the engine's threads, each of which holds a Visit while it encodes and writes.
 //
@@ -20,14 +20,14 @@ namespace orva::device {
 
 class ChannelRecording final : public FileClose,
                                public std::enable_shared_from_this<ChannelRecording>,
-                               private AudioEncoding::Output {
+                               private EncodedAudioSink {
  public:
   ChannelRecording(std::shared_ptr<HostCallbacks> host, uint32_t channel, const RecordPlan& plan);
 
   Status Open(const FileTarget& target);
   const RecordPlan& Plan() const { return plan; }
   bool IsCopy() const { return plan.flags & record_flag::PassThrough; }
-  // From its next key frame on, the copy gets what this recording writes.
+  // The copy gets what this recording writes, beginning with the next key frame.
   void AddCopy(std::shared_ptr<ChannelRecording> copy);
 
   void Arm(uint64_t now);
@@ -37,7 +37,8 @@ class ChannelRecording final : public FileClose,
   void SetDynamicProperties(const EncoderSettings& values);
   FileSink& Files() { return files; }
 
-  // While a Visit exists the recording is not finished. It converts to false after End: the sample must be dropped.
+  // While a Visit exists, the recording is not finished. After End it converts to false, and the sample must be
+  // dropped.
   class Visit {
    public:
     explicit Visit(std::shared_ptr<ChannelRecording> visited)
@@ -53,11 +54,11 @@ class ChannelRecording final : public FileClose,
   // A frame goes through TakeFrame, encoding and WriteFrame as separate calls, so that channels can encode it in
   // parallel. TakeFrame returns false when the recording skips the frame.
   bool TakeFrame(uint64_t run, const SourceFrame& frame, bool makeKeyFrame);
-  void EncodeFrame() noexcept; // on this thread
-  void BeginEncoding();        // or on the recording's own, until EndEncoding
+  void EncodeFrame() noexcept; // This encodes on the calling thread.
+  void BeginEncoding();        // This encodes on the recording's own thread, and EndEncoding waits for it.
   void EndEncoding();
   void WriteFrame();
-  // True: the recording waits for a key frame.
+  // The result is true while the recording waits for a key frame.
   bool WriteOnBoardVideo(uint64_t run, const EngineSample& sample);
   void WriteAudio(uint64_t run, const EngineSample& block, const PcmFormat& format);
 
@@ -66,8 +67,8 @@ class ChannelRecording final : public FileClose,
   // inside a callback of this recording.
   void WaitUntilHandedOff() { WaitPatiently(Stage::HandedOff); }
   void WaitUntilReported() { WaitPatiently(Stage::Reported); }
-  bool Wait(uint32_t milliseconds) override;             // inside a callback, gives up when another is stuck
-  bool CallsBackMedia() const override { return false; } // its last bytes have come when it is handed off
+  bool Wait(uint32_t milliseconds) override; // Inside a callback this gives up when another callback is stuck.
+  bool CallsBackMedia() const override { return false; } // The last bytes of its files have come when it is handed off.
   bool HasFailed() const override { return hasFailed; }
   bool IsReported();
 
@@ -102,28 +103,28 @@ class ChannelRecording final : public FileClose,
 
   const std::shared_ptr<HostCallbacks> host;
   const uint32_t channel;
-  // The CallbackScope of its done and media callbacks, which share it because they may outlive the recording.
+  // This is the CallbackScope of the done and media callbacks, which share it because they may outlive the recording.
   const std::shared_ptr<const void> fileScope = std::make_shared<char>();
-  const uint64_t serial; // rises from recording to recording
-  RecordPlan plan;       // fixed by Open
+  const uint64_t serial; // It rises from recording to recording.
+  RecordPlan plan;       // Open may still change the plan, later nobody does.
   ThreadGate samples;
   SourceTimeline timeline;
   CAVEncoder encoder;
   FileSink files;
   std::atomic<bool> copyWantsKeyFrame = false, hasFailed = false;
 
-  // Used only by the video thread.
+  // ---- Only the video thread uses these
   FrameJob job;
   std::optional<SideThread> sideThread;
 
-  // Used only by the audio thread.
+  // ---- Only the audio thread uses these
   PcmConverter converter;
   AudioEncoding audioEncoding;
 
-  std::mutex lock; // guards the rest
+  std::mutex lock; // It guards the members below.
   std::condition_variable changed;
   Stage stage = Stage::Open;
-  Copies copies; // by their channel
+  Copies copies; // The index is the channel of the copy.
 };
 
 } // namespace orva::device

@@ -12,7 +12,7 @@ namespace {
 
 constexpr uint32_t OnBoard = uint32_t(EncoderType::Device);
 
-// One file can hold the samples of both.
+// If this is true, one file can hold the packets of both recordings.
 bool HaveSameStreams(const RecordPlan& a, const RecordPlan& b) {
   return a.encoder.format == b.encoder.format && a.audioFormat == b.audioFormat && a.Audio() == b.Audio() &&
          a.format.colorSpace == b.format.colorSpace && a.format.width == b.format.width &&
@@ -60,7 +60,7 @@ Status RecordChannels::StartRecord(uint32_t channel, const RecordPlan& plan, con
                                    std::shared_ptr<ChannelRecording>* started) {
   const auto recording = *started = std::make_shared<ChannelRecording>(host, channel, plan);
   if (const Status result = recording->Open(request)) return result;
-  // The host reads back what its container has made of the audio format.
+  // The host can read back which audio format its container has required.
   if (plan.flags & ORVA_RECORD_ENCODE) (void)SetAudioProperty(channel, recording->Plan().audioFormat, Keep);
   Install(channel, recording, channel);
   return status::Success;
@@ -84,7 +84,7 @@ Status RecordChannels::StartFailsafeRecord(uint32_t channel, uint32_t sourceChan
 void RecordChannels::Install(uint32_t channel, const std::shared_ptr<ChannelRecording>& recording,
                              uint32_t sourceChannel) {
   const std::lock_guard guard(lock);
-  EndCurrent(channels[channel]); // of another thread that started at the same time
+  EndCurrent(channels[channel]); // Another thread may have started a recording at the same time.
   for (const Channel& other : channels)
     if (other.current && other.sourceChannel == channel && !recording->IsCopy() &&
         HaveSameStreams(other.current->Plan(), recording->Plan()))
@@ -121,8 +121,8 @@ std::shared_ptr<ChannelRecording> RecordChannels::StopRecord(uint32_t channel) {
   std::unique_lock guard(lock);
   const bool wasRecording = EndCurrent(channels[channel]);
   guard.unlock();
-  if (wasRecording) return HandOffLatest(channel); // a recording makes its own end-of-stream calls
-  // An earlier recording is not waited for inside a callback: its own callbacks may be what has brought this one about.
+  if (wasRecording) return HandOffLatest(channel); // A recording makes its end-of-stream calls itself.
+  // An earlier recording is not waited for inside a callback, because that callback may belong to it.
   const auto latest = host->calls.IsInside() ? nullptr : HandOffLatest(channel);
   host->ReportEndOfRecord(channel, HostCallbacks::EndOfBytes::OfNothing);
   return latest;
@@ -135,7 +135,7 @@ void RecordChannels::EndRunning(uint32_t channel) {
   HandOffLatest(channel);
 }
 
-// Copies go last: they still get what the encoders of their sources hold.
+// Copies are stopped last, because they still get what the encoders of their sources hold.
 void RecordChannels::StopAllRecords(bool sparesKept) {
   std::vector<uint32_t> copies;
   for (uint32_t channel = 0; channel < RecordChannelCount; ++channel) {
@@ -160,9 +160,9 @@ void RecordChannels::WaitForFiles() {
 
 // ---- Samples
 
-// The channels encode the one frame side by side, the first of them on this thread; nobody needs a copy of it. The
-// host's callbacks come afterwards, in channel order and on this thread. The cost: the slowest channel sets the pace of
-// all.
+// The channels encode the one frame side by side, the first of them on this thread, so nobody needs a copy of it. The
+// host's callbacks come afterwards, in the order of the channels and on this thread. The price is that the slowest
+// channel holds up all others.
 void RecordChannels::RecordVideoFrame(uint64_t run, const SourceFrame& frame, Steering steering) {
   std::array<std::optional<ChannelRecording::Visit>, RecordChannelCount> visits;
   size_t count = 0;
@@ -192,7 +192,8 @@ void RecordChannels::RecordAudioBlock(uint64_t run, const EngineSample& block, c
   }
 }
 
-// Channels 2 and 3 of a card with an encoder start out as additional consumers of its streams.
+// Channels 2 and 3 of a card with an encoder record the same streams as channels 0 and 1, until they get other
+// settings.
 bool RecordChannels::WriteHardwareEncoderVideo(uint32_t stream, uint64_t run, const EngineSample& sample) {
   bool wantsKeyFrame = false;
   for (uint32_t channel = stream; channel < RecordChannelCount; channel += StreamCount) {

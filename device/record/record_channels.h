@@ -22,26 +22,28 @@ class RecordChannels {
                      std::shared_ptr<ChannelRecording>* started);
   Status StartFailsafeRecord(uint32_t channel, uint32_t sourceChannel, const FileTarget& request,
                              std::shared_ptr<ChannelRecording>* started);
-  std::shared_ptr<ChannelRecording> Current(uint32_t channel) const; // null while it is idle
+  std::shared_ptr<ChannelRecording> Current(uint32_t channel) const; // null while the channel is idle
 
   // These may wait for callbacks, so the caller doesn't hold the device lock. StopRecord returns the channel's latest
   // recording, whose files may not be finished yet.
   std::shared_ptr<ChannelRecording> StopRecord(uint32_t channel);
-  void EndRunning(uint32_t channel); // stops only when there is a recording
+  void EndRunning(uint32_t channel); // Unlike StopRecord, this makes no end-of-stream calls for an idle channel.
   void StopAllRecords(bool sparesKept);
   void WaitForFiles();
 
   // The engine's threads call these.
   void RecordVideoFrame(uint64_t run, const SourceFrame& frame, Steering steering);
   void RecordAudioBlock(uint64_t run, const EngineSample& block, const PcmFormat& format, Steering steering);
-  bool WriteHardwareEncoderVideo(uint32_t stream, uint64_t run, const EngineSample& sample); // true: send a key frame
+  // true: the card has to send a key frame
+  bool WriteHardwareEncoderVideo(uint32_t stream, uint64_t run, const EngineSample& sample);
 
  private:
   struct Channel {
     CheckedEncoderSettings settings; // has a lock of its own
     std::shared_ptr<ChannelRecording> current;
-    uint32_t sourceChannel = 0;                               // of a fail-safe copy
-    std::vector<std::shared_ptr<ChannelRecording>> finishing; // until their files are reported, the latest last
+    uint32_t sourceChannel = 0; // channel that a fail-safe copy follows
+    // Recordings stay here until their files are reported. The latest is the last.
+    std::vector<std::shared_ptr<ChannelRecording>> finishing;
   };
 
   void Install(uint32_t channel, const std::shared_ptr<ChannelRecording>& recording, uint32_t sourceChannel);
@@ -49,7 +51,7 @@ class RecordChannels {
   std::shared_ptr<ChannelRecording> HandOffLatest(uint32_t channel);
 
   const std::shared_ptr<HostCallbacks> host;
-  mutable std::mutex lock; // guards the recordings of the channels; held only for moments
+  mutable std::mutex lock; // It guards the recordings of the channels, and is held only for moments.
   std::array<Channel, RecordChannelCount> channels;
 };
 

@@ -57,7 +57,7 @@ bool PlanEncoded(const PathSetup& source, RecordPlan* plan) {
 
   const Size size =
       HasCrop(settings) ? Size{settings.cropWidth, settings.cropHeight} : Scaled(frames, settings.deviceEncoderMode);
-  plan->format.width = size.width & ~1u; // chroma samples cover two pixels each way
+  plan->format.width = size.width & ~1u; // One chroma sample covers two pixels in each direction.
   plan->format.height = size.height & ~1u;
   plan->format.interleaved =
       source.format.video.interlaced == 1 && size == frames && !source.settings.deinterlaceEnabled;
@@ -69,7 +69,7 @@ bool PlanEncoded(const PathSetup& source, RecordPlan* plan) {
          Reject("frames of %u x %u can't be recorded", size.width, size.height);
 }
 
-// A recording neither waits for nor declares a stream that the source doesn't have.
+// A recording must not wait for or declare a stream that the source doesn't have.
 uint32_t WithoutMissingStream(const Hardware& parts, uint32_t flags) {
   if (flags & (ORVA_RECORD_VIDEO_ONLY | ORVA_RECORD_AUDIO_ONLY)) return flags;
   if (parts.video < 0) return flags | ORVA_RECORD_AUDIO_ONLY;
@@ -83,7 +83,7 @@ EncoderSettings EncoderInForce(const Hardware& parts, uint32_t channel, const Ch
   if (settings.type != uint32_t(EncoderType::Device)) return settings;
   if (parts.HasStream(channel % StreamCount)) {
     settings.format = video::H264;
-  } else { // switched off: the recording would have no video
+  } else { // The card's encoder is switched off, so the recording would have no video.
     settings.type = uint32_t(EncoderType::Software);
     settings.multiThread = 1;
   }

@@ -1,4 +1,4 @@
-// SideThread: does one fixed job beside the thread that asks for it. That one thread begins the job and waits for it.
+// A SideThread does one fixed job beside the thread that asks for it. Only that thread begins the job and waits for it.
 #pragma once
 
 #include "platform/thread.h"
@@ -47,7 +47,7 @@ class SideThread {
   }
 
   const std::function<void()> job;
-  std::mutex lock; // guards the state
+  std::mutex lock; // It guards `state`.
   std::condition_variable changed;
   State state = State::Idle;
   std::thread thread;

@@ -14,7 +14,7 @@ using Wait = std::function<void(std::chrono::milliseconds)>;
 constexpr uint32_t UsualSampleRate = 48000;
 constexpr std::chrono::milliseconds TimeToLock{500};
 
-// What a card reports. The height of an interlaced signal is that of one field.
+// A card reports these values. For an interlaced signal it reports the height of one field.
 struct Reading {
   Size size;
   double frameRate = 0;
@@ -114,7 +114,7 @@ VideoFormat VideoOf(const Reading& reading) {
   return {size, 0, reading.frameRate};
 }
 
-// `wait` is null when the card is to stay as it is set.
+// `wait` is null when the card has to stay as it is set.
 Reading Read(const Hardware& parts, const SourceSettings& settings, const Wait& wait) {
   Reading reading;
   if (const auto known = KnownFormat(parts.model, settings)) {
@@ -135,7 +135,7 @@ PcmFormat AudioOf(const Hardware& parts, const SourceSettings& settings, uint32_
   return ChooseAudioFormat(parts.model, settings.forcedAudio, input::IsSoundCard(settings.audioInput), sampleRate);
 }
 
-// Its fields have the size of a progressive format.
+// The fields of interlaced Ultra HD have the size of a progressive format, so the size alone doesn't show it.
 bool IsInterlacedUltraHd(const Hardware& parts, Size size) {
   return size == Size{3840, 1080} && ReadProperty(parts.video, property::SignalIsInterlaced) == 1 &&
          ReadProperty(parts.video, property::SignalIsUltraHd) >= 1;

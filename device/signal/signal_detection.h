@@ -1,4 +1,4 @@
-// What comes in at a device's input. These functions only ask the engine, so they need no lock.
+// These functions find out which signal comes in at a device's input. They only ask the engine, so they need no lock.
 #pragma once
 
 #include "device/hardware/card.h"
@@ -10,13 +10,13 @@ namespace orva::device {
 
 struct DetectedFormat {
   SignalFormat format;  // zeros: no signal
-  bool isFixed = false; // by a chosen standard or a forced format: it is no evidence of a signal
+  bool isFixed = false; // A chosen standard or a forced format fixes the format, which is then no evidence of a signal.
 };
 
-// Without a chosen television standard it tries both, and calls `wait` in between.
+// Without a chosen television standard this function tries both 50 and 60 Hz, and calls `wait` in between.
 DetectedFormat DetectInputFormat(const Hardware& parts, const SourceSettings& settings,
                                  const std::function<void(std::chrono::milliseconds)>& wait);
-// What the card reports as it is set now, whatever format is forced on a digital input.
+// The result is what the card reports as it is set now, whatever format is forced on a digital input.
 SignalFormat GetInputFormat(const Hardware& parts, const SourceSettings& settings);
 bool IsSignalLocked(const Hardware& parts);
 

@@ -20,9 +20,10 @@ using std::chrono::milliseconds;
 
 constexpr milliseconds AtOnce = 0ms, Soon = 100ms, MachineSourceWait = 1s;
 
-milliseconds Configured(int32_t value) { return std::max(milliseconds(value), 10ms); } // never a busy loop
+// The lower limit prevents a busy loop.
+milliseconds Configured(int32_t value) { return std::max(milliseconds(value), 10ms); }
 
-// Releases a lock for its life.
+// An Unlocked releases the lock while it exists, and takes it again at its end.
 class Unlocked {
  public:
   explicit Unlocked(std::unique_lock<std::mutex>& guard) : guard(guard) { guard.unlock(); }
@@ -59,7 +60,7 @@ void SignalMonitor::Start(const std::shared_ptr<void>& device) {
   switchThread = start("orva-inputs", &SignalMonitor::InputSwitchThread);
 }
 
-// A thread that is stuck in a callback of the host ends on its own, without touching anything.
+// A thread that is stuck in a callback of the host is left behind. It ends on its own and touches nothing.
 void SignalMonitor::End() {
   Guard guard(live.lock);
   isEnding = true;
@@ -152,7 +153,7 @@ milliseconds SignalMonitor::RunPass(Guard& guard) {
     if (ChangeFormat(guard, pass))
       ReportFormats(guard, "[FORMAT.CHANGED.CALLBACK.#3.%08X.%d.%d] [%d.%d]",
                     "[FORMAT.CHANGED.CALLBACK.EX.#3.%08X.%d.%d] [%d.%d]");
-    return AtOnce; // the next pass runs the source, if the format holds
+    return AtOnce; // The next pass runs the source if the format is still the same.
   }
   return WaitAfter(pass);
 }
@@ -165,7 +166,7 @@ void SignalMonitor::CarryOutStop(Guard& guard) {
 }
 
 void SignalMonitor::OnUnchanged(Guard& guard, const Pass& pass) {
-  // Where the format stays whatever comes in, only the signal lock shows whether there is a signal.
+  // When the format is fixed, only the signal lock shows whether there is a signal.
   if (pass.found.isFixed || !followsSignal) {
     const Signal before = std::exchange(signal, pass.isLocked ? Signal::Present : Signal::Absent);
     if (pass.isLocked && before != Signal::Present)
@@ -180,7 +181,8 @@ void SignalMonitor::OnUnchanged(Guard& guard, const Pass& pass) {
   live.Run();
 }
 
-// To the format that the pass has found, which may be none. False: a setting came in between.
+// The device changes to the format that the pass has found, which may be none. The result is false when a setting was
+// changed in the meantime.
 bool SignalMonitor::ChangeFormat(Guard& guard, const Pass& pass) {
   const Unlocked unlocked(guard);
   CAVLive::Halt halt(live);

@@ -1,9 +1,9 @@
-// SignalMonitor: the thread that follows a device's signal, and the only one that runs its source. Each pass it looks
-// at the input, sets a new format or gives up a lost one, notifies the host, and carries out the host's request to run
-// or stop. Cards that know which of their inputs has a signal get a second thread, which switches to a signal as it
-// appears.
+// SignalMonitor is the thread that follows a device's signal, and the only one that runs the device's source. Each pass
+// looks at the input, sets a new format or gives up a lost one, notifies the host, and carries out the host's request
+// to run or stop. Cards that know which of their inputs has a signal get a second thread, which switches to a signal as
+// it appears.
 //
-// The device lock guards its state, and is released for every look at the card and every call of the host.
+// The device lock guards the monitor's state. It is released for every look at the card and every call of the host.
 #pragma once
 
 #include "device/pipeline/live_source.h"
@@ -17,9 +17,9 @@ class SignalMonitor {
   SignalMonitor(CAVLive& live, RecordChannels& records, HostCallbacks& host)
       : live(live), records(records), host(host) {}
 
-  // ---- Without the device lock
-  void Start(const std::shared_ptr<void>& device); // which its threads keep alive
-  void End();                                      // not from its own threads
+  // ---- The caller of these functions doesn't hold the device lock
+  void Start(const std::shared_ptr<void>& device); // Its threads keep the device alive.
+  void End();                                      // Its own threads must not call this.
   void Wake();
 
   void RequestRun(bool followsSignal);
@@ -30,14 +30,15 @@ class SignalMonitor {
   void RepeatSignalRemoved();
   void RepeatFormat(bool isExtended);
 
-  // ---- Under the device lock
-  // After a change of input or format: the signal is detected and reported from scratch.
+  // ---- The caller of these functions holds the device lock
+  // It is called after a change of input or format, so that the signal is detected and reported from scratch.
   void ForgetSignal();
   void SetScanning(bool on);
   bool IsScanning() const { return isScanning; }
   bool FollowsSignal() const { return followsSignal; }
   bool IsRunning() const { return isRunning; }
-  // While the console is away. A run request outlasts it. False: no change.
+  // The monitor is suspended while the console is away. A request to run outlasts that. The result is false when
+  // nothing has changed.
   bool SetSuspended(bool on);
 
  private:
@@ -45,7 +46,7 @@ class SignalMonitor {
   using Guard = std::unique_lock<std::mutex>;
   struct Pass {
     PathSetup source;
-    uint64_t changes; // when it began
+    uint64_t changes; // `SignalMonitor::changes` as it was when the pass began
     DetectedFormat found;
     bool isLocked = false;
   };
@@ -76,12 +77,12 @@ class SignalMonitor {
   std::condition_variable changed;
   int threadsAtWork = 0;
   bool isEnding = false, isWoken = false, isSuspended = false;
-  uint64_t changes = 0; // of settings: what a pass has found before one is of no use
+  uint64_t changes = 0; // This counts changes of settings. What a pass found before such a change is of no use.
   Signal signal = Signal::Unknown;
   bool owesNoSignalNotice = true;
   bool wantsRun = false, isRunning = false, followsSignal = true;
   bool isScanning = false, skipsOneScan = false;
-  uint32_t inputSwitchBits = 0; // as they were last read
+  uint32_t inputSwitchBits = 0; // what `ReadSignalBits` returned last
   std::optional<uint32_t> lastSwitchedTo, previousSwitchedTo;
 };
 

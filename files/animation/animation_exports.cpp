@@ -1,4 +1,4 @@
-// The exports of animation clips.
+// These exports create, draw and change animation clips.
 #include "core/api/export.h"
 #include "files/animation/animation_factory.h"
 #include "include/orva/animation.h"

@@ -73,7 +73,7 @@ Status CAVAnimationFactory::SetSpriteBuffer(uint32_t sprite, const FedFrame& fed
                    fed.width, fed.height);
 }
 
-// On the device's thread. A crop that leaves the frame, as after a change of the signal, shows nothing.
+// The device's thread calls this. A crop that leaves the frame, as after a change of the signal, shows nothing.
 void CAVAnimationFactory::SetSpriteBuffer(const AV_SPRITE_INFO& entry, const SourceFrame& frame) try {
   const auto [x, y, width, height] = entry.spriteSettings;
   FrameView view = PackedFrame{frame.colorSpace, frame.width, frame.height, frame.data}.Planes();
@@ -81,7 +81,7 @@ void CAVAnimationFactory::SetSpriteBuffer(const AV_SPRITE_INFO& entry, const Sou
     view =
         LiesWithin(crop, frame.width, frame.height) ? PartOf(view, OnChromaGrid(frame.colorSpace, crop)) : FrameView();
   clip.moSetSpriteImage(entry.spriteIndex, view);
-} catch (const std::bad_alloc&) { // the sprite keeps its last frame
+} catch (const std::bad_alloc&) { // The sprite keeps its last frame.
 }
 
 Status CAVAnimationFactory::SetSpriteSource(void* device, std::shared_ptr<SourceAttachments> source,

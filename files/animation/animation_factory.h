@@ -1,5 +1,5 @@
-// CAVAnimationFactory: an animation clip, its rendered stage, and the capture devices that feed its sprites. Safe from
-// any thread once Create has returned.
+// CAVAnimationFactory has an animation clip, its rendered stage, and the capture devices that feed its sprites. All
+// functions are safe from any thread once Create has returned.
 #pragma once
 
 #include "companions/animation/animation.h"
@@ -17,7 +17,7 @@ class CAVAnimationFactory final : public HandleObject, private SpriteClip {
   ~CAVAnimationFactory() override { Destroy(); }
 
   Status Create(const char* fileName);
-  void Destroy(); // leaves all devices
+  void Destroy(); // This detaches the clip from all devices.
 
   // Without `renders` the stage stays as it is.
   Status Step(bool renders, uint32_t* frame, uint8_t** pixels, uint32_t* length);
@@ -25,7 +25,7 @@ class CAVAnimationFactory final : public HandleObject, private SpriteClip {
 
   Status SetSpritePicture(const char* fileName, uint32_t sprite);
   Status SetSpriteBuffer(uint32_t sprite, const FedFrame& fed);
-  // `source` null unbinds. The entry's clip is this method's to set.
+  // A null `source` detaches the sprite's device. This function sets the clip of `entry` itself.
   Status SetSpriteSource(void* device, std::shared_ptr<SourceAttachments> source, AV_SPRITE_INFO entry);
 
   animation::Clip clip;
@@ -35,10 +35,10 @@ class CAVAnimationFactory final : public HandleObject, private SpriteClip {
   void ClearSprite(uint32_t sprite) override { clip.moSetSpriteImage(sprite, {}); }
 
   const LibraryServices services;
-  std::optional<animation::Stage> stage; // drawn under the clip's own lock
+  std::optional<animation::Stage> stage; // It is drawn under the clip's own lock.
 
-  std::mutex lock;                                         // guards the list; taken before a device's own
-  std::vector<std::shared_ptr<SourceAttachments>> sources; // by sprite; empty once destroyed
+  std::mutex lock; // It guards `sources`, and is taken before a device's own lock.
+  std::vector<std::shared_ptr<SourceAttachments>> sources; // by sprite; empty once the clip is destroyed
 };
 
 } // namespace orva

@@ -1,6 +1,6 @@
 #include "files/animation/stage.h"
 
-#include "core/overlay/bitmap.h"
+#include "core/overlay/prepared_image.h"
 #include "core/overlay/buffer_object.h"
 
 #include <cstring>
@@ -10,9 +10,9 @@ namespace {
 
 using overlay::Opaque;
 
-// One direction of a sprite on the stage. Only what is visible is scaled, however large the sprite is.
+// A Span is one direction of a sprite on the stage. Only what is visible is scaled, however large the sprite is.
 struct Span {
-  // `grid`: pixels of the image that share their chroma.
+  // `grid` is the number of neighbouring pixels of the image that share their chroma.
   Span(double boxStart, double boxLength, double scale, uint32_t imagePixels, uint32_t grid, uint32_t stagePixels,
        bool isMirrored)
       : boxStart(boxStart), boxLength(boxLength) {
@@ -42,8 +42,8 @@ struct Span {
   bool operator==(const Span&) const = default;
 
   double boxStart, boxLength;
-  uint32_t first, count;             // on the stage
-  uint32_t sourceFirst, sourceCount; // in the image
+  uint32_t first, count;             // pixels of the stage
+  uint32_t sourceFirst, sourceCount; // pixels of the image
 };
 
 struct Geometry {
@@ -54,7 +54,7 @@ struct Geometry {
   bool operator==(const Geometry&) const = default;
 };
 
-// Nothing for a sprite that doesn't show.
+// The result is empty for a sprite that doesn't show.
 std::optional<Geometry> GeometryOf(const Placement& placement, const FrameView& stage) {
   const auto [x, y, width, height] = placement.transform;
   if (width < 0.5f || height < 0.5f || placement.alpha <= 0) return std::nullopt;
@@ -95,7 +95,7 @@ overlay::FramePlanes OverlayPlanesOf(const FrameView& stage) {
   const uint32_t length = uint32_t(FrameBytes(stage.colorSpace, stage.width, stage.height));
   overlay::FramePlanes located =
       overlay::LocatePlanes({stage.colorSpace, stage.width, stage.height, stage.planes[0], length}).value();
-  located.planes[0].pixels = stage.planes[0]; // ours is top row first also in RGB
+  located.planes[0].pixels = stage.planes[0]; // Our frame has its top row first, also in RGB.
   located.planes[0].stride = stage.strides[0];
   return located;
 }
@@ -108,7 +108,7 @@ size_t PainterCount(const FrameFormat& stage) {
 
 } // namespace
 
-// Draws one sprite in frame after frame, and repeats only the steps whose input has changed.
+// A Painter draws one sprite in frame after frame, and repeats only the steps whose input has changed.
 class Stage::Painter {
  public:
   bool Draw(const Placement& placement, const FrameView& stage) {
@@ -116,17 +116,18 @@ class Stage::Painter {
     if (!geometry) return true;
     const Rect area = geometry->Area();
     if (!placement.image->hasAlpha && placement.alpha >= 1 && area == OnChromaGrid(stage.colorSpace, area))
-      return Cover(placement, geometry->Source(), PartOf(stage, area));
+      return DrawOpaque(placement, geometry->Source(), PartOf(stage, area));
 
-    if (const Look look = {placement.image->serial, *geometry, placement.alpha, placement.style}; look != prepared) {
-      prepared.reset();
+    if (const Appearance appearance = {placement.image->serial, *geometry, placement.alpha, placement.style};
+        appearance != preparedAppearance) {
+      preparedAppearance.reset();
       if (!Scale(*placement.image, *geometry, stage.colorSpace)) return false;
       Prepare(placement, *geometry, stage.colorSpace);
-      prepared = look;
+      preparedAppearance = appearance;
     }
     if (layer.box.IsEmpty()) return true;
-    bitmap.Apply(OverlayPlanesOf(stage), area.x + layer.box.x, area.y + layer.box.y);
-    MakeOpaque(PartOf(stage, area)); // the blender has put the sprite's alpha there
+    preparedImage.Apply(OverlayPlanesOf(stage), area.x + layer.box.x, area.y + layer.box.y);
+    MakeOpaque(PartOf(stage, area)); // The blender has put the sprite's alpha there.
     return true;
   }
 
@@ -137,22 +138,22 @@ class Stage::Painter {
     uint32_t width, height;
     bool operator==(const Scaling&) const = default;
   };
-  struct Look {
+  struct Appearance {
     uint64_t serial;
     Geometry geometry;
     float alpha;
     Style style;
-    bool operator==(const Look&) const = default;
+    bool operator==(const Appearance&) const = default;
   };
 
-  bool Cover(const Placement& placement, const Rect& source, const FrameView& target) {
+  bool DrawOpaque(const Placement& placement, const Rect& source, const FrameView& target) {
     const FrameView visible = PartOf(placement.image->view, source);
     if (!scaler.Convert(placement.style.mirrorAxis & TopBottom ? UpsideDown(visible) : visible, target)) return false;
     if (placement.style.mirrorAxis & LeftRight) MirrorInPlace(target);
     return true;
   }
 
-  // YCbCr stays YCbCr, at the price of a pixel too many where the size is odd.
+  // YCbCr stays YCbCr, at the price of one pixel too many where the size is odd.
   bool Scale(const Image& image, const Geometry& geometry, uint32_t stageColorSpace) {
     const Scaling wanted = {image.serial, geometry.Source(), geometry.across.count, geometry.down.count};
     if (wanted == scaling) return true;
@@ -164,7 +165,7 @@ class Stage::Painter {
     const uint32_t height = wanted.height + wanted.height % ChromaRows(colorSpace);
     scaled = PlanesInMemory(colorSpace, width, height, scaledMemory.Hold(colorSpace, width, height).data);
     const FrameView visible = PartOf(image.view, wanted.source);
-    // A converter doesn't keep alpha. Images that have one are stills, and scaled only when their size changes.
+    // A converter doesn't keep alpha. Images that have one are stills, and are scaled only when their size changes.
     if (!(image.hasAlpha ? RESIZE_MMX(visible, scaled) : scaler.Convert(visible, scaled))) return false;
     if (image.hasAlpha) DivideByAlpha(scaled);
     scaling = wanted;
@@ -187,7 +188,7 @@ class Stage::Painter {
     if (stageColorSpace == color::Rgb24 || stageColorSpace == color::Rgba32)
       std::swap(shown.planes[0], shown.planes[2]);
     const overlay::SampleLayout& layout = *overlay::FindSampleLayout(stageColorSpace);
-    bitmap.Prepare(shown, layout, overlay::ChromaPhase::At(layout, area.x + layer.box.x, area.y + layer.box.y));
+    preparedImage.Prepare(shown, layout, overlay::ChromaPhase::At(layout, area.x + layer.box.x, area.y + layer.box.y));
   }
 
   FrameConverter scaler;
@@ -197,8 +198,8 @@ class Stage::Painter {
 
   overlay::BufferRenderer renderer;
   overlay::Layer layer;
-  overlay::Bitmap bitmap;
-  std::optional<Look> prepared; // what `bitmap` holds
+  overlay::PreparedImage preparedImage;
+  std::optional<Appearance> preparedAppearance; // what `preparedImage` holds
 };
 
 Stage::Stage(const FrameFormat& format, uint32_t background)
@@ -206,7 +207,7 @@ Stage::Stage(const FrameFormat& format, uint32_t background)
       planes(PlanesInMemory(frame.colorSpace, frame.width, frame.height, frame.data)),
       painters(PainterCount(format)) {
   FillBlack(planes, {0, 0, frame.width, frame.height});
-  constexpr uint32_t Rows = 2; // a whole row of chroma in every layout
+  constexpr uint32_t Rows = 2; // This is a whole row of chroma in every layout.
   const std::vector<uint32_t> pixels(frame.width * Rows, background | 0xFF000000);
   backgroundRows = backgroundMemory.Hold(frame.colorSpace, frame.width, Rows).Planes();
   const FrameView bgra =

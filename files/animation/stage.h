@@ -1,5 +1,6 @@
-// Stage: the frame of an animation clip, and the drawing of its sprites in that frame's own color space. An opaque
-// sprite is scaled straight into its place; all others go through the overlay engine's blender. One thread at a time.
+// A Stage is the frame of an animation clip, and draws the clip's sprites in that frame's own color space. An opaque
+// sprite is scaled straight into its place, and all others go through the overlay engine's blender. Only one thread may
+// use it at a time.
 #pragma once
 
 #include "companions/animation/sprite.h"
@@ -12,11 +13,12 @@ namespace orva::animation {
 
 class Stage {
  public:
-  Stage(const FrameFormat& format, uint32_t background); // 0xRRGGBB; the frame is black until the first Draw
+  // `background` is 0xRRGGBB. The frame is black until the first Draw.
+  Stage(const FrameFormat& format, uint32_t background);
   ~Stage();
 
-  bool Draw(std::span<const Placement> placements); // the lowest first
-  // Unlike a PackedFrame, RGB lies top row first, as the recorders take it from a host.
+  bool Draw(std::span<const Placement> placements); // The lowest sprite is the first.
+  // Unlike a PackedFrame, RGB has its top row first, as the recorders take it from a host.
   std::span<uint8_t> Pixels() const { return {frame.data, frame.Length()}; }
 
  private:
@@ -26,7 +28,7 @@ class Stage {
   const PackedFrame frame;
   const FrameView planes;
   FrameView backgroundRows;
-  std::vector<Painter> painters; // by placement; those beyond share the last
+  std::vector<Painter> painters; // The index is that of the placement. Placements beyond the last painter share it.
 };
 
 } // namespace orva::animation

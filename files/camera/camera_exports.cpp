@@ -1,4 +1,5 @@
-// The exports of virtual cameras. Their overlay exports are the player's, in files/overlay_exports.cpp.
+// These exports create, feed and destroy virtual cameras. files/overlay_exports.cpp has their overlay exports, which
+// they share with players.
 #include "core/api/callback_family.h"
 #include "core/api/snapshot_family.h"
 #include "files/camera/virtual_camera.h"

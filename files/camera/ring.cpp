@@ -9,7 +9,7 @@ namespace {
 
 static_assert(sizeof(SlotHeader) == 84);
 
-constexpr std::chrono::milliseconds LongestWait(200); // a reader needs the lock for one copy
+constexpr std::chrono::milliseconds LongestWait(200); // A reader needs the lock only for one copy.
 
 std::string NameOf(const char* object, char letter, uint32_t camera) {
   return std::string("ORVA.VCAM.") + letter + "." + object + (camera < 10 ? ".0" : ".") + std::to_string(camera);

@@ -1,5 +1,5 @@
-// Ring: the slots in shared memory through which one stream of a virtual camera reaches its readers. The format is
-// described in docs/formats/virtual_camera.md. Safe from any thread once it is open.
+// A Ring has the slots in shared memory through which one stream of a virtual camera reaches its readers. The format is
+// described in docs/formats/virtual_camera.md. All functions are safe from any thread once the ring is open.
 #pragma once
 
 #include "include/orva/virtual_camera.h"
@@ -18,7 +18,7 @@ using SlotHeader = ORVA_VIRTUAL_CAMERA_SLOT;
 class Ring {
  public:
   struct Kind {
-    char letter; // in the names
+    char letter; // part of the names in the system
     uint32_t slots;
   };
   static constexpr Kind Video = {'V', ORVA_VIRTUAL_CAMERA_VIDEO_SLOTS}, Audio = {'A', ORVA_VIRTUAL_CAMERA_AUDIO_SLOTS};
@@ -28,15 +28,16 @@ class Ring {
     if (memory.CloseAndRemove()) readerLock.RemoveName();
   }
 
-  // Every slot gets the header `empty`. False, with a log line: no memory, or a reader holds a smaller ring open.
+  // Every slot gets the header `empty`. The result is false, with a log line, when there is no memory, or when a reader
+  // holds a smaller ring open.
   bool Open(uint32_t camera, uint32_t dataBytes, const SlotHeader& empty);
   bool IsOpen() const { return memory.Data() != nullptr; }
 
-  // `describe` makes the header, when Count and Time are those of this slot. The data is dropped when a reader keeps
-  // the lock for too long.
+  // `describe` makes the header, at a moment when Count and Time are those of this slot. The data is dropped when a
+  // reader keeps the lock for too long.
   void Write(std::span<const uint8_t> data, int64_t dataTime, const std::function<SlotHeader()>& describe);
   uint64_t Count() const { return count; }
-  int64_t Time() const { return time; } // of the latest data
+  int64_t Time() const { return time; } // time of the latest data
 
  private:
   uint8_t* Slot(uint64_t number) const;
@@ -47,7 +48,7 @@ class Ring {
   std::atomic<uint64_t> count = 0;
   std::atomic<int64_t> time = 0;
 
-  std::mutex writerLock; // among our threads; guards the rest
+  std::mutex writerLock; // It lets in one of our threads at a time, and guards the members below.
   platform::NamedLock readerLock;
   bool isReaderStalled = false;
 };

@@ -72,8 +72,8 @@ struct CAVVirtualCamera::Run {
             .holdsData = 0};
   }
 
-  // Before any work on the data: were the base set by the first write, audio could overtake the frame that is being
-  // converted, and give it a time below 0.
+  // The time is taken before any work on the data. If the first write set the base, audio could overtake the frame that
+  // is being converted, and give it a time below 0.
   Timestamp Stamp(double seconds) {
     const std::lock_guard guard(timeLock);
     int64_t time = SecondsToTicks(seconds);
@@ -86,14 +86,14 @@ struct CAVVirtualCamera::Run {
     ring.Write(data, time, [this] { return Header(); });
   }
 
-  // A slot holds a second; a longer block takes several.
+  // A slot holds one second of audio, so a longer block takes several.
   void WriteAudio(PcmBytes pcm, int64_t time) {
     const size_t second = BytesPerSecond(formats.audio);
     for (size_t done = 0; done < pcm.size(); done += second, time += TicksPerSecond)
       Write(audio, pcm.subspan(done, std::min(second, pcm.size() - done)), time);
   }
 
-  // A feeding thread takes the workspace out while it uses it; a second one at the same time makes its own.
+  // A feeding thread takes the workspace out while it uses it. A second thread at the same time makes its own.
   std::unique_ptr<Workspace> SwapWorkspace(std::unique_ptr<Workspace> other) {
     const std::lock_guard guard(workspaceLock);
     return std::exchange(workspace, std::move(other));
@@ -103,12 +103,12 @@ struct CAVVirtualCamera::Run {
   Ring video{Ring::Video}, audio{Ring::Audio};
 
   std::mutex timeLock;
-  int64_t timeBase = 0; // the time of the first data of either stream
+  int64_t timeBase = 0; // time of the first data of either stream
 
   std::mutex workspaceLock;
   std::unique_ptr<Workspace> workspace;
 
-  std::mutex audioLock; // guards the next two
+  std::mutex audioLock; // It guards the members below.
   PcmConverter converter;
   AudioMixer mixer;
 };
@@ -139,7 +139,7 @@ Status CAVVirtualCamera::Start() {
   if ((hasVideo && !IsCameraFormat(wanted.video)) || (hasAudio && !IsCameraFormat(wanted.audio)))
     return status::InvalidArgument;
   std::unique_lock guard(lock);
-  run.reset(); // its rings would be in the way
+  run.reset(); // Its rings would be in the way of the new ones.
   guard.unlock();
   const auto next = std::make_shared<Run>(wanted);
   const camera::SlotHeader empty = next->Header();
@@ -200,7 +200,7 @@ Status CAVVirtualCamera::SetVideoUncompressionBuffer(const FedFrame& fed, double
   if (!isReady || HasOverlays()) {
     if (!(work = current->SwapWorkspace(nullptr))) work = std::make_unique<Workspace>();
     frame = work->buffer.Hold(format.colorSpace, format.width, format.height);
-    // From RGB to RGB the rows keep their order in memory, as they do for a frame that is ready.
+    // From RGB to RGB the rows keep their order in memory, as they do for a frame that needs no conversion.
     const FrameView target = IsPackedRgb(fed.colorSpace)
                                  ? PlanesInMemory(frame.colorSpace, frame.width, frame.height, frame.data)
                                  : frame.Planes();

@@ -1,6 +1,6 @@
-// CAVVirtualCamera: brings the host's frames and audio to the camera's formats and writes them into its rings. All work
-// is done on the feeding threads. Safe from any thread, also inside a callback; no lock is held while the host is
-// called.
+// CAVVirtualCamera converts the host's frames and audio to the camera's formats and writes them into its rings. All
+// work is done on the feeding threads. All functions are safe from any thread, also inside a callback, and no lock is
+// held while the host is called.
 #pragma once
 
 #include "core/api/host_callback.h"
@@ -29,15 +29,15 @@ class CAVVirtualCamera : public OverlayOwner {
 
   explicit CAVVirtualCamera(uint32_t number) : number(number) {}
 
-  // For the next start. What is refused is stored all the same.
+  // These formats apply from the next start. Values that are refused are stored all the same.
   Status SetVideoProperty(const FrameFormat& format);
   Status SetAudioProperty(const PcmFormat& format);
   Formats GetFormats() const;
 
   Status Start();
-  void Destroy(); // stops, and clears the formats
+  void Destroy(); // This stops the camera and clears its formats.
 
-  // A PCM format of null is the camera's own.
+  // When the PCM `format` is null, the camera's own applies.
   Status SetVideoUncompressionBuffer(const FedFrame& fed, double time);
   Status SetAudioUncompressionBuffer(const PcmFormat* format, PcmBytes pcm, double time);
   Status SetAudioMxMixingUncompressionBuffer(uint32_t input, const PcmFormat* format, PcmBytes pcm);
@@ -49,7 +49,7 @@ class CAVVirtualCamera : public OverlayOwner {
   VirtualCameraCallbacks callbacks{Handle()};
 
  private:
-  struct Run; // what exists from a start to its stop; a feeding thread keeps it alive
+  struct Run; // A Run exists from a start to its stop. A feeding thread keeps it alive.
 
   std::shared_ptr<Run> VideoRun() const; // null without that ring
   std::shared_ptr<Run> AudioRun() const;
@@ -61,7 +61,7 @@ class CAVVirtualCamera : public OverlayOwner {
   const uint32_t number;
   SnapshotQueue snapshots{callbacks};
 
-  mutable std::mutex lock; // guards the rest
+  mutable std::mutex lock; // It guards the members below.
   Formats formats;
   std::shared_ptr<Run> run;
 };

@@ -10,7 +10,7 @@ AudioSplicer::AudioSplicer(PacketSink& sink, const FileDescription& formats)
     : sink(sink), format(formats.audioFormat), pcm(formats.audio) {}
 
 void AudioSplicer::Begin(PacketReader* pieceReader, int64_t sourceTime, int64_t outputTime) {
-  constexpr int64_t Margin = TicksPerSecond / 5; // more than a packet of any codec
+  constexpr int64_t Margin = TicksPerSecond / 5; // This is more than a packet of any codec.
   reader = pieceReader;
   if (!reader) return next.reset();
   shift = outputTime - sourceTime;
@@ -61,7 +61,7 @@ void AudioSplicer::Write(StoredPacket packet) {
   const int64_t priming = DurationOf(audio::PrimingSamples(format));
   const int64_t tolerance = format == audio::Pcm ? 10 * Rounding : DurationOf(SamplesOf(packet)) / 2 + Rounding / 10;
   const std::optional<int64_t> end = End();
-  // A file may begin with as much as its decoder needs to settle: writers hide that.
+  // A file may begin with as much audio as its decoder needs to settle. Writers hide that part.
   const int64_t earliest = end ? std::max(*end, pieceStart - tolerance) - tolerance : pieceStart - priming - Rounding;
   int64_t time = packet.presentationTime + shift;
   if (format != audio::Pcm && time < earliest) return;

@@ -1,6 +1,6 @@
-// AudioSplicer: joins pieces of audio tracks into one without decoding. Many players count samples and ignore
+// An AudioSplicer joins pieces of audio tracks into one without decoding. Many players count samples and ignore
 // timestamps, so packets follow each other seamlessly, and at each seam the piece begins with the packet that keeps it
-// closest to its video. The error stays below half a packet however many seams there are; PCM is cut to the sample.
+// closest to its video. The error stays below half a packet however many seams there are, and PCM is cut to the sample.
 #pragma once
 
 #include "companions/engine/api/file_tracks.h"
@@ -12,13 +12,14 @@ class AudioSplicer {
  public:
   AudioSplicer(PacketSink& sink, const FileDescription& formats);
 
-  // The piece begins at `sourceTime`, which becomes `outputTime`. `reader` may be null, and must last until the next.
+  // The piece begins at `sourceTime`, which becomes `outputTime`. `reader` may be null, and must last until the next
+  // call.
   void Begin(PacketReader* reader, int64_t sourceTime, int64_t outputTime);
-  void WriteUntil(int64_t outputTime); // the packets that lie mostly before it
-  void EndAt(int64_t outputTime);      // the rest of the piece
+  void WriteUntil(int64_t outputTime); // This writes the packets that lie mostly before `outputTime`.
+  void EndAt(int64_t outputTime);      // This writes the rest of the piece.
 
-  std::optional<int64_t> NextTime() const; // in the output, of the piece's next packet
-  std::optional<int64_t> End() const;      // of what has been written
+  std::optional<int64_t> NextTime() const; // time in the output of the piece's next packet
+  std::optional<int64_t> End() const;      // end of what has been written
 
  private:
   int64_t SamplesOf(const StoredPacket& packet) const;
@@ -32,8 +33,8 @@ class AudioSplicer {
   PacketReader* reader = nullptr;
   std::optional<StoredPacket> next;
   int64_t shift = 0, pieceStart = 0;
-  bool isAtSeam = false; // nothing of the piece is written yet
-  // The output has run without a gap since this time, for so many samples.
+  bool isAtSeam = false; // true: nothing of the piece is written yet
+  // The output has run without a gap since `runStart`, for `runSamples` samples.
   std::optional<int64_t> runStart;
   int64_t runSamples = 0;
 };

@@ -13,8 +13,8 @@ namespace {
 constexpr char Outline[] = "OUTLINE";
 constexpr uint32_t CutList = 0, InsertEdit = 1, InFrames = 1;
 
-// The sources that were used last stay open. A list may name more of them than the process has descriptors, and each
-// open one holds its index.
+// The sources that were used last stay open. The others are closed, because a list may name more sources than the
+// process has descriptors, and each open one holds its index in memory.
 class RecentSources {
  public:
   std::optional<FileTracks> Get(const std::string& name) {
@@ -34,7 +34,7 @@ class RecentSources {
     std::string name;
     FileTracks tracks;
   };
-  std::list<Source> open; // the latest first
+  std::list<Source> open; // The latest is the first.
 };
 
 class EditList {
@@ -47,10 +47,10 @@ class EditList {
   Status Run(const Progress& progress);
 
  private:
-  // In an insert edit, entry 0 is the base file and the segments follow.
+  // In an insert edit, entry 0 is the base file, and the segments follow it.
   struct Entry {
     std::string section, sourceName;
-    uint32_t opener; // the first entry that names this file
+    uint32_t opener; // number of the first entry that names this file
   };
 
   uint32_t Number(const std::string& section, const char* key) const { return uint32_t(file.Number(section, key, 0)); }
@@ -86,7 +86,7 @@ Status EditList::Run(const Progress& progress) {
   return splicer.Finish();
 }
 
-// The first section that is missing ends it, so the count costs nothing by itself.
+// The first section that is missing ends the loop, so a large `count` costs nothing by itself.
 Status EditList::ReadEntries(uint32_t count, bool hasBase) {
   std::map<std::string, uint32_t> openers;
   for (uint32_t index = 0; index < count; ++index) {
@@ -100,7 +100,8 @@ Status EditList::ReadEntries(uint32_t count, bool hasBase) {
   return status::Success;
 }
 
-// Before anything is copied, so that a fault in the last source costs no time. The first one sets the formats.
+// All sources are checked before anything is copied, so that a fault in the last one costs no time. The first one sets
+// the formats.
 Status EditList::CheckSource(uint32_t index) {
   const std::optional<FileTracks> source = sources.Get(entries[index].sourceName);
   WriteLog("ORVA_MERGE_FILES_BY_EDL( OPEN SOURCE : %d, %s )", index, entries[index].sourceName);
@@ -115,7 +116,7 @@ TimeRange EditList::RangeOf(const Entry& entry, const FileTracks& source) const 
   const uint32_t stopFrame = Number(entry.section, "STOP.TIME");
   const std::optional<int64_t> start = source.FrameTime(Number(entry.section, "START.TIME"));
   if (!start) return {0, 0};
-  // The stop is exclusive, so the number of frames stands for the end.
+  // The frame at the stop is left out, so the number of frames stands for the end of the file.
   if (stopFrame == source.Length(MediaLength::VideoPackets)) return {*start, Forever};
   return {*start, source.FrameTime(stopFrame).value_or(*start)};
 }

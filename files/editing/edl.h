@@ -1,4 +1,4 @@
-// Edit decision lists. The file format is described in include/orva/editing.h.
+// This function carries out edit decision lists. include/orva/editing.h describes their format.
 #pragma once
 
 #include "files/editing/operation.h"

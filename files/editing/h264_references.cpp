@@ -10,7 +10,8 @@ namespace {
 
 int64_t Wrapped(int64_t value, uint32_t bits) { return value & ((int64_t(1) << bits) - 1); }
 
-// From one frame's order to another's, the shorter way round. A frame is as early as its earlier field.
+// The result is the step from one frame's order to another's, the shorter way round. A frame is as early as its earlier
+// field.
 int64_t OrderStep(const SliceHeader& from, const SliceHeader& to) {
   const uint32_t bits = to.sequence.orderBits;
   if (!bits) return 1;
@@ -50,7 +51,7 @@ bool H264References::ChooseReleased(const SliceHeader& slice) {
     if (code != ReleaseShortTerm && (code != LimitLongTerm || value)) return false;
   }
   if (slice.isReference && !slice.isMarkingAdaptive && !held.empty() && held.size() >= slice.sequence.referenceFrames)
-    released.push_back(held.front().number); // the sliding window
+    released.push_back(held.front().number); // The decoder's sliding window releases the oldest frame.
   return true;
 }
 
@@ -110,7 +111,7 @@ std::optional<std::vector<Operation>> H264References::ListChanges(const SliceHea
     const int64_t number = (frame && !frame->isLeftOut ? *frame : *standIn).outputNumber;
     if (number > previous)
       changes.push_back({StepForward, uint32_t(number - previous - 1)});
-    else // the same frame again is a full circle back
+    else // To name the same frame again takes a full circle back.
       changes.push_back({StepBack, uint32_t(Wrapped(previous - number - 1, slice.sequence.frameNumberBits))});
     previous = number;
   }

@@ -1,5 +1,5 @@
-// H264References: the reference frames of a decoder that joins an H.264 stream at a key frame (sections 8.2.1, 8.2.4
-// and 8.2.5 of the standard), and what the slices have to say of them once some frames are left out.
+// H264References follows the reference frames of a decoder that joins an H.264 stream at a key frame (sections 8.2.1,
+// 8.2.4 and 8.2.5 of the standard). It knows what the slices have to say of them once some frames are left out.
 #pragma once
 
 #include "companions/stream_parser/h264_syntax.h"
@@ -8,21 +8,23 @@ namespace orva::editing {
 
 class H264References {
  public:
-  // For each frame in decode order, with any of its slices. False for what can't be followed: field pictures, long-term
-  // references and missing frames.
+  // This is called for each frame in decode order, with any of its slices. The result is false for what can't be
+  // followed: field pictures, long-term references and missing frames.
   bool Begin(const h264::SliceHeader& slice, bool isLeftOut);
-  // Changes that name each entry of the list, so that all keep their index. None: it can't be built.
+  // The changes name each entry of the list, so that all keep their index. The result is empty when the list can't be
+  // built.
   std::optional<std::vector<h264::Operation>> ListChanges(const h264::SliceHeader& slice, uint32_t list) const;
   const std::vector<h264::Operation>& Markings() const { return markings; }
   void End();
 
-  uint32_t LeftOutCount() const { return uint32_t(leftOutCount); } // of the frames that took a frame number
-  // No later frame can refer to one that the output doesn't have, or across one.
+  // number of frames that are left out and had a frame number
+  uint32_t LeftOutCount() const { return uint32_t(leftOutCount); }
+  // When this is true, no later frame can refer to one that the output doesn't have, or across one.
   bool AreSettled() const;
 
  private:
   struct Frame {
-    int64_t number = 0, order = 0; // from the key frame on, and without wrapping
+    int64_t number = 0, order = 0; // Both count from the key frame on, without wrapping.
     int64_t outputNumber = 0;
     bool isLeftOut = false;
   };
@@ -38,7 +40,7 @@ class H264References {
   Frame lastReferenceFrame;
   int64_t leftOutCount = 0;
 
-  h264::SliceHeader header; // this and the rest: of the current frame
+  h264::SliceHeader header; // This member and those below belong to the current frame.
   Frame current;
   std::vector<int64_t> released;
   std::vector<h264::Operation> markings;

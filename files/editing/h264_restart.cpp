@@ -17,7 +17,7 @@ void AppendUnit(std::vector<uint8_t>& out, Bytes unit) {
   Append(out, unit);
 }
 
-// Copies what follows the first byte of a NAL unit, with some fields replaced.
+// A UnitEditor copies what follows the first byte of a NAL unit, and replaces some fields.
 class UnitEditor {
  public:
   UnitEditor(Bytes unit, std::vector<uint8_t>& out) : source(unit.subspan(1)), out(out) {}
@@ -43,16 +43,19 @@ class UnitEditor {
   }
   void WriteOperations(const std::vector<Operation>& operations, uint32_t endCode) {
     Write(1, 1);
-    for (const auto& [code, value] : operations) WriteNumber(code), WriteNumber(value);
+    for (const auto& [code, value] : operations) {
+      WriteNumber(code);
+      WriteNumber(value);
+    }
     WriteNumber(endCode);
   }
 
-  // CABAC data begins at a whole byte. The byte before it is never 0, so its escapes stay right.
+  // CABAC data begins at a whole byte. The byte before it is never 0, so the escapes in the data stay right.
   void CopyAlignedData() {
     Write(0xFF, -pendingBits % 8);
     Append(out, source.Rest());
   }
-  // Other data follows the header at once, and ends with the last bit that is set.
+  // Data that is not CABAC follows the header at once, and ends with the last bit that is set.
   void CopyShiftedData() {
     CopyTo((source.Position() + 7) / 8 * 8);
     uint32_t zeros = 0;
@@ -64,7 +67,7 @@ class UnitEditor {
   }
 
  private:
-  static constexpr uint8_t Escape = 3; // keeps start codes out
+  static constexpr uint8_t Escape = 3; // This byte keeps start codes out of the data.
 
   void WriteByte(uint8_t byte) {
     if (zeroBytes >= 2 && byte <= Escape) {
@@ -81,13 +84,13 @@ class UnitEditor {
   uint32_t pendingBits = 0, zeroBytes = 0;
 };
 
-// Data partitions, and the slices of further layers and views.
+// These are data partitions, and the slices of further layers and views.
 bool IsOtherSlice(uint8_t type) { return (type > SliceUnit && type < IdrUnit) || (type >= 19 && type <= 21); }
 
 } // namespace
 
 bool H264Restart::Rewrite(StoredPacket& packet, bool isLeading) {
-  if (stage != Stage::Done && IsKeyFrame(color::H264, packet.data)) stage = Stage::Done; // an IDR frame
+  if (stage != Stage::Done && IsKeyFrame(color::H264, packet.data)) stage = Stage::Done; // It is an IDR frame.
   if (stage == Stage::Done) return true;
   const auto bytes = std::make_shared<std::vector<uint8_t>>();
   bytes->reserve(packet.data.size() + packet.data.size() / 16);
@@ -130,14 +133,16 @@ bool H264Restart::BeginFrame(const SliceHeader& slice, bool isLeading) {
 }
 
 bool H264Restart::AppendSlice(Bytes unit, const SliceHeader& slice, std::vector<uint8_t>& out) const {
-  if (isAtKeyFrame && (slice.lists || !slice.isReference)) return false; // as with intra refresh
+  // Streams with intra refresh begin in this way.
+  if (isAtKeyFrame && (slice.lists || !slice.isReference)) return false;
   Append(out, StartCode);
   out.push_back(isAtKeyFrame ? uint8_t(unit[0] - SliceUnit + IdrUnit) : unit[0]);
   UnitEditor editor(unit, out);
   editor.CopyTo(slice.at.frameNumber);
   editor.Replace(slice.frameNumber - firstFrameNumber - references.LeftOutCount(), slice.sequence.frameNumberBits);
   editor.CopyTo(slice.at.order);
-  // idr_pic_id has to differ from that of an IDR frame just before. Encoders count it up from 0.
+  // idr_pic_id has to differ from that of an IDR frame just before. Encoders count it up from 0, so this one comes from
+  // the other end.
   if (isAtKeyFrame) editor.WriteNumber(UINT16_MAX - (firstFrameNumber ^ firstOrderCount) % 1024);
   editor.Replace(slice.orderCount - firstOrderCount, slice.sequence.orderBits);
   if (!IsSettled()) {
@@ -150,13 +155,16 @@ bool H264Restart::AppendSlice(Bytes unit, const SliceHeader& slice, std::vector<
     editor.SkipTo(slice.at.weights);
     editor.CopyTo(slice.at.markings);
     if (isAtKeyFrame)
-      editor.Write(0, 2); // the frames before it are still shown, and it is no long-term reference
+      editor.Write(0, 2); // The frames before it are still shown, and it is no long-term reference.
     else if (slice.isReference)
       editor.WriteOperations(references.Markings(), EndOfMarkings);
     editor.SkipTo(slice.at.rest);
   }
   editor.CopyTo(slice.at.data);
-  slice.isCabac ? editor.CopyAlignedData() : editor.CopyShiftedData();
+  if (slice.isCabac)
+    editor.CopyAlignedData();
+  else
+    editor.CopyShiftedData();
   return true;
 }
 

@@ -1,10 +1,10 @@
-// H264Restart: makes an H.264 stream begin at the key frame of an open GOP. Such a frame goes on counting from the
+// H264Restart makes an H.264 stream begin at the key frame of an open GOP. Such a frame goes on counting from the
 // frames before it, and those after it still name them. Behind other video a decoder takes that for loss and drops
 // frames.
 //
 // So the key frame becomes an IDR frame, and up to the source's next one the frames are numbered from it. The first few
-// also get reference lists and markings without the frames that are gone. Only slice headers change: the decoded frames
-// are the same to the bit.
+// also get reference lists and markings without the frames that are gone. Only slice headers change, so the decoded
+// frames are the same to the bit.
 #pragma once
 
 #include "companions/engine/api/file_tracks.h"
@@ -14,8 +14,9 @@ namespace orva::editing {
 
 class H264Restart {
  public:
-  // Each packet in decode order, from the key frame on. Leading frames are shown before the key frame: the caller
-  // leaves them out. False: the stream can't be restarted here. Once it is settled, that no longer happens.
+  // This is called for each packet in decode order, from the key frame on. Leading frames are shown before the key
+  // frame, and the caller leaves them out. The result is false when the stream can't be restarted here. Once the
+  // restart is settled, that no longer happens.
   bool Rewrite(StoredPacket& packet, bool isLeading);
   bool IsSettled() const { return stage != Stage::Settling; }
 
@@ -30,7 +31,7 @@ class H264Restart {
   h264::SliceParser parser;
   H264References references;
   uint32_t firstFrameNumber = 0, firstOrderCount = 0;
-  std::vector<uint8_t> leadingSets; // the parameter sets of leading frames, which later frames may need
+  std::vector<uint8_t> leadingSets; // Later frames may need the parameter sets of leading frames.
 };
 
 } // namespace orva::editing

@@ -1,4 +1,4 @@
-// What all operations that make one file from others have in common.
+// All operations that make one file from others share these functions.
 #pragma once
 
 #include "companions/engine/api/file_tracks.h"
@@ -6,13 +6,14 @@
 
 namespace orva::editing {
 
-// The host's progress value in percent, or a stretch of it. The host reads it on another thread; it may be null.
+// Progress sets the host's progress value in percent, or a part of it. The host reads the value on another thread. It
+// may be null.
 class Progress {
  public:
   explicit Progress(double* percent) : percent(percent) {}
 
   void Reset() const;
-  // From 0 to 1. The value never falls.
+  // `share` goes from 0 to 1. The value never falls.
   void Set(double share) const;
   Progress Part(double index, double count) const;
 
@@ -21,7 +22,7 @@ class Progress {
   double first = 0, span = 100;
 };
 
-// Runs `work(progress)`. The host's value is 0 before it and 100 after it, whatever the result.
+// The host's value is 0 before `work(progress)` and 100 after it, whatever the result.
 template <class Work>
 Status WithProgress(double* percent, Work work) {
   const Progress progress(percent);
@@ -31,10 +32,10 @@ Status WithProgress(double* percent, Work work) {
   return result;
 }
 
-// InvalidArgument when the output would replace this source.
+// The result is InvalidArgument when the output would replace this source.
 Status CheckIsOtherFile(const std::string& outputName, const std::string& sourceName);
 
-// None, with a log line, for a file that is missing, encrypted or no media file.
+// The result is empty for a file that is missing, encrypted or no media file, and the log says why.
 std::optional<FileTracks> OpenSource(const std::string& name);
 
 } // namespace orva::editing

@@ -1,4 +1,4 @@
-// The operations that hand a whole file to a companion: fast start, diagnosis, repair and upload.
+// These exports hand a whole file to a companion, for fast start, diagnosis, repair and upload.
 #include "companions/ascii.h"
 #include "companions/engine/api/file_repair.h"
 #include "companions/mp4/fast_start.h"

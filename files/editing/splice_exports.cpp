@@ -1,4 +1,4 @@
-// Exports and merges: the operations that copy packets.
+// These exports copy packets, to export parts of files and to merge files.
 #include "core/api/export.h"
 #include "files/editing/edl.h"
 #include "files/editing/splicer.h"
@@ -13,7 +13,7 @@ using namespace orva::editing;
 
 namespace {
 
-constexpr uint32_t FewestItems = 2; // of the calls that take a list
+constexpr uint32_t FewestItems = 2; // calls that take a list refuse fewer
 
 struct HostRange {
   double start, stop; // seconds
@@ -23,7 +23,7 @@ struct HostRange {
   TimeRange InTicks() const { return {SecondsToTicks(start), SecondsToTicks(stop)}; }
 };
 
-// The `count` items that `read` returns in turn.
+// The result is the `count` items that `read` returns one after the other.
 template <class Read>
 auto ListOf(uint32_t count, Read read) {
   std::vector<std::invoke_result_t<Read>> items;
@@ -31,7 +31,7 @@ auto ListOf(uint32_t count, Read read) {
   return items;
 }
 
-// `logName`: of the export that logs each range.
+// `logName` is the name of the export that logs each range.
 Status JoinRanges(const CAVFileReader& player, const char* outputName, std::span<const HostRange> ranges,
                   const Progress& progress, const char* logName = nullptr) {
   if (!std::ranges::all_of(ranges, &HostRange::IsValid))

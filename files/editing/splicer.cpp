@@ -11,7 +11,8 @@ namespace {
 constexpr int64_t RaggedEdge = TicksPerSecond / 10;
 
 auto StreamsOf(const FileDescription& file) {
-  const uint32_t audioFormat = file.audioFormat == audio::AacAdts ? audio::Aac : file.audioFormat; // writers take both
+  // Writers take both forms.
+  const uint32_t audioFormat = file.audioFormat == audio::AacAdts ? audio::Aac : file.audioFormat;
   return std::tuple(file.video.colorSpace, file.video.width, file.video.height, audioFormat, file.audio);
 }
 
@@ -159,7 +160,7 @@ Status Splicer::CopyAudioAlone(const Placement& placement) {
   audio->Begin(current->audio.get(), placement.range.start, end);
   for (std::optional<int64_t> time; (time = audio->NextTime()) && *time + Step < stop && !output.HasFailed();) {
     audio->WriteUntil(*time + Step);
-    if (audio->NextTime() == time) break; // one packet that long
+    if (audio->NextTime() == time) break; // This happens when one packet is longer than the step.
     Report(placement.progress, placement.range, *time - placement.shift);
   }
   audio->EndAt(stop);

@@ -27,7 +27,7 @@ void MarkBrokenLink(StoredPacket& keyFrame) {
   keyFrame.owner = bytes;
 }
 
-// Whether the frames that are shown before this key frame, but decoded after it, need nothing older.
+// In a closed GOP, the frames that are shown before the key frame but decoded after it need nothing older.
 bool BeginsClosedGop(uint32_t codec, Bytes keyFrame) {
   constexpr uint8_t H265IdrWithLeading = 19, MpegGroup = 0xB8, MpegClosed = 0x40;
   if (codec == color::H264) return IsKeyFrame(codec, keyFrame);
@@ -61,10 +61,11 @@ void VideoCut::IncludeLeadingFrames() {
   if (first >= Earliest() && first >= ahead.front().decodeTime) start = first;
 }
 
-// Whether it works shows within the first frames. Those are read now, so that they stay as they are if it doesn't.
+// Whether a restart works shows within the first frames. They are read now, so that they can stay as they are if it
+// doesn't.
 bool VideoCut::RestartH264() {
   constexpr size_t MostFrames = 256;
-  if (IsKeyFrame(color::H264, ahead.front().data)) return true; // an IDR frame
+  if (IsKeyFrame(color::H264, ahead.front().data)) return true; // It is an IDR frame.
   H264Restart trial;
   std::deque<StoredPacket> rewritten;
   for (size_t index = 0; !trial.IsSettled() && (index < ahead.size() || ReadAhead()); ++index) {
@@ -94,7 +95,8 @@ bool VideoCut::FindKeyFrame() {
   return false;
 }
 
-// Whether a frame inside the limit follows it. No frame is shown before it is decoded, so the search soon ends.
+// The next frame is needed when a frame inside the limit follows it. No frame is shown before it is decoded, so the
+// search soon ends.
 bool VideoCut::IsNextFrameNeeded() {
   while (ahead.size() < MostReordered && ahead.back().decodeTime < limit && ReadAhead()) continue;
   return std::ranges::any_of(ahead, [&](const StoredPacket& packet) { return packet.presentationTime < limit; });
@@ -123,14 +125,14 @@ std::optional<StoredPacket> VideoCut::Next() {
 bool VideoCut::ContinueWith(const TimeRange& next) {
   const bool beginsWithLastFrame = next.start >= range.stop - Rounding && next.start - Rounding <= lastShown;
   if (!isLastShownKeyFrame || !beginsWithLastFrame || next.stop - Rounding <= lastShown) return false;
-  canFollowOtherVideo = true; // there is no seam
+  canFollowOtherVideo = true; // There is no seam, so nothing has to be restarted.
   range.stop = next.stop;
   limit = next.stop - Rounding;
   return true;
 }
 
-// At a variable rate a frame stands until the next one, or until the stop. The file's last frame has only its duration
-// to go by, which containers round.
+// At a variable rate a frame stands until the next one, or until the stop. For the file's last frame only its duration
+// is known, which containers round.
 int64_t VideoCut::End() const {
   if (ahead.empty()) return lastShown + (lastDuration > period + Rounding ? lastDuration : period);
   const int64_t next = std::ranges::min(ahead, {}, &StoredPacket::presentationTime).presentationTime;

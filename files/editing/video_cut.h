@@ -1,4 +1,4 @@
-// VideoCut: the packets of a video track that show a range of presentation times and can be decoded by themselves.
+// A VideoCut has the packets of a video track that show a range of presentation times and can be decoded by themselves.
 // It begins with the first key frame in the range.
 #pragma once
 
@@ -9,18 +9,19 @@
 
 namespace orva::editing {
 
-// Containers round times, some to milliseconds: a frame this close to a time is the frame of that time.
+// Containers round times, some to milliseconds. So a frame that is this close to a time counts as the frame of that
+// time.
 inline constexpr int64_t Rounding = TicksPerSecond / 1000;
-inline constexpr int64_t Forever = int64_t(1) << 60; // beyond every time, and safe in sums
+inline constexpr int64_t Forever = int64_t(1) << 60; // This is later than every time, and can still be added to one.
 
 struct TimeRange {
-  int64_t start = 0, stop = Forever; // the frame at `stop` is left out
+  int64_t start = 0, stop = Forever; // The frame at `stop` is left out.
 };
 
 // B-frames just before the stop need a frame behind it.
 enum class CutEnd {
-  Late,  // all frames up to that one are added
-  Early, // those B-frames are left out
+  Late,  // All frames up to that one are added.
+  Early, // Those B-frames are left out.
 };
 
 class VideoCut {
@@ -28,18 +29,19 @@ class VideoCut {
   // A start of 0 includes the frames that an edit list hides before it, since those that follow need them.
   VideoCut(PacketReader& reader, const FrameFormat& format, const TimeRange& range, CutEnd cutEnd);
 
-  // Before the first packet: adds the frames of a closed GOP that are shown before its key frame, if all are in the
-  // range. Many cameras begin each file so. Not for the start of an output, where MP4 would hide them.
+  // This adds the frames of a closed GOP that are shown before its key frame, if all are in the range. Many cameras
+  // begin each file with such frames. It must be called before the first packet, and not for the start of an output,
+  // where MP4 would hide them.
   void IncludeLeadingFrames();
 
   bool IsEmpty() const { return !start; }
   int64_t Start() const { return *start; }
   std::optional<StoredPacket> Next(); // in decode order
-  int64_t End() const;                // when its last frame is over; known once Next has returned none
-  // False for H.264 that H264Restart can't handle: it decodes only at the start of a file.
+  int64_t End() const; // This is when the last frame is over. It is known once Next has returned nothing.
+  // The result is false for H.264 that H264Restart can't handle, because that decodes only at the start of a file.
   bool CanFollowOtherVideo() const { return canFollowOtherVideo; }
-  // A cut that stops at an open GOP ends with its key frame. If `next` begins with that frame, this goes on to its
-  // stop.
+  // A cut that stops at an open GOP ends with the key frame of that GOP. If `next` begins with that frame, this cut
+  // goes on to the stop of `next`.
   bool ContinueWith(const TimeRange& next);
 
  private:
@@ -56,7 +58,7 @@ class VideoCut {
   const CutEnd cutEnd;
   std::deque<StoredPacket> ahead;
   std::optional<int64_t> start;
-  int64_t limit; // frames from here on are outside
+  int64_t limit; // Frames from here on are outside.
   int64_t lastShown = -Forever, lastDuration = 0;
   bool isLastShownKeyFrame = false, canFollowOtherVideo = true;
   std::optional<H264Restart> restart;

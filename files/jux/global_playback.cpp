@@ -20,26 +20,27 @@ const LoadStep unloadStep(0, nullptr, [] { GlobalPlayback::Instance().Stop(); })
 } // namespace
 
 GlobalPlayback& GlobalPlayback::Instance() {
-  static GlobalPlayback& playback = *new GlobalPlayback; // its thread may outlive static destruction
+  // The object is never freed, because its thread may outlive static destruction.
+  static GlobalPlayback& playback = *new GlobalPlayback;
   return playback;
 }
 
 void GlobalPlayback::Add(const Follower& follower) {
   const std::lock_guard guard(lock);
   members.push_back({follower});
-  SteerAll();
+  UpdatePlayers();
 }
 
 bool GlobalPlayback::Play() {
   const std::lock_guard guard(lock);
-  SteerAll();
+  UpdatePlayers();
   std::optional<int64_t> position = Now();
   if (!position && members.empty()) return false;
   if (!position)
     position = std::ranges::min(members, {}, [](const Member& each) { return each.part.start; }).part.start;
   Anchor(position);
   isRunning = true;
-  SteerAll();
+  UpdatePlayers();
   return true;
 }
 
@@ -47,7 +48,7 @@ void GlobalPlayback::Pause() {
   const std::lock_guard guard(lock);
   Anchor(Now());
   isRunning = false;
-  SteerAll();
+  UpdatePlayers();
 }
 
 void GlobalPlayback::Stop() {
@@ -75,7 +76,7 @@ void GlobalPlayback::SetPosition(int64_t position) {
   const std::lock_guard guard(lock);
   Anchor(position);
   for (Member& member : members) member.isInPlace = false;
-  SteerAll();
+  UpdatePlayers();
 }
 
 int64_t GlobalPlayback::Position() {
@@ -83,7 +84,7 @@ int64_t GlobalPlayback::Position() {
   return Now().value_or(0);
 }
 
-// ---- The lock is held
+// ---- The caller of these functions holds the lock
 
 std::optional<int64_t> GlobalPlayback::Now() const {
   if (!anchorTime || !isRunning) return anchorTime;
@@ -95,10 +96,10 @@ void GlobalPlayback::Anchor(std::optional<int64_t> position) {
   anchor = Clock::now();
 }
 
-void GlobalPlayback::SteerAll() {
+void GlobalPlayback::UpdatePlayers() {
   std::erase_if(members, [](const Member& member) { return !PositionOf(member.source); });
   if (const std::optional<int64_t> now = Now())
-    for (Member& member : members) Steer(member, *now);
+    for (Member& member : members) UpdatePlayer(member, *now);
   if (isRunning && !members.empty() && !hasThread) {
     std::thread(&GlobalPlayback::RunThread, this).detach();
     hasThread = true;
@@ -106,8 +107,9 @@ void GlobalPlayback::SteerAll() {
   changed.notify_all();
 }
 
-// The engine skips no frame, so a player that can't keep up falls behind; beyond a second of real time it jumps.
-void GlobalPlayback::Steer(Member& member, int64_t now) const {
+// The engine skips no frame, so a player that can't keep up falls behind. When it is more than a second of real time
+// behind, it jumps.
+void GlobalPlayback::UpdatePlayer(Member& member, int64_t now) const {
   const bool isWithin = now >= member.part.start && now < member.part.stop;
   const int64_t position = member.fileStart + PositionOf(member.source).value_or(0);
   const bool isClose = double(std::abs(now - position)) <= TicksPerSecond * std::max(rate, 1.0);
@@ -120,10 +122,13 @@ void GlobalPlayback::Steer(Member& member, int64_t now) const {
   if (shouldRun == member.isRunning) return;
   member.isRunning = shouldRun;
   LUMSDK_FILE_SET_MEDIA_PLAYBACK_RATE(member.source, rate);
-  shouldRun ? LUMSDK_RUN(member.source) : LUMSDK_PAUSE(member.source);
+  if (shouldRun)
+    LUMSDK_RUN(member.source);
+  else
+    LUMSDK_PAUSE(member.source);
 }
 
-// Until a player has to start or to pause.
+// The result is the time until a player has to start or to pause.
 GlobalPlayback::Clock::duration GlobalPlayback::TimeToNextCheck() const {
   constexpr double Shortest = TicksPerSecond / 200, Longest = TicksPerSecond / 4;
   const int64_t now = *Now();
@@ -140,7 +145,7 @@ void GlobalPlayback::RunThread() {
   std::unique_lock guard(lock);
   while (isRunning && !members.empty()) {
     changed.wait_for(guard, TimeToNextCheck());
-    SteerAll();
+    UpdatePlayers();
   }
   hasThread = false;
 }

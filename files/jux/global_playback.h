@@ -1,6 +1,6 @@
-// GlobalPlayback: the one clock that all players of numbered recordings follow. Its times are ticks of UTC, like those
-// of the recording database. A player runs while the clock is within its part of the time line and waits otherwise.
-// Safe from any thread, also inside a player's callback.
+// GlobalPlayback is the one clock that all players of numbered recordings follow. Its times are ticks of UTC, like
+// those of the recording database. A player runs while the clock is within its part of the time line, and waits
+// otherwise. All functions are safe from any thread, also inside a player's callback.
 #pragma once
 
 #include "companions/engine/api/file_source.h"
@@ -14,7 +14,7 @@ namespace orva {
 class GlobalPlayback {
  public:
   struct Follower {
-    EngineHandle source = NoComponent; // it is forgotten once that is destroyed
+    EngineHandle source = NoComponent; // A follower is forgotten once its source is destroyed.
     int64_t fileStart = 0;
     PlayRange part = {};
   };
@@ -24,30 +24,31 @@ class GlobalPlayback {
   void Add(const Follower& follower);
   bool Play(); // false: there is neither a position nor a player to take it from
   void Pause();
-  void Stop(); // also forgets the position
+  void Stop(); // This also forgets the position.
   bool SetRate(double newRate);
   void SetPosition(int64_t position);
-  int64_t Position(); // 0: none
+  int64_t Position(); // 0: no position
 
  private:
   using Clock = std::chrono::steady_clock;
   struct Member : Follower {
-    bool isInPlace = false; // its position is the clock's
+    bool isInPlace = false; // true: its position is the clock's
     bool isRunning = false;
   };
 
   std::optional<int64_t> Now() const;
   void Anchor(std::optional<int64_t> position);
-  void SteerAll();
-  void Steer(Member& member, int64_t now) const;
+  void UpdatePlayers();
+  void UpdatePlayer(Member& member, int64_t now) const;
   Clock::duration TimeToNextCheck() const;
   void RunThread();
 
-  std::mutex lock; // guards all members. The engine is called under it: none of these calls waits for a callback.
+  // It guards all members. The engine is called while it is held, since none of these calls waits for a callback.
+  std::mutex lock;
   std::condition_variable changed;
   std::vector<Member> members;
-  std::optional<int64_t> anchorTime; // the clock showed this ...
-  Clock::time_point anchor;          // ... at this moment
+  std::optional<int64_t> anchorTime; // The clock showed this time at the moment `anchor`.
+  Clock::time_point anchor;
   double rate = 1;
   bool isRunning = false, hasThread = false;
 };

@@ -1,4 +1,4 @@
-// Numbered recordings: their list, their players and the clock that those follow.
+// These exports list numbered recordings, and control their players and the clock that those follow.
 #include "companions/records/records.h"
 #include "core/api/export.h"
 #include "core/video_format.h"
@@ -14,7 +14,7 @@ namespace {
 
 int64_t StopTime(double seconds) { return seconds == 0 ? INT64_MAX : SecondsToTicks(seconds); }
 
-// Beyond what the database knows, a file that is still being written holds what the player finds in it.
+// The database doesn't know the end of a file that is still being written, so the player's own length counts too.
 GlobalPlayback::Follower FollowerOf(const CAVFileReader& player, const RecordEntry& entry, double start, double stop) {
   int64_t duration = 0;
   LUMSDK_FILE_GET_MEDIA_LENGTH(player.Source(), &duration, MediaLength::Duration);

@@ -18,7 +18,7 @@ namespace orva {
 namespace {
 
 std::string SourceName(const PlayerRequest& request) {
-  constexpr const char* vendors[] = {"", "", "Intel ", "Amd ", "Nvidia ", "Nvidia "}; // by decoder type
+  constexpr const char* vendors[] = {"", "", "Intel ", "Amd ", "Nvidia ", "Nvidia "}; // The index is the decoder type.
   const FileLocation& first = request.files[0].location;
   return std::string("Tolvek Brisan File ") + (request.isStereo ? "3D " : vendors[request.decoderType]) + "Source " +
          (first.growingFile ? "MP4" : first.path);
@@ -41,7 +41,7 @@ PositionUnit UnitOf(uint32_t unit) {
   return unit == ORVA_POSITION_SECONDS ? PositionUnit::Ticks : PositionUnit::Frames;
 }
 
-// Players that the host has not destroyed must not call it while its data is being torn down.
+// Players that the host has not destroyed must not call it while its data are being torn down.
 void SilencePlayers() {
   for (const auto& player : Handles<CAVFileReader>().All()) {
     player->callbacks.Silence();
@@ -51,7 +51,7 @@ void SilencePlayers() {
 
 const LoadStep unloadStep(0, nullptr, SilencePlayers);
 
-// Names the first file that the system objects to, or else the first of all.
+// The log names the first file that the system objects to, or else the first of all.
 Status FailToOpen(Status failure, const PlayerRequest& request) {
   const auto isAbsent = [](const PlayerRequest::File& file) {
     std::error_code ignored;
@@ -94,7 +94,7 @@ Status CAVFileReader::Create(const PlayerRequest& request, std::shared_ptr<CAVFi
     Handles<OverlayOwner>().Add(created);
     Handles<CAVFileReader>().Add(created);
   } catch (...) {
-    created->Destroy(); // the source holds a reference
+    created->Destroy(); // The source holds a reference, so the player would never be freed by itself.
     throw;
   }
   *player = created;
@@ -140,12 +140,12 @@ void CAVFileReader::AddView(const PlayerRequest::File& file) {
 
 void CAVFileReader::Destroy() {
   Handles<OverlayOwner>().Remove(Handle());
-  LUMSDK_STOP(source); // at once, also where the rest has to wait for a callback to return
+  LUMSDK_STOP(source); // The source stops at once, also where the rest has to wait for a callback to return.
   callbacks.Destroy([self = shared_from_this()] { self->Close(); });
 }
 
-// The end notices come last, when no frame is under way any more. A host that is stuck in a callback gets none: it
-// would free what that callback still uses.
+// The end notices come last, when no frame is under way any more. A host that is stuck in a callback gets none, because
+// it would free what that callback still uses.
 void CAVFileReader::Close() {
   for (const auto& view : views) view->Detach();
   LUMSDK_DESTROY(source);
@@ -187,7 +187,7 @@ Status CAVFileReader::PlayRange(double start, double stop) {
   LUMSDK_FILE_GET_MEDIA_LENGTH(source, &duration, MediaLength::Duration);
   if (!(start < TicksToSeconds(duration) && stop > 0))
     return Fail(status::InvalidArgument, "%f..%f s is not in a file of %f s", start, stop, TicksToSeconds(duration));
-  // A stop at the duration is the end of the file, which may lie a little beyond what its header says.
+  // A stop at the duration means the end of the file, which may lie a little beyond what its header says.
   const int64_t stopTime = stop < TicksToSeconds(duration) ? SecondsToTicks(stop) : SecondsToTicks(INFINITY);
   return SuccessIf(LUMSDK_FILE_RUN_RANGE(source, {SecondsToTicks(std::max(start, 0.0)), stopTime}),
                    "the range %f..%f s can't be played", start, stop);
@@ -220,7 +220,7 @@ Status CAVFileReader::SetStereoMode(PlayerStereoMode mode) {
                    "the display has refused stereo layout %u", mode.layout);
 }
 
-// An asynchronous request takes a frame that no other has taken: the newest one, or else the next.
+// An asynchronous request takes a frame that no other request has taken. This is the newest one, or else the next.
 Status CAVFileReader::Snapshot(SnapshotJob job) {
   if (!job.IsValid()) return status::InvalidArgument;
   if (job.oneAFrame) {
@@ -228,10 +228,10 @@ Status CAVFileReader::Snapshot(SnapshotJob job) {
     if (snapshots.HasRequests() || snappedFrame.exchange(frame) == frame) return snapshots.Order(job);
   }
   const Status result = View().SnapshotNow(job);
-  return result == status::NoFormat ? status::Success : result; // before the first frame there is nothing to save
+  return result == status::NoFormat ? status::Success : result; // Before the first frame there is nothing to save.
 }
 
-// ---- The engine's threads
+// ---- The engine's threads call these functions
 
 void CAVFileReader::OfferFrame(uint32_t stream, double time, std::span<uint8_t> frame) const {
   const uint32_t length = uint32_t(frame.size());

@@ -1,5 +1,6 @@
-// CAVFileReader: the player. It is an engine file source with one DecodedView for each file, and the host's callbacks.
-// The engine keeps the clock, the range and the loops. Safe from any thread once Create has returned.
+// CAVFileReader is the player. It has an engine file source with one DecodedView for each file, and the host's
+// callbacks. The engine keeps the clock, the range and the loops. All functions are safe from any thread once Create
+// has returned.
 #pragma once
 
 #include "companions/engine/api/file_source.h"
@@ -33,7 +34,7 @@ struct PlayerRequest {
     FileLocation location;
     ViewWindow window = {};
   };
-  std::vector<File> files; // several: a synchronized set
+  std::vector<File> files; // Several files are a synchronized set.
   uint32_t decoderType = ORVA_ENCODER_SOFTWARE;
   bool isStereo = false;
   ViewWindow rightEyeWindow = {};
@@ -43,17 +44,17 @@ class CAVFileReader : public OverlayOwner, public std::enable_shared_from_this<C
  public:
   static constexpr uint32_t MostFiles = 16;
 
-  // Opens the player and adds it to the handle tables.
+  // This opens the player and adds it to the handle tables.
   static Status Create(const PlayerRequest& request, std::shared_ptr<CAVFileReader>* player);
-  void Destroy(); // of one that has been withdrawn from its table
+  void Destroy(); // The player must have been withdrawn from its table before.
 
   EngineHandle Source() const { return source; }
-  const FileDescription* GetSynchronizedFileInfo(uint32_t index) const; // null past the set
+  const FileDescription* GetSynchronizedFileInfo(uint32_t index) const; // null for an index past the set
   const FileDescription& Description() const { return descriptions[0]; }
-  uint32_t VideoFormat() const; // of the first file, numbered as for encoders
+  uint32_t VideoFormat() const; // format of the first file, numbered as for encoders
   bool IsStereo() const { return isStereo; }
   bool IsHdr() const { return isHdr; }
-  // Each may be null. A count that is not asked for costs nothing.
+  // Each pointer may be null. A count that is not asked for costs nothing.
   void RefreshFileInfo(double* seconds, uint32_t* videoPackets, uint32_t* audioPackets,
                        uint32_t* metadataPackets) const;
 
@@ -66,7 +67,7 @@ class CAVFileReader : public OverlayOwner, public std::enable_shared_from_this<C
   int32_t LoopCount() const { return loopCount; }
   Status SetLoopCount(int32_t count);
 
-  // The first file's view holds the settings that the host reads back. Those of the audio and of deinterlacing hold for
+  // The first file's view holds the settings that the host reads back. Those of the audio and of deinterlacing apply to
   // all files.
   DecodedView& View() { return *views[0]; }
   template <class Change>
@@ -79,7 +80,7 @@ class CAVFileReader : public OverlayOwner, public std::enable_shared_from_this<C
   Status SnapshotBmp(const SnapshotJob& job) { return Snapshot(job); }
   Status SnapshotJpg(const SnapshotJob& job) { return Snapshot(job); }
 
-  // The tags in both text forms; they live as long as the player.
+  // The tags exist in both text forms, and live as long as the player.
   const FileHeader& Header() const { return header; }
   const std::u16string& WideHeaderText(size_t index) const { return wideTexts[index]; }
 
@@ -98,9 +99,10 @@ class CAVFileReader : public OverlayOwner, public std::enable_shared_from_this<C
                                                  void* context);
 
   const LibraryServices services;
-  SnapshotQueue snapshots{callbacks}, noSnapshots{callbacks}; // only the first file's frames serve requests
+  // Only the first file's frames serve requests, so the views of the others get `noSnapshots`.
+  SnapshotQueue snapshots{callbacks}, noSnapshots{callbacks};
 
-  // Constant once the player is open.
+  // The members below don't change once the player is open.
   EngineHandle source = NoComponent;
   bool isStereo = false, isHdr = false;
   std::vector<FileDescription> descriptions;
@@ -110,12 +112,13 @@ class CAVFileReader : public OverlayOwner, public std::enable_shared_from_this<C
 
   std::atomic<int32_t> loopCount = 0;
   std::atomic<PlayerStereoMode> stereoMode;
-  std::atomic<uint32_t> snappedFrame = 0; // the count of frames at the last snapshot that didn't have to wait
+  std::atomic<uint32_t> snappedFrame = 0; // count of frames at the last snapshot that didn't have to wait
 };
 
 inline Locator<CAVFileReader> PlayerOf(void* handle) { return Locate<CAVFileReader>(handle); }
 
-bool HasExtension(std::string_view fileName, std::string_view lowerCaseExtension); // from the last dot, in any case
-bool TsIs3D(const char* fileName);                                                 // it lists a second view
+// The extension begins at the last dot, and may be in any case.
+bool HasExtension(std::string_view fileName, std::string_view lowerCaseExtension);
+bool TsIs3D(const char* fileName); // The result is true when the transport stream lists a second view.
 
 } // namespace orva

@@ -1,4 +1,4 @@
-// Opening and closing players, and what they know about their files.
+// These exports open and close players, and return what they know about their files.
 #include "core/api/export.h"
 #include "files/player/file_reader.h"
 #include "include/orva/player.h"
@@ -9,7 +9,7 @@ using namespace orva;
 
 namespace {
 
-// Where the host wants the formats and the length; any may be null.
+// The host wants the formats and the length at these addresses. Any of them may be null.
 struct OpenResults {
   uint32_t *videoFormat, *width, *height;
   double* frameRate;
@@ -47,7 +47,7 @@ bool IsStereoFile(const char* fileName) {
   return HasExtension(fileName, ".mp4");
 }
 
-// False when a name is missing.
+// The result is false when a name is missing.
 bool ReadFilesOfSet(uint32_t count, va_list arguments, PlayerRequest* request) {
   for (uint32_t index = 0; index < count; ++index) {
     const char* const name = va_arg(arguments, const char*);

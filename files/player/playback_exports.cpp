@@ -1,4 +1,4 @@
-// The controls of a player, and its callbacks.
+// These exports control a player, and register its callbacks.
 #include "core/api/callback_family.h"
 #include "files/player/file_reader.h"
 #include "include/orva/player.h"

@@ -1,4 +1,4 @@
-// What a player reads without decoding: packets, metadata blocks and the file's tags.
+// These exports read packets, metadata blocks and the file's tags, without decoding.
 #include "companions/bytes.h"
 #include "core/api/export.h"
 #include "files/player/file_reader.h"

@@ -1,4 +1,4 @@
-// How a player shows its video and plays its audio, and its snapshots.
+// These exports set how a player shows its video and plays its audio, and take snapshots.
 #include "core/api/snapshot_family.h"
 #include "core/api/view_family.h"
 #include "files/player/file_reader.h"

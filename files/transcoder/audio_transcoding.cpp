@@ -3,7 +3,7 @@
 namespace orva {
 
 void AudioTranscoding::EncodeUntil(int64_t time) {
-  // Timestamps jitter while the audio itself is continuous.
+  // Timestamps jitter even when the audio itself is continuous.
   constexpr int64_t Jitter = TicksPerSecond / 100;
   const int64_t oneSample = TicksPerSecond / format.sampleRate + 1;
   while (End() < time) {
@@ -26,7 +26,7 @@ void AudioTranscoding::Encode(PcmBytes pcm) {
   samples += int64_t(pcm.size() / format.FrameBytes());
 }
 
-// At least one sample and at most a block of it.
+// This encodes at least one sample, and at most the size of the array.
 void AudioTranscoding::EncodeSilence(int64_t duration) {
   static constexpr uint8_t Silence[4096] = {};
   const size_t bytes = BytesIn(std::min(duration, TicksPerSecond), format);

@@ -1,5 +1,5 @@
-// AudioTranscoding: the decoded audio of a file through an encoder, as one unbroken track from time 0. Gaps become
-// silence and overlaps are cut, so that the count of samples is the time.
+// AudioTranscoding passes the decoded audio of a file through an encoder, as one unbroken track from time 0. Gaps
+// become silence and overlaps are cut, so that the count of samples is the time.
 #pragma once
 
 #include "companions/engine/api/file_tracks.h"
@@ -7,14 +7,14 @@
 
 namespace orva {
 
-class AudioTranscoding final : private AudioEncoding::Output {
+class AudioTranscoding final : private EncodedAudioSink {
  public:
-  // `origin`: the time in the source that becomes 0.
+  // `origin` is the time in the source that becomes 0.
   AudioTranscoding(DecodingReader& reader, int64_t origin, CAVEncoder& encoder, const PcmFormat& format,
                    PacketSink& sink)
       : reader(reader), origin(origin), format(format), sink(sink), encoding(encoder, format, *this, /*logNumber=*/0) {}
 
-  void EncodeUntil(int64_t time); // or a block further
+  void EncodeUntil(int64_t time); // This may go on for up to one block after `time`.
   void Drain() { encoding.Drain(); }
 
  private:
@@ -31,8 +31,8 @@ class AudioTranscoding final : private AudioEncoding::Output {
   const PcmFormat format;
   PacketSink& sink;
   AudioEncoding encoding;
-  int64_t samples = 0;    // of each channel, encoded so far
-  bool isRunning = false; // the last of them came from the source
+  int64_t samples = 0;    // samples of each channel that have been encoded
+  bool isRunning = false; // true: the last of them came from the source
 };
 
 } // namespace orva

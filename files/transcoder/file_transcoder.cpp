@@ -48,7 +48,7 @@ Status CAVFileTranscoder::CheckDecoders() const {
   return status::Success;
 }
 
-// A run that is in progress holds a reference, and ends by itself.
+// A run that is in progress holds a reference to the transcoder, and ends by itself.
 void CAVFileTranscoder::Destroy() {
   Stop();
   callbacks.Destroy([self = shared_from_this()] {});

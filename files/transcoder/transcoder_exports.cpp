@@ -10,7 +10,7 @@ namespace {
 
 Locator<CAVFileTranscoder> TranscoderOf(void* handle) { return Locate<CAVFileTranscoder>(handle); }
 
-// The values of each pair of property exports, in the order of their arguments.
+// These functions list the values that a pair of property exports takes, in the order of the arguments.
 auto PlainForm(TranscoderVideo& video) {
   EncoderSettings& encoder = video.encoder;
   return std::tie(encoder.type, encoder.format, video.width, video.height, video.frameRate, encoder.mode,
@@ -65,7 +65,7 @@ uint32_t ORVA_CREATE_FILE_TRANSCODER(const char* fileName, void** transcoder, ui
     Put(channels, formats.audio.channels);
     Put(bits, formats.audio.bitsPerSample);
     Put(sampleRate, formats.audio.sampleRate);
-    // Lengths may cost a pass through the file.
+    // To find a length may cost a pass through the file.
     if (seconds) *seconds = TicksToSeconds(source.Length(MediaLength::Duration));
     if (videoPackets) *videoPackets = uint32_t(source.Length(MediaLength::VideoPackets));
     if (audioPackets) *audioPackets = uint32_t(source.Length(MediaLength::AudioPackets));

@@ -13,7 +13,8 @@ Status TranscoderRun::Open(const std::string& outputName, uint32_t decoderType) 
   pcm = source.DecodeAudio();
   const std::optional<int64_t> firstTime = frames && pcm ? frames->NextTime() : std::nullopt;
   if (!firstTime) return Fail(status::Failed, "%s: its video can't be decoded", source.Path());
-  // Audio that begins a moment earlier is the priming of its encoder. It must not put the frames between their times.
+  // Audio that begins a moment before the video is the priming of its encoder. It must not put the frames between their
+  // times.
   origin = *firstTime <= LongestAudioLead ? std::max<int64_t>(*firstTime, 0) : 0;
   duration = TicksToSeconds(source.Length(MediaLength::Duration) - origin);
   const auto& [channels, bitsPerSample, sampleRate] = formats.audio;
@@ -40,7 +41,7 @@ bool TranscoderRun::OpenEncoder(const StreamFormat& format) {
 }
 
 Status TranscoderRun::EncodeFrame() {
-  constexpr double Tolerance = 0.2; // of a frame
+  constexpr double Tolerance = 0.2; // part of a frame
   seconds = double(frameCount) / video.frameRate;
   WriteLog("[T:%2.6f] [V:%lld] [A:%lld]", seconds, frameCount, int64_t(audioFramesPerSecond * seconds));
   ++frameCount;
@@ -71,7 +72,7 @@ Status TranscoderRun::DecodeUntil(int64_t time) {
   return SuccessIf(!frame.empty(), "%s: no frame could be decoded", source.Path());
 }
 
-// The encoder stretches by itself.
+// The encoder can stretch a frame itself, so only the other modes need the fitter.
 std::optional<FrameView> TranscoderRun::FitFrame() {
   const FrameFormat& own = source.Description().video;
   const ScaleMode mode = ScaleMode(std::min(video.scaleMode, uint32_t(ScaleMode::Fill)));

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "core/feed/frame_fitter.h"
-#include "files/editing/output.h"
+#include "files/editing/edited_file.h"
 #include "files/transcoder/audio_transcoding.h"
 
 namespace orva {
@@ -12,7 +12,7 @@ struct TranscoderVideo {
   EncoderSettings encoder;
   uint32_t width = 0, height = 0;
   double frameRate = 0;
-  uint32_t scaleMode = 0; // ScaleMode; other values fill
+  uint32_t scaleMode = 0; // a ScaleMode; other values fill the frame
 };
 
 class TranscoderRun {
@@ -34,17 +34,19 @@ class TranscoderRun {
   const FileTracks source;
   const TranscoderVideo video;
   std::unique_ptr<DecodingReader> frames, pcm;
-  editing::Output output;
+  editing::EditedFile output;
   CAVEncoder encoder;
   std::optional<AudioTranscoding> audio;
   FrameFitter fitter;
   FrameBuffer fitted;
 
-  int64_t origin = 0;               // the time in the source that becomes 0
-  double duration = 0, seconds = 0; // of the source from there, and of the frame that was encoded last
-  double audioFramesPerSecond = 0;  // for the log
+  int64_t origin = 0; // time in the source that becomes 0
+  // `duration` is the length of the source from the origin on. `seconds` is the time of the frame that was encoded
+  // last.
+  double duration = 0, seconds = 0;
+  double audioFramesPerSecond = 0; // only for the log
   uint64_t frameCount = 0;
-  Bytes frame; // the latest of the source
+  Bytes frame; // latest frame of the source
   int64_t frameTime = 0;
 };
 

@@ -1,4 +1,4 @@
-// The callback registrations of a client.
+// These exports register the callbacks of a client.
 #include "broadcast/client/share_receiver.h"
 #include "core/api/callback_family.h"
 #include "include/orva/broadcast_client.h"

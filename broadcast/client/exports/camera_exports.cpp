@@ -1,4 +1,4 @@
-// Control of the camera behind a client's stream: over serial ports, and by the sender's properties.
+// These exports control the camera behind a client's stream, over serial ports or by the sender's properties.
 #include "broadcast/client/share_receiver.h"
 #include "core/api/export.h"
 #include "include/orva/broadcast_client.h"

@@ -1,4 +1,4 @@
-// Creating, starting, stopping and destroying a client.
+// These exports create, start, stop and destroy a client.
 #include "broadcast/client/share_receiver.h"
 #include "companions/engine/network/ndi/discovery.h"
 #include "core/api/export.h"
@@ -12,7 +12,7 @@ using namespace orva::client;
 
 namespace {
 
-// log(handle) writes the export's line.
+// `log` gets the handle, and writes the export's line.
 template <class Log>
 Status CreateClient(uint32_t number, const char* url, void** handle, ClientSetup setup, const char* adapter, Log log) {
   return Export([&] {
@@ -121,7 +121,7 @@ uint32_t ORVA_CREATE_BROADCAST_NDI_HX_CLIENT(uint32_t number, const char* name, 
 uint32_t ORVA_BROADCAST_NDI_CLIENT_ENUMERATION(const char** name, const char** group, uint32_t index) {
   static_assert(ndi::MaxNameBytes < ORVA_NDI_NAME_BYTES);
   static char texts[2][ORVA_NDI_NAME_BYTES];
-  static std::mutex lock; // guards the texts
+  static std::mutex lock; // It guards `texts`.
   if (!AreSet(name, group)) return status::InvalidArgument;
   *name = *group = nullptr;
   return Export([&] {

@@ -1,4 +1,4 @@
-// The overlay objects of a client's streams.
+// These exports draw overlay objects on the frames of a client's streams.
 #include "broadcast/client/share_receiver.h"
 #include "core/api/overlay_family.h"
 #include "include/orva/broadcast_client.h"

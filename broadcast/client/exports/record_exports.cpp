@@ -1,4 +1,4 @@
-// The recordings and snapshots of a client's streams.
+// These exports control the recordings of a client's streams, and take snapshots.
 #include "broadcast/client/share_receiver.h"
 #include "core/api/snapshot_family.h"
 #include "core/runtime/clock.h"
@@ -13,7 +13,7 @@ Locator<StreamRecording> RecordingOf(void* client, uint32_t stream) {
   return StreamOf(client, stream).Member(&ClientStream::recording);
 }
 
-// The names and the key are the host's pointers, so that nothing is allocated before the export's guard.
+// The names and the key are the host's pointers, so that nothing is allocated before Export can catch an exception.
 struct StartValues {
   const char* fileName;
   const char* secondFileName = nullptr;

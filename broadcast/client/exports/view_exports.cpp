@@ -1,4 +1,4 @@
-// How a client's streams are chosen, shown and played.
+// These exports choose how a client's streams are shown and played.
 #include "broadcast/client/share_receiver.h"
 #include "core/api/view_family.h"
 #include "include/orva/broadcast_client.h"

@@ -1,4 +1,4 @@
-#include "files/editing/output.h"
+#include "files/editing/edited_file.h"
 
 #include "companions/bytes.h"
 #include "core/api/failure.h"
@@ -13,13 +13,14 @@ std::string OutputName(const std::string& name) {
   return ExpandTime(ExpandTime(name, '$', now), '%', now);
 }
 
-Output::Output() : sink({.failure = [this](const char*, uint32_t) { hasFailed = true; }}) {}
+EditedFile::EditedFile() : sink({.failure = [this](const char*, uint32_t) { hasFailed = true; }}) {}
 
-Status Output::Open(const std::string& wantedName, FileStreams streams) {
+Status EditedFile::Open(const std::string& wantedName, FileStreams streams) {
   name = wantedName;
   Container container;
   FindContainer(name, &container);
-  // These are entered in a database or an archive under the name that they are written with.
+  // Such files get an entry in a database or an archive under the name that they are written with, which is not the
+  // final one here.
   if (container == Container::Jux || container == Container::Dcm)
     return Fail(status::NotSupported, "%s: only recorders write this container", name);
   if (!staged.Create(name)) return Fail(status::Failed, "%s can't be created: %s", name, WhyUnwritable(name));
@@ -31,8 +32,8 @@ Status Output::Open(const std::string& wantedName, FileStreams streams) {
   return isOpen ? status::Success : Fail(status::NotSupported, "%s: this container can't hold these streams", name);
 }
 
-// The renderer takes a thumbnail from a file, and reads it at once.
-void Output::SetHeader(const FileHeader& header) {
+// The file writer takes a thumbnail from a file, and reads that at once.
+void EditedFile::SetHeader(const FileHeader& header) {
   MetadataHeader values = {.displayMatrix = header.displayMatrix};
   std::ranges::transform(header.texts, values.values, [](const std::string& text) { return uintptr_t(text.c_str()); });
   const Bytes image = AsBytes(header.thumbnail);
@@ -44,7 +45,7 @@ void Output::SetHeader(const FileHeader& header) {
   sink.SetMetadataHeader(values, /*isWide=*/false);
 }
 
-Status Output::Finish() {
+Status EditedFile::Finish() {
   for (const auto& close : sink.Close())
     if (close->WaitForStatus(FileClose::NoTimeLimit)) hasFailed = true;
   if (!isOpen || hasFailed || !staged.Commit()) return Fail(status::Failed, "%s: the file could not be written", name);

@@ -1,11 +1,11 @@
-#include "core/overlay/bitmap.h"
+#include "core/overlay/prepared_image.h"
 
 #include "primitives/prim.h"
 
 #include <algorithm>
 #include <cstring>
 
-// The loops over samples are written for the compiler to turn into vector code.
+// The loops over samples are written so that the compiler can turn them into vector code.
 namespace orva::overlay {
 namespace {
 
@@ -21,7 +21,7 @@ bool IsTransparent(const uint8_t* keptBlock) {
   return (words[0] & words[1]) == UINT64_MAX;
 }
 
-// Averaged chroma may round both terms up, hence the limit.
+// Averaged chroma may round both terms up, so the sum has to be limited.
 void Blend8(uint8_t* __restrict frame, const uint8_t* added, const uint8_t* kept, int count) {
   for (int i = 0; i < count; ++i) {
     const uint8_t rest = DivideBy255(frame[i] * kept[i]);
@@ -48,7 +48,7 @@ void Invert(const uint8_t* from, uint8_t* __restrict to, int count) {
   for (int i = 0; i < count; ++i) to[i] = 255 - from[i];
 }
 
-// Each two samples of the first and the last line become one.
+// Two samples of the first line and two of the last become one.
 void Halve(const Plane& lines, uint8_t* __restrict to) {
   const uint8_t *first = lines.Row(0), *last = lines.Row(lines.height - 1);
   for (int i = 0, count = lines.width / 2; i < count; ++i)
@@ -62,17 +62,17 @@ void Interleave(const uint8_t* even, const uint8_t* odd, uint8_t* __restrict to,
   }
 }
 
-// One row of `added` or of `kept`, component by component.
+// These are the components of one row of `added` or of `kept`.
 struct Components {
   const uint8_t *first, *second, *third; // Y, Cb, Cr or R, G, B
-  const uint8_t* alpha;                  // what the fourth sample of a pixel gets
+  const uint8_t* alpha;                  // values for the fourth sample of a pixel
   uint8_t* spare;                        // scratch space for a row
 };
 
-// Makes `count` samples of a plane's row.
+// This makes `count` samples of a plane's row.
 void Pack(Samples samples, const Components& row, uint8_t* to, int count) {
   using Rows = std::array<const uint8_t*, 4>;
-  const std::array strides{count, count, count}; // of no account for a single row
+  const std::array strides{count, count, count}; // Strides don't matter for a single row.
   switch (samples) {
     case Samples::Y:
       std::copy_n(row.first, count, to);
@@ -111,14 +111,14 @@ ChromaPhase ChromaPhase::At(const SampleLayout& layout, int64_t x, int64_t y) {
   return {layout.hasHalfWidthChroma ? int(x & 1) : 0, layout.HasHalfHeightChroma() ? int(y & 1) : 0};
 }
 
-void Bitmap::BitmapPlane::Reserve(int samples, int rows) {
+void PreparedImage::PreparedPlane::Reserve(int samples, int rows) {
   const Plane both = memory.Reserve(RoundUp(samples, Block), 2 * rows);
   added = both.Part({0, 0, samples, rows});
   kept = both.Part({0, rows, samples, rows});
   stretches.clear();
 }
 
-void Bitmap::BitmapPlane::FindStretches(int row) {
+void PreparedImage::PreparedPlane::FindStretches(int row) {
   uint8_t* samples = kept.Row(row);
   std::fill(samples + kept.width, samples + RoundUp(kept.width, Block), 255);
   for (int at = 0; at < kept.width; at += Block) {
@@ -128,7 +128,7 @@ void Bitmap::BitmapPlane::FindStretches(int row) {
   }
 }
 
-void Bitmap::Prepare(const Image& image, const SampleLayout& layout, ChromaPhase newPhase) {
+void PreparedImage::Prepare(const Image& image, const SampleLayout& layout, ChromaPhase newPhase) {
   phase = newPhase;
   const int lineCount = layout.HasHalfHeightChroma() ? 2 : 1;
   const int width = RoundUp(phase.x + image.Width(), layout.hasHalfWidthChroma ? 2 : 1);
@@ -144,7 +144,7 @@ void Bitmap::Prepare(const Image& image, const SampleLayout& layout, ChromaPhase
   }
 }
 
-void Bitmap::Lines::Reserve(int width, int count, ColorModel model) {
+void PreparedImage::Lines::Reserve(int width, int count, ColorModel model) {
   added.Reserve(width, count, model);
   for (const Plane& plane : added.planes) FillPlane(plane, 0);
   uint8_t** const singleRows[] = {&halfCb, &halfCr, &halfKept, &zeros, &full, &spare};
@@ -156,7 +156,7 @@ void Bitmap::Lines::Reserve(int width, int count, ColorModel model) {
   std::fill_n(full, width, 255);
 }
 
-void Bitmap::Lines::Load(int line, const Image& image, int y, int left) {
+void PreparedImage::Lines::Load(int line, const Image& image, int y, int left) {
   const Image inside = added.Part({left, line, image.Width(), 1});
   if (y >= 0 && y < image.Height()) {
     const Image row = image.Part({0, y, image.Width(), 1});
@@ -170,13 +170,13 @@ void Bitmap::Lines::Load(int line, const Image& image, int y, int left) {
   Invert(alpha, kept.Row(line), kept.width);
 }
 
-void Bitmap::Lines::HalveChroma() {
+void PreparedImage::Lines::HalveChroma() {
   Halve(added.planes[1], halfCb);
   Halve(added.planes[2], halfCr);
   Halve(kept, halfKept);
 }
 
-void Bitmap::PackLines(const SampleLayout& layout, int y) {
+void PreparedImage::PackLines(const SampleLayout& layout, int y) {
   for (int line = 0; line < lines.kept.height; ++line) {
     const std::array<uint8_t*, 4> colors = lines.added.Rows(line);
     const uint8_t* keptRow = lines.kept.Row(line);
@@ -187,7 +187,7 @@ void Bitmap::PackLines(const SampleLayout& layout, int y) {
       added.third = lines.halfCr;
       kept.second = kept.third = lines.halfKept;
     }
-    // The fourth byte of an RGB pixel takes the image's alpha; that of a YCbCr pixel stays.
+    // The fourth byte of an RGB pixel takes the image's alpha, and that of a YCbCr pixel stays as it is.
     if (layout.model == ColorModel::YCbCr) {
       added.alpha = lines.zeros;
       kept.alpha = lines.full;
@@ -202,7 +202,7 @@ void Bitmap::PackLines(const SampleLayout& layout, int y) {
   }
 }
 
-void Bitmap::Apply(const FramePlanes& frame, int64_t x, int64_t y) const {
+void PreparedImage::Apply(const FramePlanes& frame, int64_t x, int64_t y) const {
   const SampleLayout& layout = *frame.layout;
   const int sampleBytes = layout.BytesPerSample();
   for (size_t i = 0; i < layout.planes.size(); ++i) {

@@ -1,5 +1,5 @@
-// Output: the file that an operation makes, behind a FileSink. It gets its name only when it is complete; until then,
-// and after a failure, an older file of that name stays as it is. One thread at a time.
+// An EditedFile is the file that an operation makes, behind a FileSink. It gets its name only when it is complete.
+// Until then, and after a failure, an older file of that name stays as it is. Only one thread may use it at a time.
 #pragma once
 
 #include "companions/engine/api/file_source.h"
@@ -8,14 +8,14 @@
 
 namespace orva::editing {
 
-// With the time placeholders of recordings filled in.
+// The result has the time placeholders filled in, as the names of recordings do.
 std::string OutputName(const std::string& name);
 
-class Output {
+class EditedFile {
  public:
-  Output();
+  EditedFile();
 
-  // NotSupported when the container of that name can't hold the streams.
+  // The result is NotSupported when the container of that name can't hold the streams.
   Status Open(const std::string& name, FileStreams streams);
   bool IsOpen() const { return isOpen; }
   void SetHeader(const FileHeader& header);
@@ -30,7 +30,7 @@ class Output {
   std::string name;
   bool isOpen = false, hasFailed = false;
   containers::StagedRecording staged;
-  FileSink sink; // after `staged`: its file is closed before it is removed
+  FileSink sink; // It is declared after `staged`, so that its file is closed before it is removed.
 };
 
 } // namespace orva::editing
