@@ -197,8 +197,9 @@ void StreamRecording::WriteAudio(const ReceivedPacket& received) {
     if (!place) return;
     if (active->transcoder)
       return active->transcoder->Write(received.data, {.time = place->time, .section = place->section});
-    // The writer subtracts an encoder's priming from the times, but the sender has done that already.
-    packet.presentationTime += audio::PrimingSamples(format.audioFormat) * TicksPerSecond / format.pcm.sampleRate;
+    // The writer takes an encoder's priming off the times. The sender has done that already.
+    packet.decodeTime += audio::PrimingSamples(format.audioFormat) * TicksPerSecond / format.pcm.sampleRate;
+    packet.presentationTime = packet.decodeTime;
     files.WriteAudio(0, packet);
   });
 }

@@ -1,4 +1,4 @@
-// Names of record files: the container by the end of the name, and the placeholders for the times of start and close.
+// A record file's name ends in that of its container, and may have placeholders for the times of start and close.
 #pragma once
 
 #include "companions/engine/containers/extensions.h"
@@ -10,16 +10,16 @@
 
 namespace orva {
 
-// False: the name has no known extension.
+// Returns false for a name without a known extension.
 bool FindContainer(std::string_view name, Container* container);
 
-// The name under which the muxed bytes go to a media callback and to no file; null for containers that can't do that.
+// Returns the name under which the muxed bytes go to a media callback and to no file, or null where that can't be done.
 const char* StreamOnlyName(const std::string& fileName);
 
 // "$Y$M$D$h$m$s$i" is expanded when a file is created, "%Y%M%D%h%m%s%i" when it is closed.
 std::string ExpandTime(std::string_view name, char mark, const platform::LocalTime& time);
 
-// "rec.mp4", 2 -> "rec.2.mp4"
+// Makes "rec.2.mp4" of "rec.mp4" and 2.
 std::string NumberedName(const std::string& name, uint32_t number);
 
 } // namespace orva

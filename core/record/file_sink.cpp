@@ -115,28 +115,25 @@ void FileSink::ForEachOutput(Use use) const {
 template <class Write>
 void FileSink::WriteToAll(Write write) {
   std::vector<std::string> refused;
-  ForEachOutput([&](const Output& output) {
+  std::unique_lock guard(lock);
+  for (const Output& output : outputs)
     if (!write(output)) refused.push_back(output.writer->FileName());
-  });
+  guard.unlock();
   if (!callbacks.failure) return;
   for (const std::string& name : refused) callbacks.failure(name.c_str(), ORVA_RECORD_FAIL_WRITE);
 }
 
 void FileSink::WriteVideo(const Packet& packet, const PacketInfo&) {
-  WriteToAll([&](const Output& output) {
-    return output.writer->SetVideoStreamBuffer(packet.data, output.slot, packet.length, packet.keyFrame,
-                                               packet.presentationTime, packet.decodeTime);
-  });
+  WriteToAll([&](const Output& output) { return output.writer->SetVideoStreamBuffer(output.slot, packet); });
 }
 
 void FileSink::WriteAudio(uint32_t track, const Packet& packet, const PacketInfo&) {
   WriteToAll([&](const Output& output) {
-    return !output.HasTrack(track) || output.writer->SetAudioStreamBuffer(packet.data, output.slot + track,
-                                                                          packet.length, packet.presentationTime);
+    return !output.HasTrack(track) || output.writer->SetAudioStreamBuffer(output.slot + track, packet);
   });
 }
 
-// Reported once for each file, or once without a name when there is none.
+// The host is told once for each file, or once without a name when there is none.
 void FileSink::OnEncoderFailure(Medium medium) {
   if (!callbacks.failure) return;
   std::vector<std::string> names;

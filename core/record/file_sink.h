@@ -7,7 +7,7 @@
 //   files.WriteVideo(packet); files.WriteAudio(0, packet);
 //   for (const auto& close : files.Close()) close->WaitForStatus(milliseconds);
 //
-// Thread-safe. It may be opened again after a close; files are then reported in order. No lock is held during a
+// It is thread-safe, and may be opened again after a close. Files are then reported in order. No lock is held during a
 // callback. The destructor waits until the files are finished, but not for their done callbacks.
 #pragma once
 
@@ -18,14 +18,14 @@
 
 namespace orva {
 
-// A member's place in the one file of a synchronized group.
+// GroupSlot is a member's place in the one file of a synchronized group.
 struct GroupSlot {
   std::shared_ptr<CAVFileWriter> writer; // null: no group file
   uint32_t slot = 0;
   MediaCallback* media = nullptr; // the first member that wants the muxed bytes fills it; lives as long as the writer
 };
 
-// Where a recording goes.
+// FileTarget says where a recording goes.
 struct FileTarget {
   FileRequest file;       // name (empty: none), segments, offsets, fail-safe values; FileStreams supplies the rest
   std::string secondName; // of a second file with the same content
@@ -34,7 +34,7 @@ struct FileTarget {
   bool waitsForGroup = false; // for the owner: nothing is recorded until the group arms it
 };
 
-// What goes into it.
+// FileStreams says what goes into it.
 struct FileStreams {
   uint32_t flags = 0;  // ORVA_RECORD_... and record_flag; no file is written without ORVA_RECORD_FILE
   StreamFormat format; // zeros for a medium that is left out
@@ -56,7 +56,7 @@ class FileSink : public PacketSink {
 
   explicit FileSink(Callbacks callbacks) : callbacks(std::move(callbacks)) {}
 
-  // The audio format that the target's containers can hold in place of `audioFormat`.
+  // Returns the audio format that the target's containers can hold in place of `audioFormat`.
   static uint32_t FitAudioFormat(const FileTarget& target, uint32_t videoFormat, uint32_t audioFormat);
 
   // `media` gets the bytes of the first file that can be streamed. `writer` is used for the first file until the close,
@@ -81,7 +81,7 @@ class FileSink : public PacketSink {
   void SetStartReference(uint64_t time);
   void RequestSegment();
   // The packets from now on have other formats: a new segment begins with the next key frame, or with the next audio
-  // if there is no video. Not for a group's file.
+  // if there is no video. A group's file can't do this.
   void ChangeStreams(const FileStreams& streams);
 
  private:

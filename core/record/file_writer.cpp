@@ -20,6 +20,7 @@ int64_t TicksOrZero(double seconds) {
 
 // Stamps count as signed: with B-frames the first frames are decoded before time 0.
 bool IsTime(uint64_t stamp) { return int64_t(stamp) > -FarthestTime && int64_t(stamp) < FarthestTime; }
+bool HasTimes(const Packet& packet) { return IsTime(packet.decodeTime) && IsTime(packet.presentationTime); }
 
 bool CanCallBack(Container kind) {
   return kind == Container::Mp4 || kind == Container::Flv || kind == Container::Ts || kind == Container::M3u8;
@@ -105,8 +106,8 @@ bool CAVFileWriter::Create(const FileRequest& wanted) {
   return true;
 }
 
-// Opens the current file name with the key and the formats. A codec that the container cannot hold fails here, not on
-// every packet.
+// Opens the current file name with the key and the formats. A codec that the container cannot hold fails here, and not
+// on every packet.
 bool CAVFileWriter::OpenFile(bool isFirst) {
   auto file = std::make_shared<RecordFile>(RecordFile::Target{.name = record.name,
                                                               .container = container,
@@ -114,6 +115,7 @@ bool CAVFileWriter::OpenFile(bool isFirst) {
                                                               .isFailSafe = isFirst && record.request.failSafe,
                                                               .isLaterSegment = !isFirst,
                                                               .isOffline = record.request.isOffline,
+                                                              .start = FileStart(),
                                                               .media = media,
                                                               .writer = this,
                                                               .previous = lastFinished,
@@ -227,16 +229,16 @@ void CAVFileWriter::ChangeFormats(const StreamFormat& format, uint32_t videoForm
 bool CAVFileWriter::IsSegmentDue(uint32_t index, int64_t time, uint32_t length) const {
   const Segment& current = record.current;
   if (record.hasSegmentFailed || record.hasNewFormats) return true;
-  if (current.file->IsOnDisc() || HasFlag(record_flag::PassThrough) || !current.times.Has(index)) return false;
+  if (current.file->IsOnDisc() || HasFlag(record_flag::PassThrough) || !current.hasStream[index]) return false;
   if (record.isSegmentRequested) return true;
   if (const uint64_t kilobytes = record.request.segmentKilobytes) return current.bytes + length >= kilobytes * 1024;
-  // Cut at whole multiples from the start of the recording, so that the lengths of the files don't add up to a drift.
+  // Files are cut at whole multiples from the start of the recording, so that their lengths don't add up to a drift.
   const int64_t duration = TicksOrZero(record.request.segmentSeconds);
   constexpr int64_t Rounding = 10; // timestamps were rounded from seconds
   return duration > 0 && (time + Rounding - record.times.Start(index)) / duration > record.segmentNumber;
 }
 
-// A name that no file of this or an earlier recording has.
+// Returns a name that no file of this or an earlier recording has.
 std::string CAVFileWriter::NextSegmentName() const {
   const std::string& nameTemplate = record.request.name;
   if (media && IsBareExtension(nameTemplate)) return nameTemplate;
@@ -247,7 +249,7 @@ std::string CAVFileWriter::NextSegmentName() const {
   return NumberedName(expanded, number);
 }
 
-// `time`: where in the recording the new file begins. False leaves no file open.
+// The new file begins at `time` in the recording. When the result is false, no file is open.
 bool CAVFileWriter::ContinueInNextSegment(const char* caller, int64_t time) {
   record.name = NextSegmentName(); // while the last file still has the name that it was started with
   HandOff(record.previous);
@@ -261,57 +263,52 @@ bool CAVFileWriter::ContinueInNextSegment(const char* caller, int64_t time) {
     WriteLog("CAVFileWriter::%s( %08X ) FAIL!!", caller, NoComponent);
     return false;
   }
-  record.current.times = FileTimes(container == Container::Ts ? 0 : time); // transport streams keep one timeline
   ++record.segmentNumber;
   return true;
 }
 
 bool CAVFileWriter::IsPreviousNeeded() const {
   for (uint32_t stream = 0; stream < MaxStreams; ++stream)
-    if (record.previous.times.Has(stream) && !record.current.times.Has(stream)) return true;
+    if (record.previous.hasStream[stream] && !record.current.hasStream[stream]) return true;
   return false;
 }
 
 // ---- Packets
 
-FileTimes::Placed CAVFileWriter::Place(Segment& segment, uint32_t index, int64_t time) {
-  constexpr int64_t LongestWaitForKeyFrame = 20 * TicksPerSecond; // the stream has probably ended
-  // No stream can begin before its file: one that is to come earlier makes the others later.
-  const int64_t videoOffset = TicksOrZero(record.request.videoOffset),
-                audioOffset = TicksOrZero(record.request.audioOffset);
-  int64_t offset = -std::min({videoOffset, audioOffset, int64_t(0)});
-  if (index != stream_index::Metadata) offset += index < stream_index::FirstAudio ? videoOffset : audioOffset;
-  const auto base = container == Container::Ts ? std::optional(record.times.Start(index)) : std::nullopt;
-  const FileTimes::Placed placed = segment.times.Place(index, time, base, offset);
-  if (record.previous.file && &segment == &record.current &&
-      (!IsPreviousNeeded() || time - record.cutTime > LongestWaitForKeyFrame))
-    HandOff(record.previous);
-  return placed;
+// Returns the time in the recording that is 0 in the current file. Transport streams keep one timeline.
+int64_t CAVFileWriter::FileStart() const { return container == Container::Ts ? 0 : record.cutTime; }
+
+// No stream can begin before its file, so one that is to come earlier makes the others later.
+int64_t CAVFileWriter::OffsetOf(uint32_t index) const {
+  const int64_t video = TicksOrZero(record.request.videoOffset), audio = TicksOrZero(record.request.audioOffset);
+  const int64_t common = -std::min({video, audio, int64_t(0)});
+  if (index == stream_index::Metadata) return common;
+  return common + (index < stream_index::FirstAudio ? video : audio);
 }
 
-// The time of the next frame at a constant rate. With B-frames the frame count fixes only the presentation time of key
-// frames; the frames between them keep their spacing.
-int64_t CAVFileWriter::CountedTime(uint32_t stream, int64_t time, int64_t reordering, bool isKeyFrame) {
-  const double rate = streams[stream].frameRate;
-  if (!(rate > 0)) return time;
-  VideoStream& video = record.video[stream];
-  const int64_t counted = record.times.Start(stream) + TicksOrZero(double(video.frames) / rate);
-  if (reordering) video.hasBFrames = true;
-  if (isKeyFrame || !video.hasBFrames) video.countCorrection = counted - (time + reordering);
-  return time + video.countCorrection;
+// Returns the length of what a stream has brought so far, if its times are to follow from that.
+std::optional<int64_t> CAVFileWriter::CountedLength(uint32_t index) const {
+  const bool isVideo = index < stream_index::FirstAudio;
+  if (!HasFlag(isVideo ? record_flag::VideoTimesFromCount : record_flag::AudioTimesFromBytes)) return std::nullopt;
+  const uint32_t stream = index % MaxStreams;
+  const double rate = isVideo ? streams[stream].frameRate : double(BytesPerSecond(stream));
+  if (!(rate > 0)) return std::nullopt;
+  return TicksOrZero(double(isVideo ? record.video[stream].frames : record.pcmBytes[stream]) / rate);
 }
 
 // A host's own encoder may send its parameter sets only once. A segment that began without them could not be played.
-Bytes CAVFileWriter::SelfContained(uint32_t stream, Bytes keyFrame) {
+void CAVFileWriter::MakeSelfContained(uint32_t stream, Packet* keyFrame) {
   const uint32_t codec = StreamFourCc(record.request.videoFormat, streams[stream].colorSpace);
-  if (codec != color::H264 && codec != color::H265) return keyFrame;
+  if (codec != color::H264 && codec != color::H265) return;
   std::vector<uint8_t>& known = record.video[stream].parameterSets;
-  const bool hasOwn = FindParameterSets(codec, keyFrame, record.scratch);
+  const Bytes frame(keyFrame->data, keyFrame->length);
+  const bool hasOwn = FindParameterSets(codec, frame, record.scratch);
   if (hasOwn) known = record.scratch;
-  if (hasOwn || record.current.times.Has(stream)) return keyFrame;
+  if (hasOwn || record.current.hasStream[stream]) return;
   record.scratch = known;
-  record.scratch.insert(record.scratch.end(), keyFrame.begin(), keyFrame.end());
-  return record.scratch;
+  record.scratch.insert(record.scratch.end(), frame.begin(), frame.end());
+  keyFrame->data = record.scratch.data();
+  keyFrame->length = uint32_t(record.scratch.size());
 }
 
 // A copy joins a running recording at any frame, but can only begin at a key frame.
@@ -319,66 +316,70 @@ bool CAVFileWriter::AwaitsKeyFrame() const {
   return HasFlag(record_flag::PassThrough) && streams[0].width && !IsAudioOnly() && !record.times.HasBegun(0);
 }
 
-bool CAVFileWriter::SetVideoStreamBuffer(const uint8_t* data, uint32_t stream, uint32_t length, bool keyFrame,
-                                         uint64_t presentationTime, uint64_t decodeTime) {
-  if (stream >= MaxStreams || (length && !data) || !IsTime(presentationTime) || !IsTime(decodeTime)) return false;
+bool CAVFileWriter::SetVideoStreamBuffer(uint32_t stream, Packet packet) {
+  if (stream >= MaxStreams || (packet.length && !packet.data) || !HasTimes(packet)) return false;
   const std::lock_guard guard(lock);
   if (!record.current.file && !record.hasSegmentFailed) return true;
-  if (IsAudioOnly() || (!keyFrame && AwaitsKeyFrame())) return true;
+  if (IsAudioOnly() || (!packet.keyFrame && AwaitsKeyFrame())) return true;
 
-  const int64_t reordering = std::max<int64_t>(int64_t(presentationTime - decodeTime), 0); // with B-frames
-  int64_t time = record.times.Take(stream, int64_t(decodeTime) + reordering, int64_t(decodeTime));
-  if (HasFlag(record_flag::VideoTimesFromCount)) time = CountedTime(stream, time, reordering, keyFrame);
+  record.times.Place(stream, CountedLength(stream), &packet);
   ++record.video[stream].frames;
-  if (keyFrame && IsSegmentDue(stream, time + reordering, length))
-    ContinueInNextSegment("SetVideoStreamBuffer", time + reordering);
+  const int64_t shown = int64_t(packet.presentationTime);
+  if (packet.keyFrame && IsSegmentDue(stream, shown, packet.length))
+    ContinueInNextSegment("SetVideoStreamBuffer", shown);
   if (record.hasSegmentFailed) return false;
 
-  const Bytes packet = keyFrame ? SelfContained(stream, {data, length}) : Bytes(data, length);
-  const bool staysBehind = !keyFrame && record.previous.times.Has(stream) && !record.current.times.Has(stream);
-  Segment& segment = staysBehind ? record.previous : record.current;
-  const auto [fileTime, delay] = Place(segment, stream, time);
-  segment.bytes += length;
-  return LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(segment.file->Renderer(), stream, packet.data(), packet.size(),
-                                                keyFrame, delay, fileTime + reordering, fileTime) &&
-         !segment.file->HasDiscFailed();
+  if (packet.keyFrame) MakeSelfContained(stream, &packet);
+  const bool staysBehind = !packet.keyFrame && record.previous.hasStream[stream] && !record.current.hasStream[stream];
+  return Write(staysBehind ? record.previous : record.current, stream, packet);
 }
 
-bool CAVFileWriter::SetAudioStreamBuffer(const uint8_t* data, uint32_t stream, uint32_t length, uint64_t stamp) {
-  if (stream >= MaxStreams || !IsTime(stamp)) return false;
+bool CAVFileWriter::SetAudioStreamBuffer(uint32_t stream, Packet packet) {
+  if (stream >= MaxStreams || !HasTimes(packet)) return false;
   const std::lock_guard guard(lock);
   if ((!record.current.file && !record.hasSegmentFailed) || AwaitsKeyFrame()) return true;
 
   const uint32_t index = stream_index::FirstAudio + stream;
-  int64_t time = record.times.Take(index, int64_t(stamp), int64_t(stamp));
-  if (const uint64_t rate = BytesPerSecond(stream); HasFlag(record_flag::AudioTimesFromBytes) && rate)
-    time = record.times.Start(index) + TicksOrZero(double(record.pcmBytes[stream]) / double(rate));
-  record.pcmBytes[stream] += PcmBytesOf(stream, length);
-  if ((HasFlag(record_flag::AudioDecidesSegments) || IsAudioOnly()) && IsSegmentDue(index, time, length))
+  record.times.Place(index, CountedLength(index), &packet);
+  record.pcmBytes[stream] += PcmBytesOf(stream, packet.length);
+  const int64_t time = int64_t(packet.decodeTime);
+  if ((HasFlag(record_flag::AudioDecidesSegments) || IsAudioOnly()) && IsSegmentDue(index, time, packet.length))
     ContinueInNextSegment("SetAudioStreamBuffer", time);
   if (record.hasNewFormats) return true; // its file begins with the next key frame
   if (record.hasSegmentFailed) return false;
+  return Write(record.current, index, packet);
+}
 
-  Segment& segment = record.current;
-  const auto [fileTime, delay] = Place(segment, index, time);
-  segment.bytes += length;
-  return LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(segment.file->Renderer(), stream, data, length, delay, fileTime) &&
-         !segment.file->HasDiscFailed();
+bool CAVFileWriter::Write(Segment& segment, uint32_t index, Packet packet) {
+  constexpr int64_t LongestWaitForKeyFrame = 20 * TicksPerSecond; // the stream has probably ended
+  segment.hasStream.set(index);
+  segment.bytes += packet.length;
+  const bool isOverdue = int64_t(packet.decodeTime) - record.cutTime > LongestWaitForKeyFrame;
+  if (record.previous.file && &segment == &record.current && (isOverdue || !IsPreviousNeeded()))
+    HandOff(record.previous);
+
+  packet.decodeTime += uint64_t(OffsetOf(index));
+  packet.presentationTime += uint64_t(OffsetOf(index));
+  const bool isVideo = index < stream_index::FirstAudio;
+  const auto write = isVideo ? LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX : LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX;
+  return write(segment.file->Renderer(), index % MaxStreams, packet) && !segment.file->HasDiscFailed();
 }
 
 bool CAVFileWriter::SetMetadata(const uint8_t* data, uint32_t length, uint64_t stamp, uint32_t type) {
   constexpr uint32_t index = stream_index::Metadata;
   constexpr uint8_t Filler[4] = {};
-  if (!IsTime(stamp)) return false;
+  Packet block = {.keyFrame = 1, .presentationTime = stamp, .decodeTime = stamp};
+  if (!HasTimes(block)) return false;
   const std::lock_guard guard(lock);
   Segment& segment = record.current;
   if (!segment.file) return !record.hasSegmentFailed;
-  const bool isFirst = !segment.times.Has(index);
-  Place(segment, index, record.times.Take(index, int64_t(stamp), int64_t(stamp)));
-  const int64_t time = segment.times.End(index);
+  const bool isFirst = !segment.hasStream[index];
+  record.times.Place(index, std::nullopt, &block);
+  segment.hasStream.set(index);
+  const int64_t start = FileStart(), time = std::max(int64_t(block.decodeTime) + OffsetOf(index), start);
   // The track begins with the file, except in a transport stream, whose tracks come as they like.
-  if (isFirst && time && container != Container::Ts && container != Container::M3u8)
-    LUMSDK_FILE_SET_METADATA(segment.file->Renderer(), Filler, sizeof Filler, 0, type);
+  if (isFirst && time > start && container != Container::Ts && container != Container::M3u8)
+    LUMSDK_FILE_SET_METADATA(segment.file->Renderer(), Filler, sizeof Filler, start, type);
   return LUMSDK_FILE_SET_METADATA(segment.file->Renderer(), data, length, time, type);
 }
 
@@ -439,16 +440,6 @@ Container CAVFileWriter::Kind() const {
 std::string CAVFileWriter::FileName() const {
   const std::lock_guard guard(lock);
   return record.name;
-}
-
-uint64_t CAVFileWriter::VideoEndTime(uint32_t stream) const {
-  const std::lock_guard guard(lock);
-  return stream < MaxStreams ? record.current.times.End(stream) : 0;
-}
-
-uint64_t CAVFileWriter::AudioEndTime(uint32_t stream) const {
-  const std::lock_guard guard(lock);
-  return stream < MaxStreams ? record.current.times.End(stream_index::FirstAudio + stream) : 0;
 }
 
 } // namespace orva

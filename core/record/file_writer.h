@@ -1,8 +1,9 @@
-// CAVFileWriter: one record file, and with segments a chain of them, written through the engine's file renderer.
+// CAVFileWriter writes one record file, and with segments a chain of them, through the engine's file renderer.
+//
 // The owner fills the stream formats, calls SetEncryptionKey, CheckCreateParameters and Create, sets callbacks and
-// start references, feeds buffers and calls Destroy. Calls may come from any thread: the members of a synchronized
+// start references, feeds packets and calls Destroy. Calls may come from any thread: the members of a synchronized
 // group feed one writer. Done callbacks come on a thread for each file, media callbacks on the renderer's; neither
-// under a lock.
+// comes under a lock.
 #pragma once
 
 #include "companions/engine/bitstream.h"
@@ -10,6 +11,7 @@
 #include "core/record/record_file.h"
 #include "core/record/record_times.h"
 
+#include <bitset>
 #include <mutex>
 
 namespace orva {
@@ -48,25 +50,24 @@ class CAVFileWriter : public CAVBaseS {
   // Changes the audio format to one that the container of `name` can hold.
   void CheckCreateParameters(const char* name, uint32_t* videoFormat, uint32_t* audioFormat);
   bool Create(const FileRequest& request); // true also when a file is open already
-  // After Create. `lost` takes the place of `done` for a file that was deleted before it was finished.
+  // Create drops both. `lost` takes the place of `done` for a file that was deleted before it was finished.
   void SetDoneCallback(DoneCallback done, DoneCallback lost = nullptr);
 
-  // Hands the file off to be finished and resets the writer, callbacks included. Null when no recording was open.
+  // Hands the file off to be finished and resets the writer, callbacks included. Returns null when no file was open.
   std::shared_ptr<FileClose> Close(bool log);
-  // False when the caller waits and the file was not finished within the time-out. A file with a media callback is
-  // always waited for, because its last bytes are delivered now. Hold no lock that the callbacks may need.
+  // Returns false when the caller waits and the file was not finished within the time-out. A file with a media callback
+  // is always waited for, because its last bytes are delivered now. Hold no lock that the callbacks may need.
   static bool WaitForClose(const std::shared_ptr<FileClose>& close, bool noWait, uint32_t milliseconds);
-  // Both in one. `close` receives the result of Close.
+  // Closes and waits. `close` receives the result of Close.
   bool Destroy(bool noWait, uint32_t milliseconds, bool log, std::shared_ptr<FileClose>* close = nullptr);
 
-  // With no file open there is nothing to do, which is a success. After a new segment could not be opened they fail,
+  // With no file open there is nothing to do, which is a success. After a new segment could not be opened these fail,
   // until a later key frame succeeds in opening one.
-  bool SetVideoStreamBuffer(const uint8_t* data, uint32_t stream, uint32_t length, bool keyFrame,
-                            uint64_t presentationTime, uint64_t decodeTime);
-  bool SetAudioStreamBuffer(const uint8_t* data, uint32_t stream, uint32_t length, uint64_t time);
+  bool SetVideoStreamBuffer(uint32_t stream, Packet packet);
+  bool SetAudioStreamBuffer(uint32_t stream, Packet packet);
   bool SetMetadata(const uint8_t* data, uint32_t length, uint64_t time, uint32_t type);
   void SetMetadataHeader(const MetadataHeader& header, bool wide);
-  // For the owner's drift correction, which is due when it returns true: on every twentieth frame.
+  // The owner's drift correction needs these, and is due when the result is true: on every twentieth frame.
   bool GetRecordedDuration(uint32_t stream, double* seconds, uint64_t* expectedBytes, uint64_t* pcmBytes) const;
 
   bool IsOpen() const { return Renderer() >= 0; }
@@ -75,25 +76,21 @@ class CAVFileWriter : public CAVBaseS {
   std::string FileName() const;
 
   void RequestSegment(); // at the next key frame, or audio block where audio decides
-  // For a recording of one video and one audio stream. A segment with these formats begins as soon as one can.
+  // A segment with these formats begins as soon as one can. The recording has one video and one audio stream.
   void ChangeFormats(const StreamFormat& format, uint32_t videoFormat, uint32_t audioFormat, uint32_t flags);
-  uint64_t VideoEndTime(uint32_t stream) const;
-  uint64_t AudioEndTime(uint32_t stream) const;
   void SetStartReference(uint32_t stream, uint64_t time); // after Create
 
  private:
   struct Segment {
-    std::shared_ptr<RecordFile> file; // null: none is open
-    FileTimes times;
+    std::shared_ptr<RecordFile> file;           // null: none is open
+    std::bitset<stream_index::Count> hasStream; // set once a stream has brought something for it
     uint64_t bytes = 0;
   };
   struct VideoStream {
     uint64_t frames = 0;
-    bool hasBFrames = false;
-    int64_t countCorrection = 0;        // from stamped to counted times
     std::vector<uint8_t> parameterSets; // the last that came
   };
-  // All that lasts from Create to Close.
+  // Record has all that lasts from Create to Close.
   struct Record {
     FileRequest request;
     std::string name; // of the current file: the start time is filled in, the close time not
@@ -102,7 +99,7 @@ class CAVFileWriter : public CAVBaseS {
     Segment previous; // stays open for the video streams that have not come to a key frame since the cut
     std::shared_ptr<RecordFile> newestFile; // also after it was handed off: a wait for it covers all before it
     std::shared_ptr<std::atomic<bool>> hasFailed;
-    int64_t cutTime = 0;
+    int64_t cutTime = 0; // where in the recording the current file begins
     uint32_t segmentNumber = 0;
     bool isSegmentRequested = false, hasNewFormats = false, hasSegmentFailed = false;
     VideoStream video[MaxStreams];
@@ -122,9 +119,11 @@ class CAVFileWriter : public CAVBaseS {
   std::string NextSegmentName() const;
   bool ContinueInNextSegment(const char* caller, int64_t time);
   bool IsPreviousNeeded() const;
-  FileTimes::Placed Place(Segment& segment, uint32_t index, int64_t time);
-  int64_t CountedTime(uint32_t stream, int64_t time, int64_t reordering, bool isKeyFrame);
-  Bytes SelfContained(uint32_t stream, Bytes keyFrame);
+  int64_t FileStart() const;
+  int64_t OffsetOf(uint32_t index) const;
+  std::optional<int64_t> CountedLength(uint32_t index) const;
+  bool Write(Segment& segment, uint32_t index, Packet packet);
+  void MakeSelfContained(uint32_t stream, Packet* keyFrame);
   bool AwaitsKeyFrame() const;
   uint64_t BytesPerSecond(uint32_t stream) const;
   uint64_t PcmBytesOf(uint32_t stream, uint32_t length) const;

@@ -26,7 +26,7 @@ Table& TheTable() {
   return table;
 }
 
-// The same for all names of one file, whether it exists yet or not.
+// All names of one file have the same key, whether it exists yet or not.
 std::string FileKey(const std::string& name) {
   std::error_code error;
   const std::filesystem::path whole = std::filesystem::absolute(name, error);

@@ -1,4 +1,4 @@
-// The record files that this process is writing or finishing, so that no two writers ever share one.
+// This list has the record files that the process is writing or finishing, so that no two writers ever share one.
 #pragma once
 
 #include <optional>
@@ -6,7 +6,7 @@
 
 namespace orva {
 
-// Exclusive ownership of a file name for the lifetime of the object.
+// A FileClaim owns a file name exclusively, as long as it lives.
 class FileClaim {
  public:
   // Both wait while an earlier file of that name is being finished, and return nothing while one is being written.

@@ -37,7 +37,8 @@ bool RecordFile::Open() {
   RendererRecord record = {.flag = configuration.fileRendererFlag && !discDrive ? -1 : 0,
                            .context = this,
                            .isLaterSegment = target.isLaterSegment,
-                           .isOffline = target.isOffline};
+                           .isOffline = target.isOffline,
+                           .start = target.start};
   if (discDrive)
     record.callback = on_process_file_burning_writer_buffer;
   else if (CallsBackMedia())
@@ -62,8 +63,8 @@ bool RecordFile::Claim() {
   return claim.has_value();
 }
 
-// A name such as "E:\cap.ts" while the burning driver of drive E is started. A disc is written straight through, and
-// only these two containers never go back.
+// This is for a name such as "E:\cap.ts" while the burning driver of drive E is started. A disc is written straight
+// through, and only these two containers never go back.
 bool RecordFile::OpenOnDisc() {
   const char drive = target.name[0];
   if (target.container != Container::Flv && target.container != Container::Ts) return false;
@@ -123,7 +124,7 @@ void RecordFile::HandOff(const DoneCallback& done, const DoneCallback& lost) {
   }
 }
 
-// False: some of the data did not reach the file.
+// Returns false when some of the data did not reach the file.
 bool RecordFile::EndRenderer() {
   const bool isWritten = LUMSDK_DESTROY(std::exchange(renderer, NoComponent));
   const bool isClosed = !discDrive || disc::CloseFile(std::exchange(discDrive, 0)) == disc::Done;

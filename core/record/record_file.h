@@ -1,6 +1,6 @@
-// One file of a recording, from the creation of its renderer to the done callback. The writer opens it, feeds the
-// renderer and hands it off; it is then finished, renamed and reported on its own thread. Neither that thread nor the
-// renderer's touches the writer.
+// RecordFile is one file of a recording, from the creation of its renderer to the done callback. The writer opens it,
+// feeds the renderer and hands it off; it is then finished, renamed and reported on its own thread. Neither that thread
+// nor the renderer's touches the writer.
 #pragma once
 
 #include "companions/engine/api/file_writer.h"
@@ -20,16 +20,16 @@ namespace orva {
 using DoneCallback = std::function<void(const char* fileName)>;
 using MediaCallback = std::function<void(double time, uint8_t* data, uint32_t length)>; // the muxed bytes
 
-// A close that the caller may wait for later.
+// FileClose is a close that the caller may wait for later.
 class FileClose {
  public:
   static constexpr uint32_t NoTimeLimit = 0xFFFFFFFF;
 
   virtual ~FileClose() = default;
-  // Until the file is finished and reported. Inside a callback that this has to wait for, it returns true at once.
+  // Waits until the file is finished and reported. Inside a callback that this would wait for, it returns true at once.
   virtual bool Wait(uint32_t milliseconds) = 0;
   virtual bool CallsBackMedia() const = 0;
-  // A file of the recording could not be written to its end. Final once a wait has succeeded.
+  // Says that a file of the recording could not be written to its end. This is final once a wait has succeeded.
   virtual bool HasFailed() const = 0;
 
   Status WaitForStatus(uint32_t milliseconds); // what a stop that waits returns
@@ -41,9 +41,10 @@ class RecordFile final : public FileClose, public std::enable_shared_from_this<R
     std::string name;
     Container container = Container::Avi;
     bool isWide = false, isFailSafe = false, isLaterSegment = false, isOffline = false;
+    int64_t start = 0; // see RendererRecord
     MediaCallback media;
     const void* writer = nullptr; // only tells the files of one writer from those of others
-    // The writer's file before this one: bytes are called back and the file is reported only after it is finished.
+    // This is ready when the writer's file before this one is finished. Bytes and reports of this one wait for it.
     std::shared_future<void> previous;
     std::shared_ptr<std::atomic<bool>> hasRecordFailed; // one for all files of a recording
   };

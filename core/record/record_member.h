@@ -1,5 +1,5 @@
-// Members of a synchronized record group: a buffer recorder, or a record channel of a capture device. The group drives
-// all of them through this interface, on the host's thread.
+// A member of a synchronized record group is a buffer recorder, or a record channel of a capture device. The group
+// drives all of them through this interface, on the host's thread.
 #pragma once
 
 #include "core/record/file_sink.h"
@@ -18,7 +18,7 @@ struct MemberStart {
   void** physicalObject = nullptr; // receives the growing file; null: not wanted
 };
 
-// The one file of a group whose members share a name. Its muxed bytes go to at most one member of each kind.
+// A group whose members share a name has one file. Its muxed bytes go to at most one member of each kind.
 struct GroupFile {
   CAVFileWriter writer;
   MediaCallback recorderMedia, channelMedia;
@@ -37,20 +37,20 @@ class RecordMember {
   // Recording begins: `time` (media clock) is the same for all members and the start reference of their writers.
   virtual void Arm(uint64_t time) = 0;
   // Ends the recording that the group has last started or paused, and none that the host has started since.
-  // Never waits for the file and forgets the group's writer. `close`: the wait for a file of its own, else null.
+  // It never waits for the file, and forgets the group's writer. `close` receives the wait for its own file, or null.
   virtual void Stop(std::shared_ptr<FileClose>* close) = 0;
   virtual void Pause(uint64_t time) = 0;
   virtual void Resume(uint64_t time) = 0;
   virtual void Segment() = 0;
 };
 
-// How a group finds a record channel; the device module sets it at load time. Returns null for an invalid handle or
-// channel. A clone view stands for its device.
+// A group finds a record channel this way; the device module sets it at load time. The result is null for an invalid
+// handle or channel. A clone view stands for its device.
 using FindDeviceChannel = std::unique_ptr<RecordMember> (*)(void* device, uint32_t channel);
 inline FindDeviceChannel findDeviceChannel = nullptr;
 
-// Set by the device module as well: the HDR color metadata of a device's signal, zeros where it reports none. False for
-// a handle that is no device.
+// The device module sets this as well. It reads the HDR color metadata of a device's signal, zeros where it reports
+// none, and returns false for a handle that is no device.
 using ReadDeviceColorMetadata = bool (*)(void* device, uint32_t (&values)[8]);
 inline ReadDeviceColorMetadata readDeviceColorMetadata = nullptr;
 

@@ -15,19 +15,28 @@ constexpr int64_t Earliest = TicksPerSecond / 2, Latest = 10 * TicksPerSecond;
 
 } // namespace
 
-int64_t RecordTimes::Take(uint32_t index, int64_t presentationStamp, int64_t decodeStamp) {
+void RecordTimes::Place(uint32_t index, std::optional<int64_t> counted, Packet* packet) {
   Stream& stream = streams[index];
+  const int64_t stamp = int64_t(packet->decodeTime);
+  const int64_t reordering = std::max<int64_t>(int64_t(packet->presentationTime) - stamp, 0); // with B-frames
   if (!stream.origin) {
-    stream.origin = ChooseOrigin(index, presentationStamp);
-    stream.last = stream.start = decodeStamp - *stream.origin;
+    stream.origin = ChooseOrigin(index, stamp + reordering);
+    stream.last = stream.start = stamp - *stream.origin;
   } else {
-    FollowJump(index, decodeStamp - *stream.origin);
+    FollowJump(index, stamp - *stream.origin);
   }
-  const int64_t time = decodeStamp - *stream.origin - stream.skipped;
+  int64_t time = stamp - *stream.origin - stream.skipped;
   stream.step = std::clamp<int64_t>(time - stream.last, 0, TicksPerSecond);
   stream.last = time;
   if (index != stream_index::Metadata) newest = std::max(newest, time);
-  return time;
+  if (counted) {
+    // With B-frames the count fixes only when key frames are shown. The frames between them keep their spacing.
+    if (reordering) stream.hasBFrames = true;
+    if (packet->keyFrame || !stream.hasBFrames) stream.countCorrection = stream.start + *counted - (time + reordering);
+    time += stream.countCorrection;
+  }
+  packet->decodeTime = uint64_t(time);
+  packet->presentationTime = uint64_t(time + reordering);
 }
 
 // Streams that jump together skip the same span, and stay in sync. One whose stamps come back skips it no longer.
@@ -63,26 +72,10 @@ int64_t RecordTimes::ChooseOrigin(uint32_t index, int64_t stamp) {
   return origin;
 }
 
-// The origin of the others; a stream with a clock of its own begins where the recording is now.
+// The stream takes the origin of the others. One with a clock of its own begins where the recording is now.
 int64_t RecordTimes::Joining(int64_t origin, int64_t stamp) const {
   const int64_t time = stamp - origin;
   return time >= -Earliest && time <= newest + Latest ? origin : stamp - newest;
-}
-
-FileTimes::Placed FileTimes::Place(uint32_t index, int64_t time, std::optional<int64_t> base, int64_t offset) {
-  const bool isFirst = !Has(index);
-  if (isFirst) {
-    const int64_t zero = base.value_or(time);
-    streams[index] = {.base = zero, .delay = zero - start + offset, .last = zero};
-  }
-  Stream& stream = *streams[index];
-  stream.last = std::max(stream.last, time); // times never go backwards within a file
-  return {stream.last - stream.base, isFirst ? stream.delay : 0};
-}
-
-int64_t FileTimes::End(uint32_t index) const {
-  const std::optional<Stream>& stream = streams[index];
-  return stream ? std::max<int64_t>(stream->last - stream->base + stream->delay, 0) : 0;
 }
 
 } // namespace orva

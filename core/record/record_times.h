@@ -1,5 +1,25 @@
-// Timestamps of a recording, in 100 ns. Packets may be stamped by any clock: RecordTimes rebases all streams onto one
-// timeline that starts with the recording, and FileTimes maps that timeline to one file (segment).
+// From the encoder to the muxer, a packet carries its decode and its presentation time in ticks of 100 ns. On the way
+// into a file these steps may change them, in this order, and nothing else does:
+//
+// The stamps of the host, of a device or of a sender become one line for all streams.
+//  1. HostTimeline does this for what is fed, and SourceTimeline for devices and received streams. They cut out pauses.
+//     Where a timer sets the pace, FeedTimer counts its ticks instead.
+//  2. AudioEncoding trims or fills the seam after a pause, because players count samples.
+//  3. The encoders give a packet the time of the frame or of the samples that it was made from. With B-frames they add
+//     decode times, which they crowd behind the first frame: a live stream has no time before its start.
+//
+// That line becomes the timeline of the recording, which begins near 0 and runs on from file to file.
+//  4. RecordTimes moves each stream onto it. It leaves out jumps of a clock. If the host prefers that, it goes by the
+//     count of frames and samples.
+//  5. CAVFileWriter delays a medium by the offset that the host has asked for.
+//
+// The timeline of the recording becomes that of one file, on the thread of the file renderer.
+//  6. ContainerWriter joins audio packets without the jitter of their stamps, and subtracts the priming of the encoder.
+//     The content of a packet is early by that much; StreamRecording has added it to received packets, which are not.
+//     No decode time goes back within a track.
+//  7. Interleaver spreads the decode times that step 3 has crowded, where the container can hide what lies before 0.
+//  8. ContainerWriter subtracts the time at which the file begins. Nothing before this step knows the times of a file.
+//  9. Muxer rounds to the container's units, and moves packets apart that would have equal times there.
 #pragma once
 
 #include "companions/engine/media_types.h"
@@ -14,6 +34,7 @@ namespace stream_index {
 inline constexpr uint32_t FirstAudio = MaxStreams, Metadata = 2 * MaxStreams, Count = Metadata + 1;
 }
 
+// RecordTimes makes the timeline of a recording. Each source may stamp its packets by a clock of its own.
 class RecordTimes {
  public:
   // Media-clock time of the start request: video and audio stream `stream` are delayed by as much as their first packet
@@ -23,16 +44,19 @@ class RecordTimes {
   // A stream that gets further ahead of all others than this has jumped: its clock was set, or one stamp is wrong.
   void SetLongestGap(int64_t gap) { longestGap = gap; }
 
-  // Returns the packet's decode time on the recording's timeline, from which jumps are left out.
-  int64_t Take(uint32_t index, int64_t presentationStamp, int64_t decodeStamp);
+  // Puts the packet on the timeline. `counted` is the length of all that its stream has brought before, and takes the
+  // place of the stamps where it is given.
+  void Place(uint32_t index, std::optional<int64_t> counted, Packet* packet);
   bool HasBegun(uint32_t index) const { return streams[index].origin.has_value(); }
-  int64_t Start(uint32_t index) const { return streams[index].start; } // what Take gave first
+  int64_t Start(uint32_t index) const { return streams[index].start; } // the decode time of the stream's first packet
 
  private:
   struct Stream {
     std::optional<int64_t> origin; // the stamp that is 0 in the recording
     int64_t start = 0, last = 0, step = 0;
     int64_t skipped = 0, skippedBefore = 0; // of its stamps: by all jumps, and by all but the latest
+    bool hasBFrames = false;
+    int64_t countCorrection = 0; // from stamped to counted times
   };
 
   void FollowJump(uint32_t index, int64_t time);
@@ -44,32 +68,6 @@ class RecordTimes {
   std::optional<int64_t> firstOrigin; // of the first video or audio stream
   int64_t newest = 0;
   int64_t longestGap = 3600 * TicksPerSecond, latestSkipped = 0;
-};
-
-class FileTimes {
- public:
-  FileTimes() = default;
-  // `start`: the time in the recording that is 0 in this file.
-  explicit FileTimes(int64_t start) : start(start) {}
-
-  // In the renderer's terms: the time since the stream's first packet, and the delay of that first packet.
-  struct Placed {
-    int64_t time, delay;
-  };
-  // `base`: the time that counts as the stream's first, if not that of its first packet in this file. `offset` moves
-  // the whole stream.
-  Placed Place(uint32_t index, int64_t time, std::optional<int64_t> base, int64_t offset);
-
-  bool Has(uint32_t index) const { return streams[index].has_value(); }
-  int64_t End(uint32_t index) const; // where the stream's last packet is in the file
-
- private:
-  struct Stream {
-    int64_t base, delay, last;
-  };
-
-  int64_t start = 0;
-  std::optional<Stream> streams[stream_index::Count];
 };
 
 } // namespace orva

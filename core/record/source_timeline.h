@@ -1,6 +1,6 @@
-// SourceTimeline: decides which samples of a live source (a capture device, a network stream) are recorded, and at
-// which times. Those are the source's own, less the pauses; after the source was restarted they continue from the last
-// one. Thread-safe.
+// SourceTimeline decides which samples of a live source (a capture device, a network stream) are recorded, and at which
+// times. Those are the source's own, less the pauses; after the source was restarted they continue from the last one.
+// It is thread-safe.
 #pragma once
 
 #include "companions/engine/media_types.h"
@@ -34,7 +34,7 @@ class SourceTimeline {
   void SetHasVideo(bool value); // for a source whose video comes or goes
   void Arm();
   bool IsArmed() const;
-  // Times of the media clock.
+  // `now` is a time of the media clock.
   void Pause(uint64_t now);
   void Resume(uint64_t now);
   uint64_t PausedTotal() const;
@@ -44,7 +44,7 @@ class SourceTimeline {
   VideoPlacement PlaceVideo(SampleTime sample, bool canBegin, double shownLater = 0);
   std::optional<Place> PlaceAudio(SampleTime sample, double seconds);
 
-  // The same for packets, whose times they replace. Drop the packet when there is no place.
+  // These do the same for packets, and replace their times. Drop the packet when there is no place.
   VideoPlacement RetimeVideo(uint64_t run, Packet* packet);
   std::optional<Place> RetimeAudio(uint64_t run, Packet* packet);
 

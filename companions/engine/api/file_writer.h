@@ -20,11 +20,12 @@ struct RendererRecord {              // kind 3, file renderer
   // The file is made from stored data and is of use only once it is complete. Packets are written in large batches, and
   // feeding waits for the disk as long as that takes.
   bool isOffline = false;
+  int64_t start = 0; // the time of a packet that lies at 0 in the file
 };
 
 EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const RendererRecord& record);
 
-// Before the first packet: the file will not be written, and LUMSDK_DESTROY leaves the directory as it was.
+// Call this before the first packet. The file is not written then, and LUMSDK_DESTROY leaves the directory as it was.
 bool DiscardFile(EngineHandle handle);
 
 // The whole file is encrypted, see containers/file_cipher.h. A playlist refuses a key.
@@ -34,18 +35,16 @@ int LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream,
                                            uint32_t streamValue);
 int LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream, uint32_t audioFormat,
                                            uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate);
-// For time shift: from now on the file is written so that it can be read while it grows. `object` represents it.
+// Time shift needs this: from now on the file is written so that it can be read while it grows. `object` represents it.
 int LUMSDK_FILE_GET_PHYSICAL_OBJECT(EngineHandle handle, void** object);
 std::string FindGrowingFile(void* physicalObject); // its path; empty for anything else, and once it is finished
 bool HasGrowingFileBegun(void* physicalObject);    // until then the path may still hold an older file
 // A fail-safe file can be read at every moment and is forced onto the disk each time `first` has passed.
 int LUMSDK_FILE_SET_FAILSAFE_DURATION(EngineHandle handle, uint64_t first, uint64_t second);
-// delay: start offset of the whole stream, only with its first packet of a file; below 0 in two's complement.
-int LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const uint8_t* data, uint32_t length,
-                                           uint32_t keyFrame, uint64_t delay, uint64_t presentationTime,
-                                           uint64_t decodeTime);
-int LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const uint8_t* data, uint32_t length,
-                                           uint64_t delay, uint64_t time);
+// All streams count their times from one moment; RendererRecord::start says which of them begins the file. Times below
+// 0 are in two's complement.
+int LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const Packet& packet);
+int LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const Packet& packet);
 int LUMSDK_FILE_SET_METADATA(EngineHandle handle, const uint8_t* data, uint32_t length, uint64_t time, uint32_t type);
 struct MetadataHeader { // texts or null: title, artist, genre, year, comment, name of a JPEG or PNG file as thumbnail
   uintptr_t values[6] = {};

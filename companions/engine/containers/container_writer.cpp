@@ -12,7 +12,7 @@ namespace {
 constexpr int64_t Millisecond = TicksPerSecond / 1000;
 constexpr int64_t LongestGap = 3600 * TicksPerSecond; // in all tracks at once; a longer one is a clock that jumped
 
-// How long the start of a file waits for a track. FLV files wait longer: a track that misses their start is lost.
+// The start of a file waits so long for a track. FLV files wait longer: a track that misses their start is lost.
 int64_t FirstWait(const FilePlan& plan, const WriterOwner& owner) {
   const bool hasTime = plan.format.Is(Flv) && !owner.WantsBytes() && !plan.syncInterval;
   return hasTime ? 10 * TicksPerSecond : 2 * TicksPerSecond;
@@ -65,7 +65,7 @@ bool ContainerWriter::Add(TrackPacket packet) {
   if (packet.data.empty()) return true;
   if (track.kind == Track::Kind::Audio) RetimeAudio(packet);
   if (track.kind == Track::Kind::Video) packet.duration = int64_t(double(TicksPerSecond) / track.frameRate);
-  packet.decodeTime = std::max(packet.decodeTime, lastTime.value_or(packet.decodeTime));
+  if (lastTime) packet.Shift(std::max<int64_t>(*lastTime - packet.decodeTime, 0));
   lastTime = packet.decodeTime;
   givenBytes += packet.data.size();
   interleaver.Add(packet);
@@ -154,12 +154,12 @@ void ContainerWriter::ChooseTracks() {
   if (format.Is(Avi)) std::ranges::stable_partition(chosen, [&](uint32_t slot) { return interleaver.Oldest(slot); });
 }
 
-// Shifts the times so that nothing is cut off at the start. Only an edit list can hide decoder pre-roll; in the other
-// containers all tracks are delayed by it. Transport streams keep their times, which continue from file to file.
+// The start of the file is 0, unless something would be cut off there: then all tracks are delayed by as much. Only an
+// edit list can hide decoder pre-roll. Transport streams may begin before 0.
 void ContainerWriter::ChooseShift() {
   const TrackPacket* firstOfAll = interleaver.Next(true);
   if (plan.format.Is(Ts)) {
-    if (firstOfAll) segmentStart = syncedAt = latestTime = endTime = firstOfAll->decodeTime;
+    if (firstOfAll) segmentStart = syncedAt = latestTime = endTime = firstOfAll->decodeTime + shift;
     return;
   }
   for (const uint32_t slot : chosen) {
@@ -332,7 +332,7 @@ bool ContainerWriter::EndSegment(int64_t time) {
          Check(playlist->ListSegment(time - segmentStart), playlist->File());
 }
 
-// One that an interruption has left empty is used again.
+// A segment that an interruption has left empty is used again.
 bool ContainerWriter::OpenSegment(int64_t time) {
   segmentStart = time;
   if (!output->File().IsOpen()) output->File() = playlist->OpenSegment();
@@ -358,7 +358,7 @@ bool ContainerWriter::DropEmptyTracks() {
   return output->Amend(headerBytes, [&](std::span<uint8_t> header) { EraseEmptyTracks(plan.format, header, isEmpty); });
 }
 
-// Also after a failure: what was written until then is to be played.
+// This is done after a failure too, because what was written until then is to be played.
 bool ContainerWriter::Finish() {
   const bool hasTracks = std::any_of(plan.tracks.begin(), plan.tracks.begin() + MetadataTrack,
                                      [](const auto& track) { return track.has_value(); });

@@ -1,5 +1,6 @@
-// Writes one file from a recording's packets: decides which tracks it has and where its time starts, keeps audio and
-// video in sync, and leaves a playable file even when the disk fills up. Runs on the renderer's thread.
+// ContainerWriter writes one file from a recording's packets. It decides which tracks the file has and where its time
+// starts, keeps audio and video in sync, and leaves a playable file even when the disk fills up. It runs on the
+// renderer's thread.
 #pragma once
 
 #include "companions/engine/containers/dicom.h"
@@ -11,19 +12,20 @@
 
 namespace orva::containers {
 
-// What is settled before the first packet.
+// FilePlan has what is settled before the first packet.
 struct FilePlan {
   std::string path = {}; // empty: there is no file
   ContainerFormat format;
   Tracks tracks = {};
   std::string key = {};
   bool isLaterSegment = false, isOffline = false;
+  int64_t start = 0;                            // see RendererRecord
   std::optional<SegmentLocation> segments = {}; // of a playlist
   int64_t syncInterval = 0;                     // not 0: a power cut may cost no more than this
   std::shared_ptr<DicomEnvelope> dicom = {};
 };
 
-// The renderer, as its writer sees it.
+// WriterOwner is the renderer as its writer sees it.
 class WriterOwner {
  public:
   virtual FileTags TakeTags() = 0;
@@ -39,8 +41,8 @@ class ContainerWriter {
  public:
   ContainerWriter(FilePlan plan, platform::OutputFile file, WriterOwner& owner);
 
-  // False: the file takes nothing now; the log says why. A transport stream tries again at each key frame, every other
-  // container has ended.
+  // When the result is false the file takes nothing now, and the log says why. A transport stream tries again at each
+  // key frame, every other container has ended.
   bool Add(TrackPacket packet);
   bool Finish(); // false: this or an earlier write has failed
 
@@ -101,7 +103,7 @@ class ContainerWriter {
   std::optional<int64_t> retryTime; // while a transport stream is interrupted
   size_t headerBytes = 0;
   uint64_t givenBytes = 0, muxedBytes = 0, muxedPackets = 0;
-  int64_t shift = 0;                   // from the times of the packets to those of the file
+  int64_t shift = -plan.start;         // from the times of the packets to those of the file
   int64_t latestTime = 0, endTime = 0; // in the file: where the latest packet begins, and where all end
   int64_t segmentStart = 0, syncedAt = 0, checkedAt = 0;
 };

@@ -1,5 +1,5 @@
-// The component behind "Tolvek Brisan File Renderer <path>". Feeding threads check a packet and queue it; all that may
-// wait for a disk happens on the renderer's own thread.
+// FileRenderer is the component behind "Tolvek Brisan File Renderer <path>". Feeding threads check a packet and queue
+// it; all that may wait for a disk happens on the renderer's own thread.
 #include "companions/engine/api/file_writer.h"
 #include "companions/engine/component.h"
 #include "companions/engine/containers/container_writer.h"
@@ -19,8 +19,8 @@ namespace {
 
 using namespace containers;
 
-// The files that readers may follow while they grow. Each is represented by a number that is never reused, so whatever
-// a host passes back is only looked up, never dereferenced.
+// Readers may follow these files while they grow. Each is represented by a number that is never reused, so whatever a
+// host passes back is only looked up, never dereferenced.
 class GrowingFiles {
  public:
   void* Add(const std::string& path) {
@@ -83,7 +83,7 @@ FileTags ReadTags(const MetadataHeader& header, bool wide) {
   return tags;
 }
 
-// Some twenty seconds of compressed video, and a share for each frame size so that raw frames fit too.
+// The queue holds some twenty seconds of compressed video, and has a share for each frame size so that raw frames fit.
 size_t QueueBytes(const Tracks& tracks) {
   constexpr size_t Base = 32 << 20, Most = 512 << 20, RawFrames = 16;
   size_t bytes = Base, largestFrame = 0;
@@ -123,13 +123,11 @@ class FileRenderer final : public Component, public std::enable_shared_from_this
   bool GetPhysicalObject(void** object);
   bool SetFailsafeDuration(uint64_t duration);
   bool SetMetadataHeader(const MetadataHeader& header, bool wide);
-  bool Write(uint32_t slot, Bytes data, bool isKeyFrame, uint64_t delay, uint64_t presentationTime,
-             uint64_t decodeTime);
+  bool Write(uint32_t slot, const Packet& packet);
 
  private:
   struct Input {
-    std::optional<int64_t> delay; // comes with the first packet
-    bool hasKeyFrame = false;     // frames can be decoded from here on
+    bool hasKeyFrame = false; // frames can be decoded from here on
     bool hasLostPacket = false;
     bool isRefused = false;
   };
@@ -279,31 +277,28 @@ bool FileRenderer::SetMetadataHeader(const MetadataHeader& header, bool wide) {
 
 // ---- Feeding
 
-bool FileRenderer::Write(uint32_t slot, Bytes data, bool isKeyFrame, uint64_t delay, uint64_t presentationTime,
-                         uint64_t decodeTime) {
-  if (!IsTime(delay) || !IsTime(presentationTime) || !IsTime(decodeTime)) return false;
+bool FileRenderer::Write(uint32_t slot, const Packet& packet) {
+  if (!IsTime(packet.presentationTime) || !IsTime(packet.decodeTime)) return false;
   std::unique_lock guard(lock);
   if (isFailing && !plan.format.Is(Ts)) return false; // a transport stream needs the packets to try again
   const std::optional<Track>& track = plan.tracks[slot];
   Input& input = inputs[slot];
-  if (!track || input.isRefused || isRefused || (!data.data() && !data.empty())) return false;
+  if (!track || input.isRefused || isRefused || (!packet.data && packet.length)) return false;
+  Bytes data = {packet.data, packet.length};
   if (track->kind == Track::Kind::Audio && (track->codec == audio::Aac || track->codec == audio::AacAdts))
     data = StripAdtsHeader(data);
   if (data.empty()) return true;
-  if (track->kind == Track::Kind::Video && !track->IsCompressedVideo()) {
-    if (data.size() != FrameBytes(track->codec, track->width, track->height)) return false;
-    isKeyFrame = true;
-  }
-  if (!input.delay) input.delay = int64_t(delay);
+  const bool isRawVideo = track->kind == Track::Kind::Video && !track->IsCompressedVideo();
+  if (isRawVideo && data.size() != FrameBytes(track->codec, track->width, track->height)) return false;
   // A file begins with a key frame. After a loss it goes on with one, and what lies between is lost as well.
+  const bool isKeyFrame = packet.keyFrame || !track->IsCompressedVideo();
   if (!isKeyFrame && !input.hasKeyFrame) return !input.hasLostPacket;
   if (!isRunning) queue->Allocate(QueueBytes(plan.tracks));
   isRunning = input.hasKeyFrame = true;
-  TrackPacket packet = {slot, isKeyFrame, int64_t(decodeTime), int64_t(presentationTime), 0, data};
-  packet.Shift(*input.delay);
   guard.unlock();
 
-  if (queue->Push(packet)) return !isFailing;
+  if (queue->Push({slot, isKeyFrame, int64_t(packet.decodeTime), int64_t(packet.presentationTime), 0, data}))
+    return !isFailing;
   guard.lock();
   if (!input.hasLostPacket) CompanionLog("File renderer: %s: the disk doesn't keep up", plan.path.c_str());
   input.hasKeyFrame = false;
@@ -389,7 +384,8 @@ std::string_view WithoutWideMark(std::string_view path) {
 }
 
 FilePlan MakePlan(const std::string& name, const ContainerFormat& format, const RendererRecord& record) {
-  FilePlan plan = {.format = format, .isLaterSegment = record.isLaterSegment, .isOffline = record.isOffline};
+  FilePlan plan = {
+      .format = format, .isLaterSegment = record.isLaterSegment, .isOffline = record.isOffline, .start = record.start};
   std::error_code ignored;
   if (!record.callback || !IsBareExtension(name)) plan.path = std::filesystem::absolute(name, ignored);
   if (format.container == Container::M3u8 && !plan.path.empty())
@@ -449,26 +445,19 @@ int LUMSDK_FILE_SET_FAILSAFE_DURATION(EngineHandle handle, uint64_t first, uint6
   return With<FileRenderer>(handle, [&](auto& file) { return file.SetFailsafeDuration(first); });
 }
 
-int LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const uint8_t* data, uint32_t length,
-                                           uint32_t keyFrame, uint64_t delay, uint64_t presentationTime,
-                                           uint64_t decodeTime) {
-  return stream < StreamsOfAKind && With<FileRenderer>(handle, [&](auto& file) {
-           return file.Write(stream, {data, length}, keyFrame != 0, delay, presentationTime, decodeTime);
-         });
+int LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const Packet& packet) {
+  return stream < StreamsOfAKind && With<FileRenderer>(handle, [&](auto& file) { return file.Write(stream, packet); });
 }
 
-int LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const uint8_t* data, uint32_t length,
-                                           uint64_t delay, uint64_t time) {
-  return stream < StreamsOfAKind && With<FileRenderer>(handle, [&](auto& file) {
-           return file.Write(FirstAudioTrack + stream, {data, length}, true, delay, time, time);
-         });
+int LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const Packet& packet) {
+  return stream < StreamsOfAKind &&
+         With<FileRenderer>(handle, [&](auto& file) { return file.Write(FirstAudioTrack + stream, packet); });
 }
 
 int LUMSDK_FILE_SET_METADATA(EngineHandle handle, const uint8_t* data, uint32_t length, uint64_t time,
                              uint32_t /*type*/) {
-  return With<FileRenderer>(handle, [&](auto& file) {
-    return file.Write(MetadataTrack, {data, length}, true, 0, time, time);
-  });
+  const Packet packet = {const_cast<uint8_t*>(data), length, /*keyFrame=*/1, time, time}; // only read
+  return With<FileRenderer>(handle, [&](auto& file) { return file.Write(MetadataTrack, packet); });
 }
 
 int LUMSDK_FILE_SET_METADATA_HEADER(EngineHandle handle, const MetadataHeader& header) {

@@ -1,5 +1,5 @@
-// Sorts the packets of all tracks by decode time. A packet is held until every active track has passed its time; that
-// also gives its duration and, at the start, shows which tracks really exist.
+// Interleaver sorts the packets of all tracks by decode time. A packet is held until every active track has passed its
+// time; that also gives its duration and, at the start, shows which tracks really exist.
 #pragma once
 
 #include "companions/engine/containers/container.h"
@@ -10,19 +10,19 @@ namespace orva::containers {
 
 class Interleaver {
  public:
-  // `firstWait`: how far the others may run before a track that has brought nothing yet is no longer waited for.
-  // `leastWait`: how far they must have run in any case before the first packet is due.
-  // `adaptsWait`: a track that has once come too late is waited for that much longer from then on.
+  // `firstWait` is how far the others may run before a track that has brought nothing yet is no longer waited for.
+  // `leastWait` is how far they must have run in any case before the first packet is due.
+  // With `adaptsWait`, a track that has once come too late is waited for that much longer from then on.
   Interleaver(const Tracks& tracks, int64_t firstWait, int64_t leastWait, bool adaptsWait);
 
   void Add(const TrackPacket& packet);
-  // The next packet that is due, or with `all` the next that is held; null when there is none. Valid until Pop.
+  // Returns the next packet that is due, or with `all` the next that is held, until Pop. It is null when there is none.
   const TrackPacket* Next(bool all) const;
   void Pop(uint32_t track);
 
   const TrackPacket* Oldest(uint32_t track) const; // of those that are held; null: none
   // With B-frames the encoders compress the decode times of their first frames, so that none is negative. This restores
-  // the regular spacing. Only for a track from which nothing has been popped yet.
+  // the regular spacing, for a track from which nothing has been popped yet.
   void SpreadFirstFrames(uint32_t track);
 
  private:

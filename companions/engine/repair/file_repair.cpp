@@ -89,16 +89,16 @@ class Rewriter {
   }
 
   bool Write(const Track& track, const TrackPacket& packet) const {
-    constexpr uint64_t NoDelay = 0;
-    const uint8_t* const data = packet.data.data();
-    const uint32_t size = uint32_t(packet.data.size());
+    Packet written = {const_cast<uint8_t*>(packet.data.data()), uint32_t(packet.data.size()), packet.isKeyFrame,
+                      uint64_t(packet.presentationTime), uint64_t(packet.decodeTime)}; // its data is only read
     if (track.kind == Track::Kind::Video)
-      return LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(renderer, packet.track, data, size, packet.isKeyFrame, NoDelay,
-                                                    packet.presentationTime, packet.decodeTime);
-    if (track.kind == Track::Kind::Audio)
-      return LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(renderer, packet.track - FirstAudioTrack, data, size, NoDelay,
-                                                    packet.decodeTime + track.AudioDuration(track.PrimingSamples()));
-    LUMSDK_FILE_SET_METADATA(renderer, data, size, packet.decodeTime,
+      return LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(renderer, packet.track, written);
+    if (track.kind == Track::Kind::Audio) {
+      written.decodeTime += uint64_t(track.AudioDuration(track.PrimingSamples()));
+      written.presentationTime = written.decodeTime;
+      return LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(renderer, packet.track - FirstAudioTrack, written);
+    }
+    LUMSDK_FILE_SET_METADATA(renderer, written.data, written.length, written.decodeTime,
                              /*type=*/0); // not every container has such a track
     return true;
   }

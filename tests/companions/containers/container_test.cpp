@@ -214,8 +214,8 @@ TEST(Containers, KeepEverySampleOfPcmHoweverItIsCut) {
     Renderer renderer(directory.File(name));
     ASSERT_TRUE(LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(renderer.handle, 0, audio::Pcm, Channels, 16, ClipPacketRate));
     for (size_t done = 0; done < pcm.size(); done += BlockBytes / sizeof pcm[0])
-      ASSERT_TRUE(LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(renderer.handle, 0, reinterpret_cast<uint8_t*>(&pcm[done]),
-                                                         BlockBytes, 0, 0));
+      ASSERT_TRUE(LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(
+          renderer.handle, 0, {.data = reinterpret_cast<uint8_t*>(&pcm[done]), .length = BlockBytes}));
     renderer.Finish();
     const MediaFile file = ReadMediaFile(directory.File(name));
     ASSERT_TRUE(Plays(file, 0, 1));

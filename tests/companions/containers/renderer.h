@@ -6,6 +6,13 @@
 
 namespace orva::test {
 
+// A packet as an encoder hands it out, `delay` after its time in the clip.
+inline Packet PacketOf(const ClipPacket& sample, int64_t delay = 0) {
+  const uint64_t decodeTime = uint64_t(sample.decodeTime) + uint64_t(delay);
+  return {const_cast<uint8_t*>(sample.data.data()), uint32_t(sample.data.size()), sample.isKeyFrame,
+          sample.isVideo ? uint64_t(sample.presentationTime) + uint64_t(delay) : decodeTime, decodeTime};
+}
+
 class Renderer {
  public:
   explicit Renderer(const std::string& path, const RendererRecord& record = {})
@@ -26,12 +33,9 @@ class Renderer {
   }
 
   bool Write(const ClipPacket& sample, uint32_t stream = 0, int64_t delay = 0) {
-    const uint8_t* data = sample.data.data();
-    const uint32_t length = uint32_t(sample.data.size());
-    return sample.isVideo
-               ? LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(handle, stream, data, length, sample.isKeyFrame, delay,
-                                                        sample.presentationTime, sample.decodeTime)
-               : LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(handle, stream, data, length, delay, sample.decodeTime);
+    const Packet packet = PacketOf(sample, delay);
+    return sample.isVideo ? LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(handle, stream, packet)
+                          : LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(handle, stream, packet);
   }
   bool Write(const Clip& clip) {
     return std::ranges::all_of(clip.packets, [&](const ClipPacket& sample) { return Write(sample); });

@@ -122,8 +122,7 @@ TEST(FileRenderer, LosesNothingToAHostThatFeedsFasterThanTheDiskWrites) {
   std::vector<int> numbers;
   for (int i = 0; i < Frames; ++i) {
     const std::vector<uint8_t>& frame = frames[numbers.emplace_back(i % std::size(frames))];
-    ASSERT_TRUE(LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(renderer.handle, 0, frame.data(), frame.size(), 1, 0,
-                                                       i * OneSecond, i * OneSecond));
+    ASSERT_TRUE(renderer.Write({true, true, i * OneSecond, i * OneSecond, frame}));
   }
   renderer.Finish();
   EXPECT_EQ(ReadMediaFile(directory.File("a.avi")).video.at(0).Numbers(), numbers);

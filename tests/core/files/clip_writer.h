@@ -22,10 +22,8 @@ class ClipWriter : public CAVFileWriter {
 
   // `clock`: what the owner's clock shows when the clip begins.
   bool Feed(const ClipPacket& sample, int64_t clock = 0, uint32_t stream = 0) {
-    const uint32_t length = uint32_t(sample.data.size());
-    return sample.isVideo ? SetVideoStreamBuffer(sample.data.data(), stream, length, sample.isKeyFrame,
-                                                 clock + sample.presentationTime, clock + sample.decodeTime)
-                          : SetAudioStreamBuffer(sample.data.data(), stream, length, clock + sample.decodeTime);
+    const Packet packet = PacketOf(sample, clock);
+    return sample.isVideo ? SetVideoStreamBuffer(stream, packet) : SetAudioStreamBuffer(stream, packet);
   }
   bool Feed(const Clip& clip, int64_t clock = 0) {
     return std::ranges::all_of(clip.packets, [&](const ClipPacket& sample) { return Feed(sample, clock); });
