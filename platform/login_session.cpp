@@ -1,7 +1,5 @@
 #include "platform/login_session.h"
 
-#include "platform/thread.h"
-
 #include <cstdlib>
 #include <cstring>
 #include <mutex>
@@ -133,17 +131,11 @@ class LoginSessionWatch::Link {
 };
 
 LoginSessionWatch::LoginSessionWatch(WindowHandle window)
-    : link(std::make_shared<Link>(window)), thread([link = link] {
-        NameThread("orva-session");
-        link->Watch();
-      }) {}
+    : link(std::make_shared<Link>(window)), thread("orva-session", [link = link] { link->Watch(); }) {}
 
-// A thread that is inside a listener, which may be the caller, is left to end by itself: it owns what it still touches.
+// A thread that is inside a listener is left behind at once.
 LoginSessionWatch::~LoginSessionWatch() {
-  if (link->End())
-    thread.join();
-  else
-    thread.detach();
+  if (link->End()) thread.Join(WithoutLimit);
 }
 
 } // namespace orva::platform

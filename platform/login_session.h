@@ -1,10 +1,10 @@
 // Reports the events of the login session that the process belongs to, as logind tells them on the system bus.
 #pragma once
 
+#include "platform/leavable_thread.h"
 #include "platform/window.h"
 
 #include <memory>
-#include <thread>
 
 namespace orva::platform {
 
@@ -21,7 +21,7 @@ class LoginSessionWatch {
  private:
   class Link;
   const std::shared_ptr<Link> link;
-  std::thread thread;
+  const LeavableThread thread;
 };
 
 } // namespace orva::platform

@@ -1,6 +1,7 @@
 #include "platform/window.h"
 
 #include "platform/display_watch.h"
+#include "platform/leavable_thread.h"
 
 #include <algorithm>
 #include <chrono>
@@ -9,6 +10,7 @@
 #include <memory>
 #include <mutex>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include <poll.h>
@@ -18,8 +20,6 @@
 
 namespace orva::platform {
 namespace {
-
-constexpr auto LongestWait = std::chrono::seconds(1);
 
 // Turns the size changes of one X11 window into messages. Without a display it does nothing.
 class SizeWatcher {
@@ -35,17 +35,15 @@ class SizeWatcher {
     free(error); // xcb allocates its replies with malloc
     if (!isWindow) return;
     this->link = link;
-    thread = std::thread([link] { Watch(*link); });
+    thread = LeavableThread("orva-window", [link] { Watch(*link); });
   }
 
-  // A thread that is inside a handler is left to end by itself: it owns what it still touches.
+  // A thread that is inside a handler has been waited for already, and is left behind.
   void End(bool isInsideHandler) {
-    if (!thread.joinable()) return;
+    const LeavableThread ending = std::exchange(thread, {});
+    if (!ending) return;
     eventfd_write(link->wake, 1);
-    if (isInsideHandler)
-      thread.detach();
-    else
-      thread.join();
+    if (!isInsideHandler) ending.Join(WithoutLimit);
   }
   ~SizeWatcher() { End(false); }
 
@@ -76,7 +74,7 @@ class SizeWatcher {
   }
 
   std::shared_ptr<Link> link;
-  std::thread thread;
+  LeavableThread thread;
 };
 
 struct Listening {
@@ -120,7 +118,7 @@ WindowListener::~WindowListener() {
   std::unique_lock guard(listeners.lock);
   const std::shared_ptr<Listening> listening = std::move(listeners.byNumber.extract(number).mapped());
   const auto isHere = [](std::thread::id caller) { return caller == std::this_thread::get_id(); };
-  listeners.callEnded.wait_for(guard, LongestWait, [&] { return std::ranges::all_of(listening->callers, isHere); });
+  listeners.callEnded.wait_for(guard, Patience, [&] { return std::ranges::all_of(listening->callers, isHere); });
 
   const std::shared_ptr<SizeWatcher> watcher = std::move(listening->watcher);
   if (watcher.use_count() > 1) return;

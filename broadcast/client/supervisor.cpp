@@ -2,7 +2,6 @@
 
 #include "broadcast/client/share_receiver.h"
 #include "core/runtime/log.h"
-#include "platform/thread.h"
 
 namespace orva::client {
 
@@ -13,7 +12,7 @@ void Supervisor::Start() {
   const std::lock_guard guard(lock);
   if (isStopped) return;
   current = Connection::Open(client, parameters);
-  thread = std::thread(&Supervisor::Run, shared_from_this());
+  thread = platform::LeavableThread("orva-client", [self = shared_from_this()] { self->Run(); });
 }
 
 void Supervisor::Abort() {
@@ -26,9 +25,8 @@ void Supervisor::Abort() {
 // A thread that is stuck in a callback of the host is left behind. It will notice the stop, and touch nothing more.
 void Supervisor::Stop() {
   Abort();
+  thread.Join(); // it is the last one: nothing starts after the abort
   std::unique_lock guard(lock);
-  if (thread.joinable())
-    changed.wait_for(guard, Patience, [this] { return hasEnded; }) ? thread.join() : thread.detach();
   const std::shared_ptr<Connection> last = std::exchange(current, nullptr);
   guard.unlock();
   if (last) last->Close();
@@ -40,7 +38,6 @@ std::shared_ptr<Connection> Supervisor::Current() const {
 }
 
 void Supervisor::Run() {
-  platform::NameThread("orva-client");
   try {
     for (std::shared_ptr<Connection> connection = Current(); connection; connection = Restart()) {
       NetworkConnectThread(*connection);
@@ -49,9 +46,6 @@ void Supervisor::Run() {
   } catch (const std::exception& error) {
     WriteLog("NetworkConnectThread( %d ) FAIL!! %s", client->setup.number, error.what());
   }
-  const std::lock_guard guard(lock);
-  hasEnded = true;
-  changed.notify_all();
 }
 
 // The result is false when the client has been stopped.

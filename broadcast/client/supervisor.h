@@ -4,9 +4,9 @@
 
 #include "broadcast/client/connection.h"
 #include "broadcast/client/source_type.h"
+#include "platform/leavable_thread.h"
 
 #include <condition_variable>
-#include <thread>
 
 namespace orva::client {
 
@@ -29,12 +29,12 @@ class Supervisor : public std::enable_shared_from_this<Supervisor> {
   const std::shared_ptr<CAVShareReceiver> client;
   const StartParameters parameters;
   const SourceType& type;
-  std::thread thread;
 
   mutable std::mutex lock; // It guards the members below, and is never held while the host is called.
   std::condition_variable changed;
+  platform::LeavableThread thread;
   std::shared_ptr<Connection> current;
-  bool isStopped = false, hasEnded = false;
+  bool isStopped = false;
 };
 
 } // namespace orva::client

@@ -1,7 +1,6 @@
 #include "companions/net/event_loop.h"
 
 #include "companions/log.h"
-#include "platform/thread.h"
 
 #include <future>
 
@@ -54,20 +53,14 @@ struct EventLoop::State {
   }
 };
 
-EventLoop::EventLoop(const char* threadName)
+EventLoop::EventLoop(const char* threadName, Milliseconds longestJoin)
     : state(std::make_shared<State>()),
-      thread([state = state, threadName] {
-        platform::NameThread(threadName);
-        state->Run();
-      }),
-      threadId(thread.get_id()) {}
+      longestJoin(longestJoin),
+      thread(threadName, [state = state] { state->Run(); }) {}
 
 EventLoop::~EventLoop() {
   state->context.stop();
-  if (IsCurrent())
-    thread.detach();
-  else
-    thread.join();
+  thread.Join(longestJoin);
 }
 
 void EventLoop::Post(Task task) { asio::post(state->context, std::move(task)); }

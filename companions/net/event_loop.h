@@ -3,12 +3,13 @@
 // destroyed inside its own handlers, and calls none afterwards.
 #pragma once
 
+#include "platform/leavable_thread.h"
+
 #include <atomic>
 #include <chrono>
 #include <cstddef>
 #include <functional>
 #include <memory>
-#include <thread>
 
 namespace asio {
 class io_context;
@@ -46,7 +47,8 @@ class EventLoop {
     std::weak_ptr<State> state;
   };
 
-  explicit EventLoop(const char* threadName); // a literal
+  // `longestJoin` is for a loop whose tasks own all that they use: one that is held up longer is left behind.
+  explicit EventLoop(const char* threadName, Milliseconds longestJoin = platform::WithoutLimit);
   // Drops the tasks that still wait. Joins the thread, unless it is called on it.
   ~EventLoop();
   EventLoop(const EventLoop&) = delete;
@@ -55,14 +57,14 @@ class EventLoop {
   void Post(Task task);          // tasks run in the order of posting
   void Post(StandingTask& task); // nothing happens if it is waiting already
   void Call(const Task& task);   // returns when it has run; on the loop's thread it runs at once
-  bool IsCurrent() const { return std::this_thread::get_id() == threadId; }
+  bool IsCurrent() const { return thread.IsCurrent(); }
   Poster MakePoster() const;
   asio::io_context& Context();
 
  private:
-  std::shared_ptr<State> state;
-  std::thread thread;
-  std::thread::id threadId;
+  const std::shared_ptr<State> state;
+  const Milliseconds longestJoin;
+  const platform::LeavableThread thread;
 };
 
 class Timer {

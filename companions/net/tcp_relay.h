@@ -5,6 +5,7 @@
 #include "companions/net/blocking_tcp.h"
 
 #include <atomic>
+#include <thread>
 
 namespace orva::net {
 

@@ -1,7 +1,7 @@
 #include "companions/serial/serial.h"
 
 #include "companions/log.h"
-#include "platform/thread.h"
+#include "platform/leavable_thread.h"
 
 #include <algorithm>
 #include <array>
@@ -9,7 +9,6 @@
 #include <mutex>
 #include <numeric>
 #include <string>
-#include <thread>
 
 namespace orva::serial {
 namespace {
@@ -51,7 +50,6 @@ struct Reader {
   }
 
   void Run() {
-    platform::NameThread("orva-serial");
     std::array<uint8_t, 1024> buffer;
     while (const size_t size = line->Read(buffer)) {
       const Bytes data(buffer.data(), size);
@@ -86,10 +84,7 @@ class Connection {
   ~Connection() {
     reader->isClosed = true;
     reader->line->Interrupt();
-    if (thread.get_id() == std::this_thread::get_id())
-      thread.detach();
-    else
-      thread.join();
+    thread.Join(platform::WithoutLimit); // the receiver may use what its owner frees next
   }
 
   void SetReceiver(Receiver receiver) {
@@ -117,11 +112,11 @@ class Connection {
 
  private:
   Connection(std::shared_ptr<Reader> opened, uint8_t address)
-      : address(address), reader(std::move(opened)), thread([shared = reader] { shared->Run(); }) {}
+      : address(address), reader(std::move(opened)), thread("orva-serial", [shared = reader] { shared->Run(); }) {}
 
   const std::shared_ptr<Reader> reader;
   std::mutex sending;
-  std::thread thread;
+  const platform::LeavableThread thread;
 };
 
 void ConnectionCloser::operator()(Connection* connection) const { delete connection; }

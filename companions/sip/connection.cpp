@@ -3,11 +3,11 @@
 #include "companions/log.h"
 #include "companions/sip/call.h"
 #include "companions/sip/registration.h"
-#include "platform/thread.h"
+#include "platform/leavable_thread.h"
 
 #include <condition_variable>
+#include <future>
 #include <map>
-#include <thread>
 
 #include <sofia-sip/nta_stateless.h>
 #include <sys/eventfd.h>
@@ -18,7 +18,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto LongestHandler = 2s, LongestFarewell = 1s;
+constexpr auto LongestFarewell = 1s;
 
 using CallNumber = uint64_t; // 0: none
 
@@ -107,22 +107,20 @@ class Connection {
     });
     return std::exchange(line, 0);
   }
-  bool IsOnOwnThread() const { return std::this_thread::get_id() == threadId; }
 
   const std::shared_ptr<call::CallLink> link = call::MakeCallLink();
   const int wakeUp = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
 
   std::mutex lock; // guards what follows; never held during a command or a handler
   std::condition_variable changed;
-  std::thread thread;
-  std::thread::id threadId;
+  platform::LeavableThread thread;
   Handlers handlers;
   std::vector<Command> commands;
   MediaFormat format;
   CallNumber line = 0, lastCall = 0;
   CallNumber callInHandler = 0;
   std::string incomingCallId; // of the call on the line; empty for one of ours
-  bool isInSession = false, isInHandler = false, isDestroyed = false, hasThreadEnded = false;
+  bool isInSession = false, isInHandler = false, isDestroyed = false;
 };
 
 namespace {
@@ -244,17 +242,11 @@ int Phone::OnInvite(nta_incoming_t* transaction, const sip_t& request) {
   return 0;
 }
 
-void Serve(const ConnectionPtr& connection, const Account& account, std::promise<bool> isOpen) {
-  platform::NameThread("orva-sip");
-  {
-    Phone phone(*connection, account);
-    const bool hasOpened = phone.Open();
-    isOpen.set_value(hasOpened);
-    if (hasOpened) phone.Run();
-  }
-  const std::lock_guard guard(connection->lock);
-  connection->hasThreadEnded = true;
-  connection->changed.notify_all();
+void Serve(Connection& connection, const Account& account, std::promise<bool>& isOpen) {
+  Phone phone(connection, account);
+  const bool hasOpened = phone.Open();
+  isOpen.set_value(hasOpened);
+  if (hasOpened) phone.Run();
 }
 
 template <class Handler>
@@ -269,16 +261,14 @@ ConnectionPtr TySipCreateClientConnection(const Account& account) {
   const std::optional<Account> complete = CompleteAccount(account);
   if (!complete || !PrepareMedia()) return nullptr;
   const auto connection = std::make_shared<Connection>();
-  std::promise<bool> promise;
-  std::future<bool> isOpen = promise.get_future();
+  const auto isOpen = std::make_shared<std::promise<bool>>();
   {
     const std::lock_guard guard(connection->lock);
-    platform::NoteThreadStart();
-    connection->thread = std::thread(Serve, connection, *complete, std::move(promise));
-    connection->threadId = connection->thread.get_id();
+    connection->thread = platform::LeavableThread(
+        "orva-sip", [connection, account = *complete, isOpen] { Serve(*connection, account, *isOpen); });
   }
-  if (isOpen.get()) return connection;
-  connection->thread.join();
+  if (isOpen->get_future().get()) return connection;
+  connection->thread.Join(platform::WithoutLimit); // it calls no handler
   return nullptr;
 }
 
@@ -287,16 +277,14 @@ void TySipDestroyClientConnection(Connection& connection) {
   if (std::exchange(connection.isDestroyed, true)) return;
   connection.Post(&Phone::Quit);
   // The thread ends in bounded time unless a handler holds it up.
-  const auto hasEnded = [&] { return connection.hasThreadEnded; };
-  while (!connection.changed.wait_for(guard, LongestHandler, hasEnded) && !connection.isInHandler) {
-  }
+  bool hasEnded = false;
+  do {
+    guard.unlock();
+    hasEnded = connection.thread.Join();
+    guard.lock();
+  } while (!hasEnded && !connection.isInHandler);
   const Handlers released = std::exchange(connection.handlers, {});
-  const bool isStuck = !hasEnded();
   guard.unlock();
-  if (isStuck)
-    connection.thread.detach();
-  else
-    connection.thread.join();
 }
 
 std::shared_ptr<call::CallLink> LinkOf(const Connection& connection) { return connection.link; }
@@ -366,8 +354,8 @@ bool TySipAcceptCall(Connection& connection, const std::string& callId) {
 bool TySipStopCall(Connection& connection) {
   std::unique_lock guard(connection.lock);
   const CallNumber number = connection.HangUp();
-  if (number && !connection.IsOnOwnThread())
-    connection.changed.wait_for(guard, LongestHandler, [&] { return connection.callInHandler != number; });
+  if (number && !connection.thread.IsCurrent())
+    connection.changed.wait_for(guard, platform::Patience, [&] { return connection.callInHandler != number; });
   return number != 0;
 }
 

@@ -82,7 +82,7 @@ void TySipStartSession(Connection& connection);
 // Ends the call and removes the registration.
 void TySipStopSession(Connection& connection);
 
-// A valid peer is a user name, "user@host" or a sip: URI, without password and headers.
+// A peer is a user name, "user@host" or a sip: URI, without password and headers.
 bool IsPeerValid(std::string_view peer);
 // Returns the text with "***" in place of the password that a URI may hold.
 std::string PeerForLog(std::string_view peer);

@@ -1,5 +1,6 @@
 #include "companions/engine/media_types.h"
 #include "companions/timers/timers.h"
+#include "platform/leavable_thread.h"
 
 #include <chrono>
 #include <condition_variable>
@@ -7,7 +8,6 @@
 #include <mutex>
 #include <new>
 #include <system_error>
-#include <thread>
 
 namespace orva {
 namespace {
@@ -42,13 +42,11 @@ struct TimerState {
   }
 };
 
-thread_local const TimerState* runningHere = nullptr;
-
 } // namespace
 
 struct MediaTimer {
   const std::shared_ptr<TimerState> state = std::make_shared<TimerState>();
-  std::thread thread;
+  platform::LeavableThread thread;
 };
 
 MediaTimer* qvmediatimer_new() { return new (std::nothrow) MediaTimer; } // the caller's until qvmediatimer_delete
@@ -64,10 +62,7 @@ void qvmediatimer_set_callback(MediaTimer* timer, MediaTimerTick tick, void* con
 }
 
 bool qvmediatimer_init(MediaTimer* timer) try {
-  timer->thread = std::thread([state = timer->state] {
-    runningHere = state.get();
-    state->Run();
-  });
+  timer->thread = platform::LeavableThread("orva-timer", [state = timer->state] { state->Run(); });
   return true;
 } catch (const std::system_error&) {
   return false;
@@ -79,16 +74,12 @@ void qvmediatimer_halt(MediaTimer* timer) {
   timer->state->halted.notify_all();
 }
 
-bool qvmediatimer_is_own_thread(const MediaTimer* timer) { return runningHere == timer->state.get(); }
+bool qvmediatimer_is_own_thread(const MediaTimer* timer) { return timer->thread.IsCurrent(); }
 
 void qvmediatimer_delete(MediaTimer* timer) {
   const std::unique_ptr<MediaTimer> owned(timer);
   qvmediatimer_halt(timer);
-  if (!timer->thread.joinable()) return;
-  if (qvmediatimer_is_own_thread(timer))
-    timer->thread.detach();
-  else
-    timer->thread.join();
+  timer->thread.Join(platform::WithoutLimit); // the tick may use what its owner frees next
 }
 
 } // namespace orva

@@ -2,6 +2,8 @@
 // the rest. All functions are safe from any thread, and entering allocates no memory.
 #pragma once
 
+#include "platform/leavable_thread.h"
+
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
@@ -9,10 +11,8 @@
 
 namespace orva {
 
-// A stop waits this long for a callback of the host. It can't wait for ever, because the callback may need a lock that
-// the host holds while it calls the stop.
-inline constexpr std::chrono::milliseconds Patience{2000};
-inline constexpr std::chrono::milliseconds WithoutLimit = std::chrono::hours(24 * 365);
+using platform::Patience;
+using platform::WithoutLimit;
 
 class ThreadGate {
  public:

@@ -5,7 +5,6 @@
 #include "device/hardware/inputs.h"
 #include "device/hardware/properties.h"
 #include "device/record/record_channels.h"
-#include "platform/thread.h"
 #include "include/orva/device.h"
 
 #include <algorithm>
@@ -39,19 +38,13 @@ class Unlocked {
 
 void SignalMonitor::Start(const std::shared_ptr<void>& device) {
   const auto start = [&](const char* name, void (SignalMonitor::*work)()) {
-    std::thread thread([this, device, name, work] {
-      platform::NameThread(name);
+    return platform::LeavableThread(name, [this, device, name, work] {
       try {
         (this->*work)();
       } catch (const std::exception& error) {
         WriteLog("%s FAIL!! %s", name, error.what());
       }
-      const std::lock_guard guard(live.lock);
-      --threadsAtWork;
-      changed.notify_all();
     });
-    ++threadsAtWork;
-    return thread;
   };
   const std::lock_guard guard(live.lock);
   monitorThread = start("orva-monitor", &SignalMonitor::SignalMonitorThread);
@@ -65,11 +58,9 @@ void SignalMonitor::End() {
   Guard guard(live.lock);
   isEnding = true;
   changed.notify_all();
-  while (!changed.wait_for(guard, Soon, [this] { return !threadsAtWork; }) && !host.calls.IsAnotherStuck()) continue;
-  const bool haveEnded = !threadsAtWork;
   guard.unlock();
-  for (std::thread* thread : {&monitorThread, &switchThread})
-    if (thread->joinable()) haveEnded ? thread->join() : thread->detach();
+  for (const platform::LeavableThread* thread : {&monitorThread, &switchThread})
+    while (!thread->Join(Soon) && !host.calls.IsAnotherStuck()) continue;
 }
 
 void SignalMonitor::Wake() {

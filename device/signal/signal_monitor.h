@@ -9,6 +9,7 @@
 #include "device/pipeline/live_source.h"
 #include "device/signal/signal_detection.h"
 #include "include/orva/device.h"
+#include "platform/leavable_thread.h"
 
 namespace orva::device {
 
@@ -72,10 +73,9 @@ class SignalMonitor {
   CAVLive& live;
   RecordChannels& records;
   HostCallbacks& host;
-  std::thread monitorThread, switchThread;
+  platform::LeavableThread monitorThread, switchThread; // constant after the start
 
   std::condition_variable changed;
-  int threadsAtWork = 0;
   bool isEnding = false, isWoken = false, isSuspended = false;
   uint64_t changes = 0; // This counts changes of settings. What a pass found before such a change is of no use.
   Signal signal = Signal::Unknown;

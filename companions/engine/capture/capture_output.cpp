@@ -1,11 +1,10 @@
 #include "companions/engine/capture/capture_output.h"
 
 #include "companions/log.h"
-#include "platform/thread.h"
+#include "platform/leavable_thread.h"
 
 #include <condition_variable>
 #include <mutex>
-#include <thread>
 
 namespace orva {
 
@@ -20,8 +19,8 @@ class CaptureOutput::Deliverer : public StopSignal, public std::enable_shared_fr
     if (isClosed || (wantedRun != NoRun) != whileRunning) return;
     Feed feed = makeFeed();
     if (!isServing) {
-      if (thread.joinable()) thread.join(); // it is past its last use of the lock
-      thread = std::thread(&Deliverer::Serve, shared_from_this());
+      thread.Join(platform::WithoutLimit); // it is past its last use of the lock
+      thread = platform::LeavableThread(threadName, [self = shared_from_this()] { self->Serve(); });
       isServing = true;
     }
     wantedFeed = std::move(feed);
@@ -30,21 +29,17 @@ class CaptureOutput::Deliverer : public StopSignal, public std::enable_shared_fr
   }
 
   void Stop(bool forGood) {
-    constexpr auto LongestWait = std::chrono::seconds(1);
     std::unique_lock guard(lock);
     if (isClosed) return;
     isClosed = forGood;
     wantedRun = NoRun;
     wantedFeed = {};
     changed.notify_all();
+    // Another thread may begin a run meanwhile, which keeps the thread, so this waits for the end of the run.
     const uint64_t stopped = runs;
-    if (thread.get_id() != std::this_thread::get_id())
-      changed.wait_for(guard, LongestWait, [&] { return !isServing || servedRun > stopped; });
-    if (!thread.joinable()) return;
-    if (!isServing)
-      thread.join();
-    else if (forGood)
-      thread.detach();
+    if (!thread.IsCurrent())
+      changed.wait_for(guard, platform::Patience, [&] { return !isServing || servedRun > stopped; });
+    if (!isServing) thread.Join(platform::WithoutLimit);
   }
 
   bool SleepUntil(CaptureClock::time_point time) override {
@@ -56,7 +51,6 @@ class CaptureOutput::Deliverer : public StopSignal, public std::enable_shared_fr
   static constexpr uint64_t NoRun = 0;
 
   void Serve() {
-    platform::NameThread(threadName);
     for (Feed feed; TakeRun(&feed); feed.source->Close()) {
       try {
         Deliver(feed);
@@ -94,7 +88,7 @@ class CaptureOutput::Deliverer : public StopSignal, public std::enable_shared_fr
   const char* const threadName;
   const SampleCallback callback;
   void* const context;
-  // The thread's own. The library keeps the address of the last sample until it gets another, also over a stop.
+  // Only the thread uses it. The library keeps the address of the last sample until it gets another, also over a stop.
   std::shared_ptr<SampleSource> lastSource;
 
   std::mutex lock; // guards the rest; never held during a callback
@@ -102,7 +96,7 @@ class CaptureOutput::Deliverer : public StopSignal, public std::enable_shared_fr
   uint64_t runs = 0, wantedRun = NoRun, servedRun = NoRun;
   Feed wantedFeed;
   bool isServing = false, isClosed = false;
-  std::thread thread;
+  platform::LeavableThread thread;
 };
 
 CaptureOutput::CaptureOutput(const char* threadName, const CapturePin& pin)

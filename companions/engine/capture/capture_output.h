@@ -67,8 +67,8 @@ class CaptureOutput {
   // The maker is called under the output's lock, so that a run always has the latest format.
   void Run(const FeedMaker& makeFeed);     // changes nothing while it runs
   void Restart(const FeedMaker& makeFeed); // changes nothing while it doesn't
-  // No callback starts after these return. A running callback is awaited for at most a second, since it may need a lock
-  // that the caller holds, and not at all when it is the caller. It then ends on its own; a later run waits for that.
+  // No callback starts after these return. A running callback is awaited with Patience, and not at all when it is the
+  // caller. It then ends on its own; a later run waits for that.
   void Stop();
   void Close(); // permanently
 

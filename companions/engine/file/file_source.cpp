@@ -3,8 +3,7 @@
 #include "companions/engine/file/track_player.h"
 #include "companions/engine/source/presenting_component.h"
 #include "companions/log.h"
-
-#include <thread>
+#include "platform/leavable_thread.h"
 
 namespace orva {
 namespace {
@@ -53,16 +52,13 @@ class FileSource final : public PresentingComponent, public std::enable_shared_f
 
  private:
   bool StartThreads();
-  void RunTrack(TrackPlayer& player);
 
   const std::shared_ptr<void> context;
   std::vector<std::unique_ptr<TrackPlayer>> players;
 
-  std::mutex threadLock; // guards the next three
-  std::vector<std::thread> threads;
-  size_t runningThreads = 0;
+  std::mutex threadLock; // guards the next two
+  std::vector<platform::LeavableThread> threads;
   bool isClosed = false;
-  std::condition_variable threadEnded;
 
   std::mutex packetLock; // guards the readers
   std::optional<NumberedPackets> packetReaders[TrackKinds];
@@ -88,8 +84,10 @@ FileSource::FileSource(Files opened, const FileSourceRecord& record, const Flavo
 bool FileSource::StartThreads() {
   const std::lock_guard guard(threadLock);
   try {
-    for (threads.reserve(players.size()); !isClosed && threads.size() < players.size(); ++runningThreads)
-      threads.emplace_back(&FileSource::RunTrack, shared_from_this(), std::ref(*players[threads.size()]));
+    while (!isClosed && threads.size() < players.size()) {
+      TrackPlayer& player = *players[threads.size()];
+      threads.emplace_back(player.ThreadName(), [self = shared_from_this(), &player] { player.Run(); });
+    }
   } catch (const std::system_error& error) {
     CompanionLog("File source: no thread: %s", error.what());
     return false;
@@ -97,25 +95,13 @@ bool FileSource::StartThreads() {
   return !isClosed;
 }
 
-void FileSource::RunTrack(TrackPlayer& player) {
-  player.Run();
-  const std::lock_guard guard(threadLock);
-  --runningThreads;
-  threadEnded.notify_all();
-}
-
-// A thread that is stuck in a callback, or is the caller, ends by itself: it keeps the component alive until then.
 void FileSource::Close() {
-  constexpr auto LongestWait = std::chrono::seconds(3);
   clock.Close();
   std::unique_lock guard(threadLock);
   isClosed = true;
-  std::vector<std::thread> ending = std::move(threads);
-  const size_t own = size_t(std::ranges::count(ending, std::this_thread::get_id(), &std::thread::get_id));
-  const bool haveEnded = threadEnded.wait_for(guard, LongestWait, [&] { return runningThreads == own; });
+  const std::vector<platform::LeavableThread> ending = std::move(threads);
   guard.unlock();
-  for (std::thread& thread : ending)
-    haveEnded&& thread.get_id() != std::this_thread::get_id() ? thread.join() : thread.detach();
+  platform::JoinAll(ending);
   ClosePresenters();
 }
 

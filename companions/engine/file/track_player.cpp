@@ -1,7 +1,6 @@
 #include "companions/engine/file/track_player.h"
 
 #include "companions/log.h"
-#include "platform/thread.h"
 
 #include <cmath>
 
@@ -16,7 +15,6 @@ TrackPlayer::TrackPlayer(const TrackSetup& setup, StreamKind kind)
               .waitForMore = [this] { return this->setup.clock.WaitAtLiveEdge(track, pass.number); }}) {}
 
 void TrackPlayer::Run() {
-  platform::NameThread(kind == StreamKind::Video ? "orva-play-video" : "orva-play-audio");
   while (const std::optional<PlayClock::Pass> next = setup.clock.WaitForPassAfter(pass.number)) {
     pass = *next;
     end.reset();
@@ -45,7 +43,10 @@ std::optional<int64_t> TrackPlayer::DecodeNext(Decoder& decoder) {
     }
     if (isDraining) break;
     isDraining = !reader.Read(packet);
-    isDraining ? decoder.Drain() : decoder.Send(packet);
+    if (isDraining)
+      decoder.Drain();
+    else
+      decoder.Send(packet);
   }
   return std::nullopt;
 }

@@ -20,6 +20,7 @@ struct TrackSetup {
 class TrackPlayer {
  public:
   virtual ~TrackPlayer() = default;
+  const char* ThreadName() const { return kind == StreamKind::Video ? "orva-play-video" : "orva-play-audio"; }
   void Run(); // the thread's body
 
  protected:

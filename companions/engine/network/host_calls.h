@@ -5,24 +5,31 @@
 #include "companions/engine/api/network_sender.h"
 #include "companions/net/event_loop.h"
 
+#include <optional>
+
 namespace orva::network {
 
+// Its destructor drops the calls that wait, and waits a while for a running one, unless it is inside it.
 class HostCalls {
  public:
   using Call = std::function<void(const NetworkServerCallbacks&)>;
 
-  explicit HostCalls(const NetworkServerCallbacks& callbacks);
-  // Drops the calls that wait. Waits a while for a running one, unless it is inside it.
-  ~HostCalls();
+  explicit HostCalls(const NetworkServerCallbacks& callbacks) : shared(std::make_shared<Shared>(callbacks)) {}
 
-  // On the server's loop. False when too many wait already. A call may outlive the server, so it owns what it uses.
+  // It is used on the server's loop, and false when too many wait already. A call may outlive the server, so it owns
+  // what it uses.
   bool Post(Call call);
 
  private:
-  struct Shared;
+  struct Shared {
+    explicit Shared(const NetworkServerCallbacks& callbacks) : callbacks(callbacks) {}
+
+    const NetworkServerCallbacks callbacks;
+    std::atomic<int> waiting = 0;
+  };
 
   const std::shared_ptr<Shared> shared;
-  std::shared_ptr<net::EventLoop> thread; // started by the first call
+  std::optional<net::EventLoop> thread; // started by the first call
 };
 
 } // namespace orva::network

@@ -1,7 +1,7 @@
 #include "companions/engine/network/publisher.h"
 
 #include "companions/log.h"
-#include "platform/thread.h"
+#include "platform/leavable_thread.h"
 
 #include <condition_variable>
 #include <mutex>
@@ -13,9 +13,10 @@ using namespace std::chrono_literals;
 
 constexpr net::Milliseconds FirstRetryDelay = 250ms, LastRetryDelay = 4s;
 constexpr auto StableConnection = 10s; // after one that lasted so long, the delays begin again
-constexpr auto FlushLimit = 400ms, AbortLimit = 300ms;
+constexpr auto FlushLimit = 400ms;     // for the last packets, which a slow server may never take
+constexpr auto AbortLimit = 300ms;     // only a name lookup takes longer, and that may be half a minute
 
-// What the sender and its thread share.
+// The sender and its thread share it.
 class Link {
  public:
   Link(const SenderContext& context, PublisherSetup& setup)
@@ -42,30 +43,32 @@ class Link {
       if (changed.wait_for(guard, delay, [this] { return isStopping; })) break;
     }
     reportStart(false);
-    const std::lock_guard guard(lock);
-    hasEnded = true;
-    changed.notify_all();
   }
 
-  // False when the thread is stuck where it can't be interrupted. It then touches nothing of the sender's any more.
-  bool Stop() {
+  void Stop(const platform::LeavableThread& thread) {
     std::unique_lock guard(lock);
     isStopping = true;
     changed.notify_all();
-    if (isConnected) changed.wait_for(guard, FlushLimit, [this] { return hasEnded; });
+    const bool mustFlush = isConnected;
+    guard.unlock();
+    if (mustFlush) thread.Join(FlushLimit);
     isAborted = true;
-    changed.wait_for(guard, AbortLimit, [this] { return hasEnded; });
+    thread.Join(AbortLimit);
+    // One that is left behind touches nothing of the sender's any more.
+    guard.lock();
     backlog.reset();
     isFailing = nullptr;
-    return hasEnded;
   }
 
  private:
-  // One connection, to its end. False when it never came about.
+  // Serves one connection to its end. It is false when there was none.
   bool Publish(const std::function<void(bool)>& reportStart) {
     try {
       const std::unique_ptr<Uplink> uplink = createUplink(settings);
-      if (!uplink->Connect()) return SetConnected(false), false;
+      if (!uplink->Connect()) {
+        SetConnected(false);
+        return false;
+      }
       SetConnected(true);
       reportStart(true);
       while (Forward(*uplink)) continue;
@@ -104,7 +107,7 @@ class Link {
   std::condition_variable changed;
   std::optional<Backlog> backlog;
   std::atomic<bool>* isFailing;
-  bool isConnected = false, hasConnected = false, isStopping = false, hasEnded = false;
+  bool isConnected = false, hasConnected = false, isStopping = false;
 };
 
 class Publisher : public Sender {
@@ -114,16 +117,11 @@ class Publisher : public Sender {
         fanOut(context.sessions[0], std::move(setup.packager)),
         tap(fanOut, *link) {}
 
-  ~Publisher() override {
-    if (thread.joinable()) link->Stop() ? thread.join() : thread.detach();
-  }
+  ~Publisher() override { link->Stop(thread); }
 
   void Start(std::function<void(bool)> done) override {
     tap.Join(/*fromCache=*/false);
-    thread = std::thread([link = link, done = std::move(done)] {
-      platform::NameThread("orva-publish");
-      link->Run(done);
-    });
+    thread = platform::LeavableThread("orva-publish", [link = link, done = std::move(done)] { link->Run(done); });
   }
 
   void Send(size_t /*sessionIndex*/, const StreamPacket& packet) override { fanOut.Send(packet); }
@@ -138,7 +136,7 @@ class Publisher : public Sender {
   const std::shared_ptr<Link> link;
   FanOut fanOut;
   Tap tap;
-  std::thread thread;
+  platform::LeavableThread thread;
 };
 
 } // namespace

@@ -10,7 +10,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto LongestWait = 1s;
 constexpr auto WindowCheckPause = 100ms;
 constexpr auto HiddenFramePause = 500ms; // a hidden window keeps a frame now and then, to have one when it is shown
 constexpr size_t ScalerPadding = 64;     // the scaler reads whole vectors
@@ -47,14 +46,8 @@ void Display::Close() {
   std::unique_lock guard(lock);
   isClosed = true;
   changed.notify_all();
-  std::thread finishing = std::move(thread);
-  if (!finishing.joinable()) return;
-  const bool isInTime = changed.wait_for(guard, LongestWait, [this] { return hasEnded; });
   guard.unlock();
-  if (isInTime)
-    finishing.join();
-  else
-    finishing.detach();
+  thread.Join(); // it is the last one: nothing starts another for a closed display
 }
 
 bool Display::WantsFrame() {
@@ -78,12 +71,9 @@ void Display::Show(uint32_t colorSpace, uint32_t width, uint32_t height, const u
   lastKept = Clock::now();
   std::swap(incoming, waiting);
   mustDraw = true;
-  if (window && !isClosed && !thread.joinable()) thread = std::thread(&Display::RunDrawing, shared_from_this());
+  if (window && !isClosed && !thread)
+    thread = platform::LeavableThread("orva-display", [self = shared_from_this()] { self->RunDrawing(); });
   changed.notify_all();
-}
-
-void Display::Refresh() {
-  ChangeSettings([](DisplaySettings&) {});
 }
 
 DisplaySettings Display::Settings() {
@@ -100,7 +90,6 @@ bool Display::TakeNewest(DisplaySettings* now) {
 }
 
 void Display::RunDrawing() {
-  platform::NameThread("orva-display");
   platform::LowerThreadPriority();
   try {
     const auto painter = platform::WindowPainter::Open(window);
@@ -109,9 +98,6 @@ void Display::RunDrawing() {
   } catch (const std::exception& error) {
     CompanionLog("Display( %08zX ) FAIL!! %s", window, error.what());
   }
-  std::lock_guard guard(lock);
-  hasEnded = true;
-  changed.notify_all();
 }
 
 bool Display::WaitForWork(platform::WindowPainter& painter) {

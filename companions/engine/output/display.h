@@ -5,11 +5,11 @@
 #include "companions/engine/output/frame_drawing.h"
 #include "companions/engine/output/surface.h"
 #include "companions/engine/output/view_interfaces.h"
+#include "platform/leavable_thread.h"
 
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
-#include <thread>
 
 namespace orva {
 
@@ -21,11 +21,9 @@ class Display : public std::enable_shared_from_this<Display> {
   static std::shared_ptr<Display> Find(WindowHandle window); // the latest that was made for it
   explicit Display(WindowHandle window) : window(window) {}
 
-  // Ends the drawing. A display server that doesn't respond is waited for a second at most.
-  void Close();
+  void Close(); // ends the drawing, but leaves it behind when the display server doesn't respond
 
   void Show(uint32_t colorSpace, uint32_t width, uint32_t height, const uint8_t* frame); // tightly packed
-  void Refresh(); // draws the last frame again, at the size that the window has now
   bool Read(uint32_t width, uint32_t height, SurfaceFrame* out);
 
   DisplaySettings Settings();
@@ -66,8 +64,8 @@ class Display : public std::enable_shared_from_this<Display> {
   DisplaySettings settings;
   uint64_t framesKept = 0;
   Clock::time_point lastKept;
-  bool isRead = false, isHidden = false, mustDraw = false, isClosed = false, hasEnded = false;
-  std::thread thread; // starts with the first frame
+  bool isRead = false, isHidden = false, mustDraw = false, isClosed = false;
+  platform::LeavableThread thread; // starts with the first frame
 };
 
 // A component with one display.

@@ -6,15 +6,13 @@
 #include "companions/engine/network/source/rtsp_parameters.h"
 #include "companions/engine/source/presenting_component.h"
 #include "companions/log.h"
-#include "platform/thread.h"
+#include "platform/leavable_thread.h"
 
 #include <algorithm>
 
 namespace orva {
 namespace source {
 namespace {
-
-using namespace std::chrono_literals;
 
 struct KindRow {
   NetworkKind kind;
@@ -67,7 +65,7 @@ class NetworkSource : public PresentingComponent, public std::enable_shared_from
     std::unique_lock guard(lock);
     if (isClosed || phase != Phase::Idle) return {};
     request.connection = settings;
-    if (!thread.joinable()) thread = std::thread(&NetworkSource::Serve, shared_from_this());
+    if (!thread) thread = platform::LeavableThread("orva-net-read", [self = shared_from_this()] { self->Serve(); });
     Enter(Phase::Connecting);
     changed.wait(guard, [this] { return isClosed || phase != Phase::Connecting; });
     return isClosed ? ConnectResult{} : result;
@@ -92,15 +90,10 @@ class NetworkSource : public PresentingComponent, public std::enable_shared_from
   }
 
   void Close() override {
-    constexpr auto LongestWait = 800ms;
+    // The host is told that a stop takes less than a second, and a name lookup can take much longer.
+    constexpr std::chrono::milliseconds LongestJoin{800};
     Stop();
-    std::unique_lock guard(lock);
-    if (std::thread ending = std::move(thread); ending.joinable()) {
-      const bool isOwn = ending.get_id() == std::this_thread::get_id();
-      const bool hasEnded = !isOwn && changed.wait_for(guard, LongestWait, [this] { return phase == Phase::Ended; });
-      hasEnded ? ending.join() : ending.detach();
-    }
-    guard.unlock();
+    thread.Join(LongestJoin); // it is the last one: nothing connects a closed source
     ClosePresenters();
   }
 
@@ -175,7 +168,7 @@ class NetworkSource : public PresentingComponent, public std::enable_shared_from
         MakeInput(now), Reception::Context{output, now.connection, selection, presenters, sleepUntil, timelineEnd});
   }
 
-  // Null when the source was closed before it connected.
+  // It is null when the source was closed before it connected.
   std::unique_ptr<Reception> ServeAttempts() {
     while (WaitFor(Phase::Connecting)) {
       std::unique_ptr<Reception> reception = MakeReception();
@@ -199,7 +192,6 @@ class NetworkSource : public PresentingComponent, public std::enable_shared_from
   }
 
   void Serve() {
-    platform::NameThread("orva-net-read");
     try {
       for (std::unique_ptr<Reception> reception = ServeAttempts(); reception && WaitFor(Phase::Running);) {
         const bool isReplaced = reception->Run() == Reception::End::SenderReplaced;
@@ -229,7 +221,7 @@ class NetworkSource : public PresentingComponent, public std::enable_shared_from
   Phase phase = Phase::Idle;
   ConnectResult result;
   NetworkFormat format;
-  std::thread thread; // starts with the first attempt
+  platform::LeavableThread thread; // starts with the first attempt
 };
 
 std::nullptr_t Refuse(const char* reason) {
