@@ -1,4 +1,4 @@
-# What `cmake --install` gives: the library, the headers, orva.pc and the CMake package with the target orva::orva.
+# `cmake --install` gives the library, the headers, orva.pc and the CMake package with the target orva::orva.
 include(GNUInstallDirs)
 include(CMakePackageConfigHelpers)
 

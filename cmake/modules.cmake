@@ -1,7 +1,7 @@
-# How modules, tests and benchmarks are built: one way for all.
+# Sets how modules, tests and benchmarks are built, and gives the functions that add them.
 find_program(CCACHE ccache)
 if(CCACHE)
-  # Paths relative to the sources, so that a clone beside a built one, or a second build directory, compiles nothing again.
+  # The cache then knows files by their paths relative to the sources: a clone beside a built one compiles nothing again.
   set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 ${CCACHE})
   set(CMAKE_C_COMPILER_LAUNCHER ${CMAKE_CXX_COMPILER_LAUNCHER})
 endif()
@@ -20,8 +20,7 @@ if(CMAKE_CXX_COMPILER_ID STREQUAL GNU AND CMAKE_CXX_COMPILER_VERSION VERSION_LES
 endif()
 if(ORVA_SANITIZE)
   add_compile_options(-fsanitize=${ORVA_SANITIZE} -fno-omit-frame-pointer -fno-sanitize-recover=all)
-  # Line numbers are all that the reports need, and full debug information doubles the time of the build.
-  string(REGEX REPLACE " -g( |$)" " -g1 " CMAKE_CXX_FLAGS_RELWITHDEBINFO "${CMAKE_CXX_FLAGS_RELWITHDEBINFO}")
+  add_compile_options(-g1) # the reports need line numbers, and more would double the time of the build
   add_compile_options(-Wno-error) # instrumented code draws false warnings; the plain build has the true ones
   add_link_options(-fsanitize=${ORVA_SANITIZE})
 endif()
@@ -29,12 +28,12 @@ endif()
 find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
 
-# All modules together: the shared library is made of it, and tests that look inside link it.
+# This stands for all modules together: the shared library is made of it, and tests that look inside link it.
 add_library(orva_everything INTERFACE)
 target_link_libraries(orva_everything INTERFACE Threads::Threads ${CMAKE_DL_LIBS})
 
-# orva_module(<name> SOURCES ... [LIBRARIES ...]): one module of the library. LIBRARIES may name pkg-config targets and other modules'
-# libraries; the module's objects always end up in the shared library.
+# orva_module(<name> SOURCES ... [LIBRARIES ...]) adds a module of the library. LIBRARIES may name pkg-config targets and
+# the libraries of other modules; the module's objects always end up in the shared library.
 function(orva_module name)
   cmake_parse_arguments(MODULE "" "" "SOURCES;LIBRARIES" ${ARGN})
   add_library(orva_${name} OBJECT ${MODULE_SOURCES})
@@ -45,7 +44,7 @@ function(orva_module name)
   target_link_libraries(orva_everything INTERFACE ${MODULE_LIBRARIES})
 endfunction()
 
-# orva_test(<name> SOURCES ... [HOST] [MODULES ...] [LIBRARIES ...] [LABELS ...] [TIMEOUT seconds])
+# orva_test(<name> SOURCES ... [HOST] [MODULES ...] [LIBRARIES ...] [LABELS ...] [TIMEOUT seconds]) adds a test program.
 # HOST tests see the library as a host does, through include/orva.h alone; the others link the modules themselves: all, or
 # those that MODULES names.
 function(orva_test name)

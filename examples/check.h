@@ -1,4 +1,4 @@
-/* What all examples share: names for common arguments, and what they do about a call that fails. */
+/* All examples share these names for common arguments, and what they do about a call that fails. */
 #pragma once
 
 #include <orva.h>
@@ -7,8 +7,8 @@
 #include <stdlib.h>
 
 enum { NO_WINDOW = 0, NO_STRETCH = 0, SQUARE_PIXELS = 0, RESERVED = 0 };
-enum { WAIT = 0, LONGEST_WAIT = 30000 }; /* for `noWait` and `milliseconds` */
-enum { QUALITY = 8000 };                 /* of ORVA_QUALITY_BEST; a constant bit rate ignores it */
+enum { WAIT = 0, LONGEST_WAIT = 30000 }; /* arguments for `noWait` and `milliseconds` */
+enum { QUALITY = 8000 };                 /* the quality for ORVA_QUALITY_BEST; a constant bit rate ignores it */
 
 static void Check(uint32_t status, const char* step) {
   if (status == ORVA_STATUS_SUCCESS) return;

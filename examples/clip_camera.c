@@ -3,7 +3,10 @@
 #include "live_scene.h"
 
 int main(int count, char** arguments) {
-  if (count < 2) return fputs("usage: clip_camera CLIP.ini [camera] [seconds]\n", stderr), EXIT_FAILURE;
+  if (count < 2) {
+    fputs("usage: clip_camera CLIP.ini [camera] [seconds]\n", stderr);
+    return EXIT_FAILURE;
+  }
   const uint32_t cameraNumber = count > 2 ? (uint32_t)atoi(arguments[2]) : 0, renders = 1;
   const int frames = (count > 3 ? atoi(arguments[3]) : 60) * FRAME_RATE;
   const double now = 0;

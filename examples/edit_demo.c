@@ -53,7 +53,7 @@ static void* Open(const char* name, double* seconds) {
   return file;
 }
 
-/* The fourth second, and then the second. */
+/* Exports the fourth second, and then the second. */
 static void Cut(const char* source, const char* output) {
   void* file = Open(source, NULL);
   Watch watch = {.step = "Cutting"};

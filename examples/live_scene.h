@@ -1,5 +1,4 @@
-/* The scene in real time, as the input of a broadcast server: servers, publishers and the senders of calls are alike.
- */
+/* Feeds the scene in real time to a broadcast server: servers, publishers and the senders of calls are alike. */
 #pragma once
 
 #include "check.h"
@@ -30,7 +29,7 @@ static inline void CheckFed(uint32_t status, const char* step) {
   if (status != ORVA_STATUS_REFUSED) Check(status, step);
 }
 
-/* The frame of that number and its audio. */
+/* Feeds the frame of that number and its audio. */
 static inline void FeedScene(void* server, int number) {
   const double stamp = 1 + (double)number / FRAME_RATE; /* any origin will do, but a stamp of 0 means "now" */
   const double timeInScene = (double)(number % FRAMES) / FRAME_RATE;
@@ -59,7 +58,7 @@ static inline void FeedSceneFor(void* server, int seconds) {
   for (int number = 0; number < seconds * FRAME_RATE; ++number, WaitForNextFrame(&due)) FeedScene(server, number);
 }
 
-/* A decoder callback of a client. It comes on a thread of the library, so `frames` is an atomic_uint. */
+/* This is the decoder callback of a client. It comes on a thread of the library, so `frames` is an atomic_uint. */
 static inline uint32_t CountFrame(void* client, uint32_t stream, double time, uint8_t* pixels, uint32_t length,
                                   void* frames) {
   (void)client, (void)time, (void)pixels, (void)length;

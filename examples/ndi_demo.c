@@ -17,7 +17,7 @@ static void Send(const char* name, int seconds) {
   Check(ORVA_DESTROY_BROADCAST_SERVER(server), "Destroying the server");
 }
 
-/* Null when there is no sender. */
+/* Returns null when there is no sender. */
 static void* CreateClientOfFirstSender(void) {
   const char *name = NULL, *group = NULL;
   void* client = NULL;
@@ -36,7 +36,10 @@ static void* CreateClientOfFirstSender(void) {
 static unsigned Receive(const char* image) {
   const uint32_t jpegQuality = 90;
   void* const client = CreateClientOfFirstSender();
-  if (!client) return puts("Nobody is sending"), 0;
+  if (!client) {
+    puts("Nobody is sending");
+    return 0;
+  }
 
   atomic_uint frames = 0;
   StartCountingFrames(client, &frames);
@@ -51,8 +54,10 @@ static unsigned Receive(const char* image) {
 int main(int count, char** arguments) {
   if (count > 1 && strcmp(arguments[1], "receive") == 0)
     return Receive(count > 2 ? arguments[2] : "orva-ndi.jpg") ? EXIT_SUCCESS : EXIT_FAILURE;
-  if (count < 3 || strcmp(arguments[1], "send") != 0)
-    return fputs("usage: ndi_demo send NAME [seconds] | receive [image.jpg]\n", stderr), EXIT_FAILURE;
+  if (count < 3 || strcmp(arguments[1], "send") != 0) {
+    fputs("usage: ndi_demo send NAME [seconds] | receive [image.jpg]\n", stderr);
+    return EXIT_FAILURE;
+  }
   Send(arguments[2], count > 3 ? atoi(arguments[3]) : 60);
   return EXIT_SUCCESS;
 }

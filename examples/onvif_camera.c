@@ -67,7 +67,10 @@ static void* CreateCamera(const char* streamUri) {
 }
 
 int main(int count, char** arguments) {
-  if (count < 3) return fprintf(stderr, "usage: %s PORT STREAM_URI [SERIAL_PORT]\n", arguments[0]), EXIT_FAILURE;
+  if (count < 3) {
+    fprintf(stderr, "usage: %s PORT STREAM_URI [SERIAL_PORT]\n", arguments[0]);
+    return EXIT_FAILURE;
+  }
   setvbuf(stdout, NULL, _IOLBF, 0);
   void* const serialPort = count > 3 ? OpenPelcoPort(atoi(arguments[3])) : NULL;
   void* const server = CreateCamera(arguments[2]);

@@ -1,4 +1,4 @@
-/* The video and audio of the examples that feed their own buffers. */
+/* The examples that feed their own buffers take their video and audio from here. */
 #pragma once
 
 #include <math.h>
@@ -13,7 +13,7 @@ enum { CHANNELS = 2, SAMPLE_BITS = 16, SAMPLE_RATE = 48000, SAMPLES_A_FRAME = SA
 static uint8_t frame[HEIGHT][WIDTH][3];
 static int16_t audio[SAMPLES_A_FRAME][CHANNELS];
 
-/* A ball that bounces once a second in front of a sky whose colors drift. */
+/* Paints a ball that bounces once a second in front of a sky whose colors drift. */
 static inline void PaintFrame(double time) {
   const int radius = 60;
   const int ballX = radius + (int)((WIDTH - 2 * radius) * time * FRAME_RATE / FRAMES);
@@ -29,7 +29,7 @@ static inline void PaintFrame(double time) {
   }
 }
 
-/* A tone that is struck with every bounce and dies away. */
+/* Makes a tone that is struck with every bounce and dies away. */
 static inline void MakeAudio(double time) {
   for (int i = 0; i < SAMPLES_A_FRAME; ++i) {
     const double now = time + (double)i / SAMPLE_RATE;

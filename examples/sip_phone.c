@@ -51,7 +51,7 @@ int main(int count, char** arguments) {
   StartCountingFrames(receiver, &framesSeen);
 
   if (count > 3) {
-    StartSender(sender, ORVA_AUDIO_G711_ULAW); /* which every phone has */
+    StartSender(sender, ORVA_AUDIO_G711_ULAW); /* every phone has this codec */
     Check(ORVA_START_SIP_CHAT(chatter, arguments[3]), "Calling");
   } else {
     printf("Waiting for a call to sip:%s@%s\n", arguments[2], arguments[1]);

@@ -19,7 +19,7 @@ static uint32_t StartServer(uint32_t port, void** server) {
   return ORVA_START_BROADCAST_SERVER(*server, NULL);
 }
 
-/* On the first port that is free. */
+/* The server takes the first port that is free. */
 static void* Serve(char* url, size_t capacity) {
   for (uint32_t port = FIRST_PORT;; ++port) {
     void* server = NULL;

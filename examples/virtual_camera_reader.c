@@ -25,8 +25,8 @@ static const Slot* SlotAt(const uint8_t* ring, size_t slotBytes, int index) {
   return (const Slot*)(ring + index * slotBytes);
 }
 
-/* The oldest frame from number `*next` on, or null. When all are older than the last one read, the camera has begun
- * anew. */
+/* Returns the oldest frame from number `*next` on, or null. When all are older than the last one read, the camera
+ * has begun anew. */
 static const Slot* FindFrame(const uint8_t* ring, size_t slotBytes, uint64_t* next) {
   const Slot* oldest = NULL;
   uint64_t end = 0;

@@ -1,4 +1,4 @@
-// Imaging primitives: the kernels that run on every frame.
+// The imaging primitives are the kernels that run on every frame.
 //
 // Every entry is called like a function, PrimCopy8uC1(src, srcStep, ...), and runs the variant made for this CPU,
 // which InitCpuDispatch chooses once when the library is loaded; before that the generic variant runs. An entry
@@ -22,7 +22,7 @@
 
 namespace orva {
 
-// What an entry returns. On an error nothing has been written.
+// Every entry returns one of these. On an error nothing has been written.
 enum PrimStatus : int {
   PrimOk = 0,
   PrimNothingToResize = 1, // the source region does not reach the destination region
@@ -68,24 +68,24 @@ enum PrimInterpolation : int {
   PrimNearest = 1,
   PrimLinear = 2,
   PrimCubic = 4,
-  PrimCubicBSpline = 5, // 5 to 7: PrimResizeShift16sC1 only
+  PrimCubicBSpline = 5, // this and the next two: PrimResizeShift16sC1 only
   PrimCubicCatmullRom = 6,
   PrimCubicB05C03 = 7,
   PrimSuperSampling = 8, // for making images smaller
   PrimLanczos = 16,
   // PrimResizeShift16sC1 takes one of these on top, for the pixels that its result covers only in part:
-  PrimFadeEdges = 1 << 30,    // they get their part of the result
-  PrimBlendEdges = INT32_MIN, // the same, and keep the other part of what they hold
+  PrimFadeEdges = 1 << 30,    // the pixels get their part of the result
+  PrimBlendEdges = INT32_MIN, // they also keep the other part of what they hold
 };
 
-// Chooses the variants for this CPU. Called once, when the library is loaded.
+// Chooses the variants for this CPU. This is called once, when the library is loaded.
 int InitCpuDispatch();
 
 // ---- Memory for images: blocks start on a 32-byte boundary ----------------------------------------------------------
 
-void* PrimMalloc(int bytes); // null when bytes is below 1 or memory is short
+void* PrimMalloc(int bytes); // returns null when bytes is below 1 or memory is short
 void PrimFree(void* block);
-uint8_t* PrimImageMalloc8uC1(int width, int height, int* step); // on failure null, and a step of 0
+uint8_t* PrimImageMalloc8uC1(int width, int height, int* step); // gives null and a step of 0 on failure
 void PrimImageFree(void* image);
 
 // ---- Copies and fills -----------------------------------------------------------------------------------------------
@@ -139,7 +139,7 @@ extern const PrimEntry<PrimMirrorFunction> PrimMirror16uC1;
 extern const PrimEntry<int(uint8_t value, uint8_t* image, int step, int width, int height, int scaleFactor)>
     PrimMulConst8uC1I;
 
-// The whole range of one type onto the whole range of the other. roundHint 2 rounds to nearest.
+// These map the whole range of one type onto the whole range of the other. A roundHint of 2 rounds to nearest.
 extern const PrimEntry<int(const uint8_t* src, int srcStep, int16_t* dst, int dstStep, int width, int height)>
     PrimScale8u16sC1;
 extern const PrimEntry<int(const int16_t* src, int srcStep, uint8_t* dst, int dstStep, int width, int height,
@@ -166,7 +166,7 @@ extern const PrimEntry<int(const uint8_t* const* srcPlanes, int srcStep, uint8_t
 using PrimUnpackYCbCrFunction = int(const uint8_t* src, int srcStep, uint8_t* const* dstPlanes, const int* dstSteps,
                                     int width, int height);
 extern const PrimEntry<PrimUnpackYCbCrFunction> PrimYCbCr422_8uC2P3;
-extern const PrimEntry<PrimUnpackYCbCrFunction> PrimYCbCr422ToYCbCr420_8uC2P3; // chroma of the even rows
+extern const PrimEntry<PrimUnpackYCbCrFunction> PrimYCbCr422ToYCbCr420_8uC2P3; // keeps the chroma of the even rows
 
 using PrimPackYCbCrFunction = int(const uint8_t* const* srcPlanes, const int* srcSteps, uint8_t* dst, int dstStep,
                                   int width, int height);
@@ -187,12 +187,12 @@ extern const PrimEntry<int(const uint8_t* const* src1Planes, int src1Step, const
                            int src2Step, uint8_t* const* dstPlanes, int dstStep, int width, int height, int type)>
     PrimAlphaComposite8uP4;
 
-// The largest byte under the non-zero bytes of the mask; reads as far around the image as the mask reaches.
+// Gives the largest byte under the non-zero bytes of the mask. It reads as far around the image as the mask reaches.
 extern const PrimEntry<int(const uint8_t* src, int srcStep, uint8_t* dst, int dstStep, int width, int height,
                            const uint8_t* mask, int maskWidth, int maskHeight, int anchorX, int anchorY)>
     PrimDilate8uC1;
 
-// Reads one pixel (PrimMask3x3) or two (PrimMask5x5) around the image, so it cannot work in place.
+// This reads one pixel (PrimMask3x3) or two (PrimMask5x5) around the image, so it can't work in place.
 extern const PrimEntry<int(const uint8_t* src, int srcStep, uint8_t* dst, int dstStep, int width, int height,
                            int maskSize)>
     PrimFilterGauss8uC1;
@@ -207,7 +207,7 @@ extern const PrimEntry<PrimResizeFunction> PrimResize8uC3;
 extern const PrimEntry<PrimResizeFunction> PrimResize8uC4;
 extern const PrimEntry<PrimResizeFunction> PrimResizeYCbCr422_8u; // packed Y Cb Y Cr
 
-// Resize with a shift, in a work buffer whose size the query gives.
+// This resize can also shift the image. It needs a work buffer, whose size the query gives.
 extern const PrimEntry<int(int srcX, int srcY, int srcRoiWidth, int srcRoiHeight, int dstX, int dstY, int dstRoiWidth,
                            int dstRoiHeight, int channels, int interpolation, int* size)>
     PrimResizeShiftGetBufferSize;

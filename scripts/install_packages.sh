@@ -5,7 +5,7 @@
 set -euo pipefail
 policy=/usr/sbin/policy-rc.d
 
-# The links that start a service at boot, under systemd and under SysV init.
+# Lists the links that start a service at boot, under systemd and under SysV init.
 boot_links() {
   shopt -s nullglob
   find /etc/systemd/{system,user}/ /etc/rc[2-5].d/S* -type l 2>/dev/null | sort || true
@@ -41,9 +41,24 @@ disable_new_services() {
   [[ ! -d /run/systemd/system ]] || systemctl daemon-reload
 }
 
+# Of all that apt prints, this shows the sizes, and a line for each tenth of the download and of the installation.
+show_progress() {
+  local line shown=
+  local -A stages=([dl]=Downloaded [pm]=Installed)
+  while read -r line; do
+    if [[ $line =~ ^(dl|pm)status:.*:([1-9][0-9]+)\.[0-9]+: ]]; then
+      line="${stages[${BASH_REMATCH[1]}]} $((BASH_REMATCH[2] / 10 * 10)) %"
+    elif [[ $line != *' newly installed, '* && $line != 'Need to get '* && $line != 'After this operation, '* ]]; then
+      continue
+    fi
+    [[ $line == "$shown" ]] || echo "  $line"
+    shown=$line
+  done
+}
+
 links_before=$(boot_links)
 forbid_starts
 trap 'restore_policy; disable_new_services' EXIT
-export ORVA_INSTALLING=1 DEBIAN_FRONTEND=noninteractive NEEDRESTART_SUSPEND=1
+export ORVA_INSTALLING=1 DEBIAN_FRONTEND=noninteractive NEEDRESTART_SUSPEND=1 LC_ALL=C
 apt-get update -qq
-apt-get install -y -qq --no-install-recommends --no-remove -o DPkg::Lock::Timeout=300 "$@" >/dev/null
+apt-get install -y --no-install-recommends --no-remove -o DPkg::Lock::Timeout=300 -o APT::Status-Fd=1 "$@" | show_progress

@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# How programs built with ORVA_SANITIZE run. Source it before running tests by hand.
+# These options let programs built with ORVA_SANITIZE report well. Source this before running tests by hand.
 suppressions=$(cd "$(dirname "${BASH_SOURCE[0]}")/../tests" && pwd)
 export UBSAN_OPTIONS=print_stacktrace=1
 export LSAN_OPTIONS=suppressions=$suppressions/leaks.supp:print_suppressions=0

@@ -1,14 +1,14 @@
 #!/usr/bin/env bash
-# What the scripts share. They source it.
+# The scripts source these shared functions.
 set -euo pipefail
 root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 
-# packages_of <group>: its lines in packages.txt
+# packages_of <group> prints the group's lines in packages.txt.
 packages_of() {
   awk -v heading="$1:" '$1 == "##" { inside = $2 == heading } inside && /^[a-z0-9]/' "$root/packages.txt"
 }
 
-# need_packages <group> ...: installs what is missing of them, and needs root only then.
+# need_packages <group> ... installs what is missing of the groups, and needs root only then.
 need_packages() {
   local group line states missing=() as_root=()
   for group; do
@@ -19,7 +19,7 @@ need_packages() {
   done
   ((${#missing[@]})) || return 0
 
-  echo "Installing ${#missing[@]} packages: ${missing[*]}"
+  echo "Installing ${#missing[@]} packages and all that they depend on: ${missing[*]}"
   if ((EUID != 0)); then
     as_root=(sudo)
     command -v sudo >/dev/null || {
@@ -42,8 +42,9 @@ build() {
   cmake --build "$directory" -- "${@:2}"
 }
 
-# with_network_rights <command ...>: tests and benchmarks of multicast and calls make network namespaces. A user who is
-# not root has that right inside a user namespace, where the system allows one. The servers and nft are in sbin.
+# with_network_rights <command ...> runs a command that makes network namespaces, as tests and benchmarks of multicast
+# and calls do. A user who is not root has that right inside a user namespace, where the system allows one. The servers
+# and nft are in sbin.
 with_network_rights() {
   local launcher=(unshare --map-current-user --keep-caps)
   ((EUID != 0)) && "${launcher[@]}" unshare --net true 2>/dev/null || launcher=()

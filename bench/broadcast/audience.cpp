@@ -54,7 +54,7 @@ void PlayRtsp(TcpPeer& peer, uint16_t port) {
   ask("PLAY " + url, "Session: " + Between(peer.ReadMessage(), "Session: ", ";\r"));
 }
 
-// The packet of the next frame that has the stamp, once the frame is complete.
+// Returns the packet of the next frame that has the stamp, once the frame is complete.
 std::string ReadRtspFrame(TcpPeer& peer) {
   for (std::string stamped;;) {
     if (Take(peer, 1) != "$") {
@@ -63,7 +63,7 @@ std::string ReadRtspFrame(TcpPeer& peer) {
     }
     const uint32_t prefix = Number(Take(peer, 3));
     const std::string packet = Take(peer, prefix & 0xFFFF);
-    if (prefix >> 16) continue; // RTCP
+    if (prefix >> 16) continue; // this is RTCP
     constexpr int Fragment = 28;
     if ((packet.at(12) & 31) != Fragment && packet.find(StampUuid) != packet.npos) stamped = packet;
     if (packet[1] & 0x80) return stamped;
@@ -84,21 +84,21 @@ class RtmpPlayer {
     constexpr uint32_t SetChunkSize = 1, Video = 9, LongTime = 0xFFFFFF;
     while (true) {
       const uint32_t first = Number(Take(peer, 1)), format = first >> 6;
-      Lane& lane = lanes[first & 63];
-      if (format < 3) lane.hasLongTime = Number(Take(peer, 3)) == LongTime;
-      if (format < 2) lane.length = Number(Take(peer, 3)), lane.type = Number(Take(peer, 1));
-      Take(peer, (format < 1 ? 4 : 0) + (lane.hasLongTime ? 4 : 0));
-      lane.body += Take(peer, std::min<size_t>(chunkBytes, lane.length - lane.body.size()));
-      if (lane.body.size() < lane.length) continue;
-      const std::string body = std::move(lane.body);
-      lane.body.clear();
-      if (lane.type == SetChunkSize) chunkBytes = Number(body);
-      if (lane.type == Video) return body.substr(0, 256);
+      ChunkStream& stream = chunkStreams[first & 63];
+      if (format < 3) stream.hasLongTime = Number(Take(peer, 3)) == LongTime;
+      if (format < 2) stream.length = Number(Take(peer, 3)), stream.type = Number(Take(peer, 1));
+      Take(peer, (format < 1 ? 4 : 0) + (stream.hasLongTime ? 4 : 0));
+      stream.body += Take(peer, std::min<size_t>(chunkBytes, stream.length - stream.body.size()));
+      if (stream.body.size() < stream.length) continue;
+      const std::string body = std::move(stream.body);
+      stream.body.clear();
+      if (stream.type == SetChunkSize) chunkBytes = Number(body);
+      if (stream.type == Video) return body.substr(0, 256);
     }
   }
 
  private:
-  struct Lane {
+  struct ChunkStream {
     uint32_t length = 0, type = 0;
     bool hasLongTime = false;
     std::string body;
@@ -112,7 +112,7 @@ class RtmpPlayer {
   }
 
   TcpPeer& peer;
-  std::map<uint32_t, Lane> lanes;
+  std::map<uint32_t, ChunkStream> chunkStreams;
   uint32_t chunkBytes = 128;
 };
 
@@ -139,7 +139,10 @@ Audience::Audience(Protocol protocol, uint16_t port, size_t count) {
 void Audience::Watch(Viewer& viewer, Protocol protocol, uint16_t port) try {
   TcpPeer peer(port);
   std::optional<RtmpPlayer> rtmp;
-  protocol == Protocol::Rtsp ? PlayRtsp(peer, port) : void(rtmp.emplace(peer));
+  if (protocol == Protocol::Rtsp)
+    PlayRtsp(peer, port);
+  else
+    rtmp.emplace(peer);
   for (uint64_t expected = 0; !isOver; viewer.hasFrame = true) {
     const std::string frame = rtmp ? rtmp->ReadFrame() : ReadRtspFrame(peer);
     const size_t at = frame.find(StampUuid);

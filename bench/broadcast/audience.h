@@ -1,4 +1,5 @@
-// Many viewers of one stream, a thread each. They read the stream's framing and nothing else.
+// An audience is many viewers of one stream, each on a thread of its own. They read the stream's framing and nothing
+// else.
 #pragma once
 
 #include <atomic>
@@ -11,21 +12,21 @@
 
 namespace orva::bench {
 
-enum class Protocol { Rtsp, Rtmp }; // as /0 with RTP inside the connection, and as /live/0
+enum class Protocol { Rtsp, Rtmp }; // the paths are /0, with RTP inside the connection, and /live/0
 
-// An H.264 unit that says when it was made and counts the frames; it goes in front of a frame's own.
+// Returns an H.264 unit that says when it was made and counts the frames; it goes in front of a frame's own.
 std::string MakeStamp(uint32_t frameNumber);
 
 class Audience {
  public:
   struct Result {
-    double delayMs; // from the stamp to the frame's last byte; the median
+    double delayMs; // the median time from the stamp to the frame's last byte
     size_t gaps, failures;
   };
 
   // Returns when each viewer has got a frame, or has failed.
   Audience(Protocol protocol, uint16_t port, size_t viewers);
-  Result Finish(); // of the time since the constructor returned
+  Result Finish(); // covers the time since the constructor returned
 
  private:
   struct Viewer {
@@ -41,7 +42,7 @@ class Audience {
   std::deque<Viewer> viewers;
 };
 
-// Asks for the stream, and then reads nothing.
+// This viewer asks for the stream, and then reads nothing.
 class StalledViewer {
  public:
   explicit StalledViewer(uint16_t rtspPort);

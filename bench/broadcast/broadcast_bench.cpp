@@ -1,4 +1,4 @@
-// What serving viewers costs, against gst-rtsp-server and nginx-rtmp; then our server and client together.
+// Measures what serving viewers costs, against gst-rtsp-server and nginx-rtmp, and then our server and client together.
 #include "bench/broadcast/audience.h"
 #include "bench/broadcast/client_bench.h"
 #include "bench/broadcast/restart_bench.h"
@@ -110,7 +110,11 @@ void Run() {
 int main(int count, char** arguments) {
   std::setvbuf(stdout, nullptr, _IOLBF, 0);
   if (count == 4) orva::bench::Serve(arguments[1], uint16_t(std::stoi(arguments[2])), arguments[3]);
-  if (count == 2 && arguments[1] == std::string_view("restarts")) // these alone
-    return orva::bench::MeasureRestarts(), orva::bench::MeasureStopsAgainstFrozenPeers(), 0;
+  if (count == 2 && arguments[1] == std::string_view("restarts")) // measures only starts and stops
+  {
+    orva::bench::MeasureRestarts();
+    orva::bench::MeasureStopsAgainstFrozenPeers();
+    return 0;
+  }
   orva::bench::Run();
 }

@@ -18,7 +18,7 @@ using Clock = std::chrono::steady_clock;
 
 constexpr uint32_t BitRate = 6'000'000, DifferentFrames = 32;
 
-// An RTSP server in low-latency mode that encodes numbered frames.
+// This is an RTSP server in low-latency mode that encodes numbered frames.
 class LiveServer {
  public:
   LiveServer() {
@@ -61,7 +61,7 @@ void StartAtLowLatency(void* client) {
   Check(ORVA_START_BROADCAST_CLIENT_EX(client, ORVA_RTSP_TCP, 0, 0, 0, /*lowLatency=*/1, 0, 0, nullptr));
 }
 
-// From the luma of the blocks in the frame's top row.
+// Reads the number from the luma of the blocks in the frame's top row.
 uint32_t NumberOf(const uint8_t* frame) {
   uint32_t number = 0;
   for (uint32_t bit = 0; bit < 16; ++bit)
@@ -98,7 +98,8 @@ void MeasureManyClients() {
     std::array<std::atomic<uint32_t>, clients.size()> packets{};
     for (uint32_t number = 0; number < clients.size(); ++number) {
       const auto count = [](void*, uint32_t, double, uint8_t*, uint32_t, uint32_t, void* counter) {
-        return ++*static_cast<std::atomic<uint32_t>*>(counter), 0u;
+        ++*static_cast<std::atomic<uint32_t>*>(counter);
+        return 0u;
       };
       Check(ORVA_REGISTER_VIDEO_BROADCAST_CLIENT_CALLBACK(clients[number] = server.CreateClient(number), count,
                                                           &packets[number]));

@@ -1,4 +1,4 @@
-// Our server and our client together, in this process.
+// Measures our server and our client together, in this process.
 #pragma once
 
 namespace orva::bench {

@@ -28,7 +28,7 @@ std::string Url(const std::string& scheme, uint16_t port, const std::string& pat
   return scheme + "://127.0.0.1:" + std::to_string(port) + path;
 }
 
-// Key frames that only parsers accept.
+// Feeds key frames that only parsers accept.
 void Feed(void* server, int frames) {
   static const std::string frame =
       "\0\0\0\1\x67\x42\xC0\x0B\xDA\x0A\x36\x40\0\0\0\1\x68\xCE\x3C\x80\0\0\0\1\x65"s + std::string(100'000, '\x88');
@@ -37,7 +37,7 @@ void Feed(void* server, int frames) {
                                                        uint32_t(frame.size()), 1, double(number) / FrameRate);
 }
 
-// The arguments of the transport-stream exports from the one before the account on.
+// These are the arguments of the transport-stream exports from the one before the account on.
 #define TS_ARGUMENTS 0, "", "", 0, 0, 0, 4096, 0, 256, 257, 0, 0, 0
 
 uint32_t RtmpPublisher(void** server, uint16_t port) {

@@ -1,4 +1,4 @@
-// Starts and stops: what they leave behind, and how long a stop takes.
+// Measures what starts and stops leave behind, and how long a stop takes.
 #pragma once
 
 #include <functional>

@@ -38,7 +38,7 @@ Feed StartOrva(const std::string& kind, uint16_t port) {
   };
 }
 
-// One pipeline that all clients share.
+// All clients share one pipeline.
 Feed StartGStreamer(uint16_t port) {
   static std::atomic<GstElement*> input = nullptr;
   gst_init(nullptr, nullptr);

@@ -1,6 +1,6 @@
-// The delay from the call that feeds a frame to an RTSP server until a receiver on loopback has decoded it. The client
-// in low-latency mode and its rival, libavformat and libavcodec with their own low-delay options, watch at the same
-// time.
+// Measures the delay from the call that feeds a frame to an RTSP server until a receiver on loopback has decoded it.
+// The client in low-latency mode and its rival, libavformat and libavcodec with their own low-delay options, watch at
+// the same time.
 #include "orva.h"
 #include "tests/support/patterns.h"
 #include "tests/support/tcp_peer.h"
@@ -40,7 +40,7 @@ class Arrivals {
     if (number < Frames) times[number] = now;
   }
 
-  // Milliseconds, sorted.
+  // Returns milliseconds, sorted.
   std::vector<double> Delays(const std::vector<Clock::time_point>& fed) const {
     std::vector<double> delays;
     for (int number = WarmUpFrames; number < Frames; ++number)
@@ -56,7 +56,7 @@ class Arrivals {
   std::vector<Clock::time_point> times{Frames};
 };
 
-// Until the server goes.
+// Receives until the server ends the connection.
 void ReceiveWithLibav(const std::string& url, Arrivals& arrivals) {
   AVDictionary* options = nullptr;
   av_dict_parse_string(&options, "rtsp_transport=tcp,fflags=nobuffer,max_delay=0", "=", ",", 0);
@@ -106,7 +106,7 @@ void* Serve(uint16_t port, const Size& size) {
   return server;
 }
 
-// A pattern that scrolls down. Returns when each frame was fed.
+// Feeds a pattern that scrolls down. Returns when each frame was fed.
 std::vector<Clock::time_point> Feed(void* server, const Size& size) {
   std::vector<uint8_t> frame(size.width * size.height * 3 / 2, 128), pattern(size.width * size.height * 2);
   for (size_t at = 0; at < pattern.size(); ++at) pattern[at] = uint8_t(at % size.width / 3 ^ at / size.width / 2);
@@ -124,7 +124,10 @@ std::vector<Clock::time_point> Feed(void* server, const Size& size) {
 }
 
 double Report(const char* name, const std::vector<double>& delays) {
-  if (delays.empty()) return std::printf("  %-6s no frame arrived\n", name), NAN;
+  if (delays.empty()) {
+    std::printf("  %-6s no frame arrived\n", name);
+    return NAN;
+  }
   const double median = delays[delays.size() / 2];
   std::printf("  %-6s median %5.1f ms = %.2f frame periods, 95 %% within %5.1f ms, %zu of %d frames\n", name, median,
               median * FrameRate / 1000, delays[delays.size() * 95 / 100], delays.size(), Frames - WarmUpFrames);

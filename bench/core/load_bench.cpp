@@ -1,4 +1,4 @@
-// What it costs a host to load the library, beside loading libavformat alone, which any host with codecs pays.
+// Measures what it costs a host to load the library, beside loading libavformat alone, which any host with codecs pays.
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>

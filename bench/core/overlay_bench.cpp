@@ -1,5 +1,5 @@
-// The overlay engine on frames of 1920 x 1080: blending side by side with libavfilter's overlay, what setting an object
-// costs, and the chroma key on all cores. The machine may be busy: contenders take turns and medians count.
+// Measures the overlay engine on frames of 1920 x 1080: blending side by side with libavfilter's overlay, what setting
+// an object costs, and the chroma key on all cores. The machine may be busy: contenders take turns and medians count.
 #include "bench/checks.h"
 #include "companions/engine/color_space.h"
 #include "companions/engine/libav.h"
@@ -87,7 +87,8 @@ FramePointer NewFrame(AVPixelFormat format, int width, int height) {
   return frame;
 }
 
-// libavfilter at its best: the stickers are converted once, and the one frame goes round and is blended in place.
+// This is libavfilter at its best: the stickers are converted once, and the one frame goes round and is blended in
+// place.
 class FilterOverlay {
  public:
   FilterOverlay(AVPixelFormat format, const char* formatName, const std::vector<Sticker>& stickers)

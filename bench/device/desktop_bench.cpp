@@ -1,5 +1,5 @@
-// Recording a moving 1080p desktop at 30 frames a second: our CPU time against that of the ffmpeg program with the same
-// encoder settings. The rival's start-up is measured apart and taken off. desktop_bench [seconds]
+// Records a moving 1080p desktop at 30 frames a second, and compares our CPU time with that of the ffmpeg program with
+// the same encoder settings. The rival's start-up is measured apart and taken off. Usage: desktop_bench [seconds]
 #include "bench/checks.h"
 #include "include/orva.h"
 #include "tests/support/media_file.h"
@@ -72,7 +72,7 @@ int main(int count, char** arguments) {
   using namespace orva::bench;
   const int seconds = count > 1 ? std::max(1, std::atoi(arguments[1])) : 8;
   const orva::test::VirtualDisplay display(Width, Height);
-  Check(uint32_t(std::system(SCENE_PROGRAM " &"))); // ends with the display
+  Check(uint32_t(std::system(SCENE_PROGRAM " &"))); // it ends with the display
   const orva::test::TemporaryDirectory directory;
   const std::string path = directory.File("desktop.mp4");
   const double ours = OursPerFrame(path, seconds), startUp = RivalSeconds(path, 1);

@@ -1,5 +1,5 @@
-// A card at 60 frames a second with several record channels, a preview window and two clone views: how many frames
-// are lost, and where the CPU's time goes. device_bench [seconds]
+// Runs a card at 60 frames a second with several record channels, a preview window and two clone views, and measures
+// how many frames are lost, and where the CPU's time goes. Usage: device_bench [seconds]
 #include "bench/checks.h"
 #include "include/orva.h"
 #include "tests/support/media_file.h"
@@ -56,7 +56,8 @@ class Texture {
   std::vector<std::vector<uint8_t>> textures;
 };
 
-// CPU seconds of the threads that live now, added up by their names. Those of the encoders have the program's.
+// Returns the CPU seconds of the threads that live now, added up by their names. Those of the encoders have the
+// program's name.
 std::map<std::string, double> ThreadSeconds() {
   constexpr int FieldsBeforeTimes = 11;
   std::map<std::string, double> seconds;

@@ -1,4 +1,4 @@
-// Export, merge and transcoding against the ffmpeg program doing the same.
+// Measures export, merge and transcoding against the ffmpeg program doing the same.
 #include "bench/checks.h"
 #include "include/orva.h"
 #include "tests/support/temporary_directory.h"
@@ -54,7 +54,7 @@ void Export(const std::string& source, double start, double stop, const std::str
   Check(ORVA_DESTROY_FILE(file));
 }
 
-// At a constant bit rate, with the fastest preset.
+// The output has a constant bit rate, and the encoder its fastest preset.
 void Transcode(const std::string& source, uint32_t width, uint32_t height, const std::string& output) {
   constexpr uint32_t ConstantRate = 1, Keep = ORVA_KEEP;
   void* transcoder = nullptr;

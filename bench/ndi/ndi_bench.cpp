@@ -1,5 +1,6 @@
-// Raw 1080p60 from the feeding call of an NDI server to the decoder callback of a client on loopback: frames, delay and
-// the CPU time of both ends. The rival is the least that any transport must do: one write and one read on a TCP socket.
+// Sends raw 1080p60 from the feeding call of an NDI server to the decoder callback of a client on loopback, and
+// measures frames, delay and the CPU time of both ends. The rival is the least that any transport must do: one write
+// and one read on a TCP socket.
 //   ndi_bench [seconds for each case] [color space]
 #include "orva.h"
 #include "tests/support/private_network.h"
@@ -55,7 +56,7 @@ class Run {
     arrived.at(number) = Clock::now();
   }
 
-  // Once the receiver has ended.
+  // Call this once the receiver has ended.
   void Print() const {
     std::vector<double> delays;
     for (size_t number = WarmUpFrames; number < fed.size(); ++number)
@@ -126,7 +127,10 @@ void SendWithSocket(Run& run) {
 int main(int count, char** arguments) {
   const uint32_t seconds = count > 1 ? uint32_t(std::max(std::atoi(arguments[1]), 1)) : 3;
   orva::test::PrivateNetwork network;
-  if (!network.Enter()) return std::puts("It takes a network namespace to keep the broadcasts on this machine."), 1;
+  if (!network.Enter()) {
+    std::puts("It takes a network namespace to keep the broadcasts on this machine.");
+    return 1;
+  }
   std::puts(
       "1080p60. Each: frames a second; delay in ms, median and 95 % (goal: under 16.7); CPU ms a frame, both ends");
   std::printf("%-6s | %-22s | %-22s | %-22s | CPU ratio\n", "", "Orva", "on the feeding thread", "plain socket");

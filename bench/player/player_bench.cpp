@@ -1,5 +1,5 @@
-// What the player costs over libavformat and libavcodec driven directly: playback without a window, opening a long
-// file, and standing paused.
+// Measures what the player costs over libavformat and libavcodec driven directly: playback without a window, opening a
+// long file, and standing paused.
 #include "bench/checks.h"
 #include "include/orva.h"
 #include "tests/support/process.h"
@@ -26,7 +26,7 @@ using namespace std::chrono_literals;
 constexpr int Rounds = 5;
 constexpr int ClipSeconds = 20; // in a much shorter one, touching the decoder's memory for the first time dominates
 
-// A noisy test pattern at the bit rate of a camera, with a tone.
+// Makes a noisy test pattern at the bit rate of a camera, with a tone.
 std::string MakeClip(const std::string& path, const std::string& size, const std::string& codec, int seconds) {
   Ffmpeg("-f lavfi -i testsrc2=s=" + size + ":r=30,noise=alls=8:allf=t -f lavfi -i sine=r=48000 -ac 2 -t " +
          std::to_string(seconds) + " -g 60 " + codec + " " + path);
@@ -71,8 +71,8 @@ AVFormatContext* OpenDirectly(const std::string& path) {
   return input;
 }
 
-// Every frame of every stream, on as many threads as the player's decoder has. The frames are not even looked at.
-// With `isPaced` each video frame waits for its time, as in any player.
+// Decodes every frame of every stream, on as many threads as the player's decoder has. The frames are not even looked
+// at. With `isPaced` each video frame waits for its time, as in any player.
 void DecodeDirectly(const std::string& path, bool isPaced) {
   AVFormatContext* input = OpenDirectly(path);
   std::vector<AVCodecContext*> decoders;

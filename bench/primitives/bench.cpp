@@ -14,7 +14,7 @@ namespace {
 constexpr double secondsForARow = 0.5;
 constexpr int leastTurns = 5;
 constexpr double shortestTiming = 200e-6; // shorter calls are repeated, so that the clock does not count
-constexpr double noise = 1.05;            // what two runs of the same code differ by
+constexpr double noise = 1.05;            // two runs of the same code differ by so much
 
 std::string chosen;
 int failures = 0;
@@ -52,7 +52,7 @@ bool Misses(Goal goal, double ratio) {
 } // namespace
 
 TestImage::TestImage(int width, int height, int pixelBytes) : width(width), height(height), step(width * pixelBytes) {
-  constexpr std::size_t alignment = 64; // and as much to spare, for the rivals that read on
+  constexpr std::size_t alignment = 64; // there is as much to spare, for the rivals that read on
   const std::size_t bytes = (static_cast<std::size_t>(step) * height / alignment + 2) * alignment;
   memory.reset(std::aligned_alloc(alignment, bytes), std::free);
   data = static_cast<uint8_t*>(memory.get());

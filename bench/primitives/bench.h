@@ -30,11 +30,11 @@ namespace orva::bench {
 
 inline constexpr int fullWidth = 1920, fullHeight = 1080;
 
-// Random bytes in rows without gaps.
+// The image has random bytes in rows without gaps.
 struct TestImage {
   TestImage(int width, int height, int pixelBytes = 1);
 
-  // The same memory for OpenCV: as bytes with a channel for each, or as the given type.
+  // Both give the same memory to OpenCV: as bytes with a channel for each, or as the given type.
   cv::Mat Mat() const { return Mat(CV_8UC(step / width)); }
   cv::Mat Mat(int type) const { return {height, width, type, data, static_cast<std::size_t>(step)}; }
 
@@ -52,9 +52,9 @@ struct FourPlanes {
   std::array<uint8_t*, 4> data;
 };
 
-// What a row is held to. Its ratio is marked when it misses.
+// A goal is what a row is held to. Its ratio is marked when it misses.
 enum class Goal {
-  Level,    // the same arithmetic as the rivals': as fast as the best
+  Level,    // the rivals do the same arithmetic: as fast as the best
   MoreWork, // our bytes ask for more work: within 1.3 times
   Export,   // an exported function, checks included: within 1.2 times
   None,     // not on the frame path
@@ -65,14 +65,14 @@ struct Rival {
   std::function<void()> run;
 };
 
-// libswscale from one image of a packed format to another.
+// Scales or converts one image of a packed format to another with libswscale.
 Rival Swscale(const TestImage& src, AVPixelFormat srcFormat, const TestImage& dst, AVPixelFormat dstFormat, int flags);
 
 // `ours` returns the entry's status, which must be PrimOk. The machine may be busy: the contenders take turns, and the
 // least CPU time of each counts.
 void Compare(const std::string& name, Goal goal, const std::function<int()>& ours, const std::vector<Rival>& rivals);
 
-// Some rows and the images they share; define it at namespace scope.
+// This adds some rows and the images they share. Define it at namespace scope.
 struct Benchmarks {
   explicit Benchmarks(void (*rows)());
 };

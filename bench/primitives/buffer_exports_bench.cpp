@@ -1,4 +1,4 @@
-// The exports that convert, resize, rotate and warp a host's frames, against libyuv and OpenCV.
+// Measures the exports that convert, resize, rotate and warp a host's frames, against libyuv and OpenCV.
 #include "bench/primitives/bench.h"
 
 #include <libyuv.h>
@@ -15,21 +15,21 @@ constexpr int w = fullWidth, h = fullHeight;
 struct Layout {
   const char* name;
   uint32_t colorSpace;
-  int pixelBytes; // of the first plane
+  int pixelBytes; // bytes in the first plane
 };
 constexpr Layout yv12 = {"YV12", ORVA_COLOR_YV12, 1}, nv12 = {"NV12", ORVA_COLOR_NV12, 1};
 constexpr Layout yuy2 = {"YUY2", ORVA_COLOR_YUY2, 2}, bgr = {"BGR24", ORVA_COLOR_BGR24, 3};
 constexpr Layout bgra = {"BGRA", ORVA_COLOR_BGRA32, 4};
 
-// Large enough for any layout.
+// The memory is large enough for any layout.
 struct Frame {
   Frame(int width, int height) : width(width), height(height), memory(width, height, 4), data(memory.data) {}
 
   uint8_t* Chroma(int index) const { return data + width * height + index * width * height / 2; }
-  // As YV12 has them; other layouts get 4:2:2 planes from Chroma.
+  // The planes stand as in YV12; other layouts get 4:2:2 planes from Chroma.
   uint8_t* Quarter(int index) const { return data + width * height + index * width * height / 4; }
 
-  // For OpenCV, which takes YUY2 only as two channels: less work than ours.
+  // OpenCV gets these. It takes YUY2 only as two channels, which is less work than ours.
   std::vector<cv::Mat> Mats(const Layout& layout) const {
     std::vector<cv::Mat> mats = {cv::Mat(height, width, CV_8UC(layout.pixelBytes), data)};
     if (layout.colorSpace == ORVA_COLOR_NV12) mats.emplace_back(height / 2, width / 2, CV_8UC2, Quarter(0));

@@ -22,14 +22,14 @@ Rival PixmanOver(const TestImage& src, const TestImage& dst) {
           }};
 }
 
-// An overlay of random alphas onto a frame, in place. The rivals have one rounded product for a color where we have
-// two over an opaque frame, and three otherwise.
+// Lays an overlay of random alphas over a frame, in place. The rivals have one rounded product for a color where we
+// have two over an opaque frame, and three otherwise.
 void CompareOver(bool opaque) {
   const FourPlanes overlay(w, h), frame(w, h);
   const TestImage packedOverlay(w, h, 4), packedFrame(w, h, 4);
   if (opaque)
     std::memset(frame.data[3], 255, w * h);
-  else // a clear pixel in each row, or the many turns would leave the frame opaque
+  else // each row needs a clear pixel, or the many turns would leave the frame opaque
     for (int y = 0; y < h; ++y) overlay.data[3][y * w] = frame.data[3][y * w] = 0;
   const auto blendPlanes = [&] {
     for (int plane = 0; plane < 4; ++plane)

@@ -1,4 +1,4 @@
-// The shifted resize: rows of audio as the resampler hands them in, and whole images of 16-bit samples.
+// Measures the shifted resize: rows of audio as the resampler hands them in, and whole images of 16-bit samples.
 #include <libyuv/scale.h>
 #include <opencv2/imgproc.hpp>
 
@@ -65,7 +65,7 @@ void CompareResize(const Method& method, cv::Size from, cv::Size to) {
 }
 
 const Benchmarks shift{[] {
-  // 10 and 100 ms of audio between the common rates.
+  // These are 10 and 100 ms of audio between the common rates.
   for (const auto& [from, to] :
        {std::pair{441, 480}, {4410, 4800}, {4800, 4410}, {800, 4800}, {4800, 800}, {4800, 1600}})
     CompareResize(audio, {from, 1}, {to, 1});

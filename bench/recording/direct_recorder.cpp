@@ -37,7 +37,7 @@ CodecContextPointer OpenEncoder(AVPixelFormat format, bool hasSeveralThreads) {
   return encoder;
 }
 
-// Frames as the encoder takes them: without a copy where it can read the host's own layout.
+// Gives frames as the encoder takes them: without a copy where it can read the host's own layout.
 class Input {
  public:
   explicit Input(uint32_t colorSpace) : colorSpace(colorSpace) {

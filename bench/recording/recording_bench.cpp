@@ -1,4 +1,4 @@
-// What the way from a raw frame to the file costs over libavcodec and libavformat driven directly.
+// Measures what the way from a raw frame to the file costs over libavcodec and libavformat driven directly.
 #include "bench/checks.h"
 #include "bench/recording/allocation_count.h"
 #include "bench/recording/direct_recorder.h"
@@ -15,7 +15,7 @@ namespace {
 
 constexpr int Rounds = 5;
 
-// A textured frame that swings to and fro, so that the encoder has motion to find and detail to code.
+// Paints a textured frame that swings to and fro, so that the encoder has motion to find and detail to code.
 SourceClip MakeSourceClip(uint32_t colorSpace, bool hasSeveralThreads) {
   constexpr int DifferentFrames = 20, Seconds = 10;
   SourceClip sourceClip{colorSpace, hasSeveralThreads, {}, Seconds * FrameRate};

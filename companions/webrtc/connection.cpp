@@ -3,12 +3,11 @@
 #include "companions/call/tracks.h"
 #include "companions/log.h"
 #include "companions/net/encoding.h"
+#include "companions/webrtc/gst_webrtc.h"
 #include "companions/webrtc/ice.h"
 #include "companions/webrtc/properties.h"
 
 #include <csignal>
-
-#include <gst/webrtc/webrtc.h>
 
 namespace orva::webrtc {
 namespace {

@@ -2,13 +2,12 @@
 #pragma once
 
 #include "companions/call/gstreamer.h"
+#include "companions/webrtc/gst_webrtc.h"
 #include "companions/webrtc/mailbox.h"
 
 #include <atomic>
 #include <span>
 #include <string>
-
-#include <gst/webrtc/datachannel.h>
 
 namespace orva::webrtc {
 

@@ -1,4 +1,4 @@
-// Alpha composition of two images of three color planes and an alpha plane.
+// This composes two images of three color planes and an alpha plane.
 //
 // Compose has the operators, for colors p and q with the alphas a and b; sums are cut to 255. Colors that are not
 // premultiplied are first multiplied by their own alpha. The alpha plane follows the same formula with p = a and q = b,
@@ -6,7 +6,7 @@
 
 namespace orva::PRIM_BUILD {
 
-// a * b / 255, rounded down, for bytes.
+// Returns a * b / 255, rounded down, for bytes.
 inline Words Share(Words a, Words b) { return MultiplyHigh(a * b + 1, 257); }
 
 template <PrimAlphaType type>
@@ -57,18 +57,18 @@ inline constexpr int alphaPlane = 3;
 
 // ---- Over, of colors that are not premultiplied: what overlays use -------------------------------------------------
 
-// Over on the half of a vector that `interleave` widens, with one product for each share: Share(x, a) is the top byte
-// of 257 x * (256 a + 1). The first factor is x in both bytes of a lane, the second a beside a 1.
+// Computes Over on the half of a vector that `interleave` widens, with one product for each share: Share(x, a) is the
+// top byte of 257 x * (256 a + 1). The first factor is x in both bytes of a lane, the second a beside a 1.
 template <Bytes (*interleave)(Bytes, Bytes)>
 struct HalfOfOver {
-  Words a, rest, b; // as second factors; the rest is 255 - a
+  Words a, rest, b; // second factors; `rest` is that of 255 - a
 
   HalfOfOver(Bytes alpha1, Bytes alpha2) : a(Factor(alpha1)), rest(Factor(~alpha1)), b(Factor(alpha2)) {}
 
   template <bool opaque>
   Words Color(Bytes p, Bytes q) const {
     const Words below = opaque ? Twice(q) : RepeatHighBytes(MultiplyHigh(Twice(q), b));
-    // Added as bytes, so that the low ones carry nothing.
+    // They are added as bytes, so that the low ones carry nothing.
     return Words(Bytes(MultiplyHigh(Twice(p), a)) + Bytes(MultiplyHigh(below, rest))) >> 8;
   }
 
@@ -78,8 +78,8 @@ struct HalfOfOver {
   static Words Factor(Bytes alpha) { return Words(interleave(Bytes{} + 1, alpha)); }
 };
 
-// All planes in one go, so that the factors are made once. Where b is `opaque`, as in a frame, it multiplies nothing
-// and is the result's alpha too.
+// Composes all planes in one go, so that the factors are made once. Where b is `opaque`, as in a frame, it multiplies
+// nothing and is the result's alpha too.
 template <bool opaque>
 void OverRow(AlphaImage src1, AlphaImage src2, uint8_t* const* dst, int dstStep, int y, int width) {
   using In = const uint8_t*;
@@ -120,7 +120,8 @@ void ComposeImage(AlphaImage src1, AlphaImage src2, uint8_t* const* dst, int dst
   for (int y = 0; y < height; ++y) {
     const uint8_t *alpha1 = src1.Row(alphaPlane, y), *alpha2 = src2.Row(alphaPlane, y);
     if (type == PrimAlphaOver && !premultiplied) {
-      (IsOpaque(alpha2, width) ? OverRow<true> : OverRow<false>)(src1, src2, dst, dstStep, y, width);
+      const auto composeRow = IsOpaque(alpha2, width) ? OverRow<true> : OverRow<false>;
+      composeRow(src1, src2, dst, dstStep, y, width);
     } else {
       for (int plane = 0; plane < alphaPlane; ++plane)
         ColorRow<type>(src1.Row(plane, y), alpha1, src2.Row(plane, y), alpha2, RowAt(dst[plane], dstStep, y), width,

@@ -1,4 +1,4 @@
-// Composition, dilation and the Gauss filter under their names.
+// Binds the names of composition, dilation and the Gauss filter.
 #include "primitives/composition/names.h"
 
 #define PRIM_KERNELS "primitives/composition/kernels.h"

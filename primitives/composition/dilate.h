@@ -1,4 +1,4 @@
-// Dilation: the largest byte under the mask.
+// Dilation gives every pixel the largest byte under the mask.
 
 namespace orva::PRIM_BUILD {
 
@@ -22,7 +22,7 @@ inline int CheckedMax(const uint8_t* src, int step, int width, int height, uint8
 
 inline uint8_t Larger(uint8_t a, uint8_t b) { return std::max(a, b); }
 
-// `lanes` vectors or bytes at a time; the last of these chunks may overlap the one before it.
+// Works on `lanes` vectors or bytes at a time. The last of these chunks may overlap the one before it.
 template <class Lane, int lanes, class ForEachTap>
 inline void LargestInChunks(const uint8_t* src, uint8_t* dst, std::ptrdiff_t count, ForEachTap forEachTap) {
   constexpr std::ptrdiff_t laneBytes = sizeof(Lane), chunkBytes = lanes * laneBytes;
@@ -36,7 +36,7 @@ inline void LargestInChunks(const uint8_t* src, uint8_t* dst, std::ptrdiff_t cou
   }
 }
 
-// dst[x] becomes the largest src[x + offset] of the offsets that forEachTap(visit) visits.
+// Sets dst[x] to the largest src[x + offset] of the offsets that forEachTap(visit) visits.
 template <class ForEachTap>
 [[gnu::flatten]] void LargestOfTaps(const uint8_t* src, uint8_t* dst, int count, ForEachTap forEachTap) {
   if (count >= 4 * vectorBytes)
@@ -56,17 +56,17 @@ inline void DilateRow(const uint8_t* src, int srcStep, uint8_t* dst, int width, 
   });
 }
 
-// Taps in one line, `distance` bytes apart.
+// The taps stand in one line, `distance` bytes apart.
 inline void LargestInLine(const uint8_t* src, uint8_t* dst, int count, int taps, std::ptrdiff_t distance) {
   LargestOfTaps(src, dst, count, [=](auto visit) {
     for (int tap = 0; tap < taps; ++tap) visit(tap * distance);
   });
 }
 
-// Taps side by side; `groups` has capacity for the row. A long run goes in two steps, groups of bytes and then the
-// groups that cover it: twice the root of its length in loads.
+// The taps stand side by side; `groups` has capacity for the row. A long run goes in two steps, groups of bytes and
+// then the groups that cover it, which takes twice the root of its length in loads.
 inline void LargestOfNeighbors(const uint8_t* row, uint8_t* groups, uint8_t* dst, int count, int taps) {
-  constexpr int longRun = 7; // the shortest for which that is fewer
+  constexpr int longRun = 7; // the shortest run for which that is fewer
   if (taps < longRun) return LargestInLine(row, dst, count, taps, 1);
   const int group = static_cast<int>(std::ceil(std::sqrt(taps))), lastGroup = taps - group;
   LargestInLine(row, groups, count + lastGroup, group, 1);
@@ -91,7 +91,7 @@ inline int Dilate(const uint8_t* src, int srcStep, uint8_t* dst, int dstStep, in
   const int64_t readWidth = int64_t{width} + maskWidth - 1;
   if (srcStep < readWidth || dstStep < width) return PrimStepTooSmall;
 
-  // A mask without holes falls apart into its columns and a row.
+  // A mask without holes is the same as one of its columns after one of its rows.
   const Scratch<uint8_t> columns(readWidth), groups(readWidth);
   for (int y = 0; y < height; ++y) {
     const uint8_t* from = RowAt(src, srcStep, std::ptrdiff_t{y} - anchorY) - anchorX;

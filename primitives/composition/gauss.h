@@ -1,4 +1,4 @@
-// Gauss filter of 8-bit images.
+// This filters 8-bit images with one of two Gauss masks.
 //
 //   3x3: 1 2 1      5x5:  2   7  12   7   2     outer row
 //        2 4 2            7  31  52  31   7     inner row
@@ -7,13 +7,13 @@
 //                         2   7  12   7   2
 //
 // The sums are divided by 16 and by 571 to nearest; a tie, which only 16 has, goes to the even value. Rows are done in
-// tiles, down the columns first; every value is kept to 16 bits, which lets the compiler use such lanes.
+// tiles, down the columns first. Every value is kept to 16 bits, which lets the compiler use such lanes.
 
 namespace orva::PRIM_BUILD {
 
 inline constexpr int gaussTile = 1024, mostChannels = 4;
 
-// src is the sample above and to the left of the tile; the samples of a channel stand `stride` apart.
+// `src` is the sample above and to the left of the tile; the samples of a channel stand `stride` apart.
 inline void Gauss3x3Tile(const uint8_t* src, std::ptrdiff_t step, uint8_t* __restrict dst, int count, int stride) {
   uint16_t columns[gaussTile + 2 * mostChannels];
   for (int x = 0; x < count + 2 * stride; ++x) columns[x] = src[x] + 2 * src[step + x] + src[2 * step + x];
@@ -24,7 +24,7 @@ inline void Gauss3x3Tile(const uint8_t* src, std::ptrdiff_t step, uint8_t* __res
   }
 }
 
-// Five samples in a line, weighed with each of the three different rows of the 5x5 mask, which are also its columns.
+// A line is five samples, weighed with each of the three different rows of the 5x5 mask, which are also its columns.
 struct GaussLine {
   uint16_t outer, inner, middle;
 
@@ -37,8 +37,8 @@ struct GaussLine {
   }
 };
 
-// (a + b + c) / 571 to nearest. The sum has 18 bits: its quarter gives the quotient or one less, and its low 16 bits
-// then give the remainder.
+// Returns (a + b + c) / 571 to nearest. The sum has 18 bits: its quarter gives the quotient or one less, and its low 16
+// bits then give the remainder.
 inline uint8_t Gauss5x5Mean(uint16_t a, uint16_t b, uint16_t c) {
   constexpr uint16_t total = 571, reciprocal = 4 * 65536 / total;
   const uint16_t quarter = (a >> 2) + (b >> 2) + (c >> 2);
@@ -47,7 +47,7 @@ inline uint8_t Gauss5x5Mean(uint16_t a, uint16_t b, uint16_t c) {
   return static_cast<uint8_t>(quotient + (remainder > total / 2));
 }
 
-// src is two pixels above and to the left of the tile.
+// `src` is two pixels above and to the left of the tile.
 inline void Gauss5x5Tile(const uint8_t* src, std::ptrdiff_t step, uint8_t* __restrict dst, int count, int stride) {
   constexpr int length = gaussTile + 4 * mostChannels;
   uint16_t outer[length], inner[length], middle[length];
@@ -78,7 +78,8 @@ int GaussRows(const uint8_t* src, int srcStep, uint8_t* dst, int dstStep, int wi
 }
 
 inline void GaussImage(const uint8_t* src, int srcStep, uint8_t* dst, int dstStep, int width, int height, int side) {
-  (side == 3 ? GaussRows<3> : GaussRows<5>)(src, srcStep, dst, dstStep, width, height, 1);
+  const auto filterRows = side == 3 ? GaussRows<3> : GaussRows<5>;
+  filterRows(src, srcStep, dst, dstStep, width, height, 1);
 }
 
 inline int Gauss(const uint8_t* src, int srcStep, uint8_t* dst, int dstStep, int width, int height, int maskSize) {

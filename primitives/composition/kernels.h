@@ -1,4 +1,4 @@
-// The kernels of this directory, in the order in which they build on each other.
+// The kernels of this directory stand in the order in which they build on each other.
 #include "primitives/dispatch/map_row.h"
 #include "primitives/composition/alpha.h"
 #include "primitives/composition/dilate.h"

@@ -1,4 +1,4 @@
-// Compiles one kernel header for the instructions that every CPU has:
+// This compiles one kernel header for the instructions that every CPU has:
 //
 //   #define PRIM_KERNELS "primitives/resize16s/kernels.h"
 //   #include "primitives/dispatch/baseline_build.h"

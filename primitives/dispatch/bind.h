@@ -1,4 +1,4 @@
-// The one way in which the names of this module are bound to code. A header declares the name,
+// All names of this module are bound to code in one way. A header declares the name,
 //
 //   extern const PrimEntry<signature> PrimMirror8uC1;
 //
@@ -22,17 +22,17 @@ namespace baseline {}
 namespace ssse3 {}
 namespace avx2 {}
 
-// What the floating-point formulas compute in: the generic level in double precision, all others in single.
+// The generic level computes floating-point formulas in double precision, all others in single.
 template <PrimLevel level>
 using RealOf = std::conditional_t<level == PrimLevel::Generic, double, float>;
 
-// Binds a function that calls other names: it gets its level as a first argument, to call them at the same.
+// Binds a function that calls other names. It gets its level as a first argument, to call them at the same.
 template <PrimLevel level, auto function, class Result, class... Arguments>
 Result WithLevel(Arguments... arguments) {
   return function(level, arguments...);
 }
 
-// Every name bound in the program, for tests that must miss none.
+// Returns every name bound in the program, for tests that must miss none.
 std::span<const PrimName* const> PrimNames();
 
 } // namespace orva

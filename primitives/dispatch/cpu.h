@@ -1,4 +1,4 @@
-// The features that the CPU reports, and its floating-point control register.
+// This reads which features the CPU has, and sets its floating-point control register.
 #pragma once
 
 #include <cstdint>
@@ -33,11 +33,12 @@ bool IsGenuineIntelCpu();
 bool IsAvxOsEnabled();
 bool HasFastStringMoves(); // `rep movsb` moves whole cache lines
 
-// The CpuFeature bits. GetCpuFeatures returns a status, and gives the registers of leaf 1 too unless they are null.
+// Both give the CpuFeature bits. GetCpuFeatures returns a status, and also gives the registers of leaf 1 unless they
+// are null.
 bool QueryCpuFeatureWord(uint64_t* features);
 int GetCpuFeatures(uint64_t* features, uint32_t* registers);
 
-// The level for a CPU with these features, before AVX2 is looked at.
+// Returns the level for a CPU with these features, before AVX2 is looked at.
 PrimLevel LevelOfFeatures(uint64_t features);
 
 // ---- Caches ---------------------------------------------------------------------------------------------------------
@@ -48,21 +49,22 @@ struct CacheDescriptor {
   int32_t bytes;
 };
 
-// Second and third levels, largest first, up to a code of 0.
+// The table has second and third levels, largest first, up to a code of 0.
 extern const CacheDescriptor PrimCacheDescriptorTable[];
 
-// The size of the table's first cache that the CPU names, or that the registers of a leaf 2 name; else -1.
+// Both return the size of the first cache in the table that the CPU names, or that the registers of a leaf 2 name;
+// else -1.
 int GetCacheSizeFromDescriptors(const CacheDescriptor* table);
 int FindCacheDescriptor(const CacheDescriptor* table, const uint32_t* registers);
 
-// The largest data cache in bytes; 0 with a CpuStatus where the CPU doesn't report it.
+// Gives the largest data cache in bytes, or 0 and a CpuStatus where the CPU doesn't report it.
 int PrimGetCacheSize(int* size);
 
 // ---- The SSE control and status register. No kernel depends on its rounding mode for a conversion -------------------
 
 inline constexpr uint32_t mxcsrRounding = 0x6000; // 0 to nearest, 0x2000 down, 0x4000 up, 0x6000 toward zero
 
-// Those that change it return what it was.
+// The functions that change the register return what it was.
 uint32_t GetMxcsr();
 uint32_t SetMxcsrBits(uint32_t value, uint32_t mask);
 uint32_t SetMxcsrRounding(uint32_t rounding);

@@ -2,7 +2,7 @@
 #include "primitives/dispatch/cpu.h"
 #include "primitives/prim.h"
 
-// Set by the linker around the section that PRIM_BIND fills.
+// The linker sets these two around the section that PRIM_BIND fills.
 extern "C" [[gnu::visibility("hidden"), gnu::weak]] const orva::PrimName* const __start_prim_names[];
 extern "C" [[gnu::visibility("hidden"), gnu::weak]] const orva::PrimName* const __stop_prim_names[];
 

@@ -1,4 +1,5 @@
-// Compiles one kernel header for every instruction set that pays; baseline_build.h says what it has to look like.
+// This compiles one kernel header for every instruction set that pays; baseline_build.h says what it has to look like.
+// Only the kernels on the frame path are built so: the others would gain nothing from AVX2, or a quarter at most.
 //
 // Each build has a namespace of its own, and all other headers are read before the first target is switched on: so the
 // linker can never hand a function with newer instructions to a CPU that lacks them. The compiler's own macros

@@ -1,5 +1,5 @@
-// How a primitive stands under its name: PrimCopy8uC1(...) runs the variant of the level in use,
-// PrimCopy8uC1[PrimLevel::Sse2](...) the one of a given level.
+// PrimCopy8uC1(...) runs the variant of the level in use, and PrimCopy8uC1[PrimLevel::Sse2](...) that of a given level.
+// The same goes for every primitive.
 #pragma once
 
 namespace orva {
@@ -9,7 +9,7 @@ namespace orva {
 enum class PrimLevel : int { Generic, Sse2, Sse3, Ssse3, Sse41, Avx, Sse41OnAvx2 };
 inline constexpr int primLevelCount = 7;
 
-// Written by InitCpuDispatch (and by tests), only read afterwards.
+// InitCpuDispatch and tests write this; everything else only reads it.
 extern PrimLevel primLevel;
 
 struct PrimName {

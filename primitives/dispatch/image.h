@@ -1,4 +1,4 @@
-// Rows and argument checks that all families share.
+// All families share this access to rows, and these checks of arguments.
 #pragma once
 
 #include <cstddef>

@@ -1,4 +1,4 @@
-// The loop that runs the code for one vector of pixels over a whole row. A kernel header: it stands on vectors.h.
+// MapRow runs the code for one vector of pixels over a whole row. This is a kernel header, and needs vectors.h.
 //
 //   MapRow(width, [](const uint8_t* src, uint8_t* dst) { ... }, From<3>{rgb}, To<1>{gray});
 //
@@ -7,7 +7,7 @@
 
 namespace orva::PRIM_BUILD {
 
-// A row whose pixels have `pixelBytes` bytes.
+// The pixels of the row have `pixelBytes` bytes.
 template <class Byte, int pixelBytes>
 struct RowOf {
   Byte* first;
@@ -19,7 +19,7 @@ using From = RowOf<const uint8_t, pixelBytes>;
 template <int pixelBytes>
 using To = RowOf<uint8_t, pixelBytes>;
 
-// Stands in for the last pixels of a row while it lives.
+// This stands in for the last pixels of a row while it lives.
 template <class Byte, int pixelBytes>
 class RestOfRow {
  public:
@@ -38,7 +38,7 @@ class RestOfRow {
   uint8_t copy[pixelBytes * vectorBytes] = {};
 };
 
-// Compiled once for each body, with all that the body calls inside it.
+// This is compiled once for each body, with all that the body calls inside it.
 template <class Body, class... Rows>
 [[gnu::noinline, gnu::flatten]] void MapVectors(std::ptrdiff_t count, Body body, Rows... rows) {
   for (std::ptrdiff_t pixel = 0; pixel < count; pixel += vectorBytes) body(rows.At(pixel)...);
@@ -52,7 +52,7 @@ inline void MapRow(int count, Body body, Rows... rows) {
   if (whole < count) MapVectors(vectorBytes, body, RestOfRow(rows, whole, count).Row()...);
 }
 
-// Two halves of a result in 16-bit lanes, or of each in an array of results, cut to 0..255.
+// Packs two halves of a result in 16-bit lanes, or those of each result in an array, and cuts them to 0..255.
 template <class Result>
 inline auto PackResults(const Result& low, const Result& high) {
   if constexpr (sizeof low == vectorBytes) {
@@ -64,7 +64,7 @@ inline auto PackResults(const Result& low, const Result& high) {
   }
 }
 
-// A formula of 16-bit lanes on vectors of bytes.
+// Applies a formula for 16-bit lanes to vectors of bytes.
 template <class Formula, class... Vectors>
 inline auto InWords(Formula formula, Vectors... bytes) {
   return PackResults(formula(WidenLow(bytes)...), formula(WidenHigh(bytes)...));

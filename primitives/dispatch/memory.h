@@ -1,4 +1,4 @@
-// Blocks and runs of memory, beside the allocation entries of prim.h.
+// This allocates and moves memory, beside the allocation entries of prim.h.
 #pragma once
 
 #include <cstdint>
@@ -7,15 +7,16 @@
 
 namespace orva {
 
-// Blocks on a 32-byte boundary, counted in bytes or in elements of 16, 32 and 64 bits. Null for a count below 1, for
-// more than 2 GiB and when memory is short. PrimAlignedFree and PrimFree release any of them.
+// The blocks start on a 32-byte boundary, and are counted in bytes or in elements of 16, 32 and 64 bits. The result is
+// null for a count below 1, for more than 2 GiB and when memory is short. PrimAlignedFree and PrimFree release any of
+// them.
 void* PrimAlignedMalloc(int bytes);
 void* PrimMalloc16(int count);
 void* PrimMalloc32(int count);
 void* PrimMalloc64(int count);
 void PrimAlignedFree(void* block);
 
-// The runs of a move may overlap, those of a copy may not.
+// The source and destination of a move may overlap, those of a copy may not.
 using PrimMoveFunction = int(const void* src, void* dst, int count);
 extern const PrimEntry<PrimMoveFunction> PrimMoveVec16, PrimMoveVec32, PrimCopyVec32;
 extern const PrimEntry<int(void* dst, int count)> PrimZeroVec8u;

@@ -10,15 +10,15 @@ namespace {
 constexpr std::size_t alignment = 64;
 constexpr std::size_t mostBytes = std::size_t{1} << 31;
 
-// Enough for the tables of an 8K image. The address sanitizer sees an overrun only if every block is its own.
+// This much holds the tables of an 8K image. The address sanitizer sees an overrun only if every block is its own.
 #ifdef __SANITIZE_ADDRESS__
 constexpr std::size_t mostKept = 0;
 #else
 constexpr std::size_t mostKept = std::size_t{2} << 20;
 #endif
 
-// Used like a stack. What does not fit comes from the heap, and the block grows once nothing is in use. It has no
-// destructor of its own: a host may still call from the destructors that run when its thread or program ends.
+// An arena is used like a stack. What does not fit comes from the heap, and the block grows once nothing is in use. It
+// has no destructor of its own: a host may still call from the destructors that run when its thread or program ends.
 struct Arena {
   char* block = nullptr;
   std::size_t capacity = 0, limit = mostKept;

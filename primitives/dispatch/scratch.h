@@ -1,5 +1,5 @@
-// Work memory of one call. It comes from a block that each thread keeps and that grows to what the thread's calls need,
-// so the same call on the next frame allocates nothing. Test every Scratch before writing the destination.
+// A call gets its work memory here. It comes from a block that each thread keeps and that grows to what the thread's
+// calls need, so the same call on the next frame allocates nothing. Test every Scratch before writing the destination.
 #pragma once
 
 #include <cstddef>
@@ -7,7 +7,8 @@
 
 namespace orva {
 
-// Not initialised, on a 64-byte boundary. Lives in a scope: the last one made is the first to go.
+// The memory is not initialised, and starts on a 64-byte boundary. It lives in a scope: the last one made is the first
+// to go.
 class ScratchBytes {
  public:
   explicit ScratchBytes(std::size_t bytes);

@@ -1,6 +1,6 @@
-// Vectors as wide as the registers of this build, and the instructions that operators don't reach. A vector consists of
-// one or two blocks of 16 bytes; what moves lanes about does so within each block, unless it says otherwise. Included
-// by baseline_build.h and each_build.h, once for each build.
+// These are vectors as wide as the registers of this build, and the instructions that operators don't reach. A vector
+// consists of one or two blocks of 16 bytes; what moves lanes about does so within each block, unless it says
+// otherwise. baseline_build.h and each_build.h include this once for each build.
 
 namespace orva::PRIM_BUILD {
 
@@ -35,12 +35,12 @@ inline void Store(void* to, Value value) {
   std::memcpy(to, &value, sizeof value);
 }
 
-// A hint: what lies `distance` bytes from there need not exist.
+// This is only a hint: what lies `distance` bytes from there need not exist.
 inline void Prefetch(const uint8_t* near, std::ptrdiff_t distance) {
   __builtin_prefetch(reinterpret_cast<const void*>(reinterpret_cast<std::uintptr_t>(near) + distance));
 }
 
-// Each block from a place of its own. Builds with one block don't look at `second`.
+// Loads each block from a place of its own. Builds with one block don't look at `second`.
 inline Bytes LoadBlocks(const uint8_t* first, [[maybe_unused]] const uint8_t* second) {
 #ifdef PRIM_HAS_AVX2
   return Bytes(_mm256_inserti128_si256(_mm256_castsi128_si256(Load<__m128i>(first)), Load<__m128i>(second), 1));
@@ -49,7 +49,7 @@ inline Bytes LoadBlocks(const uint8_t* first, [[maybe_unused]] const uint8_t* se
 #endif
 }
 
-// Each half of a block from a place of its own.
+// Loads each half of a block from a place of its own.
 inline Bytes LoadHalfBlocks(const uint8_t* from, const int* offsets) {
   const auto half = [=](int i) { return Load<int64_t>(from + offsets[i]); };
 #ifdef PRIM_HAS_AVX2
@@ -65,7 +65,7 @@ inline Bytes LoadHalfBlocks(const uint8_t* from, const int* offsets) {
 
 // ---- Order of lanes -------------------------------------------------------------------------------------------------
 
-// A block of `a`, then one of `b`. Builds with one block give `a`.
+// Returns a block of `a`, then one of `b`. Builds with one block give `a`.
 template <int blockOfA, int blockOfB>
 inline Bytes JoinBlocks(Bytes a, [[maybe_unused]] Bytes b) {
 #ifdef PRIM_HAS_AVX2
@@ -77,19 +77,20 @@ inline Bytes JoinBlocks(Bytes a, [[maybe_unused]] Bytes b) {
 #endif
 }
 
-// The lanes of the lower (upper) halves of a and b in turn.
+// Each returns the lanes of the lower (upper) halves of a and b in turn.
 inline Bytes InterleaveLow(Bytes a, Bytes b) { return Bytes(PRIM_INSTRUCTION(unpacklo_epi8, a, b)); }
 inline Bytes InterleaveHigh(Bytes a, Bytes b) { return Bytes(PRIM_INSTRUCTION(unpackhi_epi8, a, b)); }
 inline Words InterleaveLow(Words a, Words b) { return Words(PRIM_INSTRUCTION(unpacklo_epi16, a, b)); }
 inline Words InterleaveHigh(Words a, Words b) { return Words(PRIM_INSTRUCTION(unpackhi_epi16, a, b)); }
 
-// Bytes become 16-bit lanes in two halves, which Pack puts together again: lanes are taken as signed and cut to 0..255.
+// The first two widen half of the bytes to 16-bit lanes. Pack puts both halves together again: it takes lanes as signed
+// and cuts them to 0..255.
 inline Words WidenLow(Bytes bytes) { return Words(InterleaveLow(bytes, Bytes{})); }
 inline Words WidenHigh(Bytes bytes) { return Words(InterleaveHigh(bytes, Bytes{})); }
 inline Bytes Pack(Words low, Words high) { return Bytes(PRIM_INSTRUCTION(packus_epi16, low, high)); }
 inline Words Pack(Integers low, Integers high) { return Words(PRIM_INSTRUCTION(packs_epi32, low, high)); }
 
-// Across the blocks: all lanes of `first`, then all of `second`.
+// This works across the blocks: all lanes of `first` come before those of `second`.
 inline Bytes PackInOrder(Words first, Words second) {
 #ifdef PRIM_HAS_AVX2
   return Bytes(_mm256_permute4x64_epi64(Register(Pack(first, second)), 0b11'01'10'00));
@@ -102,7 +103,7 @@ inline Bytes PackInOrder(Words first, Words second) {
 
 inline Bytes Larger(Bytes a, Bytes b) { return Bytes(PRIM_INSTRUCTION(max_epu8, a, b)); }
 
-// (a * b) >> 16
+// Returns (a * b) >> 16.
 inline Words MultiplyHigh(Words a, Words b) { return Words(PRIM_INSTRUCTION(mulhi_epu16, a, b)); }
 inline Words MultiplyHigh(Words a, uint16_t b) { return MultiplyHigh(a, Words{} + b); }
 inline SignedWords MultiplyHigh(SignedWords a, int16_t b) {
@@ -118,7 +119,7 @@ inline Integers MultiplyAddPairs(SignedWords a, SignedWords b) { return Integers
 Bytes Select(Bytes bytes, Bytes selectors);
 inline constexpr uint8_t selectNothing = 0x80;
 
-// (a * b + 2^14) >> 15
+// Returns (a * b + 2^14) >> 15.
 SignedWords MultiplyRounded(SignedWords a, SignedWords b);
 
 // Lane i is bytes[2i] * first + bytes[2i + 1] * second.
@@ -141,7 +142,7 @@ inline SignedWords WeighPairs(Bytes bytes, int8_t first, int8_t second) {
 inline constexpr bool hasByteShuffle = false;
 #endif
 
-// The high byte of each lane in both of its bytes.
+// Repeats the high byte of each lane in both of its bytes.
 inline Words RepeatHighBytes(Words words) {
 #ifdef PRIM_HAS_SSSE3
   Bytes highBytes;

@@ -1,4 +1,4 @@
-// Filters of whole images that are chosen by codes, and run as two passes over work rows.
+// These filters of whole images are chosen by codes, and run as two passes over work rows.
 #include "primitives/filters/names.h"
 
 #include <climits>
@@ -17,7 +17,7 @@ struct Job {
   int dstStep, width, height;
   int channels;
 
-  // Row y of the source, from `reach` pixels left of the image.
+  // Returns row y of the source, from `reach` pixels left of the image.
   template <class Src>
   const Src* SrcRow(Index y, int reach) const {
     return RowAt(static_cast<const Src*>(src), srcStep, y) - reach * channels;
@@ -66,7 +66,7 @@ using Driver = int (*)(const Job&);
 template <auto& firstPass, auto& secondPass>
 constexpr Driver passes = [](const Job& job) { return Run(job, firstPass, secondPass); };
 
-// By type, then by layout: C1, C4, C3, AC4.
+// The tables are ordered by type, then by layout: C1, C4, C3, AC4.
 constexpr Driver gauss3x3[][4] = {{passes<PrimFilterGauss3x3Column8u16u, PrimFilterGauss3x3Row16u8uC1>,
                                    passes<PrimFilterGauss3x3Column8u16u, PrimFilterGauss3x3Row16u8uC4>,
                                    passes<PrimFilterGauss3x3Column8u16u, PrimFilterGauss3x3Row16u8uC3>,

@@ -1,4 +1,4 @@
-// What all fixed-mask filters share: pixel layouts, the loop over a row, and the conversion of a sum to a sample.
+// All fixed-mask filters share these pixel layouts, the loop over a row, and the conversion of a sum to a sample.
 //
 // A filter runs as two passes with a work row between them. Counts are elements (pixels times channels); a count below
 // 1 writes nothing. No pass reads more than its formula needs, or depends on the rounding mode for integer results.
@@ -18,7 +18,7 @@ using Index = std::ptrdiff_t;
 
 enum class Layout { C1, C3, C4, AC4 }; // AC4 leaves the fourth element of every destination pixel alone
 
-// Also the distance between the taps of one channel.
+// The result is also the distance between the taps of one channel.
 constexpr int Channels(Layout layout) { return layout == Layout::C1 ? 1 : layout == Layout::C3 ? 3 : 4; }
 
 template <class T>
@@ -28,7 +28,7 @@ inline constexpr bool isFloat = std::is_floating_point_v<T>;
 // it off again, or has a mask in which it cancels.
 inline constexpr int noBias = 0, bias8s = 128, bias16s = 32768;
 
-// A sample or work element as an operand: integers so wide that no sum overflows.
+// Turns a sample or work element into an operand: integers become so wide that no sum overflows.
 template <int bias = noBias, class T>
 constexpr auto Operand(T value) {
   if constexpr (isFloat<T>)
@@ -54,14 +54,14 @@ constexpr Place PlaceOf(Index i, Index count) {
 // Some orders also go by the address of a row.
 inline uintptr_t OffsetIn16Bytes(const void* address) { return reinterpret_cast<uintptr_t>(address) % 16; }
 
-// row[i] = formula(i, place); integers keep their low bits.
+// Sets row[i] to formula(i, place); integers keep their low bits.
 template <Layout layout = Layout::C1, class T, class Formula>
 void FillRow(T* row, Index count, Formula formula) {
   for (Index i = 0; i < count; ++i)
     if (layout != Layout::AC4 || i % 4 != 3) row[i] = static_cast<T>(formula(i, PlaceOf(i, count)));
 }
 
-// The length of a work row that is written in whole groups of four.
+// Returns the length of a work row that is written in whole groups of four.
 constexpr Index PaddedCount(Index count) { return count < 1 ? 0 : (count + 3) / 4 * 4; }
 
 // Float work rows of vertical passes end in zeros.
@@ -77,7 +77,7 @@ constexpr Sample Saturate(int64_t value) {
   return static_cast<Sample>(std::clamp<int64_t>(value, Limits::min(), Limits::max()));
 }
 
-// sum / divisor as a sample. Integers round to nearest, ties to even, and saturate.
+// Returns sum / divisor as a sample. Integers round to nearest, ties to even, and saturate.
 template <class Sample, int divisor>
 constexpr Sample Quotient(int64_t sum) {
   const int64_t below = (sum < 0 ? sum - divisor + 1 : sum) / divisor, twiceTheRest = 2 * (sum - below * divisor);

@@ -1,4 +1,4 @@
-// The passes and statistics under their names.
+// Binds the names of the passes and statistics.
 #include "primitives/filters/names.h"
 
 #include "primitives/dispatch/bind.h"

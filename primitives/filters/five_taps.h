@@ -1,11 +1,12 @@
-// 5x5 filters in two passes. Horizontal passes start two pixels left of the destination.
+// These 5x5 filters run in two passes. Horizontal passes start two pixels left of the destination.
 #pragma once
 
 #include "primitives/filters/elements.h"
 
 namespace orva::filters {
 
-// Tap `tap` of element i of a source row. The padding of a work row is computed as if the source ended in zeros.
+// Returns tap `tap` of element i of a source row. The padding of a work row is computed as if the source ended in
+// zeros.
 template <int bias = noBias, class Src>
 auto TapOrZero(const Src* src, Index i, int tap, int channels, Index count) {
   const Index at = i + tap * channels;
@@ -33,9 +34,9 @@ struct Gauss5 {
   }
 };
 
-// -1 -3 -4 -3 -1 / -3 0 6 0 -3 / -4 6 20 6 -4
+// The rows of this mask are -1 -3 -4 -3 -1, -3 0 6 0 -3 and -4 6 20 6 -4, then the second and the first again.
 struct Laplace5 {
-  static constexpr int total = 1; // not divided
+  static constexpr int total = 1; // its sums are not divided
 
   template <class T>
   static MaskRowSums<T> Sums(T far, T near, T center, Layout layout) {
@@ -70,8 +71,7 @@ void AddMaskRows(const Work* row0, const Work* row1, const Work* row2, const Wor
   });
 }
 
-// ---- Mean and high-pass, on sums of five rows
-// ------------------------------------------------------------------------
+// ---- Mean and high-pass, on sums of five rows -----------------------------------------------------------------------
 
 template <class Src, class Work, int bias = noBias>
 void SumFiveRows(const Src* src, Work* sums, int count, int srcStep) {
@@ -96,8 +96,8 @@ auto SumOfFive(auto t, Layout layout, Place place) {
   return (((t(0) + t(2)) + t(1)) + t(4)) + t(3);
 }
 
-// dst[i] = finish(i, the sum of the 25 samples around it). With four channels the sum runs along the row, so in floats
-// the rounding error of one large sample, or an infinity, stays in the rest of the row.
+// Sets dst[i] to finish(i, the sum of the 25 samples around it). With four channels the sum runs along the row, so in
+// floats the rounding error of one large sample, or an infinity, stays in the rest of the row.
 template <Layout layout, int bias, class Work, class Dst, class Finish>
 void FillFromBoxSums(const Work* sums, Dst* dst, int count, Finish finish) {
   constexpr int c = Channels(layout);
@@ -122,8 +122,7 @@ void HighPass5(const Sample* center, const Work* sums, Sample* dst, int count) {
                                 [=](Index i, auto box) { return Quotient<Sample, 1>(25 * Operand(center[i]) - box); });
 }
 
-// ---- Separable derivatives (Sobel) of one channel: horizontal, then vertical. 16-bit results wrap
-// --------------------
+// ---- Separable derivatives (Sobel) of one channel, horizontal pass first. 16-bit results wrap -----------------------
 
 enum class FirstPair { CenterAndNear, CenterAndFar, NearAndFar }; // of the three terms of the binomial mask
 

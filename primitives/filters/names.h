@@ -1,4 +1,4 @@
-// Fixed-mask filters and region statistics that are not on the frame path. Each operation is one plain function, which
+// These fixed-mask filters and region statistics are not on the frame path. Each operation is one plain function, which
 // serves every CPU level. Those that return no status check nothing.
 #pragma once
 
@@ -8,7 +8,7 @@
 
 namespace orva::filters {
 
-// Follows the last pass of a filter. No kernel here uses streaming stores or MMX registers, so there is nothing to
+// This follows the last pass of a filter. No kernel here uses streaming stores or MMX registers, so there is nothing to
 // flush.
 inline void EndOfRun() {}
 
@@ -26,8 +26,8 @@ enum PrimFilterKind : int { PrimFilterLaplace = 0, PrimFilterGauss = 1 };
 enum PrimFilterType : int { PrimFilter8u = 0, PrimFilter16s, PrimFilter32f, PrimFilter8uTo16s, PrimFilter8sTo16s };
 enum PrimFilterLayout : int { PrimFilterC1 = 1, PrimFilterC4, PrimFilterC3, PrimFilterAC4 };
 
-// They read one or two pixels around the image; source and destination must not overlap. PrimBadMask for codes without
-// a kernel, PrimNoMemory for a row that is too long. An empty image writes nothing.
+// These read one or two pixels around the image; source and destination must not overlap. They return PrimBadMask for
+// codes without a kernel, and PrimNoMemory for a row that is too long. An empty image writes nothing.
 extern const PrimEntry<int(const void* src, int srcStep, void* dst, int dstStep, int width, int height, int type,
                            int layout)>
     PrimFilterGauss3x3;

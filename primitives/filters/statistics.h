@@ -1,4 +1,4 @@
-// The smallest and largest bytes of a rectangle, per channel. An empty rectangle writes nothing.
+// These find the smallest and largest bytes of a rectangle, per channel. An empty rectangle writes nothing.
 #pragma once
 
 #include "primitives/filters/elements.h"
@@ -17,10 +17,10 @@ struct Largest {
 
 struct Extreme {
   uint8_t value;
-  int x, y; // of the first such pixel in raster order
+  int x, y; // the first such pixel in raster order
 };
 
-// Of the first channel of pixels that lie `pixelBytes` apart. Stops at a value that nothing can beat.
+// Looks at the first channel of pixels that lie `pixelBytes` apart, and stops at a value that nothing can beat.
 template <class Kind>
 Extreme FindExtreme(const uint8_t* src, int step, int width, int height, int pixelBytes) {
   Extreme found = {Kind::worst, 0, 0};
@@ -32,7 +32,7 @@ Extreme FindExtreme(const uint8_t* src, int step, int width, int height, int pix
   return found;
 }
 
-// One byte for each channel; three for AC4.
+// `extremes` gets one byte for each channel, and three for AC4.
 template <Layout layout, class Kind>
 void RegionExtremes(const uint8_t* src, int step, int width, int height, uint8_t* extremes) {
   if (IsEmpty(width, height)) return;
@@ -61,7 +61,7 @@ void ExtremePosition(const uint8_t* src, int step, int width, int height, uint8_
   *y = found.y;
 }
 
-// The first pixel whose first byte equals the low byte of `value`; the width when there is none.
+// Finds the first pixel whose first byte equals the low byte of `value`, or gives the width when there is none.
 template <Layout layout>
 void FindValue(const uint8_t* src, int width, int value, int* index) {
   int x = 0;

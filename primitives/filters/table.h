@@ -1,4 +1,5 @@
-// Every name of this directory with its kernel. names.h reads the table to declare the names, filters.cpp to bind them.
+// The table has every name of this directory with its kernel. names.h reads it to declare the names, filters.cpp to
+// bind them.
 //
 // A row gives a kernel, its template arguments and up to three names, without the prefix PrimFilter or PrimStat. The
 // rows for several layouts append the layout to each name and pass it as the first template argument.

@@ -1,13 +1,13 @@
-// Separable 3x3 filters: a vertical pass from three source rows into a work row, then a horizontal pass that starts one
-// pixel left of the destination. Gauss, Prewitt, Sobel, Scharr and second derivatives are pairs of the masks below.
+// These separable 3x3 filters run a vertical pass from three source rows into a work row, then a horizontal pass that
+// starts one pixel left of the destination. Gauss, Prewitt, Sobel, Scharr and second derivatives are pairs of the masks
+// below.
 #pragma once
 
 #include "primitives/filters/elements.h"
 
 namespace orva::filters {
 
-// ---- Masks. t(0), t(1), t(2) are the taps from the top or from the left; a tap of weight 0 is never read
-// --------------
+// ---- Masks. t(0), t(1) and t(2) are the taps from the top or the left; a tap of weight 0 is never read --------------
 
 struct Box3 { // 1 1 1
   static auto Sum(auto t, Layout layout, Place place) {
@@ -41,13 +41,13 @@ struct FirstMinusLast3 { // 1 0 -1
   static auto Sum(auto t, Layout, Place) { return t(0) - t(2); }
 };
 
-struct FirstMinusLastOrZero3 { // for unsigned work rows
+struct FirstMinusLastOrZero3 { // unsigned work rows need this
   static auto Sum(auto t, Layout, Place) { return std::max<int64_t>(0, t(0) - t(2)); }
 };
 
 // ---- Passes ---------------------------------------------------------------------------------------------------------
 
-// src is the top row.
+// `src` is the top row.
 template <class Mask, class Src, class Work, int bias = noBias>
 void Vertical3(const Src* src, Work* work, int count, int srcStep) {
   FillRow(work, count, [=](Index i, Place place) {
@@ -67,10 +67,10 @@ auto SumAlongRow(const Work* first, Place place) {
   return Mask::Sum([=](int tap) { return Operand(first[tap * Channels(layout)]); }, layout, place);
 }
 
-// What happens to an integer sum that a signed work element can't hold, before it is saturated to a sample.
+// This says what happens to an integer sum that a signed work element can't hold, before it is saturated to a sample.
 enum class Overflow { Wraps, Saturates };
 
-// The sum as it is.
+// Gives the sum as it is.
 template <Layout layout, class Mask, class Work, class Dst, Overflow overflow = Overflow::Wraps>
 void Horizontal3(const Work* work, Dst* dst, int count) {
   FillRow<layout>(dst, count, [=](Index i, Place place) {
@@ -80,7 +80,7 @@ void Horizontal3(const Work* work, Dst* dst, int count) {
   });
 }
 
-// The weighted mean, where the vertical pass had the same mask; `total` is the sum of the nine weights.
+// Gives the weighted mean, where the vertical pass had the same mask; `total` is the sum of the nine weights.
 template <Layout layout, class Mask, int total, class Work, class Dst, int bias = noBias>
 void Mean3(const Work* work, Dst* dst, int count) {
   FillRow<layout>(dst, count, [=](Index i, Place place) {
@@ -88,7 +88,7 @@ void Mean3(const Work* work, Dst* dst, int count) {
   });
 }
 
-// center - a - b - c
+// Returns center - a - b - c.
 auto LessThree(auto center, auto a, auto b, auto c, Layout layout, Place place) {
   const bool isFirst = place == Place::FirstOfEight, isSecond = place == Place::SecondOfEight;
   if (layout == Layout::C1 || (layout == Layout::C3 && (isSecond || IsSingle(place)))) return ((center - a) - b) - c;
@@ -98,8 +98,8 @@ auto LessThree(auto center, auto a, auto b, auto c, Layout layout, Place place) 
   return center - ((a + b) + c);
 }
 
-// (weight * center - the sum of all nine) / (weight - 9), from the middle source row and three-row sums. A weight of 9
-// is the high-pass filter, which is not divided; 17 sharpens.
+// Gives (weight * center - the sum of all nine) / (weight - 9), from the middle source row and three-row sums. A weight
+// of 9 is the high-pass filter, which is not divided; 17 sharpens.
 template <Layout layout, int weight, class Src, class Work, class Dst, int bias = noBias>
 void CenterLessBox3(const Src* center, const Work* sums, Dst* dst, int count) {
   constexpr int c = Channels(layout), divisor = std::max(weight - 9, 1);
@@ -109,8 +109,7 @@ void CenterLessBox3(const Src* center, const Work* sums, Dst* dst, int count) {
   });
 }
 
-// ---- The Gauss filter of bytes the other way round, horizontal pass first
-// --------------------------------------------
+// ---- The Gauss filter of bytes the other way round, horizontal pass first -------------------------------------------
 
 inline void GaussHorizontal3(const uint8_t* src, uint32_t* work, int count, int channels) {
   FillRow(work, count, [=](Index i, Place) {

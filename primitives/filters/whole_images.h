@@ -1,4 +1,4 @@
-// Smoothing of unsigned 16-bit images in one call. It reads one or two pixels around the image, so source and
+// These smooth unsigned 16-bit images in one call. They read one or two pixels around the image, so source and
 // destination must not overlap.
 #pragma once
 

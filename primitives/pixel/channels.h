@@ -1,4 +1,4 @@
-// Channels: packed to planes and back, and reordered within their pixel.
+// These split packed channels into planes, merge them again, and reorder them within their pixel.
 
 namespace orva::PRIM_BUILD {
 

@@ -1,4 +1,4 @@
-// Copies and fills of rectangles.
+// These copy and fill rectangles.
 
 namespace orva::PRIM_BUILD {
 

@@ -1,11 +1,11 @@
-// Packed pixels in vectors: as they stand in memory, and taken apart into their channels.
+// These hold packed pixels in vectors: as they stand in memory, and taken apart into their channels.
 
 namespace orva::PRIM_BUILD {
 
 // ---- Groups ---------------------------------------------------------------------------------------------------------
 
-// A vector's worth of pixels of n bytes. The first blocks of the n vectors hold the first 16 pixels and the second
-// blocks the next 16, so code that works within blocks serves every build alike.
+// A group is a vector's worth of pixels of n bytes. The first blocks of the n vectors hold the first 16 pixels and the
+// second blocks the next 16, so code that works within blocks serves every build alike.
 template <int n>
 using Group = std::array<Bytes, n>;
 
@@ -25,7 +25,8 @@ inline void StoreGroup(uint8_t* to, const Group<n>& group) {
   if constexpr (vector + 1 < n) StoreGroup<n, vector + 1>(to, group);
 }
 
-// Any new order of the bytes of 16 pixels: byte i comes from byte sourceOf(i), at most `reach` blocks away.
+// A shuffle gives the bytes of 16 pixels any new order: byte i comes from byte sourceOf(i), at most `reach` blocks
+// away.
 template <int n, int reach = n>
 class Shuffle {
  public:
@@ -59,14 +60,14 @@ class Shuffle {
 
 // ---- Channels: vector c holds byte c of every pixel -----------------------------------------------------------------
 
-// The even and the odd bytes of two vectors, and back.
+// Unzip separates the even from the odd bytes of two vectors, and Zip mixes them again.
 inline Group<2> Unzip(Bytes first, Bytes second) {
   return {Pack(Words(first) & 0xFF, Words(second) & 0xFF), Pack(Words(first) >> 8, Words(second) >> 8)};
 }
 
 inline Group<2> Zip(Bytes even, Bytes odd) { return {InterleaveLow(even, odd), InterleaveHigh(even, odd)}; }
 
-// The same for four vectors: the even bytes in the first two, the odd ones in the last two.
+// These do the same for four vectors: the even bytes are in the first two, the odd ones in the last two.
 inline Group<4> Unzip(const Group<4>& bytes) {
   const Group<2> first = Unzip(bytes[0], bytes[1]), second = Unzip(bytes[2], bytes[3]);
   return {first[0], second[0], first[1], second[1]};
@@ -95,7 +96,8 @@ inline void StoreChannels(uint8_t* to, const Group<channels>& planes) {
   if constexpr (channels == 4) StoreGroup<4>(to, Zip(Zip(planes)));
 }
 
-// InWords on the channels of packed pixels. Four channels are in 16-bit lanes already when they are half taken apart.
+// Works like InWords on the channels of packed pixels. Four channels are in 16-bit lanes already when they are half
+// taken apart.
 template <int channels, class Formula>
 inline auto ChannelsInWords(Formula formula, const uint8_t* from) {
   if constexpr (channels == 4) {

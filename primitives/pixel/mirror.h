@@ -1,4 +1,4 @@
-// Mirrors: rows exchanged, pixels reversed within their row, or both.
+// Mirrors exchange the rows, reverse the pixels within their row, or do both.
 
 namespace orva::PRIM_BUILD {
 

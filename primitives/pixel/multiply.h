@@ -1,4 +1,4 @@
-// Bytes multiplied in place: byte * value / 2^scaleFactor, to nearest with ties to even, at most 255.
+// These multiply bytes in place: byte * value / 2^scaleFactor, to nearest with ties to even, at most 255.
 
 namespace orva::PRIM_BUILD {
 
@@ -9,7 +9,7 @@ inline void ChangeRow(uint8_t* row, int width, Formula formula) {
       To<1>{row});
 }
 
-// For a shift of 1 to 16. Almost a half is added, and the rest of it where the quotient is odd. From a shift of 10 on
+// The shift is 1 to 16. Almost a half is added, and the rest of it where the quotient is odd. From a shift of 10 on
 // that sum would leave 16 bits, so one bit is taken off before and its rounding carried along.
 inline void MultiplyShiftingRight(uint8_t value, uint8_t* row, int width, int shift) {
   const auto almostHalf = static_cast<uint16_t>((1u << (shift - 1)) - 1);
@@ -25,7 +25,7 @@ inline void MultiplyShiftingRight(uint8_t value, uint8_t* row, int width, int sh
     });
 }
 
-// For a shift of 0 to 7.
+// The shift is 0 to 7.
 inline void MultiplyShiftingLeft(uint8_t value, uint8_t* row, int width, int shift) {
   ChangeRow(row, width, [=](Words bytes) {
     const Words product = bytes * value;
@@ -35,10 +35,13 @@ inline void MultiplyShiftingLeft(uint8_t value, uint8_t* row, int width, int shi
 
 template <int shift>
 void MultiplyRow(uint8_t value, uint8_t* row, int width) {
-  shift > 0 ? MultiplyShiftingRight(value, row, width, shift) : MultiplyShiftingLeft(value, row, width, -shift);
+  if constexpr (shift > 0)
+    MultiplyShiftingRight(value, row, width, shift);
+  else
+    MultiplyShiftingLeft(value, row, width, -shift);
 }
 
-// What a shift of 8 and more to the left leaves: 255 wherever there was anything.
+// A shift of 8 and more to the left leaves 255 wherever there was anything.
 inline void SaturateRow(uint8_t* row, int width) { MultiplyShiftingLeft(255, row, width, 0); }
 
 inline int MultiplyInPlace(uint8_t value, uint8_t* image, int step, int width, int height, int scaleFactor) {

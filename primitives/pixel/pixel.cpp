@@ -1,4 +1,4 @@
-// The pixel entries under their names.
+// Binds the names of the pixel entries.
 #include "primitives/dispatch/cpu.h"
 #include "primitives/pixel/names.h"
 

@@ -1,5 +1,5 @@
-// 4:2:2 and 4:2:0 layouts: packed Y Cb Y Cr, three planes, and a luma plane with one plane of Cb Cr pairs.
-// An odd last column is neither read nor written, nor an odd last row in 4:2:0.
+// These convert between 4:2:2 and 4:2:0 layouts: packed Y Cb Y Cr, three planes, and a luma plane with one plane of Cb
+// Cr pairs. An odd last column is neither read nor written, nor an odd last row in 4:2:0.
 
 namespace orva::PRIM_BUILD {
 
@@ -30,7 +30,7 @@ inline void PackRow(int pairs, const uint8_t* y, const uint8_t* cb, const uint8_
 
 // ---- Images. One row of chroma serves `sharing` rows: 1 in 4:2:2, 2 in 4:2:0 ----------------------------------------
 
-// The chroma is that of the first of the rows.
+// Rows that share their chroma take that of the first of them.
 template <int sharing>
 int PackedToPlanes(const uint8_t* src, int srcStep, uint8_t* const* dst, const int* dstSteps, int width, int height) {
   if (AnyNull(src, dst, dstSteps) || AnyNullPlane(dst, 3)) return PrimNullPointer;

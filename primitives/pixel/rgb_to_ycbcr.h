@@ -1,5 +1,5 @@
-// RGB to YCbCr: BT.601, video range. The level decides the precision and with it the bytes; what is left of a row after
-// the last whole block is always exact.
+// These convert RGB to YCbCr: BT.601, video range. The level decides the precision and with it the bytes; what is left
+// of a row after the last whole block is always exact.
 
 namespace orva::PRIM_BUILD {
 
@@ -7,20 +7,20 @@ struct YCbCr {
   int y, cb, cr;
 };
 
-// Weights times 65536.
+// The weights are times 65536.
 constexpr YCbCr ExactYCbCr(int r, int g, int b) {
   return {(16843 * r + 33030 * g + 6423 * b + 1081344) >> 16, (-9699 * r - 19071 * g + 28770 * b + 8421376) >> 16,
           (28770 * r - 24117 * g - 4653 * b + 8421376) >> 16};
 }
 
-// The weights halved; each pair of products loses 11 bits before the sum.
+// The weights are halved, and each pair of products loses 11 bits before the sum.
 constexpr YCbCr HalvedYCbCr(int r, int g, int b) {
   return {(((8421 * r + 16515 * g) >> 11) + ((3211 * b) >> 11) + 264) >> 4,
           (((-4850 * r - 9535 * g) >> 11) + ((14385 * b) >> 11) + 2056) >> 4,
           (((14385 * r - 12059 * g) >> 11) + ((-2327 * b) >> 11) + 2056) >> 4};
 }
 
-// The weights divided by four; each product is rounded by itself.
+// The weights are divided by four, and each product is rounded by itself.
 constexpr YCbCr QuarteredYCbCr(int r, int g, int b) {
   auto weigh = [](int weight, int value) { return (weight * value + 128) >> 8; };
   return {(weigh(4211, r) + weigh(8258, g) + weigh(1606, b) + 1026) >> 6,
@@ -28,7 +28,7 @@ constexpr YCbCr QuarteredYCbCr(int r, int g, int b) {
           (weigh(7193, r) - weigh(6029, g) - weigh(1163, b) + 8194) >> 6};
 }
 
-// For planes: every product keeps its upper 16 bits, of value * 256 for Y and of value * 128 for chroma.
+// This serves planes: every product keeps its upper 16 bits, of value * 256 for Y and of value * 128 for chroma.
 inline std::array<Words, 3> PlanarYCbCr(Words r, Words g, Words b) {
   const auto chroma = [=](int16_t red, int16_t green, int16_t blue) {
     const SignedWords sum = MultiplyHigh(SignedWords(r << 7), red) + MultiplyHigh(SignedWords(g << 7), green) +

@@ -1,4 +1,4 @@
-// The whole range of bytes onto that of signed 16-bit samples, and back.
+// These map the whole range of bytes onto that of signed 16-bit samples, and back.
 
 namespace orva::PRIM_BUILD {
 
@@ -13,15 +13,15 @@ int ConvertSamples(const Source* src, int srcStep, Result* dst, int dstStep, int
   return PrimOk;
 }
 
-// 257 * byte - 32768: the byte in both halves of the sample, with the top bit turned.
+// The result is 257 * byte - 32768: the byte in both halves of the sample, with the top bit turned.
 inline int ScaleUp(const uint8_t* src, int srcStep, int16_t* dst, int dstStep, int width, int height) {
   return ConvertSamples(src, srcStep, dst, dstStep, width, height, [](const uint8_t* bytes, uint8_t* samples) {
     StoreChannels<2>(samples, {Load(bytes), Load(bytes) ^ 0x80});
   });
 }
 
-// (sample + 32768) / 257, either to nearest or close to it. For unsigned x, (x - (x >> 8)) >> 8 is x / 257 rounded
-// down.
+// Returns (sample + 32768) / 257, either to nearest or close to it. For unsigned x, (x - (x >> 8)) >> 8 is x / 257
+// rounded down.
 template <bool toNearest>
 inline Words SamplesAsBytes(SignedWords samples) {
   if constexpr (!toNearest) return Words(((samples - (samples >> 8)) >> 8) + 128);
@@ -40,8 +40,8 @@ int ScaleDownRounding(const int16_t* src, int srcStep, uint8_t* dst, int dstStep
 
 inline int ScaleDown(const int16_t* src, int srcStep, uint8_t* dst, int dstStep, int width, int height, int roundHint) {
   constexpr int hintToNearest = 2;
-  return (roundHint == hintToNearest ? ScaleDownRounding<true> : ScaleDownRounding<false>)(src, srcStep, dst, dstStep,
-                                                                                           width, height);
+  const auto scale = roundHint == hintToNearest ? ScaleDownRounding<true> : ScaleDownRounding<false>;
+  return scale(src, srcStep, dst, dstStep, width, height);
 }
 
 } // namespace orva::PRIM_BUILD

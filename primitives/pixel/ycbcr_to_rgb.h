@@ -1,11 +1,11 @@
-// YCbCr to RGB: BT.601, video range. The generic level computes in 32 bits, all others in 16-bit lanes, with results
-// that differ by one here and there. Rows of planes end with up to three pixels in 32 bits at every level.
+// These convert YCbCr to RGB: BT.601, video range. The generic level computes in 32 bits, all others in 16-bit lanes,
+// with results that differ by one here and there. Rows of planes end with up to three pixels in 32 bits at every level.
 
 namespace orva::PRIM_BUILD {
 
 // ---- In 32 bits -----------------------------------------------------------------------------------------------------
 
-// Weights times 65536; the offsets take off what black and gray would add. Those for BGRA also round.
+// The weights are times 65536; the offsets take off what black and gray would add. Those for BGRA also round.
 struct RgbWeights {
   int y, crToR, cbToG, crToG, cbToB;
   int offsetR, offsetG, offsetB;

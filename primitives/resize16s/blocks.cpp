@@ -1,5 +1,5 @@
-// Means of whole blocks of floats, 2, 4, 8 or 16 samples wide and tall: the super-sampling of one-channel float images
-// where no block leaves the source. They round less often than the general way, and each in its own order.
+// These average whole blocks of floats, 2, 4, 8 or 16 samples wide and tall: the super-sampling of one-channel float
+// images where no block leaves the source. They round less often than the general way, and each in its own order.
 #include "primitives/dispatch/bind.h"
 #include "primitives/dispatch/numbers.h"
 #include "primitives/resize16s/four_floats.h"
@@ -11,7 +11,7 @@ using namespace resize;
 
 namespace {
 
-// meanOf(first sample of the block, its column in the result)
+// Calls meanOf(first sample of the block, its column in the result) for every block.
 template <int width, int height, class MeanOf>
 void ForEachBlock(const BlockJob& job, MeanOf meanOf) {
   for (int y = 0; y < job.height; ++y) {
@@ -21,7 +21,7 @@ void ForEachBlock(const BlockJob& job, MeanOf meanOf) {
   }
 }
 
-// Columns are summed in double precision and rounded, then the same along the row.
+// Columns are summed in double precision and rounded, then the sums of the columns likewise.
 template <int width, int height>
 void AverageRectangles(const BlockJob& job) {
   ForEachBlock<width, height>(job, [&job](const float* block, int) {
@@ -62,7 +62,7 @@ float SumOfPairedSquare(const float* block, int step) {
   return fromSse3 ? AddLanesInPairs(columns) : AddLanesCrosswise(columns);
 }
 
-// The scale is the exact one, not the job's.
+// The mean takes the exact scale, not the job's.
 template <int size, bool fromSse3>
 void AverageSquares(const BlockJob& job) {
   const int paired = size == 4 ? job.width & ~1 : 0;

@@ -1,5 +1,5 @@
-// The two passes of the cubic kernels where all taps lie inside the image: along a source row into a row of floats, and
-// between four such rows. The generic level sums in double precision, the others in single and in pairs.
+// These are the two passes of the cubic kernels where all taps lie inside the image: along a source row into a row of
+// floats, and between four such rows. The generic level sums in double precision, the others in single and in pairs.
 #include <algorithm>
 #include <cstring>
 #include <limits>

@@ -1,4 +1,4 @@
-// The border of a cubic or Lanczos resize: the pixels that have a tap outside the image, which repeats the edge pixel.
+// The border of a cubic or Lanczos resize has the pixels with a tap outside the image, which repeats the edge pixel.
 //
 // A pixel is the weighted sum of its row sums. The order of the additions decides the last bits of a result and so
 // belongs to it; it depends on the level, the filter and the side of the image, and all of it stands in BorderOrders.
@@ -29,7 +29,7 @@ struct TapOrders<6> {
   static constexpr std::array rising{0, 1, 2, 3, 4, 5}, falling{5, 4, 3, 2, 1, 0}, firstLast{1, 2, 3, 5, 4, 0};
 };
 
-// Rows at the top and at the bottom take the corners.
+// Corners belong to the rows at the top and at the bottom.
 enum class Side { Top, Bottom, LeftOrRight };
 
 template <int taps>
@@ -48,14 +48,14 @@ struct BorderOrders {
   }
 };
 
-// The source lines of one position and their weights, in the order of their addition.
+// These are the source lines of one position and their weights, in the order of their addition.
 template <int taps, class Real>
 struct BorderTerms {
   int count = 0;
   int lines[taps];
   Real weights[taps];
 
-  // `merged`: taps that fall on one line add up their weights first, and stand where the lowest of them stood.
+  // With `merged`, taps that fall on one line add up their weights first, and stand where the lowest of them stood.
   BorderTerms(int center, int size, const float* tapWeights, const std::array<int, taps>& order, bool merged) {
     const auto lineOf = [&](int tap) { return center + std::clamp(tap + 1 - taps / 2, -center, size - 1 - center); };
     for (int tap : order) {
@@ -67,7 +67,7 @@ struct BorderTerms {
     }
   }
 
-  // valueOf(term, source line)
+  // Adds valueOf(term, source line), weighed, for every term.
   template <class ValueOf>
   Real Sum(ValueOf valueOf) const {
     Real sum = valueOf(0, lines[0]) * weights[0];

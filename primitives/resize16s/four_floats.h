@@ -1,4 +1,4 @@
-// Four floats in one register, for sums whose order of additions is defined by such lanes.
+// These keep four floats in one register, for sums whose order of additions is defined by such lanes.
 #pragma once
 
 #include <cstdint>
@@ -27,7 +27,7 @@ inline FourFloats AsFourFloats(const uint8_t* samples) {
   return _mm_cvtepi32_ps(_mm_unpacklo_epi16(_mm_unpacklo_epi8(_mm_cvtsi32_si128(bytes), __m128i{}), __m128i{}));
 }
 
-// a0 + a1, a2 + a3, b0 + b1, b2 + b3
+// Returns a0 + a1, a2 + a3, b0 + b1 and b2 + b3.
 inline FourFloats AddNeighbors(FourFloats a, FourFloats b) {
   return __builtin_shufflevector(a, b, 0, 2, 4, 6) + __builtin_shufflevector(a, b, 1, 3, 5, 7);
 }

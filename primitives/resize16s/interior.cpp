@@ -1,4 +1,4 @@
-// The interior of a cubic or Lanczos resize: the row loop, and which passes it runs.
+// This is the row loop for the interior of a cubic or Lanczos resize, and the choice of the passes that it runs.
 #include "primitives/dispatch/bind.h"
 #include "primitives/resize16s/names.h"
 #include "primitives/resize8u/lanczos_weights.h"

@@ -1,7 +1,7 @@
-// What the kernels of the shifted resize are told. Everywhere src is the first pixel of the whole source image, whose
-// edge pixels stand in for all that lies beyond it, and dst the first pixel to write. Steps are bytes. Pixels stand
-// `stride` samples apart, of which `channels` are resized: 1 and 1, 3 and 3, 4 and 4, or 4 and 3 where the fourth is
-// left alone.
+// The kernels of the shifted resize get these jobs. Everywhere `src` is the first pixel of the whole source image,
+// whose edge pixels stand in for all that lies beyond it, and `dst` the first pixel to write. Steps are bytes. Pixels
+// stand `stride` samples apart, of which `channels` are resized: 1 and 1, 3 and 3, 4 and 4, or 4 and 3 where the fourth
+// is left alone.
 #pragma once
 
 #include <cstddef>
@@ -25,11 +25,11 @@ struct ShiftImages {
 
 // ---- Linear, cubic and Lanczos --------------------------------------------------------------------------------------
 
-// One direction, with an entry for each destination column or row.
+// A table describes one direction, with an entry for each destination column or row.
 template <class Weight>
 struct ShiftTable {
   const int* centers;    // the source line at or before the position, -1 to size - 1; columns times the stride
-  const Weight* weights; // as the passes take them, `perLine` for each
+  const Weight* weights; // `perLine` for each entry, as the passes take them
   int perLine;
   int count, size;   // destination lines, source lines
   int before, after; // the destination lines at both ends that have a tap outside the image: the border
@@ -44,7 +44,7 @@ template <class Sample, class Weight = float>
 struct ShiftJob : ShiftImages<Sample> {
   ShiftTable<Weight> columns, rows;
 
-  // What the border leaves, for a row loop.
+  // Gives a row loop the part inside the border.
   template <class Value>
   RowJob<Sample, Weight, Value> Interior(Value* window) const {
     return {.src = this->src,
@@ -64,7 +64,7 @@ struct ShiftJob : ShiftImages<Sample> {
   bool HasInterior() const { return !IsEmpty(columns.InteriorCount(), rows.InteriorCount()); }
 };
 
-// Turns positions, given as the fraction past their center, into weights for all taps.
+// Such a kernel turns positions, given as the fraction past their center, into weights for all taps.
 using WeightsKernel = void(const float* fractions, int count, float* weights);
 
 template <class Sample>
@@ -78,12 +78,12 @@ struct AreaJob : ShiftImages<Sample> {
   double scale; // turns the sum of a cell into its mean
 };
 
-// One-channel floats in blocks that lie inside the image; here src is the first block's first sample.
+// This is for one-channel floats in blocks that lie inside the image; here `src` is the first block's first sample.
 struct BlockJob {
   const float* src;
   float* dst;
   int srcStep, dstStep;
-  int width, height; // of the result
+  int width, height; // size of the result
   double scale;
 };
 

@@ -1,4 +1,4 @@
-// The border of a linear resize: the pixels that have a tap outside the image. Rows above and below the image run along
+// The border of a linear resize has the pixels with a tap outside the image. Rows above and below the image run along
 // its first or last row, the columns beside it down its first or last column. An image of one row, as a block of audio
 // is, has nothing but border.
 #include <algorithm>
@@ -37,7 +37,7 @@ void MixAlongRow(PrimLevel level, const LinearShiftJob<Sample>& job, const Sampl
     }
   };
   if constexpr (std::is_same_v<Sample, int16_t>) {
-    if (job.channels == 1) { // audio: between its ends the interior's pass gives the same, and faster
+    if (job.channels == 1) { // audio: between its ends the interior's pass gives the same values faster
       mix(0, columns.before);
       PrimResizeLinearHorz16sC1[level](row, columns.InteriorCount(), 1, columns.centers + columns.before,
                                        columns.WeightsOf(columns.before), job.Result(columns.before, y));
@@ -54,7 +54,7 @@ void MixDownColumn(const LinearShiftJob<Sample>& job, int srcX, int y, int begin
     MixPixels<Sample, Real>(upper, RowAt(upper, job.srcStep, 1), job.rows.weights[y], job.channels, job.Result(x, y));
 }
 
-// Real matters to float samples only.
+// `Real` matters to float samples only.
 template <class Sample, class Real = float>
 void LinearBorder(PrimLevel level, const LinearShiftJob<Sample>& job) {
   for (int y = 0; y < job.rows.count; ++y) {

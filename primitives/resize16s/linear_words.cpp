@@ -1,4 +1,4 @@
-// The linear resize of signed 16-bit samples, which audio runs on, under its names.
+// Binds the names of the linear resize of signed 16-bit samples, which audio runs on.
 #include "primitives/resize16s/names.h"
 #include "primitives/resize16s/tables.h"
 #include "primitives/resize8u/linear.h"

@@ -1,5 +1,5 @@
-// The linear resize of one channel of signed 16-bit samples, which audio runs on, in vectors. The formulas are those of
-// resize8u/linear.h, which also serve rows that are shorter than a vector.
+// This is the linear resize of one channel of signed 16-bit samples, which audio runs on, in vectors. Rows that are
+// shorter than a vector use resize8u/linear.h, which has the same formulas.
 
 namespace orva::PRIM_BUILD {
 
@@ -7,12 +7,12 @@ using namespace resize;
 
 inline constexpr int vectorWords = vectorBytes / 2, blockWords = blockBytes / 2, blockPairs = blockWords / 2;
 
-// The one table whose length follows the audio's; here only so that it is compiled for this build.
+// This table is as long as the block of audio, so it is made with this build's instructions too.
 [[gnu::flatten]] inline ShiftTable<uint16_t> LinearColumns(const ShiftAxis& axis, int stride, WorkBlocks& work) {
   return MakeLinearTable<uint16_t, 2>(axis, stride, work);
 }
 
-// Both vectors hold pairs: first and second tap, and their weights.
+// Both vectors hold pairs: `taps` the first and second tap, `weights` their weights.
 inline Integers BlendPairs(SignedWords taps, SignedWords weights) {
   return (MultiplyAddPairs(taps, weights) + linearOne / 2) >> linearBits;
 }
@@ -27,7 +27,7 @@ inline void StoreWords(int16_t* out, std::ptrdiff_t count, VectorAt vectorAt) {
 [[gnu::flatten]] inline void WordsAcross(const int16_t* row, int count, int stride, const int* offsets,
                                          const uint16_t* weights, int16_t* out) {
   if (count < vectorWords) return LinearAcross<int16_t, 1>(row, count, stride, offsets, weights, out);
-  // Half of the columns of each block of the result: Pack puts the halves together.
+  // This makes half of the columns of each block of the result, and Pack puts the halves together.
   const auto blend = [=](std::ptrdiff_t i) {
     Integers taps;
     for (int lane = 0; lane < vectorWords / 2; ++lane)

@@ -1,4 +1,4 @@
-// The shifted resize behind PrimResizeShift16sC1, from the outside in:
+// These are the parts of the shifted resize behind PrimResizeShift16sC1, from the outside in:
 //
 //   plan.cpp          checks a call and decides which destination pixels it writes
 //   shift.cpp         the main pass: maps rows and columns to the source (mapping.h, tables.h) and picks the kernels
@@ -27,15 +27,15 @@ extern const PrimEntry<decltype(resize::PlanShift)> PrimResizeShiftCheck;
 
 enum PrimSampleType : int { PrimSamples8u, PrimSamples16u, PrimSamples32f, PrimSamples16s };
 
-// src and dst are whole images, or if `planar` arrays of `channels` planes; the numbers from dstX to `interpolation`
-// are those of the plan. With an unknown interpolation or type nothing is written.
+// `src` and `dst` are whole images, or if `planar` arrays of `channels` planes; the numbers from `dstX` to
+// `interpolation` are those of the plan. With an unknown interpolation or type nothing is written.
 extern const PrimEntry<int(const void* src, int srcWidth, int srcHeight, int srcStep, void* dst, int dstStep, int dstX,
                            int dstY, int width, int height, double xRatio, double yRatio, double xOffset,
                            double yOffset, double areaFactor, int interpolation, void* buffer, int stride, int channels,
                            int sampleType, bool planar)>
     PrimResizeShiftMain;
 
-// dst is the first of width x height whole pixels; the edges are those of the plan.
+// `dst` is the first of width x height whole pixels; the edges are those of the plan.
 using PrimShiftRim = PrimEntry<void(int16_t* dst, int dstStep, int width, int height, double edgeLeft, double edgeRight,
                                     double edgeTop, double edgeBottom)>;
 
@@ -43,9 +43,9 @@ extern const PrimShiftRim PrimResizeShiftEdgeBlend, PrimResizeShiftEdgeScale;
 
 // ---- Tables ---------------------------------------------------------------------------------------------------------
 
-inline constexpr int shiftCubicTaps = 4; // at -1 to 2
+inline constexpr int shiftCubicTaps = 4; // they stand at -1 to 2
 
-// For integer samples.
+// This table serves integer samples.
 extern const PrimEntry<resize::ShiftTable<uint16_t>(const resize::ShiftAxis& axis, int stride,
                                                     resize::WorkBlocks& work)>
     PrimResizeShiftLinearColumns;
@@ -111,13 +111,13 @@ extern const PrimRows<float> PrimResizeShiftLanczosInterior32fC1, PrimResizeShif
 template <class Sample>
 using PrimShiftSuper = PrimEntry<void(const resize::AreaJob<Sample>& job)>;
 
-// For jobs whose cells are whole pixels in both directions.
+// These take jobs whose cells are whole pixels in both directions.
 extern const PrimShiftSuper<uint8_t> PrimResizeShiftSuper8uC1, PrimResizeShiftSuper8uC3, PrimResizeShiftSuper8uC4;
 extern const PrimShiftSuper<uint16_t> PrimResizeShiftSuper16uC1, PrimResizeShiftSuper16uC3, PrimResizeShiftSuper16uC4;
 extern const PrimShiftSuper<int16_t> PrimResizeShiftSuper16sC1, PrimResizeShiftSuper16sC3, PrimResizeShiftSuper16sC4;
 extern const PrimShiftSuper<float> PrimResizeShiftSuper32fC1, PrimResizeShiftSuper32fC3, PrimResizeShiftSuper32fC4;
 
-// For any job.
+// These take any job.
 extern const PrimShiftSuper<uint8_t> PrimResizeShiftSuperEdge8uC1, PrimResizeShiftSuperEdge8uC3,
     PrimResizeShiftSuperEdge8uC4;
 extern const PrimShiftSuper<uint16_t> PrimResizeShiftSuperEdge16uC1, PrimResizeShiftSuperEdge16uC3,
@@ -127,7 +127,7 @@ extern const PrimShiftSuper<int16_t> PrimResizeShiftSuperEdge16sC1, PrimResizeSh
 extern const PrimShiftSuper<float> PrimResizeShiftSuperEdge32fC1, PrimResizeShiftSuperEdge32fC3,
     PrimResizeShiftSuperEdge32fC4;
 
-// Blocks of X columns and Y rows.
+// The names give the columns and then the rows of a block.
 using PrimShiftBlocks = PrimEntry<void(const resize::BlockJob& job)>;
 
 extern const PrimShiftBlocks PrimResizeShiftSuper32fC1X2Y2, PrimResizeShiftSuper32fC1X2Y4,

@@ -39,7 +39,7 @@ int FitInterpolation(int interpolation, int shorterSide) {
   return interpolation;
 }
 
-// One direction of the plan, in destination pixels.
+// A span is one direction of the plan, in destination pixels.
 struct Span {
   double begin, end;
   int first = 0, count = 0; // the pixels to write
@@ -55,7 +55,7 @@ Span MapToDestination(Range src, int srcSize, Range dst, double factor, double s
   const int srcEnd = std::min(src.first + src.length, srcSize);
   Span span{std::max<double>(src.first * factor + shift, dst.first),
             std::min<double>(srcEnd * factor + shift, dst.first + dst.length)};
-  // Also what is infinite or not a number ends here, before it is converted.
+  // What is infinite or not a number ends here too, before it is converted.
   if (!(span.begin <= span.end)) return span;
   span.first = hasRim ? FirstWholePixel(span.begin) : static_cast<int>(span.begin + justUnderHalf);
   span.count = (hasRim ? EndOfWholePixels(span.end) : static_cast<int>(span.end + justOverHalf)) - span.first;
@@ -64,11 +64,11 @@ Span MapToDestination(Range src, int srcSize, Range dst, double factor, double s
 
 int64_t RoundUp(int64_t value, int64_t unit) { return (value + unit - 1) / unit * unit; }
 
-// In words of 4 bytes. Callers size their memory by these figures, which leave space for wider alignments than are
+// Counts words of 4 bytes. Callers size their memory by these figures, which leave space for wider alignments than are
 // used.
 int64_t WorkWords(int64_t srcWidth, int64_t width, int64_t height, int64_t channels, int kind) {
   const auto perPosition = [&](int64_t unit) { return RoundUp(width, unit) + RoundUp(height, unit); };
-  // `lines` runs of `length` words, each of which may start on a boundary of `unit` words.
+  // There are `lines` runs of `length` words, each of which may start on a boundary of `unit` words.
   const auto runs = [](int64_t lines, int64_t length, int64_t unit) {
     return RoundUp(lines * length + (lines - 1) * unit, unit);
   };

@@ -1,4 +1,5 @@
-// What a shifted resize is going to do: the check of its arguments, the pixels it writes and the work memory it needs.
+// A plan says what a shifted resize is going to do, once its arguments have been checked: which pixels it writes, and
+// how much work memory it needs.
 #pragma once
 
 #include <cmath>
@@ -26,7 +27,7 @@ namespace resize {
 // A position closer than this to the boundary between two pixels counts as on it.
 inline constexpr double boundaryTolerance = 1e-10;
 
-// The pixels that a span covers completely.
+// These two give the range of pixels that a span covers completely.
 inline int FirstWholePixel(double begin) { return static_cast<int>(std::ceil(begin - boundaryTolerance)); }
 inline int EndOfWholePixels(double end) { return static_cast<int>(std::floor(end + boundaryTolerance)); }
 

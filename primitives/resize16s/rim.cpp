@@ -1,4 +1,4 @@
-// The pixels that the result of a shifted resize covers only in part: a rim, one pixel wide, around the whole ones.
+// The result of a shifted resize covers some pixels only in part: a rim, one pixel wide, around the whole ones.
 #include <algorithm>
 
 #include "primitives/dispatch/bind.h"
@@ -11,16 +11,16 @@ using namespace resize;
 
 namespace {
 
-// The uncovered part of a rim pixel counts as what the destination holds there, or as 0.
+// The uncovered part of a rim pixel counts as what the destination holds there (Blend), or as 0 (Fade).
 enum class Rim { Blend, Fade };
 
-// The part of pixel i that a span covers, where its `count` whole pixels are 0 to count - 1.
+// Returns the part of pixel i that a span covers, where its `count` whole pixels are 0 to count - 1.
 inline double CoveredPart(int i, int count, double begin, double end) {
   const double part = i < 0 ? FirstWholePixel(begin) - begin : i < count ? 1 : end - EndOfWholePixels(end);
   return part > boundaryTolerance ? part : 0;
 }
 
-// dst is the first whole pixel. Each pixel of the rim takes after the whole pixel next to it.
+// `dst` is the first whole pixel. Each pixel of the rim takes after the whole pixel next to it.
 template <Rim rim, class Real>
 void FillRim(int16_t* dst, int dstStep, int width, int height, double edgeLeft, double edgeRight, double edgeTop,
              double edgeBottom) {

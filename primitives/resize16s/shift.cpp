@@ -1,4 +1,4 @@
-// The entry of the shifted resize and its main pass.
+// This has the entry of the shifted resize and its main pass.
 #include "primitives/dispatch/bind.h"
 #include "primitives/prim.h"
 #include "primitives/resize16s/names.h"
@@ -14,7 +14,7 @@ namespace {
 
 // ---- The kernels of each sample type --------------------------------------------------------------------------------
 
-// The forms of a kernel for one, three and four channels.
+// A kernel has a form for one, for three and for four channels.
 template <class Entry>
 struct Forms {
   const Entry &one, &three, &four = three;

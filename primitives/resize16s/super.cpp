@@ -1,4 +1,4 @@
-// Super-sampling with a shift: every destination pixel is the mean of the cell of source pixels that it covers. The
+// In super-sampling with a shift every destination pixel is the mean of the cell of source pixels that it covers. The
 // rows of a cell are added into sums of columns, then its columns. Cells of whole pixels sum integer samples exactly;
 // all other sums are formed in double precision and kept as floats.
 #include <algorithm>
@@ -17,13 +17,13 @@ using namespace resize;
 
 namespace {
 
-// Source columns, both ends included.
+// These are source columns, both ends included.
 struct Columns {
   int first, last;
 };
 
-// What to read for some neighboring cells. The rounding of float sums depends on groups of 16 columns, counted from
-// the first that the job covers, so no group is cut in two.
+// Returns what to read for some neighboring cells. The rounding of float sums depends on groups of 16 columns, counted
+// from the first that the job covers, so no group is cut in two.
 Columns ColumnsUnder(const AreaAxis& axis, const Cell& firstCell, const Cell& lastCell) {
   constexpr int group = 16;
   const int64_t origin = std::clamp(axis.start, 0, axis.size - 1);
@@ -36,8 +36,8 @@ Columns ColumnsUnder(const AreaAxis& axis, const Cell& firstCell, const Cell& la
           static_cast<int>(std::min(groupOf(lastCell.end) + group - 1, last))};
 }
 
-// The sums of source columns under one row of cells. They are made piece by piece as the cells move on, so cells of any
-// width need no more memory than this. fill(first column, columns, sums) adds to sums that start at 0.
+// This has the sums of source columns under one row of cells. They are made piece by piece as the cells move on, so
+// cells of any width need no more memory than this. fill(first column, columns, sums) adds to sums that start at 0.
 template <class Sum, class Fill>
 class ColumnSums {
  public:
@@ -98,7 +98,8 @@ void AverageRow(const AreaJob<Sample>& job, std::span<const Cell> cells, Fill fi
   }
 }
 
-// Goes down the image in strips, whose cells are worked out once. addRows(cell of rows, first column, columns, sums)
+// Goes down the image in strips, whose cells are worked out once, and calls addRows(cell of rows, first column,
+// columns, sums).
 template <class Sample, int channels, class Sum, class AddRows>
 void AverageCells(const AreaJob<Sample>& job, bool fractional, AddRows addRows) {
   constexpr int stripCells = 256;
@@ -150,7 +151,7 @@ constexpr const PrimShiftBlocks* blockKernels[4][4] = {
      &PrimResizeShiftSuper32fC1X16Y16},
 };
 
-// The index into blockKernels for cells of 2, 4, 8 or 16 lines that all lie in the image, else -1.
+// Returns the index into blockKernels for cells of 2, 4, 8 or 16 lines that all lie in the image, else -1.
 int BlockIndex(const AreaAxis& axis) {
   const auto lines = static_cast<unsigned>(axis.ratio);
   const bool inside = axis.start >= 0 && axis.start + int64_t{axis.count} * lines <= axis.size;
@@ -168,7 +169,7 @@ void AverageWholeCellsOfFloats(PrimLevel level, const AreaJob<float>& job) {
 
 template <int channels>
 void ReplicateEdges(uint32_t* row, int count, int left, int right, int stride) {
-  // From the last pixel down, so that none is overwritten before it has moved.
+  // This goes from the last pixel down, so that none is overwritten before it has moved.
   for (std::ptrdiff_t x = std::ptrdiff_t{left} + count + right - 1; x > 0; --x) {
     const std::ptrdiff_t from = std::clamp<std::ptrdiff_t>(x - left, 0, count - 1);
     std::memmove(row + x * stride, row + from * stride, channels * sizeof *row);

@@ -1,4 +1,5 @@
-// The tables of a linear, cubic or Lanczos resize: the center and the weights of every destination column and row.
+// These make the tables of a linear, cubic or Lanczos resize: the center and the weights of every destination column
+// and row.
 #pragma once
 
 #include <algorithm>

@@ -1,4 +1,5 @@
-// Where the samples of a resized row or column come from. Rows, columns, luma and chroma all follow the same rules.
+// This finds where the samples of a resized row or column come from. Rows, columns, luma and chroma all follow the same
+// rules.
 #pragma once
 
 #include <algorithm>
@@ -11,7 +12,7 @@ namespace orva::resize {
 // Positions closer than this to a sample count as on it.
 inline constexpr double tolerance = 1e-7;
 
-// One direction of a resize, in samples. What lies in the image but outside the region may still be read.
+// An axis is one direction of a resize, in samples. What lies in the image but outside the region may still be read.
 struct Axis {
   int origin;    // first sample of the region
   int length;    // samples of the region
@@ -19,12 +20,12 @@ struct Axis {
   double factor; // destination / source
   int count;     // samples to write
 
-  // The image's last sample, counted from the region's first.
+  // Returns the image's last sample, counted from the region's first.
   int LastOfImage() const { return image - origin - 1; }
 };
 
-// How many samples a region gives. `least` is the smallest size that the destination may have: half a sample less is
-// rounded up to it, anything below gives nothing.
+// Returns how many samples a region gives. `least` is the smallest size that the destination may have: half a sample
+// less is rounded up to it, anything below gives nothing.
 inline int WrittenCount(int length, double factor, int limit, int least = 1) {
   const double scaled = length * factor + tolerance;
   if (scaled >= limit) return limit;
@@ -32,7 +33,7 @@ inline int WrittenCount(int length, double factor, int limit, int least = 1) {
   return scaled < least - 0.5 ? PrimEmptyResult : least;
 }
 
-// Nearest neighbor samples the middle of every destination sample: put(i, index).
+// Nearest neighbor takes the sample under the middle of every destination sample: put(i, index).
 template <class Put>
 void ForEachNearest(const Axis& axis, Put put) {
   const double step = 1 / axis.factor;
@@ -59,7 +60,7 @@ void ForEachPosition(const Axis& axis, Put put) {
 
 inline constexpr int linearBits = 14, linearOne = 1 << linearBits;
 
-// put(i, index of the first sample, weight of the second). On the image's last sample the pair ends there.
+// Calls put(i, index of the first sample, weight of the second). On the image's last sample the pair ends there.
 template <class Put>
 void ForEachLinear(const Axis& axis, Put put) {
   const int last = axis.LastOfImage();
@@ -73,8 +74,8 @@ void ForEachLinear(const Axis& axis, Put put) {
 
 // ---- Cubic: four samples around a base, and the position relative to it ---------------------------------------------
 
-// put(i, index of the tap at 0, fraction). Next to the image's edges the taps move inward and the polynomial is read
-// outside its middle, so that no tap leaves the image.
+// Calls put(i, index of the tap at 0, fraction). Next to the image's edges the taps move inward and the polynomial is
+// read outside its middle, so that no tap leaves the image.
 template <class Put>
 void ForEachCubic(const Axis& axis, Put put) {
   const int last = axis.LastOfImage();

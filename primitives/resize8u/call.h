@@ -1,4 +1,4 @@
-// What the 8-bit resize and that of packed 4:2:2 do alike with a call: checks, sizes and tables.
+// The 8-bit resize and that of packed 4:2:2 share these checks, sizes and tables.
 #pragma once
 
 #include "primitives/dispatch/image.h"
@@ -19,7 +19,7 @@ inline int CheckImages(const ResizeCall& call) {
   return IsEmpty(call.dstWidth, call.dstHeight) ? PrimBadSize : PrimOk;
 }
 
-// Written so that a factor that is no number fails as well.
+// This is written so that a factor that is no number fails as well.
 inline bool HasFactors(const ResizeCall& call) { return call.xFactor > 0 && call.yFactor > 0; }
 
 inline bool Enlarges(const ResizeCall& call) { return call.xFactor > 1 || call.yFactor > 1; }
@@ -47,8 +47,8 @@ inline const uint8_t* Region(const ResizeCall& call, int pixelBytes) {
 
 // ---- Tables ---------------------------------------------------------------------------------------------------------
 
-// For every destination row or column its tap 0, times a stride, and its weights. The tables are filled if they could
-// be had.
+// The tables have for every destination row or column its tap 0, times a stride, and its weights. They are filled if
+// there was memory for them.
 template <class Weight>
 class AxisTables {
  public:

@@ -1,4 +1,4 @@
-// Super-sampling: which source rows or columns a destination row or column covers.
+// Super-sampling finds here which source rows or columns a destination row or column covers.
 #pragma once
 
 #include <algorithm>
@@ -17,12 +17,12 @@ struct Cell {
   int first, end;
   double tail;
 
-  // Without the items from `limit` on.
+  // Returns the cell without the items from `limit` on.
   Cell CutAt(int limit) const {
     return {first <= limit ? head : 0, first, std::min(end, limit), end < limit ? tail : 0};
   }
 
-  // visit(item, share), in order.
+  // Calls visit(item, share), in order.
   template <class Visit>
   void ForEach(Visit visit) const {
     if (head) visit(first - 1, head);
@@ -31,7 +31,7 @@ struct Cell {
   }
 };
 
-// The cells along one direction, one after the other. With a fractional ratio each begins in the item in which the one
+// This goes through the cells along one direction. With a fractional ratio each begins in the item in which the one
 // before it ended; shares within the tolerance are dropped.
 class Cells {
  public:

@@ -1,4 +1,4 @@
-// Cubic interpolation: the polynomial through the four taps at -1, 0, 1 and 2, in Newton's form
+// Cubic interpolation is the polynomial through the four taps at -1, 0, 1 and 2, in Newton's form
 //
 //   value = taps[0] + a * d1 + b * d2 + c * d3,   a = t + 1,  b = t (t + 1) / 2,  c = (t - 1) t (t + 1) / 6
 //
@@ -30,7 +30,7 @@ Taps<Real> TapsAround(const Sample* center, int stride) {
 
 // ---- The formulas ---------------------------------------------------------------------------------------------------
 
-// Value by value.
+// This computes value by value.
 template <class Real>
 struct SingleCubic {
   Real a, b, c;
@@ -65,7 +65,7 @@ struct SingleCubic {
   }
 };
 
-// In groups.
+// This computes in groups.
 struct GroupCubic {
   static constexpr float third = 0.3333333f; // one step below the float nearest to 1/3
   float a, b, c;
@@ -80,7 +80,7 @@ struct GroupCubic {
   }
 };
 
-// How many of `count` items are done in groups.
+// Returns how many of `count` items are done in groups.
 template <class Real>
 constexpr int InGroups(int count, int group) {
   return std::is_same_v<Real, float> ? count / group * group : 0;

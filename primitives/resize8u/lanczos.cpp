@@ -1,4 +1,4 @@
-// Lanczos interpolation over six taps, -2 to 3. As in the cubic interpolation the order of additions belongs to the
+// Lanczos interpolation has six taps, -2 to 3. As in the cubic interpolation the order of additions belongs to the
 // level: the generic one sums in double precision and in the order of the taps.
 #include "primitives/dispatch/bind.h"
 #include "primitives/dispatch/numbers.h"
@@ -47,7 +47,8 @@ void LanczosAcross(const Sample* row, int count, int stride, const int* offsets,
   }
 }
 
-// A column whose taps reach beyond the image's pixel `edge`. They repeat that pixel, whose weights are added up first.
+// Filters a column whose taps reach beyond the image's pixel `edge`. They repeat that pixel, whose weights are added up
+// first.
 template <class Sample, int channels, class Real>
 void EdgeColumn(const Sample* row, int stride, int center, int edge, bool onLeft, const float* weights, float* out) {
   constexpr bool generic = std::is_same_v<Real, double>;

@@ -1,4 +1,4 @@
-// The Lanczos kernel of three lobes, sinc(x) sinc(x / 3), by table.
+// This is the Lanczos kernel of three lobes, sinc(x) sinc(x / 3), by table.
 #pragma once
 
 #include <algorithm>
@@ -11,10 +11,11 @@
 
 namespace orva::resize {
 
-inline constexpr int lanczosTaps = 6;    // at -2 to 3
+inline constexpr int lanczosTaps = 6;    // they stand at -2 to 3
 inline constexpr int lanczosSteps = 100; // table entries for a distance of 1
 
-// Exactly 0 at whole distances, so that positions on a sample copy it; two entries beyond the last lobe.
+// The table is exactly 0 at whole distances, so that positions on a sample copy it. It has two entries beyond the last
+// lobe.
 inline constexpr std::array<float, 3 * lanczosSteps + 2> PrimResizeLanczosTable = [] {
   std::array<float, 3 * lanczosSteps + 2> table{1};
   for (int i = 1; i < 3 * lanczosSteps; ++i) {
@@ -24,7 +25,7 @@ inline constexpr std::array<float, 3 * lanczosSteps + 2> PrimResizeLanczosTable 
   return table;
 }();
 
-// Six weights that add up to one for each position, given as the fraction past its center sample.
+// Makes six weights that add up to one for each position, given as the fraction past its center sample.
 template <class Real>
 void LanczosWeights(const float* fractions, int count, float* weights) {
   // The generic level adds the raw weights in the order of the taps, the others take the fourth before the third.

@@ -1,4 +1,4 @@
-// Linear interpolation under its names; linear_bytes.cpp has those that the frame path runs on.
+// Binds the names of linear interpolation; linear_bytes.cpp binds those that the frame path runs on.
 #include "primitives/resize8u/linear.h"
 
 #include "primitives/dispatch/bind.h"

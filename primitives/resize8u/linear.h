@@ -1,4 +1,5 @@
-// Linear interpolation: the formulas, for all sample types. linear_bytes.h has the same for bytes, in vectors.
+// These are the formulas of linear interpolation for all sample types. linear_bytes.h has the same for bytes, in
+// vectors.
 #pragma once
 
 #include "primitives/resize8u/axis.h"
@@ -6,7 +7,7 @@
 
 namespace orva::resize {
 
-// The bits that a pass takes off its products with the weights: filtered bytes keep six of them until the second pass.
+// Filtered bytes keep six more bits until the second pass, so the first takes fewer off its products with the weights.
 template <class Sample>
 inline constexpr int keptBits = std::is_same_v<Sample, uint8_t> ? 6 : 0;
 template <class Sample>
@@ -20,7 +21,7 @@ constexpr int Blend(int first, int second, int firstWeight, int secondWeight) {
   return (first * firstWeight + second * secondWeight + (1 << (shift - 1))) >> shift;
 }
 
-// Real matters to float samples only.
+// `Real` matters to float samples only.
 template <class Sample, int channels, class Real = float>
 void LinearAcross(const Sample* row, int count, int stride, const int* offsets, const LinearWeight<Sample>* weights,
                   LinearValue<Sample>* __restrict out) {
@@ -62,7 +63,7 @@ void LinearRows(const LinearJob<Sample>& job) {
 
 // ---- Packed 4:2:2 ---------------------------------------------------------------------------------------------------
 
-// A value of a filtered row of bytes: where its two taps stand, and the weight of the second.
+// This says where the two taps of a value in a filtered row of bytes stand, and the weight of the second.
 struct ByteTaps {
   int first, second, weight;
 };

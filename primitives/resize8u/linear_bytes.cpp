@@ -1,4 +1,4 @@
-// The linear resize of bytes, which the frame path runs on, under its names.
+// Binds the names of the linear resize of bytes, which the frame path runs on.
 #include "primitives/resize8u/linear.h"
 
 #define PRIM_KERNELS "primitives/resize8u/linear_bytes.h"

@@ -1,14 +1,14 @@
-// The formulas of linear.h for bytes, in 16-bit lanes. Both passes are rewritten as first + weight * (second - first),
-// which gives the same bits. The largest weight fits a lane only below zero, so differences and weights both have their
-// sign turned.
+// These are the formulas of linear.h for bytes, in 16-bit lanes. Both passes are rewritten as first + weight * (second
+// - first), which gives the same bits. The largest weight fits a lane only below zero, so differences and weights both
+// have their sign turned.
 #include "primitives/resize8u/linear_taps.h"
 
 namespace orva::PRIM_BUILD {
 
 // ---- Between rows ---------------------------------------------------------------------------------------------------
 
-// Two rows and their blend. It starts from the nearer row: the other weighs at most a half, four times which fits a
-// lane.
+// A pair is two rows and their blend. It starts from the nearer row: the other weighs at most a half, four times which
+// fits a lane.
 template <class Sample>
 struct RowPair {
   const Sample *nearer, *farther;
@@ -92,7 +92,7 @@ bool RowsByPicker(const LinearJob<uint8_t>& job, const RowTaps& taps, Picker pic
   const RowFilter<Picker> filter{picker, laneWeights};
 
   // Where few source rows serve twice, both passes at once beat keeping the filtered rows.
-  constexpr double fewServeTwice = 1.5; // source rows for each destination row, by measurement
+  constexpr double fewServeTwice = 1.5; // source rows for each destination row, found by measurement
   if (job.rows[job.height - 1] - job.rows[0] >= fewServeTwice * (job.height - 1))
     BytesAcrossAndDown(job, filter, taps.count);
   else
@@ -102,7 +102,7 @@ bool RowsByPicker(const LinearJob<uint8_t>& job, const RowTaps& taps, Picker pic
   return true;
 }
 
-// With as few loads as will do. False where taps lie too far apart, as when an image is made very much smaller.
+// Uses as few loads as will do. Returns false where taps lie too far apart, as when an image is made very much smaller.
 template <int loads, int mostLoads>
 bool RowsByRecipes(const LinearJob<uint8_t>& job, const RowTaps& taps, int lastRun) {
   if (const Scratch<Recipe<loads>> recipes(taps.Vectors()); recipes && Recipes<loads>{recipes}.Plan(taps, lastRun))
@@ -128,7 +128,7 @@ bool RowsByTaps(const LinearJob<uint8_t>& job, const RowTaps& taps) {
   return RowsByRecipes<1, 1>(job, taps, lastRun) || RowsByPicker(job, taps, FourBytePixels{job.columns});
 }
 
-// tapsOf(value) for each value of a row.
+// Calls tapsOf(value) for each value of a row.
 template <bool hasFourBytePixels, class TapsOf>
 bool RowsInVectors(const LinearJob<uint8_t>& job, TapsOf tapsOf) {
   if constexpr (!hasByteShuffle) {

@@ -1,6 +1,6 @@
-// Ways of picking the taps of a linear resize from a row of bytes. Each is planned once for all rows; then
-// Pick(row, i) gives, for the vector of filtered values from i on, the two taps of each value side by side. None reads
-// outside the outermost taps.
+// These are the ways of picking the taps of a linear resize from a row of bytes. Each is planned once for all rows;
+// then Pick(row, i) gives, for the vector of filtered values from i on, the two taps of each value side by side. None
+// reads outside the outermost taps.
 
 namespace orva::PRIM_BUILD {
 
@@ -8,8 +8,8 @@ using namespace resize;
 
 inline constexpr int vectorValues = vectorBytes / 2, blockValues = blockBytes / 2;
 
-// The taps of all values of a filtered row, of which there are at least vectorValues. The row is made in vectors, the
-// last of which may overlap the one before it.
+// This has the taps of all values of a filtered row, of which there are at least vectorValues. The row is made in
+// vectors, the last of which may overlap the one before it.
 struct RowTaps {
   const ByteTaps* values;
   int count;
@@ -19,7 +19,7 @@ struct RowTaps {
   static std::size_t VectorAt(std::size_t start) { return (start + vectorValues - 1) / vectorValues; }
 };
 
-// For blocks that all have the taps of their values at tapsOf(0) to tapsOf(7).
+// Serves blocks that all have the taps of their values at tapsOf(0) to tapsOf(7).
 template <class TapsOf>
 inline Bytes SelectorsOf(TapsOf tapsOf) {
   Bytes selectors;
@@ -78,13 +78,14 @@ struct FourBytePixels {
 
 // ---- Any layout -----------------------------------------------------------------------------------------------------
 
-// How one vector comes about: each of its blocks picks its taps from `loads` runs of 16 source bytes.
+// A recipe says how one vector comes about: each of its blocks picks its taps from `loads` runs of 16 source bytes.
 template <int loads>
 struct Recipe {
   uint8_t selectors[loads][vectorBytes];
   int offsets[loads][vectorBlocks];
 
-  // Each run starts at the leftmost tap still missing, but not after `lastRun`. False if `loads` runs are too few.
+  // Each run starts at the leftmost tap still missing, but not after `lastRun`. Returns false if `loads` runs are too
+  // few.
   bool PlanBlock(int block, const ByteTaps* values, int lastRun) {
     int missing[blockBytes];
     for (int i = 0; i < blockValues; ++i) {

@@ -1,4 +1,4 @@
-// The resize behind PrimResize8uC1, C3, C4 and PrimResizeYCbCr422_8u, from the outside in:
+// These are the parts of the resize behind PrimResize8uC1, C3, C4 and PrimResizeYCbCr422_8u, from the outside in:
 //
 //   resize.cpp, yuv422.cpp    check the call and work out where every destination row and column comes from (axis.h)
 //   row loops                 make a whole image: each source row is filtered once, into a window of rows (window.h)
@@ -17,19 +17,19 @@ namespace orva {
 
 // ---- Passes ---------------------------------------------------------------------------------------------------------
 
-// `count` pixels into `out`, whose values stand without gaps. Source pixels are `stride` samples apart: 1 for C1, 4 for
-// C4, and 3 or 4 for C3. offsets[i] is the sample at which the tap 0 of pixel i begins.
+// Filters `count` pixels into `out`, whose values stand without gaps. Source pixels are `stride` samples apart: 1 for
+// C1, 4 for C4, and 3 or 4 for C3. offsets[i] is the sample at which the tap 0 of pixel i begins.
 template <class Sample, class Weight = float, class Value = float>
 using PrimAcross =
     PrimEntry<void(const Sample* row, int count, int stride, const int* offsets, const Weight* weights, Value* out)>;
 
-// `count` samples from the rows of the window, top to bottom. The AC4 forms count pixels, and put their three values
-// into pixels of four samples.
+// Makes `count` samples from the rows of the window, top to bottom. The AC4 forms count pixels, and put their three
+// values into pixels of four samples.
 template <class Sample, class Weight = float, class Value = float>
 using PrimDown = PrimEntry<void(Sample* dst, int count, Weight weight, const Value* const* rows)>;
 
-// Linear, taps 0 and 1. A row has the weight of tap 1; a column those of both taps, or for floats that of tap 1 alone.
-// Integer weights are units of 1/16384. Filtered bytes keep six fraction bits.
+// Linear interpolation has the taps 0 and 1. A row has the weight of tap 1; a column those of both taps, or for floats
+// that of tap 1 alone. Integer weights are units of 1/16384. Filtered bytes keep six fraction bits.
 template <class Sample>
 using LinearWeight = std::conditional_t<std::is_same_v<Sample, float>, float, uint16_t>;
 template <class Sample>
@@ -48,8 +48,8 @@ extern const PrimLinearDown<uint16_t> PrimResizeLinearVert16u, PrimResizeLinearV
 extern const PrimLinearDown<int16_t> PrimResizeLinearVert16s, PrimResizeLinearVert16sAC4;
 extern const PrimLinearDown<float> PrimResizeLinearVert32f, PrimResizeLinearVert32fAC4;
 
-// Cubic, taps -1 to 2. The one weight of a row or column is its position, counted from tap 0. The Vec forms take whole
-// groups of four values, and count values also for AC4.
+// Cubic interpolation has the taps -1 to 2. The one weight of a row or column is its position, counted from tap 0. The
+// Vec forms take whole groups of four values, and count values also for AC4.
 extern const PrimAcross<uint8_t> PrimResizeCubicHorz8uC1, PrimResizeCubicHorz8uC3, PrimResizeCubicHorz8uC4;
 extern const PrimAcross<uint16_t> PrimResizeCubicHorz16uC1, PrimResizeCubicHorz16uC3, PrimResizeCubicHorz16uC4;
 extern const PrimAcross<float> PrimResizeCubicHorz32fC1, PrimResizeCubicHorz32fC3, PrimResizeCubicHorz32fC4;
@@ -63,8 +63,8 @@ extern const PrimDown<uint8_t> PrimResizeCubicVert8uVec, PrimResizeCubicVert8uAC
 extern const PrimDown<uint16_t> PrimResizeCubicVert16uVec, PrimResizeCubicVert16uAC4Vec;
 extern const PrimDown<float> PrimResizeCubicVert32fVec;
 
-// Lanczos, taps -2 to 3, with six weights for every row and column. The Edge forms repeat the image's outermost pixels:
-// `left` pixels stand before the one at `row`, and `available` from there on.
+// Lanczos interpolation has the taps -2 to 3, with six weights for every row and column. The Edge forms repeat the
+// image's outermost pixels: `left` pixels stand before the one at `row`, and `available` from there on.
 template <class Sample>
 using PrimLanczosEdgeAcross = PrimEntry<void(const Sample* row, int count, int stride, const int* offsets,
                                              const float* weights, float* out, int left, int available)>;
@@ -89,7 +89,7 @@ extern const PrimLanczosDown<float> PrimResizeLanczosVert32f, PrimResizeLanczosV
 
 // ---- Row loops ------------------------------------------------------------------------------------------------------
 
-// The outermost pixels of an image, counted from the first pixel of a region in it.
+// These are the outermost pixels of an image, counted from the first pixel of a region in it.
 struct ImageEdges {
   int left, top, right, bottom;
 };
@@ -101,7 +101,7 @@ struct RowJob {
   Sample* dst;
   int dstStep;
   int width, height;    // pixels to write
-  int stride, channels; // samples of a pixel and how many are resized: 1 1, 3 3, 4 4 or 4 3
+  int stride, channels; // samples of a pixel, and how many are resized: 1 and 1, 3 and 3, 4 and 4, or 4 and 3
   const int* rows;      // for each destination row the source row of its tap 0
   const int* columns;   // the offsets of the passes
   // Nearest neighbor needs none of the rest.
@@ -138,7 +138,8 @@ template <class Sample>
 using SuperSum = std::conditional_t<std::is_same_v<Sample, float>, float,
                                     std::conditional_t<std::is_signed_v<Sample>, int32_t, uint32_t>>;
 
-// The sums of `rows` rows, laid out like a row. The generic level adds them to what is there, the others replace it.
+// Sums `rows` rows into one that is laid out like a row. The generic level adds them to what is there, the others
+// replace it.
 template <class Sample>
 using PrimAddRows =
     PrimEntry<void(const Sample* src, int srcStep, int width, int rows, SuperSum<Sample>* sums, int stride)>;
@@ -149,7 +150,7 @@ extern const PrimAddRows<uint16_t> PrimResizeSuperAddRows16uC1, PrimResizeSuperA
 extern const PrimAddRows<int16_t> PrimResizeSuperAddRows16sC1, PrimResizeSuperAddRows16sC3, PrimResizeSuperAddRows16sC4;
 extern const PrimAddRows<float> PrimResizeSuperAddRows32fC1, PrimResizeSuperAddRows32fC3, PrimResizeSuperAddRows32fC4;
 
-// Which ratios are no whole numbers: none, one of these or both.
+// The mode says which ratios are no whole numbers: none, one of these or both.
 enum SuperMode : int { SuperWhole = 0, SuperFractionalRows = 1, SuperFractionalColumns = 2, SuperFractional = 3 };
 
 template <class Sample>
@@ -157,7 +158,7 @@ struct SuperJob {
   const Sample* src;
   Sample* dst;
   int srcStep, dstStep;
-  int srcWidth; // columns from here on count nothing; all rows that the cells cover must exist
+  int srcWidth; // columns after these count nothing; all rows that the cells cover must exist
   int dstWidth, dstHeight;
   double xRatio, yRatio; // source / destination, at least 1
   double scale;          // turns the sum of a cell into its mean
@@ -165,7 +166,7 @@ struct SuperJob {
   int mode; // with any other than a SuperMode nothing is done
 };
 
-// PrimOk or PrimNoMemory.
+// Returns PrimOk or PrimNoMemory.
 template <class Sample>
 using PrimSuper = PrimEntry<int(const SuperJob<Sample>& job)>;
 
@@ -175,7 +176,7 @@ extern const PrimSuper<float> PrimResizeSuper32fC1, PrimResizeSuper32fC3, PrimRe
 
 // ---- Whole calls ----------------------------------------------------------------------------------------------------
 
-// The arguments of an entry, in its order.
+// This has the arguments of an entry, in its order.
 struct ResizeCall {
   const uint8_t* src;
   int srcWidth, srcHeight, srcStep;
@@ -190,7 +191,7 @@ extern const PrimEntry<int(ResizeCall call, int channels)> PrimResizeSuperMain;
 
 // ---- Packed 4:2:2. Widths and counts are pairs of pixels, and filtered rows keep the order Y Cb Y Cr ----------------
 
-// For a call that has been checked: its region lies in the image, and its destination size is the size to write.
+// This takes a call that has been checked: its region lies in the image, and its destination size is the size to write.
 extern const PrimEntry<int(const ResizeCall& call, int interpolation)> PrimResizeYCbCr422Interp_8u;
 extern const PrimSuper<uint8_t> PrimResizeYCbCr422Super_8u;
 

@@ -1,4 +1,4 @@
-// Nearest neighbor: every destination pixel is a copy.
+// For nearest neighbor every destination pixel is a copy.
 #include <cstring>
 
 #include "primitives/dispatch/bind.h"

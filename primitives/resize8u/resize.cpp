@@ -1,4 +1,4 @@
-// The resize of 8-bit images with one, three or four channels.
+// This resizes 8-bit images with one, three or four channels.
 #include "primitives/dispatch/bind.h"
 #include "primitives/resize8u/call.h"
 #include "primitives/resize8u/lanczos_weights.h"

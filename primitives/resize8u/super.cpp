@@ -1,5 +1,5 @@
-// Super-sampling, for making images smaller: every destination sample is the mean of the cell of source samples that
-// it covers. The rows of a cell are added into one row of sums, then the columns of each cell. Whole ratios of integer
+// Super-sampling makes images smaller: every destination sample is the mean of the cell of source samples that it
+// covers. The rows of a cell are added into one row of sums, then the columns of each cell. Whole ratios of integer
 // samples are exact; all else is summed in floats, the generic level keeping what is under way in double precision.
 #include <algorithm>
 
@@ -18,7 +18,7 @@ namespace {
 
 // ---- Down the columns -----------------------------------------------------------------------------------------------
 
-// sums[i] = add(sums[i], row[i]) for the first `channels` samples of every pixel.
+// Sets sums[i] to add(sums[i], row[i]) for the first `channels` samples of every pixel.
 template <int channels, class Sample, class Sum, class Add>
 void AddRow(const Sample* __restrict row, int width, int stride, Sum* __restrict sums, Add add) {
   const std::ptrdiff_t samples = std::ptrdiff_t{width} * stride;
@@ -34,7 +34,7 @@ void AddRows(const Sample* src, int srcStep, int width, int rows, SuperSum<Sampl
   using Sum = SuperSum<Sample>;
   constexpr bool replaces = std::is_same_v<Real, float>, ofFloats = std::is_same_v<Sample, float>;
   if (IsEmpty(width, rows)) return;
-  // Of one-channel floats, what is left over from groups of 16 is summed in double precision.
+  // What one-channel floats leave over from groups of 16 is summed in double precision.
   const int grouped = replaces && ofFloats && channels == 1 ? width / 16 * 16 : width;
   for (int y = 0; y < rows; ++y)
     AddRow<channels>(RowAt(src, srcStep, y), grouped, stride, sums,
@@ -111,7 +111,7 @@ Sample Mean(double sum, double scale) {
 
 // ---- Whole images -------------------------------------------------------------------------------------------------
 
-// writeRow(row of sums, destination row) for every row, with sums of the type that the mode asks for.
+// Calls writeRow(row of sums, destination row) for every row, with sums of the type that the mode asks for.
 template <class Sample, int channels, class Real, class WriteRow>
 int ForEachRowOfSums(const SuperJob<Sample>& job, WriteRow writeRow) {
   const auto run = [&]<class Sum>(Sum) {

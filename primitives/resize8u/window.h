@@ -1,4 +1,4 @@
-// The row loop of every separable resize: source rows are filtered along the row once, into the rows of a window that
+// Every separable resize has this row loop: source rows are filtered along the row once, into the rows of a window that
 // moves down the image, and each destination row combines the rows of its window.
 #pragma once
 
@@ -36,7 +36,8 @@ void ForEachWindow(int count, const int* center, int top, int bottom, Value* win
   }
 }
 
-// The same for a job whose taps all lie in the image: across(source row, values), down(destination row, weight, rows).
+// Does the same for a job whose taps all lie in the image: across(source row, values), down(destination row, weight,
+// rows).
 template <int taps, class Job, class Across, class Down>
 void FilterRows(const Job& job, Across across, Down down) {
   ForEachWindow<taps>(
@@ -45,13 +46,13 @@ void FilterRows(const Job& job, Across across, Down down) {
       [&](int y, const auto* rows) { down(RowAt(job.dst, job.dstStep, y), job.rowWeights[y], rows); });
 }
 
-// Which of a family's forms serves a job.
+// Returns the form of a family that serves a job.
 template <class Form>
 constexpr Form ByChannels(int channels, Form one, Form three, Form four) {
   return channels == 1 ? one : channels == 3 ? three : four;
 }
 
-// Where a vertical pass puts its values: one after the other, or three into each pixel of four samples.
+// These say where a vertical pass puts its values: one after the other, or three into each pixel of four samples.
 struct AllSamples {
   static constexpr int Values(int count) { return count; }
   static constexpr std::ptrdiff_t Place(std::ptrdiff_t value) { return value; }
@@ -67,14 +68,14 @@ constexpr bool KeepsFourth(const Job& job) {
   return job.stride != job.channels;
 }
 
-// The count of the vertical pass.
+// Returns the count for the vertical pass.
 template <class Job>
 constexpr int DownCount(const Job& job) {
   return KeepsFourth(job) ? job.width : job.width * job.channels;
 }
 
-// A value of a filtered 4:2:2 row: the byte of its tap 0, the distance to the next tap, and its column of luma or
-// chroma.
+// This is the place of a value in a filtered 4:2:2 row: the byte of its tap 0, the distance to the next tap, and its
+// column of luma or chroma.
 struct PairPlace {
   int offset, stride, column;
 };

@@ -1,5 +1,5 @@
-// The resize of packed 4:2:2 images, bytes Y Cb Y Cr. Luma is resized by pixels and chroma by pairs of them, each
-// along its own axis; otherwise a row is filtered like any other row of bytes.
+// This resizes packed 4:2:2 images, bytes Y Cb Y Cr. Luma is resized by pixels and chroma by pairs of them, each along
+// its own axis; otherwise a row is filtered like any other row of bytes.
 #include "primitives/dispatch/bind.h"
 #include "primitives/resize8u/call.h"
 #include "primitives/resize8u/window.h"
@@ -38,7 +38,7 @@ int RunRows(void (*rowLoop)(const RowJob<uint8_t, Weight, Value>&, const PairCol
 }
 
 int Interpolate(PrimLevel level, const ResizeCall& call, int interpolation) {
-  const int smallerSide = std::min(call.srcWidth / 2, call.srcHeight); // of the chroma
+  const int smallerSide = std::min(call.srcWidth / 2, call.srcHeight); // size of the chroma
   if (interpolation == PrimNearest || smallerSide < 2)
     return RunRows<NearestTables>(NearestRows, 0, call, NearestTables(Rows(call), 1));
   if (interpolation == PrimLinear || smallerSide < 4)

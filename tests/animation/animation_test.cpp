@@ -1,5 +1,6 @@
-// Animation clips as a host uses them, judged by the pixels of the stage.
+// This tests animation clips as a host uses them, and judges them by the pixels of the stage.
 #include "tests/recording/host.h"
+#include "tests/support/paths.h"
 
 #include <fstream>
 
@@ -20,7 +21,7 @@ class Animation : public testing::Test {
     std::ofstream(directory.File("clip.ini")) << text;
     return Open(directory.File("clip.ini"));
   }
-  // Red on the left, green on the right.
+  // The image is red on the left and green on the right.
   void GiveHalves(uint32_t sprite, Color left = Red, Color right = Green) {
     const auto frame = PaintFrame(ORVA_COLOR_YUY2, 32, 32, [&](int x, int) { return x < 16 ? left : right; });
     ASSERT_EQ(
@@ -40,7 +41,7 @@ class Animation : public testing::Test {
 };
 
 TEST_F(Animation, TheExampleMovesOneSourceAndRevealsTheOther) {
-  ASSERT_EQ(Open(SOURCE_DIRECTORY "/examples/picture_in_picture.ini"), 0u);
+  ASSERT_EQ(Open(SourcePath("examples/picture_in_picture.ini")), 0u);
   EXPECT_EQ((std::vector{frames, sprites, colorSpace, width, height}),
             (std::vector{61u, 2u, ORVA_COLOR_YV12, 1280u, 720u}));
   GiveHalves(0);
@@ -98,7 +99,12 @@ TEST_F(Animation, EveryPropertyShowsOnTheStage) {
        {100, 20, 20}},
       {"blinds", [&] { return ORVA_SET_ANIMATION_CLIP_SPRITE_BLINDS_PROPERTY(clip, 1, ORVA_BLINDS_VERTICAL, 2, 1); },
        Black, Green, Red},
-      {"a sprite below", [&] { return GiveHalves(0, White, White), 0u; }, White, Green, Red},
+      {"a sprite below",
+       [&] {
+         GiveHalves(0, White, White);
+         return 0u;
+       },
+       White, Green, Red},
       {"z-order", [&] { return ORVA_SET_ANIMATION_CLIP_SPRITE_ZORDER_PROPERTY(clip, 0, 5); }, White, White, White}};
   for (const auto& step : steps) {
     ASSERT_EQ(step.change(), 0u) << step.what;
@@ -135,7 +141,7 @@ TEST_F(Animation, ImagesComeFromFilesAndBuffersAreChecked) {
   EXPECT_TRUE(IsNear(Render(0).At(5, 5), BarColors[2]));
 }
 
-// 16 x 16 pixels: on the right a light red, on the left black that is wholly transparent.
+// The image has 16 x 16 pixels: on the right a light red, on the left black that is wholly transparent.
 std::string HalfTransparentBmp() {
   std::string file = "BM";
   const auto add = [&](uint32_t word) { file.append(reinterpret_cast<const char*>(&word), sizeof word); };
@@ -155,7 +161,7 @@ TEST_F(Animation, SpritesAreBlendedInEveryColorSpace) {
               0u);
     constexpr Color Back = {192, 192, 255};
     GiveHalves(0);
-    for (const uint32_t frame : {0, 1}) { // on the grid of the chroma samples, and beside it
+    for (const uint32_t frame : {0, 1}) { // the sprite stands on the grid of the chroma samples, and beside it
       const RgbFrame stage = Render(frame);
       EXPECT_TRUE(IsNear(stage.At(10, 10), Red) && IsNear(stage.At(34, 10), Green)) << frame;
       EXPECT_TRUE(IsNear(stage.At(10, 50), Back) && IsNear(stage.At(50, 10), Back)) << frame;

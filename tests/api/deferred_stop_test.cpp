@@ -9,7 +9,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Its one callback runs whatever the test passes.
+// The one callback of this source runs whatever the test passes.
 struct Source : HostCaller<> {
   using Action = std::function<void()>;
   Source() {

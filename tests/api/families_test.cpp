@@ -1,4 +1,4 @@
-// Exports that several kinds of object have in common. Each module tests what a family does; here every kind of object
+// Several kinds of object have these exports in common. Each module tests what a family does; here every kind of object
 // must pass its arguments on to it.
 #include "tests/broadcast/server/host.h"
 #include "tests/support/numbered_clip.h"
@@ -8,7 +8,7 @@ namespace {
 
 using Owned = std::unique_ptr<void, uint32_t (*)(void*)>;
 
-// Calls an export with the handle, and the session or stream where the kind has one, in front.
+// Returns a caller of exports that puts the handle in front, and the session or stream where the kind has one.
 template <class... Address>
 auto CallerOf(Address... address) {
   return [=](auto function, auto... arguments) { return function(address..., arguments...); };
@@ -40,7 +40,7 @@ testing::AssertionResult ShowsAllCells(const MediaFile& image) {
   return testing::AssertionSuccess();
 }
 
-// Frames must be flowing.
+// Frames must be flowing when this is called.
 void ExpectOverlaysInSnapshot(auto call, auto text, auto wideText, auto outlinedText, auto wideOutlinedText, auto image,
                               auto buffer, auto move, auto measure, auto measureWide, auto snapshot) {
   constexpr uint32_t Black = 0xFF000000, Stage = ORVA_OSD_STAGE_EARLY, W = CellWidth, H = CellHeight;

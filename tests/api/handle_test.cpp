@@ -1,4 +1,4 @@
-// Handles that are destroyed, or of another kind than a function takes.
+// This tests handles that are destroyed, or of another kind than a function takes.
 #include "include/orva.h"
 #include "tests/support/temporary_directory.h"
 
@@ -73,7 +73,7 @@ TEST_F(HandleChecks, ADestroyedHandleIsRefusedAndDoesNotReachItsSuccessor) {
     ASSERT_EQ(kind.create(&first), 0u);
     EXPECT_EQ(kind.use(first), 0u);
     EXPECT_EQ(kind.destroy(first), 0u);
-    ASSERT_EQ(kind.create(&successor), 0u); // likely in the same memory
+    ASSERT_EQ(kind.create(&successor), 0u); // it likely gets the same memory
     EXPECT_EQ(kind.use(first), Invalid);
     EXPECT_EQ(kind.destroy(first), Invalid);
     EXPECT_EQ(kind.destroy(nullptr), Invalid);

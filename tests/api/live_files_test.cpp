@@ -35,7 +35,10 @@ struct Device : LiveSource {
 
 struct Client : LiveSource {
   explicit Client(const Configuration& configuration)
-      : server([&](Server& server) { return configuration.Apply(), Server::Rtsp(server); }) {
+      : server([&](Server& server) {
+          configuration.Apply();
+          return Server::Rtsp(server);
+        }) {
     EXPECT_EQ(server.Start(), 0u);
     server.FeedLive();
     const std::string url = server.Expand("rtsp://127.0.0.1:PORT/0");

@@ -1,4 +1,4 @@
-// An export on a numbered part of an object, as the sessions of a server are.
+// This tests an export on a numbered part of an object, as the sessions of a server are.
 #include "core/api/callback_family.h"
 
 #include <gtest/gtest.h>

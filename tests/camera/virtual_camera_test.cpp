@@ -1,7 +1,8 @@
-// Virtual cameras from outside: their rings are read as files, by the offsets that readers rely on. Tests run side by
-// side, so each has its own camera number.
+// This tests virtual cameras from outside: their rings are read as files, by the offsets that readers rely on. Tests
+// run side by side, so each has its own camera number.
 #include "tests/recording/host.h"
 #include "tests/support/file_size_limit.h"
+#include "tests/support/paths.h"
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -192,7 +193,7 @@ TEST(VirtualCamera, AudioIsConvertedMixedAndNeverCut) {
 TEST(VirtualCamera, AReaderInAnotherProcessGetsEveryFrame) {
   Camera camera(44);
   ASSERT_EQ(camera.Start(), 0u);
-  FILE* reader = popen(READER_PROGRAM " 44 20", "r");
+  FILE* reader = popen(BuildPath("examples/virtual_camera_reader 44 20").c_str(), "r");
   std::vector<uint8_t> frame(Yuy2Bytes);
   for (int number = 0; number < 20; ++number) {
     ASSERT_TRUE(WaitUntil([&] {
@@ -210,9 +211,9 @@ TEST(VirtualCamera, AStalledReaderOrALackOfMemoryNeverStopsTheHost) {
   ASSERT_EQ(camera.Start(), 0u);
   const int mutex = open(camera.MutexPath().c_str(), O_RDONLY), ring = open(camera.RingPath('V').c_str(), O_RDONLY);
   ASSERT_EQ(flock(mutex, LOCK_EX) | flock(ring, LOCK_SH), 0);
-  for (int i = 0; i < 1000; ++i) ASSERT_EQ(camera.Feed(1), 0u); // too many to wait for each
+  for (int i = 0; i < 1000; ++i) ASSERT_EQ(camera.Feed(1), 0u); // there are too many to wait for each
   EXPECT_EQ(At(camera.Slot('V', 0), 80), 0u);
-  close(mutex); // as when the reader dies
+  close(mutex); // this is what happens when the reader dies
   ASSERT_EQ(camera.Feed(2), 0u);
   EXPECT_EQ(ReadNumber(camera.Frame(0)), 2);
 

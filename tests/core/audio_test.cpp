@@ -88,7 +88,7 @@ TEST(Audio, TakesNoiseAwayAndLeavesChannelsWithoutSession) {
   for (int16_t& sample : samples) sample = int16_t(int32_t(seed = seed * 1664525 + 1013904223) >> 20);
   const std::vector<int16_t> before = samples;
   void* sessions[orva::NoiseSessions] = {orva::create_pirv_model_session()};
-  for (uint32_t i = 0; i < frames; i += 1000) // blocks that don't divide by the model's own
+  for (uint32_t i = 0; i < frames; i += 1000) // these blocks don't divide by the model's own
     ASSERT_EQ(orva::RemoveAudioNoise(sessions, reinterpret_cast<uint8_t*>(&samples[i * 2]), 4000, {2, 16, 48000}), 0u);
   orva::delete_pirv_model_session(sessions[0]);
   double noisy = 0, clean = 0;

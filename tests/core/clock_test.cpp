@@ -21,7 +21,7 @@ class ClockTest : public testing::Test {
 TEST_F(ClockTest, CountsIn100Nanoseconds) {
   counter = 3000000;
   EXPECT_EQ(ORVA_QUERY_SYSTEM_TIME(), 10000000u);
-  counter = int64_t(3000000) * 86400 * 365 * 3 + 3; // exact after years
+  counter = int64_t(3000000) * 86400 * 365 * 3 + 3; // the clock must be exact after years too
   EXPECT_EQ(ORVA_QUERY_SYSTEM_TIME(), uint64_t(10000000) * 86400 * 365 * 3 + 10);
 }
 

@@ -75,7 +75,8 @@ EncoderSetup SetupOf(const EncoderSettings& settings, uint32_t audioFormat) {
 TEST(Encoder, PacingLeavesFramesOutButNoRequestForAKeyFrame) {
   struct Case {
     uint32_t frameSkip, targetFrameRate;
-    std::string expected; // K a key frame, p another frame, - left out; the eighth frame asks for a key frame
+    // K is a key frame, p another frame, and - one that is left out. The eighth frame asks for a key frame.
+    std::string expected;
   };
   const Case cases[] = {{0, 0, "KppppppKpppp"}, {2, 0, "K--p--p--K--"}, {0, 25, "-Kpppp-Kpppp"}};
   const std::vector<uint8_t> gray(FrameBytes(color::Yv12, 64, 64), 128);

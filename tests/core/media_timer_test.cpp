@@ -23,7 +23,7 @@ void OnTick(void* timer, double time, double, void* user) {
   const int number = ticks.count++;
   if (std::abs(time - number * 0.01) > 1e-9) ticks.inRaster = false;
   if (number == ticks.slowTick) std::this_thread::sleep_for(100ms);
-  if (number == 60) ORVA_STOP_MEDIA_TIMER(timer); // from its own tick
+  if (number == 60) ORVA_STOP_MEDIA_TIMER(timer); // the timer stops from its own tick
 }
 
 TEST(MediaTimer, MakesUpLateTicksAndStopsFromItsOwn) {
@@ -39,7 +39,7 @@ TEST(MediaTimer, MakesUpLateTicksAndStopsFromItsOwn) {
   ASSERT_TRUE(orva::test::WaitUntil([&] { return ticks.count >= 61; }));
   const auto elapsed = std::chrono::steady_clock::now() - start;
   std::this_thread::sleep_for(50ms);
-  EXPECT_EQ(ticks.count, 61); // stopped
+  EXPECT_EQ(ticks.count, 61); // no tick has come after the stop
   EXPECT_TRUE(ticks.inRaster);
   EXPECT_GE(elapsed, 590ms);
   EXPECT_EQ(ORVA_DESTROY_MEDIA_TIMER(timer), 0u);

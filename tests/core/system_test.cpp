@@ -50,7 +50,7 @@ TEST_F(SystemTest, KeepsEachConfigurationValueInItsPlace) {
 
 TEST_F(SystemTest, FirstUserOfTheServicesOpensTheDatabase) {
   const test::TemporaryDirectory directory;
-  ReleaseLibraryServices(); // one too many changes nothing
+  ReleaseLibraryServices(); // this is one too many, and changes nothing
   {
     ConfigureDatabase(1, directory.File("first.db3").c_str());
     const LibraryServices first;

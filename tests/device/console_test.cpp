@@ -1,5 +1,5 @@
-// A device and its window: windows that don't exist, and the login session, played by a stand-in for logind on a bus of
-// the test's own.
+// This tests a device and its window: windows that don't exist, and the login session, played by a stand-in for logind
+// on a bus of the test's own.
 #include "tests/device/host.h"
 #include "tests/support/child_process.h"
 #include "tests/support/library_log.h"
@@ -27,7 +27,11 @@ class Logind {
   // Answers until a new client has read the session's properties.
   bool ServeClient() {
     client.clear();
-    return WaitUntil([&] { return sd_bus_process(bus, nullptr), !client.empty(); }) && sd_bus_flush(bus) >= 0;
+    return WaitUntil([&] {
+             sd_bus_process(bus, nullptr);
+             return !client.empty();
+           }) &&
+           sd_bus_flush(bus) >= 0;
   }
   void Set(const char* property, bool value, const char* path = OwnSession) {
     sd_bus_emit_signal(bus, path, Properties, "PropertiesChanged", "sa{sv}as", Session, 2, "State", "s", "online",

@@ -1,4 +1,4 @@
-// The rules of the family table that only rare products and formats come upon.
+// This tests the rules of the family table that only rare products and formats come upon.
 #include "device/hardware/family_table.h"
 #include "tests/device/host.h"
 
@@ -38,7 +38,7 @@ TEST(DeviceFamily, AUsbLinkChoosesWhatItCanCarry) {
       {{15, 0x04BB0609}, Rate(3840, 2160, 120), {{Nv12, false, false}}},
       {{15, 0x04BB060D}, Rate(3840, 2160, 50), {{Yuy2, true, false}}},
       {{15, 0x0FD9008C}, Rate(3840, 2160, 30), {{Yuy2, false, false}}},
-      {{15, 0x03F00E67}, Rate(3840, 2160, 30), {{Yuy2, true, false}}}, // of two groups the later holds
+      {{15, 0x03F00E67}, Rate(3840, 2160, 30), {{Yuy2, true, false}}}, // of two groups the later counts
       {{15, 0x03F00E67}, Rate(1920, 1080, 85), {{I420, false, false}}},
       {{21, 0}, Rate(1920, 1080, 100), {{Mjpg, false, false}}},
       {{15, 0x12345678}, Rate(3840, 2160, 60), {}},

@@ -1,4 +1,4 @@
-// Frames and audio on their way through a device, and what a host can fetch of them.
+// This tests frames and audio on their way through a device, and what a host can fetch of them.
 #include "tests/device/host.h"
 
 namespace orva::test {
@@ -55,7 +55,7 @@ INSTANTIATE_TEST_SUITE_P(
     testing::Values(Delivery{"GU3925 PCI", "", 0, ORVA_COLOR_YUY2, 320, 180},
                     Delivery{"GU3925 PCI", "", ORVA_COLOR_BGR24, ORVA_COLOR_BGR24, 320, 180},
                     Delivery{"GU3925 PCI", "", ORVA_COLOR_P010, ORVA_COLOR_P010, 320, 180},
-                    Delivery{"PJ8562 USB", "", ORVA_COLOR_NV12, ORVA_COLOR_YUY2, 320, 180}, // can't capture it
+                    Delivery{"PJ8562 USB", "", ORVA_COLOR_NV12, ORVA_COLOR_YUY2, 320, 180}, // it has no NV12
                     Delivery{"DK5916 PCI", "", ORVA_COLOR_BGRA32, ORVA_COLOR_BGRA32, 320, 180},
                     Delivery{"DK5917 USB", "", 0, ORVA_COLOR_YV12, 320, 180},
                     Delivery{"KE6532 USB", "", MotionJpeg, ORVA_COLOR_YV12, 320, 180},
@@ -102,7 +102,7 @@ TEST_F(DeviceFrames, AncillaryLinesAreSplitOffTheFrame) {
   card.Destroy();
 }
 
-// The rows of the moving square that differ from their neighbours on both sides.
+// Returns how many pixels of the moving square lie in rows that differ from their neighbours on both sides.
 int CombedPixels(const Bytes& yuy2, size_t rowBytes) {
   int combed = 0;
   for (size_t at = rowBytes; at + rowBytes < yuy2.size(); at += 2)
@@ -344,7 +344,8 @@ TEST_F(DeviceFrames, DiagnosticsDetectAStillFrameAndTheLevel) {
   ASSERT_EQ(ORVA_DIAGNOSE_AUDIO_STREAM_STATUS(card, &left, &right), 0u);
   EXPECT_EQ(std::pair(isStill, left), std::pair(7u, 1.0)) << "nothing to measure yet";
   const auto stillBelow = [&](uint32_t threshold) {
-    return ORVA_DIAGNOSE_VIDEO_STREAM_STATUS(card, &isStill, threshold), isStill;
+    ORVA_DIAGNOSE_VIDEO_STREAM_STATUS(card, &isStill, threshold);
+    return isStill;
   };
 
   ASSERT_EQ(ORVA_SET_VIDEO_DEFAULT_OUTPUT_FORMAT(card, ORVA_COLOR_BGRA32, 0, 0, 0, 0), 0u);

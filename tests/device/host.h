@@ -1,4 +1,4 @@
-// A host for the tests of this directory: it opens scripted cards and notes what they call back.
+// This host for the tests of this directory opens scripted cards and notes what they call back.
 #pragma once
 
 #include "include/orva.h"
@@ -16,11 +16,11 @@
 namespace orva::test {
 
 inline constexpr uint32_t LongestWait = 60'000;
-inline constexpr char PlainCard[] = "GU3925 PCI"; // digital, YUY2, without an encoder of its own
+inline constexpr char PlainCard[] = "GU3925 PCI"; // a digital card with YUY2, without an encoder of its own
 inline constexpr char Small[] = "format 320x180 60";
 inline constexpr char Counted[] = "format 320x180 60,speed max,pictures 0"; // frames come only with Card::Send
 
-// The defaults, but with a monitor that looks every 20 ms.
+// These are the defaults, but with a monitor that looks every 20 ms.
 struct Configuration {
   int32_t followsConsole = 1, opensEncoders = 1, usesWallClock = 0;
   const char* database = nullptr;
@@ -99,13 +99,13 @@ class Card {
     ASSERT_EQ(ORVA_RUN_EX(handle, followsSignal), 0u);
     ASSERT_TRUE(WaitUntil([&] { return IsRunning(); }));
   }
-  // Of a card that holds its frames. It returns when the last one has reached the preview callback.
+  // Sends frames of a card that holds them. It returns when the last one has reached the preview callback.
   void Send(int count) {
     const int goal = frames + count;
     Script("pictures " + std::to_string(count));
     ASSERT_TRUE(WaitUntil([&] { return frames >= goal; }));
   }
-  // The same, when the last one has been encoded by the channel.
+  // Does the same, but returns when the channel has encoded the last one.
   void SendTo(uint32_t channel, int count) {
     const int goal = channels[channel].frames + count;
     Send(count);
@@ -196,7 +196,7 @@ class Card {
   return isReached;
 }
 
-// The values of the extended settings that tests vary.
+// These are the values of the extended settings that tests vary.
 struct Encoding {
   uint32_t bFrames = ORVA_KEEP, cropX = 0, cropY = 0, cropWidth = 0, cropHeight = 0, frameSkip = 0, maxFrameRate = 0;
   uint32_t Apply(void* device, uint32_t channel) const {
@@ -214,7 +214,7 @@ inline uint32_t SetScale(void* device, uint32_t channel, uint32_t scale, uint32_
 
 inline std::pair<int, int> SizeOf(const VideoTrack& track) { return {track.width, track.height}; }
 
-// The longest time between two frames; negative when one doesn't come after the one before.
+// Returns the longest time between two frames. It is negative when one doesn't come after the one before.
 inline double LongestGap(const VideoTrack& track) {
   double longest = 0;
   for (size_t next = 1; next < track.frames.size(); ++next) {
@@ -225,7 +225,8 @@ inline double LongestGap(const VideoTrack& track) {
   return longest;
 }
 
-// The threads of the process while no device is open. A sanitizer starts one of its own with the first other one.
+// Returns the threads of the process while no device is open. A sanitizer starts one of its own with the first other
+// one.
 inline size_t ThreadsAtRest() {
   std::promise<void> counted;
   const std::jthread other([done = counted.get_future()] { done.wait(); });

@@ -1,4 +1,4 @@
-// A device as other modules, displays and the host's window see it.
+// This tests a device as other modules, displays and the host's window see it.
 #include "companions/engine/output/surface.h"
 #include "core/source_attachments.h"
 #include "platform/window.h"
@@ -32,7 +32,7 @@ void MarkStages(void* device) {
         0u);
 }
 
-// How many stages a frame shows, by its green at each mark.
+// Returns how many stages a frame shows, by its green at each mark.
 template <class Green>
 int StagesIn(Green green) {
   int stages = 0;
@@ -46,7 +46,7 @@ int StagesIn(const SourceFrame& frame) {
   return StagesIn(ReadFrame(frame.colorSpace, int(frame.width), int(frame.height),
                             std::vector(frame.data, frame.data + frame.length)));
 }
-// -1 while it has shown nothing.
+// Returns -1 while the window has shown nothing.
 int StagesInWindow(uintptr_t window) {
   SurfaceFrame surface;
   if (!ReadWindowSurface(window, 0, 0, &surface)) return -1;

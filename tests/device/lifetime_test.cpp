@@ -1,4 +1,4 @@
-// Stops and destroys at the worst moments: nothing hangs, nothing crashes, no file is lost.
+// This tests stops and destroys at the worst moments: nothing hangs, nothing crashes, no file is lost.
 #include "tests/device/host.h"
 #include "tests/support/virtual_display.h"
 
@@ -123,7 +123,7 @@ TEST_F(DeviceLifetime, AStopInsideARecordCallbackLetsThatFrameIntoTheFile) {
   EXPECT_EQ(ReadMediaFile(path).video.at(0).Numbers(), Counting(0, 5));
 }
 
-// "When one file is done, end them all."
+// A host may well say: "When one file is done, end them all."
 TEST_F(DeviceLifetime, DoneCallbacksMayStopEachOthersRecordings) {
   const auto stopTheOther = [](void* device, uint32_t channel, const char*, void* stops) {
     EXPECT_EQ(ORVA_STOP_RECORD(device, 1 - channel, 0, LongestWait), 0u);
@@ -180,9 +180,17 @@ TEST_F(DeviceLifetime, ManyThreadsMayCallAnythingUntilOneDestroys) {
         [&](uint32_t channel) {
           ORVA_SET_VIDEO_RECORD_DYNAMIC_PROPERTY_EX(device, channel, 1, 5000, 500'000 * (channel + 1), 10);
         },
-        [&](uint32_t choice) { choice ? ORVA_RUN(device) : ORVA_STOP(device); },
         [&](uint32_t choice) {
-          choice ? ORVA_SET_VIDEO_DEINTERLACE(device, choice % 2) : ORVA_SET_AUDIO_INPUT(device, 1);
+          if (choice)
+            ORVA_RUN(device);
+          else
+            ORVA_STOP(device);
+        },
+        [&](uint32_t choice) {
+          if (choice)
+            ORVA_SET_VIDEO_DEINTERLACE(device, choice % 2);
+          else
+            ORVA_SET_AUDIO_INPUT(device, 1);
         },
         [&](uint32_t choice) {
           ORVA_SET_OSD_TEXT(device, 0, 0, 60, 0, 0, "x", "", 0, 12, 0xFFFFFFFF, 0, 255, 0, 0, choice % 3, 0);
@@ -303,7 +311,7 @@ TEST_F(DeviceLifetime, MemoryIsFlatOverTwentyThousandFrames) {
   ORVA_RUN(clone);
   ASSERT_EQ(ORVA_SET_AUDIO_DEFAULT_OUTPUT_FORMAT(card, 1, 16, 8000), 0u);
   card.Run();
-  const std::string stream = directory.File("long.ts"); // has no index that would grow
+  const std::string stream = directory.File("long.ts"); // a stream has no index that would grow
   ASSERT_EQ(card.Record(0, stream), 0u);
   ASSERT_EQ(card.Record(1, directory.File("other.ts"), ORVA_RECORD_VIDEO_ONLY), 0u);
   std::vector<size_t> heap;
@@ -311,7 +319,8 @@ TEST_F(DeviceLifetime, MemoryIsFlatOverTwentyThousandFrames) {
     card.SendTo(1, 1000);
     heap.push_back(HeapBytes());
   }
-  // The least of a few readings, since what waits for the disk comes and goes; its buffers take a while to grow.
+  // This takes the least of a few readings, since what waits for the disk comes and goes; its buffers take a while to
+  // grow.
   const size_t early = *std::min_element(&heap[8], &heap[13]), late = *std::min_element(heap.end() - 5, heap.end());
   EXPECT_LT(late, early + 64'000) << testing::PrintToString(heap);
   ORVA_DESTROY(clone);

@@ -1,4 +1,4 @@
-// A full load in real time: large channels, two clone views and a preview window at 60 frames a second.
+// This tests a full load in real time: large channels, two clone views and a preview window at 60 frames a second.
 #include "tests/device/host.h"
 #include "tests/support/virtual_display.h"
 
@@ -14,8 +14,7 @@ struct Load {
 void PrintTo(const Load& load, std::ostream* out) { *out << load.channels << "x" << load.size.second; }
 class DeviceLoad : public WithDirectory, public testing::WithParamInterface<Load> {};
 
-// A machine that is too slow or too busy makes the card lose frames, and the card counts them. The library loses
-// none.
+// A machine that is too slow or too busy makes the card lose frames, and the card counts them. The library loses none.
 TEST_P(DeviceLoad, EveryFrameThatTheCardSendsIsInEveryFile) {
   constexpr int Frames = 600;
   const Load& load = GetParam();

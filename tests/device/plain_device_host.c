@@ -1,8 +1,4 @@
-/* A host in plain C that knows nothing of the library but orva.h. It records the first device of the machine:
- *
- *   plain_device_host <file> <name of the finished file> <frames>
- *
- * The exit code is the line of the first step that failed. */
+/* This host in plain C knows nothing of the library but orva.h. It records the first device of the machine: */
 #include "orva.h"
 
 #include <stdatomic.h>

@@ -1,4 +1,4 @@
-// The machine's own sources and windows, as a host meets them.
+// This tests the machine's own sources and windows, as a host meets them.
 #include "include/orva.h"
 #include "tests/support/media_file.h"
 #include "tests/support/virtual_display.h"
@@ -16,7 +16,7 @@ namespace {
 constexpr uint32_t LongestWait = 60'000;
 constexpr Color Black = {0, 0, 0};
 
-// An open device that counts its callbacks.
+// This is an open device that counts its callbacks.
 class Source {
  public:
   explicit Source(const char* name, uintptr_t window = 0) {

@@ -1,6 +1,7 @@
-// What the record channels of a device write.
+// This tests what the record channels of a device write.
 #include "tests/device/host.h"
 #include "tests/support/file_size_limit.h"
+#include "tests/support/paths.h"
 
 #include <ctime>
 #include <sys/wait.h>
@@ -14,8 +15,8 @@ TEST_F(DeviceRecord, APlainHostGetsEveryFrameInARenamedFile) {
   const std::time_t now = std::time(nullptr);
   const std::string finished = directory.File("take-" + std::to_string(1900 + std::localtime(&now)->tm_year) + ".mp4");
   const std::string command =
-      "env -u DISPLAY ORVA_SIMULATED_DEVICES='GU3925 PCI=format 640x360 30,speed max,pictures 45' " PLAIN_HOST " " +
-      directory.File("take-%Y.mp4") + " " + finished + " 45";
+      "env -u DISPLAY ORVA_SIMULATED_DEVICES='GU3925 PCI=format 640x360 30,speed max,pictures 45' " +
+      BuildPath("tests/device/plain_device_host ") + directory.File("take-%Y.mp4") + " " + finished + " 45";
   ASSERT_EQ(WEXITSTATUS(std::system(command.c_str())), 0) << "the line of plain_device_host.c";
   const MediaFile file = ReadMediaFile(finished);
   ASSERT_TRUE(file.errors.empty() && file.video.size() == 1);
@@ -33,7 +34,7 @@ TEST_F(DeviceRecord, AudioAndVideoStayTogetherInEachContainer) {
   // The first format ends every channel, perhaps while the host is still registering its callbacks.
   int ends[4];
   for (uint32_t channel = 0; channel < 4; ++channel) ends[channel] = card.channels[channel].ends;
-  card.Send(20); // past the first tone
+  card.Send(20); // goes past the first tone
   for (uint32_t channel = 0; channel < 4; ++channel)
     ASSERT_EQ(card.Record(channel, directory.File(names[channel])), 0u);
   card.SendTo(3, 1);
@@ -236,7 +237,7 @@ TEST_F(DeviceRecord, AFailsafeCopyFollowsItsSourceThroughSegmentsAndARestart) {
   EXPECT_EQ(card.channels[0].done.Get(), Texts{copy});
 }
 
-// What a media callback has received.
+// This is what a media callback has received.
 struct Stream {
   std::string bytes;
   std::vector<size_t> ends; // how many bytes had come at each call with a null buffer
@@ -431,7 +432,7 @@ TEST_P(OnBoardRecord, BeginsWithAKeyFrameAndNeedsNoEncoderOfTheMachine) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Cards, OnBoardRecord,
-                         testing::Values(OnBoard{"KE213R USB", 0, {640, 360}}, // in pieces
+                         testing::Values(OnBoard{"KE213R USB", 0, {640, 360}}, // its frames come in pieces
                                          OnBoard{"DK5917 USB", 0, {640, 360}}, OnBoard{"EJ2461 PCI", 1, {320, 180}},
                                          OnBoard{"OY7125 PCI", 1, {320, 180}}, OnBoard{"NM5342 PCI", 2, {640, 360}}));
 
@@ -441,7 +442,8 @@ TEST_F(DeviceRecord, AStreamFollowsItsSettingsAndTheHostMayClaimIt) {
   ASSERT_EQ(ORVA_SET_VIDEO_HARDWARE_ENCODER_PROPERTY(card, 0, K, K, K, K, Gop, K, K, Half, K, K), 0u);
   std::atomic<int> claimed = 0;
   const auto claim = [](void*, uint32_t, double, uint8_t*, uint32_t, uint32_t, void* count) {
-    return ++*static_cast<std::atomic<int>*>(count), 1u;
+    ++*static_cast<std::atomic<int>*>(count);
+    return 1u;
   };
   ASSERT_EQ(ORVA_REGISTER_VIDEO_HARDWARE_ENCODER_CALLBACK(card, 1, claim, &claimed), 0u);
   card.Run();

@@ -1,4 +1,4 @@
-// What the settings of a device send to its card, by family.
+// This tests what the settings of a device send to its card, by family.
 #include "tests/device/host.h"
 
 #include <functional>
@@ -134,7 +134,7 @@ TEST_F(DeviceSettings, PropertiesFollowFromSettingsByFamily) {
 }
 
 TEST_F(DeviceSettings, AHostCanNarrowTheInputs) {
-  Card card(Small, "DK5916 PCI"); // has 3, 4 and 5
+  Card card(Small, "DK5916 PCI"); // this card has the inputs 3, 4 and 5
   const std::tuple<uint32_t, uint32_t, uint32_t> cases[] = {{0, 0, 3}, {0, 5, 5}, {0, 6, 3}, {0x30, 3, 4}};
   for (const auto& [configuration, wish, input] : cases) {
     ASSERT_EQ(ORVA_SET_VIDEO_INPUT_CONFIG(card, configuration), 0u);
@@ -206,7 +206,8 @@ TEST_F(DeviceSettings, ACloneViewHasItsOwnDisplayAndAudioAndSharesTheRest) {
   ASSERT_EQ(ORVA_CREATE_CLONE(card, 0, &clone, 0, 0), 0u);
   const auto volume = [](void* handle) {
     int32_t value = 0;
-    return ORVA_GET_AUDIO_VOLUME(handle, &value), value;
+    ORVA_GET_AUDIO_VOLUME(handle, &value);
+    return value;
   };
   ASSERT_EQ(ORVA_SET_AUDIO_VOLUME(clone, -1), 0u);
   EXPECT_EQ(std::pair(volume(card), volume(clone)), std::pair(50, -1));

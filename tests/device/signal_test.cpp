@@ -1,4 +1,4 @@
-// Signals that come, change and go, and the search for one among the inputs.
+// This tests signals that come, change and go, and the search for one among the inputs.
 #include "tests/device/host.h"
 
 namespace orva::test {
@@ -86,7 +86,7 @@ TEST_F(DeviceSignal, ARecordingGoesOnInSyncWhenItsDeviceIsStoppedAndRunAgain) {
     ASSERT_TRUE(WaitUntil([&] { return card.blocks >= blocksSoFar; }));
   };
   card.Run();
-  card.Send(12); // past the tone, which begins each run
+  card.Send(12); // goes past the tone, which begins each run
   ASSERT_TRUE(WaitUntil([&] { return card.blocks >= 10; }));
   ASSERT_EQ(card.Record(0, path), 0u);
   record(30, 35);

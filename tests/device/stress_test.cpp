@@ -1,4 +1,4 @@
-// A host that calls exports at random, from several threads and from every callback, until it destroys the device.
+// This host calls exports at random, from several threads and from every callback, until it destroys the device.
 #include "tests/device/host.h"
 
 #include <random>
@@ -32,7 +32,7 @@ class WildHost {
   }
   std::string NewName(const char* ending) { return directory.File(std::to_string(++names) + ending); }
 
-  std::atomic<int> frames = 0, failures = 0; // as the record callbacks report them
+  std::atomic<int> frames = 0, failures = 0; // counted by the record callbacks
   Shared<Texts> started, done;               // names of files
   std::atomic<bool> destroysInCallback = false;
 
@@ -152,7 +152,10 @@ void WildHost::DoAnything() {
 
 void WildHost::OnCallback() {
   if (Random(12)) return;
-  destroysInCallback ? card.Destroy() : DoAnything();
+  if (destroysInCallback)
+    card.Destroy();
+  else
+    DoAnything();
 }
 
 void WildHost::Listen() {
@@ -172,7 +175,7 @@ void WildHost::Listen() {
   }
 }
 
-// It takes the channels 1 and 2 from the other callers, as they take them from it.
+// The group takes the channels 1 and 2 from the other callers, as they take them from it.
 void DriveGroup(std::stop_token stop, WildHost& host) {
   const std::string name = host.NewName(".ts");
   void* group = nullptr;

@@ -1,7 +1,9 @@
-// The example programs, run as their comments and the guides say, with other people's programs at the far end.
+// These tests run the example programs as their comments and the guides say, with other people's programs at the far
+// end.
 #include "include/orva/media.h"
 #include "tests/broadcast/sip/peers.h"
 #include "tests/support/media_file.h"
+#include "tests/support/paths.h"
 #include "tests/support/pseudo_terminal.h"
 #include "tests/support/tcp_peer.h"
 #include "tests/support/wait.h"
@@ -21,8 +23,9 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 
 constexpr Color Ball = {255, 200, 40};
+const std::string programs = BuildPath("examples/"), sources = SourcePath("examples/");
 
-// What a command prints that has to succeed.
+// Returns what a command prints. The command has to succeed.
 std::string OutputOf(const std::string& command) {
   ChildProcess process(command);
   EXPECT_EQ(process.Wait(120s), 0) << command << "\n" << process.Output();
@@ -46,7 +49,7 @@ class Example : public testing::Test {
   const TemporaryDirectory directory;
 };
 
-// For those with fixed ports, or that announce themselves.
+// These examples have fixed ports, or announce themselves.
 class NetworkExample : public Example {
  protected:
   void SetUp() override {
@@ -57,18 +60,18 @@ class NetworkExample : public Example {
 };
 
 TEST_F(Example, BufferDemoTurnsTheFrameAndFindsTheTone) {
-  EXPECT_THAT(OutputOf(PROGRAMS "buffer_demo " + directory.File("a.jpg")),
+  EXPECT_THAT(OutputOf(programs + "buffer_demo " + directory.File("a.jpg")),
               ContainsRegex("-12 dB, mostly at 4[345]. Hz"));
   const RgbFrame image = FirstFrameOf(directory.File("a.jpg"));
   ASSERT_EQ(std::pair(image.width, image.height), std::pair(360, 640));
-  EXPECT_TRUE(IsNear(image.At(30, 30), Ball, 30)); // from the bottom left corner
+  EXPECT_TRUE(IsNear(image.At(30, 30), Ball, 30)); // the ball was at the bottom left
 }
 
 TEST_F(Example, ClipCameraIsReadByAnotherProcess) {
   constexpr size_t FrameBytes = 1280 * 720 * 2;
   const std::string frames = directory.File("frames");
-  ChildProcess camera(PROGRAMS "clip_camera " SOURCES "picture_in_picture.ini 57 8");
-  ASSERT_TRUE(WaitUntil([&] { return ChildProcess(PROGRAMS "virtual_camera_reader 57 1 > " + frames).Wait() == 0; }))
+  ChildProcess camera(programs + "clip_camera " + sources + "picture_in_picture.ini 57 8");
+  ASSERT_TRUE(WaitUntil([&] { return ChildProcess(programs + "virtual_camera_reader 57 1 > " + frames).Wait() == 0; }))
       << camera.Output();
   const std::vector<uint8_t> bytes = ReadFile(frames);
   ASSERT_EQ(bytes.size(), FrameBytes);
@@ -84,19 +87,19 @@ TEST_F(Example, DicomDemoFindsTheStudyThatItHasStored) {
   const ChildProcess archive("dcmqrscp -c " + directory.Write("archive.cfg", configuration) + " " +
                              std::to_string(port));
   ASSERT_TRUE(Listens(port)) << archive.Output();
-  std::filesystem::copy(PROGRAMS "dicom_demo", directory.Path()); // DICOM.INI counts beside the program
+  std::filesystem::copy(programs + "dicom_demo", directory.Path()); // it reads the DICOM.INI beside the program
   directory.Write("DICOM.INI", "[DCM_INFO]\nPatientName=Doe^Jane\nPatientID=4711\n");
 
   const std::string output = OutputOf("env -C " + directory.Path() + " ./dicom_demo 127.0.0.1 " + std::to_string(port) +
-                                      " ARCHIVE " SOURCES "../docs/demo.jpg");
+                                      " ARCHIVE " + sources + "../docs/demo.jpg");
   EXPECT_THAT(output, ContainsRegex("1 of 1: .* stored"));
   EXPECT_THAT(output, HasSubstr("Doe^Jane"));
 }
 
 TEST_F(NetworkExample, NdiDemoReceivesItsOtherHalf) {
-  const ChildProcess sender(PROGRAMS "ndi_demo send Ball 200");
+  const ChildProcess sender(programs + "ndi_demo send Ball 200");
   const std::string image = directory.File("a.jpg");
-  ASSERT_TRUE(WaitUntil([&] { return ChildProcess(PROGRAMS "ndi_demo receive " + image).Wait() == 0; }, 60s))
+  ASSERT_TRUE(WaitUntil([&] { return ChildProcess(programs + "ndi_demo receive " + image).Wait() == 0; }, 60s))
       << sender.Output();
   EXPECT_TRUE(ShowsTheSky(FirstFrameOf(image)));
 }
@@ -106,7 +109,7 @@ TEST_F(NetworkExample, OnvifCameraPassesAMoveToPelcoD) {
   const std::string input = directory.File("input");
   ASSERT_EQ(mkfifo(input.c_str(), 0600), 0);
   const ChildProcess camera("env ORVA_ONVIF_USER=admin ORVA_ONVIF_PASSWORD=secret ORVA_SERIAL_PORTS=1=" + line.Path() +
-                            " " PROGRAMS "onvif_camera 8000 rtsp://127.0.0.1/0 1 <> " + input);
+                            " " + programs + "onvif_camera 8000 rtsp://127.0.0.1/0 1 <> " + input);
   ASSERT_TRUE(Listens(8000)) << camera.Output();
   OutputOf(
       R"(curl -sS --fail-with-body --noproxy '*' --digest -u admin:secret http://127.0.0.1:8000/onvif/ptz_service -d '
@@ -114,14 +117,14 @@ TEST_F(NetworkExample, OnvifCameraPassesAMoveToPelcoD) {
       <ContinuousMove xmlns="http://www.onvif.org/ver20/ptz/wsdl"><ProfileToken>Profile_0</ProfileToken>
         <Velocity><PanTilt xmlns="http://www.onvif.org/ver10/schema" x="0.5" y="-1"/></Velocity>
       </ContinuousMove></Body></Envelope>')");
-  EXPECT_THAT(line.Receive(7), ElementsAre(0xFF, 1, 0, 0x12, 31, 63, 0x71)); // right and down
+  EXPECT_THAT(line.Receive(7), ElementsAre(0xFF, 1, 0, 0x12, 31, 63, 0x71)); // the command for right and down
 }
 
 using SipExample = SipTest;
 
 TEST_F(SipExample, PhoneSeesItsVideoComeBackAndEndsWithTheCall) {
   const Baresip baresip("PCMU/8000/1", "");
-  ChildProcess phone(std::string("env SIP_PASSWORD='") + Password + "' " PROGRAMS "sip_phone " + HomeAddress +
+  ChildProcess phone(std::string("env SIP_PASSWORD='") + Password + "' " + programs + "sip_phone " + HomeAddress +
                      " orva phone");
   const std::regex someFrames(", [1-9][0-9]* decoded");
   ASSERT_TRUE(WaitUntil([&] { return std::regex_search(phone.Output(), someFrames) || phone.HasEnded(); }, 120s));
@@ -130,7 +133,7 @@ TEST_F(SipExample, PhoneSeesItsVideoComeBackAndEndsWithTheCall) {
   EXPECT_TRUE(std::regex_search(phone.Output(), someFrames)) << phone.Output() << baresip.process.Output();
 }
 
-// The three ways of docs/many_viewers.md.
+// docs/many_viewers.md describes these three ways.
 struct Way {
   const char *name, *gateway, *target, *viewerUrl;
 };
@@ -149,17 +152,15 @@ TEST_P(PublishExample, ReachesAViewerThroughNginx) {
   const Way& way = GetParam();
   std::filesystem::create_directory(directory.File("hls"));
   // As root it would hand its directories to a user that a user namespace doesn't have.
-  const ChildProcess nginx("/usr/sbin/nginx -e stderr -p " + directory.Path() +
-                           " -c " SOURCES
-                           "nginx.conf"
-                           " -g 'daemon off; master_process off; user root root;'");
+  const ChildProcess nginx("/usr/sbin/nginx -e stderr -p " + directory.Path() + " -c " + sources +
+                           "nginx.conf -g 'daemon off; master_process off; user root root;'");
   ASSERT_TRUE(Listens(1935) && Listens(8080)) << nginx.Output();
   std::optional<ChildProcess> gateway;
   if (way.gateway) {
     gateway.emplace(way.gateway);
     ASSERT_TRUE(Listens(9000)) << gateway->Output();
   }
-  ChildProcess publisher("env -C " + directory.Path() + " " PROGRAMS "publish_demo " + way.target);
+  ChildProcess publisher("env -C " + directory.Path() + " " + programs + "publish_demo " + way.target);
 
   // A playlist is there only after its first segment.
   const std::string seen = directory.File("seen.ts");

@@ -1,4 +1,4 @@
-// What the tests of editing share: sources made by the ffmpeg program, and what they ask of an output.
+// The tests of editing share these sources, made by the ffmpeg program, and the questions that they ask of an output.
 #pragma once
 
 #include "orva.h"
@@ -9,7 +9,7 @@ namespace orva::test {
 
 inline constexpr int Rate = NumberedClip::FrameRate;
 
-// A key frame every second, with and without B-frames.
+// There is a key frame every second, with and without B-frames.
 inline const std::string H264 = "-c:v libx264 -preset veryfast -g 25 -sc_threshold 0 -bf 3 -b_strategy 0 ";
 inline const std::string Baseline = "-c:v libx264 -preset ultrafast -g 25 ";
 inline const std::string OpenGopH265 =
@@ -48,7 +48,7 @@ inline void Ffmpeg(const std::string& arguments) {
   ASSERT_EQ(ffmpeg.Wait(std::chrono::minutes(10)), 0) << ffmpeg.Output();
 }
 
-// Of the ranges [first, last) in turn.
+// Returns the numbers of the ranges [first, last) in turn.
 inline std::vector<int> Frames(std::initializer_list<std::pair<int, int>> ranges) {
   std::vector<int> numbers;
   for (const auto& [first, last] : ranges)
@@ -84,7 +84,7 @@ inline void ExpectNoComplaint(const std::string& path) {
   EXPECT_EQ(ffmpeg.Output(), "");
 }
 
-// The file has exactly these frames, at a constant rate and with their audio.
+// Expects that the file has exactly these frames, at a constant rate and with their audio.
 inline void ExpectSeamless(const std::string& path, const std::vector<int>& numbers, double tolerance = 0.013) {
   const MediaFile file = ReadMediaFile(path);
   ASSERT_TRUE(Plays(file, 1, 1));

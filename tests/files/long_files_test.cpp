@@ -1,4 +1,5 @@
-// Files of an hour, and files that 32 bits can't address. The second kind needs 15 GB in the temporary directory.
+// This tests files of an hour, and files that 32 bits can't address. The second kind needs 15 GB in the temporary
+// directory.
 #include "tests/files/transcoder_host.h"
 #include "tests/support/process.h"
 
@@ -9,7 +10,7 @@ class AnHour : public Editing {
  protected:
   static constexpr int MinuteFrames = 60 * Rate;
 
-  // One minute over and over, at a sample rate whose packets have no whole number of ticks.
+  // Repeats one minute over and over, at a sample rate whose packets have no whole number of ticks.
   std::string Minutes(const std::string& name, int count) const {
     const std::string path = directory.File(name);
     Ffmpeg("-stream_loop " + std::to_string(count - 1) + " -i " + minute + " " + H264 +
@@ -68,7 +69,7 @@ class LargeFiles : public Editing {
   static constexpr int FrameCount = 1200;
   static constexpr uint64_t FourGigabytes = uint64_t(1) << 32;
 
-  // Small frames, each with 3.7 MB of filler data behind it.
+  // Records small frames, each with 3.7 MB of filler data behind it.
   void Record(const std::string& path, uint32_t audioFormat) const {
     Recorder source(8), recorder(7, {.width = 128, .height = 64, .audio = audioFormat});
     std::vector<uint8_t> filler = {0, 0, 0, 1, 12}, packet;
@@ -132,7 +133,7 @@ TEST_F(LargeFiles, AreRecordedPlayedExportedAndRepaired) {
       ExpectWhole(output);
       ExpectToPlayItsEnd(output);
     }
-    std::filesystem::resize_file(path, std::filesystem::file_size(path) - 100); // into its index
+    std::filesystem::resize_file(path, std::filesystem::file_size(path) - 100); // the cut goes into its index
     EXPECT_EQ(Diagnose(path), ORVA_DIAGNOSIS_DAMAGED);
     ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), output.c_str()), 0u);
     ExpectWhole(output);

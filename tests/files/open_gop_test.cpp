@@ -1,11 +1,11 @@
-// Seams at key frames that have frames before them: every frame of the output is its source's, to the bit.
+// This tests seams at key frames that have frames before them: every frame of the output is its source's, to the bit.
 #include "tests/files/editing_host.h"
 
 namespace orva::test {
 namespace {
 
 constexpr int FrameCount = 200, Gop = 25;
-// It gets weights and pyramids of B-frames wrong in any file.
+// This decoder gets weights and pyramids of B-frames wrong in any file.
 constexpr char OpenH264[] = "h264parse ! openh264dec";
 
 std::string Libav(const std::string& path, const std::string& raw) {
@@ -28,14 +28,14 @@ std::string X265(const std::string& parameters) {
 
 class OpenGops : public Editing {
  protected:
-  // Moving detail with a fade, so that frames are predicted from several others, and with weights.
+  // The clip has moving detail with a fade, so that frames are predicted from several others, and with weights.
   std::string Encode(const std::string& name, const std::string& options) const {
     Ffmpeg("-f lavfi -i testsrc2=s=128x96:r=25,noise=alls=12:allf=t,fade=out:0:400 -frames:v " +
            std::to_string(FrameCount) + " -threads 1 -pix_fmt yuv420p " + options + " " + directory.File(name));
     return directory.File(name);
   }
 
-  // By libavcodec, unless GStreamer elements are named.
+  // Decodes by libavcodec, unless GStreamer elements are named.
   std::vector<size_t> Decode(const std::string& path, const std::string& element = "") const {
     constexpr size_t FrameBytes = 128 * 96 * 3 / 2;
     const std::string raw = directory.File("frames.yuv");
@@ -49,7 +49,7 @@ class OpenGops : public Editing {
     return hashes;
   }
 
-  // The place of each frame of `path` among `frames`; their count for one that is not among them.
+  // Returns the place of each frame of `path` among `frames`, or their count for one that is not among them.
   std::vector<int> Numbers(const std::string& path, const std::vector<size_t>& frames,
                            const std::string& element = "") const {
     std::vector<int> numbers;
@@ -58,7 +58,7 @@ class OpenGops : public Editing {
     return numbers;
   }
 
-  // What a recorder keeps that joins at the second key frame.
+  // Returns what a recorder keeps that joins at the second key frame.
   std::string Tail(const std::string& source) const {
     Ffmpeg("-i " + source + " -c copy -f segment -segment_frames 10 " + directory.File("part%d.ts"));
     return directory.File("part1.ts");

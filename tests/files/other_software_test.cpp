@@ -1,5 +1,6 @@
-// Our files in a browser, and the files of a phone and of desktop programs in our hands.
+// This tests our files in a browser, and the files of a phone and of desktop programs in our hands.
 #include "tests/files/transcoder_host.h"
+#include "tests/support/paths.h"
 
 #include <csignal>
 
@@ -25,7 +26,7 @@ TEST_F(OtherSoftware, ChromiumPlaysAndSeeksOurFiles) {
   ASSERT_EQ(ORVA_EXPORT_FILE_EX(Player(paths[1]), out.c_str(), nullptr, 2, 0.0, 1.0, 1.0, 3.0), 0u);
 
   const TemporaryDirectory home;
-  std::string page = "file://" BROWSER_PAGE "?";
+  std::string page = "file://" + SourcePath("tests/files/play_and_seek.html") + "?";
   for (const std::string& path : paths) page += "&file=" + path;
   ChildProcess chromium("env HOME=" + home.Path() + " TMPDIR=" + home.Path() +
                         " chromium --headless --no-sandbox --disable-gpu --no-first-run --remote-debugging-port=0"
@@ -43,15 +44,15 @@ TEST_F(OtherSoftware, ChromiumPlaysAndSeeksOurFiles) {
 
 struct RealFile {
   const char* name;
-  const char* path; // in the package forensics-samples-files
+  const char* path; // a file of the package forensics-samples-files
   size_t frames;
-  const char* output; // null: its codecs can't be copied
+  const char* output; // null when its codecs can't be copied
 };
 void PrintTo(const RealFile& file, std::ostream* stream) { *stream << file.name; }
 
 class RealFiles : public Editing, public testing::WithParamInterface<RealFile> {
  protected:
-  // Seconds from the first frame to each one. Only the times are kept: large frames take long to look at.
+  // Returns the seconds from the first frame to each one. Only the times are kept: large frames take long to look at.
   static std::vector<double> PlayedTimes(const std::string& path) {
     Collected<double> times;
     const auto note = [](void*, double time, uint8_t* frame, uint32_t, void* list) {

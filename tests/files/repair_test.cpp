@@ -1,4 +1,4 @@
-// Diagnosis, repair and fast start.
+// This tests diagnosis, repair and fast start.
 #include "tests/files/editing_host.h"
 
 #include <csignal>
@@ -12,7 +12,7 @@ std::string Content(const std::string& path) {
   return {bytes.begin(), bytes.end()};
 }
 
-// Times, size and checksum of every packet, a line each.
+// Returns the times, size and checksum of every packet, a line each.
 std::vector<std::string> PacketsOf(const std::string& path, const char* stream) {
   ChildProcess probe(std::string("ffprobe -v error -of csv -show_data_hash CRC32 -show_entries "
                                  "packet=pts,dts,size,flags,data_hash -select_streams ") +
@@ -26,14 +26,14 @@ std::vector<std::string> PacketsOf(const std::string& path, const char* stream) 
 
 class Repair : public Editing {
  protected:
-  // Made by our own writer.
+  // Our own writer makes this file.
   std::string Recording(const std::string& name, const std::string& options) const {
     const std::string source = Clip("source.mov", options, 2), path = directory.File(name);
     EXPECT_EQ(ORVA_MERGE_FILES(source.c_str(), source.c_str(), path.c_str(), nullptr), 0u);
     return path;
   }
 
-  // As a writer leaves it that stops so many bytes before its index.
+  // Returns the file as a writer leaves it that stops so many bytes before its index.
   std::string WithoutIndex(const std::string& path, size_t lostBytes = 0) const {
     std::string bytes = Content(path);
     bytes.resize(bytes.rfind("moov") - 4 - lostBytes);
@@ -160,7 +160,7 @@ TEST_F(Repair, MutatedFilesGiveAStatus) {
   for (const std::string& original :
        {Content(whole), Content(WithoutIndex(whole)), Content(Clip("a.flv", H264 + "-c:a aac", 1))})
     for (int round = 0; round < 25; ++round) {
-      // Half of them in the last bytes, where an index is.
+      // Half of the changes hit the last bytes, where an index is.
       std::string bytes = original;
       for (int i = 0; i < 12; ++i) bytes[bytes.size() - 1 - random() % (i % 2 ? bytes.size() : 5000)] = char(random());
       const std::string path = directory.Write("mutant.mp4", bytes);

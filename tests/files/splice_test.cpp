@@ -1,4 +1,4 @@
-// Exports, merges and edit decision lists.
+// This tests exports, merges and edit decision lists.
 #include "tests/files/transcoder_host.h"
 #include "tests/support/file_size_limit.h"
 #include "tests/support/process.h"
@@ -13,7 +13,7 @@ namespace {
 struct Conversion {
   const char* name;
   std::string source, options, output;
-  double tolerance = 0.013; // a little more than half an audio packet
+  double tolerance = 0.013; // a little more than half an audio packet, in seconds
 };
 void PrintTo(const Conversion& conversion, std::ostream* stream) { *stream << conversion.name; }
 
@@ -97,13 +97,13 @@ TEST_F(Editing, AVariableRateIsKept) {
     ASSERT_NEAR(frame.time - after.frames[0].time, before[size_t(frame.number)].time - before[25].time, 0.001);
 }
 
-// As a phone trims: all packets stay, and the edit list ends early.
+// A phone trims like this: all packets stay, and the edit list ends early.
 TEST_F(Editing, WhatAnEditListHidesAtTheEndIsLeftOut) {
   const std::vector<uint8_t> whole = ReadFile(Clip("a.mp4", Baseline));
   std::string bytes(whole.begin(), whole.end());
   constexpr size_t FirstDuration = 12;
   for (size_t list = bytes.rfind("moov"); (list = bytes.find("elst", list + 1)) != bytes.npos;)
-    bytes.replace(list + FirstDuration, 4, {0, 0, 2200 >> 8, char(2200 & 255)}); // milliseconds
+    bytes.replace(list + FirstDuration, 4, {0, 0, 2200 >> 8, char(2200 & 255)}); // the duration is in milliseconds
   const std::string trimmed = directory.Write("trimmed.mp4", bytes);
   ASSERT_EQ(ORVA_MERGE_FILES(trimmed.c_str(), trimmed.c_str(), out.c_str(), nullptr), 0u);
   ExpectSeamless(out, Frames({{0, 55}, {0, 55}}));
@@ -120,7 +120,7 @@ TEST_F(Editing, AnEncryptedFileIsOnlyReadThroughAPlayerThatHasItsKey) {
   ORVA_SET_FILE_PLAYBACK_SPEED(player, Player::Fast);
   ORVA_PLAY_FILE(player);
   ASSERT_TRUE(player.AwaitFrames(90));
-  ASSERT_EQ(ORVA_EXPORT_FILE(player, 0.5, 2, out.c_str(), 0), 0u); // while it grows
+  ASSERT_EQ(ORVA_EXPORT_FILE(player, 0.5, 2, out.c_str(), 0), 0u); // the file grows meanwhile
   const MediaFile file = ReadMediaFile(out);
   ASSERT_TRUE(Plays(file, 1, 1));
   EXPECT_EQ(file.video[0].Numbers(), Counting(15, 45));

@@ -1,4 +1,3 @@
-// A host for the tests of the transcoder.
 #pragma once
 
 #include "tests/files/editing_host.h"

@@ -60,7 +60,7 @@ TEST_F(Transcoding, ScalesInEachMode) {
   constexpr Color Black = {0, 0, 0};
   const struct {
     uint32_t mode, width, height;
-    Color left, bottom; // at the middle of these edges
+    Color left, bottom; // the colors at the middle of these edges
   } cases[] = {{ORVA_SCALE_STRETCH, 256, 96, BarColors[0], BarColors[1]},
                {ORVA_SCALE_FIT, 256, 96, Black, BarColors[1]},
                {ORVA_SCALE_FIT, 66, 124, BarColors[0], Black},
@@ -98,7 +98,7 @@ TEST_F(Transcoding, RefusesWhatItCannotDo) {
   ASSERT_EQ(transcoder.Set(128, 96, Rate, 0, 0, ORVA_VIDEO_H265), 0u);
   ExpectRefusal(6, [&] { return transcoder.Start(directory.File("out.flv")); });
 
-  // A day between two frames.
+  // A day lies between two frames.
   Transcoder endless(Clip("jump.mkv", Baseline + "-vf setpts='PTS+gt(N\\,9)*86400/TB' -fps_mode vfr -c:a aac", 1));
   ExpectRefusal(1, [&] { return endless.Start(out); });
 }

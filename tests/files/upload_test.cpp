@@ -1,7 +1,8 @@
-// The upload, against a scripted server that knows the resumable upload protocol.
+// This tests the upload, against a scripted server that knows the resumable upload protocol.
 #include "orva.h"
 #include "tests/support/child_process.h"
 #include "tests/support/library_log.h"
+#include "tests/support/paths.h"
 #include "tests/support/tcp_peer.h"
 #include "tests/support/temporary_directory.h"
 #include "tests/support/wait.h"
@@ -15,7 +16,7 @@ namespace {
 class Upload : public testing::Test {
  protected:
   Upload() {
-    std::string bytes(9 << 20, 0); // more than one chunk
+    std::string bytes(9 << 20, 0); // takes more than one chunk
     std::ranges::generate(bytes, [random = std::minstd_rand()]() mutable { return char(random()); });
     directory.Write("video.mp4", bytes);
   }
@@ -24,7 +25,8 @@ class Upload : public testing::Test {
   // `script` says what the server does with each request in turn; after that it behaves.
   uint32_t Run(const std::string& script, const std::string& host = "127.0.0.1") {
     const uint16_t port = FreePort();
-    ChildProcess server("python3 " UPLOAD_SERVER " " + std::to_string(port) + " " + directory.Path() + " " + script);
+    ChildProcess server("python3 " + SourcePath("tests/files/upload_server.py") + " " + std::to_string(port) + " " +
+                        directory.Path() + " " + script);
     EXPECT_TRUE(WaitUntil([&] { return IsPortOpen(port); }));
     setenv("ORVA_UPLOAD_URL", ("http://" + host + ":" + std::to_string(port) + "/upload").c_str(), 1);
     const uint32_t status = ORVA_UPLOAD_FILE_TO_YOUTUBE(video.c_str(), "secret-token", "\"Café\"\n\\", &progress);
@@ -60,7 +62,7 @@ TEST_F(Upload, GivesUpWhenRefusedAndKeepsTheTokenAtHome) {
   EXPECT_EQ(progress, 100);
   EXPECT_EQ(Run("elsewhere"), 1u);
   EXPECT_EQ(requests, "start ");
-  EXPECT_EQ(Run("", "0.0.0.0"), 1u); // leads to this machine, but is no loopback address
+  EXPECT_EQ(Run("", "0.0.0.0"), 1u); // the address leads to this machine, but is no loopback address
   EXPECT_EQ(requests, "");
 }
 

@@ -1,4 +1,4 @@
-// Numbered recordings, as a host sees them: written by a recorder, listed, and played on the global clock.
+// This tests numbered recordings as a host sees them: written by a recorder, listed, and played on the global clock.
 #include "tests/recording/host.h"
 
 #include <sys/wait.h>

@@ -1,4 +1,4 @@
-// Play, pause, stop, ranges and loops, and the calls that come from inside callbacks or from other threads.
+// This tests play, pause, stop, ranges and loops, and the calls that come from inside callbacks or from other threads.
 #include "tests/player/player.h"
 #include "tests/support/process.h"
 
@@ -159,7 +159,7 @@ TEST_F(PlayerControl, ACallbackMaySeekAndDestroy) {
     if (number != 33) return;
     EXPECT_EQ(ORVA_DESTROY_FILE(player), 0u);
     std::this_thread::sleep_for(50ms);
-    std::ranges::fill(frame, 0); // it is still there
+    std::ranges::fill(frame, 0); // the frame is still there
   };
   ORVA_PLAY_FILE(player);
   ASSERT_TRUE(player.AwaitFrames(9));
@@ -177,7 +177,12 @@ TEST_F(PlayerControl, ControlsFromSeveralThreadsEndInADestroy) {
         const std::string snapshot = directory.File(std::to_string(seed) + ".bmp");
         for (int step = seed; !stop.stop_requested(); std::this_thread::sleep_for(1ms), ++step) {
           ORVA_SET_FILE_POSITION(player, step % 20 / 10.0);
-          step % 3 ? ORVA_PLAY_FILE(player) : step % 2 ? ORVA_STOP_FILE(player) : ORVA_PLAY_FILE_EX(player, 0.2, 0.3);
+          if (step % 3)
+            ORVA_PLAY_FILE(player);
+          else if (step % 2)
+            ORVA_STOP_FILE(player);
+          else
+            ORVA_PLAY_FILE_EX(player, 0.2, 0.3);
           ORVA_SET_VIDEO_FILE_DEINTERLACE(player, step % 2);
           ORVA_SNAPSHOT_FILE_BMP(player, snapshot.c_str(), step % 2, 0);
           if (step % 16 == 0) std::this_thread::sleep_for(40ms);

@@ -1,4 +1,4 @@
-// Files that the ffmpeg program has made, whole, damaged and hostile.
+// This tests files that the ffmpeg program has made, whole, damaged and hostile.
 #include "tests/player/player.h"
 
 #include <random>
@@ -11,7 +11,7 @@ struct ClipCase {
   const char* name;
   const char* extension;
   std::string options;
-  bool isEven = true; // 25 frames a second
+  bool isEven = true; // the frames come at an even 25 a second
 };
 
 void PrintTo(const ClipCase& clip, std::ostream* out) { *out << clip.name; }
@@ -91,7 +91,7 @@ TEST(PlayerFiles, AnEditListHidesWhatItCutsOff) {
 TEST(PlayerFiles, ALoopGoesByThePacketsWhateverTheHeaderSays) {
   const TemporaryDirectory directory;
   const std::vector<uint8_t> whole = ReadFile(NumberedClip{.options = H264WithBFrames}.Write(directory.File("a.flv")));
-  for (const char* highBytes : {"\x3F\xE0", "\x41\x2E"}) { // of a double: half a second, eleven days
+  for (const char* highBytes : {"\x3F\xE0", "\x41\x2E"}) { // the high bytes of a double: half a second, eleven days
     std::string bytes(whole.begin(), whole.end());
     bytes.replace(bytes.find("duration") + sizeof "duration", 2, highBytes);
     Player player(directory.Write("liar.flv", bytes));
@@ -188,7 +188,7 @@ TEST(PlayerFiles, WhatIsNoMediaFileOrReachesOutsideIsRefused) {
   std::filesystem::create_symlink(secret, directory.File("link.ts"));
   mkfifo(directory.File("pipe.ts").c_str(), 0600);
   int lists = 0;
-  const auto playlist = [&](const std::string& segment) { // of a recording that never ended
+  const auto playlist = [&](const std::string& segment) { // makes a playlist of a recording that never ended
     return directory.Write(std::to_string(++lists) + ".m3u8",
                            "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:0.4,\n" + segment + "\n");
   };

@@ -1,4 +1,4 @@
-// A host for the tests of the player: it opens a file and notes what the decoder callbacks bring.
+// This host for the tests of the player opens a file and notes what the decoder callbacks bring.
 #pragma once
 
 #include "tests/recording/host.h"
@@ -80,8 +80,8 @@ class Player {
   double frameRate = 0, seconds = 0;
 
   Collected<PlayedFrame> frames;
-  std::atomic<size_t> audioBytes = 0; // of the first file
-  std::atomic<double> toneStart = -1; // by the blocks' times
+  std::atomic<size_t> audioBytes = 0; // counts the first file's audio
+  std::atomic<double> toneStart = -1; // goes by the blocks' times
   std::atomic<int> endNotices = 0;
   std::atomic<uint32_t> audioResult = 0;
   std::function<void(int number, std::span<uint8_t> frame)> onFrame; // set it before playing

@@ -1,4 +1,4 @@
-// The library's own recordings: encrypted, growing, with tags and metadata, and as synchronized sets.
+// This tests the library's own recordings: encrypted, growing, with tags and metadata, and as synchronized sets.
 #include "tests/player/player.h"
 
 namespace orva::test {
@@ -144,7 +144,7 @@ TEST_F(Recordings, ATrackThatStaysEmptyHoldsUpNeitherTimeShiftNorItsDestroy) {
 
 TEST_F(Recordings, ASetPlaysOnOneClockWithEachFileAtItsOwnSize) {
   const std::string first = NumberedClip{H264WithBFrames}.Write(directory.File("first.mp4"));
-  // Smaller than the first, and begun 0.4 s later.
+  // This clip is smaller than the first, and begins 0.4 s later.
   const std::string second =
       NumberedClip{.options = "-c:v libx264 -an -output_ts_offset 0.4", .width = 64, .firstNumber = 110}.Write(
           directory.File("second.mp4"));

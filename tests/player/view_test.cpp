@@ -1,4 +1,4 @@
-// What becomes of decoded frames and audio: overlays, snapshots, the window, 3D and the sound card.
+// This tests what becomes of decoded frames and audio: overlays, snapshots, the window, 3D and the sound card.
 #include "tests/player/player.h"
 #include "tests/support/virtual_audio.h"
 #include "tests/support/virtual_display.h"
@@ -38,7 +38,7 @@ TEST_F(PlayerView, OverlayStagesReachCallbackSnapshotAndWindowInTurn) {
   EXPECT_EQ(whiteBoxes(window.Screenshot()), std::pair(true, true));
   EXPECT_EQ(whiteBoxes(ImageOf("queued.png")), std::pair(true, false));
 
-  window.Resize(256, 192); // while it is paused
+  window.Resize(256, 192); // the player is paused
   EXPECT_TRUE(WaitUntil([&] {
     return IsNear(window.Screenshot().AtShare(0.9, 0.9), BarColors[2], 30) && ReadNumber(window.Screenshot()) == 21;
   }));

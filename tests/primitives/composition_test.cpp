@@ -30,7 +30,7 @@ Planes Composed(int type, const Planes& src1, const Planes& src2, const Planes& 
   return result;
 }
 
-// Every byte with the overlay's alpha, and with the frame's if that is not opaque.
+// Composes every byte with the overlay's alpha, and with the frame's if that is not opaque.
 void ComposeEveryProduct(bool opaque) {
   Planes overlay(4, 256, 256), frame(4, 256, 256);
   for (int y = 0; y < 256; ++y)
@@ -45,7 +45,7 @@ void ComposeEveryProduct(bool opaque) {
   EXPECT_TRUE(Same(frame, expected));
 }
 
-// Into a third image, and into each source as the overlay engine does.
+// The result goes into a third image, and into each source as the overlay engine does it.
 PrimCheck Composites() {
   return {&PrimAlphaComposite8uP4, [] {
             ForEachSize([](int width, int height) {
@@ -81,7 +81,7 @@ PrimCheck ComposesRows(const PrimColorRow& entry, int type) {
           }};
 }
 
-// Every pair of alphas, and with it every product of two bytes.
+// This takes every pair of alphas, and with it every product of two bytes.
 PrimCheck ComposesRows(const PrimAlphaRow& entry, int type) {
   return {&entry, [&entry, type] {
             std::vector<uint8_t> a, b, expected, dst(65536);
@@ -97,7 +97,7 @@ PrimCheck ComposesRows(const PrimAlphaRow& entry, int type) {
 
 // ---- Dilation -------------------------------------------------------------------------------------------------------
 
-// With holes or without.
+// The mask may have holes.
 struct Mask {
   int width = Random(1, 20), height = Random(1, 7), anchorX = Random(0, width - 1), anchorY = Random(0, height - 1);
   std::vector<uint8_t> bytes = RandomSamples<uint8_t>(width * height);
@@ -108,7 +108,7 @@ struct Mask {
   }
 };
 
-// So dark that the largest byte under a mask is seldom 255.
+// The image is so dark that the largest byte under a mask is seldom 255.
 Image DarkImage(int width, int height) {
   Image image(width, height, Rows::TopDown);
   for (int y = 0; y < height; ++y) std::generate_n(image.Row(y), width, [] { return Random(0, 254); });
@@ -145,7 +145,7 @@ void DilateRows(const Image& src, Image& dst, int width, int height, const Mask&
     PrimDilateRow8u(src.Row(y), src.Step(), dst.Row(y), width, mask.bytes.data(), mask.width, mask.height);
 }
 
-// One bright byte among dark ones; those between the rows are brighter still.
+// There is one bright byte among dark ones; those between the rows are brighter still.
 template <class Entry>
 PrimCheck FindsLargest(const Entry& entry) {
   return {&entry, [&entry] {
@@ -173,13 +173,13 @@ uint8_t Smoothed(const Image& src, int y, int sample, int side, int channels) {
   return static_cast<uint8_t>(std::nearbyint(sum / (side == 3 ? 16.0 : 571.0)));
 }
 
-// call(source, its step, destination, its step, width, height) returns a status.
+// Runs call(source, its step, destination, its step, width, height), which returns a status.
 template <class Call>
 PrimCheck Smooths(const PrimName& name, int side, int channels, Call call) {
   return {&name, [=] {
             ForEachSize([&](int width, int height) {
               Image src((width + side - 1) * channels, height + side - 1, Rows::TopDown);
-              if (width % 8 == 0) // the largest sums
+              if (width % 8 == 0) // gives the largest sums
                 for (int y = 0; y < side; ++y) std::fill_n(src.Row(y), width * channels, 255);
               Image dst(width * channels, height, Rows::TopDown), expected = dst;
               for (int y = 0; y < height; ++y)
@@ -194,9 +194,10 @@ PrimCheck Smooths(const PrimName& name, int side, int channels, Call call) {
 template <class Status, class... Parameters, class... Codes>
 PrimCheck SmoothsWith(const PrimEntry<Status(Parameters...)>& entry, int side, int channels, Codes... codes) {
   return Smooths(entry, side, channels, [=, &entry](auto... images) -> int {
-    if constexpr (std::is_void_v<Status>)
-      return entry(images..., codes...), PrimOk;
-    else
+    if constexpr (std::is_void_v<Status>) {
+      entry(images..., codes...);
+      return PrimOk;
+    } else
       return entry(images..., codes...);
   });
 }

@@ -1,4 +1,4 @@
-// The fixed-mask filters: every pass runs with a partner over a small image, against the plain sum of 9 or 25 taps.
+// Every pass of the fixed-mask filters runs with a partner over a small image, against the plain sum of 9 or 25 taps.
 #include "primitives/filters/names.h"
 
 #include <array>
@@ -389,7 +389,7 @@ TEST(Filters, WorkRowsCarryTheirBiasAndPadding) {
   EXPECT_EQ(sums, (std::array<float, 5>{3, 0, 0, 0, 9}));
 }
 
-// Taps of very different sizes, whose sum shows in which order they were added.
+// The taps have very different sizes, so that their sum shows in which order they were added.
 TEST(Filters, FloatsAreAddedInTheOrderOfTheirPlace) {
   constexpr float big = 1 << 24;
   using Call = std::function<void(const float* work, float* dst, int count)>;
@@ -397,7 +397,8 @@ TEST(Filters, FloatsAreAddedInTheOrderOfTheirPlace) {
   const auto aroundOnes = [](const auto& pass) -> Call {
     return [&](const float* work, float* dst, int count) { pass(ones.data(), work, dst, count); };
   };
-  const auto down = [](int offset) -> Call { // the taps of a row as five rows, into a destination so far off alignment
+  // This gives the taps of a row as five rows, and the destination lies so far off alignment.
+  const auto down = [](int offset) -> Call {
     return [=](const float* work, float* dst, int count) {
       alignas(16) float results[20];
       PrimFilterBinom5Column32f(work, work + 1, work + 2, work + 3, work + 4, results + offset, count);
@@ -407,7 +408,7 @@ TEST(Filters, FloatsAreAddedInTheOrderOfTheirPlace) {
   const struct {
     const char* what;
     Call call;
-    int channels, offset; // of the work row from a 16-byte boundary, in floats
+    int channels, offset; // `offset` is that of the work row from a 16-byte boundary, in floats
     std::vector<float> taps;
     std::vector<float> atElements0And4And8And12;
   } cases[] = {
@@ -474,7 +475,7 @@ PrimCheck Measures(const PrimName& name, Layout layout, int wanted, bool isOneRo
               if (isOneRow) height = 1;
               const int channels = Channels(layout);
               Image src(width * channels, height);
-              if (width % 2) // without the limits, which end a search early and hide its mistakes
+              if (width % 2) // leaves out the limits, which end a search early and hide its mistakes
                 for (int y = 0; y < height; ++y)
                   std::generate_n(src.Row(y), width * channels, [] { return Random(9, 240); });
               Range actual, expected;

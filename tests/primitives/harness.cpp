@@ -12,7 +12,7 @@ namespace {
 
 std::minstd_rand generator;
 
-// Names with a check, filled while the program starts.
+// These names have a check. The set is filled while the program starts.
 std::set<std::string>& CheckedNames() {
   static std::set<std::string> names;
   return names;

@@ -1,5 +1,5 @@
-// One harness for all imaging primitives: every name runs at every level against a plain reference, on images that end
-// on their last pixel, so that a sanitizer sees whatever reads or writes beyond.
+// All imaging primitives share one harness: every name runs at every level against a plain reference, on images that
+// end on their last pixel, so that a sanitizer sees whatever reads or writes beyond.
 //
 //   const PrimChecks mirrors{"Mirrors", {Mirrors(PrimMirror8uC1, 1), Mirrors(PrimMirror16uC1, 2)}};
 //
@@ -25,11 +25,11 @@ namespace orva::test {
 
 // ---- Random input. Every check starts from the same seed at every level ---------------------------------------------
 
-// Whole numbers from low to high.
+// Returns a whole number from low to high.
 int Random(int low, int high);
 
-// Integers of the type's whole range, with its ends often: that is where rounding and saturation differ. Floats lie
-// between -1000 and 1000 and use all their bits.
+// Returns integers of the type's whole range, with its ends often: that is where rounding and saturation differ. Floats
+// lie between -1000 and 1000 and use all their bits.
 template <class Sample>
 Sample RandomSample() {
   using Limits = std::numeric_limits<Sample>;
@@ -54,8 +54,8 @@ std::vector<Sample> RandomSamples(int count) {
 
 enum class Rows { EitherWay, TopDown, Gapless };
 
-// Rows of random samples with random samples between them. EitherWay stores some images bottom-up, with a negative
-// step.
+// A raster has rows of random samples with random samples between them. EitherWay stores some images bottom-up, with a
+// negative step.
 template <class Sample>
 class Raster {
  public:
@@ -74,7 +74,7 @@ class Raster {
   int Step() const { return stride * int{sizeof(Sample)}; } // in bytes
   int Stride() const { return stride; }                     // in samples
 
-  // Also the samples between the rows: a stray write shows. Reports the first difference.
+  // Compares also the samples between the rows, so that a stray write shows, and reports the first difference.
   friend testing::AssertionResult Same(const Raster& actual, const Raster& expected) {
     const auto [got, want] = std::mismatch(actual.memory.begin(), actual.memory.end(), expected.memory.begin());
     if (got == actual.memory.end()) return testing::AssertionSuccess();
@@ -90,17 +90,17 @@ class Raster {
 
 using Image = Raster<uint8_t>;
 
-// Planes of one size and one step, unless made by OfYCbCr.
+// The planes have one size and one step, unless OfYCbCr made them.
 class Planes {
  public:
   Planes(int count, int rowBytes, int height);
-  // Chroma of half the width, with one row for `rowsPerChroma` rows; each plane has a step of its own.
+  // The chroma has half the width, with one row for `rowsPerChroma` rows; each plane has a step of its own.
   static Planes OfYCbCr(int width, int height, int rowsPerChroma);
 
   Image& operator[](int plane) { return planes[static_cast<std::size_t>(plane)]; }
   const Image& operator[](int plane) const { return planes[static_cast<std::size_t>(plane)]; }
   int Step() const { return planes[0].Step(); }
-  // For calls: pointers to the planes, and their steps one by one.
+  // Calls take these pointers to the planes, and their steps one by one.
   uint8_t* const* Data();
   const uint8_t* const* Data() const { return const_cast<Planes*>(this)->Data(); }
   const int* Steps();
@@ -115,13 +115,13 @@ class Planes {
 
 // ---- Running checks -------------------------------------------------------------------------------------------------
 
-// Widths around every vector size, some long ones, and one to five rows. Stops at the first failure.
+// Gives widths around every vector size, some long ones, and one to five rows. Stops at the first failure.
 void ForEachSize(const std::function<void(int width, int height)>& check);
 
-// For kernels of one row: 0, and counts around every group size. Stops at the first failure.
+// Gives kernels of one row 0, and counts around every group size. Stops at the first failure.
 void ForEachCount(const std::function<void(int count)>& check);
 
-// The levels that this machine can run; the level is in use while the body runs.
+// Goes through the levels that this machine can run; the level is in use while the body runs.
 void AtEveryLevel(const std::function<void(PrimLevel level)>& body);
 
 struct PrimCheck {

@@ -93,7 +93,7 @@ PrimCheck Merges(const PrimEntry<PrimMergeFunction>& entry, int channels) {
           }};
 }
 
-// Random orders, repeated channels included, and the exchange of red and blue that all callers ask for.
+// Returns random orders, repeated channels included, and the exchange of red and blue that all callers ask for.
 std::vector<int> RandomOrder(int ordered) {
   if (Random(0, 1)) return {2, 1, 0, 3};
   std::vector<int> order(4);
@@ -148,8 +148,8 @@ void Mirror(const Image& src, Image& dst, int width, int height, int pixelBytes,
   });
 }
 
-// call(source, destination, width, height, axis) runs the name; in place, the destination is a copy of the source.
-// Names without a status take only what is large enough, and know no mirror from top to bottom alone.
+// Runs call(source, destination, width, height, axis); in place, the destination is a copy of the source. Names without
+// a status take only what is large enough, and know no mirror from top to bottom alone.
 template <class Call>
 PrimCheck Mirrors(const PrimName& name, int pixelBytes, bool inPlace, Call call) {
   constexpr bool isEntry = !std::is_void_v<std::invoke_result_t<Call, const Image&, Image&, int, int, int>>;
@@ -194,7 +194,7 @@ uint8_t Multiplied(int byte, int value, int scaleFactor) {
   return static_cast<uint8_t>(std::min(255.0, std::nearbyint(std::ldexp(byte * value, -scaleFactor))));
 }
 
-// Every byte, with values at the ends of the range and between.
+// This takes every byte, with values at the ends of the range and between.
 PrimCheck MultipliesRow(const PrimName& name, int lowestScale, int highestScale,
                         void (*call)(uint8_t value, uint8_t* row, int width, int scaleFactor)) {
   return {&name, [=] {
@@ -240,7 +240,7 @@ PrimCheck ScalesUp() {
           }};
 }
 
-// Every sample there is, in rows that are no whole vectors too.
+// This takes every sample there is, in rows that are no whole vectors too.
 PrimCheck ScalesDown() {
   return {&PrimScale16s8uC1, [] {
             std::vector<int16_t> samples(65536);
@@ -267,7 +267,7 @@ Color ExactYCbCr(int r, int g, int b) {
           (28770 * r - 24117 * g - 4653 * b + 8421376) >> 16};
 }
 
-// Blocks of 8 pixels at every level but the generic one.
+// Every level but the generic one has blocks of 8 pixels.
 Color PlanarYCbCr(int x, int width, int r, int g, int b) {
   if (primLevel == PrimLevel::Generic || x >= width / 8 * 8) return ExactYCbCr(r, g, b);
   auto luma = [](int weight, int value) { return Floor(weight * value / 256.0); };
@@ -421,7 +421,7 @@ PrimCheck ConvertsPlanesToBgra() {
 
 // ---- 4:2:2 and 4:2:0 ------------------------------------------------------------------------------------------------
 
-// Where byte i of a packed row Y Cb Y Cr stands in planes whose chroma has one row for `rowsPerChroma` rows.
+// Says where byte i of a packed row Y Cb Y Cr stands in planes whose chroma has one row for `rowsPerChroma` rows.
 struct Sample {
   int plane, x, y;
 };

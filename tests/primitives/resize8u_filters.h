@@ -1,4 +1,5 @@
-// The three separable filters of the resize, one value at a time, in the order of operations of the level in use.
+// These are the three separable filters of the resize, one value at a time, in the order of operations of the level in
+// use.
 #pragma once
 
 #include <array>
@@ -16,7 +17,8 @@ inline int Resize(const PrimEntry<PrimResizeFunction>& entry, const ResizeCall& 
                call.dstStep, call.dstWidth, call.dstHeight, call.xFactor, call.yFactor, interpolation);
 }
 
-// Which value of a pass is being made. `index` and `count` are pixels along the row, and values between rows.
+// A place says which value of a pass is being made. `index` and `count` are pixels along the row, and values between
+// rows.
 struct Place {
   int index, count;
   int channels = 1;
@@ -35,7 +37,7 @@ Sample Rounded(Real value) {
   return Cut<Sample>(value < 0 ? value - Real(0.5000001) : value + Real(0.5000001));
 }
 
-// From low to high, and often a whole number.
+// Returns a fraction from low to high, which often is a whole number.
 inline float RandomFraction(int low, int high) {
   return Random(0, 4) ? static_cast<float>(Random(low * 100'000, high * 100'000) / 1e5) : Random(low, high);
 }
@@ -71,7 +73,8 @@ float RandomOvershooting() {
   return RandomSample<Sample>() * 1.1f + RandomFraction(-9, 9);
 }
 
-// With `pairs`, as packed 4:2:2 does it: groups of eight values, and weights in single precision at every level.
+// With `pairs` it computes as packed 4:2:2 does: in groups of eight values, and with weights in single precision at
+// every level.
 template <class SampleType, bool pairs = false>
 struct Cubic {
   using Sample = SampleType;
@@ -162,7 +165,7 @@ struct Lanczos {
     return static_cast<float>(folded * Real(s[before > 0 ? 0 : 5]) + inside);
   }
 
-  // A row of values from a row of the image, whose pixels `left` to `right` exist.
+  // Makes a row of values from a row of the image, whose pixels `left` to `right` exist.
   static std::vector<float> AcrossEdges(const Sample* row, int stride, int channels, const std::vector<int>& offsets,
                                         const float* weights, int left, int right) {
     std::vector<float> values;
@@ -195,7 +198,8 @@ struct Lanczos {
 
 // ---- Whole rows -----------------------------------------------------------------------------------------------------
 
-// Where tap 0 of `count` rows or columns stands, from `first` to `last` pixels and never going back, and their weights.
+// A table says where tap 0 of `count` rows or columns stands, from `first` to `last` pixels and never going back, and
+// has their weights.
 template <class Filter>
 struct Table {
   std::vector<int> offsets;
@@ -209,7 +213,7 @@ struct Table {
     std::ranges::sort(offsets);
   }
 
-  // With all taps among `pixels` pixels.
+  // All taps stand among `pixels` pixels.
   static Table Inside(int count, int pixels, int stride, int weightsEach) {
     return {count, Filter::taps / 2 - 1, pixels - 1 - Filter::taps / 2, stride, weightsEach};
   }
@@ -236,7 +240,7 @@ Values<Filter> RowAcross(const typename Filter::Sample* row, int stride, int cha
   return values;
 }
 
-// Bytes Y Cb Y Cr, to values in the same order.
+// Turns bytes Y Cb Y Cr into values in the same order.
 template <class Filter>
 Values<Filter> PairsAcross(const uint8_t* row, const Table<Filter>& luma, const Table<Filter>& chroma) {
   Values<Filter> values;

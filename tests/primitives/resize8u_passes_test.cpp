@@ -1,4 +1,4 @@
-// The passes of the resize, bit for bit against resize8u_filters.h.
+// The passes of the resize are compared bit for bit with resize8u_filters.h.
 #include <numbers>
 
 #include "tests/primitives/resize8u_filters.h"
@@ -52,9 +52,9 @@ PrimCheck FiltersEdges(const PrimLanczosEdgeAcross<Sample>& entry, int channels)
           }};
 }
 
-// What the count of a vertical pass means.
+// This says what the count of a vertical pass means.
 struct Unit {
-  int counted, values; // a count of `counted` stands for so many values
+  int counted, values; // a count of `counted` stands for `values` values
   bool keepsFourth;
   Counts counts = Counts::Any;
 };
@@ -112,7 +112,7 @@ using CubicOfPixels = Cubic<Sample>;
 template <class Sample>
 using CubicOfPairs = Cubic<Sample, true>;
 
-// The kernel at every hundredth, and straight lines between.
+// The table has the kernel at every hundredth, and straight lines between.
 template <class Real>
 std::array<float, 6> LanczosWeightsOf(float fraction, std::initializer_list<int> order) {
   const auto entry = [](int i) -> Real {

@@ -1,10 +1,10 @@
-// The row loops of the resize, against images whose every row is made afresh from its source rows.
+// The row loops of the resize are compared with images whose every row is made afresh from its source rows.
 #include "tests/primitives/resize8u_filters.h"
 
 namespace orva::test {
 namespace {
 
-// Columns from a quarter of a pixel to nine pixels apart; rows that repeat, follow each other and leap.
+// Columns stand from a quarter of a pixel to nine pixels apart; rows repeat, follow each other and leap.
 struct Sizes {
   int width, height, srcWidth, srcHeight;
 };
@@ -36,8 +36,8 @@ PrimCheck CopiesNearest(const PrimRows<Sample>& entry, int channels) {
           }};
 }
 
-// across(source row) is the reference's horizontal pass; run(job) calls the row loop. The region begins at edges.left
-// and edges.top.
+// across(source row) is the reference's horizontal pass, and run(job) calls the row loop. The region begins at
+// edges.left and edges.top.
 template <class Filter, class Across, class Run>
 void CheckRows(Sizes sizes, int stride, int channels, const Table<Filter>& rows, ImageEdges edges, Across across,
                Run run) {

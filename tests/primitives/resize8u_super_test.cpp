@@ -1,10 +1,10 @@
-// Super-sampling bit for bit: every destination sample is summed by itself, in the order of its level.
+// Super-sampling is compared bit for bit: every destination sample is summed by itself, in the order of its level.
 #include "tests/primitives/resize8u_filters.h"
 
 namespace orva::test {
 namespace {
 
-// The sum of one column over whole rows.
+// Returns the sum of one column over whole rows.
 template <class Sample>
 SuperSum<Sample> ColumnSum(const Raster<Sample>& src, int sample, int first, int rows, SuperSum<Sample> start,
                            bool inDouble) {
@@ -35,7 +35,7 @@ PrimCheck AddsRows(const PrimAddRows<Sample>& entry, int channels) {
           }};
 }
 
-// The items of a cell: shares of the one before and the one after the whole ones.
+// These are the items of a cell: shares of the one before and the one after the whole ones.
 struct Span {
   double head;
   int first, whole;
@@ -59,7 +59,7 @@ std::vector<Span> Spans(double ratio, int count) {
   return spans;
 }
 
-// Stored: the type that the running sum has between two additions.
+// `Stored` is the type that the running sum has between two additions.
 template <class Real, class Stored, class ItemAt>
 float SumOf(const Span& span, bool inLanes, ItemAt itemAt) {
   Stored sum = span.head ? static_cast<Real>(itemAt(span.first - 1) * span.head) : 0;
@@ -96,8 +96,8 @@ Sample MeanOf(const Raster<Sample>& src, const SuperJob<Sample>& job, int channe
   return floats ? static_cast<Sample>(sum * job.scale) : Cut<Sample>(sum * job.scale + 0.5);
 }
 
-// Whole ratios, fractions that leave no carry now and then, and ratios next to whole ones. expect(source, job, rows of
-// the cell, destination row) makes one row of the reference.
+// The ratios are whole ones, fractions that leave no carry now and then, and ratios next to whole ones. expect(source,
+// job, rows of the cell, destination row) makes one row of the reference.
 template <class Sample, class Check>
 void ForEachRatio(const PrimSuper<Sample>& entry, int channels, Check expect) {
   for (const double xRatio : {1.0, 3.0, 9.0, 1.5, 1 / 0.7, 10.25, 3 - 5e-8})

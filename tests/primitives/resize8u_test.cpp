@@ -1,5 +1,5 @@
-// The 8-bit resizes against a reference that computes every destination sample by itself, without tables or row
-// buffers.
+// The 8-bit resizes are compared with a reference that computes every destination sample by itself, without tables or
+// row buffers.
 #include <algorithm>
 #include <cmath>
 #include <numbers>
@@ -55,7 +55,7 @@ const ResizeCase cases[] = {
     {"long rows, 0.07", 600, 8, 0, 0, 600, 8, 42, 2, 0.07, 0.3, 42, 2},
 };
 
-// One channel of a packed image: where its samples stand in a row, and how many pixels share one.
+// This says where the samples of one channel of a packed image stand in a row, and how many pixels share one.
 struct Channel {
   int offset, stride, pixels;
 };
@@ -70,7 +70,8 @@ struct Axis {
   int count;
 };
 
-// A position relative to the region's first sample. Positions grow by repeated addition, as every level does it.
+// Returns a position relative to the region's first sample. Positions grow by repeated addition, as every level does
+// it.
 double PositionOf(const Axis& axis, int i, int interpolation) {
   const bool nearest = interpolation == PrimNearest;
   const double scaled = axis.length * axis.factor;
@@ -108,7 +109,7 @@ std::vector<Tap> TapsOf(const Axis& axis, int i, int interpolation) {
   }
   std::vector<Tap> taps;
   if (interpolation == PrimCubic) {
-    // The polynomial through four neighbors that all lie in the image.
+    // This is the polynomial through four neighbors that all lie in the image.
     const int first = std::clamp(index - 1, -axis.origin, last - 3);
     for (int tap = first; tap < first + 4; ++tap) {
       double weight = 1;
@@ -129,7 +130,7 @@ std::vector<Tap> TapsOf(const Axis& axis, int i, int interpolation) {
   return taps;
 }
 
-// The exact value where it is defined to the byte, else one that the result must be near to.
+// Returns the exact value where it is defined to the byte, else one that the result must be near to.
 double Expected(const Image& src, const ResizeCase& test, const Channel& channel, int written, int x, int y,
                 int interpolation) {
   const Axis columns{test.x / channel.pixels, std::min(test.width, test.srcWidth - test.x) / channel.pixels,
@@ -224,7 +225,7 @@ const PrimChecks mains{"ResizeMains",
                            Resizes(PrimResizeYCbCr422Interp_8u, pairsOf422, {PrimLinear}, InterpolateFitted),
                        }};
 
-// Beside the references, which could share a misreading with the code: results worked out by hand.
+// These results were worked out by hand, because the references could share a misreading with the code.
 TEST(ResizeEntries, GiveKnownValues) {
   using Bytes = std::vector<uint8_t>;
   const struct {

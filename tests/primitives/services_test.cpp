@@ -1,4 +1,4 @@
-// Memory, the CPU and the choice of a level.
+// This tests memory, the CPU's features and the choice of a level.
 #include <climits>
 #include <cmath>
 #include <thread>

@@ -1,4 +1,4 @@
-// The kernels of the shifted resize, each called by its name.
+// The kernels of the shifted resize are each called by their names.
 #include <array>
 
 #include "primitives/resize16s/names.h"
@@ -11,7 +11,7 @@ using namespace resize;
 
 const std::vector<Layout> planar{oneChannel}, interleaved{threeChannels, threeOfFour, fourChannels};
 
-// run(trial) calls a kernel, which has to write the given pixels.
+// Calls run(trial), which calls a kernel that has to write the given pixels.
 template <class Sample, class Run>
 void Try(int interpolation, const std::vector<Layout>& layouts, Pixels pixels, Run run) {
   for (const ShiftGeometry& geometry : ShiftGeometries(interpolation))

@@ -147,8 +147,8 @@ double ShiftTrial<Sample>::Exact(const std::vector<Tap>& across, const std::vect
   return std::clamp<double>(sum, std::numeric_limits<Sample>::lowest(), std::numeric_limits<Sample>::max());
 }
 
-// Linear on integers has weights of 14 bits and rounds after each direction; interior bytes keep 6 more bits in
-// between.
+// Linear interpolation of integers has weights of 14 bits and rounds after each direction; interior bytes keep 6 more
+// bits in between.
 template <class Sample>
 double ShiftTrial<Sample>::InFixedPoint(const std::vector<Tap>& across, const std::vector<Tap>& down, int channel,
                                         bool border) const {
@@ -165,7 +165,7 @@ double ShiftTrial<Sample>::InFixedPoint(const std::vector<Tap>& across, const st
 template <class Sample>
 testing::AssertionResult ShiftTrial<Sample>::Wrote(Pixels pixels) const {
   constexpr bool isInteger = std::is_integral_v<Sample>;
-  // Rounding to a whole number, and what single precision loses on samples of this size.
+  // This allows for rounding to a whole number, and for what single precision loses on samples of this size.
   constexpr double allowed = isInteger ? 0.5 + 2e-6 * std::numeric_limits<Sample>::max() : 2e-3;
   Raster<Sample> expected = untouched;
   for (int x = 0; x < columns.count; ++x) {

@@ -1,4 +1,4 @@
-// The shifted resize straight from its definition, pixel by pixel in double precision, and the comparison with it.
+// This makes the shifted resize straight from its definition, pixel by pixel in double precision, and compares with it.
 #pragma once
 
 #include <algorithm>
@@ -24,10 +24,10 @@ struct ShiftGeometry {
   resize::ShiftAxis columns, rows;
 };
 
-// The whole of a source, where pixels that are covered by half count.
+// The axis takes the whole of a source, where pixels that are covered by half count.
 resize::ShiftAxis WholeAxis(int size, double factor, double shift = 0);
 
-// Sizes from one pixel on, factors and shifts that suit the interpolation.
+// Returns sizes from one pixel on, with factors and shifts that suit the interpolation.
 std::vector<ShiftGeometry> ShiftGeometries(int interpolation);
 
 struct Tap {
@@ -35,23 +35,23 @@ struct Tap {
   double weight;
 };
 
-// What destination line i is made of.
+// Returns what destination line i is made of.
 std::vector<Tap> TapsOf(int interpolation, const resize::ShiftAxis& axis, int i);
 
 enum class Pixels { All, Border, Interior };
 
-// Random images, and the check of what a kernel has made of them.
+// A trial has random images, and checks what a kernel has made of them.
 template <class Sample>
 class ShiftTrial {
  public:
   ShiftTrial(int interpolation, Layout layout, const ShiftGeometry& geometry);
 
-  // From the first pixel to write on.
+  // The images begin with the first pixel to write.
   resize::ShiftImages<Sample> Images();
-  // As many bytes as the query asks for, the last of them the last of their memory, at an odd address.
+  // The buffer has as many bytes as the query asks for, the last of them the last of their memory, at an odd address.
   uint8_t* Buffer() { return buffer.data() + 1; }
 
-  // The chosen pixels are what the definition says, and nothing else has changed.
+  // Returns whether the chosen pixels are what the definition says, and nothing else has changed.
   testing::AssertionResult Wrote(Pixels pixels) const;
 
   const int interpolation;

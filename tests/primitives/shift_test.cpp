@@ -1,4 +1,4 @@
-// The shifted resize as its callers see it: the query, the check, whole resizes, and the rim.
+// This tests the shifted resize as its callers see it: the query, the check, whole resizes, and the rim.
 #include <array>
 #include <bit>
 #include <climits>
@@ -17,7 +17,7 @@ constexpr double infinity = std::numeric_limits<double>::infinity(),
 
 bool IsGeneric() { return primLevel == PrimLevel::Generic; }
 
-// A call of the entry on images without gaps; it is valid until a test changes it.
+// This is a call of the entry on images without gaps; it is valid until a test changes it.
 struct Call {
   int srcWidth = 10, srcHeight = 10;
   PrimRect srcRoi{0, 0, srcWidth, srcHeight}, dstRoi{0, 0, 10, 10};
@@ -154,7 +154,7 @@ void CheckSmallImagesGetShorterFilters() {
 
 // ---- Whole resizes --------------------------------------------------------------------------------------------------
 
-// Regions that are smaller than their images: taps reach beyond the source's, nothing is written beyond the
+// The regions are smaller than their images: taps reach beyond the source's, nothing is written beyond the
 // destination's.
 void CheckRegionsAgainstReference() {
   for (int interpolation : shiftInterpolations)
@@ -183,7 +183,7 @@ void CheckRegionsAgainstReference() {
     }
 }
 
-// The resampler's call.
+// This is how the resampler calls it.
 void CheckRowsOfAudio() {
   for (double rate : {48000 / 44100.0, 44100 / 48000.0, 6.0, 1 / 2.0, 1 / 3.0, 1 / 6.0})
     ForEachCount([rate](int from) {
@@ -233,7 +233,8 @@ void CheckFlatImagesStayFlat() {
                     Samples(100, value))),
                 Samples(63, value))
           << "interpolation " << interpolation;
-    // Sums of more than 32 bits, and rounding errors that add up beyond the range. The one pixel repeats for its cell.
+    // These sums have more than 32 bits, and rounding errors that add up beyond the range. The one pixel repeats for
+    // its cell.
     for (double cell : {512.0, 1500.5}) {
       const Call huge{1, 1, {0, 0, 1, 1}, {0, 0, 1, 1}, 1 / cell, 1 / cell, 0.5, 0.5, PrimSuperSampling};
       EXPECT_NEAR(huge.Resize({value})[0], value, 1) << cell;
@@ -287,7 +288,7 @@ void CheckUnknownCodesWriteNothing() {
   EXPECT_EQ(dst[0], 7);
 }
 
-// What the float resizes of one interpolation write, in all layouts, as one number.
+// Returns what the float resizes of one interpolation write, in all layouts, as one number.
 uint32_t Fingerprint(int interpolation) {
   constexpr int width = 37, height = 12;
   std::vector<float> src(4 * width * height);
@@ -322,7 +323,7 @@ void CheckLastBits() {
 
 // ---- The rim --------------------------------------------------------------------------------------------------------
 
-// Columns 2.5 to 7.5 and rows 1.25 to 3.75.
+// The result covers columns 2.5 to 7.5 and rows 1.25 to 3.75.
 void CheckRimAroundResult() {
   Call call{1, 1, {0, 0, 1, 1}, {0, 0, 9, 4}, 5, 2.5, 2.5, 1.25, PrimLanczos | PrimFadeEdges};
   EXPECT_EQ(call.Resize({1000}, 100), (Samples{100, 100, 100, 100,  100,  100,  100,  100, 100, //
@@ -350,7 +351,7 @@ struct RimCase {
 PrimCheck Rims(const PrimShiftRim& fill, std::vector<RimCase> cases) {
   return {&fill, [&fill, cases] {
             for (const auto& [outer, inner, edge, generic, vector] : cases) {
-              // Two whole pixels of a column, with the rim above them.
+              // The column has two whole pixels, with the rim above them.
               Samples column{outer, inner, 0};
               fill(&column[1], 2, 1, 2, 0, 1, edge, std::ceil(edge) + 2);
               EXPECT_EQ(column, (Samples{IsGeneric() ? generic : vector, inner, 0})) << "edge " << edge;

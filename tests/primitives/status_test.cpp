@@ -1,4 +1,4 @@
-// What entries return for bad arguments, where the order of the checks matters.
+// This tests what entries return for bad arguments, where the order of the checks matters.
 #include <climits>
 #include <cmath>
 
@@ -97,7 +97,7 @@ const Fault faults[] = {
     {"mirror: null before axis", PrimNullPointer, [] { return PrimMirror16uC1(bytes, 2, nullptr, 2, 1, 1, 3); }},
 };
 
-// A resize of 8 x 8 pixels to half their size, with something wrong.
+// This is a resize of 8 x 8 pixels to half their size, with something wrong.
 struct ResizeFault {
   const char* what;
   int ofPixels, ofPairs;

@@ -1,4 +1,4 @@
-// Tracks, mixing and conversion of fed audio.
+// This tests tracks, mixing and conversion of fed audio.
 #include "tests/recording/host.h"
 
 #include <random>
@@ -102,7 +102,7 @@ TEST_F(Audio, AnInputThatRunsFastIsKeptInSyncByWholeFrames) {
     Add(0, 1, fast);
     Mix(0, 0, 1);
   }
-  Mix(0); // what the fast input is ahead by
+  Mix(0); // adds what the fast input is ahead by
 
   const std::span<const int16_t> samples = PlayedSamples();
   EXPECT_NEAR(double(played.size()) - Blocks * Frames * Channels * 2, 8192, 24);

@@ -1,4 +1,4 @@
-// Properties, bad input, failures, and calls from inside callbacks and from many threads.
+// This tests properties, bad input, failures, and calls from inside callbacks and from many threads.
 #include "tests/recording/host.h"
 
 #include <future>

@@ -1,4 +1,5 @@
-// Recordings whose disk fills up or whose directory goes away: what is lost is reported, and what can go on does.
+// This tests recordings whose disk fills up or whose directory goes away: what is lost is reported, and what can go on
+// does.
 #include "tests/recording/host.h"
 #include "tests/support/file_size_limit.h"
 
@@ -51,7 +52,10 @@ TEST_F(Disk, ADeletedFileIsReportedAsLostAndNotAsDone) {
       EXPECT_FALSE(FeedAndLose(5));
       const size_t failures = failed.Count();
       std::error_code isBusy; // a playlist may be adding a segment
-      ASSERT_TRUE(WaitUntil([&] { return std::filesystem::remove_all(inner, isBusy), !isBusy; }));
+      ASSERT_TRUE(WaitUntil([&] {
+        std::filesystem::remove_all(inner, isBusy);
+        return !isBusy;
+      }));
       ASSERT_TRUE(!goesOn || WaitUntil([&] { return FeedAndLose(5); }));
       EXPECT_EQ(Stop(), ORVA_STATUS_FAILED);
       ASSERT_GT(failed.Count(), failures);
@@ -118,7 +122,7 @@ TEST_P(FullDisk, ATransportStreamResumesAtAKeyFrame) {
 
 TEST_F(Disk, AKeyOfAnyLengthOpensWithOpenSsl) {
   const std::string path = inner + "/a.ts", plain = inner + "/plain.ts";
-  for (const size_t length : {64, 65, 100'000}) { // around one block of the hash
+  for (const size_t length : {64, 65, 100'000}) { // lengths around one block of the hash
     const std::string key(length, 'k');
     ASSERT_EQ(ORVA_START_SHARE_RECORD(recorder.number, path.c_str(), Direct, 0, 0, 0, 0, key.c_str()), 0u);
     recorder.Feed(0, 3);

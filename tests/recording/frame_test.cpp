@@ -1,4 +1,4 @@
-// What becomes of a fed frame: conversion, crop, scaling, flips, stereo, overlays, snapshots and the window.
+// This tests what becomes of a fed frame: conversion, crop, scaling, flips, stereo, overlays, snapshots and the window.
 #include "tests/recording/host.h"
 #include "tests/support/virtual_display.h"
 

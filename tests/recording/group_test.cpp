@@ -1,4 +1,3 @@
-// Synchronized groups.
 #include "tests/recording/host.h"
 #include "tests/support/file_size_limit.h"
 
@@ -86,7 +85,10 @@ TEST_F(Group, MembersWithTheirOwnFilesShareStartAndSegments) {
 TEST_F(Group, TheMuxedStreamEndsAfterItsLastBytes) {
   std::string stream, atTheEnd;
   first.On(ORVA_REGISTER_MEDIA_SHARE_RECORD_CALLBACK, [&](double, uint8_t* data, uint32_t length) {
-    data ? stream.append(data, data + length) : atTheEnd.append(stream);
+    if (data)
+      stream.append(data, data + length);
+    else
+      atTheEnd.append(stream);
   });
   ASSERT_EQ(Create("live.ts", "live.ts"), 0u);
   ASSERT_EQ(Start(Direct & ~ORVA_RECORD_FILE), 0u);
@@ -163,7 +165,7 @@ TEST_F(Group, WhatCannotWorkIsRefused) {
     ASSERT_EQ(Create(directory.File("no/a.mp4"), directory.File(secondName)), 0u);
     EXPECT_EQ(Start(), ORVA_STATUS_NO_WRITER);
   }
-  second.Set({.video = ORVA_VIDEO_H265}); // also shows that the failed starts have left it stopped
+  second.Set({.video = ORVA_VIDEO_H265}); // this also shows that the failed starts have left it stopped
   ASSERT_EQ(Create(path, path), 0u);
   EXPECT_EQ(Start(), ORVA_STATUS_INVALID_ARGUMENT) << "one file can't take two codecs";
   EXPECT_EQ(directory.Names(), std::vector<std::string>());
@@ -177,7 +179,7 @@ TEST_F(Group, UnusedSlotsAndMembersThatFailAreLeftOut) {
             0u);
   ASSERT_EQ(Start(), 0u);
   first.Feed(0, 10);
-  ORVA_DESTROY_SYNCHRONIZED_RECORD(std::exchange(group, nullptr)); // without a stop
+  ORVA_DESTROY_SYNCHRONIZED_RECORD(std::exchange(group, nullptr)); // there was no stop
   first.Feed(10, 1);
   const MediaFile file = ReadMediaFile(path);
   ASSERT_TRUE(Plays(file, 1, 1));

@@ -1,4 +1,4 @@
-// A host for the tests of recorders: it feeds numbered video and audio in step with them, and plays the file.
+// This host for the tests of recorders feeds numbered video and audio in step with them, and plays the file.
 #pragma once
 
 #include "orva.h"
@@ -91,7 +91,7 @@ class Recorder {
     return ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER(number, formats.colorSpace, formats.width, formats.height,
                                                             frame.data(), LengthOf(frame), time);
   }
-  // The audio that goes with a frame: silence before `toneFrame`, a tone from there on.
+  // Feeds the audio that goes with a frame: silence before `toneFrame`, a tone from there on.
   uint32_t FeedAudio(int frameNumber) { return FeedAudio(frameNumber, TimeOf(frameNumber)); }
   uint32_t FeedAudio(int frameNumber, double time) {
     const size_t frames = size_t(SampleRate / formats.frameRate);
@@ -112,10 +112,11 @@ class Recorder {
   int toneFrame = 20;
 
  private:
-  // From a callback to its handler. A recording that was stopped without a wait may still report while its test ends.
+  // A line leads from a callback to its handler. A recording that was stopped without a wait may still report while its
+  // test ends.
   struct Line {
     std::atomic<void*> handler = nullptr;
-    std::atomic<int> calls = 0; // under way
+    std::atomic<int> calls = 0; // calls that are under way
   };
 
   template <class Handler, class Result, class... Arguments>
@@ -129,9 +130,10 @@ class Recorder {
     if (!target) return Result();
     return [&]<size_t... Index>(std::index_sequence<Index...>) {
       Handler& handler = *static_cast<Handler*>(target);
-      if constexpr (std::is_void_v<decltype(handler(std::get<Index>(all)...))>)
-        return handler(std::get<Index>(all)...), Result();
-      else
+      if constexpr (std::is_void_v<decltype(handler(std::get<Index>(all)...))>) {
+        handler(std::get<Index>(all)...);
+        return Result();
+      } else
         return Result(handler(std::get<Index>(all)...));
     }
     (std::make_index_sequence<Last>());
@@ -140,7 +142,7 @@ class Recorder {
   std::vector<std::function<void()>> registrations;
 };
 
-// What callbacks on several threads have collected.
+// This keeps what callbacks on several threads have collected.
 template <class Item>
 class Collected {
  public:
@@ -159,7 +161,7 @@ class Collected {
   std::vector<Item> items;
 };
 
-// The frames follow each other at the frame rate.
+// Returns whether the frames follow each other at the frame rate.
 inline testing::AssertionResult IsEvenlySpaced(const VideoTrack& track, double frameRate, double tolerance = 0.002) {
   for (size_t i = 0; i < track.frames.size(); ++i) {
     const double time = track.frames[i].time - track.frames[0].time;

@@ -1,5 +1,5 @@
-// What shows only after a long time of recording, or after many recordings. Every run of the tests does a tenth of it;
-// the program with the label `long` does it all.
+// This tests what shows only after a long time of recording, or after many recordings. Every run of the tests does a
+// tenth of it; the program with the label `long` does it all.
 #include "tests/recording/host.h"
 #include "tests/support/process.h"
 
@@ -19,7 +19,7 @@ constexpr int Minutes = 1, Starts = 100;
 #endif
 
 TEST(SUITE, AudioAndVideoStayTogether) {
-  // Rates and blocks that have nothing in common, and audio that has to be converted.
+  // The rates and blocks have nothing in common, and the audio has to be converted.
   constexpr double FrameRate = 30000.0 / 1001;
   constexpr int VideoFrames = Minutes * 1800, ToneFrame = VideoFrames - 10;
   constexpr uint32_t FedRate = 44100, BlockFrames = 1000;

@@ -1,8 +1,4 @@
-/* A host in plain C that knows nothing of the library but orva.h. It records 1920x1080 frames in one color space:
- *
- *   plain_host YUY2|YV12|NV12|RGB24|P010 <file> <frames>
- *
- * Each frame is black but for its number: sixteen blocks along the top, white for a set bit, the lowest bit left. */
+/* This host in plain C knows nothing of the library but orva.h. It records 1920x1080 frames in one color space: */
 #include "orva.h"
 
 #include <stdlib.h>
@@ -14,7 +10,7 @@ struct Layout {
   const char* name;
   uint32_t colorSpace, pixelBytes, length;
   uint8_t black[3], white[3]; /* a pixel of the first plane */
-  uint8_t chroma[2];          /* what the rest of the frame is filled with */
+  uint8_t chroma[2];          /* fills the rest of the frame */
 };
 
 static const struct Layout layouts[] = {
@@ -48,7 +44,7 @@ static uint32_t RecordFrames(const struct Layout* layout, uint8_t* frame, const 
                                                                layout->length, time);
     status |= ORVA_SET_AUDIO_SHARE_RECORD_UNCOMPRESSION_BUFFER(Record, (const uint8_t*)silence, sizeof silence, time);
   }
-  return status; /* without a stop: the library finishes the file when it is unloaded */
+  return status; /* there is no stop: the library finishes the file when it is unloaded */
 }
 
 int main(int count, char** arguments) {

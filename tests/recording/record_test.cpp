@@ -1,5 +1,6 @@
-// From fed video and audio to a file that plays: pacing, times, containers, pauses and segments.
+// This tests the way from fed video and audio to a file that plays: pacing, times, containers, pauses and segments.
 #include "tests/recording/host.h"
+#include "tests/support/paths.h"
 
 #include <future>
 
@@ -19,7 +20,8 @@ class PlainHost : public Record, public testing::WithParamInterface<const char*>
 
 TEST_P(PlainHost, RecordsFullHd) {
   constexpr int Frames = 12;
-  const std::string command = PLAIN_HOST " " + std::string(GetParam()) + " " + path + " " + std::to_string(Frames);
+  const std::string command =
+      BuildPath("tests/recording/plain_host ") + GetParam() + " " + path + " " + std::to_string(Frames);
   ASSERT_EQ(std::system(command.c_str()), 0);
   const MediaFile file = ReadMediaFile(path);
   ASSERT_TRUE(Plays(file, 1, 1));
@@ -115,7 +117,7 @@ TEST_F(Record, TakesTheTimesOfAnyClock) {
     SCOPED_TRACE(firstTime);
     recorder.firstTime = firstTime;
     ASSERT_EQ(recorder.Start(path), 0u);
-    recorder.FeedAudio(100, firstTime + 0.01); // before the first frame: left out
+    recorder.FeedAudio(100, firstTime + 0.01); // it comes before the first frame, and is left out
     recorder.FeedFrame(0);
     std::this_thread::sleep_for(40ms); // 0.0 means now, but not for a host that counts from it
     recorder.FeedAudio(0);
@@ -155,8 +157,8 @@ TEST_F(Record, OffsetsDelayAStream) {
 TEST_F(Record, PauseLeavesNoGapAndNoJump) {
   const struct {
     const char* what;
-    double clockRunsOn; // seconds, on the host's clock
-    double audioShift;  // of the blocks after the pause against their frames
+    double clockRunsOn; // seconds by which the host's clock runs on
+    double audioShift;  // shift of the blocks after the pause against their frames
     uint32_t bFrames;
   } cases[] = {{"the host's clock runs on", 5, 0, 0},
                {"it stands still", -10 / 30.0, 0, 0},

@@ -1,4 +1,4 @@
-// What a start that is refused, and a stop, leave in the log.
+// This tests what a start that is refused, and a stop, leave in the log.
 #include "tests/recording/host.h"
 #include "tests/support/library_log.h"
 #include "tests/support/virtual_display.h"

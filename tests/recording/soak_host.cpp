@@ -1,4 +1,4 @@
-// A host that records for a long time, as a surveillance station does: 16 recorders and a device, all cutting segments.
+// This host records for a long time, as a surveillance station does: 16 recorders and a device, all cutting segments.
 //
 //   soak_host <minutes> [<width> <height> <seconds per segment> <seconds per report>]
 //
@@ -56,7 +56,7 @@ void StartRecorder(uint32_t number, const Load& load) {
                                  0, nullptr));
 }
 
-// Frames with a changing amount of noise, so that packets come in all sizes.
+// Feeds frames with a changing amount of noise, so that packets come in all sizes.
 void Feed(const std::stop_token& stop, uint32_t number, const Load& load) {
   std::vector<uint8_t> frame(load.width * load.height * 3 / 2, 128), audio(SampleRate / FrameRate * 2);
   std::minstd_rand random(number + 1);
@@ -120,7 +120,7 @@ double Report(double seconds) {
   return resident;
 }
 
-// The medians of the second and of the last quarter: the first is the warm-up, and single readings are noisy.
+// Compares the medians of the second and of the last quarter: the first is the warm-up, and single readings are noisy.
 bool LevelsOff(std::vector<double> resident) {
   constexpr double Tolerance = 1.03;
   const auto median = [&](size_t quarter) {

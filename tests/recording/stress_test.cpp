@@ -1,5 +1,5 @@
-// Calls in random order, from several threads and from inside every callback. Nothing may hang, crash or race, and the
-// recorders must work as ever afterwards. --gtest_shuffle --gtest_repeat=N goes through other orders.
+// These tests make calls in random order, from several threads and from inside every callback. Nothing may hang, crash
+// or race, and the recorders must work as ever afterwards. --gtest_shuffle --gtest_repeat=N goes through other orders.
 #include "tests/recording/host.h"
 #include "tests/support/process.h"
 
@@ -196,7 +196,7 @@ class Stress : public testing::Test {
       threads.emplace_back([this, end] {
         while (std::chrono::steady_clock::now() < end) {
           Act();
-          std::this_thread::sleep_for(std::chrono::microseconds(Below(400))); // for workers and timers
+          std::this_thread::sleep_for(std::chrono::microseconds(Below(400))); // gives workers and timers time
         }
       });
   }
@@ -219,7 +219,7 @@ class Stress : public testing::Test {
   std::atomic<bool> isOver = false, isGroupInUse = false;
   std::atomic<int> acting = 0, actsInCallbacks = 0;
   void* group = nullptr;
-  void* camera = nullptr; // a channel of it is a member now and then
+  void* camera = nullptr; // now and then a channel of it is a member
   std::deque<Recorder> recorders;
 };
 

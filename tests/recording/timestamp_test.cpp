@@ -1,4 +1,4 @@
-// Input that comes late, drops out or carries wrong times.
+// This tests input that comes late, drops out or carries wrong times.
 #include "tests/recording/host.h"
 #include "tests/support/library_log.h"
 
@@ -39,7 +39,7 @@ TEST(Timestamps, AsfTakesAudioThatComesLateOrDropsOut) {
 TEST(Timestamps, AJumpCostsNeitherSpaceNorSync) {
   struct Jump {
     const char* name;
-    int videoFrames, audioBlocks; // for so many the times are 50 minutes ahead
+    int videoFrames, audioBlocks; // the times of so many are 50 minutes ahead
   };
   constexpr Jump jumps[] = {{"audio.avi", 0, 1}, {"video.avi", 1, 0}, {"both.avi", 1, 1},   {"clock.avi", 99, 99},
                             {"own.avi", 0, 99},  {"video.mp4", 1, 0}, {"clock.mov", 99, 99}};

@@ -10,7 +10,7 @@ namespace {
 std::atomic<size_t> allocations = 0;
 }
 
-#define REPLACEMENT [[gnu::visibility("default"), gnu::noinline]] // for the library too
+#define REPLACEMENT [[gnu::visibility("default"), gnu::noinline]] // the library uses these operators too
 REPLACEMENT void* operator new(size_t bytes) {
   ++allocations;
   return std::malloc(bytes ? bytes : 1);

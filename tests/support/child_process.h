@@ -1,4 +1,4 @@
-// An outside program for the length of a test. It is killed at the end, also when the test crashes.
+// Runs an outside program for the length of a test. It is killed at the end, also when the test crashes.
 #pragma once
 
 #include <chrono>
@@ -12,7 +12,8 @@ namespace orva::test {
 
 class ChildProcess {
  public:
-  // One command with its arguments and redirections, as the shell reads them. Make it on a thread that outlives it.
+  // The command is one program with its arguments and redirections, as the shell reads them. Make this object on a
+  // thread that outlives it.
   explicit ChildProcess(const std::string& command);
   ~ChildProcess();
   ChildProcess(const ChildProcess&) = delete;
@@ -20,10 +21,10 @@ class ChildProcess {
 
   pid_t Id() const { return id; }
   bool HasEnded();
-  // Its exit status; -1 when a signal ended it, or it had to be killed after the limit.
+  // Returns the exit status, or -1 when a signal ended the program, or it had to be killed after the limit.
   int Wait(std::chrono::milliseconds limit = std::chrono::seconds(60));
   void Signal(int number);
-  std::string Output() const; // standard output and error so far
+  std::string Output() const; // has standard output and error so far
 
  private:
   pid_t id;
@@ -31,7 +32,7 @@ class ChildProcess {
   std::optional<int> status;
 };
 
-// Whether some process has a listening TCP socket, or any UDP socket, on this port. Nothing connects to it.
+// Returns whether some process has a listening TCP socket, or any UDP socket, on this port. Nothing connects to it.
 bool IsPortOpen(uint16_t port);
 
 } // namespace orva::test

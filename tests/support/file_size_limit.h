@@ -1,4 +1,4 @@
-// A disk that is full, as far as this process can tell: no file grows beyond the limit while it lives.
+// This makes the disk seem full to this process: no file grows beyond the limit while it lives.
 #pragma once
 
 #include <sys/resource.h>

@@ -1,4 +1,4 @@
-// Collects the lines that the library logs while the object lives. One at a time.
+// Collects the lines that the library logs while the object lives. Only one may live at a time.
 #pragma once
 
 #include "include/orva.h"
@@ -23,7 +23,7 @@ class LibraryLog {
   LibraryLog(const LibraryLog&) = delete;
   ~LibraryLog() { ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION(nullptr); }
 
-  size_t Count(const std::string& text) const { // the lines that hold it
+  size_t Count(const std::string& text) const { // counts the lines that hold the text
     const std::lock_guard guard(lock);
     return size_t(std::ranges::count_if(lines, [&](const std::string& line) { return line.find(text) != line.npos; }));
   }

@@ -101,7 +101,10 @@ class TrackReader {
     int code = avcodec_send_packet(decoder.get(), packet);
     while (code >= 0 && (code = avcodec_receive_frame(decoder.get(), frame.get())) >= 0) {
       if (frame->decode_error_flags || frame->flags & AV_FRAME_FLAG_CORRUPT) file.errors.push_back("a damaged frame");
-      decoder->codec_type == AVMEDIA_TYPE_VIDEO ? AddFrame() : AddAudio();
+      if (decoder->codec_type == AVMEDIA_TYPE_VIDEO)
+        AddFrame();
+      else
+        AddAudio();
     }
     if (code != AVERROR(EAGAIN) && code != AVERROR_EOF) file.errors.push_back(ErrorText("decoding", code));
   }
@@ -128,7 +131,7 @@ class TrackReader {
       resampler.reset(made);
       swr_init(made);
       track.samples.resize(frame->ch_layout.nb_channels);
-      track.sampleRate = frame->sample_rate; // not known before when the track begins late
+      track.sampleRate = frame->sample_rate; // a track that begins late has told no rate before
       track.startTime = Seconds(frame->best_effort_timestamp);
     }
     std::vector<uint8_t*> ends;
@@ -144,7 +147,7 @@ class TrackReader {
   MediaFile& file;
   const AVStream& stream;
   const FrameVisitor& onFrame;
-  size_t index = 0; // among the tracks of its kind
+  size_t index = 0; // its place among the tracks of its kind
   Owned<AVCodecContext, avcodec_free_context> decoder;
   Owned<AVFrame, av_frame_free> frame{av_frame_alloc()}, lastFrame{av_frame_alloc()};
   Owned<SwrContext, swr_free> resampler;

@@ -1,4 +1,4 @@
-// A recorded file as a player sees it: opened with libavformat and decoded to its end.
+// This is a recorded file as a player sees it: opened with libavformat and decoded to its end.
 #pragma once
 
 #include "tests/support/patterns.h"
@@ -11,7 +11,7 @@ namespace orva::test {
 struct DecodedFrame {
   double time = 0; // seconds, as the file has them
   bool isKeyFrame = false;
-  int number = -1; // see ReadNumber
+  int number = -1; // what ReadNumber gives for it
 };
 
 struct VideoTrack {
@@ -40,11 +40,11 @@ struct MediaFile {
   bool isOpen = false;
   std::string format;              // libav's name of the demuxer
   double seconds = 0;              // as the container states it
-  std::vector<std::string> errors; // of reading and decoding; none in an intact file
+  std::vector<std::string> errors; // errors of reading and decoding; none in an intact file
   std::map<std::string, std::string> tags;
   std::vector<VideoTrack> video;
   std::vector<AudioTrack> audio;
-  std::vector<DataPacket> data; // of all tracks that are neither
+  std::vector<DataPacket> data; // packets of all tracks that are neither video nor audio
 };
 
 // `onFrame` sees every frame at full size, with the index of its track; without it only the first and last are
@@ -52,7 +52,7 @@ struct MediaFile {
 using FrameVisitor = std::function<void(size_t track, const DecodedFrame&, const RgbFrame&)>;
 MediaFile ReadMediaFile(const std::string& path, const FrameVisitor& onFrame = nullptr);
 
-// first, first + 1, ...: what VideoTrack::Numbers gives when nothing is lost.
+// Returns first, first + 1 and so on: what VideoTrack::Numbers gives when nothing is lost.
 std::vector<int> Counting(int first, int count);
 
 } // namespace orva::test

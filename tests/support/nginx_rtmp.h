@@ -1,4 +1,5 @@
-// nginx with its RTMP module on loopback: it takes publishers, and serves them under rtmp://127.0.0.1:<port>/live/.
+// Runs nginx with its RTMP module on loopback: it takes publishers, and serves them under
+// rtmp://127.0.0.1:<port>/live/.
 #pragma once
 
 #include "tests/support/child_process.h"
@@ -20,7 +21,7 @@ class NginxRtmp {
   pid_t Id() const { return process.Id(); }
 
  private:
-  // Large chunks halve its work.
+  // Large chunks halve nginx's work.
   static std::string Configuration(uint16_t port, const std::string& rules) {
     return "load_module /usr/lib/nginx/modules/ngx_rtmp_module.so; daemon off; master_process off; pid nginx.pid;"
            "error_log stderr; events { worker_connections 2048; }"

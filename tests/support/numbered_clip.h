@@ -1,4 +1,5 @@
-// Clips made by the ffmpeg program from numbered frames and a tone: what other people's software sends and stores.
+// The ffmpeg program makes these clips from numbered frames and a tone: they are what other people's software sends and
+// stores.
 #pragma once
 
 #include "tests/support/patterns.h"

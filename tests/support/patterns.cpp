@@ -14,7 +14,7 @@ namespace {
 
 constexpr int NumberBits = 16;
 
-// Where the samples of one component lie in a frame.
+// A component says where its samples lie in a frame.
 struct Component {
   size_t offset;
   size_t pixelStep, stride; // bytes

@@ -1,4 +1,4 @@
-// Video and audio whose origin can be told after they have been scaled, encoded and decoded.
+// These patterns of video and audio can be recognised after they have been scaled, encoded and decoded.
 #pragma once
 
 #include <cstdint>
@@ -11,38 +11,38 @@ namespace orva::test {
 struct Color {
   int red, green, blue;
 };
-// Each channel may differ a little: frames pass YUV layouts and scalers.
+// Each channel may differ a little, since frames pass YUV layouts and scalers.
 bool IsNear(const Color& a, const Color& b, int tolerance = 12);
 
 struct RgbFrame {
   int width = 0, height = 0;
   std::vector<uint8_t> pixels; // bytes R, G, B, top row first
   Color At(int x, int y) const;
-  Color AtShare(double x, double y) const { return At(int(x * width), int(y * height)); } // both 0..1
+  Color AtShare(double x, double y) const { return At(int(x * width), int(y * height)); } // both are 0..1
 };
 
-// A tightly packed frame in any raw color space, BT.601 video range. Packed RGB is bottom row first, as inside the
-// library, unless `rgbTopFirst` is set. The time it takes goes with the pixels: paint large frames once.
+// Paints a tightly packed frame in any raw color space, BT.601 video range. Packed RGB is bottom row first, as inside
+// the library, unless `rgbTopFirst` is set. The time it takes goes with the pixels: paint large frames once.
 std::vector<uint8_t> PaintFrame(uint32_t colorSpace, int width, int height,
                                 const std::function<Color(int x, int y)>& colorAt, bool rgbTopFirst = false);
-// What such a frame shows.
+// Returns what such a frame shows.
 RgbFrame ReadFrame(uint32_t colorSpace, int width, int height, std::span<const uint8_t> frame,
                    bool rgbTopFirst = false);
 
-// The numbered frame. Its top quarter holds the number as 16 black or white blocks, the lowest bit left; below lie
-// three bars: red, green and blue. At least 64 x 16 pixels.
+// The top quarter of the numbered frame holds the number as 16 black or white blocks, the lowest bit left; below lie
+// three bars: red, green and blue. The frame has at least 64 x 16 pixels.
 inline constexpr Color BarColors[3] = {{200, 40, 40}, {40, 200, 40}, {40, 40, 200}};
 std::vector<uint8_t> NumberedFrame(uint32_t colorSpace, int width, int height, uint32_t number,
                                    bool rgbTopFirst = false);
-// -1 when the blocks are not clearly black or white.
+// Returns -1 when the blocks are not clearly black or white.
 int ReadNumber(const RgbFrame& image);
-// The bars have their colors, in their order.
+// Returns whether the bars have their colors, in their order.
 bool HasBars(const RgbFrame& image, int tolerance = 30);
 
-// Interleaved 16-bit audio: `frames` samples a channel of a sine that began `firstFrame` samples ago.
+// Returns interleaved 16-bit audio: `frames` samples a channel of a sine that began `firstFrame` samples ago.
 std::vector<int16_t> Tone(double hertz, uint32_t sampleRate, uint32_t channels, uint64_t firstFrame, size_t frames,
                           double amplitude = 0.5);
-// Amplitude (1 = full scale) of one frequency in one channel's samples.
+// Returns the amplitude of one frequency in one channel's samples, where 1 is full scale.
 double AmplitudeAt(std::span<const int16_t> samples, uint32_t sampleRate, double hertz);
 
 } // namespace orva::test

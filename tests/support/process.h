@@ -1,4 +1,4 @@
-// What this process holds, for tests that look for leaks.
+// Tests that look for leaks ask here what this process holds.
 #pragma once
 
 #include <cstddef>
@@ -7,9 +7,9 @@
 namespace orva::test {
 
 size_t ThreadCount();
-size_t BusyThreadCount(std::string_view name); // of that name, running or waiting for a CPU
+size_t BusyThreadCount(std::string_view name); // threads of that name that run or wait for a CPU
 size_t NamedThreadCount(std::string_view name);
 size_t OpenFileCount();
-size_t HeapBytes(); // allocated and not yet freed, also under the sanitizers
+size_t HeapBytes(); // bytes allocated and not yet freed, also under the sanitizers
 
 } // namespace orva::test

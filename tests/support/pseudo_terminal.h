@@ -1,4 +1,4 @@
-// The far end of a serial line: the library opens Path(), and the test plays the camera.
+// This is the far end of a serial line: the library opens Path(), and the test plays the camera.
 #pragma once
 
 #include <cstdint>
@@ -25,7 +25,7 @@ class PseudoTerminal {
 
   const std::string& Path() const { return path; }
   int Descriptor() const { return master; }
-  // Makes it the only configured port. Call it before the library has threads that read the environment.
+  // Makes this the only configured port. Call it before the library has threads that read the environment.
   void BecomePort(int number) const { setenv("ORVA_SERIAL_PORTS", (std::to_string(number) + "=" + path).c_str(), 1); }
 
   void Send(const std::vector<uint8_t>& data) const {

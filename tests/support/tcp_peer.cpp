@@ -21,7 +21,7 @@ bool CanBind(int type, uint16_t port) {
   return isFree;
 }
 
-// An abstract socket name stands for the port until this process ends.
+// An abstract socket name reserves the port until this process ends.
 bool Reserve(uint16_t port) {
   const int token = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
   sockaddr_un name{AF_UNIX, {}};
@@ -35,7 +35,7 @@ bool Reserve(uint16_t port) {
 
 uint16_t FreePort() {
   for (std::random_device random;;) {
-    const auto port = uint16_t(12000 + random() % 10000 * 2); // below the ephemeral range
+    const auto port = uint16_t(12000 + random() % 10000 * 2); // ports below the ephemeral range
     if (CanBind(SOCK_STREAM, port) && CanBind(SOCK_DGRAM, port) && CanBind(SOCK_STREAM, port + 1) &&
         CanBind(SOCK_DGRAM, port + 1) && Reserve(port))
       return port;

@@ -1,4 +1,4 @@
-// A plain blocking TCP client on loopback, for tests that speak a protocol by hand.
+// This is a plain blocking TCP client on loopback, for tests that speak a protocol by hand.
 #pragma once
 
 #include <chrono>
@@ -8,8 +8,8 @@
 
 namespace orva::test {
 
-// A port that is free for TCP and UDP, as is the next one. No other test of a parallel run gets it, and the kernel
-// doesn't hand it out.
+// Returns a port that is free for TCP and UDP, as is the next one. No other test of a parallel run gets it, and the
+// kernel doesn't hand it out.
 uint16_t FreePort();
 
 class TcpPeer {
@@ -26,8 +26,8 @@ class TcpPeer {
   // These return less when the connection ends or stays silent for 30 s.
   std::string Read(size_t count);
   std::string ReadUntil(std::string_view mark);
-  std::string ReadMessage(); // an HTTP or RTSP head, and the body that its Content-Length announces
-  // Discards what comes. False when the connection is still open after the limit.
+  std::string ReadMessage(); // reads an HTTP or RTSP head, and the body that its Content-Length announces
+  // Discards what comes. Returns false when the connection is still open after the limit.
   bool WaitForClose(std::chrono::milliseconds limit = std::chrono::seconds(30));
 
  private:

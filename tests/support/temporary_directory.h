@@ -1,4 +1,4 @@
-// A directory of the test's own, removed with everything in it.
+// Each test can have a directory of its own, which is removed with everything in it.
 #pragma once
 
 #include <algorithm>
@@ -35,7 +35,7 @@ class TemporaryDirectory {
     return File(name);
   }
 
-  // Of what is in the directory, sorted.
+  // Returns the names of what is in the directory, sorted.
   std::vector<std::string> Names() const {
     std::vector<std::string> names;
     for (const auto& entry : std::filesystem::directory_iterator(path)) names.push_back(entry.path().filename());

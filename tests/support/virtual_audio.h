@@ -1,4 +1,5 @@
-// Sound cards of the test's own, made of ALSA's file and null plugins. While the object lives ALSA knows no others.
+// These sound cards are the test's own, made of ALSA's file and null plugins. While the object lives ALSA knows no
+// others.
 #pragma once
 
 #include "tests/support/temporary_directory.h"
@@ -15,7 +16,7 @@ class VirtualAudio {
   }
   ~VirtualAudio() { unsetenv("ALSA_CONFIG_PATH"); }
 
-  // A card that gives `heard` and then silence each time it is opened, and keeps what is played on it.
+  // Adds a card that gives `heard` and then silence each time it is opened, and keeps what is played on it.
   void AddCard(const std::string& id, const std::string& description, std::span<const int16_t> heard = {}) {
     directory.Write(id + ".in", {reinterpret_cast<const char*>(heard.data()), heard.size_bytes()});
     cards += "pcm." + id + " { type file slave.pcm { type null } format raw infile \"" + directory.File(id + ".in") +

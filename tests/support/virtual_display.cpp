@@ -66,7 +66,10 @@ void VirtualDisplay::Start(const std::string& name, const std::string& screen, b
 
 VirtualDisplay::~VirtualDisplay() {
   End();
-  formerDisplay.empty() ? unsetenv("DISPLAY") : setenv("DISPLAY", formerDisplay.c_str(), 1);
+  if (formerDisplay.empty())
+    unsetenv("DISPLAY");
+  else
+    setenv("DISPLAY", formerDisplay.c_str(), 1);
 }
 
 void VirtualDisplay::Freeze(bool isFrozen) {
@@ -135,7 +138,10 @@ void TestWindow::Resize(int newWidth, int newHeight) {
 }
 
 void TestWindow::SetVisible(bool isVisible) {
-  isVisible ? xcb_map_window(connection, window) : xcb_unmap_window(connection, window);
+  if (isVisible)
+    xcb_map_window(connection, window);
+  else
+    xcb_unmap_window(connection, window);
   Sync();
 }
 

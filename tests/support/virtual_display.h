@@ -1,4 +1,4 @@
-// A display of the test's own: an X server without a screen, and windows on it that the test fills and looks at.
+// The test gets a display of its own: an X server without a screen, and windows on it that the test fills and looks at.
 #pragma once
 
 #include "tests/support/patterns.h"

@@ -1,4 +1,4 @@
-// Waiting for what another thread brings about. The limit is only there to end a test that has failed.
+// Waits for what another thread brings about. The limit is only there to end a test that has failed.
 #pragma once
 
 #include <chrono>

@@ -11,7 +11,7 @@ namespace {
 constexpr uint32_t Side = 64, Software = ORVA_ENCODER_SOFTWARE, ClosedPort = 9, RoomPort = 20001, Patience = 60000;
 constexpr uint32_t Encoding = ORVA_RECORD_FILE | ORVA_RECORD_ENCODE | ORVA_RECORD_ON_FEEDING_THREAD;
 
-// A kind's `create` and `start` from a call that has `handle` among its arguments.
+// Makes a kind's `create` and `start` from a call that has `handle` among its arguments.
 #define CREATE(call)        \
   [] {                      \
     void* handle = nullptr; \
@@ -57,7 +57,7 @@ void* CreateClip() {
   return CREATE(ORVA_CREATE_ANIMATION_CLIP("clip.ini", &handle, &unread, &unread, &unread, &unread, &unread))();
 }
 
-constexpr auto No = nullptr; // for the many optional arguments
+constexpr auto No = nullptr; // stands for the many optional arguments
 
 void* CreateOnvifServer() {
   return CREATE(

@@ -1,4 +1,4 @@
-// The parts of the sweep over all exports: the list of them, the arguments to try, and an object of each kind.
+// The sweep over all exports has these parts: the list of them, the arguments to try, and an object of each kind.
 #pragma once
 
 #include <cstdint>
@@ -30,7 +30,7 @@ struct Export {
   bool Has(const char* part) const { return name.find(part) != name.npos; }
 };
 
-// Every function that the public headers declare.
+// Returns every function that the public headers declare.
 const std::vector<Export>& AllExports();
 
 // ---- Arguments
@@ -38,7 +38,8 @@ const std::vector<Export>& AllExports();
 // Every key and password has this in it.
 inline constexpr char Secret[] = "sesame";
 
-// First an ordinary value, then the hostile ones. None claims more memory than there is: no call could notice that.
+// Returns first an ordinary value, then the hostile ones. None claims more memory than there is: no call could notice
+// that.
 std::vector<Argument> ArgumentsFor(const Export& function, size_t position);
 // Makes the memory behind the arguments as it was before any call.
 void ResetMemory();
@@ -47,16 +48,16 @@ void ResetMemory();
 
 struct Kind {
   const char* name;
-  const char* parameter; // an export is of the first kind whose `parameter` begins the name of its first one,
-  const char* inTheName; // and which has this in its name
-  void* (*create)();     // null: the kind has no handles
-  void (*start)(void*);  // null: it has only one state
+  const char* parameter; // the name of an export's first parameter begins with this,
+  const char* inTheName; // and the export's own name contains this; the first kind that fits counts
+  void* (*create)();     // null when the kind has no handles
+  void (*start)(void*);  // null when the kind has only one state
   uint32_t (*destroy)(void*);
 };
 
 std::span<const Kind> AllKinds();
-const Kind* KindOf(const Export& function); // null: it takes a handle of an unknown kind
-void RunDevice(void* device);               // and waits until it has a signal
-void WriteSourceFiles();                    // that the objects and arguments name, into the working directory
+const Kind* KindOf(const Export& function); // returns null for a handle of an unknown kind
+void RunDevice(void* device);               // returns when the device has a signal
+void WriteSourceFiles(); // writes the files that the objects and arguments name into the working directory
 
 } // namespace orva::test

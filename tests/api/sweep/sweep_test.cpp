@@ -3,6 +3,7 @@
 #include "tests/api/sweep/sweep.h"
 #include "tests/broadcast/sip/peers.h"
 #include "tests/support/library_log.h"
+#include "tests/support/paths.h"
 #include "tests/support/pseudo_terminal.h"
 
 #include <csignal>
@@ -14,13 +15,13 @@ namespace orva::test {
 namespace {
 
 const std::set<std::string> NotSwept = {"ORVA_SYSTEM_ENABLE_HARDWARE_DEVICE",
-                                        "ORVA_SYSTEM_DISABLE_HARDWARE_DEVICE", // switch this machine's USB devices
+                                        "ORVA_SYSTEM_DISABLE_HARDWARE_DEVICE", // both switch this machine's USB devices
                                         "ORVA_ALLOC_VIDEO_GPUDIRECT_PREVIEW_BUFFER",
                                         "ORVA_FREE_VIDEO_GPUDIRECT_PREVIEW_BUFFER", // only as a pair
-                                        "ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION",    // would silence the log
-                                        "ORVA_HELPER_OBJPTR"};                      // returns no status
+                                        "ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION",    // it would silence the log
+                                        "ORVA_HELPER_OBJPTR"};                      // it returns no status
 
-// A status other than 0 that is the answer to a question.
+// Returns whether a status other than 0 is the answer to a question.
 bool IsAnswer(const Export& function, std::span<const Argument> arguments, uint32_t status) {
   if (status == ORVA_STATUS_BUFFER_TOO_SMALL)
     for (size_t i = 0; i < arguments.size(); ++i)
@@ -31,7 +32,7 @@ bool IsAnswer(const Export& function, std::span<const Argument> arguments, uint3
          (status == ORVA_BROADCAST_STATUS_RELEASING && function.Has("CLEAR_VIDEO"));
 }
 
-thread_local std::string* logOfCall = nullptr; // of the thread that sweeps
+thread_local std::string* logOfCall = nullptr; // the log of the thread that sweeps
 std::string currentCall;
 
 void Receive(const char* line) {
@@ -104,7 +105,7 @@ void SweepExport(const Export& function, const Kind& kind, bool isStarted) {
   kind.destroy(handle);
 }
 
-// Works in a temporary directory, with a simulated card and a pseudo-terminal, and without a display.
+// The sandbox is a temporary directory, with a simulated card and a pseudo-terminal, and without a display.
 class Sandbox {
  public:
   Sandbox() {
@@ -122,14 +123,14 @@ class Sandbox {
   const PseudoTerminal terminal;
 };
 
-// With a network and shared memory of its own, so that no argument can reach another program.
+// The sweep has a network and shared memory of its own, so that no argument can reach another program.
 class Sweep : public SipTest, public testing::WithParamInterface<std::string> {
  protected:
   void SetUp() override {
     if (unshare(CLONE_NEWNS) != 0 || mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
         mount("tmpfs", "/dev/shm", "tmpfs", 0, nullptr) != 0)
       GTEST_SKIP() << "no right to make a mount namespace";
-    if (GetParam() == "SipChatter") return SipTest::SetUp(); // with a registrar
+    if (GetParam() == "SipChatter") return SipTest::SetUp(); // it needs a registrar
     if (!network.Enter()) GTEST_SKIP() << "no right to make a network namespace";
   }
 };
@@ -161,10 +162,11 @@ TEST(Exports, AreThoseOfTheHeadersAndAllAreSwept) {
     declared.insert(function.name);
     EXPECT_TRUE(KindOf(function) || NotSwept.contains(function.name)) << function.name << " needs a kind";
   }
-  FILE* const symbols = popen("nm -D --defined-only --format=just-symbols '" LIBRARY "'", "r");
+  FILE* const symbols =
+      popen(("nm -D --defined-only --format=just-symbols '" + BuildPath("liborva.so") + "'").c_str(), "r");
   for (char name[256]; std::fscanf(symbols, "%255s", name) == 1;) exported.insert(name);
   ASSERT_EQ(pclose(symbols), 0);
-  exported.erase("stun_message_length"); // not for hosts: see exports.map
+  exported.erase("stun_message_length"); // it is not for hosts: see exports.map
   std::vector<std::string> inOneOnly;
   std::ranges::set_symmetric_difference(declared, exported, std::back_inserter(inOneOnly));
   EXPECT_EQ(inOneOnly, std::vector<std::string>());

@@ -1,4 +1,4 @@
-// The link by itself, and GStreamer as a guest.
+// This tests the link by itself, and GStreamer as a guest.
 #include "companions/call/tracks.h"
 #include "tests/support/process.h"
 #include "tests/support/wait.h"
@@ -46,7 +46,7 @@ TEST(CallLink, BoundsWhatWaitsForAStuckReceiver) {
   link->SetIncomingSessions(oneSession);
   const std::vector<uint8_t> megabyte(1 << 20);
   for (int64_t frame = 0; frame < 100; ++frame) link->Deliver({0, /*isVideo=*/true, frame == 0, frame, megabyte});
-  link->Deliver({.session = 7, .data = megabyte}); // of no track
+  link->Deliver({.session = 7, .data = megabyte}); // belongs to no track
   CallInbox::Arrival arrival;
   EXPECT_EQ(inbox->Take(0ms, &arrival), Result::NothingYet);
   EXPECT_EQ(requests, 1);
@@ -54,7 +54,7 @@ TEST(CallLink, BoundsWhatWaitsForAStuckReceiver) {
   link->Deliver({0, /*isVideo=*/true, /*isKeyFrame=*/true, 100, megabyte});
   link->SetIncomingSessions({});
   link->SetIncomingSessions(oneSession);
-  link->Deliver({.time = 200, .data = megabyte}); // of the next call
+  link->Deliver({.time = 200, .data = megabyte}); // belongs to the next call
   ASSERT_EQ(inbox->Take(0ms, &arrival), Result::Taken);
   EXPECT_EQ(arrival.packet.time, 100);
   EXPECT_EQ(inbox->Take(0ms, &arrival), Result::CallEnded);
@@ -84,7 +84,7 @@ TEST(OutgoingTrack, SendsSamplesInTheOrderOfRfc3551) {
   }
 }
 
-// H.264 in RTP packets that the test writes.
+// The test writes H.264 in RTP packets itself.
 class ScriptedVideo : public testing::Test {
  protected:
   void SetUp() override {
@@ -124,7 +124,7 @@ class ScriptedVideo : public testing::Test {
 TEST_F(ScriptedVideo, AKeyFrameThatHasLostItsBeginningDoesNotEndTheFreeze) {
   const std::string slice = "\x41\x9A\xFF";
   ASSERT_TRUE(Send(sps, 1) && Send(pps, 1) && Send(keySlice, 1, /*isLast=*/true) && Send(slice, 2));
-  number += 2; // the end of this frame, and the SPS of the next
+  number += 2; // skips the end of this frame, and the SPS of the next
   ASSERT_TRUE(Send(pps, 3) && Send(keySlice, 3, /*isLast=*/true) && Send(slice, 4, /*isLast=*/true));
   ASSERT_TRUE(Send(keySlice, 5, /*isLast=*/true));
 
@@ -152,7 +152,7 @@ TEST_F(ScriptedVideo, AFrameThatNeverEndsIsDropped) {
   EXPECT_TRUE(arrival.packet.isKeyFrame);
 }
 
-// In a process of its own, where nothing of GLib has run before.
+// This runs in a process of its own, where nothing of GLib has run before.
 [[noreturn]] void StartAsGuest(bool hasHostStarted) {
   if (hasHostStarted) gst_init(nullptr, nullptr);
   const auto handlers = [] {

@@ -1,4 +1,5 @@
-// A call with oneself: what the link's sender sends goes through the RTP payloaders and depayloaders, and comes back.
+// This is a call with oneself: what the link's sender sends goes through the RTP payloaders and depayloaders, and comes
+// back.
 #pragma once
 
 #include "companions/call/tracks.h"
@@ -34,9 +35,9 @@ class LoopedCall final : call::CallOutlet {
     link->SetIncomingSessions({});
   }
 
-  // RTP packets of video.
+  // These two count RTP packets of video.
   std::atomic<int> toLose = 0;
-  std::atomic<size_t> fragments = 0; // those that hold a piece of an H.264 NAL unit
+  std::atomic<size_t> fragments = 0; // those with a piece of an H.264 NAL unit
   std::atomic<bool> isStalled = false;
 
  private:
@@ -93,7 +94,7 @@ class LoopedCall final : call::CallOutlet {
   const char* const audioName;
   std::optional<call::Pipeline> pipeline;
   std::mutex lock;                                   // held to change the tracks, and to read them outside the outlet
-  std::map<std::pair<uint32_t, bool>, Track> tracks; // by session and by whether it is video
+  std::map<std::pair<uint32_t, bool>, Track> tracks; // the key is the session and whether the track is video
 };
 
 } // namespace orva::test

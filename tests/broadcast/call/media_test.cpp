@@ -1,4 +1,4 @@
-// The sender and the receiver of a call, as a host uses them, on a link that is looped to itself.
+// This tests the sender and the receiver of a call, as a host uses them, on a link that is looped to itself.
 #include "broadcast/signalling/call_media.h"
 #include "tests/broadcast/call/looped_call.h"
 #include "tests/broadcast/client/host.h"
@@ -87,7 +87,7 @@ const Case cases[] = {
     {"SipMp3", Sip, H264, audio::Mp3, Cd, audio::Pcm, Cd},
 };
 
-// The audio of one frame. A tone begins with frame 30.
+// Returns the audio of one frame. A tone begins with frame 30.
 std::vector<uint8_t> AudioOf(int number, const PcmFormat& pcm) {
   const size_t first = size_t(number) * pcm.sampleRate / Rate, end = size_t(number + 1) * pcm.sampleRate / Rate;
   std::vector<uint8_t> bytes;
@@ -193,7 +193,10 @@ class RunningCall : public testing::Test {
   void SetUp() override {
     UseVideo(server, H264, LongGop);
     ASSERT_EQ(server.Start(), 0u);
-    client.onVideoPacket = [this](int, bool isKeyFrame) { return keyFrames += isKeyFrame, 0; };
+    client.onVideoPacket = [this](int, bool isKeyFrame) {
+      keyFrames += isKeyFrame;
+      return 0;
+    };
   }
 
   void FeedUntilShown(int number) {
@@ -316,7 +319,8 @@ TEST(CallReceiver, TakesEachSessionThatTheHostChooses) {
   int number = 0;
   FeedUntil(server, 0, [&] {
     server.FeedFrame(1000 + number, Server::TimeOf(number), 2);
-    return ++number, client.Seen(0).numbers.size() > 5 && client.Seen(1).numbers.size() > 5;
+    ++number;
+    return client.Seen(0).numbers.size() > 5 && client.Seen(1).numbers.size() > 5;
   });
   EXPECT_LT(client.Seen(0).numbers.back(), 1000);
   EXPECT_GE(client.Seen(1).numbers.front(), 1000);
@@ -347,7 +351,9 @@ TEST(CallLink, LetsItsPartsGoInAnyOrder) {
     server->FeedLive();
     ASSERT_TRUE(client->WaitForFrame(0));
     for (const int part : order) {
-      part == 0 ? server.reset() : part == 1 ? client.reset() : call.reset();
+      if (part == 0) server.reset();
+      if (part == 1) client.reset();
+      if (part == 2) call.reset();
       std::this_thread::sleep_for(std::chrono::milliseconds(50));
     }
     EXPECT_TRUE(WaitUntil([&] { return watched.expired(); }));

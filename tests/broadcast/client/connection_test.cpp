@@ -1,7 +1,8 @@
-// Failures, restarts, stops, and what a remote peer must not be able to do.
+// This tests failures, restarts, stops, and what a remote peer must not be able to do.
 #include "tests/broadcast/client/host.h"
 #include "tests/broadcast/client/peers.h"
 #include "tests/support/library_log.h"
+#include "tests/support/paths.h"
 #include "tests/support/process.h"
 #include "tests/support/pseudo_terminal.h"
 
@@ -31,7 +32,7 @@ Failure FirstFailureOf(const std::string& url) {
   return client.WaitForFailure() ? client.Failures()[0] : Failure{};
 }
 
-// Until the log shows that an attempt has failed, no frame has come.
+// Succeeds when the log shows a failed attempt before any frame has come.
 testing::AssertionResult IsNotPlayed(const std::string& url) {
   const LibraryLog log;
   Client client(url);
@@ -109,7 +110,7 @@ TEST(ClientConnection, AKilledServerIsPickedUpAgainAndTheRecordingIsFinished) {
 
 TEST(ClientConnection, ARestartedSenderOfDatagramsIsPickedUpWithoutTheWatchdog) {
   const struct {
-    std::string scheme, first, second; // the senders' options
+    std::string scheme, first, second; // `first` and `second` are the senders' options
   } cases[] = {{"udp", "-f mpegts", "-f mpegts -mpegts_start_pid 500 -mpegts_pmt_start_pid 100"},
                {"udp", "-f mpegts", "-c:v mpeg2video -q:v 2 -c:a mp2 -f mpegts"},
                {"rtp", "-f rtp_mpegts -rtp_muxer_options seq=30000", "-f rtp_mpegts -rtp_muxer_options seq=1"}};
@@ -196,7 +197,8 @@ TEST(ClientConnection, AListenerGivesUpOnASenderThatHasFallenSilent) {
 // No time-out of the client's is shorter than ten seconds, and these peers never end a wait themselves.
 TEST(ClientConnection, StopEndsEveryWait) {
   Peers frozen, stalled;
-  frozen.Listen(GST_RTSP_PEER " " + std::to_string(frozen.port) + " none").Signal(SIGSTOP);
+  frozen.Listen(BuildPath("tests/broadcast/client/gst_rtsp_peer ") + std::to_string(frozen.port) + " none")
+      .Signal(SIGSTOP);
   ChildProcess& sender = stalled.Listen(
       Peers::FfmpegSends(VideoClip(stalled, "clip.ts"), "-f mpegts 'tcp://" + stalled.Address() + "?listen'"));
   const auto nobody = [] { return "://127.0.0.1:" + std::to_string(FreePort()); };
@@ -235,14 +237,17 @@ TEST(ClientConnection, CallbacksMayStopStartAndDestroyTheirClient) {
   client.Start();
   ASSERT_TRUE(WaitUntil([&] { return step == 2 && NamedThreadCount("orva-net-read") == 0; }));
   EXPECT_EQ(client.Seen().formats.size(), 2u);
-  EXPECT_EQ(client.EndsOfStream(), 4); // of the stop; nothing is called after a destroy
+  EXPECT_EQ(client.EndsOfStream(), 4); // the stop has caused them; nothing is called after a destroy
 }
 
 TEST(ClientConnection, StopDoesNotWaitForeverForACallbackThatWaitsForTheHost) {
   Peers peers;
   Client client(ServeVideo(peers));
   std::promise<void> stopped;
-  client.onFrame = [future = stopped.get_future().share()](int, const RgbFrame&) { return future.wait(), 0; };
+  client.onFrame = [future = stopped.get_future().share()](int, const RgbFrame&) {
+    future.wait();
+    return 0;
+  };
   client.Start();
   ASSERT_TRUE(client.WaitForFrame(0));
   EXPECT_EQ(ORVA_STOP_BROADCAST_CLIENT(client), 0u);

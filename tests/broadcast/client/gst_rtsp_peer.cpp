@@ -1,4 +1,4 @@
-// gst_rtsp_peer PORT PIPELINE [USER PASSWORD]: serves rtsp://127.0.0.1:PORT/clip through gst-rtsp-server. Each client
+// gst_rtsp_peer PORT PIPELINE [USER PASSWORD] serves rtsp://127.0.0.1:PORT/clip through gst-rtsp-server. Each client
 // gets a pipeline of its own, with payloaders named pay0, pay1, ...; one with depayloaders named depay0, ... takes a
 // publisher's stream instead.
 #include <cstring>

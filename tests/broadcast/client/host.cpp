@@ -23,7 +23,7 @@ Client::Client(void* created) : handle(created) {
   RegisterEvents();
 }
 
-// False for the end of the stream.
+// Returns false for the end of the stream.
 template <class Note>
 bool Client::Take(void* user, uint32_t stream, Note note) {
   Client& self = *static_cast<Client*>(user);

@@ -1,4 +1,4 @@
-// A host for the tests of clients: it notes what the callbacks bring.
+// This host for the tests of clients notes what the callbacks bring.
 #pragma once
 
 #include "orva.h"
@@ -19,11 +19,11 @@ struct Format {
 };
 std::ostream& operator<<(std::ostream& out, const Format& format);
 
-struct Received { // of one stream
+struct Received { // what one stream has delivered
   std::vector<Format> formats;
-  std::vector<int> numbers; // of the decoded frames; -2 for one that has not the size that was reported
+  std::vector<int> numbers; // numbers of the decoded frames; -2 for one that has not the size that was reported
   std::vector<double> times;
-  std::vector<int16_t> samples; // all channels
+  std::vector<int16_t> samples; // samples of all channels
   double toneTime = NAN;        // when the tone begins
   int videoPackets = 0;
   std::vector<std::string> metadata, finishedFiles, failedFiles;
@@ -38,7 +38,7 @@ struct Failure {
 class Client {
  public:
   explicit Client(const std::string& url, uintptr_t window = 0);
-  explicit Client(void* created); // takes it over
+  explicit Client(void* created); // takes over the handle
   Client(const Client&) = delete;
   ~Client() { ORVA_DESTROY_BROADCAST_CLIENT(handle); }
   operator void*() const { return handle; }
@@ -51,7 +51,7 @@ class Client {
   Received Seen(uint32_t stream = 0) const;
   std::vector<Failure> Failures() const;
   int EndsOfStream() const;
-  [[nodiscard]] bool WaitForFrame(int number, uint32_t stream = 0) const; // or a later one
+  [[nodiscard]] bool WaitForFrame(int number, uint32_t stream = 0) const; // a later frame counts too
   [[nodiscard]] bool WaitForFailure(size_t count = 1) const;
 
   // Set these before the start. They run inside the callbacks.
@@ -67,13 +67,13 @@ class Client {
   void RegisterEvents();
 
   void* const handle;
-  mutable std::mutex lock; // guards the rest
+  mutable std::mutex lock; // guards the members below
   Received streams[ORVA_CLIENT_STREAMS];
   std::vector<Failure> failures;
   int endsOfStream = 0;
 };
 
-// At least `count` numbers, each one more than the one before.
+// Returns whether there are at least `count` numbers, each one more than the one before.
 testing::AssertionResult IsUnbroken(const std::vector<int>& numbers, size_t count);
 
 } // namespace orva::test::client

@@ -1,7 +1,9 @@
-// The client against the library's servers: what only the two have in common, and the codecs that no other peer sends.
+// This tests the client against the library's servers: what only the two have in common, and the codecs that no other
+// peer sends.
 #include "tests/broadcast/client/host.h"
 #include "tests/broadcast/client/peers.h"
 #include "tests/broadcast/server/host.h"
+#include "tests/support/paths.h"
 #include "tests/support/private_network.h"
 
 namespace orva::test::client {
@@ -116,7 +118,7 @@ TEST(ClientOfOwnServer, JoinsAMulticastGroupAndFallsBackToTcpWhereDatagramsAreDr
 TEST(RtspPublisherOfHost, LogsInToGstRtspServer) {
   Peers peers;
   const std::string file = peers.File("published.mkv");
-  peers.Listen(GST_RTSP_PEER " " + std::to_string(peers.port) +
+  peers.Listen(BuildPath("tests/broadcast/client/gst_rtsp_peer ") + std::to_string(peers.port) +
                " '( rtph264depay name=depay0 ! h264parse ! queue ! matroskamux name=file streamable=true ! filesink "
                "buffer-mode=unbuffered location=" +
                file + " rtpmp4gdepay name=depay1 ! aacparse ! queue ! file. )' admin p@ss");

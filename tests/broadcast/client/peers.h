@@ -1,4 +1,4 @@
-// Other people's servers and senders on loopback, for the length of a test.
+// These are other people's servers and senders on loopback, for the length of a test.
 #pragma once
 
 #include "tests/support/child_process.h"
@@ -11,7 +11,7 @@
 
 namespace orva::test::client {
 
-// ffmpeg's options for H.264 with B-frames and a key frame every 0.4 s.
+// These options of ffmpeg give H.264 with B-frames and a key frame every 0.4 s.
 inline const std::string H264 = "-c:v libx264 -preset veryfast -bf 2 -b_strategy 0 -g 10 -sc_threshold 0 ";
 
 class Peers {
@@ -26,12 +26,13 @@ class Peers {
   // Sends the file at its own speed, without encoding. `output` is the format, other options and the URL.
   static std::string FfmpegSends(const std::string& file, const std::string& output);
   // These return the URL.
-  std::string ServeTs(const std::string& file); // over TCP, to one client
+  std::string ServeTs(const std::string& file); // serves one client over TCP
   // The payloaders are GStreamer's for a Matroska file's streams; either may be empty.
   std::string ServeRtsp(const std::string& file, const std::string& videoPayloader, const std::string& audioPayloader,
                         const std::string& userAndPassword = "");
   std::string ServeRtmp(const std::string& rules = ""); // the stream key is to be appended
-  // The directory over HTTP, or with a subject over HTTPS. "/private" is refused, and "/redirect?URL" leads there.
+  // Serves the directory over HTTP, or with a subject over HTTPS. "/private" is refused, and "/redirect?URL" leads
+  // there.
   std::string ServeWeb(const std::string& certificateSubject = "");
 
   const uint16_t port = FreePort();

@@ -1,4 +1,4 @@
-// Other people's software sends; the client decodes and records.
+// In these tests other people's software sends, and the client decodes and records.
 #include "tests/broadcast/client/host.h"
 #include "tests/broadcast/client/peers.h"
 
@@ -10,7 +10,7 @@ constexpr double LipSync = 0.04;
 
 struct Source {
   std::string url;
-  std::function<void()> afterStart = [] {}; // for senders that do not wait for their receiver
+  std::function<void()> afterStart = [] {}; // senders that do not wait for their receiver start here
 };
 
 struct Case {
@@ -55,7 +55,8 @@ Source SrtTools(Peers& peers, const std::string& clip) {
 const std::string H265 = "-c:v libx265 -preset ultrafast -x265-params log-level=none:pools=none:keyint=10:open-gop=0 ";
 
 const Case cases[] = {
-    // It must outlast the test: libav reads a sender's goodbye before the datagrams that still wait, and drops those.
+    // The clip must outlast the test: libav reads a sender's goodbye before the datagrams that still wait, and drops
+    // those.
     {"RtspOverUdp", "clip.mkv", H264 + "-c:a aac", RtspH264Aac, Usual(ORVA_AUDIO_AAC), "record.mp4", "aac",
      ORVA_RTSP_UDP, nullptr, 10 * Frames},
     {"RtspOverHttp", "clip.mkv", H264 + "-c:a aac", RtspH264Aac, Usual(ORVA_AUDIO_AAC), "record.ts", "aac",
@@ -155,7 +156,7 @@ TEST(Playback, AFrameRateThatIsMeasuredAfterTheConnectCostsNoFrame) {
   EXPECT_EQ(client.Seen().formats, (std::vector<Format>{{0, 128, 96, 0}, {0, 128, 96, 25}}));
 }
 
-// That is how a reader that has fallen behind gets them from libav.
+// A reader that has fallen behind gets the packets from libav in such an order.
 TEST(Playback, SecondsOfVideoAheadOfTheAudioDoNotEndTheProbe) {
   Peers peers;
   const std::string clip = NumberedClip{.options = H264 + "-c:a aac", .frames = 75}.Write(peers.File("clip.ts"));
@@ -208,7 +209,7 @@ TEST(Playback, EachProgramCanFeedAStreamOfItsOwn) {
   EXPECT_TRUE(IsUnbroken(client.Seen(5).numbers, 75));
 }
 
-// A sender that is restarted with other settings: its times begin anew too.
+// A sender that is restarted with other settings begins its times anew too.
 TEST(Playback, FormatChangesAreReportedInOrderAndRecorded) {
   Peers peers;
   const NumberedClip clips[] = {

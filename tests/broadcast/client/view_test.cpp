@@ -1,4 +1,4 @@
-// Windows, overlays, snapshots and audio output.
+// This tests windows, overlays, snapshots and audio output.
 #include "tests/broadcast/client/host.h"
 #include "tests/broadcast/client/peers.h"
 #include "tests/support/virtual_audio.h"
@@ -15,7 +15,7 @@ constexpr Color Red = BarColors[0], Green = BarColors[1], Blue = BarColors[2], W
 
 class ClientView : public testing::Test {
  protected:
-  // It lasts for as long as any test may take.
+  // The clip lasts for as long as any test may take.
   std::string Serve(const std::string& options = "") {
     const std::string clip =
         NumberedClip{.options = H264 + options + " -c:a aac", .frames = 100}.Write(peers.File("clip.ts"));

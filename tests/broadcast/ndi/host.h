@@ -1,4 +1,4 @@
-// A host for the tests of NDI. Each test has a network of its own, so its broadcasts reach nobody else.
+// This is a host for the tests of NDI. Each test has a network of its own, so its broadcasts reach nobody else.
 #pragma once
 
 #include "orva.h"
@@ -37,7 +37,7 @@ inline Names Enumerate() {
   return names;
 }
 
-// On a busy machine an answer may miss one search.
+// This searches again, since on a busy machine an answer may miss one search.
 inline testing::AssertionResult ComesToList(const Names& wanted) {
   Names found;
   if (WaitUntil([&] { return (found = Enumerate()) == wanted; })) return testing::AssertionSuccess();
@@ -120,7 +120,7 @@ struct Received {
   std::vector<uint32_t> failures;
   std::vector<Bytes> packets, frames;
   std::vector<double> frameTimes, audioTimes;
-  std::vector<std::pair<size_t, std::string>> metadata; // with the count of the packets before
+  std::vector<std::pair<size_t, std::string>> metadata; // with the count of the packets before it
   Bytes pcm;
 };
 
@@ -140,7 +140,10 @@ class Client {
   void Start(uint32_t reconnectMilliseconds = 0) {
     EXPECT_EQ(ORVA_START_BROADCAST_CLIENT_EX(handle, 0, reconnectMilliseconds, 0, 0, 1, 0, 0, nullptr), 0u);
   }
-  [[nodiscard]] bool Connect() { return Start(), Gets(&Received::formats, 1); }
+  [[nodiscard]] bool Connect() {
+    Start();
+    return Gets(&Received::formats, 1);
+  }
 
   template <class List>
   size_t Count(List Received::*list) const {
@@ -219,14 +222,14 @@ class Client {
   Received received;
 };
 
-// Feeds one frame and waits until the client has it. So nothing is dropped, however slow the machine is.
+// Feeds one frame and waits until the client has it, so that nothing is dropped, however slow the machine is.
 [[nodiscard]] inline bool Pass(Server& server, Client& client, const Bytes& frame, double time = 0,
                                const std::string& sideData = "") {
   const size_t before = client.Count(&Received::frames);
   return server.Feed(frame, time, sideData) == 0 && client.Gets(&Received::frames, before + 1);
 }
 
-// Empty when it fails.
+// Returns an empty text when it fails.
 inline std::string GetProperty(void* client, const char* name) {
   std::string value(ORVA_CLIENT_PROPERTY_BYTES, '\0');
   return ORVA_GET_BROADCAST_CLIENT_CUSTOM_PROPERTY(client, name, value.data()) == 0 ? value.c_str() : "";

@@ -1,4 +1,4 @@
-// What crosses from an NDI server to a client: frames, audio, side data, properties and PTZ commands.
+// This tests what crosses from an NDI server to a client: frames, audio, side data, properties and PTZ commands.
 #include "tests/broadcast/ndi/host.h"
 #include "tests/support/playing.h"
 #include "tests/support/temporary_directory.h"
@@ -70,7 +70,7 @@ TEST_F(Ndi, AClientPicksOneTrackOfASenderWithoutVideo) {
   ASSERT_EQ(ORVA_SET_BROADCAST_CLIENT_OUTPUT_STREAMS(client, 0, ORVA_CLIENT_NO_ID, 2, 0, 0, 0), 0u);
   for (const uint32_t track : {0, 1}) {
     Bytes block = Noise(960, track);
-    block.push_back(0); // half a sample
+    block.push_back(0); // half a sample too much
     ASSERT_EQ(ORVA_SET_AUDIO_MX_BROADCAST_SERVER_COMPRESSION_BUFFER(server, 0, track, block.data(), 961, 1), 0u);
   }
   ASSERT_TRUE(client.Gets(&Received::pcm, 960));

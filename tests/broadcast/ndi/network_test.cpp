@@ -1,4 +1,4 @@
-// Finding NDI servers, and losing them.
+// This tests finding NDI servers, and losing them.
 #include "tests/broadcast/ndi/host.h"
 #include "tests/support/library_log.h"
 #include "tests/support/process.h"
@@ -12,7 +12,7 @@ namespace {
 
 bool Shell(const std::string& commands) { return ChildProcess("sh -ec '" + commands + "'").Wait() == 0; }
 
-// A second machine on a cable to the test's. What is started while it runs something stays on it.
+// This is a second machine on a cable to the test's. What is started while it runs something stays on it.
 class OtherHost {
  public:
   OtherHost() {
@@ -83,7 +83,7 @@ TEST_F(Ndi, AServerOnAnotherHostIsFoundAndMissedOnlyWhenItsCableIsPulled) {
 
   Client client(Raw, "far");
   ASSERT_TRUE(client.Connect());
-  std::this_thread::sleep_for(std::chrono::seconds(6)); // longer than a client bears silence
+  std::this_thread::sleep_for(std::chrono::seconds(6)); // a client bears less silence
   ASSERT_TRUE(Pass(far, client, Video().Numbered(1)));
   EXPECT_TRUE(client.Seen().frames[0] == Video().Numbered(1));
   EXPECT_FALSE(GetProperty(client, ORVA_NDI_DESCRIPTION_PROPERTY).empty());

@@ -1,5 +1,5 @@
-// Both ends against scripted peers, well-behaved and not. They are written from docs/formats/ndi.md and share no code
-// with the library.
+// This tests both ends against scripted peers, well-behaved and not. They are written from docs/formats/ndi.md and
+// share no code with the library.
 #include "tests/broadcast/ndi/host.h"
 #include "tests/support/library_log.h"
 #include "tests/support/tcp_peer.h"
@@ -95,7 +95,7 @@ class ScriptedSender {
   std::jthread thread;
 };
 
-// Two by two pixels, which the host gets red first and from the top, and one track of 16-bit stereo.
+// The format has two by two pixels, which the host gets red first and from the top, and one track of 16-bit stereo.
 const std::string goodFormat = FormatMessage({ORVA_COLOR_RGB24, 2, 2, 60000, 1001, 1, 2, 16, 48000});
 const std::string goodFrame = Message(Frame, "abcdefghijkl");
 const std::string frameForHost = "ihglkjcbafed";
@@ -168,7 +168,7 @@ TEST_F(Ndi, AnInvalidFormatIsNeverReportedToTheHost) {
   }
 }
 
-// The TCP port of the one server.
+// Returns the TCP port of the one server.
 uint16_t Discover(const std::string& offerAfterPort) {
   const Socket udp(SOCK_DGRAM, 0);
   const sockaddr_in everybody = {AF_INET, htons(DiscoveryPort), {inet_addr("127.255.255.255")}, {}};
@@ -181,7 +181,7 @@ uint16_t Discover(const std::string& offerAfterPort) {
   return uint16_t(uint8_t(offer[32]) << 8 | uint8_t(offer[33]));
 }
 
-// Without the times of its header.
+// Returns the message without the times of its header.
 std::string ReadMessage(TcpPeer& peer) {
   const std::string header = peer.Read(32);
   if (header.size() < 32) return "";

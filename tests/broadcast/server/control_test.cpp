@@ -1,4 +1,4 @@
-// Creation, properties, failures, and starts and stops from callbacks and from many threads.
+// This tests creation, properties, failures, and starts and stops from callbacks and from many threads.
 #include "tests/broadcast/server/host.h"
 
 #include <malloc.h>
@@ -265,8 +265,12 @@ TEST(BroadcastControlDeathTest, TheHostMayExitWhileItServes) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto serveAndExit = [] {
     static Server* server;
-    server = new Server([](Server& s) { return std::filesystem::remove(s.directory.Path()), Server::Rtsp(s); },
-                        {.flags = Encoded | ORVA_BROADCAST_FLAG_VIDEO_TIMER});
+    server = new Server(
+        [](Server& s) {
+          std::filesystem::remove(s.directory.Path());
+          return Server::Rtsp(s);
+        },
+        {.flags = Encoded | ORVA_BROADCAST_FLAG_VIDEO_TIMER});
     server->On(ORVA_REGISTER_VIDEO_BROADCAST_SERVER_CALLBACK, [](double, uint8_t* data, uint32_t, uint32_t) {
       if (!data) std::abort(); // the host's objects may be gone
     });

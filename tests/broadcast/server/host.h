@@ -1,4 +1,4 @@
-// A host for the tests of broadcast servers: it feeds numbered frames with a beep, and looks at what viewers get.
+// This host for the tests of broadcast servers feeds numbered frames with a beep, and looks at what viewers get.
 #pragma once
 
 #include "tests/device/host.h"
@@ -69,7 +69,7 @@ class Server {
     return ORVA_GET_VIDEO_BROADCAST_SERVER_DYNAMIC_PROPERTY_EX(handle, 0, &value, &value, &value, &value) == 0;
   }
 
-  // With the numbers in place of "PORT" and "WEB", and the directory in place of "DIR".
+  // Puts the numbers in place of "PORT" and "WEB", and the directory in place of "DIR".
   std::string Expand(std::string text) const {
     const std::pair<std::string, std::string> marks[] = {
         {"PORT", std::to_string(port)}, {"WEB", std::to_string(httpPort)}, {"DIR", directory.Path()}};
@@ -91,7 +91,7 @@ class Server {
     return ORVA_SET_VIDEO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER(handle, session, Yv12, Width, Height, frame.data(),
                                                                 uint32_t(frame.size()), time);
   }
-  // The audio of one frame: a beep in the second half of every second.
+  // Feeds the audio of one frame: a beep in the second half of every second.
   uint32_t FeedAudio(int number, double time, uint32_t session = 0) {
     constexpr size_t Samples = SampleRate / Rate;
     const auto block = Tone(1000, SampleRate, 2, number * Samples, Samples, number % Rate < Rate / 2 ? 0 : 0.5);
@@ -104,7 +104,7 @@ class Server {
       ASSERT_EQ(FeedAudio(number, TimeOf(number)), 0u);
     }
   }
-  // In real time, until the end of the test.
+  // Feeds in real time, until the end of the test.
   void FeedLive(uint32_t session = 0) {
     feeder = std::jthread([this, session](std::stop_token stop) {
       const auto start = std::chrono::steady_clock::now();
@@ -116,7 +116,7 @@ class Server {
     });
   }
 
-  // Of an HLS server, which it stops.
+  // Returns what an HLS server has written. This stops the server.
   MediaFile Recorded() {
     Stop();
     return ReadMediaFile(directory.File("live.m3u8"));
@@ -137,9 +137,10 @@ class Server {
     constexpr size_t Last = sizeof...(Arguments) - 1;
     Handler& handler = *static_cast<Handler*>(std::get<Last>(all));
     return [&]<size_t... Index>(std::index_sequence<Index...>) {
-      if constexpr (std::is_void_v<decltype(handler(std::get<Index>(all)...))>)
-        return handler(std::get<Index>(all)...), Result();
-      else
+      if constexpr (std::is_void_v<decltype(handler(std::get<Index>(all)...))>) {
+        handler(std::get<Index>(all)...);
+        return Result();
+      } else
         return Result(handler(std::get<Index>(all)...));
     }
     (std::make_index_sequence<Last>());
@@ -155,7 +156,7 @@ inline bool LacksIpv6For(std::string_view url) {
   return url.find("[::1]") != url.npos && !std::getline(std::ifstream("/proc/net/if_inet6"), firstAddress);
 }
 
-// ffmpeg, decoding a second and a half of a live stream. `input` is its options up to "-i URL".
+// A viewer is an ffmpeg that decodes a second and a half of a live stream. `input` is its options up to "-i URL".
 class Viewer {
  public:
   explicit Viewer(const std::string& input)
@@ -175,7 +176,7 @@ class Viewer {
   ChildProcess process;
 };
 
-// No frame is missing, and the last beep that starts does so within 40 ms of its frame.
+// Returns whether no frame is missing, and the last beep that starts does so within 40 ms of its frame.
 inline testing::AssertionResult ShowsFramesWithTheirBeeps(const MediaFile& file) {
   if (const auto plays = Plays(file, 1, 1); !plays) return plays;
   const std::vector<int> numbers = file.video[0].Numbers();

@@ -1,4 +1,5 @@
-// Every create export, started and played from outside; logins, keys and the requests of viewers.
+// This starts what every create export makes, plays it from outside, and tests logins, keys and the requests of
+// viewers.
 #include "tests/broadcast/server/host.h"
 #include "tests/support/library_log.h"
 
@@ -7,14 +8,14 @@ namespace {
 
 using namespace std::string_literals;
 
-// The arguments of the transport-stream exports from the one before the account on.
+// These are the arguments of the transport-stream exports from the one before the account on.
 #define TS_ARGUMENTS(account, password) 1, account, password, 0, 1, 1, 4096, 4097, 256, 257, 0, 0, 0
 
 struct Case {
   std::string name;
   Server::Create create;
-  std::string input;          // of the viewer
-  bool viewerListens = false; // and so starts first
+  std::string input;          // the viewer's
+  bool viewerListens = false; // the viewer then starts first
   const char* key = nullptr;
 };
 
@@ -119,7 +120,7 @@ TEST(BroadcastServer, AnMmsPublisherAsksItsUrlAndAStopEndsTheWaitingStart) {
     return ORVA_CREATE_BROADCAST_MMS_WEB_PORTAL_SERVER(1, s.Expand("http://127.0.0.1:PORT/point").c_str(), &s.handle,
                                                        "", "");
   });
-  // A peer that never answers, and prints what it is sent.
+  // This peer never answers, and prints what it is sent.
   ChildProcess listener(server.Expand("gst-launch-1.0 -q tcpserversrc host=127.0.0.1 port=PORT ! fdsink async=false"));
   ASSERT_TRUE(WaitUntil([&] { return IsPortOpen(server.port); }));
   auto start = std::async(std::launch::async, [&] { return server.Start(); });

@@ -1,4 +1,4 @@
-// What a session makes of its input: pacing, times, delays, side data, tracks, callbacks and the preview.
+// This tests what a session makes of its input: pacing, times, delays, side data, tracks, callbacks and the preview.
 #include "tests/broadcast/server/host.h"
 #include "tests/support/library_log.h"
 #include "tests/support/virtual_audio.h"
@@ -14,7 +14,7 @@ using namespace std::chrono_literals;
 constexpr uint32_t VideoOnly = Lossless | ORVA_BROADCAST_FLAG_VIDEO_ONLY;
 constexpr uint32_t PacketsOnly = ORVA_BROADCAST_FLAG_NETWORK | ORVA_BROADCAST_FLAG_VIDEO_ONLY;
 
-// Numbered frames from an encoder of the host's.
+// An encoder of the host's makes these numbered frames.
 std::vector<HostPacket> Encode(int first, int count) {
   std::vector<HostPacket> packets;
   Server encoder(Server::Rtsp, {.flags = VideoOnly & ~ORVA_BROADCAST_FLAG_NETWORK});
@@ -71,7 +71,7 @@ TEST(BroadcastSession, IdealTimesAreEvenAndFollowAStall) {
   const LibraryLog log;
   std::vector<double> videoTimes, audioTimes;
   Server server(Server::Hls);
-  // Frames and blocks of a second, so that a busy machine doesn't look like a stall.
+  // The frames and blocks last a second, so that a busy machine doesn't look like a stall.
   constexpr uint32_t Flags = Lossless | ORVA_BROADCAST_FLAG_DISPLAY | ORVA_BROADCAST_FLAG_VIDEO_USE_IDEAL_TIMESTAMP |
                              ORVA_BROADCAST_FLAG_AUDIO_USE_IDEAL_TIMESTAMP;
   ASSERT_EQ(ORVA_SET_VIDEO_BROADCAST_SERVER_PROPERTY(server, 0, 0, 0, Yv12, Width, Height, 1, 0, 8000, 1000000, Gop, 0,
@@ -184,7 +184,7 @@ TEST(BroadcastSession, HeldAudioIsReplacedAtOnce) {
   ASSERT_EQ(ORVA_SET_SESSION_BROADCAST_SERVER_PROPERTY(server, 0, nullptr, 0, 99), 0u);
   ASSERT_EQ(server.Start(), 0u);
   Viewer viewer(server.Expand("-rtsp_transport tcp -i rtsp://127.0.0.1:PORT/0"));
-  const std::jthread feeder([&](std::stop_token stop) { // of every ten blocks, the five loud ones are censored
+  const std::jthread feeder([&](std::stop_token stop) { // of every ten blocks, it censors the five loud ones
     const std::vector<uint8_t> quiet(BlockBytes, 1), loud(BlockBytes, 100), filler(BlockBytes, 2);
     for (int block = 0; !stop.stop_requested(); ++block) {
       const double time = 100 + block * 0.02;
@@ -218,7 +218,7 @@ TEST(BroadcastSession, SideDataStaysWithItsFrameThroughBFramesAndTheDelay) {
   }
   ASSERT_TRUE(Plays(server.Recorded(), 1, 0));
   ASSERT_FALSE(std::ranges::is_sorted(sendingOrder));
-  sendingOrder.pop_back(); // still in the delay queue
+  sendingOrder.pop_back(); // it is still in the delay queue
 
   ChildProcess demuxer(server.Expand("ffmpeg -nostdin -v error -i DIR/live.m3u8 -c copy -f h264 -"));
   ASSERT_EQ(demuxer.Wait(), 0);

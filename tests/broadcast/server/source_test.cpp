@@ -1,4 +1,4 @@
-// A capture device as the source of a session.
+// This tests a capture device as the source of a session.
 #include "tests/broadcast/server/host.h"
 #include "tests/support/virtual_display.h"
 
@@ -31,7 +31,7 @@ TEST(BroadcastSource, ADeviceIsScaledAndCarriesOnAfterItsRestart) {
   ASSERT_EQ(ORVA_STOP(card), 0u);
   card.Run();
   ASSERT_TRUE(counts->GoOn(20));
-  card.Destroy(); // while it is attached
+  card.Destroy(); // the card is still attached
 
   const MediaFile file = server.Recorded();
   ASSERT_TRUE(Plays(file, 1, 1));

@@ -1,4 +1,4 @@
-// Calls with somebody else's phone. The frames that we see have been decoded and encoded again by it.
+// This tests calls with somebody else's phone. It decodes and encodes the frames again before we see them.
 #include "tests/broadcast/sip/host.h"
 
 #include <signal.h>
@@ -9,7 +9,7 @@ namespace {
 struct Pairing {
   const char* name;
   PhoneSettings ours;
-  const char *audio, *video; // baresip's
+  const char *audio, *video; // codecs as baresip names them
   bool isIncoming;
 };
 void PrintTo(const Pairing& pairing, std::ostream* out) { *out << pairing.name; }

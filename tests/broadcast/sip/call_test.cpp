@@ -1,4 +1,4 @@
-// Calls between two of our phones.
+// This tests calls between two of our phones.
 #include "tests/broadcast/sip/host.h"
 #include "tests/support/library_log.h"
 #include "tests/support/process.h"
@@ -11,7 +11,8 @@ namespace {
 TEST_F(SipTest, OneSenderAndReceiverServeCallAfterCallInEveryAudioFormat) {
   Phone alice({.user = "alice", .hertz = 600}), bob({.user = "bob", .hertz = 1000});
   bob.AnswerAll();
-  // What is set, and what the called side is told: formats without a code of their own travel as the nearest.
+  // Each pair is what is set, and what the called side is told: formats without a code of their own travel as the
+  // nearest.
   constexpr std::pair<uint32_t, uint32_t> formats[] = {{ORVA_AUDIO_AAC, ORVA_AUDIO_AAC},
                                                        {ORVA_AUDIO_PCM, ORVA_AUDIO_PCM},
                                                        {ORVA_AUDIO_AAC_ADTS, ORVA_AUDIO_AAC},
@@ -102,7 +103,7 @@ TEST_F(SipTest, ACallNeedsASenderAndAValidPeer) {
   ASSERT_TRUE(bob.Told({"incoming"}));
   EXPECT_EQ(bob.Accept(), ORVA_STATUS_NOT_USABLE);
 
-  // One without formats only listens.
+  // A sender without formats only listens.
   ASSERT_EQ(ORVA_CREATE_SIP_SENDER(bob.chatter, 0, &made), 0u);
   EXPECT_EQ(bob.Accept(), 0u);
   EXPECT_TRUE(bob.Sees());

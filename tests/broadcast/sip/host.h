@@ -1,4 +1,4 @@
-// A host with a SIP phone: it sends numbered frames and a tone, and notes what it sees, hears and is told.
+// This host with a SIP phone sends numbered frames and a tone, and notes what it sees, hears and is told.
 #pragma once
 
 #include "include/orva.h"
@@ -36,16 +36,16 @@ class Phone {
   uint32_t Stop() { return ORVA_STOP_SIP_CHAT(chatter); }
   void SetAudio(uint32_t format); // restarts the sender
 
-  // Runs inside the callbacks of one kind, before the event is noted.
+  // The action runs inside the callbacks of one kind, before the event is noted.
   void On(const std::string& kind, Action action);
   void AnswerAll();
 
   // These wait. Told takes the oldest events that it has not yet taken, which must begin with these texts.
   testing::AssertionResult Told(const Events& expected);
-  testing::AssertionResult Sees(); // numbered frames in their order, from now on
+  testing::AssertionResult Sees(); // waits for numbered frames in their order, from now on
   testing::AssertionResult Hears(double hertz);
   Events Untold() const;
-  double Loudest(double hertz) const; // in all audio since the last Hears
+  double Loudest(double hertz) const; // looks at all audio since the last Hears
   void Forget();                      // frees what it has seen and heard
 
   const PhoneSettings settings;
@@ -58,12 +58,12 @@ class Phone {
   void Note(const std::string& kind, const std::string& value);
   std::span<const int16_t> Block(size_t index) const;
 
-  mutable std::mutex lock; // guards what follows
+  mutable std::mutex lock; // guards the members below
   Events events;
   std::map<std::string, Action> actions;
   uint32_t width = 0, height = 0, channels = 0, sampleRate = 0;
   std::vector<int> numbers;
-  std::vector<int16_t> heard; // the first channel
+  std::vector<int16_t> heard; // has the first channel
 
   std::jthread feeder;
 };

@@ -95,7 +95,7 @@ std::string Replace(std::string text, const std::string& mark, const std::string
   return text;
 }
 
-// Its workers are processes, and a namespace of their own ends them all with the first.
+// Kamailio's workers are processes, and a namespace of their own ends them all with the first.
 std::string RegistrarCommand(const TemporaryDirectory& directory, int seconds) {
   const std::string configuration = Replace(RegistrarConfiguration, "SECONDS", std::to_string(seconds));
   return "unshare --pid --fork --kill-child /usr/sbin/kamailio -DD -E -m 32 -Y " + directory.Path() + " -f " +
@@ -114,7 +114,7 @@ sockaddr_in AddressOf(const std::string& address, uint16_t port) {
   return {AF_INET, htons(port), {inet_addr(address.c_str())}, {}};
 }
 
-// Whether some socket of this thread's network has the port.
+// Returns whether some socket of this thread's network has the port.
 bool IsBound(int type, uint16_t port) {
   std::ifstream table(type == SOCK_STREAM ? "/proc/thread-self/net/tcp" : "/proc/thread-self/net/udp");
   char mark[32];
@@ -194,7 +194,7 @@ bool Baresip::Says(const std::string& text, size_t times) const {
   });
 }
 
-// The last fifth of a second of the WAV file that it is writing.
+// Listens to the last fifth of a second of the WAV file that baresip is writing.
 bool Baresip::Hears(double hertz) const {
   return WaitUntil([&] {
     constexpr size_t Channels = 22, Rate = 24, Header = 44;

@@ -1,4 +1,4 @@
-// The other side in the SIP tests: a registrar, a standard phone, and one that is scripted by hand.
+// These are the other side in the SIP tests: a registrar, a standard phone, and one that is scripted by hand.
 #pragma once
 
 #include "tests/support/private_network.h"
@@ -14,10 +14,10 @@ namespace orva::test {
 inline const std::string HomeAddress = "10.77.0.1", OtherAddress = "10.77.0.2";
 inline constexpr char Password[] = "op:en \\ sesame";
 
-// Kamailio as registrar and proxy. All our users have the same password.
+// Kamailio is registrar and proxy. All our users have the same password.
 class Registrar {
  public:
-  explicit Registrar(int seconds = 60); // that a registration lasts
+  explicit Registrar(int seconds = 60); // `seconds` is how long a registration lasts
   ~Registrar();
 
  private:
@@ -42,7 +42,7 @@ class UdpPeer {
   UdpPeer& operator=(const UdpPeer&) = delete;
 
   uint16_t Port() const { return port; }
-  void Send(uint16_t toPort, std::string_view datagram) const;                           // at the home address
+  void Send(uint16_t toPort, std::string_view datagram) const; // to a port at the home address
   std::string Receive(std::chrono::milliseconds limit = std::chrono::seconds(30)) const; // empty: nothing came
 
  private:
@@ -50,33 +50,34 @@ class UdpPeer {
   uint16_t port;
 };
 
-// baresip as the user "phone". It answers every call, plays a tone, and sends back the video that it has decoded.
+// This is baresip as the user "phone". It answers every call, plays a tone, and sends back the video that it has
+// decoded.
 class Baresip {
  public:
   static constexpr double Hertz = 440;
 
-  // Codecs as its account file names them. "H264" alone is packetization mode 0; none is all.
+  // The account file has these names of codecs. "H264" alone is packetization mode 0; an empty name means all codecs.
   Baresip(const std::string& audioCodec, const std::string& videoCodec);
   void Command(const std::string& command) const;
-  bool Says(const std::string& text, size_t times = 1) const; // waits for it
-  bool Hears(double hertz) const;                             // in the latest call; waits for it
+  bool Says(const std::string& text, size_t times = 1) const; // waits for the text
+  bool Hears(double hertz) const;                             // listens to the latest call, and waits for the tone
 
   const TemporaryDirectory directory;
   ChildProcess process;
 };
 
-// A phone whose every message the test writes. It talks to ours directly, in one dialog at a time.
+// The test writes every message of this phone. It talks to ours directly, in one dialog at a time.
 class ScriptedPhone {
  public:
   explicit ScriptedPhone(uint16_t phonePort) : phonePort(phonePort) {}
 
   std::string Uri() const;
-  // With the session's lines before them, and its own RTP port in place of "PORT".
+  // Puts the session's lines before these, and its own RTP port in place of "PORT".
   std::string Sdp(std::string media) const;
 
   void NewCall(const std::string& user);
   void Send(const std::string& method, const std::string& body = "", const std::string& type = "application/sdp");
-  std::string FinalResponse(); // to the last request
+  std::string FinalResponse(); // responds to the last request
   std::string Expect(const std::string& method);
   void Reply(const std::string& request, int status, const std::string& sdp = "", const std::string& headers = "");
 

@@ -1,4 +1,4 @@
-// What ordinary phones don't do on request: faulty and unusual messages, and strangers.
+// This tests what ordinary phones don't do on request: faulty and unusual messages, and strangers.
 #include "tests/broadcast/sip/host.h"
 #include "tests/support/library_log.h"
 #include "tests/support/patterns.h"
@@ -114,9 +114,9 @@ TEST_F(SipTest, FollowsThePeerThroughALateOfferAHoldAndAMove) {
   peer.Send("ACK", peer.Sdp(l16("PORT", "100") + "m=video 0 RTP/AVP 97\n"));
   ASSERT_TRUE(orva.Told({"incoming " + std::to_string(ORVA_AUDIO_G711_ALAW), "connected"}));
   EXPECT_TRUE(ReceivesPayloadType(peer.media, 100));
-  std::jthread tone = PlayTone(peer.media, port, 500, 96, 1); // our number
+  std::jthread tone = PlayTone(peer.media, port, 500, 96, 1); // the tone has our number of the payload
   EXPECT_TRUE(orva.Hears(500));
-  tone = PlayTone(peer.media, port, 700, 100, 2); // its own, and a new source
+  tone = PlayTone(peer.media, port, 700, 100, 2); // it has the peer's own number, and a new source
   EXPECT_TRUE(orva.Hears(700));
 
   EXPECT_EQ(StatusOf(reinvite(peer.Sdp("m=audio PORT RTP/AVP 18\n"))), 488);
@@ -148,7 +148,8 @@ TEST_F(SipTest, AStrangerIsNotHeard) {
   peer.Send("ACK");
   ASSERT_TRUE(orva.Told({"incoming", "connected"}));
 
-  // One is there first, from the peer's port on another host. The other is on the peer's host. Both know its SSRC.
+  // The first stranger is there early, from the peer's port on another host. The other is on the peer's host. Both know
+  // its SSRC.
   const UdpPeer otherHost(HomeAddress, peer.media.Port()), otherPort(OtherAddress);
   const std::jthread first = PlayTone(otherHost, port, 700, 96, 1);
   ASSERT_TRUE(WaitUntil([&] { return log.Count("not the peer's address"); }));
@@ -181,7 +182,7 @@ TEST_F(SipTest, AFloodOfRequestsCostsLittleMemory) {
   EXPECT_EQ(flood("INVITE", "1000"), 404);
   EXPECT_LT(HeapBytes(), limit);
 
-  // They have kept no caller out, but one that floods its own call loses it.
+  // The strangers have kept no caller out, but one that floods its own call loses it.
   orva.AnswerAll();
   peer.NewCall("orva");
   peer.Send("INVITE", peer.Sdp(ULaw));
@@ -266,7 +267,7 @@ TEST_F(SipTest, AnswersThatAreOddLateOrFaulty) {
     EXPECT_EQ(peer->media.Receive().size(), Header + TwentyMilliseconds);
   }
 
-  // It sends no media, but is there when asked; then it has forgotten the call.
+  // The peer sends no media, but is there when asked; then it has forgotten the call.
   peer->Reply(peer->Expect("OPTIONS"), 405);
   const std::string probe = peer->Expect("OPTIONS");
   EXPECT_EQ(orva.Untold(), Phone::Events{});

@@ -1,6 +1,7 @@
-// Calls with the example page in headless Chromium.
+// This tests calls with the example page in headless Chromium.
 #include "tests/broadcast/webrtc/host.h"
 #include "tests/support/library_log.h"
+#include "tests/support/paths.h"
 
 #include <csignal>
 
@@ -21,7 +22,7 @@ async function stats(type, kind) {
       .map(each => ({...each, codec: all.get(each.codecId)?.mimeType}));
 }
 const incoming = kind => stats('inbound-rtp', kind);
-// The number in the frame that each screen shows.
+// Returns the number in the frame that each screen shows.
 const shownNumbers = () => [...screens.children].map(screen => {
   const pen = new OffscreenCanvas(16, 8).getContext('2d');
   pen.imageSmoothingEnabled = false;
@@ -37,7 +38,7 @@ class Browser {
   Browser(const Room& room, Chatter& driver, const std::string& query, const std::string& script = "")
       : id(driver.id + 1), driver(driver), process(Command(room, query, script)) {}
   ~Browser() {
-    process.Signal(SIGTERM); // so that its children end before their directory is removed
+    process.Signal(SIGTERM); // its children then end before their directory is removed
     process.Wait(10s);
   }
 
@@ -51,13 +52,18 @@ class Browser {
   }
 
   testing::AssertionResult ComesTo(const std::string& condition) {
-    if (WaitUntil([&] { return std::this_thread::sleep_for(100ms), Evaluate(condition) == true; }, 60s))
+    if (WaitUntil(
+            [&] {
+              std::this_thread::sleep_for(100ms);
+              return Evaluate(condition) == true;
+            },
+            60s))
       return testing::AssertionSuccess();
     return testing::AssertionFailure() << condition << "\n"
                                        << Evaluate("chat.innerText") << Evaluate("incoming('video')");
   }
 
-  // The frames and the tone of a Sender.
+  // Returns whether the page shows the frames and plays the tone of a Sender.
   testing::AssertionResult Plays() {
     auto result = ComesTo(
         "incoming('video').then(([v]) => v.codec == 'video/H264' && v.frameWidth == 320 && v.framesDecoded > 30)");
@@ -72,7 +78,7 @@ class Browser {
 
  private:
   std::string Command(const Room& room, const std::string& query, const std::string& script) const {
-    const std::vector<uint8_t> page = ReadFile(CALL_PAGE);
+    const std::vector<uint8_t> page = ReadFile(SourcePath("examples/call.html"));
     const std::string path = directory.Write(
         "call.html", std::string(page.begin(), page.end()) + RemoteControl + "<script>" + script + "</script>");
     // Without the right to use the camera, a browser hides its addresses behind names in .local.
@@ -140,7 +146,7 @@ TEST_F(WebRtcCall, IsCalledByABrowserAndExchangesFiles) {
   EXPECT_TRUE(browser.ComesTo("shownNumbers().map(number => Math.floor(number / 10000)).join() == '0,1'"));
   EXPECT_TRUE(SeesTheCamera(receiver));
 
-  // There and back again.
+  // The file goes there and back again.
   const std::string content = Noise(3'000'000);
   ORVA_SEND_WEBRTC_FILE(ann, ann.directory.Write("noise.bin", content).c_str());
   ASSERT_TRUE(ann.WaitFor("file-sent 2 0"));

@@ -1,4 +1,4 @@
-// Calls between two chatters.
+// This tests calls between two chatters.
 #include "tests/broadcast/webrtc/host.h"
 #include "tests/support/process.h"
 
@@ -156,7 +156,10 @@ TEST_F(WebRtcCall, RecoversItsVideoUnderLossAndReportsIt) {
   DropUdp(5);
   const int first = receiver.Seen().numbers.back();
   ASSERT_TRUE(WaitUntil(
-      [&] { return std::this_thread::sleep_for(100ms), receiver.Seen().numbers.back() > first + 8 * Sender::Rate; },
+      [&] {
+        std::this_thread::sleep_for(100ms);
+        return receiver.Seen().numbers.back() > first + 8 * Sender::Rate;
+      },
       60s));
   const std::vector<int> numbers = receiver.Seen().numbers;
   int lastSound = numbers[0]; // a damaged frame shows an old number, or any
@@ -175,7 +178,7 @@ TEST_F(WebRtcCall, RecoversItsVideoUnderLossAndReportsIt) {
   EXPECT_TRUE(WaitUntil([&] { return std::ranges::any_of(ann.Of("quality"), showsLoss); }))
       << testing::PrintToString(ann.Of("quality"));
 
-  // More than retransmissions can make up for: only a key frame helps.
+  // Retransmissions can't make up for this much, so only a key frame helps.
   DropUdp(100);
   std::this_thread::sleep_for(1s);
   DropUdp(0);
@@ -193,7 +196,7 @@ TEST_F(WebRtcCall, TellsAnIdlePeerFromOneThatHasVanished) {
   DropUdp(100);
   EXPECT_TRUE(ann.WaitFor("disconnected 2"));
   EXPECT_TRUE(bob.WaitFor("disconnected 1"));
-  // A member that answers neither the call nor the room's pings.
+  // This member answers neither the call nor the room's pings.
   EXPECT_TRUE(cat.WaitFor("connected 3 13"));
   EXPECT_TRUE(room->WaitFor("logout 3"));
   DropUdp(0);

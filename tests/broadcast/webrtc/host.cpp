@@ -36,7 +36,7 @@ AssertionResult EndsSoundly(const Receiver::Session& seen, uint32_t session) {
   if (numbers.front() < Sender::FirstNumber(session) || numbers.back() >= Sender::FirstNumber(session + 1) ||
       std::ranges::adjacent_find(numbers, std::greater_equal()) != numbers.end())
     return AssertionFailure() << "frames " << testing::PrintToString(numbers);
-  double amplitude = 0; // block by block, since a gap shifts the phase
+  double amplitude = 0; // measured block by block, since a gap shifts the phase
   for (const auto& block : seen.lastBlocks)
     amplitude += AmplitudeAt(block, Sender::SampleRate, Sender::Hertz(session)) / double(seen.lastBlocks.size());
   return std::abs(amplitude - 0.5) < 0.15 ? AssertionSuccess() : AssertionFailure() << "a tone of " << amplitude;
@@ -275,7 +275,7 @@ std::string RawMember::Frame(std::string_view payload, uint8_t first) {
 }
 
 RawMember::RawMember(const Room& room, const char* name) : TcpPeer(room.port) {
-  // The example of RFC 6455.
+  // This request is the example of RFC 6455.
   Send(
       "GET / HTTP/1.1\r\nHost: room\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n"
       "Sec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\nSec-WebSocket-Version: 13\r\n\r\n");

@@ -1,4 +1,5 @@
-// Hosts for the tests of WebRTC: a room, chatters that note their events, and members that speak the protocol by hand.
+// These are hosts for the tests of WebRTC: a room, chatters that note their events, and members that speak the protocol
+// by hand.
 #pragma once
 
 #include "orva.h"
@@ -19,7 +20,7 @@ namespace orva::test::webrtc {
 using Json = nlohmann::json;
 using namespace std::chrono_literals;
 
-// Events as lines of words, such as "connected 2 0". Safe from any thread.
+// Events are lines of words, such as "connected 2 0". Any thread may use this.
 class Events {
  public:
   template <class... Values>
@@ -32,18 +33,19 @@ class Events {
   std::vector<std::string> Of(std::string_view prefix) const;
   testing::AssertionResult WaitFor(std::string_view prefix, size_t count = 1,
                                    std::chrono::milliseconds limit = 60s) const;
-  // The action runs inside each callback whose line begins so.
+  // The action runs inside each callback whose line begins with the prefix.
   void On(std::string prefix, std::function<void()> action);
 
  private:
   void Add(const std::string& line);
 
-  mutable std::mutex lock; // guards the rest
+  mutable std::mutex lock; // guards the members below
   std::vector<std::string> lines;
   std::vector<std::pair<std::string, std::function<void()>>> actions;
 };
 
-// Events: login ID NAME, logout ID, get ID NAME, set ID NAME VALUE. A property's value is the last one set.
+// A room notes these events: login ID NAME, logout ID, get ID NAME, set ID NAME VALUE. A property's value is the last
+// one set.
 class Room : public Events {
  public:
   explicit Room(uint32_t memberLimit = ORVA_WEBRTC_NO_MEMBER_LIMIT);
@@ -57,16 +59,17 @@ class Room : public Events {
   std::string lastValue;
 };
 
-// Events: login ID NAME, logout ID, sdp ID TYPE TEXT, connected ID STATUS, disconnected ID, data-sent ID STATUS,
-// data ID TEXT, file-sent ID STATUS, progress ID BYTES TOTAL, file ID PATH, quality RATE LOSS TIME.
+// A chatter notes these events: login ID NAME, logout ID, sdp ID TYPE TEXT, connected ID STATUS, disconnected ID,
+// data-sent ID STATUS, data ID TEXT, file-sent ID STATUS, progress ID BYTES TOTAL, file ID PATH, quality RATE LOSS
+// TIME.
 class Chatter : public Events {
  public:
   Chatter(const Room& room, const char* name);
   ~Chatter() { ORVA_DESTROY_WEBRTC_CHATTER(handle); }
   operator void*() const { return handle; }
 
-  testing::AssertionResult Call(Chatter& other);   // and waits until both are connected
-  testing::AssertionResult HangUp(Chatter& other); // likewise
+  testing::AssertionResult Call(Chatter& other);   // waits until both are connected
+  testing::AssertionResult HangUp(Chatter& other); // waits until both are disconnected
 
   const TemporaryDirectory directory;
   const std::string received = directory.File("received");
@@ -94,18 +97,18 @@ class Sender {
   std::jthread feeder;
 };
 
-// It does little in its callbacks, so that it keeps up under the sanitizers.
+// A receiver does little in its callbacks, so that it keeps up under the sanitizers.
 class Receiver {
  public:
   struct Session {
-    std::vector<int> numbers; // of the decoded frames; -1 for one that is damaged, or not a Sender's
+    std::vector<int> numbers; // numbers of the decoded frames; -1 for one that is damaged, or not a Sender's
     size_t greenFrames = 0;
     size_t samples = 0;
-    std::deque<std::vector<int16_t>> lastBlocks; // of the left channel
+    std::deque<std::vector<int16_t>> lastBlocks; // blocks of the left channel
     bool hasBeenLoud = false;
   };
 
-  explicit Receiver(void* chatter); // it is started
+  explicit Receiver(void* chatter); // starts the receiver
   ~Receiver() { ORVA_DESTROY_BROADCAST_CLIENT(handle); }
   operator void*() const { return handle; }
 
@@ -122,23 +125,23 @@ class Receiver {
   Session sessions[ORVA_CLIENT_STREAMS];
 };
 
-// A member that writes its own WebSocket frames.
+// This member writes its own WebSocket frames.
 class RawMember : public TcpPeer {
  public:
   static std::string Frame(std::string_view payload, uint8_t first = 0x81);
 
-  explicit RawMember(const Room& room, const char* name = "raw"); // a null name: it does not log in
+  explicit RawMember(const Room& room, const char* name = "raw"); // with a null name it does not log in
   void Say(const Json& message) { Send(Frame(message.dump())); }
-  Json Await(std::string_view type); // passes over others; null when the connection ends
+  Json Await(std::string_view type); // passes over other messages; returns null when the connection ends
 
   int32_t id = 0;
 };
 
-// A room in a network of its own, with an ordinary address beside loopback.
+// The room has a network of its own, with an ordinary address beside loopback.
 class WebRtcCall : public testing::Test {
  protected:
   void SetUp() override;
-  static void DropUdp(int percent); // of what arrives, from now on
+  static void DropUdp(int percent); // drops so much of what arrives, from now on
 
   PrivateNetwork network;
   std::optional<Room> room;

@@ -1,4 +1,4 @@
-// The room and the login, and what a hostile member can do to them.
+// This tests the room and the login, and what a hostile member can do to them.
 #include "tests/broadcast/webrtc/host.h"
 #include "tests/support/library_log.h"
 #include "tests/support/process.h"
@@ -151,7 +151,7 @@ TEST(WebRtcRoom, DropsAMemberThatBreaksTheProtocolAndNobodyElse) {
     EXPECT_TRUE(stranger.Await("welcome").is_null()) << first;
   }
 
-  // It can't speak in another's name. Fragments with a ping between them are in order.
+  // The member can't speak in another's name. Fragments with a ping between them are in order.
   RawMember member(room);
   member.Send(frame(R"({"type":"private","to":1,"from":2,)", 0x01) + frame("", 0x89) +
               frame(R"("sdpType":"offer","sdp":"v=0"})", 0x80));
@@ -192,7 +192,7 @@ std::string Changed(std::string text, std::string_view from, std::string_view to
 TEST_F(WebRtcCall, SurvivesMalformedDescriptionsAndCandidates) {
   struct Case {
     const char *from, *to;
-    const char* answered; // a part of the answer; null: the call is refused
+    const char* answered; // a part of the answer, or null when the call is refused
   };
   const Case cases[] = {{"s=-", "s=-", "m=video 9 UDP/TLS/RTP/SAVPF 102 103"},
                         {"H264", "VP9", "a=inactive\r\na=rtcp-mux\r\na=rtpmap:98 VP8"},
@@ -230,13 +230,13 @@ TEST_F(WebRtcCall, SurvivesMalformedDescriptionsAndCandidates) {
       for (const Json& candidate : {Json("candidate:"), Json("candidate:1 1 udp 1 x.local 9 typ host"), Json(7), Json(),
                                     Json("candidate:1 9 udp 1 10.77.0.9 99999 typ")})
         say("candidate", {{"candidate", candidate}, {"sdpMLineIndex", 0}});
-      say("answer", {{"sdp", SoundOffer}}); // out of turn
+      say("answer", {{"sdp", SoundOffer}}); // no answer is due
     }
     EXPECT_EQ(member.Await("bye")["call"], call);
     ASSERT_TRUE(ann.WaitFor("connected 2 13", call));
   }
 
-  // Answers that do not fit our offer.
+  // These answers do not fit our offer.
   for (const auto& [from, to] : {std::pair("actpass", "actpass"), {"a=mid:", "a=mid:x"}, {"m=audio", "m=video"}}) {
     ORVA_START_WEBRTC_CHAT(ann, member.id);
     const Json offer = member.Await("offer");

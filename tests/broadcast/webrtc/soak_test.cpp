@@ -18,12 +18,13 @@ void ExpectFlat(const Holdings& before, size_t moreBytes) {
             << ", descriptors " << before.files << " -> " << now.files << "\n";
 }
 
-// It only counts, so that the test itself does not grow.
+// This receiver only counts, so that the test itself does not grow.
 class FrameCounter {
  public:
   explicit FrameCounter(void* chatter) {
     const auto count = [](void*, uint32_t, double, uint8_t*, uint32_t, void* user) {
-      return ++static_cast<FrameCounter*>(user)->frames, 0u;
+      ++static_cast<FrameCounter*>(user)->frames;
+      return 0u;
     };
     ORVA_CREATE_WEBRTC_RECEIVER(chatter, 0, &handle, ORVA_ENCODER_SOFTWARE, 0, 0, 0);
     ORVA_REGISTER_VIDEO_DECODER_BROADCAST_CLIENT_CALLBACK(handle, count, this);
@@ -60,7 +61,7 @@ TEST_F(WebRtcCall, StaysFlatOverAHundredCalls) {
   ExpectFlat(*before, 1'000'000); // 200 KB on a quiet machine, with the events that the test has noted
 }
 
-// More than a connection has channel numbers.
+// There are more files than a connection has channel numbers.
 TEST_F(WebRtcCall, StaysFlatOverAThousandFiles) {
   Chatter ann(*room, "Ann"), bob(*room, "Bob");
   ASSERT_TRUE(ann.Call(bob));

@@ -68,7 +68,7 @@ TEST_F(SoundCards, DeliverInTheWidthThatIsSet) {
   LUMSDK_SET_VOLUME(card, 0, 0);
   EXPECT_FALSE(LUMSDK_SET_FORMAT(card, 2u, 12u, 48000u));
   const std::vector<uint8_t> peaks[] = {
-      {0xC0}, {0x00, 0x40}, {0, 0x00, 0x40}, {0, 0, 0x00, 0x40}}; // half of full scale
+      {0xC0}, {0x00, 0x40}, {0, 0x00, 0x40}, {0, 0, 0x00, 0x40}}; // each is half of full scale
   for (const std::vector<uint8_t>& peak : peaks) {
     ASSERT_TRUE(LUMSDK_SET_FORMAT(card, 2u, uint32_t(peak.size() * 8), 48000u));
     LUMSDK_RUN(card);
@@ -119,7 +119,7 @@ TEST_F(SoundCards, AreNotNeededToFeedARenderer) {
   for (int second = 0; second < 3600; ++second) ASSERT_TRUE(Play(renderer, studioTone));
 }
 
-// A card whose crystal is off by a thousandth, read with up to 15 ms of delay, for a day.
+// The card's crystal is off by a thousandth. It is read with up to 15 ms of delay, for a day.
 TEST(FollowingClock, StaysWithTheMachineAndKeepsItsStepsEven) {
   for (const double drift : {0.999, 1.001}) {
     FollowingClock clock;

@@ -1,4 +1,4 @@
-// Run, stop and destroy against callbacks in flight.
+// This tests run, stop and destroy against callbacks in flight.
 #include "tests/companions/capture/rig.h"
 #include "tests/support/process.h"
 

@@ -41,7 +41,7 @@ TEST(Camera, DeliversAnyFormatFromItsNearestMode) {
     uint32_t colorSpace, width, height;
     double rate;
     const char* mode;
-    int step; // from one delivered frame of the camera to the next
+    int step; // camera frames from one delivered frame to the next
   } const cases[] = {
       {color::Yuy2, 320, 240, 30, "YUYV 320x240", 1}, {color::Nv12, 160, 120, 15, "YUYV 320x240", 2},
       {color::Yv12, 640, 480, 10, "YUYV 640x480", 1}, {color::Yuy2, 640, 480, 30, "MJPG 640x480", 1},

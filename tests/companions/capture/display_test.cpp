@@ -8,7 +8,7 @@ namespace {
 constexpr Color Black = {0, 0, 0}, White = {255, 255, 255}, Gray = {128, 128, 128};
 constexpr Color Red = BarColors[0], Green = BarColors[1], Blue = BarColors[2];
 
-// A running renderer of 128 x 64 frames.
+// This is a running renderer of 128 x 64 frames.
 class View : public Opened {
  public:
   explicit View(const DecoderRecord& record, const char* name = "YV12", uint32_t colorSpace = color::Yv12)
@@ -59,7 +59,7 @@ TEST(Display, FollowsItsSettings) {
     const char* name;
     uint32_t keepAspect;
     std::function<void(EngineHandle)> set;
-    std::vector<Probe> probes; // in a square window; the frame is twice as wide as high, and white only top left
+    std::vector<Probe> probes; // the window is square; the frame is twice as wide as high, and white only top left
   };
   const auto control = [](uint32_t property, uint32_t value) {
     return [=](EngineHandle h) { LUMSDK_SET_VIDEOPROCAMP_DISPLAY_PROPERTY(h, property, value); };

@@ -1,4 +1,4 @@
-// Playback on a sound card whose clock is wrong.
+// This tests playback on a sound card whose clock is wrong.
 #include "companions/engine/output/drift_correction.h"
 #include "tests/support/patterns.h"
 
@@ -23,7 +23,7 @@ TEST(DriftCorrection, KeepsTheDelayOverHours) {
     DriftCorrection correction(WantedDelay);
     std::minstd_rand random;
     std::vector<uint8_t> pcm;
-    double delay = firstDelay, worstError = 0; // of a block that comes on time
+    double delay = firstDelay, worstError = 0; // delay of a block that comes on time
     for (double time = 0; time < Hours * 3600; time += BlockSeconds) {
       pcm.resize(BlockSamples * Format.FrameBytes());
       correction.Apply(Format, delay - jitter * std::generate_canonical<double, 16>(random), pcm);

@@ -1,4 +1,4 @@
-#undef _FORTIFY_SOURCE // would define open() inline
+#undef _FORTIFY_SOURCE // it would define open() inline
 #include "tests/companions/capture/fake_camera.h"
 
 #include "companions/engine/api/images.h"
@@ -151,13 +151,18 @@ struct Device {
       case VIDIOC_REQBUFS:
         return MakeBuffers(*static_cast<v4l2_requestbuffers*>(argument));
       case VIDIOC_QUERYBUF:
-        return buffer->length = BufferBytes, buffer->m.offset = buffer->index * BufferBytes, 0;
+        buffer->length = BufferBytes;
+        buffer->m.offset = buffer->index * BufferBytes;
+        return 0;
       case VIDIOC_QBUF:
-        return queued.push_back(buffer->index), 0;
+        queued.push_back(buffer->index);
+        return 0;
       case VIDIOC_DQBUF:
         return Dequeue(*buffer);
       case VIDIOC_STREAMON:
-        return started = Microseconds(), sent = 0;
+        started = Microseconds();
+        sent = 0;
+        return 0;
       case VIDIOC_STREAMOFF:
       case VIDIOC_G_INPUT:
       case VIDIOC_ENUMINPUT:
@@ -184,7 +189,8 @@ int Open(const char* path, int flags, int permissions) {
   if (!std::string_view(path).starts_with(Cameras)) return int(syscall(SYS_openat, AT_FDCWD, path, flags, permissions));
   const std::lock_guard guard(lock);
   if (device && device->number == std::atoi(path + Cameras.size())) return dup(device->memory);
-  return errno = ENOENT, -1;
+  errno = ENOENT;
+  return -1;
 }
 
 int Ask(int file, unsigned long request, void* argument) {

@@ -1,4 +1,4 @@
-// A USB camera as the kernel would show it. This program's own open() and ioctl() interpose the system's, so
+// This is a USB camera as the kernel would show it. This program's own open() and ioctl() interpose the system's, so
 // the library and libavdevice talk Video4Linux to it as to a real one, and see no other camera.
 #pragma once
 
@@ -19,7 +19,7 @@ class FakeCamera {
   void PlugIn(int deviceNumber);
   void Unplug() { PlugIn(-1); }
   int32_t Control(uint32_t id);
-  std::string Mode(); // that was last set: "YUYV 320x240"
+  std::string Mode(); // the mode that was last set, as "YUYV 320x240"
 };
 
 } // namespace orva::test

@@ -16,7 +16,7 @@ using namespace std::chrono_literals;
 
 constexpr unsigned OwnRate = 44100;
 std::atomic<bool> isFailing = false, hasFailed = false;
-// Of the card that this thread has opened.
+// The clock runs since the start of the card that this thread has opened.
 thread_local std::optional<RunClock> sinceStart;
 thread_local uint64_t framesRead = 0;
 
@@ -87,8 +87,14 @@ int snd_pcm_hw_params_get_period_size_min(const snd_pcm_hw_params_t*, snd_pcm_uf
 
 snd_pcm_sframes_t snd_pcm_readi(snd_pcm_t* card, void* samples, snd_pcm_uframes_t frames) {
   static const auto read = OfAlsa(snd_pcm_readi, __func__);
-  if (isFailing) return hasFailed = true, -ENODEV;
-  if (!sinceStart) return sinceStart.emplace(), -EAGAIN;
+  if (isFailing) {
+    hasFailed = true;
+    return -ENODEV;
+  }
+  if (!sinceStart) {
+    sinceStart.emplace();
+    return -EAGAIN;
+  }
   if (double(framesRead + frames) > sinceStart->Now() * OwnRate) return -EAGAIN;
   framesRead += frames;
   return read(card, samples, frames);

@@ -1,4 +1,4 @@
-// Components of the engine for the length of a test, and what their outputs deliver.
+// This has components of the engine for the length of a test, and what their outputs deliver.
 #pragma once
 
 #include "companions/engine/api/capture.h"
@@ -37,7 +37,7 @@ class Receiver {
     std::lock_guard guard(lock);
     return std::move(deliveries);
   }
-  // The next ones, of those that have not been taken yet.
+  // Returns the next deliveries, of those that have not been taken yet.
   std::vector<Delivery> Await(size_t count) {
     if (!WaitUntil([&] { return Count() >= count; })) throw std::runtime_error("too few samples came");
     std::lock_guard guard(lock);
@@ -80,7 +80,7 @@ class Opened {
     LUMSDK_GET_CUSTOM_PROPERTY(handle, id, &value);
     return value;
   }
-  bool Command(const std::string& text) const { // of a scripted card
+  bool Command(const std::string& text) const { // commands a scripted card
     return LUMSDK_SET_CUSTOM_PROPERTY_EX(handle, 60000, text.data(), uint32_t(text.size()));
   }
 
@@ -94,7 +94,7 @@ class ScriptedDevices {
   ~ScriptedDevices() { unsetenv("ORVA_SIMULATED_DEVICES"); }
 };
 
-// Width 0 while nothing has been shown.
+// The width is 0 while nothing has been shown.
 inline RgbFrame Surface(EngineHandle handle, int width = 0, int height = 0) {
   SurfaceFrame surface;
   if (!ReadSurface(handle, width, height, &surface)) return {};
@@ -104,7 +104,7 @@ inline RgbFrame Surface(EngineHandle handle, int width = 0, int height = 0) {
   return frame;
 }
 
-// One channel of 16-bit blocks, joined.
+// Returns one channel of 16-bit blocks, joined.
 inline std::vector<int16_t> Channel(const std::vector<Delivery>& blocks, size_t channels, size_t channel = 0) {
   std::vector<int16_t> samples;
   for (const Delivery& block : blocks)

@@ -41,7 +41,7 @@ std::vector<int16_t> FirstChannel(const std::vector<uint8_t>& pcm, const Format&
   return samples;
 }
 
-// One second of tone from `startTime` on, in pieces of uneven length.
+// Encodes one second of tone from `startTime` on, in pieces of uneven length.
 Samples EncodeSecond(EngineHandle encoder, const Format& format, uint64_t startTime) {
   uint32_t longest = 0;
   EXPECT_TRUE(LUMSDK_CODEC_GET_FRAME_SIZE(encoder, &longest));
@@ -100,7 +100,7 @@ TEST(AudioEncoder, StreamsWithHeadersPlayByThemselvesAtTheirBitRate) {
        {std::pair{"AAC.ADTS", "tone.aac"}, {"MP2", "tone.mp2"}, {"MP3", "tone.mp3"}, {"AC3", "tone.ac3"}}) {
     SCOPED_TRACE(codec);
     const OpenComponent encoder(std::string("Encoder (") + codec + ")", EncoderRecord{});
-    ASSERT_TRUE(LUMSDK_SET_FORMAT(encoder, 2u, 16u, 44100u, 100'000u, 0u)); // a rate that only AAC has
+    ASSERT_TRUE(LUMSDK_SET_FORMAT(encoder, 2u, 16u, 44100u, 100'000u, 0u)); // only AAC has this bit rate
     const std::string stream = EncodeSecond(encoder, {codec, 2, 16, 44100}, 0).Joined();
     EXPECT_LT(stream.size() * 8, 115'000u);
     const TemporaryDirectory directory;

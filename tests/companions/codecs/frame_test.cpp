@@ -9,7 +9,7 @@
 namespace orva::test {
 namespace {
 
-// Bytes with memory that can't be touched right behind or right before them. No sanitizer sees into libswscale.
+// The bytes have memory that can't be touched right behind or right before them. No sanitizer sees into libswscale.
 class FencedBytes {
  public:
   FencedBytes(const std::vector<uint8_t>& content, bool endsAtFence)
@@ -28,7 +28,7 @@ class FencedBytes {
   uint8_t* const pages;
 };
 
-// The greatest difference of two frames, in steps of 8 bits.
+// Returns the greatest difference of two frames, in steps of 8 bits.
 int Difference(const ColorSpaceLayout& layout, std::span<const uint8_t> a, std::span<const uint8_t> b) {
   const bool hasWords = layout.code == color::P010 || layout.code == color::P210 || layout.code == color::Y416;
   const size_t alphaEvery = layout.code == color::Y416 ? 8 : layout.bytesPerPixel == 4 ? 4 : SIZE_MAX;
@@ -86,7 +86,7 @@ TEST_F(Deinterlacer, TakesTheCombOutOfEveryLayout) {
     ASSERT_TRUE(LUMSDK_SET_FORMAT(component, layout.code, Width, Height, layout.bitsPerPixel, 25.0));
     for (uint32_t method = 0; method < 4; ++method) {
       ASSERT_TRUE(LUMSDK_DI_DEINTERLACE_METHOD(component, method));
-      const int gray = method == 0 ? 120 : 200; // blended, or the top field
+      const int gray = method == 0 ? 120 : 200; // the fields are blended, or the top one is kept
       EXPECT_LE(Difference(layout, Treated(Fields(layout.code, 200, 40)), Fields(layout.code, gray, gray)), 1)
           << layout.name << " by method " << method;
     }

@@ -1,4 +1,4 @@
-// An encoder or decoder of the engine for the length of a test.
+// This is an encoder or decoder of the engine for the length of a test.
 #pragma once
 
 #include "companions/engine/api/codec.h"

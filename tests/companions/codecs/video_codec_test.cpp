@@ -62,7 +62,7 @@ class Recording {
       Feed(ViewOf(frame.data(), settings.colorSpace, settings.width, settings.height), makeKeyFrame);
     }
   }
-  // Grain that no encoder can make small; the result is the bit rate of the second half.
+  // Feeds grain that no encoder can make small, and returns the bit rate of the second half.
   double FeedGrain(size_t count) {
     std::vector<uint8_t> frame(FrameBytes(color::Yv12, Width, Height), 128);
     for (size_t i = 0; i < count; ++i) {
@@ -85,7 +85,7 @@ class Recording {
       if (sample.isKey) numbers.push_back(int(sample.shown / FrameTicks));
     return numbers;
   }
-  // What a decoder learns from the first packet.
+  // Returns what a decoder learns from the first packet.
   std::pair<CodecContextPointer, FramePointer> Header() {
     samples.Drain(encoder);
     CodecContextPointer context = Own(avcodec_alloc_context3(avcodec_find_decoder(codec.id)));

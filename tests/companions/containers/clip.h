@@ -1,4 +1,4 @@
-// What the tests of files write: numbered frames and audio that is silent until frame 30 is shown, both from the
+// The tests of files write these numbered frames, and audio that is silent until frame 30 is shown. Both come from the
 // engine's own encoders.
 #pragma once
 
@@ -24,10 +24,15 @@ struct ClipPacket {
 
 class Clip {
  public:
-  // `video`: a FourCC or a raw color space; `audio`: an audio code.
+  // `video` is a FourCC or a raw color space, and `audio` an audio code.
   Clip(uint32_t video, uint32_t audio, int frames = 60, uint32_t bFrames = 0)
       : video(video), audio(audio), frames(frames) {
-    if (video != NoVideo) FindColorSpace(video) ? AddRawFrames() : AddEncodedFrames(bFrames);
+    if (video != NoVideo) {
+      if (FindColorSpace(video))
+        AddRawFrames();
+      else
+        AddEncodedFrames(bFrames);
+    }
     if (audio != NoAudio) AddAudio();
     std::ranges::stable_sort(packets, {}, &ClipPacket::decodeTime);
   }
@@ -98,7 +103,7 @@ class Clip {
   }
 };
 
-// Seconds by which the tone comes after the frame that belongs to it.
+// Returns the seconds by which the tone comes after the frame that belongs to it.
 inline double AudioLag(const VideoTrack& video, const AudioTrack& audio) { return ToneLag(video, audio, ClipRate); }
 
 } // namespace orva::test

@@ -1,4 +1,4 @@
-// What is in the files, as a player sees them.
+// This tests what is in the files, as a player sees them.
 #include "companions/engine/api/images.h"
 #include "tests/companions/containers/renderer.h"
 
@@ -280,7 +280,7 @@ int FramesUnderFirstTables(const std::string& transportStream) {
     const int id = (packet[1] & 0x1F) << 8 | packet[2];
     const bool beginsUnit = packet[1] & 0x40, hasAdaptation = packet[3] & 0x20;
     const uint8_t* payload = packet + 4 + (hasAdaptation ? 1 + packet[4] : 0);
-    if (id == ProgramTable && (payload[6] >> 1 & 31) != 0) return frames; // a later version
+    if (id == ProgramTable && (payload[6] >> 1 & 31) != 0) return frames; // this is a later version
     frames += id == VideoPackets && beginsUnit;
   }
   return -1; // there is no other version

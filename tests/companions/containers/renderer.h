@@ -1,4 +1,4 @@
-// A file renderer of the engine that is fed with clips.
+// This is a file renderer of the engine that is fed with clips.
 #pragma once
 
 #include "tests/companions/containers/clip.h"
@@ -59,7 +59,7 @@ inline std::string ReadText(const std::string& path) {
   return {bytes.begin(), bytes.end()};
 }
 
-// For gtest, which takes only letters and digits in the name of a case.
+// GoogleTest takes only letters and digits in the name of a case.
 inline std::string CaseName(std::string text) {
   std::ranges::replace_if(
       text, [](char letter) { return !std::isalnum(letter); }, '_');

@@ -1,4 +1,4 @@
-// How the file renderer behaves when it is refused something, fed too fast, killed or out of disk space.
+// This tests how the file renderer behaves when it is refused something, fed too fast, killed or out of disk space.
 #include "tests/companions/containers/renderer.h"
 #include "tests/support/file_size_limit.h"
 #include "tests/support/wait.h"
@@ -142,7 +142,7 @@ TEST(FileRenderer, ReportsAFullQueueToALiveSourceAndGoesOnAtAKeyFrame) {
   Renderer renderer(".TS", {.callback = hang, .context = &stall});
   ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
   stall.begun.get_future().wait();
-  ClipPacket large = clip.packets[1]; // always at the same time: never ahead of the clock
+  ClipPacket large = clip.packets[1]; // always has the same time, so it is never ahead of the clock
   large.data.resize(1 << 20);
   int taken = 0;
   while (taken < 100 && renderer.Write(large)) ++taken;
@@ -156,7 +156,7 @@ TEST(FileRenderer, ReportsAFullQueueToALiveSourceAndGoesOnAtAKeyFrame) {
 
 // ---- Ends that nobody asked for
 
-// Frames that can be read from the file as it is now, as long as they count from 0.
+// Returns how many frames can be read from the file as it is now, as long as they count from 0.
 size_t ReadableFrames(const TemporaryDirectory& directory, const std::string& name) {
   // A player would wait for more of a playlist that has no end.
   const std::string path = name.ends_with("m3u8")

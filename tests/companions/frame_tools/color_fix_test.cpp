@@ -31,7 +31,7 @@ TEST(CameraFix, StretchesEverySampleAlikeInBothLayouts) {
 
 using Triple = std::array<double, 3>;
 
-// What a card delivers for light of these BT.709 primaries, in candela per square metre.
+// Returns what a card delivers for light of these BT.709 primaries, in candela per square metre.
 std::array<uint8_t, 3> Hdr10(const Triple& light) {
   const auto signal = [&](const Triple& shares) {
     const double power = std::pow(std::inner_product(light.begin(), light.end(), shares.begin(), 0.0) / 1e4, 0.1593018);
@@ -43,7 +43,7 @@ std::array<uint8_t, 3> Hdr10(const Triple& light) {
           uint8_t(128.5 + 224 * (red - luma) / 1.4746)};
 }
 
-// The BT.709 signal of red, green and blue, each 0..1.
+// Returns the BT.709 signal of red, green and blue, each 0..1.
 Triple ToneMapped(const Triple& light) {
   const auto [y, u, v] = Hdr10(light);
   uint8_t frame[] = {y, y, y, y, u, v};

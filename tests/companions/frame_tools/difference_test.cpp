@@ -12,7 +12,7 @@ namespace {
 
 constexpr int Width = 320, Height = 200;
 
-// Soft spots of light, moved and brightened.
+// The scene has soft spots of light, moved and brightened.
 std::vector<uint8_t> Scene(uint32_t colorSpace, double right, double down, int light = 0) {
   return PaintFrame(colorSpace, Width, Height, [=](int x, int y) {
     double level = 30 + light;

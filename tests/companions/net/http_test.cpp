@@ -76,7 +76,10 @@ TEST(HttpServer, SilentAndTricklingPeersAreDroppedAndKeepNobodyOut) {
   EXPECT_TRUE(TcpPeer(strict->Port()).WaitForClose());
   TcpPeer trickler(strict->Port());
   trickler.Send("GET /");
-  EXPECT_TRUE(test::WaitUntil([&] { return trickler.Send("a"), trickler.WaitForClose(20ms); }));
+  EXPECT_TRUE(test::WaitUntil([&] {
+    trickler.Send("a");
+    return trickler.WaitForClose(20ms);
+  }));
 
   const auto small = HttpServer::Open(loop, {}, Echo, {.maxConnections = 4, .idleLimit = 1h});
   std::list<TcpPeer> silent;

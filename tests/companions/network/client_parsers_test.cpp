@@ -1,4 +1,4 @@
-// What a client's own parsers make of bytes that our servers never send.
+// This tests what a client's own parsers make of bytes that our servers never send.
 #include "companions/engine/network/source/av1_depacketizer.h"
 #include "companions/engine/network/source/rtsp_parameters.h"
 #include "companions/net/tcp.h"
@@ -13,14 +13,14 @@ using Data = std::vector<uint8_t>;
 TEST(Av1Depacketizer, TakesEveryFormOfAggregationAndDropsWhatIsIncomplete) {
   const struct {
     std::vector<Data> payloads;
-    Data unit;                                                                  // after the temporal delimiter
+    Data unit; // what comes after the temporal delimiter
   } cases[] = {{{{0x20, 2, 0x08, 1, 0x30, 2, 3}}, {0x0A, 1, 1, 0x32, 2, 2, 3}}, // counted: the last has no length
                {{{0x50, 0x30, 1}, {0xD0, 2}, {0xA0, 1, 3, 0x30, 4}}, {0x32, 3, 1, 2, 3, 0x32, 1, 4}}, // fragments
-               {{{0x10, 0x34, 0x20, 1}}, {0x36, 0x20, 1, 1}},           // an extension header
-               {{{0x20, 1, 0x10, 0x32, 1, 9}}, {0x32, 1, 9}},           // a delimiter and a size field after all
+               {{{0x10, 0x34, 0x20, 1}}, {0x36, 0x20, 1, 1}},           // has an extension header
+               {{{0x20, 1, 0x10, 0x32, 1, 9}}, {0x32, 1, 9}},           // has a delimiter and a size field after all
                {{{0xA0, 1, 3, 0x30, 4}}, {0x32, 1, 4}},                 // the first fragment is lost
                {{{0x50, 0x30, 1}, {0x10, 0x30, 2}}, {0x32, 1, 2}},      // the last fragment is lost
-               {{{0x00, 2, 0x30, 1, 0xFF, 0x7F, 0x30}}, {0x32, 1, 1}}}; // a length beyond the end
+               {{{0x00, 2, 0x30, 1, 0xFF, 0x7F, 0x30}}, {0x32, 1, 1}}}; // has a length beyond the end
   for (const auto& [payloads, unit] : cases) {
     Av1Depacketizer depacketizer;
     SourcePacket packet;

@@ -1,4 +1,4 @@
-// Requests that are malformed, huge, endless or trickled cost their connection and nothing else.
+// This tests requests that are malformed, huge, endless or trickled: they cost their connection and nothing else.
 #include "companions/engine/network/viewers.h"
 #include "tests/companions/network/rig.h"
 
@@ -17,9 +17,9 @@ std::string Repeated(std::string_view text, size_t count) {
   return all;
 }
 
-// An RTMP piece with a full header.
-std::string Piece(char lane, char type, std::string_view length, std::string_view body) {
-  return (lane + "\0\0\0"s).append(length).append(1, type).append(4, '\0').append(body);
+// Returns an RTMP chunk with a full header.
+std::string RtmpChunk(char streamId, char type, std::string_view length, std::string_view body) {
+  return (streamId + "\0\0\0"s).append(length).append(1, type).append(4, '\0').append(body);
 }
 
 class Hostile : public testing::Test {
@@ -49,11 +49,11 @@ TEST_F(Hostile, MalformedAndHugeRequestsEndTheirConnection) {
       {rtsp.port, "SET_PARAMETER /0 RTSP/1.0\r\nContent-Length: 4000000000\r\n\r\n"},
       {rtsp.httpPort, "POST /0 HTTP/1.0\r\nx-sessioncookie: unknown\r\nContent-Length: 32767\r\n\r\n"},
       {rtmp.port, "GET / HTTP/1.1\r\n\r\n"},
-      {rtmp.port, handshake + "\xC3"},                                                // goes on with what never began
-      {rtmp.port, handshake + Piece(3, 20, "\xFF\xFF\xFF", "")},                      // a command of 16 MB
-      {rtmp.port, handshake + Piece(2, 1, "\0\0\4"sv, "\0\0\0\0"sv)},                 // pieces of size 0
-      {rtmp.port, handshake + Piece(3, 20, "\0\0\x78"sv, Repeated("\3\0\1a"sv, 30))}, // objects in objects
-      {rtmp.port, handshake + Piece(3, 20, "\0\0\5"sv, "\x0A\xFF\xFF\xFF\xFF")},      // an array of 4 billion
+      {rtmp.port, handshake + "\xC3"},                                    // goes on with a message that never began
+      {rtmp.port, handshake + RtmpChunk(3, 20, "\xFF\xFF\xFF", "")},      // a command of 16 MB
+      {rtmp.port, handshake + RtmpChunk(2, 1, "\0\0\4"sv, "\0\0\0\0"sv)}, // chunks of size 0
+      {rtmp.port, handshake + RtmpChunk(3, 20, "\0\0\x78"sv, Repeated("\3\0\1a"sv, 30))}, // objects in objects
+      {rtmp.port, handshake + RtmpChunk(3, 20, "\0\0\5"sv, "\x0A\xFF\xFF\xFF\xFF")},      // an array of 4 billion
       {rtmp.port, RtmpPlayRequest("live", "../0")},
       {rtmp.httpPort, "GET /live/0 HTTP/1.1\r\nContent-Length: 99999999\r\n\r\n"}};
   for (const auto& [port, request] : cases) {
@@ -68,7 +68,7 @@ TEST_F(Hostile, APeerThatAsksWithoutReadingIsDropped) {
   const std::string describes = Repeated("DESCRIBE /0 RTSP/1.0\r\n\r\n", 1000);
   EXPECT_TRUE(WaitUntil([&] { return !rtspPeer.Send(describes); }, 90s));
   rtmpPeer.Send(RtmpPlayRequest());
-  const std::string pings = Repeated(Piece(2, 4, "\0\0\6"sv, "\0\6ping"sv), 1000);
+  const std::string pings = Repeated(RtmpChunk(2, 4, "\0\0\6"sv, "\0\6ping"sv), 1000);
   EXPECT_TRUE(WaitUntil([&] { return !rtmpPeer.Send(pings); }, 90s));
 }
 

@@ -1,4 +1,4 @@
-// Starts that must be refused, and what is left after a stop.
+// This tests starts that must be refused, and what is left after a stop.
 #include "tests/companions/network/rig.h"
 #include "tests/support/process.h"
 

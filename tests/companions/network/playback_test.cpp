@@ -1,4 +1,4 @@
-// Every server, played by ffmpeg and GStreamer.
+// In these tests ffmpeg and GStreamer play from every server.
 #include "tests/companions/network/rig.h"
 
 #include <list>
@@ -9,9 +9,9 @@ namespace {
 struct Case {
   std::string name;
   Kind kind;
-  std::string url; // of a portal
+  std::string url; // a portal's URL
   Program program;
-  std::vector<std::string> players; // all at once
+  std::vector<std::string> players; // they play at the same time
   const char* password = nullptr;
 };
 

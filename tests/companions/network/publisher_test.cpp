@@ -1,4 +1,4 @@
-// Senders that connect out, against the servers that take them.
+// This tests senders that connect out, against the servers that take them.
 #include "companions/engine/network/rtmp/amf.h"
 #include "companions/engine/network/rtmp/rtmp_messages.h"
 #include "companions/net/authentication.h"
@@ -81,7 +81,10 @@ TEST(RtmpPublisher, TalksOnlyToAServerWithAValidCertificate) {
   const std::string endlessInput = directory.File("input");
   ASSERT_EQ(mkfifo(endlessInput.c_str(), 0600), 0);
   for (const bool isTrusted : {false, true}) {
-    isTrusted ? setenv("SSL_CERT_FILE", certificate.c_str(), 1) : unsetenv("SSL_CERT_FILE");
+    if (isTrusted)
+      setenv("SSL_CERT_FILE", certificate.c_str(), 1);
+    else
+      unsetenv("SSL_CERT_FILE");
     const Sender sender(Kind::RtmpPublisher, {}, "rtmps://localhost:PORT/live/key");
     // It prints what it is sent, and ends after one client.
     ChildProcess server(sender.WithPorts("openssl s_server -quiet -naccept 1 -accept 127.0.0.1:PORT -cert ") +
@@ -131,7 +134,7 @@ TEST(Srt, LetsOnlyAPeerWithThePassphraseIn) {
   EXPECT_EQ(log.Text().find("-passphrase"), std::string::npos) << log.Text();
 }
 
-// A publishing point that asks for a login, and keeps what is pushed.
+// This publishing point asks for a login, and keeps what is pushed.
 class PushServer {
  public:
   explicit PushServer(uint16_t port)
@@ -141,7 +144,7 @@ class PushServer {
     loop.Call([this] { push.reset(); });
   }
 
-  // The types of the pieces, and their contents joined.
+  // Returns the types of the pieces, and their contents joined.
   std::pair<std::string, std::string> Pushed() {
     std::string types, contents;
     loop.Call([&] {
@@ -206,14 +209,20 @@ TEST(Publisher, AServerThatHangsHoldsUpNeitherFeedingNorStop) {
   ASSERT_TRUE(LUMSDK_RUN(sender));
   kill(server.Id(), SIGSTOP);
   int number = 0;
-  EXPECT_TRUE(WaitUntil(
-      [&] { return FeedFake(sender, number, number % 10 == 0, 100'000), ++number, sender.DroppedFrames() > 0; }));
+  EXPECT_TRUE(WaitUntil([&] {
+    FeedFake(sender, number, number % 10 == 0, 100'000);
+    ++number;
+    return sender.DroppedFrames() > 0;
+  }));
   LUMSDK_STOP(sender);
 
-  // Nor does it hold up a start that waits for it.
+  // The server does not hold up a start that waits for it either.
   std::atomic<bool> hasReturned = false;
   const std::jthread starter([&] { hasReturned = !LUMSDK_RUN(sender); });
-  EXPECT_TRUE(WaitUntil([&] { return LUMSDK_STOP(sender), hasReturned.load(); }));
+  EXPECT_TRUE(WaitUntil([&] {
+    LUMSDK_STOP(sender);
+    return hasReturned.load();
+  }));
 }
 
 } // namespace

@@ -88,8 +88,8 @@ std::string PlayerCommand(const std::string& input, bool isGStreamer, const Prog
     return "ffmpeg -nostdin -v warning -analyzeduration 500000 -threads 1 " + input + " -map 0:v? -map 0:a? -t " +
            to_string(seconds) + " -fps_mode passthrough -enc_time_base:v 1:1000 -c:v rawvideo -c:a pcm_s16le -f nut " +
            file;
-  // By default it sets the times of each RTP stream by the packets' arrival, so a sender that is held up on a busy
-  // machine puts audio and video 0.2 s apart. It does that to gst-rtsp-server too.
+  // By default GStreamer sets the times of each RTP stream by the packets' arrival, so a sender that is held up on a
+  // busy machine puts audio and video 0.2 s apart. It does that to gst-rtsp-server too.
   const std::string timing = input.find("uri=rtsp") != input.npos ? " source::buffer-mode=none" : "";
   std::string command = "gst-launch-1.0 -q " + input + timing +
                         " name=in matroskamux name=out streamable=true ! filesink location=" + file;
@@ -116,7 +116,7 @@ testing::AssertionResult ShowsBeep(const AudioTrack& track, double pitch, const 
   if (std::abs(amplitude - 0.5) > 0.1)
     return testing::AssertionFailure() << "the beep has " << amplitude << " at " << pitch << " Hz";
   if (!video) return testing::AssertionSuccess();
-  // Counted from the end: at the start, GStreamer squeezes its times to catch up with the live stream.
+  // The time is counted from the end: at the start, GStreamer squeezes its times to catch up with the live stream.
   const double beepTime = track.endTime - double(samples.size() - onsets.back()) / double(rate);
   const DecodedFrame& frame =
       *std::ranges::min_element(video->frames, {}, [&](auto& at) { return std::abs(at.time - track.endTime); });
@@ -185,7 +185,7 @@ Feeder::Feeder(EngineHandle sender, uint32_t session, const Program& program, ui
         std::list<Beeper> beepers;
         for (const uint32_t code : program.audio) beepers.emplace_back(uint32_t(beepers.size()), code, program.pcm);
         const std::vector<uint8_t> filler(program.fillerBytes, 'x');
-        // It doesn't catch up after a delay: the burst could overflow a player's UDP buffer.
+        // The feeder doesn't catch up after a delay: the burst could overflow a player's UDP buffer.
         for (auto due = std::chrono::steady_clock::now(); !stop.stop_requested(); ++frames) {
           const int64_t time = frames * TicksPerSecond / FrameRate;
           const std::vector<uint8_t> frame = NumberedFrame(color::Yv12, int(width), Height, uint32_t(frames));

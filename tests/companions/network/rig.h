@@ -1,4 +1,4 @@
-// A network sender, a live program to feed it, and standard players that tell what arrives.
+// This has a network sender, a live program to feed it, and standard players that tell what arrives.
 #pragma once
 
 #include "companions/engine/api/network_sender.h"
@@ -17,14 +17,14 @@ namespace orva::test {
 
 using Kind = NetworkSenderKind;
 
-// Numbered frames at 30 a second with a key frame in ten, and on each audio track a beep in the second half of every
-// second: 1000 Hz on the first, 1500 Hz on the next.
+// The program has numbered frames at 30 a second with a key frame in ten, and on each audio track a beep in the second
+// half of every second: 1000 Hz on the first, 1500 Hz on the next.
 struct Program {
-  uint32_t video = color::H264; // 0: none
+  uint32_t video = color::H264; // 0 means none
   std::vector<uint32_t> audio = {audio::Aac};
   PcmFormat pcm = {2, 16, 48000};
   uint32_t bFrames = 0;
-  uint32_t fillerBytes = 0; // as side data of each key frame, to make it large
+  uint32_t fillerBytes = 0; // each key frame has so much side data, to make it large
   bool isLowLatency = false;
 };
 
@@ -37,7 +37,7 @@ class Sender {
 
   operator EngineHandle() const { return handle; }
   void Describe(uint32_t session, const Program& program) const;
-  std::string WithPorts(std::string text) const; // with the numbers in place of "PORT" and "WEB"
+  std::string WithPorts(std::string text) const; // puts the numbers in place of "PORT" and "WEB"
   uint32_t DroppedFrames() const;
   uint32_t VideoBitRate() const;
 
@@ -55,17 +55,17 @@ class Feeder {
   Feeder(EngineHandle sender, uint32_t session, const Program& program, uint32_t width = 160);
 
   std::atomic<int> frames = 0;
-  std::atomic<bool> isAccepted = true; // the last frame
+  std::atomic<bool> isAccepted = true; // whether the sender took the last frame
 
  private:
   std::jthread thread;
 };
 
-// An H.264 frame that only parsers accept.
+// Returns an H.264 frame that only parsers accept.
 std::vector<uint8_t> FakeFrame(bool isKeyFrame, size_t bytes);
 bool FeedFake(EngineHandle sender, int number, bool isKeyFrame, size_t bytes = 100);
 
-// A player that decodes into a file.
+// This player decodes into a file.
 class Player {
  public:
   // `input` is ffmpeg's options with "-i URL", or the start of a GStreamer pipeline that ends in a decoding bin.
@@ -80,28 +80,29 @@ class Player {
   ChildProcess process;
 };
 
-// Every frame in order from a key frame on, and every track's beep at its pitch and within 40 ms of its frame.
+// Returns whether the file has every frame in order from a key frame on, and every track's beep at its pitch and within
+// 40 ms of its frame.
 testing::AssertionResult ShowsProgram(const MediaFile& file, const Program& program);
 
-// A client that speaks RTSP by hand.
+// This client speaks RTSP by hand.
 class RtspPeer : public TcpPeer {
  public:
   using TcpPeer::TcpPeer;
 
-  // `fields` end in CRLF each. Names the session once a response has.
+  // `fields` end in CRLF each. This names the session once a response has named it.
   std::string Ask(const std::string& method, const std::string& path, const std::string& fields = "",
                   const std::string& body = "");
-  bool Play();                             // the first medium of session 0, interleaved
-  std::pair<int, std::string> ReadFrame(); // its channel, -1 at the end, and its packet
+  bool Play();                             // plays the first medium of session 0, interleaved
+  std::pair<int, std::string> ReadFrame(); // returns its channel, -1 at the end, and its packet
 
  private:
   std::string session;
 };
 
 inline int StatusOf(const std::string& response) { return response.size() > 9 ? atoi(&response[9]) : 0; }
-uint32_t NumberAt(std::string_view bytes, size_t offset, size_t count); // big-endian
+uint32_t NumberAt(std::string_view bytes, size_t offset, size_t count); // reads a big-endian number
 
-// All that a player sends to get `app`/`name`, with the handshake.
+// Returns all that a player sends to get `app`/`name`, with the handshake.
 std::string RtmpPlayRequest(const std::string& app = "live", const std::string& name = "0");
 
 // Gathers the library's log while it lives.

@@ -1,4 +1,4 @@
-// The RTSP server's dialogue, spoken by hand.
+// These tests speak the RTSP server's dialogue by hand.
 #include "companions/net/encoding.h"
 #include "companions/net/udp.h"
 #include "tests/companions/network/rig.h"
@@ -23,7 +23,10 @@ struct Host {
         server, {[](uint32_t session, const char* name, const char* value, void* host) {
                    return Note(host, session, name, value);
                  },
-                 [](uint32_t session, const char* name, void* host) { return Note(host, session, name), "a value"; },
+                 [](uint32_t session, const char* name, void* host) {
+                   Note(host, session, name);
+                   return "a value";
+                 },
                  [](uint32_t session, uint32_t command, double pan, double tilt, double zoom, void* host) {
                    return Note(host, session, "PTZ", command, pan, tilt, zoom);
                  },
@@ -169,7 +172,7 @@ TEST(RtspServer, EndsASilentUdpSessionButNotAnInterleavedOne) {
   EXPECT_TRUE(FeedFake(sender, 0, true) && interleaved.ReadFrame().first >= 0);
 }
 
-// The size of the first frame's slice that a viewer gets who joins in the middle of a GOP.
+// Returns the size of the first frame's slice that a viewer gets who joins in the middle of a GOP.
 size_t FirstSliceBytes(bool isLowLatency) {
   const Sender sender(Kind::Rtsp, {.isLowLatency = isLowLatency});
   RtspPeer peer(LUMSDK_RUN(sender) ? sender.port : 0);
@@ -193,7 +196,7 @@ TEST(RtspServer, PacketizesAv1AsThePayloadFormatSays) {
   const Sender sender(Kind::Rtsp, {color::Av01, {}});
   RtspPeer peer(LUMSDK_RUN(sender) ? sender.port : 0);
   ASSERT_TRUE(peer.Play());
-  // A temporal delimiter, a sequence header, and a frame of 2000 bytes, each with its size.
+  // The unit has a temporal delimiter, a sequence header, and a frame of 2000 bytes, each with its size.
   const std::string unit = "\x12\0\x0A\3seq\x32\xD0\x0F"s + std::string(2000, 'f');
   LUMSDK_NETWORK_SET_VIDEO_STREAM_BUFFER_EX(sender, 0, reinterpret_cast<const uint8_t*>(unit.data()),
                                             uint32_t(unit.size()), nullptr, 0, true, 0, 0);

@@ -1,4 +1,4 @@
-// What lies in the streams: times, format changes, transport stream tables, and what a slow viewer loses.
+// This tests what lies in the streams: times, format changes, transport stream tables, and what a slow viewer loses.
 #include "companions/engine/network/timeline.h"
 #include "tests/companions/network/rig.h"
 #include "tests/support/process.h"
@@ -10,7 +10,7 @@ using namespace std::literals;
 
 constexpr int64_t Millisecond = TicksPerSecond / 1000;
 
-// The body of an endless response, as long as the server lives.
+// Keeps the body of an endless response, as long as the server lives.
 class Recorder {
  public:
   Recorder(uint16_t port, const std::string& path) : peer(port) {
@@ -104,7 +104,7 @@ TEST(Wrap, RtmpPlaysWithTimesOfMoreThan24BitsAndAcrossTheEndOf32) {
 TEST(Wrap, RtpTimestampsAndReportsAgreeAfterAFullTurn) {
   const Sender sender(Kind::Rtsp, {.audio = {}, .isLowLatency = true});
   ASSERT_TRUE(LUMSDK_RUN(sender));
-  const auto join = [&](int number) { // the report's NTP seconds, and the timestamp that report and packet share
+  const auto join = [&](int number) { // joins the report's NTP seconds, and the timestamp that report and packet share
     RtspPeer peer(sender.port);
     EXPECT_TRUE(peer.Play() && FeedFake(sender, number, true));
     const std::string report = peer.ReadFrame().second;
@@ -159,7 +159,7 @@ TEST(StalledViewer, CostsLittleLosesWholeGopsAndHoldsUpNobody) {
   ASSERT_TRUE(LUMSDK_RUN(sender));
   RtspPeer stalled(sender.port, 4096), watching(sender.port);
   ASSERT_TRUE(stalled.Play() && watching.Play());
-  // The timestamps of the next frame, and whether it begins with the parameter sets.
+  // Returns the timestamps of the next frame, and whether it begins with the parameter sets.
   const auto readFrame = [](RtspPeer& peer) {
     std::optional<bool> isKeyFrame;
     while (true) {

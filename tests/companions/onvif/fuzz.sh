@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# fuzz.sh CORPUS [SECONDS]: fuzzes the SOAP readers with clang's libFuzzer. For a first corpus, run the ONVIF tests with
+# fuzz.sh CORPUS [SECONDS] fuzzes the SOAP readers with clang's libFuzzer. For a first corpus, run the ONVIF tests with
 # ORVA_TEST_SOAP_DIRECTORY=CORPUS. What it finds belongs in the tests as a case.
 set -euo pipefail
 corpus=$(realpath "$1")

@@ -1,5 +1,5 @@
-// A libFuzzer target for everything that reads SOAP: the server's operations, the login, discovery and the types that
-// the client reads. fuzz.sh builds and runs it.
+// This libFuzzer target covers everything that reads SOAP: the server's operations, the login, discovery and the types
+// that the client reads. fuzz.sh builds and runs it.
 #include "companions/onvif/discovery/messages.h"
 #include "companions/onvif/server/device.h"
 

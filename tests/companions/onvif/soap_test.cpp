@@ -1,4 +1,4 @@
-// What the exports can't reach at will: the clock and memory of the login, and odd values in XML.
+// This tests what the exports can't reach at will: the clock and memory of the login, and odd values in XML.
 #include "companions/net/encoding.h"
 #include "companions/onvif/security.h"
 #include "companions/onvif/soap.h"
@@ -20,7 +20,7 @@ bool Admits(TokenChecker& checker, UtcTime now, const std::string& nonce, const 
   return !checker.Refusal(message->Payload(), {"user", "userpassword"}, now);
 }
 
-// Always with the same nonce, as some clients have it.
+// The nonce is always the same, as with some clients.
 bool Admits(TokenChecker& checker, UtcTime now, UtcTime created) {
   return Admits(checker, now, net::ToBase64("nonce"), ToXmlText(created),
                 net::ToBase64(net::Sha1("nonce" + ToXmlText(created) + "userpassword")));

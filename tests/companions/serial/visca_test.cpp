@@ -1,4 +1,4 @@
-// VISCA on a pseudo-terminal. Plain ports and Pelco-D are tested at the exports, in tests/control/serial/.
+// This tests VISCA on a pseudo-terminal. Plain ports and Pelco-D are tested at the exports, in tests/control/serial/.
 #include "companions/serial/serial.h"
 #include "tests/support/pseudo_terminal.h"
 #include "tests/support/wait.h"

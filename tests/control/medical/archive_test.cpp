@@ -1,4 +1,4 @@
-// The workstation and the worklist against dcmqrscp, storescp and wlmscpfs.
+// This tests the workstation and the worklist against dcmqrscp, storescp and wlmscpfs.
 #include "tests/control/medical/host.h"
 
 #include <csignal>
@@ -150,7 +150,7 @@ TEST_F(Archive, ADownloadThatDoesNotHappenSaysWhy) {
   station.WantPatient("M1");
   EXPECT_EQ(station.Download(sources.File("0.dcm/below")), ORVA_STATUS_NO_WRITER);
   EXPECT_EQ(station.Download(downloads.Path(), FreePort()), ORVA_STATUS_REFUSED);  // the archive has another on file
-  EXPECT_EQ(station.Download(downloads.Path(), archive.port), ORVA_STATUS_FAILED); // taken
+  EXPECT_EQ(station.Download(downloads.Path(), archive.port), ORVA_STATUS_FAILED); // the port is taken
   EXPECT_EQ(ORVA_START_DICOM_DOWNLOAD_OPERATION(station.handle, "STRANGER", receivePort, downloads.Path().c_str()),
             ORVA_STATUS_REFUSED);
   EXPECT_THAT(downloads.Names(), SizeIs(0));
@@ -187,7 +187,7 @@ TEST_F(Archive, StrangersThatStallAtOurPortDoNotEndADownload) {
   std::list<TcpPeer> strangers;
   station.afterFile = [&] {
     if (!strangers.empty()) return ORVA_DICOM_CONTINUE;
-    EXPECT_TRUE(strangers.emplace_back(receivePort).Send("\x01")); // the first byte of an association request
+    EXPECT_TRUE(strangers.emplace_back(receivePort).Send("\x01")); // this is the first byte of an association request
     while (strangers.size() < 12) EXPECT_TRUE(strangers.emplace_back(receivePort).IsConnected());
     return ORVA_DICOM_CONTINUE;
   };
@@ -216,7 +216,7 @@ TEST_F(Upload, TheFlagsDecideWhatIsSent) {
   Add("rtplan.dcm", "below/e.dcm");
   Add("README.txt", "README.txt");
   Add("dicomdirtests/DICOMDIR", "DICOMDIR");
-  const Server receiver(Receiver("+xi")); // takes nothing but implicit little endian
+  const Server receiver(Receiver("+xi")); // it takes nothing but implicit little endian
   Workstation station(receiver.port);
   const auto states = [&] {
     std::string letters;
@@ -306,7 +306,7 @@ TEST(Worklist, FindsStepsByEachCondition) {
   void* worklist = nullptr;
   ASSERT_EQ(ORVA_CREATE_DICOM_WORKLIST_CONNECTION("127.0.0.1", server.port, "LIST", "ORVA", &worklist), 0u);
   EXPECT_EQ(ORVA_START_DICOM_WORKLIST_CONNECTION(worklist), 0u);
-  EXPECT_EQ(ORVA_START_DICOM_WORKLIST_QUERY_OPERATION(worklist, 0, 0, 0), 0u); // without a callback
+  EXPECT_EQ(ORVA_START_DICOM_WORKLIST_QUERY_OPERATION(worklist, 0, 0, 0), 0u); // there is no callback yet
   std::vector<std::string> latin1;
   std::vector<std::u16string> unicode;
   ORVA_REGISTER_DICOM_WORKLIST_QUERY_RESULT_CALLBACK_100(worklist, Workstation::Collect<char>, &latin1);

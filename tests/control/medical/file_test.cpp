@@ -1,4 +1,4 @@
-// DICOM files: what we write, as dciodvfy and pydicom see it, and what we make of other people's files.
+// This tests DICOM files: what we write, as dciodvfy and pydicom see it, and what we make of other people's files.
 #include "tests/control/medical/host.h"
 #include "tests/recording/host.h"
 
@@ -111,7 +111,7 @@ TEST_F(DicomFile, AnnotationsGoIntoAPresentationStateBesideTheImage) {
   EXPECT_EQ(Import(In("a.bmp"), "wrong.DCM", "METADATA=a.b.c.d.e"), ORVA_STATUS_INVALID_ARGUMENT);
   EXPECT_THAT(directory.Names(),
               ElementsAre("IMG1.DCM", "IMG1_GSPS.DCM", "a.bmp", "bare", "bare_GSPS.DCM", "plain.DCM", "wrong.DCM"));
-  ASSERT_EQ(Import(In("a.bmp"), "IMG1.DCM"), 0u); // another image: the annotations beside it are not its own
+  ASSERT_EQ(Import(In("a.bmp"), "IMG1.DCM"), 0u); // the annotations beside it belong to another image
   for (const char* name : {"plain.DCM", "IMG1.DCM"}) {
     annotations = "untouched";
     ASSERT_EQ(ORVA_GET_DICOM_FILE_INFO_100(In(name).c_str(), &json, &length, &annotations, nullptr), 0u);
@@ -143,7 +143,7 @@ TEST_F(DicomFile, AFailedConversionSaysSoAndLeavesNothing) {
   EXPECT_EQ(size, small.size() + 1);
   EXPECT_EQ(ORVA_DICOM_DCM_TO_BUF(sample.c_str(), nullptr, &size, nullptr, nullptr, 0), ORVA_STATUS_INVALID_ARGUMENT);
 
-  // Found by mutation: an RLE segment far outside its frame crashed the decoder, and a TEM marker hung it.
+  // Mutation has found these: an RLE segment far outside its frame crashed the decoder, and a TEM marker hung it.
   for (const auto& [name, position, value] :
        {std::tuple("rtdose_rle.dcm", 1810, '\xFF'), {"SC_jpeg_no_color_transform.dcm", 827, '\x01'}}) {
     const std::vector<uint8_t> intact = ReadFile(Samples + "test_files/" + name);
@@ -188,7 +188,7 @@ TEST_F(DicomFile, ADirectoryBecomesASeriesOrFrames) {
   };
   EXPECT_EQ(distinct("SeriesInstanceUID") + distinct("SOPInstanceUID"), "1\n3\n");
 
-  ASSERT_EQ(Snap(images.File("c.bmp"), 4), 0u); // of another size
+  ASSERT_EQ(Snap(images.File("c.bmp"), 4), 0u); // has another size
   images.Write("0.jpg", "damaged");
   EXPECT_EQ(ImportAll(images.Path(), "series", false), ORVA_STATUS_FAILED);
   EXPECT_TRUE(fs::exists(In("series/c.DCM")));

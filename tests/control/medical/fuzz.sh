@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# fuzz.sh [SECONDS]: fuzzes the HL7 reader with clang's libFuzzer. What it finds belongs in the tests as a case.
+# fuzz.sh [SECONDS] fuzzes the HL7 reader with clang's libFuzzer. What it finds belongs in the tests as a case.
 set -euo pipefail
 cd "$(dirname "$0")/../../.."
 mkdir -p build/hl7_corpus

@@ -1,4 +1,4 @@
-// For libFuzzer: whatever an HL7 peer may send.
+// libFuzzer calls this with whatever an HL7 peer may send.
 #include "companions/medical/hl7/reader.h"
 #include "companions/medical/text.h"
 

@@ -1,4 +1,4 @@
-// HL7 messages as python-hl7 reads them, and the replies of good and bad receivers.
+// This tests HL7 messages as python-hl7 reads them, and the replies of good and bad receivers.
 #include "tests/control/medical/host.h"
 
 namespace orva::test {
@@ -15,7 +15,7 @@ class Link {
   }
   ~Link() { ORVA_DESTROY_HL7_CONNECTION(handle); }
 
-  std::string Received() { // since the last call
+  std::string Received() { // returns what has come since the last call
     const std::string all = receiver.process.Output();
     return all.substr(std::exchange(seen, all.size()));
   }

@@ -1,8 +1,9 @@
-// What the medical tests share: outside programs, settings, and files to work on.
+// The medical tests share these outside programs, settings, and files to work on.
 #pragma once
 
 #include "orva.h"
 #include "tests/support/child_process.h"
+#include "tests/support/paths.h"
 #include "tests/support/patterns.h"
 #include "tests/support/tcp_peer.h"
 #include "tests/support/temporary_directory.h"
@@ -17,7 +18,8 @@ namespace orva::test {
 using testing::HasSubstr;
 using testing::Not;
 
-inline const std::string Python = "env PYTHONUTF8=1 /usr/bin/python3 -W ignore " PEERS "/";
+inline const std::string Python =
+    "env PYTHONUTF8=1 /usr/bin/python3 -W ignore " + SourcePath("tests/control/medical/peers/");
 inline const std::string Samples = "/usr/lib/python3/dist-packages/pydicom/data/";
 
 inline std::string OutputOf(const std::string& command) {
@@ -41,7 +43,7 @@ inline testing::AssertionResult IsValidDicom(const std::string& path) {
   return testing::AssertionFailure() << path << "\n" << validator.Output();
 }
 
-// A program that listens. PORT in its command stands for the port.
+// This runs a program that listens. PORT in its command stands for the port.
 struct Server {
   explicit Server(std::string command, uint16_t port = FreePort())
       : port(port), process(command.replace(command.find("PORT"), 4, std::to_string(port))) {
@@ -51,7 +53,7 @@ struct Server {
   ChildProcess process;
 };
 
-// The library's patience with a peer, for the cases that are to run out of it.
+// While this lives, the library has little patience with a peer, for the cases that are to run out of it.
 struct ShortTimeout {
   explicit ShortTimeout(bool isWanted) {
     if (isWanted) setenv("ORVA_MEDICAL_TIMEOUT_MS", "500", 1);
@@ -59,7 +61,7 @@ struct ShortTimeout {
   ~ShortTimeout() { unsetenv("ORVA_MEDICAL_TIMEOUT_MS"); }
 };
 
-// The DICOM.INI beside the test program. Tests that run in parallel take turns with it, so keep it briefly.
+// This writes the DICOM.INI beside the test program. Tests that run in parallel take turns with it, so keep it briefly.
 class Settings {
  public:
   explicit Settings(const std::string& lines = "") : file(open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644)) {
@@ -76,7 +78,7 @@ class Settings {
   const int file;
 };
 
-// The numbered frame as BMP, JPEG or DICOM, as the name says.
+// Writes the numbered frame as BMP, JPEG or DICOM, as the name says.
 inline uint32_t Snap(const std::string& path, uint32_t number, int width = 128, int height = 64) {
   std::vector<uint8_t> frame = NumberedFrame(ORVA_COLOR_YV12, 128, 64, number);
   if (path.ends_with("bmp"))
@@ -86,7 +88,7 @@ inline uint32_t Snap(const std::string& path, uint32_t number, int width = 128, 
                                         height, 90, 0, 0, nullptr, nullptr, nullptr, nullptr);
 }
 
-// Empty when it fails.
+// Returns an empty frame when it fails.
 inline RgbFrame FrameOf(const std::string& path, uint32_t frame = 0) {
   uint32_t size = 0, width = 0, height = 0;
   if (ORVA_DICOM_DCM_TO_BUF(path.c_str(), nullptr, &size, nullptr, nullptr, frame) != ORVA_STATUS_BUFFER_TOO_SMALL)

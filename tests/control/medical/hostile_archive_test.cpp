@@ -1,4 +1,4 @@
-// An archive that refuses, lies, breaks off or stalls.
+// This tests an archive that refuses, lies, breaks off or stalls.
 #include "tests/control/medical/host.h"
 #include "tests/support/process.h"
 

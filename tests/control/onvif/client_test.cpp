@@ -1,4 +1,5 @@
-// The client against our own server, against a camera with the habits of real ones, and against hostile peers.
+// This tests the client against our own server, against a camera with the habits of real ones, and against hostile
+// peers.
 #include "tests/control/onvif/hosts.h"
 #include "tests/control/onvif/scripted_camera.h"
 #include "tests/support/library_log.h"
@@ -15,7 +16,7 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using Request = ScriptedCamera::Request;
 
-// Our server behind a forwarded port, as behind a router: it names addresses that the client must not use.
+// Our server is behind a forwarded port, as behind a router: it names addresses that the client must not use.
 class OnvifClient : public testing::Test {
  protected:
   std::string Forward(const Request& request) {
@@ -171,7 +172,7 @@ std::string Fault(const std::string& code) {
       "400 Bad");
 }
 
-// A camera without audio, capabilities, scopes or tours, whose clock stands in 2001.
+// This camera has no audio, capabilities, scopes or tours, and its clock stands in 2001.
 std::string OldCamera(const Request& request) {
   std::string resolutions, longName = "a";
   for (int i = 0; i < 20; ++i)

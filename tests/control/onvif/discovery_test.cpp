@@ -1,4 +1,4 @@
-// Discovery between two network namespaces, so that no multicast reaches a real network.
+// This tests discovery between two network namespaces, so that no multicast reaches a real network.
 #include "tests/broadcast/server/host.h"
 #include "tests/control/onvif/hosts.h"
 
@@ -19,7 +19,7 @@ std::string TextOf(const std::string& message, const std::string& name) {
   return message.substr(start, message.find('<', start) - start);
 }
 
-// A member of the discovery group, in the namespace that this thread is in.
+// This socket is a member of the discovery group, in the namespace that this thread is in.
 class GroupSocket {
  public:
   explicit GroupSocket(uint16_t port) {
@@ -101,7 +101,7 @@ TEST_F(OnvifDiscovery, OnvifUtilFindsTheCameraGetsAStreamThatPlaysAndChangesTheB
   };
   EXPECT_THAT(session("wrong"), testing::Not(HasSubstr("rtsp://")));
   std::string output;
-  // It listens for half a second only, which a busy machine can miss.
+  // The session listens for half a second only, which a busy machine can miss.
   ASSERT_TRUE(WaitUntil([&] { return (output = session("secret")).find("rtsp://") != output.npos; })) << output;
   EXPECT_THAT(output, HasSubstr("Bit Rate:   2500"));
   EXPECT_THAT(camera.events.Take(), ElementsAre("video 0 0 1920 1080 30 2 80 2500000 50"));

@@ -1,4 +1,4 @@
-// Hosts of the ONVIF server and client, and what their tests share.
+// These are hosts of the ONVIF server and client, and what their tests share.
 #pragma once
 
 #include "include/orva.h"
@@ -20,20 +20,20 @@ std::string Words(const Values&... values) {
   return text.str().substr(1);
 }
 
-// What callbacks have been told, one line each.
+// This keeps what callbacks have been told, one line each.
 class Events {
  public:
   void Add(std::string line);
   std::vector<std::string> Take();
-  std::vector<std::string> Await(); // the same, once there is one
+  std::vector<std::string> Await(); // waits until there is one
 
  private:
   std::mutex lock;
   std::vector<std::string> lines;
 };
 
-// A server with the account admin/secret. Profile 0 has video encoder 0, AAC and PTZ; profile 1 has video encoder 2 and
-// G.711. Video encoder 1 is never set, so that announced places and indexes differ.
+// This is a server with the account admin/secret. Profile 0 has video encoder 0, AAC and PTZ; profile 1 has video
+// encoder 2 and G.711. Video encoder 1 is never set, so that announced places and indexes differ.
 class HostCamera {
  public:
   explicit HostCamera(const char* adapter = "lo", const std::string& streamUri = "rtsp://camera/main?a=1&b=2");
@@ -51,7 +51,7 @@ class HostClient {
   explicit HostClient(uint16_t port) : HostClient("127.0.0.1:" + std::to_string(port)) {}
   ~HostClient() { ORVA_DESTROY_COMMUNICATION_CLIENT(client); }
 
-  std::string Connect(); // the arguments of the connected callback
+  std::string Connect(); // returns the arguments of the connected callback
   operator void*() const { return client; }
 
   Events events;

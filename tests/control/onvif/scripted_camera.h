@@ -1,4 +1,4 @@
-// An HTTP peer on loopback whose every byte is the test's. It closes the connection after each reply.
+// The test writes every byte of this HTTP peer on loopback. It closes the connection after each reply.
 #pragma once
 
 #include <atomic>

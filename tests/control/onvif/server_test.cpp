@@ -1,4 +1,4 @@
-// The server as other people's clients see it: hand-written SOAP, sent and signed by curl.
+// This tests the server as other people's clients see it: hand-written SOAP, sent and signed by curl.
 #include "tests/control/onvif/hosts.h"
 #include "tests/support/process.h"
 
@@ -29,7 +29,7 @@ std::string Tag(const std::string& name, const std::string& content) {
 
 class OnvifServer : public testing::Test {
  protected:
-  // The body, a blank and the HTTP status.
+  // Returns the body, a blank and the HTTP status.
   std::string Post(const std::string& body, const std::string& login = "--digest -u admin:secret") const {
     return OutputOf(Words("curl -s --noproxy '*' -w ' %{http_code}'", login, "--data-binary '" + body + "'",
                           "http://127.0.0.1:" + std::to_string(camera.port) + "/onvif/device_service"));
@@ -105,7 +105,7 @@ TEST_F(OnvifServer, RefusesWhatItDidNotAnnounceWithoutTellingTheHost) {
       {video("VideoEncoder_4294967296", ""), "ter:NoConfig"},
       {video("VideoEncoder_0", bitrate("8390")), "ter:ConfigModify"},
       {video("VideoEncoder_0", bitrate("-1")), "ter:ConfigModify"},
-      {video("VideoEncoder_0", bitrate("4295468")), "ter:ConfigModify"}, // times 1000 it wraps into the range
+      {video("VideoEncoder_0", bitrate("4295468")), "ter:ConfigModify"}, // 1000 times this wraps into the range
       {video("VideoEncoder_0", Tag("t:Encoding", "JPEG")), "ter:ConfigModify"},
       {video("VideoEncoder_0", Tag("t:Resolution", Tag("t:Width", "640"))), "ter:ConfigModify"},
       {video("VideoEncoder_0", Tag("t:H264", Tag("t:GovLength", "121"))), "ter:ConfigModify"},

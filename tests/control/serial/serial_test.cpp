@@ -1,4 +1,4 @@
-// Serial ports at the exports, with a pseudo-terminal as the line.
+// This tests serial ports at the exports, with a pseudo-terminal as the line.
 #include "include/orva.h"
 #include "tests/support/process.h"
 #include "tests/support/pseudo_terminal.h"

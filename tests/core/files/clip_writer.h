@@ -1,4 +1,4 @@
-// A record-file writer that is fed with clips, as its owners feed it.
+// This record-file writer is fed with clips, as its owners feed it.
 #pragma once
 
 #include "core/record/file_writer.h"
@@ -9,7 +9,7 @@ namespace orva::test {
 
 class ClipWriter : public CAVFileWriter {
  public:
-  // H.264 and the clip's audio, on as many streams as the request has.
+  // Starts with H.264 and the clip's audio, on as many streams as the request has.
   bool Start(const Clip& clip, FileRequest request) {
     for (uint32_t i = 0; i < request.videoStreams; ++i) {
       if (clip.video != NoVideo) streams[i] = {color::Yv12, ClipWidth, ClipHeight, 0, ClipRate};
@@ -20,7 +20,7 @@ class ClipWriter : public CAVFileWriter {
     return Create(request);
   }
 
-  // `clock`: what the owner's clock shows when the clip begins.
+  // `clock` is what the owner's clock shows when the clip begins.
   bool Feed(const ClipPacket& sample, int64_t clock = 0, uint32_t stream = 0) {
     const Packet packet = PacketOf(sample, clock);
     return sample.isVideo ? SetVideoStreamBuffer(stream, packet) : SetAudioStreamBuffer(stream, packet);

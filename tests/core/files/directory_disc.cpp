@@ -57,7 +57,7 @@ int Vup_RealTimeWrite_End(const char*) {
   return !file.is_open();
 }
 
-// Looked for, but never called.
+// The library looks for these functions, but never calls them.
 void Vup_SetDevice() {}
 void Vup_GetDiscInfo() {}
 void Vup_SetCdSpeeds() {}

@@ -87,7 +87,7 @@ TEST_F(FileWriter, OneFileHasOneWriterAndARestartWaitsForIt) {
 TEST_F(FileWriter, PutsAudioAndVideoOnOneTimeline) {
   struct Case {
     const char* what;
-    int64_t audioClock; // against the video's
+    int64_t audioClock; // offset against the video's clock
     double videoOffset, audioOffset, lag;
   };
   const Case cases[] = {{"one clock", 0, 0, 0, 0},
@@ -308,7 +308,7 @@ TEST_F(FileWriter, SegmentsReachTheMediaCallbackInOrder) {
     writer.FileName(); // a host may call us from here
   });
   ASSERT_TRUE(writer.Start(clip, {.name = ".TS", .segmentSeconds = 0.5}) && writer.Feed(clip));
-  writer.Destroy(true, 0, false); // waits all the same
+  writer.Destroy(true, 0, false); // the destroy waits all the same
   directory.Write("received.ts", received);
   EXPECT_EQ(FrameNumbers("received.ts"), Counting(0, 120));
   EXPECT_FALSE(std::filesystem::exists(".TS"));
@@ -347,11 +347,11 @@ TEST_F(FileWriter, AWaitThatRunsOutLeavesTheCloseRunning) {
 TEST_F(FileWriter, AStopReportsAFileThatWasNotWrittenToItsEnd) {
   const Clip clip(color::H264, NoAudio, ClipGop + 1);
   const auto stop = [&] { return writer.Close(false)->WaitForStatus(FileClose::NoTimeLimit); };
-  // Disk space for the second segment, which is one frame, but not for the first.
+  // There is disk space for the second segment, which is one frame, but not for the first.
   const FileSizeLimit limit(18 * 188);
   for (const double segmentSeconds : {0.0, 0.5}) {
     ASSERT_TRUE(writer.Start(clip, {.name = directory.File("a.ts"), .segmentSeconds = segmentSeconds}));
-    for (const ClipPacket& sample : clip.packets) writer.Feed(sample); // all of them, whenever the failure shows
+    for (const ClipPacket& sample : clip.packets) writer.Feed(sample); // feeds all of them, whenever the failure shows
     EXPECT_EQ(stop(), status::Failed) << segmentSeconds;
   }
   EXPECT_EQ(FrameNumbers("a.1.ts"), Counting(ClipGop, 1));

@@ -1,5 +1,6 @@
 // No disc-recording library is beside this program until the test puts one there.
 #include "include/orva.h"
+#include "tests/support/paths.h"
 
 #include <filesystem>
 #include <gtest/gtest.h>
@@ -19,13 +20,13 @@ TEST(DiscLibrary, MustBeThereAndWholeButMayComeLater) {
   EXPECT_EQ(ORVA_CREATE_BURNING_DRIVE('E', "", &drive), ORVA_STATUS_NOT_SUPPORTED);
   EXPECT_NE(logText.find("CAVBurningDriver::Create( LoadLibrary ) FAIL!!"), std::string::npos);
 
-  fs::copy_file(INCOMPLETE_LIBRARY, library);
+  fs::copy_file(orva::test::BuildPath("tests/core/files/libincomplete_folder_disc.so"), library);
   EXPECT_EQ(ORVA_CREATE_BURNING_DRIVE('E', "", &drive), ORVA_STATUS_NOT_SUPPORTED);
   EXPECT_NE(logText.find("CAVBurningDriver::Create( RealTimeDVD_GetDiscRemainCapacity ) FAIL!!"), std::string::npos);
   EXPECT_EQ(drive, nullptr);
 
   fs::remove(library);
-  fs::copy_file(WHOLE_LIBRARY, library);
+  fs::copy_file(orva::test::BuildPath("tests/core/files/BURNDRIVE/VUPLIB.DLL"), library);
   EXPECT_EQ(ORVA_CREATE_BURNING_DRIVE('E', "", &drive), ORVA_STATUS_SUCCESS);
   ORVA_DESTROY_BURNING_DRIVE(drive);
   ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION(nullptr);

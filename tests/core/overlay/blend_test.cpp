@@ -1,4 +1,4 @@
-// Blending: every layout of frames, placement, stages, time, and the caller's work buffer.
+// This tests blending: every layout of frames, placement, stages, time, and the caller's work buffer.
 #include "primitives/prim.h"
 #include "tests/core/overlay/canvas.h"
 #include "tests/support/process.h"

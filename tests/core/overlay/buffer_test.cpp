@@ -1,4 +1,4 @@
-// Buffer objects without a key.
+// This tests buffer objects without a key.
 #include "tests/core/overlay/canvas.h"
 
 #include <climits>
@@ -9,7 +9,7 @@ namespace {
 constexpr uint32_t colorSpaces[] = {color::Yuy2,  color::Yv12,  color::I420,   color::Yv24,
                                     color::Rgb24, color::Bgr24, color::Rgba32, color::Bgra32};
 
-// Of 40 x 32 pixels.
+// The image has 40 x 32 pixels.
 Color Quarters(int x, int y) { return y < 16 ? (x < 20 ? Red : Green) : (x < 20 ? Blue : White); }
 
 RgbFrame Show(const OverlayBuffer& buffer, uint32_t frameColorSpace = color::Yv24) {

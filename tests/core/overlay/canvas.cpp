@@ -1,4 +1,5 @@
 #include "tests/core/overlay/canvas.h"
+#include "tests/support/paths.h"
 
 #include <FreeImage.h>
 #include <algorithm>
@@ -79,7 +80,7 @@ testing::AssertionResult Shows(const RgbFrame& image, int x, int y, Color color,
 }
 
 testing::AssertionResult LooksLike(const RgbFrame& image, const std::string& name, int tolerance) {
-  const RgbFrame stored = LoadPng(STORED_PICTURES "/" + name + ".png");
+  const RgbFrame stored = LoadPng(SourcePath("tests/core/overlay/images/" + name + ".png"));
   const bool hasSize = stored.width == image.width && stored.height == image.height;
   const int difference = hasSize ? WorstPatch(image, stored) : 255;
   if (difference <= tolerance) return testing::AssertionSuccess();
@@ -110,7 +111,7 @@ RgbaImage Logo(int side) {
   const auto alpha = [&](int x, int y) {
     return radius(x, y) < 0.6 ? 128 : int(255 * std::clamp((1 - radius(x, y)) * 8, 0.0, 1.0));
   };
-  // Black where it is transparent, as most programs write it.
+  // Transparent pixels are black, as most programs write them.
   const auto color = [&](int x, int y) {
     return !alpha(x, y) ? Black : radius(x, y) < 0.6 ? Blue : Color{255, 150, 0};
   };

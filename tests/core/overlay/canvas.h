@@ -1,4 +1,4 @@
-// Frames to blend into, image files to load, and the comparison with stored images.
+// This has frames to blend into, image files to load, and the comparison with stored images.
 #pragma once
 
 #include "companions/engine/color_space.h"
@@ -20,9 +20,9 @@ using Painter = std::function<Color(int x, int y)>;
 inline Painter Plain(Color color) {
   return [color](int, int) { return color; };
 }
-Color Landscape(int x, int y); // smooth, and nowhere the same
+Color Landscape(int x, int y); // its colors change smoothly, and are nowhere the same
 
-// A head and shoulders with soft edges and a cast of the screen's color, in an image of 160 x 120.
+// The studio shows a head and shoulders with soft edges and a cast of the screen's color, in an image of 160 x 120.
 inline constexpr int StudioWidth = 160, StudioHeight = 120;
 Painter Studio(Color screen);
 
@@ -39,14 +39,14 @@ struct Canvas {
   std::vector<uint8_t> bytes;
 };
 
-// What a frame shows after one blend.
+// Returns what a frame shows after one blend.
 inline RgbFrame Blend(CAVAlphaBlender& overlay, Canvas canvas = {color::Bgr24, 64, 48}, uint32_t stage = 0,
                       double time = 0) {
   overlay.BlendFrame(canvas.Frame(), nullptr, false, stage, time);
   return canvas.Shown();
 }
 
-// Around all pixels that are not of the background's color; all 0 when there is none.
+// The extent surrounds all pixels that are not of the background's color, and is all 0 when there are none.
 struct Extent {
   int left = 0, top = 0, width = 0, height = 0;
   bool operator==(const Extent&) const = default;
@@ -62,7 +62,7 @@ testing::AssertionResult Shows(const RgbFrame& image, int x, int y, Color color,
 // image that fails is written to the directory for temporary files; look at it, and copy it over if it is right.
 testing::AssertionResult LooksLike(const RgbFrame& image, const std::string& name, int tolerance = 6);
 
-// Bytes R, G, B, A, top row first.
+// The pixels are bytes R, G, B, A, top row first.
 struct RgbaImage {
   RgbaImage(int width, int height, const Painter& painter, const std::function<int(int x, int y)>& alphaAt = nullptr);
 
@@ -72,6 +72,6 @@ struct RgbaImage {
   int width, height;
   std::vector<uint8_t> bytes;
 };
-RgbaImage Logo(int side); // an orange ring with soft edges around a half transparent blue circle
+RgbaImage Logo(int side); // draws an orange ring with soft edges around a half transparent blue circle
 
 } // namespace orva::test

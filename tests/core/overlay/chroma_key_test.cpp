@@ -1,4 +1,4 @@
-// Keying by color: in overlay objects, and through the exports for the host's own frames.
+// This tests keying by color: in overlay objects, and through the exports for the host's own frames.
 #include "core/runtime/configuration.h"
 #include "tests/core/overlay/canvas.h"
 
@@ -34,7 +34,7 @@ Keyed KeyInBands(const Canvas& source, const ChromaKey& key, const SourceFrame& 
   return out;
 }
 
-// While it lives, new keyers take the soft matting.
+// While this lives, new keyers take the soft matting.
 struct SoftMatting {
   SoftMatting() { configuration.usesSoftMatting = 1; }
   ~SoftMatting() { configuration.usesSoftMatting = 0; }
@@ -81,7 +81,7 @@ TEST(ChromaKey, SinglePixels) {
       {"blue", {41, 240, 110}, {ORVA_KEY_BLUE, 32}, {0, 41, 240, 110}},
       {"green before blue", {145, 54, 34}, {ORVA_KEY_BLUE, 32}, {200, 145, 54, 34}},
       {"blue spill", {90, 148, 128}, {ORVA_KEY_BLUE, 60, 0, 1, 10}, {200, 90, 126, 131}},
-      // A gray key of luma 126; threshold 117 puts the limits at the squared distances 300 and 600.
+      // The key is gray with a luma of 126; threshold 117 puts the limits at the squared distances 300 and 600.
       {"near", {143, 128, 128}, {0x808080, 117}, {0, 143, 128, 128}},
       {"between", {146, 133, 123}, {0x808080, 117}, {50, 146, 133, 123}},
       {"far", {151, 128, 128}, {0x808080, 117}, {200, 151, 128, 128}},
@@ -115,7 +115,7 @@ TEST(ChromaKey, AnEmptyStudioShowsNothing) {
 }
 
 TEST(ChromaKey, BandsGiveWhatOneThreadGivesWithoutSeams) {
-  const Canvas studio(color::Yv12, StudioWidth, 118, Studio(GreenScreen)); // twice a prime
+  const Canvas studio(color::Yv12, StudioWidth, 118, Studio(GreenScreen)); // the height is twice a prime
   const Keyed whole = Key(studio, SoftGreen);
   CAVAlphaBlender overlay;
   EXPECT_EQ(overlay.SetBuffer(0, {.target = {}, .source = studio.Source(), .key = SoftGreen}, {}), status::Success);
@@ -123,7 +123,7 @@ TEST(ChromaKey, BandsGiveWhatOneThreadGivesWithoutSeams) {
     for (uint32_t threads : {0, 1, 7, 1000}) {
       SCOPED_TRACE(FindColorSpace(colorSpace)->name + (" on " + std::to_string(threads)));
       Canvas frame(colorSpace, studio.width, studio.height, Landscape), expected = frame;
-      KeyInBands(studio, {ORVA_KEY_BLUE, 32}, {}, threads); // must leave nothing behind
+      KeyInBands(studio, {ORVA_KEY_BLUE, 32}, {}, threads); // it must leave nothing behind
       const Keyed bands = KeyInBands(studio, SoftGreen, frame.Frame(), threads);
       ASSERT_EQ(bands.result, 0u);
       EXPECT_TRUE(bands.alpha == whole.alpha);
@@ -146,7 +146,7 @@ TEST(ChromaKey, WhatDoesNotFitIsRefusedAndNothingWritten) {
   Canvas studio(color::Yv12, 16, 16), shortFrame(color::Yuy2, 16, 14);
   const std::pair<Keyed, uint32_t> calls[] = {
       {Key(studio, SoftGreen, 255, 64), status::InvalidArgument},
-      {Key(studio, SoftGreen, 255, 0, 16), status::InvalidArgument}, // rows too short for the 32-bit image
+      {Key(studio, SoftGreen, 255, 0, 16), status::InvalidArgument}, // the rows are too short for the 32-bit image
       {Key({color::Nv12, 16, 16}, SoftGreen), status::NotSupported},
       {Key(studio, SoftGreen, 0), 0},
       {KeyInBands({color::I420, 16, 16}, SoftGreen, {}, 2), status::NotSupported},

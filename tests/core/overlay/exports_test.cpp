@@ -1,4 +1,5 @@
-// The overlay exports as a host sees them: the same calls give the same image in a recording and in a device's preview.
+// This tests the overlay exports as a host sees them: the same calls give the same image in a recording and in a
+// device's preview.
 #include "tests/core/overlay/canvas.h"
 #include "tests/support/media_file.h"
 #include "tests/support/temporary_directory.h"
@@ -12,7 +13,7 @@ namespace {
 constexpr int Width = 320, Height = 176;
 constexpr uint32_t Recorder = 7, LastObject = ORVA_OSD_OBJECTS - 1;
 
-// The exports of one kind of owner, whose signatures differ only in the first argument.
+// These are the exports of one kind of owner, whose signatures differ only in the first argument.
 template <auto move, auto boundary, auto boundaryW, auto text, auto textW, auto textEx, auto textExW, auto image,
           auto buffer, auto bufferEx>
 struct Exports {

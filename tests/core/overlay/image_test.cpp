@@ -1,5 +1,6 @@
-// Image files, sequences and GIF animations, valid and hostile.
+// This tests image files, sequences and GIF animations, valid and hostile.
 #include "tests/core/overlay/canvas.h"
+#include "tests/support/paths.h"
 #include "tests/support/temporary_directory.h"
 
 #include <FreeImage.h>
@@ -22,7 +23,7 @@ std::string Contents(const std::string& path) {
 
 std::string Word(int value) { return {char(value), char(value >> 8)}; }
 
-// A GIF of rectangles in the colors red, green, blue and, as index 3, transparent.
+// These GIFs have rectangles in the colors red, green, blue and, as index 3, transparent.
 struct GifFrame {
   Extent place;
   int color, disposal = 1;
@@ -34,7 +35,7 @@ std::string Gif(int width, int height, const std::vector<GifFrame>& frames) {
     const Extent& place = frame.place;
     file += "\x21\xF9\x04"s + char(frame.disposal << 2 | 1) + "\0\0\x03\0"s;
     file += "," + Word(place.left) + Word(place.top) + Word(place.width) + Word(place.height) + "\0\x07"s;
-    // Codes of one byte, with the table cleared before each so that they stay so.
+    // The codes have one byte. The table is cleared before each, so that they stay so.
     for (int i = 0; i < std::min(place.width, 64) * std::min(place.height, 64); ++i)
       file += "\x02\x80"s + char(frame.color);
     file += "\x01\x81\0"s;
@@ -42,7 +43,7 @@ std::string Gif(int width, int height, const std::vector<GifFrame>& frames) {
   return file + ";";
 }
 
-// The header of a TIFF file of 8 bits a sample, with further tags by their numbers.
+// Returns the header of a TIFF file of 8 bits a sample, with further tags by their numbers.
 std::string Tiff(int width, int height, std::map<int, int> tags) {
   tags.insert({{256, width}, {257, height}, {258, 8}, {262, 2}, {277, 3}});
   std::string file = "II*\0\x08\0\0\0"s + Word(int(tags.size()));
@@ -50,7 +51,7 @@ std::string Tiff(int width, int height, std::map<int, int> tags) {
   return file + std::string(1000, 0);
 }
 
-// A text chunk of a PNG file that unpacks to seven megabytes.
+// Returns a text chunk of a PNG file that unpacks to seven megabytes.
 std::string PackedNote(const std::string& key) {
   const auto number = [](uint32_t value) {
     return std::string{char(value >> 24), char(value >> 16), char(value >> 8), char(value)};
@@ -79,7 +80,7 @@ class OverlayImage : public testing::Test {
   std::string Square(const char* name, Color color, int side = 8, int bits = 24) {
     return RgbaImage(side, side, Plain(color)).Save(directory.File(name), bits);
   }
-  // The first letter of the color that each of the next frames has in its corner; '-' for none.
+  // Returns the first letter of the color that each of the next frames has in its corner, or '-' for none.
   std::string Play(int frames, int x = 0) {
     std::string played;
     while (frames--) {
@@ -119,12 +120,12 @@ TEST_F(OverlayImage, PalettesGrayAndDeepSamplesAreTakenWithTheirTransparency) {
                {"palette4.png", {Red, White, Black}}, {"grey16.png", {Dark, White, Black}},
                {"grey8.tif", {Dark, White, Black}}};
   for (const auto& c : cases) {
-    ASSERT_EQ(Set(STORED_PICTURES "/depths/"s + c.name), 0u) << c.name;
+    ASSERT_EQ(Set(SourcePath("tests/core/overlay/images/depths/"s + c.name)), 0u) << c.name;
     const RgbFrame shown = Blend(overlay);
     for (int x = 0; x < 3; ++x) EXPECT_TRUE(Shows(shown, x, 0, c.shown[x], 1)) << c.name;
   }
   for (const char* name : {"float.tif", "grey_alpha.tif"})
-    EXPECT_EQ(Set(STORED_PICTURES "/depths/"s + name), status::NotSupported) << name;
+    EXPECT_EQ(Set(SourcePath("tests/core/overlay/images/depths/"s + name)), status::NotSupported) << name;
 }
 
 TEST_F(OverlayImage, ATransparentPngScalesWithoutADarkFringe) {

@@ -1,4 +1,4 @@
-// A host that loads the library at run time, plays one scene and exits without tidying up:
+// This host loads the library at run time, plays one scene and exits without tidying up:
 //
 //   loading_host <scene> <file>
 #include "orva.h"
@@ -196,7 +196,7 @@ void ExitInDoneCallback() {
 // ---- Forking
 
 void InChild(void (*work)()) {
-  constexpr unsigned LongestSeconds = 25; // less than an exit waits for files
+  constexpr unsigned LongestSeconds = 25; // an exit waits longer for files
   const pid_t child = fork();
   if (!child) {
     alarm(LongestSeconds);
@@ -237,7 +237,7 @@ void SetOwnReceiver() {
   });
 }
 
-// A recording, a start that libav refuses, and two messages of the host's own.
+// Makes a recording, a start that libav refuses, and two messages of the host's own.
 void UseBoth() {
   constexpr uint32_t NoRateOfMp2 = 8000;
   PrintLibraryLog();

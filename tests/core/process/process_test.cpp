@@ -1,5 +1,6 @@
-// The library as a guest in a host's process: when it is loaded, at the host's exit, and beside the host's own use of
-// libav.
+// This tests the library as a guest in a host's process: when it is loaded, at the host's exit, and beside the host's
+// own use of libav.
+#include "tests/support/paths.h"
 #include "tests/support/playing.h"
 #include "tests/support/temporary_directory.h"
 
@@ -10,7 +11,8 @@ class Process : public testing::Test {
  protected:
   void Play(const std::string& scene) {
     // The host cleans nothing up on purpose.
-    const std::string command = "LSAN_OPTIONS=detect_leaks=0 timeout 60 " LOADING_HOST " " + scene + " " + path + " >" +
+    const std::string command = "LSAN_OPTIONS=detect_leaks=0 timeout 60 " +
+                                BuildPath("tests/core/process/loading_host ") + scene + " " + path + " >" +
                                 directory.File("output") + " 2>" + directory.File("errors");
     const int status = std::system(command.c_str());
     output = TextOf("output");
@@ -30,7 +32,7 @@ class Process : public testing::Test {
 
 TEST_F(Process, LoadingStartsNoThreadAndChangesNoSignalHandler) {
   Play("PrintStateAroundLoad");
-  EXPECT_EQ(output, errors); // before and after
+  EXPECT_EQ(output, errors); // the states before and after loading
 }
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // their shadow memory would count
@@ -43,7 +45,7 @@ TEST_F(Process, LoadingTakesLittleMemory) {
 
 struct Leaving {
   const char* scene;
-  size_t frames; // at least so many are in a finished file; 0: the file can't be finished
+  size_t frames; // a finished file has at least so many; 0 means that the file can't be finished
 };
 void PrintTo(const Leaving& leaving, std::ostream* out) { *out << leaving.scene; }
 

@@ -21,7 +21,7 @@ struct Stream {
   AVColorRange range;
   uint32_t kind;
 };
-// With as many of the optional fields before the color description as these encoders write.
+// These encoders write as many of the optional fields before the color description as they can.
 const Stream streams[] = {
     {"libx264", "cabac=0:bframes=0:8x8dct=0:weightp=0", AV_PIX_FMT_YUV420P, AVCOL_SPC_UNSPECIFIED, AVCOL_RANGE_MPEG, 1},
     {"libx264", "interlaced=1:sar=7/5:overscan=crop", AV_PIX_FMT_YUV420P, AVCOL_SPC_SMPTE170M, AVCOL_RANGE_MPEG, 5},
@@ -58,7 +58,7 @@ TEST(StreamColor, IsReadFromWholeSetsAndNeverMadeUpFromBrokenOnes) {
       const uint32_t kind = ColorKind({sets.begin(), end});
       EXPECT_TRUE(kind == Untouched || kind == stream.kind) << end - sets.begin();
     }
-    for (int round = 0; round < 2000; ++round) { // for the sanitizers, and that it comes to an end
+    for (int round = 0; round < 2000; ++round) { // lets the sanitizers look, and shows that it comes to an end
       std::vector<uint8_t> damaged = sets;
       for (int i = 0; i < 4; ++i) damaged[random() % damaged.size()] = uint8_t(random() % 3 ? random() : 0);
       ColorKind(damaged);
@@ -66,7 +66,8 @@ TEST(StreamColor, IsReadFromWholeSetsAndNeverMadeUpFromBrokenOnes) {
   }
 }
 
-// Written by hand: no encoder here puts scaling lists into an H.264 sequence set, or reference sets into an H.265 one.
+// This is written by hand: no encoder here puts scaling lists into an H.264 sequence set, or reference sets into an
+// H.265 one.
 TEST(StreamColor, StepsOverListsOfAnyLength) {
   const auto unit = [](std::vector<uint8_t> bytes, std::string bits) {
     const std::string fullRangeBt601 = "1 0 0 1 101 1 1 00000110 00000110 00000110 1";

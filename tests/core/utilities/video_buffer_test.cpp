@@ -24,7 +24,8 @@ struct HostImage {
 };
 #define SPREAD(frame) (frame).bytes.data(), (frame).width, (frame).height, (frame).pitch
 
-// The share of bytes that differ clearly. Edges between colors may be a little soft, and low bytes of words are free.
+// Returns the share of bytes that differ clearly. Edges between colors may be a little soft, and low bytes of words are
+// free.
 double Unlike(const HostImage& a, const HostImage& b, uint32_t colorSpace = 0) {
   const size_t stride = colorSpace == color::P010 || colorSpace == color::P210 || colorSpace == color::Y416 ? 2 : 1;
   size_t unlike = 0;
@@ -32,7 +33,7 @@ double Unlike(const HostImage& a, const HostImage& b, uint32_t colorSpace = 0) {
   return double(unlike * stride) / double(a.bytes.size());
 }
 
-// Clockwise from the top left.
+// The colors go clockwise from the top left.
 Painter Quarters(int width, int height, Color first, Color second, Color third, Color fourth) {
   return [=](int x, int y) {
     return y < height / 2 ? (x < width / 2 ? first : second) : (x < width / 2 ? fourth : third);
@@ -114,7 +115,7 @@ TEST(VideoBuffer, RefusesWhatDoesNotFitAndWritesNothing) {
     EXPECT_EQ(ORVA_WARP_VIDEO_BUFFER(color::Yv12, PAIR, c.pitch, 0, 0, 9, 0, 9, 9, 0, 9, nullptr, nullptr, 0), 5u);
   }
   const Case c = {in.data(), 8, 8, 64, 16, 16, 64};
-  EXPECT_EQ(ORVA_COLORSPACE_YV12_TO_YUY2(PAIR, c.pitch, 0, 0), 5u); // larger than its source
+  EXPECT_EQ(ORVA_COLORSPACE_YV12_TO_YUY2(PAIR, c.pitch, 0, 0), 5u); // the result would be larger than its source
   EXPECT_EQ(ORVA_RESIZE_VIDEO_BUFFER(color::Mjpg, PAIR, c.pitch), 5u);
   EXPECT_EQ(ORVA_ROTATE_VIDEO_BUFFER(color::P010, PAIR, c.pitch, 10, 0, 0, 0), 5u);
   EXPECT_EQ(ORVA_ROTATE_VIDEO_BUFFER(color::Yv12, PAIR, c.pitch, NAN, 0, 0, 0), 5u);
@@ -249,7 +250,7 @@ TEST(VideoBuffer, MovesTheEyesFromEveryStereoLayoutToEveryOther) {
   }
   EXPECT_EQ(convert(color::Uyvy, 0, pair(0, false), 1, result, false), 5u);
   EXPECT_EQ(convert(color::Yuy2, 0, pair(0, false), 3, result, false), 5u);
-  EXPECT_EQ(convert(color::Yuy2, 0, {color::Yuy2, 6, 4}, 1, result, false), 5u); // an eye of three pixels
+  EXPECT_EQ(convert(color::Yuy2, 0, {color::Yuy2, 6, 4}, 1, result, false), 5u); // an eye would have three pixels
 }
 
 } // namespace

@@ -1,4 +1,4 @@
-// libFuzzer's entry: each input is a series of RTP payloads for the AV1 depacketizer. See run.sh.
+// libFuzzer calls this: each input is a series of RTP payloads for the AV1 depacketizer. See run.sh.
 #include "companions/engine/network/rtp/payloads.h"
 #include "companions/engine/network/source/av1_depacketizer.h"
 
@@ -8,9 +8,9 @@ using namespace orva;
 using namespace orva::source;
 using Unit = std::vector<uint8_t>;
 
-// The unit that this payload ends, if any.
+// Returns the unit that this payload ends, if any.
 Unit Take(Av1Depacketizer& depacketizer, Bytes payload, int64_t time) {
-  Unit exact(payload.begin(), payload.end()); // no padding that would hide a read beyond the end
+  Unit exact(payload.begin(), payload.end()); // has no padding that would hide a read beyond the end
   SourcePacket packet;
   packet.libav->data = exact.data();
   packet.libav->size = int(exact.size());
@@ -38,4 +38,7 @@ void Depacketize(Bytes input) {
 
 } // namespace
 
-extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) { return Depacketize({data, size}), 0; }
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  Depacketize({data, size});
+  return 0;
+}

@@ -1,4 +1,5 @@
-// The messages of the NDI layer. What a parser accepts must be what its writer makes, and safe to compute with.
+// This fuzzes the messages of the NDI layer. What a parser accepts must be what its writer makes, and safe to compute
+// with.
 #include "companions/engine/network/ndi/messages.h"
 
 #include <cstdlib>

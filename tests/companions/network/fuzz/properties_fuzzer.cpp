@@ -1,4 +1,4 @@
-// libFuzzer's entry: each input is what a server replies to a client's request for a property. See run.sh.
+// libFuzzer calls this: each input is what a server replies to a client's request for a property. See run.sh.
 #include "companions/engine/network/source/rtsp_parameters.h"
 #include "companions/net/tcp.h"
 

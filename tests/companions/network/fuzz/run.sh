@@ -27,7 +27,7 @@ printf '%s\n' $sources companions/engine/bitstream.cpp platform/thread.cpp $here
 clang++ $flags -fsanitize=fuzzer $out/*.o $(pkg-config --libs $libraries) -lhttp_parser \
   -Wl,--gc-sections -o $out/fuzzer
 
-# One good conversation for each way in.
+# The corpus begins with one good conversation for each way in.
 seed() { printf "$2" >$out/corpus/seed-$1; }
 fuzz() { cd $out && exec ./fuzzer corpus -max_len=4096 -max_total_time="${1:-120}"; }
 if [ $target = av1 ]; then

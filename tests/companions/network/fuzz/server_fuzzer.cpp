@@ -1,4 +1,4 @@
-// libFuzzer's entry: each input is one connection to a running RTSP, tunnel, RTMP or HTTP-FLV port. See run.sh.
+// libFuzzer calls this: each input is one connection to a running RTSP, tunnel, RTMP or HTTP-FLV port. See run.sh.
 #include "companions/engine/network/running_sender.h"
 #include "companions/net/encoding.h"
 #include "tests/support/tcp_peer.h"
@@ -83,8 +83,14 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
       {rtmp.port, handshake},   {lockedRtmp.port, handshake}, {rtmp.httpPort, ""},
       {lockedRtmp.httpPort, ""}};
   const size_t way = data[0] % (std::size(ways) + 2);
-  if (way == std::size(ways)) return DeliverInSession(rtsp.port, bytes), 0;
-  if (way > std::size(ways)) return DeliverThroughTunnel(rtsp.httpPort, bytes), 0;
+  if (way == std::size(ways)) {
+    DeliverInSession(rtsp.port, bytes);
+    return 0;
+  }
+  if (way > std::size(ways)) {
+    DeliverThroughTunnel(rtsp.httpPort, bytes);
+    return 0;
+  }
   test::TcpPeer peer(ways[way].first);
   Deliver(peer, ways[way].second + bytes);
   return 0;
