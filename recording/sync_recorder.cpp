@@ -1,6 +1,7 @@
 #include "recording/sync_recorder.h"
 
-#include "companions/ascii.h"
+#include "companions/engine/containers/container.h"
+#include "core/record/file_name.h"
 #include "core/runtime/clock.h"
 #include "recording/pool.h"
 #include "include/orva/media.h"
@@ -77,10 +78,10 @@ std::unique_ptr<RecordMember> FindRecorderMember(uint32_t record) {
 }
 
 bool CAVSyncRecorder::IsMemberName(const char* fileName) {
-  constexpr std::string_view extensions[] = {".mp4", ".flv", ".ts",   ".asf", ".wmv",
-                                             ".wma", ".wav", ".m3u8", ".mov", ".dcm"};
   const char* const dot = fileName ? std::strrchr(fileName, '.') : nullptr;
-  return dot && std::ranges::count(extensions, LowerCase(dot)) > 0;
+  if (!dot || !IsBareExtension(dot)) return false;
+  const ContainerFormat format = FindContainerFormat(dot);
+  return format.joinsGroups && FindExtension(dot) == format.extensions[0].text;
 }
 
 bool CAVSyncRecorder::ShareOneFile(const std::vector<Member>& members) {

@@ -1,6 +1,7 @@
 #include "broadcast/client/stream_recording.h"
 
 #include "companions/engine/containers/audio_framing.h"
+#include "companions/engine/containers/container.h"
 #include "core/api/failure.h"
 #include "core/runtime/log.h"
 #include "core/video_format.h"
@@ -10,9 +11,6 @@ namespace orva::client {
 namespace {
 
 constexpr bool IsAac(uint32_t format) { return format == audio::Aac || format == audio::AacAdts; }
-constexpr bool FilesHold(uint32_t format) {
-  return format == audio::Pcm || IsAac(format) || format == audio::Mp2 || format == audio::Mp3 || format == audio::Ac3;
-}
 
 bool HasSameAudio(const NetworkFormat& a, const NetworkFormat& b) {
   return a.audioFormat == b.audioFormat && a.pcm == b.pcm;
@@ -87,7 +85,7 @@ std::optional<FileStreams> StreamRecording::Prepare() {
   const uint32_t videoFormat = format.isRaw ? video::Raw : VideoFormatOf(format.videoCodec),
                  received = format.audioFormat;
   const uint32_t written =
-      FileSink::FitAudioFormat(active->request.target, videoFormat, FilesHold(received) ? received : audio::Aac);
+      FileSink::FitAudioFormat(active->request.target, videoFormat, IsHeldByFiles(received) ? received : audio::Aac);
   active->transcoder.reset();
   if (format.pcm.IsSet() && written != received && !(IsAac(written) && IsAac(received))) {
     active->transcoder = std::make_unique<AudioTranscoder>(format.pcm, files, stream);

@@ -5,19 +5,12 @@
 namespace orva {
 
 bool FindContainer(std::string_view name, Container* container) {
-  const FileExtension* extension = FindExtension(name);
-  *container = extension ? extension->container : Container::Avi;
-  return extension;
+  *container = FindContainerFormat(name).container;
+  return !FindExtension(name).empty();
 }
 
 const char* StreamOnlyName(const std::string& fileName) {
-  constexpr std::pair<Container, const char*> names[] = {
-      {Container::Ts, ".TS"}, {Container::M3u8, ".M3U8"}, {Container::Flv, ".FLV"}, {Container::Mp4, ".FMP4"}};
-  Container container;
-  if (!FindContainer(" " + fileName, &container)) return nullptr; // the name may be nothing but the extension
-  for (const auto& [kind, name] : names)
-    if (kind == container) return name;
-  return nullptr;
+  return FindContainerFormat(" " + fileName).streamName; // the name may be nothing but the extension
 }
 
 std::string ExpandTime(std::string_view name, char mark, const platform::LocalTime& time) {

@@ -1,5 +1,6 @@
 #include "core/record/file_sink.h"
 
+#include "core/record/file_name.h"
 #include "include/orva/recording.h"
 #include "include/orva/media.h"
 

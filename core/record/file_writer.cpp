@@ -1,5 +1,7 @@
 #include "core/record/file_writer.h"
 
+#include "companions/engine/containers/container.h"
+#include "core/record/file_name.h"
 #include "core/runtime/log.h"
 #include "core/video_format.h"
 
@@ -21,33 +23,6 @@ int64_t TicksOrZero(double seconds) {
 // Stamps count as signed: with B-frames the first frames are decoded before time 0.
 bool IsTime(uint64_t stamp) { return int64_t(stamp) > -FarthestTime && int64_t(stamp) < FarthestTime; }
 bool HasTimes(const Packet& packet) { return IsTime(packet.decodeTime) && IsTime(packet.presentationTime); }
-
-bool CanCallBack(Container kind) {
-  return kind == Container::Mp4 || kind == Container::Flv || kind == Container::Ts || kind == Container::M3u8;
-}
-
-uint32_t AudioFormatFor(Container kind, uint32_t wanted) {
-  switch (kind) {
-    case Container::Avi:
-    case Container::Wma:
-    case Container::Wav:
-    case Container::Dcm:
-      return audio::Pcm;
-    case Container::Mp4:
-    case Container::Mov:
-    case Container::Asf:
-    case Container::Wmv:
-      return wanted == audio::AacAdts ? audio::Aac : wanted;
-    case Container::Flv:
-    case Container::Ts:
-    case Container::M3u8:
-      return wanted == audio::Pcm || wanted == audio::Aac ? audio::AacAdts : wanted;
-    case Container::Mp3:
-      return audio::Mp3;
-    default:
-      return wanted;
-  }
-}
 
 } // namespace
 
@@ -72,7 +47,7 @@ void CAVFileWriter::SetDoneCallback(DoneCallback newDone, DoneCallback newLost) 
 void CAVFileWriter::CheckCreateParameters(const char* name, uint32_t* videoFormat, uint32_t* audioFormat) {
   Container kind;
   // The name may be nothing but an extension here.
-  if (FindContainer(std::string(" ") + (name ? name : ""), &kind)) *audioFormat = AudioFormatFor(kind, *audioFormat);
+  if (FindContainer(std::string(" ") + (name ? name : ""), &kind)) *audioFormat = FormatOf(kind).AudioFor(*audioFormat);
   WriteLog("CAVFileWriter::CheckCreateParameters( %08X, %08X, %08X ) SUCCESS!!", kind, *videoFormat, *audioFormat);
   const std::lock_guard guard(lock);
   if (!record.current.file) container = kind;
@@ -90,7 +65,7 @@ bool CAVFileWriter::Create(const FileRequest& wanted) {
   if (HasFlag(record_flag::PassThrough)) request.flags = record_flag::PassThrough;
   record.name = ExpandTime(request.name, '$', platform::ReadLocalTime());
   FindContainer(record.name, &container);
-  if (!CanCallBack(container)) media = nullptr;
+  if (!FormatOf(container).streamName) media = nullptr;
   done = lost = nullptr;
 
   if (record.name.empty() || record.name.size() > LongestName || !OpenFile(true)) {
@@ -189,7 +164,7 @@ std::shared_ptr<FileClose> CAVFileWriter::Close(bool log) {
   HandOff(record.previous);
   HandOff(record.current);
   record = {};
-  container = Container::Avi;
+  container = {};
   encryptionKey.clear();
   std::ranges::fill(streams, StreamFormat());
   done = lost = nullptr;
@@ -276,7 +251,7 @@ bool CAVFileWriter::IsPreviousNeeded() const {
 // ---- Packets
 
 // Returns the time in the recording that is 0 in the current file. Transport streams keep one timeline.
-int64_t CAVFileWriter::FileStart() const { return container == Container::Ts ? 0 : record.cutTime; }
+int64_t CAVFileWriter::FileStart() const { return FormatOf(container).keepsTimeline ? 0 : record.cutTime; }
 
 // No stream can begin before its file, so one that is to come earlier makes the others later.
 int64_t CAVFileWriter::OffsetOf(uint32_t index) const {
@@ -378,7 +353,7 @@ bool CAVFileWriter::SetMetadata(const uint8_t* data, uint32_t length, uint64_t s
   segment.hasStream.set(index);
   const int64_t start = FileStart(), time = std::max(int64_t(block.decodeTime) + OffsetOf(index), start);
   // The track begins with the file, except in a transport stream, whose tracks come as they like.
-  if (isFirst && time > start && container != Container::Ts && container != Container::M3u8)
+  if (isFirst && time > start && !FormatOf(container).structure->isTransportStream)
     LUMSDK_FILE_SET_METADATA(segment.file->Renderer(), Filler, sizeof Filler, start, type);
   return LUMSDK_FILE_SET_METADATA(segment.file->Renderer(), data, length, time, type);
 }
@@ -395,9 +370,7 @@ void CAVFileWriter::SetStartReference(uint32_t stream, uint64_t time) {
 
 // ---- What has been written
 
-bool CAVFileWriter::IsAudioOnly() const {
-  return container == Container::Wma || container == Container::Wav || container == Container::Mp3;
-}
+bool CAVFileWriter::IsAudioOnly() const { return FormatOf(container).IsAudioOnly(); }
 
 uint64_t CAVFileWriter::BytesPerSecond(uint32_t stream) const {
   const StreamFormat& format = streams[stream];
@@ -430,11 +403,6 @@ bool CAVFileWriter::GetRecordedDuration(uint32_t stream, double* seconds, uint64
 EngineHandle CAVFileWriter::Renderer() const {
   const std::lock_guard guard(lock);
   return record.current.file ? record.current.file->Renderer() : NoComponent;
-}
-
-Container CAVFileWriter::Kind() const {
-  const std::lock_guard guard(lock);
-  return container;
 }
 
 std::string CAVFileWriter::FileName() const {

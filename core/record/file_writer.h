@@ -72,7 +72,6 @@ class CAVFileWriter : public CAVBaseS {
 
   bool IsOpen() const { return Renderer() >= 0; }
   EngineHandle Renderer() const;
-  Container Kind() const;
   std::string FileName() const;
 
   void RequestSegment(); // at the next key frame, or audio block where audio decides
@@ -130,7 +129,7 @@ class CAVFileWriter : public CAVBaseS {
 
   mutable std::mutex lock; // guards the members below; never held while a close is waited for
   Record record;
-  Container container = Container::Avi;
+  Container container = {};
   std::string encryptionKey;
   DoneCallback done, lost;
   MediaCallback media;

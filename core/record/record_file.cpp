@@ -1,8 +1,10 @@
 #include "core/record/record_file.h"
 
+#include "companions/engine/containers/container.h"
 #include "core/api/failure.h"
 #include "core/api/status.h"
 #include "core/disc/burning_driver.h"
+#include "core/record/file_name.h"
 #include "core/runtime/configuration.h"
 #include "core/runtime/log.h"
 #include "core/runtime/services.h"
@@ -48,7 +50,7 @@ bool RecordFile::Open() {
   if (!playlistDirectory.empty()) record.playlistDirectory = playlistDirectory.c_str();
   if (!playlistName.empty()) record.playlistName = playlistName.c_str();
   std::optional<LibraryServices> database; // the renderer of a numbered file takes it over
-  if (target.container == Container::Jux) database.emplace();
+  if (FormatOf(target.container).isListed) database.emplace();
   renderer = LUMSDK_CREATE(RendererName().c_str(), 0, record); // file renderers may share an index
   return renderer >= 0;
 }
@@ -63,11 +65,10 @@ bool RecordFile::Claim() {
   return claim.has_value();
 }
 
-// This is for a name such as "E:\cap.ts" while the burning driver of drive E is started. A disc is written straight
-// through, and only these two containers never go back.
+// The name is one such as "E:\cap.ts", and the burning driver of drive E is started.
 bool RecordFile::OpenOnDisc() {
   const char drive = target.name[0];
-  if (target.container != Container::Flv && target.container != Container::Ts) return false;
+  if (!FormatOf(target.container).fitsDisc) return false;
   claim = FileClaim::ForDisc(drive);
   if (!claim || disc::CreateFile(drive, target.name.c_str() + 2) != disc::Done) return false;
   discDrive = drive;
@@ -76,9 +77,10 @@ bool RecordFile::OpenOnDisc() {
 
 std::string RecordFile::RendererName() const {
   const std::string prefix = "Tolvek Brisan File Renderer ";
-  if (discDrive) return prefix + (target.container == Container::Flv ? ".FLV" : ".TS");
+  const ContainerFormat& format = FormatOf(target.container);
+  if (discDrive) return prefix + format.streamName;
   // The renderer takes the mark of the wide form off the path, so a name that ends in it by itself needs another.
-  const bool isMarked = target.container == Container::Ts && (target.isWide || target.name.ends_with("_W"));
+  const bool isMarked = format.hasWideForm && (target.isWide || target.name.ends_with("_W"));
   return prefix + target.name + (isMarked ? "_W" : "");
 }
 
@@ -157,7 +159,7 @@ void RecordFile::FileCloseThread(const platform::LocalTime& closeTime, const Don
 
 void RecordFile::Rename(const platform::LocalTime& closeTime) const {
   const std::string finalName = ExpandTime(target.name, '%', closeTime);
-  if (finalName == target.name || target.container == Container::Jux || workingDirectory.empty()) return;
+  if (finalName == target.name || FormatOf(target.container).isListed || workingDirectory.empty()) return;
   const std::filesystem::path directory = workingDirectory;
   const bool isMoved = platform::MoveFileWithoutReplacing(directory / target.name, directory / finalName);
   WriteLog(isMoved ? "FileCloseThread( %s )" : "FileCloseThread( %s ) FAIL!!", finalName);

@@ -5,9 +5,9 @@
 
 #include "companions/engine/api/file_writer.h"
 #include "core/api/status.h"
-#include "core/record/file_name.h"
 #include "core/record/open_files.h"
 #include "core/runtime/background.h"
+#include "platform/program.h"
 
 #include <atomic>
 #include <functional>
@@ -15,6 +15,8 @@
 #include <memory>
 
 namespace orva {
+
+enum class Container : uint32_t; // containers/container.h has what is true of each
 
 // Both may be called after the writer is gone, so they must own what they use.
 using DoneCallback = std::function<void(const char* fileName)>;
@@ -39,7 +41,7 @@ class RecordFile final : public FileClose, public std::enable_shared_from_this<R
  public:
   struct Target {
     std::string name;
-    Container container = Container::Avi;
+    Container container = {};
     bool isWide = false, isFailSafe = false, isLaterSegment = false, isOffline = false;
     int64_t start = 0; // see RendererRecord
     MediaCallback media;

@@ -1,7 +1,9 @@
 #include "files/editing/edited_file.h"
 
 #include "companions/bytes.h"
+#include "companions/engine/containers/container.h"
 #include "core/api/failure.h"
+#include "core/record/file_name.h"
 #include "files/editing/operation.h"
 #include "include/orva/media.h"
 #include "platform/output_file.h"
@@ -17,11 +19,9 @@ EditedFile::EditedFile() : sink({.failure = [this](const char*, uint32_t) { hasF
 
 Status EditedFile::Open(const std::string& wantedName, FileStreams streams) {
   name = wantedName;
-  Container container;
-  FindContainer(name, &container);
-  // Such files get an entry in a database or an archive under the name that they are written with, which is not the
-  // final one here.
-  if (container == Container::Jux || container == Container::Dcm)
+  const ContainerFormat format = FindContainerFormat(name);
+  // These are entered in a database or an archive under the name that they are written with.
+  if (format.isListed || format.isDicom)
     return Fail(status::NotSupported, "%s: only recorders write this container", name);
   if (!staged.Create(name)) return Fail(status::Failed, "%s can't be created: %s", name, WhyUnwritable(name));
   FileTarget target;

@@ -1,122 +1,282 @@
 #include "companions/engine/containers/container.h"
 
-#include "companions/engine/containers/audio_framing.h"
+#include "companions/ascii.h"
+#include "companions/engine/containers/empty_tracks.h"
+#include "companions/engine/containers/track.h"
 
 #include <algorithm>
 
-extern "C" {
-#include <libavutil/mathematics.h>
-}
-
-namespace orva::containers {
+namespace orva {
 namespace {
 
-constexpr uint32_t Many = StreamsOfAKind;
+// ---- Structures
+
+constexpr FileStructure avi = {
+    .muxer = "avi",
+    .options = "flipped_raw_rgb=1", // RGB is stored bottom-up, as AVI has it by nature
+    .video = {color::H264, color::H265, color::Av01, color::Mpg2, color::Bgr24, color::Bgra32, color::Yuy2, color::Uyvy,
+              color::Yv12, color::I420, color::Nv12, color::Yv24, color::Y800, color::P010, color::P210, color::Y416},
+    .audio = {audio::Pcm, audio::Aac, audio::AacAdts, audio::Mp2, audio::Mp3},
+    .namesRawFrames = true,
+    .h265Tag = FourCc("HEVC"),
+    .eraseEmptyTracks = containers::EraseInAvi,
+    .erasesLastTracksOnly = true,
+    .hasTimes = false,
+    .hasIndexAtEnd = true,
+};
+
+constexpr char fragments[] = "use_editlist=0:frag_duration=1000000:movflags=empty_moov+frag_keyframe+default_base_moof";
+constexpr int64_t farthestStepInBoxes = INT32_MAX / 2; // there are 32 bits for the distance between two times
+
+constexpr FileStructure quickTime = {
+    .muxer = "mov",
+    .streamOptions = "+skip_trailer",
+    .fragmentOptions = fragments,
+    .video = {color::H264, color::H265, color::Mpg2, color::Yuy2, color::Uyvy},
+    .audio = {audio::Pcm, audio::Aac, audio::AacAdts, audio::Mp2, audio::Mp3, audio::Ac3},
+    .hasMetadata = true,
+    .h265Tag = FourCc("hvc1"),
+    .eraseEmptyTracks = containers::EraseInMp4,
+    .farthestStep = farthestStepInBoxes,
+    .hasIndexAtEnd = true,
+    .hasHeaderAtEnd = true,
+    .takesNotes = true,
+};
+
+constexpr FileStructure mp4 = {
+    .muxer = "mp4",
+    .streamOptions = "+skip_trailer",
+    .fragmentOptions = fragments,
+    .video = {color::H264, color::H265, color::Av01, color::Mpg2},
+    .audio = {audio::Pcm, audio::Aac, audio::AacAdts, audio::Mp2, audio::Mp3, audio::Ac3},
+    .withPcm = &quickTime, // PCM has no place in MP4 itself; players know it the QuickTime way
+    .hasMetadata = true,
+    .hasThumbnail = true,
+    .h265Tag = FourCc("hvc1"),
+    .eraseEmptyTracks = containers::EraseInMp4,
+    .farthestStep = farthestStepInBoxes,
+    .hasIndexAtEnd = true,
+    .hasHeaderAtEnd = true,
+    .takesNotes = true,
+};
+
+constexpr FileStructure flv = {
+    .muxer = "flv",
+    .streamOptions = "flvflags=no_duration_filesize",
+    .video = {color::H264},
+    .audio = {audio::Aac, audio::AacAdts, audio::Mp3},
+};
+
+constexpr FileStructure transportStream = {
+    .muxer = "mpegts",
+    .options = "mpegts_flags=initial_discontinuity",
+    .video = {color::H264, color::H265, color::Mpg2},
+    .audio = {audio::Aac, audio::AacAdts, audio::Mp2, audio::Mp3, audio::Ac3},
+    .hasMetadata = true,
+    .isTransportStream = true,
+};
+
+constexpr FileStructure asf = {
+    .muxer = "asf",
+    .video = {color::H264, color::Av01, color::Mpg2},
+    .audio = {audio::Pcm, audio::Aac, audio::AacAdts, audio::Mp2, audio::Mp3},
+    .eraseEmptyTracks = containers::EraseInAsf,
+    .hasOneOrder = true,
+    .hasIndexAtEnd = true,
+};
+
+constexpr FileStructure wav = {.muxer = "wav", .options = "rf64=auto", .audio = {audio::Pcm}, .hasTimes = false};
+
+constexpr FileStructure mp3 = {.muxer = "mp3", .audio = {audio::Mp3}, .hasTimes = false, .statesPriming = true};
+
+// ---- Containers
+
+constexpr uint32_t Many = containers::StreamsOfAKind;
 
 constexpr ContainerFormat formats[] = {
-    {Container::Avi, "avi", Avi, Many, Many},  {Container::Mp4, "mp4", Mp4, Many, Many},
-    {Container::Mov, "mov", Mov, Many, Many},  {Container::Flv, "flv", Flv, 1, 1},
-    {Container::Ts, "mpegts", Ts, Many, Many}, {Container::M3u8, "mpegts", Ts, Many, Many},
-    {Container::Asf, "asf", Asf, Many, Many},  {Container::Wmv, "asf", Asf, Many, Many},
-    {Container::Wma, "asf", Asf, 0, Many},     {Container::Wav, "wav", Wav, 0, 1},
-    {Container::Mp3, "mp3", Mp3, 0, 1},        {Container::Jux, "mp4", Mp4, Many, Many, /*isFragmented=*/true},
-    {Container::Dcm, "mp4", Mp4, 1, 1},
+    {
+        .container = Container::Avi,
+        .extensions = {{"AVI"}},
+        .structure = &avi,
+        .videoTracks = Many,
+        .audioTracks = Many,
+        .onlyAudio = audio::Pcm,
+    },
+    {
+        .container = Container::Mp4,
+        .extensions = {{"MP4"}, {"FMP4", /*isFragmented=*/true}},
+        .structure = &mp4,
+        .videoTracks = Many,
+        .audioTracks = Many,
+        .aac = audio::Aac,
+        .streamName = ".FMP4",
+        .joinsGroups = true,
+    },
+    {
+        .container = Container::Flv,
+        .extensions = {{"FLV"}},
+        .structure = &flv,
+        .videoTracks = 1,
+        .audioTracks = 1,
+        .aac = audio::AacAdts,
+        .streamName = ".FLV",
+        .fitsDisc = true,
+        .joinsGroups = true,
+    },
+    {
+        .container = Container::Ts,
+        .extensions = {{"TS"}, {"TS_W"}, {"TS+"}},
+        .structure = &transportStream,
+        .videoTracks = Many,
+        .audioTracks = Many,
+        .aac = audio::AacAdts,
+        .streamName = ".TS",
+        .fitsDisc = true,
+        .joinsGroups = true,
+        .hasWideForm = true,
+        .keepsTimeline = true,
+    },
+    {
+        .container = Container::Asf,
+        .extensions = {{"ASF"}},
+        .structure = &asf,
+        .videoTracks = Many,
+        .audioTracks = Many,
+        .aac = audio::Aac,
+        .joinsGroups = true,
+    },
+    {
+        .container = Container::Jux,
+        .extensions = {{"JUX"}},
+        .structure = &mp4,
+        .videoTracks = Many,
+        .audioTracks = Many,
+        .isFragmented = true,
+        .isListed = true,
+    },
+    {
+        .container = Container::Wmv,
+        .extensions = {{"WMV"}},
+        .structure = &asf,
+        .videoTracks = Many,
+        .audioTracks = Many,
+        .aac = audio::Aac,
+        .joinsGroups = true,
+    },
+    {
+        .container = Container::Wma,
+        .extensions = {{"WMA"}},
+        .structure = &asf,
+        .videoTracks = 0,
+        .audioTracks = Many,
+        .onlyAudio = audio::Pcm,
+        .joinsGroups = true,
+    },
+    {
+        .container = Container::Wav,
+        .extensions = {{"WAV"}},
+        .structure = &wav,
+        .videoTracks = 0,
+        .audioTracks = 1,
+        .onlyAudio = audio::Pcm,
+        .joinsGroups = true,
+    },
+    {
+        .container = Container::M3u8,
+        .extensions = {{"M3U8"}},
+        .structure = &transportStream,
+        .videoTracks = Many,
+        .audioTracks = Many,
+        .aac = audio::AacAdts,
+        .streamName = ".M3U8",
+        .takesKey = false, // it would have to tell its players where the key lies
+        .isPlaylist = true,
+        .joinsGroups = true,
+    },
+    {
+        .container = Container::Mp3,
+        .extensions = {{"MP3"}},
+        .structure = &mp3,
+        .videoTracks = 0,
+        .audioTracks = 1,
+        .onlyAudio = audio::Mp3,
+    },
+    {
+        .container = Container::Mov,
+        .extensions = {{"MOV"}},
+        .structure = &quickTime,
+        .videoTracks = Many,
+        .audioTracks = Many,
+        .aac = audio::Aac,
+        .joinsGroups = true,
+    },
+    {
+        .container = Container::Dcm,
+        .extensions = {{"DCM"}},
+        .structure = &mp4,
+        .videoTracks = 1,
+        .audioTracks = 1,
+        .onlyAudio = audio::Pcm, // the envelope makes AAC of it
+        .takesKey = false,       // DICOM's header is not part of the stream
+        .isDicom = true,
+        .joinsGroups = true,
+    },
 };
 
-struct CodecRow {
-  uint32_t code;
-  AVCodecID id;
-  uint32_t families;
-};
-constexpr CodecRow videoCodecs[] = {
-    {color::H264, AV_CODEC_ID_H264, Avi | Mp4 | Mov | Flv | Ts | Asf},
-    {color::H265, AV_CODEC_ID_HEVC, Avi | Mp4 | Mov | Ts},
-    {color::Av01, AV_CODEC_ID_AV1, Avi | Mp4 | Asf},
-    {color::Mpg2, AV_CODEC_ID_MPEG2VIDEO, Avi | Mp4 | Mov | Ts | Asf},
-    {color::Bgr24, AV_CODEC_ID_RAWVIDEO, Avi},
-    {color::Bgra32, AV_CODEC_ID_RAWVIDEO, Avi},
-    {color::Yuy2, AV_CODEC_ID_RAWVIDEO, Avi | Mov},
-    {color::Uyvy, AV_CODEC_ID_RAWVIDEO, Avi | Mov},
-    {color::Yv12, AV_CODEC_ID_RAWVIDEO, Avi},
-    {color::I420, AV_CODEC_ID_RAWVIDEO, Avi},
-    {color::Nv12, AV_CODEC_ID_RAWVIDEO, Avi},
-    {color::Yv24, AV_CODEC_ID_RAWVIDEO, Avi},
-    {color::Y800, AV_CODEC_ID_RAWVIDEO, Avi},
-    {color::P010, AV_CODEC_ID_RAWVIDEO, Avi},
-    {color::P210, AV_CODEC_ID_RAWVIDEO, Avi},
-    {color::Y416, AV_CODEC_ID_RAWVIDEO, Avi},
-};
-constexpr CodecRow audioCodecs[] = {
-    {audio::Pcm, AV_CODEC_ID_PCM_S16LE, Avi | Mp4 | Mov | Asf | Wav},
-    {audio::Aac, AV_CODEC_ID_AAC, Avi | Mp4 | Mov | Flv | Ts | Asf},
-    {audio::AacAdts, AV_CODEC_ID_AAC, Avi | Mp4 | Mov | Flv | Ts | Asf},
-    {audio::Mp2, AV_CODEC_ID_MP2, Avi | Mp4 | Mov | Ts | Asf},
-    {audio::Mp3, AV_CODEC_ID_MP3, Avi | Mp4 | Mov | Flv | Ts | Asf | Mp3},
-    {audio::Ac3, AV_CODEC_ID_AC3, Mp4 | Mov | Ts},
-};
-constexpr uint32_t FamiliesWithMetadata = Mp4 | Mov | Ts;
+bool Lists(std::initializer_list<uint32_t> codecs, uint32_t code) { return std::ranges::count(codecs, code) > 0; }
 
-AVCodecID Find(std::span<const CodecRow> rows, uint32_t code, const ContainerFormat& format) {
-  for (const CodecRow& row : rows)
-    if (row.code == code && format.Is(row.families)) return row.id;
-  return AV_CODEC_ID_NONE;
-}
+struct Match {
+  const ContainerFormat* format = &FormatOf(Container::Avi);
+  FileExtension extension = {};
+};
 
-AVCodecID PcmOfDepth(uint32_t bits) {
-  switch (bits) {
-    case 8:
-      return AV_CODEC_ID_PCM_U8;
-    case 16:
-      return AV_CODEC_ID_PCM_S16LE;
-    case 24:
-      return AV_CODEC_ID_PCM_S24LE;
-    case 32:
-      return AV_CODEC_ID_PCM_S32LE;
-    default:
-      return AV_CODEC_ID_NONE;
-  }
+// The longest extension counts, since "FMP4" ends in another.
+Match FindMatch(std::string_view name) {
+  Match found;
+  const std::string upper = UpperCase(name);
+  for (const ContainerFormat& format : formats)
+    for (const FileExtension& extension : format.extensions)
+      if (upper.size() > extension.text.size() && upper.ends_with(extension.text) &&
+          extension.text.size() > found.extension.text.size())
+        found = {&format, extension};
+  return found;
 }
 
 } // namespace
 
-std::optional<ContainerFormat> FindContainerFormat(std::string_view name) {
-  const FileExtension* extension = FindExtension(name);
-  const auto row =
-      std::ranges::find(formats, extension ? extension->container : Container::Avi, &ContainerFormat::container);
-  if (row == std::end(formats)) return std::nullopt;
-  ContainerFormat format = *row;
-  format.isFragmented |= extension && extension->text == "FMP4";
+const ContainerFormat& FormatOf(Container container) {
+  return *std::ranges::find(formats, container, &ContainerFormat::container);
+}
+
+ContainerFormat FindContainerFormat(std::string_view fileName) {
+  const Match found = FindMatch(fileName);
+  ContainerFormat format = *found.format;
+  format.isFragmented |= found.extension.isFragmented;
   return format;
 }
 
-bool Track::IsCompressedVideo() const { return kind == Kind::Video && !FindColorSpace(codec); }
+std::string_view FindExtension(std::string_view fileName) { return FindMatch(fileName).extension.text; }
 
-bool Track::IsPcm() const { return kind == Kind::Audio && codec == audio::Pcm; }
-
-uint32_t Track::CodecFrameSamples() const { return audio::FrameSamples(codec, sampleRate); }
-
-uint32_t Track::PrimingSamples() const { return kind == Kind::Audio ? audio::PrimingSamples(codec) : 0; }
-
-int64_t Track::AudioDuration(int64_t samples) const {
-  return samples ? av_rescale(samples, TicksPerSecond, sampleRate) : 0;
+bool IsBareExtension(std::string_view fileName) {
+  const std::string_view extension = FindExtension(fileName);
+  return !extension.empty() && fileName[0] == '.' && fileName.size() == 1 + extension.size();
 }
 
-bool HasVideo(const Tracks& tracks) {
-  return std::any_of(tracks.begin(), tracks.begin() + FirstAudioTrack, [](const auto& track) { return track; });
+bool IsHeldByFiles(uint32_t audioFormat) {
+  return std::ranges::any_of(formats, [&](const ContainerFormat& format) { return format.HoldsAudio(audioFormat); });
 }
 
-std::optional<uint32_t> FindVideoCode(AVCodecID id) {
-  for (const CodecRow& row : videoCodecs)
-    if (row.id == id && id != AV_CODEC_ID_RAWVIDEO) return row.code;
-  return std::nullopt;
+bool ContainerFormat::HoldsVideo(uint32_t fourCc, bool hasPcm) const {
+  return Lists(structure->video, fourCc) && Lists(StructureFor(hasPcm).video, fourCc);
 }
 
-AVCodecID FindTrackCodec(const ContainerFormat& format, const Track& track) {
-  if (track.kind == Track::Kind::Video) return Find(videoCodecs, track.codec, format);
-  if (track.kind == Track::Kind::Metadata)
-    return format.Is(FamiliesWithMetadata) ? AV_CODEC_ID_BIN_DATA : AV_CODEC_ID_NONE;
-  const AVCodecID id = Find(audioCodecs, track.codec, format);
-  return id == AV_CODEC_ID_PCM_S16LE ? PcmOfDepth(track.bitsPerSample) : id;
+bool ContainerFormat::HoldsAudio(uint32_t audioFormat) const { return Lists(structure->audio, audioFormat); }
+
+uint32_t ContainerFormat::AudioFor(uint32_t wanted) const {
+  if (onlyAudio) return *onlyAudio;
+  const bool isAac = wanted == audio::Aac || wanted == audio::AacAdts;
+  const bool lacksPcm = wanted == audio::Pcm && !HoldsAudio(audio::Pcm);
+  return isAac || lacksPcm ? aac.value_or(wanted) : wanted;
 }
 
-} // namespace orva::containers
+} // namespace orva

@@ -1,90 +1,118 @@
-// The engine's file renderer. The path of a packet from the feeding thread to the disk:
-//
-//   FileRenderer -> WriteQueue | ContainerWriter -> Interleaver -> Muxer -> Output (-> FileCipher) -> file, callback
-//
-// Everything right of the bar runs on the renderer's own thread. This header lists the containers that are written and
-// what each can hold.
+// Describes the containers of recordings. The table in container.cpp has a row for each, with all that is true of it:
+// the library chooses names and codecs by it, and the engine writes by it. This header is free of libav, so that both
+// can ask.
 #pragma once
 
-#include "companions/engine/bitstream.h"
-#include "companions/engine/containers/extensions.h"
-#include "companions/engine/media_types.h"
-
-#include <array>
+#include <cstdint>
+#include <initializer_list>
 #include <optional>
-#include <string>
+#include <span>
 #include <string_view>
+#include <vector>
 
-extern "C" {
-#include <libavcodec/codec_id.h>
-}
+namespace orva {
 
-namespace orva::containers {
+enum class Container : uint32_t { Avi, Mp4, Flv, Ts, Asf, Jux, Wmv, Wma, Wav, M3u8, Mp3, Mov, Dcm };
 
-enum Family : uint32_t { Avi = 1, Mp4 = 2, Mov = 4, Flv = 8, Ts = 16, Asf = 32, Wav = 64, Mp3 = 128 };
+struct FileExtension {
+  std::string_view text; // in capitals
+  bool isFragmented = false;
+};
+
+// A structure is how the bytes of a file are arranged, and what finds room in it. Containers that differ only in their
+// names and uses have it in common.
+struct FileStructure {
+  // The muxer is libavformat's, and its options are written as "name=value:name=value". Those of a stream are appended
+  // when the muxer can't go back in what it has written. Those of fragments take the place of `options`; null: there is
+  // no fragmented form.
+  const char* muxer;
+  const char* options = "";
+  const char* streamOptions = "";
+  const char* fragmentOptions = nullptr;
+
+  // ---- Tracks
+  std::initializer_list<uint32_t> video = {}, audio = {}; // FourCCs of frames, audio codes of audio
+  // A file with PCM is written in this structure instead. Its video must fit in both.
+  const FileStructure* withPcm = nullptr;
+  bool hasMetadata = false; // there can be a track of timed data
+  bool hasThumbnail = false;
+  bool namesRawFrames = false; // by any FourCC; others know a few of libav's pixel formats
+  uint32_t h265Tag = 0;        // the name that players look for, unless the muxer writes it by itself
+  // Turns the entries of tracks that stayed empty into padding, see empty_tracks.h. Without it, a track that misses the
+  // start of the file is lost, except in a transport stream.
+  void (*eraseEmptyTracks)(std::span<uint8_t> header, const std::vector<bool>& isEmpty) = nullptr;
+  bool erasesLastTracksOnly = false; // a track's number is its place
+
+  // ---- Times
+  bool hasTimes = true;                 // else the place of a frame or sample says when it is played
+  bool hasOneOrder = false;             // times never go back, even across tracks
+  int64_t farthestStep = INT64_MAX / 4; // between two times of a track, in its units
+  bool statesPriming = false;           // with the first packet
+  // It takes tracks at any time, can be interrupted and entered anywhere, and keeps the times that its packets have.
+  bool isTransportStream = false;
+
+  // ---- The end of the file. Fragments are complete by themselves and need nothing of this.
+  bool hasIndexAtEnd = false;
+  // The header has the tags and the list of tracks. It also has an edit list, which can hide what lies before time 0.
+  bool hasHeaderAtEnd = false;
+  bool takesNotes = false; // for a repair, see sample_notes.h
+
+  bool TakesLateTracks() const { return isTransportStream || eraseEmptyTracks; }
+};
 
 struct ContainerFormat {
   Container container;
-  const char* muxer; // of libavformat
-  Family family;
+  FileExtension extensions[3]; // the usual one first
+  const FileStructure* structure;
   uint32_t videoTracks, audioTracks; // at most
   bool isFragmented = false;         // made of pieces that are complete by themselves
 
-  bool Is(uint32_t families) const { return family & families; }
-  bool HasIndexAtEnd() const { return Is(Avi | Asf | Mp4 | Mov) && !isFragmented; }
-  bool HasHeaderAtEnd() const { return Is(Mp4 | Mov) && !isFragmented; } // its tags and its list of tracks
-  bool NeedsOneOrder() const { return Is(Asf); }                         // times never go back, even across tracks
-  bool HasEditList() const { return HasHeaderAtEnd(); }                  // can hide what lies before time 0
+  // ---- What the library's encoders make for it
+  std::optional<uint32_t> onlyAudio = {}; // all audio is encoded to this
+  std::optional<uint32_t> aac = {};       // the form of AAC, which also stands in for PCM that it can't hold
+
+  // ---- Uses
+  // The name under which the bytes go to a callback and to no file. Without one, a callback can't have them.
+  const char* streamName = nullptr;
+  bool fitsDisc = false;      // it is written straight through, as a disc needs it
+  bool takesKey = true;       // it can be encrypted
+  bool isPlaylist = false;    // the structure is that of its segments
+  bool isListed = false;      // the recording database has an entry for it
+  bool isDicom = false;       // it lies in a DICOM envelope
+  bool joinsGroups = false;   // its usual extension names a member of a synchronized group
+  bool hasWideForm = false;   // the engine knows that form by a "_W" at the end of the name
+  bool keepsTimeline = false; // the times go on from one file of a recording to the next
+
+  bool HasIndexAtEnd() const { return structure->hasIndexAtEnd && !isFragmented; }
+  bool HasHeaderAtEnd() const { return structure->hasHeaderAtEnd && !isFragmented; }
+  bool HasEditList() const { return HasHeaderAtEnd(); }
+  bool TakesNotes() const { return structure->takesNotes && !isFragmented; }
+  bool IsAudioOnly() const { return !videoTracks; }
+  // The file can then be read while it grows, if there is such a form.
+  void Fragment() { isFragmented = structure->fragmentOptions; }
+
+  // Returns the structure in which a file with or without PCM is written.
+  const FileStructure& StructureFor(bool hasPcm) const {
+    return hasPcm && structure->withPcm ? *structure->withPcm : *structure;
+  }
+  // These tell whether a file can have a track of this codec; some codecs find no room beside PCM. Which sizes and
+  // rates go with a codec, only the muxer knows.
+  bool HoldsVideo(uint32_t fourCc, bool hasPcm) const;
+  bool HoldsAudio(uint32_t audioFormat) const;
+  // Returns the audio format that an encoder is to make for this container when `wanted` was asked for.
+  uint32_t AudioFor(uint32_t wanted) const;
 };
 
-// None for the containers that no file renderer writes.
-std::optional<ContainerFormat> FindContainerFormat(std::string_view name);
+const ContainerFormat& FormatOf(Container container);
+// The end of the name decides, in any case. It needs no dot, but at least one character in front. Any other name gives
+// an AVI file.
+ContainerFormat FindContainerFormat(std::string_view fileName);
+std::string_view FindExtension(std::string_view fileName); // in capitals; empty: it has none that is known
 
-struct Track {
-  enum class Kind { Video, Audio, Metadata } kind = Kind::Metadata;
-  uint32_t codec = 0; // FourCC of frames, audio code of audio
-  uint32_t width = 0, height = 0;
-  double frameRate = 0;
-  uint32_t channels = 0, bitsPerSample = 0, sampleRate = 0;
-  std::vector<uint8_t> parameterSets = {}; // of compressed video, once its first key frame is known
+// Tells whether the name is ".TS" or the like. With a callback such a name asks for the muxed stream without a file.
+bool IsBareExtension(std::string_view fileName);
 
-  bool IsCompressedVideo() const;
-  bool IsPcm() const;
-  uint32_t PcmFrameBytes() const { return channels * bitsPerSample / 8; }
-  uint32_t CodecFrameSamples() const; // of compressed audio, for each channel
-  // The priming that the audio encoder puts in front of the first input sample.
-  uint32_t PrimingSamples() const;
-  int64_t AudioDuration(int64_t samples) const;
-};
+// Tells whether any container holds this audio as it is.
+bool IsHeldByFiles(uint32_t audioFormat);
 
-// Each stream of a renderer has a fixed slot in Tracks.
-inline constexpr uint32_t StreamsOfAKind = 16;
-inline constexpr uint32_t FirstAudioTrack = StreamsOfAKind, MetadataTrack = 2 * StreamsOfAKind;
-inline constexpr uint32_t TrackSlots = MetadataTrack + 1;
-using Tracks = std::array<std::optional<Track>, TrackSlots>;
-bool HasVideo(const Tracks& tracks);
-
-// The codec of a track in this container; none when it can't be held.
-AVCodecID FindTrackCodec(const ContainerFormat& format, const Track& track);
-// The other way round, for a file that is read. Raw frames have no code here: their stream's tag tells it.
-std::optional<uint32_t> FindVideoCode(AVCodecID id);
-
-struct TrackPacket {
-  uint32_t track = 0;
-  bool isKeyFrame = true;
-  int64_t decodeTime = 0, presentationTime = 0;
-  int64_t duration = 0;
-  Bytes data = {};
-
-  void Shift(int64_t time) { decodeTime += time, presentationTime += time; }
-};
-
-// The tags of a file.
-struct FileTags {
-  static constexpr const char* Names[] = {"title", "artist", "genre", "date", "comment"};
-  std::string texts[std::size(Names)];
-  std::string thumbnail; // the content of a JPEG or PNG file
-  std::vector<uint8_t> displayMatrix;
-};
-
-} // namespace orva::containers
+} // namespace orva

@@ -1,6 +1,5 @@
 #include "companions/engine/containers/container_writer.h"
 
-#include "companions/engine/containers/empty_tracks.h"
 #include "companions/log.h"
 
 #include <algorithm>
@@ -14,7 +13,7 @@ constexpr int64_t LongestGap = 3600 * TicksPerSecond; // in all tracks at once; 
 
 // The start of a file waits so long for a track. FLV files wait longer: a track that misses their start is lost.
 int64_t FirstWait(const FilePlan& plan, const WriterOwner& owner) {
-  const bool hasTime = plan.format.Is(Flv) && !owner.WantsBytes() && !plan.syncInterval;
+  const bool hasTime = !plan.format.structure->TakesLateTracks() && !owner.WantsBytes() && !plan.syncInterval;
   return hasTime ? 10 * TicksPerSecond : 2 * TicksPerSecond;
 }
 
@@ -27,7 +26,7 @@ int64_t LeastWait(const FilePlan& plan) { return plan.format.HasEditList() ? Tic
 ContainerWriter::ContainerWriter(FilePlan wanted, platform::OutputFile file, WriterOwner& owner)
     : plan(std::move(wanted)),
       owner(owner),
-      interleaver(plan.tracks, FirstWait(plan, owner), LeastWait(plan), plan.format.NeedsOneOrder()) {
+      interleaver(plan.tracks, FirstWait(plan, owner), LeastWait(plan), plan.format.structure->hasOneOrder) {
   if (plan.segments) {
     playlist.emplace(std::move(file), *plan.segments);
     file = {};
@@ -37,7 +36,7 @@ ContainerWriter::ContainerWriter(FilePlan wanted, platform::OutputFile file, Wri
   }
   const std::optional<uint64_t> start = plan.dicom ? plan.dicom->Begin(plan.tracks, file) : 0;
   Check(start.has_value(), file);
-  Output::Receiver receiver;
+  ByteSink::Receiver receiver;
   if (owner.WantsBytes()) receiver = [this](std::span<uint8_t> bytes) { this->owner.TakeBytes(latestTime, bytes); };
   output.emplace(std::move(file), std::move(receiver), plan.key, start.value_or(0));
 }
@@ -58,7 +57,7 @@ bool ContainerWriter::Check(bool succeeded, const platform::OutputFile& file) {
 // ---- Taking packets in
 
 bool ContainerWriter::Add(TrackPacket packet) {
-  if (hasFailed && !plan.format.Is(Ts)) return false;
+  if (hasFailed && !plan.format.structure->isTransportStream) return false;
   const Track& track = *plan.tracks[packet.track];
   std::optional<int64_t>& lastTime = states[packet.track].lastTime;
   if (track.IsPcm()) packet.data = WholePcmFrames(packet);
@@ -104,9 +103,9 @@ void ContainerWriter::RetimeAudio(TrackPacket& packet) {
 }
 
 bool ContainerWriter::WriteWhatIsDue(bool all) {
-  if (chosen.empty() && interleaver.Next(all) && !Begin() && !plan.format.Is(Ts)) return false;
+  if (chosen.empty() && interleaver.Next(all) && !Begin() && !plan.format.structure->isTransportStream) return false;
   while (const TrackPacket* packet = interleaver.Next(all)) {
-    if (plan.format.Is(Ts)) {
+    if (plan.format.structure->isTransportStream) {
       WriteOrSkip(*packet);
     } else if (muxer->Has(packet->track)) { // else the track was refused
       if (!Write(*packet)) return false;
@@ -137,28 +136,30 @@ bool ContainerWriter::Begin() {
 
 // A track without packets so far is listed in the header only if it can be removed again at the end.
 void ContainerWriter::ChooseTracks() {
-  const ContainerFormat& format = plan.format;
-  const bool canTakeOut = output->CanSeek() && !format.Is(Ts | Flv);
+  const FileStructure& structure = *plan.format.structure;
+  const bool canTakeOut = output->CanSeek() && structure.eraseEmptyTracks;
   const bool isEmptyRecording = !interleaver.Next(true);
   for (uint32_t slot = 0; slot < TrackSlots; ++slot) {
     std::optional<Track>& track = plan.tracks[slot];
     if (!track) continue;
     const TrackPacket* first = interleaver.Oldest(slot);
     if (first && track->IsCompressedVideo()) FindParameterSets(track->codec, first->data, track->parameterSets);
-    const bool needsItsFirstPacket = format.isFragmented && track->IsCompressedVideo();
+    if (isEmptyRecording) track->AssumeParameterSets();
+    const bool needsItsFirstPacket = plan.format.isFragmented && track->IsCompressedVideo();
     if (first || (canTakeOut && !needsItsFirstPacket) || (isEmptyRecording && slot != MetadataTrack))
       chosen.push_back(slot);
-    else if (!format.Is(Ts))
+    else if (!structure.isTransportStream)
       owner.RefuseTrack(slot);
   }
-  if (format.Is(Avi)) std::ranges::stable_partition(chosen, [&](uint32_t slot) { return interleaver.Oldest(slot); });
+  if (structure.erasesLastTracksOnly)
+    std::ranges::stable_partition(chosen, [&](uint32_t slot) { return interleaver.Oldest(slot); });
 }
 
 // The start of the file is 0, unless something would be cut off there: then all tracks are delayed by as much. Only an
 // edit list can hide decoder pre-roll. Transport streams may begin before 0.
 void ContainerWriter::ChooseShift() {
   const TrackPacket* firstOfAll = interleaver.Next(true);
-  if (plan.format.Is(Ts)) {
+  if (plan.format.structure->isTransportStream) {
     if (firstOfAll) segmentStart = syncedAt = latestTime = endTime = firstOfAll->decodeTime + shift;
     return;
   }
@@ -270,11 +271,13 @@ bool ContainerWriter::Write(TrackPacket packet) {
   return CheckFileExists();
 }
 
-// PCM has no times of its own in a file: silence stands for its gaps, and in AVI and WAV also for a late start.
+// PCM has no times of its own in a file: silence stands for its gaps. It also stands for a late start where nothing
+// has times.
 bool ContainerWriter::FillAudioGap(const TrackPacket& packet) {
   constexpr int64_t BlockFrames = 1024;
   const Track& track = *plan.tracks[packet.track];
-  const int64_t start = states[packet.track].writtenEnd.value_or(plan.format.Is(Avi | Wav) ? 0 : packet.decodeTime);
+  const int64_t start =
+      states[packet.track].writtenEnd.value_or(plan.format.structure->hasTimes ? packet.decodeTime : 0);
   if (packet.decodeTime - start < Millisecond) return true;
   const int64_t frames = av_rescale(packet.decodeTime - start, track.sampleRate, TicksPerSecond);
   const std::vector<uint8_t> silence(BlockFrames * track.PcmFrameBytes(), track.bitsPerSample == 8 ? 128 : 0);
@@ -354,15 +357,18 @@ bool ContainerWriter::DropEmptyTracks() {
   std::vector<bool> isEmpty;
   for (const uint32_t slot : chosen) isEmpty.push_back(!states[slot].writtenEnd);
   // libavformat leaves them out by itself where the list of tracks is written last.
-  if (!muxedPackets || plan.format.HasHeaderAtEnd() || !std::ranges::count(isEmpty, true)) return true;
-  return output->Amend(headerBytes, [&](std::span<uint8_t> header) { EraseEmptyTracks(plan.format, header, isEmpty); });
+  const auto erase = plan.format.HasHeaderAtEnd() ? nullptr : plan.format.structure->eraseEmptyTracks;
+  if (!muxedPackets || !erase || !std::ranges::count(isEmpty, true)) return true;
+  return output->Amend(headerBytes, [&](std::span<uint8_t> header) { erase(header, isEmpty); });
 }
 
 // This is done after a failure too, because what was written until then is to be played.
 bool ContainerWriter::Finish() {
   const bool hasTracks = std::any_of(plan.tracks.begin(), plan.tracks.begin() + MetadataTrack,
                                      [](const auto& track) { return track.has_value(); });
-  if ((!hasFailed || plan.format.Is(Ts)) && WriteWhatIsDue(true) && !muxer && hasTracks && !playlist) Begin();
+  if ((!hasFailed || plan.format.structure->isTransportStream) && WriteWhatIsDue(true) && !muxer && hasTracks &&
+      !playlist)
+    Begin();
   platform::OutputFile& file = output->File();
   if (muxer && Check(muxer->Finish(owner.TakeTags()))) Check(DropEmptyTracks(), file);
   if (plan.dicom) Check(plan.dicom->Finish(output->Size(), file), file);

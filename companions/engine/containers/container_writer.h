@@ -3,6 +3,7 @@
 // renderer's thread.
 #pragma once
 
+#include "companions/engine/containers/container.h"
 #include "companions/engine/containers/dicom.h"
 #include "companions/engine/containers/interleaver.h"
 #include "companions/engine/containers/muxer.h"
@@ -86,7 +87,7 @@ class ContainerWriter {
   FilePlan plan;
   WriterOwner& owner;
   std::optional<Playlist> playlist;
-  std::optional<Output> output;
+  std::optional<ByteSink> output;
   std::optional<Muxer> muxer;
   Interleaver interleaver;
   std::array<TrackState, TrackSlots> states;

@@ -20,7 +20,7 @@ using medical::VideoFormat;
 
 VideoFormat FormatOf(const containers::Track& track) { return {track.width, track.height, track.frameRate}; }
 
-// What only the stream itself tells.
+// Only the stream itself tells these two.
 void SetDepthAndLevel(int pixelFormat, int level, VideoFormat& format) {
   format.isEightBit420 = pixelFormat == AV_PIX_FMT_YUV420P || pixelFormat == AV_PIX_FMT_YUVJ420P;
   format.level = uint32_t(std::max(level, 0));
@@ -46,7 +46,7 @@ bool WriteText(platform::OutputFile& file, uint64_t position, const std::string&
   return file.Write(position, AsBytes(bytes));
 }
 
-// A fragmented file doesn't state it.
+// A fragmented file doesn't state how many frames it has, so its packets are counted.
 uint32_t CountFrames(source::Demuxer& demuxer, int stream) {
   if (const int64_t stated = demuxer.Context().streams[stream]->nb_frames; stated > 0) return uint32_t(stated);
   uint32_t frames = 0;

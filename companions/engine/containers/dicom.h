@@ -3,7 +3,7 @@
 #pragma once
 
 #include "companions/engine/codecs/codec.h"
-#include "companions/engine/containers/container.h"
+#include "companions/engine/containers/track.h"
 #include "companions/medical/dicom_video.h"
 #include "platform/output_file.h"
 
@@ -17,7 +17,7 @@ class DicomEnvelope {
 
   // Writes a provisional header, and returns where the stream begins.
   std::optional<uint64_t> Begin(const Tracks& tracks, platform::OutputFile& file);
-  // Takes note of a packet, with which the stream may grow to `streamBytes`. False when DICOM can't hold that.
+  // Takes note of a packet, with which the stream may grow to `streamBytes`. Returns false when DICOM can't hold that.
   bool Admit(const TrackPacket& packet, uint64_t streamBytes);
   bool Finish(uint64_t streamBytes, platform::OutputFile& file);
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 
 extern "C" {
 #include <libavutil/intreadwrite.h>
@@ -33,7 +34,7 @@ std::vector<Chunk> FindChunks(Chunk rest, const ChunkLayout& layout, std::string
   return found;
 }
 
-// The content of the first chunk of this name.
+// Returns the content of the first chunk of this name.
 Chunk Inside(Chunk parent, const ChunkLayout& layout, std::string_view name) {
   const std::vector<Chunk> chunks = FindChunks(parent, layout, name);
   return chunks.empty() ? Chunk() : chunks[0].subspan(layout.headerBytes);
@@ -44,20 +45,23 @@ void Rename(const std::vector<Chunk>& tracks, const std::vector<bool>& isEmpty, 
     if (isEmpty[i]) std::ranges::copy(name, &tracks[i][nameAt]);
 }
 
+} // namespace
+
 void EraseInMp4(Chunk header, const std::vector<bool>& isEmpty) {
   const Chunk movie = Inside(header, Box, "moov");
   Rename(FindChunks(movie, Box, "trak"), isEmpty, Box.nameAt, "free");
   Rename(FindChunks(Inside(movie, Box, "mvex"), Box, "trex"), isEmpty, Box.nameAt, "free");
 }
 
-void EraseInAvi(Chunk header, std::vector<bool> isEmpty) {
+void EraseInAvi(Chunk header, const std::vector<bool>& isEmpty) {
   constexpr size_t StreamCountAt = 32; // in the main header, the first chunk of the list
   const Chunk list = Inside(header.subspan(RiffList.headerBytes), RiffList, "hdrl");
   if (list.size() < StreamCountAt + sizeof(uint32_t)) return;
   const auto endOfUsed = std::find(isEmpty.rbegin(), isEmpty.rend(), false).base();
-  std::fill(isEmpty.begin(), endOfUsed, false);
+  std::vector<bool> isLeftOut = isEmpty;
+  std::fill_n(isLeftOut.begin(), endOfUsed - isEmpty.begin(), false);
   AV_WL32(&list[StreamCountAt], uint32_t(endOfUsed - isEmpty.begin()));
-  Rename(FindChunks(list, RiffList, "strl"), isEmpty, 0, "JUNK");
+  Rename(FindChunks(list, RiffList, "strl"), isLeftOut, 0, "JUNK");
 }
 
 void EraseInAsf(Chunk header, const std::vector<bool>& isEmpty) {
@@ -65,14 +69,6 @@ void EraseInAsf(Chunk header, const std::vector<bool>& isEmpty) {
   constexpr auto StreamProperties = "\x91\x07\xDC\xB7\xB7\xA9\xCF\x11\x8E\xE6\x00\xC0\x0C\x20\x53\x65"sv;
   constexpr auto Padding = "\x74\xD4\x06\x18\xDF\xCA\x09\x45\xA4\xBA\x9A\xAB\xCB\x96\xAA\xE8"sv;
   Rename(FindChunks(header.subspan(FirstObjectAt), AsfObject, StreamProperties), isEmpty, AsfObject.nameAt, Padding);
-}
-
-} // namespace
-
-void EraseEmptyTracks(const ContainerFormat& format, std::span<uint8_t> header, const std::vector<bool>& isEmpty) {
-  if (format.Is(Mp4 | Mov)) EraseInMp4(header, isEmpty);
-  if (format.Is(Avi)) EraseInAvi(header, isEmpty);
-  if (format.Is(Asf)) EraseInAsf(header, isEmpty);
 }
 
 } // namespace orva::containers

@@ -2,7 +2,7 @@
 // time; that also gives its duration and, at the start, shows which tracks really exist.
 #pragma once
 
-#include "companions/engine/containers/container.h"
+#include "companions/engine/containers/track.h"
 
 #include <deque>
 

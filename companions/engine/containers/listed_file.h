@@ -1,7 +1,7 @@
-// ListedFile: keeps the row of a .JUX file in the recording database in step with the packets that are written.
+// A ListedFile keeps the row of a file in the recording database in step with the packets that are written.
 #pragma once
 
-#include "companions/engine/containers/container.h"
+#include "companions/engine/containers/track.h"
 #include "companions/records/records.h"
 
 namespace orva::containers {

@@ -2,6 +2,7 @@
 
 #include "companions/bytes.h"
 #include "companions/engine/extradata.h"
+#include "companions/engine/libav_log.h"
 
 #include <algorithm>
 #include <cstring>
@@ -41,10 +42,10 @@ AVRational ExactRate(double frameRate) {
   return isFractional ? AVRational{int(whole) * 1000, 1001} : av_d2q(frameRate, 65535);
 }
 
-void DescribeRawVideo(const ContainerFormat& format, const Track& track, AVCodecParameters& codec) {
+void DescribeRawVideo(const FileStructure& structure, const Track& track, AVCodecParameters& codec) {
   const bool isRgb = track.codec == color::Bgr24 || track.codec == color::Bgra32;
   codec.bits_per_coded_sample = int(FindColorSpace(track.codec)->bitsPerPixel);
-  if (format.Is(Mov)) {
+  if (!structure.namesRawFrames) {
     codec.format = track.codec == color::Yuy2 ? AV_PIX_FMT_YUYV422 : AV_PIX_FMT_UYVY422;
   } else if (isRgb) {
     codec.format = track.codec == color::Bgr24 ? AV_PIX_FMT_BGR24 : AV_PIX_FMT_BGRA;
@@ -56,17 +57,17 @@ void DescribeRawVideo(const ContainerFormat& format, const Track& track, AVCodec
   }
 }
 
-void DescribeVideo(const ContainerFormat& format, const Track& track, AVStream& stream) {
+void DescribeVideo(const FileStructure& structure, const Track& track, AVStream& stream) {
   AVCodecParameters& codec = *stream.codecpar;
   codec.codec_type = AVMEDIA_TYPE_VIDEO;
   codec.width = int(track.width);
   codec.height = int(track.height);
   stream.avg_frame_rate = ExactRate(track.frameRate);
-  stream.time_base = format.Is(Avi) ? av_inv_q(stream.avg_frame_rate) : VideoUnit;
+  stream.time_base = structure.hasTimes ? VideoUnit : av_inv_q(stream.avg_frame_rate);
   // The muxers take byte streams and their parameter sets, and make of both what their container wants.
   SetExtradata(codec, track.parameterSets);
-  if (!track.IsCompressedVideo()) DescribeRawVideo(format, track, codec);
-  if (track.codec == color::H265 && !format.Is(Ts)) codec.codec_tag = FourCc(format.Is(Mp4 | Mov) ? "hvc1" : "HEVC");
+  if (!track.IsCompressedVideo()) DescribeRawVideo(structure, track, codec);
+  if (track.codec == color::H265) codec.codec_tag = structure.h265Tag;
 }
 
 void DescribeAudio(const Track& track, AVStream& stream) {
@@ -88,19 +89,17 @@ void DescribeAudio(const Track& track, AVStream& stream) {
   if (codec.codec_id == AV_CODEC_ID_AAC) SetExtradata(codec, MakeAacHeader(track.sampleRate, track.channels));
 }
 
+// `run` makes players read the tables of a transport stream again.
 std::string MuxerOptions(const ContainerFormat& format, bool canSeek, uint32_t run) {
-  const std::string fragments =
-      "use_editlist=0:frag_duration=1000000:movflags=empty_moov+frag_keyframe+default_base_moof";
-  if (format.isFragmented) return canSeek ? fragments : fragments + "+skip_trailer";
-  if (format.Is(Ts)) return "mpegts_flags=initial_discontinuity:tables_version=" + std::to_string(run % 32);
-  if (format.Is(Flv) && !canSeek) return "flvflags=no_duration_filesize";
-  if (format.Is(Avi)) return "flipped_raw_rgb=1"; // RGB is stored bottom-up, as AVI has it by nature
-  if (format.Is(Wav)) return "rf64=auto";
-  return "";
+  const FileStructure& structure = *format.structure;
+  std::string options = format.isFragmented ? structure.fragmentOptions : structure.options;
+  if (!canSeek) options += structure.streamOptions;
+  if (structure.isTransportStream) options += ":tables_version=" + std::to_string(run % 32);
+  return options;
 }
 
 int64_t EarliestTime(const ContainerFormat& format) {
-  if (format.Is(Ts)) return -TransportLead;
+  if (format.structure->isTransportStream) return -TransportLead;
   return format.HasEditList() ? -3600 * TicksPerSecond : 0;
 }
 
@@ -108,7 +107,7 @@ int64_t EarliestTime(const ContainerFormat& format) {
 
 void Muxer::ContextFree::operator()(AVFormatContext* context) const { avformat_free_context(context); }
 
-Muxer::Muxer(const ContainerFormat& format, Output& output, Flushing flushing)
+Muxer::Muxer(const ContainerFormat& format, ByteSink& output, Flushing flushing)
     : format(format), output(output), flushing(flushing) {}
 
 AVStream& Muxer::AddStream() {
@@ -119,9 +118,9 @@ AVStream& Muxer::AddStream() {
 
 void Muxer::AddTrack(uint32_t slot, const Track& track) {
   AVStream& stream = AddStream();
-  stream.codecpar->codec_id = FindTrackCodec(format, track);
-  if (format.Is(Ts)) stream.id = FirstPacketId + int(slot);
-  if (track.kind == Track::Kind::Video) DescribeVideo(format, track, stream);
+  stream.codecpar->codec_id = track.LibavCodec();
+  if (structure->isTransportStream) stream.id = FirstPacketId + int(slot);
+  if (track.kind == Track::Kind::Video) DescribeVideo(*structure, track, stream);
   if (track.kind == Track::Kind::Audio) DescribeAudio(track, stream);
   if (track.kind == Track::Kind::Metadata) {
     stream.codecpar->codec_type = AVMEDIA_TYPE_DATA;
@@ -130,7 +129,7 @@ void Muxer::AddTrack(uint32_t slot, const Track& track) {
     av_dict_set(&stream.metadata, "handler_name", "MetadataHandler", 0);
   }
   const bool isVideo = track.kind == Track::Kind::Video;
-  lanes[slot] = {.stream = &stream, .codec = track.codec, .countsFrames = format.Is(Avi) && isVideo};
+  lanes[slot] = {.stream = &stream, .codec = track.codec, .countsFrames = isVideo && !structure->hasTimes};
 }
 
 // The host may name its thumbnail at any time, but its stream must be there from the start. Unused, it leaves no trace.
@@ -157,26 +156,25 @@ void Muxer::SetTags(const FileTags& tags) {
 }
 
 int Muxer::Begin(const Tracks& tracks, std::span<const uint32_t> chosen, const FileTags& tags, uint32_t run) {
-  // PCM has no place in MP4 itself; players know it the QuickTime way.
   const bool hasPcm = std::ranges::any_of(chosen, [&](uint32_t track) { return tracks[track]->IsPcm(); });
-  const bool isPlainMp4 = format.Is(Mp4) && !hasPcm;
+  structure = &format.StructureFor(hasPcm);
   AVFormatContext* made = nullptr;
-  const char* muxer = format.Is(Mp4) && hasPcm ? "mov" : format.muxer;
-  if (const int error = avformat_alloc_output_context2(&made, nullptr, muxer, nullptr); error < 0) return error;
+  if (const int error = avformat_alloc_output_context2(&made, nullptr, structure->muxer, nullptr); error < 0)
+    return error;
   context.reset(made);
   context->pb = output.Io();
   context->flush_packets = flushing == Flushing::EachPacket;
   context->avoid_negative_ts = 0;
-  if (format.Is(Ts)) context->max_delay = int(av_rescale(TransportLead, AV_TIME_BASE, TicksPerSecond));
-  if (format.Is(Avi)) context->strict_std_compliance = FF_COMPLIANCE_UNOFFICIAL; // any FourCC may stand there
+  if (structure->isTransportStream) context->max_delay = int(av_rescale(TransportLead, AV_TIME_BASE, TicksPerSecond));
+  if (structure->namesRawFrames) context->strict_std_compliance = FF_COMPLIANCE_UNOFFICIAL; // else few FourCCs will do
   for (const uint32_t track : chosen) AddTrack(track, *tracks[track]);
-  if (isPlainMp4 && format.HasHeaderAtEnd()) AddThumbnailStreams();
+  if (structure->hasThumbnail && format.HasHeaderAtEnd()) AddThumbnailStreams();
   SetTags(tags);
 
   const std::string options = MuxerOptions(format, output.CanSeek(), run);
   if (const int error = av_set_options_string(context->priv_data, options.c_str(), "=", ":"); error < 0) return error;
   if (const int error = avformat_write_header(context.get(), nullptr); error < 0) return error;
-  if (format.HasHeaderAtEnd()) {
+  if (format.TakesNotes()) {
     notes.emplace(*output.Io(), tracks, chosen);
     context->flush_packets = 0; // each sample goes to the disk together with its note
   }
@@ -199,7 +197,7 @@ int Muxer::WritePacket(const AVStream& stream, Bytes data, bool isKeyFrame, int6
   return result;
 }
 
-// Empty when the frame can't be converted.
+// Returns nothing when the frame can't be converted.
 Bytes Muxer::InLayoutOfFile(const Lane& lane, Bytes data) {
   const PlanarTwin* twin = FindPlanarTwin(lane.codec);
   if (!twin) return data;
@@ -223,14 +221,14 @@ int Muxer::Write(const TrackPacket& packet) {
   Lane& lane = lanes[packet.track];
   const Bytes data = InLayoutOfFile(lane, packet.data);
   if (data.empty()) return AVERROR(EINVAL);
-  if (format.Is(Mp3) && !lane.nextTime) MarkPriming(*lane.stream);
+  if (structure->statesPriming && !lane.nextTime) MarkPriming(*lane.stream);
   const auto inUnits = [&](int64_t time) { return av_rescale_q(time, TickUnit, lane.stream->time_base); };
   // Packets may come with equal times, or closer together than the container can tell apart: none is dropped for that.
   int64_t decodeTime = std::max({inUnits(packet.decodeTime), lane.nextTime, earliestTime});
-  // MP4 has 32 bits for the distance between two times. A track that was away for hours catches up in steps.
-  const int64_t farthest = format.Is(Mp4 | Mov) ? INT32_MAX / 2 : INT64_MAX / 4;
+  // A track that was away for hours catches up in steps.
+  const int64_t farthest = structure->farthestStep;
   decodeTime = std::min(decodeTime, lane.nextTime + farthest);
-  if (format.NeedsOneOrder()) earliestTime = decodeTime; // else libavformat aborts the process
+  if (structure->hasOneOrder) earliestTime = decodeTime; // else libavformat aborts the process
   const int64_t presentationTime = std::clamp(inUnits(packet.presentationTime), decodeTime, decodeTime + farthest);
   int64_t duration = std::clamp<int64_t>(inUnits(packet.decodeTime + packet.duration) - decodeTime, 1, farthest);
   if (lane.countsFrames) {
@@ -276,24 +274,33 @@ int Muxer::Finish(const FileTags& tags) {
   const int thumbnailResult = WriteThumbnail(tags.thumbnail);
   if (const int error = std::min(av_write_trailer(context.get()), thumbnailResult); error < 0) return error;
   if (notes) notes->CorrectMediaBox();
-  if (format.Is(Ts)) PadShortTransportStream();
+  if (structure->isTransportStream) PadShortTransportStream();
   return output.Flush() ? 0 : AVERROR(EIO);
 }
 
-bool CanHold(const ContainerFormat& format, const Tracks& tracks) {
+std::string WhyNotHeld(const ContainerFormat& format, Tracks tracks) {
   std::vector<uint32_t> chosen;
-  uint32_t videoTracks = 0, audioTracks = 0;
+  const bool hasPcm = std::ranges::any_of(tracks, [](const auto& track) { return track && track->IsPcm(); });
   for (uint32_t slot = 0; slot < MetadataTrack; ++slot) {
     if (!tracks[slot]) continue;
-    if (FindTrackCodec(format, *tracks[slot]) == AV_CODEC_ID_NONE) return false;
-    ++(slot < FirstAudioTrack ? videoTracks : audioTracks);
+    Track& track = *tracks[slot];
+    const bool isVideo = slot < FirstAudioTrack;
+    const bool isHeld = isVideo ? format.HoldsVideo(track.codec, hasPcm) : format.HoldsAudio(track.codec);
+    if (!isHeld || track.LibavCodec() == AV_CODEC_ID_NONE)
+      return isVideo && hasPcm ? "it doesn't hold this codec beside PCM" : "it doesn't hold this codec";
     chosen.push_back(slot);
+    track.AssumeParameterSets();
   }
-  if (videoTracks > format.videoTracks || audioTracks > format.audioTracks) return false;
+  const size_t videoTracks = size_t(std::ranges::lower_bound(chosen, FirstAudioTrack) - chosen.begin());
+  if (videoTracks > format.videoTracks || chosen.size() - videoTracks > format.audioTracks)
+    return "it doesn't hold so many tracks";
   // The table knows codecs. Which rates and sizes go with them, only the muxer knows: it writes a header to nowhere.
-  Output nowhere({}, nullptr, "");
+  const OwnLibavWork work;
+  ByteSink nowhere({}, nullptr, "");
   Muxer trial(format, nowhere);
-  return trial.Begin(tracks, chosen, {}) >= 0 && trial.Finish({}) >= 0;
+  const int begun = trial.Begin(tracks, chosen, {});
+  const int result = begun < 0 ? begun : trial.Finish({});
+  return result < 0 ? LibavErrorText(result) : "";
 }
 
 } // namespace orva::containers

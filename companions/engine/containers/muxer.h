@@ -1,8 +1,9 @@
-// One run of a libavformat muxer over a fixed set of tracks. Calls return libav's codes: negative for an error.
+// A Muxer is one run of a libavformat muxer over a fixed set of tracks. Its calls return libav's codes, which are
+// negative for an error.
 #pragma once
 
+#include "companions/engine/containers/byte_sink.h"
 #include "companions/engine/containers/container.h"
-#include "companions/engine/containers/output.h"
 #include "companions/engine/containers/sample_notes.h"
 #include "companions/engine/libav.h"
 #include "companions/engine/libav_frame.h"
@@ -19,14 +20,14 @@ class Muxer {
  public:
   // With EachPacket a killed host leaves behind all that was muxed, and a full disk shows at once.
   enum class Flushing { EachPacket, FullBuffers };
-  Muxer(const ContainerFormat& format, Output& output, Flushing flushing = Flushing::EachPacket);
+  Muxer(const ContainerFormat& format, ByteSink& output, Flushing flushing = Flushing::EachPacket);
 
   // Writes the header for the tracks that `chosen` names, in that order. `run` counts the muxers that wrote to the same
   // transport stream before.
   int Begin(const Tracks& tracks, std::span<const uint32_t> chosen, const FileTags& tags, uint32_t run = 0);
   bool Has(uint32_t track) const { return lanes[track].stream; }
   int Write(const TrackPacket& packet); // each track in the order of time
-  int Cut();                            // transport streams: what follows can be read without what came before
+  int Cut();                            // what follows in a transport stream can be read without what came before
   int Finish(const FileTags& tags);
 
  private:
@@ -52,7 +53,8 @@ class Muxer {
                   int64_t duration);
 
   const ContainerFormat format;
-  Output& output;
+  const FileStructure* structure = format.structure; // from Begin on, the one for these tracks
+  ByteSink& output;
   const Flushing flushing;
   std::unique_ptr<AVFormatContext, ContextFree> context;
   const PacketPointer avPacket = Own(av_packet_alloc());
@@ -64,7 +66,7 @@ class Muxer {
   std::vector<uint8_t> planarFrame;
 };
 
-// Whether this container takes these tracks together. Nothing is written.
-bool CanHold(const ContainerFormat& format, const Tracks& tracks);
+// Returns the reason why this container can't hold these tracks together, or nothing if it can. It writes no file.
+std::string WhyNotHeld(const ContainerFormat& format, Tracks tracks);
 
 } // namespace orva::containers

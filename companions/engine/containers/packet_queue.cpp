@@ -39,7 +39,7 @@ class LiveQueue final : public WriteQueue {
   size_t readAt = 0, writeAt = 0;
   size_t wrapAt = 0; // not 0: packets lie from readAt to here, and on from the start of the ring
   bool hasEnded = false;
-  // When the writer last kept up, by the clock and by the packets' times.
+  // These say when the writer last kept up, by the clock and by the packets' times.
   Clock::time_point keptUpAt;
   int64_t keptUpTime = 0;
 };

@@ -1,8 +1,8 @@
-// The bounded queue between the threads that feed a file and the one that writes it. Packets are copied into memory
-// that is used again and again, so that feeding allocates nothing.
+// A WriteQueue lies between the threads that feed a file and the one that writes it. It is bounded, and copies packets
+// into memory that is used again and again, so that feeding allocates nothing.
 #pragma once
 
-#include "companions/engine/containers/container.h"
+#include "companions/engine/containers/track.h"
 
 #include <memory>
 
@@ -16,16 +16,17 @@ class WriteQueue {
   virtual bool Push(const TrackPacket& packet) = 0; // false: the packet is lost
   virtual void End() = 0;                           // nothing more is taken
 
-  // Waits for the oldest packet, which stays valid until Pop. None: the queue has ended and is empty.
+  // Waits for the oldest packet, which stays valid until Pop. There is none once the queue has ended and is empty.
   virtual std::optional<TrackPacket> Front() = 0;
   virtual void Pop() = 0;
 };
 
-// Hands each packet on at once. When it is full, a live source never waits for space. A source that runs ahead of real
-// time waits for as long as it is ahead, which only slows it to the speed of the disk.
+// This queue hands each packet on at once. When it is full, a live source never waits for space. A source that runs
+// ahead of real time waits for as long as it is ahead, which only slows it to the speed of the disk.
 std::unique_ptr<WriteQueue> MakeLiveQueue();
 
-// Hands packets on in batches, since waking the writer for each would cost more than writing it. It loses none.
+// This queue hands packets on in batches, since waking the writer for each would cost more than writing it. It loses
+// none.
 std::unique_ptr<WriteQueue> MakeOfflineQueue();
 
 } // namespace orva::containers

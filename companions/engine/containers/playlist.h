@@ -1,15 +1,15 @@
-// The playlist of an HLS recording, and the names of its segments. It is only appended to, a line at a time, so it is
-// valid at every moment and costs the same after a week as after a minute.
+// Writes the playlist of an HLS recording, and names its segments. The list is only appended to, a line at a time, so
+// it is valid at every moment and costs the same after a week as after a minute.
 #pragma once
 
-#include "companions/engine/containers/container.h"
+#include "companions/engine/media_types.h"
 #include "platform/output_file.h"
 
 #include <filesystem>
 
 namespace orva::containers {
 
-// Where the segments go and what they are called: "<directory>/<stem>_<number>.ts".
+// A SegmentLocation says where the segments go and what they are called: "<directory>/<stem>_<number>.ts".
 struct SegmentLocation {
   // An empty `directory` is the playlist's own, a relative one lies below it. An empty `stem` is the playlist's.
   SegmentLocation(const std::string& playlist, const std::string& directory, const std::string& stem);

@@ -12,7 +12,7 @@
 // a sample doesn't count.
 #pragma once
 
-#include "companions/engine/containers/container.h"
+#include "companions/engine/containers/track.h"
 
 struct AVIOContext;
 

@@ -1,6 +1,6 @@
 #include "companions/engine/containers/staged_recording.h"
 
-#include "companions/engine/containers/extensions.h"
+#include "companions/engine/containers/container.h"
 
 #include <filesystem>
 #include <fstream>
@@ -8,14 +8,13 @@
 namespace orva::containers {
 
 bool StagedRecording::Create(const std::string& target) {
-  const FileExtension* extension = FindExtension(target);
-  return StagedFile::Create(target, extension ? extension->text : "AVI");
+  const std::string_view extension = FindExtension(target);
+  return StagedFile::Create(target, extension.empty() ? "AVI" : extension);
 }
 
 // Segments get names that were free, so all that the playlist lists is its own.
 StagedRecording::~StagedRecording() {
-  const FileExtension* extension = FindExtension(Path());
-  if (!extension || extension->container != Container::M3u8) return;
+  if (!FindContainerFormat(Path()).isPlaylist) return;
   std::ifstream playlist(Path());
   std::error_code ignored;
   for (std::string line; std::getline(playlist, line);)

@@ -1,5 +1,5 @@
-// The StagedFile for a file renderer: its name selects the target's container, and a playlist that is given up takes
-// its segments with it. Free of libav, so that the library can use it too.
+// A StagedRecording is the StagedFile for a file renderer: its name selects the target's container, and a playlist that
+// is given up takes its segments with it. This header is free of libav, so that the library can use it too.
 #pragma once
 
 #include "platform/staged_file.h"

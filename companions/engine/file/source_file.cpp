@@ -2,6 +2,7 @@
 
 #include "companions/engine/api/file_writer.h"
 #include "companions/engine/containers/container.h"
+#include "companions/engine/containers/track.h"
 #include "companions/engine/libav_log.h"
 #include "companions/engine/source/decoders.h"
 #include "companions/log.h"
@@ -94,8 +95,7 @@ std::shared_ptr<SourceFile> SourceFile::Open(FileLocation location) {
 
 bool SourceFile::Probe() {
   // A playlist is taken as it is now: its segments are files of their own.
-  const FileExtension* extension = FindExtension(bytes->Location().path);
-  isGrowing = bytes->Location().growingFile && !(extension && extension->container == Container::M3u8);
+  isGrowing = bytes->Location().growingFile && !FindContainerFormat(bytes->Location().path).isPlaylist;
   FileInput input(bytes);
   const int error = input.Open({.splice = isGrowing ? std::optional(Splice()) : std::nullopt});
   format = input.Format();

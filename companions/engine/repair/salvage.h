@@ -1,7 +1,7 @@
 // The ways to get at the packets of a damaged file, from the most exact to the last resort.
 #pragma once
 
-#include "companions/engine/containers/container.h"
+#include "companions/engine/containers/track.h"
 #include "companions/mp4/boxes.h"
 
 #include <memory>

@@ -1,7 +1,7 @@
 #include "companions/engine/source/packet_form.h"
 
 #include "companions/bytes.h"
-#include "companions/engine/containers/container.h"
+#include "companions/engine/containers/track.h"
 
 extern "C" {
 #include <libavutil/intreadwrite.h>

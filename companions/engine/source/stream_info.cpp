@@ -1,6 +1,6 @@
 #include "companions/engine/source/stream_info.h"
 
-#include "companions/engine/containers/container.h"
+#include "companions/engine/containers/track.h"
 
 extern "C" {
 #include <libavformat/avformat.h>

@@ -1,4 +1,5 @@
-// This tests how the file renderer behaves when it is refused something, fed too fast, killed or out of disk space.
+// How the file renderer behaves when it is refused something, fed too fast, killed or out of disk space.
+#include "companions/log.h"
 #include "tests/companions/containers/renderer.h"
 #include "tests/support/file_size_limit.h"
 #include "tests/support/wait.h"
@@ -37,6 +38,15 @@ TEST(FileRenderer, RefusesWhatTheContainerCannotHoldAndLeavesTheDirectoryAlone) 
   }
   EXPECT_EQ(directory.Names(), std::vector<std::string>{"older.flv"});
   EXPECT_EQ(ReadText(directory.File("older.flv")), "kept");
+}
+
+TEST(FileRenderer, LogsTheMuxersReasonForARefusal) {
+  static std::string log;
+  const CompanionLogReceiver former = companionLogReceiver.exchange([](const char* line) { log += line; });
+  const TemporaryDirectory directory;
+  EXPECT_FALSE(Renderer(directory.File("a.flv")).DeclareAudio(audio::Mp3, 0, 32000));
+  companionLogReceiver = former;
+  EXPECT_NE(log.find("44100"), std::string::npos) << log; // the muxer names the rates that it takes
 }
 
 TEST(FileRenderer, FailsAtOnceWhereNoFileCanBeWritten) {

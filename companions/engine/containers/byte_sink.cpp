@@ -1,4 +1,4 @@
-#include "companions/engine/containers/output.h"
+#include "companions/engine/containers/byte_sink.h"
 
 extern "C" {
 #include <libavformat/avio.h>
@@ -13,7 +13,7 @@ constexpr int BufferBytes = 1400 * TransportPacketBytes; // a receiver always ge
 
 } // namespace
 
-Output::Output(platform::OutputFile file, Receiver receiver, const std::string& key, uint64_t start)
+ByteSink::ByteSink(platform::OutputFile file, Receiver receiver, const std::string& key, uint64_t start)
     : file(std::move(file)), receiver(std::move(receiver)), start(start) {
   if (!key.empty()) {
     cipher.emplace(key);
@@ -26,28 +26,28 @@ Output::Output(platform::OutputFile file, Receiver receiver, const std::string& 
   throw std::bad_alloc();
 }
 
-Output::~Output() {
+ByteSink::~ByteSink() {
   av_freep(&io->buffer);
   avio_context_free(&io);
 }
 
-int Output::OnWrite(void* output, uint8_t* data, int length) {
-  Output& self = *static_cast<Output*>(output);
+int ByteSink::OnWrite(void* output, uint8_t* data, int length) {
+  ByteSink& self = *static_cast<ByteSink*>(output);
   if (!self.Write(self.position, {data, size_t(length)})) return AVERROR(EIO);
   self.position += uint64_t(length);
   self.size = std::max(self.size, self.position);
   return length;
 }
 
-int64_t Output::OnSeek(void* output, int64_t offset, int whence) {
-  Output& self = *static_cast<Output*>(output);
+int64_t ByteSink::OnSeek(void* output, int64_t offset, int whence) {
+  ByteSink& self = *static_cast<ByteSink*>(output);
   if (whence == AVSEEK_SIZE) return int64_t(self.size);
   if (whence != SEEK_SET || offset < 0) return AVERROR(EINVAL);
   self.position = uint64_t(offset);
   return offset;
 }
 
-bool Output::Write(uint64_t at, std::span<uint8_t> bytes) {
+bool ByteSink::Write(uint64_t at, std::span<uint8_t> bytes) {
   if (!cipher) return Deliver(at, bytes);
   FileCipher::Block prefix = cipher->Prefix();
   if (!size && !Deliver(0, prefix)) return false;
@@ -56,31 +56,31 @@ bool Output::Write(uint64_t at, std::span<uint8_t> bytes) {
   return Deliver(prefix.size() + at, encrypted);
 }
 
-bool Output::Deliver(uint64_t at, std::span<uint8_t> bytes) {
+bool ByteSink::Deliver(uint64_t at, std::span<uint8_t> bytes) {
   if (file.IsOpen() && !file.Write(start + at, bytes)) return false;
   if (receiver) receiver(bytes);
   return true;
 }
 
-bool Output::Flush() {
+bool ByteSink::Flush() {
   avio_flush(io);
   return io->error >= 0;
 }
 
-void Output::Recover() {
+void ByteSink::Recover() {
   avio_flush(io); // with an error pending, this only empties the buffer
   io->error = 0;
   if (file.IsOpen()) file.Truncate(size && cipher ? FileCipher::BlockBytes + size : size);
 }
 
-bool Output::ContinueIn(platform::OutputFile next) {
+bool ByteSink::ContinueIn(platform::OutputFile next) {
   if (!Flush() || !file.Close()) return false;
   file = std::move(next);
   position = size = 0;
   return true;
 }
 
-bool Output::Amend(size_t bytes, const std::function<void(std::span<uint8_t>)>& change) {
+bool ByteSink::Amend(size_t bytes, const std::function<void(std::span<uint8_t>)>& change) {
   std::vector<uint8_t> first(bytes);
   if (!Flush() || !file.Read(start + (cipher ? FileCipher::BlockBytes : 0), first)) return false;
   if (cipher) cipher->Apply(0, first);

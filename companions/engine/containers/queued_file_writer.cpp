@@ -1,5 +1,10 @@
-// FileRenderer is the component behind "Tolvek Brisan File Renderer <path>". Feeding threads check a packet and queue
-// it; all that may wait for a disk happens on the renderer's own thread.
+// A QueuedFileWriter is the component behind "Tolvek Brisan File Renderer <path>". Feeding threads check a packet and
+// queue it; all that may wait for a disk happens on the writer's own thread. This is the path of a packet from a
+// feeding thread to the disk:
+//
+//   QueuedFileWriter -> WriteQueue | ContainerWriter -> Interleaver -> Muxer -> ByteSink -> file, callback
+//
+// Everything right of the bar runs on the writer's thread.
 #include "companions/engine/api/file_writer.h"
 #include "companions/engine/component.h"
 #include "companions/engine/containers/container_writer.h"
@@ -63,7 +68,7 @@ platform::ThreadPool& FileThreads() {
   return pool;
 }
 
-thread_local const void* rendererOfThread = nullptr;
+thread_local const void* writerOfThread = nullptr;
 
 FileTags ReadTags(const MetadataHeader& header, bool wide) {
   constexpr size_t LargestThumbnail = 16 << 20;
@@ -103,9 +108,11 @@ bool IsTime(uint64_t time) {
   return int64_t(time) > -Farthest && int64_t(time) < Farthest;
 }
 
-class FileRenderer final : public Component, public std::enable_shared_from_this<FileRenderer>, private WriterOwner {
+class QueuedFileWriter final : public Component,
+                               public std::enable_shared_from_this<QueuedFileWriter>,
+                               private WriterOwner {
  public:
-  FileRenderer(FilePlan plan, const RendererRecord& record)
+  QueuedFileWriter(FilePlan plan, const RendererRecord& record)
       : callback(record.callback),
         context(record.context),
         queue(record.isOffline ? MakeOfflineQueue() : MakeLiveQueue()),
@@ -133,7 +140,7 @@ class FileRenderer final : public Component, public std::enable_shared_from_this
   };
 
   bool SetTrack(uint32_t slot, const Track& track, bool isValid);
-  bool Refuse(const char* what);
+  bool Refuse(const char* what, const std::string& reason = "");
   void WriteFile();
   void WritePackets();
   void WriteDicom(FilePlan settled);
@@ -146,7 +153,7 @@ class FileRenderer final : public Component, public std::enable_shared_from_this
   const SampleCallback callback;
   void* const context;
   platform::OutputFile file; // until the thread takes it over
-  ListedFile listing;        // of a .JUX file; the thread's
+  ListedFile listing;        // the thread's; empty unless the container is listed
   std::future<void> writing;
   const std::unique_ptr<WriteQueue> queue;
   std::atomic<bool> hasFailed = false, isDestroyed = false;
@@ -162,7 +169,7 @@ class FileRenderer final : public Component, public std::enable_shared_from_this
   bool areTagsTaken = false;
 };
 
-bool FileRenderer::Open() {
+bool QueuedFileWriter::Open() {
   if (plan.dicom && !plan.dicom->Open()) return Refuse("these DICOM settings");
   if (!plan.path.empty() && !file.Open(plan.path)) {
     CompanionLog("File renderer: %s: %s", plan.path.c_str(), file.ErrorText().c_str());
@@ -170,7 +177,7 @@ bool FileRenderer::Open() {
   }
   if (plan.segments && !platform::MakeWritableDirectory(plan.segments->directory))
     return Refuse("the folder for its pieces");
-  if (plan.format.container == Container::Jux && !plan.path.empty()) listing.Attach(plan.path);
+  if (plan.format.isListed && !plan.path.empty()) listing.Attach(plan.path);
   try {
     writing = FileThreads().Run([self = shared_from_this()] { self->WriteFile(); });
   } catch (const std::system_error&) {
@@ -179,9 +186,9 @@ bool FileRenderer::Open() {
   return true;
 }
 
-void FileRenderer::Close() {
+void QueuedFileWriter::Close() {
   queue->End();
-  if (rendererOfThread == this) {
+  if (writerOfThread == this) {
     isDestroyed = true; // from inside the callback: the file is finished when that has returned
   } else {
     if (writing.valid()) writing.wait();
@@ -195,38 +202,40 @@ void FileRenderer::Close() {
 
 // ---- Before the first packet
 
-bool FileRenderer::Refuse(const char* what) {
-  CompanionLog("File renderer: %s (%s) can't have %s", plan.path.c_str(), plan.format.muxer, what);
+bool QueuedFileWriter::Refuse(const char* what, const std::string& reason) {
+  CompanionLog("File renderer: %s (%s) can't have %s%s%s", plan.path.c_str(), plan.format.structure->muxer, what,
+               reason.empty() ? "" : ": ", reason.c_str());
   isRefused = true;
   return false;
 }
 
-bool FileRenderer::Discard() {
+bool QueuedFileWriter::Discard() {
   const std::lock_guard guard(lock);
   if (!isRunning) isRefused = true;
   return !isRunning;
 }
 
-bool FileRenderer::SetEncryptKey(const char* key) {
+bool QueuedFileWriter::SetEncryptKey(const char* key) {
   const std::lock_guard guard(lock);
   if (isRunning) return false;
   plan.key = key ? key : "";
-  // A playlist would have to tell its players where the key lies, and DICOM's header is not part of the stream.
-  return plan.key.empty() || (plan.format.container != Container::M3u8 && !plan.dicom) || Refuse("a key");
+  return plan.key.empty() || plan.format.takesKey || Refuse("a key");
 }
 
-bool FileRenderer::SetTrack(uint32_t slot, const Track& track, bool isValid) {
+bool QueuedFileWriter::SetTrack(uint32_t slot, const Track& track, bool isValid) {
   const std::lock_guard guard(lock);
   if (isRunning) return false;
   Tracks tracks = plan.tracks;
   if (isValid) tracks[slot] = track;
-  if (!isValid || (plan.dicom && !(HasVideo(tracks) && FitsDicom(track))) || !CanHold(plan.format, tracks))
-    return Refuse(track.kind == Track::Kind::Video ? "this video stream" : "this audio stream");
+  std::string reason = !isValid ? "its format is invalid" : WhyNotHeld(plan.format, tracks);
+  if (reason.empty() && plan.dicom && !(HasVideo(tracks) && FitsDicom(track))) reason = "DICOM doesn't allow it";
+  if (!reason.empty())
+    return Refuse(track.kind == Track::Kind::Video ? "this video stream" : "this audio stream", reason);
   plan.tracks = std::move(tracks);
   return true;
 }
 
-bool FileRenderer::SetVideoStream(uint32_t stream, FrameFormat format) {
+bool QueuedFileWriter::SetVideoStream(uint32_t stream, FrameFormat format) {
   auto& [fourCc, width, height, frameRate] = format;
   constexpr double SlowestRate = 1.0 / 3600, FastestRate = 1000, RateWhenUnknown = 60;
   if (!(frameRate >= SlowestRate && frameRate <= FastestRate)) frameRate = RateWhenUnknown;
@@ -234,7 +243,7 @@ bool FileRenderer::SetVideoStream(uint32_t stream, FrameFormat format) {
   return SetTrack(stream, track, stream < StreamsOfAKind && FrameBytes(color::Y800, width, height));
 }
 
-bool FileRenderer::SetAudioStream(uint32_t stream, uint32_t format, const PcmFormat& pcm) {
+bool QueuedFileWriter::SetAudioStream(uint32_t stream, uint32_t format, const PcmFormat& pcm) {
   const auto [channels, bitsPerSample, sampleRate] = pcm;
   constexpr uint32_t MostChannels = 64, HighestRate = 768000;
   const Track track = {.kind = Track::Kind::Audio,
@@ -248,23 +257,23 @@ bool FileRenderer::SetAudioStream(uint32_t stream, uint32_t format, const PcmFor
   return SetTrack(FirstAudioTrack + stream, track, stream < StreamsOfAKind && isValid);
 }
 
-bool FileRenderer::GetPhysicalObject(void** object) {
+bool QueuedFileWriter::GetPhysicalObject(void** object) {
   const std::lock_guard guard(lock);
   if (isRunning || !object || plan.dicom) return false;
-  plan.format.isFragmented = plan.format.Is(Mp4 | Mov); // else nothing could be read before the end
+  plan.format.Fragment(); // else nothing could be read before the end
   if (!growingFile) growingFile = TheGrowingFiles().Add(plan.path);
   *object = growingFile;
   return true;
 }
 
-bool FileRenderer::SetFailsafeDuration(uint64_t duration) {
+bool QueuedFileWriter::SetFailsafeDuration(uint64_t duration) {
   const std::lock_guard guard(lock);
   if (isRunning || !IsTime(duration)) return false;
   plan.syncInterval = std::max(int64_t(duration), TicksPerSecond);
   return true;
 }
 
-bool FileRenderer::SetMetadataHeader(const MetadataHeader& header, bool wide) {
+bool QueuedFileWriter::SetMetadataHeader(const MetadataHeader& header, bool wide) {
   FileTags newTags = ReadTags(header, wide);
   const std::lock_guard guard(lock);
   if (areTagsTaken && !plan.format.HasHeaderAtEnd()) {
@@ -277,10 +286,10 @@ bool FileRenderer::SetMetadataHeader(const MetadataHeader& header, bool wide) {
 
 // ---- Feeding
 
-bool FileRenderer::Write(uint32_t slot, const Packet& packet) {
+bool QueuedFileWriter::Write(uint32_t slot, const Packet& packet) {
   if (!IsTime(packet.presentationTime) || !IsTime(packet.decodeTime)) return false;
   std::unique_lock guard(lock);
-  if (isFailing && !plan.format.Is(Ts)) return false; // a transport stream needs the packets to try again
+  if (isFailing && !plan.format.structure->isTransportStream) return false; // that one needs the packets to try again
   const std::optional<Track>& track = plan.tracks[slot];
   Input& input = inputs[slot];
   if (!track || input.isRefused || isRefused || (!packet.data && packet.length)) return false;
@@ -307,10 +316,10 @@ bool FileRenderer::Write(uint32_t slot, const Packet& packet) {
   return false;
 }
 
-// ---- The renderer's thread
+// ---- The writer's thread
 
-void FileRenderer::WriteFile() {
-  rendererOfThread = this;
+void QueuedFileWriter::WriteFile() {
+  writerOfThread = this;
   platform::SurviveFileSizeLimit();
   try {
     WritePackets();
@@ -319,10 +328,10 @@ void FileRenderer::WriteFile() {
     isFailing = hasFailed = true;
     queue->End();
   }
-  rendererOfThread = nullptr;
+  writerOfThread = nullptr;
 }
 
-void FileRenderer::WritePackets() {
+void QueuedFileWriter::WritePackets() {
   std::optional<TrackPacket> packet = queue->Front();
   std::unique_lock guard(lock);
   if (isRefused) return;
@@ -343,7 +352,7 @@ void FileRenderer::WritePackets() {
   if (!listing.Finish() || !isListed) hasFailed = true;
 }
 
-void FileRenderer::WriteDicom(FilePlan settled) {
+void QueuedFileWriter::WriteDicom(FilePlan settled) {
   std::optional<TrackPacket> packet = queue->Front();
   if (!HasVideo(settled.tracks)) throw std::invalid_argument("a DICOM recording needs video");
   PcmToAac audio(settled.tracks);
@@ -358,18 +367,18 @@ void FileRenderer::WriteDicom(FilePlan settled) {
   if (!writer.Finish() || !isDrained) hasFailed = true;
 }
 
-FileTags FileRenderer::TakeTags() {
+FileTags QueuedFileWriter::TakeTags() {
   const std::lock_guard guard(lock);
   areTagsTaken = true;
   return tags;
 }
 
-void FileRenderer::RefuseTrack(uint32_t track) {
+void QueuedFileWriter::RefuseTrack(uint32_t track) {
   const std::lock_guard guard(lock);
   inputs[track].isRefused = true;
 }
 
-void FileRenderer::TakeBytes(int64_t time, std::span<uint8_t> bytes) {
+void QueuedFileWriter::TakeBytes(int64_t time, std::span<uint8_t> bytes) {
   if (isDestroyed) return;
   callback(double(std::max<int64_t>(time, 0)) / TicksPerSecond, bytes.data(), uint32_t(bytes.size()), 0, context);
 }
@@ -379,8 +388,7 @@ std::string_view WithoutWideMark(std::string_view path) {
   constexpr std::string_view Mark = "_W";
   if (!path.ends_with(Mark)) return path;
   const std::string_view plain = path.substr(0, path.size() - Mark.size());
-  const FileExtension* extension = FindExtension(plain);
-  return extension && extension->container == Container::Ts ? plain : path;
+  return FindContainerFormat(plain).hasWideForm ? plain : path;
 }
 
 FilePlan MakePlan(const std::string& name, const ContainerFormat& format, const RendererRecord& record) {
@@ -388,28 +396,27 @@ FilePlan MakePlan(const std::string& name, const ContainerFormat& format, const 
       .format = format, .isLaterSegment = record.isLaterSegment, .isOffline = record.isOffline, .start = record.start};
   std::error_code ignored;
   if (!record.callback || !IsBareExtension(name)) plan.path = std::filesystem::absolute(name, ignored);
-  if (format.container == Container::M3u8 && !plan.path.empty())
+  if (format.isPlaylist && !plan.path.empty())
     plan.segments.emplace(plan.path, record.playlistDirectory ? record.playlistDirectory : "",
                           record.playlistName ? record.playlistName : "");
-  if (record.callback || record.failSafe) plan.format.isFragmented = format.Is(Mp4 | Mov);
+  if (record.callback || record.failSafe) plan.format.Fragment();
   if (record.failSafe) plan.syncInterval = TicksPerSecond;
-  if (format.container == Container::Dcm) plan.dicom = std::make_shared<DicomEnvelope>();
-  const Track metadata;
-  if (!plan.dicom && FindTrackCodec(format, metadata) != AV_CODEC_ID_NONE) plan.tracks[MetadataTrack] = metadata;
+  if (format.isDicom) plan.dicom = std::make_shared<DicomEnvelope>();
+  if (format.structure->hasMetadata && !plan.dicom) plan.tracks[MetadataTrack] = Track();
   return plan;
 }
 
-std::shared_ptr<Component> CreateFileRenderer(const ComponentRequest& request, const RendererRecord& record) {
+std::shared_ptr<Component> CreateQueuedFileWriter(const ComponentRequest& request, const RendererRecord& record) {
   constexpr std::string_view Prefix = "Tolvek Brisan File Renderer ";
   if (!request.name.starts_with(Prefix) || request.name == Prefix) return nullptr;
 
   const std::string name(WithoutWideMark(request.name.substr(Prefix.size())));
-  const std::optional<ContainerFormat> format = FindContainerFormat(name);
-  if (!format || (record.callback && (!format->Is(Mp4 | Flv | Ts) || format->container == Container::Dcm))) {
-    CompanionLog("File renderer: %s: this container is not written%s", name.c_str(), format ? " to a callback" : "");
+  const ContainerFormat format = FindContainerFormat(name);
+  if (record.callback && !format.streamName) {
+    CompanionLog("File renderer: %s: this container is not written to a callback", name.c_str());
     return nullptr;
   }
-  return std::make_shared<FileRenderer>(MakePlan(name, *format, record), record);
+  return std::make_shared<QueuedFileWriter>(MakePlan(name, format, record), record);
 }
 
 } // namespace
@@ -417,59 +424,59 @@ std::shared_ptr<Component> CreateFileRenderer(const ComponentRequest& request, c
 // ---- The engine's calls
 
 EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const RendererRecord& record) {
-  return CreateComponent(name, index, record, CreateFileRenderer);
+  return CreateComponent(name, index, record, CreateQueuedFileWriter);
 }
 
 int LUMSDK_FILE_SET_ENCRYPT_KEY(EngineHandle handle, const char* key) {
-  return With<FileRenderer>(handle, [&](auto& file) { return file.SetEncryptKey(key); });
+  return With<QueuedFileWriter>(handle, [&](auto& file) { return file.SetEncryptKey(key); });
 }
 
 int LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream, uint32_t fourCc, uint32_t width,
                                            uint32_t height, uint32_t /*bitsPerPixel*/, double frameRate,
                                            uint32_t /*flags*/, uint32_t /*streamValue*/) {
   const FrameFormat format = {fourCc, width, height, frameRate};
-  return With<FileRenderer>(handle, [&](auto& file) { return file.SetVideoStream(stream, format); });
+  return With<QueuedFileWriter>(handle, [&](auto& file) { return file.SetVideoStream(stream, format); });
 }
 
 int LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream, uint32_t audioFormat,
                                            uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate) {
   const PcmFormat pcm = {channels, bitsPerSample, sampleRate};
-  return With<FileRenderer>(handle, [&](auto& file) { return file.SetAudioStream(stream, audioFormat, pcm); });
+  return With<QueuedFileWriter>(handle, [&](auto& file) { return file.SetAudioStream(stream, audioFormat, pcm); });
 }
 
 int LUMSDK_FILE_GET_PHYSICAL_OBJECT(EngineHandle handle, void** object) {
-  return With<FileRenderer>(handle, [&](auto& file) { return file.GetPhysicalObject(object); });
+  return With<QueuedFileWriter>(handle, [&](auto& file) { return file.GetPhysicalObject(object); });
 }
 
 int LUMSDK_FILE_SET_FAILSAFE_DURATION(EngineHandle handle, uint64_t first, uint64_t /*second*/) {
-  return With<FileRenderer>(handle, [&](auto& file) { return file.SetFailsafeDuration(first); });
+  return With<QueuedFileWriter>(handle, [&](auto& file) { return file.SetFailsafeDuration(first); });
 }
 
 int LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const Packet& packet) {
-  return stream < StreamsOfAKind && With<FileRenderer>(handle, [&](auto& file) { return file.Write(stream, packet); });
+  return stream < StreamsOfAKind && With<QueuedFileWriter>(handle, [&](auto& file) { return file.Write(stream, packet); });
 }
 
 int LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const Packet& packet) {
   return stream < StreamsOfAKind &&
-         With<FileRenderer>(handle, [&](auto& file) { return file.Write(FirstAudioTrack + stream, packet); });
+         With<QueuedFileWriter>(handle, [&](auto& file) { return file.Write(FirstAudioTrack + stream, packet); });
 }
 
 int LUMSDK_FILE_SET_METADATA(EngineHandle handle, const uint8_t* data, uint32_t length, uint64_t time,
                              uint32_t /*type*/) {
   const Packet packet = {const_cast<uint8_t*>(data), length, /*keyFrame=*/1, time, time}; // only read
-  return With<FileRenderer>(handle, [&](auto& file) { return file.Write(MetadataTrack, packet); });
+  return With<QueuedFileWriter>(handle, [&](auto& file) { return file.Write(MetadataTrack, packet); });
 }
 
 int LUMSDK_FILE_SET_METADATA_HEADER(EngineHandle handle, const MetadataHeader& header) {
-  return With<FileRenderer>(handle, [&](auto& file) { return file.SetMetadataHeader(header, /*wide=*/false); });
+  return With<QueuedFileWriter>(handle, [&](auto& file) { return file.SetMetadataHeader(header, /*wide=*/false); });
 }
 
 int LUMSDK_FILE_SET_METADATA_HEADER_W(EngineHandle handle, const MetadataHeader& header) {
-  return With<FileRenderer>(handle, [&](auto& file) { return file.SetMetadataHeader(header, /*wide=*/true); });
+  return With<QueuedFileWriter>(handle, [&](auto& file) { return file.SetMetadataHeader(header, /*wide=*/true); });
 }
 
 bool DiscardFile(EngineHandle handle) {
-  return With<FileRenderer>(handle, [](auto& file) { return file.Discard(); });
+  return With<QueuedFileWriter>(handle, [](auto& file) { return file.Discard(); });
 }
 
 bool HasGrowingFileBegun(void* physicalObject) { return TheGrowingFiles().HasBegun(physicalObject); }

@@ -1,5 +1,5 @@
-// Where muxed bytes go: to a file, to a receiver, to both or to nowhere. libavformat never sees a file name, so that no
-// name can be taken for one of its protocols or patterns.
+// A ByteSink takes the muxed bytes to a file, to a receiver, to both or to nowhere. libavformat never sees a file name,
+// so that no name can be taken for one of its protocols or patterns.
 #pragma once
 
 #include "companions/engine/bitstream.h"
@@ -15,15 +15,15 @@ namespace orva::containers {
 
 inline constexpr int TransportPacketBytes = 188;
 
-class Output {
+class ByteSink {
  public:
   using Receiver = std::function<void(std::span<uint8_t> bytes)>; // gets each byte once, in order
 
-  // An empty key: not encrypted. The bytes go into the file from position `start` on.
-  Output(platform::OutputFile file, Receiver receiver, const std::string& key, uint64_t start = 0);
-  ~Output();
-  Output(const Output&) = delete;
-  Output& operator=(const Output&) = delete;
+  // With an empty key nothing is encrypted. The bytes go into the file from position `start` on.
+  ByteSink(platform::OutputFile file, Receiver receiver, const std::string& key, uint64_t start = 0);
+  ~ByteSink();
+  ByteSink(const ByteSink&) = delete;
+  ByteSink& operator=(const ByteSink&) = delete;
 
   AVIOContext* Io() const { return io; }
   bool CanSeek() const { return !receiver; }
