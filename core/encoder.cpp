@@ -1,5 +1,8 @@
 #include "core/encoder.h"
 
+#include "companions/engine/component_names.h"
+#include "core/api/failure.h"
+#include "core/api/status.h"
 #include "core/runtime/log.h"
 
 #include <algorithm>
@@ -36,65 +39,34 @@ struct UseCounters {
 };
 UseCounters useCounters;
 
-struct VideoName {
-  uint32_t format;
-  EncoderType type;
-  const char* name;
-};
-constexpr VideoName videoNames[] = {
-    {video::H264, EncoderType::Software, "Tolvek Brisan Encoder (H.264)"},
-    {video::H264, EncoderType::Intel, "Tolvek Brisan Intel Encoder (H.264)"},
-    {video::H264, EncoderType::Amd, "Tolvek Brisan Amd Vce Encoder (H.264)"},
-    {video::H264, EncoderType::NvidiaCuda, "Tolvek Brisan Nvidia Cuda Encoder (H.264)"},
-    {video::H264, EncoderType::NvidiaNvEnc, "Tolvek Brisan Nvidia NvEnc Encoder (H.264)"},
-    {video::Mpeg2, EncoderType::Software, "Tolvek Brisan Encoder (MPEG2)"},
-    {video::Mpeg2, EncoderType::Intel, "Tolvek Brisan Intel Encoder (MPEG2)"},
-    {video::H264Stereo, EncoderType::Intel, "Tolvek Brisan Intel Encoder (H.264 3D)"},
-    {video::H264Vc, EncoderType::Intel, "Tolvek Brisan Intel Encoder (H.264 VC)"},
-    {video::H265, EncoderType::Software, "Tolvek Brisan Encoder (H.265)"},
-    {video::H265, EncoderType::Intel, "Tolvek Brisan Intel Encoder (H.265)"},
-    {video::H265, EncoderType::Amd, "Tolvek Brisan Amd Vce Encoder (H.265)"},
-    {video::H265, EncoderType::NvidiaNvEnc, "Tolvek Brisan Nvidia NvEnc Encoder (H.265)"},
-    {video::Av1, EncoderType::Software, "Tolvek Brisan Encoder (AV1)"},
-    {video::Av1, EncoderType::Intel, "Tolvek Brisan Intel Encoder (AV1)"},
-    {video::Av1, EncoderType::Amd, "Tolvek Brisan Amd Vce Encoder (AV1)"},
-    {video::Av1, EncoderType::NvidiaNvEnc, "Tolvek Brisan Nvidia NvEnc Encoder (AV1)"},
-};
-
-struct AudioName {
-  uint32_t format;
-  const char* name;
-};
-constexpr AudioName audioNames[] = {
-    {audio::Aac, "Tolvek Brisan Encoder (AAC)"},
-    {audio::AacAdts, "Tolvek Brisan Encoder (AAC.ADTS)"},
-    {audio::Mp2, "Tolvek Brisan Encoder (MP2)"},
-    {audio::Mp3, "Tolvek Brisan Encoder (MP3)"},
-    {audio::Opus, "Tolvek Brisan Encoder (OPUS)"},
-    {audio::Ac3, "Tolvek Brisan Encoder (AC3)"},
-    {audio::G711ALaw, "Tolvek Brisan Encoder (G711.ALAW)"},
-    {audio::G711ULaw, "Tolvek Brisan Encoder (G711.ULAW)"},
-    {audio::G722, "Tolvek Brisan Encoder (G722)"},
-    {audio::G726, "Tolvek Brisan Encoder (G726)"},
-};
-
-// Raw "encoders" pass the frame on in their own layout, whatever the vendor.
-std::string RawName(uint32_t format, uint32_t colorSpace, bool takesAnyLayout) {
-  const ColorSpaceLayout* layout = FindColorSpace(RawColorSpace(format, colorSpace));
-  if (!layout || !(takesAnyLayout || HasRawFormat(layout->code))) return "";
-  return "Tolvek Brisan Encoder (" + std::string(layout->name) + ")";
+bool HasVideoEncoder(uint32_t format, EncoderType type) {
+  switch (format) {
+    case video::H264:
+      return true;
+    case video::H265:
+    case video::Av1:
+      return type != EncoderType::NvidiaCuda;
+    case video::Mpeg2:
+      return type == EncoderType::Software || type == EncoderType::Intel;
+    case video::H264Stereo:
+    case video::H264Vc:
+      return type == EncoderType::Intel;
+    default:
+      return false;
+  }
 }
 
-std::string VideoComponentName(uint32_t format, EncoderType type, uint32_t colorSpace, bool takesAnyRawLayout) {
-  for (const VideoName& entry : videoNames)
-    if (entry.format == format && entry.type == type) return entry.name;
-  return RawName(format, colorSpace, takesAnyRawLayout);
+// Raw "encoders" pass the frame on in their own layout, whatever the vendor. The name is empty where there is no
+// encoder.
+std::string VideoEncoderName(uint32_t format, EncoderType type, uint32_t colorSpace, bool takesAnyRawLayout) {
+  if (HasVideoEncoder(format, type)) return EncoderName{type, {Codec::Video, format}}.Text();
+  const uint32_t layout = RawColorSpace(format, colorSpace);
+  if (!takesAnyRawLayout && !HasRawFormat(layout)) return "";
+  return EncoderName{.codec = {Codec::RawVideo, layout}}.Text();
 }
 
-const char* AudioComponentName(uint32_t format) {
-  for (const AudioName& entry : audioNames)
-    if (entry.format == format) return entry.name;
-  return nullptr;
+std::string AudioEncoderName(uint32_t format) {
+  return format == audio::Pcm ? "" : EncoderName{.codec = {Codec::Audio, format}}.Text();
 }
 
 EngineHandle CreateAnyInstance(const std::string& name) {
@@ -134,7 +106,7 @@ bool CAVEncoder::Create(const EncoderSetup& wanted) {
 bool CAVEncoder::CreateVideoComponent() {
   const EncoderType type = EncoderType(setup.settings.type);
   if (type == EncoderType::Device || !width || !height) return true;
-  videoHandle = CreateAnyInstance(VideoComponentName(setup.settings.format, type, colorSpace, setup.takesAnyRawLayout));
+  videoHandle = CreateAnyInstance(VideoEncoderName(setup.settings.format, type, colorSpace, setup.takesAnyRawLayout));
   if (videoHandle >= 0) {
     IncrementUseCount();
     return true;
@@ -145,8 +117,8 @@ bool CAVEncoder::CreateVideoComponent() {
 
 bool CAVEncoder::CreateAudioComponent() {
   audioFrameBytes = 0;
-  const char* name = AudioComponentName(setup.audio.format);
-  if (!name || !channels || !bitsPerSample || !sampleRate) return true;
+  const std::string name = AudioEncoderName(setup.audio.format);
+  if (name.empty() || !channels || !bitsPerSample || !sampleRate) return true;
   audioHandle = CreateAnyInstance(name);
   if (audioHandle >= 0) return true;
   WriteLog("CAVEncoder::Create( Audio: %08X ) FAIL!!", audioHandle);

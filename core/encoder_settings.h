@@ -12,8 +12,6 @@
 
 namespace orva {
 
-enum class EncoderType : uint32_t { Software = 0, Device = 1, Intel = 2, Amd = 3, NvidiaCuda = 4, NvidiaNvEnc = 5 };
-
 // Every value of a setter may be Keep (-1), which leaves what is stored.
 inline constexpr uint32_t Keep = 0xFFFFFFFF;
 

@@ -1,13 +1,9 @@
 // The video formats by which hosts and encoder settings name a stream, and what stands behind them.
 #pragma once
 
-#include "companions/engine/color_space.h"
+#include "companions/engine/media_types.h"
 
 namespace orva {
-
-namespace video {
-inline constexpr uint32_t H264 = 0, Mpeg2 = 1, H264Stereo = 2, H264Vc = 3, Raw = 4, H265 = 5, Av1 = 6;
-}
 
 // Raw takes the layout from the source's color space; the other raw formats have numbers of their own.
 inline constexpr uint32_t NoColorSpace = 0xFFFFFFFF;

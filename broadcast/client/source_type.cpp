@@ -1,6 +1,6 @@
 #include "broadcast/client/source_type.h"
 
-#include "include/orva/media.h"
+#include "companions/engine/component_names.h"
 
 namespace orva::client {
 namespace {
@@ -25,20 +25,9 @@ constexpr SourceType sourceTypes[] = {
 };
 constexpr SourceType defaultType = {.marks = {}, .kind = NetworkKind::Default, .attempts = Few, .hasWatchdog = true};
 
-const char* VariantWords(const ClientSetup& setup, NetworkKind kind) {
-  if (kind == NetworkKind::Ndi) return "";
-  if (setup.isStereo && kind != NetworkKind::NdiHx) return "3D ";
-  switch (setup.decoderType) {
-    case ORVA_ENCODER_INTEL:
-      return "Intel ";
-    case ORVA_ENCODER_AMD:
-      return "Amd ";
-    case ORVA_ENCODER_NVIDIA_CUDA:
-    case ORVA_ENCODER_NVIDIA_NVENC:
-      return "Nvidia ";
-    default:
-      return "";
-  }
+SourceVariant VariantOf(const ClientSetup& setup, NetworkKind kind) {
+  if (kind == NetworkKind::Ndi) return {};
+  return {VendorOf(EncoderType(setup.decoderType)), setup.isStereo && kind != NetworkKind::NdiHx};
 }
 
 } // namespace
@@ -59,9 +48,9 @@ std::string_view SourceUrl(std::string_view url) {
 
 std::string SourceName(const ClientSetup& setup) {
   const NetworkKind kind = ClassifyUrl(setup.url).kind;
-  std::string name = std::string("Tolvek Brisan Network ") + VariantWords(setup, kind) + "Source url=";
-  name += SourceUrl(setup.url);
-  return kind == NetworkKind::TransportStream ? name + " adp=" + setup.adapter : name;
+  NetworkSourceName name = {VariantOf(setup, kind), std::string(SourceUrl(setup.url))};
+  if (kind == NetworkKind::TransportStream) name.adapter = setup.adapter;
+  return name.Text();
 }
 
 } // namespace orva::client

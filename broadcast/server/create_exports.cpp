@@ -102,7 +102,7 @@ Status CreateNdi(const char* exportName, ServerType type, uint32_t number, const
 
 struct Service {
   const char* logName;
-  int (*publishUrl)(const char* ingestUrl, const char* streamKey, std::string* url);
+  bool (*publishUrl)(const char* ingestUrl, const char* streamKey, std::string* url);
 };
 constexpr Service Facebook = {"FACEBOOK", TyGetFacebookRtmpPubilshUrl},
                   Youtube = {"YOUTUBE", TyGetYoutubeRtmpPubilshUrl}, Twitch = {"TWITCH", TyGetTwitchRtmpPubilshUrl},
@@ -124,7 +124,7 @@ Status CreateForService(const char* name, const Service& service, ServerType typ
   const auto build = [&]() -> Settings {
     std::string url;
     if (!AreSet(ingestUrl, streamKey)) return std::nullopt;
-    if (service.publishUrl(ingestUrl, streamKey, &url) != 0) return RejectPublishUrl();
+    if (!service.publishUrl(ingestUrl, streamKey, &url)) return RejectPublishUrl();
     LogPublishUrl(service.logName, url, streamKey);
     return CreateWebPortal(number, url.c_str(), {.type = type, .timeoutMs = timeoutMs});
   };
@@ -138,9 +138,9 @@ Status CreateForYouku(const char* name, uint32_t number, const char* ingestUrl, 
   *playUrl = nullptr;
   const auto build = [&]() -> Settings {
     std::string url, play;
-    if (playBaseUrl ? TyGetYouKuRtmpPubilshUrl(ingestUrl, playBaseUrl, streamKey, &url, &play)
-                    : TyGetYouKuRtmpPubilshUrlEx(ingestUrl, streamKey, &url, &play))
-      return RejectPublishUrl();
+    const bool isJoined = playBaseUrl ? TyGetYouKuRtmpPubilshUrl(ingestUrl, playBaseUrl, streamKey, &url, &play)
+                                      : TyGetYouKuRtmpPubilshUrlEx(ingestUrl, streamKey, &url, &play);
+    if (!isJoined) return RejectPublishUrl();
     LogPublishUrl("YOUKU", url, streamKey);
     return CreateWebPortal(number, url.c_str(), {.type = ServerType::RtmpPortalEx, .playUrl = play});
   };

@@ -1,5 +1,6 @@
 #include "broadcast/server/server_settings.h"
 
+#include "companions/engine/component_names.h"
 #include "core/runtime/configuration.h"
 
 #include <algorithm>
@@ -37,8 +38,8 @@ const char* OrNull(const std::string& text) { return text.empty() ? nullptr : te
 
 // The login is not put into the name, because a password could not be told from the URL there.
 std::string ComponentName(const ServerSettings& settings) {
-  if (ProtocolOf(settings.type).role == Protocol::Portal) return NetworkPortalName + (" url=" + settings.url);
-  return NetworkRendererName + (" streams=" + std::to_string(settings.sessions));
+  if (ProtocolOf(settings.type).role == Protocol::Portal) return NetworkPortalName{settings.url}.Text();
+  return NetworkRendererName{settings.sessions}.Text();
 }
 
 Kind KindOf(const ServerSettings& settings) {

@@ -66,8 +66,6 @@ AudioFormat RtpCodec::IncomingFormat(uint32_t rtpClockRate, uint32_t channels) c
   return {code, pcm.IsSet() ? pcm : PcmFormat{std::max(channels, 1u), pcm.bitsPerSample, rtpClockRate}};
 }
 
-std::span<const RtpCodec> RtpCodecs() { return codecs; }
-
 const RtpCodec* FindVideoCodec(uint32_t fourCc) {
   return Find([&](const RtpCodec& codec) { return codec.isVideo && codec.code == fourCc; });
 }

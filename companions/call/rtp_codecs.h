@@ -27,9 +27,8 @@ struct RtpCodec {
   AudioFormat IncomingFormat(uint32_t rtpClockRate, uint32_t channels) const;
 };
 
-// Their encoding names are H264, H265; OPUS, MPEG4-GENERIC and MP4A-LATM (both AAC), PCMU, PCMA, G722, G726-32, L16.
-std::span<const RtpCodec> RtpCodecs();
-// These three return null for a codec that a call can't carry.
+// A call can carry H264, H265; OPUS, MPEG4-GENERIC and MP4A-LATM (both AAC), PCMU, PCMA, G722, G726-32 and L16. The
+// result is null for any other.
 const RtpCodec* FindVideoCodec(uint32_t fourCc);
 const RtpCodec* FindAudioCodec(uint32_t audioFormat);
 const RtpCodec* FindCodec(std::string_view encodingName); // in any letter case

@@ -9,7 +9,6 @@ namespace orva {
 namespace {
 
 namespace fs = std::filesystem;
-constexpr int Done = 0, Failed = 1;
 
 std::string FirstLine(const fs::path& file) {
   std::string line;
@@ -23,7 +22,7 @@ bool HoldsNumber(const fs::path& file, uint32_t number) {
 }
 
 template <class IsWanted>
-int Authorize(bool isOn, IsWanted isWanted) {
+bool Authorize(bool isOn, IsWanted isWanted) {
   int switched = 0, refused = 0;
   std::error_code noDirectory;
   for (const fs::directory_entry& device : fs::directory_iterator(usbDeviceDirectory, noDirectory)) {
@@ -31,17 +30,17 @@ int Authorize(bool isOn, IsWanted isWanted) {
     std::ofstream file(device.path() / "authorized");
     ++(file << isOn << std::flush ? switched : refused);
   }
-  if (switched && !refused) return Done;
+  if (switched && !refused) return true;
   CompanionLog("AuthorizeUsbDevice( %d ) FAIL!! %s", isOn, refused ? "NOT ALLOWED" : "NO SUCH DEVICE");
-  return Failed;
+  return false;
 }
 
 // An empty name would stand for every device that has none.
-int AuthorizeByName(bool isOn, const char* name) {
+bool AuthorizeByName(bool isOn, const char* name) {
   return Authorize(isOn, [&](const fs::path& device) { return *name && FirstLine(device / "product") == name; });
 }
 
-int AuthorizeByNumbers(bool isOn, uint32_t vendor, uint32_t product) {
+bool AuthorizeByNumbers(bool isOn, uint32_t vendor, uint32_t product) {
   return Authorize(isOn, [&](const fs::path& device) {
     return HoldsNumber(device / "idVendor", vendor) && HoldsNumber(device / "idProduct", product);
   });
@@ -49,14 +48,14 @@ int AuthorizeByNumbers(bool isOn, uint32_t vendor, uint32_t product) {
 
 } // namespace
 
-int TYUVC_ENABLE_DEVICE(const char* name) { return AuthorizeByName(true, name); }
-int TYUVC_DISABLE_DEVICE(const char* name) { return AuthorizeByName(false, name); }
-int TYUVC_ENABLE_UVC_DEVICE(uint32_t vendor, uint32_t product) { return AuthorizeByNumbers(true, vendor, product); }
-int TYUVC_DISABLE_UVC_DEVICE(uint32_t vendor, uint32_t product) { return AuthorizeByNumbers(false, vendor, product); }
+bool TYUVC_ENABLE_DEVICE(const char* name) { return AuthorizeByName(true, name); }
+bool TYUVC_DISABLE_DEVICE(const char* name) { return AuthorizeByName(false, name); }
+bool TYUVC_ENABLE_UVC_DEVICE(uint32_t vendor, uint32_t product) { return AuthorizeByNumbers(true, vendor, product); }
+bool TYUVC_DISABLE_UVC_DEVICE(uint32_t vendor, uint32_t product) { return AuthorizeByNumbers(false, vendor, product); }
 
-int TYUVC_RECOVER_GOOD_FIRMWARE(uint32_t vendor, uint32_t product, uint32_t, uint32_t) {
+bool TYUVC_RECOVER_GOOD_FIRMWARE(uint32_t vendor, uint32_t product, uint32_t, uint32_t) {
   CompanionLog("TYUVC_RECOVER_GOOD_FIRMWARE( %04X, %04X ) FAIL!! NOT SUPPORTED", vendor, product);
-  return Failed;
+  return false;
 }
 
 } // namespace orva

@@ -109,21 +109,21 @@ class DiffDetector {
   Profile columns, rows, columnsBefore, rowsBefore;
 };
 
-int DIFF_Create(DiffDetector** detector, uint32_t colorSpace) {
+bool DIFF_Create(DiffDetector** detector, uint32_t colorSpace) {
   const ColorSpaceLayout* layout = FindColorSpace(colorSpace == color::Mjpg ? color::Yv12 : colorSpace);
   *detector = layout ? new DiffDetector(*layout) : nullptr; // the caller's until DIFF_Release
   return layout != nullptr;
 }
 
-int DIFF_Detect(DiffDetector* detector, const uint8_t* frame, uint32_t width, uint32_t height, uint32_t left,
-                uint32_t top, uint32_t regionWidth, uint32_t regionHeight, float* shiftX, float* shiftY, int32_t reachX,
-                int32_t reachY) {
-  if (!detector || !frame || !regionWidth || !regionHeight) return 0;
-  if (uint64_t(left) + regionWidth > width || uint64_t(top) + regionHeight > height) return 0;
+bool DIFF_Detect(DiffDetector* detector, const uint8_t* frame, uint32_t width, uint32_t height, uint32_t left,
+                 uint32_t top, uint32_t regionWidth, uint32_t regionHeight, float* shiftX, float* shiftY,
+                 int32_t reachX, int32_t reachY) {
+  if (!detector || !frame || !regionWidth || !regionHeight) return false;
+  if (uint64_t(left) + regionWidth > width || uint64_t(top) + regionHeight > height) return false;
   detector->Measure(frame, width, height, left, top, regionWidth, regionHeight);
   if (shiftX) *shiftX = detector->ShiftX(reachX);
   if (shiftY) *shiftY = detector->ShiftY(reachY);
-  return 1;
+  return true;
 }
 
 void DIFF_Release(DiffDetector* detector) { delete detector; }

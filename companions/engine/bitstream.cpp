@@ -173,7 +173,7 @@ int FindLayer(Bytes packet) {
   return -1;
 }
 
-int LUMSDK_CODEC_GET_LAYER_ID(const uint8_t* buffer, uint32_t size, uint32_t* layer) {
+bool LUMSDK_CODEC_GET_LAYER_ID(const uint8_t* buffer, uint32_t size, uint32_t* layer) {
   const int found = buffer ? FindLayer({buffer, size}) : -1;
   if (found >= 0) *layer = uint32_t(found);
   return found >= 0;

@@ -1,8 +1,8 @@
 // The object behind a handle of the media engine. Component is only the life cycle. What else a component can do, it
 // shows by the interfaces that it derives from; a call on a component without the interface fails.
 //
-// A new kind of component needs no change here. It brings a header in api/ with its create record and its calls, and
-// defines them with CreateComponent and With.
+// A new kind of component needs no change here. It brings a name in component_names.h and a header in api/ with its
+// create record and its calls, which it defines with CreateComponent and With. engine.h lists all kinds.
 #pragma once
 
 #include "companions/engine/engine.h"
@@ -68,24 +68,18 @@ EngineHandle CreateComponent(const char* name, uint32_t index, const Record& rec
   }
 }
 
-// The body of every other call: 1 when the component has the interface and call(interface) returns true. Calls come
+// The body of every other call: true when the component has the interface and call(interface) returns true. Calls come
 // from the library's own threads too, where nobody would catch a lack of memory.
 template <class Interface, class Call>
-int With(EngineHandle handle, Call call) {
+bool With(EngineHandle handle, Call call) {
   const OwnLibavWork work;
   const std::shared_ptr<Component> component = FindComponent(handle);
   Interface* const target = dynamic_cast<Interface*>(component.get());
   try {
-    return target && call(*target) ? 1 : 0;
+    return target && call(*target);
   } catch (const std::bad_alloc&) {
-    return 0;
+    return false;
   }
-}
-
-// "X" of a name "<kind> (X)"; empty for any other name.
-constexpr std::string_view NameInBrackets(std::string_view name, std::string_view kind) {
-  if (!name.starts_with(kind) || !name.substr(kind.size()).starts_with(" (") || !name.ends_with(')')) return {};
-  return name.substr(kind.size() + 2, name.size() - kind.size() - 3);
 }
 
 } // namespace orva

@@ -4,29 +4,29 @@
 
 namespace orva {
 
-int LUMSDK_RUN(EngineHandle handle) {
+bool LUMSDK_RUN(EngineHandle handle) {
   return With<Component>(handle, [](Component& component) { return component.Run(); });
 }
 
-int LUMSDK_STOP(EngineHandle handle) {
+bool LUMSDK_STOP(EngineHandle handle) {
   return With<Component>(handle, [](Component& component) {
     component.Stop();
     return true;
   });
 }
 
-int LUMSDK_DESTROY(EngineHandle handle) {
+bool LUMSDK_DESTROY(EngineHandle handle) {
   const OwnLibavWork work;
   return DestroyComponent(handle);
 }
 
-int LUMSDK_SET_FORMAT(EngineHandle handle, uint32_t colorSpace, uint32_t width, uint32_t height, uint32_t bitsPerPixel,
-                      double frameRate) {
+bool LUMSDK_SET_FORMAT(EngineHandle handle, uint32_t colorSpace, uint32_t width, uint32_t height, uint32_t bitsPerPixel,
+                       double frameRate) {
   const FrameFormat format = {FormatColorSpace(colorSpace, bitsPerPixel), width, height, frameRate};
   return With<TakesVideoFormat>(handle, [&](auto& component) { return component.SetVideoFormat(format); });
 }
 
-int LUMSDK_SET_FORMAT(EngineHandle handle, uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate) {
+bool LUMSDK_SET_FORMAT(EngineHandle handle, uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate) {
   const PcmFormat format = {channels, bitsPerSample, sampleRate};
   return With<TakesAudioFormat>(handle, [&](auto& component) { return component.SetAudioFormat(format); });
 }

@@ -2,12 +2,25 @@
 //
 // This header has what all components share; the calls of each concern are in api/.
 //
-// LUMSDK_CREATE has one overload for each kind of component. The name chooses the component, the index the instance:
-// it is unique within a class, so callers try 0..63. A name that can't be opened is refused at once and cheaply.
+// LUMSDK_CREATE has one overload for each kind of component:
+//
+// | Component                                          | Name, in component_names.h           | Record in api/       |
+// |----------------------------------------------------|--------------------------------------|----------------------|
+// | capture from a camera, sound card, desktop or card | CaptureName                          | CaptureRecord        |
+// | player of files                                    | FileSourceName                       | FileSourceRecord     |
+// | receiver of a network stream                       | NetworkSourceName                    | NetworkSourceRecord  |
+// | encoder                                            | EncoderName                          | EncoderRecord        |
+// | decoder; for raw formats a display or audio output | DecoderName                          | DecoderRecord        |
+// | deinterlacer                                       | DeinterlacerName                     | DeinterlacerRecord   |
+// | writer of a file                                   | FileRendererName                     | RendererRecord       |
+// | network server or publisher                        | NetworkRendererName, ...PortalName   | NetworkSenderRecord  |
+//
+// The name chooses the component, the index the instance: it is unique within a class, so callers try 0..63. A name
+// that can't be opened is refused at once and cheaply.
 //
 // Rules for every call:
-// - A handle is a small number >= 0. With NoComponent (-1) or a destroyed handle a call returns 0 and writes nothing.
-// - Calls return exactly 1 for success and 0 for failure.
+// - A handle is a small number >= 0. With NoComponent (-1) or a destroyed handle a call fails and writes nothing.
+// - Calls return whether they have done their job.
 // - Calls may come from any thread, also from inside a callback of the same component. Stop and destroy never wait
 //   without limit for a running callback and never join their own thread; after destroy nothing is called back.
 // - The callbacks of one output come strictly in order, never two at once.
@@ -28,20 +41,20 @@ using WindowHandle = uintptr_t;
 // buffer and is ignored elsewhere. The buffer may be written and stays intact until the next call returns.
 using SampleCallback = int (*)(double time, uint8_t* data, uint32_t length, uint32_t flags, void* context);
 
-int LUMSDK_RUN(EngineHandle handle);
-int LUMSDK_STOP(EngineHandle handle);
-int LUMSDK_DESTROY(EngineHandle handle);
+bool LUMSDK_RUN(EngineHandle handle);
+bool LUMSDK_STOP(EngineHandle handle);
+bool LUMSDK_DESTROY(EngineHandle handle);
 
 // Color space 0 is packed RGB, blue first, of `bitsPerPixel` bits.
-int LUMSDK_SET_FORMAT(EngineHandle handle, uint32_t colorSpace, uint32_t width, uint32_t height, uint32_t bitsPerPixel,
-                      double frameRate);
-int LUMSDK_SET_FORMAT(EngineHandle handle, uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate);
+bool LUMSDK_SET_FORMAT(EngineHandle handle, uint32_t colorSpace, uint32_t width, uint32_t height, uint32_t bitsPerPixel,
+                       double frameRate);
+bool LUMSDK_SET_FORMAT(EngineHandle handle, uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate);
 
 // ---- Process-wide settings
 
-int LUMSDK_SET_SYSTEM_CONFIGURATION(int32_t cr, int32_t vr, int32_t zero, int32_t vm, int32_t sg, int32_t ky,
-                                    int32_t sn, int32_t value23, int32_t value24);
-int LUMSDK_SET_SYSTEM_DEBUG_LEVEL(uint32_t level);
-int LUMSDK_OTHER_IS_AMD_GRAPHIC_CARD();
+bool LUMSDK_SET_SYSTEM_CONFIGURATION(int32_t cr, int32_t vr, int32_t zero, int32_t vm, int32_t sg, int32_t ky,
+                                     int32_t sn, int32_t value23, int32_t value24);
+bool LUMSDK_SET_SYSTEM_DEBUG_LEVEL(uint32_t level);
+bool LUMSDK_OTHER_IS_AMD_GRAPHIC_CARD();
 
 } // namespace orva

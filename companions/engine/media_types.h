@@ -58,6 +58,14 @@ struct PcmFormat {
   bool operator==(const PcmFormat&) const = default;
 };
 
+// Who encodes.
+enum class EncoderType : uint32_t { Software = 0, Device = 1, Intel = 2, Amd = 3, NvidiaCuda = 4, NvidiaNvEnc = 5 };
+
+// Video formats of encoders and recording settings.
+namespace video {
+inline constexpr uint32_t H264 = 0, Mpeg2 = 1, H264Stereo = 2, H264Vc = 3, Raw = 4, H265 = 5, Av1 = 6;
+}
+
 // Audio formats of encoders, file renderers and recording settings.
 namespace audio {
 inline constexpr uint32_t Pcm = 0, Aac = 1, AacAdts = 2, Mp2 = 4, Mp3 = 5, Opus = 6, Ac3 = 7;

@@ -4,14 +4,14 @@
 namespace orva {
 
 // These values choose among display and driver paths that this engine does not have.
-int LUMSDK_SET_SYSTEM_CONFIGURATION(int32_t, int32_t, int32_t, int32_t, int32_t, int32_t, int32_t, int32_t, int32_t) {
-  return 1;
+bool LUMSDK_SET_SYSTEM_CONFIGURATION(int32_t, int32_t, int32_t, int32_t, int32_t, int32_t, int32_t, int32_t, int32_t) {
+  return true;
 }
 
 // The engine writes through the library's log, whose gate already follows the level.
-int LUMSDK_SET_SYSTEM_DEBUG_LEVEL(uint32_t) { return 1; }
+bool LUMSDK_SET_SYSTEM_DEBUG_LEVEL(uint32_t) { return true; }
 
 // No graphics card needs a path of its own here.
-int LUMSDK_OTHER_IS_AMD_GRAPHIC_CARD() { return 0; }
+bool LUMSDK_OTHER_IS_AMD_GRAPHIC_CARD() { return false; }
 
 } // namespace orva

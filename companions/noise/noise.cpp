@@ -50,17 +50,16 @@ struct NoiseSession {
 } // namespace
 
 void* create_pirv_model_session() { return new (std::nothrow) NoiseSession; }
-int pirv_model_initialize(void* session) { return session ? 0 : 1; }
+bool pirv_model_initialize(void* session) { return session; }
 
-int pirv_model_prediction(const PcmRow& row, void* session) {
-  if (!session || !row.samples) return 1;
+bool pirv_model_prediction(const PcmRow& row, void* session) {
+  if (!session || !row.samples) return false;
   static_cast<NoiseSession*>(session)->Clean(row.samples, row.bytes / 2);
-  return 0;
+  return true;
 }
 
-int pirv_model_release(void* session) {
+void pirv_model_release(void* session) {
   if (session) static_cast<NoiseSession*>(session)->model.reset();
-  return 0;
 }
 
 void delete_pirv_model_session(void* session) { delete static_cast<NoiseSession*>(session); }

@@ -12,9 +12,9 @@ struct PcmRow {
 };
 
 void* create_pirv_model_session(); // null: the channel stays as it is
-int pirv_model_initialize(void* session);
-int pirv_model_prediction(const PcmRow& row, void* session); // in place, any length; 10 ms of delay
-int pirv_model_release(void* session);
+bool pirv_model_initialize(void* session);
+bool pirv_model_prediction(const PcmRow& row, void* session); // in place, any length; 10 ms of delay
+void pirv_model_release(void* session);
 void delete_pirv_model_session(void* session);
 
 } // namespace orva

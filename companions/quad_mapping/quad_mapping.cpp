@@ -62,13 +62,13 @@ struct QuadMapping {
 QuadMapping* qvmf_quadmapping_new() { return new (std::nothrow) QuadMapping; } // the caller's until the release
 void qvmf_quadmapping_release(QuadMapping* mapping) { delete mapping; }
 
-int qvmf_quadmapping_init(QuadMapping* mapping, const float a[8], const float b[8]) {
+bool qvmf_quadmapping_init(QuadMapping* mapping, const float a[8], const float b[8]) {
   mapping->map = ProjectiveMap::Between(QuadOf(a), QuadOf(b));
   return mapping->map.has_value();
 }
 
-int qvmf_quadmapping_A2B(const QuadMapping* mapping, const float point[2], float result[2]) {
-  if (!mapping->map) return 0;
+bool qvmf_quadmapping_A2B(const QuadMapping* mapping, const float point[2], float result[2]) {
+  if (!mapping->map) return false;
   const PlanePoint mapped = mapping->map->Map({point[0], point[1]});
   result[0] = float(mapped.x);
   result[1] = float(mapped.y);

@@ -45,8 +45,8 @@ class ProjectiveMap {
 // These do the same in single precision, for the library's export. They return 1 for done and 0 for refused.
 struct QuadMapping;
 QuadMapping* qvmf_quadmapping_new();
-int qvmf_quadmapping_init(QuadMapping* mapping, const float a[8], const float b[8]);
-int qvmf_quadmapping_A2B(const QuadMapping* mapping, const float point[2], float result[2]);
+bool qvmf_quadmapping_init(QuadMapping* mapping, const float a[8], const float b[8]);
+bool qvmf_quadmapping_A2B(const QuadMapping* mapping, const float point[2], float result[2]);
 void qvmf_quadmapping_release(QuadMapping* mapping);
 
 } // namespace orva

@@ -1,6 +1,7 @@
 #include "companions/records/records.h"
 
 #include "companions/engine/api/file_source.h"
+#include "companions/engine/component_names.h"
 #include "companions/engine/ticks.h"
 #include "companions/log.h"
 
@@ -156,7 +157,7 @@ bool HasLiveWriter(const std::string& path) {
 void SettleIfAbandoned(RecordDatabase& database, RecordEntry& entry) {
   if (!entry.isBeingWritten || HasLiveWriter(entry.path)) return;
   const EngineHandle source =
-      LUMSDK_CREATE(("Tolvek Brisan File Source " + entry.path).c_str(), 0, FileSourceRecord{{{{entry.path}}}});
+      LUMSDK_CREATE(FileSourceName{.file = entry.path}.Text().c_str(), 0, FileSourceRecord{{{{entry.path}}}});
   if (int64_t duration = 0; LUMSDK_FILE_GET_MEDIA_LENGTH(source, &duration, MediaLength::Duration))
     entry.stop = entry.start + duration;
   LUMSDK_DESTROY(source);
@@ -214,17 +215,14 @@ bool InsertInTransaction(RecordDatabase& database, RecordEntry& entry) {
 
 } // namespace
 
-int TYJUX_OPEN_FILE_INFO_DATABASE(const char* path) {
+bool TYJUX_OPEN_FILE_INFO_DATABASE(const char* path) {
   const auto database = std::make_shared<RecordDatabase>();
   const bool isOpen = database->Open(path);
   SetCurrentDatabase(isOpen ? database : nullptr);
-  return isOpen ? 0 : 1;
+  return isOpen;
 }
 
-int TYJUX_CLOSE_FILE_INFO_DATABASE() {
-  SetCurrentDatabase(nullptr);
-  return 0;
-}
+void TYJUX_CLOSE_FILE_INFO_DATABASE() { SetCurrentDatabase(nullptr); }
 
 std::optional<RecordEntry> TYJUX_ENUM_FILE_INFO_LIST(uint32_t index, int64_t start, int64_t stop) {
   const std::shared_ptr<RecordDatabase> database = CurrentDatabase();

@@ -21,8 +21,8 @@ struct RecordEntry {
   PcmFormat audio = {};
 };
 
-int TYJUX_OPEN_FILE_INFO_DATABASE(const char* path); // 0 done; creates the file when there is none
-int TYJUX_CLOSE_FILE_INFO_DATABASE();
+bool TYJUX_OPEN_FILE_INFO_DATABASE(const char* path); // creates the file when there is none
+void TYJUX_CLOSE_FILE_INFO_DATABASE();
 
 // Returns recording `index`, by start time, of those that reach into the time from `start` to `stop`. Asking for index
 // 0 first brings those rows up to date with deleted files and crashed writers. The index after the one that this thread

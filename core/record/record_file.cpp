@@ -1,5 +1,6 @@
 #include "core/record/record_file.h"
 
+#include "companions/engine/component_names.h"
 #include "companions/engine/containers/container.h"
 #include "core/api/failure.h"
 #include "core/api/status.h"
@@ -76,12 +77,9 @@ bool RecordFile::OpenOnDisc() {
 }
 
 std::string RecordFile::RendererName() const {
-  const std::string prefix = "Tolvek Brisan File Renderer ";
   const ContainerFormat& format = FormatOf(target.container);
-  if (discDrive) return prefix + format.streamName;
-  // The renderer takes the mark of the wide form off the path, so a name that ends in it by itself needs another.
-  const bool isMarked = format.hasWideForm && (target.isWide || target.name.ends_with("_W"));
-  return prefix + target.name + (isMarked ? "_W" : "");
+  if (discDrive) return FileRendererName{format.streamName}.Text();
+  return FileRendererName{target.name, format.hasWideForm && target.isWide}.Text();
 }
 
 // ---- On the renderer's thread

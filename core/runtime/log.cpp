@@ -125,6 +125,5 @@ void Write(const char* format, const Argument* arguments, size_t count) {
 
 void SetLogReceiver(LogReceiver function) { receiver = function; }
 void SetDebugLevel(uint32_t level) { debugLevel = level; }
-uint32_t DebugLevel() { return debugLevel; }
 
 } // namespace orva

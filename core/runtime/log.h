@@ -51,6 +51,5 @@ void WriteLog(const char* format, const Arguments&... arguments) {
 
 void SetLogReceiver(LogReceiver receiver);
 void SetDebugLevel(uint32_t level);
-uint32_t DebugLevel();
 
 } // namespace orva

@@ -74,40 +74,37 @@ uint32_t ORVA_GET_VERSION(uint32_t* first, uint32_t* second) {
 
 namespace {
 
-constexpr uint32_t AskWithoutValue = 0x100; // The engine is asked with the value 0 instead of the host's.
-
-// A Capability says which codec runs on which vendor's hardware, and under which number the engine knows that piece of
-// hardware.
+// Which codec runs on which vendor's hardware, and what the engine is asked for to find out.
 struct Capability {
   EncoderType vendor;
   uint32_t codec;
-  uint32_t encoderKind, decoderKind; // None: the hardware never has that codec
+  uint32_t encoder, decoder; // hardware::..., or never
 };
 constexpr uint32_t None = 0xFFFFFFFF;
 constexpr Capability capabilities[] = {
-    {EncoderType::Intel, video::H264, AskWithoutValue, AskWithoutValue},
-    {EncoderType::Intel, video::Mpeg2, AskWithoutValue, AskWithoutValue},
-    {EncoderType::Intel, video::H264Stereo, AskWithoutValue, AskWithoutValue},
-    {EncoderType::Intel, video::H264Vc, AskWithoutValue, AskWithoutValue},
-    {EncoderType::Intel, video::H265, AskWithoutValue, AskWithoutValue},
-    {EncoderType::NvidiaCuda, video::H264, 1, 1},
-    {EncoderType::NvidiaCuda, video::H265, None, 1},
-    {EncoderType::NvidiaNvEnc, video::H264, 2, 1},
-    {EncoderType::NvidiaNvEnc, video::H265, 3, 1},
-    {EncoderType::NvidiaNvEnc, video::Av1, 11, 11},
-    {EncoderType::Amd, video::H264, 4, 4},
-    {EncoderType::Amd, video::H265, 5, 5},
-    {EncoderType::Amd, video::Av1, 12, 12},
+    {EncoderType::Intel, video::H264, hardware::IntelH264, hardware::IntelH264},
+    {EncoderType::Intel, video::Mpeg2, hardware::IntelH264, hardware::IntelH264},
+    {EncoderType::Intel, video::H264Stereo, hardware::IntelH264, hardware::IntelH264},
+    {EncoderType::Intel, video::H264Vc, hardware::IntelH264, hardware::IntelH264},
+    {EncoderType::Intel, video::H265, hardware::IntelH264, hardware::IntelH264},
+    {EncoderType::NvidiaCuda, video::H264, hardware::CudaH264, hardware::CudaH264},
+    {EncoderType::NvidiaCuda, video::H265, None, hardware::CudaH264},
+    {EncoderType::NvidiaNvEnc, video::H264, hardware::NvEncH264, hardware::CudaH264},
+    {EncoderType::NvidiaNvEnc, video::H265, hardware::NvEncH265, hardware::CudaH264},
+    {EncoderType::NvidiaNvEnc, video::Av1, hardware::NvidiaAv1, hardware::NvidiaAv1},
+    {EncoderType::Amd, video::H264, hardware::AmdH264, hardware::AmdH264},
+    {EncoderType::Amd, video::H265, hardware::AmdH265, hardware::AmdH265},
+    {EncoderType::Amd, video::Av1, hardware::AmdAv1, hardware::AmdAv1},
 };
 
-Status QueryCapability(uint32_t card, uint32_t vendor, uint32_t codec, uint32_t value, uint32_t Capability::*kindOf) {
+Status QueryCapability(uint32_t card, uint32_t vendor, uint32_t codec, uint32_t value, uint32_t Capability::*question) {
   if (vendor == uint32_t(EncoderType::Software)) return codec == video::H264 ? status::Success : status::NotSupported;
   for (const Capability& capability : capabilities) {
-    if (uint32_t(capability.vendor) != vendor || capability.codec != codec || capability.*kindOf == None) continue;
-    const uint32_t kind = capability.*kindOf;
-    const int result =
-        LUMSDK_CODEC_IS_HARDWARE_ACCELERATION_SUPPORT(card, kind & 0xFF, kind & AskWithoutValue ? 0 : value);
-    return result ? status::Success : status::NotSupported;
+    if (uint32_t(capability.vendor) != vendor || capability.codec != codec || capability.*question == None) continue;
+    const uint32_t asked = capability.*question;
+    const bool isSupported =
+        LUMSDK_CODEC_IS_HARDWARE_ACCELERATION_SUPPORT(card, asked, asked == hardware::IntelH264 ? 0 : value);
+    return isSupported ? status::Success : status::NotSupported;
   }
   return status::NotSupported;
 }
@@ -116,7 +113,7 @@ Status QueryCapability(uint32_t card, uint32_t vendor, uint32_t codec, uint32_t 
 
 uint32_t ORVA_QUERY_ENCODER_TYPE_CAP(uint32_t card, uint32_t vendor, uint32_t codec, uint32_t value) {
   return Export([&] {
-    const Status result = QueryCapability(card, vendor, codec, value, &Capability::encoderKind);
+    const Status result = QueryCapability(card, vendor, codec, value, &Capability::encoder);
     WriteLog("ORVA_QUERY_ENCODER_TYPE_CAP( %d, %d, %d, %08X )", card, vendor, codec, result);
     return result;
   });
@@ -124,7 +121,7 @@ uint32_t ORVA_QUERY_ENCODER_TYPE_CAP(uint32_t card, uint32_t vendor, uint32_t co
 
 uint32_t ORVA_QUERY_DECODER_TYPE_CAP(uint32_t card, uint32_t vendor, uint32_t codec, uint32_t value) {
   return Export([&] {
-    const Status result = QueryCapability(card, vendor, codec, value, &Capability::decoderKind);
+    const Status result = QueryCapability(card, vendor, codec, value, &Capability::decoder);
     WriteLog("ORVA_QUERY_DECODER_TYPE_CAP( %d, %d, %d, %08X )", card, vendor, codec, result);
     return result;
   });

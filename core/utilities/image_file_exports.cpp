@@ -44,7 +44,7 @@ PackedFrame FrameOfHost(uint32_t colorSpace, const uint8_t* data, uint32_t width
   return {BlueFirst(colorSpace), width, height, const_cast<uint8_t*>(data)};
 }
 
-Status Snap(int (*take)(EngineHandle, const SnapshotRequest&), SnapshotRequest request, Listener listener) {
+Status Snap(bool (*take)(EngineHandle, const SnapshotRequest&), SnapshotRequest request, Listener listener) {
   if (!IsValid(request)) return status::InvalidArgument;
   uint32_t needed = 0;
   request.neededLength = &needed;

@@ -14,13 +14,19 @@ namespace {
 
 template <class Letter>
 Status ReportRenderer(const char* exportName, const Letter* name) {
-  name ? WriteLog("%s( \"%s\" )", exportName, name) : WriteLog("%s( NIL )", exportName);
+  if (name)
+    WriteLog("%s( \"%s\" )", exportName, name);
+  else
+    WriteLog("%s( NIL )", exportName);
   return name ? status::Success : status::End;
 }
 
-Status ReportDevice(const char* exportName, int result, uint32_t vendor, uint32_t product, const char* name) {
-  name ? WriteLog("%s( %s )", exportName, name) : WriteLog("%s( %04X, %04X )", exportName, vendor, product);
-  return SuccessIf(result == 0, "there is no such device, or the system does not let it be switched");
+Status ReportDevice(const char* exportName, bool isDone, uint32_t vendor, uint32_t product, const char* name) {
+  if (name)
+    WriteLog("%s( %s )", exportName, name);
+  else
+    WriteLog("%s( %04X, %04X )", exportName, vendor, product);
+  return SuccessIf(isDone, "there is no such device, or the system does not let it be switched");
 }
 
 } // namespace
@@ -43,22 +49,22 @@ uint32_t ORVA_SOUNDRENDERER_ENUMERATION_W(const char16_t** name, uint32_t index)
 
 uint32_t ORVA_SYSTEM_ENABLE_HARDWARE_DEVICE(uint32_t vendor, uint32_t product, const char* name) {
   return Export([&] {
-    const int result = name ? TYUVC_ENABLE_DEVICE(name) : TYUVC_ENABLE_UVC_DEVICE(vendor, product);
-    return ReportDevice("ORVA_SYSTEM_ENABLE_HARDWARE_DEVICE", result, vendor, product, name);
+    const bool isDone = name ? TYUVC_ENABLE_DEVICE(name) : TYUVC_ENABLE_UVC_DEVICE(vendor, product);
+    return ReportDevice("ORVA_SYSTEM_ENABLE_HARDWARE_DEVICE", isDone, vendor, product, name);
   });
 }
 
 uint32_t ORVA_SYSTEM_DISABLE_HARDWARE_DEVICE(uint32_t vendor, uint32_t product, const char* name) {
   return Export([&] {
-    const int result = name ? TYUVC_DISABLE_DEVICE(name) : TYUVC_DISABLE_UVC_DEVICE(vendor, product);
-    return ReportDevice("ORVA_SYSTEM_DISABLE_HARDWARE_DEVICE", result, vendor, product, name);
+    const bool isDone = name ? TYUVC_DISABLE_DEVICE(name) : TYUVC_DISABLE_UVC_DEVICE(vendor, product);
+    return ReportDevice("ORVA_SYSTEM_DISABLE_HARDWARE_DEVICE", isDone, vendor, product, name);
   });
 }
 
 uint32_t ORVA_SYSTEM_RECOVER_HARDWARE_DEVICE(uint32_t vendor, uint32_t product, uint32_t first, uint32_t second) {
   return Export([&] {
-    const int result = TYUVC_RECOVER_GOOD_FIRMWARE(vendor, product, first, second);
-    return ReportDevice("ORVA_SYSTEM_RECOVER_HARDWARE_DEVICE", result, vendor, product, nullptr);
+    const bool isDone = TYUVC_RECOVER_GOOD_FIRMWARE(vendor, product, first, second);
+    return ReportDevice("ORVA_SYSTEM_RECOVER_HARDWARE_DEVICE", isDone, vendor, product, nullptr);
   });
 }
 

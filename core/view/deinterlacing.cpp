@@ -1,6 +1,7 @@
 #include "core/view/deinterlacing.h"
 
 #include "companions/engine/api/codec.h"
+#include "companions/engine/component_names.h"
 
 namespace orva {
 
@@ -25,7 +26,7 @@ void Deinterlacing::Apply(const PackedFrame& frame, Eye eye) {
   Stage& stage = stages[size_t(eye)];
   const FrameFormat format = {frame.colorSpace, frame.width, frame.height};
   if (stage.format != format) {
-    stage = {{"Tolvek Brisan Deinterlacer", DeinterlacerRecord()}, format};
+    stage = {{DeinterlacerName, DeinterlacerRecord()}, format};
     LUMSDK_SET_FORMAT(stage.component, format.colorSpace, format.width, format.height,
                       FindColorSpace(format.colorSpace)->bitsPerPixel, format.frameRate);
     LUMSDK_DI_DEINTERLACE_METHOD(stage.component, method);

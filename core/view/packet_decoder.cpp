@@ -1,42 +1,22 @@
 #include "core/view/packet_decoder.h"
 
 #include "companions/engine/api/codec.h"
-#include "core/encoder_settings.h"
+#include "companions/engine/component_names.h"
+
+#include <algorithm>
 
 namespace orva {
 namespace {
 
-struct Name {
-  uint32_t number;
-  const char* text;
-};
+// The two special forms of H.264 are for encoders only, and the "decoder" of PCM is an audio output.
+constexpr Codec withoutDecoder[] = {
+    {Codec::Video, video::H264Stereo}, {Codec::Video, video::H264Vc}, {Codec::Audio, audio::Pcm}};
 
-constexpr Name videoCodecs[] = {
-    {video::H264, "H.264"}, {video::Mpeg2, "MPEG2"}, {video::H265, "H.265"}, {video::Av1, "AV1"}};
-constexpr Name audioCodecs[] = {{audio::Aac, "AAC"},
-                                {audio::AacAdts, "AAC"},
-                                {audio::Mp2, "MP2"},
-                                {audio::Mp3, "MP3"},
-                                {audio::Ac3, "AC3"},
-                                {audio::Opus, "OPUS"},
-                                {audio::G711ALaw, "G711.ALAW"},
-                                {audio::G711ULaw, "G711.ULAW"},
-                                {audio::G722, "G722"},
-                                {audio::G726, "G726"}};
-constexpr Name vendors[] = {{uint32_t(EncoderType::Intel), "Intel "},
-                            {uint32_t(EncoderType::Amd), "Amd "},
-                            {uint32_t(EncoderType::NvidiaCuda), "Nvidia "},
-                            {uint32_t(EncoderType::NvidiaNvEnc), "Nvidia "}};
-
-std::string Find(std::span<const Name> names, uint32_t number) {
-  for (const Name& name : names)
-    if (name.number == number) return name.text;
-  return "";
-}
-
-OwnedComponent CreateDecoder(const std::string& vendor, const std::string& codec) {
-  if (codec.empty()) return {};
-  return {"Tolvek Brisan " + vendor + "Decoder (" + codec + ")", DecoderRecord()};
+// Not open for a codec that has no decoder.
+OwnedComponent CreateDecoder(const DecoderName& decoder) {
+  const std::string name = decoder.Text();
+  if (name.empty() || std::ranges::count(withoutDecoder, decoder.codec)) return {};
+  return {name, DecoderRecord()};
 }
 
 } // namespace
@@ -45,7 +25,7 @@ bool VideoPacketDecoder::Open(uint32_t videoFormat, uint32_t vendor, const Frame
   constexpr uint32_t CompressedBits = 24;
   if (!IsPackedFormat(color::Yv12, format.width, format.height)) return false;
   frame = memory.Hold(color::Yv12, format.width, format.height);
-  decoder = CreateDecoder(Find(vendors, vendor), Find(videoCodecs, videoFormat));
+  decoder = CreateDecoder({VendorOf(EncoderType(vendor)), {Codec::Video, videoFormat}});
   if (isHdr) LUMSDK_CODEC_SET_EXTRA_PARAMS(decoder, 0, 1);
   // The component's name determines the codec. The format call says H264 for all of them.
   return LUMSDK_SET_FORMAT(decoder, color::H264, format.width, format.height, CompressedBits, format.frameRate) &&
@@ -61,8 +41,9 @@ std::optional<PackedFrame> VideoPacketDecoder::Decode(std::span<const uint8_t> p
 }
 
 bool AudioPacketDecoder::Open(uint32_t audioFormat, const PcmFormat& format) {
-  pcm.resize(size_t(format.FrameBytes()) * format.sampleRate); // one second of audio
-  decoder = CreateDecoder("", Find(audioCodecs, audioFormat));
+  pcm.resize(size_t(format.FrameBytes()) * format.sampleRate);                    // a second
+  const uint32_t code = audioFormat == audio::AacAdts ? audio::Aac : audioFormat; // one decoder takes both forms
+  decoder = CreateDecoder({.codec = {Codec::Audio, code}});
   return LUMSDK_SET_FORMAT(decoder, format.channels, format.bitsPerSample, format.sampleRate) && LUMSDK_RUN(decoder);
 }
 

@@ -1,20 +1,20 @@
 #include "core/view/preview_output.h"
 
 #include "companions/engine/api/codec.h"
+#include "companions/engine/component_names.h"
 #include "core/runtime/configuration.h"
 
 namespace orva {
 
 OwnedComponent CreateDisplayRenderer(uint32_t colorSpace, const ViewWindow& window) {
-  const ColorSpaceLayout* layout = FindColorSpace(colorSpace);
-  if (!layout) return {};
+  if (!FindColorSpace(colorSpace)) return {};
   const DecoderRecord record = {window.handle, !window.stretch, configuration.prefersNewRenderer != 0,
                                 window.displayMode};
-  return {std::string("Tolvek Brisan Decoder (") + layout->name + ")", record};
+  return {DecoderName{.codec = {Codec::RawVideo, colorSpace}}.Text(), record};
 }
 
 OwnedComponent CreateAudioRenderer(WindowHandle window) {
-  return {"Tolvek Brisan Decoder (PCM)", DecoderRecord{window}};
+  return {DecoderName{.codec = {Codec::Audio, audio::Pcm}}.Text(), DecoderRecord{window}};
 }
 
 bool PreviewOutput::OpenDisplay(const ViewWindow& window, const FrameFormat& format) {

@@ -126,7 +126,7 @@ Status SetCamera(const char* name, void* handle, const CameraValue& which, uint3
 
 // ---- Names
 
-using Enumeration = int (*)(const char16_t** wideName, const char** name, uint32_t restart);
+using Enumeration = bool (*)(const char16_t** wideName, const char** name, uint32_t restart);
 
 // The host asks for one of the two names.
 Status Enumerate(const char* function, Enumeration next, const char16_t** wideName, const char** name,

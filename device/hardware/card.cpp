@@ -1,5 +1,6 @@
 #include "device/hardware/card.h"
 
+#include "companions/engine/component_names.h"
 #include "core/runtime/configuration.h"
 #include "device/hardware/properties.h"
 
@@ -8,9 +9,6 @@
 
 namespace orva::device {
 namespace {
-
-std::string VideoCaptureName(const std::string& source) { return "Tolvek Brisan Video Capture (" + source + ")"; }
-std::string AudioCaptureName(const std::string& source) { return "Tolvek Brisan Audio Capture (" + source + ")"; }
 
 void Destroy(EngineHandle& component) {
   if (component >= 0) LUMSDK_DESTROY(std::exchange(component, NoComponent));
@@ -23,9 +21,14 @@ bool Create(EngineHandle& component, const std::string& name, uint32_t index, co
   return component >= 0;
 }
 
+bool CreateCapture(EngineHandle& component, CaptureName::Part part, const std::string& device, uint32_t index,
+                   const CaptureRecord& record) {
+  return Create(component, CaptureName{part, device}.Text(), index, record);
+}
+
 } // namespace
 
-bool UsesNewRenderer() { return configuration.prefersNewRenderer && LUMSDK_OTHER_IS_AMD_GRAPHIC_CARD() != 1; }
+bool UsesNewRenderer() { return configuration.prefersNewRenderer && !LUMSDK_OTHER_IS_AMD_GRAPHIC_CARD(); }
 
 std::array<bool, StreamCount> SwitchedOnStreams(const Hardware& parts) {
   const bool areOn = ReadProperty(parts.video, property::EncodersAreOff) == 0;
@@ -77,18 +80,19 @@ bool Card::OpenVideo() {
   const CaptureRecord video = {{Pin(routes.video)}};
   switch (parts.model.family) {
     case family::Camera:
-      return Create(parts.video, VideoCaptureName(default_names::Camera()), index, video);
+      return CreateCapture(parts.video, CaptureName::Video, default_names::Camera(), index, video);
     case family::Desktop:
-      return Create(parts.video, VideoCaptureName("Desktop"), 0, video);
+      return CreateCapture(parts.video, CaptureName::Video, capture_device::Desktop, 0, video);
     case family::Kvm:
-      return Create(parts.video, VideoCaptureName("KVM"), index, video);
+      return CreateCapture(parts.video, CaptureName::Video, capture_device::Kvm, index, video);
     case family::Hid:
-      return Create(parts.video, VideoCaptureName("HID"), index, video);
+      return CreateCapture(parts.video, CaptureName::Video, capture_device::Hid, index, video);
   }
   if (parts.model.Is(OneComponent))
-    return Create(parts.video, name, index,
-                  CaptureRecord{{Pin(routes.video), Pin(routes.audio), Pin(routes.streams[0])}});
-  return Create(parts.video, name, index, configuration.capturesVideo ? video : CaptureRecord{});
+    return CreateCapture(parts.video, CaptureName::CardVideo, name, index,
+                         CaptureRecord{{Pin(routes.video), Pin(routes.audio), Pin(routes.streams[0])}});
+  return CreateCapture(parts.video, CaptureName::CardVideo, name, index,
+                       configuration.capturesVideo ? video : CaptureRecord{});
 }
 
 bool Card::OpenAudioAtStart() {
@@ -103,15 +107,16 @@ bool Card::OpenOwnAudio() {
   if (parts.model.Is(NoOwnAudio)) return false;
   CapturePin pin = {.window = view.handle, .callback = routes.audio, .context = routes.context};
   if (parts.model.family == family::Camera)
-    return Create(parts.audio, AudioCaptureName(default_names::Camera()), index, CaptureRecord{{pin}});
+    return CreateCapture(parts.audio, CaptureName::Audio, default_names::Camera(), index, CaptureRecord{{pin}});
   pin.keepAspect = parts.model.Is(UsbBridges) && parts.model.Is(AudioPinKeepsAspect);
-  return Create(parts.audio, name + ", Brisan WaveIn", index,
-                CaptureRecord{{configuration.capturesAudio ? pin : CapturePin{}}});
+  return CreateCapture(parts.audio, CaptureName::CardAudio, name, index,
+                       CaptureRecord{{configuration.capturesAudio ? pin : CapturePin{}}});
 }
 
 bool Card::OpenSoundCard(uint32_t audioInput, uint32_t cardIndex) {
   const CapturePin pin = {.window = view.handle, .callback = routes.soundCard, .context = routes.context};
-  return Create(parts.audio, AudioCaptureName(default_names::SoundCard(audioInput)), cardIndex, CaptureRecord{{pin}});
+  return CreateCapture(parts.audio, CaptureName::Audio, default_names::SoundCard(audioInput), cardIndex,
+                       CaptureRecord{{pin}});
 }
 
 bool Card::OpenEncoders() {
@@ -131,8 +136,8 @@ bool Card::OpenEncoders() {
 bool Card::OpenEncoder(uint32_t stream) {
   CaptureRecord record = {{{.callback = routes.streams[stream], .context = routes.context}}};
   if (parts.model.Is(PreviewThroughEncoder)) record = {{Pin(routes.streams[stream]), Pin(routes.video)}};
-  if (!Create(parts.encoders[stream], name + ", Brisan Encoder", index, record)) return false;
-  // Both streams have one name, so only the format tells the engine which of them this is.
+  if (!CreateCapture(parts.encoders[stream], CaptureName::CardEncoder, name, index, record)) return false;
+  // Both streams have one name: the format tells the engine which one this is.
   if (stream == 1) LUMSDK_SET_FORMAT(parts.encoders[stream], color::X264, 960, 540, 24, 60.0);
   return true;
 }
@@ -140,7 +145,7 @@ bool Card::OpenEncoder(uint32_t stream) {
 void Card::CloseEncoder(uint32_t stream) { Destroy(parts.encoders[stream]); }
 
 bool Card::OpenDeinterlacer() {
-  return Create(parts.deinterlacer, "Tolvek Brisan Deinterlacer", uint32_t(parts.video), DeinterlacerRecord{});
+  return Create(parts.deinterlacer, DeinterlacerName, uint32_t(parts.video), DeinterlacerRecord{});
 }
 
 void Card::CloseDeinterlacer() { Destroy(parts.deinterlacer); }

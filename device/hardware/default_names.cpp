@@ -1,3 +1,4 @@
+#include "companions/engine/component_names.h"
 #include "core/api/failure.h"
 #include "device/hardware/card.h"
 
@@ -11,8 +12,9 @@ namespace {
 constexpr size_t LongestName = 263;
 
 struct Names {
-  std::mutex lock; // It guards the members below.
-  std::string camera = "Camera", firstSoundCard = "High", secondSoundCard = "High";
+  std::mutex lock; // guards the rest
+  std::string camera = capture_device::AnyCamera;
+  std::string firstSoundCard = capture_device::AnySoundCard, secondSoundCard = capture_device::AnySoundCard;
   bool haveSoundCardsChanged = false;
 };
 

@@ -1,6 +1,7 @@
 #include "files/player/file_reader.h"
 
 #include "companions/ascii.h"
+#include "companions/engine/component_names.h"
 #include "companions/redact.h"
 #include "core/api/export.h"
 #include "core/audio/pcm.h"
@@ -18,10 +19,9 @@ namespace orva {
 namespace {
 
 std::string SourceName(const PlayerRequest& request) {
-  constexpr const char* vendors[] = {"", "", "Intel ", "Amd ", "Nvidia ", "Nvidia "}; // The index is the decoder type.
   const FileLocation& first = request.files[0].location;
-  return std::string("Tolvek Brisan File ") + (request.isStereo ? "3D " : vendors[request.decoderType]) + "Source " +
-         (first.growingFile ? "MP4" : first.path);
+  const SourceVariant variant = {VendorOf(EncoderType(request.decoderType)), request.isStereo};
+  return FileSourceName{variant, first.growingFile ? "MP4" : first.path}.Text();
 }
 
 SourceWindow ForEngine(const ViewWindow& window) { return {window.handle, window.stretch == 0, window.displayMode}; }

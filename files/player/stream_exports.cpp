@@ -10,7 +10,7 @@ using namespace orva;
 
 namespace {
 
-using PacketReader = int (*)(EngineHandle, uint64_t, FilePacket*);
+using PacketReader = bool (*)(EngineHandle, uint64_t, FilePacket*);
 
 struct PacketResults {
   uint8_t* buffer;

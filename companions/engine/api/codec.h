@@ -6,7 +6,7 @@
 
 namespace orva {
 
-struct DecoderRecord { // kind 6, decoder, display or audio renderer
+struct DecoderRecord { // also of displays and audio outputs
   WindowHandle window = 0;
   uint32_t keepAspect = 0;
   uint32_t engineFlag = 0;
@@ -15,7 +15,7 @@ struct DecoderRecord { // kind 6, decoder, display or audio renderer
 
 struct EncoderRecord {}; // kind 7
 
-struct DeinterlacerRecord {}; // kind 16
+struct DeinterlacerRecord {};
 
 EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const DecoderRecord& record);
 EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const EncoderRecord& record);
@@ -50,26 +50,32 @@ struct VideoEncoderSettings {
   uint32_t extraValue = 0;                 // x264: the most bytes in a slice; 0 = any
 };
 
-int LUMSDK_SET_FORMAT(EngineHandle handle, uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate,
-                      uint32_t bitRate, uint32_t extraValue); // audio encoder
-int LUMSDK_SET_FORMAT_EX(EngineHandle handle, const VideoEncoderSettings& settings);
-int LUMSDK_CODEC_ENCODE_EX(EngineHandle handle, const FrameView& frame, uint32_t makeKeyFrame, uint64_t time,
-                           Packet* out);
-// Hands out what the encoder still holds, one packet a call; 0 when it is empty. The encoder then starts again.
-int LUMSDK_CODEC_DRAIN(EngineHandle handle, Packet* out);
+bool LUMSDK_SET_FORMAT(EngineHandle handle, uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate,
+                       uint32_t bitRate, uint32_t extraValue); // audio encoder
+bool LUMSDK_SET_FORMAT_EX(EngineHandle handle, const VideoEncoderSettings& settings);
+bool LUMSDK_CODEC_ENCODE_EX(EngineHandle handle, const FrameView& frame, uint32_t makeKeyFrame, uint64_t time,
+                            Packet* out);
+// Hands out what the encoder still holds, one packet a call; false when it is empty. The encoder then starts again.
+bool LUMSDK_CODEC_DRAIN(EngineHandle handle, Packet* out);
 // At most one codec frame of PCM a call. Packet n has the time of frame n; the writers take the priming off.
-int LUMSDK_CODEC_ENCODE(EngineHandle handle, const uint8_t* pcm, uint32_t length, uint64_t time, Packet* out);
-int LUMSDK_CODEC_GET_FRAME_SIZE(EngineHandle handle, uint32_t* samplesPerChannel);
+bool LUMSDK_CODEC_ENCODE(EngineHandle handle, const uint8_t* pcm, uint32_t length, uint64_t time, Packet* out);
+bool LUMSDK_CODEC_GET_FRAME_SIZE(EngineHandle handle, uint32_t* samplesPerChannel);
 // Display and audio renderers: value = width << 16 | height of a raw frame, or 1 for the size that was set.
-int LUMSDK_CODEC_DECODE(EngineHandle handle, const uint8_t* data, uint32_t length, uint32_t value);
+bool LUMSDK_CODEC_DECODE(EngineHandle handle, const uint8_t* data, uint32_t length, uint32_t value);
 // Compressed decoders: `out` holds `capacity` bytes; *outLength is 0 while there is no frame, `out` then untouched.
-int LUMSDK_CODEC_DECODE_EX(EngineHandle handle, const uint8_t* data, uint32_t length, uint32_t keyFrame, uint8_t* out,
-                           uint32_t capacity, uint32_t* outLength);
-int LUMSDK_CODEC_SET_EXTRA_PARAMS(EngineHandle handle, uint32_t first, uint32_t second);
-int LUMSDK_CODEC_GET_LAYER_ID(const uint8_t* buffer, uint32_t size, uint32_t* layer);
-int LUMSDK_CODEC_IS_HARDWARE_ACCELERATION_SUPPORT(uint32_t card, uint32_t kind, uint32_t value);
+bool LUMSDK_CODEC_DECODE_EX(EngineHandle handle, const uint8_t* data, uint32_t length, uint32_t keyFrame, uint8_t* out,
+                            uint32_t capacity, uint32_t* outLength);
+bool LUMSDK_CODEC_SET_EXTRA_PARAMS(EngineHandle handle, uint32_t first, uint32_t second);
+bool LUMSDK_CODEC_GET_LAYER_ID(const uint8_t* buffer, uint32_t size, uint32_t* layer);
 
-int LUMSDK_DI_DEINTERLACE_METHOD(EngineHandle handle, uint32_t method);
-int LUMSDK_DI_DEINTERLACE(EngineHandle handle, uint8_t* frame, uint32_t length); // in place, same size
+// What a graphics card can be asked for.
+namespace hardware {
+inline constexpr uint32_t IntelH264 = 0, CudaH264 = 1, NvEncH264 = 2, NvEncH265 = 3, AmdH264 = 4, AmdH265 = 5;
+inline constexpr uint32_t NvidiaAv1 = 11, AmdAv1 = 12;
+} // namespace hardware
+bool LUMSDK_CODEC_IS_HARDWARE_ACCELERATION_SUPPORT(uint32_t card, uint32_t codec, uint32_t value);
+
+bool LUMSDK_DI_DEINTERLACE_METHOD(EngineHandle handle, uint32_t method);
+bool LUMSDK_DI_DEINTERLACE(EngineHandle handle, uint8_t* frame, uint32_t length); // in place, same size
 
 } // namespace orva

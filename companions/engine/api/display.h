@@ -13,30 +13,30 @@ struct SourceWindow {
   uint32_t aspectRatio = 0; // as for LUMSDK_SET_ASPECT_RATIO
 };
 
-int LUMSDK_SET_REGION_DISPLAY(EngineHandle handle, uint32_t x, uint32_t y, uint32_t width, uint32_t height,
-                              uint32_t stream);
-int LUMSDK_GET_REGION_DISPLAY(EngineHandle handle, uint32_t* x, uint32_t* y, uint32_t* width, uint32_t* height,
-                              uint32_t stream);
-int LUMSDK_SET_MIRROR(EngineHandle handle, uint32_t horizontal, uint32_t vertical, uint32_t stream);
-int LUMSDK_GET_MIRROR(EngineHandle handle, uint32_t* horizontal, uint32_t* vertical, uint32_t stream);
-int LUMSDK_SET_ASPECT_RATIO(EngineHandle handle, uint32_t value, uint32_t stream);
-int LUMSDK_GET_ASPECT_RATIO(EngineHandle handle, uint32_t* value, uint32_t stream);
-int LUMSDK_OTHER_REFRESH_DISPLAY_WINDOW(EngineHandle handle, uint32_t stream);
+bool LUMSDK_SET_REGION_DISPLAY(EngineHandle handle, uint32_t x, uint32_t y, uint32_t width, uint32_t height,
+                               uint32_t stream);
+bool LUMSDK_GET_REGION_DISPLAY(EngineHandle handle, uint32_t* x, uint32_t* y, uint32_t* width, uint32_t* height,
+                               uint32_t stream);
+bool LUMSDK_SET_MIRROR(EngineHandle handle, uint32_t horizontal, uint32_t vertical, uint32_t stream);
+bool LUMSDK_GET_MIRROR(EngineHandle handle, uint32_t* horizontal, uint32_t* vertical, uint32_t stream);
+bool LUMSDK_SET_ASPECT_RATIO(EngineHandle handle, uint32_t value, uint32_t stream);
+bool LUMSDK_GET_ASPECT_RATIO(EngineHandle handle, uint32_t* value, uint32_t stream);
+bool LUMSDK_OTHER_REFRESH_DISPLAY_WINDOW(EngineHandle handle, uint32_t stream);
 
 // Stereo sources. layout: 0 side by side, 1 top and bottom, 2 alternate rows, 3 left eye only, 4 right eye only.
-int LUMSDK_SET_3D_DISPLAY_MODE(EngineHandle handle, uint32_t layout, uint32_t swapEyes, uint32_t stream);
+bool LUMSDK_SET_3D_DISPLAY_MODE(EngineHandle handle, uint32_t layout, uint32_t swapEyes, uint32_t stream);
 
 // Picture adjustments: those of the device for a capture component, those of the display for every other.
-int LUMSDK_GET_VIDEOPROCAMP_PROPERTY(EngineHandle handle, uint32_t property, uint32_t* value, uint32_t stream = 0);
-int LUMSDK_SET_VIDEOPROCAMP_PROPERTY(EngineHandle handle, uint32_t property, uint32_t value, uint32_t stream = 0);
+bool LUMSDK_GET_VIDEOPROCAMP_PROPERTY(EngineHandle handle, uint32_t property, uint32_t* value, uint32_t stream = 0);
+bool LUMSDK_SET_VIDEOPROCAMP_PROPERTY(EngineHandle handle, uint32_t property, uint32_t value, uint32_t stream = 0);
 // Always those of the display.
-int LUMSDK_GET_VIDEOPROCAMP_DISPLAY_PROPERTY(EngineHandle handle, uint32_t property, uint32_t* value,
-                                             uint32_t stream = 0);
-int LUMSDK_SET_VIDEOPROCAMP_DISPLAY_PROPERTY(EngineHandle handle, uint32_t property, uint32_t value,
-                                             uint32_t stream = 0);
+bool LUMSDK_GET_VIDEOPROCAMP_DISPLAY_PROPERTY(EngineHandle handle, uint32_t property, uint32_t* value,
+                                              uint32_t stream = 0);
+bool LUMSDK_SET_VIDEOPROCAMP_DISPLAY_PROPERTY(EngineHandle handle, uint32_t property, uint32_t value,
+                                              uint32_t stream = 0);
 
-int LUMSDK_SET_VOLUME(EngineHandle handle, uint32_t level, uint32_t stream); // 0 silent, else 75..100
-int LUMSDK_SET_AUDIO_SOUND_RENDERER(EngineHandle handle, uint32_t number, uint32_t stream);
-int LUMSDK_SOUNDRENDERER_ENUMERATION(const char16_t** wideName, const char** name, uint32_t index);
+bool LUMSDK_SET_VOLUME(EngineHandle handle, uint32_t level, uint32_t stream); // 0 silent, else 75..100
+bool LUMSDK_SET_AUDIO_SOUND_RENDERER(EngineHandle handle, uint32_t number, uint32_t stream);
+bool LUMSDK_SOUNDRENDERER_ENUMERATION(const char16_t** wideName, const char** name, uint32_t index);
 
 } // namespace orva

@@ -13,6 +13,6 @@ enum class Diagnosis : uint32_t { Intact, Unreadable, Unfinished, Damaged };
 Diagnosis LUMSDK_FILE_DIAGNOSIS(const std::string& name);
 
 // Writes all that can be saved into the container that the output's name chooses. 0, with a log line, leaves no output.
-int LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output);
+bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output);
 
 } // namespace orva

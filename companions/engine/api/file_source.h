@@ -39,7 +39,7 @@ struct FileSourceRecord {
 // From LUMSDK_CREATE: a file is missing or no media file, or the key is wrong.
 inline constexpr EngineHandle SourceRefused = INT32_MIN + 1;
 
-// "Tolvek Brisan File [Intel |Amd |Nvidia |3D ]Source <anything>". Any number of sources may have the same index.
+// For a FileSourceName. Any number of sources may have the same index.
 EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const FileSourceRecord& record);
 
 // ---- What a file holds
@@ -54,19 +54,19 @@ struct FileDescription {
   bool isHdr = false;
   bool hasSecondView = false; // a transport stream that lists one
 };
-int LUMSDK_FILE_GET_STREAM_FORMATS(EngineHandle handle, uint32_t file, FileDescription* description);
+bool LUMSDK_FILE_GET_STREAM_FORMATS(EngineHandle handle, uint32_t file, FileDescription* description);
 
 // The duration of the longest file, or a count of the first one's packets. Where the container has no index, the first
 // call reads the whole file. A growing file is measured again each time.
 enum class MediaLength { Duration, VideoPackets, AudioPackets, MetadataPackets };
-int LUMSDK_FILE_GET_MEDIA_LENGTH(EngineHandle handle, int64_t* length, MediaLength kind);
+bool LUMSDK_FILE_GET_MEDIA_LENGTH(EngineHandle handle, int64_t* length, MediaLength kind);
 
 struct FileHeader {
   std::string texts[5];               // title, artist, genre, year, comment
   std::string thumbnail;              // the content of a JPEG or PNG file
   std::vector<uint8_t> displayMatrix; // libav's, which tells players to rotate the video; empty without one
 };
-int LUMSDK_FILE_GET_METADATA_HEADER_EX(EngineHandle handle, FileHeader* header);
+bool LUMSDK_FILE_GET_METADATA_HEADER_EX(EngineHandle handle, FileHeader* header);
 
 // ---- Packets of the first file, numbered from 0 in decode order. Independent of playback, and fastest in order.
 
@@ -75,9 +75,9 @@ struct FilePacket {
   bool isKeyFrame = false;
   int64_t presentationTime = 0, decodeTime = 0, duration = 0;
 };
-int LUMSDK_FILE_GET_VIDEO_STREAM_BUFFER(EngineHandle handle, uint64_t number, FilePacket* packet);
-int LUMSDK_FILE_GET_AUDIO_STREAM_BUFFER(EngineHandle handle, uint64_t number, FilePacket* packet);
-int LUMSDK_FILE_GET_METADATA(EngineHandle handle, uint64_t number, FilePacket* packet);
+bool LUMSDK_FILE_GET_VIDEO_STREAM_BUFFER(EngineHandle handle, uint64_t number, FilePacket* packet);
+bool LUMSDK_FILE_GET_AUDIO_STREAM_BUFFER(EngineHandle handle, uint64_t number, FilePacket* packet);
+bool LUMSDK_FILE_GET_METADATA(EngineHandle handle, uint64_t number, FilePacket* packet);
 
 // ---- Playback
 
@@ -86,23 +86,23 @@ struct PlayRange {
 };
 // Runs a range from its start and pauses at its stop. LUMSDK_RUN goes on from the position to the end of the file, and
 // stays running there. Both start the count of loops anew.
-int LUMSDK_FILE_RUN_RANGE(EngineHandle handle, const PlayRange& range);
-int LUMSDK_PAUSE(EngineHandle handle);
-int LUMSDK_FILE_IS_RUNNING(EngineHandle handle);
+bool LUMSDK_FILE_RUN_RANGE(EngineHandle handle, const PlayRange& range);
+bool LUMSDK_PAUSE(EngineHandle handle);
+bool LUMSDK_FILE_IS_RUNNING(EngineHandle handle);
 
 inline constexpr int32_t LoopEndlessly = -1;
-int LUMSDK_FILE_SET_LOOP_COUNT(EngineHandle handle, int32_t count); // jumps back from the end of the range or file
+bool LUMSDK_FILE_SET_LOOP_COUNT(EngineHandle handle, int32_t count); // jumps back from the end of the range or file
 
 enum class PositionUnit { Ticks, Frames };
 // At the end of the file it is the duration; right after a seek, the target.
-int LUMSDK_FILE_GET_MEDIA_POSITION(EngineHandle handle, int64_t* position, PositionUnit unit);
+bool LUMSDK_FILE_GET_MEDIA_POSITION(EngineHandle handle, int64_t* position, PositionUnit unit);
 // Delivers the frame that is visible at that position, also when the source is not running.
-int LUMSDK_FILE_SET_MEDIA_POSITION(EngineHandle handle, int64_t position, PositionUnit unit);
+bool LUMSDK_FILE_SET_MEDIA_POSITION(EngineHandle handle, int64_t position, PositionUnit unit);
 
 inline constexpr double SlowestPlayback = 0.001, FastestPlayback = 1000;
 // No frame is skipped: the clock waits for the slowest decoder. Audio is heard from half to double speed,
 // higher or lower in pitch.
-int LUMSDK_FILE_SET_MEDIA_PLAYBACK_RATE(EngineHandle handle, double rate);
-int LUMSDK_FILE_GET_MEDIA_PLAYBACK_RATE(EngineHandle handle, double* rate);
+bool LUMSDK_FILE_SET_MEDIA_PLAYBACK_RATE(EngineHandle handle, double rate);
+bool LUMSDK_FILE_GET_MEDIA_PLAYBACK_RATE(EngineHandle handle, double* rate);
 
 } // namespace orva

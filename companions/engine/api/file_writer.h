@@ -1,5 +1,5 @@
 // The file renderer, which muxes packets into a file. It takes packets as soon as the stream formats are set, without
-// LUMSDK_RUN. LUMSDK_DESTROY finishes the file, and returns 0 when it could not be written to its end.
+// LUMSDK_RUN. LUMSDK_DESTROY finishes the file, and fails when it could not be written to its end.
 #pragma once
 
 #include "companions/engine/engine.h"
@@ -9,7 +9,7 @@
 
 namespace orva {
 
-struct RendererRecord {              // kind 3, file renderer
+struct RendererRecord {
   int32_t flag = 0;                  // 0 or -1
   SampleCallback callback = nullptr; // receives the muxed bytes in order
   void* context = nullptr;
@@ -29,28 +29,28 @@ EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const RendererRecor
 bool DiscardFile(EngineHandle handle);
 
 // The whole file is encrypted, see containers/file_cipher.h. A playlist refuses a key.
-int LUMSDK_FILE_SET_ENCRYPT_KEY(EngineHandle handle, const char* key);
-int LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream, uint32_t fourCc, uint32_t width,
-                                           uint32_t height, uint32_t bitsPerPixel, double frameRate, uint32_t flags,
-                                           uint32_t streamValue);
-int LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream, uint32_t audioFormat,
-                                           uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate);
-// Time shift needs this: from now on the file is written so that it can be read while it grows. `object` represents it.
-int LUMSDK_FILE_GET_PHYSICAL_OBJECT(EngineHandle handle, void** object);
+bool LUMSDK_FILE_SET_ENCRYPT_KEY(EngineHandle handle, const char* key);
+bool LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream, uint32_t fourCc, uint32_t width,
+                                            uint32_t height, uint32_t bitsPerPixel, double frameRate, uint32_t flags,
+                                            uint32_t streamValue);
+bool LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream, uint32_t audioFormat,
+                                            uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate);
+// For time shift: from now on the file is written so that it can be read while it grows. `object` represents it.
+bool LUMSDK_FILE_GET_PHYSICAL_OBJECT(EngineHandle handle, void** object);
 std::string FindGrowingFile(void* physicalObject); // its path; empty for anything else, and once it is finished
 bool HasGrowingFileBegun(void* physicalObject);    // until then the path may still hold an older file
 // A fail-safe file can be read at every moment and is forced onto the disk each time `first` has passed.
-int LUMSDK_FILE_SET_FAILSAFE_DURATION(EngineHandle handle, uint64_t first, uint64_t second);
+bool LUMSDK_FILE_SET_FAILSAFE_DURATION(EngineHandle handle, uint64_t first, uint64_t second);
 // All streams count their times from one moment; RendererRecord::start says which of them begins the file. Times below
 // 0 are in two's complement.
-int LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const Packet& packet);
-int LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const Packet& packet);
-int LUMSDK_FILE_SET_METADATA(EngineHandle handle, const uint8_t* data, uint32_t length, uint64_t time, uint32_t type);
+bool LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const Packet& packet);
+bool LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const Packet& packet);
+bool LUMSDK_FILE_SET_METADATA(EngineHandle handle, const uint8_t* data, uint32_t length, uint64_t time, uint32_t type);
 struct MetadataHeader { // texts or null: title, artist, genre, year, comment, name of a JPEG or PNG file as thumbnail
   uintptr_t values[6] = {};
   std::vector<uint8_t> displayMatrix = {}; // of the first video stream, as in FileHeader; only MP4 and MOV hold one
 };
-int LUMSDK_FILE_SET_METADATA_HEADER(EngineHandle handle, const MetadataHeader& header);   // texts in UTF-8
-int LUMSDK_FILE_SET_METADATA_HEADER_W(EngineHandle handle, const MetadataHeader& header); // texts in UTF-16
+bool LUMSDK_FILE_SET_METADATA_HEADER(EngineHandle handle, const MetadataHeader& header);   // texts in UTF-8
+bool LUMSDK_FILE_SET_METADATA_HEADER_W(EngineHandle handle, const MetadataHeader& header); // texts in UTF-16
 
 } // namespace orva

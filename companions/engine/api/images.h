@@ -29,8 +29,8 @@ constexpr bool IsSnapshotSize(uint32_t width, uint32_t height) {
   constexpr uint64_t mostPixels = 16384 * 8192;
   return FrameBytes(color::Y800, width, height) && uint64_t(width) * height <= mostPixels;
 }
-int LUMSDK_OTHER_SNAPSHOT_BMP_EX(EngineHandle handle, const SnapshotRequest& request); // BMP, DCM
-int LUMSDK_OTHER_SNAPSHOT_JPG_EX(EngineHandle handle, const SnapshotRequest& request); // JPG, PNG, TIF, DCM, WEBP
+bool LUMSDK_OTHER_SNAPSHOT_BMP_EX(EngineHandle handle, const SnapshotRequest& request); // BMP, DCM
+bool LUMSDK_OTHER_SNAPSHOT_JPG_EX(EngineHandle handle, const SnapshotRequest& request); // JPG, PNG, TIF, DCM, WEBP
 
 // ---- Conversion and geometry
 

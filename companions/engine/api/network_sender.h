@@ -18,7 +18,7 @@ class CallLink;
 }
 
 enum class NetworkSenderKind : uint32_t {
-  // Named "<NetworkRendererName> streams=<sessions>".
+  // These have a NetworkRendererName.
   Rtsp = 10,
   RtspAlternate = 5,
   RtspRawUdp = 33, // RTSP control, a transport stream as its one medium
@@ -31,7 +31,7 @@ enum class NetworkSenderKind : uint32_t {
   Hls = 13,
   WebRtc = 44, // these two send to a call, and only the first audio track of a session
   Sip = 52,
-  // Named "<NetworkPortalName> url=<url>" or "<NetworkPortalName> url=<url> ?<account> ?<password>"; one session.
+  // These have a NetworkPortalName, and one session.
   RtmpPublisher = 15,
   RtmpPublisherEx = 12,
   RtspPublisher = 50,
@@ -44,9 +44,6 @@ enum class NetworkSenderKind : uint32_t {
   SrtListener = 48,
   SrtCaller = 58,
 };
-
-inline constexpr char NetworkRendererName[] = "Tolvek Brisan Network Renderer";
-inline constexpr char NetworkPortalName[] = "Tolvek Brisan Network Portal";
 
 struct NetworkSenderRecord { // texts may be null
   NetworkSenderKind kind = NetworkSenderKind::Rtsp;
@@ -73,15 +70,15 @@ struct NetworkServerCallbacks {
   void* context = nullptr;
 };
 inline constexpr uint32_t MaxNetworkPropertyBytes = 65536;
-int LUMSDK_NETWORK_SET_CALLBACK(EngineHandle handle, const NetworkServerCallbacks& callbacks);
+bool LUMSDK_NETWORK_SET_CALLBACK(EngineHandle handle, const NetworkServerCallbacks& callbacks);
 
 // ---- Settings. A null text is an empty one.
 
-int LUMSDK_NETWORK_SET_SERVER_NAME(EngineHandle handle, const char* name);
+bool LUMSDK_NETWORK_SET_SERVER_NAME(EngineHandle handle, const char* name);
 // An account asks for a login even with an empty password. HLS ignores this call. For NDI they are no login, but the
 // sender's name and group.
-int LUMSDK_NETWORK_SET_USER_ACCOUNT(EngineHandle handle, const char* account, const char* password);
-int LUMSDK_NETWORK_SET_STREAMING_ADAPTER(EngineHandle handle, const char* adapter); // an address or a name ("eth0")
+bool LUMSDK_NETWORK_SET_USER_ACCOUNT(EngineHandle handle, const char* account, const char* password);
+bool LUMSDK_NETWORK_SET_STREAMING_ADAPTER(EngineHandle handle, const char* adapter); // an address or a name ("eth0")
 struct StreamingFolder {
   // HLS: the directory. RTMP: the application, which is else the server name, else "live". RTSP: the multicast group.
   const char* location = nullptr;
@@ -90,49 +87,49 @@ struct StreamingFolder {
   uint32_t segmentMs = 0;        // HLS: a segment ends at the first key frame after this; 0 = 1000
   uint32_t playlistSegments = 0; // HLS; 0 = 3
 };
-int LUMSDK_NETWORK_SET_STREAMING_FOLDER(EngineHandle handle, const StreamingFolder& folder);
+bool LUMSDK_NETWORK_SET_STREAMING_FOLDER(EngineHandle handle, const StreamingFolder& folder);
 // The HTTP port (0 = none) tunnels RTSP, or serves an RTMP server's streams as HTTP-FLV under the same path, with or
 // without ".flv". Ports are opened by the run.
-int LUMSDK_NETWORK_SET_STREAMING_PORT(EngineHandle handle, uint16_t port, uint32_t sessionTimeoutSeconds,
-                                      uint16_t httpPort);
-int LUMSDK_NETWORK_SET_ENCRYPT_KEY(EngineHandle handle, const char* key); // SRT's passphrase
+bool LUMSDK_NETWORK_SET_STREAMING_PORT(EngineHandle handle, uint16_t port, uint32_t sessionTimeoutSeconds,
+                                       uint16_t httpPort);
+bool LUMSDK_NETWORK_SET_ENCRYPT_KEY(EngineHandle handle, const char* key); // SRT's passphrase
 // Further audio tracks count up from `audio`. An identifier that is taken or reserved is replaced, with a log line.
 struct TransportStreamPids {
   uint32_t programMap = 4096, video = 256, audio = 257;
 };
-int LUMSDK_NETWORK_SET_PID(EngineHandle handle, const TransportStreamPids& pids);
+bool LUMSDK_NETWORK_SET_PID(EngineHandle handle, const TransportStreamPids& pids);
 
 // ---- Sessions. One that has no format is not served, and its packets are ignored.
 
 // The last part of the session's address; else that is its number.
-int LUMSDK_NETWORK_SET_SESSION_NAME(EngineHandle handle, uint32_t session, const char* name);
+bool LUMSDK_NETWORK_SET_SESSION_NAME(EngineHandle handle, uint32_t session, const char* name);
 struct NetworkDelivery {
   uint16_t multicastPort = 6790; // the first of the server; each track takes two
   bool isLowLatency = false;     // viewers start at the next key frame, and may fall behind less
 };
-int LUMSDK_NETWORK_SET_VIDEO_STREAM_FORMAT(EngineHandle handle, uint32_t session, uint32_t fourCc, uint32_t width,
-                                           uint32_t height, double frameRate, uint32_t bitRate,
-                                           NetworkDelivery delivery);
+bool LUMSDK_NETWORK_SET_VIDEO_STREAM_FORMAT(EngineHandle handle, uint32_t session, uint32_t fourCc, uint32_t width,
+                                            uint32_t height, double frameRate, uint32_t bitRate,
+                                            NetworkDelivery delivery);
 // Each call adds a track. Channels and rate are those of the PCM; codecs that have their own keep them.
-int LUMSDK_NETWORK_SET_AUDIO_STREAM_FORMAT(EngineHandle handle, uint32_t session, uint32_t audioFormat,
-                                           uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate,
-                                           NetworkDelivery delivery);
+bool LUMSDK_NETWORK_SET_AUDIO_STREAM_FORMAT(EngineHandle handle, uint32_t session, uint32_t audioFormat,
+                                            uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate,
+                                            NetworkDelivery delivery);
 
 // Both copy the packet and never block. Before the run they drop it and succeed. They fail while a publisher has no
 // server, or a playlist can't be written. Times may have any origin, and may jump.
-int LUMSDK_NETWORK_SET_VIDEO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t session, const uint8_t* data,
-                                              uint32_t length, const uint8_t* sideData, uint32_t sideDataLength,
-                                              bool isKeyFrame, int64_t presentationTime, int64_t decodeTime);
-int LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t session, uint32_t track,
-                                              const uint8_t* data, uint32_t length, int64_t time);
+bool LUMSDK_NETWORK_SET_VIDEO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t session, const uint8_t* data,
+                                               uint32_t length, const uint8_t* sideData, uint32_t sideDataLength,
+                                               bool isKeyFrame, int64_t presentationTime, int64_t decodeTime);
+bool LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t session, uint32_t track,
+                                               const uint8_t* data, uint32_t length, int64_t time);
 
-// 1, once, when the peer of a call needs the session's next frame to be a key frame.
-int LUMSDK_NETWORK_TAKE_KEY_FRAME_REQUEST(EngineHandle handle, uint32_t session);
+// True, once, when the peer of a call needs the session's next frame to be a key frame.
+bool LUMSDK_NETWORK_TAKE_KEY_FRAME_REQUEST(EngineHandle handle, uint32_t session);
 
 // Over all viewers: bit/s sent in the last second, and packets dropped since the run. Zeros when the call fails.
-int LUMSDK_NETWORK_GET_VIDEO_STREAM_STATISTICS(EngineHandle handle, uint32_t session, uint32_t* bitRate,
-                                               uint32_t* droppedPackets);
-int LUMSDK_NETWORK_GET_AUDIO_STREAM_STATISTICS(EngineHandle handle, uint32_t session, uint32_t* bitRate,
-                                               uint32_t* droppedPackets);
+bool LUMSDK_NETWORK_GET_VIDEO_STREAM_STATISTICS(EngineHandle handle, uint32_t session, uint32_t* bitRate,
+                                                uint32_t* droppedPackets);
+bool LUMSDK_NETWORK_GET_AUDIO_STREAM_STATISTICS(EngineHandle handle, uint32_t session, uint32_t* bitRate,
+                                                uint32_t* droppedPackets);
 
 } // namespace orva

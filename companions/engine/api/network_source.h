@@ -121,8 +121,7 @@ struct NetworkSourceRecord {
   std::shared_ptr<call::CallLink> call = nullptr;
 };
 
-// "Tolvek Brisan Network [Intel |Amd |Nvidia |3D ]Source url=URL", followed by " adp=ADDRESS" for a transport stream.
-// The name may hold a password: never log it.
+// For a NetworkSourceName.
 EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const NetworkSourceRecord& record);
 
 enum class RtspTransport : uint32_t { UdpThenTcp, Tcp, HttpTunnel, Multicast };
@@ -141,15 +140,15 @@ struct ConnectResult {
 
 // One attempt. It ends within half a minute, except where the source waits for a sender.
 ConnectResult LUMSDK_NETWORK_CONNECT_STREAMING_SERVER(EngineHandle handle, const ConnectSettings& settings);
-int LUMSDK_GET_FORMAT(EngineHandle handle, NetworkFormat* format); // of output 0, at the time of connecting
+bool LUMSDK_GET_FORMAT(EngineHandle handle, NetworkFormat* format); // of output 0, at the time of connecting
 
 // Either id may be NoStreamId. Once connected, an id that the sender lacks is refused. Output 0 keeps its window.
-int LUMSDK_NETWORK_SET_OUTPUT_STREAMS(EngineHandle handle, uint32_t stream, int32_t videoId, int32_t audioId,
-                                      const SourceWindow& window);
+bool LUMSDK_NETWORK_SET_OUTPUT_STREAMS(EngineHandle handle, uint32_t stream, int32_t videoId, int32_t audioId,
+                                       const SourceWindow& window);
 
 // RTSP and NDI only. They wait for the sender's reply, a few seconds at most.
 inline constexpr size_t MostPropertyBytes = 65536; // of a value, with its terminator
-int LUMSDK_NETWORK_SET_CUSTOM_PROPERTY(EngineHandle handle, const char* name, const char* value);
-int LUMSDK_NETWORK_GET_CUSTOM_PROPERTY(EngineHandle handle, const char* name, std::string* value);
+bool LUMSDK_NETWORK_SET_CUSTOM_PROPERTY(EngineHandle handle, const char* name, const char* value);
+bool LUMSDK_NETWORK_GET_CUSTOM_PROPERTY(EngineHandle handle, const char* name, std::string* value);
 
 } // namespace orva

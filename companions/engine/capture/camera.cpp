@@ -73,7 +73,7 @@ FrameFormat StartFormat(const std::vector<FrameFormat>& modes) {
 // The index counts the cameras whose names hold the text.
 std::optional<CameraEntry> FindCamera(const std::string& name, uint32_t index) {
   std::vector<CameraEntry> cameras = platform::ListCameras();
-  if (name != AnyCamera) {
+  if (name != capture_device::AnyCamera) {
     const bool isWholeName = std::ranges::count(cameras, name, &CameraEntry::name);
     std::erase_if(cameras, [&](const CameraEntry& camera) {
       return isWholeName ? camera.name != name : camera.name.find(name) == std::string::npos;

@@ -8,20 +8,25 @@
 namespace orva {
 namespace {
 
+std::shared_ptr<Component> CreateVideoCapture(const std::string& device, uint32_t index, const CaptureRecord& record) {
+  if (device == capture_device::Desktop) return CreateDesktopCapture(record.pins[0]);
+  if (device == capture_device::Kvm || device == capture_device::Hid) // they need a switch box
+    return simulated::CreateCardPart({CaptureName::CardVideo, device}, index, record);
+  const auto scripted = simulated::CreateCamera(device, index, record);
+  return scripted ? scripted : CreateCameraCapture(device, index, record.pins[0]);
+}
+
+std::shared_ptr<Component> CreateAudioCapture(const std::string& device, uint32_t index, const CaptureRecord& record) {
+  const auto scripted = simulated::CreateSoundCard(device, index, record);
+  return scripted ? scripted : CreateSoundCardCapture(device, record.pins[0]);
+}
+
 std::shared_ptr<Component> CreateNamedCapture(const ComponentRequest& request, const CaptureRecord& record) {
-  const CapturePin& pin = record.pins[0];
-  if (const auto name = NameInBrackets(request.name, "Tolvek Brisan Audio Capture"); !name.empty()) {
-    const auto scripted = simulated::CreateSoundCard(name, request.index, record);
-    return scripted ? scripted : CreateSoundCardCapture(name, pin);
-  }
-  if (const auto name = NameInBrackets(request.name, "Tolvek Brisan Video Capture"); !name.empty()) {
-    if (name == "Desktop") return CreateDesktopCapture(pin);
-    if (name == "KVM" || name == "HID")
-      return simulated::CreateCardPart(name, request.index, record); // they need a switch box
-    const auto scripted = simulated::CreateCamera(name, request.index, record);
-    return scripted ? scripted : CreateCameraCapture(name, request.index, pin);
-  }
-  return simulated::CreateCardPart(request.name, request.index, record);
+  const std::optional<CaptureName> name = CaptureName::Read(request.name);
+  if (!name) return nullptr;
+  if (name->part == CaptureName::Video) return CreateVideoCapture(name->device, request.index, record);
+  if (name->part == CaptureName::Audio) return CreateAudioCapture(name->device, request.index, record);
+  return simulated::CreateCardPart(*name, request.index, record);
 }
 
 std::shared_ptr<Component> CreateCapture(const ComponentRequest& request, const CaptureRecord& record) {

@@ -7,13 +7,12 @@
 #pragma once
 
 #include "companions/engine/capture/capture_output.h"
+#include "companions/engine/component_names.h"
 #include "companions/engine/output/display.h"
 #include "companions/engine/output/audio_output.h"
 
 namespace orva {
 
-// The names that stand for "whichever the machine has" until the host chooses a device.
-inline constexpr std::string_view AnyCamera = "Camera", AnySoundCard = "High";
 // In the value of a proc-amp property: the device chooses the value itself.
 inline constexpr uint32_t AutomaticControl = 0x80000000;
 

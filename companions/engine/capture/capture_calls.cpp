@@ -27,16 +27,16 @@ bool Store(const PcmFormat& format, uint32_t* channels, uint32_t* bitsPerSample,
   return true;
 }
 
-int GetControl(EngineHandle handle, ControlGroup group, uint32_t property, uint32_t* value, uint32_t* flag) {
+bool GetControl(EngineHandle handle, ControlGroup group, uint32_t property, uint32_t* value, uint32_t* flag) {
   return With<DeviceControls>(handle, [&](auto& device) { return device.GetControl(group, property, value, flag); });
 }
 
-int SetControl(EngineHandle handle, ControlGroup group, uint32_t property, uint32_t value, uint32_t flag) {
+bool SetControl(EngineHandle handle, ControlGroup group, uint32_t property, uint32_t value, uint32_t flag) {
   return With<DeviceControls>(handle, [&](auto& device) { return device.SetControl(group, property, value, flag); });
 }
 
-int GetRange(EngineHandle handle, ControlGroup group, uint32_t property, uint32_t* low, uint32_t* high,
-             uint32_t* standard) {
+bool GetRange(EngineHandle handle, ControlGroup group, uint32_t property, uint32_t* low, uint32_t* high,
+              uint32_t* standard) {
   return With<DeviceControls>(
       handle, [&](auto& device) { return device.GetControlRange(group, property, low, high, standard); });
 }
@@ -45,8 +45,8 @@ int GetRange(EngineHandle handle, ControlGroup group, uint32_t property, uint32_
 
 // ---- Formats
 
-int LUMSDK_GET_FORMAT(EngineHandle handle, uint32_t* colorSpace, uint32_t* width, uint32_t* height,
-                      uint32_t* bitsPerPixel, double* frameRate) {
+bool LUMSDK_GET_FORMAT(EngineHandle handle, uint32_t* colorSpace, uint32_t* width, uint32_t* height,
+                       uint32_t* bitsPerPixel, double* frameRate) {
   return With<VideoCapture>(handle, [&](VideoCapture& capture) {
     const FrameFormat format = capture.Format();
     if (!IsCaptureFormat(format)) return false;
@@ -55,26 +55,26 @@ int LUMSDK_GET_FORMAT(EngineHandle handle, uint32_t* colorSpace, uint32_t* width
   });
 }
 
-int LUMSDK_GET_FORMAT(EngineHandle handle, uint32_t* channels, uint32_t* bitsPerSample, uint32_t* sampleRate) {
+bool LUMSDK_GET_FORMAT(EngineHandle handle, uint32_t* channels, uint32_t* bitsPerSample, uint32_t* sampleRate) {
   return With<AudioCapture>(
       handle, [&](auto& capture) { return Store(capture.Format(), channels, bitsPerSample, sampleRate); });
 }
 
-int LUMSDK_GET_NUMBER_OF_OUTPUT_FORMATS(EngineHandle handle, uint32_t* count) {
+bool LUMSDK_GET_NUMBER_OF_OUTPUT_FORMATS(EngineHandle handle, uint32_t* count) {
   return With<VideoCapture>(handle, [&](auto& capture) { return Store(capture.OutputFormats().size(), count); }) ||
          With<AudioCapture>(handle, [&](auto&) { return Store(std::size(offeredAudioFormats), count); });
 }
 
-int LUMSDK_GET_OUTPUT_FORMAT(EngineHandle handle, uint32_t index, uint32_t* colorSpace, uint32_t* width,
-                             uint32_t* height, double* frameRate) {
+bool LUMSDK_GET_OUTPUT_FORMAT(EngineHandle handle, uint32_t index, uint32_t* colorSpace, uint32_t* width,
+                              uint32_t* height, double* frameRate) {
   return With<VideoCapture>(handle, [&](VideoCapture& capture) {
     const std::vector<FrameFormat> formats = capture.OutputFormats();
     return index < formats.size() && Store(formats[index], colorSpace, width, height, frameRate);
   });
 }
 
-int LUMSDK_GET_OUTPUT_FORMAT(EngineHandle handle, uint32_t index, uint32_t* channels, uint32_t* bitsPerSample,
-                             uint32_t* sampleRate) {
+bool LUMSDK_GET_OUTPUT_FORMAT(EngineHandle handle, uint32_t index, uint32_t* channels, uint32_t* bitsPerSample,
+                              uint32_t* sampleRate) {
   return With<AudioCapture>(handle, [&](AudioCapture&) {
     return index < std::size(offeredAudioFormats) &&
            Store(offeredAudioFormats[index], channels, bitsPerSample, sampleRate);
@@ -83,82 +83,82 @@ int LUMSDK_GET_OUTPUT_FORMAT(EngineHandle handle, uint32_t index, uint32_t* chan
 
 // ---- Signal and inputs
 
-int LUMSDK_GET_STANDARD(EngineHandle handle, uint32_t* mask) {
+bool LUMSDK_GET_STANDARD(EngineHandle handle, uint32_t* mask) {
   return With<AnalogStandards>(handle, [&](auto& device) { return Store(device.Standard(), mask); });
 }
 
-int LUMSDK_SET_STANDARD(EngineHandle handle, uint32_t mask) {
+bool LUMSDK_SET_STANDARD(EngineHandle handle, uint32_t mask) {
   return With<AnalogStandards>(handle, [&](AnalogStandards& device) {
     device.SetStandard(mask);
     return true;
   });
 }
 
-int LUMSDK_AUTO_STANDARD_DETECTION(EngineHandle handle, uint32_t* mask) {
+bool LUMSDK_AUTO_STANDARD_DETECTION(EngineHandle handle, uint32_t* mask) {
   return With<AnalogStandards>(handle, [&](auto& device) { return Store(device.DetectStandard(), mask); });
 }
 
-int LUMSDK_GET_SIGNAL_LOCK(EngineHandle handle, uint32_t* locked) {
+bool LUMSDK_GET_SIGNAL_LOCK(EngineHandle handle, uint32_t* locked) {
   return With<SignalLock>(handle, [&](auto& device) { return Store(device.HasSignal(), locked); });
 }
 
-int LUMSDK_GET_LOCK(EngineHandle handle, uint32_t* locked) { return LUMSDK_GET_SIGNAL_LOCK(handle, locked); }
+bool LUMSDK_GET_LOCK(EngineHandle handle, uint32_t* locked) { return LUMSDK_GET_SIGNAL_LOCK(handle, locked); }
 
-int LUMSDK_GET_INPUT(EngineHandle handle, uint32_t* input) {
+bool LUMSDK_GET_INPUT(EngineHandle handle, uint32_t* input) {
   return With<InputSelector>(handle, [&](auto& device) { return Store(device.Input(), input); });
 }
 
-int LUMSDK_SET_INPUT(EngineHandle handle, uint32_t input) {
+bool LUMSDK_SET_INPUT(EngineHandle handle, uint32_t input) {
   return With<InputSelector>(handle, [&](auto& device) { return device.SelectInput(input); });
 }
 
 // ---- Controls and properties. A capture component has one stream.
 
-int LUMSDK_GET_VIDEOPROCAMP_PROPERTY_RANGE(EngineHandle handle, uint32_t property, uint32_t* low, uint32_t* high,
-                                           uint32_t* standard, uint32_t /*stream*/) {
+bool LUMSDK_GET_VIDEOPROCAMP_PROPERTY_RANGE(EngineHandle handle, uint32_t property, uint32_t* low, uint32_t* high,
+                                            uint32_t* standard, uint32_t /*stream*/) {
   return GetRange(handle, ControlGroup::ProcAmp, property, low, high, standard);
 }
 
-int LUMSDK_GET_CAMERACONTROL_PROPERTY_RANGE(EngineHandle handle, uint32_t property, uint32_t* low, uint32_t* high,
-                                            uint32_t* standard, uint32_t /*stream*/) {
+bool LUMSDK_GET_CAMERACONTROL_PROPERTY_RANGE(EngineHandle handle, uint32_t property, uint32_t* low, uint32_t* high,
+                                             uint32_t* standard, uint32_t /*stream*/) {
   return GetRange(handle, ControlGroup::Camera, property, low, high, standard);
 }
 
-int LUMSDK_GET_CAMERACONTROL_PROPERTY(EngineHandle handle, uint32_t property, uint32_t* value, uint32_t* flag,
-                                      uint32_t /*stream*/) {
+bool LUMSDK_GET_CAMERACONTROL_PROPERTY(EngineHandle handle, uint32_t property, uint32_t* value, uint32_t* flag,
+                                       uint32_t /*stream*/) {
   return GetControl(handle, ControlGroup::Camera, property, value, flag);
 }
 
-int LUMSDK_SET_CAMERACONTROL_PROPERTY(EngineHandle handle, uint32_t property, uint32_t value, uint32_t flag,
-                                      uint32_t /*stream*/) {
+bool LUMSDK_SET_CAMERACONTROL_PROPERTY(EngineHandle handle, uint32_t property, uint32_t value, uint32_t flag,
+                                       uint32_t /*stream*/) {
   return SetControl(handle, ControlGroup::Camera, property, value, flag);
 }
 
-int LUMSDK_GET_VIDEOCOMPRESSION_PROPERTY(EngineHandle handle, uint32_t property, uint32_t* value) {
+bool LUMSDK_GET_VIDEOCOMPRESSION_PROPERTY(EngineHandle handle, uint32_t property, uint32_t* value) {
   return GetControl(handle, ControlGroup::Compression, property, value, nullptr);
 }
 
-int LUMSDK_SET_VIDEOCOMPRESSION_PROPERTY(EngineHandle handle, uint32_t property, uint32_t value) {
+bool LUMSDK_SET_VIDEOCOMPRESSION_PROPERTY(EngineHandle handle, uint32_t property, uint32_t value) {
   return SetControl(handle, ControlGroup::Compression, property, value, 0);
 }
 
-int LUMSDK_GET_CUSTOM_PROPERTY(EngineHandle handle, uint32_t id, uint32_t* value) {
+bool LUMSDK_GET_CUSTOM_PROPERTY(EngineHandle handle, uint32_t id, uint32_t* value) {
   return LUMSDK_GET_CUSTOM_PROPERTY_EX(handle, id, value, sizeof *value);
 }
 
-int LUMSDK_SET_CUSTOM_PROPERTY(EngineHandle handle, uint32_t id, uint32_t value) {
+bool LUMSDK_SET_CUSTOM_PROPERTY(EngineHandle handle, uint32_t id, uint32_t value) {
   return LUMSDK_SET_CUSTOM_PROPERTY_EX(handle, id, &value, sizeof value);
 }
 
-int LUMSDK_GET_CUSTOM_PROPERTY_EX(EngineHandle handle, uint32_t id, void* buffer, uint32_t bytes) {
+bool LUMSDK_GET_CUSTOM_PROPERTY_EX(EngineHandle handle, uint32_t id, void* buffer, uint32_t bytes) {
   return With<CustomProperties>(handle, [&](auto& device) { return device.GetProperty(id, buffer, bytes); });
 }
 
-int LUMSDK_SET_CUSTOM_PROPERTY_EX(EngineHandle handle, uint32_t id, const void* buffer, uint32_t bytes) {
+bool LUMSDK_SET_CUSTOM_PROPERTY_EX(EngineHandle handle, uint32_t id, const void* buffer, uint32_t bytes) {
   return With<CustomProperties>(handle, [&](auto& device) { return device.SetProperty(id, buffer, bytes); });
 }
 
 // No component has property pages.
-int LUMSDK_GET_CUSTOM_PROPERTY_PAGE(EngineHandle, void*, uintptr_t) { return 0; }
+bool LUMSDK_GET_CUSTOM_PROPERTY_PAGE(EngineHandle, void*, uintptr_t) { return false; }
 
 } // namespace orva

@@ -44,7 +44,7 @@ Names AddAudioDevices(Names names, alsa::Direction direction) {
 
 Names SoundCardNames() { return AddAudioDevices(ScriptedNames(Kind::SoundCard), alsa::Direction::Capture); }
 
-int HandOut(const Names& names, size_t index, const char16_t** wideName, const char** name) {
+bool HandOut(const Names& names, size_t index, const char16_t** wideName, const char** name) {
   const auto* kept = index < names.size() ? &Keep(names[index]) : nullptr;
   if (wideName) *wideName = kept ? kept->second.c_str() : nullptr;
   if (name) *name = kept ? kept->first.c_str() : nullptr;
@@ -78,7 +78,7 @@ void AddScriptedCard(const std::string& name, bool onlyResponding, DeviceLists& 
   const auto card = Card::Find(Kind::Card, name, 0);
   const bool isIn = card && card->Has(Card::Video);
   if (onlyResponding && !isIn) return;
-  if (name == "KVM" || name == "HID") return lists.others.push_back(name);
+  if (name == capture_device::Kvm || name == capture_device::Hid) return lists.others.push_back(name);
   lists.video.push_back(name);
   if (isIn && card->Has(Card::Audio)) lists.audio.push_back(name);
   if (isIn && card->Has(Card::Encoder)) lists.encoders.push_back(name);
@@ -101,47 +101,47 @@ void Fill(const Names& names, const char** list, uint32_t* count) {
   *count = uint32_t(names.size());
 }
 
-int Fill(const DeviceLists& lists, const char** videoNames, uint32_t* videoCount, const char** audioNames,
-         uint32_t* audioCount, const char** encoderNames, uint32_t* encoderCount, const char** otherNames,
-         uint32_t* otherCount) {
+bool Fill(const DeviceLists& lists, const char** videoNames, uint32_t* videoCount, const char** audioNames,
+          uint32_t* audioCount, const char** encoderNames, uint32_t* encoderCount, const char** otherNames,
+          uint32_t* otherCount) {
   Fill(lists.video, videoNames, videoCount);
   Fill(lists.audio, audioNames, audioCount);
   Fill(lists.encoders, encoderNames, encoderCount);
   Fill(lists.others, otherNames, otherCount);
-  return 1;
+  return true;
 }
 
 } // namespace
 
-int LUMSDK_CAPTURE_DEVICE_NAME_ENUMERATION(const char** videoNames, uint32_t* videoCount, const char** audioNames,
-                                           uint32_t* audioCount, const char** encoderNames, uint32_t* encoderCount,
-                                           const char** otherNames, uint32_t* otherCount) {
+bool LUMSDK_CAPTURE_DEVICE_NAME_ENUMERATION(const char** videoNames, uint32_t* videoCount, const char** audioNames,
+                                            uint32_t* audioCount, const char** encoderNames, uint32_t* encoderCount,
+                                            const char** otherNames, uint32_t* otherCount) {
   return Fill(ListDevices(false), videoNames, videoCount, audioNames, audioCount, encoderNames, encoderCount,
               otherNames, otherCount);
 }
 
-int LUMSDK_CAPTURE_DEVICE_ENUMERATION(const char** videoNames, uint32_t* videoCount, const char** audioNames,
-                                      uint32_t* audioCount, const char** encoderNames, uint32_t* encoderCount,
-                                      const char** otherNames, uint32_t* otherCount) {
+bool LUMSDK_CAPTURE_DEVICE_ENUMERATION(const char** videoNames, uint32_t* videoCount, const char** audioNames,
+                                       uint32_t* audioCount, const char** encoderNames, uint32_t* encoderCount,
+                                       const char** otherNames, uint32_t* otherCount) {
   return Fill(ListDevices(true), videoNames, videoCount, audioNames, audioCount, encoderNames, encoderCount, otherNames,
               otherCount);
 }
 
-int LUMSDK_CAMERA_ENUMERATION(const char16_t** wideName, const char** name, uint32_t restart) {
+bool LUMSDK_CAMERA_ENUMERATION(const char16_t** wideName, const char** name, uint32_t restart) {
   thread_local Walk walk;
   return walk.Next(CameraNames, restart, wideName, name);
 }
 
-int LUMSDK_SOUNDCARD_ENUMERATION(const char16_t** wideName, const char** name, uint32_t restart) {
+bool LUMSDK_SOUNDCARD_ENUMERATION(const char16_t** wideName, const char** name, uint32_t restart) {
   thread_local Walk walk;
   return walk.Next(SoundCardNames, restart, wideName, name);
 }
 
-int LUMSDK_SOUNDRENDERER_ENUMERATION(const char16_t** wideName, const char** name, uint32_t index) {
+bool LUMSDK_SOUNDRENDERER_ENUMERATION(const char16_t** wideName, const char** name, uint32_t index) {
   return HandOut(AddAudioDevices({}, alsa::Direction::Playback), index, wideName, name);
 }
 
 // It chooses among the drivers of capture cards, and this engine drives none.
-int LUMSDK_SET_DEFAULT_CUSTOM_DEVICE(uint32_t, uint32_t) { return 1; }
+bool LUMSDK_SET_DEFAULT_CUSTOM_DEVICE(uint32_t, uint32_t) { return true; }
 
 } // namespace orva

@@ -23,7 +23,7 @@ constexpr auto PollPause = 4ms;
 
 // Only what ALSA lists is opened: a name of its own language could run a command.
 std::optional<std::string> FindSoundCard(std::string_view name) {
-  if (name == AnySoundCard) return alsa::DefaultDevice;
+  if (name == capture_device::AnySoundCard) return alsa::DefaultDevice;
   // A camera's microphone goes by the camera's name, which has the model once more behind a colon.
   const std::string_view model = name.substr(0, name.find(": "));
   std::optional<std::string> partMatch;

@@ -14,16 +14,16 @@ namespace {
 constexpr uint32_t MostChannels = PcmFormat::MostChannels;
 
 constexpr AudioCodec audioCodecs[] = {
-    {"AAC", "aac", AV_CODEC_ID_AAC, 64000, MostChannels},
-    {"AAC.ADTS", "aac", AV_CODEC_ID_AAC, 64000, MostChannels, 0, 0, true},
-    {"MP2", "mp2", AV_CODEC_ID_MP2, 96000, 2},
-    {"MP3", "libmp3lame", AV_CODEC_ID_MP3, 64000, 2},
-    {"OPUS", "libopus", AV_CODEC_ID_OPUS, 48000, 2, 48000},
-    {"AC3", "ac3", AV_CODEC_ID_AC3, 96000, 6},
-    {"G711.ALAW", "pcm_alaw", AV_CODEC_ID_PCM_ALAW, 64000, MostChannels},
-    {"G711.ULAW", "pcm_mulaw", AV_CODEC_ID_PCM_MULAW, 64000, MostChannels},
-    {"G722", "g722", AV_CODEC_ID_ADPCM_G722, 64000, MostChannels, 16000, 1},
-    {"G726", "g726", AV_CODEC_ID_ADPCM_G726, 32000, MostChannels, 8000, 1},
+    {audio::Aac, "aac", AV_CODEC_ID_AAC, 64000, MostChannels},
+    {audio::AacAdts, "aac", AV_CODEC_ID_AAC, 64000, MostChannels, 0, 0, true},
+    {audio::Mp2, "mp2", AV_CODEC_ID_MP2, 96000, 2},
+    {audio::Mp3, "libmp3lame", AV_CODEC_ID_MP3, 64000, 2},
+    {audio::Opus, "libopus", AV_CODEC_ID_OPUS, 48000, 2, 48000},
+    {audio::Ac3, "ac3", AV_CODEC_ID_AC3, 96000, 6},
+    {audio::G711ALaw, "pcm_alaw", AV_CODEC_ID_PCM_ALAW, 64000, MostChannels},
+    {audio::G711ULaw, "pcm_mulaw", AV_CODEC_ID_PCM_MULAW, 64000, MostChannels},
+    {audio::G722, "g722", AV_CODEC_ID_ADPCM_G722, 64000, MostChannels, 16000, 1},
+    {audio::G726, "g726", AV_CODEC_ID_ADPCM_G726, 32000, MostChannels, 8000, 1},
 };
 
 // The speakers that a number of channels stands for, as AAC and AC-3 count them.
@@ -38,9 +38,9 @@ AVChannelLayout Speakers(uint32_t channels) {
 
 } // namespace
 
-const AudioCodec* FindAudioCodec(std::string_view name) {
+const AudioCodec* FindAudioCodec(uint32_t code) {
   for (const AudioCodec& codec : audioCodecs)
-    if (codec.name == name) return &codec;
+    if (codec.code == code) return &codec;
   return nullptr;
 }
 

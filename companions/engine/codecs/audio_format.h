@@ -11,7 +11,7 @@ struct SwrContext;
 namespace orva {
 
 struct AudioCodec {
-  std::string_view name;
+  uint32_t code;       // one of audio::...
   const char* encoder; // in libavcodec
   AVCodecID id;
   uint32_t bitRatePerChannel; // when the host names none
@@ -20,7 +20,7 @@ struct AudioCodec {
   uint32_t ownRate = 0, ownChannels = 0;
   bool hasAdtsHeader = false;
 };
-const AudioCodec* FindAudioCodec(std::string_view name);
+const AudioCodec* FindAudioCodec(uint32_t code); // null for PCM, which needs none, and for unknown codes
 
 // An audio format in libav's terms. 24-bit PCM is widened to 32 bits for it.
 struct SampleFormat {

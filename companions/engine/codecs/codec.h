@@ -1,18 +1,17 @@
 // The encoders and decoders of the engine. All of them work synchronously on the caller's thread.
 //
-// vocabulary.cpp parses a component's name and chooses the class; video_setup.cpp and audio_format.cpp translate the
+// vocabulary.cpp chooses the class for a component's name; video_setup.cpp and audio_format.cpp translate the
 // engine's settings for libavcodec; hardware.cpp finds the graphics cards.
 #pragma once
 
 #include "companions/engine/api/codec.h"
 #include "companions/engine/component.h"
+#include "companions/engine/component_names.h"
 #include "companions/engine/libav.h"
 
 #include <mutex>
 
 namespace orva {
-
-enum class Vendor { Software, Intel, Amd, Nvidia };
 
 class CodecComponent : public Component {
  public:
@@ -57,8 +56,8 @@ class Rendering {
 
 std::shared_ptr<Component> CreateEncoder(const ComponentRequest& request, const EncoderRecord& record);
 std::shared_ptr<Component> CreateDecoder(const ComponentRequest& request, const DecoderRecord& record);
-std::shared_ptr<Component> CreateDisplay(const ComponentRequest& request, const DecoderRecord& record); // output/
-std::shared_ptr<Component> MakeAudioRenderer();                                                         // output/
+std::shared_ptr<Component> MakeDisplayRenderer(uint32_t colorSpace, const DecoderRecord& record); // in output/
+std::shared_ptr<Component> MakeAudioRenderer();                                                   // in output/
 
 struct AudioCodec;
 std::shared_ptr<Component> MakeVideoEncoder(AVCodecID codec, Vendor vendor);

@@ -154,7 +154,7 @@ class Deinterlacer : public CodecComponent, public TakesVideoFormat {
 };
 
 std::shared_ptr<Component> CreateDeinterlacer(const ComponentRequest& request, const DeinterlacerRecord&) {
-  return request.name == "Tolvek Brisan Deinterlacer" ? std::make_shared<Deinterlacer>() : nullptr;
+  return request.name == DeinterlacerName ? std::make_shared<Deinterlacer>() : nullptr;
 }
 
 } // namespace
@@ -163,11 +163,11 @@ EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const DeinterlacerR
   return CreateComponent(name, index, record, CreateDeinterlacer);
 }
 
-int LUMSDK_DI_DEINTERLACE_METHOD(EngineHandle handle, uint32_t method) {
+bool LUMSDK_DI_DEINTERLACE_METHOD(EngineHandle handle, uint32_t method) {
   return With<Deinterlacer>(handle, [&](auto& deinterlacer) { return deinterlacer.SetDeinterlaceMethod(method); });
 }
 
-int LUMSDK_DI_DEINTERLACE(EngineHandle handle, uint8_t* frame, uint32_t length) {
+bool LUMSDK_DI_DEINTERLACE(EngineHandle handle, uint8_t* frame, uint32_t length) {
   return With<Deinterlacer>(handle, [&](auto& deinterlacer) { return deinterlacer.Deinterlace(frame, length); });
 }
 

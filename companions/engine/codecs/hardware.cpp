@@ -53,15 +53,16 @@ constexpr EncoderNames encoderNames[] = {{AV_CODEC_ID_H264, "libx264", "h264_vaa
                                          {AV_CODEC_ID_MPEG2VIDEO, "mpeg2video", "mpeg2_vaapi", ""},
                                          {AV_CODEC_ID_AV1, "libaom-av1", "av1_vaapi", "av1_nvenc"}};
 
-struct HardwareKind {
+struct HardwareCodec {
   uint32_t number;
   Vendor vendor;
   AVCodecID codec;
 };
-constexpr HardwareKind hardwareKinds[] = {{0, Vendor::Intel, AV_CODEC_ID_H264},  {1, Vendor::Nvidia, AV_CODEC_ID_H264},
-                                          {2, Vendor::Nvidia, AV_CODEC_ID_H264}, {3, Vendor::Nvidia, AV_CODEC_ID_HEVC},
-                                          {4, Vendor::Amd, AV_CODEC_ID_H264},    {5, Vendor::Amd, AV_CODEC_ID_HEVC},
-                                          {11, Vendor::Nvidia, AV_CODEC_ID_AV1}, {12, Vendor::Amd, AV_CODEC_ID_AV1}};
+constexpr HardwareCodec hardwareCodecs[] = {
+    {hardware::IntelH264, Vendor::Intel, AV_CODEC_ID_H264},  {hardware::CudaH264, Vendor::Nvidia, AV_CODEC_ID_H264},
+    {hardware::NvEncH264, Vendor::Nvidia, AV_CODEC_ID_H264}, {hardware::NvEncH265, Vendor::Nvidia, AV_CODEC_ID_HEVC},
+    {hardware::AmdH264, Vendor::Amd, AV_CODEC_ID_H264},      {hardware::AmdH265, Vendor::Amd, AV_CODEC_ID_HEVC},
+    {hardware::NvidiaAv1, Vendor::Nvidia, AV_CODEC_ID_AV1},  {hardware::AmdAv1, Vendor::Amd, AV_CODEC_ID_AV1}};
 
 } // namespace
 
@@ -86,15 +87,15 @@ const AVCodec* FindVideoEncoder(AVCodecID codec, Vendor vendor) {
 }
 
 // Only the driver knows what a card supports, so a small trial encoder is opened.
-int LUMSDK_CODEC_IS_HARDWARE_ACCELERATION_SUPPORT(uint32_t card, uint32_t kind, uint32_t) {
+bool LUMSDK_CODEC_IS_HARDWARE_ACCELERATION_SUPPORT(uint32_t card, uint32_t codec, uint32_t) {
   const OwnLibavWork work;
-  for (const HardwareKind& known : hardwareKinds) {
-    if (known.number != kind || !HasGraphicsCard(known.vendor, card)) continue;
+  for (const HardwareCodec& known : hardwareCodecs) {
+    if (known.number != codec || !HasGraphicsCard(known.vendor, card)) continue;
     VideoSetup trial{.codec = known.codec, .vendor = known.vendor};
     trial.Take({.colorSpace = color::Nv12, .width = 640, .height = 480, .quality = 5000, .gpu = card});
     return OpenVideoEncoder(trial) != nullptr;
   }
-  return 0;
+  return false;
 }
 
 CodecContextPointer AllocateVideoDecoder(AVCodecID codec, Vendor vendor) {

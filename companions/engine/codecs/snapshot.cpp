@@ -130,19 +130,19 @@ bool TakeSnapshot(const SnapshotRequest& request, std::span<const ImageType> typ
   return true;
 }
 
-int TryToTakeSnapshot(const SnapshotRequest& request, std::span<const ImageType> types) try {
+bool TryToTakeSnapshot(const SnapshotRequest& request, std::span<const ImageType> types) try {
   return TakeSnapshot(request, types);
 } catch (const std::exception& error) {
   CompanionLog("Snapshot FAIL!! %s", error.what());
-  return 0;
+  return false;
 }
 
 } // namespace
 
-int LUMSDK_OTHER_SNAPSHOT_BMP_EX(EngineHandle, const SnapshotRequest& request) {
+bool LUMSDK_OTHER_SNAPSHOT_BMP_EX(EngineHandle, const SnapshotRequest& request) {
   return TryToTakeSnapshot(request, bitmapTypes);
 }
-int LUMSDK_OTHER_SNAPSHOT_JPG_EX(EngineHandle, const SnapshotRequest& request) {
+bool LUMSDK_OTHER_SNAPSHOT_JPG_EX(EngineHandle, const SnapshotRequest& request) {
   return TryToTakeSnapshot(request, photoTypes);
 }
 

@@ -1,4 +1,4 @@
-// From a component's name to its class: "Tolvek Brisan [vendor ]Encoder (codec)" and the same with "Decoder".
+// From the name of an encoder or decoder to its class.
 #include "companions/engine/codecs/codec.h"
 #include "companions/engine/codecs/hardware.h"
 #include "companions/engine/codecs/audio_format.h"
@@ -10,51 +10,27 @@
 namespace orva {
 namespace {
 
-struct VendorName {
-  std::string_view words;
-  Vendor vendor;
-};
-constexpr VendorName vendorNames[] = {
-    {"", Vendor::Software},           {"Intel ", Vendor::Intel},   {"Amd ", Vendor::Amd},
-    {"Amd Vce ", Vendor::Amd},        {"Nvidia ", Vendor::Nvidia}, {"Nvidia Cuda ", Vendor::Nvidia},
-    {"Nvidia NvEnc ", Vendor::Nvidia}};
-
-// "H.264 VC" is H.264 for conferences, without delay like every stream here. "H.264 3D" is missing: libavcodec codes no
-// second view.
-struct VideoCodecName {
-  std::string_view name;
-  AVCodecID id;
-};
-constexpr VideoCodecName videoCodecNames[] = {{"H.264", AV_CODEC_ID_H264},
-                                              {"H.264 VC", AV_CODEC_ID_H264},
-                                              {"H.265", AV_CODEC_ID_HEVC},
-                                              {"MPEG2", AV_CODEC_ID_MPEG2VIDEO},
-                                              {"AV1", AV_CODEC_ID_AV1}};
-
-struct CodecName {
-  Vendor vendor;
-  std::string_view codec;
-};
-
-std::optional<CodecName> ReadName(std::string_view name, std::string_view role) {
-  for (const auto& [words, vendor] : vendorNames) {
-    const std::string_view codec = NameInBrackets(name, "Tolvek Brisan " + std::string(words) + std::string(role));
-    if (!codec.empty()) return CodecName{vendor, codec};
+// H.264 VC is H.264 for conferences, without delay like every stream here. libavcodec codes no second view, so there is
+// no H.264 3D.
+AVCodecID VideoCodecOf(const Codec& codec) {
+  if (codec.medium != Codec::Video) return AV_CODEC_ID_NONE;
+  switch (codec.code) {
+    case video::H264:
+    case video::H264Vc:
+      return AV_CODEC_ID_H264;
+    case video::H265:
+      return AV_CODEC_ID_HEVC;
+    case video::Mpeg2:
+      return AV_CODEC_ID_MPEG2VIDEO;
+    case video::Av1:
+      return AV_CODEC_ID_AV1;
+    default:
+      return AV_CODEC_ID_NONE;
   }
-  return std::nullopt;
 }
 
-AVCodecID FindVideoCodec(std::string_view name) {
-  for (const VideoCodecName& known : videoCodecNames)
-    if (known.name == name) return known.id;
-  return AV_CODEC_ID_NONE;
-}
-
-// "RGB24" and "RGB32" are the layouts with blue first.
-const ColorSpaceLayout* FindRawLayout(std::string_view name) {
-  for (const ColorSpaceLayout& layout : colorSpaceLayouts)
-    if (layout.name == name && layout.code != color::Rgb24 && layout.code != color::Rgba32) return &layout;
-  return nullptr;
+const AudioCodec* AudioCodecOf(const Codec& codec) {
+  return codec.medium == Codec::Audio ? FindAudioCodec(codec.code) : nullptr;
 }
 
 // Callers try 64 indexes; one line is enough.
@@ -68,24 +44,26 @@ constexpr char MissingCard[] = "THIS MACHINE HAS NO GRAPHICS CARD FOR IT";
 } // namespace
 
 std::shared_ptr<Component> CreateEncoder(const ComponentRequest& request, const EncoderRecord&) {
-  const std::optional<CodecName> name = ReadName(request.name, "Encoder");
+  const std::optional<EncoderName> name = EncoderName::Read(request.name);
   if (!name) return Refuse(request, UnknownCodec);
-  if (name->vendor != Vendor::Software && !HasGraphicsCard(name->vendor)) return Refuse(request, MissingCard);
-  if (const AVCodecID id = FindVideoCodec(name->codec); FindVideoEncoder(id, name->vendor))
-    return MakeVideoEncoder(id, name->vendor);
-  if (const AudioCodec* codec = FindAudioCodec(name->codec)) return MakeAudioEncoder(*codec);
-  if (const ColorSpaceLayout* layout = FindRawLayout(name->codec)) return MakeRawEncoder(layout->code);
+  const Codec& codec = name->codec;
+  const Vendor vendor = VendorOf(name->type);
+  if (vendor != Vendor::Software && !HasGraphicsCard(vendor)) return Refuse(request, MissingCard);
+  if (const AVCodecID id = VideoCodecOf(codec); FindVideoEncoder(id, vendor)) return MakeVideoEncoder(id, vendor);
+  if (const AudioCodec* audioCodec = AudioCodecOf(codec)) return MakeAudioEncoder(*audioCodec);
+  if (codec.medium == Codec::RawVideo) return MakeRawEncoder(codec.code);
   return Refuse(request, UnknownCodec);
 }
 
 std::shared_ptr<Component> CreateDecoder(const ComponentRequest& request, const DecoderRecord& record) {
-  const std::optional<CodecName> name = ReadName(request.name, "Decoder");
+  const std::optional<DecoderName> name = DecoderName::Read(request.name);
   if (!name) return Refuse(request, UnknownCodec);
-  if (name->vendor != Vendor::Software && !HasGraphicsCard(name->vendor)) return Refuse(request, MissingCard);
-  if (const AVCodecID id = FindVideoCodec(name->codec)) return MakeVideoDecoder(id, name->vendor);
-  if (const AudioCodec* codec = FindAudioCodec(name->codec)) return MakeAudioDecoder(*codec);
-  if (name->codec == "PCM") return MakeAudioRenderer();
-  if (FindRawLayout(name->codec)) return CreateDisplay(request, record);
+  const auto& [vendor, codec] = *name;
+  if (vendor != Vendor::Software && !HasGraphicsCard(vendor)) return Refuse(request, MissingCard);
+  if (const AVCodecID id = VideoCodecOf(codec)) return MakeVideoDecoder(id, vendor);
+  if (const AudioCodec* audioCodec = AudioCodecOf(codec)) return MakeAudioDecoder(*audioCodec);
+  if (codec == Codec{Codec::Audio, audio::Pcm}) return MakeAudioRenderer();
+  if (codec.medium == Codec::RawVideo) return MakeDisplayRenderer(codec.code, record);
   return Refuse(request, UnknownCodec);
 }
 

@@ -122,7 +122,7 @@ PcmToAac::PcmToAac(Tracks& tracks) {
   slot = uint32_t(track - tracks.begin());
   pcm = **track;
   (*track)->codec = audio::Aac;
-  encoder = std::dynamic_pointer_cast<EncodesAudio>(MakeAudioEncoder(*FindAudioCodec("AAC")));
+  encoder = std::dynamic_pointer_cast<EncodesAudio>(MakeAudioEncoder(*FindAudioCodec(audio::Aac)));
   encoder->SetEncoderFormat({pcm.channels, pcm.bitsPerSample, pcm.sampleRate}, 0); // else every packet fails
 }
 

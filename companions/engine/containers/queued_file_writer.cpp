@@ -1,4 +1,4 @@
-// A QueuedFileWriter is the component behind "Tolvek Brisan File Renderer <path>". Feeding threads check a packet and
+// A QueuedFileWriter is the component behind a FileRendererName. Feeding threads check a packet and
 // queue it; all that may wait for a disk happens on the writer's own thread. This is the path of a packet from a
 // feeding thread to the disk:
 //
@@ -7,6 +7,7 @@
 // Everything right of the bar runs on the writer's thread.
 #include "companions/engine/api/file_writer.h"
 #include "companions/engine/component.h"
+#include "companions/engine/component_names.h"
 #include "companions/engine/containers/container_writer.h"
 #include "companions/engine/containers/listed_file.h"
 #include "companions/engine/containers/packet_queue.h"
@@ -383,14 +384,6 @@ void QueuedFileWriter::TakeBytes(int64_t time, std::span<uint8_t> bytes) {
   callback(double(std::max<int64_t>(time, 0)) / TicksPerSecond, bytes.data(), uint32_t(bytes.size()), 0, context);
 }
 
-// The wide form of a transport stream is named "<path>_W"; it is the same stream, under its own path.
-std::string_view WithoutWideMark(std::string_view path) {
-  constexpr std::string_view Mark = "_W";
-  if (!path.ends_with(Mark)) return path;
-  const std::string_view plain = path.substr(0, path.size() - Mark.size());
-  return FindContainerFormat(plain).hasWideForm ? plain : path;
-}
-
 FilePlan MakePlan(const std::string& name, const ContainerFormat& format, const RendererRecord& record) {
   FilePlan plan = {
       .format = format, .isLaterSegment = record.isLaterSegment, .isOffline = record.isOffline, .start = record.start};
@@ -407,10 +400,10 @@ FilePlan MakePlan(const std::string& name, const ContainerFormat& format, const 
 }
 
 std::shared_ptr<Component> CreateQueuedFileWriter(const ComponentRequest& request, const RendererRecord& record) {
-  constexpr std::string_view Prefix = "Tolvek Brisan File Renderer ";
-  if (!request.name.starts_with(Prefix) || request.name == Prefix) return nullptr;
+  const std::optional<FileRendererName> rendererName = FileRendererName::Read(request.name);
+  if (!rendererName) return nullptr;
 
-  const std::string name(WithoutWideMark(request.name.substr(Prefix.size())));
+  const std::string& name = rendererName->path;
   const ContainerFormat format = FindContainerFormat(name);
   if (record.callback && !format.streamName) {
     CompanionLog("File renderer: %s: this container is not written to a callback", name.c_str());
@@ -427,51 +420,52 @@ EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const RendererRecor
   return CreateComponent(name, index, record, CreateQueuedFileWriter);
 }
 
-int LUMSDK_FILE_SET_ENCRYPT_KEY(EngineHandle handle, const char* key) {
+bool LUMSDK_FILE_SET_ENCRYPT_KEY(EngineHandle handle, const char* key) {
   return With<QueuedFileWriter>(handle, [&](auto& file) { return file.SetEncryptKey(key); });
 }
 
-int LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream, uint32_t fourCc, uint32_t width,
-                                           uint32_t height, uint32_t /*bitsPerPixel*/, double frameRate,
-                                           uint32_t /*flags*/, uint32_t /*streamValue*/) {
+bool LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream, uint32_t fourCc, uint32_t width,
+                                            uint32_t height, uint32_t /*bitsPerPixel*/, double frameRate,
+                                            uint32_t /*flags*/, uint32_t /*streamValue*/) {
   const FrameFormat format = {fourCc, width, height, frameRate};
   return With<QueuedFileWriter>(handle, [&](auto& file) { return file.SetVideoStream(stream, format); });
 }
 
-int LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream, uint32_t audioFormat,
-                                           uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate) {
+bool LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream, uint32_t audioFormat,
+                                            uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate) {
   const PcmFormat pcm = {channels, bitsPerSample, sampleRate};
   return With<QueuedFileWriter>(handle, [&](auto& file) { return file.SetAudioStream(stream, audioFormat, pcm); });
 }
 
-int LUMSDK_FILE_GET_PHYSICAL_OBJECT(EngineHandle handle, void** object) {
+bool LUMSDK_FILE_GET_PHYSICAL_OBJECT(EngineHandle handle, void** object) {
   return With<QueuedFileWriter>(handle, [&](auto& file) { return file.GetPhysicalObject(object); });
 }
 
-int LUMSDK_FILE_SET_FAILSAFE_DURATION(EngineHandle handle, uint64_t first, uint64_t /*second*/) {
+bool LUMSDK_FILE_SET_FAILSAFE_DURATION(EngineHandle handle, uint64_t first, uint64_t /*second*/) {
   return With<QueuedFileWriter>(handle, [&](auto& file) { return file.SetFailsafeDuration(first); });
 }
 
-int LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const Packet& packet) {
-  return stream < StreamsOfAKind && With<QueuedFileWriter>(handle, [&](auto& file) { return file.Write(stream, packet); });
+bool LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const Packet& packet) {
+  return stream < StreamsOfAKind &&
+         With<QueuedFileWriter>(handle, [&](auto& file) { return file.Write(stream, packet); });
 }
 
-int LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const Packet& packet) {
+bool LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const Packet& packet) {
   return stream < StreamsOfAKind &&
          With<QueuedFileWriter>(handle, [&](auto& file) { return file.Write(FirstAudioTrack + stream, packet); });
 }
 
-int LUMSDK_FILE_SET_METADATA(EngineHandle handle, const uint8_t* data, uint32_t length, uint64_t time,
-                             uint32_t /*type*/) {
+bool LUMSDK_FILE_SET_METADATA(EngineHandle handle, const uint8_t* data, uint32_t length, uint64_t time,
+                              uint32_t /*type*/) {
   const Packet packet = {const_cast<uint8_t*>(data), length, /*keyFrame=*/1, time, time}; // only read
   return With<QueuedFileWriter>(handle, [&](auto& file) { return file.Write(MetadataTrack, packet); });
 }
 
-int LUMSDK_FILE_SET_METADATA_HEADER(EngineHandle handle, const MetadataHeader& header) {
+bool LUMSDK_FILE_SET_METADATA_HEADER(EngineHandle handle, const MetadataHeader& header) {
   return With<QueuedFileWriter>(handle, [&](auto& file) { return file.SetMetadataHeader(header, /*wide=*/false); });
 }
 
-int LUMSDK_FILE_SET_METADATA_HEADER_W(EngineHandle handle, const MetadataHeader& header) {
+bool LUMSDK_FILE_SET_METADATA_HEADER_W(EngineHandle handle, const MetadataHeader& header) {
   return With<QueuedFileWriter>(handle, [&](auto& file) { return file.SetMetadataHeader(header, /*wide=*/true); });
 }
 

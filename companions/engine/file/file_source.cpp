@@ -1,4 +1,4 @@
-// The component behind "Tolvek Brisan File Source", and its calls.
+// The component of a FileSourceName, and its calls.
 #include "companions/engine/codecs/hardware.h"
 #include "companions/engine/file/track_player.h"
 #include "companions/engine/source/presenting_component.h"
@@ -11,18 +11,6 @@ namespace {
 using namespace source;
 using Files = std::vector<std::shared_ptr<SourceFile>>;
 
-struct Flavor {
-  std::string_view word;
-  Vendor vendor = Vendor::Software;
-  bool isStereo = false;
-};
-
-constexpr Flavor flavors[] = {{""},
-                              {"Intel ", Vendor::Intel},
-                              {"Amd ", Vendor::Amd},
-                              {"Nvidia ", Vendor::Nvidia},
-                              {"3D ", Vendor::Software, true}};
-
 // The members of a synchronized recording share a time line, and one that began later must stay later. Files whose
 // times have nothing to do with each other start together.
 void AlignOrigins(const Files& files) {
@@ -34,7 +22,7 @@ void AlignOrigins(const Files& files) {
 
 class FileSource final : public PresentingComponent, public std::enable_shared_from_this<FileSource> {
  public:
-  FileSource(Files files, const FileSourceRecord& record, const Flavor& flavor);
+  FileSource(Files files, const FileSourceRecord& record, const SourceVariant& variant);
 
   std::string IndexClass(const ComponentRequest&) const override { return {}; }
   bool Run() override { return Run(std::nullopt); }
@@ -64,19 +52,19 @@ class FileSource final : public PresentingComponent, public std::enable_shared_f
   std::optional<NumberedPackets> packetReaders[TrackKinds];
 };
 
-FileSource::FileSource(Files opened, const FileSourceRecord& record, const Flavor& flavor)
+FileSource::FileSource(Files opened, const FileSourceRecord& record, const SourceVariant& variant)
     : files(std::move(opened)), context(record.context) {
   // Frame threads would hold back the newest frames of a growing file, and a set keeps the cores busy as it is.
   using Threads = VideoDecoder::Threads;
   const Threads decoding = files.size() > 2 ? Threads::One : files[0]->IsGrowing() ? Threads::Slices : Threads::Frames;
   for (uint32_t index = 0; index < files.size(); ++index) {
     presenters.push_back(std::make_unique<Presenter>(record.files[index].window,
-                                                     flavor.isStereo ? record.rightEyeWindow : SourceWindow()));
+                                                     variant.isStereo ? record.rightEyeWindow : SourceWindow()));
     const auto setup = [&](SampleCallback callback) {
       return TrackSetup{files[index], clock, *presenters[index], callback, context.get(), index};
     };
     if (files[index]->Video())
-      players.push_back(MakeVideoPlayer(setup(record.videoCallback), flavor.vendor, decoding, flavor.isStereo));
+      players.push_back(MakeVideoPlayer(setup(record.videoCallback), variant.vendor, decoding, variant.isStereo));
     if (files[index]->Audio()) players.push_back(MakeAudioPlayer(setup(record.audioCallback)));
   }
 }
@@ -151,7 +139,7 @@ bool FileSource::ReadPacket(StreamKind kind, uint64_t number, FilePacket* out) {
 
 // Calls that cannot fail on a file source.
 template <class Call>
-int OnSource(EngineHandle handle, Call call) {
+bool OnSource(EngineHandle handle, Call call) {
   return With<FileSource>(handle, [&](FileSource& source) {
     call(source);
     return true;
@@ -165,11 +153,10 @@ int OnSource(EngineHandle handle, Call call) {
 EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const FileSourceRecord& record) {
   bool isFileRefused = false;
   const auto factory = [&](const ComponentRequest& request, const FileSourceRecord&) -> std::shared_ptr<Component> {
-    const auto flavor = std::ranges::find_if(flavors, [&](const Flavor& known) {
-      return request.name.starts_with("Tolvek Brisan File " + std::string(known.word) + "Source ");
-    });
-    if (flavor == std::end(flavors) || record.files.empty()) return nullptr;
-    if (flavor->vendor != Vendor::Software && !HasGraphicsCard(flavor->vendor)) {
+    const std::optional<FileSourceName> source = FileSourceName::Read(request.name);
+    if (!source || record.files.empty()) return nullptr;
+    const SourceVariant& variant = source->variant;
+    if (variant.vendor != Vendor::Software && !HasGraphicsCard(variant.vendor)) {
       CompanionLog("LUMSDK_CREATE( %s ) FAIL!! THIS MACHINE HAS NO GRAPHICS CARD FOR IT", name);
       return nullptr;
     }
@@ -177,7 +164,7 @@ EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const FileSourceRec
     for (const FileSourceRecord::File& file : record.files)
       if ((isFileRefused = !files.emplace_back(SourceFile::Open(file.location)))) return nullptr;
     AlignOrigins(files);
-    return std::make_shared<FileSource>(std::move(files), record, *flavor);
+    return std::make_shared<FileSource>(std::move(files), record, variant);
   };
   const EngineHandle handle = CreateComponent(name, index, record, factory);
   return isFileRefused ? SourceRefused : handle;
@@ -189,63 +176,63 @@ std::shared_ptr<SourceFile> source::FirstFileOf(EngineHandle handle) {
   return file;
 }
 
-int LUMSDK_FILE_GET_STREAM_FORMATS(EngineHandle handle, uint32_t file, FileDescription* description) {
+bool LUMSDK_FILE_GET_STREAM_FORMATS(EngineHandle handle, uint32_t file, FileDescription* description) {
   return With<FileSource>(handle, [&](FileSource& source) {
     if (file < source.files.size()) *description = source.files[file]->Description();
     return file < source.files.size();
   });
 }
 
-int LUMSDK_FILE_GET_MEDIA_LENGTH(EngineHandle handle, int64_t* length, MediaLength kind) {
+bool LUMSDK_FILE_GET_MEDIA_LENGTH(EngineHandle handle, int64_t* length, MediaLength kind) {
   return OnSource(handle, [&](FileSource& source) { *length = source.Length(kind); });
 }
 
-int LUMSDK_FILE_GET_METADATA_HEADER_EX(EngineHandle handle, FileHeader* header) {
+bool LUMSDK_FILE_GET_METADATA_HEADER_EX(EngineHandle handle, FileHeader* header) {
   return OnSource(handle, [&](FileSource& source) { *header = source.files[0]->Header(); });
 }
 
-int LUMSDK_FILE_GET_VIDEO_STREAM_BUFFER(EngineHandle handle, uint64_t number, FilePacket* packet) {
+bool LUMSDK_FILE_GET_VIDEO_STREAM_BUFFER(EngineHandle handle, uint64_t number, FilePacket* packet) {
   return With<FileSource>(handle, [&](auto& source) { return source.ReadPacket(StreamKind::Video, number, packet); });
 }
 
-int LUMSDK_FILE_GET_AUDIO_STREAM_BUFFER(EngineHandle handle, uint64_t number, FilePacket* packet) {
+bool LUMSDK_FILE_GET_AUDIO_STREAM_BUFFER(EngineHandle handle, uint64_t number, FilePacket* packet) {
   return With<FileSource>(handle, [&](auto& source) { return source.ReadPacket(StreamKind::Audio, number, packet); });
 }
 
-int LUMSDK_FILE_GET_METADATA(EngineHandle handle, uint64_t number, FilePacket* packet) {
+bool LUMSDK_FILE_GET_METADATA(EngineHandle handle, uint64_t number, FilePacket* packet) {
   return With<FileSource>(handle, [&](auto& source) { return source.ReadPacket(StreamKind::Data, number, packet); });
 }
 
-int LUMSDK_FILE_RUN_RANGE(EngineHandle handle, const PlayRange& range) {
+bool LUMSDK_FILE_RUN_RANGE(EngineHandle handle, const PlayRange& range) {
   return With<FileSource>(handle, [&](auto& source) { return range.start >= 0 && source.Run(range); });
 }
 
-int LUMSDK_PAUSE(EngineHandle handle) {
+bool LUMSDK_PAUSE(EngineHandle handle) {
   return OnSource(handle, [](FileSource& source) { source.clock.Pause(); });
 }
 
-int LUMSDK_FILE_IS_RUNNING(EngineHandle handle) {
+bool LUMSDK_FILE_IS_RUNNING(EngineHandle handle) {
   return With<FileSource>(handle, [](auto& source) { return source.clock.IsRunning(); });
 }
 
-int LUMSDK_FILE_SET_LOOP_COUNT(EngineHandle handle, int32_t count) {
+bool LUMSDK_FILE_SET_LOOP_COUNT(EngineHandle handle, int32_t count) {
   return OnSource(handle, [&](FileSource& source) { source.clock.SetLoops(count); });
 }
 
-int LUMSDK_FILE_GET_MEDIA_POSITION(EngineHandle handle, int64_t* position, PositionUnit unit) {
+bool LUMSDK_FILE_GET_MEDIA_POSITION(EngineHandle handle, int64_t* position, PositionUnit unit) {
   return OnSource(handle, [&](FileSource& source) { *position = source.Position(unit); });
 }
 
-int LUMSDK_FILE_SET_MEDIA_POSITION(EngineHandle handle, int64_t position, PositionUnit unit) {
+bool LUMSDK_FILE_SET_MEDIA_POSITION(EngineHandle handle, int64_t position, PositionUnit unit) {
   return With<FileSource>(handle, [&](auto& source) { return source.Seek(position, unit); });
 }
 
-int LUMSDK_FILE_SET_MEDIA_PLAYBACK_RATE(EngineHandle handle, double rate) {
+bool LUMSDK_FILE_SET_MEDIA_PLAYBACK_RATE(EngineHandle handle, double rate) {
   return rate >= SlowestPlayback && rate <= FastestPlayback &&
          OnSource(handle, [&](FileSource& source) { source.clock.SetRate(rate); });
 }
 
-int LUMSDK_FILE_GET_MEDIA_PLAYBACK_RATE(EngineHandle handle, double* rate) {
+bool LUMSDK_FILE_GET_MEDIA_PLAYBACK_RATE(EngineHandle handle, double* rate) {
   return OnSource(handle, [&](FileSource& source) { *rate = source.clock.Rate(); });
 }
 

@@ -1,6 +1,7 @@
 // The calls of api/network_sender.h.
 #include "companions/call/call_link.h"
 #include "companions/engine/component.h"
+#include "companions/engine/component_names.h"
 #include "companions/engine/network/frame_pool.h"
 #include "companions/engine/network/ndi/messages.h"
 #include "companions/engine/network/running_sender.h"
@@ -37,7 +38,8 @@ class SenderComponent : public Component {
       running = std::make_unique<RunningSender>(kind, settings, sessions, callbacks);
       hasStarted = running->Start();
     } catch (const std::system_error& error) { // no thread, or no descriptor
-      return CompanionLog("[NETWORK] %s: %s", kind.name, error.what()), false;
+      CompanionLog("[NETWORK] %s: %s", kind.name, error.what());
+      return false;
     }
     if (hasStarted.get()) return true;
     Stop();
@@ -108,37 +110,34 @@ class SenderComponent : public Component {
   std::unique_ptr<RunningSender> running;
 };
 
-bool ReadRendererName(std::string_view name, SenderSettings& settings) {
-  const std::string prefix = NetworkRendererName + std::string(" streams=");
-  const auto count = name.starts_with(prefix) ? net::ParseNumber<uint32_t>(name.substr(prefix.size())) : std::nullopt;
-  settings.sessionCount = count.value_or(0);
-  return count && *count <= MaxSessions;
+bool ReadRendererName(std::string_view text, SenderSettings& settings) {
+  const std::optional<NetworkRendererName> name = NetworkRendererName::Read(text);
+  if (!name || name->sessions > MaxSessions) return false;
+  settings.sessionCount = name->sessions;
+  return true;
 }
 
-bool ReadPortalName(std::string_view name, SenderSettings& settings) {
-  const std::string prefix = NetworkPortalName + std::string(" url=");
-  constexpr std::string_view Separator = " ?";
-  if (!name.starts_with(prefix)) return false;
-  name.remove_prefix(prefix.size());
-  const size_t account = name.find(Separator),
-               password = account == name.npos ? account : name.find(Separator, account + 1);
-  const std::optional<net::Url> url = net::ParseUrl(net::Trim(name.substr(0, account)));
+bool ReadPortalName(std::string_view text, SenderSettings& settings) {
+  const std::optional<NetworkPortalName> name = NetworkPortalName::Read(text);
+  const std::optional<net::Url> url = name ? net::ParseUrl(net::Trim(name->url)) : std::nullopt;
   if (!url) return false;
   settings.url = *url;
   settings.account = {url->user, url->password};
-  if (password != name.npos)
-    settings.account = {std::string(name.substr(0, password).substr(account + Separator.size())),
-                        std::string(name.substr(password + Separator.size()))};
+  if (!name->account.empty()) settings.account = {name->account, name->password};
   return true;
 }
 
 std::shared_ptr<Component> CreateSender(const ComponentRequest& request, const NetworkSenderRecord& record) {
   const SenderKind* kind = FindSenderKind(record.kind);
-  if (!kind) return CompanionLog("[NETWORK] there is no sender of kind %u", uint32_t(record.kind)), nullptr;
+  if (!kind) {
+    CompanionLog("[NETWORK] there is no sender of kind %u", uint32_t(record.kind));
+    return nullptr;
+  }
   SenderSettings settings;
-  if (!(kind->schemes ? ReadPortalName : ReadRendererName)(request.name, settings))
-    return CompanionLog("[NETWORK] %s: the %s is invalid", kind->name, kind->schemes ? "URL" : "number of sessions"),
-           nullptr;
+  if (!(kind->schemes ? ReadPortalName : ReadRendererName)(request.name, settings)) {
+    CompanionLog("[NETWORK] %s: the %s is invalid", kind->name, kind->schemes ? "URL" : "number of sessions");
+    return nullptr;
+  }
   if (record.timeoutMs) settings.timeout = net::Milliseconds(record.timeoutMs);
   settings.adapter = TextOf(record.adapter);
   settings.srtLatencyMs = record.srtLatencyMs;
@@ -148,16 +147,16 @@ std::shared_ptr<Component> CreateSender(const ComponentRequest& request, const N
   return std::make_shared<SenderComponent>(*kind, std::move(settings));
 }
 
-int Change(EngineHandle handle, const auto& change) {
+bool Change(EngineHandle handle, const auto& change) {
   return With<SenderComponent>(handle, [&](SenderComponent& sender) { return sender.Change(change); });
 }
 
-int ChangeSession(EngineHandle handle, uint32_t session, const auto& change) {
+bool ChangeSession(EngineHandle handle, uint32_t session, const auto& change) {
   return With<SenderComponent>(handle, [&](SenderComponent& sender) { return sender.ChangeSession(session, change); });
 }
 
-int GetStatistics(EngineHandle handle, uint32_t session, bool isVideo, uint32_t* bitRate, uint32_t* droppedPackets) {
-  if (!bitRate || !droppedPackets) return 0;
+bool GetStatistics(EngineHandle handle, uint32_t session, bool isVideo, uint32_t* bitRate, uint32_t* droppedPackets) {
+  if (!bitRate || !droppedPackets) return false;
   *bitRate = *droppedPackets = 0;
   return With<SenderComponent>(handle, [&](SenderComponent& sender) {
     return sender.GetStatistics(session, isVideo, *bitRate, *droppedPackets);
@@ -173,25 +172,25 @@ EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const NetworkSender
   return CreateComponent(name, index, record, CreateSender);
 }
 
-int LUMSDK_NETWORK_SET_CALLBACK(EngineHandle handle, const NetworkServerCallbacks& callbacks) {
+bool LUMSDK_NETWORK_SET_CALLBACK(EngineHandle handle, const NetworkServerCallbacks& callbacks) {
   return With<SenderComponent>(handle, [&](SenderComponent& sender) { return sender.SetCallbacks(callbacks); });
 }
 
-int LUMSDK_NETWORK_SET_SERVER_NAME(EngineHandle handle, const char* name) {
+bool LUMSDK_NETWORK_SET_SERVER_NAME(EngineHandle handle, const char* name) {
   return Change(handle, [&](SenderSettings& settings) { settings.serverName = TextOf(name); });
 }
 
-int LUMSDK_NETWORK_SET_USER_ACCOUNT(EngineHandle handle, const char* account, const char* password) {
+bool LUMSDK_NETWORK_SET_USER_ACCOUNT(EngineHandle handle, const char* account, const char* password) {
   return Change(handle, [&](SenderSettings& settings) {
     if (account && *account) settings.account = {account, TextOf(password)};
   });
 }
 
-int LUMSDK_NETWORK_SET_STREAMING_ADAPTER(EngineHandle handle, const char* adapter) {
+bool LUMSDK_NETWORK_SET_STREAMING_ADAPTER(EngineHandle handle, const char* adapter) {
   return Change(handle, [&](SenderSettings& settings) { settings.adapter = TextOf(adapter); });
 }
 
-int LUMSDK_NETWORK_SET_STREAMING_FOLDER(EngineHandle handle, const StreamingFolder& folder) {
+bool LUMSDK_NETWORK_SET_STREAMING_FOLDER(EngineHandle handle, const StreamingFolder& folder) {
   return Change(handle, [&](SenderSettings& settings) {
     settings.location = TextOf(folder.location);
     settings.baseName = TextOf(folder.baseName);
@@ -200,8 +199,8 @@ int LUMSDK_NETWORK_SET_STREAMING_FOLDER(EngineHandle handle, const StreamingFold
   });
 }
 
-int LUMSDK_NETWORK_SET_STREAMING_PORT(EngineHandle handle, uint16_t port, uint32_t sessionTimeoutSeconds,
-                                      uint16_t httpPort) {
+bool LUMSDK_NETWORK_SET_STREAMING_PORT(EngineHandle handle, uint16_t port, uint32_t sessionTimeoutSeconds,
+                                       uint16_t httpPort) {
   return Change(handle, [&](SenderSettings& settings) {
     settings.port = port;
     settings.httpPort = httpPort;
@@ -209,23 +208,26 @@ int LUMSDK_NETWORK_SET_STREAMING_PORT(EngineHandle handle, uint16_t port, uint32
   });
 }
 
-int LUMSDK_NETWORK_SET_ENCRYPT_KEY(EngineHandle handle, const char* key) {
+bool LUMSDK_NETWORK_SET_ENCRYPT_KEY(EngineHandle handle, const char* key) {
   return Change(handle, [&](SenderSettings& settings) {
     if (key && *key) settings.key = key;
   });
 }
 
-int LUMSDK_NETWORK_SET_PID(EngineHandle handle, const TransportStreamPids& pids) {
+bool LUMSDK_NETWORK_SET_PID(EngineHandle handle, const TransportStreamPids& pids) {
   return Change(handle, [&](SenderSettings& settings) { settings.pids = pids; });
 }
 
-int LUMSDK_NETWORK_SET_SESSION_NAME(EngineHandle handle, uint32_t session, const char* name) {
-  return ChangeSession(handle, session, [&](SessionSettings& settings) { return settings.name = TextOf(name), true; });
+bool LUMSDK_NETWORK_SET_SESSION_NAME(EngineHandle handle, uint32_t session, const char* name) {
+  return ChangeSession(handle, session, [&](SessionSettings& settings) {
+    settings.name = TextOf(name);
+    return true;
+  });
 }
 
-int LUMSDK_NETWORK_SET_VIDEO_STREAM_FORMAT(EngineHandle handle, uint32_t session, uint32_t fourCc, uint32_t width,
-                                           uint32_t height, double frameRate, uint32_t bitRate,
-                                           NetworkDelivery delivery) {
+bool LUMSDK_NETWORK_SET_VIDEO_STREAM_FORMAT(EngineHandle handle, uint32_t session, uint32_t fourCc, uint32_t width,
+                                            uint32_t height, double frameRate, uint32_t bitRate,
+                                            NetworkDelivery delivery) {
   return ChangeSession(handle, session, [&](SessionSettings& settings) {
     std::erase_if(settings.tracks, [](const Track& track) { return track.isVideo; });
     settings.tracks.insert(settings.tracks.begin(),
@@ -240,9 +242,9 @@ int LUMSDK_NETWORK_SET_VIDEO_STREAM_FORMAT(EngineHandle handle, uint32_t session
   });
 }
 
-int LUMSDK_NETWORK_SET_AUDIO_STREAM_FORMAT(EngineHandle handle, uint32_t session, uint32_t audioFormat,
-                                           uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate,
-                                           NetworkDelivery delivery) {
+bool LUMSDK_NETWORK_SET_AUDIO_STREAM_FORMAT(EngineHandle handle, uint32_t session, uint32_t audioFormat,
+                                            uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate,
+                                            NetworkDelivery delivery) {
   return ChangeSession(handle, session, [&](SessionSettings& settings) {
     if (std::ranges::count(settings.tracks, false, &Track::isVideo) == MaxAudioTracks) return false;
     const StreamCodec* codec = FindStreamAudioCodec(audioFormat);
@@ -255,15 +257,16 @@ int LUMSDK_NETWORK_SET_AUDIO_STREAM_FORMAT(EngineHandle handle, uint32_t session
   });
 }
 
-int LUMSDK_NETWORK_SET_VIDEO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t session, const uint8_t* data,
-                                              uint32_t length, const uint8_t* sideData, uint32_t sideDataLength,
-                                              bool isKeyFrame, int64_t presentationTime, int64_t decodeTime) {
+bool LUMSDK_NETWORK_SET_VIDEO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t session, const uint8_t* data,
+                                               uint32_t length, const uint8_t* sideData, uint32_t sideDataLength,
+                                               bool isKeyFrame, int64_t presentationTime, int64_t decodeTime) {
   if (!sideData) sideDataLength = 0;
   return With<SenderComponent>(handle, [&](SenderComponent& sender) {
     const uint32_t maxBytes = sender.TakesRawVideo() ? ndi::MaxFrameBytes : MaxPacketBytes;
-    if (!data || !length || length > maxBytes || sideDataLength > MaxSideDataBytes)
-      return CompanionLog("[NETWORK] a frame of %u bytes with %u of side data can't be sent", length, sideDataLength),
-             false;
+    if (!data || !length || length > maxBytes || sideDataLength > MaxSideDataBytes) {
+      CompanionLog("[NETWORK] a frame of %u bytes with %u of side data can't be sent", length, sideDataLength);
+      return false;
+    }
     return sender.FeedVideo(session, {.data = {data, data + length},
                                       .sideData = {sideData, sideData + sideDataLength},
                                       .isKeyFrame = isKeyFrame,
@@ -272,27 +275,29 @@ int LUMSDK_NETWORK_SET_VIDEO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t sess
   });
 }
 
-int LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t session, uint32_t track,
-                                              const uint8_t* data, uint32_t length, int64_t time) {
-  if (!data || !length || length > MaxPacketBytes)
-    return CompanionLog("[NETWORK] audio of %u bytes can't be sent", length), 0;
+bool LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t session, uint32_t track,
+                                               const uint8_t* data, uint32_t length, int64_t time) {
+  if (!data || !length || length > MaxPacketBytes) {
+    CompanionLog("[NETWORK] audio of %u bytes can't be sent", length);
+    return false;
+  }
   return With<SenderComponent>(handle, [&](SenderComponent& sender) {
     return sender.Feed(session, /*isVideo=*/false,
                        {.track = track, .data = {data, data + length}, .presentationTime = time, .decodeTime = time});
   });
 }
 
-int LUMSDK_NETWORK_TAKE_KEY_FRAME_REQUEST(EngineHandle handle, uint32_t session) {
+bool LUMSDK_NETWORK_TAKE_KEY_FRAME_REQUEST(EngineHandle handle, uint32_t session) {
   return With<SenderComponent>(handle, [&](SenderComponent& sender) { return sender.TakeKeyFrameRequest(session); });
 }
 
-int LUMSDK_NETWORK_GET_VIDEO_STREAM_STATISTICS(EngineHandle handle, uint32_t session, uint32_t* bitRate,
-                                               uint32_t* droppedPackets) {
+bool LUMSDK_NETWORK_GET_VIDEO_STREAM_STATISTICS(EngineHandle handle, uint32_t session, uint32_t* bitRate,
+                                                uint32_t* droppedPackets) {
   return GetStatistics(handle, session, /*isVideo=*/true, bitRate, droppedPackets);
 }
 
-int LUMSDK_NETWORK_GET_AUDIO_STREAM_STATISTICS(EngineHandle handle, uint32_t session, uint32_t* bitRate,
-                                               uint32_t* droppedPackets) {
+bool LUMSDK_NETWORK_GET_AUDIO_STREAM_STATISTICS(EngineHandle handle, uint32_t session, uint32_t* bitRate,
+                                                uint32_t* droppedPackets) {
   return GetStatistics(handle, session, /*isVideo=*/false, bitRate, droppedPackets);
 }
 

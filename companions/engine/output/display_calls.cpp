@@ -7,7 +7,7 @@ namespace {
 
 // use(settings) returns whether it succeeded.
 template <class Use>
-int ReadSettings(EngineHandle handle, uint32_t stream, Use use) {
+bool ReadSettings(EngineHandle handle, uint32_t stream, Use use) {
   return With<ShowsVideo>(handle, [&](ShowsVideo& component) {
     const StreamDisplays displays = component.DisplaysOf(stream);
     return displays.first && use(displays.first->Settings());
@@ -16,7 +16,7 @@ int ReadSettings(EngineHandle handle, uint32_t stream, Use use) {
 
 // Every change also redraws the last frame.
 template <class Change>
-int ChangeSettings(EngineHandle handle, uint32_t stream, Change change) {
+bool ChangeSettings(EngineHandle handle, uint32_t stream, Change change) {
   return With<ShowsVideo>(handle, [&](ShowsVideo& component) {
     const auto [first, second] = component.DisplaysOf(stream);
     if (first) first->ChangeSettings(change);
@@ -26,7 +26,7 @@ int ChangeSettings(EngineHandle handle, uint32_t stream, Change change) {
 }
 
 template <class Change>
-int ChangeAudioOutput(EngineHandle handle, uint32_t stream, Change change) {
+bool ChangeAudioOutput(EngineHandle handle, uint32_t stream, Change change) {
   return With<PlaysAudio>(handle, [&](PlaysAudio& component) {
     AudioOutput* const output = component.AudioOutputOf(stream);
     if (output) change(*output);
@@ -40,13 +40,13 @@ bool IsDevice(EngineHandle handle) {
 
 } // namespace
 
-int LUMSDK_SET_REGION_DISPLAY(EngineHandle handle, uint32_t x, uint32_t y, uint32_t width, uint32_t height,
-                              uint32_t stream) {
+bool LUMSDK_SET_REGION_DISPLAY(EngineHandle handle, uint32_t x, uint32_t y, uint32_t width, uint32_t height,
+                               uint32_t stream) {
   return ChangeSettings(handle, stream, [&](DisplaySettings& settings) { settings.region = {x, y, width, height}; });
 }
 
-int LUMSDK_GET_REGION_DISPLAY(EngineHandle handle, uint32_t* x, uint32_t* y, uint32_t* width, uint32_t* height,
-                              uint32_t stream) {
+bool LUMSDK_GET_REGION_DISPLAY(EngineHandle handle, uint32_t* x, uint32_t* y, uint32_t* width, uint32_t* height,
+                               uint32_t stream) {
   return ReadSettings(handle, stream, [&](const DisplaySettings& settings) {
     *x = settings.region.x;
     *y = settings.region.y;
@@ -56,14 +56,14 @@ int LUMSDK_GET_REGION_DISPLAY(EngineHandle handle, uint32_t* x, uint32_t* y, uin
   });
 }
 
-int LUMSDK_SET_MIRROR(EngineHandle handle, uint32_t horizontal, uint32_t vertical, uint32_t stream) {
+bool LUMSDK_SET_MIRROR(EngineHandle handle, uint32_t horizontal, uint32_t vertical, uint32_t stream) {
   return ChangeSettings(handle, stream, [&](DisplaySettings& settings) {
     settings.mirrorHorizontally = horizontal != 0;
     settings.mirrorVertically = vertical != 0;
   });
 }
 
-int LUMSDK_GET_MIRROR(EngineHandle handle, uint32_t* horizontal, uint32_t* vertical, uint32_t stream) {
+bool LUMSDK_GET_MIRROR(EngineHandle handle, uint32_t* horizontal, uint32_t* vertical, uint32_t stream) {
   return ReadSettings(handle, stream, [&](const DisplaySettings& settings) {
     *horizontal = settings.mirrorHorizontally;
     *vertical = settings.mirrorVertically;
@@ -71,53 +71,54 @@ int LUMSDK_GET_MIRROR(EngineHandle handle, uint32_t* horizontal, uint32_t* verti
   });
 }
 
-int LUMSDK_SET_ASPECT_RATIO(EngineHandle handle, uint32_t value, uint32_t stream) {
+bool LUMSDK_SET_ASPECT_RATIO(EngineHandle handle, uint32_t value, uint32_t stream) {
   return ChangeSettings(handle, stream, [&](DisplaySettings& settings) { settings.aspectRatio = value; });
 }
 
-int LUMSDK_GET_ASPECT_RATIO(EngineHandle handle, uint32_t* value, uint32_t stream) {
+bool LUMSDK_GET_ASPECT_RATIO(EngineHandle handle, uint32_t* value, uint32_t stream) {
   return ReadSettings(handle, stream, [&](const DisplaySettings& settings) {
     *value = settings.aspectRatio;
     return true;
   });
 }
 
-int LUMSDK_OTHER_REFRESH_DISPLAY_WINDOW(EngineHandle handle, uint32_t stream) {
+bool LUMSDK_OTHER_REFRESH_DISPLAY_WINDOW(EngineHandle handle, uint32_t stream) {
   return ChangeSettings(handle, stream, [](DisplaySettings&) {});
 }
 
-int LUMSDK_SET_3D_DISPLAY_MODE(EngineHandle handle, uint32_t layout, uint32_t swapEyes, uint32_t stream) {
+bool LUMSDK_SET_3D_DISPLAY_MODE(EngineHandle handle, uint32_t layout, uint32_t swapEyes, uint32_t stream) {
   return With<ShowsStereo>(handle, [&](auto& source) { return source.SetStereoMode(stream, layout, swapEyes != 0); });
 }
 
-int LUMSDK_GET_VIDEOPROCAMP_PROPERTY(EngineHandle handle, uint32_t property, uint32_t* value, uint32_t stream) {
+bool LUMSDK_GET_VIDEOPROCAMP_PROPERTY(EngineHandle handle, uint32_t property, uint32_t* value, uint32_t stream) {
   if (!IsDevice(handle)) return LUMSDK_GET_VIDEOPROCAMP_DISPLAY_PROPERTY(handle, property, value, stream);
   return With<DeviceControls>(
       handle, [&](auto& device) { return device.GetControl(ControlGroup::ProcAmp, property, value, nullptr); });
 }
 
-int LUMSDK_SET_VIDEOPROCAMP_PROPERTY(EngineHandle handle, uint32_t property, uint32_t value, uint32_t stream) {
+bool LUMSDK_SET_VIDEOPROCAMP_PROPERTY(EngineHandle handle, uint32_t property, uint32_t value, uint32_t stream) {
   if (!IsDevice(handle)) return LUMSDK_SET_VIDEOPROCAMP_DISPLAY_PROPERTY(handle, property, value, stream);
   return With<DeviceControls>(
       handle, [&](auto& device) { return device.SetControl(ControlGroup::ProcAmp, property, value, 0); });
 }
 
-int LUMSDK_GET_VIDEOPROCAMP_DISPLAY_PROPERTY(EngineHandle handle, uint32_t property, uint32_t* value, uint32_t stream) {
+bool LUMSDK_GET_VIDEOPROCAMP_DISPLAY_PROPERTY(EngineHandle handle, uint32_t property, uint32_t* value,
+                                              uint32_t stream) {
   return ReadSettings(handle, stream,
                       [&](const DisplaySettings& settings) { return settings.controls.Get(property, value); });
 }
 
-int LUMSDK_SET_VIDEOPROCAMP_DISPLAY_PROPERTY(EngineHandle handle, uint32_t property, uint32_t value, uint32_t stream) {
+bool LUMSDK_SET_VIDEOPROCAMP_DISPLAY_PROPERTY(EngineHandle handle, uint32_t property, uint32_t value, uint32_t stream) {
   bool isTaken = false;
   ChangeSettings(handle, stream, [&](DisplaySettings& settings) { isTaken = settings.controls.Set(property, value); });
   return isTaken;
 }
 
-int LUMSDK_SET_VOLUME(EngineHandle handle, uint32_t level, uint32_t stream) {
+bool LUMSDK_SET_VOLUME(EngineHandle handle, uint32_t level, uint32_t stream) {
   return ChangeAudioOutput(handle, stream, [&](AudioOutput& output) { output.SetVolume(level); });
 }
 
-int LUMSDK_SET_AUDIO_SOUND_RENDERER(EngineHandle handle, uint32_t number, uint32_t stream) {
+bool LUMSDK_SET_AUDIO_SOUND_RENDERER(EngineHandle handle, uint32_t number, uint32_t stream) {
   return ChangeAudioOutput(handle, stream, [&](AudioOutput& output) { output.SetRenderer(number); });
 }
 

@@ -3,7 +3,6 @@
 #include "companions/engine/output/display.h"
 
 #include <atomic>
-#include <optional>
 
 namespace orva {
 namespace {
@@ -45,21 +44,10 @@ class DisplayRenderer : public DisplayingComponent, public TakesVideoFormat, pub
   FrameFormat format;
 };
 
-// The names of packed RGB say the order in a little-endian word: "RGB24" is B, G, R in memory.
-std::optional<uint32_t> ColorSpaceOfName(std::string_view name) {
-  if (name == "RGB24") return color::Bgr24;
-  if (name == "RGB32") return color::Bgra32;
-  for (const ColorSpaceLayout& known : colorSpaceLayouts)
-    if (known.name == name) return known.code;
-  return std::nullopt;
-}
-
 } // namespace
 
-std::shared_ptr<Component> CreateDisplay(const ComponentRequest& request, const DecoderRecord& record) {
-  const auto colorSpace = ColorSpaceOfName(NameInBrackets(request.name, "Tolvek Brisan Decoder"));
-  if (!colorSpace) return nullptr;
-  return std::make_shared<DisplayRenderer>(record, *colorSpace);
+std::shared_ptr<Component> MakeDisplayRenderer(uint32_t colorSpace, const DecoderRecord& record) {
+  return std::make_shared<DisplayRenderer>(record, colorSpace);
 }
 
 } // namespace orva

@@ -1,6 +1,7 @@
 #include "companions/engine/api/file_repair.h"
 
 #include "companions/engine/api/file_writer.h"
+#include "companions/engine/component_names.h"
 #include "companions/engine/containers/staged_recording.h"
 #include "companions/engine/libav_log.h"
 #include "companions/engine/repair/salvage.h"
@@ -58,8 +59,7 @@ Diagnosis DiagnoseFraming(const platform::InputFile& file) {
 class Rewriter {
  public:
   explicit Rewriter(const std::string& path)
-      : renderer(LUMSDK_CREATE(("Tolvek Brisan File Renderer " + path).c_str(), 0, RendererRecord{.isOffline = true})) {
-  }
+      : renderer(LUMSDK_CREATE(FileRendererName{path}.Text().c_str(), 0, RendererRecord{.isOffline = true})) {}
   ~Rewriter() { LUMSDK_DESTROY(renderer); }
 
   bool Copy(Salvage& salvage, TrackPacket first) {
@@ -131,7 +131,7 @@ Diagnosis LUMSDK_FILE_DIAGNOSIS(const std::string& name) {
   return packets->hasMetDamage ? Diagnosis::Damaged : Diagnosis::Intact;
 }
 
-int LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
+bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
   const OwnLibavWork work;
   platform::InputFile file;
   if (!file.Open(source)) return Refuse(source, "no file that can be read");

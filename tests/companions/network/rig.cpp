@@ -4,6 +4,7 @@
 #include "companions/engine/network/rtmp/rtmp_messages.h"
 #include "companions/log.h"
 #include "companions/engine/api/codec.h"
+#include "companions/engine/component_names.h"
 
 #include <cmath>
 #include <csignal>
@@ -134,8 +135,7 @@ CompanionLogReceiver formerReceiver;
 Sender::Sender(Kind kind, const Program& program, const std::string& url, NetworkSenderRecord record)
     : program(program) {
   record.kind = kind;
-  const std::string name =
-      url.empty() ? NetworkRendererName + std::string(" streams=2") : NetworkPortalName + (" url=" + WithPorts(url));
+  const std::string name = url.empty() ? NetworkRendererName{2}.Text() : NetworkPortalName{WithPorts(url)}.Text();
   handle = LUMSDK_CREATE(name.c_str(), 0, record);
   LUMSDK_NETWORK_SET_STREAMING_PORT(handle, port, 60, httpPort);
   Describe(0, program);

@@ -27,8 +27,8 @@ WantedDevice ReadEntry(const std::string& entry) {
   const std::string name = entry.substr(0, equals), script = equals == entry.npos ? "" : entry.substr(equals + 1);
   const size_t colon = name.find(':');
   const std::string kind = name.substr(0, colon), own = colon == name.npos ? "" : name.substr(colon + 1);
-  if (kind == "CAMERA") return {Kind::Camera, own.empty() ? std::string(AnyCamera) : own, script};
-  if (kind == "SOUNDCARD") return {Kind::SoundCard, own.empty() ? std::string(AnySoundCard) : own, script};
+  if (kind == "CAMERA") return {Kind::Camera, own.empty() ? capture_device::AnyCamera : own, script};
+  if (kind == "SOUNDCARD") return {Kind::SoundCard, own.empty() ? capture_device::AnySoundCard : own, script};
   return {Kind::Card, name, script};
 }
 

@@ -5,8 +5,6 @@
 namespace orva::simulated {
 namespace {
 
-constexpr std::string_view AudioSuffix = ", Brisan WaveIn", EncoderSuffix = ", Brisan Encoder";
-
 // The calls that every component of a card hands on to it.
 template <class Base>
 class CardPart : public Base, public SignalLock, public InputSelector, public CustomProperties {
@@ -193,20 +191,13 @@ class ThreeOutputCard : public EncodingFrames, public PlaysAudio {
   CardAudio audio;
 };
 
-bool CutSuffix(std::string_view& name, std::string_view suffix) {
-  if (!name.ends_with(suffix)) return false;
-  name.remove_suffix(suffix.size());
-  return true;
-}
-
 } // namespace
 
-std::shared_ptr<Component> CreateCardPart(std::string_view name, uint32_t index, const CaptureRecord& record) {
-  const bool isAudio = CutSuffix(name, AudioSuffix), isEncoder = !isAudio && CutSuffix(name, EncoderSuffix);
-  const auto card = Card::Find(Kind::Card, name, index);
+std::shared_ptr<Component> CreateCardPart(const CaptureName& name, uint32_t index, const CaptureRecord& record) {
+  const auto card = Card::Find(Kind::Card, name.device, index);
   if (!card) return nullptr;
-  if (isAudio) return std::make_shared<CardAudio>(card, record.pins[0]);
-  if (isEncoder) return std::make_shared<CardEncoder>(card, record);
+  if (name.part == CaptureName::CardAudio) return std::make_shared<CardAudio>(card, record.pins[0]);
+  if (name.part == CaptureName::CardEncoder) return std::make_shared<CardEncoder>(card, record);
   if (record.pins[2].callback) return std::make_shared<ThreeOutputCard>(card, record);
   return std::make_shared<CardFrames>(card, Card::Video, record.pins[0]);
 }

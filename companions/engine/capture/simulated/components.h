@@ -4,12 +4,13 @@
 
 #include "companions/engine/api/capture.h"
 #include "companions/engine/component.h"
+#include "companions/engine/component_names.h"
 
 namespace orva::simulated {
 
-// The card's name alone opens its video; with a suffix, its audio or its encoder. A card that is given a second and a
-// third callback sends audio and H.264 through them; an encoder's second output carries the raw frames.
-std::shared_ptr<Component> CreateCardPart(std::string_view name, uint32_t index, const CaptureRecord& record);
+// A card that is given a second and a third callback sends audio and H.264 through them; an encoder's second output
+// carries the raw frames.
+std::shared_ptr<Component> CreateCardPart(const CaptureName& name, uint32_t index, const CaptureRecord& record);
 std::shared_ptr<Component> CreateCamera(std::string_view name, uint32_t index, const CaptureRecord& record);
 std::shared_ptr<Component> CreateSoundCard(std::string_view name, uint32_t index,
                                            const CaptureRecord& record); // also a camera's

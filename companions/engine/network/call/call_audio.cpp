@@ -7,10 +7,6 @@ namespace {
 
 bool IsG711(uint32_t code) { return code == audio::G711ALaw || code == audio::G711ULaw; }
 
-const char* EncoderName(uint32_t code) {
-  return code == audio::Opus ? "OPUS" : code == audio::G711ALaw ? "G711.ALAW" : "G711.ULAW";
-}
-
 // At 48 kHz, from the table of contents (RFC 6716, 3.1).
 uint32_t OpusSamples(Bytes packet) {
   constexpr uint32_t silk[] = {480, 960, 1920, 2880}, hybrid[] = {480, 960}, celt[] = {120, 240, 480, 960};
@@ -34,7 +30,7 @@ bool CallAudio::Open() {
   if (IsInForm()) return true;
   if (!sent.pcm.IsValid() || !decoder.Open(source::DescribeAudioStream(fed.code, fed.pcm))) return false;
   if (sent.code == audio::Pcm) return true;
-  encoder = std::dynamic_pointer_cast<EncodesAudio>(MakeAudioEncoder(*FindAudioCodec(EncoderName(sent.code))));
+  encoder = std::dynamic_pointer_cast<EncodesAudio>(MakeAudioEncoder(*FindAudioCodec(sent.code)));
   return encoder->SetEncoderFormat(sent.pcm, /*bitRate=*/0) && encoder->GetFrameSize(&frameSamples);
 }
 

@@ -27,29 +27,15 @@ constexpr KindRow kinds[] = {
     {NetworkKind::Ndi, MakeNdiInput},           {NetworkKind::NdiHx, MakeNdiInput},
 };
 
-struct Variant {
-  std::string_view words;
-  Vendor vendor;
-  bool isStereo = false;
-};
-constexpr Variant variants[] = {{"", Vendor::Software},
-                                {"Intel ", Vendor::Intel},
-                                {"Amd ", Vendor::Amd},
-                                {"Nvidia ", Vendor::Nvidia},
-                                {"3D ", Vendor::Software, true}};
-
 // Every attempt and the whole reception run on the reader thread. A name lookup or a host's callback can block that
 // thread for long, so it shares the ownership, and a close that has waited in vain leaves it behind.
 class NetworkSource : public PresentingComponent, public std::enable_shared_from_this<NetworkSource> {
  public:
-  NetworkSource(const KindRow& kind, const Variant& variant, std::string_view address,
-                const NetworkSourceRecord& record)
-      : kind(kind), variant(variant), record(record) {
-    constexpr std::string_view AdapterMark = " adp=";
-    const size_t adapter = kind.kind == NetworkKind::TransportStream ? address.rfind(AdapterMark) : address.npos;
+  NetworkSource(const KindRow& kind, const NetworkSourceName& name, const NetworkSourceRecord& record)
+      : kind(kind), variant(name.variant), record(record) {
     request = {.kind = kind.kind,
-               .url = std::string(address.substr(0, adapter)),
-               .adapter = adapter == address.npos ? "" : std::string(address.substr(adapter + AdapterMark.size())),
+               .url = name.url,
+               .adapter = name.adapter.value_or(""),
                .takesSecondSession = record.takesSecondSession,
                .srt = record.srt,
                .connection = {},
@@ -208,7 +194,7 @@ class NetworkSource : public PresentingComponent, public std::enable_shared_from
   }
 
   const KindRow& kind;
-  const Variant& variant;
+  const SourceVariant variant;
   const NetworkSourceRecord record;
   Selection selection;
   int64_t timelineEnd = 0;            // of the last reception; the reader thread's own
@@ -232,14 +218,12 @@ std::nullptr_t Refuse(const char* reason) {
 std::shared_ptr<Component> CreateNetworkSource(const ComponentRequest& request, const NetworkSourceRecord& record) {
   const auto kind = std::ranges::find(kinds, record.kind, &KindRow::kind);
   if (kind == std::end(kinds) || !record.receiver) return Refuse("NO SUCH KIND OF SOURCE");
-  for (const Variant& variant : variants) {
-    const std::string prefix = "Tolvek Brisan Network " + std::string(variant.words) + "Source url=";
-    if (!request.name.starts_with(prefix)) continue;
-    if (variant.vendor != Vendor::Software && !HasGraphicsCard(variant.vendor))
-      return Refuse("THIS MACHINE HAS NO GRAPHICS CARD FOR IT");
-    return std::make_shared<NetworkSource>(*kind, variant, request.name.substr(prefix.size()), record);
-  }
-  return Refuse("NO SUCH NAME");
+  const bool hasAdapter = record.kind == NetworkKind::TransportStream;
+  const std::optional<NetworkSourceName> name = NetworkSourceName::Read(request.name, hasAdapter);
+  if (!name) return Refuse("NO SUCH NAME");
+  const Vendor vendor = name->variant.vendor;
+  if (vendor != Vendor::Software && !HasGraphicsCard(vendor)) return Refuse("THIS MACHINE HAS NO GRAPHICS CARD FOR IT");
+  return std::make_shared<NetworkSource>(*kind, *name, record);
 }
 
 } // namespace
@@ -257,22 +241,22 @@ ConnectResult LUMSDK_NETWORK_CONNECT_STREAMING_SERVER(EngineHandle handle, const
   return result;
 }
 
-int LUMSDK_GET_FORMAT(EngineHandle handle, NetworkFormat* format) {
+bool LUMSDK_GET_FORMAT(EngineHandle handle, NetworkFormat* format) {
   return With<NetworkSource>(handle, [&](NetworkSource& source) { return source.GetFormat(format); });
 }
 
-int LUMSDK_NETWORK_SET_OUTPUT_STREAMS(EngineHandle handle, uint32_t stream, int32_t videoId, int32_t audioId,
-                                      const SourceWindow& window) {
+bool LUMSDK_NETWORK_SET_OUTPUT_STREAMS(EngineHandle handle, uint32_t stream, int32_t videoId, int32_t audioId,
+                                       const SourceWindow& window) {
   return With<NetworkSource>(handle, [&](NetworkSource& source) {
     return source.SetOutput(stream, {videoId, audioId}, window);
   });
 }
 
-int LUMSDK_NETWORK_SET_CUSTOM_PROPERTY(EngineHandle handle, const char* name, const char* value) {
+bool LUMSDK_NETWORK_SET_CUSTOM_PROPERTY(EngineHandle handle, const char* name, const char* value) {
   return With<NetworkSource>(handle, [&](NetworkSource& source) { return source.SetProperty(name, value); });
 }
 
-int LUMSDK_NETWORK_GET_CUSTOM_PROPERTY(EngineHandle handle, const char* name, std::string* value) {
+bool LUMSDK_NETWORK_GET_CUSTOM_PROPERTY(EngineHandle handle, const char* name, std::string* value) {
   return With<NetworkSource>(handle, [&](NetworkSource& source) {
     std::optional<std::string> found = source.GetProperty(name);
     if (found) *value = std::move(*found);
