@@ -1,4 +1,4 @@
-// Tells how the audio that files hold is divided into packets. It is free of libav, so that the library can ask too.
+// Tells how much priming the audio encoders make. This header is free of libav, so that the library can ask too.
 #pragma once
 
 #include "companions/engine/media_types.h"

@@ -2,7 +2,6 @@
 
 #include "companions/bytes.h"
 #include "companions/engine/extradata.h"
-#include "companions/engine/libav_log.h"
 
 #include <algorithm>
 #include <cstring>
@@ -295,7 +294,6 @@ std::string WhyNotHeld(const ContainerFormat& format, Tracks tracks) {
   if (videoTracks > format.videoTracks || chosen.size() - videoTracks > format.audioTracks)
     return "it doesn't hold so many tracks";
   // The table knows codecs. Which rates and sizes go with them, only the muxer knows: it writes a header to nowhere.
-  const OwnLibavWork work;
   ByteSink nowhere({}, nullptr, "");
   Muxer trial(format, nowhere);
   const int begun = trial.Begin(tracks, chosen, {});
