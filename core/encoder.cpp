@@ -1,8 +1,6 @@
 #include "core/encoder.h"
 
 #include "companions/engine/component_names.h"
-#include "core/api/failure.h"
-#include "core/api/status.h"
 #include "core/runtime/log.h"
 
 #include <algorithm>

@@ -1,11 +1,11 @@
-// The video formats by which hosts and encoder settings name a stream, and what stands behind them.
+// What stands behind the video formats by which hosts and encoder settings name a stream.
 #pragma once
 
 #include "companions/engine/media_types.h"
 
 namespace orva {
 
-// Raw takes the layout from the source's color space; the other raw formats have numbers of their own.
+// video::Raw takes the layout from the source's color space; the other raw formats have numbers of their own.
 inline constexpr uint32_t NoColorSpace = 0xFFFFFFFF;
 uint32_t RawColorSpace(uint32_t format, uint32_t colorSpace);
 bool HasRawFormat(uint32_t colorSpace); // true: one of those numbers stands for this layout

@@ -48,7 +48,8 @@ size_t FindStartCode(Bytes bytes, size_t from) {
   return bytes.size();
 }
 
-// As NextUnit, but of a slice only its first byte, and nothing after it: finding its end would read the whole frame.
+// This is as NextUnit, but of a slice it returns only the first byte, and nothing after it: finding its end would read
+// the whole frame.
 Bytes NextUnitUpToSlice(uint32_t codec, Bytes& rest) {
   const size_t header = FindStartCode(rest, 0) + 3;
   const UnitKind kind = header + 1 < rest.size() && (rest[header] || rest[header + 1])
@@ -58,7 +59,7 @@ Bytes NextUnitUpToSlice(uint32_t codec, Bytes& rest) {
   return std::exchange(rest, {}).subspan(header, 1);
 }
 
-// MPEG-2 start codes: the sequence header and its extension stand before the first group or picture header.
+// In MPEG-2 the sequence header and its extension stand before the first group or picture header.
 Bytes FindMpegSequence(Bytes packet) {
   constexpr uint8_t sequence = 0xB3, group = 0xB8, pictureHeader = 0;
   size_t start = packet.size();

@@ -11,7 +11,7 @@
 
 namespace orva {
 
-// Whose graphics card does the work.
+// A vendor is the maker of the graphics card that does the work.
 enum class Vendor { Software, Intel, Amd, Nvidia };
 
 // Hosts choose decoders, too, by the number of an encoder type.
@@ -29,7 +29,7 @@ constexpr Vendor VendorOf(EncoderType type) {
   }
 }
 
-// What an encoder makes and a decoder takes.
+// A codec is what an encoder makes and a decoder takes.
 struct Codec {
   enum Medium { Video, Audio, RawVideo } medium;
   uint32_t code; // one of video::..., of audio::..., or a color space
@@ -56,7 +56,7 @@ struct DecoderName {
 
 inline constexpr char DeinterlacerName[] = "Tolvek Brisan Deinterlacer";
 
-// How a source decodes its video. A stereo source does it in software, whatever the vendor is.
+// The variant says how a source decodes its video. A stereo source does it in software, whatever the vendor is.
 struct SourceVariant {
   Vendor vendor = Vendor::Software;
   bool isStereo = false;
@@ -91,7 +91,7 @@ struct FileRendererName {
   bool operator==(const FileRendererName&) const = default;
 };
 
-// A server that viewers connect to.
+// A renderer is a server that viewers connect to.
 struct NetworkRendererName {
   uint32_t sessions = 0;
 
@@ -100,7 +100,7 @@ struct NetworkRendererName {
   bool operator==(const NetworkRendererName&) const = default;
 };
 
-// A publisher, or a server that is described by a URL.
+// A portal is a publisher, or a server that is described by a URL.
 struct NetworkPortalName {
   std::string url;
   std::string account = {}, password = {}; // an account can't be told from the end of a URL that contains " ?"
@@ -110,7 +110,7 @@ struct NetworkPortalName {
   bool operator==(const NetworkPortalName&) const = default;
 };
 
-// A source of this machine, or one part of a capture card.
+// This names a source of this machine, or one part of a capture card.
 struct CaptureName {
   enum Part { Video, Audio, CardVideo, CardAudio, CardEncoder } part;
   std::string device; // never empty
@@ -120,7 +120,7 @@ struct CaptureName {
   bool operator==(const CaptureName&) const = default;
 };
 
-// The devices of a CaptureName that are no camera's or sound card's own name.
+// A CaptureName may hold one of these in place of a camera's or a sound card's own name.
 namespace capture_device {
 inline constexpr char AnyCamera[] = "Camera", AnySoundCard[] = "High"; // whichever the machine has
 inline constexpr char Desktop[] = "Desktop", Kvm[] = "KVM", Hid[] = "HID";

@@ -1,4 +1,4 @@
-// The calls that all components share.
+// All components share these calls.
 #include "companions/engine/component.h"
 #include "companions/engine/libav_frame.h"
 

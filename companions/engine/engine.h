@@ -37,8 +37,9 @@ using EngineHandle = int32_t;
 inline constexpr EngineHandle NoComponent = -1;
 using WindowHandle = uintptr_t;
 
-// flags: bit 0 = key frame for compressed video, free otherwise. The result says whether the engine shows or plays the
-// buffer and is ignored elsewhere. The buffer may be written and stays intact until the next call returns.
+// Bit 0 of `flags` marks a key frame of compressed video; otherwise the flags are free. The result says whether the
+// engine shows or plays the buffer and is ignored elsewhere. The buffer may be written and stays intact until the next
+// call returns.
 using SampleCallback = int (*)(double time, uint8_t* data, uint32_t length, uint32_t flags, void* context);
 
 bool LUMSDK_RUN(EngineHandle handle);

@@ -11,7 +11,7 @@ bool FrameConverter::Convert(const FrameView& from, const FrameView& to) {
   return scaler->Convert(DescribePlanes(from), DescribePlanes(to));
 }
 
-int RESIZE_MMX(const FrameView& from, const FrameView& to) {
+bool RESIZE_MMX(const FrameView& from, const FrameView& to) {
   return FrameScaler().Convert(WithAlpha(DescribePlanes(from)), WithAlpha(DescribePlanes(to)));
 }
 

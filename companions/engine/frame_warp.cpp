@@ -191,14 +191,14 @@ bool CanBeWarped(const LibavFrame& from, const LibavFrame& to) {
   return layout && from.format == to.format && layout->comp[0].depth == 8;
 }
 
-int Warp(const LibavFrame& from, const LibavFrame& to, const Quad& corners) {
+bool Warp(const LibavFrame& from, const LibavFrame& to, const Quad& corners) {
   const double width = from.width, height = from.height;
   const auto toSource = ProjectiveMap::Between(corners, {{{0, 0}, {width, 0}, {width, height}, {0, height}}});
-  if (!toSource) return 0;
+  if (!toSource) return false;
   constexpr decltype(&WarpGrid<1>) byBytes[] = {WarpGrid<1>, WarpGrid<2>, WarpGrid<3>, WarpGrid<4>};
   for (const Grid& grid : GridsOf(from.format))
     (grid.bytes == grid.pitch ? byBytes[grid.bytes - 1] : WarpGrid<1, 2>)(grid, {from, grid}, {to, grid}, *toSource);
-  return 1;
+  return true;
 }
 
 // ---- Right angles, which only move samples
@@ -280,20 +280,20 @@ PlanePoint Direction(double degrees) {
 
 } // namespace
 
-int ROTATE_BOUNDARY_MMX(uint32_t width, uint32_t height, uint32_t* rotatedWidth, uint32_t* rotatedHeight,
-                        double degrees) {
-  if (!std::isfinite(degrees) || !FrameBytes(color::Y800, width, height)) return 0;
+bool ROTATE_BOUNDARY_MMX(uint32_t width, uint32_t height, uint32_t* rotatedWidth, uint32_t* rotatedHeight,
+                         double degrees) {
+  if (!std::isfinite(degrees) || !FrameBytes(color::Y800, width, height)) return false;
   const auto [cosine, sine] = Direction(degrees);
   const auto even = [](double size) { return 2 * uint32_t(std::ceil(size / 2)); };
   *rotatedWidth = even(width * std::abs(cosine) + height * std::abs(sine));
   *rotatedHeight = even(width * std::abs(sine) + height * std::abs(cosine));
-  return 1;
+  return true;
 }
 
-int ROTATE_MMX(const FrameView& source, const FrameView& target, double degrees) {
+bool ROTATE_MMX(const FrameView& source, const FrameView& target, double degrees) {
   const LibavFrame from = WithAlpha(DescribePlanes(source)), to = WithAlpha(DescribePlanes(target));
-  if (!CanBeWarped(from, to)) return 0;
-  if (TurnByRightAngle(from, to, degrees)) return 1;
+  if (!CanBeWarped(from, to)) return false;
+  if (TurnByRightAngle(from, to, degrees)) return true;
   const PlanePoint direction = Direction(degrees);
   Quad corners = {{{-1, -1}, {1, -1}, {1, 1}, {-1, 1}}};
   for (PlanePoint& corner : corners) {
@@ -303,7 +303,7 @@ int ROTATE_MMX(const FrameView& source, const FrameView& target, double degrees)
   return Warp(from, to, corners);
 }
 
-int WARP_MMX(const FrameView& source, const FrameView& target, const int32_t (&corners)[8]) {
+bool WARP_MMX(const FrameView& source, const FrameView& target, const int32_t (&corners)[8]) {
   const LibavFrame from = WithAlpha(DescribePlanes(source)), to = WithAlpha(DescribePlanes(target));
   return CanBeWarped(from, to) && Warp(from, to, QuadOf(corners));
 }

@@ -1,5 +1,4 @@
-// The plain types in which all layers describe media: times, rectangles, formats and packets. Frames are in
-// frame_view.h.
+// All layers describe media in these plain types: times, rectangles, formats and packets. Frames are in frame_view.h.
 #pragma once
 
 #include "companions/engine/color_space.h"
@@ -41,7 +40,7 @@ struct FrameFormat {
   bool operator==(const FrameFormat&) const = default;
 };
 
-// Interleaved PCM: 8 bits unsigned; 16, 24 and 32 bits signed.
+// The samples are interleaved PCM: unsigned with 8 bits, and signed with 16, 24 and 32 bits.
 struct PcmFormat {
   static constexpr uint32_t MostChannels = 8;
 
@@ -58,19 +57,19 @@ struct PcmFormat {
   bool operator==(const PcmFormat&) const = default;
 };
 
-// Who encodes.
+// This says who encodes.
 enum class EncoderType : uint32_t { Software = 0, Device = 1, Intel = 2, Amd = 3, NvidiaCuda = 4, NvidiaNvEnc = 5 };
 
-// Video formats of encoders and recording settings.
+// By these numbers hosts and encoder settings name a video stream.
 namespace video {
 inline constexpr uint32_t H264 = 0, Mpeg2 = 1, H264Stereo = 2, H264Vc = 3, Raw = 4, H265 = 5, Av1 = 6;
 }
 
-// Audio formats of encoders, file renderers and recording settings.
+// Encoders, file renderers and recording settings name an audio format by these numbers.
 namespace audio {
 inline constexpr uint32_t Pcm = 0, Aac = 1, AacAdts = 2, Mp2 = 4, Mp3 = 5, Opus = 6, Ac3 = 7;
 inline constexpr uint32_t G711ALaw = 10, G711ULaw = 11, G722 = 12, G726 = 14;
-// The samples per channel in one packet of a codec that has frames.
+// This returns the samples per channel in one packet of a codec that has frames.
 constexpr uint32_t FrameSamples(uint32_t format, uint32_t sampleRate) {
   switch (format) {
     case Aac:

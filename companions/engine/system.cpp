@@ -1,4 +1,4 @@
-// What holds for the whole engine: its process-wide settings.
+// This file has the settings that hold for the whole process.
 #include "companions/engine/engine.h"
 
 namespace orva {

@@ -1,5 +1,5 @@
 // Removes noise from one channel of 48 kHz 16-bit PCM. A session belongs to one channel, and one thread at a time may
-// use it. Creating one costs next to nothing, since its model is made with the first block.
+// use it. Creating one costs next to nothing, since its model is made with the first block. Calls fail only for null.
 #pragma once
 
 #include <cstdint>

@@ -42,7 +42,7 @@ class ProjectiveMap {
   Matrix matrix;
 };
 
-// These do the same in single precision, for the library's export. They return 1 for done and 0 for refused.
+// These do the same in single precision, for the library's export.
 struct QuadMapping;
 QuadMapping* qvmf_quadmapping_new();
 bool qvmf_quadmapping_init(QuadMapping* mapping, const float a[8], const float b[8]);

@@ -12,7 +12,7 @@ namespace {
 constexpr Codec withoutDecoder[] = {
     {Codec::Video, video::H264Stereo}, {Codec::Video, video::H264Vc}, {Codec::Audio, audio::Pcm}};
 
-// Not open for a codec that has no decoder.
+// The component is not open for a codec that has no decoder.
 OwnedComponent CreateDecoder(const DecoderName& decoder) {
   const std::string name = decoder.Text();
   if (name.empty() || std::ranges::count(withoutDecoder, decoder.codec)) return {};

@@ -1,4 +1,4 @@
-// Capture components: cameras, sound cards, the desktop and simulated cards. Their previews are controlled through
+// Capture components are cameras, sound cards, the desktop and simulated cards. Their previews are controlled through
 // display.h.
 #pragma once
 
@@ -6,7 +6,7 @@
 
 namespace orva {
 
-// One output of a capture component.
+// A pin is one output of a capture component.
 struct CapturePin {
   WindowHandle window = 0;
   SampleCallback callback = nullptr;

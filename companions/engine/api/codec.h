@@ -1,5 +1,5 @@
-// Encoders, decoders and the deinterlacer. They work synchronously on the caller's thread. The "decoder" of a raw color
-// space is a display, that of PCM an audio output.
+// Encoders, decoders and the deinterlacer work synchronously on the caller's thread. The "decoder" of a raw color space
+// is a display, that of PCM an audio output.
 #pragma once
 
 #include "companions/engine/engine.h"
@@ -13,7 +13,7 @@ struct DecoderRecord { // also of displays and audio outputs
   uint32_t displayMode = 0;
 };
 
-struct EncoderRecord {}; // kind 7
+struct EncoderRecord {};
 
 struct DeinterlacerRecord {};
 
@@ -32,15 +32,16 @@ inline constexpr uint32_t CappedQuality = 4; // even quality as far as the bit r
 struct VideoEncoderSettings {
   uint32_t colorSpace = 0, width = 0, height = 0; // width 0: change of a running encoder, only the four marked * count
   double frameRate = 0;
-  // H.264 only: 0 baseline, 1 main, from 2 on high; level times ten; 1 CABAC. Raised to what the other settings need.
+  // These three are for H.264 only. The profile is 0 for baseline, 1 for main, and from 2 on high; the level is times
+  // ten; the entropy coder is 1 for CABAC. They are raised to what the other settings need.
   uint32_t profile = 0, level = 0, entropy = 0;
   uint32_t mode = 0;    // * rate::...
   uint32_t bitRate = 0; // * bits per second
   uint32_t quality = 0; // * 0..10000
   uint32_t gop = 0;     // * frames from key frame to key frame; 0 = two seconds
   uint32_t interleaved = 0, bFrames = 0, slices = 0, layers = 0, sceneCut = 0;
-  // Where 0 the encoder chooses. qp: lowest and highest quantizer. vbv: buffer in bits, peak bits per second. No codec
-  // here has a use for rateControl and layers.
+  // Where a value is 0 the encoder chooses. `qp` has the lowest and the highest quantizer, `vbv` the buffer in bits and
+  // the peak bits per second. No codec here has a use for rateControl and layers.
   uint32_t rateControl[2] = {}, qp[2] = {}, vbv[2] = {};
   uint32_t cbr = 0;                  // 1: a constant bit rate is held with filler too
   uint32_t aspectX = 0, aspectY = 0; // shape of the whole frame; 0 = square pixels
@@ -55,20 +56,22 @@ bool LUMSDK_SET_FORMAT(EngineHandle handle, uint32_t channels, uint32_t bitsPerS
 bool LUMSDK_SET_FORMAT_EX(EngineHandle handle, const VideoEncoderSettings& settings);
 bool LUMSDK_CODEC_ENCODE_EX(EngineHandle handle, const FrameView& frame, uint32_t makeKeyFrame, uint64_t time,
                             Packet* out);
-// Hands out what the encoder still holds, one packet a call; false when it is empty. The encoder then starts again.
+// Hands out what the encoder still holds, one packet a call, and fails when it is empty. The encoder then starts again.
 bool LUMSDK_CODEC_DRAIN(EngineHandle handle, Packet* out);
-// At most one codec frame of PCM a call. Packet n has the time of frame n; the writers take the priming off.
+// A call takes at most one codec frame of PCM. Packet n has the time of frame n; the writers take the priming off.
 bool LUMSDK_CODEC_ENCODE(EngineHandle handle, const uint8_t* pcm, uint32_t length, uint64_t time, Packet* out);
 bool LUMSDK_CODEC_GET_FRAME_SIZE(EngineHandle handle, uint32_t* samplesPerChannel);
-// Display and audio renderers: value = width << 16 | height of a raw frame, or 1 for the size that was set.
+// This feeds display and audio renderers. `value` is width << 16 | height of a raw frame, or 1 for the size that was
+// set.
 bool LUMSDK_CODEC_DECODE(EngineHandle handle, const uint8_t* data, uint32_t length, uint32_t value);
-// Compressed decoders: `out` holds `capacity` bytes; *outLength is 0 while there is no frame, `out` then untouched.
+// This feeds the decoders of compressed media. `out` holds `capacity` bytes. *outLength is 0 while there is no frame,
+// and `out` is then untouched.
 bool LUMSDK_CODEC_DECODE_EX(EngineHandle handle, const uint8_t* data, uint32_t length, uint32_t keyFrame, uint8_t* out,
                             uint32_t capacity, uint32_t* outLength);
 bool LUMSDK_CODEC_SET_EXTRA_PARAMS(EngineHandle handle, uint32_t first, uint32_t second);
 bool LUMSDK_CODEC_GET_LAYER_ID(const uint8_t* buffer, uint32_t size, uint32_t* layer);
 
-// What a graphics card can be asked for.
+// A graphics card can be asked for these codecs.
 namespace hardware {
 inline constexpr uint32_t IntelH264 = 0, CudaH264 = 1, NvEncH264 = 2, NvEncH265 = 3, AmdH264 = 4, AmdH265 = 5;
 inline constexpr uint32_t NvidiaAv1 = 11, AmdAv1 = 12;

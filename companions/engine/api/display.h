@@ -1,12 +1,12 @@
-// How a component shows its video and plays its audio. `stream` selects one of the outputs of a source that has
-// several; all other components have stream 0 only.
+// These calls say how a component shows its video and plays its audio. `stream` selects one of the outputs of a source
+// that has several; all other components have stream 0 only.
 #pragma once
 
 #include "companions/engine/engine.h"
 
 namespace orva {
 
-// Where a file or network source shows one of its outputs.
+// A file or network source shows one of its outputs here.
 struct SourceWindow {
   WindowHandle window = 0;
   bool keepsShape = false;
@@ -23,13 +23,14 @@ bool LUMSDK_SET_ASPECT_RATIO(EngineHandle handle, uint32_t value, uint32_t strea
 bool LUMSDK_GET_ASPECT_RATIO(EngineHandle handle, uint32_t* value, uint32_t stream);
 bool LUMSDK_OTHER_REFRESH_DISPLAY_WINDOW(EngineHandle handle, uint32_t stream);
 
-// Stereo sources. layout: 0 side by side, 1 top and bottom, 2 alternate rows, 3 left eye only, 4 right eye only.
+// This is for stereo sources. `layout` is 0 for side by side, 1 for top and bottom, 2 for alternate rows, 3 for the
+// left eye only and 4 for the right eye only.
 bool LUMSDK_SET_3D_DISPLAY_MODE(EngineHandle handle, uint32_t layout, uint32_t swapEyes, uint32_t stream);
 
-// Picture adjustments: those of the device for a capture component, those of the display for every other.
+// These two adjust the picture: in the device for a capture component, and in the display for every other.
 bool LUMSDK_GET_VIDEOPROCAMP_PROPERTY(EngineHandle handle, uint32_t property, uint32_t* value, uint32_t stream = 0);
 bool LUMSDK_SET_VIDEOPROCAMP_PROPERTY(EngineHandle handle, uint32_t property, uint32_t value, uint32_t stream = 0);
-// Always those of the display.
+// These two always adjust it in the display.
 bool LUMSDK_GET_VIDEOPROCAMP_DISPLAY_PROPERTY(EngineHandle handle, uint32_t property, uint32_t* value,
                                               uint32_t stream = 0);
 bool LUMSDK_SET_VIDEOPROCAMP_DISPLAY_PROPERTY(EngineHandle handle, uint32_t property, uint32_t value,

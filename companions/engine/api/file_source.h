@@ -1,4 +1,4 @@
-// The file source: plays one file, or several on one clock, and reads their packets. It is shown and heard through
+// The file source plays one file, or several on one clock, and reads their packets. It is shown and heard through
 // display.h, where each file is a stream.
 //
 // Times count from the start of the file, whatever its first timestamp is. A new source is stopped; it opens no
@@ -30,34 +30,36 @@ struct FileSourceRecord {
   };
   std::vector<File> files;
   SourceWindow rightEyeWindow = {}; // of a 3D source
-  // Tightly packed YV12 and interleaved PCM. `flags` is the index of the file; for the video of a 3D source the eye.
-  // The results are ignored. Audio comes a tenth of a second ahead of its time, which is the delay of the audio device.
+  // The callbacks get tightly packed YV12 and interleaved PCM. `flags` is the index of the file, or the eye for the
+  // video of a 3D source. The results are ignored. Audio comes a tenth of a second ahead of its time, which is the
+  // delay of the audio device.
   SampleCallback videoCallback = nullptr, audioCallback = nullptr;
   std::shared_ptr<void> context = nullptr; // kept as long as a callback may run
 };
 
-// From LUMSDK_CREATE: a file is missing or no media file, or the key is wrong.
+// LUMSDK_CREATE returns this when a file is missing or no media file, or when the key is wrong.
 inline constexpr EngineHandle SourceRefused = INT32_MIN + 1;
 
-// For a FileSourceName. Any number of sources may have the same index.
+// The name is a FileSourceName. Any number of sources may have the same index.
 EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const FileSourceRecord& record);
 
 // ---- What a file holds
 
-// Of its first video and its first audio stream; zeros for a stream that it doesn't have.
+// The formats are those of the first video and the first audio stream, and zeros for a stream that the file doesn't
+// have.
 struct FileDescription {
   FrameFormat video; // with the FourCC of the codec, and the even size of the decoded frames
   uint32_t audioFormat = 0;
   PcmFormat audio; // what it decodes to
-  // False for a codec that has no code in our API: it plays, but its packets are of no use to anybody.
+  // These are false for a codec that has no code in our API: it plays, but its packets are of no use to anybody.
   bool isVideoCopyable = true, isAudioCopyable = true;
   bool isHdr = false;
   bool hasSecondView = false; // a transport stream that lists one
 };
 bool LUMSDK_FILE_GET_STREAM_FORMATS(EngineHandle handle, uint32_t file, FileDescription* description);
 
-// The duration of the longest file, or a count of the first one's packets. Where the container has no index, the first
-// call reads the whole file. A growing file is measured again each time.
+// The length is the duration of the longest file, or a count of the first one's packets. Where the container has no
+// index, the first call reads the whole file. A growing file is measured again each time.
 enum class MediaLength { Duration, VideoPackets, AudioPackets, MetadataPackets };
 bool LUMSDK_FILE_GET_MEDIA_LENGTH(EngineHandle handle, int64_t* length, MediaLength kind);
 
@@ -94,9 +96,9 @@ inline constexpr int32_t LoopEndlessly = -1;
 bool LUMSDK_FILE_SET_LOOP_COUNT(EngineHandle handle, int32_t count); // jumps back from the end of the range or file
 
 enum class PositionUnit { Ticks, Frames };
-// At the end of the file it is the duration; right after a seek, the target.
+// At the end of the file the position is the duration, and right after a seek the target.
 bool LUMSDK_FILE_GET_MEDIA_POSITION(EngineHandle handle, int64_t* position, PositionUnit unit);
-// Delivers the frame that is visible at that position, also when the source is not running.
+// The source delivers the frame that is visible at that position, also when it is not running.
 bool LUMSDK_FILE_SET_MEDIA_POSITION(EngineHandle handle, int64_t position, PositionUnit unit);
 
 inline constexpr double SlowestPlayback = 0.001, FastestPlayback = 1000;

@@ -1,4 +1,4 @@
-// The file renderer, which muxes packets into a file. It takes packets as soon as the stream formats are set, without
+// The file renderer muxes packets into a file. It takes packets as soon as the stream formats are set, without
 // LUMSDK_RUN. LUMSDK_DESTROY finishes the file, and fails when it could not be written to its end.
 #pragma once
 
@@ -28,14 +28,14 @@ EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const RendererRecor
 // Call this before the first packet. The file is not written then, and LUMSDK_DESTROY leaves the directory as it was.
 bool DiscardFile(EngineHandle handle);
 
-// The whole file is encrypted, see containers/file_cipher.h. A playlist refuses a key.
+// The whole file is encrypted as containers/file_cipher.h says. A playlist refuses a key.
 bool LUMSDK_FILE_SET_ENCRYPT_KEY(EngineHandle handle, const char* key);
 bool LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream, uint32_t fourCc, uint32_t width,
                                             uint32_t height, uint32_t bitsPerPixel, double frameRate, uint32_t flags,
                                             uint32_t streamValue);
 bool LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream, uint32_t audioFormat,
                                             uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate);
-// For time shift: from now on the file is written so that it can be read while it grows. `object` represents it.
+// Time shift needs this: from now on the file is written so that it can be read while it grows. `object` represents it.
 bool LUMSDK_FILE_GET_PHYSICAL_OBJECT(EngineHandle handle, void** object);
 std::string FindGrowingFile(void* physicalObject); // its path; empty for anything else, and once it is finished
 bool HasGrowingFileBegun(void* physicalObject);    // until then the path may still hold an older file

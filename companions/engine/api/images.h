@@ -1,4 +1,4 @@
-// Routines on single frames, which need no component: snapshots, conversion, scaling, rotation and warp.
+// These routines work on single frames and need no component: snapshots, conversion, scaling, rotation and warp.
 #pragma once
 
 #include "companions/engine/engine.h"
@@ -35,8 +35,8 @@ bool LUMSDK_OTHER_SNAPSHOT_JPG_EX(EngineHandle handle, const SnapshotRequest& re
 // ---- Conversion and geometry
 
 class FrameScaler;
-// Converts and scales any raw layout into any other. Keeps its tables for the next frame of the same
-// sizes; one thread at a time.
+// Converts and scales any raw layout into any other. It keeps its tables for the next frame of the same sizes, so only
+// one thread at a time may use it.
 class FrameConverter {
  public:
   FrameConverter();
@@ -48,12 +48,13 @@ class FrameConverter {
 };
 // These work within one layout, rotation and warp in those of 8 bits. What the frame leaves uncovered becomes black,
 // and transparent where there is an alpha byte.
-int RESIZE_MMX(const FrameView& from, const FrameView& to);
-// The smallest even size that holds the turned frame.
-int ROTATE_BOUNDARY_MMX(uint32_t width, uint32_t height, uint32_t* rotatedWidth, uint32_t* rotatedHeight,
-                        double degrees);
-int ROTATE_MMX(const FrameView& from, const FrameView& to, double degrees); // clockwise, centre onto centre
-// x and y of the places in `to` that the corners of `from` go to: top left, top right, bottom right, bottom left.
-int WARP_MMX(const FrameView& from, const FrameView& to, const int32_t (&corners)[8]);
+bool RESIZE_MMX(const FrameView& from, const FrameView& to);
+// Returns the smallest even size that holds the turned frame.
+bool ROTATE_BOUNDARY_MMX(uint32_t width, uint32_t height, uint32_t* rotatedWidth, uint32_t* rotatedHeight,
+                         double degrees);
+bool ROTATE_MMX(const FrameView& from, const FrameView& to, double degrees); // clockwise, centre onto centre
+// `corners` has x and y of the places in `to` that the corners of `from` go to: top left, top right, bottom right,
+// bottom left.
+bool WARP_MMX(const FrameView& from, const FrameView& to, const int32_t (&corners)[8]);
 
 } // namespace orva

@@ -1,4 +1,4 @@
-// The engine's network senders: servers that viewers connect to, and publishers that connect to a server.
+// The engine's network senders are servers that viewers connect to, and publishers that connect to a server.
 //
 // Create one, describe its sessions and settings in any order, call LUMSDK_RUN, feed it, LUMSDK_STOP, LUMSDK_DESTROY.
 // Settings take effect at the run. The run is refused, with a log line, when a port or address can't be had, when a
@@ -56,15 +56,17 @@ struct NetworkSenderRecord { // texts may be null
 // Any number of senders may have the same index. The name is never logged.
 EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const NetworkSenderRecord& record);
 
-// What RTSP and NDI clients ask of the host. All may be null. They come one at a time on a thread of their own, so a
-// slow one holds up no stream, and none after stop or destroy has returned. Both may be called inside them.
+// Through these callbacks RTSP and NDI clients ask something of the host. All may be null. They come one at a time on a
+// thread of their own, so a slow one holds up no stream, and none after stop or destroy has returned. Both may be
+// called inside them.
 struct NetworkServerCallbacks {
   int (*setProperty)(uint32_t session, const char* name, const char* value, void* context) = nullptr;
-  // The text is copied at once, up to MaxNetworkPropertyBytes - 1 characters. Null: there is no such property.
+  // The text is copied at once, up to MaxNetworkPropertyBytes - 1 characters. Null means that there is no such
+  // property.
   const char* (*getProperty)(uint32_t session, const char* name, void* context) = nullptr;
   int (*ptz)(uint32_t session, uint32_t command, double pan, double tilt, double zoom, void* context) = nullptr;
-  // Always PCM: audio::Pcm, 1 channel, 16 bits, 8000 Hz. `client` numbers the talkers; `time` counts from each one's
-  // first block.
+  // The format is always PCM: audio::Pcm, 1 channel, 16 bits, 8000 Hz. `client` numbers the talkers; `time` counts from
+  // each one's first block.
   int (*backChannel)(uint32_t session, uint32_t client, uint32_t audioFormat, uint32_t channels, uint32_t bitsPerSample,
                      uint32_t sampleRate, double time, uint8_t* data, uint32_t length, void* context) = nullptr;
   void* context = nullptr;
@@ -80,9 +82,10 @@ bool LUMSDK_NETWORK_SET_SERVER_NAME(EngineHandle handle, const char* name);
 bool LUMSDK_NETWORK_SET_USER_ACCOUNT(EngineHandle handle, const char* account, const char* password);
 bool LUMSDK_NETWORK_SET_STREAMING_ADAPTER(EngineHandle handle, const char* adapter); // an address or a name ("eth0")
 struct StreamingFolder {
-  // HLS: the directory. RTMP: the application, which is else the server name, else "live". RTSP: the multicast group.
+  // For HLS this is the directory, and for RTSP the multicast group. For RTMP it is the application, which is else the
+  // server name, or else "live".
   const char* location = nullptr;
-  // HLS: "<baseName>.m3u8" is the playlist; with several sessions "<baseName>_<session name or number>.m3u8".
+  // The playlist of HLS is "<baseName>.m3u8"; with several sessions it is "<baseName>_<session name or number>.m3u8".
   const char* baseName = nullptr;
   uint32_t segmentMs = 0;        // HLS: a segment ends at the first key frame after this; 0 = 1000
   uint32_t playlistSegments = 0; // HLS; 0 = 3
@@ -101,7 +104,7 @@ bool LUMSDK_NETWORK_SET_PID(EngineHandle handle, const TransportStreamPids& pids
 
 // ---- Sessions. One that has no format is not served, and its packets are ignored.
 
-// The last part of the session's address; else that is its number.
+// The name is the last part of the session's address, which is else the session's number.
 bool LUMSDK_NETWORK_SET_SESSION_NAME(EngineHandle handle, uint32_t session, const char* name);
 struct NetworkDelivery {
   uint16_t multicastPort = 6790; // the first of the server; each track takes two
@@ -123,10 +126,11 @@ bool LUMSDK_NETWORK_SET_VIDEO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t ses
 bool LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t session, uint32_t track,
                                                const uint8_t* data, uint32_t length, int64_t time);
 
-// True, once, when the peer of a call needs the session's next frame to be a key frame.
+// Returns true, once, when the peer of a call needs the session's next frame to be a key frame.
 bool LUMSDK_NETWORK_TAKE_KEY_FRAME_REQUEST(EngineHandle handle, uint32_t session);
 
-// Over all viewers: bit/s sent in the last second, and packets dropped since the run. Zeros when the call fails.
+// These two count over all viewers: the bits sent in the last second, and the packets dropped since the run. Both
+// results are 0 when the call fails.
 bool LUMSDK_NETWORK_GET_VIDEO_STREAM_STATISTICS(EngineHandle handle, uint32_t session, uint32_t* bitRate,
                                                 uint32_t* droppedPackets);
 bool LUMSDK_NETWORK_GET_AUDIO_STREAM_STATISTICS(EngineHandle handle, uint32_t session, uint32_t* bitRate,

@@ -1,5 +1,5 @@
-// The network source: receives one URL, and has sixteen outputs ("streams"), each with a video and an audio stream of
-// the sender, decoders, a window and a sound card.
+// The network source receives one URL, and has sixteen outputs ("streams"), each with a video and an audio stream of
+// the sender, decoders, a window and a sound card. Its calls come in this order:
 //
 //   create -> LUMSDK_NETWORK_CONNECT_STREAMING_SERVER, until it succeeds -> LUMSDK_GET_FORMAT -> LUMSDK_RUN -> destroy
 //
@@ -39,11 +39,11 @@ inline constexpr int32_t Unauthorized = 401, Forbidden = 403, NotFound = 404, No
 inline constexpr int32_t NotConnected = -10057; // the connection has ended
 } // namespace network_status
 
-// Of one output. The values of a medium that it lacks are 0.
+// This is the format of one output. The values of a medium that it lacks are 0.
 struct NetworkFormat {
   uint32_t videoCodec = 0; // FourCC; 0 also for a codec that has none, which is decoded but cannot be recorded
-  // Then `videoCodec` is the sender's color space, and packets and frames are the same: without padding, and packed
-  // RGB blue first and bottom-up, whichever of its codes is named.
+  // For raw video `videoCodec` is the sender's color space, and packets and frames are the same: without padding, and
+  // packed RGB blue first and bottom-up, whichever of its codes is named.
   bool isRaw = false;
   uint32_t width = 0, height = 0;
   double frameRate = 0;
@@ -54,7 +54,7 @@ struct NetworkFormat {
   bool operator==(const NetworkFormat&) const = default;
 };
 
-// One of the sender's elementary streams.
+// This describes one of the sender's elementary streams.
 struct MediaInfo {
   enum class Type { Video, Audio } type = Type::Video;
   int32_t streamId = 0, programId = 0;
@@ -78,7 +78,8 @@ struct ReceivedFrame {
   std::span<uint8_t> pixels;      // what is written here is shown
 };
 
-// What becomes of a packet. After Off, the decoder starts anew with the next key frame that it gets.
+// The receiver decides what becomes of a packet. After Off, the decoder starts anew with the next key frame that it
+// gets.
 enum class PacketUse { Decode, Skip, Off };
 
 // Packets are valid during the call. Decoded buffers stay intact until the next call for their output, medium and eye
@@ -97,7 +98,7 @@ class NetworkReceiver {
   // Video begins with a key frame.
   virtual PacketUse OnVideoPacket(const ReceivedPacket& packet) = 0;
   virtual PacketUse OnAudioPacket(const ReceivedPacket& packet) = 0;
-  // A frame's side data, after its packet; for output 0 also the packets of the sender's data streams.
+  // This brings a frame's side data after its packet, and for output 0 also the packets of the sender's data streams.
   virtual void OnVideoMetadata(uint32_t stream, int64_t time, std::span<const uint8_t> data) = 0;
 
   // ---- On a thread for each output and medium. They return whether to show or play.
@@ -121,7 +122,7 @@ struct NetworkSourceRecord {
   std::shared_ptr<call::CallLink> call = nullptr;
 };
 
-// For a NetworkSourceName.
+// The name is a NetworkSourceName.
 EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const NetworkSourceRecord& record);
 
 enum class RtspTransport : uint32_t { UdpThenTcp, Tcp, HttpTunnel, Multicast };
@@ -129,7 +130,8 @@ enum class RtspTransport : uint32_t { UdpThenTcp, Tcp, HttpTunnel, Multicast };
 struct ConnectSettings {
   RtspTransport transport = RtspTransport::UdpThenTcp;
   bool isLowLatency = false;
-  // Limits for finding the formats, from the first packet on; 0: ours. A stream that is found later joins then.
+  // These limit the search for the formats, from the first packet on; 0 leaves the limit to us. A stream that is found
+  // later joins then.
   uint32_t analysisMilliseconds = 0, probeBytes = 0;
 };
 
@@ -138,7 +140,7 @@ struct ConnectResult {
   int32_t status = 0; // network_status of a refusal; 0 where another attempt may succeed
 };
 
-// One attempt. It ends within half a minute, except where the source waits for a sender.
+// This makes one attempt, which ends within half a minute, except where the source waits for a sender.
 ConnectResult LUMSDK_NETWORK_CONNECT_STREAMING_SERVER(EngineHandle handle, const ConnectSettings& settings);
 bool LUMSDK_GET_FORMAT(EngineHandle handle, NetworkFormat* format); // of output 0, at the time of connecting
 
@@ -146,7 +148,7 @@ bool LUMSDK_GET_FORMAT(EngineHandle handle, NetworkFormat* format); // of output
 bool LUMSDK_NETWORK_SET_OUTPUT_STREAMS(EngineHandle handle, uint32_t stream, int32_t videoId, int32_t audioId,
                                        const SourceWindow& window);
 
-// RTSP and NDI only. They wait for the sender's reply, a few seconds at most.
+// These two are for RTSP and NDI only. They wait for the sender's reply, a few seconds at most.
 inline constexpr size_t MostPropertyBytes = 65536; // of a value, with its terminator
 bool LUMSDK_NETWORK_SET_CUSTOM_PROPERTY(EngineHandle handle, const char* name, const char* value);
 bool LUMSDK_NETWORK_GET_CUSTOM_PROPERTY(EngineHandle handle, const char* name, std::string* value);

@@ -1,4 +1,4 @@
-// Cameras of the machine. Any format can be set: the nearest mode of the camera is converted to it.
+// These are the cameras of the machine. Any format can be set: the nearest mode of the camera is converted to it.
 #include "platform/camera.h"
 
 #include "companions/engine/capture/capture_clock.h"
@@ -51,8 +51,7 @@ FrameFormat NearestMode(const std::vector<FrameFormat>& modes, const FrameFormat
   });
 }
 
-// What a host gets that asks for nothing: the largest fluent frame up to 1920 x 1080, in a layout that all consumers
-// know.
+// A host that asks for nothing gets the largest fluent frame up to 1920 x 1080, in a layout that all consumers know.
 FrameFormat StartFormat(const std::vector<FrameFormat>& modes) {
   constexpr double FluentRate = 24, UsualRate = 30;
   constexpr int64_t UsualPixels = 1920 * 1080;
@@ -82,7 +81,7 @@ std::optional<CameraEntry> FindCamera(const std::string& name, uint32_t index) {
   return index < cameras.size() ? std::optional(cameras[index]) : std::nullopt;
 }
 
-// Where the camera is now; empty while it is unplugged.
+// This is where the camera is now; it is empty while the camera is unplugged.
 std::string PathOf(const CameraEntry& camera) {
   const auto isSame = [&](const CameraEntry& other) { return other.port == camera.port && other.name == camera.name; };
   if (const auto there = Camera(camera.path).Describe(); there && isSame(*there)) return camera.path;
@@ -161,8 +160,8 @@ constexpr NumberedControl numberedControls[] = {
     {ControlGroup::Camera, 5, CameraControl::Iris},          {ControlGroup::Camera, 6, CameraControl::Focus},
 };
 
-// One control of an open camera in the library's numbers. The five picture adjustments are 0..255 whatever the camera
-// counts in, with its standard value at 128; all others are the camera's own.
+// This is one control of an open camera in the library's numbers. The five picture adjustments are 0..255 whatever the
+// camera counts in, with its standard value at 128; all others are the camera's own.
 class Control {
  public:
   Control(const CameraEntry& entry, ControlGroup group, uint32_t property)

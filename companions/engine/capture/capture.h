@@ -1,4 +1,4 @@
-// The capture side of the engine: the desktop, cameras, sound cards, and simulated capture cards.
+// The capture side of the engine has the desktop, cameras, sound cards, and simulated capture cards.
 //
 // A component handles the library's calls on the caller's thread. Each run creates a SampleSource in the current
 // format. A CaptureOutput reads it on a thread of its own, calls the library back, and passes the frames and audio
@@ -13,7 +13,7 @@
 
 namespace orva {
 
-// In the value of a proc-amp property: the device chooses the value itself.
+// This bit in the value of a proc-amp property means that the device chooses the value itself.
 inline constexpr uint32_t AutomaticControl = 0x80000000;
 
 // The factories touch no device: Open does.
@@ -65,7 +65,7 @@ class CustomProperties {
   virtual bool SetProperty(uint32_t id, const void* buffer, uint32_t bytes) = 0;
 };
 
-// What all sources of frames share: the format, the output and the preview.
+// All sources of frames share the format, the output and the preview.
 class VideoCapture : public DisplayingComponent, public TakesVideoFormat, public DeviceControls {
  public:
   bool TakesWindowSlot() const override { return true; }
@@ -97,7 +97,7 @@ class VideoCapture : public DisplayingComponent, public TakesVideoFormat, public
   CaptureOutput output;
 };
 
-// What all sources of audio share: the format, the output and the playing.
+// All sources of audio share the format, the output and the playing.
 class AudioCapture : public Component, public TakesAudioFormat, public PlaysAudio {
  public:
   std::string IndexClass(const ComponentRequest&) const override { return {}; }

@@ -1,4 +1,4 @@
-// The lists of what this machine can capture from and play on.
+// This file lists what the machine can capture from and play on.
 #include "companions/engine/api/display.h"
 #include "companions/engine/capture/capture.h"
 #include "companions/engine/capture/simulated/card.h"
@@ -51,7 +51,8 @@ bool HandOut(const Names& names, size_t index, const char16_t** wideName, const 
   return kept != nullptr;
 }
 
-// One name a call, of the list as it was at the first. Each thread has its own, so that two can list at once.
+// A walk hands out one name a call, of the list as it was at the first. Each thread has its own, so that two can list
+// at once.
 class Walk {
  public:
   int Next(Names (*list)(), bool restart, const char16_t** wideName, const char** name) {
@@ -69,7 +70,7 @@ class Walk {
   bool hasBegun = false;
 };
 
-// Under the names that a host opens.
+// The devices have the names that a host opens.
 struct DeviceLists {
   Names video, audio, encoders, others;
 };

@@ -1,4 +1,4 @@
-// sound cards of the machine. Any format can be set: what the card gives is converted to it.
+// These are the sound cards of the machine. Any format can be set: what the card gives is converted to it.
 #include "companions/engine/capture/capture.h"
 #include "companions/engine/capture/capture_clock.h"
 #include "companions/engine/capture/libav_device.h"

@@ -26,7 +26,7 @@ constexpr AudioCodec audioCodecs[] = {
     {audio::G726, "g726", AV_CODEC_ID_ADPCM_G726, 32000, MostChannels, 8000, 1},
 };
 
-// The speakers that a number of channels stands for, as AAC and AC-3 count them.
+// A number of channels stands for these speakers, as AAC and AC-3 count them.
 AVChannelLayout Speakers(uint32_t channels) {
   constexpr uint64_t masks[MostChannels] = {AV_CH_LAYOUT_MONO,    AV_CH_LAYOUT_STEREO,       AV_CH_LAYOUT_SURROUND,
                                             AV_CH_LAYOUT_4POINT0, AV_CH_LAYOUT_5POINT0_BACK, AV_CH_LAYOUT_5POINT1_BACK,

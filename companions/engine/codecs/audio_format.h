@@ -1,4 +1,4 @@
-// The table of audio codecs, and conversion between a host's PCM and the sample format of a codec.
+// This header has the table of audio codecs, and converts between a host's PCM and the sample format of a codec.
 #pragma once
 
 #include "companions/engine/codecs/codec.h"
@@ -16,13 +16,14 @@ struct AudioCodec {
   AVCodecID id;
   uint32_t bitRatePerChannel; // when the host names none
   uint32_t mostChannels;
-  // Codecs with one format of their own: audio is brought to it, and back when it is decoded. 0 = the host's.
+  // A codec with one format of its own names it here, and 0 is the host's. Audio is brought to that format, and back
+  // when it is decoded.
   uint32_t ownRate = 0, ownChannels = 0;
   bool hasAdtsHeader = false;
 };
 const AudioCodec* FindAudioCodec(uint32_t code); // null for PCM, which needs none, and for unknown codes
 
-// An audio format in libav's terms. 24-bit PCM is widened to 32 bits for it.
+// This is an audio format in libav's terms. 24-bit PCM is widened to 32 bits for it.
 struct SampleFormat {
   AVSampleFormat samples = AV_SAMPLE_FMT_NONE;
   AVChannelLayout layout = {};
@@ -32,7 +33,7 @@ struct SampleFormat {
   bool operator==(const SampleFormat& other) const;
 };
 
-// Sets rate and channels of a codec for this PCM. False when it has too many channels.
+// Sets rate and channels of a codec for this PCM. Returns false when it has too many channels.
 bool SetCodecFormat(AVCodecContext& context, const AudioCodec& codec, const PcmFormat& pcm);
 
 struct ResamplerFree {
@@ -41,10 +42,11 @@ struct ResamplerFree {
 using ResamplerPointer = std::unique_ptr<SwrContext, ResamplerFree>;
 ResamplerPointer OpenResampler(SampleFormat from, SampleFormat to); // null when libswresample refuses
 
-// From decoded frames, whose format may change at any time, to a host's PCM.
+// This converts decoded frames, whose format may change at any time, to a host's PCM.
 class DecodedAudioConverter {
  public:
-  // Valid until the next call. Empty while the resampler fills, and when it has refused the formats: see IsOpen.
+  // The result is valid until the next call. It is empty while the resampler fills, and when it has refused the
+  // formats: see IsOpen.
   std::span<uint8_t> Convert(const AVFrame& decoded, const PcmFormat& pcm);
   bool IsOpen() const { return resampler != nullptr; }
 

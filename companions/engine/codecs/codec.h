@@ -1,7 +1,7 @@
-// The encoders and decoders of the engine. All of them work synchronously on the caller's thread.
+// These are the encoders and decoders of the engine. All of them work synchronously on the caller's thread.
 //
-// vocabulary.cpp chooses the class for a component's name; video_setup.cpp and audio_format.cpp translate the
-// engine's settings for libavcodec; hardware.cpp finds the graphics cards.
+// vocabulary.cpp chooses the class for a component's name; video_setup.cpp and audio_format.cpp translate the engine's
+// settings for libavcodec; hardware.cpp finds the graphics cards.
 #pragma once
 
 #include "companions/engine/api/codec.h"
@@ -47,7 +47,7 @@ class Decoding {
   virtual bool Decode(const uint8_t* data, uint32_t length, uint8_t* out, uint32_t capacity, uint32_t* outLength) = 0;
 };
 
-// Displays and audio outputs, which the library creates as decoders of raw formats.
+// Displays and audio outputs are renderers, which the library creates as decoders of raw formats.
 class Rendering {
  public:
   virtual ~Rendering() = default;
@@ -66,7 +66,7 @@ std::shared_ptr<Component> MakeAudioEncoder(const AudioCodec& codec);
 std::shared_ptr<Component> MakeVideoDecoder(AVCodecID codec, Vendor vendor);
 std::shared_ptr<Component> MakeAudioDecoder(const AudioCodec& codec);
 
-// Options for avcodec_open2.
+// This holds the options for avcodec_open2.
 class CodecOptions {
  public:
   CodecOptions() = default;
@@ -76,7 +76,7 @@ class CodecOptions {
 
   void Set(const char* name, const std::string& value) { av_dict_set(&list, name, value.c_str(), 0); }
   void Set(const char* name, int64_t value) { av_dict_set_int(&list, name, value, 0); }
-  // False with a log line.
+  // A failure writes a log line.
   bool Open(AVCodecContext& context);
 
  private:

@@ -118,8 +118,12 @@ class Deinterlacer : public CodecComponent, public TakesVideoFormat {
     if (method == Method::MotionAdaptive) now.assign(frame, frame + bytes);
     const AVPixelFormat format = DescribeFrame(colorSpace, width, height, frame).format;
     const bool hasWords = av_pix_fmt_desc_get(format)->comp[0].depth > 8;
-    for (int plane = 0; plane < av_pix_fmt_count_planes(format); ++plane)
-      hasWords ? Treat<uint16_t>(frame, plane) : Treat<uint8_t>(frame, plane);
+    for (int plane = 0; plane < av_pix_fmt_count_planes(format); ++plane) {
+      if (hasWords)
+        Treat<uint16_t>(frame, plane);
+      else
+        Treat<uint8_t>(frame, plane);
+    }
     if (method == Method::MotionAdaptive) now.swap(before);
     return true;
   }

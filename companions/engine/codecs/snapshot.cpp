@@ -1,4 +1,4 @@
-// Snapshots: one frame as a BMP, JPEG, PNG, TIFF, WebP or DICOM image, to a file, a buffer or both.
+// A snapshot is one frame as a BMP, JPEG, PNG, TIFF, WebP or DICOM image, in a file, a buffer or both.
 #include "companions/ascii.h"
 #include "companions/engine/api/images.h"
 #include "companions/engine/codecs/codec.h"
@@ -45,7 +45,7 @@ LibavFrame WantedPart(const SnapshotRequest& request) {
                                                      : LibavFrame{};
 }
 
-// About the tables that libjpeg takes for this quality.
+// The result is close to the tables that libjpeg takes for this quality.
 int JpegQuantizer(int quality) {
   const int percent = quality < 50 ? 5000 / std::max(quality, 1) : 200 - 2 * quality;
   return std::clamp((percent + 4) / 8, 1, 31);
@@ -96,7 +96,7 @@ PacketPointer Encode(const ImageType& type, const LibavFrame& image, const Snaps
   return type.word == Dicom.word ? AsDicom(*packet, width, height) : std::move(packet);
 }
 
-// Leaves the whole file or none.
+// This leaves the whole file or none.
 bool WriteFile(const std::string& name, std::span<const uint8_t> bytes) {
   platform::OutputFile file;
   const bool isOpen = file.Open(name);

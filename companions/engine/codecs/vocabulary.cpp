@@ -1,4 +1,4 @@
-// From the name of an encoder or decoder to its class.
+// This file chooses the class for the name of an encoder or decoder.
 #include "companions/engine/codecs/codec.h"
 #include "companions/engine/codecs/hardware.h"
 #include "companions/engine/codecs/audio_format.h"

@@ -1,6 +1,6 @@
-// A QueuedFileWriter is the component behind a FileRendererName. Feeding threads check a packet and
-// queue it; all that may wait for a disk happens on the writer's own thread. This is the path of a packet from a
-// feeding thread to the disk:
+// A QueuedFileWriter is the component behind a FileRendererName. Feeding threads check a packet and queue it; all that
+// may wait for a disk happens on the writer's own thread. This is the path of a packet from a feeding thread to the
+// disk:
 //
 //   QueuedFileWriter -> WriteQueue | ContainerWriter -> Interleaver -> Muxer -> ByteSink -> file, callback
 //

@@ -1,4 +1,4 @@
-// The component of a FileSourceName, and its calls.
+// This is the component of a FileSourceName, and its calls.
 #include "companions/engine/codecs/hardware.h"
 #include "companions/engine/file/track_player.h"
 #include "companions/engine/source/presenting_component.h"
@@ -137,7 +137,7 @@ bool FileSource::ReadPacket(StreamKind kind, uint64_t number, FilePacket* out) {
   return true;
 }
 
-// Calls that cannot fail on a file source.
+// This is for calls that cannot fail on a file source.
 template <class Call>
 bool OnSource(EngineHandle handle, Call call) {
   return With<FileSource>(handle, [&](FileSource& source) {

@@ -1,4 +1,4 @@
-// The calls of api/network_sender.h.
+// This file has the calls of api/network_sender.h.
 #include "companions/call/call_link.h"
 #include "companions/engine/component.h"
 #include "companions/engine/component_names.h"

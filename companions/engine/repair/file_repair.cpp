@@ -33,7 +33,7 @@ namespace {
 
 // ---- Diagnosis
 
-// What the sizes in a container's headers say, before any packet is read.
+// The sizes in a container's headers tell this, before any packet is read.
 Diagnosis DiagnoseFraming(const platform::InputFile& file) {
   constexpr uint8_t TransportSync = 0x47;
   constexpr size_t TransportPacket = 188;
@@ -55,7 +55,7 @@ Diagnosis DiagnoseFraming(const platform::InputFile& file) {
 
 // ---- Repair
 
-// A file renderer for the packets of a Salvage.
+// This is a file renderer for the packets of a Salvage.
 class Rewriter {
  public:
   explicit Rewriter(const std::string& path)
@@ -106,16 +106,16 @@ class Rewriter {
   EngineHandle renderer;
 };
 
-// The first packet that a file can begin with.
+// Returns the first packet that a file can begin with.
 std::optional<TrackPacket> FirstPacket(Salvage* salvage) {
   std::optional<TrackPacket> packet;
   while (salvage && (packet = salvage->Next()) && !packet->isKeyFrame) continue;
   return packet;
 }
 
-int Refuse(const std::string& name, const char* reason) {
+bool Refuse(const std::string& name, const char* reason) {
   CompanionLog("Repair: %s: %s", name.c_str(), reason);
-  return 0;
+  return false;
 }
 
 } // namespace
@@ -146,7 +146,7 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
     if (!first) continue;
     if (!salvage->isComplete) return Refuse(source, "it has a track that can be played, but not copied");
     StagedRecording staged;
-    if (staged.Create(output) && Rewriter(staged.Path()).Copy(*salvage, *first) && staged.Commit()) return 1;
+    if (staged.Create(output) && Rewriter(staged.Path()).Copy(*salvage, *first) && staged.Commit()) return true;
     return Refuse(output, "the file could not be written");
   }
   return Refuse(source, "nothing in it can be saved");

@@ -5,7 +5,7 @@
 namespace orva::simulated {
 namespace {
 
-// The calls that every component of a card hands on to it.
+// This class has the calls that every component of a card hands on to it.
 template <class Base>
 class CardPart : public Base, public SignalLock, public InputSelector, public CustomProperties {
  public:
@@ -103,7 +103,7 @@ class CardFrames : public CardPart<VideoCapture>, public AnalogStandards {
   std::map<std::pair<ControlGroup, uint32_t>, KeptControl> cameraControls;
 };
 
-// Raw frames with H.264 of the same size and rate beside them.
+// This component sends raw frames with H.264 of the same size and rate beside them.
 class EncodingFrames : public CardFrames {
  public:
   EncodingFrames(std::shared_ptr<Card> card, Card::Part part, const CapturePin& videoPin, const CapturePin& streamPin)
@@ -167,7 +167,7 @@ class CardEncoder : public EncodingFrames {
   const bool hasPreview;
 };
 
-// Video, audio and H.264 from one component. The audio has no format call: it is as the signal has it.
+// This component sends video, audio and H.264. The audio has no format call: it is as the signal has it.
 class ThreeOutputCard : public EncodingFrames, public PlaysAudio {
  public:
   ThreeOutputCard(const std::shared_ptr<Card>& card, const CaptureRecord& record)

@@ -1,5 +1,5 @@
-// The components of scripted devices; card.h says how they are driven. Each factory returns null when no such device is
-// wanted on this machine.
+// These are the components of scripted devices; card.h says how they are driven. Each factory returns null when no such
+// device is wanted on this machine.
 #pragma once
 
 #include "companions/engine/api/capture.h"

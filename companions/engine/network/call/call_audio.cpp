@@ -7,7 +7,7 @@ namespace {
 
 bool IsG711(uint32_t code) { return code == audio::G711ALaw || code == audio::G711ULaw; }
 
-// At 48 kHz, from the table of contents (RFC 6716, 3.1).
+// The samples are counted at 48 kHz, from the table of contents (RFC 6716, 3.1).
 uint32_t OpusSamples(Bytes packet) {
   constexpr uint32_t silk[] = {480, 960, 1920, 2880}, hybrid[] = {480, 960}, celt[] = {120, 240, 480, 960};
   const uint32_t configuration = packet[0] >> 3, code = packet[0] & 3;
@@ -38,9 +38,12 @@ void CallAudio::Add(Bytes packet, int64_t time, const Output& output) {
   if (!decoder.IsOpen()) return Pass(sent.code == audio::Aac ? StripAdtsHeader(packet) : packet, time, output);
   input.SetData(packet);
   input.libav->pts = input.libav->dts = time;
-  for (decoder.Send(input); decoder.Receive();)
-    encoder ? Encode(decoder.Pcm(sent.pcm), decoder.Time(), output)
-            : Pass(decoder.Pcm(sent.pcm), decoder.Time(), output);
+  for (decoder.Send(input); decoder.Receive();) {
+    if (encoder)
+      Encode(decoder.Pcm(sent.pcm), decoder.Time(), output);
+    else
+      Pass(decoder.Pcm(sent.pcm), decoder.Time(), output);
+  }
 }
 
 void CallAudio::Encode(Bytes pcm, int64_t time, const Output& output) {
