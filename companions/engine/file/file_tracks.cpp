@@ -37,7 +37,10 @@ class DecodedTrack final : public DecodingReader {
     const OwnLibavWork work;
     while (!hasFrame && !(hasFrame = decoder.Receive()) && !isDrained) {
       isDrained = !reader.Read(packet);
-      isDrained ? decoder.Drain() : decoder.Send(packet);
+      if (isDrained)
+        decoder.Drain();
+      else
+        decoder.Send(packet);
     }
     return hasFrame ? std::optional(decoder.Time()) : std::nullopt;
   }

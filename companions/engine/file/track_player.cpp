@@ -28,7 +28,10 @@ void TrackPlayer::Run() {
 }
 
 void TrackPlayer::BeginDecoding(Decoder& decoder, int64_t time) {
-  pass.start > 0 ? reader.Seek(time) : reader.Rewind();
+  if (pass.start > 0)
+    reader.Seek(time);
+  else
+    reader.Rewind();
   decoder.Flush();
   isDraining = false;
   shift = 0;

@@ -65,7 +65,10 @@ void FanOut::Cache(const SharedChunk& chunk) {
     return;
   }
   cachedBytes += CostOf(*chunk);
-  cachedBytes > MaxCachedBytes ? cache.clear() : cache.push_back(chunk);
+  if (cachedBytes > MaxCachedBytes)
+    cache.clear();
+  else
+    cache.push_back(chunk);
 }
 
 int64_t FanOut::StartTime(bool fromCache) const { return fromCache && !cache.empty() ? cache[0]->time : newestTime; }

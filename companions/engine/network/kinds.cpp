@@ -91,14 +91,21 @@ const SenderKind* FindSenderKind(NetworkSenderKind kind) {
 }
 
 bool CanServe(const SenderKind& kind, const SenderSettings& settings, const std::deque<Session>& sessions) {
-  if (const char* obstacle = FindObstacle(kind, settings))
-    return CompanionLog("[NETWORK] %s: %s", kind.name, obstacle), false;
-  if (kind.schemes && sessions.empty())
-    return CompanionLog("[NETWORK] %s: the session has no format", kind.name), false;
+  if (const char* obstacle = FindObstacle(kind, settings)) {
+    CompanionLog("[NETWORK] %s: %s", kind.name, obstacle);
+    return false;
+  }
+  if (kind.schemes && sessions.empty()) {
+    CompanionLog("[NETWORK] %s: the session has no format", kind.name);
+    return false;
+  }
   std::set<std::string> names;
   for (const Session& session : sessions) {
     const char* obstacle = names.insert(session.name).second ? FindObstacle(kind, session) : "its name is taken";
-    if (obstacle) return CompanionLog("[NETWORK] %s, session %u: %s", kind.name, session.number, obstacle), false;
+    if (obstacle) {
+      CompanionLog("[NETWORK] %s, session %u: %s", kind.name, session.number, obstacle);
+      return false;
+    }
   }
   return true;
 }

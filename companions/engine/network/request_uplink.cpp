@@ -25,8 +25,10 @@ std::optional<RtspMessage> RequestUplink::Ask(const std::string& method, const s
     }
     const int status = net::ParseNumber<int>(response.words[1]).value_or(0);
     if (status / 100 == 2) return response;
-    if (status != 401 || !mayLogIn || !authorizer.Accept(response.headers))
-      return Fail(method + " is refused with status " + std::to_string(status)), std::nullopt;
+    if (status != 401 || !mayLogIn || !authorizer.Accept(response.headers)) {
+      Fail(method + " is refused with status " + std::to_string(status));
+      return std::nullopt;
+    }
   }
 }
 

@@ -62,8 +62,10 @@ std::future<bool> RunningSender::Start() {
 void RunningSender::Open(const std::function<void(bool)>& done) {
   if (!CanServe(kind, settings, sessions)) return done(false);
   const std::optional<std::string> adapter = net::AdapterAddress(settings.adapter);
-  if (!adapter)
-    return CompanionLog("[NETWORK] %s: there is no adapter %s", kind.name, settings.adapter.c_str()), done(false);
+  if (!adapter) {
+    CompanionLog("[NETWORK] %s: there is no adapter %s", kind.name, settings.adapter.c_str());
+    return done(false);
+  }
   settings.adapter = *adapter;
   sender = kind.create({loop, settings, sessions, host, isFailing});
   if (!sender) return done(false);
@@ -94,8 +96,10 @@ bool RunningSender::Feed(uint32_t sessionNumber, bool isVideo, FedPacket packet)
   if (!isVideo) packet.track += session.HasVideo();
   if (const Track& track = session.tracks[packet.track];
       packet.frame &&
-      (!track.codec || packet.frame->size() != FrameBytes(track.codec->code, track.width, track.height)))
-    return CompanionLog("[NETWORK] %s: %zu bytes are not one frame", kind.name, packet.frame->size()), false;
+      (!track.codec || packet.frame->size() != FrameBytes(track.codec->code, track.width, track.height))) {
+    CompanionLog("[NETWORK] %s: %zu bytes are not one frame", kind.name, packet.frame->size());
+    return false;
+  }
 
   Inlet& inlet = inlets[index];
   std::unique_lock guard(lock);

@@ -31,7 +31,10 @@ SessionInput::SessionInput(Session& session, Output output)
 
 void SessionInput::Add(const FedPacket& packet) {
   if (packet.frame) return AddRawVideo(packet);
-  session.tracks[packet.track].isVideo ? AddVideo(packet) : AddAudio(packet);
+  if (session.tracks[packet.track].isVideo)
+    AddVideo(packet);
+  else
+    AddAudio(packet);
 }
 
 // Some hosts send the parameter sets once, or in a packet of their own.

@@ -78,7 +78,10 @@ class CallSender final : public Sender {
     if (outcome == call::CallLink::Outcome::Dropped) ++traffic.droppedPackets;
   }
 
-  static bool Refuse(const char* reason) { return CompanionLog("[NETWORK] sender of a call: %s", reason), false; }
+  static bool Refuse(const char* reason) {
+    CompanionLog("[NETWORK] sender of a call: %s", reason);
+    return false;
+  }
 
   const std::shared_ptr<call::CallLink> link;
   std::deque<Session>& sessions;

@@ -24,8 +24,10 @@ std::filesystem::path SlidingPlaylist::SegmentPath(uint64_t number) const {
 }
 
 bool SlidingPlaylist::Begin() {
-  if (!platform::MakeWritableDirectory(directory))
-    return CompanionLog("[NETWORK] HLS: can't write to the directory %s", directory.c_str()), false;
+  if (!platform::MakeWritableDirectory(directory)) {
+    CompanionLog("[NETWORK] HLS: can't write to the directory %s", directory.c_str());
+    return false;
+  }
   const std::filesystem::path path = directory / (stem + ".m3u8");
   const std::string prefix = net::PercentEncode(stem) + "-";
   std::string old;

@@ -96,7 +96,10 @@ class NdiSender : public Sender {
     return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count() * TicksPerMillisecond;
   }
 
-  static bool Refuse(const char* reason) { return CompanionLog("[NETWORK] NDI: %s", reason), false; }
+  static bool Refuse(const char* reason) {
+    CompanionLog("[NETWORK] NDI: %s", reason);
+    return false;
+  }
 
   bool Open() override {
     const SenderContext& context = service.context;

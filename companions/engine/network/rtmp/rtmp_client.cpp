@@ -35,7 +35,10 @@ bool RtmpClient::IsOverdue(Clock::time_point now) const { return !viewer && now 
 
 void RtmpClient::OnData(std::string_view bytes) {
   const auto self = shared_from_this();
-  phase < Phase::Connecting ? ShakeHands(bytes) : reader.Add(bytes);
+  if (phase < Phase::Connecting)
+    ShakeHands(bytes);
+  else
+    reader.Add(bytes);
   while (phase != Phase::Closing) {
     const RtmpReader::Result result = reader.Next();
     if (result == RtmpReader::Result::NeedsMore) return;

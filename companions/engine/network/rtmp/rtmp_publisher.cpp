@@ -42,8 +42,10 @@ class RtmpUplink : public Uplink {
                     : url.scheme == "rtmps" ? DefaultSecurePort
                                             : DefaultPort,
                     settings.adapter, settings.timeout);
-    if (!relay || !relay->Port())
-      return CompanionLog("[NETWORK] can't publish to %s through the adapter", url.host.c_str()), false;
+    if (!relay || !relay->Port()) {
+      CompanionLog("[NETWORK] can't publish to %s through the adapter", url.host.c_str());
+      return false;
+    }
     url.host = "127.0.0.1";
     url.port = relay->Port();
     return true;
@@ -63,9 +65,10 @@ std::unique_ptr<Sender> CreateRtmpPublisher(const SenderContext& context) {
   // libavformat decodes no escapes there, and would take a part of such a login for the server's name.
   const net::Account& account = context.settings.account;
   if (account.user.find_first_of(":/?#& ") != std::string::npos ||
-      account.password.find_first_of("/?# ") != std::string::npos)
-    return CompanionLog("[NETWORK] RTMP publisher: a login can't hold blanks, '/', '?' or '#', nor a user ':' or '&'"),
-           nullptr;
+      account.password.find_first_of("/?# ") != std::string::npos) {
+    CompanionLog("[NETWORK] RTMP publisher: a login can't hold blanks, '/', '?' or '#', nor a user ':' or '&'");
+    return nullptr;
+  }
   return CreatePublisher(context, {CreateFlvPackager(context.sessions[0]), [](const UplinkSettings& settings) {
                                      return std::make_unique<RtmpUplink>(settings);
                                    }});

@@ -60,13 +60,19 @@ bool RtspClient::IsOverdue(Clock::time_point now) const {
 
 void RtspClient::OnTunnelData(std::string_view text) {
   const auto bytes = decoder.Decode(text);
-  bytes ? OnData(*bytes) : Forget();
+  if (bytes)
+    OnData(*bytes);
+  else
+    Forget();
 }
 
 void RtspClient::OnData(std::string_view bytes) {
   if (isClosing) return;
   reader.Add(bytes);
-  reader.PendingBytes() > MaxPendingBytes ? Forget() : Process();
+  if (reader.PendingBytes() > MaxPendingBytes)
+    Forget();
+  else
+    Process();
 }
 
 void RtspClient::OnDrained() {
@@ -113,8 +119,10 @@ RtspClient::Answer RtspClient::Handle(RtspMessage& message) {
   request.body = std::move(message.body);
   const std::string_view sessionField = request.Header("Session");
   sessionId = net::Trim(sessionField.substr(0, sessionField.find(';')));
-  if (message.words[2] != "RTSP/1.0")
-    return Refuse(message.words[2].starts_with("RTSP/") ? UnsupportedVersion : BadRequest), std::nullopt;
+  if (message.words[2] != "RTSP/1.0") {
+    Refuse(message.words[2].starts_with("RTSP/") ? UnsupportedVersion : BadRequest);
+    return std::nullopt;
+  }
   if (request.method == "OPTIONS") {
     std::string names = "OPTIONS";
     for (const auto& method : methods) names.append(", ").append(method.name);
@@ -135,7 +143,10 @@ RtspClient::Answer RtspClient::CheckAccess() {
     isLoggedIn = verdict.user.has_value();
     if (!isLoggedIn && !request.Header("Authorization").empty())
       CompanionLog("[NETWORK] RTSP: a login from %s is refused", Address().c_str());
-    if (!isLoggedIn && ++refusedLogins > MaxRefusedLogins) return Refuse(Unauthorized), std::nullopt;
+    if (!isLoggedIn && ++refusedLogins > MaxRefusedLogins) {
+      Refuse(Unauthorized);
+      return std::nullopt;
+    }
     if (!isLoggedIn) return net::HttpResponse{Unauthorized, verdict.challenges};
   }
   for (const std::string_view feature : net::Split(request.Header("Require"), ','))

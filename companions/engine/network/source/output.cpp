@@ -139,7 +139,10 @@ void Output::DecodeVideo(const SourcePacket* packet) {
   if (video.stream->IsRawVideo()) return ShowRawFrame(*packet);
   if (!std::exchange(video.isDecoding, packet != nullptr))
     videoDecoder.Open(*video.stream, settings.vendor, ChooseThreads(*video.stream, settings.isLowLatency));
-  packet ? videoDecoder.Send(*packet) : videoDecoder.Drain();
+  if (packet)
+    videoDecoder.Send(*packet);
+  else
+    videoDecoder.Drain();
   while (videoDecoder.Receive()) {
     ShowFrame(settings.isStereo ? Eye::Left : Eye::Both);
     if (settings.isStereo) ShowFrame(Eye::Right);
@@ -159,7 +162,10 @@ void Output::ShowFrame(Eye eye) {
 void Output::DecodeAudio(const SourcePacket* packet) {
   if (settings.isClosed() || (!packet && !audio.isDecoding)) return;
   if (!std::exchange(audio.isDecoding, packet != nullptr)) audioDecoder.Open(*audio.stream);
-  packet ? audioDecoder.Send(*packet) : audioDecoder.Drain();
+  if (packet)
+    audioDecoder.Send(*packet);
+  else
+    audioDecoder.Drain();
   while (audioDecoder.Receive()) {
     const std::span<uint8_t> pcm = audioDecoder.Pcm(audio.stream->pcm);
     if (!pcm.empty() && !settings.isClosed() && settings.receiver->OnAudioSamples(number, audioDecoder.Time(), pcm))

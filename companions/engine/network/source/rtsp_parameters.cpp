@@ -100,7 +100,10 @@ class Control {
     if (const std::string login = authorizer.Authorization(method, target); !login.empty())
       request += "Authorization: " + login + "\r\n";
     request += "Content-Type: text/parameters\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
-    tunnel ? tunnel->Send(net::ToBase64(request)) : socket.Send(request);
+    if (tunnel)
+      tunnel->Send(net::ToBase64(request));
+    else
+      socket.Send(request);
     return socket.ReadReply();
   }
 

@@ -89,8 +89,10 @@ class SrtListener : public Sender {
     fanOut.emplace(context.sessions[0], std::move(packager));
     const net::Endpoint local = context.settings.ListeningEndpoint();
     listener = srt_create_socket();
-    if (!Configure() || !Bind(local) || srt_listen(listener, MaxCallers) == SRT_ERROR)
-      return CompanionLog("[NETWORK] SRT: can't listen on %s: %s", local.Text().c_str(), srt_getlasterror_str()), false;
+    if (!Configure() || !Bind(local) || srt_listen(listener, MaxCallers) == SRT_ERROR) {
+      CompanionLog("[NETWORK] SRT: can't listen on %s: %s", local.Text().c_str(), srt_getlasterror_str());
+      return false;
+    }
     poll.Repeat(PollPeriod, [this] { Poll(); });
     return true;
   }

@@ -20,7 +20,10 @@ class DatagramSender : public Sender {
   bool Open() override {
     const SenderSettings& settings = context.settings;
     const std::optional<std::string> address = net::ResolveHost(settings.url.host);
-    if (!address) return CompanionLog("[NETWORK] the host %s is unknown", settings.url.host.c_str()), false;
+    if (!address) {
+      CompanionLog("[NETWORK] the host %s is unknown", settings.url.host.c_str());
+      return false;
+    }
     auto packager = CreateTsRtpPackager(context.sessions[0], settings.pids);
     if (!packager || !OpenSockets(*address)) return false;
     feed.emplace(context.sessions[0], std::move(packager));
@@ -36,7 +39,8 @@ class DatagramSender : public Sender {
     if (!sockets || isIpv6 || !net::IsMulticast(address)) return sockets.has_value();
     const auto hops = net::ParseNumber<uint8_t>(net::QueryValue(settings.url.query, "ttl").value_or(""));
     if (sockets->SetMulticastRoute(settings.adapter, hops.value_or(MulticastTimeToLive))) return true;
-    return CompanionLog("[NETWORK] can't send to the multicast group %s", address.c_str()), false;
+    CompanionLog("[NETWORK] can't send to the multicast group %s", address.c_str());
+    return false;
   }
 
   const SenderContext context;
