@@ -1,4 +1,4 @@
-// The color spaces of raw frames, as hosts, engine components and recordings name them.
+// Hosts, engine components and recordings name the color spaces of raw frames by these codes.
 // A code is a FourCC, or one of four small numbers for packed RGB.
 #pragma once
 
@@ -36,13 +36,13 @@ inline constexpr uint32_t Mpg2 = FourCc("MPG2");
 } // namespace color
 
 constexpr bool IsPackedRgb(uint32_t colorSpace) { return colorSpace <= color::Bgra32; }
-// For packed RGB the layout of the same depth with blue in the first byte; any other color space itself.
+// For packed RGB this is the layout of the same depth with blue in the first byte, else the color space itself.
 constexpr uint32_t BlueFirst(uint32_t colorSpace) {
   return colorSpace == color::Rgb24 ? color::Bgr24 : colorSpace == color::Rgba32 ? color::Bgra32 : colorSpace;
 }
 
-// What a raw layout looks like in memory. Planar layouts have chroma planes behind the luma plane;
-// rowBytes counts the first plane only, frameHalves the whole frame in half rows of the first plane.
+// This is what a raw layout looks like in memory. Planar layouts have chroma planes behind the luma plane; rowBytes
+// counts the first plane only, frameHalves the whole frame in half rows of the first plane.
 struct ColorSpaceLayout {
   uint32_t code;
   const char* name;       // as in the names of engine components
@@ -66,7 +66,7 @@ constexpr const ColorSpaceLayout* FindColorSpace(uint32_t code) {
   return nullptr;
 }
 
-// Bytes of a tightly packed frame; 0 for an unknown color space or a size that no frame has.
+// Returns the bytes of a tightly packed frame, and 0 for an unknown color space or a size that no frame has.
 constexpr size_t FrameBytes(uint32_t code, uint32_t width, uint32_t height) {
   const ColorSpaceLayout* layout = FindColorSpace(code);
   if (!layout || !width || !height || width > 32768 || height > 32768) return 0;

@@ -8,7 +8,7 @@
 namespace orva {
 namespace {
 
-// The names, with a '%' for each part that varies.
+// These are the names, with a '%' for each part that varies.
 constexpr std::string_view Encoder = "Tolvek Brisan %Encoder (%)";
 constexpr std::string_view Decoder = "Tolvek Brisan %Decoder (%)";
 constexpr std::string_view FileSource = "Tolvek Brisan File %Source %";

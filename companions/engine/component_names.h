@@ -1,4 +1,4 @@
-// The names by which LUMSDK_CREATE chooses a component. The caller fills in one of these structures and passes its
+// LUMSDK_CREATE chooses a component by its name. The caller fills in one of these structures and passes its
 // Text(). The engine gets the same values back from Read(), which returns nothing for any other text. Names are written
 // and taken apart nowhere else.
 #pragma once

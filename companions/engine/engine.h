@@ -1,4 +1,4 @@
-// The media engine: named components (capture, encoder, decoder, file renderer, deinterlacer) behind flat calls.
+// The media engine has named components (capture, encoder, decoder, file renderer, deinterlacer) behind flat calls.
 //
 // This header has what all components share; the calls of each concern are in api/.
 //

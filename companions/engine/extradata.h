@@ -1,4 +1,4 @@
-// libav's extradata: the parameter sets or the audio header that a muxer or decoder needs before the first packet.
+// libav's extradata is the parameter sets or the audio header that a muxer or decoder needs before the first packet.
 #pragma once
 
 #include "companions/engine/bitstream.h"
@@ -12,7 +12,7 @@ inline Bytes Extradata(const AVCodecParameters& parameters) {
   return {parameters.extradata, size_t(parameters.extradata_size)};
 }
 
-// Replaces it with a copy, or with none.
+// Replaces the extradata with a copy of the bytes, or with none.
 inline void SetExtradata(AVCodecParameters& parameters, Bytes bytes) {
   uint8_t* copy = nullptr;
   if (!bytes.empty()) {

@@ -148,7 +148,7 @@ void Convert(const LibavFrame& from, const LibavFrame& to) {
 // libyuv's weights for interleaved samples add up to 127/128, which would darken colors and make opaque pixels
 // transparent. So it only gets separate planes and exact halves; the primitives do the rest.
 
-// The format in which frames of this one are resized.
+// Frames of this format are resized in the returned one.
 AVPixelFormat ResizedAs(AVPixelFormat format) {
   if (format == Yuy2 || format == Uyvy) return I422;
   if (format == Nv12) return I420;
@@ -157,7 +157,7 @@ AVPixelFormat ResizedAs(AVPixelFormat format) {
   return std::ranges::count(asTheyAre, ByteLayout(format)) ? format : AV_PIX_FMT_NONE;
 }
 
-// Bilinear; a reduction to exactly half takes the mean of four pixels.
+// The filter is bilinear; a reduction to exactly half takes the mean of four pixels.
 bool Resize(const LibavFrame& from, const LibavFrame& to) {
   const AVPixFmtDescriptor& layout = *av_pix_fmt_desc_get(from.format);
   const auto arguments = [&](int plane) {

@@ -1,5 +1,5 @@
-// The common conversions and resizes, on libyuv and the primitives: up to ten times faster than libswscale, which does
-// all others. No byte is read or written beside the two frames.
+// The common conversions and resizes run on libyuv and the primitives, up to ten times faster than on libswscale, which
+// does all others. No byte is read or written beside the two frames.
 #pragma once
 
 #include "companions/engine/libav_frame.h"
@@ -8,8 +8,8 @@
 
 namespace orva {
 
-// The format and size of the next frame on the way from `from` to `to`, without planes; that of `to` on the last step.
-// Nothing when libswscale has to go the rest of the way.
+// Returns the format and size of the next frame on the way from `from` to `to`, without planes: those of `to` on the
+// last step. It is empty when libswscale has to go the rest of the way.
 std::optional<LibavFrame> NextFastStep(const LibavFrame& from, const LibavFrame& to);
 // `to` is what NextFastStep described. A step changes either the format or the size.
 bool TakeFastStep(const LibavFrame& from, const LibavFrame& to);

@@ -1,4 +1,4 @@
-// Conversion and scaling for callers that don't know libav.
+// This converts and scales for callers that don't know libav.
 #include "companions/engine/api/images.h"
 #include "companions/engine/libav_frame.h"
 

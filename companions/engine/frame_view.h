@@ -1,13 +1,13 @@
-// Raw frames, whatever their color space. FrameView is how a frame is passed to whatever reads or writes pixels; crops,
-// fields and flips are views too. PackedFrame is the promise of one buffer without padding. Neither owns memory.
+// These types describe raw frames, whatever their color space. Whatever reads or writes pixels is passed a FrameView;
+// crops, fields and flips are views too. PackedFrame is the promise of one buffer without padding. Neither owns memory.
 #pragma once
 
 #include "companions/engine/media_types.h"
 
 namespace orva {
 
-// A frame by its planes, top row first and in the order Y, Cb, Cr, whatever the memory order is. Strides are in bytes
-// and negative where the rows are stored bottom-up. Packed layouts have one plane.
+// This is a frame by its planes, top row first and in the order Y, Cb, Cr, whatever the memory order is. Strides are in
+// bytes and negative where the rows are stored bottom-up. Packed layouts have one plane.
 struct FrameView {
   uint32_t colorSpace = 0, width = 0, height = 0;
   uint8_t* planes[3] = {};
@@ -15,7 +15,7 @@ struct FrameView {
   bool isFromRgb = false; // YCbCr that the library made from RGB: its matrix is known, and an encoder names it
 };
 
-// A whole frame in one buffer, as it is handed to hosts: without padding, and packed RGB bottom-up.
+// This is a whole frame in one buffer, as it is handed to hosts: without padding, and packed RGB bottom-up.
 struct PackedFrame {
   uint32_t colorSpace = 0, width = 0, height = 0;
   uint8_t* data = nullptr;
@@ -25,8 +25,8 @@ struct PackedFrame {
   FrameView Planes() const;
 };
 
-// A buffer as a source delivers it, with the length that came with it: that may be more than its size needs, which the
-// overlay engine takes for padded rows. Width 0: the layout is unknown, or it holds audio.
+// This is a buffer as a source delivers it, with the length that came with it: that may be more than its size needs,
+// which the overlay engine takes for padded rows. A width of 0 stands for an unknown layout, and for audio.
 struct SourceFrame {
   uint32_t colorSpace = 0, width = 0, height = 0;
   uint8_t* data = nullptr;
@@ -37,25 +37,25 @@ struct SourceFrame {
   PackedFrame Packed() const { return {colorSpace, width, height, data, isFromRgb}; }
 };
 
-// Pixels that share their chroma samples, across and down; 1 for a color space that isn't raw.
+// So many pixels share their chroma samples, across and down: 1 for a color space that isn't raw.
 uint32_t ChromaColumns(uint32_t colorSpace);
 uint32_t ChromaRows(uint32_t colorSpace);
-// The color space is raw, the size is a whole number of chroma samples, and the length fits 31 bits.
+// Tells whether the color space is raw, the size a whole number of chroma samples, and the length within 31 bits.
 bool IsPackedFormat(uint32_t colorSpace, uint32_t width, uint32_t height);
 
-// The rows of a frame in the order in which they lie in memory. stride: bytes of the first plane, 0 = no padding.
+// Returns the rows of a frame in the order in memory. `stride` is in bytes of the first plane, and 0 without padding.
 FrameView PlanesInMemory(uint32_t colorSpace, uint32_t width, uint32_t height, const uint8_t* frame,
                          uint32_t stride = 0);
 
-// The area with its corner and size rounded down to whole chroma samples.
+// Returns the area with its corner and size rounded down to whole chroma samples.
 Rect OnChromaGrid(uint32_t colorSpace, const Rect& area);
-// The area is inside the frame.
+// The area must be inside the frame.
 FrameView PartOf(const FrameView& view, const Rect& area);
 FrameView UpsideDown(const FrameView& view);
-// Rows 0, 2, 4 ... or 1, 3, 5 ...
+// Returns the rows 0, 2, 4 ... or 1, 3, 5 ...
 FrameView EverySecondRow(const FrameView& view, uint32_t firstRow);
 
-// One plane as rows of bytes.
+// A BytePlane is one plane as rows of bytes.
 struct BytePlane {
   uint8_t* data;
   int stride, rowBytes, rows;
@@ -65,7 +65,7 @@ struct BytePlane {
 uint32_t PlaneCount(uint32_t colorSpace);
 BytePlane PlaneOf(const FrameView& view, uint32_t index);
 
-// What a plane is made of.
+// A plane is made of these elements.
 struct PlaneElement {
   uint32_t elementBytes = 0;      // a sample, a chroma pair or a packed pixel
   uint32_t columns = 1, rows = 1; // pixels that share an element

@@ -1,5 +1,5 @@
-// Rotation and warp: each sample of the result is looked up in the source through a projective map, between its four
-// nearest samples. Positions count from the top left corner of a frame, so the middle of the first pixel is (0.5, 0.5).
+// Rotation and warp look up each sample of the result in the source through a projective map, between its four nearest
+// samples. Positions count from the top left corner of a frame, so the middle of the first pixel is (0.5, 0.5).
 #include "companions/engine/api/images.h"
 #include "companions/engine/libav_frame.h"
 #include "companions/quad_mapping/quad_mapping.h"
@@ -21,7 +21,7 @@ extern "C" {
 namespace orva {
 namespace {
 
-// Samples that lie at the same positions, and so are moved together: up to four bytes of one plane.
+// The samples of a Grid lie at the same positions, and so are moved together: up to four bytes of one plane.
 struct Grid {
   int plane, offset;  // of the first byte
   int bytes, pitch;   // of a cell, and from one cell to the next
@@ -67,8 +67,8 @@ using Lanes [[gnu::vector_size(16)]] = uint16_t;
 using Floats [[gnu::vector_size(16)]] = float;
 using Integers [[gnu::vector_size(16)]] = int32_t;
 
-// Where the cells of a run lie in the source: the top left of their four neighbors, and the shares of the right and
-// the lower ones in 256ths. Each vector stands for eight cells.
+// These tell where the cells of a run lie in the source: the top left of their four neighbors, and the shares of the
+// right and the lower ones in 256ths. Each vector stands for eight cells.
 struct Positions {
   Lanes column[RunLength / 8], row[RunLength / 8], shareX[RunLength / 8], shareY[RunLength / 8],
       isInside[RunLength / 8];
@@ -91,7 +91,8 @@ Lanes Split(const Floats (&positions)[2], int size, Lanes& cell, Lanes& share) {
   return Pack(isInside[0], isInside[1]);
 }
 
-// Single precision is exact to a 256th of a cell in frames up to 16K, and nearly so beyond. False: all lie outside.
+// Single precision is exact to a 256th of a cell in frames up to 16K, and nearly so beyond. Returns false when all
+// cells lie outside.
 bool MapRun(const ProjectiveMap& toSource, const Grid& grid, const Cells from, int x, int y, Positions& run) {
   const double cellWidth = 1 << grid.shiftX, cellHeight = 1 << grid.shiftY;
   const auto start = toSource.Homogeneous({(x + 0.5) * cellWidth, (y + 0.5) * cellHeight});
@@ -118,7 +119,7 @@ bool MapRun(const ProjectiveMap& toSource, const Grid& grid, const Cells from, i
   return _mm_movemask_epi8(__m128i(anyInside));
 }
 
-// A cell and the one `distance` bytes behind it. What lies above the bytes of a cell is of no meaning.
+// Loads a cell and the one `distance` bytes behind it. What lies above the bytes of a cell is of no meaning.
 template <int bytes>
 std::pair<uint32_t, uint32_t> LoadNeighbors(const uint8_t* cell, int distance) {
   const auto load = [](const uint8_t* first, size_t length) {
@@ -130,7 +131,7 @@ std::pair<uint32_t, uint32_t> LoadNeighbors(const uint8_t* cell, int distance) {
   return {load(cell, bytes), load(cell + distance, bytes)};
 }
 
-// Of single bytes in 16-bit lanes.
+// The values are single bytes in 16-bit lanes.
 Lanes Mix(Lanes a, Lanes b, Lanes shareOfB) { return ((a << 8) + (b - a) * shareOfB + 128) >> 8; }
 
 template <int bytes, int pitch, class Word>
@@ -166,7 +167,7 @@ void SampleRun(const Cells from, const Positions& run, Word black, Word (&result
   }
 }
 
-// In tiles, so that the source rows which a slanted line crosses stay in the cache.
+// The frame is done in tiles, so that the source rows which a slanted line crosses stay in the cache.
 template <int bytes, int pitch = bytes>
 void WarpGrid(const Grid& grid, const Cells& from, const Cells& to, const ProjectiveMap& toSource) {
   using Word = std::conditional_t<(bytes > 2), uint32_t, uint16_t>;
@@ -261,7 +262,7 @@ void Turn(const LibavFrame& source, const LibavFrame& target) {
   }
 }
 
-// False unless the angle is a right one, other than 0, and the target has just the turned size.
+// Returns false unless the angle is a right one, other than 0, and the target has just the turned size.
 bool TurnByRightAngle(const LibavFrame& from, const LibavFrame& to, double degrees) {
   if (std::fmod(degrees, 90) != 0) return false;
   const int quarters = (int(std::fmod(degrees, 360)) / 90 + 4) % 4;
@@ -271,7 +272,7 @@ bool TurnByRightAngle(const LibavFrame& from, const LibavFrame& to, double degre
   return true;
 }
 
-// Cosine and sine; exact at right angles, so that those only move pixels.
+// Returns cosine and sine, which are exact at right angles, so that those only move pixels.
 PlanePoint Direction(double degrees) {
   const double radians = std::fmod(degrees, 360) * std::numbers::pi / 180;
   const PlanePoint direction = {std::cos(radians), std::sin(radians)};

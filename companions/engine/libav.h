@@ -1,4 +1,4 @@
-// Smart pointers for libav's objects, and the texts of its errors.
+// This header has smart pointers for libav's objects, and the texts of its errors.
 #pragma once
 
 extern "C" {

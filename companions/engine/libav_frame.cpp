@@ -60,7 +60,7 @@ void ReorderWords(const LibavFrame& from, const LibavFrame& to, const WordOrder&
   }
 }
 
-// Between a frame and its twin in memory of libav, which knows Y416 only with its words in another order.
+// Copies between a frame and its twin in memory of libav, which knows Y416 only with its words in another order.
 void CopyOrReorder(const LibavFrame& from, const LibavFrame& to) {
   if (from.isY416) return ReorderWords(from, to, Y416ToAyuv);
   if (to.isY416) return ReorderWords(from, to, AyuvToY416);
@@ -86,7 +86,7 @@ bool CanBeWrittenInPlace(const LibavFrame& view) {
   return !view.isY416 && (view.isPadded || view.width % blockPixels == 0);
 }
 
-// A frame like `model` in memory of libav, which `frame` keeps from call to call.
+// Returns a frame like `model` in memory of libav, which `frame` keeps from call to call.
 LibavFrame PaddedTwin(const LibavFrame& model, FramePointer& frame) {
   if (!frame || frame->format != model.format || frame->width != int(model.width) || frame->height != int(model.height))
     frame = AllocateFrame(model.format, model.width, model.height);

@@ -1,4 +1,4 @@
-// Raw frames in the terms of libav: planes, strides and conversion between layouts.
+// This header describes raw frames in the terms of libav, and converts between their layouts.
 #pragma once
 
 #include "companions/engine/frame_view.h"
@@ -11,8 +11,8 @@ struct SwsContext;
 
 namespace orva {
 
-// A frame with its top row first and its planes in the order Y, U, V, whatever the memory order is: packed RGB frames
-// are stored bottom-up, YV12 and YV24 have V before U.
+// A LibavFrame has its top row first and its planes in the order Y, U, V, whatever the memory order is: packed RGB
+// frames are stored bottom-up, YV12 and YV24 have V before U.
 struct LibavFrame {
   AVPixelFormat format = AV_PIX_FMT_NONE;
   uint32_t width = 0, height = 0;
@@ -26,11 +26,11 @@ struct LibavFrame {
 
 AVPixelFormat PixelFormatOf(uint32_t colorSpace); // NONE for one that isn't raw
 bool IsRgb(AVPixelFormat format);
-// False for a color space that isn't raw and a size that no frame of it has.
+// Returns false for a color space that isn't raw and a size that no frame of it has.
 bool IsFrameFormat(uint32_t colorSpace, uint32_t width, uint32_t height);
-// stride: bytes from row to row of the first plane, 0 for a tightly packed frame. A negative stride reverses the order
-// of rows that the color space has: packed RGB then is stored top-down, everything else bottom row first. `frame` is
-// the start of the memory in any case. Format NONE when there is no such frame.
+// `stride` is the bytes from row to row of the first plane, 0 for a tightly packed frame. A negative one reverses the
+// order of rows that the color space has: packed RGB then is stored top-down, everything else bottom row first. `frame`
+// is the start of the memory in any case. The result has the format NONE when there is no such frame.
 LibavFrame DescribeFrame(uint32_t colorSpace, uint32_t width, uint32_t height, const uint8_t* frame,
                          int32_t stride = 0);
 
@@ -43,21 +43,22 @@ constexpr uint32_t FormatColorSpace(uint32_t code, uint32_t bitsPerPixel) {
   return bitsPerPixel == 32 ? color::Bgra32 : color::Bgr24;
 }
 
-// A part of a frame. The corner moves to an even place where the chroma planes are halved.
+// Returns a part of a frame. Its corner moves to an even place where the chroma planes are halved.
 LibavFrame CropFrame(const LibavFrame& view, uint32_t x, uint32_t y, uint32_t width, uint32_t height);
 
-// Format NONE when the color space isn't raw or the frame is empty.
+// The result has the format NONE when the color space isn't raw or the frame is empty.
 LibavFrame DescribePlanes(const FrameView& view);
 
-// A frame of libav: a decoder's frame, or one made by AllocateFrame.
+// The frame is a decoder's, or one made by AllocateFrame.
 LibavFrame DescribeFrame(const AVFrame& frame);
 FramePointer AllocateFrame(AVPixelFormat format, uint32_t width, uint32_t height);
 
-// The same pixels with the last row first.
+// Returns the same pixels with the last row first.
 LibavFrame UpsideDown(const LibavFrame& view);
 
-// Converts and scales, between RGB and YCbCr by BT.601 like the imaging primitives. Touches no byte beside
-// the two frames. Keeps its tables for the next frame of the same sizes; one thread at a time.
+// A FrameScaler converts and scales, between RGB and YCbCr by BT.601 like the imaging primitives. It touches no byte
+// beside the two frames. It keeps its tables for the next frame of the same sizes, so only one thread at a time may use
+// it.
 class FrameScaler {
  public:
   FrameScaler() = default;

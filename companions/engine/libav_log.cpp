@@ -13,7 +13,7 @@ namespace {
 
 char ownMark; // only its address counts
 
-// Null for any other source.
+// Returns null for any other source.
 const AVCodecContext* AsOwnCodec(const void* source, const AVClass* kind) {
   const auto* codec = kind == avcodec_get_class() ? static_cast<const AVCodecContext*>(source) : nullptr;
   return codec && codec->opaque == &ownMark ? codec : nullptr;
@@ -24,7 +24,7 @@ void OnLibavMessage(void* source, int level, const char* format, va_list argumen
   const AVCodecContext* codec = AsOwnCodec(source, kind);
   if (!codec && !OwnLibavWork::IsUnderWay() && !platform::IsNamedThread())
     return av_log_default_callback(source, level, format, arguments);
-  // Errors only: libav's warnings come with every frame of a stream that it merely dislikes.
+  // Only errors are logged: libav's warnings come with every frame of a stream that it merely dislikes.
   constexpr int LevelBits = 0xFF; // above them stands a color
   if ((level & LevelBits) > AV_LOG_ERROR + (codec ? codec->log_level_offset : 0)) return;
   char message[1024];
@@ -34,7 +34,7 @@ void OnLibavMessage(void* source, int level, const char* format, va_list argumen
   CompanionLog("[LIBAV: %s] %s", kind && kind->item_name ? kind->item_name(source) : "", RedactUrls(message).c_str());
 }
 
-// Permanently: the library is never taken out of the process.
+// The route is permanent, since the library is never taken out of the process.
 struct Route {
   Route() {
     const bool mayHaveReceiver = platform::WasLoadedBefore(reinterpret_cast<const void*>(av_log_set_callback),
@@ -47,7 +47,8 @@ struct Route {
 
 void MarkAsOwn(AVCodecContext& codec) {
   codec.opaque = &ownMark;
-  // One level quieter for the host's log callback, which has no use for our encoders' start and end banners.
+  // The codec is one level quieter for the host's log callback, which has no use for our encoders' start and end
+  // banners.
   codec.log_level_offset = AV_LOG_VERBOSE - AV_LOG_INFO;
 }
 

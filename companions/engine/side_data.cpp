@@ -66,7 +66,7 @@ void AppendUnit(uint32_t codec, Bytes sideData, std::vector<uint8_t>& out) {
   Append(out, StartCode);
 }
 
-// The escaped side data of a unit that is ours.
+// Returns the escaped side data of a unit that is ours.
 Bytes FindPayload(uint32_t codec, Bytes unit) {
   if (!StartsWith(unit, UnitHeader(codec))) return {};
   size_t at = UnitHeader(codec).size();
@@ -114,7 +114,7 @@ Bytes ExtractObu(Bytes packet, std::vector<uint8_t>& sideData) {
 
 bool HasStartCodes(uint32_t codec) { return codec == color::H264 || codec == color::H265 || codec == color::Mpg2; }
 
-// Where the coded frame begins, behind all headers; null if the packet has none.
+// Returns where the coded frame begins, behind all headers, or null if the packet has none.
 const uint8_t* FindFrameData(uint32_t codec, Bytes packet) {
   const bool isAv1 = codec == color::Av01;
   while (isAv1 || HasStartCodes(codec)) {

@@ -7,11 +7,12 @@
 
 namespace orva {
 
-// Writes the packet with the side data in it to `out`. False: the codec has no place for it, or the packet no frame.
+// Writes the packet with the side data in it to `out`. Returns false when the codec has no place for it, or the packet
+// no frame.
 bool InsertSideData(uint32_t codec, Bytes packet, Bytes sideData, std::vector<uint8_t>& out);
 
 // Writes the packet's side data to `sideData` and returns the bytes of the packet that carried it; what remains without
-// them is the packet as it was before. Empty: there is none.
+// them is the packet as it was before. The result is empty when there is none.
 Bytes ExtractSideData(uint32_t codec, Bytes packet, std::vector<uint8_t>& sideData);
 
 } // namespace orva

@@ -100,7 +100,8 @@ Status AudioInput::Take(uint32_t track, PcmBytes pcm, double time) {
   return Accepted();
 }
 
-// Outside the gate, and never in a callback: the worker may be waiting at the gate, or be this very thread.
+// A feeder waits outside the gate, and never in a callback: the worker may be waiting at the gate, or be this very
+// thread.
 void AudioInput::HoldBackFeeder() {
   if (!CallbackScope::IsInsideAny()) queue.WaitWhileBacklog();
 }

@@ -1,6 +1,6 @@
-// AudioInput: converts and mixes the audio that the host feeds, and passes it to the tracks and the preview: on the
-// feeding thread, on a worker, or block by block on timer ticks. No accepted audio is lost unless a timer sets the
-// pace or the feeder may not wait.
+// AudioInput converts and mixes the audio that the host feeds, and passes it to the tracks and the preview: on the
+// feeding thread, on a worker, or block by block on timer ticks. No accepted audio is lost unless a timer sets the pace
+// or the feeder may not wait.
 #pragma once
 
 #include "core/audio/audio_mixer.h"
@@ -16,7 +16,7 @@
 
 namespace orva {
 
-// What a feeder does when the encoder is seconds behind. A capture thread must never wait.
+// A feeder does this when the encoder is seconds behind. A capture thread must never wait.
 enum class OnBacklog { Wait, Drop };
 
 class AudioInput {
@@ -31,7 +31,7 @@ class AudioInput {
   // The audio that has waited for the first frame may go on.
   void Wake() { worker.Wake(); }
 
-  // For the feeding threads. A format of null is the feed's own. Accepted input returns the sink's status.
+  // These are for the feeding threads. A format of null is the feed's own. Accepted input returns the sink's status.
   Status FeedPcm(PcmBytes pcm, const PcmFormat* pcmFormat, double time, OnBacklog onBacklog);
   Status FeedMixingInput(uint32_t track, uint32_t input, PcmBytes pcm, const PcmFormat* pcmFormat);
   Status Mix(uint32_t track, bool keepInSync, double time);

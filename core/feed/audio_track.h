@@ -1,4 +1,4 @@
-// AudioTrack: encodes the PCM of one track of a feed, and passes the packets to the observer and the sink. One thread
+// An AudioTrack encodes the PCM of one track of a feed, and passes the packets to the observer and the sink. One thread
 // at a time calls it, apart from Write.
 #pragma once
 

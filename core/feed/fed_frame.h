@@ -1,4 +1,4 @@
-// A raw frame as the host passes it in, and the validation of its geometry against its buffer.
+// A FedFrame is a raw frame as the host passes it in. These functions check its geometry against its buffer.
 #pragma once
 
 #include "core/frame_planes.h"
@@ -18,7 +18,7 @@ struct FedFrame {
   ScaleMode scaleMode = ScaleMode::Stretch;
 };
 
-// The validated region of a fed frame. All of it is inside the host's buffer.
+// A CheckedFrame is the part of a fed frame that is used. All of it is inside the host's buffer.
 struct CheckedFrame {
   FrameView planes;    // cropped, rows in the order of memory
   bool isWhole = true; // nothing is cut away: planes and stride describe a frame that the engine can read
@@ -28,12 +28,13 @@ struct CheckedFrame {
   bool IsPlain() const { return isWhole && !isUpsideDown && !isToBeMirrored; }
 };
 
-// False for an unknown color space or scale mode, a length too short for the size, a crop that leaves the frame.
+// Returns false for an unknown color space or scale mode, a length too short for the size, and a crop that leaves the
+// frame.
 bool CheckFedFrame(const FedFrame& fed, CheckedFrame* source);
-// One eye of a frame that holds both. Its crop is within the eye; a width or height of 0 is the eye's own.
+// Checks one eye of a frame that holds both. Its crop is within the eye; a width or height of 0 is the eye's own.
 bool CheckFedEye(const FedFrame& fed, StereoLayout layout, Eye eye, CheckedFrame* source);
 
-// Where one eye is in a frame that holds both, in the first three layouts.
+// Returns the part of a frame that holds one of its two eyes, in the first three layouts.
 FrameView EyeOf(const FrameView& pair, StereoLayout layout, Eye eye);
 
 } // namespace orva

@@ -1,4 +1,4 @@
-// Feed: the path from fed buffers to packets, for one run of a recorder or a broadcast session.
+// A Feed is the path from fed buffers to packets, for one run of a recorder or a broadcast session.
 //
 //   VideoInput --> VideoTrack --> FeedObserver --> PacketSink     Inputs check, convert and stamp (Stamper), then leave
 //        `-------> VideoPreview --> PreviewOutput                 the rest to a worker or a timer, or do it themselves.
@@ -21,10 +21,11 @@ class Feed {
   Status Open(const char* caller);
   // Starts the workers and timers, unless the feed has been stopped already.
   bool StartThreads();
-  // Once, and on none of the feed's own threads. Everything that was accepted reaches the sink before it returns.
+  // Call this once, and on none of the feed's own threads. Everything that was accepted reaches the sink before it
+  // returns.
   void Stop();
 
-  // In dependency order: each uses those above it.
+  // The members are in dependency order: each uses those above it.
   const FeedSettings settings;
   PreviewOutput preview;
   VideoTrack videoTrack;

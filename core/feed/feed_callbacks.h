@@ -1,5 +1,5 @@
-// FeedCallbacks: the FeedObserver that is the host. `Prefix` is what every callback begins with. No lock that an export
-// needs is held during a call, apart from the gate of the input whose feeder makes it.
+// FeedCallbacks is the FeedObserver that calls the host. `Prefix` is what every callback begins with. No lock that an
+// export needs is held during a call, apart from the gate of the input whose feeder makes it.
 #pragma once
 
 #include "core/api/host_callback.h"
@@ -41,7 +41,7 @@ class FeedCallbacks : public HostCaller<Prefix...>, public FeedObserver {
   }
   bool IsObservingOnThisThread() const override { return this->IsCallingOnThisThread(); }
 
-  // The end-of-stream calls, with time 0 and a null buffer.
+  // The host is told of the end of a stream by a call with time 0 and a null buffer.
   void AnnounceEndOfPackets() {
     OnVideoPacket(0, {});
     Offer(audio, 0, {});
@@ -61,7 +61,7 @@ class FeedCallbacks : public HostCaller<Prefix...>, public FeedObserver {
   static uint8_t* ForHost(Bytes bytes) { return const_cast<uint8_t*>(bytes.data()); }
   const BufferCallback& FrameCallback(Tap tap) const { return tap == Tap::Decoded ? videoDecoder : videoDisplay; }
 
-  // To the callback of all tracks, then to that of the first track; the last one that is called decides.
+  // The callback of all tracks comes first, then that of the first track; the last one that is called decides.
   bool OfferAudio(const TrackCallback& ofAll, const BufferCallback& ofFirst, uint32_t track, double time,
                   Bytes bytes) const {
     const bool vetoes = Call(ofAll, track, time, ForHost(bytes), uint32_t(bytes.size()));

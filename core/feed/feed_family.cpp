@@ -5,7 +5,7 @@
 namespace orva::feed {
 namespace {
 
-// Those of the values that are present.
+// Logs those of the values that are present.
 void LogAudio(const char* name, const Target& target, std::initializer_list<std::optional<uint32_t>> values) {
   std::string list;
   for (const auto& value : values)

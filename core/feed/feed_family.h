@@ -1,5 +1,5 @@
-// The exports that all feed owners have in common: input and properties. A property helper takes the export's name for
-// the log, the locator, and then the export's own arguments in their order.
+// All feed owners have these exports in common: input and properties. A property helper takes the export's name for the
+// log, the locator, and then the export's own arguments in their order.
 #pragma once
 
 #include "core/api/export.h"

@@ -1,4 +1,4 @@
-// FeedGate: a mutex for an input that detects deadlock and can be closed for good.
+// A FeedGate is a mutex for an input. It detects deadlock and can be closed for good.
 #pragma once
 
 #include "core/api/failure.h"

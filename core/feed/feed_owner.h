@@ -1,4 +1,4 @@
-// FeedOwner: what buffer recorders and broadcast sessions have in common, and keep from run to run: properties,
+// A FeedOwner has what buffer recorders and broadcast sessions have in common, and keep from run to run: properties,
 // overlays, snapshot requests, and the entry points for input. A subclass adds start and stop: it builds a Feed from
 // Settings() and Parts(), and publishes it with SetFeed.
 //

@@ -1,5 +1,5 @@
-// What a feed works with. A new kind of owner supplies these and nothing else: where the packets go (PacketSink), how
-// input is stamped (Stamper), and who watches (FeedObserver). All of them are thread-safe and outlive the feed.
+// A feed works with these parts. A new kind of owner supplies them and nothing else: where the packets go (PacketSink),
+// how input is stamped (Stamper), and who watches (FeedObserver). All of them are thread-safe and outlive the feed.
 #pragma once
 
 #include "core/overlay/alpha_blender.h"
@@ -14,24 +14,25 @@ class Stamper {
  public:
   virtual ~Stamper() = default;
 
-  // Empty during a pause: the input is dropped. `canBegin`: a raw frame or a key frame.
+  // The result is empty during a pause: the input is dropped. `canBegin` is true for a raw frame and for a key frame.
   virtual std::optional<Stamp> StampVideo(double hostTime, bool canBegin) = 0;
-  // `duration` is in ticks; 0: as long as the last block.
+  // `duration` is in ticks, and 0 for as long as the last block.
   virtual std::optional<Stamp> StampAudio(uint32_t track, double hostTime, int64_t duration) = 0;
   virtual std::optional<Stamp> StampAudioPacket(uint32_t track, double hostTime, size_t /*length*/) {
     return StampAudio(track, hostTime, 0);
   }
-  // The time that callbacks and overlays would see, without counting anything as fed. Empty during a pause.
+  // Returns the time that callbacks and overlays would see, and counts nothing as fed. It is empty during a pause.
   virtual std::optional<double> ReportedTime(double hostTime) const = 0;
   virtual bool IsPaused() const = 0;
   virtual bool HasBegun() const = 0; // something has been stamped for the output
 };
 
-// Called on whichever thread carries the data. A result of true is a veto: the packet is not written, the frame is not
-// displayed, the tick is skipped.
+// The observer is called on whichever thread carries the data. A result of true is a veto: the packet is not written,
+// the frame is not displayed, the tick is skipped.
 class FeedObserver {
  public:
-  // Points in the preview path: before the overlays of the last stage, and right before the window or speaker.
+  // These are points in the preview path: before the overlays of the last stage, and right before the window or
+  // speaker.
   enum class Tap { Decoded, Displayed };
 
   virtual ~FeedObserver() = default;

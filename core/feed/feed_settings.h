@@ -1,4 +1,4 @@
-// What a feed is made from: the properties of its owner at the moment of the start.
+// A feed is made from these settings: the properties of its owner at the moment of the start.
 #pragma once
 
 #include "core/encoder_settings.h"

@@ -1,4 +1,4 @@
-// FeedTimer: a media timer that paces the video or the audio of a feed, and stamps its ticks.
+// A FeedTimer is a media timer that paces the video or the audio of a feed, and stamps its ticks.
 #pragma once
 
 #include "core/feed/feed_parts.h"
@@ -14,14 +14,14 @@ class FeedTimer {
 
   explicit FeedTimer(const Stamper& stamper) : stamper(stamper) {}
 
-  // One tick every numerator / denominator seconds.
+  // A tick comes every numerator / denominator seconds.
   bool Start(uint32_t numerator, uint32_t denominator, Tick tick);
   void Stop(); // waits for a tick in flight
   int64_t Period() const { return int64_t(period); }
 
-  // From any thread, with every input that is there for the ticks. The ticks go on from the time of the first.
+  // Any thread calls this, with every input that is there for the ticks. The ticks go on from the time of the first.
   void NoteInput(const Stamp& stamp);
-  // Once in a tick. The ticks of a pause get no time and leave no gap; the host is told times from 0.
+  // Call this once in a tick. The ticks of a pause get no time and leave no gap; the host is told times from 0.
   std::optional<Stamp> StampTick();
 
  private:

@@ -10,7 +10,7 @@ namespace {
 // As planes, YV12 and I420 are one and the same.
 uint32_t PlaneKind(const FrameView& view) { return view.colorSpace == color::I420 ? color::Yv12 : view.colorSpace; }
 
-// The changes between the usual camera layouts, at one size. False: the engine's converter has to do it.
+// Converts between the usual camera layouts, at one size. If this returns false, the engine's converter has to do it.
 bool Repack(const FrameView& from, const FrameView& to) {
   const auto is = [&](uint32_t source, uint32_t target) {
     return PlaneKind(from) == source && PlaneKind(to) == target;
@@ -30,7 +30,7 @@ bool Repack(const FrameView& from, const FrameView& to) {
   return PrimYCrCb420ToYCbCr422_8uP3C2(crFirst, inStrides, out[0], outStrides[0], width, height) == PrimOk;
 }
 
-// Within one layout of 8-bit samples. False: the engine's converter has to do it.
+// Resizes within one layout of 8-bit samples. If this returns false, the engine's converter has to do it.
 bool Resize(const FrameView& from, const FrameView& to) {
   const uint32_t kind = PlaneKind(from);
   const bool isPacked = kind == color::Yuy2;
@@ -48,7 +48,7 @@ bool Resize(const FrameView& from, const FrameView& to) {
   return true;
 }
 
-// The largest area in the middle of `outer` that has the shape of `shape`.
+// Returns the largest area in the middle of `outer` that has the shape of `shape`.
 Rect CenteredArea(const FrameView& outer, const FrameView& shape) {
   const auto margin = [](uint32_t whole, double kept) {
     const uint32_t leavingTwo = whole > 2 ? (whole - 2) / 2 : 0;

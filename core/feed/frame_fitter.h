@@ -1,5 +1,5 @@
-// FrameFitter: brings a frame to another color space and size, in one pass wherever that is possible. It keeps the
-// tables of its scaler from frame to frame; one thread at a time.
+// A FrameFitter brings a frame to another color space and size, in one pass wherever that is possible. It keeps the
+// tables of its scaler from frame to frame, so only one thread at a time may use it.
 #pragma once
 
 #include "companions/engine/api/images.h"
@@ -9,10 +9,10 @@ namespace orva {
 
 class FrameFitter {
  public:
-  // Writes all of `target`: scaled by the source's mode, upright, mirrored when that is asked for.
+  // Writes all of `target`. The frame is scaled by the source's mode, upright, and mirrored when that is asked for.
   bool Fit(const CheckedFrame& source, const FrameView& target);
   bool Stretch(const FrameView& from, const FrameView& to);
-  // Two eyes in one frame, as a preview shows them.
+  // Puts two eyes into one frame, as a preview shows them.
   bool JoinEyes(const FrameView& left, const FrameView& right, StereoLayout layout, const FrameView& target);
 
  private:

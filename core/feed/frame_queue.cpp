@@ -4,7 +4,7 @@
 
 namespace orva {
 
-// Two extra slots: one for the feeder, one for the encoder.
+// There are two extra slots: one for the feeder, one for the encoder.
 FrameQueue::FrameQueue(size_t depth) : depth(depth), slots(depth + 2) { kept.reserve(depth + 1); }
 
 void FrameQueue::Reserve(uint32_t colorSpace, uint32_t width, uint32_t height, size_t eyes) {

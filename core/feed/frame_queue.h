@@ -1,6 +1,6 @@
-// FrameQueue: a feeder's latest frames, kept for an encoder on another thread. Neither side waits for the other and
+// A FrameQueue keeps a feeder's latest frames for an encoder on another thread. Neither side waits for the other and
 // nothing is copied: the feeder writes into a slot that the encoder cannot see, and the encoder owns its slot until it
-// asks for the next. One feeder and one encoder at a time.
+// asks for the next. It serves one feeder and one encoder at a time.
 #pragma once
 
 #include "core/feed/fed_frame.h"
@@ -14,7 +14,7 @@
 
 namespace orva {
 
-// A frame, or the two of a stereo pair, ready for the encoder.
+// A StampedFrame is a frame, or the two of a stereo pair, ready for the encoder.
 struct StampedFrame {
   PackedFrame left, right; // right.data is null without stereo
   Stamp stamp;
@@ -42,7 +42,7 @@ class FrameQueue {
 
   // Removes the oldest frame.
   std::optional<StampedFrame> Take();
-  // The newest frame that is not later than `time`, else the oldest. It stays in the queue.
+  // Returns the newest frame that is not later than `time`, else the oldest. It stays in the queue.
   std::optional<StampedFrame> Look(uint64_t time);
 
  private:

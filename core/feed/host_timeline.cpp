@@ -120,9 +120,8 @@ int64_t HostTimeline::OnLine(const Reading& reading) {
 }
 
 // All input so far was on one of the two clocks, and this is the first reading of the other. Three cases:
-// - The host counts from 0: its first frame, at 0.0, was taken for "now", and here comes 0.04. Within SoonAfterZero of
-// 0,
-//   and before a second frame has been stamped by the media clock, the host's 0 is the start of the timeline.
+// - The host counts from 0: its first frame, at 0.0, was taken for "now", and here comes 0.04. Within SoonAfterZero
+//   of 0, and before a second frame has been stamped by the media clock, the host's 0 is the start of the timeline.
 // - The host's times are readings of the media clock, such as a capture device's: video at 8123.40, audio "now" at
 //   8123.45. Readings less than SameClock apart keep their distance.
 // - The clocks are unrelated: video at 120.0, audio "now" at 8123.45. The new one joins at the latest leading input.

@@ -1,4 +1,4 @@
-// HostTimeline: the Stamper for input that a host feeds.
+// HostTimeline is the Stamper for input that a host feeds.
 //
 // The host stamps its input by a clock of its own, or passes 0 for the media clock, and may mix the two. Either way the
 // input lands on one timeline, which begins at the media clock's reading for the first input and has the pauses cut
@@ -48,8 +48,8 @@ class HostTimeline : public Stamper {
 
   const bool videoLeads;
   const int64_t framePeriod;
-  // How far the first input after a pause may be from the end of the last one before the gap is closed by force. Empty:
-  // a timer sets the pace, and pauses are cut by the clock alone.
+  // The first input after a pause may be this far from the end of the last one before the gap is closed by force. The
+  // value is empty where a timer sets the pace, and pauses are cut by the clock alone.
   std::optional<int64_t> seamTolerance;
 
   mutable std::mutex lock; // guards what follows

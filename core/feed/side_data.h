@@ -1,5 +1,5 @@
-// PendingSideData: the side data of the frames that are inside an encoder. With B-frames the packets come out later and
-// in another order, and each must get the side data of its own frame. One thread at a time.
+// PendingSideData keeps the side data of the frames that are inside an encoder. With B-frames the packets come out
+// later and in another order, and each must get the side data of its own frame. Only one thread at a time may use it.
 #pragma once
 
 #include "core/packet_sink.h"
@@ -14,7 +14,7 @@ class PendingSideData {
  public:
   PendingSideData() { entries.reserve(MostFrames); }
 
-  // For every frame, also one without side data.
+  // Call this for every frame, also for one without side data.
   void Put(uint64_t time, Bytes sideData) {
     if (pending == MostFrames) Retire(entries.begin()); // its frame never came out
     if (pending == entries.size()) entries.emplace_back();
@@ -23,7 +23,8 @@ class PendingSideData {
     entry.bytes.assign(sideData.begin(), sideData.end());
   }
 
-  // Valid until the next Put. The nearest time counts, because an encoder may round or separate equal times.
+  // The result is valid until the next Put. The nearest time counts, because an encoder may round or separate equal
+  // times.
   Bytes Take(uint64_t time) {
     if (!pending) return {};
     const auto distance = [time](const Entry& entry) { return std::abs(int64_t(entry.time - time)); };

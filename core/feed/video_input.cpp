@@ -91,7 +91,7 @@ bool VideoInput::NeedsNoWork(const CheckedFrame& source) const {
   return isPacked || !flags.Previews();
 }
 
-// Straight from the host's buffer.
+// Nothing is copied: the encoder and the preview read the host's buffer.
 void VideoInput::DeliverInPlace(FrameView planes, const Stamp& stamp, const FrameOptions& options) {
   planes.isFromRgb = options.isFromRgb;
   const PackedFrame frame = {planes.colorSpace, planes.width, planes.height, planes.planes[0]};

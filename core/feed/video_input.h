@@ -1,4 +1,4 @@
-// VideoInput: converts fed frames to the feed's format and passes them to the track and the preview in one of three
+// VideoInput converts fed frames to the feed's format and passes them to the track and the preview in one of three
 // ways: on the feeding thread, on a worker that takes the newest frame, or on timer ticks that choose among the last
 // four.
 #pragma once
@@ -32,7 +32,7 @@ class VideoInput {
   // Waits until every frame that was taken has gone on.
   void Stop();
 
-  // For the feeding threads. Accepted input returns the sink's status.
+  // These are for the feeding threads. Accepted input returns the sink's status.
   Status FeedRaw(Eye eye, const CheckedFrame& source, const FrameOptions& options);
   Status CommitPair(const StereoCommit& commit);
   Status FeedCompressed(Bytes packet, bool isKeyFrame, PacketInfo info);

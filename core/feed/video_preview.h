@@ -1,4 +1,4 @@
-// VideoPreview: the preview path of a feed's frames: decoder callback, snapshots, last-stage overlays, display
+// VideoPreview is the preview path of a feed's frames: decoder callback, snapshots, last-stage overlays, display
 // callback, window. It never writes into a frame that may be encoded again.
 #pragma once
 
@@ -9,10 +9,10 @@
 
 namespace orva {
 
-// The color space in which a feed keeps its frames: overlays, snapshots and displays take no other RGB order.
+// A feed keeps its frames in this color space, since overlays, snapshots and displays take no other RGB order.
 uint32_t WorkColorSpace(uint32_t feedColorSpace);
 
-// The stages of overlays that go to the output.
+// Only some stages of overlays go to the output; the others are for the preview.
 bool HasOutputOverlays(const CAVAlphaBlender& overlay);
 void BlendOutputOverlays(CAVAlphaBlender& overlay, const PackedFrame& frame, double time);
 

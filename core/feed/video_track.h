@@ -1,5 +1,5 @@
-// VideoTrack: encodes the frames of a feed, and passes the packets to the observer and the sink. Raw frames come
-// from one thread at a time, and packets from one; ChangeRate and IsUnderWay are for any thread.
+// A VideoTrack encodes the frames of a feed, and passes the packets to the observer and the sink. Raw frames come from
+// one thread at a time, and packets from one; ChangeRate and IsUnderWay are for any thread.
 #pragma once
 
 #include "core/encoder.h"
@@ -24,7 +24,7 @@ class VideoTrack {
   void Write(const Packet& packet, const PacketInfo& info);
   Status ChangeRate(const EncoderSettings& settings);
 
-  // The first frame has reached the output, or has failed: the audio need not wait for it any longer.
+  // This is true once the first frame has reached the output, or has failed: the audio need not wait for it any longer.
   bool IsUnderWay() const { return isUnderWay; }
 
  private:

@@ -1,4 +1,4 @@
-// Worker: a thread that runs one function whenever it is woken. A wake-up during a run causes one more run.
+// A Worker is a thread that runs one function whenever it is woken. A wake-up during a run causes one more run.
 #pragma once
 
 #include <condition_variable>
@@ -14,7 +14,7 @@ class Worker {
 
   void Start(const char* threadName, std::function<void()> work);
   void Wake();
-  // Waits until the work that was asked for is done. Not from the worker's own thread.
+  // Waits until the work that was asked for is done. The worker's own thread must not call it.
   void Stop();
 
  private:

@@ -51,8 +51,8 @@ bool FileSink::Open(const FileTarget& target, const FileStreams& streams, MediaC
     const char* const streamName = media ? StreamOnlyName(*name) : nullptr;
     request.name = streams.flags & ORVA_RECORD_FILE ? *name : streamName ? streamName : "";
     if (request.name.empty()) continue;
-    const std::shared_ptr<CAVFileWriter> own(std::shared_ptr<void>(), &ownWriters[outputs.size()]);
-    CAVFileWriter& writer = *outputs.emplace_back(Output{lentWriter ? std::move(lentWriter) : own}).writer;
+    const std::shared_ptr<CAVFileWriter> own(std::shared_ptr<void>(), &ownWriters[files.size()]);
+    CAVFileWriter& writer = *files.emplace_back(OpenFile{lentWriter ? std::move(lentWriter) : own}).writer;
     DescribeStreams(writer, 0, streams.format, streams.audioTracks);
     writer.SetEncryptionKey(target.key);
     if (streamName) {
@@ -60,7 +60,7 @@ bool FileSink::Open(const FileTarget& target, const FileStreams& streams, MediaC
       mediaRoute = MediaRoute::OwnFile;
     }
     if (!writer.Create(request)) {
-      for (const Output& output : outputs) DiscardFile(output.writer->Renderer());
+      for (const OpenFile& file : files) DiscardFile(file.writer->Renderer());
       return false;
     }
     request.physicalObject = nullptr; // the growing file is the first one
@@ -68,14 +68,14 @@ bool FileSink::Open(const FileTarget& target, const FileStreams& streams, MediaC
   const auto lost = [failure = callbacks.failure](const char* fileName) {
     if (failure) failure(fileName, ORVA_RECORD_FAIL_WRITE);
   };
-  for (const Output& output : outputs) output.writer->SetDoneCallback(callbacks.done, lost);
+  for (const OpenFile& file : files) file.writer->SetDoneCallback(callbacks.done, lost);
   return true;
 }
 
 // The group creates its file after all members have joined.
 void FileSink::JoinGroup(const FileTarget& target, const FileStreams& streams, MediaCallback media) {
   const GroupSlot& group = target.group;
-  outputs.push_back({.writer = group.writer, .slot = group.slot, .isGroupFile = true});
+  files.push_back({.writer = group.writer, .slot = group.slot, .isGroupFile = true});
   DescribeStreams(*group.writer, group.slot, streams.format, 1);
   if (!media || *group.media || !StreamOnlyName(target.file.name)) return;
   *group.media = std::move(media);
@@ -83,13 +83,13 @@ void FileSink::JoinGroup(const FileTarget& target, const FileStreams& streams, M
 }
 
 FileSink::Closes FileSink::Close() {
-  std::vector<Output> closed; // released after the lock: the last reference to a writer waits for its files
+  std::vector<OpenFile> closed; // released after the lock: the last reference to a writer waits for its files
   const std::lock_guard guard(lock);
-  closed.swap(outputs);
+  closed.swap(files);
   Closes closes;
-  for (const Output& output : closed) {
-    if (output.isGroupFile) continue;
-    if (auto close = output.writer->Close(true)) closes.push_back(std::move(close));
+  for (const OpenFile& file : closed) {
+    if (file.isGroupFile) continue;
+    if (auto close = file.writer->Close(true)) closes.push_back(std::move(close));
   }
   return closes;
 }
@@ -100,37 +100,37 @@ void FileSink::WaitForLastBytes(const Closes& closes) {
 }
 
 void FileSink::LeaveGroup() {
-  std::vector<Output> left;
+  std::vector<OpenFile> left;
   const std::lock_guard guard(lock);
-  if (!outputs.empty() && outputs[0].isGroupFile) left.swap(outputs);
+  if (!files.empty() && files[0].isGroupFile) left.swap(files);
 }
 
 // ---- Writing
 
 template <class Use>
-void FileSink::ForEachOutput(Use use) const {
+void FileSink::ForEachFile(Use use) const {
   const std::lock_guard guard(lock);
-  for (const Output& output : outputs) use(output);
+  for (const OpenFile& file : files) use(file);
 }
 
 template <class Write>
 void FileSink::WriteToAll(Write write) {
   std::vector<std::string> refused;
   std::unique_lock guard(lock);
-  for (const Output& output : outputs)
-    if (!write(output)) refused.push_back(output.writer->FileName());
+  for (const OpenFile& file : files)
+    if (!write(file)) refused.push_back(file.writer->FileName());
   guard.unlock();
   if (!callbacks.failure) return;
   for (const std::string& name : refused) callbacks.failure(name.c_str(), ORVA_RECORD_FAIL_WRITE);
 }
 
 void FileSink::WriteVideo(const Packet& packet, const PacketInfo&) {
-  WriteToAll([&](const Output& output) { return output.writer->SetVideoStreamBuffer(output.slot, packet); });
+  WriteToAll([&](const OpenFile& file) { return file.writer->SetVideoStreamBuffer(file.slot, packet); });
 }
 
 void FileSink::WriteAudio(uint32_t track, const Packet& packet, const PacketInfo&) {
-  WriteToAll([&](const Output& output) {
-    return !output.HasTrack(track) || output.writer->SetAudioStreamBuffer(output.slot + track, packet);
+  WriteToAll([&](const OpenFile& file) {
+    return !file.HasTrack(track) || file.writer->SetAudioStreamBuffer(file.slot + track, packet);
   });
 }
 
@@ -138,7 +138,7 @@ void FileSink::WriteAudio(uint32_t track, const Packet& packet, const PacketInfo
 void FileSink::OnEncoderFailure(Medium medium) {
   if (!callbacks.failure) return;
   std::vector<std::string> names;
-  ForEachOutput([&](const Output& output) { names.push_back(output.writer->FileName()); });
+  ForEachFile([&](const OpenFile& file) { names.push_back(file.writer->FileName()); });
   if (names.empty()) names.emplace_back();
   const uint32_t failure = medium == Medium::Video ? ORVA_RECORD_FAIL_VIDEO_ENCODER : ORVA_RECORD_FAIL_AUDIO_ENCODER;
   for (const std::string& name : names) callbacks.failure(name.c_str(), failure);
@@ -146,10 +146,10 @@ void FileSink::OnEncoderFailure(Medium medium) {
 
 std::optional<AudioBalance> FileSink::ReadAudioBalance(uint32_t track) const {
   std::optional<AudioBalance> balance;
-  ForEachOutput([&](const Output& output) {
+  ForEachFile([&](const OpenFile& file) {
     AudioBalance read;
-    if (!balance && output.HasTrack(track) &&
-        output.writer->GetRecordedDuration(output.slot + track, &read.videoSeconds, &read.dueBytes, &read.writtenBytes))
+    if (!balance && file.HasTrack(track) &&
+        file.writer->GetRecordedDuration(file.slot + track, &read.videoSeconds, &read.dueBytes, &read.writtenBytes))
       balance = read;
   });
   return balance;
@@ -157,30 +157,30 @@ std::optional<AudioBalance> FileSink::ReadAudioBalance(uint32_t track) const {
 
 bool FileSink::WriteMetadata(Bytes data, uint64_t time, uint32_t type) {
   bool isWritten = true;
-  ForEachOutput([&](const Output& output) {
-    isWritten &= output.writer->SetMetadata(data.data(), uint32_t(data.size()), time, type);
+  ForEachFile([&](const OpenFile& file) {
+    isWritten &= file.writer->SetMetadata(data.data(), uint32_t(data.size()), time, type);
   });
   return isWritten;
 }
 
 // A group's file has the header of its first member.
 void FileSink::SetMetadataHeader(const MetadataHeader& header, bool isWide) {
-  ForEachOutput([&](const Output& output) {
-    if (output.slot == 0) output.writer->SetMetadataHeader(header, isWide);
+  ForEachFile([&](const OpenFile& file) {
+    if (file.slot == 0) file.writer->SetMetadataHeader(header, isWide);
   });
 }
 
 void FileSink::SetStartReference(uint64_t time) {
-  ForEachOutput([&](const Output& output) { output.writer->SetStartReference(output.slot, time); });
+  ForEachFile([&](const OpenFile& file) { file.writer->SetStartReference(file.slot, time); });
 }
 
 void FileSink::RequestSegment() {
-  ForEachOutput([](const Output& output) { output.writer->RequestSegment(); });
+  ForEachFile([](const OpenFile& file) { file.writer->RequestSegment(); });
 }
 
 void FileSink::ChangeStreams(const FileStreams& streams) {
-  ForEachOutput([&](const Output& output) {
-    output.writer->ChangeFormats(streams.format, streams.videoFormat, streams.audioFormat, streams.flags);
+  ForEachFile([&](const OpenFile& file) {
+    file.writer->ChangeFormats(streams.format, streams.videoFormat, streams.audioFormat, streams.flags);
   });
 }
 

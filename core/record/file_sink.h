@@ -1,4 +1,4 @@
-// FileSink: the PacketSink that records. It writes the same packets into one file or two, or into one slot of a
+// FileSink is the PacketSink that records. It writes the same packets into one file or two, or into one slot of a
 // synchronized group's file, and can stream the muxed bytes to the host. Packets may be stamped by any clock; a live
 // source passes them through a SourceTimeline first, which cuts out the pauses.
 //
@@ -34,7 +34,7 @@ struct FileTarget {
   bool waitsForGroup = false; // for the owner: nothing is recorded until the group arms it
 };
 
-// FileStreams says what goes into it.
+// FileStreams says what goes into the file.
 struct FileStreams {
   uint32_t flags = 0;  // ORVA_RECORD_... and record_flag; no file is written without ORVA_RECORD_FILE
   StreamFormat format; // zeros for a medium that is left out
@@ -85,7 +85,7 @@ class FileSink : public PacketSink {
   void ChangeStreams(const FileStreams& streams);
 
  private:
-  struct Output {
+  struct OpenFile {
     std::shared_ptr<CAVFileWriter> writer;
     uint32_t slot = 0;
     bool isGroupFile = false;
@@ -95,7 +95,7 @@ class FileSink : public PacketSink {
 
   void JoinGroup(const FileTarget& target, const FileStreams& streams, MediaCallback media);
   template <class Use>
-  void ForEachOutput(Use use) const;
+  void ForEachFile(Use use) const;
   template <class Write>
   void WriteToAll(Write write);
 
@@ -103,8 +103,8 @@ class FileSink : public PacketSink {
   std::array<CAVFileWriter, 2> ownWriters;
   std::atomic<MediaRoute> mediaRoute = MediaRoute::None;
 
-  mutable std::mutex lock; // guards the outputs, and is held while they are used
-  std::vector<Output> outputs;
+  mutable std::mutex lock; // guards the files, and is held while they are used
+  std::vector<OpenFile> files;
 };
 
 } // namespace orva

@@ -10,7 +10,7 @@
 namespace orva {
 namespace {
 
-// How far from the others a stream may begin and still be taken to have their clock.
+// A stream that begins no further than this from the others is taken to have their clock.
 constexpr int64_t Earliest = TicksPerSecond / 2, Latest = 10 * TicksPerSecond;
 
 } // namespace

@@ -29,7 +29,7 @@
 
 namespace orva {
 
-// One index space for all streams of a recording: video, audio, metadata.
+// All streams of a recording share one index space: video, audio, metadata.
 namespace stream_index {
 inline constexpr uint32_t FirstAudio = MaxStreams, Metadata = 2 * MaxStreams, Count = Metadata + 1;
 }

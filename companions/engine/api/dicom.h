@@ -1,4 +1,4 @@
-// The conversion for which the medical companion needs the engine.
+// This is the conversion for which the medical companion needs the engine.
 #pragma once
 
 #include "companions/medical/medical.h"

@@ -1,7 +1,8 @@
-// The video and the audio of a stored file, read in order and as fast as the caller takes them: what editing and
-// transcoding need of the file source. Times count from the start of the file.
+// These classes read the video and the audio of a stored file, in order and as fast as the caller takes them, which is
+// what editing and transcoding need of the file source. Times count from the start of the file.
 //
-// Readers disturb neither each other nor playback, and may outlive their FileTracks. One thread at a time for each.
+// Readers disturb neither each other nor playback, and may outlive their FileTracks. Only one thread at a time may use
+// each.
 #pragma once
 
 #include "companions/engine/api/file_source.h"
@@ -29,18 +30,20 @@ class PacketReader {
   virtual std::optional<StoredPacket> Read() = 0; // in decode order; none at the end
 };
 
-// Decoded video or audio, in the order of presentation. A damaged packet costs its own frame and no more.
+// A DecodingReader gives decoded video or audio, in the order of presentation. A damaged packet costs its own frame and
+// no more.
 class DecodingReader {
  public:
   virtual ~DecodingReader() = default;
   virtual std::optional<int64_t> NextTime() = 0; // of the frame that Take returns; none at the end
-  // Tightly packed YV12 or interleaved PCM, as described; valid until the next Take. Empty on failure.
+  // Returns tightly packed YV12 or interleaved PCM, as described, which is valid until the next Take. The result is
+  // empty on failure.
   virtual Bytes Take() = 0;
 };
 
 class FileTracks {
  public:
-  // None, with a log line, for what the file source refuses.
+  // Returns nothing, with a log line, for what the file source refuses.
   static std::optional<FileTracks> Open(const FileLocation& location);
   static std::optional<FileTracks> OfSource(EngineHandle source); // its first file
 
@@ -53,10 +56,10 @@ class FileTracks {
   std::optional<int64_t> FrameTime(uint64_t number) const; // in the order of presentation; none past the last frame
   std::optional<int64_t> HiddenFrom() const;               // where an edit list ends the video before its packets end
 
-  // Null for a track that the file doesn't have.
+  // Returns null for a track that the file doesn't have.
   std::unique_ptr<PacketReader> ReadVideo() const;
   std::unique_ptr<PacketReader> ReadAudio() const;
-  // Also null, with a log line, without a decoder. `decoderType` is numbered as for encoders.
+  // Returns null also without a decoder, with a log line. `decoderType` is numbered as for encoders.
   std::unique_ptr<DecodingReader> DecodeVideo(uint32_t decoderType) const;
   std::unique_ptr<DecodingReader> DecodeAudio() const;
 

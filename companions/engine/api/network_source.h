@@ -89,8 +89,8 @@ class NetworkReceiver {
   virtual ~NetworkReceiver() = default;
 
   // ---- On the source's reader thread
-  // Before the connect call returns, and again when a stream joins. Output 0 takes the first video stream and an audio
-  // stream of its program, unless LUMSDK_NETWORK_SET_OUTPUT_STREAMS chooses others, now or at any time.
+  // This comes before the connect call returns, and again when a stream joins. Output 0 takes the first video stream
+  // and an audio stream of its program, unless LUMSDK_NETWORK_SET_OUTPUT_STREAMS chooses others, now or at any time.
   virtual void OnMediaInfo(std::span<const MediaInfo> streams) = 0;
   virtual void OnFormatChange(uint32_t stream,
                               const NetworkFormat& format) = 0; // all earlier frames have been delivered

@@ -1,4 +1,4 @@
-// Sample times in seconds since the run began.
+// These clocks tell the times of samples in seconds since the run began.
 #pragma once
 
 #include "companions/engine/capture/capture_output.h"
@@ -22,8 +22,8 @@ class RunClock {
   CaptureClock::time_point start = CaptureClock::now();
 };
 
-// Paces sources that generate their own samples: one per slot of an even time grid. A consumer that was delayed gets
-// the last `kept` slots late, as from a card's buffers; earlier ones are dropped.
+// A SampleGrid paces sources that generate their own samples: one per slot of an even time grid. A consumer that was
+// delayed gets the last `kept` slots late, as from a card's buffers; earlier ones are dropped.
 class SampleGrid {
  public:
   SampleGrid(double samplesPerSecond, uint64_t kept) : rate(samplesPerSecond), kept(kept) {}
@@ -32,7 +32,7 @@ class SampleGrid {
     uint64_t number = 0, lostBefore = 0;
     double time = 0;
   };
-  // Waits for the next slot; false: stopped.
+  // Waits for the next slot. Returns false when the run was stopped.
   bool Wait(StopSignal& stop, Slot* slot) {
     const uint64_t current = uint64_t(std::max(0.0, clock.Now() * rate));
     const uint64_t number = std::max(next, current - std::min(current, kept));
@@ -40,7 +40,7 @@ class SampleGrid {
     next = number + 1;
     return clock.SleepUntil(stop, slot->time);
   }
-  // The next slot at once; the grid goes on from it.
+  // Returns the next slot at once; the grid goes on from it.
   Slot Take() {
     const Slot slot = {next, 0, NextTime()};
     clock.Set(slot.time);
@@ -56,12 +56,12 @@ class SampleGrid {
   uint64_t next = 0;
 };
 
-// For devices with a clock of their own: evenly spaced times that follow the machine's clock. Arrival times jitter, and
-// the device's rate is never quite the one it claims; a small part of each difference is enough to stay together for
-// weeks. Times always rise.
+// This clock gives devices that have a clock of their own evenly spaced times that follow the machine's clock. Arrival
+// times jitter, and the device's rate is never quite the one it claims; a small part of each difference is enough to
+// stay together for weeks. Times always rise.
 class FollowingClock {
  public:
-  // arrival: when the sample's first instant was, by the machine's clock.
+  // `arrival` is when the sample's first instant was, by the machine's clock.
   double Stamp(double arrival, double duration) {
     const double difference = arrival - expected;
     const bool isAfterGap = !isRunning || difference > Gap;

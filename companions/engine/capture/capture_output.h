@@ -1,4 +1,4 @@
-// One output of a capture component: a thread of its own that reads samples and calls the library back.
+// A CaptureOutput is one output of a capture component: a thread of its own reads samples and calls the library back.
 #pragma once
 
 #include "companions/engine/api/capture.h"
@@ -19,7 +19,7 @@ struct CapturedSample {
   uint32_t flags = 0;
 };
 
-// Two buffers in turn: a sample stays intact until the callback of the next one has returned.
+// Two buffers are used in turn: a sample stays intact until the callback of the next one has returned.
 class SampleBuffers {
  public:
   uint8_t* Next(size_t bytes) {
@@ -42,19 +42,19 @@ class StopSignal {
   bool Sleep(CaptureClock::duration duration) { return SleepUntil(CaptureClock::now() + duration); }
 };
 
-// The samples of one run. All calls come from the output's thread.
+// A SampleSource brings the samples of one run. All calls come from the output's thread.
 class SampleSource {
  public:
   virtual ~SampleSource() = default;
-  // Waits for the next sample, but not for long; false: none came.
+  // Waits for the next sample, but not for long. Returns false when none came.
   virtual bool Read(StopSignal& stop, CapturedSample* sample) = 0;
   virtual void Close() {} // the run has ended: releases the device, but keeps its buffers
 };
 
-// Safe from any thread, also from inside the callback.
+// All calls are safe from any thread, also from inside the callback.
 class CaptureOutput {
  public:
-  // A source, and what shows or plays the samples that the callback lets through.
+  // A Feed is a source, and what shows or plays the samples that the callback lets through.
   struct Feed {
     std::shared_ptr<SampleSource> source;
     std::function<void(const CapturedSample&)> consume = nullptr;

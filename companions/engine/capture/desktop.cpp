@@ -1,4 +1,4 @@
-// The screen of the X11 display that DISPLAY names, with the pointer.
+// This captures the screen of the X11 display that DISPLAY names, with the pointer.
 #include "companions/engine/capture/capture_clock.h"
 #include "companions/engine/capture/machine_video.h"
 #include "platform/display_watch.h"

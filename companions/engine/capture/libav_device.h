@@ -1,4 +1,5 @@
-// An input device of libavdevice with its decoder: raw video or audio, whatever the device sends.
+// A LibavDevice is an input device of libavdevice with its decoder. It gives raw video or audio, whatever the device
+// sends.
 #pragma once
 
 #include "companions/engine/libav.h"
@@ -19,7 +20,7 @@ class LibavDevice {
   LibavDevice& operator=(const LibavDevice&) = delete;
   ~LibavDevice() { Close(); }
 
-  // kind: the device class as libavdevice calls it. A refusal is logged.
+  // `kind` is the device class as libavdevice calls it. A refusal is logged.
   bool Open(const char* kind, const std::string& device, const Options& options);
   void Close();
   bool IsOpen() const { return input != nullptr; }

@@ -5,7 +5,7 @@ namespace {
 
 constexpr auto RetryPause = std::chrono::seconds(1);
 
-// Cut to an even size rather than scaled by a pixel: chroma samples cover two by two pixels.
+// The frame is cut to an even size rather than scaled by a pixel, since chroma samples cover two by two pixels.
 LibavFrame DescribeEvenPart(const AVFrame& frame) {
   LibavFrame view = DescribeFrame(frame);
   view.width &= ~1u;

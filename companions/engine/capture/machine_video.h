@@ -1,4 +1,4 @@
-// What the desktop and cameras share: frames of a libav device, converted to the format that was set.
+// The desktop and cameras share these: frames of a libav device, converted to the format that was set.
 #pragma once
 
 #include "companions/engine/capture/capture.h"
@@ -25,7 +25,7 @@ class MachineVideoSource : public SampleSource {
   FrameScaler scaler;
 };
 
-// A source with one input and no television standard.
+// These sources have one input and no television standard.
 class MachineVideoCapture : public VideoCapture, public SignalLock, public InputSelector {
  public:
   uint32_t Input() override { return 0; }

@@ -1,4 +1,4 @@
-// The audio encoders. Blocks of PCM are collected into the codec's frames.
+// These are the audio encoders. Blocks of PCM are collected into the codec's frames.
 //
 // Packet n carries the time of PCM frame n. Its decoded content is earlier by the encoder's priming, which the writers
 // remove.
@@ -15,7 +15,7 @@ extern "C" {
 namespace orva {
 namespace {
 
-// The nearest of the few bit rates that MPEG audio layer II has; below 32 kHz it has lower ones.
+// Returns the nearest of the few bit rates that MPEG audio layer II has; below 32 kHz it has lower ones.
 int64_t Mp2BitRate(int64_t wanted, const AVCodecContext& context) {
   constexpr int kilobits[] = {32, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320, 384};
   const bool isMono = context.ch_layout.nb_channels == 1;
@@ -24,7 +24,7 @@ int64_t Mp2BitRate(int64_t wanted, const AVCodecContext& context) {
   return std::clamp(nearest, lowest, highest) * 1000;
 }
 
-// The host's bit rate, as near as the codec comes to it.
+// Returns the host's bit rate, as near as the codec comes to it.
 int64_t BitRate(const AudioCodec& codec, const AVCodecContext& context, uint32_t wanted) {
   const int64_t channels = context.ch_layout.nb_channels, usual = codec.bitRatePerChannel * channels;
   const int64_t rate = wanted ? wanted : usual;
@@ -72,7 +72,7 @@ FramePointer AllocateAudio(const AVCodecContext& context, int samples) {
   return frame;
 }
 
-// One run of a codec, from its first sample to its last.
+// An AudioStream is one run of a codec, from its first sample to its last.
 class AudioStream {
  public:
   AudioStream(CodecContextPointer opened, ResamplerPointer resampler, uint32_t sourceRate)

@@ -1,5 +1,5 @@
-// The decoders of packets: frames come out as YV12 and audio as PCM, in the format that was set, whatever
-// the stream's own is.
+// These are the decoders of packets. Frames come out as YV12 and audio as PCM, in the format that was set, whatever the
+// stream's own is.
 #include "companions/engine/bitstream.h"
 #include "companions/engine/codecs/hardware.h"
 #include "companions/engine/codecs/audio_format.h"
@@ -33,7 +33,7 @@ class Decoder : public CodecComponent, public Decoding {
   }
 
  protected:
-  // Called for each frame of a packet; `length` counts what `out` holds.
+  // This is called for each frame of a packet; `length` counts what `out` holds.
   virtual bool Deliver(const AVFrame& decoded, std::span<uint8_t> out, uint32_t& length) = 0;
 
   CodecContextPointer context;

@@ -1,5 +1,5 @@
-// The packets that an encoder has produced and its caller has not fetched yet: the engine returns one packet per call,
-// while an encoder may produce several at once. The AVPackets are reused.
+// A PacketQueue has the packets that an encoder has produced and its caller has not fetched yet: the engine returns one
+// packet per call, while an encoder may produce several at once. The AVPackets are reused.
 #pragma once
 
 #include "companions/engine/libav.h"
@@ -11,7 +11,7 @@ namespace orva {
 
 class PacketQueue {
  public:
-  // Takes the next packet of the codec. Null when it has none; `error` is then set if that is a failure.
+  // Takes the next packet of the codec. It is null when the codec has none; `error` is then set if that is a failure.
   AVPacket* Receive(AVCodecContext& context, int& error) {
     if (waiting == packets.size()) packets.push_back(Own(av_packet_alloc()));
     const int result = avcodec_receive_packet(&context, packets[waiting].get());
@@ -19,7 +19,7 @@ class PacketQueue {
     return result < 0 ? nullptr : packets[waiting++].get();
   }
 
-  // The oldest packet, valid until the next call of this function; null when none waits.
+  // Returns the oldest packet, valid until the next call of this function, or null when none waits.
   const AVPacket* Fetch() {
     if (!waiting) return nullptr;
     av_packet_unref(fetched.get());

@@ -1,4 +1,4 @@
-// The video encoders: H.264, H.265, MPEG-2 and AV1, and those that hand a frame on in a raw layout.
+// These are the video encoders: H.264, H.265, MPEG-2 and AV1, and those that hand a frame on in a raw layout.
 #include "companions/engine/codecs/packet_queue.h"
 #include "companions/engine/codecs/video_setup.h"
 #include "companions/engine/libav_frame.h"
@@ -13,7 +13,7 @@ extern "C" {
 namespace orva {
 namespace {
 
-// Format NONE for a frame that can't be read.
+// The result has the format NONE for a frame that can't be read.
 LibavFrame DescribeChecked(const FrameView& frame) {
   if (!frame.planes[0] || !IsFrameFormat(frame.colorSpace, frame.width, frame.height)) return {};
   const BytePlane first = PlaneOf(frame, 0);
@@ -136,7 +136,7 @@ class VideoEncoder : public CodecComponent, public EncodesVideo {
     if (std::exchange(setup.isFromRgb, isFromRgb) != isFromRgb) context.reset();
   }
 
-  // The frame as the codec takes it; null when it can't be converted.
+  // Returns the frame as the codec takes it, or null when it can't be converted.
   AVFrame* Prepare(LibavFrame view) {
     const uint32_t width = setup.settings.width, height = setup.settings.height;
     if (view.width / 2 == width / 2 && view.height / 2 == height / 2) {
@@ -161,7 +161,7 @@ class VideoEncoder : public CodecComponent, public EncodesVideo {
     return borrowed.get();
   }
 
-  // For codecs that keep frames: one that they have released, in exchange for the one they hold now.
+  // Some codecs keep frames. They get one that they have released, in exchange for the one that they hold now.
   FramePointer SpareFrame() {
     if (!converted) kept.clear();
     for (FramePointer& view : kept)

@@ -21,7 +21,7 @@ constexpr int FarthestKeyFrame = 600; // the most that MPEG-2 allows, and farthe
 
 // ---- Rate control
 
-// The quantizers that qualities 0 and 10000 stand for.
+// These quantizers stand for the qualities 0 and 10000.
 struct QuantizerScale {
   int worst, best;
 };
@@ -51,7 +51,7 @@ void SetBitRates(AVCodecContext& context, const VideoEncoderSettings& settings) 
   context.rc_max_rate = mode == rate::Average ? 2 * bitRate : bitRate;
   if (settings.vbv[1] && mode != rate::Constant)
     context.rc_max_rate = std::clamp<int64_t>(settings.vbv[1], bitRate, highest);
-  // One second unless the host says otherwise, and never less than two frames.
+  // The buffer holds one second unless the host says otherwise, and never less than two frames.
   const int64_t twoFrames = std::llround(2 * double(context.rc_max_rate) / settings.frameRate);
   const int64_t bufferBits = std::max<int64_t>(settings.vbv[0] ? settings.vbv[0] : context.rc_max_rate, twoFrames);
   context.rc_buffer_size = int(std::clamp(bufferBits, lowest, 2 * highest));
@@ -65,7 +65,7 @@ void SetQuantizerRange(AVCodecContext& context, const VideoSetup& setup) {
   context.qmin = int(std::clamp(low, 1u, uint32_t(context.qmax)));
 }
 
-// For the codecs that name their two modes without a bit rate alike.
+// This is for the codecs that name their two modes without a bit rate alike.
 void SetQualityOptions(CodecOptions& options, const VideoSetup& setup, const char* evenQuality) {
   if (GoesByBitRate(setup.settings)) return;
   options.Set(setup.settings.mode == rate::Quantizer ? "qp" : evenQuality, Quantizer(setup));
@@ -77,7 +77,7 @@ bool HoldsRateWithFiller(const VideoEncoderSettings& settings) {
 
 // ---- Color
 
-// Byte offsets in the InfoFrame; its values are 16-bit little-endian.
+// These are byte offsets in the InfoFrame; its values are 16-bit little-endian.
 namespace info {
 constexpr size_t Type = 0, Curve = 4, Primaries = 6, MaxLuminance = 22, MinLuminance = 24, MaxLight = 26,
                  MeanLight = 28;
@@ -102,7 +102,7 @@ void SetColor(AVCodecContext& context, const VideoSetup& setup) {
   if (setup.isFromRgb) context.colorspace = AVCOL_SPC_SMPTE170M;
 }
 
-// The mastering display and the light levels as x264 and x265 read them, which differ only in the two keys.
+// Returns the mastering display and the light levels as x264 and x265 read them, which differ only in the two keys.
 std::string MasteringParameters(const VideoSetup& setup, const char* displayKey, const char* lightKey) {
   const auto number = [&](size_t offset) { return unsigned(AV_RL16(&setup.infoFrame[offset])); };
   const auto point = [&](size_t index) {
@@ -132,7 +132,7 @@ const char* PresetName(const VideoSetup& setup) {
   return names[std::min<size_t>(Speed(setup), std::size(names) - 1)];
 }
 
-// The lowest level from the wanted one on that holds the stream.
+// Returns the lowest level from the wanted one on that holds the stream.
 int H264Level(const AVCodecContext& context, uint32_t wanted) {
   struct Level {
     uint32_t number;
@@ -172,7 +172,7 @@ void SetUpX264(AVCodecContext& context, CodecOptions& options, const VideoSetup&
   options.Set("forced-idr", 1);
   if (settings.extraValue) options.Set("slice-max-size", settings.extraValue);
   SetQualityOptions(options, setup, "crf");
-  // Stitchable: the parameter sets stay the same when the encoder starts again in the middle of a file.
+  // With "stitchable" the parameter sets stay the same when the encoder starts again in the middle of a file.
   options.Set("x264-params", std::string("force-cfr=1:stitchable=1:min-keyint=1") +
                                  (HoldsRateWithFiller(settings) ? ":filler=1" : "") +
                                  MasteringParameters(setup, "mastering-display", "cll"));

@@ -1,4 +1,4 @@
-// What the engine's encoder settings mean to each video codec of libavcodec.
+// This header says what the engine's encoder settings mean to each video codec of libavcodec.
 #pragma once
 
 #include "companions/engine/codecs/codec.h"
@@ -21,8 +21,8 @@ struct VideoSetup {
   bool CopiesFrames() const { return vendor == Vendor::Software && codec != AV_CODEC_ID_MPEG2VIDEO; }
 };
 
-// Null, with a log line, when the codec refuses. The encoder counts time in frames and leaves it to its user to ask
-// for key frames.
+// Returns null, with a log line, when the codec refuses. The encoder counts time in frames and leaves it to its user to
+// ask for key frames.
 CodecContextPointer OpenVideoEncoder(const VideoSetup& setup);
 
 // Gives an open encoder the bit rate and quality of `setup`, where it can do that without starting again.

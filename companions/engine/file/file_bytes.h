@@ -1,5 +1,6 @@
-// The bytes of a media file, decrypted if need be, and for a file that is still being written, how many of them are
-// complete. One descriptor serves all readers, so the file may be renamed or deleted meanwhile. Safe from any thread.
+// FileBytes reads the bytes of a media file, decrypted if need be. For a file that is still being written, it knows how
+// many of them are complete. One descriptor serves all readers, so the file may be renamed or deleted meanwhile. Any
+// thread may use it.
 #pragma once
 
 #include "companions/engine/api/file_source.h"
@@ -12,8 +13,8 @@ namespace orva::source {
 
 class FileBytes {
  public:
-  // Null, with a log line, for what is no regular file and for an encrypted file without a key. A key is ignored where
-  // none is needed. For a growing file the location has the path too.
+  // Returns null, with a log line, for what is no regular file and for an encrypted file without a key. A key is
+  // ignored where none is needed. For a growing file the location has the path too.
   static std::shared_ptr<FileBytes> Open(const FileLocation& location);
   explicit FileBytes(FileLocation location) : location(std::move(location)) {}
 
@@ -25,9 +26,9 @@ class FileBytes {
   // ---- Growing files
 
   bool IsBeingWritten() const;
-  // Of fragmented MP4, the bytes up to the end of the last whole fragment; of other containers, all.
+  // Fragmented MP4 is complete up to the end of its last whole fragment, and other containers to their last byte.
   uint64_t CompleteSize();
-  // Where reading must begin to get the packet at this position: the start of its fragment, or else the position.
+  // Reading must begin here to get the packet at this position: at the start of its fragment, or else at the position.
   uint64_t EntryBefore(uint64_t position) const;
 
  private:

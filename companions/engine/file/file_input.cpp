@@ -13,7 +13,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Lists of other files that libavformat would open without asking, and plain text, which it would take for video.
+// These are lists of other files that libavformat would open without asking, and plain text, which it would take for
+// video.
 constexpr std::string_view refusedFormats[] = {"concat", "dash", "imf", "vobsub", "sdp", "tty", "bin"};
 constexpr char SegmentFormats[] = "hls,mpegts,mov,aac,mp3,ac3,eac3";
 

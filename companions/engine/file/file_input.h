@@ -1,5 +1,5 @@
-// A Demuxer over FileBytes. libavformat never opens the file itself, and opens others only for a playlist, beside it.
-// One thread at a time.
+// A FileInput is a Demuxer over FileBytes. libavformat never opens the file itself, and opens others only for a
+// playlist, beside it. Only one thread at a time may use it.
 #pragma once
 
 #include "companions/engine/file/file_bytes.h"
@@ -22,7 +22,8 @@ class FileInput {
     std::string format = {};                     // libav's name of the demuxer; empty: found by probing
     std::optional<Splice> splice = std::nullopt; // none: the file is complete
     std::function<bool()> isInterrupted = nullptr;
-    // At the end of what has been written so far: waits a moment, and returns false to give up. Null: that is the end.
+    // This is called at the end of what has been written so far. It waits a moment, and returns false to give up.
+    // Without it, that is the end of the file.
     std::function<bool()> waitForMore = nullptr;
   };
 
@@ -51,7 +52,7 @@ class FileInput {
   std::string_view epilogue; // follows the file's last byte
 };
 
-// False at the end of the file, when interrupted, and where the damage does not end.
+// Returns false at the end of the file, when interrupted, and where the damage does not end.
 bool ReadPastErrors(Demuxer& demuxer, SourcePacket& packet);
 
 } // namespace orva::source

@@ -107,7 +107,8 @@ void PacketIndex::AddEntry(const SourcePacket& packet, bool mayBeginHere, uint64
   if (mayBeginHere && isNew) entries.push_back({packet.PresentationTime(), position});
 }
 
-// One entry further back than the time asks for: audio may be stored a little ahead of the key frame of its time.
+// This is one entry further back than the time asks for, since audio may be stored a little ahead of the key frame of
+// its time.
 Splice PacketIndex::EntryBefore(int64_t time) const {
   const auto later = std::ranges::upper_bound(entries, time, {}, &Entry::time);
   return later - entries.begin() <= 2 ? Splice() : Splice{headerBytes, later[-2].position};

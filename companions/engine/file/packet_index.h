@@ -1,5 +1,5 @@
-// The times of a file's packets: of its video, its audio and its metadata. All times are the container's own, in ticks.
-// Its owner guards it.
+// A PacketIndex has the times of a file's packets: of its video, its audio and its metadata. All times are the
+// container's own, in ticks. Its owner guards it.
 #pragma once
 
 #include "companions/engine/file/file_input.h"
@@ -10,7 +10,7 @@ namespace orva::source {
 
 inline constexpr size_t TrackKinds = 3; // the first three of StreamKind
 
-// The streams of a file that are played and read.
+// These streams of a file are played and read.
 struct ChosenStreams {
   int video = -1, audio = -1;
 
@@ -26,7 +26,8 @@ struct FileExtent {
   int64_t end = NoTime; // of the last video or audio packet
 };
 
-// Of an MP4 file, from the tables that were read with its header. None when they don't cover exactly this file.
+// Takes the extent of an MP4 file from the tables that were read with its header. It is empty when they don't cover
+// exactly this file.
 std::optional<FileExtent> ExtentOfTables(const Demuxer& demuxer, const ChosenStreams& streams, uint64_t fileBytes);
 int64_t EndOfLastFrame(Demuxer& demuxer, int videoStream); // of such a file; reads its last packets
 

@@ -8,7 +8,7 @@
 namespace orva::source {
 namespace {
 
-// How far a track may fall behind, in real time, before the clock waits for it.
+// A track may fall so far behind, in real time, before the clock waits for it.
 constexpr int64_t Slack = TicksPerSecond / 10;
 
 } // namespace
@@ -97,7 +97,7 @@ void PlayClock::BeginPass(int64_t start) {
   changed.notify_all();
 }
 
-// Where the clock must stop for now: a little past the slowest track that plays, or else where the last one has ended.
+// The clock must stop here for now: a little past the slowest track that plays, or else where the last one has ended.
 int64_t PlayClock::Limit(int64_t slack) const {
   int64_t slowest = INT64_MAX, latest = passStart;
   for (const Track& track : tracks) {
@@ -120,7 +120,7 @@ void PlayClock::Advance() {
   }
 }
 
-// The clock, but no further than what has been delivered.
+// Returns the time of the clock, but no more than what has been delivered.
 int64_t PlayClock::Shown() {
   Advance();
   return shown = std::max(shown, std::min(time, Limit(0)));

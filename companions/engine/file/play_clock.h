@@ -1,4 +1,4 @@
-// PlayClock: the one clock of all tracks of a file source, with its range and its loops. Safe from any thread.
+// PlayClock is the one clock of all tracks of a file source, with its range and its loops. Any thread may use it.
 //
 // Each track has a thread that decodes an item, a frame or a block of audio, and waits here until it is due. No item is
 // dropped: the clock stands still while a track is clearly behind, and after a seek until all tracks are ready. Every
@@ -49,9 +49,10 @@ class PlayClock {
     int64_t rounding = 0;   // so close to the stop of the range it counts as beyond it
     bool isAtStart = false; // the frame that is visible at the start of the pass: due at once, also when paused
   };
-  // Returns the stop of the range, or NoStop. None: the pass is over.
+  // Returns the stop of the range, or NoStop. It is empty when the pass is over.
   std::optional<int64_t> WaitUntilDue(size_t track, uint64_t pass, const Item& item);
-  // The track has read all that a growing file holds, and no longer holds the others back. False: the pass is over.
+  // The track has read all that a growing file holds, and no longer holds the others back. Returns false when the pass
+  // is over.
   bool WaitAtLiveEdge(size_t track, uint64_t pass);
   void WaitAtEnd(size_t track, uint64_t pass, int64_t end); // until the pass is over
 

@@ -1,4 +1,4 @@
-// The file source, from the bottom up:
+// These are the parts of the file source, from the bottom up:
 //
 //   FileBytes -> FileInput -> TrackReader -> TrackPlayer -> callback, Presenter
 //                    `- SourceFile, PacketIndex    `- PlayClock
@@ -7,7 +7,7 @@
 // reading packets never disturbs playback.
 //
 // SourceFile is what the readers of one file share: its formats, its extent and its index. The index is built when it
-// is first needed. Times count from the origin. Safe from any thread.
+// is first needed. Times count from the origin. Any thread may use it.
 #pragma once
 
 #include "companions/engine/file/packet_index.h"
@@ -21,7 +21,8 @@ inline constexpr int64_t TimeTolerance = TicksPerSecond / 1000;
 
 class SourceFile {
  public:
-  // Null, with a log line, when it has neither video nor audio. Waits some seconds for a growing file's first packets.
+  // Returns null, with a log line, when it has neither video nor audio. Waits some seconds for a growing file's first
+  // packets.
   static std::shared_ptr<SourceFile> Open(FileLocation location);
   explicit SourceFile(std::shared_ptr<FileBytes> bytes) : bytes(std::move(bytes)) {}
 
@@ -33,7 +34,8 @@ class SourceFile {
   const std::shared_ptr<FileBytes>& Bytes() const { return bytes; }
   bool IsGrowing() const { return isGrowing; } // was, when it was opened
 
-  // The container's time that counts as 0: at first, that of the earliest video or audio. Set it before any reading.
+  // The origin is the container's time that counts as 0: at first, that of the earliest video or audio. Set it before
+  // any reading.
   int64_t Origin() const { return origin; }
   void SetOrigin(int64_t time) { origin = time; }
 
@@ -58,7 +60,7 @@ class SourceFile {
   enum class Times { Decode, Presentation };
   std::unique_lock<std::mutex> LockIndex(Times needed = Times::Decode); // and brings it up to date
 
-  // Constant once the file is open.
+  // These are constant once the file is open.
   const std::shared_ptr<FileBytes> bytes;
   std::string format;
   bool isGrowing = false;

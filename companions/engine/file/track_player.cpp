@@ -101,7 +101,7 @@ class VideoPlayer : public TrackPlayer {
     Show(frame, item.time, Eye::Right, 1);
   }
 
-  // Converted only now: an unused conversion would overwrite the buffer that the library still holds.
+  // The frame is converted only now: an unused conversion would overwrite the buffer that the library still holds.
   void Show(const AVFrame& frame, int64_t time, Eye eye, uint32_t flags) {
     const FrameFormat& format = setup.file->Description().video;
     const std::span<uint8_t> pixels = decoder.Yv12(frame, format.width, format.height, eye);
@@ -133,7 +133,8 @@ class AudioPlayer : public TrackPlayer {
       if (*time + decoder.Duration() > pass.start) PlayBlock(*time);
   }
 
-  // Cut to the sample at the start of the pass and at the stop of the range. The rest follows if the range is lifted.
+  // The block is cut to the sample at the start of the pass and at the stop of the range. The rest follows if the range
+  // is lifted.
   void PlayBlock(int64_t blockTime) {
     const int64_t blockEnd = blockTime + decoder.Duration();
     std::span<uint8_t> pcm;

@@ -1,4 +1,5 @@
-// The threads of a file source: each reads, decodes and presents one track, pass after pass, until the clock is closed.
+// These are the threads of a file source: each reads, decodes and presents one track, pass after pass, until the clock
+// is closed.
 #pragma once
 
 #include "companions/engine/file/play_clock.h"
@@ -28,7 +29,7 @@ class TrackPlayer {
   virtual void PlayPass() = 0; // until the track ends or the pass is over
 
   void BeginDecoding(Decoder& decoder, int64_t time);
-  // The time of the decoder's next frame; none at the end of the track and of the pass.
+  // Returns the time of the decoder's next frame, or nothing at the end of the track and of the pass.
   std::optional<int64_t> DecodeNext(Decoder& decoder);
   std::optional<int64_t> WaitUntilDue(const PlayClock::Item& item) {
     return setup.clock.WaitUntilDue(track, pass.number, item);

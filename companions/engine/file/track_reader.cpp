@@ -81,7 +81,7 @@ bool TrackReader::Read(SourcePacket& packet) {
 const SourcePacket* NumberedPackets::Get(uint64_t number) {
   constexpr uint64_t FarthestRead = 256; // packets; beyond that a seek is cheaper
   if (number + 1 >= next && number <= next + FarthestRead && ReadUpTo(number)) return &packet;
-  // Also where the reader has met the end of a file that has grown since.
+  // The reader also gets here when it has met the end of a file that has grown since.
   const std::optional<int64_t> decodeTime = file->DecodeTime(kind, number);
   if (!decodeTime) return nullptr;
   JumpBefore(number, *decodeTime);

@@ -1,4 +1,4 @@
-// Readers of one track of a file. Times count from the file's origin. One thread at a time for each.
+// These read one track of a file. Times count from the file's origin. Only one thread at a time may use each.
 #pragma once
 
 #include "companions/engine/file/source_file.h"
@@ -7,7 +7,7 @@ namespace orva::source {
 
 class TrackReader {
  public:
-  // Of `waiting`, the two functions count. The file is opened at the first call.
+  // Only the two functions of `waiting` count. The file is opened at the first call.
   TrackReader(std::shared_ptr<SourceFile> file, StreamKind kind, FileInput::Request waiting = {});
 
   // The next packet is a key frame that is shown at or before `time`, or else the track's first.
@@ -28,7 +28,7 @@ class TrackReader {
   std::optional<SourcePacket> found; // by Seek
 };
 
-// Packets by their number.
+// NumberedPackets finds packets by their number.
 class NumberedPackets {
  public:
   NumberedPackets(const std::shared_ptr<SourceFile>& file, StreamKind kind)

@@ -1,4 +1,4 @@
-// The connections of a server that speaks with its clients before it streams to them.
+// These are the connections of a server that speaks with its clients before it streams to them.
 #pragma once
 
 #include "companions/engine/network/viewers.h"
@@ -52,10 +52,11 @@ class ClientList {
   net::Timer sweep;
 };
 
-// Sends a client the answers to its requests. One that keeps asking and never reads must not make them pile up.
+// A ReplyMeter sends a client the answers to its requests. One that keeps asking and never reads must not make them
+// pile up.
 class ReplyMeter {
  public:
-  // False: there are too many; end the connection.
+  // Returns false when too much of this waits unread. The connection is to be ended then.
   [[nodiscard]] bool Send(net::TcpConnection& connection, std::string_view reply) {
     constexpr size_t MaxUnreadBytes = 128 << 10;
     unreadBytes = connection.UnsentBytes() ? unreadBytes + reply.size() : 0;

@@ -1,4 +1,4 @@
-// Which codec goes into which protocol, and what the protocols need to know about it.
+// This table says which codec goes into which protocol, and what the protocols need to know about it.
 #pragma once
 
 #include <cstdint>
@@ -9,7 +9,7 @@ extern "C" {
 
 namespace orva::network {
 
-// How a protocol carries packets.
+// A protocol carries packets in one of these ways.
 enum Carriage : uint32_t { Rtp = 1, Flv = 2, Ts = 4, Asf = 8, NdiRaw = 16, NdiCompressed = 32 };
 
 inline constexpr uint8_t DynamicPayloadType = 96;
@@ -21,13 +21,13 @@ struct StreamCodec {
   const char* rtpName;
   uint8_t payloadType = DynamicPayloadType;
   uint32_t rtpClock = 0; // 0 = the sample rate
-  // Audio:
+  // These are for audio only.
   uint32_t primingSamples = 0;           // that the encoder puts in front of its input
   uint32_t codedBits = 0;                // a sample, in codecs that have no frames
   uint32_t ownRate = 0, ownChannels = 0; // 0 = those of the PCM
 };
 
-// Null for a codec that no protocol carries.
+// Returns null for a codec that no protocol carries.
 const StreamCodec* FindStreamVideoCodec(uint32_t fourCc);
 const StreamCodec* FindStreamAudioCodec(uint32_t audioFormat);
 

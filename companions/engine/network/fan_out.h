@@ -1,5 +1,5 @@
-// One session in the form of one protocol, shared by any number of viewers. A viewer that falls behind loses what waits
-// for it and resumes at the next start point; it never holds up the others.
+// A FanOut is one session in the form of one protocol, shared by any number of viewers. A viewer that falls behind
+// loses what waits for it and resumes at the next start point; it never holds up the others.
 #pragma once
 
 #include "companions/engine/network/stream.h"
@@ -8,7 +8,7 @@
 
 namespace orva::network {
 
-// The chunks that wait for one viewer. Not thread-safe.
+// A Backlog has the chunks that wait for one viewer. It is not thread-safe.
 class Backlog {
  public:
   static constexpr size_t MaxBytes = 3 << 20;
@@ -16,7 +16,7 @@ class Backlog {
   explicit Backlog(Session& session);
 
   void Add(const SharedChunk& chunk);
-  // The next to send, which may be a preamble; null when none waits.
+  // Takes the next chunk to send, which may be a preamble, or null when none waits.
   SharedChunk Take();
   // Counts what waits as dropped, and waits for a start point.
   void Drop();
@@ -47,7 +47,7 @@ class FanOut {
   FanOut(Session& session, std::unique_ptr<Packager> packager) : session(session), packager(std::move(packager)) {}
 
   void Send(const StreamPacket& packet);
-  // The time at which a viewer that joins now begins, or one shortly before.
+  // Returns the time at which a viewer that joins now begins, or one shortly before.
   int64_t StartTime(bool fromCache) const;
 
   Session& session;
@@ -63,7 +63,7 @@ class FanOut {
   int64_t newestTime = TicksPerSecond;
 };
 
-// Ends before its fan-out.
+// A viewer must end before its fan-out.
 class Viewer {
  public:
   explicit Viewer(FanOut& source) : source(source) {}
@@ -77,7 +77,7 @@ class Viewer {
 
  protected:
   friend FanOut;
-  // Must not make any viewer join or leave.
+  // This must not make any viewer join or leave.
   virtual void Offer(const SharedChunk& chunk) = 0;
 
   FanOut& source;

@@ -1,5 +1,5 @@
-// Memory for raw frames on their way to the sockets. A fresh buffer of megabytes costs more in page faults than the
-// copy into it, so a few are kept. Safe from any thread; a frame may outlive its pool.
+// A FramePool has memory for raw frames on their way to the sockets. A fresh buffer of megabytes costs more in page
+// faults than the copy into it, so a few are kept. Any thread may use it, and a frame may outlive its pool.
 #pragma once
 
 #include "companions/engine/network/stream.h"

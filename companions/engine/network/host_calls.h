@@ -1,5 +1,5 @@
-// Calls the host for a server's clients, on a thread of its own: the host may take its time, or stop the server,
-// without harm to the streams.
+// HostCalls calls the host for a server's clients, on a thread of its own: the host may take its time, or stop the
+// server, without harm to the streams.
 #pragma once
 
 #include "companions/engine/api/network_sender.h"

@@ -55,7 +55,7 @@ bool IsValid(const Track& track) {
          track.sampleRate <= 768000;
 }
 
-// Null when there is none.
+// Returns null when nothing stands in the way.
 const char* FindObstacle(const SenderKind& kind, const Session& session) {
   for (const Track& track : session.tracks) {
     if (!track.codec || !(track.codec->carriages & kind.carriage))

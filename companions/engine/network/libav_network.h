@@ -1,4 +1,4 @@
-// What the clients and publishers on libavformat have in common.
+// The clients and publishers on libavformat have these options in common.
 #pragma once
 
 #include <cstdlib>

@@ -1,4 +1,5 @@
-// Copies of fed packets, on their way to the loop. A batch that is cleared keeps its memory for the next packets.
+// A PacketBatch has copies of fed packets, on their way to the loop. A batch that is cleared keeps its memory for the
+// next packets.
 #pragma once
 
 #include "companions/engine/network/session_input.h"

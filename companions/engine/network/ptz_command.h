@@ -11,7 +11,7 @@ struct PtzCommand {
   uint32_t number = 0;
   int64_t millionths[3] = {}; // of pan, tilt and zoom
 
-  // None for any other property.
+  // Returns nothing for any other property.
   static std::optional<PtzCommand> FromProperty(std::string_view name, std::string_view value) {
     const auto number = net::ParseNumber<int64_t>(name);
     const std::vector<std::string_view> parts = net::Split(value, '.');

@@ -1,4 +1,4 @@
-// What all senders that connect out have in common: a thread that writes, behind a bounded backlog, and reconnects.
+// All senders that connect out have this in common: a thread that writes, behind a bounded backlog, and reconnects.
 #pragma once
 
 #include "companions/engine/network/fan_out.h"
@@ -8,8 +8,8 @@
 
 namespace orva::network {
 
-// One connection to the server. It lives on the publisher's thread, which may outlast the sender by a name lookup, so
-// it keeps copies of what it needs. Failures are logged.
+// An Uplink is one connection to the server. It lives on the publisher's thread, which may outlast the sender by a name
+// lookup, so it keeps copies of what it needs. Failures are logged.
 class Uplink {
  public:
   virtual ~Uplink() = default; // says goodbye
@@ -30,7 +30,7 @@ struct PublisherSetup {
 };
 std::unique_ptr<Sender> CreatePublisher(const SenderContext& context, PublisherSetup setup);
 
-// An uplink through one of libavformat's protocols. It gets at most `writeBytes` at a time.
+// Makes an uplink through one of libavformat's protocols. It gets at most `writeBytes` at a time.
 std::unique_ptr<Uplink> CreateLibavUplink(const UplinkSettings& settings, std::string url, LibavOptions options,
                                           size_t writeBytes = SIZE_MAX);
 

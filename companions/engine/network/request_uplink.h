@@ -1,4 +1,4 @@
-// The base of uplinks that make requests in the form of HTTP, with a Basic or Digest login.
+// A RequestUplink is the base of uplinks that make requests in the form of HTTP, with a Basic or Digest login.
 #pragma once
 
 #include "companions/engine/network/rtsp/rtsp_reader.h"
@@ -13,7 +13,7 @@ class RequestUplink : public TcpUplink {
 
   // Sends the head and the body; a Content-Length is added unless the headers have one.
   bool SendRequest(const std::string& method, const std::string& target, net::Headers headers, std::string_view body);
-  // Waits for the response, and asks again with the login after a 401. Nothing, with a log line, unless it is a
+  // Waits for the response, and asks again with the login after a 401. Returns nothing, with a log line, unless it is a
   // success.
   std::optional<RtspMessage> Ask(const std::string& method, const std::string& target, const net::Headers& headers,
                                  std::string_view body = {});

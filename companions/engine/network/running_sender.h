@@ -1,4 +1,5 @@
-// A network sender from its run to its stop: the event loop, and the way onto it for the feeding threads.
+// A RunningSender is a network sender from its run to its stop: the event loop, and the way onto it for the feeding
+// threads.
 #pragma once
 
 #include "companions/engine/network/packet_batch.h"
@@ -23,9 +24,9 @@ class RunningSender {
   // Sends what has been fed, as far as that takes no waiting.
   ~RunningSender();
 
-  // Once. The answer outlives this object, whose end makes it false.
+  // Call this once. The answer outlives this object, whose end makes it false.
   std::future<bool> Start();
-  // `packet.track` counts the tracks of its own medium. False: it goes nowhere.
+  // `packet.track` counts the tracks of its own medium. Returns false when the packet goes nowhere.
   bool Feed(uint32_t sessionNumber, bool isVideo, FedPacket packet);
   const Traffic* FindTraffic(uint32_t sessionNumber, bool isVideo);
 
@@ -54,7 +55,7 @@ class RunningSender {
   net::StandingTask sendWaiting{[this] { SendWaiting(); }};
   std::atomic<bool> isFailing = false;
   HostCalls host;
-  // On the loop:
+  // These are used only on the loop.
   PacketBatch sending;
   std::unique_ptr<Sender> sender;
   std::optional<net::Timer> meterTimer;

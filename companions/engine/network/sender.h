@@ -1,4 +1,4 @@
-// A protocol's side of a network sender. A new protocol is a class of these and a row in kinds.cpp.
+// A Sender is a protocol's side of a network sender. A new protocol brings a class of its own and a row in kinds.cpp.
 #pragma once
 
 #include "companions/engine/network/host_calls.h"
@@ -26,11 +26,11 @@ struct SenderSettings {
   std::shared_ptr<call::CallLink> call;
 
   bool HasLogin() const { return !account.user.empty(); }
-  // Where a portal listens: the URL's address, else the adapter.
+  // A portal listens here: at the URL's address, or else on the adapter.
   net::Endpoint ListeningEndpoint() const;
 };
 
-// Outlives its sender.
+// This outlives its sender.
 struct SenderContext {
   net::EventLoop& loop;
   const SenderSettings& settings;
@@ -39,7 +39,7 @@ struct SenderContext {
   std::atomic<bool>& isFailing; // while set, the host is told that its packets go nowhere
 };
 
-// Made, called and destroyed on the loop.
+// A sender is made, called and destroyed on the loop.
 class Sender {
  public:
   virtual ~Sender() = default;
@@ -64,7 +64,7 @@ struct SenderKind {
 };
 const SenderKind* FindSenderKind(NetworkSenderKind kind);
 
-// False, with a log line, when the kind can't do what it is asked for.
+// Returns false, with a log line, when the kind can't do what it is asked for.
 bool CanServe(const SenderKind& kind, const SenderSettings& settings, const std::deque<Session>& sessions);
 
 } // namespace orva::network

@@ -1,5 +1,5 @@
-// Turns what the host feeds into packets that every packager can rely on: they begin with a start point, lie on the
-// session's timeline, key frames carry their parameter sets, and an AAC packet is one frame.
+// A SessionInput turns what the host feeds into packets that every packager can rely on: they begin with a start point,
+// lie on the session's timeline, key frames carry their parameter sets, and an AAC packet is one frame.
 #pragma once
 
 #include "companions/engine/network/timeline.h"

@@ -1,4 +1,4 @@
-// The sending side of the network. The path of a packet:
+// A packet takes this path on the sending side of the network:
 //
 //   feeding thread | SessionInput -> Packager -> FanOut -> a Backlog for each viewer -> socket
 //
@@ -29,11 +29,11 @@ struct Track {
   std::vector<uint8_t> parameterSets = {};                  // of the newest key frame
 
   bool Is(AVCodecID id) const { return codec->id == id; }
-  // For each channel; 0 where the size doesn't tell.
+  // The samples are counted for each channel; they are 0 where the size doesn't tell.
   uint32_t SamplesIn(size_t packetBytes) const;
 };
 
-// Written on the loop or by a publisher, read by the host.
+// This is written on the loop or by a publisher, and read by the host.
 struct Traffic {
   std::atomic<uint64_t> sentBytes = 0;
   std::atomic<uint32_t> droppedPackets = 0, bitRate = 0;
@@ -53,24 +53,24 @@ struct Session {
 // A raw frame is copied once, when it is fed, and goes from there to every socket.
 using SharedFrame = std::shared_ptr<const std::vector<uint8_t>>;
 
-// A packet on the session's timeline, which begins a little above 0.
+// A StreamPacket is on the session's timeline, which begins a little above 0.
 struct StreamPacket {
   uint32_t track = 0;
   Bytes data = {};
   int64_t presentationTime = 0, decodeTime = 0;
   bool isStartPoint = false; // a viewer can begin here: a key frame, or now and then in a session without video
-  // Of raw video. Compressed video has its side data inside the packet.
+  // These two are for raw video. Compressed video has its side data inside the packet.
   SharedFrame frame = nullptr; // holds the data
   Bytes sideData = {};
 };
 
-// A packet in the form of a protocol.
+// A Chunk is a packet in the form of a protocol.
 struct Chunk {
   std::string bytes;
   uint32_t track = 0;
   int64_t time = 0; // the decode time
   bool isStartPoint = false;
-  // What a viewer must have got before, once: the headers of the codecs. Their own preamble, a file header, goes only
+  // A viewer must have got this before, once: the headers of the codecs. Their own preamble, a file header, goes only
   // to a viewer that has got nothing yet.
   std::shared_ptr<const Chunk> preamble = nullptr;
   SharedFrame frame = nullptr; // follows the bytes
@@ -82,14 +82,14 @@ using SharedChunk = std::shared_ptr<const Chunk>;
 class Packager {
  public:
   virtual ~Packager() = default;
-  // The first packet is a start point. Null: nothing to send yet.
+  // The first packet is a start point. The result is null while there is nothing to send yet.
   virtual SharedChunk Package(const StreamPacket& packet) = 0;
 
  protected:
-  // The packet's chunk, still empty, with capacity for `size` bytes. It is an old one that nobody holds any more, if
-  // one fits, so that a running stream allocates nothing.
+  // Returns the packet's chunk, still empty, with capacity for `size` bytes. It is an old one that nobody holds any
+  // more, if one fits, so that a running stream allocates nothing.
   std::shared_ptr<Chunk> NewChunk(const StreamPacket& packet, size_t size);
-  // Such a chunk with a copy of the bytes; null when there are none.
+  // Returns such a chunk with a copy of the bytes, or null when there are none.
   SharedChunk MakeChunk(const StreamPacket& packet, std::string_view bytes, SharedChunk preamble = nullptr);
 
  private:

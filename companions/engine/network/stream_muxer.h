@@ -1,4 +1,4 @@
-// A muxer of libavformat that writes to memory, and each packet at once.
+// A StreamMuxer is a muxer of libavformat that writes to memory, and each packet at once.
 #pragma once
 
 #include "companions/engine/libav.h"
@@ -23,7 +23,7 @@ class StreamMuxer {
  public:
   using Output = std::function<void(std::string_view bytes)>;
 
-  // Writes the header. Null, with a log line, when the muxer refuses the tracks.
+  // Writes the header. Returns null, with a log line, when the muxer refuses the tracks.
   static std::unique_ptr<StreamMuxer> Open(const MuxerSetup& setup, std::span<const Track> tracks, Output output);
   ~StreamMuxer();
 

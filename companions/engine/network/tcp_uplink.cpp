@@ -18,7 +18,7 @@ bool TcpUplink::Idle() {
   return socket.ReceiveAvailable(ignored) || Fail(socket.ErrorText());
 }
 
-// Without the path: that is the stream key of many services.
+// The log line leaves out the path, which is the stream key of many services.
 bool TcpUplink::Fail(const std::string& reason) const {
   CompanionLog("[NETWORK] can't publish to %s, port %u: %s", settings.url.host.c_str(), port, reason.c_str());
   return false;

@@ -1,4 +1,4 @@
-// An uplink on a plain TCP connection: as it is for a bare stream, or as the base of a protocol.
+// A TcpUplink is an uplink on a plain TCP connection: as it is for a bare stream, or as the base of a protocol.
 #pragma once
 
 #include "companions/engine/network/publisher.h"

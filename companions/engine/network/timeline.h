@@ -1,5 +1,5 @@
-// Puts the tracks of a session on one timeline that starts near 0 and only moves forward. Hosts stamp packets with any
-// clock, not always the same for video and audio, and may start it again at any time.
+// A Timeline puts the tracks of a session on one timeline that starts near 0 and only moves forward. Hosts stamp
+// packets with any clock, not always the same for video and audio, and may start it again at any time.
 #pragma once
 
 #include "companions/engine/network/stream.h"
@@ -8,7 +8,7 @@ namespace orva::network {
 
 class Timeline {
  public:
-  // The first packet's time. Other tracks may begin earlier, and no protocol has negative times.
+  // This is the first packet's time. Other tracks may begin earlier, and no protocol has negative times.
   static constexpr int64_t Origin = TicksPerSecond;
 
   explicit Timeline(size_t tracks) : lanes(tracks) {}

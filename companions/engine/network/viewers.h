@@ -1,4 +1,4 @@
-// Viewers whose sockets are on the event loop.
+// The sockets of these viewers are on the event loop.
 #pragma once
 
 #include "companions/engine/network/fan_out.h"
@@ -8,12 +8,12 @@
 
 namespace orva::network {
 
-// Of one server, for each of its protocols. Further ones are turned away.
+// One server has so many viewers at most, for each of its protocols. Further ones are turned away.
 inline constexpr size_t MaxViewers = 2048;
-// Enough to keep a fast network busy; more would only be stale video that the backlog can't drop.
+// This is enough to keep a fast network busy; more would only be stale video that the backlog can't drop.
 inline constexpr int KernelBacklogBytes = 128 << 10;
 
-// Writes as fast as its socket takes it.
+// A SocketViewer writes as fast as its socket takes it.
 class SocketViewer : public Viewer {
  public:
   explicit SocketViewer(FanOut& source) : Viewer(source), backlog(source.session) {}
@@ -30,7 +30,7 @@ class SocketViewer : public Viewer {
   void Offer(const SharedChunk& chunk) final;
 };
 
-// Sends the chunks as they are. The connection's owner calls Flush when it has drained.
+// A TcpViewer sends the chunks as they are. The connection's owner calls Flush when it has drained.
 class TcpViewer : public SocketViewer {
  public:
   TcpViewer(FanOut& source, net::TcpConnection& connection);
@@ -42,7 +42,7 @@ class TcpViewer : public SocketViewer {
   net::TcpConnection& connection;
 };
 
-// Connections that only listen: plain TCP, and endless HTTP responses.
+// These connections only listen: plain TCP, and endless HTTP responses.
 class TcpAudience {
  public:
   bool IsFull() const { return members.size() >= MaxViewers; }
@@ -59,8 +59,8 @@ class TcpAudience {
   std::list<Member> members;
 };
 
-// Sends each chunk as datagrams, in short bursts: a whole key frame at once would overflow the buffers of switches and
-// receivers.
+// A DatagramViewer sends each chunk as datagrams, in short bursts: a whole key frame at once would overflow the buffers
+// of switches and receivers.
 class DatagramViewer : public SocketViewer {
  public:
   DatagramViewer(FanOut& source, net::EventLoop& loop) : SocketViewer(source), pause(loop) {}

@@ -1,4 +1,4 @@
-// What libavdevice lacks of ALSA: the full names of the cards, and playback with a short and known delay.
+// This has what libavdevice lacks of ALSA: the full names of the cards, and playback with a short and known delay.
 #pragma once
 
 #include "companions/engine/codecs/audio_format.h"
@@ -36,7 +36,7 @@ class Quiet {
   void (*const previous)(const char*, int, const char*, int, const char*, va_list);
 };
 
-// One thread at a time.
+// Only one thread at a time may use it.
 class Playback {
  public:
   bool Open(const std::string& id, const PcmFormat& format);
@@ -44,7 +44,7 @@ class Playback {
   bool IsOpen() const { return device != nullptr; }
   // Waits a moment for space and returns the bytes that were taken. A device that has failed closes itself.
   size_t Write(const uint8_t* pcm, size_t bytes);
-  // The samples that it has yet to play, without its fixed delay. None unless it is playing.
+  // Returns the samples that it has yet to play, without its fixed delay, and nothing unless it is playing.
   std::optional<size_t> HeldSamples();
   // A device starts by itself once it is full; this is for audio that ends before that.
   void PlayWhatIsThere();

@@ -16,7 +16,7 @@ using namespace std::chrono_literals;
 
 constexpr auto RetryPause = 30s;
 constexpr auto EndOfAudioPause = 100ms;
-// For a device that stalls, and a source that is too fast for the drift correction.
+// This limit is for a device that stalls, and for a source that is too fast for the drift correction.
 constexpr double LongestBacklog = 0.5; // seconds
 
 void Attenuate(std::vector<uint8_t>& pcm, uint32_t sampleBytes, uint32_t levelsBelowFull) {
@@ -27,7 +27,7 @@ void Attenuate(std::vector<uint8_t>& pcm, uint32_t sampleBytes, uint32_t levelsB
     StoreSample(int32_t(LoadSample(&pcm[at], sampleBytes) * gain), &pcm[at], sampleBytes);
 }
 
-// Seconds from `arrival` until the device gets to what is written next.
+// Returns the seconds from `arrival` until the device gets to what is written next.
 std::optional<double> DelaySince(std::chrono::steady_clock::time_point arrival, alsa::Playback& device,
                                  const PcmFormat& format) {
   const std::optional<size_t> held = device.HeldSamples();

@@ -1,4 +1,4 @@
-// The PCM decoder: it plays the blocks that it is handed.
+// The PCM decoder plays the blocks that it is handed.
 #include "companions/engine/component.h"
 #include "companions/engine/output/audio_output.h"
 #include "companions/engine/output/view_interfaces.h"

@@ -68,7 +68,7 @@ class Display : public std::enable_shared_from_this<Display> {
   platform::LeavableThread thread; // starts with the first frame
 };
 
-// A component with one display.
+// This is a component with one display.
 class DisplayingComponent : public Component, public ShowsVideo {
  public:
   void Close() override { display->Close(); }

@@ -1,4 +1,4 @@
-// The decoders of raw layouts: they show the frames that they are handed.
+// The decoders of raw layouts show the frames that they are handed.
 #include "companions/engine/codecs/codec.h"
 #include "companions/engine/output/display.h"
 

@@ -8,7 +8,7 @@
 namespace orva {
 namespace {
 
-// Linear interpolation. The first and the last sample stay as they are, so blocks still join without a click.
+// The interpolation is linear. The first and the last sample stay as they are, so blocks still join without a click.
 void Resample(const PcmFormat& format, const std::vector<uint8_t>& from, std::vector<uint8_t>& to) {
   const uint32_t sampleBytes = format.SampleBytes(), frameBytes = format.FrameBytes();
   const size_t lastIn = from.size() / frameBytes - 1, lastOut = to.size() / frameBytes - 1;

@@ -14,7 +14,8 @@ class DriftCorrection {
  public:
   explicit DriftCorrection(double wantedDelay) : wantedDelay(wantedDelay) {} // seconds
 
-  // `delay`: the seconds from the arrival of this audio until the card gets to it. None while the card stands still.
+  // `delay` is the seconds from the arrival of this audio until the card gets to it, and empty while the card stands
+  // still.
   void Apply(const PcmFormat& format, std::optional<double> delay, std::vector<uint8_t>& pcm);
 
  private:

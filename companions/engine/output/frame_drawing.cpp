@@ -46,7 +46,7 @@ void BlackenBorders(const Canvas& canvas, const Rect& area) {
   }
 }
 
-// Brightness, contrast, hue and saturation as one matrix over B, G, R.
+// A ColorMatrix has brightness, contrast, hue and saturation as one matrix over B, G, R.
 class ColorMatrix {
  public:
   explicit ColorMatrix(const PictureControls& controls) {

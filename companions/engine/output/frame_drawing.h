@@ -9,7 +9,7 @@
 
 namespace orva {
 
-// Brightness, contrast, hue, saturation and sharpness under their property numbers, each 0..255.
+// These are brightness, contrast, hue, saturation and sharpness under their property numbers, each 0..255.
 struct PictureControls {
   enum Property { Brightness, Contrast, Hue, Saturation, Sharpness, Count };
   static constexpr uint32_t Neutral = 128, Highest = 255;
@@ -31,12 +31,12 @@ struct DisplaySettings {
   PictureControls controls;
 };
 
-// The part of the frame that the settings show.
+// Returns the part of the frame that the settings show.
 LibavFrame ShownPart(const LibavFrame& frame, const DisplaySettings& settings);
 // Applies all controls but the sharpness to pixels of the bytes B, G, R, A.
 void AdjustColors(const PictureControls& controls, uint8_t* pixels, size_t count);
 
-// Keeps its tables and rows for the next frame; one thread at a time.
+// A FrameDrawer keeps its tables and rows for the next frame, so only one thread at a time may use it.
 class FrameDrawer {
  public:
   bool Draw(const LibavFrame& frame, const DisplaySettings& settings, const platform::Canvas& canvas);

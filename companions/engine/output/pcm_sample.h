@@ -1,4 +1,4 @@
-// Single samples of PCM, for code that works the same for 8, 16, 24 and 32 bits.
+// These read and write single samples of PCM, for code that works the same for 8, 16, 24 and 32 bits.
 #pragma once
 
 #include <cstdint>

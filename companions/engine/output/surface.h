@@ -1,5 +1,5 @@
-// What a component shows, as a window of any size would show it. For tests and tools: components without a window, or
-// on a machine without a display, show their frames here.
+// These read what a component shows, as a window of any size would show it. They are for tests and tools: components
+// without a window, or on a machine without a display, show their frames here.
 #pragma once
 
 #include "companions/engine/engine.h"
@@ -15,10 +15,10 @@ struct SurfaceFrame {
   const uint8_t* At(uint32_t x, uint32_t y) const { return &pixels[(size_t(y) * width + x) * 4]; }
 };
 
-// Size 0: as large as the shown part of the frame. False while nothing has been shown. A component without a window
-// starts to keep its frames with the first call.
+// A size of 0 means as large as the shown part of the frame. Returns false while nothing has been shown. A component
+// without a window starts to keep its frames with the first call.
 bool ReadSurface(EngineHandle handle, uint32_t width, uint32_t height, SurfaceFrame* out, uint32_t stream = 0);
-// The same by the window number that the component was given; it need not be a real window.
+// Does the same by the window number that the component was given; it need not be a real window.
 bool ReadWindowSurface(WindowHandle window, uint32_t width, uint32_t height, SurfaceFrame* out);
 
 } // namespace orva

@@ -1,4 +1,4 @@
-// What a component implements to take the calls of api/display.h. It only says where each stream's output goes; the
+// A component implements these to take the calls of api/display.h. It only says where each stream's output goes; the
 // calls themselves are in display_calls.cpp.
 #pragma once
 
@@ -35,8 +35,8 @@ class PlaysAudio {
 
 enum class ControlGroup { ProcAmp, Camera, Compression };
 
-// The numbered controls of a capture device. `flag` tells a camera control to be automatic; the other groups have none,
-// and pass null or 0.
+// These are the numbered controls of a capture device. `flag` tells a camera control to be automatic; the other groups
+// have none, and pass null or 0.
 class DeviceControls {
  public:
   virtual ~DeviceControls() = default;

@@ -25,7 +25,7 @@ bool BeginsH264Frame(Bytes slice) {
          std::ranges::any_of(shortForms, [&](const auto& form) { return (slice[0] & form.first) == form.second; });
 }
 
-// From the first four bytes of a unit.
+// The first four bytes of a unit tell its kind.
 UnitKind KindOf(uint32_t codec, Bytes unit) {
   if (unit[0] & 0x80) return UnitKind::None;
   if (codec == color::H264) {
@@ -87,8 +87,8 @@ UnitKind BareVideo::KindAt(Bytes bytes) const {
                                                                   : UnitKind::None;
 }
 
-// With its length; empty where there is none. A real unit never holds two zeros before a byte below 3. Audio that looks
-// like the head of a unit soon runs into such bytes, or into the head of a real one.
+// Returns the unit with its length, or nothing where there is none. A real unit never holds two zeros before a byte
+// below 3. Audio that looks like the head of a unit soon runs into such bytes, or into the head of a real one.
 Bytes BareVideo::UnitAt(uint64_t at) {
   if (KindAt(window.From(at, HeadBytes)) == UnitKind::None) return {};
   const size_t size = LengthBytes + ReadBigEndian<uint64_t>(window.From(at, HeadBytes).first(LengthBytes));
@@ -101,7 +101,7 @@ Bytes BareVideo::UnitAt(uint64_t at) {
   return bytes.first(size);
 }
 
-// The frame that begins at the position: units without a gap, prefixes first and then the slices.
+// Reads the frame that begins at the position: units without a gap, prefixes first and then the slices.
 std::optional<BareVideo::Frame> BareVideo::ReadFrame() {
   constexpr uint8_t StartCode[] = {0, 0, 0, 1};
   constexpr size_t MostPrefixes = 32, LargestFrame = 64 << 20;
@@ -144,7 +144,7 @@ std::optional<BareVideo::Frame> BareVideo::FindFrame() {
   return std::nullopt;
 }
 
-// From one key frame to the next, or as much of that as may be held.
+// A group goes from one key frame to the next, unless that is more than may be held.
 void BareVideo::ReadGroup() {
   constexpr size_t MostFrames = 1000, MostBytes = 256 << 20;
   for (size_t bytes = 0;

@@ -9,7 +9,8 @@ namespace {
 
 using namespace containers;
 
-// MP4 has the length of each NAL unit where Annex B has its start code. False: the lengths don't fill the sample.
+// MP4 has the length of each NAL unit where Annex B has its start code. Returns false when the lengths don't fill the
+// sample.
 bool ToAnnexB(std::span<uint8_t> sample) {
   constexpr uint8_t StartCode[] = {0, 0, 0, 1};
   while (sample.size() >= sizeof StartCode) {
@@ -46,7 +47,7 @@ class NotedSamples final : public Salvage {
  private:
   static constexpr uint64_t LargestSample = 256 << 20;
 
-  // Moves `searched` behind it.
+  // Moves `searched` behind the note.
   std::optional<SampleNote> FindNote() {
     constexpr std::string_view Mark = SampleNote::Mark;
     for (Bytes bytes; (bytes = window.From(searched, SampleNote::Size)).size() >= SampleNote::Size;) {

@@ -1,4 +1,4 @@
-// The ways to get at the packets of a damaged file, from the most exact to the last resort.
+// These are the ways to get at the packets of a damaged file, from the most exact to the last resort.
 #pragma once
 
 #include "companions/engine/containers/track.h"
@@ -12,7 +12,8 @@ class Salvage {
  public:
   virtual ~Salvage() = default;
 
-  // In the library's form and with the times of a file, from which priming is taken off. Valid until the next call.
+  // Returns the next packet in the library's form and with the times of a file, from which priming is taken off. It is
+  // valid until the next call.
   virtual std::optional<containers::TrackPacket> Next() = 0;
 
   containers::Tracks tracks;
@@ -23,20 +24,20 @@ class Salvage {
 
 // Each returns null for a file that it can do nothing with. `file` must outlive the result.
 
-// An MP4 or QuickTime file with the notes of our own muxer: every sample that reached the disk.
+// This reads an MP4 or QuickTime file with the notes of our own muxer: every sample that reached the disk.
 std::unique_ptr<Salvage> ReadNotedSamples(const platform::InputFile& file, const mp4::Box& media);
-// Whatever libavformat opens, without the packets that are damaged and the jumps in its timestamps.
+// This reads whatever libavformat opens, without the packets that are damaged and the jumps in its timestamps.
 std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name);
-// The H.264 or H.265 video in a media box that nothing describes, if it carries its parameter sets. The audio is lost,
-// and the frame rate is the one that the stream states.
+// This reads the H.264 or H.265 video in a media box that nothing describes, if it carries its parameter sets. The
+// audio is lost, and the frame rate is the one that the stream states.
 std::unique_ptr<Salvage> ReadBareVideo(const platform::InputFile& file, const mp4::Box& media);
 
-// A part of a file that moves forward, for searches that look at every byte.
+// A FileWindow is a part of a file that moves forward, for searches that look at every byte.
 class FileWindow {
  public:
   explicit FileWindow(const platform::InputFile& file) : file(file), fileSize(file.Size()) {}
 
-  // All that it holds from this position on: at least `count` bytes, unless the file ends before.
+  // Returns all that the window holds from this position on: at least `count` bytes, unless the file ends before.
   Bytes From(uint64_t position, size_t count);
 
  private:

@@ -1,5 +1,6 @@
-// Decoders for whatever libavcodec reads, with timestamps. One thread at a time. After each Send, and after Drain, call
-// Receive until it returns false. A damaged packet costs its own frame and no more.
+// These decode whatever libavcodec reads, into frames and audio with timestamps. Only one thread at a time may use
+// each. After each Send, and after Drain, call Receive until it returns false. A damaged packet costs its own frame and
+// no more.
 //
 // What Yv12 and Pcm return may be written, and stays intact over the next such call (for the same eye) and over Close.
 #pragma once
@@ -23,7 +24,7 @@ class Decoder {
   void Flush(); // forgets all packets, as after a seek
   bool Receive();
 
-  // Of the frame that was received last. One without a timestamp follows the one before it.
+  // This is the time of the frame that was received last. A frame without a timestamp follows the one before it.
   int64_t Time() const { return time; }
   int64_t Duration() const { return duration; } // 0: not known
   const AVFrame& Frame() const { return *frame; }
@@ -31,7 +32,7 @@ class Decoder {
 
  protected:
   bool Open(const StreamInfo& stream, CodecContextPointer allocated);
-  // How the two eyes lie in a frame. Encoders mark only their key frames, so this is the latest mark.
+  // This is how the two eyes lie in a frame. Encoders mark only their key frames, so it is the latest mark.
   const std::optional<AVStereo3D>& Packing() const { return packing; }
 
  private:
@@ -47,13 +48,13 @@ class VideoDecoder : public Decoder {
  public:
   // Threads for whole frames decode every stream on several cores, but each holds one frame back.
   enum class Threads { One, Slices, Frames };
-  // False with a log line.
+  // A failure writes a log line.
   bool Open(const StreamInfo& stream, Vendor vendor, Threads threads);
 
   // YV12 has even sizes only: an odd last row or column is cut off.
   static constexpr uint32_t EvenSize(uint32_t size) { return size == 1 ? 2 : size & ~1u; }
-  // The received frame as tightly packed YV12, scaled if it has another size than this even one. Empty on failure. An
-  // eye is its half of a stream that is marked as frame-packed stereo, and the whole frame of any other.
+  // Returns the received frame as tightly packed YV12, scaled if it has another size than this even one, and nothing on
+  // failure. An eye is its half of a stream that is marked as frame-packed stereo, and the whole frame of any other.
   std::span<uint8_t> Yv12(uint32_t width, uint32_t height, Eye eye = Eye::Both) {
     return Yv12(Frame(), width, height, eye);
   }
@@ -68,7 +69,7 @@ class VideoDecoder : public Decoder {
 class AudioDecoder : public Decoder {
  public:
   bool Open(const StreamInfo& stream); // false with a log line
-  // The received frame as interleaved PCM, converted if it has another format. Empty on failure.
+  // Returns the received frame as interleaved PCM, converted if it has another format, and nothing on failure.
   std::span<uint8_t> Pcm(const PcmFormat& format);
 
  private:

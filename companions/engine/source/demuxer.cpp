@@ -11,10 +11,10 @@ extern "C" {
 namespace orva::source {
 namespace {
 
-// Beyond any real time (a thousand years), and small enough for sums and differences of times not to overflow.
+// This is beyond any real time (a thousand years), and small enough for sums and differences of times not to overflow.
 constexpr int64_t LongestTime = int64_t(1) << 58;
 
-// The value nearest to `near` that has the same low bits as `count`.
+// Returns the value nearest to `near` that has the same low bits as `count`.
 int64_t Unwrap(int64_t count, int64_t near, int bits) {
   if (count == NoTime || near == NoTime || bits < 1 || bits > 48) return count;
   const int64_t step = int64_t((uint64_t(count) - uint64_t(near)) << (64 - bits)) >> (64 - bits);
@@ -153,7 +153,7 @@ void Demuxer::ConvertTimes(AVPacket& packet) {
   }
   packet.duration = ToTicks(std::max<int64_t>(packet.duration, 0), stream.time_base);
   if (packet.dts == NoTime) {
-    // Containers that store presentation times only: libav derives decode times for all but the first few packets.
+    // Some containers store presentation times only. libav derives decode times for all but the first few packets.
     const AVRational rate = infos[packet.stream_index].frameRate;
     const int64_t period = packet.duration || !rate.num ? packet.duration : ToTicks(1, av_inv_q(rate));
     const int64_t lead = std::min(period, TicksPerSecond) * std::clamp(stream.codecpar->video_delay, 0, 16);

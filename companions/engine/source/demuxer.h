@@ -1,4 +1,4 @@
-// Reads a file or a network stream through libavformat. One thread at a time.
+// A Demuxer reads a file or a network stream through libavformat. Only one thread at a time may use it.
 #pragma once
 
 #include "companions/engine/source/packet_form.h"
@@ -41,7 +41,7 @@ class Demuxer {
   int Analyze(); // reads ahead until the formats are known; Read still returns those packets
   void Close();
 
-  // By the index that packets carry. Read may add and change entries.
+  // The streams have the indexes that packets carry. Read may add and change entries.
   const std::vector<StreamInfo>& Streams() const { return infos; }
   void SetWanted(int stream, bool isWanted); // all are at first; the packets of the others are skipped
 

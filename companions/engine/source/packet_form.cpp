@@ -32,7 +32,8 @@ void CopyUnits(Bytes& rest, size_t count, size_t lengthBytes, std::vector<uint8_
   }
 }
 
-// Length fields of four bytes become start codes where they stand. False: the packet has to be rebuilt.
+// Length fields of four bytes become start codes where they stand. Where this returns false, the packet has to be
+// rebuilt.
 bool ReplaceLengthsInPlace(AVPacket& packet) {
   constexpr size_t FieldBytes = sizeof StartCode;
   const size_t size = size_t(packet.size);
@@ -47,7 +48,8 @@ bool ReplaceLengthsInPlace(AVPacket& packet) {
   return true;
 }
 
-// The decoder configuration records of ISO 14496-15. Both return the size of the length fields in the packets.
+// These two read the decoder configuration records of ISO 14496-15, and return the size of the length fields in the
+// packets.
 size_t ReadAvcRecord(Bytes record, std::vector<uint8_t>& sets) {
   Take(record, 4); // version, profile and level
   const size_t lengthBytes = (TakeNumber(record, 1) & 3) + 1;

@@ -1,6 +1,6 @@
-// Brings the packets of one stream from the form of their container into the library's: H.264 and H.265 as Annex B, and
-// every video key frame with the parameter sets or the sequence header that it needs; G.726 with the first sample in
-// the high bits of a byte. Other codecs pass unchanged.
+// A PacketForm brings the packets of one stream from the form of their container into the library's: H.264 and H.265 as
+// Annex B, and every video key frame with the parameter sets or the sequence header that it needs; G.726 with the first
+// sample in the high bits of a byte. Other codecs pass unchanged.
 #pragma once
 
 #include "companions/engine/source/stream_info.h"
@@ -11,7 +11,8 @@ class PacketForm {
  public:
   explicit PacketForm(const AVCodecParameters& container);
 
-  // Of the converted packets. It is another object once a packet has brought a new audio header.
+  // These are the parameters of the converted packets. They are another object once a packet has brought a new audio
+  // header.
   const std::shared_ptr<const AVCodecParameters>& Parameters() const { return parameters; }
   void Convert(SourcePacket& packet);
 

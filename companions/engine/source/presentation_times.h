@@ -1,6 +1,7 @@
 // AVI and ASF store no presentation times, and MPEG program streams only some. With B-frames they are not the decode
 // times, and a copy into another container would show its frames in the wrong order. PresentationTimes finds the order
-// in the packets of one video stream, and holds each back until it knows its place. One thread at a time.
+// in the packets of one video stream, and holds each back until it knows its place. Only one thread at a time may use
+// it.
 #pragma once
 
 #include "companions/engine/source/stream_info.h"
@@ -15,7 +16,7 @@ class PresentationTimes {
   explicit PresentationTimes(const StreamInfo& stream);
 
   void Add(const SourcePacket& packet); // in decode order
-  // The oldest packet, once its time is known or no more will follow. A time that the container gave is kept.
+  // Takes the oldest packet, once its time is known or no more will follow. A time that the container gave is kept.
   bool Take(SourcePacket& packet, bool isAtEnd);
 
  private:

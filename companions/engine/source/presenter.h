@@ -1,5 +1,5 @@
-// Where the decoded frames and the audio of one stream end up: a window, or two for stereo, and a sound card. Safe from
-// any thread; nothing here waits for either.
+// A Presenter is where the decoded frames and the audio of one stream end up: a window, or two for stereo, and a sound
+// card. Any thread may use it, and nothing here waits for either.
 #pragma once
 
 #include "companions/engine/api/display.h"
@@ -9,7 +9,8 @@
 
 namespace orva::source {
 
-// How one window shows two eyes. With a second window each eye has its own, and only `swapsEyes` counts.
+// A StereoMode is how one window shows two eyes. With a second window each eye has its own, and only `swapsEyes`
+// counts.
 struct StereoMode {
   enum Layout : uint32_t { SideBySide, TopAndBottom, AlternateRows, LeftOnly, RightOnly, Count };
   Layout layout = AlternateRows;
@@ -27,7 +28,7 @@ class Presenter {
   StreamDisplays Displays();
   void SetStereoMode(const StereoMode& mode);
 
-  // Tightly packed YV12. Of a stereo pair the left eye comes first. Frames come from one thread at a time.
+  // The frame is tightly packed YV12. Of a stereo pair the left eye comes first. Frames come from one thread at a time.
   void Show(uint32_t width, uint32_t height, const uint8_t* frame, Eye eye = Eye::Both);
 
   AudioOutput audio;

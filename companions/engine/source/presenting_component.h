@@ -1,4 +1,4 @@
-// A source whose outputs each have a Presenter: it takes the calls of api/display.h.
+// This is a source whose outputs each have a Presenter: it takes the calls of api/display.h.
 #pragma once
 
 #include "companions/engine/source/presenter.h"

@@ -1,4 +1,4 @@
-// What the file source and the network source share:
+// The file source and the network source have these classes in common:
 //
 //   Demuxer -> SourcePacket -> VideoDecoder, AudioDecoder -> Presenter
 //
@@ -26,9 +26,9 @@ struct StreamInfo {
   StreamKind kind = StreamKind::Other;
   int id = 0;      // the container's own number, such as a PID; the stream's index where it has none
   int program = 0; // 0 where the container has no programs
-  // What a decoder needs for this stream's packets as the demuxer returns them. Never null.
+  // A decoder needs these for this stream's packets as the demuxer returns them. They are never null.
   std::shared_ptr<const AVCodecParameters> parameters;
-  // The FourCC of video, the audio format number of audio. None: the stream can be decoded, but not copied.
+  // This is the FourCC of video, or the audio format number. A stream without one can be decoded, but not copied.
   std::optional<uint32_t> code;
   uint32_t width = 0, height = 0; // 0: not known yet, like the values below
   AVRational frameRate = {0, 1};
@@ -41,12 +41,12 @@ struct StreamInfo {
 
 // `parameters` is the stream's own, or what they become through a PacketForm.
 StreamInfo DescribeStream(const AVStream& stream, std::shared_ptr<const AVCodecParameters> parameters);
-// For packets in the library's one form that come without a container. A frame rate of 0 is not known.
+// These are for packets in the library's one form that come without a container. A frame rate of 0 is not known.
 StreamInfo DescribeVideoStream(uint32_t fourCc, double frameRate);
 StreamInfo DescribeAudioStream(uint32_t code, const PcmFormat& pcm);
 std::shared_ptr<AVCodecParameters> CopyParameters(const AVCodecParameters& parameters);
 
-// A packet in the library's one form. Its bytes are counted by reference: Share is cheap.
+// This is a packet in the library's one form. Its bytes are counted by reference: Share is cheap.
 struct SourcePacket {
   // Its pts is NoTime where the container has none, so that a decoder can derive it.
   PacketPointer libav = Own(av_packet_alloc());

@@ -1,4 +1,4 @@
-// Scripted capture cards: they stand in for cards that this machine doesn't have.
+// Scripted capture cards stand in for cards that this machine doesn't have.
 //
 // Hosts see them only when the environment variable ORVA_SIMULATED_DEVICES names them:
 //
@@ -25,7 +25,8 @@
 // A host gives further commands to an open card by writing them to custom property 60000. Property 60001 counts the raw
 // frames that were sent, 60002 those that were lost because the library was late.
 //
-// Without a script: 1920x1080 at 60 frames a second with audio, all parts. patterns.h says what is seen and heard.
+// A card without a script has 1920x1080 at 60 frames a second with audio, and all parts. patterns.h says what is seen
+// and heard.
 #pragma once
 
 #include "companions/engine/capture/capture_clock.h"
@@ -56,7 +57,7 @@ struct Signal {
   double FrameRate() const { return isInterlaced ? rate / 2 : rate; }
 };
 
-// Values under numbers, kept as they were written. Its owner guards it.
+// A PropertyStore keeps values under numbers, as they were written. Its owner guards it.
 class PropertyStore {
  public:
   bool Get(uint32_t id, void* buffer, uint32_t bytes) const;
@@ -68,16 +69,17 @@ class PropertyStore {
   std::map<uint32_t, std::vector<uint8_t>> values;
 };
 
-// One card with all that its components share. Safe from any thread.
+// This is one card with all that its components share. Any thread may use it.
 class Card {
  public:
   enum Part { Video, Audio, Encoder, PartCount };
 
-  // The card behind a name and index; it lives while somebody holds it. Null: not wanted on this machine.
+  // Returns the card behind a name and index, which lives while somebody holds it. It is null for a card that is not
+  // wanted on this machine.
   static std::shared_ptr<Card> Find(Kind kind, std::string_view name, uint32_t index);
   explicit Card(const WantedDevice& device);
 
-  // What its outputs look at for every sample.
+  // The outputs look at this for every sample.
   struct State {
     Signal signal; // of the selected input; off while the card can't lock it
     bool hasStackedFields = false, isAtFullSpeed = false;

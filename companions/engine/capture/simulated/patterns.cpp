@@ -18,7 +18,7 @@ constexpr uint32_t StripRows = 2, NumberBits = 16, FramesPerCrossing = 120;
 constexpr uint32_t BlackPixel = 0xFF000000, WhitePixel = 0xFFFFFFFF, BarPixels[] = {0xFFC82828, 0xFF28C828, 0xFF2828C8};
 constexpr double FlashSeconds = 0.1;
 
-// Parity 0: the even lines.
+// Parity 0 stands for the even lines.
 LibavFrame FieldOf(LibavFrame view, uint32_t parity, bool areStacked) {
   const uint32_t rows = view.height / 2;
   if (areStacked) return CropFrame(view, 0, parity ? 0 : rows, view.width, rows);

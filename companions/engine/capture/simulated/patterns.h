@@ -1,4 +1,4 @@
-// The test signal of a scripted card: frames that show their number, and a tone that marks the seconds.
+// The test signal of a scripted card has frames that show their number, and a tone that marks the seconds.
 //
 // The top quarter of a frame holds the number as 16 black or white blocks, lowest bit left. Below are a red, a green
 // and a blue bar, and on them a white square that moves to the right. In the first tenth of each second the lower right
@@ -32,7 +32,7 @@ class VideoPattern {
   std::vector<uint8_t> strips[StripCount];
 };
 
-// One second of audio, played round and round.
+// A TonePattern is one second of audio, which is played round and round.
 class TonePattern {
  public:
   explicit TonePattern(const PcmFormat& format);

@@ -1,4 +1,4 @@
-// The three kinds of samples of a scripted card. Without a signal none come, and time goes on.
+// A scripted card has three kinds of samples. Without a signal none come, and time goes on.
 #pragma once
 
 #include "companions/engine/capture/simulated/card.h"
@@ -6,12 +6,12 @@
 
 namespace orva::simulated {
 
-// isOfEncoder: these are the frames of an encoder's second output.
+// With `isOfEncoder` these are the frames of an encoder's second output.
 std::shared_ptr<SampleSource> CreateVideoSource(std::shared_ptr<Card> card, const FrameFormat& format,
                                                 bool isOfEncoder);
 std::shared_ptr<SampleSource> CreateToneSource(std::shared_ptr<Card> card, const PcmFormat& format);
 
-// The settings of an on-board encoder. Safe from any thread.
+// These are the settings of an on-board encoder. Any thread may use them.
 class EncoderControls {
  public:
   bool GetCompression(uint32_t property, uint32_t* value);
@@ -32,8 +32,8 @@ class EncoderControls {
   Requests requests = {{}, {}, 1};
 };
 
-// H.264 of the frames in `format`: whole frames with flag 1 on key frames. Or in pieces of some hundred bytes
-// without flags, where each frame begins a piece, with an access unit delimiter that tells its kind.
+// This source brings H.264 of the frames in `format`: whole frames with flag 1 on key frames, or pieces of some hundred
+// bytes without flags. Each frame then begins a piece, with an access unit delimiter that tells its kind.
 std::shared_ptr<SampleSource> CreateEncodedSource(std::shared_ptr<Card> card, const FrameFormat& format,
                                                   std::shared_ptr<EncoderControls> controls, bool isInPieces);
 

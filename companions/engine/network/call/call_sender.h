@@ -1,4 +1,4 @@
-// The senders of WebRTC and SIP calls: they hand their sessions to the call's link, which has the transport behind it.
+// The senders of WebRTC and SIP calls hand their sessions to the call's link, which has the transport behind it.
 #pragma once
 
 #include "companions/engine/network/sender.h"

@@ -1,4 +1,4 @@
-// HLS: for each session a sliding playlist and its segments, in a directory that some web server serves.
+// HLS has a sliding playlist and its segments for each session, in a directory that some web server serves.
 #pragma once
 
 #include "companions/engine/network/sender.h"

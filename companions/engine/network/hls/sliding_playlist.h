@@ -1,5 +1,5 @@
-// A live playlist, "<stem>.m3u8", over the last few segments, "<stem>-<number>.ts". It is replaced in one step, so a
-// player never reads half of it.
+// This is a live playlist, "<stem>.m3u8", over the last few segments, "<stem>-<number>.ts". It is replaced in one step,
+// so a player never reads half of it.
 #pragma once
 
 #include <cstdint>

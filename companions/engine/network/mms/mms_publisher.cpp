@@ -15,7 +15,7 @@ constexpr size_t FramingBytes = 4, MaxFramedBytes = UINT16_MAX;
 constexpr int64_t SortingDelay = TicksPerSecond / 2;
 constexpr size_t MaxHeldPackets = 512;
 
-// '$', a letter for the type, and the length in little-endian.
+// A message begins with '$', a letter for its type, and its length in little-endian.
 std::string Framed(char type, std::string_view payload) {
   return std::string{'$', type, char(payload.size()), char(payload.size() >> 8)}.append(payload);
 }

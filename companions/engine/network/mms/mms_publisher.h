@@ -1,4 +1,4 @@
-// Pushes ASF to a Windows Media server's publishing point over HTTP (MS-WMHTTP).
+// This publisher pushes ASF to a Windows Media server's publishing point over HTTP (MS-WMHTTP).
 #pragma once
 
 #include "companions/engine/network/sender.h"

@@ -19,14 +19,15 @@ constexpr net::Milliseconds RoundTime{100};
 constexpr int MaxLateReads = 4096; // of answers that waited while the caller was busy; a flood must end too
 constexpr size_t MaxListed = 4096;
 
-// The payload, if the datagram is one message of this type.
+// Returns the payload, if the datagram is one message of this type.
 std::optional<std::string_view> PayloadOf(std::string_view datagram, Type type) {
   const std::optional<Header> header = ParseHeader(datagram);
   if (!header || header->type != type || header->size != datagram.size() - HeaderBytes) return std::nullopt;
   return datagram.substr(HeaderBytes);
 }
 
-// In host byte order. Only a broadcast reaches all the senders that share the port, also on this machine.
+// The addresses are in host byte order. Only a broadcast reaches all the senders that share the port, also on this
+// machine.
 std::set<uint32_t> BroadcastAddresses() {
   constexpr uint32_t OnLoopback = 0x7FFFFFFF, LongestPrefix = 30;
   std::set<uint32_t> addresses = {OnLoopback};

@@ -1,4 +1,5 @@
-// How receivers find the NDI senders of the local networks: they broadcast a query, and every sender answers it.
+// Receivers find the NDI senders of the local networks in this way: they broadcast a query, and every sender answers
+// it.
 #pragma once
 
 #include "companions/engine/network/ndi/messages.h"
@@ -7,7 +8,7 @@
 
 namespace orva::ndi {
 
-// Answers the queries for as long as it lives. Null, with a log line, when the port can't be had.
+// The socket answers the queries for as long as it lives. It is null, with a log line, when the port can't be had.
 std::unique_ptr<net::UdpSocket> Announce(net::EventLoop& loop, const Offer& offer);
 
 struct Source {
@@ -15,7 +16,7 @@ struct Source {
   net::Endpoint endpoint;
 };
 
-// One search of half a second, on the calling thread.
+// A Scan is one search of half a second, on the calling thread.
 class Scan {
  public:
   explicit Scan(net::AbortCheck isAborted);
@@ -23,7 +24,8 @@ class Scan {
   Scan(const Scan&) = delete;
   Scan& operator=(const Scan&) = delete;
 
-  // Waits for the next answer; none at the end. A sender answers several times, and on each network that it shares.
+  // Waits for the next answer, and returns nothing at the end. A sender answers several times, and on each network that
+  // it shares.
   std::optional<Source> Next();
 
  private:
@@ -38,7 +40,7 @@ class Scan {
   int rounds = 0, lateReads = 0;
 };
 
-// The sender at this place in the list of the last scan, which is sorted by name. Index 0 scans anew.
+// Returns the sender at this place in the list of the last scan, which is sorted by name. Index 0 scans anew.
 std::optional<Offer> TyEnumNdiName(uint32_t index);
 
 } // namespace orva::ndi

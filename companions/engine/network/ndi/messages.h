@@ -1,5 +1,5 @@
-// The messages of our NDI layer, a transport between Orva hosts only. docs/formats/ndi.md describes them. Every Parse
-// function takes any bytes, and returns nothing for those that break a rule of the format.
+// These are the messages of our NDI layer, a transport between Orva hosts only. docs/formats/ndi.md describes them.
+// Every Parse function takes any bytes, and returns nothing for those that break a rule of the format.
 #pragma once
 
 #include "companions/engine/media_types.h"
@@ -52,7 +52,7 @@ struct Offer {
   Form form = Form::Raw;
   uint16_t port = 0;
 
-  // What receivers ask for. It can't be split again, since both parts may hold dots.
+  // Receivers ask for this name. It can't be split again, since both parts may hold dots.
   std::string FullName() const { return name + "." + group; }
   bool HasValidNames() const;
 };

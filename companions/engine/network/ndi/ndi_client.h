@@ -1,4 +1,5 @@
-// A connection to an NDI sender. Its first message is its only one: a subscription, or a request to the host.
+// An NdiClient is a receiver's connection to an NDI sender. Its first message is its only one: a subscription, or a
+// request to the host.
 #pragma once
 
 #include "companions/engine/network/client_list.h"
@@ -7,9 +8,9 @@
 
 namespace orva::network {
 
-// What the connections of one sender share. It outlives them.
+// The connections of one sender share this. It outlives them.
 struct NdiService {
-  // What a receiver can subscribe to: the video of one session, with the audio of the first.
+  // A receiver can subscribe to a program: the video of one session, with the audio of the first.
   struct Program {
     uint32_t session;
     ndi::Format format;

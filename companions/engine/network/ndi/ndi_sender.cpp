@@ -35,7 +35,7 @@ class NdiPackager : public Packager {
   }
 
  private:
-  // Not a recycled chunk: while idle, that would keep the frame from returning to its pool.
+  // The chunk is no recycled one: while idle, that would keep the frame from returning to its pool.
   static SharedChunk PackageFrame(const ndi::Header& header, const StreamPacket& packet) {
     ndi::Header metadata = header;
     metadata.type = Type::Metadata;

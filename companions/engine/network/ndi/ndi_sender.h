@@ -1,4 +1,5 @@
-// The NDI senders. The account is the source's name, the password its group, and the server name its description.
+// These are the NDI senders. The account is the source's name, the password its group, and the server name its
+// description.
 #pragma once
 
 #include "companions/engine/network/sender.h"

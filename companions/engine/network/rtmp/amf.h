@@ -1,4 +1,4 @@
-// AMF0, in which RTMP's commands are written.
+// AMF0 is the format of RTMP's commands.
 #pragma once
 
 #include <initializer_list>
@@ -9,7 +9,7 @@
 
 namespace orva::network::amf {
 
-// What commands need of a value. Other types are read as one that is all empty.
+// This has what commands need of a value. Other types are read as one that is all empty.
 struct Value {
   double number = 0; // also of a boolean
   std::string text;
@@ -18,7 +18,7 @@ struct Value {
   std::string Property(std::string_view name) const;
 };
 
-// The values up to the first that is malformed.
+// Returns the values up to the first that is malformed.
 std::vector<Value> Read(std::string_view bytes);
 
 // Each returns the encoded value.

@@ -1,4 +1,5 @@
-// Packets as FLV tags. The preamble, the metadata and the codec headers, is renewed when the parameter sets change.
+// This packager makes FLV tags of packets. The preamble, the metadata and the codec headers, is renewed when the
+// parameter sets change.
 #pragma once
 
 #include "companions/engine/network/stream.h"
@@ -13,7 +14,7 @@ struct FlvTag {
 // Takes the first tag off a chunk's bytes.
 FlvTag NextFlvTag(std::string_view& rest);
 
-// Null, with a log line, when the tracks are refused.
+// Returns null, with a log line, when the tracks are refused.
 std::unique_ptr<Packager> CreateFlvPackager(const Session& session);
 
 } // namespace orva::network

@@ -1,4 +1,4 @@
-// RTMP. A session is served as rtmp://host:port/<application>/<name>, and as HTTP-FLV under the same path.
+// The RTMP server has a session at rtmp://host:port/<application>/<name>, and as HTTP-FLV under the same path.
 #pragma once
 
 #include "companions/engine/network/sender.h"

@@ -51,7 +51,7 @@ void RtmpClient::OnData(std::string_view bytes) {
   }
 }
 
-// The plain handshake: a version of 0 in our part tells clients not to look for a digest in it.
+// This is the plain handshake: a version of 0 in our part tells clients not to look for a digest in it.
 void RtmpClient::ShakeHands(std::string_view bytes) {
   handshake += bytes;
   if (handshake[0] != Version) return Close();

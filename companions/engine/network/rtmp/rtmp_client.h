@@ -1,4 +1,4 @@
-// One player's connection to the RTMP server.
+// An RtmpClient is one player's connection to the RTMP server.
 #pragma once
 
 #include "companions/engine/network/client_list.h"
@@ -8,7 +8,7 @@
 
 namespace orva::network {
 
-// What the connections of a server share.
+// The connections of a server share this.
 struct RtmpService {
   std::optional<RtmpLogin> login;
   std::function<FanOut*(const std::string& path)> findStream; // null: there is none

@@ -1,5 +1,5 @@
-// The challenge and response that RTMP clients know as "authmod=adobe". Each step is a connection of its own, which
-// brings its part in the query of the application's name and is refused with what the next must know.
+// RTMP clients know this challenge and response as "authmod=adobe". Each step is a connection of its own, which brings
+// its part in the query of the application's name and is refused with what the next must know.
 #pragma once
 
 #include "companions/net/authentication.h"
@@ -12,7 +12,7 @@ class RtmpLogin {
  public:
   explicit RtmpLogin(net::Account account);
 
-  // Nothing when the client is let in, else the description of the refusal.
+  // Returns nothing when the client is let in, else the description of the refusal.
   std::optional<std::string> Check(std::string_view query);
 
  private:

@@ -1,4 +1,4 @@
-// RTMP's messages, and their way through a connection in interleaved pieces (which RTMP calls chunks).
+// RTMP's messages go through a connection in interleaved pieces, which RTMP calls chunks.
 #pragma once
 
 #include <cstdint>
@@ -21,11 +21,11 @@ enum class RtmpType : uint8_t {
   Command = 20
 };
 
-// Large, so that most frames leave in one piece.
+// This is large, so that most frames leave in one piece.
 inline constexpr uint32_t RtmpPieceBytes = 65536;
 inline constexpr uint32_t ControlStream = 0, MediaStream = 1;
 
-// With a full header, so that the bytes fit into any viewer's connection.
+// The message has a full header, so that the bytes fit into any viewer's connection.
 void AppendRtmpMessage(std::string& out, RtmpType type, uint32_t stream, uint32_t milliseconds, std::string_view body);
 
 // Reads what a player sends after the handshake, and trusts none of it.

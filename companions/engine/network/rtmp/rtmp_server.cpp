@@ -7,7 +7,7 @@
 namespace orva::network {
 namespace {
 
-// The FLV tags as RTMP messages.
+// This packager makes RTMP messages of the FLV tags.
 class RtmpPackager : public Packager {
  public:
   explicit RtmpPackager(std::unique_ptr<Packager> flv) : flv(std::move(flv)) {}

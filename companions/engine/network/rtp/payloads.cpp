@@ -18,13 +18,14 @@ void Fragment(Bytes frame, int headerBytes, bool marksEnd, const PayloadSink& si
   }
 }
 
-// RFC 3640, AAC-hbr: the length of the headers in bits, then one header with the frame's size in 13 bits.
+// By RFC 3640 (AAC-hbr), the length of the headers in bits comes first, then one header with the frame's size in 13
+// bits.
 void PacketizeAac(Bytes frame, const PayloadSink& sink) {
   if (frame.size() >> 13) return;
   Fragment(frame, 4, /*marksEnd=*/true, sink, [&](size_t, size_t) { return 16 << 16 | frame.size() << 3; });
 }
 
-// RFC 4184: the type of fragment, then the number of frames or fragments.
+// By RFC 4184, the type of fragment comes first, then the number of frames or fragments.
 void PacketizeAc3(Bytes frame, const PayloadSink& sink) {
   enum : size_t { Whole, FirstOfFiveEighths, FirstOfLess, Further };
   const size_t first = (MaxRtpPayloadBytes - 2) * 8 >= frame.size() * 5 ? FirstOfFiveEighths : FirstOfLess;
@@ -42,7 +43,7 @@ void AppendAsL16(std::vector<uint8_t>& samples, Bytes pcm, uint32_t bitsPerSampl
   }
 }
 
-// RFC 3551: any whole number of samples.
+// RFC 3551 allows any whole number of samples.
 void PacketizeSamples(const Track& track, Bytes packet, std::vector<uint8_t>& samples, const PayloadSink& sink) {
   samples.clear();
   track.codec->code == audio::Pcm ? AppendAsL16(samples, packet, track.bitsPerSample) : Append(samples, packet);
@@ -66,7 +67,7 @@ void PacketizeAudio(const Track& track, Bytes packet, PayloadScratch& scratch, c
   Fragment(packet, 4, /*marksEnd=*/false, sink, [](size_t offset, size_t) { return offset & 0xFFFF; }); // RFC 2250
 }
 
-// "RTP Payload Format For AV1": a byte of flags, then OBUs without their size fields, each after its length.
+// "RTP Payload Format For AV1" has a byte of flags, then OBUs without their size fields, each after its length.
 void PacketizeAv1(Bytes temporalUnit, bool isKeyFrame, PayloadScratch& scratch, const PayloadSink& sink) {
   constexpr uint8_t ContinuesPrevious = 0x80, ContinuesInNext = 0x40, StartsSequence = 0x08;
   constexpr size_t MaxLengthBytes = 2;

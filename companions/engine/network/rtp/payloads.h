@@ -1,4 +1,5 @@
-// The RTP payload formats that libavformat lacks (AV1, AC-3), or writes late: it holds audio back to fill its packets.
+// These are the RTP payload formats that libavformat lacks (AV1, AC-3), or writes late: it holds audio back to fill its
+// packets.
 #pragma once
 
 #include "companions/engine/network/stream.h"
@@ -14,7 +15,7 @@ struct Payload {
 };
 using PayloadSink = std::function<void(const Payload&)>;
 
-// Kept from call to call for its capacity.
+// This is kept from call to call for its capacity.
 struct PayloadScratch {
   std::vector<uint8_t> payload, element;
 };

@@ -1,5 +1,5 @@
-// Packets as RTP. A chunk holds them as they travel inside an RTSP connection: each after '$', a channel and a length.
-// The channel is twice the number of the medium.
+// An RtpPackager makes RTP of packets. A chunk holds it as it travels inside an RTSP connection: each RTP packet after
+// '$', a channel and a length. The channel is twice the number of the medium.
 #pragma once
 
 #include "companions/engine/network/stream.h"
@@ -18,7 +18,7 @@ inline uint32_t MediumOf(const Chunk& chunk) { return uint8_t(chunk.bytes[1]) / 
 uint32_t RtpClockOf(const Track& track);
 uint8_t PayloadTypeOf(const Track& track);
 
-// One medium's numbering of packets and time.
+// An RtpSource is one medium's numbering of packets and time.
 class RtpSource {
  public:
   RtpSource(uint32_t medium, uint8_t payloadType, uint32_t clock);
@@ -41,7 +41,7 @@ class RtpPackager : public Packager {
   SharedChunk Package(const StreamPacket& packet) final;
 
   const std::vector<RtpSource>& Sources() const { return sources; } // by medium
-  // RTCP that ties the medium's timestamps to a wall clock that all media share, which is how players synchronize them.
+  // This RTCP ties the medium's timestamps to a wall clock that all media share, which is how players synchronize them.
   std::string SenderReport(uint32_t medium, int64_t time) const;
 
  protected:
@@ -56,7 +56,7 @@ class RtpPackager : public Packager {
   std::string framed;                     // kept for its capacity
 };
 
-// A medium for each track. Null, with a log line, when a track is refused.
+// There is a medium for each track. Returns null, with a log line, when a track is refused.
 std::unique_ptr<RtpPackager> CreateRtpPackager(const std::vector<Track>& tracks);
 
 } // namespace orva::network

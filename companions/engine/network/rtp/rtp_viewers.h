@@ -1,4 +1,4 @@
-// The ways of RTP to a viewer: inside a TCP connection, or over UDP.
+// RTP goes to a viewer in one of these ways: inside a TCP connection, or over UDP.
 #pragma once
 
 #include "companions/engine/network/rtp/rtp_packager.h"
@@ -54,7 +54,7 @@ class InterleavedViewer : public SocketViewer {
 };
 
 struct RtpSockets {
-  // On an even port and the next. Nothing, with a log line, when there are none.
+  // The sockets have an even port and the next. Returns nothing, with a log line, when there are none.
   static std::optional<RtpSockets> Open(net::EventLoop& loop, const std::string& address);
   bool SetMulticastRoute(const std::string& adapter, int timeToLive) const {
     return data->SetMulticastRoute(adapter, timeToLive) && reports->SetMulticastRoute(adapter, timeToLive);

@@ -10,7 +10,7 @@ namespace {
 
 using std::to_string;
 
-// In Base64, between commas.
+// Returns these units in Base64, with commas between them.
 std::string UnitsWhere(Bytes parameterSets, const auto& isWanted) {
   std::string list;
   for (Bytes unit; !(unit = NextUnit(parameterSets)).empty();)
@@ -61,7 +61,7 @@ std::string Encoding(const Track& track) {
   return track.isVideo || track.codec->rtpClock ? encoding : encoding + "/" + to_string(track.channels);
 }
 
-// Not by printf: the host's locale may write a comma.
+// This does without printf, since the host's locale may write a comma.
 std::string TwoDecimals(double number) {
   char text[32];
   return {text, std::to_chars(text, std::end(text), std::round(number * 100) / 100).ptr};

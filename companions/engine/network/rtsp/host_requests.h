@@ -1,4 +1,4 @@
-// What RTSP clients send to the host: properties, PTZ commands, and audio on the back channel.
+// RTSP clients send these to the host: properties, PTZ commands, and audio on the back channel.
 #pragma once
 
 #include "companions/engine/network/host_calls.h"
@@ -7,12 +7,13 @@
 namespace orva::network {
 
 // These two call the host. The bodies are of the type text/parameters.
-// A name on each line; the response has "name: value" for each.
+// The body has a name on each line; the response has "name: value" for each.
 net::HttpResponse GetParameters(const NetworkServerCallbacks& host, uint32_t session, std::string_view body);
-// "name: value" on each line. A number as name with "pan.tilt.zoom", in millionths, as value is a PTZ command.
+// The body has "name: value" on each line. A number as name with "pan.tilt.zoom", in millionths, as value is a PTZ
+// command.
 net::HttpResponse SetParameters(const NetworkServerCallbacks& host, uint32_t session, std::string_view body);
 
-// G.711 from one talker, as ONVIF defines it.
+// A BackChannel is G.711 from one talker, as ONVIF defines it.
 class BackChannel {
  public:
   static constexpr char Feature[] = "www.onvif.org/ver20/backchannel";

@@ -1,4 +1,4 @@
-// RTSP 1.0. A session is served as rtsp://host:port/<name>, its media as .../trackID=<number>.
+// The RTSP 1.0 servers have a session at rtsp://host:port/<name>, and its media at .../trackID=<number>.
 #pragma once
 
 #include "companions/engine/network/sender.h"
@@ -6,9 +6,9 @@
 namespace orva::network {
 
 std::unique_ptr<Sender> CreateRtspServer(const SenderContext& context);
-// One medium, a transport stream, in plain datagrams; or in RTP for players that know nothing else.
+// This server sends one medium, a transport stream, in plain datagrams; or in RTP for players that know nothing else.
 std::unique_ptr<Sender> CreateRawUdpRtspServer(const SenderContext& context);
-// ANNOUNCE and RECORD, with RTP inside the connection.
+// The publisher uses ANNOUNCE and RECORD, with RTP inside the connection.
 std::unique_ptr<Sender> CreateRtspPublisher(const SenderContext& context);
 
 } // namespace orva::network

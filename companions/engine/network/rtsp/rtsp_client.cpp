@@ -22,7 +22,7 @@ enum Status : int {
 };
 
 constexpr std::chrono::seconds RequestLimit{10}; // from its first byte to its last
-constexpr size_t MaxSessions = 4, MaxPendingBytes = 2 * RtspReader::MaxBodyBytes;
+constexpr size_t MaxPlaybacks = 4, MaxPendingBytes = 2 * RtspReader::MaxBodyBytes;
 constexpr int MaxRefusedLogins = 8;
 constexpr std::string_view MediumPrefix = "/trackID=";
 
@@ -46,14 +46,14 @@ void RtspClient::AttachTunnel(std::unique_ptr<net::TcpConnection> input, std::st
 }
 
 bool RtspClient::IsPlaying() const {
-  return std::ranges::any_of(sessions, [](const auto& entry) { return entry.second->IsPlaying(); });
+  return std::ranges::any_of(playbacks, [](const auto& entry) { return entry.second->IsPlaying(); });
 }
 
 bool RtspClient::IsOverdue(Clock::time_point now) const {
   if (incompleteSince && now - *incompleteSince > RequestLimit) return true;
   Clock::time_point lastSign = lastHeard;
-  for (const auto& [id, session] : sessions)
-    lastSign = std::max(lastSign, session->IsPlayingInterleaved() ? now : session->lastDatagram);
+  for (const auto& [id, playback] : playbacks)
+    lastSign = std::max(lastSign, playback->IsPlayingInterleaved() ? now : playback->lastDatagram);
   // Clients that keep alive at the very time-out would lose the race.
   return now - lastSign > net::Milliseconds(service.context.settings.sessionTimeout) * 11 / 10;
 }
@@ -77,7 +77,7 @@ void RtspClient::OnData(std::string_view bytes) {
 
 void RtspClient::OnDrained() {
   replies.OnDrained();
-  for (const auto& [id, session] : sessions) session->OnDrained();
+  for (const auto& [id, playback] : playbacks) playback->OnDrained();
 }
 
 void RtspClient::Process() {
@@ -93,7 +93,7 @@ void RtspClient::Process() {
     incompleteSince.reset();
     lastHeard = Clock::now();
     if (result == RtspReader::Result::Frame) {
-      for (const auto& [id, session] : sessions) session->OnFrame(reader.channel, reader.frame);
+      for (const auto& [id, playback] : playbacks) playback->OnFrame(reader.channel, reader.frame);
     } else if (Answer answer = Handle(reader.message)) {
       Respond(std::move(*answer));
     }
@@ -132,7 +132,7 @@ RtspClient::Answer RtspClient::Handle(RtspMessage& message) {
   if (method == std::end(methods)) return net::HttpResponse{NotImplemented};
   if (Answer refusal = CheckAccess(); refusal || isClosing) return refusal;
   const Target target = FindTarget();
-  if (!sessionId.empty() && !target.session) return net::HttpResponse{SessionNotFound};
+  if (!sessionId.empty() && !target.playback) return net::HttpResponse{SessionNotFound};
   return (this->*method->handle)(target);
 }
 
@@ -157,7 +157,8 @@ RtspClient::Answer RtspClient::CheckAccess() {
 
 RtspClient::Target RtspClient::FindTarget() const {
   Target target;
-  if (const auto session = sessions.find(sessionId); session != sessions.end()) target.session = session->second.get();
+  if (const auto playback = playbacks.find(sessionId); playback != playbacks.end())
+    target.playback = playback->second.get();
   const std::string fullPath = request.Path();
   std::string_view path = fullPath;
   if (const size_t at = path.rfind(MediumPrefix); at != path.npos) {
@@ -171,7 +172,7 @@ RtspClient::Target RtspClient::FindTarget() const {
 
 bool RtspClient::WantsBackChannel() const { return !request.Header("Require").empty(); } // all else has been refused
 
-// With the host as the client wrote it: a router may stand between us.
+// The URL has the host as the client wrote it, since a router may stand between us.
 std::string RtspClient::BaseUrl(const RtspStream& stream) const {
   net::Url url = net::ParseUrl(request.target)
                      .value_or(net::Url{"rtsp", "", "", request.local.address, request.local.port, "", ""});
@@ -184,7 +185,7 @@ std::string RtspClient::BaseUrl(const RtspStream& stream) const {
 
 void RtspClient::Respond(net::HttpResponse response) {
   net::Headers headers{{"CSeq", std::string(request.Header("CSeq"))}, {"Server", "Orva"}};
-  if (sessions.contains(sessionId))
+  if (playbacks.contains(sessionId))
     headers.push_back(
         {"Session", sessionId + ";timeout=" + std::to_string(service.context.settings.sessionTimeout.count())});
   headers.insert(headers.end(), response.headers.begin(), response.headers.end());
@@ -195,7 +196,7 @@ void RtspClient::Respond(net::HttpResponse response) {
 }
 
 void RtspClient::Refuse(int status) {
-  sessions.clear();
+  playbacks.clear();
   Respond({status});
   isClosing = true;
   connection->Finish();
@@ -209,44 +210,44 @@ RtspClient::Answer RtspClient::Describe(const Target& target) {
 
 RtspClient::Answer RtspClient::SetUp(const Target& target) {
   if (!target.stream || target.medium.value_or(0) > target.stream->MediumCount()) return net::HttpResponse{NotFound};
-  if (target.session && (target.session->IsPlaying() || &target.session->stream != target.stream))
+  if (target.playback && (target.playback->IsPlaying() || &target.playback->stream != target.stream))
     return net::HttpResponse{InvalidInThisState};
-  if (!target.session && sessions.size() >= MaxSessions) return net::HttpResponse{NotEnoughBandwidth};
-  auto created = target.session ? nullptr : std::make_unique<RtspSession>(service, *target.stream, *connection);
+  if (!target.playback && playbacks.size() >= MaxPlaybacks) return net::HttpResponse{NotEnoughBandwidth};
+  auto created = target.playback ? nullptr : std::make_unique<RtspPlayback>(service, *target.stream, *connection);
   for (const Transport& transport : ParseTransports(request.Header("Transport"))) {
-    const std::string accepted = (created ? *created : *target.session).SetUp(target.medium.value_or(0), transport);
+    const std::string accepted = (created ? *created : *target.playback).SetUp(target.medium.value_or(0), transport);
     if (accepted.empty()) continue;
-    if (created) sessions[sessionId = net::ToHex(net::RandomBytes(8))] = std::move(created);
+    if (created) playbacks[sessionId = net::ToHex(net::RandomBytes(8))] = std::move(created);
     return net::HttpResponse{.headers = {{"Transport", accepted}}};
   }
   return net::HttpResponse{UnsupportedTransport};
 }
 
 RtspClient::Answer RtspClient::Play(const Target& target) {
-  if (!target.session) return net::HttpResponse{SessionNotFound};
+  if (!target.playback) return net::HttpResponse{SessionNotFound};
   net::HttpResponse response{.headers = {{"Range", "npt=0.000-"}}};
-  if (const std::string info = target.session->RtpInfo(BaseUrl(target.session->stream)); !info.empty())
+  if (const std::string info = target.playback->RtpInfo(BaseUrl(target.playback->stream)); !info.empty())
     response.headers.push_back({"RTP-Info", info});
   Respond(std::move(response)); // before the first packet
-  target.session->Play();
+  target.playback->Play();
   return std::nullopt;
 }
 
 RtspClient::Answer RtspClient::Pause(const Target& target) {
-  if (!target.session) return net::HttpResponse{SessionNotFound};
-  target.session->Pause();
+  if (!target.playback) return net::HttpResponse{SessionNotFound};
+  target.playback->Pause();
   return net::HttpResponse{};
 }
 
 RtspClient::Answer RtspClient::TearDown(const Target& target) {
-  if (!target.session) return net::HttpResponse{SessionNotFound};
-  sessions.erase(sessionId);
+  if (!target.playback) return net::HttpResponse{SessionNotFound};
+  playbacks.erase(sessionId);
   return net::HttpResponse{};
 }
 
 RtspClient::Answer RtspClient::PassParameters(const Target& target) {
   if (net::Trim(request.body).empty()) return net::HttpResponse{}; // a keep-alive
-  const RtspStream* stream = target.session ? &target.session->stream : target.stream;
+  const RtspStream* stream = target.playback ? &target.playback->stream : target.stream;
   if (!stream) return net::HttpResponse{NotFound};
   awaitsHost = service.context.host.Post([pass = request.method == "GET_PARAMETER" ? GetParameters : SetParameters,
                                           session = stream->fanOut.session.number, body = request.body,

@@ -1,8 +1,8 @@
-// One client's connection to the RTSP server. Its sessions end with it.
+// An RtspClient is one client's connection to the RTSP server. What the client has set up ends with it.
 #pragma once
 
 #include "companions/engine/network/client_list.h"
-#include "companions/engine/network/rtsp/rtsp_session.h"
+#include "companions/engine/network/rtsp/rtsp_playback.h"
 
 namespace orva::network {
 
@@ -10,18 +10,18 @@ class RtspClient : public Client {
  public:
   RtspClient(RtspService& service, std::unique_ptr<net::TcpConnection> connection);
 
-  // The second half of a tunnel, which brings the requests. It may be replaced at any time.
+  // This is the second half of a tunnel, which brings the requests. It may be replaced at any time.
   void AttachTunnel(std::unique_ptr<net::TcpConnection> input, std::string_view received);
   const std::string& Address() const { return connection->Remote().address; }
   bool IsPlaying() const override;
   bool IsOverdue(Clock::time_point now) const override;
 
  private:
-  // What a request's URL and Session field refer to.
+  // A request's URL and Session field refer to these.
   struct Target {
     RtspStream* stream = nullptr;
     std::optional<uint32_t> medium;
-    RtspSession* session = nullptr;
+    RtspPlayback* playback = nullptr;
   };
   using Answer = std::optional<net::HttpResponse>; // nothing: it is sent elsewhere
 
@@ -51,9 +51,9 @@ class RtspClient : public Client {
   RtspReader reader;
   ReplyMeter replies;
   net::Authenticator authenticator{"Orva", net::Authenticator::Scope::Connection};
-  net::HttpRequest request; // the one being answered
-  std::string sessionId;    // that it names, or that it has created
-  std::map<std::string, std::unique_ptr<RtspSession>> sessions;
+  net::HttpRequest request;                                       // the one being answered
+  std::string sessionId;                                          // that it names, or that it has created
+  std::map<std::string, std::unique_ptr<RtspPlayback>> playbacks; // by the identifier of their RTSP session
   Clock::time_point lastHeard = Clock::now();
   std::optional<Clock::time_point> incompleteSince;
   int refusedLogins = 0;

@@ -9,8 +9,8 @@ namespace {
 constexpr uint16_t DefaultPort = 554;
 constexpr std::chrono::seconds KeepAlivePeriod{20};
 
-// The packager's chunks, with the sender reports in front of each start point, where every new connection begins, and
-// every few seconds between.
+// This packager puts sender reports in front of each start point, where every new connection begins, and every few
+// seconds between them.
 class ReportingPackager : public Packager {
  public:
   explicit ReportingPackager(std::unique_ptr<RtpPackager> packager) : packager(std::move(packager)) {}

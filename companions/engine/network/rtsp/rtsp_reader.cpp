@@ -12,7 +12,7 @@ constexpr struct {
   bool isRaw;
 } profiles[] = {{"RTP/AVP", false}, {"RAW/RAW", true}, {"MP2T/H2221", true}};
 
-// "a-b", or "a" for a and the next.
+// The text is "a-b", or "a" for a and the next.
 std::optional<RtpRoute> ParseRoute(std::string_view text, uint16_t lowest, uint16_t highest) {
   const size_t dash = text.find('-');
   const auto data = net::ParseNumber<uint16_t>(text.substr(0, dash));

@@ -1,4 +1,4 @@
-// Parsers of what an RTSP peer sends. They trust none of it.
+// These parse what an RTSP peer sends, and trust none of it.
 #pragma once
 
 #include "companions/engine/network/rtp/rtp_viewers.h"
@@ -14,7 +14,7 @@ struct RtspMessage {
   bool IsResponse() const { return words[0].starts_with("RTSP/") || words[0].starts_with("HTTP/"); }
 };
 
-// Cuts a connection's bytes into messages and interleaved frames.
+// An RtspReader cuts a connection's bytes into messages and interleaved frames.
 class RtspReader {
  public:
   static constexpr size_t MaxHeadBytes = 8 << 10, MaxBodyBytes = MaxNetworkPropertyBytes + 4096;
@@ -36,7 +36,7 @@ class RtspReader {
   std::optional<size_t> bodyBytes; // set while the message lacks only its body
 };
 
-// Undoes the Base64 of a tunnel, where each request has its own padding and may be cut anywhere.
+// A TunnelDecoder undoes the Base64 of a tunnel, where each request has its own padding and may be cut anywhere.
 class TunnelDecoder {
  public:
   std::optional<std::string> Decode(std::string_view text); // nothing: it is no Base64
@@ -51,10 +51,10 @@ struct Transport {
   bool isRaw = false;
   std::optional<RtpRoute> route; // the client's ports, or the channels
 };
-// The alternatives of a Transport field that we can serve, in its order.
+// Returns the alternatives of a Transport field that we can serve, in its order.
 std::vector<Transport> ParseTransports(std::string_view field);
 
-// The payload of an RTP packet; nothing when it is malformed.
+// Returns the payload of an RTP packet, and nothing when it is malformed.
 std::optional<std::string_view> RtpPayloadOf(std::string_view packet);
 
 } // namespace orva::network

@@ -7,8 +7,8 @@ namespace orva::source {
 
 class Av1Depacketizer {
  public:
-  // Takes one payload. True: `packet` now holds a whole unit instead. libav hides the marker bit, so a unit is known to
-  // be complete only when a payload with another timestamp comes.
+  // Takes one payload. Returns true when `packet` now holds a whole unit instead. libav hides the marker bit, so a unit
+  // is known to be complete only when a payload with another timestamp comes.
   bool Take(SourcePacket& packet);
 
  private:

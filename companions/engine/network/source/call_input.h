@@ -1,4 +1,4 @@
-// The input that a WebRTC or SIP call feeds. It waits for a call without limit, and its connection ends with the call.
+// This input is fed by a WebRTC or SIP call. It waits for a call without limit, and its connection ends with the call.
 // Session n is program n, with video as stream 2n and audio as stream 2n + 1.
 #pragma once
 

@@ -14,7 +14,7 @@ constexpr size_t PacketBytes = 188, MostStreams = 1024;
 constexpr uint8_t SyncByte = 0x47;
 constexpr int BufferBytes = 32 << 10;
 
-// The low bits of the two bytes at `at`.
+// Returns the low bits of the two bytes at `at`.
 int Field(Bytes bytes, size_t at, int bits) { return (bytes[at] << 8 | bytes[at + 1]) & ((1 << bits) - 1); }
 
 } // namespace

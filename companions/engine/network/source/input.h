@@ -1,6 +1,6 @@
-// The network source, from the wire to the host:
+// A packet passes the network source from the wire to the host like this:
 //
-//   NetworkInput -> LiveStream -> Output | Playout -> decoder -> Presenter
+//   NetworkInput -> LiveStream -> SourceOutput | Playout -> decoder -> Presenter
 //
 // An input speaks a protocol. One LiveStream for each of its elementary streams finds the format and repairs the times.
 // Each of the sixteen outputs takes one video and one audio stream. All this runs on the source's reader thread; right
@@ -30,7 +30,7 @@ struct InputRequest {
   std::shared_ptr<call::CallLink> call = nullptr;
 };
 
-// The named properties of a connection's sender. The calls come from any thread, and log why they fail.
+// These are the named properties of a connection's sender. The calls come from any thread, and log why they fail.
 class SenderProperties {
  public:
   virtual ~SenderProperties() = default;
@@ -38,7 +38,7 @@ class SenderProperties {
   virtual bool Set(std::string_view name, std::string_view value) = 0;
 };
 
-// One connection. All calls come from the reader thread.
+// A NetworkInput is one connection. All calls come from the reader thread.
 class NetworkInput {
  public:
   virtual ~NetworkInput() = default;
@@ -48,11 +48,11 @@ class NetworkInput {
   virtual bool Read(SourcePacket& packet) = 0;                // false: the connection has ended
   // Until this is called, the input gives up on a peer that sends nothing useful.
   virtual void SetEstablished() {}
-  // True: Open has found all streams, and raw video and PCM need no packet to tell their format.
+  // This is true where Open has found all streams, and raw video and PCM need no packet to tell their format.
   virtual bool AnnouncesExactFormats() const { return false; }
   virtual std::shared_ptr<SenderProperties> Properties() const { return nullptr; } // null: by RTSP, if at all
 
-  // For how long after the first packet further streams are to be expected.
+  // For so long after the first packet further streams are to be expected.
   virtual Ticks TimeForMoreStreams() const { return {}; }
   virtual Ticks LongestProbe() const { return Ticks::max(); } // the streams that are not known by then join later
   virtual bool HasDecodeTimes() const { return true; }

@@ -4,7 +4,7 @@
 
 namespace orva::source {
 
-// Every protocol that libavformat speaks, chosen by the URL's scheme.
+// This input has every protocol that libavformat speaks, chosen by the URL's scheme.
 std::unique_ptr<NetworkInput> MakeLibavInput(const InputRequest& request);
 
 } // namespace orva::source

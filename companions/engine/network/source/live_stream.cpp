@@ -10,7 +10,7 @@ namespace {
 // Encoders that are fed at no fixed rate write their time base where the frame rate belongs.
 bool IsFrameRate(AVRational rate) { return rate.num > 0 && rate.den > 0 && av_q2d(rate) <= 300; }
 
-// The bits of an audio frame's header that tell its format.
+// Writes the bits of an audio frame's header that tell its format.
 void ReadAudioHeader(const StreamInfo& stream, Bytes frame, std::vector<uint8_t>& out) {
   out.clear();
   if (frame.size() < AdtsHeaderBytes) return;
@@ -111,7 +111,7 @@ bool LiveStream::DescribeVideo(const StreamInfo& announced, const SourcePacket& 
   return true;
 }
 
-// By the median step, which reordered, late and missing frames do not move.
+// The median step tells the rate, since reordered, late and missing frames do not move it.
 void LiveStream::MeasureFrameRate(int64_t time) {
   constexpr size_t Frames = 10;
   constexpr AVRational Usual = {30, 1};

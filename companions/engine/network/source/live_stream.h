@@ -1,5 +1,5 @@
-// One elementary stream of a network input. What a container or an SDP says of a live stream is often missing or out of
-// date, so the format is learnt by decoding a packet, and again whenever the packets' headers change.
+// A LiveStream is one elementary stream of a network input. What a container or an SDP says of a live stream is often
+// missing or out of date, so the format is learnt by decoding a packet, and again whenever the packets' headers change.
 #pragma once
 
 #include "companions/engine/source/decoders.h"
@@ -8,12 +8,12 @@ namespace orva::source {
 
 class LiveStream {
  public:
-  // False: the packet is of no use, like all video before the first key frame. Audio that has no format number is
-  // replaced by its PCM, so that it can be passed on and recorded like any other.
+  // Returns false when the packet is of no use, like all video before the first key frame. Audio that has no format
+  // number is replaced by its PCM, so that it can be passed on and recorded like any other.
   bool Take(const StreamInfo& announced, SourcePacket& packet);
   void Trust(const StreamInfo& announced); // takes the format of raw video or PCM as it is announced
 
-  // Null until a packet has told the format; another object after each change.
+  // This is null until a packet has told the format, and another object after each change.
   const std::shared_ptr<const StreamInfo>& Info() const { return info; }
   bool IsDescribed() const { return info && (info->kind != StreamKind::Video || info->frameRate.num); }
   int ReorderDepth() const { return reorderDepth; }
@@ -32,7 +32,7 @@ class LiveStream {
   std::shared_ptr<const StreamInfo> info;
   std::shared_ptr<const AVCodecParameters> undecodable; // no decoder opens for these: tried and logged once
   int reorderDepth = 0;
-  // What the format was learnt from.
+  // The format was learnt from these.
   std::shared_ptr<const AVCodecParameters> parameters;
   std::vector<uint8_t> header;
   std::vector<uint8_t> scratch;

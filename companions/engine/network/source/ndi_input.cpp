@@ -141,7 +141,7 @@ class NdiInput : public NetworkInput {
     return frameBytes ? header.size == frameBytes : header.size <= ndi::MaxPacketBytes;
   }
 
-  // Straight from the socket into the buffer that the host gets.
+  // The data goes straight from the socket into the buffer that the host gets.
   bool ReadPacket(const ndi::Header& header, SourcePacket& packet) {
     const bool isVideo = header.type == Type::Video, isRawFrame = isVideo && frameBytes;
     AVPacket& libav = *packet.libav;

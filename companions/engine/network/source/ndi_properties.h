@@ -1,5 +1,5 @@
-// The properties and PTZ commands of an NDI sender. Each request has a connection of its own, so it doesn't wait behind
-// the frames, and a host may make it inside any callback.
+// These are the properties and PTZ commands of an NDI sender. Each request has a connection of its own, so it doesn't
+// wait behind the frames, and a host may make it inside any callback.
 #pragma once
 
 #include "companions/engine/network/ndi/messages.h"

@@ -1,4 +1,4 @@
-// Between the network and a decoder: packets wait here until they are due, so that neither a slow decoder nor a slow
+// Packets wait here between the network and a decoder until they are due, so that neither a slow decoder nor a slow
 // host holds up the reading.
 #pragma once
 
@@ -11,8 +11,8 @@
 
 namespace orva::source {
 
-// How long after its timestamp a stream's packet arrives at best. Looking back only a few seconds, it follows a sender
-// whose clock drifts, and a burst of old packets leaves no delay behind.
+// This is how long after its timestamp a stream's packet arrives at best. Looking back only a few seconds, it follows a
+// sender whose clock drifts, and a burst of old packets leaves no delay behind.
 class ArrivalDelay {
  public:
   void Add(int64_t delay, int64_t now);
@@ -23,7 +23,7 @@ class ArrivalDelay {
   int64_t windowStart = NoTime, current = 0, previous = 0;
 };
 
-// A thread that hands packets to a consumer at their due time. It is used from one thread.
+// A Playout is a thread that hands packets to a consumer at their due time. It is used from one thread.
 class Playout {
  public:
   // Null stands for the end of a sequence of packets.

@@ -37,7 +37,7 @@ MediaInfo Describe(const StreamPointer& stream) {
 
 } // namespace
 
-// False at the end of the connection. `taken` stays empty for a packet that is of no use.
+// Returns false at the end of the connection. `taken` stays empty for a packet that is of no use.
 bool Reception::Read(std::optional<Taken>& taken) {
   taken.reset();
   SourcePacket packet;
@@ -107,7 +107,7 @@ ConnectResult Reception::Connect() {
   return {.isConnected = true};
 }
 
-// True when that has told the formats of all streams.
+// Returns true when the announcement has told the formats of all streams.
 bool Reception::TrustAnnouncement() {
   if (!input->AnnouncesExactFormats()) return false;
   for (const StreamInfo& announced : input->Streams()) {
@@ -144,7 +144,7 @@ void Reception::ReportMediaInfo() {
 }
 
 StreamPointer Reception::Find(StreamKind kind, int32_t id) const {
-  // The last one: a program map may give an old id to a new stream.
+  // The last one counts: a program map may give an old id to a new stream.
   for (auto stream = streams.rbegin(); stream != streams.rend(); ++stream)
     if (*stream && (*stream)->kind == kind && (*stream)->id == id) return *stream;
   return nullptr;
@@ -191,8 +191,8 @@ void Reception::Route() {
     const Selection::Ids ids = context.selection.Chosen(number);
     const StreamPointer video = Find(StreamKind::Video, ids.video), audio = Find(StreamKind::Audio, ids.audio);
     if (!outputs[number] && (video || audio))
-      outputs[number] = std::make_unique<Output>(number, context.output, *context.presenters[number],
-                                                 number ? std::nullopt : firstFormat);
+      outputs[number] = std::make_unique<SourceOutput>(number, context.output, *context.presenters[number],
+                                                       number ? std::nullopt : firstFormat);
     if (outputs[number]) outputs[number]->SetStreams(video, audio);
   }
 }

@@ -1,9 +1,9 @@
-// All that is received over one connection. It is used from the reader thread.
+// A Reception is all that is received over one connection. It is used from the reader thread.
 #pragma once
 
 #include "companions/engine/network/source/live_stream.h"
-#include "companions/engine/network/source/output.h"
 #include "companions/engine/network/source/selection.h"
+#include "companions/engine/network/source/source_output.h"
 #include "companions/engine/network/source/timeline.h"
 
 namespace orva::source {
@@ -24,7 +24,7 @@ class Reception {
 
   // Connects, reads until the formats are known, and reports the media information. No packet is lost by it.
   ConnectResult Connect();
-  // Output 0's format, for a caller that reports it itself; otherwise Run does.
+  // Returns output 0's format, for a caller that reports it itself; otherwise Run does.
   NetworkFormat TakeFirstFormat();
   // Delivers until the connection ends, or until it turns out that the sender has been replaced by another, which takes
   // a new reception.
@@ -58,8 +58,8 @@ class Reception {
   Timeline timeline;
   std::deque<Taken> probed;
   std::optional<NetworkFormat> firstFormat;
-  std::optional<int64_t> paceOffset;                           // from decode times to the clock
-  std::array<std::unique_ptr<Output>, NetworkOutputs> outputs; // made when they are first chosen
+  std::optional<int64_t> paceOffset;                                 // from decode times to the clock
+  std::array<std::unique_ptr<SourceOutput>, NetworkOutputs> outputs; // made when they are first chosen
 };
 
 } // namespace orva::source

@@ -71,7 +71,8 @@ class Socket {
   std::string received;
 };
 
-// An RTSP connection. In an HTTP tunnel, replies come as the body of a GET, and requests go as that of a POST.
+// A Control is an RTSP connection. In an HTTP tunnel, replies come as the body of a GET, and requests go as that of a
+// POST.
 class Control {
  public:
   Control(const InputRequest& source, const net::Url& url)
@@ -120,7 +121,7 @@ std::nullopt_t Refuse(const char* method, const std::string& reason) {
   return std::nullopt;
 }
 
-// The body of the reply.
+// Returns the body of the reply.
 std::optional<std::string> Ask(const InputRequest& source, const char* method, std::string_view name,
                                std::string_view afterName) {
   const std::optional<net::Url> url = net::ParseUrl(source.url);

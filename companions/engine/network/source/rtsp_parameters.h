@@ -1,5 +1,5 @@
-// The named properties of an RTSP stream, by GET_PARAMETER and SET_PARAMETER. libavformat offers neither, so each
-// request makes a connection of its own. Both block for a few seconds at most, and log why they fail.
+// These read and set the named properties of an RTSP stream, by GET_PARAMETER and SET_PARAMETER. libavformat offers
+// neither, so each request makes a connection of its own. Both block for a few seconds at most, and log why they fail.
 #pragma once
 
 #include "companions/engine/network/source/input.h"

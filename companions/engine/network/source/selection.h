@@ -1,4 +1,4 @@
-// Which of the sender's streams feed which output. Safe from any thread.
+// A Selection says which of the sender's streams feed which output. Any thread may use it.
 #pragma once
 
 #include "companions/engine/api/network_source.h"

@@ -7,7 +7,8 @@ namespace {
 
 // Reordered frames and RTP's first sender report move times back a little; a playlist that skips a segment, forward.
 constexpr int64_t MostStepBack = TicksPerSecond, MostStepAhead = 10 * TicksPerSecond;
-// Between streams that share a clock. At the start, a server may send a whole GOP of old video after live audio.
+// Streams that share a clock are no further apart. At the start, a server may send a whole GOP of old video after live
+// audio.
 constexpr int64_t MostSkew = 3 * TicksPerSecond, MostFirstSkew = 12 * TicksPerSecond;
 constexpr int64_t LeastStep = TicksPerSecond / 1000; // decode times must differ in every container's time base
 constexpr size_t MostReorderDepth = 16;

@@ -1,5 +1,6 @@
-// The times of a live source. A sender's timestamps start anywhere, differ between its programs, and jump when it is
-// restarted. Ours begin at the steady clock's time and go on without a jump, with audio and video kept together.
+// A Timeline makes the times of a live source. A sender's timestamps start anywhere, differ between its programs, and
+// jump when it is restarted. Ours begin at the steady clock's time and go on without a jump, with audio and video kept
+// together.
 #pragma once
 
 #include "companions/engine/source/stream_info.h"
@@ -28,7 +29,7 @@ class Timeline {
   struct Track {
     int64_t offset = 0; // from the sender's times to ours
     int64_t lastTime = NoTime, lastArrival = 0, lastDecodeTime = NoTime;
-    // The presentation times that have not served as decode times yet.
+    // These presentation times have not served as decode times yet.
     std::priority_queue<int64_t, std::vector<int64_t>, std::greater<>> pending;
   };
   int64_t FindOffset(const Track& track, int64_t time, int64_t now) const;

@@ -2,7 +2,8 @@
 
 namespace orva::network {
 
-// Before libsrt is used, directly or through libavformat: it writes to standard error unless it has a handler.
+// Call this before libsrt is used, directly or through libavformat: it writes to standard error unless it has a
+// handler.
 void RouteSrtLog();
 
 } // namespace orva::network

@@ -1,4 +1,4 @@
-// A transport stream over SRT in live mode.
+// These send a transport stream over SRT in live mode.
 #pragma once
 
 #include "companions/engine/network/sender.h"

@@ -1,4 +1,4 @@
-// Packets as an MPEG transport stream, with its tables before every start point.
+// These packagers make an MPEG transport stream of packets, with its tables before every start point.
 #pragma once
 
 #include "companions/engine/network/rtp/rtp_packager.h"
@@ -7,9 +7,9 @@ namespace orva::network {
 
 inline constexpr size_t TsDatagramBytes = 7 * 188; // at most: the end of a frame doesn't wait for the next
 
-// Null, with a log line, when the tracks are refused.
+// Returns null, with a log line, when the tracks are refused.
 std::unique_ptr<Packager> CreateTsPackager(const Session& session, const TransportStreamPids& pids);
-// The same in RTP (RFC 2250), as one medium.
+// Does the same in RTP (RFC 2250), as one medium.
 std::unique_ptr<RtpPackager> CreateTsRtpPackager(const Session& session, const TransportStreamPids& pids);
 
 } // namespace orva::network

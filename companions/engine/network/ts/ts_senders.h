@@ -1,11 +1,11 @@
-// A transport stream over UDP, RTP, TCP and HTTP.
+// These send a transport stream over UDP, RTP, TCP and HTTP.
 #pragma once
 
 #include "companions/engine/network/sender.h"
 
 namespace orva::network {
 
-// To the URL's address, which may be a multicast group; "?ttl=<hops>" says how far that reaches.
+// This sends to the URL's address, which may be a multicast group; "?ttl=<hops>" says how far that reaches.
 std::unique_ptr<Sender> CreateTsOverUdp(const SenderContext& context);
 std::unique_ptr<Sender> CreateTsOverRtp(const SenderContext& context);
 std::unique_ptr<Sender> CreateTsOverTcp(const SenderContext& context);

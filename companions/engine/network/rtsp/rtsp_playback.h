@@ -1,4 +1,4 @@
-// What an RTSP server offers, and what one client has set up of it.
+// These are the streams that an RTSP server offers, and what one client has set up of them.
 #pragma once
 
 #include "companions/engine/network/rtsp/host_requests.h"
@@ -17,9 +17,9 @@ struct RtspStream : RtpFeed {
   std::weak_ptr<SocketViewer> multicast; // sends while any client plays it
 };
 
-class RtspSession;
+class RtspPlayback;
 
-// What the connections of a server share.
+// The connections of a server share this.
 struct RtspService {
   std::string Describe(const RtspStream& stream, const net::HttpRequest& request, bool withBackChannel) const;
 
@@ -27,17 +27,18 @@ struct RtspService {
   const bool isTransportStream;
   std::deque<RtspStream> streams = {}; // by index of the session
   RtpSockets sockets = {};
-  std::multimap<std::string, RtspSession*> udpPeers = {}; // by the text of their endpoints
+  std::multimap<std::string, RtspPlayback*> udpPeers = {}; // by the text of their endpoints
   uint32_t talkers = 0;
 };
 
-class RtspSession {
+// An RtspPlayback is what one client has set up of one stream. RTSP calls this a session, too.
+class RtspPlayback {
  public:
-  RtspSession(RtspService& service, RtspStream& stream, net::TcpConnection& connection)
+  RtspPlayback(RtspService& service, RtspStream& stream, net::TcpConnection& connection)
       : stream(stream), service(service), connection(connection) {}
-  ~RtspSession();
+  ~RtspPlayback();
 
-  // The Transport field of the response; empty when the transport is refused.
+  // Returns the Transport field of the response, which is empty when the transport is refused.
   std::string SetUp(uint32_t medium, const Transport& transport);
   std::string RtpInfo(const std::string& baseUrl) const;
   void Play();

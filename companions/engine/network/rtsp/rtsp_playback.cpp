@@ -1,4 +1,4 @@
-#include "companions/engine/network/rtsp/rtsp_session.h"
+#include "companions/engine/network/rtsp/rtsp_playback.h"
 
 #include "companions/engine/network/rtp/sdp.h"
 
@@ -38,11 +38,11 @@ std::string RtspService::Describe(const RtspStream& stream, const net::HttpReque
   return withBackChannel ? text + BackChannel::Description + ControlLine(stream.MediumCount()) : text;
 }
 
-RtspSession::~RtspSession() {
+RtspPlayback::~RtspPlayback() {
   std::erase_if(service.udpPeers, [this](const auto& peer) { return peer.second == this; });
 }
 
-std::string RtspSession::SetUp(uint32_t medium, const Transport& transport) {
+std::string RtspPlayback::SetUp(uint32_t medium, const Transport& transport) {
   const bool isBackChannel = medium == stream.MediumCount();
   if (transport.isRaw && (!service.isTransportStream || isBackChannel)) return "";
   if (transport.kind == Kind::Multicast && (!stream.multicastPort || isBackChannel)) return "";
@@ -72,7 +72,7 @@ std::string RtspSession::SetUp(uint32_t medium, const Transport& transport) {
          ";server_port=" + Text({service.sockets.data->Port(), service.sockets.reports->Port()});
 }
 
-std::string RtspSession::RtpInfo(const std::string& baseUrl) const {
+std::string RtspPlayback::RtpInfo(const std::string& baseUrl) const {
   const int64_t time = stream.fanOut.StartTime(/*fromCache=*/kind == Kind::Interleaved);
   std::string info;
   for (const auto& [medium, route] : routes.media)
@@ -81,7 +81,7 @@ std::string RtspSession::RtpInfo(const std::string& baseUrl) const {
   return info;
 }
 
-void RtspSession::Play() {
+void RtspPlayback::Play() {
   if (std::exchange(isPlaying, true) || !kind) return;
   if (kind == Kind::Multicast) return JoinMulticast();
   if (kind == Kind::Interleaved)
@@ -92,7 +92,7 @@ void RtspSession::Play() {
   viewer->Join(/*fromCache=*/kind == Kind::Interleaved);
 }
 
-void RtspSession::JoinMulticast() {
+void RtspPlayback::JoinMulticast() {
   if ((viewer = stream.multicast.lock())) return;
   RtpRoutes all;
   for (uint32_t medium = 0; medium < stream.MediumCount(); ++medium) all.media[medium] = stream.MulticastRoute(medium);
@@ -101,22 +101,22 @@ void RtspSession::JoinMulticast() {
   viewer->Join(/*fromCache=*/false);
 }
 
-void RtspSession::Pause() {
+void RtspPlayback::Pause() {
   isPlaying = false;
   viewer.reset();
 }
 
-void RtspSession::OnFrame(uint8_t channel, std::string_view packet) {
+void RtspPlayback::OnFrame(uint8_t channel, std::string_view packet) {
   if (backChannel && backTransport.kind == Kind::Interleaved && channel == backTransport.route->data)
     backChannel->Receive(packet);
 }
 
-void RtspSession::OnDatagram(uint16_t port, std::string_view packet) {
+void RtspPlayback::OnDatagram(uint16_t port, std::string_view packet) {
   lastDatagram = std::chrono::steady_clock::now();
   if (backChannel && backTransport.kind == Kind::Udp && port == backTransport.route->data) backChannel->Receive(packet);
 }
 
-void RtspSession::OnDrained() {
+void RtspPlayback::OnDrained() {
   if (IsPlayingInterleaved()) viewer->Flush();
 }
 

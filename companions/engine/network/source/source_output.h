@@ -1,5 +1,6 @@
-// One of the sixteen outputs of a network source: the packets of one video and one audio stream go to the receiver, and
-// those that it wants decoded go on to the decoders and the presenter. It is used from the reader thread.
+// A SourceOutput is one of the sixteen outputs of a network source: the packets of one video and one audio stream go to
+// the receiver, and those that it wants decoded go on to the decoders and the presenter. It is used from the reader
+// thread.
 #pragma once
 
 #include "companions/engine/network/source/playout.h"
@@ -18,10 +19,11 @@ struct OutputSettings {
 using StreamPointer = std::shared_ptr<const StreamInfo>;
 NetworkFormat FormatOf(const StreamPointer& video, const StreamPointer& audio);
 
-class Output {
+class SourceOutput {
  public:
   // The receiver is told of every format but `known`.
-  Output(uint32_t number, const OutputSettings& settings, Presenter& presenter, std::optional<NetworkFormat> known);
+  SourceOutput(uint32_t number, const OutputSettings& settings, Presenter& presenter,
+               std::optional<NetworkFormat> known);
 
   // Either may be null. What waits of a stream that has changed is played before the new format is announced.
   void SetStreams(const StreamPointer& video, const StreamPointer& audio);

@@ -1,4 +1,4 @@
-#include "companions/engine/network/source/output.h"
+#include "companions/engine/network/source/source_output.h"
 
 #include "companions/engine/side_data.h"
 
@@ -37,8 +37,8 @@ NetworkFormat FormatOf(const StreamPointer& video, const StreamPointer& audio) {
   return format;
 }
 
-Output::Output(uint32_t number, const OutputSettings& settings, Presenter& presenter,
-               std::optional<NetworkFormat> known)
+SourceOutput::SourceOutput(uint32_t number, const OutputSettings& settings, Presenter& presenter,
+                           std::optional<NetworkFormat> known)
     : number(number),
       settings(settings),
       presenter(presenter),
@@ -48,7 +48,7 @@ Output::Output(uint32_t number, const OutputSettings& settings, Presenter& prese
       audio{.playout = {"orva-net-audio", MostLag(settings),
                         [this](const SourcePacket* packet) { DecodeAudio(packet); }}} {}
 
-void Output::SetStreams(const StreamPointer& newVideo, const StreamPointer& newAudio) {
+void SourceOutput::SetStreams(const StreamPointer& newVideo, const StreamPointer& newAudio) {
   if (newVideo != video.stream) {
     Replace(video, newVideo);
     needsKeyFrame = true;
@@ -60,23 +60,23 @@ void Output::SetStreams(const StreamPointer& newVideo, const StreamPointer& newA
   settings.receiver->OnFormatChange(number, format);
 }
 
-void Output::Replace(Medium& medium, const StreamPointer& stream) {
+void SourceOutput::Replace(Medium& medium, const StreamPointer& stream) {
   medium.playout.Finish();
   medium.stream = stream;
   medium.arrival = {};
 }
 
-void Output::Finish() {
+void SourceOutput::Finish() {
   Replace(video, nullptr);
   Replace(audio, nullptr);
 }
 
-ReceivedPacket Output::Describe(const SourcePacket& packet) const {
+ReceivedPacket SourceOutput::Describe(const SourcePacket& packet) const {
   return {number, packet.Data(), packet.IsKeyFrame(), packet.PresentationTime(), packet.DecodeTime()};
 }
 
 // Senders put audio and video of the same moment up to a second apart, so the earlier medium waits for the later one.
-int64_t Output::DueTime(Medium& medium, const Medium& other, const SourcePacket& packet, Ticks delay) {
+int64_t SourceOutput::DueTime(Medium& medium, const Medium& other, const SourcePacket& packet, Ticks delay) {
   const int64_t now = NowInTicks();
   medium.arrival.Add(now - packet.DecodeTime(), now);
   int64_t arrival = medium.arrival.Least();
@@ -85,7 +85,7 @@ int64_t Output::DueTime(Medium& medium, const Medium& other, const SourcePacket&
   return packet.DecodeTime() + arrival + delay.count();
 }
 
-SourcePacket Output::WithoutSideData(const SourcePacket& packet) {
+SourcePacket SourceOutput::WithoutSideData(const SourcePacket& packet) {
   SourcePacket plain = packet.Share();
   sideData.clear();
   if (!settings.deliversMetadata || !video.stream->code || video.stream->IsRawVideo()) return plain;
@@ -97,7 +97,7 @@ SourcePacket Output::WithoutSideData(const SourcePacket& packet) {
   return plain;
 }
 
-void Output::Take(const StreamPointer& stream, const SourcePacket& packet) {
+void SourceOutput::Take(const StreamPointer& stream, const SourcePacket& packet) {
   if (!Uses(stream)) return;
   // A host may write into a packet, so no two outputs share its bytes. Output 0, which is served last, needs no copy.
   SourcePacket own = packet.Share();
@@ -105,7 +105,7 @@ void Output::Take(const StreamPointer& stream, const SourcePacket& packet) {
   stream == video.stream ? TakeVideo(own) : TakeAudio(own);
 }
 
-void Output::TakeVideo(const SourcePacket& received) {
+void SourceOutput::TakeVideo(const SourcePacket& received) {
   needsKeyFrame &= !received.IsKeyFrame();
   if (needsKeyFrame || settings.isClosed()) return;
   SourcePacket packet = WithoutSideData(received);
@@ -117,7 +117,7 @@ void Output::TakeVideo(const SourcePacket& received) {
   if (use == PacketUse::Off) video.playout.Break();
 }
 
-void Output::TakeAudio(const SourcePacket& packet) {
+void SourceOutput::TakeAudio(const SourcePacket& packet) {
   constexpr bool CanStartAnywhere = true;
   const int64_t due = DueTime(audio, video, packet, settings.audioDelay);
   const PacketUse use = settings.isClosed() ? PacketUse::Skip : settings.receiver->OnAudioPacket(Describe(packet));
@@ -126,7 +126,7 @@ void Output::TakeAudio(const SourcePacket& packet) {
 }
 
 // The packet is the frame. Like a decoder's, its memory stays intact until the next frame is through.
-void Output::ShowRawFrame(const SourcePacket& packet) {
+void SourceOutput::ShowRawFrame(const SourcePacket& packet) {
   const StreamInfo& stream = *video.stream;
   const std::span<uint8_t> pixels = {packet.libav->data, packet.Data().size()};
   const SourcePacket previous = std::exchange(rawFrame, packet.Share());
@@ -134,7 +134,7 @@ void Output::ShowRawFrame(const SourcePacket& packet) {
     presenter.Displays().first->Show(BlueFirst(*stream.code), stream.width, stream.height, pixels.data());
 }
 
-void Output::DecodeVideo(const SourcePacket* packet) {
+void SourceOutput::DecodeVideo(const SourcePacket* packet) {
   if (settings.isClosed() || (!packet && !video.isDecoding)) return;
   if (video.stream->IsRawVideo()) return ShowRawFrame(*packet);
   if (!std::exchange(video.isDecoding, packet != nullptr))
@@ -151,7 +151,7 @@ void Output::DecodeVideo(const SourcePacket* packet) {
 }
 
 // Frames always have the announced size, which the host relies on.
-void Output::ShowFrame(Eye eye) {
+void SourceOutput::ShowFrame(Eye eye) {
   const uint32_t width = video.stream->width, height = video.stream->height;
   const std::span<uint8_t> pixels = videoDecoder.Yv12(width, height, eye);
   if (pixels.empty() || settings.isClosed()) return;
@@ -159,7 +159,7 @@ void Output::ShowFrame(Eye eye) {
     presenter.Show(width, height, pixels.data(), eye);
 }
 
-void Output::DecodeAudio(const SourcePacket* packet) {
+void SourceOutput::DecodeAudio(const SourcePacket* packet) {
   if (settings.isClosed() || (!packet && !audio.isDecoding)) return;
   if (!std::exchange(audio.isDecoding, packet != nullptr)) audioDecoder.Open(*audio.stream);
   if (packet)
