@@ -53,7 +53,8 @@ void SignalMonitor::Start(const std::shared_ptr<void>& device) {
   switchThread = start("orva-inputs", &SignalMonitor::InputSwitchThread);
 }
 
-// A thread that is stuck in a callback of the host is left behind. It ends on its own and touches nothing.
+// There is no limit of its own here. A pass may be stopping the source and its recordings, which takes time and needs
+// what the caller closes next. So a thread is only left behind when a callback of the host is stuck.
 void SignalMonitor::End() {
   Guard guard(live.lock);
   isEnding = true;
