@@ -218,7 +218,8 @@ Result Load(const std::string& fileName, Format format, Bitmap* image) {
   if (IsTooLarge(header.Width(), header.Height())) return Result::TooLarge;
   if (!HasSupportedDepth(header, format)) return Result::UnsupportedDepth;
 
-  Bitmap decoded = Decode(file, reader);
+  // Without the flag, blocks of pixels share one color value.
+  Bitmap decoded = Decode(file, reader, format == Format::Jpeg ? JPEG_ACCURATE : 0);
   if (!decoded || !decoded.Bits() || !HasSupportedDepth(decoded, format)) return Result::Unreadable;
   if (format == Format::Bmp && decoded.BitsPerPixel() == 32) FillUnusedAlpha(decoded);
   *image = ToTrueColor(std::move(decoded));

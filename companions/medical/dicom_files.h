@@ -23,8 +23,9 @@ struct Image {
   uint32_t width = 0, height = 0;
   std::vector<uint8_t> pixels = {}; // three bytes each, top row first, without padding
 };
-Result ReadImageSize(const std::string& path, Image* image);             // leaves the pixels empty
-Result RenderFrame(const std::string& path, uint32_t frame, Image* bgr); // as a viewer first shows it
+Result ReadImageSize(const std::string& path, Image* image); // leaves the pixels empty
+// As a viewer first shows it. Videos are for RenderDicomFrame of the engine.
+Result RenderFrame(const std::string& path, uint32_t frame, Image* bgr);
 
 // ---- Writing. A file that fails is not left behind.
 

@@ -4,19 +4,21 @@
 #include "companions/medical/medical.h"
 
 #include <memory>
+#include <vector>
 
 namespace orva::medical {
 
-// Describes an H.264 video.
 struct VideoFormat {
+  enum class Codec { H264, H265 } codec = Codec::H264;
   uint32_t width = 0, height = 0;
   double frameRate = 0;
-  bool isEightBit420 = true;
+  uint32_t bits = 8;  // of a sample in 4:2:0; 0 for any other layout
   uint32_t level = 0; // times ten; 0: the least that the size and the rate need
   uint32_t audioChannels = 0;
 };
 
-// Returns whether DICOM has a transfer syntax for the video, which it has up to 1080p60.
+// Returns whether DICOM has a transfer syntax for the video: for H.264 up to 1080p60 in 8 bits, for H.265 up to 2160p60
+// in 8 and 10 bits.
 bool IsDicomVideo(const VideoFormat& format);
 
 class Instance;
@@ -36,6 +38,12 @@ class VideoEnvelope {
  private:
   std::unique_ptr<Instance> instance;
 };
+
+struct FilePart {
+  uint64_t start = 0, bytes = 0;
+};
+// Finds the parts of the stream in a DICOM video, in their order. The result is empty for all other files.
+std::vector<FilePart> FindVideo(const std::string& path);
 
 // Copies the stream in small pieces. `progress` gets 0 to 1.
 Result ImportVideo(const std::string& mp4Path, const VideoFormat& format, uint32_t frames, const std::string& path,

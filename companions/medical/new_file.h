@@ -21,6 +21,10 @@ class NewFile {
   bool Append(std::string_view bytes); // after a failure it does nothing, and Commit fails
   Result Commit();
 
+  const std::string& Path() const { return path; }
+  bool IsGood() const { return isGood; }                             // nothing has failed so far
+  const std::string& TemporaryPath() const { return temporaryPath; } // holds what was appended so far
+
  private:
   const std::string path, temporaryPath;
   platform::OutputFile file;

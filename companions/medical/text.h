@@ -1,7 +1,6 @@
 // Converts between the character sets of medical texts.
 #pragma once
 
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -14,7 +13,10 @@ std::string ToLatin1(std::string_view utf8); // '?' for what it lacks
 // Latin-1.
 std::string GuessUtf8(std::string_view text);
 
-// `encoding` is a name that iconv knows. Returns nothing when it doesn't, or when the text is not in that encoding.
-std::optional<std::string> ToUtf8(std::string text, const std::string& encoding);
+// `encoding` is a name that iconv knows. What is not in that encoding becomes U+FFFD.
+std::string ToUtf8(std::string text, const char* encoding);
+
+// Reads the sets that an escape sequence selects: ISO-IR 6, 13, 14, 87 and 159. Control characters end a selection.
+std::string FromJapanese(std::string_view text);
 
 } // namespace orva::medical

@@ -44,7 +44,7 @@ void FlipRows(medical::Image& image) {
 Result ExportFrame(const char* path, uint32_t frame, decltype(LUMSDK_OTHER_SNAPSHOT_BMP_EX)* encode, uint32_t quality,
                    const char* imagePath) {
   medical::Image image;
-  if (const Result result = medical::RenderFrame(path, frame, &image); result != Result::Done) return result;
+  if (const Result result = RenderDicomFrame(path, frame, &image); result != Result::Done) return result;
   FlipRows(image); // the engine has the bottom row of RGB first
   constexpr size_t HeaderBytes = 4096, BlockSide = 16;
   std::string encoded(HeaderBytes + (image.width + BlockSide) * (image.height + BlockSide) * 4, '\0');
@@ -124,7 +124,7 @@ uint32_t ORVA_DICOM_DCM_TO_BUF(const char* path, uint8_t* buffer, uint32_t* size
     if (const Status failure = PlainStatus(medical::ReadImageSize(path, &image))) return failure;
     if (const Status failure = checkCapacity()) return failure;
     if (!AreSet(buffer)) return status::InvalidArgument;
-    if (const Status failure = PlainStatus(medical::RenderFrame(path, frame, &image))) return failure;
+    if (const Status failure = PlainStatus(RenderDicomFrame(path, frame, &image))) return failure;
     if (const Status failure = checkCapacity()) return failure; // the file may have been replaced meanwhile
     std::ranges::copy(image.pixels, buffer);
     *size = uint32_t(image.pixels.size());

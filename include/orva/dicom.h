@@ -33,7 +33,7 @@
  * A snapshot whose name ends in ".DCM" is an uncompressed Secondary Capture image. A recording with such a name is
  * a Video Endoscopic image: one video stream as for ORVA_DICOM_MP4_TO_DCM(), and at most one mono or stereo stream
  * of PCM, which is stored as AAC. It can't be encrypted, is DICOM only once it is closed, and fails at 4 GiB: use
- * segments.
+ * segments. ORVA_OPEN_FILE() plays it, like the videos of others.
  *
  * @par Archive and worklist
  * Each operation makes its own connections, over IPv4 and without TLS. A peer that is silent for 30 s, or for the
@@ -240,7 +240,8 @@ ORVA_API uint32_t ORVA_START_DICOM_QUERY_OPERATION(void* workstation, const char
                                                    uint32_t allInOne, uint32_t asJson);
 
 /** Stores the matching studies, or the one series. The library names the files; the same instance always gets the
- * same name.
+ * same name. A study that fails doesn't stop the others; the status is that of the first one. With C-MOVE anybody can
+ * call our port, but only files of what was asked for are stored.
  * @param workstation From ORVA_CREATE_DICOM_WORKSTATION().
  * @param ourAeTitle For this operation; null for that of the create.
  * @param receivePort #ORVA_DICOM_USE_C_GET, or for C-MOVE the TCP port that the archive has on file for our AE
@@ -256,8 +257,7 @@ ORVA_API uint32_t ORVA_START_DICOM_DOWNLOAD_OPERATION(void* workstation, const c
  * @param ourAeTitle For this operation; null for that of the create.
  * @param directory Its other files are passed over.
  * @param isRecursive If not 0, the directories below it count too.
- * @param mayDecompress If not 0, a JPEG, JPEG-LS or RLE file whose transfer syntax the archive refuses is sent
- *   uncompressed.
+ * @param mayDecompress If not 0, a compressed image whose transfer syntax the archive refuses is sent uncompressed.
  * @param goesOnAfterFailure If not 0, a file that fails doesn't end the upload; the status is still that of the
  *   first one.
  * @return The @ref dicom_operation_statuses "statuses of operations". */
@@ -269,8 +269,7 @@ ORVA_API uint32_t ORVA_START_DICOM_UPLOAD_FOLDER_OPERATION(void* workstation, co
  * @param workstation From ORVA_CREATE_DICOM_WORKSTATION().
  * @param ourAeTitle For this operation; null for that of the create.
  * @param path A DICOM file.
- * @param mayDecompress If not 0, a JPEG, JPEG-LS or RLE file whose transfer syntax the archive refuses is sent
- *   uncompressed.
+ * @param mayDecompress If not 0, a compressed image whose transfer syntax the archive refuses is sent uncompressed.
  * @return The @ref dicom_operation_statuses "statuses of operations". */
 ORVA_API uint32_t ORVA_START_DICOM_UPLOAD_FILE_OPERATION(void* workstation, const char* ourAeTitle, const char* path,
                                                          uint32_t mayDecompress);
@@ -380,7 +379,8 @@ ORVA_API uint32_t ORVA_GET_DICOM_FILE_INFO_100(const char* path, const char** js
 ORVA_API uint32_t ORVA_GET_DICOM_FILE_INFO_192(const char16_t* path, const char16_t** json, uint32_t* length);
 
 /** Saves one frame as a BMP of 24 bits a pixel; gray images go through their first window.
- * @param path A DICOM file. Uncompressed, JPEG, JPEG-LS and RLE files are decoded, JPEG 2000 and video never.
+ * @param path A DICOM file: an uncompressed, JPEG, JPEG-LS, JPEG 2000 or RLE image, or an MPEG-2, H.264 or H.265
+ *   video.
  * @param bmpPath The file to write, whatever its extension.
  * @param frame From 0.
  * @return The @ref dicom_file_statuses "statuses of the calls on files". */
@@ -419,7 +419,8 @@ ORVA_API uint32_t ORVA_DICOM_BMP_TO_DCM(const char* imagePath, const char* path)
 ORVA_API uint32_t ORVA_DICOM_JPG_TO_DCM(const char* imagePath, const char* path);
 
 /** Makes a Video Endoscopic image that holds an MP4 file unchanged.
- * @param mp4Path Less than 4 GiB, with H.264 in 4:2:0 and 8 bits, up to 1080p60.
+ * @param mp4Path Less than 4 GiB, with video in 4:2:0: H.264 in 8 bits up to 1080p60, or H.265 in 8 or 10 bits up
+ *   to 2160p60.
  * @param path The DICOM file to write.
  * @param[out] percent May be null. It is written as the work goes on, for another thread to watch; at the end it is
  *   100, or 0 after a failure.
@@ -441,7 +442,7 @@ ORVA_API uint32_t ORVA_DICOM_FOLDER_TO_DCM(const char* directory, const char* de
 /** Packs DICOM files into a file set for removable media.
  * @param directory The DICOM files in and below it are copied, under names fit for such media.
  * @param destination Gets them, and a DICOMDIR that also lists what the set held before.
- * @param fileSetId Up to 16 letters, digits, blanks or underscores.
+ * @param fileSetId Up to 16 letters, digits or underscores.
  * @return The @ref dicom_file_statuses "statuses of the calls on files". */
 ORVA_API uint32_t ORVA_DICOM_DCM_TO_DICOMDIR(const char* directory, const char* destination, const char* fileSetId);
 

@@ -95,8 +95,8 @@ ORVA_API uint32_t ORVA_SET_HL7_PATIENT_ADT_MANAGEMENT_SERVICE(void* connection, 
  * 0 before.
  * @param connection From ORVA_CREATE_HL7_CONNECTION().
  * @param patientId The identifier to look for.
- * @param[out] reply The whole reply in UTF-8, with carriage returns between segments; valid until this thread's
- *   next query. May be null.
+ * @param[out] reply The whole reply, converted to UTF-8 from the character set that its MSH-18 names, with carriage
+ *   returns between segments; valid until this thread's next query. May be null.
  * @param[out] size Its bytes; may be null.
  * @return #ORVA_HL7_QUERY_FAILED when the query fails. */
 ORVA_API uint32_t ORVA_GET_HL7_PATIENT_INFO(void* connection, const char* patientId, const char** reply,

@@ -309,7 +309,8 @@ bool ContainerWriter::Mux(const TrackPacket& packet) {
       !Check(output->File().Reserve(finalSize), output->File()))
     return false;
   if (plan.dicom && !plan.dicom->Admit(packet, finalSize)) {
-    CompanionLog("File renderer: %s: DICOM holds up to 4 GiB of video, in 4:2:0 and 8 bits", plan.path.c_str());
+    CompanionLog("File renderer: %s: DICOM holds up to 4 GiB of video, in 4:2:0 and 8 bits, or 10 of H.265",
+                 plan.path.c_str());
     hasFailed = true;
     return false;
   }

@@ -17,18 +17,24 @@ namespace {
 
 using medical::Result;
 using medical::VideoFormat;
+using Codec = VideoFormat::Codec;
 
-VideoFormat FormatOf(const containers::Track& track) { return {track.width, track.height, track.frameRate}; }
+std::optional<VideoFormat> FormatOf(uint32_t codec, uint32_t width, uint32_t height, double frameRate) {
+  if (codec != color::H264 && codec != color::H265) return std::nullopt;
+  return VideoFormat{codec == color::H264 ? Codec::H264 : Codec::H265, width, height, frameRate};
+}
 
 // Only the stream itself tells these two.
 void SetDepthAndLevel(int pixelFormat, int level, VideoFormat& format) {
-  format.isEightBit420 = pixelFormat == AV_PIX_FMT_YUV420P || pixelFormat == AV_PIX_FMT_YUVJ420P;
-  format.level = uint32_t(std::max(level, 0));
+  constexpr int H265LevelUnit = 3; // it counts a level's tenths in threes
+  const bool isEightBit = pixelFormat == AV_PIX_FMT_YUV420P || pixelFormat == AV_PIX_FMT_YUVJ420P;
+  format.bits = isEightBit ? 8 : pixelFormat == AV_PIX_FMT_YUV420P10 ? 10 : 0;
+  format.level = uint32_t(std::max(level, 0) / (format.codec == Codec::H265 ? H265LevelUnit : 1));
 }
 
 void InspectKeyFrame(Bytes frame, VideoFormat& format) {
   const OwnLibavWork work;
-  constexpr AVCodecID id = AV_CODEC_ID_H264;
+  const AVCodecID id = format.codec == Codec::H264 ? AV_CODEC_ID_H264 : AV_CODEC_ID_HEVC;
   const CodecContextPointer context = Own(avcodec_alloc_context3(nullptr));
   const std::unique_ptr<AVCodecParserContext, decltype(&av_parser_close)> parser(av_parser_init(id), av_parser_close);
   if (!parser) throw std::bad_alloc();
@@ -67,18 +73,22 @@ Result ConvertMp4ToDicom(const std::string& mp4Path, const std::string& path,
   const std::vector<source::StreamInfo> streams = demuxer.Streams();
   const auto video = std::ranges::find(streams, source::StreamKind::Video, &source::StreamInfo::kind);
   const auto audio = std::ranges::find(streams, source::StreamKind::Audio, &source::StreamInfo::kind);
-  if (video == streams.end() || video->code != color::H264)
-    return medical::Fail(Result::NotSupported, mp4Path, "it has no H.264 video");
-  VideoFormat format = {video->width, video->height, video->FrameRate()};
-  SetDepthAndLevel(video->parameters->format, video->parameters->level, format);
-  if (audio != streams.end()) format.audioChannels = audio->pcm.channels;
-  return medical::ImportVideo(mp4Path, format, CountFrames(demuxer, int(video - streams.begin())), path, progress);
+  std::optional<VideoFormat> format;
+  if (video != streams.end())
+    format = FormatOf(video->code.value_or(0), video->width, video->height, video->FrameRate());
+  if (!format) return medical::Fail(Result::NotSupported, mp4Path, "it has no H.264 or H.265 video");
+  SetDepthAndLevel(video->parameters->format, video->parameters->level, *format);
+  if (audio != streams.end()) format->audioChannels = audio->pcm.channels;
+  return medical::ImportVideo(mp4Path, *format, CountFrames(demuxer, int(video - streams.begin())), path, progress);
 }
 
 namespace containers {
 
 bool FitsDicom(const Track& track) {
-  if (track.kind == Track::Kind::Video) return track.codec == color::H264 && medical::IsDicomVideo(FormatOf(track));
+  if (track.kind == Track::Kind::Video) {
+    const std::optional<VideoFormat> format = FormatOf(track.codec, track.width, track.height, track.frameRate);
+    return format && medical::IsDicomVideo(*format);
+  }
   return track.channels <= 2 && (!track.IsPcm() || MakeAacHeader(track.sampleRate, track.channels)[0]);
 }
 
@@ -88,7 +98,8 @@ bool DicomEnvelope::Open() { return envelope.Open() == Result::Done; }
 
 std::optional<uint64_t> DicomEnvelope::Begin(const Tracks& tracks, platform::OutputFile& file) {
   for (const std::optional<Track>& track : tracks) { // video comes first
-    if (track && track->kind == Track::Kind::Video) format = FormatOf(*track);
+    if (track && track->kind == Track::Kind::Video)
+      format = FormatOf(track->codec, track->width, track->height, track->frameRate).value();
     if (track && track->kind == Track::Kind::Audio) format.audioChannels = track->channels;
   }
   const std::string header = envelope.Header(format, 0, 0);

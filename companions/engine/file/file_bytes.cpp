@@ -1,11 +1,14 @@
 #include "companions/engine/file/file_bytes.h"
 
+#include "companions/bytes.h"
 #include "companions/engine/api/file_writer.h"
 #include "companions/log.h"
 
 extern "C" {
 #include <libavutil/intreadwrite.h>
 }
+
+#include <numeric>
 
 namespace orva::source {
 
@@ -18,6 +21,11 @@ std::shared_ptr<FileBytes> FileBytes::Open(const FileLocation& location) {
     return nullptr;
   };
   if (!bytes->file.Open(location.path)) return refuse("no file that can be read");
+  constexpr std::string_view DicomMark = "DICM";
+  constexpr uint64_t DicomMarkAt = 128;
+  uint8_t mark[DicomMark.size()] = {};
+  bytes->file.Read(DicomMarkAt, mark);
+  if (AsText(mark) == DicomMark) bytes->parts = medical::FindVideo(location.path);
   FileCipher::Block prefix;
   if (bytes->file.Read(0, prefix) < prefix.size() || !FileCipher::IsPrefix(prefix)) return bytes;
   if (location.key.empty()) return refuse("it is encrypted");
@@ -26,11 +34,24 @@ std::shared_ptr<FileBytes> FileBytes::Open(const FileLocation& location) {
 }
 
 uint64_t FileBytes::Size() const {
+  if (IsInDicom())
+    return std::accumulate(parts.begin(), parts.end(), uint64_t(0),
+                           [](uint64_t sum, const medical::FilePart& part) { return sum + part.bytes; });
   const uint64_t size = file.Size();
   return cipher ? size - std::min<uint64_t>(size, FileCipher::BlockBytes) : size;
 }
 
+size_t FileBytes::ReadParts(uint64_t position, std::span<uint8_t> bytes) const {
+  for (const medical::FilePart& part : parts) {
+    if (position < part.bytes)
+      return file.Read(part.start + position, bytes.first(std::min<uint64_t>(bytes.size(), part.bytes - position)));
+    position -= part.bytes;
+  }
+  return 0;
+}
+
 size_t FileBytes::Read(uint64_t position, std::span<uint8_t> bytes) const {
+  if (IsInDicom()) return ReadParts(position, bytes);
   if (!cipher) return file.Read(position, bytes);
   const size_t count = file.Read(position + FileCipher::BlockBytes, bytes);
   const std::lock_guard guard(cipherLock);

@@ -5,6 +5,7 @@
 
 #include "companions/engine/api/file_source.h"
 #include "companions/engine/containers/file_cipher.h"
+#include "companions/medical/dicom_video.h"
 #include "platform/input_file.h"
 
 #include <mutex>
@@ -20,6 +21,7 @@ class FileBytes {
 
   const FileLocation& Location() const { return location; }
   bool IsEncrypted() const { return cipher.has_value(); }
+  bool IsInDicom() const { return !parts.empty(); }
   uint64_t Size() const;
   size_t Read(uint64_t position, std::span<uint8_t> bytes) const;
 
@@ -32,8 +34,11 @@ class FileBytes {
   uint64_t EntryBefore(uint64_t position) const;
 
  private:
+  size_t ReadParts(uint64_t position, std::span<uint8_t> bytes) const;
+
   const FileLocation location;
   platform::InputFile file;
+  std::vector<medical::FilePart> parts; // empty: the whole file
   std::optional<containers::FileCipher> cipher;
   mutable std::mutex cipherLock; // the cipher works in memory of its own
 

@@ -64,10 +64,10 @@ void FileInput::Close() {
 
 int FileInput::Probe() {
   // A wrong key gives random bytes. Neither the name nor a faint likeness to some format must make them a media file.
-  const bool isEncrypted = bytes->IsEncrypted();
+  // The name of a DICOM file says nothing about the video in it.
+  const bool isEncrypted = bytes->IsEncrypted(), isNamed = !isEncrypted && !bytes->IsInDicom();
   const AVInputFormat* format = nullptr;
-  const int score =
-      av_probe_input_buffer2(io, &format, isEncrypted ? "" : bytes->Location().path.c_str(), nullptr, 0, 0);
+  const int score = av_probe_input_buffer2(io, &format, isNamed ? bytes->Location().path.c_str() : "", nullptr, 0, 0);
   if (score < 0 || (isEncrypted && score <= AVPROBE_SCORE_RETRY)) return AVERROR_INVALIDDATA;
   const std::string_view names = format->name;
   request.format = names.substr(0, names.find(','));

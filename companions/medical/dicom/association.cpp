@@ -1,5 +1,7 @@
 #include "companions/medical/dicom/association.h"
 
+#include "companions/bytes.h"
+#include "companions/net/blocking_tcp.h"
 #include "companions/net/encoding.h"
 
 #include <algorithm>
@@ -8,7 +10,6 @@
 namespace orva::medical {
 namespace {
 
-constexpr long MaxPduBytes = 16384; // the longest that we receive
 // DCMTK parses commands itself, without a limit on nesting. Real ones have a few hundred bytes, and fit one PDU.
 constexpr size_t MaxCommandBytes = MaxPduBytes + 1024;
 
@@ -86,18 +87,29 @@ Result Association::Request(const std::vector<Context>& contexts, uint16_t liste
   if (const OFCondition opened = network.Open(listeningPort); opened.bad())
     return Fail(Result::Failed, peer, opened.text());
 
-  T_ASC_Parameters* parameters = nullptr;
-  if (ASC_createAssociationParameters(&parameters, MaxPduBytes).bad()) throw std::bad_alloc();
-  ASC_setAPTitles(parameters, peer.ourName.c_str(), peer.theirName.c_str(), nullptr);
-  ASC_setPresentationAddresses(parameters, "localhost", (address + ":" + std::to_string(peer.port)).c_str());
-  OFCondition result = Propose(parameters, contexts);
-  if (result.good()) result = ASC_requestAssociation(network.For(link), parameters, &association);
-  if (!association) ASC_destroyAssociationParameters(&parameters); // else they are the association's
+  const OFCondition result = Connect(contexts);
   if (result == DUL_ASSOCIATIONREJECTED) return ExplainRejection();
   if (result.bad()) return Check(result);
   isOpen = isRequested = true;
-  if (ASC_countAcceptedPresentationContexts(parameters)) return Result::Done;
+  if (ASC_countAcceptedPresentationContexts(association->params)) return Result::Done;
   return Fail(Result::NotSupported, peer, "none of the proposed services and transfer syntaxes is accepted");
+}
+
+// An archive that is off doesn't answer at all. DCMTK would wait for it to the end, so it gets many short attempts.
+OFCondition Association::Connect(const std::vector<Context>& contexts) {
+  constexpr std::chrono::seconds Attempt(ConnectSeconds);
+  for (const auto deadline = Clock::now() + PeerTimeout();; ASC_destroyAssociation(&association)) {
+    const auto start = Clock::now();
+    T_ASC_Parameters* parameters = nullptr;
+    if (ASC_createAssociationParameters(&parameters, MaxPduBytes).bad()) throw std::bad_alloc();
+    ASC_setAPTitles(parameters, peer.ourName.c_str(), peer.theirName.c_str(), nullptr);
+    ASC_setPresentationAddresses(parameters, "localhost", (address + ":" + std::to_string(peer.port)).c_str());
+    OFCondition result = Propose(parameters, contexts);
+    if (result.good()) result = network.Request(link, parameters, &association);
+    if (!association) ASC_destroyAssociationParameters(&parameters); // else they are the association's
+    const bool isUnanswered = association && link.socket < 0 && Clock::now() - start >= Attempt;
+    if (!isUnanswered || Clock::now() >= deadline || peer.isAborted()) return result;
+  }
 }
 
 Result Association::ExplainRejection() {
@@ -116,11 +128,19 @@ bool Association::IsFrom(const Association& requested) const {
           given.callingPresentationAddress == requested.address);
 }
 
-// The caller may be anybody, and the archive waits meanwhile: a request that has begun must be complete soon.
-Result Association::Accept(Association& requested) {
-  link.lastDeadline = Clock::now() + PeerTimeout() / 10;
-  const OFCondition received = ASC_receiveAssociation(requested.network.For(link), &association, MaxPduBytes, nullptr,
-                                                      nullptr, /*useSecureLayer=*/false, DUL_NOBLOCK, /*timeout=*/1);
+Result Association::Accept(Association& requested, int socket) {
+  // DCMTK is given only what is complete, since it can read but one request at a time.
+  constexpr size_t HeaderBytes = 6, LengthAt = 2, MostBytes = 256 << 10;
+  const auto end = Clock::now() + PeerTimeout();
+  net::BlockingTcp caller(PeerTimeout(), [&] { return peer.isAborted() || Clock::now() > end; });
+  caller.Adopt(socket);
+  std::string& request = link.received;
+  for (size_t size = HeaderBytes; request.size() < size;) {
+    if (!caller.Receive(request)) return Fail(Result::Unreachable, peer, "a caller has sent no request");
+    if (request.size() >= HeaderBytes) size = HeaderBytes + ReadBigEndian(request.substr(LengthAt, 4));
+    if (size > MostBytes) return Fail(Result::Failed, peer, "a caller does not speak DICOM");
+  }
+  const OFCondition received = requested.network.Accept(link, caller.Release(), &association);
   if (received.bad()) return Check(received);
   if (!IsFrom(requested)) {
     const T_ASC_RejectParameters rejection = {ASC_RESULT_REJECTEDPERMANENT, ASC_SOURCE_SERVICEUSER,
@@ -128,8 +148,6 @@ Result Association::Accept(Association& requested) {
     ASC_rejectAssociation(association, &rejection);
     return Fail(Result::Refused, peer, "turned away a sender that is not the archive, or that calls another AE title");
   }
-  link.lastDeadline = Clock::time_point::max();
-  link.RenewDeadline();
   AcceptAllContexts(association->params);
   const Result result = Check(ASC_acknowledgeAssociation(association));
   isOpen = result == Result::Done;

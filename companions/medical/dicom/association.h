@@ -31,8 +31,8 @@ class Association {
 
   // Returns NotSupported when the peer takes none of the contexts.
   Result Request(const std::vector<Context>& contexts, uint16_t listeningPort = 0);
-  // Takes the connection that waits at the port of `requested`, if it comes from that peer and is meant for us.
-  Result Accept(Association& requested);
+  // Takes over a caller's socket that was accepted at the port of `requested`, if it is that peer and means us.
+  Result Accept(Association& requested, int socket);
 
   // Returns 0 when there is none. Without `syntax` any transfer syntax will do.
   T_ASC_PresentationContextID FindContext(const std::string& classUid, E_TransferSyntax syntax = EXS_Unknown) const;
@@ -47,6 +47,7 @@ class Association {
   Result ReceiveDataset(const Message& message, DcmDataset* dataset, size_t* byteBudget);
 
   bool HasInput() { return ASC_dataWaiting(association, 0); }
+  bool IsUsable() const { return !link.failure && !isInRequest; } // for another request
   int Socket() const { return link.socket; }
   int ListeningSocket() const { return network.ListeningSocket(); }
 
@@ -57,6 +58,7 @@ class Association {
 
  private:
   Result Check(const OFCondition& condition);
+  OFCondition Connect(const std::vector<Context>& contexts);
   Result ExplainRejection();
   bool IsFrom(const Association& requested) const;
 

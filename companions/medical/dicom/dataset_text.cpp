@@ -19,32 +19,6 @@ using Json = nlohmann::json;
 
 constexpr Uint32 LongestBinaryValue = 1024; // longer ones are bulk data
 
-// The C library's iconv has the Japanese sets only as parts of EUC-JP.
-std::optional<std::string> FromJapanese(std::string_view text) {
-  constexpr char Escape = '\x1B', KatakanaPrefix = '\x8E', SupplementPrefix = '\x8F';
-  enum { Roman, Kanji, Supplement } set = Roman;
-  std::string euc;
-  while (!text.empty()) {
-    size_t taken = 1;
-    if (text[0] == Escape) {
-      const std::string_view sequence = text.substr(1);
-      if (sequence.starts_with("(")) set = Roman;
-      if (sequence.starts_with("$")) set = sequence.starts_with("$B") ? Kanji : Supplement;
-      taken = sequence.starts_with("$(D") ? 4 : 3;
-    } else if (text[0] & 0x80) {
-      euc += {KatakanaPrefix, text[0]};
-    } else if (set != Roman && text.size() > 1) {
-      if (set == Supplement) euc += SupplementPrefix;
-      euc += {char(text[0] | 0x80), char(text[1] | 0x80)};
-      taken = 2;
-    } else {
-      euc += text[0];
-    }
-    text.remove_prefix(std::min(taken, text.size()));
-  }
-  return ToUtf8(euc, "EUC-JP");
-}
-
 // A decoder knows the character set of an item: its own, or else that of the item around it.
 class Decoder {
  public:
@@ -56,8 +30,7 @@ class Decoder {
     if (std::ranges::all_of(text, [](char letter) { return letter >= ' ' && letter <= '~'; })) return text;
     if (!isSelected) isSelected = !name.empty() && converter.selectCharacterSet(name).good();
     if (OFString utf8; *isSelected && converter.convertString(text, utf8, vr.getDelimiterChars()).good()) return utf8;
-    if (name.find("IR 87") != name.npos || name.find("IR 159") != name.npos)
-      if (const std::optional<std::string> utf8 = FromJapanese(text)) return *utf8;
+    if (name.find("IR 87") != name.npos || name.find("IR 159") != name.npos) return FromJapanese(text);
     return GuessUtf8(text);
   }
 

@@ -68,10 +68,10 @@ void Configure(DicomDirInterface& index) {
 
 Result PackFileSet(const std::string& source, const std::string& directory, const std::string& fileSetId) {
   StartToolkit();
-  const std::string id = UpperCase(fileSetId);
-  if (DcmCodeString::checkStringValue(id, "1").bad() || directory.empty())
+  const std::string id = UpperCase(net::Trim(fileSetId));
+  if (DcmCodeString::checkStringValue(id, "1").bad() || id.find(' ') != id.npos || directory.empty())
     return Fail(Result::InvalidArgument, directory,
-                "a file-set has a directory, and an ID of up to 16 letters and digits");
+                "a file-set has a directory, and an ID of up to 16 letters, digits and underscores");
   DicomDirInterface index;
   Configure(index);
   const fs::path root = fs::absolute(directory);

@@ -21,14 +21,12 @@ Result OpenImage(const std::string& path, DcmFileFormat& file, Image* image) {
   dataset.findAndGetUint16(DCM_Rows, rows);
   if (!columns || !rows || !dataset.tagExists(DCM_PixelData)) return Fail(Result::NotSupported, path, "it is no image");
   if (uint64_t(columns) * rows > images::MaxPixels) return Fail(Result::NotSupported, path, "the image is too large");
-  const DcmXfer syntax(dataset.getOriginalXfer());
-  if (syntax.isEncapsulated() && !DcmCodecList::canChangeCoding(syntax.getXfer(), EXS_LittleEndianExplicit))
-    return Fail(Result::NotSupported, path, std::string("no decoder for ") + syntax.getXferName());
   *image = {columns, rows};
   return Result::Done;
 }
 
-// Uses the file's own window. Without one, deep images are spread over the values that they use.
+// Uses the file's own window. Without one, deep images are spread over the values that they use, and shallow ones over
+// those that they can have: DCMTK would show the white of a mask as gray.
 void ChooseWindow(DicomImage& image) {
   if (image.getWindowCount())
     image.setWindow(0);
@@ -36,6 +34,8 @@ void ChooseWindow(DicomImage& image) {
     image.setVoiLut(0);
   else if (image.getDepth() > OutputBits)
     image.setMinMaxWindow();
+  else if (double least = 0, most = 0; image.getDepth() < OutputBits && image.getMinMaxValues(least, most, /*mode=*/1))
+    image.setWindow((least + most + 1) / 2, most - least + 1);
 }
 
 } // namespace
@@ -49,6 +49,9 @@ Result RenderFrame(const std::string& path, uint32_t frame, Image* bgr) {
   DcmFileFormat file;
   if (const Result result = OpenImage(path, file, bgr); result != Result::Done) return result;
   DcmDataset& dataset = *file.getDataset();
+  const DcmXfer syntax(dataset.getOriginalXfer());
+  if (syntax.isEncapsulated() && !DcmCodecList::canChangeCoding(syntax.getXfer(), EXS_LittleEndianExplicit))
+    return Fail(Result::NotSupported, path, std::string("no decoder for ") + syntax.getXferName());
   Sint32 frames = 1;
   dataset.findAndGetSint32(DCM_NumberOfFrames, frames);
   if (frame >= uint32_t(std::max(frames, 1))) return Fail(Result::InvalidArgument, path, "it has no such frame");

@@ -1,6 +1,7 @@
 #include "companions/medical/dicom/toolkit.h"
 
 #include "companions/log.h"
+#include "companions/medical/dicom/jpeg2000.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -103,6 +104,7 @@ void StartToolkit() {
     DcmRLEDecoderRegistration::registerCodecs();
     DJDecoderRegistration::registerCodecs();
     DJLSDecoderRegistration::registerCodecs();
+    RegisterJpeg2000Decoder();
   });
 }
 
@@ -112,12 +114,13 @@ void Require(const OFCondition& result) {
   throw std::runtime_error(result.text());
 }
 
-OFCondition LoadFile(const std::string& path, DcmFileFormat& file, const DcmTagKey& end) {
+OFCondition LoadFile(const std::string& path, DcmFileFormat& file, const DcmTagKey& end, uint64_t* valueStart) {
   StartToolkit();
   std::error_code ignored;
   if (!std::filesystem::is_regular_file(path, ignored)) return EC_InvalidFilename;
   DepthLimited<DcmInputFileStream> stream(path.c_str());
   const OFCondition result = Parse(file, stream, EXS_Unknown, end);
+  if (valueStart) *valueStart = uint64_t(stream.tell());
   return result.good() && file.getDataset()->isEmpty() ? EC_CorruptedData : result;
 }
 

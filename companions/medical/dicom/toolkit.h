@@ -17,8 +17,10 @@ void StartToolkit(); // must come before any other use; the functions here do it
 // Logs and throws after a failure. It is for calls that fail only without memory, or without DCMTK's data dictionary.
 void Require(const OFCondition& result);
 
-// Long values stay in the file until they are needed. Reads only what comes before `end`, if that is given.
-OFCondition LoadFile(const std::string& path, DcmFileFormat& file, const DcmTagKey& end = DCM_UndefinedTagKey);
+// Long values stay in the file until they are needed. Reads only what comes before `end`, if that is given, and
+// `valueStart` then gets the position behind the tag and the length of that element.
+OFCondition LoadFile(const std::string& path, DcmFileFormat& file, const DcmTagKey& end = DCM_UndefinedTagKey,
+                     uint64_t* valueStart = nullptr);
 OFCondition ParseDataset(std::string_view bytes, E_TransferSyntax syntax, DcmDataset& dataset);
 
 // DCMTK's RLE decoder reads wherever the offsets in a frame's header point, and its search for a JPEG's frame header

@@ -14,6 +14,7 @@ namespace orva::medical {
 namespace {
 
 constexpr int AbortCheckMs = 50;
+constexpr int NoSocket = -1;
 constexpr size_t BytesThatRenew = 4096;
 
 class Connection final : public DcmTCPConnection {
@@ -27,6 +28,11 @@ class Connection final : public DcmTCPConnection {
 
   ssize_t read(void* buffer, size_t count) override {
     if (count > link.readBudget) link.failure = "the command is too long";
+    if (!link.received.empty()) {
+      count = link.received.copy(static_cast<char*>(buffer), count);
+      link.received.erase(0, count);
+      return ssize_t(count);
+    }
     while (WaitFor(POLLIN)) {
       const ssize_t size = recv(link.socket, buffer, count, MSG_DONTWAIT);
       if (size < 0 && (errno == EAGAIN || errno == EINTR)) continue;
@@ -56,7 +62,9 @@ class Connection final : public DcmTCPConnection {
   }
 
   // The read that follows does the waiting.
-  OFBool networkDataAvailable(int seconds) override { return seconds != 0 || IsReady(POLLIN, 0); }
+  OFBool networkDataAvailable(int seconds) override {
+    return seconds != 0 || !link.received.empty() || IsReady(POLLIN, 0);
+  }
 
  private:
   void Enable(int option) {
@@ -89,6 +97,13 @@ class Connection final : public DcmTCPConnection {
   Link& link;
 };
 
+// DCMTK has settings for the whole process, which must not change while another thread needs them: how it treats
+// SIGPIPE, and which socket it takes in place of the next caller's.
+std::mutex& ToolkitSettings() {
+  static std::mutex& lock = *new std::mutex;
+  return lock;
+}
+
 } // namespace
 
 Network::~Network() {
@@ -98,12 +113,11 @@ Network::~Network() {
 OFCondition Network::Open(uint16_t listeningPort) {
   StartToolkit();
   const int seconds = int(std::chrono::ceil<std::chrono::seconds>(PeerTimeout()).count());
-  dcmConnectionTimeout.set(seconds);
+  dcmConnectionTimeout.set(ConnectSeconds);
   dcmDisableGethostbyaddr.set(true);
 
   // DCMTK sets SIGPIPE to be ignored here. How the process treats it is the host's business.
-  static std::mutex signalLock; // so that no thread takes DCMTK's setting for the host's
-  const std::lock_guard guard(signalLock);
+  const std::lock_guard guard(ToolkitSettings());
   struct sigaction ofHost;
   sigaction(SIGPIPE, nullptr, &ofHost);
   const OFCondition result =
@@ -112,16 +126,28 @@ OFCondition Network::Open(uint16_t listeningPort) {
   if (result.bad()) return result;
   if (listeningPort) {
     fcntl(ListeningSocket(), F_SETFD, FD_CLOEXEC);
-    // DCMTK accepts a connection and reads its request in one call. The kernel keeps back those that say nothing.
+    fcntl(ListeningSocket(), F_SETFL, O_NONBLOCK);
+    // The kernel keeps back the callers that say nothing.
     constexpr int SilentSeconds = 3600;
     setsockopt(ListeningSocket(), IPPROTO_TCP, TCP_DEFER_ACCEPT, &SilentSeconds, sizeof SilentSeconds);
   }
   return ASC_setTransportLayer(network, this, /*takeoverOwnership=*/0);
 }
 
-T_ASC_Network* Network::For(Link& link) {
+OFCondition Network::Request(Link& link, T_ASC_Parameters* parameters, T_ASC_Association** association) {
   nextLink = &link;
-  return network;
+  return ASC_requestAssociation(network, parameters, association);
+}
+
+OFCondition Network::Accept(Link& link, int socket, T_ASC_Association** association) {
+  const std::lock_guard guard(ToolkitSettings());
+  nextLink = &link;
+  dcmExternalSocketHandle.set(socket);
+  const OFCondition result = ASC_receiveAssociation(network, association, MaxPduBytes, nullptr, nullptr,
+                                                    /*useSecureLayer=*/false, DUL_NOBLOCK, /*timeout=*/1);
+  dcmExternalSocketHandle.set(NoSocket);
+  if (link.socket == NoSocket) close(socket); // it was not taken over
+  return result;
 }
 
 int Network::ListeningSocket() const { return DUL_networkSocket(network->network); }

@@ -11,20 +11,23 @@ namespace orva::medical {
 
 using Clock = std::chrono::steady_clock;
 
+constexpr long MaxPduBytes = 16384; // the longest that we receive
+constexpr int ConnectSeconds = 1;   // for one attempt, which can't be aborted
+
 // A link has the state of one connection. DCMTK owns the socket, and frees it at a time of its choice.
 struct Link {
   // The peer gets the whole time-out again: for each message, and for each few kilobytes of it.
   void RenewDeadline() {
-    deadline = std::min(Clock::now() + PeerTimeout(), lastDeadline);
+    deadline = Clock::now() + PeerTimeout();
     bytesSinceRenewal = 0;
   }
 
   const std::function<bool()>& isAborted;
   int socket = -1;
   Clock::time_point deadline = {};
-  Clock::time_point lastDeadline = Clock::time_point::max(); // no renewal goes beyond it
   size_t bytesSinceRenewal = 0;
   size_t readBudget = SIZE_MAX;
+  std::string received = {};     // was read before DCMTK got the socket, and comes first
   const char* failure = nullptr; // once set, the connection looks closed to every read
 };
 
@@ -35,7 +38,9 @@ class Network final : private DcmTransportLayer {
   ~Network() override;
 
   OFCondition Open(uint16_t listeningPort = 0);
-  T_ASC_Network* For(Link& link); // the next connection is this link's
+  OFCondition Request(Link& link, T_ASC_Parameters* parameters, T_ASC_Association** association);
+  // Takes over a socket, from which `link.received` has the whole request. Any thread may call it.
+  OFCondition Accept(Link& link, int socket, T_ASC_Association** association);
   int ListeningSocket() const;
 
  private:

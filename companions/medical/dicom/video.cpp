@@ -1,6 +1,8 @@
+#include "companions/bytes.h"
 #include "companions/medical/dicom/instance.h"
 #include "companions/medical/dicom_video.h"
 #include "companions/medical/new_file.h"
+#include "platform/input_file.h"
 
 #include <charconv>
 #include <cmath>
@@ -9,24 +11,29 @@
 namespace orva::medical {
 namespace {
 
+using Codec = VideoFormat::Codec;
+
 struct Syntax {
-  uint32_t level;
+  Codec codec;
+  uint32_t bits, level;
   uint64_t frameBlocks, blocksPerSecond; // the most blocks of 16 x 16 pixels
   const char* uid;                       // all of one length
 };
 constexpr Syntax syntaxes[] = {
-    {41, 8192, 245760, UID_MPEG4HighProfileLevel4_1TransferSyntax},
-    {42, 8704, 522240, UID_MPEG4HighProfileLevel4_2_For2DVideoTransferSyntax},
+    {Codec::H264, 8, 41, 8192, 245760, UID_MPEG4HighProfileLevel4_1TransferSyntax},
+    {Codec::H264, 8, 42, 8704, 522240, UID_MPEG4HighProfileLevel4_2_For2DVideoTransferSyntax},
+    {Codec::H265, 8, 51, 34816, 2088960, UID_HEVCMainProfileLevel5_1TransferSyntax},
+    {Codec::H265, 10, 51, 34816, 2088960, UID_HEVCMain10ProfileLevel5_1TransferSyntax},
 };
 
 // Returns the lowest syntax that holds the video and has its level. Encoders often state a higher level than they need;
 // such a video gets the highest syntax.
 const Syntax* FindSyntax(const VideoFormat& format) {
   const uint64_t blocks = (uint64_t(format.width) + 15) / 16 * ((uint64_t(format.height) + 15) / 16);
-  if (!blocks || !format.isEightBit420 || !(format.frameRate > 0) || std::max(format.width, format.height) > UINT16_MAX)
-    return nullptr;
+  if (!blocks || !(format.frameRate > 0) || std::max(format.width, format.height) > UINT16_MAX) return nullptr;
   const Syntax* found = nullptr;
   for (const Syntax& syntax : syntaxes) {
+    if (syntax.codec != format.codec || syntax.bits != format.bits) continue;
     if (blocks > syntax.frameBlocks || double(blocks) * format.frameRate > double(syntax.blocksPerSecond)) continue;
     found = &syntax;
     if (format.level <= syntax.level) break;
@@ -38,6 +45,11 @@ const Syntax* FindSyntax(const VideoFormat& format) {
 std::string Decimal(double value) {
   char text[16];
   return {text, std::to_chars(text, text + sizeof text, value, std::chars_format::general, 9).ptr};
+}
+
+bool IsVideo(DcmFileFormat& file) {
+  const E_TransferSyntax syntax = file.getDataset()->getOriginalXfer();
+  return syntax >= EXS_MPEG2MainProfileAtMainLevel && syntax <= EXS_HEVCMain10ProfileLevel5_1;
 }
 
 void AddCode(DcmItem& item, const DcmTagKey& sequence, const char* value, const char* scheme, const char* meaning) {
@@ -54,6 +66,25 @@ void DescribeAudio(DcmItem& dataset, uint32_t channels) {
 }
 
 } // namespace
+
+std::vector<FilePart> FindVideo(const std::string& path) {
+  DcmFileFormat header;
+  platform::InputFile file;
+  uint64_t position = 0;
+  if (LoadFile(path, header, DCM_PixelData, &position).bad() || !IsVideo(header) || !file.Open(path)) return {};
+  // The pixel data is a list of items, of which the first is a table.
+  std::vector<FilePart> parts;
+  constexpr std::string_view ItemTag("\xFE\xFF\x00\xE0", 4);
+  const uint64_t size = file.Size();
+  for (uint8_t item[8]; file.Read(position, item) == sizeof item && AsText(item).starts_with(ItemTag);) {
+    const uint64_t length = item[4] | item[5] << 8 | item[6] << 16 | uint64_t(item[7]) << 24;
+    position += sizeof item;
+    parts.push_back({position, std::min(length, size - position)});
+    position += length;
+  }
+  if (!parts.empty()) parts.erase(parts.begin());
+  return parts;
+}
 
 bool IsDicomVideo(const VideoFormat& format) { return FindSyntax(format); }
 
@@ -77,7 +108,11 @@ std::string VideoEnvelope::Header(const VideoFormat& format, uint32_t frames, ui
   char frameCount[11];
   std::snprintf(frameCount, sizeof frameCount, "%10u", frames); // blanks in front are allowed, and keep the length
   instance->Describe(UID_VideoEndoscopicImageStorage, format.width, format.height, "YBR_PARTIAL_420");
-  instance->MarkLossy("ISO_14496_10");
+  instance->MarkLossy(format.codec == Codec::H264 ? "ISO_14496_10" : "ISO_23008_2");
+  if (format.bits > 8)
+    Put(instance->dataset, {{DCM_BitsAllocated, "16"},
+                            {DCM_BitsStored, std::to_string(format.bits)},
+                            {DCM_HighBit, std::to_string(format.bits - 1)}});
   Put(instance->dataset, {{DCM_NumberOfFrames, frameCount},
                           {DCM_FrameTime, Decimal(1000 / format.frameRate)},
                           {DCM_CineRate, std::to_string(std::max(std::lround(format.frameRate), 1L))}});

@@ -2,6 +2,8 @@
 
 #include "companions/net/blocking_tcp.h"
 
+#include <utility>
+
 namespace orva::medical::hl7 {
 namespace {
 
@@ -26,8 +28,8 @@ Result CheckReply(const Peer& peer, const Reply& reply, bool isQuery) {
 
 Result Exchange(const Peer& peer, std::string_view message, std::string_view controlId, Reply* answer) {
   if (!peer.port || peer.port > UINT16_MAX) return Fail(Result::InvalidArgument, peer, "no such port");
-  // The whole exchange has a limit too: a peer that trickles never lets a single wait run out.
-  const auto end = Clock::now() + 2 * PeerTimeout() + std::chrono::seconds(message.size() / SlowestBytesPerSecond);
+  // Sending and receiving have limits as a whole: a peer that trickles never lets a single wait run out.
+  auto end = Clock::now() + PeerTimeout() + std::chrono::seconds(message.size() / SlowestBytesPerSecond);
   net::BlockingTcp tcp(PeerTimeout(), [&] { return peer.isAborted() || Clock::now() > end; });
   const auto broken = [&] {
     return Fail(Result::Unreachable, peer, Clock::now() > end ? "too slow" : tcp.ErrorText());
@@ -36,15 +38,19 @@ Result Exchange(const Peer& peer, std::string_view message, std::string_view con
   const std::string framed = std::string(FrameStart).append(message).append(FrameEnd);
   if (!tcp.Connect(peer.host, uint16_t(peer.port), "") || !tcp.Send(framed)) return broken();
 
-  for (std::string input; input.size() <= MaxReplyBytes;) {
-    if (const std::optional<std::string> frame = TakeFrame(input)) {
+  end = Clock::now() + PeerTimeout();
+  bool isCommitted = false;
+  for (FrameReader reader; reader.input.size() <= MaxReplyBytes;) {
+    if (const std::optional<std::string> frame = reader.Take()) {
       const Reply reply = ReadReply(*frame, controlId);
-      if (answer && reply.acknowledgement == Acknowledgement::Committed && reply.answer == Reply::Answer::None)
+      if (answer && reply.acknowledgement == Acknowledgement::Committed && reply.answer == Reply::Answer::None) {
+        if (!std::exchange(isCommitted, true)) end = Clock::now() + PeerTimeout(); // the answer takes its own time
         continue;
+      }
       if (answer) *answer = reply;
       return CheckReply(peer, reply, answer);
     }
-    if (!tcp.Receive(input)) return broken();
+    if (!tcp.Receive(reader.input)) return broken();
   }
   return Fail(Result::Failed, peer, "the reply is too long");
 }

@@ -3,6 +3,7 @@
 #include "companions/medical/text.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace orva::medical::hl7 {
 namespace {
@@ -18,12 +19,11 @@ class Message {
   // Returns the first segment of that name, or an empty text. Some senders end their segments with line feeds.
   std::string_view Segment(std::string_view name) const {
     for (size_t start = 0; start < text.size();) {
-      const size_t end = std::min(text.find('\r', start), text.size());
-      const size_t lineEnd = start + std::min(text.substr(start, end - start).find('\n'), end - start);
-      const std::string_view segment = text.substr(start, lineEnd - start);
+      const size_t end = std::min(text.find_first_of("\r\n", start), text.size());
+      const std::string_view segment = text.substr(start, end - start);
       if (segment.size() > NameLength && segment.starts_with(name) && segment[NameLength] == Separator())
         return segment;
-      start = lineEnd + 1;
+      start = end + 1;
     }
     return {};
   }
@@ -64,29 +64,53 @@ Reply::Answer AnswerOf(const Message& message, std::string_view queryTag) {
   return message.Segment("QAK").empty() ? None : NoMatch;
 }
 
-std::string InUtf8(std::string_view text, std::string_view characterSet) {
-  constexpr std::string_view Latin = "8859/";
+// MSH-18 has these names, less the blanks, hyphens and slashes that senders write differently.
+struct CharacterSet {
+  std::string_view name;
+  const char* encoding; // null: one of those that FromJapanese reads
+};
+constexpr CharacterSet characterSets[] = {{"~GB18030", "GB18030"}, {"~BIG5", "CP950"},    {"~KSX1001", "CP949"},
+                                          {"~CNS11643", "EUC-TW"}, {"~ISOIR14", nullptr}, {"~ISOIR87", nullptr},
+                                          {"~ISOIR159", nullptr}};
+
+// The field may repeat: then the first set is that of the start, and escape sequences select the others.
+std::string InUtf8(std::string_view text, std::string_view stated) {
+  constexpr std::string_view Latin = "~8859";
   constexpr size_t LongestPartNumber = 2;
-  if (characterSet.starts_with(Latin) && characterSet.size() <= Latin.size() + LongestPartNumber)
-    if (auto utf8 = ToUtf8(std::string(text), "ISO-8859-" + std::string(characterSet.substr(Latin.size()))))
-      return *utf8;
+  std::string names = "~" + std::string(stated);
+  std::erase_if(names, [](char letter) {
+    return letter != '~' && !(letter >= 'A' && letter <= 'Z') && !(letter >= '0' && letter <= '9');
+  });
+  if (names.starts_with(Latin) && names.size() <= Latin.size() + LongestPartNumber)
+    return ToUtf8(std::string(text), ("ISO-8859-" + names.substr(Latin.size())).c_str());
+  for (const auto& [name, encoding] : characterSets)
+    if (names.find(name) != names.npos) return encoding ? ToUtf8(std::string(text), encoding) : FromJapanese(text);
   return GuessUtf8(text);
 }
 
 } // namespace
 
-std::optional<std::string> TakeFrame(std::string& input) {
-  const size_t start = input.find(FrameStart), end = input.find(FrameEnd, start);
-  if (end == std::string::npos) return std::nullopt;
-  std::string message = input.substr(start + FrameStart.size(), end - start - FrameStart.size());
-  input.erase(0, end + FrameEnd.size());
-  return message;
+std::optional<std::string> FrameReader::Take() {
+  next = std::min(input.find(FrameStart, next), input.size());
+  searched = std::max(searched, next);
+  const size_t end = input.find(FrameEnd, searched);
+  if (end == std::string::npos) {
+    searched = std::max(next, input.size() - std::min(input.size(), FrameEnd.size() - 1));
+    return std::nullopt;
+  }
+  const size_t start = std::exchange(next, end + FrameEnd.size()) + FrameStart.size();
+  return input.substr(start, end - start);
 }
 
+// The second byte of a Chinese character can look like a separator, so the text is converted before it is taken apart.
 Reply ReadReply(std::string_view text, std::string_view controlId) {
-  const Message message(text);
-  if (!message.HasHeader()) return {};
-  return {AcknowledgementOf(message, controlId), AnswerOf(message, controlId), InUtf8(text, message.Field("MSH", 18))};
+  const Message header(text);
+  if (!header.HasHeader()) return {};
+  std::string utf8 = InUtf8(text, header.Field("MSH", 18));
+  const Message message(utf8);
+  const Reply::Acknowledgement acknowledgement = AcknowledgementOf(message, controlId);
+  const Reply::Answer answer = AnswerOf(message, controlId);
+  return {acknowledgement, answer, std::move(utf8)};
 }
 
 } // namespace orva::medical::hl7

@@ -9,8 +9,16 @@ namespace orva::medical::hl7 {
 
 inline constexpr std::string_view FrameStart = "\x0B", FrameEnd = "\x1C\r";
 
-// Takes the first whole MLLP frame, and whatever precedes it, out of `input`.
-std::optional<std::string> TakeFrame(std::string& input);
+// Finds the MLLP frames in what a connection brings, and looks at each byte only once.
+class FrameReader {
+ public:
+  std::optional<std::string> Take(); // returns the next whole frame, and passes over whatever precedes it
+
+  std::string input; // append to it
+
+ private:
+  size_t next = 0, searched = 0; // where the next frame begins, and up to where it has no end
+};
 
 struct Reply {
   enum class Acknowledgement {
@@ -21,7 +29,7 @@ struct Reply {
     Accepted
   } acknowledgement = Acknowledgement::Malformed;
   enum class Answer { None, NoMatch, Match } answer = Answer::None; // to a query
-  std::string text = {};                                            // the message in UTF-8
+  std::string text = {}; // the message in UTF-8, whatever the character set that it names
 };
 
 // `controlId` is that of our message, and also the tag of our query.

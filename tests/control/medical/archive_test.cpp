@@ -3,6 +3,7 @@
 
 #include <csignal>
 #include <list>
+#include <set>
 
 namespace orva::test {
 namespace {
@@ -172,27 +173,106 @@ TEST_F(Archive, OurPortTakesNoFilesMeantForOthers) {
   station.afterFile = [&] {
     if (intruder) return ORVA_DICOM_CONTINUE;
     intruder.emplace("storescu -aec OTHER localhost " + std::to_string(receivePort) + " " + sources.File("3.dcm"));
-    const std::string connected = "ss -Htn state established dport = " + std::to_string(receivePort);
-    EXPECT_TRUE(WaitUntil([&] { return std::ranges::count(OutputOf(connected), '\n') == 2; }));
+    EXPECT_NE(intruder->Wait(), 0);
     return ORVA_DICOM_CONTINUE;
   };
   ASSERT_EQ(station.Download(downloads.Path(), receivePort), 0u);
   EXPECT_THAT(DownloadedNumbers(), ElementsAre(1, 2, 3));
-  EXPECT_NE(intruder->Wait(), 0);
   EXPECT_THAT(intruder->Output(), HasSubstr("Association Rejected"));
 }
 
-TEST_F(Archive, StrangersThatStallAtOurPortDoNotEndADownload) {
+TEST_F(Archive, StrangersThatStallAtOurPortDoNotDelayADownload) {
   station.WantPatient("??"); // two studies: for the second, the archive calls after the strangers
   std::list<TcpPeer> strangers;
+  std::optional<ChildProcess> insiders;
   station.afterFile = [&] {
-    if (!strangers.empty()) return ORVA_DICOM_CONTINUE;
-    EXPECT_TRUE(strangers.emplace_back(receivePort).Send("\x01")); // this is the first byte of an association request
-    while (strangers.size() < 12) EXPECT_TRUE(strangers.emplace_back(receivePort).IsConnected());
+    if (insiders) return ORVA_DICOM_CONTINUE;
+    // More than there are places: each begins an association request.
+    while (strangers.size() < 80) EXPECT_TRUE(strangers.emplace_back(receivePort).Send("\x01"));
+    insiders.emplace(Python + "hostile_sender.py " + std::to_string(receivePort) + " 12");
+    EXPECT_TRUE(WaitUntil([&] { return insiders->Output().find("all stall") != std::string::npos; }));
     return ORVA_DICOM_CONTINUE;
   };
   ASSERT_EQ(station.Download(downloads.Path(), receivePort), 0u);
   EXPECT_THAT(DownloadedNumbers(), ElementsAre(1, 2, 3, 4));
+}
+
+TEST_F(Archive, NobodyAddsFilesToADownload) {
+  station.WantPatient("M1");
+  std::optional<ChildProcess> intruder;
+  const std::string file = sources.File("3.dcm"); // of the other patient
+  station.afterFile = [&] {
+    if (intruder) return ORVA_DICOM_CONTINUE;
+    intruder.emplace("storescu -v -aet ARCHIVE -aec ORVA localhost " + std::to_string(receivePort) + " " + file);
+    const auto hasArrived = [&] {
+      return std::ranges::any_of(fs::directory_iterator(downloads.Path()), [&](const fs::directory_entry& entry) {
+        return entry.path().extension() == ".part" && entry.file_size() >= fs::file_size(file) / 2;
+      });
+    };
+    EXPECT_TRUE(WaitUntil(hasArrived)) << intruder->Output();
+    return ORVA_DICOM_CONTINUE;
+  };
+  ASSERT_EQ(station.Download(downloads.Path(), receivePort), 0u);
+  EXPECT_THAT(DownloadedNumbers(), ElementsAre(1, 2, 3));
+  EXPECT_THAT(downloads.Names(), SizeIs(3));
+  intruder->Wait();
+  EXPECT_THAT(intruder->Output(), Not(HasSubstr("Received Store Response (Success)")));
+}
+
+// Orthanc keeps every file in its own transfer syntax.
+TEST(Orthanc, ADownloadBringsEverySyntaxAndGoesOnAfterAStudyThatFails) {
+  const TemporaryDirectory storage, downloads, sources;
+  const uint16_t receivePort = FreePort();
+  const std::string settings =
+      R"({"DicomAet": "ARCHIVE", "DicomPort": ${NUMBER}, "HttpServerEnabled": false, "TranscodeDicomProtocol": false,
+      "MaximumStorageCacheSize": 0,
+      "DicomModalities": {"us": ["ORVA", "127.0.0.1", )" +
+      std::to_string(receivePort) + R"(]}, "StorageDirectory": ")" + storage.Path() + R"(", "IndexDirectory": ")" +
+      storage.Path() + "\"}";
+  const Server archive("env NUMBER=PORT Orthanc " + sources.Write("settings", settings));
+
+  // A study for each; that of the first will fail.
+  const std::string samples[] = {"CT_small",   "MR_small_jp2klossless", "693_J2KI", "MR_small_jpeg_ls_lossless",
+                                 "SC_rgb_rle", "SC_rgb_jpeg_dcmtk",     "test-SR"};
+  int number = 0;
+  for (const std::string& sample : samples) {
+    const std::string path = sources.File(sample + ".dcm");
+    fs::copy(Samples + "test_files/" + sample + ".dcm", path);
+    OutputOf("dcmodify -nb -imt -gin -i PatientID=J -i StudyInstanceUID=1.2.3." + std::to_string(++number) + " " +
+             path);
+  }
+  const std::string mp4 = sources.File("a.mp4");
+  OutputOf(
+      "ffmpeg -v error -f lavfi -i testsrc=duration=0.2 -c:v libx265 -x265-params log-level=none -pix_fmt yuv420p " +
+      mp4);
+  ASSERT_EQ((Settings("PatientID=J"), ORVA_DICOM_MP4_TO_DCM(mp4.c_str(), sources.File("video.dcm").c_str(), nullptr)),
+            0u);
+  Workstation station(archive.port);
+  ASSERT_EQ(station.UploadAll(sources.Path()), 0u);
+
+  const auto syntaxes = [](const std::string& directory) {
+    std::multiset<std::string> found;
+    for (const fs::directory_entry& file : fs::directory_iterator(directory))
+      if (file.path().extension() == ".dcm")
+        found.insert(OutputOf("dcmdump -s +P TransferSyntaxUID " + file.path().string()));
+    return found;
+  };
+  station.WantPatient("J");
+  for (const uint32_t way : {uint32_t(ORVA_DICOM_USE_C_GET), uint32_t(receivePort)}) {
+    const std::string directory = downloads.File(std::to_string(way));
+    EXPECT_EQ(station.Download(directory, way), 0u) << archive.process.Output();
+    EXPECT_EQ(syntaxes(directory), syntaxes(sources.Path()));
+  }
+
+  for (const fs::directory_entry& file : fs::recursive_directory_iterator(storage.Path())) {
+    const std::vector<uint8_t> bytes = file.is_regular_file() ? ReadFile(file.path()) : std::vector<uint8_t>();
+    if (std::string(bytes.begin(), bytes.end()).find("1.2.3.1") != std::string::npos && bytes.size() < 100000)
+      fs::remove(file);
+  }
+  for (const uint32_t way : {uint32_t(ORVA_DICOM_USE_C_GET), uint32_t(receivePort)}) {
+    EXPECT_EQ(station.Download(downloads.File("rest" + std::to_string(way)), way), ORVA_STATUS_REFUSED);
+    EXPECT_THAT(station.files, SizeIs(std::size(samples)));
+  }
 }
 
 class Upload : public testing::Test {
@@ -235,7 +315,8 @@ TEST_F(Upload, TheFlagsDecideWhatIsSent) {
   EXPECT_THAT(received.Names(), SizeIs(1 + 2 + 3));
 
   EXPECT_EQ(station.Upload(sources.File("README.txt")), ORVA_STATUS_INVALID_ARGUMENT);
-  EXPECT_EQ(station.Upload(Samples + "test_files/JPEG2000.dcm", true), ORVA_STATUS_NOT_SUPPORTED);
+  EXPECT_EQ(station.Upload(Samples + "test_files/JPEG2000.dcm", true), 0u);
+  EXPECT_EQ(station.Upload(Samples + "test_files/JPEG2000.dcm"), ORVA_STATUS_NOT_SUPPORTED);
   EXPECT_EQ(station.UploadAll(sources.File("missing")), ORVA_STATUS_INVALID_ARGUMENT);
   EXPECT_EQ(station.UploadAll(TemporaryDirectory().Path()), ORVA_STATUS_NOT_USABLE);
 }

@@ -34,6 +34,37 @@ class DicomFile : public testing::Test {
     return ORVA_DICOM_FOLDER_TO_DCM(source.c_str(), In(name).c_str(), &percent, isMultiFrame);
   }
 
+  // dciodvfy knows H.264, but neither the syntaxes of H.265 nor its 10 bits.
+  testing::AssertionResult IsValidVideo(const std::string& path) const {
+    const std::vector<uint8_t> bytes = ReadFile(path);
+    std::string file(bytes.begin(), bytes.end());
+    const std::string h265 = "1.2.840.10008.1.2.4.107";
+    if (const size_t at = file.find(h265); at != file.npos) file.replace(at, h265.size(), "1.2.840.10008.1.2.4.102");
+    return IsValidDicom(directory.Write("validated", file));
+  }
+
+  // Frame by frame, and by the player.
+  void ExpectReadable(const std::string& path) const {
+    for (const uint32_t number : {0u, 17u, 44u}) {
+      const RgbFrame frame = FrameOf(path, number);
+      EXPECT_EQ(ReadNumber(frame), int(number));
+      EXPECT_TRUE(HasBars(frame));
+    }
+    EXPECT_EQ(ORVA_DICOM_DCM_TO_JPG(path.c_str(), In("frame.jpg").c_str(), 90, 30), 0u);
+    EXPECT_EQ(ReadNumber(ReadMediaFile(In("frame.jpg")).video.at(0).first), 30);
+    EXPECT_EQ(ORVA_DICOM_DCM_TO_BMP(path.c_str(), In("frame.bmp").c_str(), 45), ORVA_STATUS_INVALID_ARGUMENT);
+    void* player = nullptr;
+    uint32_t width = 0, packets = 0, audioPackets = 0;
+    double seconds = 0;
+    ASSERT_EQ(ORVA_OPEN_FILE(path.c_str(), &player, 0, nullptr, &width, nullptr, nullptr, nullptr, nullptr, nullptr,
+                             nullptr, &seconds, &packets, &audioPackets, nullptr, 0, 0, 0, 0),
+              0u);
+    EXPECT_EQ(std::pair(width, packets), std::pair(128u, 45u));
+    EXPECT_NEAR(seconds, 1.5, 0.06);
+    EXPECT_GT(audioPackets, 0u);
+    ORVA_DESTROY_FILE(player);
+  }
+
   const TemporaryDirectory directory;
   double percent = -1;
 };
@@ -78,6 +109,9 @@ TEST_F(DicomFile, ImagesGoInAndComeOutUpright) {
       EXPECT_EQ(ReadNumber(frame), 5);
       EXPECT_EQ(HasBars(frame), photometric != "MONOCHROME2");
     }
+    if (!image.ends_with("p.jpg")) continue; // the only JPEG that is decoded on the way in
+    OutputOf("djpeg -bmp -outfile " + In("djpeg.bmp") + " " + image);
+    EXPECT_EQ(FrameOf(In("a.dcm")).pixels, ReadMediaFile(In("djpeg.bmp")).video.at(0).first.pixels);
   }
 }
 
@@ -198,26 +232,34 @@ TEST_F(DicomFile, ADirectoryBecomesASeriesOrFrames) {
 }
 
 TEST_F(DicomFile, AVideoIsWrappedUnchanged) {
-  const std::string source = "-f lavfi -i testsrc=size=128x96:rate=25:duration=0.4 ";
-  const std::pair<std::string, std::string> cases[] = {{"-f lavfi -i sine=duration=0.4 -pix_fmt yuv420p", "102"},
-                                                       {"-pix_fmt yuv420p -level 4.2 -movflags empty_moov", "104"},
-                                                       {"-pix_fmt yuv444p", ""},
-                                                       {"-c:v mpeg4", ""}};
-  for (const auto& [options, syntax] : cases) {
+  const std::string h265 = "-c:v libx265 -preset ultrafast -x265-params log-level=none -pix_fmt ";
+  const struct {
+    std::string options, syntax, size = "128x96", bits = "8";
+  } cases[] = {{"-f lavfi -i sine=duration=0.4 -pix_fmt yuv420p", "102"},
+               {"-pix_fmt yuv420p -level 4.2 -movflags empty_moov", "104"},
+               {h265 + "yuv420p", "107", "3840x2160"},
+               {h265 + "yuv420p10le", "108", "128x96", "10"},
+               {"-pix_fmt yuv420p -preset ultrafast", "", "3840x2160"},
+               {"-pix_fmt yuv420p10le", ""},
+               {h265 + "yuv444p", ""},
+               {"-c:v mpeg4", ""}};
+  for (const auto& [options, syntax, size, bits] : cases) {
     SCOPED_TRACE(options);
-    const std::string mp4 = Ffmpeg(source + options, "a.mp4");
+    const std::string mp4 = Ffmpeg("-f lavfi -i testsrc=size=" + size + ":rate=25:duration=0.4 " + options, "a.mp4");
     ASSERT_EQ(ImportVideo(mp4, "a.dcm"), syntax.empty() ? ORVA_STATUS_NOT_SUPPORTED : 0);
     EXPECT_EQ(percent, syntax.empty() ? 0 : 100);
     if (syntax.empty()) continue;
-    EXPECT_TRUE(IsValidDicom(In("a.dcm")));
+    EXPECT_TRUE(bits != "8" || IsValidVideo(In("a.dcm")));
     ExpectLines(AttributesOf(In("a.dcm")),
-                {"TransferSyntaxUID=1.2.840.10008.1.2.4." + syntax, "NumberOfFrames=10", "FrameTime=40", "Rows=96"});
+                {"TransferSyntaxUID=1.2.840.10008.1.2.4." + syntax, "NumberOfFrames=10", "FrameTime=40",
+                 "Rows=" + size.substr(size.find('x') + 1), "BitsStored=" + bits});
     EXPECT_EQ(ReadFile(StreamOf(In("a.dcm"))), Padded(ReadFile(mp4)));
   }
 }
 
 TEST_F(DicomFile, RecordingsAndSnapshots) {
-  for (const Formats& formats : {Formats{.bFrames = 2}, Formats{.channels = 1}}) {
+  for (const Formats& formats : {Formats{.bFrames = 2}, Formats{.channels = 1}, Formats{.video = ORVA_VIDEO_H265},
+                                 Formats{.colorSpace = ORVA_COLOR_P010, .video = ORVA_VIDEO_H265}}) {
     Recorder recorder(7, formats);
     {
       const Settings held(Patient);
@@ -229,18 +271,21 @@ TEST_F(DicomFile, RecordingsAndSnapshots) {
     EXPECT_TRUE(IsValidDicom(In("still.dcm")));
     EXPECT_EQ(ReadNumber(FrameOf(In("still.dcm"))), 0);
     EXPECT_TRUE(HasBars(FrameOf(In("still.dcm"))));
-    EXPECT_TRUE(IsValidDicom(In("video.DCM")));
-    ExpectLines(AttributesOf(In("video.DCM")), {"PatientID=4711", "NumberOfFrames=45", "Columns=128"});
+    const bool isDeep = formats.colorSpace == ORVA_COLOR_P010;
+    EXPECT_TRUE(isDeep || IsValidVideo(In("video.DCM")));
+    ExpectLines(AttributesOf(In("video.DCM")),
+                {"PatientID=4711", "NumberOfFrames=45", "Columns=128", isDeep ? "BitsStored=10" : "BitsStored=8"});
     const MediaFile file = ReadMediaFile(StreamOf(In("video.DCM")));
     ASSERT_TRUE(Plays(file, 1, 1));
     EXPECT_EQ(file.video[0].Numbers(), Counting(0, 45));
     EXPECT_EQ(file.audio[0].codec, "aac");
     EXPECT_NEAR(file.audio[0].Seconds(), 1.5, 0.06);
     EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], recorder.toneFrame), 0, 0.01);
+    ExpectReadable(In("video.DCM"));
   }
 
   const Settings held;
-  for (const Formats& formats : {Formats{.video = ORVA_VIDEO_H265}, Formats{.width = 2560, .height = 1440}})
+  for (const Formats& formats : {Formats{.video = ORVA_VIDEO_MPEG2}, Formats{.width = 2560, .height = 1440}})
     EXPECT_NE(Recorder(7, formats).Start(In("refused.dcm")), 0u);
   EXPECT_FALSE(fs::exists(In("refused.dcm")));
 }
@@ -261,13 +306,15 @@ TEST_F(DicomFile, AFileSetListsAllThatWasPackedIntoIt) {
     return std::ranges::count(OutputOf(Python + "read_dicom.py members " + In("disc/DICOMDIR")), '\n');
   };
 
+  for (const char* noId : {"no-dashes", "WARD 3", "SEVENTEEN_LETTERS"})
+    EXPECT_EQ(pack("first", noId), ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_FALSE(fs::exists(In("disc")));
   ASSERT_EQ(pack("first"), 0u);
   EXPECT_EQ(members(), 4);
   EXPECT_TRUE(IsValidDicom(In("disc/DICOMDIR")));
   ExpectLines(AttributesOf(In("disc/DICOMDIR")), {"FileSetID=EXAM_1", "PatientName=Müller^Jürgen"});
   ASSERT_EQ(pack("second"), 0u);
   ASSERT_EQ(pack("first"), 0u);
-  EXPECT_EQ(pack("first", "no-dashes"), ORVA_STATUS_INVALID_ARGUMENT);
   fs::copy(Samples + "test_files/MR_truncated.dcm", In("second"));
   EXPECT_EQ(pack("second"), ORVA_STATUS_FAILED);
   EXPECT_EQ(members(), 5);
@@ -284,16 +331,19 @@ TEST_F(DicomFile, OtherPeoplesImagesConvertOrGiveAStatus) {
     const uint32_t infoStatus = ORVA_GET_DICOM_FILE_INFO_100(sample.path().c_str(), &json, &length, nullptr, nullptr);
     EXPECT_TRUE(infoStatus ? status && !json : length > 2) << sample;
   }
-  EXPECT_GE(converted, 40);
+  EXPECT_GE(converted, 48);
 
   OutputOf("dcm2pnm +ob +Wi 1 " + Samples + "test_files/MR_small.dcm " + In("theirs.bmp"));
-  for (const std::string name : {"MR_small", "MR_small_RLE", "MR_small_bigendian", "MR_small_implicit"})
+  for (const std::string name :
+       {"MR_small", "MR_small_RLE", "MR_small_bigendian", "MR_small_implicit", "MR_small_jp2klossless"})
     EXPECT_EQ(FrameOf(Samples + "test_files/" + name + ".dcm").pixels,
               ReadMediaFile(In("theirs.bmp")).video.at(0).first.pixels)
         << name;
   const std::vector<uint8_t> ct = FrameOf(Samples + "test_files/CT_small.dcm").pixels; // it has no window
   ASSERT_FALSE(ct.empty());
   EXPECT_EQ(std::ranges::max(ct) - std::ranges::min(ct), 255);
+  const std::vector<uint8_t> mask = FrameOf(Samples + "test_files/liver_1frame.dcm").pixels; // of one bit
+  EXPECT_EQ(std::set(mask.begin(), mask.end()), (std::set<uint8_t>{0, 255}));
 }
 
 TEST_F(DicomFile, InformationReadsAsPydicomReadsIt) {

@@ -7,8 +7,9 @@
 using namespace orva::medical;
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-  std::string input(reinterpret_cast<const char*>(data), size);
-  while (const std::optional<std::string> frame = hl7::TakeFrame(input)) {
+  hl7::FrameReader reader;
+  reader.input.assign(reinterpret_cast<const char*>(data), size);
+  while (const std::optional<std::string> frame = reader.Take()) {
     const hl7::Reply reply = hl7::ReadReply(*frame, "ID42");
     const bool isAccepted = reply.acknowledgement >= hl7::Reply::Acknowledgement::Committed;
     if (isAccepted && frame->find("ID42") == std::string::npos) __builtin_trap();

@@ -110,11 +110,20 @@ TEST(Hl7, AReportIsSentOnceAndNoTextBreaksOutOfItsField) {
 }
 
 TEST(Hl7, AQueryReturnsTheReplyOnlyForAMatch) {
-  for (const char* behaviour : {"accept", "split", "commit first", "latin2", "other delimiters"}) {
+  const std::string latin = "Dvořák^Jiří";
+  for (const auto& [behaviour, name] : {std::pair("accept", latin),
+                                        {"split", latin},
+                                        {"commit first", latin},
+                                        {"other delimiters", latin},
+                                        {"8859/2", latin},
+                                        {"GB 18030-2000", "東^榺方"},
+                                        {"BIG-5", "四^吾方"},
+                                        {"KS X 1001", "홍^길동"},
+                                        {"~ISO IR87", "万田^亨五"}}) {
     SCOPED_TRACE(behaviour);
     Link link(behaviour);
     ASSERT_EQ(link.Query("4711"), 0u);
-    EXPECT_THAT(link.reply, testing::AllOf(testing::StartsWith("MSH"), testing::EndsWith("Dvořák^Jiří\r")));
+    EXPECT_THAT(link.reply, testing::AllOf(testing::StartsWith("MSH"), testing::EndsWith(name + "\r")));
     ExpectLines(link.Received(), {"segments=MSH QPD RCP", "MSH-9.2=Q22", "QPD-3.1=@PID.3.1", "QPD-3.2=4711"});
     ASSERT_EQ(link.Query("1"), 0u);
     EXPECT_EQ(link.reply, "untouched");
@@ -124,7 +133,7 @@ TEST(Hl7, AQueryReturnsTheReplyOnlyForAMatch) {
 
 TEST(Hl7, NoBadReplyCountsAsSuccess) {
   for (const std::string behaviour : {"error", "reject", "mismatch", "echo", "empty", "header only", "cut", "flood",
-                                      "stall", "trickle", "query error", "bare acknowledgement"}) {
+                                      "line feeds", "stall", "trickle", "query error", "bare acknowledgement"}) {
     SCOPED_TRACE(behaviour);
     Link link(behaviour);
     const ShortTimeout timeout(behaviour == "stall" || behaviour == "trickle");

@@ -4,10 +4,31 @@
 
 #include <future>
 
+#include <netinet/in.h>
+#include <sys/socket.h>
+
 namespace orva::test {
 namespace {
 
 Server Hostile(const std::string& behaviour) { return Server(Python + "hostile_archive.py PORT '" + behaviour + "'"); }
+
+// A port whose kernel answers nobody any more: its queue is full.
+struct UnansweredPort {
+  UnansweredPort() {
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(number);
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    EXPECT_EQ(bind(listener, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+    EXPECT_EQ(listen(listener, 0), 0);
+    first.emplace(number);
+  }
+  ~UnansweredPort() { close(listener); }
+
+  const uint16_t number = FreePort();
+  const int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  std::optional<TcpPeer> first;
+};
 
 const std::string Sample = Samples + "test_files/CT_small.dcm";
 
@@ -66,6 +87,17 @@ TEST(HostileArchive, ADestroyEndsTheWait) {
   EXPECT_TRUE(WaitUntil([&] { return !archive.process.Output().empty(); }));
   EXPECT_EQ(ORVA_DESTROY_DICOM_WORKSTATION(station.handle), 0u);
   EXPECT_EQ(query.get(), ORVA_STATUS_FAILED); // a time-out would have another status
+}
+
+TEST(HostileArchive, ADestroyEndsAConnectThatNobodyAnswers) {
+  const UnansweredPort port;
+  Workstation station(port.number);
+  auto query = std::async(std::launch::async, [&] { return station.Query(); });
+  const std::string connecting = "ss -Htn state syn-sent dport = " + std::to_string(port.number);
+  EXPECT_TRUE(WaitUntil([&] { return !OutputOf(connecting).empty(); }));
+  EXPECT_EQ(ORVA_DESTROY_DICOM_WORKSTATION(station.handle), 0u);
+  EXPECT_EQ(query.wait_for(std::chrono::seconds(15)), std::future_status::ready); // the time-out is twice as long
+  EXPECT_EQ(query.get(), ORVA_STATUS_FAILED);
 }
 
 TEST(Workstation, RefusesWhatCannotBeAnAddress) {

@@ -7,6 +7,15 @@ import time
 
 import hl7
 
+# What MSH-18 names, with a patient in it. In some of these sets, the second byte of a character looks like a separator.
+CHARACTER_SETS = {
+    "8859/2": ("iso-8859-2", "Dvořák^Jiří"),
+    "GB 18030-2000": ("gb18030", "東^榺方"),
+    "BIG-5": ("big5", "四^吾方"),
+    "KS X 1001": ("euc_kr", "홍^길동"),
+    "~ISO IR87": ("iso2022_jp", "万田^亨五"),
+}
+
 
 def show(message):
     seen = collections.Counter()
@@ -25,14 +34,14 @@ def frame(text, encoding="utf-8"):
     return b"\x0b" + text.encode(encoding) + b"\x1c\r"
 
 
-def answer(message, code="AA", state=None, character_set=""):
+def answer(message, code="AA", state=None, character_set="", name="Dvořák^Jiří"):
     text = str(message.create_ack(code)).rstrip("\r") + "\r"
     if str(message["MSH.F9.R1.C1"]) != "QBP":
         return text
     is_known = message["QPD.F3.R1.C2"] == "4711"
     text = text.replace("\r", "||||||" + character_set + "\r", 1)
     text += f"QAK|{message['QPD.F2']}|{state or ('OK' if is_known else 'NF')}\r{message.segment('QPD')}\r"
-    return text + ("PID|1||4711||Dvořák^Jiří\r" if is_known else "")
+    return text + (f"PID|1||4711||{name}\r" if is_known else "")
 
 
 def pieces(message, behaviour):
@@ -43,9 +52,11 @@ def pieces(message, behaviour):
         return [good[:-2]] + [b" "] * 100000
     if behaviour == "commit first":
         return [frame(str(message.create_ack("CA"))), good]
+    if behaviour in CHARACTER_SETS:
+        encoding, name = CHARACTER_SETS[behaviour]
+        return [frame(answer(message, character_set=behaviour, name=name), encoding)]
     return [{
         "accept": good,
-        "latin2": frame(answer(message, character_set="8859/2"), "iso-8859-2"),
         "other delimiters": good.replace(b"|", b"#").replace(b"\rMSA", b"\r\nMSA"),
         "error": frame(answer(message, "AE")),
         "reject": frame(answer(message, "AR")),
@@ -57,6 +68,7 @@ def pieces(message, behaviour):
         "header only": frame("MSH|"),
         "cut": good[:-2],
         "flood": b"\x0b" + b"x" * 6000000,
+        "line feeds": frame("MSH|^~\\&|" + "\n" * 4000000),
         "stall": b"",
     }[behaviour]]
 

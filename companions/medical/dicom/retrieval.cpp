@@ -1,0 +1,169 @@
+#include "companions/medical/dicom/retrieval.h"
+
+#include "companions/medical/new_file.h"
+#include "companions/net/encoding.h"
+
+#include <poll.h>
+
+namespace orva::medical {
+
+Result Retrieval::Open(const Classes& classes) {
+  const std::vector<Context> contexts = isMove ? std::vector<Context>{{MoveService}} : ContextsForGet(classes);
+  if (const Result result = archive.Request(contexts, receivePort); result != Result::Done) return result;
+  if (!archive.FindContext(Service())) return Fail(Result::NotSupported, archive.peer, "C-GET is not offered");
+  if (isMove) receiver.emplace(archive, [this](Association& sender) { return TakeMessageOfSender(sender); });
+  return Result::Done;
+}
+
+Result Retrieval::Retrieve(const Target& wanted) {
+  target = &wanted;
+  const uint32_t doneBefore = progress.done;
+  if (const Result result = SendRequest(); result != Result::Done) return result;
+  for (isFinished = false; !isFinished;) {
+    if (const Result result = isMove ? ServeSendersUntilResponse() : Result::Done; result != Result::Done)
+      return result;
+    if (const Result result = TakeMessageOfArchive(); result != Result::Done) return result;
+  }
+  const uint32_t done = progress.done - doneBefore;
+  if (done && done >= filesSent) return Result::Done;
+  return Fail(Result::Failed, archive.peer, "the files did not arrive here; check the address of our AE title there");
+}
+
+Result Retrieval::SendRequest() {
+  DcmDataset keys;
+  Put(keys, {{DCM_QueryRetrieveLevel, target->seriesUid.empty() ? "STUDY" : "SERIES"},
+             {DCM_StudyInstanceUID, target->studyUid}});
+  if (!target->seriesUid.empty()) Put(keys, {{DCM_SeriesInstanceUID, target->seriesUid}});
+  Message request(isMove ? DIMSE_C_MOVE_RQ : DIMSE_C_GET_RQ);
+  request.context = archive.FindContext(Service());
+  const auto fill = [&](auto& command) {
+    command.MessageID = messageId = archive.BeginRequest();
+    command.DataSetType = DIMSE_DATASET_PRESENT;
+    CopyText(command.AffectedSOPClassUID, Service());
+  };
+  if (isMove)
+    fill(request.msg.CMoveRQ);
+  else
+    fill(request.msg.CGetRQ);
+  if (isMove) CopyText(request.msg.CMoveRQ.MoveDestination, archive.peer.ourName);
+  return archive.Send(request, &keys);
+}
+
+Result Retrieval::TakeMessageOfArchive() {
+  Message message;
+  if (const Result result = archive.Receive(&message); result != Result::Done) return result;
+  if (!isMove && message.CommandField == DIMSE_C_STORE_RQ) return Store(archive, message);
+  if (!isMove && message.CommandField == DIMSE_C_GET_RSP) return TakeResponse(message, message.msg.CGetRSP);
+  if (isMove && message.CommandField == DIMSE_C_MOVE_RSP) return TakeResponse(message, message.msg.CMoveRSP);
+  return archive.Break("a message that does not belong to a retrieval");
+}
+
+Result Retrieval::TakeResponse(const Message& message, const auto& response) {
+  if (response.MessageIDBeingRespondedTo != messageId) return archive.Break("the response is not to our request");
+  if (response.DataSetType != DIMSE_DATASET_NULL) // a list of what failed follows
+    if (const Result result = archive.ReceiveBytes(message, [](std::string_view) {}); result != Result::Done)
+      return result;
+  if (DICOM_PENDING_STATUS(response.DimseStatus)) return Result::Done;
+  archive.EndRequest();
+  isFinished = true;
+  filesSent = response.NumberOfCompletedSubOperations;
+  if (response.DimseStatus == STATUS_Success && !response.NumberOfFailedSubOperations) return Result::Done;
+  return archive.Refusal(isMove ? "C-MOVE" : "C-GET", response.DimseStatus);
+}
+
+// ---- The senders of a C-MOVE
+
+Result Retrieval::ServeSendersUntilResponse() {
+  constexpr int AbortCheckMs = 50;
+  auto deadline = Clock::now() + PeerTimeout();
+  for (uint64_t seenBytes = 0; !archive.HasInput();) {
+    if (archive.peer.isAborted()) return Result::Cancelled;
+    if (Clock::now() > deadline) return Fail(Result::Unreachable, archive.peer, "timed out");
+    pollfd inputs[] = {{receiver->handover.Descriptor(), POLLIN, 0}, {archive.Socket(), POLLIN, 0}};
+    poll(inputs, std::size(inputs), AbortCheckMs);
+    receiver->handover.Serve();
+    if (failure != Result::Done) return failure;
+    const uint64_t bytes = receivedBytes;
+    if (std::exchange(seenBytes, bytes) != bytes) deadline = Clock::now() + PeerTimeout();
+  }
+  return Result::Done;
+}
+
+Result Retrieval::TakeMessageOfSender(Association& sender) {
+  Message message;
+  if (const Result result = sender.Receive(&message); result != Result::Done) return result;
+  if (message.CommandField == DIMSE_C_STORE_RQ) return Store(sender, message);
+  if (message.CommandField != DIMSE_C_ECHO_RQ) return sender.Break("a sender asks for more than storage");
+  Message response(DIMSE_C_ECHO_RSP);
+  response.context = message.context;
+  response.msg.CEchoRSP.MessageIDBeingRespondedTo = message.msg.CEchoRQ.MessageID;
+  response.msg.CEchoRSP.DataSetType = DIMSE_DATASET_NULL;
+  return sender.Send(response);
+}
+
+// Both titles are no secret, so whoever calls may still send what nobody has asked for.
+bool Retrieval::IsWanted(const std::string& path) const {
+  DcmFileFormat file;
+  if (LoadFile(path, file, DCM_StudyID).bad()) return false; // the UIDs come before it
+  DcmDataset& dataset = *file.getDataset();
+  return TextOf(dataset, DCM_StudyInstanceUID) == target->studyUid &&
+         (target->seriesUid.empty() || TextOf(dataset, DCM_SeriesInstanceUID) == target->seriesUid);
+}
+
+// ---- Storing
+
+// The same instance always gets the same name, but nothing that the peer sends is part of it.
+std::string Retrieval::PathOf(const std::string& instanceUid) const {
+  return std::filesystem::path(directory) / (net::ToHex(net::Sha256(instanceUid).substr(0, 12)) + ".dcm");
+}
+
+// The dataset goes to the disk as it comes: bit for bit, and whatever its size.
+Result Retrieval::Store(Association& sender, const Message& message) {
+  const T_DIMSE_C_StoreRQ& request = message.msg.CStoreRQ;
+  const std::string instanceUid = request.AffectedSOPInstanceUID;
+  NewFile file(PathOf(instanceUid));
+  file.Append(FileHeader(request.AffectedSOPClassUID, instanceUid, sender.SyntaxOf(message.context).c_str()));
+  const Result received = sender.ReceiveBytes(message, [&](std::string_view bytes) {
+    file.Append(bytes);
+    receivedBytes += bytes.size();
+  });
+  if (received != Result::Done) return received;
+  const auto finish = [&] { return Finish(file, instanceUid); };
+  const Result stored = isMove ? receiver->handover.Run(finish) : finish();
+  if (stored == Result::Cancelled) return stored;
+  const Result answered = Answer(sender, message, stored);
+  return stored == Result::Done ? answered : stored;
+}
+
+// This runs on the thread of the retrieval, since it calls the host.
+Result Retrieval::Finish(NewFile& file, const std::string& instanceUid) {
+  if (isMove && file.IsGood() && !IsWanted(file.TemporaryPath()))
+    return Fail(Result::Refused, archive.peer, "turned away a file that is not of the study or series asked for");
+  const Result stored = file.Commit();
+  progress.total = std::max(progress.total, ++progress.done);
+  const bool goesOn =
+      progress.report({file.Path(), instanceUid, progress.done, progress.total, stored != Result::Done});
+  failure = stored;
+  if (stored == Result::Done && !goesOn)
+    failure = Fail(Result::Cancelled, archive.peer, "the host has cancelled the download");
+  return failure;
+}
+
+Result Retrieval::Answer(Association& sender, const Message& message, Result stored) {
+  constexpr DIC_US NotAuthorized = 0x0124;
+  const T_DIMSE_C_StoreRQ& request = message.msg.CStoreRQ;
+  Message response(DIMSE_C_STORE_RSP);
+  response.context = message.context;
+  T_DIMSE_C_StoreRSP& answer = response.msg.CStoreRSP;
+  answer.MessageIDBeingRespondedTo = request.MessageID;
+  answer.DataSetType = DIMSE_DATASET_NULL;
+  answer.DimseStatus = stored == Result::Done      ? STATUS_Success
+                       : stored == Result::Refused ? NotAuthorized
+                                                   : STATUS_STORE_Refused_OutOfResources;
+  answer.opts = O_STORE_AFFECTEDSOPCLASSUID | O_STORE_AFFECTEDSOPINSTANCEUID;
+  CopyText(answer.AffectedSOPClassUID, request.AffectedSOPClassUID);
+  CopyText(answer.AffectedSOPInstanceUID, request.AffectedSOPInstanceUID);
+  return sender.Send(response);
+}
+
+} // namespace orva::medical

@@ -1,0 +1,65 @@
+// Retrieves studies and series on one association. With C-GET the files come on it as well, with C-MOVE at our port.
+#pragma once
+
+#include "companions/medical/dicom/get_contexts.h"
+#include "companions/medical/dicom/receiver.h"
+#include "companions/medical/dicom_network.h"
+
+namespace orva::medical {
+
+class NewFile;
+
+struct Target {
+  std::string studyUid, seriesUid; // no series: the whole study
+  uint32_t files;                  // as far as the archive tells
+  Classes classes = {};            // of its files; empty: the archive doesn't tell
+};
+
+class Retrieval {
+ public:
+  struct Progress { // of the whole download
+    const TransferProgress& report;
+    uint32_t done = 0, total = 0;
+  };
+
+  // Uses C-MOVE when `receivePort` is not 0.
+  Retrieval(const Peer& peer, uint16_t receivePort, const std::string& directory, Progress& progress)
+      : archive(peer), receivePort(receivePort), isMove(receivePort), directory(directory), progress(progress) {}
+
+  Result Open(const Classes& classes); // once; the classes matter only to C-GET
+  Result Retrieve(const Target& wanted);
+  bool IsUsable() const { return archive.IsUsable(); } // for another target
+
+ private:
+  static constexpr char MoveService[] = UID_MOVEStudyRootQueryRetrieveInformationModel;
+
+  const char* Service() const { return isMove ? MoveService : GetService; }
+  Result SendRequest();
+  Result TakeMessageOfArchive();
+  Result TakeResponse(const Message& message, const auto& response);
+
+  // The senders' threads receive the files of a C-MOVE. What becomes of them is decided on the thread of the retrieval.
+  Result ServeSendersUntilResponse();
+  Result TakeMessageOfSender(Association& sender);
+  bool IsWanted(const std::string& path) const;
+
+  std::string PathOf(const std::string& instanceUid) const;
+  Result Store(Association& sender, const Message& message);
+  Result Finish(NewFile& file, const std::string& instanceUid);
+  static Result Answer(Association& sender, const Message& message, Result stored);
+
+  Association archive;
+  const uint16_t receivePort;
+  const bool isMove;
+  const std::string& directory;
+  Progress& progress;
+  const Target* target = nullptr;
+  DIC_US messageId = 0; // this and the next two belong to the current request
+  uint32_t filesSent = 0;
+  bool isFinished = false;
+  Result failure = Result::Done; // any other value ends the download
+  std::atomic<uint64_t> receivedBytes = 0;
+  std::optional<Receiver> receiver; // its threads use all of the above
+};
+
+} // namespace orva::medical

@@ -1,0 +1,44 @@
+"""hostile_sender.py PORT COUNT: strangers who know both titles. Each opens an association, announces a large file and stalls
+in the middle of it. Prints a line when all of them have come so far, and stays."""
+import socket
+import struct
+import sys
+import time
+
+CAPTURE, PLAIN = b"1.2.840.10008.5.1.4.1.1.7", b"1.2.840.10008.1.2"
+
+
+def pdu(kind, body):
+    return struct.pack(">BxI", kind, len(body)) + body
+
+
+def item(kind, body):
+    return struct.pack(">BxH", kind, len(body)) + body
+
+
+def element(number, value):
+    value = struct.pack("<H", value) if isinstance(value, int) else value + b"\0" * (len(value) % 2)
+    return struct.pack("<HHI", 0, number, len(value)) + value
+
+
+def data(flags, body):
+    return pdu(4, struct.pack(">IBB", len(body) + 2, 1, flags) + body)
+
+
+request = pdu(1, struct.pack(">H2x16s16s32x", 1, b"ORVA".ljust(16), b"ARCHIVE".ljust(16))
+              + item(0x10, b"1.2.840.10008.3.1.1.1")
+              + item(0x20, b"\1\0\0\0" + item(0x30, CAPTURE) + item(0x40, PLAIN))
+              + item(0x50, item(0x51, struct.pack(">I", 16384)) + item(0x52, b"1.2.3")))
+fields = element(2, CAPTURE) + element(0x100, 1) + element(0x110, 1) + element(0x700, 0) + element(0x800, 1) + element(
+    0x1000, b"1.2.3.4")
+command = element(0, struct.pack("<I", len(fields))) + fields
+
+strangers = []
+for _ in range(int(sys.argv[2])):
+    stranger = socket.create_connection(("127.0.0.1", int(sys.argv[1])))
+    strangers.append(stranger)
+    stranger.sendall(request)
+    assert stranger.recv(1) == b"\2", "rejected"
+    stranger.sendall(data(3, command) + struct.pack(">BxI", 4, 16000))
+print("all stall", flush=True)
+time.sleep(600)
