@@ -10,6 +10,7 @@ struct StreamFormat {
   uint32_t colorSpace = 0, width = 0, height = 0, interleaved = 0;
   double frameRate = 0;
   uint32_t channels = 0, bitsPerSample = 0, sampleRate = 0;
+  uint32_t aspectX = 0, aspectY = 0; // the proportions of the whole frame; zeros stand for square pixels
 };
 
 class CAVBase : public StreamFormat {

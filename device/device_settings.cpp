@@ -18,8 +18,17 @@ bool IsUsable(const VideoFormat& format) {
   if (!IsInRange("width", format.size.width, 0, LargestSide) ||
       !IsInRange("height", format.size.height, 0, LargestSide))
     return false;
-  return (format.frameRate >= 0 && format.frameRate <= 1000) ||
-         Reject("the frame rate is %.3f, not 0..1000", format.frameRate);
+  constexpr double Slowest = 0.5, Fastest = 1000; // a slower signal counts as none
+  return !format.frameRate || (format.frameRate >= Slowest && format.frameRate <= Fastest) ||
+         Reject("the frame rate is %.3f, not 0 or 0.5..1000", format.frameRate);
+}
+
+// The desktop and cameras deliver just the size that is asked for. A card may keep its own.
+bool CanDeliver(const Model& model, uint32_t colorSpace, Size size) {
+  if (!model.Is(FormatIsReported) || !size.IsSet()) return true;
+  const uint32_t delivered = DeliveredColorSpace(AcceptedColorSpace(model, colorSpace));
+  return IsPackedFormat(delivered, size.width, size.height) ||
+         Reject("%u x %u is no size for frames of color space %08X", size.width, size.height, delivered);
 }
 
 // The device chooses each value that is 0.
@@ -131,7 +140,7 @@ Status CAVManager::SetVideoStandard(uint32_t standard) {
 
 Status CAVManager::SetVideoDefaultOutputFormat(uint32_t colorSpace, const VideoFormat& format) {
   if (Parts().video < 0) return FailWithout("video");
-  if (!IsUsable(format)) return status::InvalidArgument;
+  if (!IsUsable(format) || !CanDeliver(Parts().model, colorSpace, format.size)) return status::InvalidArgument;
   return TryChangeFormat([&] {
     SendForcedFormat(live.card.Parts(), colorSpace, format, monitor.FollowsSignal());
     live.settings.requestedColorSpace = live.settings.captureColorSpace = colorSpace;

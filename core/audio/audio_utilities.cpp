@@ -48,9 +48,11 @@ bool ResizeRow(Row& source, uint32_t bytesPerSample, uint32_t from, uint32_t to,
   destination.resize(size_t(to) * bytesPerSample);
   const double factor = double(to) / from;
   const int n = int(from), m = int(to);
+  // The resize of bytes interpolates only in images of two rows or more. A step of 0 makes both of them this one.
+  constexpr int rows = 2, step = 0;
   if (bytesPerSample == 1)
-    return PrimResize8uC1(source.data(), n, 1, n, 0, 0, n, 1, destination.data(), m, m, 1, factor, 1.0, PrimLinear) >=
-           0;
+    return PrimResize8uC1(source.data(), n, rows, step, 0, 0, n, 1, destination.data(), m, m, 1, factor, 1.0,
+                          PrimLinear) >= 0;
   int bytes = 0;
   if (PrimResizeShiftGetBufferSize(0, 0, n, 1, 0, 0, m, 1, 1, PrimLinear, &bytes) < 0) return false;
   scratch.work.resize(size_t(bytes));

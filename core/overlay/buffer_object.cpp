@@ -99,7 +99,8 @@ void TransferPlanar(const Plane& luma, uint32_t colorSpace, const SignedRect& cr
   const size_t lumaBytes = size_t(luma.stride) * luma.height;
   Plane cr{luma.pixels + lumaBytes, luma.stride >> shift, luma.width >> shift, luma.height >> shift};
   Plane cb = cr;
-  cb.pixels += lumaBytes >> 2 * shift;
+  // The planes of an odd size are rounded down, and nothing lies between them.
+  cb.pixels += size_t(cr.stride) * cr.height;
   if (colorSpace == color::I420) std::swap(cb, cr);
   CopyOrResize(luma.Part(crop), image.planes[0]);
   TransferChroma(ChromaUnder(crop, cb, shift, shift), image.planes[1]);

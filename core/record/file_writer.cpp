@@ -128,7 +128,8 @@ bool CAVFileWriter::SetVideoFormats(EngineHandle renderer) const {
     const ColorSpaceLayout* raw = FindColorSpace(fourCc);
     if (!LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(renderer, i, fourCc, format.width, format.height,
                                                 raw ? raw->bitsPerPixel : CompressedBits, format.frameRate, flags,
-                                                request.streamValue))
+                                                request.streamValue) ||
+        !LUMSDK_FILE_SET_VIDEO_ASPECT(renderer, i, format.aspectX, format.aspectY))
       return false;
   }
   return true;

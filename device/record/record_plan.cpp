@@ -61,6 +61,8 @@ bool PlanEncoded(const PathSetup& source, RecordPlan* plan) {
   plan->format.height = size.height & ~1u;
   plan->format.interleaved =
       source.format.video.interlaced == 1 && size == frames && !source.settings.deinterlaceEnabled;
+  plan->format.aspectX = settings.aspect[0];
+  plan->format.aspectY = settings.aspect[1];
   plan->bitRate = settings.bitRate;
   plan->isFromRgb = source.parts.model.family == family::Desktop;
   if (source.settings.hdrMode) plan->colorMetadata = ReadColorMetadata(source.parts.video);

@@ -32,9 +32,11 @@ Status Splicer::Open(const FileTracks& first) {
   audio.emplace(output.Sink(), formats);
   const auto& [fourCc, width, height, frameRate] = formats.video;
   const auto& [channels, bitsPerSample, sampleRate] = formats.audio;
-  const FileStreams streams = {.format = {fourCc, width, height, 0, frameRate, channels, bitsPerSample, sampleRate},
-                               .videoFormat = VideoFormatOf(fourCc),
-                               .audioFormat = formats.audioFormat};
+  FileStreams streams = {.format = {fourCc, width, height, 0, frameRate, channels, bitsPerSample, sampleRate},
+                         .videoFormat = VideoFormatOf(fourCc),
+                         .audioFormat = formats.audioFormat};
+  streams.format.aspectX = first.Header().aspectX;
+  streams.format.aspectY = first.Header().aspectY;
   if (const Status failure = output.Open(outputName, streams)) return failure;
   FileHeader rotationOnly;
   rotationOnly.displayMatrix = first.Header().displayMatrix;

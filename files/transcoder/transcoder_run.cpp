@@ -18,8 +18,15 @@ Status TranscoderRun::Open(const std::string& outputName, uint32_t decoderType) 
   origin = *firstTime <= LongestAudioLead ? std::max<int64_t>(*firstTime, 0) : 0;
   duration = TicksToSeconds(source.Length(MediaLength::Duration) - origin);
   const auto& [channels, bitsPerSample, sampleRate] = formats.audio;
-  const StreamFormat format = {color::Yv12,     video.width, video.height,  0,
-                               video.frameRate, channels,    bitsPerSample, sampleRate};
+  const StreamFormat format = {.colorSpace = color::Yv12,
+                               .width = video.width,
+                               .height = video.height,
+                               .frameRate = video.frameRate,
+                               .channels = channels,
+                               .bitsPerSample = bitsPerSample,
+                               .sampleRate = sampleRate,
+                               .aspectX = video.encoder.aspect[0],
+                               .aspectY = video.encoder.aspect[1]};
   if (!OpenEncoder(format)) return Fail(status::Failed, "%s: there is no encoder for these settings", outputName);
 
   audio.emplace(*pcm, origin, encoder, formats.audio, output.Sink());

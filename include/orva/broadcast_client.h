@@ -464,35 +464,35 @@ ORVA_API uint32_t ORVA_REGISTER_BROADCAST_CLIENT_PELCO_COMMAND_CALLBACK(void* cl
  * @param segmentSeconds,segmentKilobytes The length and size after which a new file begins, as there; 0 for no
  *   limit.
  * @param recordMetadata 1 also writes what the video metadata callback gets, where the container has such a track.
- * @param metadataType The type that those blocks get, as for ORVA_SET_METADATA_SHARE_RECORD_DATA_BUFFER().
+ * @param reserved No effect.
  * @param key Encrypts the file, as for ORVA_START_RECORD(); may be null.
  * @return #ORVA_STATUS_WRONG_STATE before the stream's connected callback; #ORVA_STATUS_FAILED when a file cannot
  *   be created or cannot hold the video codec; #ORVA_STATUS_INVALID_ARGUMENT also for an empty name. */
 ORVA_API uint32_t ORVA_START_BROADCAST_CLIENT_RECORD(void* client, uint32_t stream, const char* fileName,
                                                      double videoOffset, double audioOffset, double segmentSeconds,
                                                      uint32_t segmentKilobytes, uint32_t recordMetadata,
-                                                     uint32_t metadataType, const char* key);
+                                                     uint32_t reserved, const char* key);
 
 /** ORVA_START_BROADCAST_CLIENT_RECORD() with the same packets in two files.
  * @param client,stream The client, and its stream from 0.
  * @param fileName,secondFileName As there; one of the two may be null or empty.
- * @param videoOffset,audioOffset,segmentSeconds,segmentKilobytes,recordMetadata,metadataType,key As there.
+ * @param videoOffset,audioOffset,segmentSeconds,segmentKilobytes,recordMetadata,reserved,key As there.
  * @return As there. */
 ORVA_API uint32_t ORVA_START_BROADCAST_CLIENT_CLONE_RECORD(void* client, uint32_t stream, const char* fileName,
                                                            const char* secondFileName, double videoOffset,
                                                            double audioOffset, double segmentSeconds,
                                                            uint32_t segmentKilobytes, uint32_t recordMetadata,
-                                                           uint32_t metadataType, const char* key);
+                                                           uint32_t reserved, const char* key);
 
 /** ORVA_START_BROADCAST_CLIENT_RECORD() for a file that is played while it is written. It has no segments.
  * @param client,stream The client, and its stream from 0.
- * @param fileName,videoOffset,audioOffset,recordMetadata,metadataType,key As for the plain recording.
+ * @param fileName,videoOffset,audioOffset,recordMetadata,reserved,key As for the plain recording.
  * @param[out] growingFile What ORVA_OPEN_TIMESHIFT_FILE_EX() takes.
  * @return As the plain recording. */
 ORVA_API uint32_t ORVA_START_BROADCAST_CLIENT_TIMESHIFT_RECORD(void* client, uint32_t stream, const char* fileName,
                                                                void** growingFile, double videoOffset,
                                                                double audioOffset, uint32_t recordMetadata,
-                                                               uint32_t metadataType, const char* key);
+                                                               uint32_t reserved, const char* key);
 
 /** Ends a recording.
  * @param client,stream The client, and its stream from 0.

@@ -28,7 +28,8 @@ enum { ORVA_RECORD_CHANNELS = 4 /**< their numbers lie below it */ };
 #define ORVA_CHANNEL_KEEP 0x100u
 /** The file is created, but takes nothing before ORVA_RESUME_RECORD(). */
 #define ORVA_CHANNEL_START_PAUSED 0x200u
-/** The file declares a constant rate as with #ORVA_RECORD_VIDEO_IDEAL_TIME, but the frames keep their times. */
+/** For #ORVA_RECORD_AUDIO_IDEAL_TIME: it keeps the audio in sync with the count of frames, as it does together with
+ * #ORVA_RECORD_VIDEO_IDEAL_TIME, but the frames keep their times. Alone it has no effect. */
 #define ORVA_CHANNEL_CONSTANT_RATE 0x400u
 
 /** Starts a recording, after ending one that runs on the channel. It begins with the next frame, and has only the

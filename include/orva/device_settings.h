@@ -155,10 +155,12 @@ ORVA_API uint32_t ORVA_GET_VIDEO_DEFAULT_OUTPUT_FORMAT(void* device, uint32_t* c
  * @param colorSpace A camera and the desktop take YV12, I420, NV12, YUY2, #ORVA_COLOR_BGR24 and #ORVA_COLOR_BGRA32,
  *   and give YV12 for any other. A card likewise falls back to its usual one. No device delivers RGB with red
  *   first.
- * @param width,height Up to 16384, and even where the color space needs it. They count only if neither is 0.
+ * @param width,height Up to 16384. They count only if neither is 0. A camera and the desktop refuse an odd size where
+ *   the color space needs an even one; a card then keeps its own.
  * @param interlaced 1 asks a capture card for two fields in a frame.
- * @param frameRate Up to 1000.
- * @return #ORVA_STATUS_NOT_USABLE for a "SOUNDCARD". */
+ * @param frameRate From 0.5 to 1000, or 0.
+ * @return #ORVA_STATUS_NOT_USABLE for a "SOUNDCARD"; #ORVA_STATUS_INVALID_ARGUMENT for a format that cannot be.
+ */
 ORVA_API uint32_t ORVA_SET_VIDEO_DEFAULT_OUTPUT_FORMAT(void* device, uint32_t colorSpace, uint32_t width,
                                                        uint32_t height, uint32_t interlaced, double frameRate);
 

@@ -57,7 +57,7 @@
  * | `qp1`, `qp2` | lowest and highest quantizer; 0: the encoder's | up to 51; AV1 63, MPEG-2 31 | 0 |
  * | `vbv1` | the decoder's buffer in bits; 0: one second | two frames at least | 0 |
  * | `vbv2` | peak bit rate of the modes 2 and 4; 0: the mode's own | `bitRate` at least | 0 |
- * | `cbr` | 1: #ORVA_RATE_CONSTANT holds its rate with filler | 0, 1 | 0 |
+ * | `cbr` | 1: #ORVA_RATE_CONSTANT holds its rate with filler; AV1 has none | 0, 1 | 0 |
  *
  * With a `bitRate` of 0 the modes that need one go by quality. Qualities 0 to 10000 stand for the quantizers 45 to
  * 15 in H.264 and H.265, 60 to 15 in AV1 and 20 to 1 in MPEG-2.
@@ -72,15 +72,21 @@
  * | `profile` | H.264: an `ORVA_PROFILE_` value; 3 and 4 are high | 0..4, else refused | baseline |
  * | `level` | software H.264: see #ORVA_LEVEL | 0..62, else refused | 41 |
  * | `entropy` | software H.264: an `ORVA_ENTROPY_` value | 0, 1 | CAVLC |
- * | `complexity` | time spent on a frame; see the `ORVA_COMPLEXITY_` values | 0..6; 7 is a preset | 0 |
+ * | `complexity` | time spent on a frame; AV1 has four steps: 0, 1, 3 and 5 | 0..6; 7 is a preset | 0 |
  * | `bFrames` | B-frames in a row; they delay the output; none in AV1 | 0..255, 16 are used | 0 |
  * | `interleave` | 1: software H.264 and MPEG-2 code fields, top field first | 0, 1 | 0 |
- * | `slices` | slices of a frame; 0: the encoder's choice; not in MPEG-2 | 0..255 | 0 |
- * | `sceneCut` | 1: software encoders but AV1 add key frames at cuts | 0, 1 | 0 |
+ * | `slices` | slices of a frame in H.264, rows of tiles in AV1; see below | 0..255 | 0 |
+ * | `sceneCut` | 1: software encoders add key frames at cuts | 0, 1 | 0 |
  * | `multiThread` | 1: the encoder uses several threads | 0, 1 | see below |
  * | `aspectX`, `aspectY` | proportions of the whole frame, as 16 and 9; 0: square pixels | | 0 |
  * | `layers` | no effect; kept and read back | 0..5 | 0 |
  * | `rateControl1`, `rateControl2` | no effect; kept and read back | | 0 |
+ *
+ * With 0 `slices` the encoder chooses. A slice of H.264 has 16 lines at least and a row of tiles 64, so that small
+ * frames have fewer of them. Without B-frames, software H.264 has a thread for each slice; more slices than a frame
+ * has stripes of 64 lines share one. Software H.265 always has one slice, and MPEG-2 one for every 16 lines.
+ *
+ * The proportions of AV1 are known in files only, as the codec doesn't say them.
  *
  * Baseline becomes main with CABAC, B-frames or fields, and the level is raised to the lowest that holds the
  * stream. Fields need a height that is a multiple of 4. #ORVA_KEEP for `multiThread`, like a setter without that

@@ -214,7 +214,8 @@ ORVA_API uint32_t ORVA_SET_OSD_PICTURE(void* device, uint32_t object, int32_t x,
  * @param buffer A whole frame with that stride; it is copied before the call returns. Null hides the object. Packed
  *   RGB lies top row first, but bottom row first where the device captures RGB or the recorder's own color space is
  *   RGB.
- * @param width,height Of the buffer, in pixels; for YUY2 the width is even.
+ * @param width,height Of the buffer, in pixels; for YUY2 the width is even. The chroma planes of YV12 and I420 have
+ *   half of each, rounded down.
  * @param stride Bytes from row to row of the first plane; 0: tightly packed.
  * @param alpha From 0, which hides the object, to 255, opaque.
  * @param keyColor 0x00BBGGRR, or #ORVA_KEY_NONE. Note that 0 keys black.

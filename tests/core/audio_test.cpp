@@ -81,6 +81,14 @@ TEST(Audio, ResamplesRateChannelsAndWidth) {
   EXPECT_NEAR(amplitude, 0.5, 0.02);
 }
 
+TEST(Audio, InterpolatesSamplesOfEitherWidth) {
+  const std::vector<uint8_t> ramp = {0, 40, 80, 120, 160, 200, 240, 240};
+  std::vector<uint8_t> out(32);
+  uint32_t size = uint32_t(out.size());
+  ASSERT_EQ(ORVA_RESAMPLE_AUDIO_BUFFER(ramp.data(), 8, 1, 8, 8000, out.data(), &size, 1, 8, 32000), 0u);
+  for (uint32_t i = 4; i < 24; ++i) EXPECT_NEAR(out[i] - out[i - 1], 10, 2) << i;
+}
+
 TEST(Audio, TakesNoiseAwayAndLeavesChannelsWithoutSession) {
   constexpr uint32_t frames = 48000;
   std::vector<int16_t> samples(frames * 2);

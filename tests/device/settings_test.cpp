@@ -288,6 +288,9 @@ TEST_F(DeviceSettings, TheLastFormatThatACameraOffersCanBeChosen) {
   ASSERT_EQ(
       ORVA_SET_VIDEO_DEFAULT_OUTPUT_FORMAT(camera, offered.colorSpace, offered.width, offered.height, 0, offered.rate),
       0u);
+  for (const auto& [width, rate] : {std::pair{683u, 30.0}, {640u, 0.3}})
+    EXPECT_EQ(ORVA_SET_VIDEO_DEFAULT_OUTPUT_FORMAT(camera, ORVA_COLOR_NV12, width, 384, 0, rate),
+              ORVA_STATUS_INVALID_ARGUMENT);
   ASSERT_EQ(ORVA_GET_VIDEO_DEFAULT_OUTPUT_FORMAT(camera, &chosen.colorSpace, &chosen.width, &chosen.height,
                                                  &chosen.interlaced, &chosen.rate),
             0u);

@@ -1,5 +1,6 @@
 // This tests the way from fed video and audio to a file that plays: pacing, times, containers, pauses and segments.
 #include "tests/recording/host.h"
+#include "tests/support/child_process.h"
 #include "tests/support/paths.h"
 
 #include <future>
@@ -65,6 +66,27 @@ TEST_F(Record, EveryContainerHasFramesAndAudioInSync) {
     EXPECT_TRUE(IsEvenlySpaced(file.video[0], 30));
     EXPECT_NEAR(file.audio[0].Seconds(), 1.5, 0.06);
     EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], recorder.toneFrame), 0, 0.02);
+  }
+}
+
+TEST_F(Record, Av1FilesKnowTheShapeOfTheirFramesAlsoWhenTheyAreJoined) {
+  recorder.Set({.video = ORVA_VIDEO_AV1});
+  ASSERT_EQ(ORVA_SET_VIDEO_SHARE_RECORD_PROPERTY(7, ORVA_ENCODER_SOFTWARE, ORVA_VIDEO_AV1, ORVA_COLOR_YV12, 128, 64, 30,
+                                                 ORVA_RATE_QUALITY, 8000, 0, 15, 4, 3, 0, 0, 0),
+            0u);
+  const std::string parts[] = {directory.File("a.mp4"), directory.File("b.mp4")}, joined = directory.File("c.mp4");
+  for (const std::string& part : parts) {
+    ASSERT_EQ(recorder.Start(part), 0u);
+    recorder.Feed(0, 30);
+    recorder.Stop();
+  }
+  double progress = 0;
+  ASSERT_EQ(ORVA_MERGE_FILES(parts[0].c_str(), parts[1].c_str(), joined.c_str(), &progress), 0u);
+  for (const std::string& path : {parts[0], joined}) {
+    ChildProcess ffprobe("ffprobe -v error -select_streams v -show_entries stream=display_aspect_ratio -of csv=p=0 " +
+                         path);
+    ffprobe.Wait();
+    EXPECT_EQ(ffprobe.Output(), "4:3\n") << path;
   }
 }
 

@@ -67,6 +67,7 @@ struct FileHeader {
   std::string texts[5];               // title, artist, genre, year, comment
   std::string thumbnail;              // the content of a JPEG or PNG file
   std::vector<uint8_t> displayMatrix; // libav's, which tells players to rotate the video; empty without one
+  uint32_t aspectX = 0, aspectY = 0;  // the proportions of the whole frame; zeros for square pixels
 };
 bool LUMSDK_FILE_GET_METADATA_HEADER_EX(EngineHandle handle, FileHeader* header);
 

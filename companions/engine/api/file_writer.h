@@ -33,6 +33,9 @@ bool LUMSDK_FILE_SET_ENCRYPT_KEY(EngineHandle handle, const char* key);
 bool LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream, uint32_t fourCc, uint32_t width,
                                             uint32_t height, uint32_t bitsPerPixel, double frameRate, uint32_t flags,
                                             uint32_t streamValue);
+// These are the proportions of the whole frame, as 16 and 9; 0 stands for square pixels. The file says them where its
+// codec doesn't. The call follows the one for the stream's format.
+bool LUMSDK_FILE_SET_VIDEO_ASPECT(EngineHandle handle, uint32_t stream, uint32_t x, uint32_t y);
 bool LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream, uint32_t audioFormat,
                                             uint32_t channels, uint32_t bitsPerSample, uint32_t sampleRate);
 // Time shift needs this: from now on the file is written so that it can be read while it grows. `object` represents it.

@@ -1,5 +1,6 @@
 // These are the video encoders: H.264, H.265, MPEG-2 and AV1, and those that hand a frame on in a raw layout.
 #include "companions/engine/codecs/packet_queue.h"
+#include "companions/engine/codecs/scene_cuts.h"
 #include "companions/engine/codecs/video_setup.h"
 #include "companions/engine/libav_frame.h"
 #include "companions/log.h"
@@ -179,7 +180,8 @@ class VideoEncoder : public CodecComponent, public EncodesVideo {
 
   // Key frames are asked for here, not left to the codec, so that their distance can change while it runs.
   void Label(AVFrame& input, bool makeKeyFrame, uint64_t time) {
-    const bool isKey = makeKeyFrame || untilKeyFrame == 0;
+    const bool isCut = setup.FindsSceneCuts() && sceneCuts.IsCut(input);
+    const bool isKey = makeKeyFrame || isCut || untilKeyFrame == 0;
     untilKeyFrame = (isKey ? setup.KeyFrameDistance() : untilKeyFrame) - 1;
     input.pict_type = isKey ? AV_PICTURE_TYPE_I : AV_PICTURE_TYPE_NONE;
     input.pts = times.Add(time);
@@ -209,6 +211,7 @@ class VideoEncoder : public CodecComponent, public EncodesVideo {
   bool hasFormat = false;
   CodecContextPointer context; // null between a finished codec and the next frame
   uint32_t untilKeyFrame = 0;  // frames
+  SceneCuts sceneCuts;
   FrameTimes times;
   PacketQueue queue;
   FrameScaler scaler;

@@ -164,12 +164,18 @@ void SetUpX264(AVCodecContext& context, CodecOptions& options, const VideoSetup&
   options.Set("preset", PresetName(setup));
   if (!settings.bFrames) options.Set("tune", "zerolatency");
   context.thread_type = settings.bFrames ? FF_THREAD_FRAME : FF_THREAD_SLICE;
+  // Without B-frames each of several threads codes one slice, which x264 wants to be so high at least.
+  constexpr int linesOfAThread = 64;
+  if (settings.slices && !settings.bFrames && context.thread_count != 1)
+    context.thread_count = context.slices * linesOfAThread <= context.height ? context.slices : 1;
   context.level = H264Level(context, settings.level);
   options.Set("profile", H264Profile(settings));
   options.Set("coder", settings.entropy ? "cabac" : "cavlc");
   options.Set("8x8dct", settings.profile >= 2);
-  options.Set("sc_threshold", settings.sceneCut ? 40 : 0);
+  options.Set("sc_threshold", int64_t(0));
   options.Set("forced-idr", 1);
+  // x264 calls a stream that uses none of the tools of the main profile baseline.
+  if (settings.profile == 1 && Speed(setup) <= 1) options.Set("weightp", 1);
   if (settings.extraValue) options.Set("slice-max-size", settings.extraValue);
   SetQualityOptions(options, setup, "crf");
   // With "stitchable" the parameter sets stay the same when the encoder starts again in the middle of a file.
@@ -185,14 +191,32 @@ void SetUpX265(AVCodecContext& context, CodecOptions& options, const VideoSetup&
   options.Set("forced-idr", 1);
   SetQualityOptions(options, setup, "crf");
   // x265 has no log but standard error.
-  std::string text = "log-level=none:info=0:open-gop=0:min-keyint=1:bframes=" + std::to_string(context.max_b_frames);
-  text += settings.sceneCut ? ":scenecut=40" : ":scenecut=0";
+  std::string text =
+      "log-level=none:info=0:open-gop=0:min-keyint=1:scenecut=0:bframes=" + std::to_string(context.max_b_frames);
   text += settings.bFrames ? ":rc-lookahead=" + std::to_string(context.max_b_frames + 2) : ":frame-threads=1";
+  // It isn't asked for several slices: in some sizes it then writes past its buffers.
   if (context.thread_count == 1) text += ":pools=none";
   if (std::min(context.width, context.height) < 64) text += ":ctu=16"; // a frame holds one unit at least
   if (context.width <= 48) text += ":cutree=0"; // it writes past its buffer unless a row has four blocks of 16
   if (HoldsRateWithFiller(settings)) text += ":strict-cbr=1";
   options.Set("x265-params", text + MasteringParameters(setup, "master-display", "max-cll"));
+}
+
+// With the defaults of libaom a key frame can take seconds of the rate, and so can the first noise after a still scene.
+void HoldAv1Rate(AVCodecContext& context, CodecOptions& options) {
+  constexpr int finestUsefulQuantizer = 8;
+  context.rc_min_rate = context.bit_rate;
+  if (context.qmin < 0) context.qmin = finestUsefulQuantizer;
+  options.Set("aq-mode", 3);
+  options.Set("aom-params", "max-intra-rate=300"); // in percent of a frame's share
+}
+
+// What other codecs call slices are rows of tiles here, each of 64 lines at least. Very large frames need columns too,
+// and are left to the encoder.
+void SetAv1Tiles(const AVCodecContext& context, CodecOptions& options) {
+  constexpr int lines = 64, widest = 4096, largest = 4096 * 2304;
+  if (!context.slices || context.width > widest || context.width * context.height > largest) return;
+  options.Set("tiles", "1x" + std::to_string(std::min(context.slices, (context.height + lines - 1) / lines)));
 }
 
 void SetUpAv1(AVCodecContext& context, CodecOptions& options, const VideoSetup& setup) {
@@ -204,7 +228,8 @@ void SetUpAv1(AVCodecContext& context, CodecOptions& options, const VideoSetup& 
   context.max_b_frames = 0;
   if (setup.settings.frameRate < 1) context.time_base = {1, 1}; // its longest tick
   context.keyint_min = context.gop_size;
-  if (RateMode(setup.settings) == rate::Constant) context.rc_min_rate = context.bit_rate;
+  if (RateMode(setup.settings) == rate::Constant) HoldAv1Rate(context, options);
+  SetAv1Tiles(context, options);
   if (context.qmax == 1) context.qmax = 2; // with less, its rate control aborts the process
   if (GoesByBitRate(setup.settings)) return;
   options.Set("crf", Quantizer(setup));
@@ -215,6 +240,13 @@ void SetUpAv1(AVCodecContext& context, CodecOptions& options, const VideoSetup& 
   }
 }
 
+// Each step of the speed preset adds a tool, which costs time and improves the picture.
+void SetMpeg2Tools(CodecOptions& options, uint32_t speed) {
+  constexpr std::pair<const char*, const char*> tools[] = {
+      {"subcmp", "satd"}, {"cmp", "satd"}, {"trellis", "1"}, {"dia_size", "4"}, {"mbd", "rd"}, {"mpv_flags", "+qp_rd"}};
+  for (size_t i = 0; i + 1 < speed && i < std::size(tools); ++i) options.Set(tools[i].first, tools[i].second);
+}
+
 void SetUpMpeg2(AVCodecContext& context, CodecOptions& options, const VideoSetup& setup) {
   const AVRational* rates = context.codec->supported_framerates;
   context.framerate = rates[av_find_nearest_q_idx(context.framerate, rates)];
@@ -222,8 +254,8 @@ void SetUpMpeg2(AVCodecContext& context, CodecOptions& options, const VideoSetup
   context.thread_type = FF_THREAD_SLICE;
   context.slices = 0; // every row of blocks is one
   context.flags |= setup.settings.bFrames ? AV_CODEC_FLAG_CLOSED_GOP : AV_CODEC_FLAG_LOW_DELAY;
-  // Closed groups can't be had together with key frames at scene cuts.
-  if (!setup.settings.sceneCut || setup.settings.bFrames) options.Set("sc_threshold", INT32_MAX);
+  options.Set("sc_threshold", INT32_MAX);
+  SetMpeg2Tools(options, Speed(setup));
   constexpr double rawBitsPerPixel = 12; // its packets hold no more
   const double rawBitRate = rawBitsPerPixel * context.width * context.height * av_q2d(context.framerate);
   if (HoldsRateWithFiller(setup.settings) && double(context.bit_rate) < rawBitRate)

@@ -17,6 +17,7 @@ struct VideoSetup {
   void Take(const VideoEncoderSettings& wanted);
   AVPixelFormat PixelFormat() const; // of the frames that the codec takes
   uint32_t KeyFrameDistance() const;
+  bool FindsSceneCuts() const { return settings.sceneCut && vendor == Vendor::Software; }
   // The codec is done with a frame when the call that brought it returns.
   bool CopiesFrames() const { return vendor == Vendor::Software && codec != AV_CODEC_ID_MPEG2VIDEO; }
 };

@@ -67,6 +67,11 @@ void DescribeVideo(const FileStructure& structure, const Track& track, AVStream&
   SetExtradata(codec, track.parameterSets);
   if (!track.IsCompressedVideo()) DescribeRawVideo(structure, track, codec);
   if (track.codec == color::H265) codec.codec_tag = structure.h265Tag;
+  // The other codecs say the shape themselves.
+  if (track.codec == color::Av01 && track.aspectX && track.aspectY)
+    av_reduce(&stream.sample_aspect_ratio.num, &stream.sample_aspect_ratio.den, int64_t(track.aspectX) * track.height,
+              int64_t(track.aspectY) * track.width, INT16_MAX);
+  codec.sample_aspect_ratio = stream.sample_aspect_ratio;
 }
 
 void DescribeAudio(const Track& track, AVStream& stream) {

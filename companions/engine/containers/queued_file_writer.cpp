@@ -127,6 +127,7 @@ class QueuedFileWriter final : public Component,
   bool Discard();
   bool SetEncryptKey(const char* key);
   bool SetVideoStream(uint32_t stream, FrameFormat format);
+  bool SetVideoAspect(uint32_t stream, uint32_t x, uint32_t y);
   bool SetAudioStream(uint32_t stream, uint32_t audioFormat, const PcmFormat& pcm);
   bool GetPhysicalObject(void** object);
   bool SetFailsafeDuration(uint64_t duration);
@@ -242,6 +243,14 @@ bool QueuedFileWriter::SetVideoStream(uint32_t stream, FrameFormat format) {
   if (!(frameRate >= SlowestRate && frameRate <= FastestRate)) frameRate = RateWhenUnknown;
   const Track track = {Track::Kind::Video, fourCc, width, height, frameRate};
   return SetTrack(stream, track, stream < StreamsOfAKind && FrameBytes(color::Y800, width, height));
+}
+
+bool QueuedFileWriter::SetVideoAspect(uint32_t stream, uint32_t x, uint32_t y) {
+  const std::lock_guard guard(lock);
+  if (isRunning || stream >= StreamsOfAKind || !plan.tracks[stream]) return false;
+  plan.tracks[stream]->aspectX = x;
+  plan.tracks[stream]->aspectY = y;
+  return true;
 }
 
 bool QueuedFileWriter::SetAudioStream(uint32_t stream, uint32_t format, const PcmFormat& pcm) {
@@ -429,6 +438,10 @@ bool LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream
                                             uint32_t /*flags*/, uint32_t /*streamValue*/) {
   const FrameFormat format = {fourCc, width, height, frameRate};
   return With<QueuedFileWriter>(handle, [&](auto& file) { return file.SetVideoStream(stream, format); });
+}
+
+bool LUMSDK_FILE_SET_VIDEO_ASPECT(EngineHandle handle, uint32_t stream, uint32_t x, uint32_t y) {
+  return With<QueuedFileWriter>(handle, [&](auto& file) { return file.SetVideoAspect(stream, x, y); });
 }
 
 bool LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(EngineHandle handle, uint32_t stream, uint32_t audioFormat,

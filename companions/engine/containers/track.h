@@ -21,6 +21,7 @@ struct Track {
   double frameRate = 0;
   uint32_t channels = 0, bitsPerSample = 0, sampleRate = 0;
   std::vector<uint8_t> parameterSets = {}; // of compressed video, once its first key frame is known
+  uint32_t aspectX = 0, aspectY = 0;       // the proportions of the whole frame; zeros for square pixels
 
   bool IsCompressedVideo() const;
   bool IsPcm() const;

@@ -154,6 +154,10 @@ void SourceFile::Describe(const Demuxer& demuxer) {
     const uint8_t* matrix =
         av_stream_get_side_data(demuxer.Context().streams[streams.video], AV_PKT_DATA_DISPLAYMATRIX, &matrixBytes);
     if (matrix) header.displayMatrix.assign(matrix, matrix + matrixBytes);
+    const AVRational pixel = demuxer.Context().streams[streams.video]->sample_aspect_ratio;
+    const AVRational frame = av_mul_q(pixel, {int(video->width), int(video->height)});
+    if (pixel.num > 0 && pixel.num != pixel.den)
+      header.aspectX = uint32_t(frame.num), header.aspectY = uint32_t(frame.den);
     description.isVideoCopyable = video->code.has_value();
     description.isHdr = codec.color_trc == AVCOL_TRC_SMPTE2084 || codec.color_trc == AVCOL_TRC_ARIB_STD_B67;
   }

@@ -1,5 +1,6 @@
 #include "companions/engine/libav.h"
 #include "companions/log.h"
+#include "tests/support/child_process.h"
 #include "tests/companions/codecs/open_component.h"
 #include "tests/support/media_file.h"
 #include "tests/support/temporary_directory.h"
@@ -211,6 +212,32 @@ TEST_P(VideoCodec, SpendsMoreOnHigherQuality) {
   EXPECT_GT(recording.FeedGrain(6), 2 * low);
 }
 
+// The first second also holds the first frame, for which every buffer is still empty.
+TEST_P(VideoCodec, NoSecondTakesMuchMoreThanTheConstantBitRate) {
+  constexpr size_t second = 25, seconds = 4;
+  VideoEncoderSettings settings = Usual();
+  settings.bitRate = 150'000;
+  Recording recording(GetParam(), settings);
+  recording.FeedGrain(seconds * second);
+  for (size_t first = 0; first < seconds * second; first += second) {
+    const size_t bytes = recording.samples.Joined(first).size() - recording.samples.Joined(first + second).size();
+    EXPECT_LT(double(bytes) * 8, first ? 180'000 : 240'000) << first;
+  }
+}
+
+TEST_P(VideoCodec, AKeyFrameBeginsEachSceneWithAndWithoutBFrames) {
+  for (const uint32_t bFrames : {0, 2}) {
+    VideoEncoderSettings settings = Usual();
+    settings.sceneCut = 1, settings.bFrames = bFrames, settings.gop = 100;
+    Recording recording(GetParam(), settings);
+    recording.FeedNumbered(8);
+    recording.FeedGrain(8);
+    recording.FeedNumbered(8);
+    recording.samples.Drain(recording.encoder);
+    EXPECT_EQ(recording.KeyFrames(), (std::vector{0, 8, 16})) << bFrames;
+  }
+}
+
 TEST_P(VideoCodec, KeepsTenBitsWhereItHasThem) {
   Recording recording(GetParam(), Usual(color::P010));
   recording.FeedNumbered(2);
@@ -306,6 +333,7 @@ TEST(VideoEncoder, ProfileAndLevelRiseToWhatTheStreamNeeds) {
   };
   const Case cases[] = {{Width, Height, 25, 0, 41, 0, 0, FF_PROFILE_H264_CONSTRAINED_BASELINE, 41},
                         {Width, Height, 25, 0, 0, 2, 0, FF_PROFILE_H264_MAIN, 20},
+                        {Width, Height, 25, 1, 41, 0, 0, FF_PROFILE_H264_MAIN, 41},
                         {Width, Height, 25, 0, 31, 0, 1, FF_PROFILE_H264_MAIN, 31},
                         {1920, 1080, 60, 2, 41, 0, 0, FF_PROFILE_H264_HIGH, 42}};
   for (const Case& c : cases) {
@@ -320,6 +348,50 @@ TEST(VideoEncoder, ProfileAndLevelRiseToWhatTheStreamNeeds) {
     EXPECT_EQ(context->level, c.expectedLevel);
     EXPECT_EQ(frame->interlaced_frame, int(c.interleaved));
   }
+}
+
+TEST(VideoEncoder, AFrameHasAsManySlicesAsTheHostAsksFor) {
+  constexpr uint32_t oneThread = 1, severalThreads = 0x80000001, frames = 4;
+  for (const auto& [slices, profileCode, bFrames] : {std::tuple{1u, severalThreads, 0u},
+                                                     {3u, severalThreads, 0u},
+                                                     {3u, severalThreads, 2u},
+                                                     {3u, oneThread, 0u},
+                                                     {12u, severalThreads, 0u}}) {
+    VideoEncoderSettings settings = Usual();
+    settings.height = 320, settings.slices = slices, settings.profileCode = profileCode, settings.bFrames = bFrames;
+    Recording recording(H264, settings);
+    recording.FeedNumbered(frames);
+    recording.samples.Drain(recording.encoder);
+    size_t found = 0;
+    const std::string stream = recording.samples.Joined();
+    for (size_t at = stream.find({"\0\0\1", 3}); at != stream.npos; at = stream.find({"\0\0\1", 3}, at + 3)) {
+      const int unit = stream[at + 3] & 0x1F;
+      found += unit == 1 || unit == 5;
+    }
+    EXPECT_EQ(found, slices * frames) << slices << " with " << bFrames << " B-frames";
+  }
+
+  // AV1 has rows of tiles instead. When they differ in height, the header gives one height for each.
+  constexpr uint32_t tiles = 4;
+  VideoEncoderSettings settings = Usual();
+  settings.height = 320, settings.slices = tiles;
+  Recording recording(Av1, settings);
+  recording.FeedNumbered(frames);
+  const TemporaryDirectory directory;
+  ChildProcess ffmpeg("ffmpeg -nostdin -i " + directory.Write(Av1.fileName, recording.samples.Joined()) +
+                      " -c copy -bsf:v trace_headers -f null - 2>&1 | grep -c height_in_sbs_minus_1");
+  ffmpeg.Wait();
+  EXPECT_EQ(ffmpeg.Output(), std::to_string(tiles * frames) + "\n");
+}
+
+TEST(VideoEncoder, AHigherComplexityNeedsFewerBitsInMpeg2) {
+  double rates[2];
+  for (const uint32_t isHigh : {0, 1}) {
+    VideoEncoderSettings settings = Usual();
+    settings.mode = rate::Quantizer, settings.quality = 5000, settings.profileCode = isHigh ? 5 : 1;
+    rates[isHigh] = Recording(Mpeg2, settings).FeedGrain(10);
+  }
+  EXPECT_LT(rates[1], 0.95 * rates[0]);
 }
 
 TEST(VideoEncoder, SaysTheMatrixOnlyWhereItIsKnownAndTheShapeOfTheFrame) {

@@ -46,6 +46,17 @@ TEST(OverlayBuffer, EveryColorSpaceIsCroppedScaledAndMirrored) {
   }
 }
 
+TEST(OverlayBuffer, AnOddFrameEndsWithItsRoundedChromaPlanes) {
+  constexpr uint32_t width = 41, height = 31, chromaBytes = (width / 2) * (height / 2);
+  constexpr uint8_t behindTheFrame = 255;
+  std::vector<uint8_t> gray(width * height + 2 * chromaBytes, 128);
+  gray.resize(gray.size() + width, behindTheFrame);
+  for (const uint32_t colorSpace : {color::Yv12, color::I420}) {
+    const RgbFrame shown = Show({{}, {colorSpace, gray.data(), width, height}});
+    EXPECT_TRUE(Shows(shown, width - 1, height - 1, {130, 130, 130})) << colorSpace;
+  }
+}
+
 TEST(OverlayBuffer, AFrameOfOneSourceIsUprightOnAnotherOfItsKind) {
   const Canvas yuv(color::Yuy2, 40, 32, Quarters), rgb(color::Bgr24, 40, 32, Quarters);
   EXPECT_TRUE(Shows(Show({{}, yuv.Source()}, color::Yv12), 2, 2, Red));
