@@ -1,50 +1,17 @@
 // This tests the machine's own sources and windows, as a host meets them.
-#include "include/orva.h"
+#include "tests/device/source.h"
 #include "tests/support/media_file.h"
 #include "tests/support/virtual_display.h"
 #include "tests/support/virtual_audio.h"
-#include "tests/support/wait.h"
 
 #include <gtest/gtest.h>
 
-#include <atomic>
 #include <set>
 
 namespace orva::test {
 namespace {
 
-constexpr uint32_t LongestWait = 60'000;
 constexpr Color Black = {0, 0, 0};
-
-// This is an open device that counts its callbacks.
-class Source {
- public:
-  explicit Source(const char* name, uintptr_t window = 0) {
-    if (ORVA_CREATE(name, 0, window, &device, 0, 0)) throw std::runtime_error("the device is refused");
-    ORVA_REGISTER_VIDEO_PREVIEW_CALLBACK(device, CountSample, &frames);
-    ORVA_REGISTER_AUDIO_PREVIEW_CALLBACK(device, CountSample, &blocks);
-    ORVA_REGISTER_SIGNAL_REMOVED_CALLBACK(
-        device, [](void*, uint32_t, uint32_t, void* n) { Count(n); }, &losses);
-    ORVA_REGISTER_RECORD_DONE_CALLBACK(
-        device, 0, [](void*, uint32_t, const char*, void* n) { Count(n); }, &files);
-  }
-  ~Source() { ORVA_DESTROY(device); }
-  operator void*() const { return device; }
-
-  bool Record(const std::string& path, uint32_t flags = 0) {
-    return !ORVA_START_RECORD(device, 0, path.c_str(), ORVA_CHANNEL_DEFAULT | flags, 0, 0, 0, 0, nullptr);
-  }
-
-  std::atomic<int> frames = 0, blocks = 0, losses = 0, files = 0;
-
- private:
-  static void Count(void* counter) { ++*static_cast<std::atomic<int>*>(counter); }
-  static uint32_t CountSample(void*, double, uint8_t* buffer, uint32_t, void* counter) {
-    if (buffer) Count(counter);
-    return 0;
-  }
-  void* device = nullptr;
-};
 
 struct Clone {
   Clone(void* device, const TestWindow& window, uint32_t stretch) {
@@ -54,11 +21,6 @@ struct Clone {
   ~Clone() { ORVA_DESTROY(view); }
   void* view = nullptr;
 };
-
-bool GoesOn(const std::atomic<int>& counter, int by) {
-  const int goal = counter + by;
-  return WaitUntil([&] { return counter >= goal; });
-}
 
 std::set<std::string> Listed(bool wantsAudio) {
   const char* names[2][16] = {};
