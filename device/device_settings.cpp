@@ -145,6 +145,7 @@ Status CAVManager::SetVideoDefaultOutputFormat(uint32_t colorSpace, const VideoF
     SendForcedFormat(live.card.Parts(), colorSpace, format, monitor.FollowsSignal());
     live.settings.requestedColorSpace = live.settings.captureColorSpace = colorSpace;
     live.settings.forcedVideo = format;
+    live.settings.isVideoAskedFor = true;
   });
 }
 

@@ -1,6 +1,9 @@
 #include "platform/display_watch.h"
 
+#include "platform/free_with.h"
+
 #include <cstdlib>
+#include <memory>
 
 #include <xcb/xcb.h>
 
@@ -11,22 +14,45 @@ std::mutex& DisplayConnectLock() {
   return lock;
 }
 
-xcb_connection_t* ConnectToDisplay(const char* display) {
+xcb_connection_t* ConnectToDisplay(const char* display, int* screen) {
   std::lock_guard guard(DisplayConnectLock());
-  return xcb_connect(display, nullptr);
+  return xcb_connect(display, screen);
 }
 
 DisplayWatch::~DisplayWatch() { xcb_disconnect(connection); }
 
-bool DisplayWatch::Responds() {
+DisplaySize DisplayWatch::Size() {
   std::lock_guard guard(lock);
-  if (connection) {
-    while (xcb_generic_event_t* event = xcb_poll_for_event(connection)) std::free(event); // reading finds the end
-    if (!xcb_connection_has_error(connection)) return true;
-    xcb_disconnect(connection);
+  if (connection) ReadEvents();
+  if (!HasConnection()) Connect();
+  return HasConnection() ? size : DisplaySize{};
+}
+
+bool DisplayWatch::HasConnection() const { return connection && !xcb_connection_has_error(connection); }
+
+void DisplayWatch::Connect() {
+  xcb_disconnect(connection);
+  int number = 0;
+  connection = ConnectToDisplay(display.c_str(), &number);
+  if (!HasConnection()) return;
+  xcb_screen_iterator_t screen = xcb_setup_roots_iterator(xcb_get_setup(connection));
+  while (number-- > 0 && screen.rem > 1) xcb_screen_next(&screen);
+  root = screen.data->root;
+  const uint32_t events = XCB_EVENT_MASK_STRUCTURE_NOTIFY;
+  xcb_change_window_attributes(connection, root, XCB_CW_EVENT_MASK, &events);
+  // The size is asked for after that, so that no change is missed.
+  const std::unique_ptr<xcb_get_geometry_reply_t, FreeWith<std::free>> geometry(
+      xcb_get_geometry_reply(connection, xcb_get_geometry(connection, root), nullptr));
+  if (geometry) size = {geometry->width, geometry->height};
+}
+
+// Reading also finds the end of the connection.
+void DisplayWatch::ReadEvents() {
+  while (const std::unique_ptr<xcb_generic_event_t, FreeWith<std::free>> event{xcb_poll_for_event(connection)}) {
+    if (event->response_type != XCB_CONFIGURE_NOTIFY) continue;
+    const auto& change = reinterpret_cast<const xcb_configure_notify_event_t&>(*event);
+    if (change.window == root) size = {change.width, change.height};
   }
-  connection = ConnectToDisplay(display.c_str());
-  return !xcb_connection_has_error(connection);
 }
 
 } // namespace orva::platform

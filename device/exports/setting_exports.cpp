@@ -193,7 +193,7 @@ uint32_t ORVA_GET_VIDEO_DEFAULT_OUTPUT_FORMAT(void* handle, uint32_t* colorSpace
                                               uint32_t* interlaced, double* frameRate) {
   return GetVideoFormat(__func__, handle, {colorSpace, width, height, interlaced, frameRate}, nullptr,
                         [](const PathSetup& source, VideoFormat* format) {
-                          *format = source.settings.forcedVideo;
+                          *format = AskedFormat(source.parts, source.settings);
                           return source.settings.captureColorSpace;
                         });
 }

@@ -36,7 +36,8 @@ struct SourceSettings {
   uint32_t requestedColorSpace = 0, captureColorSpace = 0; // 0: left to the device
   VideoFormat forcedVideo;                                 // zeros: detected
   PcmFormat forcedAudio;
-  VideoFormat reportedVideo; // Only sources that report their format at creation have this.
+  VideoFormat reportedVideo;    // Only sources that report their format at creation have this.
+  bool isVideoAskedFor = false; // The host has asked for a format, if only for zeros.
   uint32_t videoInput = 0, audioInput = 0;
   uint32_t videoInputConfig = 0, audioInputConfig = 0; // masks of inputs that the host has set; 0: the device's own
   uint32_t deinterlaceEnabled = 0, deinterlaceMethod = 0;

@@ -71,7 +71,6 @@ void ReadFormats(const Hardware& parts, SourceSettings* settings) {
   LUMSDK_GET_FORMAT(parts.video, &settings->captureColorSpace, &video.size.width, &video.size.height, &bitsPerPixel,
                     &video.frameRate);
   LUMSDK_GET_FORMAT(parts.audio, &audio.channels, &audio.bitsPerSample, &audio.sampleRate);
-  settings->forcedVideo = video;
 }
 
 } // namespace

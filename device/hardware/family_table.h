@@ -124,6 +124,7 @@ inline constexpr FamilySet TelevisionRateIsChosen = {Nm1475, Bj7046};
 inline constexpr FamilySet FormatCanBeForced = {Pj8562, Wu2893, Ej2461, Dk5916, Dk5917, Oy7125,
                                                 Ke6632, Gu3915, Gu3925, Ke6732, Gu3615, Gu3935};
 inline constexpr FamilySet FormatIsReported = {Ye4261, Camera, Desktop}; // The engine reports the format at creation.
+inline constexpr FamilySet ReportsChanges = {Desktop};                   // ... and its changes as a card does.
 inline constexpr FamilySet StopsAfterSamples = {Pj8562, Dk5916, Oy7125, Ke6632, Ye4261};
 
 // These families differ in their formats and frames.

@@ -26,6 +26,8 @@ uint32_t ChosenSampleRate(const SourceSettings& settings) {
   return settings.forcedAudio.sampleRate ? settings.forcedAudio.sampleRate : UsualSampleRate;
 }
 
+Size SizeOfWord(uint32_t word) { return {word >> 16, word & 0xFFFF}; }
+
 // ---- Sources without a signal to measure
 
 bool IsGone(const Hardware& parts) {
@@ -34,9 +36,16 @@ bool IsGone(const Hardware& parts) {
   return !(locked & 1);
 }
 
-std::optional<VideoFormat> KnownFormat(const Model& model, const SourceSettings& settings) {
-  if (!model.Is(FormatIsReported)) return FixedFormatOf(model);
-  const VideoFormat &forced = settings.forcedVideo, &reported = settings.reportedVideo;
+// A screen may change its size, or be there only after the creation.
+VideoFormat ReportedFormat(const Hardware& parts, const SourceSettings& settings) {
+  const uint32_t size = parts.model.Is(ReportsChanges) ? ReadProperty(parts.video, property::DetectedSize) : 0;
+  if (!size) return settings.reportedVideo;
+  return {SizeOfWord(size), 0, double(ReadProperty(parts.video, property::DetectedRate))};
+}
+
+std::optional<VideoFormat> KnownFormat(const Hardware& parts, const SourceSettings& settings) {
+  if (!parts.model.Is(FormatIsReported)) return FixedFormatOf(parts.model);
+  const VideoFormat &forced = settings.forcedVideo, reported = ReportedFormat(parts, settings);
   return VideoFormat{forced.size.IsSet() ? forced.size : reported.size, 0,
                      forced.frameRate > 0 ? forced.frameRate : reported.frameRate};
 }
@@ -97,7 +106,7 @@ Reading ReadDigital(EngineHandle video) {
   const uint32_t size = ReadProperty(video, property::DetectedSize);
   double rate = ReadProperty(video, property::DetectedRate);
   if (ReadProperty(video, property::RateIsFractional) == 1) rate = std::floor(rate * 1'000'000 / 1001) / 1000;
-  return {{size >> 16, size & 0xFFFF}, rate, ReadProperty(video, property::DetectedSampleRate)};
+  return {SizeOfWord(size), rate, ReadProperty(video, property::DetectedSampleRate)};
 }
 
 // ---- From a reading to a format
@@ -117,7 +126,7 @@ VideoFormat VideoOf(const Reading& reading) {
 // `wait` is null when the card has to stay as it is set.
 Reading Read(const Hardware& parts, const SourceSettings& settings, const Wait& wait) {
   Reading reading;
-  if (const auto known = KnownFormat(parts.model, settings)) {
+  if (const auto known = KnownFormat(parts, settings)) {
     if (parts.model.Is(MachineSources) && IsGone(parts)) return {};
     reading = {known->size, known->frameRate, ChosenSampleRate(settings)};
   } else if (!IsTelevision(parts.model, settings)) {
@@ -147,7 +156,7 @@ DetectedFormat DetectInputFormat(const Hardware& parts, const SourceSettings& se
   Reading reading = Read(parts, settings, wait);
   VideoFormat video = VideoOf(reading);
   if (IsInterlacedUltraHd(parts, video.size)) video = {{3840, 2160}, 1, video.frameRate};
-  bool isFixed = !KnownFormat(parts.model, settings) && IsTelevision(parts.model, settings) &&
+  bool isFixed = !KnownFormat(parts, settings) && IsTelevision(parts.model, settings) &&
                  settings.videoStandard != ORVA_STANDARD_AUTOMATIC;
 
   const VideoFormat& forced = settings.forcedVideo;
@@ -165,6 +174,11 @@ DetectedFormat DetectInputFormat(const Hardware& parts, const SourceSettings& se
 SignalFormat GetInputFormat(const Hardware& parts, const SourceSettings& settings) {
   const Reading reading = Read(parts, settings, nullptr);
   return {VideoOf(reading), AudioOf(parts, settings, reading.sampleRate)};
+}
+
+VideoFormat AskedFormat(const Hardware& parts, const SourceSettings& settings) {
+  const bool hasOwn = parts.model.Is(FormatIsReported) && !settings.isVideoAskedFor;
+  return hasOwn ? ReportedFormat(parts, settings) : settings.forcedVideo;
 }
 
 bool IsSignalLocked(const Hardware& parts) {

@@ -18,6 +18,8 @@ DetectedFormat DetectInputFormat(const Hardware& parts, const SourceSettings& se
                                  const std::function<void(std::chrono::milliseconds)>& wait);
 // The result is what the card reports as it is set now, whatever format is forced on a digital input.
 SignalFormat GetInputFormat(const Hardware& parts, const SourceSettings& settings);
+// The result is the video format that the host has asked for, or else that of a source which begins with its own.
+VideoFormat AskedFormat(const Hardware& parts, const SourceSettings& settings);
 bool IsSignalLocked(const Hardware& parts);
 
 double GetEffectiveFrameRate(const Hardware& parts, const VideoFormat& format);

@@ -5,7 +5,7 @@
  *
  * | Name | Device |
  * |---|---|
- * | "DESKTOP" | the screen of the X11 display that `DISPLAY` names, with the pointer; no audio of its own |
+ * | "DESKTOP" | the screen, with the pointer; no audio of its own |
  * | "CAMERA" | a V4L2 camera with its microphone, see ORVA_SET_DEFAULT_CAMERA() |
  * | "SOUNDCARD" | an ALSA input, see ORVA_SET_DEFAULT_SOUNDCARD(); no video |
  * | a card's model, "KVM", "HID" | only as simulated devices, see below |
@@ -15,6 +15,12 @@
  * that the environment variable `ORVA_SIMULATED_DEVICES` names, for tests. So whatever is described as being for
  * *capture cards* has never run on real hardware and does nothing for the other three kinds. Cameras and sound
  * cards, too, have been tested only against stand-ins.
+ *
+ * **Desktops.** On X11 the device shows the whole screen of the display that `DISPLAY` names. On Wayland the user
+ * chooses a screen in a dialog of the desktop (xdg-desktop-portal), which the first ORVA_CREATE() opens. The device has
+ * no signal until the user agrees. Later starts of the same program ask no more, unless the user takes the leave back.
+ * After a refusal, or when the user has ended the sharing, only another ORVA_CREATE() asks again. A change of the
+ * screen's size is a change of format, unless ORVA_SET_VIDEO_DEFAULT_OUTPUT_FORMAT() has fixed the size.
  *
  * **Life cycle.** ORVA_CREATE(), register callbacks, choose inputs and formats, ORVA_RUN(). The device watches its
  * signal from the create on, reports each format to the format callback, and runs as soon as it has one. **It runs

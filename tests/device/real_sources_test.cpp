@@ -83,6 +83,34 @@ TEST_F(RealSources, ADesktopThatGoesAwayIsReportedAndItsFileIsFinished) {
   EXPECT_GE(ReadMediaFile(directory.File("desktop.mp4")).video.at(0).frames.size(), 5u);
 }
 
+TEST_F(RealSources, AScreenThatChangesItsSizeIsReportedAndRecordedWhole) {
+  VirtualDisplay display(640, 480);
+  TestWindow screen(0, 0, 640, 480);
+  screen.ShowNumber(1);
+  Source desktop("DESKTOP");
+  ORVA_RUN(desktop);
+  const auto record = [&](const std::string& path) {
+    EXPECT_TRUE(GoesOn(desktop.frames, 1) && desktop.Record(path) && GoesOn(desktop.frames, 6));
+  };
+  record(directory.File("large.mp4"));
+  display.Resize(320, 180);
+  ASSERT_TRUE(Becomes(desktop.sizes, {"640x480", "320x180"}));
+  screen.Resize(320, 180);
+  screen.ShowNumber(2);
+  record(directory.File("small.mp4"));
+  ASSERT_EQ(ORVA_STOP_RECORD(desktop, 0, 0, LongestWait), 0u);
+  ASSERT_TRUE(WaitUntil([&] { return desktop.files == 2; }));
+
+  // The first file has ended with the last frame of its size.
+  for (const auto& [name, size, number] :
+       {std::tuple("large.mp4", std::pair(640, 480), 1), {"small.mp4", {320, 180}, 2}}) {
+    const VideoTrack video = ReadMediaFile(directory.File(name)).video.at(0);
+    EXPECT_EQ(SizeOf(video), size);
+    EXPECT_EQ(ReadNumber(video.last), number) << name;
+    EXPECT_TRUE(HasBars(video.last, 8)) << name;
+  }
+}
+
 // The card's frame is twice as wide as high.
 TEST_F(RealSources, PreviewAndCloneViewsShowTheFrameEachInItsOwnWay) {
   setenv("ORVA_SIMULATED_DEVICES", "GU3925 PCI=format 512x256 30,pictures 0", 1);

@@ -1,7 +1,7 @@
 // This is one of the machine's own sources, as tests open it.
 #pragma once
 
-#include "include/orva.h"
+#include "tests/device/host.h"
 #include "tests/support/wait.h"
 
 #include <atomic>
@@ -23,6 +23,7 @@ class Source {
         device, [](void*, uint32_t, uint32_t, void* n) { Count(n); }, &losses);
     ORVA_REGISTER_RECORD_DONE_CALLBACK(
         device, 0, [](void*, uint32_t, const char*, void* n) { Count(n); }, &files);
+    ORVA_REGISTER_FORMAT_CHANGED_CALLBACK(device, NoteFormat, &sizes);
   }
   ~Source() { ORVA_DESTROY(device); }
   operator void*() const { return device; }
@@ -32,8 +33,13 @@ class Source {
   }
 
   std::atomic<int> frames = 0, blocks = 0, losses = 0, files = 0;
+  Shared<Texts> sizes;
 
  private:
+  static void NoteFormat(void*, uint32_t, uint32_t, uint32_t width, uint32_t height, uint32_t, double, uint32_t,
+                         uint32_t, uint32_t, void* sizes) {
+    Note(*static_cast<Shared<Texts>*>(sizes), std::to_string(width) + "x" + std::to_string(height));
+  }
   static void Count(void* counter) { ++*static_cast<std::atomic<int>*>(counter); }
   static uint32_t CountSample(void*, double, uint8_t* buffer, uint32_t, void* counter) {
     if (buffer) Count(counter);

@@ -1,5 +1,7 @@
 #include "tests/support/virtual_display.h"
 
+#include "tests/support/child_process.h"
+
 #include <csignal>
 #include <cstdlib>
 #include <memory>
@@ -42,6 +44,7 @@ bool BecomesReady(int readyPipe) {
 VirtualDisplay::VirtualDisplay(int width, int height, bool hasSharedMemory) {
   constexpr int FirstNumber = 1000, Numbers = 10000, Tries = 5;
   if (const char* display = std::getenv("DISPLAY")) formerDisplay = display;
+  for (const char* name : {"WAYLAND_DISPLAY", "XDG_SESSION_TYPE"}) unsetenv(name); // they would come before it
   setenv("XAUTHORITY", "/dev/null", 0); // else XCB makes up the name in a buffer that all threads share
   const std::string screen = std::to_string(width) + "x" + std::to_string(height) + "x" + std::to_string(Depth);
   for (int attempt = 0; attempt < Tries && !IsRunning(); ++attempt)
@@ -70,6 +73,18 @@ VirtualDisplay::~VirtualDisplay() {
     unsetenv("DISPLAY");
   else
     setenv("DISPLAY", formerDisplay.c_str(), 1);
+}
+
+void VirtualDisplay::Resize(int width, int height) {
+  const std::string name = std::to_string(width) + "x" + std::to_string(height);
+  const auto timings = [](int length) { // of a line or a picture; the gaps only have to be there
+    std::string text;
+    for (int gap = 0; gap < 4; ++gap) text += " " + std::to_string(length + gap);
+    return text;
+  };
+  ChildProcess change("sh -ec 'xrandr --newmode " + name + " 25" + timings(width) + timings(height) +
+                      "; xrandr --addmode screen " + name + "; xrandr --output screen --mode " + name + "'");
+  if (change.Wait() != 0) throw std::runtime_error("the screen keeps its size: " + change.Output());
 }
 
 void VirtualDisplay::Freeze(bool isFrozen) {

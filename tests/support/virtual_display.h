@@ -23,7 +23,8 @@ class VirtualDisplay {
   ~VirtualDisplay();
 
   bool IsRunning() const { return server > 0; }
-  void Freeze(bool isFrozen); // a frozen server returns nothing
+  void Resize(int width, int height); // to a smaller screen than at first
+  void Freeze(bool isFrozen);         // a frozen server returns nothing
   void End();
 
  private:

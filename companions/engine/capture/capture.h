@@ -20,8 +20,8 @@ inline constexpr uint32_t AutomaticControl = 0x80000000;
 std::shared_ptr<Component> CreateDesktopCapture(const CapturePin& pin);
 std::shared_ptr<Component> CreateCameraCapture(std::string_view name, uint32_t index, const CapturePin& pin);
 std::shared_ptr<Component> CreateSoundCardCapture(std::string_view name, const CapturePin& pin);
-std::string DesktopName(); // of the X11 display; empty: none is named
-bool HasDesktop();         // its server responds
+bool NamesDesktop(); // the environment does
+bool HasDesktop();   // and it responds
 
 // Frames that travel as JPEG are delivered decoded.
 constexpr uint32_t DeliveredColorSpace(const FrameFormat& format) {

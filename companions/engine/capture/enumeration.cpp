@@ -89,7 +89,7 @@ DeviceLists ListDevices(bool onlyResponding) {
   DeviceLists lists;
   for (const std::string& name : ScriptedNames(Kind::Card)) AddScriptedCard(name, onlyResponding, lists);
   if (!CameraNames().empty()) lists.video.push_back("CAMERA");
-  if (onlyResponding ? HasDesktop() : !DesktopName().empty()) lists.video.push_back("DESKTOP");
+  if (onlyResponding ? HasDesktop() : NamesDesktop()) lists.video.push_back("DESKTOP");
   const bool hasScriptedAudio = !ScriptedNames(Kind::SoundCard).empty();
   if (hasScriptedAudio || (onlyResponding ? alsa::IsPresent(alsa::DefaultDevice) : !SoundCardNames().empty()))
     lists.audio.push_back("SOUNDCARD");

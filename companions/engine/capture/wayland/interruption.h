@@ -1,0 +1,35 @@
+// An Interruption ends the waits of a thread that waits for messages.
+#pragma once
+
+#include <chrono>
+#include <initializer_list>
+#include <vector>
+
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+namespace orva::wayland {
+
+class Interruption {
+ public:
+  Interruption() = default;
+  Interruption(const Interruption&) = delete;
+  Interruption& operator=(const Interruption&) = delete;
+  ~Interruption() { close(file); }
+
+  void Raise() { eventfd_write(file, 1); } // for good
+
+  // Waits for one of the files, but no longer than the limit. Returns false once it is raised.
+  bool Wait(std::chrono::milliseconds limit, std::initializer_list<pollfd> others = {}) const {
+    std::vector<pollfd> files = others;
+    files.push_back({file, POLLIN, 0});
+    poll(files.data(), files.size(), int(limit.count()));
+    return !files.back().revents;
+  }
+
+ private:
+  const int file = eventfd(0, EFD_CLOEXEC);
+};
+
+} // namespace orva::wayland

@@ -1,0 +1,51 @@
+#include "companions/engine/capture/wayland/restore_token.h"
+
+#include "companions/log.h"
+#include "platform/staged_file.h"
+#include "platform/whole_file.h"
+
+#include <cerrno>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+namespace orva::wayland {
+namespace {
+
+namespace fs = std::filesystem;
+
+// Empty: the user has no directory for such files.
+fs::path Directory() {
+  const char *state = std::getenv("XDG_STATE_HOME"), *home = std::getenv("HOME");
+  if (state && *state == '/') return fs::path(state) / "orva";
+  return home && *home == '/' ? fs::path(home) / ".local/state/orva" : fs::path();
+}
+
+fs::path File() {
+  const fs::path directory = Directory();
+  return directory.empty() ? directory : directory / (std::string(program_invocation_short_name) + ".screen");
+}
+
+} // namespace
+
+std::string ReadRestoreToken() {
+  constexpr size_t LongestToken = 1024;
+  std::string token;
+  const fs::path file = File();
+  if (file.empty() || platform::ReadWholeFile(file, LongestToken, &token) != platform::FileRead::Done) return {};
+  return token;
+}
+
+void KeepRestoreToken(const std::string& token) {
+  const fs::path file = File();
+  if (file.empty() || token.empty()) return;
+  std::error_code error;
+  if (fs::create_directories(file.parent_path(), error))
+    fs::permissions(file.parent_path(), fs::perms::owner_all, error);
+  platform::StagedFile staged;
+  const bool isKept = staged.Create(file) && (fs::permissions(staged.Path(), fs::perms::owner_read | fs::perms::owner_write, error), !error) &&
+                      std::ofstream(staged.Path()).write(token.data(), std::streamsize(token.size())).flush() && staged.Commit();
+  if (!isKept) CompanionLog("Capture( Desktop ) THE NEXT START WILL ASK AGAIN: %s TAKES NO FILE", file.parent_path().c_str());
+}
+
+} // namespace orva::wayland
