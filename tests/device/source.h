@@ -2,15 +2,11 @@
 #pragma once
 
 #include "tests/device/host.h"
-#include "tests/support/wait.h"
 
-#include <atomic>
 #include <stdexcept>
 #include <string>
 
 namespace orva::test {
-
-inline constexpr uint32_t LongestWait = 60'000;
 
 // This is an open device that counts its callbacks.
 class Source {
@@ -47,10 +43,5 @@ class Source {
   }
   void* device = nullptr;
 };
-
-[[nodiscard]] inline bool GoesOn(const std::atomic<int>& counter, int by) {
-  const int goal = counter + by;
-  return WaitUntil([&] { return counter >= goal; });
-}
 
 } // namespace orva::test

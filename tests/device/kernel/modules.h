@@ -22,7 +22,9 @@ class Module {
   explicit Module(const std::string& name, const std::string& options = "") : name(name) {
     Output("modprobe " + name + " " + options);
   }
-  ~Module() { (void)WaitUntil([&] { return ChildProcess("modprobe -r " + name).Wait() == 0; }); } // others may still close it
+  ~Module() {
+    (void)WaitUntil([&] { return ChildProcess("modprobe -r " + name).Wait() == 0; });
+  } // others may still close it
   Module(const Module&) = delete;
 
  private:

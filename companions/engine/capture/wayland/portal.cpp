@@ -11,7 +11,8 @@ namespace orva::wayland {
 namespace {
 
 constexpr char Service[] = "org.freedesktop.portal.Desktop", Object[] = "/org/freedesktop/portal/desktop",
-               ScreenCast[] = "org.freedesktop.portal.ScreenCast", RequestInterface[] = "org.freedesktop.portal.Request",
+               ScreenCast[] = "org.freedesktop.portal.ScreenCast",
+               RequestInterface[] = "org.freedesktop.portal.Request",
                SessionInterface[] = "org.freedesktop.portal.Session";
 
 constexpr uint32_t Monitors = 1, PointerInPicture = 2, UntilRevoked = 2, FirstVersionWithTokens = 4;

@@ -43,9 +43,12 @@ void KeepRestoreToken(const std::string& token) {
   if (fs::create_directories(file.parent_path(), error))
     fs::permissions(file.parent_path(), fs::perms::owner_all, error);
   platform::StagedFile staged;
-  const bool isKept = staged.Create(file) && (fs::permissions(staged.Path(), fs::perms::owner_read | fs::perms::owner_write, error), !error) &&
-                      std::ofstream(staged.Path()).write(token.data(), std::streamsize(token.size())).flush() && staged.Commit();
-  if (!isKept) CompanionLog("Capture( Desktop ) THE NEXT START WILL ASK AGAIN: %s TAKES NO FILE", file.parent_path().c_str());
+  const bool isKept = staged.Create(file) &&
+                      (fs::permissions(staged.Path(), fs::perms::owner_read | fs::perms::owner_write, error), !error) &&
+                      std::ofstream(staged.Path()).write(token.data(), std::streamsize(token.size())).flush() &&
+                      staged.Commit();
+  if (!isKept)
+    CompanionLog("Capture( Desktop ) THE NEXT START WILL ASK AGAIN: %s TAKES NO FILE", file.parent_path().c_str());
 }
 
 } // namespace orva::wayland

@@ -122,10 +122,11 @@ class Sharing : public std::enable_shared_from_this<Sharing> {
     if (answer == PortalSession::Answer::Failed) return Outcome::Unavailable;
     KeepRestoreToken(token);
     const int connection = session.OpenPipeWire();
-    const auto stream = connection < 0 ? nullptr : VideoStream::Open(connection, session.Node(), [this](const auto& next) {
-      picture.Set(next);
-      SetState(State::Shared);
-    });
+    const auto stream =
+        connection < 0 ? nullptr : VideoStream::Open(connection, session.Node(), [this](const auto& next) {
+          picture.Set(next);
+          SetState(State::Shared);
+        });
     return stream ? Follow(session, *stream) : Outcome::Unavailable;
   }
 
@@ -142,11 +143,13 @@ class Sharing : public std::enable_shared_from_this<Sharing> {
       const VideoStream::State streamState = stream.Process();
       const auto now = steady_clock::now();
       if (sessionState == PortalSession::State::Lost) return Outcome::Lost;
-      const bool isLost = streamState == VideoStream::State::Lost || (streamState == VideoStream::State::Starting && now > begin + LongestStart);
+      const bool isLost = streamState == VideoStream::State::Lost ||
+                          (streamState == VideoStream::State::Starting && now > begin + LongestStart);
       // When the user ends the sharing, the stream ends before the session is closed.
       if (isLost) lostSince = std::min(lostSince, now);
       if (isLost && now >= lostSince + TimeToClose) return Outcome::Lost;
-      if (!stop.Wait(isLost ? 50ms : 1s, {session.File(), {stream.File(), short(isLost ? 0 : POLLIN), 0}})) return Outcome::Ended;
+      if (!stop.Wait(isLost ? 50ms : 1s, {session.File(), {stream.File(), short(isLost ? 0 : POLLIN), 0}}))
+        return Outcome::Ended;
     }
   }
 

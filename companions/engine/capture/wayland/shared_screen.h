@@ -5,7 +5,8 @@
 
 namespace orva::wayland {
 
-bool IsDesktop(); // this process belongs to a Wayland session, though it may have an X11 display for its windows as well
+bool IsDesktop(); // this process belongs to a Wayland session, though it may have an X11 display for its windows as
+                  // well
 
 // All devices of the process have one session, as two on one screen would share its pictures. The dialog that asks for
 // leave may be open for long, so this returns after a moment, and the screen then has no size until the user agrees. A

@@ -18,7 +18,7 @@ namespace {
 
 class PipeWire {
  public:
-  static const PipeWire* Load() { // null: it is not installed
+  static const PipeWire* Load() {                         // null: it is not installed
     static const PipeWire* const pipeWire = new PipeWire; // it stays, since its threads and tables do
     return pipeWire->isComplete ? pipeWire : nullptr;
   }
@@ -78,28 +78,35 @@ class Parameters {
     const spa_rectangle usualSize = {1920, 1080}, leastSize = {1, 1}, mostSize = {16384, 16384};
     const spa_fraction anyRate = {0, 1}, usualRate = {60, 1}, leastRate = {1, 1}, mostRate = {60, 1}, noRate = {0, 1},
                        fastest = {1000, 1};
-    return Finish([&](spa_pod_builder* b) {
-      spa_pod_builder_add(b, SPA_FORMAT_mediaType, SPA_POD_Id(SPA_MEDIA_TYPE_video), SPA_FORMAT_mediaSubtype,
-                          SPA_POD_Id(SPA_MEDIA_SUBTYPE_raw), SPA_FORMAT_VIDEO_format,
-                          SPA_POD_CHOICE_ENUM_Id(5, layouts[0].spaFormat, layouts[0].spaFormat, layouts[1].spaFormat,
-                                                 layouts[2].spaFormat, layouts[3].spaFormat),
-                          SPA_FORMAT_VIDEO_size, SPA_POD_CHOICE_RANGE_Rectangle(&usualSize, &leastSize, &mostSize),
-                          SPA_FORMAT_VIDEO_framerate, SPA_POD_CHOICE_RANGE_Fraction(&anyRate, &noRate, &fastest),
-                          SPA_FORMAT_VIDEO_maxFramerate, SPA_POD_CHOICE_RANGE_Fraction(&usualRate, &leastRate, &mostRate),
-                          0);
-    }, SPA_TYPE_OBJECT_Format, SPA_PARAM_EnumFormat);
+    return Finish(
+        [&](spa_pod_builder* b) {
+          spa_pod_builder_add(b, SPA_FORMAT_mediaType, SPA_POD_Id(SPA_MEDIA_TYPE_video), SPA_FORMAT_mediaSubtype,
+                              SPA_POD_Id(SPA_MEDIA_SUBTYPE_raw), SPA_FORMAT_VIDEO_format,
+                              SPA_POD_CHOICE_ENUM_Id(5, layouts[0].spaFormat, layouts[0].spaFormat,
+                                                     layouts[1].spaFormat, layouts[2].spaFormat, layouts[3].spaFormat),
+                              SPA_FORMAT_VIDEO_size, SPA_POD_CHOICE_RANGE_Rectangle(&usualSize, &leastSize, &mostSize),
+                              SPA_FORMAT_VIDEO_framerate, SPA_POD_CHOICE_RANGE_Fraction(&anyRate, &noRate, &fastest),
+                              SPA_FORMAT_VIDEO_maxFramerate,
+                              SPA_POD_CHOICE_RANGE_Fraction(&usualRate, &leastRate, &mostRate), 0);
+        },
+        SPA_TYPE_OBJECT_Format, SPA_PARAM_EnumFormat);
   }
   // Memory that can be read as it is, also where the compositor draws with a GPU.
   const spa_pod* Buffers() {
     constexpr int Types = 1 << SPA_DATA_MemPtr | 1 << SPA_DATA_MemFd;
-    return Finish([](spa_pod_builder* b) {
-      spa_pod_builder_add(b, SPA_PARAM_BUFFERS_dataType, SPA_POD_CHOICE_FLAGS_Int(Types), 0);
-    }, SPA_TYPE_OBJECT_ParamBuffers, SPA_PARAM_Buffers);
+    return Finish(
+        [](spa_pod_builder* b) {
+          spa_pod_builder_add(b, SPA_PARAM_BUFFERS_dataType, SPA_POD_CHOICE_FLAGS_Int(Types), 0);
+        },
+        SPA_TYPE_OBJECT_ParamBuffers, SPA_PARAM_Buffers);
   }
   const spa_pod* Meta(spa_meta_type type, size_t bytes) {
-    return Finish([&](spa_pod_builder* b) {
-      spa_pod_builder_add(b, SPA_PARAM_META_type, SPA_POD_Id(type), SPA_PARAM_META_size, SPA_POD_Int(int(bytes)), 0);
-    }, SPA_TYPE_OBJECT_ParamMeta, SPA_PARAM_Meta);
+    return Finish(
+        [&](spa_pod_builder* b) {
+          spa_pod_builder_add(b, SPA_PARAM_META_type, SPA_POD_Id(type), SPA_PARAM_META_size, SPA_POD_Int(int(bytes)),
+                              0);
+        },
+        SPA_TYPE_OBJECT_ParamMeta, SPA_PARAM_Meta);
   }
 
  private:
@@ -215,8 +222,8 @@ class Stream : public VideoStream {
     if (!buffer.n_datas || layout == std::end(layouts) || !width || !height) return std::nullopt;
     const spa_data& data = buffer.datas[0];
     const spa_chunk& chunk = *data.chunk;
-    const auto* header =
-        static_cast<const spa_meta_header*>(spa_buffer_find_meta_data(&buffer, SPA_META_Header, sizeof(spa_meta_header)));
+    const auto* header = static_cast<const spa_meta_header*>(
+        spa_buffer_find_meta_data(&buffer, SPA_META_Header, sizeof(spa_meta_header)));
     if (!data.data || !chunk.size || chunk.flags & SPA_CHUNK_FLAG_CORRUPTED ||
         (header && header->flags & SPA_META_HEADER_FLAG_CORRUPTED))
       return std::nullopt;
