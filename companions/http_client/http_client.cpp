@@ -1,9 +1,14 @@
 #include "companions/http_client/http_client.h"
 
+#include "companions/net/encoding.h"
+
+#include <fstream>
+#include <iterator>
 #include <new>
 #include <utility>
 
 #include <curl/curl.h>
+#include <gnutls/gnutls.h>
 
 namespace orva::http_client {
 namespace {
@@ -64,6 +69,40 @@ void Prepare(CURL* easy, const Request& request, curl_slist* headers, Download& 
   }
 }
 
+std::string FingerprintOf(std::string_view certificate) { return net::ToHex(net::Sha256(certificate)); }
+
+struct CertificateCheck {
+  CURL* const easy;
+  const Request& request;
+  bool hasRefused = false;
+
+  // libcurl calls this when a connection is ready to take the request, be it new or kept from the last one.
+  static int Run(void* context, char*, char*, int, int) try {
+    CertificateCheck& check = *static_cast<CertificateCheck*>(context);
+    const std::string fingerprint = check.PeerFingerprint();
+    check.hasRefused = fingerprint.empty() || !check.request.trustsCertificate(fingerprint);
+    return check.hasRefused ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
+  } catch (const std::exception&) {
+    return CURL_PREREQFUNC_ABORT;
+  }
+
+  std::string PeerFingerprint() const {
+    const curl_tlssessioninfo* session = nullptr;
+    curl_easy_getinfo(easy, CURLINFO_TLS_SSL_PTR, &session);
+    if (!session || session->backend != CURLSSLBACKEND_GNUTLS || !session->internals) return "";
+    unsigned count = 0;
+    const auto* chain = gnutls_certificate_get_peers(static_cast<gnutls_session_t>(session->internals), &count);
+    return chain && count ? FingerprintOf({reinterpret_cast<const char*>(chain->data), chain->size}) : "";
+  }
+};
+
+void AskAboutCertificate(CertificateCheck& check) {
+  curl_easy_setopt(check.easy, CURLOPT_SSL_VERIFYPEER, 0L);
+  curl_easy_setopt(check.easy, CURLOPT_SSL_VERIFYHOST, 0L);
+  curl_easy_setopt(check.easy, CURLOPT_PREREQFUNCTION, CertificateCheck::Run);
+  curl_easy_setopt(check.easy, CURLOPT_PREREQDATA, &check);
+}
+
 uint64_t BytesMoved(CURL* easy, CURLINFO direction) {
   curl_off_t bytes = 0;
   curl_easy_getinfo(easy, direction, &bytes);
@@ -77,11 +116,24 @@ Response Failure(Outcome outcome, std::string error) {
   return response;
 }
 
+Outcome OutcomeOf(CURLcode error) {
+  switch (error) {
+    case CURLE_OPERATION_TIMEDOUT:
+      return Outcome::TimedOut;
+    case CURLE_COULDNT_RESOLVE_HOST:
+    case CURLE_COULDNT_CONNECT:
+    case CURLE_SSL_CONNECT_ERROR:
+      return Outcome::NotConnected;
+    case CURLE_PEER_FAILED_VERIFICATION:
+      return Outcome::NotTrusted;
+    default:
+      return Outcome::Failed;
+  }
+}
+
 Response Finish(CURL* easy, CURLcode result, Download& download) {
   if (result == CURLE_WRITE_ERROR) return Failure(Outcome::Failed, "the response is too large");
-  if (result != CURLE_OK)
-    return Failure(result == CURLE_OPERATION_TIMEDOUT ? Outcome::TimedOut : Outcome::Failed,
-                   curl_easy_strerror(result));
+  if (result != CURLE_OK) return Failure(OutcomeOf(result), curl_easy_strerror(result));
   Response response;
   response.outcome = Outcome::Answered;
   long status = 0;
@@ -110,13 +162,24 @@ HttpClient::HttpClient() {
 
 HttpClient::~HttpClient() = default;
 
+// libcurl's own check can't be asked to make an exception, so a server that fails it is connected to again without.
 Response HttpClient::Send(const Request& request) {
+  if (!request.trustsCertificate) return Transfer(request, false);
+  Response response = Transfer(request, asksAboutCertificates);
+  if (response.outcome != Outcome::NotTrusted) return response;
+  asksAboutCertificates = !asksAboutCertificates;
+  return Transfer(request, asksAboutCertificates);
+}
+
+Response HttpClient::Transfer(const Request& request, bool asksAboutCertificate) {
   CURLM* const multi = handles->multi.get();
   CURL* const easy = handles->easy.get();
   const HeaderList headers = MakeHeaderList(request.headers);
   if (!headers) return Failure(Outcome::Failed, "a header is not valid");
   Download download{{}, request.largestResponse};
   Prepare(easy, request, headers.get(), download);
+  CertificateCheck check{easy, request};
+  if (asksAboutCertificate) AskAboutCertificate(check);
   curl_multi_add_handle(multi, easy);
   const auto remove = [multi](CURL* added) { curl_multi_remove_handle(multi, added); };
   const std::unique_ptr<CURL, decltype(remove)> transfer(easy, remove);
@@ -126,13 +189,28 @@ Response HttpClient::Send(const Request& request) {
     int count = 0;
     if (const CURLMcode code = curl_multi_perform(multi, &count))
       return Failure(Outcome::Failed, curl_multi_strerror(code));
-    if (const CURLMsg* done = curl_multi_info_read(multi, &count)) return Finish(easy, done->data.result, download);
+    if (const CURLMsg* done = curl_multi_info_read(multi, &count))
+      return check.hasRefused ? Failure(Outcome::NotTrusted, "the server's certificate is not trusted")
+                              : Finish(easy, done->data.result, download);
     const uint64_t sent = BytesMoved(easy, CURLINFO_SIZE_UPLOAD_T);
     if (request.shouldContinue && !request.shouldContinue(sent)) return Failure(Outcome::Canceled, "canceled");
     const uint64_t total = sent + BytesMoved(easy, CURLINFO_SIZE_DOWNLOAD_T);
     if (std::exchange(moved, total) != total) lastMovement = Clock::now();
     if (Clock::now() - lastMovement > request.stallLimit) return Failure(Outcome::TimedOut, "the peer has stalled");
   }
+}
+
+std::vector<std::string> CertificateFingerprints(const std::string& path) {
+  std::ifstream file(path, std::ios::binary);
+  const std::string text{std::istreambuf_iterator(file), {}};
+  std::vector<std::string> fingerprints;
+  constexpr std::string_view Begin = "-----BEGIN CERTIFICATE-----";
+  for (size_t at = 0; (at = text.find(Begin, at)) != text.npos;) {
+    at += Begin.size();
+    if (const auto certificate = net::FromBase64(text.substr(at, text.find("-----END", at) - at)))
+      fingerprints.push_back(FingerprintOf(*certificate));
+  }
+  return fingerprints;
 }
 
 } // namespace orva::http_client

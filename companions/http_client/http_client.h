@@ -27,9 +27,19 @@ struct Request {
   size_t largestResponse = 4 << 20;
   // The client calls this at least every 50 ms with the bytes of the body sent so far; false cancels the request.
   std::function<bool(uint64_t sentBytes)> shouldContinue = {};
+  // Decides on a server whose certificate no known authority vouches for, or that has another name. The fingerprint is
+  // the certificate's SHA-256 in lower-case hexadecimal digits. Without this function such a server is refused.
+  std::function<bool(const std::string& fingerprint)> trustsCertificate = {};
 };
 
-enum class Outcome { Answered, Failed, TimedOut, Canceled };
+enum class Outcome {
+  Answered,
+  Failed,
+  NotConnected, // the server can't be reached
+  NotTrusted,   // nothing was sent to it
+  TimedOut,
+  Canceled
+};
 
 struct Response {
   Outcome outcome = Outcome::Failed;
@@ -48,8 +58,14 @@ class HttpClient {
   Response Send(const Request& request);
 
  private:
+  Response Transfer(const Request& request, bool asksAboutCertificate);
+
   struct Handles;
   std::unique_ptr<Handles> handles;
+  bool asksAboutCertificates = false; // as it was right for the last server
 };
+
+// Returns the fingerprints of all certificates in a PEM file.
+std::vector<std::string> CertificateFingerprints(const std::string& path);
 
 } // namespace orva::http_client

@@ -28,7 +28,7 @@ class RequestHandler {
   virtual void StartTour(uint32_t node, uint32_t tour) = 0;
   virtual void MoveContinuously(uint32_t node, PtzVector velocity) = 0;
   virtual void MoveBy(uint32_t node, PtzVector distance, PtzVector speed) = 0;
-  virtual void MoveTo(uint32_t node, PtzVector position, PtzVector speed) = 0;
+  virtual void MoveTo(uint32_t node, PtzVector position, PtzVector speed) = 0; // an axis that is NaN stays where it is
   virtual void StopMoving(uint32_t node) = 0; // also when a move times out, and when a tour is stopped or paused
 
  protected:
@@ -58,10 +58,10 @@ void OZONVIF_ADD_AUDIO_ENCODER(Device& device, uint32_t number, AudioSettings se
 void OZONVIF_ADD_AUDIO_DECODER(Device& device, uint32_t number, AudioOptions options);
 void OZONVIF_ADD_PTZ_NODE(Device& device, uint32_t number, PtzLimits limits);
 void OZONVIF_ADD_PROFILES(Device& device, uint32_t number, ServedProfile profile);
-// These two take the lowest free number of the node, which need not have been added yet. They return false when there
-// is none.
-bool OZONVIF_LOAD_PTZ_PRESET(Device& device, uint32_t node, std::string name);
-bool OZONVIF_LOAD_PTZ_TOUR(Device& device, uint32_t node, Tour tour);
+// The node need not have been added yet. When the number is in use or too high, these two take the lowest free one, and
+// return false when there is none.
+bool OZONVIF_LOAD_PTZ_PRESET(Device& device, uint32_t node, uint32_t number, std::string name);
+bool OZONVIF_LOAD_PTZ_TOUR(Device& device, uint32_t node, uint32_t number, Tour tour);
 
 // Returns null, with a log line, if the port or the adapter can't be had. A device has one service at a time, and must
 // outlive it.

@@ -131,16 +131,16 @@ Status Server::SetProfile(uint32_t index, COM_PROFILE_INFO profile) {
   return With(&Records::profiles, index, [&](COM_PROFILE_INFO& record) { record = std::move(profile); });
 }
 
-Status Server::LoadPreset(uint32_t profile, const char* name) {
+Status Server::LoadPreset(uint32_t profile, uint32_t number, const char* name) {
   if (!IsBelow("profile", profile, records.profiles.size())) return status::InvalidArgument;
-  return StatusOfLoad(OZONVIF_LOAD_PTZ_PRESET(*device, profile, name));
+  return StatusOfLoad(OZONVIF_LOAD_PTZ_PRESET(*device, profile, number, name));
 }
 
-Status Server::LoadTour(uint32_t profile, onvif::Tour tour) {
+Status Server::LoadTour(uint32_t profile, uint32_t number, onvif::Tour tour) {
   if (!IsBelow("profile", profile, records.profiles.size())) return status::InvalidArgument;
   for (const onvif::TourSpot& spot : tour.spots)
     if (!IsBelow("a spot's preset", spot.preset, onvif::MostPresets)) return status::InvalidArgument;
-  return StatusOfLoad(OZONVIF_LOAD_PTZ_TOUR(*device, profile, std::move(tour)));
+  return StatusOfLoad(OZONVIF_LOAD_PTZ_TOUR(*device, profile, number, std::move(tour)));
 }
 
 } // namespace orva

@@ -67,8 +67,8 @@ class CAVCommunicationServer final : public CAVCommunicationBase,
     return StatusOfCall(use, (records.*list)[index]);
   }
   Status SetProfile(uint32_t index, COM_PROFILE_INFO profile);
-  Status LoadPreset(uint32_t profile, const char* name);
-  Status LoadTour(uint32_t profile, onvif::Tour tour);
+  Status LoadPreset(uint32_t profile, uint32_t number, const char* name);
+  Status LoadTour(uint32_t profile, uint32_t number, onvif::Tour tour);
 
   Callbacks callbacks{Handle()};
 

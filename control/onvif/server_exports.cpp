@@ -278,23 +278,23 @@ uint32_t ORVA_GET_COMMUNICATION_SERVER_PTZ(void* server, uint32_t profile, doubl
   });
 }
 
-uint32_t ORVA_LOAD_COMMUNICATION_SERVER_PTZ_LOCAL_PRESET(void* server, uint32_t profile, uint32_t reserved,
+uint32_t ORVA_LOAD_COMMUNICATION_SERVER_PTZ_LOCAL_PRESET(void* server, uint32_t profile, uint32_t number,
                                                          const char* name) {
   const auto target = Locate<Server>(server);
-  target.Log(__func__, "%d, %d", profile, reserved);
+  target.Log(__func__, "%d, %d", profile, number);
   if (!AreSet(name)) return status::InvalidArgument;
-  return Export(target, [&](Server& object) { return object.LoadPreset(profile, name); });
+  return Export(target, [&](Server& object) { return object.LoadPreset(profile, number, name); });
 }
 
-uint32_t ORVA_LOAD_COMMUNICATION_SERVER_PTZ_LOCAL_TOUR(void* server, uint32_t profile, uint32_t reserved,
+uint32_t ORVA_LOAD_COMMUNICATION_SERVER_PTZ_LOCAL_TOUR(void* server, uint32_t profile, uint32_t number,
                                                        const char* name, const uint32_t* presets,
                                                        const double* panTiltSpeeds, const double* zoomSpeeds,
                                                        const double* staySeconds, uint32_t spotCount) {
   const auto target = Locate<Server>(server);
-  target.Log(__func__, "%d, %d", profile, reserved);
+  target.Log(__func__, "%d, %d", profile, number);
   return Export(target, [&](Server& object) {
     const auto tour = ToTour(name, presets, panTiltSpeeds, zoomSpeeds, staySeconds, spotCount);
-    return tour ? object.LoadTour(profile, *tour) : status::InvalidArgument;
+    return tour ? object.LoadTour(profile, number, *tour) : status::InvalidArgument;
   });
 }
 

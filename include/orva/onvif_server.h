@@ -208,26 +208,25 @@ ORVA_API uint32_t ORVA_GET_COMMUNICATION_SERVER_PTZ(void* server, uint32_t profi
                                                     double* defaultPanTiltSpeed, double* minZoomSpeed,
                                                     double* maxZoomSpeed, double* defaultZoomSpeed);
 
-/** Announces a preset that the host has kept, at any time. It takes the lowest number that is free, so load them in
- * order.
+/** Announces a preset that the host has kept, at any time.
  * @param server,profile The server, and its profile from 0.
- * @param reserved Only goes to the log.
+ * @param number What #ORVA_ONVIF_SET_PRESET_CALLBACK called it, so that clients find it again after a restart. When the
+ *   number is in use or too high, the preset takes the lowest one that is free.
  * @param name What clients show.
  * @return #ORVA_STATUS_FAILED when all #ORVA_ONVIF_MAX_PRESETS numbers are in use. */
-ORVA_API uint32_t ORVA_LOAD_COMMUNICATION_SERVER_PTZ_LOCAL_PRESET(void* server, uint32_t profile, uint32_t reserved,
+ORVA_API uint32_t ORVA_LOAD_COMMUNICATION_SERVER_PTZ_LOCAL_PRESET(void* server, uint32_t profile, uint32_t number,
                                                                   const char* name);
 
-/** Announces a tour that the host has kept, at any time. It takes the lowest number that is free, so load them in
- * order.
+/** Announces a tour that the host has kept, at any time.
  * @param server,profile The server, and its profile from 0.
- * @param reserved Only goes to the log.
+ * @param number As for ORVA_LOAD_COMMUNICATION_SERVER_PTZ_LOCAL_PRESET(), from #ORVA_ONVIF_SET_TOUR_CALLBACK.
  * @param name What clients show.
  * @param presets For each spot the number of its preset, below #ORVA_ONVIF_MAX_PRESETS.
  * @param panTiltSpeeds,zoomSpeeds,staySeconds For each spot the speeds on the way there, and how long the camera
  *   stays.
  * @param spotCount The entries of each list, 0..#ORVA_ONVIF_MAX_TOUR_SPOTS. With 0 the lists may be null.
  * @return #ORVA_STATUS_FAILED when all #ORVA_ONVIF_MAX_TOURS numbers are in use. */
-ORVA_API uint32_t ORVA_LOAD_COMMUNICATION_SERVER_PTZ_LOCAL_TOUR(void* server, uint32_t profile, uint32_t reserved,
+ORVA_API uint32_t ORVA_LOAD_COMMUNICATION_SERVER_PTZ_LOCAL_TOUR(void* server, uint32_t profile, uint32_t number,
                                                                 const char* name, const uint32_t* presets,
                                                                 const double* panTiltSpeeds, const double* zoomSpeeds,
                                                                 const double* staySeconds, uint32_t spotCount);
@@ -330,7 +329,7 @@ typedef void (*ORVA_ONVIF_VELOCITY_CALLBACK)(void* server, uint32_t node, double
 
 /** Asks the host to move by a distance or to a position.
  * @param server,node The server, and the index of the profile whose PTZ node is meant.
- * @param pan,tilt,zoom Distances, -1..1, or a position within the node's limits.
+ * @param pan,tilt,zoom Distances, -1..1, or a position within the node's limits, where NaN means not to move that axis.
  * @param panSpeed,tiltSpeed,zoomSpeed Within the node's limits; its defaults if the client names none.
  * @param user As registered. */
 typedef void (*ORVA_ONVIF_MOVE_CALLBACK)(void* server, uint32_t node, double pan, double tilt, double zoom,
@@ -429,8 +428,8 @@ ORVA_API uint32_t ORVA_REGISTER_COMMUNICATION_SERVER_PTZ_MOVE_RELATIVE_CALLBACK(
                                                                                 ORVA_ONVIF_MOVE_CALLBACK callback,
                                                                                 void* user);
 
-/** Registers for moves to a position. An axis that the client leaves out has the position that clients last asked
- * for.
+/** Registers for moves to a position. An axis that the client leaves out is NaN and has to stay where it is: test each
+ * with `isnan`.
  * @param server From ORVA_CREATE_COMMUNICATION_ONVIF_SERVER().
  * @param callback,user The callback, or null for none, and its last argument.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */

@@ -25,8 +25,8 @@ Reply ReadFault(Element fault) {
 }
 
 Reply ReadReply(const http_client::Response& response, const std::string& expected) {
-  if (response.outcome != http_client::Outcome::Answered)
-    return {response.outcome == http_client::Outcome::Failed ? Outcome::Broken : Outcome::NoContact, response.error};
+  if (response.outcome == http_client::Outcome::Failed) return {Outcome::Broken, response.error};
+  if (response.outcome != http_client::Outcome::Answered) return {Outcome::NoContact, response.error};
   if (response.status == 401) return {Outcome::Unauthorized, "the login is refused"};
   auto message = IncomingMessage::Parse(response.body);
   if (message && message->Payload().Name() == "Fault") return ReadFault(message->Payload());
@@ -114,8 +114,17 @@ Reply Connection::Attempt(XmlNamespace service, const char* operation, const Fil
       .digestLogin = account,
       .stallLimit = StallLimit,
       .totalLimit = RequestLimit,
-      .shouldContinue = [&](uint64_t) { return !isCanceled(); }};
+      .shouldContinue = [&](uint64_t) { return !isCanceled(); },
+      .trustsCertificate = [this](const std::string& fingerprint) { return Trusts(fingerprint); }};
   return ReadReply(Post(request), std::string(operation) + "Response");
+}
+
+bool Connection::Trusts(const std::string& fingerprint) const {
+  const bool isTrusted = IsTrustedCertificate(fingerprint);
+  if (!isTrusted)
+    CompanionLog("[ONVIF] ORVA_ONVIF_CERTIFICATES does not name the certificate of %s, whose fingerprint is %s",
+                 deviceService.host.c_str(), fingerprint.c_str());
+  return isTrusted;
 }
 
 http_client::Response Connection::Post(const http_client::Request& request) {

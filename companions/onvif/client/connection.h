@@ -18,7 +18,7 @@ struct Reply {
     Fault,        // the device has understood and refused
     Broken,       // the connection or the reply; other requests may still work
     Unauthorized, // the login is refused
-    NoContact     // timed out or canceled: other requests are not worth the wait
+    NoContact     // unreachable, not trusted, timed out or canceled: other requests are not worth the wait
   } outcome = Outcome::Broken;
   std::string reason = {};
   std::optional<IncomingMessage> message = {};
@@ -53,6 +53,7 @@ class Connection {
   Reply Attempt(XmlNamespace service, const char* operation, const Fill& fill, Login login,
                 const IsCanceled& isCanceled);
   http_client::Response Post(const http_client::Request& request);
+  bool Trusts(const std::string& fingerprint) const;
 
   const net::Url deviceService;
   const Account account;

@@ -2,6 +2,7 @@
 #include "companions/onvif/server/ptz_call.h"
 
 #include <array>
+#include <limits>
 
 namespace orva::onvif {
 namespace {
@@ -164,11 +165,14 @@ void RelativeMove(const PtzCall& call) {
 
 void AbsoluteMove(const PtzCall& call) {
   const PtzLimits& limits = call.limits;
-  const PtzVector to = ReadMove(call.request["Position"], WithinLimits(call.state.position, limits), Positions,
-                                "InvalidPosition", {limits.pan, limits.tilt, limits.zoom});
+  const Element position = call.request["Position"];
+  // Only the host knows where the other axes are: it may have moved them itself.
+  constexpr float Stays = std::numeric_limits<float>::quiet_NaN();
+  const PtzVector to =
+      ReadMove(position, {Stays, Stays, Stays}, Positions, "InvalidPosition", {limits.pan, limits.tilt, limits.zoom});
   const PtzVector speed = call.Speed();
   call.state.EndMovement();
-  call.state.position = to;
+  Read(position, call.state.position);
   call.Notify([node = call.node, to, speed](RequestHandler& host) { host.MoveTo(node, to, speed); });
 }
 

@@ -23,8 +23,9 @@ std::string StableUuid(const Model& model, uint16_t port) {
 }
 
 template <class Item>
-bool Load(Numbered<Item>& items, uint32_t capacity, Item item) {
-  const auto number = LowestFreeNumber(items, capacity);
+bool Load(Numbered<Item>& items, uint32_t capacity, uint32_t wanted, Item item) {
+  const bool isFree = wanted < capacity && !items.contains(wanted);
+  const std::optional<uint32_t> number = isFree ? wanted : LowestFreeNumber(items, capacity);
   if (number) items[*number] = std::move(item);
   return number.has_value();
 }
@@ -127,13 +128,14 @@ void OZONVIF_ADD_PROFILES(Device& device, uint32_t number, ServedProfile profile
   device.WithModel([&](Model& model) { model.profiles[number] = std::move(profile); });
 }
 
-bool OZONVIF_LOAD_PTZ_PRESET(Device& device, uint32_t node, std::string name) {
+bool OZONVIF_LOAD_PTZ_PRESET(Device& device, uint32_t node, uint32_t number, std::string name) {
   return device.WithModel(
-      [&](Model& model) { return Load(model.ptzStates[node].presets, MostPresets, std::move(name)); });
+      [&](Model& model) { return Load(model.ptzStates[node].presets, MostPresets, number, std::move(name)); });
 }
 
-bool OZONVIF_LOAD_PTZ_TOUR(Device& device, uint32_t node, Tour tour) {
-  return device.WithModel([&](Model& model) { return Load(model.ptzStates[node].tours, MostTours, std::move(tour)); });
+bool OZONVIF_LOAD_PTZ_TOUR(Device& device, uint32_t node, uint32_t number, Tour tour) {
+  return device.WithModel(
+      [&](Model& model) { return Load(model.ptzStates[node].tours, MostTours, number, std::move(tour)); });
 }
 
 std::shared_ptr<Service> OZONVIF_START_SERVER(Device& device, uint16_t port) {

@@ -2,7 +2,9 @@
 // peers.
 #include "tests/control/onvif/hosts.h"
 #include "tests/control/onvif/scripted_camera.h"
+#include "tests/support/child_process.h"
 #include "tests/support/library_log.h"
+#include "tests/support/temporary_directory.h"
 
 #include <cmath>
 #include <future>
@@ -277,10 +279,72 @@ TEST(OnvifCameras, ABrokenAnswerIsNeverASuccess) {
   }
   EXPECT_EQ(elsewhere.requestCount, 0);
   EXPECT_EQ(ORVA_SET_COMMUNICATION_CLIENT_CUSTOM_PROPERTY(HostClient(elsewhere.port), "a", "b"), 0u);
-  EXPECT_EQ(HostClient(FreePort()).Connect(), NotConnected);
   void* client = nullptr;
   for (const char* address : {"", "rtsp://camera", "file:///etc/passwd", "camera:port"})
     EXPECT_EQ(ORVA_CREATE_COMMUNICATION_ONVIF_CLIENT(address, &client, "", ""), ORVA_STATUS_END) << address;
+}
+
+// Puts HTTPS in front of a camera, with a certificate that it has made itself, for another name.
+class SecureFront {
+ public:
+  explicit SecureFront(uint16_t cameraPort) {
+    ChildProcess("openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=camera-0042 -keyout " +
+                 directory.File("key.pem") + " -out " + certificate)
+        .Wait();
+    directory.Write("nginx.conf",
+                    "daemon off; master_process off; pid nginx.pid; error_log stderr; events {} http { access_log off; "
+                    "client_body_temp_path .; proxy_temp_path .; fastcgi_temp_path .; uwsgi_temp_path .; "
+                    "scgi_temp_path .; server { ssl_certificate certificate.pem; ssl_certificate_key key.pem; listen "
+                    "127.0.0.1:" +
+                        std::to_string(port) +
+                        " ssl; location / { proxy_pass http://127.0.0.1:" + std::to_string(cameraPort) + "; } } }");
+    proxy.emplace("/usr/sbin/nginx -e stderr -p " + directory.Path() + " -c nginx.conf");
+    EXPECT_TRUE(WaitUntil([&] { return IsPortOpen(port); })) << proxy->Output();
+  }
+
+  std::string Address() const { return "https://127.0.0.1:" + std::to_string(port); }
+
+  const TemporaryDirectory directory;
+  const std::string certificate = directory.File("certificate.pem");
+
+ private:
+  const uint16_t port = FreePort();
+  std::optional<ChildProcess> proxy;
+};
+
+TEST(OnvifCameras, ACertificateOfTheCamerasOwnIsTrustedOnlyWhenTheHostNamesIt) {
+  const LibraryLog log;
+  HostCamera host;
+  ScriptedCamera neverAsked([](const Request&) { return std::nullopt; });
+  const SecureFront camera(host.port), impostor(neverAsked.port);
+  const std::string line =
+      OutputOf("openssl x509 -noout -fingerprint -sha256 -in " + camera.certificate); // "sha256 Fingerprint=5E:0B:..."
+  const std::string fingerprint = line.substr(line.find('=') + 1, 95);
+  const auto connect = [](const std::string& setting, const SecureFront& front) {
+    setenv("ORVA_ONVIF_CERTIFICATES", setting.c_str(), 1);
+    HostClient client(front.Address());
+    client.Connect();
+    return ORVA_MOVE_COMMUNICATION_CLIENT_PTZ_STOP(client, 0);
+  };
+  const uint32_t trusted = 0, refused = ORVA_STATUS_WRONG_STATE;
+  EXPECT_EQ(connect("", camera), refused);
+  EXPECT_EQ(connect("/absent.pem, " + impostor.certificate, camera), refused);
+  EXPECT_EQ(connect("/absent.pem, " + fingerprint, camera), trusted);
+  EXPECT_EQ(connect(camera.certificate, camera), trusted);
+  EXPECT_EQ(connect(camera.certificate, impostor), refused);
+  EXPECT_EQ(neverAsked.requestCount, 0) << "it has received a login";
+  unsetenv("ORVA_ONVIF_CERTIFICATES");
+
+  std::string digits = fingerprint;
+  std::erase(digits, ':');
+  std::ranges::transform(digits, digits.begin(), [](char c) { return char(std::tolower(c)); });
+  EXPECT_TRUE(log.Has("fingerprint is " + digits));
+}
+
+TEST(OnvifCameras, ACameraThatIsOffEndsTheSearchAtTheFirstConnect) {
+  const LibraryLog log;
+  EXPECT_EQ(HostClient(FreePort()).Connect(), NotConnected);
+  EXPECT_EQ(log.Count("[ONVIF]"), 1u) << log.Text();
 }
 
 TEST(OnvifCameras, ASilentCameraTimesOutAndAStopCancelsTheWait) {

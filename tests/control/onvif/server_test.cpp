@@ -177,11 +177,12 @@ TEST_F(OnvifServer, MovesKeepTheAxesThatARequestLeavesOut) {
   EXPECT_THAT(Steer("ContinuousMove", Tag("p:Velocity", R"(<t:Zoom x="-1"/>)")), ElementsAre("move 0 0.5 -1 -1"));
   EXPECT_THAT(AskPtz("GetStatus"), HasSubstr("<tt:PanTilt>MOVING<"));
   EXPECT_THAT(Steer("AbsoluteMove", Tag("p:Position", R"(<t:Zoom x="0.5"/>)")),
-              ElementsAre("to 0 0 0 0.5 0.5 0.5 0.25"));
+              ElementsAre("to 0 nan nan 0.5 0.5 0.5 0.25"));
   EXPECT_THAT(
       Steer("AbsoluteMove", Tag("p:Position", R"(<t:PanTilt x="1" y="0.25"/>)") + Tag("p:Speed", R"(<t:Zoom x="1"/>)")),
-      ElementsAre("to 0 1 0.25 0.5 0.5 0.5 0.75"));
-  EXPECT_THAT(AskPtz("GetStatus"), AllOf(HasSubstr(R"(<tt:PanTilt x="1" y="0.25"/>)"), HasSubstr("<tt:PanTilt>IDLE<")));
+      ElementsAre("to 0 1 0.25 nan 0.5 0.5 0.75"));
+  EXPECT_THAT(AskPtz("GetStatus"),
+              AllOf(HasSubstr(R"(<tt:PanTilt x="1" y="0.25"/><tt:Zoom x="0.5"/>)"), HasSubstr("<tt:PanTilt>IDLE<")));
 }
 
 TEST_F(OnvifServer, StopsAContinuousMoveWhenItsTimeIsUp) {
@@ -206,6 +207,23 @@ TEST_F(OnvifServer, StopsAContinuousMoveWhenItsTimeIsUp) {
   Steer("GotoHomePosition");
   ASSERT_EQ(ORVA_STOP_COMMUNICATION_SERVER(camera.server), 0u);
   EXPECT_THAT(camera.events.Take(), IsEmpty());
+}
+
+TEST_F(OnvifServer, PresetsAndToursKeepTheirNumbersWhenTheHostLoadsThem) {
+  const uint32_t preset = 5;
+  const double values[] = {0.5};
+  const auto load = [&](uint32_t number, const char* name) {
+    return ORVA_LOAD_COMMUNICATION_SERVER_PTZ_LOCAL_PRESET(camera.server, 0, number, name);
+  };
+  EXPECT_EQ(load(5, "Gate") + load(1, "Yard") + load(1, "In use"), 0u);
+  EXPECT_EQ(
+      ORVA_LOAD_COMMUNICATION_SERVER_PTZ_LOCAL_TOUR(camera.server, 0, 3, "Round", &preset, values, values, values, 1),
+      0u);
+  EXPECT_THAT(AskPtz("GetPresets"),
+              AllOf(HasSubstr(R"(token="0"><tt:Name>In use<)"), HasSubstr(R"(token="1"><tt:Name>Yard<)"),
+                    HasSubstr(R"(token="5"><tt:Name>Gate<)")));
+  EXPECT_THAT(Steer("OperatePresetTour", Tag("p:PresetTourToken", "3") + Tag("p:Operation", "Start")),
+              ElementsAre("tour 0 3"));
 }
 
 TEST_F(OnvifServer, RemovingIsNotSettingAndStoppingIsNotStarting) {
