@@ -1,5 +1,5 @@
-// A call or a member may come in while the host exits, when the host's data are already gone. So the callbacks are
-// silenced.
+// Calls and rooms end while the host exits: the libraries under them are about to free their data. The host's own data
+// may already be gone, so it hears nothing of it.
 #include "broadcast/signalling/sip_chatter.h"
 #include "broadcast/signalling/webrtc_chat_room.h"
 #include "broadcast/signalling/webrtc_chatter.h"
@@ -9,18 +9,21 @@ namespace orva::broadcast {
 namespace {
 
 template <class Object>
-void SilenceAll() {
-  for (const auto& object : Handles<Object>().All()) object->callbacks.Silence();
+void EndAll() {
+  for (const auto& object : Handles<Object>().All()) {
+    object->callbacks.Silence();
+    if (Handles<Object>().Remove(object->Handle())) RunInBackground([object] { object->Destroy(); });
+  }
 }
 
-void SilenceAtUnload() try {
-  SilenceAll<CAVSIPObserver>();
-  SilenceAll<CAVWebRTCObserver>();
-  SilenceAll<CAVWebRTCChatRoom>();
+void EndCallsAtUnload() try {
+  EndAll<CAVSIPObserver>();
+  EndAll<CAVWebRTCObserver>();
+  EndAll<CAVWebRTCChatRoom>();
 } catch (const std::exception& error) {
-  WriteLog("SilenceAtUnload() FAIL!! %s", error.what());
+  WriteLog("EndCallsAtUnload() FAIL!! %s", error.what());
 }
-const LoadStep silenceAtUnload(UnloadWaitOrder - 1, nullptr, SilenceAtUnload);
+const LoadStep endAtUnload(UnloadWaitOrder - 1, nullptr, EndCallsAtUnload);
 
 } // namespace
 } // namespace orva::broadcast

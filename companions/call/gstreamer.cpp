@@ -2,6 +2,7 @@
 
 #include "companions/log.h"
 #include "companions/redact.h"
+#include "platform/exit_order.h"
 
 #include <csignal>
 #include <mutex>
@@ -38,7 +39,10 @@ bool Start() {
   RouteWarningsToLog();
   gst_segtrap_set_enabled(false); // it would handle SIGSEGV while a plugin loads
   GError* error = nullptr;
-  if (gst_init_check(nullptr, nullptr, &error)) return true;
+  if (gst_init_check(nullptr, nullptr, &error)) {
+    platform::ExitBeforeUsedLibraries();
+    return true;
+  }
   CompanionLog("[CALL] GStreamer does not start: %s", error ? OwnedError(error)->message : "no reason given");
   return false;
 }

@@ -1,6 +1,7 @@
 #include "companions/webrtc/call.h"
 
 #include "companions/log.h"
+#include "platform/exit_order.h"
 
 namespace orva::webrtc {
 namespace {
@@ -158,6 +159,8 @@ bool Call::IsDataOpen() const { return keepAlive && keepAlive->IsOpen(); }
 
 void Call::OnConnected() {
   if (isOver) return;
+  // The first call has set up OpenSSL, which ends with the process while our threads may still encrypt.
+  [[maybe_unused]] static const bool isOrdered = (platform::ExitBeforeUsedLibraries(), true);
   isConnected = true;
   seconds = 0;
   quality.emplace(connection.Internals().RtpSession().get());

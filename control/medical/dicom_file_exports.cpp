@@ -5,6 +5,7 @@
 #include "companions/medical/new_file.h"
 #include "control/medical/partner.h"
 #include "control/medical/result_memory.h"
+#include "core/runtime/background.h"
 #include "platform/program.h"
 #include "include/orva/dicom.h"
 
@@ -22,11 +23,20 @@ void HandOut(const Text& result, const typename Text::value_type** text, uint32_
   Put(length, uint32_t(result.size()));
 }
 
+// The exit waits for the work, since DCMTK then frees its data.
+template <class Work>
+Status ExportOnFiles(Work work) {
+  return Export([&] {
+    const UnloadDelay untilItIsDone;
+    return work();
+  });
+}
+
 // Runs a conversion from one file into another.
 template <class Conversion>
 Status Convert(const char* source, const char* destination, Conversion conversion) {
   if (!AreSet(source, destination)) return status::InvalidArgument;
-  return Export([&] {
+  return ExportOnFiles([&] {
     std::error_code ignored;
     if (std::filesystem::equivalent(source, destination, ignored))
       return PlainStatus(medical::Fail(Result::InvalidArgument, destination, "it would replace its source"));
@@ -77,7 +87,7 @@ uint32_t ORVA_GET_DICOM_FILE_INFO_100(const char* path, const char** json, uint3
                                       const char** annotationsJson, uint32_t* annotationsLength) {
   if (!AreSet(path, json, length)) return status::InvalidArgument;
   HandOut(std::string(), json, length);
-  return Export([&] {
+  return ExportOnFiles([&] {
     const auto results = ResultsOfThisThread();
     const Result result = medical::ReadAttributes(path, CharacterSet::Latin1, &results->fileInfo);
     if (result == Result::Done) HandOut(results->fileInfo, json, length);
@@ -90,7 +100,7 @@ uint32_t ORVA_GET_DICOM_FILE_INFO_100(const char* path, const char** json, uint3
 uint32_t ORVA_GET_DICOM_FILE_INFO_192(const char16_t* path, const char16_t** json, uint32_t* length) {
   if (!AreSet(path, json, length)) return status::InvalidArgument;
   HandOut(std::u16string(), json, length);
-  return Export([&] {
+  return ExportOnFiles([&] {
     std::string utf8;
     const Result result = medical::ReadAttributes(platform::Utf8(path), CharacterSet::Unicode, &utf8);
     const auto results = ResultsOfThisThread();
@@ -114,7 +124,7 @@ uint32_t ORVA_DICOM_DCM_TO_JPG(const char* path, const char* jpegPath, uint32_t 
 uint32_t ORVA_DICOM_DCM_TO_BUF(const char* path, uint8_t* buffer, uint32_t* size, uint32_t* width, uint32_t* height,
                                uint32_t frame) {
   if (!AreSet(path, size)) return status::InvalidArgument;
-  return Export([&] {
+  return ExportOnFiles([&] {
     medical::Image image;
     const auto checkCapacity = [&] {
       const uint32_t needed = image.width * image.height * 3;
@@ -148,7 +158,7 @@ uint32_t ORVA_DICOM_MP4_TO_DCM(const char* mp4Path, const char* path, double* pe
 uint32_t ORVA_DICOM_FOLDER_TO_DCM(const char* directory, const char* destination, double* percent,
                                   uint32_t isMultiFrame) {
   if (!AreSet(directory, destination)) return status::InvalidArgument;
-  return Export([&] {
+  return ExportOnFiles([&] {
     const auto progress = [&](size_t done, size_t total) {
       SetPercent(percent, total ? double(done * 100 / total) : 100);
     };
@@ -159,5 +169,5 @@ uint32_t ORVA_DICOM_FOLDER_TO_DCM(const char* directory, const char* destination
 
 uint32_t ORVA_DICOM_DCM_TO_DICOMDIR(const char* directory, const char* destination, const char* fileSetId) {
   if (!AreSet(directory, destination, fileSetId)) return status::InvalidArgument;
-  return Export([&] { return PlainStatus(medical::PackFileSet(directory, destination, fileSetId)); });
+  return ExportOnFiles([&] { return PlainStatus(medical::PackFileSet(directory, destination, fileSetId)); });
 }

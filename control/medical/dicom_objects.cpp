@@ -1,13 +1,38 @@
 #include "control/medical/dicom_objects.h"
 
 #include "companions/medical/text.h"
+#include "core/runtime/background.h"
 #include "platform/program.h"
 #include "include/orva/dicom.h"
 
 namespace orva {
+namespace {
+
+template <class Partner>
+void AbandonAll() {
+  for (const auto& partner : Handles<Partner>().All()) partner->Abandon();
+}
+
+void EndOperationsAtUnload() try {
+  AbandonAll<CAVDicomWorkstation>();
+  AbandonAll<CAVDicomWorklist>();
+} catch (const std::exception& error) {
+  WriteLog("EndOperationsAtUnload() FAIL!! %s", error.what());
+}
+const LoadStep endAtUnload(UnloadWaitOrder - 1, nullptr, EndOperationsAtUnload);
+
+} // namespace
+
+medical::Peer DicomPartner::PeerOfOperation(const char* ourName) const {
+  medical::Peer result = PeerFor(ourName);
+  result.isAborted = [isAborted = std::move(result.isAborted), delay = std::make_shared<UnloadDelay>()] {
+    return isAborted();
+  };
+  return result;
+}
 
 Status DicomPartner::TestConnection() const {
-  if (medical::Echo(PeerFor()) == medical::Result::Done) return status::Success;
+  if (medical::Echo(PeerOfOperation()) == medical::Result::Done) return status::Success;
   return Fail(status::WrongState, "the DICOM partner does not answer an echo");
 }
 
@@ -17,7 +42,7 @@ Status DicomPartner::RunQuery(Search search, const char* ourAeTitle, const Condi
   const auto [condition, set] = conditions.Get();
   std::vector<std::string> results;
   const medical::Result result =
-      search(PeerFor(ourAeTitle), condition, {set, form.asJson, form.namesByTag, form.allInOne}, &results);
+      search(PeerOfOperation(ourAeTitle), condition, {set, form.asJson, form.namesByTag, form.allInOne}, &results);
   const auto deliver = [&](const auto& callback, const auto& text) {
     host.Call(callback, text.c_str(), uint32_t(text.size()));
   };
@@ -52,18 +77,19 @@ Status CAVDicomWorkstation::Query(const char* ourAeTitle, ResultForm form) const
 Status CAVDicomWorkstation::Download(const char* ourAeTitle, uint32_t receivePort, const char* directory) const {
   auto [condition, set] = conditions.Get();
   condition.birthDate.clear(); // for queries only
-  return StatusOfTransfer(
-      medical::Download(PeerFor(ourAeTitle), condition, set, receivePort, directory, ProgressTo(downloadStatus)));
+  return StatusOfTransfer(medical::Download(PeerOfOperation(ourAeTitle), condition, set, receivePort, directory,
+                                            ProgressTo(downloadStatus)));
 }
 
 Status CAVDicomWorkstation::UploadDirectory(const char* ourAeTitle, const char* directory,
                                             const medical::UploadOptions& options) const {
-  return StatusOfTransfer(medical::UploadDirectory(PeerFor(ourAeTitle), directory, options, ProgressTo(uploadStatus)));
+  return StatusOfTransfer(
+      medical::UploadDirectory(PeerOfOperation(ourAeTitle), directory, options, ProgressTo(uploadStatus)));
 }
 
 Status CAVDicomWorkstation::UploadFile(const char* ourAeTitle, const char* path,
                                        const medical::UploadOptions& options) const {
-  return StatusOfTransfer(medical::UploadFile(PeerFor(ourAeTitle), path, options, ProgressTo(uploadStatus)));
+  return StatusOfTransfer(medical::UploadFile(PeerOfOperation(ourAeTitle), path, options, ProgressTo(uploadStatus)));
 }
 
 medical::TransferProgress CAVDicomWorkstation::ProgressTo(

@@ -45,6 +45,8 @@ class DicomPartner : public MedicalPartner {
   HostCallback<ORVA_DICOM_RESULT_CALLBACK_192> unicodeResult;
 
  protected:
+  // Each operation has one. The exit waits as long as it exists, since DCMTK then frees its data.
+  medical::Peer PeerOfOperation(const char* ourName = nullptr) const;
   template <class Condition, class Search>
   Status RunQuery(Search search, const char* ourAeTitle, const Conditions<Condition>& conditions,
                   ResultForm form) const;

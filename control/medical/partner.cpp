@@ -22,6 +22,11 @@ void MedicalPartner::Destroy() {
   host.WaitForCallbacks();
 }
 
+void MedicalPartner::Abandon() {
+  isDestroyed = true;
+  host.Silence();
+}
+
 medical::Peer MedicalPartner::PeerFor(const char* ourName) const {
   medical::Peer result = peer;
   result.ourName = OurName(ourName);

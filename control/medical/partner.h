@@ -22,6 +22,7 @@ class MedicalPartner : public HandleObject {
   explicit MedicalPartner(const PartnerAddress& address);
 
   void Destroy(); // operations that are running end soon, and call back no more
+  void Abandon(); // The process exits, so this asks them to end without waiting.
   const char* OurName(const char* wanted) const { return wanted ? wanted : peer.ourName.c_str(); }
 
  protected:

@@ -3,9 +3,12 @@
 #include "core/runtime/configuration.h"
 #include "core/runtime/log.h"
 #include "core/runtime/services.h"
+#include "platform/exit_order.h"
 #include "platform/program.h"
 #include "platform/thread.h"
 #include "primitives/prim.h"
+
+#include <utility>
 
 namespace orva {
 
@@ -19,6 +22,16 @@ constexpr size_t SharedBlockBytes = 196;
 LoadStep* firstStep = nullptr; // It is constant-initialized, because modules add their steps while the library loads.
 bool isLoaded = false;
 
+// The exit comes through here when a library that we use frees its data, and again when ours is unloaded.
+void RunDetachSteps() {
+  // The child of a fork shares the parent's files, and its locks may be held by threads that it doesn't have.
+  static bool haveRun = false;
+  if (platform::AreThreadsInOtherProcess() || std::exchange(haveRun, true)) return;
+  WriteLog(VersionLine, "DETACH");
+  for (LoadStep* step = firstStep; step; step = step->next)
+    if (step->detach) step->detach();
+}
+
 // The one Library object exists as long as the library is loaded. Steps of modules that are initialized after it run as
 // they are declared.
 struct Library {
@@ -30,15 +43,13 @@ struct Library {
     if (!shared.Open("Global\\ORVA.KNOLL.SHARE.MEMORY", SharedBlockBytes))
       shared.Open("ORVA.KNOLL.SHARE.MEMORY", SharedBlockBytes);
     isLoaded = true;
+    platform::SetExitWork(RunDetachSteps);
     for (LoadStep* step = firstStep; step; step = step->next)
       if (step->attach) step->attach();
   }
   ~Library() {
-    // The child of a fork shares the parent's files, and its locks may be held by threads that it doesn't have.
     if (platform::AreThreadsInOtherProcess()) return;
-    WriteLog(VersionLine, "DETACH");
-    for (LoadStep* step = firstStep; step; step = step->next)
-      if (step->detach) step->detach();
+    RunDetachSteps();
     shared.Close();
     EndLibraryServices();
     configuration.SetTexts(nullptr, nullptr, nullptr);

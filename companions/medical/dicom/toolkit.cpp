@@ -2,6 +2,7 @@
 
 #include "companions/log.h"
 #include "companions/medical/dicom/jpeg2000.h"
+#include "platform/exit_order.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -105,6 +106,7 @@ void StartToolkit() {
     DJDecoderRegistration::registerCodecs();
     DJLSDecoderRegistration::registerCodecs();
     RegisterJpeg2000Decoder();
+    platform::ExitBeforeUsedLibraries();
   });
 }
 

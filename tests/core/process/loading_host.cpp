@@ -14,15 +14,17 @@ extern "C" {
 #include <cstdlib>
 #include <dlfcn.h>
 #include <fstream>
+#include <netinet/in.h>
 #include <string>
 #include <string_view>
+#include <sys/socket.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 
 namespace {
 
-constexpr uint32_t Record = 63, Width = 320, Height = 240, Rate = 30, FrameCount = 60;
+constexpr uint32_t Record = 63, Width = 320, Height = 240, Rate = 30, Gop = 10, FrameCount = 60;
 constexpr uint32_t Threaded = ORVA_RECORD_FILE | ORVA_RECORD_ENCODE, Direct = Threaded | ORVA_RECORD_ON_FEEDING_THREAD;
 
 void *orva, *libav;
@@ -152,6 +154,57 @@ void LeaveDeviceClosing() {
   ORVA(STOP_RECORD)(device, 0, 1, 0);
 }
 
+uint32_t FreePort() {
+  sockaddr_in address = {};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  socklen_t size = sizeof address;
+  const int probe = socket(AF_INET, SOCK_DGRAM, 0);
+  Check(bind(probe, reinterpret_cast<sockaddr*>(&address), size) == 0 &&
+        getsockname(probe, reinterpret_cast<sockaddr*>(&address), &size) == 0);
+  close(probe);
+  return ntohs(address.sin_port);
+}
+
+void* StartSrtServer(uint32_t port) {
+  static void* server;
+  Check(ORVA(CREATE_BROADCAST_TS_OVER_SRT_SERVER)(1, &server, port, "127.0.0.1", 0, "", "", 0, 0, 0, ORVA_TS_PMT_PID, 0,
+                                                  ORVA_TS_VIDEO_PID, ORVA_TS_AUDIO_PID, 0, 0, 0, 0, 0, nullptr) == 0);
+  Check(ORVA(SET_VIDEO_BROADCAST_SERVER_PROPERTY)(server, 0, ORVA_ENCODER_SOFTWARE, ORVA_VIDEO_H264, ORVA_COLOR_YV12,
+                                                  Width, Height, Rate, ORVA_KEEP, ORVA_KEEP, ORVA_KEEP, Gop, 0, 0, 0, 0,
+                                                  0, ORVA_BROADCAST_FLAG_NETWORK | ORVA_BROADCAST_FLAG_ENCODE) == 0);
+  Check(ORVA(START_BROADCAST_SERVER)(server, nullptr) == 0);
+  return server;
+}
+
+void FeedLive(void* server) {
+  static const uint8_t frame[Width * Height * 3 / 2] = {};
+  static const auto feed = ORVA(SET_VIDEO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER);
+  for (uint32_t i = 0;; ++i) {
+    feed(server, 0, ORVA_COLOR_YV12, Width, Height, frame, sizeof frame, double(i) / Rate);
+    std::this_thread::sleep_for(std::chrono::milliseconds(1000 / Rate));
+  }
+}
+
+// libsrt frees its data at the exit, too.
+void LeaveSrtRunning() {
+  static std::atomic<uint32_t> received;
+  LoadOrva();
+  const uint32_t port = FreePort();
+  std::thread(FeedLive, StartSrtServer(port)).detach();
+  static void* client;
+  const std::string url = "srt://127.0.0.1:" + std::to_string(port);
+  Check(ORVA(CREATE_BROADCAST_SRT_CLIENT)(1, url.c_str(), &client, 0, 0, ORVA_ENCODER_SOFTWARE, 0, 0, 0) == 0);
+  const auto count = [](void*, uint32_t, double, uint8_t*, uint32_t, uint32_t, void*) {
+    ++received;
+    return 0u;
+  };
+  Check(ORVA(REGISTER_VIDEO_BROADCAST_CLIENT_CALLBACK)(client, count, nullptr) == 0);
+  Check(ORVA(START_BROADCAST_CLIENT)(client, 0, 0, 0) == 0);
+  while (received < Rate) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  BeginRecord();
+}
+
 // The last thing that an exit does, after the destructors of all libraries, is to flush the streams.
 void UseFirstThreadKeyAfterDestructors() {
   pthread_key_t key;
@@ -219,6 +272,11 @@ void ForkWhileDeviceRecords() {
   InChild([] {});
 }
 
+void ForkWhileSrtRuns() {
+  LeaveSrtRunning();
+  InChild([] {});
+}
+
 void RecordAsDaemon() {
   LoadOrva();
   InChild([] { BeginRecord(); });
@@ -276,12 +334,14 @@ const std::pair<std::string_view, void (*)()> scenes[] = {SCENE(CloseLibraryWhil
                                                           SCENE(LeaveGroupClosing),
                                                           SCENE(LeaveDeviceRecording),
                                                           SCENE(LeaveDeviceClosing),
+                                                          SCENE(LeaveSrtRunning),
                                                           SCENE(ExitInVideoCallback),
                                                           SCENE(ExitInMediaCallback),
                                                           SCENE(ExitInDoneCallback),
                                                           SCENE(UseStandardLog),
                                                           SCENE(ForkWhileRecording),
                                                           SCENE(ForkWhileDeviceRecords),
+                                                          SCENE(ForkWhileSrtRuns),
                                                           SCENE(RecordAsDaemon),
                                                           SCENE(SetReceiverBeforeLoad),
                                                           SCENE(SetReceiverAfterLoad),

@@ -100,7 +100,7 @@ class LibavInput : public NetworkInput {
       Log("THE SERVER'S CERTIFICATE CANNOT BE VERIFIED OVER RTSPS");
       return {.status = network_status::NotSupported};
     }
-    if (scheme == "srt") network::RouteSrtLog();
+    if (scheme == "srt") network::PrepareSrt();
     const ConnectResult result = Connect(request.connection.transport);
     mayFallBack = scheme == "rtsp" && request.connection.transport == RtspTransport::UdpThenTcp;
     if (mayFallBack) deadline = Clock::now() + UdpSilenceLimit;

@@ -70,7 +70,7 @@ class SrtViewer : public SocketViewer {
 class SrtListener : public Sender {
  public:
   explicit SrtListener(const SenderContext& context) : context(context), poll(context.loop) {
-    RouteSrtLog();
+    PrepareSrt();
     srt_startup();
   }
 
@@ -162,7 +162,7 @@ std::unique_ptr<Sender> CreateSrtListener(const SenderContext& context) {
 
 std::unique_ptr<Sender> CreateSrtCaller(const SenderContext& context) {
   if (!HasValidSettings(context.settings)) return nullptr;
-  RouteSrtLog();
+  PrepareSrt();
   return CreatePublisher(context, {CreateTsPackager(context.sessions[0], context.settings.pids), CreateCallerUplink});
 }
 
