@@ -1,5 +1,7 @@
 #include "core/disc/disc_library.h"
 
+#include "companions/disc/burn_commands.h"
+#include "companions/disc/disc_recorder.h"
 #include "core/runtime/log.h"
 #include "platform/program.h"
 
@@ -46,11 +48,26 @@ const char* FindMissing(const platform::LoadedLibrary& module) {
   return nullptr;
 }
 
+std::shared_ptr<const DiscLibrary> OwnLibrary() {
+  return std::make_shared<DiscLibrary>(DiscLibrary{.setDriver = optical::SelectDrive,
+                                                   .unload = optical::Eject,
+                                                   .load = optical::DrawIn,
+                                                   .eraseDisc = optical::Erase,
+                                                   .getDiscInfo = optical::Describe,
+                                                   .begin = optical::Begin,
+                                                   .createFile = optical::CreateFile,
+                                                   .writeFile = optical::WriteFile,
+                                                   .closeFile = optical::CloseFile,
+                                                   .end = optical::End,
+                                                   .module = {}});
+}
+
 std::shared_ptr<const DiscLibrary> Load() {
   auto library = std::make_shared<DiscLibrary>();
   platform::LoadedLibrary& module = library->module;
   module = platform::LoadedLibrary("VUPLIB.DLL");
   if (!module) module = platform::LoadedLibrary(platform::ProgramDirectory() + "/BURNDRIVE/VUPLIB.DLL");
+  if (!module && optical::HasBurnLibrary()) return OwnLibrary();
   if (const char* missing = FindMissing(module)) {
     WriteLog("CAVBurningDriver::Create( %s ) FAIL!!", missing);
     return nullptr;

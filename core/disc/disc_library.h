@@ -1,5 +1,5 @@
-// The disc-recording library does all work on discs. It is no part of Orva, and is loaded when a host first asks for a
-// burning drive.
+// The disc-recording library does all work on discs. It is the host's, or else our own in companions/disc/. Either is
+// loaded when a host first asks for a burning drive.
 #pragma once
 
 #include "platform/loaded_library.h"
@@ -26,7 +26,7 @@ struct DiscLibrary {
   platform::LoadedLibrary module;
 };
 
-// The result is null, with a log line, when the library or one of its entry points is missing. The next call tries
+// The result is null, with a log line, when there is no library or the host's lacks an entry point. The next call tries
 // again.
 std::shared_ptr<const DiscLibrary> LoadDiscLibrary();
 

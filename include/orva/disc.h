@@ -1,11 +1,20 @@
 /** @file
- * Recording straight onto optical discs, which is possible only with a disc-recording library that the host
- * supplies. That is the shared library `VUPLIB.DLL`, looked for on the system's search path and then in the
- * directory `BURNDRIVE` beside the host program. Orva doesn't bring it, and has never run with a real one or a real
- * drive.
+ * Recording onto optical discs: CD, DVD and Blu-ray.
  *
  * Create a drive and start it. Until its stop, a recording with a name such as `"E:\\clip.ts"` goes to the disc in
- * that drive: TS or FLV only, one recording at a time, without segments. Stop the recording before the drive. */
+ * that drive: TS or FLV only, one recording at a time, without segments. Stop the recording before the drive.
+ *
+ * `D` is the device `/dev/sr0`, `E` is `/dev/sr1` and so on. The environment variable `ORVA_DISC_DRIVES` gives letters
+ * to other devices, or to image files: `E=/dev/sr0,F=stdio:/srv/archive.iso`.
+ *
+ * The recordings wait in `/var/tmp`, or in the directory that `TMPDIR` names, and the stop of the drive writes them
+ * all. That takes minutes on a real disc. Recordings that don't fit fail at once. What the disc holds already stays,
+ * and a later start adds more. If the disc can't be written, the recordings stay where they are, and the log says
+ * where.
+ *
+ * A host may bring a disc-recording library of its own, which then does all this in its own way. That is the shared
+ * library `VUPLIB.DLL`, looked for on the system's search path and then in the directory `BURNDRIVE` beside the host
+ * program. */
 #ifndef ORVA_DISC_H
 #define ORVA_DISC_H
 
@@ -15,12 +24,13 @@
 extern "C" {
 #endif
 
-/** Makes a handle for a drive; never succeeds without the disc-recording library. The drive itself is not touched
- * yet.
- * @param driveLetter A to Z in either case, as that library names its drives.
- * @param text Handed to that library at every start, cut to 259 bytes; may be null.
+/** Makes a handle for a drive. The drive itself is not touched yet.
+ * @param driveLetter A to Z in either case.
+ * @param text Names a blank disc, in at most 32 bytes. A library of the host's gets up to 259 at every start. It may be
+ *   null.
  * @param[out] drive The new handle.
- * @return #ORVA_STATUS_NOT_SUPPORTED without the library. */
+ * @return #ORVA_STATUS_NOT_SUPPORTED when the host's library lacks an entry point, or there is none and libisoburn is
+ * not installed. */
 ORVA_API uint32_t ORVA_CREATE_BURNING_DRIVE(char driveLetter, const char* text, void** drive);
 
 /** Stops a drive and ends its handle, also when the disc can't be finished.
@@ -28,21 +38,20 @@ ORVA_API uint32_t ORVA_CREATE_BURNING_DRIVE(char driveLetter, const char* text, 
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_DESTROY_BURNING_DRIVE(void* drive);
 
-/** Begins writing the disc. Does nothing on a drive that is started.
+/** Makes the drive ready for recordings. Does nothing on a drive that is started.
  * @param drive From ORVA_CREATE_BURNING_DRIVE().
- * @return #ORVA_STATUS_FAILED when the disc-recording library refuses. */
+ * @return #ORVA_STATUS_FAILED when there is no disc in it that takes files. */
 ORVA_API uint32_t ORVA_START_BURNING_DRIVE(void* drive);
 
-/** Finishes the disc, after waiting for a stopped recording that is still being written. Does nothing on a drive
- * that is not started.
+/** Writes and finishes the disc, after waiting for a stopped recording that is still being written. Does nothing on a
+ * drive that is not started.
  * @param drive From ORVA_CREATE_BURNING_DRIVE().
- * @return #ORVA_STATUS_FAILED when the disc could not be finished; the drive is stopped all the same. */
+ * @return #ORVA_STATUS_FAILED when the disc could not be written; the drive is stopped all the same. */
 ORVA_API uint32_t ORVA_STOP_BURNING_DRIVE(void* drive);
 
 /** Ejects the disc.
  * @param drive From ORVA_CREATE_BURNING_DRIVE().
- * @return #ORVA_STATUS_NOT_USABLE when the disc-recording library doesn't know the drive; #ORVA_STATUS_FAILED when
- *   it refuses. */
+ * @return #ORVA_STATUS_NOT_USABLE when there is no such drive; #ORVA_STATUS_FAILED when it refuses. */
 ORVA_API uint32_t ORVA_UNLOAD_DISC(void* drive);
 
 /** Draws the disc in.
@@ -55,11 +64,15 @@ ORVA_API uint32_t ORVA_LOAD_DISC(void* drive);
  * @return As for ORVA_UNLOAD_DISC(). */
 ORVA_API uint32_t ORVA_ERASE_DISC(void* drive);
 
-/** Asks the disc-recording library about the disc.
+/** Describes the disc. A library of the host's defines the values itself.
  * @param drive From ORVA_CREATE_BURNING_DRIVE().
- * @param[out] first,second,value,count That library's four values, handed on unchanged; it defines their meaning.
+ * @param[out] state 0: there is no disc, 1: it is blank, 2: it has room for more, 3: it is closed.
+ * @param[out] sessions How many times recordings were written to it.
+ * @param[out] usedBlocks What they take, in blocks of 2048 bytes.
+ * @param[out] freeBytes What still fits.
  * @return As for ORVA_UNLOAD_DISC(). */
-ORVA_API uint32_t ORVA_GET_DISC_INFO(void* drive, int32_t* first, int32_t* second, uint32_t* value, uint64_t* count);
+ORVA_API uint32_t ORVA_GET_DISC_INFO(void* drive, int32_t* state, int32_t* sessions, uint32_t* usedBlocks,
+                                     uint64_t* freeBytes);
 
 #ifdef __cplusplus
 }

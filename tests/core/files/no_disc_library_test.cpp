@@ -1,4 +1,4 @@
-// No disc-recording library is beside this program until the test puts one there.
+// No disc-recording library is beside this program until the tests put one there.
 #include "include/orva.h"
 #include "tests/support/paths.h"
 
@@ -9,16 +9,13 @@ namespace {
 
 std::string logText;
 
-TEST(DiscLibrary, MustBeThereAndWholeButMayComeLater) {
+TEST(DiscLibrary, OfTheHostMustBeWholeAndMayBeReplacedUntilThen) {
   namespace fs = std::filesystem;
   const fs::path library = fs::read_symlink("/proc/self/exe").parent_path() / "BURNDRIVE/VUPLIB.DLL";
   fs::remove(library);
   fs::create_directory(library.parent_path());
   ORVA_REGISTER_EXTERNAL_DEBUG_FUNCTION([](const char* line) { logText += line; });
   void* drive = nullptr;
-
-  EXPECT_EQ(ORVA_CREATE_BURNING_DRIVE('E', "", &drive), ORVA_STATUS_NOT_SUPPORTED);
-  EXPECT_NE(logText.find("CAVBurningDriver::Create( LoadLibrary ) FAIL!!"), std::string::npos);
 
   fs::copy_file(orva::test::BuildPath("tests/core/files/libincomplete_folder_disc.so"), library);
   EXPECT_EQ(ORVA_CREATE_BURNING_DRIVE('E', "", &drive), ORVA_STATUS_NOT_SUPPORTED);

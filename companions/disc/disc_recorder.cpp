@@ -1,0 +1,216 @@
+#include "companions/disc/disc_recorder.h"
+
+#include "companions/disc/burn_commands.h"
+#include "companions/log.h"
+#include "companions/net/encoding.h"
+
+#include <algorithm>
+#include <array>
+#include <filesystem>
+#include <fstream>
+#include <memory>
+#include <mutex>
+#include <optional>
+
+namespace orva::optical {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr uint64_t BlockBytes = 2048, DirectoryBytes = 4 << 20; // the latter are kept for the disc's own structures
+constexpr size_t LongestLabel = 32;
+
+char LetterOf(const char* drive) { return char(*drive & ~0x20); } // in upper case
+
+std::string DeviceOf(char letter) {
+  const char* const setting = std::getenv("ORVA_DISC_DRIVES");
+  for (const std::string_view item : net::Split(setting ? setting : "", ','))
+    if (item.size() > 2 && LetterOf(item.data()) == letter && item[1] == '=') return std::string(item.substr(2));
+  return letter < 'D' ? "" : "/dev/sr" + std::to_string(letter - 'D');
+}
+
+bool Exists(const std::string& device) {
+  std::error_code ignored;
+  return device.starts_with("stdio:") || fs::exists(device, ignored);
+}
+
+// A disc that is closed can only be read.
+BurnResult RunOnDrive(const std::string& device, std::vector<std::string> commands) {
+  commands.insert(commands.begin(), {"-dev", device});
+  const BurnResult result = RunBurnCommands(commands);
+  if (result.isDone) return result;
+  commands[0] = "-indev";
+  return RunBurnCommands(commands);
+}
+
+struct DiscState {
+  int32_t state = 0, sessions = 0;
+  uint64_t usedBlocks = 0, freeBlocks = 0;
+
+  bool TakesFiles() const { return state == 1 || state == 2; }
+};
+
+uint64_t NumberAfter(const std::string& report, const char* name) {
+  const size_t at = report.find(name);
+  return at == report.npos ? 0 : std::strtoull(report.c_str() + report.find(':', at) + 1, nullptr, 10);
+}
+
+std::optional<DiscState> ReadState(const std::string& device) {
+  const BurnResult result = RunOnDrive(device, {"-toc", "-tell_media_space"});
+  if (!result.isDone) return std::nullopt;
+  const auto says = [&](const char* text) { return result.output.find(text) != std::string::npos; };
+  return DiscState{.state = says("is appendable") ? 2 : says("is blank") ? 1 : says("is written") ? 3 : 0,
+                   .sessions = int32_t(NumberAfter(result.output, "Media summary")),
+                   .usedBlocks = NumberAfter(result.output, "Media blocks"),
+                   .freeBlocks = NumberAfter(result.output, "Media space")};
+}
+
+// Holds the files of one drive from Begin to End.
+class Recording {
+ public:
+  Recording(std::string device, std::string_view label, uint64_t room)
+      : device(std::move(device)), label(label.substr(0, LongestLabel)), room(room) {
+    const char* const temporary = std::getenv("TMPDIR");
+    // Unlike /tmp, this directory is meant for large files, and is never in memory.
+    std::string name = std::string(temporary && *temporary ? temporary : "/var/tmp") + "/orva-disc-XXXXXX";
+    if (mkdtemp(name.data())) directory = name;
+  }
+  ~Recording() {
+    std::error_code ignored;
+    if (!directory.empty() && !isKept) fs::remove_all(directory, ignored);
+  }
+  Recording(const Recording&) = delete;
+  Recording& operator=(const Recording&) = delete;
+
+  bool IsReady() const { return !directory.empty(); }
+
+  // The path is such as "\clips\a.ts".
+  bool Create(std::string path) {
+    std::ranges::replace(path, '\\', '/');
+    const fs::path inside = fs::path(path).relative_path().lexically_normal();
+    if (inside.empty() || *inside.begin() == ".." || file.is_open()) return false;
+    std::error_code ignored;
+    fs::create_directories((directory / inside).parent_path(), ignored);
+    file.open(directory / inside, std::ios::binary);
+    return file.is_open();
+  }
+
+  bool Write(const uint8_t* data, uint32_t length) {
+    if (length > room) return false;
+    room -= length;
+    return bool(file.write(reinterpret_cast<const char*>(data), length));
+  }
+
+  bool Close() {
+    file.close();
+    return bool(file);
+  }
+
+  bool Burn() {
+    Close();
+    if (fs::is_empty(directory)) return true;
+    std::vector<std::string> commands = {"-dev", device};
+    if (!label.empty()) commands.insert(commands.end(), {"-volid", label});
+    commands.insert(commands.end(),
+                    {"-map", directory, "/", "-chmod_r", "a+rX", "/", "--", "-commit_eject", "none"});
+    isKept = !RunBurnCommands(commands).isDone;
+    if (isKept) CompanionLog("[Disc] %s is not written; the recordings are in %s", device.c_str(), directory.c_str());
+    return !isKept;
+  }
+
+ private:
+  const std::string device, label;
+  uint64_t room;
+  std::string directory;
+  std::ofstream file;
+  bool isKept = false;
+};
+
+struct State {
+  std::mutex lock; // guards the rest
+  std::string selected;
+  std::array<std::shared_ptr<Recording>, 'Z' - 'A' + 1> recordings;
+};
+
+// It is never destroyed, because files may be finished while the host exits.
+State& Drives() {
+  static State& state = *new State;
+  return state;
+}
+
+std::string Selected() {
+  const std::lock_guard guard(Drives().lock);
+  return Drives().selected;
+}
+
+std::shared_ptr<Recording> RecordingOf(const char* drive) {
+  const std::lock_guard guard(Drives().lock);
+  return Drives().recordings[size_t(LetterOf(drive) - 'A')];
+}
+
+} // namespace
+
+int SelectDrive(const char* drive) {
+  const std::string device = DeviceOf(LetterOf(drive));
+  if (!Exists(device)) return 0;
+  const std::lock_guard guard(Drives().lock);
+  Drives().selected = device;
+  return 1;
+}
+
+int Eject() { return RunOnDrive(Selected(), {"-eject", "all"}).isDone; }
+
+int DrawIn() { return RunOnDrive(Selected(), {}).isDone; }
+
+int Erase() { return RunBurnCommands({"-outdev", Selected(), "-blank", "as_needed"}).isDone; }
+
+int Describe(int32_t* state, int32_t* sessions, uint32_t* usedBlocks, uint64_t* freeBytes) {
+  const auto disc = ReadState(Selected());
+  if (!disc) return 0;
+  *state = disc->state;
+  *sessions = disc->sessions;
+  *usedBlocks = uint32_t(disc->usedBlocks);
+  *freeBytes = disc->freeBlocks * BlockBytes;
+  return 1;
+}
+
+int Begin(const char* drive, const char* label) {
+  const std::string device = DeviceOf(LetterOf(drive));
+  const auto disc = Exists(device) ? ReadState(device) : std::nullopt;
+  const uint64_t free = disc && disc->TakesFiles() ? disc->freeBlocks * BlockBytes : 0;
+  if (free <= DirectoryBytes) {
+    CompanionLog("[Disc] drive %c has no disc that takes files; its device is \"%s\"", *drive, device.c_str());
+    return 0;
+  }
+  const std::lock_guard guard(Drives().lock);
+  std::shared_ptr<Recording>& recording = Drives().recordings[size_t(LetterOf(drive) - 'A')];
+  if (recording) return 0;
+  const auto begun = std::make_shared<Recording>(device, label, free - DirectoryBytes);
+  if (begun->IsReady()) recording = begun;
+  return begun->IsReady();
+}
+
+int CreateFile(const char* drive, const char* path) {
+  const auto recording = RecordingOf(drive);
+  return recording && recording->Create(path);
+}
+
+int WriteFile(const char* drive, const uint8_t* data, uint32_t length) {
+  const auto recording = RecordingOf(drive);
+  return recording && recording->Write(data, length);
+}
+
+int CloseFile(const char* drive) {
+  const auto recording = RecordingOf(drive);
+  return recording && recording->Close();
+}
+
+int End(const char* drive) {
+  const auto recording = RecordingOf(drive);
+  const bool isWritten = recording && recording->Burn();
+  const std::lock_guard guard(Drives().lock);
+  Drives().recordings[size_t(LetterOf(drive) - 'A')].reset();
+  return isWritten;
+}
+
+} // namespace orva::optical

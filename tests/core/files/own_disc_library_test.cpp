@@ -1,0 +1,105 @@
+// The discs are image files, which isoinfo reads back.
+#include "include/orva.h"
+#include "tests/core/files/clip_writer.h"
+#include "tests/support/child_process.h"
+#include "tests/support/library_log.h"
+
+namespace orva::test {
+namespace {
+
+class OwnDiscLibrary : public testing::Test {
+ protected:
+  OwnDiscLibrary() {
+    setenv("ORVA_DISC_DRIVES", ("x=/absent,e=stdio:" + image).c_str(), 1);
+    setenv("TMPDIR", waiting.Path().c_str(), 1);
+  }
+  ~OwnDiscLibrary() override { unsetenv("TMPDIR"); }
+
+  struct Info {
+    int32_t state = -1, sessions = -1;
+    uint32_t usedBlocks = 0;
+    uint64_t freeBytes = 0;
+  };
+  static Info Ask(void* drive) {
+    Info info;
+    EXPECT_EQ(ORVA_GET_DISC_INFO(drive, &info.state, &info.sessions, &info.usedBlocks, &info.freeBytes), 0u);
+    return info;
+  }
+
+  std::string IsoInfo(const std::string& options) const {
+    ChildProcess program("isoinfo -i " + image + " " + options);
+    EXPECT_EQ(program.Wait(), 0) << options;
+    return program.Output();
+  }
+
+  // Records one file from the drive's start to its stop.
+  static uint32_t Record(void* drive, const Clip& clip, const char* name) {
+    EXPECT_EQ(ORVA_START_BURNING_DRIVE(drive), 0u);
+    ClipWriter writer;
+    EXPECT_TRUE(writer.Start(clip, {.name = name}) && writer.Feed(clip) && writer.Stop()) << name;
+    return ORVA_STOP_BURNING_DRIVE(drive);
+  }
+
+  const TemporaryDirectory directory, waiting;
+  const std::string image = directory.File("disc.iso");
+  const Clip clip{color::H264, audio::Aac};
+};
+
+TEST_F(OwnDiscLibrary, AddsTheRecordingsOfEachStartToTheDisc) {
+  void* drive = nullptr;
+  ASSERT_EQ(ORVA_CREATE_BURNING_DRIVE('E', "Operation 7", &drive), 0u);
+  EXPECT_EQ(Ask(drive).state, 1);
+  EXPECT_EQ(Record(drive, clip, "E:\\theatre 1\\först.ts"), 0u);
+  EXPECT_EQ(Record(drive, clip, "e:\\theatre 1\\second.flv"), 0u);
+  EXPECT_EQ(waiting.Names(), std::vector<std::string>());
+  const Info info = Ask(drive);
+  EXPECT_EQ(info.state, 2);
+  EXPECT_EQ(info.sessions, 2);
+  EXPECT_GT(info.usedBlocks, 10u);
+  EXPECT_GT(info.freeBytes, 0u);
+
+  EXPECT_NE(IsoInfo("-d").find("Volume id: Operation 7"), std::string::npos);
+  EXPECT_NE(IsoInfo("-J -j iso8859-1 -f").find("/theatre 1/f\xF6rst.ts"), std::string::npos) << "Windows reads Joliet";
+  for (const std::string name : {"/theatre 1/först.ts", "/theatre 1/second.flv"}) {
+    const std::string copy = directory.File("copy" + name.substr(name.rfind('.')));
+    IsoInfo("-R -x '" + name + "' > " + copy);
+    const MediaFile file = ReadMediaFile(copy);
+    ASSERT_TRUE(Plays(file, 1, 1)) << name;
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, clip.frames));
+  }
+
+  EXPECT_EQ(ORVA_ERASE_DISC(drive), 0u);
+  EXPECT_EQ(Ask(drive).state, 1);
+  EXPECT_EQ(ORVA_LOAD_DISC(drive), 0u);
+  EXPECT_EQ(ORVA_UNLOAD_DISC(drive), 0u);
+  ORVA_DESTROY_BURNING_DRIVE(drive);
+}
+
+TEST_F(OwnDiscLibrary, KeepsTheRecordingsWhenTheDiscCantBeWritten) {
+  const LibraryLog log;
+  void* drive = nullptr;
+  ASSERT_EQ(ORVA_CREATE_BURNING_DRIVE('E', nullptr, &drive), 0u);
+  ASSERT_EQ(ORVA_START_BURNING_DRIVE(drive), 0u);
+  ClipWriter writer;
+  EXPECT_FALSE(writer.Start(clip, {.name = "E:\\..\\outside.ts"}));
+  ASSERT_TRUE(writer.Start(clip, {.name = "E:\\a.ts"}) && writer.Feed(clip) && writer.Stop());
+  std::filesystem::remove_all(directory.Path());
+  EXPECT_EQ(ORVA_STOP_BURNING_DRIVE(drive), ORVA_STATUS_FAILED);
+  ASSERT_EQ(waiting.Names().size(), 1u);
+  const std::string kept = waiting.File(waiting.Names()[0]);
+  EXPECT_TRUE(log.Has("the recordings are in " + kept));
+  EXPECT_TRUE(Plays(ReadMediaFile(kept + "/a.ts"), 1, 1));
+  EXPECT_EQ(ORVA_START_BURNING_DRIVE(drive), ORVA_STATUS_FAILED);
+  ORVA_DESTROY_BURNING_DRIVE(drive);
+}
+
+TEST_F(OwnDiscLibrary, ALetterWithoutADriveIsRefused) {
+  void* drive = nullptr;
+  ASSERT_EQ(ORVA_CREATE_BURNING_DRIVE('X', nullptr, &drive), 0u);
+  EXPECT_EQ(ORVA_START_BURNING_DRIVE(drive), ORVA_STATUS_FAILED);
+  EXPECT_EQ(ORVA_ERASE_DISC(drive), ORVA_STATUS_NOT_USABLE);
+  ORVA_DESTROY_BURNING_DRIVE(drive);
+}
+
+} // namespace
+} // namespace orva::test
