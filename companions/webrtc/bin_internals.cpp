@@ -6,6 +6,7 @@
 #include <atomic>
 #include <map>
 #include <mutex>
+#include <set>
 
 namespace orva::webrtc {
 namespace {
@@ -52,15 +53,17 @@ void PadEmptyMessages(GstElement*, GstPad* pad) {
   });
 }
 
+uint32_t SsrcOf(GstBuffer* packet) {
+  constexpr size_t SsrcOffset = 8;
+  uint8_t bytes[4] = {};
+  gst_buffer_extract(packet, SsrcOffset, bytes, sizeof bytes);
+  return GST_READ_UINT32_BE(bytes);
+}
+
 } // namespace
 
 struct BinInternals::Shared {
-  bool Admits(GstBuffer* packet) {
-    constexpr size_t SsrcOffset = 8;
-    uint8_t bytes[4] = {};
-    gst_buffer_extract(packet, SsrcOffset, bytes, sizeof bytes);
-    return KindOf(GST_READ_UINT32_BE(bytes)).has_value();
-  }
+  bool Admits(GstBuffer* packet) { return KindOf(SsrcOf(packet)).has_value(); }
 
   std::optional<MediaKind> KindOf(uint32_t ssrc) {
     const std::lock_guard guard(lock);
@@ -68,9 +71,18 @@ struct BinInternals::Shared {
     return found == sources.end() ? std::nullopt : std::optional(found->second);
   }
 
+  void SetRtxSources(GstElement* rtxSender) {
+    const call::OwnedStructure map(gst_structure_new_empty("application/x-rtp-ssrc-map"));
+    const std::lock_guard guard(lock);
+    for (const auto& [ssrc, rtxSsrc] : rtxSources)
+      gst_structure_set(map.get(), std::to_string(ssrc).c_str(), G_TYPE_UINT, rtxSsrc, nullptr);
+    g_object_set(rtxSender, "ssrc-map", map.get(), nullptr);
+  }
+
   std::atomic<uint64_t> packetsReceived = 0;
   std::mutex lock; // guards the sources
   std::map<uint32_t, MediaKind> sources;
+  std::map<uint32_t, uint32_t> rtxSources; // ours, by the source whose packets they repeat
 };
 
 BinInternals::BinInternals(net::EventLoop& loop, GstElement* webrtcbin)
@@ -109,15 +121,32 @@ void BinInternals::WatchElements() {
       home.Post([this, element] { RemoveChannelElement(element); });
   };
   OnSignal<void(GstBin*, GstBin*, GstElement*)>(
-      webrtcbin, "deep-element-added", [=](GstBin*, GstBin*, GstElement* added) {
+      webrtcbin, "deep-element-added", [=, shared = shared](GstBin*, GstBin*, GstElement* added) {
         const auto onlyPad = [&] {
           return FindIn<GstPad>(gst_element_iterate_pads(added), [](GstPad*) { return true; });
         };
         if (IsOfType(added, "GstNiceSrc")) AddProbe(onlyPad().get(), GST_PAD_PROBE_TYPE_BUFFER, count);
+        // Only announced sources are admitted. One on probation would hold back the first packet that the peer repeats.
+        if (IsOfType(added, "GstRtpSession")) g_object_set(added, "probation", guint(0), nullptr);
+        if (IsOfType(added, "GstRtpRtxSend")) KeepRtxSources(shared, added);
         if (IsOfType(added, "GstSctpEnc")) OnSignal<PadHandler>(added, "pad-added", PadEmptyMessages);
         if (IsOfType(added, "WebRTCErrorIgnoreBin"))
           OnSignal<void(GstPad*, GstPad*)>(onlyPad().get(), "unlinked", onUnlinked);
       });
+}
+
+// The element chooses the source of what it repeats when it meets a track's first packet. By then webrtcbin may have
+// replaced the announced ones by others, as it does with each description and each new source of the peer.
+void BinInternals::KeepRtxSources(const std::shared_ptr<Shared>& shared, GstElement* rtxSender) {
+  const Ref<GstPad> pad(gst_element_get_static_pad(rtxSender, "sink"));
+  constexpr auto Packets = GstPadProbeType(GST_PAD_PROBE_TYPE_BUFFER | GST_PAD_PROBE_TYPE_BUFFER_LIST);
+  AddProbe(pad.get(), Packets, [shared, rtxSender, met = std::set<uint32_t>()](GstPad*, GstPadProbeInfo* info) mutable {
+    GstBuffer* first = info->type & GST_PAD_PROBE_TYPE_BUFFER
+                           ? GST_PAD_PROBE_INFO_BUFFER(info)
+                           : gst_buffer_list_get(GST_PAD_PROBE_INFO_BUFFER_LIST(info), 0);
+    if (met.insert(SsrcOf(first)).second) shared->SetRtxSources(rtxSender);
+    return GST_PAD_PROBE_OK;
+  });
 }
 
 // A data channel that has closed would leave its two elements, and a thread, until the call ends.
@@ -166,13 +195,10 @@ void BinInternals::AdmitSources(const Description& remote) {
       if (ssrc && section.isUsable) shared->sources[*ssrc] = section.kind;
 }
 
-void BinInternals::KeepRtxSources(const Description& local) {
-  const call::OwnedStructure map(gst_structure_new_empty("application/x-rtp-ssrc-map"));
+void BinInternals::AnnounceRtxSources(const Description& local) {
+  const std::lock_guard guard(shared->lock);
   for (const Section& section : local.sections)
-    if (section.ssrc && section.rtxSsrc)
-      gst_structure_set(map.get(), std::to_string(*section.ssrc).c_str(), G_TYPE_UINT, *section.rtxSsrc, nullptr);
-  if (const auto sender = FindElement(webrtcbin, "GstRtpRtxSend"))
-    g_object_set(sender.get(), "ssrc-map", map.get(), nullptr);
+    if (section.ssrc && section.rtxSsrc) shared->rtxSources[*section.ssrc] = *section.rtxSsrc;
 }
 
 // RTCP gets a share of the session's bandwidth, and one request for a packet or a key frame may go between two turns.

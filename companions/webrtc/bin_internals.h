@@ -26,9 +26,9 @@ class BinInternals {
   // Drops the RTP of all other sources. webrtcbin would take it for the first section's, and crash if that has no
   // media.
   void AdmitSources(const Description& remote);
-  // Call this after each exchange of descriptions, for which webrtcbin invents new sources while it goes on sending the
-  // old.
-  void KeepRtxSources(const Description& local);
+  // Call this before the peer gets the description: what is sent to it again then comes from the source that it
+  // expects.
+  void AnnounceRtxSources(const Description& local);
   // Don't call this in the first moment of a call: a first report that meets a new source makes GLib complain on
   // standard error.
   void HastenFeedback() const;
@@ -39,6 +39,7 @@ class BinInternals {
   struct Shared;
   void WatchSources();
   void WatchElements();
+  static void KeepRtxSources(const std::shared_ptr<Shared>& shared, GstElement* rtxSender);
   void RemoveChannelElement(std::shared_ptr<GstElement> element);
 
   GstElement* const webrtcbin;

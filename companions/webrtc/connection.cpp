@@ -237,6 +237,7 @@ bool Connection::Describe(bool isOffer) {
   for (size_t index = 0; index < local.sections.size(); ++index)
     local.sections[index].mid = chosen->sections[index].mid;
   ++version;
+  internals.AnnounceRtxSources(local);
   return SetDescription("set-local-description", isOffer, local);
 }
 
@@ -275,9 +276,7 @@ bool Connection::SetDescription(const char* action, bool isOffer, const Descript
   gst_sdp_message_new_from_text(text.c_str(), &message);
   const OwnedDescription parsed(
       gst_webrtc_session_description_new(isOffer ? GST_WEBRTC_SDP_TYPE_OFFER : GST_WEBRTC_SDP_TYPE_ANSWER, message));
-  if (!RunAction(webrtcbin, action, parsed.get())) return false;
-  if (!isOffer) internals.KeepRtxSources(local);
-  return true;
+  return RunAction(webrtcbin, action, parsed.get()) != nullptr;
 }
 
 std::string Connection::FormatForPeer() const { return FormatDescription(local, origin, version); }

@@ -42,7 +42,12 @@ class Browser {
     process.Wait(10s);
   }
 
-  testing::AssertionResult Joins() { return driver.WaitFor(Line("login", id), 1, 120s) << process.Output(); }
+  // A slow machine needs longer for the page's camera than a caller waits for an answer.
+  testing::AssertionResult Joins() {
+    const auto result = driver.WaitFor(Line("login", id), 1, 120s);
+    if (!result || Evaluate("Promise.resolve(camera).then(() => true)") == true) return result;
+    return testing::AssertionFailure() << process.Output();
+  }
 
   Json Evaluate(const std::string& expression) {
     const std::string prefix = Line("sdp", id, "private ");
