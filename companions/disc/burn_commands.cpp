@@ -88,8 +88,8 @@ bool HasBurnLibrary() { return Library().Xorriso_interpreter != nullptr; }
 BurnResult RunBurnCommands(std::vector<std::string> commands) {
   static std::mutex oneAtATime;
   const std::lock_guard guard(oneAtATime);
-  const std::string preparation[] = {"orva",    "-report_about", "SORRY",          "-abort_on", "FAILURE",
-                                     "-joliet", "on",            "-local_charset", "UTF-8"};
+  const std::string preparation[] = {"orva", "-report_about",  "SORRY", "-abort_on", "FAILURE", "-joliet",
+                                     "on",   "-local_charset", "UTF-8"};
   commands.insert(commands.begin(), std::begin(preparation), std::end(preparation));
   return Session().Run(commands);
 }

@@ -59,7 +59,10 @@ std::optional<DiscState> ReadState(const std::string& device) {
   const BurnResult result = RunOnDrive(device, {"-toc", "-tell_media_space"});
   if (!result.isDone) return std::nullopt;
   const auto says = [&](const char* text) { return result.output.find(text) != std::string::npos; };
-  return DiscState{.state = says("is appendable") ? 2 : says("is blank") ? 1 : says("is written") ? 3 : 0,
+  return DiscState{.state = says("is appendable") ? 2
+                            : says("is blank")    ? 1
+                            : says("is written")  ? 3
+                                                  : 0,
                    .sessions = int32_t(NumberAfter(result.output, "Media summary")),
                    .usedBlocks = NumberAfter(result.output, "Media blocks"),
                    .freeBlocks = NumberAfter(result.output, "Media space")};
@@ -111,8 +114,7 @@ class Recording {
     if (fs::is_empty(directory)) return true;
     std::vector<std::string> commands = {"-dev", device};
     if (!label.empty()) commands.insert(commands.end(), {"-volid", label});
-    commands.insert(commands.end(),
-                    {"-map", directory, "/", "-chmod_r", "a+rX", "/", "--", "-commit_eject", "none"});
+    commands.insert(commands.end(), {"-map", directory, "/", "-chmod_r", "a+rX", "/", "--", "-commit_eject", "none"});
     isKept = !RunBurnCommands(commands).isDone;
     if (isKept) CompanionLog("[Disc] %s is not written; the recordings are in %s", device.c_str(), directory.c_str());
     return !isKept;

@@ -1,6 +1,7 @@
 #include "companions/net/http_server.h"
 
 #include "companions/net/encoding.h"
+#include "companions/net/places.h"
 
 #include <algorithm>
 #include <list>
@@ -44,8 +45,13 @@ class Client : public std::enable_shared_from_this<Client> {
     Enter(Phase::Idle, Options().idleLimit);
   }
 
-  // Connections that owe us a request come before those that we owe an answer; then the oldest.
-  auto EvictionRank() const { return std::pair(phase == Phase::Answering || phase == Phase::Sending, phaseStart); }
+  Place PlaceHeld() const {
+    const bool isOwedAnswer = phase == Phase::Answering || phase == Phase::Sending;
+    return {isOwedAnswer ? Place::Use::Answer : Place::Use::None, connection->Remote().address, phaseStart};
+  }
+
+  // Returns false when it has been asked before.
+  bool LeaveAfterAnswer() { return !std::exchange(mustLeave, true); }
 
   void Drop() {
     const auto self = shared_from_this();
@@ -58,6 +64,7 @@ class Client : public std::enable_shared_from_this<Client> {
     if (!connection) return;
     if (response.status != HTTP_STATUS_NO_CONTENT)
       response.headers.push_back({"Content-Length", std::to_string(response.body.size())});
+    keepsAlive = keepsAlive && !mustLeave;
     response.headers.push_back({"Connection", keepsAlive ? "keep-alive" : "close"});
     connection->Send(FormatHead("HTTP/1.1", response.status, response.headers) + (wantsBody ? response.body : ""));
     phase = Phase::Sending;
@@ -211,15 +218,24 @@ class Client : public std::enable_shared_from_this<Client> {
   std::string input; // not yet parsed
   HttpRequest request;
   size_t requestBytes = 0;
-  bool isInValue = true, wantsBody = true, keepsAlive = false;
+  bool isInValue = true, wantsBody = true, keepsAlive = false, mustLeave = false;
 };
 
-void Admit(const std::shared_ptr<HttpServer::State>& server, std::unique_ptr<TcpConnection> connection) {
-  if (server->clients.size() >= server->options.maxConnections) {
-    const auto victim = std::ranges::min_element(server->clients, {}, &Client::EvictionRank);
-    if (victim == server->clients.end() || (*victim)->EvictionRank().first) return;
-    (*victim)->Drop();
+// Returns false when there is no place for the newcomer.
+bool MakeRoom(std::list<std::shared_ptr<Client>>& clients, const std::string& newcomer, size_t most) {
+  const auto leaver = ChooseLeaver(clients, newcomer, [](const auto& client) { return client->PlaceHeld(); });
+  if (leaver != clients.end()) {
+    const std::shared_ptr<Client> client = *leaver;
+    client->Drop();
+    return true;
   }
+  // All are owed an answer, and may have their next requests ready. So for each newcomer one gets its last answer.
+  return !IsFull(clients.size(), 2 * most) && std::ranges::any_of(clients, &Client::LeaveAfterAnswer);
+}
+
+void Admit(const std::shared_ptr<HttpServer::State>& server, std::unique_ptr<TcpConnection> connection) {
+  const size_t most = server->options.maxConnections;
+  if (IsFull(server->clients.size(), most) && !MakeRoom(server->clients, connection->Remote().address, most)) return;
   server->clients.push_back(std::make_shared<Client>(server, std::move(connection)));
 }
 

@@ -10,8 +10,8 @@ namespace orva::net {
 struct HttpOptions {
   size_t maxHeadBytes = 16 << 10;
   size_t maxBodyBytes = 256 << 10;
-  // At the limit, a new connection replaces the one that has waited longest for a request. Connections that were taken
-  // over don't count.
+  // At the limit, a new connection replaces one that waits for a request, or one of an address that has more of them.
+  // Connections that were taken over don't count.
   size_t maxConnections = 256;
   Milliseconds idleLimit{30'000};    // between requests
   Milliseconds requestLimit{10'000}; // from a request's first byte to its last

@@ -2,8 +2,7 @@
 #pragma once
 
 #include "companions/engine/network/viewers.h"
-
-#include <algorithm>
+#include "companions/net/places.h"
 
 namespace orva::network {
 
@@ -12,6 +11,7 @@ class Client : public std::enable_shared_from_this<Client> {
   using Clock = std::chrono::steady_clock;
 
   virtual ~Client() = default;
+  virtual const std::string& Address() const = 0;
   virtual bool IsPlaying() const = 0;
   virtual bool IsOverdue(Clock::time_point now) const = 0; // silent or trickling for too long
 
@@ -36,10 +36,12 @@ class ClientList {
     });
   }
 
-  // At the limit it replaces the oldest that isn't playing, so that idle connections keep no viewer out.
+  // At the limit it replaces one that isn't playing, so that idle connections keep no viewer out.
   void Add(const std::shared_ptr<Client>& client) {
-    if (clients.size() >= MaxViewers) {
-      const auto idle = std::ranges::find_if(clients, [](const auto& other) { return !other->IsPlaying(); });
+    if (net::IsFull(clients.size(), MaxViewers)) {
+      const auto idle = net::ChooseLeaver(clients, client->Address(), [](const auto& other) {
+        return net::Place{other->IsPlaying() ? net::Place::Use::Stream : net::Place::Use::None, other->Address()};
+      });
       if (idle == clients.end()) return;
       clients.erase(idle);
     }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "companions/engine/network/fan_out.h"
+#include "companions/net/places.h"
 #include "companions/net/tcp.h"
 
 #include <list>
@@ -45,7 +46,7 @@ class TcpViewer : public SocketViewer {
 // These connections only listen: plain TCP, and endless HTTP responses.
 class TcpAudience {
  public:
-  bool IsFull() const { return members.size() >= MaxViewers; }
+  bool IsFull() const { return net::IsFull(members.size(), MaxViewers); }
   void Add(FanOut& source, std::unique_ptr<net::TcpConnection> connection);
 
  private:

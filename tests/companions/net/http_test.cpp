@@ -88,6 +88,30 @@ TEST(HttpServer, SilentAndTricklingPeersAreDroppedAndKeepNobodyOut) {
   EXPECT_TRUE(silent.front().WaitForClose());
 }
 
+TEST(HttpServer, PeersWhoseAnswersAreDueKeepNobodyOut) {
+  EventLoop loop("test");
+  std::list<HttpExchange> waiting;
+  std::atomic<int> waitingCount = 0;
+  const auto answerLater = [&](const HttpExchange& exchange) {
+    if (exchange.Request().target != "/later") return exchange.Respond({});
+    waiting.push_back(exchange);
+    ++waitingCount;
+  };
+  const auto server = HttpServer::Open(loop, {}, answerLater, {.maxConnections = 4});
+  std::list<TcpPeer> patient;
+  for (int count = 1; count <= 8; ++count) {
+    patient.emplace_back(server->Port()).Send("GET /later HTTP/1.1\r\n\r\n");
+    ASSERT_TRUE(test::WaitUntil([&] { return waitingCount == count; }));
+  }
+  const std::string url = "http://127.0.0.1:" + std::to_string(server->Port());
+  EXPECT_EQ(Curl(url), "000") << "their address has enough";
+  EXPECT_EQ(Curl("--interface 127.0.0.2 " + url), "200");
+  EXPECT_TRUE(patient.front().WaitForClose());
+  loop.Call([&] { waiting.back().Respond({}); });
+  EXPECT_TRUE(patient.back().ReadMessage().starts_with("HTTP/1.1 200"));
+  loop.Call([&] { waiting.clear(); });
+}
+
 TEST(HttpServer, AnswersLaterFromAnotherThreadEvenAfterItsEnd) {
   std::optional<EventLoop> loop("test");
   std::promise<HttpExchange> arrived;

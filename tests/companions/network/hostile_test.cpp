@@ -1,6 +1,8 @@
 // This tests requests that are malformed, huge, endless or trickled: they cost their connection and nothing else.
 #include "companions/engine/network/viewers.h"
 #include "tests/companions/network/rig.h"
+#include "tests/support/child_process.h"
+#include "tests/support/process.h"
 
 #include <list>
 
@@ -79,6 +81,23 @@ TEST_F(Hostile, TrickledRequestsRunOutOfTime) {
     for (TcpPeer* peer : {&rtspPeer, &rtmpPeer}) peer->Send("a");
     return rtspPeer.WaitForClose(100ms) && rtmpPeer.WaitForClose(100ms);
   }));
+}
+
+TEST_F(Hostile, AFloodLeavesDescriptorsForFiles) {
+  rlimit files;
+  getrlimit(RLIMIT_NOFILE, &files);
+  const rlimit few{256, files.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &few), 0);
+  for (const uint16_t port : {rtsp.port, rtmp.port, rtsp.httpPort, rtmp.httpPort}) {
+    const ChildProcess flood(
+        "python3 -c 'import resource, socket, time; resource.setrlimit(resource.RLIMIT_NOFILE, (1000, 1000)); a = "
+        "[socket.create_connection((\"127.0.0.1\", " +
+        std::to_string(port) + ")) for i in range(400)]; print(\"done\", flush=True); time.sleep(60)'");
+    EXPECT_TRUE(WaitUntil([&] { return flood.Output().find("done") != std::string::npos; })) << flood.Output();
+    EXPECT_LT(OpenFileCount(), 256 - 256 / 8 + 1);
+    EXPECT_TRUE(RtspPeer(rtsp.port).Play());
+  }
+  setrlimit(RLIMIT_NOFILE, &files);
 }
 
 TEST_F(Hostile, IdleConnectionsAreBoundedAndKeepNoViewerOut) {

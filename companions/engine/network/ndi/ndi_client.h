@@ -29,6 +29,7 @@ class NdiClient : public Client {
   NdiClient(NdiService& service, std::unique_ptr<net::TcpConnection> connection);
   ~NdiClient() override;
 
+  const std::string& Address() const override { return connection->Remote().address; }
   bool IsPlaying() const override { return isSubscribed; }
   bool IsOverdue(Clock::time_point now) const override;
 
