@@ -47,6 +47,7 @@ bool HasVideoEncoder(uint32_t format, EncoderType type) {
     case video::Mpeg2:
       return type == EncoderType::Software || type == EncoderType::Intel;
     case video::H264Stereo:
+      return type == EncoderType::Software || type == EncoderType::Intel;
     case video::H264Vc:
       return type == EncoderType::Intel;
     default:

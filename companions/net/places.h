@@ -1,5 +1,5 @@
-// Servers give out their places so that no peer can keep the others out, or take the descriptors that the host needs for
-// its files.
+// Servers give out their places so that no peer can keep the others out, or take the descriptors that the host needs
+// for its files.
 #pragma once
 
 #include <chrono>
@@ -25,8 +25,8 @@ struct Place {
   std::chrono::steady_clock::time_point since = {}; // of equals the first one leaves
 };
 
-// Chooses who leaves a full server for a newcomer: somebody from the address that has the most places. The result is the
-// end of the list when nobody has to. `placeOf` returns the place of an element.
+// Chooses who leaves a full server for a newcomer: somebody from the address that has the most places. The result is
+// the end of the list when nobody has to. `placeOf` returns the place of an element.
 template <class Clients, class PlaceOf>
 auto ChooseLeaver(const Clients& clients, std::string_view newcomer, PlaceOf placeOf) {
   std::unordered_map<std::string_view, size_t> counts;

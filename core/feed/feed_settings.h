@@ -59,6 +59,8 @@ struct FeedSettings {
   uint32_t mostSliceBytes = 0;
 
   bool HasVideo() const { return !flags.HasAny(ORVA_RECORD_AUDIO_ONLY); }
+  // Pairs of eyes are committed. The timer makes an ordinary stream of the left eye.
+  bool IsStereo() const { return video.encoder.format == video::H264Stereo && !flags.HasVideoTimer(); }
   uint32_t Tracks() const {
     if (flags.HasAny(ORVA_RECORD_VIDEO_ONLY) || !audio.format.IsSet()) return 0;
     return audio.tracks ? audio.tracks : 1;

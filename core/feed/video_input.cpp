@@ -22,7 +22,7 @@ VideoInput::VideoInput(const FeedSettings& settings, const FeedParts& parts, Vid
       pace(flags.OnFeedingThread() ? Pace::Feeder
            : flags.HasVideoTimer() ? Pace::Timer
                                    : Pace::Worker),
-      isStereo(settings.video.encoder.format == video::H264Stereo && pace != Pace::Timer),
+      isStereo(settings.IsStereo()),
       workColorSpace(ChooseWorkColorSpace(settings)),
       parts(parts),
       track(track),
@@ -163,8 +163,10 @@ Status VideoInput::FeedCompressed(Bytes packet, bool isKeyFrame, PacketInfo info
 
 void VideoInput::Deliver(const StampedFrame& frame) {
   if (flags.HasOutput() && frame.stamp.IsForOutput()) {
-    track.EncodeVideo(frame.left.Planes(), frame.stamp, frame.makeKeyFrame, frame.sideData);
-    if (frame.right.data) track.EncodeVideo(frame.right.Planes(), frame.stamp, false);
+    if (frame.right.data)
+      track.EncodePair(frame.left.Planes(), frame.right.Planes(), frame.stamp, frame.makeKeyFrame);
+    else
+      track.EncodeVideo(frame.left.Planes(), frame.stamp, frame.makeKeyFrame, frame.sideData);
   }
   if (flags.Previews()) preview.ShowRaw(frame);
 }

@@ -6,13 +6,27 @@
 
 namespace orva {
 
+namespace {
+
+// Whatever card the host names, the software encoder codes stereo: only it can say that a frame holds two eyes.
+EncoderSettings EncoderOf(const FeedSettings& settings) {
+  EncoderSettings encoder = settings.video.encoder;
+  if (encoder.format != video::H264Stereo) return encoder;
+  encoder.type = uint32_t(EncoderType::Software);
+  encoder.multiThread = 1;
+  if (!settings.IsStereo()) encoder.format = video::H264;
+  return encoder;
+}
+
+} // namespace
+
 bool VideoTrack::OpenEncoder(const FeedSettings& settings) {
   const FrameFormat& frames = settings.video.format;
   const bool isOpen = encoder.Create({.format = {.colorSpace = frames.colorSpace,
                                                  .width = frames.width,
                                                  .height = frames.height,
                                                  .frameRate = frames.frameRate},
-                                      .settings = settings.video.encoder,
+                                      .settings = EncoderOf(settings),
                                       .colorMetadata = settings.hdr,
                                       .mostSliceBytes = settings.mostSliceBytes,
                                       .takesAnyRawLayout = settings.takesAnyRawLayout});
@@ -35,6 +49,13 @@ void VideoTrack::EncodeVideo(const FrameView& frame, const Stamp& stamp, bool ma
   if (encoder.EncodeVideo(frame, stamp.time, makeKeyFrame || beginsSection, &packet)) return WriteEncoded(packet);
   parts.sink.OnEncoderFailure(Medium::Video);
   MarkUnderWay();
+}
+
+void VideoTrack::EncodePair(const FrameView& left, const FrameView& right, const Stamp& stamp, bool makeKeyFrame) {
+  PackedFrame joined = joinedEyes.Hold(left.colorSpace, left.width, left.height);
+  fitter.JoinEyes(left, right, StereoLayout::SideBySide, joined.Planes());
+  joined.isFromRgb = left.isFromRgb;
+  EncodeVideo(joined.Planes(), stamp, makeKeyFrame);
 }
 
 void VideoTrack::WriteEncoded(const Packet& packet) {

@@ -5,6 +5,7 @@
 #include "core/encoder.h"
 #include "core/feed/feed_parts.h"
 #include "core/feed/feed_settings.h"
+#include "core/feed/frame_fitter.h"
 #include "core/feed/side_data.h"
 
 #include <functional>
@@ -21,6 +22,7 @@ class VideoTrack {
   void Close(); // writes what the encoder still holds
 
   void EncodeVideo(const FrameView& frame, const Stamp& stamp, bool makeKeyFrame, Bytes sideData = {});
+  void EncodePair(const FrameView& left, const FrameView& right, const Stamp& stamp, bool makeKeyFrame);
   void Write(const Packet& packet, const PacketInfo& info);
   Status ChangeRate(const EncoderSettings& settings);
 
@@ -36,6 +38,8 @@ class VideoTrack {
   CAVEncoder encoder;
   Stamp latest; // of the last frame that went into the encoder
   PendingSideData pendingSideData;
+  FrameFitter fitter;
+  FrameBuffer joinedEyes;
   std::atomic<bool> isUnderWay = false;
 };
 

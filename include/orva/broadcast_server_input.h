@@ -103,14 +103,13 @@ ORVA_API uint32_t ORVA_SET_VIDEO_BROADCAST_SERVER_COMPRESSION_BUFFER_EX(void* se
 /** @} */
 
 /** @name Feeding stereo video
- * A stereo stream can never be encoded here: a session takes #ORVA_VIDEO_H264_3D only with #ORVA_ENCODER_INTEL, and
- * with #ORVA_BROADCAST_FLAG_ENCODE its start returns #ORVA_STATUS_NO_ENCODER. Without that flag, and without the
- * video timer, these calls serve its preview. To send stereo, feed both eyes in one frame to an ordinary session.
+ * These calls are for sessions with the format #ORVA_VIDEO_H264_3D. Their viewers get H.264 whose frames hold both eyes
+ * side by side. The video timer makes an ordinary stream of the left eye.
  *
  * Feed the left and the right eye, or both in one frame, and then commit the pair, all from one thread.
  * @{ */
 
-/** Feeds the left eye of the next pair; it can be previewed, but never encoded.
+/** Feeds the left eye of the next pair.
  * @param server,session The server, and its session from 0.
  * @param colorSpace,width,height,buffer,length As for ORVA_SET_VIDEO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER().
  * @return As there. */
@@ -128,7 +127,7 @@ ORVA_API uint32_t ORVA_SET_VIDEO_3D_BROADCAST_SERVER_L_UNCOMPRESSION_BUFFER_EX(
     void* server, uint32_t session, uint32_t colorSpace, int32_t width, int32_t height, const uint8_t* buffer,
     uint32_t length, uint32_t cropX, uint32_t cropY, uint32_t cropWidth, uint32_t cropHeight, uint32_t scaleMode);
 
-/** Feeds the right eye of the next pair; it can be previewed, but never encoded.
+/** Feeds the right eye of the next pair.
  * @param server,session The server, and its session from 0.
  * @param colorSpace,width,height,buffer,length As for ORVA_SET_VIDEO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER().
  * @return As there. */
@@ -146,7 +145,7 @@ ORVA_API uint32_t ORVA_SET_VIDEO_3D_BROADCAST_SERVER_R_UNCOMPRESSION_BUFFER_EX(
     void* server, uint32_t session, uint32_t colorSpace, int32_t width, int32_t height, const uint8_t* buffer,
     uint32_t length, uint32_t cropX, uint32_t cropY, uint32_t cropWidth, uint32_t cropHeight, uint32_t scaleMode);
 
-/** Feeds both eyes of the next pair in one frame; they can be previewed, but never encoded.
+/** Feeds both eyes of the next pair in one frame.
  * @param server,session The server, and its session from 0.
  * @param colorSpace,width,height,buffer,length As for ORVA_SET_VIDEO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER().
  * @param stereoLayout #ORVA_STEREO_SIDE_BY_SIDE, #ORVA_STEREO_TOP_AND_BOTTOM or #ORVA_STEREO_ALTERNATE_ROWS.
@@ -168,8 +167,7 @@ ORVA_API uint32_t ORVA_SET_VIDEO_3D_BROADCAST_SERVER_STEREO_UNCOMPRESSION_BUFFER
     uint32_t length, uint32_t cropX, uint32_t cropY, uint32_t cropWidth, uint32_t cropHeight, uint32_t scaleMode,
     uint32_t stereoLayout);
 
-/** Commits the eyes that were fed last as a pair; it can be previewed, but never encoded. Nothing happens until both
- * have been fed.
+/** Commits the eyes that were fed last as a pair. Nothing happens until both have been fed.
  * @param server,session The server, and its session from 0.
  * @param displayLayout How the preview shows the pair: #ORVA_STEREO_SIDE_BY_SIDE or another `ORVA_STEREO_...`.
  * @param swapEyes If not 0, the preview exchanges the eyes.

@@ -42,7 +42,12 @@
  *
  * A vendor's row holds as far as its card, its driver and the installed libavcodec have the codec; see
  * ORVA_QUERY_ENCODER_TYPE_CAP(). The encoders of graphics cards have never run on real hardware.
- * #ORVA_VIDEO_H264_3D can never be encoded, and with Debian 12's libavcodec no graphics card encodes AV1.
+ * With Debian 12's libavcodec no graphics card encodes AV1.
+ *
+ * #ORVA_VIDEO_H264_3D is for recorders and broadcast sessions that are fed stereo. It is set with #ORVA_ENCODER_INTEL
+ * and refused with any other type, but needs no such card: the processor does the work. The stream is H.264 whose
+ * frames hold both eyes side by side, each squeezed to half the width, and say so. Players that know the mark show 3D,
+ * and all others show the two pictures. For eyes of full width make the recording twice as wide.
  *
  * Compressed video is 4:2:0, with an odd width or height rounded down. It has ten bits in H.265 and AV1 from P010,
  * P210 or Y416 frames, and otherwise eight.
@@ -129,7 +134,7 @@ enum {
 enum {
   ORVA_VIDEO_H264 = 0,       /**< H.264; packets have start codes */
   ORVA_VIDEO_MPEG2 = 1,      /**< MPEG-2 */
-  ORVA_VIDEO_H264_3D = 2,    /**< H.264 with two views. No encoder for it can ever be created here. */
+  ORVA_VIDEO_H264_3D = 2,    /**< H.264 with two eyes side by side, with #ORVA_ENCODER_INTEL only */
   ORVA_VIDEO_H264_VC = 3,    /**< H.264 for conferences: plain H.264, with #ORVA_ENCODER_INTEL only */
   ORVA_VIDEO_RAW = 4,        /**< frames in the source's own color space */
   ORVA_VIDEO_H265 = 5,       /**< H.265; packets have start codes */

@@ -68,8 +68,7 @@ ORVA_API uint32_t ORVA_SET_VIDEO_SHARE_RECORD_COMPRESSION_BUFFER(uint32_t record
 /** @} */
 
 /** @name Stereo video
- * A stereo file can never be encoded here: a start with #ORVA_VIDEO_H264_3D and #ORVA_RECORD_ENCODE returns
- * #ORVA_STATUS_NO_ENCODER. With that format and only #ORVA_RECORD_DISPLAY, these calls drive a stereo preview.
+ * These calls are for the format #ORVA_VIDEO_H264_3D, whose files hold both eyes side by side.
  *
  * Feed the left and the right eye, or both in one frame, then commit the pair with
  * ORVA_SET_VIDEO_3D_SHARE_RECORD_UNCOMPRESSION_BUFFER(), all from one thread. In any other format, and with

@@ -21,8 +21,7 @@ extern "C" {
  * @param encoderType An ORVA_ENCODER_ value other than #ORVA_ENCODER_DEVICE. ORVA_QUERY_ENCODER_TYPE_CAP() tells
  *   what the machine has; the encoders of graphics cards have never run on real hardware.
  * @param encoderFormat An ORVA_VIDEO_ value, at first H.264; for compressed input, the codec that is fed.
- *   #ORVA_VIDEO_H264_VC needs #ORVA_ENCODER_INTEL. So does #ORVA_VIDEO_H264_3D, for which no encoder exists here:
- *   its start fails.
+ *   #ORVA_VIDEO_H264_VC and #ORVA_VIDEO_H264_3D need #ORVA_ENCODER_INTEL.
  * @param colorSpace An ORVA_COLOR_ value, which fed frames are converted to; it is cheapest to feed this one. H.265
  *   and AV1 are encoded with 10 bits from P010, P210 and Y416.
  * @param width,height Of the recording, in pixels, up to 32768; even where the color space shares chroma between

@@ -105,7 +105,7 @@ ORVA_API uint32_t ORVA_GET_VERSION(uint32_t* first, uint32_t* second);
 /** Asks whether a vendor's encoder takes a codec, by opening a small one on the card. The answer is not exact in two
  * cases. For #ORVA_ENCODER_SOFTWARE it is yes only for H.264, although H.265, AV1 and MPEG-2 always work too. For
  * #ORVA_ENCODER_INTEL it is no for AV1, and that of H.264 for every other codec, even for #ORVA_VIDEO_H264_3D,
- * which can never be encoded.
+ * which is encoded without a card.
  * @param card Which of the vendor's cards, from 0.
  * @param vendor An `ORVA_ENCODER_` value.
  * @param codec An `ORVA_VIDEO_` value.

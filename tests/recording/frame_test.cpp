@@ -1,5 +1,6 @@
 // This tests what becomes of a fed frame: conversion, crop, scaling, flips, stereo, overlays, snapshots and the window.
 #include "tests/recording/host.h"
+#include "tests/support/child_process.h"
 #include "tests/support/virtual_display.h"
 
 namespace orva::test {
@@ -154,6 +155,37 @@ TEST_F(Frames, StereoPairsAreTakenApartAndShownTogether) {
       recorder.Stop();
       EXPECT_TRUE(Shows(shown, expected)) << fedLayout << " shown as " << shownLayout;
     }
+}
+
+TEST_F(Frames, StereoPairsAreRecordedSideBySideAndSaySo) {
+  recorder.Set({.colorSpace = ORVA_COLOR_YV12,
+                .width = 128,
+                .height = 64,
+                .video = ORVA_VIDEO_H264_3D,
+                .vendor = ORVA_ENCODER_INTEL});
+  const auto left = Paint(ORVA_COLOR_YV12, 128, 64, {"RG"}), right = Paint(ORVA_COLOR_YV12, 128, 64, {"BW"});
+  for (const uint32_t flags : {Direct, Threaded}) {
+    const std::string path = directory.File("stereo" + std::to_string(flags) + ".mp4");
+    ASSERT_EQ(recorder.Start(path, flags | ORVA_RECORD_VIDEO_ONLY), 0u);
+    for (int number = 0; number < 5; ++number) {
+      ORVA_SET_VIDEO_3D_SHARE_RECORD_L_UNCOMPRESSION_BUFFER(recorder.number, ORVA_COLOR_YV12, 128, 64, left.data(),
+                                                            LengthOf(left));
+      ORVA_SET_VIDEO_3D_SHARE_RECORD_R_UNCOMPRESSION_BUFFER(recorder.number, ORVA_COLOR_YV12, 128, 64, right.data(),
+                                                            LengthOf(right));
+      // How the preview shows the pair is no matter of the file's.
+      ASSERT_EQ(ORVA_SET_VIDEO_3D_SHARE_RECORD_UNCOMPRESSION_BUFFER(recorder.number, ORVA_STEREO_TOP_AND_BOTTOM, 1, 0,
+                                                                    recorder.TimeOf(number)),
+                0u);
+    }
+    recorder.Stop();
+    const MediaFile file = ReadMediaFile(path);
+    ASSERT_TRUE(Plays(file, 1, 0));
+    EXPECT_TRUE(flags != Direct || file.video[0].frames.size() == 5) << "one frame for each pair";
+    EXPECT_TRUE(Shows(file.video[0].first, {"RGBW"}));
+    ChildProcess ffprobe("ffprobe -v error -show_entries frame_tags=stereo_mode " + path);
+    ffprobe.Wait();
+    EXPECT_NE(ffprobe.Output().find("stereo_mode=left_right"), std::string::npos) << ffprobe.Output();
+  }
 }
 
 // Overlays outlive a stop, so they get a recorder that no other test uses.

@@ -60,7 +60,8 @@ std::shared_ptr<Component> MakeDisplayRenderer(uint32_t colorSpace, const Decode
 std::shared_ptr<Component> MakeAudioRenderer();                                                   // in output/
 
 struct AudioCodec;
-std::shared_ptr<Component> MakeVideoEncoder(AVCodecID codec, Vendor vendor);
+// A side-by-side stream tells players that each frame holds the left and the right eye.
+std::shared_ptr<Component> MakeVideoEncoder(AVCodecID codec, Vendor vendor, bool isSideBySide = false);
 std::shared_ptr<Component> MakeRawEncoder(uint32_t colorSpace);
 std::shared_ptr<Component> MakeAudioEncoder(const AudioCodec& codec);
 std::shared_ptr<Component> MakeVideoDecoder(AVCodecID codec, Vendor vendor);

@@ -55,7 +55,8 @@ class FrameTimes {
 
 class VideoEncoder : public CodecComponent, public EncodesVideo {
  public:
-  VideoEncoder(AVCodecID codec, Vendor vendor) : setup{.codec = codec, .vendor = vendor} {}
+  VideoEncoder(AVCodecID codec, Vendor vendor, bool isSideBySide)
+      : setup{.codec = codec, .vendor = vendor, .isSideBySide = isSideBySide} {}
 
   bool SetEncoderSettings(const VideoEncoderSettings& settings) override {
     const std::lock_guard guard(lock);
@@ -260,8 +261,8 @@ class RawEncoder : public CodecComponent, public EncodesVideo {
 
 } // namespace
 
-std::shared_ptr<Component> MakeVideoEncoder(AVCodecID codec, Vendor vendor) {
-  return std::make_shared<VideoEncoder>(codec, vendor);
+std::shared_ptr<Component> MakeVideoEncoder(AVCodecID codec, Vendor vendor, bool isSideBySide) {
+  return std::make_shared<VideoEncoder>(codec, vendor, isSideBySide);
 }
 std::shared_ptr<Component> MakeRawEncoder(uint32_t colorSpace) { return std::make_shared<RawEncoder>(colorSpace); }
 

@@ -181,6 +181,7 @@ void SetUpX264(AVCodecContext& context, CodecOptions& options, const VideoSetup&
   // With "stitchable" the parameter sets stay the same when the encoder starts again in the middle of a file.
   options.Set("x264-params", std::string("force-cfr=1:stitchable=1:min-keyint=1") +
                                  (HoldsRateWithFiller(settings) ? ":filler=1" : "") +
+                                 (setup.isSideBySide ? ":frame-packing=3" : "") +
                                  MasteringParameters(setup, "mastering-display", "cll"));
 }
 

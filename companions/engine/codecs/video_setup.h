@@ -10,6 +10,7 @@ namespace orva {
 struct VideoSetup {
   AVCodecID codec;
   Vendor vendor;
+  bool isSideBySide = false;              // of x264 only
   VideoEncoderSettings settings = {};     // with an even size, a frame rate, and no pointer
   std::array<uint8_t, 32> infoFrame = {}; // the color metadata; zeros for none
   bool isFromRgb = false;

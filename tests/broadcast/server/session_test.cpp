@@ -232,6 +232,26 @@ TEST(BroadcastSession, SideDataStaysWithItsFrameThroughBFramesAndTheDelay) {
   }
 }
 
+TEST(BroadcastSession, ViewersOfStereoGetBothEyesSideBySide) {
+  Server server(Server::Hls, {.flags = Lossless | ORVA_BROADCAST_FLAG_VIDEO_ONLY,
+                              .encoderType = ORVA_ENCODER_INTEL,
+                              .video = ORVA_VIDEO_H264_3D});
+  ASSERT_EQ(server.Start(), 0u);
+  const Color upper{200, 40, 40}, lower{40, 40, 200};
+  const auto pair = PaintFrame(Yv12, Width, Height, [&](int, int y) { return y < int(Height) / 2 ? upper : lower; });
+  for (int number = 0; number < 5; ++number) {
+    ASSERT_EQ(ORVA_SET_VIDEO_3D_BROADCAST_SERVER_STEREO_UNCOMPRESSION_BUFFER(
+                  server, 0, Yv12, Width, Height, pair.data(), uint32_t(pair.size()), ORVA_STEREO_TOP_AND_BOTTOM),
+              0u);
+    ASSERT_EQ(ORVA_SET_VIDEO_3D_BROADCAST_SERVER_UNCOMPRESSION_BUFFER(server, 0, 0, 0, 0, server.TimeOf(number)), 0u);
+  }
+  const MediaFile file = server.Recorded();
+  ASSERT_TRUE(Plays(file, 1, 0));
+  EXPECT_EQ(file.video[0].frames.size(), 5u);
+  EXPECT_TRUE(IsNear(file.video[0].last.AtShare(0.25, 0.5), upper, 12));
+  EXPECT_TRUE(IsNear(file.video[0].last.AtShare(0.75, 0.5), lower, 12));
+}
+
 TEST(BroadcastSession, EveryTrackHasItsOwnMix) {
   Server server(Server::Hls, {.flags = Lossless | ORVA_BROADCAST_FLAG_AUDIO_ONLY, .tracks = 2});
   ASSERT_EQ(server.Start(), 0u);
