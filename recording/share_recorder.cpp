@@ -99,7 +99,7 @@ std::optional<CAVShareRecorder::PendingStop> CAVShareRecorder::EndCurrent() {
   if (!current) return std::nullopt;
   SetFeed(nullptr);
   const bool wasByHost = std::exchange(isStartedByHost, false);
-  return stops.Begin([this, previous = std::exchange(current, nullptr), wasByHost] {
+  return latestStop = stops.Begin([this, previous = std::exchange(current, nullptr), wasByHost] {
     const std::shared_ptr<FileClose> close = previous->Finish();
     if (!Current()) snapshots.Clear();
     if (wasByHost) ReleaseLibraryServices();
@@ -117,7 +117,9 @@ bool CAVShareRecorder::WaitForStops(std::chrono::milliseconds limitInCallback) {
 
 Status CAVShareRecorder::StopRecord(bool noWait, uint32_t milliseconds) {
   std::unique_lock guard(lock);
-  const std::optional<PendingStop> stop = EndCurrent();
+  // A callback, or a stop that didn't wait, may have ended the recording while its files are still to be reported.
+  const bool wasRunning = EndCurrent().has_value();
+  const std::optional<PendingStop> stop = latestStop;
   ForgetHdr();
   guard.unlock();
   const bool waits = !noWait && milliseconds && !callbacks.IsCallingOnThisThread();
@@ -127,7 +129,8 @@ Status CAVShareRecorder::StopRecord(bool noWait, uint32_t milliseconds) {
     return waits ? Fail(status::TimedOut, "the recording is still being finished after %u ms", milliseconds)
                  : status::Success;
   const std::shared_ptr<FileClose> file = stop->get();
-  return waits && file ? file->WaitForStatus(milliseconds) : status::Success;
+  if (!waits || !file || (!wasRunning && file->Wait(0))) return status::Success;
+  return file->WaitForStatus(milliseconds);
 }
 
 std::shared_ptr<FileClose> CAVShareRecorder::StopMemberRecord(const std::shared_ptr<Recording>& record) {

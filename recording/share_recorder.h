@@ -68,6 +68,7 @@ class CAVShareRecorder : public FeedOwner {
   std::vector<std::unique_ptr<CAVFileWriter>> idleWriters;
   std::shared_ptr<Recording> current;
   bool isStartedByHost = false; // While this is true, the recorder holds the library's services.
+  std::optional<PendingStop> latestStop;
 
   DeferredStops stops;
 };

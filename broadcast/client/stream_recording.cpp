@@ -122,21 +122,24 @@ Status StreamRecording::Start(const RecordRequest& request) {
   return status::Success;
 }
 
-FileSink::Closes StreamRecording::Close() {
+void StreamRecording::Close() {
   std::optional<HeldFailures> unreported; // The result of the close tells of these failures.
   if (!heldFailures) unreported.emplace();
   if (active && active->transcoder) active->transcoder->Drain();
-  active.reset();
-  return files.Close();
+  if (std::exchange(active, std::nullopt)) latestFiles = files.Close();
 }
 
 Status StreamRecording::Stop(bool noWait, uint32_t milliseconds) {
   std::unique_lock guard(lock);
-  const FileSink::Closes closes = Close();
+  // A callback, or a stop that didn't wait, may have ended the recording while its files are still to be reported.
+  const bool wasActive = active.has_value();
+  Close();
+  const FileSink::Closes closes = latestFiles;
   guard.unlock();
   Status result = status::Success;
   for (const auto& close : closes)
-    if (!noWait && milliseconds && result == status::Success) result = close->WaitForStatus(milliseconds);
+    if (!noWait && milliseconds && result == status::Success && (wasActive || !close->Wait(0)))
+      result = close->WaitForStatus(milliseconds);
   return result;
 }
 
@@ -172,6 +175,7 @@ bool StreamRecording::ContinueInNewFile() {
     return false;
   }
   files.ChangeStreams(*streams);
+  active->earlySound = {}; // it has the old format
   active->timeline->SetHasVideo(format.width != 0);
   return true;
 }
@@ -181,7 +185,12 @@ void StreamRecording::WriteVideo(const ReceivedPacket& received) {
     if (received.isKeyFrame && !FitsFile() && !ContinueInNewFile()) return;
     Packet packet = PacketOf(received.data, received.isKeyFrame, received.decodeTime);
     packet.presentationTime = received.presentationTime;
-    if (active->timeline->RetimeVideo(run, &packet).place) files.WriteVideo(packet);
+    const std::optional<SourceTimeline::Place> place = active->timeline->RetimeVideo(run, &packet).place;
+    if (!place) return;
+    files.WriteVideo(packet);
+    if (place->isFirst)
+      active->earlySound.Release(run, uint64_t(received.presentationTime),
+                                 [&](const Packet& sound) { WriteSound(sound); });
   });
 }
 
@@ -190,16 +199,24 @@ void StreamRecording::WriteAudio(const ReceivedPacket& received) {
     if (!format.width && !FitsFile() && !ContinueInNewFile()) return;
     // Audio of the new format waits for the key frame that begins the new file.
     if (!HasSameAudio(format, active->format)) return;
-    Packet packet = PacketOf(received.data, received.isKeyFrame, received.presentationTime);
-    const std::optional<SourceTimeline::Place> place = active->timeline->RetimeAudio(run, &packet);
-    if (!place) return;
-    if (active->transcoder)
-      return active->transcoder->Write(received.data, {.time = place->time, .section = place->section});
-    // The writer takes an encoder's priming off the times. The sender has done that already.
-    packet.decodeTime += audio::PrimingSamples(format.audioFormat) * TicksPerSecond / format.pcm.sampleRate;
-    packet.presentationTime = packet.decodeTime;
-    files.WriteAudio(0, packet);
+    const Packet packet = PacketOf(received.data, received.isKeyFrame, received.presentationTime);
+    if (!WriteSound(packet)) active->earlySound.Put(run, packet);
   });
+}
+
+// The result is false while the recording waits for video, or doesn't take any sound.
+bool StreamRecording::WriteSound(Packet packet) {
+  const std::optional<SourceTimeline::Place> place = active->timeline->RetimeAudio(run, &packet);
+  if (!place) return false;
+  if (active->transcoder) {
+    active->transcoder->Write(BytesOf(packet), {.time = place->time, .section = place->section});
+    return true;
+  }
+  // The writer takes an encoder's priming off the times. The sender has done that already.
+  packet.decodeTime += audio::PrimingSamples(format.audioFormat) * TicksPerSecond / format.pcm.sampleRate;
+  packet.presentationTime = packet.decodeTime;
+  files.WriteAudio(0, packet);
+  return true;
 }
 
 void StreamRecording::WriteMetadata(int64_t time, Bytes data) {

@@ -5,6 +5,7 @@
 #include "broadcast/client/audio_transcoder.h"
 #include "broadcast/client/callbacks.h"
 #include "companions/engine/api/network_source.h"
+#include "core/record/early_sound.h"
 #include "core/record/file_sink.h"
 #include "core/record/source_timeline.h"
 
@@ -41,6 +42,7 @@ class StreamRecording {
     NetworkFormat format; // The current file was made for this format.
     std::unique_ptr<SourceTimeline> timeline;
     std::unique_ptr<AudioTranscoder> transcoder = nullptr;
+    EarlySound earlySound = {};
   };
 
   template <class Work>
@@ -48,7 +50,8 @@ class StreamRecording {
   std::optional<FileStreams> Prepare();
   bool FitsFile() const;
   bool ContinueInNewFile();
-  FileSink::Closes Close();
+  bool WriteSound(Packet packet);
+  void Close();
 
   const std::shared_ptr<ClientCallbacks> host;
   const uint32_t stream;
@@ -58,6 +61,7 @@ class StreamRecording {
   NetworkFormat format; // format of the packets that arrive
   uint64_t run = 0;
   std::optional<Active> active;
+  FileSink::Closes latestFiles; // of the recording that was closed last
 };
 
 } // namespace orva::client

@@ -168,9 +168,13 @@ void AudioInput::AudioMediaTimerCallback(double time, double arrivalTime) {
   }
 }
 
-void AudioInput::Deliver(uint32_t track, std::span<uint8_t> pcm, const Stamp& stamp) {
+void AudioInput::Deliver(uint32_t track, std::span<uint8_t> pcm, Stamp stamp) {
   AudioTrack& encoding = tracks[track].encoding;
-  if (parts.noiseRemoval) encoding.RemoveNoise(pcm);
+  if (parts.noiseRemoval)
+    pcm = encoding.RemoveNoise(pcm, &stamp);
+  else
+    encoding.EndNoiseRemoval();
+  if (pcm.empty()) return;
   if (flags.HasOutput() && stamp.IsForOutput()) encoding.EncodeAudio(pcm, stamp);
   if (flags.Previews()) Preview(track, pcm, stamp.hostTime);
 }

@@ -56,7 +56,7 @@ class AudioInput {
   void AudioWorkerThread();
   void AudioMediaTimerCallback(double time, double arrivalTime);
   bool HaveAllTracksFilled();
-  void Deliver(uint32_t track, std::span<uint8_t> pcm, const Stamp& stamp);
+  void Deliver(uint32_t track, std::span<uint8_t> pcm, Stamp stamp);
   void Preview(uint32_t track, PcmBytes pcm, double time);
 
   const FeedFlags flags;

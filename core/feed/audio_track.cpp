@@ -7,6 +7,7 @@ namespace orva {
 AudioTrack::AudioTrack(uint32_t number, const FeedSettings& settings, const FeedParts& parts)
     : number(number),
       properties(settings.audio),
+      hasOutput(settings.flags.HasOutput()),
       parts(parts),
       encoding(encoder, properties.format, *this, parts.logNumber) {}
 
@@ -21,14 +22,33 @@ bool AudioTrack::OpenEncoder() {
 }
 
 void AudioTrack::Close() {
+  EndNoiseRemoval();
   if (!encoder.HasAudio()) return;
   encoding.Drain();
   encoder.Destroy(true);
 }
 
-void AudioTrack::RemoveNoise(std::span<uint8_t> pcm) {
-  // PCM that it cannot clean passes unchanged.
-  (void)Quietly([&] { return noiseRemover.Clean(pcm.data(), uint32_t(pcm.size()), properties.format); });
+std::span<uint8_t> AudioTrack::RemoveNoise(std::span<uint8_t> pcm, Stamp* stamp) {
+  const PcmFormat& format = properties.format;
+  const auto clean = [&] { return noiseRemover.Clean(pcm.data(), uint32_t(pcm.size()), format); };
+  if (Quietly(clean) != status::Success) return pcm; // It can't clean this format.
+  if (!cleanedEnd) silentBytes = BytesIn(NoiseRemover::Delay, format);
+  const size_t silent = std::min(silentBytes, pcm.size());
+  silentBytes -= silent;
+  *stamp = stamp->Later(DurationOf(silent, format) - NoiseRemover::Delay);
+  pcm = pcm.subspan(silent);
+  cleanedEnd = stamp->Later(DurationOf(pcm.size(), format));
+  return pcm;
+}
+
+void AudioTrack::EndNoiseRemoval() {
+  if (!cleanedEnd) return;
+  const PcmFormat& format = properties.format;
+  std::vector<uint8_t> silence(BytesIn(NoiseRemover::Delay, format), SilenceByte(format));
+  Stamp stamp = cleanedEnd->Later(NoiseRemover::Delay);
+  const std::span<uint8_t> held = RemoveNoise(silence, &stamp);
+  cleanedEnd.reset();
+  if (hasOutput && stamp.IsForOutput()) EncodeAudio(held, stamp);
 }
 
 void AudioTrack::EncodeAudio(PcmBytes pcm, Stamp stamp) {

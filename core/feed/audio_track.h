@@ -15,7 +15,10 @@ class AudioTrack final : private EncodedAudioSink {
   bool OpenEncoder();
   void Close(); // writes what the encoder still holds
 
-  void RemoveNoise(std::span<uint8_t> pcm);
+  // Returns the cleaned sound, and changes the stamp to its time.
+  std::span<uint8_t> RemoveNoise(std::span<uint8_t> pcm, Stamp* stamp);
+  // Encodes the sound that the noise removal still holds. Without any this does nothing.
+  void EndNoiseRemoval();
   void EncodeAudio(PcmBytes pcm, Stamp stamp);
   void Write(const Packet& packet, const PacketInfo& info);
 
@@ -26,9 +29,12 @@ class AudioTrack final : private EncodedAudioSink {
 
   const uint32_t number;
   const AudioProperties properties;
+  const bool hasOutput;
   const FeedParts parts;
   CAVEncoder encoder;
   NoiseRemover noiseRemover;
+  size_t silentBytes = 0;          // what is still to come out before the first sound
+  std::optional<Stamp> cleanedEnd; // of the sound that has come out; empty while the noise removal is off
   AudioEncoding encoding;
 };
 

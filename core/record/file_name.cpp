@@ -39,12 +39,16 @@ std::string ExpandTime(std::string_view name, char mark, const platform::LocalTi
   return out;
 }
 
-std::string NumberedName(const std::string& name, uint32_t number) {
+std::string LabelledName(const std::string& name, const std::string& label) {
   const size_t slash = name.rfind('/');
   const size_t dot = name.rfind('.');
   const bool hasDot = dot != std::string::npos && (slash == std::string::npos || dot > slash);
   const size_t position = hasDot ? dot : slash == std::string::npos ? 0 : slash + 1;
-  return name.substr(0, position) + "." + std::to_string(number) + name.substr(position);
+  return name.substr(0, position) + "." + label + name.substr(position);
+}
+
+std::string NumberedName(const std::string& name, uint32_t number) {
+  return LabelledName(name, std::to_string(number));
 }
 
 } // namespace orva

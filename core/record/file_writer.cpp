@@ -1,12 +1,17 @@
 #include "core/record/file_writer.h"
 
 #include "companions/engine/containers/container.h"
+#include "companions/engine/containers/audio_framing.h"
+#include "core/audio/pcm.h"
 #include "core/record/file_name.h"
+#include "core/record/old_segments.h"
 #include "core/runtime/log.h"
 #include "core/video_format.h"
 
 #include <algorithm>
 #include <cmath>
+#include <filesystem>
+#include <ranges>
 #include <utility>
 
 namespace orva {
@@ -23,6 +28,8 @@ int64_t TicksOrZero(double seconds) {
 // Stamps count as signed: with B-frames the first frames are decoded before time 0.
 bool IsTime(uint64_t stamp) { return int64_t(stamp) > -FarthestTime && int64_t(stamp) < FarthestTime; }
 bool HasTimes(const Packet& packet) { return IsTime(packet.decodeTime) && IsTime(packet.presentationTime); }
+
+int64_t FramePeriod(const StreamFormat& format) { return format.frameRate > 0 ? TicksOrZero(1 / format.frameRate) : 0; }
 
 } // namespace
 
@@ -65,8 +72,12 @@ bool CAVFileWriter::Create(const FileRequest& wanted) {
   if (HasFlag(record_flag::PassThrough)) request.flags = record_flag::PassThrough;
   record.name = ExpandTime(request.name, '$', platform::ReadLocalTime());
   FindContainer(record.name, &container);
+  if (FindExtension(record.name).empty())
+    WriteLog("CAVFileWriter::Create(): %s has no extension that is known, and becomes an AVI file", record.name);
   if (!FormatOf(container).streamName) media = nullptr;
   done = lost = nullptr;
+  std::error_code ignored;
+  record.replacesRecording = !FormatOf(container).isListed && std::filesystem::exists(record.name, ignored);
 
   if (record.name.empty() || record.name.size() > LongestName || !OpenFile(true)) {
     WriteLog("CAVFileWriter::Create( %08X ) FAIL!!", NoComponent);
@@ -77,8 +88,13 @@ bool CAVFileWriter::Create(const FileRequest& wanted) {
   if (request.failSafe)
     LUMSDK_FILE_SET_FAILSAFE_DURATION(renderer, TicksOrZero(request.failSafeSeconds[0]),
                                       TicksOrZero(request.failSafeSeconds[1]));
+  if (request.segmentKilobytes || request.segmentSeconds > 0) SetOldSegmentsAside();
   WriteLog("CAVFileWriter::Create( %08X, %08X ) SUCCESS!!", renderer, container);
   return true;
+}
+
+std::shared_future<void> CAVFileWriter::LastReport() const {
+  return record.newestFile ? record.newestFile->Reported() : std::shared_future<void>();
 }
 
 // Opens the current file name with the key and the formats. A codec that the container cannot hold fails here, and not
@@ -94,6 +110,7 @@ bool CAVFileWriter::OpenFile(bool isFirst) {
                                                               .media = media,
                                                               .writer = this,
                                                               .previous = lastFinished,
+                                                              .previousReport = LastReport(),
                                                               .hasRecordFailed = record.hasFailed});
   if (!file->Open()) return false;
   const EngineHandle renderer = file->Renderer();
@@ -101,6 +118,7 @@ bool CAVFileWriter::OpenFile(bool isFirst) {
   if (!SetVideoFormats(renderer) || !SetAudioFormats(renderer)) return false;
   record.times.SetLongestGap(LongestGap());
   lastFinished = file->Finished();
+  record.current.start = FileStart();
   record.current.file = record.newestFile = std::move(file);
   return true;
 }
@@ -161,6 +179,7 @@ void CAVFileWriter::HandOff(Segment& segment) {
 std::shared_ptr<FileClose> CAVFileWriter::Close(bool log) {
   if (log) WriteLog("CAVFileWriter::Destroy()");
   const std::lock_guard guard(lock);
+  WriteAllWaiting();
   std::shared_ptr<FileClose> close = record.newestFile;
   HandOff(record.previous);
   HandOff(record.current);
@@ -195,6 +214,7 @@ void CAVFileWriter::RequestSegment() {
 void CAVFileWriter::ChangeFormats(const StreamFormat& format, uint32_t videoFormat, uint32_t audioFormat,
                                   uint32_t flags) {
   const std::lock_guard guard(lock);
+  WriteAllWaiting(); // in the format that it has
   streams[0] = format;
   record.request.videoFormat = videoFormat;
   record.request.audioFormat = audioFormat;
@@ -207,11 +227,22 @@ bool CAVFileWriter::IsSegmentDue(uint32_t index, int64_t time, uint32_t length) 
   if (record.hasSegmentFailed || record.hasNewFormats) return true;
   if (current.file->IsOnDisc() || HasFlag(record_flag::PassThrough) || !current.hasStream[index]) return false;
   if (record.isSegmentRequested) return true;
-  if (const uint64_t kilobytes = record.request.segmentKilobytes) return current.bytes + length >= kilobytes * 1024;
-  // Files are cut at whole multiples from the start of the recording, so that their lengths don't add up to a drift.
-  const int64_t duration = TicksOrZero(record.request.segmentSeconds);
+  if (const uint64_t kilobytes = record.request.segmentKilobytes)
+    return current.bytes + record.waiting.BytesBefore(time) + length >= kilobytes * 1024;
+  return DurationsUntil(index, time) > record.durationsBefore;
+}
+
+// Files are cut at whole multiples of their duration from the start of the recording, so that their lengths don't add
+// up to a drift. A cut on request and a gap in the times change nothing about that.
+int64_t CAVFileWriter::DurationsUntil(uint32_t index, int64_t time) const {
   constexpr int64_t Rounding = 10; // timestamps were rounded from seconds
-  return duration > 0 && (time + Rounding - record.times.Start(index)) / duration > record.segmentNumber;
+  const int64_t duration = TicksOrZero(record.request.segmentSeconds);
+  return duration > 0 ? (time + Rounding - record.times.Start(index)) / duration : 0;
+}
+
+// A new recording must not look like the continuation of the one that it replaces.
+void CAVFileWriter::SetOldSegmentsAside() {
+  if (std::exchange(record.replacesRecording, false)) RenameOldSegments(record.name);
 }
 
 // Returns a name that no file of this or an earlier recording has.
@@ -226,12 +257,15 @@ std::string CAVFileWriter::NextSegmentName() const {
 }
 
 // The new file begins at `time` in the recording. When the result is false, no file is open.
-bool CAVFileWriter::ContinueInNextSegment(const char* caller, int64_t time) {
+bool CAVFileWriter::ContinueInNextSegment(const char* caller, uint32_t index, int64_t time) {
+  SetOldSegmentsAside();
   record.name = NextSegmentName(); // while the last file still has the name that it was started with
   HandOff(record.previous);
   record.previous = std::exchange(record.current, {});
   record.cutTime = time;
-  record.isSegmentRequested = record.hasNewFormats = false;
+  record.durationsBefore = DurationsUntil(index, time);
+  record.isSegmentRequested = false;
+  if (std::exchange(record.hasNewFormats, false)) HandOff(record.previous); // nothing in them fits there
   record.hasSegmentFailed = !OpenFile(false);
   if (record.hasSegmentFailed) {
     *record.hasFailed = true;
@@ -243,10 +277,19 @@ bool CAVFileWriter::ContinueInNextSegment(const char* caller, int64_t time) {
   return true;
 }
 
-bool CAVFileWriter::IsPreviousNeeded() const {
-  for (uint32_t stream = 0; stream < MaxStreams; ++stream)
-    if (record.previous.hasStream[stream] && !record.current.hasStream[stream]) return true;
-  return false;
+// The stream has not come to the cut yet.
+bool CAVFileWriter::IsBehind(uint32_t index) const {
+  return record.previous.hasStream[index] && !record.current.hasStream[index];
+}
+
+// The current file is written at `time`. A stream that is not there much later has probably ended.
+bool CAVFileWriter::IsPreviousNeeded(int64_t time) const {
+  constexpr int64_t LongestWaitForKeyFrame = 20 * TicksPerSecond, LongestWaitForSound = 3 * TicksPerSecond;
+  const auto isAwaited = [&](uint32_t index) {
+    const int64_t longestWait = index < stream_index::FirstAudio ? LongestWaitForKeyFrame : LongestWaitForSound;
+    return IsBehind(index) && time - record.cutTime <= longestWait;
+  };
+  return std::ranges::any_of(std::views::iota(0u, stream_index::Metadata), isAwaited);
 }
 
 // ---- Packets
@@ -262,14 +305,11 @@ int64_t CAVFileWriter::OffsetOf(uint32_t index) const {
   return common + (index < stream_index::FirstAudio ? video : audio);
 }
 
-// Returns the length of what a stream has brought so far, if its times are to follow from that.
-std::optional<int64_t> CAVFileWriter::CountedLength(uint32_t index) const {
-  const bool isVideo = index < stream_index::FirstAudio;
-  if (!HasFlag(isVideo ? record_flag::VideoTimesFromCount : record_flag::AudioTimesFromBytes)) return std::nullopt;
-  const uint32_t stream = index % MaxStreams;
-  const double rate = isVideo ? streams[stream].frameRate : double(BytesPerSecond(stream));
-  if (!(rate > 0)) return std::nullopt;
-  return TicksOrZero(double(isVideo ? record.video[stream].frames : record.pcmBytes[stream]) / rate);
+// Returns the length of the audio that a stream has brought so far, if its times are to follow from that.
+std::optional<int64_t> CAVFileWriter::CountedLength(uint32_t audioStream) const {
+  const double rate = double(BytesPerSecond(audioStream));
+  if (!HasFlag(record_flag::AudioTimesFromBytes) || !(rate > 0)) return std::nullopt;
+  return TicksOrZero(double(record.pcmBytes[audioStream]) / rate);
 }
 
 // A host's own encoder may send its parameter sets only once. A segment that began without them could not be played.
@@ -297,41 +337,52 @@ bool CAVFileWriter::SetVideoStreamBuffer(uint32_t stream, Packet packet) {
   const std::lock_guard guard(lock);
   if (!record.current.file && !record.hasSegmentFailed) return true;
   if (IsAudioOnly() || (!packet.keyFrame && AwaitsKeyFrame())) return true;
+  if (!HasFlag(record_flag::VideoTimesFromCount) || !(streams[stream].frameRate > 0)) return WriteVideo(stream, packet);
+  record.video[stream].count.Add(packet);
+  return WriteCountedFrames(stream, false);
+}
 
-  record.times.Place(stream, CountedLength(stream), &packet);
-  ++record.video[stream].frames;
-  const int64_t shown = int64_t(packet.presentationTime);
-  if (packet.keyFrame && IsSegmentDue(stream, shown, packet.length))
-    ContinueInNextSegment("SetVideoStreamBuffer", shown);
+bool CAVFileWriter::WriteCountedFrames(uint32_t stream, bool isAtEnd) {
+  bool isWritten = true;
+  while (const std::optional<Packet> frame = record.video[stream].count.Take(streams[stream].frameRate, isAtEnd))
+    isWritten &= WriteVideo(stream, *frame);
+  return isWritten;
+}
+
+bool CAVFileWriter::WriteVideo(uint32_t stream, Packet packet) {
+  record.times.Place(stream, std::nullopt, &packet);
+  VideoStream& video = record.video[stream];
+  ++video.frames;
+  const int64_t shown = int64_t(packet.presentationTime), decoded = int64_t(packet.decodeTime);
+  if (video.soundTime > decoded) video.soundLead = std::max(video.soundLead, video.soundTime - decoded);
+
+  const bool isCut = packet.keyFrame && IsSegmentDue(stream, shown, packet.length);
+  const bool beginsFile =
+      isCut || (packet.keyFrame && IsBehind(stream) && shown >= record.cutTime - FramePeriod(streams[stream]));
+  const bool isSoundWritten = WriteWhatPrecedes(stream, beginsFile ? shown : decoded);
+  if (isCut) ContinueInNextSegment("SetVideoStreamBuffer", stream, shown);
   if (record.hasSegmentFailed) return false;
+  if (beginsFile) video.fileStart = shown;
 
   if (packet.keyFrame) MakeSelfContained(stream, &packet);
-  const bool staysBehind = !packet.keyFrame && record.previous.hasStream[stream] && !record.current.hasStream[stream];
-  return Write(staysBehind ? record.previous : record.current, stream, packet);
+  const bool staysBehind = !beginsFile && IsBehind(stream);
+  return Write(staysBehind ? record.previous : record.current, stream, packet) && isSoundWritten;
 }
 
 bool CAVFileWriter::SetAudioStreamBuffer(uint32_t stream, Packet packet) {
-  if (stream >= MaxStreams || !HasTimes(packet)) return false;
+  if (stream >= MaxStreams || (packet.length && !packet.data) || !HasTimes(packet)) return false;
   const std::lock_guard guard(lock);
   if ((!record.current.file && !record.hasSegmentFailed) || AwaitsKeyFrame()) return true;
-
   const uint32_t index = stream_index::FirstAudio + stream;
-  record.times.Place(index, CountedLength(index), &packet);
+  record.times.Place(index, CountedLength(stream), &packet);
   record.pcmBytes[stream] += PcmBytesOf(stream, packet.length);
-  const int64_t time = int64_t(packet.decodeTime);
-  if ((HasFlag(record_flag::AudioDecidesSegments) || IsAudioOnly()) && IsSegmentDue(index, time, packet.length))
-    ContinueInNextSegment("SetAudioStreamBuffer", time);
-  if (record.hasNewFormats) return true; // its file begins with the next key frame
-  if (record.hasSegmentFailed) return false;
-  return Write(record.current, index, packet);
+  return Wait(index, packet) && !record.hasSegmentFailed;
 }
 
 bool CAVFileWriter::Write(Segment& segment, uint32_t index, Packet packet) {
-  constexpr int64_t LongestWaitForKeyFrame = 20 * TicksPerSecond; // the stream has probably ended
   segment.hasStream.set(index);
   segment.bytes += packet.length;
-  const bool isOverdue = int64_t(packet.decodeTime) - record.cutTime > LongestWaitForKeyFrame;
-  if (record.previous.file && &segment == &record.current && (isOverdue || !IsPreviousNeeded()))
+  if (record.previous.file && &segment == &record.current && !IsPreviousNeeded(int64_t(packet.decodeTime)))
     HandOff(record.previous);
 
   packet.decodeTime += uint64_t(OffsetOf(index));
@@ -343,20 +394,14 @@ bool CAVFileWriter::Write(Segment& segment, uint32_t index, Packet packet) {
 
 bool CAVFileWriter::SetMetadata(const uint8_t* data, uint32_t length, uint64_t stamp, uint32_t type) {
   constexpr uint32_t index = stream_index::Metadata;
-  constexpr uint8_t Filler[4] = {};
-  Packet block = {.keyFrame = 1, .presentationTime = stamp, .decodeTime = stamp};
-  if (!HasTimes(block)) return false;
+  Packet block = {const_cast<uint8_t*>(data), length, 1, stamp, stamp}; // it is only read
+  if (!HasTimes(block) || (length && !data)) return false;
   const std::lock_guard guard(lock);
-  Segment& segment = record.current;
-  if (!segment.file) return !record.hasSegmentFailed;
-  const bool isFirst = !segment.hasStream[index];
+  if (!record.current.file) return !record.hasSegmentFailed;
+  const ContainerFormat& format = FormatOf(container);
+  if (!format.structure->hasMetadata || format.isDicom) return false;
   record.times.Place(index, std::nullopt, &block);
-  segment.hasStream.set(index);
-  const int64_t start = FileStart(), time = std::max(int64_t(block.decodeTime) + OffsetOf(index), start);
-  // The track begins with the file, except in a transport stream, whose tracks come as they like.
-  if (isFirst && time > start && !FormatOf(container).structure->isTransportStream)
-    LUMSDK_FILE_SET_METADATA(segment.file->Renderer(), Filler, sizeof Filler, start, type);
-  return LUMSDK_FILE_SET_METADATA(segment.file->Renderer(), data, length, time, type);
+  return Wait(index, block, type);
 }
 
 void CAVFileWriter::SetMetadataHeader(const MetadataHeader& header, bool wide) {
@@ -369,9 +414,130 @@ void CAVFileWriter::SetStartReference(uint32_t stream, uint64_t time) {
   if (stream < MaxStreams && IsTime(time)) record.times.SetStartReference(stream, time);
 }
 
+// ---- Sound and data, which wait for the video of their time
+
+// Returns the video that the sound or the data belong to, if the file has any.
+std::optional<uint32_t> CAVFileWriter::VideoOf(uint32_t index) const {
+  if (IsAudioOnly()) return std::nullopt;
+  for (const uint32_t stream : {index % MaxStreams, 0u})
+    if (stream < record.request.videoStreams && streams[stream].width) return stream;
+  return std::nullopt;
+}
+
+// What comes earlier belongs to the previous file, as long as that is open.
+int64_t CAVFileWriter::StartOfFileFor(uint32_t index) const {
+  if (!record.previous.file) return INT64_MIN;
+  const std::optional<uint32_t> video = VideoOf(index);
+  if (!video || HasFlag(record_flag::AudioDecidesSegments)) return record.cutTime;
+  return IsBehind(*video) ? INT64_MAX : std::max(record.video[*video].fileStart, record.cutTime);
+}
+
+CAVFileWriter::Span CAVFileWriter::SpanOf(uint32_t index, const Packet& packet) const {
+  const int64_t time = int64_t(packet.decodeTime);
+  const PcmFormat pcm = PcmOf(index % MaxStreams);
+  if (index == stream_index::Metadata || !pcm.IsSet()) return {time, time};
+  const uint32_t format = record.request.audioFormat;
+  if (format == audio::Pcm) return {time, time + DurationOf(packet.length, pcm)};
+  const auto durationOf = [&](int64_t samples) { return samples * TicksPerSecond / pcm.sampleRate; };
+  const int64_t begin = time - durationOf(audio::PrimingSamples(format));
+  return {begin, begin + durationOf(audio::FrameSamples(format, pcm.sampleRate))};
+}
+
+// PCM is divided at a cut. A compressed packet goes where most of it is heard.
+bool CAVFileWriter::IsDue(uint32_t index, const Packet& packet) const {
+  constexpr int64_t Patience = 5 * TicksPerSecond, LongestLead = 60 * TicksPerSecond;
+  constexpr size_t MostBytes = 32 << 20;
+  const std::optional<uint32_t> stream = VideoOf(index);
+  if (!stream) return true;
+  const VideoStream& video = record.video[*stream];
+  const Span span = SpanOf(index, packet);
+  const int64_t end = record.request.audioFormat == audio::Pcm ? span.end : span.Middle();
+  return end <= video.settled || record.waiting.Bytes() > MostBytes ||
+         video.soundTime - span.begin > std::min(video.soundLead, LongestLead) + Patience; // the video has stopped
+}
+
+bool CAVFileWriter::Wait(uint32_t index, const Packet& packet, uint32_t metadataType) {
+  record.waiting.Put(index, packet, metadataType);
+  if (const std::optional<uint32_t> video = VideoOf(index); video && index != stream_index::Metadata) {
+    int64_t& latest = record.video[*video].soundTime;
+    latest = std::max(latest, int64_t(packet.decodeTime));
+  }
+  return WriteWaiting(index, false);
+}
+
+bool CAVFileWriter::WriteWaiting(uint32_t index, bool all) {
+  bool isWritten = true;
+  while (const WaitingPackets::Entry* entry = record.waiting.Oldest(index)) {
+    if (!all && !IsDue(index, entry->packet)) break;
+    isWritten &=
+        index == stream_index::Metadata ? WriteMetadata(*entry) : WriteAudio(index % MaxStreams, entry->packet);
+    record.waiting.Pop(index);
+  }
+  return isWritten;
+}
+
+bool CAVFileWriter::WriteAllWaiting() {
+  bool isWritten = true;
+  for (uint32_t stream = 0; stream < MaxStreams; ++stream) isWritten &= WriteCountedFrames(stream, true);
+  for (uint32_t index = stream_index::FirstAudio; index < stream_index::Count; ++index)
+    isWritten &= WriteWaiting(index, true);
+  return isWritten;
+}
+
+// No file can begin up to this time any more, at least not for this video stream.
+bool CAVFileWriter::WriteWhatPrecedes(uint32_t videoStream, int64_t time) {
+  record.video[videoStream].settled = std::max(record.video[videoStream].settled, time);
+  bool isWritten = true;
+  for (uint32_t index = stream_index::FirstAudio; index < stream_index::Count; ++index)
+    if (VideoOf(index) == videoStream) isWritten &= WriteWaiting(index, false);
+  return isWritten;
+}
+
+bool CAVFileWriter::WriteAudio(uint32_t stream, Packet packet) {
+  const uint32_t index = stream_index::FirstAudio + stream;
+  const int64_t time = int64_t(packet.decodeTime);
+  if ((HasFlag(record_flag::AudioDecidesSegments) || IsAudioOnly()) && IsSegmentDue(index, time, packet.length))
+    ContinueInNextSegment("SetAudioStreamBuffer", index, time);
+  if (record.hasNewFormats) return true; // its file begins with the next key frame
+  if (record.hasSegmentFailed) return false;
+
+  const int64_t fileStart = StartOfFileFor(index);
+  const Span span = SpanOf(index, packet);
+  if (record.request.audioFormat != audio::Pcm || fileStart <= span.begin || fileStart >= span.end)
+    return Write(span.Middle() < fileStart ? record.previous : record.current, index, packet);
+  Packet head = packet;
+  head.length = uint32_t(std::min<size_t>(BytesIn(fileStart - span.begin, PcmOf(stream)), packet.length));
+  packet.data += head.length;
+  packet.length -= head.length;
+  packet.decodeTime = packet.presentationTime = uint64_t(fileStart);
+  const bool isHeadWritten = Write(record.previous, index, head);
+  return Write(record.current, index, packet) && isHeadWritten;
+}
+
+bool CAVFileWriter::WriteMetadata(const WaitingPackets::Entry& block) {
+  constexpr uint32_t index = stream_index::Metadata;
+  constexpr uint8_t Filler[4] = {};
+  const int64_t stamp = int64_t(block.packet.decodeTime);
+  Segment& segment = stamp < StartOfFileFor(index) ? record.previous : record.current;
+  if (!segment.file) return !record.hasSegmentFailed;
+  const bool isFirst = !segment.hasStream[index];
+  segment.hasStream.set(index);
+  const int64_t time = std::max(stamp + OffsetOf(index), segment.start);
+  const EngineHandle renderer = segment.file->Renderer();
+  // The track begins with the file, except in a transport stream, whose tracks come as they like.
+  if (isFirst && time > segment.start && !FormatOf(container).structure->isTransportStream)
+    LUMSDK_FILE_SET_METADATA(renderer, Filler, sizeof Filler, segment.start, block.metadataType);
+  return LUMSDK_FILE_SET_METADATA(renderer, block.packet.data, block.packet.length, time, block.metadataType);
+}
+
 // ---- What has been written
 
 bool CAVFileWriter::IsAudioOnly() const { return FormatOf(container).IsAudioOnly(); }
+
+PcmFormat CAVFileWriter::PcmOf(uint32_t stream) const {
+  const StreamFormat& format = streams[stream];
+  return {format.channels, format.bitsPerSample, format.sampleRate};
+}
 
 uint64_t CAVFileWriter::BytesPerSecond(uint32_t stream) const {
   const StreamFormat& format = streams[stream];

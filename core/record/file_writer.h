@@ -4,12 +4,17 @@
 // start references, feeds packets and calls Destroy. Calls may come from any thread: the members of a synchronized
 // group feed one writer. Done callbacks come on a thread for each file, media callbacks on the renderer's; neither
 // comes under a lock.
+//
+// A segment begins with a key frame, and has the sound and the data from then on. Both wait here for the video of their
+// time, because the encoder may give out its frames seconds later.
 #pragma once
 
 #include "companions/engine/bitstream.h"
 #include "core/media_format.h"
+#include "core/record/frame_count.h"
 #include "core/record/record_file.h"
 #include "core/record/record_times.h"
+#include "core/record/waiting_packets.h"
 
 #include <bitset>
 #include <mutex>
@@ -84,10 +89,22 @@ class CAVFileWriter : public CAVBaseS {
     std::shared_ptr<RecordFile> file;           // null: none is open
     std::bitset<stream_index::Count> hasStream; // set once a stream has brought something for it
     uint64_t bytes = 0;
+    int64_t start = 0; // the time in the recording that is 0 in the file
   };
   struct VideoStream {
     uint64_t frames = 0;
+    FrameCount count;                   // makes the times, if they are to follow from the count
     std::vector<uint8_t> parameterSets; // the last that came
+    int64_t fileStart = 0;              // when its first frame in the current file is shown
+    int64_t settled = INT64_MIN;        // every later file begins after this time
+    int64_t soundTime = 0;              // of the latest sound that belongs to it
+    int64_t soundLead = 0;              // so far the sound has come at most this long before the video of its time
+  };
+  // A Span is when the content of a packet is heard. A compressed packet is heard before its time, by the priming of
+  // its encoder.
+  struct Span {
+    int64_t begin, end;
+    int64_t Middle() const { return begin + (end - begin) / 2; }
   };
   // Record has all that lasts from Create to Close.
   struct Record {
@@ -95,10 +112,13 @@ class CAVFileWriter : public CAVBaseS {
     std::string name; // of the current file: the start time is filled in, the close time not
     RecordTimes times;
     Segment current;
-    Segment previous; // stays open for the video streams that have not come to a key frame since the cut
+    Segment previous; // stays open for the streams that have not come to the cut
+    WaitingPackets waiting;
     std::shared_ptr<RecordFile> newestFile; // also after it was handed off: a wait for it covers all before it
     std::shared_ptr<std::atomic<bool>> hasFailed;
-    int64_t cutTime = 0; // where in the recording the current file begins
+    bool replacesRecording = false; // of the same name, whose later segments are still there
+    int64_t cutTime = 0;            // where in the recording the current file begins
+    int64_t durationsBefore = 0;    // how many segment durations have passed there
     uint32_t segmentNumber = 0;
     bool isSegmentRequested = false, hasNewFormats = false, hasSegmentFailed = false;
     VideoStream video[MaxStreams];
@@ -110,20 +130,39 @@ class CAVFileWriter : public CAVBaseS {
   int64_t LongestGap() const;
   bool HasFlag(uint32_t flags) const { return record.request.flags & flags; }
   bool OpenFile(bool isFirst);
+  std::shared_future<void> LastReport() const;
   bool SetVideoFormats(EngineHandle renderer) const;
   bool SetAudioFormats(EngineHandle renderer) const;
   void HandOff(Segment& segment);
 
   bool IsSegmentDue(uint32_t index, int64_t time, uint32_t length) const;
+  void SetOldSegmentsAside();
   std::string NextSegmentName() const;
-  bool ContinueInNextSegment(const char* caller, int64_t time);
-  bool IsPreviousNeeded() const;
+  int64_t DurationsUntil(uint32_t index, int64_t time) const;
+  bool ContinueInNextSegment(const char* caller, uint32_t index, int64_t time);
+  bool IsPreviousNeeded(int64_t time) const;
+  bool IsBehind(uint32_t index) const;
   int64_t FileStart() const;
   int64_t OffsetOf(uint32_t index) const;
-  std::optional<int64_t> CountedLength(uint32_t index) const;
+  std::optional<int64_t> CountedLength(uint32_t audioStream) const;
+  bool WriteCountedFrames(uint32_t stream, bool isAtEnd);
+  bool WriteVideo(uint32_t stream, Packet packet);
   bool Write(Segment& segment, uint32_t index, Packet packet);
   void MakeSelfContained(uint32_t stream, Packet* keyFrame);
   bool AwaitsKeyFrame() const;
+
+  std::optional<uint32_t> VideoOf(uint32_t index) const;
+  int64_t StartOfFileFor(uint32_t index) const;
+  Span SpanOf(uint32_t index, const Packet& packet) const;
+  bool IsDue(uint32_t index, const Packet& packet) const;
+  bool Wait(uint32_t index, const Packet& packet, uint32_t metadataType = 0);
+  bool WriteWaiting(uint32_t index, bool all);
+  bool WriteAllWaiting();
+  bool WriteWhatPrecedes(uint32_t videoStream, int64_t time);
+  bool WriteAudio(uint32_t stream, Packet packet);
+  bool WriteMetadata(const WaitingPackets::Entry& block);
+
+  PcmFormat PcmOf(uint32_t stream) const;
   uint64_t BytesPerSecond(uint32_t stream) const;
   uint64_t PcmBytesOf(uint32_t stream, uint32_t length) const;
 

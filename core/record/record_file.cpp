@@ -147,6 +147,7 @@ void RecordFile::FileCloseThread(const platform::LocalTime& closeTime, const Don
   if (target.previous.valid()) target.previous.wait();
   finishing.set_value();
   unloadDelay.reset();
+  if (target.previousReport.valid()) target.previousReport.wait();
 
   // The done callback gets the name under which the file was started.
   fileBeingClosed = this;
@@ -164,7 +165,8 @@ void RecordFile::Rename(const platform::LocalTime& closeTime) const {
 }
 
 bool RecordFile::Wait(uint32_t milliseconds) {
-  if (fileBeingClosed == this || IsInMediaCallback(target.writer)) return true;
+  const bool isInReport = fileBeingClosed && fileBeingClosed->target.writer == target.writer;
+  if (isInReport || IsInMediaCallback(target.writer)) return true;
   if (milliseconds != NoTimeLimit)
     return reported.wait_for(std::chrono::milliseconds(milliseconds)) == std::future_status::ready;
   reported.wait();

@@ -48,6 +48,8 @@ class RecordFile final : public FileClose, public std::enable_shared_from_this<R
     const void* writer = nullptr; // only tells the files of one writer from those of others
     // This is ready when the writer's file before this one is finished. Bytes and reports of this one wait for it.
     std::shared_future<void> previous;
+    // This is ready when the recording's file before this one is reported, so that the reports come in order.
+    std::shared_future<void> previousReport;
     std::shared_ptr<std::atomic<bool>> hasRecordFailed; // one for all files of a recording
   };
 
@@ -61,6 +63,7 @@ class RecordFile final : public FileClose, public std::enable_shared_from_this<R
   bool IsOnDisc() const { return discDrive; }
   bool HasDiscFailed() const { return hasDiscFailed; }
   std::shared_future<void> Finished() const { return finished; } // comes before the report
+  std::shared_future<void> Reported() const { return reported; }
 
   bool Wait(uint32_t milliseconds) override;
   bool CallsBackMedia() const override { return bool(target.media); }

@@ -29,12 +29,7 @@ void RecordTimes::Place(uint32_t index, std::optional<int64_t> counted, Packet* 
   stream.step = std::clamp<int64_t>(time - stream.last, 0, TicksPerSecond);
   stream.last = time;
   if (index != stream_index::Metadata) newest = std::max(newest, time);
-  if (counted) {
-    // With B-frames the count fixes only when key frames are shown. The frames between them keep their spacing.
-    if (reordering) stream.hasBFrames = true;
-    if (packet->keyFrame || !stream.hasBFrames) stream.countCorrection = stream.start + *counted - (time + reordering);
-    time += stream.countCorrection;
-  }
+  if (counted) time = stream.start + *counted;
   packet->decodeTime = uint64_t(time);
   packet->presentationTime = uint64_t(time + reordering);
 }

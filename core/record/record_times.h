@@ -55,8 +55,6 @@ class RecordTimes {
     std::optional<int64_t> origin; // the stamp that is 0 in the recording
     int64_t start = 0, last = 0, step = 0;
     int64_t skipped = 0, skippedBefore = 0; // of its stamps: by all jumps, and by all but the latest
-    bool hasBFrames = false;
-    int64_t countCorrection = 0; // from stamped to counted times
   };
 
   void FollowJump(uint32_t index, int64_t time);

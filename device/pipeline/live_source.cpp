@@ -110,14 +110,15 @@ void CAVLive::Run() {
 
 void CAVLive::BeginRun(uint64_t number) {
   run = number;
+  timeBase = std::make_shared<TimeBase>();
   video.newest.Begin(run);
   audio.newest.Begin(run);
   Publish();
 }
 
 void CAVLive::Publish() {
-  const PathSetup changed = {run,      card.Parts(),          settings, {format.video, capturedAudio},
-                             captured, card.AudioBlockBytes()};
+  const PathSetup changed = {
+      run, timeBase, card.Parts(), settings, {format.video, capturedAudio}, captured, card.AudioBlockBytes()};
   const std::lock_guard guard(setupLock);
   setup = changed;
 }

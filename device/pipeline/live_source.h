@@ -78,6 +78,7 @@ class CAVLive : public CAVAlphaBlender {
   CaptureFormat captured;
   PcmFormat capturedAudio;
   uint64_t runs = 0, run = 0; // `runs` counts all runs. `run` is the number of the present one, or 0.
+  std::shared_ptr<TimeBase> timeBase;
   int halts = 0;
 
   ThreadGate samples;

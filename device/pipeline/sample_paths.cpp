@@ -13,24 +13,21 @@
 
 namespace orva::device {
 
-bool SampleClock::Follow(uint64_t sampleRun, double time) {
-  if (std::exchange(run, sampleRun) == sampleRun) return false;
-  timeBase = double(ORVA_QUERY_SYSTEM_TIME()) / TicksPerSecond - time;
-  return true;
+double TimeBase::Stamp(double time) {
+  std::call_once(taken, [&] { base = double(ORVA_QUERY_SYSTEM_TIME()) / TicksPerSecond - time; });
+  return configuration.usesWallClock ? time + base : time;
 }
-
-double SampleClock::Stamp(double time) const { return configuration.usesWallClock ? time + timeBase : time; }
 
 // ---- Audio
 
 bool AudioPath::Process(const PathSetup& setup, EngineSample block, bool isFromSoundCard) {
   if (isFromSoundCard != input::IsSoundCard(setup.settings.audioInput) || !setup.format.audio.IsSet()) return false;
   const std::lock_guard guard(passLock);
-  if (clock.Follow(setup.run, block.time)) {
+  if (std::exchange(run, setup.run) != setup.run) {
     noiseRemover.Reset();
     filling.clear();
   }
-  block.time = clock.Stamp(block.time);
+  block.time = setup.timeBase->Stamp(block.time);
   return setup.audioBlockBytes && !isFromSoundCard ? CutIntoBlocks(setup, block) : Distribute(setup, block);
 }
 
@@ -51,10 +48,11 @@ bool AudioPath::CutIntoBlocks(const PathSetup& setup, const EngineSample& input)
   return isPlayed && !setup.settings.volume.IsMuted();
 }
 
-bool AudioPath::Distribute(const PathSetup& setup, const EngineSample& block) {
+bool AudioPath::Distribute(const PathSetup& setup, EngineSample block) {
   const PcmFormat& format = setup.format.audio;
-  if (setup.settings.noiseRemovalLevel)
-    (void)Quietly([&] { return noiseRemover.Clean(block.data, block.length, format); });
+  const auto clean = [&] { return noiseRemover.Clean(block.data, block.length, format); };
+  if (setup.settings.noiseRemovalLevel && Quietly(clean) == status::Success)
+    block.time -= TicksToSeconds(NoiseRemover::Delay);
   newest.Publish(setup.run, {.data = block.data, .length = block.length, .time = block.time});
   consumers.attachments.FeedAudio(block, format);
   const Steering steering = {consumers.host.Call(consumers.host.audioPreview, block.time, block.data, block.length)};
@@ -68,8 +66,8 @@ bool AudioPath::Distribute(const PathSetup& setup, const EngineSample& block) {
 
 bool StreamPath::Process(const PathSetup& setup, EngineSample sample) {
   const std::lock_guard guard(passLock);
-  if (clock.Follow(setup.run, sample.time)) unit.clear();
-  sample.time = clock.Stamp(sample.time);
+  if (std::exchange(run, setup.run) != setup.run) unit.clear();
+  sample.time = setup.timeBase->Stamp(sample.time);
   if (!setup.parts.model.Is(OneComponent)) return Distribute(setup, sample);
   Assemble(setup, sample);
   return true;

@@ -16,8 +16,21 @@ class Attachments;
 class CloneList;
 class RecordChannels;
 
+// A TimeBase leads from the engine's times to the media clock. All samples of a run have the same, so that sound and
+// picture stay together.
+class TimeBase {
+ public:
+  // Returns the time on the media clock if the configuration asks for that. The first sample of the run fixes the base.
+  double Stamp(double time);
+
+ private:
+  std::once_flag taken;
+  double base = 0;
+};
+
 struct PathSetup {
   uint64_t run = 0; // number of the run, from 1; 0 while the source doesn't run
+  std::shared_ptr<TimeBase> timeBase;
   Hardware parts;
   SourceSettings settings;
   SignalFormat format; // video as detected, audio as it arrives
@@ -30,17 +43,6 @@ struct Consumers {
   Attachments& attachments;
   RecordChannels& records;
   CloneList& clones;
-};
-
-// SampleClock moves the engine's times to the media clock when the configuration asks for that.
-class SampleClock {
- public:
-  bool Follow(uint64_t sampleRun, double time); // It returns true for the first sample of a run.
-  double Stamp(double time) const;
-
- private:
-  uint64_t run = 0;
-  double timeBase = 0;
 };
 
 // VideoPipeline does all work on a frame in one pass, and in place on the engine's buffer.
@@ -66,8 +68,8 @@ class VideoPipeline {
   CAVAlphaBlender& overlay;
   SnapshotQueue snapshots;
 
-  std::mutex passLock; // It guards the members below.
-  SampleClock clock;
+  std::mutex passLock;     // It guards the members below.
+  uint64_t run = 0;        // of the latest frame
   uint32_t frameCount = 0; // frames since the run began
   WorkBuffer conversionBuffer;
 };
@@ -82,12 +84,12 @@ class AudioPath {
 
  private:
   bool CutIntoBlocks(const PathSetup& setup, const EngineSample& input);
-  bool Distribute(const PathSetup& setup, const EngineSample& block);
+  bool Distribute(const PathSetup& setup, EngineSample block);
 
   const Consumers consumers;
 
   std::mutex passLock; // It guards the members below.
-  SampleClock clock;
+  uint64_t run = 0;    // of the latest block
   NoiseRemover noiseRemover;
   // `full` stays intact until the next block is complete, because it is the newest block that hosts can fetch.
   std::vector<uint8_t> filling, full;
@@ -108,8 +110,8 @@ class StreamPath {
   const Consumers consumers;
   const uint32_t stream;
 
-  std::mutex passLock; // It guards the members below.
-  SampleClock clock;
+  std::mutex passLock;       // It guards the members below.
+  uint64_t run = 0;          // of the latest packet
   std::vector<uint8_t> unit; // access unit that is being gathered
   double unitTime = 0;
   bool isUnitTooLong = false;

@@ -61,10 +61,10 @@ VideoPipeline::VideoPipeline(const Consumers& consumers, CAVAlphaBlender& overla
 bool VideoPipeline::Process(const PathSetup& setup, const EngineSample& sample) {
   const std::lock_guard guard(passLock);
   const CallbackScope onFramePath(this);
-  if (clock.Follow(setup.run, sample.time)) frameCount = 0;
+  if (std::exchange(run, setup.run) != setup.run) frameCount = 0;
   const uint32_t ancillaryBytes = AncillaryBytes(setup.captured, sample.length);
   SourceFrame frame = Describe(setup.captured.frames, sample.data + ancillaryBytes, sample.length - ancillaryBytes,
-                               clock.Stamp(sample.time));
+                               setup.timeBase->Stamp(sample.time));
   frame.isFromRgb = setup.parts.model.family == family::Desktop;
   if (HasStackedFields(setup, frame)) InterleaveFields(frame);
   if (++frameCount % 2 && setup.captured.passesEverySecondFrame) {

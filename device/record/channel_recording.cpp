@@ -205,13 +205,24 @@ void ChannelRecording::ForEachCopy(Write write) {
 }
 
 bool ChannelRecording::CopyVideo(uint64_t source, Packet sample) {
+  const std::lock_guard guard(copyLock);
+  const uint64_t shown = sample.presentationTime;
   const auto [place, wantsKeyFrame] = timeline.RetimeVideo(source, &sample);
-  if (place) files.WriteVideo(sample);
+  if (!place) return wantsKeyFrame;
+  files.WriteVideo(sample);
+  if (place->isFirst) earlySound.Release(source, shown, [&](const Packet& sound) { WriteCopiedAudio(source, sound); });
   return wantsKeyFrame;
 }
 
-void ChannelRecording::CopyAudio(uint64_t source, Packet sample) {
-  if (timeline.RetimeAudio(source, &sample)) files.WriteAudio(0, sample);
+void ChannelRecording::CopyAudio(uint64_t source, const Packet& sample) {
+  const std::lock_guard guard(copyLock);
+  if (!WriteCopiedAudio(source, sample)) earlySound.Put(source, sample);
+}
+
+bool ChannelRecording::WriteCopiedAudio(uint64_t source, Packet sample) {
+  const bool isRecorded = timeline.RetimeAudio(source, &sample).has_value();
+  if (isRecorded) files.WriteAudio(0, sample);
+  return isRecorded;
 }
 
 // ---- End

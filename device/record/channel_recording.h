@@ -11,6 +11,7 @@
 #pragma once
 
 #include "core/audio/audio_encoding.h"
+#include "core/record/early_sound.h"
 #include "core/record/source_timeline.h"
 #include "device/host_callbacks.h"
 #include "device/record/record_plan.h"
@@ -92,7 +93,8 @@ class ChannelRecording final : public FileClose,
   template <class Write>
   void ForEachCopy(Write write);
   bool CopyVideo(uint64_t source, Packet sample);
-  void CopyAudio(uint64_t source, Packet sample);
+  void CopyAudio(uint64_t source, const Packet& sample);
+  bool WriteCopiedAudio(uint64_t source, Packet sample); // false: it is not recorded now
 
   void DrainEncoder() noexcept;
   void Finish();
@@ -120,6 +122,9 @@ class ChannelRecording final : public FileClose,
   // ---- Only the audio thread uses these
   PcmConverter converter;
   AudioEncoding audioEncoding;
+
+  std::mutex copyLock; // It guards the sound of a copy, and keeps its packets in order.
+  EarlySound earlySound;
 
   std::mutex lock; // It guards the members below.
   std::condition_variable changed;

@@ -48,6 +48,7 @@ extern "C" {
  *   (see the top of recording.h), and a file of that name is replaced. `$Y $M $D $h $m $s $i` in it become the local
  *   year, month, day, hour, minute, second and millisecond of the file's start; `%Y` to `%i` become those of its
  *   close, when it is renamed. A segment whose name would not be new gets a number: "a.mp4", "a.1.mp4", "a.2.mp4".
+ *   Segments that a replaced recording has left under such names become "a.old.1.mp4" and so on.
  * @param flags ORVA_RECORD_ values, added up: #ORVA_RECORD_FILE and #ORVA_RECORD_ENCODE for raw input,
  *   #ORVA_RECORD_FILE alone for compressed input. #ORVA_RECORD_ON_FEEDING_THREAD switches the timers off, and a
  *   timer the ideal time of its stream.
@@ -277,7 +278,8 @@ typedef uint32_t (*ORVA_SHARE_RECORD_TRACK_CALLBACK)(uint32_t record, uint32_t t
  * @return 0 to record the tick; with any other value it records nothing. */
 typedef uint32_t (*ORVA_SHARE_RECORD_TIMER_CALLBACK)(uint32_t record, double time, double arrivalTime, void* user);
 
-/** Reports each file, also a segment, when it is finished. It comes on a thread of the library for that file.
+/** Reports each file, also a segment, when it is finished. It comes on a thread of the library for that file. The
+ * reports of a recording come one after the other, and all before a stop that waits returns.
  * @param record 0..63.
  * @param callback Null removes it.
  * @param user Passed on to the callback.

@@ -193,6 +193,33 @@ TEST_F(DeviceFrames, WallClockTimesKeepTheSpacingOfTheSource) {
   EXPECT_NEAR(ReadMediaFile(path).seconds, 31 / 60.0, 0.02);
 }
 
+struct FirstTimes {
+  double frame = -1, block = -1;
+};
+template <double FirstTimes::*Which>
+uint32_t NoteFirst(void*, double time, uint8_t* data, uint32_t, void* user) {
+  static_cast<Shared<FirstTimes>*>(user)->Update([&](FirstTimes& first) {
+    if (data && first.*Which < 0) first.*Which = time;
+  });
+  return 0;
+}
+
+TEST_F(DeviceFrames, WallClockTimesKeepSoundAndPictureTogether) {
+  double distances[2] = {};
+  for (const int32_t usesWallClock : {0, 1}) {
+    Shared<FirstTimes> first;
+    Card card(Counted, PlainCard, 0, {.usesWallClock = usesWallClock});
+    ORVA_REGISTER_VIDEO_PREVIEW_CALLBACK(card, NoteFirst<&FirstTimes::frame>, &first);
+    ORVA_REGISTER_AUDIO_PREVIEW_CALLBACK(card, NoteFirst<&FirstTimes::block>, &first);
+    card.Run();
+    card.Script("pictures 30");
+    ASSERT_TRUE(WaitUntil([&] { return first.Get().frame >= 0 && first.Get().block >= 0; }));
+    distances[usesWallClock] = first.Get().block - first.Get().frame;
+    card.Destroy();
+  }
+  EXPECT_NEAR(distances[0], distances[1], 1e-5);
+}
+
 // ---- Audio
 
 TEST_F(DeviceFrames, AudioIsCutIntoBlocksWithTheirOwnTimesAndStartsSilent) {

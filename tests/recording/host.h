@@ -23,7 +23,7 @@ struct Formats {
   uint32_t colorSpace = ORVA_COLOR_YV12;
   int width = 128, height = 64;
   double frameRate = 30;
-  uint32_t video = ORVA_VIDEO_H264, gop = 15, bFrames = 0, vendor = ORVA_ENCODER_SOFTWARE;
+  uint32_t video = ORVA_VIDEO_H264, gop = 15, bFrames = 0, complexity = 0, vendor = ORVA_ENCODER_SOFTWARE;
   uintptr_t window = 0;
   uint32_t audio = ORVA_AUDIO_AAC, tracks = 1, channels = 2, bits = 16;
 };
@@ -50,9 +50,9 @@ class Recorder {
     const Formats& f = formats = given;
     constexpr uint32_t ConstantQuality = 0, MainProfile = 1;
     EXPECT_EQ(ORVA_SET_VIDEO_SHARE_RECORD_PROPERTY_EX(number, 0, f.vendor, f.video, f.colorSpace, f.width, f.height,
-                                                      f.frameRate, MainProfile, 41, 0, 0, ConstantQuality, 8000,
-                                                      2000000, f.gop, f.bFrames, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,
-                                                      0, f.window, 1, 0),
+                                                      f.frameRate, MainProfile, 41, 0, f.complexity, ConstantQuality,
+                                                      8000, 2000000, f.gop, f.bFrames, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,
+                                                      0, 0, 0, f.window, 1, 0),
               0u);
     EXPECT_EQ(
         ORVA_SET_AUDIO_MX_SHARE_RECORD_PROPERTY_EX(number, f.tracks, 0, f.audio, f.channels, f.bits, SampleRate, 0),

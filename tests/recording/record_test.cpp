@@ -241,6 +241,44 @@ TEST_F(Record, SegmentsLoseNothingAndOverwriteNothing) {
   EXPECT_EQ(ReadFile(directory.File("record.2.mp4")).size(), 15u);
 }
 
+TEST_F(Record, FilesAreReportedInOrderBeforeAStopThatWaitsReturns) {
+  const std::vector<std::string> names = {path, directory.File("record.1.mp4"), directory.File("record.2.mp4"),
+                                          directory.File("record.3.mp4")};
+  for (const bool stopsInCallback : {false, true}) {
+    SCOPED_TRACE(stopsInCallback);
+    Collected<std::string> done;
+    std::promise<void> fed;
+    recorder.On(ORVA_REGISTER_SHARE_RECORD_DONE_CALLBACK, [&, isFed = fed.get_future().share()](const char* name) {
+      isFed.wait();
+      if (stopsInCallback && name == path) ORVA_STOP_SHARE_RECORD(recorder.number, 0, LongWait);
+      if (name == path) std::this_thread::sleep_for(200ms); // the later files are finished meanwhile
+      done.Add(name);
+    });
+    ASSERT_EQ(recorder.Start(path, Direct, 0.5), 0u);
+    recorder.Feed(0, 60);
+    fed.set_value();
+    EXPECT_TRUE(!stopsInCallback || WaitUntil([&] { return !recorder.IsStarted(); }));
+    recorder.Stop();
+    EXPECT_EQ(done.All(), names);
+  }
+}
+
+TEST_F(Record, ARestartUnderTheSameNameKeepsTheOldSegmentsApart) {
+  for (const int firstFrame : {0, 100, 200}) {
+    ASSERT_EQ(recorder.Start(path, Direct, 0.5), 0u);
+    recorder.Feed(firstFrame, firstFrame ? 30 : 45);
+    recorder.Stop();
+  }
+  const std::pair<const char*, int> files[] = {{"record.mp4", 200},
+                                               {"record.1.mp4", 215},
+                                               {"record.old.1.mp4", 15},
+                                               {"record.old.2.mp4", 30},
+                                               {"record.old2.1.mp4", 115}};
+  EXPECT_EQ(directory.Names().size(), std::size(files));
+  for (const auto& [name, first] : files)
+    EXPECT_EQ(ReadMediaFile(directory.File(name)).video.at(0).Numbers(), Counting(first, 15)) << name;
+}
+
 TEST_F(Record, IdealTimesIgnoreJitterAndKeepASoundCardThatRunsFastInSync) {
   constexpr int Frames = 1200;
   constexpr size_t SamplesPerFrame = SampleRate / 30 + 2; // 2,400 too many in all

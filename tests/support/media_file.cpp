@@ -109,9 +109,16 @@ class TrackReader {
     if (code != AVERROR(EAGAIN) && code != AVERROR_EOF) file.errors.push_back(ErrorText("decoding", code));
   }
 
+  // The last frames of an AVI file may come without a time.
+  double TimeOfFrame(const VideoTrack& track) const {
+    if (frame->best_effort_timestamp != AV_NOPTS_VALUE || track.frames.empty())
+      return Seconds(frame->best_effort_timestamp);
+    return track.frames.back().time + 1 / track.frameRate;
+  }
+
   void AddFrame() {
     VideoTrack& track = file.video[index];
-    const DecodedFrame decoded{Seconds(frame->best_effort_timestamp), frame->key_frame != 0,
+    const DecodedFrame decoded{TimeOfFrame(track), frame->key_frame != 0,
                                ReadNumber(small.Convert(*frame, std::min(frame->width, 128), 20))};
     if (track.frames.empty()) {
       track.pixelFormat = av_get_pix_fmt_name(AVPixelFormat(frame->format));

@@ -22,6 +22,7 @@ constexpr FileStructure avi = {
     .eraseEmptyTracks = containers::EraseInAvi,
     .erasesLastTracksOnly = true,
     .hasTimes = false,
+    .hasDecodeTimesOnly = true,
     .hasIndexAtEnd = true,
 };
 
@@ -81,13 +82,19 @@ constexpr FileStructure asf = {
     .video = {color::H264, color::Av01, color::Mpg2},
     .audio = {audio::Pcm, audio::Aac, audio::AacAdts, audio::Mp2, audio::Mp3},
     .eraseEmptyTracks = containers::EraseInAsf,
+    .hasDecodeTimesOnly = true,
     .hasOneOrder = true,
     .hasIndexAtEnd = true,
 };
 
 constexpr FileStructure wav = {.muxer = "wav", .options = "rf64=auto", .audio = {audio::Pcm}, .hasTimes = false};
 
-constexpr FileStructure mp3 = {.muxer = "mp3", .audio = {audio::Mp3}, .hasTimes = false, .statesPriming = true};
+// Without the header that states the priming, players leave nothing out.
+constexpr FileStructure continuedMp3 = {
+    .muxer = "mp3", .options = "write_xing=0", .audio = {audio::Mp3}, .hasTimes = false};
+
+constexpr FileStructure mp3 = {
+    .muxer = "mp3", .audio = {audio::Mp3}, .whenContinued = &continuedMp3, .hasTimes = false, .statesPriming = true};
 
 // ---- Containers
 

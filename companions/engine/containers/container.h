@@ -34,6 +34,8 @@ struct FileStructure {
   std::initializer_list<uint32_t> video = {}, audio = {}; // FourCCs of frames, audio codes of audio
   // A file with PCM is written in this structure instead. Its video must fit in both.
   const FileStructure* withPcm = nullptr;
+  // So is a file that goes on where another of the recording has ended.
+  const FileStructure* whenContinued = nullptr;
   bool hasMetadata = false; // there can be a track of timed data
   bool hasThumbnail = false;
   bool namesRawFrames = false; // by any FourCC; others know a few of libav's pixel formats
@@ -45,6 +47,7 @@ struct FileStructure {
 
   // ---- Times
   bool hasTimes = true;                 // else the place of a frame or sample says when it is played
+  bool hasDecodeTimesOnly = false;      // players show a frame when their decoder gives it out
   bool hasOneOrder = false;             // times never go back, even across tracks
   int64_t farthestStep = INT64_MAX / 4; // between two times of a track, in its units
   bool statesPriming = false;           // with the first packet
@@ -86,6 +89,8 @@ struct ContainerFormat {
   bool HasIndexAtEnd() const { return structure->hasIndexAtEnd && !isFragmented; }
   bool HasHeaderAtEnd() const { return structure->hasHeaderAtEnd && !isFragmented; }
   bool HasEditList() const { return HasHeaderAtEnd(); }
+  // Decoding has to begin as much before the first frame is shown as in the middle of the file.
+  bool NeedsEvenDecodeTimes() const { return HasEditList() || structure->hasDecodeTimesOnly; }
   bool TakesNotes() const { return structure->takesNotes && !isFragmented; }
   bool IsAudioOnly() const { return !videoTracks; }
   // The file can then be read while it grows, if there is such a form.

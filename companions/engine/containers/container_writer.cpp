@@ -19,7 +19,7 @@ int64_t FirstWait(const FilePlan& plan, const WriterOwner& owner) {
 
 // The decode times of the first frames can only be corrected once several are known. Such files are not read while they
 // grow, so the delay is harmless.
-int64_t LeastWait(const FilePlan& plan) { return plan.format.HasEditList() ? TicksPerSecond / 2 : 0; }
+int64_t LeastWait(const FilePlan& plan) { return plan.format.NeedsEvenDecodeTimes() ? TicksPerSecond / 2 : 0; }
 
 } // namespace
 
@@ -124,7 +124,7 @@ bool ContainerWriter::WriteWhatIsDue(bool all) {
 
 bool ContainerWriter::Begin() {
   // Crowded times would make players and editors take the frame rate for a variable one.
-  for (uint32_t slot = 0; slot < FirstAudioTrack && plan.format.HasEditList(); ++slot)
+  for (uint32_t slot = 0; slot < FirstAudioTrack && plan.format.NeedsEvenDecodeTimes(); ++slot)
     interleaver.SpreadFirstFrames(slot);
   ChooseTracks();
   ChooseShift();

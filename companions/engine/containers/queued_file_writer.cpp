@@ -401,6 +401,7 @@ FilePlan MakePlan(const std::string& name, const ContainerFormat& format, const 
   if (format.isPlaylist && !plan.path.empty())
     plan.segments.emplace(plan.path, record.playlistDirectory ? record.playlistDirectory : "",
                           record.playlistName ? record.playlistName : "");
+  if (record.isLaterSegment && format.structure->whenContinued) plan.format.structure = format.structure->whenContinued;
   if (record.callback || record.failSafe) plan.format.Fragment();
   if (record.failSafe) plan.syncInterval = TicksPerSecond;
   if (format.isDicom) plan.dicom = std::make_shared<DicomEnvelope>();
