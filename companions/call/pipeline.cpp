@@ -73,4 +73,6 @@ void Pipeline::Stop() {
   gst_element_set_state(Element(), GST_STATE_NULL);
 }
 
+void ReportCaptureTimes(GstElement* rtpbin) { g_object_set(rtpbin, "rtcp-sync-send-time", FALSE, nullptr); }
+
 } // namespace orva::call

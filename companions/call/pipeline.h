@@ -26,4 +26,8 @@ class Pipeline {
   Ref<GstElement> pipeline;
 };
 
+// Makes an rtpbin's sender reports say when the media were captured, so that a peer plays what has one time together,
+// however late we get it. By itself it reports when they are sent, and needs the pipeline's latency for that.
+void ReportCaptureTimes(GstElement* rtpbin);
+
 } // namespace orva::call

@@ -1,5 +1,6 @@
 #include "companions/webrtc/bin_internals.h"
 
+#include "companions/call/pipeline.h"
 #include "companions/net/encoding.h"
 #include "companions/webrtc/properties.h"
 
@@ -96,6 +97,7 @@ BinInternals::BinInternals(net::EventLoop& loop, GstElement* webrtcbin)
 
 void BinInternals::WatchSources() {
   g_object_set(rtpbin.get(), "max-streams", guint(8 * MostSessions), nullptr); // each has threads of its own
+  call::ReportCaptureTimes(rtpbin.get());
   OnSignal<PadHandler>(rtpbin.get(), "pad-added", [shared = shared](GstElement*, GstPad* pad) {
     if (!g_str_has_prefix(GST_PAD_NAME(pad), "recv_rtp_sink")) return;
     AddProbe(pad, GST_PAD_PROBE_TYPE_BUFFER, [shared](GstPad*, GstPadProbeInfo* info) {

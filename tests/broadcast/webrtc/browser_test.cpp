@@ -30,6 +30,29 @@ const shownNumbers = () => [...screens.children].map(screen => {
   return pen.getImageData(0, 0, 16, 1).data.filter((value, at) => at % 4 === 1)
       .reduce((number, green, bit) => number | (green > 128) << bit, 0);
 });
+// A Sender's tone pauses during some frames. Returns the milliseconds by which the pauses come after them.
+const markTimes = [], pauseTimes = [];
+function measure() {
+  const look = (now, frame) => {
+    if (shownNumbers()[0] % 30 === 0) markTimes.push(frame.expectedDisplayTime);
+    screens.firstChild.requestVideoFrameCallback(look);
+  };
+  look(0, {});
+  const context = new AudioContext(), ear = context.createScriptProcessor(256, 1, 1), leastPause = 480;
+  let quiet = 0;
+  ear.onaudioprocess = ({inputBuffer, playbackTime}) => {
+    const {contextTime, performanceTime} = context.getOutputTimestamp();
+    inputBuffer.getChannelData(0).forEach((sample, at) => {
+      quiet = Math.abs(sample) < .03 ? quiet + 1 : 0;
+      if (quiet === leastPause)
+        pauseTimes.push(performanceTime + 1000 * (playbackTime - contextTime + (at - leastPause) / context.sampleRate));
+    });
+  };
+  context.createMediaStreamSource(screens.firstChild.srcObject).connect(ear).connect(context.destination);
+}
+const lags = () => pauseTimes.map(
+    pause => markTimes.map(mark => pause - mark).reduce((a, b) => Math.abs(a) < Math.abs(b) ? a : b, 500))
+    .filter(lag => Math.abs(lag) < 500);
 </script>)";
 
 class Browser {
@@ -56,13 +79,13 @@ class Browser {
     return driver.WaitFor(prefix, before + 1) ? Json::parse(driver.Of(prefix).back().substr(prefix.size())) : Json();
   }
 
-  testing::AssertionResult ComesTo(const std::string& condition) {
+  testing::AssertionResult ComesTo(const std::string& condition, std::chrono::seconds limit = 60s) {
     if (WaitUntil(
             [&] {
               std::this_thread::sleep_for(100ms);
               return Evaluate(condition) == true;
             },
-            60s))
+            limit))
       return testing::AssertionSuccess();
     return testing::AssertionFailure() << condition << "\n"
                                        << Evaluate("chat.innerText") << Evaluate("incoming('video')");
@@ -138,6 +161,19 @@ TEST_F(WebRtcCall, CallsABrowser) {
   browser.Kill();
   EXPECT_TRUE(ann.WaitFor("disconnected 2"));
   EXPECT_TRUE(ann.WaitFor("logout 2"));
+}
+
+// A browser moves the two together in small steps.
+TEST_F(WebRtcCall, ABrowserPlaysSoundAndPictureTogetherWhenOneIsFedLate) {
+  Chatter ann(*room, "Ann");
+  const Sender sender(ann, 1, {.audio = 9});
+  Browser browser(*room, ann, "camera=0&call=1");
+  ASSERT_TRUE(browser.Joins());
+  ASSERT_TRUE(browser.Plays());
+  browser.Evaluate("measure()");
+  // The page hears its audio up to 0.1 s late.
+  EXPECT_TRUE(browser.ComesTo("lags().length > 5 && Math.abs(lags().slice(-5).sort((a, b) => a - b)[2]) < 150", 180s))
+      << browser.Evaluate("lags()");
 }
 
 TEST_F(WebRtcCall, IsCalledByABrowserAndExchangesFiles) {

@@ -60,6 +60,16 @@ TEST_F(WebRtcCall, TakesInSessionsThatStartDuringTheCall) {
   for (const uint32_t session : {0, 1}) EXPECT_TRUE(bobSees.Plays(session)) << session;
 }
 
+// The first sender reports tell the receiver what belongs together.
+TEST_F(WebRtcCall, KeepsSoundAndPictureTogetherWhenOneIsFedLate) {
+  Chatter ann(*room, "Ann"), bob(*room, "Bob");
+  const Sender soundLags(ann, 1, {.audio = 9}), pictureLags(bob, 1, {.video = 9});
+  const Receiver annSees(ann), bobSees(bob);
+  ASSERT_TRUE(ann.Call(bob));
+  EXPECT_TRUE(annSees.IsInSync());
+  EXPECT_TRUE(bobSees.IsInSync());
+}
+
 TEST_F(WebRtcCall, PassesFilesIntactAndInOrderWithLittleMemory) {
   Chatter ann(*room, "Ann"), bob(*room, "Bob");
   const std::string large = Noise(100'000'000), small = Noise(70'001, 2);

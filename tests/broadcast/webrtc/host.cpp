@@ -31,6 +31,8 @@ int NumberOf(std::span<const uint8_t> yv12) {
   return number;
 }
 
+double TimeOf(int count) { return 100 + double(count) / Sender::Rate; }
+
 AssertionResult EndsSoundly(const Receiver::Session& seen, uint32_t session) {
   const std::vector numbers(seen.numbers.end() - Sender::Rate, seen.numbers.end());
   if (numbers.front() < Sender::FirstNumber(session) || numbers.back() >= Sender::FirstNumber(session + 1) ||
@@ -40,6 +42,17 @@ AssertionResult EndsSoundly(const Receiver::Session& seen, uint32_t session) {
   for (const auto& block : seen.lastBlocks)
     amplitude += AmplitudeAt(block, Sender::SampleRate, Sender::Hertz(session)) / double(seen.lastBlocks.size());
   return std::abs(amplitude - 0.5) < 0.15 ? AssertionSuccess() : AssertionFailure() << "a tone of " << amplitude;
+}
+
+// Returns the seconds by which each pause comes after its frame.
+std::vector<double> LagsOf(const Receiver::Session& seen) {
+  std::vector<double> lags;
+  for (const double pause : seen.pauseTimes) {
+    const auto distance = [&](double mark) { return std::abs(pause - mark); };
+    const auto nearest = std::ranges::min_element(seen.markTimes, {}, distance);
+    if (nearest != seen.markTimes.end() && distance(*nearest) < 0.5) lags.push_back(pause - *nearest);
+  }
+  return lags;
 }
 
 } // namespace
@@ -163,7 +176,7 @@ AssertionResult Chatter::HangUp(Chatter& other) {
   return result ? other.WaitFor(theirs, before + 1) : result;
 }
 
-Sender::Sender(void* chatter, uint32_t sessions) {
+Sender::Sender(void* chatter, uint32_t sessions, Lateness late) {
   constexpr uint32_t Flags =
       ORVA_BROADCAST_FLAG_NETWORK | ORVA_BROADCAST_FLAG_ENCODE | ORVA_BROADCAST_FLAG_ON_FEEDING_THREAD;
   constexpr uint32_t ConstantRate = 1, Quality = 8000, BitRate = 800'000, Gop = 9000;
@@ -178,10 +191,13 @@ Sender::Sender(void* chatter, uint32_t sessions) {
               0u);
   }
   EXPECT_EQ(ORVA_START_BROADCAST_SERVER(handle, nullptr), 0u);
-  feeder = std::jthread([this, sessions](std::stop_token stop) {
+  feeder = std::jthread([this, sessions, late](std::stop_token stop) {
     const auto start = std::chrono::steady_clock::now();
     for (int count = 0; !stop.stop_requested(); ++count) {
-      for (uint32_t session = 0; session < sessions; ++session) Feed(session, count);
+      for (uint32_t session = 0; session < sessions; ++session) {
+        if (count >= late.video) FeedVideo(session, count - late.video);
+        if (count >= late.audio) FeedAudio(session, count - late.audio);
+      }
       std::this_thread::sleep_until(start + 1'000'000us * count / Rate);
     }
   });
@@ -192,9 +208,8 @@ Sender::~Sender() {
   EXPECT_EQ(ORVA_DESTROY_BROADCAST_SERVER(handle), 0u);
 }
 
-void Sender::Feed(uint32_t session, int count) {
-  constexpr size_t Samples = SampleRate / Rate, NoisyBytes = Width * 16;
-  const double time = 100 + double(count) / Rate;
+void Sender::FeedVideo(uint32_t session, int count) {
+  constexpr size_t NoisyBytes = Width * 16;
   const int number = FirstNumber(session) + count % FirstNumber(1);
   std::vector<uint8_t> frame(FrameBytes, Grey);
   for (int bit = 0; bit < NumberBits; ++bit)
@@ -203,19 +218,24 @@ void Sender::Feed(uint32_t session, int count) {
   // Noise in the last rows makes each frame take several RTP packets.
   std::memcpy(&frame[Width * Height - NoisyBytes], Noise(NoisyBytes, count).data(), NoisyBytes);
   ORVA_SET_VIDEO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER(handle, session, ORVA_COLOR_YV12, Width, Height, frame.data(),
-                                                       uint32_t(frame.size()), time);
-  const auto block = Tone(Hertz(session), SampleRate, 2, count * Samples, Samples);
+                                                       uint32_t(frame.size()), TimeOf(count));
+}
+
+void Sender::FeedAudio(uint32_t session, int count) {
+  constexpr size_t Samples = SampleRate / Rate;
+  const auto block = Tone(Hertz(session), SampleRate, 2, count * Samples, Samples, count % Rate ? 0.5 : 0);
   ORVA_SET_AUDIO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER(handle, session, reinterpret_cast<const uint8_t*>(block.data()),
-                                                       Samples * 4, time);
+                                                       Samples * 4, TimeOf(count));
 }
 
 Receiver::Receiver(void* chatter) {
-  const auto video = [](void*, uint32_t stream, double, uint8_t* bytes, uint32_t length, void* self) {
-    if (length) static_cast<Receiver*>(self)->TakeFrame(stream, {bytes, length});
+  const auto video = [](void*, uint32_t stream, double time, uint8_t* bytes, uint32_t length, void* self) {
+    if (length) static_cast<Receiver*>(self)->TakeFrame(stream, time, {bytes, length});
     return 0u;
   };
-  const auto audio = [](void*, uint32_t stream, double, uint8_t* bytes, uint32_t length, void* self) {
-    if (length) static_cast<Receiver*>(self)->TakeAudio(stream, {reinterpret_cast<const int16_t*>(bytes), length / 2});
+  const auto audio = [](void*, uint32_t stream, double time, uint8_t* bytes, uint32_t length, void* self) {
+    if (length)
+      static_cast<Receiver*>(self)->TakeAudio(stream, time, {reinterpret_cast<const int16_t*>(bytes), length / 2});
     return 0u;
   };
   EXPECT_EQ(ORVA_CREATE_WEBRTC_RECEIVER(chatter, 7, &handle, ORVA_ENCODER_SOFTWARE, 0, 0, 0), 0u);
@@ -224,14 +244,16 @@ Receiver::Receiver(void* chatter) {
   EXPECT_EQ(ORVA_START_BROADCAST_CLIENT(handle, 0, 0, 0), 0u);
 }
 
-void Receiver::TakeFrame(uint32_t session, std::span<const uint8_t> yv12) {
+void Receiver::TakeFrame(uint32_t session, double time, std::span<const uint8_t> yv12) {
   const uint8_t lastV = yv12[yv12.size() * 5 / 6 - 1], lastU = yv12.back();
+  const int number = NumberOf(yv12);
   const std::lock_guard guard(lock);
-  sessions[session].numbers.push_back(NumberOf(yv12));
+  sessions[session].numbers.push_back(number);
+  if (number >= 0 && number % Sender::Rate == 0) sessions[session].markTimes.push_back(time);
   sessions[session].greenFrames += lastV < Grey - 20 && lastU < Grey - 20;
 }
 
-void Receiver::TakeAudio(uint32_t session, std::span<const int16_t> stereo) {
+void Receiver::TakeAudio(uint32_t session, double time, std::span<const int16_t> stereo) {
   constexpr size_t KeptBlocks = 25;
   std::vector<int16_t> left(stereo.size() / 2);
   for (size_t at = 0; at < left.size(); ++at) left[at] = stereo[2 * at];
@@ -239,6 +261,12 @@ void Receiver::TakeAudio(uint32_t session, std::span<const int16_t> stereo) {
   Session& seen = sessions[session];
   seen.samples += left.size();
   seen.hasBeenLoud = seen.hasBeenLoud || std::ranges::any_of(left, [](int16_t sample) { return sample > 8000; });
+  for (size_t at = 0; at < left.size(); ++at) {
+    constexpr size_t LeastPause = Sender::SampleRate / 100;
+    seen.quietSamples = std::abs(left[at]) < 1000 ? seen.quietSamples + 1 : 0;
+    if (seen.quietSamples == LeastPause)
+      seen.pauseTimes.push_back(time + (double(at) - double(LeastPause)) / Sender::SampleRate);
+  }
   seen.lastBlocks.push_back(std::move(left));
   if (seen.lastBlocks.size() > KeptBlocks) seen.lastBlocks.pop_front();
 }
@@ -262,6 +290,18 @@ AssertionResult Receiver::Plays(uint32_t session) const {
     return bool(result);
   };
   return WaitUntil(plays, 60s) ? AssertionSuccess() : result;
+}
+
+AssertionResult Receiver::IsInSync() const {
+  constexpr size_t Pauses = 5;
+  std::vector<double> lags;
+  const auto isInSync = [&] {
+    std::this_thread::sleep_for(100ms);
+    lags = LagsOf(Seen());
+    return lags.size() >= Pauses &&
+           std::all_of(lags.end() - Pauses, lags.end(), [](double lag) { return std::abs(lag) < 0.04; });
+  };
+  return AssertionResult(WaitUntil(isInSync, 60s)) << testing::PrintToString(lags);
 }
 
 std::string RawMember::Frame(std::string_view payload, uint8_t first) {

@@ -79,19 +79,25 @@ class Chatter : public Events {
   void* handle = nullptr;
 };
 
+// A medium may be fed this many frames late, though always with its true time.
+struct Lateness {
+  int video = 0, audio = 0;
+};
+
 // Feeds numbered frames in real time, and a tone. Each session has numbers and a pitch of its own. It makes no key
-// frame but the first unless it is asked to.
+// frame but the first unless it is asked to. The tone pauses during each frame whose number is a multiple of the rate.
 class Sender {
  public:
   static constexpr int Width = 320, Height = 192, Rate = 30, SampleRate = 48000;
   static int FirstNumber(uint32_t session) { return 10000 * int(session); }
   static double Hertz(uint32_t session) { return 1000 + 500 * session; }
 
-  explicit Sender(void* chatter, uint32_t sessions = 1);
+  explicit Sender(void* chatter, uint32_t sessions = 1, Lateness late = {});
   ~Sender();
 
  private:
-  void Feed(uint32_t session, int count);
+  void FeedVideo(uint32_t session, int count);
+  void FeedAudio(uint32_t session, int count);
 
   void* handle = nullptr;
   std::jthread feeder;
@@ -106,6 +112,8 @@ class Receiver {
     size_t samples = 0;
     std::deque<std::vector<int16_t>> lastBlocks; // blocks of the left channel
     bool hasBeenLoud = false;
+    size_t quietSamples = 0;                   // at the end
+    std::vector<double> markTimes, pauseTimes; // of frames in which the tone pauses, and of its pauses
   };
 
   explicit Receiver(void* chatter); // starts the receiver
@@ -115,10 +123,12 @@ class Receiver {
   Session Seen(uint32_t session = 0) const;
   // Waits for a second of that session of a Sender, from now on, with no frame damaged and with its tone.
   testing::AssertionResult Plays(uint32_t session = 0) const;
+  // Waits for five pauses in a row that have the time of their frame.
+  testing::AssertionResult IsInSync() const;
 
  private:
-  void TakeFrame(uint32_t session, std::span<const uint8_t> yv12);
-  void TakeAudio(uint32_t session, std::span<const int16_t> stereo);
+  void TakeFrame(uint32_t session, double time, std::span<const uint8_t> yv12);
+  void TakeAudio(uint32_t session, double time, std::span<const int16_t> stereo);
 
   void* handle = nullptr;
   mutable std::mutex lock; // guards the sessions
