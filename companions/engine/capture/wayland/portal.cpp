@@ -124,6 +124,7 @@ PortalSession::Answer PortalSession::Await(const std::string& request) {
     const Message owner(message);
     if (processed < 0) return Fail("THE USER'S BUS HAS GONE", processed);
     if (!processed && !stop.Wait(WithoutLimit, {File()})) return Answer::Failed;
+    if (IsEnd(message)) return Answer::Refused;
     uint32_t code = 0;
     if (!message || !sd_bus_message_is_signal(message, RequestInterface, "Response") ||
         request != sd_bus_message_get_path(message) || sd_bus_message_read(message, "u", &code) <= 0)
@@ -174,6 +175,13 @@ int PortalSession::OpenPipeWire() {
   return file < 0 ? -1 : fcntl(file, F_DUPFD_CLOEXEC, 0);
 }
 
+bool PortalSession::IsEnd(sd_bus_message* message) const {
+  const bool isEnd = message && sd_bus_message_is_signal(message, SessionInterface, "Closed") &&
+                     results.session == sd_bus_message_get_path(message);
+  if (isEnd) CompanionLog("Capture( Desktop ) THE USER HAS ENDED THE SHARING");
+  return isEnd;
+}
+
 PortalSession::State PortalSession::ReadMessages() {
   while (true) {
     sd_bus_message* message = nullptr;
@@ -181,9 +189,7 @@ PortalSession::State PortalSession::ReadMessages() {
     const Message owner(message);
     if (processed < 0) return State::Lost;
     if (processed == 0) return State::Open;
-    if (message && sd_bus_message_is_signal(message, SessionInterface, "Closed") &&
-        results.session == sd_bus_message_get_path(message))
-      return State::ClosedByUser;
+    if (IsEnd(message)) return State::ClosedByUser;
   }
 }
 

@@ -49,6 +49,7 @@ class PortalSession {
   Answer Request(Message call, const std::function<void(sd_bus_message*)>& addOptions);
   Answer Await(const std::string& request);
   void ReadResults(sd_bus_message* response);
+  bool IsEnd(sd_bus_message* message) const;
   Answer Fail(const char* what, int error) const;
 
   const Interruption& stop;

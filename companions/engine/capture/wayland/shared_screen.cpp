@@ -3,7 +3,6 @@
 #include "companions/engine/capture/wayland/portal.h"
 #include "companions/engine/capture/wayland/restore_token.h"
 #include "companions/engine/capture/wayland/video_stream.h"
-#include "companions/log.h"
 #include "platform/leavable_thread.h"
 
 #include <condition_variable>
@@ -136,10 +135,7 @@ class Sharing : public std::enable_shared_from_this<Sharing> {
     auto lostSince = steady_clock::time_point::max();
     while (true) {
       const PortalSession::State sessionState = session.ReadMessages();
-      if (sessionState == PortalSession::State::ClosedByUser) {
-        CompanionLog("Capture( Desktop ) THE USER HAS ENDED THE SHARING");
-        return Outcome::Refused;
-      }
+      if (sessionState == PortalSession::State::ClosedByUser) return Outcome::Refused;
       const VideoStream::State streamState = stream.Process();
       const auto now = steady_clock::now();
       if (sessionState == PortalSession::State::Lost) return Outcome::Lost;

@@ -1,0 +1,33 @@
+// The test gets a Wayland desktop of its own, without a screen, and pictures on it that the test chooses.
+#pragma once
+
+#include "tests/support/child_process.h"
+#include "tests/support/temporary_directory.h"
+
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace orva::test {
+
+// Names the desktop in the environment for as long as it lives. Its screen begins with 1280 x 720 pixels.
+class WaylandSession {
+ public:
+  WaylandSession();
+  WaylandSession(const WaylandSession&) = delete;
+  WaylandSession& operator=(const WaylandSession&) = delete;
+  ~WaylandSession();
+
+  void Command(const std::string& command); // of the compositor, such as "output HEADLESS-1 transform 90"
+  void End();                               // the compositor goes, and the rest stays
+  // Fills the screen with the numbered frame of patterns.h, which then stands still.
+  void ShowNumber(uint32_t number, int width = 1280, int height = 720);
+
+ private:
+  ChildProcess desktop;
+  const TemporaryDirectory directory;
+  std::vector<std::string> names; // of environment variables
+  std::unique_ptr<ChildProcess> picture;
+};
+
+} // namespace orva::test
