@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <filesystem>
 
 #include <fcntl.h>
 #include <linux/videodev2.h>
@@ -53,13 +54,48 @@ std::string Text(const uint8_t (&field)[size]) {
   return {text, strnlen(text, size)};
 }
 
+std::string PathOf(int number) { return "/dev/video" + std::to_string(number); }
+
+// A range has more sizes than anybody could choose from.
+constexpr std::pair<uint32_t, uint32_t> usualSizes[] = {
+    {320, 240},  {352, 288},  {640, 360},   {640, 480},   {720, 480},   {720, 576},   {800, 600},   {960, 540},
+    {1024, 768}, {1280, 720}, {1280, 1024}, {1600, 1200}, {1920, 1080}, {1920, 1200}, {2560, 1440}, {3840, 2160}};
+constexpr double usualRates[] = {5, 10, 15, 20, 24, 25, 30, 50, 60, 120};
+
+bool IsInRange(uint32_t value, uint32_t low, uint32_t high, uint32_t step) {
+  return value >= low && value <= high && (value - low) % std::max(step, 1u) == 0;
+}
+
+bool Holds(const v4l2_frmsize_stepwise& range, uint32_t width, uint32_t height) {
+  return IsInRange(width, range.min_width, range.max_width, range.step_width) &&
+         IsInRange(height, range.min_height, range.max_height, range.step_height);
+}
+
+double RateOf(const v4l2_fract& interval) {
+  return interval.numerator ? double(interval.denominator) / interval.numerator : 0;
+}
+
 } // namespace
 
 std::vector<CameraEntry> ListCameras() {
   std::vector<CameraEntry> cameras;
   for (int number = 0; number < MostDevices; ++number)
-    if (const auto entry = Camera("/dev/video" + std::to_string(number)).Describe()) cameras.push_back(*entry);
+    if (const auto entry = Camera(PathOf(number)).Describe()) cameras.push_back(*entry);
   return cameras;
+}
+
+bool IsCameraForbidden() {
+  for (int number = 0; number < MostDevices; ++number)
+    if (access(PathOf(number).c_str(), R_OK | W_OK) && errno == EACCES) return true;
+  return false;
+}
+
+std::string UsbDeviceOf(const std::string& deviceClass, const std::string& node) {
+  std::error_code error;
+  auto place = std::filesystem::canonical("/sys/class/" + deviceClass + "/" + node + "/device", error);
+  while (!error && place.has_relative_path() && !std::filesystem::exists(place / "idVendor", error))
+    place = place.parent_path();
+  return error || !place.has_relative_path() ? "" : place.string();
 }
 
 Camera::Camera(const std::string& path) : path(path), file(open(path.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC)) {}
@@ -85,35 +121,59 @@ std::optional<CameraEntry> Camera::Describe() const {
   return CameraEntry{path, Text(device.card), Text(device.bus_info)};
 }
 
-std::vector<CameraMode> Camera::Modes() const {
+std::vector<CameraMode> Camera::Modes(const CameraMode& wanted) const {
   std::vector<CameraMode> modes;
   v4l2_fmtdesc layout = {};
-  for (layout.type = V4L2_BUF_TYPE_VIDEO_CAPTURE; Ask(VIDIOC_ENUM_FMT, &layout); ++layout.index) {
-    v4l2_frmsizeenum size = {};
-    for (size.pixel_format = layout.pixelformat; Ask(VIDIOC_ENUM_FRAMESIZES, &size); ++size.index)
-      if (size.type == V4L2_FRMSIZE_TYPE_DISCRETE)
-        AddRates({layout.pixelformat, size.discrete.width, size.discrete.height}, modes);
+  for (layout.type = V4L2_BUF_TYPE_VIDEO_CAPTURE; Ask(VIDIOC_ENUM_FMT, &layout); ++layout.index)
+    AddSizes(wanted, layout.pixelformat, modes);
+  return modes;
+}
+
+void Camera::AddSizes(const CameraMode& wanted, uint32_t fourCc, std::vector<CameraMode>& modes) const {
+  const size_t before = modes.size();
+  v4l2_frmsizeenum size = {};
+  for (size.pixel_format = fourCc; Ask(VIDIOC_ENUM_FRAMESIZES, &size); ++size.index) {
+    if (size.type == V4L2_FRMSIZE_TYPE_DISCRETE) {
+      AddRates({fourCc, size.discrete.width, size.discrete.height}, modes);
+      continue;
+    }
+    const v4l2_frmsize_stepwise& range = size.stepwise;
+    bool hasWanted = !Holds(range, wanted.width, wanted.height);
+    for (const auto& [width, height] : usualSizes) {
+      if (!Holds(range, width, height)) continue;
+      AddRates({fourCc, width, height}, modes);
+      hasWanted = hasWanted || (width == wanted.width && height == wanted.height);
+    }
+    if (!hasWanted) AddRates({fourCc, wanted.width, wanted.height}, modes);
+    break; // There is only one range.
   }
   // A device without a list of sizes, such as a frame grabber, has the one that it is set to.
   v4l2_format current = {};
   current.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
-  if (modes.empty() && Ask(VIDIOC_G_FMT, &current))
-    AddRates({current.fmt.pix.pixelformat, current.fmt.pix.width, current.fmt.pix.height}, modes);
-  return modes;
+  if (modes.size() == before && Ask(VIDIOC_G_FMT, &current))
+    AddRates({fourCc, current.fmt.pix.width, current.fmt.pix.height}, modes);
 }
 
 void Camera::AddRates(CameraMode mode, std::vector<CameraMode>& modes) const {
   const size_t before = modes.size();
+  const auto add = [&](double rate) {
+    mode.frameRate = rate;
+    if (rate > 0) modes.push_back(mode);
+  };
   v4l2_frmivalenum rate = {};
   rate.pixel_format = mode.fourCc, rate.width = mode.width, rate.height = mode.height;
   for (; Ask(VIDIOC_ENUM_FRAMEINTERVALS, &rate); ++rate.index) {
-    const v4l2_fract interval = rate.type == V4L2_FRMIVAL_TYPE_DISCRETE ? rate.discrete : rate.stepwise.min;
-    if (!interval.numerator) continue;
-    mode.frameRate = double(interval.denominator) / interval.numerator;
-    modes.push_back(mode);
+    if (rate.type == V4L2_FRMIVAL_TYPE_DISCRETE) {
+      add(RateOf(rate.discrete));
+      continue;
+    }
+    const double highest = RateOf(rate.stepwise.min), lowest = RateOf(rate.stepwise.max);
+    for (const double usual : usualRates)
+      if (usual > lowest && usual < highest) add(usual);
+    add(highest);
+    break;
   }
-  mode.frameRate = UsualRate;
-  if (modes.size() == before) modes.push_back(mode);
+  if (modes.size() == before) add(UsualRate);
 }
 
 std::optional<int32_t> Camera::Read(uint32_t id) const {

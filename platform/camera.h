@@ -1,5 +1,5 @@
-// Lists and controls cameras as Video4Linux describes them, with their names, modes and controls. The frames come
-// through libavdevice.
+// Lists and controls cameras and video cards as Video4Linux describes them: their names, modes, controls, inputs and
+// signals.
 #pragma once
 
 #include <cstdint>
@@ -11,14 +11,27 @@ namespace orva::platform {
 
 struct CameraEntry {
   std::string path, name;
-  std::string port; // stays the same when the camera is plugged in again, while its path may not
+  std::string port; // stays the same when the camera is plugged in there again, while its path may not
 };
 std::vector<CameraEntry> ListCameras();
+bool IsCameraForbidden(); // There is one that this user may not open.
+
+// The directory of the kernel for the USB device that a node belongs to, such as "video0" of the class "video4linux" or
+// "card1" of "sound". It is empty for a node of another bus.
+std::string UsbDeviceOf(const std::string& deviceClass, const std::string& node);
 
 struct CameraMode {
   uint32_t fourCc = 0; // as Video4Linux names the layout: "YUYV", "MJPG"
   uint32_t width = 0, height = 0;
   double frameRate = 0;
+};
+
+// What comes in through the selected input. The rate of an interlaced signal counts fields, and its height both.
+struct VideoSignal {
+  bool isOn = true;
+  uint32_t width = 0, height = 0; // 0 for a camera, which has no signal to measure
+  bool isInterlaced = false;
+  double rate = 0;
 };
 
 enum class CameraControl {
@@ -56,14 +69,28 @@ class Camera {
   Camera& operator=(const Camera&) = delete;
   ~Camera();
 
+  bool IsOpen() const { return file >= 0; }
+  int File() const { return file; }
+  bool Ask(unsigned long request, void* argument) const; // a call of Video4Linux; errno has the reason of a failure
+
   std::optional<CameraEntry> Describe() const; // none for a device that captures no frames
-  std::vector<CameraMode> Modes() const;
+  // A device with a range of sizes gives the usual ones, and `wanted` if it lies within.
+  std::vector<CameraMode> Modes(const CameraMode& wanted = {}) const;
+  bool IsInUse() const; // by another opening, which captures
+
+  uint32_t InputCount() const;
+  bool SelectInput(uint32_t input) const;
+  VideoSignal Signal() const;
+  void FollowSignal() const; // sets the device to the standard or the timings that come in
+  bool IsSixtyHertz() const; // the television standard that it is set to
+  void SetStandard(bool isSixtyHertz) const;
+
   std::optional<ControlRange> Range(CameraControl control) const;
   std::optional<ControlValue> Get(CameraControl control) const;
   bool Set(CameraControl control, ControlValue value) const; // the number is not used for an automatic control
 
  private:
-  bool Ask(unsigned long request, void* argument) const;
+  void AddSizes(const CameraMode& wanted, uint32_t fourCc, std::vector<CameraMode>& modes) const;
   void AddRates(CameraMode mode, std::vector<CameraMode>& modes) const;
   std::optional<int32_t> Read(uint32_t id) const;
   bool Write(uint32_t id, int32_t value) const;

@@ -107,7 +107,7 @@ bool SendFrameFormat(EngineHandle component, uint32_t colorSpace, Size size, dou
 CaptureFormat ApplyVideoFormat(Card& card, SourceSettings& settings, const BoardEncoder& board,
                                const VideoFormat& format) {
   const Hardware& parts = card.Parts();
-  double rate = SnapFrameRate(format.frameRate);
+  double rate = parts.model.Is(TakesAnyRate) ? format.frameRate : SnapFrameRate(format.frameRate);
   if (parts.model.Is(TakesForcedRate) && settings.forcedVideo.frameRate > 0) rate = settings.forcedVideo.frameRate;
   SendStandard(parts.video, settings.videoStandard, rate);
   if (!UsualColorSpace(parts.model)) return ReadCaptureFormat(parts.video, true); // Such a component takes no format.

@@ -112,6 +112,8 @@ inline constexpr FamilySet SpaceAsOsd = {Zo3517, Nm3127, Nm5342}, OsdLines = {Oy
 inline constexpr FamilySet EncoderCrops = {Ej2461, Oy7125};
 inline constexpr FamilySet StartsScaled = {Zo3517, Nm3127, Nm5342};
 inline constexpr FamilySet StartsDeinterlacing = {Nm3127, Dk5916, Dk5917, Oy7125, Ke6732};
+// The system's driver says which inputs it has. The engine numbers them as the host does.
+inline constexpr FamilySet CountsInputs = {Camera};
 inline constexpr FamilySet OneInput = {Gu3615, Ye4261, Camera, SoundCard, Desktop, Kvm, Hid};
 
 // These families differ in how they detect a signal.
@@ -124,10 +126,11 @@ inline constexpr FamilySet TelevisionRateIsChosen = {Nm1475, Bj7046};
 inline constexpr FamilySet FormatCanBeForced = {Pj8562, Wu2893, Ej2461, Dk5916, Dk5917, Oy7125,
                                                 Ke6632, Gu3915, Gu3925, Ke6732, Gu3615, Gu3935};
 inline constexpr FamilySet FormatIsReported = {Ye4261, Camera, Desktop}; // The engine reports the format at creation.
-inline constexpr FamilySet ReportsChanges = {Desktop};                   // ... and its changes as a card does.
+inline constexpr FamilySet ReportsChanges = {Camera, Desktop};           // ... and its changes as a card does.
 inline constexpr FamilySet StopsAfterSamples = {Pj8562, Dk5916, Oy7125, Ke6632, Ye4261};
 
 // These families differ in their formats and frames.
+inline constexpr FamilySet TakesAnyRate = {Camera, Desktop};
 inline constexpr FamilySet TakesForcedRate = {Ke6532, Ke6632, Ye4261};
 inline constexpr FamilySet CapturesAncillary = {Wu2893, Dk5916, Oy7125, Gu3915, Gu3925, Gu3935}; // only in YUY2
 inline constexpr FamilySet ScalesPreview = {Nm3127, Nm5342}, SkipsPreviewFrames = {Oy7125};

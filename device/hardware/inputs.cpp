@@ -8,6 +8,14 @@
 namespace orva::device {
 namespace {
 
+// The mask has a bit for each input that the driver knows. A host can't name more, nor the number that means the
+// choice.
+uint32_t CountedInputs(const Hardware& parts) {
+  uint32_t count = 1;
+  LUMSDK_GET_NUMBER_OF_INPUTS(parts.video, &count);
+  return ((1u << std::min(count, input::VideoCount)) - 1) & ~(1u << input::Automatic);
+}
+
 bool UseSoundCard(Card& card, const SourceSettings& settings, uint32_t wanted) {
   const bool hasChanged = default_names::TakeSoundCardChange();
   if (wanted == settings.audioInput && !hasChanged && card.Parts().audio >= 0) return true;
@@ -26,6 +34,7 @@ uint32_t SelectOwnAudioInput(const Hardware& parts, uint32_t wanted) {
 
 uint32_t GetVideoInputConfig(const Hardware& parts, const SourceSettings& settings) {
   if (settings.videoInputConfig) return settings.videoInputConfig;
+  if (parts.model.Is(CountsInputs)) return CountedInputs(parts);
   return ListedVideoInputs(parts.model, ReadProperty(parts.video, property::SubIdentity));
 }
 
@@ -40,7 +49,8 @@ Status SelectVideoInput(const Hardware& parts, SourceSettings& settings, uint32_
   uint32_t current = 0;
   LUMSDK_GET_INPUT(parts.video, &current);
 
-  uint32_t mask = SelectableVideoInputs(parts.model, subIdentity);
+  const bool isCounted = parts.model.Is(CountsInputs);
+  uint32_t mask = isCounted ? CountedInputs(parts) : SelectableVideoInputs(parts.model, subIdentity);
   if (isScanning && parts.model.Is(SwitchesInputs)) {
     mask &= InputsWithSignal(ReadProperty(parts.video, property::InputSignals));
     if (!mask) mask = 1u << input::BySignalBit[std::min(current, 2u)];
@@ -48,7 +58,8 @@ Status SelectVideoInput(const Hardware& parts, SourceSettings& settings, uint32_
   if (settings.videoInputConfig) mask &= settings.videoInputConfig;
 
   settings.videoInput = ChooseInput(mask, wanted, input::VideoCount);
-  const uint32_t engineInput = VideoInputIndexToEngine(parts.model, subIdentity, settings.videoInput);
+  const uint32_t engineInput =
+      isCounted ? settings.videoInput : VideoInputIndexToEngine(parts.model, subIdentity, settings.videoInput);
   if (engineInput != current) LUMSDK_SET_INPUT(parts.video, engineInput);
   WriteLog("CAVLive::SetVideoInput( %d )", settings.videoInput);
   return status::Success;

@@ -14,11 +14,13 @@ using Wait = std::function<void(std::chrono::milliseconds)>;
 constexpr uint32_t UsualSampleRate = 48000;
 constexpr std::chrono::milliseconds TimeToLock{500};
 
-// A card reports these values. For an interlaced signal it reports the height of one field.
+// A card reports these values. For an interlaced signal it reports the height of one field, and whether that is so can
+// be seen from the size alone, unless `isInterlaced` says it.
 struct Reading {
   Size size;
   double frameRate = 0;
   uint32_t sampleRate = 0;
+  std::optional<uint32_t> isInterlaced = {}; // The size is then that of a whole frame.
   bool IsValid() const { return size.IsSet() && frameRate >= 0.5 && sampleRate; }
 };
 
@@ -28,6 +30,11 @@ uint32_t ChosenSampleRate(const SourceSettings& settings) {
 
 Size SizeOfWord(uint32_t word) { return {word >> 16, word & 0xFFFF}; }
 
+double DetectedRate(EngineHandle video) {
+  const double rate = ReadProperty(video, property::DetectedRate);
+  return ReadProperty(video, property::RateIsFractional) == 1 ? std::floor(rate * 1'000'000 / 1001) / 1000 : rate;
+}
+
 // ---- Sources without a signal to measure
 
 bool IsGone(const Hardware& parts) {
@@ -36,18 +43,22 @@ bool IsGone(const Hardware& parts) {
   return !(locked & 1);
 }
 
-// A screen may change its size, or be there only after the creation.
+// A screen may change its size, or be there only after the creation. A card that the system has a driver for may get
+// another signal.
 VideoFormat ReportedFormat(const Hardware& parts, const SourceSettings& settings) {
-  const uint32_t size = parts.model.Is(ReportsChanges) ? ReadProperty(parts.video, property::DetectedSize) : 0;
-  if (!size) return settings.reportedVideo;
-  return {SizeOfWord(size), 0, double(ReadProperty(parts.video, property::DetectedRate))};
+  const Size size = SizeOfWord(parts.model.Is(ReportsChanges) ? ReadProperty(parts.video, property::DetectedSize) : 0);
+  if (!size.IsSet()) return settings.reportedVideo;
+  const uint32_t isInterlaced = ReadProperty(parts.video, property::SignalIsInterlaced) == 1;
+  return {{size.width, size.height << isInterlaced}, isInterlaced, DetectedRate(parts.video)};
 }
 
 std::optional<VideoFormat> KnownFormat(const Hardware& parts, const SourceSettings& settings) {
   if (!parts.model.Is(FormatIsReported)) return FixedFormatOf(parts.model);
   const VideoFormat &forced = settings.forcedVideo, reported = ReportedFormat(parts, settings);
+  if (!forced.size.IsSet() && forced.frameRate <= 0) return reported;
+  const double frames = reported.frameRate / (reported.interlaced ? 2 : 1);
   return VideoFormat{forced.size.IsSet() ? forced.size : reported.size, 0,
-                     forced.frameRate > 0 ? forced.frameRate : reported.frameRate};
+                     forced.frameRate > 0 ? forced.frameRate : frames};
 }
 
 // ---- Television standards
@@ -104,9 +115,7 @@ Reading ReadDigital(EngineHandle video) {
   LUMSDK_GET_SIGNAL_LOCK(video, &locked);
   if (!(locked & 1)) return {};
   const uint32_t size = ReadProperty(video, property::DetectedSize);
-  double rate = ReadProperty(video, property::DetectedRate);
-  if (ReadProperty(video, property::RateIsFractional) == 1) rate = std::floor(rate * 1'000'000 / 1001) / 1000;
-  return {SizeOfWord(size), rate, ReadProperty(video, property::DetectedSampleRate)};
+  return {SizeOfWord(size), DetectedRate(video), ReadProperty(video, property::DetectedSampleRate)};
 }
 
 // ---- From a reading to a format
@@ -118,6 +127,7 @@ constexpr Size doubledPixels[] = {{1440, 240}, {1440, 288}, {1920, 240}, {1920, 
 
 VideoFormat VideoOf(const Reading& reading) {
   const Size size = reading.size;
+  if (reading.isInterlaced) return {size, *reading.isInterlaced, reading.frameRate};
   if (std::ranges::count(fieldSizes, size)) return {{size.width, size.height * 2}, 1, reading.frameRate};
   if (std::ranges::count(doubledPixels, size)) return {{size.width / 2, size.height}, 0, reading.frameRate};
   return {size, 0, reading.frameRate};
@@ -128,7 +138,7 @@ Reading Read(const Hardware& parts, const SourceSettings& settings, const Wait& 
   Reading reading;
   if (const auto known = KnownFormat(parts, settings)) {
     if (parts.model.Is(MachineSources) && IsGone(parts)) return {};
-    reading = {known->size, known->frameRate, ChosenSampleRate(settings)};
+    reading = {known->size, known->frameRate, ChosenSampleRate(settings), known->interlaced};
   } else if (!IsTelevision(parts.model, settings)) {
     reading = ReadDigital(parts.video);
   } else if (settings.videoStandard != ORVA_STANDARD_AUTOMATIC) {

@@ -11,10 +11,14 @@
  * | a card's model, "KVM", "HID" | only as simulated devices, see below |
  *
  * **Capture cards.** The library has no driver for PCI and USB capture cards, nor for KVM and HID devices. A card
- * that has a V4L2 driver is opened as a "CAMERA". Under their own names they exist only as the scripted devices
- * that the environment variable `ORVA_SIMULATED_DEVICES` names, for tests. So whatever is described as being for
- * *capture cards* has never run on real hardware and does nothing for the other three kinds. Cameras and sound
- * cards, too, have been tested only against stand-ins.
+ * that has a V4L2 driver is opened as a "CAMERA", and reports its signal, inputs and formats like a card. Under their
+ * own names they exist only as the scripted devices that the environment variable `ORVA_SIMULATED_DEVICES` names, for
+ * tests. So whatever else is described as being for *capture cards* has never run on real hardware and does nothing
+ * for the other three kinds.
+ *
+ * **Cameras.** ORVA_CREATE() refuses a camera that another program uses, or that the user may not open (see the group
+ * `video` of the system). One that is taken between two runs has no signal until it is free. A camera that is unplugged
+ * goes on at whatever port it comes back to.
  *
  * **Desktops.** On X11 the device shows the whole screen of the display that `DISPLAY` names. On Wayland the user
  * chooses a screen in a dialog of the desktop (xdg-desktop-portal), which the first ORVA_CREATE() opens. The device has
@@ -119,7 +123,8 @@ ORVA_API uint32_t ORVA_QUERY_DEVICE_CAP(void* device, uint32_t* identity, void* 
  * is in the state that it reports.
  * @{ */
 
-/** An input has no signal. For a camera, a sound card or the desktop that means that it is gone.
+/** An input has no signal. For a camera, a sound card or the desktop that means that it is gone, or that another
+ * program uses the camera.
  * @param device,user The device, and the pointer that was registered.
  * @param videoInput,audioInput The inputs in use, see ORVA_SET_VIDEO_INPUT() and ORVA_SET_AUDIO_INPUT(). */
 typedef void (*ORVA_SIGNAL_CALLBACK)(void* device, uint32_t videoInput, uint32_t audioInput, void* user);

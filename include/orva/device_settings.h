@@ -15,8 +15,8 @@ extern "C" {
 #endif
 
 /** @name Inputs
- * Inputs are numbered alike for all devices, and each device has some of them. Cameras and the desktop have video
- * input 0 only.
+ * Inputs are numbered alike for all devices, and each device has some of them. A camera and the desktop have video
+ * input 0 only; a card with a V4L2 driver, opened as a "CAMERA", has its inputs in the order of the driver.
  * @{ */
 
 /** The first of the two analogue television inputs. The inputs 2..6 and 8 are a card's other connectors. */
@@ -113,7 +113,7 @@ ORVA_API uint32_t ORVA_SET_VIDEO_STANDARD(void* device, uint32_t standard);
  * @{ */
 
 /** Says what video comes in now, whether or not the device runs. For a camera and the desktop that is the output
- * format.
+ * format, for a card with a V4L2 driver the signal unless a format was asked for.
  * @param device From ORVA_CREATE().
  * @param[out] colorSpace The one that frames are captured in. If it is the FourCC MJPG, they are delivered as
  *   #ORVA_COLOR_YV12.

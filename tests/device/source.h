@@ -11,8 +11,8 @@ namespace orva::test {
 // This is an open device that counts its callbacks.
 class Source {
  public:
-  explicit Source(const char* name, uintptr_t window = 0) {
-    if (ORVA_CREATE(name, 0, window, &device, 0, 0)) throw std::runtime_error("the device is refused");
+  explicit Source(const char* name, uintptr_t window = 0, uint32_t index = 0) {
+    if (ORVA_CREATE(name, index, window, &device, 0, 0)) throw std::runtime_error("the device is refused");
     ORVA_REGISTER_VIDEO_PREVIEW_CALLBACK(device, CountSample, &frames);
     ORVA_REGISTER_AUDIO_PREVIEW_CALLBACK(device, CountSample, &blocks);
     ORVA_REGISTER_SIGNAL_REMOVED_CALLBACK(

@@ -37,6 +37,7 @@ bool LUMSDK_AUTO_STANDARD_DETECTION(EngineHandle handle, uint32_t* mask);
 bool LUMSDK_GET_SIGNAL_LOCK(EngineHandle handle, uint32_t* locked); // bit 0
 bool LUMSDK_GET_LOCK(EngineHandle handle, uint32_t* locked);
 bool LUMSDK_GET_INPUT(EngineHandle handle, uint32_t* input);
+bool LUMSDK_GET_NUMBER_OF_INPUTS(EngineHandle handle, uint32_t* count); // of a card that the system has a driver for
 bool LUMSDK_SET_INPUT(EngineHandle handle, uint32_t input);
 
 // ---- Controls of the device itself

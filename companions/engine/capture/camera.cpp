@@ -1,10 +1,12 @@
-// These are the cameras of the machine. Any format can be set: the nearest mode of the camera is converted to it.
-#include "platform/camera.h"
-
+// These are the cameras of the machine, and the cards that have a driver of the system. Any format can be set: the
+// nearest mode of the device is converted to it.
+#include "companions/engine/capture/camera_stream.h"
+#include "companions/engine/capture/capture.h"
 #include "companions/engine/capture/capture_clock.h"
-#include "companions/engine/capture/machine_video.h"
+#include "companions/engine/output/alsa.h"
 #include "companions/log.h"
 
+#include <cstring>
 #include <tuple>
 
 namespace orva {
@@ -13,27 +15,22 @@ namespace {
 using platform::Camera;
 using platform::CameraControl;
 using platform::CameraEntry;
+using platform::CameraMode;
+using platform::VideoSignal;
 
 // ---- Modes
 
-struct CameraLayout {
-  uint32_t fourCc, colorSpace;
-  const char* libavName;
-};
-constexpr CameraLayout cameraLayouts[] = {
-    {FourCc("YUYV"), color::Yuy2, "yuyv422"}, {FourCc("UYVY"), color::Uyvy, "uyvy422"},
-    {FourCc("NV12"), color::Nv12, "nv12"},    {FourCc("YU12"), color::I420, "yuv420p"},
-    {FourCc("BGR3"), color::Bgr24, "bgr24"},  {FourCc("RGB3"), color::Rgb24, "rgb24"},
-    {FourCc("GREY"), color::Y800, "gray"},    {FourCc("MJPG"), color::Mjpg, "mjpeg"},
+struct KnownMode {
+  CameraMode mode;
+  FrameFormat format; // the same in the words of hosts
 };
 
-std::vector<FrameFormat> ReadModes(const Camera& camera) {
-  std::vector<FrameFormat> modes;
-  for (const platform::CameraMode& mode : camera.Modes()) {
-    const auto layout = std::ranges::find(cameraLayouts, mode.fourCc, &CameraLayout::fourCc);
-    if (layout == std::end(cameraLayouts)) continue;
-    const FrameFormat format = {layout->colorSpace, mode.width, mode.height, mode.frameRate};
-    if (IsCaptureFormat(format)) modes.push_back(format);
+std::vector<KnownMode> ReadModes(const Camera& camera, const FrameFormat& wanted = {}) {
+  std::vector<KnownMode> modes;
+  for (const CameraMode& mode : camera.Modes({0, wanted.width, wanted.height})) {
+    const CameraLayout* layout = FindCameraLayout(mode.fourCc);
+    const FrameFormat format = {layout ? layout->colorSpace : 0, mode.width, mode.height, mode.frameRate};
+    if (layout && IsCaptureFormat(format)) modes.push_back({mode, format});
   }
   return modes;
 }
@@ -41,26 +38,37 @@ std::vector<FrameFormat> ReadModes(const Camera& camera) {
 constexpr double RateTolerance = 1.01; // 29.97 is asked for as 30
 
 // The size counts first, then a rate that is high enough, then the least work.
-FrameFormat NearestMode(const std::vector<FrameFormat>& modes, const FrameFormat& wanted) {
-  return std::ranges::min(modes, {}, [&](const FrameFormat& mode) {
+CameraMode NearestMode(const std::vector<KnownMode>& modes, const FrameFormat& wanted) {
+  const auto difference = [&](const KnownMode& known) {
+    const FrameFormat& mode = known.format;
     const bool isSmaller = mode.width < wanted.width || mode.height < wanted.height;
     const int64_t morePixels = int64_t(mode.width) * mode.height - int64_t(wanted.width) * wanted.height;
     const double missingRate = std::max(0.0, wanted.frameRate - mode.frameRate * RateTolerance);
     return std::tuple(isSmaller, std::abs(morePixels), missingRate, mode.colorSpace != wanted.colorSpace,
                       mode.colorSpace == color::Mjpg, mode.frameRate);
-  });
+  };
+  return std::ranges::min(modes, {}, difference).mode;
 }
 
-// A host that asks for nothing gets the largest fluent frame up to 1920 x 1080, in a layout that all consumers know.
-FrameFormat StartFormat(const std::vector<FrameFormat>& modes) {
+// A host that asks for nothing gets the largest fluent frame up to 1920 x 1080, in a layout that all consumers know,
+// and from a card its signal as it is.
+FrameFormat StartFormat(const std::vector<KnownMode>& modes, const VideoSignal& signal) {
   constexpr double FluentRate = 24, UsualRate = 30;
   constexpr int64_t UsualPixels = 1920 * 1080;
-  FrameFormat format = std::ranges::min(modes, {}, [](const FrameFormat& mode) {
+  const auto difference = [&](const KnownMode& known) {
+    const FrameFormat& mode = known.format;
     const int64_t pixels = int64_t(mode.width) * mode.height;
-    const bool isJerky = mode.frameRate<FluentRate, isTooLarge = pixels> UsualPixels;
+    const bool isJerky = mode.frameRate < FluentRate;
+    const bool isTooLarge = pixels > UsualPixels;
     return std::tuple(isJerky, isTooLarge, std::abs(pixels - UsualPixels), std::abs(mode.frameRate - UsualRate),
                       mode.colorSpace == color::Mjpg);
-  });
+  };
+  FrameFormat format = std::ranges::min(modes, {}, difference).format;
+  if (signal.width) {
+    format.width = signal.width;
+    format.height = signal.height;
+    format.frameRate = signal.rate / (signal.isInterlaced ? 2 : 1);
+  }
   if (format.colorSpace != color::Yuy2 && format.colorSpace != color::Nv12) format.colorSpace = color::Yv12;
   format.width &= ~1u;
   format.height &= ~1u;
@@ -69,77 +77,137 @@ FrameFormat StartFormat(const std::vector<FrameFormat>& modes) {
 
 // ---- Finding a camera
 
-// The index counts the cameras whose names hold the text.
-std::optional<CameraEntry> FindCamera(const std::string& name, uint32_t index) {
-  std::vector<CameraEntry> cameras = platform::ListCameras();
-  if (name != capture_device::AnyCamera) {
-    const bool isWholeName = std::ranges::count(cameras, name, &CameraEntry::name);
-    std::erase_if(cameras, [&](const CameraEntry& camera) {
-      return isWholeName ? camera.name != name : camera.name.find(name) == std::string::npos;
-    });
-  }
-  return index < cameras.size() ? std::optional(cameras[index]) : std::nullopt;
-}
+// A Whereabouts follows one camera as it is unplugged and plugged in again, at the same port or another. Equal cameras
+// that were there beside it are not taken for it. Any thread may use it.
+class Whereabouts {
+ public:
+  explicit Whereabouts(const CameraEntry& found) : camera(found) { NoteTwins(); }
 
-// This is where the camera is now; it is empty while the camera is unplugged.
-std::string PathOf(const CameraEntry& camera) {
-  const auto isSame = [&](const CameraEntry& other) { return other.port == camera.port && other.name == camera.name; };
-  if (const auto there = Camera(camera.path).Describe(); there && isSame(*there)) return camera.path;
-  for (const CameraEntry& other : platform::ListCameras())
-    if (isSame(other)) return other.path;
-  return {};
-}
+  // The path is empty while the camera is unplugged.
+  std::string Path() {
+    const std::lock_guard guard(lock);
+    if (const auto there = Camera(camera.path).Describe(); there && IsHere(*there)) return camera.path;
+    const std::vector<CameraEntry> present = platform::ListCameras();
+    auto found = std::ranges::find_if(present, [&](const CameraEntry& other) { return IsHere(other); });
+    if (found == present.end())
+      found = std::ranges::find_if(present, [&](const CameraEntry& other) {
+        return other.name == camera.name && !std::ranges::count(twinPorts, other.port);
+      });
+    if (found == present.end()) return {};
+    camera = *found;
+    NoteTwins();
+    return camera.path;
+  }
+
+ private:
+  bool IsHere(const CameraEntry& other) const { return other.port == camera.port && other.name == camera.name; }
+  void NoteTwins() {
+    twinPorts.clear();
+    for (const CameraEntry& other : platform::ListCameras())
+      if (other.name == camera.name && other.port != camera.port) twinPorts.push_back(other.port);
+  }
+
+  std::mutex lock; // guards the rest
+  CameraEntry camera;
+  std::vector<std::string> twinPorts;
+};
+
+// The component and the source of its present run share this.
+struct CameraStatus {
+  explicit CameraStatus(const CameraEntry& camera) : whereabouts(camera) {}
+  Whereabouts whereabouts;
+  std::atomic<uint32_t> input = 0;
+  std::atomic<bool> isCapturing = false, wasInUse = false; // by another program, when it was last started
+};
 
 // ---- Frames
 
-class CameraSource : public MachineVideoSource {
+// Reads one camera for one run. A camera that fails or goes away is opened again until the run ends.
+class CameraSource : public SampleSource {
  public:
-  CameraSource(const FrameFormat& format, const FrameFormat& mode, CameraEntry camera)
-      : MachineVideoSource(format), mode(mode), camera(std::move(camera)) {}
+  CameraSource(const FrameFormat& format, std::shared_ptr<CameraStatus> status)
+      : format(format), status(std::move(status)), grid(format.frameRate, 1) {}
+
+  bool Read(StopSignal& stop, CapturedSample* sample) override {
+    constexpr auto RetryPause = std::chrono::seconds(1);
+    if (!stream.IsRunning() && !Start()) {
+      stop.Sleep(RetryPause);
+      return false;
+    }
+    const bool hasFrame = repeats ? Repeat(stop, sample) : ReadNext(sample);
+    status->isCapturing = stream.IsRunning();
+    return hasFrame;
+  }
+  void Close() override {
+    stream.Stop();
+    status->isCapturing = false;
+  }
 
  private:
-  bool OpenDevice() override {
-    const std::string path = PathOf(camera);
-    const char* layout = std::ranges::find(cameraLayouts, mode.colorSpace, &CameraLayout::colorSpace)->libavName;
-    const std::string size = std::to_string(mode.width) + "x" + std::to_string(mode.height);
-    const std::string rate = std::to_string(std::lround(mode.frameRate * 1000)) + "/1000";
-    return !path.empty() &&
-           device.Open("video4linux2", path, {{"input_format", layout}, {"video_size", size}, {"framerate", rate}});
+  bool Start() {
+    const std::string path = status->whereabouts.Path();
+    const std::vector<KnownMode> modes = ReadModes(Camera(path), format);
+    const int error = modes.empty() ? ENODEV : stream.Start(path, NearestMode(modes, format), status->input);
+    if (error && error != lastError) CompanionLog("Camera( %s ) FAIL!! %s", path.c_str(), std::strerror(error));
+    lastError = error;
+    status->wasInUse = error == EBUSY;
+    status->isCapturing = !error;
+    repeats = stream.FrameRate() * RateTolerance < format.frameRate;
+    return !error;
   }
 
-  const AVFrame* ReadFrame(StopSignal& stop, double* time) override {
-    constexpr auto PollPause = std::chrono::milliseconds(2);
-    const AVFrame* frame = device.Read();
-    if (!frame) {
-      stop.Sleep(PollPause);
-      return nullptr;
-    }
-    *time = Stamp(*frame);
-    return IsDue(*time) ? frame : nullptr;
+  bool ReadNext(CapturedSample* sample) {
+    constexpr int LongestWait = 20;
+    constexpr double LeastStep = 0.001;
+    return stream.TakeNewest(LongestWait, [&](const LibavFrame& frame, CaptureClock::time_point time) {
+      const double shown = std::max(clock.At(time), lastTime + LeastStep);
+      if (!IsDue(shown)) return false;
+      *sample = {lastTime = shown, buffers.Next(DeliveredBytes(format)), uint32_t(DeliveredBytes(format))};
+      return Convert(frame, sample->data);
+    });
   }
 
-  // The driver's timestamp (microseconds) is free of our delays and follows a camera that slows down in the dark. It is
-  // re-anchored to the run's clock when the two drift apart.
-  double Stamp(const AVFrame& frame) {
-    constexpr double FurthestApart = 2, LeastStep = 0.001;
-    const double now = clock.Now(), stamp = double(frame.pts) / 1e6;
-    if (!offset || std::abs(stamp + *offset - now) > FurthestApart) offset = now - stamp;
-    return lastTime = std::max(stamp + *offset, lastTime + LeastStep);
+  // A format that is faster than the camera gets some frames more than once.
+  bool Repeat(StopSignal& stop, CapturedSample* sample) {
+    SampleGrid::Slot slot;
+    if (!grid.Wait(stop, &slot)) return false;
+    stream.TakeNewest(0, [&](const LibavFrame& frame, CaptureClock::time_point) {
+      latest.resize(DeliveredBytes(format));
+      return Convert(frame, latest.data());
+    });
+    if (latest.empty() || !stream.IsRunning()) return false;
+    *sample = {slot.time, buffers.Next(latest.size()), uint32_t(latest.size())};
+    std::ranges::copy(latest, sample->data);
+    return true;
+  }
+
+  // The frame is cut to an even size rather than scaled by a pixel, since chroma samples cover two by two pixels.
+  bool Convert(LibavFrame frame, uint8_t* to) {
+    frame.width &= ~1u;
+    frame.height &= ~1u;
+    return scaler.Convert(frame, DescribeDelivered(format, to));
   }
 
   // Of a mode that is faster than the format only some frames go on.
   bool IsDue(double time) {
-    if (mode.frameRate <= format.frameRate * RateTolerance) return true;
-    if (time + 0.5 / mode.frameRate < due) return false;
-    due = std::max(due, time - 1 / mode.frameRate) + 1 / format.frameRate;
+    const double rate = stream.FrameRate();
+    if (rate <= format.frameRate * RateTolerance) return true;
+    if (time + 0.5 / rate < due) return false;
+    due = std::max(due, time - 1 / rate) + 1 / format.frameRate;
     return true;
   }
 
-  const FrameFormat mode;
-  const CameraEntry camera;
+  const FrameFormat format;
+  const std::shared_ptr<CameraStatus> status;
   const RunClock clock;
-  std::optional<double> offset;
+  CameraStream stream;
+  FrameScaler scaler;
+  SampleBuffers buffers;
   double lastTime = 0, due = 0;
+  int lastError = 0;
+  bool repeats = false;
+  SampleGrid grid;
+  std::vector<uint8_t> latest; // only while frames are repeated
 };
 
 // ---- Controls
@@ -164,8 +232,8 @@ constexpr NumberedControl numberedControls[] = {
 // camera counts in, with its standard value at 128; all others are the camera's own.
 class Control {
  public:
-  Control(const CameraEntry& entry, ControlGroup group, uint32_t property)
-      : camera(PathOf(entry)), isPictureValue(group == ControlGroup::ProcAmp && property < PictureControls::Count) {
+  Control(const std::string& path, ControlGroup group, uint32_t property)
+      : camera(path), isPictureValue(group == ControlGroup::ProcAmp && property < PictureControls::Count) {
     for (const NumberedControl& known : numberedControls) {
       if (known.group != group || known.property != property) continue;
       control = known.control;
@@ -203,24 +271,88 @@ class Control {
 
 // ---- Component
 
-class CameraCapture : public MachineVideoCapture {
+namespace property { // the numbers under which cards report their signal
+constexpr uint32_t Rate = 208, Size = 210, IsInterlaced = 223, IsRateFractional = 241;
+}
+
+std::optional<uint32_t> NumberOf(const VideoSignal& signal, uint32_t id) {
+  const uint32_t rate = uint32_t(std::lround(signal.rate));
+  switch (id) {
+    case property::Rate:
+      return rate;
+    case property::Size:
+      return signal.width << 16 | (signal.isInterlaced ? signal.height / 2 : signal.height);
+    case property::IsInterlaced:
+      return signal.isInterlaced;
+    case property::IsRateFractional:
+      return std::abs(signal.rate - rate / 1.001) < std::abs(signal.rate - rate);
+  }
+  return std::nullopt;
+}
+
+class CameraCapture : public VideoCapture,
+                      public SignalLock,
+                      public InputSelector,
+                      public AnalogStandards,
+                      public CustomProperties {
  public:
   CameraCapture(std::string_view name, uint32_t index, const CapturePin& pin)
-      : MachineVideoCapture(pin), name(name), index(index) {}
+      : VideoCapture(pin), name(name), index(index) {}
 
   bool Open() override {
     const auto found = FindCamera(name, index);
-    if (found) {
-      camera = *found;
-      modes = ReadModes(Camera(camera.path));
-    }
-    if (!modes.empty()) return SetFormat(StartFormat(modes));
-    CompanionLog("Capture( %s, %u ) FAIL!! %s", name.c_str(), index, found ? "NO KNOWN FORMAT" : "NO SUCH CAMERA");
-    return false;
+    if (!found) return Refuse(platform::IsCameraForbidden() ? "NO PERMISSION FOR /dev/video*" : "NO SUCH CAMERA");
+    const Camera camera(found->path);
+    if (camera.IsInUse()) return Refuse("IN USE");
+    status = std::make_shared<CameraStatus>(*found);
+    camera.SelectInput(0);
+    camera.FollowSignal();
+    measured = camera.Signal();
+    hasSignals = measured.width || camera.InputCount() > 1;
+    const std::vector<KnownMode> modes = ReadModes(camera);
+    return modes.empty() ? Refuse("NO KNOWN FORMAT") : SetFormat(StartFormat(modes, measured));
   }
 
+  // A camera that captures is left alone, since opening one may wake its other parts.
+  bool HasSignal() override {
+    if (status->isCapturing && !hasSignals) return true;
+    const Camera camera(Path());
+    if (!camera.IsOpen() || (status->wasInUse && camera.IsInUse())) return false;
+    status->wasInUse = false;
+    const VideoSignal now = camera.Signal();
+    const std::lock_guard guard(signalLock);
+    measured = now;
+    return now.isOn;
+  }
+
+  uint32_t Input() override { return status->input; }
+  uint32_t InputCount() override { return Camera(Path()).InputCount(); }
+  bool SelectInput(uint32_t input) override {
+    if (!Camera(Path()).SelectInput(input)) return false;
+    status->input = input;
+    return true;
+  }
+
+  uint32_t Standard() override { return Camera(Path()).IsSixtyHertz() ? SixtyHertz : FiftyHertz; }
+  void SetStandard(uint32_t mask) override { Camera(Path()).SetStandard(mask & SixtyHertzStandards); }
+  uint32_t DetectStandard() override {
+    const Camera camera(Path());
+    if (!camera.Signal().isOn) return 0;
+    camera.FollowSignal();
+    return Standard();
+  }
+
+  bool GetProperty(uint32_t id, void* buffer, uint32_t bytes) override {
+    const std::lock_guard guard(signalLock);
+    const auto value = hasSignals && measured.isOn ? NumberOf(measured, id) : std::nullopt;
+    if (!value || !buffer || bytes < sizeof *value) return false;
+    std::memcpy(buffer, &*value, sizeof *value);
+    return true;
+  }
+  bool SetProperty(uint32_t, const void*, uint32_t) override { return false; }
+
   bool GetControl(ControlGroup group, uint32_t property, uint32_t* value, uint32_t* flag) override {
-    const auto now = Control(camera, group, property).Get();
+    const auto now = Control(Path(), group, property).Get();
     if (!now) return false;
     *value = uint32_t(now->value) | (now->isAutomatic && !flag ? AutomaticControl : 0);
     if (flag) *flag = now->isAutomatic;
@@ -228,11 +360,11 @@ class CameraCapture : public MachineVideoCapture {
   }
   bool SetControl(ControlGroup group, uint32_t property, uint32_t value, uint32_t flag) override {
     const bool isAutomatic = group == ControlGroup::ProcAmp ? value & AutomaticControl : flag;
-    return Control(camera, group, property).Set({int32_t(value), isAutomatic});
+    return Control(Path(), group, property).Set({int32_t(value), isAutomatic});
   }
   bool GetControlRange(ControlGroup group, uint32_t property, uint32_t* low, uint32_t* high,
                        uint32_t* standard) override {
-    const auto range = Control(camera, group, property).Range();
+    const auto range = Control(Path(), group, property).Range();
     if (!range) return false;
     *low = uint32_t(range->low);
     *high = uint32_t(range->high);
@@ -241,19 +373,45 @@ class CameraCapture : public MachineVideoCapture {
   }
 
  private:
-  bool HasSignal() override { return !PathOf(camera).empty(); }
-  std::vector<FrameFormat> OutputFormats() override { return modes; }
+  static constexpr uint32_t SixtyHertz = 0x1, FiftyHertz = 0x10, SixtyHertzStandards = 0xA07;
+
+  bool Refuse(const char* reason) const {
+    CompanionLog("Capture( %s, %u ) FAIL!! %s", name.c_str(), index, reason);
+    return false;
+  }
+  std::string Path() const { return status->whereabouts.Path(); }
+
+  // Several layouts of the device may look the same to the host.
+  std::vector<FrameFormat> OutputFormats() override {
+    std::vector<FrameFormat> formats;
+    for (const KnownMode& known : ReadModes(Camera(Path())))
+      if (!std::ranges::count(formats, known.format)) formats.push_back(known.format);
+    return formats;
+  }
   std::shared_ptr<SampleSource> CreateSource(const FrameFormat& format) override {
-    return std::make_shared<CameraSource>(format, NearestMode(modes, format), camera);
+    return std::make_shared<CameraSource>(format, status);
   }
 
   const std::string name;
   const uint32_t index;
-  CameraEntry camera; // both set by Open
-  std::vector<FrameFormat> modes;
+  std::shared_ptr<CameraStatus> status; // set by Open, as is the next
+  bool hasSignals = false;              // of a card, in place of a camera's own frames
+  std::mutex signalLock;                // guards what was measured
+  VideoSignal measured;
 };
 
 } // namespace
+
+std::optional<CameraEntry> FindCamera(const std::string& name, uint32_t index) {
+  std::vector<CameraEntry> cameras = platform::ListCameras();
+  if (name != capture_device::AnyCamera) {
+    const bool isWholeName = std::ranges::count(cameras, name, &CameraEntry::name);
+    std::erase_if(cameras, [&](const CameraEntry& camera) {
+      return isWholeName ? camera.name != name : camera.name.find(name) == std::string::npos;
+    });
+  }
+  return index < cameras.size() ? std::optional(cameras[index]) : std::nullopt;
+}
 
 std::shared_ptr<Component> CreateCameraCapture(std::string_view name, uint32_t index, const CapturePin& pin) {
   return std::make_shared<CameraCapture>(name, index, pin);

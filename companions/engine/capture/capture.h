@@ -10,6 +10,7 @@
 #include "companions/engine/component_names.h"
 #include "companions/engine/output/display.h"
 #include "companions/engine/output/audio_output.h"
+#include "platform/camera.h"
 
 namespace orva {
 
@@ -20,8 +21,11 @@ inline constexpr uint32_t AutomaticControl = 0x80000000;
 std::shared_ptr<Component> CreateDesktopCapture(const CapturePin& pin);
 std::shared_ptr<Component> CreateCameraCapture(std::string_view name, uint32_t index, const CapturePin& pin);
 std::shared_ptr<Component> CreateSoundCardCapture(std::string_view name, const CapturePin& pin);
-bool NamesDesktop(); // the environment does
-bool HasDesktop();   // and it responds
+// The index counts the cameras whose names hold the text. The camera's microphone goes by the same name and index.
+std::optional<platform::CameraEntry> FindCamera(const std::string& name, uint32_t index);
+std::optional<std::string> MicrophoneOf(const platform::CameraEntry& camera); // as ALSA names it
+bool NamesDesktop();                                                          // the environment does
+bool HasDesktop();                                                            // and it responds
 
 // Frames that travel as JPEG are delivered decoded.
 constexpr uint32_t DeliveredColorSpace(const FrameFormat& format) {
@@ -47,6 +51,7 @@ class InputSelector {
  public:
   virtual ~InputSelector() = default;
   virtual uint32_t Input() = 0;
+  virtual uint32_t InputCount() { return 1; }
   virtual bool SelectInput(uint32_t input) = 0;
 };
 

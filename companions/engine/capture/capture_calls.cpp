@@ -108,6 +108,10 @@ bool LUMSDK_GET_INPUT(EngineHandle handle, uint32_t* input) {
   return With<InputSelector>(handle, [&](auto& device) { return Store(device.Input(), input); });
 }
 
+bool LUMSDK_GET_NUMBER_OF_INPUTS(EngineHandle handle, uint32_t* count) {
+  return With<InputSelector>(handle, [&](auto& device) { return Store(device.InputCount(), count); });
+}
+
 bool LUMSDK_SET_INPUT(EngineHandle handle, uint32_t input) {
   return With<InputSelector>(handle, [&](auto& device) { return device.SelectInput(input); });
 }

@@ -11,7 +11,8 @@ namespace orva {
 
 class RunClock {
  public:
-  double Now() const { return std::chrono::duration<double>(CaptureClock::now() - start).count(); }
+  double Now() const { return At(CaptureClock::now()); }
+  double At(CaptureClock::time_point time) const { return std::chrono::duration<double>(time - start).count(); }
   bool SleepUntil(StopSignal& stop, double time) const { return stop.SleepUntil(start + Span(time)); }
   void Set(double time) { start = CaptureClock::now() - Span(time); }
 

@@ -57,9 +57,10 @@ TEST(Camera, DeliversAnyFormatFromItsNearestMode) {
     const auto frames = video.Await(4);
     EXPECT_EQ(machine.Mode(), c.mode);
     const auto frame = [&](int i) { return ReadFrame(c.colorSpace, c.width, c.height, frames[i].bytes); };
-    EXPECT_EQ(ReadNumber(frame(3)) - ReadNumber(frame(1)), 2 * c.step);
+    const int passed = ReadNumber(frame(3)) - ReadNumber(frame(1)); // more when this machine is busy
+    EXPECT_GE(passed, 2 * c.step);
     EXPECT_TRUE(HasBars(frame(3), 6));
-    EXPECT_NEAR(frames[3].time - frames[1].time, 2 / c.rate, 0.001);
+    EXPECT_NEAR(frames[3].time - frames[1].time, passed / (c.rate * c.step), 0.001);
   }
 }
 

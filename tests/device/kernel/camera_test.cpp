@@ -1,18 +1,63 @@
 // Cameras and cards with a driver of the kernel, as a host meets them.
 #include "tests/device/kernel/modules.h"
+#include "tests/device/kernel/usb_webcam.h"
 #include "tests/device/source.h"
-#include "tests/support/media_file.h"
-#include "tests/support/temporary_directory.h"
 
 #include <gtest/gtest.h>
+
+#include <optional>
 
 namespace orva::test {
 namespace {
 
-TEST(Cameras, ACameraIsRecordedInItsColors) {
+using namespace std::chrono_literals;
+
+void SetFormat(void* device, uint32_t width, uint32_t height, double rate = 0, uint32_t colorSpace = ORVA_COLOR_YV12) {
+  EXPECT_EQ(ORVA_SET_VIDEO_DEFAULT_OUTPUT_FORMAT(device, colorSpace, width, height, 0, rate), 0u);
+}
+
+size_t CameraCount() {
+  const char* name;
+  size_t count = 0;
+  while (!ORVA_CAMERA_ENUMERATION(&name, count == 0)) ++count;
+  return count;
+}
+
+// Notes when frames came, by the device's clock and by the machine's.
+class Times {
+ public:
+  struct Moment {
+    double shown, came;
+  };
+  Times(void* device, std::chrono::milliseconds delay = 0ms) : delay(delay) {
+    ORVA_REGISTER_VIDEO_PREVIEW_CALLBACK(device, OnFrame, this);
+  }
+  std::vector<Moment> Await(size_t count) {
+    EXPECT_TRUE(WaitUntil([&] { return moments.Get().size() >= count; }));
+    return moments.Get();
+  }
+
+ private:
+  static uint32_t OnFrame(void*, double time, uint8_t* frame, uint32_t, void* user) {
+    Times& times = *static_cast<Times*>(user);
+    if (!frame) return 0;
+    const double now = std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
+    times.moments.Update([&](auto& all) { all.push_back({time, now}); });
+    std::this_thread::sleep_for(times.delay);
+    return 0;
+  }
+
+  const std::chrono::milliseconds delay;
+  Shared<std::vector<Moment>> moments;
+};
+
+// ---- Cards
+
+TEST(Cards, ACardIsRecordedInItsColors) {
   const VirtualCards driver("num_inputs=1 input_types=0");
   const TemporaryDirectory directory;
   Source camera("CAMERA");
+  SetFormat(camera, 640, 360);
   ORVA_RUN(camera);
   ASSERT_TRUE(GoesOn(camera.frames, 1));
   ASSERT_TRUE(camera.Record(directory.File("camera.mp4")));
@@ -26,6 +71,126 @@ TEST(Cameras, ACameraIsRecordedInItsColors) {
                             {191, 0, 191},   {191, 0, 0},   {0, 0, 191},   {0, 0, 0}};
   for (int bar = 0; bar < 8; ++bar)
     EXPECT_TRUE(IsNear(file.video[0].last.AtShare((bar + 0.5) / 8, 0.9), bars[bar], 20)) << bar;
+}
+
+// ---- Webcams
+
+class Webcams : public testing::Test {
+ protected:
+  Webcams() { Output("modprobe -a vhci-hcd uvcvideo snd-usb-audio"); }
+  void TearDown() override {
+    EXPECT_TRUE(WaitUntil([] { return CameraCount() == 0; }));
+  }
+  static void AwaitCameras(size_t count) {
+    ASSERT_TRUE(WaitUntil([&] { return CameraCount() == count; }));
+  }
+  const TemporaryDirectory directory;
+};
+
+TEST_F(Webcams, ARefusedStartIsTriedAgain) {
+  const UsbWebcam webcam({.refusedStarts = 2});
+  AwaitCameras(1);
+  Source camera("CAMERA");
+  ORVA_RUN(camera);
+  EXPECT_TRUE(GoesOn(camera.frames, 3));
+}
+
+TEST_F(Webcams, ACameraInUseIsRefusedAndReportedAsWithoutSignal) {
+  const UsbWebcam webcam({});
+  AwaitCameras(1);
+  const std::string stream = "v4l2-ctl -d /dev/video0 --stream-mmap";
+  const auto isStreaming = [](ChildProcess& other) { return other.Output().find('<') != std::string::npos; };
+  {
+    ChildProcess other(stream);
+    ASSERT_TRUE(WaitUntil([&] { return isStreaming(other); }));
+    void* refused = nullptr;
+    EXPECT_EQ(ORVA_CREATE("CAMERA", 0, 0, &refused, 0, 0), ORVA_STATUS_NOT_USABLE);
+  }
+  Source camera("CAMERA");
+  ChildProcess other(stream);
+  ASSERT_TRUE(WaitUntil([&] { return isStreaming(other); }));
+  ORVA_RUN(camera);
+  ASSERT_TRUE(WaitUntil([&] { return camera.losses == 1; }));
+  EXPECT_EQ(ORVA_START_RECORD(camera, 0, directory.File("none.mp4").c_str(), ORVA_CHANNEL_DEFAULT, 0, 0, 0, 0, nullptr),
+            ORVA_STATUS_NO_FORMAT);
+  other.Signal(SIGKILL);
+  EXPECT_TRUE(GoesOn(camera.frames, 2));
+}
+
+TEST_F(Webcams, AnyFrameRateIsDelivered) {
+  const UsbWebcam webcam({});
+  AwaitCameras(1);
+  Source camera("CAMERA");
+  constexpr double SlowEnoughForAnyMachine = 12;
+  for (const double rate : {5.0, 12.0, 20.0, 40.0}) {
+    SetFormat(camera, 320, 240, rate);
+    Times times(camera);
+    ORVA_RUN(camera);
+    const auto moments = times.Await(12);
+    ASSERT_GE(moments.size(), 12u);
+    const double frames = (moments[11].shown - moments[1].shown) * rate;
+    EXPECT_GT(frames, 9) << rate;
+    if (rate <= SlowEnoughForAnyMachine) {
+      EXPECT_LT(frames, 13) << rate;
+    }
+    ORVA_STOP(camera);
+    ASSERT_TRUE(WaitUntil([&] { return ORVA_SNAPSHOT_BMP(camera, "", 0, 0) == ORVA_STATUS_NO_FORMAT; }));
+    ORVA_REGISTER_VIDEO_PREVIEW_CALLBACK(camera, nullptr, nullptr);
+  }
+}
+
+TEST_F(Webcams, ASlowHostGetsTheNewestFrames) {
+  const UsbWebcam webcam({});
+  AwaitCameras(1);
+  Source camera("CAMERA");
+  SetFormat(camera, 320, 240);
+  Times times(camera, 250ms);
+  ORVA_RUN(camera);
+  const auto moments = times.Await(12);
+  ASSERT_GE(moments.size(), 12u);
+  // The first frame did not wait. A queue of the driver would hold a second or more.
+  for (const auto& [shown, came] : moments) EXPECT_LT((came - moments[0].came) - (shown - moments[0].shown), 0.6);
+  ORVA_DESTROY(camera);
+}
+
+TEST_F(Webcams, AMovedCameraIsFoundAgainAndIsNotItsTwin) {
+  std::optional<UsbWebcam> webcam;
+  webcam.emplace(UsbWebcam::Options{.port = 0});
+  AwaitCameras(1);
+  const UsbWebcam twin({.port = 1});
+  AwaitCameras(2);
+  Source camera("CAMERA");
+  SetFormat(camera, 320, 240);
+  ORVA_RUN(camera);
+  ASSERT_TRUE(GoesOn(camera.frames, 1));
+  webcam.reset();
+  ASSERT_TRUE(WaitUntil([&] { return camera.losses == 1; }));
+  const int before = camera.frames;
+  std::this_thread::sleep_for(1500ms); // the twin is there all the time
+  EXPECT_EQ(camera.frames, before);
+  webcam.emplace(UsbWebcam::Options{.port = 2});
+  EXPECT_TRUE(GoesOn(camera.frames, 2));
+}
+
+TEST_F(Webcams, EachOfTwoEqualCamerasHasItsOwnMicrophone) {
+  const UsbWebcam first({.port = 0, .toneHertz = 500});
+  AwaitCameras(1);
+  const UsbWebcam second({.port = 1, .toneHertz = 1500});
+  AwaitCameras(2);
+  for (const uint32_t index : {0u, 1u}) {
+    Source camera("CAMERA", 0, index);
+    SetFormat(camera, 320, 240);
+    ORVA_RUN(camera);
+    ASSERT_TRUE(GoesOn(camera.blocks, 1));
+    const std::string path = directory.File(std::to_string(index) + ".wav");
+    ASSERT_TRUE(camera.Record(path, ORVA_RECORD_AUDIO_ONLY));
+    ASSERT_TRUE(GoesOn(camera.blocks, 60));
+    ASSERT_EQ(ORVA_STOP_RECORD(camera, 0, 0, LongestWait), 0u);
+    const AudioTrack sound = ReadMediaFile(path).audio.at(0);
+    const double low = AmplitudeAt(sound.samples.at(0), uint32_t(sound.sampleRate), 500);
+    const double high = AmplitudeAt(sound.samples.at(0), uint32_t(sound.sampleRate), 1500);
+    EXPECT_GT(index ? high : low, 5 * (index ? low : high));
+  }
 }
 
 } // namespace

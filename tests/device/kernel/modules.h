@@ -17,6 +17,11 @@ inline std::string Output(const std::string& command) {
   return process.Output();
 }
 
+// Waits for a node of a device.
+inline void Await(const std::string& node) {
+  if (!WaitUntil([&] { return std::filesystem::exists(node); })) throw std::runtime_error("there is no " + node);
+}
+
 class Module {
  public:
   explicit Module(const std::string& name, const std::string& options = "") : name(name) {
@@ -35,7 +40,7 @@ class Module {
 class VirtualCards : public Module {
  public:
   explicit VirtualCards(const std::string& options = "") : Module("vivid", "n_devs=1 node_types=1 " + options) {
-    if (!WaitUntil([] { return std::filesystem::exists("/dev/video0"); })) throw std::runtime_error("no virtual card");
+    Await("/dev/video0");
   }
   // Sets controls, such as "brightness=10".
   void Set(const std::string& controls) const { Output("v4l2-ctl -c " + controls); }

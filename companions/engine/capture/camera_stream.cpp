@@ -1,0 +1,242 @@
+#include "companions/engine/capture/camera_stream.h"
+
+#include "companions/log.h"
+
+extern "C" {
+#include <libavutil/imgutils.h>
+}
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+
+#include <linux/videodev2.h>
+#include <poll.h>
+#include <sys/mman.h>
+
+namespace orva {
+namespace {
+
+using std::chrono::steady_clock;
+
+constexpr uint32_t WantedBuffers = 4;
+constexpr auto FurthestStamp = std::chrono::seconds(2);
+
+// Video4Linux names packed RGB by the order in memory, in words of its own.
+constexpr CameraLayout cameraLayouts[] = {
+    {V4L2_PIX_FMT_YUYV, color::Yuy2, AV_PIX_FMT_YUYV422},
+    {V4L2_PIX_FMT_UYVY, color::Uyvy, AV_PIX_FMT_UYVY422},
+    {V4L2_PIX_FMT_YVYU, color::Yuy2, AV_PIX_FMT_YVYU422},
+    {V4L2_PIX_FMT_NV12, color::Nv12, AV_PIX_FMT_NV12},
+    {V4L2_PIX_FMT_NV21, color::Nv12, AV_PIX_FMT_NV21},
+    {V4L2_PIX_FMT_NV16, color::Yuy2, AV_PIX_FMT_NV16},
+    {V4L2_PIX_FMT_NV24, color::Yv24, AV_PIX_FMT_NV24},
+    {V4L2_PIX_FMT_YUV420, color::I420, AV_PIX_FMT_YUV420P},
+    {V4L2_PIX_FMT_YVU420, color::Yv12, AV_PIX_FMT_YUV420P, true},
+    {V4L2_PIX_FMT_YUV422P, color::Yuy2, AV_PIX_FMT_YUV422P},
+    {V4L2_PIX_FMT_YUV410, color::I420, AV_PIX_FMT_YUV410P},
+    {V4L2_PIX_FMT_YUV411P, color::I420, AV_PIX_FMT_YUV411P},
+    {V4L2_PIX_FMT_P010, color::P010, AV_PIX_FMT_P010LE},
+    {V4L2_PIX_FMT_GREY, color::Y800, AV_PIX_FMT_GRAY8},
+    {V4L2_PIX_FMT_Y10, color::Y800, AV_PIX_FMT_GRAY10LE},
+    {V4L2_PIX_FMT_Y12, color::Y800, AV_PIX_FMT_GRAY12LE},
+    {V4L2_PIX_FMT_Y16, color::Y800, AV_PIX_FMT_GRAY16LE},
+    {V4L2_PIX_FMT_Y16_BE, color::Y800, AV_PIX_FMT_GRAY16BE},
+    {V4L2_PIX_FMT_BGR24, color::Bgr24, AV_PIX_FMT_BGR24},
+    {V4L2_PIX_FMT_RGB24, color::Rgb24, AV_PIX_FMT_RGB24},
+    {V4L2_PIX_FMT_BGR32, color::Bgra32, AV_PIX_FMT_BGR0},
+    {V4L2_PIX_FMT_XBGR32, color::Bgra32, AV_PIX_FMT_BGR0},
+    {V4L2_PIX_FMT_ABGR32, color::Bgra32, AV_PIX_FMT_BGR0},
+    {V4L2_PIX_FMT_RGB32, color::Bgra32, AV_PIX_FMT_0RGB},
+    {V4L2_PIX_FMT_XRGB32, color::Bgra32, AV_PIX_FMT_0RGB},
+    {V4L2_PIX_FMT_ARGB32, color::Bgra32, AV_PIX_FMT_0RGB},
+    {V4L2_PIX_FMT_RGBX32, color::Rgba32, AV_PIX_FMT_RGB0},
+    {V4L2_PIX_FMT_RGBA32, color::Rgba32, AV_PIX_FMT_RGB0},
+    {V4L2_PIX_FMT_BGRX32, color::Bgra32, AV_PIX_FMT_0BGR},
+    {V4L2_PIX_FMT_BGRA32, color::Bgra32, AV_PIX_FMT_0BGR},
+    {V4L2_PIX_FMT_RGB565, color::Bgr24, AV_PIX_FMT_RGB565LE},
+    {V4L2_PIX_FMT_RGB565X, color::Bgr24, AV_PIX_FMT_RGB565BE},
+    {V4L2_PIX_FMT_RGB555, color::Bgr24, AV_PIX_FMT_RGB555LE},
+    {V4L2_PIX_FMT_XRGB555, color::Bgr24, AV_PIX_FMT_RGB555LE},
+    {V4L2_PIX_FMT_RGB555X, color::Bgr24, AV_PIX_FMT_RGB555BE},
+    {V4L2_PIX_FMT_RGB444, color::Bgr24, AV_PIX_FMT_RGB444LE},
+    {V4L2_PIX_FMT_XRGB444, color::Bgr24, AV_PIX_FMT_RGB444LE},
+    {V4L2_PIX_FMT_RGB332, color::Bgr24, AV_PIX_FMT_RGB8},
+    {V4L2_PIX_FMT_SBGGR8, color::Bgr24, AV_PIX_FMT_BAYER_BGGR8},
+    {V4L2_PIX_FMT_SGBRG8, color::Bgr24, AV_PIX_FMT_BAYER_GBRG8},
+    {V4L2_PIX_FMT_SGRBG8, color::Bgr24, AV_PIX_FMT_BAYER_GRBG8},
+    {V4L2_PIX_FMT_SRGGB8, color::Bgr24, AV_PIX_FMT_BAYER_RGGB8},
+    {V4L2_PIX_FMT_MJPEG, color::Mjpg, AV_PIX_FMT_NONE},
+    {V4L2_PIX_FMT_JPEG, color::Mjpg, AV_PIX_FMT_NONE},
+};
+
+// Another program may have cut or scaled the picture, which drivers keep.
+void ResetSelection(const platform::Camera& camera, uint32_t target, uint32_t whole) {
+  v4l2_selection selection = {};
+  selection.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+  selection.target = whole;
+  if (!camera.Ask(VIDIOC_G_SELECTION, &selection)) return;
+  selection.target = target;
+  camera.Ask(VIDIOC_S_SELECTION, &selection);
+}
+
+LibavFrame DescribeRaw(const CameraLayout& layout, uint32_t width, uint32_t height, uint32_t rowBytes,
+                       std::span<uint8_t> memory) {
+  LibavFrame view = {.format = layout.format, .width = width, .height = height};
+  av_image_fill_linesizes(view.strides, view.format, int(width));
+  if (const int packed = view.strides[0]; int(rowBytes) > packed)
+    for (int& stride : view.strides) stride = int(int64_t(stride) * rowBytes / packed);
+  const int bytes = av_image_fill_pointers(view.planes, view.format, int(height), memory.data(), view.strides);
+  if (bytes < 0 || size_t(bytes) > memory.size()) return {};
+  if (layout.hasVFirst) std::swap(view.planes[1], view.planes[2]);
+  return view;
+}
+
+} // namespace
+
+const CameraLayout* FindCameraLayout(uint32_t fourCc) {
+  const auto found = std::ranges::find(cameraLayouts, fourCc, &CameraLayout::fourCc);
+  return found == std::end(cameraLayouts) ? nullptr : found;
+}
+
+// ---- Starting and stopping
+
+int CameraStream::Start(const std::string& path, const platform::CameraMode& mode, uint32_t input) {
+  Stop();
+  camera = std::make_unique<platform::Camera>(path);
+  int error = camera->IsOpen() ? 0 : errno;
+  if (!error && !camera->SelectInput(input)) error = errno;
+  if (!error) camera->FollowSignal();
+  if (!error) error = SetFormat(mode);
+  if (!error) error = ShareBuffers();
+  int type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+  if (!error && !camera->Ask(VIDIOC_STREAMON, &type)) error = errno;
+  if (error) Stop();
+  return error;
+}
+
+int CameraStream::SetFormat(const platform::CameraMode& mode) {
+  ResetSelection(*camera, V4L2_SEL_TGT_CROP, V4L2_SEL_TGT_CROP_DEFAULT);
+  v4l2_format format = {};
+  format.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+  format.fmt.pix.pixelformat = mode.fourCc;
+  format.fmt.pix.width = mode.width;
+  format.fmt.pix.height = mode.height;
+  format.fmt.pix.field = camera->Signal().isInterlaced ? V4L2_FIELD_INTERLACED : V4L2_FIELD_ANY;
+  if (!camera->Ask(VIDIOC_S_FMT, &format)) return errno;
+  ResetSelection(*camera, V4L2_SEL_TGT_COMPOSE, V4L2_SEL_TGT_COMPOSE_DEFAULT);
+  SetRate(mode.frameRate);
+  layout = FindCameraLayout(format.fmt.pix.pixelformat);
+  width = format.fmt.pix.width;
+  height = format.fmt.pix.height;
+  rowBytes = format.fmt.pix.bytesperline;
+  return layout ? 0 : EINVAL;
+}
+
+void CameraStream::SetRate(double rate) {
+  constexpr uint32_t Precision = 1000;
+  v4l2_streamparm parameters = {};
+  parameters.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+  parameters.parm.capture.timeperframe = {Precision, uint32_t(std::lround(rate * Precision))};
+  frameRate = rate;
+  if (!camera->Ask(VIDIOC_S_PARM, &parameters)) return;
+  const v4l2_fract interval = parameters.parm.capture.timeperframe;
+  if (interval.numerator && interval.denominator) frameRate = double(interval.denominator) / interval.numerator;
+}
+
+int CameraStream::ShareBuffers() {
+  v4l2_requestbuffers request = {};
+  request.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+  request.memory = V4L2_MEMORY_MMAP;
+  request.count = WantedBuffers;
+  if (!camera->Ask(VIDIOC_REQBUFS, &request)) return errno;
+  for (uint32_t index = 0; index < request.count; ++index) {
+    v4l2_buffer buffer = {};
+    buffer.type = request.type, buffer.memory = request.memory, buffer.index = index;
+    if (!camera->Ask(VIDIOC_QUERYBUF, &buffer)) return errno;
+    void* memory =
+        mmap(nullptr, buffer.length, PROT_READ | PROT_WRITE, MAP_SHARED, camera->File(), off_t(buffer.m.offset));
+    if (memory == MAP_FAILED) return errno;
+    buffers.emplace_back(static_cast<uint8_t*>(memory), buffer.length);
+    if (!Enqueue(index)) return errno;
+  }
+  return buffers.empty() ? ENOMEM : 0;
+}
+
+void CameraStream::Stop() {
+  if (!camera) return;
+  int type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+  camera->Ask(VIDIOC_STREAMOFF, &type);
+  for (const std::span<uint8_t> buffer : buffers) munmap(buffer.data(), buffer.size());
+  buffers.clear();
+  camera.reset();
+  decoder.reset();
+}
+
+// ---- Frames
+
+bool CameraStream::Enqueue(uint32_t index) {
+  v4l2_buffer buffer = {};
+  buffer.type = V4L2_BUF_TYPE_VIDEO_CAPTURE, buffer.memory = V4L2_MEMORY_MMAP, buffer.index = index;
+  return camera->Ask(VIDIOC_QBUF, &buffer);
+}
+
+std::optional<CameraStream::Buffer> CameraStream::Dequeue() {
+  v4l2_buffer buffer = {};
+  buffer.type = V4L2_BUF_TYPE_VIDEO_CAPTURE, buffer.memory = V4L2_MEMORY_MMAP;
+  if (!camera->Ask(VIDIOC_DQBUF, &buffer)) {
+    if (errno == EAGAIN) return std::nullopt;
+    CompanionLog("Camera HAS GONE: %s", std::strerror(errno));
+    Stop();
+    return std::nullopt;
+  }
+  // The driver's time is free of our delays. Some leave it out, or count from another moment.
+  const auto now = steady_clock::now();
+  const steady_clock::time_point stamp(std::chrono::seconds(buffer.timestamp.tv_sec) +
+                                       std::chrono::microseconds(buffer.timestamp.tv_usec));
+  const bool isStamped = std::chrono::abs(now - stamp) < FurthestStamp;
+  const bool isDamaged = buffer.flags & V4L2_BUF_FLAG_ERROR || !buffer.bytesused || buffer.index >= buffers.size();
+  return Buffer{buffer.index, buffer.bytesused, isDamaged, isStamped ? stamp : now};
+}
+
+bool CameraStream::TakeNewest(int longestWait, const Consumer& consume) {
+  pollfd waiting = {camera->File(), POLLIN, 0};
+  if (poll(&waiting, 1, longestWait) == 0) return false;
+  std::optional<Buffer> newest;
+  size_t count = 0;
+  while (const std::optional<Buffer> next = Dequeue()) {
+    if (newest) Enqueue(newest->index);
+    newest = next;
+    ++count;
+  }
+  if (!camera || !newest) return false;
+  // When all buffers were full, the device has lost what came after them, so all of them are old.
+  const bool isTaken = count < buffers.size() && !newest->isDamaged && Consume(*newest, consume);
+  Enqueue(newest->index);
+  return isTaken;
+}
+
+bool CameraStream::Consume(const Buffer& buffer, const Consumer& consume) {
+  const std::span<uint8_t> memory = buffers[buffer.index];
+  const LibavFrame frame = layout->format == AV_PIX_FMT_NONE
+                               ? Decode(memory.first(std::min<size_t>(buffer.length, memory.size())))
+                               : DescribeRaw(*layout, width, height, rowBytes, memory);
+  return frame.format != AV_PIX_FMT_NONE && consume(frame, buffer.time);
+}
+
+LibavFrame CameraStream::Decode(std::span<uint8_t> jpeg) {
+  if (!decoder) {
+    const AVCodec* codec = avcodec_find_decoder(AV_CODEC_ID_MJPEG);
+    decoder = Own(avcodec_alloc_context3(codec));
+    decoder->thread_count = 1; // threads would hold frames back
+    if (avcodec_open2(decoder.get(), codec, nullptr) < 0) return {};
+  }
+  // The decoder reads a little past the end, so it gets a copy with room behind it.
+  if (av_new_packet(packet.get(), int(jpeg.size())) < 0) return {};
+  std::memcpy(packet->data, jpeg.data(), jpeg.size());
+  const bool isTaken = avcodec_send_packet(decoder.get(), packet.get()) >= 0;
+  av_packet_unref(packet.get());
+  return isTaken && avcodec_receive_frame(decoder.get(), decoded.get()) >= 0 ? DescribeFrame(*decoded) : LibavFrame{};
+}
+
+} // namespace orva

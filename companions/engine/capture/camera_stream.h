@@ -1,0 +1,69 @@
+// A CameraStream gets the frames of a camera or a video card from Video4Linux.
+#pragma once
+
+#include "companions/engine/libav_frame.h"
+#include "platform/camera.h"
+
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+namespace orva {
+
+// The layouts that cameras send and that can be converted.
+struct CameraLayout {
+  uint32_t fourCc;        // as Video4Linux names it
+  uint32_t colorSpace;    // what hosts are told: the layout itself, or the nearest that they know
+  AVPixelFormat format;   // NONE: JPEG
+  bool hasVFirst = false; // the V plane lies before the U plane
+};
+const CameraLayout* FindCameraLayout(uint32_t fourCc);
+
+class CameraStream {
+ public:
+  CameraStream() = default;
+  CameraStream(const CameraStream&) = delete;
+  CameraStream& operator=(const CameraStream&) = delete;
+  ~CameraStream() { Stop(); }
+
+  // Sets all that another program may have left otherwise. A refusal is returned as errno has it, and leaves the device
+  // closed.
+  int Start(const std::string& path, const platform::CameraMode& mode, uint32_t input);
+  void Stop();
+  bool IsRunning() const { return camera != nullptr; }
+  double FrameRate() const { return frameRate; } // what the device has settled on
+
+  // Hands the newest frame over, with its time by the steady clock, and returns what the consumer does. It waits for
+  // one only for so many milliseconds, and returns false when none came or it was damaged. A device that has gone stops
+  // the stream.
+  using Consumer = std::function<bool(const LibavFrame& frame, std::chrono::steady_clock::time_point time)>;
+  bool TakeNewest(int longestWait, const Consumer& consume);
+
+ private:
+  struct Buffer {
+    uint32_t index, length;
+    bool isDamaged;
+    std::chrono::steady_clock::time_point time;
+  };
+  int SetFormat(const platform::CameraMode& mode);
+  void SetRate(double rate);
+  int ShareBuffers();
+  std::optional<Buffer> Dequeue();
+  bool Enqueue(uint32_t index);
+  bool Consume(const Buffer& buffer, const Consumer& consume);
+  LibavFrame Decode(std::span<uint8_t> jpeg);
+
+  std::unique_ptr<platform::Camera> camera; // open while it runs
+  std::vector<std::span<uint8_t>> buffers;  // memory of the driver
+  const CameraLayout* layout = nullptr;
+  uint32_t width = 0, height = 0, rowBytes = 0;
+  double frameRate = 0;
+  CodecContextPointer decoder;
+  const PacketPointer packet = Own(av_packet_alloc());
+  const FramePointer decoded = Own(av_frame_alloc());
+};
+
+} // namespace orva
