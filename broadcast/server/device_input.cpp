@@ -37,11 +37,15 @@ Status DeviceInput::Attach(void* device, const Rect& crop, uint32_t scaleMode, u
                  !IsBelow("stage", stage, OverlayStages)))
     return status::InvalidArgument;
   const bool takesPackets = crop == Rect{} && session.GetVideoProperty().encoder.type == uint32_t(EncoderType::Device);
+  const std::shared_ptr<Feed> running = session.CurrentFeed();
+  if (next && !takesPackets && running && running->settings.video.encoder.type == uint32_t(EncoderType::Device))
+    return Fail(status::InvalidArgument, "the session has been started without an encoder, so it can't take frames");
 
   const std::lock_guard guard(lock);
   Detach();
   if (!next || isClosed) return status::Success;
   hasLoggedFailure = false;
+  needsEncoder = !takesPackets;
   next->AddBroadcasterInfo({this, crop.x, crop.y, crop.width, crop.height, scaleMode, stage, takesPackets});
   source = std::move(next);
   return status::Success;
@@ -55,6 +59,7 @@ void DeviceInput::DetachForGood() {
 
 void DeviceInput::Detach() {
   if (const auto previous = std::exchange(source, nullptr)) previous->RemoveBroadcasterInfo(this);
+  needsEncoder = false;
 }
 
 // Nobody sees the status, so the first failure is logged. A sender without a connection reports that itself.

@@ -15,6 +15,8 @@ class DeviceInput final : private BroadcastSession {
   // returned.
   Status Attach(void* device, const Rect& crop, uint32_t scaleMode, uint32_t stage);
   void DetachForGood();
+  // The session has to encode what the source sends.
+  bool NeedsEncoder() const { return needsEncoder; }
 
  private:
   void SetVideoUncompressionBuffer(const AV_BROADCASTER_INFO& attachment, const SourceFrame& frame) override;
@@ -25,7 +27,7 @@ class DeviceInput final : private BroadcastSession {
   void Detach();
 
   FeedOwner& session;
-  std::atomic<bool> hasLoggedFailure = false;
+  std::atomic<bool> hasLoggedFailure = false, needsEncoder = false;
 
   std::mutex lock; // It guards the members below, and is taken before the lock of the device's list.
   std::shared_ptr<SourceAttachments> source;

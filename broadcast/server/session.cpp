@@ -44,6 +44,8 @@ FeedSettings CAVShareBroadcaster::SettingsForStart() const {
   FeedSettings settings = Settings();
   settings.takesAnyRawLayout = server.type == ServerType::Ndi;
   if (!settings.audio.tracks) settings.audio.format = {};
+  if (settings.video.encoder.type == uint32_t(EncoderType::Device) && deviceInput.NeedsEncoder())
+    settings.video.encoder.type = uint32_t(EncoderType::Software);
   if (server.call) settings.video.encoder.bFrames = settings.video.encoder.interleave = 0;
   if (server.type == ServerType::Sip) settings.mostSliceBytes = OneDatagram;
   return settings;

@@ -15,27 +15,29 @@ using AbortCheck = std::function<bool()>;
 class BlockingTcp {
  public:
   BlockingTcp(Milliseconds timeout, AbortCheck isAborted) : timeout(timeout), isAborted(std::move(isAborted)) {}
-  ~BlockingTcp() { Close(); }
+  virtual ~BlockingTcp() { Close(); }
   BlockingTcp(const BlockingTcp&) = delete;
   BlockingTcp& operator=(const BlockingTcp&) = delete;
 
   // Ends the earlier connection, if there is one. `adapter` is a numeric address, or empty. The lookup of a name can't
   // be aborted.
-  bool Connect(const std::string& host, uint16_t port, const std::string& adapter);
+  virtual bool Connect(const std::string& host, uint16_t port, const std::string& adapter);
   void Adopt(int accepted); // a socket that doesn't block
-  bool Send(std::string_view bytes);
+  virtual bool Send(std::string_view bytes);
   // These two append to `bytes`, and return false when the connection has ended.
-  bool Receive(std::string& bytes);          // waits for at least one byte
-  bool ReceiveAvailable(std::string& bytes); // doesn't wait
-  bool ReceiveAll(void* bytes, size_t size); // exactly `size` bytes; the time-out is that of each pause
+  bool Receive(std::string& bytes);                  // waits for at least one byte
+  virtual bool ReceiveAvailable(std::string& bytes); // doesn't wait
+  bool ReceiveAll(void* bytes, size_t size);         // exactly `size` bytes; the time-out is that of each pause
   void Close();
   int Release() { return std::exchange(descriptor, -1); } // the caller closes it
 
   int Descriptor() const { return descriptor; }
-  std::string ErrorText() const; // of the last call that failed
+  virtual std::string ErrorText() const; // of the last call that failed
+
+ protected:
+  bool WaitFor(short events);
 
  private:
-  bool WaitFor(short events);
   bool Fail(int reason);
 
   const Milliseconds timeout;

@@ -1,6 +1,7 @@
 #include "companions/net/tcp_relay.h"
 
 #include "companions/log.h"
+#include "companions/net/tls_tcp.h"
 #include "platform/thread.h"
 
 #include <netinet/in.h>
@@ -20,11 +21,12 @@ bool Pass(BlockingTcp& from, BlockingTcp& to) {
 
 } // namespace
 
-TcpRelay::TcpRelay(std::string host, uint16_t port, std::string adapter, Milliseconds timeout)
+TcpRelay::TcpRelay(std::string host, uint16_t port, std::string adapter, Milliseconds timeout, Security security)
     : host(std::move(host)),
       adapter(std::move(adapter)),
       port(port),
       timeout(timeout),
+      security(security),
       listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0)) {
   sockaddr_in local{AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
   auto* address = reinterpret_cast<sockaddr*>(&local);
@@ -46,16 +48,17 @@ void TcpRelay::Serve() {
   while (!isStopping) {
     pollfd wanted{listener, POLLIN, 0};
     poll(&wanted, 1, StopCheckMs);
-    BlockingTcp client(timeout, [this] { return isStopping.load(); });
+    const auto isAborted = [this] { return isStopping.load(); };
+    BlockingTcp client(timeout, isAborted), plain(timeout, isAborted);
+    TlsTcp secure(timeout, isAborted);
     client.Adopt(accept4(listener, nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
-    if (client.Descriptor() >= 0) Relay(client);
+    if (client.Descriptor() >= 0) Relay(client, security == Security::Tls ? secure : plain);
   }
 }
 
-void TcpRelay::Relay(BlockingTcp& client) {
-  BlockingTcp server(timeout, [this] { return isStopping.load(); });
+void TcpRelay::Relay(BlockingTcp& client, BlockingTcp& server) {
   if (!server.Connect(host, port, adapter))
-    return CompanionLog("[NET] can't reach %s from %s: %s", host.c_str(), adapter.c_str(), server.ErrorText().c_str());
+    return CompanionLog("[NET] can't connect to %s: %s", host.c_str(), server.ErrorText().c_str());
   while (true) {
     pollfd ends[] = {{client.Descriptor(), POLLIN, 0}, {server.Descriptor(), POLLIN, 0}};
     poll(ends, std::size(ends), StopCheckMs);

@@ -40,7 +40,8 @@ enum {
  *
  * | URL | Source |
  * |---|---|
- * | `rtsp://` | RTSP. `rtsps://` never connects, since its server could not be verified. |
+ * | `rtsp://` | RTSP. |
+ * | `rtsps://` | RTSP inside TLS, with the media in the same connection. |
  * | `rtmp://`, `rtmps://` | RTMP. |
  * | `http://`, `https://` | A transport stream, FLV, an HLS playlist or a file; what is not live is paced. |
  * | `udp://`, `rtp://` | A transport stream sent to this port, or to this multicast group. |
@@ -121,8 +122,9 @@ enum {
  * is stopped first.
  *
  * RTSP, RTMP, `https://` and `url=` are tried ten times, a second apart, all others until the stop. A refused
- * login, a wrong or missing SRT passphrase and a missing stream are reported at once. A live sender that comes back
- * with other PIDs or codecs is taken up within a few seconds, with new media information and connected callbacks.
+ * login, a wrong or missing SRT passphrase, a missing stream and other refusals of RTSP are reported at once. A live
+ * sender that comes back with other PIDs or codecs is taken up within a few seconds, with new media information and
+ * connected callbacks.
  * @param client From a create function.
  * @param transport For RTSP only: #ORVA_RTSP_UDP, #ORVA_RTSP_TCP, #ORVA_RTSP_HTTP_TUNNEL or #ORVA_RTSP_MULTICAST.
  *   Any other value is UDP.
@@ -249,7 +251,8 @@ typedef void (*ORVA_CLIENT_CONNECTED_CALLBACK)(void* client, uint32_t stream, ui
  * @param stream Always 0.
  * @param failure #ORVA_CLIENT_FAIL_DISCONNECTED, #ORVA_CLIENT_FAIL_UNAUTHORIZED, #ORVA_CLIENT_FAIL_NOT_FOUND or
  *   #ORVA_CLIENT_FAIL_OTHER.
- * @param status The sender's status, as in RTSP and HTTP, or 0; 501 for a URL that the library refuses.
+ * @param status The sender's status, as in RTSP and HTTP, or 0; 501 for a URL that the library refuses, and 413 for a
+ *   sender whose description or first frame has no end.
  * @param user As registered. */
 typedef void (*ORVA_CLIENT_FAIL_CALLBACK)(void* client, uint32_t stream, uint32_t failure, int32_t status, void* user);
 

@@ -55,8 +55,8 @@ enum {
 /** Starts all sessions whose video property has been set, after stopping a server that runs. A publisher blocks
  * until it is connected; a stop on another thread interrupts that.
  * @param server From a create function.
- * @param key Optional: SRT's passphrase, 10 to #ORVA_BROADCAST_LONGEST_KEY bytes. It stays in force for later
- *   starts without one.
+ * @param key Optional: SRT's passphrase, 10 to #ORVA_BROADCAST_LONGEST_KEY bytes, or the password by which an HLS
+ *   server encrypts its segments. It stays in force for later starts without one.
  * @return #ORVA_STATUS_REFUSED when a port is taken, a publisher's server can't be reached or refuses the login, a
  *   codec doesn't fit the protocol, two sessions have one name, or the protocol can't enforce the key or the
  *   account. The sessions then run without a network until the next stop or start. After all other failures nothing

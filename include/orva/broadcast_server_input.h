@@ -32,11 +32,12 @@ extern "C" {
  * @param stage The frames have the device's overlays up to this stage: #ORVA_OSD_STAGE_EARLY,
  *   #ORVA_OSD_STAGE_RECORDED or #ORVA_OSD_STAGE_DISPLAY.
  * @return #ORVA_STATUS_WRONG_STATE inside a session's callback on a device's thread; #ORVA_STATUS_INVALID_ARGUMENT
- *   also for a handle that is no device, and another stage. */
+ *   also for a handle that is no device, another stage, and frames for a session that runs without an encoder. */
 ORVA_API uint32_t ORVA_SET_SESSION_BROADCAST_SERVER_SOURCE(void* server, uint32_t session, void* device,
                                                            uint32_t stage);
 
-/** ORVA_SET_SESSION_BROADCAST_SERVER_SOURCE() for a part of the frame. With a crop the session always gets frames.
+/** ORVA_SET_SESSION_BROADCAST_SERVER_SOURCE() for a part of the frame. With a crop the session always gets frames. One
+ * that is started with #ORVA_ENCODER_DEVICE then encodes them in software.
  * @param server,session The server, and its session from 0.
  * @param device,stage As there.
  * @param cropX,cropY,cropWidth,cropHeight In pixels of the device's frame; all 0 for the whole.

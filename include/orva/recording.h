@@ -57,7 +57,7 @@ extern "C" {
  * @param segmentSeconds A new file begins at the first key frame after each multiple of this; 0: never. It counts
  *   only while `segmentKilobytes` is 0.
  * @param segmentKilobytes A new file begins at the first key frame after this many times 1024 bytes; 0: never.
- * @param key Null or empty for none. With one the whole file is encrypted (not M3U8 and DCM, which refuse it);
+ * @param key Null or empty for none. With one the whole file is encrypted (of M3U8 each segment; DCM refuses it);
  *   ORVA_OPEN_FILE_EX() opens it, and so does `openssl enc -d -aes-128-ctr -pbkdf2 -iter 100000`.
  * @return #ORVA_STATUS_INVALID_ARGUMENT for flags or formats that make no recording and for a preview window that
  *   does not exist. #ORVA_STATUS_END without a preview renderer. #ORVA_STATUS_NO_ENCODER when the machine has none

@@ -75,7 +75,8 @@ void PrintTo(const Outage& outage, std::ostream* out) { *out << outage.name; }
 class FullDisk : public Disk, public testing::WithParamInterface<Outage> {};
 INSTANTIATE_TEST_SUITE_P(, FullDisk,
                          testing::Values(Outage{"a.ts", 100}, Outage{"a.m3u8", 100}, Outage{"early.ts", 0},
-                                         Outage{"early.m3u8", 0}, Outage{"secret.ts", 100, "sesame"}));
+                                         Outage{"early.m3u8", 0}, Outage{"secret.ts", 100, "sesame"},
+                                         Outage{"a.m3u8", 100, "sesame"}));
 
 TEST_P(FullDisk, ATransportStreamResumesAtAKeyFrame) {
   const auto [name, framesBefore, key] = GetParam();
@@ -101,7 +102,7 @@ TEST_P(FullDisk, ATransportStreamResumesAtAKeyFrame) {
   FeedAndLose(90);
   EXPECT_EQ(Stop(), ORVA_STATUS_FAILED);
 
-  if (key) {
+  if (key && first == path) {
     const std::string decrypt = "openssl enc -d -aes-128-ctr -pbkdf2 -iter 100000 -pass pass:sesame -in " + path;
     path = inner + "/plain.ts";
     ASSERT_EQ(std::system((decrypt + " -out " + path).c_str()), 0);

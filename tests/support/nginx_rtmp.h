@@ -10,8 +10,9 @@ namespace orva::test {
 
 class NginxRtmp {
  public:
-  // `rules` are further directives of the application.
-  explicit NginxRtmp(uint16_t port, const std::string& rules = "")
+  // `rules` are further directives of the application. Without any, a viewer gets sound at once, and video from the
+  // next key frame on.
+  explicit NginxRtmp(uint16_t port, const std::string& rules = "wait_video on;")
       : process("/usr/sbin/nginx -e stderr -p " + directory.Path() + " -c " +
                 directory.Write("nginx.conf", Configuration(port, rules))) {
     if (!WaitUntil([&] { return IsPortOpen(port) || process.HasEnded(); }) || process.HasEnded())
@@ -26,7 +27,7 @@ class NginxRtmp {
     return "load_module /usr/lib/nginx/modules/ngx_rtmp_module.so; daemon off; master_process off; pid nginx.pid;"
            "error_log stderr; events { worker_connections 2048; }"
            "rtmp { access_log off; server { listen 127.0.0.1:" +
-           std::to_string(port) + "; chunk_size 60000; application live { live on; wait_video on; " + rules + " } } }";
+           std::to_string(port) + "; chunk_size 60000; application live { live on; " + rules + " } } }";
   }
 
   const TemporaryDirectory directory;

@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include <malloc.h>
+#include <unistd.h>
 
 extern "C" [[gnu::weak]] size_t __sanitizer_get_current_allocated_bytes();
 
@@ -29,6 +30,12 @@ size_t OpenFileCount() { return CountEntries("/proc/self/fd"); }
 
 size_t BusyThreadCount(std::string_view name) { return CountThreads("(" + std::string(name) + ") R"); }
 size_t NamedThreadCount(std::string_view name) { return CountThreads("(" + std::string(name) + ") "); }
+
+size_t ResidentBytes() {
+  size_t total = 0, resident = 0;
+  std::ifstream("/proc/self/statm") >> total >> resident;
+  return resident * size_t(sysconf(_SC_PAGESIZE));
+}
 
 size_t HeapBytes() {
   if (__sanitizer_get_current_allocated_bytes) return __sanitizer_get_current_allocated_bytes();

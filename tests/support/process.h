@@ -10,6 +10,7 @@ size_t ThreadCount();
 size_t BusyThreadCount(std::string_view name); // threads of that name that run or wait for a CPU
 size_t NamedThreadCount(std::string_view name);
 size_t OpenFileCount();
+size_t ResidentBytes();
 size_t HeapBytes(); // bytes allocated and not yet freed, also under the sanitizers
 
 } // namespace orva::test

@@ -108,7 +108,7 @@ bool LUMSDK_NETWORK_SET_PID(EngineHandle handle, const TransportStreamPids& pids
 bool LUMSDK_NETWORK_SET_SESSION_NAME(EngineHandle handle, uint32_t session, const char* name);
 struct NetworkDelivery {
   uint16_t multicastPort = 6790; // the first of the server; each track takes two
-  bool isLowLatency = false;     // viewers start at the next key frame, and may fall behind less
+  bool isLowLatency = false;     // viewers start at the next key frame, which is asked for, and may fall behind less
 };
 bool LUMSDK_NETWORK_SET_VIDEO_STREAM_FORMAT(EngineHandle handle, uint32_t session, uint32_t fourCc, uint32_t width,
                                             uint32_t height, double frameRate, uint32_t bitRate,
@@ -126,7 +126,7 @@ bool LUMSDK_NETWORK_SET_VIDEO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t ses
 bool LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t session, uint32_t track,
                                                const uint8_t* data, uint32_t length, int64_t time);
 
-// Returns true, once, when the peer of a call needs the session's next frame to be a key frame.
+// Returns true, once, when a viewer or the peer of a call needs the session's next frame to be a key frame.
 bool LUMSDK_NETWORK_TAKE_KEY_FRAME_REQUEST(EngineHandle handle, uint32_t session);
 
 // These two count over all viewers: the bits sent in the last second, and the packets dropped since the run. Both

@@ -35,7 +35,7 @@ enum class NetworkKind {
 };
 
 namespace network_status {
-inline constexpr int32_t Unauthorized = 401, Forbidden = 403, NotFound = 404, NotSupported = 501;
+inline constexpr int32_t Unauthorized = 401, Forbidden = 403, NotFound = 404, TooMuchData = 413, NotSupported = 501;
 inline constexpr int32_t NotConnected = -10057; // the connection has ended
 } // namespace network_status
 

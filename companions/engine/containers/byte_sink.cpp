@@ -47,7 +47,28 @@ int64_t ByteSink::OnSeek(void* output, int64_t offset, int whence) {
   return offset;
 }
 
+void ByteSink::BeginSegment(uint64_t sequenceNumber) {
+  segmentSize = 0;
+  if (segmentCipher) segmentCipher->Begin(sequenceNumber);
+}
+
+bool ByteSink::EndSegment() {
+  return Flush() && (!segmentCipher || WriteSegment([this](SegmentCipher& segment) { segment.Finish(encrypted); }));
+}
+
+// A write that fails leaves the cipher where it was, for the place to which the file is cut back.
+bool ByteSink::WriteSegment(const std::function<void(SegmentCipher&)>& encrypt) {
+  SegmentCipher next = *segmentCipher;
+  encrypted.clear();
+  encrypt(next);
+  if (!Deliver(segmentSize, encrypted)) return false;
+  segmentSize += encrypted.size();
+  segmentCipher = std::move(next);
+  return true;
+}
+
 bool ByteSink::Write(uint64_t at, std::span<uint8_t> bytes) {
+  if (segmentCipher) return WriteSegment([&](SegmentCipher& segment) { segment.Encrypt(bytes, encrypted); });
   if (!cipher) return Deliver(at, bytes);
   FileCipher::Block prefix = cipher->Prefix();
   if (!size && !Deliver(0, prefix)) return false;
@@ -70,7 +91,8 @@ bool ByteSink::Flush() {
 void ByteSink::Recover() {
   avio_flush(io); // with an error pending, this only empties the buffer
   io->error = 0;
-  if (file.IsOpen()) file.Truncate(size && cipher ? FileCipher::BlockBytes + size : size);
+  if (!file.IsOpen()) return;
+  file.Truncate(segmentCipher ? segmentSize : size && cipher ? FileCipher::BlockBytes + size : size);
 }
 
 bool ByteSink::ContinueIn(platform::OutputFile next) {

@@ -4,6 +4,7 @@
 
 #include "companions/engine/bitstream.h"
 #include "companions/engine/containers/file_cipher.h"
+#include "companions/engine/containers/segment_cipher.h"
 #include "platform/output_file.h"
 
 #include <functional>
@@ -33,6 +34,10 @@ class ByteSink {
   bool Flush();
   void Recover(); // after a failed write: drops what the file took of it, and goes on from there
   bool ContinueIn(platform::OutputFile next); // closes the file; what follows goes to the start of the next
+  // From now on each file is a segment of its own, encrypted from its start. Begin one, and end it before it is closed.
+  void EncryptSegments(SegmentCipher wanted) { segmentCipher = std::move(wanted); }
+  void BeginSegment(uint64_t sequenceNumber);
+  bool EndSegment();
   // Lets `change` alter the first bytes of the file.
   bool Amend(size_t bytes, const std::function<void(std::span<uint8_t>)>& change);
 
@@ -40,12 +45,15 @@ class ByteSink {
   static int OnWrite(void* output, uint8_t* data, int length);
   static int64_t OnSeek(void* output, int64_t offset, int whence);
   bool Write(uint64_t at, std::span<uint8_t> bytes);
+  bool WriteSegment(const std::function<void(SegmentCipher&)>& encrypt);
   bool Deliver(uint64_t at, std::span<uint8_t> bytes);
 
   platform::OutputFile file;
   Receiver receiver;
   const uint64_t start;
   std::optional<FileCipher> cipher;
+  std::optional<SegmentCipher> segmentCipher;
+  uint64_t segmentSize = 0; // as encrypted
   std::vector<uint8_t> encrypted;
   AVIOContext* io = nullptr;
   uint64_t position = 0, size = 0; // of the muxed bytes in the current file

@@ -196,7 +196,6 @@ constexpr ContainerFormat formats[] = {
         .audioTracks = Many,
         .aac = audio::AacAdts,
         .streamName = ".M3U8",
-        .takesKey = false, // it would have to tell its players where the key lies
         .isPlaylist = true,
         .joinsGroups = true,
     },

@@ -28,7 +28,8 @@ ContainerWriter::ContainerWriter(FilePlan wanted, platform::OutputFile file, Wri
       owner(owner),
       interleaver(plan.tracks, FirstWait(plan, owner), LeastWait(plan), plan.format.structure->hasOneOrder) {
   if (plan.segments) {
-    playlist.emplace(std::move(file), *plan.segments);
+    if (!plan.key.empty()) segmentKey.emplace(plan.key, plan.segments->stem);
+    playlist.emplace(std::move(file), *plan.segments, segmentKey ? segmentKey->fileName : "");
     file = {};
     Check(playlist->Begin(), playlist->File());
   } else if (file.IsOpen()) {
@@ -38,7 +39,10 @@ ContainerWriter::ContainerWriter(FilePlan wanted, platform::OutputFile file, Wri
   Check(start.has_value(), file);
   ByteSink::Receiver receiver;
   if (owner.WantsBytes()) receiver = [this](std::span<uint8_t> bytes) { this->owner.TakeBytes(latestTime, bytes); };
-  output.emplace(std::move(file), std::move(receiver), plan.key, start.value_or(0));
+  output.emplace(std::move(file), std::move(receiver), playlist ? "" : plan.key, start.value_or(0));
+  if (!segmentKey) return;
+  Check(segmentKey->Write(std::filesystem::path(plan.path).parent_path()), playlist->File());
+  output->EncryptSegments(SegmentCipher(*segmentKey));
 }
 
 bool ContainerWriter::Check(int libavResult) {
@@ -332,7 +336,7 @@ bool ContainerWriter::StartSegmentIfDue(const TrackPacket& next) {
 }
 
 bool ContainerWriter::EndSegment(int64_t time) {
-  return Check(output->ContinueIn({}), output->File()) &&
+  return Check(output->EndSegment() && output->ContinueIn({}), output->File()) &&
          Check(playlist->ListSegment(time - segmentStart), playlist->File());
 }
 
@@ -340,6 +344,7 @@ bool ContainerWriter::EndSegment(int64_t time) {
 bool ContainerWriter::OpenSegment(int64_t time) {
   segmentStart = time;
   if (!output->File().IsOpen()) output->File() = playlist->OpenSegment();
+  output->BeginSegment(playlist->ListedSegments());
   return Check(output->File().IsOpen(), output->File());
 }
 
@@ -376,6 +381,7 @@ bool ContainerWriter::Finish() {
   if (plan.syncInterval && file.IsOpen()) Check(file.Sync(), file);
   CheckFileExists();
   const bool hasLastSegment = playlist && file.IsOpen() && output->Size();
+  if (hasLastSegment) Check(output->EndSegment(), file);
   Check(file.Close(), file);
   if (hasLastSegment) Check(playlist->ListSegment(endTime - segmentStart), playlist->File());
   if (playlist) Check(playlist->Finish(), playlist->File());

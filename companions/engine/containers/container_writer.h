@@ -86,6 +86,7 @@ class ContainerWriter {
 
   FilePlan plan;
   WriterOwner& owner;
+  std::optional<SegmentKey> segmentKey;
   std::optional<Playlist> playlist;
   std::optional<ByteSink> output;
   std::optional<Muxer> muxer;

@@ -33,8 +33,18 @@ std::vector<uint8_t> HmacKey(const std::string& key) {
   return hash;
 }
 
-// The first block of PBKDF2 with HMAC-SHA-256 (RFC 8018).
-Digest Stretch(std::span<const uint8_t> key, std::span<const uint8_t> salt) {
+FileCipher::Block NewPrefix() {
+  FileCipher::Block prefix;
+  std::random_device random;
+  std::generate(std::ranges::copy(Mark, prefix.begin()).out, prefix.end(), [&] { return uint8_t(random()); });
+  return prefix;
+}
+
+} // namespace
+
+// This is the first block of PBKDF2 with HMAC-SHA-256 (RFC 8018).
+Digest StretchKey(const std::string& password, std::span<const uint8_t> salt) {
+  const std::vector<uint8_t> key = HmacKey(password);
   const std::unique_ptr<AVHMAC, void (*)(AVHMAC*)> hmac(av_hmac_alloc(AV_HMAC_SHA256), av_hmac_free);
   if (!hmac) throw std::bad_alloc();
   std::vector<uint8_t> message(salt.begin(), salt.end());
@@ -48,22 +58,13 @@ Digest Stretch(std::span<const uint8_t> key, std::span<const uint8_t> salt) {
   return sum;
 }
 
-FileCipher::Block NewPrefix() {
-  FileCipher::Block prefix;
-  std::random_device random;
-  std::generate(std::ranges::copy(Mark, prefix.begin()).out, prefix.end(), [&] { return uint8_t(random()); });
-  return prefix;
-}
-
-} // namespace
-
 bool FileCipher::IsPrefix(const Block& firstBytes) { return std::equal(Mark.begin(), Mark.end(), firstBytes.begin()); }
 
 FileCipher::FileCipher(const std::string& key) : FileCipher(key, NewPrefix()) {}
 
 FileCipher::FileCipher(const std::string& key, const Block& prefix) : prefix(prefix), aes(av_aes_alloc(), av_free) {
   if (!aes) throw std::bad_alloc();
-  const Digest keyAndCounter = Stretch(HmacKey(key), std::span(prefix).subspan(Mark.size()));
+  const Digest keyAndCounter = StretchKey(key, std::span(prefix).subspan(Mark.size()));
   av_aes_init(aes.get(), keyAndCounter.data(), BlockBytes * 8, 0);
   std::copy_n(&keyAndCounter[BlockBytes], BlockBytes, firstCounter.begin());
 }

@@ -15,6 +15,9 @@ struct AVAES;
 
 namespace orva::containers {
 
+// Makes a key of a password. It is slow on purpose.
+std::array<uint8_t, 32> StretchKey(const std::string& password, std::span<const uint8_t> salt);
+
 class FileCipher {
  public:
   static constexpr size_t BlockBytes = 16;

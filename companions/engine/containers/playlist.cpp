@@ -27,6 +27,11 @@ SegmentLocation::SegmentLocation(const std::string& playlist, const std::string&
   std::ranges::replace_if(stem, MeansSomethingInAddress, '_');
 }
 
+Playlist::Playlist(platform::OutputFile file, SegmentLocation location, const std::string& keyFile)
+    : file(std::move(file)), location(std::move(location)) {
+  if (!keyFile.empty()) unwritten = "#EXT-X-KEY:METHOD=AES-128,URI=\"" + keyFile + "\"\n";
+}
+
 bool Playlist::WriteHead() {
   char head[128]; // always of one length, so that it can be written again in place
   std::snprintf(head, sizeof head,
@@ -72,6 +77,7 @@ bool Playlist::ListSegment(int64_t duration) {
                 milliseconds % 1000);
   if (std::exchange(hasGap, false)) unwritten += "#EXT-X-DISCONTINUITY\n";
   unwritten += length + location.listedDirectory + segmentName + "\n";
+  ++listed;
   return Flush();
 }
 

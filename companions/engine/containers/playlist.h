@@ -21,11 +21,12 @@ struct SegmentLocation {
 
 class Playlist {
  public:
-  Playlist(platform::OutputFile file, SegmentLocation location)
-      : file(std::move(file)), location(std::move(location)) {}
+  // `keyFile` lies beside the playlist; without one the segments are not encrypted.
+  Playlist(platform::OutputFile file, SegmentLocation location, const std::string& keyFile = "");
 
   bool Begin();
   platform::OutputFile OpenSegment(); // under the next free number; not open when that fails
+  uint64_t ListedSegments() const { return listed; }
   bool ListSegment(int64_t duration); // the one opened last, now that it is complete
   void MarkGap() { hasGap = true; }   // something is missing before the next segment that is listed
   bool Flush();                       // what a failed call could not write is kept for the next call
@@ -39,7 +40,7 @@ class Playlist {
   const SegmentLocation location;
   std::string segmentName, unwritten;
   bool isHeadWritten = false, hasGap = false;
-  uint64_t nextNumber = 0, size = 0;
+  uint64_t nextNumber = 0, listed = 0, size = 0;
   int64_t longestSeconds =
       3; // players expect it not to change: the usual segments, of a little over 2 s, stay below it
 };

@@ -221,7 +221,9 @@ bool QueuedFileWriter::SetEncryptKey(const char* key) {
   const std::lock_guard guard(lock);
   if (isRunning) return false;
   plan.key = key ? key : "";
-  return plan.key.empty() || plan.format.takesKey || Refuse("a key");
+  // Segments that go to a callback alone have no playlist that would name the key.
+  const bool takesKey = plan.format.takesKey && (!plan.format.isPlaylist || plan.segments);
+  return plan.key.empty() || takesKey || Refuse("a key");
 }
 
 bool QueuedFileWriter::SetTrack(uint32_t slot, const Track& track, bool isValid) {

@@ -76,8 +76,9 @@ int64_t FanOut::StartTime(bool fromCache) const { return fromCache && !cache.emp
 void Viewer::Join(bool fromCache) {
   Leave();
   source.viewers.push_back(this);
-  if (fromCache)
-    for (const SharedChunk& chunk : source.cache) Offer(chunk);
+  if (!fromCache) return;
+  for (const SharedChunk& chunk : source.cache) Offer(chunk);
+  if (source.cache.empty()) source.session.keyFrameRequest.Make();
 }
 
 void Viewer::Leave() { std::erase(source.viewers, this); }

@@ -71,7 +71,8 @@ class Viewer {
   Viewer(const Viewer&) = delete;
   Viewer& operator=(const Viewer&) = delete;
 
-  // With `fromCache` it begins at the last start point, else at the next.
+  // With `fromCache` it begins at the last start point, else at the next. That one is asked for where the cache is
+  // empty.
   void Join(bool fromCache);
   void Leave();
 

@@ -25,7 +25,7 @@ constexpr SenderKind kinds[] = {
   {RtspRawUdp,       "raw UDP RTSP server", nullptr,      Ts,  Login, CreateRawUdpRtspServer},
   {Rtmp,             "RTMP server",         nullptr,      Flv, Login, CreateRtmpServer},
   {RtmpEx,           "RTMP server",         nullptr,      Flv, Login, CreateRtmpServer},
-  {Hls,              "HLS server",          nullptr,      Ts,  SenderKind::IgnoresLogin, CreateHlsWriter},
+  {Hls,              "HLS server",          nullptr,      Ts,  SenderKind::IgnoresLogin | Key, CreateHlsWriter},
   {WebRtc,           "WebRTC sender",       nullptr,      Rtp, None,  CreateWebRtcSender},
   {Sip,              "SIP sender",          nullptr,      Rtp, None,  CreateSipSender},
   {RtmpPublisher,    "RTMP publisher",      "rtmp,rtmps", Flv, Login, CreateRtmpPublisher},

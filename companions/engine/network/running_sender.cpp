@@ -124,6 +124,11 @@ void RunningSender::SendWaiting() {
   sending.Clear();
 }
 
+bool RunningSender::TakeKeyFrameRequest(uint32_t sessionNumber) {
+  const size_t index = IndexOf(sessionNumber);
+  return index < sessions.size() && sessions[index].keyFrameRequest.Take();
+}
+
 const Traffic* RunningSender::FindTraffic(uint32_t sessionNumber, bool isVideo) {
   const size_t index = IndexOf(sessionNumber);
   if (index == sessions.size()) return nullptr;

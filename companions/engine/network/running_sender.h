@@ -28,6 +28,7 @@ class RunningSender {
   std::future<bool> Start();
   // `packet.track` counts the tracks of its own medium. Returns false when the packet goes nowhere.
   bool Feed(uint32_t sessionNumber, bool isVideo, FedPacket packet);
+  bool TakeKeyFrameRequest(uint32_t sessionNumber);
   const Traffic* FindTraffic(uint32_t sessionNumber, bool isVideo);
 
  private:

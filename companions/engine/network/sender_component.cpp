@@ -88,7 +88,8 @@ class SenderComponent : public Component {
 
   bool TakeKeyFrameRequest(uint32_t session) {
     const std::lock_guard guard(lock);
-    return running && settings.call && settings.call->TakeKeyFrameRequest(session);
+    if (!running) return false;
+    return settings.call ? settings.call->TakeKeyFrameRequest(session) : running->TakeKeyFrameRequest(session);
   }
 
   bool GetStatistics(uint32_t session, bool isVideo, uint32_t& bitRate, uint32_t& droppedPackets) {

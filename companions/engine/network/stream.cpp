@@ -1,5 +1,7 @@
 #include "companions/engine/network/stream.h"
 
+#include "companions/engine/ticks.h"
+
 namespace orva::network {
 
 uint32_t Track::SamplesIn(size_t packetBytes) const {
@@ -7,6 +9,14 @@ uint32_t Track::SamplesIn(size_t packetBytes) const {
   if (codec->codedBits) return uint32_t(packetBytes * 8 / (codec->codedBits * channels));
   if (Is(AV_CODEC_ID_OPUS)) return 0;
   return audio::FrameSamples(codec->code, sampleRate);
+}
+
+bool KeyFrameRequest::Take() {
+  constexpr int64_t LeastDistance = TicksPerSecond;
+  const int64_t now = NowInTicks();
+  if (!isMade || now < earliest) return false;
+  earliest = now + LeastDistance;
+  return isMade.exchange(false);
 }
 
 std::shared_ptr<Chunk> Packager::FindOrAllocate(size_t size) {

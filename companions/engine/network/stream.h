@@ -39,12 +39,25 @@ struct Traffic {
   std::atomic<uint32_t> droppedPackets = 0, bitRate = 0;
 };
 
+// A KeyFrameRequest is a viewer's wish for a key frame. A host that feeds compressed video never asks for it.
+class KeyFrameRequest {
+ public:
+  void Make() { isMade = true; }
+  // Returns true once for each request. One that comes too soon after the last is put off, not forgotten.
+  bool Take();
+
+ private:
+  std::atomic<bool> isMade = false;
+  std::atomic<int64_t> earliest = 0;
+};
+
 struct Session {
   uint32_t number = 0;
   std::string name;          // the last part of its address
   std::vector<Track> tracks; // video first
   NetworkDelivery delivery;
   Traffic video, audio;
+  KeyFrameRequest keyFrameRequest;
 
   bool HasVideo() const { return !tracks.empty() && tracks[0].isVideo; }
   Traffic& TrafficOf(uint32_t track) { return tracks[track].isVideo ? video : audio; }

@@ -1,5 +1,7 @@
 #include "companions/engine/network/viewers.h"
 
+#include "companions/engine/ticks.h"
+
 namespace orva::network {
 namespace {
 
@@ -29,6 +31,21 @@ void TcpAudience::Add(FanOut& source, std::unique_ptr<net::TcpConnection> connec
   member->viewer.Join(/*fromCache=*/true);
 }
 
+net::Milliseconds CatchUp::PauseAfter(const Chunk& chunk) {
+  constexpr int64_t LeastLag = TicksPerSecond / 5, LongestCatchUp = 2 * TicksPerSecond, LeastSpeed = 4;
+  const int64_t lag = source.StartTime(/*fromCache=*/false) - chunk.time;
+  isDone |= lag < LeastLag;
+  if (isDone) return {};
+  const Clock::time_point now = Clock::now();
+  if (!start) {
+    start = now;
+    firstTime = chunk.time;
+    speed = std::max(LeastSpeed, lag / LongestCatchUp);
+  }
+  const Clock::time_point due = *start + Ticks((chunk.time - firstTime) / speed);
+  return std::chrono::duration_cast<net::Milliseconds>(std::max(due - now, Clock::duration::zero()));
+}
+
 void DatagramViewer::Write(const SharedChunk& chunk) {
   current = chunk;
   datagrams.clear();
@@ -39,9 +56,15 @@ void DatagramViewer::Write(const SharedChunk& chunk) {
 
 void DatagramViewer::SendBurst() {
   sent += Send(*current, std::span(datagrams).subspan(sent, std::min(BurstDatagrams, datagrams.size() - sent)));
-  if (sent == datagrams.size()) return current.reset();
-  pause.Start(BurstPause, [this] {
-    SendBurst();
+  if (sent < datagrams.size())
+    return pause.Start(BurstPause, [this] {
+      SendBurst();
+      Flush();
+    });
+  const net::Milliseconds rest = catchUp.PauseAfter(*current);
+  if (!rest.count()) return current.reset();
+  pause.Start(rest, [this] {
+    current.reset();
     Flush();
   });
 }

@@ -60,11 +60,27 @@ class TcpAudience {
   std::list<Member> members;
 };
 
+// A CatchUp spreads what a viewer gets from the cache: the buffers on the way have no room for a whole GOP at once.
+class CatchUp {
+ public:
+  explicit CatchUp(const FanOut& source) : source(source) {}
+  // Returns how long to wait after this chunk.
+  net::Milliseconds PauseAfter(const Chunk& chunk);
+
+ private:
+  using Clock = std::chrono::steady_clock;
+
+  const FanOut& source;
+  bool isDone = false;
+  std::optional<Clock::time_point> start;
+  int64_t firstTime = 0, speed = 0;
+};
+
 // A DatagramViewer sends each chunk as datagrams, in short bursts: a whole key frame at once would overflow the buffers
 // of switches and receivers.
 class DatagramViewer : public SocketViewer {
  public:
-  DatagramViewer(FanOut& source, net::EventLoop& loop) : SocketViewer(source), pause(loop) {}
+  DatagramViewer(FanOut& source, net::EventLoop& loop) : SocketViewer(source), catchUp(source), pause(loop) {}
 
  protected:
   virtual void Split(const Chunk& chunk, std::vector<std::string_view>& datagrams) = 0;
@@ -76,6 +92,7 @@ class DatagramViewer : public SocketViewer {
   void Write(const SharedChunk& chunk) final;
   void SendBurst();
 
+  CatchUp catchUp;
   net::Timer pause;
   SharedChunk current;
   std::vector<std::string_view> datagrams; // of `current`

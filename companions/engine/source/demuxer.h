@@ -23,9 +23,9 @@ class Demuxer {
     AVIOContext* io = nullptr;    // read in place of the URL; stays the caller's and must outlive the demuxer
     const char* format = nullptr; // libav's name of the demuxer; null: found by probing
     // The protocols that may be used, with commas between. It also holds for whatever a playlist or an SDP refers to.
-    std::string protocols = "file";
-    Options options = {};       // of libavformat, its demuxer and its protocol
-    Options nestedOptions = {}; // for the URLs that the container refers to, such as a playlist's segments
+    std::string protocols = "file,crypto"; // the latter only decrypts
+    Options options = {};                  // of libavformat, its demuxer and its protocol
+    Options nestedOptions = {};            // for the URLs that the container refers to, such as a playlist's segments
     std::function<bool(const char* url)> mayOpen = nullptr; // asked for each of those; null allows all
     std::function<bool()> isInterrupted = nullptr;          // polled while a call waits
     bool derivesTimes = false; // after Analyze: see PresentationTimes. Such video comes some frames late.

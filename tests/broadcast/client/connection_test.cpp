@@ -66,8 +66,10 @@ TEST(ClientConnection, ChecksItsArguments) {
 
 TEST(ClientConnection, RefusalsReachTheHostAndSecretsStayOutOfTheLog) {
   const LibraryLog log;
-  Peers rtsp, rtmp, web;
+  Peers rtsp, rtmp, web, broken;
   ServeVideo(rtsp, "admin s3cret");
+  const std::string missingClip = broken.ServeRtsp(broken.File("missing.mkv"), "h264parse ! rtph264pay", "");
+  EXPECT_EQ(FirstFailureOf(missingClip), (Failure{ORVA_CLIENT_FAIL_OTHER, 503}));
   EXPECT_EQ(FirstFailureOf("rtsp://admin:wr0ng@" + rtsp.Address() + "/clip"), Unauthorized);
   EXPECT_EQ(FirstFailureOf("rtsp://admin:s3cret@" + rtsp.Address() + "/other"), NotFound);
   EXPECT_EQ(FirstFailureOf(rtmp.ServeRtmp("idle_streams off;") + "s3cret"), NotFound);
@@ -276,6 +278,26 @@ TEST(ClientConnection, RemoteContentCannotOpenLocalFiles) {
     EXPECT_TRUE(IsNotPlayed(url));
 }
 
+TEST(ClientConnection, ASenderThatNeverEndsIsLeftBeforeItFillsTheMemory) {
+  constexpr size_t MostBytes = 1 << 30; // the sanitizers keep what is freed for a while
+  Peers peers;
+  peers.Listen("python3 " + SourcePath("tests/broadcast/client/endless_peer.py ") + std::to_string(peers.port));
+  const size_t before = ResidentBytes();
+  for (const auto& [scheme, path] :
+       {std::pair{"rtsp://", "/description"}, {"rtsp://", "/frame"}, {"http://", "/list.m3u8"}}) {
+    SCOPED_TRACE(path);
+    Client client(scheme + peers.Address() + path);
+    client.Start();
+    size_t most = 0;
+    ASSERT_TRUE(WaitUntil([&] {
+      most = std::max(most, ResidentBytes());
+      return !client.Failures().empty();
+    }));
+    EXPECT_EQ(client.Failures()[0], (Failure{ORVA_CLIENT_FAIL_OTHER, 413}));
+    EXPECT_LT(most, before + MostBytes);
+  }
+}
+
 TEST(ClientConnection, TlsServersAreVerified) {
   Peers trusted, misnamed, plain;
   for (const Peers* peers : {&trusted, &misnamed}) VideoClip(*peers, "clip.ts", 25);
@@ -294,6 +316,30 @@ TEST(ClientConnection, TlsServersAreVerified) {
     EXPECT_TRUE(client.WaitForFrame(0)) << way;
   }
   unsetenv("SSL_CERT_FILE");
+}
+
+TEST(ClientConnection, RtspInsideTlsNeedsAValidCertificateAndTakesTheLogin) {
+  Peers plain, trusted, misnamed;
+  ServeVideo(plain, "admin s3cret");
+  trusted.ServeTls(plain.port, "localhost");
+  misnamed.ServeTls(plain.port, "other");
+  const auto urlOf = [](const Peers& peers) {
+    return "rtsps://admin:s3cret@localhost:" + std::to_string(peers.port) + "/clip";
+  };
+  EXPECT_TRUE(IsNotPlayed(urlOf(trusted)));
+  setenv("SSL_CERT_FILE", misnamed.File("certificate.pem").c_str(), 1);
+  EXPECT_TRUE(IsNotPlayed(urlOf(misnamed)));
+  setenv("SSL_CERT_FILE", trusted.File("certificate.pem").c_str(), 1);
+  const LibraryLog log;
+  {
+    Client client(urlOf(trusted));
+    client.Start(ORVA_RTSP_UDP); // the media stay inside TLS all the same
+    EXPECT_TRUE(client.WaitForFrame(10));
+    EXPECT_TRUE(IsUnbroken(client.Seen().numbers, 10));
+  }
+  EXPECT_EQ(FirstFailureOf("rtsps://localhost:" + std::to_string(trusted.port) + "/clip"), Unauthorized);
+  unsetenv("SSL_CERT_FILE");
+  EXPECT_EQ(log.Text().find("s3cret"), std::string::npos) << log.Text();
 }
 
 TEST(ClientConnection, CameraPortsAreOpenWhileItIsStarted) {

@@ -37,12 +37,21 @@ std::string Peers::ServeRtmp(const std::string& rules) {
   return "rtmp://" + Address() + "/live/";
 }
 
+void Peers::MakeCertificate(const std::string& subject) const {
+  ChildProcess("openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -subj /CN=" + subject +
+               " -keyout " + File("key.pem") + " -out " + File("certificate.pem"))
+      .Wait();
+}
+
+void Peers::ServeTls(uint16_t plainPort, const std::string& certificateSubject) {
+  MakeCertificate(certificateSubject);
+  Listen("socat OPENSSL-LISTEN:" + std::to_string(port) + ",bind=127.0.0.1,reuseaddr,fork,verify=0,cert=" +
+         File("certificate.pem") + ",key=" + File("key.pem") + " TCP:127.0.0.1:" + std::to_string(plainPort));
+}
+
 std::string Peers::ServeWeb(const std::string& certificateSubject) {
   const bool isSecure = !certificateSubject.empty();
-  if (isSecure)
-    ChildProcess("openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -subj /CN=" +
-                 certificateSubject + " -keyout " + File("key.pem") + " -out " + File("certificate.pem"))
-        .Wait();
+  if (isSecure) MakeCertificate(certificateSubject);
   std::string temporaryPaths;
   for (const char* kind : {"client_body", "proxy", "fastcgi", "uwsgi", "scgi"})
     temporaryPaths += kind + std::string("_temp_path .; ");

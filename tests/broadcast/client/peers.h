@@ -31,6 +31,8 @@ class Peers {
   std::string ServeRtsp(const std::string& file, const std::string& videoPayloader, const std::string& audioPayloader,
                         const std::string& userAndPassword = "");
   std::string ServeRtmp(const std::string& rules = ""); // the stream key is to be appended
+  // Serves in TLS what another server has at this port. The certificate is in the file "certificate.pem".
+  void ServeTls(uint16_t plainPort, const std::string& certificateSubject);
   // Serves the directory over HTTP, or with a subject over HTTPS. "/private" is refused, and "/redirect?URL" leads
   // there.
   std::string ServeWeb(const std::string& certificateSubject = "");
@@ -39,6 +41,8 @@ class Peers {
   const TemporaryDirectory directory;
 
  private:
+  void MakeCertificate(const std::string& subject) const;
+
   std::optional<NginxRtmp> rtmp;
   std::list<ChildProcess> processes;
 };

@@ -73,7 +73,7 @@ const Case cases[] = {
      Usual(ORVA_AUDIO_PCM), "record.mov", "pcm_s16le"},
     {"RtmpFromNginx", "clip.flv", H264 + "-c:a aac -ar 16000",
      [](Peers& peers, const std::string& clip) {
-       const std::string url = peers.ServeRtmp() + "0";
+       const std::string url = peers.ServeRtmp("wait_video on;") + "0";
        return Pushed(peers, url, clip, "-f flv " + url);
      },
      Usual(ORVA_AUDIO_AAC, ORVA_VIDEO_H264, 2, 16000), "record.flv"},
@@ -173,6 +173,34 @@ TEST(Playback, SecondsOfVideoAheadOfTheAudioDoNotEndTheProbe) {
   EXPECT_EQ(client.Seen().formats, std::vector{Usual(ORVA_AUDIO_G711_ULAW, ORVA_VIDEO_H264, 1, 8000)});
 }
 
+// Such a server announces both media, whatever it has, and keeps the video back until the next key frame.
+TEST(Playback, AnRtmpStreamIsJoinedBetweenTwoKeyFramesWithAllItsMedia) {
+  const struct {
+    std::string name, options;
+    Format format;
+  } cases[] = {{"both", "-g 60 -c:a aac", Usual(ORVA_AUDIO_AAC)},
+               {"video", "-g 60 -an", {0, 128, 96, 25}},
+               {"sound", "-map 0 -f null - -map 1 -c:a aac", {0, 0, 0, 0, ORVA_AUDIO_AAC, 2, 16, 48000}}};
+  Peers peers;
+  const std::string application = peers.ServeRtmp();
+  for (const auto& [name, options, format] : cases) {
+    SCOPED_TRACE(name);
+    const std::string clip = NumberedClip{.options = H264 + options, .frames = 1000}.Write(peers.File("clip.flv"));
+    const std::string url = application + name, record = peers.File(name + ".mp4");
+    peers.Run(Peers::FfmpegSends(clip, "-f flv " + url));
+    std::this_thread::sleep_for(std::chrono::seconds(1)); // the first key frame has passed
+    Client client(url);
+    client.RecordOnceConnected(record);
+    client.Start();
+    ASSERT_TRUE(WaitUntil([&] { return !client.Seen().formats.empty(); }));
+    ASSERT_TRUE(format.width ? client.WaitForFrame(70)
+                             : WaitUntil([&] { return client.Seen().samples.size() > 2 * 48000; }));
+    EXPECT_EQ(client.Seen().formats, std::vector{format});
+    EXPECT_TRUE(Plays(client.FinishRecording(record), format.width != 0, format.channels != 0));
+    EXPECT_EQ(client.Seen().finishedFiles.size(), 1u);
+  }
+}
+
 TEST(Playback, EachProgramCanFeedAStreamOfItsOwn) {
   Peers peers;
   const std::string first = NumberedClip{.options = H264 + "-c:a aac", .frames = 75}.Write(peers.File("1.ts"));
@@ -207,6 +235,35 @@ TEST(Playback, EachProgramCanFeedAStreamOfItsOwn) {
   EXPECT_EQ(client.Seen().formats.back(), secondFormat);
   ASSERT_TRUE(client.WaitForFrame(1074, 5));
   EXPECT_TRUE(IsUnbroken(client.Seen(5).numbers, 75));
+}
+
+TEST(Playback, OfAnAdaptiveStreamOnlyTheChosenVariantIsLoaded) {
+  constexpr int Clips = 500, Switch = 150;
+  Peers peers;
+  for (const auto& [name, width] : {std::pair{"small", 128}, {"large", 192}})
+    NumberedClip{.options = H264 + "-c:a aac -hls_time 0.4 -hls_list_size 0", .frames = Clips, .width = width}.Write(
+        peers.File(name + std::string(".m3u8")));
+  peers.directory.Write("all.m3u8",
+                        "#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1000\nsmall.m3u8\n"
+                        "#EXT-X-STREAM-INF:BANDWIDTH=2000\nlarge.m3u8\n");
+  const ChildProcess& web = peers.Listen("python3 -u -m http.server -b 127.0.0.1 -d " + peers.directory.Path() + " " +
+                                         std::to_string(peers.port));
+  const auto countLoaded = [&](std::string_view name) {
+    const std::string requests = web.Output();
+    int count = 0;
+    for (size_t at = 0; (at = requests.find(name, at)) != requests.npos; ++at) ++count;
+    return count;
+  };
+  Client client("http://" + peers.Address() + "/all.m3u8");
+  client.Start();
+  ASSERT_TRUE(client.WaitForFrame(Switch));
+  const int unused = countLoaded("GET /large");
+  EXPECT_LT(unused, countLoaded("GET /small") / 2);
+  EXPECT_EQ(ORVA_SET_BROADCAST_CLIENT_OUTPUT_STREAMS(client, 0, 2, 3, 0, 0, 0), 0u);
+  EXPECT_TRUE(WaitUntil([&] { return client.Seen().formats.back().width == 192; }));
+  ASSERT_TRUE(client.WaitForFrame(Switch + 150));
+  EXPECT_TRUE(std::ranges::is_sorted(client.Seen().times));
+  EXPECT_GT(countLoaded("GET /large"), unused);
 }
 
 // A sender that is restarted with other settings begins its times anew too.

@@ -109,6 +109,25 @@ TEST(BroadcastSource, TheCardsOwnEncoderNeedsNoneOfTheMachine) {
   EXPECT_EQ(file.video[0].width, 640);
 }
 
+TEST(BroadcastSource, ACropIsEncodedInSoftwareWhereTheCardsEncoderWasMeant) {
+  Card card("format 640x360 30", "EJ2461 PCI");
+  std::optional<Counts> counts;
+  Server server(Server::Hls, {.flags = Encoded, .encoderType = ORVA_ENCODER_DEVICE});
+  counts.emplace(server);
+  const auto attach = [&] {
+    return ORVA_SET_SESSION_BROADCAST_SERVER_SOURCE_EX(server, 0, card, 0, 0, 320, 180, ORVA_SCALE_STRETCH, 0);
+  };
+  ASSERT_EQ(attach(), 0u);
+  ASSERT_EQ(server.Start(), 0u);
+  card.Run();
+  ASSERT_TRUE(counts->GoOn(15));
+  EXPECT_TRUE(Plays(server.Recorded(), 1, 1));
+
+  ASSERT_EQ(ORVA_SET_SESSION_BROADCAST_SERVER_SOURCE(server, 0, card, 0), 0u);
+  ASSERT_EQ(server.Start(), 0u);
+  EXPECT_EQ(attach(), ORVA_STATUS_INVALID_ARGUMENT);
+}
+
 TEST(BroadcastSource, AStuckSessionDoesNotHoldUpTheDevice) {
   Card card("format 320x180 60,speed max");
   std::promise<void> release;

@@ -394,5 +394,27 @@ TEST(Playlist, ListsSegmentsThatPlayAloneAndReplaceNoFile) {
   EXPECT_EQ(second.video[0].Numbers(), Counting(60, 60));
 }
 
+TEST(Playlist, WithAPasswordNeedsTheKeyFileWhichThePasswordMakesAgain) {
+  const TemporaryDirectory directory;
+  const Clip clip(color::H264, audio::Aac, 150);
+  Renderer renderer(directory.File("a.m3u8"));
+  ASSERT_TRUE(LUMSDK_FILE_SET_ENCRYPT_KEY(renderer.handle, "sesame"));
+  ASSERT_TRUE(renderer.Declare(clip) && renderer.Write(clip));
+  renderer.Finish();
+  const std::string playlist = directory.File("a.m3u8"), list = ReadText(playlist), mark = "URI=\"a-";
+  EXPECT_EQ(ReadMediaFile(playlist).video.at(0).Numbers(), Counting(0, 150));
+  EXPECT_FALSE(ReadMediaFile(directory.File("a_1.ts")).isOpen);
+
+  const std::string salt = list.substr(list.find(mark) + mark.size(), 16);
+  const std::string keyFile = directory.File("a-" + salt + ".key.ts");
+  ASSERT_TRUE(std::filesystem::remove(keyFile));
+  ASSERT_EQ(std::system(("openssl kdf -keylen 16 -kdfopt digest:SHA256 -kdfopt iter:100000 -kdfopt pass:sesame "
+                         "-kdfopt hexsalt:" +
+                         salt + " -binary -out " + keyFile + " PBKDF2")
+                            .c_str()),
+            0);
+  EXPECT_EQ(ReadMediaFile(playlist).video.at(0).Numbers(), Counting(0, 150));
+}
+
 } // namespace
 } // namespace orva::test

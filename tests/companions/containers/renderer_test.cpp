@@ -28,7 +28,7 @@ TEST(FileRenderer, RefusesWhatTheContainerCannotHoldAndLeavesTheDirectoryAlone) 
       {"opus.mp4", [](Renderer& r) { return r.DeclareAudio(audio::Opus); }},
       {"rate.mp4", [](Renderer& r) { return r.DeclareAudio(audio::Aac, 0, 47000); }},
       {"rate.flv", [](Renderer& r) { return r.DeclareAudio(audio::Mp3, 0, 32000); }},
-      {"key.m3u8", [](Renderer& r) { return LUMSDK_FILE_SET_ENCRYPT_KEY(r.handle, "secret") != 0; }},
+      {"key.dcm", [](Renderer& r) { return LUMSDK_FILE_SET_ENCRYPT_KEY(r.handle, "secret") != 0; }},
       {"older.flv", [](Renderer& r) { return r.DeclareVideo(color::Av01); }},
   };
   const TemporaryDirectory directory;

@@ -46,8 +46,37 @@ TEST(Hls, SlidesDeletesAndGoesOnAfterARestart) {
   FeedSeconds(sender, 1);
   LUMSDK_STOP(sender);
   EXPECT_TRUE(Text(directory.File("a_0.m3u8"))
-                  .ends_with("SEQUENCE:9\n#EXT-X-DISCONTINUITY\n#EXTINF:1.000,\na_0-9.ts\n#EXT-X-ENDLIST\n"));
-  EXPECT_EQ(directory.Names(), (std::vector<std::string>{"a_0-9.ts", "a_0-keep.ts", "a_0.m3u8"}));
+                  .ends_with("SEQUENCE:8\n#EXTINF:1.000,\na_0-8.ts\n#EXT-X-DISCONTINUITY\n#EXTINF:1.000,\na_0-9.ts\n"
+                             "#EXT-X-ENDLIST\n"));
+  EXPECT_EQ(directory.Names(), (std::vector<std::string>{"a_0-5.ts", "a_0-6.ts", "a_0-7.ts", "a_0-8.ts", "a_0-9.ts",
+                                                         "a_0-keep.ts", "a_0.m3u8"}));
+
+  const auto yesterday = std::filesystem::file_time_type::clock::now() - std::chrono::hours(24);
+  std::filesystem::last_write_time(directory.File("a_0.m3u8"), yesterday);
+  ASSERT_TRUE(LUMSDK_RUN(sender));
+  EXPECT_EQ(directory.Names(), std::vector<std::string>{"a_0-keep.ts"});
+  FeedSeconds(sender, 1);
+  LUMSDK_STOP(sender);
+  EXPECT_EQ(directory.Names(), (std::vector<std::string>{"a_0-10.ts", "a_0-keep.ts", "a_0.m3u8"}));
+}
+
+// The players know only the playlist and what it names.
+TEST(Hls, WithAKeyPlaysEncryptedAlsoAcrossARestart) {
+  const TemporaryDirectory directory;
+  const Sender sender(Kind::Hls, {.audio = {}});
+  LUMSDK_NETWORK_SET_STREAMING_FOLDER(sender, {directory.Path().c_str(), "a", 1000, 10});
+  LUMSDK_NETWORK_SET_ENCRYPT_KEY(sender, "sesame");
+  for (const int run : {1, 2}) {
+    ASSERT_TRUE(LUMSDK_RUN(sender)) << run;
+    FeedSeconds(sender, 2);
+    LUMSDK_STOP(sender);
+  }
+  const std::vector<std::string> names = directory.Names();
+  EXPECT_EQ(std::ranges::count_if(names, [](const std::string& name) { return name.ends_with(".key.ts"); }), 2);
+  EXPECT_NE(Text(directory.File("a_0-0.ts"))[0], 'G');
+  for (const char* number : {"0", "1", "2", "3"})
+    EXPECT_EQ(std::filesystem::file_size(directory.File("a_0-" + std::string(number) + ".ts")) % 16, 0u);
+  EXPECT_EQ(CountPackets(directory.File("a_0.m3u8")), 4 * 30);
 }
 
 TEST(Hls, ReportsADirectoryThatHasGoneAndRecovers) {

@@ -62,7 +62,7 @@ TEST(RtmpPublisher, LogsTheServersRefusalWithoutTheStreamKey) {
 TEST(RtmpPublisher, LeavesThroughItsAdapter) {
   const LogCapture log;
   const Sender sender(Kind::RtmpPublisherEx, {}, "rtmp://127.0.0.1:PORT/live/streamkey");
-  const NginxRtmp server(sender.port, "allow publish 127.0.0.2; deny publish all;");
+  const NginxRtmp server(sender.port, "wait_video on; allow publish 127.0.0.2; deny publish all;");
   LUMSDK_NETWORK_SET_STREAMING_ADAPTER(sender, "127.0.0.2");
   ASSERT_TRUE(LUMSDK_RUN(sender)) << log.Text();
   const Feeder feeder(sender);
@@ -108,6 +108,17 @@ TEST(RtspPublisher, IsAcceptedByAListeningFfmpegAndByTheNextOne) {
     ASSERT_TRUE(round > 0 || (WaitForPort(sender.port) && LUMSDK_RUN(sender)));
     EXPECT_TRUE(ShowsProgram(server.Finish(), sender.program)) << round;
   }
+}
+
+TEST(Srt, StartsAViewerAtTheLastKeyFrame) {
+  constexpr int Frames = 150;
+  const TemporaryDirectory directory;
+  const Sender sender(Kind::SrtListener, {.audio = {}}, "srt://127.0.0.1:PORT");
+  ASSERT_TRUE(LUMSDK_RUN(sender));
+  for (int number = 0; number < Frames; ++number) FeedFake(sender, number, number == 0, 10'000);
+  const std::string received = directory.File("received.ts");
+  const ChildProcess viewer(sender.WithPorts("srt-live-transmit -q srt://127.0.0.1:PORT file://con > ") + received);
+  EXPECT_TRUE(WaitUntil([&] { return CountPackets(received) >= Frames - 1; })) << CountPackets(received);
 }
 
 TEST(Srt, LetsOnlyAPeerWithThePassphraseIn) {

@@ -218,6 +218,12 @@ bool FeedFake(EngineHandle sender, int number, bool isKeyFrame, size_t bytes) {
                                                    isKeyFrame, time, time);
 }
 
+int CountPackets(const std::string& path) {
+  ChildProcess counter("ffprobe -v quiet -count_packets -show_entries stream=nb_read_packets -of csv=p=0 " + path);
+  counter.Wait();
+  return std::atoi(counter.Output().c_str());
+}
+
 Player::Player(const std::string& input, const Program& program, double seconds)
     : isGStreamer(input.find("-i ") == input.npos),
       seconds(seconds),

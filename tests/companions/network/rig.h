@@ -64,6 +64,7 @@ class Feeder {
 // Returns an H.264 frame that only parsers accept.
 std::vector<uint8_t> FakeFrame(bool isKeyFrame, size_t bytes);
 bool FeedFake(EngineHandle sender, int number, bool isKeyFrame, size_t bytes = 100);
+int CountPackets(const std::string& path); // of the first stream, as ffprobe finds them
 
 // This player decodes into a file.
 class Player {

@@ -180,6 +180,8 @@ size_t FirstSliceBytes(bool isLowLatency) {
   FeedFake(sender, 1, true, 200);
   FeedFake(sender, 2, false, 300);
   EXPECT_TRUE(peer.Play());
+  EXPECT_TRUE(!isLowLatency || WaitUntil([&] { return LUMSDK_NETWORK_TAKE_KEY_FRAME_REQUEST(sender, 0); }));
+  EXPECT_FALSE(LUMSDK_NETWORK_TAKE_KEY_FRAME_REQUEST(sender, 0));
   FeedFake(sender, 3, false, 400);
   FeedFake(sender, 4, true, 500);
   EXPECT_EQ(peer.ReadFrame().first, 1); // a sender report comes first
@@ -190,6 +192,32 @@ size_t FirstSliceBytes(bool isLowLatency) {
 TEST(RtspServer, StartsAViewerAtTheLastKeyFrameOrAtLowLatencyAtTheNext) {
   EXPECT_EQ(FirstSliceBytes(/*isLowLatency=*/false), 200u);
   EXPECT_EQ(FirstSliceBytes(/*isLowLatency=*/true), 500u);
+}
+
+// Sent at once, the GOP would overflow the buffers of the socket.
+TEST(RtspServer, SendsAUdpViewerTheWholeGopWithoutALoss) {
+  constexpr int Frames = 200;
+  const Sender sender(Kind::Rtsp);
+  ASSERT_TRUE(LUMSDK_RUN(sender));
+  for (int number = 0; number < Frames; ++number) FeedFake(sender, number, number == 0, 10'000);
+  const uint16_t port = FreePort();
+  net::EventLoop loop("viewer");
+  std::unique_ptr<net::UdpSocket> socket;
+  std::atomic<int> frames = 0;
+  std::vector<uint32_t> numbers;
+  loop.Call([&] {
+    socket = net::UdpSocket::Open(loop, {"127.0.0.1", port});
+    socket->Receive([&](std::string_view packet, const net::Endpoint&) {
+      numbers.push_back(NumberAt(packet, 2, 2));
+      frames += packet[1] < 0; // the marker
+    });
+  });
+  RtspPeer peer(sender.port);
+  peer.Ask("SETUP", "/0/trackID=0", "Transport: RTP/AVP;client_port=" + std::to_string(port) + "\r\n");
+  peer.Ask("PLAY", "/0");
+  EXPECT_TRUE(WaitUntil([&] { return frames == Frames; })) << frames;
+  loop.Call([&] { socket.reset(); });
+  for (size_t i = 1; i < numbers.size(); ++i) ASSERT_EQ(uint16_t(numbers[i] - numbers[i - 1]), 1u) << i;
 }
 
 TEST(RtspServer, PacketizesAv1AsThePayloadFormatSays) {

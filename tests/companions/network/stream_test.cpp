@@ -194,6 +194,20 @@ TEST(StalledViewer, CostsLittleLosesWholeGopsAndHoldsUpNobody) {
   EXPECT_EQ(sender.DroppedFrames(), Frames + 1 - received);
 }
 
+// The encoder's priming begins before the first frame.
+TEST(Feeding, AnFlvStreamHasItsSoundFromTheStart) {
+  const Sender sender(Kind::Rtmp);
+  ASSERT_TRUE(LUMSDK_RUN(sender));
+  TcpPeer viewer(sender.httpPort);
+  viewer.Send("GET /live/0 HTTP/1.1\r\n\r\n");
+  viewer.ReadUntil("\r\n\r\n");
+  FeedFake(sender, 0, true);
+  const std::string_view sound = "first sound";
+  LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(sender, 0, 0, AsBytes(sound).data(), uint32_t(sound.size()), 0);
+  FeedFake(sender, 1, false);
+  EXPECT_NE(viewer.ReadUntil("\x27\x01").find(sound), std::string::npos);
+}
+
 TEST(Feeding, CompletesKeyFramesAndSplitsAdtsAudio) {
   const Sender sender(Kind::Rtsp, {.audio = {audio::AacAdts}});
   RtspPeer peer(LUMSDK_RUN(sender) ? sender.port : 0);

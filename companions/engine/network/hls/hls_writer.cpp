@@ -18,6 +18,7 @@ class Segmenter {
  public:
   Segmenter(Session& session, const SenderSettings& settings, const std::filesystem::path& directory, std::string stem)
       : session(session),
+        settings(settings),
         segmentMs(settings.segmentMs ? settings.segmentMs : DefaultSegmentMs),
         packager(CreateTsPackager(session, settings.pids)),
         playlist(directory, std::move(stem),
@@ -28,7 +29,7 @@ class Segmenter {
     playlist.Finish();
   }
 
-  bool Begin() { return packager && playlist.Begin(); }
+  bool Begin() { return packager && playlist.Begin(settings.key); }
   bool IsFailing() const { return isFailing; }
 
   void Add(const StreamPacket& packet) {
@@ -39,25 +40,37 @@ class Segmenter {
         EndSegment(chunk->time);
       if (!file.IsOpen()) BeginSegment(chunk->time);
     }
-    if (file.IsOpen() && !file.Write(size, AsBytes(chunk->bytes))) Abandon();
+    if (file.IsOpen() && !Write(AsBytes(chunk->bytes))) Abandon();
     Traffic& traffic = session.TrafficOf(chunk->track);
     if (!file.IsOpen()) return void(++traffic.droppedPackets);
     traffic.sentBytes += chunk->bytes.size();
-    size += chunk->bytes.size();
     if (chunk->track != 0) return;
     lastStep = chunk->isStartPoint ? std::min(lastStep, chunk->time - lastTime) : chunk->time - lastTime;
     lastTime = chunk->time;
   }
 
  private:
+  bool Write(Bytes bytes) {
+    if (cipher) {
+      encrypted.clear();
+      bytes.empty() ? cipher->Finish(encrypted) : cipher->Encrypt(bytes, encrypted);
+      bytes = encrypted;
+    }
+    const bool isWritten = file.Write(size, bytes);
+    size += bytes.size();
+    return isWritten;
+  }
+
   void BeginSegment(int64_t time) {
     startTime = time;
     size = 0;
+    cipher = playlist.BeginCipher();
     if (!file.Open(playlist.NextSegment()) || !file.Empty()) Abandon();
   }
 
   void EndSegment(int64_t time) {
-    if (!file.Close()) return Abandon();
+    constexpr Bytes End;
+    if (!Write(End) || !file.Close()) return Abandon();
     isFailing =
         !playlist.List(std::max<int64_t>((time - startTime + TicksPerMillisecond / 2) / TicksPerMillisecond, 1));
   }
@@ -74,11 +87,14 @@ class Segmenter {
   }
 
   Session& session;
+  const SenderSettings& settings;
   const int64_t segmentMs;
   const std::unique_ptr<Packager> packager;
   SlidingPlaylist playlist;
   platform::OutputFile file;
-  uint64_t size = 0;
+  containers::SegmentCipher* cipher = nullptr;
+  std::vector<uint8_t> encrypted;
+  uint64_t size = 0;                                 // of the file
   int64_t startTime = 0, lastTime = 0, lastStep = 0; // the last two of the first track
   bool isFailing = false;
 };

@@ -1,10 +1,14 @@
 // This is a live playlist, "<stem>.m3u8", over the last few segments, "<stem>-<number>.ts". It is replaced in one step,
-// so a player never reads half of it.
+// so a player never reads half of it. With a password the segments are encrypted, by a new key for each run.
 #pragma once
+
+#include "companions/engine/containers/segment_cipher.h"
 
 #include <cstdint>
 #include <deque>
 #include <filesystem>
+#include <optional>
+#include <string_view>
 
 namespace orva::network {
 
@@ -12,22 +16,29 @@ class SlidingPlaylist {
  public:
   SlidingPlaylist(std::filesystem::path directory, std::string stem, size_t length, int64_t segmentMs);
 
-  // Removes what an earlier run has left, and goes on with its numbers, so that no cache serves an old segment.
-  bool Begin();
+  // Goes on with the playlist of a run that has just ended, so that its viewers miss nothing. Of an older run it
+  // removes the segments and only keeps the numbers, so that no cache serves an old one.
+  bool Begin(const std::string& password);
   std::filesystem::path NextSegment() const { return SegmentPath(nextNumber); }
+  // Returns what encrypts the next segment from its start, or null.
+  containers::SegmentCipher* BeginCipher();
   bool List(int64_t milliseconds); // the next segment, now that it is complete
   void MarkGap() { hasGap = true; }
   bool Finish();
 
  private:
   struct Segment {
-    uint64_t number;
-    int64_t milliseconds;
-    bool followsGap;
-    uint64_t gapsBefore;
+    uint64_t number = 0;
+    int64_t milliseconds = 0; // 0: it was listed in an earlier run only
+    bool followsGap = false;
+    uint64_t gapsBefore = 0;
+    std::string keyFile = {}; // empty: it is not encrypted
   };
 
   std::filesystem::path SegmentPath(uint64_t number) const;
+  void ReadOldList(std::string_view text);
+  void FindOldSegments();
+  bool MakeKey(const std::string& password);
   void RemoveOldest();
   bool Write(bool hasEnded) const;
 
@@ -38,6 +49,8 @@ class SlidingPlaylist {
   std::deque<Segment> segments; // on the disk; the last `length` are listed
   uint64_t nextNumber = 0, gaps = 0;
   bool hasGap = false;
+  std::string keyFile;
+  std::optional<containers::SegmentCipher> cipher;
 };
 
 } // namespace orva::network

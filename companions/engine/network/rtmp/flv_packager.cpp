@@ -22,6 +22,7 @@ class FlvPackager : public Packager {
 
   bool Open(int64_t time) {
     muxer.reset();
+    lead = 0;
     written.clear();
     parameterSets = session.tracks[0].parameterSets;
     muxer = StreamMuxer::Open({"flv", "flvflags=no_duration_filesize+no_sequence_end"}, session.tracks,
@@ -42,6 +43,11 @@ class FlvPackager : public Packager {
     if (!muxer) return nullptr;
     StreamPacket raw = packet;
     if (session.tracks[packet.track].Is(AV_CODEC_ID_AAC)) raw.data = StripAdtsHeader(packet.data);
+    // The muxer refuses what is earlier than its first packet, as the sound that belongs to a first frame may be. The
+    // times that it writes are replaced anyway.
+    raw.decodeTime += lead;
+    raw.presentationTime += lead;
+    lead = TicksPerSecond;
     written.clear();
     if (!muxer->Write(raw)) written.clear();
     int64_t& time = times[packet.track];
@@ -56,6 +62,7 @@ class FlvPackager : public Packager {
   std::unique_ptr<StreamMuxer> muxer;
   SharedChunk preamble;
   int64_t times[2] = {}; // of each track's last tag
+  int64_t lead = 0;      // of the muxer's times over ours
   bool hasBegun = false;
 };
 

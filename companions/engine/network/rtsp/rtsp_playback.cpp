@@ -73,7 +73,8 @@ std::string RtspPlayback::SetUp(uint32_t medium, const Transport& transport) {
 }
 
 std::string RtspPlayback::RtpInfo(const std::string& baseUrl) const {
-  const int64_t time = stream.fanOut.StartTime(/*fromCache=*/kind == Kind::Interleaved);
+  const bool joinsOthers = kind == Kind::Multicast && !stream.multicast.expired();
+  const int64_t time = stream.fanOut.StartTime(/*fromCache=*/!joinsOthers);
   std::string info;
   for (const auto& [medium, route] : routes.media)
     info += (info.empty() ? "url=" : ",url=") + baseUrl + "trackID=" + to_string(medium) +
@@ -89,16 +90,16 @@ void RtspPlayback::Play() {
   else
     viewer = std::make_shared<RtpUdpViewer>(stream, service.context.loop, service.sockets, connection.Remote().address,
                                             routes);
-  viewer->Join(/*fromCache=*/kind == Kind::Interleaved);
+  viewer->Join(/*fromCache=*/true);
 }
 
 void RtspPlayback::JoinMulticast() {
-  if ((viewer = stream.multicast.lock())) return;
+  if ((viewer = stream.multicast.lock())) return stream.fanOut.session.keyFrameRequest.Make();
   RtpRoutes all;
   for (uint32_t medium = 0; medium < stream.MediumCount(); ++medium) all.media[medium] = stream.MulticastRoute(medium);
   stream.multicast = viewer = std::make_shared<RtpUdpViewer>(stream, service.context.loop, service.sockets,
                                                              service.context.settings.location, all);
-  viewer->Join(/*fromCache=*/false);
+  viewer->Join(/*fromCache=*/true);
 }
 
 void RtspPlayback::Pause() {

@@ -50,6 +50,8 @@ class NetworkInput {
   virtual void SetEstablished() {}
   // This is true where Open has found all streams, and raw video and PCM need no packet to tell their format.
   virtual bool AnnouncesExactFormats() const { return false; }
+  // Nobody takes the stream any more, or somebody does again. An input that can leave it with the server does so.
+  virtual void SetWanted(int /*stream*/, bool /*isWanted*/) {}
   virtual std::shared_ptr<SenderProperties> Properties() const { return nullptr; } // null: by RTSP, if at all
 
   // For so long after the first packet further streams are to be expected.
@@ -58,7 +60,9 @@ class NetworkInput {
   virtual bool HasDecodeTimes() const { return true; }
   virtual bool IsPacedBySender() const { return true; } // false: it delivers as fast as it is read
   virtual bool IsInterleaved() const { return true; }   // false: one stream's backlog may be read before another's
-  virtual bool NeedsReopening() const { return false; } // after a Read that failed: a new input would go on
+  // These two are for after a Read that has failed.
+  virtual bool NeedsReopening() const { return false; } // a new input would go on
+  virtual int32_t EndStatus() const { return 0; }       // a network_status, if another attempt is of no use
 };
 
 } // namespace orva::source

@@ -45,6 +45,7 @@ bool Reception::Read(std::optional<Taken>& taken) {
   liveStreams.resize(input->Streams().size());
   streams.resize(liveStreams.size());
   arrivals.resize(liveStreams.size());
+  const bool isReported = av_packet_get_side_data(packet.libav.get(), AV_PKT_DATA_PRFT, nullptr);
   LiveStream& live = liveStreams[packet.Stream()];
   if (!live.Take(input->Streams()[packet.Stream()], packet)) return true;
   Arrivals& arrived = arrivals[packet.Stream()];
@@ -52,6 +53,10 @@ bool Reception::Read(std::optional<Taken>& taken) {
   if (arrived.first == NoTime) arrived.first = arrived.last;
   const StreamPointer& stream = live.Info();
   const int64_t period = SecondsToTicks(1 / (stream->frameRate.num ? stream->FrameRate() : 30));
+  if (!input->HasDecodeTimes())
+    packet.libav->pts = rtpTimes.Correct({packet.Stream(), stream->kind, isReported, live.ReorderDepth(),
+                                          stream->kind == StreamKind::Video ? period : packet.Duration(),
+                                          packet.PresentationTime(), arrived.last});
   timeline.Place(packet, arrived.last,
                  {input->HasDecodeTimes(), live.ReorderDepth(), stream->kind == StreamKind::Video ? period : 0});
   taken = {std::move(packet), stream};
@@ -97,7 +102,7 @@ ConnectResult Reception::Connect() {
   }
   if (std::ranges::none_of(streams, [](const StreamPointer& stream) { return stream && IsMedia(stream->kind); })) {
     if (!context.output.isClosed()) CompanionLog("NetworkSource FAIL!! NO VIDEO OR AUDIO WAS RECEIVED");
-    return {};
+    return {.status = input->EndStatus()};
   }
   for (Taken& early : probed)
     if (early.stream->kind == StreamKind::Video && !early.stream->frameRate.num)
@@ -195,6 +200,17 @@ void Reception::Route() {
                                                        number ? std::nullopt : firstFormat);
     if (outputs[number]) outputs[number]->SetStreams(video, audio);
   }
+  for (size_t index = 0; index < streams.size(); ++index)
+    if (streams[index]) input->SetWanted(int(index), IsWanted(*streams[index]));
+}
+
+// Data are wanted beside media of their program.
+bool Reception::IsWanted(const StreamInfo& stream) const {
+  return std::ranges::any_of(streams, [&](const StreamPointer& other) {
+    const bool isMeant =
+        &stream == other.get() || (stream.kind == StreamKind::Data && other && other->program == stream.program);
+    return isMeant && std::ranges::any_of(outputs, [&](const auto& output) { return output && output->Uses(other); });
+  });
 }
 
 void Reception::Deliver(const Taken& taken) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "companions/engine/network/source/live_stream.h"
+#include "companions/engine/network/source/rtp_times.h"
 #include "companions/engine/network/source/selection.h"
 #include "companions/engine/network/source/source_output.h"
 #include "companions/engine/network/source/timeline.h"
@@ -48,6 +49,7 @@ class Reception {
   StreamPointer Find(StreamKind kind, int32_t id) const;
   void Deliver(const Taken& taken);
   void Route();
+  bool IsWanted(const StreamInfo& stream) const;
   void Pace(const SourcePacket& packet);
 
   const std::unique_ptr<NetworkInput> input;
@@ -55,6 +57,7 @@ class Reception {
   std::deque<LiveStream> liveStreams; // these three by the input's index
   std::vector<StreamPointer> streams; // as far as their packets have been delivered; null: not described yet
   std::vector<Arrivals> arrivals;
+  RtpTimes rtpTimes;
   Timeline timeline;
   std::deque<Taken> probed;
   std::optional<NetworkFormat> firstFormat;

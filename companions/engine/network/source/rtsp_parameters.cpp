@@ -1,5 +1,6 @@
 #include "companions/engine/network/source/rtsp_parameters.h"
 
+#include "companions/engine/network/libav_network.h"
 #include "companions/log.h"
 #include "companions/net/authentication.h"
 #include "companions/net/encoding.h"
@@ -14,7 +15,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr uint16_t RtspPort = 554;
+constexpr uint16_t RtspPort = 554, SecureRtspPort = 322;
 constexpr int Ok = 200;
 constexpr size_t MostReplyBytes = 2 * MostPropertyBytes;
 constexpr std::string_view LineEnd = "\r\n", HeadEnd = "\r\n\r\n";
@@ -29,10 +30,15 @@ class Socket {
  public:
   Socket(const net::Url& url, const std::function<bool()>& isInterrupted) {
     const std::string host = url.host.find(':') == url.host.npos ? url.host : "[" + url.host + "]";
-    const std::string address = "tcp://" + host + ":" + std::to_string(url.port ? url.port : RtspPort);
+    const bool isSecure = url.scheme == "rtsps";
+    const uint16_t port = url.port ? url.port : isSecure ? SecureRtspPort : RtspPort;
+    const std::string address = (isSecure ? "tls://" : "tcp://") + host + ":" + std::to_string(port);
     const AVIOInterruptCB interrupt = {[](void* poll) -> int { return (*static_cast<std::function<bool()>*>(poll))(); },
                                        const_cast<std::function<bool()>*>(&isInterrupted)};
-    avio_open2(&io, address.c_str(), AVIO_FLAG_READ_WRITE, &interrupt, nullptr);
+    AVDictionary* options = nullptr;
+    for (const auto& [name, value] : SecureOptions()) av_dict_set(&options, name.c_str(), value.c_str(), 0);
+    avio_open2(&io, address.c_str(), AVIO_FLAG_READ_WRITE, &interrupt, &options);
+    av_dict_free(&options);
   }
   Socket(const Socket&) = delete;
   Socket& operator=(const Socket&) = delete;
@@ -80,7 +86,7 @@ class Control {
         target(url.WithoutLogin()),
         authorizer({url.user, url.password}),
         socket(url, isInterrupted) {
-    if (source.connection.transport != RtspTransport::HttpTunnel) return;
+    if (source.connection.transport != RtspTransport::HttpTunnel || url.scheme == "rtsps") return;
     const std::string head =
         " " + url.Target() + " HTTP/1.0\r\nx-sessioncookie: " + net::ToHex(net::RandomBytes(8)) + "\r\n";
     socket.Send("GET" + head + "Accept: application/x-rtsp-tunnelled\r\n\r\n");
@@ -125,7 +131,7 @@ std::nullopt_t Refuse(const char* method, const std::string& reason) {
 std::optional<std::string> Ask(const InputRequest& source, const char* method, std::string_view name,
                                std::string_view afterName) {
   const std::optional<net::Url> url = net::ParseUrl(source.url);
-  if (!url || url->scheme != "rtsp") return Refuse(method, "ONLY RTSP HAS PROPERTIES");
+  if (!url || (url->scheme != "rtsp" && url->scheme != "rtsps")) return Refuse(method, "ONLY RTSP HAS PROPERTIES");
   if (name.empty() || name.find_first_of(":\r\n") != name.npos) return Refuse(method, "NOT A PROPERTY NAME");
   if (afterName.find_first_of(LineEnd) != name.npos) return Refuse(method, "A LINE BREAK WOULD BEGIN ANOTHER PROPERTY");
   if (name.size() + afterName.size() >= MostReplyBytes) return Refuse(method, "TOO LONG");

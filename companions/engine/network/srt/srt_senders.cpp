@@ -35,7 +35,7 @@ int OverheadPercent(const SenderSettings& settings) {
 
 class SrtViewer : public SocketViewer {
  public:
-  SrtViewer(FanOut& source, SRTSOCKET socket) : SocketViewer(source), socket(socket) {}
+  SrtViewer(FanOut& source, SRTSOCKET socket) : SocketViewer(source), socket(socket), catchUp(source) {}
   ~SrtViewer() override { srt_close(socket); }
 
   bool HasGone() const { return srt_getsockstate(socket) != SRTS_CONNECTED; }
@@ -45,12 +45,13 @@ class SrtViewer : public SocketViewer {
   }
 
  private:
-  bool IsReady() const override { return rest.empty(); }
+  bool IsReady() const override { return rest.empty() && Clock::now() >= nextWrite; }
 
   void Write(const SharedChunk& chunk) override {
     current = chunk;
     rest = chunk->bytes;
     SendRest();
+    nextWrite = Clock::now() + catchUp.PauseAfter(*chunk);
   }
 
   void SendRest() {
@@ -61,7 +62,11 @@ class SrtViewer : public SocketViewer {
     }
   }
 
+  using Clock = std::chrono::steady_clock;
+
   const SRTSOCKET socket;
+  CatchUp catchUp;
+  Clock::time_point nextWrite;
   SharedChunk current;
   std::string_view rest; // of `current`
 };
@@ -128,7 +133,7 @@ class SrtListener : public Sender {
     for (SrtViewer& viewer : viewers) viewer.Resume();
     for (SRTSOCKET caller; (caller = srt_accept(listener, nullptr, nullptr)) != SRT_INVALID_SOCK;) {
       if (viewers.size() < MaxCallers)
-        viewers.emplace_back(*fanOut, caller).Join(/*fromCache=*/false);
+        viewers.emplace_back(*fanOut, caller).Join(/*fromCache=*/true);
       else
         srt_close(caller);
     }

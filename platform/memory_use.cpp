@@ -1,0 +1,16 @@
+#include "platform/memory_use.h"
+
+#include <cstdio>
+#include <memory>
+#include <unistd.h>
+
+namespace orva::platform {
+
+size_t ResidentBytes() {
+  const std::unique_ptr<FILE, int (*)(FILE*)> file(std::fopen("/proc/self/statm", "re"), std::fclose);
+  size_t total = 0, resident = 0;
+  if (!file || std::fscanf(file.get(), "%zu %zu", &total, &resident) != 2) return 0;
+  return resident * size_t(sysconf(_SC_PAGESIZE));
+}
+
+} // namespace orva::platform
