@@ -47,9 +47,8 @@ bool HasVideoEncoder(uint32_t format, EncoderType type) {
     case video::Mpeg2:
       return type == EncoderType::Software || type == EncoderType::Intel;
     case video::H264Stereo:
-      return type == EncoderType::Software || type == EncoderType::Intel;
     case video::H264Vc:
-      return type == EncoderType::Intel;
+      return type == EncoderType::Software || type == EncoderType::Intel;
     default:
       return false;
   }
@@ -62,6 +61,12 @@ std::string VideoEncoderName(uint32_t format, EncoderType type, uint32_t colorSp
   const uint32_t layout = RawColorSpace(format, colorSpace);
   if (!takesAnyRawLayout && !HasRawFormat(layout)) return "";
   return EncoderName{.codec = {Codec::RawVideo, layout}}.Text();
+}
+
+// B-frames and fields leave no room for layers.
+bool WantsLayers(const EncoderSettings& settings) {
+  return settings.format == video::H264 && settings.type == uint32_t(EncoderType::Software) && settings.layers > 1 &&
+         !settings.bFrames && !settings.interleave;
 }
 
 std::string AudioEncoderName(uint32_t format) {
@@ -105,7 +110,8 @@ bool CAVEncoder::Create(const EncoderSetup& wanted) {
 bool CAVEncoder::CreateVideoComponent() {
   const EncoderType type = EncoderType(setup.settings.type);
   if (type == EncoderType::Device || !width || !height) return true;
-  videoHandle = CreateAnyInstance(VideoEncoderName(setup.settings.format, type, colorSpace, setup.takesAnyRawLayout));
+  const uint32_t format = WantsLayers(setup.settings) ? video::H264Vc : setup.settings.format;
+  videoHandle = CreateAnyInstance(VideoEncoderName(format, type, colorSpace, setup.takesAnyRawLayout));
   if (videoHandle >= 0) {
     IncrementUseCount();
     return true;

@@ -84,12 +84,17 @@
  * | `sceneCut` | 1: software encoders add key frames at cuts | 0, 1 | 0 |
  * | `multiThread` | 1: the encoder uses several threads | 0, 1 | see below |
  * | `aspectX`, `aspectY` | proportions of the whole frame, as 16 and 9; 0: square pixels | | 0 |
- * | `layers` | no effect; kept and read back | 0..5 | 0 |
+ * | `layers` | temporal layers of H.264 in software, see below | 0..5 | 0 |
  * | `rateControl1`, `rateControl2` | no effect; kept and read back | | 0 |
  *
  * With 0 `slices` the encoder chooses. A slice of H.264 has 16 lines at least and a row of tiles 64, so that small
  * frames have fewer of them. Without B-frames, software H.264 has a thread for each slice; more slices than a frame
  * has stripes of 64 lines share one. Software H.265 always has one slice, and MPEG-2 one for every 16 lines.
+ *
+ * With 2 to 4 `layers`, frames of software H.264 belong to temporal layers, as ORVA_GET_H264_BUFFER_LAYER_ID() tells:
+ * without the highest layer the video is whole at half the frame rate, without the two highest at a quarter. Such a
+ * stream has no B-frames and no fields; with either there are no layers. It comes from a simpler encoder that takes
+ * only the rate, the quality, `gop`, `entropy`, `multiThread` and the proportions.
  *
  * The proportions of AV1 are known in files only, as the codec doesn't say them.
  *

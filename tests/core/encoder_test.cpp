@@ -95,6 +95,30 @@ TEST(Encoder, PacingLeavesFramesOutButNoRequestForAKeyFrame) {
   }
 }
 
+TEST(Encoder, HasLayersUnlessThereAreBFramesOrFields) {
+  const std::pair<EncoderSettings, std::string> cases[] = {{{.layers = 3}, "021202"},
+                                                           {{.layers = 1}, "000000"},
+                                                           {{.bFrames = 2, .layers = 3}, "000000"},
+                                                           {{.interleave = 1, .layers = 3}, "000000"}};
+  const std::vector<uint8_t> gray(FrameBytes(color::Yv12, 64, 64), 128);
+  for (const auto& [settings, expected] : cases) {
+    CAVEncoder encoder;
+    ASSERT_TRUE(encoder.Create(SetupOf(settings, audio::Pcm)));
+    std::string seen;
+    Packet out;
+    const auto look = [&] {
+      uint32_t layer = 9;
+      if (out.length && LUMSDK_CODEC_GET_LAYER_ID(out.data, out.length, &layer)) seen += char('0' + layer);
+    };
+    for (uint64_t time = 0; time < expected.size(); ++time) {
+      ASSERT_TRUE(encoder.EncodeVideo(PlanesInMemory(color::Yv12, 64, 64, gray.data()), time, false, &out));
+      look();
+    }
+    while (encoder.DrainVideo(&out)) look();
+    EXPECT_EQ(seen, expected);
+  }
+}
+
 TEST(Encoder, CountsAsInUseFromCreateToDestroyWhateverItsTypeBecomes) {
   const uint32_t before = EncodersInUse(EncoderType::Software, 0);
   CAVEncoder encoder;

@@ -62,6 +62,7 @@ std::shared_ptr<Component> MakeAudioRenderer();                                 
 struct AudioCodec;
 // A side-by-side stream tells players that each frame holds the left and the right eye.
 std::shared_ptr<Component> MakeVideoEncoder(AVCodecID codec, Vendor vendor, bool isSideBySide = false);
+std::shared_ptr<Component> MakeLayeredEncoder();
 std::shared_ptr<Component> MakeRawEncoder(uint32_t colorSpace);
 std::shared_ptr<Component> MakeAudioEncoder(const AudioCodec& codec);
 std::shared_ptr<Component> MakeVideoDecoder(AVCodecID codec, Vendor vendor);

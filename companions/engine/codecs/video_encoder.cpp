@@ -14,13 +14,6 @@ extern "C" {
 namespace orva {
 namespace {
 
-// The result has the format NONE for a frame that can't be read.
-LibavFrame DescribeChecked(const FrameView& frame) {
-  if (!frame.planes[0] || !IsFrameFormat(frame.colorSpace, frame.width, frame.height)) return {};
-  const BytePlane first = PlaneOf(frame, 0);
-  return std::abs(int64_t(first.stride)) >= first.rowBytes ? DescribePlanes(frame) : LibavFrame{};
-}
-
 // Encoders reject timestamps that repeat or jump, so they are given frame numbers. This maps those back to the caller's
 // times.
 class FrameTimes {
@@ -123,10 +116,7 @@ class VideoEncoder : public CodecComponent, public EncodesVideo {
     VideoEncoderSettings& settings = setup.settings;
     const bool isSameMode = settings.mode == wanted.mode && !settings.bitRate == !wanted.bitRate;
     const bool isSameRate = isSameMode && settings.bitRate == wanted.bitRate && settings.quality == wanted.quality;
-    settings.mode = wanted.mode;
-    settings.bitRate = wanted.bitRate;
-    settings.quality = wanted.quality;
-    settings.gop = wanted.gop;
+    setup.TakeRate(wanted);
     untilKeyFrame = std::min(untilKeyFrame, setup.KeyFrameDistance() - 1);
     if (context && !isSameRate && !(isSameMode && ChangeRate(*context, setup))) FinishCodec();
     return true;

@@ -21,18 +21,6 @@ constexpr int FarthestKeyFrame = 600; // the most that MPEG-2 allows, and farthe
 
 // ---- Rate control
 
-// These quantizers stand for the qualities 0 and 10000.
-struct QuantizerScale {
-  int worst, best;
-};
-int Quantizer(const VideoSetup& setup) {
-  QuantizerScale scale = {45, 15};
-  if (setup.codec == AV_CODEC_ID_AV1) scale = {60, 15};
-  if (setup.codec == AV_CODEC_ID_MPEG2VIDEO) scale = {20, 1};
-  const double share = double(std::min(setup.settings.quality, BestQuality)) / BestQuality;
-  return int(std::lround(std::lerp(scale.worst, scale.best, share)));
-}
-
 // A mode that needs a bit rate and has none goes by quality.
 uint32_t RateMode(const VideoEncoderSettings& settings) {
   return settings.bitRate || settings.mode == rate::Quantizer ? settings.mode : rate::Quality;
@@ -332,7 +320,27 @@ void SetUpFrameFormat(AVCodecContext& context, const VideoSetup& setup) {
   context.thread_count = settings.profileCode & SeveralThreads ? 0 : 1;
 }
 
+CodecContextPointer MakeContext(const VideoSetup& setup, const AVCodec* codec) {
+  CodecContextPointer context = Own(avcodec_alloc_context3(codec));
+  SetUpFrameFormat(*context, setup);
+  SetColor(*context, setup);
+  SetBitRates(*context, setup.settings);
+  SetQuantizerRange(*context, setup);
+  return context;
+}
+
 } // namespace
+
+int Quantizer(const VideoSetup& setup) {
+  // These quantizers stand for the qualities 0 and 10000.
+  struct {
+    int worst, best;
+  } scale = {45, 15};
+  if (setup.codec == AV_CODEC_ID_AV1) scale = {60, 15};
+  if (setup.codec == AV_CODEC_ID_MPEG2VIDEO) scale = {20, 1};
+  const double share = double(std::min(setup.settings.quality, BestQuality)) / BestQuality;
+  return int(std::lround(std::lerp(scale.worst, scale.best, share)));
+}
 
 void VideoSetup::Take(const VideoEncoderSettings& wanted) {
   constexpr double lowestRate = 0.01, highestRate = 1000, usualRate = 30;
@@ -344,6 +352,13 @@ void VideoSetup::Take(const VideoEncoderSettings& wanted) {
   infoFrame = {};
   if (wanted.colorMetadata) std::memcpy(infoFrame.data(), wanted.colorMetadata, infoFrame.size());
   isFromRgb = IsPackedRgb(wanted.colorSpace);
+}
+
+void VideoSetup::TakeRate(const VideoEncoderSettings& wanted) {
+  settings.mode = wanted.mode;
+  settings.bitRate = wanted.bitRate;
+  settings.quality = wanted.quality;
+  settings.gop = wanted.gop;
 }
 
 AVPixelFormat VideoSetup::PixelFormat() const {
@@ -360,15 +375,19 @@ uint32_t VideoSetup::KeyFrameDistance() const {
                       : uint32_t(std::clamp(2 * settings.frameRate + 0.5, 1.0, double(FarthestKeyFrame)));
 }
 
+CodecContextPointer DescribeStream(const VideoSetup& setup) { return MakeContext(setup, nullptr); }
+
+LibavFrame DescribeChecked(const FrameView& frame) {
+  if (!frame.planes[0] || !IsFrameFormat(frame.colorSpace, frame.width, frame.height)) return {};
+  const BytePlane first = PlaneOf(frame, 0);
+  return std::abs(int64_t(first.stride)) >= first.rowBytes ? DescribePlanes(frame) : LibavFrame{};
+}
+
 CodecContextPointer OpenVideoEncoder(const VideoSetup& setup) {
   const AVCodec* codec = FindVideoEncoder(setup.codec, setup.vendor);
   if (!codec) return nullptr;
-  CodecContextPointer context = Own(avcodec_alloc_context3(codec));
+  CodecContextPointer context = MakeContext(setup, codec);
   CodecOptions options;
-  SetUpFrameFormat(*context, setup);
-  SetColor(*context, setup);
-  SetBitRates(*context, setup.settings);
-  SetQuantizerRange(*context, setup);
   if (setup.vendor == Vendor::Nvidia) {
     SetUpNvenc(*context, options, setup);
   } else if (setup.vendor != Vendor::Software) {

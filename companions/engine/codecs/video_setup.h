@@ -2,6 +2,7 @@
 #pragma once
 
 #include "companions/engine/codecs/codec.h"
+#include "companions/engine/libav_frame.h"
 
 #include <array>
 
@@ -16,12 +17,21 @@ struct VideoSetup {
   bool isFromRgb = false;
 
   void Take(const VideoEncoderSettings& wanted);
-  AVPixelFormat PixelFormat() const; // of the frames that the codec takes
+  void TakeRate(const VideoEncoderSettings& wanted); // only what may change in a running encoder
+  AVPixelFormat PixelFormat() const;                 // of the frames that the codec takes
   uint32_t KeyFrameDistance() const;
   bool FindsSceneCuts() const { return settings.sceneCut && vendor == Vendor::Software; }
   // The codec is done with a frame when the call that brought it returns.
   bool CopiesFrames() const { return vendor == Vendor::Software && codec != AV_CODEC_ID_MPEG2VIDEO; }
 };
+
+// Returns whether a frame can be read; if not, the result has the format NONE.
+LibavFrame DescribeChecked(const FrameView& frame);
+
+int Quantizer(const VideoSetup& setup); // for the modes without a bit rate
+
+// Returns a context without a codec that has the frame format, the color, the bit rates and the number of threads.
+CodecContextPointer DescribeStream(const VideoSetup& setup);
 
 // Returns null, with a log line, when the codec refuses. The encoder counts time in frames and leaves it to its user to
 // ask for key frames.

@@ -10,7 +10,7 @@
 namespace orva {
 namespace {
 
-// H.264 VC is H.264 for conferences, without delay like every stream here.
+// H.264 VC is H.264 for conferences. In software it has temporal layers.
 AVCodecID VideoCodecOf(const Codec& codec) {
   if (codec.medium != Codec::Video) return AV_CODEC_ID_NONE;
   switch (codec.code) {
@@ -51,6 +51,7 @@ std::shared_ptr<Component> CreateEncoder(const ComponentRequest& request, const 
   // libavcodec codes no second view, and only x264 says that a frame holds both.
   if (codec == Codec{Codec::Video, video::H264Stereo} && vendor == Vendor::Software)
     return MakeVideoEncoder(AV_CODEC_ID_H264, vendor, /*isSideBySide=*/true);
+  if (codec == Codec{Codec::Video, video::H264Vc} && vendor == Vendor::Software) return MakeLayeredEncoder();
   if (const AVCodecID id = VideoCodecOf(codec); FindVideoEncoder(id, vendor)) return MakeVideoEncoder(id, vendor);
   if (const AudioCodec* audioCodec = AudioCodecOf(codec)) return MakeAudioEncoder(*audioCodec);
   if (codec.medium == Codec::RawVideo) return MakeRawEncoder(codec.code);

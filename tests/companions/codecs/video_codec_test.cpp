@@ -451,6 +451,66 @@ TEST(RawEncoder, HandsOnItsLayoutAndCopiesOnlyWhatIsNotInIt) {
   }
 }
 
+TEST(LayeredVideo, IsWholeWithoutTheUpperLayers) {
+  constexpr Codec Layered = {"H.264 VC", "stream.h264", AV_CODEC_ID_H264};
+  VideoEncoderSettings settings = Usual();
+  settings.layers = 3;
+  settings.gop = 10;
+  Recording recording(Layered, settings);
+  recording.FeedNumbered(15);
+  recording.FeedNumbered(1, /*makeKeyFrame=*/true);
+  recording.FeedNumbered(8);
+  EXPECT_EQ(recording.KeyFrames(), (std::vector{0, 10, 15}));
+
+  std::vector<uint32_t> layers;
+  std::string lower;
+  for (const Sample& sample : recording.samples) {
+    ASSERT_TRUE(LUMSDK_CODEC_GET_LAYER_ID(sample.bytes.data(), uint32_t(sample.bytes.size()), &layers.emplace_back()));
+    if (layers.back() < 2) lower.append(sample.bytes.begin(), sample.bytes.end());
+  }
+  EXPECT_EQ(layers, (std::vector<uint32_t>{0, 2, 1, 2, 0, 2, 1, 2, 0, 2, 0, 2, 1, 2, 0, 0, 2, 1, 2, 0, 2, 1, 2, 0}));
+
+  // libavformat takes so many prefix units for another format unless it is told.
+  const TemporaryDirectory directory;
+  const auto play = [&](const std::string& stream) {
+    ChildProcess ffmpeg("ffmpeg -y -v error -f h264 -i " + directory.Write("stream", stream) +
+                        " -fps_mode passthrough -c:v rawvideo " + directory.File("decoded.nut"));
+    EXPECT_EQ(ffmpeg.Wait(), 0);
+    EXPECT_EQ(ffmpeg.Output(), "");
+    return ReadMediaFile(directory.File("decoded.nut")).video.at(0).Numbers();
+  };
+  EXPECT_EQ(play(recording.samples.Joined()), Counting(0, 24));
+  EXPECT_EQ(play(lower), (std::vector{0, 2, 4, 6, 8, 10, 12, 14, 15, 17, 19, 21, 23}));
+}
+
+TEST(LayeredVideo, HoldsItsRateAndTellsItsShapeAndColor) {
+  constexpr Codec Layered = {"H.264 VC", "stream.h264", AV_CODEC_ID_H264};
+  for (const double frameRate : {10, 25, 60}) {
+    VideoEncoderSettings settings = Usual(color::Bgr24);
+    settings.frameRate = frameRate;
+    settings.layers = 5;
+    settings.gop = 250;
+    settings.bitRate = 400'000;
+    settings.aspectX = 4, settings.aspectY = 3;
+    Recording recording(Layered, settings);
+    EXPECT_NEAR(recording.FeedGrain(240), 400'000, 100'000) << frameRate;
+    settings.width = 0;
+    settings.bitRate = 800'000;
+    EXPECT_TRUE(LUMSDK_SET_FORMAT_EX(recording.encoder, settings));
+    EXPECT_NEAR(recording.FeedGrain(240), 800'000, 200'000) << frameRate;
+  }
+  Recording fromRgb(Layered, [] {
+    VideoEncoderSettings settings = Usual(color::Bgr24);
+    settings.layers = 2;
+    settings.aspectX = 4, settings.aspectY = 3;
+    return settings;
+  }());
+  fromRgb.FeedNumbered(2);
+  const auto [context, frame] = fromRgb.Header();
+  EXPECT_EQ(frame->colorspace, AVCOL_SPC_SMPTE170M);
+  EXPECT_EQ(av_cmp_q(frame->sample_aspect_ratio, {2, 3}), 0);
+}
+
 TEST(Vocabulary, RefusesUnknownNamesAndCardsThatAreNotThere) {
   for (const char* name : {"Encoder (H.266)", "Encoder (H.264", "Encoder ()", "Intel Encoder (H.264 3D)"})
     EXPECT_LT(OpenComponent(name, EncoderRecord{}), 0) << name;
