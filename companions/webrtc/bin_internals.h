@@ -29,8 +29,7 @@ class BinInternals {
   // Call this before the peer gets the description: what is sent to it again then comes from the source that it
   // expects.
   void AnnounceRtxSources(const Description& local);
-  // Don't call this in the first moment of a call: a first report that meets a new source makes GLib complain on
-  // standard error.
+  // Lets requests for lost packets out at once. Don't call this before the media have begun.
   void HastenFeedback() const;
   // In an answer, webrtcbin takes a transceiver's index for its section's. So the data section gets one too.
   void ReserveSection(size_t section);

@@ -7,6 +7,9 @@ namespace orva::webrtc {
 namespace {
 
 constexpr uint32_t SetUpSeconds = 20, SilenceSeconds = 10;
+// GLib complains on standard error when the peer's first report, which has new sources, comes while we make ours. So
+// the two sides take turns, once the media have come.
+constexpr net::Milliseconds FeedbackWithoutMedia{1000}, FeedbackOfCaller{100}, FeedbackOfCalled{400};
 constexpr uint32_t MostIncomingFiles = 8;
 // SCTP acknowledges what is sent here even if the peer has no such channel. So a peer that lives is never silent.
 constexpr int KeepAliveChannelId = 1000;
@@ -29,6 +32,7 @@ Call::Call(const CallContext& context, MemberId peer, std::optional<uint64_t> id
                   .onChannel = std::bind_front(&Call::OnChannel, this),
                   .onFailed = std::bind_front(&Call::Fail, this)}),
       clock(context.loop),
+      feedbackDelay(context.loop),
       texts(std::bind_front(&Call::OnText, this), [this](bool isSent) {
         this->context.events.Post([peer = this->peer, isSent](PeerListener& host) { host.OnTextSent(peer, isSent); });
       }) {
@@ -163,6 +167,7 @@ void Call::OnConnected() {
   [[maybe_unused]] static const bool isOrdered = (platform::ExitBeforeUsedLibraries(), true);
   isConnected = true;
   seconds = 0;
+  HastenFeedbackAfter(FeedbackWithoutMedia);
   quality.emplace(connection.Internals().RtpSession().get());
   media.emplace(context.loop, connection, context.link, [this] { OfferMoreSessions(); });
   if (!HasData()) texts.GiveUp();
@@ -170,8 +175,14 @@ void Call::OnConnected() {
   SendNextFile();
 }
 
+void Call::HastenFeedbackAfter(net::Milliseconds delay) {
+  feedbackDelay.Start(delay, [this] { connection.Internals().HastenFeedback(); });
+}
+
 void Call::OnSourcePad(size_t section, GstPad* pad, net::Task release) {
-  if (!isOver) media->AddIncoming(section, pad, std::move(release));
+  if (isOver) return;
+  media->AddIncoming(section, pad, std::move(release));
+  HastenFeedbackAfter(isCaller ? FeedbackOfCaller : FeedbackOfCalled);
 }
 
 void Call::OnChannel(std::shared_ptr<DataChannel> channel) {
@@ -202,7 +213,6 @@ void Call::OnSecond() {
   if (context.events.BacklogBytes() > MostListenerBacklog) return Fail("the host does not take its events");
   if (silentSeconds >= SilenceSeconds) return Fail("the peer has gone silent");
   if (silentSeconds && IsDataOpen()) keepAlive->SendText(".");
-  if (seconds == 2) connection.Internals().HastenFeedback();
   if (seconds == SetUpSeconds && !texts.IsAttached()) texts.GiveUp();
   if (seconds == SetUpSeconds) SendNextFile();
   const std::optional<NetworkQuality> report = quality->Read(connection.Local(), media->VideoBytesSent());

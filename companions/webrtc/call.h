@@ -58,6 +58,7 @@ class Call {
   void Fail(const char* reason);
 
   void OnConnected();
+  void HastenFeedbackAfter(net::Milliseconds delay);
   void OnSourcePad(size_t section, GstPad* pad, net::Task release);
   void OnChannel(std::shared_ptr<DataChannel> channel);
   void OnText(const std::string& text);
@@ -76,6 +77,7 @@ class Call {
   const Mailbox mailbox;
   Connection connection;
   net::Timer clock;
+  net::Timer feedbackDelay;
   bool isConnected = false, isOver = false, isOrderly = false, isYielding = false;
   uint32_t seconds = 0, silentSeconds = 0;
   uint32_t sessionsWanted = 1; // how many the peer wants, or we want of the peer

@@ -157,6 +157,21 @@ TEST_F(WebRtcCall, HoldsOneCallAtATime) {
   EXPECT_TRUE(bob.WaitFor("data 1 at last"));
 }
 
+// Nearly every lost packet is repeated in time, also the first one.
+TEST_F(WebRtcCall, DoesNotFreezeWhenFewPacketsAreLost) {
+  Chatter ann(*room, "Ann"), bob(*room, "Bob");
+  const Sender sender(ann);
+  const Receiver receiver(bob);
+  ASSERT_TRUE(ann.Call(bob));
+  ASSERT_TRUE(WaitUntil([&] { return !receiver.Seen().numbers.empty(); }));
+  DropUdp(1);
+  constexpr size_t Judged = 10 * Sender::Rate;
+  ASSERT_TRUE(WaitUntil([&] { return receiver.Seen().numbers.size() > Judged; }, 60s));
+  const std::vector<int> numbers = receiver.Seen().numbers;
+  EXPECT_LE(numbers.back() - numbers.front() + 1 - std::ssize(numbers), Sender::Rate / 2)
+      << testing::PrintToString(numbers);
+}
+
 TEST_F(WebRtcCall, RecoversItsVideoUnderLossAndReportsIt) {
   Chatter ann(*room, "Ann"), bob(*room, "Bob");
   const Sender sender(ann);
