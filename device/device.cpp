@@ -154,7 +154,7 @@ Status CAVManager::StartRecord(uint32_t channel, const FileTarget& request,
   if ((request.file.flags & NoStreamAtAll) == NoStreamAtAll)
     return Fail(status::InvalidArgument, "flags %08X ask for both video only and audio only", request.file.flags);
   if (!live.IsRunning())
-    return Fail(status::NoFormat, "the device is not running: call ORVA_RUN before the recording starts");
+    return Fail(status::NoFormat, "the device delivers nothing yet: call ORVA_RUN, and wait for its first frame");
   records.EndRunning(channel);
 
   std::shared_ptr<ChannelRecording> recording;

@@ -51,6 +51,7 @@ Status CAVShareRecorder::StartFailsafeRecord(CAVShareRecorder& followed, const F
 
 Status CAVShareRecorder::Begin(const FeedSettings& settings, const FileTarget& target,
                                std::shared_ptr<Recording>* begun) {
+  const LibraryServices services; // Overlays can also be set while a running recording gives way to this one.
   Replace(nullptr, false);
   WaitForStops(RestartPatience); // The new file may have the same name as the old one.
   snapshots.Clear();

@@ -1,7 +1,6 @@
 #include "broadcast/client/stream_recording.h"
 
 #include "companions/engine/containers/audio_framing.h"
-#include "companions/engine/containers/container.h"
 #include "core/api/failure.h"
 #include "core/runtime/log.h"
 #include "core/video_format.h"
@@ -14,6 +13,13 @@ constexpr bool IsAac(uint32_t format) { return format == audio::Aac || format ==
 
 bool HasSameAudio(const NetworkFormat& a, const NetworkFormat& b) {
   return a.audioFormat == b.audioFormat && a.pcm == b.pcm;
+}
+
+// Returns the received format if the files can hold it. What the source has decoded is compressed again.
+uint32_t AudioToWrite(const FileTarget& target, uint32_t videoFormat, const NetworkFormat& format) {
+  const auto fit = [&](uint32_t wanted) { return FileSink::FitAudioFormat(target, videoFormat, wanted); };
+  const uint32_t asReceived = fit(format.isAudioDecoded ? audio::Aac : format.audioFormat);
+  return !format.pcm.IsSet() || FileSink::CanHoldAudio(target, asReceived, format.pcm) ? asReceived : fit(audio::Aac);
 }
 
 struct Failure {
@@ -82,10 +88,8 @@ void StreamRecording::Detach() {
 // This sets the recording up for the current format. The result is empty when the format can't be recorded.
 std::optional<FileStreams> StreamRecording::Prepare() {
   if (format.width && !format.videoCodec && !format.isRaw) return std::nullopt;
-  const uint32_t videoFormat = format.isRaw ? video::Raw : VideoFormatOf(format.videoCodec),
-                 received = format.audioFormat;
-  const uint32_t written =
-      FileSink::FitAudioFormat(active->request.target, videoFormat, IsHeldByFiles(received) ? received : audio::Aac);
+  const uint32_t videoFormat = format.isRaw ? video::Raw : VideoFormatOf(format.videoCodec);
+  const uint32_t received = format.audioFormat, written = AudioToWrite(active->request.target, videoFormat, format);
   active->transcoder.reset();
   if (format.pcm.IsSet() && written != received && !(IsAac(written) && IsAac(received))) {
     active->transcoder = std::make_unique<AudioTranscoder>(format.pcm, files, stream);

@@ -1,6 +1,7 @@
 #include "core/feed/audio_input.h"
 
 #include "core/api/host_callback.h"
+#include "core/runtime/log.h"
 
 #include <algorithm>
 
@@ -46,17 +47,26 @@ void AudioInput::Stop() {
   worker.Stop();
   EmptyQueue();
   for (Track& track : tracks) track.encoding.Close();
+  if (droppedBlocks)
+    WriteLog("CH%02d: %lld blocks of audio were left out, because the encoder was seconds behind", parts.logNumber,
+             droppedBlocks.load());
 }
 
 // ---- On the feeding thread
 
 // A feed without audio drops what it is given; one with audio refuses a track that it does not have.
-Status AudioInput::StatusOfMissingTrack(uint32_t track) const {
+Status AudioInput::StatusOfMissingTrack(uint32_t track) {
+  if (tracks.empty() && !flags.HasAny(ORVA_RECORD_VIDEO_ONLY) && !hasLoggedMissingFormat.exchange(true))
+    WriteLog("CH%02d: audio is dropped, because the audio property was not set at the start", parts.logNumber);
   return SuccessIf(tracks.empty() || IsBelow("track", track, tracks.size()), status::InvalidArgument);
 }
 
 Status AudioInput::FeedPcm(PcmBytes pcm, const PcmFormat* pcmFormat, double time, OnBacklog onBacklog) {
-  if (tracks.empty() || (onBacklog == OnBacklog::Drop && queue.HasBacklog())) return status::Success;
+  if (tracks.empty()) return StatusOfMissingTrack(0);
+  if (onBacklog == OnBacklog::Drop && queue.HasBacklog()) {
+    ++droppedBlocks;
+    return status::Success;
+  }
   const Status result = gate.Pass([&] {
     if (const Status failure = converter.Convert(&pcm, pcmFormat ? *pcmFormat : format, format)) return failure;
     return Take(0, pcm, time);

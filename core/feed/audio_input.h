@@ -47,7 +47,7 @@ class AudioInput {
   };
 
   Status Accepted() const { return parts.sink.LastStatus(Medium::Audio); }
-  Status StatusOfMissingTrack(uint32_t track) const;
+  Status StatusOfMissingTrack(uint32_t track);
   Status Take(uint32_t track, PcmBytes pcm, double time);
   void HoldBackFeeder();
   void PreviewCompressed(Bytes packet, double time);
@@ -66,6 +66,9 @@ class AudioInput {
   PreviewOutput& preview;
   const VideoTrack& videoTrack;
   std::deque<Track> tracks;
+
+  std::atomic<bool> hasLoggedMissingFormat = false;
+  std::atomic<uint64_t> droppedBlocks = 0; // by feeders that may not wait
 
   FeedGate gate; // guards the converter and the mixers
   PcmConverter converter;

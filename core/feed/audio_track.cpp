@@ -2,6 +2,8 @@
 
 #include "core/api/failure.h"
 
+#include <utility>
+
 namespace orva {
 
 AudioTrack::AudioTrack(uint32_t number, const FeedSettings& settings, const FeedParts& parts)
@@ -53,7 +55,11 @@ void AudioTrack::EndNoiseRemoval() {
 
 void AudioTrack::EncodeAudio(PcmBytes pcm, Stamp stamp) {
   // Without an encoder PCM passes as it is, which only a PCM track can take.
-  if (!encoder.HasAudio() && properties.encoderFormat != audio::Pcm) return OnAudioFailure();
+  if (!encoder.HasAudio() && properties.encoderFormat != audio::Pcm) {
+    if (!std::exchange(hasLoggedMissingEncoder, true))
+      WriteLog("CH%02d: PCM is dropped, because the start had no flag to encode it", parts.logNumber);
+    return OnAudioFailure();
+  }
   encoding.Encode(pcm, stamp);
 }
 

@@ -36,6 +36,7 @@ class AudioTrack final : private EncodedAudioSink {
   size_t silentBytes = 0;          // what is still to come out before the first sound
   std::optional<Stamp> cleanedEnd; // of the sound that has come out; empty while the noise removal is off
   AudioEncoding encoding;
+  bool hasLoggedMissingEncoder = false;
 };
 
 } // namespace orva

@@ -1,6 +1,7 @@
 #include "core/feed/feed_owner.h"
 
 #include "core/frame_checks.h"
+#include "core/runtime/log.h"
 
 namespace orva {
 
@@ -21,7 +22,9 @@ FeedParts FeedOwner::Parts(PacketSink& sink, Stamper& stamper) {
 
 void FeedOwner::SetFeed(std::shared_ptr<Feed> next) {
   feed = std::move(next);
-  if (feed) ApplyVolume(volume);
+  if (!feed) return;
+  hasLoggedDrop = false;
+  ApplyVolume(volume);
 }
 
 std::shared_ptr<Feed> FeedOwner::CurrentFeed() const {
@@ -29,47 +32,53 @@ std::shared_ptr<Feed> FeedOwner::CurrentFeed() const {
   return feed;
 }
 
-// ---- Video input
+// ---- Input
 
-std::shared_ptr<Feed> FeedOwner::FeedWithVideo() const {
-  std::shared_ptr<Feed> current = CurrentFeed();
-  return current && current->settings.HasVideo() ? current : nullptr;
+// Hosts may feed over stops and starts, so this is no failure. But one that has forgotten the start must learn it.
+template <class Use>
+Status FeedOwner::WithFeed(Use use) {
+  if (const auto current = CurrentFeed()) return use(*current);
+  if (!hasLoggedDrop.exchange(true))
+    WriteLog(
+        "CH%02d: from here on input is dropped, because the recorder or session is not started, or had no "
+        "properties at its start",
+        logNumber);
+  return status::Success;
+}
+
+template <class Use>
+Status FeedOwner::WithVideo(Use use) {
+  return WithFeed([&](Feed& current) { return current.settings.HasVideo() ? use(current.video) : status::Success; });
 }
 
 Status FeedOwner::SetVideoUncompressionBuffer(Eye eye, const FedFrame& fed, const FrameOptions& options) {
   CheckedFrame source;
   if (!CheckFedFrame(fed, &source)) return status::InvalidArgument;
-  const auto current = FeedWithVideo();
-  return current ? current->video.FeedRaw(eye, source, options) : status::Success;
+  return WithVideo([&](VideoInput& video) { return video.FeedRaw(eye, source, options); });
 }
 
 Status FeedOwner::SetVideoStereoUncompressionBuffer(const FedFrame& fed, StereoLayout layout) {
   CheckedFrame left, right;
   if (!CheckFedEye(fed, layout, Eye::Left, &left) || !CheckFedEye(fed, layout, Eye::Right, &right))
     return status::InvalidArgument;
-  const auto current = FeedWithVideo();
-  if (!current) return status::Success;
-  if (const Status failure = current->video.FeedRaw(Eye::Left, left, {})) return failure;
-  return current->video.FeedRaw(Eye::Right, right, {});
+  return WithVideo([&](VideoInput& video) {
+    const Status failure = video.FeedRaw(Eye::Left, left, {});
+    return failure ? failure : video.FeedRaw(Eye::Right, right, {});
+  });
 }
 
 Status FeedOwner::CommitVideo3DUncompressionBuffer(const StereoCommit& commit) {
-  const auto current = FeedWithVideo();
-  return current ? current->video.CommitPair(commit) : status::Success;
+  return WithVideo([&](VideoInput& video) { return video.CommitPair(commit); });
 }
 
 Status FeedOwner::SetVideoCompressionBuffer(Bytes packet, bool isKeyFrame, const PacketInfo& info) {
   if (!HasBytes(packet)) return status::InvalidArgument;
-  const auto current = FeedWithVideo();
-  return current ? current->video.FeedCompressed(packet, isKeyFrame, info) : status::Success;
+  return WithVideo([&](VideoInput& video) { return video.FeedCompressed(packet, isKeyFrame, info); });
 }
-
-// ---- Audio input
 
 Status FeedOwner::SetAudioUncompressionBuffer(const PcmFormat* format, Bytes pcm, double time, OnBacklog onBacklog) {
   if (!CheckFedPcm(pcm, format)) return status::InvalidArgument;
-  const auto current = CurrentFeed();
-  return current ? current->audio.FeedPcm(pcm, format, time, onBacklog) : status::Success;
+  return WithFeed([&](Feed& current) { return current.audio.FeedPcm(pcm, format, time, onBacklog); });
 }
 
 Status FeedOwner::SetAudioMixingUncompressionBuffer(uint32_t track, uint32_t input, const PcmFormat* format,
@@ -77,20 +86,17 @@ Status FeedOwner::SetAudioMixingUncompressionBuffer(uint32_t track, uint32_t inp
   if (!IsBelow("track", track, MaxTracks) || !IsBelow("the mixer input", input, AudioMixer::Inputs) ||
       !CheckFedPcm(pcm, format))
     return status::InvalidArgument;
-  const auto current = CurrentFeed();
-  return current ? current->audio.FeedMixingInput(track, input, pcm, format) : status::Success;
+  return WithFeed([&](Feed& current) { return current.audio.FeedMixingInput(track, input, pcm, format); });
 }
 
 Status FeedOwner::MixAudioUncompressionBuffer(uint32_t track, bool keepInSync, double time) {
   if (!IsBelow("track", track, MaxTracks)) return status::InvalidArgument;
-  const auto current = CurrentFeed();
-  return current ? current->audio.Mix(track, keepInSync, time) : status::Success;
+  return WithFeed([&](Feed& current) { return current.audio.Mix(track, keepInSync, time); });
 }
 
 Status FeedOwner::SetAudioCompressionBuffer(uint32_t track, Bytes packet, const PacketInfo& info) {
   if (!IsBelow("track", track, MaxTracks) || !HasBytes(packet)) return status::InvalidArgument;
-  const auto current = CurrentFeed();
-  return current ? current->audio.FeedCompressed(track, packet, info) : status::Success;
+  return WithFeed([&](Feed& current) { return current.audio.FeedCompressed(track, packet, info); });
 }
 
 // ---- Snapshots

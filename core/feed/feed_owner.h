@@ -62,7 +62,11 @@ class FeedOwner : public CAVAlphaBlender {
   mutable std::mutex lock; // guards what follows, and the subclass's state
 
  private:
-  std::shared_ptr<Feed> FeedWithVideo() const;
+  // `Use` is called with the feed or its video input. Input that nobody takes is dropped with success.
+  template <class Use>
+  Status WithFeed(Use use);
+  template <class Use>
+  Status WithVideo(Use use);
   Status Snapshot(SnapshotKind kind, SnapshotJob job);
 
   const uint32_t logNumber;
@@ -73,6 +77,7 @@ class FeedOwner : public CAVAlphaBlender {
   AudioProperties audio;
   Volume volume;
   std::shared_ptr<Feed> feed;
+  std::atomic<bool> hasLoggedDrop = false; // since the last start
 };
 
 } // namespace orva

@@ -17,12 +17,13 @@ FrameQueue::Slot& FrameQueue::FreeSlot() {
   return *std::ranges::find_if(slots, [&](Slot& slot) { return &slot != lent && !std::ranges::count(kept, &slot); });
 }
 
-void FrameQueue::Put(Slot& slot) {
+bool FrameQueue::Put(Slot& slot) {
   const std::lock_guard guard(lock);
   kept.push_back(&slot);
-  if (kept.size() <= depth) return;
+  if (kept.size() <= depth) return false;
   kept[1]->frame.makeKeyFrame |= kept[0]->frame.makeKeyFrame; // a key-frame request outlives a dropped frame
   kept.erase(kept.begin());
+  return true;
 }
 
 std::optional<StampedFrame> FrameQueue::Take() {

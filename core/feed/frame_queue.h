@@ -38,7 +38,7 @@ class FrameQueue {
   void Reserve(uint32_t colorSpace, uint32_t width, uint32_t height, size_t eyes);
 
   Slot& FreeSlot();
-  void Put(Slot& slot);
+  bool Put(Slot& slot); // true: an older frame was dropped for it
 
   // Removes the oldest frame.
   std::optional<StampedFrame> Take();

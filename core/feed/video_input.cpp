@@ -1,5 +1,7 @@
 #include "core/feed/video_input.h"
 
+#include "core/runtime/log.h"
+
 namespace orva {
 namespace {
 
@@ -47,6 +49,17 @@ void VideoInput::Stop() {
   timer.Stop();
   gate.Close();
   worker.Stop();
+  LogReplacedFrames();
+}
+
+// The host has heard nothing of these: every call returned success.
+void VideoInput::LogReplacedFrames() const {
+  if (replacedFrames)
+    WriteLog(
+        "CH%02d: %lld of %lld frames were left out, because the encoder was busy when the next one came. The flag "
+        "ORVA_RECORD_ON_FEEDING_THREAD (of a session: ORVA_BROADCAST_FLAG_ON_FEEDING_THREAD) makes the feeder "
+        "wait for it",
+        parts.logNumber, replacedFrames, queuedFrames);
 }
 
 // ---- On the feeding thread
@@ -141,11 +154,11 @@ void VideoInput::HandOn(FrameQueue::Slot& slot) {
   if (pace == Pace::Feeder) return Deliver(slot.frame);
   const Stamp stamp = slot.frame.stamp;
   if (pace == Pace::Timer && !stamp.IsForOutput()) return;
-  frameQueue.Put(slot);
-  if (pace == Pace::Timer)
-    timer.NoteInput(stamp);
-  else
-    worker.Wake();
+  const bool hasReplaced = frameQueue.Put(slot);
+  if (pace == Pace::Timer) return timer.NoteInput(stamp); // which chooses among the frames
+  ++queuedFrames;
+  replacedFrames += hasReplaced;
+  worker.Wake();
 }
 
 Status VideoInput::FeedCompressed(Bytes packet, bool isKeyFrame, PacketInfo info) {

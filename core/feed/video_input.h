@@ -48,6 +48,7 @@ class VideoInput {
   Status KeepEye(Eye eye, const CheckedFrame& source, double time);
   bool Prepare(const CheckedFrame& source, double time, FrameBuffer& buffer, PackedFrame* frame);
   void HandOn(FrameQueue::Slot& slot);
+  void LogReplacedFrames() const;
   void Deliver(const StampedFrame& frame);
   void VideoWorkerThread();
   void VideoMediaTimerCallback(double time, double arrivalTime);
@@ -61,10 +62,11 @@ class VideoInput {
   VideoTrack& track;
   VideoPreview& preview;
 
-  FeedGate gate; // guards the next three members
+  FeedGate gate; // guards the members up to the queue
   FrameFitter fitter;
   std::array<FrameBuffer, 2> eyeBuffers;
   std::array<PackedFrame, 2> eyes; // the latest of a stereo feed
+  uint64_t queuedFrames = 0, replacedFrames = 0;
 
   FrameQueue frameQueue;
   Worker worker;

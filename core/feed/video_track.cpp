@@ -1,6 +1,7 @@
 #include "core/feed/video_track.h"
 
 #include "core/api/status.h"
+#include "core/runtime/log.h"
 
 #include <utility>
 
@@ -47,6 +48,7 @@ void VideoTrack::EncodeVideo(const FrameView& frame, const Stamp& stamp, bool ma
   makeKeyFrame |= parts.sink.TakeKeyFrameRequest();
   Packet packet;
   if (encoder.EncodeVideo(frame, stamp.time, makeKeyFrame || beginsSection, &packet)) return WriteEncoded(packet);
+  if (!encoder.HasVideo()) LogMissingEncoder();
   parts.sink.OnEncoderFailure(Medium::Video);
   MarkUnderWay();
 }
@@ -71,6 +73,14 @@ void VideoTrack::Write(const Packet& packet, const PacketInfo& info) {
 
 Status VideoTrack::ChangeRate(const EncoderSettings& settings) {
   return encoder.SetVideoDynamicPropertyEx(settings.mode, settings.quality, settings.bitRate, settings.gop);
+}
+
+void VideoTrack::LogMissingEncoder() {
+  if (!std::exchange(hasLoggedMissingEncoder, true))
+    WriteLog(
+        "CH%02d: raw frames are dropped, because the start had no flag to encode them (ORVA_RECORD_ENCODE, of a "
+        "session ORVA_BROADCAST_FLAG_ENCODE)",
+        parts.logNumber);
 }
 
 void VideoTrack::MarkUnderWay() {

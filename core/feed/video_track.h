@@ -32,6 +32,7 @@ class VideoTrack {
  private:
   void WriteEncoded(const Packet& packet);
   void MarkUnderWay();
+  void LogMissingEncoder();
 
   const FeedParts parts;
   const std::function<void()> onUnderWay;
@@ -41,6 +42,7 @@ class VideoTrack {
   FrameFitter fitter;
   FrameBuffer joinedEyes;
   std::atomic<bool> isUnderWay = false;
+  bool hasLoggedMissingEncoder = false;
 };
 
 } // namespace orva

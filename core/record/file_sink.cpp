@@ -1,5 +1,6 @@
 #include "core/record/file_sink.h"
 
+#include "companions/engine/containers/container.h"
 #include "core/record/file_name.h"
 #include "include/orva/recording.h"
 #include "include/orva/media.h"
@@ -30,11 +31,20 @@ FileRequest CompleteRequest(FileRequest request, const FileStreams& streams) {
 
 // ---- Opening and closing
 
+// Each file changes the format to its own liking. Of two files, the first may not hold what the second prefers.
 uint32_t FileSink::FitAudioFormat(const FileTarget& target, uint32_t videoFormat, uint32_t audioFormat) {
   CAVFileWriter writer;
-  for (const std::string* name : {&target.file.name, &target.secondName})
-    if (!name->empty()) writer.CheckCreateParameters(name->c_str(), &videoFormat, &audioFormat);
-  return audioFormat;
+  uint32_t forFirst = audioFormat;
+  if (!target.file.name.empty()) writer.CheckCreateParameters(target.file.name.c_str(), &videoFormat, &forFirst);
+  uint32_t forBoth = forFirst;
+  if (!target.secondName.empty()) writer.CheckCreateParameters(target.secondName.c_str(), &videoFormat, &forBoth);
+  return target.file.name.empty() || FindContainerFormat(target.file.name).HoldsAudio(forBoth) ? forBoth : forFirst;
+}
+
+bool FileSink::CanHoldAudio(const FileTarget& target, uint32_t audioFormat, const PcmFormat& pcm) {
+  return std::ranges::all_of(std::array{target.file.name, target.secondName}, [&](const std::string& name) {
+    return name.empty() || orva::CanHoldAudio(FindContainerFormat(name), audioFormat, pcm);
+  });
 }
 
 bool FileSink::Open(const FileTarget& target, const FileStreams& streams, MediaCallback media,

@@ -56,8 +56,9 @@ class FileSink : public PacketSink {
 
   explicit FileSink(Callbacks callbacks) : callbacks(std::move(callbacks)) {}
 
-  // Returns the audio format that the target's containers can hold in place of `audioFormat`.
+  // Returns the audio format that an encoder is to make for the target's containers when `audioFormat` was asked for.
   static uint32_t FitAudioFormat(const FileTarget& target, uint32_t videoFormat, uint32_t audioFormat);
+  static bool CanHoldAudio(const FileTarget& target, uint32_t audioFormat, const PcmFormat& pcm);
 
   // `media` gets the bytes of the first file that can be streamed. `writer` is used for the first file until the close,
   // in place of the sink's own. After a failure the sink must still be closed or destroyed; no file is reported.

@@ -8,6 +8,7 @@
 #include "include/orva/media.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace orva::device {
 namespace {
@@ -23,6 +24,7 @@ ChannelRecording::ChannelRecording(std::shared_ptr<HostCallbacks> host, uint32_t
       plan(plan),
       timeline(plan.format.frameRate, plan.format.width != 0),
       files(FileCallbacks()),
+      frames(plan.sourceRate),
       audioEncoding(encoder, plan.Audio(), *this, channel) {}
 
 // ---- Start and control
@@ -115,7 +117,11 @@ void ChannelRecording::SetDynamicProperties(const EncoderSettings& values) {
 bool ChannelRecording::TakeFrame(uint64_t run, const SourceFrame& frame, bool makeKeyFrame) {
   if (plan.IsOnBoard() || IsCopy()) return false;
   const auto place = timeline.PlaceVideo({run, frame.time}, true).place;
-  if (!place) return false;
+  if (!place) {
+    frames.Skip();
+    return false;
+  }
+  frames.BeginFrame(frame.time);
   job = {.frame = frame.width ? frame.Packed().Planes() : FrameView(),
          .time = place->time,
          .makeKeyFrame = copyWantsKeyFrame.exchange(false) || makeKeyFrame || place->isFirst,
@@ -149,7 +155,23 @@ void ChannelRecording::WriteFrame() {
   if (job.isEncoded)
     DeliverVideo(job.result);
   else
-    files.OnEncoderFailure(Medium::Video);
+    ReportFailedFrame();
+  frames.EndFrame();
+}
+
+void ChannelRecording::ReportFailedFrame() {
+  if (!encoder.HasVideo() && !std::exchange(hasLoggedMissingEncoder, true))
+    WriteLog("CH%02d: the device's frames are dropped, because the start had no flag ORVA_RECORD_ENCODE", channel);
+  files.OnEncoderFailure(Medium::Video);
+}
+
+// The host has heard nothing of these.
+void ChannelRecording::LogMissedFrames() const {
+  if (frames.Missed())
+    WriteLog(
+        "CH%02d: %lld of %lld frames were left out, because they came while an earlier one was still being encoded. "
+        "Smaller frames, fewer channels or a lower complexity take less time",
+        channel, frames.Missed(), frames.Missed() + frames.Taken());
 }
 
 bool ChannelRecording::WriteOnBoardVideo(uint64_t run, const EngineSample& sample) {
@@ -244,6 +266,7 @@ void ChannelRecording::Finish() {
   const CallbackScope finishing(this);
   samples.WaitForOthers(WithoutLimit);
   sideThread.reset();
+  LogMissedFrames();
   DrainEncoder();
   encoder.Destroy(true);
 

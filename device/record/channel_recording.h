@@ -14,6 +14,7 @@
 #include "core/record/early_sound.h"
 #include "core/record/source_timeline.h"
 #include "device/host_callbacks.h"
+#include "device/record/missed_frames.h"
 #include "device/record/record_plan.h"
 #include "device/record/side_thread.h"
 
@@ -96,6 +97,8 @@ class ChannelRecording final : public FileClose,
   void CopyAudio(uint64_t source, const Packet& sample);
   bool WriteCopiedAudio(uint64_t source, Packet sample); // false: it is not recorded now
 
+  void ReportFailedFrame();
+  void LogMissedFrames() const;
   void DrainEncoder() noexcept;
   void Finish();
   void Reach(Stage next);
@@ -117,6 +120,8 @@ class ChannelRecording final : public FileClose,
 
   // ---- Only the video thread uses these
   FrameJob job;
+  MissedFrames frames;
+  bool hasLoggedMissingEncoder = false;
   std::optional<SideThread> sideThread;
 
   // ---- Only the audio thread uses these

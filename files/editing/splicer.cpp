@@ -1,5 +1,6 @@
 #include "files/editing/splicer.h"
 
+#include "core/api/failure.h"
 #include "core/video_format.h"
 #include "files/player/file_reader.h"
 
@@ -18,6 +19,13 @@ auto StreamsOf(const FileDescription& file) {
 
 TimeRange VisiblePart(const TimeRange& range, const FileTracks& source) {
   return {range.start, std::min(range.stop, source.HiddenFrom().value_or(Forever))};
+}
+
+// A piece can only begin with a key frame, and some recordings have one every ten seconds.
+std::string NoKeyFrame(const TimeRange& range) {
+  const std::string stop = range.stop >= Forever ? "the end" : std::to_string(TicksToSeconds(range.stop)) + " s";
+  return "no key frame from " + std::to_string(TicksToSeconds(range.start)) + " s to " + stop +
+         ": begin the range earlier, at a key frame";
 }
 
 void Report(const Progress& progress, const TimeRange& range, int64_t time) {
@@ -73,12 +81,17 @@ Status Splicer::Result() const { return SuccessIf(!output.HasFailed(), "%s could
 
 Status Splicer::AppendRange(const FileTracks& source, const TimeRange& range, const Progress& progress) {
   if (const Status failure = Use(source)) return failure;
-  if (range.start >= range.stop) return status::Success;
+  if (range.start >= range.stop) {
+    WriteLog("%s: the range from %f to %f s is empty", source.Path(), TicksToSeconds(range.start),
+             TicksToSeconds(range.stop));
+    return status::Success;
+  }
   if (!current->video) return CopyAudioAlone(Place({std::max<int64_t>(range.start, 0), range.stop}, end, progress));
   const TimeRange visible = VisiblePart(range, source);
   int64_t start = lastRange && !lastRange->IsEmpty() ? lastRange->End() : 0;
   if (!lastRange || !lastRange->ContinueWith(visible)) {
-    if (lastRange.emplace(*current->video, formats.video, visible, CutEnd::Late).IsEmpty()) return status::Success;
+    if (lastRange.emplace(*current->video, formats.video, visible, CutEnd::Late).IsEmpty())
+      return Fail(status::InvalidArgument, "%s: there is %s", source.Path(), NoKeyFrame(range));
     if (end) lastRange->IncludeLeadingFrames();
     start = lastRange->Start();
   }
@@ -117,6 +130,7 @@ Status Splicer::PlaceVideo(const FileTracks& source, const TimeRange& range, int
   if (const Status failure = Use(source)) return failure;
   if (range.start >= range.stop || !current->video) return status::Success;
   VideoCut cut(*current->video, source.Description().video, VisiblePart(range, source), CutEnd::Early);
+  if (cut.IsEmpty()) WriteLog("%s: the frame before stands still, as there is %s", source.Path(), NoKeyFrame(range));
   // Frames that an edit list hid can only lie before the start of the output.
   const int64_t lead = outputTime && !cut.IsEmpty() ? std::max<int64_t>(range.start - cut.Start(), 0) : 0;
   if (lead > Rounding) return PlaceVideo(source, {1, range.stop}, outputTime, progress);

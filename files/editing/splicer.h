@@ -19,7 +19,7 @@ class Splicer {
   // output's.
   Status Check(const FileTracks& source) const;
 
-  // ---- These functions put pieces end to end. A range without a key frame adds nothing.
+  // ---- These functions put pieces end to end. A range without a key frame is an InvalidArgument.
 
   Status AppendRange(const FileTracks& source, const TimeRange& range, const Progress& progress);
   Status AppendFile(const FileTracks& source, const Progress& progress);

@@ -16,7 +16,10 @@ bool IsFrameRate(double rate) {
 
 Status FailToDecode(const char* medium, const std::string& path) {
   WriteLog("CAVFileTranscoder::Create( %s: %08X ) FAIL!!", medium, NoComponent);
-  return Fail(status::End, "%s: the transcoder has no decoder for that stream, or the file lacks it", path);
+  return Fail(status::End,
+              "%s: it needs video in H.264, H.265 or AV1, audio in AAC, MP2, MP3 or AC-3, and a machine with the "
+              "decoder that was asked for",
+              path);
 }
 
 } // namespace

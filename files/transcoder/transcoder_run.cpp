@@ -48,9 +48,12 @@ bool TranscoderRun::OpenEncoder(const StreamFormat& format) {
 }
 
 Status TranscoderRun::EncodeFrame() {
-  constexpr double Tolerance = 0.2; // part of a frame
+  constexpr double Tolerance = 0.2, LogInterval = 10; // part of a frame; seconds of the output
   seconds = double(frameCount) / video.frameRate;
-  WriteLog("[T:%2.6f] [V:%lld] [A:%lld]", seconds, frameCount, int64_t(audioFramesPerSecond * seconds));
+  if (seconds >= nextLogTime) {
+    nextLogTime = seconds + LogInterval;
+    WriteLog("[T:%2.6f] [V:%lld] [A:%lld]", seconds, frameCount, int64_t(audioFramesPerSecond * seconds));
+  }
   ++frameCount;
   if (const Status failure = DecodeUntil(origin + SecondsToTicks(seconds + Tolerance / video.frameRate)))
     return failure;

@@ -44,7 +44,7 @@ class TranscoderRun {
   // `duration` is the length of the source from the origin on. `seconds` is the time of the frame that was encoded
   // last.
   double duration = 0, seconds = 0;
-  double audioFramesPerSecond = 0; // only for the log
+  double audioFramesPerSecond = 0, nextLogTime = 0; // only for the log
   uint64_t frameCount = 0;
   Bytes frame; // latest frame of the source
   int64_t frameTime = 0;

@@ -30,8 +30,9 @@ extern "C" {
  * MP4 and MOV also keep the source's rotation tag.
  *
  * Times are seconds. A range begins with its first key frame and leaves out the frame at `stop`. Where B-frames
- * before `stop` need a later frame, it ends after that one. A range without a key frame is empty, and an output that
- * would be empty gives #ORVA_STATUS_INVALID_ARGUMENT, as does a time that is not a number.
+ * before `stop` need a later frame, it ends after that one. #ORVA_STATUS_INVALID_ARGUMENT is given for a range without
+ * a key frame, for an output that would be empty, and for a time that is not a number. A range that doesn't stop after
+ * its start adds nothing.
  *
  * Open GOPs, as in broadcasts, are cut and joined too. Frames that are shown before a piece's first key frame are
  * left out, but for those of a closed GOP behind a seam. In H.264 that key frame becomes an IDR frame, and the slice

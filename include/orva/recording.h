@@ -11,7 +11,7 @@
  *
  * | Extension   | Video                          | Audio                    | Notes                             |
  * | ----------- | ------------------------------ | ------------------------ | --------------------------------- |
- * | .mp4        | H.264, H.265, AV1, MPEG-2      | AAC, MP2, MP3, AC-3, PCM | timed data                        |
+ * | .mp4        | H.264, H.265, AV1, MPEG-2      | AAC, MP2, MP3, AC-3, PCM | timed data; AAC for PCM with AV1  |
  * | .fmp4, .jux | the same                       | the same                 | fragmented MP4; see also jux.h    |
  * | .mov        | H.264, H.265, MPEG-2, raw YUY2 | the same                 | timed data                        |
  * | .ts, .m3u8  | H.264, H.265, MPEG-2           | AAC, MP2, MP3, AC-3      | timed data; PCM becomes AAC       |

@@ -85,6 +85,14 @@ TEST_F(Editing, BFramesFromAContainerWithoutTheirTimesKeepTheirOrder) {
   }
 }
 
+// One of the ranges lies between two key frames. Without it the output would lack what the host has asked for.
+TEST_F(Editing, ARangeWithoutAKeyFrameFailsTheCall) {
+  const double starts[] = {1, 2.2, 3}, stops[] = {2, 2.8, 4};
+  const Player player(Clip("a.mp4", H264 + "-c:a aac"));
+  ExpectRefusal(ORVA_STATUS_INVALID_ARGUMENT,
+                [&] { return ORVA_EXPORT_FILE_EX_C(player, out.c_str(), nullptr, 3, starts, stops); });
+}
+
 TEST_F(Editing, AVariableRateIsKept) {
   const std::string source =
       NumberedClip{H264 + "-vf \"setpts='if(gt(N,30),PTS+(N-30)*2,PTS)'\" -fps_mode vfr -c:a aac", 75}.Write(

@@ -1,7 +1,10 @@
-// This tests what a start that is refused, and a stop, leave in the log.
+// This tests what the log has of refused starts, of stops, and of input that a successful call has dropped.
 #include "tests/recording/host.h"
 #include "tests/support/library_log.h"
 #include "tests/support/virtual_display.h"
+
+#include <future>
+#include <thread>
 
 namespace orva::test {
 namespace {
@@ -25,6 +28,64 @@ TEST(Refusal, AGroupLogsNoMembers) {
   EXPECT_EQ(ORVA_CREATE_SYNCHRONIZED_RECORD(&group, 2, "a.mp4", Share, 0, "b.txt", Share, 1),
             ORVA_STATUS_INVALID_ARGUMENT);
   EXPECT_EQ(log.Count("a.mp4"), 0u);
+}
+
+TEST(LostInput, IsLoggedOnce) {
+  const TemporaryDirectory directory;
+  Recorder recorder;
+  const LibraryLog log;
+  recorder.Feed(0, 3);
+  EXPECT_EQ(log.Count("not started"), 1u);
+
+  ASSERT_EQ(recorder.Start(directory.File("a.mp4"), ORVA_RECORD_FILE | ORVA_RECORD_ON_FEEDING_THREAD), 0u);
+  recorder.Feed(0, 3);
+  recorder.Stop();
+  EXPECT_EQ(log.Count("ORVA_RECORD_ENCODE"), 1u);
+  EXPECT_EQ(log.Count("PCM is dropped"), 1u);
+}
+
+TEST(LostInput, OfABusyEncoderIsCountedAtTheStop) {
+  const TemporaryDirectory directory;
+  Recorder recorder;
+  std::promise<void> release;
+  std::atomic<int> encoded = 0;
+  recorder.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_CALLBACK, [&, released = release.get_future().share()](auto...) {
+    ++encoded;
+    released.wait();
+  });
+  const LibraryLog log;
+  ASSERT_EQ(recorder.Start(directory.File("a.mp4"), Threaded | ORVA_RECORD_VIDEO_ONLY), 0u);
+  recorder.FeedFrame(0);
+  ASSERT_TRUE(WaitUntil([&] { return encoded == 1; }));
+  for (int number = 1; number < 30; ++number) recorder.FeedFrame(number);
+  release.set_value();
+  recorder.Stop();
+  EXPECT_EQ(log.Count("28 of 30 frames"), 1u);
+}
+
+// The end of the old recording waits for a slow host.
+TEST(Restart, OtherThreadsCanSetOverlaysMeanwhile) {
+  const TemporaryDirectory directory;
+  Recorder recorder;
+  std::atomic<int> failures = 0, calls = 0;
+  recorder.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_CALLBACK, [&](double, uint8_t* packet, uint32_t, uint32_t) {
+    if (!packet) std::this_thread::sleep_for(std::chrono::milliseconds(20)); // the end of the stream
+  });
+  ASSERT_EQ(recorder.Start(directory.File("a.mp4")), 0u);
+  std::atomic<bool> isOver = false;
+  std::thread writer([&] {
+    for (; !isOver; ++calls)
+      failures += ORVA_SET_OSD_SHARE_RECORD_TEXT(recorder.number, 0, 0, 0, 0, 0, std::to_string(calls).c_str(), "Sans",
+                                                 0, 12, 0xFFFFFF, 0, 255, 0, 0, 0, 0) != 0;
+  });
+  for (int restart = 0; restart < 10; ++restart) {
+    recorder.Feed(0, 2);
+    EXPECT_EQ(recorder.Start(directory.File("a.mp4")), 0u);
+  }
+  isOver = true;
+  writer.join();
+  EXPECT_GT(calls, 10);
+  EXPECT_EQ(failures, 0);
 }
 
 TEST(StopLog, ATimerIsStoppedBeforeItIsDestroyed) {

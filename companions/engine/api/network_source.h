@@ -48,6 +48,7 @@ struct NetworkFormat {
   uint32_t width = 0, height = 0;
   double frameRate = 0;
   uint32_t audioFormat = audio::Pcm; // audio in a codec that has no number is delivered as PCM
+  bool isAudioDecoded = false;       // it is such PCM, and the sender's codec loses detail
   PcmFormat pcm;
 
   uint32_t ColorSpace() const { return isRaw ? BlueFirst(videoCodec) : color::Yv12; } // of the frames

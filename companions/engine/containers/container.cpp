@@ -268,12 +268,10 @@ bool IsBareExtension(std::string_view fileName) {
   return !extension.empty() && fileName[0] == '.' && fileName.size() == 1 + extension.size();
 }
 
-bool IsHeldByFiles(uint32_t audioFormat) {
-  return std::ranges::any_of(formats, [&](const ContainerFormat& format) { return format.HoldsAudio(audioFormat); });
-}
+bool ContainerFormat::HoldsVideo(uint32_t fourCc) const { return Lists(structure->video, fourCc); }
 
-bool ContainerFormat::HoldsVideo(uint32_t fourCc, bool hasPcm) const {
-  return Lists(structure->video, fourCc) && Lists(StructureFor(hasPcm).video, fourCc);
+bool ContainerFormat::HoldsOnlyWithoutPcm(uint32_t fourCc) const {
+  return HoldsVideo(fourCc) && !Lists(StructureFor(/*hasPcm=*/true).video, fourCc);
 }
 
 bool ContainerFormat::HoldsAudio(uint32_t audioFormat) const { return Lists(structure->audio, audioFormat); }

@@ -3,6 +3,8 @@
 // can ask.
 #pragma once
 
+#include "companions/engine/media_types.h"
+
 #include <cstdint>
 #include <initializer_list>
 #include <optional>
@@ -32,7 +34,7 @@ struct FileStructure {
 
   // ---- Tracks
   std::initializer_list<uint32_t> video = {}, audio = {}; // FourCCs of frames, audio codes of audio
-  // A file with PCM is written in this structure instead. Its video must fit in both.
+  // A file with PCM is written in this structure instead. Beside video that this one lacks, PCM becomes AAC.
   const FileStructure* withPcm = nullptr;
   // So is a file that goes on where another of the recording has ended.
   const FileStructure* whenContinued = nullptr;
@@ -100,10 +102,10 @@ struct ContainerFormat {
   const FileStructure& StructureFor(bool hasPcm) const {
     return hasPcm && structure->withPcm ? *structure->withPcm : *structure;
   }
-  // These tell whether a file can have a track of this codec; some codecs find no room beside PCM. Which sizes and
-  // rates go with a codec, only the muxer knows.
-  bool HoldsVideo(uint32_t fourCc, bool hasPcm) const;
+  // These tell whether a file can have a track of this codec. Which sizes and rates go with it, only the muxer knows.
+  bool HoldsVideo(uint32_t fourCc) const;
   bool HoldsAudio(uint32_t audioFormat) const;
+  bool HoldsOnlyWithoutPcm(uint32_t fourCc) const;
   // Returns the audio format that an encoder is to make for this container when `wanted` was asked for.
   uint32_t AudioFor(uint32_t wanted) const;
 };
@@ -117,7 +119,7 @@ std::string_view FindExtension(std::string_view fileName); // in capitals; empty
 // Tells whether the name is ".TS" or the like. With a callback such a name asks for the muxed stream without a file.
 bool IsBareExtension(std::string_view fileName);
 
-// Tells whether any container holds this audio as it is.
-bool IsHeldByFiles(uint32_t audioFormat);
+// Tells whether a file of this format can have a track of such audio, also by its rate and channels.
+bool CanHoldAudio(const ContainerFormat& format, uint32_t audioFormat, const PcmFormat& pcm);
 
 } // namespace orva

@@ -131,10 +131,11 @@ bool ContainerWriter::Begin() {
   for (uint32_t slot = 0; slot < FirstAudioTrack && plan.format.NeedsEvenDecodeTimes(); ++slot)
     interleaver.SpreadFirstFrames(slot);
   ChooseTracks();
+  if (chosen.empty()) return true; // an empty recording of nothing that could be described
   ChooseShift();
   if (playlist && !OpenSegment(segmentStart)) return false;
   if (!StartMuxer() || !Check(output->Flush(), output->File())) return false;
-  muxedBytes = headerBytes = output->Size();
+  muxedBytes = output->Size();
   return true;
 }
 
@@ -149,8 +150,9 @@ void ContainerWriter::ChooseTracks() {
     const TrackPacket* first = interleaver.Oldest(slot);
     if (first && track->IsCompressedVideo()) FindParameterSets(track->codec, first->data, track->parameterSets);
     if (isEmptyRecording) track->AssumeParameterSets();
-    const bool needsItsFirstPacket = plan.format.isFragmented && track->IsCompressedVideo();
-    if (first || (canTakeOut && !needsItsFirstPacket) || (isEmptyRecording && slot != MetadataTrack))
+    const bool canDescribe = first || !(plan.format.isFragmented && track->NeedsFirstPacket()) ||
+                             (isEmptyRecording && track->IsCompressedVideo());
+    if (canDescribe && (first || canTakeOut || (isEmptyRecording && slot != MetadataTrack)))
       chosen.push_back(slot);
     else if (!structure.isTransportStream)
       owner.RefuseTrack(slot);
@@ -365,7 +367,7 @@ bool ContainerWriter::DropEmptyTracks() {
   // libavformat leaves them out by itself where the list of tracks is written last.
   const auto erase = plan.format.HasHeaderAtEnd() ? nullptr : plan.format.structure->eraseEmptyTracks;
   if (!muxedPackets || !erase || !std::ranges::count(isEmpty, true)) return true;
-  return output->Amend(headerBytes, [&](std::span<uint8_t> header) { erase(header, isEmpty); });
+  return output->Amend(muxer->HeaderBytes(), [&](std::span<uint8_t> header) { erase(header, isEmpty); });
 }
 
 // This is done after a failure too, because what was written until then is to be played.

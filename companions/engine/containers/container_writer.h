@@ -103,7 +103,6 @@ class ContainerWriter {
   uint32_t muxerRuns = 0;
   bool hasFailed = false, wasInterrupted = false;
   std::optional<int64_t> retryTime; // while a transport stream is interrupted
-  size_t headerBytes = 0;
   uint64_t givenBytes = 0, muxedBytes = 0, muxedPackets = 0;
   int64_t shift = -plan.start;         // from the times of the packets to those of the file
   int64_t latestTime = 0, endTime = 0; // in the file: where the latest packet begins, and where all end

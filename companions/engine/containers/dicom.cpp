@@ -2,7 +2,6 @@
 
 #include "companions/bytes.h"
 #include "companions/engine/api/dicom.h"
-#include "companions/engine/codecs/audio_format.h"
 #include "companions/engine/libav_log.h"
 #include "companions/engine/source/demuxer.h"
 
@@ -92,8 +91,6 @@ bool FitsDicom(const Track& track) {
   return track.channels <= 2 && (!track.IsPcm() || MakeAacHeader(track.sampleRate, track.channels)[0]);
 }
 
-// ---- DicomEnvelope
-
 bool DicomEnvelope::Open() { return envelope.Open() == Result::Done; }
 
 std::optional<uint64_t> DicomEnvelope::Begin(const Tracks& tracks, platform::OutputFile& file) {
@@ -122,46 +119,6 @@ bool DicomEnvelope::Admit(const TrackPacket& packet, uint64_t streamBytes) {
 bool DicomEnvelope::Finish(uint64_t streamBytes, platform::OutputFile& file) {
   const std::string header = envelope.Header(format, frames, streamBytes);
   return WriteText(file, header.size() + streamBytes, envelope.Trailer(streamBytes)) && WriteText(file, 0, header);
-}
-
-// ---- PcmToAac
-
-PcmToAac::PcmToAac(Tracks& tracks) {
-  const auto track =
-      std::ranges::find_if(tracks, [](const auto& candidate) { return candidate && candidate->IsPcm(); });
-  if (track == tracks.end()) return;
-  slot = uint32_t(track - tracks.begin());
-  pcm = **track;
-  (*track)->codec = audio::Aac;
-  encoder = std::dynamic_pointer_cast<EncodesAudio>(MakeAudioEncoder(*FindAudioCodec(audio::Aac)));
-  encoder->SetEncoderFormat({pcm.channels, pcm.bitsPerSample, pcm.sampleRate}, 0); // else every packet fails
-}
-
-bool PcmToAac::Pass(const Packet& encoded, const Sink& sink) const {
-  const int64_t time = int64_t(encoded.presentationTime);
-  return !encoded.length || sink({slot, true, time, time, 0, {encoded.data, encoded.length}});
-}
-
-bool PcmToAac::Add(const TrackPacket& packet, const Sink& sink) {
-  if (packet.track != slot) return sink(packet);
-  pending.insert(pending.end(), packet.data.begin(), packet.data.end());
-  const size_t frameBytes = pcm.PcmFrameBytes(), samples = pending.size() / frameBytes;
-  const size_t mostAtOnce = audio::FrameSamples(audio::Aac, pcm.sampleRate);
-  bool isGood = true;
-  for (size_t done = 0; done < samples && isGood; done += mostAtOnce) {
-    const uint32_t length = uint32_t(std::min(samples - done, mostAtOnce) * frameBytes);
-    const uint64_t time = uint64_t(packet.presentationTime + pcm.AudioDuration(int64_t(done)));
-    Packet encoded;
-    isGood = encoder->EncodeAudio(pending.data() + done * frameBytes, length, time, &encoded) && Pass(encoded, sink);
-  }
-  pending.erase(pending.begin(), pending.begin() + ptrdiff_t(samples * frameBytes));
-  return isGood;
-}
-
-bool PcmToAac::Drain(const Sink& sink) {
-  for (Packet encoded; encoder && encoder->Drain(&encoded);)
-    if (!Pass(encoded, sink)) return false;
-  return true;
 }
 
 } // namespace containers

@@ -1,8 +1,6 @@
-// A DICOM recording is an MP4 stream with a header before it and a trailer behind it, written in place. DICOM allows no
-// PCM in MP4, so the recording's audio is encoded to AAC on the way.
+// A DICOM recording is an MP4 stream with a header before it and a trailer behind it, written in place.
 #pragma once
 
-#include "companions/engine/codecs/codec.h"
 #include "companions/engine/containers/track.h"
 #include "companions/medical/dicom_video.h"
 #include "platform/output_file.h"
@@ -25,23 +23,6 @@ class DicomEnvelope {
   medical::VideoEnvelope envelope;
   medical::VideoFormat format;
   uint32_t frames = 0;
-};
-
-class PcmToAac {
- public:
-  using Sink = std::function<bool(const TrackPacket&)>;
-
-  explicit PcmToAac(Tracks& tracks);                     // makes an AAC track of the one PCM track, if there is one
-  bool Add(const TrackPacket& packet, const Sink& sink); // the packets of other tracks pass
-  bool Drain(const Sink& sink);
-
- private:
-  bool Pass(const Packet& encoded, const Sink& sink) const;
-
-  uint32_t slot = TrackSlots;
-  Track pcm;
-  std::shared_ptr<EncodesAudio> encoder;
-  std::vector<uint8_t> pending; // a block may end in the middle of a sample frame
 };
 
 } // namespace orva::containers

@@ -1,6 +1,7 @@
 #include "companions/engine/containers/muxer.h"
 
 #include "companions/bytes.h"
+#include "companions/engine/containers/pcm_to_aac.h"
 #include "companions/engine/extradata.h"
 
 #include <algorithm>
@@ -177,7 +178,13 @@ int Muxer::Begin(const Tracks& tracks, std::span<const uint32_t> chosen, const F
 
   const std::string options = MuxerOptions(format, output.CanSeek(), run);
   if (const int error = av_set_options_string(context->priv_data, options.c_str(), "=", ":"); error < 0) return error;
+  // libavformat describes AC-3 by its first packet.
+  for (const uint32_t track : chosen)
+    lanes[track].holdsBackHeader = format.isFragmented && tracks[track]->LibavCodec() == AV_CODEC_ID_AC3;
+  lacksHeader = std::ranges::any_of(lanes, &Lane::holdsBackHeader);
+  if (lacksHeader) av_opt_set(context->priv_data, "movflags", "+delay_moov", 0);
   if (const int error = avformat_write_header(context.get(), nullptr); error < 0) return error;
+  MeasureHeader();
   if (format.TakesNotes()) {
     notes.emplace(*output.Io(), tracks, chosen);
     context->flush_packets = 0; // each sample goes to the disk together with its note
@@ -243,12 +250,27 @@ int Muxer::Write(const TrackPacket& packet) {
   // Unless it is told of a gap, the muxer lets each fragment begin where the one before ended.
   if (format.isFragmented && decodeTime > lane.nextTime) av_opt_set(context->priv_data, "movflags", "+frag_discont", 0);
   lane.nextTime = decodeTime + duration;
-  const int result = WritePacket(*lane.stream, data, packet.isKeyFrame, decodeTime, presentationTime, duration);
+  int result = WritePacket(*lane.stream, data, packet.isKeyFrame, decodeTime, presentationTime, duration);
+  lane.holdsBackHeader = false;
+  if (result >= 0) result = WriteHeaderIfDue();
   if (result < 0 || !notes) return result;
   const auto inTicks = [&](int64_t time) { return av_rescale_q(time, lane.stream->time_base, TickUnit); };
   notes->Add({packet.track, packet.isKeyFrame, 0, inTicks(decodeTime), inTicks(presentationTime)});
   if (flushing == Flushing::EachPacket) avio_flush(output.Io());
   return output.Io()->error;
+}
+
+int Muxer::WriteHeaderIfDue() {
+  if (!lacksHeader || std::ranges::any_of(lanes, &Lane::holdsBackHeader)) return 0;
+  lacksHeader = false;
+  const int result = av_write_frame(context.get(), nullptr);
+  MeasureHeader();
+  return result;
+}
+
+void Muxer::MeasureHeader() {
+  output.Flush();
+  headerBytes = output.Size();
 }
 
 int Muxer::Cut() {
@@ -284,26 +306,40 @@ int Muxer::Finish(const FileTags& tags) {
 
 std::string WhyNotHeld(const ContainerFormat& format, Tracks tracks) {
   std::vector<uint32_t> chosen;
-  const bool hasPcm = std::ranges::any_of(tracks, [](const auto& track) { return track && track->IsPcm(); });
+  tracks = StoredTracks(format, std::move(tracks));
   for (uint32_t slot = 0; slot < MetadataTrack; ++slot) {
     if (!tracks[slot]) continue;
     Track& track = *tracks[slot];
     const bool isVideo = slot < FirstAudioTrack;
-    const bool isHeld = isVideo ? format.HoldsVideo(track.codec, hasPcm) : format.HoldsAudio(track.codec);
-    if (!isHeld || track.LibavCodec() == AV_CODEC_ID_NONE)
-      return isVideo && hasPcm ? "it doesn't hold this codec beside PCM" : "it doesn't hold this codec";
+    const bool isHeld = isVideo ? format.HoldsVideo(track.codec) : format.HoldsAudio(track.codec);
+    if (!isHeld || track.LibavCodec() == AV_CODEC_ID_NONE) return "it doesn't hold this codec";
+    if (track.LibavCodec() == AV_CODEC_ID_AAC && !MakeAacHeader(track.sampleRate, track.channels)[0])
+      return "AAC doesn't have this rate or so many channels";
     chosen.push_back(slot);
     track.AssumeParameterSets();
   }
   const size_t videoTracks = size_t(std::ranges::lower_bound(chosen, FirstAudioTrack) - chosen.begin());
   if (videoTracks > format.videoTracks || chosen.size() - videoTracks > format.audioTracks)
     return "it doesn't hold so many tracks";
-  // The table knows codecs. Which rates and sizes go with them, only the muxer knows: it writes a header to nowhere.
+  // The table knows codecs. Which rates and sizes go with them, only the muxer knows: it writes a header to nowhere. In
+  // fragments it would wait for packets.
   ByteSink nowhere({}, nullptr, "");
-  Muxer trial(format, nowhere);
+  ContainerFormat whole = format;
+  whole.isFragmented = false;
+  Muxer trial(whole, nowhere);
   const int begun = trial.Begin(tracks, chosen, {});
   const int result = begun < 0 ? begun : trial.Finish({});
   return result < 0 ? LibavErrorText(result) : "";
 }
 
 } // namespace orva::containers
+
+bool orva::CanHoldAudio(const ContainerFormat& format, uint32_t audioFormat, const PcmFormat& pcm) {
+  containers::Tracks tracks;
+  tracks[containers::FirstAudioTrack] = {.kind = containers::Track::Kind::Audio,
+                                         .codec = audioFormat,
+                                         .channels = pcm.channels,
+                                         .bitsPerSample = pcm.bitsPerSample,
+                                         .sampleRate = pcm.sampleRate};
+  return containers::WhyNotHeld(format, tracks).empty();
+}

@@ -26,8 +26,9 @@ class Muxer {
   // transport stream before.
   int Begin(const Tracks& tracks, std::span<const uint32_t> chosen, const FileTags& tags, uint32_t run = 0);
   bool Has(uint32_t track) const { return lanes[track].stream; }
-  int Write(const TrackPacket& packet); // each track in the order of time
-  int Cut();                            // what follows in a transport stream can be read without what came before
+  int Write(const TrackPacket& packet);              // each track in the order of time
+  size_t HeaderBytes() const { return headerBytes; } // where the header comes first
+  int Cut(); // what follows in a transport stream can be read without what came before
   int Finish(const FileTags& tags);
 
  private:
@@ -36,6 +37,7 @@ class Muxer {
     uint32_t codec = 0;
     bool countsFrames = false; // the container knows no times: the place of a frame says when it is shown
     int64_t nextTime = 0;      // in the stream's units: no packet may lie before it
+    bool holdsBackHeader = false;
   };
   struct ContextFree {
     void operator()(AVFormatContext* context) const;
@@ -48,6 +50,8 @@ class Muxer {
   Bytes InLayoutOfFile(const Lane& lane, Bytes data);
   void MarkPriming(const AVStream& stream);
   void PadShortTransportStream();
+  int WriteHeaderIfDue();
+  void MeasureHeader();
   int WriteThumbnail(const std::string& image);
   int WritePacket(const AVStream& stream, Bytes data, bool isKeyFrame, int64_t decodeTime, int64_t presentationTime,
                   int64_t duration);
@@ -59,6 +63,8 @@ class Muxer {
   std::unique_ptr<AVFormatContext, ContextFree> context;
   const PacketPointer avPacket = Own(av_packet_alloc());
   std::array<Lane, TrackSlots> lanes;
+  bool lacksHeader = false;
+  size_t headerBytes = 0;
   int64_t earliestTime = INT64_MIN; // for the next packet of any track, where all tracks have one order and one unit
   AVStream *jpegThumbnail = nullptr, *pngThumbnail = nullptr;
   std::optional<NoteWriter> notes; // where the index comes last

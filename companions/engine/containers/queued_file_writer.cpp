@@ -11,6 +11,7 @@
 #include "companions/engine/containers/container_writer.h"
 #include "companions/engine/containers/listed_file.h"
 #include "companions/engine/containers/packet_queue.h"
+#include "companions/engine/containers/pcm_to_aac.h"
 #include "companions/log.h"
 #include "platform/program.h"
 #include "platform/thread_pool.h"
@@ -145,7 +146,6 @@ class QueuedFileWriter final : public Component,
   bool Refuse(const char* what, const std::string& reason = "");
   void WriteFile();
   void WritePackets();
-  void WriteDicom(FilePlan settled);
 
   FileTags TakeTags() override;
   void RefuseTrack(uint32_t track) override;
@@ -351,32 +351,22 @@ void QueuedFileWriter::WritePackets() {
   const Tracks tracks = plan.tracks;
   void* const growing = growingFile;
   guard.unlock();
-  if (settled.dicom) return WriteDicom(std::move(settled));
+  if (settled.dicom && !HasVideo(tracks)) throw std::invalid_argument("a DICOM recording needs video");
+  settled.tracks = StoredTracks(settled.format, tracks);
+  PcmToAac audio(tracks, settled.tracks);
+  if (audio.IsNeeded()) settled.isLaterSegment = false; // the audio begins with the priming of an encoder of its own
   ContainerWriter writer(std::move(settled), std::move(file), *this);
   TheGrowingFiles().Begin(growing);
+  const PcmToAac::Sink write = [&](const TrackPacket& next) { return writer.Add(next); };
   bool isListed = true; // a missing row is reported at the end: the file is worth finishing without it
   for (; packet; packet = queue->Front()) {
     if (!listing.Add(tracks, *packet)) isListed = false;
-    isFailing = !writer.Add(*packet);
+    isFailing = !audio.Add(*packet, write);
     queue->Pop();
   }
+  if (!audio.Drain(write)) hasFailed = true;
   if (!writer.Finish()) hasFailed = true;
   if (!listing.Finish() || !isListed) hasFailed = true;
-}
-
-void QueuedFileWriter::WriteDicom(FilePlan settled) {
-  std::optional<TrackPacket> packet = queue->Front();
-  if (!HasVideo(settled.tracks)) throw std::invalid_argument("a DICOM recording needs video");
-  PcmToAac audio(settled.tracks);
-  settled.isLaterSegment = false; // each segment's audio begins with the priming of an encoder of its own
-  ContainerWriter writer(std::move(settled), std::move(file), *this);
-  const PcmToAac::Sink write = [&](const TrackPacket& next) { return writer.Add(next); };
-  for (; packet; packet = queue->Front()) {
-    if (!audio.Add(*packet, write)) hasFailed = true;
-    queue->Pop();
-  }
-  const bool isDrained = audio.Drain(write);
-  if (!writer.Finish() || !isDrained) hasFailed = true;
 }
 
 FileTags QueuedFileWriter::TakeTags() {

@@ -25,6 +25,8 @@ struct Track {
 
   bool IsCompressedVideo() const;
   bool IsPcm() const;
+  // A header that comes before all packets can't describe such a track: it needs the first one.
+  bool NeedsFirstPacket() const { return IsCompressedVideo() || (kind == Kind::Audio && codec == audio::Ac3); }
   uint32_t PcmFrameBytes() const { return channels * bitsPerSample / 8; }
   uint32_t CodecFrameSamples() const; // of compressed audio, for each channel
   // Returns how many samples the audio encoder puts in front of the first that it gets.

@@ -32,7 +32,8 @@ struct StreamInfo {
   std::optional<uint32_t> code;
   uint32_t width = 0, height = 0; // 0: not known yet, like the values below
   AVRational frameRate = {0, 1};
-  PcmFormat pcm; // what the audio decodes to: 16 bits, unless the stream is itself PCM that has a code
+  PcmFormat pcm;          // what the audio decodes to: 16 bits, unless the stream is itself PCM that has a code
+  bool isDecoded = false; // it is PCM that was made of a codec which loses detail
 
   double FrameRate() const { return av_q2d(frameRate); }
   bool IsRawVideo() const { return code && parameters->codec_id == AV_CODEC_ID_RAWVIDEO; } // the code is a color space

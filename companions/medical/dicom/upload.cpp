@@ -79,7 +79,8 @@ class Upload {
       DcmDataset& dataset = *file.getDataset();
       if (syntax != identity.syntax && DcmXfer(identity.syntax).isEncapsulated() && IsSafeToDecode(dataset))
         dataset.chooseRepresentation(syntax, nullptr);
-      if (!dataset.canWriteXfer(syntax)) return Fail(Result::NotSupported, identity.path, "it can't be decompressed");
+      if (!dataset.canWriteXfer(syntax))
+        return Fail(Result::NotSupported, identity.path, "the archive refuses its compression, which can't be undone");
       return Store(association, context, identity, dataset);
     }
     return Fail(Result::NotSupported, identity.path, "the archive refuses its class or its transfer syntax");

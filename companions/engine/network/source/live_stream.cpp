@@ -38,6 +38,8 @@ bool DecodeOne(Decoder& decoder, const SourcePacket& packet) {
 
 StreamInfo AsPcm(StreamInfo stream) {
   const std::shared_ptr<AVCodecParameters> parameters = CopyParameters(*stream.parameters);
+  const AVCodecDescriptor* codec = avcodec_descriptor_get(parameters->codec_id);
+  stream.isDecoded = codec && !(codec->props & AV_CODEC_PROP_LOSSLESS);
   SetExtradata(*parameters, {});
   parameters->codec_id = AV_CODEC_ID_PCM_S16LE;
   parameters->block_align = 0;

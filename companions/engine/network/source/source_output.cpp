@@ -32,6 +32,7 @@ NetworkFormat FormatOf(const StreamPointer& video, const StreamPointer& audio) {
   }
   if (audio) {
     format.audioFormat = audio->code.value_or(audio::Pcm);
+    format.isAudioDecoded = audio->isDecoded;
     format.pcm = audio->pcm;
   }
   return format;

@@ -77,10 +77,12 @@ class SrtListener : public Sender {
   explicit SrtListener(const SenderContext& context) : context(context), poll(context.loop) {
     PrepareSrt();
     srt_startup();
+    readiness = srt_epoll_create();
   }
 
   ~SrtListener() override {
     viewers.clear();
+    srt_epoll_release(readiness);
     srt_close(listener);
     srt_cleanup();
   }
@@ -98,6 +100,8 @@ class SrtListener : public Sender {
       CompanionLog("[NETWORK] SRT: can't listen on %s: %s", local.Text().c_str(), srt_getlasterror_str());
       return false;
     }
+    constexpr int Callers = SRT_EPOLL_IN;
+    srt_epoll_add_usock(readiness, listener, &Callers);
     poll.Repeat(PollPeriod, [this] { Poll(); });
     return true;
   }
@@ -131,7 +135,9 @@ class SrtListener : public Sender {
   void Poll() {
     viewers.remove_if([](const SrtViewer& viewer) { return viewer.HasGone(); });
     for (SrtViewer& viewer : viewers) viewer.Resume();
-    for (SRTSOCKET caller; (caller = srt_accept(listener, nullptr, nullptr)) != SRT_INVALID_SOCK;) {
+    while (HasCaller()) {
+      const SRTSOCKET caller = srt_accept(listener, nullptr, nullptr);
+      if (caller == SRT_INVALID_SOCK) return;
       if (viewers.size() < MaxCallers)
         viewers.emplace_back(*fanOut, caller).Join(/*fromCache=*/true);
       else
@@ -139,10 +145,17 @@ class SrtListener : public Sender {
     }
   }
 
+  // libsrt logs an error when nobody is there to be accepted.
+  bool HasCaller() const {
+    SRT_EPOLL_EVENT event;
+    return srt_epoll_uwait(readiness, &event, 1, /*milliseconds=*/0) > 0;
+  }
+
   const SenderContext context;
   std::optional<FanOut> fanOut;
   std::list<SrtViewer> viewers;
   SRTSOCKET listener = SRT_INVALID_SOCK;
+  int readiness = -1;
   net::Timer poll;
 };
 
