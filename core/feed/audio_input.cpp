@@ -47,9 +47,19 @@ void AudioInput::Stop() {
   worker.Stop();
   EmptyQueue();
   for (Track& track : tracks) track.encoding.Close();
+  LogDroppedInput();
+}
+
+// The host has heard nothing of this: every call returned success.
+void AudioInput::LogDroppedInput() const {
   if (droppedBlocks)
     WriteLog("CH%02d: %lld blocks of audio were left out, because the encoder was seconds behind", parts.logNumber,
              droppedBlocks.load());
+  if (hasAwaitedVideo && hasVideo && !videoTrack.IsUnderWay())
+    WriteLog(
+        "CH%02d: all audio was left out, because it waited for video, which never came. The flag "
+        "ORVA_RECORD_AUDIO_ONLY (of a session: ORVA_BROADCAST_FLAG_AUDIO_ONLY) does without",
+        parts.logNumber);
 }
 
 // ---- On the feeding thread
@@ -96,6 +106,7 @@ Status AudioInput::Take(uint32_t track, PcmBytes pcm, double time) {
   if (pcm.empty()) return status::Success;
   const std::optional<Stamp> stamp = parts.stamper.StampAudio(track, time, DurationOf(pcm.size(), format));
   if (!stamp) return status::Success;
+  if (!stamp->IsForOutput()) hasAwaitedVideo = true;
   if (!flags.HasAudioTimer()) {
     queue.Put(track, pcm, *stamp);
     if (flags.OnFeedingThread())
@@ -123,6 +134,7 @@ Status AudioInput::FeedCompressed(uint32_t track, Bytes packet, PacketInfo info)
         isPcm ? parts.stamper.StampAudio(track, info.hostTime, DurationOf(packet.size(), format))
               : parts.stamper.StampAudioPacket(track, info.hostTime, packet.size());
     if (!stamp) return status::Success;
+    if (!stamp->IsForOutput()) hasAwaitedVideo = true;
     info.hostTime = stamp->hostTime;
     if (flags.HasOutput() && stamp->IsForOutput())
       tracks[track].encoding.Write(PacketOf(packet, true, stamp->time), info);

@@ -50,6 +50,7 @@ class AudioInput {
   Status StatusOfMissingTrack(uint32_t track);
   Status Take(uint32_t track, PcmBytes pcm, double time);
   void HoldBackFeeder();
+  void LogDroppedInput() const;
   void PreviewCompressed(Bytes packet, double time);
   bool AwaitsFirstFrame() const;
   void EmptyQueue();
@@ -69,6 +70,7 @@ class AudioInput {
 
   std::atomic<bool> hasLoggedMissingFormat = false;
   std::atomic<uint64_t> droppedBlocks = 0; // by feeders that may not wait
+  std::atomic<bool> hasAwaitedVideo = false;
 
   FeedGate gate; // guards the converter and the mixers
   PcmConverter converter;

@@ -49,11 +49,14 @@ void VideoInput::Stop() {
   timer.Stop();
   gate.Close();
   worker.Stop();
-  LogReplacedFrames();
+  LogDroppedInput();
 }
 
 // The host has heard nothing of these: every call returned success.
-void VideoInput::LogReplacedFrames() const {
+void VideoInput::LogDroppedInput() const {
+  if (packetsBeforeKeyFrame && !track.IsUnderWay())
+    WriteLog("CH%02d: all %lld video packets were left out, because none was marked as a key frame", parts.logNumber,
+             packetsBeforeKeyFrame);
   if (replacedFrames)
     WriteLog(
         "CH%02d: %lld of %lld frames were left out, because the encoder was busy when the next one came. The flag "
@@ -166,7 +169,10 @@ Status VideoInput::FeedCompressed(Bytes packet, bool isKeyFrame, PacketInfo info
     const std::optional<Stamp> stamp = parts.stamper.StampVideo(info.hostTime, isKeyFrame);
     if (!stamp) return status::Success;
     info.hostTime = stamp->hostTime;
-    if (flags.HasOutput() && stamp->IsForOutput()) track.Write(PacketOf(packet, isKeyFrame, stamp->time), info);
+    if (!stamp->IsForOutput())
+      ++packetsBeforeKeyFrame;
+    else if (flags.HasOutput())
+      track.Write(PacketOf(packet, isKeyFrame, stamp->time), info);
     if (flags.Previews()) preview.ShowCompressed(packet, isKeyFrame, stamp->hostTime);
     return Accepted();
   });

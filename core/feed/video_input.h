@@ -48,7 +48,7 @@ class VideoInput {
   Status KeepEye(Eye eye, const CheckedFrame& source, double time);
   bool Prepare(const CheckedFrame& source, double time, FrameBuffer& buffer, PackedFrame* frame);
   void HandOn(FrameQueue::Slot& slot);
-  void LogReplacedFrames() const;
+  void LogDroppedInput() const;
   void Deliver(const StampedFrame& frame);
   void VideoWorkerThread();
   void VideoMediaTimerCallback(double time, double arrivalTime);
@@ -66,7 +66,7 @@ class VideoInput {
   FrameFitter fitter;
   std::array<FrameBuffer, 2> eyeBuffers;
   std::array<PackedFrame, 2> eyes; // the latest of a stereo feed
-  uint64_t queuedFrames = 0, replacedFrames = 0;
+  uint64_t queuedFrames = 0, replacedFrames = 0, packetsBeforeKeyFrame = 0;
 
   FrameQueue frameQueue;
   Worker worker;

@@ -169,8 +169,8 @@ void ChannelRecording::ReportFailedFrame() {
 void ChannelRecording::LogMissedFrames() const {
   if (frames.Missed())
     WriteLog(
-        "CH%02d: %lld of %lld frames were left out, because they came while an earlier one was still being encoded. "
-        "Smaller frames, fewer channels or a lower complexity take less time",
+        "CH%02d: %lld of %lld frames were left out, because an earlier one was still being encoded, or was with a "
+        "callback. Smaller frames, fewer channels or a lower complexity take less time",
         channel, frames.Missed(), frames.Missed() + frames.Taken());
 }
 

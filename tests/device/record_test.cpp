@@ -1,6 +1,7 @@
 // This tests what the record channels of a device write.
 #include "tests/device/host.h"
 #include "tests/support/file_size_limit.h"
+#include "tests/support/library_log.h"
 #include "tests/support/paths.h"
 
 #include <ctime>
@@ -52,6 +53,43 @@ TEST_F(DeviceRecord, AudioAndVideoStayTogetherInEachContainer) {
   uint32_t type, format;
   ASSERT_EQ(ORVA_GET_AUDIO_RECORD_PROPERTY(card, 2, &type, &format), 0u);
   EXPECT_EQ(format, uint32_t(ORVA_AUDIO_AAC_ADTS)) << "what the transport stream has made of PCM";
+}
+
+TEST_F(DeviceRecord, TwoFilesOfOneRecordingGetAudioThatBothCanHold) {
+  Card card(Counted);
+  card.Run();
+  card.Send(20);
+  int last = 19;
+  for (const auto& [first, second] :
+       {std::pair("a.ts", "a.avi"), std::pair("b.avi", "b.ts"), std::pair("c.flv", "c.mov")}) {
+    const Texts paths = {directory.File(first), directory.File(second)};
+    ASSERT_EQ(
+        ORVA_START_CLONE_RECORD(card, 0, paths[0].c_str(), paths[1].c_str(), ORVA_CHANNEL_DEFAULT, 0, 0, 0, 0, nullptr),
+        0u);
+    card.SendTo(0, 20);
+    last += 20;
+    ASSERT_EQ(ORVA_STOP_RECORD(card, 0, 0, LongestWait), 0u);
+    for (const std::string& each : paths) {
+      const MediaFile file = ReadMediaFile(each);
+      ASSERT_TRUE(Plays(file, 1, 1)) << each;
+      EXPECT_EQ(file.video[0].Numbers().back(), last) << each;
+    }
+  }
+}
+
+TEST_F(DeviceRecord, FramesThatCameWhileItWasBusyAreCountedAtTheStop) {
+  const LibraryLog log;
+  Card card;
+  card.Run();
+  const auto delay = [](void*, uint32_t, double, uint8_t*, uint32_t, uint32_t, void*) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    return 0u;
+  };
+  ORVA_REGISTER_VIDEO_RECORD_CALLBACK(card, 0, delay, nullptr);
+  ASSERT_EQ(card.Record(0, path), 0u);
+  ASSERT_TRUE(GoesOn(card.frames, 20));
+  card.Finish(0, path);
+  EXPECT_EQ(log.Count("frames were left out"), 1u);
 }
 
 TEST_F(DeviceRecord, AStopThatWaitsReportsAFullDisk) {

@@ -42,6 +42,17 @@ TEST(LostInput, IsLoggedOnce) {
   recorder.Stop();
   EXPECT_EQ(log.Count("ORVA_RECORD_ENCODE"), 1u);
   EXPECT_EQ(log.Count("PCM is dropped"), 1u);
+
+  ASSERT_EQ(recorder.Start(directory.File("a.mp4")), 0u);
+  recorder.FeedAudio(0);
+  recorder.Stop();
+  EXPECT_EQ(log.Count("ORVA_RECORD_AUDIO_ONLY"), 1u);
+
+  ASSERT_EQ(recorder.Start(directory.File("a.mp4"), ORVA_RECORD_FILE), 0u);
+  const uint8_t packet[100] = {0, 0, 0, 1};
+  ORVA_SET_VIDEO_SHARE_RECORD_COMPRESSION_BUFFER(recorder.number, packet, sizeof packet, /*isKeyFrame=*/0, 0);
+  recorder.Stop();
+  EXPECT_EQ(log.Count("key frame"), 1u);
 }
 
 TEST(LostInput, OfABusyEncoderIsCountedAtTheStop) {

@@ -161,6 +161,16 @@ TEST(BroadcastServer, APublisherReportsItsLostServerAndComesBack) {
   EXPECT_FALSE(log.Has("top-secret"));
 }
 
+TEST(BroadcastServer, AnSrtServerWithoutCallersHasNothingToLog) {
+  Server server([](Server& s) {
+    return ORVA_CREATE_BROADCAST_TS_OVER_SRT_SERVER(1, &s.handle, s.port, nullptr, TS_ARGUMENTS("", ""), 0, 0, "");
+  });
+  ASSERT_EQ(server.Start(), 0u);
+  const LibraryLog log;
+  std::this_thread::sleep_for(std::chrono::milliseconds(200)); // ten looks for a caller
+  EXPECT_EQ(log.Text(), "");
+}
+
 std::string Ask(TcpPeer& peer, const std::string& request, const std::string& fields = "",
                 const std::string& body = "") {
   peer.Send(request + " RTSP/1.0\r\nCSeq: 1\r\n" + fields + "Content-Length: " + std::to_string(body.size()) +

@@ -31,9 +31,11 @@ Playout::~Playout() {
 void Playout::Push(SourcePacket packet, bool isKeyFrame, int64_t due) {
   constexpr size_t MostBytes = 128 << 20, EntryBytes = 512;
   std::unique_lock guard(lock);
+  size_t dropped = 0;
   const bool isBehind = !waiting.empty() && (waitingBytes + waiting.size() * EntryBytes > MostBytes ||
                                              Ticks(NowInTicks() - waiting.front().due) > mostLag);
   if (isBehind) {
+    dropped = waiting.size();
     waiting.clear();
     waitingBytes = 0;
     needsKeyFrame = true;
@@ -47,7 +49,11 @@ void Playout::Push(SourcePacket packet, bool isKeyFrame, int64_t due) {
   }
   guard.unlock();
   changed.notify_all();
-  if (isBehind) CompanionLog("Playout( %s ) IS BEHIND: PACKETS DROPPED", threadName);
+  if (isBehind)
+    CompanionLog(
+        "Playout( %s ) IS BEHIND: %zu PACKETS DROPPED. The decoder or the host's callback is too slow; "
+        "recordings miss nothing",
+        threadName, dropped);
 }
 
 void Playout::Break() {
