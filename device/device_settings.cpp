@@ -33,10 +33,9 @@ bool CanDeliver(const Model& model, uint32_t colorSpace, Size size) {
 
 // The device chooses each value that is 0.
 bool IsUsable(const PcmFormat& format) {
-  constexpr uint32_t LowestRate = 1000;
   const PcmFormat whole = {format.channels ? format.channels : 2, format.bitsPerSample ? format.bitsPerSample : 16,
                            format.sampleRate ? format.sampleRate : 48000};
-  return (IsPcmFormat(whole) && whole.sampleRate >= LowestRate) ||
+  return IsPcmFormat(whole) ||
          Reject("%u channels of %u bits at %u Hz are no PCM format", whole.channels, whole.bitsPerSample,
                 whole.sampleRate);
 }

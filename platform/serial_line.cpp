@@ -156,9 +156,9 @@ void SerialLine::Drain() {
   }
 }
 
-int SerialLine::MillisecondsToSend(size_t bytes) const {
+std::chrono::milliseconds SerialLine::TimeToSend(size_t bytes) const {
   constexpr size_t MostBitsPerByte = 12;
-  return int(bytes * MostBitsPerByte * 1000 / baudRate);
+  return std::chrono::milliseconds(bytes * MostBitsPerByte * 1000 / baudRate);
 }
 
 size_t SerialLine::Read(std::span<uint8_t> buffer) {
@@ -172,7 +172,7 @@ size_t SerialLine::Read(std::span<uint8_t> buffer) {
 }
 
 bool SerialLine::Write(std::span<const uint8_t> data) {
-  const auto end = Clock::now() + std::chrono::milliseconds(StallMilliseconds + MillisecondsToSend(data.size()));
+  const auto end = Clock::now() + std::chrono::milliseconds(StallMilliseconds) + TimeToSend(data.size());
   while (!data.empty()) {
     const ssize_t size = write(device, data.data(), data.size());
     if (size > 0) {

@@ -1,6 +1,7 @@
 // Opens a serial line of the operating system in raw mode, and knows the numbers by which hosts name the ports.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -50,7 +51,7 @@ class SerialLine {
 
  private:
   SerialLine(int device, int wakeUp, uint32_t baudRate) : device(device), wakeUp(wakeUp), baudRate(baudRate) {}
-  int MillisecondsToSend(size_t bytes) const;
+  std::chrono::milliseconds TimeToSend(size_t bytes) const;
   void Drain();
 
   const int device, wakeUp;

@@ -14,7 +14,7 @@ namespace orva::serial {
 namespace {
 
 constexpr uint8_t ViscaHeader = 0x80, ViscaTerminator = 0xFF, ViscaBroadcast = 8;
-constexpr size_t LongestViscaReply = 256; // 16 by the book, but some cameras send more
+constexpr size_t LongestViscaPacket = 256; // 16 by the book, but some cameras send and take more
 constexpr uint8_t PelcoSync = 0xFF;
 constexpr size_t PelcoCommandSize = 4, PelcoFrameSize = 7;
 
@@ -41,7 +41,7 @@ struct Reader {
 
   void CollectViscaReplies(Bytes data) {
     for (const uint8_t byte : data) {
-      if (viscaReply.size() == LongestViscaReply) viscaReply.clear(); // noise, or a wrong baud rate
+      if (viscaReply.size() == LongestViscaPacket) viscaReply.clear(); // noise, or a wrong baud rate
       viscaReply.push_back(byte);
       if (byte != ViscaTerminator) continue;
       Deliver(viscaReply);
@@ -146,6 +146,8 @@ void TyViscaRegisterReceivedDataCallback(Connection& connection, Receiver receiv
 Result TyViscaSend_ViscaCommand(Connection& connection, Bytes command) {
   if (command.empty() || command.front() == ViscaTerminator)
     return connection.Fail(Result::BadCommand, "the VISCA command is empty");
+  if (command.size() > LongestViscaPacket) // it would hold the line, and the caller, for minutes
+    return connection.Fail(Result::BadCommand, "the VISCA command is too long");
   std::vector<uint8_t> packet;
   // Only a header has the top bit set at the start of a packet.
   if (!(command.front() & ViscaHeader)) {

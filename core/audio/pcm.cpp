@@ -8,9 +8,10 @@
 namespace orva {
 
 bool IsPcmFormat(const PcmFormat& format) {
-  constexpr uint32_t MostChannels = 64, MostBits = 32, HighestRate = 768000;
+  // Audio of a few samples a second would grow without end when it is converted to a usual rate.
+  constexpr uint32_t MostChannels = 64, MostBits = 32, LowestRate = 1000, HighestRate = 768000;
   return format.IsSet() && format.channels <= MostChannels && format.bitsPerSample % 8 == 0 &&
-         format.bitsPerSample <= MostBits && format.sampleRate <= HighestRate;
+         format.bitsPerSample <= MostBits && format.sampleRate >= LowestRate && format.sampleRate <= HighestRate;
 }
 
 void PcmStore::Append(PcmBytes pcm, const PcmFormat& format) {

@@ -68,6 +68,8 @@ bool SetCodecFormat(AVCodecContext& context, const AudioCodec& codec, const PcmF
 void ResamplerFree::operator()(SwrContext* resampler) const { swr_free(&resampler); }
 
 ResamplerPointer OpenResampler(SampleFormat from, SampleFormat to) {
+  constexpr int LowestRate = 1000; // A broken file may claim less, and would fill the memory.
+  if (from.rate < LowestRate) return nullptr;
   SwrContext* made = nullptr;
   swr_alloc_set_opts2(&made, &to.layout, to.samples, to.rate, &from.layout, from.samples, from.rate, 0, nullptr);
   ResamplerPointer resampler(made);

@@ -22,6 +22,7 @@ TEST(Visca, AddsWhatACommandLacks) {
       {{0x88, 0x30, 0x01, 0xFF}, {0x88, 0x30, 0x01, 0xFF}},
   };
   EXPECT_EQ(TyViscaSend_ViscaCommand(*connection, {}), Result::BadCommand);
+  EXPECT_EQ(TyViscaSend_ViscaCommand(*connection, Data(257, 1)), Result::BadCommand);
   for (const auto& [command, packet] : cases) {
     EXPECT_EQ(TyViscaSend_ViscaCommand(*connection, command), Result::Success);
     EXPECT_EQ(camera.Receive(packet.size()), packet);
