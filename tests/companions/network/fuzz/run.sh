@@ -1,57 +1,43 @@
-#!/bin/bash
-# Fuzzes our parsers of what a network peer sends, with libFuzzer (packages clang and libclang-rt-dev).
+#!/usr/bin/env bash
+# Fuzzes our parsers of what a network peer sends, with libFuzzer.
 #   run.sh server [SECONDS]       the RTSP, RTMP and HTTP servers
 #   run.sh av1 [SECONDS]          the client's AV1 depacketizer
 #   run.sh properties [SECONDS]   the client's reading of replies to property requests
 #   run.sh ndi [SECONDS]          the messages of the NDI layer
-# It works in build-fuzz/, where a failing input is left. Keep that as a case, the servers' in hostile_test.cpp.
-set -e
-cd "$(dirname "$0")/../../../.."
-target=${1:?server, av1, properties or ndi} here=tests/companions/network/fuzz
-out=build-fuzz/$target network=companions/engine/network
-mkdir -p $out/corpus
-libraries="libavformat libavcodec libavutil srt"
-flags="-std=c++20 -O1 -g1 -ffunction-sections -I. -D_GLIBCXX_ASSERTIONS -fsanitize=address,undefined -fno-sanitize-recover=all $(pkg-config --cflags $libraries)"
-if [ $target = server ]; then
-  sources=$(ls companions/net/*.cpp $network/{.,hls,mms,ndi,rtmp,rtp,rtsp,srt,ts}/*.cpp companions/redact.cpp \
-    companions/engine/{frame_view,side_data}.cpp platform/{input_file,output_file,whole_file}.cpp tests/support/tcp_peer.cpp | grep -v sender_component)
-elif [ $target = ndi ]; then
-  sources=$(ls $network/{codec_table,ndi/messages}.cpp companions/engine/frame_view.cpp)
-else
-  sources=$(ls companions/net/{authentication,encoding,event_loop,http_message,tcp,url}.cpp $network/rtp/payloads.cpp \
-    $network/source/{av1_depacketizer,rtsp_parameters}.cpp companions/engine/{source/stream_info,containers/container}.cpp)
-fi
-printf '%s\n' $sources companions/engine/bitstream.cpp platform/thread.cpp $here/${target}_fuzzer.cpp |
-  xargs -P "${JOBS:-4}" -I{} sh -c "ccache clang++ $flags -fsanitize=fuzzer-no-link -c {} -o $out/\$(echo {} | tr / _).o"
-# The linker drops the functions that are not reached, and with them their calls to other files.
-clang++ $flags -fsanitize=fuzzer $out/*.o $(pkg-config --libs $libraries) -lhttp_parser \
-  -Wl,--gc-sections -o $out/fuzzer
+# What it finds belongs in the tests as a case, the servers' in hostile_test.cpp.
+source "$(dirname "$0")/../../../support/fuzzing.sh"
+target=${1:?server, av1, properties or ndi} seconds=${2:-}
+network=companions/engine/network
+declare -A sources=(
+  [server]="companions/net/*.cpp $network/{.,hls,rtmp,rtp,rtsp}/*.cpp"
+  [av1]="$network/source/av1_depacketizer.cpp companions/engine/bitstream.cpp"
+  [properties]="companions/net/{authentication,encoding,http_message,url}.cpp $network/source/rtsp_parameters.cpp"
+  [ndi]="$network/ndi/messages.cpp")
+build_fuzzer "$target" $(eval ls "${sources[$target]}" | grep -v sender_component) \
+  "tests/companions/network/fuzz/${target}_fuzzer.cpp"
 
 # The corpus begins with one good conversation for each way in.
-seed() { printf "$2" >$out/corpus/seed-$1; }
-fuzz() { cd $out && exec ./fuzzer corpus -max_len=4096 -max_total_time="${1:-120}"; }
+seed() { printf "$2" >"build-fuzz/$target/corpus/seed-$1"; }
 if [ $target = av1 ]; then
   seed av1 '\10\150\3\10ab\60cd\3\220ef\204\0\2\60g'
-  fuzz "$2"
 elif [ $target = ndi ]; then
   seed header 'ORVN\1\5\0\0\0\0\0\1\0\0\0\14\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0'
   seed format '21VY\0\0\0\2\0\0\0\2\0\0\0\36\0\0\0\1\0\0\0\1\0\0\0\2\0\0\0\20\0\0\273\200'
-  fuzz "$2"
 elif [ $target = properties ]; then
   reply='RTSP/1.0 200 OK\r\nContent-Length: 9\r\n\r\nname: a\r\n'
   seed login "\0RTSP/1.0 401 No\r\nWWW-Authenticate: Digest realm=\"a\", nonce=\"b\", qop=auth, algorithm=MD5\r\n\r\n$reply"
   seed tunnel "\1HTTP/1.0 200 OK\r\n\r\n$reply"
-  fuzz "$2"
+else
+  digest='Authorization: Digest username="ann", realm="Orva", nonce="00", uri="/live/0", qop=auth, nc=1, response="00"\r\n'
+  connect() { echo "\3\0\0\0\0\0$1\24\0\0\0\0\2\0\7connect\0\77\360\0\0\0\0\0\0\3\0\3app\2\0$2\0\0\11"; }
+  seed rtsp '\0DESCRIBE rtsp://a:1/0?b RTSP/1.0\r\nCSeq: 1\r\nRequire: www.onvif.org/ver20/backchannel\r\n\r\nSET_PARAMETER /0 RTSP/1.0\r\nContent-Length: 8\r\n\r\n1: 1.2.3GET_PARAMETER /0 RTSP/1.0\r\nContent-Length: 1\r\n\r\na'
+  seed rtsp-login "\1DESCRIBE /0 RTSP/1.0\r\n$digest\r\nDESCRIBE /0 RTSP/1.0\r\nAuthorization: Basic YW5uOnNlY3JldA==\r\n\r\n"
+  seed tunnel-get '\2GET /0 HTTP/1.0\r\nx-sessioncookie: a\r\n\r\nOPTIONS * RTSP/1.0\r\n\r\n'
+  seed rtmp "\3$(connect '\43' '\4live')\3\0\0\0\0\0\25\24\1\0\0\0\2\0\4play\0\0\0\0\0\0\0\0\0\5\2\0\0010"
+  seed rtmp-login "\4$(connect '\121' '\62live?authmod=adobe&user=a&response=b&opaque=c&d=ef')"
+  seed http '\5POST /a HTTP/1.1\r\nTransfer-Encoding: chunked\r\nExpect: 100-continue\r\n\r\n0\r\n\r\nHEAD /live/0 HTTP/1.1\r\n\r\nGET /live/0.flv HTTP/1.1\r\n\r\n'
+  seed http-login "\6GET /live/0 HTTP/1.1\r\n$digest\r\n"
+  seed session '\7SETUP /0/trackID=0 RTSP/1.0\r\n@\r\nTransport: RTP/AVP;client_port=9-9,RTP/AVP/TCP\r\n\r\nPLAY /0 RTSP/1.0\r\n@\r\n\r\n$\2\0\22\260\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0a\1PAUSE /0 RTSP/1.0\r\n@\r\n\r\nTEARDOWN /0 RTSP/1.0\r\n@\r\n\r\n'
+  seed tunnel '\10OPTIONS * RTSP/1.0\r\n\r\n  T1BUSU9OUyAqIFJUU1Av'
 fi
-digest='Authorization: Digest username="ann", realm="Orva", nonce="00", uri="/live/0", qop=auth, nc=1, response="00"\r\n'
-connect() { echo "\3\0\0\0\0\0$1\24\0\0\0\0\2\0\7connect\0\77\360\0\0\0\0\0\0\3\0\3app\2\0$2\0\0\11"; }
-seed rtsp '\0DESCRIBE rtsp://a:1/0?b RTSP/1.0\r\nCSeq: 1\r\nRequire: www.onvif.org/ver20/backchannel\r\n\r\nSET_PARAMETER /0 RTSP/1.0\r\nContent-Length: 8\r\n\r\n1: 1.2.3GET_PARAMETER /0 RTSP/1.0\r\nContent-Length: 1\r\n\r\na'
-seed rtsp-login "\1DESCRIBE /0 RTSP/1.0\r\n$digest\r\nDESCRIBE /0 RTSP/1.0\r\nAuthorization: Basic YW5uOnNlY3JldA==\r\n\r\n"
-seed tunnel-get '\2GET /0 HTTP/1.0\r\nx-sessioncookie: a\r\n\r\nOPTIONS * RTSP/1.0\r\n\r\n'
-seed rtmp "\3$(connect '\43' '\4live')\3\0\0\0\0\0\25\24\1\0\0\0\2\0\4play\0\0\0\0\0\0\0\0\0\5\2\0\0010"
-seed rtmp-login "\4$(connect '\121' '\62live?authmod=adobe&user=a&response=b&opaque=c&d=ef')"
-seed http '\5POST /a HTTP/1.1\r\nTransfer-Encoding: chunked\r\nExpect: 100-continue\r\n\r\n0\r\n\r\nHEAD /live/0 HTTP/1.1\r\n\r\nGET /live/0.flv HTTP/1.1\r\n\r\n'
-seed http-login "\6GET /live/0 HTTP/1.1\r\n$digest\r\n"
-seed session '\7SETUP /0/trackID=0 RTSP/1.0\r\n@\r\nTransport: RTP/AVP;client_port=9-9,RTP/AVP/TCP\r\n\r\nPLAY /0 RTSP/1.0\r\n@\r\n\r\n$\2\0\22\260\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0a\1PAUSE /0 RTSP/1.0\r\n@\r\n\r\nTEARDOWN /0 RTSP/1.0\r\n@\r\n\r\n'
-seed tunnel '\10OPTIONS * RTSP/1.0\r\n\r\n  T1BUSU9OUyAqIFJUU1Av'
-fuzz "$2"
+fuzz "$target" "$seconds"
