@@ -35,9 +35,8 @@ bool CanDeliver(const Model& model, uint32_t colorSpace, Size size) {
 bool IsUsable(const PcmFormat& format) {
   const PcmFormat whole = {format.channels ? format.channels : 2, format.bitsPerSample ? format.bitsPerSample : 16,
                            format.sampleRate ? format.sampleRate : 48000};
-  return IsPcmFormat(whole) ||
-         Reject("%u channels of %u bits at %u Hz are no PCM format", whole.channels, whole.bitsPerSample,
-                whole.sampleRate);
+  return IsPcmFormat(whole) || Reject("%u channels of %u bits at %u Hz are no PCM format", whole.channels,
+                                      whole.bitsPerSample, whole.sampleRate);
 }
 
 void SendForcedFormat(const Hardware& parts, uint32_t colorSpace, const VideoFormat& format, bool followsSignal) {
