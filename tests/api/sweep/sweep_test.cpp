@@ -200,7 +200,7 @@ TEST(Reasons, NameWhatIsWrong) {
                 },
                 ORVA_STATUS_NOT_SUPPORTED, "YUY2, YV12, I420 or YV24, not color space 3231564E"},
                {[&] { return record(4); }, ORVA_STATUS_INVALID_ARGUMENT, "channel is 4, not 0..3"},
-               {[&] { return record(0); }, ORVA_STATUS_NO_FORMAT, "the device is not running"},
+               {[&] { return record(0); }, ORVA_STATUS_NO_FORMAT, "call ORVA_RUN, and wait for its first frame"},
                {[&] { return snapshot("a.xyz"); }, ORVA_STATUS_INVALID_ARGUMENT,
                 "the extension of the snapshot \"a.xyz\" is not JPG, PNG"},
                {[&] { return ORVA_RESCALE_AUDIO_BUFFER(const_cast<uint8_t*>(frame.data()), 4, 2, 0, 48000, 50); },

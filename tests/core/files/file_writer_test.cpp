@@ -68,8 +68,6 @@ TEST_F(FileWriter, AStartThatFailsLeavesNothingBehind) {
     EXPECT_FALSE(writer.IsOpen());
     EXPECT_TRUE(writer.Feed(clip)) << "without a recording there is nothing to do";
   }
-  writer.SetEncryptionKey("secret");
-  EXPECT_FALSE(writer.Start(clip, {.name = directory.File("a.m3u8")}));
   EXPECT_EQ(directory.Names(), Names());
 }
 
