@@ -158,6 +158,7 @@ bool CAVEncoder::SetVideoComponentFormat() {
       .profileCode = ProfileCode(),
       .gpu = s.gpu,
       .colorMetadata = setup.colorMetadata ? setup.colorMetadata->data() : nullptr,
+      .picture = setup.picture ? &*setup.picture : nullptr,
       .extraValue = setup.mostSliceBytes,
   };
   return videoHandle < 0 || LUMSDK_SET_FORMAT_EX(videoHandle, values);

@@ -24,6 +24,7 @@ struct EncoderSetup {
   EncoderSettings settings = {};
   AudioEncoderSettings audio = {};
   std::optional<ColorMetadata> colorMetadata = std::nullopt;
+  std::optional<PictureTags> picture = std::nullopt; // of stored video
   Pacing pacing = {};
   uint32_t mostSliceBytes = 0;    // of H.264; 0 stands for any number
   bool takesAnyRawLayout = false; // the raw format also takes UYVY, and RGB with red first, which comes out swapped

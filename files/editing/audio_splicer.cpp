@@ -22,7 +22,8 @@ void AudioSplicer::Begin(PacketReader* pieceReader, int64_t sourceTime, int64_t 
 
 int64_t AudioSplicer::SamplesOf(const StoredPacket& packet) const {
   if (format == audio::Pcm) return int64_t(packet.data.size() / pcm.FrameBytes());
-  return audio::FrameSamples(format, pcm.sampleRate);
+  const std::optional<AacCore> core = format == audio::AacAdts ? AacCore::ReadAdts(packet.data) : std::nullopt;
+  return core ? core->FrameSamples(pcm.sampleRate) : audio::FrameSamples(format, pcm.sampleRate);
 }
 
 int64_t AudioSplicer::DurationOf(int64_t samples) const { return samples * TicksPerSecond / pcm.sampleRate; }
@@ -62,7 +63,10 @@ void AudioSplicer::Write(StoredPacket packet) {
   const int64_t tolerance = format == audio::Pcm ? 10 * Rounding : DurationOf(SamplesOf(packet)) / 2 + Rounding / 10;
   const std::optional<int64_t> end = End();
   // A file may begin with as much audio as its decoder needs to settle. Writers hide that part.
-  const int64_t earliest = end ? std::max(*end, pieceStart - tolerance) - tolerance : pieceStart - priming - Rounding;
+  const int64_t preRoll = DurationOf(audio::PreRollSamples(format, uint32_t(SamplesOf(packet))));
+  const bool beginsFile = !end && pieceStart <= 0;
+  const int64_t earliest =
+      beginsFile ? pieceStart - preRoll - Rounding : std::max(end.value_or(0), pieceStart - tolerance) - tolerance;
   int64_t time = packet.presentationTime + shift;
   if (format != audio::Pcm && time < earliest) return;
   if (format == audio::Pcm && (isAtSeam || time < earliest)) {

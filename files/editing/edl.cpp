@@ -56,7 +56,7 @@ class EditList {
   uint32_t Number(const std::string& section, const char* key) const { return uint32_t(file.Number(section, key, 0)); }
   int64_t Time(const Entry& entry, const char* key) const { return Number(entry.section, key) * TicksPerSecond; }
   Status ReadEntries(uint32_t count, bool hasBase);
-  Status CheckSource(uint32_t index);
+  Status CheckSource(uint32_t index, bool isInsert);
   Status CheckInserts(const FileTracks& base) const;
   TimeRange RangeOf(const Entry& entry, const FileTracks& source) const;
   Status Cut(const Progress& progress);
@@ -82,6 +82,7 @@ Status EditList::Run(const Progress& progress) {
   if (outputName.empty()) return Fail(status::InvalidArgument, "%s: OUTPUT.FILE.NAME is missing", name);
   if (const Status failure = CheckIsOtherFile(outputName, name)) return failure;
   if (const Status failure = ReadEntries(count, mode == InsertEdit)) return failure;
+  if (const Status failure = splicer.Open()) return failure;
   if (const Status failure = mode == CutList ? Cut(progress) : Insert(progress)) return failure;
   return splicer.Finish();
 }
@@ -95,18 +96,19 @@ Status EditList::ReadEntries(uint32_t count, bool hasBase) {
     if (sourceName.empty()) return Fail(status::InvalidArgument, "%s: %s names no source", name, section);
     const uint32_t opener = openers.emplace(sourceName, index).first->second;
     entries.push_back({section, sourceName, opener});
-    if (const Status failure = opener == index ? CheckSource(index) : status::Success) return failure;
+    if (opener != index) continue;
+    if (const Status failure = CheckSource(index, /*isInsert=*/hasBase && index > 0)) return failure;
   }
   return status::Success;
 }
 
-// All sources are checked before anything is copied, so that a fault in the last one costs no time. The first one sets
-// the formats.
-Status EditList::CheckSource(uint32_t index) {
+// All sources are checked before anything is copied, so that a fault in the last one costs no time. Of an insert only
+// the video is copied.
+Status EditList::CheckSource(uint32_t index, bool isInsert) {
   const std::optional<FileTracks> source = sources.Get(entries[index].sourceName);
   WriteLog("ORVA_MERGE_FILES_BY_EDL( OPEN SOURCE : %d, %s )", index, entries[index].sourceName);
   if (!source) return status::InvalidArgument;
-  return index == 0 ? splicer.Open(*source) : splicer.Check(*source);
+  return isInsert ? splicer.Check(*source) : splicer.Announce(*source);
 }
 
 // ---- The cut list

@@ -39,7 +39,8 @@ Status JoinRanges(const CAVFileReader& player, const char* outputName, std::span
   const std::optional<FileTracks> source = FileTracks::OfSource(player.Source());
   if (!source) return Fail(status::InvalidArgument, "the file has been destroyed meanwhile");
   Splicer splicer(OutputName(outputName));
-  if (const Status failure = splicer.Open(*source)) return failure;
+  if (const Status failure = splicer.Announce(*source)) return failure;
+  if (const Status failure = splicer.Open()) return failure;
   splicer.CopyHeader(*source);
   for (size_t index = 0; index < ranges.size(); ++index) {
     const HostRange& range = ranges[index];
@@ -85,18 +86,22 @@ Status ExportToFiles(const char* name, void* file, uint32_t count, ReadRange rea
   });
 }
 
-// One source is open at a time, so the list may be longer than the process has descriptors.
+// One source is open at a time, so the list may be longer than the process has descriptors. All are looked at before
+// anything is copied, so that a fault in the last one costs no time.
 Status Merge(const std::string& outputName, std::span<const char* const> names, const Progress& progress) {
   for (const char* name : names)
     if (const Status failure = CheckIsOtherFile(outputName, name)) return failure;
   Splicer splicer(outputName);
+  for (const char* name : names) {
+    const std::optional<FileTracks> source = OpenSource(name);
+    const Status failure = source ? splicer.Announce(*source) : status::InvalidArgument;
+    if (failure) return failure;
+  }
+  if (const Status failure = splicer.Open()) return failure;
   for (size_t index = 0; index < names.size(); ++index) {
     const std::optional<FileTracks> source = OpenSource(names[index]);
     if (!source) return status::InvalidArgument;
-    if (index == 0) {
-      if (const Status failure = splicer.Open(*source)) return failure;
-      splicer.CopyHeader(*source);
-    }
+    if (index == 0) splicer.CopyHeader(*source);
     if (const Status failure = splicer.AppendFile(*source, progress.Part(double(index), double(names.size()))))
       return failure;
   }

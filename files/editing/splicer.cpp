@@ -9,13 +9,13 @@ namespace {
 
 // The video and the audio of a file rarely begin and end at the same instant. Within this distance the video decides
 // where the seam is, and so keeps its rate across it.
-constexpr int64_t RaggedEdge = TicksPerSecond / 10;
+constexpr int64_t RaggedEdge = TicksPerSecond / 5;
 
-auto StreamsOf(const FileDescription& file) {
-  // Writers take both forms.
-  const uint32_t audioFormat = file.audioFormat == audio::AacAdts ? audio::Aac : file.audioFormat;
-  return std::tuple(file.video.colorSpace, file.video.width, file.video.height, audioFormat, file.audio);
+auto VideoOf(const FileDescription& file) {
+  return std::tuple(file.video.colorSpace, file.video.width, file.video.height);
 }
+
+auto AudioOf(const FileDescription& file) { return std::tie(file.audioFormat, file.audio, file.aacCore); }
 
 TimeRange VisiblePart(const TimeRange& range, const FileTracks& source) {
   return {range.start, std::min(range.stop, source.HiddenFrom().value_or(Forever))};
@@ -34,22 +34,38 @@ void Report(const Progress& progress, const TimeRange& range, int64_t time) {
 
 } // namespace
 
-Status Splicer::Open(const FileTracks& first) {
-  formats = first.Description();
-  if (const Status failure = Check(first)) return failure;
+Status Splicer::Announce(const FileTracks& source) {
+  const FileDescription& own = source.Description();
+  if (!firstHeader) {
+    firstHeader = source.Header();
+    formats = own;
+  } else if (!formats.audio.IsSet()) {
+    std::tie(formats.audioFormat, formats.audio, formats.aacCore) = AudioOf(own);
+  }
+  return Check(source);
+}
+
+Status Splicer::Open() {
   audio.emplace(output.Sink(), formats);
   const auto& [fourCc, width, height, frameRate] = formats.video;
   const auto& [channels, bitsPerSample, sampleRate] = formats.audio;
   FileStreams streams = {.format = {fourCc, width, height, 0, frameRate, channels, bitsPerSample, sampleRate},
                          .videoFormat = VideoFormatOf(fourCc),
                          .audioFormat = formats.audioFormat};
-  streams.format.aspectX = first.Header().aspectX;
-  streams.format.aspectY = first.Header().aspectY;
+  streams.format.aspectX = firstHeader->aspectX;
+  streams.format.aspectY = firstHeader->aspectY;
   if (const Status failure = output.Open(outputName, streams)) return failure;
-  FileHeader rotationOnly;
-  rotationOnly.displayMatrix = first.Header().displayMatrix;
-  output.SetHeader(rotationOnly);
+  FileHeader withoutTexts;
+  withoutTexts.picture = firstHeader->picture;
+  output.SetHeader(withoutTexts);
   return status::Success;
+}
+
+// A file has one rotation for all of its video.
+bool Splicer::HasSameFormats(const FileTracks& source) const {
+  const FileDescription& own = source.Description();
+  if (VideoOf(own) != VideoOf(formats) || !source.HasSameRotation(*firstHeader)) return false;
+  return !own.audio.IsSet() || !formats.audio.IsSet() || AudioOf(own) == AudioOf(formats);
 }
 
 Status Splicer::Check(const FileTracks& source) const {
@@ -57,8 +73,8 @@ Status Splicer::Check(const FileTracks& source) const {
   if (const Status failure = CheckIsOtherFile(outputName, source.Path())) return failure;
   if (!own.isVideoCopyable || !own.isAudioCopyable)
     return Fail(status::NotSupported, "%s: its codec can be played, but not copied", source.Path());
-  if (StreamsOf(own) != StreamsOf(formats))
-    return Fail(status::InvalidArgument, "%s: its codec, size or audio format is not the first source's",
+  if (!HasSameFormats(source))
+    return Fail(status::InvalidArgument, "%s: its codec, size, rotation or audio format is not the first source's",
                 source.Path());
   return status::Success;
 }

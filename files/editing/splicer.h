@@ -1,5 +1,6 @@
-// A Splicer makes one file from pieces of others by copying their packets. The output has the formats of its first
-// source. After a failure only the destructor may be called, which leaves no output.
+// A Splicer makes one file from pieces of others by copying their packets. The output has the video format of its first
+// source, and the audio format of the first one with sound; pieces without sound leave a gap. After a failure only the
+// destructor may be called, which leaves no output.
 #pragma once
 
 #include "files/editing/audio_splicer.h"
@@ -13,7 +14,9 @@ class Splicer {
  public:
   explicit Splicer(std::string outputName) : outputName(std::move(outputName)) {}
 
-  Status Open(const FileTracks& first);
+  // Each source whose video and audio will be copied is announced before the output is opened.
+  Status Announce(const FileTracks& source);
+  Status Open();
   void CopyHeader(const FileTracks& source) { output.SetHeader(source.Header()); }
   // The result is NotSupported for a codec that can't be copied, and InvalidArgument for other formats than the
   // output's.
@@ -45,6 +48,7 @@ class Splicer {
   };
 
   Status Use(const FileTracks& source);
+  bool HasSameFormats(const FileTracks& source) const;
   Placement Place(const TimeRange& range, int64_t outputTime, const Progress& progress) const;
   Status CopyVideo(VideoCut& cut, const Placement& placement);
   Status CopyAudioAlone(const Placement& placement);
@@ -52,6 +56,7 @@ class Splicer {
 
   const std::string outputName;
   EditedFile output;
+  std::optional<FileHeader> firstHeader;
   FileDescription formats;
   std::optional<Readers> current;
   std::optional<VideoCut> lastRange; // It reads from `current`.

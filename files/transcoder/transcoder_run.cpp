@@ -4,10 +4,30 @@
 #include "core/runtime/log.h"
 #include "files/editing/operation.h"
 
+#include <numeric>
+
 namespace orva {
 
+// Unless the host has chosen the proportions, things keep their shape: the whole frame where it is stretched, and each
+// pixel where it is fitted.
+void TranscoderRun::ChooseAspect() {
+  uint32_t(&aspect)[2] = video.encoder.aspect;
+  const FileHeader& header = source.Header();
+  if (aspect[0] || aspect[1] || !header.aspectX || !header.aspectY) return;
+  const FrameFormat& own = source.Description().video;
+  uint64_t x = header.aspectX, y = header.aspectY;
+  if (ScaleMode(video.scaleMode) != ScaleMode::Stretch) {
+    x *= uint64_t(own.height) * video.width;
+    y *= uint64_t(own.width) * video.height;
+  }
+  const uint64_t common = std::gcd(x, y);
+  if (std::max(x, y) / common > UINT16_MAX) return;
+  aspect[0] = uint32_t(x / common);
+  aspect[1] = uint32_t(y / common);
+}
+
 Status TranscoderRun::Open(const std::string& outputName, uint32_t decoderType) {
-  constexpr int64_t LongestAudioLead = TicksPerSecond / 10;
+  constexpr int64_t LongestAudioLead = TicksPerSecond / 5;
   const FileDescription& formats = source.Description();
   frames = source.DecodeVideo(decoderType);
   pcm = source.DecodeAudio();
@@ -17,6 +37,7 @@ Status TranscoderRun::Open(const std::string& outputName, uint32_t decoderType) 
   // times.
   origin = *firstTime <= LongestAudioLead ? std::max<int64_t>(*firstTime, 0) : 0;
   duration = TicksToSeconds(source.Length(MediaLength::Duration) - origin);
+  ChooseAspect();
   const auto& [channels, bitsPerSample, sampleRate] = formats.audio;
   const StreamFormat format = {.colorSpace = color::Yv12,
                                .width = video.width,
@@ -27,20 +48,29 @@ Status TranscoderRun::Open(const std::string& outputName, uint32_t decoderType) 
                                .sampleRate = sampleRate,
                                .aspectX = video.encoder.aspect[0],
                                .aspectY = video.encoder.aspect[1]};
-  if (!OpenEncoder(format)) return Fail(status::Failed, "%s: there is no encoder for these settings", outputName);
+  FileHeader header;
+  header.picture = source.Header().picture;
+  frames->CompletePictureTags(header.picture);
+  header.picture.color.range = ColorTags::Limited; // as all decoded frames
+  if (!OpenEncoder(format, header.picture))
+    return Fail(status::Failed, "%s: there is no encoder for these settings", outputName);
 
   audio.emplace(*pcm, origin, encoder, formats.audio, output.Sink());
   audioFramesPerSecond = double(sampleRate) / audio::FrameSamples(formats.audioFormat, sampleRate);
   WriteLog("%f", audioFramesPerSecond);
-  return output.Open(outputName, {.format = format,
-                                  .videoFormat = video.encoder.format,
-                                  .audioFormat = formats.audioFormat,
-                                  .bitRate = video.encoder.bitRate});
+  const Status result = output.Open(outputName, {.format = format,
+                                                 .videoFormat = video.encoder.format,
+                                                 .audioFormat = formats.audioFormat,
+                                                 .bitRate = video.encoder.bitRate});
+  output.SetHeader(header);
+  return result;
 }
 
-bool TranscoderRun::OpenEncoder(const StreamFormat& format) {
-  if (!encoder.Create(
-          {.format = format, .settings = video.encoder, .audio = {.format = source.Description().audioFormat}}))
+bool TranscoderRun::OpenEncoder(const StreamFormat& format, const PictureTags& picture) {
+  if (!encoder.Create({.format = format,
+                       .settings = video.encoder,
+                       .audio = {.format = source.Description().audioFormat},
+                       .picture = picture}))
     return false;
   if (!encoder.HasVideo()) return false;
   encoder.Run();

@@ -26,13 +26,14 @@ class TranscoderRun {
   Status Finish();
 
  private:
-  bool OpenEncoder(const StreamFormat& format);
+  void ChooseAspect();
+  bool OpenEncoder(const StreamFormat& format, const PictureTags& picture);
   Status DecodeUntil(int64_t time);
   std::optional<FrameView> FitFrame();
   void Write(const Packet& packet);
 
   const FileTracks source;
-  const TranscoderVideo video;
+  TranscoderVideo video;
   std::unique_ptr<DecodingReader> frames, pcm;
   editing::EditedFile output;
   CAVEncoder encoder;

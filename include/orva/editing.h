@@ -27,7 +27,7 @@ extern "C" {
  * The first video track, the first audio track, the tags and the thumbnail are copied. The output's name chooses the
  * container and may have time placeholders, as for ORVA_START_SHARE_RECORD(): an unknown extension gives AVI, and
  * .jux and .dcm are refused. The output is never encrypted.
- * MP4 and MOV also keep the source's rotation tag.
+ * MP4 and MOV also keep the source's rotation, pixel aspect, colors and HDR metadata.
  *
  * Times are seconds. A range begins with its first key frame and leaves out the frame at `stop`. Where B-frames
  * before `stop` need a later frame, it ends after that one. #ORVA_STATUS_INVALID_ARGUMENT is given for a range without
@@ -93,7 +93,7 @@ ORVA_API uint32_t ORVA_EXPORT_FILES_EX_C(void* file, uint32_t count, const doubl
  * Output names and the limits of copying are those of exports.
  *
  * The sources may be in different containers and from different encoders. They must agree in their codecs, video
- * size and audio format.
+ * size, rotation and audio format. Those without sound leave a gap, which AVI can't have with compressed audio.
  * @{ */
 
 /** Joins two files.
@@ -204,6 +204,9 @@ ORVA_API uint32_t ORVA_DIAGNOSE_FILE_W(const char16_t* fileName, uint32_t* diagn
  * - An MP4 or MOV recording of this library whose host was killed gets back every packet that reached the disk.
  * - Another program's MP4 without an index gets back its H.264 or H.265 video, if that carries its parameter sets.
  * - Any other file is copied without its broken packets and without the jumps in its timestamps.
+ *
+ * Video and audio are decoded to find the damage. What refers to a broken frame is left out too, up to the next key
+ * frame.
  *
  * @param sourceName The damaged file, which is not changed.
  * @param outputName Its extension chooses the container.

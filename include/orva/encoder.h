@@ -161,7 +161,7 @@ enum {
 enum {
   ORVA_AUDIO_PCM = 0,        /**< not compressed */
   ORVA_AUDIO_AAC = 1,        /**< AAC-LC, bare frames */
-  ORVA_AUDIO_AAC_ADTS = 2,   /**< AAC-LC with an ADTS header before each frame */
+  ORVA_AUDIO_AAC_ADTS = 2,   /**< AAC with an ADTS header before each frame */
   ORVA_AUDIO_MP2 = 4,        /**< MPEG audio layer II */
   ORVA_AUDIO_MP3 = 5,        /**< MPEG audio layer III */
   ORVA_AUDIO_OPUS = 6,       /**< Opus */

@@ -600,7 +600,8 @@ ORVA_API uint32_t ORVA_SNAPSHOT_FILE_JPG_EX(void* file, const char* fileName, ui
 ORVA_API uint32_t ORVA_GET_VIDEO_FILE_STREAM_BUFFER(void* file, uint32_t number, uint8_t* buffer, uint32_t* size,
                                                     uint32_t* isKeyFrame, double* time);
 
-/** ORVA_GET_VIDEO_FILE_STREAM_BUFFER() for an audio packet. AAC comes without ADTS.
+/** ORVA_GET_VIDEO_FILE_STREAM_BUFFER() for an audio packet. AAC-LC comes without ADTS. HE-AAC comes with it, as
+ * #ORVA_AUDIO_AAC_ADTS, since bare frames don't tell it from AAC-LC.
  * @param file,number,buffer,size,time As there.
  * @return As there; #ORVA_STATUS_NOT_SUPPORTED for a codec other than PCM, AAC, MP2, MP3 and AC-3. */
 ORVA_API uint32_t ORVA_GET_AUDIO_FILE_STREAM_BUFFER(void* file, uint32_t number, uint8_t* buffer, uint32_t* size,

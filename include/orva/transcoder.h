@@ -11,7 +11,7 @@ extern "C" {
 #endif
 
 /** Opens a file with H.264, H.265 or AV1 video and AAC, MP2, MP3 or AC-3 audio. A file without audio can't be
- * transcoded.
+ * transcoded. The rotation, the shape of the pixels and the colors of the source are kept.
  * @param fileName The source.
  * @param[out] transcoder The new handle.
  * @param decoderType An ORVA_ENCODER_ value: the vendor of the decoder.

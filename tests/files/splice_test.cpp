@@ -45,6 +45,25 @@ INSTANTIATE_TEST_SUITE_P(
                     Conversion{"Playlist", ".mp4", Baseline, "out.m3u8"}),
     testing::PrintToStringParamName());
 
+TEST_F(Editing, AClipWithoutSoundLeavesAGap) {
+  const std::string silent = Clip("silent.mp4", H264 + "-an", 12), loud = Clip("loud.mp4", H264, 2, 1000);
+  const std::vector<int> numbers = Frames({{0, 300}, {1000, 1050}});
+  for (const char* name : {"out.mp4", "out.ts", "out.flv"}) {
+    SCOPED_TRACE(name);
+    const std::string output = directory.File(name);
+    ASSERT_EQ(ORVA_MERGE_FILES(silent.c_str(), loud.c_str(), output.c_str(), nullptr), 0u);
+    const MediaFile file = ReadMediaFile(output);
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), numbers);
+    const double beep = ToneStart(file.audio[0]) - file.video[0].frames[0].time;
+    EXPECT_NEAR(beep, 12.5, 0.03);
+    ASSERT_EQ(ORVA_MERGE_FILES(loud.c_str(), silent.c_str(), output.c_str(), nullptr), 0u);
+    ASSERT_TRUE(Plays(ReadMediaFile(output), 1, 1));
+  }
+  const std::string avi = directory.File("out.avi"); // plays audio by its place
+  ExpectRefusal(1, [&] { return ORVA_MERGE_FILES(silent.c_str(), loud.c_str(), avi.c_str(), nullptr); });
+}
+
 TEST_F(Editing, ACutBetweenBFramesLosesNoneOfItsRange) {
   for (const std::string& codec : {H264, OpenGopH265}) {
     const Player player(Clip("a.mp4", codec, 6));
@@ -240,12 +259,16 @@ TEST_F(Editing, AFailureLeavesNoOutputAndSparesTheOlderOne) {
   EXPECT_EQ(ReadMediaFile(link).video.at(0).frames.size(), 100u);
 }
 
-// FLV lists its tracks at the start, and waits for them only so long.
-TEST_F(Editing, ATrackThatMissesTheStartOfTheOutputIsAFailure) {
+// FLV lists its tracks at the start.
+TEST_F(Editing, ATrackThatBeginsVeryLateIsKept) {
   const std::string early = Clip("a.mkv", Baseline + "-c:a aac", 14), late = directory.File("late.mkv");
   Ffmpeg("-i " + early + " -itsoffset 12 -i " + early + " -map 0:v -map 1:a -t 14 -c copy " + late);
   const Player player(late);
-  ExpectRefusal(1, [&] { return ORVA_EXPORT_FILE(player, 0, 99, directory.File("out.flv").c_str(), 0); });
+  const std::string output = directory.File("out.flv");
+  ASSERT_EQ(ORVA_EXPORT_FILE(player, 0, 99, output.c_str(), 0), 0u);
+  const MediaFile file = ReadMediaFile(output);
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_NEAR(ToneStart(file.audio[0]) - file.video[0].frames[0].time, 12.5, 0.03);
 }
 
 class EditLists : public Editing {

@@ -1,5 +1,6 @@
 // This tests what becomes of decoded frames and audio: overlays, snapshots, the window, 3D and the sound card.
 #include "tests/player/player.h"
+#include "tests/support/child_process.h"
 #include "tests/support/virtual_audio.h"
 #include "tests/support/virtual_display.h"
 
@@ -48,6 +49,47 @@ TEST_F(PlayerView, OverlayStagesReachCallbackSnapshotAndWindowInTurn) {
   EXPECT_EQ(ORVA_SET_VIDEO_FILE_BRIGHTNESS(player, 300), ORVA_STATUS_FAILED);
   EXPECT_EQ(ORVA_GET_VIDEO_FILE_BRIGHTNESS(player, &brightness), 0u);
   EXPECT_EQ(brightness, 128u);
+}
+
+// The judge is ffmpeg, which turns decoded frames by itself.
+TEST_F(PlayerView, TheWindowShowsPhoneVideoUpright) {
+  const VirtualDisplay display(400, 300);
+  TestWindow window(0, 0, 120, 120);
+  for (const char* change : {"rotate=0", "rotate=90", "rotate=180", "rotate=270"}) {
+    SCOPED_TRACE(change);
+    const std::string turned = directory.File("turned.mp4"), image = directory.File("turned.png");
+    ASSERT_EQ(ChildProcess("ffmpeg -v error -y -i " + path + " -c copy -metadata:s:v " + change + " " + turned).Wait(),
+              0);
+    ASSERT_EQ(ChildProcess("ffmpeg -v error -y -i " + turned + " -frames:v 1 " + image).Wait(), 0);
+    const RgbFrame upright = ReadMediaFile(image).video.at(0).first;
+    const Player player(turned, Player::Fast, window.Handle());
+    ORVA_SET_FILE_POSITION(player, 0);
+    EXPECT_TRUE(WaitUntil([&] {
+      const RgbFrame shown = window.Screenshot();
+      for (const double x : {0.1, 0.5, 0.9})
+        for (const double y : {0.1, 0.5, 0.9})
+          if (!IsNear(shown.AtShare(x, y), upright.AtShare(x, y), 40)) return false;
+      return true;
+    }));
+  }
+}
+
+TEST_F(PlayerView, TheWindowShowsWidePixelsWide) {
+  const VirtualDisplay display(400, 300);
+  TestWindow window(0, 0, 256, 256);
+  const std::string wide = NumberedClip{H264WithBFrames + "-vf setsar=2"}.Write(directory.File("wide.mp4"));
+  void* player = nullptr;
+  ASSERT_EQ(ORVA_OPEN_FILE(wide.c_str(), &player, 0, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                           nullptr, nullptr, nullptr, nullptr, nullptr, window.Handle(), 0, 0, 0),
+            0u);
+  ORVA_SET_FILE_POSITION(player, 0);
+  const Color black = {0, 0, 0};
+  EXPECT_TRUE(WaitUntil([&] {
+    const RgbFrame shown = window.Screenshot(); // 256 x 96 of it
+    return IsNear(shown.At(10, 170), BarColors[0], 30) && IsNear(shown.At(10, 180), black) &&
+           IsNear(shown.At(245, 170), BarColors[2], 30);
+  }));
+  ORVA_DESTROY_FILE(player);
 }
 
 TEST_F(PlayerView, SnapshotsTakeTheNewestFrameOrOneFrameEach) {

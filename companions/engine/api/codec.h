@@ -3,6 +3,7 @@
 #pragma once
 
 #include "companions/engine/engine.h"
+#include "companions/engine/picture_tags.h"
 
 namespace orva {
 
@@ -48,6 +49,7 @@ struct VideoEncoderSettings {
   uint32_t profileCode = 0;          // speed preset, see the encoder wrapper; bit 31 = several threads
   uint32_t gpu = 0;
   const uint32_t* colorMetadata = nullptr; // null or 32 bytes: the Dynamic Range and Mastering InfoFrame of CTA-861
+  const PictureTags* picture = nullptr;    // null, or in place of that: the colors and the light of stored video
   uint32_t extraValue = 0;                 // x264: the most bytes in a slice; 0 = any
 };
 

@@ -6,7 +6,9 @@
 // LUMSDK_DESTROY waits for a callback.
 #pragma once
 
+#include "companions/engine/aac_core.h"
 #include "companions/engine/api/display.h"
+#include "companions/engine/picture_tags.h"
 
 #include <memory>
 #include <optional>
@@ -50,7 +52,8 @@ EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const FileSourceRec
 struct FileDescription {
   FrameFormat video; // with the FourCC of the codec, and the even size of the decoded frames
   uint32_t audioFormat = 0;
-  PcmFormat audio; // what it decodes to
+  PcmFormat audio;                     // what it decodes to
+  std::optional<AacCore> aacCore = {}; // what the ADTS headers of its packets say, where it is not plain AAC
   // These are false for a codec that has no code in our API: it plays, but its packets are of no use to anybody.
   bool isVideoCopyable = true, isAudioCopyable = true;
   bool isHdr = false;
@@ -64,10 +67,10 @@ enum class MediaLength { Duration, VideoPackets, AudioPackets, MetadataPackets }
 bool LUMSDK_FILE_GET_MEDIA_LENGTH(EngineHandle handle, int64_t* length, MediaLength kind);
 
 struct FileHeader {
-  std::string texts[5];               // title, artist, genre, year, comment
-  std::string thumbnail;              // the content of a JPEG or PNG file
-  std::vector<uint8_t> displayMatrix; // libav's, which tells players to rotate the video; empty without one
-  uint32_t aspectX = 0, aspectY = 0;  // the proportions of the whole frame; zeros for square pixels
+  std::string texts[5];              // title, artist, genre, year, comment
+  std::string thumbnail;             // the content of a JPEG or PNG file
+  PictureTags picture;               // of the video
+  uint32_t aspectX = 0, aspectY = 0; // the proportions of the whole frame; zeros where nothing says them
 };
 bool LUMSDK_FILE_GET_METADATA_HEADER_EX(EngineHandle handle, FileHeader* header);
 

@@ -39,6 +39,8 @@ class DecodingReader {
   // Returns tightly packed YV12 or interleaved PCM, as described, which is valid until the next Take. The result is
   // empty on failure.
   virtual Bytes Take() = 0;
+  // Adds what the codec says of the frame that Take returns next.
+  virtual void CompletePictureTags(PictureTags&) {}
 };
 
 class FileTracks {
@@ -50,6 +52,7 @@ class FileTracks {
   const std::string& Path() const;
   const FileDescription& Description() const;
   const FileHeader& Header() const;
+  bool HasSameRotation(const FileHeader& other) const;
   bool HasVideo() const { return Description().video.width; }
   bool HasAudio() const { return Description().audio.IsSet(); }
   int64_t Length(MediaLength kind) const;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "companions/engine/engine.h"
+#include "companions/engine/picture_tags.h"
 
 #include <string>
 #include <vector>
@@ -51,7 +52,7 @@ bool LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream
 bool LUMSDK_FILE_SET_METADATA(EngineHandle handle, const uint8_t* data, uint32_t length, uint64_t time, uint32_t type);
 struct MetadataHeader { // texts or null: title, artist, genre, year, comment, name of a JPEG or PNG file as thumbnail
   uintptr_t values[6] = {};
-  std::vector<uint8_t> displayMatrix = {}; // of the first video stream, as in FileHeader; only MP4 and MOV hold one
+  PictureTags picture = {}; // of the first video stream; only MP4 and MOV hold them
 };
 bool LUMSDK_FILE_SET_METADATA_HEADER(EngineHandle handle, const MetadataHeader& header);   // texts in UTF-8
 bool LUMSDK_FILE_SET_METADATA_HEADER_W(EngineHandle handle, const MetadataHeader& header); // texts in UTF-16

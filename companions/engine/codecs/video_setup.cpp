@@ -5,6 +5,8 @@
 extern "C" {
 #include <libavutil/hwcontext.h>
 #include <libavutil/intreadwrite.h>
+#include <libavutil/mastering_display_metadata.h>
+#include <libavutil/mathematics.h>
 #include <libavutil/opt.h>
 }
 
@@ -72,6 +74,42 @@ constexpr size_t Type = 0, Curve = 4, Primaries = 6, MaxLuminance = 22, MinLumin
 constexpr uint8_t DynamicRange = 0x87, Pq = 2, Hlg = 3;
 } // namespace info
 
+// Returns the InfoFrame that a device would send with such video.
+std::array<uint8_t, 32> MakeInfoFrame(const PictureTags& tags) {
+  std::array<uint8_t, 32> frame = {};
+  const auto put = [&](size_t offset, AVRational value, int steps) {
+    AV_WL16(&frame[offset],
+            uint16_t(std::clamp<int64_t>(av_rescale(steps, value.num, std::max(value.den, 1)), 0, UINT16_MAX)));
+  };
+  const auto read = [&](AVPacketSideDataType type, auto& values) {
+    const auto found = tags.sideData.find(type);
+    if (found == tags.sideData.end() || found->second.size() < sizeof values) return false;
+    std::memcpy(&values, found->second.data(), sizeof values);
+    return true;
+  };
+  const bool isPq = tags.color.transfer == AVCOL_TRC_SMPTE2084;
+  if (!isPq && tags.color.transfer != AVCOL_TRC_ARIB_STD_B67) return frame;
+  frame[info::Type] = info::DynamicRange;
+  frame[info::Curve] = isPq ? info::Pq : info::Hlg;
+  AVMasteringDisplayMetadata display;
+  if (read(AV_PKT_DATA_MASTERING_DISPLAY_METADATA, display) && display.has_luminance && display.has_primaries) {
+    constexpr int StepsInUnit = 50000, Order[] = {1, 2, 0}; // green, blue, red
+    for (size_t i = 0; i < std::size(Order); ++i)
+      for (size_t axis = 0; axis < 2; ++axis)
+        put(info::Primaries + 4 * i + 2 * axis, display.display_primaries[Order[i]][axis], StepsInUnit);
+    for (size_t axis = 0; axis < 2; ++axis)
+      put(info::Primaries + 12 + 2 * axis, display.white_point[axis], StepsInUnit);
+    put(info::MaxLuminance, display.max_luminance, 1);
+    put(info::MinLuminance, display.min_luminance, 10000);
+  }
+  AVContentLightMetadata light;
+  if (read(AV_PKT_DATA_CONTENT_LIGHT_LEVEL, light)) {
+    put(info::MaxLight, {int(light.MaxCLL), 1}, 1);
+    put(info::MeanLight, {int(light.MaxFALL), 1}, 1);
+  }
+  return frame;
+}
+
 bool HasCurve(const VideoSetup& setup, uint8_t curve) {
   return setup.infoFrame[info::Type] == info::DynamicRange && setup.infoFrame[info::Curve] == curve;
 }
@@ -88,6 +126,10 @@ void SetColor(AVCodecContext& context, const VideoSetup& setup) {
     context.color_trc = AVCOL_TRC_BT709;
   }
   if (setup.isFromRgb) context.colorspace = AVCOL_SPC_SMPTE170M;
+  if (setup.color.primaries != ColorTags::Unknown) context.color_primaries = AVColorPrimaries(setup.color.primaries);
+  if (setup.color.transfer != ColorTags::Unknown)
+    context.color_trc = AVColorTransferCharacteristic(setup.color.transfer);
+  if (setup.color.matrix != ColorTags::Unknown) context.colorspace = AVColorSpace(setup.color.matrix);
 }
 
 // Returns the mastering display and the light levels as x264 and x265 read them, which differ only in the two keys.
@@ -352,6 +394,9 @@ void VideoSetup::Take(const VideoEncoderSettings& wanted) {
   infoFrame = {};
   if (wanted.colorMetadata) std::memcpy(infoFrame.data(), wanted.colorMetadata, infoFrame.size());
   isFromRgb = IsPackedRgb(wanted.colorSpace);
+  settings.picture = nullptr;
+  color = wanted.picture ? wanted.picture->color : ColorTags();
+  if (wanted.picture) infoFrame = MakeInfoFrame(*wanted.picture);
 }
 
 void VideoSetup::TakeRate(const VideoEncoderSettings& wanted) {

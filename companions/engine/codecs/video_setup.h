@@ -14,6 +14,7 @@ struct VideoSetup {
   bool isSideBySide = false;              // of x264 only
   VideoEncoderSettings settings = {};     // with an even size, a frame rate, and no pointer
   std::array<uint8_t, 32> infoFrame = {}; // the color metadata; zeros for none
+  ColorTags color = {};
   bool isFromRgb = false;
 
   void Take(const VideoEncoderSettings& wanted);

@@ -102,12 +102,12 @@ bool ByteSink::ContinueIn(platform::OutputFile next) {
   return true;
 }
 
-bool ByteSink::Amend(size_t bytes, const std::function<void(std::span<uint8_t>)>& change) {
-  std::vector<uint8_t> first(bytes);
-  if (!Flush() || !file.Read(start + (cipher ? FileCipher::BlockBytes : 0), first)) return false;
-  if (cipher) cipher->Apply(0, first);
-  change(first);
-  return Write(0, first);
+bool ByteSink::Amend(uint64_t from, size_t bytes, const std::function<void(std::span<uint8_t>)>& change) {
+  std::vector<uint8_t> part(bytes);
+  if (!Flush() || !file.Read(start + (cipher ? FileCipher::BlockBytes : 0) + from, part)) return false;
+  if (cipher) cipher->Apply(from, part);
+  change(part);
+  return Write(from, part);
 }
 
 } // namespace orva::containers

@@ -38,8 +38,8 @@ class ByteSink {
   void EncryptSegments(SegmentCipher wanted) { segmentCipher = std::move(wanted); }
   void BeginSegment(uint64_t sequenceNumber);
   bool EndSegment();
-  // Lets `change` alter the first bytes of the file.
-  bool Amend(size_t bytes, const std::function<void(std::span<uint8_t>)>& change);
+  // Lets `change` alter a part of the file.
+  bool Amend(uint64_t from, size_t bytes, const std::function<void(std::span<uint8_t>)>& change);
 
  private:
   static int OnWrite(void* output, uint8_t* data, int length);

@@ -1,7 +1,7 @@
 #include "companions/engine/containers/container.h"
 
 #include "companions/ascii.h"
-#include "companions/engine/containers/empty_tracks.h"
+#include "companions/engine/containers/track_list.h"
 #include "companions/engine/containers/track.h"
 
 #include <algorithm>
@@ -38,6 +38,7 @@ constexpr FileStructure quickTime = {
     .hasMetadata = true,
     .h265Tag = FourCc("hvc1"),
     .eraseEmptyTracks = containers::EraseInMp4,
+    .allowParameterSets = containers::AllowParameterSetsInMp4,
     .farthestStep = farthestStepInBoxes,
     .hasIndexAtEnd = true,
     .hasHeaderAtEnd = true,
@@ -55,6 +56,7 @@ constexpr FileStructure mp4 = {
     .hasThumbnail = true,
     .h265Tag = FourCc("hvc1"),
     .eraseEmptyTracks = containers::EraseInMp4,
+    .allowParameterSets = containers::AllowParameterSetsInMp4,
     .farthestStep = farthestStepInBoxes,
     .hasIndexAtEnd = true,
     .hasHeaderAtEnd = true,

@@ -42,10 +42,12 @@ struct FileStructure {
   bool hasThumbnail = false;
   bool namesRawFrames = false; // by any FourCC; others know a few of libav's pixel formats
   uint32_t h265Tag = 0;        // the name that players look for, unless the muxer writes it by itself
-  // Turns the entries of tracks that stayed empty into padding, see empty_tracks.h. Without it, a track that misses the
+  // Turns the entries of tracks that stayed empty into padding, see track_list.h. Without it, a track that misses the
   // start of the file is lost, except in a transport stream.
   void (*eraseEmptyTracks)(std::span<uint8_t> header, const std::vector<bool>& isEmpty) = nullptr;
   bool erasesLastTracksOnly = false; // a track's number is its place
+  // Changes the list of tracks so that the parameter sets of a video may change from frame to frame.
+  void (*allowParameterSets)(std::span<uint8_t> header) = nullptr;
 
   // ---- Times
   bool hasTimes = true;                 // else the place of a frame or sample says when it is played

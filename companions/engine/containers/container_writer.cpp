@@ -1,5 +1,6 @@
 #include "companions/engine/containers/container_writer.h"
 
+#include "companions/engine/aac_core.h"
 #include "companions/log.h"
 
 #include <algorithm>
@@ -62,9 +63,10 @@ bool ContainerWriter::Check(bool succeeded, const platform::OutputFile& file) {
 
 bool ContainerWriter::Add(TrackPacket packet) {
   if (hasFailed && !plan.format.structure->isTransportStream) return false;
-  const Track& track = *plan.tracks[packet.track];
+  Track& track = *plan.tracks[packet.track];
   std::optional<int64_t>& lastTime = states[packet.track].lastTime;
   if (track.IsPcm()) packet.data = WholePcmFrames(packet);
+  if (track.LibavCodec() == AV_CODEC_ID_AAC) packet.data = TakeAdtsHeader(track, packet.data);
   if (packet.data.empty()) return true;
   if (track.kind == Track::Kind::Audio) RetimeAudio(packet);
   if (track.kind == Track::Kind::Video) packet.duration = int64_t(double(TicksPerSecond) / track.frameRate);
@@ -85,6 +87,17 @@ Bytes ContainerWriter::WholePcmFrames(const TrackPacket& packet) {
   const size_t whole = joinedPcm.size() / frameBytes * frameBytes;
   rest.assign(joinedPcm.begin() + whole, joinedPcm.end());
   return Bytes(joinedPcm).first(whole);
+}
+
+// Files hold raw frames. What the header before the first one says goes into the header of the file, unless it
+// contradicts the format that was announced.
+Bytes ContainerWriter::TakeAdtsHeader(Track& track, Bytes frame) {
+  if (track.parameterSets.empty()) {
+    const std::optional<AacCore> core = AacCore::ReadAdts(frame);
+    if (core && core->DecodesTo(track.Pcm()) && !core->IsPlain(track.Pcm()))
+      track.parameterSets = core->Configuration(track.Pcm());
+  }
+  return StripAdtsHeader(frame);
 }
 
 // Audio timestamps jitter while the audio itself is continuous: a packet follows the previous one seamlessly unless its
@@ -152,7 +165,9 @@ void ContainerWriter::ChooseTracks() {
     if (isEmptyRecording) track->AssumeParameterSets();
     const bool canDescribe = first || !(plan.format.isFragmented && track->NeedsFirstPacket()) ||
                              (isEmptyRecording && track->IsCompressedVideo());
-    if (canDescribe && (first || canTakeOut || (isEmptyRecording && slot != MetadataTrack)))
+    // The sound of stored data may begin with a later piece, and nobody waits for it.
+    const bool comesLater = plan.isOffline && track->kind == Track::Kind::Audio && !structure.isTransportStream;
+    if (canDescribe && (first || canTakeOut || comesLater || (isEmptyRecording && slot != MetadataTrack)))
       chosen.push_back(slot);
     else if (!structure.isTransportStream)
       owner.RefuseTrack(slot);
@@ -171,7 +186,7 @@ void ContainerWriter::ChooseShift() {
   }
   for (const uint32_t slot : chosen) {
     const Track& track = *plan.tracks[slot];
-    const int64_t priming = plan.isLaterSegment ? 0 : track.AudioDuration(track.PrimingSamples());
+    const int64_t priming = plan.isLaterSegment ? 0 : track.AudioDuration(track.PreRollSamples());
     const TrackPacket* first = interleaver.Oldest(slot);
     if (!first) continue;
     shift = std::max(shift, -(plan.format.HasEditList() ? first->presentationTime + priming : first->decodeTime));
@@ -269,6 +284,8 @@ bool ContainerWriter::Write(TrackPacket packet) {
   if (track.IsPcm()) {
     packet.duration = track.AudioDuration(int64_t(packet.data.size() / track.PcmFrameBytes()));
     if (!FillAudioGap(packet)) return false;
+  } else if (plan.isOffline && track.kind == Track::Kind::Audio && !FollowsWithoutGap(packet)) {
+    return false;
   }
   if (!Mux(packet) || !Sync(packet.decodeTime)) return false;
   constexpr int64_t CheckInterval = TicksPerSecond / 4;
@@ -293,6 +310,16 @@ bool ContainerWriter::FillAudioGap(const TrackPacket& packet) {
     if (!Mux({packet.track, true, time, time, track.AudioDuration(count), data})) return false;
   }
   return true;
+}
+
+// AVI plays compressed audio by its place. A recording goes on all the same, but an edited file would be out of sync.
+bool ContainerWriter::FollowsWithoutGap(const TrackPacket& packet) {
+  constexpr int64_t LongestGap = 200 * Millisecond;
+  const int64_t end = states[packet.track].writtenEnd.value_or(0);
+  if (plan.format.structure->hasTimes || !HasVideo(plan.tracks) || packet.decodeTime - end < LongestGap) return true;
+  if (!std::exchange(hasFailed, true))
+    CompanionLog("File renderer: %s: this container can't have a gap in compressed audio", plan.path.c_str());
+  return false;
 }
 
 // Gaps become silence, and in AVI empty frames. A small source full of long gaps must not fill the disk that way.
@@ -367,7 +394,18 @@ bool ContainerWriter::DropEmptyTracks() {
   // libavformat leaves them out by itself where the list of tracks is written last.
   const auto erase = plan.format.HasHeaderAtEnd() ? nullptr : plan.format.structure->eraseEmptyTracks;
   if (!muxedPackets || !erase || !std::ranges::count(isEmpty, true)) return true;
-  return output->Amend(muxer->HeaderBytes(), [&](std::span<uint8_t> header) { erase(header, isEmpty); });
+  return output->Amend(0, muxer->HeaderBytes(), [&](std::span<uint8_t> header) { erase(header, isEmpty); });
+}
+
+// The list of tracks promises one set for all frames, and some players hold a file to that.
+bool ContainerWriter::AllowParameterSets() {
+  if (!muxer->HasChangedParameterSets() || !plan.format.structure->allowParameterSets || !output->CanSeek() ||
+      !output->File().IsOpen())
+    return true;
+  const bool isAtEnd = plan.format.HasHeaderAtEnd();
+  const uint64_t from = isAtEnd ? muxer->IndexStart() : 0;
+  return output->Amend(from, isAtEnd ? output->Size() - from : muxer->HeaderBytes(),
+                       plan.format.structure->allowParameterSets);
 }
 
 // This is done after a failure too, because what was written until then is to be played.
@@ -378,7 +416,7 @@ bool ContainerWriter::Finish() {
       !playlist)
     Begin();
   platform::OutputFile& file = output->File();
-  if (muxer && Check(muxer->Finish(owner.TakeTags()))) Check(DropEmptyTracks(), file);
+  if (muxer && Check(muxer->Finish(owner.TakeTags()))) Check(DropEmptyTracks() && AllowParameterSets(), file);
   if (plan.dicom) Check(plan.dicom->Finish(output->Size(), file), file);
   if (plan.syncInterval && file.IsOpen()) Check(file.Sync(), file);
   CheckFileExists();

@@ -57,6 +57,7 @@ class ContainerWriter {
   };
 
   Bytes WholePcmFrames(const TrackPacket& packet);
+  static Bytes TakeAdtsHeader(Track& track, Bytes frame);
   void RetimeAudio(TrackPacket& packet);
   bool WriteWhatIsDue(bool all);
   bool Begin();
@@ -72,6 +73,7 @@ class ContainerWriter {
   void Resume(int64_t time);
   bool Write(TrackPacket packet);
   bool FillAudioGap(const TrackPacket& packet);
+  bool FollowsWithoutGap(const TrackPacket& packet);
   bool CheckProportion();
   bool Mux(const TrackPacket& packet);
   bool StartSegmentIfDue(const TrackPacket& next);
@@ -81,6 +83,7 @@ class ContainerWriter {
   bool CheckFileExists();
   bool Sync(int64_t time);
   bool DropEmptyTracks();
+  bool AllowParameterSets();
   bool Check(int libavResult);
   bool Check(bool succeeded, const platform::OutputFile& file);
 

@@ -68,8 +68,7 @@ void DescribeVideo(const FileStructure& structure, const Track& track, AVStream&
   SetExtradata(codec, track.parameterSets);
   if (!track.IsCompressedVideo()) DescribeRawVideo(structure, track, codec);
   if (track.codec == color::H265) codec.codec_tag = structure.h265Tag;
-  // The other codecs say the shape themselves.
-  if (track.codec == color::Av01 && track.aspectX && track.aspectY)
+  if (track.IsCompressedVideo() && track.aspectX && track.aspectY)
     av_reduce(&stream.sample_aspect_ratio.num, &stream.sample_aspect_ratio.den, int64_t(track.aspectX) * track.height,
               int64_t(track.aspectY) * track.width, INT16_MAX);
   codec.sample_aspect_ratio = stream.sample_aspect_ratio;
@@ -91,7 +90,10 @@ void DescribeAudio(const Track& track, AVStream& stream) {
   codec.bit_rate = int64_t(NominalBitRate) * track.channels;
   codec.frame_size = int(track.CodecFrameSamples());
   codec.initial_padding = int(track.PrimingSamples());
-  if (codec.codec_id == AV_CODEC_ID_AAC) SetExtradata(codec, MakeAacHeader(track.sampleRate, track.channels));
+  if (!track.parameterSets.empty())
+    SetExtradata(codec, track.parameterSets);
+  else if (codec.codec_id == AV_CODEC_ID_AAC)
+    SetExtradata(codec, MakeAacHeader(track.sampleRate, track.channels));
 }
 
 // `run` makes players read the tables of a transport stream again.
@@ -134,7 +136,10 @@ void Muxer::AddTrack(uint32_t slot, const Track& track) {
     av_dict_set(&stream.metadata, "handler_name", "MetadataHandler", 0);
   }
   const bool isVideo = track.kind == Track::Kind::Video;
-  lanes[slot] = {.stream = &stream, .codec = track.codec, .countsFrames = isVideo && !structure->hasTimes};
+  lanes[slot] = {.stream = &stream,
+                 .codec = track.codec,
+                 .countsFrames = isVideo && !structure->hasTimes,
+                 .parameterSets = track.IsCompressedVideo() ? track.parameterSets : std::vector<uint8_t>()};
 }
 
 // The host may name its thumbnail at any time, but its stream must be there from the start. Unused, it leaves no trace.
@@ -154,10 +159,22 @@ void Muxer::AddThumbnailStreams() {
 void Muxer::SetTags(const FileTags& tags) {
   for (size_t i = 0; i < std::size(tags.texts); ++i)
     av_dict_set(&context->metadata, FileTags::Names[i], tags.texts[i].empty() ? nullptr : tags.texts[i].c_str(), 0);
-  if (tags.displayMatrix.empty() || !lanes[0].stream) return;
-  uint8_t* matrix = av_stream_new_side_data(lanes[0].stream, AV_PKT_DATA_DISPLAYMATRIX, tags.displayMatrix.size());
-  if (!matrix) throw std::bad_alloc();
-  std::ranges::copy(tags.displayMatrix, matrix);
+  if (lanes[0].stream) SetPictureTags(*lanes[0].stream, tags.picture);
+}
+
+void Muxer::SetPictureTags(AVStream& stream, const PictureTags& tags) {
+  AVCodecParameters& codec = *stream.codecpar;
+  codec.color_primaries = AVColorPrimaries(tags.color.primaries);
+  codec.color_trc = AVColorTransferCharacteristic(tags.color.transfer);
+  codec.color_space = AVColorSpace(tags.color.matrix);
+  codec.color_range = AVColorRange(tags.color.range);
+  for (const auto& [type, bytes] : tags.sideData) {
+    uint8_t* copy = av_stream_new_side_data(&stream, AVPacketSideDataType(type), bytes.size());
+    if (!copy) throw std::bad_alloc();
+    std::ranges::copy(bytes, copy);
+  }
+  // Panoramas and Dolby Vision are not in the standard, but players know them.
+  if (!tags.sideData.empty()) context->strict_std_compliance = FF_COMPLIANCE_UNOFFICIAL;
 }
 
 int Muxer::Begin(const Tracks& tracks, std::span<const uint32_t> chosen, const FileTags& tags, uint32_t run) {
@@ -232,6 +249,8 @@ int Muxer::Write(const TrackPacket& packet) {
   Lane& lane = lanes[packet.track];
   const Bytes data = InLayoutOfFile(lane, packet.data);
   if (data.empty()) return AVERROR(EINVAL);
+  if (packet.isKeyFrame && !hasChangedParameterSets && !lane.parameterSets.empty())
+    hasChangedParameterSets = FindParameterSets(lane.codec, data, foundSets) && foundSets != lane.parameterSets;
   if (structure->statesPriming && !lane.nextTime) MarkPriming(*lane.stream);
   const auto inUnits = [&](int64_t time) { return av_rescale_q(time, TickUnit, lane.stream->time_base); };
   // Packets may come with equal times, or closer together than the container can tell apart: none is dropped for that.
@@ -298,6 +317,7 @@ void Muxer::PadShortTransportStream() {
 int Muxer::Finish(const FileTags& tags) {
   if (format.HasHeaderAtEnd()) SetTags(tags);
   const int thumbnailResult = WriteThumbnail(tags.thumbnail);
+  indexStart = uint64_t(avio_tell(output.Io()));
   if (const int error = std::min(av_write_trailer(context.get()), thumbnailResult); error < 0) return error;
   if (notes) notes->CorrectMediaBox();
   if (structure->isTransportStream) PadShortTransportStream();

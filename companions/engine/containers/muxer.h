@@ -30,13 +30,17 @@ class Muxer {
   size_t HeaderBytes() const { return headerBytes; } // where the header comes first
   int Cut(); // what follows in a transport stream can be read without what came before
   int Finish(const FileTags& tags);
+  // The video has brought other parameter sets than those in the header.
+  bool HasChangedParameterSets() const { return hasChangedParameterSets; }
+  uint64_t IndexStart() const { return indexStart; } // in the file, where the index comes last
 
  private:
   struct Lane {
     AVStream* stream = nullptr;
     uint32_t codec = 0;
-    bool countsFrames = false; // the container knows no times: the place of a frame says when it is shown
-    int64_t nextTime = 0;      // in the stream's units: no packet may lie before it
+    bool countsFrames = false;               // the container knows no times: the place of a frame says when it is shown
+    int64_t nextTime = 0;                    // in the stream's units: no packet may lie before it
+    std::vector<uint8_t> parameterSets = {}; // that the header promises; empty where it doesn't
     bool holdsBackHeader = false;
   };
   struct ContextFree {
@@ -47,6 +51,7 @@ class Muxer {
   void AddTrack(uint32_t slot, const Track& track);
   void AddThumbnailStreams();
   void SetTags(const FileTags& tags);
+  void SetPictureTags(AVStream& stream, const PictureTags& tags);
   Bytes InLayoutOfFile(const Lane& lane, Bytes data);
   void MarkPriming(const AVStream& stream);
   void PadShortTransportStream();
@@ -69,7 +74,9 @@ class Muxer {
   AVStream *jpegThumbnail = nullptr, *pngThumbnail = nullptr;
   std::optional<NoteWriter> notes; // where the index comes last
   FrameScaler scaler;
-  std::vector<uint8_t> planarFrame;
+  std::vector<uint8_t> planarFrame, foundSets;
+  bool hasChangedParameterSets = false;
+  uint64_t indexStart = 0;
 };
 
 // Returns the reason why this container can't hold these tracks together, or nothing if it can. It writes no file.

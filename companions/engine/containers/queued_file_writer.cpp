@@ -80,7 +80,7 @@ FileTags ReadTags(const MetadataHeader& header, bool wide) {
     return wide ? platform::Utf8(reinterpret_cast<const char16_t*>(value)) : reinterpret_cast<const char*>(value);
   };
   FileTags tags;
-  tags.displayMatrix = header.displayMatrix;
+  tags.picture = header.picture;
   for (size_t i = 0; i < std::size(tags.texts); ++i) tags.texts[i] = text(i);
   const std::string image = text(std::size(tags.texts));
   if (!image.empty() && platform::ReadWholeFile(image, LargestThumbnail, &tags.thumbnail) != platform::FileRead::Done) {
@@ -305,9 +305,7 @@ bool QueuedFileWriter::Write(uint32_t slot, const Packet& packet) {
   const std::optional<Track>& track = plan.tracks[slot];
   Input& input = inputs[slot];
   if (!track || input.isRefused || isRefused || (!packet.data && packet.length)) return false;
-  Bytes data = {packet.data, packet.length};
-  if (track->kind == Track::Kind::Audio && (track->codec == audio::Aac || track->codec == audio::AacAdts))
-    data = StripAdtsHeader(data);
+  const Bytes data = {packet.data, packet.length};
   if (data.empty()) return true;
   const bool isRawVideo = track->kind == Track::Kind::Video && !track->IsCompressedVideo();
   if (isRawVideo && data.size() != FrameBytes(track->codec, track->width, track->height)) return false;

@@ -53,6 +53,7 @@ std::optional<Tracks> ReadTrackTable(Bytes bytes) {
                                                     : Track::Kind::Metadata;
     tracks[slot] = {kind,    word(1), word(2), word(3), std::bit_cast<double>(uint64_t(AV_RL64(entry + 28))),
                     word(4), word(5), word(6)};
+    if (kind == Track::Kind::Audio && word(2)) tracks[slot]->parameterSets.assign(entry + 8, entry + 16);
   }
   return tracks;
 }
@@ -65,8 +66,13 @@ NoteWriter::NoteWriter(AVIOContext& io, const Tracks& tracks, std::span<const ui
   avio_wl32(&io, uint32_t(chosen.size()));
   for (const uint32_t slot : chosen) {
     const Track& track = *tracks[slot];
+    uint8_t configuration[8] = {};
+    if (track.kind == Track::Kind::Audio)
+      std::copy_n(track.parameterSets.begin(), std::min(track.parameterSets.size(), sizeof configuration),
+                  configuration);
     for (const uint32_t word :
-         {slot, track.codec, track.width, track.height, track.channels, track.bitsPerSample, track.sampleRate})
+         {slot, track.codec, track.width | AV_RL32(configuration), track.height | AV_RL32(configuration + 4),
+          track.channels, track.bitsPerSample, track.sampleRate})
       avio_wl32(&io, word);
     avio_wl64(&io, std::bit_cast<uint64_t>(track.frameRate));
   }

@@ -5,6 +5,7 @@
 //
 //   table  "OrvaTrk1", u32 count; for each track:
 //          u32 slot, codec, width, height, channels, bits, sample rate; f64 frame rate
+//          HE-AAC and its like have the first bytes of their configuration in place of width and height
 //   note   0 "OrvN"; 4 u8 slot; 5 u8 key frame; 6 u16 check; 8 u32 size;
 //          12 i32 presentation less decode time; 16 i64 decode time
 //

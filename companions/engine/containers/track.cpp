@@ -1,5 +1,6 @@
 #include "companions/engine/containers/track.h"
 
+#include "companions/engine/aac_core.h"
 #include "companions/engine/containers/audio_framing.h"
 
 #include <algorithm>
@@ -61,9 +62,16 @@ bool Track::IsCompressedVideo() const { return kind == Kind::Video && !FindColor
 
 bool Track::IsPcm() const { return kind == Kind::Audio && codec == audio::Pcm; }
 
-uint32_t Track::CodecFrameSamples() const { return audio::FrameSamples(codec, sampleRate); }
+uint32_t Track::CodecFrameSamples() const {
+  const std::optional<AacCore> core = kind == Kind::Audio ? AacCore::ReadConfiguration(parameterSets) : std::nullopt;
+  return core ? core->FrameSamples(sampleRate) : audio::FrameSamples(codec, sampleRate);
+}
 
 uint32_t Track::PrimingSamples() const { return kind == Kind::Audio ? audio::PrimingSamples(codec) : 0; }
+
+uint32_t Track::PreRollSamples() const {
+  return kind == Kind::Audio ? audio::PreRollSamples(codec, CodecFrameSamples()) : 0;
+}
 
 int64_t Track::AudioDuration(int64_t samples) const {
   return samples ? av_rescale(samples, TicksPerSecond, sampleRate) : 0;

@@ -3,6 +3,7 @@
 
 #include "companions/engine/bitstream.h"
 #include "companions/engine/media_types.h"
+#include "companions/engine/picture_tags.h"
 
 #include <array>
 #include <optional>
@@ -20,17 +21,20 @@ struct Track {
   uint32_t width = 0, height = 0;
   double frameRate = 0;
   uint32_t channels = 0, bitsPerSample = 0, sampleRate = 0;
-  std::vector<uint8_t> parameterSets = {}; // of compressed video, once its first key frame is known
-  uint32_t aspectX = 0, aspectY = 0;       // the proportions of the whole frame; zeros for square pixels
+  // These come with the first key frame of compressed video, and of AAC that needs more than its format. See AacCore.
+  std::vector<uint8_t> parameterSets = {};
+  uint32_t aspectX = 0, aspectY = 0; // the proportions of the whole frame; zeros for square pixels
 
   bool IsCompressedVideo() const;
   bool IsPcm() const;
   // A header that comes before all packets can't describe such a track: it needs the first one.
   bool NeedsFirstPacket() const { return IsCompressedVideo() || (kind == Kind::Audio && codec == audio::Ac3); }
+  PcmFormat Pcm() const { return {channels, bitsPerSample, sampleRate}; } // what the audio decodes to
   uint32_t PcmFrameBytes() const { return channels * bitsPerSample / 8; }
   uint32_t CodecFrameSamples() const; // of compressed audio, for each channel
   // Returns how many samples the audio encoder puts in front of the first that it gets.
   uint32_t PrimingSamples() const;
+  uint32_t PreRollSamples() const; // a copy may begin with so many, and its player should hide them
   int64_t AudioDuration(int64_t samples) const;
   AVCodecID LibavCodec() const; // none for PCM of an odd depth
   // Some muxers write no header without parameter sets. Where there is no frame to take them from, those of a small
@@ -63,7 +67,7 @@ struct FileTags {
   static constexpr const char* Names[] = {"title", "artist", "genre", "date", "comment"};
   std::string texts[std::size(Names)];
   std::string thumbnail; // the content of a JPEG or PNG file
-  std::vector<uint8_t> displayMatrix;
+  PictureTags picture;   // of the first video track
 };
 
 } // namespace orva::containers

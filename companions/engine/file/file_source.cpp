@@ -1,6 +1,7 @@
 // This is the component of a FileSourceName, and its calls.
 #include "companions/engine/codecs/hardware.h"
 #include "companions/engine/file/track_player.h"
+#include "companions/engine/source/copied_audio.h"
 #include "companions/engine/source/presenting_component.h"
 #include "companions/log.h"
 #include "platform/leavable_thread.h"
@@ -60,6 +61,10 @@ FileSource::FileSource(Files opened, const FileSourceRecord& record, const Sourc
   for (uint32_t index = 0; index < files.size(); ++index) {
     presenters.push_back(std::make_unique<Presenter>(record.files[index].window,
                                                      variant.isStereo ? record.rightEyeWindow : SourceWindow()));
+    if (files[index]->Video() && !variant.isStereo) {
+      const FrameShape shape = ShapeOf(files[index]->Header(), files[index]->Description().video);
+      presenters.back()->Displays().first->ChangeSettings([&](DisplaySettings& settings) { settings.shape = shape; });
+    }
     const auto setup = [&](SampleCallback callback) {
       return TrackSetup{files[index], clock, *presenters[index], callback, context.get(), index};
     };
@@ -127,9 +132,9 @@ bool FileSource::ReadPacket(StreamKind kind, uint64_t number, FilePacket* out) {
   if (!reader) reader.emplace(files[0], kind);
   const SourcePacket* packet = number < files[0]->PacketCount(kind) ? reader->Get(number) : nullptr;
   if (!packet) return false;
-  const bool isAac = kind == StreamKind::Audio && files[0]->Description().audioFormat == audio::Aac;
-  const Bytes data = isAac ? StripAdtsHeader(packet->Data()) : packet->Data();
-  out->bytes.assign(data.begin(), data.end());
+  SourcePacket copy = packet->Share();
+  if (kind == StreamKind::Audio) MakeSelfContained(*files[0]->Audio(), copy);
+  out->bytes.assign(copy.Data().begin(), copy.Data().end());
   out->isKeyFrame = packet->IsKeyFrame();
   out->presentationTime = packet->PresentationTime();
   out->decodeTime = packet->DecodeTime();

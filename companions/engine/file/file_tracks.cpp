@@ -3,7 +3,9 @@
 #include "companions/engine/codecs/hardware.h"
 #include "companions/engine/file/track_reader.h"
 #include "companions/engine/libav_log.h"
+#include "companions/engine/source/copied_audio.h"
 #include "companions/engine/source/decoders.h"
+#include "companions/engine/source/read_picture_tags.h"
 #include "companions/log.h"
 
 namespace orva {
@@ -13,17 +15,20 @@ using namespace source;
 
 class StoredPackets final : public PacketReader {
  public:
-  StoredPackets(std::shared_ptr<SourceFile> file, StreamKind kind) : reader(std::move(file), kind) {}
+  StoredPackets(const std::shared_ptr<SourceFile>& file, StreamKind kind)
+      : audio(kind == StreamKind::Audio ? file->Audio() : std::nullopt), reader(file, kind) {}
 
   void Seek(int64_t time) override { reader.Seek(time); }
   std::optional<StoredPacket> Read() override {
     const auto packet = std::make_shared<SourcePacket>();
     if (!reader.Read(*packet)) return std::nullopt;
+    if (audio) MakeSelfContained(*audio, *packet);
     return StoredPacket{packet->Data(),       packet->IsKeyFrame(), packet->PresentationTime(),
                         packet->DecodeTime(), packet->Duration(),   packet};
   }
 
  private:
+  const std::optional<StreamInfo> audio;
   TrackReader reader;
 };
 
@@ -50,6 +55,10 @@ class DecodedTrack final : public DecodingReader {
     if (!NextTime()) return {};
     hasFrame = false;
     return Convert(decoder);
+  }
+
+  void CompletePictureTags(PictureTags& tags) override {
+    if (NextTime()) source::CompletePictureTags(decoder.Frame(), tags);
   }
 
   TrackDecoder decoder;
@@ -85,6 +94,12 @@ std::optional<FileTracks> FileTracks::OfSource(EngineHandle source) {
 const std::string& FileTracks::Path() const { return file->Bytes()->Location().path; }
 const FileDescription& FileTracks::Description() const { return file->Description(); }
 const FileHeader& FileTracks::Header() const { return file->Header(); }
+
+bool FileTracks::HasSameRotation(const FileHeader& other) const {
+  const FrameShape own = ShapeOf(Header(), {}), others = ShapeOf(other, {});
+  return std::tie(own.isTransposed, own.isMirrored, own.isUpsideDown) ==
+         std::tie(others.isTransposed, others.isMirrored, others.isUpsideDown);
+}
 
 int64_t FileTracks::Length(MediaLength kind) const { return file->Length(kind); }
 

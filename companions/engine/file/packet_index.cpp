@@ -2,6 +2,7 @@
 
 extern "C" {
 #include <libavformat/avformat.h>
+#include <libavutil/crc.h>
 }
 
 #include <algorithm>
@@ -21,6 +22,11 @@ void ForEachChosen(const Demuxer& demuxer, const ChosenStreams& streams, Visit v
 bool HasEntryPoints(const Demuxer& demuxer) {
   const std::string_view name = demuxer.Context().iformat->name;
   return name.starts_with("mov") || name == "mpegts" || name == "flv";
+}
+
+uint64_t MarkOf(const SourcePacket& packet) {
+  const Bytes data = packet.Data();
+  return uint64_t(data.size()) << 32 | av_crc(av_crc_get_table(AV_CRC_32_IEEE_LE), 0, data.data(), data.size());
 }
 
 } // namespace
@@ -85,7 +91,9 @@ void PacketIndex::Scan(Demuxer& demuxer, const ChosenStreams& streams, const Fil
   for (SourcePacket packet; ReadPastErrors(demuxer, packet);) {
     const StreamInfo& stream = demuxer.Streams()[packet.Stream()];
     if (!streams.Includes(packet.Stream(), stream) || packet.DecodeTime() <= knownUpTo[size_t(stream.kind)]) continue;
-    tracks[size_t(stream.kind)].Add(packet.DecodeTime());
+    Track& track = tracks[size_t(stream.kind)];
+    track.Add(packet.DecodeTime());
+    track.details.push_back({packet.PresentationTime(), MarkOf(packet)});
     if (stream.kind == StreamKind::Video && !(packet.libav->flags & AV_PKT_FLAG_DISCARD))
       frameTimes.push_back(packet.PresentationTime());
     if (stream.kind != StreamKind::Data) end = std::max(end, packet.PresentationTime() + packet.Duration());
@@ -123,12 +131,30 @@ std::optional<int64_t> PacketIndex::DecodeTime(StreamKind kind, uint64_t number)
   return number < times.size() ? std::optional(times[number]) : std::nullopt;
 }
 
-std::optional<uint64_t> PacketIndex::NumberAt(StreamKind kind, int64_t decodeTime) const {
+// After a seek, decode times may be wrong by the frames that are reordered.
+std::optional<uint64_t> PacketIndex::NumberOf(StreamKind kind, const SourcePacket& packet) const {
+  constexpr ptrdiff_t Farthest = 64;
   const Track& track = tracks[size_t(kind)];
+  const std::vector<int64_t>& times = track.decodeTimes;
   if (!track.isRising) return std::nullopt;
-  const auto found = std::ranges::lower_bound(track.decodeTimes, decodeTime);
-  if (found == track.decodeTimes.end() || *found != decodeTime) return std::nullopt;
-  return uint64_t(found - track.decodeTimes.begin());
+  const ptrdiff_t nearest = std::ranges::lower_bound(times, packet.DecodeTime()) - times.begin();
+  const bool isExact = nearest < std::ssize(times) && times[size_t(nearest)] == packet.DecodeTime();
+  if (track.details.empty()) return isExact ? std::optional(uint64_t(nearest)) : std::nullopt;
+  const uint64_t mark = MarkOf(packet);
+  if (isExact && track.details[size_t(nearest)].mark == mark) return uint64_t(nearest);
+  const auto first = track.details.begin() + std::max<ptrdiff_t>(nearest - Farthest, 0);
+  const auto last = track.details.begin() + std::min(nearest + Farthest, std::ssize(times));
+  const auto found = std::ranges::find(first, last, mark, &Track::Details::mark);
+  return found == last ? std::nullopt : std::optional(uint64_t(found - track.details.begin()));
+}
+
+bool PacketIndex::Identify(StreamKind kind, uint64_t number, SourcePacket& packet) const {
+  const Track& track = tracks[size_t(kind)];
+  if (number >= track.details.size()) return number < track.decodeTimes.size();
+  const Track::Details& details = track.details[number];
+  packet.libav->dts = track.decodeTimes[number];
+  packet.libav->pts = details.presentationTime;
+  return details.mark == MarkOf(packet);
 }
 
 std::optional<int64_t> PacketIndex::FrameTime(uint64_t number) const {

@@ -1,5 +1,5 @@
 // A PacketIndex has the times of a file's packets: of its video, its audio and its metadata. All times are the
-// container's own, in ticks. Its owner guards it.
+// container's own, in ticks, also those of the packets that it is asked about. Its owner guards it.
 #pragma once
 
 #include "companions/engine/file/file_input.h"
@@ -41,7 +41,10 @@ class PacketIndex {
 
   FileExtent Extent() const;
   std::optional<int64_t> DecodeTime(StreamKind kind, uint64_t number) const;
-  std::optional<uint64_t> NumberAt(StreamKind kind, int64_t decodeTime) const; // none unless the times tell for sure
+  // These tell which packet a reader has got after a seek, and give it the times that it has when the file is read from
+  // its start. Many demuxers count otherwise after a seek, or don't land where they say.
+  std::optional<uint64_t> NumberOf(StreamKind kind, const SourcePacket& packet) const;
+  bool Identify(StreamKind kind, uint64_t number, SourcePacket& packet) const; // false: it is another one
 
   // Frames count in the order in which they are shown.
   std::optional<int64_t> FrameTime(uint64_t number) const; // beyond the last frame, its time
@@ -54,6 +57,12 @@ class PacketIndex {
   struct Track {
     std::vector<int64_t> decodeTimes;
     bool isRising = true;
+    // Tables in the header have no such details, but then the decode times are exact.
+    struct Details {
+      int64_t presentationTime;
+      uint64_t mark; // tells the packet from those around it
+    };
+    std::vector<Details> details;
 
     void Add(int64_t time);
   };

@@ -13,8 +13,8 @@ constexpr int64_t Slack = TicksPerSecond / 10;
 
 } // namespace
 
-size_t PlayClock::AddTrack() {
-  tracks.emplace_back();
+size_t PlayClock::AddTrack(bool showsStart) {
+  tracks.push_back({.showsStart = showsStart});
   return tracks.size() - 1;
 }
 
@@ -46,7 +46,12 @@ void PlayClock::Stop() {
 void PlayClock::Seek(int64_t target) {
   const std::lock_guard guard(lock);
   if (state == State::Stopped) state = State::Paused;
+  if (IsSeeking()) {
+    nextSeek = target;
+    return;
+  }
   BeginPass(target);
+  isPassOfSeek = true;
 }
 
 void PlayClock::SetRate(double newRate) {
@@ -82,6 +87,7 @@ double PlayClock::Rate() {
 
 int64_t PlayClock::Position(int64_t duration) {
   const std::lock_guard guard(lock);
+  if (nextSeek) return *nextSeek;
   const int64_t position = Shown();
   if (!IsAtEnd() || (state == State::Running && loopsLeft && hasPlayed)) return position;
   return std::max(passStart, std::min(duration, RangeStop()));
@@ -92,9 +98,19 @@ int64_t PlayClock::Position(int64_t duration) {
 void PlayClock::BeginPass(int64_t start) {
   ++passNumber;
   passStart = time = shown = start;
-  hasPlayed = false;
-  std::ranges::fill(tracks, Track{Phase::Preparing, start});
+  hasPlayed = isPassOfSeek = false;
+  nextSeek.reset();
+  for (Track& track : tracks) track = {Phase::Preparing, start, track.showsStart, !track.showsStart};
   changed.notify_all();
+}
+
+bool PlayClock::IsSeeking() const { return isPassOfSeek && !std::ranges::all_of(tracks, &Track::hasShownStart); }
+
+void PlayClock::NoteStartOf(size_t track) {
+  tracks[track].hasShownStart = true;
+  if (!nextSeek || IsSeeking()) return;
+  BeginPass(*nextSeek);
+  isPassOfSeek = true;
 }
 
 // The clock must stop here for now: a little past the slowest track that plays, or else where the last one has ended.
@@ -135,7 +151,8 @@ void PlayClock::Report(size_t track, Phase phase, int64_t itemTime) {
   Advance(); // under the old limit: time that has passed while the clock was held doesn't count
   Track& own = tracks[track];
   if (own.phase == phase && own.time == itemTime) return;
-  own = {phase, itemTime};
+  own.phase = phase;
+  own.time = itemTime;
   if (std::exchange(isHeld, false) || phase == Phase::Finished) changed.notify_all();
 }
 
@@ -175,12 +192,14 @@ std::optional<PlayClock::Pass> PlayClock::WaitForPassAfter(uint64_t number) {
 
 std::optional<int64_t> PlayClock::WaitUntilDue(size_t track, uint64_t pass, const Item& item) {
   std::unique_lock guard(lock);
+  if (!item.isAtStart && !IsOver(pass)) NoteStartOf(track);
   while (!IsOver(pass)) {
     const int64_t itemTime = std::max(item.time, passStart);
     const bool isPreview = item.isAtStart && state != State::Running;
     if (range && itemTime + item.rounding >= range->stop && !isPreview) {
       Report(track, Phase::Finished, range->stop);
-      WaitForEnd(guard);
+      NoteStartOf(track);
+      if (!IsOver(pass)) WaitForEnd(guard);
       continue;
     }
     Report(track, Phase::Playing, itemTime);
@@ -188,7 +207,9 @@ std::optional<int64_t> PlayClock::WaitUntilDue(size_t track, uint64_t pass, cons
     const bool areAllReady = std::ranges::count(tracks, Phase::Preparing, &Track::phase) == 0;
     if (item.isAtStart || (state == State::Running && areAllReady && time >= dueTime)) {
       hasPlayed = true;
-      return RangeStop();
+      const int64_t stop = RangeStop();
+      NoteStartOf(track);
+      return stop;
     }
     WaitFor(guard, dueTime);
   }
@@ -198,6 +219,7 @@ std::optional<int64_t> PlayClock::WaitUntilDue(size_t track, uint64_t pass, cons
 bool PlayClock::WaitAtLiveEdge(size_t track, uint64_t pass) {
   constexpr auto PollPause = std::chrono::milliseconds(10);
   std::unique_lock guard(lock);
+  if (!IsOver(pass)) NoteStartOf(track);
   if (IsOver(pass)) return false;
   Report(track, Phase::AtLiveEdge, tracks[track].time);
   changed.wait_for(guard, state == State::Running ? PollPause : 20 * PollPause);
@@ -206,6 +228,7 @@ bool PlayClock::WaitAtLiveEdge(size_t track, uint64_t pass) {
 
 void PlayClock::WaitAtEnd(size_t track, uint64_t pass, int64_t end) {
   std::unique_lock guard(lock);
+  if (!IsOver(pass)) NoteStartOf(track);
   while (!IsOver(pass)) {
     Report(track, Phase::Finished, end);
     WaitForEnd(guard);

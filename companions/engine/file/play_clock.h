@@ -2,7 +2,8 @@
 //
 // Each track has a thread that decodes an item, a frame or a block of audio, and waits here until it is due. No item is
 // dropped: the clock stands still while a track is clearly behind, and after a seek until all tracks are ready. Every
-// seek, stop and loop begins a new pass; the tracks notice it, and begin again at its start.
+// seek, stop and loop begins a new pass; the tracks notice it, and begin again at its start. A seek waits until the one
+// before it has shown its frame, so that a slider shows something while it is dragged.
 #pragma once
 
 #include "companions/engine/api/file_source.h"
@@ -18,7 +19,8 @@ class PlayClock {
  public:
   static constexpr int64_t NoStop = INT64_MAX;
 
-  size_t AddTrack(); // before all else; returns its number
+  // Comes before all else, and returns the number of the track. `showsStart`: it has an item at the start of each pass.
+  size_t AddTrack(bool showsStart);
 
   // ---- Controls. None waits for a track.
 
@@ -63,9 +65,13 @@ class PlayClock {
   struct Track {
     Phase phase = Phase::Preparing;
     int64_t time = 0; // of its current item; when finished, of its end
+    bool showsStart = false;
+    bool hasShownStart = false; // or has nothing to show
   };
 
   void BeginPass(int64_t start);
+  bool IsSeeking() const;
+  void NoteStartOf(size_t track);
   void Report(size_t track, Phase phase, int64_t itemTime);
   void Advance();
   int64_t Limit(int64_t slack) const;
@@ -82,7 +88,9 @@ class PlayClock {
   State state = State::Stopped;
   bool isClosed = false;
   int64_t passStart = 0;
-  bool hasPlayed = false; // in this pass; one without any item must not loop
+  bool isPassOfSeek = false;
+  std::optional<int64_t> nextSeek; // where the next pass begins, as soon as this one has shown its start
+  bool hasPlayed = false;          // in this pass; one without any item must not loop
 
   int64_t time = 0, shown = 0; // the clock, and the position that was last reported
   int64_t anchorTime = 0;      // the clock has run freely since it showed this time ...

@@ -4,7 +4,9 @@
 #include "companions/engine/containers/container.h"
 #include "companions/engine/containers/track.h"
 #include "companions/engine/libav_log.h"
+#include "companions/engine/source/copied_audio.h"
 #include "companions/engine/source/decoders.h"
+#include "companions/engine/source/read_picture_tags.h"
 #include "companions/log.h"
 
 extern "C" {
@@ -150,23 +152,17 @@ void SourceFile::Describe(const Demuxer& demuxer) {
     description.video = {video->code.value_or(codec.codec_tag), VideoDecoder::EvenSize(video->width),
                          VideoDecoder::EvenSize(video->height),
                          rate.num > 0 && rate.den > 0 ? av_q2d(rate) : video->FrameRate()};
-    size_t matrixBytes = 0;
-    const uint8_t* matrix =
-        av_stream_get_side_data(demuxer.Context().streams[streams.video], AV_PKT_DATA_DISPLAYMATRIX, &matrixBytes);
-    if (matrix) header.displayMatrix.assign(matrix, matrix + matrixBytes);
-    const AVRational pixel = demuxer.Context().streams[streams.video]->sample_aspect_ratio;
-    const AVRational frame = av_mul_q(pixel, {int(video->width), int(video->height)});
-    if (pixel.num > 0 && pixel.num != pixel.den)
-      header.aspectX = uint32_t(frame.num), header.aspectY = uint32_t(frame.den);
+    header.picture = ReadPictureTags(*demuxer.Context().streams[streams.video]);
+    std::tie(header.aspectX, header.aspectY) = video->AspectOf(description.video.width, description.video.height);
     description.isVideoCopyable = video->code.has_value();
     description.isHdr = codec.color_trc == AVCOL_TRC_SMPTE2084 || codec.color_trc == AVCOL_TRC_ARIB_STD_B67;
   }
   if (audio) {
-    // ADTS is a matter of the container: packets are handed out without it.
-    description.audioFormat =
-        audio->code == orva::audio::AacAdts ? orva::audio::Aac : audio->code.value_or(orva::audio::Pcm);
+    const std::optional<uint32_t> code = CodeOfCopies(*audio);
+    description.audioFormat = code.value_or(orva::audio::Pcm);
     description.audio = audio->pcm;
-    description.isAudioCopyable = audio->code.has_value();
+    description.aacCore = CoreOfCopies(*audio);
+    description.isAudioCopyable = code.has_value();
   }
 }
 
@@ -237,9 +233,19 @@ std::optional<int64_t> SourceFile::DecodeTime(StreamKind kind, uint64_t number) 
   return time ? std::optional(*time - origin) : std::nullopt;
 }
 
-std::optional<uint64_t> SourceFile::NumberAt(StreamKind kind, int64_t decodeTime) {
+std::optional<uint64_t> SourceFile::NumberOf(StreamKind kind, const SourcePacket& packet) {
   const auto guard = LockIndex();
-  return index.NumberAt(kind, origin + decodeTime);
+  SourcePacket stored = packet.Share();
+  stored.Shift(origin);
+  return index.NumberOf(kind, stored);
+}
+
+bool SourceFile::Identify(StreamKind kind, uint64_t number, SourcePacket& packet) {
+  const auto guard = LockIndex();
+  packet.Shift(origin);
+  const bool isFound = index.Identify(kind, number, packet);
+  packet.Shift(-origin);
+  return isFound;
 }
 
 std::optional<int64_t> SourceFile::FrameTime(uint64_t number) {
@@ -251,6 +257,14 @@ std::optional<int64_t> SourceFile::FrameTime(uint64_t number) {
 uint64_t SourceFile::FrameAt(int64_t time) {
   const auto guard = LockIndex(Times::Presentation);
   return index.FrameAt(origin + time + TimeTolerance);
+}
+
+FrameShape ShapeOf(const FileHeader& header, const FrameFormat& video) {
+  const auto matrix = header.picture.sideData.find(AV_PKT_DATA_DISPLAYMATRIX);
+  FrameShape shape = FrameShape::Of(matrix == header.picture.sideData.end() ? orva::Bytes() : matrix->second);
+  if (header.aspectX && header.aspectY)
+    shape.pixelAspect = double(header.aspectX) * video.height / (double(header.aspectY) * video.width);
+  return shape;
 }
 
 } // namespace orva::source

@@ -11,6 +11,7 @@
 #pragma once
 
 #include "companions/engine/file/packet_index.h"
+#include "companions/engine/output/frame_drawing.h"
 
 #include <atomic>
 
@@ -45,7 +46,9 @@ class SourceFile {
   uint64_t PacketCount(StreamKind kind);
   int64_t Length(MediaLength kind);
   std::optional<int64_t> DecodeTime(StreamKind kind, uint64_t number);
-  std::optional<uint64_t> NumberAt(StreamKind kind, int64_t decodeTime);
+  // See PacketIndex.
+  std::optional<uint64_t> NumberOf(StreamKind kind, const SourcePacket& packet);
+  bool Identify(StreamKind kind, uint64_t number, SourcePacket& packet);
   std::optional<int64_t> FrameTime(uint64_t number);
   uint64_t FrameAt(int64_t time);
 
@@ -81,6 +84,7 @@ class SourceFile {
   bool isScanned = false; // the index comes from the packets, not from the tables
 };
 
-std::shared_ptr<SourceFile> FirstFileOf(EngineHandle source); // null: that is no file source
+FrameShape ShapeOf(const FileHeader& header, const FrameFormat& video); // as players should show it
+std::shared_ptr<SourceFile> FirstFileOf(EngineHandle source);           // null: that is no file source
 
 } // namespace orva::source

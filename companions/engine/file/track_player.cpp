@@ -8,7 +8,7 @@ namespace orva::source {
 
 TrackPlayer::TrackPlayer(const TrackSetup& setup, StreamKind kind)
     : setup(setup),
-      track(setup.clock.AddTrack()),
+      track(setup.clock.AddTrack(/*showsStart=*/kind == StreamKind::Video)),
       kind(kind),
       reader(setup.file, kind,
              {.isInterrupted = [this] { return IsOver(); },
@@ -34,7 +34,24 @@ void TrackPlayer::BeginDecoding(Decoder& decoder, int64_t time) {
     reader.Rewind();
   decoder.Flush();
   isDraining = false;
+  nearestStart = NoTime;
   shift = 0;
+}
+
+bool TrackPlayer::ContinueDecoding() {
+  if (isDraining || shift || !reader.IsKeyFrameBehind(pass.start)) return false;
+  nearestStart = NoTime;
+  return true;
+}
+
+// Behind a seek only one frame is shown of all that lead to the new position. Of the others the decoder needs those
+// that later ones refer to.
+bool TrackPlayer::IsNeeded(const SourcePacket& frame) {
+  const int64_t time = frame.PresentationTime();
+  if (kind != StreamKind::Video || time > pass.start + TimeTolerance) return true;
+  const bool isNearest = nearestStart == NoTime || time > nearestStart;
+  if (isNearest) nearestStart = time;
+  return isNearest;
 }
 
 std::optional<int64_t> TrackPlayer::DecodeNext(Decoder& decoder) {
@@ -46,10 +63,12 @@ std::optional<int64_t> TrackPlayer::DecodeNext(Decoder& decoder) {
     }
     if (isDraining) break;
     isDraining = !reader.Read(packet);
-    if (isDraining)
+    if (isDraining) {
       decoder.Drain();
-    else
+    } else {
+      decoder.SkipUnlessReferred(!IsNeeded(packet));
       decoder.Send(packet);
+    }
   }
   return std::nullopt;
 }
@@ -79,19 +98,26 @@ class VideoPlayer : public TrackPlayer {
  private:
   void PlayPass() override {
     if (!decoder.IsOpen()) decoder.Open(*setup.file->Video(), vendor, threads);
-    BeginDecoding(decoder, pass.start + TimeTolerance);
-    // Which frame is visible at the start is only known once the one after it has been decoded.
-    std::optional<int64_t> time, earlierTime;
-    while ((time = DecodeNext(decoder)) && *time < pass.start - TimeTolerance) {
-      av_frame_unref(earlier.get());
-      if (av_frame_ref(earlier.get(), &decoder.Frame()) < 0) throw std::bad_alloc();
-      earlierTime = time;
+    // A slider that is dragged forward gets from frame to frame this way.
+    if (!earlierTime || *earlierTime > pass.start + TimeTolerance || !ContinueDecoding()) {
+      BeginDecoding(decoder, pass.start + TimeTolerance);
+      earlierTime.reset();
     }
+    // Which frame is visible at the start is only known once the one after it has been decoded.
+    std::optional<int64_t> time;
+    while ((time = DecodeNext(decoder)) && *time < pass.start - TimeTolerance) Keep(*time);
     bool isAtStart = time && *time <= pass.start + TimeTolerance;
-    if (earlierTime && !isAtStart) Present(*earlier, {.time = *earlierTime, .isAtStart = true});
-    av_frame_unref(earlier.get());
-    for (; time; time = DecodeNext(decoder), isAtStart = false)
+    if (earlierTime && !isAtStart && !IsOver()) Present(*earlier, {.time = *earlierTime, .isAtStart = true});
+    for (; time; time = DecodeNext(decoder), isAtStart = false) {
+      Keep(*time);
       Present(decoder.Frame(), {.time = *time, .rounding = isAtStart ? 0 : TimeTolerance, .isAtStart = isAtStart});
+    }
+  }
+
+  void Keep(int64_t time) {
+    av_frame_unref(earlier.get());
+    if (av_frame_ref(earlier.get(), &decoder.Frame()) < 0) throw std::bad_alloc();
+    earlierTime = time;
   }
 
   void Present(const AVFrame& frame, const PlayClock::Item& item) {
@@ -114,7 +140,8 @@ class VideoPlayer : public TrackPlayer {
   const VideoDecoder::Threads threads;
   const bool isStereo;
   VideoDecoder decoder;
-  const FramePointer earlier = Own(av_frame_alloc());
+  const FramePointer earlier = Own(av_frame_alloc()); // the last one that was decoded, but for the current one
+  std::optional<int64_t> earlierTime;
 };
 
 class AudioPlayer : public TrackPlayer {

@@ -29,6 +29,8 @@ class TrackPlayer {
   virtual void PlayPass() = 0; // until the track ends or the pass is over
 
   void BeginDecoding(Decoder& decoder, int64_t time);
+  // Goes on from the last decoded frame if that is the shortest way to the start of the pass.
+  bool ContinueDecoding();
   // Returns the time of the decoder's next frame, or nothing at the end of the track and of the pass.
   std::optional<int64_t> DecodeNext(Decoder& decoder);
   std::optional<int64_t> WaitUntilDue(const PlayClock::Item& item) {
@@ -42,14 +44,16 @@ class TrackPlayer {
 
  private:
   int64_t KeepContinuous(int64_t time);
+  bool IsNeeded(const SourcePacket& frame);
 
   const size_t track;
   const StreamKind kind;
   TrackReader reader;
   SourcePacket packet;
   bool isDraining = false;
-  std::optional<int64_t> end; // of the last frame that was decoded
-  int64_t shift = 0;          // that bridges the jumps of the timestamps so far
+  int64_t nearestStart = NoTime; // of all frames so far that are shown no later than the pass begins
+  std::optional<int64_t> end;    // of the last frame that was decoded
+  int64_t shift = 0;             // that bridges the jumps of the timestamps so far
 };
 
 std::unique_ptr<TrackPlayer> MakeVideoPlayer(const TrackSetup& setup, Vendor vendor, VideoDecoder::Threads threads,

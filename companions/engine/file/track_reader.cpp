@@ -68,12 +68,23 @@ bool TrackReader::Read(SourcePacket& packet) {
   while (!IsInterrupted() && ReadPastErrors(input.demuxer, packet)) {
     const StreamInfo& stream = input.demuxer.Streams()[packet.Stream()];
     if (stream.kind != kind || !file->Streams().Includes(packet.Stream(), stream)) continue;
-    packet.libav->dts -= file->Origin();
-    if (packet.libav->pts != NoTime) packet.libav->pts -= file->Origin();
+    packet.Shift(-file->Origin());
+    lastDecodeTime = packet.DecodeTime();
     return true;
   }
   hasEnded = true;
   return false;
+}
+
+bool TrackReader::IsKeyFrameBehind(int64_t time) const {
+  if (!input.IsOpen() || hasEnded || kind != StreamKind::Video || lastDecodeTime == NoTime) return false;
+  const AVFormatContext& context = input.demuxer.Context();
+  AVStream& stream = *context.streams[file->Streams().video];
+  const int64_t target = av_rescale_q(file->Origin() + time, TickBase, stream.time_base);
+  const AVIndexEntry* const last = avformat_index_get_entry(&stream, avformat_index_get_entries_count(&stream) - 1);
+  const AVIndexEntry* const key = avformat_index_get_entry_from_timestamp(&stream, target, AVSEEK_FLAG_BACKWARD);
+  const bool isCovered = !context.pb->error && last && last->timestamp >= target;
+  return isCovered && key && ToTicks(key->timestamp, stream.time_base) - file->Origin() <= lastDecodeTime;
 }
 
 // ---- NumberedPackets
@@ -85,24 +96,40 @@ const SourcePacket* NumberedPackets::Get(uint64_t number) {
   const std::optional<int64_t> decodeTime = file->DecodeTime(kind, number);
   if (!decodeTime) return nullptr;
   JumpBefore(number, *decodeTime);
+  if (ReadUpTo(number)) return &packet;
+  // Only reading from the start gets every packet for sure.
+  Rewind();
   return ReadUpTo(number) ? &packet : nullptr;
 }
 
+// Returns false, and is at the start again, when that is not where it gets.
 bool NumberedPackets::ReadUpTo(uint64_t number) {
-  for (; next <= number; ++next) {
-    if (reader.Read(packet)) continue;
-    reader.Rewind();
-    next = 0;
-    return false;
-  }
-  return true;
+  if (number + 1 == next) return true;
+  while (next <= number && reader.Read(packet)) ++next;
+  if (next == number + 1 && (!hasJumped || file->Identify(kind, number, packet))) return true;
+  Rewind();
+  return false;
 }
 
+void NumberedPackets::Rewind() {
+  reader.Rewind();
+  next = 0;
+  hasJumped = false;
+}
+
+// Behind a seek the first packets may be damaged, or not be known by their times.
 void NumberedPackets::JumpBefore(uint64_t number, int64_t decodeTime) {
+  constexpr int MostTries = 64;
   reader.Seek(decodeTime);
-  const std::optional<uint64_t> landed = reader.Read(packet) ? file->NumberAt(kind, packet.DecodeTime()) : std::nullopt;
-  next = landed && *landed <= number ? *landed + 1 : 0;
-  if (!next) reader.Rewind();
+  hasJumped = true;
+  for (int tries = 0; tries < MostTries && reader.Read(packet); ++tries) {
+    const std::optional<uint64_t> landed = file->NumberOf(kind, packet);
+    if (!landed || !file->Identify(kind, *landed, packet)) continue;
+    if (*landed > number) break;
+    next = *landed + 1;
+    return;
+  }
+  Rewind();
 }
 
 } // namespace orva::source

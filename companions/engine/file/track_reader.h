@@ -14,6 +14,8 @@ class TrackReader {
   void Seek(int64_t time);
   void Rewind();
   bool Read(SourcePacket& packet); // false at the end and when interrupted
+  bool IsKeyFrameBehind(
+      int64_t time) const; // reading on gets to `time` without another key frame, so a seek gains nothing
 
  private:
   bool Open(int64_t time);
@@ -25,6 +27,7 @@ class TrackReader {
   const FileInput::Request waiting;
   FileInput input;
   bool hasEnded = false;
+  int64_t lastDecodeTime = NoTime;
   std::optional<SourcePacket> found; // by Seek
 };
 
@@ -38,6 +41,7 @@ class NumberedPackets {
 
  private:
   bool ReadUpTo(uint64_t number);
+  void Rewind();
   void JumpBefore(uint64_t number, int64_t decodeTime);
 
   const std::shared_ptr<SourceFile> file;
@@ -45,6 +49,7 @@ class NumberedPackets {
   TrackReader reader;
   SourcePacket packet;
   uint64_t next = 0; // `packet` is the one before it
+  bool hasJumped = false;
 };
 
 } // namespace orva::source

@@ -1,6 +1,8 @@
 #include "companions/engine/file/file_input.h"
 #include "companions/engine/libav_log.h"
 #include "companions/engine/repair/salvage.h"
+#include "companions/engine/source/copied_audio.h"
+#include "companions/engine/source/read_picture_tags.h"
 
 extern "C" {
 #include <libavformat/avformat.h>
@@ -17,6 +19,7 @@ using namespace source;
 // Raw frames have no code; in AVI their tag or their depth tells the layout.
 std::optional<uint32_t> CodeOf(const StreamInfo& stream, const std::string& format) {
   const AVCodecParameters& codec = *stream.parameters;
+  if (stream.kind == StreamKind::Audio) return CodeOfCopies(stream);
   if (codec.codec_id != AV_CODEC_ID_RAWVIDEO || format != "avi") return stream.code;
   const uint32_t layout = codec.codec_tag                     ? codec.codec_tag
                           : codec.bits_per_coded_sample == 32 ? color::Bgra32
@@ -60,6 +63,8 @@ bool DemuxedPackets::Open() {
   for (size_t i = 0; i < std::size(tags.texts); ++i)
     if (const AVDictionaryEntry* tag = av_dict_get(context.metadata, FileTags::Names[i], nullptr, 0))
       tags.texts[i] = tag->value;
+  for (size_t index = lanes.size(); index-- > 0;)
+    if (lanes[index].slot == 0u) tags.picture = ReadPictureTags(*context.streams[index]);
   return videoTracks || audioTracks || !isComplete;
 }
 
@@ -87,6 +92,7 @@ std::optional<uint32_t> DemuxedPackets::AddTrack(const StreamInfo& stream) {
                   stream.pcm.channels,
                   stream.pcm.bitsPerSample,
                   stream.pcm.sampleRate};
+  if (isVideo) std::tie(tracks[slot]->aspectX, tracks[slot]->aspectY) = stream.AspectOf(stream.width, stream.height);
   return slot;
 }
 
@@ -123,6 +129,8 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
       lane.shift = newestShift; // it may be rare, and says nothing about jumps
     else
       CloseJump(lane);
+    if (*lane.slot >= FirstAudioTrack && *lane.slot < MetadataTrack)
+      MakeSelfContained(input.demuxer.Streams()[packet.Stream()], packet);
     TrackPacket found = {*lane.slot, isKeyFrame, packet.DecodeTime(), packet.PresentationTime(), 0, packet.Data()};
     found.Shift(lane.shift);
     lane.lastTime = found.decodeTime;

@@ -81,8 +81,9 @@ class Rewriter {
                 : LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(renderer, slot - FirstAudioTrack, track->codec,
                                                          track->channels, track->bitsPerSample, track->sampleRate)))
         return false;
+      if (slot < FirstAudioTrack) LUMSDK_FILE_SET_VIDEO_ASPECT(renderer, slot, track->aspectX, track->aspectY);
     }
-    MetadataHeader header;
+    MetadataHeader header = {.picture = salvage.tags.picture};
     std::ranges::transform(salvage.tags.texts, header.values,
                            [](const std::string& text) { return uintptr_t(text.c_str()); });
     return LUMSDK_FILE_SET_METADATA_HEADER(renderer, header);
@@ -142,6 +143,7 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
   if (noted && demuxed) noted->tags = demuxed->tags;
   for (std::unique_ptr<Salvage>& salvage : ways) {
     if (&salvage == &bare && media) bare = ReadBareVideo(file, *media);
+    if (salvage) salvage = CheckPackets(std::move(salvage));
     const std::optional<TrackPacket> first = FirstPacket(salvage.get());
     if (!first) continue;
     if (!salvage->isComplete) return Refuse(source, "it has a track that can be played, but not copied");

@@ -1,4 +1,5 @@
 #include "companions/bytes.h"
+#include "companions/engine/aac_core.h"
 #include "companions/engine/containers/sample_notes.h"
 #include "companions/engine/repair/salvage.h"
 
@@ -62,10 +63,13 @@ class NotedSamples final : public Salvage {
   }
 
   bool ReadSample(const SampleNote& note, uint64_t position) {
-    const uint32_t codec = tracks[note.slot]->codec;
+    const Track& track = *tracks[note.slot];
     sample.resize(note.sampleBytes);
-    return file.Read(position, sample) == sample.size() &&
-           ((codec != color::H264 && codec != color::H265) || ToAnnexB(sample));
+    if (file.Read(position, sample) != sample.size()) return false;
+    if (track.codec == color::H264 || track.codec == color::H265) return ToAnnexB(sample);
+    if (const std::optional<AacCore> core = AacCore::ReadConfiguration(track.parameterSets))
+      core->AddAdtsHeader(std::vector(sample), sample);
+    return true;
   }
 
   const platform::InputFile& file;

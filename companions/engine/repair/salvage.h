@@ -32,6 +32,9 @@ std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name);
 // audio is lost, and the frame rate is the one that the stream states.
 std::unique_ptr<Salvage> ReadBareVideo(const platform::InputFile& file, const mp4::Box& media);
 
+// Leaves out the video that decodes with errors, and what refers to it.
+std::unique_ptr<Salvage> CheckPackets(std::unique_ptr<Salvage> salvage);
+
 // A FileWindow is a part of a file that moves forward, for searches that look at every byte.
 class FileWindow {
  public:

@@ -39,6 +39,16 @@ void Decoder::Send(const SourcePacket& packet) {
   if (context && !packet.Data().empty()) avcodec_send_packet(context.get(), packet.libav.get());
 }
 
+void Decoder::ShowDamagedFrames() {
+  if (!context) return;
+  context->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
+  context->flags2 |= AV_CODEC_FLAG2_SHOW_ALL;
+}
+
+void Decoder::SkipUnlessReferred(bool isSkipping) {
+  if (context) context->skip_frame = isSkipping ? AVDISCARD_NONREF : AVDISCARD_DEFAULT;
+}
+
 void Decoder::Drain() {
   if (context) avcodec_send_packet(context.get(), nullptr);
 }

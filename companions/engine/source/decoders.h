@@ -20,6 +20,8 @@ class Decoder {
   bool IsOpen() const { return context != nullptr; }
   void Close() { context.reset(); }
   void Send(const SourcePacket& packet);
+  void ShowDamagedFrames();                 // also those that it would rather hide
+  void SkipUnlessReferred(bool isSkipping); // no later frame needs them: the next packets may yield nothing then
   void Drain(); // the stream has ended: Receive returns what was held back. Flush before the next Send.
   void Flush(); // forgets all packets, as after a seek
   bool Receive();

@@ -23,13 +23,18 @@ Bytes Take(Bytes& rest, size_t count) {
 
 size_t TakeNumber(Bytes& rest, size_t bytes) { return ReadBigEndian<size_t>(Take(rest, bytes)); }
 
-void CopyUnits(Bytes& rest, size_t count, size_t lengthBytes, std::vector<uint8_t>& out) {
+// Returns false when a unit is said to be longer than what is left, which is then taken for all of it.
+bool CopyUnits(Bytes& rest, size_t count, size_t lengthBytes, std::vector<uint8_t>& out) {
+  bool isWhole = true;
   for (; count && !rest.empty(); --count) {
-    const Bytes unit = Take(rest, TakeNumber(rest, lengthBytes));
+    const size_t length = TakeNumber(rest, lengthBytes);
+    isWhole = isWhole && length <= rest.size();
+    const Bytes unit = Take(rest, length);
     if (unit.empty()) continue;
     Append(out, StartCode);
     Append(out, unit);
   }
+  return isWhole;
 }
 
 // Length fields of four bytes become start codes where they stand. Where this returns false, the packet has to be
@@ -142,7 +147,7 @@ void PacketForm::ConvertVideo(SourcePacket& packet) {
   if (lengthBytes && !(lengthBytes == sizeof StartCode && ReplaceLengthsInPlace(*packet.libav))) {
     scratch.clear();
     Bytes units = packet.Data();
-    CopyUnits(units, SIZE_MAX, lengthBytes, scratch);
+    if (!CopyUnits(units, SIZE_MAX, lengthBytes, scratch)) packet.libav->flags |= AV_PKT_FLAG_CORRUPT;
     packet.SetData(scratch);
   }
   if (IsKeyFrame(videoCodec, packet.Data())) packet.libav->flags |= AV_PKT_FLAG_KEY;

@@ -76,6 +76,12 @@ StreamKind KindOf(const AVStream& stream) {
 
 const char* StreamInfo::CodecName() const { return avcodec_get_name(parameters->codec_id); }
 
+std::pair<uint32_t, uint32_t> StreamInfo::AspectOf(uint32_t frameWidth, uint32_t frameHeight) const {
+  if (pixelAspect.num <= 0 || pixelAspect.den <= 0) return {};
+  const AVRational frame = av_mul_q(pixelAspect, {int(frameWidth), int(frameHeight)});
+  return {uint32_t(frame.num), uint32_t(frame.den)};
+}
+
 StreamInfo DescribeStream(const AVStream& stream, std::shared_ptr<const AVCodecParameters> parameters) {
   StreamInfo info;
   info.kind = KindOf(stream);
@@ -84,6 +90,9 @@ StreamInfo DescribeStream(const AVStream& stream, std::shared_ptr<const AVCodecP
     info.code = containers::FindVideoCode(parameters->codec_id);
     info.width = uint32_t(std::max(parameters->width, 0));
     info.height = uint32_t(std::max(parameters->height, 0));
+    // The container's word counts, and where it has none, the codec's.
+    for (const AVRational aspect : {parameters->sample_aspect_ratio, stream.sample_aspect_ratio})
+      if (aspect.num > 0) info.pixelAspect = aspect;
     for (const AVRational rate : {stream.r_frame_rate, stream.avg_frame_rate})
       if (rate.num > 0 && rate.den > 0) info.frameRate = rate;
   }

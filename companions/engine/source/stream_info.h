@@ -32,9 +32,12 @@ struct StreamInfo {
   std::optional<uint32_t> code;
   uint32_t width = 0, height = 0; // 0: not known yet, like the values below
   AVRational frameRate = {0, 1};
+  AVRational pixelAspect = {0, 1};
   PcmFormat pcm;          // what the audio decodes to: 16 bits, unless the stream is itself PCM that has a code
   bool isDecoded = false; // it is PCM that was made of a codec which loses detail
 
+  // Returns the proportions of a whole frame with that many pixels, or zeros where nothing says them.
+  std::pair<uint32_t, uint32_t> AspectOf(uint32_t frameWidth, uint32_t frameHeight) const;
   double FrameRate() const { return av_q2d(frameRate); }
   bool IsRawVideo() const { return code && parameters->codec_id == AV_CODEC_ID_RAWVIDEO; } // the code is a color space
   const char* CodecName() const;
@@ -59,6 +62,10 @@ struct SourcePacket {
   int64_t PresentationTime() const { return libav->pts == NoTime ? libav->dts : libav->pts; }
   int64_t Duration() const { return libav->duration; } // 0: not known
 
+  void Shift(int64_t time) {
+    libav->dts += time;
+    if (libav->pts != NoTime) libav->pts += time;
+  }
   SourcePacket Share() const { return {Own(av_packet_clone(libav.get()))}; }
   void SetData(Bytes bytes); // copies them, and keeps all else
 };

@@ -1,4 +1,4 @@
-#include "companions/engine/containers/empty_tracks.h"
+#include "companions/engine/containers/track_list.h"
 
 #include <algorithm>
 #include <cstring>
@@ -51,6 +51,19 @@ void EraseInMp4(Chunk header, const std::vector<bool>& isEmpty) {
   const Chunk movie = Inside(header, Box, "moov");
   Rename(FindChunks(movie, Box, "trak"), isEmpty, Box.nameAt, "free");
   Rename(FindChunks(Inside(movie, Box, "mvex"), Box, "trex"), isEmpty, Box.nameAt, "free");
+}
+
+void AllowParameterSetsInMp4(Chunk header) {
+  constexpr std::pair<std::string_view, std::string_view> names[] = {{"avc1"sv, "avc3"sv}, {"hvc1"sv, "hev1"sv}};
+  constexpr size_t EntriesAt = 8; // behind the version and the count
+  for (const Chunk track : FindChunks(Inside(header, Box, "moov"), Box, "trak")) {
+    Chunk table = track.subspan(Box.headerBytes);
+    for (const std::string_view name : {"mdia"sv, "minf"sv, "stbl"sv, "stsd"sv}) table = Inside(table, Box, name);
+    if (table.size() < EntriesAt) continue;
+    for (const auto& [fixed, changing] : names)
+      for (const Chunk entry : FindChunks(table.subspan(EntriesAt), Box, fixed))
+        std::ranges::copy(changing, &entry[Box.nameAt]);
+  }
 }
 
 void EraseInAvi(Chunk header, const std::vector<bool>& isEmpty) {

@@ -1,0 +1,55 @@
+#include "companions/engine/source/read_picture_tags.h"
+
+extern "C" {
+#include <libavformat/avformat.h>
+#include <libavutil/frame.h>
+}
+
+namespace orva::source {
+namespace {
+
+constexpr AVPacketSideDataType copied[] = {AV_PKT_DATA_DISPLAYMATRIX,       AV_PKT_DATA_STEREO3D,
+                                           AV_PKT_DATA_SPHERICAL,           AV_PKT_DATA_MASTERING_DISPLAY_METADATA,
+                                           AV_PKT_DATA_CONTENT_LIGHT_LEVEL, AV_PKT_DATA_DOVI_CONF};
+
+struct FrameRow {
+  AVFrameSideDataType inFrame;
+  AVPacketSideDataType inStream;
+};
+constexpr FrameRow light[] = {{AV_FRAME_DATA_MASTERING_DISPLAY_METADATA, AV_PKT_DATA_MASTERING_DISPLAY_METADATA},
+                              {AV_FRAME_DATA_CONTENT_LIGHT_LEVEL, AV_PKT_DATA_CONTENT_LIGHT_LEVEL}};
+
+// Works for the parameters of a stream as for a frame: both name these members alike.
+template <class Codec>
+ColorTags ColorOf(const Codec& codec, AVColorSpace matrix) {
+  return {uint8_t(codec.color_primaries), uint8_t(codec.color_trc), uint8_t(matrix), uint8_t(codec.color_range)};
+}
+
+} // namespace
+
+PictureTags ReadPictureTags(const AVStream& stream) {
+  PictureTags tags;
+  tags.color = ColorOf(*stream.codecpar, stream.codecpar->color_space);
+  for (const AVPacketSideDataType type : copied) {
+    size_t size = 0;
+    if (const uint8_t* data = av_stream_get_side_data(&stream, type, &size))
+      tags.sideData[type].assign(data, data + size);
+  }
+  return tags;
+}
+
+void CompletePictureTags(const AVFrame& frame, PictureTags& tags) {
+  const ColorTags own = ColorOf(frame, frame.colorspace);
+  const auto complete = [](uint8_t& known, uint8_t found, uint8_t unknown) {
+    if (known == unknown) known = found;
+  };
+  complete(tags.color.primaries, own.primaries, ColorTags::Unknown);
+  complete(tags.color.transfer, own.transfer, ColorTags::Unknown);
+  complete(tags.color.matrix, own.matrix, ColorTags::Unknown);
+  complete(tags.color.range, own.range, 0);
+  for (const FrameRow& row : light)
+    if (const AVFrameSideData* data = av_frame_get_side_data(&frame, row.inFrame))
+      tags.sideData.try_emplace(row.inStream, data->data, data->data + data->size);
+}
+
+} // namespace orva::source

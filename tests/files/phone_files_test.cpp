@@ -1,0 +1,103 @@
+// This tests files as phones and broadcasters make them: HE-AAC, rotated and anamorphic video, HDR.
+#include "tests/files/transcoder_host.h"
+#include "tests/support/paths.h"
+
+namespace orva::test {
+namespace {
+
+struct HeAacFile {
+  const char *name, *stream, *container;
+  double delay; // seconds that the encoder has put in front
+};
+void PrintTo(const HeAacFile& file, std::ostream* stream) { *stream << file.name; }
+
+class HeAac : public Editing, public testing::WithParamInterface<HeAacFile> {
+ protected:
+  // No encoder of Debian makes it. These streams have the beeps of Clip, and begin with the delay of their encoder.
+  const std::string stream = SourcePath(std::string("tests/files/media/") + GetParam().stream);
+
+  std::string HeAacClip() const {
+    const std::string video = Clip("video.mp4", H264 + "-an"), path = directory.File(GetParam().container);
+    Ffmpeg("-i " + video + " -itsoffset -" + std::to_string(GetParam().delay) + " -i " + stream + " -c copy '" + path +
+           "'");
+    return path;
+  }
+};
+
+TEST_P(HeAac, IsReadCutJoinedRepairedAndTranscoded) {
+  const std::string path = HeAacClip();
+  const Player player(path);
+  EXPECT_EQ(player.audioFormat, uint32_t(ORVA_AUDIO_AAC_ADTS));
+  std::vector<uint8_t> packets;
+  for (uint32_t number = 0; number < player.audioPackets; ++number) {
+    std::vector<uint8_t> packet(8192);
+    uint32_t size = 8192;
+    ASSERT_EQ(ORVA_GET_AUDIO_FILE_STREAM_BUFFER(player, number, packet.data(), &size, nullptr), 0u);
+    packets.insert(packets.end(), packet.begin(), packet.begin() + size);
+  }
+  EXPECT_EQ(packets, ReadFile(stream));
+
+  constexpr double HalfAPacket = 0.025;
+  ASSERT_EQ(ORVA_EXPORT_FILE_EX(player, out.c_str(), nullptr, 2, 2.0, 3.0, 0.0, 2.0), 0u);
+  ExpectSeamless(out, Frames({{50, 75}, {0, 50}}), HalfAPacket);
+  ASSERT_EQ(ORVA_MERGE_FILES(path.c_str(), path.c_str(), out.c_str(), nullptr), 0u);
+  const MediaFile merged = ReadMediaFile(out); // with all of its audio, which is longer than the video
+  ASSERT_TRUE(Plays(merged, 1, 1));
+  EXPECT_EQ(merged.video[0].Numbers(), Frames({{0, 100}, {0, 100}}));
+  ExpectConstantRate(merged.video[0]);
+  ExpectInSync(merged, HalfAPacket);
+  ASSERT_EQ(Transcoder(path).Start(out), 0u);
+  ExpectInSync(ReadMediaFile(out));
+  const std::string plain = Clip("plain.mp4", H264 + "-c:a aac");
+  ExpectRefusal(5, [&] { return ORVA_MERGE_FILES(path.c_str(), plain.c_str(), out.c_str(), nullptr); });
+
+  std::filesystem::resize_file(path, std::filesystem::file_size(path) - 3000);
+  ASSERT_EQ(ORVA_REPAIR_FILE(path.c_str(), out.c_str()), 0u);
+  const MediaFile repaired = ReadMediaFile(out);
+  ASSERT_TRUE(Plays(repaired, 1, 1));
+  EXPECT_GT(repaired.video[0].frames.size(), 80u);
+  EXPECT_NEAR(ToneLag(repaired.video[0], repaired.audio[0], 13), -0.02, HalfAPacket);
+}
+
+INSTANTIATE_TEST_SUITE_P(Files, HeAac,
+                         testing::Values(HeAacFile{"InMatroska", "he_aac.aac", "a.mkv", 0.105},
+                                         HeAacFile{"InATransportStream", "he_aac.aac", "a.ts", 0.105},
+                                         HeAacFile{"SecondVersion", "he_aac_v2.aac", "a.flv", 0.148}),
+                         testing::PrintToStringParamName());
+
+// Returns what ffprobe says of how the video is to be shown.
+std::string LookOf(const std::string& path) {
+  ChildProcess probe(
+      "ffprobe -v error -select_streams v -of default=nk=1:nw=1 -show_entries stream=sample_aspect_ratio,"
+      "color_range,color_space,color_transfer,color_primaries:stream_side_data=rotation " +
+      path);
+  EXPECT_EQ(probe.Wait(), 0);
+  return probe.Output();
+}
+
+using PhoneVideo = Editing;
+
+TEST_F(PhoneVideo, KeepsItsRotationShapeAndColorsInEveryOperation) {
+  const std::string portrait = Clip("upright.mov", H264 + "-c:a aac"), rotated = directory.File("rotated.mov");
+  Ffmpeg("-i " + portrait + " -c copy -metadata:s:v rotate=90 -aspect 4:3 -color_range tv " + rotated);
+  const std::string colors = "-color_range tv -colorspace bt2020nc -color_primaries bt2020 -color_trc ";
+  const std::string sources[] = {
+      rotated, Clip("wide.mp4", H264 + "-c:a aac -vf setsar=4/3 -color_range tv -colorspace bt709 -color_trc bt709"),
+      Clip("hdr.mp4", OpenGopH265 + "-c:a aac -vf setsar=1/2 -pix_fmt yuv420p10 -tag:v hvc1 " + colors + "smpte2084")};
+  for (const std::string& source : sources) {
+    SCOPED_TRACE(source);
+    const std::string look = LookOf(source);
+    const auto expectLook = [&](const char* operation, uint32_t status) {
+      EXPECT_EQ(status, 0u) << operation;
+      EXPECT_EQ(LookOf(out), look) << operation;
+    };
+    expectLook("export", ORVA_EXPORT_FILE(Player(source), 1, 3, out.c_str(), 0));
+    expectLook("merge", ORVA_MERGE_FILES(source.c_str(), source.c_str(), out.c_str(), nullptr));
+    expectLook("repair", ORVA_REPAIR_FILE(source.c_str(), out.c_str()));
+    expectLook("transcoder", Transcoder(source).Start(out));
+  }
+  ExpectRefusal(5, [&] { return ORVA_MERGE_FILES(portrait.c_str(), rotated.c_str(), out.c_str(), nullptr); });
+}
+
+} // namespace
+} // namespace orva::test
