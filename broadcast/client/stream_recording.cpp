@@ -58,28 +58,40 @@ StreamRecording::StreamRecording(const std::shared_ptr<ClientCallbacks>& host, u
 
 template <class Work>
 void StreamRecording::WhileActive(Work work) {
+  WithLock([&] {
+    if (active) work();
+  });
+}
+
+template <class Work>
+void StreamRecording::WithLock(Work work) {
   HeldFailures held;
   {
     const std::lock_guard guard(lock);
-    if (active) work();
+    work();
   }
   for (const Failure& failure : held.Release())
     host->Call(host->recordFailed, stream, failure.fileName.c_str(), failure.code);
 }
 
 void StreamRecording::SetFormat(const NetworkFormat& newFormat) {
-  const std::lock_guard guard(lock);
-  format = newFormat;
+  WithLock([&] {
+    ReleaseSound(FollowingSound::Always);
+    format = newFormat;
+  });
 }
 
 void StreamRecording::Interrupt() {
-  const std::lock_guard guard(lock);
-  ++run;
+  WithLock([&] {
+    ReleaseSound(FollowingSound::Always);
+    ++run;
+  });
 }
 
 void StreamRecording::Detach() {
   const std::lock_guard guard(lock);
   Close();
+  sound = {};
   format = {};
 }
 
@@ -179,48 +191,43 @@ bool StreamRecording::ContinueInNewFile() {
     return false;
   }
   files.ChangeStreams(*streams);
-  active->earlySound = {}; // it has the old format
   active->timeline->SetHasVideo(format.width != 0);
   return true;
 }
 
 void StreamRecording::WriteVideo(const ReceivedPacket& received) {
-  WhileActive([&] {
-    if (received.isKeyFrame && !FitsFile() && !ContinueInNewFile()) return;
-    Packet packet = PacketOf(received.data, received.isKeyFrame, received.decodeTime);
-    packet.presentationTime = received.presentationTime;
-    const std::optional<SourceTimeline::Place> place = active->timeline->RetimeVideo(run, &packet).place;
-    if (!place) return;
-    files.WriteVideo(packet);
-    if (place->isFirst)
-      active->earlySound.Release(run, uint64_t(received.presentationTime),
-                                 [&](const Packet& sound) { WriteSound(sound); });
+  Packet packet = PacketOf(received.data, received.isKeyFrame, received.decodeTime);
+  packet.presentationTime = received.presentationTime;
+  WithLock([&] {
+    ReleaseSound(FollowingSound::EndBefore(packet));
+    if (!active || (received.isKeyFrame && !FitsFile() && !ContinueInNewFile())) return;
+    if (active->timeline->RetimeVideo(run, &packet).place) files.WriteVideo(packet);
   });
 }
 
 void StreamRecording::WriteAudio(const ReceivedPacket& received) {
-  WhileActive([&] {
-    if (!format.width && !FitsFile() && !ContinueInNewFile()) return;
-    // Audio of the new format waits for the key frame that begins the new file.
-    if (!HasSameAudio(format, active->format)) return;
-    const Packet packet = PacketOf(received.data, received.isKeyFrame, received.presentationTime);
-    if (!WriteSound(packet)) active->earlySound.Put(run, packet);
+  WithLock([&] {
+    if (active && !format.width && !FitsFile() && !ContinueInNewFile()) return;
+    sound.Put(PacketOf(received.data, received.isKeyFrame, received.presentationTime));
+    ReleaseSound(format.width ? 0 : FollowingSound::Always);
   });
 }
 
-// The result is false while the recording waits for video, or doesn't take any sound.
-bool StreamRecording::WriteSound(Packet packet) {
+void StreamRecording::ReleaseSound(uint64_t end) {
+  sound.Release(end, [&](const Packet& packet) { WriteSound(packet); });
+}
+
+void StreamRecording::WriteSound(Packet packet) {
+  // Audio of a new format is recorded from the key frame on that begins the new file.
+  if (!active || !HasSameAudio(format, active->format)) return;
   const std::optional<SourceTimeline::Place> place = active->timeline->RetimeAudio(run, &packet);
-  if (!place) return false;
-  if (active->transcoder) {
-    active->transcoder->Write(BytesOf(packet), {.time = place->time, .section = place->section});
-    return true;
-  }
+  if (!place) return;
+  if (active->transcoder)
+    return active->transcoder->Write(BytesOf(packet), {.time = place->time, .section = place->section});
   // The writer takes an encoder's priming off the times. The sender has done that already.
   packet.decodeTime += audio::PrimingSamples(format.audioFormat) * TicksPerSecond / format.pcm.sampleRate;
   packet.presentationTime = packet.decodeTime;
   files.WriteAudio(0, packet);
-  return true;
 }
 
 void StreamRecording::WriteMetadata(int64_t time, Bytes data) {

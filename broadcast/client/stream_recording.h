@@ -5,7 +5,7 @@
 #include "broadcast/client/audio_transcoder.h"
 #include "broadcast/client/callbacks.h"
 #include "companions/engine/api/network_source.h"
-#include "core/record/early_sound.h"
+#include "core/record/following_sound.h"
 #include "core/record/file_sink.h"
 #include "core/record/source_timeline.h"
 
@@ -42,15 +42,17 @@ class StreamRecording {
     NetworkFormat format; // The current file was made for this format.
     std::unique_ptr<SourceTimeline> timeline;
     std::unique_ptr<AudioTranscoder> transcoder = nullptr;
-    EarlySound earlySound = {};
   };
 
+  template <class Work>
+  void WithLock(Work work);
   template <class Work>
   void WhileActive(Work work);
   std::optional<FileStreams> Prepare();
   bool FitsFile() const;
   bool ContinueInNewFile();
-  bool WriteSound(Packet packet);
+  void ReleaseSound(uint64_t end);
+  void WriteSound(Packet packet);
   void Close();
 
   const std::shared_ptr<ClientCallbacks> host;
@@ -60,6 +62,7 @@ class StreamRecording {
   FileSink files;
   NetworkFormat format; // format of the packets that arrive
   uint64_t run = 0;
+  FollowingSound sound; // in that format and of that run
   std::optional<Active> active;
   FileSink::Closes latestFiles; // of the recording that was closed last
 };

@@ -100,8 +100,8 @@ class CAVFileWriter : public CAVBaseS {
     int64_t soundTime = 0;              // of the latest sound that belongs to it
     int64_t soundLead = 0;              // so far the sound has come at most this long before the video of its time
   };
-  // A Span is when the content of a packet is heard. A compressed packet is heard before its time, by the priming of
-  // its encoder.
+  // A Span is when the content of a packet is heard, on the timeline of the video that belongs to it. A compressed
+  // packet is heard before its time, by the priming of its encoder.
   struct Span {
     int64_t begin, end;
     int64_t Middle() const { return begin + (end - begin) / 2; }
@@ -140,7 +140,7 @@ class CAVFileWriter : public CAVBaseS {
   std::string NextSegmentName() const;
   int64_t DurationsUntil(uint32_t index, int64_t time) const;
   bool ContinueInNextSegment(const char* caller, uint32_t index, int64_t time);
-  bool IsPreviousNeeded(int64_t time) const;
+  bool IsPreviousNeeded(int64_t time, uint32_t streamsEnd) const; // by one of the streams before that index
   bool IsBehind(uint32_t index) const;
   int64_t FileStart() const;
   int64_t OffsetOf(uint32_t index) const;
@@ -151,6 +151,7 @@ class CAVFileWriter : public CAVBaseS {
   void MakeSelfContained(uint32_t stream, Packet* keyFrame);
   bool AwaitsKeyFrame() const;
 
+  // ---- These are in file_writer_sound.cpp
   std::optional<uint32_t> VideoOf(uint32_t index) const;
   int64_t StartOfFileFor(uint32_t index) const;
   Span SpanOf(uint32_t index, const Packet& packet) const;

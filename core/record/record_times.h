@@ -10,7 +10,7 @@
 //
 // That line becomes the timeline of the recording, which begins near 0 and runs on from file to file.
 //  4. RecordTimes moves each stream onto it. It leaves out jumps of a clock. If the host prefers that, it goes by the
-//     count of frames and samples.
+//     count of samples, and a FrameCount has given the frames even stamps before.
 //  5. CAVFileWriter delays a medium by the offset that the host has asked for.
 //
 // The timeline of the recording becomes that of one file, on the thread of the file renderer.

@@ -186,6 +186,8 @@ void ChannelRecording::DeliverVideo(const Packet& sample) {
                                    sample.data, sample.length, sample.keyFrame))
     return;
   files.WriteVideo(sample);
+  const std::lock_guard guard(copyLock);
+  PassSoundToCopies(FollowingSound::EndBefore(sample));
   ForEachCopy([&](const Visit& copy) {
     if (copy->CopyVideo(serial, sample)) copyWantsKeyFrame = true;
   });
@@ -208,7 +210,9 @@ void ChannelRecording::WriteEncodedAudio(const Packet& sample, const Stamp&) {
                  sample.length))
     return;
   files.WriteAudio(0, sample);
-  ForEachCopy([&](const Visit& copy) { copy->CopyAudio(serial, sample); });
+  const std::lock_guard guard(copyLock);
+  copiedSound.Put(sample);
+  PassSoundToCopies(plan.format.width ? 0 : FollowingSound::Always);
 }
 
 // ---- Fail-safe copies
@@ -226,25 +230,19 @@ void ChannelRecording::ForEachCopy(Write write) {
   }
 }
 
+void ChannelRecording::PassSoundToCopies(uint64_t end) {
+  copiedSound.Release(
+      end, [&](const Packet& sound) { ForEachCopy([&](const Visit& copy) { copy->CopyAudio(serial, sound); }); });
+}
+
 bool ChannelRecording::CopyVideo(uint64_t source, Packet sample) {
-  const std::lock_guard guard(copyLock);
-  const uint64_t shown = sample.presentationTime;
   const auto [place, wantsKeyFrame] = timeline.RetimeVideo(source, &sample);
-  if (!place) return wantsKeyFrame;
-  files.WriteVideo(sample);
-  if (place->isFirst) earlySound.Release(source, shown, [&](const Packet& sound) { WriteCopiedAudio(source, sound); });
+  if (place) files.WriteVideo(sample);
   return wantsKeyFrame;
 }
 
-void ChannelRecording::CopyAudio(uint64_t source, const Packet& sample) {
-  const std::lock_guard guard(copyLock);
-  if (!WriteCopiedAudio(source, sample)) earlySound.Put(source, sample);
-}
-
-bool ChannelRecording::WriteCopiedAudio(uint64_t source, Packet sample) {
-  const bool isRecorded = timeline.RetimeAudio(source, &sample).has_value();
-  if (isRecorded) files.WriteAudio(0, sample);
-  return isRecorded;
+void ChannelRecording::CopyAudio(uint64_t source, Packet sample) {
+  if (timeline.RetimeAudio(source, &sample)) files.WriteAudio(0, sample);
 }
 
 // ---- End
@@ -258,6 +256,8 @@ void ChannelRecording::End() {
 void ChannelRecording::DrainEncoder() noexcept try {
   for (Packet sample; encoder.HasVideo() && encoder.DrainVideo(&sample);) DeliverVideo(sample);
   audioEncoding.Drain();
+  const std::lock_guard guard(copyLock);
+  PassSoundToCopies(FollowingSound::Always);
 } catch (const std::exception& error) {
   WriteLog("ChannelRecording::DrainEncoder() FAIL!! %s", error.what());
 }

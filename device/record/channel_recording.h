@@ -11,7 +11,7 @@
 #pragma once
 
 #include "core/audio/audio_encoding.h"
-#include "core/record/early_sound.h"
+#include "core/record/following_sound.h"
 #include "core/record/source_timeline.h"
 #include "device/host_callbacks.h"
 #include "device/record/missed_frames.h"
@@ -94,8 +94,8 @@ class ChannelRecording final : public FileClose,
   template <class Write>
   void ForEachCopy(Write write);
   bool CopyVideo(uint64_t source, Packet sample);
-  void CopyAudio(uint64_t source, const Packet& sample);
-  bool WriteCopiedAudio(uint64_t source, Packet sample); // false: it is not recorded now
+  void CopyAudio(uint64_t source, Packet sample);
+  void PassSoundToCopies(uint64_t end);
 
   void ReportFailedFrame();
   void LogMissedFrames() const;
@@ -128,8 +128,8 @@ class ChannelRecording final : public FileClose,
   PcmConverter converter;
   AudioEncoding audioEncoding;
 
-  std::mutex copyLock; // It guards the sound of a copy, and keeps its packets in order.
-  EarlySound earlySound;
+  std::mutex copyLock; // It guards the sound that waits, and keeps the packets for the copies in order.
+  FollowingSound copiedSound;
 
   std::mutex lock; // It guards the members below.
   std::condition_variable changed;

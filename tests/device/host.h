@@ -199,11 +199,12 @@ class Card {
 // These are the values of the extended settings that tests vary.
 struct Encoding {
   uint32_t bFrames = ORVA_KEEP, cropX = 0, cropY = 0, cropWidth = 0, cropHeight = 0, frameSkip = 0, maxFrameRate = 0;
+  uint32_t complexity = ORVA_KEEP;
   uint32_t Apply(void* device, uint32_t channel) const {
     constexpr uint32_t K = ORVA_KEEP, MainProfile = 1;
-    return ORVA_SET_VIDEO_RECORD_PROPERTY_EX(device, channel, 0, 0, K, MainProfile, K, K, K, K, K, K, K, bFrames, K, K,
-                                             K, K, K, K, K, K, K, K, K, K, K, K, cropX, cropY, cropWidth, cropHeight, 0,
-                                             0, frameSkip, maxFrameRate);
+    return ORVA_SET_VIDEO_RECORD_PROPERTY_EX(device, channel, 0, 0, K, MainProfile, K, K, complexity, K, K, K, K,
+                                             bFrames, K, K, K, K, K, K, K, K, K, K, K, K, K, K, cropX, cropY, cropWidth,
+                                             cropHeight, 0, 0, frameSkip, maxFrameRate);
   }
 };
 

@@ -253,7 +253,7 @@ TEST_F(DeviceRecord, SegmentsAndRestartsLoseNoFrame) {
 TEST_F(DeviceRecord, AFailsafeCopyFollowsItsSourceThroughSegmentsAndARestart) {
   Card card(Counted);
   card.Run();
-  ASSERT_EQ(Encoding{.bFrames = 2}.Apply(card, 2), 0u);
+  ASSERT_EQ((Encoding{.bFrames = 2, .complexity = 3}.Apply(card, 2)), 0u);
   ASSERT_EQ(card.Record(2, path, 0, 0.5), 0u);
   card.Send(20);
   const std::string copy = directory.File("copy.mp4");
@@ -272,6 +272,7 @@ TEST_F(DeviceRecord, AFailsafeCopyFollowsItsSourceThroughSegmentsAndARestart) {
   EXPECT_LE(numbers[0], 20) << "it asks for a key frame";
   EXPECT_EQ(numbers, Counting(numbers[0], 100 - numbers[0]));
   EXPECT_GT(LongestGap(file.video[0]), 0);
+  EXPECT_NEAR(file.audio[0].startTime, file.video[0].frames[0].time, 0.03) << "also what came before the key frame";
   EXPECT_EQ(card.channels[0].done.Get(), Texts{copy});
 }
 

@@ -39,11 +39,8 @@ MediaFile ReadPart(const TemporaryDirectory& directory, const std::string& name)
   return ReadMediaFile(directory.Write("inside.mp4", text.substr(text.find("ftyp") - 4)));
 }
 
-void ExpectInSync(const MediaFile& file, int first, int count) {
+void ExpectInSync(const VideoTrack& video, const AudioTrack& audio, int first, int count) {
   constexpr double Limit = 0.02;
-  ASSERT_TRUE(Plays(file, 1, 1));
-  const VideoTrack& video = file.video[0];
-  const AudioTrack& audio = file.audio[0];
   ASSERT_EQ(video.Numbers(), Counting(first, count));
   EXPECT_TRUE(IsEvenlySpaced(video, Rate));
   EXPECT_LE(audio.startTime, video.frames[0].time + Limit) << "the sound begins with the first frame";
@@ -76,7 +73,9 @@ TEST_P(Sync, EverySegmentStandsOnItsOwn) {
   for (int segment = 0; segment < Segments; ++segment) {
     SCOPED_TRACE(segment);
     const std::string part = segment ? "a." + std::to_string(segment) + ending : whole;
-    ExpectInSync(ReadPart(directory, part), segment * SegmentFrames, SegmentFrames);
+    const MediaFile file = ReadPart(directory, part);
+    ASSERT_TRUE(Plays(file, 1, 1));
+    ExpectInSync(file.video[0], file.audio[0], segment * SegmentFrames, SegmentFrames);
   }
 }
 
@@ -98,6 +97,30 @@ const SyncCase cases[] = {
 INSTANTIATE_TEST_SUITE_P(Files, Sync, testing::ValuesIn(cases), [](const auto& info) {
   return std::string(info.param.name + 2) + std::to_string(info.index);
 });
+
+// The frames of the second member come out of its encoder more than a second later than those of the first.
+TEST(SyncOfGroup, ItsSegmentsHaveAllMembersWhole) {
+  const TemporaryDirectory directory;
+  const std::string path = directory.File("a.mp4");
+  Recorder members[] = {Recorder(20, {.gop = 30}), Recorder(21, {.gop = 30, .bFrames = 3, .complexity = Medium})};
+  void* group = nullptr;
+  ASSERT_EQ(ORVA_CREATE_SYNCHRONIZED_RECORD(&group, 2, path.c_str(), uintptr_t(ORVA_MEMBER_SHARE_RECORD), 20,
+                                            path.c_str(), uintptr_t(ORVA_MEMBER_SHARE_RECORD), 21),
+            0u);
+  ASSERT_EQ(ORVA_START_SYNCHRONIZED_RECORD(group, Direct, 2.0, 0, nullptr), 0u);
+  for (int frame = 0; frame < 180; ++frame)
+    for (Recorder& member : members) FeedFlashesAndBeeps(member, frame, 1);
+  EXPECT_EQ(ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongWait), 0u);
+  EXPECT_EQ(ORVA_DESTROY_SYNCHRONIZED_RECORD(group), 0u);
+  int first = 0;
+  for (const char* name : {"a.mp4", "a.1.mp4", "a.2.mp4"}) {
+    SCOPED_TRACE(name);
+    const MediaFile file = ReadMediaFile(directory.File(name));
+    ASSERT_TRUE(Plays(file, 2, 2));
+    for (const int member : {0, 1}) ExpectInSync(file.video[member], file.audio[member], first, 60);
+    first += 60;
+  }
+}
 
 class Times : public testing::Test {
  protected:
@@ -125,6 +148,24 @@ TEST_F(Times, TimedSegmentsFollowTheTimesWhateverElseCutsTheFile) {
   for (const auto& [name, count] : parts) {
     EXPECT_EQ(NumbersOf(name), Counting(first, count)) << name;
     first += count;
+  }
+}
+
+TEST_F(Times, AnOffsetHoldsInEverySegment) {
+  constexpr double Offset = 0.2;
+  for (const uint32_t audio : {ORVA_AUDIO_PCM, ORVA_AUDIO_AAC}) {
+    recorder.Set({.audio = audio});
+    ASSERT_EQ(ORVA_START_SHARE_RECORD(recorder.number, directory.File("a.mov").c_str(), Direct, 0, Offset, 1.0, 0, ""),
+              0u);
+    FeedFlashesAndBeeps(recorder, 0, 90);
+    recorder.Stop();
+    for (const char* name : {"a.1.mov", "a.2.mov"}) {
+      SCOPED_TRACE(name);
+      const MediaFile file = ReadMediaFile(directory.File(name));
+      ASSERT_TRUE(Plays(file, 1, 1));
+      EXPECT_NEAR(file.audio[0].startTime, file.video[0].frames[0].time, 0.02);
+      EXPECT_NEAR(BeepTimes(file.audio[0]).at(0), file.video[0].frames.at(FirstBeep).time + Offset, 0.02);
+    }
   }
 }
 

@@ -68,6 +68,25 @@ TEST(Timestamps, AJumpCostsNeitherSpaceNorSync) {
   }
 }
 
+// A host without times of its own is stamped by the clock, and its first call is often held up.
+TEST(Timestamps, AFirstBlockThatComesLateDoesNotKeepTheSoundLate) {
+  const TemporaryDirectory directory;
+  for (const char* name : {"a.mov", "a.mp4", "a.avi", "a.wmv"})
+    for (const uint32_t audio : {ORVA_AUDIO_PCM, ORVA_AUDIO_AAC}) {
+      SCOPED_TRACE(std::string(name) + " " + std::to_string(audio));
+      Recorder recorder(7, {.audio = audio});
+      ASSERT_EQ(recorder.Start(directory.File(name)), 0u);
+      for (int frame = 0; frame < 60; ++frame) {
+        recorder.FeedFrame(frame);
+        recorder.FeedAudio(frame, recorder.TimeOf(frame) + (frame ? 0 : 0.025));
+      }
+      recorder.Stop();
+      const MediaFile file = ReadMediaFile(directory.File(name));
+      ASSERT_TRUE(Plays(file, 1, 1));
+      EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], recorder.toneFrame), 0, 0.005);
+    }
+}
+
 TEST(Timestamps, AGapThatCostsNothingIsKept) {
   const TemporaryDirectory directory;
   Recorder recorder;

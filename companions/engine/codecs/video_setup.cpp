@@ -225,6 +225,8 @@ void SetUpX265(AVCodecContext& context, CodecOptions& options, const VideoSetup&
   std::string text =
       "log-level=none:info=0:open-gop=0:min-keyint=1:scenecut=0:bframes=" + std::to_string(context.max_b_frames);
   text += settings.bFrames ? ":rc-lookahead=" + std::to_string(context.max_b_frames + 2) : ":frame-threads=1";
+  // Single B-frames make no pyramid, but it would still count on one and decode a frame too early.
+  if (context.max_b_frames == 1) text += ":b-pyramid=0";
   // It isn't asked for several slices: in some sizes it then writes past its buffers.
   if (context.thread_count == 1) text += ":pools=none";
   if (std::min(context.width, context.height) < 64) text += ":ctu=16"; // a frame holds one unit at least

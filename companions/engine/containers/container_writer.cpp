@@ -109,14 +109,27 @@ void ContainerWriter::RetimeAudio(TrackPacket& packet) {
   TrackState& state = states[packet.track];
   const int64_t stamp = packet.decodeTime - track.AudioDuration(track.PrimingSamples());
   const int64_t lateness = stamp - (state.audioOrigin + track.AudioDuration(state.audioSamples));
-  const bool breaks = track.IsPcm() ? lateness > PcmGap && HasVideo(plan.tracks) : std::abs(lateness) > Jitter;
+  const int64_t compressedGap = chosen.empty() && !plan.isOffline ? PcmGap : Jitter; // see CorrectAudioStart
+  const bool breaks = track.IsPcm() ? lateness > PcmGap && HasVideo(plan.tracks) : std::abs(lateness) > compressedGap;
   if (breaks || !state.lastTime) {
     state.audioOrigin = stamp;
-    state.audioSamples = 0;
+    state.audioSamples = state.leastLateness = 0;
+  } else {
+    state.leastLateness = std::min(state.leastLateness, lateness);
   }
   packet.decodeTime = packet.presentationTime = state.audioOrigin + track.AudioDuration(state.audioSamples);
   state.audioSamples += track.IsPcm() ? packet.data.size() / track.PcmFrameBytes() : track.CodecFrameSamples();
   packet.duration = state.audioOrigin + track.AudioDuration(state.audioSamples) - packet.decodeTime;
+}
+
+// A live host's stamps come late at times, but never early. If that was so with the first one, the later ones show it.
+void ContainerWriter::CorrectAudioStart(uint32_t slot) {
+  constexpr int64_t Unnoticed = 5 * Millisecond;
+  TrackState& state = states[slot];
+  if (plan.isOffline || state.leastLateness > -Unnoticed) return;
+  interleaver.Shift(slot, state.leastLateness);
+  state.audioOrigin += state.leastLateness;
+  if (state.lastTime) *state.lastTime += state.leastLateness;
 }
 
 bool ContainerWriter::WriteWhatIsDue(bool all) {
@@ -143,6 +156,7 @@ bool ContainerWriter::Begin() {
   // Crowded times would make players and editors take the frame rate for a variable one.
   for (uint32_t slot = 0; slot < FirstAudioTrack && plan.format.NeedsEvenDecodeTimes(); ++slot)
     interleaver.SpreadFirstFrames(slot);
+  for (uint32_t slot = FirstAudioTrack; slot < MetadataTrack; ++slot) CorrectAudioStart(slot);
   ChooseTracks();
   if (chosen.empty()) return true; // an empty recording of nothing that could be described
   ChooseShift();

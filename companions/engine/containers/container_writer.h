@@ -51,6 +51,7 @@ class ContainerWriter {
   struct TrackState {
     std::optional<int64_t> lastTime;
     int64_t audioOrigin = 0, audioSamples = 0; // audio has run without a break since this time, for so many samples
+    int64_t leastLateness = 0;                 // of its stamps since then
     std::optional<int64_t> writtenEnd;
     std::vector<uint8_t> pcmRest;
     bool awaitsKeyFrame = false; // after an interruption
@@ -59,6 +60,7 @@ class ContainerWriter {
   Bytes WholePcmFrames(const TrackPacket& packet);
   static Bytes TakeAdtsHeader(Track& track, Bytes frame);
   void RetimeAudio(TrackPacket& packet);
+  void CorrectAudioStart(uint32_t slot);
   bool WriteWhatIsDue(bool all);
   bool Begin();
   void ChooseTracks();

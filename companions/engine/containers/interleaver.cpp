@@ -34,6 +34,7 @@ void Interleaver::Add(const TrackPacket& packet) {
   heldBytes += sizeof held + held.bytes.size();
 
   lane.lastTime = packet.decodeTime;
+  if (!lane.firstTime) lane.firstTime = packet.decodeTime;
   if (!firstTime) firstTime = newestTime = packet.decodeTime;
   if (lane.isWaitedFor) newestTime = std::max(newestTime, packet.decodeTime);
   if (adaptsWait) lane.lateness = std::clamp(newestTime - packet.decodeTime, lane.lateness, MostLateness);
@@ -45,6 +46,13 @@ bool Interleaver::HoldsBack(const Lane& lane, const TrackPacket& packet) const {
   return *lane.lastTime <= packet.decodeTime && newestTime - *lane.lastTime < LongestWait + lane.lateness;
 }
 
+// The frames of a track may come seconds after those of the others.
+bool Interleaver::AwaitsStart() const {
+  if (hasStarted || newestTime - *firstTime >= std::max(firstWait, leastWait)) return false;
+  const auto isShort = [&](const Lane& lane) { return lane.lastTime && *lane.lastTime - *lane.firstTime < leastWait; };
+  return newestTime - *firstTime < leastWait || std::any_of(lanes.begin(), lanes.begin() + FirstAudioTrack, isShort);
+}
+
 const TrackPacket* Interleaver::Next(bool all) const {
   const TrackPacket* next = nullptr;
   for (uint32_t track = 0; track < TrackSlots; ++track) {
@@ -52,11 +60,12 @@ const TrackPacket* Interleaver::Next(bool all) const {
     if (packet && (!next || packet->decodeTime < next->decodeTime)) next = packet;
   }
   if (!next || all || heldBytes > MostHeldBytes) return next;
-  if (newestTime - *firstTime < leastWait) return nullptr;
+  if (AwaitsStart()) return nullptr;
   return std::ranges::any_of(lanes, [&](const Lane& lane) { return HoldsBack(lane, *next); }) ? nullptr : next;
 }
 
 void Interleaver::Pop(uint32_t track) {
+  hasStarted = true;
   std::deque<Held>& held = lanes[track].held;
   heldBytes -= sizeof(Held) + held.front().bytes.size();
   held.pop_front();
@@ -64,6 +73,13 @@ void Interleaver::Pop(uint32_t track) {
 
 const TrackPacket* Interleaver::Oldest(uint32_t track) const {
   return lanes[track].held.empty() ? nullptr : &lanes[track].held.front().packet;
+}
+
+void Interleaver::Shift(uint32_t track, int64_t time) {
+  Lane& lane = lanes[track];
+  for (Held& one : lane.held) one.packet.Shift(time);
+  for (std::optional<int64_t>* end : {&lane.firstTime, &lane.lastTime})
+    if (*end) **end += time;
 }
 
 void Interleaver::SpreadFirstFrames(uint32_t track) {

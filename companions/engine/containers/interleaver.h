@@ -11,7 +11,7 @@ namespace orva::containers {
 class Interleaver {
  public:
   // `firstWait` is how far the others may run before a track that has brought nothing yet is no longer waited for.
-  // `leastWait` is how far they must have run in any case before the first packet is due.
+  // `leastWait` is how far each video track must have run before the first packet is due.
   // With `adaptsWait`, a track that has once come too late is waited for that much longer from then on.
   Interleaver(const Tracks& tracks, int64_t firstWait, int64_t leastWait, bool adaptsWait);
 
@@ -21,6 +21,7 @@ class Interleaver {
   void Pop(uint32_t track);
 
   const TrackPacket* Oldest(uint32_t track) const; // of those that are held; null: none
+  void Shift(uint32_t track, int64_t time);        // moves what is held
   // With B-frames the encoders compress the decode times of their first frames, so that none is negative. This restores
   // the regular spacing, for a track from which nothing has been popped yet.
   void SpreadFirstFrames(uint32_t track);
@@ -34,14 +35,16 @@ class Interleaver {
     std::deque<Held> held;
     bool isWaitedFor = false;
     int64_t lateness = 0;
-    std::optional<int64_t> lastTime;
+    std::optional<int64_t> firstTime, lastTime;
   };
 
+  bool AwaitsStart() const;
   bool HoldsBack(const Lane& lane, const TrackPacket& packet) const;
 
   std::array<Lane, TrackSlots> lanes;
   const int64_t firstWait, leastWait;
   const bool adaptsWait;
+  bool hasStarted = false; // a packet has been popped
   std::optional<int64_t> firstTime;
   int64_t newestTime = 0;
   size_t heldBytes = 0;

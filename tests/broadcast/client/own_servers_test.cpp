@@ -93,6 +93,22 @@ TEST_P(OwnServers, ArePlayedAndRecorded) {
 
 INSTANTIATE_TEST_SUITE_P(Client, OwnServers, testing::ValuesIn(cases));
 
+TEST(ClientOfOwnServer, ARecordingHasTheSoundThatCameBeforeItsVideo) {
+  Server server(Server::Rtsp, {.bFrames = 3, .complexity = 6}); // this encoder is two seconds late
+  ASSERT_EQ(server.Start(), 0u);
+  server.FeedLive();
+  Client client(server.Expand("rtsp://127.0.0.1:PORT/0"));
+  const std::string name = server.directory.File("record.mp4");
+  client.RecordOnceConnected(name);
+  client.Start();
+  ASSERT_TRUE(client.WaitForFrame(0));
+  ASSERT_TRUE(client.WaitForFrame(client.Seen().numbers[0] + 60));
+  MediaFile file = client.FinishRecording(name);
+  file.video.at(0).frames.resize(50); // of the last ones, some had not come before the stop
+  ASSERT_TRUE(ShowsFramesWithTheirBeeps(file));
+  EXPECT_NEAR(file.audio[0].startTime, file.video[0].frames[0].time, 0.03);
+}
+
 TEST(ClientOfOwnServer, JoinsAMulticastGroupAndFallsBackToTcpWhereDatagramsAreDropped) {
   PrivateNetwork network;
   if (!network.Enter()) GTEST_SKIP() << "no right to make a network namespace";

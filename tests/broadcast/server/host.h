@@ -16,7 +16,7 @@ inline constexpr uint32_t Yv12 = ORVA_COLOR_YV12, Width = 160, Height = 96, Rate
 
 struct SessionFormat {
   uint32_t flags = Lossless;
-  uint32_t encoderType = ORVA_ENCODER_SOFTWARE, bFrames = 0;
+  uint32_t encoderType = ORVA_ENCODER_SOFTWARE, bFrames = 0, complexity = 0;
   uint32_t video = ORVA_VIDEO_H264;
   uint32_t audio = ORVA_AUDIO_AAC, tracks = 1;
   uint32_t width = Width, height = Height;
@@ -55,9 +55,9 @@ class Server {
   void Configure(uint32_t session, const SessionFormat& f) {
     constexpr uint32_t MainProfile = 1, ConstantQuality = 0;
     EXPECT_EQ(ORVA_SET_VIDEO_BROADCAST_SERVER_PROPERTY_EX(handle, session, 0, f.encoderType, f.video, Yv12, f.width,
-                                                          f.height, Rate, MainProfile, 41, 0, 0, ConstantQuality, 8000,
-                                                          1000000, Gop, f.bFrames, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,
-                                                          0, 0, f.window, 1, 0, f.flags),
+                                                          f.height, Rate, MainProfile, 41, 0, f.complexity,
+                                                          ConstantQuality, 8000, 1000000, Gop, f.bFrames, 0, 0, 0, 0, 0,
+                                                          0, 0, 0, 0, 0, 0, 0, 0, 0, f.window, 1, 0, f.flags),
               0u);
     EXPECT_EQ(
         ORVA_SET_AUDIO_MX_BROADCAST_SERVER_PROPERTY_EX(handle, session, f.tracks, 0, f.audio, 2, 16, SampleRate, 0),

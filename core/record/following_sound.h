@@ -1,0 +1,39 @@
+// In a FollowingSound, the packets of a source's sound wait until the video of their time has come. A source whose
+// encoder has B-frames sends them up to seconds before it, and a recording can only begin with a key frame.
+#pragma once
+
+#include "core/record/waiting_packets.h"
+
+namespace orva {
+
+class FollowingSound {
+ public:
+  static constexpr uint64_t Always = UINT64_MAX;
+
+  void Put(const Packet& packet) {
+    packets.Put(0, packet);
+    latest = packet.presentationTime;
+  }
+
+  // Passes on what is heard before this time, and what has waited too long because the video has stopped.
+  template <class Write>
+  void Release(uint64_t end, Write write) {
+    constexpr int64_t LongestWait = 10 * TicksPerSecond;
+    constexpr size_t MostBytes = 8 << 20;
+    while (const WaitingPackets::Entry* oldest = packets.Oldest(0)) {
+      const uint64_t time = oldest->packet.presentationTime;
+      if (time >= end && int64_t(latest - time) <= LongestWait && packets.Bytes() <= MostBytes) break;
+      write(oldest->packet);
+      packets.Pop(0);
+    }
+  }
+
+  // Returns up to when the sound can be released before this frame is written.
+  static uint64_t EndBefore(const Packet& frame) { return frame.keyFrame ? frame.presentationTime : frame.decodeTime; }
+
+ private:
+  WaitingPackets packets;
+  uint64_t latest = 0;
+};
+
+} // namespace orva
