@@ -26,6 +26,11 @@ case ${1:-} in
     "$examples/edit_demo" "$directory/orva-demo.mp4" "$directory"
     ;;
   stream) "$examples/stream_demo" "$directory/orva-stream.mp4" ;;
-  call) "$examples/call_demo" "$PWD/examples/call.html" "${@:2}" ;;
+  call)
+    need_packages page
+    python3 -m http.server --bind 127.0.0.1 --directory examples 8087 &> /dev/null & # a room lets in no local file
+    trap "kill $!" EXIT
+    "$examples/call_demo" http://127.0.0.1:8087/call.html "${@:2}"
+    ;;
   *) "$examples/record_demo" "${1:-$directory/orva-demo.mp4}" ;;
 esac

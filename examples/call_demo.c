@@ -1,4 +1,4 @@
-/* A WebRTC room with a member that sends live video to whoever calls it: call_demo <call.html> [seconds]
+/* A WebRTC room with a member that sends live video to whoever calls it: call_demo <address of call.html> [seconds]
  * With seconds, or without a terminal, a second member makes that call, and the demo ends by itself. */
 #include "live_scene.h"
 
@@ -91,8 +91,8 @@ int main(int count, char** arguments) {
   void* const sender = StartSender(host.chatter);
   printf(
       "The room is open. To call Orva, open this address in a browser:\n\n  "
-      "file://%s?room=ws://127.0.0.1:%u/&call=1\n\n",
-      count > 1 ? arguments[1] : "/path/to/call.html", port);
+      "%s?room=ws://127.0.0.1:%u/&call=1\n\n",
+      count > 1 ? arguments[1] : "http://127.0.0.1/call.html", port);
   if (frames) {
     Join(&guest, port);
     Check(ORVA_START_WEBRTC_CHAT(guest.chatter, host.id), "Calling");

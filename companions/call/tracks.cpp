@@ -3,6 +3,7 @@
 #include "companions/engine/bitstream.h"
 #include "companions/log.h"
 
+#include <algorithm>
 #include <random>
 #include <string>
 #include <utility>
@@ -238,7 +239,7 @@ class Delivery {
 
   // Returns whether to flush the depayloader first, since it would collect the pieces of a frame that never ends.
   bool OnRtpPacket(GstBuffer* buffer) {
-    constexpr size_t SequenceNumberOffset = 2, MostFrameBytes = 16 << 20, BytesOfAnyBuffer = 512;
+    constexpr size_t SequenceNumberOffset = 2, MostFrameBytes = 12 << 20, BytesOfAnyBuffer = 512;
     uint8_t number[2] = {};
     gst_buffer_extract(buffer, SequenceNumberOffset, number, sizeof number);
     recovery.OnRtpPacket(uint16_t(number[0] << 8 | number[1]), GST_BUFFER_PTS(buffer));
@@ -246,27 +247,54 @@ class Delivery {
     if (bytesSinceFrame <= MostFrameBytes) return false;
     CompanionLog("[CALL] a frame of the peer does not end, and is dropped");
     bytesSinceFrame = 0;
+    units = {}; // frees the memory
     recovery.OnLoss(GST_BUFFER_PTS(buffer));
     return true;
   }
 
-  // Returns whether to ask for a key frame.
-  bool OnFrame(GstBuffer* buffer) {
-    bytesSinceFrame = 0;
+  // The depayloader passes on a block of audio, or a NAL unit. Returns whether to ask for a key frame.
+  bool OnBuffer(GstBuffer* buffer) {
     const MappedBuffer mapped(buffer, GST_MAP_READ);
-    if (GST_BUFFER_PTS_IS_VALID(buffer)) time = int64_t(GST_BUFFER_PTS(buffer) / NanosecondsPerTick);
-    MediaPacket packet = {.session = session, .isVideo = codec.isVideo, .time = time, .data = mapped.Data()};
+    if (codec.isVideo) return OnUnit(buffer, mapped.Data());
+    UpdateTime(GST_BUFFER_PTS(buffer));
+    bytesSinceFrame = 0;
+    MediaPacket packet = {.session = session, .time = time, .data = mapped.Data()};
     if (IsPcm(codec)) {
       changed.assign(packet.data.begin(), packet.data.end());
       SwapBytePairs(changed);
       packet.data = changed;
     }
-    if (codec.isVideo) CompleteFrame(packet, recovery.OnFrame(GST_BUFFER_PTS(buffer)));
-    if (!codec.isVideo || recovery.Admits(packet.isKeyFrame)) link->Deliver(packet);
-    return codec.isVideo && recovery.TakeRequest();
+    link->Deliver(packet);
+    return false;
   }
 
  private:
+  void UpdateTime(GstClockTime bufferTime) {
+    if (GST_CLOCK_TIME_IS_VALID(bufferTime)) time = int64_t(bufferTime / NanosecondsPerTick);
+  }
+
+  // The units of a frame have one time, and the last is marked, though not by every peer. A depayloader that joined
+  // them would end the frame at each parameter set, which some peers repeat before every slice.
+  bool OnUnit(GstBuffer* buffer, Bytes unit) {
+    bool isRequestDue = false;
+    if (!units.empty() && GST_BUFFER_PTS(buffer) != unitTime) isRequestDue = OnFrame();
+    unitTime = GST_BUFFER_PTS(buffer);
+    const bool isRepeated = FindParameterSets(codec.code, unit, changed) && !std::ranges::search(units, unit).empty();
+    if (!isRepeated) Append(units, unit);
+    if (GST_BUFFER_FLAG_IS_SET(buffer, GST_BUFFER_FLAG_MARKER)) isRequestDue |= OnFrame();
+    return isRequestDue;
+  }
+
+  bool OnFrame() {
+    bytesSinceFrame = 0;
+    UpdateTime(unitTime);
+    MediaPacket packet = {.session = session, .isVideo = true, .time = time, .data = units};
+    CompleteFrame(packet, recovery.OnFrame(unitTime));
+    if (recovery.Admits(packet.isKeyFrame)) link->Deliver(packet);
+    units.clear();
+    return recovery.TakeRequest();
+  }
+
   // Some peers send their parameter sets once, or only in the SDP.
   void CompleteFrame(MediaPacket& frame, bool isWhole) {
     const bool hasSets = FindParameterSets(codec.code, frame.data, changed);
@@ -284,6 +312,8 @@ class Delivery {
   Recovery recovery;
   int64_t time = 0;
   size_t bytesSinceFrame = 0;
+  std::vector<uint8_t> units; // of the frame that is coming
+  GstClockTime unitTime = GST_CLOCK_TIME_NONE;
   std::vector<uint8_t> parameterSets, changed;
 };
 
@@ -297,15 +327,18 @@ class Incoming final : public IncomingTrack {
     if (!branch.IsMade()) return false;
     const Ref<GstElement> sink = branch.Find("sink");
     pad = branch.Pad("sink");
-    if (codec.isVideo)
-      gst_app_sink_set_caps(GST_APP_SINK(sink.get()), CapsRef(gst_caps_from_string(codec.frameCaps)).get());
+    if (codec.isVideo) {
+      const CapsRef units(gst_caps_from_string(codec.frameCaps));
+      gst_caps_set_simple(units.get(), "alignment", G_TYPE_STRING, "nal", nullptr);
+      gst_app_sink_set_caps(GST_APP_SINK(sink.get()), units.get());
+    }
     AddProbe(pad.get(), GST_PAD_PROBE_TYPE_BUFFER, [delivery](GstPad* own, GstPadProbeInfo* info) {
       if (delivery->OnRtpPacket(GST_PAD_PROBE_INFO_BUFFER(info))) FlushBehind(own);
       return GST_PAD_PROBE_OK;
     });
     OnSignal<GstFlowReturn(GstAppSink*)>(sink.get(), "new-sample", [delivery, pad = pad.get()](GstAppSink* from) {
       const SampleRef sample(gst_app_sink_try_pull_sample(from, 0));
-      if (sample && delivery->OnFrame(gst_sample_get_buffer(sample.get()))) AskForKeyFrame(pad);
+      if (sample && delivery->OnBuffer(gst_sample_get_buffer(sample.get()))) AskForKeyFrame(pad);
       return GST_FLOW_OK;
     });
     return branch.Join(pipeline, rtpSource);

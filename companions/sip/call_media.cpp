@@ -22,7 +22,7 @@ std::unique_ptr<CallMedia> CallMedia::Open(const std::string& address, const Med
   for (const size_t index : {Audio, Video}) {
     Medium& medium = opened->media[index];
     medium.source = SourceOf(format, index == Video);
-    if (!(medium.stream = RtpStream::Open(address, link))) return nullptr;
+    if (!(medium.stream = RtpStream::Open(address, link, opened->lipSync))) return nullptr;
   }
   return opened;
 }

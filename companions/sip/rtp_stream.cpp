@@ -58,9 +58,10 @@ call::CapsRef IncomingCaps(const Agreement& agreement) {
 } // namespace
 
 // RTP has an even port and RTCP the next, which is where every peer looks for it.
-std::unique_ptr<RtpStream> RtpStream::Open(const std::string& address, std::shared_ptr<call::CallLink> link) {
+std::unique_ptr<RtpStream> RtpStream::Open(const std::string& address, std::shared_ptr<call::CallLink> link,
+                                           LipSync& lipSync) {
   constexpr int Attempts = 100;
-  std::unique_ptr<RtpStream> stream(new RtpStream(std::move(link)));
+  std::unique_ptr<RtpStream> stream(new RtpStream(std::move(link), lipSync));
   for (int attempt = 0; attempt < Attempts; ++attempt) {
     Ref<GSocket> first = Bind(address, 0);
     if (!first) break;
@@ -96,6 +97,8 @@ bool RtpStream::Build(const Agreement& agreement, const PcmFormat& sentPcm) {
   format = agreement.format;
   if (!(session = pipeline.emplace().Add("rtpbin"))) return false;
   g_object_set(session, "latency", JitterMs, "do-lost", TRUE, "max-streams", MostSources, nullptr);
+  call::ReportCaptureTimes(session);
+  lipSync.Watch(session, isVideo = agreement.codec->isVideo);
   gst_util_set_object_arg(G_OBJECT(session), "rtp-profile", "avpf"); // else a PLI waits for the next report
   const std::shared_ptr<GstCaps> caps = IncomingCaps(agreement);
   call::OnSignal<GstCaps*(GstElement*, guint, guint)>(
@@ -170,7 +173,10 @@ void RtpStream::Poll() {
 }
 
 void RtpStream::Stop() {
-  if (pipeline) pipeline->Stop();
+  if (pipeline) {
+    pipeline->Stop();
+    lipSync.Forget(isVideo);
+  }
   std::unique_lock guard(lock);
   std::vector<Incoming> tracks = std::exchange(incoming, {});
   guard.unlock();

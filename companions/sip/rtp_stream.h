@@ -5,6 +5,7 @@
 #pragma once
 
 #include "companions/call/tracks.h"
+#include "companions/sip/lip_sync.h"
 #include "companions/sip/negotiation.h"
 #include "companions/sip/source_filter.h"
 
@@ -18,7 +19,8 @@ namespace orva::sip {
 // A stream belongs to the phone's thread. Push and RequestKeyFrame may come from others, but not during Run or Stop.
 class RtpStream {
  public:
-  static std::unique_ptr<RtpStream> Open(const std::string& address, std::shared_ptr<call::CallLink> link);
+  static std::unique_ptr<RtpStream> Open(const std::string& address, std::shared_ptr<call::CallLink> link,
+                                         LipSync& lipSync);
   ~RtpStream() { Stop(); }
   uint16_t Port() const { return port; }
 
@@ -38,7 +40,7 @@ class RtpStream {
     std::unique_ptr<call::IncomingTrack> track;
   };
 
-  explicit RtpStream(std::shared_ptr<call::CallLink> link) : link(std::move(link)) {}
+  RtpStream(std::shared_ptr<call::CallLink> link, LipSync& lipSync) : link(std::move(link)), lipSync(lipSync) {}
   bool Build(const Agreement& agreement, const PcmFormat& sentPcm);
   bool AddSource(Channel channel, GstCaps* caps, const char* sessionPad);
   bool AddSink(Channel channel, const char* sessionPad);
@@ -46,9 +48,11 @@ class RtpStream {
   void OnPadAdded(GstPad* pad, const call::RtpCodec& codec);
 
   const std::shared_ptr<call::CallLink> link;
+  LipSync& lipSync;
   call::Ref<GSocket> sockets[2];
   uint16_t port = 0;
 
+  bool isVideo = false;
   std::optional<RtpFormat> format; // what the pipeline was built for
   std::optional<call::Pipeline> pipeline;
   GstElement *session = nullptr, *sinks[2] = {};

@@ -1,5 +1,7 @@
 // Implements the room server. Everything but the listener's events happens on one event loop.
 #include "companions/log.h"
+#include "companions/net/encoding.h"
+#include "companions/net/url.h"
 #include "companions/net/web_socket.h"
 #include "companions/webrtc/listener_thread.h"
 #include "companions/webrtc/mailbox.h"
@@ -18,6 +20,19 @@ constexpr size_t MostListenerBacklog = 16 << 20;
 constexpr size_t MostRelayBacklog = net::WebSocket::MaxUnsentBytes / 4;
 constexpr net::Milliseconds LoginLimit{10'000};
 constexpr std::string_view RelayedTypes[] = {"offer", "answer", "candidate", "bye", "sessions", "private"};
+
+// Any page that a browser has open could join from inside the network, so only known ones may. Browsers name a page by
+// its origin; other programs send none. "null" stands for a local file, but also for parts of any page.
+bool IsFromKnownPage(const net::HttpRequest& request) {
+  const std::string_view origin = request.Header("Origin");
+  if (origin.empty()) return true;
+  const char* const named = std::getenv("ORVA_ROOM_ORIGINS");
+  for (const std::string_view allowed : net::Split(named ? named : "", ','))
+    if (net::EqualsIgnoringCase(allowed, origin)) return true;
+  const std::optional<net::Url> page = net::ParseUrl(origin);
+  const std::string& own = request.local.address;
+  return page && (page->host == own || (page->host == "localhost" && own.starts_with("127.")));
+}
 
 struct Visitor {
   explicit Visitor(net::EventLoop& loop) : loginTimer(loop), mailbox(loop) {}
@@ -55,6 +70,10 @@ class RoomServer final : public Room {
 
  private:
   void Admit(const net::HttpExchange& exchange) {
+    if (!IsFromKnownPage(exchange.Request())) {
+      CompanionLog("[WEBRTC] a page is refused, since ORVA_ROOM_ORIGINS does not name its origin");
+      return exchange.Respond({.status = 403});
+    }
     Visitor& visitor = visitors.emplace_back(loop);
     visitor.socket = net::WebSocket::Accept(
         loop, exchange,

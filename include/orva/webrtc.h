@@ -8,7 +8,8 @@
  *     create a chatter -> register callbacks -> create and start a sender and a receiver -> call, or be called
  *       -> connected callback -> texts, files -> stop the call -> the next call, or destroy all three
  *
- * Calls are encrypted. The room is not, and has no login: whoever reaches its port may join and call any member.
+ * Calls are encrypted. The room is not, and has no login: whoever reaches its port may join and call any member,
+ * but for web pages that the host does not know.
  * Its protocol is in docs/formats/webrtc_room.md; examples/call.html is a page that speaks it.
  *
  * The callbacks of a room, and those of a chatter, come one after the other on a thread of that object, which does

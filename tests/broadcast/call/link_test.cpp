@@ -136,6 +136,21 @@ TEST_F(ScriptedVideo, AKeyFrameThatHasLostItsBeginningDoesNotEndTheFreeze) {
   EXPECT_NE(std::string(arrival.packet.data.begin(), arrival.packet.data.end()).find(sps), std::string::npos);
 }
 
+// GStreamer's senders do this when they are told to repeat their parameter sets. Not every peer marks a frame's end.
+TEST_F(ScriptedVideo, ParameterSetsBeforeEachSliceDoNotCutTheFrame) {
+  const std::string secondSlice = "\x65\x42\xFF", laterSlice = "\x41\x9A\xFF", startCode(std::string("\0\0\0\1", 4));
+  for (const std::string& unit : {sps, pps, keySlice, sps, pps}) ASSERT_TRUE(Send(unit, 1));
+  ASSERT_TRUE(Send(secondSlice, 1) && Send(laterSlice, 2, /*isLast=*/true));
+  CallInbox::Arrival arrival;
+  std::vector<std::string> frames;
+  while (frames.size() < 2 && inbox->Take(10s, &arrival) == CallInbox::Result::Taken) {
+    EXPECT_EQ(arrival.packet.isKeyFrame, frames.empty());
+    frames.emplace_back(arrival.packet.data.begin(), arrival.packet.data.end());
+  }
+  EXPECT_EQ(frames, (std::vector{startCode + sps + startCode + pps + startCode + keySlice + startCode + secondSlice,
+                                 startCode + laterSlice}));
+}
+
 TEST_F(ScriptedVideo, AFrameThatNeverEndsIsDropped) {
   const size_t before = test::HeapBytes();
   const std::string filling(50'000, 'x');

@@ -33,6 +33,13 @@ TEST_F(SipTest, OneSenderAndReceiverServeCallAfterCallInEveryAudioFormat) {
   }
 }
 
+TEST_F(SipTest, SoundAndPictureStayTogetherWhenOneIsFedLate) {
+  Phone ann({.user = "ann", .framesOfAudioLag = 9}), bob({.user = "bob"});
+  bob.AnswerAll();
+  ASSERT_EQ(ann.Call("bob"), 0u);
+  EXPECT_TRUE(bob.IsInSync());
+}
+
 TEST_F(SipTest, SenderAndReceiverMayStartInTheMiddleOfACall) {
   Phone alice({.user = "alice"}), bob({.user = "bob"});
   bob.AnswerAll();

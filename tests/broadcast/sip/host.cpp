@@ -5,7 +5,7 @@
 namespace orva::test {
 namespace {
 
-constexpr uint32_t Width = 160, Height = 96, Rate = 30;
+constexpr uint32_t Width = 160, Height = 96, Rate = SyncMeter::Rate;
 constexpr uint32_t Gop = 100000; // every key frame but the first has been asked for
 constexpr size_t BlocksInSecond = 5;
 
@@ -61,19 +61,22 @@ void Phone::StartReceiver() {
     std::tie(self.width, self.height, self.channels) = std::tuple(width, height, channels);
     if (std::exchange(self.sampleRate, sampleRate) != sampleRate) self.heard.clear();
   };
-  const auto onFrame = [](void*, uint32_t, double, uint8_t* frame, uint32_t length, void* user) {
+  const auto onFrame = [](void*, uint32_t, double time, uint8_t* frame, uint32_t length, void* user) {
     Phone& self = Self(user);
     const std::lock_guard guard(self.lock);
     if (!length || length != self.width * self.height * 3 / 2) return 0u;
     const RgbFrame image = ReadFrame(ORVA_COLOR_YV12, int(self.width), int(self.height), {frame, length});
     self.numbers.push_back(HasBars(image) ? ReadNumber(image) : -1);
+    self.sync.TakeFrame(self.numbers.back(), time);
     return 0u;
   };
-  const auto onAudio = [](void*, uint32_t, double, uint8_t* pcm, uint32_t length, void* user) {
+  const auto onAudio = [](void*, uint32_t, double time, uint8_t* pcm, uint32_t length, void* user) {
     Phone& self = Self(user);
     const std::lock_guard guard(self.lock);
+    const size_t before = self.heard.size();
     for (size_t at = 0; self.channels && at + 1 < length; at += 2 * self.channels)
       self.heard.push_back(int16_t(pcm[at] | pcm[at + 1] << 8));
+    self.sync.TakeAudio(std::span(self.heard).subspan(before), self.sampleRate, time);
     return uint32_t(ORVA_CLIENT_NO_DISPLAY);
   };
   ORVA_REGISTER_BROADCAST_CLIENT_CONNECTED_CALLBACK(receiver, onFormat, this);
@@ -85,16 +88,19 @@ void Phone::StartReceiver() {
 void Phone::Feed(std::stop_token stop) {
   const auto start = std::chrono::steady_clock::now();
   for (uint32_t number = 0; !stop.stop_requested(); ++number) {
-    const double time = 1 + double(number) / Rate;
+    const auto timeOf = [](uint32_t of) { return 1 + double(of) / Rate; };
     const auto frame = NumberedFrame(ORVA_COLOR_YV12, Width, Height, number);
-    const uint64_t first = uint64_t(number) * settings.sampleRate / Rate,
-                   end = (number + 1ull) * settings.sampleRate / Rate;
-    const auto block = Tone(settings.hertz, settings.sampleRate, settings.channels, first, end - first);
     ORVA_SET_VIDEO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER(sender, 0, ORVA_COLOR_YV12, Width, Height, frame.data(),
-                                                         uint32_t(frame.size()), time);
-    ORVA_SET_AUDIO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER(sender, 0, reinterpret_cast<const uint8_t*>(block.data()),
-                                                         uint32_t(2 * block.size()), time);
+                                                         uint32_t(frame.size()), timeOf(number));
     std::this_thread::sleep_until(start + std::chrono::microseconds(1'000'000ll * (number + 1) / Rate));
+    if (number < settings.framesOfAudioLag) continue;
+    const uint32_t heard = number - settings.framesOfAudioLag;
+    const uint64_t first = uint64_t(heard) * settings.sampleRate / Rate,
+                   end = (heard + 1ull) * settings.sampleRate / Rate;
+    const auto block = Tone(settings.hertz, settings.sampleRate, settings.channels, first, end - first,
+                            SyncMeter::AmplitudeOf(int(heard)));
+    ORVA_SET_AUDIO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER(sender, 0, reinterpret_cast<const uint8_t*>(block.data()),
+                                                         uint32_t(2 * block.size()), timeOf(heard));
   }
 }
 
@@ -144,6 +150,13 @@ testing::AssertionResult Phone::Sees() {
   });
   guard.lock();
   return testing::AssertionResult(hasSeen) << settings.user << " saw " << testing::PrintToString(numbers);
+}
+
+testing::AssertionResult Phone::IsInSync() const {
+  return StaysInSync([this] {
+    const std::lock_guard guard(lock);
+    return sync.Lags();
+  });
 }
 
 void Phone::Forget() {

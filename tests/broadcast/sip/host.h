@@ -3,6 +3,7 @@
 
 #include "include/orva.h"
 #include "tests/broadcast/sip/peers.h"
+#include "tests/support/sync_meter.h"
 #include "tests/support/wait.h"
 
 #include <functional>
@@ -19,6 +20,7 @@ struct PhoneSettings {
   uint32_t channels = 2, sampleRate = 48000;
   uint32_t transport = ORVA_SIP_UDP;
   uint16_t localPort = 0;
+  uint32_t framesOfAudioLag = 0; // audio is fed so much later than video, with its true time
 };
 
 class Phone {
@@ -44,6 +46,7 @@ class Phone {
   testing::AssertionResult Told(const Events& expected);
   testing::AssertionResult Sees(); // waits for numbered frames in their order, from now on
   testing::AssertionResult Hears(double hertz);
+  testing::AssertionResult IsInSync() const;
   Events Untold() const;
   double Loudest(double hertz) const; // looks at all audio since the last Hears
   void Forget();                      // frees what it has seen and heard
@@ -64,6 +67,7 @@ class Phone {
   uint32_t width = 0, height = 0, channels = 0, sampleRate = 0;
   std::vector<int> numbers;
   std::vector<int16_t> heard; // has the first channel
+  SyncMeter sync;
 
   std::jthread feeder;
 };

@@ -44,17 +44,6 @@ AssertionResult EndsSoundly(const Receiver::Session& seen, uint32_t session) {
   return std::abs(amplitude - 0.5) < 0.15 ? AssertionSuccess() : AssertionFailure() << "a tone of " << amplitude;
 }
 
-// Returns the seconds by which each pause comes after its frame.
-std::vector<double> LagsOf(const Receiver::Session& seen) {
-  std::vector<double> lags;
-  for (const double pause : seen.pauseTimes) {
-    const auto distance = [&](double mark) { return std::abs(pause - mark); };
-    const auto nearest = std::ranges::min_element(seen.markTimes, {}, distance);
-    if (nearest != seen.markTimes.end() && distance(*nearest) < 0.5) lags.push_back(pause - *nearest);
-  }
-  return lags;
-}
-
 } // namespace
 
 std::string Noise(size_t size, unsigned seed) {
@@ -223,7 +212,7 @@ void Sender::FeedVideo(uint32_t session, int count) {
 
 void Sender::FeedAudio(uint32_t session, int count) {
   constexpr size_t Samples = SampleRate / Rate;
-  const auto block = Tone(Hertz(session), SampleRate, 2, count * Samples, Samples, count % Rate ? 0.5 : 0);
+  const auto block = Tone(Hertz(session), SampleRate, 2, count * Samples, Samples, SyncMeter::AmplitudeOf(count));
   ORVA_SET_AUDIO_BROADCAST_SERVER_UNCOMPRESSION_BUFFER(handle, session, reinterpret_cast<const uint8_t*>(block.data()),
                                                        Samples * 4, TimeOf(count));
 }
@@ -249,7 +238,7 @@ void Receiver::TakeFrame(uint32_t session, double time, std::span<const uint8_t>
   const int number = NumberOf(yv12);
   const std::lock_guard guard(lock);
   sessions[session].numbers.push_back(number);
-  if (number >= 0 && number % Sender::Rate == 0) sessions[session].markTimes.push_back(time);
+  sessions[session].sync.TakeFrame(number, time);
   sessions[session].greenFrames += lastV < Grey - 20 && lastU < Grey - 20;
 }
 
@@ -261,12 +250,7 @@ void Receiver::TakeAudio(uint32_t session, double time, std::span<const int16_t>
   Session& seen = sessions[session];
   seen.samples += left.size();
   seen.hasBeenLoud = seen.hasBeenLoud || std::ranges::any_of(left, [](int16_t sample) { return sample > 8000; });
-  for (size_t at = 0; at < left.size(); ++at) {
-    constexpr size_t LeastPause = Sender::SampleRate / 100;
-    seen.quietSamples = std::abs(left[at]) < 1000 ? seen.quietSamples + 1 : 0;
-    if (seen.quietSamples == LeastPause)
-      seen.pauseTimes.push_back(time + (double(at) - double(LeastPause)) / Sender::SampleRate);
-  }
+  seen.sync.TakeAudio(left, Sender::SampleRate, time);
   seen.lastBlocks.push_back(std::move(left));
   if (seen.lastBlocks.size() > KeptBlocks) seen.lastBlocks.pop_front();
 }
@@ -290,18 +274,6 @@ AssertionResult Receiver::Plays(uint32_t session) const {
     return bool(result);
   };
   return WaitUntil(plays, 60s) ? AssertionSuccess() : result;
-}
-
-AssertionResult Receiver::IsInSync() const {
-  constexpr size_t Pauses = 5;
-  std::vector<double> lags;
-  const auto isInSync = [&] {
-    std::this_thread::sleep_for(100ms);
-    lags = LagsOf(Seen());
-    return lags.size() >= Pauses &&
-           std::all_of(lags.end() - Pauses, lags.end(), [](double lag) { return std::abs(lag) < 0.04; });
-  };
-  return AssertionResult(WaitUntil(isInSync, 60s)) << testing::PrintToString(lags);
 }
 
 std::string RawMember::Frame(std::string_view payload, uint8_t first) {

@@ -5,6 +5,7 @@
 #include "orva.h"
 #include "tests/support/patterns.h"
 #include "tests/support/private_network.h"
+#include "tests/support/sync_meter.h"
 #include "tests/support/tcp_peer.h"
 #include "tests/support/temporary_directory.h"
 #include "tests/support/wait.h"
@@ -88,7 +89,7 @@ struct Lateness {
 // frame but the first unless it is asked to. The tone pauses during each frame whose number is a multiple of the rate.
 class Sender {
  public:
-  static constexpr int Width = 320, Height = 192, Rate = 30, SampleRate = 48000;
+  static constexpr int Width = 320, Height = 192, Rate = SyncMeter::Rate, SampleRate = 48000;
   static int FirstNumber(uint32_t session) { return 10000 * int(session); }
   static double Hertz(uint32_t session) { return 1000 + 500 * session; }
 
@@ -112,8 +113,7 @@ class Receiver {
     size_t samples = 0;
     std::deque<std::vector<int16_t>> lastBlocks; // blocks of the left channel
     bool hasBeenLoud = false;
-    size_t quietSamples = 0;                   // at the end
-    std::vector<double> markTimes, pauseTimes; // of frames in which the tone pauses, and of its pauses
+    SyncMeter sync;
   };
 
   explicit Receiver(void* chatter); // starts the receiver
@@ -123,8 +123,9 @@ class Receiver {
   Session Seen(uint32_t session = 0) const;
   // Waits for a second of that session of a Sender, from now on, with no frame damaged and with its tone.
   testing::AssertionResult Plays(uint32_t session = 0) const;
-  // Waits for five pauses in a row that have the time of their frame.
-  testing::AssertionResult IsInSync() const;
+  testing::AssertionResult IsInSync() const {
+    return StaysInSync([this] { return Seen().sync.Lags(); });
+  }
 
  private:
   void TakeFrame(uint32_t session, double time, std::span<const uint8_t> yv12);

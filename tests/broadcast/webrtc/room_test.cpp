@@ -57,6 +57,28 @@ TEST(WebRtcRoom, TellsEverybodyWhoComesAndGoes) {
   EXPECT_EQ(log.Count(", late )"), 1u);
 }
 
+TEST(WebRtcRoom, LetsInOnlyPagesThatItsHostKnows) {
+  setenv("ORVA_ROOM_ORIGINS", "https://first.example,https://named.example:8443", /*overwrite=*/true);
+  const Room room;
+  const std::pair<const char*, bool> origins[] = {{"https://named.example:8443", true},
+                                                  {"http://127.0.0.1:8000", true},
+                                                  {"http://localhost", true},
+                                                  {"null", false},
+                                                  {"https://named.example", false},
+                                                  {"https://other.example", false},
+                                                  {"http://127.0.0.1.other.example", false},
+                                                  {"http://192.0.2.1", false}};
+  for (const auto& [origin, isKnown] : origins) {
+    TcpPeer page(room.port);
+    page.Send(
+        "GET / HTTP/1.1\r\nHost: room\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n"
+        "Sec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\nSec-WebSocket-Version: 13\r\nOrigin: " +
+        std::string(origin) + "\r\n\r\n");
+    EXPECT_TRUE(page.ReadUntil("\r\n").starts_with(isKnown ? "HTTP/1.1 101" : "HTTP/1.1 403")) << origin;
+  }
+  unsetenv("ORVA_ROOM_ORIGINS");
+}
+
 TEST(WebRtcRoom, RefusesWhatCannotBeCreated) {
   const LibraryLog log;
   Room room(2);
