@@ -167,6 +167,7 @@ void PrintTo(const Sender& sender, std::ostream* out) { *out << sender.name; }
 #define AV1 "-c:v libaom-av1 -cpu-used 8 -usage realtime -g 10 "
 const Sender senders[] = {
     {"aac.ts", X264 "-c:a aac", H264, "aac", "aac", "aac", "aac"},
+    {"he_aac.mp4", X264 "-ar 24000 -c:a aac", H264, "aac", "aac", "aac", "aac"},
     {"latm.ts", X264 "-c:a aac -mpegts_flags latm", H264, "aac", "aac", "aac", "aac"},
     {"mp2.ts", X264 "-c:a mp2", H264, "mp2", "mp2", "aac", "mp2"},
     {"mp3.ts", X264 "-c:a libmp3lame -ar 32000", H264, "mp3", "mp3", "aac", "mp3"},
@@ -199,11 +200,23 @@ class Received : public testing::TestWithParam<Sender> {
   TemporaryDirectory directory;
 };
 
+// Debian has no encoder for HE-AAC, so plain AAC is declared to be its lower half.
+void DeclareHeAac(const std::string& path) {
+  std::string bytes;
+  for (const uint8_t byte : ReadFile(path)) bytes += char(byte);
+  const size_t extension = bytes.find(std::string("\x56\xE5\x00", 3)); // it says that there is no upper half
+  ASSERT_NE(extension, bytes.npos);
+  bytes[extension + 2] = char(0x98); // there is one, up to 48 kHz
+  std::ofstream(path, std::ios::binary) << bytes;
+}
+
 TEST_P(Received, IsRecordedInEveryContainer) {
   const Sender& sender = GetParam();
   constexpr int Frames = 30;
-  client::Client client("url=" +
-                        NumberedClip{.options = sender.options, .frames = Frames}.Write(directory.File(sender.name)));
+  const std::string clip = directory.File(sender.name);
+  NumberedClip{.options = sender.options, .frames = Frames}.Write(clip);
+  if (std::string_view(sender.name).starts_with("he_aac")) DeclareHeAac(clip);
+  client::Client client("url=" + clip);
   std::map<uint32_t, int32_t> ids; // by ORVA_CLIENT_MEDIA_...
   const auto select = [](void* handle, uint32_t, uint32_t type, int32_t id, int32_t, uint32_t, uint32_t, uint32_t,
                          double, uint32_t, uint32_t, uint32_t, void* user) {

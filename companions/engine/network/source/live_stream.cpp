@@ -161,8 +161,11 @@ bool LiveStream::DescribeAudio(const StreamInfo& announced, const SourcePacket& 
   described->sample_rate = decoder->Context().sample_rate;
   found.parameters = described;
   if (found.code == audio::Mp2 || found.code == audio::Mp3) found.code = CodeOfLayer(packet.Data());
+  // HE-AAC decodes to twice as many samples, also before its first high frequencies tell the profile.
   const bool isAac = announced.parameters->codec_id == AV_CODEC_ID_AAC;
-  if (isAac && decoder->Context().profile != FF_PROFILE_AAC_LOW) found.code.reset();
+  const bool isPlain = decoder->Context().profile == FF_PROFILE_AAC_LOW &&
+                       decoder->Frame().nb_samples <= int(audio::FrameSamples(audio::Aac, found.pcm.sampleRate));
+  if (isAac && !isPlain) found.code.reset();
   frameDuration = decoder->Duration();
   decoder->Flush();
   pcmDecoder = found.code ? nullptr : std::move(decoder);
