@@ -1,6 +1,9 @@
 #include "companions/net/places.h"
 
+#include "companions/log.h"
+
 #include <algorithm>
+#include <atomic>
 
 #include <fcntl.h>
 #include <sys/resource.h>
@@ -17,6 +20,16 @@ size_t DescriptorsInUse() {
   return size_t(lowestFree);
 }
 
+// Says so at most once a minute: a flood must not fill the log.
+void LogShortage(size_t descriptors) {
+  static std::atomic<int64_t> lastMinute = -1;
+  const auto now = std::chrono::steady_clock::now().time_since_epoch();
+  const int64_t minute = std::chrono::duration_cast<std::chrono::minutes>(now).count();
+  if (lastMinute.exchange(minute) != minute)
+    CompanionLog("[NET] few of the process's %zu descriptors are free, so servers take no more connections",
+                 descriptors);
+}
+
 } // namespace
 
 bool IsFull(size_t connections, size_t most) {
@@ -27,7 +40,9 @@ bool IsFull(size_t connections, size_t most) {
   getrlimit(RLIMIT_NOFILE, &limit);
   const size_t descriptors = limit.rlim_cur, forFiles = std::min(descriptors / 4, MostForFiles);
   const size_t kept = connections < Few ? forFiles / 2 : forFiles;
-  return connections >= most || DescriptorsInUse() >= descriptors - kept;
+  const bool isShort = DescriptorsInUse() >= descriptors - kept;
+  if (isShort) LogShortage(descriptors);
+  return isShort || connections >= most;
 }
 
 } // namespace orva::net

@@ -69,6 +69,7 @@ ORVA_API uint32_t ORVA_SET_VIDEO_SHARE_RECORD_COMPRESSION_BUFFER(uint32_t record
 
 /** @name Stereo video
  * These calls are for the format #ORVA_VIDEO_H264_3D, whose files hold both eyes side by side.
+ * ORVA_OPEN_3D_FILE_EX() plays them as 3D.
  *
  * Feed the left and the right eye, or both in one frame, then commit the pair with
  * ORVA_SET_VIDEO_3D_SHARE_RECORD_UNCOMPRESSION_BUFFER(), all from one thread. In any other format, and with
