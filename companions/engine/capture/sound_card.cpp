@@ -1,7 +1,6 @@
 // These are the sound cards of the machine. Any format can be set: what the card gives is converted to it.
 #include "companions/engine/capture/capture.h"
 #include "companions/engine/capture/capture_clock.h"
-#include "companions/engine/capture/libav_device.h"
 #include "companions/engine/output/pcm_sample.h"
 #include "companions/log.h"
 
@@ -34,34 +33,25 @@ std::optional<std::string> FindSoundCard(std::string_view name) {
   return partMatch;
 }
 
-// The card takes the nearest rate by itself, but only its own numbers of channels.
-bool OpenSoundCard(LibavDevice& device, const std::string& id, const PcmFormat& wanted) {
-  const alsa::Quiet quiet;
-  const auto open = [&](uint32_t channels) {
-    return device.Open("alsa", id,
-                       {{"channels", std::to_string(channels)}, {"sample_rate", std::to_string(wanted.sampleRate)}});
-  };
-  return open(wanted.channels) || (wanted.channels != 2 && open(2)) || (wanted.channels != 1 && open(1));
-}
-
 // Gathers what the card gives, in the wanted channels and rate, as samples of 32 bits.
 class Gatherer {
  public:
   explicit Gatherer(const PcmFormat& format) : format(format) {}
 
-  bool Prepare(const AVCodecContext& card) {
-    converter = OpenResampler({card.sample_fmt, card.ch_layout, card.sample_rate},
-                              SampleFormat::Of({format.channels, 32, format.sampleRate}));
+  bool Prepare(const PcmFormat& card) {
+    channels = card.channels;
+    converter = OpenResampler(SampleFormat::Of(card), SampleFormat::Of({format.channels, 32, format.sampleRate}));
     return converter != nullptr;
   }
 
-  void Add(const AVFrame& frame) {
+  void Add(std::span<const int32_t> block) {
     const size_t before = samples.size();
-    const int capacity = std::max(0, swr_get_out_samples(converter.get(), frame.nb_samples));
+    const int count = int(block.size() / channels);
+    const int capacity = std::max(0, swr_get_out_samples(converter.get(), count));
     samples.resize(before + size_t(capacity) * format.channels);
     uint8_t* to = reinterpret_cast<uint8_t*>(samples.data() + before);
-    const uint8_t* from = frame.data[0];
-    const int made = swr_convert(converter.get(), &to, capacity, &from, frame.nb_samples);
+    const uint8_t* from = reinterpret_cast<const uint8_t*>(block.data());
+    const int made = swr_convert(converter.get(), &to, capacity, &from, count);
     samples.resize(before + size_t(std::max(0, made)) * format.channels);
   }
 
@@ -75,6 +65,7 @@ class Gatherer {
 
  private:
   const PcmFormat format;
+  size_t channels = 1; // of the card
   ResamplerPointer converter;
   std::vector<int32_t> samples;
 };
@@ -110,9 +101,9 @@ class SoundCardSource : public SampleSource {
     // All that a card holds is taken: only then is it known how old the first sample is.
     const size_t enough = hasOwnClock ? format.sampleRate * LongestBacklogSeconds : blockFrames;
     while (device.IsOpen() && gatherer.Frames() < enough) {
-      const AVFrame* frame = device.Read();
-      if (!frame) break;
-      gatherer.Add(*frame);
+      const std::span<const int32_t> block = device.Read();
+      if (block.empty()) break;
+      gatherer.Add(block);
     }
     *isCapturing = device.IsOpen();
     if (gatherer.Frames() >= blockFrames) return true;
@@ -122,7 +113,8 @@ class SoundCardSource : public SampleSource {
   }
 
   void Open() {
-    if (OpenSoundCard(device, id, format) && !gatherer.Prepare(device.Decoder())) device.Close();
+    const alsa::Quiet quiet;
+    if (device.Open(id, format) && !gatherer.Prepare(device.Format())) device.Close();
     nextTime = std::max(nextTime, clock.Now());
   }
 
@@ -131,7 +123,7 @@ class SoundCardSource : public SampleSource {
   const SharedFlag isCapturing;
   const size_t blockFrames = format.sampleRate / BlocksPerSecond;
   const RunClock clock;
-  LibavDevice device;
+  alsa::Capture device;
   Gatherer gatherer;
   SampleBuffers buffers;
   // A device that never keeps us waiting, such as ALSA's null and file plugins, goes by the machine's clock.
@@ -147,11 +139,11 @@ class SoundCardCapture : public AudioCapture, public SignalLock {
   bool Open() override {
     const auto found = FindSoundCard(name);
     if (!found) CompanionLog("Capture( %s ) FAIL!! NO SUCH SOUND CARD", name.c_str());
-    LibavDevice device;
-    if (!found || !OpenSoundCard(device, *found, UsualAudio)) return false;
+    const alsa::Quiet quiet;
+    alsa::Capture device;
+    if (!found || !device.Open(*found, UsualAudio)) return false;
     id = *found;
-    const AVCodecContext& card = device.Decoder();
-    return SetAudioFormat({uint32_t(card.ch_layout.nb_channels), 16, uint32_t(card.sample_rate)});
+    return SetAudioFormat({device.Format().channels, 16, device.Format().sampleRate});
   }
 
   bool HasSignal() override { return *isCapturing || alsa::IsPresent(id); }

@@ -190,6 +190,12 @@ std::optional<PlayClock::Pass> PlayClock::WaitForPassAfter(uint64_t number) {
   return isClosed ? std::nullopt : std::optional(Pass{passNumber, passStart});
 }
 
+bool PlayClock::WaitUntilRunning(uint64_t pass) {
+  std::unique_lock guard(lock);
+  changed.wait(guard, [&] { return IsOver(pass) || state == State::Running; });
+  return !IsOver(pass);
+}
+
 std::optional<int64_t> PlayClock::WaitUntilDue(size_t track, uint64_t pass, const Item& item) {
   std::unique_lock guard(lock);
   if (!item.isAtStart && !IsOver(pass)) NoteStartOf(track);

@@ -45,6 +45,8 @@ class PlayClock {
   std::optional<Pass> WaitForPassAfter(uint64_t number); // none: closed
   bool IsOver(uint64_t number) const { return number != passNumber; }
 
+  bool WaitUntilRunning(uint64_t pass); // false: the pass is over
+
   struct Item {
     int64_t time = 0;
     int64_t lead = 0;       // it is due so much earlier, in real time

@@ -3,6 +3,7 @@
 #include "companions/log.h"
 
 #include <cmath>
+#include <utility>
 
 namespace orva::source {
 
@@ -155,9 +156,19 @@ class AudioPlayer : public TrackPlayer {
     constexpr int64_t PreRoll = TicksPerSecond / 5; // a decoder needs earlier packets to produce the first one right
     if (!decoder.IsOpen()) decoder.Open(*setup.file->Audio());
     setup.presenter.audio.Restart(); // what is left of the pass before would delay all that follows
+    bool isFirst = true;
     BeginDecoding(decoder, pass.start - PreRoll);
-    while (const std::optional<int64_t> time = DecodeNext(decoder))
-      if (*time + decoder.Duration() > pass.start) PlayBlock(*time);
+    while (const std::optional<int64_t> time = DecodeNext(decoder)) {
+      if (*time + decoder.Duration() <= pass.start) continue;
+      if (std::exchange(isFirst, false)) PrepareDevice();
+      PlayBlock(*time);
+    }
+  }
+
+  // The clock of the pass begins only after this. A file that is just looked at opens no sound card.
+  void PrepareDevice() {
+    if (!setup.clock.WaitUntilRunning(pass.number)) return;
+    if (const PcmFormat heard = HeardFormat(); heard.sampleRate) setup.presenter.audio.Prepare(heard);
   }
 
   // The block is cut to the sample at the start of the pass and at the stop of the range. The rest follows if the range
@@ -181,11 +192,17 @@ class AudioPlayer : public TrackPlayer {
   }
 
   void Play(int64_t time, std::span<uint8_t> pcm) {
-    constexpr double SlowestHeard = 0.5, FastestHeard = 2;
     Deliver(time, pcm, setup.fileIndex);
+    if (const PcmFormat heard = HeardFormat(); heard.sampleRate)
+      setup.presenter.audio.Play(heard, pcm.data(), pcm.size());
+  }
+
+  // The sample rate is 0 while the file plays too slowly or too fast to be heard.
+  PcmFormat HeardFormat() const {
+    constexpr double SlowestHeard = 0.5, FastestHeard = 2;
     const double rate = setup.clock.Rate();
-    const PcmFormat heard = {format.channels, format.bitsPerSample, uint32_t(std::lround(format.sampleRate * rate))};
-    if (rate >= SlowestHeard && rate <= FastestHeard) setup.presenter.audio.Play(heard, pcm.data(), pcm.size());
+    const bool isHeard = rate >= SlowestHeard && rate <= FastestHeard;
+    return {format.channels, format.bitsPerSample, isHeard ? uint32_t(std::lround(format.sampleRate * rate)) : 0};
   }
 
   const PcmFormat format = setup.file->Description().audio;

@@ -1,6 +1,8 @@
 #include "companions/engine/output/alsa.h"
 
+#include "companions/engine/output/pcm_sample.h"
 #include "companions/log.h"
+#include "platform/free_with.h"
 
 extern "C" { // the header leaves snd_lib_error_set_local outside its own
 #include <alsa/asoundlib.h>
@@ -14,6 +16,7 @@ namespace {
 
 constexpr unsigned LatencyMicroseconds = unsigned(PlaybackDelay * 1e6);
 constexpr int SpaceWaitMilliseconds = 20;
+constexpr unsigned MostChannels = 256; // a plugin names no limit
 
 void IgnoreMessage(const char*, int, const char*, int, const char*, va_list) {}
 
@@ -25,6 +28,52 @@ std::string ReadHint(const void* hint, const char* key) {
 std::string NameForPeople(const std::string& id, std::string description) {
   for (size_t at; (at = description.find('\n')) != std::string::npos;) description.replace(at, 1, ", ");
   return description.empty() ? id : description + " (" + id + ")";
+}
+
+// ---- A card's own format
+
+constexpr unsigned ReadsPerSecond = 100;
+
+std::unique_ptr<snd_pcm_hw_params_t, FreeWith<snd_pcm_hw_params_free>> NewParameters() {
+  snd_pcm_hw_params_t* parameters = nullptr;
+  if (snd_pcm_hw_params_malloc(&parameters) < 0) throw std::bad_alloc();
+  return std::unique_ptr<snd_pcm_hw_params_t, FreeWith<snd_pcm_hw_params_free>>(parameters);
+}
+
+// The card takes the first layout that it has.
+int SetLayout(snd_pcm_t* device, snd_pcm_hw_params_t* parameters) {
+  int error = -EINVAL;
+  for (const snd_pcm_format_t layout :
+       {SND_PCM_FORMAT_S16_LE, SND_PCM_FORMAT_S32_LE, SND_PCM_FORMAT_S24_LE, SND_PCM_FORMAT_S24_3LE, SND_PCM_FORMAT_U8})
+    if ((error = snd_pcm_hw_params_set_format(device, parameters, layout)) >= 0) break;
+  return error;
+}
+
+// A card with more channels than are wanted is better than one with fewer.
+int SetChannels(snd_pcm_t* device, snd_pcm_hw_params_t* parameters, uint32_t wanted) {
+  unsigned least = 1, most = wanted;
+  snd_pcm_hw_params_get_channels_min(parameters, &least);
+  snd_pcm_hw_params_get_channels_max(parameters, &most);
+  most = std::min(most, MostChannels);
+  int error = -EINVAL;
+  for (unsigned channels = wanted; error < 0 && channels <= most; ++channels)
+    error = snd_pcm_hw_params_set_channels(device, parameters, channels);
+  for (unsigned channels = wanted - 1; error < 0 && channels >= least && channels; --channels)
+    error = snd_pcm_hw_params_set_channels(device, parameters, channels);
+  return error;
+}
+
+// A device that has a larger buffer than it was asked for would start late.
+int StartWhenFull(snd_pcm_t* device, snd_pcm_uframes_t wantedSamples) {
+  snd_pcm_sw_params_t* parameters = nullptr;
+  if (snd_pcm_sw_params_malloc(&parameters) < 0) throw std::bad_alloc();
+  const std::unique_ptr<snd_pcm_sw_params_t, FreeWith<snd_pcm_sw_params_free>> owner(parameters);
+  snd_pcm_uframes_t threshold = 0;
+  int error = snd_pcm_sw_params_current(device, parameters);
+  if (error >= 0) error = snd_pcm_sw_params_get_start_threshold(parameters, &threshold);
+  if (error < 0 || threshold <= wantedSamples) return error;
+  snd_pcm_sw_params_set_start_threshold(device, parameters, wantedSamples);
+  return snd_pcm_sw_params(device, parameters);
 }
 
 snd_pcm_format_t AlsaFormat(uint32_t bitsPerSample) {
@@ -68,24 +117,90 @@ bool IsPresent(const std::string& id) {
   return error >= 0 || error == -EBUSY;
 }
 
-void Playback::CloseDevice::operator()(snd_pcm_t* device) const { snd_pcm_close(device); }
+void CloseDevice::operator()(snd_pcm_t* device) const { snd_pcm_close(device); }
 
-bool Playback::Open(const std::string& id, const PcmFormat& format) {
+// ---- Capture
+
+bool Capture::Open(const std::string& id, const PcmFormat& wanted) {
   Close();
   snd_pcm_t* opened = nullptr;
-  int error = snd_pcm_open(&opened, id.c_str(), SND_PCM_STREAM_PLAYBACK, SND_PCM_NONBLOCK);
-  if (error >= 0) {
-    device.reset(opened);
-    error = snd_pcm_set_params(opened, AlsaFormat(format.bitsPerSample), SND_PCM_ACCESS_RW_INTERLEAVED, format.channels,
-                               format.sampleRate, true, LatencyMicroseconds);
-  }
-  snd_pcm_uframes_t periodSamples = 0;
-  if (error >= 0) error = snd_pcm_get_params(opened, &bufferSamples, &periodSamples);
-  frameBytes = format.FrameBytes();
+  int error = snd_pcm_open(&opened, id.c_str(), SND_PCM_STREAM_CAPTURE, SND_PCM_NONBLOCK);
+  device.reset(opened);
+  if (error >= 0) error = Configure(wanted);
   if (error >= 0) return true;
-  CompanionLog("SoundOutput( %s ) FAIL!! %s", id.c_str(), snd_strerror(error));
+  CompanionLog("Capture( %s ) FAIL!! %s", id.c_str(), snd_strerror(error));
   Close();
   return false;
+}
+
+int Capture::Configure(const PcmFormat& wanted) {
+  constexpr snd_pcm_uframes_t LongestBuffer = 65536; // for a library that is late
+  const std::unique_ptr<snd_pcm_hw_params_t, FreeWith<snd_pcm_hw_params_free>> owner = NewParameters();
+  snd_pcm_hw_params_t* const parameters = owner.get();
+  int error = snd_pcm_hw_params_any(device.get(), parameters);
+  if (error >= 0) error = snd_pcm_hw_params_set_access(device.get(), parameters, SND_PCM_ACCESS_RW_INTERLEAVED);
+  if (error >= 0) error = SetLayout(device.get(), parameters);
+  if (error >= 0) error = SetChannels(device.get(), parameters, wanted.channels);
+  unsigned rate = wanted.sampleRate;
+  if (error >= 0) error = snd_pcm_hw_params_set_rate_near(device.get(), parameters, &rate, nullptr);
+  snd_pcm_uframes_t period = rate / ReadsPerSecond, buffer = LongestBuffer;
+  if (error >= 0) error = snd_pcm_hw_params_set_period_size_near(device.get(), parameters, &period, nullptr);
+  if (error >= 0) error = snd_pcm_hw_params_set_buffer_size_near(device.get(), parameters, &buffer);
+  if (error >= 0) error = snd_pcm_hw_params(device.get(), parameters);
+  if (error < 0) return error;
+
+  snd_pcm_format_t layout = SND_PCM_FORMAT_UNKNOWN;
+  snd_pcm_hw_params_get_format(parameters, &layout);
+  snd_pcm_hw_params_get_channels(parameters, &ownChannels);
+  ownSampleBytes = uint32_t(snd_pcm_format_physical_width(layout)) / 8;
+  hasEmptyTopByte = layout == SND_PCM_FORMAT_S24_LE;
+  format = {std::min(ownChannels, wanted.channels), 32, rate};
+  raw.resize(rate / ReadsPerSecond * ownChannels * ownSampleBytes);
+  return 0;
+}
+
+std::span<const int32_t> Capture::Read() {
+  const size_t frameBytes = size_t(ownChannels) * ownSampleBytes;
+  const snd_pcm_sframes_t frames = snd_pcm_readi(device.get(), raw.data(), raw.size() / frameBytes);
+  // One that has run over, or that slept with the machine, only has to start again.
+  const bool canGoOn =
+      frames == -EAGAIN || ((frames == -EPIPE || frames == -ESTRPIPE) && snd_pcm_prepare(device.get()) >= 0);
+  if (frames < 0 && !canGoOn) {
+    CompanionLog("Capture( %s ) HAS GONE: %s", snd_pcm_name(device.get()), snd_strerror(int(frames)));
+    Close();
+  }
+  samples.clear();
+  for (snd_pcm_sframes_t frame = 0; frame < frames; ++frame)
+    for (uint32_t channel = 0; channel < format.channels; ++channel) {
+      const int32_t sample = LoadSample(&raw[size_t(frame) * frameBytes + channel * ownSampleBytes], ownSampleBytes);
+      samples.push_back(hasEmptyTopByte ? int32_t(uint32_t(sample) << 8) : sample);
+    }
+  return samples;
+}
+
+// ---- Playback
+
+std::string Playback::Open(const std::string& id, const PcmFormat& format) {
+  const int error = Configure(id, format);
+  // A card by its own name ("hw:...") takes its own formats only. This plugin of ALSA's converts to them.
+  if (error >= 0 || Configure("plug:SLAVE='" + id + "'", format) >= 0) return {};
+  return snd_strerror(error);
+}
+
+int Playback::Configure(const std::string& id, const PcmFormat& format) {
+  Close();
+  frameBytes = format.FrameBytes();
+  snd_pcm_t* opened = nullptr;
+  int error = snd_pcm_open(&opened, id.c_str(), SND_PCM_STREAM_PLAYBACK, SND_PCM_NONBLOCK);
+  device.reset(opened);
+  if (error >= 0)
+    error = snd_pcm_set_params(opened, AlsaFormat(format.bitsPerSample), SND_PCM_ACCESS_RW_INTERLEAVED, format.channels,
+                               format.sampleRate, true, LatencyMicroseconds);
+  snd_pcm_uframes_t periodSamples = 0;
+  if (error >= 0) error = snd_pcm_get_params(opened, &bufferSamples, &periodSamples);
+  if (error >= 0) error = StartWhenFull(opened, snd_pcm_uframes_t(PlaybackDelay * format.sampleRate));
+  if (error < 0) Close();
+  return error;
 }
 
 size_t Playback::Write(const uint8_t* pcm, size_t bytes) {

@@ -1,4 +1,4 @@
-// This has what libavdevice lacks of ALSA: the full names of the cards, and playback with a short and known delay.
+// These are the sound cards as ALSA has them: their full names, capture, and playback with a short and known delay.
 #pragma once
 
 #include "companions/engine/codecs/audio_format.h"
@@ -6,6 +6,7 @@
 #include <cstdarg>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -36,11 +37,40 @@ class Quiet {
   void (*const previous)(const char*, int, const char*, int, const char*, va_list);
 };
 
+struct CloseDevice {
+  void operator()(_snd_pcm* device) const;
+};
+using DevicePointer = std::unique_ptr<_snd_pcm, CloseDevice>;
+
+// A card is taken in a format that it has by itself, since not every name of ALSA's converts. Only one thread at a time
+// may use it.
+class Capture {
+ public:
+  // The card comes as near to the format as it can; its samples always have 32 bits. A refusal is logged.
+  bool Open(const std::string& id, const PcmFormat& wanted);
+  void Close() { device.reset(); }
+  bool IsOpen() const { return device != nullptr; }
+  const PcmFormat& Format() const { return format; }
+  // Returns what has come since the last call, up to a hundredth of a second, and is valid until the next. It never
+  // waits. A device that has failed closes itself.
+  std::span<const int32_t> Read();
+
+ private:
+  int Configure(const PcmFormat& wanted);
+
+  DevicePointer device;
+  PcmFormat format;
+  uint32_t ownChannels = 0, ownSampleBytes = 0; // of the card; of more channels than are wanted the first ones count
+  bool hasEmptyTopByte = false;                 // 24 bits at the lower end of a word
+  std::vector<uint8_t> raw;
+  std::vector<int32_t> samples;
+};
+
 // Only one thread at a time may use it.
 class Playback {
  public:
-  bool Open(const std::string& id, const PcmFormat& format);
-  void Close() { device.reset(); } // what has not been played yet is dropped
+  std::string Open(const std::string& id, const PcmFormat& format); // returns why it can't be opened, else nothing
+  void Close() { device.reset(); }                                  // what has not been played yet is dropped
   bool IsOpen() const { return device != nullptr; }
   // Waits a moment for space and returns the bytes that were taken. A device that has failed closes itself.
   size_t Write(const uint8_t* pcm, size_t bytes);
@@ -51,10 +81,9 @@ class Playback {
   void Discard(); // what has not been played yet
 
  private:
-  struct CloseDevice {
-    void operator()(_snd_pcm* device) const;
-  };
-  std::unique_ptr<_snd_pcm, CloseDevice> device;
+  int Configure(const std::string& id, const PcmFormat& format);
+
+  DevicePointer device;
   size_t frameBytes = 1;
   unsigned long bufferSamples = 0;
 };

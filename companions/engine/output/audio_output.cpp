@@ -14,7 +14,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto RetryPause = 30s;
+constexpr auto RetryPause = 1s;
 constexpr auto EndOfAudioPause = 100ms;
 // This limit is for a device that stalls, and for a source that is too fast for the drift correction.
 constexpr double LongestBacklog = 0.5; // seconds
@@ -69,19 +69,36 @@ void AudioOutput::Restart() {
   mustRestart = true;
 }
 
-void AudioOutput::Play(const PcmFormat& format, const uint8_t* pcm, size_t bytes) {
-  std::lock_guard guard(lock);
+bool AudioOutput::Accept(const PcmFormat& format) {
   if (format != target.format) {
     target.format = format;
     queued.clear();
     nextTry = {};
   }
-  if (isClosed || !level || Clock::now() < nextTry) return;
+  return !isClosed && level && Clock::now() >= nextTry;
+}
+
+void AudioOutput::Wake() {
+  if (!thread.joinable()) thread = std::thread(&AudioOutput::RunPlaying, this);
+  changed.notify_all();
+}
+
+void AudioOutput::Prepare(const PcmFormat& format) {
+  constexpr auto LongestOpening = 500ms;
+  std::unique_lock guard(lock);
+  if (!Accept(format)) return;
+  mustOpen = true;
+  Wake();
+  changed.wait_for(guard, LongestOpening, [this] { return isClosed || !mustOpen; });
+}
+
+void AudioOutput::Play(const PcmFormat& format, const uint8_t* pcm, size_t bytes) {
+  std::lock_guard guard(lock);
+  if (!Accept(format)) return;
   if (double(queued.size()) > LongestBacklog * format.sampleRate * format.FrameBytes()) queued.clear();
   if (queued.empty()) queuedSince = Clock::now();
   queued.insert(queued.end(), pcm, pcm + (bytes - bytes % format.FrameBytes()));
-  if (!thread.joinable()) thread = std::thread(&AudioOutput::RunPlaying, this);
-  changed.notify_all();
+  Wake();
 }
 
 void AudioOutput::RunPlaying() {
@@ -91,7 +108,7 @@ void AudioOutput::RunPlaying() {
   DriftCorrection drift(alsa::PlaybackDelay);
   Target opened;
   std::vector<uint8_t> pcm;
-  const auto hasWork = [this] { return isClosed || !queued.empty(); };
+  const auto hasWork = [this] { return isClosed || mustOpen || !queued.empty(); };
   for (;;) {
     std::unique_lock guard(lock);
     if (!changed.wait_for(guard, EndOfAudioPause, hasWork)) {
@@ -111,8 +128,12 @@ void AudioOutput::RunPlaying() {
     guard.unlock();
     if (restarts) device.Discard();
 
-    if ((!device.IsOpen() || wanted != opened) && !OpenDevice(device, wanted)) continue;
-    opened = wanted;
+    const bool isOpen = (device.IsOpen() && wanted == opened) || OpenDevice(device, wanted);
+    guard.lock();
+    if (std::exchange(mustOpen, false)) changed.notify_all();
+    guard.unlock();
+    if (isOpen) opened = wanted;
+    if (!isOpen || pcm.empty()) continue;
     drift.Apply(wanted.format, DelaySince(arrival, device, wanted.format), pcm);
     Attenuate(pcm, wanted.format.SampleBytes(), levelsBelowFull);
     Write(device, pcm, dropsBefore);
@@ -121,14 +142,15 @@ void AudioOutput::RunPlaying() {
 
 bool AudioOutput::OpenDevice(alsa::Playback& device, const Target& wanted) {
   device.Close();
-  if (!wanted.renderer) {
-    device.Open(alsa::DefaultDevice, wanted.format);
-  } else if (const auto devices = alsa::ListDevices(alsa::Direction::Playback); wanted.renderer <= devices.size()) {
-    device.Open(devices[wanted.renderer - 1].id, wanted.format);
-  } else {
-    CompanionLog("SoundOutput( %u ) FAIL!! NO SUCH DEVICE", wanted.renderer);
+  std::string id = alsa::DefaultDevice, failure = "there is no such device";
+  if (wanted.renderer) {
+    const auto devices = alsa::ListDevices(alsa::Direction::Playback);
+    id = wanted.renderer <= devices.size() ? devices[wanted.renderer - 1].id : "";
   }
+  if (!id.empty()) failure = device.Open(id, wanted.format);
+  const bool isNew = std::exchange(lastFailure, failure) != failure;
   if (device.IsOpen()) return true;
+  if (isNew) CompanionLog("SoundOutput( %u, %s ) FAIL!! %s", wanted.renderer, id.c_str(), failure.c_str());
   std::lock_guard guard(lock);
   if (target == wanted) {
     queued.clear();

@@ -21,6 +21,9 @@ class AudioOutput {
 
   void SetVolume(uint32_t level);    // 0 silent, else 75 (-40 dB) to 100 (as it is)
   void SetRenderer(uint32_t number); // 0 the default device, else its place in the enumeration, from 1
+  // Opens the device for audio that follows, and waits for that a moment. Otherwise the first block would be late by
+  // the time that it takes, and all others with it.
+  void Prepare(const PcmFormat& format);
   void Play(const PcmFormat& format, const uint8_t* pcm, size_t bytes);
   void DropQueued();
   void Restart(); // also drops what the device holds, so that the next block has only the device's own delay
@@ -33,11 +36,15 @@ class AudioOutput {
     uint32_t renderer = 0;
     bool operator==(const Target&) const = default;
   };
+  bool Accept(const PcmFormat& format); // under the lock; false: nothing can be played now
+  void Wake();                          // likewise
   void RunPlaying();
   bool OpenDevice(alsa::Playback& device, const Target& wanted);
   void Write(alsa::Playback& device, const std::vector<uint8_t>& pcm, uint64_t dropsBefore);
 
-  std::mutex lock; // guards all members; not held while the device is called
+  std::string lastFailure; // to open a device; only the thread uses it
+
+  std::mutex lock; // guards the other members; not held while the device is called
   std::condition_variable changed;
   Target target;
   uint32_t level = FullLevel;
@@ -45,7 +52,7 @@ class AudioOutput {
   Clock::time_point queuedSince;
   uint64_t drops = 0;        // tells the thread to drop what it has taken too
   Clock::time_point nextTry; // of a device that could not be opened
-  bool mustRestart = false, isClosed = false;
+  bool mustOpen = false, mustRestart = false, isClosed = false;
   std::thread thread; // starts with the first block
 };
 

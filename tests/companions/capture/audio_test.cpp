@@ -112,6 +112,21 @@ TEST_F(SoundCards, PlayWhatARendererIsHandedAtItsVolumeOnItsDevice) {
   }
 }
 
+TEST_F(SoundCards, PlaySoonAfterTheyAreThereAgain) {
+  machine.RemoveCards();
+  const Opened renderer("PCM", DecoderRecord{});
+  LUMSDK_RUN(renderer);
+  ASSERT_TRUE(Play(renderer, studioTone));
+  std::this_thread::sleep_for(std::chrono::milliseconds(200)); // by now it has been looked for in vain
+  machine.AddCard("default", "Built in");
+  EXPECT_TRUE(WaitUntil(
+      [&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        return Play(renderer, Tone(440, 48000, 2, 0, 960)) && !machine.Played("default").empty();
+      },
+      std::chrono::seconds(15)));
+}
+
 TEST_F(SoundCards, AreNotNeededToFeedARenderer) {
   machine.RemoveCards();
   const Opened renderer("PCM", DecoderRecord{});

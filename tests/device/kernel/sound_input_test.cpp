@@ -1,0 +1,30 @@
+// Sound cards with a driver of the kernel, as a host meets them.
+#include "tests/device/kernel/sound_loop.h"
+#include "tests/device/source.h"
+#include "tests/support/media_file.h"
+
+namespace orva::test {
+namespace {
+
+TEST(SoundCards, OneOfWideSamplesOrManyChannelsIsRecorded) {
+  const SoundLoop loop;
+  const TemporaryDirectory directory;
+  ORVA_SET_DEFAULT_SOUNDCARD(SoundLoop::Input, nullptr);
+  for (const CardFormat& format : {CardFormat{SND_PCM_FORMAT_S32_LE, 8}, {SND_PCM_FORMAT_S24_3LE, 2}}) {
+    SCOPED_TRACE(snd_pcm_format_name(format.layout));
+    const ToneAtInput tone(format, 1000);
+    Source card("SOUNDCARD");
+    ORVA_SET_AUDIO_VOLUME(card, ORVA_VOLUME_OFF);
+    ORVA_RUN(card);
+    ASSERT_TRUE(GoesOn(card.blocks, 25));
+    ASSERT_TRUE(card.Record(directory.File("tone.wav"), ORVA_RECORD_AUDIO_ONLY));
+    ASSERT_TRUE(GoesOn(card.blocks, 60));
+    ASSERT_EQ(ORVA_STOP_RECORD(card, 0, 0, LongestWait), 0u);
+    const AudioTrack audio = ReadMediaFile(directory.File("tone.wav")).audio.at(0);
+    for (const auto& channel : audio.samples) EXPECT_NEAR(AmplitudeAt(channel, 48000, 1000), 0.5, 0.05);
+  }
+  ORVA_SET_DEFAULT_SOUNDCARD("High", nullptr);
+}
+
+} // namespace
+} // namespace orva::test
