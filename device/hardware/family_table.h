@@ -142,9 +142,9 @@ inline constexpr FamilySet UsbBridges = {Ke6532, Ke6632};
 inline constexpr FamilySet UploadsFiles = {Dk5916, Oy7125, Gu3925, Gu3935};
 
 // These families differ in how they deinterlace.
-inline constexpr FamilySet NoDeinterlaceSettings = {Gu3615, Ye4261, Camera, SoundCard, Desktop, Kvm, Hid};
-inline constexpr FamilySet SoftwareDeinterlacer = {Lr4627, Ke213r, Pj8562, Nm1475, Bj7046, Wu2893, Nm5342,
-                                                   Bj6723, Ke6532, Ke6632, Gu3915, Gu3925, Gu3935, Ke5832};
+inline constexpr FamilySet NoDeinterlaceSettings = {Gu3615, Ye4261, SoundCard, Desktop, Kvm, Hid};
+inline constexpr FamilySet SoftwareDeinterlacer = {Lr4627, Ke213r, Pj8562, Nm1475, Bj7046, Wu2893, Nm5342, Bj6723,
+                                                   Ke6532, Ke6632, Gu3915, Gu3925, Gu3935, Ke5832, Camera};
 inline constexpr FamilySet DeinterlacesInput = {Gu3915, Gu3925,
                                                 Gu3935}; // The card deinterlaces if it is set to a progressive format.
 inline constexpr FamilySet RestartsToDeinterlace = {Dk5916, Dk5917, Ke6732};

@@ -136,8 +136,8 @@ VideoFormat VideoOf(const Reading& reading) {
 // `wait` is null when the card has to stay as it is set.
 Reading Read(const Hardware& parts, const SourceSettings& settings, const Wait& wait) {
   Reading reading;
+  if (parts.model.Is(MachineSources) && IsGone(parts)) return {}; // Asking for the signal also measures it.
   if (const auto known = KnownFormat(parts, settings)) {
-    if (parts.model.Is(MachineSources) && IsGone(parts)) return {};
     reading = {known->size, known->frameRate, ChosenSampleRate(settings), known->interlaced};
   } else if (!IsTelevision(parts.model, settings)) {
     reading = ReadDigital(parts.video);

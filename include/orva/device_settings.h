@@ -239,7 +239,7 @@ ORVA_API uint32_t ORVA_SET_VIDEO_VERTICAL_ANCILLARY_DATA_GRABBED_LINES(void* dev
 
 /** Says whether interlaced frames are deinterlaced.
  * @param device From ORVA_CREATE().
- * @param[out] on 1 or 0; always 0 for a camera, a sound card and the desktop.
+ * @param[out] on 1 or 0; always 0 for a sound card and the desktop.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_GET_VIDEO_DEINTERLACE(void* device, uint32_t* on);
 

@@ -19,7 +19,7 @@ class Source {
         device, [](void*, uint32_t, uint32_t, void* n) { Count(n); }, &losses);
     ORVA_REGISTER_RECORD_DONE_CALLBACK(
         device, 0, [](void*, uint32_t, const char*, void* n) { Count(n); }, &files);
-    ORVA_REGISTER_FORMAT_CHANGED_CALLBACK(device, NoteFormat, &sizes);
+    ORVA_REGISTER_FORMAT_CHANGED_CALLBACK(device, NoteFormat, this);
   }
   ~Source() { ORVA_DESTROY(device); }
   operator void*() const { return device; }
@@ -29,12 +29,15 @@ class Source {
   }
 
   std::atomic<int> frames = 0, blocks = 0, losses = 0, files = 0;
-  Shared<Texts> sizes;
+  Shared<Texts> sizes, formats; // "1920x1080" and "1920x1080i 50"
 
  private:
-  static void NoteFormat(void*, uint32_t, uint32_t, uint32_t width, uint32_t height, uint32_t, double, uint32_t,
-                         uint32_t, uint32_t, void* sizes) {
-    Note(*static_cast<Shared<Texts>*>(sizes), std::to_string(width) + "x" + std::to_string(height));
+  static void NoteFormat(void*, uint32_t, uint32_t, uint32_t width, uint32_t height, uint32_t interlaced, double rate,
+                         uint32_t, uint32_t, uint32_t, void* source) {
+    char text[40];
+    std::snprintf(text, sizeof text, "%ux%u%s %g", width, height, interlaced ? "i" : "", rate);
+    Note(static_cast<Source*>(source)->formats, text);
+    Note(static_cast<Source*>(source)->sizes, std::to_string(width) + "x" + std::to_string(height));
   }
   static void Count(void* counter) { ++*static_cast<std::atomic<int>*>(counter); }
   static uint32_t CountSample(void*, double, uint8_t* buffer, uint32_t, void* counter) {

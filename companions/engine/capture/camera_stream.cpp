@@ -30,7 +30,9 @@ constexpr CameraLayout cameraLayouts[] = {
     {V4L2_PIX_FMT_NV12, color::Nv12, AV_PIX_FMT_NV12},
     {V4L2_PIX_FMT_NV21, color::Nv12, AV_PIX_FMT_NV21},
     {V4L2_PIX_FMT_NV16, color::Yuy2, AV_PIX_FMT_NV16},
+    {V4L2_PIX_FMT_NV61, color::Yuy2, AV_PIX_FMT_NV16, true},
     {V4L2_PIX_FMT_NV24, color::Yv24, AV_PIX_FMT_NV24},
+    {V4L2_PIX_FMT_NV42, color::Yv24, AV_PIX_FMT_NV42},
     {V4L2_PIX_FMT_YUV420, color::I420, AV_PIX_FMT_YUV420P},
     {V4L2_PIX_FMT_YVU420, color::Yv12, AV_PIX_FMT_YUV420P, true},
     {V4L2_PIX_FMT_YUV422P, color::Yuy2, AV_PIX_FMT_YUV422P},
@@ -61,6 +63,10 @@ constexpr CameraLayout cameraLayouts[] = {
     {V4L2_PIX_FMT_RGB555X, color::Bgr24, AV_PIX_FMT_RGB555BE},
     {V4L2_PIX_FMT_RGB444, color::Bgr24, AV_PIX_FMT_RGB444LE},
     {V4L2_PIX_FMT_XRGB444, color::Bgr24, AV_PIX_FMT_RGB444LE},
+    {V4L2_PIX_FMT_ARGB555, color::Bgr24, AV_PIX_FMT_RGB555LE},
+    {V4L2_PIX_FMT_XBGR555, color::Bgr24, AV_PIX_FMT_BGR555LE},
+    {V4L2_PIX_FMT_ARGB444, color::Bgr24, AV_PIX_FMT_RGB444LE},
+    {V4L2_PIX_FMT_XBGR444, color::Bgr24, AV_PIX_FMT_BGR444LE},
     {V4L2_PIX_FMT_RGB332, color::Bgr24, AV_PIX_FMT_RGB8},
     {V4L2_PIX_FMT_SBGGR8, color::Bgr24, AV_PIX_FMT_BAYER_BGGR8},
     {V4L2_PIX_FMT_SGBRG8, color::Bgr24, AV_PIX_FMT_BAYER_GBRG8},
@@ -88,7 +94,7 @@ LibavFrame DescribeRaw(const CameraLayout& layout, uint32_t width, uint32_t heig
     for (int& stride : view.strides) stride = int(int64_t(stride) * rowBytes / packed);
   const int bytes = av_image_fill_pointers(view.planes, view.format, int(height), memory.data(), view.strides);
   if (bytes < 0 || size_t(bytes) > memory.size()) return {};
-  if (layout.hasVFirst) std::swap(view.planes[1], view.planes[2]);
+  if (layout.hasVFirst && layout.format != AV_PIX_FMT_NV16) std::swap(view.planes[1], view.planes[2]);
   return view;
 }
 
@@ -171,6 +177,7 @@ void CameraStream::Stop() {
   buffers.clear();
   camera.reset();
   decoder.reset();
+  split.reset();
 }
 
 // ---- Frames
@@ -220,8 +227,29 @@ bool CameraStream::Consume(const Buffer& buffer, const Consumer& consume) {
   const std::span<uint8_t> memory = buffers[buffer.index];
   const LibavFrame frame = layout->format == AV_PIX_FMT_NONE
                                ? Decode(memory.first(std::min<size_t>(buffer.length, memory.size())))
-                               : DescribeRaw(*layout, width, height, rowBytes, memory);
+                               : SplitChroma(DescribeRaw(*layout, width, height, rowBytes, memory));
   return frame.format != AV_PIX_FMT_NONE && consume(frame, buffer.time);
+}
+
+// libswscale reads no frames of 4:2:2 that have their chroma in pairs.
+LibavFrame CameraStream::SplitChroma(const LibavFrame& frame) {
+  if (frame.format != AV_PIX_FMT_NV16) return frame;
+  if (!split) split = AllocateFrame(AV_PIX_FMT_YUV422P, width, height);
+  const LibavFrame planar = DescribeFrame(*split);
+  for (uint32_t y = 0; y < height; ++y) {
+    const auto rowOf = [y](const LibavFrame& of, int plane) {
+      return of.planes[plane] + ptrdiff_t(y) * of.strides[plane];
+    };
+    std::copy_n(rowOf(frame, 0), width, rowOf(planar, 0));
+    const uint8_t* const pairs = rowOf(frame, 1);
+    uint8_t *const first = rowOf(planar, layout->hasVFirst ? 2 : 1), *const second =
+                                                                         rowOf(planar, layout->hasVFirst ? 1 : 2);
+    for (uint32_t x = 0; x < width / 2; ++x) {
+      first[x] = pairs[2 * x];
+      second[x] = pairs[2 * x + 1];
+    }
+  }
+  return planar;
 }
 
 LibavFrame CameraStream::Decode(std::span<uint8_t> jpeg) {

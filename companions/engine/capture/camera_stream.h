@@ -54,6 +54,7 @@ class CameraStream {
   std::optional<Buffer> Dequeue();
   bool Enqueue(uint32_t index);
   bool Consume(const Buffer& buffer, const Consumer& consume);
+  LibavFrame SplitChroma(const LibavFrame& frame);
   LibavFrame Decode(std::span<uint8_t> jpeg);
 
   std::unique_ptr<platform::Camera> camera; // open while it runs
@@ -62,6 +63,7 @@ class CameraStream {
   uint32_t width = 0, height = 0, rowBytes = 0;
   double frameRate = 0;
   CodecContextPointer decoder;
+  FramePointer split; // only for frames with pairs of chroma
   const PacketPointer packet = Own(av_packet_alloc());
   const FramePointer decoded = Own(av_frame_alloc());
 };

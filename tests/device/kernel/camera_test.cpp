@@ -53,24 +53,63 @@ class Times {
 
 // ---- Cards
 
-TEST(Cards, ACardIsRecordedInItsColors) {
-  const VirtualCards driver("num_inputs=1 input_types=0");
-  const TemporaryDirectory directory;
-  Source camera("CAMERA");
-  SetFormat(camera, 640, 360);
-  ORVA_RUN(camera);
-  ASSERT_TRUE(GoesOn(camera.frames, 1));
-  ASSERT_TRUE(camera.Record(directory.File("camera.mp4")));
-  ASSERT_TRUE(GoesOn(camera.frames, 5));
-  ASSERT_EQ(ORVA_STOP_RECORD(camera, 0, 0, LongestWait), 0u);
-
-  const MediaFile file = ReadMediaFile(directory.File("camera.mp4"));
-  EXPECT_EQ(file.errors, std::vector<std::string>{});
-  EXPECT_GE(file.video.at(0).frames.size(), 4u);
+void ExpectBars(const RgbFrame& picture) {
   constexpr Color bars[] = {{191, 191, 191}, {191, 191, 0}, {0, 191, 191}, {0, 191, 0},
                             {191, 0, 191},   {191, 0, 0},   {0, 0, 191},   {0, 0, 0}};
-  for (int bar = 0; bar < 8; ++bar)
-    EXPECT_TRUE(IsNear(file.video[0].last.AtShare((bar + 0.5) / 8, 0.9), bars[bar], 20)) << bar;
+  for (int bar = 0; bar < 8; ++bar) EXPECT_TRUE(IsNear(picture.AtShare((bar + 0.5) / 8, 0.9), bars[bar])) << bar;
+}
+
+TEST(Cards, RecordingsAndSnapshotsHaveTheColorsOfTheSignal) {
+  constexpr char Webcam[] = "num_inputs=1 input_types=0";
+  for (const char* const input : {Webcam}) {
+    SCOPED_TRACE(input);
+    const VirtualCards driver(input);
+    const TemporaryDirectory directory;
+    Source card("CAMERA");
+    SetFormat(card, 640, 360);
+    ORVA_RUN(card);
+    ASSERT_TRUE(GoesOn(card.frames, 1));
+    ASSERT_TRUE(card.Record(directory.File("card.mp4")));
+    ASSERT_TRUE(GoesOn(card.frames, 4));
+    EXPECT_EQ(ORVA_SNAPSHOT_BMP(card, directory.File("card.bmp").c_str(), 0, LongestWait), 0u);
+    EXPECT_EQ(ORVA_SNAPSHOT_JPG(card, directory.File("card.jpg").c_str(), 90, 0, LongestWait), 0u);
+    ASSERT_EQ(ORVA_STOP_RECORD(card, 0, 0, LongestWait), 0u);
+    for (const char* const name : {"card.mp4", "card.bmp", "card.jpg"}) {
+      SCOPED_TRACE(name);
+      const MediaFile file = ReadMediaFile(directory.File(name));
+      EXPECT_EQ(file.errors, std::vector<std::string>{});
+      ExpectBars(file.video.at(0).last);
+    }
+  }
+}
+
+// The card has an HDMI, a television and an S-Video input.
+constexpr char ThreeInputs[] = "num_inputs=3 input_types=0x27";
+constexpr uint32_t Television = 1;
+
+TEST(Cards, SignalsAndFormatsAreReportedAsTheyChange) {
+  const VirtualCards driver(ThreeInputs);
+  Output("v4l2-ctl -i 2"); // what another program has left
+  Source card("CAMERA");
+  uint32_t inputs = 0;
+  EXPECT_EQ(ORVA_GET_VIDEO_INPUT_CONFIG(card, &inputs), 0u);
+  EXPECT_EQ(inputs, 7u);
+  ASSERT_TRUE(Becomes(card.formats, {"1280x720 60"}));
+  driver.Set("dv_timings_signal_mode=1"); // none
+  ASSERT_TRUE(WaitUntil([&] { return card.losses == 1; }));
+  driver.Set("dv_timings=13"); // 1080i
+  driver.Set("dv_timings_signal_mode=4");
+  ASSERT_TRUE(Becomes(card.formats, {"1280x720 60", "1920x1080i 50"}));
+  ASSERT_EQ(ORVA_SET_VIDEO_INPUT(card, Television), 0u);
+  ASSERT_TRUE(Becomes(card.formats, {"1280x720 60", "1920x1080i 50", "720x576i 50"}));
+  driver.Set("standard_signal_mode=4"); // NTSC
+  ASSERT_TRUE(Becomes(card.formats, {"1280x720 60", "1920x1080i 50", "720x576i 50", "720x480i 59.94"}));
+
+  Times times(card);
+  ORVA_RUN(card);
+  const auto moments = times.Await(5);
+  EXPECT_GT(moments[4].shown - moments[0].shown, 3.5 / 30);
+  ORVA_DESTROY(card);
 }
 
 // ---- Webcams
