@@ -46,11 +46,15 @@ std::filesystem::path SlidingPlaylist::SegmentPath(uint64_t number) const {
 }
 
 bool SlidingPlaylist::Begin(const std::string& password) {
+  // A player that looks between two runs takes the stream for ended, so the list goes on before anything else.
+  return TakeOver() && (password.empty() || MakeKey(password));
+}
+
+bool SlidingPlaylist::TakeOver() {
   if (!platform::MakeWritableDirectory(directory)) {
     CompanionLog("[NETWORK] HLS: can't write to the directory %s", directory.c_str());
     return false;
   }
-  if (!password.empty() && !MakeKey(password)) return false;
   const std::filesystem::path path = directory / (stem + ".m3u8");
   std::string old;
   platform::ReadWholeFile(path, 1 << 20, &old);

@@ -36,6 +36,7 @@ class SlidingPlaylist {
   };
 
   std::filesystem::path SegmentPath(uint64_t number) const;
+  bool TakeOver();
   void ReadOldList(std::string_view text);
   void FindOldSegments();
   bool MakeKey(const std::string& password);
