@@ -125,6 +125,30 @@ TEST_F(Repair, AnotherProgramsFileGetsItsVideoBackIfThatDescribesItself) {
   ExpectRefusal(5, [&] { return ORVA_REPAIR_FILE(out.c_str(), out.c_str()); });
 }
 
+// The judge is ffmpeg, which decodes the result without a complaint.
+TEST_F(Repair, ADamagedSectorTakesOnlyWhatItHasHit) {
+  constexpr size_t SectorBytes = 512;
+  for (const std::string& options : {H264 + "-c:a aac", OpenGopH265 + "-tag:v hvc1 -c:a aac"}) {
+    const std::string whole = Content(Clip("whole.mov", options, 6));
+    std::mt19937 random(1);
+    for (const double place : {0.3, 0.5, 0.7}) {
+      SCOPED_TRACE(options + std::to_string(place));
+      std::string bytes = whole;
+      for (size_t i = 0; i < SectorBytes; ++i) bytes[size_t(double(bytes.size()) * place) + i] = char(random());
+      ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("sector.mov", bytes).c_str(), out.c_str()), 0u);
+      ExpectNoComplaint(out);
+      const MediaFile file = ReadMediaFile(out);
+      ASSERT_TRUE(Plays(file, 1, 1));
+      EXPECT_GE(file.video[0].frames.size(), 75u);
+      for (const DecodedFrame& frame : file.video[0].frames) {
+        // Some damage gives H.265 an odd frame that no decoder objects to.
+        const bool isOdd = frame.number < 0 && file.video[0].codec == "hevc";
+        ASSERT_TRUE(isOdd || std::lround(frame.time * Rate) == frame.number) << frame.time;
+      }
+    }
+  }
+}
+
 TEST_F(Repair, OtherContainersLoseOnlyTheirBrokenEnd) {
   for (const auto& [name, options] :
        {std::pair("a.ts", ""), {"a.flv", ""}, {"a.avi", ""}, {"a.mkv", ""}, {"a.mp4", "-movflags faststart"}}) {

@@ -12,6 +12,20 @@ namespace {
 using namespace containers;
 using namespace source;
 
+// Cameras write messages (SEI) that break the rules, and a strict decoder then refuses the frame.
+std::vector<uint8_t> WithoutMessages(const std::vector<uint8_t>& frame) {
+  constexpr uint8_t StartCode[] = {0, 0, 0, 1}, EarlyMessage = 39, LateMessage = 40;
+  std::vector<uint8_t> rest;
+  Bytes units = frame;
+  for (Bytes unit = NextUnit(units); !unit.empty(); unit = NextUnit(units)) {
+    const int type = unit[0] >> 1 & 63;
+    if (type == EarlyMessage || type == LateMessage) continue;
+    Append(rest, StartCode);
+    Append(rest, unit);
+  }
+  return rest;
+}
+
 class CheckedPackets final : public Salvage {
  public:
   explicit CheckedPackets(std::unique_ptr<Salvage> inner) : inner(std::move(inner)) {
@@ -31,13 +45,13 @@ class CheckedPackets final : public Salvage {
   };
   struct Lane {
     std::unique_ptr<VideoDecoder> decoder; // null: what comes here is not checked
-    size_t pending = 0, shown = 0;
+    size_t pending = 0, good = 0;
     std::optional<int64_t> keyFrameTime; // of the last key frame that was passed on
     bool awaitsKeyFrame = false, followsLoss = false;
   };
 
   bool ReadOne();
-  void Open(Lane& lane, const Track& track);
+  static void Open(Lane& lane, const Track& track);
   void DecodeVideo(Held& held);
   bool IsGoodAudio(const Held& held);
   void TakeFrames(uint32_t track);
@@ -57,13 +71,15 @@ class CheckedPackets final : public Salvage {
   bool isAtEnd = false;
 };
 
+// H.264 has reliable marks for damage, unless several frames are decoded at once. H.265 has none, but loses the frame.
 void CheckedPackets::Open(Lane& lane, const Track& track) {
+  using Threads = VideoDecoder::Threads;
   lane.decoder = std::make_unique<VideoDecoder>();
-  if (!lane.decoder->Open(DescribeVideoStream(track.codec, track.frameRate), Vendor::Software,
-                          VideoDecoder::Threads::Frames))
-    lane.decoder.reset();
-  else
+  if (lane.decoder->Open(DescribeVideoStream(track.codec, track.frameRate), Vendor::Software,
+                         track.codec == color::H265 ? Threads::Checking : Threads::Slices))
     lane.decoder->ShowDamagedFrames();
+  else
+    lane.decoder.reset();
 }
 
 // Returns false at the end, when all verdicts are known.
@@ -84,6 +100,7 @@ bool CheckedPackets::ReadOne() {
     if (!lanes[track].decoder) continue;
     lanes[track].decoder->Drain();
     TakeFrames(track);
+    if (!lanes[track].good) Trust(track);
   }
   for (Held& held : queue)
     if (held.verdict == Verdict::Pending) held.verdict = Verdict::Broken;
@@ -104,7 +121,9 @@ bool CheckedPackets::IsGoodAudio(const Held& held) {
   bool isGood = true;
   const LibavMessageTap tap([&](std::string_view) { isGood = false; });
   decoder->Send(packet);
-  while (decoder->Receive()) continue;
+  bool hasSound = false;
+  while (decoder->Receive()) hasSound = true;
+  isGood &= hasSound;
   hasUnderstood |= isGood;
   return isGood || !hasUnderstood;
 }
@@ -113,12 +132,12 @@ void CheckedPackets::DecodeVideo(Held& held) {
   constexpr size_t MostPending = 300, MostBytes = 256 << 20;
   Lane& lane = lanes[held.packet.track];
   const Track& track = *tracks[held.packet.track];
-  if (track.IsCompressedVideo() && !lane.decoder && !lane.shown && !lane.pending) Open(lane, track);
+  if (track.IsCompressedVideo() && !lane.decoder && !lane.good && !lane.pending) Open(lane, track);
   if (!lane.decoder) return;
   held.verdict = Verdict::Pending;
   ++lane.pending;
   SourcePacket packet;
-  packet.SetData(held.bytes);
+  packet.SetData(track.codec == color::H265 ? WithoutMessages(held.bytes) : held.bytes);
   packet.libav->pts = held.packet.presentationTime;
   packet.libav->dts = held.packet.decodeTime;
   if (held.packet.isKeyFrame) packet.libav->flags |= AV_PKT_FLAG_KEY;
@@ -130,9 +149,10 @@ void CheckedPackets::DecodeVideo(Held& held) {
 void CheckedPackets::TakeFrames(uint32_t track) {
   Lane& lane = lanes[track];
   while (lane.decoder->Receive()) {
-    ++lane.shown;
     const int64_t time = lane.decoder->Frame().pts;
     const bool isDamaged = lane.decoder->Frame().decode_error_flags;
+    lane.good += !isDamaged;
+    if (!lane.good) continue; // a decoder that complains about everything is no judge
     for (Held& held : queue) {
       if (held.packet.track != track || held.verdict != Verdict::Pending || held.packet.presentationTime > time)
         continue;
@@ -146,7 +166,7 @@ void CheckedPackets::TakeFrames(uint32_t track) {
 // This decoder is of no help: it can't read the stream, or its frames have other times than their packets.
 void CheckedPackets::Trust(uint32_t track) {
   lanes[track].decoder.reset();
-  lanes[track].shown = 1;
+  lanes[track].good = 1;
   for (Held& held : queue)
     if (held.packet.track == track && held.verdict == Verdict::Pending) held.verdict = Verdict::Good;
 }

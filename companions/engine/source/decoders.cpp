@@ -80,7 +80,8 @@ bool VideoDecoder::Open(const StreamInfo& stream, Vendor vendor, Threads threads
   // The threads of libavcodec hand frames over through atomics that the sanitizer cannot see.
   if (allocated) allocated->thread_count = 1;
 #endif
-  if (allocated && threads == Threads::Frames) {
+  if (allocated && threads == Threads::Checking) allocated->err_recognition |= AV_EF_EXPLODE;
+  if (allocated && (threads == Threads::Frames || threads == Threads::Checking)) {
     allocated->thread_type |= FF_THREAD_FRAME;
     allocated->flags &= ~AV_CODEC_FLAG_LOW_DELAY;
   }

@@ -49,7 +49,8 @@ enum class Eye { Both, Left, Right };
 class VideoDecoder : public Decoder {
  public:
   // Threads for whole frames decode every stream on several cores, but each holds one frame back.
-  enum class Threads { One, Slices, Frames };
+  // Checking is as Frames, but a damaged frame of H.265 is not returned.
+  enum class Threads { One, Slices, Frames, Checking };
   // A failure writes a log line.
   bool Open(const StreamInfo& stream, Vendor vendor, Threads threads);
 

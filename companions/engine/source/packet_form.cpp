@@ -150,6 +150,7 @@ void PacketForm::ConvertVideo(SourcePacket& packet) {
     if (!CopyUnits(units, SIZE_MAX, lengthBytes, scratch)) packet.libav->flags |= AV_PKT_FLAG_CORRUPT;
     packet.SetData(scratch);
   }
+  if (packet.libav->flags & AV_PKT_FLAG_CORRUPT) return; // what looks like a parameter set there may be none
   if (IsKeyFrame(videoCodec, packet.Data())) packet.libav->flags |= AV_PKT_FLAG_KEY;
   if (FindParameterSets(videoCodec, packet.Data(), scratch) && AreComplete(videoCodec, scratch))
     parameterSets.swap(scratch);
