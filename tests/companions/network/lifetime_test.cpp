@@ -31,6 +31,7 @@ TEST(Start, IsRefusedWithAReasonWhenTheSenderCannotDoWhatItIsAsked) {
                {Kind::Rtmp, {.audio = {audio::Aac, audio::Aac}}, "", "", "", "one audio track"},
                {Kind::Rtmp, {.audio = {audio::Mp3}, .pcm = {2, 16, 32000}}, "", "", "", "refuses the formats"},
                {Kind::Rtsp, {}, "", "", "a-long-secret", "can't encrypt"},
+               {Kind::Rtmp, {}, "", "", "a-long-secret", "can't encrypt"},
                {Kind::SrtListener, {}, "srt://0.0.0.0:PORT", "", "secret", "10 to 79"},
                {Kind::SrtListener, {}, "srt://0.0.0.0:PORT", "ann", "", "no login"},
                {Kind::TsOverTcp, {}, "tcp://0.0.0.0:PORT", "ann", "", "no login"},
