@@ -86,16 +86,16 @@ TEST_F(WaylandDesktop, AStillScreenIsSharedByAllDevicesAndOverTheirRuns) {
 }
 
 TEST_F(WaylandDesktop, AScreenThatIsResizedOrTurnedIsANewFormat) {
-  session.ShowNumber(5); // an empty screen would not be drawn anew
+  session.ShowNumber(5, 1280, 720, WaylandSession::Redrawn); // an empty screen would not be drawn anew
   Desktop desktop;
   EXPECT_TRUE(ComesToShow(desktop, 5));
   session.Command("output HEADLESS-1 resolution 800x600");
   ASSERT_TRUE(Becomes(desktop.signals, {"1280x720", "800x600"}));
-  session.ShowNumber(6, 800, 600);
+  session.ShowNumber(6, 800, 600, WaylandSession::Redrawn);
   EXPECT_TRUE(ComesToShow(desktop, 6));
   session.Command("output HEADLESS-1 transform 90");
   ASSERT_TRUE(Becomes(desktop.signals, {"1280x720", "800x600", "600x800"}));
-  session.ShowNumber(7, 600, 800);
+  session.ShowNumber(7, 600, 800, WaylandSession::Redrawn);
   EXPECT_TRUE(ComesToShow(desktop, 7));
 }
 

@@ -36,17 +36,25 @@ void WaylandSession::Command(const std::string& command) {
 
 void WaylandSession::End() { ChildProcess("swaymsg exit").Wait(); } // which gets no answer
 
-void WaylandSession::ShowNumber(uint32_t number, int width, int height) {
+void WaylandSession::ShowNumber(uint32_t number, int width, int height, Manner manner) {
   constexpr uint32_t Bgra32 = 3;
   const std::string file = directory.File("picture"),
                     size = std::to_string(width) + " height=" + std::to_string(height);
+  const std::string rate = manner == Still ? "1/1000" : "5/1";
   const std::vector<uint8_t> frame = NumberedFrame(Bgra32, width, height, number, true);
   std::ofstream(file).write(reinterpret_cast<const char*>(frame.data()), std::streamsize(frame.size()));
   picture.reset(); // else both would share the screen
   picture = std::make_unique<ChildProcess>(
       "gst-launch-1.0 filesrc location=" + file + " blocksize=" + std::to_string(frame.size()) +
-      " ! rawvideoparse format=bgrx width=" + size +
-      " ! imagefreeze ! video/x-raw,framerate=1/1000 ! videoconvert ! waylandsink");
+      " ! rawvideoparse format=bgrx width=" + size + " ! imagefreeze ! video/x-raw,framerate=" + rate +
+      " ! videoconvert ! waylandsink");
+  const std::string window = "\"pid\": " + std::to_string(picture->Id()) + ",";
+  if (!WaitUntil([&] {
+        ChildProcess tree("swaymsg -t get_tree");
+        tree.Wait();
+        return tree.Output().find(window) != std::string::npos;
+      }))
+    throw std::runtime_error("no picture: " + picture->Output());
 }
 
 } // namespace orva::test

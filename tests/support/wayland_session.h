@@ -20,8 +20,10 @@ class WaylandSession {
 
   void Command(const std::string& command); // of the compositor, such as "output HEADLESS-1 transform 90"
   void End();                               // the compositor goes, and the rest stays
-  // Fills the screen with the numbered frame of patterns.h, which then stands still.
-  void ShowNumber(uint32_t number, int width = 1280, int height = 720);
+  // Fills the screen with the numbered frame of patterns.h, and returns when it is there. What is drawn only once while
+  // the screen is captured does not always arrive on a busy machine.
+  enum Manner { Still, Redrawn };
+  void ShowNumber(uint32_t number, int width = 1280, int height = 720, Manner manner = Still);
 
  private:
   ChildProcess desktop;
