@@ -1,11 +1,33 @@
 #include "companions/sip/request.h"
 
 #include "companions/log.h"
+#include "companions/net/encoding.h"
 
 namespace orva::sip {
+namespace {
+
+// Returns the challenges as HTTP has them. Only a digest is answered.
+net::Headers DigestsIn(const msg_auth_t* challenge) {
+  net::Headers fields;
+  for (; challenge; challenge = challenge->au_next) {
+    std::string value;
+    for (const msg_param_t* parameter = challenge->au_params; parameter && *parameter; ++parameter)
+      value += (value.empty() ? "" : ", ") + std::string(*parameter);
+    if (net::EqualsIgnoringCase(challenge->au_scheme, "Digest"))
+      fields.push_back({"WWW-Authenticate", "Digest " + value});
+  }
+  return fields;
+}
+
+} // namespace
 
 Request::Request(Agent& agent, nta_leg_t* leg, Content content, Handler onResponse)
-    : agent(agent), leg(leg), content(std::move(content)), onResponse(std::move(onResponse)) {}
+    : agent(agent),
+      leg(leg),
+      content(std::move(content)),
+      onResponse(std::move(onResponse)),
+      forRegistrar({agent.account.user, agent.account.password}),
+      forProxy({agent.account.user, agent.account.password}) {}
 
 void Request::Send() {
   const auto uriOrNull = [](const std::string& uri) { return uri.empty() ? nullptr : URL_STRING_MAKE(uri.c_str()); };
@@ -24,7 +46,7 @@ void Request::Send() {
                  TAG_IF(hasSdp, SIPTAG_PAYLOAD_STR(content.sdp.c_str())), SIPTAG_USER_AGENT_STR("Orva"),
                  TAG_END()) >= 0 &&
       nta_msg_request_complete(message.get(), leg, content.method, nullptr, uriOrNull(content.uri)) >= 0) {
-    if (credentials) auc_authorize(&credentials, message.get(), request);
+    AddCredentials(message.get(), request);
     transaction.reset(nta_outgoing_mcreate(agent.Transactions(), OnResponse, this, uriOrNull(content.nextHop),
                                            message.get(), TAG_END()));
   }
@@ -34,6 +56,15 @@ void Request::Send() {
   }
   CompanionLog("[SIP] can't send %s to %s", sip_method_name(content.method, ""), content.uri.c_str());
   onResponse(503, nullptr);
+}
+
+// These are empty before the first challenge.
+void Request::AddCredentials(msg_t* message, sip_t* request) {
+  const char* const method = sip_method_name(content.method, "");
+  const char* const uri = url_as_string(home.get(), request->sip_request->rq_url);
+  const std::string own = forRegistrar.Authorization(method, uri), proxys = forProxy.Authorization(method, uri);
+  sip_add_tl(message, request, TAG_IF(!own.empty(), SIPTAG_AUTHORIZATION_STR(own.c_str())),
+             TAG_IF(!proxys.empty(), SIPTAG_PROXY_AUTHORIZATION_STR(proxys.c_str())), TAG_END());
 }
 
 std::string Request::ResponderAddress() const {
@@ -68,14 +99,12 @@ int Request::OnResponse(void* request, nta_outgoing_t* transaction, const sip_t*
 bool Request::TakeChallenge(const sip_t& response) {
   constexpr int MostChallenges = 3;
   if (isCancelled || ++challenges > MostChallenges || ResponderAddress() != agent.registrarAddress) return false;
-  const auto isNew = [&](const msg_auth_t* challenge, msg_hclass_t* reply) {
-    return challenge && auc_challenge(&credentials, home.get(), challenge, reply) > 0;
+  const auto accepts = [](net::Authorizer& authorizer, const msg_auth_t* challenge) {
+    return challenge && authorizer.Accept(DigestsIn(challenge));
   };
-  const bool isFromServer = isNew(response.sip_www_authenticate, sip_authorization_class);
-  const bool isFromProxy = isNew(response.sip_proxy_authenticate, sip_proxy_authorization_class);
-  if (!isFromServer && !isFromProxy) return false; // the same again: the password is wrong
-  auc_all_credentials(&credentials, "Digest", nullptr, agent.account.user.c_str(), agent.account.password.c_str());
-  return auc_has_authorization(&credentials) > 0;
+  const bool isFromRegistrar = accepts(forRegistrar, response.sip_www_authenticate);
+  const bool isFromProxy = accepts(forProxy, response.sip_proxy_authenticate);
+  return isFromRegistrar || isFromProxy;
 }
 
 } // namespace orva::sip

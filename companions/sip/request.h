@@ -1,9 +1,8 @@
 // A request of ours lives until its final response. It is sent again with a digest when the registrar asks for one.
 #pragma once
 
+#include "companions/net/authentication.h"
 #include "companions/sip/agent.h"
-
-#include <sofia-sip/auth_client.h>
 
 namespace orva::sip {
 
@@ -32,6 +31,7 @@ class Request {
 
  private:
   static int OnResponse(void* request, nta_outgoing_t* transaction, const sip_t* response);
+  void AddCredentials(msg_t* message, sip_t* request);
   bool TakeChallenge(const sip_t& response);
 
   Agent& agent;
@@ -39,7 +39,7 @@ class Request {
   const Content content;
   const Handler onResponse;
   const Home home = MakeHome();
-  auth_client_t* credentials = nullptr; // allocated in `home`
+  net::Authorizer forRegistrar, forProxy;
   int challenges = 0;
   bool isCancelled = false;
   ClientTransaction transaction;

@@ -149,12 +149,13 @@ bool Connection::Authenticate() {
 }
 
 std::optional<std::string> Connection::MakeOffer(uint32_t sessions) {
+  // The first section carries the bundle. It is audio, since some browsers reject H.264, and would get no call.
   while (local.Count(MediaKind::Video) < sessions) {
+    AddTransceiver({.kind = MediaKind::Audio, .payloadType = OpusPayloadType});
     AddTransceiver({.kind = MediaKind::Video,
                     .payloadType = H264PayloadType,
                     .rtxPayloadType = RtxPayloadType,
                     .profile = OfferedProfile});
-    AddTransceiver({.kind = MediaKind::Audio, .payloadType = OpusPayloadType});
   }
   if (!local.Count(MediaKind::Data)) local.sections.push_back({.kind = MediaKind::Data});
   awaitsAnswer = true;
@@ -191,7 +192,7 @@ void Connection::AddAnsweringSection(const Description& offer) {
   const Section& offered = offer.sections[local.sections.size()];
   if (offered.kind == MediaKind::Data) {
     internals.ReserveSection(local.sections.size());
-    local.sections.push_back({.kind = offered.kind, .mid = offered.mid});
+    local.sections.push_back({.kind = offered.kind, .mid = offered.mid, .usesSctpMap = offered.usesSctpMap});
   } else if (offered.isUsable) {
     AddTransceiver(offered);
   } else {
@@ -268,6 +269,7 @@ bool Connection::SetDescription(const char* action, bool isOffer, const Descript
   Description shown = description;
   for (Section& section : shown.sections) {
     section.isUsable = section.sends = section.receives = true;
+    section.usesSctpMap = false;
     section.foreignCodec.reset();
     section.profile.clear(); // in the caps it would stop video of any other profile, without a message
   }

@@ -12,19 +12,20 @@ namespace {
 // Turns "host", "turn:host:port?transport=tcp" and the like into the URL that webrtcbin reads. The result is empty when
 // the server is malformed.
 std::string ServerUrl(std::string_view server, std::string scheme, const std::string& login = "") {
-  constexpr uint16_t DefaultPort = 3478, DefaultTlsPort = 5349;
+  constexpr uint16_t DefaultPort = 3478;
   if (server.starts_with(scheme + "s:")) scheme += 's';
   if (server.starts_with(scheme + ":")) server.remove_prefix(scheme.size() + 1);
   if (server.starts_with("//")) server.remove_prefix(2);
   const std::optional<net::Url> url = net::ParseUrl(scheme + "://" + std::string(server));
-  if (!url || url->host.empty() || scheme == "stuns") return "";
-  const uint16_t port = url->port ? url->port : scheme == "turns" ? DefaultTlsPort : DefaultPort;
+  // The agent has no TLS, and would send the login in the clear.
+  if (!url || url->host.empty() || scheme.ends_with('s')) return "";
+  const uint16_t port = url->port ? url->port : DefaultPort;
   return scheme + "://" + login + net::Endpoint{url->host, port}.Text() + (url->query.empty() ? "" : "?" + url->query);
 }
 
 void SetStunServer(GstElement* webrtcbin, const std::string& server) {
   const std::string url = ServerUrl(server, "stun");
-  if (url.empty()) return CompanionLog("[WEBRTC] the STUN server is malformed, and is not used");
+  if (url.empty()) return CompanionLog("[WEBRTC] the STUN server is malformed or wants TLS, and is not used");
   g_object_set(webrtcbin, "stun-server", url.c_str(), nullptr);
 }
 
@@ -34,7 +35,7 @@ void SetTurnServer(GstElement* webrtcbin, const IceServers& servers) {
   gboolean isAdded = false;
   if (!url.empty() && !servers.turnUser.empty() && !servers.turnPassword.empty())
     g_signal_emit_by_name(webrtcbin, "add-turn-server", url.c_str(), &isAdded);
-  if (!isAdded) CompanionLog("[WEBRTC] the TURN server is malformed or lacks its login, and is not used");
+  if (!isAdded) CompanionLog("[WEBRTC] the TURN server is malformed, wants TLS or lacks its login, and is not used");
 }
 
 } // namespace

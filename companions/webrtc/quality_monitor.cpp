@@ -35,6 +35,7 @@ struct QualityMonitor::Reports {
     GstRTCPBuffer rtcp = GST_RTCP_BUFFER_INIT;
     if (!gst_rtcp_buffer_map(compound, GST_MAP_READ, &rtcp)) return;
     const std::lock_guard guard(lock);
+    lastTime = std::chrono::steady_clock::now();
     GstRTCPPacket packet;
     for (bool more = gst_rtcp_buffer_get_first_packet(&rtcp, &packet); more;
          more = gst_rtcp_packet_move_to_next(&packet)) {
@@ -61,6 +62,7 @@ struct QualityMonitor::Reports {
   std::mutex lock; // guards the rest against the receiving thread
   std::map<uint32_t, NetworkQuality> bySource;
   uint32_t estimate = 0;
+  std::chrono::steady_clock::time_point lastTime;
 };
 
 QualityMonitor::QualityMonitor(GObject* rtpSession) : reports(std::make_shared<Reports>()) {
@@ -84,6 +86,12 @@ std::optional<NetworkQuality> QualityMonitor::Read(const Description& local, uin
     if (!worst) worst = {.bitRate = reports->estimate ? reports->estimate : sentRate};
     worst->lossPercent = std::max(worst->lossPercent, report->second.lossPercent);
     worst->roundTripMilliseconds = std::max(worst->roundTripMilliseconds, report->second.roundTripMilliseconds);
+  }
+  // A peer reports at least once in two seconds or so. What is sent while it is silent does not reach it.
+  constexpr std::chrono::seconds LongestSilence{4};
+  if (worst && now - reports->lastTime > LongestSilence) {
+    worst->bitRate = 0;
+    worst->lossPercent = 100;
   }
   return worst;
 }

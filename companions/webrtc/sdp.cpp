@@ -120,8 +120,12 @@ std::optional<Section> ReadSection(const Block& block, const Words& bundle) {
   Section section = {.kind = MediaKind(kind - KindNames), .mid = std::string(mid)};
   section.isUsable = (block.media[1] != "0" || block.Has("bundle-only")) && std::ranges::count(bundle, mid);
   if (section.kind == MediaKind::Data) {
-    section.sctpPort = ParseNumber<uint16_t>(block.First("sctp-port:")).value_or(section.sctpPort);
-    section.isUsable &= block.media[3] == "webrtc-datachannel" && section.sctpPort != 0;
+    section.usesSctpMap = EqualsIgnoringCase(block.media[2], "DTLS/SCTP");
+    const std::string_view port = section.usesSctpMap ? block.media[3] : block.First("sctp-port:");
+    section.sctpPort = ParseNumber<uint16_t>(port).value_or(section.sctpPort);
+    const std::string_view use =
+        section.usesSctpMap ? block.First("sctpmap:" + std::string(port) + " ") : block.media[3];
+    section.isUsable &= use.starts_with("webrtc-datachannel") && section.sctpPort != 0;
     return section;
   }
   if (section.isUsable && !ReadCodec(block, section)) {
@@ -215,7 +219,9 @@ void WriteSources(std::ostream& out, const Section& section, uint32_t session, u
 void WriteSection(std::ostream& out, const Description& description, size_t index, uint32_t origin) {
   const Section& section = description.sections[index];
   out << "m=" << KindNames[size_t(section.kind)] << (IsInBundle(section) ? " 9 " : " 0 ");
-  if (section.kind == MediaKind::Data)
+  if (section.kind == MediaKind::Data && section.usesSctpMap)
+    out << "DTLS/SCTP " << section.sctpPort;
+  else if (section.kind == MediaKind::Data)
     out << "UDP/DTLS/SCTP webrtc-datachannel";
   else
     out << "UDP/TLS/RTP/SAVPF " << (section.foreignCodec ? section.foreignCodec->payloadType : section.payloadType);
@@ -224,7 +230,10 @@ void WriteSection(std::ostream& out, const Description& description, size_t inde
   out << "a=ice-ufrag:" << description.iceUser << "\na=ice-pwd:" << description.icePassword << '\n';
   out << "a=fingerprint:sha-256 " << description.fingerprint << "\na=setup:" << description.setup << '\n';
   if (section.kind == MediaKind::Data) {
-    out << "a=sctp-port:" << section.sctpPort << '\n';
+    if (section.usesSctpMap)
+      out << "a=sctpmap:" << section.sctpPort << " webrtc-datachannel 1024\n";
+    else
+      out << "a=sctp-port:" << section.sctpPort << '\n';
     return;
   }
   constexpr const char* Directions[2][2] = {{"inactive", "recvonly"}, {"sendonly", "sendrecv"}};

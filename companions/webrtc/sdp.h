@@ -35,6 +35,7 @@ struct Section {
   // bundle.
   std::optional<ForeignCodec> foreignCodec = {};
   uint16_t sctpPort = 5000;
+  bool usesSctpMap = false; // the port is written in the older form of data sections, which such a peer needs back
 };
 
 struct Description {

@@ -75,7 +75,7 @@ class PeerListener {
   ~PeerListener() = default;
 };
 
-// No server is contacted unless it is given. Servers are "host[:port]", optionally as stun:, turn: or turns: URIs.
+// No server is contacted unless it is given. Servers are "host[:port]", optionally as stun: or turn: URIs.
 struct IceServers {
   std::string stun, turn, turnUser, turnPassword;
 };

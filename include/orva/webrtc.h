@@ -125,7 +125,8 @@ ORVA_API uint32_t ORVA_REGISTER_WEBRTC_CHATROOM_SET_CUSTOM_PROPERTY_CALLBACK(voi
  * @param milliseconds How long to wait for the login; 0 for no limit.
  * @param stunServer `host[:port]`, also with "stun:" before it; the port is 3478 unless given.
  * @param turnUser,turnPassword The login that the TURN server needs.
- * @param turnServer Like the STUN server, with "turn:", or "turns:" for TLS; `?transport=tcp` may follow.
+ * @param turnServer Like the STUN server, with "turn:"; `?transport=tcp` may follow. "turns:" is left out, with a
+ *   log line: there is no TLS to a server, though the calls themselves are encrypted all the same.
  * @return #ORVA_STATUS_REFUSED for no address, no room there, a room that is full or refuses the name, or no answer
  *   in time; #ORVA_STATUS_END when GStreamer's WebRTC elements are not installed. */
 ORVA_API uint32_t ORVA_CREATE_WEBRTC_CHATTER(const char* address, uint32_t port, const char* name, void** chatter,
@@ -212,7 +213,7 @@ typedef void (*ORVA_WEBRTC_RESULT_CALLBACK)(void* chatter, int32_t id, uint32_t 
  * @param chatter Where it comes from.
  * @param bitRate In bit/s: a browser's estimate of what the network carries, and with another chatter the rate that
  *   is being sent.
- * @param lossPercent 0..100, counted before retransmissions.
+ * @param lossPercent 0..100, counted before retransmissions; 100, with a rate of 0, while nothing comes from the peer.
  * @param roundTripMilliseconds To the peer and back.
  * @param user As registered. */
 typedef void (*ORVA_WEBRTC_QOS_CALLBACK)(void* chatter, uint32_t bitRate, uint32_t lossPercent,

@@ -17,7 +17,9 @@ inline constexpr char Password[] = "op:en \\ sesame";
 // Kamailio is registrar and proxy. All our users have the same password.
 class Registrar {
  public:
-  explicit Registrar(int seconds = 60); // `seconds` is how long a registration lasts
+  // `seconds` is how long a registration lasts. With another hash than MD5, a digest that nobody knows is offered
+  // first.
+  explicit Registrar(int seconds = 60, const std::string& hash = "MD5");
   ~Registrar();
 
  private:

@@ -63,6 +63,15 @@ TEST_P(SipTransport, OutlivesARestartOfTheRegistrar) {
   EXPECT_TRUE(bob.Sees());
 }
 
+TEST_F(SipTest, SpeaksSha256) {
+  registrar.reset();
+  registrar = std::make_unique<Registrar>(60, "SHA-256");
+  Phone alice({.user = "alice"}), bob({.user = "bob"});
+  bob.AnswerAll();
+  ASSERT_EQ(alice.Call("bob"), 0u);
+  EXPECT_TRUE(alice.Told({"connected bob"}));
+}
+
 TEST_F(SipTest, ACallGoesOnWhileTheRegistrarIsAway) {
   registrar.reset();
   registrar = std::make_unique<Registrar>(2);

@@ -249,6 +249,14 @@ TEST_F(WebRtcCall, ServesBrowsersThatOnlyWatchOrLackOurCodecButNoImpostor) {
   EXPECT_TRUE(ann.WaitFor("connected 2 0", 2));
   EXPECT_TRUE(browser.ComesTo("incoming('audio').then(([a]) => a.totalAudioEnergy > 0.1)"));
 
+  browser.Evaluate(
+      "const take = room.onmessage; room.onmessage = ({data}) => take({data: data.replace(/H264/g, 'H261')});"
+      "inTurn(leave)");
+  ASSERT_TRUE(ann.WaitFor("disconnected 2", 2));
+  ORVA_START_WEBRTC_CHAT(ann, browser.id);
+  EXPECT_TRUE(ann.WaitFor("connected 2 0", 3));
+  EXPECT_TRUE(browser.ComesTo("incoming('audio').then(([a]) => a.totalAudioEnergy > 0.1)"));
+
   callWithChange("/sha-256 ..:..:..:../g, 'sha-256 00:00:00:00'");
   EXPECT_TRUE(ann.WaitFor("connected 2 13"));
   EXPECT_EQ(log.Count("certificate is not the one it announced"), 1u);

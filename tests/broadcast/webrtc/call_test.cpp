@@ -205,7 +205,7 @@ TEST_F(WebRtcCall, RecoversItsVideoUnderLossAndReportsIt) {
 
   // Retransmissions can't make up for this much, so only a key frame helps.
   DropUdp(100);
-  std::this_thread::sleep_for(1s);
+  EXPECT_TRUE(ann.WaitFor("quality 0 100"));
   DropUdp(0);
   EXPECT_TRUE(receiver.Plays());
 }

@@ -223,6 +223,8 @@ TEST_F(WebRtcCall, SurvivesMalformedDescriptionsAndCandidates) {
                         {"m=video 9", "m=video 0", "m=video 0"},
                         {"a=mid:a", "a=mid:a\r\na=sendonly", "a=recvonly"},
                         {"sctp-port:5000", "sctp-port:0", "m=application 0"},
+                        {"UDP/DTLS/SCTP webrtc-datachannel\r\na=mid:d",
+                         "DTLS/SCTP 5000\r\na=mid:d\r\na=sctpmap:5000 webrtc-datachannel 65535", "a=sctpmap:5000"},
                         {"FID 11 12", "FID x", "m=video 9"},
                         {"v=0", "", nullptr},
                         {"m=", "x=", nullptr},
