@@ -211,14 +211,17 @@ bool CameraStream::TakeNewest(int longestWait, const Consumer& consume) {
   if (poll(&waiting, 1, longestWait) == 0) return false;
   std::optional<Buffer> newest;
   size_t count = 0;
-  while (const std::optional<Buffer> next = Dequeue()) {
+  for (; count < buffers.size(); ++count) {
+    const std::optional<Buffer> next = Dequeue();
+    if (!next) break;
     if (newest) Enqueue(newest->index);
     newest = next;
-    ++count;
   }
   if (!camera || !newest) return false;
-  // When all buffers were full, the device has lost what came after them, so all of them are old.
-  const bool isTaken = count < buffers.size() && !newest->isDamaged && Consume(*newest, consume);
+  // When all buffers were full, the device has lost what came after them, so all of them are old. What comes next is
+  // taken in any case: a machine that is always late gets a picture, too.
+  hasDroppedOld = count == buffers.size() && !hasDroppedOld;
+  const bool isTaken = !hasDroppedOld && !newest->isDamaged && Consume(*newest, consume);
   Enqueue(newest->index);
   return isTaken;
 }

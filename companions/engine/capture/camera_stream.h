@@ -62,6 +62,7 @@ class CameraStream {
   const CameraLayout* layout = nullptr;
   uint32_t width = 0, height = 0, rowBytes = 0;
   double frameRate = 0;
+  bool hasDroppedOld = false; // of the frames that came last
   CodecContextPointer decoder;
   FramePointer split; // only for frames with pairs of chroma
   const PacketPointer packet = Own(av_packet_alloc());
