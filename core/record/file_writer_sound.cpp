@@ -78,12 +78,13 @@ bool CAVFileWriter::WriteAllWaiting() {
   return isWritten;
 }
 
-// No file can begin up to this time any more, at least not for this video stream.
+// No file can begin up to this time any more, at least not for this video stream. Data that come too late for a file
+// are lost, but the recording has not failed.
 bool CAVFileWriter::WriteWhatPrecedes(uint32_t videoStream, int64_t time) {
   record.video[videoStream].settled = std::max(record.video[videoStream].settled, time);
   bool isWritten = true;
   for (uint32_t index = stream_index::FirstAudio; index < stream_index::Count; ++index)
-    if (VideoOf(index) == videoStream) isWritten &= WriteWaiting(index, false);
+    if (VideoOf(index) == videoStream) isWritten &= WriteWaiting(index, false) || index == stream_index::Metadata;
   return isWritten;
 }
 
