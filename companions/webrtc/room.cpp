@@ -23,15 +23,19 @@ constexpr std::string_view RelayedTypes[] = {"offer", "answer", "candidate", "by
 
 // Any page that a browser has open could join from inside the network, so only known ones may. Browsers name a page by
 // its origin; other programs send none. "null" stands for a local file, but also for parts of any page.
-bool IsFromKnownPage(const net::HttpRequest& request) {
+bool IsFromKnownPage(const net::HttpRequest& request, std::string_view knownOrigins) {
   const std::string_view origin = request.Header("Origin");
   if (origin.empty()) return true;
-  const char* const named = std::getenv("ORVA_ROOM_ORIGINS");
-  for (const std::string_view allowed : net::Split(named ? named : "", ','))
+  for (const std::string_view allowed : net::Split(knownOrigins, ','))
     if (net::EqualsIgnoringCase(allowed, origin)) return true;
   const std::optional<net::Url> page = net::ParseUrl(origin);
   const std::string& own = request.local.address;
   return page && (page->host == own || (page->host == "localhost" && own.starts_with("127.")));
+}
+
+std::string ReadKnownOrigins() {
+  const char* const named = std::getenv("ORVA_ROOM_ORIGINS");
+  return named ? named : "";
 }
 
 struct Visitor {
@@ -70,7 +74,7 @@ class RoomServer final : public Room {
 
  private:
   void Admit(const net::HttpExchange& exchange) {
-    if (!IsFromKnownPage(exchange.Request())) {
+    if (!IsFromKnownPage(exchange.Request(), knownOrigins)) {
       CompanionLog("[WEBRTC] a page is refused, since ORVA_ROOM_ORIGINS does not name its origin");
       return exchange.Respond({.status = 403});
     }
@@ -166,6 +170,7 @@ class RoomServer final : public Room {
     visitors.remove_if([&](const Visitor& other) { return &other == &visitor; });
   }
 
+  const std::string knownOrigins = ReadKnownOrigins();
   const size_t memberLimit;
   ListenerThread<RoomListener> events;
   net::EventLoop loop{"orva-room"};

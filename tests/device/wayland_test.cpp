@@ -60,6 +60,13 @@ class WaylandDesktop : public WithDirectory {
  protected:
   WaylandSession session;
 
+  // On a slow machine the screen may be lost and found again meanwhile, which is reported, too.
+  static bool IsReported(const Desktop& desktop, const std::string& size) {
+    return WaitUntil([&] {
+      const Texts signals = desktop.signals.Get();
+      return !signals.empty() && signals.back() == size;
+    });
+  }
   // Returns when the device delivers the picture.
   bool ComesToShow(Desktop& desktop, int number) {
     return WaitUntil([&] {
@@ -90,11 +97,11 @@ TEST_F(WaylandDesktop, AScreenThatIsResizedOrTurnedIsANewFormat) {
   Desktop desktop;
   EXPECT_TRUE(ComesToShow(desktop, 5));
   session.Command("output HEADLESS-1 resolution 800x600");
-  ASSERT_TRUE(Becomes(desktop.signals, {"1280x720", "800x600"}));
+  ASSERT_TRUE(IsReported(desktop, "800x600"));
   session.ShowNumber(6, 800, 600, WaylandSession::Redrawn);
   EXPECT_TRUE(ComesToShow(desktop, 6));
   session.Command("output HEADLESS-1 transform 90");
-  ASSERT_TRUE(Becomes(desktop.signals, {"1280x720", "800x600", "600x800"}));
+  ASSERT_TRUE(IsReported(desktop, "600x800"));
   session.ShowNumber(7, 600, 800, WaylandSession::Redrawn);
   EXPECT_TRUE(ComesToShow(desktop, 7));
 }

@@ -278,8 +278,9 @@ TEST(ClientConnection, RemoteContentCannotOpenLocalFiles) {
     EXPECT_TRUE(IsNotPlayed(url));
 }
 
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // their own memory would count
 TEST(ClientConnection, ASenderThatNeverEndsIsLeftBeforeItFillsTheMemory) {
-  constexpr size_t MostBytes = 1 << 30; // the sanitizers keep what is freed for a while
+  constexpr size_t MostBytes = 1 << 30;
   Peers peers;
   peers.Listen("python3 " + SourcePath("tests/broadcast/client/endless_peer.py ") + std::to_string(peers.port));
   const size_t before = ResidentBytes();
@@ -297,6 +298,7 @@ TEST(ClientConnection, ASenderThatNeverEndsIsLeftBeforeItFillsTheMemory) {
     EXPECT_LT(most, before + MostBytes);
   }
 }
+#endif
 
 TEST(ClientConnection, TlsServersAreVerified) {
   Peers trusted, misnamed, plain;

@@ -109,7 +109,6 @@ class Browser {
     const std::vector<uint8_t> page = ReadFile(SourcePath("examples/call.html"));
     const std::string path = directory.Write(
         "call.html", std::string(page.begin(), page.end()) + RemoteControl + "<script>" + script + "</script>");
-    setenv("ORVA_ROOM_ORIGINS", "null", /*overwrite=*/true); // stands for this local page
     // Without the right to use the camera, a browser hides its addresses behind names in .local.
     const std::string consent = query.find("camera=0") == query.npos ? " --use-fake-ui-for-media-stream" : "";
     return "env HOME=" + directory.Path() + " TMPDIR=" + directory.Path() +

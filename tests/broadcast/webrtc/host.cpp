@@ -317,6 +317,7 @@ void WebRtcCall::SetUp() {
                          "ip route add default via 10.77.0.254'")
                 .Wait(),
             0);
+  setenv("ORVA_ROOM_ORIGINS", "null", /*overwrite=*/true); // stands for the local pages of the browsers
   room.emplace();
 }
 

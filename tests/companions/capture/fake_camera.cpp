@@ -108,6 +108,8 @@ struct Device {
     return ftruncate(memory, BufferCount * BufferBytes);
   }
   int Dequeue(v4l2_buffer& buffer) {
+    // A picture may take longer to make than a camera needs, with a sanitizer above all. Then some are left out.
+    sent = std::max(sent, uint32_t((Microseconds() - started) * mode.rate / 1'000'000));
     const int64_t due = started + int64_t(sent) * 1'000'000 / mode.rate;
     if (queued.empty() || Microseconds() < due) return EAGAIN;
     const std::vector<uint8_t> view = FrameOf(mode, sent++);
