@@ -1,9 +1,6 @@
 // In these tests other people's software sends, and the client decodes and records.
 #include "tests/broadcast/client/host.h"
 #include "tests/broadcast/client/peers.h"
-#include "tests/support/paths.h"
-
-#include <numeric>
 
 namespace orva::test::client {
 namespace {
@@ -238,55 +235,6 @@ TEST(Playback, EachProgramCanFeedAStreamOfItsOwn) {
   EXPECT_EQ(client.Seen().formats.back(), secondFormat);
   ASSERT_TRUE(client.WaitForFrame(1074, 5));
   EXPECT_TRUE(IsUnbroken(client.Seen(5).numbers, 75));
-}
-
-// The pipeline of such a server starts with its client. Its first report may be off by its latency, until the next
-// comes after some seconds. The picture shows the ticks of the sound.
-TEST(Playback, AFalseSenderReportNeitherPartsSoundAndPictureNorLeavesAGap) {
-  constexpr double LongestStep = 0.5, Apart = 0.3; // a busy machine lets the pipeline skip frames
-  Peers peers;
-  peers.Listen(BuildPath("tests/broadcast/client/gst_rtsp_peer ") + std::to_string(peers.port) +
-               " '( audiotestsrc is-live=true wave=ticks samplesperbuffer=1920 ! audio/x-raw,rate=48000,channels=2 ! "
-               "tee name=both both. ! queue ! wavescope style=lines ! video/x-raw,width=160,height=96,framerate=25/1 ! "
-               "videoconvert ! video/x-raw,format=I420 ! "
-               "x264enc key-int-max=25 bframes=0 ! rtph264pay name=pay0 "
-               "both. ! queue ! audioconvert ! avenc_aac ! rtpmp4gpay name=pay1 )'");
-  std::list<Client> clients; // about one in three gets such a report
-  for (int number = 0; number < 4; ++number) {
-    clients.emplace_back("rtsp://" + peers.Address() + "/clip");
-    clients.back().RecordOnceConnected(peers.File(std::to_string(number) + ".mp4"));
-    clients.back().Start();
-  }
-  for (int number = 0; Client & client : clients) {
-    ASSERT_TRUE(WaitUntil(
-        [&] { return client.Seen().times.size() > 1 && client.Seen().times.back() - client.Seen().times[0] > 8; }));
-    const std::string name = peers.File(std::to_string(number++) + ".mp4");
-    client.FinishRecording(name);
-    std::vector<double> times, light;
-    const MediaFile file = ReadMediaFile(name, [&](size_t, const DecodedFrame& frame, const RgbFrame& image) {
-      times.push_back(frame.time);
-      light.push_back(std::accumulate(image.pixels.begin(), image.pixels.end(), 0.0));
-    });
-    ASSERT_TRUE(Plays(file, 1, 1));
-    const auto [darkest, brightest] = std::ranges::minmax(light);
-    std::vector<double> flashes;
-    for (size_t i = 1; i < times.size(); ++i) {
-      ASSERT_LT(times[i] - times[i - 1], LongestStep) << times[i];
-      if (light[i] > (darkest + brightest) / 2) flashes.push_back(times[i]);
-    }
-    ASSERT_GT(flashes.size(), 3u);
-    const AudioTrack& audio = file.audio[0];
-    EXPECT_NEAR(audio.Seconds(), audio.endTime - audio.startTime, LongestStep);
-    for (const double flash : flashes) {
-      const auto at = [&](double time) {
-        const auto sample = size_t(std::max(time - audio.startTime, 0.0) * audio.sampleRate);
-        return audio.samples[0].begin() + std::ptrdiff_t(std::min(sample, audio.samples[0].size()));
-      };
-      const auto isLoud = [](int16_t sample) { return std::abs(sample) > 3000; };
-      if (flash < audio.startTime + Apart || flash + Apart > audio.endTime) continue;
-      EXPECT_TRUE(std::any_of(at(flash - Apart), at(flash + Apart), isLoud)) << flash;
-    }
-  }
 }
 
 TEST(Playback, OfAnAdaptiveStreamOnlyTheChosenVariantIsLoaded) {

@@ -22,9 +22,8 @@ int64_t RtpTimes::Correct(const Packet& packet) {
   if (isNew) {
     track = {packet.kind == StreamKind::Video, packet.isReported, FirstShift(packet)};
     track.usualStep = packet.period;
-    lastMove = packet.arrival;
     track.newest = packet.time + track.shift;
-    track.firstLead = track.mostLead = track.newest - packet.arrival;
+    track.mostLead = track.newest - packet.arrival;
   }
   const int64_t elapsed = isNew ? 0 : packet.arrival - track.arrival;
   Steer(track, elapsed, packet.arrival);
@@ -46,30 +45,24 @@ int64_t RtpTimes::Correct(const Packet& packet) {
 }
 
 int64_t RtpTimes::FirstShift(const Packet& packet) const {
-  constexpr int64_t MostSkew = 300 * Millisecond, LongestPause = 200 * Millisecond;
+  // Without reports the first packets of all streams have the time 0, whenever they come.
+  constexpr int64_t MostSkew = 300 * Millisecond;
   const auto other = std::ranges::find_if(tracks, [&](const auto& entry) { return entry.first != packet.stream; });
   if (other == tracks.end()) return 0;
   const Track& known = other->second;
   const int64_t expected = known.newest + packet.arrival - known.arrival;
-  const int64_t skew = std::abs(packet.time + known.shift - expected), pause = packet.arrival - known.arrival;
-  const bool areReported = packet.isReported && known.isReported;
-  if (skew < MostSkew || pause > std::max(LongestPause, areReported ? skew / 2 : 0)) return known.shift;
-  // Without reports the first packets of all streams have the time 0, also where one flows while the other waits for a
-  // key frame. With reports one of them is false, unless the known stream has begun with old media, which come faster
-  // than they play.
-  const bool isCatchingUp = known.mostLead - known.firstLead > MostSkew;
-  return areReported && isCatchingUp ? known.shift : expected - packet.time;
+  const bool isTogether = std::abs(packet.time + known.shift - expected) < MostSkew;
+  return isTogether || (packet.isReported && known.isReported) ? known.shift : expected - packet.time;
 }
 
 void RtpTimes::Steer(Track& track, int64_t elapsed, int64_t now) const {
-  constexpr int64_t MostGap = 12 * TicksPerSecond;                       // beyond it, the two have no clock in common
-  constexpr int64_t TimeConstant = 4 * TicksPerSecond, SmallestPart = 4; // of the time that passes
+  constexpr int64_t MostGap = 3 * TicksPerSecond; // beyond it, the two have no clock in common
+  constexpr int64_t TimeConstant = 4 * TicksPerSecond;
   const auto audio = std::ranges::find_if(tracks, [](const auto& entry) { return !entry.second.isVideo; });
   if (!track.isVideo || !track.isReported || audio == tracks.end() || !audio->second.isReported) return;
   const int64_t gap = audio->second.shift - track.shift;
   if (std::abs(gap) > MostGap || (std::abs(gap) > Tolerance && now - lastMove < LongestReportPeriod)) return;
-  const int64_t time = std::min(elapsed, Tolerance), most = time / SmallestPart;
-  track.shift += std::clamp(gap * time / TimeConstant, -most, most);
+  track.shift += gap * std::min(elapsed, Tolerance) / TimeConstant;
 }
 
 // Where media are missing, as much time has passed between the arrivals, or what arrives was late before.

@@ -31,7 +31,7 @@ class RtpTimes {
     bool isVideo = false, isReported = false;
     int64_t shift = 0; // from libav's times to ours
     int64_t newest = NoTime, arrival = 0, usualStep = 0;
-    int64_t firstLead = 0, mostLead = 0; // that a time has had over its arrival
+    int64_t mostLead = 0; // that a time has had over its arrival
   };
   int64_t FirstShift(const Packet& packet) const;
   void Steer(Track& track, int64_t elapsed, int64_t now) const;
