@@ -7,11 +7,9 @@
 namespace orva::device {
 namespace {
 
-void CloseDevicesAtUnload() try {
+void CloseDevicesAtUnload() {
   for (const auto& device : Handles<CAVManager>().All())
     if (Handles<CAVManager>().Remove(device->Handle())) device->Abandon();
-} catch (const std::exception& error) {
-  WriteLog("CloseDevicesAtUnload() FAIL!! %s", error.what());
 }
 const LoadStep closeAtUnload(UnloadWaitOrder - 1, nullptr, CloseDevicesAtUnload);
 

@@ -22,12 +22,8 @@ std::deque<CAVShareRecorder>& pool = *new auto(MakePool());
 // from one of their threads.
 void StopRecordersAtUnload() {
   for (CAVShareRecorder& recorder : pool) recorder.callbacks.Silence();
-  try {
-    for (CAVShareRecorder& recorder : pool)
-      if (!recorder.IsAtRest()) RunInBackground([&recorder] { (void)recorder.StopRecord(true, 0); });
-  } catch (const std::exception& error) {
-    WriteLog("StopRecordersAtUnload() FAIL!! %s", error.what());
-  }
+  for (CAVShareRecorder& recorder : pool)
+    if (!recorder.IsAtRest()) RunInBackground([&recorder] { (void)recorder.StopRecord(true, 0); });
 }
 // The recorders must stop before the groups do.
 const LoadStep stopAtUnload(UnloadWaitOrder - 2, nullptr, StopRecordersAtUnload);

@@ -14,10 +14,8 @@ namespace {
 Locator<CAVSyncRecorder> GroupOf(void* handle) { return Locate<CAVSyncRecorder>(handle); }
 
 // The pool stops the recorders, but a group has to finish the file that they share.
-void StopGroupsAtUnload() try {
+void StopGroupsAtUnload() {
   for (const auto& group : Handles<CAVSyncRecorder>().All()) RunInBackground([group] { (void)group->Stop(true, 0); });
-} catch (const std::exception& error) {
-  WriteLog("StopGroupsAtUnload() FAIL!! %s", error.what());
 }
 const LoadStep stopAtUnload(UnloadWaitOrder - 1, nullptr, StopGroupsAtUnload);
 

@@ -9,11 +9,9 @@
 namespace orva::client {
 namespace {
 
-void AbandonClientsAtUnload() try {
+void AbandonClientsAtUnload() {
   for (const auto& client : Handles<CAVShareReceiver>().All())
     if (Handles<CAVShareReceiver>().Remove(client->Handle())) client->Abandon();
-} catch (const std::exception& error) {
-  WriteLog("AbandonClientsAtUnload() FAIL!! %s", error.what());
 }
 const LoadStep unloadStep(UnloadWaitOrder - 1, nullptr, AbandonClientsAtUnload);
 

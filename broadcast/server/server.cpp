@@ -11,10 +11,8 @@ namespace {
 
 constexpr char StartName[] = "CAVShareBroadcastManager::StartBroadcast";
 
-void StopServersAtUnload() try {
+void StopServersAtUnload() {
   for (const auto& server : Handles<CAVShareBroadcastManager>().All()) server->Abandon();
-} catch (const std::exception& error) {
-  WriteLog("StopServersAtUnload() FAIL!! %s", error.what());
 }
 const LoadStep stopAtUnload(UnloadWaitOrder - 1, nullptr, StopServersAtUnload);
 

@@ -16,12 +16,10 @@ void EndAll() {
   }
 }
 
-void EndCallsAtUnload() try {
+void EndCallsAtUnload() {
   EndAll<CAVSIPObserver>();
   EndAll<CAVWebRTCObserver>();
   EndAll<CAVWebRTCChatRoom>();
-} catch (const std::exception& error) {
-  WriteLog("EndCallsAtUnload() FAIL!! %s", error.what());
 }
 const LoadStep endAtUnload(UnloadWaitOrder - 1, nullptr, EndCallsAtUnload);
 

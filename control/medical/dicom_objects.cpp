@@ -13,11 +13,9 @@ void AbandonAll() {
   for (const auto& partner : Handles<Partner>().All()) partner->Abandon();
 }
 
-void EndOperationsAtUnload() try {
+void EndOperationsAtUnload() {
   AbandonAll<CAVDicomWorkstation>();
   AbandonAll<CAVDicomWorklist>();
-} catch (const std::exception& error) {
-  WriteLog("EndOperationsAtUnload() FAIL!! %s", error.what());
 }
 const LoadStep endAtUnload(UnloadWaitOrder - 1, nullptr, EndOperationsAtUnload);
 

@@ -121,6 +121,7 @@ class CAVFileWriter : public CAVBaseS {
     int64_t durationsBefore = 0;    // how many segment durations have passed there
     uint32_t segmentNumber = 0;
     bool isSegmentRequested = false, hasNewFormats = false, hasSegmentFailed = false;
+    bool hasLoggedLostData = false;
     VideoStream video[MaxStreams];
     std::vector<uint8_t> scratch;
     uint64_t pcmBytes[MaxStreams] = {}; // PCM equivalent of the audio written
@@ -158,7 +159,7 @@ class CAVFileWriter : public CAVBaseS {
   bool IsDue(uint32_t index, const Packet& packet) const;
   bool Wait(uint32_t index, const Packet& packet, uint32_t metadataType = 0);
   bool WriteWaiting(uint32_t index, bool all);
-  bool WriteAllWaiting();
+  void WriteAllWaiting();
   bool WriteWhatPrecedes(uint32_t videoStream, int64_t time);
   bool WriteAudio(uint32_t stream, Packet packet);
   bool WriteMetadata(const WaitingPackets::Entry& block);

@@ -4,8 +4,10 @@
 #include "companions/engine/containers/container.h"
 #include "core/audio/pcm.h"
 #include "core/record/file_writer.h"
+#include "core/runtime/log.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace orva {
 
@@ -63,23 +65,23 @@ bool CAVFileWriter::WriteWaiting(uint32_t index, bool all) {
   bool isWritten = true;
   while (const WaitingPackets::Entry* entry = record.waiting.Oldest(index)) {
     if (!all && !IsDue(index, entry->packet)) break;
-    isWritten &=
-        index == stream_index::Metadata ? WriteMetadata(*entry) : WriteAudio(index % MaxStreams, entry->packet);
+    const bool isData = index == stream_index::Metadata;
+    const bool hasPlace = isData ? WriteMetadata(*entry) : WriteAudio(index % MaxStreams, entry->packet);
+    isWritten &= hasPlace;
+    if (isData && !hasPlace && !std::exchange(record.hasLoggedLostData, true))
+      WriteLog("CAVFileWriter: %s has no place for metadata that come after its start", record.name);
     record.waiting.Pop(index);
   }
   return isWritten;
 }
 
-bool CAVFileWriter::WriteAllWaiting() {
-  bool isWritten = true;
-  for (uint32_t stream = 0; stream < MaxStreams; ++stream) isWritten &= WriteCountedFrames(stream, true);
-  for (uint32_t index = stream_index::FirstAudio; index < stream_index::Count; ++index)
-    isWritten &= WriteWaiting(index, true);
-  return isWritten;
+void CAVFileWriter::WriteAllWaiting() {
+  for (uint32_t stream = 0; stream < MaxStreams; ++stream) WriteCountedFrames(stream, true);
+  for (uint32_t index = stream_index::FirstAudio; index < stream_index::Count; ++index) WriteWaiting(index, true);
 }
 
-// No file can begin up to this time any more, at least not for this video stream. Data that come too late for a file
-// are lost, but the recording has not failed.
+// No file can begin up to this time any more, at least not for this video stream. Metadata that come too late for a
+// file are lost, but the recording has not failed.
 bool CAVFileWriter::WriteWhatPrecedes(uint32_t videoStream, int64_t time) {
   record.video[videoStream].settled = std::max(record.video[videoStream].settled, time);
   bool isWritten = true;

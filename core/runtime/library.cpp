@@ -8,6 +8,7 @@
 #include "platform/thread.h"
 #include "primitives/prim.h"
 
+#include <exception>
 #include <utility>
 
 namespace orva {
@@ -28,8 +29,11 @@ void RunDetachSteps() {
   static bool haveRun = false;
   if (platform::AreThreadsInOtherProcess() || std::exchange(haveRun, true)) return;
   WriteLog(VersionLine, "DETACH");
-  for (LoadStep* step = firstStep; step; step = step->next)
-    if (step->detach) step->detach();
+  for (LoadStep* step = firstStep; step; step = step->next) try {
+      if (step->detach) step->detach();
+    } catch (const std::exception& error) { // the others still have files to finish
+      WriteLog("DLL_PROCESS_DETACH FAIL!! %s", error.what());
+    }
 }
 
 // The one Library object exists as long as the library is loaded. Steps of modules that are initialized after it run as
