@@ -9,13 +9,14 @@ need_packages library tests fuzzers
 # build_fuzzer <name> <sources ...> compiles these with libFuzzer's coverage and the sanitizers. All else comes from the
 # build, and the linker drops what is not reached.
 build_fuzzer() {
-  local out=build-fuzz/$1 build=${ORVA_BUILD_DIRECTORY:-build} libraries="libavformat libavcodec libavutil srt pugixml"
+  local out=build-fuzz/$1 build=${ORVA_BUILD_DIRECTORY:-build}
+  local libraries="libavformat libavcodec libavutil srt pugixml gnutls libcurl"
   local flags="-std=c++20 -O1 -g1 -ffunction-sections -I. -Iinclude -fsanitize=address,undefined
     -fno-sanitize-recover=all $(pkg-config --cflags $libraries | tr '\n' ' ')"
   mkdir -p "$out/corpus"
   rm -f "$out"/*.o "$out/library.a"
   printf '%s\n' "${@:2}" |
-    xargs -P "${JOBS:-4}" -I{} sh -c "ccache clang++-16 $(echo $flags) -fsanitize=fuzzer-no-link -c {} -o $out/\$(echo {} | tr / _).o"
+    xargs -P "${JOBS:-$(nproc)}" -I{} sh -c "ccache clang++-16 $(echo $flags) -fsanitize=fuzzer-no-link -c {} -o $out/\$(echo {} | tr / _).o"
   find "$build"/{companions,core,platform,primitives,tests/support} -name '*.o' | xargs ar rcsT "$out/library.a"
   clang++-16 $flags -fsanitize=fuzzer "$out"/*.o "$out/library.a" $(pkg-config --libs $libraries) -lhttp_parser \
     -Wl,--gc-sections -o "$out/fuzzer"

@@ -1,0 +1,9 @@
+#!/usr/bin/env bash
+# Compiles all fuzzers against a finished build, and runs each for some seconds.
+#   scripts/fuzz.sh [SECONDS]
+set -euo pipefail
+cd "$(dirname "$0")/../tests"
+seconds=${1:-10}
+for target in server av1 properties ndi; do companions/network/fuzz/run.sh "$target" "$seconds"; done
+companions/onvif/fuzz.sh "$seconds"
+control/medical/fuzz.sh "$seconds"
