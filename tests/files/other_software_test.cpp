@@ -11,19 +11,29 @@ using OtherSoftware = Editing;
 
 // All these files have a note for the repair behind each sample.
 TEST_F(OtherSoftware, ChromiumPlaysAndSeeksOurFiles) {
-  const std::pair<const char*, Formats> recordings[] = {
-      {"plain.mp4", {}}, {"reordered.mov", {.bFrames = 2}}, {"pcm.mp4", {.audio = ORVA_AUDIO_PCM}}};
-  std::vector<std::string> paths;
-  for (const auto& [name, formats] : recordings) {
+  const auto record = [&](const char* name, const Formats& formats, int first, int count) {
     Recorder recorder(7, formats);
     recorder.toneFrame = 15;
-    ASSERT_EQ(recorder.Start(paths.emplace_back(directory.File(name))), 0u);
-    recorder.Feed(0, 90);
+    const std::string path = directory.File(name);
+    EXPECT_EQ(recorder.Start(path), 0u);
+    recorder.Feed(first, count);
     recorder.Stop();
-  }
-  paths.insert(paths.end(), {directory.File("fast.mp4"), out});
+    return path;
+  };
+  const Formats plain, reordered = {.bFrames = 2}, pcm = {.audio = ORVA_AUDIO_PCM};
+  const std::string paths[] = {record("plain.mp4", plain, 0, 90), record("reordered.mov", reordered, 0, 90),
+                               record("pcm.mp4", pcm, 0, 90),     directory.File("fast.mp4"),
+                               directory.File("joined.mp4"),      out};
   ASSERT_EQ(ORVA_BUILD_VIDEO_ON_DEMAND_FILE(paths[0].c_str(), paths[3].c_str(), nullptr), 0u);
   ASSERT_EQ(ORVA_EXPORT_FILE_EX(Player(paths[1]), out.c_str(), nullptr, 2, 0.0, 1.0, 1.0, 3.0), 0u);
+  // Where the clips have different parameter sets, their tag must allow for it.
+  const std::string first = record("first.mp4", plain, 0, 45), second = record("second.mp4", reordered, 45, 45);
+  ASSERT_EQ(ORVA_MERGE_FILES(first.c_str(), second.c_str(), paths[4].c_str(), nullptr), 0u);
+  const auto isTagged = [](const std::string& path, std::string_view tag) {
+    const std::vector<uint8_t> bytes = ReadFile(path);
+    return !std::ranges::search(bytes, tag).empty();
+  };
+  EXPECT_TRUE(isTagged(paths[4], "avc3") && !isTagged(out, "avc3"));
 
   const TemporaryDirectory home;
   std::string page = "file://" + SourcePath("tests/files/play_and_seek.html") + "?";

@@ -91,6 +91,20 @@ TEST_F(PlayerControl, AStopReturnsToTheStartAndASeekAfterTheEndPlaysOn) {
   EXPECT_EQ(player.Numbers(60), Counting(0, 50));
 }
 
+// The host seeks more often than a frame so far from its key frame can be decoded.
+TEST_F(PlayerControl, ASliderShowsFramesWhileItIsDragged) {
+  constexpr int Last = 249, Middle = 125;
+  const NumberedClip clip = {"-c:v libx264 -preset ultrafast -g 250", Last + 1, 640, 360};
+  const Player player(clip.Write(directory.File("long_gop.mp4")));
+  int target = Middle;
+  EXPECT_TRUE(WaitUntil([&] {
+    target = target == Last ? Middle : Last;
+    ORVA_SET_FILE_POSITION(player, double(target) / NumberedClip::FrameRate);
+    return std::ranges::count(player.Numbers(), Last) >= 3;
+  }));
+  EXPECT_TRUE(WaitUntil([&] { return player.Numbers().back() == target; }));
+}
+
 TEST_F(PlayerControl, RangesAndLoopsDeliverEachFrameOncePerRound) {
   Player player(path);
   const std::vector<int> range = Counting(15, 10), whole = Counting(0, 50);

@@ -134,6 +134,32 @@ TEST(PlayerFiles, JoinedTransportStreamsPlayThrough) {
   EXPECT_NEAR(player.frames.All().back().time, 4, 0.1);
 }
 
+using StoredPacket = std::tuple<std::string, uint32_t, double>; // its bytes, whether it is a key frame, its time
+
+StoredPacket ReadVideoPacket(void* player, uint32_t number) {
+  std::string bytes(1 << 16, 0);
+  uint32_t size = uint32_t(bytes.size()), isKeyFrame = 2;
+  double time = -1;
+  auto* const buffer = reinterpret_cast<uint8_t*>(bytes.data());
+  EXPECT_EQ(ORVA_GET_VIDEO_FILE_STREAM_BUFFER(player, number, buffer, &size, &isKeyFrame, &time), 0u);
+  return {bytes.substr(0, size), isKeyFrame, time};
+}
+
+StoredPacket ReadAudioPacket(void* player, uint32_t number) {
+  std::string bytes(1 << 16, 0);
+  uint32_t size = uint32_t(bytes.size());
+  double time = -1;
+  EXPECT_EQ(ORVA_GET_AUDIO_FILE_STREAM_BUFFER(player, number, reinterpret_cast<uint8_t*>(bytes.data()), &size, &time),
+            0u);
+  return {bytes.substr(0, size), 1, time};
+}
+
+std::vector<StoredPacket> ReadPackets(StoredPacket (*read)(void*, uint32_t), void* player, uint32_t count) {
+  std::vector<StoredPacket> packets;
+  for (uint32_t number = 0; number < count; ++number) packets.push_back(read(player, number));
+  return packets;
+}
+
 TEST(PlayerFiles, PacketsComeByNumberInAnyOrderAndDecodeByThemselves) {
   const TemporaryDirectory directory;
   for (const char* name : {"clip.mp4", "clip.ts", "clip.mkv"}) {
@@ -141,18 +167,9 @@ TEST(PlayerFiles, PacketsComeByNumberInAnyOrderAndDecodeByThemselves) {
     Player player(
         NumberedClip{.options = H264WithBFrames, .frames = 400, .width = 64, .height = 32}.Write(directory.File(name)));
     ORVA_PLAY_FILE(player);
-    const auto read = [&](uint32_t number) {
-      std::string bytes(1 << 16, 0);
-      uint32_t size = uint32_t(bytes.size()), isKeyFrame = 2;
-      double time = -1;
-      EXPECT_EQ(ORVA_GET_VIDEO_FILE_STREAM_BUFFER(player, number, reinterpret_cast<uint8_t*>(bytes.data()), &size,
-                                                  &isKeyFrame, &time),
-                0u);
-      return std::tuple(bytes.substr(0, size), isKeyFrame, time);
-    };
+    const auto read = [&](uint32_t number) { return ReadVideoPacket(player, number); };
     ASSERT_EQ(player.videoPackets, 400u);
-    std::vector<decltype(read(0))> packets;
-    for (uint32_t number = 0; number < player.videoPackets; ++number) packets.push_back(read(number));
+    const auto packets = ReadPackets(ReadVideoPacket, player, player.videoPackets);
     for (const uint32_t number : {399u, 0u, 350u, 13u, 13u, 12u, 301u})
       EXPECT_EQ(read(number), packets[number]) << number;
 
@@ -179,6 +196,25 @@ TEST(PlayerFiles, PacketsComeByNumberInAnyOrderAndDecodeByThemselves) {
   Player foreign(NumberedClip{.options = "-c:v mpeg4", .frames = 5}.Write(directory.File("foreign.avi")));
   uint32_t size = 0;
   EXPECT_EQ(ORVA_GET_VIDEO_FILE_STREAM_BUFFER(foreign, 0, nullptr, &size, nullptr, nullptr), ORVA_STATUS_NOT_SUPPORTED);
+}
+
+// After a seek these containers give their packets other times, or land on another packet than they say.
+TEST(PlayerFiles, PacketsAreFoundWhereSeeksMislead) {
+  const TemporaryDirectory directory;
+  const std::pair<const char*, const char*> clips[] = {{"clip.mkv", "-x264-params open-gop=1 -c:a aac"},
+                                                       {"clip.mpg", "-c:a mp2"}};
+  for (const auto& [name, options] : clips) {
+    const std::string h264 = "-c:v libx264 -preset veryfast -g 24 -bf 3 -b_strategy 0 -sc_threshold 0 ";
+    const Player player(
+        NumberedClip{.options = h264 + options, .frames = 400, .width = 64, .height = 32}.Write(directory.File(name)));
+    for (const auto& [read, count] :
+         {std::pair(&ReadVideoPacket, player.videoPackets), std::pair(&ReadAudioPacket, player.audioPackets)}) {
+      const std::vector<StoredPacket> packets = ReadPackets(read, player, count);
+      for (uint32_t number = count; number >= 5; number -= 5)
+        ASSERT_EQ(read(player, number - 1), packets[number - 1])
+            << name << ": packet " << number - 1 << " of " << count;
+    }
+  }
 }
 
 TEST(PlayerFiles, WhatIsNoMediaFileOrReachesOutsideIsRefused) {
