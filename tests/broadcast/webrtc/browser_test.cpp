@@ -55,11 +55,13 @@ const lags = () => pauseTimes.map(
     .filter(lag => Math.abs(lag) < 500);
 </script>)";
 
+enum class Program { Chromium, Firefox };
+
 class Browser {
  public:
-  // `driver` was the last to join the room. `script` runs before the page's first message.
-  Browser(const Room& room, Chatter& driver, const std::string& query, const std::string& script = "")
-      : id(driver.id + 1), driver(driver), process(Command(room, query, script)) {}
+  // `driver` was the last to join the room.
+  Browser(const Room& room, Chatter& driver, const std::string& query, Program program = Program::Chromium)
+      : id(driver.id + 1), driver(driver), process(Command(room, query, program)) {}
   ~Browser() {
     process.Signal(SIGTERM); // its children then end before their directory is removed
     process.Wait(10s);
@@ -105,24 +107,41 @@ class Browser {
   const int32_t id;
 
  private:
-  std::string Command(const Room& room, const std::string& query, const std::string& script) const {
+  std::string Command(const Room& room, const std::string& query, Program program) const {
     const std::vector<uint8_t> page = ReadFile(SourcePath("examples/call.html"));
-    const std::string path = directory.Write(
-        "call.html", std::string(page.begin(), page.end()) + RemoteControl + "<script>" + script + "</script>");
+    const std::string path = directory.Write("call.html", std::string(page.begin(), page.end()) + RemoteControl);
+    return "env HOME=" + directory.Path() + " TMPDIR=" + directory.Path() + " " +
+           (program == Program::Firefox ? Firefox() : Chromium(query)) + " 'file://" + path +
+           "?room=ws://127.0.0.1:" + std::to_string(room.port) + "/&" + query + "'";
+  }
+
+  std::string Chromium(const std::string& query) const {
     // Without the right to use the camera, a browser hides its addresses behind names in .local.
     const std::string consent = query.find("camera=0") == query.npos ? " --use-fake-ui-for-media-stream" : "";
-    return "env HOME=" + directory.Path() + " TMPDIR=" + directory.Path() +
-           " chromium --headless --no-sandbox --disable-gpu --no-first-run --disable-background-networking"
+    return "chromium --headless --no-sandbox --disable-gpu --no-first-run --disable-background-networking"
            " --disable-component-update --disable-dev-shm-usage --remote-debugging-port=0"
            " --autoplay-policy=no-user-gesture-required --use-fake-device-for-media-stream" +
-           consent + " --user-data-dir=" + directory.File("profile") + " 'file://" + path +
-           "?room=ws://127.0.0.1:" + std::to_string(room.port) + "/&" + query + "'";
+           consent + " --user-data-dir=" + directory.File("profile");
+  }
+
+  std::string Firefox() const {
+    std::filesystem::create_directory(directory.File("profile"));
+    directory.Write("profile/user.js",
+                    "user_pref('media.navigator.streams.fake', true);"
+                    "user_pref('media.navigator.permission.disabled', true);"
+                    "user_pref('media.autoplay.default', 0);"
+                    "user_pref('datareporting.policy.dataSubmissionEnabled', false);"
+                    "user_pref('app.normandy.enabled', false);"
+                    "user_pref('browser.startup.homepage_override.mstone', 'ignore');");
+    return "firefox-esr --headless --no-remote --profile " + directory.File("profile");
   }
 
   Chatter& driver;
   const TemporaryDirectory directory;
   ChildProcess process;
 };
+
+constexpr char HearsUs[] = "incoming('audio').then(([a]) => a.totalAudioEnergy > 0.1)";
 
 // Chromium's test camera is green, and its microphone beeps.
 bool SeesTheCamera(const Receiver& receiver) {
@@ -133,6 +152,18 @@ bool SeesTheCamera(const Receiver& receiver) {
     return seen.greenFrames >= before + 20 && seen.hasBeenLoud;
   };
   return WaitUntil(sees, 60s);
+}
+
+// Firefox's microphone has a tone of 1000 Hz.
+bool HearsFirefox(const Receiver& receiver) {
+  const size_t before = receiver.Seen().samples;
+  const auto hears = [&] {
+    std::this_thread::sleep_for(100ms);
+    const Receiver::Session heard = receiver.Seen();
+    return heard.samples > before + Sender::SampleRate &&
+           AmplitudeAt(heard.lastBlocks.back(), Sender::SampleRate, 1000) > 0.05;
+  };
+  return WaitUntil(hears, 60s);
 }
 
 TEST_F(WebRtcCall, CallsABrowser) {
@@ -231,6 +262,44 @@ TEST_F(WebRtcCall, IsCalledByABrowserAndExchangesFiles) {
   EXPECT_TRUE(ann.WaitFor("disconnected 2"));
 }
 
+// Debian's Firefox comes without H.264.
+TEST_F(WebRtcCall, TalksToFirefoxInBothDirections) {
+  Chatter ann(*room, "Ann");
+  const Sender sender(ann);
+  const Receiver receiver(ann);
+  Browser browser(*room, ann, "call=1", Program::Firefox);
+  ASSERT_TRUE(browser.Joins());
+  for (const size_t round : {1, 2}) {
+    if (round == 2) ORVA_START_WEBRTC_CHAT(ann, browser.id);
+    ASSERT_TRUE(ann.WaitFor("connected 2 0", round));
+    EXPECT_TRUE(browser.ComesTo(HearsUs));
+    EXPECT_TRUE(HearsFirefox(receiver));
+    browser.Evaluate("sendText('hello')");
+    EXPECT_TRUE(ann.WaitFor("data 2 hello", round));
+    browser.Evaluate("hangUp.click()");
+    EXPECT_TRUE(ann.WaitFor("disconnected 2", round));
+  }
+}
+
+// Only the relay's ports are open.
+TEST_F(WebRtcCall, MeetsABrowserAtARelay) {
+  const TemporaryDirectory files;
+  const ChildProcess relay("turnserver -n --log-file=stdout --pidfile=" + files.File("pid") +
+                           " --userdb=" + files.File("db") +
+                           " -L 10.77.0.1 -E 10.77.0.1 --min-port=20000 --max-port=20100 -a -r orva -u ann:secret"
+                           " --no-tls --no-dtls --no-cli");
+  ASSERT_TRUE(WaitUntil([] { return IsPortOpen(3478); })) << relay.Output();
+  ASSERT_EQ(ChildProcess("nft 'table inet relay { chain in { type filter hook input priority 0;"
+                         "udp sport >= 32768 udp dport != 3478 drop; udp dport >= 32768 udp sport != 3478 drop; }; }'")
+                .Wait(),
+            0);
+  Chatter ann(*room, "Ann", "10.77.0.1");
+  const Sender sender(ann);
+  Browser browser(*room, ann, "camera=0&call=1&ice=turn:10.77.0.1&user=ann&password=secret");
+  ASSERT_TRUE(browser.Joins());
+  EXPECT_TRUE(browser.Plays()) << relay.Output();
+}
+
 TEST_F(WebRtcCall, ServesBrowsersThatOnlyWatchOrLackOurCodecButNoImpostor) {
   const LibraryLog log;
   Chatter ann(*room, "Ann");
@@ -246,7 +315,7 @@ TEST_F(WebRtcCall, ServesBrowsersThatOnlyWatchOrLackOurCodecButNoImpostor) {
   };
   callWithChange("/H264/g, 'H261'");
   EXPECT_TRUE(ann.WaitFor("connected 2 0", 2));
-  EXPECT_TRUE(browser.ComesTo("incoming('audio').then(([a]) => a.totalAudioEnergy > 0.1)"));
+  EXPECT_TRUE(browser.ComesTo(HearsUs));
 
   browser.Evaluate(
       "const take = room.onmessage; room.onmessage = ({data}) => take({data: data.replace(/H264/g, 'H261')});"
@@ -254,7 +323,7 @@ TEST_F(WebRtcCall, ServesBrowsersThatOnlyWatchOrLackOurCodecButNoImpostor) {
   ASSERT_TRUE(ann.WaitFor("disconnected 2", 2));
   ORVA_START_WEBRTC_CHAT(ann, browser.id);
   EXPECT_TRUE(ann.WaitFor("connected 2 0", 3));
-  EXPECT_TRUE(browser.ComesTo("incoming('audio').then(([a]) => a.totalAudioEnergy > 0.1)"));
+  EXPECT_TRUE(browser.ComesTo(HearsUs));
 
   callWithChange("/sha-256 ..:..:..:../g, 'sha-256 00:00:00:00'");
   EXPECT_TRUE(ann.WaitFor("connected 2 13"));

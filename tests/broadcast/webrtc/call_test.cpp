@@ -1,5 +1,6 @@
 // This tests calls between two chatters.
 #include "tests/broadcast/webrtc/host.h"
+#include "tests/support/paths.h"
 #include "tests/support/process.h"
 
 #include <csignal>
@@ -280,6 +281,28 @@ TEST(WebRtcHost, KeepsItsMainLoopAndSignalsToItself) {
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
   g_main_context_release(nullptr);
   EXPECT_EQ(signal(SIGPIPE, SIG_DFL), SIG_DFL);
+}
+
+// It offers its data section in the older form, and prefers VP8.
+TEST_F(WebRtcCall, TalksToAiortcInBothDirections) {
+  Chatter ann(*room, "Ann");
+  const Sender sender(ann);
+  const Receiver receiver(ann);
+  for (const int32_t peer : {2, 3}) {
+    SCOPED_TRACE(peer);
+    const size_t before = receiver.Seen().greenFrames;
+    const ChildProcess aiortc("/usr/bin/python3 " + SourcePath("tests/broadcast/webrtc/aiortc_peer.py") + " " +
+                              std::to_string(room->port) + (peer == 2 ? " call" : ""));
+    ASSERT_TRUE(ann.WaitFor(Line("login", peer)));
+    if (peer == 3) ORVA_START_WEBRTC_CHAT(ann, peer);
+    ASSERT_TRUE(ann.WaitFor(Line("connected", peer, "0"))) << aiortc.Output();
+    ORVA_SEND_WEBRTC_DATA(ann, "Grüße");
+    EXPECT_TRUE(ann.WaitFor(Line("data", peer, "Grüße"))) << aiortc.Output();
+    EXPECT_TRUE(WaitUntil([&] { return aiortc.Output().find("playing") != std::string::npos; })) << aiortc.Output();
+    EXPECT_TRUE(WaitUntil([&] { return receiver.Seen().greenFrames > before + Sender::Rate; })) << aiortc.Output();
+    ORVA_STOP_WEBRTC_CHAT(ann);
+    EXPECT_TRUE(ann.WaitFor(Line("disconnected", peer)));
+  }
 }
 
 } // namespace

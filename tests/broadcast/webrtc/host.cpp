@@ -106,11 +106,10 @@ Room::Room(uint32_t memberLimit) {
   ORVA_REGISTER_WEBRTC_CHATROOM_SET_CUSTOM_PROPERTY_CALLBACK(handle, set, self);
 }
 
-Chatter::Chatter(const Room& room, const char* name) {
+Chatter::Chatter(const Room& room, const char* name, const char* relay) {
   setenv("ORVA_RECEIVED_FILES", received.c_str(), /*overwrite=*/true);
-  EXPECT_EQ(
-      ORVA_CREATE_WEBRTC_CHATTER("127.0.0.1", room.port, name, &handle, &id, 0, nullptr, nullptr, nullptr, nullptr),
-      0u);
+  EXPECT_EQ(ORVA_CREATE_WEBRTC_CHATTER("127.0.0.1", room.port, name, &handle, &id, 0, nullptr, "ann", "secret", relay),
+            0u);
   Events* const self = this;
   ORVA_REGISTER_WEBRTC_CHATROOM_LOGIN_CALLBACK(handle, OnLogin, self);
   ORVA_REGISTER_WEBRTC_CHATROOM_LOGOUT_CALLBACK(handle, OnLogout, self);

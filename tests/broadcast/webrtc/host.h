@@ -65,7 +65,8 @@ class Room : public Events {
 // TIME.
 class Chatter : public Events {
  public:
-  Chatter(const Room& room, const char* name);
+  // `relay` is a TURN server that knows ann, with the password "secret".
+  Chatter(const Room& room, const char* name, const char* relay = nullptr);
   ~Chatter() { ORVA_DESTROY_WEBRTC_CHATTER(handle); }
   operator void*() const { return handle; }
 

@@ -1,0 +1,62 @@
+"""A member of a room that is written with aiortc: aiortc_peer.py PORT [call]
+It calls the first other member, or answers. It sends a green picture and repeats the texts that it gets. Once it has
+decoded a second of video and of sound, it says "playing"."""
+import asyncio
+import json
+import sys
+
+import aiohttp
+from aiortc import RTCPeerConnection, RTCSessionDescription, VideoStreamTrack
+from aiortc.sdp import candidate_from_sdp
+
+SECOND = {'video': 25, 'audio': 50}
+
+
+def use(channel):
+    channel.on('message', lambda text: channel.send(text))
+
+
+async def play(track, done):
+    for _ in range(SECOND[track.kind]):
+        await track.recv()
+    done.append(track.kind)
+    if len(done) == len(SECOND):
+        print('playing', flush=True)
+    while True:
+        await track.recv()
+
+
+async def main(port, calls):
+    async with aiohttp.ClientSession() as http, http.ws_connect(f'ws://127.0.0.1:{port}/') as room:
+        link, done, tasks = RTCPeerConnection(), [], []
+        link.on('track', lambda track: tasks.append(asyncio.ensure_future(play(track, done))))
+        link.on('datachannel', use)
+
+        async def describe(make, peer):
+            await link.setLocalDescription(await make())
+            await room.send_json({'type': link.localDescription.type, 'to': peer, 'sdp': link.localDescription.sdp})
+
+        await room.send_json({'type': 'login', 'name': 'aiortc'})
+        async for text in room:
+            message = json.loads(text.data)
+            kind = message['type']
+            if kind == 'welcome' and calls:
+                link.addTrack(VideoStreamTrack())
+                link.addTransceiver('audio', direction='recvonly')
+                use(link.createDataChannel('control'))
+                await describe(link.createOffer, message['members'][0]['id'])
+            elif kind in ('offer', 'answer'):
+                await link.setRemoteDescription(RTCSessionDescription(message['sdp'], kind))
+                if kind == 'offer':
+                    link.addTrack(VideoStreamTrack())
+                    await describe(link.createAnswer, message['from'])
+            elif kind == 'candidate':
+                candidate = candidate_from_sdp(message['candidate'].split(':', 1)[1])
+                candidate.sdpMLineIndex = message['sdpMLineIndex']
+                await link.addIceCandidate(candidate)
+            elif kind == 'bye':
+                break
+        await link.close()
+
+
+asyncio.run(main(sys.argv[1], len(sys.argv) > 2))
