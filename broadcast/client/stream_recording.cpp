@@ -199,9 +199,13 @@ void StreamRecording::WriteVideo(const ReceivedPacket& received) {
   Packet packet = PacketOf(received.data, received.isKeyFrame, received.decodeTime);
   packet.presentationTime = received.presentationTime;
   WithLock([&] {
-    ReleaseSound(FollowingSound::EndBefore(packet));
-    if (!active || (received.isKeyFrame && !FitsFile() && !ContinueInNewFile())) return;
-    if (active->timeline->RetimeVideo(run, &packet).place) files.WriteVideo(packet);
+    const uint64_t soundEnd = FollowingSound::EndBefore(packet);
+    if (active && received.isKeyFrame && !FitsFile()) {
+      ReleaseSound(soundEnd); // It belongs to the old file.
+      if (!ContinueInNewFile()) return;
+    }
+    if (active && active->timeline->RetimeVideo(run, &packet).place) files.WriteVideo(packet);
+    ReleaseSound(soundEnd);
   });
 }
 

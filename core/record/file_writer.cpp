@@ -375,7 +375,7 @@ bool CAVFileWriter::SetAudioStreamBuffer(uint32_t stream, Packet packet) {
   const uint32_t index = stream_index::FirstAudio + stream;
   record.times.Place(index, CountedLength(stream), &packet);
   record.pcmBytes[stream] += PcmBytesOf(stream, packet.length);
-  return Wait(index, packet) && !record.hasSegmentFailed;
+  return WriteWhenDue(index, packet) && !record.hasSegmentFailed;
 }
 
 bool CAVFileWriter::Write(Segment& segment, uint32_t index, Packet packet) {
@@ -401,7 +401,7 @@ bool CAVFileWriter::SetMetadata(const uint8_t* data, uint32_t length, uint64_t s
   const ContainerFormat& format = FormatOf(container);
   if (!format.structure->hasMetadata || format.isDicom) return false;
   record.times.Place(index, std::nullopt, &block);
-  return Wait(index, block, type);
+  return WriteWhenDue(index, block, type);
 }
 
 void CAVFileWriter::SetMetadataHeader(const MetadataHeader& header, bool wide) {

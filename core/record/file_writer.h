@@ -157,8 +157,9 @@ class CAVFileWriter : public CAVBaseS {
   int64_t StartOfFileFor(uint32_t index) const;
   Span SpanOf(uint32_t index, const Packet& packet) const;
   bool IsDue(uint32_t index, const Packet& packet) const;
-  bool Wait(uint32_t index, const Packet& packet, uint32_t metadataType = 0);
+  bool WriteWhenDue(uint32_t index, const Packet& packet, uint32_t metadataType = 0);
   bool WriteWaiting(uint32_t index, bool all);
+  bool WriteEntry(uint32_t index, const WaitingPackets::Entry& entry);
   void WriteAllWaiting();
   bool WriteWhatPrecedes(uint32_t videoStream, int64_t time);
   bool WriteAudio(uint32_t stream, Packet packet);

@@ -52,12 +52,13 @@ bool CAVFileWriter::IsDue(uint32_t index, const Packet& packet) const {
          video.soundTime - span.begin > std::min(video.soundLead, LongestLead) + Patience; // the video has stopped
 }
 
-bool CAVFileWriter::Wait(uint32_t index, const Packet& packet, uint32_t metadataType) {
-  record.waiting.Put(index, packet, metadataType);
+bool CAVFileWriter::WriteWhenDue(uint32_t index, const Packet& packet, uint32_t metadataType) {
   if (const std::optional<uint32_t> video = VideoOf(index); video && index != stream_index::Metadata) {
     int64_t& latest = record.video[*video].soundTime;
     latest = std::max(latest, SpanOf(index, packet).begin);
   }
+  if (!record.waiting.Oldest(index) && IsDue(index, packet)) return WriteEntry(index, {packet, metadataType});
+  record.waiting.Put(index, packet, metadataType);
   return WriteWaiting(index, false);
 }
 
@@ -65,13 +66,17 @@ bool CAVFileWriter::WriteWaiting(uint32_t index, bool all) {
   bool isWritten = true;
   while (const WaitingPackets::Entry* entry = record.waiting.Oldest(index)) {
     if (!all && !IsDue(index, entry->packet)) break;
-    const bool isData = index == stream_index::Metadata;
-    const bool hasPlace = isData ? WriteMetadata(*entry) : WriteAudio(index % MaxStreams, entry->packet);
-    isWritten &= hasPlace;
-    if (isData && !hasPlace && !std::exchange(record.hasLoggedLostData, true))
-      WriteLog("CAVFileWriter: %s has no place for metadata that come after its start", record.name);
+    isWritten &= WriteEntry(index, *entry);
     record.waiting.Pop(index);
   }
+  return isWritten;
+}
+
+bool CAVFileWriter::WriteEntry(uint32_t index, const WaitingPackets::Entry& entry) {
+  const bool isData = index == stream_index::Metadata;
+  const bool isWritten = isData ? WriteMetadata(entry) : WriteAudio(index % MaxStreams, entry.packet);
+  if (isData && !isWritten && !std::exchange(record.hasLoggedLostData, true))
+    WriteLog("CAVFileWriter: %s has no place for metadata that come after its start", record.name);
   return isWritten;
 }
 

@@ -1,5 +1,6 @@
 // In a FollowingSound, the packets of a source's sound wait until the video of their time has come. A source whose
-// encoder has B-frames sends them up to seconds before it, and a recording can only begin with a key frame.
+// encoder has B-frames sends them up to seconds before it, and a recording can only begin, or go on after a pause, with
+// a key frame. Sound is released behind its video, so that the file writer takes it at once and doesn't keep it again.
 #pragma once
 
 #include "core/record/waiting_packets.h"
@@ -28,7 +29,7 @@ class FollowingSound {
     }
   }
 
-  // Returns up to when the sound can be released before this frame is written.
+  // Returns up to when the sound can be released with this frame.
   static uint64_t EndBefore(const Packet& frame) { return frame.keyFrame ? frame.presentationTime : frame.decodeTime; }
 
  private:

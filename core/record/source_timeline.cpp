@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <utility>
 
 namespace orva {
@@ -59,13 +60,18 @@ SourceTimeline::VideoPlacement SourceTimeline::PlaceVideo(SampleTime sample, boo
     return {};
   }
   lastVideoTime = time;
+  if (mode != Mode::Writing) sectionShown = sample.seconds + shownLater;
   end = std::max(end.value_or(0), time + shownLater + framePeriod);
   return {Place{NearestTick(time), section, std::exchange(mode, Mode::Writing) != Mode::Writing}};
 }
 
 std::optional<SourceTimeline::Place> SourceTimeline::PlaceAudio(SampleTime sample, double seconds) {
   const std::lock_guard guard(lock);
-  if (!Admits(sample.run) || (hasVideo && mode != Mode::Writing)) return std::nullopt;
+  return PlaceSound(sample, seconds, std::numeric_limits<double>::lowest());
+}
+
+std::optional<SourceTimeline::Place> SourceTimeline::PlaceSound(SampleTime sample, double seconds, double earliest) {
+  if (!Admits(sample.run) || (hasVideo && (mode != Mode::Writing || sample.seconds < earliest))) return std::nullopt;
   const double time = Written(sample.seconds);
   end = std::max(end.value_or(0), time + seconds);
   return Place{NearestTick(time), section};
@@ -83,8 +89,9 @@ SourceTimeline::VideoPlacement SourceTimeline::RetimeVideo(uint64_t packetRun, P
 
 std::optional<SourceTimeline::Place> SourceTimeline::RetimeAudio(uint64_t packetRun, Packet* packet) {
   constexpr double UsualPacketSeconds = 0.025; // matters only where the next run is joined to this one
+  const std::lock_guard guard(lock);
   const std::optional<Place> place =
-      PlaceAudio({packetRun, TicksToSeconds(packet->presentationTime)}, UsualPacketSeconds);
+      PlaceSound({packetRun, TicksToSeconds(packet->presentationTime)}, UsualPacketSeconds, sectionShown);
   if (place) packet->presentationTime = packet->decodeTime = place->time;
   return place;
 }

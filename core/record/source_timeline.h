@@ -44,7 +44,8 @@ class SourceTimeline {
   VideoPlacement PlaceVideo(SampleTime sample, bool canBegin, double shownLater = 0);
   std::optional<Place> PlaceAudio(SampleTime sample, double seconds);
 
-  // These do the same for packets, and replace their times. Drop the packet when there is no place.
+  // These do the same for packets, and replace their times. Drop the packet when there is no place. Sound may come
+  // after the video of its time, and has a place from the key frame on with which a section begins.
   VideoPlacement RetimeVideo(uint64_t run, Packet* packet);
   std::optional<Place> RetimeAudio(uint64_t run, Packet* packet);
 
@@ -53,6 +54,7 @@ class SourceTimeline {
 
   bool Admits(uint64_t sampleRun);
   void Interrupt();
+  std::optional<Place> PlaceSound(SampleTime sample, double seconds, double earliest);
   double Written(double seconds);
 
   const double framePeriod;
@@ -65,6 +67,7 @@ class SourceTimeline {
   uint64_t run = 0;
   std::optional<double> shift = 0; // from sample times to written ones; empty: the next sample goes to `end`
   std::optional<double> lastVideoTime, end;
+  double sectionShown = 0; // the time of the source at which the section's first frame is shown
   uint32_t section = 0;
 };
 

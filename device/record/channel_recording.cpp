@@ -187,10 +187,10 @@ void ChannelRecording::DeliverVideo(const Packet& sample) {
     return;
   files.WriteVideo(sample);
   const std::lock_guard guard(copyLock);
-  PassSoundToCopies(FollowingSound::EndBefore(sample));
   ForEachCopy([&](const Visit& copy) {
     if (copy->CopyVideo(serial, sample)) copyWantsKeyFrame = true;
   });
+  PassSoundToCopies(FollowingSound::EndBefore(sample));
 }
 
 // ---- Audio
