@@ -26,11 +26,13 @@ void OnLibavMessage(void* source, int level, const char* format, va_list argumen
     return av_log_default_callback(source, level, format, arguments);
   // Only errors are logged: libav's warnings come with every frame of a stream that it merely dislikes.
   constexpr int LevelBits = 0xFF; // above them stands a color
-  if ((level & LevelBits) > AV_LOG_ERROR + (codec ? codec->log_level_offset : 0)) return;
+  const bool isError = (level & LevelBits) <= AV_LOG_ERROR + (codec ? codec->log_level_offset : 0);
+  if (!isError && !LibavMessageTap::TakesAll()) return;
   char message[1024];
   std::vsnprintf(message, sizeof message, format, arguments);
   message[std::strcspn(message, "\r\n")] = 0;
   LibavMessageTap::Show(message);
+  if (!isError) return;
   CompanionLog("[LIBAV: %s] %s", kind && kind->item_name ? kind->item_name(source) : "", RedactUrls(message).c_str());
 }
 

@@ -31,12 +31,13 @@ class OwnLibavWork {
 // Call before opening a codec, which may log from threads of its own.
 void MarkAsOwn(AVCodecContext& codec);
 
-// While one lives, it is shown libav's error messages of this thread, for failures that have no error code of their
-// own.
+// While one lives, it is shown libav's messages of this thread, for failures that have no error code of their own and
+// for replies that libav keeps to itself.
 class LibavMessageTap {
  public:
   using Reader = std::function<void(std::string_view message)>;
-  explicit LibavMessageTap(Reader reader) : reader(std::move(reader)) {}
+  enum class Level { Errors, All };
+  explicit LibavMessageTap(Reader reader, Level level = Level::Errors) : reader(std::move(reader)), level(level) {}
   ~LibavMessageTap() { current = outer; }
   LibavMessageTap(const LibavMessageTap&) = delete;
   LibavMessageTap& operator=(const LibavMessageTap&) = delete;
@@ -44,10 +45,12 @@ class LibavMessageTap {
   static void Show(std::string_view message) {
     if (current) current->reader(message);
   }
+  static bool TakesAll() { return current && current->level == Level::All; }
 
  private:
   static inline thread_local const LibavMessageTap* current = nullptr;
   const Reader reader;
+  const Level level;
   const LibavMessageTap* const outer = std::exchange(current, this);
 };
 

@@ -282,7 +282,7 @@ TEST(ClientConnection, RemoteContentCannotOpenLocalFiles) {
 TEST(ClientConnection, ASenderThatNeverEndsIsLeftBeforeItFillsTheMemory) {
   constexpr size_t MostBytes = 1 << 30;
   Peers peers;
-  peers.Listen("python3 " + SourcePath("tests/broadcast/client/endless_peer.py ") + std::to_string(peers.port));
+  peers.Listen("python3 -B " + SourcePath("tests/broadcast/client/endless_peer.py ") + std::to_string(peers.port));
   const size_t before = ResidentBytes();
   for (const auto& [scheme, path] :
        {std::pair{"rtsp://", "/description"}, {"rtsp://", "/frame"}, {"http://", "/list.m3u8"}}) {

@@ -6,6 +6,8 @@ import socketserver
 import struct
 import sys
 
+import rtsp_peer
+
 SDP = b"v=0\r\nm=video 0 RTP/AVP 96\r\na=rtpmap:96 H264/90000\r\na=control:0\r\n"
 FRAGMENT_START, FRAGMENT = b"\x7c\x85", b"\x7c\x05"  # of a key frame in H.264
 
@@ -28,22 +30,17 @@ class Client(socketserver.StreamRequestHandler):
             self.wfile.write(rtp(number, FRAGMENT + bytes(60000)))
 
     def handle(self):
-        while request := self.rfile.readline():
-            number = b"1"
-            while (line := self.rfile.readline().strip()):
-                if line.lower().startswith(b"cseq:"):
-                    number = line[5:].strip()
+        for request, reply in rtsp_peer.requests(self.rfile):
             if request.startswith(b"GET"):
                 self.wfile.write(b"HTTP/1.0 200 OK\r\n\r\n#EXTM3U\n#EXT-X-TARGETDURATION:1\n")
                 self.send_without_end(b"#EXTINF:1,\nsegment.ts\n" * 1000)
-            reply = b"RTSP/1.0 200 OK\r\nCSeq: " + number + b"\r\nSession: 1\r\n"
             if request.startswith(b"DESCRIBE") and b"/description" in request:
                 self.wfile.write(reply + b"Content-Length: 2000000000\r\n\r\n")
                 self.send_without_end(bytes(100000))
             if request.startswith(b"DESCRIBE"):
-                reply += b"Content-Type: application/sdp\r\nContent-Length: %d\r\n\r\n" % len(SDP) + SDP
+                reply += rtsp_peer.description(SDP)
             elif request.startswith(b"SETUP"):
-                reply += b"Transport: RTP/AVP/TCP;unicast;interleaved=0-1\r\n\r\n"
+                reply += rtsp_peer.transport(0)
             else:
                 reply += b"\r\n"
             self.wfile.write(reply)
@@ -51,12 +48,4 @@ class Client(socketserver.StreamRequestHandler):
                 self.send_frame()
 
 
-class Server(socketserver.ThreadingTCPServer):
-    allow_reuse_address = True
-    daemon_threads = True
-
-    def handle_error(self, request, client_address):
-        pass  # the client has had enough
-
-
-Server(("127.0.0.1", int(sys.argv[1])), Client).serve_forever()
+rtsp_peer.Server(("127.0.0.1", int(sys.argv[1])), Client).serve_forever()

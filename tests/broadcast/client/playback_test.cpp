@@ -1,6 +1,7 @@
 // In these tests other people's software sends, and the client decodes and records.
 #include "tests/broadcast/client/host.h"
 #include "tests/broadcast/client/peers.h"
+#include "tests/support/paths.h"
 
 namespace orva::test::client {
 namespace {
@@ -42,6 +43,13 @@ Source RtspH264Aac(Peers& peers, const std::string& clip) {
                           "rtpmp4gpay pt=97 timestamp-offset=4294919296")};
 }
 
+template <bool HasFalseReports>
+Source ScriptedRtsp(Peers& peers, const std::string& clip) {
+  peers.Listen("python3 -B " + SourcePath("tests/broadcast/client/reporting_peer.py ") + std::to_string(peers.port) +
+               " " + clip + " " + std::to_string(HasFalseReports));
+  return {"rtsp://" + peers.Address() + "/clip"};
+}
+
 Source SrtTools(Peers& peers, const std::string& clip) {
   const std::string relay = "udp://127.0.0.1:" + std::to_string(peers.port + 1);
   ChildProcess& transmitter = peers.Listen("srt-live-transmit -v " + relay + " 'srt://" + peers.Address() +
@@ -71,6 +79,10 @@ const Case cases[] = {
        return Source{peers.ServeRtsp(clip, "h264parse ! rtph264pay", "rtpL16pay pt=97")};
      },
      Usual(ORVA_AUDIO_PCM), "record.mov", "pcm_s16le"},
+    {"RtspWithAFalseFirstReport", "clip.h264", H264 + "-bf 0 -an", ScriptedRtsp<true>, Usual(ORVA_AUDIO_PCM),
+     "record.mov", "pcm_s16le"},
+    {"RtspWithReportsOnly", "clip.h264", H264 + "-bf 0 -an", ScriptedRtsp<false>, Usual(ORVA_AUDIO_PCM), "record.mov",
+     "pcm_s16le"},
     {"RtmpFromNginx", "clip.flv", H264 + "-c:a aac -ar 16000",
      [](Peers& peers, const std::string& clip) {
        const std::string url = peers.ServeRtmp("wait_video on;") + "0";

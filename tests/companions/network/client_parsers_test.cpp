@@ -1,7 +1,10 @@
 // This tests what a client's own parsers make of bytes that our servers never send.
 #include "companions/engine/network/source/av1_depacketizer.h"
+#include "companions/engine/network/source/rtp_times.h"
 #include "companions/engine/network/source/rtsp_parameters.h"
 #include "companions/net/tcp.h"
+
+#include <cmath>
 
 #include <gtest/gtest.h>
 
@@ -59,6 +62,43 @@ TEST(PropertyReply, IsRefusedUnlessItIsWholeAndFitsTheHostsBuffer) {
     request.isClosed = [] { return false; };
     EXPECT_EQ(GetRtspParameter(request, "name"), value) << reply.substr(0, 60);
     loop.Call([&] { listener.reset(), connection.reset(); });
+  }
+}
+
+// A camera's reply to PLAY may be off, its first reports may be false, and its clocks drift. What belongs together must
+// come together all the same, and the video must go on evenly.
+TEST(RtpTimes, FollowReportsOnceTheyAgree) {
+  const struct {
+    const char* name;
+    double start, speed; // of the video's own clock
+    bool hasReply;
+    double falseUntil, togetherFrom;
+  } cases[] = {{"a reply that is off", 0.5, 1, true, 0, 30},
+               {"no reply", 5, 1, false, 0, 0},
+               {"false first reports", 0, 1, true, 4, 0},
+               {"clocks that drift", 0, 1.002, true, 0, 0}};
+  constexpr double Begin = 1000, Period = 0.04, EncoderDelay = 0.4, Error = 1.2, ReportPeriod = 5;
+  for (const auto& [name, start, speed, hasReply, falseUntil, togetherFrom] : cases) {
+    RtpTimes times;
+    double last = NAN;
+    for (double moment = 0; moment < 60; moment += Period) {
+      const auto correct = [&, isReply = hasReply](StreamKind kind, double time, double delay, double zero) {
+        return TicksToSeconds(
+            times.Correct({kind == StreamKind::Video, kind, 0, SecondsToTicks(Period), SecondsToTicks(time),
+                           SecondsToTicks(Begin + moment + delay), SecondsToTicks(zero), isReply}));
+      };
+      const double reported = moment - std::fmod(moment, ReportPeriod);
+      const double zero = reported - (reported * speed - start) + (moment < falseUntil ? Error : 0);
+      const double sound = correct(StreamKind::Audio, moment, 0, 0);
+      const double picture = correct(StreamKind::Video, moment * speed - start, EncoderDelay, zero);
+      if (moment > 0) {
+        ASSERT_NEAR(picture - last, Period, Period / 4) << name << " " << moment;
+      }
+      if (moment >= togetherFrom) {
+        ASSERT_NEAR(picture, sound, Period) << name << " " << moment;
+      }
+      last = picture;
+    }
   }
 }
 

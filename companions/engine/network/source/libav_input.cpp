@@ -5,6 +5,7 @@
 #include "companions/engine/network/source/av1_depacketizer.h"
 #include "companions/engine/network/source/codec_watch.h"
 #include "companions/engine/network/source/intake_guard.h"
+#include "companions/engine/network/source/rtp_clocks.h"
 #include "companions/engine/network/source/srt_refusal.h"
 #include "companions/engine/network/srt/srt_log.h"
 #include "companions/engine/source/demuxer.h"
@@ -169,6 +170,8 @@ class LibavInput : public NetworkInput {
   }
 
   bool HasDecodeTimes() const override { return !isRtp; }
+  int64_t SenderZero(int stream) const override { return rtpClocks.SenderZero(stream); }
+  bool HaveCommonZero() const override { return rtpClocks.HaveCommonZero(); }
   bool IsInterleaved() const override { return !isRtp; } // libav empties the first stream's socket first
   bool NeedsReopening() const override { return scheme == "rtp" || (codecWatch && codecWatch->HasSeenChange()); }
   int32_t EndStatus() const override { return intake.HasHadTooMuch() ? network_status::TooMuchData : 0; }
@@ -266,11 +269,13 @@ class LibavInput : public NetworkInput {
     deadline = IsListener() ? NoLimit : Clock::now() + OpenLimit;
     int32_t status = 0, refusal = 0;
     const KnownSecret streamKey(StreamKeyOf(request.url));
-    const LibavMessageTap tap([&](std::string_view message) {
+    const auto read = [&](std::string_view message) {
       if (const int32_t found = ReadRtspStatus(message)) refusal = found;
       for (const MessageRow& row : rtmpMessages)
         if (scheme.starts_with("rtmp") && message.find(row.words) != message.npos) status = row.status;
-    });
+      rtpClocks.ReadMessage(message);
+    };
+    const LibavMessageTap tap(read, IsRtsp() ? LibavMessageTap::Level::All : LibavMessageTap::Level::Errors);
     const Clock::time_point begun = Clock::now();
     intake.BeginCall();
     if (const int error = demuxer.Open(MakeRequest(transport)); error < 0) {
@@ -284,6 +289,7 @@ class LibavInput : public NetworkInput {
     deadline = Clock::now() + FormatLimit;
     // A transport stream inside RTP, which has no streams yet at this point, is not meant: it has times of its own.
     isRtp = (IsFormat("rtsp") || IsFormat("sdp") || IsFormat("rtp")) && !demuxer.Streams().empty();
+    if (isRtp) rtpClocks.Attach(demuxer.Context());
     if (IsFormat("mpegts") && IsPacedBySender()) codecWatch.emplace(demuxer.Context());
     UpdateStreams();
     return {.isConnected = true};
@@ -294,6 +300,7 @@ class LibavInput : public NetworkInput {
     isLeaving = true;
     codecWatch.reset();
     demuxer.Close();
+    rtpClocks = {};
     isLeaving = false;
     streams.clear();
     av1.clear();
@@ -326,6 +333,7 @@ class LibavInput : public NetworkInput {
   IntakeGuard intake;
   bool isRtp = false, mayFallBack = false;
   std::optional<Clock::duration> silenceLimit;
+  RtpClocks rtpClocks;
   Demuxer demuxer;
   std::optional<CodecWatch> codecWatch;
   std::vector<StreamInfo> streams;

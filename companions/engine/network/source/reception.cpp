@@ -45,7 +45,6 @@ bool Reception::Read(std::optional<Taken>& taken) {
   liveStreams.resize(input->Streams().size());
   streams.resize(liveStreams.size());
   arrivals.resize(liveStreams.size());
-  const bool isReported = av_packet_get_side_data(packet.libav.get(), AV_PKT_DATA_PRFT, nullptr);
   LiveStream& live = liveStreams[packet.Stream()];
   if (!live.Take(input->Streams()[packet.Stream()], packet)) return true;
   Arrivals& arrived = arrivals[packet.Stream()];
@@ -54,9 +53,10 @@ bool Reception::Read(std::optional<Taken>& taken) {
   const StreamPointer& stream = live.Info();
   const int64_t period = SecondsToTicks(1 / (stream->frameRate.num ? stream->FrameRate() : 30));
   if (!input->HasDecodeTimes())
-    packet.libav->pts = rtpTimes.Correct({packet.Stream(), stream->kind, isReported, live.ReorderDepth(),
-                                          stream->kind == StreamKind::Video ? period : packet.Duration(),
-                                          packet.PresentationTime(), arrived.last});
+    packet.libav->pts =
+        rtpTimes.Correct({packet.Stream(), stream->kind, live.ReorderDepth(),
+                          stream->kind == StreamKind::Video ? period : packet.Duration(), packet.PresentationTime(),
+                          arrived.last, input->SenderZero(packet.Stream()), input->HaveCommonZero()});
   timeline.Place(packet, arrived.last,
                  {input->HasDecodeTimes(), live.ReorderDepth(), stream->kind == StreamKind::Video ? period : 0});
   taken = {std::move(packet), stream};

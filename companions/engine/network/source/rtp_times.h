@@ -1,10 +1,10 @@
 // RtpTimes keeps the streams of an RTP session even and together.
 //
-// libav counts a stream's times from its first packet, and from the first sender report on by the sender's clock. So
-// they jump when a report arrives, by as much as the first packets of two streams lie apart. The first report of a
-// sender that has only just started may also be off by its own latency, until the next one. Neither is a gap in the
-// media: the times go on evenly, and where the streams then differ from what the reports say, video moves there bit by
-// bit, since audio can't.
+// Each stream counts by its own RTP clock, which is even. What belongs together is told by the server's reply to PLAY
+// and by sender reports. The reply is known from the first packet on. Reports follow clocks that drift, but the first
+// ones of a sender that has only just started may be off by its latency, until the next come after some seconds. So
+// they count once they have agreed with each other for a while. Then video moves there bit by bit, since audio can't.
+// Arrival only tells what nobody else does, because a busy machine delays it.
 #pragma once
 
 #include "companions/engine/source/stream_info.h"
@@ -18,23 +18,26 @@ class RtpTimes {
   struct Packet {
     int stream = 0;
     StreamKind kind = StreamKind::Video;
-    bool isReported = false; // a sender report has told this time
     int reorderDepth = 0;
     int64_t period = 0; // roughly, from one packet to the next
     int64_t time = 0, arrival = 0;
+    int64_t senderZero = NoTime; // see RtpClocks
+    bool countsFromCommonZero = false;
   };
   // Returns the time on a timeline that all streams share.
   int64_t Correct(const Packet& packet);
 
  private:
   struct Track {
-    bool isVideo = false, isReported = false;
-    int64_t shift = 0; // from libav's times to ours
+    bool isVideo = false;
+    int64_t shift = 0; // from the stream's times to ours
     int64_t newest = NoTime, arrival = 0, usualStep = 0;
     int64_t mostLead = 0; // that a time has had over its arrival
+    int64_t senderZero = NoTime, agreedSince = 0;
   };
   int64_t FirstShift(const Packet& packet) const;
-  void Steer(Track& track, int64_t elapsed, int64_t now) const;
+  static void NoteReport(Track& track, const Packet& packet);
+  void Steer(Track& track, int64_t elapsed, const Packet& packet) const;
   static bool HasMoved(const Track& track, const Packet& packet, int64_t step);
 
   std::map<int, Track> tracks; // by stream

@@ -5,7 +5,7 @@
 namespace orva::source {
 namespace {
 
-// Reordered frames and RTP's first sender report move times back a little; a playlist that skips a segment, forward.
+// Reordered frames move times back a little; a playlist that skips a segment, forward.
 constexpr int64_t MostStepBack = TicksPerSecond, MostStepAhead = 10 * TicksPerSecond;
 // Streams that share a clock are no further apart. At the start, a server may send a whole GOP of old video after live
 // audio.
