@@ -154,18 +154,6 @@ bool SeesTheCamera(const Receiver& receiver) {
   return WaitUntil(sees, 60s);
 }
 
-// Firefox's microphone has a tone of 1000 Hz.
-bool HearsFirefox(const Receiver& receiver) {
-  const size_t before = receiver.Seen().samples;
-  const auto hears = [&] {
-    std::this_thread::sleep_for(100ms);
-    const Receiver::Session heard = receiver.Seen();
-    return heard.samples > before + Sender::SampleRate &&
-           AmplitudeAt(heard.lastBlocks.back(), Sender::SampleRate, 1000) > 0.05;
-  };
-  return WaitUntil(hears, 60s);
-}
-
 TEST_F(WebRtcCall, CallsABrowser) {
   Chatter ann(*room, "Ann");
   const Sender sender(ann);
@@ -264,6 +252,7 @@ TEST_F(WebRtcCall, IsCalledByABrowserAndExchangesFiles) {
 
 // Debian's Firefox comes without H.264.
 TEST_F(WebRtcCall, TalksToFirefoxInBothDirections) {
+  constexpr double FirefoxHertz = 1000; // of its test microphone
   Chatter ann(*room, "Ann");
   const Sender sender(ann);
   const Receiver receiver(ann);
@@ -273,7 +262,7 @@ TEST_F(WebRtcCall, TalksToFirefoxInBothDirections) {
     if (round == 2) ORVA_START_WEBRTC_CHAT(ann, browser.id);
     ASSERT_TRUE(ann.WaitFor("connected 2 0", round));
     EXPECT_TRUE(browser.ComesTo(HearsUs));
-    EXPECT_TRUE(HearsFirefox(receiver));
+    EXPECT_TRUE(receiver.Hears(FirefoxHertz));
     browser.Evaluate("sendText('hello')");
     EXPECT_TRUE(ann.WaitFor("data 2 hello", round));
     browser.Evaluate("hangUp.click()");

@@ -291,7 +291,7 @@ TEST_F(WebRtcCall, TalksToAiortcInBothDirections) {
   for (const int32_t peer : {2, 3}) {
     SCOPED_TRACE(peer);
     const size_t before = receiver.Seen().greenFrames;
-    const ChildProcess aiortc("/usr/bin/python3 " + SourcePath("tests/broadcast/webrtc/aiortc_peer.py") + " " +
+    const ChildProcess aiortc("/usr/bin/python3 " + SourcePath("tests/broadcast/webrtc/peers/aiortc_peer.py") + " " +
                               std::to_string(room->port) + (peer == 2 ? " call" : ""));
     ASSERT_TRUE(ann.WaitFor(Line("login", peer)));
     if (peer == 3) ORVA_START_WEBRTC_CHAT(ann, peer);
@@ -303,6 +303,19 @@ TEST_F(WebRtcCall, TalksToAiortcInBothDirections) {
     ORVA_STOP_WEBRTC_CHAT(ann);
     EXPECT_TRUE(ann.WaitFor(Line("disconnected", peer)));
   }
+}
+
+// Its caps have to fit our offer, or it sends nothing.
+TEST_F(WebRtcCall, SeesAndHearsWebrtcbinWithOneMicrophone) {
+  Chatter ann(*room, "Ann");
+  const Receiver receiver(ann);
+  const ChildProcess webrtcbin("/usr/bin/python3 " + SourcePath("tests/broadcast/webrtc/peers/webrtcbin_peer.py") +
+                               " " + std::to_string(room->port));
+  ASSERT_TRUE(ann.WaitFor("login 2")) << webrtcbin.Output();
+  ORVA_START_WEBRTC_CHAT(ann, 2);
+  ASSERT_TRUE(ann.WaitFor("connected 2 0")) << webrtcbin.Output();
+  EXPECT_TRUE(receiver.Hears(1000)) << webrtcbin.Output();
+  EXPECT_TRUE(WaitUntil([&] { return receiver.Seen().greenFrames > Sender::Rate; }, 60s));
 }
 
 } // namespace

@@ -275,6 +275,20 @@ AssertionResult Receiver::Plays(uint32_t session) const {
   return WaitUntil(plays, 60s) ? AssertionSuccess() : result;
 }
 
+AssertionResult Receiver::Hears(double hertz) const {
+  constexpr double Audible = 0.05; // Firefox is quiet
+  const size_t before = Seen().samples;
+  double amplitude = 0;
+  const auto hears = [&] {
+    std::this_thread::sleep_for(100ms);
+    const Session seen = Seen();
+    if (seen.samples > before + Sender::SampleRate)
+      amplitude = AmplitudeAt(seen.lastBlocks.back(), Sender::SampleRate, hertz);
+    return amplitude > Audible;
+  };
+  return AssertionResult(WaitUntil(hears, 60s)) << "a tone of " << amplitude;
+}
+
 std::string RawMember::Frame(std::string_view payload, uint8_t first) {
   constexpr std::string_view Mask = "\x12\x34\x56\x78";
   const size_t size = payload.size(), lengthBytes = size < 126 ? 0 : size < 65536 ? 2 : 8;
