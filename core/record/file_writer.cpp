@@ -226,8 +226,9 @@ bool CAVFileWriter::IsSegmentDue(uint32_t index, int64_t time, uint32_t length) 
   if (current.file->IsOnDisc() || HasFlag(record_flag::PassThrough) || !current.hasStream[index]) return false;
   if (IsPreviousNeeded(time, stream_index::FirstAudio)) return false; // there would be no place for what is in there
   if (record.isSegmentRequested) return true;
-  if (const uint64_t kilobytes = record.request.segmentKilobytes)
-    return current.bytes + record.waiting.BytesBefore(time) + length >= kilobytes * 1024;
+  const uint64_t bytes = current.bytes + record.waiting.BytesBefore(time) + length;
+  if (const uint64_t fullBytes = FormatOf(container).fullBytes; fullBytes && bytes >= fullBytes) return true;
+  if (const uint64_t kilobytes = record.request.segmentKilobytes) return bytes >= kilobytes * 1024;
   return DurationsUntil(index, time) > record.durationsBefore;
 }
 

@@ -32,12 +32,14 @@
  * @par Snapshots and recordings
  * A snapshot whose name ends in ".DCM" is an uncompressed Secondary Capture image. A recording with such a name is
  * a Video Endoscopic image: one video stream as for ORVA_DICOM_MP4_TO_DCM(), and at most one mono or stereo stream
- * of PCM, which is stored as AAC. It can't be encrypted, is DICOM only once it is closed, and fails at 4 GiB: use
- * segments. ORVA_OPEN_FILE() plays it, like the videos of others.
+ * of PCM, which is stored as AAC. It can't be encrypted, and is DICOM only once it is closed. Since a file holds less
+ * than 4 GiB, a longer recording goes on in another one, named like a segment. ORVA_OPEN_FILE() plays them, like the
+ * videos of others.
  *
  * @par Archive and worklist
  * Each operation makes its own connections, over IPv4 and without TLS. A peer that is silent for 30 s, or for the
- * milliseconds in the environment variable `ORVA_MEDICAL_TIMEOUT_MS`, is given up.
+ * milliseconds in the environment variable `ORVA_MEDICAL_TIMEOUT_MS`, is given up. An archive has four times as long
+ * to fetch what it is to send, and a second more for every 8 MiB that it is to store.
  *
  * A condition is matched by the peer, with DICOM's wildcards `*` and `?` and its ranges (20240101-20240131). A null
  * or empty text matches everything. An object keeps one set of conditions for each character set. The last setter
@@ -241,7 +243,8 @@ ORVA_API uint32_t ORVA_START_DICOM_QUERY_OPERATION(void* workstation, const char
 
 /** Stores the matching studies, or the one series. The library names the files; the same instance always gets the
  * same name. A study that fails doesn't stop the others; the status is that of the first one. With C-MOVE anybody can
- * call our port, but only files of what was asked for are stored.
+ * call our port. A file is stored only if two of these are right: the host that it comes from, the C-MOVE that its
+ * sender names, and the study or series that it belongs to.
  * @param workstation From ORVA_CREATE_DICOM_WORKSTATION().
  * @param ourAeTitle For this operation; null for that of the create.
  * @param receivePort #ORVA_DICOM_USE_C_GET, or for C-MOVE the TCP port that the archive has on file for our AE
@@ -367,7 +370,8 @@ ORVA_API uint32_t ORVA_STOP_DICOM_WORKLIST_QUERY_OPERATION(void* worklist);
  * @param path A DICOM file.
  * @param[out] json,length The text, in ASCII, and its bytes; null and 0 after a failure.
  * @param[out] annotationsJson,annotationsLength May be null. They are written only when a presentation state of
- *   this image lies beside the file (see ORVA_DICOM_BMP_TO_DCM()), and get its GraphicAnnotationSequence.
+ *   this image lies beside the file (see ORVA_DICOM_BMP_TO_DCM()), or the file is one and its name has no ".DCM" in
+ *   capitals. They get the GraphicAnnotationSequence.
  * @return The @ref dicom_file_statuses "statuses of the calls on files". */
 ORVA_API uint32_t ORVA_GET_DICOM_FILE_INFO_100(const char* path, const char** json, uint32_t* length,
                                                const char** annotationsJson, uint32_t* annotationsLength);

@@ -228,6 +228,7 @@ constexpr ContainerFormat formats[] = {
         .takesKey = false,       // DICOM's header is not part of the stream
         .isDicom = true,
         .joinsGroups = true,
+        .fullBytes = uint64_t(7) << 29, // the limit is 4 GiB, and the next key frame may take a while
     },
 };
 

@@ -89,6 +89,7 @@ struct ContainerFormat {
   bool joinsGroups = false;   // its usual extension names a member of a synchronized group
   bool hasWideForm = false;   // the engine knows that form by a "_W" at the end of the name
   bool keepsTimeline = false; // the times go on from one file of a recording to the next
+  uint64_t fullBytes = 0;     // a recording then goes on in another file; 0: it may have any length
 
   bool HasIndexAtEnd() const { return structure->hasIndexAtEnd && !isFragmented; }
   bool HasHeaderAtEnd() const { return structure->hasHeaderAtEnd && !isFragmented; }

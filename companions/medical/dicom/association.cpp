@@ -121,11 +121,10 @@ Result Association::ExplainRejection() {
 }
 
 // Large archives send from another node or under another title than the one that was asked, but not both.
-bool Association::IsFrom(const Association& requested) const {
+bool Association::IsFromArchive() const {
   const DUL_ASSOCIATESERVICEPARAMETERS& given = association->params->DULparams;
   return net::Trim(given.calledAPTitle) == net::Trim(peer.ourName) &&
-         (net::Trim(given.callingAPTitle) == net::Trim(peer.theirName) ||
-          given.callingPresentationAddress == requested.address);
+         (net::Trim(given.callingAPTitle) == net::Trim(peer.theirName) || isFromRequestedHost);
 }
 
 Result Association::Accept(Association& requested, int socket) {
@@ -142,7 +141,8 @@ Result Association::Accept(Association& requested, int socket) {
   }
   const OFCondition received = requested.network.Accept(link, caller.Release(), &association);
   if (received.bad()) return Check(received);
-  if (!IsFrom(requested)) {
+  isFromRequestedHost = association->params->DULparams.callingPresentationAddress == requested.address;
+  if (!IsFromArchive()) {
     const T_ASC_RejectParameters rejection = {ASC_RESULT_REJECTEDPERMANENT, ASC_SOURCE_SERVICEUSER,
                                               ASC_REASON_SU_CALLINGAETITLENOTRECOGNIZED};
     ASC_rejectAssociation(association, &rejection);
@@ -173,6 +173,13 @@ std::string Association::SyntaxOf(T_ASC_PresentationContextID id) const {
 
 // ---- Messages
 
+// The senders of a C-MOVE name the message that asked for it, and strangers must not know its number. Some archives
+// take it as signed.
+DIC_US Association::UnpredictableMessageId() {
+  constexpr uint64_t Most = 0x3FFF;
+  return DIC_US(ReadBigEndian(net::RandomBytes(sizeof(DIC_US))) & Most);
+}
+
 DIC_US Association::BeginRequest() {
   isInRequest = true;
   return ++lastMessageId;
@@ -184,8 +191,8 @@ Result Association::Send(Message& message, DcmDataset* dataset) {
       DIMSE_sendMessageUsingMemoryData(association, message.context, &message, nullptr, dataset, nullptr, nullptr));
 }
 
-Result Association::Receive(Message* message) {
-  link.RenewDeadline();
+Result Association::Receive(Message* message, std::chrono::milliseconds patience) {
+  link.RenewDeadline(patience);
   link.readBudget = MaxCommandBytes;
   const OFCondition result = DIMSE_receiveCommand(association, DIMSE_BLOCKING, 0, &message->context, message, nullptr);
   link.readBudget = SIZE_MAX;

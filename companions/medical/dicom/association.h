@@ -41,11 +41,13 @@ class Association {
   DIC_US BeginRequest(); // returns its message ID
   void EndRequest() { isInRequest = false; }
   Result Send(Message& message, DcmDataset* dataset = nullptr);
-  // Returns NothingFound when the peer of an accepted association has released it.
-  Result Receive(Message* message);
+  // Returns NothingFound when the peer of an accepted association has released it. `patience` is for a peer that has
+  // work to do before it answers.
+  Result Receive(Message* message, std::chrono::milliseconds patience = PeerTimeout());
   Result ReceiveBytes(const Message& message, const OutputStream::Sink& sink); // the dataset after the message
   Result ReceiveDataset(const Message& message, DcmDataset* dataset, size_t* byteBudget);
 
+  bool IsFromRequestedHost() const { return isFromRequestedHost; } // for an accepted one
   bool HasInput() { return ASC_dataWaiting(association, 0); }
   bool IsUsable() const { return !link.failure && !isInRequest; } // for another request
   int Socket() const { return link.socket; }
@@ -60,14 +62,15 @@ class Association {
   Result Check(const OFCondition& condition);
   OFCondition Connect(const std::vector<Context>& contexts);
   Result ExplainRejection();
-  bool IsFrom(const Association& requested) const;
+  bool IsFromArchive() const;
+  static DIC_US UnpredictableMessageId();
 
   Link link;
   Network network; // only for a requested association
   std::string address;
   T_ASC_Association* association = nullptr;
-  bool isOpen = false, isRequested = false, isInRequest = false;
-  DIC_US lastMessageId = 0;
+  bool isOpen = false, isRequested = false, isInRequest = false, isFromRequestedHost = false;
+  DIC_US lastMessageId = UnpredictableMessageId();
 };
 
 template <size_t Size>

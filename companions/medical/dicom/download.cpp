@@ -52,34 +52,33 @@ Result AddTargets(Association& association, DcmItem& study, const std::string& s
   return isWhole && result == Result::Refused ? Result::Done : result;
 }
 
-// Archives know them for the whole study, or for each image, or not at all. Then the result is empty.
+// Archives know them for the whole study, or for each image, or not at all.
 Classes FindClasses(Association& association, const Target& target) {
   Classes classes;
   Matches studies, series, images;
   DcmDataset keys;
   Put(keys, {{DCM_QueryRetrieveLevel, "STUDY"}, {DCM_StudyInstanceUID, target.studyUid}, {DCM_SOPClassesInStudy}});
-  if (Find(association, StudyQueryClass, keys, &studies) != Result::Done) return {};
+  if (Find(association, StudyQueryClass, keys, &studies) != Result::Done) return LikelyClasses({});
   for (DcmDataset& study : studies) {
     const std::string uids = TextOf(study, DCM_SOPClassesInStudy);
-    for (const std::string_view uid : net::Split(uids, '\\')) classes.emplace(uid);
+    for (const std::string_view uid : net::Split(uids, '\\')) classes.uids.emplace(uid);
   }
-  if (!classes.empty() || FindSeries(association, target.studyUid, target.seriesUid, "", &series) != Result::Done)
-    return classes;
+  if (!classes.uids.empty()) return classes;
+  if (FindSeries(association, target.studyUid, target.seriesUid, "", &series) != Result::Done) return LikelyClasses({});
+  std::set<std::string> modalities;
   for (DcmDataset& match : series) {
+    modalities.emplace(net::Trim(TextOf(match, DCM_Modality)));
     DcmDataset imageKeys;
     Put(imageKeys, {{DCM_QueryRetrieveLevel, "IMAGE"},
                     {DCM_StudyInstanceUID, target.studyUid},
                     {DCM_SeriesInstanceUID, TextOf(match, DCM_SeriesInstanceUID)},
                     {DCM_SOPInstanceUID},
                     {DCM_SOPClassUID}});
-    if (Find(association, StudyQueryClass, imageKeys, &images) != Result::Done) return {};
+    classes.areAll = classes.areAll && Find(association, StudyQueryClass, imageKeys, &images) == Result::Done;
   }
-  for (DcmDataset& image : images) {
-    const std::string classUid = TextOf(image, DCM_SOPClassUID);
-    if (classUid.empty()) return {};
-    classes.insert(classUid);
-  }
-  return classes;
+  for (DcmDataset& image : images) classes.uids.insert(TextOf(image, DCM_SOPClassUID));
+  const bool areKnown = classes.areAll && !classes.uids.empty() && !classes.uids.contains("");
+  return areKnown ? classes : LikelyClasses(modalities);
 }
 
 Result FindTargets(const Peer& peer, const StudyCondition& condition, CharacterSet characterSet, bool needsClasses,
@@ -107,10 +106,12 @@ class Session {
     for (int breaks = 0; !targets.empty(); targets = targets.subspan(1)) {
       const Result opened = PrepareFor(targets);
       if (opened != Result::Done) return first == Result::Done ? opened : first;
-      const Result result = retrieval->Retrieve(targets[0]);
+      progress.instances.clear();
+      Result result = retrieval->Retrieve(targets[0]);
+      if (result == Result::Refused && !receivePort && !targets[0].classes.areAll) result = TryAgain(targets[0]);
       if (first == Result::Done) first = result;
       if (result == Result::Cancelled || result == Result::Unwritable) return result;
-      const bool isBroken = !retrieval->IsUsable();
+      const bool isBroken = retrieval && !retrieval->IsUsable();
       breaks = isBroken ? breaks + 1 : 0;
       if (isBroken) retrieval.reset();
       if (breaks > 1) break; // the studies are not to blame
@@ -121,19 +122,26 @@ class Session {
  private:
   // Opens an association unless there is one that can take the first target's files.
   Result PrepareFor(std::span<const Target> targets) {
-    const Classes& wanted = targets[0].classes;
-    if (retrieval && (receivePort || (classes.empty() == wanted.empty() && std::ranges::includes(classes, wanted))))
-      return Result::Done;
-    classes = wanted;
-    for (const Target& target : targets) {
-      Classes more = classes;
-      more.insert(target.classes.begin(), target.classes.end());
-      if (target.classes.empty() || more.size() > MostClassesWithEverySyntax) break;
-      classes = std::move(more);
-    }
+    if (retrieval && (receivePort || classes.Cover(targets[0].classes))) return Result::Done;
+    classes = targets[0].classes;
+    for (const Target& target : targets.subspan(1))
+      if (!classes.Join(target.classes)) break;
+    return Open(receivePort ? std::vector<Context>{{MoveService}} : ContextsForGet(classes));
+  }
+
+  Result Open(const std::vector<Context>& contexts) {
     retrieval.reset(); // the next one needs its port
     retrieval = std::make_unique<Retrieval>(peer, receivePort, directory, progress);
-    return retrieval->Open(classes);
+    return retrieval->Open(contexts);
+  }
+
+  // The archive has not told the classes, and couldn't send every file in the syntax that it had picked for its class.
+  Result TryAgain(const Target& target) {
+    Result result = Open(ContextsForGet(target.classes, /*isSecondTry=*/true));
+    if (result == Result::Done) result = retrieval->Retrieve(target);
+    if (result == Result::Refused && retrieval->HasAll()) result = Result::Done;
+    retrieval.reset(); // its contexts are only for this study
+    return result;
   }
 
   const Peer& peer;

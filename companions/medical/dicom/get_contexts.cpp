@@ -29,10 +29,48 @@ constexpr const char* otherSyntaxes[] = {UID_JPEG2000LosslessOnlyTransferSyntax,
                                          UID_MPEG4HighProfileLevel4_2_For3DVideoTransferSyntax,
                                          UID_MPEG4StereoHighProfileLevel4_2TransferSyntax};
 constexpr size_t ContextsOfClass = 1 + std::size(otherSyntaxes);
+constexpr size_t MostClassesWithEverySyntax = 6;
 static_assert(MostClassesWithEverySyntax * ContextsOfClass < MaxContexts);
 
+constexpr const char* videoClasses[] = {UID_VideoEndoscopicImageStorage, UID_VideoMicroscopicImageStorage,
+                                        UID_VideoPhotographicImageStorage};
+
+// The modality of a series is known to every archive.
+struct LikelyClass {
+  const char *modality, *classUid;
+};
+constexpr LikelyClass likelyClasses[] = {
+    {"CR", UID_ComputedRadiographyImageStorage},
+    {"CT", UID_CTImageStorage},
+    {"CT", UID_EnhancedCTImageStorage},
+    {"DX", UID_DigitalXRayImageStorageForPresentation},
+    {"ES", UID_VLEndoscopicImageStorage},
+    {"ES", UID_VideoEndoscopicImageStorage},
+    {"GM", UID_VLMicroscopicImageStorage},
+    {"GM", UID_VideoMicroscopicImageStorage},
+    {"IO", UID_DigitalIntraOralXRayImageStorageForPresentation},
+    {"IVUS", UID_UltrasoundMultiframeImageStorage},
+    {"MG", UID_DigitalMammographyXRayImageStorageForPresentation},
+    {"MG", UID_BreastTomosynthesisImageStorage},
+    {"MR", UID_MRImageStorage},
+    {"MR", UID_EnhancedMRImageStorage},
+    {"NM", UID_NuclearMedicineImageStorage},
+    {"OP", UID_OphthalmicPhotography8BitImageStorage},
+    {"OPT", UID_OphthalmicTomographyImageStorage},
+    {"OT", UID_MultiframeTrueColorSecondaryCaptureImageStorage},
+    {"PT", UID_PositronEmissionTomographyImageStorage},
+    {"RF", UID_XRayRadiofluoroscopicImageStorage},
+    {"RTIMAGE", UID_RTImageStorage},
+    {"SM", UID_VLWholeSlideMicroscopyImageStorage},
+    {"US", UID_UltrasoundImageStorage},
+    {"US", UID_UltrasoundMultiframeImageStorage},
+    {"XA", UID_XRayAngiographicImageStorage},
+    {"XC", UID_VLPhotographicImageStorage},
+    {"XC", UID_VideoPhotographicImageStorage},
+};
+
 // With many classes, the rarer syntaxes share a context.
-std::vector<Context> ContextsForClasses(const Classes& classes) {
+std::vector<Context> ContextsForClasses(const std::set<std::string>& classes) {
   std::vector<Context> contexts = {{GetService}};
   const size_t share = std::clamp((MaxContexts - 1) / classes.size(), size_t(2), ContextsOfClass);
   for (const std::string& classUid : classes) {
@@ -46,30 +84,61 @@ std::vector<Context> ContextsForClasses(const Classes& classes) {
   return contexts;
 }
 
-// There are so many classes that all syntaxes of one share a context. Only what this library writes itself gets one for
-// each of its syntaxes.
-std::vector<Context> ContextsForAnything() {
+// Most archives send a video or an image in one of these, if it is compressed.
+constexpr const char* usualSyntaxes[][6] = {
+    {UID_JPEG2000LosslessOnlyTransferSyntax, UID_JPEGProcess1TransferSyntax, UID_JPEGProcess14SV1TransferSyntax,
+     UID_JPEG2000TransferSyntax, UID_JPEGLSLosslessTransferSyntax, UID_RLELosslessTransferSyntax},
+    {UID_MPEG4HighProfileLevel4_1TransferSyntax, UID_MPEG4HighProfileLevel4_2_For2DVideoTransferSyntax,
+     UID_HEVCMainProfileLevel5_1TransferSyntax, UID_HEVCMain10ProfileLevel5_1TransferSyntax,
+     UID_MPEG2MainProfileAtMainLevelTransferSyntax, UID_MPEG2MainProfileAtHighLevelTransferSyntax}};
+
+void AddContextsForLikely(const std::set<std::string>& classes, std::vector<Context>& contexts) {
+  constexpr size_t Places = 21; // what the classes that are not retired leave
+  for (const std::string& classUid : classes) {
+    const bool isVideo = std::ranges::count(videoClasses, classUid);
+    if (!isVideo) contexts.push_back({classUid, {std::begin(plainSyntaxes), std::end(plainSyntaxes)}, ASC_SC_ROLE_SCP});
+    const std::span<const char* const> syntaxes = usualSyntaxes[isVideo];
+    for (const char* syntax : syntaxes.first(std::min(syntaxes.size(), Places / std::min(classes.size(), Places) - 1)))
+      contexts.push_back({classUid, {syntax}, ASC_SC_ROLE_SCP});
+  }
+}
+
+// There are so many classes that all syntaxes of one share a context.
+std::vector<Context> ContextsForAnything(const std::set<std::string>& likely) {
   std::vector<const char*> syntaxes(std::begin(plainSyntaxes), std::end(plainSyntaxes));
   syntaxes.insert(syntaxes.end(), std::begin(otherSyntaxes), std::end(otherSyntaxes));
   std::vector<Context> contexts = {{GetService}};
-  const auto add = [&](const char* classUid, const std::vector<const char*>& proposed) {
-    if (contexts.size() < MaxContexts) contexts.push_back({classUid, proposed, ASC_SC_ROLE_SCP});
-  };
-  for (const char* syntax :
-       {UID_MPEG4HighProfileLevel4_1TransferSyntax, UID_MPEG4HighProfileLevel4_2_For2DVideoTransferSyntax,
-        UID_HEVCMainProfileLevel5_1TransferSyntax, UID_HEVCMain10ProfileLevel5_1TransferSyntax})
-    add(UID_VideoEndoscopicImageStorage, {syntax});
-  add(UID_SecondaryCaptureImageStorage, {std::begin(plainSyntaxes), std::end(plainSyntaxes)});
-  add(UID_SecondaryCaptureImageStorage, {UID_JPEGProcess1TransferSyntax});
+  AddContextsForLikely(likely, contexts);
   for (const char* classUid : std::span(dcmLongSCUStorageSOPClassUIDs, size_t(numberOfDcmLongSCUStorageSOPClassUIDs)))
-    add(classUid, syntaxes);
+    if (contexts.size() < MaxContexts) contexts.push_back({classUid, syntaxes, ASC_SC_ROLE_SCP});
   return contexts;
 }
 
 } // namespace
 
-std::vector<Context> ContextsForGet(const Classes& classes) {
-  return classes.empty() ? ContextsForAnything() : ContextsForClasses(classes);
+bool Classes::Cover(const Classes& others) const {
+  return areAll == others.areAll && (!areAll || std::ranges::includes(uids, others.uids));
+}
+
+bool Classes::Join(const Classes& others) {
+  std::set<std::string> joined = uids;
+  joined.insert(others.uids.begin(), others.uids.end());
+  if (areAll != others.areAll || (areAll && joined.size() > MostClassesWithEverySyntax)) return false;
+  uids = std::move(joined);
+  return true;
+}
+
+// Any series may have screenshots.
+Classes LikelyClasses(const std::set<std::string>& modalities) {
+  Classes likely = {.uids = {UID_SecondaryCaptureImageStorage}, .areAll = false};
+  for (const auto& [modality, classUid] : likelyClasses)
+    if (modalities.contains(modality)) likely.uids.insert(classUid);
+  return likely;
+}
+
+std::vector<Context> ContextsForGet(const Classes& classes, bool isSecondTry) {
+  if (classes.areAll) return ContextsForClasses(classes.uids);
+  return ContextsForAnything(isSecondTry ? classes.uids : std::set<std::string>());
 }
 
 } // namespace orva::medical

@@ -11,12 +11,18 @@ namespace orva::medical {
 
 inline constexpr char GetService[] = UID_GETStudyRootQueryRetrieveInformationModel;
 
-using Classes = std::set<std::string>;
+struct Classes {
+  std::set<std::string> uids;
+  bool areAll = true; // false: the archive doesn't tell them, these are likely, and others may come as well
 
-// With more of them, the rarer syntaxes share a context.
-inline constexpr size_t MostClassesWithEverySyntax = 6;
+  bool Cover(const Classes& others) const; // one association will do for both
+  // Adds the others, unless the rarer syntaxes would then have to share a context.
+  bool Join(const Classes& others);
+};
+Classes LikelyClasses(const std::set<std::string>& modalities);
 
-// No classes: the archive doesn't tell them, and the contexts are for the usual ones.
-std::vector<Context> ContextsForGet(const Classes& classes);
+// Without all classes there is no place for every syntax of each. Then an archive that can't send a file in the syntax
+// that it has picked needs a second try, with more contexts for the likely classes.
+std::vector<Context> ContextsForGet(const Classes& classes, bool isSecondTry = false);
 
 } // namespace orva::medical

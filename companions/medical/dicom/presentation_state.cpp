@@ -13,10 +13,11 @@ namespace orva::medical {
 namespace {
 
 constexpr char Layer[] = "ANNOTATIONS";
+constexpr std::string_view Extension = ".DCM";
 
 // The state of IMG1.DCM is in IMG1_GSPS.DCM. The result is never the name of the image itself.
 std::string StatePathOf(const std::string& imagePath) {
-  constexpr std::string_view Extension = ".DCM", Replacement = "_GSPS.DCM";
+  constexpr std::string_view Replacement = "_GSPS.DCM";
   std::string path = imagePath;
   for (size_t at = path.rfind('/') + 1; (at = UpperCase(path).find(Extension, at)) != path.npos;
        at += Replacement.size())
@@ -166,12 +167,17 @@ Result AnnotateImage(const std::string& path) {
 }
 
 Result ReadAnnotations(const std::string& imagePath, CharacterSet characterSet, std::string* json) {
-  DcmFileFormat state;
+  DcmFileFormat besideImage, itself;
+  DcmFileFormat* state = &besideImage;
+  if (LoadFile(StatePathOf(imagePath), besideImage).bad() || !RefersTo(*besideImage.getDataset(), imagePath)) {
+    // Without capitals in its extension, the file may be the presentation state itself.
+    if (imagePath.find(Extension) != imagePath.npos || LoadFile(imagePath, itself).bad()) return Result::NothingFound;
+    state = &itself;
+  }
   DcmDataset annotations;
-  if (LoadFile(StatePathOf(imagePath), state).bad() || !RefersTo(*state.getDataset(), imagePath) ||
-      state.getDataset()->findAndInsertCopyOfElement(DCM_GraphicAnnotationSequence, &annotations).bad())
+  if (state->getDataset()->findAndInsertCopyOfElement(DCM_GraphicAnnotationSequence, &annotations).bad())
     return Result::NothingFound;
-  state.getDataset()->findAndInsertCopyOfElement(DCM_SpecificCharacterSet, &annotations);
+  state->getDataset()->findAndInsertCopyOfElement(DCM_SpecificCharacterSet, &annotations);
   *json = ToJson(annotations, characterSet);
   return Result::Done;
 }

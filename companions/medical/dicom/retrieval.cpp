@@ -6,9 +6,14 @@
 #include <poll.h>
 
 namespace orva::medical {
+namespace {
 
-Result Retrieval::Open(const Classes& classes) {
-  const std::vector<Context> contexts = isMove ? std::vector<Context>{{MoveService}} : ContextsForGet(classes);
+// An archive may first have to fetch a file from slow storage, or to read gigabytes of it.
+std::chrono::milliseconds FetchTimeout() { return 4 * PeerTimeout(); }
+
+} // namespace
+
+Result Retrieval::Open(const std::vector<Context>& contexts) {
   if (const Result result = archive.Request(contexts, receivePort); result != Result::Done) return result;
   if (!archive.FindContext(Service())) return Fail(Result::NotSupported, archive.peer, "C-GET is not offered");
   if (isMove) receiver.emplace(archive, [this](Association& sender) { return TakeMessageOfSender(sender); });
@@ -17,15 +22,14 @@ Result Retrieval::Open(const Classes& classes) {
 
 Result Retrieval::Retrieve(const Target& wanted) {
   target = &wanted;
-  const uint32_t doneBefore = progress.done;
   if (const Result result = SendRequest(); result != Result::Done) return result;
   for (isFinished = false; !isFinished;) {
     if (const Result result = isMove ? ServeSendersUntilResponse() : Result::Done; result != Result::Done)
       return result;
     if (const Result result = TakeMessageOfArchive(); result != Result::Done) return result;
   }
-  const uint32_t done = progress.done - doneBefore;
-  if (done && done >= filesSent) return Result::Done;
+  const size_t arrived = progress.instances.size();
+  if (arrived && arrived >= filesSent) return Result::Done;
   return Fail(Result::Failed, archive.peer, "the files did not arrive here; check the address of our AE title there");
 }
 
@@ -51,7 +55,7 @@ Result Retrieval::SendRequest() {
 
 Result Retrieval::TakeMessageOfArchive() {
   Message message;
-  if (const Result result = archive.Receive(&message); result != Result::Done) return result;
+  if (const Result result = archive.Receive(&message, FetchTimeout()); result != Result::Done) return result;
   if (!isMove && message.CommandField == DIMSE_C_STORE_RQ) return Store(archive, message);
   if (!isMove && message.CommandField == DIMSE_C_GET_RSP) return TakeResponse(message, message.msg.CGetRSP);
   if (isMove && message.CommandField == DIMSE_C_MOVE_RSP) return TakeResponse(message, message.msg.CMoveRSP);
@@ -67,6 +71,7 @@ Result Retrieval::TakeResponse(const Message& message, const auto& response) {
   archive.EndRequest();
   isFinished = true;
   filesSent = response.NumberOfCompletedSubOperations;
+  filesOfTarget = filesSent + response.NumberOfWarningSubOperations + response.NumberOfFailedSubOperations;
   if (response.DimseStatus == STATUS_Success && !response.NumberOfFailedSubOperations) return Result::Done;
   return archive.Refusal(isMove ? "C-MOVE" : "C-GET", response.DimseStatus);
 }
@@ -75,7 +80,7 @@ Result Retrieval::TakeResponse(const Message& message, const auto& response) {
 
 Result Retrieval::ServeSendersUntilResponse() {
   constexpr int AbortCheckMs = 50;
-  auto deadline = Clock::now() + PeerTimeout();
+  auto deadline = Clock::now() + FetchTimeout();
   for (uint64_t seenBytes = 0; !archive.HasInput();) {
     if (archive.peer.isAborted()) return Result::Cancelled;
     if (Clock::now() > deadline) return Fail(Result::Unreachable, archive.peer, "timed out");
@@ -84,7 +89,7 @@ Result Retrieval::ServeSendersUntilResponse() {
     receiver->handover.Serve();
     if (failure != Result::Done) return failure;
     const uint64_t bytes = receivedBytes;
-    if (std::exchange(seenBytes, bytes) != bytes) deadline = Clock::now() + PeerTimeout();
+    if (std::exchange(seenBytes, bytes) != bytes) deadline = Clock::now() + FetchTimeout();
   }
   return Result::Done;
 }
@@ -101,13 +106,19 @@ Result Retrieval::TakeMessageOfSender(Association& sender) {
   return sender.Send(response);
 }
 
-// Both titles are no secret, so whoever calls may still send what nobody has asked for.
-bool Retrieval::IsWanted(const std::string& path) const {
+bool Retrieval::IsOfTarget(const std::string& path) const {
   DcmFileFormat file;
   if (LoadFile(path, file, DCM_StudyID).bad()) return false; // the UIDs come before it
   DcmDataset& dataset = *file.getDataset();
   return TextOf(dataset, DCM_StudyInstanceUID) == target->studyUid &&
          (target->seriesUid.empty() || TextOf(dataset, DCM_SeriesInstanceUID) == target->seriesUid);
+}
+
+// Both titles are no secret, so whoever calls may still send what nobody has asked for. Yet some archives send from
+// another host, some don't name the C-MOVE, and some have given their files other UIDs. So two of the three must fit.
+bool Retrieval::IsWanted(const Association& sender, const T_DIMSE_C_StoreRQ& request, const std::string& path) const {
+  const bool namesMove = request.opts & O_STORE_MOVEORIGINATORID && request.MoveOriginatorID == messageId;
+  return namesMove + sender.IsFromRequestedHost() + IsOfTarget(path) >= 2;
 }
 
 // ---- Storing
@@ -128,7 +139,7 @@ Result Retrieval::Store(Association& sender, const Message& message) {
     receivedBytes += bytes.size();
   });
   if (received != Result::Done) return received;
-  const auto finish = [&] { return Finish(file, instanceUid); };
+  const auto finish = [&] { return Finish(sender, request, file); };
   const Result stored = isMove ? receiver->handover.Run(finish) : finish();
   if (stored == Result::Cancelled) return stored;
   const Result answered = Answer(sender, message, stored);
@@ -136,10 +147,14 @@ Result Retrieval::Store(Association& sender, const Message& message) {
 }
 
 // This runs on the thread of the retrieval, since it calls the host.
-Result Retrieval::Finish(NewFile& file, const std::string& instanceUid) {
-  if (isMove && file.IsGood() && !IsWanted(file.TemporaryPath()))
-    return Fail(Result::Refused, archive.peer, "turned away a file that is not of the study or series asked for");
+Result Retrieval::Finish(const Association& sender, const T_DIMSE_C_StoreRQ& request, NewFile& file) {
+  if (isMove && file.IsGood() && !IsWanted(sender, request, file.TemporaryPath()))
+    return Fail(
+        Result::Refused, archive.peer,
+        "turned away a file: its sender's address, the C-MOVE that it names and its UIDs don't fit what was asked");
+  const std::string instanceUid = request.AffectedSOPInstanceUID;
   const Result stored = file.Commit();
+  if (!progress.instances.insert(instanceUid).second && stored == Result::Done) return stored;
   progress.total = std::max(progress.total, ++progress.done);
   const bool goesOn =
       progress.report({file.Path(), instanceUid, progress.done, progress.total, stored != Result::Done});

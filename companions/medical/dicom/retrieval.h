@@ -7,12 +7,14 @@
 
 namespace orva::medical {
 
+inline constexpr char MoveService[] = UID_MOVEStudyRootQueryRetrieveInformationModel;
+
 class NewFile;
 
 struct Target {
   std::string studyUid, seriesUid; // no series: the whole study
   uint32_t files;                  // as far as the archive tells
-  Classes classes = {};            // of its files; empty: the archive doesn't tell
+  Classes classes = {};            // of its files
 };
 
 class Retrieval {
@@ -20,19 +22,20 @@ class Retrieval {
   struct Progress { // of the whole download
     const TransferProgress& report;
     uint32_t done = 0, total = 0;
+    std::set<std::string> instances = {}; // of the target that have come
   };
 
   // Uses C-MOVE when `receivePort` is not 0.
   Retrieval(const Peer& peer, uint16_t receivePort, const std::string& directory, Progress& progress)
       : archive(peer), receivePort(receivePort), isMove(receivePort), directory(directory), progress(progress) {}
 
-  Result Open(const Classes& classes); // once; the classes matter only to C-GET
+  Result Open(const std::vector<Context>& contexts); // once
+  // Returns Refused when the archive fails to send a file. What has come before, in another try, isn't reported again.
   Result Retrieve(const Target& wanted);
+  bool HasAll() const { return filesOfTarget && progress.instances.size() >= filesOfTarget; }
   bool IsUsable() const { return archive.IsUsable(); } // for another target
 
  private:
-  static constexpr char MoveService[] = UID_MOVEStudyRootQueryRetrieveInformationModel;
-
   const char* Service() const { return isMove ? MoveService : GetService; }
   Result SendRequest();
   Result TakeMessageOfArchive();
@@ -41,11 +44,12 @@ class Retrieval {
   // The senders' threads receive the files of a C-MOVE. What becomes of them is decided on the thread of the retrieval.
   Result ServeSendersUntilResponse();
   Result TakeMessageOfSender(Association& sender);
-  bool IsWanted(const std::string& path) const;
+  bool IsOfTarget(const std::string& path) const;
+  bool IsWanted(const Association& sender, const T_DIMSE_C_StoreRQ& request, const std::string& path) const;
 
   std::string PathOf(const std::string& instanceUid) const;
   Result Store(Association& sender, const Message& message);
-  Result Finish(NewFile& file, const std::string& instanceUid);
+  Result Finish(const Association& sender, const T_DIMSE_C_StoreRQ& request, NewFile& file);
   static Result Answer(Association& sender, const Message& message, Result stored);
 
   Association archive;
@@ -54,8 +58,8 @@ class Retrieval {
   const std::string& directory;
   Progress& progress;
   const Target* target = nullptr;
-  DIC_US messageId = 0; // this and the next two belong to the current request
-  uint32_t filesSent = 0;
+  DIC_US messageId = 0; // this and the next three belong to the current request
+  uint32_t filesSent = 0, filesOfTarget = 0;
   bool isFinished = false;
   Result failure = Result::Done; // any other value ends the download
   std::atomic<uint64_t> receivedBytes = 0;

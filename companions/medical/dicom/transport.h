@@ -17,8 +17,8 @@ constexpr int ConnectSeconds = 1;   // for one attempt, which can't be aborted
 // A link has the state of one connection. DCMTK owns the socket, and frees it at a time of its choice.
 struct Link {
   // The peer gets the whole time-out again: for each message, and for each few kilobytes of it.
-  void RenewDeadline() {
-    deadline = Clock::now() + PeerTimeout();
+  void RenewDeadline(std::chrono::milliseconds patience = PeerTimeout()) {
+    deadline = Clock::now() + patience;
     bytesSinceRenewal = 0;
   }
 

@@ -13,6 +13,14 @@ using Files = std::span<const FileIdentity>;
 // Every archive takes the second; the first keeps the types of private attributes.
 constexpr E_TransferSyntax plainSyntaxes[] = {EXS_LittleEndianExplicit, EXS_LittleEndianImplicit};
 
+// An archive answers when it has stored the file, which takes a while for gigabytes.
+std::chrono::milliseconds StorageTimeout(const std::string& path) {
+  constexpr uintmax_t SlowestBytesPerSecond = 8 << 20;
+  std::error_code error;
+  const uintmax_t bytes = std::filesystem::file_size(path, error);
+  return PeerTimeout() + std::chrono::seconds(error ? 0 : bytes / SlowestBytesPerSecond);
+}
+
 class Upload {
  public:
   Upload(const Peer& peer, const UploadOptions& options, const TransferProgress& progress, size_t total)
@@ -96,7 +104,8 @@ class Upload {
     CopyText(store.AffectedSOPClassUID, identity.classUid);
     CopyText(store.AffectedSOPInstanceUID, identity.instanceUid);
     if (const Result result = association.Send(request, &dataset); result != Result::Done) return result;
-    if (const Result result = association.Receive(&response); result != Result::Done) return result;
+    if (const Result result = association.Receive(&response, StorageTimeout(identity.path)); result != Result::Done)
+      return result;
     const T_DIMSE_C_StoreRSP& answer = response.msg.CStoreRSP;
     if (response.CommandField != DIMSE_C_STORE_RSP || answer.MessageIDBeingRespondedTo != store.MessageID)
       return association.Break("the response is not to our C-STORE");

@@ -199,24 +199,55 @@ TEST_F(Archive, StrangersThatStallAtOurPortDoNotDelayADownload) {
 
 TEST_F(Archive, NobodyAddsFilesToADownload) {
   station.WantPatient("M1");
-  std::optional<ChildProcess> intruder;
-  const std::string file = sources.File("3.dcm"); // of the other patient
-  station.afterFile = [&] {
-    if (intruder) return ORVA_DICOM_CONTINUE;
-    intruder.emplace("storescu -v -aet ARCHIVE -aec ORVA localhost " + std::to_string(receivePort) + " " + file);
-    const auto hasArrived = [&] {
-      return std::ranges::any_of(fs::directory_iterator(downloads.Path()), [&](const fs::directory_entry& entry) {
-        return entry.path().extension() == ".part" && entry.file_size() >= fs::file_size(file) / 2;
-      });
+  const std::string port = std::to_string(receivePort);
+  for (const std::string& command :
+       {"storescu -v -aet ARCHIVE -aec ORVA localhost " + port + " " + sources.File("3.dcm"), // of the other patient
+        Python + "hostile_sender.py " + port + " 1.2.3"}) { // of this study, from elsewhere
+    SCOPED_TRACE(command);
+    std::optional<ChildProcess> intruder;
+    station.afterFile = [&] {
+      if (intruder) return ORVA_DICOM_CONTINUE;
+      intruder.emplace(command);
+      const auto hasArrived = [&] {
+        return std::ranges::any_of(fs::directory_iterator(downloads.Path()), [&](const fs::directory_entry& entry) {
+          return entry.path().extension() == ".part" && entry.file_size() >= fs::file_size(sources.File("3.dcm")) / 2;
+        });
+      };
+      EXPECT_TRUE(WaitUntil(hasArrived)) << intruder->Output();
+      return ORVA_DICOM_CONTINUE;
     };
-    EXPECT_TRUE(WaitUntil(hasArrived)) << intruder->Output();
-    return ORVA_DICOM_CONTINUE;
-  };
-  ASSERT_EQ(station.Download(downloads.Path(), receivePort), 0u);
+    ASSERT_EQ(station.Download(downloads.Path(), receivePort), 0u);
+    EXPECT_THAT(DownloadedNumbers(), ElementsAre(1, 2, 3));
+    EXPECT_THAT(downloads.Names(), SizeIs(3));
+    intruder->Wait();
+    EXPECT_THAT(intruder->Output(), Not(HasSubstr("Success")));
+  }
+}
+
+TEST_F(Archive, MaySendFromAnotherHostOrUnderOtherUids) {
+  Workstation elsewhere(archive.port, "ARCHIVE", "127.0.0.2"); // while the files come from 127.0.0.1
+  elsewhere.WantPatient("M1");
+  EXPECT_EQ(elsewhere.Download(downloads.Path(), receivePort), 0u);
+  EXPECT_THAT(elsewhere.files, SizeIs(3));
+
+  OutputOf("sh -c 'dcmodify -nb -m StudyInstanceUID=9.9 " + storage.Path() + "/*.dcm'");
+  station.WantPatient("M1");
+  EXPECT_EQ(station.Download(downloads.Path(), receivePort), 0u);
   EXPECT_THAT(DownloadedNumbers(), ElementsAre(1, 2, 3));
-  EXPECT_THAT(downloads.Names(), SizeIs(3));
-  intruder->Wait();
-  EXPECT_THAT(intruder->Output(), Not(HasSubstr("Received Store Response (Success)")));
+}
+
+// This archive tells no classes, and picks one syntax for all files of a class.
+TEST_F(Archive, AStudyOfSeveralSyntaxesComesWhole) {
+  const Server other(Command() + " --prefer-j2k-lossless");
+  Workstation otherStation(other.port);
+  for (const std::string name : {"MR_small", "MR_small_jp2klossless"}) {
+    fs::copy(Samples + "test_files/" + name + ".dcm", sources.File(name));
+    OutputOf("dcmodify -nb -imt -gin -i PatientID=J -i StudyInstanceUID=1.2.4 " + sources.File(name));
+    ASSERT_EQ(otherStation.Upload(sources.File(name)), 0u);
+  }
+  otherStation.WantPatient("J");
+  EXPECT_EQ(otherStation.Download(downloads.Path()), 0u);
+  EXPECT_THAT(otherStation.files, SizeIs(2));
 }
 
 // Orthanc keeps every file in its own transfer syntax.

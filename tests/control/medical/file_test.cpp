@@ -130,6 +130,11 @@ TEST_F(DicomFile, AnnotationsGoIntoAPresentationStateBesideTheImage) {
   EXPECT_THAT(std::string(json, length), HasSubstr(R"("Alphabetic":"M\u00fcller^J\u00fcrgen")"));
   EXPECT_THAT(std::string(annotations, annotationsLength),
               testing::AllOf(HasSubstr("Polyp"), HasSubstr("Gr\\u00f6"), Not(HasSubstr("cut"))));
+  fs::copy(In("IMG1_GSPS.DCM"), In("state.dcm")); // in small letters, it is asked for its own
+  ASSERT_EQ(ORVA_GET_DICOM_FILE_INFO_100(In("state.dcm").c_str(), &json, &length, &annotations, &annotationsLength),
+            0u);
+  EXPECT_THAT(std::string(annotations, annotationsLength), HasSubstr("Polyp"));
+  fs::remove(In("state.dcm"));
   const std::string image = AttributesOf(In("IMG1.DCM"));
   const auto line = [&](const std::string& key) {
     const size_t start = image.find("\n" + key) + 1;

@@ -109,8 +109,8 @@ class Workstation {
     uint32_t state;
   };
 
-  explicit Workstation(uint16_t port, const char* theirTitle = "ARCHIVE") {
-    EXPECT_EQ(ORVA_CREATE_DICOM_WORKSTATION("localhost", port, theirTitle, "ORVA", &handle), 0u);
+  explicit Workstation(uint16_t port, const char* theirTitle = "ARCHIVE", const char* host = "localhost") {
+    EXPECT_EQ(ORVA_CREATE_DICOM_WORKSTATION(host, port, theirTitle, "ORVA", &handle), 0u);
     ORVA_REGISTER_DICOM_QUERY_RESULT_CALLBACK_100(handle, Collect<char>, &latin1);
     ORVA_REGISTER_DICOM_QUERY_RESULT_CALLBACK_192(handle, Collect<char16_t>, &unicode);
     ORVA_REGISTER_DICOM_DOWNLOAD_STATUS_CALLBACK(handle, OnFile, this);

@@ -1,4 +1,4 @@
-// A gigabyte of video, converted and sent, must not pass through memory.
+// A gigabyte of video, converted and sent, must not pass through memory, and four are too much for one file.
 #include "tests/control/medical/host.h"
 
 #include <sys/resource.h>
@@ -31,6 +31,28 @@ TEST(LongVideo, AGigabyteIsConvertedAndSentInBoundedMemory) {
   RecordProperty("MegabytesOfGrowth", std::to_string(PeakMegabytes() - before));
   EXPECT_LT(PeakMegabytes() - before, 100);
   ExpectLines(AttributesOf(path), {"NumberOfFrames=" + std::to_string(25 * (repeats + 1))});
+}
+
+TEST(LongVideo, ARecordingGoesOnInAnotherFileBeforeTheFirstIsFull) {
+  const TemporaryDirectory directory;
+  OutputOf("ffmpeg -v error -f lavfi -i testsrc=size=128x96 -frames:v 1 -pix_fmt yuv420p " + directory.File("a.h264"));
+  std::vector<uint8_t> frame = ReadFile(directory.File("a.h264"));
+  const uint8_t filler[] = {0, 0, 0, 1, 12};
+  frame.insert(frame.end(), std::begin(filler), std::end(filler));
+  frame.resize(16 << 20, 0xFF);
+  frame.back() = 0x80;
+
+  const Settings held;
+  ASSERT_EQ(ORVA_SET_VIDEO_SHARE_RECORD_PROPERTY(0, ORVA_ENCODER_SOFTWARE, ORVA_VIDEO_H264, ORVA_COLOR_YV12, 128, 96,
+                                                 25, 0, 0, 0, 1, 0, 0, 0, 0, 0),
+            0u);
+  ASSERT_EQ(ORVA_START_SHARE_RECORD(0, directory.File("a.dcm").c_str(), ORVA_RECORD_FILE | ORVA_RECORD_VIDEO_ONLY, 0, 0,
+                                    0, 0, nullptr),
+            0u);
+  for (int i = 0; i < 256; ++i)
+    ORVA_SET_VIDEO_SHARE_RECORD_COMPRESSION_BUFFER(0, frame.data(), uint32_t(frame.size()), 1, 1 + i / 25.0);
+  ORVA_STOP_SHARE_RECORD(0, 0, 60000); // a slow disk may have lost frames
+  for (const char* name : {"a.dcm", "a.1.dcm"}) EXPECT_FALSE(FrameOf(directory.File(name)).pixels.empty()) << name;
 }
 
 } // namespace

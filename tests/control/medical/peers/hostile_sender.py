@@ -1,5 +1,8 @@
-"""hostile_sender.py PORT COUNT: strangers who know both titles. Each opens an association, announces a large file and stalls
-in the middle of it. Prints a line when all of them have come so far, and stays."""
+"""Strangers who know both titles, and call from another host than the archive's.
+  hostile_sender.py PORT COUNT   each opens an association, announces a large file and stalls in the middle of it; prints
+                                 a line when all of them have come so far, and stays
+  hostile_sender.py PORT STUDY   one sends a file of that study, and prints what has become of it
+"""
 import socket
 import struct
 import sys
@@ -16,9 +19,9 @@ def item(kind, body):
     return struct.pack(">BxH", kind, len(body)) + body
 
 
-def element(number, value):
+def element(number, value, group=0):
     value = struct.pack("<H", value) if isinstance(value, int) else value + b"\0" * (len(value) % 2)
-    return struct.pack("<HHI", 0, number, len(value)) + value
+    return struct.pack("<HHI", group, number, len(value)) + value
 
 
 def data(flags, body):
@@ -33,12 +36,27 @@ fields = element(2, CAPTURE) + element(0x100, 1) + element(0x110, 1) + element(0
     0x1000, b"1.2.3.4")
 command = element(0, struct.pack("<I", len(fields))) + fields
 
-strangers = []
-for _ in range(int(sys.argv[2])):
-    stranger = socket.create_connection(("127.0.0.1", int(sys.argv[1])))
-    strangers.append(stranger)
+
+
+def call():
+    stranger = socket.create_connection(("127.0.0.1", int(sys.argv[1])), source_address=("127.0.0.2", 0))
     stranger.sendall(request)
     assert stranger.recv(1) == b"\2", "rejected"
-    stranger.sendall(data(3, command) + struct.pack(">BxI", 4, 16000))
+    return stranger
+
+
+if "." in sys.argv[2]:
+    sender = call()
+    uids = element(0x16, CAPTURE, 8) + element(0x18, b"1.2.3.4", 8) + element(0xD, sys.argv[2].encode(), 0x20)
+    pixels = element(0x10, bytes(60000), 0x7FE0)
+    sender.sendall(data(3, command) + data(0, uids) + b"".join(
+        data(2 * (start + 10000 >= len(pixels)), pixels[start:start + 10000]) for start in range(0, len(pixels), 10000)))
+    _, *status = sender.makefile("rb").read().split(element(0x900, 0)[:8])
+    print("Success" if status and status[0].startswith(b"\0\0") else "turned away", flush=True)
+    sys.exit()
+strangers = []
+for _ in range(int(sys.argv[2])):
+    strangers.append(call())
+    strangers[-1].sendall(data(3, command) + struct.pack(">BxI", 4, 16000))
 print("all stall", flush=True)
 time.sleep(600)
