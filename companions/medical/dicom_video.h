@@ -15,6 +15,7 @@ struct VideoFormat {
   uint32_t bits = 8;  // of a sample in 4:2:0; 0 for any other layout
   uint32_t level = 0; // times ten; 0: the least that the size and the rate need
   uint32_t audioChannels = 0;
+  uint32_t pixelWidth = 1, pixelHeight = 1; // their ratio; at most five digits each
 };
 
 // Returns whether DICOM has a transfer syntax for the video: for H.264 up to 1080p60 in 8 bits, for H.265 up to 2160p60

@@ -23,6 +23,14 @@ std::optional<VideoFormat> FormatOf(uint32_t codec, uint32_t width, uint32_t hei
   return VideoFormat{codec == color::H264 ? Codec::H264 : Codec::H265, width, height, frameRate};
 }
 
+void SetPixelShape(int64_t x, int64_t y, VideoFormat& format) {
+  if (x <= 0 || y <= 0) return;
+  int width = 1, height = 1;
+  av_reduce(&width, &height, x, y, UINT16_MAX);
+  format.pixelWidth = uint32_t(std::max(width, 1));
+  format.pixelHeight = uint32_t(std::max(height, 1));
+}
+
 // Only the stream itself tells these two.
 void SetDepthAndLevel(int pixelFormat, int level, VideoFormat& format) {
   constexpr int H265LevelUnit = 3; // it counts a level's tenths in threes
@@ -77,6 +85,8 @@ Result ConvertMp4ToDicom(const std::string& mp4Path, const std::string& path,
     format = FormatOf(video->code.value_or(0), video->width, video->height, video->FrameRate());
   if (!format) return medical::Fail(Result::NotSupported, mp4Path, "it has no H.264 or H.265 video");
   SetDepthAndLevel(video->parameters->format, video->parameters->level, *format);
+  const AVRational shape = video->parameters->sample_aspect_ratio;
+  SetPixelShape(shape.num, shape.den, *format);
   if (audio != streams.end()) format->audioChannels = audio->pcm.channels;
   return medical::ImportVideo(mp4Path, *format, CountFrames(demuxer, int(video - streams.begin())), path, progress);
 }
@@ -95,8 +105,10 @@ bool DicomEnvelope::Open() { return envelope.Open() == Result::Done; }
 
 std::optional<uint64_t> DicomEnvelope::Begin(const Tracks& tracks, platform::OutputFile& file) {
   for (const std::optional<Track>& track : tracks) { // video comes first
-    if (track && track->kind == Track::Kind::Video)
+    if (track && track->kind == Track::Kind::Video) {
       format = FormatOf(track->codec, track->width, track->height, track->frameRate).value();
+      SetPixelShape(int64_t(track->aspectX) * track->height, int64_t(track->aspectY) * track->width, format);
+    }
     if (track && track->kind == Track::Kind::Audio) format.audioChannels = track->channels;
   }
   const std::string header = envelope.Header(format, 0, 0);

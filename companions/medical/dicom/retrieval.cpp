@@ -30,7 +30,9 @@ Result Retrieval::Retrieve(const Target& wanted) {
   }
   const size_t arrived = progress.instances.size();
   if (arrived && arrived >= filesSent) return Result::Done;
-  return Fail(Result::Failed, archive.peer, "the files did not arrive here; check the address of our AE title there");
+  return Fail(Result::Failed, archive.peer,
+              isMove ? "the files did not arrive here; check the address of our AE title there"
+                     : "not all files came that the archive claims to have sent");
 }
 
 Result Retrieval::SendRequest() {

@@ -116,6 +116,9 @@ std::string VideoEnvelope::Header(const VideoFormat& format, uint32_t frames, ui
   Put(instance->dataset, {{DCM_NumberOfFrames, frameCount},
                           {DCM_FrameTime, Decimal(1000 / format.frameRate)},
                           {DCM_CineRate, std::to_string(std::max(std::lround(format.frameRate), 1L))}});
+  if (format.pixelWidth != format.pixelHeight)
+    Put(instance->dataset,
+        {{DCM_PixelAspectRatio, std::to_string(format.pixelHeight) + "\\" + std::to_string(format.pixelWidth)}});
   DescribeAudio(instance->dataset, format.audioChannels);
   return instance->Header(syntax->uid) + FragmentStart(streamBytes);
 }

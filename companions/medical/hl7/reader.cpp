@@ -1,5 +1,6 @@
 #include "companions/medical/hl7/reader.h"
 
+#include "companions/ascii.h"
 #include "companions/medical/text.h"
 
 #include <algorithm>
@@ -64,25 +65,29 @@ Reply::Answer AnswerOf(const Message& message, std::string_view queryTag) {
   return message.Segment("QAK").empty() ? None : NoMatch;
 }
 
-// MSH-18 has these names, less the blanks, hyphens and slashes that senders write differently.
+// MSH-18 has these names or, from some senders, others for the same sets. Case, blanks, hyphens and slashes don't
+// count.
 struct CharacterSet {
   std::string_view name;
   const char* encoding; // null: one of those that FromJapanese reads
 };
-constexpr CharacterSet characterSets[] = {{"~GB18030", "GB18030"}, {"~BIG5", "CP950"},    {"~KSX1001", "CP949"},
-                                          {"~CNS11643", "EUC-TW"}, {"~ISOIR14", nullptr}, {"~ISOIR87", nullptr},
-                                          {"~ISOIR159", nullptr}};
+constexpr CharacterSet characterSets[] = {{"~GB", "GB18030"},      {"~BIG5", "CP950"},     {"~KS", "CP949"},
+                                          {"~CNS11643", "EUC-TW"}, {"~SHIFTJIS", "CP932"}, {"~ISOIR14", nullptr},
+                                          {"~ISOIR87", nullptr},   {"~ISOIR159", nullptr}};
+// Their number follows.
+constexpr CharacterSet numberedSets[] = {
+    {"~8859", "ISO-8859-"}, {"~ISO8859", "ISO-8859-"}, {"~WINDOWS125", "CP125"}, {"~CP125", "CP125"}};
 
 // The field may repeat: then the first set is that of the start, and escape sequences select the others.
 std::string InUtf8(std::string_view text, std::string_view stated) {
-  constexpr std::string_view Latin = "~8859";
-  constexpr size_t LongestPartNumber = 2;
-  std::string names = "~" + std::string(stated);
+  constexpr size_t LongestNumber = 2;
+  std::string names = UpperCase("~" + std::string(stated));
   std::erase_if(names, [](char letter) {
     return letter != '~' && !(letter >= 'A' && letter <= 'Z') && !(letter >= '0' && letter <= '9');
   });
-  if (names.starts_with(Latin) && names.size() <= Latin.size() + LongestPartNumber)
-    return ToUtf8(std::string(text), ("ISO-8859-" + names.substr(Latin.size())).c_str());
+  for (const auto& [name, encoding] : numberedSets)
+    if (names.starts_with(name) && names.size() <= name.size() + LongestNumber)
+      return ToUtf8(std::string(text), (encoding + names.substr(name.size())).c_str());
   for (const auto& [name, encoding] : characterSets)
     if (names.find(name) != names.npos) return encoding ? ToUtf8(std::string(text), encoding) : FromJapanese(text);
   return GuessUtf8(text);

@@ -240,7 +240,7 @@ TEST_F(DicomFile, AVideoIsWrappedUnchanged) {
   const std::string h265 = "-c:v libx265 -preset ultrafast -x265-params log-level=none -pix_fmt ";
   const struct {
     std::string options, syntax, size = "128x96", bits = "8";
-  } cases[] = {{"-f lavfi -i sine=duration=0.4 -pix_fmt yuv420p", "102"},
+  } cases[] = {{"-f lavfi -i sine=duration=0.4 -aspect 16:9 -pix_fmt yuv420p", "102"},
                {"-pix_fmt yuv420p -level 4.2 -movflags empty_moov", "104"},
                {h265 + "yuv420p", "107", "3840x2160"},
                {h265 + "yuv420p10le", "108", "128x96", "10"},
@@ -258,6 +258,7 @@ TEST_F(DicomFile, AVideoIsWrappedUnchanged) {
     ExpectLines(AttributesOf(In("a.dcm")),
                 {"TransferSyntaxUID=1.2.840.10008.1.2.4." + syntax, "NumberOfFrames=10", "FrameTime=40",
                  "Rows=" + size.substr(size.find('x') + 1), "BitsStored=" + bits});
+    EXPECT_EQ(AttributesOf(In("a.dcm")).find("PixelAspectRatio=[3, 4]") != std::string::npos, syntax == "102");
     EXPECT_EQ(ReadFile(StreamOf(In("a.dcm"))), Padded(ReadFile(mp4)));
   }
 }

@@ -116,6 +116,7 @@ TEST(Hl7, AQueryReturnsTheReplyOnlyForAMatch) {
                                         {"commit first", latin},
                                         {"other delimiters", latin},
                                         {"8859/2", latin},
+                                        {"ISO-8859-2", latin},
                                         {"GB 18030-2000", "東^榺方"},
                                         {"BIG-5", "四^吾方"},
                                         {"KS X 1001", "홍^길동"},

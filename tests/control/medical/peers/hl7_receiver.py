@@ -10,6 +10,7 @@ import hl7
 # What MSH-18 names, with a patient in it. In some of these sets, the second byte of a character looks like a separator.
 CHARACTER_SETS = {
     "8859/2": ("iso-8859-2", "Dvořák^Jiří"),
+    "ISO-8859-2": ("iso-8859-2", "Dvořák^Jiří"),
     "GB 18030-2000": ("gb18030", "東^榺方"),
     "BIG-5": ("big5", "四^吾方"),
     "KS X 1001": ("euc_kr", "홍^길동"),
