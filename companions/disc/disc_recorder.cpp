@@ -114,7 +114,11 @@ class Recording {
     if (fs::is_empty(directory)) return true;
     std::vector<std::string> commands = {"-dev", device};
     if (!label.empty()) commands.insert(commands.end(), {"-volid", label});
-    commands.insert(commands.end(), {"-map", directory, "/", "-chmod_r", "a+rX", "/", "--", "-commit_eject", "none"});
+    commands.insert(commands.end(), {"-map", directory, "/"});
+    // Any user may read the disc, although the directory was private.
+    commands.insert(commands.end(), {"-chmod_r", "a+r", "/", "--"});
+    commands.insert(commands.end(), {"-find", "/", "-type", "d", "-exec", "chmod", "a+x", "--"});
+    commands.insert(commands.end(), {"-commit_eject", "none"});
     isKept = !RunBurnCommands(commands).isDone;
     if (isKept) CompanionLog("[Disc] %s is not written; the recordings are in %s", device.c_str(), directory.c_str());
     return !isKept;

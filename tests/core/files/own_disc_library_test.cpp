@@ -4,6 +4,8 @@
 #include "tests/support/child_process.h"
 #include "tests/support/library_log.h"
 
+#include <sys/stat.h>
+
 namespace orva::test {
 namespace {
 
@@ -49,7 +51,9 @@ TEST_F(OwnDiscLibrary, AddsTheRecordingsOfEachStartToTheDisc) {
   void* drive = nullptr;
   ASSERT_EQ(ORVA_CREATE_BURNING_DRIVE('E', "Operation 7", &drive), 0u);
   EXPECT_EQ(Ask(drive).state, 1);
+  const mode_t maskOfHost = umask(077);
   EXPECT_EQ(Record(drive, clip, "E:\\theatre 1\\först.ts"), 0u);
+  umask(maskOfHost);
   EXPECT_EQ(Record(drive, clip, "e:\\theatre 1\\second.flv"), 0u);
   EXPECT_EQ(waiting.Names(), std::vector<std::string>());
   const Info info = Ask(drive);
@@ -60,6 +64,7 @@ TEST_F(OwnDiscLibrary, AddsTheRecordingsOfEachStartToTheDisc) {
 
   EXPECT_NE(IsoInfo("-d").find("Volume id: Operation 7"), std::string::npos);
   EXPECT_NE(IsoInfo("-J -j iso8859-1 -f").find("/theatre 1/f\xF6rst.ts"), std::string::npos) << "Windows reads Joliet";
+  EXPECT_EQ(IsoInfo("-R -l").find("------ "), std::string::npos) << "every user may read it";
   for (const std::string name : {"/theatre 1/först.ts", "/theatre 1/second.flv"}) {
     const std::string copy = directory.File("copy" + name.substr(name.rfind('.')));
     IsoInfo("-R -x '" + name + "' > " + copy);
