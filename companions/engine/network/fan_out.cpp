@@ -9,6 +9,8 @@ namespace {
 constexpr std::chrono::seconds MaxAge{5}, MaxAgeAtLowLatency{1};
 // A new viewer's backlog must have capacity for the cache and for what comes while that is sent.
 constexpr size_t MaxCachedBytes = Backlog::MaxBytes * 7 / 8;
+// The sound of a frame begins a little before it: by its encoder's priming.
+constexpr int64_t MostPriming = 70 * TicksPerMillisecond;
 
 size_t CostOf(const Chunk& chunk) {
   return chunk.bytes.capacity() + (chunk.frame ? chunk.frame->size() : 0) + sizeof chunk;
@@ -22,8 +24,12 @@ Backlog::Backlog(Session& session)
 void Backlog::Add(const SharedChunk& chunk) {
   const Clock::time_point now = Clock::now();
   if (next < entries.size() && (bytes + CostOf(*chunk) > MaxBytes || now - entries[next].added > maxAge)) Drop();
-  if (chunk->isStartPoint) state = State::Flowing;
-  if (!(tracks >> chunk->track & 1)) return;
+  if (chunk->isStartPoint && state != State::Flowing) {
+    state = State::Flowing;
+    startTime = chunk->time;
+  }
+  const bool isLate = state == State::Flowing && chunk->time + MostPriming < startTime;
+  if (isLate || !(tracks >> chunk->track & 1)) return;
   if (state == State::Dropping) ++session.TrafficOf(chunk->track).droppedPackets;
   if (state != State::Flowing) return;
   entries.push_back({chunk, now});
@@ -59,16 +65,19 @@ void FanOut::Send(const StreamPacket& packet) {
 
 void FanOut::Cache(const SharedChunk& chunk) {
   if (chunk->isStartPoint) {
-    cache.clear();
+    // The encoder may have held the frame back, so that its sound came before it.
+    std::erase_if(cache,
+                  [&](const SharedChunk& old) { return old->track == 0 || old->time + MostPriming < chunk->time; });
     cachedBytes = 0;
+    for (const SharedChunk& sound : cache) cachedBytes += CostOf(*sound);
+    cache.insert(cache.begin(), chunk);
   } else if (cache.empty()) {
     return;
+  } else {
+    cache.push_back(chunk);
   }
   cachedBytes += CostOf(*chunk);
-  if (cachedBytes > MaxCachedBytes)
-    cache.clear();
-  else
-    cache.push_back(chunk);
+  if (cachedBytes > MaxCachedBytes) cache.clear();
 }
 
 int64_t FanOut::StartTime(bool fromCache) const { return fromCache && !cache.empty() ? cache[0]->time : newestTime; }

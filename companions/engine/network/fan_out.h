@@ -35,7 +35,8 @@ class Backlog {
   const Clock::duration maxAge;
   std::vector<Entry> entries; // from `next` on; a deque would allocate as it moves along
   size_t next = 0, bytes = 0;
-  SharedChunk preamble; // the last that was taken
+  int64_t startTime = 0; // what comes late from before it is left out
+  SharedChunk preamble;  // the last that was taken
   uint32_t tracks = ~0u;
   enum class State { New, Flowing, Dropping } state = State::New;
 };

@@ -33,6 +33,7 @@ void TcpAudience::Add(FanOut& source, std::unique_ptr<net::TcpConnection> connec
 
 net::Milliseconds CatchUp::PauseAfter(const Chunk& chunk) {
   constexpr int64_t LeastLag = TicksPerSecond / 5, LongestCatchUp = 2 * TicksPerSecond, LeastSpeed = 4;
+  if (chunk.track != 0) return {}; // sound may come long before its frame
   const int64_t lag = source.StartTime(/*fromCache=*/false) - chunk.time;
   isDone |= lag < LeastLag;
   if (isDone) return {};

@@ -190,7 +190,7 @@ TEST_F(WebRtcCall, ABrowserPlaysSoundAndPictureTogetherWhenOneIsFedLate) {
   ASSERT_TRUE(browser.Joins());
   ASSERT_TRUE(browser.Plays());
   browser.Evaluate("measure()");
-  // The page hears its audio up to 0.1 s late.
+  // The way to the page's ear takes 0.1 s, also in a call between two browsers that play in step.
   EXPECT_TRUE(browser.ComesTo("lags().length > 5 && Math.abs(lags().slice(-5).sort((a, b) => a - b)[2]) < 150", 180s))
       << browser.Evaluate("lags()");
 }

@@ -3,6 +3,9 @@
 #include "tests/companions/network/rig.h"
 #include "tests/support/process.h"
 
+#include <cmath>
+#include <sstream>
+
 namespace orva::test {
 namespace {
 
@@ -117,6 +120,45 @@ TEST(Wrap, RtpTimestampsAndReportsAgreeAfterAFullTurn) {
   const auto after = join(Seconds * 30);
   EXPECT_EQ(after.first - before.first, uint32_t(Seconds));
   EXPECT_EQ(after.second - before.second, uint32_t(Seconds * uint64_t(90000)));
+}
+
+// Feeds frames and sound, which comes so many frames before its own or after it.
+void FeedApart(const Sender& sender, int from, int to, int soundLead) {
+  std::vector<uint8_t> frame = {0xFF, 0xF1, 0x4C, 0x80, 0x0D, 0x1F, 0xFC}; // an ADTS header for 104 bytes
+  frame.resize(104);
+  const auto blocksBefore = [](int number) { return std::max(number, 0) * 48000 / 30 / 1024; };
+  for (int number = from; number < to; ++number) {
+    FeedFake(sender, number, number % 30 == 0);
+    for (int64_t block = blocksBefore(number + soundLead); block < blocksBefore(number + soundLead + 1); ++block)
+      LUMSDK_NETWORK_SET_AUDIO_STREAM_BUFFER_EX(sender, 0, 0, frame.data(), uint32_t(frame.size()),
+                                                block * 1024 * TicksPerSecond / 48000);
+  }
+}
+
+// Encoders hold frames back, and hosts feed one medium late.
+TEST(LateMedium, EveryViewerAndEverySegmentBeginsWithSoundAndPicture) {
+  const Program program = {.audio = {audio::AacAdts}};
+  for (const int soundLead : {15, -15}) {
+    const TemporaryDirectory directory;
+    const Sender live(Kind::TsOverHttp, program, "http://127.0.0.1:PORT"), segments(Kind::Hls, program);
+    LUMSDK_NETWORK_SET_STREAMING_FOLDER(segments, {directory.Path().c_str(), "a", 1000, 10});
+    ASSERT_TRUE(LUMSDK_RUN(live) && LUMSDK_RUN(segments));
+    FeedApart(live, 0, 100, soundLead);
+    Recorder recorder(live.port, "/");
+    FeedApart(live, 100, 200, soundLead);
+    FeedApart(segments, 0, 200, soundLead);
+    LUMSDK_STOP(live);
+    LUMSDK_STOP(segments);
+    std::vector<std::string> files = {recorder.Save()};
+    for (const char* number : {"1", "2", "4"}) files.push_back(directory.File("a_0-" + std::string(number) + ".ts"));
+    for (const std::string& file : files) {
+      ChildProcess reader("ffprobe -v quiet -show_entries stream=start_time -of csv=p=0 " + file);
+      reader.Wait();
+      double picture = NAN, sound = NAN;
+      std::istringstream(reader.Output()) >> picture >> sound;
+      EXPECT_NEAR(sound, picture, 0.1) << file << " " << soundLead << "\n" << reader.Output();
+    }
+  }
 }
 
 TEST(FormatChange, ReachesAnFlvViewerWithoutANewFileHeader) {

@@ -1,5 +1,6 @@
 #include "companions/engine/network/hls/hls_writer.h"
 
+#include "companions/engine/containers/interleaver.h"
 #include "companions/engine/network/hls/sliding_playlist.h"
 #include "companions/engine/network/ts/ts_packager.h"
 #include "companions/log.h"
@@ -13,18 +14,33 @@ namespace {
 constexpr uint32_t DefaultSegmentMs = 1000, DefaultPlaylistSegments = 3;
 // Key frames that are meant to be a segment apart come a little early as often as a little late.
 constexpr int64_t Tolerance = 50 * TicksPerMillisecond;
+constexpr int64_t LongestWaitForFirst = TicksPerSecond; // of a track that may never bring anything
 
+uint32_t SlotOf(const Session& session, uint32_t track) {
+  return session.HasVideo() && !track ? 0 : containers::FirstAudioTrack + track - session.HasVideo();
+}
+
+containers::Tracks SlotsFor(const Session& session) {
+  containers::Tracks slots;
+  for (uint32_t track = 0; track < session.tracks.size(); ++track) slots[SlotOf(session, track)].emplace();
+  return slots;
+}
+
+// A segment has the sound of its frames: an encoder may give out frames long after their sound, and the host may feed
+// either late.
 class Segmenter {
  public:
   Segmenter(Session& session, const SenderSettings& settings, const std::filesystem::path& directory, std::string stem)
       : session(session),
         settings(settings),
         segmentMs(settings.segmentMs ? settings.segmentMs : DefaultSegmentMs),
+        interleaver(SlotsFor(session), LongestWaitForFirst, /*leastWait=*/0, /*adaptsWait=*/true),
         packager(CreateTsPackager(session, settings.pids)),
         playlist(directory, std::move(stem),
                  settings.playlistSegments ? settings.playlistSegments : DefaultPlaylistSegments, segmentMs) {}
 
   ~Segmenter() {
+    WriteDue(/*all=*/true);
     if (file.IsOpen()) EndSegment(lastTime + lastStep);
     playlist.Finish();
   }
@@ -33,6 +49,22 @@ class Segmenter {
   bool IsFailing() const { return isFailing; }
 
   void Add(const StreamPacket& packet) {
+    interleaver.Add({SlotOf(session, packet.track), packet.isStartPoint, packet.decodeTime, packet.presentationTime, 0,
+                     packet.data});
+    WriteDue(/*all=*/false);
+  }
+
+ private:
+  void WriteDue(bool all) {
+    while (const containers::TrackPacket* due = interleaver.Next(all)) {
+      const uint32_t slot = due->track, track = slot ? slot - containers::FirstAudioTrack + session.HasVideo() : 0;
+      hasBegun |= due->isKeyFrame;
+      if (hasBegun) WritePacket({track, due->data, due->presentationTime, due->decodeTime, due->isKeyFrame});
+      interleaver.Pop(slot);
+    }
+  }
+
+  void WritePacket(const StreamPacket& packet) {
     const SharedChunk chunk = packager->Package(packet);
     if (!chunk) return;
     if (chunk->isStartPoint) {
@@ -49,7 +81,6 @@ class Segmenter {
     lastTime = chunk->time;
   }
 
- private:
   bool Write(Bytes bytes) {
     if (cipher) {
       encrypted.clear();
@@ -89,6 +120,8 @@ class Segmenter {
   Session& session;
   const SenderSettings& settings;
   const int64_t segmentMs;
+  containers::Interleaver interleaver;
+  bool hasBegun = false;
   const std::unique_ptr<Packager> packager;
   SlidingPlaylist playlist;
   platform::OutputFile file;
