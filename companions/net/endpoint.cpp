@@ -7,15 +7,12 @@
 #include <netdb.h>
 
 namespace orva::net {
-namespace {
 
-std::optional<std::string> NumericText(const sockaddr* address, socklen_t size) {
+std::optional<std::string> NumericAddress(const sockaddr* address, socklen_t size) {
   char text[NI_MAXHOST];
   if (getnameinfo(address, size, text, sizeof text, nullptr, 0, NI_NUMERICHOST)) return std::nullopt;
   return text;
 }
-
-} // namespace
 
 std::optional<std::string> AdapterAddress(const std::string& adapter) {
   in6_addr parsed;
@@ -28,7 +25,7 @@ std::optional<std::string> AdapterAddress(const std::string& adapter) {
   const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> owner(list, freeifaddrs);
   for (const ifaddrs* entry = list; entry; entry = entry->ifa_next)
     if (entry->ifa_addr && entry->ifa_addr->sa_family == AF_INET && adapter == entry->ifa_name)
-      return NumericText(entry->ifa_addr, sizeof(sockaddr_in));
+      return NumericAddress(entry->ifa_addr, sizeof(sockaddr_in));
   return std::nullopt;
 }
 
@@ -40,7 +37,7 @@ std::optional<std::string> ResolveHost(const std::string& host) {
   const addrinfo* chosen = list;
   while (chosen && chosen->ai_family != AF_INET) chosen = chosen->ai_next;
   if (!chosen) chosen = list;
-  return NumericText(chosen->ai_addr, chosen->ai_addrlen);
+  return NumericAddress(chosen->ai_addr, chosen->ai_addrlen);
 }
 
 bool IsMulticast(const std::string& address) {

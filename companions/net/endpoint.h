@@ -4,6 +4,8 @@
 #include <optional>
 #include <string>
 
+#include <sys/socket.h>
+
 namespace orva::net {
 
 struct Endpoint {
@@ -16,6 +18,7 @@ struct Endpoint {
   std::string Text() const { return (IsIpv6() ? "[" + address + "]" : address) + ":" + std::to_string(port); }
 };
 
+std::optional<std::string> NumericAddress(const sockaddr* address, socklen_t size);
 // Returns the numeric address of an adapter that is given by address or by name ("eth0"). An empty name stays empty.
 std::optional<std::string> AdapterAddress(const std::string& adapter);
 // Returns the numeric address of a host, IPv4 if it has one. Blocks while a name is looked up.

@@ -45,4 +45,19 @@ bool IsFull(size_t connections, size_t most) {
   return isShort || connections >= most;
 }
 
+bool MayLeave(const Place& place, size_t count, std::string_view newcomer, size_t newcomers) {
+  constexpr std::chrono::seconds TimeToAsk{2};
+  constexpr size_t FarFewer = 4;
+  switch (place.use) {
+    case Place::Use::None:
+      // A flood must not push out somebody else's client that is about to ask.
+      return count >= newcomers || place.address == newcomer || Place::Clock::now() - place.since > TimeToAsk;
+    case Place::Use::Answer:
+      return count > newcomers;
+    case Place::Use::Stream:
+      return count > FarFewer * newcomers;
+  }
+  return false;
+}
+
 } // namespace orva::net

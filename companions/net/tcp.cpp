@@ -14,6 +14,9 @@ using asio::ip::tcp;
 
 constexpr Milliseconds FinishLimit{5000};
 constexpr Milliseconds AcceptPause{100}; // the wait when the process is out of descriptors
+// Of those who wait to connect, so many are let in before the loop serves the others again. One at a time would keep a
+// newcomer waiting behind a flood for as many rounds as it has connections.
+constexpr int AcceptedAtOnce = 64;
 
 bool WouldBlock() { return errno == EAGAIN || errno == EINTR; }
 
@@ -176,16 +179,24 @@ struct TcpListener::State : std::enable_shared_from_this<State> {
 
   void Wait() {
     acceptor.async_wait(tcp::acceptor::wait_read, [self = shared_from_this()](const asio::error_code&) {
-      if (self->acceptor.is_open()) self->Accept();
+      for (int count = 0; count < AcceptedAtOnce && self->acceptor.is_open(); ++count)
+        if (!self->Accept()) return;
+      if (self->acceptor.is_open()) self->Wait();
     });
   }
 
-  void Accept() {
+  // Returns false when nobody is left to be accepted; it then waits for the next one.
+  bool Accept() {
     const int descriptor = accept4(acceptor.native_handle(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK);
-    if (descriptor < 0 && !WouldBlock() && errno != ECONNABORTED) return pause.Start(AcceptPause, [this] { Wait(); });
-    Wait();
-    if (descriptor < 0) return;
+    if (descriptor < 0) {
+      if (WouldBlock() || errno == ECONNABORTED)
+        Wait();
+      else
+        pause.Start(AcceptPause, [this] { Wait(); });
+      return false;
+    }
     if (auto connection = TcpConnection::Adopt(loop, descriptor)) onAccept(std::move(connection));
+    return true;
   }
 
   EventLoop& loop;

@@ -15,6 +15,10 @@ class Client : public std::enable_shared_from_this<Client> {
   virtual bool IsPlaying() const = 0;
   virtual bool IsOverdue(Clock::time_point now) const = 0; // silent or trickling for too long
 
+  net::Place PlaceHeld() const {
+    return {IsPlaying() ? net::Place::Use::Stream : net::Place::Use::None, Address(), since};
+  }
+
  protected:
   // Removes it from its list, which is the end of it unless the caller holds it.
   void Forget() {
@@ -24,6 +28,7 @@ class Client : public std::enable_shared_from_this<Client> {
 
  private:
   friend class ClientList;
+  const Clock::time_point since = Clock::now();
   std::list<std::shared_ptr<Client>>* list = nullptr;
 };
 
@@ -36,15 +41,11 @@ class ClientList {
     });
   }
 
-  // At the limit it replaces one that isn't playing, so that idle connections keep no viewer out.
+  // Drops a client for which there is no place.
   void Add(const std::shared_ptr<Client>& client) {
-    if (net::IsFull(clients.size(), MaxViewers)) {
-      const auto idle = net::ChooseLeaver(clients, client->Address(), [](const auto& other) {
-        return net::Place{other->IsPlaying() ? net::Place::Use::Stream : net::Place::Use::None, other->Address()};
-      });
-      if (idle == clients.end()) return;
-      clients.erase(idle);
-    }
+    const bool isFull = net::IsFull(clients.size(), MaxViewers);
+    if (!net::MakeRoom(clients, isFull, client->Address(), [](const auto& other) { return other->PlaceHeld(); }))
+      return;
     client->list = &clients;
     clients.push_back(client);
   }

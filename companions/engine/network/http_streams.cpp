@@ -17,9 +17,9 @@ void HttpStreams::OnRequest(const net::HttpExchange& exchange) {
       return exchange.Respond({401, verdict.challenges});
   FanOut* stream = find(request.Path());
   if (!stream) return exchange.Respond({404});
-  if (audience.IsFull()) return exchange.Respond({503});
   net::Headers headers{{"Content-Type", contentType}, {"Cache-Control", "no-store"}};
   if (request.method == "HEAD") return exchange.Respond({200, headers});
+  if (!audience.MakeRoom(request.remote.address)) return exchange.Respond({503});
   headers.push_back({"Connection", "close"});
   auto connection = exchange.TakeOver().connection;
   connection->Send(net::FormatHead("HTTP/1.1", 200, headers));

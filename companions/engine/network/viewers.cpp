@@ -23,8 +23,12 @@ TcpViewer::TcpViewer(FanOut& source, net::TcpConnection& connection) : SocketVie
   connection.LimitKernelBacklog(KernelBacklogBytes);
 }
 
+bool TcpAudience::MakeRoom(const std::string& newcomer) {
+  const bool isFull = net::IsFull(members.size(), MaxViewers);
+  return net::MakeRoom(members, isFull, newcomer, [](const Member& member) { return member.place; });
+}
+
 void TcpAudience::Add(FanOut& source, std::unique_ptr<net::TcpConnection> connection) {
-  if (IsFull()) return;
   const auto member = members.emplace(members.end(), source, std::move(connection));
   member->connection->SetHandlers(
       {.onClosed = [this, member] { members.erase(member); }, .onDrained = [member] { member->viewer.Flush(); }});

@@ -46,7 +46,8 @@ class TcpViewer : public SocketViewer {
 // These connections only listen: plain TCP, and endless HTTP responses.
 class TcpAudience {
  public:
-  bool IsFull() const { return net::IsFull(members.size(), MaxViewers); }
+  // Returns whether there is a place for somebody from this address. Another member may have left for it.
+  bool MakeRoom(const std::string& newcomer);
   void Add(FanOut& source, std::unique_ptr<net::TcpConnection> connection);
 
  private:
@@ -55,6 +56,7 @@ class TcpAudience {
         : connection(std::move(accepted)), viewer(source, *connection) {}
     std::unique_ptr<net::TcpConnection> connection;
     TcpViewer viewer;
+    const net::Place place{net::Place::Use::Stream, connection->Remote().address, net::Place::Clock::now()};
   };
 
   std::list<Member> members;

@@ -2,6 +2,8 @@
 
 #include "companions/log.h"
 
+#include <thread>
+
 namespace orva::onvif {
 namespace {
 
@@ -108,7 +110,12 @@ std::optional<net::HttpResponse> Device::RefuseLogin(const net::HttpRequest& req
     return Challenge(verdict.challenges);
   }
   const char* const reason = tokens.Refusal(token, account, UtcNow());
-  if (!reason) return std::nullopt;
+  if (!reason) {
+    // Some clients keep their nonce for a whole second, so only the milliseconds of Created tell their tokens apart.
+    // After a faster answer, their next request would look like a replay. Strangers must not hold up the server so.
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    return std::nullopt;
+  }
   CompanionLog("[ONVIF] a login from %s is refused: %s", request.remote.address.c_str(), reason);
   return FaultResponse(NotAuthorized);
 }

@@ -8,7 +8,6 @@
 
 #include <atomic>
 #include <fstream>
-#include <thread>
 
 namespace orva::onvif {
 namespace {
@@ -66,12 +65,7 @@ class Service {
  private:
   void Serve(const net::HttpExchange& exchange) {
     if (isStopping) return;
-    // Some clients keep their nonce for a whole second, so only the milliseconds of Created tell their tokens apart.
-    // After a faster answer, their next request would look like a replay.
-    const auto earliest = Device::Clock::now() + std::chrono::milliseconds(1);
-    net::HttpResponse response = device.Answer(exchange.Request());
-    std::this_thread::sleep_until(earliest);
-    exchange.Respond(std::move(response));
+    exchange.Respond(device.Answer(exchange.Request()));
     WatchMoves();
   }
 

@@ -83,20 +83,49 @@ TEST_F(Hostile, TrickledRequestsRunOutOfTime) {
   }));
 }
 
-TEST_F(Hostile, AFloodLeavesDescriptorsForFiles) {
+// These connections come from 127.0.0.2, more than the server has places for. Each sends the request and reads on.
+class Flood {
+ public:
+  Flood(uint16_t port, const std::string& request)
+      : process("python3 -uc '" + std::string(Script) + "' " + std::to_string(port) + " '" + request + "'") {
+    EXPECT_TRUE(WaitUntil([&] { return process.Output().find("done") != std::string::npos; })) << process.Output();
+  }
+
+ private:
+  static constexpr const char* Script = R"(
+import resource, select, socket, sys
+resource.setrlimit(resource.RLIMIT_NOFILE, (1000, 1000))
+poll, peers = select.poll(), {}
+for i in range(400):
+  peer = socket.create_connection(("127.0.0.1", int(sys.argv[1])), source_address=("127.0.0.2", 0))
+  peer.send(sys.argv[2].encode())
+  peers[peer.fileno()] = peer
+  poll.register(peer, select.POLLIN)
+print("done")
+while peers:
+  for number, events in poll.poll():
+    try: more = peers[number].recv(65536)
+    except OSError: more = b""
+    if not more: poll.unregister(number); peers.pop(number).close()
+)";
+  const ChildProcess process;
+};
+
+TEST_F(Hostile, AFloodLeavesDescriptorsForFilesAndPlacesForOthers) {
   rlimit files;
   getrlimit(RLIMIT_NOFILE, &files);
   const rlimit few{256, files.rlim_max};
   ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &few), 0);
   for (const uint16_t port : {rtsp.port, rtmp.port, rtsp.httpPort, rtmp.httpPort}) {
-    const ChildProcess flood(
-        "python3 -c 'import resource, socket, time; resource.setrlimit(resource.RLIMIT_NOFILE, (1000, 1000)); a = "
-        "[socket.create_connection((\"127.0.0.1\", " +
-        std::to_string(port) + ")) for i in range(400)]; print(\"done\", flush=True); time.sleep(60)'");
-    EXPECT_TRUE(WaitUntil([&] { return flood.Output().find("done") != std::string::npos; })) << flood.Output();
+    const Flood flood(port, "");
     EXPECT_LT(OpenFileCount(), 256 - 256 / 8 + 1);
     EXPECT_TRUE(RtspPeer(rtsp.port).Play());
   }
+  const std::string play = "GET /live/0 HTTP/1.1\r\n\r\n";
+  const Flood viewers(rtmp.httpPort, play);
+  TcpPeer viewer(rtmp.httpPort);
+  viewer.Send(play);
+  EXPECT_TRUE(viewer.ReadMessage().starts_with("HTTP/1.1 200"));
   setrlimit(RLIMIT_NOFILE, &files);
 }
 

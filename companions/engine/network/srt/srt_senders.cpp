@@ -35,10 +35,12 @@ int OverheadPercent(const SenderSettings& settings) {
 
 class SrtViewer : public SocketViewer {
  public:
-  SrtViewer(FanOut& source, SRTSOCKET socket) : SocketViewer(source), socket(socket), catchUp(source) {}
+  SrtViewer(FanOut& source, SRTSOCKET socket, std::string address)
+      : SocketViewer(source), address(std::move(address)), socket(socket), catchUp(source) {}
   ~SrtViewer() override { srt_close(socket); }
 
   bool HasGone() const { return srt_getsockstate(socket) != SRTS_CONNECTED; }
+  net::Place PlaceHeld() const { return {net::Place::Use::Stream, address, since}; }
   void Resume() {
     SendRest();
     Flush();
@@ -64,6 +66,8 @@ class SrtViewer : public SocketViewer {
 
   using Clock = std::chrono::steady_clock;
 
+  const std::string address;
+  const Clock::time_point since = Clock::now();
   const SRTSOCKET socket;
   CatchUp catchUp;
   Clock::time_point nextWrite;
@@ -136,10 +140,15 @@ class SrtListener : public Sender {
     viewers.remove_if([](const SrtViewer& viewer) { return viewer.HasGone(); });
     for (SrtViewer& viewer : viewers) viewer.Resume();
     while (HasCaller()) {
-      const SRTSOCKET caller = srt_accept(listener, nullptr, nullptr);
+      sockaddr_storage from{};
+      auto* const peer = reinterpret_cast<sockaddr*>(&from);
+      int size = sizeof from;
+      const SRTSOCKET caller = srt_accept(listener, peer, &size);
       if (caller == SRT_INVALID_SOCK) return;
-      if (viewers.size() < MaxCallers)
-        viewers.emplace_back(*fanOut, caller).Join(/*fromCache=*/true);
+      const std::string address = net::NumericAddress(peer, socklen_t(size)).value_or("");
+      const bool isFull = viewers.size() >= MaxCallers;
+      if (net::MakeRoom(viewers, isFull, address, [](const SrtViewer& viewer) { return viewer.PlaceHeld(); }))
+        viewers.emplace_back(*fanOut, caller, address).Join(/*fromCache=*/true);
       else
         srt_close(caller);
     }
