@@ -69,8 +69,8 @@ ORVA_API uint32_t ORVA_GET_VIDEO_SHARE_RECORD_PROPERTY(uint32_t record, uint32_t
  *   raised to what the other settings need.
  * @param complexity From #ORVA_COMPLEXITY_FASTEST to #ORVA_COMPLEXITY_BEST. The preset #ORVA_COMPLEXITY_BROADCAST is
  *   not applied for a recorder: it counts as the best.
- * @param bFrames,interleave,slices,sceneCut,multiThread,qp1,qp2,vbv1,vbv2,cbr See @ref encoder_settings.
- * @param layers,rateControl1,rateControl2 No effect; kept and read back.
+ * @param bFrames,interleave,slices,layers,sceneCut,multiThread,qp1,qp2,vbv1,vbv2,cbr See @ref encoder_settings.
+ * @param rateControl1,rateControl2 No effect; kept and read back.
  * @return As there; #ORVA_STATUS_INVALID_ARGUMENT also for a profile above 4 or a level above 62. */
 ORVA_API uint32_t ORVA_SET_VIDEO_SHARE_RECORD_PROPERTY_EX(
     uint32_t record, uint32_t gpu, uint32_t encoderType, uint32_t encoderFormat, uint32_t colorSpace, uint32_t width,
