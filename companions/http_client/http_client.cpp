@@ -1,9 +1,7 @@
 #include "companions/http_client/http_client.h"
 
-#include "companions/net/encoding.h"
+#include "companions/net/certificates.h"
 
-#include <fstream>
-#include <iterator>
 #include <new>
 #include <utility>
 
@@ -69,8 +67,6 @@ void Prepare(CURL* easy, const Request& request, curl_slist* headers, Download& 
   }
 }
 
-std::string FingerprintOf(std::string_view certificate) { return net::ToHex(net::Sha256(certificate)); }
-
 struct CertificateCheck {
   CURL* const easy;
   const Request& request;
@@ -92,7 +88,7 @@ struct CertificateCheck {
     if (!session || session->backend != CURLSSLBACKEND_GNUTLS || !session->internals) return "";
     unsigned count = 0;
     const auto* chain = gnutls_certificate_get_peers(static_cast<gnutls_session_t>(session->internals), &count);
-    return chain && count ? FingerprintOf({reinterpret_cast<const char*>(chain->data), chain->size}) : "";
+    return chain && count ? net::FingerprintOf({reinterpret_cast<const char*>(chain->data), chain->size}) : "";
   }
 };
 
@@ -198,19 +194,6 @@ Response HttpClient::Transfer(const Request& request, bool asksAboutCertificate)
     if (std::exchange(moved, total) != total) lastMovement = Clock::now();
     if (Clock::now() - lastMovement > request.stallLimit) return Failure(Outcome::TimedOut, "the peer has stalled");
   }
-}
-
-std::vector<std::string> CertificateFingerprints(const std::string& path) {
-  std::ifstream file(path, std::ios::binary);
-  const std::string text{std::istreambuf_iterator(file), {}};
-  std::vector<std::string> fingerprints;
-  constexpr std::string_view Begin = "-----BEGIN CERTIFICATE-----";
-  for (size_t at = 0; (at = text.find(Begin, at)) != text.npos;) {
-    at += Begin.size();
-    if (const auto certificate = net::FromBase64(text.substr(at, text.find("-----END", at) - at)))
-      fingerprints.push_back(FingerprintOf(*certificate));
-  }
-  return fingerprints;
 }
 
 } // namespace orva::http_client

@@ -65,7 +65,4 @@ class HttpClient {
   bool asksAboutCertificates = false; // as it was right for the last server
 };
 
-// Returns the fingerprints of all certificates in a PEM file.
-std::vector<std::string> CertificateFingerprints(const std::string& path);
-
 } // namespace orva::http_client

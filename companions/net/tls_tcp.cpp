@@ -1,8 +1,11 @@
 #include "companions/net/tls_tcp.h"
 
+#include "companions/net/certificates.h"
+
 #include <cstdlib>
 #include <new>
 
+#include <arpa/inet.h>
 #include <gnutls/gnutls.h>
 #include <poll.h>
 
@@ -35,8 +38,15 @@ bool TlsTcp::ShakeHands(const std::string& host) {
     gnutls_certificate_set_x509_system_trust(newCredentials);
   gnutls_set_default_priority(newSession);
   gnutls_credentials_set(newSession, GNUTLS_CRD_CERTIFICATE, newCredentials);
-  gnutls_server_name_set(newSession, GNUTLS_NAME_DNS, host.data(), host.size());
-  gnutls_session_set_verify_cert(newSession, host.c_str(), 0);
+  in6_addr ignored; // an address is no name, and some servers refuse it as one
+  if (!inet_pton(AF_INET, host.c_str(), &ignored) && !inet_pton(AF_INET6, host.c_str(), &ignored))
+    gnutls_server_name_set(newSession, GNUTLS_NAME_DNS, host.data(), host.size());
+  serverName = host;
+  gnutls_session_set_ptr(newSession, this);
+  gnutls_session_set_verify_function(newSession, [](gnutls_session_t checked) {
+    return static_cast<TlsTcp*>(gnutls_session_get_ptr(checked))->IsTrusted() ? 0
+                                                                              : GNUTLS_E_CERTIFICATE_VERIFICATION_ERROR;
+  });
   gnutls_transport_set_int(newSession, Descriptor());
   int result;
   while ((result = gnutls_handshake(newSession)) < 0)
@@ -44,11 +54,25 @@ bool TlsTcp::ShakeHands(const std::string& host) {
   return true;
 }
 
+// No exception may pass through the C library that calls this.
+bool TlsTcp::IsTrusted() try {
+  unsigned problems = 0, count = 0;
+  if (gnutls_certificate_verify_peers3(session.get(), serverName.c_str(), &problems) == 0 && !problems) return true;
+  const gnutls_datum_t* chain = gnutls_certificate_get_peers(session.get(), &count);
+  if (!chain || !count) return false;
+  const std::string fingerprint = FingerprintOf({reinterpret_cast<const char*>(chain->data), chain->size});
+  if (IsTrustedByHost(fingerprint)) return true;
+  reason = "the certificate is not trusted, and ORVA_ONVIF_CERTIFICATES does not name its fingerprint " + fingerprint;
+  return false;
+} catch (const std::exception&) {
+  return false;
+}
+
 // Returns false when the connection is of no more use.
 bool TlsTcp::WaitAfter(int result) {
   if (result == GNUTLS_E_AGAIN) return WaitFor(gnutls_record_get_direction(session.get()) ? POLLOUT : POLLIN);
   if (!gnutls_error_is_fatal(result)) return true;
-  reason = gnutls_strerror(result);
+  if (reason.empty()) reason = gnutls_strerror(result);
   return false;
 }
 

@@ -1,5 +1,5 @@
 // This is a BlockingTcp inside TLS. The server's certificate has to be valid for its name, by the system's authorities
-// or by those in the file that SSL_CERT_FILE names.
+// or by those in the file that SSL_CERT_FILE names, or else to be one that the host trusts by itself.
 #pragma once
 
 #include "companions/net/blocking_tcp.h"
@@ -27,11 +27,12 @@ class TlsTcp : public BlockingTcp {
     void operator()(gnutls_certificate_credentials_st* credentials) const;
   };
   bool ShakeHands(const std::string& host);
+  bool IsTrusted();
   bool WaitAfter(int result);
 
   std::unique_ptr<gnutls_certificate_credentials_st, Free> credentials;
   std::unique_ptr<gnutls_session_int, Free> session;
-  std::string reason;
+  std::string serverName, reason;
 };
 
 } // namespace orva::net

@@ -1,6 +1,5 @@
 #include "companions/onvif/security.h"
 
-#include "companions/http_client/http_client.h"
 #include "companions/net/encoding.h"
 
 #include <cstdlib>
@@ -49,16 +48,6 @@ void WriteUsernameToken(Writer header, const Account& account, UtcTime created) 
       .LastChild()
       .Set("EncodingType", Oasis("soap-message-security-1.0#Base64Binary"));
   token.Put("wsu:Created", time);
-}
-
-bool IsTrustedCertificate(const std::string& fingerprint) {
-  const char* const setting = std::getenv("ORVA_ONVIF_CERTIFICATES");
-  return std::ranges::any_of(net::Split(setting ? setting : "", ','), [&](std::string_view item) {
-    std::string text(item);
-    const std::vector<std::string> inFile = http_client::CertificateFingerprints(text);
-    std::erase(text, ':');
-    return net::EqualsIgnoringCase(text, fingerprint) || std::ranges::find(inFile, fingerprint) != inFile.end();
-  });
 }
 
 const char* TokenChecker::Refusal(Element token, const Account& account, UtcTime now) {

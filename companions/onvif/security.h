@@ -15,10 +15,6 @@ std::string UuidOf(std::string_view subject); // the same for the same subject
 
 void WriteUsernameToken(Writer header, const Account& account, UtcTime created);
 
-// Tells whether ORVA_ONVIF_CERTIFICATES names the certificate, itself or by this SHA-256 fingerprint in lower-case
-// digits.
-bool IsTrustedCertificate(const std::string& fingerprint);
-
 // Admits each token once. Only one thread at a time may use a checker.
 class TokenChecker {
  public:

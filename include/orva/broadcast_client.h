@@ -51,7 +51,9 @@ enum {
  * | `ndi://`, `ndi-hx://` | Another Orva host, see ndi.h. |
  * | `url=URL` | Any of these, or a local file such as an SDP. No other form opens a local file. |
  *
- * TLS servers are verified against the system's authorities, or those in the file that SSL_CERT_FILE names.
+ * TLS servers are verified against the system's authorities, or those in the file that SSL_CERT_FILE names. For
+ * `rtsps://` the certificates that a host trusts for ONVIF cameras count, too: see
+ * ORVA_CREATE_COMMUNICATION_ONVIF_CLIENT().
  * @param number The host's number for the client, below #ORVA_CLIENT_COUNT.
  * @param url One of the forms above, with a login as `user:password@` before the host.
  * @param[out] client The new handle, for ORVA_DESTROY_BROADCAST_CLIENT().

@@ -41,7 +41,8 @@ typedef void (*ORVA_ONVIF_CONNECTED_CALLBACK)(void* client, int32_t videoSourceC
  *
  * Over HTTPS the camera needs a certificate that the system trusts and that has its name. Few have one, so the
  * environment variable `ORVA_ONVIF_CERTIFICATES` names others: PEM files and SHA-256 fingerprints, with commas between
- * them. It is read with every request, and the log shows the fingerprint of a camera that is refused.
+ * them. It is read with every request, and the log shows the fingerprint of a camera that is refused. It also counts
+ * for the camera's `rtsps://` streams.
  * @param address "host", "host:port" or the URL of the device service. Requests go to no other host, whatever the
  *   camera says.
  * @param[out] client The new handle, for ORVA_DESTROY_COMMUNICATION_CLIENT().

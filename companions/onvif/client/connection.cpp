@@ -1,6 +1,7 @@
 #include "companions/onvif/client/connection.h"
 
 #include "companions/log.h"
+#include "companions/net/certificates.h"
 #include "companions/onvif/security.h"
 
 namespace orva::onvif {
@@ -120,7 +121,7 @@ Reply Connection::Attempt(XmlNamespace service, const char* operation, const Fil
 }
 
 bool Connection::Trusts(const std::string& fingerprint) const {
-  const bool isTrusted = IsTrustedCertificate(fingerprint);
+  const bool isTrusted = net::IsTrustedByHost(fingerprint);
   if (!isTrusted)
     CompanionLog("[ONVIF] ORVA_ONVIF_CERTIFICATES does not name the certificate of %s, whose fingerprint is %s",
                  deviceService.host.c_str(), fingerprint.c_str());

@@ -331,6 +331,14 @@ TEST(ClientConnection, RtspInsideTlsNeedsAValidCertificateAndTakesTheLogin) {
   EXPECT_TRUE(IsNotPlayed(urlOf(trusted)));
   setenv("SSL_CERT_FILE", misnamed.File("certificate.pem").c_str(), 1);
   EXPECT_TRUE(IsNotPlayed(urlOf(misnamed)));
+  setenv("ORVA_ONVIF_CERTIFICATES", misnamed.File("certificate.pem").c_str(), 1); // as for a camera's own
+  {
+    Client client(urlOf(misnamed));
+    client.Start();
+    EXPECT_TRUE(client.WaitForFrame(0));
+  }
+  EXPECT_TRUE(IsNotPlayed(urlOf(trusted)));
+  unsetenv("ORVA_ONVIF_CERTIFICATES");
   setenv("SSL_CERT_FILE", trusted.File("certificate.pem").c_str(), 1);
   const LibraryLog log;
   {
