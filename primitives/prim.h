@@ -161,6 +161,13 @@ extern const PrimEntry<int(const uint8_t* const* srcPlanes, int srcStep, uint8_t
                            int height, uint8_t alpha)>
     PrimYCbCrToBgr8uP3C4;
 
+// Brings the planes Y, Cb, Cr to another matrix, where columns x rows lumas share their chroma: 1 or 2 each. Cb and Cr,
+// counted from 128, are added to Y with the first two weights, to Cb with the next two and to Cr with the last two, in
+// units of 1/512. A weight is below 1/4. The destination may be the source.
+extern const PrimEntry<int(const uint8_t* const* srcPlanes, const int* srcSteps, uint8_t* const* dstPlanes,
+                           const int* dstSteps, int width, int height, int columns, int rows, const int16_t* weights)>
+    PrimChangeMatrix8uP3;
+
 // ---- 4:2:2 and 4:2:0 layouts; packed 4:2:2 is Y Cb Y Cr. An odd last column or row is left out ---------------------
 
 using PrimUnpackYCbCrFunction = int(const uint8_t* src, int srcStep, uint8_t* const* dstPlanes, const int* dstSteps,

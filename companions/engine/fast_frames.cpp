@@ -9,6 +9,7 @@ extern "C" {
 #include <libyuv.h>
 
 #include <algorithm>
+#include <array>
 
 namespace orva {
 namespace {
@@ -37,14 +38,18 @@ void Call(const LibavFrame& from, const LibavFrame& to) {
 constexpr uint32_t TileWidth = 2048;
 
 // Converts through `middle`, in tiles that stay in the cache.
-void ConvertThrough(AVPixelFormat middle, Conversion first, Conversion second, const LibavFrame& from,
-                    const LibavFrame& to) {
+template <class First, class Second>
+void ConvertThrough(AVPixelFormat middle, First first, Second second, const LibavFrame& from, const LibavFrame& to) {
   constexpr uint32_t tileHeight = 4, stride = 4 * TileWidth;
   alignas(64) uint8_t memory[tileHeight * stride];
   for (uint32_t y = 0; y < from.height; y += tileHeight)
     for (uint32_t x = 0; x < from.width; x += TileWidth) {
       const LibavFrame source = CropFrame(from, x, y, TileWidth, tileHeight);
-      const LibavFrame tile = {middle, source.width, source.height, {memory, memory + TileWidth}, {stride, stride}};
+      const LibavFrame tile = {.format = middle,
+                               .width = source.width,
+                               .height = source.height,
+                               .planes = {memory, memory + TileWidth, memory + 2 * TileWidth},
+                               .strides = {stride, stride, stride}};
       first(source, tile);
       second(tile, CropFrame(to, x, y, TileWidth, tileHeight));
     }
@@ -143,6 +148,48 @@ void Convert(const LibavFrame& from, const LibavFrame& to) {
   ConvertThrough(Bgra, FindConversion(from.format, Bgra), FindConversion(Bgra, to.format), from, to);
 }
 
+// ---- Change of the matrix
+
+// Returns the format of separate planes with the same samples.
+AVPixelFormat PlanesOf(AVPixelFormat format) {
+  if (format == Yuy2 || format == Uyvy) return I422;
+  if (format == Nv12) return I420;
+  constexpr AVPixelFormat planar[] = {I420, I422, I444, AV_PIX_FMT_YUVJ420P};
+  return std::ranges::count(planar, format) ? format : AV_PIX_FMT_NONE;
+}
+
+// `planes` has the format of PlanesOf, and may be `from` itself.
+void UnpackAndChange(const LibavFrame& from, const LibavFrame& planes, Matrix to) {
+  const bool isUnpacked = from.format == planes.format;
+  if (!isUnpacked) FindConversion(from.format, planes.format)(from, planes);
+  const LibavFrame& source = isUnpacked ? from : planes;
+  const AVPixFmtDescriptor& layout = *av_pix_fmt_desc_get(planes.format);
+  const std::array weights = ChangeWeights(from.matrix, to, planes.format == AV_PIX_FMT_YUVJ420P);
+  PrimChangeMatrix8uP3(source.planes, source.strides, planes.planes, planes.strides, int(planes.width),
+                       int(planes.height), 1 << layout.log2_chroma_w, 1 << layout.log2_chroma_h, weights.data());
+}
+
+// libyuv is exact for BT.601 only, so what has another matrix takes a step more, while its rows are in the cache.
+void ConvertToRgb(const LibavFrame& from, const LibavFrame& to) {
+  const auto unpack = [](const LibavFrame& source, const LibavFrame& tile) {
+    UnpackAndChange(source, tile, Matrix::Bt601);
+  };
+  ConvertThrough(PlanesOf(from.format), unpack, Convert, from, to);
+}
+
+void ConvertFromRgb(const LibavFrame& from, const LibavFrame& to) {
+  const auto convert = [&](const LibavFrame& source, LibavFrame planes) {
+    planes.matrix = Matrix::Bt601;
+    Convert(source, planes);
+    UnpackAndChange(planes, planes, to.matrix);
+  };
+  const AVPixelFormat planar = PlanesOf(to.format);
+  if (planar != to.format) return ConvertThrough(planar, convert, FindConversion(planar, to.format), from, to);
+  constexpr uint32_t Rows = 16;
+  for (uint32_t y = 0; y < from.height; y += Rows)
+    convert(CropFrame(from, 0, y, from.width, Rows), CropFrame(to, 0, y, to.width, Rows));
+}
+
 // ---- Resizing
 //
 // libyuv's weights for interleaved samples add up to 127/128, which would darken colors and make opaque pixels
@@ -207,8 +254,21 @@ std::optional<LibavFrame> NextFastStep(const LibavFrame& from, const LibavFrame&
 
 bool TakeFastStep(const LibavFrame& from, const LibavFrame& to) {
   if (from.format == to.format) return Resize(from, to);
-  Convert(from, to);
+  const bool isFromRgb = IsRgb(from.format), isToRgb = IsRgb(to.format);
+  if (isFromRgb == isToRgb || (isFromRgb ? to : from).matrix == Matrix::Bt601)
+    Convert(from, to);
+  else
+    (isFromRgb ? ConvertFromRgb : ConvertToRgb)(from, to);
   return true;
+}
+
+bool CanChangeMatrix(AVPixelFormat format) { return PlanesOf(format) != AV_PIX_FMT_NONE; }
+
+void ChangeMatrix(const LibavFrame& frame, Matrix to) {
+  const AVPixelFormat planar = PlanesOf(frame.format);
+  if (planar == frame.format) return UnpackAndChange(frame, frame, to);
+  const auto unpack = [to](const LibavFrame& packed, const LibavFrame& tile) { UnpackAndChange(packed, tile, to); };
+  ConvertThrough(planar, unpack, FindConversion(planar, frame.format), frame, frame);
 }
 
 } // namespace orva

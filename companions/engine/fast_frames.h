@@ -14,4 +14,8 @@ std::optional<LibavFrame> NextFastStep(const LibavFrame& from, const LibavFrame&
 // `to` is what NextFastStep described. A step changes either the format or the size.
 bool TakeFastStep(const LibavFrame& from, const LibavFrame& to);
 
+// Changes the colors of a YCbCr frame, in place, so that they show the same by another matrix.
+void ChangeMatrix(const LibavFrame& frame, Matrix to);
+bool CanChangeMatrix(AVPixelFormat format); // those of 8 bits
+
 } // namespace orva

@@ -56,7 +56,7 @@ FrameView PlanesInMemory(uint32_t colorSpace, uint32_t width, uint32_t height, c
   const Layout& layout = LayoutOf(colorSpace);
   const uint32_t pixelBytes = layout.planes[0].elementBytes;
   if (!stride) stride = width * pixelBytes;
-  FrameView view = {colorSpace, width, height};
+  FrameView view = {.colorSpace = colorSpace, .width = width, .height = height, .matrix = MatrixOfSize(width, height)};
   uint8_t* next = const_cast<uint8_t*>(frame); // one kind of view serves sources and destinations
   for (uint32_t i = 0; i < layout.planeCount; ++i) {
     const PlaneElement& plane = layout.planes[i];

@@ -2,6 +2,7 @@
 // crops, fields and flips are views too. PackedFrame is the promise of one buffer without padding. Neither owns memory.
 #pragma once
 
+#include "companions/engine/matrix.h"
 #include "companions/engine/media_types.h"
 
 namespace orva {
@@ -12,7 +13,8 @@ struct FrameView {
   uint32_t colorSpace = 0, width = 0, height = 0;
   uint8_t* planes[3] = {};
   int32_t strides[3] = {};
-  bool isFromRgb = false; // YCbCr that the library made from RGB: its matrix is known, and an encoder names it
+  Matrix matrix = {};     // of YCbCr
+  bool isFromRgb = false; // YCbCr that the library made from RGB: an encoder names its primaries
 };
 
 // This is a whole frame in one buffer, as it is handed to hosts: without padding, and packed RGB bottom-up.

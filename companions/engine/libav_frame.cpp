@@ -97,6 +97,26 @@ LibavFrame PaddedTwin(const LibavFrame& model, FramePointer& frame) {
 
 bool IsRgb(AVPixelFormat format) { return av_pix_fmt_desc_get(format)->flags & AV_PIX_FMT_FLAG_RGB; }
 
+Matrix MatrixOf(AVColorSpace tag, uint32_t width, uint32_t height) {
+  switch (tag) {
+    case AVCOL_SPC_BT709:
+      return Matrix::Bt709;
+    case AVCOL_SPC_BT470BG:
+    case AVCOL_SPC_SMPTE170M:
+      return Matrix::Bt601;
+    case AVCOL_SPC_BT2020_NCL:
+    case AVCOL_SPC_BT2020_CL:
+      return Matrix::Bt2020;
+    default:
+      return MatrixOfSize(width, height);
+  }
+}
+
+AVColorSpace TagOf(Matrix matrix) {
+  if (matrix == Matrix::Bt2020) return AVCOL_SPC_BT2020_NCL;
+  return matrix == Matrix::Bt709 ? AVCOL_SPC_BT709 : AVCOL_SPC_SMPTE170M;
+}
+
 AVPixelFormat PixelFormatOf(uint32_t colorSpace) {
   const PixelFormat* known = FindPixelFormat(colorSpace);
   return known ? known->format : AV_PIX_FMT_NONE;
@@ -126,6 +146,7 @@ LibavFrame DescribeFrame(uint32_t colorSpace, uint32_t width, uint32_t height, c
     return {};
   if (colorSpace == color::Yv12 || colorSpace == color::Yv24) std::swap(view.planes[1], view.planes[2]);
   view.isY416 = colorSpace == color::Y416;
+  view.matrix = MatrixOfSize(width, height);
   return IsPackedRgb(colorSpace) != (stride < 0) ? UpsideDown(view) : view;
 }
 
@@ -153,6 +174,7 @@ LibavFrame DescribePlanes(const FrameView& planes) {
   std::copy_n(planes.planes, av_pix_fmt_count_planes(known->format), view.planes);
   std::copy_n(planes.strides, av_pix_fmt_count_planes(known->format), view.strides);
   view.isY416 = planes.colorSpace == color::Y416;
+  view.matrix = planes.matrix;
   return view;
 }
 
@@ -168,6 +190,7 @@ LibavFrame DescribeFrame(const AVFrame& frame) {
   view.isPadded = true;
   view.width = uint32_t(frame.width);
   view.height = uint32_t(frame.height);
+  view.matrix = MatrixOf(frame.colorspace, view.width, view.height);
   std::copy_n(frame.data, 4, view.planes);
   std::copy_n(frame.linesize, 4, view.strides);
   return view;
@@ -196,8 +219,11 @@ LibavFrame UpsideDown(const LibavFrame& view) {
 FrameScaler::~FrameScaler() { sws_freeContext(context); }
 
 bool FrameScaler::Prepare(const LibavFrame& from, const LibavFrame& to) {
-  const std::array<int, 6> wanted = {int(from.width), int(from.height), from.format,
-                                     int(to.width),   int(to.height),   to.format};
+  const bool areBothRgb = IsRgb(from.format) && IsRgb(to.format);
+  const Matrix known = areBothRgb ? Matrix::Bt601 : IsRgb(from.format) ? to.matrix : from.matrix;
+  const int sourceMatrix = TagOf(known), targetMatrix = IsRgb(to.format) ? sourceMatrix : TagOf(to.matrix);
+  const std::array<int, 8> wanted = {int(from.width), int(from.height), from.format, sourceMatrix,
+                                     int(to.width),   int(to.height),   to.format,   targetMatrix};
   if (context && wanted == prepared) return true;
   sws_freeContext(context);
   int flags = SWS_BILINEAR;
@@ -208,33 +234,55 @@ bool FrameScaler::Prepare(const LibavFrame& from, const LibavFrame& to) {
   context = sws_getContext(int(from.width), int(from.height), from.format, int(to.width), int(to.height), to.format,
                            flags, nullptr, nullptr, nullptr);
   prepared = wanted;
-  return context != nullptr;
+  if (!context) return false;
+  int *sourceWeights, *targetWeights, sourceRange, targetRange, brightness, contrast, saturation;
+  sws_getColorspaceDetails(context, &sourceWeights, &sourceRange, &targetWeights, &targetRange, &brightness, &contrast,
+                           &saturation);
+  sws_setColorspaceDetails(context, sws_getCoefficients(sourceMatrix), sourceRange, sws_getCoefficients(targetMatrix),
+                           targetRange, brightness, contrast, saturation);
+  return true;
 }
 
 // A gray frame is the luma plane of a video frame. Without chroma beside it libswscale takes it for full range.
 LibavFrame FrameScaler::WithChroma(LibavFrame gray) {
   constexpr uint8_t neutral = 128;
-  spareChroma.assign(size_t(gray.width) * gray.height, neutral);
+  const size_t samples = size_t(gray.width) * gray.height;
+  spareChroma.assign(2 * samples, neutral);
   gray.format = AV_PIX_FMT_YUV444P;
   gray.isPadded = false;
-  gray.planes[1] = gray.planes[2] = spareChroma.data();
+  gray.planes[1] = spareChroma.data();
+  gray.planes[2] = spareChroma.data() + samples;
   gray.strides[1] = gray.strides[2] = int(gray.width);
   return gray;
 }
 
 bool FrameScaler::Convert(const LibavFrame& from, const LibavFrame& to) {
   if (from.format == AV_PIX_FMT_NONE || to.format == AV_PIX_FMT_NONE) return false;
+  const auto hasMatrix = [](const LibavFrame& frame) {
+    return !IsRgb(frame.format) && frame.format != AV_PIX_FMT_GRAY8;
+  };
+  if (from.matrix == to.matrix || !hasMatrix(from) || !hasMatrix(to)) return ConvertWithinMatrix(from, to);
+  if (!CanChangeMatrix(to.format)) return ConvertWithSwscale(from, to);
+  LibavFrame unchanged = to;
+  unchanged.matrix = from.matrix;
+  if (!ConvertWithinMatrix(from, unchanged)) return false;
+  ChangeMatrix(unchanged, to.matrix);
+  return true;
+}
+
+bool FrameScaler::ConvertWithinMatrix(const LibavFrame& from, const LibavFrame& to) {
   if (from.format == to.format && from.isY416 == to.isY416 && from.width == to.width && from.height == to.height) {
     CopyFrame(from, to);
     return true;
   }
-  if (from.format != to.format && from.format == AV_PIX_FMT_GRAY8) return Convert(WithChroma(from), to);
-  if (from.format != to.format && to.format == AV_PIX_FMT_GRAY8) return Convert(from, WithChroma(to));
+  if (from.format != to.format && from.format == AV_PIX_FMT_GRAY8) return ConvertWithinMatrix(WithChroma(from), to);
+  if (from.format != to.format && to.format == AV_PIX_FMT_GRAY8) return ConvertWithinMatrix(from, WithChroma(to));
   LibavFrame current = from;
   for (size_t step = 0; const std::optional<LibavFrame> next = NextFastStep(current, to); ++step) {
     const bool isLast = next->format == to.format && next->width == to.width && next->height == to.height;
     if (!isLast && step == steps.size()) steps.emplace_back();
-    const LibavFrame target = isLast ? to : PaddedTwin(*next, steps[step]);
+    LibavFrame target = isLast ? to : PaddedTwin(*next, steps[step]);
+    target.matrix = IsRgb(from.format) ? to.matrix : from.matrix;
     if (!TakeFastStep(current, target)) break;
     if (isLast) return true;
     current = target;

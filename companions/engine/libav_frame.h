@@ -20,12 +20,16 @@ struct LibavFrame {
   int strides[4] = {};
   bool isPadded = false; // memory of libav: every row has padding after it
   bool isY416 = false;   // AYUV64, but with the words of a pixel in the order U, Y, V, A
+  Matrix matrix = {};    // of YCbCr
 
   bool operator==(const LibavFrame&) const = default;
 };
 
 AVPixelFormat PixelFormatOf(uint32_t colorSpace); // NONE for one that isn't raw
 bool IsRgb(AVPixelFormat format);
+// What has no tag, or an unusual one, has the matrix of its size.
+Matrix MatrixOf(AVColorSpace tag, uint32_t width, uint32_t height);
+AVColorSpace TagOf(Matrix matrix);
 // Returns false for a color space that isn't raw and a size that no frame of it has.
 bool IsFrameFormat(uint32_t colorSpace, uint32_t width, uint32_t height);
 // `stride` is the bytes from row to row of the first plane, 0 for a tightly packed frame. A negative one reverses the
@@ -56,9 +60,9 @@ FramePointer AllocateFrame(AVPixelFormat format, uint32_t width, uint32_t height
 // Returns the same pixels with the last row first.
 LibavFrame UpsideDown(const LibavFrame& view);
 
-// A FrameScaler converts and scales, between RGB and YCbCr by BT.601 like the imaging primitives. It touches no byte
-// beside the two frames. It keeps its tables for the next frame of the same sizes, so only one thread at a time may use
-// it.
+// A FrameScaler converts and scales, and brings colors from the matrix of the one frame to that of the other. It
+// touches no byte beside the two frames. It keeps its tables for the next frame of the same sizes, so only one thread
+// at a time may use it.
 class FrameScaler {
  public:
   FrameScaler() = default;
@@ -68,13 +72,14 @@ class FrameScaler {
   bool Convert(const LibavFrame& from, const LibavFrame& to);
 
  private:
+  bool ConvertWithinMatrix(const LibavFrame& from, const LibavFrame& to);
   bool ConvertWithSwscale(const LibavFrame& from, const LibavFrame& to);
   bool Prepare(const LibavFrame& from, const LibavFrame& to);
   LibavFrame WithChroma(LibavFrame gray);
 
   std::vector<FramePointer> steps; // the frames between source and target
   SwsContext* context = nullptr;
-  std::array<int, 6> prepared = {};         // sizes and formats that the context is made for
+  std::array<int, 8> prepared = {};         // sizes, formats and matrices that the context is made for
   FramePointer sourceCopy, destinationCopy; // for frames that libswscale can't work on where they lie
   std::vector<uint8_t> spareChroma;
 };

@@ -66,6 +66,7 @@ Rect CenteredArea(const FrameView& outer, const FrameView& shape) {
 } // namespace
 
 bool FrameFitter::Stretch(const FrameView& from, const FrameView& to) {
+  if (from.matrix != to.matrix) return converter.Convert(from, to);
   if (from.width != to.width || from.height != to.height) return Resize(from, to) || converter.Convert(from, to);
   if (PlaneKind(from) != PlaneKind(to)) return Repack(from, to) || converter.Convert(from, to);
   CopyPlanes(from, to);

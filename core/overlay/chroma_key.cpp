@@ -86,7 +86,7 @@ void ChromaKeyBandWorker(const AV_CHROMAKEY_JOB_INFO& job, uint32_t band) {
   const Image image = keyer.Render(part).Part({0, top - keyedTop, int(part.source.width), bottom - top});
   if (IsKeyed(part)) WriteOutputs(image, job.outputs, top);
   if (!job.background) return;
-  keyer.prepared.Prepare(image, *job.background->layout, {});
+  keyer.prepared.Prepare(image, *job.background->layout, {}, {}); // it is YCbCr already
   keyer.prepared.Apply(*job.background, 0, top);
 }
 

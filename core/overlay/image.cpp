@@ -80,11 +80,13 @@ void Split(const PackedPixels& from, const Image& to) {
   split(from.topRow, from.stride, planes.data(), to.Stride(), to.Width(), to.Height());
 }
 
-void ConvertColors(const Image& from, const Image& to) {
+void ConvertColors(const Image& from, const Image& to, Matrix matrix) {
   // The primitives convert neither in place nor from planar RGB, so the pixels pass through a small buffer.
   constexpr int Stretch = 1024;
   uint8_t passage[3 * Stretch];
   uint8_t* const passagePlanes[] = {passage, passage + Stretch, passage + 2 * Stretch};
+  const std::array weights = ChangeWeights(Matrix::Bt601, matrix);
+  const std::array strides = {to.Stride(), to.Stride(), to.Stride()};
   for (int y = 0; y < from.Height(); ++y)
     for (int x = 0; x < from.Width(); x += Stretch) {
       const SignedRect part{x, y, std::min(Stretch, from.Width() - x), 1};
@@ -94,6 +96,9 @@ void ConvertColors(const Image& from, const Image& to) {
       } else if (to.model == ColorModel::YCbCr) {
         PrimCopy8uP3C3(source.data(), from.Stride(), passage, sizeof passage, part.width, 1);
         PrimRgbToYCbCr8uC3P3(passage, sizeof passage, target.data(), to.Stride(), part.width, 1);
+        if (matrix != Matrix::Bt601)
+          PrimChangeMatrix8uP3(target.data(), strides.data(), target.data(), strides.data(), part.width, 1, 1, 1,
+                               weights.data());
       } else {
         PrimYCbCrToRgb8uP3(source.data(), from.Stride(), passagePlanes, Stretch, part.width, 1);
         for (int c = 0; c < 3; ++c) std::copy_n(passagePlanes[c], part.width, target[c]);

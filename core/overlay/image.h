@@ -1,6 +1,7 @@
 // The overlay engine keeps all pixels in this form, as four planes of full size, whatever they came from.
 #pragma once
 
+#include "companions/engine/matrix.h"
 #include "companions/engine/media_types.h"
 
 #include <array>
@@ -91,7 +92,8 @@ struct PackedPixels {
 void Split(const PackedPixels& from, const Image& to);
 
 // This converts the colors of one image to the color model of another of the same size, which may have the same planes.
-void ConvertColors(const Image& from, const Image& to);
+// What was RGB gets the matrix.
+void ConvertColors(const Image& from, const Image& to, Matrix matrix = Matrix::Bt601);
 
 // A Layer is what an object shows: one image, or the frames of an animation.
 struct Layer {

@@ -60,17 +60,17 @@ bool Object::Advance(const SourceFrame& frame, const SampleLayout& layout, doubl
   if (duration > Endless && time - startTime > duration) return false;
   if (corner.x == frame.width || corner.x + layer.box.width <= 0) return false;
   if (corner.y == frame.height || corner.y + layer.box.height <= 0) return false;
-  UpdatePreparedImage(*shown, layout);
+  UpdatePreparedImage(*shown, layout, MatrixOfSize(frame.width, frame.height));
   return true;
 }
 
-void Object::UpdatePreparedImage(size_t animationFrame, const SampleLayout& layout) {
+void Object::UpdatePreparedImage(size_t animationFrame, const SampleLayout& layout, Matrix matrix) {
   const Corner corner = CornerIn(layout);
-  const PreparedOrigin wanted{animationFrame, &layout, ChromaPhase::At(layout, corner.x, corner.y)};
+  const PreparedOrigin wanted{animationFrame, &layout, ChromaPhase::At(layout, corner.x, corner.y), matrix};
   if (preparedOrigin == wanted) return;
   preparedOrigin.reset();
   const Image image = layer.frames[animationFrame].Part(layer.box);
-  prepared.Prepare(IsUpsideDown(layout) ? UpsideDown(image) : image, layout, wanted.phase);
+  prepared.Prepare(IsUpsideDown(layout) ? UpsideDown(image) : image, layout, wanted.phase, matrix);
   preparedOrigin = wanted;
 }
 

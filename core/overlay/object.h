@@ -31,7 +31,7 @@ class Object {
   bool IsUpsideDown(const SampleLayout& layout) const;
   Corner CornerIn(const SampleLayout& layout) const;
   std::optional<size_t> NextAnimationFrame();
-  void UpdatePreparedImage(size_t animationFrame, const SampleLayout& layout);
+  void UpdatePreparedImage(size_t animationFrame, const SampleLayout& layout, Matrix matrix);
 
   Layer layer;
   int32_t x = 0, y = 0;
@@ -44,6 +44,7 @@ class Object {
     size_t animationFrame;
     const SampleLayout* layout;
     ChromaPhase phase;
+    Matrix matrix;
     bool operator==(const PreparedOrigin&) const = default;
   };
   PreparedImage prepared;

@@ -128,7 +128,7 @@ void PreparedImage::PreparedPlane::FindStretches(int row) {
   }
 }
 
-void PreparedImage::Prepare(const Image& image, const SampleLayout& layout, ChromaPhase newPhase) {
+void PreparedImage::Prepare(const Image& image, const SampleLayout& layout, ChromaPhase newPhase, Matrix matrix) {
   phase = newPhase;
   const int lineCount = layout.HasHalfHeightChroma() ? 2 : 1;
   const int width = RoundUp(phase.x + image.Width(), layout.hasHalfWidthChroma ? 2 : 1);
@@ -138,7 +138,7 @@ void PreparedImage::Prepare(const Image& image, const SampleLayout& layout, Chro
   lines.Reserve(width, lineCount, layout.model);
 
   for (int y = 0; y < height; y += lineCount) {
-    for (int line = 0; line < lineCount; ++line) lines.Load(line, image, y + line - phase.y, phase.x);
+    for (int line = 0; line < lineCount; ++line) lines.Load(line, image, y + line - phase.y, phase.x, matrix);
     if (layout.hasHalfWidthChroma) lines.HalveChroma();
     PackLines(layout, y);
   }
@@ -156,11 +156,11 @@ void PreparedImage::Lines::Reserve(int width, int count, ColorModel model) {
   std::fill_n(full, width, 255);
 }
 
-void PreparedImage::Lines::Load(int line, const Image& image, int y, int left) {
+void PreparedImage::Lines::Load(int line, const Image& image, int y, int left, Matrix matrix) {
   const Image inside = added.Part({left, line, image.Width(), 1});
   if (y >= 0 && y < image.Height()) {
     const Image row = image.Part({0, y, image.Width(), 1});
-    ConvertColors(row, inside);
+    ConvertColors(row, inside, matrix);
     CopyPlane(row.Alpha(), inside.Alpha());
   } else {
     FillPlane(inside.Alpha(), 0);

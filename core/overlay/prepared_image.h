@@ -27,7 +27,7 @@ struct ChromaPhase {
 class PreparedImage {
  public:
   // This uses the memory of earlier calls again. It may throw std::bad_alloc.
-  void Prepare(const Image& image, const SampleLayout& layout, ChromaPhase phase);
+  void Prepare(const Image& image, const SampleLayout& layout, ChromaPhase phase, Matrix matrix);
   // (x, y) is the image's top left corner, and must have the phase for which the image was prepared. What lies outside
   // the frame is cut off.
   void Apply(const FramePlanes& frame, int64_t x, int64_t y) const;
@@ -54,7 +54,7 @@ class PreparedImage {
     uint8_t *halfCb, *halfCr, *halfKept, *zeros, *full, *spare; // Each is one row.
 
     void Reserve(int width, int count, ColorModel model);
-    void Load(int line, const Image& image, int y, int left);
+    void Load(int line, const Image& image, int y, int left, Matrix matrix);
     void HalveChroma();
   };
 

@@ -79,8 +79,9 @@ Status StatusOf(bool isDone) {
 } // namespace
 
 Status ConvertHostFrame(const HostFrame& from, const HostFrame& to, bool mirror, bool flip) {
-  const std::optional<Pair> pair = Check(from, to);
+  std::optional<Pair> pair = Check(from, to);
   if (!pair || !Covers(from, to)) return status::InvalidArgument;
+  pair->from.matrix = pair->to.matrix = Matrix::Bt601; // hosts rely on one for all sizes
   const FrameView source = PartOf(pair->from, {0, 0, to.width, to.height});
   if (!FrameFitter().Stretch(flip ? UpsideDown(source) : source, pair->to))
     return Fail(status::Failed, "color space %08X can't be converted to %08X", from.colorSpace, to.colorSpace);
@@ -131,8 +132,10 @@ Status ConvertStereoFrame(const HostFrame& from, uint32_t fromLayout, const Host
 }
 
 Status ResizeHostFrame(const HostFrame& from, const HostFrame& to) {
-  const std::optional<Pair> pair = Check(from, to);
-  return pair ? StatusOf(RESIZE_MMX(pair->from, pair->to)) : status::InvalidArgument;
+  std::optional<Pair> pair = Check(from, to);
+  if (!pair) return status::InvalidArgument;
+  pair->to.matrix = pair->from.matrix; // the host knows what its samples mean
+  return StatusOf(RESIZE_MMX(pair->from, pair->to));
 }
 
 Status RotateHostFrame(const HostFrame& from, const HostFrame& to, double degrees) {

@@ -121,8 +121,8 @@ class Stage::Painter {
     if (const Appearance appearance = {placement.image->serial, *geometry, placement.alpha, placement.style};
         appearance != preparedAppearance) {
       preparedAppearance.reset();
-      if (!Scale(*placement.image, *geometry, stage.colorSpace)) return false;
-      Prepare(placement, *geometry, stage.colorSpace);
+      if (!Scale(*placement.image, *geometry, stage)) return false;
+      Prepare(placement, *geometry, stage);
       preparedAppearance = appearance;
     }
     if (layer.box.IsEmpty()) return true;
@@ -154,16 +154,17 @@ class Stage::Painter {
   }
 
   // YCbCr stays YCbCr, at the price of one pixel too many where the size is odd.
-  bool Scale(const Image& image, const Geometry& geometry, uint32_t stageColorSpace) {
+  bool Scale(const Image& image, const Geometry& geometry, const FrameView& stage) {
     const Scaling wanted = {image.serial, geometry.Source(), geometry.across.count, geometry.down.count};
     if (wanted == scaling) return true;
     scaling.reset();
-    const uint32_t colorSpace = IsPackedRgb(image.view.colorSpace) || IsPackedRgb(stageColorSpace) ? color::Bgra32
-                                : ChromaRows(stageColorSpace) > 1                                  ? color::I420
-                                                                                                   : color::Yuy2;
+    const uint32_t colorSpace = IsPackedRgb(image.view.colorSpace) || IsPackedRgb(stage.colorSpace) ? color::Bgra32
+                                : ChromaRows(stage.colorSpace) > 1                                  ? color::I420
+                                                                                                    : color::Yuy2;
     const uint32_t width = wanted.width + wanted.width % ChromaColumns(colorSpace);
     const uint32_t height = wanted.height + wanted.height % ChromaRows(colorSpace);
     scaled = PlanesInMemory(colorSpace, width, height, scaledMemory.Hold(colorSpace, width, height).data);
+    scaled.matrix = stage.matrix;
     const FrameView visible = PartOf(image.view, wanted.source);
     // A converter doesn't keep alpha. Images that have one are stills, and are scaled only when their size changes.
     if (!(image.hasAlpha ? RESIZE_MMX(visible, scaled) : scaler.Convert(visible, scaled))) return false;
@@ -172,7 +173,7 @@ class Stage::Painter {
     return true;
   }
 
-  void Prepare(const Placement& placement, const Geometry& geometry, uint32_t stageColorSpace) {
+  void Prepare(const Placement& placement, const Geometry& geometry, const FrameView& stage) {
     const Style& style = placement.style;
     const Rect area = geometry.Area();
     const auto side = [&](uint32_t length, Mirror axis) { return int32_t(style.mirrorAxis & axis ? -length : length); };
@@ -185,10 +186,11 @@ class Stage::Painter {
     if (style.blindsType != NoBlinds) CloseBlinds(placement, geometry, layer.frames[0].Alpha());
     overlay::Image shown = layer.frames[0].Part(layer.box);
     // The blender takes every RGB frame for blue first.
-    if (stageColorSpace == color::Rgb24 || stageColorSpace == color::Rgba32)
+    if (stage.colorSpace == color::Rgb24 || stage.colorSpace == color::Rgba32)
       std::swap(shown.planes[0], shown.planes[2]);
-    const overlay::SampleLayout& layout = *overlay::FindSampleLayout(stageColorSpace);
-    preparedImage.Prepare(shown, layout, overlay::ChromaPhase::At(layout, area.x + layer.box.x, area.y + layer.box.y));
+    const overlay::SampleLayout& layout = *overlay::FindSampleLayout(stage.colorSpace);
+    preparedImage.Prepare(shown, layout, overlay::ChromaPhase::At(layout, area.x + layer.box.x, area.y + layer.box.y),
+                          stage.matrix);
   }
 
   FrameConverter scaler;
@@ -210,6 +212,7 @@ Stage::Stage(const FrameFormat& format, uint32_t background)
   constexpr uint32_t Rows = 2; // This is a whole row of chroma in every layout.
   const std::vector<uint32_t> pixels(frame.width * Rows, background | 0xFF000000);
   backgroundRows = backgroundMemory.Hold(frame.colorSpace, frame.width, Rows).Planes();
+  backgroundRows.matrix = planes.matrix;
   const FrameView bgra =
       PlanesInMemory(color::Bgra32, frame.width, Rows, reinterpret_cast<const uint8_t*>(pixels.data()));
   if (!FrameConverter().Convert(bgra, backgroundRows)) throw std::bad_alloc();

@@ -52,6 +52,7 @@ Status TranscoderRun::Open(const std::string& outputName, uint32_t decoderType) 
   header.picture = source.Header().picture;
   frames->CompletePictureTags(header.picture);
   header.picture.color.range = ColorTags::Limited; // as all decoded frames
+  isMatrixNamed = header.picture.color.matrix != ColorTags::Unknown;
   if (!OpenEncoder(format, header.picture))
     return Fail(status::Failed, "%s: there is no encoder for these settings", outputName);
 
@@ -118,11 +119,12 @@ std::optional<FrameView> TranscoderRun::FitFrame() {
   const ScaleMode mode = ScaleMode(std::min(video.scaleMode, uint32_t(ScaleMode::Fill)));
   if (mode == ScaleMode::Stretch || (own.width == video.width && own.height == video.height))
     return PlanesInMemory(color::Yv12, own.width, own.height, frame.data());
-  const PackedFrame target = fitted.Hold(color::Yv12, video.width, video.height);
+  FrameView target = fitted.Hold(color::Yv12, video.width, video.height).Planes();
   const CheckedFrame whole = {.planes = PlanesInMemory(color::Yv12, own.width, own.height, frame.data()),
                               .scaleMode = mode};
-  if (!fitter.Fit(whole, target.Planes())) return std::nullopt;
-  return target.Planes();
+  if (isMatrixNamed) target.matrix = whole.planes.matrix;
+  if (!fitter.Fit(whole, target)) return std::nullopt;
+  return target;
 }
 
 // The audio follows the packets and not the frames, since an encoder with B-frames may hold back seconds of them.

@@ -40,6 +40,7 @@ class TranscoderRun {
   std::optional<AudioTranscoding> audio;
   FrameFitter fitter;
   FrameBuffer fitted;
+  bool isMatrixNamed = false; // by the source: the frames keep it
 
   int64_t origin = 0; // time in the source that becomes 0
   // `duration` is the length of the source from the origin on. `seconds` is the time of the frame that was encoded

@@ -28,8 +28,12 @@
  * | #ORVA_COLOR_P210 | as P010, but 4:2:2 | 4 | width |
  * | #ORVA_COLOR_Y416 | 4:4:4; 16-bit words U, Y, V, A | 8 | |
  *
- * YUV frames always lie top row first, and are converted from and to RGB by BT.601 in video range. The fourth byte
- * of RGB counts as alpha in overlay buffers, and not in frames that are encoded or shown.
+ * YUV frames always lie top row first, and are in video range. From 1,280 columns or 720 rows up their colors go by
+ * BT.709, as players assume for HD video, and below by BT.601. Frames that are fed are taken so. Frames in callbacks
+ * are so too, whatever their file, stream or camera goes by, and what is encoded names its matrix. Only the color
+ * conversions of utilities.h go by BT.601 at every size.
+ *
+ * The fourth byte of RGB counts as alpha in overlay buffers, and not in frames that are encoded or shown.
  *
  * @section color_spaces_rgb The order of RGB
  * With packed RGB, the order of the rows and in two places that of the bytes depends on the area:

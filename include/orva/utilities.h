@@ -17,8 +17,8 @@ extern "C" {
 #endif
 
 /** @name Color conversions
- * By BT.601 in video range. In the names, ABGR32 is #ORVA_COLOR_BGRA32 and ARGB32 is #ORVA_COLOR_RGBA32; alpha is
- * written as 255. Nothing is scaled.
+ * By BT.601 in video range, at every size: HD frames from other calls go by BT.709. In the names, ABGR32 is
+ * #ORVA_COLOR_BGRA32 and ARGB32 is #ORVA_COLOR_RGBA32; alpha is written as 255. Nothing is scaled.
  * @{ */
 
 /** Converts #ORVA_COLOR_BGRA32 to #ORVA_COLOR_YUY2.

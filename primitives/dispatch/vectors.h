@@ -103,6 +103,10 @@ inline Bytes PackInOrder(Words first, Words second) {
 
 inline Bytes Larger(Bytes a, Bytes b) { return Bytes(PRIM_INSTRUCTION(max_epu8, a, b)); }
 
+// These end at 255 and at 0.
+inline Bytes AddUpTo255(Bytes a, Bytes b) { return Bytes(PRIM_INSTRUCTION(adds_epu8, a, b)); }
+inline Bytes SubtractDownTo0(Bytes a, Bytes b) { return Bytes(PRIM_INSTRUCTION(subs_epu8, a, b)); }
+
 // Returns (a * b) >> 16.
 inline Words MultiplyHigh(Words a, Words b) { return Words(PRIM_INSTRUCTION(mulhi_epu16, a, b)); }
 inline Words MultiplyHigh(Words a, uint16_t b) { return MultiplyHigh(a, Words{} + b); }

@@ -8,4 +8,5 @@
 #include "primitives/pixel/scale.h"
 #include "primitives/pixel/rgb_to_ycbcr.h"
 #include "primitives/pixel/ycbcr_to_rgb.h"
+#include "primitives/pixel/matrix.h"
 #include "primitives/pixel/repack.h"

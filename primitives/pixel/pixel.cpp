@@ -52,6 +52,7 @@ PRIM_BIND_BASELINE(PrimRgbToYCbCr8uC3, rgbToPacked<level>)
 PRIM_BIND(PrimYCrCb422ToRgb8uC2P3, PairsToRgb<level != PrimLevel::Generic>)
 PRIM_BIND(PrimYCbCrToRgb8uP3, PlanesToRgb<level != PrimLevel::Generic>)
 PRIM_BIND(PrimYCbCrToBgr8uP3C4, PlanesToBgra<level != PrimLevel::Generic>)
+PRIM_BIND(PrimChangeMatrix8uP3, ChangeMatrix)
 
 PRIM_BIND(PrimYCbCr422_8uC2P3, PackedToPlanes<1>)
 PRIM_BIND(PrimYCbCr422ToYCbCr420_8uC2P3, PackedToPlanes<2>)

@@ -92,6 +92,21 @@ TEST_F(PlayerView, TheWindowShowsWidePixelsWide) {
   ORVA_DESTROY_FILE(player);
 }
 
+TEST_F(PlayerView, ColorsGoByTheMatrixThatTheFileNames) {
+  constexpr int Tolerance = 8; // another matrix is twice as far off
+  const std::string options = H264WithBFrames + "-qp 5 -vf scale=in_color_matrix=bt601:out_color_matrix=bt709";
+  Player player(NumberedClip{options + " -colorspace bt709"}.Write(directory.File("named.mp4")));
+  player.onFrame = [&](int, std::span<uint8_t> frame) {
+    EXPECT_TRUE(HasBars(ReadFrame(ORVA_COLOR_YV12, 128, 96, frame), Tolerance));
+  };
+  ORVA_SET_FILE_POSITION(player, 0);
+  ASSERT_TRUE(player.AwaitFrames(1));
+  for (const char* const name : {"colors.png", "colors.jpg"}) {
+    EXPECT_EQ(ORVA_SNAPSHOT_FILE_JPG(player, directory.File(name).c_str(), 100, 0, 0), 0u);
+    EXPECT_TRUE(HasBars(ImageOf(name), Tolerance)) << name;
+  }
+}
+
 TEST_F(PlayerView, SnapshotsTakeTheNewestFrameOrOneFrameEach) {
   Player player(path);
   Collected<std::vector<uint8_t>> images;

@@ -419,6 +419,35 @@ PrimCheck ConvertsPlanesToBgra() {
           }};
 }
 
+// The weights are those from BT.601 to BT.709.
+PrimCheck ChangesMatrix() {
+  return {&PrimChangeMatrix8uP3, [] {
+            constexpr int16_t weights[] = {-59, -106, 10, 59, 38, 13};
+            ForEachSize([&](int width, int height) {
+              const int columns = Random(1, 2), rows = Random(1, 2);
+              Planes image = Planes::OfYCbCr(width + 1, height + 1, rows); // an odd size has chroma for its last pixel
+              if (columns == 1) image = Planes(3, width, height);
+              Planes expected = image;
+              const auto change = [&](int plane, int x, int y, int chromaX, int chromaY) {
+                const int cb = *image[1].Row(chromaY, chromaX) - 128, cr = *image[2].Row(chromaY, chromaX) - 128;
+                const int sum = Floor((cb * weights[2 * plane] + cr * weights[2 * plane + 1] + 256) / 512.0);
+                *expected[plane].Row(y, x) = static_cast<uint8_t>(std::clamp(*image[plane].Row(y, x) + sum, 0, 255));
+              };
+              ForEachPixel(width, height, [&](int x, int y) { change(0, x, y, x / columns, y / rows); });
+              ForEachPixel((width + columns - 1) / columns, (height + rows - 1) / rows, [&](int x, int y) {
+                change(1, x, y, x, y);
+                change(2, x, y, x, y);
+              });
+              Planes other = image;
+              Planes& dst = Random(0, 1) ? image : other;
+              EXPECT_EQ(PrimChangeMatrix8uP3(image.Data(), image.Steps(), dst.Data(), dst.Steps(), width, height,
+                                             columns, rows, weights),
+                        PrimOk);
+              EXPECT_TRUE(Same(dst, expected));
+            });
+          }};
+}
+
 // ---- 4:2:2 and 4:2:0 ------------------------------------------------------------------------------------------------
 
 // Says where byte i of a packed row Y Cb Y Cr stands in planes whose chroma has one row for `rowsPerChroma` rows.
@@ -549,9 +578,10 @@ const PrimChecks arithmetic{
      MultipliesRow(PrimMulConstSaturateRow8u, -8, -8,
                    [](uint8_t, uint8_t* row, int width, int) { PrimMulConstSaturateRow8u(row, width); })}};
 
-const PrimChecks colors{"Colours",
-                        {ConvertsRgbToPlanes(PrimRgbToYCbCr8uAC4P3, 4), ConvertsRgbToPlanes(PrimRgbToYCbCr8uC3P3, 3),
-                         ConvertsRgbToPacked(), ConvertsPackedYCrCb(), ConvertsPlanes(), ConvertsPlanesToBgra()}};
+const PrimChecks colors{
+    "Colours",
+    {ConvertsRgbToPlanes(PrimRgbToYCbCr8uAC4P3, 4), ConvertsRgbToPlanes(PrimRgbToYCbCr8uC3P3, 3), ConvertsRgbToPacked(),
+     ConvertsPackedYCrCb(), ConvertsPlanes(), ConvertsPlanesToBgra(), ChangesMatrix()}};
 
 const PrimChecks repacking{
     "Repacking",

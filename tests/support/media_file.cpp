@@ -33,7 +33,9 @@ class RgbConverter {
     constexpr size_t Overshoot = 64; // the scaler writes whole vectors
     context = sws_getCachedContext(context, frame.width, frame.height, AVPixelFormat(frame.format), width, height,
                                    AV_PIX_FMT_RGB24, SWS_POINT | SWS_FULL_CHR_H_INT, nullptr, nullptr, nullptr);
-    const int* matrix = sws_getCoefficients(frame.colorspace);
+    const bool isHd = frame.width >= 1280 || frame.height >= 720; // which players go by
+    const bool isNamed = frame.colorspace != AVCOL_SPC_UNSPECIFIED;
+    const int* matrix = sws_getCoefficients(isNamed ? int(frame.colorspace) : isHd ? SWS_CS_ITU709 : SWS_CS_ITU601);
     sws_setColorspaceDetails(context, matrix, frame.color_range == AVCOL_RANGE_JPEG, matrix, 1, 0, 1 << 16, 1 << 16);
     const size_t bytes = size_t(width) * height * 3;
     RgbFrame decoded{width, height, std::vector<uint8_t>(bytes + Overshoot)};

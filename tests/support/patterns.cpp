@@ -25,9 +25,10 @@ struct Layout {
   Component components[3]; // R, G, B or Y, Cb, Cr; the 16-bit layouts get the high byte of each sample
   bool isRgb = false;
   int alphaOffset = -1;
+  bool isHd = false;
 };
 
-Layout LayoutOf(uint32_t colorSpace, size_t w, size_t h) {
+Layout SamplesOf(uint32_t colorSpace, size_t w, size_t h) {
   const size_t area = w * h;
   switch (colorSpace) {
     case color::Rgb24:
@@ -62,20 +63,32 @@ Layout LayoutOf(uint32_t colorSpace, size_t w, size_t h) {
   throw std::invalid_argument("not a raw color space");
 }
 
-Color ToYCbCr(const Color& c) {
+Layout LayoutOf(uint32_t colorSpace, int width, int height) {
+  Layout layout = SamplesOf(colorSpace, width, height);
+  layout.isHd = width >= 1280 || height >= 720;
+  return layout;
+}
+
+Color ToYCbCr(const Color& c, bool isHd) {
+  const auto weigh = [&](int red, int green, int blue) {
+    return (red * c.red + green * c.green + blue * c.blue + (1 << 15)) >> 16;
+  };
+  if (isHd)
+    return {16 + weigh(11966, 40254, 4064), 128 + weigh(-6596, -22189, 28784), 128 + weigh(28784, -26145, -2639)};
   return {16 + ((66 * c.red + 129 * c.green + 25 * c.blue + 128) >> 8),
           128 + ((-38 * c.red - 74 * c.green + 112 * c.blue + 128) >> 8),
           128 + ((112 * c.red - 94 * c.green - 18 * c.blue + 128) >> 8)};
 }
 
-Color FromYCbCr(int y, int cb, int cr) {
+Color FromYCbCr(int y, int cb, int cr, bool isHd) {
   const int luma = 298 * (y - 16) + 128, u = cb - 128, v = cr - 128;
+  if (isHd) return {(luma + 459 * v) >> 8, (luma - 55 * u - 136 * v) >> 8, (luma + 541 * u) >> 8};
   return {(luma + 409 * v) >> 8, (luma - 100 * u - 208 * v) >> 8, (luma + 516 * u) >> 8};
 }
 
 void PaintRow(uint8_t* frame, const Layout& layout, int width, int row, const std::function<Color(int x)>& colorAt) {
   for (int x = 0; x < width; ++x) {
-    const Color color = layout.isRgb ? colorAt(x) : ToYCbCr(colorAt(x));
+    const Color color = layout.isRgb ? colorAt(x) : ToYCbCr(colorAt(x), layout.isHd);
     const int values[] = {color.red, color.green, color.blue};
     for (int i = 0; i < 3; ++i) {
       const Component& c = layout.components[i];
@@ -126,7 +139,7 @@ RgbFrame ReadFrame(uint32_t colorSpace, int width, int height, std::span<const u
         return c.pixelStep ? frame[c.offset + (row >> c.shiftY) * c.stride + (x >> c.shiftX) * c.pixelStep] : 128;
       };
       const Color stored{sample(layout.components[0]), sample(layout.components[1]), sample(layout.components[2])};
-      const Color color = layout.isRgb ? stored : FromYCbCr(stored.red, stored.green, stored.blue);
+      const Color color = layout.isRgb ? stored : FromYCbCr(stored.red, stored.green, stored.blue, layout.isHd);
       for (int value : {color.red, color.green, color.blue}) image.pixels.push_back(std::clamp(value, 0, 255));
     }
   }

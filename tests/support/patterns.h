@@ -21,8 +21,9 @@ struct RgbFrame {
   Color AtShare(double x, double y) const { return At(int(x * width), int(y * height)); } // both are 0..1
 };
 
-// Paints a tightly packed frame in any raw color space, BT.601 video range. Packed RGB is bottom row first, as inside
-// the library, unless `rgbTopFirst` is set. The time it takes goes with the pixels: paint large frames once.
+// Paints a tightly packed frame in any raw color space, in video range: BT.709 for HD, else BT.601. Packed RGB is
+// bottom row first, as inside the library, unless `rgbTopFirst` is set. The time it takes goes with the pixels: paint
+// large frames once.
 std::vector<uint8_t> PaintFrame(uint32_t colorSpace, int width, int height,
                                 const std::function<Color(int x, int y)>& colorAt, bool rgbTopFirst = false);
 // Returns what such a frame shows.

@@ -98,6 +98,24 @@ LibavFrame DescribeRaw(const CameraLayout& layout, uint32_t width, uint32_t heig
   return view;
 }
 
+// Webcams use BT.601 for HD video, too, and say so.
+Matrix MatrixOf(const v4l2_pix_format& format) {
+  const uint32_t usual = V4L2_MAP_YCBCR_ENC_DEFAULT(format.colorspace);
+  switch (format.ycbcr_enc ? format.ycbcr_enc : format.colorspace ? usual : 0) {
+    case V4L2_YCBCR_ENC_601:
+    case V4L2_YCBCR_ENC_XV601:
+      return Matrix::Bt601;
+    case V4L2_YCBCR_ENC_709:
+    case V4L2_YCBCR_ENC_XV709:
+      return Matrix::Bt709;
+    case V4L2_YCBCR_ENC_BT2020:
+    case V4L2_YCBCR_ENC_BT2020_CONST_LUM:
+      return Matrix::Bt2020;
+    default:
+      return MatrixOfSize(format.width, format.height);
+  }
+}
+
 } // namespace
 
 const CameraLayout* FindCameraLayout(uint32_t fourCc) {
@@ -136,6 +154,7 @@ int CameraStream::SetFormat(const platform::CameraMode& mode) {
   width = format.fmt.pix.width;
   height = format.fmt.pix.height;
   rowBytes = format.fmt.pix.bytesperline;
+  matrix = MatrixOf(format.fmt.pix);
   return layout ? 0 : EINVAL;
 }
 
@@ -228,9 +247,10 @@ bool CameraStream::TakeNewest(int longestWait, const Consumer& consume) {
 
 bool CameraStream::Consume(const Buffer& buffer, const Consumer& consume) {
   const std::span<uint8_t> memory = buffers[buffer.index];
-  const LibavFrame frame = layout->format == AV_PIX_FMT_NONE
-                               ? Decode(memory.first(std::min<size_t>(buffer.length, memory.size())))
-                               : SplitChroma(DescribeRaw(*layout, width, height, rowBytes, memory));
+  const bool isCompressed = layout->format == AV_PIX_FMT_NONE;
+  LibavFrame frame = isCompressed ? Decode(memory.first(std::min<size_t>(buffer.length, memory.size())))
+                                  : SplitChroma(DescribeRaw(*layout, width, height, rowBytes, memory));
+  if (!isCompressed) frame.matrix = matrix;
   return frame.format != AV_PIX_FMT_NONE && consume(frame, buffer.time);
 }
 

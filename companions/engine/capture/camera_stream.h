@@ -61,6 +61,7 @@ class CameraStream {
   std::vector<std::span<uint8_t>> buffers;  // memory of the driver
   const CameraLayout* layout = nullptr;
   uint32_t width = 0, height = 0, rowBytes = 0;
+  Matrix matrix = {}; // of raw frames
   double frameRate = 0;
   bool hasDroppedOld = false; // of the frames that came last
   CodecContextPointer decoder;

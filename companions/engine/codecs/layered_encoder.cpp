@@ -104,7 +104,7 @@ class LayeredEncoder : public CodecComponent, public EncodesVideo {
     const std::lock_guard guard(lock);
     const LibavFrame view = DescribeChecked(frame);
     if (!encoder || view.format == AV_PIX_FMT_NONE) return false;
-    if (!LearnColor(frame) || !scaler.Convert(view, DescribeFrame(*input))) return false;
+    if (!LearnColor(frame) || !ConvertForCodec(setup, scaler, view, *input)) return false;
     const bool isKey = makeKeyFrame || untilKeyFrame == 0;
     untilKeyFrame = (isKey ? setup.KeyFrameDistance() : untilKeyFrame) - 1;
     if (isKey) encoder->ForceIntraFrame(true);

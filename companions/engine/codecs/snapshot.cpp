@@ -69,7 +69,9 @@ PacketPointer Encode(const ImageType& type, const LibavFrame& image, const Snaps
   const AVCodec* encoder = avcodec_find_encoder_by_name(type.encoder);
   if (!encoder || !IsSnapshotSize(width, height)) return nullptr;
   const FramePointer frame = AllocateFrame(type.format, width, height);
-  if (!FrameScaler().Convert(image, DescribeFrame(*frame))) return nullptr;
+  LibavFrame target = DescribeFrame(*frame);
+  target.matrix = Matrix::Bt601; // of JPEG and WebP, whatever their size
+  if (!FrameScaler().Convert(image, target)) return nullptr;
 
   const CodecContextPointer context = Own(avcodec_alloc_context3(encoder));
   context->width = frame->width;

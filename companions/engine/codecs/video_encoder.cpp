@@ -135,10 +135,11 @@ class VideoEncoder : public CodecComponent, public EncodesVideo {
       view.width = width;
       view.height = height;
     }
-    const bool fits = view.format == setup.PixelFormat() && view.width == width && view.height == height;
+    const bool hasMatrix = setup.IsMatrixGiven() || view.matrix == setup.MatrixOfStream();
+    const bool fits = view.format == setup.PixelFormat() && view.width == width && view.height == height && hasMatrix;
     if (fits && view.strides[0] > 0 && setup.CopiesFrames()) return Borrow(view);
     if (!converted || !av_frame_is_writable(converted.get())) converted = SpareFrame();
-    if (!scaler.Convert(view, DescribeFrame(*converted))) return nullptr;
+    if (!ConvertForCodec(setup, scaler, view, *converted)) return nullptr;
     return context->hw_frames_ctx ? Upload(*converted) : converted.get();
   }
 

@@ -114,18 +114,19 @@ bool HasCurve(const VideoSetup& setup, uint8_t curve) {
   return setup.infoFrame[info::Type] == info::DynamicRange && setup.infoFrame[info::Curve] == curve;
 }
 
-// The matrix of a host's own YCbCr is unknown. It is left unspecified, and players guess it from the frame size.
+bool IsHighDynamicRange(const VideoSetup& setup) { return HasCurve(setup, info::Pq) || HasCurve(setup, info::Hlg); }
+
+// The matrix is named, since some players take all that say nothing for BT.601. Only what said nothing itself stays so.
 void SetColor(AVCodecContext& context, const VideoSetup& setup) {
   context.color_range = AVCOL_RANGE_MPEG;
-  if (HasCurve(setup, info::Pq) || HasCurve(setup, info::Hlg)) {
+  if (IsHighDynamicRange(setup)) {
     context.color_primaries = AVCOL_PRI_BT2020;
-    context.colorspace = AVCOL_SPC_BT2020_NCL;
     context.color_trc = HasCurve(setup, info::Pq) ? AVCOL_TRC_SMPTE2084 : AVCOL_TRC_ARIB_STD_B67;
   } else if (setup.isFromRgb) {
     context.color_primaries = AVCOL_PRI_BT709;
     context.color_trc = AVCOL_TRC_BT709;
   }
-  if (setup.isFromRgb) context.colorspace = AVCOL_SPC_SMPTE170M;
+  if (setup.IsMatrixGiven() || !setup.isStored) context.colorspace = TagOf(setup.MatrixOfStream());
   if (setup.color.primaries != ColorTags::Unknown) context.color_primaries = AVColorPrimaries(setup.color.primaries);
   if (setup.color.transfer != ColorTags::Unknown)
     context.color_trc = AVColorTransferCharacteristic(setup.color.transfer);
@@ -397,7 +398,8 @@ void VideoSetup::Take(const VideoEncoderSettings& wanted) {
   if (wanted.colorMetadata) std::memcpy(infoFrame.data(), wanted.colorMetadata, infoFrame.size());
   isFromRgb = IsPackedRgb(wanted.colorSpace);
   settings.picture = nullptr;
-  color = wanted.picture ? wanted.picture->color : ColorTags();
+  isStored = wanted.picture != nullptr;
+  color = isStored ? wanted.picture->color : ColorTags();
   if (wanted.picture) infoFrame = MakeInfoFrame(*wanted.picture);
 }
 
@@ -417,6 +419,13 @@ AVPixelFormat VideoSetup::PixelFormat() const {
   return codec == AV_CODEC_ID_H264 && source == color::Nv12 ? AV_PIX_FMT_NV12 : AV_PIX_FMT_YUV420P;
 }
 
+bool VideoSetup::IsMatrixGiven() const { return color.matrix != ColorTags::Unknown || IsHighDynamicRange(*this); }
+
+Matrix VideoSetup::MatrixOfStream() const {
+  if (color.matrix == ColorTags::Unknown && IsHighDynamicRange(*this)) return Matrix::Bt2020;
+  return MatrixOf(AVColorSpace(color.matrix), settings.width, settings.height);
+}
+
 uint32_t VideoSetup::KeyFrameDistance() const {
   return settings.gop ? settings.gop
                       : uint32_t(std::clamp(2 * settings.frameRate + 0.5, 1.0, double(FarthestKeyFrame)));
@@ -428,6 +437,13 @@ LibavFrame DescribeChecked(const FrameView& frame) {
   if (!frame.planes[0] || !IsFrameFormat(frame.colorSpace, frame.width, frame.height)) return {};
   const BytePlane first = PlaneOf(frame, 0);
   return std::abs(int64_t(first.stride)) >= first.rowBytes ? DescribePlanes(frame) : LibavFrame{};
+}
+
+bool ConvertForCodec(const VideoSetup& setup, FrameScaler& scaler, LibavFrame view, const AVFrame& to) {
+  LibavFrame target = DescribeFrame(to);
+  target.matrix = setup.MatrixOfStream();
+  if (setup.IsMatrixGiven()) view.matrix = target.matrix;
+  return scaler.Convert(view, target);
 }
 
 CodecContextPointer OpenVideoEncoder(const VideoSetup& setup) {

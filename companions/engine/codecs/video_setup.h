@@ -15,16 +15,22 @@ struct VideoSetup {
   VideoEncoderSettings settings = {};     // with an even size, a frame rate, and no pointer
   std::array<uint8_t, 32> infoFrame = {}; // the color metadata; zeros for none
   ColorTags color = {};
+  bool isStored = false; // video of a file, which may say nothing of its colors
   bool isFromRgb = false;
 
   void Take(const VideoEncoderSettings& wanted);
   void TakeRate(const VideoEncoderSettings& wanted); // only what may change in a running encoder
   AVPixelFormat PixelFormat() const;                 // of the frames that the codec takes
+  Matrix MatrixOfStream() const;
+  bool IsMatrixGiven() const; // then YCbCr frames have it already; else what is encoded has the one of its size
   uint32_t KeyFrameDistance() const;
   bool FindsSceneCuts() const { return settings.sceneCut && vendor == Vendor::Software; }
   // The codec is done with a frame when the call that brought it returns.
   bool CopiesFrames() const { return vendor == Vendor::Software && codec != AV_CODEC_ID_MPEG2VIDEO; }
 };
+
+// Makes a frame one that the codec takes.
+bool ConvertForCodec(const VideoSetup& setup, FrameScaler& scaler, LibavFrame view, const AVFrame& to);
 
 // Returns whether a frame can be read; if not, the result has the format NONE.
 LibavFrame DescribeChecked(const FrameView& frame);

@@ -231,7 +231,10 @@ Bytes Muxer::InLayoutOfFile(const Lane& lane, Bytes data) {
   if (!twin) return data;
   const int width = lane.stream->codecpar->width, height = lane.stream->codecpar->height;
   planarFrame.resize(size_t(std::max(av_image_get_buffer_size(twin->format, width, height, 1), 0)));
-  LibavFrame planar = {twin->format, uint32_t(width), uint32_t(height)};
+  LibavFrame planar = {.format = twin->format,
+                       .width = uint32_t(width),
+                       .height = uint32_t(height),
+                       .matrix = MatrixOfSize(width, height)};
   if (av_image_fill_arrays(planar.planes, planar.strides, planarFrame.data(), twin->format, width, height, 1) < 0)
     return {};
   return scaler.Convert(DescribeFrame(lane.codec, width, height, data.data()), planar) ? planarFrame : Bytes();

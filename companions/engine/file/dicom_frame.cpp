@@ -23,8 +23,9 @@ bool Convert(const AVFrame& frame, Image& bgr) {
   if (!context) return false;
   constexpr int Neutral = 1 << 16;
   const bool isFullRange = frame.color_range == AVCOL_RANGE_JPEG;
-  sws_setColorspaceDetails(context.get(), sws_getCoefficients(frame.colorspace), isFullRange,
-                           sws_getCoefficients(SWS_CS_DEFAULT), /*dstRange=*/1, 0, Neutral, Neutral);
+  sws_setColorspaceDetails(context.get(),
+                           sws_getCoefficients(TagOf(MatrixOf(frame.colorspace, frame.width, frame.height))),
+                           isFullRange, sws_getCoefficients(SWS_CS_DEFAULT), /*dstRange=*/1, 0, Neutral, Neutral);
   const int stride = int(bgr.width) * 3;
   // libswscale writes whole vectors, and so a little past the end.
   constexpr size_t Margin = 64;

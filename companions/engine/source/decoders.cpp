@@ -97,7 +97,9 @@ std::span<uint8_t> VideoDecoder::Yv12(const AVFrame& received, uint32_t width, u
   if (picture.height == height + 1) picture.height = height;
   const size_t bytes = FrameBytes(color::Yv12, width, height);
   uint8_t* const pixels = buffers[eye == Eye::Right].Next(bytes);
-  if (!scaler.Convert(picture, DescribeFrame(color::Yv12, width, height, pixels))) return {};
+  LibavFrame target = DescribeFrame(color::Yv12, width, height, pixels);
+  picture.matrix = keepsMatrix ? target.matrix : MatrixOf(received.colorspace, picture.width, picture.height);
+  if (!scaler.Convert(picture, target)) return {};
   return {pixels, bytes};
 }
 

@@ -54,10 +54,14 @@ class VideoDecoder : public Decoder {
   // A failure writes a log line.
   bool Open(const StreamInfo& stream, Vendor vendor, Threads threads);
 
+  // The frames keep the matrix of the stream, for a stream that will name it, too.
+  void KeepMatrix() { keepsMatrix = true; }
+
   // YV12 has even sizes only: an odd last row or column is cut off.
   static constexpr uint32_t EvenSize(uint32_t size) { return size == 1 ? 2 : size & ~1u; }
-  // Returns the received frame as tightly packed YV12, scaled if it has another size than this even one, and nothing on
-  // failure. An eye is its half of a stream that is marked as frame-packed stereo, and the whole frame of any other.
+  // Returns the received frame as tightly packed YV12 with the matrix of its size, scaled if it has another size than
+  // this even one, and nothing on failure. An eye is its half of a stream that is marked as frame-packed stereo, and
+  // the whole frame of any other.
   std::span<uint8_t> Yv12(uint32_t width, uint32_t height, Eye eye = Eye::Both) {
     return Yv12(Frame(), width, height, eye);
   }
@@ -67,6 +71,7 @@ class VideoDecoder : public Decoder {
   FrameScaler scaler;
   const FramePointer fromCard = Own(av_frame_alloc());
   SampleBuffers buffers[2]; // the second for the right eye
+  bool keepsMatrix = false;
 };
 
 class AudioDecoder : public Decoder {

@@ -42,9 +42,10 @@ TEST(FrameScaler, TurnsEveryLayoutIntoEveryOtherAndTouchesNothingBeside) {
   struct Sizes {
     uint32_t fromWidth, fromHeight, toWidth, toHeight;
   };
-  constexpr Sizes sizes[] = {{64, 8, 64, 8},   {70, 6, 70, 6},     {2, 2, 2, 2},     {50, 10, 96, 4},
-                             {128, 4, 22, 10}, {2100, 6, 2100, 6}, {50, 18, 98, 30}, {36, 20, 72, 40},
-                             {96, 48, 72, 36}, {152, 72, 26, 16}};
+  constexpr Sizes sizes[] = {{64, 8, 64, 8},    {70, 6, 70, 6},     {2, 2, 2, 2},
+                             {50, 10, 96, 4},   {128, 4, 22, 10},   {2100, 6, 2100, 6},
+                             {50, 18, 98, 30},  {36, 20, 72, 40},   {96, 48, 72, 36},
+                             {152, 72, 26, 16}, {1300, 16, 66, 16}, {66, 16, 1300, 16}}; // HD video has another matrix
   for (const ColorSpaceLayout& from : colorSpaceLayouts) {
     for (const ColorSpaceLayout& to : colorSpaceLayouts) {
       const auto paint = [&](int, int) { return from.code == color::Y800 ? Color{30, 30, 30} : Color{220, 150, 30}; };

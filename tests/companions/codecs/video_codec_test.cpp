@@ -394,10 +394,10 @@ TEST(VideoEncoder, AHigherComplexityNeedsFewerBitsInMpeg2) {
   EXPECT_LT(rates[1], 0.95 * rates[0]);
 }
 
-TEST(VideoEncoder, SaysTheMatrixOnlyWhereItIsKnownAndTheShapeOfTheFrame) {
-  for (const auto& [colorSpace, isFromRgb, matrix] : {std::tuple{color::Yv12, false, AVCOL_SPC_UNSPECIFIED},
-                                                      {color::Yv12, true, AVCOL_SPC_SMPTE170M},
-                                                      {color::Bgra32, false, AVCOL_SPC_SMPTE170M}}) {
+TEST(VideoEncoder, NamesTheColorsAndTheShapeOfTheFrame) {
+  for (const auto& [colorSpace, isFromRgb, primaries] : {std::tuple{color::Yv12, false, AVCOL_PRI_UNSPECIFIED},
+                                                         {color::Yv12, true, AVCOL_PRI_BT709},
+                                                         {color::Bgra32, false, AVCOL_PRI_BT709}}) {
     VideoEncoderSettings settings = Usual();
     settings.aspectX = 4, settings.aspectY = 3;
     Recording recording(H264, settings);
@@ -406,7 +406,8 @@ TEST(VideoEncoder, SaysTheMatrixOnlyWhereItIsKnownAndTheShapeOfTheFrame) {
     view.isFromRgb = isFromRgb;
     recording.Feed(view);
     const auto [context, frame] = recording.Header();
-    EXPECT_EQ(frame->colorspace, matrix);
+    EXPECT_EQ(frame->colorspace, AVCOL_SPC_SMPTE170M);
+    EXPECT_EQ(frame->color_primaries, primaries);
     EXPECT_EQ(av_cmp_q(frame->sample_aspect_ratio, {2, 3}), 0);
   }
 }

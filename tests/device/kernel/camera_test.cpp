@@ -60,13 +60,19 @@ void ExpectBars(const RgbFrame& picture) {
 }
 
 TEST(Cards, RecordingsAndSnapshotsHaveTheColorsOfTheSignal) {
-  constexpr char Webcam[] = "num_inputs=1 input_types=0";
-  for (const char* const input : {Webcam}) {
-    SCOPED_TRACE(input);
+  constexpr char Webcam[] = "num_inputs=1 input_types=0", Hdmi[] = "num_inputs=1 input_types=3";
+  struct Case {
+    const char* input;
+    uint32_t width, height;
+  };
+  // Webcams go by BT.601 at every size, and a signal by its own.
+  for (const auto& [input, width, height] :
+       {Case{Webcam, 640, 360}, {Webcam, 1280, 720}, {Hdmi, 1280, 720}, {Hdmi, 640, 360}}) {
+    SCOPED_TRACE(testing::Message() << input << " at " << width << " x " << height);
     const VirtualCards driver(input);
     const TemporaryDirectory directory;
     Source card("CAMERA");
-    SetFormat(card, 640, 360);
+    SetFormat(card, width, height);
     ORVA_RUN(card);
     ASSERT_TRUE(GoesOn(card.frames, 1));
     ASSERT_TRUE(card.Record(directory.File("card.mp4")));
