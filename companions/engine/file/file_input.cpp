@@ -88,7 +88,8 @@ int FileInput::OpenDemuxer() {
 }
 
 bool FileInput::MayOpen(std::string_view url) const {
-  constexpr std::string_view Scheme = "file:";
+  constexpr std::string_view Scheme = "file:", Encrypted = "crypto:";
+  if (url.starts_with(Encrypted)) url.remove_prefix(Encrypted.size());
   if (request.format != "hls" || !url.starts_with(Scheme)) return false;
   const FileLocation& location = bytes->Location();
   std::error_code error;
