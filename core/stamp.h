@@ -6,7 +6,9 @@
 namespace orva {
 
 struct Stamp {
-  uint64_t time = 0;    // 100 ns, on the one time line that all streams of the output share
+  // 100 ns, on the one time line that all streams of the output share. Of a sample that is only for the preview, the
+  // time that the host gave; 0: none.
+  uint64_t time = 0;
   double hostTime = 0;  // seconds, as reported to callbacks
   uint32_t section = 0; // counts the sections between pauses from 1; 0: the sample is only for the preview
 

@@ -190,8 +190,12 @@ Status CAVShareRecorder::SetMetadataDataBuffer(Bytes data, uint32_t type, double
 
 void CAVShareRecorder::AdaptAudio(AudioProperties* properties) const {
   constexpr uint32_t AacBits = 16;
-  if (properties->encoderFormat == audio::Aac || properties->encoderFormat == audio::AacAdts)
-    properties->format.bitsPerSample = AacBits;
+  if (properties->encoderFormat != audio::Aac && properties->encoderFormat != audio::AacAdts) return;
+  uint32_t& bits = properties->format.bitsPerSample;
+  if (bits && bits != AacBits)
+    WriteLog("AAC is encoded from samples of %u bits: feed those, and not %u bits as the audio property says", AacBits,
+             bits);
+  bits = AacBits;
 }
 
 Status CAVShareRecorder::SetVideoHDR(uint32_t value, bool switchesDisplay, void* device) {

@@ -46,6 +46,7 @@ void AudioInput::Stop() {
   gate.Close();
   worker.Stop();
   EmptyQueue();
+  for (uint32_t track = 0; track < tracks.size(); ++track) WriteEarlySound(track);
   for (Track& track : tracks) track.encoding.Close();
   LogDroppedInput();
 }
@@ -136,8 +137,7 @@ Status AudioInput::FeedCompressed(uint32_t track, Bytes packet, PacketInfo info)
     if (!stamp) return status::Success;
     if (!stamp->IsForOutput()) hasAwaitedVideo = true;
     info.hostTime = stamp->hostTime;
-    if (flags.HasOutput() && stamp->IsForOutput())
-      tracks[track].encoding.Write(PacketOf(packet, true, stamp->time), info);
+    if (flags.HasOutput()) WritePacket(track, packet, *stamp, info);
     if (flags.Previews() && track == 0) PreviewCompressed(packet, stamp->hostTime);
     return Accepted();
   });
@@ -197,8 +197,48 @@ void AudioInput::Deliver(uint32_t track, std::span<uint8_t> pcm, Stamp stamp) {
   else
     encoding.EndNoiseRemoval();
   if (pcm.empty()) return;
-  if (flags.HasOutput() && stamp.IsForOutput()) encoding.EncodeAudio(pcm, stamp);
+  if (flags.HasOutput()) WritePcm(track, pcm, stamp);
   if (flags.Previews()) Preview(track, pcm, stamp.hostTime);
+}
+
+// Sound that is fed before the first frame is kept until there is one, and then goes first.
+bool AudioInput::Admit(uint32_t track, Bytes sound, bool isPacket, const Stamp& stamp) {
+  EarlySound& early = tracks[track].earlySound;
+  if (!stamp.IsForOutput()) {
+    if (int64_t(stamp.time) > 0) early.Put(sound, isPacket, stamp.time);
+    return false;
+  }
+  WriteEarlySound(track);
+  return true;
+}
+
+void AudioInput::WriteEarlySound(uint32_t track) {
+  for (const EarlySound::Block& block : tracks[track].earlySound.Take()) {
+    const std::optional<Stamp> stamp = parts.stamper.StampEarlyAudio(block.time);
+    if (!stamp) continue;
+    if (block.isPacket)
+      WritePacket(track, block.bytes, *stamp, {.hostTime = stamp->hostTime});
+    else
+      WritePcm(track, block.bytes, *stamp);
+  }
+}
+
+// Returns by how much the sound begins before the first frame. Further off, the two have different clocks.
+int64_t AudioInput::LeadOf(const Stamp& stamp) const {
+  const int64_t lead = int64_t(parts.stamper.OutputStart() - stamp.time);
+  return lead < Stamper::SameClock ? std::max<int64_t>(lead, 0) : 0;
+}
+
+void AudioInput::WritePcm(uint32_t track, PcmBytes pcm, const Stamp& stamp) {
+  if (!Admit(track, pcm, false, stamp)) return;
+  const size_t dropped = std::min(BytesIn(LeadOf(stamp), format), pcm.size());
+  if (dropped < pcm.size())
+    tracks[track].encoding.EncodeAudio(pcm.subspan(dropped), stamp.Later(DurationOf(dropped, format)));
+}
+
+void AudioInput::WritePacket(uint32_t track, Bytes packet, const Stamp& stamp, const PacketInfo& info) {
+  if (Admit(track, packet, true, stamp) && !LeadOf(stamp))
+    tracks[track].encoding.Write(PacketOf(packet, true, stamp.time), info);
 }
 
 void AudioInput::Preview(uint32_t track, PcmBytes pcm, double time) {

@@ -6,6 +6,7 @@
 #include "core/audio/audio_mixer.h"
 #include "core/audio/audio_queue.h"
 #include "core/feed/audio_track.h"
+#include "core/feed/early_sound.h"
 #include "core/feed/feed_gate.h"
 #include "core/feed/feed_parts.h"
 #include "core/feed/feed_timer.h"
@@ -41,7 +42,8 @@ class AudioInput {
   struct Track {
     Track(uint32_t number, const FeedSettings& settings, const FeedParts& parts)
         : mixer(settings.audio.format), encoding(number, settings, parts) {}
-    AudioMixer mixer;    // under the gate
+    AudioMixer mixer; // under the gate
+    EarlySound earlySound;
     PcmStore forTimer;   // under timerLock
     AudioTrack encoding; // on the thread that sets the pace
   };
@@ -58,6 +60,11 @@ class AudioInput {
   void AudioMediaTimerCallback(double time, double arrivalTime);
   bool HaveAllTracksFilled();
   void Deliver(uint32_t track, std::span<uint8_t> pcm, Stamp stamp);
+  void WritePcm(uint32_t track, PcmBytes pcm, const Stamp& stamp);
+  void WritePacket(uint32_t track, Bytes packet, const Stamp& stamp, const PacketInfo& info);
+  void WriteEarlySound(uint32_t track);
+  int64_t LeadOf(const Stamp& stamp) const;
+  bool Admit(uint32_t track, Bytes sound, bool isPacket, const Stamp& stamp);
   void Preview(uint32_t track, PcmBytes pcm, double time);
 
   const FeedFlags flags;

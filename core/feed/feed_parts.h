@@ -12,6 +12,8 @@ namespace orva {
 // Decides at feeding time whether input goes to the output, and at which time. `hostTime` is in seconds; 0 means now.
 class Stamper {
  public:
+  static constexpr int64_t SameClock = 10 * TicksPerSecond; // times of one clock are no further apart
+
   virtual ~Stamper() = default;
 
   // The result is empty during a pause: the input is dropped. `canBegin` is true for a raw frame and for a key frame.
@@ -21,6 +23,11 @@ class Stamper {
   virtual std::optional<Stamp> StampAudioPacket(uint32_t track, double hostTime, size_t /*length*/) {
     return StampAudio(track, hostTime, 0);
   }
+  // The output begins at this time with its first frame, and has no sound from before.
+  virtual uint64_t OutputStart() const { return 0; }
+  // Returns the stamp of sound that was fed before the first frame, with this time on the host's clock. It is empty
+  // where no such frame has come, and where the output does without such sound.
+  virtual std::optional<Stamp> StampEarlyAudio(uint64_t /*time*/) const { return std::nullopt; }
   // Returns the time that callbacks and overlays would see, and counts nothing as fed. It is empty during a pause.
   virtual std::optional<double> ReportedTime(double hostTime) const = 0;
   virtual bool IsPaused() const = 0;

@@ -67,6 +67,19 @@ std::optional<Stamp> HostTimeline::StampAudio(uint32_t track, double hostTime, i
   return Place(track, hostTime, duration, !videoLeads);
 }
 
+uint64_t HostTimeline::OutputStart() const {
+  const std::lock_guard guard(lock);
+  return videoLeads && section == 1 ? uint64_t(firstTime) : 0;
+}
+
+std::optional<Stamp> HostTimeline::StampEarlyAudio(uint64_t time) const {
+  const std::lock_guard guard(lock);
+  if (section != 1 || !offsets[true]) return std::nullopt;
+  const int64_t onLine = int64_t(time) + *offsets[true];
+  if (onLine < 0 || std::abs(onLine - firstTime) >= SameClock) return std::nullopt;
+  return Stamp{uint64_t(onLine), TicksToSeconds(time), section};
+}
+
 std::optional<Stamp> HostTimeline::StampData(double hostTime) { return Place(Data, hostTime, 0, false); }
 
 HostTimeline::Reading HostTimeline::Read(double hostTime) {
@@ -81,7 +94,8 @@ std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64
   const std::lock_guard guard(lock);
   if (pauseStart) return std::nullopt;
   if (isArmed && awaitsLeader && canBegin) BeginSection(reading);
-  Stamp stamp = {.hostTime = double(reading.time - pausedTime) / TicksPerSecond};
+  Stamp stamp = {.time = reading.isHostClock ? uint64_t(reading.time) : 0,
+                 .hostTime = double(reading.time - pausedTime) / TicksPerSecond};
   if (stream == Video && canBegin) awaitsKeyFrame = false;
   if (awaitsLeader || (stream == Video && awaitsKeyFrame)) return stamp;
 
@@ -126,7 +140,7 @@ int64_t HostTimeline::OnLine(const Reading& reading) {
 //   8123.45. Readings less than SameClock apart keep their distance.
 // - The clocks are unrelated: video at 120.0, audio "now" at 8123.45. The new one joins at the latest leading input.
 int64_t HostTimeline::OffsetOfSecondClock(const Reading& reading) {
-  constexpr int64_t SameClock = 10 * TicksPerSecond, SoonAfterZero = 5 * TicksPerSecond;
+  constexpr int64_t SoonAfterZero = 5 * TicksPerSecond;
   const int64_t ofFirstClock = *offsets[!reading.isHostClock];
   const int64_t present = reading.now + leadOverClock + pausedTime - reading.time;
   hostCountsFromZero = reading.isHostClock && leadingSamples <= 1 && reading.time < SoonAfterZero;

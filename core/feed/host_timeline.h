@@ -25,6 +25,8 @@ class HostTimeline : public Stamper {
   std::optional<Stamp> StampVideo(double hostTime, bool canBegin) override;
   std::optional<Stamp> StampAudio(uint32_t track, double hostTime, int64_t duration) override;
   std::optional<Stamp> StampData(double hostTime);
+  uint64_t OutputStart() const override;
+  std::optional<Stamp> StampEarlyAudio(uint64_t time) const override;
   std::optional<double> ReportedTime(double hostTime) const override;
   bool IsPaused() const override;
   bool HasBegun() const override;

@@ -2,6 +2,7 @@
 
 #include "companions/engine/containers/container.h"
 #include "core/record/file_name.h"
+#include "core/runtime/log.h"
 #include "include/orva/recording.h"
 #include "include/orva/media.h"
 
@@ -75,6 +76,9 @@ bool FileSink::Open(const FileTarget& target, const FileStreams& streams, MediaC
     }
     request.physicalObject = nullptr; // the growing file is the first one
   }
+  if (media && files.empty() && !target.file.name.empty())
+    WriteLog("The media callback gets no bytes of \"%s\": only TS, M3U8, FLV and MP4 can be streamed",
+             target.file.name);
   const auto lost = [failure = callbacks.failure](const char* fileName) {
     if (failure) failure(fileName, ORVA_RECORD_FAIL_WRITE);
   };

@@ -16,7 +16,8 @@ namespace orva {
 namespace {
 
 constexpr size_t LongestName = 2047;
-constexpr int64_t FarthestTime = int64_t(1) << 58; // some 900 years: sums of such times can't overflow
+constexpr int64_t LongestWaitForSound = 3 * TicksPerSecond; // that belongs to the previous file
+constexpr int64_t FarthestTime = int64_t(1) << 58;          // some 900 years: sums of such times can't overflow
 
 int64_t TicksOrZero(double seconds) {
   const double ticks = seconds * TicksPerSecond;
@@ -224,7 +225,8 @@ bool CAVFileWriter::IsSegmentDue(uint32_t index, int64_t time, uint32_t length) 
   const Segment& current = record.current;
   if (record.hasSegmentFailed || record.hasNewFormats) return true;
   if (current.file->IsOnDisc() || HasFlag(record_flag::PassThrough) || !current.hasStream[index]) return false;
-  if (IsPreviousNeeded(time, stream_index::FirstAudio)) return false; // there would be no place for what is in there
+  // There would be no place for what is still to come into the previous file.
+  if (IsPreviousNeeded(time, stream_index::FirstAudio) || AwaitsSound(time)) return false;
   if (record.isSegmentRequested) return true;
   const uint64_t bytes = current.bytes + record.waiting.BytesBefore(time) + length;
   if (const uint64_t fullBytes = FormatOf(container).fullBytes; fullBytes && bytes >= fullBytes) return true;
@@ -284,12 +286,32 @@ bool CAVFileWriter::IsBehind(uint32_t index) const {
 
 // The current file is written at `time`. A stream that is not there much later has probably ended.
 bool CAVFileWriter::IsPreviousNeeded(int64_t time, uint32_t streamsEnd) const {
-  constexpr int64_t LongestWaitForKeyFrame = 20 * TicksPerSecond, LongestWaitForSound = 3 * TicksPerSecond;
+  constexpr int64_t LongestWaitForKeyFrame = 20 * TicksPerSecond;
   const auto isAwaited = [&](uint32_t index) {
     const int64_t longestWait = index < stream_index::FirstAudio ? LongestWaitForKeyFrame : LongestWaitForSound;
-    return IsBehind(index) && time - record.cutTime <= longestWait;
+    return MayBegin(index, time) || (IsBehind(index) && time - record.cutTime <= longestWait);
   };
   return std::ranges::any_of(std::views::iota(0u, streamsEnd), isAwaited);
+}
+
+// The first sound may come after the first cut.
+bool CAVFileWriter::MayBegin(uint32_t index, int64_t time) const {
+  const bool isSound = index >= stream_index::FirstAudio && index < stream_index::Metadata;
+  const uint32_t stream = index % MaxStreams;
+  return isSound && stream < record.request.audioStreams && PcmOf(stream).IsSet() && !record.times.HasBegun(index) &&
+         time <= LongestWaitForSound;
+}
+
+// Sound is as late as its source makes it. A cut waits for it, but hardly longer than that, because it may have ended.
+bool CAVFileWriter::AwaitsSound(int64_t time) const {
+  constexpr int64_t Patience = TicksPerSecond / 2;
+  const auto isAwaited = [&](uint32_t stream) {
+    const uint32_t index = stream_index::FirstAudio + stream;
+    const std::optional<uint32_t> video = VideoOf(index);
+    const int64_t lag = video ? std::min(record.video[*video].soundLag, LongestWaitForSound) : 0;
+    return video && (IsBehind(index) || MayBegin(index, time)) && time - record.cutTime <= lag + Patience;
+  };
+  return record.previous.file && std::ranges::any_of(std::views::iota(0u, MaxStreams), isAwaited);
 }
 
 // ---- Packets
@@ -356,10 +378,11 @@ bool CAVFileWriter::WriteVideo(uint32_t stream, Packet packet) {
   const int64_t shown = int64_t(packet.presentationTime), decoded = int64_t(packet.decodeTime);
   if (video.soundTime > decoded) video.soundLead = std::max(video.soundLead, video.soundTime - decoded);
 
+  const bool isOlderSoundWritten = WriteWhatPrecedes(stream, decoded);
   const bool isCut = packet.keyFrame && IsSegmentDue(stream, shown, packet.length);
   const bool beginsFile =
       isCut || (packet.keyFrame && IsBehind(stream) && shown >= record.cutTime - FramePeriod(streams[stream]));
-  const bool isSoundWritten = WriteWhatPrecedes(stream, beginsFile ? shown : decoded);
+  const bool isSoundWritten = (!beginsFile || WriteWhatPrecedes(stream, shown)) && isOlderSoundWritten;
   if (isCut) ContinueInNextSegment("SetVideoStreamBuffer", stream, shown);
   if (record.hasSegmentFailed) return false;
   if (beginsFile) video.fileStart = shown;

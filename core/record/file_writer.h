@@ -99,6 +99,7 @@ class CAVFileWriter : public CAVBaseS {
     int64_t settled = INT64_MIN;        // every later file begins after this time
     int64_t soundTime = 0;              // of the latest sound that belongs to it
     int64_t soundLead = 0;              // so far the sound has come at most this long before the video of its time
+    int64_t soundLag = 0;               // and at most this long behind it
   };
   // A Span is when the content of a packet is heard, on the timeline of the video that belongs to it. A compressed
   // packet is heard before its time, by the priming of its encoder.
@@ -121,7 +122,7 @@ class CAVFileWriter : public CAVBaseS {
     int64_t durationsBefore = 0;    // how many segment durations have passed there
     uint32_t segmentNumber = 0;
     bool isSegmentRequested = false, hasNewFormats = false, hasSegmentFailed = false;
-    bool hasLoggedLostData = false;
+    bool hasLoggedLostData = false, hasLoggedLostSound = false;
     VideoStream video[MaxStreams];
     std::vector<uint8_t> scratch;
     uint64_t pcmBytes[MaxStreams] = {}; // PCM equivalent of the audio written
@@ -142,6 +143,8 @@ class CAVFileWriter : public CAVBaseS {
   int64_t DurationsUntil(uint32_t index, int64_t time) const;
   bool ContinueInNextSegment(const char* caller, uint32_t index, int64_t time);
   bool IsPreviousNeeded(int64_t time, uint32_t streamsEnd) const; // by one of the streams before that index
+  bool MayBegin(uint32_t index, int64_t time) const;
+  bool AwaitsSound(int64_t time) const;
   bool IsBehind(uint32_t index) const;
   int64_t FileStart() const;
   int64_t OffsetOf(uint32_t index) const;
@@ -163,6 +166,7 @@ class CAVFileWriter : public CAVBaseS {
   void WriteAllWaiting();
   bool WriteWhatPrecedes(uint32_t videoStream, int64_t time);
   bool WriteAudio(uint32_t stream, Packet packet);
+  bool WriteAudioTo(Segment& segment, uint32_t index, const Packet& packet);
   bool WriteMetadata(const WaitingPackets::Entry& block);
 
   PcmFormat PcmOf(uint32_t stream) const;

@@ -19,9 +19,9 @@ std::optional<uint32_t> CAVFileWriter::VideoOf(uint32_t index) const {
   return std::nullopt;
 }
 
-// What comes earlier belongs to the previous file, as long as that is open.
+// What comes earlier belongs to the previous file, which may have been closed without it.
 int64_t CAVFileWriter::StartOfFileFor(uint32_t index) const {
-  if (!record.previous.file) return INT64_MIN;
+  if (!record.previous.file && !record.segmentNumber) return INT64_MIN;
   const std::optional<uint32_t> video = VideoOf(index);
   if (!video || HasFlag(record_flag::AudioDecidesSegments)) return record.cutTime;
   return IsBehind(*video) ? INT64_MAX : std::max(record.video[*video].fileStart, record.cutTime);
@@ -54,8 +54,10 @@ bool CAVFileWriter::IsDue(uint32_t index, const Packet& packet) const {
 
 bool CAVFileWriter::WriteWhenDue(uint32_t index, const Packet& packet, uint32_t metadataType) {
   if (const std::optional<uint32_t> video = VideoOf(index); video && index != stream_index::Metadata) {
-    int64_t& latest = record.video[*video].soundTime;
-    latest = std::max(latest, SpanOf(index, packet).begin);
+    VideoStream& its = record.video[*video];
+    const int64_t begin = SpanOf(index, packet).begin;
+    its.soundTime = std::max(its.soundTime, begin);
+    if (its.settled != INT64_MIN) its.soundLag = std::max(its.soundLag, its.settled - begin);
   }
   if (!record.waiting.Oldest(index) && IsDue(index, packet)) return WriteEntry(index, {packet, metadataType});
   record.waiting.Put(index, packet, metadataType);
@@ -107,20 +109,29 @@ bool CAVFileWriter::WriteAudio(uint32_t stream, Packet packet) {
   const int64_t fileStart = isCut ? INT64_MIN : StartOfFileFor(index);
   const Span span = SpanOf(index, packet);
   if (record.request.audioFormat != audio::Pcm || fileStart <= span.begin || fileStart >= span.end)
-    return Write(span.Middle() < fileStart ? record.previous : record.current, index, packet);
+    return WriteAudioTo(span.Middle() < fileStart ? record.previous : record.current, index, packet);
   Packet head = packet;
   head.length = uint32_t(std::min<size_t>(BytesIn(fileStart - span.begin, PcmOf(stream)), packet.length));
   packet.data += head.length;
   packet.length -= head.length;
   packet.decodeTime = packet.presentationTime = packet.decodeTime + uint64_t(DurationOf(head.length, PcmOf(stream)));
-  const bool isHeadWritten = Write(record.previous, index, head);
-  return Write(record.current, index, packet) && isHeadWritten;
+  const bool isHeadWritten = WriteAudioTo(record.previous, index, head);
+  return WriteAudioTo(record.current, index, packet) && isHeadWritten;
+}
+
+// Sound that comes seconds after the end of its file is lost, but the recording has not failed.
+bool CAVFileWriter::WriteAudioTo(Segment& segment, uint32_t index, const Packet& packet) {
+  if (segment.file) return Write(segment, index, packet);
+  if (!std::exchange(record.hasLoggedLostSound, true))
+    WriteLog("CAVFileWriter: sound is left out before %s, because it came after the file before that was closed",
+             record.name);
+  return true;
 }
 
 bool CAVFileWriter::WriteMetadata(const WaitingPackets::Entry& block) {
   constexpr uint32_t index = stream_index::Metadata;
   constexpr uint8_t Filler[4] = {};
-  const bool isEarly = SpanOf(index, block.packet).begin < StartOfFileFor(index);
+  const bool isEarly = record.previous.file && SpanOf(index, block.packet).begin < StartOfFileFor(index);
   Segment& segment = isEarly ? record.previous : record.current;
   if (!segment.file) return !record.hasSegmentFailed;
   const bool isFirst = !segment.hasStream[index];

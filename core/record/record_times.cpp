@@ -10,8 +10,10 @@
 namespace orva {
 namespace {
 
-// A stream that begins no further than this from the others is taken to have their clock.
-constexpr int64_t Earliest = TicksPerSecond / 2, Latest = 10 * TicksPerSecond;
+constexpr int64_t Rounding = TicksPerSecond / 2;
+// A stream that begins no further than this from the others is taken to have their clock. Video may begin long before
+// the first sound, and still come after it, because its encoder looks ahead.
+constexpr int64_t SameClock = 10 * TicksPerSecond;
 
 } // namespace
 
@@ -58,7 +60,7 @@ int64_t RecordTimes::ChooseOrigin(uint32_t index, int64_t stamp) {
     origin = Joining(*sibling.origin, stamp);
   } else if (const int64_t reference = startReferences[number]) {
     const int64_t now = int64_t(ORVA_QUERY_SYSTEM_TIME());
-    const bool isOnMediaClock = stamp >= reference && stamp <= now + Earliest;
+    const bool isOnMediaClock = stamp >= reference && stamp <= now + Rounding;
     origin = isOnMediaClock ? reference : stamp - std::max<int64_t>(now - reference, 0);
   } else if (firstOrigin) {
     origin = Joining(*firstOrigin, stamp);
@@ -70,7 +72,7 @@ int64_t RecordTimes::ChooseOrigin(uint32_t index, int64_t stamp) {
 // The stream takes the origin of the others. One with a clock of its own begins where the recording is now.
 int64_t RecordTimes::Joining(int64_t origin, int64_t stamp) const {
   const int64_t time = stamp - origin;
-  return time >= -Earliest && time <= newest + Latest ? origin : stamp - newest;
+  return time >= -SameClock && time <= newest + SameClock ? origin : stamp - newest;
 }
 
 } // namespace orva

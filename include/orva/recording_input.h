@@ -2,9 +2,9 @@
  * Feeding a recorder (recording.h) with video and audio. Raw input needs a start with #ORVA_RECORD_ENCODE.
  *
  * Times are seconds on any clock of the host's that video and audio share; 0.0 means now. A file begins with its
- * first frame: audio that is fed before it is left out. A timestamp that is more than an hour ahead of all streams,
- * or 10 s with PCM audio, whose gaps are stored as silence, counts as a jump of the clock: the gap is logged and
- * left out.
+ * first frame, and has the audio from that time on, even where it was fed some seconds before the frame. A timestamp
+ * that is more than an hour ahead of all streams, or 10 s with PCM audio, whose gaps are stored as silence, counts as
+ * a jump of the clock: the gap is logged and left out.
  *
  * The calls may come from any threads. Buffers are only read, and only during the call. What is fed while the
  * recording is stopped or paused, or has no such stream, is checked and then dropped with #ORVA_STATUS_SUCCESS. A

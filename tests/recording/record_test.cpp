@@ -139,7 +139,7 @@ TEST_F(Record, TakesTheTimesOfAnyClock) {
     SCOPED_TRACE(firstTime);
     recorder.firstTime = firstTime;
     ASSERT_EQ(recorder.Start(path), 0u);
-    recorder.FeedAudio(100, firstTime + 0.01); // it comes before the first frame, and is left out
+    recorder.FeedAudio(100, firstTime - 0.05); // it comes before the first frame, and is left out
     recorder.FeedFrame(0);
     std::this_thread::sleep_for(40ms); // 0.0 means now, but not for a host that counts from it
     recorder.FeedAudio(0);

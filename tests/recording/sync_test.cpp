@@ -151,6 +151,33 @@ TEST_F(Times, TimedSegmentsFollowTheTimesWhateverElseCutsTheFile) {
   }
 }
 
+// Its sound reaches a file some time after its last frame.
+TEST_F(Times, CutsInARowLeaveEveryFileItsSound) {
+  recorder.Set({.gop = 1, .audio = ORVA_AUDIO_MP3});
+  std::vector<std::string> names;
+  recorder.On(ORVA_REGISTER_SHARE_RECORD_DONE_CALLBACK, [&](const char* name) { names.push_back(name); });
+  ASSERT_EQ(recorder.Start(directory.File("a.mp4")), 0u);
+  constexpr int Frames = 90, Late = 12;
+  for (int frame = 0; frame < Frames + Late; ++frame) {
+    if (frame % 30 < 3) ORVA_SEGMENT_SHARE_RECORD(recorder.number);
+    if (frame < Frames) recorder.FeedFrame(frame);
+    if (frame >= Late) recorder.FeedAudio(frame - Late);
+  }
+  recorder.Stop();
+  EXPECT_GE(names.size(), 6u);
+  std::vector<int> numbers;
+  for (const std::string& name : names) {
+    SCOPED_TRACE(name);
+    const MediaFile file = ReadMediaFile(name);
+    ASSERT_TRUE(Plays(file, 1, 1));
+    const std::vector<DecodedFrame>& frames = file.video[0].frames;
+    for (const DecodedFrame& frame : frames) numbers.push_back(frame.number);
+    EXPECT_NEAR(file.audio[0].startTime, frames[0].time, 0.03);
+    EXPECT_NEAR(file.audio[0].endTime, frames.back().time + 1.0 / Rate, 0.04);
+  }
+  EXPECT_EQ(numbers, Counting(0, Frames));
+}
+
 TEST_F(Times, AnOffsetHoldsInEverySegment) {
   constexpr double Offset = 0.2;
   for (const uint32_t audio : {ORVA_AUDIO_PCM, ORVA_AUDIO_AAC}) {

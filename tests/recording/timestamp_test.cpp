@@ -87,6 +87,36 @@ TEST(Timestamps, AFirstBlockThatComesLateDoesNotKeepTheSoundLate) {
     }
 }
 
+// What takes longer on its way to the recorder comes later, with the time at which it was captured.
+TEST(Timestamps, AMediumThatIsFedLateIsHeardAndSeenInItsPlace) {
+  struct Delay {
+    const char* name;
+    int video, audio; // in frames
+    int firstFrame;   // the sound begins before it
+  };
+  constexpr Delay delays[] = {{"video.mp4", 25, 0, 0}, {"video.ts", 10, 0, 15}, {"sound.mp4", 0, 45, 36}};
+  constexpr int Frames = 100;
+  const TemporaryDirectory directory;
+  for (const uint32_t audio : {ORVA_AUDIO_PCM, ORVA_AUDIO_AAC})
+    for (const auto& [name, videoDelay, audioDelay, firstFrame] : delays) {
+      SCOPED_TRACE(std::string(name) + " " + std::to_string(audio));
+      Recorder recorder(7, {.bFrames = 2, .audio = audio});
+      recorder.toneFrame = 60;
+      ASSERT_EQ(recorder.Start(directory.File(name)), 0u);
+      for (int step = 0; step < Frames + std::max(videoDelay, audioDelay); ++step) {
+        const int frame = step - videoDelay, block = step - audioDelay;
+        if (block >= 0 && block < Frames) recorder.FeedAudio(block);
+        if (frame >= firstFrame && frame < Frames) recorder.FeedFrame(frame);
+      }
+      recorder.Stop();
+      const MediaFile file = ReadMediaFile(directory.File(name));
+      ASSERT_TRUE(Plays(file, 1, 1));
+      EXPECT_EQ(file.video[0].Numbers(), Counting(firstFrame, Frames - firstFrame));
+      EXPECT_NEAR(file.audio[0].startTime, file.video[0].frames[0].time, 0.03);
+      EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], recorder.toneFrame), 0, 0.005);
+    }
+}
+
 TEST(Timestamps, AGapThatCostsNothingIsKept) {
   const TemporaryDirectory directory;
   Recorder recorder;

@@ -1,0 +1,45 @@
+// EarlySound keeps sound that is fed before the first frame. Where video takes longer than sound, part of it belongs to
+// that frame and to those after it, as its times tell later. It is thread-safe.
+#pragma once
+
+#include "core/audio/pcm.h"
+
+#include <deque>
+#include <mutex>
+#include <utility>
+
+namespace orva {
+
+class EarlySound {
+ public:
+  struct Block {
+    uint64_t time; // on the clock of the host
+    bool isPacket; // not PCM that is still to be encoded
+    std::vector<uint8_t> bytes;
+  };
+
+  void Put(Bytes sound, bool isPacket, uint64_t time) {
+    constexpr int64_t Longest = 5 * TicksPerSecond;
+    constexpr size_t MostBytes = 16 << 20;
+    const std::lock_guard guard(lock);
+    blocks.push_back({time, isPacket, {sound.begin(), sound.end()}});
+    size += sound.size();
+    while (size > MostBytes || int64_t(time - blocks.front().time) > Longest) {
+      size -= blocks.front().bytes.size();
+      blocks.pop_front();
+    }
+  }
+
+  std::deque<Block> Take() { // with the oldest first
+    const std::lock_guard guard(lock);
+    size = 0;
+    return std::exchange(blocks, {});
+  }
+
+ private:
+  std::mutex lock; // guards the rest
+  std::deque<Block> blocks;
+  size_t size = 0;
+};
+
+} // namespace orva
