@@ -39,7 +39,9 @@ extern "C" {
  * @param port TCP, 1..65535.
  * @param httpPort If not 0, the TCP port that tunnels RTSP through HTTP.
  * @param lowLatency If not 0, viewers start at the next key frame instead of the last one.
- * @param multicastAddress Optional: the IPv4 group for viewers that ask for multicast.
+ * @param multicastAddress Optional: the IPv4 group for viewers that ask for multicast. All get the same packets, so one
+ *   that joins others begins with the next key frame. The session's encoder makes that at once; a host that feeds
+ *   compressed video has to keep its GOP short.
  * @param adapter Optional: the address or name ("eth0") of the network interface to use.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_CREATE_BROADCAST_RTSP_SERVER(uint32_t number, uint32_t sessions, void** server,

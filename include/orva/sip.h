@@ -17,7 +17,7 @@
  *   and a small frame.
  * - Audio: #ORVA_AUDIO_OPUS, #ORVA_AUDIO_AAC, #ORVA_AUDIO_G711_ULAW, #ORVA_AUDIO_G711_ALAW, #ORVA_AUDIO_G722 or
  *   #ORVA_AUDIO_G726; PCM travels as L16. AAC and PCM need a peer with the same sample rate and channels. Only the
- *   first track is sent.
+ *   first track is sent. A call without video needs #ORVA_BROADCAST_FLAG_AUDIO_ONLY in the video properties.
  *
  * An outgoing call offers just these. An incoming call that doesn't offer them is still received, but that medium
  * is not sent, and the log tells so.
