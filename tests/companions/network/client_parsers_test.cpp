@@ -83,9 +83,8 @@ TEST(RtpTimes, FollowReportsOnceTheyAgree) {
     double last = NAN;
     for (double moment = 0; moment < 60; moment += Period) {
       const auto correct = [&, isReply = hasReply](StreamKind kind, double time, double delay, double zero) {
-        return TicksToSeconds(
-            times.Correct({kind == StreamKind::Video, kind, 0, SecondsToTicks(Period), SecondsToTicks(time),
-                           SecondsToTicks(Begin + moment + delay), SecondsToTicks(zero), isReply}));
+        return TicksToSeconds(times.Correct({kind == StreamKind::Video, kind, SecondsToTicks(time),
+                                             SecondsToTicks(Begin + moment + delay), SecondsToTicks(zero), isReply}));
       };
       const double reported = moment - std::fmod(moment, ReportPeriod);
       const double zero = reported - (reported * speed - start) + (moment < falseUntil ? Error : 0);

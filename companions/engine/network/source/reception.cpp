@@ -53,10 +53,8 @@ bool Reception::Read(std::optional<Taken>& taken) {
   const StreamPointer& stream = live.Info();
   const int64_t period = SecondsToTicks(1 / (stream->frameRate.num ? stream->FrameRate() : 30));
   if (!input->HasDecodeTimes())
-    packet.libav->pts =
-        rtpTimes.Correct({packet.Stream(), stream->kind, live.ReorderDepth(),
-                          stream->kind == StreamKind::Video ? period : packet.Duration(), packet.PresentationTime(),
-                          arrived.last, input->SenderZero(packet.Stream()), input->HaveCommonZero()});
+    packet.libav->pts = rtpTimes.Correct({packet.Stream(), stream->kind, packet.PresentationTime(), arrived.last,
+                                          input->SenderZero(packet.Stream()), input->HaveCommonZero()});
   timeline.Place(packet, arrived.last,
                  {input->HasDecodeTimes(), live.ReorderDepth(), stream->kind == StreamKind::Video ? period : 0});
   taken = {std::move(packet), stream};

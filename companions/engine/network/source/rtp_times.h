@@ -18,8 +18,6 @@ class RtpTimes {
   struct Packet {
     int stream = 0;
     StreamKind kind = StreamKind::Video;
-    int reorderDepth = 0;
-    int64_t period = 0; // roughly, from one packet to the next
     int64_t time = 0, arrival = 0;
     int64_t senderZero = NoTime; // see RtpClocks
     bool countsFromCommonZero = false;
@@ -30,18 +28,15 @@ class RtpTimes {
  private:
   struct Track {
     bool isVideo = false;
-    int64_t shift = 0; // from the stream's times to ours
-    int64_t newest = NoTime, arrival = 0, usualStep = 0;
-    int64_t mostLead = 0; // that a time has had over its arrival
+    int64_t shift = 0;               // from the stream's times to ours
+    int64_t newest = 0, arrival = 0; // the former is a time of the stream
     int64_t senderZero = NoTime, agreedSince = 0;
   };
   int64_t FirstShift(const Packet& packet) const;
   static void NoteReport(Track& track, const Packet& packet);
-  void Steer(Track& track, int64_t elapsed, const Packet& packet) const;
-  static bool HasMoved(const Track& track, const Packet& packet, int64_t step);
+  void Steer(Track& track, const Packet& packet) const;
 
   std::map<int, Track> tracks; // by stream
-  int64_t lastMove = 0;
 };
 
 } // namespace orva::source
