@@ -126,13 +126,4 @@ bool MakeWritableDirectory(const std::string& path) {
   return !error && faccessat(AT_FDCWD, path.c_str(), W_OK | X_OK, AT_EACCESS) == 0;
 }
 
-void SurviveFileSizeLimit() {
-  // The signal goes to the thread that wrote. Blocked, it stays there and ends with it; the host's handlers are
-  // untouched.
-  sigset_t signals;
-  sigemptyset(&signals);
-  sigaddset(&signals, SIGXFSZ);
-  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
-}
-
 } // namespace orva::platform

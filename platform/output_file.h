@@ -45,7 +45,4 @@ class OutputFile {
 // Creates the directory where it is missing. Returns false when no file can be put into it.
 bool MakeWritableDirectory(const std::string& path);
 
-// From now on a write of this thread beyond the process's limit of file sizes fails instead of ending the process.
-void SurviveFileSizeLimit();
-
 } // namespace orva::platform

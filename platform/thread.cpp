@@ -34,10 +34,11 @@ void NameThread(const char* name) {
   prctl(PR_SET_NAME, name);
   isNamed = true;
   thread_local const CountedThread counted;
-  sigset_t brokenPipe;
-  sigemptyset(&brokenPipe);
-  sigaddset(&brokenPipe, SIGPIPE);
-  pthread_sigmask(SIG_BLOCK, &brokenPipe, nullptr);
+  // Libraries write, too: an output to PulseAudio has a file of 64 MB.
+  sigset_t failedWrites;
+  sigemptyset(&failedWrites);
+  for (const int signal : {SIGPIPE, SIGXFSZ}) sigaddset(&failedWrites, signal);
+  pthread_sigmask(SIG_BLOCK, &failedWrites, nullptr);
 }
 
 // Threads that a library starts for one of ours, such as a decoder's, inherit its name and count as ours too.

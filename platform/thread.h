@@ -4,8 +4,8 @@
 
 namespace orva::platform {
 
-// The name shows in debuggers and process lists; 15 characters are kept. A write of this thread to a peer that has gone
-// then fails instead of ending the host with a signal.
+// The name shows in debuggers and process lists; 15 characters are kept. A write of this thread to a peer that has
+// gone, or beyond the limit of file sizes, then fails instead of ending the host with a signal.
 void NameThread(const char* name);
 bool IsNamedThread(); // NameThread has named it: it is ours, not the host's
 // Returns whether this process is a copy that fork has made, so that the threads that serve the library's objects are

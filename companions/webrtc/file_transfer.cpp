@@ -119,7 +119,6 @@ void IncomingFile::TakeHeader(const std::string& text) {
   if (!announced) return Fail("its header is malformed");
   name = SafeName(TextField(header, "name"));
   size = *announced;
-  platform::SurviveFileSizeLimit();
   if (!platform::MakeWritableDirectory(directory)) return Fail("the directory takes no files");
   if (!HasSpaceFor(size, directory)) return Fail("the disk is too full");
   const std::string path = directory + "/.partial-" + net::ToHex(net::RandomBytes(8));

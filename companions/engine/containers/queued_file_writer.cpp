@@ -330,7 +330,6 @@ bool QueuedFileWriter::Write(uint32_t slot, const Packet& packet) {
 
 void QueuedFileWriter::WriteFile() {
   writerOfThread = this;
-  platform::SurviveFileSizeLimit();
   try {
     WritePackets();
   } catch (const std::exception& error) {

@@ -144,7 +144,6 @@ class HlsWriter : public Sender {
 
  private:
   bool Open() override {
-    platform::SurviveFileSizeLimit();
     std::error_code ignored;
     const SenderSettings& settings = context.settings;
     const auto directory = std::filesystem::absolute(settings.location.empty() ? "." : settings.location, ignored);
