@@ -71,6 +71,11 @@ bool Holds(const v4l2_frmsize_stepwise& range, uint32_t width, uint32_t height) 
          IsInRange(height, range.min_height, range.max_height, range.step_height);
 }
 
+// The second node of a USB camera, which carries only metadata, has the capabilities of the whole too.
+uint32_t AbilitiesOf(const v4l2_capability& device) {
+  return device.capabilities & V4L2_CAP_DEVICE_CAPS ? device.device_caps : device.capabilities;
+}
+
 double RateOf(const v4l2_fract& interval) {
   return interval.numerator ? double(interval.denominator) / interval.numerator : 0;
 }
@@ -112,19 +117,25 @@ bool Camera::Ask(unsigned long request, void* argument) const {
   return result >= 0;
 }
 
+uint32_t Camera::BufferType() const {
+  v4l2_capability device = {};
+  const bool isMultiPlanar = Ask(VIDIOC_QUERYCAP, &device) && !(AbilitiesOf(device) & V4L2_CAP_VIDEO_CAPTURE);
+  return isMultiPlanar ? V4L2_BUF_TYPE_VIDEO_CAPTURE_MPLANE : V4L2_BUF_TYPE_VIDEO_CAPTURE;
+}
+
 std::optional<CameraEntry> Camera::Describe() const {
+  constexpr uint32_t Captures = V4L2_CAP_VIDEO_CAPTURE | V4L2_CAP_VIDEO_CAPTURE_MPLANE;
   v4l2_capability device = {};
   if (!Ask(VIDIOC_QUERYCAP, &device)) return std::nullopt;
-  // The second node of a USB camera, which carries only metadata, has the capabilities of the whole too.
-  const uint32_t can = device.capabilities & V4L2_CAP_DEVICE_CAPS ? device.device_caps : device.capabilities;
-  if (!(can & V4L2_CAP_VIDEO_CAPTURE) || !(can & V4L2_CAP_STREAMING)) return std::nullopt;
+  const uint32_t can = AbilitiesOf(device);
+  if (!(can & Captures) || !(can & V4L2_CAP_STREAMING)) return std::nullopt;
   return CameraEntry{path, Text(device.card), Text(device.bus_info)};
 }
 
 std::vector<CameraMode> Camera::Modes(const CameraMode& wanted) const {
   std::vector<CameraMode> modes;
   v4l2_fmtdesc layout = {};
-  for (layout.type = V4L2_BUF_TYPE_VIDEO_CAPTURE; Ask(VIDIOC_ENUM_FMT, &layout); ++layout.index)
+  for (layout.type = BufferType(); Ask(VIDIOC_ENUM_FMT, &layout); ++layout.index)
     AddSizes(wanted, layout.pixelformat, modes);
   return modes;
 }
@@ -149,7 +160,7 @@ void Camera::AddSizes(const CameraMode& wanted, uint32_t fourCc, std::vector<Cam
   }
   // A device without a list of sizes, such as a frame grabber, has the one that it is set to.
   v4l2_format current = {};
-  current.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+  current.type = BufferType(); // both kinds of format begin with the size
   if (modes.size() == before && Ask(VIDIOC_G_FMT, &current))
     AddRates({fourCc, current.fmt.pix.width, current.fmt.pix.height}, modes);
 }

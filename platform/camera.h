@@ -72,6 +72,8 @@ class Camera {
   bool IsOpen() const { return file >= 0; }
   int File() const { return file; }
   bool Ask(unsigned long request, void* argument) const; // a call of Video4Linux; errno has the reason of a failure
+  // The calls of drivers for frames with several planes take another kind of buffer, also where all is in one.
+  uint32_t BufferType() const;
 
   std::optional<CameraEntry> Describe() const; // none for a device that captures no frames
   // A device with a range of sizes gives the usual ones, and `wanted` if it lies within.

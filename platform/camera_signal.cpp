@@ -87,7 +87,7 @@ void Camera::SetStandard(bool isSixtyHertz) const {
 
 bool Camera::IsInUse() const {
   v4l2_requestbuffers buffers = {};
-  buffers.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+  buffers.type = BufferType();
   buffers.memory = V4L2_MEMORY_MMAP;
   buffers.count = 1;
   if (!Ask(VIDIOC_REQBUFS, &buffers)) return errno == EBUSY;

@@ -26,6 +26,16 @@ void TranscoderRun::ChooseAspect() {
   aspect[1] = uint32_t(y / common);
 }
 
+// Players guess a matrix that the source doesn't name from the size, so it needs a name where another size would
+// mislead them.
+void TranscoderRun::NameMatrix(ColorTags& color) const {
+  constexpr uint8_t Bt709 = 1, Bt601 = 6; // as ColorTags counts them
+  const FrameFormat& own = source.Description().video;
+  const Matrix matrix = MatrixOfSize(own.width, own.height);
+  if (color.matrix == ColorTags::Unknown && matrix != MatrixOfSize(video.width, video.height))
+    color.matrix = matrix == Matrix::Bt709 ? Bt709 : Bt601;
+}
+
 Status TranscoderRun::Open(const std::string& outputName, uint32_t decoderType) {
   constexpr int64_t LongestAudioLead = TicksPerSecond / 5;
   const FileDescription& formats = source.Description();
@@ -52,7 +62,7 @@ Status TranscoderRun::Open(const std::string& outputName, uint32_t decoderType) 
   header.picture = source.Header().picture;
   frames->CompletePictureTags(header.picture);
   header.picture.color.range = ColorTags::Limited; // as all decoded frames
-  isMatrixNamed = header.picture.color.matrix != ColorTags::Unknown;
+  NameMatrix(header.picture.color);
   if (!OpenEncoder(format, header.picture))
     return Fail(status::Failed, "%s: there is no encoder for these settings", outputName);
 
@@ -122,7 +132,7 @@ std::optional<FrameView> TranscoderRun::FitFrame() {
   FrameView target = fitted.Hold(color::Yv12, video.width, video.height).Planes();
   const CheckedFrame whole = {.planes = PlanesInMemory(color::Yv12, own.width, own.height, frame.data()),
                               .scaleMode = mode};
-  if (isMatrixNamed) target.matrix = whole.planes.matrix;
+  target.matrix = whole.planes.matrix; // the output names it
   if (!fitter.Fit(whole, target)) return std::nullopt;
   return target;
 }

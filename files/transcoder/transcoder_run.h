@@ -27,6 +27,7 @@ class TranscoderRun {
 
  private:
   void ChooseAspect();
+  void NameMatrix(ColorTags& color) const;
   bool OpenEncoder(const StreamFormat& format, const PictureTags& picture);
   Status DecodeUntil(int64_t time);
   std::optional<FrameView> FitFrame();
@@ -40,7 +41,6 @@ class TranscoderRun {
   std::optional<AudioTranscoding> audio;
   FrameFitter fitter;
   FrameBuffer fitted;
-  bool isMatrixNamed = false; // by the source: the frames keep it
 
   int64_t origin = 0; // time in the source that becomes 0
   // `duration` is the length of the source from the origin on. `seconds` is the time of the frame that was encoded

@@ -4,6 +4,7 @@
 
 extern "C" {
 #include <libavutil/imgutils.h>
+#include <libavutil/pixdesc.h>
 }
 
 #include <algorithm>
@@ -98,8 +99,9 @@ LibavFrame DescribeRaw(const CameraLayout& layout, uint32_t width, uint32_t heig
   return view;
 }
 
-// Webcams use BT.601 for HD video, too, and say so.
-Matrix MatrixOf(const v4l2_pix_format& format) {
+// Webcams use BT.601 for HD video, too, and say so. The two kinds of format have these members in common.
+template <class Format>
+Matrix MatrixOf(const Format& format) {
   const uint32_t usual = V4L2_MAP_YCBCR_ENC_DEFAULT(format.colorspace);
   switch (format.ycbcr_enc ? format.ycbcr_enc : format.colorspace ? usual : 0) {
     case V4L2_YCBCR_ENC_601:
@@ -116,11 +118,35 @@ Matrix MatrixOf(const v4l2_pix_format& format) {
   }
 }
 
+// A buffer in the calls of the driver. A multi-planar one says in a plane what others say in the buffer itself.
+struct DriverBuffer {
+  DriverBuffer(uint32_t type, uint32_t index) {
+    call.type = type, call.memory = V4L2_MEMORY_MMAP, call.index = index;
+    if (type != V4L2_BUF_TYPE_VIDEO_CAPTURE_MPLANE) return;
+    call.m.planes = &plane;
+    call.length = 1;
+  }
+  DriverBuffer(const DriverBuffer&) = delete;
+
+  bool HasPlane() const { return call.type == V4L2_BUF_TYPE_VIDEO_CAPTURE_MPLANE; }
+  uint32_t Length() const { return HasPlane() ? plane.length : call.length; }
+  uint32_t Offset() const { return HasPlane() ? plane.m.mem_offset : call.m.offset; }
+  uint32_t BytesUsed() const { return HasPlane() ? plane.bytesused : call.bytesused; }
+
+  v4l2_buffer call = {};
+  v4l2_plane plane = {};
+};
+
 } // namespace
 
 const CameraLayout* FindCameraLayout(uint32_t fourCc) {
   const auto found = std::ranges::find(cameraLayouts, fourCc, &CameraLayout::fourCc);
   return found == std::end(cameraLayouts) ? nullptr : found;
+}
+
+bool IsCoarse(const CameraLayout& layout) {
+  return layout.format != AV_PIX_FMT_NONE && IsRgb(layout.format) &&
+         av_pix_fmt_desc_get(layout.format)->comp[0].depth < 8;
 }
 
 // ---- Starting and stopping
@@ -131,10 +157,10 @@ int CameraStream::Start(const std::string& path, const platform::CameraMode& mod
   int error = camera->IsOpen() ? 0 : errno;
   if (!error && !camera->SelectInput(input)) error = errno;
   if (!error) camera->FollowSignal();
+  bufferType = camera->BufferType();
   if (!error) error = SetFormat(mode);
   if (!error) error = ShareBuffers();
-  int type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
-  if (!error && !camera->Ask(VIDIOC_STREAMON, &type)) error = errno;
+  if (!error && !camera->Ask(VIDIOC_STREAMON, &bufferType)) error = errno;
   if (error) Stop();
   return error;
 }
@@ -142,7 +168,7 @@ int CameraStream::Start(const std::string& path, const platform::CameraMode& mod
 int CameraStream::SetFormat(const platform::CameraMode& mode) {
   ResetSelection(*camera, V4L2_SEL_TGT_CROP, V4L2_SEL_TGT_CROP_DEFAULT);
   v4l2_format format = {};
-  format.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+  format.type = bufferType;
   format.fmt.pix.pixelformat = mode.fourCc;
   format.fmt.pix.width = mode.width;
   format.fmt.pix.height = mode.height;
@@ -153,15 +179,17 @@ int CameraStream::SetFormat(const platform::CameraMode& mode) {
   layout = FindCameraLayout(format.fmt.pix.pixelformat);
   width = format.fmt.pix.width;
   height = format.fmt.pix.height;
-  rowBytes = format.fmt.pix.bytesperline;
-  matrix = MatrixOf(format.fmt.pix);
+  const bool isMultiPlanar = bufferType == V4L2_BUF_TYPE_VIDEO_CAPTURE_MPLANE;
+  const v4l2_pix_format_mplane& planes = format.fmt.pix_mp; // it begins with the same four members
+  rowBytes = isMultiPlanar ? planes.plane_fmt[0].bytesperline : format.fmt.pix.bytesperline;
+  matrix = isMultiPlanar ? MatrixOf(planes) : MatrixOf(format.fmt.pix);
   return layout ? 0 : EINVAL;
 }
 
 void CameraStream::SetRate(double rate) {
   constexpr uint32_t Precision = 1000;
   v4l2_streamparm parameters = {};
-  parameters.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+  parameters.type = bufferType;
   parameters.parm.capture.timeperframe = {Precision, uint32_t(std::lround(rate * Precision))};
   frameRate = rate;
   if (!camera->Ask(VIDIOC_S_PARM, &parameters)) return;
@@ -171,18 +199,17 @@ void CameraStream::SetRate(double rate) {
 
 int CameraStream::ShareBuffers() {
   v4l2_requestbuffers request = {};
-  request.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+  request.type = bufferType;
   request.memory = V4L2_MEMORY_MMAP;
   request.count = WantedBuffers;
   if (!camera->Ask(VIDIOC_REQBUFS, &request)) return errno;
   for (uint32_t index = 0; index < request.count; ++index) {
-    v4l2_buffer buffer = {};
-    buffer.type = request.type, buffer.memory = request.memory, buffer.index = index;
-    if (!camera->Ask(VIDIOC_QUERYBUF, &buffer)) return errno;
+    DriverBuffer buffer(bufferType, index);
+    if (!camera->Ask(VIDIOC_QUERYBUF, &buffer.call)) return errno;
     void* memory =
-        mmap(nullptr, buffer.length, PROT_READ | PROT_WRITE, MAP_SHARED, camera->File(), off_t(buffer.m.offset));
+        mmap(nullptr, buffer.Length(), PROT_READ | PROT_WRITE, MAP_SHARED, camera->File(), off_t(buffer.Offset()));
     if (memory == MAP_FAILED) return errno;
-    buffers.emplace_back(static_cast<uint8_t*>(memory), buffer.length);
+    buffers.emplace_back(static_cast<uint8_t*>(memory), buffer.Length());
     if (!Enqueue(index)) return errno;
   }
   return buffers.empty() ? ENOMEM : 0;
@@ -190,8 +217,7 @@ int CameraStream::ShareBuffers() {
 
 void CameraStream::Stop() {
   if (!camera) return;
-  int type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
-  camera->Ask(VIDIOC_STREAMOFF, &type);
+  camera->Ask(VIDIOC_STREAMOFF, &bufferType);
   for (const std::span<uint8_t> buffer : buffers) munmap(buffer.data(), buffer.size());
   buffers.clear();
   camera.reset();
@@ -202,15 +228,14 @@ void CameraStream::Stop() {
 // ---- Frames
 
 bool CameraStream::Enqueue(uint32_t index) {
-  v4l2_buffer buffer = {};
-  buffer.type = V4L2_BUF_TYPE_VIDEO_CAPTURE, buffer.memory = V4L2_MEMORY_MMAP, buffer.index = index;
-  return camera->Ask(VIDIOC_QBUF, &buffer);
+  DriverBuffer buffer(bufferType, index);
+  return camera->Ask(VIDIOC_QBUF, &buffer.call);
 }
 
 std::optional<CameraStream::Buffer> CameraStream::Dequeue() {
-  v4l2_buffer buffer = {};
-  buffer.type = V4L2_BUF_TYPE_VIDEO_CAPTURE, buffer.memory = V4L2_MEMORY_MMAP;
-  if (!camera->Ask(VIDIOC_DQBUF, &buffer)) {
+  DriverBuffer filled(bufferType, 0);
+  const v4l2_buffer& buffer = filled.call;
+  if (!camera->Ask(VIDIOC_DQBUF, &filled.call)) {
     if (errno == EAGAIN) return std::nullopt;
     CompanionLog("Camera HAS GONE: %s", std::strerror(errno));
     Stop();
@@ -221,8 +246,8 @@ std::optional<CameraStream::Buffer> CameraStream::Dequeue() {
   const steady_clock::time_point stamp(std::chrono::seconds(buffer.timestamp.tv_sec) +
                                        std::chrono::microseconds(buffer.timestamp.tv_usec));
   const bool isStamped = std::chrono::abs(now - stamp) < FurthestStamp;
-  const bool isDamaged = buffer.flags & V4L2_BUF_FLAG_ERROR || !buffer.bytesused || buffer.index >= buffers.size();
-  return Buffer{buffer.index, buffer.bytesused, isDamaged, isStamped ? stamp : now};
+  const bool isDamaged = buffer.flags & V4L2_BUF_FLAG_ERROR || !filled.BytesUsed() || buffer.index >= buffers.size();
+  return Buffer{buffer.index, filled.BytesUsed(), isDamaged, isStamped ? stamp : now};
 }
 
 bool CameraStream::TakeNewest(int longestWait, const Consumer& consume) {

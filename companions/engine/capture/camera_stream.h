@@ -21,6 +21,7 @@ struct CameraLayout {
   bool hasVFirst = false; // the V plane lies before the U plane
 };
 const CameraLayout* FindCameraLayout(uint32_t fourCc);
+bool IsCoarse(const CameraLayout& layout); // less than 8 bits for a color
 
 class CameraStream {
  public:
@@ -58,7 +59,8 @@ class CameraStream {
   LibavFrame Decode(std::span<uint8_t> jpeg);
 
   std::unique_ptr<platform::Camera> camera; // open while it runs
-  std::vector<std::span<uint8_t>> buffers;  // memory of the driver
+  uint32_t bufferType = 0;
+  std::vector<std::span<uint8_t>> buffers; // memory of the driver
   const CameraLayout* layout = nullptr;
   uint32_t width = 0, height = 0, rowBytes = 0;
   Matrix matrix = {}; // of raw frames

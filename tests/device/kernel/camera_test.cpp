@@ -60,14 +60,15 @@ void ExpectBars(const RgbFrame& picture) {
 }
 
 TEST(Cards, RecordingsAndSnapshotsHaveTheColorsOfTheSignal) {
-  constexpr char Webcam[] = "num_inputs=1 input_types=0", Hdmi[] = "num_inputs=1 input_types=3";
+  constexpr char Webcam[] = "num_inputs=1 input_types=0", MultiPlanar[] = "num_inputs=1 input_types=0 multiplanar=2",
+                 Hdmi[] = "num_inputs=1 input_types=3";
   struct Case {
     const char* input;
     uint32_t width, height;
   };
   // Webcams go by BT.601 at every size, and a signal by its own.
   for (const auto& [input, width, height] :
-       {Case{Webcam, 640, 360}, {Webcam, 1280, 720}, {Hdmi, 1280, 720}, {Hdmi, 640, 360}}) {
+       {Case{Webcam, 640, 360}, {Webcam, 1280, 720}, {MultiPlanar, 640, 360}, {Hdmi, 1280, 720}, {Hdmi, 640, 360}}) {
     SCOPED_TRACE(testing::Message() << input << " at " << width << " x " << height);
     const VirtualCards driver(input);
     const TemporaryDirectory directory;
@@ -215,6 +216,38 @@ TEST_F(Webcams, AMovedCameraIsFoundAgainAndIsNotItsTwin) {
   EXPECT_EQ(camera.frames, before);
   webcam.emplace(UsbWebcam::Options{.port = 2});
   EXPECT_TRUE(GoesOn(camera.frames, 2));
+}
+
+// The camera begins each second with a white frame and a tone.
+TEST_F(Webcams, SoundAndPictureStayTogether) {
+  const UsbWebcam webcam({});
+  AwaitCameras(1);
+  Source camera("CAMERA");
+  SetFormat(camera, 640, 480);
+  ORVA_RUN(camera);
+  ASSERT_TRUE(GoesOn(camera.blocks, 1) && GoesOn(camera.frames, 1));
+  const std::string path = directory.File("sync.mp4");
+  ASSERT_TRUE(camera.Record(path));
+  std::this_thread::sleep_for(10s);
+  ASSERT_EQ(ORVA_STOP_RECORD(camera, 0, 0, LongestWait), 0u);
+
+  std::vector<double> flashes, tones;
+  const MediaFile file = ReadMediaFile(path, [&](size_t, const DecodedFrame& frame, const RgbFrame& picture) {
+    const bool isWhite = picture.AtShare(0.5, 0.7).red + picture.AtShare(0.5, 0.7).blue > 400;
+    if (isWhite && (flashes.empty() || frame.time > flashes.back() + 0.5)) flashes.push_back(frame.time);
+  });
+  const AudioTrack& sound = file.audio.at(0);
+  for (size_t at = 0; at < sound.samples[0].size(); ++at) {
+    const double time = sound.startTime + double(at) / sound.sampleRate;
+    if (std::abs(sound.samples[0][at]) > 3000 && (tones.empty() || time > tones.back() + 0.5)) tones.push_back(time);
+  }
+  std::vector<double> lags;
+  for (const double flash : flashes)
+    for (const double tone : tones)
+      if (std::abs(tone - flash) < 0.5) lags.push_back(tone - flash);
+  ASSERT_GE(lags.size(), 5u);
+  std::ranges::sort(lags);
+  EXPECT_LT(std::abs(lags[lags.size() / 2]), 0.05) << testing::PrintToString(lags); // a flash may come a frame late
 }
 
 TEST_F(Webcams, EachOfTwoEqualCamerasHasItsOwnMicrophone) {
