@@ -6,31 +6,30 @@
 namespace orva::medical {
 namespace {
 
-constexpr const char* plainSyntaxes[] = {UID_LittleEndianExplicitTransferSyntax,
-                                         UID_LittleEndianImplicitTransferSyntax};
-constexpr const char* otherSyntaxes[] = {UID_JPEG2000LosslessOnlyTransferSyntax,
-                                         UID_JPEG2000TransferSyntax,
-                                         UID_JPEGProcess1TransferSyntax,
-                                         UID_JPEGProcess2_4TransferSyntax,
-                                         UID_JPEGProcess14SV1TransferSyntax,
-                                         UID_JPEGLSLosslessTransferSyntax,
-                                         UID_JPEGLSLossyTransferSyntax,
-                                         UID_RLELosslessTransferSyntax,
-                                         UID_MPEG4HighProfileLevel4_1TransferSyntax,
-                                         UID_MPEG4HighProfileLevel4_2_For2DVideoTransferSyntax,
-                                         UID_HEVCMainProfileLevel5_1TransferSyntax,
-                                         UID_HEVCMain10ProfileLevel5_1TransferSyntax,
-                                         UID_MPEG4BDcompatibleHighProfileLevel4_1TransferSyntax,
-                                         UID_MPEG2MainProfileAtMainLevelTransferSyntax,
-                                         UID_MPEG2MainProfileAtHighLevelTransferSyntax,
-                                         UID_JPEGProcess14TransferSyntax,
-                                         UID_DeflatedExplicitVRLittleEndianTransferSyntax,
-                                         UID_BigEndianExplicitTransferSyntax,
-                                         UID_MPEG4HighProfileLevel4_2_For3DVideoTransferSyntax,
-                                         UID_MPEG4StereoHighProfileLevel4_2TransferSyntax};
-constexpr size_t ContextsOfClass = 1 + std::size(otherSyntaxes);
-constexpr size_t MostClassesWithEverySyntax = 6;
-static_assert(MostClassesWithEverySyntax * ContextsOfClass < MaxContexts);
+constexpr const char* syntaxes[] = {UID_LittleEndianExplicitTransferSyntax,
+                                    UID_LittleEndianImplicitTransferSyntax,
+                                    UID_JPEG2000LosslessOnlyTransferSyntax,
+                                    UID_JPEG2000TransferSyntax,
+                                    UID_JPEGProcess1TransferSyntax,
+                                    UID_JPEGProcess2_4TransferSyntax,
+                                    UID_JPEGProcess14SV1TransferSyntax,
+                                    UID_JPEGLSLosslessTransferSyntax,
+                                    UID_JPEGLSLossyTransferSyntax,
+                                    UID_RLELosslessTransferSyntax,
+                                    UID_MPEG4HighProfileLevel4_1TransferSyntax,
+                                    UID_MPEG4HighProfileLevel4_2_For2DVideoTransferSyntax,
+                                    UID_HEVCMainProfileLevel5_1TransferSyntax,
+                                    UID_HEVCMain10ProfileLevel5_1TransferSyntax,
+                                    UID_MPEG4BDcompatibleHighProfileLevel4_1TransferSyntax,
+                                    UID_MPEG2MainProfileAtMainLevelTransferSyntax,
+                                    UID_MPEG2MainProfileAtHighLevelTransferSyntax,
+                                    UID_JPEGProcess14TransferSyntax,
+                                    UID_DeflatedExplicitVRLittleEndianTransferSyntax,
+                                    UID_BigEndianExplicitTransferSyntax,
+                                    UID_MPEG4HighProfileLevel4_2_For3DVideoTransferSyntax,
+                                    UID_MPEG4StereoHighProfileLevel4_2TransferSyntax};
+constexpr size_t MostClassesWithEverySyntax = 5;
+static_assert(MostClassesWithEverySyntax * std::size(syntaxes) < MaxContexts);
 
 constexpr const char* videoClasses[] = {UID_VideoEndoscopicImageStorage, UID_VideoMicroscopicImageStorage,
                                         UID_VideoPhotographicImageStorage};
@@ -71,46 +70,45 @@ constexpr LikelyClass likelyClasses[] = {
 
 // With many classes, the rarer syntaxes share a context.
 std::vector<Context> ContextsForClasses(const std::set<std::string>& classes) {
+  constexpr size_t FewContexts = 3; // then the two uncompressed syntaxes share one, and leave the other to the rest
   std::vector<Context> contexts = {{GetService}};
-  const size_t share = std::clamp((MaxContexts - 1) / classes.size(), size_t(2), ContextsOfClass);
+  const size_t share = std::clamp((MaxContexts - 1) / classes.size(), size_t(2), std::size(syntaxes));
   for (const std::string& classUid : classes) {
     if (contexts.size() + share > MaxContexts) break;
-    contexts.push_back({classUid, {std::begin(plainSyntaxes), std::end(plainSyntaxes)}, ASC_SC_ROLE_SCP});
-    std::span<const char* const> rest(otherSyntaxes);
-    for (size_t used = 2; used < share; ++used, rest = rest.subspan(1)) // these two are the first and the last
-      contexts.push_back({classUid, {rest[0]}, ASC_SC_ROLE_SCP});
-    contexts.push_back({classUid, {rest.begin(), rest.end()}, ASC_SC_ROLE_SCP});
+    std::span<const char* const> rest(syntaxes);
+    const auto add = [&](size_t count) {
+      contexts.push_back({classUid, {rest.begin(), rest.begin() + long(count)}, ASC_SC_ROLE_SCP});
+      rest = rest.subspan(count);
+    };
+    add(share > FewContexts ? 1 : 2);
+    for (size_t used = 2; used < share; ++used) add(1); // these two are the first and the last
+    add(rest.size());
   }
   return contexts;
 }
 
-// Most archives send a video or an image in one of these, if it is compressed.
-constexpr const char* usualSyntaxes[][6] = {
-    {UID_JPEG2000LosslessOnlyTransferSyntax, UID_JPEGProcess1TransferSyntax, UID_JPEGProcess14SV1TransferSyntax,
-     UID_JPEG2000TransferSyntax, UID_JPEGLSLosslessTransferSyntax, UID_RLELosslessTransferSyntax},
+// Most images and videos have one of these.
+constexpr const char* usualSyntaxes[][7] = {
+    {UID_LittleEndianExplicitTransferSyntax, UID_LittleEndianImplicitTransferSyntax,
+     UID_JPEG2000LosslessOnlyTransferSyntax, UID_JPEGProcess1TransferSyntax, UID_JPEGProcess14SV1TransferSyntax,
+     UID_JPEG2000TransferSyntax, UID_JPEGLSLosslessTransferSyntax},
     {UID_MPEG4HighProfileLevel4_1TransferSyntax, UID_MPEG4HighProfileLevel4_2_For2DVideoTransferSyntax,
      UID_HEVCMainProfileLevel5_1TransferSyntax, UID_HEVCMain10ProfileLevel5_1TransferSyntax,
-     UID_MPEG2MainProfileAtMainLevelTransferSyntax, UID_MPEG2MainProfileAtHighLevelTransferSyntax}};
+     UID_MPEG2MainProfileAtMainLevelTransferSyntax, UID_MPEG2MainProfileAtHighLevelTransferSyntax,
+     UID_MPEG4BDcompatibleHighProfileLevel4_1TransferSyntax}};
 
-void AddContextsForLikely(const std::set<std::string>& classes, std::vector<Context>& contexts) {
+// There are so many classes that all syntaxes of one share a context. Only the likely ones get others before it.
+std::vector<Context> ContextsForAnything(const std::set<std::string>& likely) {
   constexpr size_t Places = 21; // what the classes that are not retired leave
-  for (const std::string& classUid : classes) {
-    const bool isVideo = std::ranges::count(videoClasses, classUid);
-    if (!isVideo) contexts.push_back({classUid, {std::begin(plainSyntaxes), std::end(plainSyntaxes)}, ASC_SC_ROLE_SCP});
-    const std::span<const char* const> syntaxes = usualSyntaxes[isVideo];
-    for (const char* syntax : syntaxes.first(std::min(syntaxes.size(), Places / std::min(classes.size(), Places) - 1)))
+  std::vector<Context> contexts = {{GetService}};
+  for (const std::string& classUid : likely) {
+    const std::span<const char* const> usual = usualSyntaxes[std::ranges::count(videoClasses, classUid)];
+    for (const char* syntax : usual.first(std::min(usual.size(), Places / likely.size())))
       contexts.push_back({classUid, {syntax}, ASC_SC_ROLE_SCP});
   }
-}
-
-// There are so many classes that all syntaxes of one share a context.
-std::vector<Context> ContextsForAnything(const std::set<std::string>& likely) {
-  std::vector<const char*> syntaxes(std::begin(plainSyntaxes), std::end(plainSyntaxes));
-  syntaxes.insert(syntaxes.end(), std::begin(otherSyntaxes), std::end(otherSyntaxes));
-  std::vector<Context> contexts = {{GetService}};
-  AddContextsForLikely(likely, contexts);
   for (const char* classUid : std::span(dcmLongSCUStorageSOPClassUIDs, size_t(numberOfDcmLongSCUStorageSOPClassUIDs)))
-    if (contexts.size() < MaxContexts) contexts.push_back({classUid, syntaxes, ASC_SC_ROLE_SCP});
+    if (contexts.size() < MaxContexts)
+      contexts.push_back({classUid, {std::begin(syntaxes), std::end(syntaxes)}, ASC_SC_ROLE_SCP});
   return contexts;
 }
 

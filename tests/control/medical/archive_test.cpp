@@ -263,8 +263,9 @@ TEST(Orthanc, ADownloadBringsEverySyntaxAndGoesOnAfterAStudyThatFails) {
   const Server archive("env NUMBER=PORT Orthanc " + sources.Write("settings", settings));
 
   // A study for each; that of the first will fail.
-  const std::string samples[] = {"CT_small",   "MR_small_jp2klossless", "693_J2KI", "MR_small_jpeg_ls_lossless",
-                                 "SC_rgb_rle", "SC_rgb_jpeg_dcmtk",     "test-SR"};
+  const std::string samples[] = {"CT_small",          "MR_small_jp2klossless", "693_J2KI", "MR_small_jpeg_ls_lossless",
+                                 "SC_rgb_rle",        "SC_rgb_jpeg_dcmtk",     "test-SR",  "MR_small_implicit",
+                                 "MR_small_bigendian"};
   int number = 0;
   for (const std::string& sample : samples) {
     const std::string path = sources.File(sample + ".dcm");
