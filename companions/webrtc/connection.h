@@ -45,6 +45,7 @@ class Connection {
   std::shared_ptr<DataChannel> OpenChannel(const char* label, std::optional<int> id = std::nullopt);
 
  private:
+  int NextChannelId();
   void WatchTransport();
   void WatchPadsAndChannels();
   bool Authenticate();
@@ -65,6 +66,7 @@ class Connection {
   const uint32_t origin;
   Description local, remote;
   uint32_t version = 0, candidateCount = 0;
+  std::optional<int> latestChannelId;
   bool awaitsAnswer = false, isAuthenticated = false;
 };
 

@@ -1,4 +1,5 @@
 #include "tests/broadcast/webrtc/host.h"
+#include "tests/support/library_log.h"
 #include "tests/support/process.h"
 
 namespace orva::test::webrtc {
@@ -63,13 +64,14 @@ TEST_F(WebRtcCall, StaysFlatOverAHundredCalls) {
 
 // There are more files than a connection has channel numbers.
 TEST_F(WebRtcCall, StaysFlatOverAThousandFiles) {
+  const LibraryLog log;
   Chatter ann(*room, "Ann"), bob(*room, "Bob");
   ASSERT_TRUE(ann.Call(bob));
   std::optional<Holdings> before;
   for (size_t file = 1; file <= 1200; ++file) {
     ORVA_SEND_WEBRTC_FILE(ann, ann.directory.Write(std::to_string(file), Noise(1000)).c_str());
     ASSERT_TRUE(ann.WaitFor("file-sent", file));
-    ASSERT_EQ(ann.Of("file-sent").back(), "file-sent 2 0") << file;
+    ASSERT_EQ(ann.Of("file-sent").back(), "file-sent 2 0") << file << log.Text();
     if (file == 20) before.emplace();
   }
   ExpectFlat(*before, 3'000'000);
