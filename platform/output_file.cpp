@@ -1,7 +1,6 @@
 #include "platform/output_file.h"
 
 #include <cerrno>
-#include <csignal>
 #include <fcntl.h>
 #include <filesystem>
 #include <sys/resource.h>
