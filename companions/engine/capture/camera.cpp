@@ -22,8 +22,8 @@ using platform::VideoSignal;
 
 struct KnownMode {
   CameraMode mode;
-  FrameFormat format;    // the same in the words of hosts
-  bool isCoarse = false; // RGB of a few bits
+  FrameFormat format; // the same in the words of hosts
+  bool isLastChoice = false;
 };
 
 std::vector<KnownMode> ReadModes(const Camera& camera, const FrameFormat& wanted = {}) {
@@ -31,7 +31,7 @@ std::vector<KnownMode> ReadModes(const Camera& camera, const FrameFormat& wanted
   for (const CameraMode& mode : camera.Modes({0, wanted.width, wanted.height})) {
     const CameraLayout* layout = FindCameraLayout(mode.fourCc);
     const FrameFormat format = {layout ? layout->colorSpace : 0, mode.width, mode.height, mode.frameRate};
-    if (layout && IsCaptureFormat(format)) modes.push_back({mode, format, IsCoarse(*layout)});
+    if (layout && IsCaptureFormat(format)) modes.push_back({mode, format, IsLastChoice(*layout)});
   }
   return modes;
 }
@@ -45,7 +45,7 @@ CameraMode NearestMode(const std::vector<KnownMode>& modes, const FrameFormat& w
     const bool isSmaller = mode.width < wanted.width || mode.height < wanted.height;
     const int64_t morePixels = int64_t(mode.width) * mode.height - int64_t(wanted.width) * wanted.height;
     const double missingRate = std::max(0.0, wanted.frameRate - mode.frameRate * RateTolerance);
-    return std::tuple(isSmaller, std::abs(morePixels), missingRate, known.isCoarse,
+    return std::tuple(isSmaller, std::abs(morePixels), missingRate, known.isLastChoice,
                       mode.colorSpace != wanted.colorSpace, mode.colorSpace == color::Mjpg, mode.frameRate);
   };
   return std::ranges::min(modes, {}, difference).mode;

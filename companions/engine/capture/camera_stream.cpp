@@ -75,6 +75,7 @@ constexpr CameraLayout cameraLayouts[] = {
     {V4L2_PIX_FMT_SRGGB8, color::Bgr24, AV_PIX_FMT_BAYER_RGGB8},
     {V4L2_PIX_FMT_MJPEG, color::Mjpg, AV_PIX_FMT_NONE},
     {V4L2_PIX_FMT_JPEG, color::Mjpg, AV_PIX_FMT_NONE},
+    {V4L2_PIX_FMT_H264, color::Yv12, AV_PIX_FMT_NONE},
 };
 
 // Another program may have cut or scaled the picture, which drivers keep.
@@ -144,9 +145,9 @@ const CameraLayout* FindCameraLayout(uint32_t fourCc) {
   return found == std::end(cameraLayouts) ? nullptr : found;
 }
 
-bool IsCoarse(const CameraLayout& layout) {
-  return layout.format != AV_PIX_FMT_NONE && IsRgb(layout.format) &&
-         av_pix_fmt_desc_get(layout.format)->comp[0].depth < 8;
+bool IsLastChoice(const CameraLayout& layout) {
+  if (layout.format == AV_PIX_FMT_NONE) return layout.fourCc == V4L2_PIX_FMT_H264;
+  return IsRgb(layout.format) && av_pix_fmt_desc_get(layout.format)->comp[0].depth < 8;
 }
 
 // ---- Starting and stopping
@@ -258,23 +259,32 @@ bool CameraStream::TakeNewest(int longestWait, const Consumer& consume) {
   for (; count < buffers.size(); ++count) {
     const std::optional<Buffer> next = Dequeue();
     if (!next) break;
-    if (newest) Enqueue(newest->index);
+    if (newest) Skip(*newest);
     newest = next;
   }
   if (!camera || !newest) return false;
   // When all buffers were full, the device has lost what came after them, so all of them are old. What comes next is
   // taken in any case: a machine that is always late gets a picture, too.
   hasDroppedOld = count == buffers.size() && !hasDroppedOld;
-  const bool isTaken = !hasDroppedOld && !newest->isDamaged && Consume(*newest, consume);
+  if (hasDroppedOld || newest->isDamaged) {
+    Skip(*newest);
+    return false;
+  }
+  const bool isTaken = Consume(*newest, consume);
   Enqueue(newest->index);
   return isTaken;
 }
 
+// Later frames of H.264 refer to this one.
+void CameraStream::Skip(const Buffer& buffer) {
+  if (layout->fourCc == V4L2_PIX_FMT_H264 && !buffer.isDamaged) Decode(buffer);
+  Enqueue(buffer.index);
+}
+
 bool CameraStream::Consume(const Buffer& buffer, const Consumer& consume) {
-  const std::span<uint8_t> memory = buffers[buffer.index];
   const bool isCompressed = layout->format == AV_PIX_FMT_NONE;
-  LibavFrame frame = isCompressed ? Decode(memory.first(std::min<size_t>(buffer.length, memory.size())))
-                                  : SplitChroma(DescribeRaw(*layout, width, height, rowBytes, memory));
+  LibavFrame frame =
+      isCompressed ? Decode(buffer) : SplitChroma(DescribeRaw(*layout, width, height, rowBytes, buffers[buffer.index]));
   if (!isCompressed) frame.matrix = matrix;
   return frame.format != AV_PIX_FMT_NONE && consume(frame, buffer.time);
 }
@@ -300,16 +310,20 @@ LibavFrame CameraStream::SplitChroma(const LibavFrame& frame) {
   return planar;
 }
 
-LibavFrame CameraStream::Decode(std::span<uint8_t> jpeg) {
+LibavFrame CameraStream::Decode(const Buffer& buffer) {
   if (!decoder) {
-    const AVCodec* codec = avcodec_find_decoder(AV_CODEC_ID_MJPEG);
+    const bool isH264 = layout->fourCc == V4L2_PIX_FMT_H264;
+    const AVCodec* codec = avcodec_find_decoder(isH264 ? AV_CODEC_ID_H264 : AV_CODEC_ID_MJPEG);
     decoder = Own(avcodec_alloc_context3(codec));
     decoder->thread_count = 1; // threads would hold frames back
+    decoder->flags |= AV_CODEC_FLAG_LOW_DELAY;
     if (avcodec_open2(decoder.get(), codec, nullptr) < 0) return {};
   }
   // The decoder reads a little past the end, so it gets a copy with room behind it.
-  if (av_new_packet(packet.get(), int(jpeg.size())) < 0) return {};
-  std::memcpy(packet->data, jpeg.data(), jpeg.size());
+  const std::span<uint8_t> memory = buffers[buffer.index];
+  const size_t bytes = std::min<size_t>(buffer.length, memory.size());
+  if (av_new_packet(packet.get(), int(bytes)) < 0) return {};
+  std::memcpy(packet->data, memory.data(), bytes);
   const bool isTaken = avcodec_send_packet(decoder.get(), packet.get()) >= 0;
   av_packet_unref(packet.get());
   return isTaken && avcodec_receive_frame(decoder.get(), decoded.get()) >= 0 ? DescribeFrame(*decoded) : LibavFrame{};

@@ -17,11 +17,12 @@ namespace orva {
 struct CameraLayout {
   uint32_t fourCc;        // as Video4Linux names it
   uint32_t colorSpace;    // what hosts are told: the layout itself, or the nearest that they know
-  AVPixelFormat format;   // NONE: JPEG
+  AVPixelFormat format;   // NONE: JPEG or H.264
   bool hasVFirst = false; // the V plane lies before the U plane
 };
 const CameraLayout* FindCameraLayout(uint32_t fourCc);
-bool IsCoarse(const CameraLayout& layout); // less than 8 bits for a color
+// RGB of a few bits looks worse than all others, and H.264 needs every frame.
+bool IsLastChoice(const CameraLayout& layout);
 
 class CameraStream {
  public:
@@ -56,7 +57,8 @@ class CameraStream {
   bool Enqueue(uint32_t index);
   bool Consume(const Buffer& buffer, const Consumer& consume);
   LibavFrame SplitChroma(const LibavFrame& frame);
-  LibavFrame Decode(std::span<uint8_t> jpeg);
+  LibavFrame Decode(const Buffer& buffer);
+  void Skip(const Buffer& buffer);
 
   std::unique_ptr<platform::Camera> camera; // open while it runs
   uint32_t bufferType = 0;

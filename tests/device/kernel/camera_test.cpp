@@ -141,6 +141,18 @@ TEST_F(Webcams, ARefusedStartIsTriedAgain) {
   EXPECT_TRUE(GoesOn(camera.frames, 3));
 }
 
+TEST_F(Webcams, OneThatHasOnlyH264IsDecoded) {
+  const UsbWebcam webcam({.sendsH264 = true});
+  AwaitCameras(1);
+  Source camera("CAMERA");
+  ORVA_RUN(camera);
+  ASSERT_TRUE(GoesOn(camera.frames, 30));
+  ASSERT_EQ(ORVA_SNAPSHOT_BMP(camera, directory.File("camera.bmp").c_str(), 0, LongestWait), 0u);
+  const RgbFrame picture = ReadMediaFile(directory.File("camera.bmp")).video.at(0).first;
+  EXPECT_GE(ReadNumber(picture), 0);
+  EXPECT_TRUE(HasBars(picture));
+}
+
 TEST_F(Webcams, ACameraInUseIsRefusedAndReportedAsWithoutSignal) {
   const UsbWebcam webcam({});
   AwaitCameras(1);

@@ -5,6 +5,8 @@
 
 extern "C" {
 #include <libavcodec/avcodec.h>
+#include <libavutil/imgutils.h>
+#include <libavutil/opt.h>
 }
 
 #include <arpa/inet.h>
@@ -71,7 +73,17 @@ void DescribeFrame(Bytes& to, const Mode& mode) {
                 Long(Interval30), Byte(3), Long(Interval30), Long(Interval15), Long(Interval10)});
 }
 
-void DescribeVideo(Bytes& to) {
+// It takes the place of the JPEG mode.
+void DescribeH264(Bytes& to) {
+  constexpr uint32_t Class = 0x24, FrameBasedFormat = 16, FrameBasedFrame = 17;
+  const Mode& mode = modes[0];
+  Describe(to, {Byte(Class), Byte(FrameBasedFormat), Byte(mode.layout), Byte(1), Long(FourCc("H264")), Long(0x00100000),
+                Long(0xAA000080), Long(0x719B3800), Byte(16), Byte(1), Long(0), Byte(1)});
+  Describe(to, {Byte(Class), Byte(FrameBasedFrame), Byte(mode.index), Byte(0), Word(mode.width), Word(mode.height),
+                Long(1000000), Long(8000000), Long(Interval30), Byte(1), Long(0), Long(Interval30)});
+}
+
+void DescribeVideo(Bytes& to, bool isH264) {
   constexpr uint32_t Interface = 4, Endpoint = 5, Association = 11, Video = 14, Class = 0x24, Camera = 0x201;
   constexpr uint32_t HeaderLength = 13, CameraLength = 18, ProcessingLength = 11, OutputLength = 9;
   Describe(to, {Byte(Association), Byte(0), Byte(2), Byte(Video), Byte(3), Byte(0), Byte(2)});
@@ -84,14 +96,19 @@ void DescribeVideo(Bytes& to) {
   Describe(to, {Byte(Class), Byte(3), Byte(3), Word(0x101), Byte(0), Byte(2), Byte(0)});
 
   Bytes formats;
-  Describe(formats, {Byte(Class), Byte(6), Byte(Jpeg), Byte(1), Byte(1), Byte(1), Byte(0), Byte(0), Byte(0), Byte(0)});
-  DescribeFrame(formats, modes[0]);
-  Describe(formats, {Byte(Class), Byte(4), Byte(Yuy2), Byte(1), Long(FourCc("YUY2")), Long(0x00100000),
-                     Long(0xAA000080), Long(0x719B3800), Byte(16), Byte(1), Byte(0), Byte(0), Byte(0), Byte(0)});
-  DescribeFrame(formats, modes[1]);
+  if (isH264) {
+    DescribeH264(formats);
+  } else {
+    Describe(formats,
+             {Byte(Class), Byte(6), Byte(Jpeg), Byte(1), Byte(1), Byte(1), Byte(0), Byte(0), Byte(0), Byte(0)});
+    DescribeFrame(formats, modes[0]);
+    Describe(formats, {Byte(Class), Byte(4), Byte(Yuy2), Byte(1), Long(FourCc("YUY2")), Long(0x00100000),
+                       Long(0xAA000080), Long(0x719B3800), Byte(16), Byte(1), Byte(0), Byte(0), Byte(0), Byte(0)});
+    DescribeFrame(formats, modes[1]);
+  }
   constexpr uint32_t FormatsHeaderLength = 15;
   Describe(to, {Byte(Interface), Byte(1), Byte(0), Byte(1), Byte(Video), Byte(2), Byte(0), Byte(0)});
-  Describe(to, {Byte(Class), Byte(1), Byte(2), Word(FormatsHeaderLength + uint32_t(formats.size())),
+  Describe(to, {Byte(Class), Byte(1), Byte(isH264 ? 1 : 2), Word(FormatsHeaderLength + uint32_t(formats.size())),
                 Byte(0x80 | VideoEndpoint), Byte(0), Byte(3), Byte(0), Byte(0), Byte(0), Byte(1), Byte(0), Byte(0)});
   to.insert(to.end(), formats.begin(), formats.end());
   Describe(to, {Byte(Endpoint), Byte(0x80 | VideoEndpoint), Byte(2), Word(512), Byte(0)});
@@ -113,9 +130,9 @@ void DescribeMicrophone(Bytes& to, uint32_t rate) {
   Describe(to, {Byte(0x25), Byte(1), Byte(0), Byte(0), Word(0)});
 }
 
-Bytes Configuration(uint32_t microphoneRate) {
+Bytes Configuration(uint32_t microphoneRate, bool isH264) {
   Bytes interfaces;
-  DescribeVideo(interfaces);
+  DescribeVideo(interfaces, isH264);
   if (microphoneRate) DescribeMicrophone(interfaces, microphoneRate);
   constexpr uint32_t Length = 9;
   Bytes all;
@@ -175,6 +192,33 @@ const Bytes& FrameOf(uint32_t layout, uint32_t number, bool isWhite) {
   return frames[layout == Jpeg ? 0 : 1][isWhite ? NumberCount : number % NumberCount];
 }
 
+// The first of these frames stands alone, and each of the others needs the one before.
+std::vector<Bytes> PaintH264() {
+  const int width = int(modes[0].width), height = int(modes[0].height);
+  AVCodecContext* encoder = avcodec_alloc_context3(avcodec_find_encoder_by_name("libx264"));
+  encoder->width = width, encoder->height = height, encoder->pix_fmt = AV_PIX_FMT_YUV420P;
+  encoder->time_base = {1, 30};
+  encoder->gop_size = NumberCount;
+  av_opt_set(encoder->priv_data, "tune", "zerolatency", 0);
+  if (avcodec_open2(encoder, nullptr, nullptr) < 0) throw std::runtime_error("no H.264 encoder");
+  AVFrame* frame = av_frame_alloc();
+  AVPacket* packet = av_packet_alloc();
+  std::vector<Bytes> frames;
+  for (uint32_t number = 0; number < NumberCount; ++number) {
+    const Bytes pixels = NumberedFrame(color::I420, width, height, number);
+    frame->format = encoder->pix_fmt, frame->width = width, frame->height = height, frame->pts = number;
+    av_image_fill_arrays(frame->data, frame->linesize, pixels.data(), encoder->pix_fmt, width, height, 1);
+    avcodec_send_frame(encoder, frame);
+    avcodec_receive_packet(encoder, packet);
+    frames.emplace_back(packet->data, packet->data + packet->size);
+    av_packet_unref(packet);
+  }
+  av_packet_free(&packet);
+  av_frame_free(&frame);
+  avcodec_free_context(&encoder);
+  return frames;
+}
+
 uint32_t ReadLong(const Bytes& bytes, size_t at) {
   uint32_t value;
   std::memcpy(&value, &bytes[at], sizeof value);
@@ -185,10 +229,11 @@ uint32_t ReadLong(const Bytes& bytes, size_t at) {
 
 UsbWebcam::UsbWebcam(Options wanted)
     : options(std::move(wanted)),
-      configuration(Configuration(options.microphoneRate)),
+      configuration(Configuration(options.microphoneRate, options.sendsH264)),
       mode(26),
       refusals(options.refusedStarts) {
   FrameOf(Jpeg, 0, false); // paints them before the driver waits for one
+  if (options.sendsH264) h264 = PaintH264();
   mode[2] = Jpeg, mode[3] = 1;
   int ends[2];
   if (socketpair(AF_UNIX, SOCK_STREAM, 0, ends)) throw std::runtime_error("no socket");
@@ -341,7 +386,8 @@ void UsbWebcam::SendVideo(double now) {
     if (now < frameDue) return;
     const double interval = ReadLong(mode, 4) / 1e7;
     frameDue = (now - frameDue > LongestDelay ? now : frameDue) + interval;
-    frame = FrameOf(mode[2], frameNumber++, IsFlash(now));
+    frame = h264.empty() ? FrameOf(mode[2], frameNumber, IsFlash(now)) : h264[frameNumber % h264.size()];
+    ++frameNumber;
     frameSent = 0;
   }
   while (!videoRequests.empty() && frameSent < frame.size()) {

@@ -22,6 +22,7 @@ class UsbWebcam {
     uint32_t microphoneRate = 16000; // 0: it has none
     double toneHertz = 1000;
     int refusedStarts = 0;
+    bool sendsH264 = false; // alone, of 640x480 and without white frames
   };
   explicit UsbWebcam(Options options);
   ~UsbWebcam(); // unplugs it
@@ -49,6 +50,7 @@ class UsbWebcam {
   const Bytes configuration;
   int socket = -1;
   std::atomic<bool> isEnding = false;
+  std::vector<Bytes> h264;
   Bytes mode; // what the driver has chosen
   std::deque<Packet> videoRequests, soundRequests;
   Bytes frame;
