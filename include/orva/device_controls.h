@@ -44,8 +44,8 @@ ORVA_API uint32_t ORVA_SET_DEFAULT_CAMERA(const char* name);
 
 /** Says what "SOUNDCARD" and the audio inputs for sound cards open from now on, in the whole process.
  * @param firstName For "SOUNDCARD" and #ORVA_AUDIO_INPUT_FIRST_SOUNDCARD: a sound card's name, a part of it or its
- *   ALSA id, 263 bytes at most. Null or empty keeps the present one. "High", the default, stands for ALSA's default
- *   input.
+ *   ALSA id, such as "hw:1,0", 263 bytes at most. Null or empty keeps the present one. "High", the default, stands
+ *   for ALSA's default input.
  * @param secondName The same for #ORVA_AUDIO_INPUT_SECOND_SOUNDCARD.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_SET_DEFAULT_SOUNDCARD(const char* firstName, const char* secondName);

@@ -1,4 +1,5 @@
 // These are the sound cards of the machine. Any format can be set: what the card gives is converted to it.
+#include "companions/ascii.h"
 #include "companions/engine/capture/capture.h"
 #include "companions/engine/capture/capture_clock.h"
 #include "companions/engine/output/pcm_sample.h"
@@ -8,6 +9,7 @@ extern "C" {
 #include <libswresample/swresample.h>
 }
 
+#include <algorithm>
 #include <atomic>
 #include <optional>
 
@@ -20,9 +22,22 @@ constexpr uint32_t BlocksPerSecond = 50, LongestBacklogSeconds = 10;
 constexpr auto RetryPause = 1s;
 constexpr auto PollPause = 4ms;
 
-// Only what ALSA lists is opened: a name of its own language could run a command.
+// Users name a card by its numbers as `arecord -l` shows them: "hw:1,0".
+bool IsHardwareName(std::string_view name) {
+  const auto isPlain = [](char letter) {
+    const char upper = ToUpper(letter);
+    return (upper >= 'A' && upper <= 'Z') || (letter >= '0' && letter <= '9') || letter == '_' || letter == ',';
+  };
+  const size_t colon = name.find(':');
+  const std::string_view kind = name.substr(0, colon);
+  return colon != name.npos && (kind == "hw" || kind == "plughw") &&
+         std::ranges::all_of(name.substr(colon + 1), isPlain);
+}
+
+// Besides that only what ALSA lists is opened: a name of its own language could run a command.
 std::optional<std::string> FindSoundCard(std::string_view name) {
   if (name == capture_device::AnySoundCard) return alsa::DefaultDevice;
+  if (IsHardwareName(name) && alsa::IsPresent(std::string(name))) return std::string(name);
   // A camera's microphone goes by the camera's name, which has the model once more behind a colon.
   const std::string_view model = name.substr(0, name.find(": "));
   std::optional<std::string> partMatch;

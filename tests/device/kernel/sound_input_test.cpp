@@ -9,9 +9,14 @@ namespace {
 TEST(SoundCards, OneOfWideSamplesOrManyChannelsIsRecorded) {
   const SoundLoop loop;
   const TemporaryDirectory directory;
-  ORVA_SET_DEFAULT_SOUNDCARD(SoundLoop::Input, nullptr);
-  for (const CardFormat& format : {CardFormat{SND_PCM_FORMAT_S32_LE, 8}, {SND_PCM_FORMAT_S24_3LE, 2}}) {
+  struct Case {
+    const char* name;
+    CardFormat format;
+  };
+  for (const auto& [name, format] :
+       {Case{SoundLoop::Input, {SND_PCM_FORMAT_S32_LE, 8}}, {"hw:Loop,1", {SND_PCM_FORMAT_S24_3LE, 2}}}) {
     SCOPED_TRACE(snd_pcm_format_name(format.layout));
+    ORVA_SET_DEFAULT_SOUNDCARD(name, nullptr);
     const ToneAtInput tone(format, 1000);
     Source card("SOUNDCARD");
     ORVA_SET_AUDIO_VOLUME(card, ORVA_VOLUME_OFF);
