@@ -13,7 +13,12 @@ SECOND = {'video': 25, 'audio': 50}
 
 
 def use(channel):
-    channel.on('message', lambda text: channel.send(text))
+    async def repeat(text):
+        while channel.readyState == 'connecting':  # the text has overtaken the acknowledgement of the channel
+            await asyncio.sleep(0.01)
+        channel.send(text)
+
+    channel.on('message', repeat)
 
 
 async def play(track, done):
