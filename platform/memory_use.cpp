@@ -1,6 +1,7 @@
 #include "platform/memory_use.h"
 
 #include <cstdio>
+#include <malloc.h>
 #include <memory>
 #include <unistd.h>
 
@@ -12,5 +13,7 @@ size_t ResidentBytes() {
   if (!file || std::fscanf(file.get(), "%zu %zu", &total, &resident) != 2) return 0;
   return resident * size_t(sysconf(_SC_PAGESIZE));
 }
+
+void ReturnFreeMemory() { malloc_trim(0); }
 
 } // namespace orva::platform

@@ -4,6 +4,7 @@
 
 namespace orva::platform {
 
-size_t ResidentBytes(); // the process's memory that is in use now; 0 where the system doesn't tell
+size_t ResidentBytes();  // the process's memory that is in use now; 0 where the system doesn't tell
+void ReturnFreeMemory(); // gives the system back what has been freed, which costs the other threads some time
 
 } // namespace orva::platform

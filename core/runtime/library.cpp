@@ -8,6 +8,7 @@
 #include "platform/thread.h"
 #include "primitives/prim.h"
 
+#include <cstdlib>
 #include <exception>
 #include <utility>
 
@@ -48,6 +49,7 @@ struct Library {
       shared.Open("ORVA.KNOLL.SHARE.MEMORY", SharedBlockBytes);
     isLoaded = true;
     platform::SetExitWork(RunDetachSteps);
+    (void)std::at_quick_exit(RunDetachSteps); // a quick exit destroys nothing, but the files are still to be finished
     for (LoadStep* step = firstStep; step; step = step->next)
       if (step->attach) step->attach();
   }

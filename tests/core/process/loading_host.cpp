@@ -109,6 +109,12 @@ void CloseLibraryWhileRecording() {
   dlclose(orva);
 }
 
+void LeaveQuickly() {
+  LoadOrva();
+  BeginRecord();
+  std::quick_exit(EXIT_SUCCESS);
+}
+
 void LeaveFeederRunning() {
   LoadOrva();
   BeginRecord();
@@ -330,6 +336,7 @@ void SetReceiverAfterLoad() {
 #define SCENE(function) \
   { #function, function }
 const std::pair<std::string_view, void (*)()> scenes[] = {SCENE(CloseLibraryWhileRecording),
+                                                          SCENE(LeaveQuickly),
                                                           SCENE(LeaveFeederRunning),
                                                           SCENE(LeaveGroupClosing),
                                                           SCENE(LeaveDeviceRecording),

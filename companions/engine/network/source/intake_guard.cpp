@@ -4,6 +4,11 @@
 #include "platform/memory_use.h"
 
 namespace orva::source {
+namespace {
+
+constexpr int64_t MostBytes = 128 << 20;
+
+} // namespace
 
 void IntakeGuard::BeginCall() {
   hasHadTooMuch = false;
@@ -14,7 +19,6 @@ void IntakeGuard::BeginCall() {
 bool IntakeGuard::Poll() {
   constexpr int64_t CheckPeriod = TicksPerSecond / 50;
   constexpr int64_t LongestPause = TicksPerSecond / 20; // a silent connection is polled ten times a second
-  constexpr int64_t MostBytes = 128 << 20;
   if (hasHadTooMuch) return true;
   const int64_t now = NowInTicks(), elapsed = now - checkedAt;
   const uint32_t count = ++polls;
@@ -24,7 +28,12 @@ bool IntakeGuard::Poll() {
   checkedAt = now;
   polls = 0;
   lastBytes = bytes;
+  if (taken > MostBytes / 4) hasHadMuch = true;
   return hasHadTooMuch = taken > MostBytes;
+}
+
+void IntakeGuard::EndConnection() {
+  if (hasHadMuch.exchange(false)) platform::ReturnFreeMemory();
 }
 
 } // namespace orva::source

@@ -14,14 +14,18 @@ class IntakeGuard {
  public:
   void BeginCall();
   bool Poll(); // returns whether to end the call; libav's own threads poll, too
+  // Belongs after the end of a connection. The next one could take as much again unnoticed, if the process still held
+  // the memory that this one has freed.
+  void EndConnection();
   bool HasHadTooMuch() const { return hasHadTooMuch; }
 
  private:
   std::atomic<bool> hasHadTooMuch = false;
-  std::atomic<int64_t> checkedAt = 0; // 0: not in this call
-  std::atomic<uint32_t> polls = 0;    // since then
-  std::atomic<size_t> lastBytes = 0;  // in use then
-  std::atomic<int64_t> taken = 0;     // by this call, roughly
+  std::atomic<int64_t> checkedAt = 0;   // 0: not in this call
+  std::atomic<uint32_t> polls = 0;      // since then
+  std::atomic<size_t> lastBytes = 0;    // in use then
+  std::atomic<int64_t> taken = 0;       // by this call, roughly
+  std::atomic<bool> hasHadMuch = false; // in any call of this connection
 };
 
 } // namespace orva::source

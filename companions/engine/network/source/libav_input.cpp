@@ -300,6 +300,7 @@ class LibavInput : public NetworkInput {
     isLeaving = true;
     codecWatch.reset();
     demuxer.Close();
+    intake.EndConnection();
     rtpClocks = {};
     isLeaving = false;
     streams.clear();
