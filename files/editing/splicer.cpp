@@ -55,9 +55,8 @@ Status Splicer::Open() {
   streams.format.aspectX = firstHeader->aspectX;
   streams.format.aspectY = firstHeader->aspectY;
   if (const Status failure = output.Open(outputName, streams)) return failure;
-  FileHeader withoutTexts;
-  withoutTexts.picture = firstHeader->picture;
-  output.SetHeader(withoutTexts);
+  header.picture = firstHeader->picture;
+  output.SetHeader(header);
   return status::Success;
 }
 
@@ -175,6 +174,10 @@ Status Splicer::CopyVideo(VideoCut& cut, const Placement& placement) {
     // A piece with B-frames is decoded ahead of its time, and so before the end of a piece without them.
     const int64_t decodeTime =
         std::max(packet->decodeTime + placement.shift, lastDecodeTime.value_or(-Forever) + Rounding);
+    if (!lastDecodeTime && packet->presentationTime < -Rounding) {
+      header.picture.hiddenLead = -packet->presentationTime;
+      output.SetHeader(header);
+    }
     lastDecodeTime = decodeTime;
     audio->WriteUntil(decodeTime);
     Packet written = PacketOf(packet->data, packet->isKeyFrame, uint64_t(decodeTime));

@@ -42,8 +42,8 @@ extern "C" {
  * Limits of copying, also for merges: a piece of H.264 that doesn't begin with an IDR frame can't follow other video
  * if it has intra refresh, field pictures (PAFF; MBAFF works), long-term references, tools of the rarer profiles or
  * damage in its first frames. That gives #ORVA_STATUS_NOT_SUPPORTED. As the first piece it is copied unchanged, and
- * plays as a broadcast does after tuning in. Frames that an MP4 edit list hides before the first visible one become
- * visible.
+ * plays as a broadcast does after tuning in. Frames that an MP4 edit list hides before the first visible one stay
+ * hidden at the start of an MP4 or MOV file, and become visible elsewhere.
  * @{ */
 
 /** Copies one range into a file.

@@ -40,6 +40,7 @@ INSTANTIATE_TEST_SUITE_P(
                     Conversion{"Mp2ToTs", ".ts", H264 + "-c:a mp2", "out.ts"},
                     Conversion{"Ac3", ".mp4", Baseline + "-c:a ac3", "out.mov", 0.017},
                     Conversion{"Pcm", ".mov", Baseline + "-c:a pcm_s16le", "out.avi"},
+                    Conversion{"BigEndianPcm", ".mov", Baseline + "-c:a pcm_s24be", "out.mov"},
                     Conversion{"Av1", ".mkv", "-c:v libaom-av1 -usage realtime -cpu-used 8 -g 25 -c:a aac", "out.mp4"},
                     Conversion{"TenBitsFullChromaSurround", ".mp4", H264 + "-pix_fmt yuv444p10 -ac 6", "out.mp4"},
                     Conversion{"Playlist", ".mp4", Baseline, "out.m3u8"}),
@@ -112,6 +113,13 @@ TEST_F(Editing, ARangeWithoutAKeyFrameFailsTheCall) {
                 [&] { return ORVA_EXPORT_FILE_EX_C(player, out.c_str(), nullptr, 3, starts, stops); });
 }
 
+// Decoders go by the version of x264, which only the first frame of the source names.
+TEST_F(Editing, ACutOfFullChromaVideoNamesItsEncoder) {
+  ASSERT_EQ(ORVA_EXPORT_FILE(Player(Clip("a.mp4", H264 + "-pix_fmt yuv444p")), 1, 2, out.c_str(), 0), 0u);
+  const std::vector<uint8_t> bytes = ReadFile(out);
+  EXPECT_FALSE(std::ranges::search(bytes, std::string_view("x264 - core")).empty());
+}
+
 TEST_F(Editing, AVariableRateIsKept) {
   const std::string source =
       NumberedClip{H264 + "-vf \"setpts='if(gt(N,30),PTS+(N-30)*2,PTS)'\" -fps_mode vfr -c:a aac", 75}.Write(
@@ -134,6 +142,17 @@ TEST_F(Editing, WhatAnEditListHidesAtTheEndIsLeftOut) {
   const std::string trimmed = directory.Write("trimmed.mp4", bytes);
   ASSERT_EQ(ORVA_MERGE_FILES(trimmed.c_str(), trimmed.c_str(), out.c_str(), nullptr), 0u);
   ExpectSeamless(out, Frames({{0, 55}, {0, 55}}));
+  ASSERT_EQ(ORVA_REPAIR_FILE(trimmed.c_str(), out.c_str()), 0u);
+  EXPECT_EQ(ReadMediaFile(out).video.at(0).Numbers(), Counting(0, 55));
+}
+
+TEST_F(Editing, WhatAnEditListHidesAtTheStartStaysHidden) {
+  const std::string trimmed = directory.File("trimmed.mp4");
+  Ffmpeg("-ss 0.68 -i " + Clip("a.mp4", H264) + " -c copy " + trimmed);
+  ASSERT_EQ(ORVA_EXPORT_FILE(Player(trimmed), 0, 2, out.c_str(), 0), 0u);
+  ExpectSeamless(out, Frames({{17, 67}}));
+  ASSERT_EQ(ORVA_REPAIR_FILE(trimmed.c_str(), out.c_str()), 0u);
+  ExpectSeamless(out, Frames({{17, 100}}));
 }
 
 TEST_F(Editing, AnEncryptedFileIsOnlyReadThroughAPlayerThatHasItsKey) {

@@ -105,6 +105,18 @@ TEST_F(PlayerControl, ASliderShowsFramesWhileItIsDragged) {
   EXPECT_TRUE(WaitUntil([&] { return player.Numbers().back() == target; }));
 }
 
+TEST_F(PlayerControl, ASeekToWhereOnlyAudioHasBegunShowsTheFirstFrame) {
+  Player player(NumberedClip{H264WithBFrames + "-vf setpts=PTS+0.48/TB"}.Write(directory.File("late_video.mp4")));
+  for (const double time : {1.0, 0.0, 0.3}) {
+    const size_t before = player.frames.Count();
+    ORVA_SET_FILE_POSITION(player, time);
+    ASSERT_TRUE(player.AwaitFrames(before + 1));
+    EXPECT_EQ(player.Numbers(before), std::vector{time == 1.0 ? 13 : 0});
+  }
+  ASSERT_TRUE(player.PlayToEnd());
+  EXPECT_EQ(player.Numbers(2), Counting(0, 50));
+}
+
 TEST_F(PlayerControl, RangesAndLoopsDeliverEachFrameOncePerRound) {
   Player player(path);
   const std::vector<int> range = Counting(15, 10), whole = Counting(0, 50);

@@ -19,6 +19,7 @@ void PrintTo(const ClipCase& clip, std::ostream* out) { *out << clip.name; }
 const ClipCase clipCases[] = {
     {"BFrames", "mp4", H264WithBFrames},
     {"Fragmented", "mp4", H264WithBFrames + "-movflags frag_keyframe+delay_moov"},
+    {"IntraRefresh", "mp4", "-c:v libx264 -preset veryfast -x264-params intra-refresh=1:keyint=12:bframes=0 -c:a aac"},
     {"FarFromZero", "ts", H264WithBFrames + "-output_ts_offset 50000"},
     {"WrappingClock", "ts", H264WithBFrames + "-output_ts_offset 95441.5"},
     {"LateMatroska", "mkv", H264WithBFrames + "-c:a libopus -output_ts_offset 900"},

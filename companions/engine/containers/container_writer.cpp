@@ -176,6 +176,7 @@ void ContainerWriter::ChooseTracks() {
     if (!track) continue;
     const TrackPacket* first = interleaver.Oldest(slot);
     if (first && track->IsCompressedVideo()) FindParameterSets(track->codec, first->data, track->parameterSets);
+    if (first) track->firstPacketBytes = first->data.size();
     if (isEmptyRecording) track->AssumeParameterSets();
     const bool canDescribe = first || !(plan.format.isFragmented && track->NeedsFirstPacket()) ||
                              (isEmptyRecording && track->IsCompressedVideo());
@@ -196,6 +197,11 @@ void ContainerWriter::ChooseShift() {
   const TrackPacket* firstOfAll = interleaver.Next(true);
   if (plan.format.structure->isTransportStream) {
     if (firstOfAll) segmentStart = syncedAt = latestTime = endTime = firstOfAll->decodeTime + shift;
+    return;
+  }
+  const int64_t hiddenLead = plan.format.HasEditList() ? owner.TakeTags().picture.hiddenLead : 0;
+  if (const TrackPacket* firstFrame = interleaver.Oldest(0); firstFrame && hiddenLead > 0) {
+    shift = -(firstFrame->presentationTime + hiddenLead);
     return;
   }
   for (const uint32_t slot : chosen) {

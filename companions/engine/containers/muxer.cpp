@@ -89,6 +89,10 @@ void DescribeAudio(const Track& track, AVStream& stream) {
   constexpr int NominalBitRate = 64000; // a channel; headers want one before any audio is known
   codec.bit_rate = int64_t(NominalBitRate) * track.channels;
   codec.frame_size = int(track.CodecFrameSamples());
+  // In AVI the duration of an MP2 packet goes by its size: none may be larger than the rate allows, and some have a
+  // byte more than others.
+  if (track.codec == audio::Mp2 && track.firstPacketBytes)
+    codec.bit_rate = int64_t(track.firstPacketBytes + 1) * 8 * codec.sample_rate / codec.frame_size;
   codec.initial_padding = int(track.PrimingSamples());
   if (!track.parameterSets.empty())
     SetExtradata(codec, track.parameterSets);

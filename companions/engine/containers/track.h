@@ -23,6 +23,7 @@ struct Track {
   uint32_t channels = 0, bitsPerSample = 0, sampleRate = 0;
   // These come with the first key frame of compressed video, and of AAC that needs more than its format. See AacCore.
   std::vector<uint8_t> parameterSets = {};
+  size_t firstPacketBytes = 0;       // 0: not known
   uint32_t aspectX = 0, aspectY = 0; // the proportions of the whole frame; zeros for square pixels
 
   bool IsCompressedVideo() const;

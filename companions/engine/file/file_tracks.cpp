@@ -3,6 +3,7 @@
 #include "companions/engine/codecs/hardware.h"
 #include "companions/engine/file/track_reader.h"
 #include "companions/engine/libav_log.h"
+#include "companions/engine/side_data.h"
 #include "companions/engine/source/copied_audio.h"
 #include "companions/engine/source/decoders.h"
 #include "companions/engine/source/read_picture_tags.h"
@@ -16,20 +17,38 @@ using namespace source;
 class StoredPackets final : public PacketReader {
  public:
   StoredPackets(const std::shared_ptr<SourceFile>& file, StreamKind kind)
-      : audio(kind == StreamKind::Audio ? file->Audio() : std::nullopt), reader(file, kind) {}
+      : audio(kind == StreamKind::Audio ? file->Audio() : std::nullopt), reader(file, kind) {
+    if (kind == StreamKind::Video && file->Video()->parameters->profile == FF_PROFILE_H264_HIGH_444_PREDICTIVE)
+      KeepEncoderVersion();
+  }
 
   void Seek(int64_t time) override { reader.Seek(time); }
   std::optional<StoredPacket> Read() override {
     const auto packet = std::make_shared<SourcePacket>();
     if (!reader.Read(*packet)) return std::nullopt;
     if (audio) MakeSelfContained(*audio, *packet);
+    if (!encoderVersion.empty() && packet->IsKeyFrame() && FindEncoderVersion(packet->Data()).empty()) {
+      std::vector<uint8_t> complete;
+      InsertEncoderVersion(packet->Data(), encoderVersion, complete);
+      packet->SetData(complete);
+    }
     return StoredPacket{packet->Data(),       packet->IsKeyFrame(), packet->PresentationTime(),
                         packet->DecodeTime(), packet->Duration(),   packet};
   }
 
  private:
+  // A piece may begin with any key frame.
+  void KeepEncoderVersion() {
+    SourcePacket first;
+    if (!reader.Read(first)) return;
+    const Bytes unit = FindEncoderVersion(first.Data());
+    encoderVersion.assign(unit.begin(), unit.end());
+    reader.Rewind();
+  }
+
   const std::optional<StreamInfo> audio;
   TrackReader reader;
+  std::vector<uint8_t> encoderVersion;
 };
 
 template <class TrackDecoder>

@@ -106,6 +106,10 @@ void PlayClock::BeginPass(int64_t start) {
 
 bool PlayClock::IsSeeking() const { return isPassOfSeek && !std::ranges::all_of(tracks, &Track::hasShownStart); }
 
+bool PlayClock::IsDueAtOnce(const Item& item) const {
+  return item.isAtStart || (item.isFirst && state != State::Running);
+}
+
 void PlayClock::NoteStartOf(size_t track) {
   tracks[track].hasShownStart = true;
   if (!nextSeek || IsSeeking()) return;
@@ -198,10 +202,10 @@ bool PlayClock::WaitUntilRunning(uint64_t pass) {
 
 std::optional<int64_t> PlayClock::WaitUntilDue(size_t track, uint64_t pass, const Item& item) {
   std::unique_lock guard(lock);
-  if (!item.isAtStart && !IsOver(pass)) NoteStartOf(track);
+  if (!IsDueAtOnce(item) && !IsOver(pass)) NoteStartOf(track);
   while (!IsOver(pass)) {
     const int64_t itemTime = std::max(item.time, passStart);
-    const bool isPreview = item.isAtStart && state != State::Running;
+    const bool isPreview = IsDueAtOnce(item) && state != State::Running;
     if (range && itemTime + item.rounding >= range->stop && !isPreview) {
       Report(track, Phase::Finished, range->stop);
       NoteStartOf(track);
@@ -211,7 +215,7 @@ std::optional<int64_t> PlayClock::WaitUntilDue(size_t track, uint64_t pass, cons
     Report(track, Phase::Playing, itemTime);
     const int64_t dueTime = itemTime - int64_t(double(item.lead) * rate);
     const bool areAllReady = std::ranges::count(tracks, Phase::Preparing, &Track::phase) == 0;
-    if (item.isAtStart || (state == State::Running && areAllReady && time >= dueTime)) {
+    if (IsDueAtOnce(item) || (state == State::Running && areAllReady && time >= dueTime)) {
       hasPlayed = true;
       const int64_t stop = RangeStop();
       NoteStartOf(track);

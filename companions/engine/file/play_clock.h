@@ -52,6 +52,7 @@ class PlayClock {
     int64_t lead = 0;       // it is due so much earlier, in real time
     int64_t rounding = 0;   // so close to the stop of the range it counts as beyond it
     bool isAtStart = false; // the frame that is visible at the start of the pass: due at once, also when paused
+    bool isFirst = false;   // the track's first frame, behind that start: due at once only when paused
   };
   // Returns the stop of the range, or NoStop. It is empty when the pass is over.
   std::optional<int64_t> WaitUntilDue(size_t track, uint64_t pass, const Item& item);
@@ -73,6 +74,7 @@ class PlayClock {
 
   void BeginPass(int64_t start);
   bool IsSeeking() const;
+  bool IsDueAtOnce(const Item& item) const;
   void NoteStartOf(size_t track);
   void Report(size_t track, Phase phase, int64_t itemTime);
   void Advance();

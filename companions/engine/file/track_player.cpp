@@ -36,6 +36,7 @@ void TrackPlayer::BeginDecoding(Decoder& decoder, int64_t time) {
   decoder.Flush();
   isDraining = false;
   nearestStart = NoTime;
+  end.reset();
   shift = 0;
 }
 
@@ -100,18 +101,34 @@ class VideoPlayer : public TrackPlayer {
   void PlayPass() override {
     if (!decoder.IsOpen()) decoder.Open(*setup.file->Video(), vendor, threads);
     // A slider that is dragged forward gets from frame to frame this way.
-    if (!earlierTime || *earlierTime > pass.start + TimeTolerance || !ContinueDecoding()) {
-      BeginDecoding(decoder, pass.start + TimeTolerance);
-      earlierTime.reset();
-    }
-    // Which frame is visible at the start is only known once the one after it has been decoded.
-    std::optional<int64_t> time;
-    while ((time = DecodeNext(decoder)) && *time < pass.start - TimeTolerance) Keep(*time);
+    const bool goesOn = earlierTime && *earlierTime <= pass.start + TimeTolerance && ContinueDecoding();
+    std::optional<int64_t> time = goesOn ? DecodeUntilStart() : SeekStart();
     bool isAtStart = time && *time <= pass.start + TimeTolerance;
     if (earlierTime && !isAtStart && !IsOver()) Present(*earlier, {.time = *earlierTime, .isAtStart = true});
-    for (; time; time = DecodeNext(decoder), isAtStart = false) {
+    bool isFirst = !earlierTime && !isAtStart;
+    for (; time; time = DecodeNext(decoder), isAtStart = isFirst = false) {
       Keep(*time);
-      Present(decoder.Frame(), {.time = *time, .rounding = isAtStart ? 0 : TimeTolerance, .isAtStart = isAtStart});
+      const int64_t rounding = isAtStart ? 0 : TimeTolerance;
+      Present(decoder.Frame(), {.time = *time, .rounding = rounding, .isAtStart = isAtStart, .isFirst = isFirst});
+    }
+  }
+
+  // Which frame is visible at the start is only known once the one after it has been decoded.
+  std::optional<int64_t> DecodeUntilStart() {
+    std::optional<int64_t> time;
+    while ((time = DecodeNext(decoder)) && *time < pass.start - TimeTolerance) Keep(*time);
+    return time;
+  }
+
+  // Where a stream is refreshed in parts and not by key frames, it takes frames from further back to complete a
+  // picture.
+  std::optional<int64_t> SeekStart() {
+    for (int64_t lead = 0;; lead = 2 * lead + TicksPerSecond) {
+      BeginDecoding(decoder, pass.start + TimeTolerance - lead);
+      earlierTime.reset();
+      const std::optional<int64_t> time = DecodeUntilStart();
+      const bool isFound = earlierTime || (time && *time <= pass.start + TimeTolerance);
+      if (isFound || lead >= pass.start || IsOver()) return time;
     }
   }
 

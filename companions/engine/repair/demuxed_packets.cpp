@@ -27,6 +27,16 @@ std::optional<uint32_t> CodeOf(const StreamInfo& stream, const std::string& form
   return FindColorSpace(layout) ? std::optional(layout) : std::nullopt;
 }
 
+// An edit list may end a track before its packets end. What lies behind the result is never shown, nor needed by what
+// is.
+int64_t LastVisibleDecodeTime(AVStream& stream) {
+  const int count = avformat_index_get_entries_count(&stream);
+  int last = count - 1;
+  while (last >= 0 && avformat_index_get_entry(&stream, last)->flags & AVINDEX_DISCARD_FRAME) --last;
+  if (last < 0 || last == count - 1) return INT64_MAX;
+  return ToTicks(avformat_index_get_entry(&stream, last)->timestamp, stream.time_base);
+}
+
 class DemuxedPackets final : public Salvage {
  public:
   explicit DemuxedPackets(std::shared_ptr<FileBytes> bytes) : input(std::move(bytes)) {}
@@ -39,6 +49,7 @@ class DemuxedPackets final : public Salvage {
     std::optional<uint32_t> slot;
     std::optional<int64_t> lastTime;
     int64_t shift = 0;
+    int64_t lastVisible = INT64_MAX;
     bool awaitsKeyFrame = false;
   };
 
@@ -59,7 +70,8 @@ bool DemuxedPackets::Open() {
   const AVFormatContext& context = input.demuxer.Context();
   if (context.start_time != NoTime) newestShift = -ToTicks(context.start_time, {1, AV_TIME_BASE});
   for (const StreamInfo& stream : input.demuxer.Streams())
-    lanes.push_back({AddTrack(stream), std::nullopt, newestShift});
+    lanes.push_back(
+        {AddTrack(stream), std::nullopt, newestShift, LastVisibleDecodeTime(*context.streams[lanes.size()])});
   for (size_t i = 0; i < std::size(tags.texts); ++i)
     if (const AVDictionaryEntry* tag = av_dict_get(context.metadata, FileTags::Names[i], nullptr, 0))
       tags.texts[i] = tag->value;
@@ -120,6 +132,7 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
   while (Read()) {
     if (size_t(packet.Stream()) >= lanes.size() || !lanes[packet.Stream()].slot) continue;
     Lane& lane = lanes[packet.Stream()];
+    if (packet.DecodeTime() > lane.lastVisible) continue;
     const bool isCorrupt = packet.libav->flags & AV_PKT_FLAG_CORRUPT;
     const bool isKeyFrame = packet.IsKeyFrame() || lane.slot >= FirstAudioTrack;
     hasMetDamage |= isCorrupt;

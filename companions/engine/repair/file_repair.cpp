@@ -64,12 +64,20 @@ class Rewriter {
 
   bool Copy(Salvage& salvage, TrackPacket first) {
     if (!Describe(salvage)) return false;
-    for (std::optional packet = first; packet; packet = salvage.Next())
+    bool isFirstFrame = true;
+    for (std::optional packet = first; packet; packet = salvage.Next()) {
+      if (packet->track == 0 && std::exchange(isFirstFrame, false) && packet->presentationTime < -Rounding) {
+        salvage.tags.picture.hiddenLead = -packet->presentationTime;
+        if (!SetHeader(salvage.tags)) return false;
+      }
       if (!Write(*salvage.tracks[packet->track], *packet)) return false;
+    }
     return LUMSDK_DESTROY(std::exchange(renderer, NoComponent));
   }
 
  private:
+  static constexpr int64_t Rounding = TicksPerSecond / 1000;
+
   bool Describe(const Salvage& salvage) const {
     for (uint32_t slot = 0; slot < MetadataTrack; ++slot) {
       const std::optional<Track>& track = salvage.tracks[slot];
@@ -83,9 +91,12 @@ class Rewriter {
         return false;
       if (slot < FirstAudioTrack) LUMSDK_FILE_SET_VIDEO_ASPECT(renderer, slot, track->aspectX, track->aspectY);
     }
-    MetadataHeader header = {.picture = salvage.tags.picture};
-    std::ranges::transform(salvage.tags.texts, header.values,
-                           [](const std::string& text) { return uintptr_t(text.c_str()); });
+    return SetHeader(salvage.tags);
+  }
+
+  bool SetHeader(const FileTags& tags) const {
+    MetadataHeader header = {.picture = tags.picture};
+    std::ranges::transform(tags.texts, header.values, [](const std::string& text) { return uintptr_t(text.c_str()); });
     return LUMSDK_FILE_SET_METADATA_HEADER(renderer, header);
   }
 

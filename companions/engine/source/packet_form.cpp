@@ -73,6 +73,15 @@ size_t ReadHevcRecord(Bytes record, std::vector<uint8_t>& sets) {
   return lengthBytes;
 }
 
+// Cameras and editors that write MOV often store the high byte of a sample first.
+struct ReversedPcm {
+  AVCodecID stored, converted;
+  size_t sampleBytes;
+};
+constexpr ReversedPcm reversedPcm[] = {{AV_CODEC_ID_PCM_S16BE, AV_CODEC_ID_PCM_S16LE, 2},
+                                       {AV_CODEC_ID_PCM_S24BE, AV_CODEC_ID_PCM_S24LE, 3},
+                                       {AV_CODEC_ID_PCM_S32BE, AV_CODEC_ID_PCM_S32LE, 4}};
+
 bool IsRecord(Bytes extradata) { return extradata.size() > 2 && (extradata[0] || extradata[1] || extradata[2] > 1); }
 
 // Some encoders repeat only the picture parameter set, which is not enough to start with.
@@ -108,6 +117,11 @@ PacketForm::PacketForm(const AVCodecParameters& container)
   }
   swapsNibbles = container.codec_id == AV_CODEC_ID_ADPCM_G726LE && container.bits_per_coded_sample == G726Bits;
   if (swapsNibbles) converted->codec_id = AV_CODEC_ID_ADPCM_G726;
+  if (const auto row = std::ranges::find(reversedPcm, container.codec_id, &ReversedPcm::stored);
+      row != std::end(reversedPcm)) {
+    converted->codec_id = row->converted;
+    reversedBytes = row->sampleBytes;
+  }
   parameters = converted;
 }
 
@@ -137,9 +151,19 @@ void PacketForm::Convert(SourcePacket& packet) {
     }
   }
   if (videoCodec) ConvertVideo(packet);
+  if (reversedBytes) ReverseSamples(packet);
   if (!swapsNibbles) return;
   scratch.clear();
   for (const uint8_t byte : packet.Data()) scratch.push_back(uint8_t(byte << 4 | byte >> 4));
+  packet.SetData(scratch);
+}
+
+void PacketForm::ReverseSamples(SourcePacket& packet) {
+  const Bytes data = packet.Data();
+  scratch.assign(data.begin(), data.end());
+  for (auto sample = scratch.begin(); size_t(scratch.end() - sample) >= reversedBytes;
+       sample += ptrdiff_t(reversedBytes))
+    std::reverse(sample, sample + ptrdiff_t(reversedBytes));
   packet.SetData(scratch);
 }
 

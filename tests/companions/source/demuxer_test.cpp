@@ -27,7 +27,7 @@ const Case cases[] = {
     {"av1.mp4", "-c:v libaom-av1 -cpu-used 8 -usage realtime -c:a ac3", color::Av01, audio::Ac3},
     // The 33-bit counter wraps after one second.
     {"mpeg2.ts", "-c:v mpeg2video -q:v 3 -bf 2 -c:a aac -output_ts_offset 95441.3", color::Mpg2, audio::AacAdts},
-    {"mpeg4.mov", "-c:v mpeg4 -q:v 3 -c:a pcm_s16be", std::nullopt, std::nullopt},
+    {"mpeg4.mov", "-c:v mpeg4 -q:v 3 -c:a pcm_s16be", std::nullopt, audio::Pcm},
 };
 
 class DemuxerTest : public testing::TestWithParam<Case> {
