@@ -67,6 +67,8 @@ Recording::Recording(const FeedSettings& settings, bool isGroupMember, RecorderC
 
 // The file comes last, so that a start that fails leaves none behind.
 Status Recording::Open(const FileTarget& target, std::shared_ptr<CAVFileWriter> writer) {
+  if (!settings.flags.HasAny(ORVA_RECORD_FILE) && !target.file.name.empty() && !callbacks.media.IsSet())
+    WriteLog("\"%s\" is not written, because the start had no flag ORVA_RECORD_FILE", target.file.name);
   if (const Status failure = feed.Open("CAVShareRecorder::StartRecord")) return failure;
   if (settings.flags.HasOutput() && !OpenFile(target, std::move(writer)))
     return Fail(status::NoWriter, "the file \"%s\" can't be created", target.file.name);

@@ -1,6 +1,7 @@
 #include "core/feed/host_timeline.h"
 
 #include "core/runtime/clock.h"
+#include "core/runtime/log.h"
 #include "include/orva/media.h"
 
 #include <algorithm>
@@ -104,6 +105,7 @@ std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64
     ++leadingSamples;
     leadOverClock = time - reading.now;
   }
+  if (stream == Video && hasSamples[Video] && reading.isHostClock) CheckStep(time - latest[Video]);
   if (!duration && hasSamples[stream]) duration = std::clamp<int64_t>(time - latest[stream], 0, TicksPerSecond);
   hasSamples[stream] = true;
   latest[stream] = time;
@@ -111,6 +113,17 @@ std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64
   stamp.time = uint64_t(time);
   stamp.section = section;
   return stamp;
+}
+
+// No call can fail for such times, since each of them may be right. Two mistakes are common: one time for all frames,
+// and milliseconds.
+void HostTimeline::CheckStep(int64_t step) {
+  constexpr int Enough = 5;
+  const bool isThousandfold = step > 900 * framePeriod && step < 1100 * framePeriod;
+  wrongSteps = step <= 0 || isThousandfold ? wrongSteps + 1 : 0;
+  if (wrongSteps == Enough)
+    WriteLog("The times of the frames %s: they are to be in seconds, or 0.0 for now",
+             isThousandfold ? "are a thousand times as far apart as at the frame rate" : "don't rise");
 }
 
 // The media clock measures a pause, but the host's clock may have stood still in it. Example: the last frame ended at

@@ -46,6 +46,7 @@ class HostTimeline : public Stamper {
   int64_t OnLine(const Reading& reading);
   int64_t OffsetOfSecondClock(const Reading& reading);
   bool MayMeanZero(uint32_t stream, const Reading& reading) const;
+  void CheckStep(int64_t step);
   int64_t EndOfRecorded() const;
 
   const bool videoLeads;
@@ -65,6 +66,7 @@ class HostTimeline : public Stamper {
   bool hostCountsFromZero = false;
   uint64_t leadingSamples = 0;
   int64_t leadOverClock = 0; // of the latest leading input
+  int wrongSteps = 0;        // so many frames in a row had times that can't be meant
   std::bitset<Streams> hasSamples;
   int64_t latest[Streams] = {}, ends[Streams] = {};
 };

@@ -63,7 +63,7 @@ bool RecordFile::Claim() {
   std::error_code ignored;
   workingDirectory = std::filesystem::current_path(ignored);
   claim = FileClaim::ForFile(name);
-  return claim.has_value();
+  return claim || Reject("\"%s\" is being recorded already", name);
 }
 
 // The name is one such as "E:\cap.ts", and the burning driver of drive E is started.

@@ -38,12 +38,14 @@ void RecordTimes::Place(uint32_t index, std::optional<int64_t> counted, Packet* 
 
 // Streams that jump together skip the same span, and stay in sync. One whose stamps come back skips it no longer.
 void RecordTimes::FollowJump(uint32_t index, int64_t time) {
+  constexpr int MostLoggedJumps = 10;
   Stream& stream = streams[index];
   const auto fits = [&](int64_t skipped) { return std::abs(time - skipped - newest) <= longestGap; };
   if (time - stream.skipped - newest > longestGap) {
     if (!fits(latestSkipped)) latestSkipped = time - std::max(stream.last + stream.step, newest - TicksPerSecond);
-    WriteLog("CAVFileWriter: the times of stream %d jump by %.3f s, which are left out", index,
-             double(latestSkipped - stream.skipped) / TicksPerSecond);
+    if (++loggedJumps <= MostLoggedJumps)
+      WriteLog("CAVFileWriter: the times of stream %d jump by %.3f s, which are left out", index,
+               double(latestSkipped - stream.skipped) / TicksPerSecond);
     stream.skippedBefore = std::exchange(stream.skipped, latestSkipped);
   } else if (time - stream.skipped < stream.last - longestGap / 2 && fits(stream.skippedBefore)) {
     stream.skipped = stream.skippedBefore;

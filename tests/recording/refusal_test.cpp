@@ -55,6 +55,30 @@ TEST(LostInput, IsLoggedOnce) {
   EXPECT_EQ(log.Count("key frame"), 1u);
 }
 
+TEST(LostInput, TimesThatCannotBeMeantAreLoggedOnce) {
+  struct Times {
+    const char* name;
+    double first, step;
+    const char* reason;
+    size_t lines = 1;
+  };
+  constexpr Times mistakes[] = {{"milliseconds.mp4", 1, 1000 / 30.0, "thousand times"},
+                                {"milliseconds.avi", 1, 1000 / 30.0, "thousand times"},
+                                {"equal.mp4", 1, 0, "don't rise"},
+                                {"right.mp4", 1, 1 / 30.0, "The times of the frames", 0}};
+  const TemporaryDirectory directory;
+  Recorder recorder;
+  for (const auto& [name, first, step, reason, lines] : mistakes) {
+    SCOPED_TRACE(name);
+    const LibraryLog log;
+    ASSERT_EQ(recorder.Start(directory.File(name)), 0u);
+    for (int frame = 0; frame < 40; ++frame) EXPECT_EQ(recorder.FeedFrame(frame, first + frame * step), 0u);
+    recorder.Stop();
+    EXPECT_EQ(log.Count(reason), lines);
+    EXPECT_LE(log.Count("jump by"), 10u);
+  }
+}
+
 TEST(LostInput, OfABusyEncoderIsCountedAtTheStop) {
   const TemporaryDirectory directory;
   Recorder recorder;
