@@ -12,6 +12,7 @@ namespace orva::source {
 void RtpClocks::ReadMessage(std::string_view message) {
   constexpr std::string_view HeaderLine = "line='", Name = "rtptime=";
   if (!message.starts_with(HeaderLine)) return;
+  hasReply = true;
   for (size_t at = 0; (at = message.find(Name, at)) != message.npos;) {
     at += Name.size();
     announcedZeros += at < message.size() && message[at] >= '1' && message[at] <= '9';
@@ -25,6 +26,7 @@ void RtpClocks::Attach(AVFormatContext& context) {
   if (std::ranges::any_of(all, [](const AVStream* stream) { return stream->time_base.den == WindowsMediaRate; }))
     return;
   streams.assign(all.size(), {NoTime, 0});
+  isServed = std::string_view(context.iformat->name) == "rtsp";
   static_cast<AVInputFormat&>(format) = *context.iformat;
   format.owner = this;
   readPacket = std::exchange(format.read_packet, ReadPacket);

@@ -25,7 +25,8 @@ class RtpClocks {
   // Returns the sender's time where the stream's times have their 0, in ticks, or NoTime before the first report.
   int64_t SenderZero(int stream) const;
   // The server has told the timestamps of one moment, and the times of all streams count from there.
-  bool HaveCommonZero() const { return !streams.empty() && announcedZeros >= streams.size(); }
+  // Nearly all do, so it is assumed where the host keeps libav's messages to itself.
+  bool HaveCommonZero() const { return !streams.empty() && (hasReply ? announcedZeros >= streams.size() : isServed); }
 
  private:
   struct Format : AVInputFormat {
@@ -38,6 +39,8 @@ class RtpClocks {
   static int ReadPacket(AVFormatContext* context, AVPacket* packet);
   void Note(const AVStream& stream, AVPacket& packet);
 
+  bool isServed = false; // by an RTSP server; a session may also be described by a file
+  bool hasReply = false; // of the server's could be read
   size_t announcedZeros = 0;
   decltype(AVInputFormat::read_packet) readPacket = nullptr; // libav's own
   Format format = {};
