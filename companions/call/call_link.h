@@ -48,7 +48,7 @@ struct SessionFormat {
 struct MediaPacket {
   uint32_t session = 0;
   bool isVideo = false, isKeyFrame = false;
-  int64_t time = 0; // ticks, near the steady clock; common to both tracks of a session. A call has no B-frames.
+  int64_t time = 0; // ticks, near the steady clock; common to both tracks of a session. We send no B-frames.
   std::span<const uint8_t> data;
 };
 

@@ -1,5 +1,6 @@
 // This tests calls between two chatters.
 #include "tests/broadcast/webrtc/host.h"
+#include "tests/support/media_file.h"
 #include "tests/support/paths.h"
 #include "tests/support/process.h"
 
@@ -306,7 +307,7 @@ TEST_F(WebRtcCall, TalksToAiortcInBothDirections) {
 }
 
 // Its caps have to fit our offer, or it sends nothing.
-TEST_F(WebRtcCall, SeesAndHearsWebrtcbinWithOneMicrophone) {
+TEST_F(WebRtcCall, SeesHearsAndRecordsWebrtcbin) {
   Chatter ann(*room, "Ann");
   const Receiver receiver(ann);
   const ChildProcess webrtcbin("/usr/bin/python3 " + SourcePath("tests/broadcast/webrtc/peers/webrtcbin_peer.py") +
@@ -315,7 +316,24 @@ TEST_F(WebRtcCall, SeesAndHearsWebrtcbinWithOneMicrophone) {
   ORVA_START_WEBRTC_CHAT(ann, 2);
   ASSERT_TRUE(ann.WaitFor("connected 2 0")) << webrtcbin.Output();
   EXPECT_TRUE(receiver.Hears(1000)) << webrtcbin.Output();
-  EXPECT_TRUE(WaitUntil([&] { return receiver.Seen().greenFrames > Sender::Rate; }, 60s));
+  const auto seesMore = [&, before = receiver.Seen().greenFrames](size_t frames) {
+    return WaitUntil([&] { return receiver.Seen().greenFrames > before + frames; }, 60s);
+  };
+  ASSERT_TRUE(seesMore(1));
+
+  // The frames of the recording are even, although they came in another order.
+  const std::string path = ann.directory.File("call.mp4");
+  ASSERT_EQ(ORVA_START_BROADCAST_CLIENT_RECORD(receiver, 0, path.c_str(), 0, 0, 0, 0, 0, 0, nullptr), 0u);
+  EXPECT_TRUE(seesMore(120));
+  EXPECT_EQ(ORVA_STOP_BROADCAST_CLIENT_RECORD(receiver, 0, 0, 60000), 0u);
+  const MediaFile file = ReadMediaFile(path);
+  ASSERT_EQ(file.video.size(), 1u);
+  std::vector<double> steps;
+  for (size_t index = 1; index < file.video[0].frames.size(); ++index)
+    steps.push_back(file.video[0].frames[index].time - file.video[0].frames[index - 1].time);
+  ASSERT_GT(steps.size(), 30u);
+  std::ranges::sort(steps);
+  EXPECT_NEAR(steps[steps.size() / 4], 1. / 30, 0.01) << testing::PrintToString(steps);
 }
 
 } // namespace

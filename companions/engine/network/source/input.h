@@ -58,8 +58,8 @@ class NetworkInput {
   virtual Ticks TimeForMoreStreams() const { return {}; }
   virtual Ticks LongestProbe() const { return Ticks::max(); } // the streams that are not known by then join later
   virtual bool HasDecodeTimes() const { return true; }
-  virtual bool IsRtp() const { return false; }
-  // These are for RTP, whose streams count their times by clocks of their own.
+  // The next three are for an input whose streams count their times by clocks of their own.
+  virtual bool HasRtpClocks() const { return false; }
   virtual int64_t SenderZero(int /*stream*/) const { return NoTime; } // the sender's time at 0, if it has told
   virtual bool HaveCommonZero() const { return false; }
   virtual bool IsPacedBySender() const { return true; } // false: it delivers as fast as it is read

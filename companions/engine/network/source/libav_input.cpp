@@ -171,7 +171,7 @@ class LibavInput : public NetworkInput {
 
   // Matroska has none, and libav takes the presentation times for them where it hasn't seen B-frames yet.
   bool HasDecodeTimes() const override { return !isRtp && !IsFormat("matroska,webm"); }
-  bool IsRtp() const override { return isRtp; }
+  bool HasRtpClocks() const override { return isRtp; }
   int64_t SenderZero(int stream) const override { return rtpClocks.SenderZero(stream); }
   bool HaveCommonZero() const override { return rtpClocks.HaveCommonZero(); }
   bool IsInterleaved() const override { return !isRtp; } // libav empties the first stream's socket first

@@ -52,7 +52,7 @@ bool Reception::Read(std::optional<Taken>& taken) {
   if (arrived.first == NoTime) arrived.first = arrived.last;
   const StreamPointer& stream = live.Info();
   const int64_t period = SecondsToTicks(1 / (stream->frameRate.num ? stream->FrameRate() : 30));
-  if (input->IsRtp())
+  if (input->HasRtpClocks())
     packet.libav->pts = rtpTimes.Correct({packet.Stream(), stream->kind, packet.PresentationTime(), arrived.last,
                                           input->SenderZero(packet.Stream()), input->HaveCommonZero()});
   timeline.Place(packet, arrived.last,

@@ -1,5 +1,5 @@
 """A member of a room that answers with GStreamer's webrtcbin: webrtcbin_peer.py PORT
-It sends a green picture, and a tone of 1000 Hz from one microphone."""
+It sends a green picture with B-frames, and a tone of 1000 Hz from one microphone."""
 import asyncio
 import json
 import sys
@@ -13,10 +13,10 @@ gi.require_version('GstSdp', '1.0')
 gi.require_version('GstWebRTC', '1.0')
 from gi.repository import Gst, GstSdp, GstWebRTC  # noqa: E402
 
-# This is how most people send H.264: with the parameter sets before every slice.
+# Most people send H.264 like this, with the parameter sets before every slice.
 PIPELINE = """webrtcbin name=link bundle-policy=max-bundle
  videotestsrc is-live=true pattern=green ! video/x-raw,width=640,height=360,framerate=30/1
- ! x264enc tune=zerolatency ! rtph264pay config-interval=-1 ! application/x-rtp,media=video,payload={H264} ! link.
+ ! x264enc bframes=2 b-adapt=false rc-lookahead=0 sliced-threads=true key-int-max=30 ! rtph264pay config-interval=-1 ! application/x-rtp,media=video,payload={H264} ! link.
  audiotestsrc is-live=true freq=1000 ! audio/x-raw,channels=1
  ! opusenc ! rtpopuspay ! application/x-rtp,media=audio,payload={OPUS} ! link."""
 
