@@ -12,12 +12,18 @@
 namespace orva::net {
 namespace {
 
-// The kernel gives out the lowest free descriptor, so its number tells how many are in use.
-size_t DescriptorsInUse() {
+constexpr size_t MostForFiles = 256; // descriptors
+
+// The kernel gives out the lowest free descriptor, so its number tells how many are in use, but for those above it:
+// connections that have ended leave gaps. They are counted only when few may be left.
+size_t DescriptorsInUse(size_t limit) {
   const int lowestFree = open("/", O_PATH | O_CLOEXEC);
   if (lowestFree < 0) return SIZE_MAX;
   close(lowestFree);
-  return size_t(lowestFree);
+  size_t count = size_t(lowestFree);
+  if (count + 2 * MostForFiles < limit) return count;
+  for (int other = lowestFree + 1; size_t(other) < limit; ++other) count += fcntl(other, F_GETFD) >= 0;
+  return count;
 }
 
 // Says so at most once a minute: a flood must not fill the log.
@@ -35,12 +41,12 @@ void LogShortage(size_t descriptors) {
 bool IsFull(size_t connections, size_t most) {
   // A server with few connections may take some of what is kept for files. So the others stay within reach when one
   // server is flooded.
-  constexpr size_t Few = 16, MostForFiles = 256;
+  constexpr size_t Few = 16;
   rlimit limit{};
   getrlimit(RLIMIT_NOFILE, &limit);
   const size_t descriptors = limit.rlim_cur, forFiles = std::min(descriptors / 4, MostForFiles);
   const size_t kept = connections < Few ? forFiles / 2 : forFiles;
-  const bool isShort = DescriptorsInUse() >= descriptors - kept;
+  const bool isShort = DescriptorsInUse(descriptors) >= descriptors - kept;
   if (isShort) LogShortage(descriptors);
   return isShort || connections >= most;
 }

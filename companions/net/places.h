@@ -34,9 +34,9 @@ bool MayLeave(const Place& place, size_t count, std::string_view newcomer, size_
 // only when all others stay. The result is the end of the list when nobody has to. `placeOf` returns the place of an
 // element.
 template <class Clients, class PlaceOf>
-auto ChooseLeaver(const Clients& clients, std::string_view newcomer, PlaceOf placeOf) {
+auto ChooseLeaver(Clients& clients, std::string_view newcomer, PlaceOf placeOf) {
   std::unordered_map<std::string_view, size_t> counts;
-  for (const auto& client : clients) ++counts[placeOf(client).address];
+  for (auto& client : clients) ++counts[placeOf(client).address];
   const size_t newcomers = counts[newcomer] + 1;
   auto leaver = clients.end();
   std::optional<std::tuple<bool, size_t, Place::Use, Place::Clock::duration>> best;

@@ -1,6 +1,7 @@
 // Implements the room server. Everything but the listener's events happens on one event loop.
 #include "companions/log.h"
 #include "companions/net/encoding.h"
+#include "companions/net/places.h"
 #include "companions/net/url.h"
 #include "companions/net/web_socket.h"
 #include "companions/webrtc/listener_thread.h"
@@ -39,8 +40,14 @@ std::string ReadKnownOrigins() {
 }
 
 struct Visitor {
-  explicit Visitor(net::EventLoop& loop) : loginTimer(loop), mailbox(loop) {}
+  Visitor(net::EventLoop& loop, std::string address) : address(std::move(address)), loginTimer(loop), mailbox(loop) {}
 
+  net::Place PlaceHeld() const {
+    return {member.id == NoMember ? net::Place::Use::None : net::Place::Use::Stream, address, since};
+  }
+
+  const std::string address;
+  const net::Place::Clock::time_point since = net::Place::Clock::now();
   Member member; // without an id until it has logged in, and again once it has left
   std::unique_ptr<net::WebSocket> socket;
   size_t openRequests = 0;
@@ -78,7 +85,9 @@ class RoomServer final : public Room {
       CompanionLog("[WEBRTC] a page is refused, since ORVA_ROOM_ORIGINS does not name its origin");
       return exchange.Respond({.status = 403});
     }
-    Visitor& visitor = visitors.emplace_back(loop);
+    const std::string& address = exchange.Request().remote.address;
+    if (!MakeRoom(address)) return exchange.Respond({.status = 503});
+    Visitor& visitor = visitors.emplace_back(loop, address);
     visitor.socket = net::WebSocket::Accept(
         loop, exchange,
         {.onText = [this, &visitor](std::string_view text) { Receive(visitor, ParseMessage(text)); },
@@ -87,6 +96,16 @@ class RoomServer final : public Room {
     visitor.loginTimer.Start(LoginLimit, [this, &visitor] { Expel(visitor, "no login"); });
     if (visitors.size() - members.size() > MostWithoutLogin)
       Remove(*std::ranges::find(visitors, NoMember, [](const Visitor& other) { return other.member.id; }));
+  }
+
+  // Members keep their connections for long. Without this, a flood of them would leave no descriptors to other servers.
+  bool MakeRoom(const std::string& newcomer) {
+    if (!net::IsFull(visitors.size(), MostMembers + MostWithoutLogin)) return true;
+    const auto leaver =
+        net::ChooseLeaver(visitors, newcomer, [](const Visitor& visitor) { return visitor.PlaceHeld(); });
+    if (leaver == visitors.end()) return false;
+    Remove(*leaver);
+    return true;
   }
 
   void Receive(Visitor& visitor, const Message& message) {

@@ -1,7 +1,10 @@
 // This tests the room and the login, and what a hostile member can do to them.
 #include "tests/broadcast/webrtc/host.h"
+#include "tests/support/flood.h"
 #include "tests/support/library_log.h"
 #include "tests/support/process.h"
+
+#include <sys/resource.h>
 
 namespace orva::test::webrtc {
 namespace {
@@ -179,6 +182,24 @@ TEST(WebRtcRoom, DropsAMemberThatBreaksTheProtocolAndNobodyElse) {
               frame(R"("sdpType":"offer","sdp":"v=0"})", 0x80));
   EXPECT_TRUE(ann.WaitFor(Line("sdp", member.id, "offer v=0")));
   EXPECT_TRUE(ann.WaitFor("logout", std::size(cases)));
+}
+
+TEST(WebRtcRoom, AFloodOfMembersLeavesDescriptorsForFilesAndPlacesForOthers) {
+  const Room room;
+  rlimit files;
+  getrlimit(RLIMIT_NOFILE, &files);
+  const rlimit few{256, files.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &few), 0);
+  std::string login = "\x81\x9E\1\1\1\1"; // a masked text of 30 bytes
+  for (const char letter : std::string(R"({"type":"login","name":"many"})")) login += char(letter ^ 1);
+  const Flood flood(room.port,
+                    "GET / HTTP/1.1\r\nHost: room\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n"
+                    "Sec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\nSec-WebSocket-Version: 13\r\n\r\n",
+                    login);
+  EXPECT_TRUE(room.WaitFor("login", 20));
+  EXPECT_EQ(TryLogin("127.0.0.1", room.port, "Ann"), 0u);
+  EXPECT_LT(OpenFileCount(), 256 - 256 / 8 + 1);
+  setrlimit(RLIMIT_NOFILE, &files);
 }
 
 TEST(WebRtcRoom, KeepsLittleForAMemberThatDoesNotRead) {

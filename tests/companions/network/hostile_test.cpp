@@ -1,7 +1,7 @@
 // This tests requests that are malformed, huge, endless or trickled: they cost their connection and nothing else.
 #include "companions/engine/network/viewers.h"
 #include "tests/companions/network/rig.h"
-#include "tests/support/child_process.h"
+#include "tests/support/flood.h"
 #include "tests/support/process.h"
 
 #include <list>
@@ -82,34 +82,6 @@ TEST_F(Hostile, TrickledRequestsRunOutOfTime) {
     return rtspPeer.WaitForClose(100ms) && rtmpPeer.WaitForClose(100ms);
   }));
 }
-
-// These connections come from 127.0.0.2, more than the server has places for. Each sends the request and reads on.
-class Flood {
- public:
-  Flood(uint16_t port, const std::string& request)
-      : process("python3 -uc '" + std::string(Script) + "' " + std::to_string(port) + " '" + request + "'") {
-    EXPECT_TRUE(WaitUntil([&] { return process.Output().find("done") != std::string::npos; })) << process.Output();
-  }
-
- private:
-  static constexpr const char* Script = R"(
-import resource, select, socket, sys
-resource.setrlimit(resource.RLIMIT_NOFILE, (1000, 1000))
-poll, peers = select.poll(), {}
-for i in range(400):
-  peer = socket.create_connection(("127.0.0.1", int(sys.argv[1])), source_address=("127.0.0.2", 0))
-  peer.send(sys.argv[2].encode())
-  peers[peer.fileno()] = peer
-  poll.register(peer, select.POLLIN)
-print("done")
-while peers:
-  for number, events in poll.poll():
-    try: more = peers[number].recv(65536)
-    except OSError: more = b""
-    if not more: poll.unregister(number); peers.pop(number).close()
-)";
-  const ChildProcess process;
-};
 
 TEST_F(Hostile, AFloodLeavesDescriptorsForFilesAndPlacesForOthers) {
   rlimit files;
