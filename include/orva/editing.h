@@ -93,7 +93,7 @@ ORVA_API uint32_t ORVA_EXPORT_FILES_EX_C(void* file, uint32_t count, const doubl
  * Output names and the limits of copying are those of exports.
  *
  * The sources may be in different containers and from different encoders. They must agree in their codecs, video
- * size, rotation and audio format. Those without sound leave a gap, which AVI can't have with compressed audio.
+ * size, rotation and audio format. Those without sound leave a gap, which AVI can't have with HE-AAC.
  * @{ */
 
 /** Joins two files.

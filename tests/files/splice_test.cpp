@@ -38,6 +38,7 @@ INSTANTIATE_TEST_SUITE_P(
     testing::Values(Conversion{"Mp4", ".mp4", H264, "out.mp4"}, Conversion{"Flv", ".flv", H264 + "-c:a aac", "out.flv"},
                     Conversion{"LateTs", ".ts", H264 + "-c:a aac -output_ts_offset 9000", "out.mp4"},
                     Conversion{"Mp2ToTs", ".ts", H264 + "-c:a mp2", "out.ts"},
+                    Conversion{"Mp2ToAvi", ".mp4", Baseline + "-c:a mp2 -b:a 256k -ar 44100", "out.avi"},
                     Conversion{"Ac3", ".mp4", Baseline + "-c:a ac3", "out.mov", 0.017},
                     Conversion{"Pcm", ".mov", Baseline + "-c:a pcm_s16le", "out.avi"},
                     Conversion{"BigEndianPcm", ".mov", Baseline + "-c:a pcm_s24be", "out.mov"},
@@ -49,7 +50,7 @@ INSTANTIATE_TEST_SUITE_P(
 TEST_F(Editing, AClipWithoutSoundLeavesAGap) {
   const std::string silent = Clip("silent.mp4", H264 + "-an", 12), loud = Clip("loud.mp4", H264, 2, 1000);
   const std::vector<int> numbers = Frames({{0, 300}, {1000, 1050}});
-  for (const char* name : {"out.mp4", "out.ts", "out.flv"}) {
+  for (const char* name : {"out.mp4", "out.ts", "out.flv", "out.avi"}) {
     SCOPED_TRACE(name);
     const std::string output = directory.File(name);
     ASSERT_EQ(ORVA_MERGE_FILES(silent.c_str(), loud.c_str(), output.c_str(), nullptr), 0u);
@@ -61,8 +62,6 @@ TEST_F(Editing, AClipWithoutSoundLeavesAGap) {
     ASSERT_EQ(ORVA_MERGE_FILES(loud.c_str(), silent.c_str(), output.c_str(), nullptr), 0u);
     ASSERT_TRUE(Plays(ReadMediaFile(output), 1, 1));
   }
-  const std::string avi = directory.File("out.avi"); // plays audio by its place
-  ExpectRefusal(1, [&] { return ORVA_MERGE_FILES(silent.c_str(), loud.c_str(), avi.c_str(), nullptr); });
 }
 
 TEST_F(Editing, ACutBetweenBFramesLosesNoneOfItsRange) {

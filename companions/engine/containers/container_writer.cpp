@@ -200,7 +200,8 @@ void ContainerWriter::ChooseShift() {
     return;
   }
   const int64_t hiddenLead = plan.format.HasEditList() ? owner.TakeTags().picture.hiddenLead : 0;
-  if (const TrackPacket* firstFrame = interleaver.Oldest(0); firstFrame && hiddenLead > 0) {
+  const TrackPacket* firstFrame = interleaver.Oldest(0);
+  if (firstFrame && hiddenLead > 0) {
     shift = -(firstFrame->presentationTime + hiddenLead);
     return;
   }
@@ -211,6 +212,10 @@ void ContainerWriter::ChooseShift() {
     if (!first) continue;
     shift = std::max(shift, -(plan.format.HasEditList() ? first->presentationTime + priming : first->decodeTime));
   }
+  // Where frames have places and no times, those on the edge between two places would jump.
+  if (!plan.isOffline || plan.format.structure->hasTimes || !firstFrame || firstFrame->duration <= 0) return;
+  const int64_t beyond = (firstFrame->decodeTime + shift) % firstFrame->duration;
+  if (beyond > 0) shift += firstFrame->duration - beyond;
 }
 
 bool ContainerWriter::StartMuxer() {
@@ -304,7 +309,7 @@ bool ContainerWriter::Write(TrackPacket packet) {
   if (track.IsPcm()) {
     packet.duration = track.AudioDuration(int64_t(packet.data.size() / track.PcmFrameBytes()));
     if (!FillAudioGap(packet)) return false;
-  } else if (plan.isOffline && track.kind == Track::Kind::Audio && !FollowsWithoutGap(packet)) {
+  } else if (plan.isOffline && track.kind == Track::Kind::Audio && !FillCompressedGap(packet)) {
     return false;
   }
   if (!Mux(packet) || !Sync(packet.decodeTime)) return false;
@@ -333,13 +338,23 @@ bool ContainerWriter::FillAudioGap(const TrackPacket& packet) {
 }
 
 // AVI plays compressed audio by its place. A recording goes on all the same, but an edited file would be out of sync.
-bool ContainerWriter::FollowsWithoutGap(const TrackPacket& packet) {
+bool ContainerWriter::FillCompressedGap(TrackPacket& packet) {
   constexpr int64_t LongestGap = 200 * Millisecond;
-  const int64_t end = states[packet.track].writtenEnd.value_or(0);
-  if (plan.format.structure->hasTimes || !HasVideo(plan.tracks) || packet.decodeTime - end < LongestGap) return true;
-  if (!std::exchange(hasFailed, true))
-    CompanionLog("File renderer: %s: this container can't have a gap in compressed audio", plan.path.c_str());
-  return false;
+  if (plan.format.structure->hasTimes || !HasVideo(plan.tracks)) return true;
+  const Track& track = *plan.tracks[packet.track];
+  packet.duration = track.AudioDuration(track.CodecFrameSamples()); // without a gap behind it
+  const int64_t start = states[packet.track].writtenEnd.value_or(0), gap = packet.decodeTime - start;
+  if (2 * gap <= packet.duration) return true;
+  const std::vector<uint8_t> silence = track.SilentPacket(packet.data);
+  if (silence.empty() || packet.duration <= 0) {
+    if (gap < LongestGap) return true;
+    if (!std::exchange(hasFailed, true))
+      CompanionLog("File renderer: %s: this container can't have a gap in such audio", plan.path.c_str());
+    return false;
+  }
+  for (int64_t time = start; 2 * (packet.decodeTime - time) > packet.duration; time += packet.duration)
+    if (!Mux({packet.track, true, time, time, packet.duration, silence})) return false;
+  return true;
 }
 
 // Gaps become silence, and in AVI empty frames. A small source full of long gaps must not fill the disk that way.

@@ -75,7 +75,7 @@ class ContainerWriter {
   void Resume(int64_t time);
   bool Write(TrackPacket packet);
   bool FillAudioGap(const TrackPacket& packet);
-  bool FollowsWithoutGap(const TrackPacket& packet);
+  bool FillCompressedGap(TrackPacket& packet);
   bool CheckProportion();
   bool Mux(const TrackPacket& packet);
   bool StartSegmentIfDue(const TrackPacket& next);

@@ -56,6 +56,38 @@ AVCodecID PcmOfDepth(uint32_t bits) {
   }
 }
 
+// The elements of a raw AAC frame, from one channel to six: single channels (0), pairs (1) and the low frequencies (3).
+constexpr std::initializer_list<uint32_t> aacElements[] = {{0}, {1}, {0, 1}, {0, 1, 0}, {0, 1, 1}, {0, 1, 1, 3}};
+
+// A channel without any band is described by zeros alone.
+std::vector<uint8_t> SilentAacFrame(uint32_t channels) {
+  constexpr uint32_t Pair = 1, End = 7, TagBits = 4, ChannelBits = 22;
+  if (!channels || channels > std::size(aacElements)) return {};
+  std::vector<bool> bits;
+  const auto append = [&](uint32_t element) {
+    for (const uint32_t mask : {4u, 2u, 1u}) bits.push_back(element & mask);
+  };
+  for (const uint32_t element : aacElements[channels - 1]) {
+    append(element);
+    bits.insert(bits.end(), TagBits + (element == Pair ? 1 + 2 * ChannelBits : ChannelBits), false);
+  }
+  append(End);
+  std::vector<uint8_t> frame((bits.size() + 7) / 8);
+  for (size_t i = 0; i < bits.size(); ++i) frame[i / 8] |= uint8_t(bits[i] << (7 - i % 8));
+  return frame;
+}
+
+// In MPEG audio nothing but a header and zeros is silence. The header must not promise a checksum.
+std::vector<uint8_t> SilentMpegFrame(Bytes example) {
+  constexpr size_t HeaderBytes = 4;
+  constexpr uint8_t LacksChecksum = 1;
+  if (example.size() <= HeaderBytes) return {};
+  std::vector<uint8_t> frame(example.begin(), example.begin() + HeaderBytes);
+  frame[1] |= LacksChecksum;
+  frame.resize(example.size());
+  return frame;
+}
+
 } // namespace
 
 bool Track::IsCompressedVideo() const { return kind == Kind::Video && !FindColorSpace(codec); }
@@ -82,6 +114,12 @@ AVCodecID Track::LibavCodec() const {
   if (IsPcm()) return PcmOfDepth(bitsPerSample);
   if (kind == Kind::Audio) return Find(audioCodecs, codec, AV_CODEC_ID_NONE);
   return Find(videoCodecs, codec, FindColorSpace(codec) ? AV_CODEC_ID_RAWVIDEO : AV_CODEC_ID_NONE);
+}
+
+std::vector<uint8_t> Track::SilentPacket(Bytes example) const {
+  const AVCodecID id = LibavCodec();
+  if (id == AV_CODEC_ID_AAC) return parameterSets.empty() ? SilentAacFrame(channels) : std::vector<uint8_t>();
+  return id == AV_CODEC_ID_MP2 || id == AV_CODEC_ID_MP3 ? SilentMpegFrame(example) : std::vector<uint8_t>();
 }
 
 void Track::AssumeParameterSets() {

@@ -38,6 +38,8 @@ struct Track {
   uint32_t PreRollSamples() const; // a copy may begin with so many, and its player should hide them
   int64_t AudioDuration(int64_t samples) const;
   AVCodecID LibavCodec() const; // none for PCM of an odd depth
+  // Returns a packet of silence for this compressed track, which `example` belongs to. Empty: there is none.
+  std::vector<uint8_t> SilentPacket(Bytes example) const;
   // Some muxers write no header without parameter sets. Where there is no frame to take them from, those of a small
   // frame stand in for them.
   void AssumeParameterSets();
