@@ -4,25 +4,23 @@
 
 #include <algorithm>
 #include <atomic>
+#include <climits>
 
 #include <fcntl.h>
 #include <sys/resource.h>
-#include <unistd.h>
 
 namespace orva::net {
 namespace {
 
 constexpr size_t MostForFiles = 256; // descriptors
 
-// The kernel gives out the lowest free descriptor, so its number tells how many are in use, but for those above it:
-// connections that have ended leave gaps. They are counted only when few may be left.
-size_t DescriptorsInUse(size_t limit) {
-  const int lowestFree = open("/", O_PATH | O_CLOEXEC);
-  if (lowestFree < 0) return SIZE_MAX;
-  close(lowestFree);
-  size_t count = size_t(lowestFree);
-  if (count + 2 * MostForFiles < limit) return count;
-  for (int other = lowestFree + 1; size_t(other) < limit; ++other) count += fcntl(other, F_GETFD) >= 0;
+// The kernel gives out the lowest free descriptor, so the highest ones tell how many are left. Below them there are
+// only the gaps that others have just left, and which are filled at once.
+size_t FreeDescriptors(size_t limit) {
+  constexpr size_t Highest = 2 * MostForFiles;
+  size_t count = 0;
+  for (size_t number = limit - std::min(limit, Highest); number < limit; ++number)
+    count += fcntl(int(number), F_GETFD) < 0;
   return count;
 }
 
@@ -44,9 +42,10 @@ bool IsFull(size_t connections, size_t most) {
   constexpr size_t Few = 16;
   rlimit limit{};
   getrlimit(RLIMIT_NOFILE, &limit);
-  const size_t descriptors = limit.rlim_cur, forFiles = std::min(descriptors / 4, MostForFiles);
+  const size_t descriptors = std::min<rlim_t>(limit.rlim_cur, INT_MAX),
+               forFiles = std::min(descriptors / 4, MostForFiles);
   const size_t kept = connections < Few ? forFiles / 2 : forFiles;
-  const bool isShort = DescriptorsInUse(descriptors) >= descriptors - kept;
+  const bool isShort = FreeDescriptors(descriptors) <= kept;
   if (isShort) LogShortage(descriptors);
   return isShort || connections >= most;
 }
