@@ -2,6 +2,8 @@
 
 #include "core/runtime/log.h"
 
+#include <utility>
+
 namespace orva {
 namespace {
 
@@ -169,6 +171,13 @@ Status VideoInput::FeedCompressed(Bytes packet, bool isKeyFrame, PacketInfo info
     const std::optional<Stamp> stamp = parts.stamper.StampVideo(info.hostTime, isKeyFrame);
     if (!stamp) return status::Success;
     info.hostTime = stamp->hostTime;
+    constexpr int Reordered = 3; // once or twice, it may be a new source
+    if (std::exchange(latestPacketTime, info.hostTime) > info.hostTime && ++stepsBack == Reordered)
+      WriteLog(
+          "CH%02d: the times of the packets go back, as they do with B-frames. A packet has one time only, so the "
+          "video "
+          "becomes uneven: encode it without B-frames",
+          parts.logNumber);
     if (!stamp->IsForOutput())
       ++packetsBeforeKeyFrame;
     else if (flags.HasOutput())

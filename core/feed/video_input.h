@@ -67,6 +67,8 @@ class VideoInput {
   std::array<FrameBuffer, 2> eyeBuffers;
   std::array<PackedFrame, 2> eyes; // the latest of a stereo feed
   uint64_t queuedFrames = 0, replacedFrames = 0, packetsBeforeKeyFrame = 0;
+  double latestPacketTime = 0;
+  int stepsBack = 0; // of the packets' times
 
   FrameQueue frameQueue;
   Worker worker;

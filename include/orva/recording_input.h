@@ -55,7 +55,8 @@ ORVA_API uint32_t ORVA_SET_VIDEO_SHARE_RECORD_UNCOMPRESSION_BUFFER_EX(
     uint32_t cropX, uint32_t cropY, uint32_t cropWidth, uint32_t cropHeight, uint32_t scaleMode, uint32_t makeKeyFrame,
     double time);
 
-/** Feeds one video packet in the recording's format, which is written as it is. The file begins at a key frame.
+/** Feeds one video packet in the recording's format, from a stream without B-frames, which is written as it is. The
+ * file begins at a key frame.
  * @param record 0..63.
  * @param buffer,length One whole frame, not empty. H.264 and H.265 have start codes, and their parameter sets at
  *   least in the first key frame.
