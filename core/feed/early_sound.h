@@ -4,9 +4,9 @@
 
 #include "core/audio/pcm.h"
 
-#include <deque>
 #include <mutex>
 #include <utility>
+#include <vector>
 
 namespace orva {
 
@@ -26,19 +26,19 @@ class EarlySound {
     size += sound.size();
     while (size > MostBytes || int64_t(time - blocks.front().time) > Longest) {
       size -= blocks.front().bytes.size();
-      blocks.pop_front();
+      blocks.erase(blocks.begin());
     }
   }
 
-  std::deque<Block> Take() { // with the oldest first
+  std::vector<Block> Take() { // with the oldest first
     const std::lock_guard guard(lock);
     size = 0;
     return std::exchange(blocks, {});
   }
 
  private:
-  std::mutex lock; // guards the rest
-  std::deque<Block> blocks;
+  std::mutex lock;           // guards the rest
+  std::vector<Block> blocks; // a deque would allocate even when it is empty
   size_t size = 0;
 };
 
