@@ -39,13 +39,14 @@ net::Milliseconds CatchUp::PauseAfter(const Chunk& chunk) {
   constexpr int64_t LeastLag = TicksPerSecond / 5, LongestCatchUp = 2 * TicksPerSecond, LeastSpeed = 4;
   if (chunk.track != 0) return {}; // sound may come long before its frame
   const int64_t lag = source.StartTime(/*fromCache=*/false) - chunk.time;
-  isDone |= lag < LeastLag;
-  if (isDone) return {};
   const Clock::time_point now = Clock::now();
+  // A host that feeds faster than real time would never be caught up with.
+  isDone |= lag < LeastLag || (start && now - *start > Ticks(LongestCatchUp));
+  if (isDone) return {};
   if (!start) {
     start = now;
     firstTime = chunk.time;
-    speed = std::max(LeastSpeed, lag / LongestCatchUp);
+    speed = std::max(LeastSpeed, lag / LongestCatchUp + 1); // new media come meanwhile
   }
   const Clock::time_point due = *start + Ticks((chunk.time - firstTime) / speed);
   return std::chrono::duration_cast<net::Milliseconds>(std::max(due - now, Clock::duration::zero()));
