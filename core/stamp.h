@@ -5,6 +5,9 @@
 
 namespace orva {
 
+// Times of two streams that are no further apart than this are taken to come from one clock.
+inline constexpr int64_t SameClock = 10 * TicksPerSecond;
+
 struct Stamp {
   // 100 ns, on the one time line that all streams of the output share. Of a sample that is only for the preview, the
   // time that the host gave; 0: none.

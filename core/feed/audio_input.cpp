@@ -137,7 +137,7 @@ Status AudioInput::FeedCompressed(uint32_t track, Bytes packet, PacketInfo info)
     if (!stamp) return status::Success;
     if (!stamp->IsForOutput()) hasAwaitedVideo = true;
     info.hostTime = stamp->hostTime;
-    if (flags.HasOutput()) WritePacket(track, packet, *stamp, info);
+    if (flags.HasOutput() && Admit(track, packet, true, *stamp)) WritePacket(track, packet, *stamp, info);
     if (flags.Previews() && track == 0) PreviewCompressed(packet, stamp->hostTime);
     return Accepted();
   });
@@ -197,11 +197,12 @@ void AudioInput::Deliver(uint32_t track, std::span<uint8_t> pcm, Stamp stamp) {
   else
     encoding.EndNoiseRemoval();
   if (pcm.empty()) return;
-  if (flags.HasOutput()) WritePcm(track, pcm, stamp);
+  if (flags.HasOutput() && Admit(track, pcm, false, stamp)) WritePcm(track, pcm, stamp);
   if (flags.Previews()) Preview(track, pcm, stamp.hostTime);
 }
 
-// Sound that is fed before the first frame is kept until there is one, and then goes first.
+// Returns whether the sound can be written now. What is fed before the first frame is kept until there is one, and then
+// goes first.
 bool AudioInput::Admit(uint32_t track, Bytes sound, bool isPacket, const Stamp& stamp) {
   EarlySound& early = tracks[track].earlySound;
   if (!stamp.IsForOutput()) {
@@ -226,19 +227,17 @@ void AudioInput::WriteEarlySound(uint32_t track) {
 // Returns by how much the sound begins before the first frame. Further off, the two have different clocks.
 int64_t AudioInput::LeadOf(const Stamp& stamp) const {
   const int64_t lead = int64_t(parts.stamper.OutputStart() - stamp.time);
-  return lead < Stamper::SameClock ? std::max<int64_t>(lead, 0) : 0;
+  return lead < SameClock ? std::max<int64_t>(lead, 0) : 0;
 }
 
 void AudioInput::WritePcm(uint32_t track, PcmBytes pcm, const Stamp& stamp) {
-  if (!Admit(track, pcm, false, stamp)) return;
   const size_t dropped = std::min(BytesIn(LeadOf(stamp), format), pcm.size());
   if (dropped < pcm.size())
     tracks[track].encoding.EncodeAudio(pcm.subspan(dropped), stamp.Later(DurationOf(dropped, format)));
 }
 
 void AudioInput::WritePacket(uint32_t track, Bytes packet, const Stamp& stamp, const PacketInfo& info) {
-  if (Admit(track, packet, true, stamp) && !LeadOf(stamp))
-    tracks[track].encoding.Write(PacketOf(packet, true, stamp.time), info);
+  if (!LeadOf(stamp)) tracks[track].encoding.Write(PacketOf(packet, true, stamp.time), info);
 }
 
 void AudioInput::Preview(uint32_t track, PcmBytes pcm, double time) {

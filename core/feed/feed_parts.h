@@ -12,8 +12,6 @@ namespace orva {
 // Decides at feeding time whether input goes to the output, and at which time. `hostTime` is in seconds; 0 means now.
 class Stamper {
  public:
-  static constexpr int64_t SameClock = 10 * TicksPerSecond; // times of one clock are no further apart
-
   virtual ~Stamper() = default;
 
   // The result is empty during a pause: the input is dropped. `canBegin` is true for a raw frame and for a key frame.

@@ -174,9 +174,8 @@ Status VideoInput::FeedCompressed(Bytes packet, bool isKeyFrame, PacketInfo info
     constexpr int Reordered = 3; // once or twice, it may be a new source
     if (std::exchange(latestPacketTime, info.hostTime) > info.hostTime && ++stepsBack == Reordered)
       WriteLog(
-          "CH%02d: the times of the packets go back, as they do with B-frames. A packet has one time only, so the "
-          "video "
-          "becomes uneven: encode it without B-frames",
+          "CH%02d: the times of the packets go back, as they do with B-frames. A packet has one time only, so "
+          "the video becomes uneven: encode it without B-frames",
           parts.logNumber);
     if (!stamp->IsForOutput())
       ++packetsBeforeKeyFrame;

@@ -2,6 +2,7 @@
 
 #include "core/runtime/clock.h"
 #include "core/runtime/log.h"
+#include "core/stamp.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -11,9 +12,6 @@ namespace orva {
 namespace {
 
 constexpr int64_t Rounding = TicksPerSecond / 2;
-// A stream that begins no further than this from the others is taken to have their clock. Video may begin long before
-// the first sound, and still come after it, because its encoder looks ahead.
-constexpr int64_t SameClock = 10 * TicksPerSecond;
 
 } // namespace
 
@@ -71,7 +69,8 @@ int64_t RecordTimes::ChooseOrigin(uint32_t index, int64_t stamp) {
   return origin;
 }
 
-// The stream takes the origin of the others. One with a clock of its own begins where the recording is now.
+// The stream takes the origin of the others. One with a clock of its own begins where the recording is now. Video may
+// begin long before the first sound, and still come after it, because its encoder looks ahead.
 int64_t RecordTimes::Joining(int64_t origin, int64_t stamp) const {
   const int64_t time = stamp - origin;
   return time >= -SameClock && time <= newest + SameClock ? origin : stamp - newest;
