@@ -20,6 +20,12 @@ namespace fs = std::filesystem;
 constexpr uint64_t BlockBytes = 2048, DirectoryBytes = 4 << 20; // the latter are kept for the disc's own structures
 constexpr size_t LongestLabel = 32;
 
+std::string_view CutLabel(std::string_view label) {
+  size_t end = std::min(label.size(), LongestLabel);
+  while (end && end < label.size() && (uint8_t(label[end]) & 0xC0) == 0x80) --end; // not inside a character
+  return label.substr(0, end);
+}
+
 char LetterOf(const char* drive) { return char(*drive & ~0x20); } // in upper case
 
 std::string DeviceOf(char letter) {
@@ -72,7 +78,7 @@ std::optional<DiscState> ReadState(const std::string& device) {
 class Recording {
  public:
   Recording(std::string device, std::string_view label, uint64_t room)
-      : device(std::move(device)), label(label.substr(0, LongestLabel)), room(room) {
+      : device(std::move(device)), label(CutLabel(label)), room(room) {
     const char* const temporary = std::getenv("TMPDIR");
     // Unlike /tmp, this directory is meant for large files, and is never in memory.
     std::string name = std::string(temporary && *temporary ? temporary : "/var/tmp") + "/orva-disc-XXXXXX";

@@ -2,11 +2,43 @@
 
 #include "platform/program.h"
 
+#include <algorithm>
 #include <cerrno>
 
 #include <iconv.h>
 
 namespace orva::medical {
+namespace {
+
+constexpr char Katakana[] = "CP932"; // which has them in one byte
+
+struct RegisteredSet {
+  uint32_t number; // of ISO-IR
+  std::string_view escape;
+  const char* encoding;
+};
+constexpr RegisteredSet registeredSets[] = {
+    {13, ")I", Katakana},      {14, "(J", Katakana},      {58, "$)A", "GB2312"},     {100, "-A", "ISO-8859-1"},
+    {101, "-B", "ISO-8859-2"}, {109, "-C", "ISO-8859-3"}, {110, "-D", "ISO-8859-4"}, {126, "-F", "ISO-8859-7"},
+    {127, "-G", "ISO-8859-6"}, {138, "-H", "ISO-8859-8"}, {144, "-L", "ISO-8859-5"}, {148, "-M", "ISO-8859-9"},
+    {149, "$)C", "EUC-KR"},    {166, "-T", "TIS-620"},    {203, "-b", "ISO-8859-15"}};
+
+// The C library's iconv has the sets of kanji only as parts of EUC-JP.
+std::string KanjiInEuc(std::string_view text, std::string_view prefix) {
+  constexpr char KatakanaPrefix = '\x8E';
+  std::string euc;
+  for (size_t i = 0; i < text.size(); ++i) {
+    if (text[i] & 0x80)
+      euc += {KatakanaPrefix, text[i]};
+    else if (text[i] == ' ' || i + 1 == text.size())
+      euc += text[i];
+    else
+      euc.append(prefix).append({char(text[i] | 0x80), char(text[i + 1] | 0x80)}), ++i;
+  }
+  return euc;
+}
+
+} // namespace
 
 std::string FromLatin1(std::string_view text) {
   std::u16string wide;
@@ -47,34 +79,51 @@ std::string ToUtf8(std::string text, const char* encoding) {
   return utf8;
 }
 
-// The C library's iconv has these sets only as parts of EUC-JP.
-std::string FromJapanese(std::string_view text) {
-  constexpr char Escape = '\x1B', KatakanaPrefix = '\x8E', SupplementPrefix = '\x8F';
-  if (text.find(Escape) == text.npos && GuessUtf8(text) == text) return std::string(text); // it is stated wrongly
-  enum { Roman, Kanji, Supplement } set = Roman;
-  std::string euc;
+const char* EncodingOfRegistered(uint32_t number) {
+  const auto* const found = std::ranges::find(registeredSets, number, &RegisteredSet::number);
+  return found == std::end(registeredSets) ? nullptr : found->encoding;
+}
+
+std::string FromIso2022(std::string_view text, const char* first, const std::string& delimiters) {
+  constexpr char Escape = '\x1B';
+  constexpr std::string_view SupplementEscape = "$(D", SupplementPrefix = "\x8F";
+  constexpr size_t OtherEscapeLength = 2;
+  const char* const start = first ? first : Katakana;
+  if (text.find(Escape) == text.npos && start == std::string_view(Katakana))
+    if (std::string guess = GuessUtf8(text); !first || guess == text) return guess; // the sets are often stated wrongly
+  const char* encoding = start;
+  const std::string ends = delimiters + "\t\n\f\r" + Escape;
+  bool isKanji = false, isSupplement = false;
+  std::string utf8;
   while (!text.empty()) {
     size_t taken = 1;
     if (text[0] == Escape) {
       const std::string_view sequence = text.substr(1);
-      const bool isSupplement = sequence.starts_with("$(D");
-      set = isSupplement ? Supplement : sequence.starts_with("$") ? Kanji : Roman;
-      taken = isSupplement ? 4 : 3;
-    } else if (text[0] & 0x80) {
-      euc += {KatakanaPrefix, text[0]};
-    } else if (text[0] <= ' ') {
-      euc += text[0];
-      set = text[0] == ' ' ? set : Roman;
-    } else if (set != Roman && text.size() > 1) {
-      if (set == Supplement) euc += SupplementPrefix;
-      euc += {char(text[0] | 0x80), char(text[1] | 0x80)};
-      taken = 2;
+      const auto* const set = std::ranges::find_if(
+          registeredSets, [&](const RegisteredSet& row) { return sequence.starts_with(row.escape); });
+      if (set != std::end(registeredSets)) {
+        encoding = set->encoding;
+        isKanji = false;
+        taken += set->escape.size();
+      } else {
+        isKanji = sequence.starts_with('$');
+        isSupplement = sequence.starts_with(SupplementEscape);
+        taken += isSupplement ? SupplementEscape.size() : OtherEscapeLength;
+      }
+    } else if (isKanji && uint8_t(text[0]) >= ' ') {
+      taken = size_t(std::ranges::find_if(text, [](char letter) { return uint8_t(letter) < ' '; }) - text.begin());
+      utf8 += ToUtf8(KanjiInEuc(text.substr(0, taken), isSupplement ? SupplementPrefix : ""), "EUC-JP");
+    } else if (ends.find(text[0]) != ends.npos) {
+      utf8 += text[0];
+      encoding = start;
+      isKanji = false;
     } else {
-      euc += text[0];
+      taken = std::min(text.find_first_of(ends), text.size());
+      utf8 += ToUtf8(std::string(text.substr(0, taken)), encoding);
     }
     text.remove_prefix(std::min(taken, text.size()));
   }
-  return ToUtf8(euc, "EUC-JP");
+  return utf8;
 }
 
 } // namespace orva::medical

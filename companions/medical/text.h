@@ -1,6 +1,7 @@
 // Converts between the character sets of medical texts.
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 
@@ -16,7 +17,11 @@ std::string GuessUtf8(std::string_view text);
 // `encoding` is a name that iconv knows. What is not in that encoding becomes U+FFFD.
 std::string ToUtf8(std::string text, const char* encoding);
 
-// Reads the sets that an escape sequence selects: ISO-IR 6, 13, 14, 87 and 159. Control characters end a selection.
-std::string FromJapanese(std::string_view text);
+// Returns the encoding of the set with this number of ISO-IR, or null: for those of ASCII, kanji and Unicode, too.
+const char* EncodingOfRegistered(uint32_t number);
+
+// Reads a text in which escape sequences select sets, as in DICOM and HL7. `first` is the encoding of its start, and
+// again after each control character and delimiter. Null stands for an unknown one.
+std::string FromIso2022(std::string_view text, const char* first, const std::string& delimiters = "");
 
 } // namespace orva::medical

@@ -30,11 +30,17 @@ class Decoder {
     if (std::ranges::all_of(text, [](char letter) { return letter >= ' ' && letter <= '~'; })) return text;
     if (!isSelected) isSelected = !name.empty() && converter.selectCharacterSet(name).good();
     if (OFString utf8; *isSelected && converter.convertString(text, utf8, vr.getDelimiterChars()).good()) return utf8;
-    if (name.find("IR 87") != name.npos || name.find("IR 159") != name.npos) return FromJapanese(text);
-    return GuessUtf8(text);
+    return ReadHere(text, vr.getDelimiterChars());
   }
 
  private:
+  // DCMTK reads neither Japanese, nor what is combined with it, nor Latin-9.
+  std::string ReadHere(const std::string& text, const std::string& delimiters) const {
+    const std::string_view first = std::string_view(name).substr(0, name.find('\\'));
+    const auto number = net::ParseNumber<uint32_t>(first.substr(first.find_last_of(" _") + 1));
+    return FromIso2022(text, EncodingOfRegistered(number.value_or(0)), delimiters);
+  }
+
   std::string name;
   DcmSpecificCharacterSet converter;
   std::optional<bool> isSelected;

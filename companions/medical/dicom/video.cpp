@@ -8,6 +8,8 @@
 #include <cmath>
 #include <fstream>
 
+#include <dcmtk/dcmdata/dcmetinf.h>
+
 namespace orva::medical {
 namespace {
 
@@ -47,9 +49,10 @@ std::string Decimal(double value) {
   return {text, std::to_chars(text, text + sizeof text, value, std::chars_format::general, 9).ptr};
 }
 
+// DCMTK doesn't know the newer syntaxes, which end in ".1" and only allow several fragments.
 bool IsVideo(DcmFileFormat& file) {
-  const E_TransferSyntax syntax = file.getDataset()->getOriginalXfer();
-  return syntax >= EXS_MPEG2MainProfileAtMainLevel && syntax <= EXS_HEVCMain10ProfileLevel5_1;
+  constexpr char VideoSyntaxes[] = "1.2.840.10008.1.2.4.10";
+  return TextOf(*file.getMetaInfo(), DCM_TransferSyntaxUID).starts_with(VideoSyntaxes);
 }
 
 void AddCode(DcmItem& item, const DcmTagKey& sequence, const char* value, const char* scheme, const char* meaning) {

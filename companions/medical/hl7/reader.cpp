@@ -2,6 +2,7 @@
 
 #include "companions/ascii.h"
 #include "companions/medical/text.h"
+#include "companions/net/encoding.h"
 
 #include <algorithm>
 #include <utility>
@@ -69,28 +70,42 @@ Reply::Answer AnswerOf(const Message& message, std::string_view queryTag) {
 // count.
 struct CharacterSet {
   std::string_view name;
-  const char* encoding; // null: one of those that FromJapanese reads
+  const char* encoding;
 };
-constexpr CharacterSet characterSets[] = {{"~GB", "GB18030"},      {"~BIG5", "CP950"},     {"~KS", "CP949"},
-                                          {"~CNS11643", "EUC-TW"}, {"~SHIFTJIS", "CP932"}, {"~ISOIR14", nullptr},
-                                          {"~ISOIR87", nullptr},   {"~ISOIR159", nullptr}};
+constexpr CharacterSet characterSets[] = {{"~GB", "GB18030"},      {"~BIG5", "CP950"},    {"~KS", "CP949"},
+                                          {"~EUCKR", "CP949"},     {"~EUCJP", "EUC-JP"},  {"~TIS620", "TIS-620"},
+                                          {"~CNS11643", "EUC-TW"}, {"~SHIFTJIS", "CP932"}};
 // Their number follows.
 constexpr CharacterSet numberedSets[] = {
     {"~8859", "ISO-8859-"}, {"~ISO8859", "ISO-8859-"}, {"~WINDOWS125", "CP125"}, {"~CP125", "CP125"}};
+constexpr std::string_view registeredSet = "~ISOIR", escapedSets = "~ISO2022";
+
+// Returns an empty text for ASCII, Unicode and what is unknown.
+std::string EncodingOf(std::string_view name) {
+  constexpr size_t LongestNumber = 2;
+  for (const auto& [start, encoding] : numberedSets)
+    if (name.starts_with(start) && name.size() <= start.size() + LongestNumber)
+      return encoding + std::string(name.substr(start.size()));
+  if (name.starts_with(registeredSet)) {
+    const auto number = net::ParseNumber<uint32_t>(name.substr(registeredSet.size()));
+    const char* const encoding = EncodingOfRegistered(number.value_or(0));
+    return encoding ? encoding : "";
+  }
+  return "";
+}
 
 // The field may repeat: then the first set is that of the start, and escape sequences select the others.
 std::string InUtf8(std::string_view text, std::string_view stated) {
-  constexpr size_t LongestNumber = 2;
   std::string names = UpperCase("~" + std::string(stated));
   std::erase_if(names, [](char letter) {
     return letter != '~' && !(letter >= 'A' && letter <= 'Z') && !(letter >= '0' && letter <= '9');
   });
-  for (const auto& [name, encoding] : numberedSets)
-    if (names.starts_with(name) && names.size() <= name.size() + LongestNumber)
-      return ToUtf8(std::string(text), (encoding + names.substr(name.size())).c_str());
   for (const auto& [name, encoding] : characterSets)
-    if (names.find(name) != names.npos) return encoding ? ToUtf8(std::string(text), encoding) : FromJapanese(text);
-  return GuessUtf8(text);
+    if (names.find(name) != names.npos) return ToUtf8(std::string(text), encoding);
+  const std::string first = EncodingOf(std::string_view(names).substr(0, names.find('~', 1)));
+  if (names.find(registeredSet) != names.npos || names.find(escapedSets) != names.npos)
+    return FromIso2022(text, first.empty() ? nullptr : first.c_str());
+  return first.empty() ? GuessUtf8(text) : ToUtf8(std::string(text), first.c_str());
 }
 
 } // namespace

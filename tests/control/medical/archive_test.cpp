@@ -273,6 +273,7 @@ TEST(Orthanc, ADownloadBringsEverySyntaxAndGoesOnAfterAStudyThatFails) {
     OutputOf("dcmodify -nb -imt -gin -i PatientID=J -i StudyInstanceUID=1.2.3." + std::to_string(++number) + " " +
              path);
   }
+  OutputOf("dcmcjpeg +es " + sources.File("MR_small_implicit.dcm") + " " + sources.File("retired_syntax.dcm"));
   const std::string mp4 = sources.File("a.mp4");
   OutputOf(
       "ffmpeg -v error -f lavfi -i testsrc=duration=0.2 -c:v libx265 -x265-params log-level=none -pix_fmt yuv420p " +
@@ -303,7 +304,7 @@ TEST(Orthanc, ADownloadBringsEverySyntaxAndGoesOnAfterAStudyThatFails) {
   }
   for (const uint32_t way : {uint32_t(ORVA_DICOM_USE_C_GET), uint32_t(receivePort)}) {
     EXPECT_EQ(station.Download(downloads.File("rest" + std::to_string(way)), way), ORVA_STATUS_REFUSED);
-    EXPECT_THAT(station.files, SizeIs(std::size(samples)));
+    EXPECT_THAT(station.files, SizeIs(std::size(samples) + 1));
   }
 }
 

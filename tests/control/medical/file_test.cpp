@@ -43,6 +43,17 @@ class DicomFile : public testing::Test {
     return IsValidDicom(directory.Write("validated", file));
   }
 
+  // The newer syntaxes, for several fragments, have two more characters.
+  std::string InNewerSyntax(const std::string& path) const {
+    constexpr size_t GroupLengthAt = 140;
+    const std::vector<uint8_t> bytes = ReadFile(path);
+    std::string file(bytes.begin(), bytes.end());
+    const std::string uid = "1.2.840.10008.1.2.4.102", newer = uid + ".1" + '\0';
+    file.replace(file.find(uid) - 2, uid.size() + 3, char(newer.size()) + ('\0' + newer));
+    file.at(GroupLengthAt) += 2;
+    return directory.Write("newer", file);
+  }
+
   // Frame by frame, and by the player.
   void ExpectReadable(const std::string& path) const {
     for (const uint32_t number : {0u, 17u, 44u}) {
@@ -260,6 +271,10 @@ TEST_F(DicomFile, AVideoIsWrappedUnchanged) {
                  "Rows=" + size.substr(size.find('x') + 1), "BitsStored=" + bits});
     EXPECT_EQ(AttributesOf(In("a.dcm")).find("PixelAspectRatio=[3, 4]") != std::string::npos, syntax == "102");
     EXPECT_EQ(ReadFile(StreamOf(In("a.dcm"))), Padded(ReadFile(mp4)));
+    if (syntax != "102") continue;
+    const RgbFrame last = FrameOf(In("a.dcm"), 9);
+    ASSERT_FALSE(last.pixels.empty());
+    EXPECT_EQ(FrameOf(InNewerSyntax(In("a.dcm")), 9).pixels, last.pixels);
   }
 }
 
@@ -367,6 +382,28 @@ TEST_F(DicomFile, InformationReadsAsPydicomReadsIt) {
     std::ofstream(copy.string() + ".json") << fs::path(std::u16string(json, length)).string();
   }
   EXPECT_EQ(OutputOf(Python + "read_dicom.py compare " + In("*.dcm")), "");
+}
+
+// pydicom's samples have Japanese only beside ASCII.
+TEST_F(DicomFile, NamesMixCharacterSets) {
+  const auto element = [](const char* tagAndVr, const std::string& value) {
+    return std::string(tagAndVr, 6) + char(value.size()) + '\0' + value;
+  };
+  const struct {
+    std::string sets, name, json;
+  } cases[] = {
+      {"ISO 2022 IR 100\\ISO 2022 IR 87", "M\xFCller=\x1B$B;3\x1B(B^\xFC ", R"("Müller","Ideographic":"山^ü")"},
+      {"\\ISO 2022 IR 87\\ISO 2022 IR 149 ", "A=\x1B$B;3\x1B(B=\x1B$)C\xC8\xAB",
+       R"("Ideographic":"山","Phonetic":"홍")"},
+      {"ISO_IR 203", "\xA6\xBD\xA4 ", R"("Šœ€")"}};
+  for (const auto& [sets, name, expected] : cases) {
+    const std::string path =
+        directory.Write("mixed", element("\x08\0\x05\0CS", sets) + element("\x10\0\x10\0PN", name));
+    const char16_t* json = nullptr;
+    uint32_t length = 0;
+    ASSERT_EQ(ORVA_GET_DICOM_FILE_INFO_192(fs::path(path).u16string().c_str(), &json, &length), 0u) << sets;
+    EXPECT_THAT(fs::path(std::u16string(json, length)).string(), HasSubstr(expected)) << sets;
+  }
 }
 
 } // namespace

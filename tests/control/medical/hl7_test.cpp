@@ -120,6 +120,7 @@ TEST(Hl7, AQueryReturnsTheReplyOnlyForAMatch) {
                                         {"GB 18030-2000", "東^榺方"},
                                         {"BIG-5", "四^吾方"},
                                         {"KS X 1001", "홍^길동"},
+                                        {"ISO IR144", "Люк^ербек"},
                                         {"~ISO IR87", "万田^亨五"}}) {
     SCOPED_TRACE(behaviour);
     Link link(behaviour);

@@ -49,7 +49,7 @@ class OwnDiscLibrary : public testing::Test {
 
 TEST_F(OwnDiscLibrary, AddsTheRecordingsOfEachStartToTheDisc) {
   void* drive = nullptr;
-  ASSERT_EQ(ORVA_CREATE_BURNING_DRIVE('E', "Operation 7", &drive), 0u);
+  ASSERT_EQ(ORVA_CREATE_BURNING_DRIVE('E', "Operation 7 an der rechten Türöffnung", &drive), 0u);
   EXPECT_EQ(Ask(drive).state, 1);
   const mode_t maskOfHost = umask(077);
   EXPECT_EQ(Record(drive, clip, "E:\\theatre 1\\först.ts"), 0u);
@@ -62,7 +62,7 @@ TEST_F(OwnDiscLibrary, AddsTheRecordingsOfEachStartToTheDisc) {
   EXPECT_GT(info.usedBlocks, 10u);
   EXPECT_GT(info.freeBytes, 0u);
 
-  EXPECT_NE(IsoInfo("-d").find("Volume id: Operation 7"), std::string::npos);
+  EXPECT_NE(IsoInfo("-d").find("Volume id: Operation 7 an der rechten Tür\n"), std::string::npos) << "cut";
   EXPECT_NE(IsoInfo("-J -j iso8859-1 -f").find("/theatre 1/f\xF6rst.ts"), std::string::npos) << "Windows reads Joliet";
   EXPECT_EQ(IsoInfo("-R -l").find("------ "), std::string::npos) << "every user may read it";
   for (const std::string name : {"/theatre 1/först.ts", "/theatre 1/second.flv"}) {
