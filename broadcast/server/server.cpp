@@ -95,6 +95,9 @@ Status CAVShareBroadcastManager::OpenRun(Run& run) {
   }
   for (CAVShareBroadcaster& session : sessions)
     if (const Status failure = session.StartBroadcast(run.sender, &run.sessions.emplace_back())) return failure;
+  if (std::ranges::none_of(run.sessions, [](const auto& session) { return session != nullptr; }))
+    WriteLog("Server %d has nothing to send, because the video property of no session was set before the start",
+             number);
   if (isRenderer) RegisterHandlers(run.sender);
   return status::Success;
 }

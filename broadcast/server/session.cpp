@@ -62,7 +62,10 @@ Status CAVShareBroadcaster::StartBroadcast(EngineHandle sender, std::shared_ptr<
   // The host doesn't use this session.
   if (!settings.flags.bits && !Quietly([&] { return settings.IsComplete(); })) return status::Success;
   if (!settings.IsComplete()) return Fail(status::InvalidArgument, "session %u can't be started", index);
-  if (!settings.flags.HasAny(ORVA_BROADCAST_FLAG_NETWORK)) sender = NoComponent;
+  if (!settings.flags.HasAny(ORVA_BROADCAST_FLAG_NETWORK)) {
+    sender = NoComponent;
+    WriteLog("Session %d is not sent, because its video property had no flag ORVA_BROADCAST_FLAG_NETWORK", index);
+  }
   const auto next = std::make_shared<SessionRun>(settings, sender, index, videoDelay, audioDelay,
                                                  std::bind_front(&CAVShareBroadcaster::Parts, this));
   if (const Status failure = next->feed.Open(StartName)) return failure;

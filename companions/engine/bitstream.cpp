@@ -164,6 +164,14 @@ bool FindParameterSets(uint32_t codec, Bytes packet, std::vector<uint8_t>& out) 
   return !out.empty();
 }
 
+bool AreComplete(uint32_t codec, Bytes sets) {
+  constexpr uint8_t H264Sps = 7, H265Sps = 33;
+  if (codec != color::H264 && codec != color::H265) return !sets.empty();
+  for (Bytes unit = NextUnit(sets); !unit.empty(); unit = NextUnit(sets))
+    if (codec == color::H264 ? (unit[0] & 31) == H264Sps : (unit[0] >> 1 & 63) == H265Sps) return true;
+  return false;
+}
+
 int FindLayer(Bytes packet) {
   constexpr uint8_t prefix = 14, extension = 20; // units with three more bytes of header, the layer in the last
   for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet)) {

@@ -38,6 +38,8 @@ bool IsKeyFrame(uint32_t codec, Bytes packet);
 // Writes the parameter sets of a packet to `out`: as byte stream for H.264 and H.265, the sequence header for AV1 and
 // MPEG-2. This is what libavformat takes as extradata. Returns false when there are none.
 bool FindParameterSets(uint32_t codec, Bytes packet, std::vector<uint8_t>& out);
+// Some encoders repeat only the picture parameter set, which is not enough to start with.
+bool AreComplete(uint32_t codec, Bytes parameterSets);
 
 // Returns the layer that the first frame of an H.264 packet belongs to: 0 without layers, -1 when there is no frame.
 int FindLayer(Bytes packet);

@@ -6,7 +6,10 @@
 #include "platform/loaded_library.h"
 #include "platform/thread.h"
 
+#include <algorithm>
+#include <chrono>
 #include <cstring>
+#include <mutex>
 
 namespace orva {
 namespace {
@@ -18,6 +21,38 @@ const AVCodecContext* AsOwnCodec(const void* source, const AVClass* kind) {
   const auto* codec = kind == avcodec_get_class() ? static_cast<const AVCodecContext*>(source) : nullptr;
   return codec && codec->opaque == &ownMark ? codec : nullptr;
 }
+
+// A damaged stream and an encoder with too low a bit rate have the same complaint about every frame.
+class Complaints {
+ public:
+  enum class Verdict { Log, LogAsLast, Drop };
+
+  Verdict Judge(const void* source, const char* format) {
+    constexpr int MostInPeriod = 10;
+    constexpr Clock::duration Period = std::chrono::minutes(1);
+    const Clock::time_point now = Clock::now();
+    const std::lock_guard guard(lock);
+    Complaint* known = std::ranges::find_if(
+        latest, [&](const Complaint& c) { return c.source == source && c.format == format && now - c.first < Period; });
+    if (known == std::end(latest)) {
+      known = std::ranges::min_element(latest, {}, &Complaint::first);
+      *known = {source, format, now, 0};
+    }
+    const int count = ++known->count;
+    return count < MostInPeriod ? Verdict::Log : count == MostInPeriod ? Verdict::LogAsLast : Verdict::Drop;
+  }
+
+ private:
+  using Clock = std::chrono::steady_clock;
+  struct Complaint {
+    const void* source = nullptr;
+    const char* format = nullptr; // libav's own text, so the address tells it
+    Clock::time_point first = {};
+    int count = 0;
+  };
+  std::mutex lock; // guards what follows
+  Complaint latest[32];
+} complaints;
 
 void OnLibavMessage(void* source, int level, const char* format, va_list arguments) {
   const AVClass* kind = source ? *static_cast<const AVClass**>(source) : nullptr;
@@ -32,8 +67,10 @@ void OnLibavMessage(void* source, int level, const char* format, va_list argumen
   std::vsnprintf(message, sizeof message, format, arguments);
   message[std::strcspn(message, "\r\n")] = 0;
   LibavMessageTap::Show(message);
-  if (!isError) return;
-  CompanionLog("[LIBAV: %s] %s", kind && kind->item_name ? kind->item_name(source) : "", RedactUrls(message).c_str());
+  const Complaints::Verdict verdict = isError ? complaints.Judge(source, format) : Complaints::Verdict::Drop;
+  if (verdict == Complaints::Verdict::Drop) return;
+  CompanionLog("[LIBAV: %s] %s%s", kind && kind->item_name ? kind->item_name(source) : "", RedactUrls(message).c_str(),
+               verdict == Complaints::Verdict::LogAsLast ? " (again and again: now left out for a minute)" : "");
 }
 
 // The route is permanent, since the library is never taken out of the process.

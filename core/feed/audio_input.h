@@ -79,8 +79,9 @@ class AudioInput {
   std::atomic<uint64_t> droppedBlocks = 0; // by feeders that may not wait
   std::atomic<bool> hasAwaitedVideo = false;
 
-  FeedGate gate; // guards the converter and the mixers
+  FeedGate gate; // guards the converter, the mixers and the flag
   PcmConverter converter;
+  bool hasLoggedAac = false;
 
   AudioQueue queue;
   Worker worker;

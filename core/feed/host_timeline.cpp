@@ -101,6 +101,7 @@ std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64
   if (awaitsLeader || (stream == Video && awaitsKeyFrame)) return stamp;
 
   const int64_t time = MayMeanZero(stream, reading) ? firstTime : std::max<int64_t>(OnLine(reading), 0);
+  if (reading.isHostClock && time < firstTime - SameClock) CheckClock(stream, time);
   if (stream == (videoLeads ? Video : 0)) {
     ++leadingSamples;
     leadOverClock = time - reading.now;
@@ -124,6 +125,20 @@ void HostTimeline::CheckStep(int64_t step) {
   if (wrongSteps == Enough)
     WriteLog("The times of the frames %s: they are to be in seconds, or 0.0 for now",
              isThousandfold ? "are a thousand times as far apart as at the frame rate" : "don't rise");
+}
+
+// Video that counts from 0 beside audio with the time of day: one of them lies far before the beginning, where a file
+// squeezes it into a moment. A source that has begun anew takes all streams back, and is no mistake.
+void HostTimeline::CheckClock(uint32_t stream, int64_t time) {
+  constexpr int Enough = 25;
+  bool hasOther = false, isAlone = true;
+  for (uint32_t other = 0; other <= Video; ++other) {
+    if (other == stream || !hasSamples[other]) continue;
+    hasOther = true;
+    isAlone &= std::abs(latest[other] - time) > SameClock;
+  }
+  strayTimes = hasOther && isAlone ? strayTimes + 1 : 0;
+  if (strayTimes == Enough) WriteLog("The times of video and audio are far apart: they are to come from one clock");
 }
 
 // The media clock measures a pause, but the host's clock may have stood still in it. Example: the last frame ended at

@@ -47,6 +47,7 @@ class HostTimeline : public Stamper {
   int64_t OffsetOfSecondClock(const Reading& reading);
   bool MayMeanZero(uint32_t stream, const Reading& reading) const;
   void CheckStep(int64_t step);
+  void CheckClock(uint32_t stream, int64_t time);
   int64_t EndOfRecorded() const;
 
   const bool videoLeads;
@@ -67,6 +68,7 @@ class HostTimeline : public Stamper {
   uint64_t leadingSamples = 0;
   int64_t leadOverClock = 0; // of the latest leading input
   int wrongSteps = 0;        // so many frames in a row had times that can't be meant
+  int strayTimes = 0;        // so many times in a row came from another clock than those of the other streams
   std::bitset<Streams> hasSamples;
   int64_t latest[Streams] = {}, ends[Streams] = {};
 };

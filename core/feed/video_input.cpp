@@ -23,6 +23,7 @@ uint32_t ChooseWorkColorSpace(const FeedSettings& settings) {
 VideoInput::VideoInput(const FeedSettings& settings, const FeedParts& parts, VideoTrack& track, VideoPreview& preview)
     : flags(settings.flags),
       format(settings.video.format),
+      codec(StreamFourCc(settings.video.encoder.format, format.colorSpace)),
       pace(flags.OnFeedingThread() ? Pace::Feeder
            : flags.HasVideoTimer() ? Pace::Timer
                                    : Pace::Worker),
@@ -166,6 +167,18 @@ void VideoInput::HandOn(FrameQueue::Slot& slot) {
   worker.Wake();
 }
 
+// Packets of another codec, or in the form that MP4 files have inside, give a file or a stream that nothing can play.
+void VideoInput::CheckFirstKeyFrame(Bytes packet) {
+  std::vector<uint8_t> parameterSets;
+  if (FindColorSpace(codec) || (FindParameterSets(codec, packet, parameterSets) && AreComplete(codec, parameterSets)))
+    return;
+  const std::string name(reinterpret_cast<const char*>(&codec), sizeof codec);
+  WriteLog(
+      "CH%02d: the video can't be played, because its first key frame is not a whole one of %s: that has its "
+      "parameter sets in front and, in H.264 and H.265, start codes",
+      parts.logNumber, name);
+}
+
 Status VideoInput::FeedCompressed(Bytes packet, bool isKeyFrame, PacketInfo info) {
   return gate.Pass([&] {
     const std::optional<Stamp> stamp = parts.stamper.StampVideo(info.hostTime, isKeyFrame);
@@ -177,6 +190,7 @@ Status VideoInput::FeedCompressed(Bytes packet, bool isKeyFrame, PacketInfo info
           "CH%02d: the times of the packets go back, as they do with B-frames. A packet has one time only, so "
           "the video becomes uneven: encode it without B-frames",
           parts.logNumber);
+    if (isKeyFrame && !std::exchange(hasKeyFrame, true)) CheckFirstKeyFrame(packet);
     if (!stamp->IsForOutput())
       ++packetsBeforeKeyFrame;
     else if (flags.HasOutput())

@@ -48,6 +48,7 @@ class VideoInput {
   Status KeepEye(Eye eye, const CheckedFrame& source, double time);
   bool Prepare(const CheckedFrame& source, double time, FrameBuffer& buffer, PackedFrame* frame);
   void HandOn(FrameQueue::Slot& slot);
+  void CheckFirstKeyFrame(Bytes packet);
   void LogDroppedInput() const;
   void Deliver(const StampedFrame& frame);
   void VideoWorkerThread();
@@ -55,6 +56,7 @@ class VideoInput {
 
   const FeedFlags flags;
   const FrameFormat format;
+  const uint32_t codec; // the FourCC of compressed video, or a raw layout
   const Pace pace;
   const bool isStereo;
   const uint32_t workColorSpace;
@@ -69,6 +71,7 @@ class VideoInput {
   uint64_t queuedFrames = 0, replacedFrames = 0, packetsBeforeKeyFrame = 0;
   double latestPacketTime = 0;
   int stepsBack = 0; // of the packets' times
+  bool hasKeyFrame = false;
 
   FrameQueue frameQueue;
   Worker worker;

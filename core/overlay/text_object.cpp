@@ -2,9 +2,11 @@
 
 #include "core/api/failure.h"
 #include "core/api/status.h"
+#include "core/runtime/log.h"
 #include "include/orva/overlay.h"
 
 #include <algorithm>
+#include <atomic>
 
 namespace orva::overlay {
 namespace {
@@ -27,6 +29,16 @@ platform::TextAlignment AlignmentOf(uint32_t alignment) {
   return alignment == ORVA_TEXT_ALIGN_RIGHT ? platform::TextAlignment::Far : platform::TextAlignment::Near;
 }
 
+// 0xFFFFFF looks like white, but its alpha is 0. As a host may also fade a text out so, it is said only once.
+void LogInvisibleLetters(const OverlayText& text, const OverlayTextLook& look) {
+  static std::atomic<bool> hasLogged = false;
+  const bool hasText = text.text && text.text[0] && look.transparency;
+  const bool isVisible = look.textColor >> 24 || (look.outlineWidth && look.outlineColor >> 24);
+  if (hasText && !isVisible && !hasLogged.exchange(true))
+    WriteLog("The letters of an overlay can't be seen, because the alpha of their color %08X is 0: white is FFFFFFFF",
+             look.textColor);
+}
+
 } // namespace
 
 bool IsValidStyle(const OverlayText& text) {
@@ -43,6 +55,7 @@ platform::TextLine LineOf(const OverlayText& text) {
 }
 
 TextDesign DesignText(const SignedRect& area, const OverlayText& text, const OverlayTextLook& look) {
+  LogInvisibleLetters(text, look);
   return {LineOf(text),
           {.width = uint32_t(std::max(area.width, 0)),
            .height = uint32_t(std::max(area.height, 0)),

@@ -10,6 +10,7 @@
 #include <cmath>
 #include <filesystem>
 #include <ranges>
+#include <span>
 #include <utility>
 
 namespace orva {
@@ -175,11 +176,27 @@ void CAVFileWriter::HandOff(Segment& segment) {
   segment = {};
 }
 
+// The host has heard nothing of these, since every call returned success.
+void CAVFileWriter::LogMissingMedia() const {
+  const auto isMissing = [&](uint32_t first, uint32_t count, auto isSet) {
+    const auto hasBegun = [&](uint32_t stream) { return record.times.HasBegun(first + stream); };
+    return std::ranges::any_of(std::span(streams).first(count), isSet) &&
+           std::ranges::none_of(std::views::iota(0u, count), hasBegun);
+  };
+  const bool lacksVideo = !IsAudioOnly() && isMissing(0, record.request.videoStreams, &StreamFormat::width);
+  const bool lacksAudio = isMissing(stream_index::FirstAudio, record.request.audioStreams, &StreamFormat::sampleRate);
+  if (!lacksVideo && !lacksAudio) return;
+  const char* missing = !lacksAudio ? "video" : lacksVideo ? "video and no audio" : "audio";
+  WriteLog("\"%s\" has no %s: none came, or the recording was paused, or the result of a callback kept it out",
+           record.request.name, missing);
+}
+
 std::shared_ptr<FileClose> CAVFileWriter::Close(bool log) {
   if (log) WriteLog("CAVFileWriter::Destroy()");
   const std::lock_guard guard(lock);
   WriteAllWaiting();
   std::shared_ptr<FileClose> close = record.newestFile;
+  if (record.newestFile) LogMissingMedia();
   HandOff(record.previous);
   HandOff(record.current);
   record = {};

@@ -135,6 +135,7 @@ class CAVFileWriter : public CAVBaseS {
   std::shared_future<void> LastReport() const;
   bool SetVideoFormats(EngineHandle renderer) const;
   bool SetAudioFormats(EngineHandle renderer) const;
+  void LogMissingMedia() const;
   void HandOff(Segment& segment);
 
   bool IsSegmentDue(uint32_t index, int64_t time, uint32_t length) const;

@@ -56,6 +56,8 @@ MediaCallback ChannelRecording::MediaCallbackFor(const FileTarget& target) const
 
 Status ChannelRecording::Open(const FileTarget& target) {
   const MediaCallback media = MediaCallbackFor(target);
+  if (!(plan.flags & ORVA_RECORD_FILE) && !target.file.name.empty() && !media)
+    WriteLog("\"%s\" is not written, because the start had no flag ORVA_RECORD_FILE", target.file.name);
   if (!IsCopy() && plan.flags & ORVA_RECORD_ENCODE) {
     if (plan.flags & ORVA_RECORD_FILE || media)
       plan.audioFormat = FileSink::FitAudioFormat(target, plan.encoder.format, plan.audioFormat);

@@ -94,7 +94,7 @@
  * With 2 to 4 `layers`, frames of software H.264 belong to temporal layers, as ORVA_GET_H264_BUFFER_LAYER_ID() tells:
  * without the highest layer the video is whole at half the frame rate, without the two highest at a quarter. Such a
  * stream has no B-frames and no fields; with either there are no layers. It comes from a simpler encoder that takes
- * only the rate, the quality, `gop`, `entropy`, `multiThread` and the proportions.
+ * only the rate, the quality, `gop`, `entropy` and the proportions, and has one thread.
  *
  * The proportions of AV1 are known in files only, as the codec doesn't say them.
  *

@@ -66,8 +66,10 @@ TEST_F(DeviceRecord, TwoFilesOfOneRecordingGetAudioThatBothCanHold) {
     ASSERT_EQ(
         ORVA_START_CLONE_RECORD(card, 0, paths[0].c_str(), paths[1].c_str(), ORVA_CHANNEL_DEFAULT, 0, 0, 0, 0, nullptr),
         0u);
+    const int before = card.blocks;
     card.SendTo(0, 20);
     last += 20;
+    ASSERT_TRUE(WaitUntil([&] { return card.blocks >= before + 10; })); // of the 16 that go with the frames
     ASSERT_EQ(ORVA_STOP_RECORD(card, 0, 0, LongestWait), 0u);
     for (const std::string& each : paths) {
       const MediaFile file = ReadMediaFile(each);

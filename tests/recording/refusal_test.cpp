@@ -79,6 +79,64 @@ TEST(LostInput, TimesThatCannotBeMeantAreLoggedOnce) {
   }
 }
 
+// The video counts from 0, and the audio has the time of day.
+TEST(LostInput, TimesOfTwoClocksAreLoggedOnce) {
+  const TemporaryDirectory directory;
+  Recorder recorder;
+  const LibraryLog log;
+  ASSERT_EQ(recorder.Start(directory.File("a.mp4")), 0u);
+  for (int frame = 0; frame < 40; ++frame) {
+    recorder.FeedFrame(frame, frame / 30.0);
+    recorder.FeedAudio(frame, 40000 + frame / 30.0);
+  }
+  recorder.Stop();
+  EXPECT_EQ(log.Count("one clock"), 1u);
+}
+
+TEST(LostInput, PacketsThatNothingCanPlayAreLoggedOnce) {
+  const TemporaryDirectory directory;
+  Recorder encoder, writer(8);
+  enum Form { Whole, WithLengths, OfAnotherCodec };
+  for (const auto& [form, lines] : {std::pair(Whole, 0u), {WithLengths, 1u}, {OfAnotherCodec, 1u}}) {
+    const LibraryLog log;
+    encoder.Set({.video = form == OfAnotherCodec ? ORVA_VIDEO_H265 : ORVA_VIDEO_H264});
+    encoder.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_CALLBACK, [&](double time, uint8_t* data, uint32_t length,
+                                                              uint32_t isKeyFrame) {
+      std::vector<uint8_t> packet(data, data + length);
+      // As in MP4 files, the length of a unit stands in place of its start code.
+      for (size_t i = 0; form == WithLengths && i + 4 < packet.size(); ++i)
+        if (!packet[i] && !packet[i + 1] && packet[i + 2] == 1) packet[i + 2] = 9;
+      if (length)
+        ORVA_SET_VIDEO_SHARE_RECORD_COMPRESSION_BUFFER(writer.number, packet.data(), length, isKeyFrame, time);
+    });
+    ASSERT_EQ(writer.Start(directory.File("a.mp4"), ORVA_RECORD_FILE), 0u);
+    ASSERT_EQ(encoder.Start("", ORVA_RECORD_ENCODE | ORVA_RECORD_ON_FEEDING_THREAD), 0u);
+    encoder.Feed(0, 20);
+    encoder.Stop();
+    writer.Stop();
+    EXPECT_EQ(log.Count("can't be played"), lines) << form;
+  }
+}
+
+// A host may take 1 for success, which keeps a packet out.
+TEST(LostInput, WhatAFileLacksIsLogged) {
+  const TemporaryDirectory directory;
+  Recorder recorder;
+  uint32_t result = 1;
+  recorder.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_CALLBACK, [&](auto...) { return result; });
+  const auto countLines = [&](int frames, const char* text) {
+    const LibraryLog log;
+    EXPECT_EQ(recorder.Start(directory.File("a.mp4")), 0u);
+    recorder.Feed(0, frames);
+    recorder.Stop();
+    return log.Count(text);
+  };
+  EXPECT_EQ(countLines(20, "has no video:"), 1u);
+  result = 0;
+  EXPECT_EQ(countLines(20, "has no"), 0u);
+  EXPECT_EQ(countLines(0, "has no video and no audio"), 1u);
+}
+
 TEST(LostInput, PacketsWithBFramesAreLogged) {
   const TemporaryDirectory directory;
   Recorder encoder(7, {.bFrames = 2}), writer(8, {.bFrames = 2});
@@ -111,6 +169,33 @@ TEST(LostInput, OfABusyEncoderIsCountedAtTheStop) {
   release.set_value();
   recorder.Stop();
   EXPECT_EQ(log.Count("28 of 30 frames"), 1u);
+}
+
+TEST(LostInput, AacForAPcmTrackIsLoggedOnce) {
+  const TemporaryDirectory directory;
+  Recorder encoder(7, {.audio = ORVA_AUDIO_AAC_ADTS}), writer(8, {.audio = ORVA_AUDIO_PCM});
+  encoder.On(ORVA_REGISTER_AUDIO_SHARE_RECORD_CALLBACK, [&](double time, uint8_t* packet, uint32_t length) {
+    if (packet) ORVA_SET_AUDIO_SHARE_RECORD_COMPRESSION_BUFFER(writer.number, packet, length, time);
+  });
+  const LibraryLog log;
+  ASSERT_EQ(writer.Start(directory.File("a.wav"), ORVA_RECORD_FILE | ORVA_RECORD_AUDIO_ONLY), 0u);
+  ASSERT_EQ(encoder.Start(directory.File("a.ts")), 0u);
+  encoder.Feed(0, 10);
+  encoder.Stop();
+  writer.Stop();
+  EXPECT_EQ(log.Count("becomes noise"), 1u);
+}
+
+TEST(LostInput, ATextWithoutAlphaIsLoggedOnce) {
+  const TemporaryDirectory directory;
+  Recorder recorder;
+  ASSERT_EQ(recorder.Start(directory.File("a.mp4")), 0u);
+  const LibraryLog log;
+  for (const uint32_t color : {0xFFFFFFFFu, 0xFFFFFFu, 0xFFFFu})
+    EXPECT_EQ(ORVA_SET_OSD_SHARE_RECORD_TEXT(recorder.number, 0, 0, 0, 0, 0, "Text", "Sans", 0, 12, color, 0, 255, 0, 0,
+                                             ORVA_OSD_STAGE_RECORDED, 0),
+              0u);
+  EXPECT_EQ(log.Count("alpha"), 1u);
 }
 
 // The end of the old recording waits for a slow host.

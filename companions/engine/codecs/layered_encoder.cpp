@@ -39,18 +39,19 @@ void SetFormat(SSpatialLayerConfig& layer, const AVCodecContext& stream) {
   layer.sAspectRatioExtHeight = uint16_t(aspectY);
 }
 
-void SetRate(SEncParamExt& parameters, const AVCodecContext& stream, const VideoSetup& setup) {
+void SetRate(SEncParamExt& parameters, const AVCodecContext& stream, const VideoSetup& setup, int finestQuantizer) {
   const int64_t bitRate = stream.bit_rate ? stream.bit_rate : stream.rc_max_rate;
   SSpatialLayerConfig& layer = parameters.sSpatialLayers[0];
   parameters.iRCMode = bitRate ? RC_BITRATE_MODE : RC_OFF_MODE;
   parameters.fMaxFrameRate = layer.fFrameRate = float(std::min(setup.settings.frameRate, FastestRate));
   parameters.iTargetBitrate = layer.iSpatialBitrate =
       int(double(bitRate) * std::min(1.0, FastestRate / setup.settings.frameRate));
-  layer.iDLayerQp = Quantizer(setup);
+  layer.iDLayerQp = std::max(Quantizer(setup), finestQuantizer);
+  parameters.iMinQp = finestQuantizer;
   parameters.bEnableFrameSkip = false;
 }
 
-EncoderPointer OpenEncoder(const VideoSetup& setup) {
+EncoderPointer OpenEncoder(const VideoSetup& setup, int finestQuantizer) {
   ISVCEncoder* created = nullptr;
   if (WelsCreateSVCEncoder(&created) || !created) return nullptr;
   EncoderPointer encoder(created);
@@ -68,10 +69,9 @@ EncoderPointer OpenEncoder(const VideoSetup& setup) {
   parameters.iEntropyCodingModeFlag = int(setup.settings.entropy);
   parameters.uiIntraPeriod = 0; // key frames are asked for
   parameters.bEnableSceneChangeDetect = false;
-  parameters.iMultipleThreadIdc = uint16_t(stream->thread_count);
+  parameters.iMultipleThreadIdc = 1; // with more it writes past its buffers where the picture is mere noise
   SetFormat(parameters.sSpatialLayers[0], *stream);
-  SetRate(parameters, *stream, setup);
-  if (stream->thread_count != 1) parameters.sSpatialLayers[0].sSliceArgument = {SM_FIXEDSLCNUM_SLICE, 0, {}, 0};
+  SetRate(parameters, *stream, setup, finestQuantizer);
   if (const int error = encoder->InitializeExt(&parameters)) {
     CompanionLog("LayeredEncoder( %u x %u ) FAIL!! error %d", setup.settings.width, setup.settings.height, error);
     return nullptr;
@@ -90,7 +90,8 @@ class LayeredEncoder : public CodecComponent, public EncodesVideo {
     } else {
       setup.TakeRate(settings);
     }
-    encoder = input ? OpenEncoder(setup) : nullptr;
+    finestQuantizer = Finest;
+    encoder = input ? OpenEncoder(setup, finestQuantizer) : nullptr;
     untilKeyFrame = 0;
     return encoder != nullptr;
   }
@@ -117,7 +118,7 @@ class LayeredEncoder : public CodecComponent, public EncodesVideo {
   // The stream's header says whether it comes from RGB.
   bool LearnColor(const FrameView& frame) {
     const bool isFromRgb = frame.isFromRgb || IsPackedRgb(frame.colorSpace);
-    if (std::exchange(setup.isFromRgb, isFromRgb) != isFromRgb) encoder = OpenEncoder(setup);
+    if (std::exchange(setup.isFromRgb, isFromRgb) != isFromRgb) encoder = OpenEncoder(setup, finestQuantizer);
     return encoder != nullptr;
   }
 
@@ -131,10 +132,8 @@ class LayeredEncoder : public CodecComponent, public EncodesVideo {
     std::copy_n(input->data, 3, picture.pData);
     picture.uiTimeStamp = int64_t(time / ticksInMillisecond);
     SFrameBSInfo result{};
-    if (const int error = encoder->EncodeFrame(&picture, &result)) {
-      CompanionLog("LayeredEncoder FAIL!! error %d", error);
-      return false;
-    }
+    while (const int error = encoder->EncodeFrame(&picture, &result))
+      if (!StartCoarser(error)) return false;
     packet.clear();
     for (const SLayerBSInfo& part : std::span(result.sLayerInfo, size_t(result.iLayerNum)))
       for (int unit = 0, at = 0; unit < part.iNalCount; at += part.pNalLengthInByte[unit++])
@@ -143,10 +142,24 @@ class LayeredEncoder : public CodecComponent, public EncodesVideo {
     return !packet.empty();
   }
 
+  // After a frame that didn't fit its buffers it takes no other.
+  bool StartCoarser(int error) {
+    constexpr int Coarsest = 51, Step = 6; // which halves the details that are kept
+    if (finestQuantizer < Coarsest) {
+      finestQuantizer = std::min(std::max(finestQuantizer, Quantizer(setup)) + Step, Coarsest);
+      encoder = OpenEncoder(setup, finestQuantizer);
+      if (encoder) return true;
+    }
+    CompanionLog("LayeredEncoder FAIL!! error %d", error);
+    return false;
+  }
+
+  static constexpr int Finest = 12; // of its rate control
   VideoSetup setup{.codec = AV_CODEC_ID_H264, .vendor = Vendor::Software};
   EncoderPointer encoder;
   FramePointer input;
   FrameScaler scaler;
+  int finestQuantizer = Finest;
   uint32_t untilKeyFrame = 0;
   std::vector<uint8_t> packet;
 };

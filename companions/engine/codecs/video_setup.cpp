@@ -13,6 +13,7 @@ extern "C" {
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <tuple>
 
 namespace orva {
 namespace {
@@ -47,18 +48,31 @@ void SetBitRates(AVCodecContext& context, const VideoEncoderSettings& settings) 
   context.rc_buffer_size = int(std::clamp(bufferBits, lowest, 2 * highest));
 }
 
-void SetQuantizerRange(AVCodecContext& context, const VideoSetup& setup) {
+std::pair<uint32_t, uint32_t> QuantizerRange(const VideoSetup& setup) {
   const uint32_t highest = setup.codec == AV_CODEC_ID_AV1 ? 63 : setup.codec == AV_CODEC_ID_MPEG2VIDEO ? 31 : 51;
   const auto [low, high] = setup.settings.qp;
-  if (!low && !high) return;
-  context.qmax = int(high ? std::min(high, highest) : highest);
-  context.qmin = int(std::clamp(low, 1u, uint32_t(context.qmax)));
+  const uint32_t upper = high ? std::min(high, highest) : highest;
+  return {std::clamp(low, 1u, upper), upper};
+}
+
+void SetQuantizerRange(AVCodecContext& context, const VideoSetup& setup) {
+  if (!setup.settings.qp[0] && !setup.settings.qp[1]) return;
+  std::tie(context.qmin, context.qmax) = QuantizerRange(setup);
+}
+
+// An encoder that is given a single quantizer doesn't look at the range.
+int QuantizerInRange(const VideoSetup& setup) {
+  const auto [low, high] = QuantizerRange(setup);
+  return int(std::clamp(uint32_t(Quantizer(setup)), low, high));
 }
 
 // This is for the codecs that name their two modes without a bit rate alike.
 void SetQualityOptions(CodecOptions& options, const VideoSetup& setup, const char* evenQuality) {
   if (GoesByBitRate(setup.settings)) return;
-  options.Set(setup.settings.mode == rate::Quantizer ? "qp" : evenQuality, Quantizer(setup));
+  if (setup.settings.mode == rate::Quantizer)
+    options.Set("qp", QuantizerInRange(setup));
+  else
+    options.Set(evenQuality, Quantizer(setup));
 }
 
 bool HoldsRateWithFiller(const VideoEncoderSettings& settings) {
@@ -266,12 +280,8 @@ void SetUpAv1(AVCodecContext& context, CodecOptions& options, const VideoSetup& 
   SetAv1Tiles(context, options);
   if (context.qmax == 1) context.qmax = 2; // with less, its rate control aborts the process
   if (GoesByBitRate(setup.settings)) return;
-  options.Set("crf", Quantizer(setup));
-  context.bit_rate = context.rc_max_rate; // beside a quality, the limit
-  if (context.qmax > 0) {
-    context.qmin = std::min(context.qmin, Quantizer(setup));
-    context.qmax = std::max(context.qmax, Quantizer(setup));
-  }
+  context.bit_rate = context.rc_max_rate;      // beside a quality, the limit
+  options.Set("crf", QuantizerInRange(setup)); // one outside the range is refused
 }
 
 // Each step of the speed preset adds a tool, which costs time and improves the picture.
@@ -296,7 +306,7 @@ void SetUpMpeg2(AVCodecContext& context, CodecOptions& options, const VideoSetup
     context.rc_min_rate = context.bit_rate;
   if (RateMode(setup.settings) == rate::CappedQuality) {
     context.bit_rate = context.rc_max_rate;
-    context.qmin = std::min(Quantizer(setup), context.qmax);
+    context.qmin = QuantizerInRange(setup);
   } else if (!GoesByBitRate(setup.settings)) {
     context.flags |= AV_CODEC_FLAG_QSCALE;
     context.global_quality = Quantizer(setup) * FF_QP2LAMBDA;

@@ -1,6 +1,7 @@
 #include "companions/engine/containers/staged_recording.h"
 
 #include "companions/engine/containers/container.h"
+#include "companions/log.h"
 
 #include <filesystem>
 #include <fstream>
@@ -9,6 +10,7 @@ namespace orva::containers {
 
 bool StagedRecording::Create(const std::string& target) {
   const std::string_view extension = FindExtension(target);
+  if (extension.empty()) CompanionLog("%s has no extension that is known, and becomes an AVI file", target.c_str());
   return StagedFile::Create(target, extension.empty() ? "AVI" : extension);
 }
 

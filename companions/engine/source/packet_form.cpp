@@ -84,15 +84,6 @@ constexpr ReversedPcm reversedPcm[] = {{AV_CODEC_ID_PCM_S16BE, AV_CODEC_ID_PCM_S
 
 bool IsRecord(Bytes extradata) { return extradata.size() > 2 && (extradata[0] || extradata[1] || extradata[2] > 1); }
 
-// Some encoders repeat only the picture parameter set, which is not enough to start with.
-bool AreComplete(uint32_t codec, Bytes sets) {
-  constexpr uint8_t H264Sps = 7, H265Sps = 33;
-  if (codec != color::H264 && codec != color::H265) return !sets.empty();
-  for (Bytes unit = NextUnit(sets); !unit.empty(); unit = NextUnit(sets))
-    if (codec == color::H264 ? (unit[0] & 31) == H264Sps : (unit[0] >> 1 & 63) == H265Sps) return true;
-  return false;
-}
-
 // A delimiter has to stay the first unit of its packet.
 size_t DelimiterBytes(uint32_t codec, Bytes packet) {
   constexpr uint8_t H264Delimiter = 9, H265Delimiter = 35;

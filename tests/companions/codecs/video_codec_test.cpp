@@ -11,6 +11,7 @@ extern "C" {
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstring>
 #include <random>
 
@@ -210,6 +211,17 @@ TEST_P(VideoCodec, SpendsMoreOnHigherQuality) {
   const double low = recording.FeedGrain(6);
   LUMSDK_SET_FORMAT_EX(recording.encoder, {.mode = rate::Quality, .quality = 10000, .gop = 30});
   EXPECT_GT(recording.FeedGrain(6), 2 * low);
+}
+
+TEST_P(VideoCodec, KeepsToTheRangeOfQuantizersInBothModesOfQuality) {
+  for (const uint32_t mode : {rate::Quality, rate::Quantizer}) {
+    const auto bitRate = [&](uint32_t lowestQuantizer) {
+      VideoEncoderSettings settings = Usual();
+      settings.mode = mode, settings.quality = 9000, settings.qp[0] = lowestQuantizer;
+      return Recording(GetParam(), settings).FeedGrain(6);
+    };
+    EXPECT_LT(bitRate(31), 0.8 * bitRate(0)) << mode;
+  }
 }
 
 // The first second also holds the first frame, for which every buffer is still empty.
@@ -512,6 +524,22 @@ TEST(LayeredVideo, HoldsItsRateAndTellsItsShapeAndColor) {
   EXPECT_EQ(av_cmp_q(frame->sample_aspect_ratio, {2, 3}), 0);
 }
 
+TEST(LayeredVideo, TakesFramesThatNoEncoderCanMakeSmall) {
+  VideoEncoderSettings settings = Usual();
+  settings.width = 320, settings.height = 192;
+  settings.mode = rate::Quality, settings.quality = 10000, settings.layers = 2;
+  std::minstd_rand random;
+  std::vector<uint8_t> noise(FrameBytes(color::Yv12, settings.width, settings.height));
+  for (const uint32_t severalThreads : {0u, 0x80000000u}) {
+    settings.profileCode |= severalThreads;
+    Recording recording({"H.264 VC", "stream.h264", AV_CODEC_ID_H264}, settings);
+    for (int i = 0; i < 4; ++i) {
+      std::ranges::generate(noise, [&] { return uint8_t(random()); });
+      recording.Feed(ViewOf(noise.data(), color::Yv12, settings.width, settings.height));
+    }
+  }
+}
+
 TEST(Vocabulary, RefusesUnknownNamesAndCardsThatAreNotThere) {
   for (const char* name : {"Encoder (H.266)", "Encoder (H.264", "Encoder ()", "Intel Encoder (H.264 3D)"})
     EXPECT_LT(OpenComponent(name, EncoderRecord{}), 0) << name;
@@ -533,6 +561,17 @@ TEST(EngineLog, GetsOneLineForARefusedNameAndTheErrorsOfLibav) {
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
   companionLogReceiver = before;
   EXPECT_TRUE(lines.at(1).starts_with("[LIBAV: mp2] ")) << lines[1];
+}
+
+TEST(EngineLog, LeavesOutWhatIsSaidAboutEveryFrame) {
+  static std::atomic<int> lines;
+  const CompanionLogReceiver before = companionLogReceiver.exchange([](const char*) { ++lines; });
+  VideoEncoderSettings settings = Usual();
+  settings.bitRate = 20'000, settings.qp[1] = 2; // which contradict each other
+  Recording(Mpeg2, settings).FeedGrain(100);
+  companionLogReceiver = before;
+  EXPECT_GT(lines, 0);
+  EXPECT_LE(lines, 30);
 }
 
 } // namespace
