@@ -187,6 +187,7 @@ std::shared_ptr<CAVShareBroadcastManager::Run> CAVShareBroadcastManager::EndCurr
 bool CAVShareBroadcastManager::WaitForStops() {
   constexpr std::chrono::milliseconds PollInterval{100}, Longest{60'000};
   const auto isStuck = [](const HostCalls* caller) { return caller->calls.IsAnotherStuck(); };
+  stops.RunWithoutThreads();
   for (auto left = Longest; !stops.WaitForAll(PollInterval); left -= PollInterval)
     if (left <= PollInterval || std::ranges::any_of(AllCallers(), isStuck)) return false;
   return true;

@@ -217,4 +217,13 @@ void BinInternals::ReserveSection(size_t section) {
   if (pad) gst_element_release_request_pad(webrtcbin, pad.get());
 }
 
+// sctpenc holds its sink pads while SCTP has no room, and lets go of them only when it is flushed.
+void BinInternals::DropUnsentData() const {
+  const Ref<GstElement> encoder = FindElement(webrtcbin, "GstSctpEnc");
+  if (!encoder) return;
+  const call::CallbackFence fence;
+  const Ref<GstPad> pad(gst_element_get_static_pad(encoder.get(), "src"));
+  gst_pad_send_event(pad.get(), gst_event_new_flush_start());
+}
+
 } // namespace orva::webrtc

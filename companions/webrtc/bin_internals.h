@@ -33,6 +33,8 @@ class BinInternals {
   void HastenFeedback() const;
   // In an answer, webrtcbin takes a transceiver's index for its section's. So the data section gets one too.
   void ReserveSection(size_t section);
+  // Drops the data that the peer has not taken. Without this, a stop would wait for a peer that takes none.
+  void DropUnsentData() const;
 
  private:
   struct Shared;

@@ -27,7 +27,10 @@ class Connection {
   static bool IsAvailable(); // starts GStreamer; false with a log line
 
   Connection(net::EventLoop& loop, const IceServers& iceServers, Handlers handlers);
-  void Stop() { pipeline.Stop(); }
+  void Stop() {
+    internals.DropUnsentData();
+    pipeline.Stop();
+  }
 
   // Each of these three fails with a log line. An offer has at least the sections of the one before.
   std::optional<std::string> MakeOffer(uint32_t sessions);

@@ -27,7 +27,7 @@ void HandOut(const Text& result, const typename Text::value_type** text, uint32_
 template <class Work>
 Status ExportOnFiles(Work work) {
   return Export([&] {
-    const UnloadDelay untilItIsDone;
+    const HostWork untilItIsDone;
     return work();
   });
 }

@@ -23,7 +23,7 @@ const LoadStep endAtUnload(UnloadWaitOrder - 1, nullptr, EndOperationsAtUnload);
 
 medical::Peer DicomPartner::PeerOfOperation(const char* ourName) const {
   medical::Peer result = PeerFor(ourName);
-  result.isAborted = [isAborted = std::move(result.isAborted), delay = std::make_shared<UnloadDelay>()] {
+  result.isAborted = [isAborted = std::move(result.isAborted), work = std::make_shared<HostWork>()] {
     return isAborted();
   };
   return result;

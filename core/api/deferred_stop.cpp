@@ -3,7 +3,7 @@
 #include "core/runtime/background.h"
 
 #include <algorithm>
-#include <system_error>
+#include <exception>
 
 namespace orva {
 
@@ -16,7 +16,7 @@ void RunStop(std::function<void()> stop, bool mustDefer) {
 
 struct DeferredStops::Pending {
   std::function<void()> run; // It doesn't throw.
-  std::atomic<bool> isClaimed = false;
+  std::atomic<bool> isClaimed = false, lacksThread = false;
   std::promise<void> promise;
   const std::shared_future<void> done = promise.get_future();
 
@@ -36,7 +36,8 @@ void DeferredStops::Add(std::function<void()> run, bool mustDefer) {
   }
   try {
     if (mustDefer) RunInBackground([stop] { stop->RunUnlessClaimed(); });
-  } catch (const std::system_error&) { // No thread is available, so the next WaitForAll() runs the stop.
+  } catch (const std::exception&) { // There is no thread or no memory, so whoever waits runs the stop.
+    stop->lacksThread = true;
   }
 }
 
@@ -60,6 +61,11 @@ bool DeferredStops::WaitForAll(std::chrono::milliseconds limit) {
   const auto deadline = std::chrono::steady_clock::now() + limit;
   return std::ranges::all_of(
       Unfinished(), [&](const auto& stop) { return stop->done.wait_until(deadline) == std::future_status::ready; });
+}
+
+void DeferredStops::RunWithoutThreads() {
+  for (const auto& stop : Unfinished())
+    if (stop->lacksThread) stop->RunUnlessClaimed();
 }
 
 } // namespace orva

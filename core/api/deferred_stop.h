@@ -39,6 +39,8 @@ class DeferredStops {
   void WaitForAll(); // This must be called neither inside a callback nor inside one of the stops.
   // This runs no stop itself. The result is false when one is still in progress.
   bool WaitForAll(std::chrono::milliseconds limit);
+  // Call it before such a wait, outside of callbacks: it runs the stops for which the process had no thread.
+  void RunWithoutThreads();
 
  private:
   struct Pending;

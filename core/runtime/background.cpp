@@ -7,20 +7,28 @@
 
 #include <condition_variable>
 #include <memory>
+#include <stdexcept>
 #include <thread>
 
 namespace orva {
 namespace {
 
 struct Delays {
-  std::mutex lock; // It guards `count`.
+  std::mutex lock; // It guards the members below.
   std::condition_variable changed;
   int count = 0;
+  std::thread::id exitingThread; // none before the exit
 
   void Add(int change) {
     const std::lock_guard guard(lock);
     count += change;
     changed.notify_all();
+  }
+  void AddHostWork() {
+    const std::lock_guard guard(lock);
+    if (exitingThread != std::thread::id() && exitingThread != std::this_thread::get_id())
+      throw std::runtime_error("the process exits");
+    ++count;
   }
 };
 
@@ -36,6 +44,7 @@ void WaitForDelays() {
   const auto limit = CallbackScope::IsInsideAny() ? LongestInCallback : Longest;
   Delays& delays = TheDelays();
   std::unique_lock guard(delays.lock);
+  delays.exitingThread = std::this_thread::get_id();
   delays.changed.wait_for(guard, limit, [&] { return delays.count == 0; });
 }
 
@@ -45,6 +54,9 @@ const LoadStep waitAtUnload(UnloadWaitOrder, nullptr, WaitForDelays);
 
 UnloadDelay::UnloadDelay() { TheDelays().Add(1); }
 UnloadDelay::~UnloadDelay() { TheDelays().Add(-1); }
+
+HostWork::HostWork() { TheDelays().AddHostWork(); }
+HostWork::~HostWork() { TheDelays().Add(-1); }
 
 void RunInBackground(std::function<void()> job) {
   std::thread([delay = std::make_unique<UnloadDelay>(), job = std::move(job)]() mutable {

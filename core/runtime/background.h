@@ -18,6 +18,16 @@ class UnloadDelay {
   UnloadDelay& operator=(const UnloadDelay&) = delete;
 };
 
+// A call of the host's holds a HostWork while it uses data that a library frees at the exit. The unload waits for it,
+// too. Other threads may go on calling while one exits: for them the constructor throws std::runtime_error then.
+class HostWork {
+ public:
+  HostWork();
+  ~HostWork();
+  HostWork(const HostWork&) = delete;
+  HostWork& operator=(const HostWork&) = delete;
+};
+
 // The job runs on a thread of its own, which the unload waits for.
 void RunInBackground(std::function<void()> job);
 

@@ -107,6 +107,7 @@ void SnapshotQueue::Withdraw(SnapshotKind kind, const std::shared_ptr<Waiter>& w
 }
 
 void SnapshotQueue::Clear() {
+  if (!HasRequests()) return; // the destructor must not need memory for nothing
   Requests left;
   {
     const std::lock_guard guard(lock);

@@ -26,8 +26,10 @@
 extern "C" {
 #endif
 
-#define ORVA_NDI_NAME_BYTES 256u           /**< A name or a group with its terminator, at most. */
-#define ORVA_NDI_RECEIVERS 64u             /**< Clients of one raw server at a time; further ones keep trying. */
+#define ORVA_NDI_NAME_BYTES 256u /**< A name or a group with its terminator, at most. */
+/** Clients of one raw server at a time. A further one takes the place of an address that has more than four times as
+ * many, or keeps trying. */
+#define ORVA_NDI_RECEIVERS 64u
 #define ORVA_NDI_HX_LONGEST_DYNAMIC_GOP 3u /**< In frames. */
 /** For ORVA_GET_BROADCAST_CLIENT_CUSTOM_PROPERTY(): the server's description. Its host is not asked. */
 #define ORVA_NDI_DESCRIPTION_PROPERTY "ndi:description"

@@ -3,6 +3,7 @@
 #include "tests/support/wait.h"
 
 #include <gtest/gtest.h>
+#include <pthread.h>
 
 namespace orva {
 namespace {
@@ -50,6 +51,21 @@ TEST(DeferredStop, AStopRunsOnTheCallersThreadUnlessThatIsInsideACallback) {
   EXPECT_EQ(direct.get(), std::this_thread::get_id());
   EXPECT_EQ(captured.use_count(), 1) << "the result keeps nothing of the stop alive";
   Source().InCallback([&] { EXPECT_NE(stop().get(), std::this_thread::get_id()); });
+}
+
+TEST(DeferredStop, AStopForWhichThereIsNoThreadRunsOnTheOneThatWaits) {
+  pthread_attr_t usual, huge;
+  pthread_getattr_default_np(&usual);
+  pthread_getattr_default_np(&huge);
+  pthread_attr_setstacksize(&huge, size_t(1) << 46); // more than there is
+  pthread_setattr_default_np(&huge);
+  DeferredStops stops;
+  const auto stop = stops.Begin([] { return std::this_thread::get_id(); }, /*mustDefer=*/true);
+  pthread_setattr_default_np(&usual);
+  EXPECT_FALSE(stops.WaitForAll(0ms));
+  stops.RunWithoutThreads();
+  ASSERT_TRUE(stops.WaitForAll(0ms));
+  EXPECT_EQ(stop.get(), std::this_thread::get_id());
 }
 
 } // namespace

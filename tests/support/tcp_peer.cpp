@@ -42,12 +42,14 @@ uint16_t FreePort() {
   }
 }
 
-TcpPeer::TcpPeer(uint16_t port, int receiveBuffer) : descriptor(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+TcpPeer::TcpPeer(uint16_t port, int receiveBuffer, uint8_t host)
+    : descriptor(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
   const timeval patience{30, 0};
   setsockopt(descriptor, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
   setsockopt(descriptor, SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
   if (receiveBuffer) setsockopt(descriptor, SOL_SOCKET, SO_RCVBUF, &receiveBuffer, sizeof receiveBuffer);
-  const sockaddr_in address = Address(INADDR_LOOPBACK, port);
+  const sockaddr_in own = Address(INADDR_LOOPBACK - 1 + host, 0), address = Address(INADDR_LOOPBACK, port);
+  if (host > 1) bind(descriptor, reinterpret_cast<const sockaddr*>(&own), sizeof own);
   isConnected = connect(descriptor, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
 }
 

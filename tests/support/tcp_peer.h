@@ -14,8 +14,9 @@ uint16_t FreePort();
 
 class TcpPeer {
  public:
-  // `receiveBuffer`, in bytes, makes a peer that fills up quickly once it stops reading.
-  explicit TcpPeer(uint16_t port, int receiveBuffer = 0);
+  // `receiveBuffer`, in bytes, makes a peer that fills up quickly once it stops reading. With `host` it comes from
+  // 127.0.0.host.
+  explicit TcpPeer(uint16_t port, int receiveBuffer = 0, uint8_t host = 1);
   ~TcpPeer();
   TcpPeer(const TcpPeer&) = delete;
   TcpPeer& operator=(const TcpPeer&) = delete;

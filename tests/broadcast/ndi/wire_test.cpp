@@ -226,19 +226,20 @@ TEST_F(Ndi, AScriptedReceiverIsServedWhileMalformedRequestsEndTheirConnections) 
   EXPECT_EQ(ReadMessage(receiver), Message(Audio, "1234"));
 }
 
-TEST_F(Ndi, RawReceiversAreLimitedAndOneThatLeavesMakesWay) {
+TEST_F(Ndi, RawReceiversAreLimitedAndShareTheirPlacesByAddress) {
   Server server({}, {});
   ASSERT_EQ(server.Start(), 0u);
   const uint16_t port = Discover("\0\6camera"s);
   std::deque<TcpPeer> receivers;
-  const auto isServed = [&] {
-    receivers.emplace_back(port).Send(Message(Subscribe));
+  const auto isServed = [&](uint8_t host = 1) {
+    receivers.emplace_back(port, /*receiveBuffer=*/0, host).Send(Message(Subscribe));
     return ReadMessage(receivers.back()).at(5) == FormatType;
   };
   while (receivers.size() < ORVA_NDI_RECEIVERS) ASSERT_TRUE(isServed());
   EXPECT_FALSE(isServed());
   receivers.pop_front();
-  EXPECT_TRUE(WaitUntil(isServed));
+  EXPECT_TRUE(WaitUntil([&] { return isServed(); }));
+  EXPECT_TRUE(isServed(/*host=*/2));
 }
 
 } // namespace

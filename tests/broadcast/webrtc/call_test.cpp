@@ -221,6 +221,9 @@ TEST_F(WebRtcCall, TellsAnIdlePeerFromOneThatHasVanished) {
   std::this_thread::sleep_for(13s);
   EXPECT_TRUE(ann.Of("disconnected").empty() && bob.Of("disconnected").empty());
   DropUdp(100);
+  // Texts that the peer no longer takes must not hold up the end of the call.
+  const std::string text(ORVA_WEBRTC_TEXT_BYTES - 1, 'a');
+  for (int count = 0; count < 100; ++count) ORVA_SEND_WEBRTC_DATA(ann, text.c_str());
   EXPECT_TRUE(ann.WaitFor("disconnected 2"));
   EXPECT_TRUE(bob.WaitFor("disconnected 1"));
   // This member answers neither the call nor the room's pings.

@@ -211,6 +211,24 @@ void LeaveSrtRunning() {
   BeginRecord();
 }
 
+// DCMTK frees its data at the exit, and these threads go on using it.
+void LeaveDicomThreadsRunning() {
+  constexpr unsigned LongestSeconds = 25; // an exit waits longer for work that never ends
+  constexpr char BitmapOfOnePixel[58] = "BM\x3A\0\0\0\0\0\0\0\x36\0\0\0\x28\0\0\0\1\0\0\0\1\0\0\0\1\0\x18";
+  const std::string image = std::string(file) + ".bmp";
+  std::ofstream(image).write(BitmapOfOnePixel, sizeof BitmapOfOnePixel);
+  LoadOrva();
+  static std::atomic<int> done;
+  for (const char* name : {".1.dcm", ".2.dcm", ".3.dcm", ".4.dcm"})
+    std::thread([image, path = file + std::string(name)] {
+      const auto convert = ORVA(DICOM_BMP_TO_DCM);
+      while (true) done += convert(image.c_str(), path.c_str()) == 0;
+    }).detach();
+  BeginRecord();
+  while (!done) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  alarm(LongestSeconds);
+}
+
 // The last thing that an exit does, after the destructors of all libraries, is to flush the streams.
 void UseFirstThreadKeyAfterDestructors() {
   pthread_key_t key;
@@ -342,6 +360,7 @@ const std::pair<std::string_view, void (*)()> scenes[] = {SCENE(CloseLibraryWhil
                                                           SCENE(LeaveDeviceRecording),
                                                           SCENE(LeaveDeviceClosing),
                                                           SCENE(LeaveSrtRunning),
+                                                          SCENE(LeaveDicomThreadsRunning),
                                                           SCENE(ExitInVideoCallback),
                                                           SCENE(ExitInMediaCallback),
                                                           SCENE(ExitInDoneCallback),

@@ -62,10 +62,10 @@ INSTANTIATE_TEST_SUITE_P(Scenes, Exit,
                          testing::Values(Leaving{"CloseLibraryWhileRecording", 60}, Leaving{"LeaveQuickly", 60},
                                          Leaving{"LeaveFeederRunning", 60}, Leaving{"LeaveDeviceRecording", 19},
                                          Leaving{"LeaveDeviceClosing", 1}, Leaving{"LeaveSrtRunning", 60},
-                                         Leaving{"ExitInVideoCallback", 0}, Leaving{"ExitInMediaCallback", 0},
-                                         Leaving{"ExitInDoneCallback", 60}, Leaving{"ForkWhileRecording", 120},
-                                         Leaving{"ForkWhileDeviceRecords", 19}, Leaving{"ForkWhileSrtRuns", 60},
-                                         Leaving{"RecordAsDaemon", 60}));
+                                         Leaving{"LeaveDicomThreadsRunning", 60}, Leaving{"ExitInVideoCallback", 0},
+                                         Leaving{"ExitInMediaCallback", 0}, Leaving{"ExitInDoneCallback", 60},
+                                         Leaving{"ForkWhileRecording", 120}, Leaving{"ForkWhileDeviceRecords", 19},
+                                         Leaving{"ForkWhileSrtRuns", 60}, Leaving{"RecordAsDaemon", 60}));
 
 TEST_F(Process, TheExitWaitsForAFileThatIsStillBeingFinished) {
   Play("LeaveGroupClosing");

@@ -30,7 +30,7 @@ NdiClient::NdiClient(NdiService& service, std::unique_ptr<net::TcpConnection> ac
   connection->SetHandlers({.onData = onData, .onClosed = [this] { Forget(); }, .onDrained = [this] { Flush(); }});
 }
 
-NdiClient::~NdiClient() { service.subscribers -= isSubscribed; }
+NdiClient::~NdiClient() { service.subscribers.remove(this); }
 
 bool NdiClient::IsOverdue(Clock::time_point now) const { return !isSubscribed && now - accepted > RequestLimit; }
 
@@ -92,17 +92,27 @@ bool NdiClient::Reply(const std::optional<std::string>& text) {
 
 // ---- The stream
 
+// Returns whether there is a place for this client. Another one may have left for it.
+bool NdiClient::MakeRoom() {
+  std::list<NdiClient*>& others = service.subscribers;
+  if (others.size() < MaxRawSubscribers) return true;
+  const auto leaver = net::ChooseLeaver(others, Address(), [](const NdiClient* other) { return other->PlaceHeld(); });
+  if (leaver == others.end()) return false;
+  (*leaver)->Forget();
+  return true;
+}
+
 bool NdiClient::Subscribe(uint32_t session) {
   const bool isRaw = service.form == ndi::Form::Raw;
   if (service.programs.empty()) return Reply(std::nullopt);
-  if (isRaw && service.subscribers == MaxRawSubscribers) {
+  if (isRaw && !MakeRoom()) {
     CompanionLog("[NETWORK] NDI: %s is one receiver too many", connection->Remote().address.c_str());
     return Reply(std::nullopt);
   }
   const auto wanted = std::ranges::find(service.programs, session, &NdiService::Program::session);
   const NdiService::Program& program = wanted == service.programs.end() ? service.programs[0] : *wanted;
   isSubscribed = true;
-  ++service.subscribers;
+  service.subscribers.push_back(this);
   connection->LimitKernelBacklog(isRaw ? RawKernelBacklogBytes : KernelBacklogBytes);
   connection->Send(ndi::MakeMessage({Type::Format, uint8_t(program.session)}, Encode(program.format)));
   if (program.video) video.emplace(*program.video, *this).Join(/*fromCache=*/!isRaw);

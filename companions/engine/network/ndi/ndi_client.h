@@ -8,6 +8,8 @@
 
 namespace orva::network {
 
+class NdiClient;
+
 // The connections of one sender share this. It outlives them.
 struct NdiService {
   // A receiver can subscribe to a program: the video of one session, with the audio of the first.
@@ -21,7 +23,7 @@ struct NdiService {
   const ndi::Form form;
   std::vector<Program> programs = {};
   FanOut* audio = nullptr;
-  size_t subscribers = 0;
+  std::list<NdiClient*> subscribers = {};
 };
 
 class NdiClient : public Client {
@@ -50,6 +52,7 @@ class NdiClient : public Client {
   bool Receive(std::string_view bytes);
   bool Handle(const ndi::Header& header, std::string_view payload);
   bool Subscribe(uint32_t session);
+  bool MakeRoom();
   bool GetProperty(uint32_t session, const std::string& name);
   bool AskHost(HostRequest request);
   bool Reply(const std::optional<std::string>& text);
