@@ -128,23 +128,26 @@ TEST_F(Repair, AnotherProgramsFileGetsItsVideoBackIfThatDescribesItself) {
 // The judge is ffmpeg, which decodes the result without a complaint.
 TEST_F(Repair, ADamagedSectorTakesOnlyWhatItHasHit) {
   constexpr size_t SectorBytes = 512;
-  for (const std::string& options : {H264 + "-c:a aac", OpenGopH265 + "-tag:v hvc1 -c:a aac"}) {
-    const std::string whole = Content(Clip("whole.mov", options, 6));
+  const std::pair<const char*, std::string> clips[] = {
+      {"whole.mov", H264}, {"whole.mov", OpenGopH265 + "-tag:v hvc1"}, {"whole.mkv", OpenGopH265}, {"whole.flv", H264}};
+  for (const auto& [name, options] : clips) {
+    const std::string whole = Content(Clip(name, options + " -c:a aac", 6));
     std::mt19937 random(1);
-    for (const double place : {0.3, 0.5, 0.7}) {
-      SCOPED_TRACE(options + std::to_string(place));
+    for (const double place : {0.2, 0.3, 0.5, 0.7}) {
+      SCOPED_TRACE(name + options + std::to_string(place));
       std::string bytes = whole;
       for (size_t i = 0; i < SectorBytes; ++i) bytes[size_t(double(bytes.size()) * place) + i] = char(random());
-      ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("sector.mov", bytes).c_str(), out.c_str()), 0u);
+      ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("sector", bytes).c_str(), out.c_str()), 0u);
       ExpectNoComplaint(out);
       const MediaFile file = ReadMediaFile(out);
       ASSERT_TRUE(Plays(file, 1, 1));
-      EXPECT_GE(file.video[0].frames.size(), 75u);
-      for (const DecodedFrame& frame : file.video[0].frames) {
-        // Some damage gives H.265 an odd frame that no decoder objects to.
-        const bool isOdd = frame.number < 0 && file.video[0].codec == "hevc";
-        ASSERT_TRUE(isOdd || std::lround(frame.time * Rate) == frame.number) << frame.time;
-      }
+      const std::vector<DecodedFrame>& frames = file.video[0].frames;
+      EXPECT_GE(frames.size(), 75u);
+      // Some damage gives H.265 an odd frame that no decoder objects to.
+      const auto isOdd = [&](const DecodedFrame& frame) {
+        return std::lround((frame.time - frames[0].time) * Rate) != frame.number;
+      };
+      EXPECT_LE(std::ranges::count_if(frames, isOdd), file.video[0].codec == "hevc");
     }
   }
 }

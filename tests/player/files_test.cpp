@@ -1,6 +1,7 @@
 // This tests files that the ffmpeg program has made, whole, damaged and hostile.
 #include "tests/player/player.h"
 
+#include <map>
 #include <random>
 #include <sys/stat.h>
 
@@ -30,7 +31,9 @@ const ClipCase clipCases[] = {
     {"OddFullChroma", "mov", H264WithBFrames + "-vf scale=131:97 -pix_fmt yuv444p -c:a pcm_s16le"},
     {"Vp9", "webm", "-c:v libvpx-vp9 -deadline realtime -g 12 -c:a libvorbis"},
     {"Mpeg4", "avi", "-c:v mpeg4 -q:v 3 -c:a pcm_s16le"},
+    {"Mpeg4BFrames", "avi", "-c:v mpeg4 -q:v 3 -bf 2 -g 12 -c:a pcm_s16le -af adelay=40:all=1"},
     {"BFramesInAvi", "avi", H264WithBFrames + "-x264-params b-pyramid=none -c:a pcm_s16le -af adelay=40:all=1"},
+    {"Theora", "ogv", "-c:v libtheora -b:v 30k -g 12 -c:a libvorbis"},
     {"ProgramStream", "mpg", "-c:v mpeg2video -q:v 3 -bf 2 -c:a mp2"},
     {"Mpeg2", "ts", "-c:v mpeg2video -q:v 3 -bf 2 -c:a mp2"},
     {"WindowsMedia", "wmv", "-c:v wmv2 -q:v 3 -c:a pcm_s16le"},
@@ -47,6 +50,11 @@ INSTANTIATE_TEST_SUITE_P(Player, EveryClip, testing::ValuesIn(clipCases),
 
 TEST_P(EveryClip, PlaysEveryFrameOnceWithItsAudioAndSeeksToTheAskedFrame) {
   Player player(path);
+  std::map<int, size_t> pictures;
+  player.onFrame = [&](int number, std::span<uint8_t> frame) {
+    const size_t hash = std::hash<std::string_view>()({reinterpret_cast<const char*>(frame.data()), frame.size()});
+    EXPECT_EQ(pictures.try_emplace(number, hash).first->second, hash) << "another picture of frame " << number;
+  };
   EXPECT_EQ(player.videoPackets, 50u);
   EXPECT_NEAR(player.seconds, GetParam().isEven ? 2 : 3.5, 0.15);
   ASSERT_TRUE(player.PlayToEnd());
@@ -72,6 +80,19 @@ TEST_P(EveryClip, PlaysEveryFrameOnceWithItsAudioAndSeeksToTheAskedFrame) {
   const size_t before = player.frames.Count();
   ASSERT_TRUE(player.PlayToEnd());
   EXPECT_EQ(player.Numbers(before), Counting(25, 25));
+}
+
+// Behind the last key frame of this stream, the decoder returns only a frame without a timestamp.
+TEST(PlayerFiles, ASeekNearTheEndOfBareVideoShowsTheFrameThere) {
+  const TemporaryDirectory directory;
+  const NumberedClip clip = {.options = "-an -c:v mpeg2video -q:v 3 -bf 2 -g 12", .frames = 49};
+  Player player(clip.Write(directory.File("clip.m2v")));
+  for (const double time : {0.48, 1.88}) {
+    const size_t before = player.frames.Count();
+    ASSERT_EQ(ORVA_SET_FILE_POSITION(player, time), 0u);
+    ASSERT_TRUE(player.AwaitFrames(before + 1));
+    EXPECT_NEAR(player.frames.All().back().time, time, 0.001);
+  }
 }
 
 TEST(PlayerFiles, AnEditListHidesWhatItCutsOff) {

@@ -50,11 +50,16 @@ class DemuxedPackets final : public Salvage {
     std::optional<int64_t> lastTime;
     int64_t shift = 0;
     int64_t lastVisible = INT64_MAX;
-    bool awaitsKeyFrame = false;
+    int64_t lastDecodeTime = NoTime, lastStep = 0; // in the file's times
+    bool awaitsKeyFrame = false, wasMarked = false;
+    int64_t leadEnd = NoTime; // frames that are shown before this refer to what was lost
   };
 
   std::optional<uint32_t> AddTrack(const StreamInfo& stream);
   bool Read();
+  void MeetDamage();
+  bool FollowsGap(Lane& lane) const;
+  bool IsOfUse(Lane& lane);
   void CloseJump(Lane& lane);
 
   FileInput input;
@@ -62,11 +67,18 @@ class DemuxedPackets final : public Salvage {
   SourcePacket packet;
   uint32_t videoTracks = 0, audioTracks = 0;
   int64_t newestShift = 0, end = 0;
+  std::optional<int64_t> lastDamage; // how far the file had been read then
 };
 
 bool DemuxedPackets::Open() {
   if (input.Open({})) return false;
-  input.demuxer.Analyze(); // what it finds despite an error is worth a try
+  {
+    // The analysis reads ahead. Of its messages only this one is surely about damage: it also tries decoders.
+    const LibavMessageTap tap([this](std::string_view message) {
+      if (message.starts_with("Packet mismatch")) MeetDamage();
+    });
+    input.demuxer.Analyze(); // what it finds despite an error is worth a try
+  }
   const AVFormatContext& context = input.demuxer.Context();
   if (context.start_time != NoTime) newestShift = -ToTicks(context.start_time, {1, AV_TIME_BASE});
   for (const StreamInfo& stream : input.demuxer.Streams())
@@ -110,11 +122,40 @@ std::optional<uint32_t> DemuxedPackets::AddTrack(const StreamInfo& stream) {
 
 // Some demuxers skip damage with nothing but a message.
 bool DemuxedPackets::Read() {
-  const LibavMessageTap tap([this](std::string_view) { hasMetDamage = true; });
+  const LibavMessageTap tap([this](std::string_view) { MeetDamage(); });
   const int error = input.demuxer.Read(packet);
   if (!error || error == AVERROR_EOF) return !error;
-  hasMetDamage = true;
+  MeetDamage();
   return ReadPastErrors(input.demuxer, packet);
+}
+
+void DemuxedPackets::MeetDamage() {
+  hasMetDamage = true;
+  lastDamage = end;
+}
+
+// What a demuxer skips is missing without a mark. Only near damage is a longer step a sign of that: elsewhere the frame
+// rate varies.
+bool DemuxedPackets::FollowsGap(Lane& lane) const {
+  constexpr int64_t Near = 2 * TicksPerSecond;
+  const int64_t time = packet.DecodeTime(), previous = std::exchange(lane.lastDecodeTime, time);
+  const int64_t step = previous == NoTime ? 0 : time - previous;
+  const int64_t usual = std::max(packet.Duration(), std::exchange(lane.lastStep, step));
+  return lastDamage && end - *lastDamage < Near && usual && step > usual + usual / 2;
+}
+
+// After a loss, video goes on with the next key frame and what is shown after it. In a transport stream, the mark of a
+// damaged frame may be at the one before it.
+bool DemuxedPackets::IsOfUse(Lane& lane) {
+  const bool isMarked = packet.libav->flags & AV_PKT_FLAG_CORRUPT;
+  const bool isCorrupt = isMarked || (lane.wasMarked && input.Format() == "mpegts");
+  lane.wasMarked = isMarked;
+  const bool isKeyFrame = packet.IsKeyFrame() || lane.slot >= FirstAudioTrack;
+  if (isCorrupt) MeetDamage();
+  const bool followsLoss = FollowsGap(lane) || lane.awaitsKeyFrame;
+  lane.awaitsKeyFrame = isCorrupt || (followsLoss && !isKeyFrame);
+  if (isKeyFrame) lane.leadEnd = followsLoss ? packet.PresentationTime() : NoTime;
+  return !lane.awaitsKeyFrame && packet.PresentationTime() >= lane.leadEnd;
 }
 
 // The first track to jump goes on where the file is; the others follow it, and so stay in sync. Video without audio may
@@ -133,11 +174,8 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
     if (size_t(packet.Stream()) >= lanes.size() || !lanes[packet.Stream()].slot) continue;
     Lane& lane = lanes[packet.Stream()];
     if (packet.DecodeTime() > lane.lastVisible) continue;
-    const bool isCorrupt = packet.libav->flags & AV_PKT_FLAG_CORRUPT;
+    if (!IsOfUse(lane)) continue;
     const bool isKeyFrame = packet.IsKeyFrame() || lane.slot >= FirstAudioTrack;
-    hasMetDamage |= isCorrupt;
-    lane.awaitsKeyFrame = isCorrupt || (lane.awaitsKeyFrame && !isKeyFrame);
-    if (lane.awaitsKeyFrame) continue;
     if (lane.slot == MetadataTrack)
       lane.shift = newestShift; // it may be rare, and says nothing about jumps
     else

@@ -36,7 +36,9 @@ bool Decoder::Open(const StreamInfo& stream, CodecContextPointer allocated) {
 }
 
 void Decoder::Send(const SourcePacket& packet) {
-  if (context && !packet.Data().empty()) avcodec_send_packet(context.get(), packet.libav.get());
+  if (!context || packet.Data().empty()) return;
+  sentUntil = av_sat_add64(packet.DecodeTime(), packet.Duration());
+  avcodec_send_packet(context.get(), packet.libav.get());
 }
 
 void Decoder::ShowDamagedFrames() {
@@ -55,6 +57,7 @@ void Decoder::Drain() {
 
 void Decoder::Flush() {
   if (context) avcodec_flush_buffers(context.get());
+  time = NoTime;
 }
 
 bool Decoder::Receive() {
@@ -63,7 +66,8 @@ bool Decoder::Receive() {
     const int error = avcodec_receive_frame(context.get(), frame.get());
     if (error == AVERROR(EAGAIN) || error == AVERROR_EOF) break;
     if (error < 0) continue;
-    time = frame->best_effort_timestamp == NoTime ? av_sat_add64(time, duration) : frame->best_effort_timestamp;
+    const int64_t next = time == NoTime ? sentUntil : av_sat_add64(time, duration);
+    time = frame->best_effort_timestamp == NoTime ? next : frame->best_effort_timestamp;
     duration = frame->sample_rate > 0 ? av_rescale(frame->nb_samples, TicksPerSecond, frame->sample_rate)
                                       : frame->pkt_duration;
     if (const AVFrameSideData* mark = av_frame_get_side_data(frame.get(), AV_FRAME_DATA_STEREO3D))
@@ -81,7 +85,9 @@ bool VideoDecoder::Open(const StreamInfo& stream, Vendor vendor, Threads threads
   if (allocated) allocated->thread_count = 1;
 #endif
   if (allocated && threads == Threads::Checking) allocated->err_recognition |= AV_EF_EXPLODE;
-  if (allocated && (threads == Threads::Frames || threads == Threads::Checking)) {
+  // After a flush, the threads of libavcodec's Theora decoder filter with the settings of the frames before it.
+  const bool mayThreadFrames = stream.parameters->codec_id != AV_CODEC_ID_THEORA;
+  if (allocated && mayThreadFrames && (threads == Threads::Frames || threads == Threads::Checking)) {
     allocated->thread_type |= FF_THREAD_FRAME;
     allocated->flags &= ~AV_CODEC_FLAG_LOW_DELAY;
   }

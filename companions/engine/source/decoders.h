@@ -26,7 +26,8 @@ class Decoder {
   void Flush(); // forgets all packets, as after a seek
   bool Receive();
 
-  // This is the time of the frame that was received last. A frame without a timestamp follows the one before it.
+  // This is the time of the frame that was received last. A frame without a timestamp follows the one before it, or
+  // after a Flush the packets that were sent since.
   int64_t Time() const { return time; }
   int64_t Duration() const { return duration; } // 0: not known
   const AVFrame& Frame() const { return *frame; }
@@ -40,7 +41,7 @@ class Decoder {
  private:
   CodecContextPointer context;
   const FramePointer frame = Own(av_frame_alloc());
-  int64_t time = 0, duration = 0;
+  int64_t time = 0, duration = 0, sentUntil = 0;
   std::optional<AVStereo3D> packing;
 };
 

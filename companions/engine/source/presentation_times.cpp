@@ -7,12 +7,21 @@ namespace {
 
 constexpr int MostReordered = 16;
 
+// Old AVI files have packets with two frames of MPEG-4, followed by empty ones.
+bool IsPacked(Bytes packet) {
+  constexpr uint8_t FrameCode = 0xB6;
+  int frames = 0;
+  for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet)) frames += unit[0] == FrameCode;
+  return frames > 1;
+}
+
 } // namespace
 
 bool PresentationTimes::AreMissing(std::string_view format, const StreamInfo& stream) {
   const AVCodecID codec = stream.parameters->codec_id;
   return stream.parameters->video_delay > 0 && (format == "avi" || format == "asf" || format == "mpeg") &&
-         (codec == AV_CODEC_ID_H264 || codec == AV_CODEC_ID_HEVC || codec == AV_CODEC_ID_MPEG2VIDEO);
+         (codec == AV_CODEC_ID_H264 || codec == AV_CODEC_ID_HEVC || codec == AV_CODEC_ID_MPEG2VIDEO ||
+          codec == AV_CODEC_ID_MPEG4);
 }
 
 PresentationTimes::PresentationTimes(const StreamInfo& stream)
@@ -27,8 +36,8 @@ int64_t PresentationTimes::OrderOf(const SourcePacket& packet) {
   uint8_t* parsed = nullptr;
   int parsedSize = 0;
   av_parser_parse2(parser.get(), context.get(), &parsed, &parsedSize, packet.libav->data, packet.libav->size, 0, 0, 0);
-  // In MPEG-2 the B-frames come just before the last other frame.
-  if (context->codec_id == AV_CODEC_ID_MPEG2VIDEO)
+  // In MPEG-2 and MPEG-4 the B-frames come just before the last other frame.
+  if (context->codec_id == AV_CODEC_ID_MPEG2VIDEO || context->codec_id == AV_CODEC_ID_MPEG4)
     return parser->pict_type == AV_PICTURE_TYPE_B ? highestOrder - 1 : highestOrder += 2;
   // The count may begin anew at a key frame, which is shown after all that was decoded before it.
   if (packet.IsKeyFrame() && orderBase + parser->output_picture_number <= highestOrder)
@@ -39,6 +48,7 @@ int64_t PresentationTimes::OrderOf(const SourcePacket& packet) {
 }
 
 void PresentationTimes::Add(const SourcePacket& packet) {
+  isPacked = isPacked || (context->codec_id == AV_CODEC_ID_MPEG4 && IsPacked(packet.Data()));
   Held added = {packet.Share(), OrderOf(packet), delay};
   for (Held& earlier : held)
     if (earlier.order > added.order) ++earlier.lead, --added.lead;
@@ -48,7 +58,7 @@ void PresentationTimes::Add(const SourcePacket& packet) {
 bool PresentationTimes::Take(SourcePacket& packet, bool isAtEnd) {
   if (held.size() <= (isAtEnd ? 0 : size_t(MostReordered + delay))) return false;
   Held& oldest = held.front();
-  if (oldest.packet.libav->pts == NoTime) {
+  if (oldest.packet.libav->pts == NoTime && !isPacked) {
     const size_t place = size_t(std::max(oldest.lead, 0)), known = std::min(place, held.size() - 1);
     const SourcePacket& later = held[known].packet;
     oldest.packet.libav->pts = later.DecodeTime() + int64_t(place - known) * std::min(later.Duration(), TicksPerSecond);

@@ -33,6 +33,7 @@ class PresentationTimes {
   std::unique_ptr<AVCodecParserContext, void (*)(AVCodecParserContext*)> parser;
   std::deque<Held> held;
   int64_t highestOrder = 0, orderBase = 0;
+  bool isPacked = false; // its frames have no packets of their own, so their times are left to the decoder
 };
 
 } // namespace orva::source
