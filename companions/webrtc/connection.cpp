@@ -164,8 +164,10 @@ std::optional<std::string> Connection::MakeOffer(uint32_t sessions) {
 
 bool Connection::TakeAnswer(const Description& answer) {
   awaitsAnswer = false;
-  if (answer.sections.size() == local.sections.size() && answer.setup != "actpass")
+  if (answer.sections.size() == local.sections.size() && answer.setup != "actpass") {
+    role = answer.setup == "active" ? "passive" : "active";
     return SetRemote(answer, /*isOffer=*/false);
+  }
   CompanionLog("[WEBRTC] the answer does not fit the offer");
   return false;
 }
@@ -234,7 +236,8 @@ bool Connection::Describe(bool isOffer) {
     local.icePassword = chosen->icePassword;
   }
   local.fingerprint = chosen->fingerprint;
-  local.setup = chosen->setup;
+  if (!isOffer && role.empty()) role = chosen->setup;
+  local.setup = isOffer ? chosen->setup : role;
   for (size_t index = 0; index < local.sections.size(); ++index)
     local.sections[index].mid = chosen->sections[index].mid;
   ++version;

@@ -68,6 +68,7 @@ class Connection {
   BinInternals internals;
   const uint32_t origin;
   Description local, remote;
+  std::string role; // ours in DTLS, which lasts for the call, whoever offers: "active" or "passive"
   uint32_t version = 0, candidateCount = 0;
   std::optional<int> latestChannelId;
   bool awaitsAnswer = false, isAuthenticated = false;

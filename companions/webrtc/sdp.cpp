@@ -206,9 +206,10 @@ void WriteCodec(std::ostream& out, const Section& section) {
   out << "a=fmtp:" << *section.rtxPayloadType << " apt=" << type << '\n';
 }
 
-// The two tracks of a session are one stream, which a browser plays in sync.
+// The two tracks of a session are one stream, which a browser plays in sync. They stay announced while the call is
+// held: Chromium would mute sound that comes back.
 void WriteSources(std::ostream& out, const Section& section, uint32_t session, uint32_t origin) {
-  if (!section.sends || !section.ssrc) return;
+  if (!section.isUsable || !section.ssrc) return;
   out << "a=msid:session" << session << " track" << *section.ssrc << '\n';
   const bool hasRtx = section.rtxPayloadType && section.rtxSsrc;
   if (hasRtx) out << "a=ssrc-group:FID " << *section.ssrc << ' ' << *section.rtxSsrc << '\n';

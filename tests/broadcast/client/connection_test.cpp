@@ -26,9 +26,9 @@ std::string ServeVideo(Peers& peers, const std::string& login = "") {
   return peers.ServeRtsp(VideoClip(peers, "clip.mkv"), "h264parse ! rtph264pay", "", login);
 }
 
-Failure FirstFailureOf(const std::string& url) {
+Failure FirstFailureOf(const std::string& url, uint32_t transport = ORVA_RTSP_TCP) {
   Client client(url);
-  client.Start();
+  client.Start(transport);
   return client.WaitForFailure() ? client.Failures()[0] : Failure{};
 }
 
@@ -72,6 +72,8 @@ TEST(ClientConnection, RefusalsReachTheHostAndSecretsStayOutOfTheLog) {
   EXPECT_EQ(FirstFailureOf(missingClip), (Failure{ORVA_CLIENT_FAIL_OTHER, 503}));
   EXPECT_EQ(FirstFailureOf("rtsp://admin:wr0ng@" + rtsp.Address() + "/clip"), Unauthorized);
   EXPECT_EQ(FirstFailureOf("rtsp://admin:s3cret@" + rtsp.Address() + "/other"), NotFound);
+  EXPECT_EQ(FirstFailureOf("rtsp://admin:s3cret@" + rtsp.Address() + "/clip", ORVA_RTSP_MULTICAST),
+            (Failure{ORVA_CLIENT_FAIL_OTHER, 461})); // the server has none
   EXPECT_EQ(FirstFailureOf(rtmp.ServeRtmp("idle_streams off;") + "s3cret"), NotFound);
   const std::string site = web.ServeWeb();
   EXPECT_EQ(FirstFailureOf(site + "/private.ts?token=s3cret"), Unauthorized);

@@ -37,9 +37,9 @@ Source Pushed(Peers& peers, const std::string& url, const std::string& clip, con
           }};
 }
 
-// The 32-bit timestamps of both streams wrap after one second.
+// The 32-bit timestamps of both streams wrap after one second, and each slice of a key frame has parameter sets.
 Source RtspH264Aac(Peers& peers, const std::string& clip) {
-  return {peers.ServeRtsp(clip, "h264parse ! rtph264pay timestamp-offset=4294877296",
+  return {peers.ServeRtsp(clip, "h264parse ! rtph264pay config-interval=-1 timestamp-offset=4294877296",
                           "rtpmp4gpay pt=97 timestamp-offset=4294919296")};
 }
 
@@ -67,7 +67,7 @@ const Case cases[] = {
     // those.
     {"RtspOverUdp", "clip.mkv", H264 + "-c:a aac", RtspH264Aac, Usual(ORVA_AUDIO_AAC), "record.mp4", "aac",
      ORVA_RTSP_UDP, nullptr, 10 * Frames},
-    {"RtspOverHttp", "clip.mkv", H264 + "-c:a aac", RtspH264Aac, Usual(ORVA_AUDIO_AAC), "record.ts", "aac",
+    {"RtspOverHttp", "clip.mkv", H264 + "-slices 3 -c:a aac", RtspH264Aac, Usual(ORVA_AUDIO_AAC), "record.ts", "aac",
      ORVA_RTSP_HTTP_TUNNEL},
     {"RtspCameraWithH265AndG711", "clip.mkv", H265 + "-c:a pcm_mulaw -ar 8000 -ac 1",
      [](Peers& peers, const std::string& clip) {
@@ -109,6 +109,9 @@ const Case cases[] = {
     {"Hls", "clip.m3u8", H264 + "-c:a aac -hls_time 0.4 -hls_list_size 0",
      [](Peers& peers, const std::string&) { return Source{peers.ServeWeb() + "/clip.m3u8"}; },
      Usual(ORVA_AUDIO_AAC_ADTS)},
+    // The segment has all its video before the sound.
+    {"HlsInMp4", "clip.m3u8", H264 + "-c:a aac -hls_segment_type fmp4 -hls_time 9",
+     [](Peers& peers, const std::string&) { return Source{peers.ServeWeb() + "/clip.m3u8"}; }, Usual(ORVA_AUDIO_AAC)},
     {"LocalFileWithAv1AndOpus", "clip.mkv", "-c:v libaom-av1 -cpu-used 8 -usage realtime -g 10 -c:a libopus",
      [](Peers&, const std::string& clip) { return Source{"url=" + clip}; }, Usual(ORVA_AUDIO_OPUS, ORVA_VIDEO_AV1)},
 };
@@ -276,6 +279,34 @@ TEST(Playback, OfAnAdaptiveStreamOnlyTheChosenVariantIsLoaded) {
   ASSERT_TRUE(client.WaitForFrame(Switch + 150));
   EXPECT_TRUE(std::ranges::is_sorted(client.Seen().times));
   EXPECT_GT(countLoaded("GET /large"), unused);
+}
+
+// The times of the second part begin at 0 again, and each part has all its video before the sound.
+TEST(Playback, PartsOfAnMp4PlaylistFollowEachOtherInSync) {
+  constexpr int Half = 100, ToneFrame = Half + 30;
+  constexpr double Never = 99;
+  Peers peers;
+  std::string playlist;
+  for (const std::string part : {"1", "2"}) {
+    const bool isFirst = part == "1";
+    const NumberedClip clip = {
+        .options = H264 + "-c:a aac -hls_segment_type fmp4 -hls_time 9 -hls_fmp4_init_filename " + part + ".mp4",
+        .frames = Half,
+        .firstNumber = isFirst ? 0 : Half,
+        .toneStart = isFirst ? Never : double(ToneFrame - Half) / 25};
+    const std::vector<uint8_t> bytes = ReadFile(clip.Write(peers.File(part + ".m3u8")));
+    const std::string text(bytes.begin(), bytes.end());
+    const size_t start = isFirst ? 0 : text.find("#EXT-X-MAP");
+    playlist += text.substr(start, text.find("#EXT-X-ENDLIST") - start) + "#EXT-X-DISCONTINUITY\n";
+  }
+  peers.directory.Write("all.m3u8", playlist + "#EXT-X-ENDLIST\n");
+  Client client(peers.ServeWeb() + "/all.m3u8");
+  client.Start();
+  ASSERT_TRUE(client.WaitForFailure());
+  const Received seen = client.Seen();
+  ASSERT_EQ(seen.numbers, Counting(0, 2 * Half));
+  EXPECT_NEAR(seen.times.back() - seen.times[0], 2 * Half / 25., 0.2);
+  EXPECT_NEAR(seen.toneTime, seen.times[ToneFrame], LipSync);
 }
 
 // A sender that is restarted with other settings begins its times anew too.

@@ -171,6 +171,13 @@ TEST_F(WebRtcCall, CallsABrowser) {
   EXPECT_TRUE(ann.WaitFor(std::string("data 2 A\0B", 10)));
   EXPECT_TRUE(ann.WaitFor("quality"));
 
+  for (const std::string direction : {"inactive", "sendrecv"}) { // the browser holds the call, and goes on
+    browser.Evaluate("call.link.getTransceivers().forEach(each => each.direction = '" + direction + "'); describe()");
+    ASSERT_TRUE(browser.ComesTo("call.link.getTransceivers()[0].currentDirection == '" + direction + "'"));
+  }
+  EXPECT_TRUE(browser.Plays());
+  EXPECT_TRUE(SeesTheCamera(receiver));
+
   DropUdp(5);
   EXPECT_TRUE(browser.ComesTo("stats('outbound-rtp', 'video').then(([v]) => v.retransmittedPacketsSent > 2)"));
   EXPECT_TRUE(browser.ComesTo("incoming('video').then(([v]) => v.retransmittedPacketsReceived > 20)"));

@@ -64,6 +64,8 @@ class NetworkInput {
   virtual bool HaveCommonZero() const { return false; }
   virtual bool IsPacedBySender() const { return true; } // false: it delivers as fast as it is read
   virtual bool IsInterleaved() const { return true; }   // false: one stream's backlog may be read before another's
+  // Seconds of one stream may come before another's packets of the same time. Such an input can be read ahead.
+  virtual bool HasLongRuns() const { return false; }
   // These two are for after a Read that has failed.
   virtual bool NeedsReopening() const { return false; } // a new input would go on
   virtual int32_t EndStatus() const { return 0; }       // a network_status, if another attempt is of no use

@@ -56,7 +56,8 @@ constexpr StatusRow statuses[] = {{AVERROR_HTTP_UNAUTHORIZED, network_status::Un
                                   {AVERROR_HTTP_NOT_FOUND, network_status::NotFound}};
 
 // These leave the status to libav's message.
-constexpr int otherRefusals[] = {AVERROR_HTTP_BAD_REQUEST, AVERROR_HTTP_OTHER_4XX, AVERROR_HTTP_SERVER_ERROR};
+constexpr int otherRefusals[] = {AVERROR_HTTP_BAD_REQUEST, AVERROR_HTTP_OTHER_4XX, AVERROR_HTTP_SERVER_ERROR,
+                                 AVERROR(EPROTONOSUPPORT)}; // the last is for a transport that the server doesn't have
 
 // libav's RTMP client returns the same error for every refusal; only its message tells them apart.
 struct MessageRow {
@@ -158,6 +159,8 @@ class LibavInput : public NetworkInput {
         return false;
       }
       UpdateStreams();
+      // After a discontinuity, segments in MP4 count from 0 again, and libav takes them for something to leave out.
+      if (HasLongRuns()) packet.libav->flags &= ~AV_PKT_FLAG_DISCARD;
       const auto depacketizer = av1.find(packet.Stream());
       if (depacketizer == av1.end() || depacketizer->second.Take(packet)) return true;
     }
@@ -174,6 +177,14 @@ class LibavInput : public NetworkInput {
   bool HasRtpClocks() const override { return isRtp; }
   int64_t SenderZero(int stream) const override { return rtpClocks.SenderZero(stream); }
   bool HaveCommonZero() const override { return rtpClocks.HaveCommonZero(); }
+  // libav returns what a segment in MP4 holds in the order of the file: all its video, say, and then all its sound.
+  bool HasLongRuns() const override {
+    constexpr uint32_t HighestStreamType = 255; // stands for the codec in a transport stream, in place of a name
+    const AVFormatContext& context = demuxer.Context();
+    return IsAdaptive() && std::any_of(context.streams, context.streams + context.nb_streams, [](const AVStream* each) {
+             return each->codecpar->codec_tag > HighestStreamType;
+           });
+  }
   bool IsInterleaved() const override { return !isRtp; } // libav empties the first stream's socket first
   bool NeedsReopening() const override { return scheme == "rtp" || (codecWatch && codecWatch->HasSeenChange()); }
   int32_t EndStatus() const override { return intake.HasHadTooMuch() ? network_status::TooMuchData : 0; }

@@ -16,6 +16,7 @@ using namespace std::chrono_literals;
 constexpr Ticks KeyFrameLimit = 12s; // for video that is announced, but has not told its format
 constexpr Ticks SilenceLimit = 2s;   // for such audio
 constexpr Ticks HandoverTime = 2s;   // for which a new stream runs in place of an old one before that counts as gone
+constexpr int64_t LongestRun = 12 * TicksPerSecond;
 constexpr size_t MostProbeBytes = 64 << 20, PacketOverhead = 512;
 
 bool IsMedia(StreamKind kind) { return kind == StreamKind::Video || kind == StreamKind::Audio; }
@@ -56,8 +57,39 @@ bool Reception::Read(std::optional<Taken>& taken) {
     packet.libav->pts = rtpTimes.Correct({packet.Stream(), stream->kind, packet.PresentationTime(), arrived.last,
                                           input->SenderZero(packet.Stream()), input->HaveCommonZero()});
   timeline.Place(packet, arrived.last,
-                 {input->HasDecodeTimes(), live.ReorderDepth(), stream->kind == StreamKind::Video ? period : 0});
+                 {input->HasDecodeTimes(), live.ReorderDepth(), stream->kind == StreamKind::Video ? period : 0,
+                  input->HasLongRuns()});
   taken = {std::move(packet), stream};
+  return true;
+}
+
+// Returns what has been read ahead first, and a source with long runs in the order of its decode times.
+bool Reception::ReadInOrder(std::optional<Taken>& taken) {
+  const auto decodeTime = [](const Taken& each) { return each.packet.DecodeTime(); };
+  while (input->HasLongRuns() && !hasEnded && !IsEarliestKnown()) {
+    hasEnded = !Read(taken);
+    if (!taken) continue;
+    bytesAhead += taken->packet.Data().size() + PacketOverhead;
+    readAhead.insert(std::ranges::upper_bound(readAhead, decodeTime(*taken), {}, decodeTime), std::move(*taken));
+  }
+  if (readAhead.empty()) return !hasEnded && Read(taken);
+  taken = std::move(readAhead.front());
+  readAhead.pop_front();
+  bytesAhead -= taken->packet.Data().size() + PacketOverhead;
+  return true;
+}
+
+// The packets of a stream come in order, so one of each is enough. A stream may also have ended.
+bool Reception::IsEarliestKnown() const {
+  if (readAhead.empty()) return false;
+  const int64_t length = readAhead.back().packet.DecodeTime() - readAhead.front().packet.DecodeTime();
+  if (length > LongestRun || bytesAhead > MostProbeBytes) return true;
+  for (size_t index = 0; index < streams.size(); ++index) {
+    const auto isFromIt = [&](const Taken& each) { return size_t(each.packet.Stream()) == index; };
+    if (streams[index] && IsMedia(streams[index]->kind) && IsWanted(*streams[index]) &&
+        std::ranges::none_of(readAhead, isFromIt))
+      return false;
+  }
   return true;
 }
 
@@ -79,7 +111,6 @@ ConnectResult Reception::Connect() {
   std::optional<Taken> taken;
   std::optional<int64_t> lastRead;
   Ticks waited = {};
-  size_t bytes = 0;
   for (const bool needsProbe = !TrustAnnouncement(); needsProbe && Read(taken);) {
     // A long pause may have been ours, with the missing stream's packets in their socket by now.
     constexpr Ticks LongestPause = 500ms;
@@ -87,22 +118,23 @@ ConnectResult Reception::Connect() {
     waited += std::min(Ticks(now - lastRead.value_or(now)), LongestPause);
     lastRead = now;
     if (taken) {
-      bytes += taken->packet.Data().size() + PacketOverhead;
+      bytesAhead += taken->packet.Data().size() + PacketOverhead;
       // A frame rate that had to be measured holds for the packets that it was measured on.
       StreamPointer& first = streams[taken->packet.Stream()];
       if (!first || (first->kind == StreamKind::Video && !first->frameRate.num)) first = taken->stream;
-      probed.push_back(std::move(*taken));
+      readAhead.push_back(std::move(*taken));
     }
     // A source that is not paced delivers seconds in an instant.
-    const Ticks read(probed.empty() ? 0 : probed.back().packet.DecodeTime() - probed.front().packet.DecodeTime());
-    if (IsProbeDone(input->IsInterleaved() ? std::max(read, waited) : waited, bytes)) break;
-    if (bytes > MostProbeBytes) break;
+    const Ticks read(readAhead.empty() ? 0
+                                       : readAhead.back().packet.DecodeTime() - readAhead.front().packet.DecodeTime());
+    if (IsProbeDone(input->IsInterleaved() ? std::max(read, waited) : waited, bytesAhead)) break;
+    if (bytesAhead > MostProbeBytes) break;
   }
   if (std::ranges::none_of(streams, [](const StreamPointer& stream) { return stream && IsMedia(stream->kind); })) {
     if (!context.output.isClosed()) CompanionLog("NetworkSource FAIL!! NO VIDEO OR AUDIO WAS RECEIVED");
     return {.status = input->EndStatus()};
   }
-  for (Taken& early : probed)
+  for (Taken& early : readAhead)
     if (early.stream->kind == StreamKind::Video && !early.stream->frameRate.num)
       early.stream = streams[early.packet.Stream()];
   input->SetEstablished();
@@ -129,7 +161,8 @@ bool Reception::IsProbeDone(Ticks elapsed, size_t bytes) const {
     if (!IsMedia(kind)) continue;
     hasMedia |= live.Info() != nullptr;
     // Servers hold video back until a key frame.
-    if (!live.IsDescribed()) limit = std::max(limit, kind == StreamKind::Video ? KeyFrameLimit : SilenceLimit);
+    const bool mayBeLate = kind == StreamKind::Video || input->HasLongRuns();
+    if (!live.IsDescribed()) limit = std::max(limit, mayBeLate ? KeyFrameLimit : SilenceLimit);
   }
   limit = std::min(limit, input->LongestProbe());
   const ConnectSettings& wanted = context.connection;
@@ -161,14 +194,11 @@ NetworkFormat Reception::TakeFirstFormat() {
 Reception::End Reception::Run() {
   const bool needsPacing = !input->IsPacedBySender();
   Route();
+  if (input->HasLongRuns())
+    std::ranges::stable_sort(readAhead, {}, [](const Taken& each) { return each.packet.DecodeTime(); });
   bool isSenderReplaced = false;
   for (std::optional<Taken> taken; !context.output.isClosed() && !isSenderReplaced;) {
-    if (!probed.empty()) {
-      taken = std::move(probed.front());
-      probed.pop_front();
-    } else if (!Read(taken)) {
-      break;
-    }
+    if (!ReadInOrder(taken)) break;
     if (!taken) continue;
     if (needsPacing) Pace(taken->packet);
     Deliver(*taken);

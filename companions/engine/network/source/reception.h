@@ -42,6 +42,8 @@ class Reception {
     int64_t first = NoTime, last = NoTime;
   };
   bool Read(std::optional<Taken>& taken);
+  bool ReadInOrder(std::optional<Taken>& taken);
+  bool IsEarliestKnown() const;
   bool HasReplacedAnother(size_t index) const;
   bool IsProbeDone(Ticks elapsed, size_t bytes) const;
   bool TrustAnnouncement();
@@ -59,7 +61,9 @@ class Reception {
   std::vector<Arrivals> arrivals;
   RtpTimes rtpTimes;
   Timeline timeline;
-  std::deque<Taken> probed;
+  std::deque<Taken> readAhead; // to tell the formats, or to sort
+  size_t bytesAhead = 0;
+  bool hasEnded = false;
   std::optional<NetworkFormat> firstFormat;
   std::optional<int64_t> paceOffset;                                 // from decode times to the clock
   std::array<std::unique_ptr<SourceOutput>, NetworkOutputs> outputs; // made when they are first chosen

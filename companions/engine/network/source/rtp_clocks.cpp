@@ -25,7 +25,7 @@ void RtpClocks::Attach(AVFormatContext& context) {
   const std::span all(context.streams, context.nb_streams);
   if (std::ranges::any_of(all, [](const AVStream* stream) { return stream->time_base.den == WindowsMediaRate; }))
     return;
-  streams.assign(all.size(), {NoTime, 0});
+  streams.resize(all.size());
   isServed = std::string_view(context.iformat->name) == "rtsp";
   static_cast<AVInputFormat&>(format) = *context.iformat;
   format.owner = this;
@@ -40,12 +40,17 @@ int64_t RtpClocks::SenderZero(int stream) const {
 // libav leaves the times of a session with a single stream as they are.
 int RtpClocks::ReadPacket(AVFormatContext* context, AVPacket* packet) {
   RtpClocks& self = *static_cast<const Format*>(context->iformat)->owner;
-  const unsigned count = std::exchange(context->nb_streams, 1);
-  const int error = self.readPacket(context, packet);
-  context->nb_streams = count;
-  if (error >= 0 && size_t(packet->stream_index) < self.streams.size())
-    self.Note(*context->streams[packet->stream_index], *packet);
-  return error;
+  for (;;) {
+    const unsigned count = std::exchange(context->nb_streams, 1);
+    const int error = self.readPacket(context, packet);
+    context->nb_streams = count;
+    if (error < 0 || size_t(packet->stream_index) >= self.streams.size()) return error;
+    const AVStream& stream = *context->streams[packet->stream_index];
+    self.Note(stream, *packet);
+    if (self.streams[size_t(packet->stream_index)].parameterSets.Apply(*packet, stream.codecpar->codec_id))
+      return error;
+    av_packet_unref(packet);
+  }
 }
 
 void RtpClocks::Note(const AVStream& stream, AVPacket& packet) {

@@ -5,6 +5,8 @@
 // the timestamps can't be told any more, and they are the only thing that always counts evenly.
 #pragma once
 
+#include "companions/engine/network/source/parameter_set_filter.h"
+
 extern "C" {
 #include <libavformat/avformat.h>
 }
@@ -33,8 +35,9 @@ class RtpClocks {
     RtpClocks* owner;
   };
   struct Stream {
-    int64_t senderZero, turns; // the latter are whole turns of the timestamp, in its own unit
+    int64_t senderZero = NoTime, turns = 0; // the latter are whole turns of the timestamp, in its own unit
     bool isKnown = false;
+    ParameterSetFilter parameterSets;
   };
   static int ReadPacket(AVFormatContext* context, AVPacket* packet);
   void Note(const AVStream& stream, AVPacket& packet);

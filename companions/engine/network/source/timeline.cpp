@@ -20,7 +20,7 @@ void Timeline::Place(SourcePacket& packet, int64_t now, const Timing& timing) {
   const int64_t sent = timing.hasDecodeTimes ? packet.DecodeTime() : packet.PresentationTime();
   const int64_t step = track.lastTime == NoTime ? 0 : sent + track.offset - track.lastTime;
   if (track.lastTime == NoTime || step < -MostStepBack || step > now - track.lastArrival + MostStepAhead) {
-    track.offset = FindOffset(track, sent, now);
+    track.offset = FindOffset(track, sent, now, timing.hasLongRuns);
     track.pending = {};
   }
   const int64_t time = track.lastTime = sent + track.offset;
@@ -35,11 +35,11 @@ void Timeline::Place(SourcePacket& packet, int64_t now, const Timing& timing) {
   end = std::max(end, packet.libav->pts);
 }
 
-int64_t Timeline::FindOffset(const Track& track, int64_t time, int64_t now) const {
+int64_t Timeline::FindOffset(const Track& track, int64_t time, int64_t now, bool hasLongRuns) const {
   constexpr int64_t Gap = TicksPerSecond / 10; // leaves room for frames that are decoded but not shown yet
   if (latestTime == NoTime) return std::max(now, end + Gap) - time;
   const int64_t expected = latestTime + now - latestArrival;
-  const int64_t skew = track.lastTime == NoTime ? MostFirstSkew : MostSkew;
+  const int64_t skew = track.lastTime == NoTime || hasLongRuns ? MostFirstSkew : MostSkew;
   // Another stream of the same clock may have made this jump already.
   for (const auto& [index, other] : tracks)
     if (&other != &track && other.lastTime != NoTime && std::abs(time + other.offset - expected) < skew &&
