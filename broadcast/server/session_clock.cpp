@@ -1,6 +1,5 @@
 #include "broadcast/server/session_clock.h"
 
-#include "core/runtime/clock.h"
 #include "core/runtime/log.h"
 #include "include/orva/broadcast_server.h"
 
@@ -38,7 +37,6 @@ std::optional<Stamp> SessionClock::StampVideo(double hostTime, bool canBegin) {
   Stamp stamp = *timeline.StampVideo(hostTime, canBegin);
   if (flags.HasAny(ORVA_BROADCAST_FLAG_VIDEO_USE_IDEAL_TIMESTAMP) && MeansNow(hostTime) && frameRate > 0)
     MakeIdeal(video, Medium::Video, 1 / frameRate, &stamp);
-  KeepContinuous(video, &stamp);
   return stamp;
 }
 
@@ -47,7 +45,6 @@ std::optional<Stamp> SessionClock::StampAudio(uint32_t track, double hostTime, i
   Stamp stamp = *timeline.StampAudio(track, hostTime, duration);
   if (flags.HasAny(ORVA_BROADCAST_FLAG_AUDIO_USE_IDEAL_TIMESTAMP) && MeansNow(hostTime))
     MakeIdeal(tracks[track], Medium::Audio, TicksToSeconds(duration), &stamp);
-  KeepContinuous(tracks[track], &stamp);
   return stamp;
 }
 
@@ -71,24 +68,6 @@ void SessionClock::MakeIdeal(Stream& stream, Medium medium, double seconds, Stam
   stream.idealTime += seconds;
   stamp->time += uint64_t(SecondsToTicks(time - elapsed));
   stamp->hostTime = time;
-}
-
-// Encoders and delay queues need times that go on. The first stream to jump back continues after the time that has
-// really passed. The others take the same shift when they follow, so that they stay in sync.
-void SessionClock::KeepContinuous(Stream& stream, Stamp* stamp) {
-  constexpr int64_t Jump = TicksPerSecond; // This is more than the reordering of B-frames.
-  if (!stamp->IsForOutput()) return;
-  const int64_t time = int64_t(stamp->time), now = int64_t(ORVA_QUERY_SYSTEM_TIME());
-  if (!stream.lastTime) {
-    stream.shift = newestShift;
-  } else if (time + stream.shift < *stream.lastTime - Jump) {
-    const int64_t expected = *stream.lastTime + now - stream.lastArrival;
-    if (std::abs(time + newestShift - expected) > Jump) newestShift = expected - time;
-    stream.shift = newestShift;
-  }
-  stream.lastTime = time + stream.shift;
-  stream.lastArrival = now;
-  stamp->time = uint64_t(*stream.lastTime);
 }
 
 } // namespace orva::broadcast

@@ -1,5 +1,4 @@
-// SessionClock is the Stamper of a broadcast session. It adds ideal timestamps to those of a HostTimeline, and keeps
-// them rising when the source's times start over, as a capture device's do when it is restarted.
+// SessionClock is the Stamper of a broadcast session. It adds ideal timestamps to those of a HostTimeline.
 #pragma once
 
 #include "core/feed/host_timeline.h"
@@ -21,13 +20,9 @@ class SessionClock final : public Stamper {
   struct Stream {
     std::optional<double> origin; // time on the media clock of the first input without a time
     double idealTime = 0;         // time of the next such input, in seconds from the origin
-    std::optional<int64_t> lastTime;
-    int64_t lastArrival = 0; // on the media clock
-    int64_t shift = 0;       // difference between the host timeline and the continuous one
   };
 
   static void MakeIdeal(Stream& stream, Medium medium, double seconds, Stamp* stamp);
-  void KeepContinuous(Stream& stream, Stamp* stamp);
 
   const FeedFlags flags;
   const double frameRate;
@@ -36,7 +31,6 @@ class SessionClock final : public Stamper {
 
   std::mutex lock; // It guards the members below.
   Stream video, tracks[MaxTracks];
-  int64_t newestShift = 0;
 };
 
 } // namespace orva::broadcast

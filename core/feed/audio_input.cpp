@@ -49,7 +49,6 @@ void AudioInput::Stop() {
   EmptyQueue();
   for (uint32_t track = 0; track < tracks.size(); ++track) WriteEarlySound(track);
   for (Track& track : tracks) track.encoding.Close();
-  LogDroppedInput();
 }
 
 // The host has heard nothing of this: every call returned success.
@@ -210,7 +209,7 @@ void AudioInput::Deliver(uint32_t track, std::span<uint8_t> pcm, Stamp stamp) {
 bool AudioInput::Admit(uint32_t track, Bytes sound, bool isPacket, const Stamp& stamp) {
   EarlySound& early = tracks[track].earlySound;
   if (!stamp.IsForOutput()) {
-    if (int64_t(stamp.time) > 0) early.Put(sound, isPacket, stamp.time);
+    early.Put(sound, isPacket, stamp.time);
     return false;
   }
   WriteEarlySound(track);
@@ -219,7 +218,7 @@ bool AudioInput::Admit(uint32_t track, Bytes sound, bool isPacket, const Stamp& 
 
 void AudioInput::WriteEarlySound(uint32_t track) {
   for (const EarlySound::Block& block : tracks[track].earlySound.Take()) {
-    const std::optional<Stamp> stamp = parts.stamper.StampEarlyAudio(block.time);
+    const std::optional<Stamp> stamp = parts.stamper.StampEarlyAudio(track, block.time);
     if (!stamp) continue;
     if (block.isPacket)
       WritePacket(track, block.bytes, *stamp, {.hostTime = stamp->hostTime});

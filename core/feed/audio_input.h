@@ -29,6 +29,7 @@ class AudioInput {
   bool Start(); // false: there is no timer
   // Waits until all audio that was taken has gone on, and closes the tracks.
   void Stop();
+  void LogDroppedInput() const; // once the video has ended, too
   // The audio that has waited for the first frame may go on.
   void Wake() { worker.Wake(); }
 
@@ -52,7 +53,6 @@ class AudioInput {
   Status StatusOfMissingTrack(uint32_t track);
   Status Take(uint32_t track, PcmBytes pcm, double time);
   void HoldBackFeeder();
-  void LogDroppedInput() const;
   void PreviewCompressed(Bytes packet, double time);
   bool AwaitsFirstFrame() const;
   void EmptyQueue();

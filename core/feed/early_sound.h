@@ -22,6 +22,7 @@ class EarlySound {
     constexpr int64_t Longest = 5 * TicksPerSecond;
     constexpr size_t MostBytes = 16 << 20;
     const std::lock_guard guard(lock);
+    if (!time && !blocks.empty()) return; // a host that counts from 0 gives that time to one block only
     blocks.push_back({time, isPacket, {sound.begin(), sound.end()}});
     size += sound.size();
     while (size > MostBytes || int64_t(time - blocks.front().time) > Longest) {

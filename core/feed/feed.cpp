@@ -86,8 +86,9 @@ void Feed::Stop() {
     isStopping = true;
   }
   video.Stop();
+  audio.Stop(); // before the video that the encoder still holds: a file needs the sound of its time by then
   videoTrack.Close();
-  audio.Stop();
+  audio.LogDroppedInput();
   preview.Close();
 }
 

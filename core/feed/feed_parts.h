@@ -25,7 +25,7 @@ class Stamper {
   virtual uint64_t OutputStart() const { return 0; }
   // Returns the stamp of sound that was fed before the first frame, with this time on the host's clock. It is empty
   // where no such frame has come, and where the output does without such sound.
-  virtual std::optional<Stamp> StampEarlyAudio(uint64_t /*time*/) const { return std::nullopt; }
+  virtual std::optional<Stamp> StampEarlyAudio(uint32_t /*track*/, uint64_t /*time*/) const { return std::nullopt; }
   // Returns the time that callbacks and overlays would see, and counts nothing as fed. It is empty during a pause.
   virtual std::optional<double> ReportedTime(double hostTime) const = 0;
   virtual bool IsPaused() const = 0;

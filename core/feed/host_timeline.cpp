@@ -10,6 +10,8 @@
 namespace orva {
 namespace {
 
+constexpr int64_t Latest = 1'000'000'000'000'000'000; // sums of a few such times still fit
+
 int64_t PeriodOf(double frameRate) {
   constexpr double Slowest = 0.001, Usual = 30;
   return int64_t(TicksPerSecond / (frameRate > Slowest ? frameRate : Usual));
@@ -73,9 +75,10 @@ uint64_t HostTimeline::OutputStart() const {
   return videoLeads && section == 1 ? uint64_t(firstTime) : 0;
 }
 
-std::optional<Stamp> HostTimeline::StampEarlyAudio(uint64_t time) const {
+std::optional<Stamp> HostTimeline::StampEarlyAudio(uint32_t track, uint64_t time) const {
   const std::lock_guard guard(lock);
-  if (section != 1 || !offsets[true]) return std::nullopt;
+  // Without times of the host, a time of 0 has meant "now".
+  if (section != 1 || !offsets[true] || !hasHostTimes[track]) return std::nullopt;
   const int64_t onLine = int64_t(time) + *offsets[true];
   if (onLine < 0 || std::abs(onLine - firstTime) >= SameClock) return std::nullopt;
   return Stamp{uint64_t(onLine), TicksToSeconds(time), section};
@@ -84,24 +87,23 @@ std::optional<Stamp> HostTimeline::StampEarlyAudio(uint64_t time) const {
 std::optional<Stamp> HostTimeline::StampData(double hostTime) { return Place(Data, hostTime, 0, false); }
 
 HostTimeline::Reading HostTimeline::Read(double hostTime) {
-  constexpr double Latest = 1e18; // sums of a few such times still fit
   const int64_t now = int64_t(ORVA_QUERY_SYSTEM_TIME());
   const double time = hostTime * TicksPerSecond;
-  return time >= 1 ? Reading{int64_t(std::min(time, Latest)), true, now} : Reading{now, false, now};
+  return time >= 1 ? Reading{int64_t(std::min(time, double(Latest))), true, now} : Reading{now, false, now};
 }
 
 std::optional<Stamp> HostTimeline::Place(uint32_t stream, double hostTime, int64_t duration, bool canBegin) {
   const Reading reading = Read(hostTime);
   const std::lock_guard guard(lock);
   if (pauseStart) return std::nullopt;
+  if (reading.isHostClock) hasHostTimes.set(stream);
   if (isArmed && awaitsLeader && canBegin) BeginSection(reading);
   Stamp stamp = {.time = reading.isHostClock ? uint64_t(reading.time) : 0,
                  .hostTime = double(reading.time - pausedTime) / TicksPerSecond};
   if (stream == Video && canBegin) awaitsKeyFrame = false;
   if (awaitsLeader || (stream == Video && awaitsKeyFrame)) return stamp;
 
-  const int64_t time = MayMeanZero(stream, reading) ? firstTime : std::max<int64_t>(OnLine(reading), 0);
-  if (reading.isHostClock && time < firstTime - SameClock) CheckClock(stream, time);
+  const int64_t time = MayMeanZero(stream, reading) ? firstTime : WithoutStepBack(stream, reading, canBegin);
   if (stream == (videoLeads ? Video : 0)) {
     ++leadingSamples;
     leadOverClock = time - reading.now;
@@ -127,20 +129,6 @@ void HostTimeline::CheckStep(int64_t step) {
              isThousandfold ? "are a thousand times as far apart as at the frame rate" : "don't rise");
 }
 
-// Video that counts from 0 beside audio with the time of day: one of them lies far before the beginning, where a file
-// squeezes it into a moment. A source that has begun anew takes all streams back, and is no mistake.
-void HostTimeline::CheckClock(uint32_t stream, int64_t time) {
-  constexpr int Enough = 25;
-  bool hasOther = false, isAlone = true;
-  for (uint32_t other = 0; other <= Video; ++other) {
-    if (other == stream || !hasSamples[other]) continue;
-    hasOther = true;
-    isAlone &= std::abs(latest[other] - time) > SameClock;
-  }
-  strayTimes = hasOther && isAlone ? strayTimes + 1 : 0;
-  if (strayTimes == Enough) WriteLog("The times of video and audio are far apart: they are to come from one clock");
-}
-
 // The media clock measures a pause, but the host's clock may have stood still in it. Example: the last frame ended at
 // 10.0 s, the pause took 5 s, and the host resumes with 10.0. Less the pause that is 5.0, a gap of -5 s, which is
 // closed.
@@ -151,8 +139,40 @@ void HostTimeline::BeginSection(const Reading& reading) {
     firstTime = OnLine(reading);
     return;
   }
-  const int64_t gap = OnLine(reading) - EndOfRecorded();
+  const int64_t gap = OnLine(reading) + newestShift - EndOfRecorded();
   if (std::abs(gap) > *seamTolerance) pausedTime += gap;
+}
+
+// The host's clock may be set back, or start over with a new clip or a restarted device. The first stream that shows it
+// goes on after the time that has really passed. The others take the same shift when they follow, so that they stay in
+// sync. A stream may also have had a few wrong stamps, and come back from them.
+int64_t HostTimeline::WithoutStepBack(uint32_t stream, const Reading& reading, bool canBegin) {
+  constexpr int64_t Jitter = TicksPerSecond / 10;
+  constexpr int64_t Reordering = TicksPerSecond; // of packets with B-frames, where no key frame takes part
+  const int64_t time = OnLine(reading);
+  if (!reading.isHostClock) return std::max<int64_t>(time, 0);
+  HostClock& clock = clocks[stream];
+  const bool isFirst = std::exchange(clock.section, section) != section;
+  // Video that counts from 0 beside audio with the time of day: each has a clock of its own.
+  if (isFirst && time + newestShift < firstTime - SameClock)
+    newestShift = std::max(ends[stream], reading.now + leadOverClock) - time;
+  const int64_t outage = reading.now - clock.arrival; // a short one is only a busy machine
+  const int64_t expected = outage < TicksPerSecond ? ends[stream] : std::max(ends[stream], latest[stream] + outage);
+  const auto missedBy = [&](int64_t shift) { return std::abs(time + shift - expected); };
+  const int64_t shift = clock.shift, gap = time + shift - ends[stream];
+  const int64_t leastStep = stream != Video ? Jitter : canBegin ? TicksPerSecond / 4 : Reordering;
+  if (isFirst || stream == Data || missedBy(newestShift) + Jitter < missedBy(shift)) {
+    clock.shift = newestShift;
+  } else if (shift != clock.shiftBefore && missedBy(clock.shiftBefore) < Jitter) {
+    clock.shift = newestShift = clock.shiftBefore;
+  } else if (time + shift < latest[stream] - leastStep && std::abs(gap + clock.leap) > Jitter) {
+    clock.shift = newestShift = expected - time;
+  } else if (gap > Jitter) {
+    clock.leap = gap;
+  }
+  if (clock.shift != shift) clock.shiftBefore = shift;
+  clock.arrival = reading.now;
+  return std::clamp<int64_t>(time + clock.shift, 0, Latest);
 }
 
 int64_t HostTimeline::OnLine(const Reading& reading) {

@@ -1,9 +1,10 @@
 // HostTimeline is the Stamper for input that a host feeds.
 //
 // The host stamps its input by a clock of its own, or passes 0 for the media clock, and may mix the two. Either way the
-// input lands on one timeline, which begins at the media clock's reading for the first input and has the pauses cut
-// out. One stream leads: the video, or the first audio track when there is none. Each section between two pauses begins
-// with input of that stream; what comes before it is for the preview only.
+// input lands on one timeline, which begins at the media clock's reading for the first input. It has the pauses cut
+// out, and goes on when the host's clock is set back. One stream leads: the video, or the first audio track when there
+// is none. Each section between two pauses begins with input of that stream; what comes before it is for the preview
+// only.
 #pragma once
 
 #include "core/feed/feed_parts.h"
@@ -26,7 +27,7 @@ class HostTimeline : public Stamper {
   std::optional<Stamp> StampAudio(uint32_t track, double hostTime, int64_t duration) override;
   std::optional<Stamp> StampData(double hostTime);
   uint64_t OutputStart() const override;
-  std::optional<Stamp> StampEarlyAudio(uint64_t time) const override;
+  std::optional<Stamp> StampEarlyAudio(uint32_t track, uint64_t time) const override;
   std::optional<double> ReportedTime(double hostTime) const override;
   bool IsPaused() const override;
   bool HasBegun() const override;
@@ -41,13 +42,21 @@ class HostTimeline : public Stamper {
   };
   static Reading Read(double hostTime);
 
+  // A HostClock follows the stamps that one stream gets from the host.
+  struct HostClock {
+    uint32_t section = 0;               // of the latest stamp
+    int64_t arrival = 0;                // of the latest stamp, on the media clock
+    int64_t shift = 0, shiftBefore = 0; // are added to the stamps: now, and before the latest change
+    int64_t leap = 0;                   // the latest gap in the stamps
+  };
+
   std::optional<Stamp> Place(uint32_t stream, double hostTime, int64_t duration, bool canBegin);
   void BeginSection(const Reading& reading);
+  int64_t WithoutStepBack(uint32_t stream, const Reading& reading, bool canBegin);
   int64_t OnLine(const Reading& reading);
   int64_t OffsetOfSecondClock(const Reading& reading);
   bool MayMeanZero(uint32_t stream, const Reading& reading) const;
   void CheckStep(int64_t step);
-  void CheckClock(uint32_t stream, int64_t time);
   int64_t EndOfRecorded() const;
 
   const bool videoLeads;
@@ -63,13 +72,14 @@ class HostTimeline : public Stamper {
   std::optional<uint64_t> pauseStart;
   int64_t pausedTime = 0;
   std::optional<int64_t> offsets[2]; // from the media clock and from the host's clock to the line
+  HostClock clocks[Streams];
+  int64_t newestShift = 0;
   int64_t firstTime = 0;
   bool hostCountsFromZero = false;
   uint64_t leadingSamples = 0;
   int64_t leadOverClock = 0; // of the latest leading input
   int wrongSteps = 0;        // so many frames in a row had times that can't be meant
-  int strayTimes = 0;        // so many times in a row came from another clock than those of the other streams
-  std::bitset<Streams> hasSamples;
+  std::bitset<Streams> hasSamples, hasHostTimes;
   int64_t latest[Streams] = {}, ends[Streams] = {};
 };
 

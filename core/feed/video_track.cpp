@@ -3,6 +3,7 @@
 #include "core/api/status.h"
 #include "core/runtime/log.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace orva {
@@ -32,17 +33,24 @@ bool VideoTrack::OpenEncoder(const FeedSettings& settings) {
                                       .mostSliceBytes = settings.mostSliceBytes,
                                       .takesAnyRawLayout = settings.takesAnyRawLayout});
   if (!isOpen) return false;
+  if (frames.frameRate > 0) longestStep = std::max(longestStep, int64_t(2 * TicksPerSecond / frames.frameRate));
   encoder.Run();
   return true;
 }
 
 void VideoTrack::Close() {
   if (!encoder.HasVideo()) return;
-  for (Packet packet; encoder.DrainVideo(&packet);) WriteEncoded(packet);
+  Drain();
   encoder.Destroy(true);
 }
 
+void VideoTrack::Drain() {
+  for (Packet packet; encoder.DrainVideo(&packet);) WriteEncoded(packet);
+}
+
 void VideoTrack::EncodeVideo(const FrameView& frame, const Stamp& stamp, bool makeKeyFrame, Bytes sideData) {
+  // With B-frames, a packet would have its decode time before a jump of the clock and its presentation time behind it.
+  if (encoder.HasVideo() && latest.IsForOutput() && int64_t(stamp.time - latest.time) > longestStep) Drain();
   const bool beginsSection = std::exchange(latest, stamp).section != stamp.section;
   pendingSideData.Put(stamp.time, sideData);
   makeKeyFrame |= parts.sink.TakeKeyFrameRequest();

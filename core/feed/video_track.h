@@ -30,6 +30,7 @@ class VideoTrack {
   bool IsUnderWay() const { return isUnderWay; }
 
  private:
+  void Drain();
   void WriteEncoded(const Packet& packet);
   void MarkUnderWay();
   void LogMissingEncoder();
@@ -37,7 +38,8 @@ class VideoTrack {
   const FeedParts parts;
   const std::function<void()> onUnderWay;
   CAVEncoder encoder;
-  Stamp latest; // of the last frame that went into the encoder
+  Stamp latest;                    // of the last frame that went into the encoder
+  int64_t longestStep = SameClock; // from frame to frame, without a jump
   PendingSideData pendingSideData;
   FrameFitter fitter;
   FrameBuffer joinedEyes;

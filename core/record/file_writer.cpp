@@ -296,9 +296,11 @@ bool CAVFileWriter::ContinueInNextSegment(const char* caller, uint32_t index, in
   return true;
 }
 
-// The stream has not come to the cut yet.
+// The stream has not come to the cut yet. Its first sound may still wait for the video of its time.
 bool CAVFileWriter::IsBehind(uint32_t index) const {
-  return record.previous.hasStream[index] && !record.current.hasStream[index];
+  if (record.current.hasStream[index]) return false;
+  const WaitingPackets::Entry* oldest = record.previous.file ? record.waiting.Oldest(index) : nullptr;
+  return record.previous.hasStream[index] || (oldest && SpanOf(index, oldest->packet).begin < record.cutTime);
 }
 
 // The current file is written at `time`. A stream that is not there much later has probably ended.

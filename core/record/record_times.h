@@ -2,8 +2,8 @@
 // into a file these steps may change them, in this order, and nothing else does:
 //
 // The stamps of the host, of a device or of a sender become one line for all streams.
-//  1. HostTimeline does this for what is fed, and SourceTimeline for devices and received streams. They cut out pauses.
-//     Where a timer sets the pace, FeedTimer counts its ticks instead.
+//  1. HostTimeline does this for what is fed, and SourceTimeline for devices and received streams. They cut out pauses,
+//     and go on where a clock starts over. Where a timer sets the pace, FeedTimer counts its ticks instead.
 //  2. AudioEncoding trims or fills the seam after a pause, because players count samples.
 //  3. The encoders give a packet the time of the frame or of the samples that it was made from. With B-frames they add
 //     decode times, which they crowd behind the first frame: a live stream has no time before its start.

@@ -70,6 +70,11 @@ std::optional<SourceTimeline::Place> SourceTimeline::PlaceAudio(SampleTime sampl
   return PlaceSound(sample, seconds, std::numeric_limits<double>::lowest());
 }
 
+double SourceTimeline::SectionStart() const {
+  const std::lock_guard guard(lock);
+  return sectionShown;
+}
+
 std::optional<SourceTimeline::Place> SourceTimeline::PlaceSound(SampleTime sample, double seconds, double earliest) {
   if (!Admits(sample.run) || (hasVideo && (mode != Mode::Writing || sample.seconds < earliest))) return std::nullopt;
   const double time = Written(sample.seconds);

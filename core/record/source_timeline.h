@@ -43,6 +43,7 @@ class SourceTimeline {
   // are presented `shownLater` seconds after it.
   VideoPlacement PlaceVideo(SampleTime sample, bool canBegin, double shownLater = 0);
   std::optional<Place> PlaceAudio(SampleTime sample, double seconds);
+  double SectionStart() const; // the time of the source at which the section's first frame is shown
 
   // These do the same for packets, and replace their times. Drop the packet when there is no place. Sound may come
   // after the video of its time, and has a place from the key frame on with which a section begins.
@@ -67,7 +68,7 @@ class SourceTimeline {
   uint64_t run = 0;
   std::optional<double> shift = 0; // from sample times to written ones; empty: the next sample goes to `end`
   std::optional<double> lastVideoTime, end;
-  double sectionShown = 0; // the time of the source at which the section's first frame is shown
+  double sectionShown = 0;
   uint32_t section = 0;
 };
 

@@ -197,14 +197,32 @@ void ChannelRecording::DeliverVideo(const Packet& sample) {
 
 // ---- Audio
 
+// The first frame of a section may still be on its way when the sound of its time comes.
 void ChannelRecording::WriteAudio(uint64_t run, const EngineSample& block, const PcmFormat& format) {
   if (IsCopy() || !plan.Audio().IsSet()) return;
+  if (std::exchange(soundRun, run) != run) earlySound.Take(); // its times and its format are those of another run
+  soundFormat = format;
+  const PcmBytes pcm(block.data, block.length);
   const auto place = timeline.PlaceAudio({run, block.time}, double(block.length) / BytesPerSecond(format));
-  if (!place) return;
-  PcmBytes pcm(block.data, block.length);
+  if (!place) return earlySound.Put(pcm, false, SecondsToTicks(block.time));
+  WriteEarlySound();
+  EncodeAudio(pcm, *place);
+}
+
+void ChannelRecording::WriteEarlySound() {
+  for (const EarlySound::Block& block : earlySound.Take()) {
+    const int64_t lead = std::max<int64_t>(SecondsToTicks(timeline.SectionStart()) - int64_t(block.time), 0);
+    const PcmBytes pcm = PcmBytes(block.bytes).subspan(std::min(BytesIn(lead, soundFormat), block.bytes.size()));
+    if (pcm.empty()) continue;
+    if (const auto place = timeline.PlaceAudio({soundRun, TicksToSeconds(int64_t(block.time) + lead)}, 0))
+      EncodeAudio(pcm, *place);
+  }
+}
+
+void ChannelRecording::EncodeAudio(PcmBytes pcm, const SourceTimeline::Place& place) {
   // A recording that is kept over a change of the signal may get audio that can't be converted.
-  if (converter.Convert(&pcm, format, plan.Audio()) != status::Success) return OnAudioFailure();
-  audioEncoding.Encode(pcm, {.time = place->time, .section = place->section});
+  if (converter.Convert(&pcm, soundFormat, plan.Audio()) != status::Success) return OnAudioFailure();
+  audioEncoding.Encode(pcm, {.time = place.time, .section = place.section});
 }
 
 void ChannelRecording::WriteEncodedAudio(const Packet& sample, const Stamp&) {
@@ -256,6 +274,7 @@ void ChannelRecording::End() {
 
 // The files must be closed even when draining the encoder fails.
 void ChannelRecording::DrainEncoder() noexcept try {
+  WriteEarlySound();
   for (Packet sample; encoder.HasVideo() && encoder.DrainVideo(&sample);) DeliverVideo(sample);
   audioEncoding.Drain();
   const std::lock_guard guard(copyLock);

@@ -11,6 +11,7 @@
 #pragma once
 
 #include "core/audio/audio_encoding.h"
+#include "core/feed/early_sound.h"
 #include "core/record/following_sound.h"
 #include "core/record/source_timeline.h"
 #include "device/host_callbacks.h"
@@ -88,6 +89,8 @@ class ChannelRecording final : public FileClose,
   MediaCallback MediaCallbackFor(const FileTarget& target) const;
   bool OpenEncoder();
   void DeliverVideo(const Packet& sample);
+  void WriteEarlySound();
+  void EncodeAudio(PcmBytes pcm, const SourceTimeline::Place& place);
   void WriteEncodedAudio(const Packet& sample, const Stamp&) override;
   void OnAudioFailure() override { files.OnEncoderFailure(Medium::Audio); }
   std::optional<AudioBalance> ReadAudioBalance() override { return files.ReadAudioBalance(0); }
@@ -125,6 +128,9 @@ class ChannelRecording final : public FileClose,
   std::optional<SideThread> sideThread;
 
   // ---- Only the audio thread uses these
+  uint64_t soundRun = 0;
+  PcmFormat soundFormat;
+  EarlySound earlySound;
   PcmConverter converter;
   AudioEncoding audioEncoding;
 

@@ -55,6 +55,30 @@ TEST_F(DeviceRecord, AudioAndVideoStayTogetherInEachContainer) {
   EXPECT_EQ(format, uint32_t(ORVA_AUDIO_AAC_ADTS)) << "what the transport stream has made of PCM";
 }
 
+// The host's preview holds the first frame up, and the sound goes ahead.
+TEST_F(DeviceRecord, SoundThatComesBeforeTheFirstFrameIsKept) {
+  Card card;
+  card.Run();
+  std::atomic<bool> isHeldUp = false;
+  const auto delay = [](void*, double, uint8_t*, uint32_t, void* isNext) {
+    if (static_cast<std::atomic<bool>*>(isNext)->exchange(false))
+      std::this_thread::sleep_for(std::chrono::milliseconds(150));
+    return 0u;
+  };
+  ORVA_REGISTER_VIDEO_PREVIEW_CALLBACK(card, delay, &isHeldUp);
+  const std::string name = directory.File("a.mov");
+  for (int attempt = 0; attempt < 3; ++attempt) {
+    ASSERT_EQ(card.Record(0, name, ORVA_CHANNEL_START_PAUSED), 0u);
+    isHeldUp = true;
+    ORVA_RESUME_RECORD(card, 0);
+    ASSERT_TRUE(GoesOn(card.channels[0].frames, 5));
+    const MediaFile file = card.Finish(0, name);
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_NEAR(file.audio[0].startTime, file.video[0].frames[0].time, 0.03);
+  }
+  ORVA_REGISTER_VIDEO_PREVIEW_CALLBACK(card, nullptr, nullptr);
+}
+
 TEST_F(DeviceRecord, TwoFilesOfOneRecordingGetAudioThatBothCanHold) {
   Card card(Counted);
   card.Run();

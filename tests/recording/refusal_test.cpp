@@ -79,20 +79,6 @@ TEST(LostInput, TimesThatCannotBeMeantAreLoggedOnce) {
   }
 }
 
-// The video counts from 0, and the audio has the time of day.
-TEST(LostInput, TimesOfTwoClocksAreLoggedOnce) {
-  const TemporaryDirectory directory;
-  Recorder recorder;
-  const LibraryLog log;
-  ASSERT_EQ(recorder.Start(directory.File("a.mp4")), 0u);
-  for (int frame = 0; frame < 40; ++frame) {
-    recorder.FeedFrame(frame, frame / 30.0);
-    recorder.FeedAudio(frame, 40000 + frame / 30.0);
-  }
-  recorder.Stop();
-  EXPECT_EQ(log.Count("one clock"), 1u);
-}
-
 TEST(LostInput, PacketsThatNothingCanPlayAreLoggedOnce) {
   const TemporaryDirectory directory;
   Recorder encoder, writer(8);

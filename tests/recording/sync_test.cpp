@@ -178,6 +178,27 @@ TEST_F(Times, CutsInARowLeaveEveryFileItsSound) {
   EXPECT_EQ(numbers, Counting(0, Frames));
 }
 
+TEST_F(Times, AFirstBlockThatLastsBeyondTheFirstCutIsDivided) {
+  constexpr int Cut = 15, BlockFrames = 30;
+  recorder.Set({.audio = ORVA_AUDIO_PCM});
+  ASSERT_EQ(recorder.Start(directory.File("a.mp4"), Direct, double(Cut) / Rate), 0u);
+  const auto block = Tone(1000, SampleRate, 2, 0, SampleRate);
+  for (int frame = 0; frame < BlockFrames; ++frame) {
+    recorder.FeedFrame(frame);
+    if (frame == BlockFrames - 5)
+      ORVA_SET_AUDIO_SHARE_RECORD_UNCOMPRESSION_BUFFER(recorder.number, BytesOf(block), LengthOf(block),
+                                                       recorder.firstTime);
+  }
+  recorder.Feed(BlockFrames, Cut);
+  recorder.Stop();
+  for (const char* name : {"a.mp4", "a.1.mp4"}) {
+    SCOPED_TRACE(name);
+    const MediaFile file = ReadMediaFile(directory.File(name));
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_NEAR(file.audio[0].Seconds(), double(file.video[0].frames.size()) / Rate, 0.01);
+  }
+}
+
 TEST_F(Times, AnOffsetHoldsInEverySegment) {
   constexpr double Offset = 0.2;
   for (const uint32_t audio : {ORVA_AUDIO_PCM, ORVA_AUDIO_AAC}) {

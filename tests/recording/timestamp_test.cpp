@@ -68,6 +68,65 @@ TEST(Timestamps, AJumpCostsNeitherSpaceNorSync) {
   }
 }
 
+// The clock of a host is set, the clip that it feeds begins again, or its camera restarts.
+TEST(Timestamps, ARecordingGoesOnWhenTheClockIsSet) {
+  struct Step {
+    const char* name;
+    Formats formats;
+    double seconds;
+    int wrongFrames = 99; // of so many, the stamps go back and then return
+  };
+  constexpr uint32_t Medium = 5;
+  const Step steps[] = {{"clip.mp4", {.bFrames = 3, .complexity = Medium}, -41 / 30.0},
+                        {"network_time.mov", {.audio = ORVA_AUDIO_PCM}, -0.5},
+                        {"hour.ts", {.bFrames = 2}, -3600},
+                        {"ahead.mp4", {.bFrames = 3, .complexity = Medium, .audio = ORVA_AUDIO_PCM}, 5000},
+                        {"ahead.avi", {.bFrames = 3, .complexity = Medium}, 5000},
+                        {"two_stamps.mp4", {}, -5, 2}};
+  constexpr int First = 41, Frames = 120;
+  const TemporaryDirectory directory;
+  for (const Step& step : steps) {
+    SCOPED_TRACE(step.name);
+    Recorder recorder(7, step.formats);
+    recorder.toneFrame = 80;
+    recorder.firstTime = 1.8e9;
+    ASSERT_EQ(recorder.Start(directory.File(step.name)), 0u);
+    for (int frame = 0; frame < Frames; ++frame) {
+      const bool isSet = frame >= First && frame < First + step.wrongFrames;
+      recorder.FeedFrame(frame, recorder.TimeOf(frame) + (isSet ? step.seconds : 0));
+      recorder.FeedAudio(frame, recorder.TimeOf(frame) + (isSet && step.wrongFrames > 2 ? step.seconds : 0));
+    }
+    recorder.Stop();
+    const MediaFile file = ReadMediaFile(directory.File(step.name));
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, Frames));
+    EXPECT_TRUE(IsEvenlySpaced(file.video[0], 30));
+    EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], recorder.toneFrame), 0, 0.005);
+    EXPECT_NEAR(file.audio[0].Seconds(), Frames / 30.0, 0.1);
+  }
+}
+
+TEST(Timestamps, VideoAndAudioOfTwoClocksGoTogether) {
+  constexpr int Frames = 60;
+  const TemporaryDirectory directory;
+  for (const auto& [video, audio] : {std::pair(0.0, 40000.0), {40000.0, 1.0}}) {
+    SCOPED_TRACE(video);
+    Recorder recorder;
+    recorder.toneFrame = 50;
+    ASSERT_EQ(recorder.Start(directory.File("a.mp4")), 0u);
+    for (int frame = 0; frame < Frames; ++frame) {
+      recorder.FeedFrame(frame, video + frame / 30.0);
+      recorder.FeedAudio(frame, audio + frame / 30.0);
+    }
+    recorder.Stop();
+    const MediaFile file = ReadMediaFile(directory.File("a.mp4"));
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, Frames));
+    EXPECT_NEAR(file.audio[0].Seconds(), Frames / 30.0, 0.1);
+    EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], recorder.toneFrame), 0, 0.1);
+  }
+}
+
 // A host without times of its own is stamped by the clock, and its first call is often held up.
 TEST(Timestamps, AFirstBlockThatComesLateDoesNotKeepTheSoundLate) {
   const TemporaryDirectory directory;
@@ -93,15 +152,21 @@ TEST(Timestamps, AMediumThatIsFedLateIsHeardAndSeenInItsPlace) {
     const char* name;
     int video, audio; // in frames
     int firstFrame;   // the sound begins before it
+    double firstTime = 100;
   };
-  constexpr Delay delays[] = {{"video.mp4", 25, 0, 0}, {"video.ts", 10, 0, 15}, {"sound.mp4", 0, 45, 36}};
+  constexpr Delay delays[] = {{"video.mp4", 25, 0, 0},
+                              {"video.ts", 10, 0, 15},
+                              {"sound.mp4", 0, 45, 36},
+                              {"from_zero.mov", 0, 0, 0, 0}, // the sound is fed first
+                              {"from_zero.mp4", 15, 0, 0, 0}};
   constexpr int Frames = 100;
   const TemporaryDirectory directory;
   for (const uint32_t audio : {ORVA_AUDIO_PCM, ORVA_AUDIO_AAC})
-    for (const auto& [name, videoDelay, audioDelay, firstFrame] : delays) {
+    for (const auto& [name, videoDelay, audioDelay, firstFrame, firstTime] : delays) {
       SCOPED_TRACE(std::string(name) + " " + std::to_string(audio));
       Recorder recorder(7, {.bFrames = 2, .audio = audio});
       recorder.toneFrame = 60;
+      recorder.firstTime = firstTime;
       ASSERT_EQ(recorder.Start(directory.File(name)), 0u);
       for (int step = 0; step < Frames + std::max(videoDelay, audioDelay); ++step) {
         const int frame = step - videoDelay, block = step - audioDelay;
@@ -113,6 +178,7 @@ TEST(Timestamps, AMediumThatIsFedLateIsHeardAndSeenInItsPlace) {
       ASSERT_TRUE(Plays(file, 1, 1));
       EXPECT_EQ(file.video[0].Numbers(), Counting(firstFrame, Frames - firstFrame));
       EXPECT_NEAR(file.audio[0].startTime, file.video[0].frames[0].time, 0.03);
+      EXPECT_NEAR(file.audio[0].Seconds(), (Frames - firstFrame) / 30.0, 0.03);
       EXPECT_NEAR(ToneLag(file.video[0], file.audio[0], recorder.toneFrame), 0, 0.005);
     }
 }

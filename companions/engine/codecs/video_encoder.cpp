@@ -18,7 +18,11 @@ namespace {
 // times.
 class FrameTimes {
  public:
-  void Restart() { frames = packets = 0; }
+  // With `isContinued`, another codec has encoded what came before.
+  void Restart(bool isContinued) {
+    frames = packets = 0;
+    hasPast = isContinued;
+  }
   int64_t Add(uint64_t time) {
     At(frames) = int64_t(time);
     return frames++;
@@ -26,24 +30,28 @@ class FrameTimes {
   int64_t Count() const { return frames; }
   bool IsAnyHeld() const { return packets < frames; }
 
-  // Replaces frame numbers by times. With B-frames decoding runs `lead` frames ahead of presentation, but no decode
-  // time may precede the first frame: the first packets are spread over the interval up to the second frame.
+  // Replaces frame numbers by times.
   void Stamp(AVPacket& packet, bool reorders) {
     if (packets == 0) lead = reorders ? std::max<int64_t>(-packet.dts, 0) : 0;
-    const int64_t shown = At(packet.pts);
-    int64_t decoded = shown;
-    if (reorders && packets > lead) decoded = At(packets - lead);
-    if (reorders && packets <= lead) decoded = At(0) + (packets ? (At(1) - At(0)) * packets / (lead + 1) : 0);
-    packet.pts = shown;
-    packet.dts = std::min(decoded, shown);
+    packet.pts = At(packet.pts);
+    packet.dts = reorders ? std::min(DecodeTime(), packet.pts) : packet.pts;
     ++packets;
   }
 
  private:
   int64_t& At(int64_t view) { return times[size_t(view) % times.size()]; }
 
+  // With B-frames decoding runs `lead` frames ahead of presentation. No decode time may precede the first frame of a
+  // stream, whose first packets are spread over the interval up to the second frame.
+  int64_t DecodeTime() {
+    if (packets > lead) return At(packets - lead);
+    const int64_t step = frames > 1 ? At(1) - At(0) : 0;
+    return At(0) + (hasPast ? step * (packets - lead) : step * packets / (lead + 1));
+  }
+
   std::array<int64_t, 512> times = {}; // more than B-frames, look-ahead and threads hold together
   int64_t frames = 0, packets = 0, lead = 0;
+  bool hasPast = false;
 };
 
 class VideoEncoder : public CodecComponent, public EncodesVideo {
@@ -94,7 +102,7 @@ class VideoEncoder : public CodecComponent, public EncodesVideo {
  private:
   bool OpenCodec() {
     context = OpenVideoEncoder(setup);
-    times.Restart();
+    times.Restart(std::exchange(hasFinishedCodec, false));
     untilKeyFrame = 0;
     return context != nullptr;
   }
@@ -103,12 +111,14 @@ class VideoEncoder : public CodecComponent, public EncodesVideo {
   void FinishCodec() {
     Send(nullptr);
     context.reset();
+    hasFinishedCodec = true;
   }
 
   void Forget() {
     if (times.IsAnyHeld()) context.reset();
     queue.Clear();
     untilKeyFrame = 0;
+    hasFinishedCodec = false;
   }
 
   bool Change(const VideoEncoderSettings& wanted) {
@@ -200,7 +210,7 @@ class VideoEncoder : public CodecComponent, public EncodesVideo {
   }
 
   VideoSetup setup;
-  bool hasFormat = false;
+  bool hasFormat = false, hasFinishedCodec = false;
   CodecContextPointer context; // null between a finished codec and the next frame
   uint32_t untilKeyFrame = 0;  // frames
   SceneCuts sceneCuts;
