@@ -19,6 +19,13 @@ xcb_connection_t* ConnectToDisplay(const char* display, int* screen) {
   return xcb_connect(display, screen);
 }
 
+const xcb_screen_t* FindScreen(xcb_connection_t* connection, int number) {
+  if (xcb_connection_has_error(connection)) return nullptr;
+  xcb_screen_iterator_t screen = xcb_setup_roots_iterator(xcb_get_setup(connection));
+  while (number-- > 0 && screen.rem > 1) xcb_screen_next(&screen);
+  return screen.data;
+}
+
 DisplayWatch::~DisplayWatch() { xcb_disconnect(connection); }
 
 DisplaySize DisplayWatch::Size() {
@@ -34,10 +41,9 @@ void DisplayWatch::Connect() {
   xcb_disconnect(connection);
   int number = 0;
   connection = ConnectToDisplay(display.c_str(), &number);
-  if (!HasConnection()) return;
-  xcb_screen_iterator_t screen = xcb_setup_roots_iterator(xcb_get_setup(connection));
-  while (number-- > 0 && screen.rem > 1) xcb_screen_next(&screen);
-  root = screen.data->root;
+  const xcb_screen_t* const screen = FindScreen(connection, number);
+  if (!screen) return;
+  root = screen->root;
   const uint32_t events = XCB_EVENT_MASK_STRUCTURE_NOTIFY;
   xcb_change_window_attributes(connection, root, XCB_CW_EVENT_MASK, &events);
   // The size is asked for after that, so that no change is missed.

@@ -7,6 +7,7 @@
 #include <string>
 
 struct xcb_connection_t;
+struct xcb_screen_t;
 
 namespace orva::platform {
 
@@ -14,6 +15,7 @@ namespace orva::platform {
 // that connect by themselves.
 std::mutex& DisplayConnectLock();
 xcb_connection_t* ConnectToDisplay(const char* display = nullptr, int* screen = nullptr); // as xcb_connect
+const xcb_screen_t* FindScreen(xcb_connection_t* connection, int number); // null: the server doesn't respond
 
 struct DisplaySize {
   uint32_t width = 0, height = 0;

@@ -20,11 +20,12 @@
  * `video` of the system). One that is taken between two runs has no signal until it is free. A camera that is unplugged
  * goes on at whatever port it comes back to.
  *
- * **Desktops.** On X11 the device shows the whole screen of the display that `DISPLAY` names. On Wayland the user
- * chooses a screen in a dialog of the desktop (xdg-desktop-portal), which the first ORVA_CREATE() opens. The device has
- * no signal until the user agrees. Later starts of the same program ask no more, unless the user takes the leave back.
- * After a refusal, or when the user has ended the sharing, only another ORVA_CREATE() asks again. A change of the
- * screen's size is a change of format, unless ORVA_SET_VIDEO_DEFAULT_OUTPUT_FORMAT() has fixed the size.
+ * **Desktops.** On X11 the device shows the whole screen of the display that `DISPLAY` names. The pointer is missing on
+ * a display with 30 bits a pixel or without the MIT-SHM extension. On Wayland the user chooses a screen in a dialog of
+ * the desktop (xdg-desktop-portal), which the first ORVA_CREATE() opens. The device has no signal until the user
+ * agrees. Later starts of the same program ask no more, unless the user takes the leave back. After a refusal, or when
+ * the user has ended the sharing, only another ORVA_CREATE() asks again. A change of the screen's size is a change of
+ * format, unless ORVA_SET_VIDEO_DEFAULT_OUTPUT_FORMAT() has fixed the size.
  *
  * **Life cycle.** ORVA_CREATE(), register callbacks, choose inputs and formats, ORVA_RUN(). The device watches its
  * signal from the create on, reports each format to the format callback, and runs as soon as it has one. **It runs

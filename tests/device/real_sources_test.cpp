@@ -44,8 +44,11 @@ class RealSources : public testing::Test {
   const TemporaryDirectory directory;
 };
 
-TEST_F(RealSources, AMovingDesktopIsRecordedInItsOrderColorsAndTime) {
-  const VirtualDisplay display(1280, 720);
+class Desktop : public RealSources, public testing::WithParamInterface<bool> {};
+
+TEST_P(Desktop, ThatMovesIsRecordedInItsOrderColorsAndTime) {
+  const bool sharesMemory = GetParam();
+  const VirtualDisplay display(1280, 720, sharesMemory);
   TestWindow screen(0, 0, 1280, 720);
   screen.ShowNumber(0);
   EXPECT_TRUE(Listed(false).contains("DESKTOP"));
@@ -70,6 +73,8 @@ TEST_F(RealSources, AMovingDesktopIsRecordedInItsOrderColorsAndTime) {
   EXPECT_EQ(numbers, Counting(0, 6));
   EXPECT_GE(video.frames.back().time - video.frames.front().time, (video.frames.size() - 1) / 30.0 - 0.01);
 }
+
+INSTANTIATE_TEST_SUITE_P(RealSources, Desktop, testing::Bool());
 
 TEST_F(RealSources, ADesktopThatGoesAwayIsReportedAndItsFileIsFinished) {
   VirtualDisplay display(320, 240);

@@ -243,6 +243,18 @@ TEST_F(WaylandPortal, WithoutOneOrAgainstTheUsersWillNothingIsOpened) {
   EXPECT_EQ(portal.tokens.Get().size(), 3u);
 }
 
+TEST_F(WaylandPortal, APortalThatEndsWithoutAnAnswerIsAskedAgain) {
+  std::optional<Portal> portal(std::in_place, Portal::Shares);
+  const Desktop desktop;
+  ASSERT_EQ(desktop.status, 0u);
+  portal->answer = Portal::NoAnswer;
+  portal->hangsUp = true;
+  ASSERT_TRUE(Becomes(portal->tokens, {"", "token 1"}));
+  portal.reset();
+  const Portal next(Portal::Shares);
+  EXPECT_TRUE(Becomes(next.tokens, {"token 1"}));
+}
+
 TEST_F(WaylandPortal, ALostScreenComesBackWithoutADialogButNotOneThatTheUserHasTakenBack) {
   Portal portal(Portal::Shares);
   const Desktop desktop;

@@ -3,6 +3,7 @@
 #include "companions/engine/capture/camera_stream.h"
 #include "companions/engine/capture/capture.h"
 #include "companions/engine/capture/capture_clock.h"
+#include "companions/engine/capture/whereabouts.h"
 #include "companions/engine/output/alsa.h"
 #include "companions/log.h"
 
@@ -31,7 +32,7 @@ std::vector<KnownMode> ReadModes(const Camera& camera, const FrameFormat& wanted
   for (const CameraMode& mode : camera.Modes({0, wanted.width, wanted.height})) {
     const CameraLayout* layout = FindCameraLayout(mode.fourCc);
     const FrameFormat format = {layout ? layout->colorSpace : 0, mode.width, mode.height, mode.frameRate};
-    if (layout && IsCaptureFormat(format)) modes.push_back({mode, format, IsLastChoice(*layout)});
+    if (layout && IsCaptureFormat(format)) modes.push_back({mode, format, IsLastChoice(*layout, mode.width)});
   }
   return modes;
 }
@@ -76,42 +77,7 @@ FrameFormat StartFormat(const std::vector<KnownMode>& modes, const VideoSignal& 
   return format;
 }
 
-// ---- Finding a camera
-
-// A Whereabouts follows one camera as it is unplugged and plugged in again, at the same port or another. Equal cameras
-// that were there beside it are not taken for it. Any thread may use it.
-class Whereabouts {
- public:
-  explicit Whereabouts(const CameraEntry& found) : camera(found) { NoteTwins(); }
-
-  // The path is empty while the camera is unplugged.
-  std::string Path() {
-    const std::lock_guard guard(lock);
-    if (const auto there = Camera(camera.path).Describe(); there && IsHere(*there)) return camera.path;
-    const std::vector<CameraEntry> present = platform::ListCameras();
-    auto found = std::ranges::find_if(present, [&](const CameraEntry& other) { return IsHere(other); });
-    if (found == present.end())
-      found = std::ranges::find_if(present, [&](const CameraEntry& other) {
-        return other.name == camera.name && !std::ranges::count(twinPorts, other.port);
-      });
-    if (found == present.end()) return {};
-    camera = *found;
-    NoteTwins();
-    return camera.path;
-  }
-
- private:
-  bool IsHere(const CameraEntry& other) const { return other.port == camera.port && other.name == camera.name; }
-  void NoteTwins() {
-    twinPorts.clear();
-    for (const CameraEntry& other : platform::ListCameras())
-      if (other.name == camera.name && other.port != camera.port) twinPorts.push_back(other.port);
-  }
-
-  std::mutex lock; // guards the rest
-  CameraEntry camera;
-  std::vector<std::string> twinPorts;
-};
+// ---- Frames
 
 // The component and the source of its present run share this.
 struct CameraStatus {
@@ -120,8 +86,6 @@ struct CameraStatus {
   std::atomic<uint32_t> input = 0;
   std::atomic<bool> isCapturing = false, wasInUse = false; // by another program, when it was last started
 };
-
-// ---- Frames
 
 // Reads one camera for one run. A camera that fails or goes away is opened again until the run ends.
 class CameraSource : public SampleSource {

@@ -145,9 +145,13 @@ const CameraLayout* FindCameraLayout(uint32_t fourCc) {
   return found == std::end(cameraLayouts) ? nullptr : found;
 }
 
-bool IsLastChoice(const CameraLayout& layout) {
+bool IsLastChoice(const CameraLayout& layout, uint32_t width) {
   if (layout.format == AV_PIX_FMT_NONE) return layout.fourCc == V4L2_PIX_FMT_H264;
-  return IsRgb(layout.format) && av_pix_fmt_desc_get(layout.format)->comp[0].depth < 8;
+  // Drivers don't agree on the length of chroma rows that would be odd.
+  const AVPixFmtDescriptor& description = *av_pix_fmt_desc_get(layout.format);
+  const bool hasOddRows =
+      av_pix_fmt_count_planes(layout.format) == 3 && width & ((2u << description.log2_chroma_w) - 1);
+  return hasOddRows || (IsRgb(layout.format) && description.comp[0].depth < 8);
 }
 
 // ---- Starting and stopping

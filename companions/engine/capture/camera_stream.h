@@ -21,8 +21,8 @@ struct CameraLayout {
   bool hasVFirst = false; // the V plane lies before the U plane
 };
 const CameraLayout* FindCameraLayout(uint32_t fourCc);
-// RGB of a few bits looks worse than all others, and H.264 needs every frame.
-bool IsLastChoice(const CameraLayout& layout);
+// RGB of a few bits looks worse than all others, H.264 needs every frame, and not every width suits planes.
+bool IsLastChoice(const CameraLayout& layout, uint32_t width);
 
 class CameraStream {
  public:

@@ -19,8 +19,8 @@ std::shared_ptr<Component> CreateVideoCapture(const std::string& device, uint32_
 std::shared_ptr<Component> CreateAudioCapture(const std::string& device, uint32_t index, const CaptureRecord& record) {
   if (const auto scripted = simulated::CreateSoundCard(device, index, record)) return scripted;
   const auto camera = device == capture_device::AnySoundCard ? std::nullopt : FindCamera(device, index);
-  const auto microphone = camera ? MicrophoneOf(*camera) : std::nullopt;
-  return CreateSoundCardCapture(microphone.value_or(device), record.pins[0]);
+  return camera && MicrophoneOf(camera->path) ? CreateMicrophoneCapture(*camera, record.pins[0])
+                                              : CreateSoundCardCapture(device, record.pins[0]);
 }
 
 std::shared_ptr<Component> CreateNamedCapture(const ComponentRequest& request, const CaptureRecord& record) {

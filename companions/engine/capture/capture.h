@@ -21,11 +21,13 @@ inline constexpr uint32_t AutomaticControl = 0x80000000;
 std::shared_ptr<Component> CreateDesktopCapture(const CapturePin& pin);
 std::shared_ptr<Component> CreateCameraCapture(std::string_view name, uint32_t index, const CapturePin& pin);
 std::shared_ptr<Component> CreateSoundCardCapture(std::string_view name, const CapturePin& pin);
+std::shared_ptr<Component> CreateMicrophoneCapture(const platform::CameraEntry& camera, const CapturePin& pin);
 // The index counts the cameras whose names hold the text. The camera's microphone goes by the same name and index.
 std::optional<platform::CameraEntry> FindCamera(const std::string& name, uint32_t index);
-std::optional<std::string> MicrophoneOf(const platform::CameraEntry& camera); // as ALSA names it
-bool NamesDesktop();                                                          // the environment does
-bool HasDesktop();                                                            // and it responds
+// The result is the name that ALSA has for it; `before` is the one that it had last.
+std::optional<std::string> MicrophoneOf(const std::string& cameraPath, const std::string& before = {});
+bool NamesDesktop(); // the environment does
+bool HasDesktop();   // and it responds
 
 // Frames that travel as JPEG are delivered decoded.
 constexpr uint32_t DeliveredColorSpace(const FrameFormat& format) {

@@ -20,14 +20,18 @@ std::string NodeOf(const std::string& alsaName) {
 
 } // namespace
 
-std::optional<std::string> MicrophoneOf(const platform::CameraEntry& camera) {
+std::optional<std::string> MicrophoneOf(const std::string& cameraPath, const std::string& before) {
   const std::string device =
-      platform::UsbDeviceOf("video4linux", std::filesystem::path(camera.path).filename().string());
+      platform::UsbDeviceOf("video4linux", std::filesystem::path(cameraPath).filename().string());
   std::optional<std::string> found;
   if (device.empty()) return found;
+  const auto isFound = [&](const std::string& id) {
+    const std::string node = NodeOf(id);
+    return !node.empty() && platform::UsbDeviceOf("sound", node) == device;
+  };
+  if (isFound(before)) return before; // without the list, which takes long enough to make the sound late
   for (const alsa::Device& microphone : alsa::ListDevices(alsa::Direction::Capture)) {
-    const std::string node = NodeOf(microphone.id);
-    if (node.empty() || platform::UsbDeviceOf("sound", node) != device) continue;
+    if (!isFound(microphone.id)) continue;
     // This is the one that converts and that several programs can share.
     if (!found || microphone.id.starts_with("sysdefault:")) found = microphone.id;
   }

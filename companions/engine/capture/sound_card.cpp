@@ -2,6 +2,7 @@
 #include "companions/ascii.h"
 #include "companions/engine/capture/capture.h"
 #include "companions/engine/capture/capture_clock.h"
+#include "companions/engine/capture/whereabouts.h"
 #include "companions/engine/output/pcm_sample.h"
 #include "companions/log.h"
 
@@ -86,12 +87,17 @@ class Gatherer {
 };
 
 using SharedFlag = std::shared_ptr<std::atomic<bool>>;
+using FindDevice = std::function<std::optional<std::string>(const std::string& before)>; // as ALSA names it
 
 // Reads one card for one run. A card that fails or goes away is opened again until the run ends.
 class SoundCardSource : public SampleSource {
  public:
-  SoundCardSource(std::string id, const PcmFormat& format, SharedFlag isCapturing)
-      : id(std::move(id)), format(format), isCapturing(std::move(isCapturing)), gatherer(format) {}
+  SoundCardSource(std::string id, FindDevice findMicrophone, const PcmFormat& format, SharedFlag isCapturing)
+      : id(std::move(id)),
+        findMicrophone(std::move(findMicrophone)),
+        format(format),
+        isCapturing(std::move(isCapturing)),
+        gatherer(format) {}
 
   bool Read(StopSignal& stop, CapturedSample* sample) override {
     if (!Gather(stop)) return false;
@@ -129,11 +135,13 @@ class SoundCardSource : public SampleSource {
 
   void Open() {
     const alsa::Quiet quiet;
-    if (device.Open(id, format) && !gatherer.Prepare(device.Format())) device.Close();
+    const std::optional<std::string> found = findMicrophone ? findMicrophone(id) : id;
+    if (found && device.Open(*found, format) && !gatherer.Prepare(device.Format())) device.Close();
     nextTime = std::max(nextTime, clock.Now());
   }
 
   const std::string id;
+  const FindDevice findMicrophone; // null for other sound cards
   const PcmFormat format;
   const SharedFlag isCapturing;
   const size_t blockFrames = format.sampleRate / BlocksPerSecond;
@@ -149,14 +157,22 @@ class SoundCardSource : public SampleSource {
 
 class SoundCardCapture : public AudioCapture, public SignalLock {
  public:
-  SoundCardCapture(std::string_view name, const CapturePin& pin) : AudioCapture(pin), name(name) {}
+  // A camera's microphone is found anew whenever it is opened: ALSA names equal ones by the order in which they were
+  // plugged in.
+  SoundCardCapture(std::string_view name, const CapturePin& pin, FindDevice findMicrophone = nullptr)
+      : AudioCapture(pin), name(name), findMicrophone(std::move(findMicrophone)) {}
 
   bool Open() override {
-    const auto found = FindSoundCard(name);
-    if (!found) CompanionLog("Capture( %s ) FAIL!! NO SUCH SOUND CARD", name.c_str());
+    const auto found = findMicrophone ? findMicrophone(id) : FindSoundCard(name);
     const alsa::Quiet quiet;
     alsa::Capture device;
-    if (!found || !device.Open(*found, UsualAudio)) return false;
+    if (!found || !device.Open(*found, UsualAudio)) {
+      const bool isForbidden = alsa::IsForbidden();
+      if (isForbidden || !found)
+        CompanionLog("Capture( %s ) FAIL!! %s", name.c_str(),
+                     isForbidden ? "NO PERMISSION FOR /dev/snd/*" : "NO SUCH SOUND CARD");
+      return false;
+    }
     id = *found;
     return SetAudioFormat({device.Format().channels, 16, device.Format().sampleRate});
   }
@@ -165,10 +181,11 @@ class SoundCardCapture : public AudioCapture, public SignalLock {
 
  private:
   std::shared_ptr<SampleSource> CreateSource(const PcmFormat& format) override {
-    return std::make_shared<SoundCardSource>(id, format, isCapturing);
+    return std::make_shared<SoundCardSource>(id, findMicrophone, format, isCapturing);
   }
 
   const std::string name;
+  const FindDevice findMicrophone;
   const SharedFlag isCapturing = std::make_shared<std::atomic<bool>>(false);
   std::string id; // set by Open
 };
@@ -177,6 +194,13 @@ class SoundCardCapture : public AudioCapture, public SignalLock {
 
 std::shared_ptr<Component> CreateSoundCardCapture(std::string_view name, const CapturePin& pin) {
   return std::make_shared<SoundCardCapture>(name, pin);
+}
+
+std::shared_ptr<Component> CreateMicrophoneCapture(const platform::CameraEntry& camera, const CapturePin& pin) {
+  return std::make_shared<SoundCardCapture>(camera.name, pin,
+                                            [place = std::make_shared<Whereabouts>(camera)](const std::string& before) {
+                                              return MicrophoneOf(place->Path(), before);
+                                            });
 }
 
 } // namespace orva

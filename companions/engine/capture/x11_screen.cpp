@@ -2,12 +2,50 @@
 #include "companions/engine/capture/capture_output.h"
 #include "companions/engine/capture/libav_device.h"
 #include "companions/engine/capture/screen.h"
-#include "platform/display_watch.h"
+#include "platform/display_reader.h"
+
+extern "C" {
+#include <libavutil/imgutils.h>
+}
+
+#include <algorithm>
+#include <optional>
 
 namespace orva {
 namespace {
 
 using SharedWatch = std::shared_ptr<platform::DisplayWatch>;
+
+// This reads the displays that the device of libavdevice can't: without shared memory it loses its connection, and it
+// knows no pixels of 30 bits.
+class PlainReader {
+ public:
+  explicit PlainReader(const std::string& display) : screen(display) {}
+
+  bool IsConnected() const { return screen.IsConnected(); }
+  bool IsNeeded() const { return !screen.SharesMemory() || screen.Depth() == DeepColor; }
+
+  bool Read(platform::DisplaySize size, const ScreenReader::Use& use) {
+    const Layout* const layout = std::ranges::find(layouts, screen.Depth(), &Layout::depth);
+    const std::span<uint8_t> rows = screen.Read(size);
+    if (layout == std::end(layouts) || rows.empty()) return false;
+    LibavFrame picture = {.format = layout->format, .width = size.width, .height = size.height};
+    picture.planes[0] = rows.data();
+    picture.strides[0] = int(rows.size() / size.height);
+    return picture.strides[0] >= av_image_get_linesize(layout->format, int(size.width), 0) && use(picture);
+  }
+
+ private:
+  static constexpr uint32_t DeepColor = 30;
+  struct Layout {
+    uint32_t depth;
+    AVPixelFormat format;
+  };
+  static constexpr Layout layouts[] = {
+      {16, AV_PIX_FMT_RGB565LE}, {24, AV_PIX_FMT_BGR0}, {DeepColor, AV_PIX_FMT_X2RGB10LE}};
+
+  platform::DisplayReader screen;
+};
 
 class X11Reader : public ScreenReader {
  public:
@@ -18,6 +56,9 @@ class X11Reader : public ScreenReader {
     const platform::DisplaySize size = watch->Size();
     if (size != openedSize) device.Close();
     openedSize = size;
+    if (!size.width) return false;
+    if (!plainReader || !plainReader->IsConnected()) plainReader.emplace(display);
+    if (plainReader->IsNeeded()) return plainReader->Read(size, use);
     const AVFrame* frame = device.IsOpen() || OpenDevice() ? device.Read() : nullptr;
     return frame && use(DescribeFrame(*frame));
   }
@@ -38,6 +79,7 @@ class X11Reader : public ScreenReader {
   platform::DisplaySize openedSize;
   CaptureClock::time_point nextTry;
   LibavDevice device;
+  std::optional<PlainReader> plainReader;
 };
 
 class X11Screen : public Screen {

@@ -9,7 +9,11 @@ extern "C" { // the header leaves snd_lib_error_set_local outside its own
 }
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdlib>
+#include <filesystem>
+
+#include <unistd.h>
 
 namespace orva::alsa {
 namespace {
@@ -29,6 +33,9 @@ std::string NameForPeople(const std::string& id, std::string description) {
   for (size_t at; (at = description.find('\n')) != std::string::npos;) description.replace(at, 1, ", ");
   return description.empty() ? id : description + " (" + id + ")";
 }
+
+// A card by its own name ("hw:...") has its own formats only. This plugin of ALSA's converts them.
+std::string ConvertingDevice(const std::string& id) { return "plug:SLAVE='" + id + "'"; }
 
 // ---- A card's own format
 
@@ -117,23 +124,37 @@ bool IsPresent(const std::string& id) {
   return error >= 0 || error == -EBUSY;
 }
 
+bool IsForbidden() {
+  std::error_code error;
+  for (const auto& node : std::filesystem::directory_iterator("/dev/snd", error))
+    if (node.path().filename().string().starts_with("pcm") && access(node.path().c_str(), R_OK | W_OK) &&
+        errno == EACCES)
+      return true;
+  return false;
+}
+
 void CloseDevice::operator()(snd_pcm_t* device) const { snd_pcm_close(device); }
 
 // ---- Capture
 
 bool Capture::Open(const std::string& id, const PcmFormat& wanted) {
+  const int error = Configure(id, wanted);
+  if (error >= 0 || Configure(ConvertingDevice(id), wanted) >= 0) return true;
+  CompanionLog("Capture( %s ) FAIL!! %s", id.c_str(), snd_strerror(error));
+  return false;
+}
+
+int Capture::Configure(const std::string& id, const PcmFormat& wanted) {
   Close();
   snd_pcm_t* opened = nullptr;
   int error = snd_pcm_open(&opened, id.c_str(), SND_PCM_STREAM_CAPTURE, SND_PCM_NONBLOCK);
   device.reset(opened);
-  if (error >= 0) error = Configure(wanted);
-  if (error >= 0) return true;
-  CompanionLog("Capture( %s ) FAIL!! %s", id.c_str(), snd_strerror(error));
-  Close();
-  return false;
+  if (error >= 0) error = SetFormat(wanted);
+  if (error < 0) Close();
+  return error;
 }
 
-int Capture::Configure(const PcmFormat& wanted) {
+int Capture::SetFormat(const PcmFormat& wanted) {
   constexpr snd_pcm_uframes_t LongestBuffer = 65536; // for a library that is late
   const std::unique_ptr<snd_pcm_hw_params_t, FreeWith<snd_pcm_hw_params_free>> owner = NewParameters();
   snd_pcm_hw_params_t* const parameters = owner.get();
@@ -182,8 +203,7 @@ std::span<const int32_t> Capture::Read() {
 
 std::string Playback::Open(const std::string& id, const PcmFormat& format) {
   const int error = Configure(id, format);
-  // A card by its own name ("hw:...") takes its own formats only. This plugin of ALSA's converts to them.
-  if (error >= 0 || Configure("plug:SLAVE='" + id + "'", format) >= 0) return {};
+  if (error >= 0 || Configure(ConvertingDevice(id), format) >= 0) return {};
   return snd_strerror(error);
 }
 

@@ -24,6 +24,7 @@ struct Device {
 enum class Direction { Capture, Playback };
 std::vector<Device> ListDevices(Direction direction);
 bool IsPresent(const std::string& id); // a device to capture from, also one that is in use
+bool IsForbidden();                    // There is a card that this user may not open.
 
 // While it lives, ALSA's complaints on this thread stay off the host's standard error. Callers log the outcome.
 class Quiet {
@@ -42,8 +43,8 @@ struct CloseDevice {
 };
 using DevicePointer = std::unique_ptr<_snd_pcm, CloseDevice>;
 
-// A card is taken in a format that it has by itself, since not every name of ALSA's converts. Only one thread at a time
-// may use it.
+// A card is taken in a format that it has by itself, unless that is an unusual one, such as floating point: then ALSA
+// converts. Only one thread at a time may use it.
 class Capture {
  public:
   // The card comes as near to the format as it can; its samples always have 32 bits. A refusal is logged.
@@ -56,7 +57,8 @@ class Capture {
   std::span<const int32_t> Read();
 
  private:
-  int Configure(const PcmFormat& wanted);
+  int Configure(const std::string& id, const PcmFormat& wanted);
+  int SetFormat(const PcmFormat& wanted);
 
   DevicePointer device;
   PcmFormat format;

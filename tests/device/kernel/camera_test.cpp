@@ -67,8 +67,12 @@ TEST(Cards, RecordingsAndSnapshotsHaveTheColorsOfTheSignal) {
     uint32_t width, height;
   };
   // Webcams go by BT.601 at every size, and a signal by its own.
-  for (const auto& [input, width, height] :
-       {Case{Webcam, 640, 360}, {Webcam, 1280, 720}, {MultiPlanar, 640, 360}, {Hdmi, 1280, 720}, {Hdmi, 640, 360}}) {
+  for (const auto& [input, width, height] : {Case{Webcam, 640, 360},
+                                             {Webcam, 1280, 720},
+                                             {MultiPlanar, 640, 360},
+                                             {Hdmi, 1280, 720},
+                                             {Hdmi, 640, 360},
+                                             {Hdmi, 642, 362}}) {
     SCOPED_TRACE(testing::Message() << input << " at " << width << " x " << height);
     const VirtualCards driver(input);
     const TemporaryDirectory directory;
@@ -263,23 +267,37 @@ TEST_F(Webcams, SoundAndPictureStayTogether) {
 }
 
 TEST_F(Webcams, EachOfTwoEqualCamerasHasItsOwnMicrophone) {
-  const UsbWebcam first({.port = 0, .toneHertz = 500});
-  AwaitCameras(1);
-  const UsbWebcam second({.port = 1, .toneHertz = 1500});
-  AwaitCameras(2);
-  for (const uint32_t index : {0u, 1u}) {
-    Source camera("CAMERA", 0, index);
-    SetFormat(camera, 320, 240);
-    ORVA_RUN(camera);
+  const UsbWebcam::Options LowTone = {.port = 0, .toneHertz = 500}, HighTone = {.port = 1, .toneHertz = 1500};
+  const auto expectTone = [&](Source& camera, bool isHigh) {
     ASSERT_TRUE(GoesOn(camera.blocks, 1));
-    const std::string path = directory.File(std::to_string(index) + ".wav");
+    const std::string path = directory.File("tone.wav");
     ASSERT_TRUE(camera.Record(path, ORVA_RECORD_AUDIO_ONLY));
     ASSERT_TRUE(GoesOn(camera.blocks, 60));
     ASSERT_EQ(ORVA_STOP_RECORD(camera, 0, 0, LongestWait), 0u);
     const AudioTrack sound = ReadMediaFile(path).audio.at(0);
     const double low = AmplitudeAt(sound.samples.at(0), uint32_t(sound.sampleRate), 500);
     const double high = AmplitudeAt(sound.samples.at(0), uint32_t(sound.sampleRate), 1500);
-    EXPECT_GT(index ? high : low, 5 * (index ? low : high));
+    EXPECT_GT(isHigh ? high : low, 5 * (isHigh ? low : high));
+  };
+  std::optional<UsbWebcam> first(LowTone);
+  AwaitCameras(1);
+  std::optional<UsbWebcam> second(HighTone);
+  AwaitCameras(2);
+  for (const uint32_t index : {1u, 0u}) {
+    Source camera("CAMERA", 0, index);
+    SetFormat(camera, 320, 240);
+    ORVA_RUN(camera);
+    expectTone(camera, index == 1);
+    if (index == 1) continue;
+    // The kernel names them by the order in which they are plugged in.
+    first.reset();
+    second.reset();
+    ASSERT_TRUE(WaitUntil([&] { return camera.losses == 1; }));
+    AwaitCameras(0);
+    second.emplace(HighTone);
+    AwaitCameras(1);
+    first.emplace(LowTone);
+    expectTone(camera, false);
   }
 }
 

@@ -1,20 +1,24 @@
 // Sound cards with a driver of the kernel, as a host meets them.
 #include "tests/device/kernel/sound_loop.h"
 #include "tests/device/source.h"
+#include "tests/support/library_log.h"
 #include "tests/support/media_file.h"
+
+#include <unistd.h>
 
 namespace orva::test {
 namespace {
 
-TEST(SoundCards, OneOfWideSamplesOrManyChannelsIsRecorded) {
+TEST(SoundCards, OneOfUnusualSamplesOrManyChannelsIsRecorded) {
   const SoundLoop loop;
   const TemporaryDirectory directory;
   struct Case {
     const char* name;
     CardFormat format;
   };
-  for (const auto& [name, format] :
-       {Case{SoundLoop::Input, {SND_PCM_FORMAT_S32_LE, 8}}, {"hw:Loop,1", {SND_PCM_FORMAT_S24_3LE, 2}}}) {
+  for (const auto& [name, format] : {Case{SoundLoop::Input, {SND_PCM_FORMAT_S32_LE, 8}},
+                                     {"hw:Loop,1", {SND_PCM_FORMAT_S24_3LE, 2}},
+                                     {SoundLoop::Input, {SND_PCM_FORMAT_FLOAT_LE, 2}}}) {
     SCOPED_TRACE(snd_pcm_format_name(format.layout));
     ORVA_SET_DEFAULT_SOUNDCARD(name, nullptr);
     const ToneAtInput tone(format, 1000);
@@ -29,6 +33,21 @@ TEST(SoundCards, OneOfWideSamplesOrManyChannelsIsRecorded) {
     for (const auto& channel : audio.samples) EXPECT_NEAR(AmplitudeAt(channel, 48000, 1000), 0.5, 0.05);
   }
   ORVA_SET_DEFAULT_SOUNDCARD("High", nullptr);
+}
+
+TEST(SoundCards, TheLogSaysThatTheUserMayNotOpenTheDevices) {
+  constexpr uid_t Nobody = 65534;
+  const SoundLoop loop;
+  const VirtualCards driver;
+  const LibraryLog log;
+  ASSERT_EQ(setresuid(Nobody, Nobody, 0), 0);
+  for (const char* const name : {"CAMERA", "SOUNDCARD"}) {
+    void* device = nullptr;
+    EXPECT_EQ(ORVA_CREATE(name, 0, 0, &device, 0, 0), ORVA_STATUS_NOT_USABLE) << name;
+  }
+  ASSERT_EQ(setresuid(0, 0, 0), 0);
+  EXPECT_TRUE(log.Has("NO PERMISSION FOR /dev/video")) << log.Text();
+  EXPECT_TRUE(log.Has("NO PERMISSION FOR /dev/snd")) << log.Text();
 }
 
 } // namespace

@@ -66,7 +66,11 @@ class ToneAtInput : public OtherEnd {
       const std::vector<int16_t> tone = Tone(hertz, Rate, 1, played, BlockFrames);
       for (size_t sample = 0; sample < BlockFrames * format.channels; ++sample) {
         const int16_t value = sample % format.channels < 2 ? tone[sample / format.channels] : 0;
-        std::memcpy(&block[(sample + 1) * SampleBytes() - 2], &value, 2); // the upper bytes
+        const float share = float(value) / 32768;
+        if (format.layout == SND_PCM_FORMAT_FLOAT_LE)
+          std::memcpy(&block[sample * sizeof share], &share, sizeof share);
+        else
+          std::memcpy(&block[(sample + 1) * SampleBytes() - 2], &value, 2); // the upper bytes
       }
       if (snd_pcm_writei(card, block.data(), BlockFrames) < 0) snd_pcm_prepare(card);
       played += BlockFrames;

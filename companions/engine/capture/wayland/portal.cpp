@@ -13,7 +13,8 @@ namespace {
 constexpr char Service[] = "org.freedesktop.portal.Desktop", Object[] = "/org/freedesktop/portal/desktop",
                ScreenCast[] = "org.freedesktop.portal.ScreenCast",
                RequestInterface[] = "org.freedesktop.portal.Request",
-               SessionInterface[] = "org.freedesktop.portal.Session";
+               SessionInterface[] = "org.freedesktop.portal.Session", BusItself[] = "org.freedesktop.DBus",
+               OwnerChange[] = "NameOwnerChanged";
 
 constexpr uint32_t Monitors = 1, PointerInPicture = 2, UntilRevoked = 2, FirstVersionWithTokens = 4;
 
@@ -22,6 +23,13 @@ void AddOption(sd_bus_message* call, const char* name, uint32_t value) {
 }
 void AddOption(sd_bus_message* call, const char* name, const std::string& value) {
   sd_bus_message_append(call, "{sv}", name, "s", value.c_str());
+}
+
+// A portal that ends has forgotten what it was asked, and never answers.
+bool IsEndOfPortal(sd_bus_message* message) {
+  const char *name = nullptr, *before = nullptr, *now = nullptr;
+  return message && sd_bus_message_is_signal(message, BusItself, OwnerChange) &&
+         sd_bus_message_read(message, "sss", &name, &before, &now) > 0 && std::string_view(name) == Service && !*now;
 }
 
 uint32_t ReadProperty(sd_bus* bus, const char* name) {
@@ -55,11 +63,12 @@ bool PortalSession::Connect() {
 }
 
 // What is answered may come before the call that asked has returned, so this is called before all others.
-bool PortalSession::Listen(const std::string& interface, const char* member) {
-  const std::string rule =
-      "type='signal',sender='" + std::string(Service) + "',interface='" + interface + "',member='" + member + "'";
-  return sd_bus_call_method(bus.get(), "org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus",
-                            "AddMatch", nullptr, nullptr, "s", rule.c_str()) >= 0;
+bool PortalSession::Listen(const std::string& sender, const std::string& interface, const char* member,
+                           const std::string& about) {
+  std::string rule = "type='signal',sender='" + sender + "',interface='" + interface + "',member='" + member + "'";
+  if (!about.empty()) rule += ",arg0='" + about + "'";
+  return sd_bus_call_method(bus.get(), BusItself, "/org/freedesktop/DBus", BusItself, "AddMatch", nullptr, nullptr, "s",
+                            rule.c_str()) >= 0;
 }
 
 PortalSession::Message PortalSession::NewCall(const char* method) const {
@@ -70,7 +79,8 @@ PortalSession::Message PortalSession::NewCall(const char* method) const {
 
 PortalSession::Answer PortalSession::Ask(std::string* restoreToken) {
   if (!Connect()) return Answer::Failed;
-  if (!Listen(RequestInterface, "Response") || !Listen(SessionInterface, "Closed"))
+  if (!Listen(Service, RequestInterface, "Response") || !Listen(Service, SessionInterface, "Closed") ||
+      !Listen(BusItself, BusItself, OwnerChange, Service))
     return Fail("THE USER'S BUS DOES NOT ANSWER", ETIMEDOUT);
   const uint32_t version = ReadProperty(bus.get(), "version");
   if (!version) return Fail("THIS DESKTOP HAS NO PORTAL (xdg-desktop-portal) THAT SHARES A SCREEN", ENOTSUP);
@@ -125,6 +135,7 @@ PortalSession::Answer PortalSession::Await(const std::string& request) {
     if (processed < 0) return Fail("THE USER'S BUS HAS GONE", processed);
     if (!processed && !stop.Wait(WithoutLimit, {File()})) return Answer::Failed;
     if (IsEnd(message)) return Answer::Refused;
+    if (IsEndOfPortal(message)) return Fail("THE PORTAL HAS GONE", ECONNRESET);
     uint32_t code = 0;
     if (!message || !sd_bus_message_is_signal(message, RequestInterface, "Response") ||
         request != sd_bus_message_get_path(message) || sd_bus_message_read(message, "u", &code) <= 0)

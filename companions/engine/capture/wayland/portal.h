@@ -43,7 +43,8 @@ class PortalSession {
   };
 
   bool Connect();
-  bool Listen(const std::string& interface, const char* member);
+  bool Listen(const std::string& sender, const std::string& interface, const char* member,
+              const std::string& about = {});
   Message NewCall(const char* method) const;
   uint32_t Property(const char* name) const; // 0: there is none
   Answer Request(Message call, const std::function<void(sd_bus_message*)>& addOptions);
