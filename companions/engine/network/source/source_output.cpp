@@ -19,6 +19,14 @@ VideoDecoder::Threads ChooseThreads(const StreamInfo& stream, bool isLowLatency)
   return isLowLatency || pixels <= 1920 * 1200 ? VideoDecoder::Threads::Slices : VideoDecoder::Threads::Frames;
 }
 
+// Where the times of a stream have once stepped back, as a call's may at its start, libavcodec gives its frames their
+// decode times from then on. Ours are a frame or two early.
+SourcePacket WithoutDecodeTime(const SourcePacket& packet) {
+  SourcePacket result = packet.Share();
+  result.libav->dts = NoTime;
+  return result;
+}
+
 } // namespace
 
 NetworkFormat FormatOf(const StreamPointer& video, const StreamPointer& audio) {
@@ -141,7 +149,7 @@ void SourceOutput::DecodeVideo(const SourcePacket* packet) {
   if (!std::exchange(video.isDecoding, packet != nullptr))
     videoDecoder.Open(*video.stream, settings.vendor, ChooseThreads(*video.stream, settings.isLowLatency));
   if (packet)
-    videoDecoder.Send(*packet);
+    videoDecoder.Send(WithoutDecodeTime(*packet));
   else
     videoDecoder.Drain();
   while (videoDecoder.Receive()) {
