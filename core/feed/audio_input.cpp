@@ -137,9 +137,10 @@ Status AudioInput::FeedCompressed(uint32_t track, Bytes packet, PacketInfo info)
     if (!stamp) return status::Success;
     if (!stamp->IsForOutput()) hasAwaitedVideo = true;
     info.hostTime = stamp->hostTime;
-    const bool isAac = StripAdtsHeader(packet).size() < packet.size();
-    if (isPcm && isAac && !std::exchange(hasLoggedAac, true))
+    if (isPcm && !hasLoggedAac && StripAdtsHeader(packet).size() < packet.size()) {
+      hasLoggedAac = true;
       WriteLog("CH%02d: AAC is taken for PCM and becomes noise, because the audio property says PCM", parts.logNumber);
+    }
     if (flags.HasOutput() && Admit(track, packet, true, *stamp)) WritePacket(track, packet, *stamp, info);
     if (flags.Previews() && track == 0) PreviewCompressed(packet, stamp->hostTime);
     return Accepted();

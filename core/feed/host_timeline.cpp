@@ -143,36 +143,44 @@ void HostTimeline::BeginSection(const Reading& reading) {
   if (std::abs(gap) > *seamTolerance) pausedTime += gap;
 }
 
-// The host's clock may be set back, or start over with a new clip or a restarted device. The first stream that shows it
-// goes on after the time that has really passed. The others take the same shift when they follow, so that they stay in
-// sync. A stream may also have had a few wrong stamps, and come back from them.
 int64_t HostTimeline::WithoutStepBack(uint32_t stream, const Reading& reading, bool canBegin) {
-  constexpr int64_t Jitter = TicksPerSecond / 10;
-  constexpr int64_t Reordering = TicksPerSecond; // of packets with B-frames, where no key frame takes part
   const int64_t time = OnLine(reading);
   if (!reading.isHostClock) return std::max<int64_t>(time, 0);
   HostClock& clock = clocks[stream];
-  const bool isFirst = std::exchange(clock.section, section) != section;
-  // Video that counts from 0 beside audio with the time of day: each has a clock of its own.
-  if (isFirst && time + newestShift < firstTime - SameClock)
-    newestShift = std::max(ends[stream], reading.now + leadOverClock) - time;
-  const int64_t outage = reading.now - clock.arrival; // a short one is only a busy machine
+  const int64_t shift = ChooseShift(stream, time, reading.now, canBegin);
+  if (shift != clock.shift) clock.shiftBefore = std::exchange(clock.shift, shift);
+  clock.arrival = reading.now;
+  return std::clamp<int64_t>(time + shift, 0, Latest);
+}
+
+// The host's clock may be set back, or start over with a new clip or a restarted device. The first stream that shows it
+// goes on after the time that has really passed. The others take the same shift when they follow, so that they stay in
+// sync.
+int64_t HostTimeline::ChooseShift(uint32_t stream, int64_t time, int64_t now, bool canBegin) {
+  constexpr int64_t Jitter = TicksPerSecond / 10;
+  constexpr int64_t Reordering = TicksPerSecond; // of packets with B-frames, where no key frame takes part
+  HostClock& clock = clocks[stream];
+  if (std::exchange(clock.section, section) != section) {
+    // Video that counts from 0 beside audio with the time of day: each has a clock of its own.
+    if (time + newestShift < firstTime - SameClock) newestShift = std::max(ends[stream], now + leadOverClock) - time;
+    return newestShift;
+  }
+  if (stream == Data) return newestShift;
+
+  const int64_t outage = now - clock.arrival; // a short one is only a busy machine
   const int64_t expected = outage < TicksPerSecond ? ends[stream] : std::max(ends[stream], latest[stream] + outage);
   const auto missedBy = [&](int64_t shift) { return std::abs(time + shift - expected); };
-  const int64_t shift = clock.shift, gap = time + shift - ends[stream];
+  if (missedBy(newestShift) + Jitter < missedBy(clock.shift)) return newestShift; // another stream has shown the step
+  // A few wrong stamps have ended.
+  if (clock.shift != clock.shiftBefore && missedBy(clock.shiftBefore) < Jitter) return newestShift = clock.shiftBefore;
+
+  // A step back that only makes up for the latest gap is left as it is.
+  const int64_t gap = time + clock.shift - ends[stream];
   const int64_t leastStep = stream != Video ? Jitter : canBegin ? TicksPerSecond / 4 : Reordering;
-  if (isFirst || stream == Data || missedBy(newestShift) + Jitter < missedBy(shift)) {
-    clock.shift = newestShift;
-  } else if (shift != clock.shiftBefore && missedBy(clock.shiftBefore) < Jitter) {
-    clock.shift = newestShift = clock.shiftBefore;
-  } else if (time + shift < latest[stream] - leastStep && std::abs(gap + clock.leap) > Jitter) {
-    clock.shift = newestShift = expected - time;
-  } else if (gap > Jitter) {
-    clock.leap = gap;
-  }
-  if (clock.shift != shift) clock.shiftBefore = shift;
-  clock.arrival = reading.now;
-  return std::clamp<int64_t>(time + clock.shift, 0, Latest);
+  const bool stepsBack = time + clock.shift < latest[stream] - leastStep;
+  if (stepsBack && std::abs(gap + clock.leap) > Jitter) return newestShift = expected - time;
+  if (gap > Jitter) clock.leap = gap;
+  return clock.shift;
 }
 
 int64_t HostTimeline::OnLine(const Reading& reading) {

@@ -53,6 +53,7 @@ class HostTimeline : public Stamper {
   std::optional<Stamp> Place(uint32_t stream, double hostTime, int64_t duration, bool canBegin);
   void BeginSection(const Reading& reading);
   int64_t WithoutStepBack(uint32_t stream, const Reading& reading, bool canBegin);
+  int64_t ChooseShift(uint32_t stream, int64_t time, int64_t now, bool canBegin);
   int64_t OnLine(const Reading& reading);
   int64_t OffsetOfSecondClock(const Reading& reading);
   bool MayMeanZero(uint32_t stream, const Reading& reading) const;

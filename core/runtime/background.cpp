@@ -24,11 +24,9 @@ struct Delays {
     count += change;
     changed.notify_all();
   }
-  void AddHostWork() {
+  bool IsAnotherThreadExiting() {
     const std::lock_guard guard(lock);
-    if (exitingThread != std::thread::id() && exitingThread != std::this_thread::get_id())
-      throw std::runtime_error("the process exits");
-    ++count;
+    return exitingThread != std::thread::id() && exitingThread != std::this_thread::get_id();
   }
 };
 
@@ -55,8 +53,10 @@ const LoadStep waitAtUnload(UnloadWaitOrder, nullptr, WaitForDelays);
 UnloadDelay::UnloadDelay() { TheDelays().Add(1); }
 UnloadDelay::~UnloadDelay() { TheDelays().Add(-1); }
 
-HostWork::HostWork() { TheDelays().AddHostWork(); }
-HostWork::~HostWork() { TheDelays().Add(-1); }
+// The delay is counted first, so that the exit waits for all who still see none.
+HostWork::HostWork() {
+  if (TheDelays().IsAnotherThreadExiting()) throw std::runtime_error("the process exits");
+}
 
 void RunInBackground(std::function<void()> job) {
   std::thread([delay = std::make_unique<UnloadDelay>(), job = std::move(job)]() mutable {

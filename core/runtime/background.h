@@ -23,9 +23,9 @@ class UnloadDelay {
 class HostWork {
  public:
   HostWork();
-  ~HostWork();
-  HostWork(const HostWork&) = delete;
-  HostWork& operator=(const HostWork&) = delete;
+
+ private:
+  const UnloadDelay delay;
 };
 
 // The job runs on a thread of its own, which the unload waits for.

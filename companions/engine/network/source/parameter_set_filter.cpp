@@ -21,7 +21,7 @@ bool ParameterSetFilter::Apply(AVPacket& payload, AVCodecID codec) {
       if (!std::ranges::search(sets, found).empty()) continue;
       Append(sets, found);
     }
-    std::memmove(payload.data + kept, unit.data(), unit.size());
+    if (payload.data + kept != unit.data()) std::memmove(payload.data + kept, unit.data(), unit.size());
     kept += unit.size();
   }
   if (kept < all.size()) av_shrink_packet(&payload, int(kept));

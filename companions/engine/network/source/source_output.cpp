@@ -19,14 +19,6 @@ VideoDecoder::Threads ChooseThreads(const StreamInfo& stream, bool isLowLatency)
   return isLowLatency || pixels <= 1920 * 1200 ? VideoDecoder::Threads::Slices : VideoDecoder::Threads::Frames;
 }
 
-// Where the times of a stream have once stepped back, as a call's may at its start, libavcodec gives its frames their
-// decode times from then on. Ours are a frame or two early.
-SourcePacket WithoutDecodeTime(const SourcePacket& packet) {
-  SourcePacket result = packet.Share();
-  result.libav->dts = NoTime;
-  return result;
-}
-
 } // namespace
 
 NetworkFormat FormatOf(const StreamPointer& video, const StreamPointer& audio) {
@@ -122,6 +114,9 @@ void SourceOutput::TakeVideo(const SourcePacket& received) {
   const PacketUse use = settings.receiver->OnVideoPacket(Describe(packet));
   if (!sideData.empty() && !settings.isClosed())
     settings.receiver->OnVideoMetadata(number, packet.PresentationTime(), sideData);
+  // Where the times have once stepped back, as a call's may at its start, libavcodec would give frames their decode
+  // times from then on, which are a frame or two early.
+  packet.libav->dts = NoTime;
   if (use == PacketUse::Decode) video.playout.Push(std::move(packet), received.IsKeyFrame(), due);
   if (use == PacketUse::Off) video.playout.Break();
 }
@@ -149,7 +144,7 @@ void SourceOutput::DecodeVideo(const SourcePacket* packet) {
   if (!std::exchange(video.isDecoding, packet != nullptr))
     videoDecoder.Open(*video.stream, settings.vendor, ChooseThreads(*video.stream, settings.isLowLatency));
   if (packet)
-    videoDecoder.Send(WithoutDecodeTime(*packet));
+    videoDecoder.Send(*packet);
   else
     videoDecoder.Drain();
   while (videoDecoder.Receive()) {
