@@ -17,8 +17,7 @@ namespace orva {
 namespace {
 
 constexpr size_t LongestName = 2047;
-constexpr int64_t LongestWaitForSound = 3 * TicksPerSecond; // that belongs to the previous file
-constexpr int64_t FarthestTime = int64_t(1) << 58;          // some 900 years: sums of such times can't overflow
+constexpr int64_t FarthestTime = int64_t(1) << 58; // some 900 years: sums of such times can't overflow
 
 int64_t TicksOrZero(double seconds) {
   const double ticks = seconds * TicksPerSecond;
@@ -79,7 +78,7 @@ bool CAVFileWriter::Create(const FileRequest& wanted) {
   std::error_code ignored;
   record.replacesRecording = !FormatOf(container).isListed && std::filesystem::exists(record.name, ignored);
 
-  if (record.name.empty() || record.name.size() > LongestName || !OpenFile(true)) {
+  if (record.name.empty() || record.name.size() > LongestName || !OpenFile(true, 0)) {
     WriteLog("CAVFileWriter::Create( %08X ) FAIL!!", NoComponent);
     return false;
   }
@@ -89,6 +88,7 @@ bool CAVFileWriter::Create(const FileRequest& wanted) {
     LUMSDK_FILE_SET_FAILSAFE_DURATION(renderer, TicksOrZero(request.failSafeSeconds[0]),
                                       TicksOrZero(request.failSafeSeconds[1]));
   if (request.segmentKilobytes || request.segmentSeconds > 0) SetOldSegmentsAside();
+  segmenter.Start(Rules());
   WriteLog("CAVFileWriter::Create( %08X, %08X ) SUCCESS!!", renderer, container);
   return true;
 }
@@ -99,27 +99,23 @@ std::shared_future<void> CAVFileWriter::LastReport() const {
 
 // Opens the current file name with the key and the formats. A codec that the container cannot hold fails here, and not
 // on every packet.
-bool CAVFileWriter::OpenFile(bool isFirst) {
-  auto file = std::make_shared<RecordFile>(RecordFile::Target{.name = record.name,
+bool CAVFileWriter::OpenFile(bool isFirst, int64_t start) {
+  auto file = std::make_shared<RecordFile>(RecordFile::Target{.request = record.request,
+                                                              .name = record.name,
                                                               .container = container,
-                                                              .isWide = isFirst && record.request.wideTransportStream,
-                                                              .isFailSafe = isFirst && record.request.failSafe,
+                                                              .key = encryptionKey,
                                                               .isLaterSegment = !isFirst,
-                                                              .isOffline = record.request.isOffline,
-                                                              .start = FileStart(),
+                                                              .start = start,
                                                               .media = media,
                                                               .writer = this,
                                                               .previous = lastFinished,
                                                               .previousReport = LastReport(),
                                                               .hasRecordFailed = record.hasFailed});
-  if (!file->Open()) return false;
-  const EngineHandle renderer = file->Renderer();
-  if (!LUMSDK_FILE_SET_ENCRYPT_KEY(renderer, encryptionKey.empty() ? nullptr : encryptionKey.c_str())) return false;
-  if (!SetVideoFormats(renderer) || !SetAudioFormats(renderer)) return false;
+  if (!file->Open(streams)) return false;
   record.times.SetLongestGap(LongestGap());
   lastFinished = file->Finished();
-  record.current.start = FileStart();
-  record.current.file = record.newestFile = std::move(file);
+  record.current = {file, start};
+  record.newestFile = std::move(file);
   return true;
 }
 
@@ -131,37 +127,6 @@ int64_t CAVFileWriter::LongestGap() const {
   for (const StreamFormat& format : streams)
     if (format.frameRate > 0) seconds = std::max(seconds, std::min(2 / format.frameRate, 2 * Free)); // time lapse
   return TicksOrZero(seconds);
-}
-
-bool CAVFileWriter::SetVideoFormats(EngineHandle renderer) const {
-  constexpr uint32_t StreamFlags = 0x6000000, ConstantRate = 0x8000000, Stereo = 0x20000000, CompressedBits = 24;
-  const FileRequest& request = record.request;
-  uint32_t flags = StreamFlags;
-  if (HasFlag(record_flag::VideoTimesFromCount | record_flag::ConstantRateFormat)) flags |= ConstantRate;
-  if (request.videoFormat == video::H264Stereo) flags |= Stereo;
-  for (uint32_t i = 0; i < request.videoStreams && !IsAudioOnly(); ++i) {
-    const StreamFormat& format = streams[i];
-    if (!format.width || !format.height) continue;
-    const uint32_t fourCc = StreamFourCc(request.videoFormat, format.colorSpace);
-    const ColorSpaceLayout* raw = FindColorSpace(fourCc);
-    if (!LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(renderer, i, fourCc, format.width, format.height,
-                                                raw ? raw->bitsPerPixel : CompressedBits, format.frameRate, flags,
-                                                request.streamValue) ||
-        !LUMSDK_FILE_SET_VIDEO_ASPECT(renderer, i, format.aspectX, format.aspectY))
-      return false;
-  }
-  return true;
-}
-
-bool CAVFileWriter::SetAudioFormats(EngineHandle renderer) const {
-  for (uint32_t i = 0; i < record.request.audioStreams; ++i) {
-    const StreamFormat& format = streams[i];
-    if (!format.channels || !format.bitsPerSample || !format.sampleRate) continue;
-    if (!LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(renderer, i, record.request.audioFormat, format.channels,
-                                                format.bitsPerSample, format.sampleRate))
-      return false;
-  }
-  return true;
 }
 
 // ---- Closing
@@ -194,7 +159,8 @@ void CAVFileWriter::LogMissingMedia() const {
 std::shared_ptr<FileClose> CAVFileWriter::Close(bool log) {
   if (log) WriteLog("CAVFileWriter::Destroy()");
   const std::lock_guard guard(lock);
-  WriteAllWaiting();
+  for (uint32_t stream = 0; stream < MaxStreams; ++stream) PutCountedFrames(stream, true);
+  segmenter.PutAllThatWaits();
   std::shared_ptr<FileClose> close = record.newestFile;
   if (record.newestFile) LogMissingMedia();
   HandOff(record.previous);
@@ -224,39 +190,52 @@ bool CAVFileWriter::Destroy(bool noWait, uint32_t milliseconds, bool log, std::s
 
 void CAVFileWriter::RequestSegment() {
   const std::lock_guard guard(lock);
-  record.isSegmentRequested = true;
+  segmenter.RequestCut();
 }
 
 void CAVFileWriter::ChangeFormats(const StreamFormat& format, uint32_t videoFormat, uint32_t audioFormat,
                                   uint32_t flags) {
   const std::lock_guard guard(lock);
-  WriteAllWaiting(); // in the format that it has
+  for (uint32_t stream = 0; stream < MaxStreams; ++stream) PutCountedFrames(stream, true);
+  segmenter.PutAllThatWaits(); // in the format that it has
   streams[0] = format;
   record.request.videoFormat = videoFormat;
   record.request.audioFormat = audioFormat;
   record.request.flags = flags;
-  record.hasNewFormats = true;
+  segmenter.Continue(Rules());
 }
 
-bool CAVFileWriter::IsSegmentDue(uint32_t index, int64_t time, uint32_t length) const {
-  const Segment& current = record.current;
-  if (record.hasSegmentFailed || record.hasNewFormats) return true;
-  if (current.file->IsOnDisc() || HasFlag(record_flag::PassThrough) || !current.hasStream[index]) return false;
-  // There would be no place for what is still to come into the previous file.
-  if (IsPreviousNeeded(time, stream_index::FirstAudio) || AwaitsSound(time)) return false;
-  if (record.isSegmentRequested) return true;
-  const uint64_t bytes = current.bytes + record.waiting.BytesBefore(time) + length;
-  if (const uint64_t fullBytes = FormatOf(container).fullBytes; fullBytes && bytes >= fullBytes) return true;
-  if (const uint64_t kilobytes = record.request.segmentKilobytes) return bytes >= kilobytes * 1024;
-  return DurationsUntil(index, time) > record.durationsBefore;
+SegmentRules CAVFileWriter::Rules() const {
+  const FileRequest& request = record.request;
+  SegmentRules rules = {.isOneFile = HasFlag(record_flag::PassThrough) || RecordFile::GoesToDisc(record.name),
+                        .soundDecides = HasFlag(record_flag::AudioDecidesSegments) || IsAudioOnly(),
+                        .mostBytes = FormatOf(container).fullBytes,
+                        .bytes = uint64_t(request.segmentKilobytes) * 1024,
+                        .duration = TicksOrZero(request.segmentSeconds),
+                        .soundCodec = request.audioFormat};
+  for (uint32_t i = 0; i < request.videoStreams && !IsAudioOnly(); ++i)
+    rules.video[i] = {streams[i].width != 0, FramePeriod(streams[i])};
+  for (uint32_t i = 0; i < request.audioStreams; ++i) rules.sound[i] = PcmOf(i);
+  return rules;
 }
 
-// Files are cut at whole multiples of their duration from the start of the recording, so that their lengths don't add
-// up to a drift. A cut on request and a gap in the times change nothing about that.
-int64_t CAVFileWriter::DurationsUntil(uint32_t index, int64_t time) const {
-  constexpr int64_t Rounding = 10; // timestamps were rounded from seconds
-  const int64_t duration = TicksOrZero(record.request.segmentSeconds);
-  return duration > 0 ? (time + Rounding - record.times.Start(index)) / duration : 0;
+// Returns the time in the recording that is 0 in a file which begins at `time`. Transport streams keep one timeline.
+int64_t CAVFileWriter::StartOf(int64_t time) const { return FormatOf(container).keepsTimeline ? 0 : time; }
+
+bool CAVFileWriter::BeginFile(uint32_t index, int64_t time) {
+  SetOldSegmentsAside();
+  record.name = NextSegmentName(); // while the last file still has the name that it was started with
+  HandOff(record.previous);
+  record.previous = std::exchange(record.current, {});
+  record.hasSegmentFailed = !OpenFile(false, StartOf(time));
+  if (record.hasSegmentFailed) {
+    *record.hasFailed = true;
+    const char* const medium = index < stream_index::FirstAudio ? "Video" : "Audio";
+    WriteLog("CAVFileWriter::Set%sStreamBuffer( %08X ) FAIL!!", medium, NoComponent);
+    return false;
+  }
+  ++record.segmentNumber;
+  return true;
 }
 
 // A new recording must not look like the continuation of the one that it replaces.
@@ -275,68 +254,60 @@ std::string CAVFileWriter::NextSegmentName() const {
   return NumberedName(expanded, number);
 }
 
-// The new file begins at `time` in the recording. When the result is false, no file is open.
-bool CAVFileWriter::ContinueInNextSegment(const char* caller, uint32_t index, int64_t time) {
-  SetOldSegmentsAside();
-  record.name = NextSegmentName(); // while the last file still has the name that it was started with
-  HandOff(record.previous);
-  record.previous = std::exchange(record.current, {});
-  record.cutTime = time;
-  record.durationsBefore = DurationsUntil(index, time);
-  record.isSegmentRequested = false;
-  if (std::exchange(record.hasNewFormats, false)) HandOff(record.previous); // nothing in them fits there
-  record.hasSegmentFailed = !OpenFile(false);
-  if (record.hasSegmentFailed) {
-    *record.hasFailed = true;
-    HandOff(record.previous);
-    WriteLog("CAVFileWriter::%s( %08X ) FAIL!!", caller, NoComponent);
-    return false;
-  }
-  ++record.segmentNumber;
-  return true;
-}
-
-// The stream has not come to the cut yet. Its first sound may still wait for the video of its time.
-bool CAVFileWriter::IsBehind(uint32_t index) const {
-  if (record.current.hasStream[index]) return false;
-  const WaitingPackets::Entry* oldest = record.previous.file ? record.waiting.Oldest(index) : nullptr;
-  return record.previous.hasStream[index] || (oldest && SpanOf(index, oldest->packet).begin < record.cutTime);
-}
-
-// The current file is written at `time`. A stream that is not there much later has probably ended.
-bool CAVFileWriter::IsPreviousNeeded(int64_t time, uint32_t streamsEnd) const {
-  constexpr int64_t LongestWaitForKeyFrame = 20 * TicksPerSecond;
-  const auto isAwaited = [&](uint32_t index) {
-    const int64_t longestWait = index < stream_index::FirstAudio ? LongestWaitForKeyFrame : LongestWaitForSound;
-    return MayBegin(index, time) || (IsBehind(index) && time - record.cutTime <= longestWait);
-  };
-  return std::ranges::any_of(std::views::iota(0u, streamsEnd), isAwaited);
-}
-
-// The first sound may come after the first cut.
-bool CAVFileWriter::MayBegin(uint32_t index, int64_t time) const {
-  const bool isSound = index >= stream_index::FirstAudio && index < stream_index::Metadata;
-  const uint32_t stream = index % MaxStreams;
-  return isSound && stream < record.request.audioStreams && PcmOf(stream).IsSet() && !record.times.HasBegun(index) &&
-         time <= LongestWaitForSound;
-}
-
-// Sound is as late as its source makes it. A cut waits for it, but hardly longer than that, because it may have ended.
-bool CAVFileWriter::AwaitsSound(int64_t time) const {
-  constexpr int64_t Patience = TicksPerSecond / 2;
-  const auto isAwaited = [&](uint32_t stream) {
-    const uint32_t index = stream_index::FirstAudio + stream;
-    const std::optional<uint32_t> video = VideoOf(index);
-    const int64_t lag = video ? std::min(record.video[*video].soundLag, LongestWaitForSound) : 0;
-    return video && (IsBehind(index) || MayBegin(index, time)) && time - record.cutTime <= lag + Patience;
-  };
-  return record.previous.file && std::ranges::any_of(std::views::iota(0u, MaxStreams), isAwaited);
-}
-
 // ---- Packets
 
-// Returns the time in the recording that is 0 in the current file. Transport streams keep one timeline.
-int64_t CAVFileWriter::FileStart() const { return FormatOf(container).keepsTimeline ? 0 : record.cutTime; }
+// A copy joins a running recording at any frame, but can only begin at a key frame.
+bool CAVFileWriter::AwaitsKeyFrame() const {
+  return HasFlag(record_flag::PassThrough) && streams[0].width && !IsAudioOnly() && !record.times.HasBegun(0);
+}
+
+bool CAVFileWriter::SetVideoStreamBuffer(uint32_t stream, Packet packet) {
+  if (stream >= MaxStreams || (packet.length && !packet.data) || !HasTimes(packet)) return false;
+  const std::lock_guard guard(lock);
+  if (!record.current.file && !record.hasSegmentFailed) return true;
+  if (IsAudioOnly() || (!packet.keyFrame && AwaitsKeyFrame())) return true;
+  if (!HasFlag(record_flag::VideoTimesFromCount) || !(streams[stream].frameRate > 0)) return PutVideo(stream, packet);
+  record.video[stream].count.Add(packet);
+  return PutCountedFrames(stream, false);
+}
+
+bool CAVFileWriter::PutCountedFrames(uint32_t stream, bool isAtEnd) {
+  bool isWritten = true;
+  while (const std::optional<Packet> frame = record.video[stream].count.Take(streams[stream].frameRate, isAtEnd))
+    isWritten &= PutVideo(stream, *frame);
+  return isWritten;
+}
+
+bool CAVFileWriter::PutVideo(uint32_t stream, Packet packet) {
+  ++record.video[stream].frames;
+  return Put(stream, std::nullopt, packet);
+}
+
+bool CAVFileWriter::SetAudioStreamBuffer(uint32_t stream, Packet packet) {
+  if (stream >= MaxStreams || (packet.length && !packet.data) || !HasTimes(packet)) return false;
+  const std::lock_guard guard(lock);
+  if ((!record.current.file && !record.hasSegmentFailed) || AwaitsKeyFrame()) return true;
+  const std::optional<int64_t> counted = CountedLength(stream);
+  record.pcmBytes[stream] += PcmBytesOf(stream, packet.length);
+  return Put(stream_index::FirstAudio + stream, counted, packet) && !record.hasSegmentFailed;
+}
+
+bool CAVFileWriter::SetMetadata(const uint8_t* data, uint32_t length, uint64_t stamp, uint32_t type) {
+  const Packet block = {const_cast<uint8_t*>(data), length, 1, stamp, stamp}; // it is only read
+  if (!HasTimes(block) || (length && !data)) return false;
+  const std::lock_guard guard(lock);
+  if (!record.current.file) return !record.hasSegmentFailed;
+  const ContainerFormat& format = FormatOf(container);
+  if (!format.structure->hasMetadata || format.isDicom) return false;
+  return Put(stream_index::Metadata, std::nullopt, block, type);
+}
+
+bool CAVFileWriter::Put(uint32_t index, std::optional<int64_t> counted, Packet packet, uint32_t metadataType) {
+  record.times.Place(index, counted, &packet);
+  packet.decodeTime += uint64_t(OffsetOf(index));
+  packet.presentationTime += uint64_t(OffsetOf(index));
+  return segmenter.Put(index, packet, metadataType);
+}
 
 // No stream can begin before its file, so one that is to come earlier makes the others later.
 int64_t CAVFileWriter::OffsetOf(uint32_t index) const {
@@ -353,98 +324,37 @@ std::optional<int64_t> CAVFileWriter::CountedLength(uint32_t audioStream) const 
   return TicksOrZero(double(record.pcmBytes[audioStream]) / rate);
 }
 
-// A host's own encoder may send its parameter sets only once. A segment that began without them could not be played.
-void CAVFileWriter::MakeSelfContained(uint32_t stream, Packet* keyFrame) {
-  const uint32_t codec = StreamFourCc(record.request.videoFormat, streams[stream].colorSpace);
-  if (codec != color::H264 && codec != color::H265) return;
-  std::vector<uint8_t>& known = record.video[stream].parameterSets;
-  const Bytes frame(keyFrame->data, keyFrame->length);
-  const bool hasOwn = FindParameterSets(codec, frame, record.scratch);
-  if (hasOwn) known = record.scratch;
-  if (hasOwn || record.current.hasStream[stream]) return;
-  record.scratch = known;
-  record.scratch.insert(record.scratch.end(), frame.begin(), frame.end());
-  keyFrame->data = record.scratch.data();
-  keyFrame->length = uint32_t(record.scratch.size());
-}
-
-// A copy joins a running recording at any frame, but can only begin at a key frame.
-bool CAVFileWriter::AwaitsKeyFrame() const {
-  return HasFlag(record_flag::PassThrough) && streams[0].width && !IsAudioOnly() && !record.times.HasBegun(0);
-}
-
-bool CAVFileWriter::SetVideoStreamBuffer(uint32_t stream, Packet packet) {
-  if (stream >= MaxStreams || (packet.length && !packet.data) || !HasTimes(packet)) return false;
-  const std::lock_guard guard(lock);
-  if (!record.current.file && !record.hasSegmentFailed) return true;
-  if (IsAudioOnly() || (!packet.keyFrame && AwaitsKeyFrame())) return true;
-  if (!HasFlag(record_flag::VideoTimesFromCount) || !(streams[stream].frameRate > 0)) return WriteVideo(stream, packet);
-  record.video[stream].count.Add(packet);
-  return WriteCountedFrames(stream, false);
-}
-
-bool CAVFileWriter::WriteCountedFrames(uint32_t stream, bool isAtEnd) {
-  bool isWritten = true;
-  while (const std::optional<Packet> frame = record.video[stream].count.Take(streams[stream].frameRate, isAtEnd))
-    isWritten &= WriteVideo(stream, *frame);
-  return isWritten;
-}
-
-bool CAVFileWriter::WriteVideo(uint32_t stream, Packet packet) {
-  record.times.Place(stream, std::nullopt, &packet);
-  VideoStream& video = record.video[stream];
-  ++video.frames;
-  const int64_t shown = int64_t(packet.presentationTime), decoded = int64_t(packet.decodeTime);
-  if (video.soundTime > decoded) video.soundLead = std::max(video.soundLead, video.soundTime - decoded);
-
-  const bool isOlderSoundWritten = WriteWhatPrecedes(stream, decoded);
-  const bool isCut = packet.keyFrame && IsSegmentDue(stream, shown, packet.length);
-  const bool beginsFile =
-      isCut || (packet.keyFrame && IsBehind(stream) && shown >= record.cutTime - FramePeriod(streams[stream]));
-  const bool isSoundWritten = (!beginsFile || WriteWhatPrecedes(stream, shown)) && isOlderSoundWritten;
-  if (isCut) ContinueInNextSegment("SetVideoStreamBuffer", stream, shown);
-  if (record.hasSegmentFailed) return false;
-  if (beginsFile) video.fileStart = shown;
-
-  if (packet.keyFrame) MakeSelfContained(stream, &packet);
-  const bool staysBehind = !beginsFile && IsBehind(stream);
-  return Write(staysBehind ? record.previous : record.current, stream, packet) && isSoundWritten;
-}
-
-bool CAVFileWriter::SetAudioStreamBuffer(uint32_t stream, Packet packet) {
-  if (stream >= MaxStreams || (packet.length && !packet.data) || !HasTimes(packet)) return false;
-  const std::lock_guard guard(lock);
-  if ((!record.current.file && !record.hasSegmentFailed) || AwaitsKeyFrame()) return true;
-  const uint32_t index = stream_index::FirstAudio + stream;
-  record.times.Place(index, CountedLength(stream), &packet);
-  record.pcmBytes[stream] += PcmBytesOf(stream, packet.length);
-  return WriteWhenDue(index, packet) && !record.hasSegmentFailed;
-}
-
-bool CAVFileWriter::Write(Segment& segment, uint32_t index, Packet packet) {
-  segment.hasStream.set(index);
-  segment.bytes += packet.length;
-  if (record.previous.file && &segment == &record.current &&
-      !IsPreviousNeeded(int64_t(packet.decodeTime), stream_index::Metadata))
-    HandOff(record.previous);
-
-  packet.decodeTime += uint64_t(OffsetOf(index));
-  packet.presentationTime += uint64_t(OffsetOf(index));
+bool CAVFileWriter::Write(SegmentPlace place, uint32_t index, const WaitingPackets::Entry& entry, bool isFirst) {
+  const Segment& segment = place == SegmentPlace::Previous ? record.previous : record.current;
+  if (!segment.file) {
+    if (!std::exchange(record.hasLoggedLostSound, true))
+      WriteLog("CAVFileWriter: sound is left out before %s, because it came after the file before that was closed",
+               record.name);
+    return true; // it came seconds after the end of its file, but the recording has not failed
+  }
+  if (index == stream_index::Metadata) return WriteData(segment, entry, isFirst);
+  Packet packet = entry.packet;
+  const uint32_t stream = index % MaxStreams;
   const bool isVideo = index < stream_index::FirstAudio;
+  if (isVideo && packet.keyFrame)
+    record.video[stream].parameterSets.Complete(StreamFourCc(record.request.videoFormat, streams[stream].colorSpace),
+                                                isFirst, &packet);
   const auto write = isVideo ? LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX : LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX;
-  return write(segment.file->Renderer(), index % MaxStreams, packet) && !segment.file->HasDiscFailed();
+  return write(segment.file->Renderer(), stream, packet) && !segment.file->HasDiscFailed();
 }
 
-bool CAVFileWriter::SetMetadata(const uint8_t* data, uint32_t length, uint64_t stamp, uint32_t type) {
-  constexpr uint32_t index = stream_index::Metadata;
-  Packet block = {const_cast<uint8_t*>(data), length, 1, stamp, stamp}; // it is only read
-  if (!HasTimes(block) || (length && !data)) return false;
-  const std::lock_guard guard(lock);
-  if (!record.current.file) return !record.hasSegmentFailed;
-  const ContainerFormat& format = FormatOf(container);
-  if (!format.structure->hasMetadata || format.isDicom) return false;
-  record.times.Place(index, std::nullopt, &block);
-  return WriteWhenDue(index, block, type);
+bool CAVFileWriter::WriteData(const Segment& segment, const WaitingPackets::Entry& block, bool isFirst) {
+  constexpr uint8_t Filler[4] = {};
+  const int64_t time = std::max(int64_t(block.packet.decodeTime), segment.start);
+  const EngineHandle renderer = segment.file->Renderer();
+  // The track begins with the file, except in a transport stream, whose tracks come as they like.
+  if (isFirst && time > segment.start && !FormatOf(container).structure->isTransportStream)
+    LUMSDK_FILE_SET_METADATA(renderer, Filler, sizeof Filler, segment.start, block.metadataType);
+  const bool isWritten =
+      LUMSDK_FILE_SET_METADATA(renderer, block.packet.data, block.packet.length, time, block.metadataType);
+  if (!isWritten && !std::exchange(record.hasLoggedLostData, true))
+    WriteLog("CAVFileWriter: %s has no place for metadata that come after its start", record.name);
+  return isWritten;
 }
 
 void CAVFileWriter::SetMetadataHeader(const MetadataHeader& header, bool wide) {

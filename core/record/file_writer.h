@@ -1,49 +1,22 @@
-// CAVFileWriter writes one record file, and with segments a chain of them, through the engine's file renderer.
+// CAVFileWriter writes one record file, and with segments a chain of them. It gives each packet its time in the
+// recording, a Segmenter decides into which file it goes, and a RecordFile is each of these files.
 //
 // The owner fills the stream formats, calls SetEncryptionKey, CheckCreateParameters and Create, sets callbacks and
 // start references, feeds packets and calls Destroy. Calls may come from any thread: the members of a synchronized
 // group feed one writer. Done callbacks come on a thread for each file, media callbacks on the renderer's; neither
 // comes under a lock.
-//
-// A segment begins with a key frame, and has the sound and the data from then on. Both wait here for the video of their
-// time, because the encoder may give out its frames seconds later.
 #pragma once
 
-#include "companions/engine/bitstream.h"
-#include "core/media_format.h"
 #include "core/record/frame_count.h"
+#include "core/record/parameter_sets.h"
 #include "core/record/record_file.h"
-#include "core/record/record_times.h"
-#include "core/record/waiting_packets.h"
+#include "core/record/segmenter.h"
 
-#include <bitset>
 #include <mutex>
 
 namespace orva {
 
-namespace record_flag {
-inline constexpr uint32_t AudioDecidesSegments = 0x20, VideoTimesFromCount = 0x40, AudioTimesFromBytes = 0x80;
-inline constexpr uint32_t ConstantRateFormat = 0x400;
-inline constexpr uint32_t PassThrough = 0x1000; // a copy of another recording: one file, from its next key frame on
-} // namespace record_flag
-
-struct FileRequest {
-  std::string name;
-  void** physicalObject = nullptr; // receives the growing file, for readers of it
-  uint32_t videoFormat = 0, audioFormat = 0;
-  uint32_t videoStreams = 1, audioStreams = 1;
-  uint32_t segmentKilobytes = 0; // 0 none
-  double segmentSeconds = 0;     // 0 none
-  uint32_t flags = 0;
-  bool wideTransportStream = false;
-  bool isOffline = false; // see RendererRecord
-  bool failSafe = false;
-  double failSafeSeconds[2] = {};
-  uint32_t streamValue = 0;                // hint for buffer sizes
-  double videoOffset = 0, audioOffset = 0; // seconds by which these streams begin later in each file
-};
-
-class CAVFileWriter : public CAVBaseS {
+class CAVFileWriter : public CAVBaseS, private SegmentOutput {
  public:
   CAVFileWriter() = default;
   ~CAVFileWriter() override; // closes, then waits until all files of this writer are finished
@@ -86,26 +59,13 @@ class CAVFileWriter : public CAVBaseS {
 
  private:
   struct Segment {
-    std::shared_ptr<RecordFile> file;           // null: none is open
-    std::bitset<stream_index::Count> hasStream; // set once a stream has brought something for it
-    uint64_t bytes = 0;
-    int64_t start = 0; // the time in the recording that is 0 in the file
+    std::shared_ptr<RecordFile> file; // null: none is open
+    int64_t start = 0;                // the time in the recording that is 0 in the file
   };
   struct VideoStream {
     uint64_t frames = 0;
-    FrameCount count;                   // makes the times, if they are to follow from the count
-    std::vector<uint8_t> parameterSets; // the last that came
-    int64_t fileStart = 0;              // when its first frame in the current file is shown
-    int64_t settled = INT64_MIN;        // every later file begins after this time
-    int64_t soundTime = 0;              // of the latest sound that belongs to it
-    int64_t soundLead = 0;              // so far the sound has come at most this long before the video of its time
-    int64_t soundLag = 0;               // and at most this long behind it
-  };
-  // A Span is when the content of a packet is heard, on the timeline of the video that belongs to it. A compressed
-  // packet is heard before its time, by the priming of its encoder.
-  struct Span {
-    int64_t begin, end;
-    int64_t Middle() const { return begin + (end - begin) / 2; }
+    FrameCount count; // makes the times, if they are to follow from the count
+    ParameterSets parameterSets;
   };
   // Record has all that lasts from Create to Close.
   struct Record {
@@ -113,69 +73,47 @@ class CAVFileWriter : public CAVBaseS {
     std::string name; // of the current file: the start time is filled in, the close time not
     RecordTimes times;
     Segment current;
-    Segment previous; // stays open for the streams that have not come to the cut
-    WaitingPackets waiting;
+    Segment previous;                       // stays open for the streams that have not come to the cut
     std::shared_ptr<RecordFile> newestFile; // also after it was handed off: a wait for it covers all before it
     std::shared_ptr<std::atomic<bool>> hasFailed;
     bool replacesRecording = false; // of the same name, whose later segments are still there
-    int64_t cutTime = 0;            // where in the recording the current file begins
-    int64_t durationsBefore = 0;    // how many segment durations have passed there
     uint32_t segmentNumber = 0;
-    bool isSegmentRequested = false, hasNewFormats = false, hasSegmentFailed = false;
-    bool hasLoggedLostData = false, hasLoggedLostSound = false;
+    bool hasSegmentFailed = false, hasLoggedLostData = false, hasLoggedLostSound = false;
     VideoStream video[MaxStreams];
-    std::vector<uint8_t> scratch;
     uint64_t pcmBytes[MaxStreams] = {}; // PCM equivalent of the audio written
   };
 
   bool IsAudioOnly() const;
-  int64_t LongestGap() const;
   bool HasFlag(uint32_t flags) const { return record.request.flags & flags; }
-  bool OpenFile(bool isFirst);
+  int64_t LongestGap() const;
+  SegmentRules Rules() const;
+  bool OpenFile(bool isFirst, int64_t start);
+  int64_t StartOf(int64_t time) const;
+  void SetOldSegmentsAside();
+  std::string NextSegmentName() const;
   std::shared_future<void> LastReport() const;
-  bool SetVideoFormats(EngineHandle renderer) const;
-  bool SetAudioFormats(EngineHandle renderer) const;
   void LogMissingMedia() const;
   void HandOff(Segment& segment);
 
-  bool IsSegmentDue(uint32_t index, int64_t time, uint32_t length) const;
-  void SetOldSegmentsAside();
-  std::string NextSegmentName() const;
-  int64_t DurationsUntil(uint32_t index, int64_t time) const;
-  bool ContinueInNextSegment(const char* caller, uint32_t index, int64_t time);
-  bool IsPreviousNeeded(int64_t time, uint32_t streamsEnd) const; // by one of the streams before that index
-  bool MayBegin(uint32_t index, int64_t time) const;
-  bool AwaitsSound(int64_t time) const;
-  bool IsBehind(uint32_t index) const;
-  int64_t FileStart() const;
-  int64_t OffsetOf(uint32_t index) const;
-  std::optional<int64_t> CountedLength(uint32_t audioStream) const;
-  bool WriteCountedFrames(uint32_t stream, bool isAtEnd);
-  bool WriteVideo(uint32_t stream, Packet packet);
-  bool Write(Segment& segment, uint32_t index, Packet packet);
-  void MakeSelfContained(uint32_t stream, Packet* keyFrame);
   bool AwaitsKeyFrame() const;
+  bool PutCountedFrames(uint32_t stream, bool isAtEnd);
+  bool PutVideo(uint32_t stream, Packet packet);
+  bool Put(uint32_t index, std::optional<int64_t> counted, Packet packet, uint32_t metadataType = 0);
+  int64_t OffsetOf(uint32_t index) const;
 
-  // ---- These are in file_writer_sound.cpp
-  std::optional<uint32_t> VideoOf(uint32_t index) const;
-  int64_t StartOfFileFor(uint32_t index) const;
-  Span SpanOf(uint32_t index, const Packet& packet) const;
-  bool IsDue(uint32_t index, const Packet& packet) const;
-  bool WriteWhenDue(uint32_t index, const Packet& packet, uint32_t metadataType = 0);
-  bool WriteWaiting(uint32_t index, bool all);
-  bool WriteEntry(uint32_t index, const WaitingPackets::Entry& entry);
-  void WriteAllWaiting();
-  bool WriteWhatPrecedes(uint32_t videoStream, int64_t time);
-  bool WriteAudio(uint32_t stream, Packet packet);
-  bool WriteAudioTo(Segment& segment, uint32_t index, const Packet& packet);
-  bool WriteMetadata(const WaitingPackets::Entry& block);
+  bool BeginFile(uint32_t index, int64_t time) override;
+  bool Write(SegmentPlace place, uint32_t index, const WaitingPackets::Entry& entry, bool isFirst) override;
+  void EndPrevious() override { HandOff(record.previous); }
+  bool WriteData(const Segment& segment, const WaitingPackets::Entry& block, bool isFirst);
 
   PcmFormat PcmOf(uint32_t stream) const;
   uint64_t BytesPerSecond(uint32_t stream) const;
   uint64_t PcmBytesOf(uint32_t stream, uint32_t length) const;
+  std::optional<int64_t> CountedLength(uint32_t audioStream) const;
 
   mutable std::mutex lock; // guards the members below; never held while a close is waited for
   Record record;
+  Segmenter segmenter{*this};
   Container container = {};
   std::string encryptionKey;
   DoneCallback done, lost;

@@ -9,6 +9,7 @@
 #include "core/runtime/configuration.h"
 #include "core/runtime/log.h"
 #include "core/runtime/services.h"
+#include "core/video_format.h"
 #include "platform/thread.h"
 
 #include <filesystem>
@@ -34,31 +35,64 @@ RecordFile::~RecordFile() { EndRenderer(); }
 
 // ---- Opening
 
-bool RecordFile::Open() {
+// A codec that the container cannot hold fails here, and not on every packet.
+bool RecordFile::Open(std::span<const StreamFormat> streams) {
   if (!Claim()) return false;
   const std::string playlistDirectory = configuration.PlaylistDirectory(), playlistName = configuration.PlaylistName();
   RendererRecord record = {.flag = configuration.fileRendererFlag && !discDrive ? -1 : 0,
                            .context = this,
                            .isLaterSegment = target.isLaterSegment,
-                           .isOffline = target.isOffline,
+                           .isOffline = target.request.isOffline,
                            .start = target.start};
   if (discDrive)
     record.callback = on_process_file_burning_writer_buffer;
   else if (CallsBackMedia())
     record.callback = on_process_file_writer_buffer;
   else
-    record.failSafe = target.isFailSafe;
+    record.failSafe = target.request.failSafe && !target.isLaterSegment;
   if (!playlistDirectory.empty()) record.playlistDirectory = playlistDirectory.c_str();
   if (!playlistName.empty()) record.playlistName = playlistName.c_str();
   std::optional<LibraryServices> database; // the renderer of a numbered file takes it over
   if (FormatOf(target.container).isListed) database.emplace();
   renderer = LUMSDK_CREATE(RendererName().c_str(), 0, record); // file renderers may share an index
-  return renderer >= 0;
+  return renderer >= 0 && LUMSDK_FILE_SET_ENCRYPT_KEY(renderer, target.key.empty() ? nullptr : target.key.c_str()) &&
+         SetVideoFormats(streams) && SetAudioFormats(streams);
+}
+
+bool RecordFile::SetVideoFormats(std::span<const StreamFormat> streams) const {
+  constexpr uint32_t StreamFlags = 0x6000000, ConstantRate = 0x8000000, Stereo = 0x20000000, CompressedBits = 24;
+  const FileRequest& request = target.request;
+  uint32_t flags = StreamFlags;
+  if (request.flags & (record_flag::VideoTimesFromCount | record_flag::ConstantRateFormat)) flags |= ConstantRate;
+  if (request.videoFormat == video::H264Stereo) flags |= Stereo;
+  for (uint32_t i = 0; i < request.videoStreams && !FormatOf(target.container).IsAudioOnly(); ++i) {
+    const StreamFormat& format = streams[i];
+    if (!format.width || !format.height) continue;
+    const uint32_t fourCc = StreamFourCc(request.videoFormat, format.colorSpace);
+    const ColorSpaceLayout* raw = FindColorSpace(fourCc);
+    if (!LUMSDK_FILE_SET_VIDEO_STREAM_FORMAT_EX(renderer, i, fourCc, format.width, format.height,
+                                                raw ? raw->bitsPerPixel : CompressedBits, format.frameRate, flags,
+                                                request.streamValue) ||
+        !LUMSDK_FILE_SET_VIDEO_ASPECT(renderer, i, format.aspectX, format.aspectY))
+      return false;
+  }
+  return true;
+}
+
+bool RecordFile::SetAudioFormats(std::span<const StreamFormat> streams) const {
+  for (uint32_t i = 0; i < target.request.audioStreams; ++i) {
+    const StreamFormat& format = streams[i];
+    if (!format.channels || !format.bitsPerSample || !format.sampleRate) continue;
+    if (!LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(renderer, i, target.request.audioFormat, format.channels,
+                                                format.bitsPerSample, format.sampleRate))
+      return false;
+  }
+  return true;
 }
 
 bool RecordFile::Claim() {
   const std::string& name = target.name;
-  if (name.size() > 3 && name.compare(1, 2, ":\\") == 0 && disc::IsStarted(name[0])) return OpenOnDisc();
+  if (GoesToDisc(name)) return OpenOnDisc();
   if (CallsBackMedia() && IsBareExtension(name)) return true;
   std::error_code ignored;
   workingDirectory = std::filesystem::current_path(ignored);
@@ -67,6 +101,10 @@ bool RecordFile::Claim() {
 }
 
 // The name is one such as "E:\cap.ts", and the burning driver of drive E is started.
+bool RecordFile::GoesToDisc(const std::string& name) {
+  return name.size() > 3 && name.compare(1, 2, ":\\") == 0 && disc::IsStarted(name[0]);
+}
+
 bool RecordFile::OpenOnDisc() {
   const char drive = target.name[0];
   if (!FormatOf(target.container).fitsDisc) return false;
@@ -79,7 +117,9 @@ bool RecordFile::OpenOnDisc() {
 std::string RecordFile::RendererName() const {
   const ContainerFormat& format = FormatOf(target.container);
   if (discDrive) return FileRendererName{format.streamName}.Text();
-  return FileRendererName{target.name, format.hasWideForm && target.isWide}.Text();
+  return FileRendererName{target.name,
+                          format.hasWideForm && target.request.wideTransportStream && !target.isLaterSegment}
+      .Text();
 }
 
 // ---- On the renderer's thread

@@ -5,6 +5,7 @@
 
 #include "companions/engine/api/file_writer.h"
 #include "core/api/status.h"
+#include "core/media_format.h"
 #include "core/record/open_files.h"
 #include "core/runtime/background.h"
 #include "platform/program.h"
@@ -13,10 +14,33 @@
 #include <functional>
 #include <future>
 #include <memory>
+#include <span>
 
 namespace orva {
 
 enum class Container : uint32_t; // containers/container.h has what is true of each
+
+namespace record_flag {
+inline constexpr uint32_t AudioDecidesSegments = 0x20, VideoTimesFromCount = 0x40, AudioTimesFromBytes = 0x80;
+inline constexpr uint32_t ConstantRateFormat = 0x400;
+inline constexpr uint32_t PassThrough = 0x1000; // a copy of another recording: one file, from its next key frame on
+} // namespace record_flag
+
+struct FileRequest {
+  std::string name;
+  void** physicalObject = nullptr; // receives the growing file, for readers of it
+  uint32_t videoFormat = 0, audioFormat = 0;
+  uint32_t videoStreams = 1, audioStreams = 1;
+  uint32_t segmentKilobytes = 0; // 0 none
+  double segmentSeconds = 0;     // 0 none
+  uint32_t flags = 0;
+  bool wideTransportStream = false;
+  bool isOffline = false; // see RendererRecord
+  bool failSafe = false;
+  double failSafeSeconds[2] = {};
+  uint32_t streamValue = 0;                // hint for buffer sizes
+  double videoOffset = 0, audioOffset = 0; // seconds by which these streams begin later in each file
+};
 
 // Both may be called after the writer is gone, so they must own what they use.
 using DoneCallback = std::function<void(const char* fileName)>;
@@ -40,9 +64,11 @@ class FileClose {
 class RecordFile final : public FileClose, public std::enable_shared_from_this<RecordFile> {
  public:
   struct Target {
-    std::string name;
+    FileRequest request;
+    std::string name; // of this file
     Container container = {};
-    bool isWide = false, isFailSafe = false, isLaterSegment = false, isOffline = false;
+    std::string key = {};
+    bool isLaterSegment = false;
     int64_t start = 0; // see RendererRecord
     MediaCallback media;
     const void* writer = nullptr; // only tells the files of one writer from those of others
@@ -56,11 +82,10 @@ class RecordFile final : public FileClose, public std::enable_shared_from_this<R
   explicit RecordFile(Target target);
   ~RecordFile() override; // one that was not handed off is finished here, without a report
 
-  bool Open();
+  bool Open(std::span<const StreamFormat> streams);
   void HandOff(const DoneCallback& done, const DoneCallback& lost); // `lost`: instead, when there is no file to report
 
   EngineHandle Renderer() const { return renderer; }
-  bool IsOnDisc() const { return discDrive; }
   bool HasDiscFailed() const { return hasDiscFailed; }
   std::shared_future<void> Finished() const { return finished; } // comes before the report
   std::shared_future<void> Reported() const { return reported; }
@@ -69,6 +94,7 @@ class RecordFile final : public FileClose, public std::enable_shared_from_this<R
   bool CallsBackMedia() const override { return bool(target.media); }
   bool HasFailed() const override { return *target.hasRecordFailed; }
   static bool IsInMediaCallback(const void* writer); // on this thread
+  static bool GoesToDisc(const std::string& name);
 
  private:
   static int on_process_file_writer_buffer(double time, uint8_t* data, uint32_t length, uint32_t flags, void* file);
@@ -77,6 +103,8 @@ class RecordFile final : public FileClose, public std::enable_shared_from_this<R
   bool Claim();
   bool OpenOnDisc();
   std::string RendererName() const;
+  bool SetVideoFormats(std::span<const StreamFormat> streams) const;
+  bool SetAudioFormats(std::span<const StreamFormat> streams) const;
   bool EndRenderer();
   void FileCloseThread(const platform::LocalTime& closeTime, const DoneCallback& done, const DoneCallback& lost);
   bool IsMissing() const;

@@ -1,0 +1,253 @@
+#include "core/record/segmenter.h"
+
+#include "companions/engine/containers/audio_framing.h"
+
+#include <algorithm>
+#include <ranges>
+#include <utility>
+
+namespace orva {
+namespace {
+
+constexpr int64_t LongestWaitForSound = 3 * TicksPerSecond; // that belongs to the previous file
+
+} // namespace
+
+void Segmenter::Start(const SegmentRules& newRules) {
+  rules = newRules;
+  current = {.isOpen = true};
+  previous = {};
+  waiting = {};
+  video = {};
+  starts = {};
+  cutTime = durationsBefore = 0;
+  hasCut = isCutRequested = hasNewFormats = hasFailed = false;
+}
+
+void Segmenter::Continue(const SegmentRules& newRules) {
+  PutAllThatWaits(); // in the format that it has
+  rules = newRules;
+  hasNewFormats = true;
+}
+
+// ---- Packets
+
+bool Segmenter::Put(uint32_t index, const Packet& packet, uint32_t metadataType) {
+  if (!starts[index]) starts[index] = int64_t(packet.decodeTime);
+  if (index < stream_index::FirstAudio) return PutVideo(index, packet);
+  if (index != stream_index::Metadata) FollowSound(index, packet);
+  if (!waiting.Oldest(index) && IsDue(index, packet)) return PutBehindVideo(index, {packet, metadataType});
+  waiting.Put(index, packet, metadataType);
+  return Release(index, false);
+}
+
+bool Segmenter::PutVideo(uint32_t stream, const Packet& packet) {
+  const int64_t shown = int64_t(packet.presentationTime), decoded = int64_t(packet.decodeTime);
+  VideoState& its = video[stream];
+  if (its.soundTime > decoded) its.soundLead = std::max(its.soundLead, its.soundTime - decoded);
+
+  const bool isOlderSoundWritten = ReleaseBefore(stream, decoded);
+  const bool isCut = packet.keyFrame && IsCutDue(stream, shown, packet.length);
+  const bool beginsFile =
+      isCut || (packet.keyFrame && IsBehind(stream) && shown >= cutTime - rules.video[stream].framePeriod);
+  const bool isSoundWritten = (!beginsFile || ReleaseBefore(stream, shown)) && isOlderSoundWritten;
+  if (isCut) Cut(stream, shown);
+  if (hasFailed) return false;
+  if (beginsFile) its.fileStart = shown;
+  const bool staysBehind = !beginsFile && IsBehind(stream);
+  return Write(staysBehind ? SegmentPlace::Previous : SegmentPlace::Current, stream, packet) && isSoundWritten;
+}
+
+void Segmenter::FollowSound(uint32_t index, const Packet& packet) {
+  const std::optional<uint32_t> stream = VideoOf(index);
+  if (!stream) return;
+  VideoState& its = video[*stream];
+  const int64_t begin = SpanOf(index, packet).begin;
+  its.soundTime = std::max(its.soundTime, begin);
+  if (its.settled != INT64_MIN) its.soundLag = std::max(its.soundLag, its.settled - begin);
+}
+
+bool Segmenter::PutAllThatWaits() {
+  bool isWritten = true;
+  for (uint32_t index = stream_index::FirstAudio; index < stream_index::Count; ++index)
+    isWritten &= Release(index, true);
+  return isWritten;
+}
+
+// No file can begin up to this time any more, at least not for this video stream. Metadata that come too late for a
+// file are lost, but the recording has not failed.
+bool Segmenter::ReleaseBefore(uint32_t videoStream, int64_t time) {
+  video[videoStream].settled = std::max(video[videoStream].settled, time);
+  bool isWritten = true;
+  for (uint32_t index = stream_index::FirstAudio; index < stream_index::Count; ++index)
+    if (VideoOf(index) == videoStream) isWritten &= Release(index, false) || index == stream_index::Metadata;
+  return isWritten;
+}
+
+bool Segmenter::Release(uint32_t index, bool all) {
+  bool isWritten = true;
+  while (const WaitingPackets::Entry* entry = waiting.Oldest(index)) {
+    if (!all && !IsDue(index, entry->packet)) break;
+    isWritten &= PutBehindVideo(index, *entry);
+    waiting.Pop(index);
+  }
+  return isWritten;
+}
+
+bool Segmenter::PutBehindVideo(uint32_t index, const WaitingPackets::Entry& entry) {
+  return index == stream_index::Metadata ? PutData(entry) : PutSound(index, entry.packet);
+}
+
+// PCM is divided at a cut. A compressed packet goes where most of it is heard.
+bool Segmenter::PutSound(uint32_t index, const Packet& packet) {
+  const int64_t time = int64_t(packet.decodeTime);
+  const bool isCut = rules.soundDecides && IsCutDue(index, time, packet.length);
+  if (isCut) Cut(index, time);
+  if (hasNewFormats) return true; // its file begins with the next key frame
+  if (hasFailed) return false;
+
+  const int64_t fileStart = isCut ? INT64_MIN : StartOfFileFor(index);
+  const Span span = SpanOf(index, packet);
+  if (rules.soundCodec != audio::Pcm || fileStart <= span.begin || fileStart >= span.end)
+    return Write(span.Middle() < fileStart ? SegmentPlace::Previous : SegmentPlace::Current, index, packet);
+  const PcmFormat& pcm = rules.sound[index % MaxStreams];
+  Packet head = packet, rest = packet;
+  head.length = uint32_t(std::min<size_t>(BytesIn(fileStart - span.begin, pcm), packet.length));
+  rest.data += head.length;
+  rest.length -= head.length;
+  rest.decodeTime = rest.presentationTime = packet.decodeTime + uint64_t(DurationOf(head.length, pcm));
+  const bool isHeadWritten = Write(SegmentPlace::Previous, index, head);
+  return Write(SegmentPlace::Current, index, rest) && isHeadWritten;
+}
+
+bool Segmenter::PutData(const WaitingPackets::Entry& block) {
+  constexpr uint32_t index = stream_index::Metadata;
+  const bool isEarly = previous.isOpen && SpanOf(index, block.packet).begin < StartOfFileFor(index);
+  File& file = isEarly ? previous : current;
+  if (hasFailed) return false;
+  const bool isFirst = !file.hasStream[index];
+  file.hasStream.set(index);
+  return output.Write(isEarly ? SegmentPlace::Previous : SegmentPlace::Current, index, block, isFirst);
+}
+
+bool Segmenter::Write(SegmentPlace place, uint32_t index, const Packet& packet) {
+  File& file = place == SegmentPlace::Current ? current : previous;
+  const bool isFirst = !file.hasStream[index];
+  file.hasStream.set(index);
+  file.bytes += packet.length;
+  if (previous.isOpen && place == SegmentPlace::Current &&
+      !IsPreviousNeeded(int64_t(packet.decodeTime), stream_index::Metadata)) {
+    output.EndPrevious();
+    previous = {};
+  }
+  return output.Write(place, index, {packet}, isFirst);
+}
+
+void Segmenter::Cut(uint32_t index, int64_t time) {
+  cutTime = time;
+  durationsBefore = DurationsUntil(index, time);
+  isCutRequested = false;
+  hasFailed = !output.BeginFile(index, time);
+  previous = std::exchange(current, {.isOpen = !hasFailed});
+  hasCut |= !hasFailed;
+  if (!std::exchange(hasNewFormats, false) && !hasFailed) return;
+  output.EndPrevious(); // nothing that comes fits there
+  previous = {};
+}
+
+// ---- Cut?
+
+bool Segmenter::IsCutDue(uint32_t index, int64_t time, uint32_t length) const {
+  if (hasFailed || hasNewFormats) return true;
+  if (rules.isOneFile || !current.hasStream[index]) return false;
+  // There would be no place for what is still to come into the previous file.
+  if (IsPreviousNeeded(time, stream_index::FirstAudio) || AwaitsSound(time)) return false;
+  if (isCutRequested) return true;
+  const uint64_t bytes = current.bytes + waiting.BytesBefore(time) + length;
+  if (rules.mostBytes && bytes >= rules.mostBytes) return true;
+  if (rules.bytes) return bytes >= rules.bytes;
+  return DurationsUntil(index, time) > durationsBefore;
+}
+
+// Files are cut at whole multiples of their duration from the start of the recording, so that their lengths don't add
+// up to a drift. A cut on request and a gap in the times change nothing about that.
+int64_t Segmenter::DurationsUntil(uint32_t index, int64_t time) const {
+  constexpr int64_t Rounding = 10; // timestamps were rounded from seconds
+  return rules.duration > 0 ? (time + Rounding - starts[index].value_or(0)) / rules.duration : 0;
+}
+
+// The current file is written at `time`. A stream that is not there much later has probably ended.
+bool Segmenter::IsPreviousNeeded(int64_t time, uint32_t streamsEnd) const {
+  constexpr int64_t LongestWaitForKeyFrame = 20 * TicksPerSecond;
+  const auto isAwaited = [&](uint32_t index) {
+    const int64_t longestWait = index < stream_index::FirstAudio ? LongestWaitForKeyFrame : LongestWaitForSound;
+    return MayBegin(index, time) || (IsBehind(index) && time - cutTime <= longestWait);
+  };
+  return std::ranges::any_of(std::views::iota(0u, streamsEnd), isAwaited);
+}
+
+// The stream has not come to the cut yet. Its first sound may still wait for the video of its time.
+bool Segmenter::IsBehind(uint32_t index) const {
+  if (current.hasStream[index]) return false;
+  const WaitingPackets::Entry* oldest = previous.isOpen ? waiting.Oldest(index) : nullptr;
+  return previous.hasStream[index] || (oldest && SpanOf(index, oldest->packet).begin < cutTime);
+}
+
+// The first sound may come after the first cut.
+bool Segmenter::MayBegin(uint32_t index, int64_t time) const {
+  const bool isSound = index >= stream_index::FirstAudio && index < stream_index::Metadata;
+  return isSound && rules.sound[index % MaxStreams].IsSet() && !starts[index] && time <= LongestWaitForSound;
+}
+
+// Sound is as late as its source makes it. A cut waits for it, but hardly longer than that, because it may have ended.
+bool Segmenter::AwaitsSound(int64_t time) const {
+  constexpr int64_t Patience = TicksPerSecond / 2;
+  const auto isAwaited = [&](uint32_t stream) {
+    const uint32_t index = stream_index::FirstAudio + stream;
+    const std::optional<uint32_t> its = VideoOf(index);
+    const int64_t lag = its ? std::min(video[*its].soundLag, LongestWaitForSound) : 0;
+    return its && (IsBehind(index) || MayBegin(index, time)) && time - cutTime <= lag + Patience;
+  };
+  return previous.isOpen && std::ranges::any_of(std::views::iota(0u, MaxStreams), isAwaited);
+}
+
+// ---- Sound and data wait for the video of their time
+
+// Returns the video that the sound or the data belong to, if the recording has any.
+std::optional<uint32_t> Segmenter::VideoOf(uint32_t index) const {
+  for (const uint32_t stream : {index % MaxStreams, 0u})
+    if (rules.video[stream].isThere) return stream;
+  return std::nullopt;
+}
+
+// What comes earlier belongs to the previous file, which may have been closed without it.
+int64_t Segmenter::StartOfFileFor(uint32_t index) const {
+  if (!previous.isOpen && !hasCut) return INT64_MIN;
+  const std::optional<uint32_t> stream = VideoOf(index);
+  if (!stream || rules.soundDecides) return cutTime;
+  return IsBehind(*stream) ? INT64_MAX : std::max(video[*stream].fileStart, cutTime);
+}
+
+Segmenter::Span Segmenter::SpanOf(uint32_t index, const Packet& packet) const {
+  const int64_t time = int64_t(packet.decodeTime);
+  const PcmFormat& pcm = rules.sound[index % MaxStreams];
+  if (index == stream_index::Metadata || !pcm.IsSet()) return {time, time};
+  if (rules.soundCodec == audio::Pcm) return {time, time + DurationOf(packet.length, pcm)};
+  const auto durationOf = [&](int64_t samples) { return samples * TicksPerSecond / pcm.sampleRate; };
+  const int64_t begin = time - durationOf(audio::PrimingSamples(rules.soundCodec));
+  return {begin, begin + durationOf(audio::FrameSamples(rules.soundCodec, pcm.sampleRate))};
+}
+
+bool Segmenter::IsDue(uint32_t index, const Packet& packet) const {
+  constexpr int64_t Patience = 5 * TicksPerSecond, LongestLead = 60 * TicksPerSecond;
+  constexpr size_t MostBytes = 32 << 20;
+  const std::optional<uint32_t> stream = VideoOf(index);
+  if (!stream) return true;
+  const VideoState& its = video[*stream];
+  const Span span = SpanOf(index, packet);
+  const int64_t end = rules.soundCodec == audio::Pcm ? span.end : span.Middle();
+  return end <= its.settled || waiting.Bytes() > MostBytes ||
+         its.soundTime - span.begin > std::min(its.soundLead, LongestLead) + Patience; // the video has stopped
+}
+
+} // namespace orva
