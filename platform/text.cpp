@@ -5,9 +5,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <hb-ot.h>
 #include <memory>
 #include <mutex>
 #include <pango/pangocairo.h>
+#include <span>
 
 namespace orva::platform {
 namespace {
@@ -25,6 +27,8 @@ using Font = std::unique_ptr<PangoFontDescription, FreeWith<pango_font_descripti
 using Metrics = std::unique_ptr<PangoFontMetrics, FreeWith<pango_font_metrics_unref>>;
 using Pattern = std::unique_ptr<cairo_pattern_t, FreeWith<cairo_pattern_destroy>>;
 using Path = std::unique_ptr<cairo_path_t, FreeWith<cairo_path_destroy>>;
+using ScaledFont = std::unique_ptr<cairo_scaled_font_t, FreeWith<cairo_scaled_font_destroy>>;
+using Blob = std::unique_ptr<hb_blob_t, FreeWith<hb_blob_destroy>>;
 
 std::string CutText(const std::string& text) {
   std::string valid = Utf8(Utf16(text));
@@ -143,12 +147,48 @@ std::vector<Rule> RulesOf(const TextLine& text, PangoLayout* layout) {
   return rules;
 }
 
+// These are glyphs with colors of their own, such as emoji.
+struct ColorGlyphs {
+  ScaledFont font;
+  std::vector<cairo_glyph_t> glyphs;
+};
+
 // The rules stay apart from the letters: fonts differ in which way round their contours run, and in one path a rule
 // would cut holes into the letters of some.
 struct Shapes {
   Path letters;
   std::vector<cairo_rectangle_t> rules;
+  std::vector<ColorGlyphs> colorGlyphs;
+  char32_t letterWithoutFont = 0;
 };
+
+bool HasColors(hb_font_t* font, hb_codepoint_t glyph) {
+  return hb_ot_color_glyph_get_layers(hb_font_get_face(font), glyph, 0, nullptr, nullptr) ||
+         hb_blob_get_length(Blob(hb_ot_color_glyph_reference_png(font, glyph)).get());
+}
+
+// Cairo would trace the image of such a glyph pixel by pixel: that takes seconds, and gigabytes with an outline. So
+// they leave the line here, and are drawn as they are.
+void TakeColorGlyphs(PangoLayoutLine* line, double x, double baseline, Shapes& shapes) {
+  for (const GSList* at = line->runs; at; at = at->next) {
+    const PangoGlyphItem& run = *static_cast<const PangoGlyphItem*>(at->data);
+    PangoFont* font = run.item->analysis.font;
+    ColorGlyphs found;
+    for (PangoGlyphInfo& glyph : std::span(run.glyphs->glyphs, size_t(run.glyphs->num_glyphs))) {
+      const PangoGlyphGeometry& place = glyph.geometry;
+      if (glyph.glyph & PANGO_GLYPH_UNKNOWN_FLAG) {
+        shapes.letterWithoutFont = glyph.glyph & ~PANGO_GLYPH_UNKNOWN_FLAG;
+      } else if (glyph.glyph != PANGO_GLYPH_EMPTY && HasColors(pango_font_get_hb_font(font), glyph.glyph)) {
+        found.glyphs.push_back({glyph.glyph, x + Pixels(place.x_offset), baseline + Pixels(place.y_offset)});
+        glyph.glyph = PANGO_GLYPH_EMPTY;
+      }
+      x += Pixels(place.width);
+    }
+    if (found.glyphs.empty()) continue;
+    found.font.reset(cairo_scaled_font_reference(pango_cairo_font_get_scaled_font(PANGO_CAIRO_FONT(font))));
+    shapes.colorGlyphs.push_back(std::move(found));
+  }
+}
 
 // The letters are also left as the canvas's path. Each line is aligned here, since Pango would exchange left and right
 // for right-to-left text.
@@ -160,7 +200,7 @@ Shapes TraceText(cairo_t* canvas, const TextLine& text, const TextBox& box) {
   const Lines lines(pango_layout_get_iter(layout.get()));
   Shapes shapes;
   do {
-    PangoLayoutLine* line = pango_layout_iter_get_line_readonly(lines.get());
+    PangoLayoutLine* line = pango_layout_iter_get_line(lines.get());
     const Bounds bounds = MeasureLine(line);
     const double width = bounds.right - bounds.left, left = LeftOfText(box, width);
     // The baseline lies between two rows of pixels, which keeps small letters sharp.
@@ -168,6 +208,7 @@ Shapes TraceText(cairo_t* canvas, const TextLine& text, const TextBox& box) {
     // Cairo's coordinates wrap around far outside the box.
     if (left > box.width || left + width < 0 || baseline + bounds.top > box.height || baseline + bounds.bottom < 0)
       continue;
+    TakeColorGlyphs(line, left - bounds.left, baseline, shapes);
     cairo_move_to(canvas, left - bounds.left, baseline);
     pango_cairo_layout_line_path(canvas, line);
     for (const Rule& rule : rules)
@@ -181,8 +222,29 @@ void AddRules(cairo_t* canvas, const Shapes& shapes) {
   for (const cairo_rectangle_t& rule : shapes.rules) cairo_rectangle(canvas, rule.x, rule.y, rule.width, rule.height);
 }
 
+void DrawColorGlyphs(cairo_t* canvas, const Shapes& shapes, uint8_t alpha) {
+  if (shapes.colorGlyphs.empty()) return;
+  cairo_push_group(canvas);
+  cairo_set_source_rgb(canvas, 0, 0, 0);
+  for (const ColorGlyphs& each : shapes.colorGlyphs) {
+    cairo_set_scaled_font(canvas, each.font.get());
+    cairo_show_glyphs(canvas, each.glyphs.data(), int(each.glyphs.size()));
+  }
+  cairo_pop_group_to_source(canvas);
+  cairo_paint_with_alpha(canvas, alpha / 255.0);
+}
+
+// Sets the color that a translucent one shows on top of another.
+void SetColorOver(cairo_t* canvas, const Color& top, const Color& bottom) {
+  const double share = top.alpha / 255.0, rest = (1 - share) * bottom.alpha / 255.0, alpha = share + rest;
+  if (!alpha) return SetColor(canvas, {});
+  const auto mix = [&](uint8_t above, uint8_t below) { return (above * share + below * rest) / alpha / 255; };
+  cairo_set_source_rgba(canvas, mix(top.red, bottom.red), mix(top.green, bottom.green), mix(top.blue, bottom.blue),
+                        alpha);
+}
+
 // Letters and rules become one mask, or a translucent color would be denser where they cross.
-void FillText(cairo_t* canvas, const Shapes& shapes, const Color& color) {
+void FillText(cairo_t* canvas, const Shapes& shapes, const TextBox& box) {
   cairo_new_path(canvas);
   cairo_push_group_with_content(canvas, CAIRO_CONTENT_ALPHA);
   cairo_set_source_rgb(canvas, 0, 0, 0);
@@ -191,7 +253,13 @@ void FillText(cairo_t* canvas, const Shapes& shapes, const Color& color) {
   AddRules(canvas, shapes);
   cairo_fill(canvas);
   const Pattern mask(cairo_pop_group(canvas));
-  SetColor(canvas, color);
+  // The inner half of the outline lies under the letters. It must not show through them while a text fades.
+  if (box.outlineWidth) {
+    SetColorOver(canvas, box.text, box.background);
+    cairo_set_operator(canvas, CAIRO_OPERATOR_SOURCE);
+  } else {
+    SetColor(canvas, box.text);
+  }
   cairo_mask(canvas, mask.get());
 }
 
@@ -218,16 +286,19 @@ void MakePlain(std::vector<uint8_t>& pixels) {
   }
 }
 
-bool Paint(const TextLine& line, const TextBox& box, uint8_t* pixels) {
+bool Paint(const TextLine& line, const TextBox& box, TextImage& image) {
   const int width = int(box.width), height = int(box.height);
-  const Surface surface(cairo_image_surface_create_for_data(pixels, CAIRO_FORMAT_ARGB32, width, height, width * 4));
+  const Surface surface(
+      cairo_image_surface_create_for_data(image.pixels.data(), CAIRO_FORMAT_ARGB32, width, height, width * 4));
   const Canvas canvas(cairo_create(surface.get()));
   const Shapes shapes = line.points ? TraceText(canvas.get(), line, box) : Shapes();
+  image.letterWithoutFont = shapes.letterWithoutFont;
   AddRules(canvas.get(), shapes);
   StrokeOutline(canvas.get(), box);
   SetColor(canvas.get(), box.background);
   cairo_paint(canvas.get());
-  if (shapes.letters) FillText(canvas.get(), shapes, box.text);
+  DrawColorGlyphs(canvas.get(), shapes, box.text.alpha);
+  if (shapes.letters) FillText(canvas.get(), shapes, box);
   return cairo_status(canvas.get()) == CAIRO_STATUS_SUCCESS;
 }
 
@@ -240,11 +311,11 @@ TextSize MeasureText(const TextLine& line) {
   return {WholePixels(bounds.right - bounds.left), WholePixels(bounds.bottom - bounds.top)};
 }
 
-std::vector<uint8_t> DrawText(const TextLine& line, const TextBox& box) {
-  std::vector<uint8_t> pixels(size_t(box.width) * box.height * 4);
-  if (pixels.empty() || !Paint(line, box, pixels.data())) return {};
-  MakePlain(pixels);
-  return pixels;
+TextImage DrawText(const TextLine& line, const TextBox& box) {
+  TextImage image{std::vector<uint8_t>(size_t(box.width) * box.height * 4)};
+  if (image.pixels.empty() || !Paint(line, box, image)) return {};
+  MakePlain(image.pixels);
+  return image;
 }
 
 } // namespace orva::platform

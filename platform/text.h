@@ -39,8 +39,13 @@ struct TextBox {
   bool operator==(const TextBox&) const = default;
 };
 
-// Draws the outline, the background over it and the text on top. The result has the bytes R, G, B, A, the top row
-// first, and width * 4 bytes a row. It is empty when the box could not be made.
-std::vector<uint8_t> DrawText(const TextLine& line, const TextBox& box);
+struct TextImage {
+  std::vector<uint8_t> pixels;    // bytes R, G, B, A, the top row first, and width * 4 bytes a row
+  char32_t letterWithoutFont = 0; // one that shows as a box, because no installed font has it
+};
+
+// Draws the outline, the background over it and the text on top. Emoji keep their own colors and get no outline. There
+// are no pixels when the box could not be made.
+TextImage DrawText(const TextLine& line, const TextBox& box);
 
 } // namespace orva::platform

@@ -63,7 +63,7 @@ constexpr SignedRect CaptionArea{80, 940, 1280, 84};
 Sticker CaptionSticker() {
   const overlay::TextDesign design = overlay::DesignText(CaptionArea, Caption, CaptionLook);
   return {CaptionArea.x, CaptionArea.y, CaptionArea.width, CaptionArea.height,
-          platform::DrawText(design.line, design.box)};
+          platform::DrawText(design.line, design.box).pixels};
 }
 
 Sticker LogoSticker() {

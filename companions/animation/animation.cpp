@@ -5,6 +5,20 @@
 
 namespace orva::animation {
 
+namespace {
+
+bool MovesSlowly(const Track<4>& transform, uint32_t frame) {
+  constexpr float SlowPixels = 2;
+  const Transform here = transform.At(frame), before = transform.At(frame ? frame - 1 : 0),
+                  after = transform.At(frame + 1);
+  const auto isNear = [&](const Transform& other) {
+    return std::ranges::equal(here, other, [](float a, float b) { return std::abs(a - b) < SlowPixels; });
+  };
+  return (here != before || here != after) && isNear(before) && isNear(after);
+}
+
+} // namespace
+
 // ---- Frames
 
 void Clip::moStartAnimationClip() {
@@ -36,7 +50,8 @@ bool Clip::moRenderFrame(uint32_t frame, const std::function<bool(std::span<cons
     if (!sprite.image) continue;
     const auto above = std::ranges::upper_bound(placements, sprite.style.zOrder, {},
                                                 [](const Placement& each) { return each.style.zOrder; });
-    placements.insert(above, {sprite.image, sprite.transform.At(frame), sprite.alpha.At(frame)[0], sprite.style});
+    placements.insert(above, {sprite.image, sprite.transform.At(frame), sprite.alpha.At(frame)[0], sprite.style,
+                              MovesSlowly(sprite.transform, frame)});
   }
   guard.unlock();
   const bool isDrawn = draw(placements);

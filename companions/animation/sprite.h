@@ -83,6 +83,7 @@ struct Placement {
   Transform transform;
   float alpha;
   Style style;
+  bool isSlow = false; // It moves or grows, by so little a frame that whole pixels would show as steps.
 };
 
 } // namespace orva::animation

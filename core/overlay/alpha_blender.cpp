@@ -61,7 +61,12 @@ CAVAlphaBlender::Blended CAVAlphaBlender::BlendFrame(const SourceFrame& frame, W
 
 Status CAVAlphaBlender::MoveObject(uint32_t object, int32_t x, int32_t y, OverlayShowing showing) {
   if (!IsBelow("stage", showing.stage, OverlayStages)) return status::InvalidArgument;
-  objects->Move(object, x, y, showing);
+  if (objects->Move(object, x, y, showing)) return status::Success;
+  AV_OSD_OBJECT_INFO& slot = objects->SlotOf(object);
+  const std::lock_guard lock(slot.fillMutex);
+  Layer layer;
+  if (slot.text) (void)RenderText(*slot.text, &layer); // It has been drawn before.
+  objects->Return(object, layer);
   return status::Success;
 }
 
@@ -87,14 +92,11 @@ Status CAVAlphaBlender::SetText(uint32_t object, const SignedRect& area, const O
   AV_OSD_OBJECT_INFO& slot = objects->SlotOf(object);
   const std::lock_guard lock(slot.fillMutex);
   // Hosts set a clock or a caption again for every frame, whether or not it has changed.
-  if (slot.text == design) {
-    objects->Show(object, nullptr, area.x, area.y, showing);
-    return status::Success;
-  }
+  if (slot.text == design && objects->ShowAgain(object, area.x, area.y, showing)) return status::Success;
   Layer layer;
   if (const Status result = RenderText(design, &layer); result != status::Success) return result;
   if (layer.frames.empty()) return Hide(object);
-  objects->Show(object, &layer, area.x, area.y, showing);
+  objects->Show(object, layer, area.x, area.y, showing);
   slot.text = std::move(design);
   return status::Success;
 }
@@ -119,7 +121,7 @@ Status CAVAlphaBlender::SetPicture(uint32_t object, const SignedRect& area, cons
   if (loaded.effect != LoadedImages::Show) return loaded.status;
   AV_OSD_OBJECT_INFO& slot = objects->SlotOf(object);
   const std::lock_guard lock(slot.fillMutex);
-  objects->Show(object, &loaded.layer, area.x, area.y, showing);
+  objects->Show(object, loaded.layer, area.x, area.y, showing);
   slot.text.reset();
   return loaded.status;
 }
@@ -131,7 +133,7 @@ Status CAVAlphaBlender::SetBuffer(uint32_t object, const OverlayBuffer& buffer, 
   AV_OSD_OBJECT_INFO& slot = objects->SlotOf(object);
   const std::lock_guard lock(slot.fillMutex);
   slot.bufferRenderer.Render(buffer, &slot.spareLayer);
-  objects->Show(object, &slot.spareLayer, buffer.target.x, buffer.target.y, showing);
+  objects->Show(object, slot.spareLayer, buffer.target.x, buffer.target.y, showing);
   slot.text.reset();
   if (slot.spareLayer.frames.size() > 1) slot.spareLayer = {}; // This frees the animation that the buffer replaces.
   return status::Success;

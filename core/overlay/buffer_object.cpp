@@ -45,20 +45,26 @@ Plane FirstPlane(const OverlaySource& source) {
   return {const_cast<uint8_t*>(source.data), int(stride), int(source.width), int(source.height)};
 }
 
-void Resize(const PrimEntry<PrimResizeFunction>& resize, const Plane& from, const Plane& to) {
-  const int result =
-      resize(from.pixels, from.width, from.height, from.stride, 0, 0, from.width, from.height, to.pixels, to.stride,
-             to.width, to.height, double(to.width) / from.width, double(to.height) / from.height, PrimLinear);
+void ResizeLinearly(const Plane& from, const Plane& to) {
+  const int result = PrimResize8uC1(from.pixels, from.width, from.height, from.stride, 0, 0, from.width, from.height,
+                                    to.pixels, to.stride, to.width, to.height, double(to.width) / from.width,
+                                    double(to.height) / from.height, PrimLinear);
   if (result == PrimNoMemory) throw std::bad_alloc();
 }
 
-bool HaveSameSize(const Plane& a, const Plane& b) { return a.width == b.width && a.height == b.height; }
-
-void CopyOrResize(const Plane& from, const Plane& to) {
-  if (HaveSameSize(from, to))
-    CopyPlane(from, to);
-  else
-    Resize(PrimResize8uC1, from, to);
+// This takes the mean of two rows, of two columns or of both, where `to` is half as large. An odd last one stands
+// alone.
+void Halve(const Plane& from, const Plane& to) {
+  const bool halvesRows = to.height < from.height, halvesColumns = to.width < from.width;
+  const int pairs = halvesColumns ? from.width / 2 : 0;
+  for (int y = 0; y < to.height; ++y) {
+    const uint8_t* upper = from.Row(halvesRows ? 2 * y : y);
+    const uint8_t* lower = from.Row(halvesRows ? std::min(2 * y + 1, from.height - 1) : y);
+    uint8_t* __restrict row = to.Row(y);
+    for (int x = 0; x < pairs; ++x)
+      row[x] = uint8_t(uint16_t(upper[2 * x] + upper[2 * x + 1] + lower[2 * x] + lower[2 * x + 1] + 2) >> 2);
+    for (int x = pairs; x < to.width; ++x) row[x] = uint8_t(uint16_t(upper[x + pairs] + lower[x + pairs] + 1) >> 1);
+  }
 }
 
 // The scaling is linear, with each sample in the middle of its four pixels. The resize primitive lays the ends of both
@@ -80,31 +86,11 @@ void DoubleChroma(const Plane& from, const Plane& to) {
   }
 }
 
-void TransferChroma(const Plane& from, const Plane& to) {
-  if (to.width == 2 * from.width && to.height == 2 * from.height)
-    DoubleChroma(from, to);
-  else
-    CopyOrResize(from, to);
-}
-
 // These are the samples of a chroma plane that lie under a box of pixels.
 Plane ChromaUnder(const SignedRect& box, const Plane& chroma, int xShift, int yShift) {
   const int left = std::min(box.x >> xShift, chroma.width - 1);
   const int top = std::min(box.y >> yShift, chroma.height - 1);
   return chroma.Part({left, top, std::max(box.width >> xShift, 1), std::max(box.height >> yShift, 1)});
-}
-
-void TransferPlanar(const Plane& luma, uint32_t colorSpace, const SignedRect& crop, const Image& image) {
-  const int shift = colorSpace == color::Yv24 ? 0 : 1;
-  const size_t lumaBytes = size_t(luma.stride) * luma.height;
-  Plane cr{luma.pixels + lumaBytes, luma.stride >> shift, luma.width >> shift, luma.height >> shift};
-  Plane cb = cr;
-  // The planes of an odd size are rounded down, and nothing lies between them.
-  cb.pixels += size_t(cr.stride) * cr.height;
-  if (colorSpace == color::I420) std::swap(cb, cr);
-  CopyOrResize(luma.Part(crop), image.planes[0]);
-  TransferChroma(ChromaUnder(crop, cb, shift, shift), image.planes[1]);
-  TransferChroma(ChromaUnder(crop, cr, shift, shift), image.planes[2]);
 }
 
 void Mirror(const Image& image, PrimMirrorAxis axis) {
@@ -113,7 +99,7 @@ void Mirror(const Image& image, PrimMirrorAxis axis) {
 
 void PaintBorder(const Image& whole, uint32_t color, uint8_t alpha) {
   const YCbCr rgb{uint8_t(color), uint8_t(color >> 8), uint8_t(color >> 16)};
-  const YCbCr values = whole.model == ColorModel::Rgb ? rgb : ToYCbCr(color);
+  const YCbCr values = whole.model == ColorModel::Rgb ? rgb : ToYCbCr(color, whole.matrix);
   for (int c = 0; c < Image::AlphaPlane; ++c) FillPlane(whole.planes[c], values[c]);
   FillPlane(whole.Alpha(), alpha);
 }
@@ -168,7 +154,9 @@ void BufferRenderer::Render(const OverlayBuffer& buffer, Layer* layer) {
 
   layer->frames.resize(1);
   StoredImage& whole = layer->frames[0];
-  whole.Reserve(width + 2 * frame, height + 2 * frame, staysRgb ? ColorModel::Rgb : ColorModel::YCbCr);
+  // The matrix is that of the buffer, whatever size it is shown at.
+  whole.Reserve(width + 2 * frame, height + 2 * frame, staysRgb ? ColorModel::Rgb : ColorModel::YCbCr,
+                MatrixOfSize(buffer.source.width, buffer.source.height));
   if (frame) PaintBorder(whole, buffer.border.color, hasOwnAlpha ? Opaque : alpha);
   const Image image = whole.Part({frame, frame, width, height});
   Transfer(buffer, image);
@@ -202,18 +190,67 @@ void BufferRenderer::Transfer(const OverlayBuffer& buffer, const Image& image) {
     TransferPlanar(first, buffer.source.colorSpace, crop, image);
 }
 
+// What shrinks is averaged, or thin lines and small letters would fall between the samples: it goes by halves, and the
+// last step is from a size twice that of the target.
+void BufferRenderer::CopyOrScale(const Plane& from, const Plane& to) {
+  const auto isOfSize = [](const Plane& plane, int width, int height) {
+    return plane.width == width && plane.height == height;
+  };
+  if (isOfSize(from, to.width, to.height)) return CopyPlane(from, to);
+  Plane current = from;
+  for (int turn = 0; current.width > 2 * to.width || current.height > 2 * to.height; turn = 1 - turn) {
+    const int halvesColumns = current.width > 2 * to.width, halvesRows = current.height > 2 * to.height;
+    const Plane half = halfMemory[turn].Reserve((current.width + halvesColumns) >> halvesColumns,
+                                                (current.height + halvesRows) >> halvesRows);
+    Halve(current, half);
+    current = half;
+  }
+  const int width = to.width << (from.width > to.width), height = to.height << (from.height > to.height);
+  if (isOfSize(to, width, height)) return ResizeLinearly(current, to);
+  if (!isOfSize(current, width, height)) {
+    const Plane doubled = doubledMemory.Reserve(width, height);
+    ResizeLinearly(current, doubled);
+    current = doubled;
+  }
+  Halve(current, to);
+}
+
+// While it is scaled, the colors are multiplied by their alpha: those of transparent pixels mean nothing, and would
+// make a dark seam.
 void BufferRenderer::TransferRgb(const Plane& frame, uint32_t colorSpace, const SignedRect& crop, const Image& image) {
   const int bytesPerPixel = int(FindColorSpace(colorSpace)->bytesPerPixel);
-  const Plane pixels = frame.Part({crop.x * bytesPerPixel, crop.y, crop.width, crop.height});
-  Plane scaled = pixels;
-  if (!HaveSameSize(pixels, image.Alpha())) {
-    scaled = workMemory.Reserve(image.Width() * bytesPerPixel, image.Height()).Part(image.Whole());
-    Resize(bytesPerPixel == 4 ? PrimResize8uC4 : PrimResize8uC3, pixels, scaled);
-  }
-  const bool isBlueFirst = colorSpace == color::Bgr24 || colorSpace == color::Bgra32;
+  const bool isBlueFirst = colorSpace == color::Bgr24 || colorSpace == color::Bgra32, hasAlpha = bytesPerPixel == 4;
+  const PackedPixels pixels{frame.Row(crop.y) + crop.x * bytesPerPixel, frame.stride, bytesPerPixel, isBlueFirst};
   const Image rgb{ColorModel::Rgb, image.planes};
-  Split({scaled.pixels, scaled.stride, bytesPerPixel, isBlueFirst}, rgb);
+  if (crop.width == image.Width() && crop.height == image.Height()) {
+    Split(pixels, rgb);
+  } else {
+    unscaled.Reserve(crop.width, crop.height, ColorModel::Rgb);
+    Split(pixels, unscaled);
+    if (hasAlpha) MultiplyByAlpha(unscaled);
+    for (int c = 0; c < bytesPerPixel; ++c) CopyOrScale(unscaled.planes[c], rgb.planes[c]);
+    if (hasAlpha) DivideByAlpha(rgb);
+  }
   if (image.model != rgb.model) ConvertColors(rgb, image);
+}
+
+void BufferRenderer::TransferPlanar(const Plane& luma, uint32_t colorSpace, const SignedRect& crop,
+                                    const Image& image) {
+  const int shift = colorSpace == color::Yv24 ? 0 : 1;
+  const size_t lumaBytes = size_t(luma.stride) * luma.height;
+  Plane cr{luma.pixels + lumaBytes, luma.stride >> shift, luma.width >> shift, luma.height >> shift};
+  Plane cb = cr;
+  // The planes of an odd size are rounded down, and nothing lies between them.
+  cb.pixels += size_t(cr.stride) * cr.height;
+  if (colorSpace == color::I420) std::swap(cb, cr);
+  CopyOrScale(luma.Part(crop), image.planes[0]);
+  for (const auto& [from, to] : {std::pair(cb, image.planes[1]), {cr, image.planes[2]}}) {
+    const Plane chroma = ChromaUnder(crop, from, shift, shift);
+    if (to.width == 2 * chroma.width && to.height == 2 * chroma.height)
+      DoubleChroma(chroma, to);
+    else
+      CopyOrScale(chroma, to);
+  }
 }
 
 // Pairs of pixels are split as a whole, also where the crop begins or ends inside one.
@@ -226,9 +263,9 @@ void BufferRenderer::TransferYuy2(const Plane& frame, const SignedRect& crop, co
   uint8_t* const planes[] = {work.pixels, cb.pixels, cr.pixels};
   const int strides[] = {work.stride, work.stride, work.stride};
   PrimYCbCr422_8uC2P3(frame.Row(crop.y) + 4 * firstPair, frame.stride, planes, strides, 2 * pairs, crop.height);
-  CopyOrResize(work.Part({crop.x % 2, 0, crop.width, crop.height}), image.planes[0]);
-  CopyOrResize(cb, image.planes[1]);
-  CopyOrResize(cr, image.planes[2]);
+  CopyOrScale(work.Part({crop.x % 2, 0, crop.width, crop.height}), image.planes[0]);
+  CopyOrScale(cb, image.planes[1]);
+  CopyOrScale(cr, image.planes[2]);
 }
 
 } // namespace orva::overlay

@@ -24,9 +24,12 @@ class BufferRenderer {
   void Transfer(const OverlayBuffer& buffer, const Image& image);
   void TransferRgb(const Plane& frame, uint32_t colorSpace, const SignedRect& crop, const Image& image);
   void TransferYuy2(const Plane& frame, const SignedRect& crop, const Image& image);
+  void TransferPlanar(const Plane& luma, uint32_t colorSpace, const SignedRect& crop, const Image& image);
+  void CopyOrScale(const Plane& from, const Plane& to);
 
   Keyer keyer;
-  AV_IMAGE_BUFFER_INFO workMemory;
+  AV_IMAGE_BUFFER_INFO workMemory, halfMemory[2], doubledMemory;
+  StoredImage unscaled;
 };
 
 } // namespace orva::overlay

@@ -5,7 +5,6 @@
 #include "core/overlay/prepared_image.h"
 #include "core/overlay/buffer_object.h"
 #include "platform/thread.h"
-#include "primitives/prim.h"
 
 #include <algorithm>
 #include <climits>
@@ -36,15 +35,6 @@ bool RowsFit(const KeyedOutputs& outputs, int width) {
   const bool hasPlanes = outputs.alpha || outputs.y || outputs.cb || outputs.cr;
   const uint32_t rowBytes = outputs.bgra ? 4 * width : hasPlanes ? width : 0;
   return !outputs.stride || (outputs.stride >= rowBytes && outputs.stride <= INT_MAX);
-}
-
-void WriteBgra(const Image& image, const Plane& to) {
-  for (int y = 0; y < image.Height(); ++y) {
-    uint8_t* __restrict row = to.Row(y);
-    const uint8_t* alpha = image.Alpha().Row(y);
-    PrimYCbCrToBgr8uP3C4(image.Rows(y).data(), image.Stride(), row, to.stride, image.Width(), 1, 0);
-    for (int x = 0, width = image.Width(); x < width; ++x) row[4 * x + 3] = alpha[x];
-  }
 }
 
 // The image becomes the rows of the outputs from `top` on.
@@ -86,7 +76,7 @@ void ChromaKeyBandWorker(const AV_CHROMAKEY_JOB_INFO& job, uint32_t band) {
   const Image image = keyer.Render(part).Part({0, top - keyedTop, int(part.source.width), bottom - top});
   if (IsKeyed(part)) WriteOutputs(image, job.outputs, top);
   if (!job.background) return;
-  keyer.prepared.Prepare(image, *job.background->layout, {}, {}); // it is YCbCr already
+  keyer.prepared.Prepare(image, *job.background->layout, {}, image.matrix); // Both have the same size.
   keyer.prepared.Apply(*job.background, 0, top);
 }
 

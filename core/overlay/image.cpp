@@ -14,6 +14,80 @@ bool IsClear(const uint8_t* bytes, int count) {
   return !any;
 }
 
+void ChangeMatrix(const std::array<uint8_t*, 4>& from, const std::array<uint8_t*, 4>& to, int count,
+                  const std::array<int16_t, 6>& weights) {
+  const std::array strides{count, count, count}; // Strides don't matter for a single row.
+  PrimChangeMatrix8uP3(from.data(), strides.data(), to.data(), strides.data(), count, 1, 1, 1, weights.data());
+}
+
+// The primitives convert only by BT.601, not in place, and not from planar RGB. So the pixels pass through small
+// buffers.
+constexpr int Stretch = 1024;
+
+class Passage {
+ public:
+  std::array<uint8_t*, 4> Planes() { return {bytes, bytes + Stretch, bytes + 2 * Stretch}; }
+  uint8_t* Pixels() { return bytes; }
+
+ private:
+  uint8_t bytes[3 * Stretch];
+};
+
+template <class Visit>
+void ForEachStretch(const Image& image, Visit visit) {
+  for (int y = 0; y < image.Height(); ++y)
+    for (int x = 0; x < image.Width(); x += Stretch) visit(SignedRect{x, y, std::min(Stretch, image.Width() - x), 1});
+}
+
+// This returns a stretch of a YCbCr image by BT.601.
+class Bt601Rows {
+ public:
+  explicit Bt601Rows(const Image& image) : image(image), weights(ChangeWeights(image.matrix, Matrix::Bt601)) {}
+
+  std::array<uint8_t*, 4> At(const SignedRect& stretch) {
+    const std::array<uint8_t*, 4> rows = image.Part(stretch).Rows();
+    if (image.matrix == Matrix::Bt601) return rows;
+    ChangeMatrix(rows, passage.Planes(), stretch.width, weights);
+    return passage.Planes();
+  }
+
+ private:
+  const Image& image;
+  const std::array<int16_t, 6> weights;
+  Passage passage;
+};
+
+void RgbToYCbCr(const Image& from, const Image& to) {
+  const std::array weights = ChangeWeights(Matrix::Bt601, to.matrix);
+  Passage passage;
+  ForEachStretch(from, [&](const SignedRect& stretch) {
+    const std::array<uint8_t*, 4> source = from.Part(stretch).Rows(), target = to.Part(stretch).Rows();
+    PrimCopy8uP3C3(source.data(), from.Stride(), passage.Pixels(), 3 * Stretch, stretch.width, 1);
+    PrimRgbToYCbCr8uC3P3(passage.Pixels(), 3 * Stretch, target.data(), to.Stride(), stretch.width, 1);
+    if (to.matrix != Matrix::Bt601) ChangeMatrix(target, target, stretch.width, weights);
+  });
+}
+
+void YCbCrToRgb(const Image& from, const Image& to) {
+  Bt601Rows rows(from);
+  Passage passage;
+  ForEachStretch(from, [&](const SignedRect& stretch) {
+    PrimYCbCrToRgb8uP3(rows.At(stretch).data(), Stretch, passage.Planes().data(), Stretch, stretch.width, 1);
+    for (int c = 0; c < Image::AlphaPlane; ++c)
+      std::copy_n(passage.Planes()[c], stretch.width, to.planes[c].Part(stretch).pixels);
+  });
+}
+
+void CopyColors(const Image& from, const Image& to) {
+  const bool hasOtherMatrix = from.model == ColorModel::YCbCr && from.matrix != to.matrix;
+  const std::array weights = ChangeWeights(from.matrix, to.matrix);
+  for (int y = 0; y < from.Height(); ++y)
+    if (hasOtherMatrix)
+      ChangeMatrix(from.Rows(y), to.Rows(y), from.Width(), weights);
+    else
+      for (int c = 0; c < Image::AlphaPlane; ++c) std::copy_n(from.planes[c].Row(y), from.Width(), to.planes[c].Row(y));
+}
+
 } // namespace
 
 void CopyPlane(const Plane& from, const Plane& to) {
@@ -64,13 +138,14 @@ std::array<uint8_t*, 4> Image::Rows(int y) const {
 }
 
 Image Image::Part(const SignedRect& box) const {
-  return {model, {planes[0].Part(box), planes[1].Part(box), planes[2].Part(box), planes[3].Part(box)}};
+  return {model, {planes[0].Part(box), planes[1].Part(box), planes[2].Part(box), planes[3].Part(box)}, matrix};
 }
 
-void StoredImage::Reserve(int width, int height, ColorModel newModel) {
+void StoredImage::Reserve(int width, int height, ColorModel newModel, Matrix newMatrix) {
   const Plane all = memory.Reserve(width, height * int(planes.size()));
   for (int i = 0; i < int(planes.size()); ++i) planes[i] = all.Part({0, i * height, width, height});
   model = newModel;
+  matrix = newMatrix;
 }
 
 void Split(const PackedPixels& from, const Image& to) {
@@ -80,30 +155,42 @@ void Split(const PackedPixels& from, const Image& to) {
   split(from.topRow, from.stride, planes.data(), to.Stride(), to.Width(), to.Height());
 }
 
-void ConvertColors(const Image& from, const Image& to, Matrix matrix) {
-  // The primitives convert neither in place nor from planar RGB, so the pixels pass through a small buffer.
-  constexpr int Stretch = 1024;
-  uint8_t passage[3 * Stretch];
-  uint8_t* const passagePlanes[] = {passage, passage + Stretch, passage + 2 * Stretch};
-  const std::array weights = ChangeWeights(Matrix::Bt601, matrix);
-  const std::array strides = {to.Stride(), to.Stride(), to.Stride()};
-  for (int y = 0; y < from.Height(); ++y)
-    for (int x = 0; x < from.Width(); x += Stretch) {
-      const SignedRect part{x, y, std::min(Stretch, from.Width() - x), 1};
-      const std::array<uint8_t*, 4> source = from.Part(part).Rows(), target = to.Part(part).Rows();
-      if (from.model == to.model) {
-        for (int c = 0; c < 3; ++c) std::copy_n(source[c], part.width, target[c]);
-      } else if (to.model == ColorModel::YCbCr) {
-        PrimCopy8uP3C3(source.data(), from.Stride(), passage, sizeof passage, part.width, 1);
-        PrimRgbToYCbCr8uC3P3(passage, sizeof passage, target.data(), to.Stride(), part.width, 1);
-        if (matrix != Matrix::Bt601)
-          PrimChangeMatrix8uP3(target.data(), strides.data(), target.data(), strides.data(), part.width, 1, 1, 1,
-                               weights.data());
-      } else {
-        PrimYCbCrToRgb8uP3(source.data(), from.Stride(), passagePlanes, Stretch, part.width, 1);
-        for (int c = 0; c < 3; ++c) std::copy_n(passagePlanes[c], part.width, target[c]);
-      }
+void MultiplyByAlpha(const Image& image) {
+  for (int c = 0; c < Image::AlphaPlane; ++c)
+    for (int y = 0; y < image.Height(); ++y) {
+      uint8_t* __restrict color = image.planes[c].Row(y);
+      const uint8_t* alpha = image.Alpha().Row(y);
+      for (int x = 0, width = image.Width(); x < width; ++x) color[x] = DivideBy255(color[x] * alpha[x]);
     }
+}
+
+void DivideByAlpha(const Image& image) {
+  for (int c = 0; c < Image::AlphaPlane; ++c)
+    for (int y = 0; y < image.Height(); ++y) {
+      uint8_t* __restrict color = image.planes[c].Row(y);
+      const uint8_t* alpha = image.Alpha().Row(y);
+      for (int x = 0, width = image.Width(); x < width; ++x)
+        color[x] = uint8_t(std::min(color[x] * 255.0f / std::max<float>(alpha[x], 1) + 0.5f, 255.0f));
+    }
+}
+
+void ConvertColors(const Image& from, const Image& to) {
+  if (from.model == to.model)
+    CopyColors(from, to);
+  else if (to.model == ColorModel::YCbCr)
+    RgbToYCbCr(from, to);
+  else
+    YCbCrToRgb(from, to);
+}
+
+void WriteBgra(const Image& image, const Plane& to) {
+  Bt601Rows rows(image);
+  ForEachStretch(image, [&](const SignedRect& stretch) {
+    uint8_t* __restrict pixels = to.Row(stretch.y) + 4 * stretch.x;
+    const uint8_t* alpha = image.Alpha().Part(stretch).pixels;
+    PrimYCbCrToBgr8uP3C4(rows.At(stretch).data(), Stretch, pixels, to.stride, stretch.width, 1, 0);
+    for (int x = 0; x < stretch.width; ++x) pixels[4 * x + 3] = alpha[x];
+  });
 }
 
 } // namespace orva::overlay

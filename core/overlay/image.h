@@ -62,6 +62,7 @@ struct Image {
 
   ColorModel model = ColorModel::YCbCr;
   std::array<Plane, 4> planes;
+  Matrix matrix = Matrix::Bt601; // of YCbCr
 
   int Width() const { return planes[0].width; }
   int Height() const { return planes[0].height; }
@@ -75,7 +76,8 @@ struct Image {
 // A StoredImage owns its planes.
 class StoredImage : public Image {
  public:
-  void Reserve(int width, int height, ColorModel model); // This follows the rules of AV_IMAGE_BUFFER_INFO::Reserve.
+  // This follows the rules of AV_IMAGE_BUFFER_INFO::Reserve.
+  void Reserve(int width, int height, ColorModel model, Matrix matrix = Matrix::Bt601);
 
  private:
   AV_IMAGE_BUFFER_INFO memory;
@@ -91,9 +93,16 @@ struct PackedPixels {
 // `to` is an RGB image of the same size. Pixels of three bytes leave its alpha plane as it is.
 void Split(const PackedPixels& from, const Image& to);
 
-// This converts the colors of one image to the color model of another of the same size, which may have the same planes.
-// What was RGB gets the matrix.
-void ConvertColors(const Image& from, const Image& to, Matrix matrix = Matrix::Bt601);
+// The colors of an image that is scaled or blended are multiplied by their alpha for that time.
+void MultiplyByAlpha(const Image& image);
+void DivideByAlpha(const Image& image);
+
+// This converts the colors of one image to the color model and the matrix of another of the same size, which may have
+// the same planes.
+void ConvertColors(const Image& from, const Image& to);
+
+// This makes bytes B, G, R, A of a YCbCr image.
+void WriteBgra(const Image& image, const Plane& to);
 
 // A Layer is what an object shows: one image, or the frames of an animation.
 struct Layer {
@@ -104,6 +113,7 @@ struct Layer {
   int border = 0; // The frames reach this far beyond the object's position, to the left and to the top.
   // The first row of a host's RGB buffer is the bottom one in RGB frames, as in the frames into which it is blended.
   bool liesLikeFrame = false;
+  bool canBeMadeAgain = false; // The object knows what it was made from.
 };
 
 } // namespace orva::overlay

@@ -21,6 +21,14 @@ constexpr uint32_t ExchangeRedAndBlue(uint32_t color) {
   return (color & 0xFF) << 16 | (color & 0xFF00) | (color >> 16 & 0xFF);
 }
 
+void ChangeMatrix(uint8_t& y, uint8_t& cb, uint8_t& cr, Matrix matrix) {
+  const Plane planes[] = {{&y, 1, 1, 1}, {&cb, 1, 1, 1}, {&cr, 1, 1, 1}};
+  const Image pixel{ColorModel::YCbCr, {planes[0], planes[1], planes[2]}};
+  Image changed = pixel;
+  changed.matrix = matrix;
+  ConvertColors(pixel, changed);
+}
+
 SignedRect Widen(const SignedRect& box, int margin, const Image& image) {
   if (box.IsEmpty()) return box;
   const int left = std::max(box.x - margin, 0), top = std::max(box.y - margin, 0);
@@ -44,7 +52,8 @@ void KeyByDistance(const Image& image, const ChromaKey& key, uint8_t alpha) {
   if (!inner) return FillPlane(image.Alpha(), alpha);
   // The centre is found with red and blue exchanged, and Cb and Cr exchanged back. That is near the key color, not on
   // it, but the thresholds that hosts have chosen depend on it.
-  const auto [keyY, keyCr, keyCb] = ToYCbCr(ExchangeRedAndBlue(key.color));
+  auto [keyY, keyCr, keyCb] = ToYCbCr(ExchangeRedAndBlue(key.color), Matrix::Bt601);
+  ChangeMatrix(keyY, keyCb, keyCr, image.matrix);
   for (int y = 0; y < image.Height(); ++y) {
     const auto [luma, cb, cr, row] = image.Rows(y);
     for (int x = 0, width = image.Width(); x < width; ++x) {
@@ -63,10 +72,11 @@ KeyKind KindOfKey(uint32_t color) {
   return primaries == ORVA_KEY_BLUE ? KeyKind::Blue : KeyKind::Other;
 }
 
-YCbCr ToYCbCr(uint32_t color) {
+YCbCr ToYCbCr(uint32_t color, Matrix matrix) {
   const uint8_t rgb[] = {uint8_t(color), uint8_t(color >> 8), uint8_t(color >> 16)};
   YCbCr converted;
   PrimRgbToYCbCr8uC3(rgb, sizeof rgb, converted.data(), sizeof converted, 1, 1);
+  ChangeMatrix(converted[0], converted[1], converted[2], matrix);
   return converted;
 }
 
@@ -82,7 +92,7 @@ SignedRect Keyer::Key(const Image& image, const ChromaKey& key, uint8_t alpha, c
 }
 
 void Keyer::KeyWithMatting(const Image& image, const ChromaKey& key, uint8_t alpha) {
-  const auto [keyY, keyCb, keyCr] = ToYCbCr(key.color);
+  const auto [keyY, keyCb, keyCr] = ToYCbCr(key.color, image.matrix);
   matting->createByYUV({.keyY = keyY,
                         .keyCb = keyCb,
                         .keyCr = keyCr,
@@ -96,18 +106,18 @@ void Keyer::KeyWithMatting(const Image& image, const ChromaKey& key, uint8_t alp
   ScaleAlpha(image.Alpha(), alpha);
 }
 
-const matte_t& Keyer::MatteFor(const ChromaKey& key) {
-  const MatteSettings wanted{KindOfKey(key.color), key.threshold, key.spillThreshold};
+const matte_t& Keyer::MatteFor(const ChromaKey& key, Matrix matrix) {
+  const MatteSettings wanted{KindOfKey(key.color), matrix, key.threshold, key.spillThreshold};
   if (!matte || wanted != matteSettings) {
     const auto create = wanted.kind == KeyKind::Green ? create_matte_yuv_green : create_matte_yuv_blue;
-    matte = create(key.threshold, key.spillThreshold);
+    matte = create(matrix, key.threshold, key.spillThreshold);
     matteSettings = wanted;
   }
   return *matte;
 }
 
 SignedRect Keyer::KeyWithMatte(const Image& image, const ChromaKey& key, uint8_t alpha, const OverlayBorder& outline) {
-  const matte_t& tables = MatteFor(key);
+  const matte_t& tables = MatteFor(key, image.matrix);
   const bool hasOutline = outline.width && key.cleanUpLevel;
   const Plane hardAlpha = key.cleanUpLevel ? hardAlphaMemory.Reserve(image.Width(), image.Height()) : image.Alpha();
   tables.compute_alpha(image, hardAlpha, hasOutline ? Opaque : alpha);
@@ -129,7 +139,7 @@ SignedRect Keyer::KeyWithMatte(const Image& image, const ChromaKey& key, uint8_t
 // This lays the subject on the outline's color, and shows a little more of that color than the subject's shape.
 void Keyer::DrawOutline(const Image& image, const Plane& hardAlpha, uint32_t cleanUpLevel,
                         const OverlayBorder& outline) {
-  const YCbCr color = ToYCbCr(outline.color);
+  const YCbCr color = ToYCbCr(outline.color, image.matrix);
   outlineRow.Reserve(image.Width(), 1, ColorModel::YCbCr);
   for (int c = 0; c < Image::AlphaPlane; ++c) FillPlane(outlineRow.planes[c], color[c]);
   FillPlane(outlineRow.Alpha(), Opaque);
@@ -137,8 +147,13 @@ void Keyer::DrawOutline(const Image& image, const Plane& hardAlpha, uint32_t cle
   PrimAlphaComposite8uP4(image.Rows().data(), image.Stride(), outlineRow.Rows().data(), SameRowAgain,
                          image.Rows().data(), image.Stride(), image.Width(), image.Height(), PrimAlphaOver);
 
+  // Where the subject is cut off by the image's edge, the outline goes on to there.
+  const int margin = int(outline.width);
+  const Plane wide = marginMemory.Reserve(image.Width() + 2 * margin, image.Height() + 2 * margin);
+  FillPlane(wide, 0);
+  CopyPlane(hardAlpha, wide.Part({margin, margin, image.Width(), image.Height()}));
   const Plane dilated = dilatedMemory.Reserve(image.Width(), image.Height());
-  DilateMatte(hardAlpha, dilated, int(outline.width));
+  DilateMatte(wide, dilated, margin);
   CleanUp(dilated, image.Alpha(), cleanUpLevel);
 }
 

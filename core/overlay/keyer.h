@@ -15,7 +15,7 @@ enum class KeyKind { Green, Blue, Other };
 KeyKind KindOfKey(uint32_t color);
 
 using YCbCr = std::array<uint8_t, 3>;
-YCbCr ToYCbCr(uint32_t color); // `color` is 0x00BBGGRR.
+YCbCr ToYCbCr(uint32_t color, Matrix matrix); // `color` is 0x00BBGGRR.
 
 class Keyer {
  public:
@@ -27,10 +27,11 @@ class Keyer {
   void KeyWithMatting(const Image& image, const ChromaKey& key, uint8_t alpha);
   SignedRect KeyWithMatte(const Image& image, const ChromaKey& key, uint8_t alpha, const OverlayBorder& outline);
   void DrawOutline(const Image& image, const Plane& hardAlpha, uint32_t cleanUpLevel, const OverlayBorder& outline);
-  const matte_t& MatteFor(const ChromaKey& key);
+  const matte_t& MatteFor(const ChromaKey& key, Matrix matrix);
 
   struct MatteSettings {
     KeyKind kind;
+    Matrix matrix;
     int threshold, spillThreshold;
     bool operator==(const MatteSettings&) const = default;
   };
@@ -38,7 +39,7 @@ class Keyer {
   std::unique_ptr<matte_t> matte;
   // It is made when the configuration value KY is first found set, and used from then on.
   std::unique_ptr<OpMatting> matting;
-  AV_IMAGE_BUFFER_INFO hardAlphaMemory, dilatedMemory;
+  AV_IMAGE_BUFFER_INFO hardAlphaMemory, dilatedMemory, marginMemory;
   StoredImage outlineRow;
 };
 

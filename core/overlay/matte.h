@@ -17,17 +17,16 @@ class matte_t {
 };
 
 // A pixel has the key color when that exceeds both other primaries by the key threshold. It has spill when green and
-// blue differ towards the key color by more than the spill threshold.
-std::unique_ptr<matte_t> create_matte_yuv_green(int keyThreshold, int spillThreshold);
-std::unique_ptr<matte_t> create_matte_yuv_blue(int keyThreshold, int spillThreshold);
+// blue differ towards the key color by more than the spill threshold. The matrix is that of the images.
+std::unique_ptr<matte_t> create_matte_yuv_green(Matrix matrix, int keyThreshold, int spillThreshold);
+std::unique_ptr<matte_t> create_matte_yuv_blue(Matrix matrix, int keyThreshold, int spillThreshold);
 
 // These apply Gaussian smoothing into another plane of the same size. They copy the rim, on which the mask does not
 // fit.
 void smooth_matte_3x3(const Plane& from, const Plane& to);
 void smooth_matte_5x5(const Plane& from, const Plane& to);
 
-// This grows what is visible by `reach` pixels to all sides, into another plane of the same size. It copies the rim
-// too.
+// This grows what is visible by `reach` pixels to all sides. `from` has a margin of as many pixels around `to`.
 void DilateMatte(const Plane& from, const Plane& to, int reach);
 
 } // namespace orva::overlay

@@ -1,5 +1,7 @@
 #include "core/overlay/object.h"
 
+#include <algorithm>
+
 namespace orva::overlay {
 namespace {
 
@@ -12,6 +14,17 @@ Image UpsideDown(Image image) {
 
 } // namespace
 
+void ShownTime::Count(double frameTime) {
+  constexpr double Jitter = 0.1; // The two eyes of a stereo source may take turns.
+  if (!start) start = newest = frameTime;
+  if (frameTime < newest - Jitter) {
+    beforeStart += newest - *start;
+    start = newest = frameTime;
+  }
+  newest = std::max(newest, frameTime);
+  seconds = beforeStart + (frameTime - *start);
+}
+
 void Object::Exchange(Layer& other) {
   std::swap(layer, other);
   preparedOrigin.reset();
@@ -20,8 +33,9 @@ void Object::Exchange(Layer& other) {
 void Object::Restart(int32_t newX, int32_t newY, double newDuration) {
   Move(newX, newY, newDuration);
   wasMoved = false;
-  startTime = -1;
+  shownTime = {};
   blendCount = 0;
+  hasPlayedOut = false;
 }
 
 void Object::Move(int32_t newX, int32_t newY, double newDuration) {
@@ -29,6 +43,14 @@ void Object::Move(int32_t newX, int32_t newY, double newDuration) {
   y = newY;
   duration = newDuration;
   wasMoved = true;
+}
+
+bool Object::IsOver() const { return hasPlayedOut || (duration > Endless && shownTime.Seconds() > duration); }
+
+void Object::FreeImages() {
+  prepared = {};
+  preparedOrigin.reset();
+  if (layer.canBeMadeAgain || hasPlayedOut) layer = {};
 }
 
 bool Object::IsUpsideDown(const SampleLayout& layout) const {
@@ -46,7 +68,8 @@ Object::Corner Object::CornerIn(const SampleLayout& layout) const {
 std::optional<size_t> Object::NextAnimationFrame() {
   const size_t count = layer.frames.size();
   const size_t index = blendCount / layer.speed % count;
-  if (count > 1 && !layer.loops && index == count - 1) return std::nullopt;
+  hasPlayedOut = count > 1 && !layer.loops && index == count - 1;
+  if (hasPlayedOut) return std::nullopt;
   ++blendCount;
   return index;
 }
@@ -54,10 +77,9 @@ std::optional<size_t> Object::NextAnimationFrame() {
 bool Object::Advance(const SourceFrame& frame, const SampleLayout& layout, double time) {
   const Corner corner = CornerIn(layout);
   if (layer.box.IsEmpty() || corner.x > frame.width || corner.y > frame.height) return false;
-  if (startTime < 0) startTime = time;
+  shownTime.Count(time);
   const std::optional<size_t> shown = NextAnimationFrame();
-  if (!shown || !layer.frames[*shown].Width()) return false;
-  if (duration > Endless && time - startTime > duration) return false;
+  if (IsOver() || !layer.frames[*shown].Width()) return false;
   if (corner.x == frame.width || corner.x + layer.box.width <= 0) return false;
   if (corner.y == frame.height || corner.y + layer.box.height <= 0) return false;
   UpdatePreparedImage(*shown, layout, MatrixOfSize(frame.width, frame.height));
@@ -84,12 +106,21 @@ AV_OSD_OBJECT_INFO& ObjectTable::SlotOf(uint32_t index) {
   return slots[index];
 }
 
-void ObjectTable::Show(uint32_t index, Layer* layer, int32_t x, int32_t y, OverlayShowing showing) {
+void ObjectTable::Show(uint32_t index, Layer& layer, int32_t x, int32_t y, OverlayShowing showing) {
   const std::lock_guard lock(mutex);
   AV_OSD_OBJECT_INFO& slot = slots[index];
-  if (layer) slot.object.Exchange(*layer);
+  slot.object.Exchange(layer);
   slot.object.Restart(x, y, showing.duration);
   SetState(slot, true, showing.stage);
+}
+
+bool ObjectTable::ShowAgain(uint32_t index, int32_t x, int32_t y, OverlayShowing showing) {
+  const std::lock_guard lock(mutex);
+  AV_OSD_OBJECT_INFO& slot = slots[index];
+  if (!slot.object.HasImages()) return false;
+  slot.object.Restart(x, y, showing.duration);
+  SetState(slot, true, showing.stage);
+  return true;
 }
 
 void ObjectTable::Hide(uint32_t index) {
@@ -97,11 +128,35 @@ void ObjectTable::Hide(uint32_t index) {
   SetState(slots[index], false, 0);
 }
 
-void ObjectTable::Move(uint32_t index, int32_t x, int32_t y, OverlayShowing showing) {
+bool ObjectTable::Move(uint32_t index, int32_t x, int32_t y, OverlayShowing showing) {
   const std::lock_guard lock(mutex);
   AV_OSD_OBJECT_INFO& slot = slots[index];
   slot.object.Move(x, y, showing.duration);
-  SetState(slot, slot.isActive, showing.stage);
+  const bool wasOver = slot.isOver, returns = wasOver && !slot.object.IsOver();
+  const bool lacksImages = returns && !slot.object.HasImages();
+  SetState(slot, slot.isActive || (returns && !lacksImages), showing.stage);
+  slot.isOver = wasOver && (!returns || lacksImages);
+  return !lacksImages;
+}
+
+void ObjectTable::Return(uint32_t index, Layer& layer) {
+  const std::lock_guard lock(mutex);
+  AV_OSD_OBJECT_INFO& slot = slots[index];
+  if (!slot.isOver || slot.object.IsOver()) return; // Another thread was faster.
+  slot.object.Exchange(layer);
+  SetState(slot, true, slot.stage);
+}
+
+// The object can still return, but a host that runs for weeks shows and forgets hundreds of them.
+void ObjectTable::End(AV_OSD_OBJECT_INFO& slot) {
+  SetState(slot, false, slot.stage);
+  slot.isOver = true;
+  slot.object.FreeImages();
+  // A fill that is going on needs its memory, and must not hold up the frame.
+  if (const std::unique_lock lock(slot.fillMutex, std::try_to_lock); lock) {
+    slot.spareLayer = {};
+    slot.bufferRenderer = {};
+  }
 }
 
 // The counts go up before they go down, because a frame that comes between the two must not find the stage empty.
@@ -109,6 +164,7 @@ void ObjectTable::SetState(AV_OSD_OBJECT_INFO& slot, bool isActive, uint32_t sta
   if (isActive) ++activeCounts[stage];
   if (slot.isActive) --activeCounts[slot.stage];
   slot.isActive = isActive;
+  slot.isOver = false;
   slot.stage = stage;
 }
 

@@ -11,6 +11,18 @@
 
 namespace orva::overlay {
 
+// This counts for how long an object has been shown. Frame times start over with a new clip, after a lost signal and
+// when a clock is set back; what was shown before that still counts.
+class ShownTime {
+ public:
+  void Count(double frameTime);
+  double Seconds() const { return seconds; }
+
+ private:
+  std::optional<double> start;
+  double newest = 0, beforeStart = 0, seconds = 0;
+};
+
 // An Object knows what is shown, where and for how long. Only one thread may use it at a time.
 class Object {
  public:
@@ -23,6 +35,12 @@ class Object {
   // the frame.
   bool Advance(const SourceFrame& frame, const SampleLayout& layout, double time);
   void Draw(const FramePlanes& frame) const; // It may be called after an Advance that returned true.
+
+  // The object's time is up, or its animation has played once. Only a move with a longer duration ends the first.
+  bool IsOver() const;
+  // This keeps only what can't be made again and may still be shown.
+  void FreeImages();
+  bool HasImages() const { return !layer.frames.empty(); }
 
  private:
   struct Corner {
@@ -37,8 +55,10 @@ class Object {
   int32_t x = 0, y = 0;
   // A move places what is drawn. A fill places the image from which that was cut, or around which there is a border.
   bool wasMoved = false;
-  double startTime = -1, duration = 0;
+  ShownTime shownTime;
+  double duration = 0;
   uint64_t blendCount = 0;
+  bool hasPlayedOut = false;
 
   struct PreparedOrigin {
     size_t animationFrame;
@@ -59,8 +79,9 @@ struct AV_OSD_OBJECT_INFO {
   BufferRenderer bufferRenderer;
   Layer spareLayer; // A buffer is rendered into this layer while the other one is shown.
 
-  Object object; // The table's mutex guards this member and the next two.
+  Object object; // The table's mutex guards this member and the next three.
   bool isActive = false;
+  bool isOver = false; // It was active until its time was up.
   uint32_t stage = 0;
 };
 
@@ -68,10 +89,13 @@ class ObjectTable {
  public:
   AV_OSD_OBJECT_INFO& SlotOf(uint32_t index); // The slot is made at its first use, and lives as long as the table.
 
-  // `layer` is exchanged for the object's own. If it is null, the object shows that one again.
-  void Show(uint32_t index, Layer* layer, int32_t x, int32_t y, OverlayShowing showing);
+  // `layer` is exchanged for the object's own.
+  void Show(uint32_t index, Layer& layer, int32_t x, int32_t y, OverlayShowing showing);
+  bool ShowAgain(uint32_t index, int32_t x, int32_t y, OverlayShowing showing); // false: the images have been freed
   void Hide(uint32_t index);
-  void Move(uint32_t index, int32_t x, int32_t y, OverlayShowing showing);
+  // The result is false when the object is to be shown again, but its images have been freed. Then Return must follow.
+  bool Move(uint32_t index, int32_t x, int32_t y, OverlayShowing showing);
+  void Return(uint32_t index, Layer& layer);
 
   bool HasActive(uint32_t stage) const { return activeCounts[stage] != 0; }
 
@@ -84,12 +108,14 @@ class ObjectTable {
       while (found != slots.end() && !(found->second.isActive && found->second.stage == stage)) ++found;
       if (found == slots.end()) return;
       visit(found->second.object);
+      if (found->second.object.IsOver()) End(found->second);
       next = found->first + 1;
     }
   }
 
  private:
   void SetState(AV_OSD_OBJECT_INFO& slot, bool isActive, uint32_t stage);
+  void End(AV_OSD_OBJECT_INFO& slot);
 
   std::mutex mutex; // It guards `slots`, and all changes of `activeCounts`.
   std::map<uint32_t, AV_OSD_OBJECT_INFO> slots;

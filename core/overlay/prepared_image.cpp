@@ -40,10 +40,6 @@ void Blend16(uint8_t* __restrict frame, const uint8_t* added, const uint8_t* kep
   }
 }
 
-void MultiplyByAlpha(uint8_t* __restrict color, const uint8_t* alpha, int count) {
-  for (int i = 0; i < count; ++i) color[i] = DivideBy255(color[i] * alpha[i]);
-}
-
 void Invert(const uint8_t* from, uint8_t* __restrict to, int count) {
   for (int i = 0; i < count; ++i) to[i] = 255 - from[i];
 }
@@ -135,17 +131,17 @@ void PreparedImage::Prepare(const Image& image, const SampleLayout& layout, Chro
   const int height = RoundUp(phase.y + image.Height(), lineCount);
   for (size_t i = 0; i < layout.planes.size(); ++i)
     planes[i].Reserve(width * layout.planes[i].samplesPerPair / 2, height >> layout.planes[i].rowShift);
-  lines.Reserve(width, lineCount, layout.model);
+  lines.Reserve(width, lineCount, layout.model, matrix);
 
   for (int y = 0; y < height; y += lineCount) {
-    for (int line = 0; line < lineCount; ++line) lines.Load(line, image, y + line - phase.y, phase.x, matrix);
+    for (int line = 0; line < lineCount; ++line) lines.Load(line, image, y + line - phase.y, phase.x);
     if (layout.hasHalfWidthChroma) lines.HalveChroma();
     PackLines(layout, y);
   }
 }
 
-void PreparedImage::Lines::Reserve(int width, int count, ColorModel model) {
-  added.Reserve(width, count, model);
+void PreparedImage::Lines::Reserve(int width, int count, ColorModel model, Matrix matrix) {
+  added.Reserve(width, count, model, matrix);
   for (const Plane& plane : added.planes) FillPlane(plane, 0);
   uint8_t** const singleRows[] = {&halfCb, &halfCr, &halfKept, &zeros, &full, &spare};
   const Plane all = memory.Reserve(width, count + int(std::size(singleRows)));
@@ -156,17 +152,17 @@ void PreparedImage::Lines::Reserve(int width, int count, ColorModel model) {
   std::fill_n(full, width, 255);
 }
 
-void PreparedImage::Lines::Load(int line, const Image& image, int y, int left, Matrix matrix) {
+void PreparedImage::Lines::Load(int line, const Image& image, int y, int left) {
   const Image inside = added.Part({left, line, image.Width(), 1});
   if (y >= 0 && y < image.Height()) {
     const Image row = image.Part({0, y, image.Width(), 1});
-    ConvertColors(row, inside, matrix);
+    ConvertColors(row, inside);
     CopyPlane(row.Alpha(), inside.Alpha());
   } else {
     FillPlane(inside.Alpha(), 0);
   }
   const uint8_t* alpha = added.Alpha().Row(line);
-  for (int c = 0; c < Image::AlphaPlane; ++c) MultiplyByAlpha(added.planes[c].Row(line), alpha, added.Width());
+  MultiplyByAlpha(added.Part({0, line, added.Width(), 1}));
   Invert(alpha, kept.Row(line), kept.width);
 }
 

@@ -53,8 +53,8 @@ class PreparedImage {
     Plane kept;
     uint8_t *halfCb, *halfCr, *halfKept, *zeros, *full, *spare; // Each is one row.
 
-    void Reserve(int width, int count, ColorModel model);
-    void Load(int line, const Image& image, int y, int left, Matrix matrix);
+    void Reserve(int width, int count, ColorModel model, Matrix matrix);
+    void Load(int line, const Image& image, int y, int left);
     void HalveChroma();
   };
 

@@ -39,6 +39,12 @@ void LogInvisibleLetters(const OverlayText& text, const OverlayTextLook& look) {
              look.textColor);
 }
 
+void LogMissingFont(char32_t letter) {
+  static std::atomic<bool> hasLogged = false;
+  if (letter && !hasLogged.exchange(true))
+    WriteLog("Overlay texts show boxes in place of letters: no installed font has U+%04X", uint32_t(letter));
+}
+
 } // namespace
 
 bool IsValidStyle(const OverlayText& text) {
@@ -78,13 +84,15 @@ Status RenderText(const TextDesign& design, Layer* layer) {
   if (!box.width || !box.height) return status::Success;
   if (!FitsInObject(box.width, box.height))
     return Fail(NoBitmap, "a text of %d x %d is too large for an overlay", box.width, box.height);
-  const std::vector<uint8_t> pixels = platform::DrawText(design.line, box);
-  if (pixels.empty()) return Fail(NoBitmap, "a text of %d x %d could not be drawn", box.width, box.height);
+  const platform::TextImage drawn = platform::DrawText(design.line, box);
+  if (drawn.pixels.empty()) return Fail(NoBitmap, "a text of %d x %d could not be drawn", box.width, box.height);
+  LogMissingFont(drawn.letterWithoutFont);
 
   StoredImage& image = layer->frames.emplace_back();
   image.Reserve(int(box.width), int(box.height), ColorModel::Rgb);
-  Split({.topRow = pixels.data(), .stride = image.Width() * 4, .bytesPerPixel = 4, .isBlueFirst = false}, image);
+  Split({.topRow = drawn.pixels.data(), .stride = image.Width() * 4, .bytesPerPixel = 4, .isBlueFirst = false}, image);
   layer->box = image.Whole();
+  layer->canBeMadeAgain = true;
   return status::Success;
 }
 

@@ -2,6 +2,7 @@
 
 #include "core/overlay/prepared_image.h"
 #include "core/overlay/buffer_object.h"
+#include "files/animation/fine_position.h"
 
 #include <cstring>
 
@@ -10,27 +11,24 @@ namespace {
 
 using overlay::Opaque;
 
+// These are the pixels of an image that are shown, in one direction.
+struct SourceRange {
+  uint32_t first, count;
+
+  // `grid` is the number of neighbouring pixels of the image that share their chroma.
+  SourceRange(double begin, double end, uint32_t imagePixels, uint32_t grid)
+      : first(uint32_t(std::clamp<double>(begin, 0, imagePixels - 1)) / grid * grid),
+        count((uint32_t(std::clamp<double>(end, first + 1, imagePixels)) + grid - 1) / grid * grid - first) {}
+  bool operator==(const SourceRange&) const = default;
+};
+
 // A Span is one direction of a sprite on the stage. Only what is visible is scaled, however large the sprite is.
 struct Span {
-  // `grid` is the number of neighbouring pixels of the image that share their chroma.
-  Span(double boxStart, double boxLength, double scale, uint32_t imagePixels, uint32_t grid, uint32_t stagePixels,
-       bool isMirrored)
-      : boxStart(boxStart), boxLength(boxLength) {
-    const double imageLength = scale * imagePixels, imageStart = boxStart + (boxLength - imageLength) / 2;
-    const auto onStage = [&](double position) {
-      return uint32_t(std::clamp<double>(std::round(position), 0, stagePixels));
-    };
-    first = onStage(std::max(boxStart, imageStart));
-    count = std::max(first, onStage(std::min(boxStart + boxLength, imageStart + imageLength))) - first;
-    // An edge of the image that is on the stage stays its edge, wherever rounding has put it.
-    const auto inImage = [&](double position) { return std::round((position - imageStart) / scale); };
-    const double begin = first > imageStart + 0.5 ? inImage(first) : 0;
-    const double end = first + count < imageStart + imageLength - 0.5 ? inImage(first + count) : imagePixels;
-    sourceFirst = uint32_t(std::clamp<double>(begin, 0, imagePixels - 1)) / grid * grid;
-    sourceCount =
-        (uint32_t(std::clamp<double>(end, sourceFirst + 1, imagePixels)) + grid - 1) / grid * grid - sourceFirst;
-    if (isMirrored) sourceFirst = imagePixels - sourceFirst - sourceCount;
-  }
+  double boxStart, boxLength;
+  uint32_t first, count; // pixels of the stage
+  SourceRange source;
+  uint32_t scaledCount; // pixels that the source is scaled to: `count`, unless the sprite stands between the pixels
+  std::optional<FinePosition> fine; // counted from `first`
 
   // With blinds, alpha is the share of each slat that is shown.
   bool IsOnSlat(int index, const Placement& placement) const {
@@ -40,17 +38,60 @@ struct Span {
   }
 
   bool operator==(const Span&) const = default;
-
-  double boxStart, boxLength;
-  uint32_t first, count;             // pixels of the stage
-  uint32_t sourceFirst, sourceCount; // pixels of the image
 };
+
+struct Direction {
+  double boxStart, boxLength, scale;
+  uint32_t imagePixels, grid, stagePixels;
+
+  double ImageLength() const { return scale * imagePixels; }
+  double ImageStart() const { return boxStart + (boxLength - ImageLength()) / 2; }
+  double VisibleStart() const { return std::max(boxStart, ImageStart()); }
+  double VisibleEnd() const { return std::min(boxStart + boxLength, ImageStart() + ImageLength()); }
+  double InImage(double position) const { return (position - ImageStart()) / scale; }
+  uint32_t OnStage(double position) const { return uint32_t(std::clamp<double>(position, 0, stagePixels)); }
+};
+
+Span OnWholePixels(const Direction& along) {
+  const uint32_t first = along.OnStage(std::round(along.VisibleStart()));
+  const uint32_t end = std::max(first, along.OnStage(std::round(along.VisibleEnd())));
+  // An edge of the image that is on the stage stays its edge, wherever rounding has put it.
+  const bool isCutBefore = first > along.ImageStart() + 0.5;
+  const bool isCutAfter = end < along.ImageStart() + along.ImageLength() - 0.5;
+  return {along.boxStart,
+          along.boxLength,
+          first,
+          end - first,
+          {isCutBefore ? std::round(along.InImage(first)) : 0,
+           isCutAfter ? std::round(along.InImage(end)) : along.imagePixels, along.imagePixels, along.grid},
+          end - first,
+          {}};
+}
+
+Span BetweenPixels(const Direction& along) {
+  constexpr int Reach = 2; // pixels that the filter takes from beyond an edge of the stage
+  const uint32_t first = along.OnStage(std::floor(along.VisibleStart()));
+  const uint32_t end = std::max(first, along.OnStage(std::ceil(along.VisibleEnd())));
+  const SourceRange source{std::floor(along.InImage(double(first) - Reach)), std::ceil(along.InImage(end + Reach)),
+                           along.imagePixels, along.grid};
+  const double length = source.count * along.scale;
+  const uint32_t scaledCount = std::max(uint32_t(std::lround(length / 2)) * 2, 2u); // even, as chroma wants it
+  return {along.boxStart,
+          along.boxLength,
+          first,
+          end - first,
+          source,
+          scaledCount,
+          FinePosition{along.ImageStart() + source.first * along.scale - first, length / scaledCount,
+                       along.VisibleStart() - first, along.VisibleEnd() - first}};
+}
 
 struct Geometry {
   Span across, down;
 
   Rect Area() const { return {across.first, down.first, across.count, down.count}; }
-  Rect Source() const { return {across.sourceFirst, down.sourceFirst, across.sourceCount, down.sourceCount}; }
+  Rect Source() const { return {across.source.first, down.source.first, across.source.count, down.source.count}; }
+  bool IsFine() const { return across.fine.has_value(); }
   bool operator==(const Geometry&) const = default;
 };
 
@@ -63,10 +104,18 @@ std::optional<Geometry> GeometryOf(const Placement& placement, const FrameView& 
   double xScale = double(width) / image.width, yScale = double(height) / image.height;
   if (style.scaleStyle != Stretch)
     xScale = yScale = style.scaleStyle == Fit ? std::min(xScale, yScale) : std::max(xScale, yScale);
-  const Geometry geometry = {
-      {x, width, xScale, image.width, ChromaColumns(image.colorSpace), stage.width, bool(style.mirrorAxis & LeftRight)},
-      {y, height, yScale, image.height, ChromaRows(image.colorSpace), stage.height,
-       bool(style.mirrorAxis & TopBottom)}};
+  const Direction across{x, width, xScale, image.width, ChromaColumns(image.colorSpace), stage.width};
+  const Direction down{y, height, yScale, image.height, ChromaRows(image.colorSpace), stage.height};
+  // Pixels that are enlarged so much have no edges that could go in steps.
+  constexpr double LargestScale = 8;
+  const bool isFine = placement.isSlow && std::max(xScale, yScale) <= LargestScale;
+  const auto place = isFine ? BetweenPixels : OnWholePixels;
+  Geometry geometry = {place(across), place(down)};
+  const auto mirror = [](Span& span, uint32_t imagePixels) {
+    span.source.first = imagePixels - span.source.first - span.source.count;
+  };
+  if (style.mirrorAxis & LeftRight) mirror(geometry.across, image.width);
+  if (style.mirrorAxis & TopBottom) mirror(geometry.down, image.height);
   return geometry.Area().IsEmpty() ? std::nullopt : std::optional(geometry);
 }
 
@@ -115,7 +164,8 @@ class Stage::Painter {
     const std::optional<Geometry> geometry = GeometryOf(placement, stage);
     if (!geometry) return true;
     const Rect area = geometry->Area();
-    if (!placement.image->hasAlpha && placement.alpha >= 1 && area == OnChromaGrid(stage.colorSpace, area))
+    if (!placement.image->hasAlpha && placement.alpha >= 1 && !geometry->IsFine() &&
+        area == OnChromaGrid(stage.colorSpace, area))
       return DrawOpaque(placement, geometry->Source(), PartOf(stage, area));
 
     if (const Appearance appearance = {placement.image->serial, *geometry, placement.alpha, placement.style};
@@ -125,8 +175,8 @@ class Stage::Painter {
       Prepare(placement, *geometry, stage);
       preparedAppearance = appearance;
     }
-    if (layer.box.IsEmpty()) return true;
-    preparedImage.Apply(OverlayPlanesOf(stage), area.x + layer.box.x, area.y + layer.box.y);
+    if (shownBox.IsEmpty()) return true;
+    preparedImage.Apply(OverlayPlanesOf(stage), area.x + shownBox.x, area.y + shownBox.y);
     MakeOpaque(PartOf(stage, area)); // The blender has put the sprite's alpha there.
     return true;
   }
@@ -155,7 +205,7 @@ class Stage::Painter {
 
   // YCbCr stays YCbCr, at the price of one pixel too many where the size is odd.
   bool Scale(const Image& image, const Geometry& geometry, const FrameView& stage) {
-    const Scaling wanted = {image.serial, geometry.Source(), geometry.across.count, geometry.down.count};
+    const Scaling wanted = {image.serial, geometry.Source(), geometry.across.scaledCount, geometry.down.scaledCount};
     if (wanted == scaling) return true;
     scaling.reset();
     const uint32_t colorSpace = IsPackedRgb(image.view.colorSpace) || IsPackedRgb(stage.colorSpace) ? color::Bgra32
@@ -177,19 +227,29 @@ class Stage::Painter {
     const Style& style = placement.style;
     const Rect area = geometry.Area();
     const auto side = [&](uint32_t length, Mirror axis) { return int32_t(style.mirrorAxis & axis ? -length : length); };
-    renderer.Render({.target = {0, 0, side(area.width, LeftRight), side(area.height, TopBottom)},
+    const uint32_t width = geometry.across.scaledCount, height = geometry.down.scaledCount;
+    renderer.Render({.target = {0, 0, side(width, LeftRight), side(height, TopBottom)},
                      .source = {scaled.colorSpace, scaled.planes[0], scaled.width, scaled.height},
-                     .crop = {0, 0, area.width, area.height},
+                     .crop = {0, 0, width, height},
                      .alpha = style.blindsType == NoBlinds ? uint32_t(std::lround(placement.alpha * Opaque)) : Opaque},
                     &layer);
-    if (layer.box.IsEmpty()) return;
-    if (style.blindsType != NoBlinds) CloseBlinds(placement, geometry, layer.frames[0].Alpha());
-    overlay::Image shown = layer.frames[0].Part(layer.box);
+    shownBox = layer.box;
+    if (shownBox.IsEmpty()) return;
+    overlay::Image image = layer.frames[0];
+    if (geometry.IsFine()) {
+      fineImage.Reserve(int(area.width), int(area.height), image.model);
+      resampler.Resample(image, fineImage, *geometry.across.fine, *geometry.down.fine, placement.image->hasAlpha);
+      image = fineImage;
+      shownBox = image.Whole();
+    }
+    if (style.blindsType != NoBlinds) CloseBlinds(placement, geometry, image.Alpha());
+    image.matrix = stage.matrix; // The scaler has seen to that.
+    overlay::Image shown = image.Part(shownBox);
     // The blender takes every RGB frame for blue first.
     if (stage.colorSpace == color::Rgb24 || stage.colorSpace == color::Rgba32)
       std::swap(shown.planes[0], shown.planes[2]);
     const overlay::SampleLayout& layout = *overlay::FindSampleLayout(stage.colorSpace);
-    preparedImage.Prepare(shown, layout, overlay::ChromaPhase::At(layout, area.x + layer.box.x, area.y + layer.box.y),
+    preparedImage.Prepare(shown, layout, overlay::ChromaPhase::At(layout, area.x + shownBox.x, area.y + shownBox.y),
                           stage.matrix);
   }
 
@@ -200,6 +260,9 @@ class Stage::Painter {
 
   overlay::BufferRenderer renderer;
   overlay::Layer layer;
+  FineResampler resampler;
+  overlay::StoredImage fineImage;
+  SignedRect shownBox; // part of the area
   overlay::PreparedImage preparedImage;
   std::optional<Appearance> preparedAppearance; // what `preparedImage` holds
 };

@@ -12,6 +12,10 @@
  * | Player         |                             | callbacks, snapshots              | window                   |
  * | Virtual camera |                             |                                   | readers, snapshots       |
  *
+ * An object that is shown for a duration is gone once that is over, also when times start over: in the next file, after
+ * a lost signal, in a player that loops. What was shown before such a break counts. Only a move with a longer duration
+ * shows the object again.
+ *
  * Positions are in pixels from the frame's top left corner and may lie outside it. An object has at most the pixels
  * of a frame of 8192 x 4320, and no side beyond 32767. The calls are safe from any thread, also once for every
  * frame, and copy all that they need before they return.
@@ -107,7 +111,8 @@ ORVA_API uint32_t ORVA_GET_OSD_TEXT_BOUNDARY_W(void* device, uint32_t object, co
  * @param object 0..511. Within a stage, higher numbers lie on top.
  * @param x,y The top left corner of the box, in pixels.
  * @param width,height Of the box, in pixels; below 1: that of the text. Text outside the box is cut off.
- * @param text UTF-8, of which 16384 bytes count; a line feed begins a new line. Null or empty hides the object.
+ * @param text UTF-8, of which 16384 bytes count; a line feed begins a new line. Emoji keep their own colors. Null or
+ *   empty hides the object.
  * @param fontName A font family such as "DejaVu Sans". Null, empty or unknown gives the system's sans-serif font.
  * @param fontStyle ORVA_FONT_ values.
  * @param fontSize In points of 4/3 pixels, 1..4096.
@@ -134,7 +139,7 @@ ORVA_API uint32_t ORVA_SET_OSD_TEXT_W(void* device, uint32_t object, int32_t x, 
                                       uint32_t stage, double duration);
 
 /** ORVA_SET_OSD_TEXT() with an outline and an alignment. The outline is a stroke along the edge of the letters, under
- * the background.
+ * the background. Emoji have none.
  * @param device,object,x,y,width,height,text,fontName,fontStyle,fontSize,textColor As there.
  * @param backgroundColor,transparency,textX,textY,stage,duration As there.
  * @param outlineColor 0xAABBGGRR: unlike the other two colors it has red in the low byte, and is not scaled by

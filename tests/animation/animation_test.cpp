@@ -174,6 +174,26 @@ TEST_F(Animation, SpritesAreBlendedInEveryColorSpace) {
   }
 }
 
+TEST_F(Animation, SlowSpritesMoveByPartsOfAPixel) {
+  for (const std::string name : {"YUY2", "YV12", "BGR24"}) {
+    SCOPED_TRACE(name);
+    ORVA_DESTROY_ANIMATION_CLIP(clip);
+    ASSERT_EQ(Load("[STAGE]\nCOLOR.SPACE=" + name + "\n" + Stage.substr(8) +
+                   "[SPRITE.0]\nKEY.0=0 20 10 40 30 1\nKEY.1=10 21 10 42 30 1"),
+              0u);
+    GiveHalves(0, White, White);
+    for (const uint32_t frame : {0, 3, 5, 8, 10}) {
+      const RgbFrame stage = Render(frame);
+      const double shift = frame / 10.0;
+      EXPECT_NEAR(stage.At(20, 20).green, 255 * (1 - shift), 8) << frame;
+      EXPECT_NEAR(stage.At(60, 20).green + stage.At(61, 20).green + stage.At(62, 20).green, 255 * 3 * shift, 20)
+          << frame;
+      for (int x = 21; x < 60; ++x) ASSERT_TRUE(IsNear(stage.At(x, 20), White)) << frame << " at " << x;
+      EXPECT_TRUE(IsNear(stage.At(18, 20), Black) && IsNear(stage.At(64, 20), Black)) << frame;
+    }
+  }
+}
+
 TEST_F(Animation, TheFourthByteOfABufferIsNoAlpha) {
   ASSERT_EQ(Load("[STAGE]\nCOLOR.SPACE=BGRA32\n" + Stage.substr(8) +
                  "[SPRITE.0]\nKEY.0=0 0 0 128 64 1\nKEY.1=1 0 0 128 64 0.5"),

@@ -165,6 +165,52 @@ TEST(OverlayBlend, TheDurationCountsFromTheFirstFrame) {
   EXPECT_TRUE(isShownAt(100));
 }
 
+TEST(OverlayBlend, WhatIsOverStaysAwayWhenTimesStartOver) {
+  CAVAlphaBlender overlay;
+  const auto isShownAt = [&](double time) {
+    return ExtentOf(Blend(overlay, {color::Yuy2, 64, 32}, 0, time)).width > 0;
+  };
+  const auto showText = [&] {
+    EXPECT_EQ(overlay.SetText(0, {}, {"Goal", TestFont, 0, 12}, {}, {0, 5.0}), status::Success);
+  };
+  showText();
+  EXPECT_TRUE(isShownAt(1000));
+  EXPECT_TRUE(isShownAt(1004));
+  EXPECT_TRUE(isShownAt(0)) << "four of five seconds are over";
+  EXPECT_TRUE(isShownAt(0.9));
+  EXPECT_FALSE(isShownAt(1.1));
+  EXPECT_FALSE(overlay.HasActiveObjects(0));
+  for (const double time : {0.0, 1000.0, -1e9, 1.0}) EXPECT_FALSE(isShownAt(time)) << time;
+  EXPECT_EQ(overlay.MoveObject(0, 1, 1, {0, 4.0}), status::Success);
+  EXPECT_FALSE(isShownAt(1)) << "moved, but not for longer";
+  EXPECT_EQ(overlay.MoveObject(0, 1, 1, {0, 8.0}), status::Success);
+  EXPECT_TRUE(isShownAt(1));
+  EXPECT_EQ(overlay.SetText(0, {}, {}, {}, {}), status::Success);
+  EXPECT_EQ(overlay.MoveObject(0, 1, 1, {}), status::Success);
+  EXPECT_FALSE(isShownAt(1)) << "hidden";
+  showText();
+  EXPECT_TRUE(isShownAt(1));
+}
+
+TEST(OverlayBlend, ObjectsThatAreOverHoldNoImages) {
+  CAVAlphaBlender overlay;
+  Canvas frame(color::Yv12, 640, 360);
+  const auto run = [&](uint32_t objects) {
+    for (uint32_t i = 0; i < objects; ++i) {
+      const std::string text = "A caption, number " + std::to_string(i);
+      EXPECT_EQ(overlay.SetText(i, {0, 0, 600, 80}, {text.c_str(), TestFont, 0, 20}, {}, {0, 5.0}), status::Success);
+    }
+    overlay.BlendFrame(frame.Frame(), nullptr, false, 0, 0);
+    const size_t shown = HeapBytes();
+    overlay.BlendFrame(frame.Frame(), nullptr, false, 0, 6);
+    return std::pair(shown, HeapBytes());
+  };
+  const size_t before = run(1).second;
+  const auto [shown, after] = run(100);
+  EXPECT_GT(shown, before + 10'000'000);
+  EXPECT_LT(after, before + 500'000);
+}
+
 TEST(OverlayBlend, MovesAPaddedFrameIntoTheWorkBufferOnlyToDraw) {
   for (uint32_t colorSpace : colorSpaces) {
     SCOPED_TRACE(NameOf(colorSpace));

@@ -46,6 +46,56 @@ TEST(OverlayBuffer, EveryColorSpaceIsCroppedScaledAndMirrored) {
   }
 }
 
+// Frames of HD have another matrix than smaller ones.
+TEST(OverlayBuffer, ColorsAreRightBetweenSizes) {
+  constexpr Color Orange{230, 120, 30}, Violet{120, 40, 200};
+  for (uint32_t colorSpace : colorSpaces)
+    for (const auto& [sourceWidth, frameWidth] : {std::pair{32, 1280}, {1280, 32}, {1280, 1280}}) {
+      SCOPED_TRACE(FindColorSpace(colorSpace)->name + (" " + std::to_string(sourceWidth)) + " on " +
+                   std::to_string(frameWidth));
+      const Canvas source(colorSpace, sourceWidth, 16, Plain(Orange));
+      CAVAlphaBlender overlay;
+      for (const uint32_t key : {ORVA_KEY_NONE, 0xFFFF00u})
+        EXPECT_EQ(overlay.SetBuffer(key != ORVA_KEY_NONE,
+                                    {.target = {4, key == ORVA_KEY_NONE ? 4 : 18, 20, 8},
+                                     .source = source.Source(),
+                                     .border = {0xC82878, 3},
+                                     .key = {key, 100}},
+                                    {}),
+                  status::Success);
+      for (uint32_t frameColorSpace : {color::Yv24, color::Bgr24}) {
+        const RgbFrame shown = Blend(overlay, {frameColorSpace, frameWidth, 32});
+        EXPECT_TRUE(Shows(shown, 14, 8, Orange) && Shows(shown, 2, 8, Violet) && Shows(shown, 14, 22, Orange));
+      }
+    }
+}
+
+TEST(OverlayBuffer, ThinLinesStayWhenItShrinks) {
+  constexpr int Side = 128;
+  const Painter lines = [](int x, int y) { return x % 4 == 1 && y % 2 ? White : Black; };
+  for (uint32_t colorSpace : colorSpaces) {
+    const Canvas source(colorSpace, Side, Side, lines);
+    for (const auto& [width, height] : {std::pair{Side / 4, Side / 2}, {Side / 8, Side + 22}, {Side / 4, Side / 4}}) {
+      const RgbFrame shown = Show({.target = {0, 0, width, height}, .source = source.Source()});
+      int sum = 0;
+      for (int x = 0; x < width; ++x) {
+        EXPECT_NEAR(shown.At(x, 20).red, shown.At(0, 20).red, 3) << FindColorSpace(colorSpace)->name << " at " << x;
+        sum += shown.At(x, 20).red + shown.At(x, 21).red;
+      }
+      EXPECT_NEAR(sum / 2 / width, 32, 3) << FindColorSpace(colorSpace)->name;
+    }
+  }
+}
+
+TEST(OverlayBuffer, TransparentPixelsLeaveNoSeamWhereItIsScaled) {
+  const RgbaImage source(
+      32, 32, [](int x, int) { return x < 15 ? White : Black; }, [](int x, int) { return x < 15 ? 255 : 0; });
+  for (const int side : {10, 24, 71}) {
+    const RgbFrame shown = Show({.target = {0, 0, side, side}, .source = source.Source()});
+    for (int x = 0; x < side; ++x) EXPECT_GE(shown.At(x, 5).red, 126) << side << " at " << x;
+  }
+}
+
 TEST(OverlayBuffer, AnOddFrameEndsWithItsRoundedChromaPlanes) {
   constexpr uint32_t width = 41, height = 31, chromaBytes = (width / 2) * (height / 2);
   constexpr uint8_t behindTheFrame = 255;

@@ -107,6 +107,30 @@ TEST(ChromaKey, CleanUpSmoothsAllButTheRim) {
   EXPECT_EQ(Key(dot, {ORVA_KEY_GREEN, 32, 2}).alpha[4], 0) << "too small for the mask";
 }
 
+TEST(ChromaKey, TheOutlineReachesTheEdgeThatCutsTheSubject) {
+  const Canvas studio(color::Yv24, 64, 48, [](int x, int y) { return x >= 20 && x < 40 && y > 9 ? Red : GreenScreen; });
+  CAVAlphaBlender overlay;
+  EXPECT_EQ(overlay.SetBuffer(0, {{}, studio.Source(), {}, {0xFFFFFF, 6}, 255, {ORVA_KEY_GREEN, 32, 1}}, {}), 0u);
+  const RgbFrame shown = Blend(overlay, {color::Yv24, 64, 48});
+  for (const int y : {20, 40, 46, 47}) {
+    EXPECT_TRUE(Shows(shown, 30, y, Red)) << y;
+    EXPECT_TRUE(Shows(shown, 16, y, White) && Shows(shown, 43, y, White)) << y;
+    EXPECT_TRUE(Shows(shown, 10, y, Gray) && Shows(shown, 49, y, Gray)) << y;
+  }
+}
+
+// The same colors have other samples there.
+TEST(ChromaKey, HdIsKeyedLikeSmallerFrames) {
+  const Color dimScreen{90, 130, 85}, spilled{120, 150, 110};
+  for (const ChromaKey& key : {ChromaKey{ORVA_KEY_GREEN, 35, 0, 1, 20}, ChromaKey{0x5A825A, 100}})
+    for (const Color& color : {dimScreen, spilled, Red}) {
+      const Keyed sd = Key({color::Yv24, 16, 2, Plain(color)}, key),
+                  hd = Key({color::Yv24, 1280, 2, Plain(color)}, key);
+      EXPECT_NEAR(sd.alpha[0], hd.alpha[0], 12) << color.red;
+      for (int c = 0; c < 3; ++c) EXPECT_NEAR(sd.bgra[c], hd.bgra[c], 6) << color.red;
+    }
+}
+
 TEST(ChromaKey, AnEmptyStudioShowsNothing) {
   const Canvas studio(color::Yv12, 32, 32, Plain(GreenScreen));
   CAVAlphaBlender overlay;

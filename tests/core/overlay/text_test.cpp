@@ -105,8 +105,22 @@ TEST(OverlayText, TransparencyScalesTextAndBackgroundButNotTheOutline) {
   const RgbFrame half = ShowText({0, 0, 80, 80}, block, look);
   EXPECT_TRUE(Shows(half, 32, 38, {191, 64, 64}));
   EXPECT_TRUE(Shows(half, 18, 38, {255, 0, 0}));
+  look.outlineColor = 0xFF00FF00;
+  EXPECT_TRUE(Shows(ShowText({0, 0, 80, 80}, block, look), 22, 38, {191, 64, 64})) << "the outline shines through";
   look.backgroundColor = 0xFF0000FF;
   EXPECT_TRUE(Shows(ShowText({0, 0, 80, 80}, block, look), 70, 70, {64, 64, 191}));
+}
+
+TEST(OverlayText, EmojiKeepTheirColorsAndHaveNoOutline) {
+  constexpr Color Yellow{254, 219, 44};
+  for (const uint32_t outlineWidth : {0, 8}) {
+    const OverlayTextLook look{.outlineColor = 0x80000000, .outlineWidth = outlineWidth, .textX = 10, .textY = 10};
+    const RgbFrame shown = ShowText({0, 0, 120, 80}, {"😀", TestFont, 0, 36}, look);
+    const Extent face = ExtentOf(shown);
+    EXPECT_GT(face.width, 40);
+    EXPECT_TRUE(Shows(shown, face.left + face.width / 2, face.top + face.height / 8, Yellow, 30)) << outlineWidth;
+    EXPECT_TRUE(Shows(shown, face.left + 3, face.top + face.height / 2, Yellow, 60)) << outlineWidth;
+  }
 }
 
 TEST(OverlayText, RefusalsKeepTheObjectAndNothingToShowHidesIt) {
