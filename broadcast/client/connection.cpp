@@ -109,6 +109,7 @@ bool Connection::TryToConnect(const ConnectSettings& settings) {
 }
 
 void Connection::Fail(int32_t engineStatus) {
+  hasRefusedLogin = engineStatus == network_status::Unauthorized || engineStatus == network_status::Forbidden;
   ReportFailure(engineStatus);
   state = State::Failed;
 }
@@ -124,6 +125,8 @@ void Connection::ReportFailure(int32_t engineStatus) {
 }
 
 void Connection::OnFormatChange(uint32_t stream, const NetworkFormat& format) {
+  formats[stream] = format;
+  isReportedLost = false;
   client->Stream(stream)->SetFormat(format);
   ReportFormat(stream, format);
 }
@@ -131,7 +134,18 @@ void Connection::OnFormatChange(uint32_t stream, const NetworkFormat& format) {
 // The state stays as it is, because the watchdog will notice the silence.
 void Connection::OnConnectionLost() {
   for (uint32_t stream = 0; stream < NetworkOutputs; ++stream) client->Stream(stream)->LoseConnection();
-  ReportFailure(network_status::NotConnected);
+  if (!isReportedLost.exchange(true)) ReportFailure(network_status::NotConnected);
+}
+
+// A sender that has lost its power or its cable never closes the connection. The recordings go on if it comes back.
+void Connection::ReportSilence() {
+  if (state == State::Running && !isReportedLost.exchange(true)) ReportFailure(network_status::NotConnected);
+}
+
+void Connection::NoteArrival() {
+  hasArrivals = true;
+  if (!isReportedLost || !isReportedLost.exchange(false)) return;
+  for (const auto& [stream, format] : formats) ReportFormat(stream, format);
 }
 
 // The result is false when the host wants to hear of no more streams.
@@ -175,7 +189,7 @@ void Connection::OnMediaInfo(std::span<const MediaInfo> streams) {
 // ---- Packets and frames
 
 PacketUse Connection::OnVideoPacket(const ReceivedPacket& packet) {
-  hasArrivals = true;
+  NoteArrival();
   ClientStream& stream = *client->Stream(packet.stream);
   uint8_t* const buffer =
       host.video.IsSet() ? stream.rgbForHost.Lend({BufferOf(packet.data), packet.data.size()}) : nullptr;
@@ -189,7 +203,7 @@ PacketUse Connection::OnVideoPacket(const ReceivedPacket& packet) {
 }
 
 PacketUse Connection::OnAudioPacket(const ReceivedPacket& packet) {
-  hasArrivals = true;
+  NoteArrival();
   const uint32_t verdict = host.Call(host.audio, packet.stream, TicksToSeconds(packet.presentationTime),
                                      BufferOf(packet.data), uint32_t(packet.data.size()));
   if (verdict & ORVA_CLIENT_DROP || isAborted) return PacketUse::Skip;

@@ -6,6 +6,8 @@
 #include "companions/engine/api/network_source.h"
 #include "core/api/status.h"
 
+#include <map>
+
 namespace orva::client {
 
 class CAVShareReceiver;
@@ -35,6 +37,8 @@ class Connection : public NetworkReceiver, public std::enable_shared_from_this<C
   EngineHandle Source() const { return source; }
   State CurrentState() const { return state; }
   bool TakeArrivals() { return hasArrivals.exchange(false); } // true: a packet has come since the last call
+  bool HasRefusedLogin() const { return hasRefusedLogin; }
+  void ReportSilence(); // once, until packets come again
 
  private:
   void OnMediaInfo(std::span<const MediaInfo> streams) override;
@@ -46,6 +50,7 @@ class Connection : public NetworkReceiver, public std::enable_shared_from_this<C
   bool OnVideoFrame(const ReceivedFrame& frame) override;
   bool OnAudioSamples(uint32_t stream, int64_t time, std::span<uint8_t> pcm) override;
 
+  void NoteArrival();
   void ReportFormat(uint32_t stream, const NetworkFormat& format);
   void ReportFailure(int32_t engineStatus);
   bool ReportMediaInfo(std::span<const MediaInfo> streams);
@@ -55,7 +60,9 @@ class Connection : public NetworkReceiver, public std::enable_shared_from_this<C
   ClientCallbacks& host;
   EngineHandle source = NoComponent; // It doesn't change once Open has returned.
   std::atomic<State> state = State::Starting;
-  std::atomic<bool> hasArrivals = false, isAborted = false;
+  std::atomic<bool> hasArrivals = false, isAborted = false, hasRefusedLogin = false;
+  std::atomic<bool> isReportedLost = false;
+  std::map<uint32_t, NetworkFormat> formats; // by stream; the reader thread's own
 };
 
 } // namespace orva::client

@@ -3,6 +3,8 @@
 #include "broadcast/client/share_receiver.h"
 #include "core/runtime/log.h"
 
+#include <algorithm>
+
 namespace orva::client {
 
 Supervisor::Supervisor(std::shared_ptr<CAVShareReceiver> owner, StartParameters parameters)
@@ -59,15 +61,29 @@ void Supervisor::NetworkConnectThread(Connection& connection) {
     if (attempt == type.attempts || !SleepOneCheck()) return connection.Fail(0);
 }
 
+// Cameras lock an account after a few wrong passwords, so the wait becomes four times as long with each, up to half an
+// hour.
+uint32_t Supervisor::ToleratedChecks(const Connection& connection) {
+  constexpr uint32_t First = 30, Most = 1800;
+  uint32_t checks = First;
+  refusedLogins = connection.HasRefusedLogin() ? refusedLogins + 1 : 0;
+  for (uint32_t refused = 1; refused < refusedLogins && checks < Most; ++refused) checks = std::min(4 * checks, Most);
+  return std::max(parameters.reconnectMilliseconds / 1000, refusedLogins ? checks : 0);
+}
+
 // This checks the connection once a second. The result is true when it is time for a restart, and false when there will
 // be none.
 bool Supervisor::on_process_network_reconnection(Connection& connection) {
-  if (!type.hasWatchdog || !parameters.reconnectMilliseconds) return false;
-  const uint32_t toleratedChecks = parameters.reconnectMilliseconds / 1000;
+  constexpr uint32_t SilentChecks = 10; // until the host is told
+  if (!type.hasWatchdog) return false;
+  const bool restarts = parameters.reconnectMilliseconds;
+  const uint32_t toleratedChecks = ToleratedChecks(connection);
   for (uint32_t badChecks = 0; SleepOneCheck();) {
     const bool hasFailed = connection.CurrentState() == Connection::State::Failed;
+    if (hasFailed && !restarts) break;
     badChecks = connection.TakeArrivals() ? 0 : badChecks + 1;
-    if (badChecks <= toleratedChecks) continue;
+    if (badChecks == SilentChecks) connection.ReportSilence();
+    if (!restarts || badChecks <= toleratedChecks) continue;
     WriteLog("on_process_network_reconnection( %d, %d, %08X )", hasFailed ? 1 : 2, client->setup.number,
              hasFailed ? 2 : 3);
     return true;

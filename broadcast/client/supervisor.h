@@ -25,10 +25,12 @@ class Supervisor : public std::enable_shared_from_this<Supervisor> {
   bool on_process_network_reconnection(Connection& connection);
   std::shared_ptr<Connection> Restart();
   bool SleepOneCheck();
+  uint32_t ToleratedChecks(const Connection& connection);
 
   const std::shared_ptr<CAVShareReceiver> client;
   const StartParameters parameters;
   const SourceType& type;
+  uint32_t refusedLogins = 0; // one after the other; the thread's own
 
   mutable std::mutex lock; // It guards the members below, and is never held while the host is called.
   std::condition_variable changed;

@@ -1,6 +1,7 @@
 #include "companions/net/blocking_tcp.h"
 
 #include "companions/net/asio_support.h"
+#include "companions/net/resolve.h"
 
 #include <utility>
 
@@ -14,23 +15,55 @@ constexpr int KernelBacklogBytes = 128 << 10; // what waits beyond it, the calle
 
 } // namespace
 
+// An address that doesn't answer soon gets company by the next one (RFC 8305).
 bool BlockingTcp::Connect(const std::string& host, uint16_t port, const std::string& adapter) {
   Close();
-  const std::optional<std::string> address = ResolveHost(host);
-  if (!address) return Fail(EHOSTUNREACH);
+  constexpr Milliseconds HeadStart{300};
+  const std::vector<std::string> addresses = ResolveAddresses(host);
+  std::vector<pollfd> attempts;
+  error = addresses.empty() ? EHOSTUNREACH : ETIMEDOUT;
+  auto next = addresses.begin();
+  const auto start = std::chrono::steady_clock::now();
+  for (auto now = start, nextDue = start; descriptor < 0 && now < start + timeout;
+       now = std::chrono::steady_clock::now()) {
+    if (isAborted()) error = ECANCELED;
+    if (isAborted() || (attempts.empty() && next == addresses.end())) break;
+    if (next != addresses.end() && (attempts.empty() || now >= nextDue)) {
+      if (const int attempt = BeginConnect({*next++, port}, adapter); attempt >= 0)
+        attempts.push_back({attempt, POLLOUT, 0});
+      nextDue = now + HeadStart;
+      continue;
+    }
+    poll(attempts.data(), attempts.size(), AbortCheckMs);
+    std::erase_if(attempts, [&](const pollfd& attempt) {
+      if (!attempt.revents) return false;
+      int result = 0;
+      socklen_t size = sizeof result;
+      getsockopt(attempt.fd, SOL_SOCKET, SO_ERROR, &result, &size);
+      if (result) error = result;
+      (result || descriptor >= 0) ? void(close(attempt.fd)) : void(descriptor = attempt.fd);
+      return true;
+    });
+  }
+  for (const pollfd& attempt : attempts) close(attempt.fd);
+  return descriptor >= 0;
+}
+
+// Returns a descriptor, or -1 after noting the error.
+int BlockingTcp::BeginConnect(const Endpoint& remote, const std::string& adapter) {
   asio::error_code invalid;
-  const auto remote = ToAsio<asio::ip::tcp>({*address, port}, invalid);
-  if (invalid) return Fail(EINVAL);
-  const auto local = ToAsio<asio::ip::tcp>({adapter, 0}, invalid);
-  descriptor = socket(remote.protocol().family(), SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
-  if (descriptor < 0 || (!adapter.empty() && bind(descriptor, local.data(), socklen_t(local.size()))))
-    return Fail(errno);
-  SetOption(descriptor, IPPROTO_TCP, TCP_NODELAY, 1);
-  SetOption(descriptor, IPPROTO_TCP, TCP_NOTSENT_LOWAT, KernelBacklogBytes);
-  if (connect(descriptor, remote.data(), socklen_t(remote.size())) && errno != EINPROGRESS) return Fail(errno);
-  if (!WaitFor(POLLOUT)) return false;
-  socklen_t size = sizeof error;
-  return getsockopt(descriptor, SOL_SOCKET, SO_ERROR, &error, &size) == 0 && error == 0;
+  const auto to = ToAsio<asio::ip::tcp>(remote, invalid);
+  if (invalid) return Fail(EINVAL), -1;
+  const auto from = ToAsio<asio::ip::tcp>({adapter, 0}, invalid);
+  const int made = socket(to.protocol().family(), SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+  SetOption(made, IPPROTO_TCP, TCP_NODELAY, 1);
+  SetOption(made, IPPROTO_TCP, TCP_NOTSENT_LOWAT, KernelBacklogBytes);
+  if (made >= 0 && (adapter.empty() || bind(made, from.data(), socklen_t(from.size())) == 0) &&
+      (connect(made, to.data(), socklen_t(to.size())) == 0 || errno == EINPROGRESS))
+    return made;
+  Fail(errno);
+  if (made >= 0) close(made);
+  return -1;
 }
 
 void BlockingTcp::Adopt(int accepted) {

@@ -2,6 +2,7 @@
 // abort.
 #pragma once
 
+#include "companions/net/endpoint.h"
 #include "companions/net/event_loop.h"
 
 #include <string>
@@ -20,7 +21,7 @@ class BlockingTcp {
   BlockingTcp& operator=(const BlockingTcp&) = delete;
 
   // Ends the earlier connection, if there is one. `adapter` is a numeric address, or empty. The lookup of a name can't
-  // be aborted.
+  // be aborted. Of the host's addresses the first that answers is taken.
   virtual bool Connect(const std::string& host, uint16_t port, const std::string& adapter);
   void Adopt(int accepted); // a socket that doesn't block
   virtual bool Send(std::string_view bytes);
@@ -38,6 +39,7 @@ class BlockingTcp {
   bool WaitFor(short events);
 
  private:
+  int BeginConnect(const Endpoint& remote, const std::string& adapter);
   bool Fail(int reason);
 
   const Milliseconds timeout;

@@ -1,7 +1,6 @@
 #include "companions/net/tcp_relay.h"
 
 #include "companions/log.h"
-#include "companions/net/tls_tcp.h"
 #include "platform/thread.h"
 
 #include <netinet/in.h>
@@ -21,12 +20,11 @@ bool Pass(BlockingTcp& from, BlockingTcp& to) {
 
 } // namespace
 
-TcpRelay::TcpRelay(std::string host, uint16_t port, std::string adapter, Milliseconds timeout, Security security)
+TcpRelay::TcpRelay(std::string host, uint16_t port, std::string adapter, Milliseconds timeout)
     : host(std::move(host)),
       adapter(std::move(adapter)),
       port(port),
       timeout(timeout),
-      security(security),
       listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0)) {
   sockaddr_in local{AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
   auto* address = reinterpret_cast<sockaddr*>(&local);
@@ -49,10 +47,9 @@ void TcpRelay::Serve() {
     pollfd wanted{listener, POLLIN, 0};
     poll(&wanted, 1, StopCheckMs);
     const auto isAborted = [this] { return isStopping.load(); };
-    BlockingTcp client(timeout, isAborted), plain(timeout, isAborted);
-    TlsTcp secure(timeout, isAborted);
+    BlockingTcp client(timeout, isAborted), server(timeout, isAborted);
     client.Adopt(accept4(listener, nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
-    if (client.Descriptor() >= 0) Relay(client, security == Security::Tls ? secure : plain);
+    if (client.Descriptor() >= 0) Relay(client, server);
   }
 }
 

@@ -1,6 +1,5 @@
-// Lets a library that can't choose its local address connect through one adapter, or one that checks no certificates
-// through TLS: it connects to the relay on loopback, and the relay, on a thread of its own, to the server. A relay
-// serves one connection at a time.
+// Lets a library that can't choose its local address connect through one adapter: it connects to the relay on loopback,
+// and the relay, on a thread of its own, to the server. A relay serves one connection at a time.
 #pragma once
 
 #include "companions/net/blocking_tcp.h"
@@ -12,9 +11,7 @@ namespace orva::net {
 
 class TcpRelay {
  public:
-  enum class Security { None, Tls };
-  TcpRelay(std::string host, uint16_t port, std::string adapter, Milliseconds timeout,
-           Security security = Security::None);
+  TcpRelay(std::string host, uint16_t port, std::string adapter, Milliseconds timeout);
   ~TcpRelay(); // passes on what it has received, if the server takes it at once
 
   uint16_t Port() const { return localPort; } // 0: there is no relay
@@ -26,7 +23,6 @@ class TcpRelay {
   const std::string host, adapter;
   const uint16_t port;
   const Milliseconds timeout;
-  const Security security;
   std::atomic<bool> isStopping = false;
   int listener;
   uint16_t localPort = 0;

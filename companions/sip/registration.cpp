@@ -2,6 +2,7 @@
 
 #include "companions/net/encoding.h"
 #include "companions/net/endpoint.h"
+#include "companions/net/resolve.h"
 #include "companions/log.h"
 #include "platform/thread.h"
 
@@ -52,7 +53,7 @@ void Registration::Stop() {
 void Registration::Resolve() {
   phase = Phase::Resolving;
   const std::string& host = agent.account.registrar;
-  std::packaged_task<std::optional<std::string>()> task([host] { return net::ResolveHost(host); });
+  std::packaged_task<std::vector<std::string>()> task([host] { return net::ResolveAddresses(host); });
   address = task.get_future();
   if (host.find_first_not_of("0123456789.") == host.npos) return task();
   std::thread([task = std::move(task)]() mutable {
@@ -64,8 +65,10 @@ void Registration::Resolve() {
 void Registration::Poll() {
   if (phase == Phase::Waiting && Clock::now() >= due) Resolve();
   if (phase != Phase::Resolving || address.wait_for(0s) != std::future_status::ready) return;
-  if (const auto found = address.get(); found && !net::Endpoint{*found}.IsIpv6())
-    agent.registrarAddress = *found;
+  const std::vector<std::string> found = address.get();
+  const auto usable = std::ranges::find_if(found, [](const std::string& each) { return each.find(':') == each.npos; });
+  if (usable != found.end())
+    agent.registrarAddress = *usable;
   else
     CompanionLog("[SIP] no IPv4 address for %s", agent.account.registrar.c_str());
   if (agent.registrarAddress.empty()) return Fail(503);

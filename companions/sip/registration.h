@@ -35,7 +35,7 @@ class Registration {
   std::chrono::seconds retryDelay;
   uint32_t askedSeconds;
   int lastStatus = 0;
-  std::future<std::optional<std::string>> address;
+  std::future<std::vector<std::string>> address;
   Leg leg;
   std::optional<Request> request;
 };

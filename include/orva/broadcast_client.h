@@ -114,7 +114,7 @@ ORVA_API uint32_t ORVA_DESTROY_BROADCAST_CLIENT(void* client);
 
 /** How RTSP carries the media. */
 enum {
-  ORVA_RTSP_UDP = 0,         /**< RTP over UDP; TCP if no datagram arrives. */
+  ORVA_RTSP_UDP = 0,         /**< RTP over UDP; TCP if no datagram arrives, or if many get lost. */
   ORVA_RTSP_TCP = 1,         /**< RTP inside the RTSP connection. */
   ORVA_RTSP_HTTP_TUNNEL = 2, /**< Both through HTTP; the URL has the tunnel's port. */
   ORVA_RTSP_MULTICAST = 3    /**< RTP to the server's multicast group. */
@@ -132,7 +132,8 @@ enum {
  *   Any other value is UDP.
  * @param reconnectMilliseconds After a failure or a silence of this length, rounded down to seconds, plus one
  *   second, the client restarts itself, which ends its recordings; 0 for never. `tcpps://`, SIP and WebRTC ignore
- *   it: they wait for the next sender anyway.
+ *   it: they wait for the next sender anyway. After a refused login it waits at least half a minute, and longer each
+ *   time, because cameras lock accounts.
  * @param delay Milliseconds by which decoding is held back, to even out the network's jitter. Packet callbacks and
  *   recordings are not delayed.
  * @return #ORVA_STATUS_INVALID_ARGUMENT also for a window that does not exist. */
@@ -248,7 +249,8 @@ typedef void (*ORVA_CLIENT_CONNECTED_CALLBACK)(void* client, uint32_t stream, ui
                                                uint32_t audioFormat, uint32_t channels, uint32_t bitsPerSample,
                                                uint32_t sampleRate, void* user);
 
-/** Reports that the client has not connected or has lost its sender, on the connecting or the receiving thread.
+/** Reports that the client has not connected or has lost its sender, on the connecting or the receiving thread. A
+ * sender that has been silent for ten seconds counts as lost; if it comes back, the connected callback tells.
  * @param client Where it comes from.
  * @param stream Always 0.
  * @param failure #ORVA_CLIENT_FAIL_DISCONNECTED, #ORVA_CLIENT_FAIL_UNAUTHORIZED, #ORVA_CLIENT_FAIL_NOT_FOUND or

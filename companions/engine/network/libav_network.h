@@ -10,7 +10,7 @@ namespace orva {
 using LibavOptions = std::map<std::string, std::string>;
 
 // libavformat checks no certificate unless it is told to. It trusts the system's authorities, or those in the file that
-// SSL_CERT_FILE names. Its RTSP code does not pass these options on, so "rtsps:" goes through a net::TcpRelay.
+// SSL_CERT_FILE names.
 inline LibavOptions SecureOptions() {
   LibavOptions options = {{"tls_verify", "1"}};
   if (const char* authorities = std::getenv("SSL_CERT_FILE"); authorities && *authorities)

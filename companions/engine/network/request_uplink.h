@@ -1,7 +1,7 @@
 // A RequestUplink is the base of uplinks that make requests in the form of HTTP, with a Basic or Digest login.
 #pragma once
 
-#include "companions/engine/network/rtsp/rtsp_reader.h"
+#include "companions/engine/network/rtsp/requester.h"
 #include "companions/engine/network/tcp_uplink.h"
 
 namespace orva::network {
@@ -9,22 +9,26 @@ namespace orva::network {
 class RequestUplink : public TcpUplink {
  protected:
   RequestUplink(const UplinkSettings& settings, uint16_t defaultPort, const char* version)
-      : TcpUplink(settings, defaultPort), version(version), authorizer(settings.account) {}
+      : TcpUplink(settings, defaultPort), requester(socket, version, settings.account, settings.timeout) {
+    requester.mayLogIn = settings.HasLogin();
+    requester.reconnect = [this](const RtspReply&) { return TcpUplink::Connect(); };
+  }
 
-  // Sends the head and the body; a Content-Length is added unless the headers have one.
-  bool SendRequest(const std::string& method, const std::string& target, net::Headers headers, std::string_view body);
-  // Waits for the response, and asks again with the login after a 401. Returns nothing, with a log line, unless it is a
-  // success.
-  std::optional<RtspMessage> Ask(const std::string& method, const std::string& target, const net::Headers& headers,
-                                 std::string_view body = {});
+  // Doesn't wait for the response.
+  bool SendRequest(const std::string& method, const std::string& target, net::Headers headers, std::string_view body) {
+    return requester.Send(method, target, std::move(headers), body) || Fail(socket.ErrorText());
+  }
+  // Returns nothing, with a log line, unless the response is a success.
+  std::optional<RtspReply> Ask(const std::string& method, const std::string& target, const net::Headers& headers,
+                               std::string_view body = {}) {
+    RtspReply reply = requester.Ask(method, target, headers, body);
+    if (reply.IsSuccess()) return reply;
+    Fail(reply.status ? method + " is refused with status " + std::to_string(reply.status) : requester.ErrorText());
+    return std::nullopt;
+  }
 
  private:
-  bool ReceiveResponse();
-
-  const std::string version;
-  net::Authorizer authorizer;
-  RtspReader reader;
-  uint32_t sequence = 0;
+  Requester requester;
 };
 
 } // namespace orva::network

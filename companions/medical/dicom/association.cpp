@@ -82,8 +82,8 @@ Result Association::Request(const std::vector<Context>& contexts, uint16_t liste
   if (!peer.port || peer.port > UINT16_MAX) return Fail(Result::InvalidArgument, peer, "no such port");
   if (!IsAeTitle(peer.ourName) || !IsAeTitle(peer.theirName))
     return Fail(Result::InvalidArgument, peer, "an AE title has 1 to 16 ASCII characters");
-  address = FindIpv4Address(peer.host);
-  if (address.empty()) return Fail(Result::Unreachable, peer, "the host has no IPv4 address");
+  addresses = FindIpv4Addresses(peer.host);
+  if (addresses.empty()) return Fail(Result::Unreachable, peer, "the host has no IPv4 address");
   if (const OFCondition opened = network.Open(listeningPort); opened.bad())
     return Fail(Result::Failed, peer, opened.text());
 
@@ -95,10 +95,13 @@ Result Association::Request(const std::vector<Context>& contexts, uint16_t liste
   return Fail(Result::NotSupported, peer, "none of the proposed services and transfer syntaxes is accepted");
 }
 
-// An archive that is off doesn't answer at all. DCMTK would wait for it to the end, so it gets many short attempts.
+// An archive that is off doesn't answer at all. DCMTK would wait for it to the end, so it gets many short attempts, at
+// each of its addresses in turn.
 OFCondition Association::Connect(const std::vector<Context>& contexts) {
   constexpr std::chrono::seconds Attempt(ConnectSeconds);
-  for (const auto deadline = Clock::now() + PeerTimeout();; ASC_destroyAssociation(&association)) {
+  const auto deadline = Clock::now() + PeerTimeout();
+  for (size_t attempt = 0;; ++attempt, ASC_destroyAssociation(&association)) {
+    address = addresses[attempt % addresses.size()];
     const auto start = Clock::now();
     T_ASC_Parameters* parameters = nullptr;
     if (ASC_createAssociationParameters(&parameters, MaxPduBytes).bad()) throw std::bad_alloc();
@@ -107,8 +110,9 @@ OFCondition Association::Connect(const std::vector<Context>& contexts) {
     OFCondition result = Propose(parameters, contexts);
     if (result.good()) result = network.Request(link, parameters, &association);
     if (!association) ASC_destroyAssociationParameters(&parameters); // else they are the association's
-    const bool isUnanswered = association && link.socket < 0 && Clock::now() - start >= Attempt;
-    if (!isUnanswered || Clock::now() >= deadline || peer.isAborted()) return result;
+    const bool isConnected = !association || link.socket >= 0, wasRefused = Clock::now() - start < Attempt;
+    if (isConnected || (wasRefused && attempt + 1 >= addresses.size()) || Clock::now() >= deadline || peer.isAborted())
+      return result;
   }
 }
 

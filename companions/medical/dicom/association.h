@@ -66,8 +66,9 @@ class Association {
   static DIC_US UnpredictableMessageId();
 
   Link link;
-  Network network; // only for a requested association
-  std::string address;
+  Network network;                    // only for a requested association
+  std::vector<std::string> addresses; // of the archive
+  std::string address;                // the one of these that was tried last
   T_ASC_Association* association = nullptr;
   bool isOpen = false, isRequested = false, isInRequest = false, isFromRequestedHost = false;
   DIC_US lastMessageId = UnpredictableMessageId();

@@ -1,12 +1,13 @@
 #include "companions/medical/dicom/transport.h"
 
+#include "companions/net/endpoint.h"
+#include "companions/net/resolve.h"
+
 #include <csignal>
 #include <mutex>
 
-#include <arpa/inet.h>
 #include <dcmtk/dcmnet/dcmtrans.h>
 #include <fcntl.h>
-#include <netdb.h>
 #include <netinet/tcp.h>
 #include <poll.h>
 
@@ -156,15 +157,10 @@ DcmTransportConnection* Network::createConnection(DcmNativeSocketType socket, OF
   return new Connection(socket, *nextLink);
 }
 
-std::string FindIpv4Address(const std::string& host) {
-  addrinfo wanted{}, *found = nullptr;
-  wanted.ai_family = AF_INET;
-  wanted.ai_socktype = SOCK_STREAM;
-  if (getaddrinfo(host.c_str(), nullptr, &wanted, &found)) return {};
-  char text[INET_ADDRSTRLEN] = {};
-  inet_ntop(AF_INET, &reinterpret_cast<sockaddr_in*>(found->ai_addr)->sin_addr, text, sizeof text);
-  freeaddrinfo(found);
-  return text;
+std::vector<std::string> FindIpv4Addresses(const std::string& host) {
+  std::vector<std::string> addresses = net::ResolveAddresses(host);
+  std::erase_if(addresses, [](const std::string& address) { return net::Endpoint{address}.IsIpv6(); });
+  return addresses;
 }
 
 } // namespace orva::medical

@@ -4,6 +4,9 @@
 
 #include "companions/medical/dicom/toolkit.h"
 
+#include <string>
+#include <vector>
+
 #include <dcmtk/dcmnet/assoc.h>
 #include <dcmtk/dcmnet/dcmlayer.h>
 
@@ -50,7 +53,7 @@ class Network final : private DcmTransportLayer {
   Link* nextLink = nullptr;
 };
 
-// DCMTK knows IPv4 only, and cuts long names. The result is empty when the host has no such address.
-std::string FindIpv4Address(const std::string& host);
+// DCMTK knows IPv4 only, and cuts long names.
+std::vector<std::string> FindIpv4Addresses(const std::string& host);
 
 } // namespace orva::medical

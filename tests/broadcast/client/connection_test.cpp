@@ -112,6 +112,37 @@ TEST(ClientConnection, AKilledServerIsPickedUpAgainAndTheRecordingIsFinished) {
   EXPECT_TRUE(Plays(ReadMediaFile(peers.File("record.mp4")), 1, 0));
 }
 
+// Cameras lock the account after a few wrong passwords.
+TEST(ClientConnection, ARefusedLoginIsNotTriedAgainSoon) {
+  Peers peers;
+  ServeVideo(peers, "admin s3cret");
+  Client client("rtsp://admin:wr0ng@" + peers.Address() + "/clip");
+  client.Start(ORVA_RTSP_TCP, 1);
+  ASSERT_TRUE(client.WaitForFailure());
+  std::this_thread::sleep_for(5s);
+  EXPECT_EQ(client.Failures(), std::vector{Unauthorized});
+}
+
+// They never close their connections, as if somebody had pulled the cable.
+TEST(ClientConnection, ASenderThatVanishesIsReportedWithoutAWatchdog) {
+  Peers rtsp, rtmp;
+  const std::string address = rtmp.ServeRtmp() + "0";
+  rtmp.Run(Peers::FfmpegSends(VideoClip(rtmp, "clip.flv"), "-f flv " + address));
+  Client camera(ServeVideo(rtsp)), stream(address);
+  camera.Start();
+  stream.Start();
+  ASSERT_TRUE(camera.WaitForFrame(5));
+  ASSERT_TRUE(stream.WaitForFrame(5));
+  rtsp.SignalAll(SIGSTOP);
+  rtmp.SignalAll(SIGSTOP);
+  ASSERT_TRUE(camera.WaitForFailure());
+  ASSERT_TRUE(stream.WaitForFailure());
+  rtmp.SignalAll(SIGCONT);
+  EXPECT_TRUE(WaitUntil([&] { return stream.Seen().formats.size() == 2; })); // it is back
+  EXPECT_EQ(camera.Failures(), std::vector{Disconnected});
+  EXPECT_EQ(stream.Failures(), std::vector{Disconnected});
+}
+
 TEST(ClientConnection, ARestartedSenderOfDatagramsIsPickedUpWithoutTheWatchdog) {
   const struct {
     std::string scheme, first, second; // `first` and `second` are the senders' options
@@ -201,7 +232,7 @@ TEST(ClientConnection, AListenerGivesUpOnASenderThatHasFallenSilent) {
 // No time-out of the client's is shorter than ten seconds, and these peers never end a wait themselves.
 TEST(ClientConnection, StopEndsEveryWait) {
   Peers frozen, stalled;
-  frozen.Listen(BuildPath("tests/broadcast/client/gst_rtsp_peer ") + std::to_string(frozen.port) + " none")
+  frozen.Listen(BuildPath("tests/broadcast/client/gst_rtsp_peer 127.0.0.1 ") + std::to_string(frozen.port) + " none")
       .Signal(SIGSTOP);
   ChildProcess& sender = stalled.Listen(
       Peers::FfmpegSends(VideoClip(stalled, "clip.ts"), "-f mpegts 'tcp://" + stalled.Address() + "?listen'"));

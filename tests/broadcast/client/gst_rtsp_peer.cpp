@@ -1,6 +1,6 @@
-// gst_rtsp_peer PORT PIPELINE [USER PASSWORD] serves rtsp://127.0.0.1:PORT/clip through gst-rtsp-server. Each client
-// gets a pipeline of its own, with payloaders named pay0, pay1, ...; one with depayloaders named depay0, ... takes a
-// publisher's stream instead.
+// gst_rtsp_peer ADDRESS PORT PIPELINE [USER PASSWORD] serves rtsp://ADDRESS:PORT/clip through gst-rtsp-server. Each
+// client gets a pipeline of its own, with payloaders named pay0, pay1, ...; one with depayloaders named depay0, ...
+// takes a publisher's stream instead.
 #include <cstring>
 
 #include <gst/rtsp-server/rtsp-server.h>
@@ -20,16 +20,16 @@ void RequireLogin(GstRTSPServer* server, GstRTSPMediaFactory* factory, const cha
 } // namespace
 
 int main(int count, char** arguments) {
-  if (count < 3) return 2;
+  if (count < 4) return 2;
   gst_init(nullptr, nullptr);
   GstRTSPServer* server = gst_rtsp_server_new();
-  gst_rtsp_server_set_address(server, "127.0.0.1");
-  gst_rtsp_server_set_service(server, arguments[1]);
+  gst_rtsp_server_set_address(server, arguments[1]);
+  gst_rtsp_server_set_service(server, arguments[2]);
   GstRTSPMediaFactory* factory = gst_rtsp_media_factory_new();
-  gst_rtsp_media_factory_set_launch(factory, arguments[2]);
-  if (std::strstr(arguments[2], "depay0"))
+  gst_rtsp_media_factory_set_launch(factory, arguments[3]);
+  if (std::strstr(arguments[3], "depay0"))
     gst_rtsp_media_factory_set_transport_mode(factory, GST_RTSP_TRANSPORT_MODE_RECORD);
-  if (count == 5) RequireLogin(server, factory, arguments[3], arguments[4]);
+  if (count == 6) RequireLogin(server, factory, arguments[4], arguments[5]);
   gst_rtsp_mount_points_add_factory(gst_rtsp_server_get_mount_points(server), "/clip", factory);
   if (!gst_rtsp_server_attach(server, nullptr)) return 1;
   g_main_loop_run(g_main_loop_new(nullptr, false));

@@ -134,7 +134,7 @@ TEST(ClientOfOwnServer, JoinsAMulticastGroupAndFallsBackToTcpWhereDatagramsAreDr
 TEST(RtspPublisherOfHost, LogsInToGstRtspServer) {
   Peers peers;
   const std::string file = peers.File("published.mkv");
-  peers.Listen(BuildPath("tests/broadcast/client/gst_rtsp_peer ") + std::to_string(peers.port) +
+  peers.Listen(BuildPath("tests/broadcast/client/gst_rtsp_peer 127.0.0.1 ") + std::to_string(peers.port) +
                " '( rtph264depay name=depay0 ! h264parse ! queue ! matroskamux name=file streamable=true ! filesink "
                "buffer-mode=unbuffered location=" +
                file + " rtpmp4gdepay name=depay1 ! aacparse ! queue ! file. )' admin p@ss");

@@ -27,8 +27,8 @@ std::string Peers::ServeRtsp(const std::string& file, const std::string& videoPa
   if (!videoPayloader.empty()) pipeline += "file.video_0 ! queue ! " + videoPayloader + " name=pay0 ";
   if (!audioPayloader.empty())
     pipeline += "file.audio_0 ! queue ! " + audioPayloader + (videoPayloader.empty() ? " name=pay0 " : " name=pay1 ");
-  Listen(BuildPath("tests/broadcast/client/gst_rtsp_peer ") + std::to_string(port) + " '" + pipeline + ")' " +
-         userAndPassword);
+  Listen(BuildPath("tests/broadcast/client/gst_rtsp_peer ") + host + " " + std::to_string(port) + " '" + pipeline +
+         ")' " + userAndPassword);
   return "rtsp://" + Address() + "/clip";
 }
 

@@ -1,4 +1,5 @@
-// These are other people's servers and senders on loopback, for the length of a test.
+// These are other people's servers and senders on loopback, or on another host of a private network, for the length of
+// a test.
 #pragma once
 
 #include "tests/support/child_process.h"
@@ -16,12 +17,16 @@ inline const std::string H264 = "-c:v libx264 -preset veryfast -bf 2 -b_strategy
 
 class Peers {
  public:
-  std::string Address() const { return "127.0.0.1:" + std::to_string(port); }
+  explicit Peers(std::string host = "127.0.0.1") : host(std::move(host)) {}
+  std::string Address() const { return host + ":" + std::to_string(port); }
   std::string File(std::string_view name) const { return directory.File(name); }
 
   ChildProcess& Run(const std::string& command) { return processes.emplace_back(command); }
   ChildProcess& Listen(const std::string& command); // returns when it has the port
   void KillAll() { processes.clear(); }
+  void SignalAll(int number) {
+    for (ChildProcess& process : processes) process.Signal(number);
+  }
 
   // Sends the file at its own speed, without encoding. `output` is the format, other options and the URL.
   static std::string FfmpegSends(const std::string& file, const std::string& output);
@@ -37,6 +42,7 @@ class Peers {
   // there.
   std::string ServeWeb(const std::string& certificateSubject = "");
 
+  const std::string host;
   const uint16_t port = FreePort();
   const TemporaryDirectory directory;
 

@@ -159,6 +159,21 @@ TEST(Playback, MotionJpegIsDecodedButNotRecorded) {
   EXPECT_EQ(client.Record(peers.File("record.mp4")), ORVA_STATUS_FAILED);
 }
 
+// Such a server must be played like any other, not only survived.
+TEST(Playback, OddRtspServersArePlayed) {
+  constexpr int Count = 125; // for longer than a session lasts that nobody keeps alive
+  Peers peers;
+  const NumberedClip clip = {.options = H264 + "-an", .frames = Count};
+  peers.Listen("python3 -B " + SourcePath("tests/broadcast/client/odd_peer.py ") + std::to_string(peers.port) + " " +
+               clip.Write(peers.File("clip.ts")) + " 5");
+  Client client("rtsp://" + peers.Address() + "/");
+  client.Start();
+  ASSERT_TRUE(client.WaitForFrame(Count - 20));
+  EXPECT_TRUE(IsUnbroken(client.Seen().numbers, Count - 20));
+  EXPECT_EQ(client.Seen().formats[0], (Format{0, 128, 96, 25, ORVA_AUDIO_G711_ULAW, 1, 16, 8000}));
+  EXPECT_GT(client.Seen().samples.size(), 3 * 8000u);
+}
+
 TEST(Playback, AFrameRateThatIsMeasuredAfterTheConnectCostsNoFrame) {
   Peers peers;
   // A rate of 1000 in the header is taken for a time base.

@@ -1,5 +1,7 @@
 // This tests what a client's own parsers make of bytes that our servers never send.
+#include "companions/bytes.h"
 #include "companions/engine/network/source/av1_depacketizer.h"
+#include "companions/engine/network/source/rtp_receiver.h"
 #include "companions/engine/network/source/rtp_times.h"
 #include "companions/engine/network/source/rtsp_parameters.h"
 #include "companions/net/tcp.h"
@@ -26,16 +28,57 @@ TEST(Av1Depacketizer, TakesEveryFormOfAggregationAndDropsWhatIsIncomplete) {
                {{{0x00, 2, 0x30, 1, 0xFF, 0x7F, 0x30}}, {0x32, 1, 1}}}; // has a length beyond the end
   for (const auto& [payloads, unit] : cases) {
     Av1Depacketizer depacketizer;
-    SourcePacket packet;
-    const auto take = [&](const Data& payload, int64_t time) {
-      packet.SetData(payload);
-      packet.libav->pts = time;
-      return depacketizer.Take(packet);
-    };
-    for (const Data& payload : payloads) EXPECT_FALSE(take(payload, 0));
-    ASSERT_TRUE(take({0x10, 0x30}, 1));
-    EXPECT_EQ(Data(packet.Data().begin() + 2, packet.Data().end()), unit);
+    for (const Data& payload : payloads) depacketizer.Take(payload);
+    const Data found = depacketizer.Finish();
+    ASSERT_GE(found.size(), 2u);
+    EXPECT_EQ(Data(found.begin() + 2, found.end()), unit);
   }
+}
+
+// The packets are named by their number; their payload is its last digit.
+std::string ReceiveRtp(const std::vector<int>& numbers, Ticks reorderLimit, int64_t pause) {
+  RtpReceiver receiver(90000, reorderLimit);
+  std::string payloads;
+  int64_t now = TicksPerSecond;
+  const auto take = [&] {
+    while (const std::optional<RtpPayload> next = receiver.Next(now))
+      payloads += (next->followsLoss ? "-" : "") + std::string(next->data);
+  };
+  for (const int number : numbers) {
+    const std::string digit = std::to_string(number % 10);
+    now += pause;
+    take();
+    receiver.Take(
+        BigEndian(0x8060, 2) + BigEndian(uint64_t(number), 2) + BigEndian(uint64_t(number), 4) + "abcd" + digit,
+        "sender", now);
+    take();
+  }
+  now += TicksPerSecond;
+  take();
+  return payloads;
+}
+
+TEST(RtpReceiver, BringsPacketsIntoTheirOrderAndTellsWhatIsMissing) {
+  constexpr Ticks Limit = std::chrono::milliseconds(100), None{};
+  constexpr int64_t Millisecond = TicksPerSecond / 1000;
+  const struct {
+    std::vector<int> numbers;
+    Ticks reorderLimit;
+    std::string payloads; // with a dash behind each gap
+    int64_t pause = Millisecond;
+  } cases[] = {
+      {{1, 2, 3}, Limit, "123"},
+      {{65534, 65535, 65536, 65537}, Limit, "4567"}, // the number wraps
+      {{1, 3, 2, 2, 4, 1}, Limit, "1234"},
+      {{1, 3, 2, 4}, None, "1-34"},
+      {{1, 3, 4}, Limit, "1-34"},
+      {{1, 3, 2, 4}, Limit, "1-34", 200 * Millisecond},
+      {{1, 2, 30003, 3}, Limit, "123"},                          // one that is not meant
+      {{5001, 5002, 7, 8, 9}, Limit, "12-89"},                   // the sender has been restarted
+      {{1, 2, 30003, 30004}, Limit, "12-34", 600 * Millisecond}, // an outage
+  };
+  for (const auto& [numbers, reorderLimit, payloads, pause] : cases)
+    EXPECT_EQ(ReceiveRtp(numbers, reorderLimit, pause), payloads) << testing::PrintToString(numbers);
 }
 
 TEST(PropertyReply, IsRefusedUnlessItIsWholeAndFitsTheHostsBuffer) {

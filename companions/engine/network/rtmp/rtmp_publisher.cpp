@@ -36,13 +36,12 @@ class RtmpUplink : public Uplink {
     application.query.clear();
     options["rtmp_tcurl"] = application.WithoutLogin();
     options["verifyhost"] = url.host;
-    if (const std::optional<std::string> address = net::ResolveHost(url.host))
-      relay.emplace(*address,
-                    url.port                ? url.port
-                    : url.scheme == "rtmps" ? DefaultSecurePort
-                                            : DefaultPort,
-                    settings.adapter, settings.timeout);
-    if (!relay || !relay->Port()) {
+    relay.emplace(url.host,
+                  url.port                ? url.port
+                  : url.scheme == "rtmps" ? DefaultSecurePort
+                                          : DefaultPort,
+                  settings.adapter, settings.timeout);
+    if (!relay->Port()) {
       CompanionLog("[NETWORK] can't publish to %s through the adapter", url.host.c_str());
       return false;
     }

@@ -7,26 +7,15 @@ namespace {
 
 constexpr uint8_t ContinuesObu = 0x80, ObuGoesOn = 0x40; // bits Z and Y of the aggregation header
 constexpr uint8_t Delimiter[] = {av1::TemporalDelimiter << 3 | av1::HasSize, 0};
-constexpr size_t MostUnitBytes = 32 << 20;
 
 } // namespace
 
-bool Av1Depacketizer::Take(SourcePacket& packet) {
-  const int64_t before = std::exchange(time, packet.PresentationTime());
-  finished.clear();
-  if (time != before) {
-    finished.swap(unit);
-    obu.clear();
-  }
-  if (unit.size() + obu.size() < MostUnitBytes) ReadPayload(packet.Data());
-  if (finished.empty()) return false;
-  packet.SetData(finished);
-  packet.libav->pts = packet.libav->dts = before;
-  packet.libav->flags = IsKeyFrame(color::Av01, finished) ? AV_PKT_FLAG_KEY : 0;
-  return true;
+std::vector<uint8_t> Av1Depacketizer::Finish() {
+  obu.clear();
+  return std::exchange(unit, {});
 }
 
-void Av1Depacketizer::ReadPayload(Bytes payload) {
+void Av1Depacketizer::Take(Bytes payload) {
   if (payload.empty()) return;
   const uint8_t header = payload[0];
   const int count = header >> 4 & 3; // of the elements, the last of which has no length; 0: all have one

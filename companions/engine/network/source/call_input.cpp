@@ -42,7 +42,7 @@ class CallInput final : public NetworkInput {
   }
 
   // Some peers send B-frames, though few others could show them in time.
-  bool HasDecodeTimes() const override { return false; }
+  bool HasDecodeTimes(int /*stream*/) const override { return false; }
   // Peers negotiate tracks on which they never send, and people are waiting to be heard.
   Ticks LongestProbe() const override { return 2s; }
 

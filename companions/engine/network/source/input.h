@@ -57,11 +57,12 @@ class NetworkInput {
   // For so long after the first packet further streams are to be expected.
   virtual Ticks TimeForMoreStreams() const { return {}; }
   virtual Ticks LongestProbe() const { return Ticks::max(); } // the streams that are not known by then join later
-  virtual bool HasDecodeTimes() const { return true; }
-  // The next three are for an input whose streams count their times by clocks of their own.
-  virtual bool HasRtpClocks() const { return false; }
+  virtual bool HasDecodeTimes(int /*stream*/) const { return true; }
+  // The next four are for streams that count their times by clocks of their own.
+  virtual bool HasRtpClock(int /*stream*/) const { return false; }
   virtual int64_t SenderZero(int /*stream*/) const { return NoTime; } // the sender's time at 0, if it has told
   virtual bool HaveCommonZero() const { return false; }
+  virtual int SessionNumber() const { return 0; }       // another one has begun, with other clocks, when it changes
   virtual bool IsPacedBySender() const { return true; } // false: it delivers as fast as it is read
   virtual bool IsInterleaved() const { return true; }   // false: one stream's backlog may be read before another's
   // Seconds of one stream may come before another's packets of the same time. Such an input can be read ahead.

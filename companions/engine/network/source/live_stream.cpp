@@ -74,7 +74,25 @@ bool LiveStream::GiveUp(const StreamInfo& announced) {
 
 void LiveStream::Publish(const StreamInfo& found) { info = std::make_shared<const StreamInfo>(found); }
 
+// Frames are made of earlier ones. So after a loss the last good picture stays until the next key frame, and those that
+// are shown before that one, but come after it, still refer to what is missing.
+bool LiveStream::IsDecodable(const SourcePacket& packet) {
+  constexpr int64_t LongestWait = 12 * TicksPerSecond; // some streams begin with their only key frame
+  const int64_t time = packet.PresentationTime();
+  const bool isDamaged = packet.libav->flags & AV_PKT_FLAG_CORRUPT;
+  if (isDamaged && !brokenSince) brokenSince = time;
+  if (brokenSince) {
+    if (isDamaged || (!packet.IsKeyFrame() && std::abs(time - *brokenSince) < LongestWait)) return false;
+    brokenSince.reset();
+    resumedAt = time;
+  }
+  if (resumedAt && time < *resumedAt) return false;
+  if (resumedAt && time > *resumedAt) resumedAt.reset();
+  return true;
+}
+
 bool LiveStream::TakeVideo(const StreamInfo& announced, const SourcePacket& packet) {
+  if (!IsDecodable(packet)) return false;
   if (packet.IsKeyFrame()) {
     scratch.clear();
     if (announced.code) FindParameterSets(*announced.code, packet.Data(), scratch);

@@ -8,8 +8,9 @@ namespace orva::source {
 
 class LiveStream {
  public:
-  // Returns false when the packet is of no use, like all video before the first key frame. Audio that has no format
-  // number is replaced by its PCM, so that it can be passed on and recorded like any other.
+  // Returns false when the packet is of no use, like all video before the first key frame, and after a loss before the
+  // next. Audio that has no format number is replaced by its PCM, so that it can be passed on and recorded like any
+  // other.
   bool Take(const StreamInfo& announced, SourcePacket& packet);
   void Trust(const StreamInfo& announced); // takes the format of raw video or PCM as it is announced
 
@@ -19,6 +20,7 @@ class LiveStream {
   int ReorderDepth() const { return reorderDepth; }
 
  private:
+  bool IsDecodable(const SourcePacket& packet);
   bool TakeVideo(const StreamInfo& announced, const SourcePacket& packet);
   bool DescribeVideo(const StreamInfo& announced, const SourcePacket& keyFrame);
   void MeasureFrameRate(int64_t time);
@@ -32,6 +34,8 @@ class LiveStream {
   std::shared_ptr<const StreamInfo> info;
   std::shared_ptr<const AVCodecParameters> undecodable; // no decoder opens for these: tried and logged once
   int reorderDepth = 0;
+  std::optional<int64_t> brokenSince,
+      resumedAt; // the time of the first frame that was lost, and of the key frame after it
   // The format was learnt from these.
   std::shared_ptr<const AVCodecParameters> parameters;
   std::vector<uint8_t> header;

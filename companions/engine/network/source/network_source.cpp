@@ -3,7 +3,9 @@
 #include "companions/engine/network/source/libav_input.h"
 #include "companions/engine/network/source/ndi_input.h"
 #include "companions/engine/network/source/reception.h"
+#include "companions/engine/network/source/rtsp_input.h"
 #include "companions/engine/network/source/rtsp_parameters.h"
+#include "companions/engine/network/source/sdp_input.h"
 #include "companions/engine/source/presenting_component.h"
 #include "companions/log.h"
 #include "platform/leavable_thread.h"
@@ -14,14 +16,19 @@ namespace orva {
 namespace source {
 namespace {
 
+std::unique_ptr<NetworkInput> MakeUrlInput(const InputRequest& request) {
+  if (IsRtspUrl(request.url)) return MakeRtspInput(request);
+  return IsSdpUrl(request.url) ? MakeSdpInput(request) : MakeLibavInput(request);
+}
+
 struct KindRow {
   NetworkKind kind;
   std::unique_ptr<NetworkInput> (*makeInput)(const InputRequest& request);
   bool awaitsNextSender = false; // nobody restarts it, so it goes on by itself when its connection has ended
 };
 constexpr KindRow kinds[] = {
-    {NetworkKind::Default, MakeLibavInput},     {NetworkKind::AnyUrl, MakeLibavInput},
-    {NetworkKind::Rtmp, MakeLibavInput},        {NetworkKind::TransportStream, MakeLibavInput},
+    {NetworkKind::Default, MakeUrlInput},       {NetworkKind::AnyUrl, MakeUrlInput},
+    {NetworkKind::Rtmp, MakeLibavInput},        {NetworkKind::TransportStream, MakeUrlInput},
     {NetworkKind::Srt, MakeLibavInput},         {NetworkKind::TcpListener, MakeLibavInput, true},
     {NetworkKind::WebRtc, MakeCallInput, true}, {NetworkKind::Sip, MakeCallInput, true},
     {NetworkKind::Ndi, MakeNdiInput},           {NetworkKind::NdiHx, MakeNdiInput},

@@ -53,12 +53,13 @@ bool Reception::Read(std::optional<Taken>& taken) {
   if (arrived.first == NoTime) arrived.first = arrived.last;
   const StreamPointer& stream = live.Info();
   const int64_t period = SecondsToTicks(1 / (stream->frameRate.num ? stream->FrameRate() : 30));
-  if (input->HasRtpClocks())
+  if (std::exchange(sessionNumber, input->SessionNumber()) != input->SessionNumber()) rtpTimes = {};
+  if (input->HasRtpClock(packet.Stream()))
     packet.libav->pts = rtpTimes.Correct({packet.Stream(), stream->kind, packet.PresentationTime(), arrived.last,
                                           input->SenderZero(packet.Stream()), input->HaveCommonZero()});
   timeline.Place(packet, arrived.last,
-                 {input->HasDecodeTimes(), live.ReorderDepth(), stream->kind == StreamKind::Video ? period : 0,
-                  input->HasLongRuns()});
+                 {input->HasDecodeTimes(packet.Stream()), live.ReorderDepth(),
+                  stream->kind == StreamKind::Video ? period : 0, input->HasLongRuns()});
   taken = {std::move(packet), stream};
   return true;
 }

@@ -60,6 +60,7 @@ class Reception {
   std::vector<StreamPointer> streams; // as far as their packets have been delivered; null: not described yet
   std::vector<Arrivals> arrivals;
   RtpTimes rtpTimes;
+  int sessionNumber = 0; // of these
   Timeline timeline;
   std::deque<Taken> readAhead; // to tell the formats, or to sort
   size_t bytesAhead = 0;

@@ -19,7 +19,7 @@ class RtpTimes {
     int stream = 0;
     StreamKind kind = StreamKind::Video;
     int64_t time = 0, arrival = 0;
-    int64_t senderZero = NoTime; // see RtpClocks
+    int64_t senderZero = NoTime; // see NetworkInput
     bool countsFromCommonZero = false;
   };
   // Returns the time on a timeline that all streams share.

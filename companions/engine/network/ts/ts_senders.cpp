@@ -6,6 +6,7 @@
 #include "companions/engine/network/ts/ts_packager.h"
 #include "companions/log.h"
 #include "companions/net/encoding.h"
+#include "companions/net/resolve.h"
 
 namespace orva::network {
 namespace {
@@ -19,7 +20,7 @@ class DatagramSender : public Sender {
  private:
   bool Open() override {
     const SenderSettings& settings = context.settings;
-    const std::optional<std::string> address = net::ResolveHost(settings.url.host);
+    const std::optional<std::string> address = net::ResolveReceiver(settings.url.host);
     if (!address) {
       CompanionLog("[NETWORK] the host %s is unknown", settings.url.host.c_str());
       return false;

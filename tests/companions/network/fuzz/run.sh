@@ -11,7 +11,8 @@ network=companions/engine/network
 declare -A sources=(
   [server]="companions/net/*.cpp $network/{.,hls,rtmp,rtp,rtsp}/*.cpp"
   [av1]="$network/source/av1_depacketizer.cpp companions/engine/bitstream.cpp"
-  [properties]="companions/net/{authentication,encoding,http_message,url}.cpp $network/source/rtsp_parameters.cpp"
+  [properties]="companions/net/*.cpp $network/rtsp/{requester,rtsp_reader}.cpp
+    $network/source/{rtsp_connection,rtsp_parameters}.cpp"
   [ndi]="$network/ndi/messages.cpp")
 build_fuzzer "$target" $(eval ls "${sources[$target]}" | grep -v sender_component) \
   "tests/companions/network/fuzz/${target}_fuzzer.cpp"

@@ -1,0 +1,113 @@
+#include "companions/engine/network/source/rtp_input.h"
+
+#include "companions/log.h"
+#include "companions/redact.h"
+
+#include <algorithm>
+
+#include <poll.h>
+
+namespace orva::source {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr Ticks ReorderLimit = 100ms, LowLatencyReorderLimit = 20ms, AbortCheckPeriod = 50ms;
+
+} // namespace
+
+Ticks RtpInput::TimeForMoreStreams() const {
+  const bool mayHaveMore =
+      std::ranges::any_of(routes, [](const RtpRoute& route) { return route.medium->HasOwnTimes(); });
+  return mayHaveMore ? 300ms : 0ms;
+}
+
+bool RtpInput::HaveCommonZero() const {
+  return std::ranges::all_of(routes, [](const RtpRoute& route) { return route.medium->HasAnnouncedZero(); });
+}
+
+bool RtpInput::Fail(const std::string& reason) const {
+  if (!request.isClosed())
+    CompanionLog("NetworkSource( %s ) FAIL!! %s", RedactUrls(request.url).c_str(), reason.c_str());
+  return false;
+}
+
+std::unique_ptr<RtpMedium> RtpInput::OpenMedium(const SdpSession& session, const SdpMedium& medium,
+                                                bool isOrdered) const {
+  const Ticks limit = request.connection.isLowLatency ? LowLatencyReorderLimit : ReorderLimit;
+  return RtpMedium::Open(session, medium, isOrdered ? Ticks() : limit);
+}
+
+const RtpMedium& RtpInput::MediumOf(int stream) const {
+  const auto hasIt = [&](const RtpRoute& route) { return std::ranges::count(route.streams, stream) != 0; };
+  return *std::ranges::find_if(routes, hasIt)->medium;
+}
+
+void RtpInput::UpdateStreams() {
+  if (routes.empty()) streams.clear();
+  for (RtpRoute& route : routes) {
+    const std::vector<StreamInfo>& found = route.medium->Streams();
+    for (size_t index = 0; index < found.size(); ++index) {
+      if (index == route.streams.size()) {
+        route.streams.push_back(int(streams.size()));
+        streams.emplace_back();
+      }
+      StreamInfo& stream = streams[size_t(route.streams[index])];
+      if (stream.parameters == found[index].parameters) continue;
+      stream = found[index];
+      stream.id = route.streams[index];
+    }
+  }
+}
+
+bool RtpInput::TakeReady(SourcePacket& packet) {
+  const int64_t now = NowInTicks();
+  for (RtpRoute& route : routes) {
+    const bool isReady = route.medium->Next(packet, now);
+    hasHadTooMuch |= route.medium->HasHadTooMuch();
+    if (!isReady) continue;
+    UpdateStreams();
+    packet.libav->stream_index = route.streams[size_t(packet.Stream())];
+    return true;
+  }
+  return false;
+}
+
+void RtpInput::TakeInterleaved(uint8_t channel, std::string_view packet) {
+  for (RtpRoute& route : routes)
+    if (route.channels[0] == channel || route.channels[1] == channel) route.medium->Take(packet, "", NowInTicks());
+}
+
+bool RtpInput::Wait(std::optional<int> other) {
+  constexpr int64_t Millisecond = TicksPerSecond / 1000;
+  int64_t due = NowInTicks() + AbortCheckPeriod.count();
+  std::vector<pollfd> wanted;
+  if (other) wanted.push_back({*other, POLLIN, 0});
+  for (const RtpRoute& route : routes) {
+    due = std::min(due, route.medium->NextDue());
+    for (const auto& socket : route.sockets)
+      if (socket) wanted.push_back({socket->Descriptor(), POLLIN, 0});
+  }
+  const int64_t wait = std::max<int64_t>(due - NowInTicks() + Millisecond - 1, 0) / Millisecond;
+  if (poll(wanted.data(), wanted.size(), int(wait)) <= 0) return false;
+  for (const RtpRoute& route : routes)
+    for (const auto& socket : route.sockets)
+      if (socket) TakeFromSocket(*route.medium, *socket);
+  return other && wanted[0].revents;
+}
+
+void RtpInput::TakeFromSocket(RtpMedium& medium, net::BlockingUdp& socket) {
+  constexpr int MostAtOnce = 64; // before the packets are passed on
+  for (int count = 0; count < MostAtOnce; ++count) {
+    const std::optional<net::BlockingUdp::Datagram> datagram = socket.Receive();
+    if (!datagram) return;
+    medium.Take(datagram->bytes, datagram->sender, NowInTicks());
+    lastHeard = Clock::now();
+  }
+}
+
+bool RtpInput::HasMedia() const {
+  return std::ranges::any_of(routes, [](const RtpRoute& route) { return route.medium->Receiver().LastArrival() != 0; });
+}
+
+} // namespace orva::source

@@ -1,0 +1,423 @@
+#include "companions/engine/network/source/rtsp_input.h"
+
+#include "companions/ascii.h"
+#include "companions/engine/network/source/rtp_input.h"
+#include "companions/engine/network/source/rtsp_connection.h"
+#include "companions/net/encoding.h"
+
+#include <algorithm>
+
+#include <arpa/inet.h>
+
+namespace orva::source {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto OpenLimit = 10s, FormatLimit = 20s;
+constexpr auto UdpSilenceLimit = 3s; // then TCP is tried
+constexpr auto GoodbyeLimit = 200ms; // for a TEARDOWN: a camera that gets none goes on sending
+constexpr auto ReportPeriod = 5s;
+constexpr auto DefaultSessionTimeout = 60s;
+// A server that is silent for so long is asked whether it is still there, and has so long to answer.
+constexpr auto SilenceLimit = 4s, AnswerLimit = 6s;
+constexpr auto LeftoverLimit = 1s; // for media after the connection or their sender has said goodbye
+
+enum Status : int { MovedPermanently = 301, SeeOther = 303, SessionNotFound = 454, UnsupportedTransport = 461 };
+
+// Returns the value of "name=value" in a list with semicolons.
+std::string_view ParameterOf(std::string_view list, std::string_view name) {
+  for (const std::string_view part : net::Split(list, ';'))
+    if (part.size() > name.size() && part[name.size()] == '=' &&
+        net::EqualsIgnoringCase(part.substr(0, name.size()), name))
+      return net::Trim(part.substr(name.size() + 1));
+  return {};
+}
+
+struct Pair {
+  uint16_t first = 0, second = 0;
+};
+// Reads "5000-5001"; where the second is missing, it is the next.
+Pair ReadPair(std::string_view text) {
+  const size_t dash = text.find('-');
+  const uint16_t first = net::ParseNumber<uint16_t>(text.substr(0, dash)).value_or(0);
+  const auto second = dash == text.npos ? std::nullopt : net::ParseNumber<uint16_t>(text.substr(dash + 1));
+  return {first, second.value_or(uint16_t(first + 1))};
+}
+
+// Media have addresses relative to the session's. Servers mean that less strictly than the standard for URLs: what has
+// no slash in front comes after the whole of it, with its query.
+std::string Resolve(const std::string& base, const std::string& control) {
+  if (control.empty() || control == "*") return base;
+  if (control.find("://") != control.npos) return control;
+  if (control[0] == '/') return base.substr(0, base.find('/', base.find("://") + 3)) + control;
+  return base + (base.ends_with('/') ? "" : "/") + control;
+}
+
+std::string PeerAddress(int descriptor) {
+  sockaddr_storage peer{};
+  socklen_t size = sizeof peer;
+  auto* const address = reinterpret_cast<sockaddr*>(&peer);
+  if (getpeername(descriptor, address, &size)) return {};
+  return net::NumericAddress(address, size).value_or("");
+}
+
+class RtspInput : public RtpInput {
+ public:
+  explicit RtspInput(const InputRequest& request) : RtpInput(request) {}
+  ~RtspInput() override { Disconnect(); }
+
+  ConnectResult Open() override {
+    const ConnectResult result = Connect(request.connection.transport);
+    deadline = Clock::now() + FormatLimit;
+    return result;
+  }
+
+  int SessionNumber() const override { return sessionNumber; }
+
+  bool Read(SourcePacket& packet) override {
+    for (;;) {
+      if (TakeReady(packet)) return true;
+      if (hasHadTooMuch) return Fail("THE SENDER SENDS WITHOUT END");
+      if (!CheckPeer()) return false;
+      const auto descriptor = hasLostConnection ? std::nullopt : std::optional(connection->Socket().Descriptor());
+      if (Wait(descriptor) && !TakeFromConnection()) return false;
+    }
+  }
+
+ private:
+  // ---- Signalling
+
+  ConnectResult Refuse(const char* method, const network::RtspReply& reply) {
+    hasHadTooMuch = connection->Requests().HadTooLongReply();
+    Fail(reply.status              ? method + std::string(" IS REFUSED WITH STATUS ") + std::to_string(reply.status)
+         : Clock::now() > deadline ? "TIMED OUT"
+                                   : connection->ErrorText());
+    return {.status = hasHadTooMuch ? network_status::TooMuchData : reply.status};
+  }
+
+  ConnectResult Connect(RtspTransport wanted) {
+    Disconnect();
+    deadline = Clock::now() + OpenLimit;
+    std::optional<net::Url> url = net::ParseUrl(request.url);
+    if (!url) return {.status = network_status::NotSupported};
+    transport = url->scheme == "rtsps" ? RtspTransport::Tcp : wanted;
+    network::RtspReply description;
+    if (const ConnectResult result = Describe(*url, description); !result.isConnected) return result;
+    const ConnectResult result = SetUp(description);
+    if (!result.isConnected && result.status == UnsupportedTransport && transport == RtspTransport::UdpThenTcp)
+      return Connect(RtspTransport::Tcp);
+    return result.isConnected ? Play() : result;
+  }
+
+  // Follows the server's redirections, but not out of TLS.
+  ConnectResult Describe(net::Url url, network::RtspReply& reply) {
+    for (int redirections = 0; redirections < 5; ++redirections) {
+      const auto isAborted = [this] { return Clock::now() > deadline || (!isLeaving && request.isClosed()); };
+      connection.emplace(url, transport, isAborted);
+      connection->Requests().onFrame = [this] {
+        const network::RtspReader& reader = connection->Requests().reader;
+        TakeInterleaved(reader.channel, reader.frame);
+      };
+      if (!connection->Connect()) return Fail(connection->ErrorText()), ConnectResult{};
+      const network::RtspReply options = Ask("OPTIONS", connection->target);
+      if (!options.status || options.status == network_status::Unauthorized) return Refuse("OPTIONS", options);
+      hasGetParameter = ContainsIgnoringCase(options.Header("Public"), "GET_PARAMETER");
+      reply = Ask("DESCRIBE", connection->target, {{"Accept", "application/sdp"}});
+      if (reply.status < MovedPermanently || reply.status / 100 != 3) break;
+      std::optional<net::Url> next = net::ParseUrl(reply.Header("Location"));
+      const bool isAllowed = next && (next->scheme == "rtsps" || (next->scheme == "rtsp" && !connection->IsSecure()));
+      if (!isAllowed)
+        return Fail("REDIRECTED TO WHAT IS NOT SUPPORTED"), ConnectResult{.status = network_status::NotSupported};
+      if (next->user.empty()) std::tie(next->user, next->password) = std::tie(url.user, url.password);
+      if (next->scheme == "rtsps") transport = RtspTransport::Tcp;
+      url = *next;
+    }
+    if (!reply.IsSuccess()) return Refuse("DESCRIBE", reply);
+    return {.isConnected = true};
+  }
+
+  network::RtspReply Ask(const std::string& method, const std::string& url, net::Headers headers = {}) {
+    if (!session.empty()) headers.push_back({"Session", session});
+    return connection->Requests().Ask(method, url, headers);
+  }
+
+  ConnectResult SetUp(const network::RtspReply& description) {
+    const SdpSession announced = ReadSdp(description.body);
+    std::string base = connection->target;
+    for (const char* name : {"Content-Location", "Content-Base"})
+      if (const std::string_view given = description.Header(name); given.find("://") != given.npos) base = given;
+    sessionUrl = Resolve(base, announced.control);
+    network::RtspReply refusal;
+    for (const SdpMedium& medium : announced.media) {
+      const bool isOrdered = transport == RtspTransport::Tcp || transport == RtspTransport::HttpTunnel;
+      RtpRoute route = {.medium = OpenMedium(announced, medium, isOrdered)};
+      if (!route.medium) continue;
+      route.url = Resolve(sessionUrl, medium.control);
+      network::RtspReply reply = SetUpRoute(route, announced);
+      if (reply.IsSuccess())
+        routes.push_back(std::move(route));
+      else if (!refusal.status)
+        refusal = std::move(reply);
+    }
+    UpdateStreams();
+    if (!routes.empty()) return {.isConnected = true};
+    return Refuse("SETUP", refusal);
+  }
+
+  network::RtspReply SetUpRoute(RtpRoute& route, const SdpSession& announced) {
+    const std::string protocol = route.medium->Description().isRaw ? "RAW/RAW" : "RTP/AVP";
+    std::string wanted;
+    if (transport == RtspTransport::Multicast) {
+      wanted = protocol + "/UDP;multicast";
+    } else if (transport == RtspTransport::UdpThenTcp) {
+      std::tie(route.sockets[0], route.sockets[1]) = net::BlockingUdp::OpenPair(
+          PeerAddress(connection->Socket().Descriptor()).find(':') == std::string::npos ? "0.0.0.0" : "::");
+      if (!route.sockets[0]) return {};
+      const int port = route.sockets[0]->Port();
+      wanted = protocol + "/UDP;unicast;client_port=" + std::to_string(port) + "-" + std::to_string(port + 1);
+    } else {
+      const size_t channel = 2 * routes.size();
+      wanted = protocol + "/TCP;unicast;interleaved=" + std::to_string(channel) + "-" + std::to_string(channel + 1);
+    }
+    network::RtspReply reply = Ask("SETUP", route.url, {{"Transport", wanted}});
+    if (!reply.IsSuccess()) return reply;
+    const std::string_view given = reply.Header("Session");
+    if (!given.empty()) session = net::Trim(given.substr(0, given.find(';')));
+    if (const auto timeout = net::ParseNumber<int>(ParameterOf(given, "timeout")); timeout && *timeout > 0)
+      sessionTimeout = std::chrono::seconds(*timeout);
+    return Agree(route, reply.Header("Transport"), announced) ? reply : network::RtspReply{UnsupportedTransport};
+  }
+
+  // A server may answer with another transport than it was asked for.
+  bool Agree(RtpRoute& route, std::string_view agreed, const SdpSession& announced) {
+    if (const std::string_view channels = ParameterOf(agreed, "interleaved"); !channels.empty()) {
+      const Pair pair = ReadPair(channels);
+      route.channels[0] = uint8_t(pair.first);
+      route.channels[1] = uint8_t(pair.second);
+      for (auto& socket : route.sockets) socket.reset();
+      return true;
+    }
+    if (transport == RtspTransport::Multicast) return JoinGroup(route, agreed, announced);
+    if (transport != RtspTransport::UdpThenTcp) {
+      const size_t channel = 2 * routes.size();
+      route.channels[0] = uint8_t(channel);
+      route.channels[1] = uint8_t(channel + 1);
+      return true;
+    }
+    const Pair ports = ReadPair(ParameterOf(agreed, "server_port"));
+    std::string source(ParameterOf(agreed, "source"));
+    in6_addr ignored;
+    if (inet_pton(AF_INET, source.c_str(), &ignored) != 1 && inet_pton(AF_INET6, source.c_str(), &ignored) != 1)
+      source = PeerAddress(connection->Socket().Descriptor());
+    if (!ports.first) return true;
+    route.peers[0] = {source, ports.first};
+    route.peers[1] = {source, ports.second};
+    return true;
+  }
+
+  static bool JoinGroup(RtpRoute& route, std::string_view agreed, const SdpSession& announced) {
+    const SdpMedium& medium = route.medium->Description();
+    std::string group(ParameterOf(agreed, "destination"));
+    if (group.empty()) group = medium.address.empty() ? announced.address : medium.address;
+    Pair ports = ReadPair(ParameterOf(agreed, "port"));
+    if (!ports.first) ports = {medium.port, uint16_t(medium.port + 1)};
+    if (!net::IsMulticast(group) || !ports.first) return false;
+    route.sockets[0] = net::BlockingUdp::Open({group, ports.first});
+    route.sockets[1] = net::BlockingUdp::Open({group, ports.second});
+    return route.sockets[0] != nullptr;
+  }
+
+  ConnectResult Play() {
+    OpenFirewalls();
+    const network::RtspReply reply = Ask("PLAY", sessionUrl, {{"Range", "npt=0.000-"}});
+    if (!reply.IsSuccess()) return Refuse("PLAY", reply);
+    ReadRtpInfo(reply.Header("RTP-Info"));
+    playedAt = lastHeard = lastRequest = countedAt = Clock::now();
+    breaksBefore = 0;
+    ++sessionNumber;
+    isPlaying = true;
+    return {.isConnected = true};
+  }
+
+  // A router lets in what answers something.
+  void OpenFirewalls() {
+    const std::string packet = BigEndian(0x80, 1) + std::string(network::RtpHeaderBytes - 1, '\0');
+    const std::string report = BigEndian(0x80C90001, 4) + std::string(4, '\0');
+    for (const RtpRoute& route : routes) {
+      if (route.peers[0].port && route.sockets[0]) route.sockets[0]->Send(route.peers[0], packet);
+      if (route.peers[1].port && route.sockets[1]) route.sockets[1]->Send(route.peers[1], report);
+    }
+  }
+
+  // "url=rtsp://host/clip/track1;seq=1;rtptime=2,url=..." Servers that know no timestamp write 0.
+  void ReadRtpInfo(std::string_view field) {
+    size_t index = 0;
+    for (const std::string_view entry : net::Split(field, ',')) {
+      const std::string_view url = ParameterOf(entry, "url");
+      const auto time = net::ParseNumber<uint32_t>(ParameterOf(entry, "rtptime"));
+      auto route = std::ranges::find_if(
+          routes, [&](const RtpRoute& each) { return !url.empty() && (each.url == url || each.url.ends_with(url)); });
+      if (route == routes.end() && index < routes.size()) route = routes.begin() + ptrdiff_t(index);
+      if (route != routes.end() && time.value_or(0)) route->medium->SetZero(*time);
+      ++index;
+    }
+  }
+
+  void Disconnect() {
+    if (connection && isPlaying && !hasLostConnection) {
+      deadline = Clock::now() + GoodbyeLimit;
+      isLeaving = true;
+      Ask("TEARDOWN", sessionUrl);
+      isLeaving = false;
+    }
+    isPlaying = hasLostConnection = hasAskedForSign = false;
+    connection.reset();
+    routes.clear();
+    UpdateStreams();
+    session.clear();
+    sessionTimeout = DefaultSessionTimeout;
+  }
+
+  // ---- Media
+
+  // Some servers close the connection once they play over UDP.
+  bool TakeFromConnection() {
+    network::RtspReader& reader = connection->Requests().reader;
+    std::string bytes;
+    if (!connection->Socket().ReceiveAvailable(bytes)) {
+      hasLostConnection = true;
+      lostAt = Clock::now();
+    }
+    if (!bytes.empty()) lastHeard = Clock::now();
+    reader.Add(bytes);
+    for (;;) {
+      const network::RtspReader::Result result = reader.Next();
+      if (result == network::RtspReader::Result::NeedsMore) return true;
+      if (result == network::RtspReader::Result::Frame) {
+        TakeInterleaved(reader.channel, reader.frame);
+      } else if (result != network::RtspReader::Result::Message) {
+        return Fail("NO RTSP");
+      } else if (!TakeMessage(reader.message)) {
+        return false;
+      }
+    }
+  }
+
+  bool TakeMessage(network::RtspMessage& message) {
+    if (!message.IsResponse()) return Answer(message);
+    const network::RtspReply reply = network::TakeReply(message);
+    hasAskedForSign = false;
+    if (reply.status == SessionNotFound) return Fail("THE SERVER HAS ENDED THE SESSION");
+    // Its time for the login was over.
+    if (reply.status == network_status::Unauthorized && connection->Requests().LogIn(reply.headers))
+      KeepAlive();
+    else if (!reply.IsSuccess())
+      hasGetParameter = false;
+    return true;
+  }
+
+  // The server may ask, too.
+  bool Answer(const network::RtspMessage& message) {
+    constexpr int Ok = 200, NotImplemented = 501;
+    const std::string& method = message.words[0];
+    if (method == "TEARDOWN") return Fail("THE SERVER HAS ENDED THE SESSION");
+    const bool isKnown = method == "OPTIONS" || method == "GET_PARAMETER" || method == "SET_PARAMETER";
+    connection->Send(net::FormatHead("RTSP/1.0", isKnown ? Ok : NotImplemented,
+                                     {{"CSeq", std::string(net::FindHeader(message.headers, "CSeq"))}}));
+    return true;
+  }
+
+  void KeepAlive() {
+    lastRequest = Clock::now();
+    net::Headers headers;
+    if (!session.empty()) headers.push_back({"Session", session});
+    connection->Requests().Send(hasGetParameter ? "GET_PARAMETER" : "OPTIONS", sessionUrl, headers);
+  }
+
+  // Returns false when the server has gone, whether it has said so or not.
+  bool CheckPeer() {
+    const Clock::time_point now = Clock::now();
+    if (request.isClosed()) return false;
+    if (now > deadline) return Fail("TIMED OUT");
+    if (transport == RtspTransport::UdpThenTcp && mayChangeToTcp && (AreDatagramsBlocked() || DoLossesGoOn()))
+      return ChangeToTcp();
+    if (hasLostConnection) return now - std::max(lostAt, lastHeard) < LeftoverLimit || Fail("THE SERVER HAS GONE");
+    if (now - lastHeard > SilenceLimit && !hasAskedForSign) {
+      hasAskedForSign = true;
+      KeepAlive();
+    }
+    if (hasAskedForSign && now - lastHeard > SilenceLimit + AnswerLimit) return Fail("THE SERVER HAS FALLEN SILENT");
+    if (now - lastRequest > sessionTimeout / 2) KeepAlive();
+    if (now - lastReports > ReportPeriod) SendReports();
+    return !HaveAllEnded() || Fail("THE STREAM HAS ENDED");
+  }
+
+  // A firewall lets the RTSP connection pass and drops the datagrams.
+  bool AreDatagramsBlocked() const { return !HasMedia() && Clock::now() - playedAt > UdpSilenceLimit; }
+
+  // Each loss costs the picture until the next key frame.
+  bool DoLossesGoOn() {
+    constexpr int MostBreaks = 2;
+    constexpr auto Period = 20s;
+    int breaks = 0;
+    for (const RtpRoute& route : routes) breaks += route.medium->Breaks();
+    if (Clock::now() - countedAt > Period) {
+      countedAt = Clock::now();
+      breaksBefore = breaks;
+    }
+    return breaks - breaksBefore > MostBreaks;
+  }
+
+  bool ChangeToTcp() {
+    const Clock::time_point kept = deadline;
+    const bool hadMedia = HasMedia();
+    mayChangeToTcp = false;
+    const bool isConnected = Connect(RtspTransport::Tcp).isConnected ||
+                             (hadMedia && Connect(RtspTransport::UdpThenTcp).isConnected); // the server has no TCP
+    deadline = kept;
+    return isConnected;
+  }
+
+  bool HaveAllEnded() const {
+    const int64_t now = NowInTicks();
+    return std::ranges::all_of(routes, [&](const RtpRoute& each) {
+      const RtpReceiver& receiver = each.medium->Receiver();
+      return receiver.HasEnded() && now - receiver.LastArrival() > Ticks(LeftoverLimit).count();
+    });
+  }
+
+  void SendReports() {
+    lastReports = Clock::now();
+    for (RtpRoute& route : routes) {
+      const std::string report = route.medium->WriteReport(NowInTicks());
+      if (report.empty()) continue;
+      if (route.sockets[1] && route.peers[1].port) route.sockets[1]->Send(route.peers[1], report);
+      std::string framed;
+      if (route.channels[1]) network::AppendFrame(framed, *route.channels[1], report);
+      if (!framed.empty()) connection->Send(framed);
+    }
+  }
+
+  RtspTransport transport = RtspTransport::UdpThenTcp;
+  std::optional<RtspConnection> connection;
+  std::string session, sessionUrl;
+  std::chrono::milliseconds sessionTimeout = DefaultSessionTimeout;
+  bool isPlaying = false, isLeaving = false, hasGetParameter = false;
+  bool hasLostConnection = false, hasAskedForSign = false, mayChangeToTcp = true;
+  int breaksBefore = 0, sessionNumber = 0;
+  Clock::time_point playedAt, lostAt, lastRequest, lastReports, countedAt;
+};
+
+} // namespace
+
+bool IsRtspUrl(std::string_view url) {
+  const std::string scheme = LowerCase(url.substr(0, url.find("://")));
+  return scheme == "rtsp" || scheme == "rtsps";
+}
+
+std::unique_ptr<NetworkInput> MakeRtspInput(const InputRequest& request) {
+  return std::make_unique<RtspInput>(request);
+}
+
+} // namespace orva::source

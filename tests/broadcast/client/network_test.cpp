@@ -1,0 +1,69 @@
+// In these tests the sender is some distance away, and packets get lost. What is shown must be whole all the same.
+#include "tests/broadcast/client/host.h"
+#include "tests/broadcast/client/peers.h"
+#include "tests/support/faulty_link.h"
+
+namespace orva::test::client {
+namespace {
+
+using namespace std::chrono_literals;
+
+// A frame has many packets. Where one of them is missing, a decoder shows parts of other frames.
+std::string NoisyClip(const Peers& peers) {
+  return NumberedClip{.options = H264 + "-bf 0 -slices 4 -vf noise=alls=14:allf=t -qp 20 -c:a aac",
+                      .frames = 1500,
+                      .width = 320,
+                      .height = 240}
+      .Write(peers.File("clip.mkv"));
+}
+
+testing::AssertionResult AreWholeAndInOrder(const Received& seen, int damaged) {
+  if (damaged) return testing::AssertionFailure() << damaged << " damaged frames";
+  for (size_t index = 1; index < seen.numbers.size(); ++index)
+    if (seen.numbers[index] <= seen.numbers[index - 1] || seen.times[index] <= seen.times[index - 1])
+      return testing::AssertionFailure() << "frame " << seen.numbers[index] << " at " << seen.times[index] << " after "
+                                         << seen.numbers[index - 1] << " at " << seen.times[index - 1];
+  return testing::AssertionSuccess();
+}
+
+struct Case {
+  const char* name;
+  uint32_t transport;
+  LinkFaults faults;
+};
+void PrintTo(const Case& tried, std::ostream* out) { *out << tried.name; }
+
+class BadNetwork : public testing::TestWithParam<Case> {};
+
+TEST_P(BadNetwork, ShowsOnlyWholeFramesAndGoesOnAfterAnOutage) {
+  FaultyLink link;
+  if (!link.Enter()) GTEST_SKIP() << "no right to make a network namespace";
+  Peers peers(FaultyLink::There);
+  const std::string clip = NoisyClip(peers);
+  std::string url;
+  link.RunThere([&] { url = peers.ServeRtsp(clip, "h264parse ! rtph264pay mtu=600", "rtpmp4gpay pt=97"); });
+  link.Set(GetParam().faults);
+  Client client(url);
+  std::atomic<int> damaged = 0;
+  client.onFrame = [&](int number, const RgbFrame& image) {
+    damaged += number < 0 || !HasBars(image, 60);
+    return 0;
+  };
+  client.Start(GetParam().transport);
+  ASSERT_TRUE(client.WaitForFrame(0));
+  ASSERT_TRUE(client.WaitForFrame(client.Seen().numbers[0] + 100));
+  link.Set({.isDown = true});
+  std::this_thread::sleep_for(2s);
+  link.Set(GetParam().faults);
+  const size_t before = client.Seen().numbers.size();
+  EXPECT_TRUE(WaitUntil([&] { return client.Seen().numbers.size() > before + 10; }, 4s));
+  EXPECT_TRUE(AreWholeAndInOrder(client.Seen(), damaged));
+  EXPECT_EQ(client.Failures(), std::vector<Failure>());
+}
+
+INSTANTIATE_TEST_SUITE_P(Client, BadNetwork,
+                         testing::Values(Case{"Udp", ORVA_RTSP_UDP, {.delay = 10, .loss = 0.2, .reorder = 1}},
+                                         Case{"Tcp", ORVA_RTSP_TCP, {.delay = 10, .loss = 1}}));
+
+} // namespace
+} // namespace orva::test::client
