@@ -304,6 +304,14 @@ bool Paint(const TextLine& line, const TextBox& box, TextImage& image) {
 
 } // namespace
 
+bool HasFonts() {
+  const std::lock_guard lock(fontsMutex);
+  const Context context = MakeContext();
+  const std::unique_ptr<PangoFont, FreeWith<g_object_unref>> font(
+      pango_context_load_font(context.get(), pango_context_get_font_description(context.get())));
+  return font != nullptr;
+}
+
 TextSize MeasureText(const TextLine& line) {
   if (line.text.empty() || !line.points) return {};
   const std::lock_guard lock(fontsMutex);

@@ -7,6 +7,8 @@
 
 namespace orva::platform {
 
+bool HasFonts(); // Without any font, texts have no defined size.
+
 struct TextLine {
   std::string text;     // UTF-8; invalid bytes show as U+FFFD
   std::string fontName; // the font family's; an unknown one gives the system's sans-serif font

@@ -72,6 +72,7 @@ Status CAVAlphaBlender::MoveObject(uint32_t object, int32_t x, int32_t y, Overla
 
 Status CAVAlphaBlender::GetTextBoundary(const OverlayText& text, uint32_t* width, uint32_t* height) {
   if (!IsValidStyle(text)) return status::InvalidArgument;
+  if (const Status result = CheckFonts(); result != status::Success) return result;
   const platform::TextSize size = platform::MeasureText(LineOf(text));
   if (width) *width = size.width;
   if (height) *height = size.height;

@@ -39,13 +39,22 @@ void LogInvisibleLetters(const OverlayText& text, const OverlayTextLook& look) {
              look.textColor);
 }
 
+// Blanks on a box of a given size are a way to draw that box.
+bool NeedsFonts(const TextDesign& design) {
+  return !design.box.width || !design.box.height || design.line.text.find_first_not_of(" \n") != std::string::npos;
+}
+
 void LogMissingFont(char32_t letter) {
   static std::atomic<bool> hasLogged = false;
   if (letter && !hasLogged.exchange(true))
-    WriteLog("Overlay texts show boxes in place of letters: no installed font has U+%04X", uint32_t(letter));
+    WriteLog("Overlay texts show boxes in place of letters, because no font for U+%04X is installed", uint32_t(letter));
 }
 
 } // namespace
+
+Status CheckFonts() {
+  return platform::HasFonts() ? status::Success : Fail(NoBitmap, "no font is installed, so no text can be shown");
+}
 
 bool IsValidStyle(const OverlayText& text) {
   return IsInRange("the font style", text.fontStyle, 0, ORVA_FONT_STRIKEOUT);
@@ -75,6 +84,8 @@ TextDesign DesignText(const SignedRect& area, const OverlayText& text, const Ove
 }
 
 Status RenderText(const TextDesign& design, Layer* layer) {
+  if (NeedsFonts(design))
+    if (const Status result = CheckFonts(); result != status::Success) return result;
   platform::TextBox box = design.box;
   if (!box.width || !box.height) {
     const platform::TextSize measured = platform::MeasureText(design.line);

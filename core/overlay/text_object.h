@@ -16,6 +16,7 @@ struct TextDesign {
   bool operator==(const TextDesign&) const = default;
 };
 
+Status CheckFonts(); // It fails when no font is installed.
 bool IsValidStyle(const OverlayText& text);
 bool IsValidLook(const OverlayTextLook& look);
 platform::TextLine LineOf(const OverlayText& text);

@@ -37,7 +37,10 @@ struct Axis {
   }
 };
 
-uint8_t Clamp(int16_t sum) { return uint8_t(std::clamp<int16_t>(int16_t((sum + One / 2) >> 6), 0, 255)); }
+uint8_t Clamp(int16_t sum) {
+  const int16_t rounded = int16_t(sum + One / 2), value = int16_t(rounded >> 6);
+  return uint8_t(std::max<int16_t>(std::min<int16_t>(value, 255), 0));
+}
 
 void MixRows(const std::array<const uint8_t*, Taps>& rows, const std::array<int16_t, Taps>& weights,
              uint8_t* __restrict to, int count) {
@@ -79,8 +82,11 @@ void FineResampler::Resample(const Image& from, const Image& to, const FinePosit
   const Axis columns(across, to.Width(), from.Width()), rows(down, to.Height(), from.Height());
   paddedRow.resize(size_t(from.Width() + 2 * Margin));
   uint8_t* const row = paddedRow.data() + Margin;
-  if (hasAlpha) MultiplyByAlpha(from);
-  for (size_t c = 0; c < from.planes.size(); ++c)
+  if (hasAlpha)
+    MultiplyByAlpha(from);
+  else
+    FillPlane(to.Alpha(), *from.Alpha().pixels);
+  for (size_t c = 0, planes = hasAlpha ? 4 : 3; c < planes; ++c)
     for (int y = 0; y < to.Height(); ++y) {
       std::array<const uint8_t*, Taps> sources;
       std::array<int16_t, Taps> weights;

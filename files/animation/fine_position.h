@@ -8,7 +8,8 @@ namespace orva::animation {
 
 // This is one direction of an image's place in an area, both in pixels of the area.
 struct FinePosition {
-  double start, pixelLength; // where the image's first pixel begins, and how long each of its pixels is, which is near 1
+  double start,
+      pixelLength; // where the image's first pixel begins, and how long each of its pixels is, which is near 1
   double visibleStart, visibleEnd;
 
   bool operator==(const FinePosition&) const = default;
@@ -16,8 +17,8 @@ struct FinePosition {
 
 class FineResampler {
  public:
-  // `to` gets the same model and matrix. Its edges are as transparent as the image covers them in part. The colors of
-  // `from` are multiplied by their alpha on the way if it has any.
+  // The edges of `to` become transparent where the image covers their pixels only in part. Without `hasAlpha` all
+  // pixels of `from` have the same alpha; with it, their colors are multiplied by it on the way.
   void Resample(const overlay::Image& from, const overlay::Image& to, const FinePosition& across,
                 const FinePosition& down, bool hasAlpha);
 

@@ -95,7 +95,7 @@ ORVA_API uint32_t ORVA_MOVE_OSD_OBJECT(void* device, uint32_t object, int32_t x,
  * @param object 0..511; it is only checked.
  * @param text,fontName,fontStyle,fontSize As for ORVA_SET_OSD_TEXT().
  * @param[out] width,height In pixels, without an outline; either may be null.
- * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
+ * @return #ORVA_STATUS_END when no font is installed. */
 ORVA_API uint32_t ORVA_GET_OSD_TEXT_BOUNDARY(void* device, uint32_t object, const char* text, const char* fontName,
                                              uint32_t fontStyle, uint32_t fontSize, uint32_t* width, uint32_t* height);
 
@@ -122,7 +122,7 @@ ORVA_API uint32_t ORVA_GET_OSD_TEXT_BOUNDARY_W(void* device, uint32_t object, co
  * @param textX,textY Move the text inside the box, in pixels to the right and down; may be negative.
  * @param stage An ORVA_OSD_STAGE_ value.
  * @param duration Seconds for which the object is shown, from the first frame that it meets; 0: without end.
- * @return #ORVA_STATUS_END when the box is too large. */
+ * @return #ORVA_STATUS_END when the box is too large, or no font is installed. */
 ORVA_API uint32_t ORVA_SET_OSD_TEXT(void* device, uint32_t object, int32_t x, int32_t y, int32_t width, int32_t height,
                                     const char* text, const char* fontName, uint32_t fontStyle, uint32_t fontSize,
                                     uint32_t textColor, uint32_t backgroundColor, uint32_t transparency, int32_t textX,
@@ -201,13 +201,14 @@ ORVA_API uint32_t ORVA_SET_OSD_PICTURE(void* device, uint32_t object, int32_t x,
  *
  * A key makes a color transparent, except in buffers of 32 bits, which bring their own alpha:
  * - #ORVA_KEY_GREEN and #ORVA_KEY_BLUE take the pixels in which that primary exceeds both others by `keyThreshold`
- *   (try 32). `cleanUpLevel` softens the edge. `removeSpill` takes a cast above `spillThreshold` out of the subject;
- *   before green, a threshold below about 50 turns skin pink.
+ *   (try 32). `cleanUpLevel` softens the edge. `removeSpill` takes a cast above `spillThreshold` out of the subject. It
+ *   can't tell a cast of green from yellow: blond hair, wood and gold turn pink, and below about 50 skin does, too.
+ *   Where that shows, take the soft keying below.
  * - Any other color takes the pixels near it: the higher `keyThreshold` (0..127), the nearer they must be. The other
  *   three values have no effect.
  * - With the setting usesSoftMatting of ORVA_SET_SYSTEM_CONFIGURATION() every color is keyed softly by hue:
- *   `keyThreshold` (0..50) widens the range of hues, `cleanUpLevel` (0..5) softens the edge, `spillThreshold`
- *   (0..98) takes more of the cast out, whatever `removeSpill` is.
+ *   `keyThreshold` (0..50, try 25) widens the range of hues, `cleanUpLevel` (0..5) softens the edge, `spillThreshold`
+ *   (0..98) takes more of the cast out, whatever `removeSpill` is. Hair and gold keep their colors.
  *
  * @param device From ORVA_CREATE(), or a clone view.
  * @param object 0..511. Within a stage, higher numbers lie on top.

@@ -1,4 +1,6 @@
 #include "tests/core/overlay/canvas.h"
+#include "tests/support/library_log.h"
+#include "tests/support/temporary_directory.h"
 
 #include <climits>
 #include <thread>
@@ -159,6 +161,23 @@ TEST(OverlayText, RefusalsKeepTheObjectAndNothingToShowHidesIt) {
     EXPECT_EQ(overlay.SetText(0, c.area, c.text, c.look, {c.stage}), c.result) << c.what;
     EXPECT_EQ(ExtentOf(Blend(overlay)) != Extent{}, c.isShown) << c.what;
   }
+}
+
+TEST(OverlayText, WithoutFontsItFailsAndTheLogSaysWhy) {
+  GTEST_FLAG_SET(death_test_style,
+                 "threadsafe"); // A process reads the list of fonts once, so this needs one of its own.
+  const TemporaryDirectory directory;
+  directory.Write("fonts.conf", "<fontconfig></fontconfig>");
+  setenv("FONTCONFIG_FILE", directory.File("fonts.conf").c_str(), 1);
+  const auto showAndExit = [] {
+    const LibraryLog log;
+    CAVAlphaBlender overlay;
+    const bool hasFailed = overlay.SetText(0, {}, {"Text", TestFont, 0, 12}, {}, {}) == status::End;
+    const bool hasBox = overlay.SetText(0, {0, 0, 9, 9}, {" ", TestFont, 0, 12}, {}, {}) == status::Success;
+    std::_Exit(hasFailed && hasBox && log.Has("no font is installed") ? 0 : 1);
+  };
+  EXPECT_EXIT(showAndExit(), testing::ExitedWithCode(0), "");
+  unsetenv("FONTCONFIG_FILE");
 }
 
 TEST(OverlayText, AnUnchangedTextTakesItsNewPlaceAlsoAfterSomethingElse) {
