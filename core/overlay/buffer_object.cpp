@@ -67,13 +67,14 @@ void Halve(const Plane& from, const Plane& to) {
   }
 }
 
-// The scaling is linear, with each sample in the middle of its four pixels. The resize primitive lays the ends of both
-// planes over each other instead, so that its result for a band of an image would differ from that for the whole.
+// The scaling is linear, with each sample in the middle of its two or four pixels. The resize primitive lays the ends
+// of both planes over each other instead, so that its result for a band of an image would differ from that for the
+// whole.
 void DoubleChroma(const Plane& from, const Plane& to) {
-  const int last = from.width - 1;
+  const int last = from.width - 1, doublesRows = to.height > from.height;
   for (int y = 0; y < to.height; ++y) {
-    const uint8_t* near = from.Row(y / 2);
-    const uint8_t* far = from.Row(std::clamp(y / 2 + (y % 2 ? 1 : -1), 0, from.height - 1));
+    const int nearY = y >> doublesRows, farY = doublesRows ? nearY + (y % 2 ? 1 : -1) : nearY;
+    const uint8_t *near = from.Row(nearY), *far = from.Row(std::clamp(farY, 0, from.height - 1));
     const auto column = [=](int x) { return uint16_t(3 * near[x] + far[x]); };
     const auto mix = [=](int nearX, int farX) { return uint8_t(uint16_t(3 * column(nearX) + column(farX) + 8) >> 4); };
     uint8_t* __restrict row = to.Row(y);
@@ -234,6 +235,18 @@ void BufferRenderer::TransferRgb(const Plane& frame, uint32_t colorSpace, const 
   if (image.model != rgb.model) ConvertColors(rgb, image);
 }
 
+// `luma` is the part of the pixels under the chroma that is shown. What grows is brought to the size of the luma first,
+// so that both are scaled alike, or colors would run over the edges.
+void BufferRenderer::TransferHalfChroma(const Plane& chroma, const SignedRect& luma, const Plane& to) {
+  const int width = 2 * chroma.width, height = luma.height > chroma.height ? 2 * chroma.height : chroma.height;
+  if (to.width == width && to.height == height) return DoubleChroma(chroma, to);
+  if (to.width < luma.width || to.height < luma.height) return CopyOrScale(chroma, to);
+  const Plane doubled = chromaMemory.Reserve(width, height);
+  DoubleChroma(chroma, doubled);
+  CopyOrScale(
+      doubled.Part({luma.x, luma.y, std::min(luma.width, width - luma.x), std::min(luma.height, height - luma.y)}), to);
+}
+
 void BufferRenderer::TransferPlanar(const Plane& luma, uint32_t colorSpace, const SignedRect& crop,
                                     const Image& image) {
   const int shift = colorSpace == color::Yv24 ? 0 : 1;
@@ -246,8 +259,8 @@ void BufferRenderer::TransferPlanar(const Plane& luma, uint32_t colorSpace, cons
   CopyOrScale(luma.Part(crop), image.planes[0]);
   for (const auto& [from, to] : {std::pair(cb, image.planes[1]), {cr, image.planes[2]}}) {
     const Plane chroma = ChromaUnder(crop, from, shift, shift);
-    if (to.width == 2 * chroma.width && to.height == 2 * chroma.height)
-      DoubleChroma(chroma, to);
+    if (shift)
+      TransferHalfChroma(chroma, {0, 0, crop.width, crop.height}, to);
     else
       CopyOrScale(chroma, to);
   }
@@ -263,9 +276,10 @@ void BufferRenderer::TransferYuy2(const Plane& frame, const SignedRect& crop, co
   uint8_t* const planes[] = {work.pixels, cb.pixels, cr.pixels};
   const int strides[] = {work.stride, work.stride, work.stride};
   PrimYCbCr422_8uC2P3(frame.Row(crop.y) + 4 * firstPair, frame.stride, planes, strides, 2 * pairs, crop.height);
-  CopyOrScale(work.Part({crop.x % 2, 0, crop.width, crop.height}), image.planes[0]);
-  CopyOrScale(cb, image.planes[1]);
-  CopyOrScale(cr, image.planes[2]);
+  const SignedRect luma{crop.x % 2, 0, crop.width, crop.height};
+  CopyOrScale(work.Part(luma), image.planes[0]);
+  TransferHalfChroma(cb, luma, image.planes[1]);
+  TransferHalfChroma(cr, luma, image.planes[2]);
 }
 
 } // namespace orva::overlay

@@ -25,10 +25,11 @@ class BufferRenderer {
   void TransferRgb(const Plane& frame, uint32_t colorSpace, const SignedRect& crop, const Image& image);
   void TransferYuy2(const Plane& frame, const SignedRect& crop, const Image& image);
   void TransferPlanar(const Plane& luma, uint32_t colorSpace, const SignedRect& crop, const Image& image);
+  void TransferHalfChroma(const Plane& chroma, const SignedRect& luma, const Plane& to);
   void CopyOrScale(const Plane& from, const Plane& to);
 
   Keyer keyer;
-  AV_IMAGE_BUFFER_INFO workMemory, halfMemory[2], doubledMemory;
+  AV_IMAGE_BUFFER_INFO workMemory, halfMemory[2], doubledMemory, chromaMemory;
   StoredImage unscaled;
 };
 
