@@ -32,7 +32,9 @@ struct Span {
 
   // With blinds, alpha is the share of each slat that is shown.
   bool IsOnSlat(int index, const Placement& placement) const {
-    const double slats = (first + index + 0.5 - boxStart) / boxLength * placement.style.blindsSlices;
+    constexpr double JustInside = 1 - 1e-9; // The middle of the last pixel may lie beyond the box.
+    const double share = std::clamp((first + index + 0.5 - boxStart) / boxLength, 0.0, JustInside);
+    const double slats = share * placement.style.blindsSlices;
     const double within = slats - std::floor(slats);
     return (placement.style.blindsDirection ? 1 - within : within) <= placement.alpha;
   }
