@@ -75,4 +75,23 @@ void Pipeline::Stop() {
 
 void ReportCaptureTimes(GstElement* rtpbin) { g_object_set(rtpbin, "rtcp-sync-send-time", FALSE, nullptr); }
 
+// After an outage, they would ask for thousands of packets first, which takes seconds. After a pause of the sender's,
+// they would take the next packet for lost, and drop it when it comes.
+void PrepareJitterBuffers(GstElement* rtpbin) {
+  constexpr guint LongestBridged = 3000; // ms
+  OnSignal<void(GstElement*, GstElement*, guint, guint)>(
+      rtpbin, "new-jitterbuffer", [](GstElement*, GstElement* buffer, guint, guint) {
+        g_object_set(buffer, "max-dropout-time", LongestBridged, "rtx-next-seqnum", FALSE, nullptr);
+      });
+}
+
+void HastenFeedback(GstElement* rtpbin) {
+  constexpr gdouble AssumedBitRate = 8'000'000;
+  constexpr guint64 ReportPeriod = 500 * GST_MSECOND;
+  GObject* found = nullptr;
+  g_signal_emit_by_name(rtpbin, "get-internal-session", 0u, &found);
+  if (const Ref<GObject> session{found})
+    g_object_set(found, "bandwidth", AssumedBitRate, "rtcp-min-interval", ReportPeriod, nullptr);
+}
+
 } // namespace orva::call

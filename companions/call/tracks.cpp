@@ -1,5 +1,7 @@
 #include "companions/call/tracks.h"
 
+#include "companions/call/media_times.h"
+#include "companions/call/video_frames.h"
 #include "companions/engine/bitstream.h"
 #include "companions/log.h"
 
@@ -112,7 +114,8 @@ class Outgoing final : public OutgoingTrack {
       : link(std::move(link)),
         settings(settings),
         branch(std::string("appsrc name=source is-live=true format=time min-latency=0 max-bytes=0 ! ") +
-               settings.codec->payloader + " name=payloader") {}
+               settings.codec->payloader + " name=payloader" +
+               (settings.repeatsPackets ? " ! rtprtxqueue max-size-packets=500" : "")) {}
 
   bool Open(Pipeline& pipeline, GstPad* rtpSink) {
     constexpr guint Mtu = 1200; // leaves room for SRTP, TURN and tunnels
@@ -179,49 +182,6 @@ void AskForKeyFrame(GstPad* sink) {
   gst_pad_push_event(sink, gst_event_new_custom(GST_EVENT_CUSTOM_UPSTREAM, request));
 }
 
-// Decides which frames of a lossy stream are worth decoding, and when to ask for a key frame.
-class Recovery {
- public:
-  void OnRtpPacket(uint16_t sequenceNumber, GstClockTime time) {
-    if (expected && sequenceNumber != *expected) OnLoss(time);
-    expected = uint16_t(sequenceNumber + 1);
-  }
-  void OnLoss(GstClockTime timeOfNextPacket) {
-    isDamaged = true;
-    timeAfterLoss = timeOfNextPacket;
-  }
-
-  // One gap can take the end of a frame and the beginning of the next. Returns whether the frame is whole.
-  bool OnFrame(GstClockTime time) {
-    if (GST_CLOCK_TIME_IS_VALID(time) && time == timeAfterLoss) isDamaged = true;
-    return !isDamaged;
-  }
-
-  // A frozen frame is better than a smeared one, but only for so long: the peer may ignore the requests.
-  bool Admits(bool isKeyFrame) {
-    constexpr auto LongestFreeze = 1s;
-    if (isKeyFrame) hasBegun = true;
-    if (isKeyFrame && !isDamaged) brokenSince.reset();
-    if (std::exchange(isDamaged, false) && !brokenSince) brokenSince = Clock::now();
-    return hasBegun && (isKeyFrame || !brokenSince || Clock::now() - *brokenSince > LongestFreeze);
-  }
-
-  bool TakeRequest() {
-    constexpr auto AskAgainAfter = 300ms;
-    if ((hasBegun && !brokenSince) || Clock::now() < nextRequest) return false;
-    nextRequest = Clock::now() + AskAgainAfter;
-    return true;
-  }
-
- private:
-  std::optional<uint16_t> expected;
-  bool isDamaged = false; // a packet has gone missing since the last frame
-  GstClockTime timeAfterLoss = GST_CLOCK_TIME_NONE;
-  bool hasBegun = false;
-  std::optional<Clock::time_point> brokenSince;
-  Clock::time_point nextRequest = {};
-};
-
 // Makes the elements behind a bin's sink pad forget what they hold. Call it on the streaming thread.
 void FlushBehind(GstPad* ghost) {
   const Ref<GstPad> target(gst_ghost_pad_get_target(GST_GHOST_PAD(ghost)));
@@ -231,32 +191,52 @@ void FlushBehind(GstPad* ghost) {
     gst_pad_send_event(target.get(), segment);
 }
 
-// Delivers what a track receives to the link. All of this runs on the streaming thread.
+// The fields of an RTP packet that tell its place among the others.
+struct RtpPlace {
+  explicit RtpPlace(GstBuffer* packet) {
+    uint8_t header[8] = {};
+    gst_buffer_extract(packet, 0, header, sizeof header);
+    sequenceNumber = GST_READ_UINT16_BE(header + 2);
+    time = GST_READ_UINT32_BE(header + 4);
+  }
+  uint16_t sequenceNumber;
+  uint32_t time;
+};
+
+// Delivers what a track receives to the link. All of this runs on the streaming thread, on which the depayloader passes
+// on the units of a packet before it takes the next.
 class Delivery {
  public:
   Delivery(std::shared_ptr<CallLink> link, uint32_t session, const RtpCodec& codec)
-      : link(std::move(link)), session(session), codec(codec) {}
+      : link(std::move(link)), session(session), codec(codec), frames(codec.code) {}
 
-  // Returns whether to flush the depayloader first, since it would collect the pieces of a frame that never ends.
-  bool OnRtpPacket(GstBuffer* buffer) {
-    constexpr size_t SequenceNumberOffset = 2, MostFrameBytes = 12 << 20, BytesOfAnyBuffer = 512;
-    uint8_t number[2] = {};
-    gst_buffer_extract(buffer, SequenceNumberOffset, number, sizeof number);
-    recovery.OnRtpPacket(uint16_t(number[0] << 8 | number[1]), GST_BUFFER_PTS(buffer));
-    bytesSinceFrame += gst_buffer_get_size(buffer) + BytesOfAnyBuffer;
+  // Comes before the depayloader has the packet. Returns whether to flush that first, since it would collect the pieces
+  // of a frame that never ends.
+  bool OnRtpPacket(GstPad* pad, GstBuffer* packet) {
+    constexpr size_t MostFrameBytes = 12 << 20, BytesOfAnyBuffer = 512;
+    const RtpPlace place(packet);
+    const bool isLoss = expected && place.sequenceNumber != *expected;
+    expected = uint16_t(place.sequenceNumber + 1);
+    if (place.time != rtpTime) EndFrame(isLoss);
+    if (isLoss) frames.OnLoss();
+    UpdateTime(pad, place.time, GST_BUFFER_PTS(packet));
+    bytesSinceFrame += gst_buffer_get_size(packet) + BytesOfAnyBuffer;
     if (bytesSinceFrame <= MostFrameBytes) return false;
     CompanionLog("[CALL] a frame of the peer does not end, and is dropped");
     bytesSinceFrame = 0;
-    units = {}; // frees the memory
-    recovery.OnLoss(GST_BUFFER_PTS(buffer));
+    frames.DropFrame();
     return true;
   }
 
-  // The depayloader passes on a block of audio, or a NAL unit. Returns whether to ask for a key frame.
-  bool OnBuffer(GstBuffer* buffer) {
+  // The depayloader passes on a block of audio, or a NAL unit. It would join the units itself, but end the frame at
+  // each parameter set, which some peers repeat before every slice.
+  void OnBuffer(GstBuffer* buffer) {
     const MappedBuffer mapped(buffer, GST_MAP_READ);
-    if (codec.isVideo) return OnUnit(buffer, mapped.Data());
-    UpdateTime(GST_BUFFER_PTS(buffer));
+    if (codec.isVideo) {
+      frames.Add(mapped.Data());
+      if (GST_BUFFER_FLAG_IS_SET(buffer, GST_BUFFER_FLAG_MARKER)) EndFrame(/*isLossNext=*/false);
+      return;
+    }
     bytesSinceFrame = 0;
     MediaPacket packet = {.session = session, .time = time, .data = mapped.Data()};
     if (IsPcm(codec)) {
@@ -265,56 +245,45 @@ class Delivery {
       packet.data = changed;
     }
     link->Deliver(packet);
-    return false;
   }
+
+  bool TakeKeyFrameRequest() { return codec.isVideo && frames.TakeRequest(); }
 
  private:
-  void UpdateTime(GstClockTime bufferTime) {
-    if (GST_CLOCK_TIME_IS_VALID(bufferTime)) time = int64_t(bufferTime / NanosecondsPerTick);
+  void UpdateTime(GstPad* pad, uint32_t newRtpTime, GstClockTime estimate) {
+    if (!clockRate) clockRate = ClockRateOf(pad);
+    rtpTime = newRtpTime;
+    const int64_t now = std::chrono::nanoseconds(Clock::now().time_since_epoch()).count();
+    time = times.TimeOf(newRtpTime, clockRate,
+                        GST_CLOCK_TIME_IS_VALID(estimate) ? int64_t(estimate) : MediaTimes::NoEstimate, now) /
+           NanosecondsPerTick;
   }
 
-  // The units of a frame have one time, and the last is marked, though not by every peer. A depayloader that joined
-  // them would end the frame at each parameter set, which some peers repeat before every slice.
-  bool OnUnit(GstBuffer* buffer, Bytes unit) {
-    bool isRequestDue = false;
-    if (!units.empty() && GST_BUFFER_PTS(buffer) != unitTime) isRequestDue = OnFrame();
-    unitTime = GST_BUFFER_PTS(buffer);
-    const bool isRepeated = FindParameterSets(codec.code, unit, changed) && !std::ranges::search(units, unit).empty();
-    if (!isRepeated) Append(units, unit);
-    if (GST_BUFFER_FLAG_IS_SET(buffer, GST_BUFFER_FLAG_MARKER)) isRequestDue |= OnFrame();
-    return isRequestDue;
+  static uint32_t ClockRateOf(GstPad* pad) {
+    gint rate = 0;
+    if (const CapsRef caps{gst_pad_get_current_caps(pad)})
+      gst_structure_get_int(gst_caps_get_structure(caps.get(), 0), "clock-rate", &rate);
+    return uint32_t(std::max(rate, 0));
   }
 
-  bool OnFrame() {
+  void EndFrame(bool isLossNext) {
+    if (!codec.isVideo) return;
     bytesSinceFrame = 0;
-    UpdateTime(unitTime);
-    MediaPacket packet = {.session = session, .isVideo = true, .time = time, .data = units};
-    CompleteFrame(packet, recovery.OnFrame(unitTime));
-    if (recovery.Admits(packet.isKeyFrame)) link->Deliver(packet);
-    units.clear();
-    return recovery.TakeRequest();
-  }
-
-  // Some peers send their parameter sets once, or only in the SDP.
-  void CompleteFrame(MediaPacket& frame, bool isWhole) {
-    const bool hasSets = FindParameterSets(codec.code, frame.data, changed);
-    if (hasSets && (isWhole || parameterSets.empty())) parameterSets.swap(changed);
-    frame.isKeyFrame = !parameterSets.empty() && IsKeyFrame(codec.code, frame.data);
-    if (hasSets || !frame.isKeyFrame) return;
-    changed = parameterSets;
-    Append(changed, frame.data);
-    frame.data = changed;
+    if (const auto frame = frames.EndFrame(isLossNext))
+      link->Deliver({session, /*isVideo=*/true, frame->isKeyFrame, time, frame->data});
   }
 
   const std::shared_ptr<CallLink> link;
   const uint32_t session;
   const RtpCodec& codec;
-  Recovery recovery;
-  int64_t time = 0;
+  VideoFrames frames;
+  MediaTimes times;
+  std::optional<uint16_t> expected; // sequence number
+  std::optional<uint32_t> rtpTime;
+  uint32_t clockRate = 0;
+  int64_t time = 0; // ticks
   size_t bytesSinceFrame = 0;
-  std::vector<uint8_t> units; // of the frame that is coming
-  GstClockTime unitTime = GST_CLOCK_TIME_NONE;
-  std::vector<uint8_t> parameterSets, changed;
+  std::vector<uint8_t> changed;
 };
 
 class Incoming final : public IncomingTrack {
@@ -333,12 +302,13 @@ class Incoming final : public IncomingTrack {
       gst_app_sink_set_caps(GST_APP_SINK(sink.get()), units.get());
     }
     AddProbe(pad.get(), GST_PAD_PROBE_TYPE_BUFFER, [delivery](GstPad* own, GstPadProbeInfo* info) {
-      if (delivery->OnRtpPacket(GST_PAD_PROBE_INFO_BUFFER(info))) FlushBehind(own);
+      if (delivery->OnRtpPacket(own, GST_PAD_PROBE_INFO_BUFFER(info))) FlushBehind(own);
+      if (delivery->TakeKeyFrameRequest()) AskForKeyFrame(own);
       return GST_PAD_PROBE_OK;
     });
-    OnSignal<GstFlowReturn(GstAppSink*)>(sink.get(), "new-sample", [delivery, pad = pad.get()](GstAppSink* from) {
-      const SampleRef sample(gst_app_sink_try_pull_sample(from, 0));
-      if (sample && delivery->OnBuffer(gst_sample_get_buffer(sample.get()))) AskForKeyFrame(pad);
+    OnSignal<GstFlowReturn(GstAppSink*)>(sink.get(), "new-sample", [delivery](GstAppSink* from) {
+      if (const SampleRef sample{gst_app_sink_try_pull_sample(from, 0)})
+        delivery->OnBuffer(gst_sample_get_buffer(sample.get()));
       return GST_FLOW_OK;
     });
     return branch.Join(pipeline, rtpSource);

@@ -10,8 +10,9 @@ using namespace std::chrono_literals;
 
 constexpr auto LongestRinging = 120s;
 constexpr auto LongestTransaction = 35s; // sofia gives up after 32
-// A peer on hold may send nothing at all, so silence alone ends no call: the peer is asked first.
-constexpr auto SilenceBeforeProbe = 6s, LongestProbe = 8s;
+// A peer on hold may send nothing at all, so silence alone ends no call: the peer is asked first. A network that is
+// gone for 20 seconds doesn't end it either.
+constexpr auto SilenceBeforeProbe = 6s, LongestProbe = 24s;
 
 // Any other response to a probe comes from the peer itself, even if it is a refusal.
 bool MeansPeerIsGone(int status) {

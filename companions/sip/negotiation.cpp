@@ -115,6 +115,7 @@ MediaDescription MakeOffer(const Source& source, uint16_t port) {
                             .sends = source.codec != nullptr,
                             .takesPli = source.isVideo,
                             .takesFir = source.isVideo,
+                            .takesNack = source.isVideo,
                             .frameRate = source.frameRate};
   if (source.codec)
     offer.formats = {FormatOf(*source.codec, source.pcm)};
@@ -153,7 +154,8 @@ std::optional<Agreement> Agree(const Source& source, const MediaDescription& pee
                          .canSend = canSend(best),
                          .sends = canSend(best) && peer.receives && !isOnHold,
                          .receives = peer.sends,
-                         .takesOnlyFir = peer.takesFir && !peer.takesPli};
+                         .takesOnlyFir = peer.takesFir && !peer.takesPli,
+                         .takesNack = peer.takesNack};
   // A peer that answers with numbers of its own should send with ours, and often doesn't.
   for (const MediaDescription* media : {&peer, ours ? ours : &peer})
     for (const RtpFormat& format : media->formats)
@@ -177,6 +179,7 @@ MediaDescription MakeAnswer(const Source& source, const MediaDescription& offer,
           .receives = agreement.receives,
           .takesPli = offer.takesPli,
           .takesFir = offer.takesFir,
+          .takesNack = offer.takesNack,
           .frameRate = source.frameRate};
 }
 

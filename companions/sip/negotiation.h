@@ -26,7 +26,7 @@ struct Agreement {
   net::Endpoint rtp, rtcp;       // where the peer receives
   bool canSend = false;          // the codec is the source's
   bool sends = false, receives = false;
-  bool takesOnlyFir = false;
+  bool takesOnlyFir = false, takesNack = false;
 
   PcmFormat Pcm() const { return codec->IncomingFormat(format.clockRate, format.channels).pcm; }
   bool operator==(const Agreement&) const = default;

@@ -96,8 +96,10 @@ bool RtpStream::Run(const Agreement& agreement, const PcmFormat& sentPcm) {
 bool RtpStream::Build(const Agreement& agreement, const PcmFormat& sentPcm) {
   format = agreement.format;
   if (!(session = pipeline.emplace().Add("rtpbin"))) return false;
-  g_object_set(session, "latency", JitterMs, "do-lost", TRUE, "max-streams", MostSources, nullptr);
+  g_object_set(session, "latency", agreement.takesNack ? call::LongestWaitForVideoPacket : JitterMs, "do-lost", TRUE,
+               "do-retransmission", gboolean(agreement.takesNack), "max-streams", MostSources, nullptr);
   call::ReportCaptureTimes(session);
+  call::PrepareJitterBuffers(session);
   lipSync.Watch(session, isVideo = agreement.codec->isVideo);
   gst_util_set_object_arg(G_OBJECT(session), "rtp-profile", "avpf"); // else a PLI waits for the next report
   const std::shared_ptr<GstCaps> caps = IncomingCaps(agreement);
@@ -108,13 +110,17 @@ bool RtpStream::Build(const Agreement& agreement, const PcmFormat& sentPcm) {
 
   const Ref<GstPad> rtpSink(gst_element_request_pad_simple(session, "send_rtp_sink_0"));
   if (agreement.canSend) {
-    const call::OutgoingTrack::Settings settings = {
-        .codec = agreement.codec, .pcm = sentPcm, .payloadType = format->payloadType, .ssrc = call::RandomSsrc()};
+    const call::OutgoingTrack::Settings settings = {.codec = agreement.codec,
+                                                    .pcm = sentPcm,
+                                                    .payloadType = format->payloadType,
+                                                    .ssrc = call::RandomSsrc(),
+                                                    .repeatsPackets = isVideo};
     if (!(outgoing = call::OutgoingTrack::Make(*pipeline, link, settings, rtpSink.get()))) return false;
     // Gateways expect 20 ms in every packet, however the host cuts its audio.
     if (!agreement.codec->isVideo) g_object_set(outgoing->Payloader(), "min-ptime", gint64(20 * GST_MSECOND), nullptr);
   }
   const call::CapsRef rtcpCaps(gst_caps_new_empty_simple("application/x-rtcp"));
+  call::HastenFeedback(session);
   return AddSink(Rtp, "send_rtp_src_0") && AddSink(Rtcp, "send_rtcp_src_0") &&
          AddSource(Rtp, caps.get(), "recv_rtp_sink_0") && AddSource(Rtcp, rtcpCaps.get(), "recv_rtcp_sink_0");
 }

@@ -89,6 +89,7 @@ void ReadAttribute(std::string_view text, MediaDescription* media) {
   if (name == "rtcp") media->rtcp = {ReadAddress(rest), ParseNumber<uint16_t>(first).value_or(media->rtcp.port)};
   if (name == "rtcp-fb" && rest == "nack pli") media->takesPli = true;
   if (name == "rtcp-fb" && rest == "ccm fir") media->takesFir = true;
+  if (name == "rtcp-fb" && rest == "nack") media->takesNack = true;
   const auto type = ParseNumber<uint32_t>(first);
   const auto format = type ? std::ranges::find(media->formats, *type, &RtpFormat::payloadType) : media->formats.end();
   if (format == media->formats.end()) return;
@@ -103,6 +104,7 @@ std::string WriteFormat(const RtpFormat& format, const MediaDescription& media) 
   std::string parameters;
   for (const auto& [name, value] : format.parameters) parameters += ";" + name + "=" + value;
   if (!parameters.empty()) text += "a=fmtp:" + type + " " + parameters.substr(1) + "\r\n";
+  if (media.takesNack) text += "a=rtcp-fb:" + type + " nack\r\n";
   if (media.takesPli) text += "a=rtcp-fb:" + type + " nack pli\r\n";
   if (media.takesFir) text += "a=rtcp-fb:" + type + " ccm fir\r\n";
   return text;

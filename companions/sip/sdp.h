@@ -28,6 +28,7 @@ struct MediaDescription {
   std::string firstFormat = "0"; // as it is written, for a refusal
   bool sends = true, receives = true;
   bool takesPli = false, takesFir = false; // the two requests for a key frame
+  bool takesNack = false;                  // it sends lost packets again
   double frameRate = 0;                    // written, but never read
 };
 

@@ -2,6 +2,7 @@
 
 #include "companions/call/pipeline.h"
 #include "companions/net/encoding.h"
+#include "companions/webrtc/peer_sources.h"
 #include "companions/webrtc/properties.h"
 
 #include <atomic>
@@ -16,8 +17,6 @@ using call::AddProbe;
 using call::OnSignal;
 using call::Ref;
 using PadHandler = void(GstElement*, GstPad*);
-
-constexpr guint LongestWaitForVideoPacket = 400; // ms; packets that come in order do not wait
 
 bool IsOfType(gpointer object, const char* typeName) { return g_str_equal(G_OBJECT_TYPE_NAME(object), typeName); }
 
@@ -64,14 +63,6 @@ uint32_t SsrcOf(GstBuffer* packet) {
 } // namespace
 
 struct BinInternals::Shared {
-  bool Admits(GstBuffer* packet) { return KindOf(SsrcOf(packet)).has_value(); }
-
-  std::optional<MediaKind> KindOf(uint32_t ssrc) {
-    const std::lock_guard guard(lock);
-    const auto found = sources.find(ssrc);
-    return found == sources.end() ? std::nullopt : std::optional(found->second);
-  }
-
   void SetRtxSources(GstElement* rtxSender) {
     const call::OwnedStructure map(gst_structure_new_empty("application/x-rtp-ssrc-map"));
     const std::lock_guard guard(lock);
@@ -81,8 +72,8 @@ struct BinInternals::Shared {
   }
 
   std::atomic<uint64_t> packetsReceived = 0;
-  std::mutex lock; // guards the sources
-  std::map<uint32_t, MediaKind> sources;
+  PeerSources sources;
+  std::mutex lock;                         // guards the rest
   std::map<uint32_t, uint32_t> rtxSources; // ours, by the source whose packets they repeat
 };
 
@@ -98,18 +89,27 @@ BinInternals::BinInternals(net::EventLoop& loop, GstElement* webrtcbin)
 void BinInternals::WatchSources() {
   g_object_set(rtpbin.get(), "max-streams", guint(8 * MostSessions), nullptr); // each has threads of its own
   call::ReportCaptureTimes(rtpbin.get());
+  call::PrepareJitterBuffers(rtpbin.get());
   OnSignal<PadHandler>(rtpbin.get(), "pad-added", [shared = shared](GstElement*, GstPad* pad) {
-    if (!g_str_has_prefix(GST_PAD_NAME(pad), "recv_rtp_sink")) return;
-    AddProbe(pad, GST_PAD_PROBE_TYPE_BUFFER, [shared](GstPad*, GstPadProbeInfo* info) {
-      return shared->Admits(GST_PAD_PROBE_INFO_BUFFER(info)) ? GST_PAD_PROBE_OK : GST_PAD_PROBE_DROP;
-    });
+    const auto filter = [&](const char* prefix, auto pass) {
+      if (!g_str_has_prefix(GST_PAD_NAME(pad), prefix)) return;
+      AddProbe(pad, GST_PAD_PROBE_TYPE_BUFFER, [shared, pass](GstPad*, GstPadProbeInfo* info) {
+        GstBuffer* buffer = GST_PAD_PROBE_INFO_BUFFER(info);
+        const bool isAdmitted = pass(shared->sources, buffer);
+        info->data = buffer;
+        return isAdmitted ? GST_PAD_PROBE_OK : GST_PAD_PROBE_DROP;
+      });
+    };
+    filter("recv_rtp_sink", [](PeerSources& sources, GstBuffer*& rtp) { return sources.Admit(rtp); });
+    filter("recv_rtcp_sink", [](PeerSources& sources, GstBuffer*& rtcp) { return sources.RenumberFromPeer(rtcp); });
+    filter("send_rtcp_src", [](PeerSources& sources, GstBuffer*& rtcp) { return sources.RenumberToPeer(rtcp); });
   });
   // webrtcbin gives every jitter buffer the setting of the last section, so that video would never ask for a packet.
   OnSignal<void(GstElement*, GstElement*, guint, guint)>(
       rtpbin.get(), "new-jitterbuffer", [shared = shared](GstElement*, GstElement* buffer, guint, guint ssrc) {
-        const bool isVideo = shared->KindOf(ssrc) == MediaKind::Video;
+        const bool isVideo = shared->sources.KindOf(ssrc) == MediaKind::Video;
         g_object_set(buffer, "do-retransmission", isVideo, "faststart-min-packets", guint(3), nullptr);
-        if (isVideo) g_object_set(buffer, "latency", LongestWaitForVideoPacket, nullptr);
+        if (isVideo) g_object_set(buffer, "latency", call::LongestWaitForVideoPacket, nullptr);
       });
 }
 
@@ -189,13 +189,7 @@ size_t BinInternals::SectionOf(GstPad* pad) {
   return transceiver ? GetProperty<guint>(transceiver.get(), "mlineindex") : SIZE_MAX;
 }
 
-void BinInternals::AdmitSources(const Description& remote) {
-  const std::lock_guard guard(shared->lock);
-  shared->sources.clear();
-  for (const Section& section : remote.sections)
-    for (const auto& ssrc : {section.ssrc, section.rtxSsrc})
-      if (ssrc && section.isUsable) shared->sources[*ssrc] = section.kind;
-}
+void BinInternals::AdmitSources(const Description& remote) { shared->sources.Set(remote); }
 
 void BinInternals::AnnounceRtxSources(const Description& local) {
   const std::lock_guard guard(shared->lock);
@@ -203,14 +197,9 @@ void BinInternals::AnnounceRtxSources(const Description& local) {
     if (section.ssrc && section.rtxSsrc) shared->rtxSources[*section.ssrc] = *section.rtxSsrc;
 }
 
-// RTCP gets a share of the session's bandwidth, and one request for a packet or a key frame may go between two turns.
-// With the bandwidth that the session measures, these would wait for up to a second.
-void BinInternals::HastenFeedback() const {
-  constexpr gdouble AssumedBitRate = 8'000'000;
-  constexpr guint64 ReportPeriod = 500 * GST_MSECOND;
-  if (const auto session = RtpSession())
-    g_object_set(session.get(), "bandwidth", AssumedBitRate, "rtcp-min-interval", ReportPeriod, nullptr);
-}
+void BinInternals::ReportPathEstimate() const { PathEstimate::Report(shared->sources.path, RtpSession().get()); }
+
+void BinInternals::HastenFeedback() const { call::HastenFeedback(rtpbin.get()); }
 
 void BinInternals::ReserveSection(size_t section) {
   const Ref<GstPad> pad(gst_element_request_pad_simple(webrtcbin, ("sink_" + std::to_string(section)).c_str()));

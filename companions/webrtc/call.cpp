@@ -6,7 +6,9 @@
 namespace orva::webrtc {
 namespace {
 
-constexpr uint32_t SetUpSeconds = 20, SilenceSeconds = 10;
+constexpr uint32_t SetUpSeconds = 20;
+// A network that is gone for 20 seconds, as between two access points or while a router restarts, ends no call.
+constexpr uint32_t SilenceSeconds = 30;
 // GLib complains on standard error when the peer's first report, which has new sources, comes while we make ours. So
 // the two sides take turns, once the media have come.
 constexpr net::Milliseconds FeedbackWithoutMedia{1000}, FeedbackOfCaller{100}, FeedbackOfCalled{400};
@@ -169,6 +171,7 @@ void Call::OnConnected() {
   seconds = 0;
   HastenFeedbackAfter(FeedbackWithoutMedia);
   quality.emplace(connection.Internals().RtpSession().get());
+  connection.Internals().ReportPathEstimate();
   media.emplace(context.loop, connection, context.link, [this] { OfferMoreSessions(); });
   if (!HasData()) texts.GiveUp();
   context.events.Post([peer = peer](PeerListener& host) { host.OnCallSetUp(peer, true); });

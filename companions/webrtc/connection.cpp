@@ -8,6 +8,8 @@
 #include "companions/webrtc/properties.h"
 
 #include <csignal>
+#include <mutex>
+#include <utility>
 
 namespace orva::webrtc {
 namespace {
@@ -78,7 +80,51 @@ uint32_t UnusedPayloadType(const Description& description, MediaKind kind) {
   return type;
 }
 
+// A later description keeps the sources that were invented for the one before.
+void InventSources(Section& section, const Section* before) {
+  if (!section.isUsable || section.kind == MediaKind::Data || section.ssrc) return;
+  section.hasInventedSources = true;
+  const bool isKnown = before && before->hasInventedSources;
+  section.ssrc = isKnown ? before->ssrc : call::RandomSsrc();
+  if (section.rtxPayloadType) section.rtxSsrc = isKnown ? before->rtxSsrc : call::RandomSsrc();
+}
+
 } // namespace
+
+// Holds back the packets of new pads until they have somewhere to go. The pipeline can't stop while one is held.
+class Connection::PadGate {
+ public:
+  void Hold(GstPad* pad) {
+    const std::lock_guard guard(lock);
+    if (isOpen) return;
+    const auto hold = [](GstPad*, GstPadProbeInfo*) { return GST_PAD_PROBE_OK; };
+    held.emplace_back(AddRef(pad), call::AddProbe(pad, GST_PAD_PROBE_TYPE_BLOCK_DOWNSTREAM, hold));
+  }
+
+  void Release(GstPad* pad) {
+    const std::lock_guard guard(lock);
+    std::erase_if(held, [&](const auto& each) { return each.first.get() == pad && Unblock(each); });
+  }
+
+  void OpenForGood() {
+    const std::lock_guard guard(lock);
+    isOpen = true;
+    for (const auto& each : std::exchange(held, {})) Unblock(each);
+  }
+
+ private:
+  using Held = std::pair<Ref<GstPad>, gulong>;
+
+  static bool Unblock(const Held& held) {
+    call::PassFence();
+    gst_pad_remove_probe(held.first.get(), held.second);
+    return true;
+  }
+
+  std::mutex lock; // guards the rest
+  std::vector<Held> held;
+  bool isOpen = false;
+};
 
 bool Connection::IsAvailable() {
   static const bool isLoaded = LoadElements();
@@ -88,6 +134,7 @@ bool Connection::IsAvailable() {
 Connection::Connection(net::EventLoop& loop, const IceServers& iceServers, Handlers handlers)
     : handlers(std::move(handlers)),
       mailbox(loop),
+      gate(std::make_shared<PadGate>()),
       pipeline([this, home = mailbox.GetAddress()] { home.Post([this] { this->handlers.onFailed("an error"); }); }),
       webrtcbin(AddWebRtcBin(pipeline)),
       internals(loop, webrtcbin),
@@ -99,6 +146,12 @@ Connection::Connection(net::EventLoop& loop, const IceServers& iceServers, Handl
   WatchTransport();
   WatchPadsAndChannels();
   if (!pipeline.Play()) throw std::runtime_error("webrtcbin does not start");
+}
+
+void Connection::Stop() {
+  gate->OpenForGood();
+  internals.DropUnsentData();
+  pipeline.Stop();
 }
 
 void Connection::WatchTransport() {
@@ -115,15 +168,11 @@ void Connection::WatchTransport() {
 
 void Connection::WatchPadsAndChannels() {
   const Mailbox::Address home = mailbox.GetAddress();
-  OnSignal<void(GstElement*, GstPad*)>(webrtcbin, "pad-added", [this, home](GstElement*, GstPad* added) {
+  OnSignal<void(GstElement*, GstPad*)>(webrtcbin, "pad-added", [this, home, gate = gate](GstElement*, GstPad* added) {
     if (!GST_PAD_IS_SRC(added)) return;
-    const gulong block = call::AddProbe(added, GST_PAD_PROBE_TYPE_BLOCK_DOWNSTREAM,
-                                        [](GstPad*, GstPadProbeInfo*) { return GST_PAD_PROBE_OK; });
-    home.Post([this, block, pad = std::shared_ptr<GstPad>(AddRef(added))] {
-      const auto release = [=] {
-        call::PassFence();
-        gst_pad_remove_probe(pad.get(), block);
-      };
+    gate->Hold(added);
+    home.Post([this, gate, pad = std::shared_ptr<GstPad>(AddRef(added))] {
+      const auto release = [gate, pad] { gate->Release(pad.get()); };
       if (Authenticate()) handlers.onSourcePad(BinInternals::SectionOf(pad.get()), pad.get(), release);
     });
   });
@@ -186,6 +235,7 @@ std::optional<std::string> Connection::AnswerOffer(const Description& offer) {
     ours.foreignCodec = theirs.foreignCodec;
     ours.sends = theirs.receives;
     ours.receives = theirs.sends;
+    ours.midExtension = theirs.midExtension;
   }
   return Describe(/*isOffer=*/false) ? std::optional(FormatForPeer()) : std::nullopt;
 }
@@ -247,13 +297,16 @@ bool Connection::Describe(bool isOffer) {
 
 bool Connection::SetRemote(const Description& description, bool isOffer) {
   const bool isFirst = remote.sections.empty();
+  const std::vector<Section> before = remote.sections;
   if (!Continues(description, local) ||
       (!isFirst && (description.iceUser != remote.iceUser || description.fingerprint != remote.fingerprint))) {
     CompanionLog("[WEBRTC] the peer's description does not continue the call");
     return false;
   }
   remote = description;
-  Description shown = description;
+  for (size_t index = 0; index < remote.sections.size(); ++index)
+    InventSources(remote.sections[index], index < before.size() ? &before[index] : nullptr);
+  Description shown = remote;
   for (size_t index = 0; index < local.sections.size(); ++index) {
     Section& theirs = remote.sections[index];
     const Section& ours = local.sections[index];
@@ -274,6 +327,7 @@ bool Connection::SetDescription(const char* action, bool isOffer, const Descript
     section.isUsable = section.sends = section.receives = true;
     section.usesSctpMap = false;
     section.foreignCodec.reset();
+    section.midExtension.reset();
     section.profile.clear(); // in the caps it would stop video of any other profile, without a message
   }
   const std::string text = FormatDescription(shown, origin, version);

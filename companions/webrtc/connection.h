@@ -27,10 +27,7 @@ class Connection {
   static bool IsAvailable(); // starts GStreamer; false with a log line
 
   Connection(net::EventLoop& loop, const IceServers& iceServers, Handlers handlers);
-  void Stop() {
-    internals.DropUnsentData();
-    pipeline.Stop();
-  }
+  void Stop();
 
   // Each of these three fails with a log line. An offer has at least the sections of the one before.
   std::optional<std::string> MakeOffer(uint32_t sessions);
@@ -48,6 +45,8 @@ class Connection {
   std::shared_ptr<DataChannel> OpenChannel(const char* label, std::optional<int> id = std::nullopt);
 
  private:
+  class PadGate;
+
   int NextChannelId();
   void WatchTransport();
   void WatchPadsAndChannels();
@@ -63,6 +62,7 @@ class Connection {
   const Handlers handlers;
   const Mailbox mailbox;
   const std::shared_ptr<ChannelInbox> inbox = std::make_shared<ChannelInbox>();
+  const std::shared_ptr<PadGate> gate;
   call::Pipeline pipeline;
   GstElement* const webrtcbin;
   BinInternals internals;

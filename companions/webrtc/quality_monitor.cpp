@@ -4,6 +4,7 @@
 #include <cstring>
 #include <map>
 #include <mutex>
+#include <tuple>
 #include <utility>
 
 #include <gst/rtp/gstrtcpbuffer.h>
@@ -31,6 +32,24 @@ std::optional<uint32_t> ReadEstimate(GstRTCPPacket& packet) {
 struct QualityMonitor::Reports {
   static constexpr size_t MostSources = 4 * MostSessions;
 
+  struct Report : NetworkQuality {
+    // A peer with several sources of its own repeats a report for each, with the share that was lost since the one just
+    // before. So the share is taken from the totals, over a second at least.
+    void TakeTotals(uint32_t highest, int32_t lost, std::chrono::steady_clock::time_point now) {
+      constexpr std::chrono::milliseconds Period{950};
+      if (isFirst) std::tie(highestBefore, lostBefore, since, isFirst) = std::tuple(highest, lost, now, false);
+      const int32_t sent = int32_t(highest - highestBefore);
+      if (now - since < Period || sent <= 0) return;
+      lossPercent = uint32_t(std::clamp<int64_t>((int64_t(lost - lostBefore) * 100 + sent / 2) / sent, 0, 100));
+      std::tie(highestBefore, lostBefore, since) = std::tuple(highest, lost, now);
+    }
+
+    bool isFirst = true;
+    uint32_t highestBefore = 0;
+    int32_t lostBefore = 0;
+    std::chrono::steady_clock::time_point since;
+  };
+
   void Take(GstBuffer* compound) {
     GstRTCPBuffer rtcp = GST_RTCP_BUFFER_INIT;
     if (!gst_rtcp_buffer_map(compound, GST_MAP_READ, &rtcp)) return;
@@ -48,19 +67,20 @@ struct QualityMonitor::Reports {
 
   void TakeBlocks(GstRTCPPacket& packet) {
     for (guint index = 0; index < gst_rtcp_packet_get_rb_count(&packet); ++index) {
-      guint32 ssrc = 0, lastSenderReport = 0, delay = 0;
+      guint32 ssrc = 0, lastSenderReport = 0, delay = 0, highest = 0;
       guint8 lostOf256 = 0;
-      gst_rtcp_packet_get_rb(&packet, index, &ssrc, &lostOf256, nullptr, nullptr, nullptr, &lastSenderReport, &delay);
+      gint32 lost = 0;
+      gst_rtcp_packet_get_rb(&packet, index, &ssrc, &lostOf256, &lost, &highest, nullptr, &lastSenderReport, &delay);
       if (bySource.size() >= MostSources && !bySource.contains(ssrc)) continue;
-      NetworkQuality& quality = bySource[ssrc];
-      quality.lossPercent = (lostOf256 * 100u + 128) / 256;
+      Report& quality = bySource[ssrc];
+      quality.TakeTotals(highest, lost, lastTime);
       const int64_t roundTrip = int32_t(ShortNtpTime() - lastSenderReport - delay);
       if (lastSenderReport) quality.roundTripMilliseconds = uint32_t(std::max<int64_t>(roundTrip, 0) * 1000 >> 16);
     }
   }
 
   std::mutex lock; // guards the rest against the receiving thread
-  std::map<uint32_t, NetworkQuality> bySource;
+  std::map<uint32_t, Report> bySource;
   uint32_t estimate = 0;
   std::chrono::steady_clock::time_point lastTime;
 };

@@ -19,6 +19,7 @@ using Words = std::vector<std::string_view>;
 
 constexpr size_t MostBytes = 256 << 10, MostFormats = 128;
 constexpr std::string_view KindNames[] = {"video", "audio", "application"};
+constexpr std::string_view MidExtension = "urn:ietf:params:rtp-hdrext:sdes:mid";
 
 bool IsToken(std::string_view text, std::string_view marks, size_t shortest, size_t longest) {
   return text.size() >= shortest && text.size() <= longest && std::ranges::all_of(text, [&](char c) {
@@ -111,6 +112,17 @@ void ReadSources(const Block& block, Section& section) {
   if (!sources.empty()) section.ssrc = Ssrc(sources[0]);
 }
 
+// The number may be followed by a direction.
+std::optional<uint32_t> FindMidExtension(const Block& block) {
+  constexpr uint32_t Last = 14; // of the one-byte form
+  for (const std::string_view line : block.All("extmap:")) {
+    const Words words = Split(line, ' ');
+    const std::optional<uint32_t> number = ParseNumber<uint32_t>(words[0]);
+    if (words.size() >= 2 && words[1] == MidExtension && number && *number >= 1 && *number <= Last) return number;
+  }
+  return std::nullopt;
+}
+
 std::optional<Section> ReadSection(const Block& block, const Words& bundle) {
   if (block.media.size() < 4 || block.media.size() > MostFormats) return std::nullopt;
   const auto kind = std::ranges::find(KindNames, block.media[0]);
@@ -135,6 +147,7 @@ std::optional<Section> ReadSection(const Block& block, const Words& bundle) {
   section.sends = section.isUsable && !block.Has("recvonly") && !block.Has("inactive");
   section.receives = section.isUsable && !block.Has("sendonly") && !block.Has("inactive");
   ReadSources(block, section);
+  section.midExtension = FindMidExtension(block);
   return section;
 }
 
@@ -239,6 +252,7 @@ void WriteSection(std::ostream& out, const Description& description, size_t inde
   }
   constexpr const char* Directions[2][2] = {{"inactive", "recvonly"}, {"sendonly", "sendrecv"}};
   out << "a=" << Directions[section.sends][section.receives] << "\na=rtcp-mux\n";
+  if (section.midExtension) out << "a=extmap:" << *section.midExtension << ' ' << MidExtension << '\n';
   WriteCodec(out, section);
   WriteSources(out, section, description.SessionOf(index), origin);
 }

@@ -85,7 +85,7 @@ typedef void (*ORVA_WEBRTC_SET_PROPERTY_CALLBACK)(void* room, int32_t id, const 
 ORVA_API uint32_t ORVA_REGISTER_WEBRTC_CHATROOM_LOGIN_CALLBACK_EX(void* room, ORVA_WEBRTC_LOGIN_CALLBACK callback,
                                                                   void* user);
 
-/** Registers on a room for members that leave, have broken the protocol, or have not been heard for 20 seconds.
+/** Registers on a room for members that leave, have broken the protocol, or have not been heard for 40 seconds.
  * @param room From ORVA_CREATE_WEBRTC_CHATROOM().
  * @param callback,user The callback, or null for none, and its last argument.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
@@ -211,8 +211,8 @@ typedef void (*ORVA_WEBRTC_RESULT_CALLBACK)(void* chatter, int32_t id, uint32_t 
 
 /** Reports how the video reaches the peer.
  * @param chatter Where it comes from.
- * @param bitRate In bit/s: a browser's estimate of what the network carries, and with another chatter the rate that
- *   is being sent.
+ * @param bitRate In bit/s: what the peer estimates the network to carry. Below the rate that you send, packets are
+ *   about to get lost. Until the peer has told it, it is the rate that is being sent.
  * @param lossPercent 0..100, counted before retransmissions; 100, with a rate of 0, while nothing comes from the peer.
  * @param roundTripMilliseconds To the peer and back.
  * @param user As registered. */
@@ -240,7 +240,7 @@ ORVA_API uint32_t ORVA_REGISTER_WEBRTC_PEER_CONNECTED_CALLBACK(void* chatter, OR
                                                                void* user);
 
 /** Registers for the end of a call that was connected. Either side has stopped it or left the room, or the peer has
- * been silent for ten seconds.
+ * been silent for 30 seconds.
  * @param chatter From ORVA_CREATE_WEBRTC_CHATTER().
  * @param callback,user The callback, or null for none, and its last argument.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */

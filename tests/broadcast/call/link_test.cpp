@@ -1,10 +1,12 @@
 // This tests the link by itself, and GStreamer as a guest.
+#include "companions/call/media_times.h"
 #include "companions/call/tracks.h"
 #include "tests/support/process.h"
 #include "tests/support/wait.h"
 
 #include <atomic>
 #include <clocale>
+#include <cmath>
 #include <csignal>
 
 #include <gtest/gtest.h>
@@ -104,11 +106,23 @@ class ScriptedVideo : public testing::Test {
 
   bool Send(const std::string& payload, uint8_t seconds, bool isLast = false) {
     ++number;
-    std::string packet = {
-        '\x80', char(isLast << 7 | 96), char(number >> 8), char(number), 0, 0, 0, char(seconds), 0, 0, 0, 1};
+    const uint32_t rtpTime = seconds * 90000u;
+    std::string packet = {'\x80',
+                          char(isLast << 7 | 96),
+                          char(number >> 8),
+                          char(number),
+                          char(rtpTime >> 24),
+                          char(rtpTime >> 16),
+                          char(rtpTime >> 8),
+                          char(rtpTime),
+                          0,
+                          0,
+                          0,
+                          1};
     packet += payload;
     GstBuffer* const buffer = gst_buffer_new_memdup(packet.data(), packet.size());
-    GST_BUFFER_PTS(buffer) = seconds * GST_SECOND;
+    GST_BUFFER_PTS(buffer) = seconds * GST_SECOND + estimateError;
+    estimateError = 3 * GST_MSECOND - estimateError; // a packet that was sent again gets a slightly other time
     return gst_pad_chain(entry.get(), buffer) == GST_FLOW_OK;
   }
 
@@ -119,9 +133,10 @@ class ScriptedVideo : public testing::Test {
   Ref<GstPad> entry;
   std::unique_ptr<IncomingTrack> track;
   uint16_t number = 0;
+  GstClockTime estimateError = 0;
 };
 
-TEST_F(ScriptedVideo, AKeyFrameThatHasLostItsBeginningDoesNotEndTheFreeze) {
+TEST_F(ScriptedVideo, OnlyAWholeKeyFrameEndsTheFreeze) {
   const std::string slice = "\x41\x9A\xFF";
   ASSERT_TRUE(Send(sps, 1) && Send(pps, 1) && Send(keySlice, 1, /*isLast=*/true) && Send(slice, 2));
   number += 2; // skips the end of this frame, and the SPS of the next
@@ -130,9 +145,9 @@ TEST_F(ScriptedVideo, AKeyFrameThatHasLostItsBeginningDoesNotEndTheFreeze) {
 
   std::vector<double> times;
   CallInbox::Arrival arrival;
-  while (times.size() < 3 && inbox->Take(10s, &arrival) == CallInbox::Result::Taken)
-    times.push_back(TicksToSeconds(arrival.packet.time));
-  ASSERT_EQ(times, std::vector<double>({1, 3, 5}));
+  while (times.size() < 2 && inbox->Take(10s, &arrival) == CallInbox::Result::Taken)
+    times.push_back(std::round(TicksToSeconds(arrival.packet.time)));
+  ASSERT_EQ(times, std::vector<double>({1, 5}));
   EXPECT_NE(std::string(arrival.packet.data.begin(), arrival.packet.data.end()).find(sps), std::string::npos);
 }
 
@@ -165,6 +180,30 @@ TEST_F(ScriptedVideo, AFrameThatNeverEndsIsDropped) {
   CallInbox::Arrival arrival;
   ASSERT_EQ(inbox->Take(10s, &arrival), CallInbox::Result::Taken);
   EXPECT_TRUE(arrival.packet.isKeyFrame);
+}
+
+// A sender report moves the estimates, a stall makes packets late, and each packet has its own small error.
+TEST(MediaTimes, RiseEvenlyAndFollowACorrectionSlowly) {
+  constexpr int64_t Frame = 33'333'333, Millisecond = 1'000'000;
+  for (const int64_t correction : {300 * Millisecond, -300 * Millisecond}) {
+    MediaTimes times;
+    int64_t last = 0, error = 0;
+    for (int64_t frame = 0; frame < 600; ++frame) {
+      const int64_t sent = 1'000'000'000 + frame * Frame, heldUpUntil = 1'000'000'000 + 500 * Frame;
+      const int64_t now = frame > 350 ? std::max(sent, heldUpUntil) : sent;
+      const int64_t estimate = now + (frame > 100 ? correction : 0) + (frame % 3) * Millisecond;
+      const int64_t time = times.TimeOf(uint32_t(frame * 3000), 90000, estimate, now);
+      EXPECT_EQ(times.TimeOf(uint32_t(frame * 3000), 90000, estimate + 5 * Millisecond, now), time);
+      if (frame) {
+        EXPECT_NEAR(double(time - last), double(Frame), Frame * 0.11) << frame;
+      }
+      last = time;
+      error = time - sent - (frame > 100 ? correction : 0);
+      if (frame == 300 || frame == 599) {
+        EXPECT_LT(std::abs(error), 10 * Millisecond) << frame;
+      }
+    }
+  }
 }
 
 // This runs in a process of its own, where nothing of GLib has run before.

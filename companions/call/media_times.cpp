@@ -1,0 +1,38 @@
+#include "companions/call/media_times.h"
+
+#include <algorithm>
+
+namespace orva::call {
+namespace {
+
+constexpr int64_t Second = 1'000'000'000;
+// Frames that are sent in another order than they are shown step back a little, and those after an outage ahead.
+constexpr int64_t MostStepBack = Second, MostStepAhead = 10 * Second;
+// A correction shortens or lengthens what is being played by a tenth, and slows down as it comes to its end.
+constexpr int64_t CorrectionShare = 10, ApproachShare = 32;
+
+} // namespace
+
+int64_t MediaTimes::TimeOf(uint32_t rtpTime, uint32_t clockRate, int64_t estimate, int64_t now) {
+  if (hasBegun && rtpTime == lastRtpTime) return mediaTime + offset;
+  const int64_t step = int64_t(int32_t(rtpTime - lastRtpTime)) * Second / std::max(clockRate, 1u);
+  const int64_t waited = now - lastNow;
+  const bool isSameClock = hasBegun && step >= -MostStepBack && step <= waited + MostStepAhead;
+  lastRtpTime = rtpTime;
+  lastNow = now;
+  if (!isSameClock) {
+    hasBegun = true;
+    mediaTime = latestMediaTime = 0;
+    offset = std::max(estimate == NoEstimate ? now : estimate, latest + 1);
+    return latest = offset;
+  }
+  mediaTime += step;
+  // What has been held up comes all at once, and tells nothing about the clock.
+  const int64_t most = std::clamp<int64_t>(mediaTime - latestMediaTime, 0, std::max<int64_t>(waited, 0)) / CorrectionShare;
+  latestMediaTime = std::max(latestMediaTime, mediaTime);
+  if (estimate != NoEstimate) offset += std::clamp((estimate - mediaTime - offset) / ApproachShare, -most, most);
+  latest = std::max(latest, mediaTime + offset);
+  return mediaTime + offset;
+}
+
+} // namespace orva::call

@@ -1,0 +1,28 @@
+// Gives the packets of a track their times on the steady clock.
+//
+// A jitter buffer estimates them from the arrivals, and moves them when a sender report tells how sound and picture
+// belong together. Its estimates differ by packet, also within a frame, and may step back. The times made here follow
+// the sender's clock instead, and approach the estimates slowly. So they rise as that clock does.
+#pragma once
+
+#include <cstdint>
+
+namespace orva::call {
+
+// All times but the sender's are nanoseconds.
+class MediaTimes {
+ public:
+  static constexpr int64_t NoEstimate = -1;
+
+  // `rtpTime` counts at `clockRate`. Packets with the same get the same time.
+  int64_t TimeOf(uint32_t rtpTime, uint32_t clockRate, int64_t estimate, int64_t now);
+
+ private:
+  bool hasBegun = false;
+  uint32_t lastRtpTime = 0;
+  int64_t mediaTime = 0, latestMediaTime = 0; // of the sender's clock, from the first packet on
+  int64_t offset = 0;                         // from there to the steady clock
+  int64_t lastNow = 0, latest = 0;
+};
+
+} // namespace orva::call
