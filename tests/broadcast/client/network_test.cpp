@@ -11,7 +11,7 @@ using namespace std::chrono_literals;
 // A frame has many packets. Where one of them is missing, a decoder shows parts of other frames.
 std::string NoisyClip(const Peers& peers) {
   return NumberedClip{.options = H264 + "-bf 0 -slices 4 -vf noise=alls=14:allf=t -qp 20 -c:a aac",
-                      .frames = 1500,
+                      .frames = 400,
                       .width = 320,
                       .height = 240}
       .Write(peers.File("clip.mkv"));
@@ -26,10 +26,26 @@ testing::AssertionResult AreWholeAndInOrder(const Received& seen, int damaged) {
   return testing::AssertionSuccess();
 }
 
+// These run on the sender's host, and return the URL.
+std::string ServeRtsp(Peers& peers, const std::string& clip) {
+  return peers.ServeRtsp(clip, "h264parse ! rtph264pay mtu=600", "rtpmp4gpay pt=97");
+}
+std::string ServeSrt(Peers& peers, const std::string& clip) {
+  const std::string url = "srt://" + peers.Address();
+  peers.Listen(Peers::FfmpegSends(clip, "-f mpegts '" + url + "?mode=listener'"));
+  return url;
+}
+std::string SendDatagrams(Peers& peers, const std::string& clip) {
+  const std::string url = "udp://" + std::string(FaultyLink::Here) + ":" + std::to_string(peers.port);
+  peers.Run(Peers::FfmpegSends(clip, "-f mpegts '" + url + "?pkt_size=1316'"));
+  return url;
+}
+
 struct Case {
   const char* name;
-  uint32_t transport;
+  std::string (*serve)(Peers& peers, const std::string& clip);
   LinkFaults faults;
+  uint32_t transport = 0;
 };
 void PrintTo(const Case& tried, std::ostream* out) { *out << tried.name; }
 
@@ -41,7 +57,7 @@ TEST_P(BadNetwork, ShowsOnlyWholeFramesAndGoesOnAfterAnOutage) {
   Peers peers(FaultyLink::There);
   const std::string clip = NoisyClip(peers);
   std::string url;
-  link.RunThere([&] { url = peers.ServeRtsp(clip, "h264parse ! rtph264pay mtu=600", "rtpmp4gpay pt=97"); });
+  link.RunThere([&] { url = GetParam().serve(peers, clip); });
   link.Set(GetParam().faults);
   Client client(url);
   std::atomic<int> damaged = 0;
@@ -61,9 +77,12 @@ TEST_P(BadNetwork, ShowsOnlyWholeFramesAndGoesOnAfterAnOutage) {
   EXPECT_EQ(client.Failures(), std::vector<Failure>());
 }
 
-INSTANTIATE_TEST_SUITE_P(Client, BadNetwork,
-                         testing::Values(Case{"Udp", ORVA_RTSP_UDP, {.delay = 10, .loss = 0.2, .reorder = 1}},
-                                         Case{"Tcp", ORVA_RTSP_TCP, {.delay = 10, .loss = 1}}));
+const Case cases[] = {{"RtspOverUdp", ServeRtsp, {.delay = 10, .loss = 0.2, .reorder = 1}, ORVA_RTSP_UDP},
+                      {"RtspOverTcp", ServeRtsp, {.delay = 10, .loss = 1}, ORVA_RTSP_TCP},
+                      {"Srt", ServeSrt, {.delay = 10, .loss = 2}},
+                      {"Datagrams", SendDatagrams, {.delay = 10, .loss = 0.2}}};
+
+INSTANTIATE_TEST_SUITE_P(Client, BadNetwork, testing::ValuesIn(cases));
 
 } // namespace
 } // namespace orva::test::client

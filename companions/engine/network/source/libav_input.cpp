@@ -17,6 +17,7 @@ extern "C" {
 
 #include <algorithm>
 #include <atomic>
+#include <set>
 
 namespace orva::source {
 namespace {
@@ -67,9 +68,11 @@ std::string_view SchemeOf(std::string_view url) {
   return end == url.npos ? "file" : url.substr(0, end);
 }
 
-void AddSrtOptions(const SrtSettings& srt, LibavOptions& options) {
+void AddSrtOptions(const InputRequest& request, LibavOptions& options) {
   constexpr uint32_t LeastOverhead = 5, MostOverhead = 100;
-  if (srt.latency) options["latency"] = std::to_string(uint64_t(srt.latency) * 1000);
+  const SrtSettings& srt = request.srt;
+  const uint64_t latency = srt.latency ? srt.latency : request.longerSrtLatency->load();
+  if (latency) options["latency"] = std::to_string(latency * 1000);
   if (srt.overhead) options["oheadbw"] = std::to_string(std::clamp(srt.overhead, LeastOverhead, MostOverhead));
   if (!srt.passphrase.empty()) options["passphrase"] = srt.passphrase;
   options["linger"] = "0";
@@ -99,6 +102,7 @@ class LibavInput : public NetworkInput {
   }
 
   bool Read(SourcePacket& packet) override {
+    if (needsLatency) return false;
     if (silenceLimit) deadline = Clock::now() + *silenceLimit;
     intake.BeginCall();
     const int error = demuxer.Read(packet);
@@ -107,9 +111,7 @@ class LibavInput : public NetworkInput {
       if (!request.isClosed()) Log(ReasonOf(error));
       return false;
     }
-    // TCP loses nothing: what the demuxer misses there is a joint between two streams.
-    const bool hasDatagrams = scheme == "udp" || scheme == "rtp" || scheme == "srt";
-    if (!hasDatagrams) packet.libav->flags &= ~AV_PKT_FLAG_CORRUPT;
+    MarkDamage(packet);
     // After a discontinuity, segments in MP4 count from 0 again, and libav takes them for something to leave out.
     if (HasLongRuns()) packet.libav->flags &= ~AV_PKT_FLAG_DISCARD;
     return true;
@@ -132,7 +134,9 @@ class LibavInput : public NetworkInput {
            });
   }
   bool IsInterleaved() const override { return !isRtp; } // libav empties the first stream's socket first
-  bool NeedsReopening() const override { return scheme == "rtp" || (codecWatch && codecWatch->HasSeenChange()); }
+  bool NeedsReopening() const override {
+    return needsLatency || scheme == "rtp" || (codecWatch && codecWatch->HasSeenChange());
+  }
   int32_t EndStatus() const override { return intake.HasHadTooMuch() ? network_status::TooMuchData : 0; }
 
   bool IsPacedBySender() const override {
@@ -162,6 +166,34 @@ class LibavInput : public NetworkInput {
     return announced & (isVideo ? VideoFlag : AudioFlag);
   }
 
+  // libav marks the frame that it returns when it meets the damage, which is in the next one.
+  void MarkDamage(SourcePacket& packet) {
+    const bool isMarked = packet.libav->flags & AV_PKT_FLAG_CORRUPT;
+    const bool isDamaged = isMarked || damaged.contains(packet.Stream());
+    isMarked ? void(damaged.insert(packet.Stream())) : void(damaged.erase(packet.Stream()));
+    // TCP loses nothing: what the demuxer misses there is a joint between two streams.
+    const bool hasDatagrams = scheme == "udp" || scheme == "rtp" || scheme == "srt";
+    packet.libav->flags &= ~AV_PKT_FLAG_CORRUPT;
+    if (!isDamaged || !hasDatagrams) return;
+    packet.libav->flags |= AV_PKT_FLAG_CORRUPT;
+    if (scheme == "srt" && !request.srt.latency) NoteLoss();
+  }
+
+  // Packets are sent again as long as the latency lasts, which should be a few times the way there and back.
+  void NoteLoss() {
+    constexpr uint32_t First = 600, Last = 4 * First;
+    constexpr int Many = 3;
+    constexpr auto Period = 20s, OneLoss = 1s;
+    const Clock::time_point now = Clock::now();
+    if (now - lastLoss < OneLoss) return;
+    losses = now - lastLoss < Period ? losses + 1 : 1;
+    lastLoss = now;
+    std::atomic<uint32_t>& latency = *request.longerSrtLatency;
+    if (losses < Many || latency >= Last) return;
+    latency = latency ? Last : First;
+    needsLatency = true;
+  }
+
   bool IsListener() const { return scheme == "udp" || scheme == "rtp" || scheme == "tcpps"; }
 
   std::string ReasonOf(int error) {
@@ -180,7 +212,7 @@ class LibavInput : public NetworkInput {
     if (scheme == "udp") options["overrun_nonfatal"] = "1";
     if ((scheme == "udp" || scheme == "rtp") && !request.adapter.empty()) options["localaddr"] = request.adapter;
     if (scheme == "tcpps") options["listen"] = "1";
-    if (scheme == "srt") AddSrtOptions(request.srt, options);
+    if (scheme == "srt") AddSrtOptions(request, options);
     if (request.connection.isLowLatency) options["max_delay"] = "20000"; // microseconds to wait for a missing datagram
     options["flv_full_metadata"] = "1";                                  // with the codecs
     options["correct_ts_overflow"] = "0"; // libav corrects the first wrap only; the demuxer corrects all
@@ -249,6 +281,10 @@ class LibavInput : public NetworkInput {
   std::optional<Clock::duration> silenceLimit;
   Demuxer demuxer;
   std::optional<CodecWatch> codecWatch;
+  std::set<int> damaged; // the streams whose last packet was marked
+  int losses = 0;
+  Clock::time_point lastLoss = {};
+  bool needsLatency = false;
 };
 
 } // namespace

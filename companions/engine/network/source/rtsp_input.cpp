@@ -14,7 +14,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto OpenLimit = 10s, FormatLimit = 20s;
+// The kernel asks a host that doesn't answer again after 1, 3, 7 and more seconds, so a new attempt finds it sooner.
+constexpr auto ConnectLimit = 4s, OpenLimit = 10s, FormatLimit = 20s;
 constexpr auto UdpSilenceLimit = 3s; // then TCP is tried
 constexpr auto GoodbyeLimit = 200ms; // for a TEARDOWN: a camera that gets none goes on sending
 constexpr auto ReportPeriod = 5s;
@@ -98,7 +99,6 @@ class RtspInput : public RtpInput {
 
   ConnectResult Connect(RtspTransport wanted) {
     Disconnect();
-    deadline = Clock::now() + OpenLimit;
     std::optional<net::Url> url = net::ParseUrl(request.url);
     if (!url) return {.status = network_status::NotSupported};
     transport = url->scheme == "rtsps" ? RtspTransport::Tcp : wanted;
@@ -119,7 +119,9 @@ class RtspInput : public RtpInput {
         const network::RtspReader& reader = connection->Requests().reader;
         TakeInterleaved(reader.channel, reader.frame);
       };
+      deadline = Clock::now() + ConnectLimit;
       if (!connection->Connect()) return Fail(connection->ErrorText()), ConnectResult{};
+      deadline = Clock::now() + OpenLimit;
       const network::RtspReply options = Ask("OPTIONS", connection->target);
       if (!options.status || options.status == network_status::Unauthorized) return Refuse("OPTIONS", options);
       hasGetParameter = ContainsIgnoringCase(options.Header("Public"), "GET_PARAMETER");
