@@ -158,14 +158,16 @@ Status CAVManager::StartRecord(uint32_t channel, const FileTarget& request,
   records.EndRunning(channel);
 
   std::shared_ptr<ChannelRecording> recording;
-  const std::lock_guard guard(live.lock);
+  std::unique_lock guard(live.lock);
   if (!live.IsRunning()) return Fail(status::NoFormat, "the device has been stopped meanwhile");
   const auto plan = PlanRecord(live.Setup(), channel, records.Settings(channel),
                                live.board.Settings(channel % StreamCount), request.file.flags);
   if (!plan) return status::InvalidArgument;
-  const Status result = records.StartRecord(channel, *plan, request, &recording);
-  if (started && result == status::Success) *started = recording;
-  return result;
+  if (const Status failure = records.StartRecord(channel, *plan, request, &recording)) return failure;
+  guard.unlock();
+  if (const Status failure = records.Begin(channel, recording, request)) return failure;
+  if (started) *started = recording;
+  return status::Success;
 }
 
 Status CAVManager::StartFailsafeRecord(uint32_t channel, uint32_t sourceChannel, const FileTarget& request) {
@@ -174,9 +176,11 @@ Status CAVManager::StartFailsafeRecord(uint32_t channel, uint32_t sourceChannel,
   if (channel == sourceChannel) return Fail(status::InvalidArgument, "channel %u can't follow itself", channel);
   if (request.file.name.empty()) return Fail(status::InvalidArgument, "there is no file name");
   std::shared_ptr<ChannelRecording> recording;
-  const std::lock_guard guard(live.lock);
-  return live.IsRunning() ? records.StartFailsafeRecord(channel, sourceChannel, request, &recording)
-                          : Fail(status::NoFormat, "the device is not running");
+  std::unique_lock guard(live.lock);
+  if (!live.IsRunning()) return Fail(status::NoFormat, "the device is not running");
+  if (const Status failure = records.StartFailsafeRecord(channel, sourceChannel, request, &recording)) return failure;
+  guard.unlock();
+  return records.Begin(channel, recording, request);
 }
 
 Status CAVManager::StopRecord(uint32_t channel, bool noWait, uint32_t milliseconds) {

@@ -41,7 +41,7 @@ class ChannelMember : public RecordMember {
     request.file.physicalObject = start.physicalObject;
     request.key = start.key;
     request.group = group;
-    request.waitsForGroup = true;
+    request.groupClock = start.clock;
     return owner->StartRecord(channel, request, &recording);
   }
 

@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <fcntl.h>
 #include <filesystem>
+#include <sys/file.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <system_error>
@@ -63,6 +64,20 @@ bool OutputFile::Open(const std::string& path) {
   Close();
   error = ESPIPE;
   return false;
+}
+
+bool OutputFile::Lock(FileLock* lock) {
+  if (flock(descriptor, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
+    error = EBUSY;
+    return false;
+  }
+  *lock = {};
+  lock->descriptor = fcntl(descriptor, F_DUPFD_CLOEXEC, 0);
+  return true;
+}
+
+FileLock::~FileLock() {
+  if (descriptor >= 0) close(descriptor);
 }
 
 bool OutputFile::Empty() { return isNew || Truncate(0); }

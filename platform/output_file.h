@@ -4,8 +4,25 @@
 #include <cstdint>
 #include <span>
 #include <string>
+#include <utility>
 
 namespace orva::platform {
+
+// A FileLock keeps other writers away from a file, those of other processes and users too. It ends with its process.
+class FileLock {
+ public:
+  FileLock() = default;
+  FileLock(FileLock&& other) noexcept : descriptor(std::exchange(other.descriptor, -1)) {}
+  FileLock& operator=(FileLock&& other) noexcept {
+    std::swap(descriptor, other.descriptor);
+    return *this;
+  }
+  ~FileLock();
+
+ private:
+  friend class OutputFile;
+  int descriptor = -1; // a second one for the open file, so that the lock outlives the OutputFile
+};
 
 class OutputFile {
  public:
@@ -19,6 +36,7 @@ class OutputFile {
   bool OpenNew(const std::string& path); // fails when the name is taken
   bool IsOpen() const { return descriptor >= 0; }
   bool IsNew() const { return isNew; }
+  bool Lock(FileLock* lock); // false: another writer has the file. Where the file system knows no locks, it succeeds.
 
   bool Empty();
   bool Truncate(uint64_t size);

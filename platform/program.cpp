@@ -147,6 +147,13 @@ bool SharedBlock::Open(const std::string& name, size_t bytes) {
   return true;
 }
 
+// This kind of lock has nothing to do with the others on the file, and belongs to the opened file, not to the process.
+bool SharedBlock::Claim() {
+  struct flock whole = {};
+  whole.l_type = F_WRLCK;
+  return fcntl(lockFile, F_OFD_SETLK, &whole) == 0;
+}
+
 bool SharedBlock::CloseAndRemove() {
   const bool isLast = data && flock(lockFile, LOCK_EX | LOCK_NB) == 0;
   if (isLast) shm_unlink(objectName.c_str());

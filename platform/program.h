@@ -36,6 +36,7 @@ class SharedBlock {
   // Returns false also when the memory can't be reserved, or other users keep a smaller block.
   bool Open(const std::string& name, size_t bytes);
   void Close();
+  bool Claim();          // one user at a time has this, until it closes the block or its process ends
   bool CloseAndRemove(); // the last user also frees the name, and gets true
   void* Data() const { return data; }
 

@@ -57,10 +57,10 @@ void FollowedSink::WriteVideo(const Packet& packet, const PacketInfo& info) {
     if (const auto follower = entry.lock()) follower->WriteVideo(packet, info);
 }
 
-Recording::Recording(const FeedSettings& settings, bool isGroupMember, RecorderCallbacks& callbacks,
+Recording::Recording(const FeedSettings& settings, std::shared_ptr<GroupClock> group, RecorderCallbacks& callbacks,
                      const MakeParts& makeParts)
     : settings(settings),
-      timeline(settings, isGroupMember),
+      timeline(settings, std::move(group)),
       files(FileCallbacks(callbacks)),
       feed(InputSettings(settings), makeParts(files, timeline)),
       callbacks(callbacks) {}
@@ -72,7 +72,7 @@ Status Recording::Open(const FileTarget& target, std::shared_ptr<CAVFileWriter> 
   if (const Status failure = feed.Open("CAVShareRecorder::StartRecord")) return failure;
   if (settings.flags.HasOutput() && !OpenFile(target, std::move(writer)))
     return Fail(status::NoWriter, "the file \"%s\" can't be created", target.file.name);
-  if (!target.waitsForGroup) timeline.Arm();
+  if (!target.groupClock) timeline.Arm();
   return status::Success;
 }
 
@@ -81,7 +81,8 @@ bool Recording::OpenFile(const FileTarget& target, std::shared_ptr<CAVFileWriter
   const MediaCallback media = [&host = callbacks](double time, uint8_t* data, uint32_t length) {
     host.Call(host.media, time, data, length);
   };
-  if (files.Open(target, StreamsOf(settings), callbacks.media.IsSet() ? media : nullptr, std::move(writer)))
+  if (files.Open(target, StreamsOf(settings), callbacks.media.IsSet() ? media : nullptr, std::move(writer)) &&
+      files.WaitUntilOpen())
     return true;
   CloseFile();
   return false;

@@ -27,7 +27,8 @@ class FollowedSink final : public FileSink {
 class Recording {
  public:
   using MakeParts = std::function<FeedParts(PacketSink&, Stamper&)>;
-  Recording(const FeedSettings& settings, bool isGroupMember, RecorderCallbacks& callbacks, const MakeParts& makeParts);
+  Recording(const FeedSettings& settings, std::shared_ptr<GroupClock> group, RecorderCallbacks& callbacks,
+            const MakeParts& makeParts);
 
   // `writer` is needed for a file of the recording's own. A recording that could not be opened is simply destroyed.
   Status Open(const FileTarget& target, std::shared_ptr<CAVFileWriter> writer);

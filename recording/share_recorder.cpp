@@ -56,11 +56,11 @@ Status CAVShareRecorder::Begin(const FeedSettings& settings, const FileTarget& t
   WaitForStops(RestartPatience); // The new file may have the same name as the old one.
   snapshots.Clear();
 
-  const auto recording = std::make_shared<Recording>(settings, target.waitsForGroup, callbacks,
+  const auto recording = std::make_shared<Recording>(settings, target.groupClock, callbacks,
                                                      std::bind_front(&CAVShareRecorder::Parts, this));
   if (const Status failure = recording->Open(target, LendWriter())) return failure;
   // Another thread may have started a recording in the meantime.
-  if (Replace(recording, !target.waitsForGroup)) WaitForStops({});
+  if (Replace(recording, !target.groupClock)) WaitForStops({});
   if (!recording->feed.StartThreads()) {
     (void)StopRecord(true, 0);
     return Fail(status::Failed, "a thread or timer could not be started");

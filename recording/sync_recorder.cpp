@@ -27,7 +27,7 @@ class RecorderMember : public RecordMember {
     FileTarget target;
     target.key = start.key;
     target.group = group;
-    target.waitsForGroup = true;
+    target.groupClock = start.clock;
     target.file.name = start.fileName;
     target.file.physicalObject = start.physicalObject;
     target.file.segmentKilobytes = start.segmentKilobytes;
@@ -148,6 +148,7 @@ bool CAVSyncRecorder::AttachMembers(uint32_t flags, FileRequest* request) {
 // The result is success when at least one member has started, else the status of the last one that couldn't.
 Status CAVSyncRecorder::StartMembers(MemberStart start, void** files, std::vector<RecordMember*>* started) {
   Status failure = status::Success;
+  start.clock = std::make_shared<GroupClock>();
   for (size_t index = 0; index < members.size(); ++index) {
     RecordMember* const record = members[index].record.get();
     if (!record) continue;

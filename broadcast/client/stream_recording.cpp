@@ -123,8 +123,9 @@ std::optional<FileStreams> StreamRecording::Prepare() {
                      .audioFormat = written};
 }
 
+// The reception needs the lock, so the disk is waited for without it.
 Status StreamRecording::Start(const RecordRequest& request) {
-  const std::lock_guard guard(lock);
+  std::unique_lock guard(lock);
   Close();
   if (format == NetworkFormat{}) return Fail(status::WrongState, "stream %u is not connected", stream);
   active = {request, format, std::make_unique<SourceTimeline>(format.frameRate, format.width != 0)};
@@ -135,7 +136,12 @@ Status StreamRecording::Start(const RecordRequest& request) {
                    : Fail(status::Failed, "the codec of stream %u can't be recorded", stream);
   }
   active->timeline->Arm();
-  return status::Success;
+  const SourceTimeline* const begun = active->timeline.get();
+  guard.unlock();
+  if (files.WaitUntilOpen()) return status::Success;
+  guard.lock();
+  if (active && active->timeline.get() == begun) Close();
+  return Fail(status::Failed, "the file \"%s\" can't be created", request.target.file.name);
 }
 
 void StreamRecording::Close() {

@@ -71,4 +71,10 @@ PcmBytes AudioMixer::Mix() {
   return mix;
 }
 
+size_t AudioMixer::LeftOver() const {
+  size_t most = 0;
+  for (const Input& input : inputs) most = std::max(most, input.store.Held().size());
+  return most;
+}
+
 } // namespace orva

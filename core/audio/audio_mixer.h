@@ -3,7 +3,9 @@
 
 #include "core/audio/pcm.h"
 
+#include <algorithm>
 #include <array>
+#include <cstdlib>
 
 namespace orva {
 
@@ -20,6 +22,7 @@ class AudioMixer {
   // The result is as long as the shortest input that isn't empty, and clipped where it is too loud. It is valid until
   // the next call.
   PcmBytes Mix();
+  size_t LeftOver() const; // bytes that the fullest input keeps for the next mix
 
  private:
   struct Input {
@@ -31,6 +34,25 @@ class AudioMixer {
   PcmFormat format;
   std::array<Input, Inputs> inputs;
   std::vector<uint8_t> mix;
+};
+
+// The inputs bring blocks of different lengths, so a mix takes now more and now less than was fed since the one before.
+// MixedTimes has it join that, unless the host's time says that something is missing.
+class MixedTimes {
+ public:
+  // `leftOver` is what the mixer keeps after this mix.
+  Stamp Join(Stamp stamp, int64_t duration, int64_t leftOver) {
+    constexpr int64_t Jitter = TicksPerSecond / 10;
+    const int64_t gap = int64_t(stamp.time - end.time) - kept;
+    if (stamp.section == end.section && std::abs(gap) < Jitter) stamp = stamp.At(end.time);
+    end = stamp.Later(duration);
+    kept = leftOver;
+    return stamp;
+  }
+
+ private:
+  Stamp end;
+  int64_t kept = 0; // was left over when it ended
 };
 
 } // namespace orva

@@ -97,16 +97,19 @@ Status AudioInput::Mix(uint32_t track, bool keepInSync, double time) {
   const Status result = gate.Pass([&] {
     AudioMixer& mixer = tracks[track].mixer;
     if (keepInSync) mixer.KeepInSync();
-    return Take(track, mixer.Mix(), time);
+    return Take(track, mixer.Mix(), time, /*isMixed=*/true);
   });
   HoldBackFeeder();
   return result;
 }
 
-Status AudioInput::Take(uint32_t track, PcmBytes pcm, double time) {
+Status AudioInput::Take(uint32_t track, PcmBytes pcm, double time, bool isMixed) {
   if (pcm.empty()) return status::Success;
-  const std::optional<Stamp> stamp = parts.stamper.StampAudio(track, time, DurationOf(pcm.size(), format));
+  const int64_t duration = DurationOf(pcm.size(), format);
+  std::optional<Stamp> stamp = parts.stamper.StampAudio(track, time, duration);
   if (!stamp) return status::Success;
+  Track& its = tracks[track];
+  if (isMixed) stamp = its.mixedTimes.Join(*stamp, duration, DurationOf(its.mixer.LeftOver(), format));
   if (!stamp->IsForOutput()) hasAwaitedVideo = true;
   if (!flags.HasAudioTimer()) {
     queue.Put(track, pcm, *stamp);

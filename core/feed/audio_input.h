@@ -43,7 +43,8 @@ class AudioInput {
   struct Track {
     Track(uint32_t number, const FeedSettings& settings, const FeedParts& parts)
         : mixer(settings.audio.format), encoding(number, settings, parts) {}
-    AudioMixer mixer; // under the gate
+    AudioMixer mixer; // under the gate, like its times
+    MixedTimes mixedTimes;
     EarlySound earlySound;
     PcmStore forTimer;   // under timerLock
     AudioTrack encoding; // on the thread that sets the pace
@@ -51,7 +52,7 @@ class AudioInput {
 
   Status Accepted() const { return parts.sink.LastStatus(Medium::Audio); }
   Status StatusOfMissingTrack(uint32_t track);
-  Status Take(uint32_t track, PcmBytes pcm, double time);
+  Status Take(uint32_t track, PcmBytes pcm, double time, bool isMixed = false);
   void HoldBackFeeder();
   void PreviewCompressed(Bytes packet, double time);
   bool AwaitsFirstFrame() const;

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 namespace orva {
 namespace {
@@ -19,11 +20,11 @@ int64_t PeriodOf(double frameRate) {
 
 } // namespace
 
-HostTimeline::HostTimeline(const FeedSettings& settings, bool isGroupMember)
-    : videoLeads(settings.HasVideo()), framePeriod(PeriodOf(settings.video.format.frameRate)) {
+HostTimeline::HostTimeline(const FeedSettings& settings, std::shared_ptr<GroupClock> group)
+    : videoLeads(settings.HasVideo()), framePeriod(PeriodOf(settings.video.format.frameRate)), group(std::move(group)) {
   // The members of a group cut the same span by the clock, so that they stay together over many pauses.
   if (!settings.flags.HasAny(videoLeads ? ORVA_RECORD_VIDEO_TIMER : ORVA_RECORD_AUDIO_TIMER))
-    seamTolerance = isGroupMember ? 2 * framePeriod : 0;
+    seamTolerance = this->group ? 2 * framePeriod : 0;
 }
 
 void HostTimeline::Arm() {
@@ -135,7 +136,8 @@ void HostTimeline::CheckStep(int64_t step) {
 void HostTimeline::BeginSection(const Reading& reading) {
   awaitsLeader = false;
   if (++section == 1) {
-    offsets[reading.isHostClock] = reading.now - reading.time;
+    const int64_t distance = reading.now - reading.time;
+    offsets[reading.isHostClock] = group && reading.isHostClock ? group->DistanceFor(distance) : distance;
     firstTime = OnLine(reading);
     return;
   }

@@ -9,15 +9,18 @@
 
 #include "core/feed/feed_parts.h"
 #include "core/feed/feed_settings.h"
+#include "core/group_clock.h"
 
 #include <bitset>
+#include <memory>
 #include <mutex>
 
 namespace orva {
 
 class HostTimeline : public Stamper {
  public:
-  explicit HostTimeline(const FeedSettings& settings, bool isGroupMember = false);
+  // A member of a synchronized group shares a clock with the others.
+  explicit HostTimeline(const FeedSettings& settings, std::shared_ptr<GroupClock> group = nullptr);
 
   void Arm(); // nothing goes to the output before
   void Pause(uint64_t now);
@@ -62,6 +65,7 @@ class HostTimeline : public Stamper {
 
   const bool videoLeads;
   const int64_t framePeriod;
+  const std::shared_ptr<GroupClock> group;
   // The first input after a pause may be this far from the end of the last one before the gap is closed by force. The
   // value is empty where a timer sets the pace, and pauses are cut by the clock alone.
   std::optional<int64_t> seamTolerance;

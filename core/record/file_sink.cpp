@@ -70,8 +70,8 @@ bool FileSink::Open(const FileTarget& target, const FileStreams& streams, MediaC
       writer.SetMediaCallback(std::exchange(media, nullptr));
       mediaRoute = MediaRoute::OwnFile;
     }
-    if (!writer.Create(request)) {
-      for (const OpenFile& file : files) DiscardFile(file.writer->Renderer());
+    if (!writer.Begin(request)) {
+      for (const OpenFile& file : files) file.writer->Abandon();
       return false;
     }
     request.physicalObject = nullptr; // the growing file is the first one
@@ -84,6 +84,17 @@ bool FileSink::Open(const FileTarget& target, const FileStreams& streams, MediaC
   };
   for (const OpenFile& file : files) file.writer->SetDoneCallback(callbacks.done, lost);
   return true;
+}
+
+bool FileSink::WaitUntilOpen() {
+  std::unique_lock guard(lock);
+  const std::vector<OpenFile> opened = files;
+  guard.unlock();
+  const bool areOpen = std::ranges::all_of(
+      opened, [](const OpenFile& file) { return file.isGroupFile || file.writer->WaitUntilOpen(); });
+  for (const OpenFile& file : opened)
+    if (!areOpen && !file.isGroupFile) file.writer->Abandon();
+  return areOpen;
 }
 
 // The group creates its file after all members have joined.

@@ -11,6 +11,7 @@
 // callback. The destructor waits until the files are finished, but not for their done callbacks.
 #pragma once
 
+#include "core/group_clock.h"
 #include "core/packet_sink.h"
 #include "core/record/file_writer.h"
 
@@ -30,8 +31,9 @@ struct FileTarget {
   FileRequest file;       // name (empty: none), segments, offsets, fail-safe values; FileStreams supplies the rest
   std::string secondName; // of a second file with the same content
   const char* key = nullptr;
-  GroupSlot group;            // takes the place of both files
-  bool waitsForGroup = false; // for the owner: nothing is recorded until the group arms it
+  GroupSlot group; // takes the place of both files
+  // For the owner: nothing is recorded until the group arms it. Its members share the clock.
+  std::shared_ptr<GroupClock> groupClock;
 };
 
 // FileStreams says what goes into the file.
@@ -62,8 +64,13 @@ class FileSink : public PacketSink {
 
   // `media` gets the bytes of the first file that can be streamed. `writer` is used for the first file until the close,
   // in place of the sink's own. After a failure the sink must still be closed or destroyed; no file is reported.
+  //
+  // Open doesn't wait for the disk, and packets may come as soon as it has returned. WaitUntilOpen returns false, and
+  // nothing is recorded, when one of the files can't be made. After two seconds it trusts the disk, and the stop says
+  // what has become of it. Hold no lock that one who feeds or captures may need.
   bool Open(const FileTarget& target, const FileStreams& streams, MediaCallback media = nullptr,
             std::shared_ptr<CAVFileWriter> writer = nullptr);
+  bool WaitUntilOpen();
   // Hands its own files off to be finished, and never waits.
   Closes Close();
   // Waits until the media callback has had the last bytes of these files. Hold no lock that it may need.

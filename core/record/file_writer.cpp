@@ -1,20 +1,23 @@
 #include "core/record/file_writer.h"
 
 #include "companions/engine/containers/container.h"
+#include "core/api/host_callback.h"
 #include "core/record/file_name.h"
-#include "core/record/old_segments.h"
 #include "core/runtime/log.h"
 #include "core/video_format.h"
 
 #include <algorithm>
 #include <cmath>
-#include <filesystem>
+#include <chrono>
+#include <functional>
 #include <ranges>
 #include <span>
 #include <utility>
 
 namespace orva {
 namespace {
+
+using namespace std::chrono_literals;
 
 constexpr size_t LongestName = 2047;
 constexpr int64_t FarthestTime = int64_t(1) << 58; // some 900 years: sums of such times can't overflow
@@ -29,6 +32,8 @@ bool IsTime(uint64_t stamp) { return int64_t(stamp) > -FarthestTime && int64_t(s
 bool HasTimes(const Packet& packet) { return IsTime(packet.decodeTime) && IsTime(packet.presentationTime); }
 
 int64_t FramePeriod(const StreamFormat& format) { return format.frameRate > 0 ? TicksOrZero(1 / format.frameRate) : 0; }
+
+bool IsPending(const std::shared_future<void>& event) { return event.wait_for(0s) != std::future_status::ready; }
 
 } // namespace
 
@@ -59,7 +64,7 @@ void CAVFileWriter::CheckCreateParameters(const char* name, uint32_t* videoForma
   if (!record.current.file) container = kind;
 }
 
-bool CAVFileWriter::Create(const FileRequest& wanted) {
+bool CAVFileWriter::Begin(const FileRequest& wanted) {
   const std::lock_guard guard(lock);
   if (record.current.file) return true;
   record = {};
@@ -69,53 +74,71 @@ bool CAVFileWriter::Create(const FileRequest& wanted) {
   request.videoStreams = std::min(request.videoStreams, MaxStreams);
   request.audioStreams = std::min(request.audioStreams, MaxStreams);
   if (HasFlag(record_flag::PassThrough)) request.flags = record_flag::PassThrough;
-  record.name = ExpandTime(request.name, '$', platform::ReadLocalTime());
-  FindContainer(record.name, &container);
-  if (FindExtension(record.name).empty())
-    WriteLog("CAVFileWriter::Create(): %s has no extension that is known, and becomes an AVI file", record.name);
+  FindContainer(ExpandTime(request.name, '$', platform::ReadLocalTime()), &container);
+  if (FindExtension(request.name).empty())
+    WriteLog("CAVFileWriter::Create(): %s has no extension that is known, and becomes an AVI file", request.name);
   if (!FormatOf(container).streamName) media = nullptr;
   done = lost = nullptr;
-  std::error_code ignored;
-  record.replacesRecording = !FormatOf(container).isListed && std::filesystem::exists(record.name, ignored);
+  const bool hasSegments = request.segmentKilobytes || request.segmentSeconds > 0;
+  record.parts = std::make_shared<RecordParts>(request.name, hasSegments, CallbackScope::IsInsideAny());
 
-  if (record.name.empty() || record.name.size() > LongestName || !OpenFile(true, 0)) {
+  if (request.name.empty() || request.name.size() > LongestName || !CreateFile(true, 0, wanted.physicalObject)) {
+    record = {};
     WriteLog("CAVFileWriter::Create( %08X ) FAIL!!", NoComponent);
     return false;
   }
-  const EngineHandle renderer = record.current.file->Renderer();
-  if (wanted.physicalObject) LUMSDK_FILE_GET_PHYSICAL_OBJECT(renderer, wanted.physicalObject);
-  if (request.failSafe)
-    LUMSDK_FILE_SET_FAILSAFE_DURATION(renderer, TicksOrZero(request.failSafeSeconds[0]),
-                                      TicksOrZero(request.failSafeSeconds[1]));
-  if (request.segmentKilobytes || request.segmentSeconds > 0) SetOldSegmentsAside();
   segmenter.Start(Rules());
-  WriteLog("CAVFileWriter::Create( %08X, %08X ) SUCCESS!!", renderer, container);
+  WriteLog("CAVFileWriter::Create( %08X, %08X ) SUCCESS!!", record.current.file->Renderer(), container);
   return true;
 }
 
-std::shared_future<void> CAVFileWriter::LastReport() const {
-  return record.newestFile ? record.newestFile->Reported() : std::shared_future<void>();
+bool CAVFileWriter::WaitUntilOpen() {
+  const EngineHandle renderer = Renderer();
+  if (renderer < 0 || WaitForFile(renderer, Patience) != FileOpening::Failed) return true;
+  Abandon();
+  return false;
 }
 
-// Opens the current file name with the key and the formats. A codec that the container cannot hold fails here, and not
-// on every packet.
-bool CAVFileWriter::OpenFile(bool isFirst, int64_t start) {
-  auto file = std::make_shared<RecordFile>(RecordFile::Target{.request = record.request,
-                                                              .name = record.name,
-                                                              .container = container,
-                                                              .key = encryptionKey,
-                                                              .isLaterSegment = !isFirst,
-                                                              .start = start,
-                                                              .media = media,
-                                                              .writer = this,
-                                                              .previous = lastFinished,
-                                                              .previousReport = LastReport(),
-                                                              .hasRecordFailed = record.hasFailed});
-  if (!file->Open(streams)) return false;
+void CAVFileWriter::Abandon() {
+  std::unique_lock guard(lock);
+  if (!record.current.file) return Reset();
+  const std::shared_future<void> gone = record.current.file->Finished();
+  record.parts->MarkFinishing(false); // who tries again under this name waits for its end
+  record.current.file->Discard();
+  Reset();
+  guard.unlock();
+  gone.wait_for(Patience);
+}
+
+bool CAVFileWriter::CreateFile(bool isFirst, int64_t start, void** physicalObject) {
+  const platform::LocalTime now = platform::ReadLocalTime();
+  const auto& last = record.newestFile;
+  const auto file = std::make_shared<RecordFile>(
+      RecordFile::Target{.request = record.request,
+                         .container = container,
+                         .key = encryptionKey,
+                         .name = ExpandTime(record.request.name, '$', now),
+                         .time = now,
+                         .isLaterSegment = !isFirst,
+                         .start = start,
+                         .media = media,
+                         .lost = isFirst ? nullptr : lost,
+                         .writer = this,
+                         .previousOpening = last ? last->Opened() : std::shared_future<void>(),
+                         .previousReport = last ? last->Reported() : std::shared_future<void>(),
+                         .previousBytes = media ? lastBytes : std::shared_future<void>(),
+                         .hasRecordFailed = record.hasFailed},
+      record.parts);
+  if (!file->Create(streams, physicalObject)) {
+    file->Discard();
+    return false;
+  }
   record.times.SetLongestGap(LongestGap());
-  lastFinished = file->Finished();
+  std::erase_if(unfinished, std::not_fn(IsPending));
+  unfinished.push_back(file->Finished());
+  if (media) lastBytes = file->Finished();
   record.current = {file, start};
-  record.newestFile = std::move(file);
+  record.newestFile = file;
   return true;
 }
 
@@ -133,7 +156,8 @@ int64_t CAVFileWriter::LongestGap() const {
 
 CAVFileWriter::~CAVFileWriter() {
   Close(false);
-  if (lastFinished.valid() && !RecordFile::IsInMediaCallback(this)) lastFinished.wait();
+  if (RecordFile::IsInMediaCallback(this)) return;
+  for (const std::shared_future<void>& file : unfinished) file.wait();
 }
 
 void CAVFileWriter::HandOff(Segment& segment) {
@@ -163,15 +187,20 @@ std::shared_ptr<FileClose> CAVFileWriter::Close(bool log) {
   segmenter.PutAllThatWaits();
   std::shared_ptr<FileClose> close = record.newestFile;
   if (record.newestFile) LogMissingMedia();
+  if (record.parts) record.parts->MarkFinishing(bool(media));
   HandOff(record.previous);
   HandOff(record.current);
+  Reset();
+  return close;
+}
+
+void CAVFileWriter::Reset() {
   record = {};
   container = {};
   encryptionKey.clear();
   std::ranges::fill(streams, StreamFormat());
   done = lost = nullptr;
   media = nullptr;
-  return close;
 }
 
 bool CAVFileWriter::WaitForClose(const std::shared_ptr<FileClose>& close, bool noWait, uint32_t milliseconds) {
@@ -207,7 +236,7 @@ void CAVFileWriter::ChangeFormats(const StreamFormat& format, uint32_t videoForm
 
 SegmentRules CAVFileWriter::Rules() const {
   const FileRequest& request = record.request;
-  SegmentRules rules = {.isOneFile = HasFlag(record_flag::PassThrough) || RecordFile::GoesToDisc(record.name),
+  SegmentRules rules = {.isOneFile = HasFlag(record_flag::PassThrough) || RecordFile::GoesToDisc(record.request.name),
                         .soundDecides = HasFlag(record_flag::AudioDecidesSegments) || IsAudioOnly(),
                         .mostBytes = FormatOf(container).fullBytes,
                         .bytes = uint64_t(request.segmentKilobytes) * 1024,
@@ -223,35 +252,22 @@ SegmentRules CAVFileWriter::Rules() const {
 int64_t CAVFileWriter::StartOf(int64_t time) const { return FormatOf(container).keepsTimeline ? 0 : time; }
 
 bool CAVFileWriter::BeginFile(uint32_t index, int64_t time) {
-  SetOldSegmentsAside();
-  record.name = NextSegmentName(); // while the last file still has the name that it was started with
   HandOff(record.previous);
   record.previous = std::exchange(record.current, {});
-  record.hasSegmentFailed = !OpenFile(false, StartOf(time));
+  record.hasSegmentFailed = !CreateFile(false, StartOf(time));
   if (record.hasSegmentFailed) {
     *record.hasFailed = true;
     const char* const medium = index < stream_index::FirstAudio ? "Video" : "Audio";
     WriteLog("CAVFileWriter::Set%sStreamBuffer( %08X ) FAIL!!", medium, NoComponent);
     return false;
   }
-  ++record.segmentNumber;
   return true;
 }
 
-// A new recording must not look like the continuation of the one that it replaces.
-void CAVFileWriter::SetOldSegmentsAside() {
-  if (std::exchange(record.replacesRecording, false)) RenameOldSegments(record.name);
-}
-
-// Returns a name that no file of this or an earlier recording has.
-std::string CAVFileWriter::NextSegmentName() const {
-  const std::string& nameTemplate = record.request.name;
-  if (media && IsBareExtension(nameTemplate)) return nameTemplate;
-  const std::string expanded = ExpandTime(nameTemplate, '$', platform::ReadLocalTime());
-  if (expanded != nameTemplate && FileClaim::IsFree(expanded)) return expanded;
-  uint32_t number = record.segmentNumber + 1;
-  while (!FileClaim::IsFree(NumberedName(expanded, number))) ++number;
-  return NumberedName(expanded, number);
+// Each file that waits for its disk has a thread and a queue, so a disk that hangs for hours must not get ever more.
+bool CAVFileWriter::CanBeginFile() const {
+  constexpr auto MostUnfinished = 12;
+  return std::ranges::count_if(unfinished, IsPending) < MostUnfinished;
 }
 
 // ---- Packets
@@ -329,7 +345,7 @@ bool CAVFileWriter::Write(SegmentPlace place, uint32_t index, const WaitingPacke
   if (!segment.file) {
     if (!std::exchange(record.hasLoggedLostSound, true))
       WriteLog("CAVFileWriter: sound is left out before %s, because it came after the file before that was closed",
-               record.name);
+               NameOfCurrent());
     return true; // it came seconds after the end of its file, but the recording has not failed
   }
   if (index == stream_index::Metadata) return WriteData(segment, entry, isFirst);
@@ -340,7 +356,11 @@ bool CAVFileWriter::Write(SegmentPlace place, uint32_t index, const WaitingPacke
     record.video[stream].parameterSets.Complete(StreamFourCc(record.request.videoFormat, streams[stream].colorSpace),
                                                 isFirst, &packet);
   const auto write = isVideo ? LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX : LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX;
-  return write(segment.file->Renderer(), stream, packet) && !segment.file->HasDiscFailed();
+  const EngineHandle renderer = segment.file->Renderer();
+  const bool isWritten = write(renderer, stream, packet) && !segment.file->HasDiscFailed();
+  if (!isWritten && place == SegmentPlace::Current && WaitForFile(renderer) == FileOpening::Failed)
+    segmenter.GiveUpFile();
+  return isWritten;
 }
 
 bool CAVFileWriter::WriteData(const Segment& segment, const WaitingPackets::Entry& block, bool isFirst) {
@@ -353,7 +373,7 @@ bool CAVFileWriter::WriteData(const Segment& segment, const WaitingPackets::Entr
   const bool isWritten =
       LUMSDK_FILE_SET_METADATA(renderer, block.packet.data, block.packet.length, time, block.metadataType);
   if (!isWritten && !std::exchange(record.hasLoggedLostData, true))
-    WriteLog("CAVFileWriter: %s has no place for metadata that come after its start", record.name);
+    WriteLog("CAVFileWriter: %s has no place for metadata that come after its start", NameOfCurrent());
   return isWritten;
 }
 
@@ -411,7 +431,11 @@ EngineHandle CAVFileWriter::Renderer() const {
 
 std::string CAVFileWriter::FileName() const {
   const std::lock_guard guard(lock);
-  return record.name;
+  return NameOfCurrent();
+}
+
+std::string CAVFileWriter::NameOfCurrent() const {
+  return record.newestFile ? record.newestFile->Name() : record.request.name;
 }
 
 } // namespace orva

@@ -27,7 +27,13 @@ class CAVFileWriter : public CAVBaseS, private SegmentOutput {
   void SetMediaCallback(MediaCallback callback); // before Create, which drops it if the container can't be streamed
   // Changes the audio format to one that the container of `name` can hold.
   void CheckCreateParameters(const char* name, uint32_t* videoFormat, uint32_t* audioFormat);
-  bool Create(const FileRequest& request); // true also when a file is open already
+  // Both are true also when a recording runs already. Neither waits for the disk for longer than two seconds. Begin
+  // does not wait at all: WaitUntilOpen says what has become of it. Until a file is open its packets are queued, so
+  // after a longer wait the recording goes on.
+  bool Create(const FileRequest& request) { return Begin(request) && WaitUntilOpen(); }
+  bool Begin(const FileRequest& request);
+  bool WaitUntilOpen(); // false: there can be no file, and nothing is recorded or reported
+  void Abandon();       // what Begin has begun, before the first packet
   // Create drops both. `lost` takes the place of `done` for a file that was deleted before it was finished.
   void SetDoneCallback(DoneCallback done, DoneCallback lost = nullptr);
 
@@ -67,17 +73,15 @@ class CAVFileWriter : public CAVBaseS, private SegmentOutput {
     FrameCount count; // makes the times, if they are to follow from the count
     ParameterSets parameterSets;
   };
-  // Record has all that lasts from Create to Close.
+  // Record has all that lasts from Begin to Close.
   struct Record {
     FileRequest request;
-    std::string name; // of the current file: the start time is filled in, the close time not
+    std::shared_ptr<RecordParts> parts;
     RecordTimes times;
     Segment current;
     Segment previous;                       // stays open for the streams that have not come to the cut
     std::shared_ptr<RecordFile> newestFile; // also after it was handed off: a wait for it covers all before it
     std::shared_ptr<std::atomic<bool>> hasFailed;
-    bool replacesRecording = false; // of the same name, whose later segments are still there
-    uint32_t segmentNumber = 0;
     bool hasSegmentFailed = false, hasLoggedLostData = false, hasLoggedLostSound = false;
     VideoStream video[MaxStreams];
     uint64_t pcmBytes[MaxStreams] = {}; // PCM equivalent of the audio written
@@ -87,12 +91,11 @@ class CAVFileWriter : public CAVBaseS, private SegmentOutput {
   bool HasFlag(uint32_t flags) const { return record.request.flags & flags; }
   int64_t LongestGap() const;
   SegmentRules Rules() const;
-  bool OpenFile(bool isFirst, int64_t start);
+  bool CreateFile(bool isFirst, int64_t start, void** physicalObject = nullptr);
   int64_t StartOf(int64_t time) const;
-  void SetOldSegmentsAside();
-  std::string NextSegmentName() const;
-  std::shared_future<void> LastReport() const;
+  void Reset();
   void LogMissingMedia() const;
+  std::string NameOfCurrent() const;
   void HandOff(Segment& segment);
 
   bool AwaitsKeyFrame() const;
@@ -104,6 +107,7 @@ class CAVFileWriter : public CAVBaseS, private SegmentOutput {
   bool BeginFile(uint32_t index, int64_t time) override;
   bool Write(SegmentPlace place, uint32_t index, const WaitingPackets::Entry& entry, bool isFirst) override;
   void EndPrevious() override { HandOff(record.previous); }
+  bool CanBeginFile() const override;
   bool WriteData(const Segment& segment, const WaitingPackets::Entry& block, bool isFirst);
 
   PcmFormat PcmOf(uint32_t stream) const;
@@ -118,7 +122,8 @@ class CAVFileWriter : public CAVBaseS, private SegmentOutput {
   std::string encryptionKey;
   DoneCallback done, lost;
   MediaCallback media;
-  std::shared_future<void> lastFinished; // ready when every file that this writer has opened is finished
+  std::vector<std::shared_future<void>> unfinished; // each is ready when one of this writer's files is finished
+  std::shared_future<void> lastBytes;               // likewise, for the latest that calls the host back
 };
 
 } // namespace orva

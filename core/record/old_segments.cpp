@@ -37,12 +37,13 @@ void RenameOldSegments(const std::string& name) {
   const std::vector<uint32_t> numbers = FindSegments(name);
   if (numbers.empty()) return;
   std::string oldName;
-  const auto isUsed = [&](uint32_t number) { return !FileClaim::IsFree(NumberedName(oldName, number)); };
+  const FileClaim::Owner owner = FileClaim::NobodyElse();
+  const auto isUsed = [&](uint32_t number) { return !FileClaim::ForNewFile(NumberedName(oldName, number), owner); };
   for (uint32_t generation = 1; oldName.empty() || std::ranges::any_of(numbers, isUsed); ++generation)
     oldName = LabelledName(name, generation == 1 ? "old" : "old" + std::to_string(generation));
   for (const uint32_t number : numbers) {
     const std::string segment = NumberedName(name, number);
-    if (const auto claim = FileClaim::ForFile(segment)) // it may still be being finished
+    if (const auto claim = FileClaim::ForFile(segment, owner)) // it may still be being finished
       platform::MoveFileWithoutReplacing(segment, NumberedName(oldName, number));
   }
   WriteLog("CAVFileWriter: %d segments of an older recording of this name have become %s and so on", numbers.size(),

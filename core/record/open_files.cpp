@@ -1,7 +1,6 @@
 #include "core/record/open_files.h"
 
 #include "companions/ascii.h"
-#include "core/api/host_callback.h"
 
 #include <condition_variable>
 #include <filesystem>
@@ -12,57 +11,64 @@
 namespace orva {
 namespace {
 
-constexpr std::chrono::seconds PatienceInCallback(1);
-
-enum class Phase { Writing, Finishing, CallingBack };
+constexpr std::chrono::milliseconds PatienceInCallback(500); // less than a start waits for its file
 
 struct Table {
-  std::mutex lock; // guards the phases
-  std::condition_variable released;
-  std::map<std::string, Phase> phases;
+  std::mutex lock; // guards the owners and their phases
+  std::condition_variable changed;
+  std::map<std::string, FileClaim::Owner> owners;
 };
 Table& TheTable() {
-  static Table& table = *new Table; // close threads may outlive static destruction
+  static Table& table = *new Table; // files may be finished after static destruction
   return table;
 }
 
 // All names of one file have the same key, whether it exists yet or not.
-std::string FileKey(const std::string& name) {
+std::string FileKey(const std::string& path) {
   std::error_code error;
-  const std::filesystem::path whole = std::filesystem::absolute(name, error);
-  const std::filesystem::path resolved = std::filesystem::weakly_canonical(whole, error);
-  return "file " + (error ? whole : resolved).string();
+  const std::filesystem::path resolved = std::filesystem::weakly_canonical(path, error);
+  return "file " + (error ? path : resolved.string());
 }
 
 } // namespace
 
-std::optional<FileClaim> FileClaim::Take(std::string key) {
+void FileOwner::MarkFinishing(bool callsBack) {
+  Table& table = TheTable();
+  const std::lock_guard guard(table.lock);
+  phase = callsBack ? RecordPhase::CallingBack : RecordPhase::Finishing;
+  table.changed.notify_all();
+}
+
+std::optional<FileClaim> FileClaim::Take(std::string key, Owner owner, bool isInCallback) {
   Table& table = TheTable();
   std::unique_lock guard(table.lock);
-  const auto is = [&](Phase phase) {
-    const auto found = table.phases.find(key);
-    return found != table.phases.end() && found->second == phase;
+  const auto is = [&](RecordPhase phase) {
+    const auto found = table.owners.find(key);
+    return found != table.owners.end() && found->second->phase == phase;
   };
-  const auto isSettled = [&] { return !is(Phase::Finishing) && !is(Phase::CallingBack); };
-  while (!table.released.wait_for(guard, PatienceInCallback, isSettled))
-    if (is(Phase::CallingBack) && CallbackScope::IsInsideAny()) return std::nullopt;
-  if (!table.phases.emplace(key, Phase::Writing).second) return std::nullopt;
+  const auto isSettled = [&] { return !is(RecordPhase::Finishing) && !is(RecordPhase::CallingBack); };
+  while (!table.changed.wait_for(guard, PatienceInCallback, isSettled))
+    if (is(RecordPhase::CallingBack) && isInCallback) return std::nullopt;
+  if (!table.owners.emplace(key, std::move(owner)).second) return std::nullopt;
   return FileClaim(std::move(key));
 }
 
-std::optional<FileClaim> FileClaim::ForFile(const std::string& name) { return Take(FileKey(name)); }
-
-std::optional<FileClaim> FileClaim::ForDisc(char driveLetter) {
-  return Take(std::string("disc ") + ToUpper(driveLetter));
+std::optional<FileClaim> FileClaim::ForFile(const std::string& path, Owner owner, bool isInCallback) {
+  return Take(FileKey(path), std::move(owner), isInCallback);
 }
 
-bool FileClaim::IsFree(const std::string& name) {
-  const std::string key = FileKey(name);
+std::optional<FileClaim> FileClaim::ForDisc(char driveLetter, Owner owner, bool isInCallback) {
+  return Take(std::string("disc ") + ToUpper(driveLetter), std::move(owner), isInCallback);
+}
+
+std::optional<FileClaim> FileClaim::ForNewFile(const std::string& path, Owner owner) {
+  std::string key = FileKey(path);
   std::error_code ignored;
-  if (std::filesystem::exists(name, ignored)) return false;
+  if (std::filesystem::exists(path, ignored)) return std::nullopt;
   Table& table = TheTable();
   const std::lock_guard guard(table.lock);
-  return !table.phases.contains(key);
+  if (!table.owners.emplace(key, std::move(owner)).second) return std::nullopt;
+  return FileClaim(std::move(key));
 }
 
 FileClaim::FileClaim(FileClaim&& other) noexcept : key(std::exchange(other.key, {})) {}
@@ -76,14 +82,8 @@ FileClaim::~FileClaim() {
   if (key.empty()) return;
   Table& table = TheTable();
   const std::lock_guard guard(table.lock);
-  table.phases.erase(key);
-  table.released.notify_all();
-}
-
-void FileClaim::MarkFinishing(bool callsBack) {
-  Table& table = TheTable();
-  const std::lock_guard guard(table.lock);
-  table.phases.at(key) = callsBack ? Phase::CallingBack : Phase::Finishing;
+  table.owners.erase(key);
+  table.changed.notify_all();
 }
 
 } // namespace orva

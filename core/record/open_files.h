@@ -1,31 +1,47 @@
-// This list has the record files that the process is writing or finishing, so that no two writers ever share one.
+// This list has the record files that the process is writing or finishing, so that no two writers ever share one. Other
+// processes are kept away by a platform::FileLock.
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <string>
 
 namespace orva {
 
-// A FileClaim owns a file name exclusively, as long as it lives.
-class FileClaim {
+enum class RecordPhase { Writing, Finishing, CallingBack };
+
+// A FileOwner is a recording, whose files are finished together. It counts as being written until MarkFinishing.
+class FileOwner {
  public:
-  // Both wait while an earlier file of that name is being finished, and return nothing while one is being written.
-  static std::optional<FileClaim> ForFile(const std::string& name);
-  static std::optional<FileClaim> ForDisc(char driveLetter); // a drive takes one file at a time
-
-  static bool IsFree(const std::string& name); // neither claimed nor on disk
-
-  FileClaim(FileClaim&& other) noexcept;
-  FileClaim& operator=(FileClaim&& other) noexcept;
-  ~FileClaim();
-
   // A file with a media callback may be blocked by a host callback, so a claim made inside a callback waits for such a
   // file only for a limited time.
   void MarkFinishing(bool callsBack);
 
  private:
+  friend class FileClaim;
+  RecordPhase phase = RecordPhase::Writing; // The lock of the list guards it.
+};
+
+// A FileClaim owns a file name exclusively, as long as it lives.
+class FileClaim {
+ public:
+  using Owner = std::shared_ptr<FileOwner>;
+
+  // Both wait while an earlier file of that name is being finished, and return nothing while one is being written.
+  // `isInCallback`: whoever wants the claim waits for it inside a callback of the host's.
+  static std::optional<FileClaim> ForFile(const std::string& path, Owner owner, bool isInCallback = false);
+  static std::optional<FileClaim> ForDisc(char driveLetter, Owner owner = NobodyElse(), bool isInCallback = false);
+
+  static std::optional<FileClaim> ForNewFile(const std::string& path, Owner owner); // nothing where there is one
+  static Owner NobodyElse() { return std::make_shared<FileOwner>(); }
+
+  FileClaim(FileClaim&& other) noexcept;
+  FileClaim& operator=(FileClaim&& other) noexcept;
+  ~FileClaim();
+
+ private:
   explicit FileClaim(std::string key) : key(std::move(key)) {}
-  static std::optional<FileClaim> Take(std::string key);
+  static std::optional<FileClaim> Take(std::string key, Owner owner, bool isInCallback);
 
   std::string key; // empty: moved from
 };

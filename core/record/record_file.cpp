@@ -8,19 +8,20 @@
 #include "core/record/file_name.h"
 #include "core/runtime/configuration.h"
 #include "core/runtime/log.h"
-#include "core/runtime/services.h"
 #include "core/video_format.h"
-#include "platform/thread.h"
 
 #include <filesystem>
-#include <thread>
 #include <utility>
 
 namespace orva {
 namespace {
 
 thread_local const void* writerInMediaCallback = nullptr;
-thread_local const RecordFile* fileBeingClosed = nullptr;
+thread_local const RecordFile* fileInReport = nullptr;
+
+void WaitFor(const std::shared_future<void>& event) {
+  if (event.valid()) event.wait();
+}
 
 } // namespace
 
@@ -29,34 +30,55 @@ Status FileClose::WaitForStatus(uint32_t milliseconds) {
   return HasFailed() ? Fail(status::Failed, "the file could not be written to its end") : status::Success;
 }
 
-RecordFile::RecordFile(Target target) : target(std::move(target)) {}
+RecordFile::RecordFile(Target wanted, std::shared_ptr<RecordParts> parts)
+    : target(std::move(wanted)),
+      isForDisc(GoesToDisc(target.name)),
+      isForHostAlone(CallsBackMedia() && IsBareExtension(target.name)),
+      parts(std::move(parts)) {}
 
-RecordFile::~RecordFile() { EndRenderer(); }
+// The name is one such as "E:\cap.ts", and the burning driver of drive E is started.
+bool RecordFile::GoesToDisc(const std::string& name) {
+  return name.size() > 3 && name.compare(1, 2, ":\\") == 0 && disc::IsStarted(name[0]);
+}
 
-// ---- Opening
+std::string RecordFile::Name() const {
+  const std::lock_guard guard(nameLock);
+  return part.name.empty() ? target.name : part.name;
+}
 
-// A codec that the container cannot hold fails here, and not on every packet.
-bool RecordFile::Open(std::span<const StreamFormat> streams) {
-  if (!Claim()) return false;
+// ---- Creation
+
+bool RecordFile::Create(std::span<const StreamFormat> streams, void** physicalObject) {
+  const ContainerFormat& format = FormatOf(target.container);
+  const FileRequest& request = target.request;
+  if (isForDisc && !format.fitsDisc) return false;
   const std::string playlistDirectory = configuration.PlaylistDirectory(), playlistName = configuration.PlaylistName();
-  RendererRecord record = {.flag = configuration.fileRendererFlag && !discDrive ? -1 : 0,
+  RendererRecord record = {.flag = configuration.fileRendererFlag && !isForDisc ? -1 : 0,
                            .context = this,
                            .isLaterSegment = target.isLaterSegment,
-                           .isOffline = target.request.isOffline,
-                           .start = target.start};
-  if (discDrive)
+                           .isOffline = request.isOffline,
+                           .start = target.start,
+                           .place = shared_from_this()};
+  if (isForDisc)
     record.callback = on_process_file_burning_writer_buffer;
   else if (CallsBackMedia())
     record.callback = on_process_file_writer_buffer;
   else
-    record.failSafe = target.request.failSafe && !target.isLaterSegment;
+    record.failSafe = request.failSafe && !target.isLaterSegment;
   if (!playlistDirectory.empty()) record.playlistDirectory = playlistDirectory.c_str();
   if (!playlistName.empty()) record.playlistName = playlistName.c_str();
-  std::optional<LibraryServices> database; // the renderer of a numbered file takes it over
-  if (FormatOf(target.container).isListed) database.emplace();
-  renderer = LUMSDK_CREATE(RendererName().c_str(), 0, record); // file renderers may share an index
-  return renderer >= 0 && LUMSDK_FILE_SET_ENCRYPT_KEY(renderer, target.key.empty() ? nullptr : target.key.c_str()) &&
-         SetVideoFormats(streams) && SetAudioFormats(streams);
+  if (format.isListed) database.emplace();
+  const bool isWide = format.hasWideForm && request.wideTransportStream && !target.isLaterSegment;
+  const FileRendererName name = isForDisc ? FileRendererName{format.streamName} : FileRendererName{target.name, isWide};
+  renderer = LUMSDK_CREATE(name.Text().c_str(), 0, record); // file renderers may share an index
+  if (renderer < 0 || !LUMSDK_FILE_SET_ENCRYPT_KEY(renderer, target.key.empty() ? nullptr : target.key.c_str()) ||
+      !SetVideoFormats(streams) || !SetAudioFormats(streams))
+    return false;
+  if (physicalObject) LUMSDK_FILE_GET_PHYSICAL_OBJECT(renderer, physicalObject);
+  if (record.failSafe)
+    LUMSDK_FILE_SET_FAILSAFE_DURATION(renderer, uint64_t(SecondsToTicks(request.failSafeSeconds[0])),
+                                      uint64_t(SecondsToTicks(request.failSafeSeconds[1])));
+  return LUMSDK_RUN(renderer);
 }
 
 bool RecordFile::SetVideoFormats(std::span<const StreamFormat> streams) const {
@@ -90,43 +112,56 @@ bool RecordFile::SetAudioFormats(std::span<const StreamFormat> streams) const {
   return true;
 }
 
-bool RecordFile::Claim() {
-  const std::string& name = target.name;
-  if (GoesToDisc(name)) return OpenOnDisc();
-  if (CallsBackMedia() && IsBareExtension(name)) return true;
-  std::error_code ignored;
-  workingDirectory = std::filesystem::current_path(ignored);
-  claim = FileClaim::ForFile(name);
-  return claim || Reject("\"%s\" is being recorded already", name);
+void RecordFile::Discard() {
+  isDiscarded = true;
+  DiscardFile(renderer);
+  LUMSDK_DESTROY(std::exchange(renderer, NoComponent));
 }
 
-// The name is one such as "E:\cap.ts", and the burning driver of drive E is started.
-bool RecordFile::GoesToDisc(const std::string& name) {
-  return name.size() > 3 && name.compare(1, 2, ":\\") == 0 && disc::IsStarted(name[0]);
+void RecordFile::HandOff(const DoneCallback& newDone, const DoneCallback& newLost) {
+  closeTime = platform::ReadLocalTime();
+  done = newDone;
+  lost = newLost;
+  unloadDelay.emplace();
+  LUMSDK_DESTROY(std::exchange(renderer, NoComponent));
+}
+
+// ---- On the file's thread: its start
+
+bool RecordFile::Open(platform::OutputFile* file, std::string* path) {
+  WaitFor(target.previousOpening);
+  const bool isOpen = FindPlace(file, path);
+  opening.set_value();
+  // The packets that wait for it are lost. Of a recording's first file the start can still say so.
+  hasReportedLoss = !isOpen && target.lost;
+  if (hasReportedLoss) Report(target.lost);
+  return isOpen;
+}
+
+bool RecordFile::FindPlace(platform::OutputFile* file, std::string* path) {
+  if (isForDisc) return OpenOnDisc();
+  if (isForHostAlone) return true;
+  RecordPart opened;
+  if (!parts->Open(target.time, &opened, file)) return false;
+  *path = opened.path;
+  const std::lock_guard guard(nameLock);
+  part = std::move(opened);
+  return true;
 }
 
 bool RecordFile::OpenOnDisc() {
   const char drive = target.name[0];
-  if (!FormatOf(target.container).fitsDisc) return false;
-  claim = FileClaim::ForDisc(drive);
-  if (!claim || disc::CreateFile(drive, target.name.c_str() + 2) != disc::Done) return false;
-  discDrive = drive;
-  return true;
+  discClaim = FileClaim::ForDisc(drive, parts->Owner());
+  if (discClaim && disc::CreateFile(drive, target.name.c_str() + 2) == disc::Done) return true;
+  discClaim.reset();
+  return false;
 }
 
-std::string RecordFile::RendererName() const {
-  const ContainerFormat& format = FormatOf(target.container);
-  if (discDrive) return FileRendererName{format.streamName}.Text();
-  return FileRendererName{target.name,
-                          format.hasWideForm && target.request.wideTransportStream && !target.isLaterSegment}
-      .Text();
-}
-
-// ---- On the renderer's thread
+// ---- Its content
 
 int RecordFile::on_process_file_writer_buffer(double time, uint8_t* data, uint32_t length, uint32_t, void* file) {
   const Target& target = static_cast<RecordFile*>(file)->target;
-  if (target.previous.valid()) target.previous.wait(); // the bytes of two files must not mix
+  WaitFor(target.previousBytes); // the bytes of two files must not mix
   writerInMediaCallback = target.writer;
   target.media(time, data, length);
   writerInMediaCallback = nullptr;
@@ -135,10 +170,10 @@ int RecordFile::on_process_file_writer_buffer(double time, uint8_t* data, uint32
 
 int RecordFile::on_process_file_burning_writer_buffer(double, uint8_t* data, uint32_t length, uint32_t, void* file) {
   RecordFile& self = *static_cast<RecordFile*>(file);
-  const int result = disc::WriteFile(self.discDrive, data, length);
+  const int result = disc::WriteFile(self.target.name[0], data, length);
   if (result != disc::Done) {
-    WriteLog("on_process_file_burning_writer_buffer( %C, %08X, bytes = %d, returns = %d )", self.discDrive, 0, length,
-             result);
+    WriteLog("on_process_file_burning_writer_buffer( %C, %08X, bytes = %d, returns = %d )", self.target.name[0], 0,
+             length, result);
     self.hasDiscFailed = true;
   }
   return 1;
@@ -146,66 +181,36 @@ int RecordFile::on_process_file_burning_writer_buffer(double, uint8_t* data, uin
 
 bool RecordFile::IsInMediaCallback(const void* writer) { return writerInMediaCallback == writer; }
 
-// ---- Closing
+// ---- Its end
 
-void RecordFile::HandOff(const DoneCallback& done, const DoneCallback& lost) {
-  if (claim) claim->MarkFinishing(CallsBackMedia());
-  unloadDelay.emplace();
-  const auto close = [self = shared_from_this(), closeTime = platform::ReadLocalTime(), done, lost] {
-    self->FileCloseThread(closeTime, done, lost);
-  };
-  try {
-    std::thread([close] {
-      platform::NameThread("orva-file-close");
-      close();
-    }).detach();
-  } catch (const std::system_error&) {
-    close(); // no thread to be had: the file is finished all the same
-  }
-}
-
-// Returns false when some of the data did not reach the file.
-bool RecordFile::EndRenderer() {
-  const bool isWritten = LUMSDK_DESTROY(std::exchange(renderer, NoComponent));
-  const bool isClosed = !discDrive || disc::CloseFile(std::exchange(discDrive, 0)) == disc::Done;
-  return isWritten && isClosed && !hasDiscFailed;
-}
-
-bool RecordFile::IsMissing() const {
+void RecordFile::Leave(bool isComplete) {
+  if (discClaim && disc::CloseFile(target.name[0]) != disc::Done) hasDiscFailed = true;
+  const bool isWritten = isComplete && !hasDiscFailed;
+  if (!isWritten && !isDiscarded) *target.hasRecordFailed = true;
   std::error_code ignored;
-  return !workingDirectory.empty() &&
-         !std::filesystem::exists(std::filesystem::path(workingDirectory) / target.name, ignored);
-}
-
-void RecordFile::FileCloseThread(const platform::LocalTime& closeTime, const DoneCallback& done,
-                                 const DoneCallback& lost) {
-  const bool isWritten = EndRenderer();
-  if (!isWritten) *target.hasRecordFailed = true;
-  const DoneCallback& report = !isWritten && IsMissing() ? lost : done;
-  Rename(closeTime);
-  claim.reset();
-  if (target.previous.valid()) target.previous.wait();
+  const bool isMissing = !isWritten && !isForHostAlone && !isForDisc && !std::filesystem::exists(part.path, ignored);
+  if (!part.path.empty() && !isMissing && !isDiscarded) parts->Rename(part, closeTime);
+  part.claim.reset();
+  part.lock = {};
+  parts.reset();
+  discClaim.reset();
+  database.reset();
+  WaitFor(target.previousBytes);
   finishing.set_value();
   unloadDelay.reset();
-  if (target.previousReport.valid()) target.previousReport.wait();
-
-  // The done callback gets the name under which the file was started.
-  fileBeingClosed = this;
-  if (report) report(target.name.c_str());
-  fileBeingClosed = nullptr;
+  WaitFor(target.previousReport);
+  if (!isDiscarded && !hasReportedLoss) Report(isMissing ? lost : done);
   reporting.set_value();
 }
 
-void RecordFile::Rename(const platform::LocalTime& closeTime) const {
-  const std::string finalName = ExpandTime(target.name, '%', closeTime);
-  if (finalName == target.name || FormatOf(target.container).isListed || workingDirectory.empty()) return;
-  const std::filesystem::path directory = workingDirectory;
-  const bool isMoved = platform::MoveFileWithoutReplacing(directory / target.name, directory / finalName);
-  WriteLog(isMoved ? "FileCloseThread( %s )" : "FileCloseThread( %s ) FAIL!!", finalName);
+void RecordFile::Report(const DoneCallback& report) {
+  fileInReport = this;
+  if (report) report(Name().c_str());
+  fileInReport = nullptr;
 }
 
 bool RecordFile::Wait(uint32_t milliseconds) {
-  const bool isInReport = fileBeingClosed && fileBeingClosed->target.writer == target.writer;
+  const bool isInReport = fileInReport && fileInReport->target.writer == target.writer;
   if (isInReport || IsInMediaCallback(target.writer)) return true;
   if (milliseconds != NoTimeLimit)
     return reported.wait_for(std::chrono::milliseconds(milliseconds)) == std::future_status::ready;

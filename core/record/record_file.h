@@ -1,19 +1,21 @@
-// RecordFile is one file of a recording, from the creation of its renderer to the done callback. The writer opens it,
-// feeds the renderer and hands it off; it is then finished, renamed and reported on its own thread. Neither that thread
-// nor the renderer's touches the writer.
+// RecordFile is one file of a recording, from its creation to the done callback. The writer creates it, feeds the
+// renderer and hands it off, all without waiting for the disk. One thread, the renderer's, opens the file, writes it,
+// finishes, renames and reports it, and never touches the writer.
 #pragma once
 
 #include "companions/engine/api/file_writer.h"
 #include "core/api/status.h"
 #include "core/media_format.h"
-#include "core/record/open_files.h"
+#include "core/record/record_parts.h"
 #include "core/runtime/background.h"
+#include "core/runtime/services.h"
 #include "platform/program.h"
 
 #include <atomic>
 #include <functional>
 #include <future>
 #include <memory>
+#include <mutex>
 #include <span>
 
 namespace orva {
@@ -61,32 +63,37 @@ class FileClose {
   Status WaitForStatus(uint32_t milliseconds); // what a stop that waits returns
 };
 
-class RecordFile final : public FileClose, public std::enable_shared_from_this<RecordFile> {
+class RecordFile final : public FileClose, public FilePlace, public std::enable_shared_from_this<RecordFile> {
  public:
   struct Target {
     FileRequest request;
-    std::string name; // of this file
     Container container = {};
     std::string key = {};
+    std::string name;              // by which the host knows the file until it is open
+    platform::LocalTime time = {}; // when it begins
     bool isLaterSegment = false;
     int64_t start = 0; // see RendererRecord
     MediaCallback media;
+    DoneCallback lost;            // reports at once that it can't be opened; of the first file, the start does
     const void* writer = nullptr; // only tells the files of one writer from those of others
-    // This is ready when the writer's file before this one is finished. Bytes and reports of this one wait for it.
-    std::shared_future<void> previous;
-    // This is ready when the recording's file before this one is reported, so that the reports come in order.
-    std::shared_future<void> previousReport;
+    // These are ready when the recording's file before this one has its name, and when it is reported; and when the
+    // writer's last file with muxed bytes for the host has delivered them. So all of that comes in order.
+    std::shared_future<void> previousOpening, previousReport, previousBytes;
     std::shared_ptr<std::atomic<bool>> hasRecordFailed; // one for all files of a recording
   };
 
-  explicit RecordFile(Target target);
-  ~RecordFile() override; // one that was not handed off is finished here, without a report
+  // `parts` are those of its recording, which give the file its name and its place.
+  RecordFile(Target target, std::shared_ptr<RecordParts> parts);
 
-  bool Open(std::span<const StreamFormat> streams);
+  // A codec that the container can't hold fails here, and not on every packet. `physicalObject` may be null.
+  bool Create(std::span<const StreamFormat> streams, void** physicalObject);
+  void Discard(); // before the first packet: there will be no file, and no report
   void HandOff(const DoneCallback& done, const DoneCallback& lost); // `lost`: instead, when there is no file to report
 
   EngineHandle Renderer() const { return renderer; }
+  std::string Name() const;
   bool HasDiscFailed() const { return hasDiscFailed; }
+  std::shared_future<void> Opened() const { return opened; }     // or it can't be
   std::shared_future<void> Finished() const { return finished; } // comes before the report
   std::shared_future<void> Reported() const { return reported; }
 
@@ -100,25 +107,37 @@ class RecordFile final : public FileClose, public std::enable_shared_from_this<R
   static int on_process_file_writer_buffer(double time, uint8_t* data, uint32_t length, uint32_t flags, void* file);
   static int on_process_file_burning_writer_buffer(double time, uint8_t* data, uint32_t length, uint32_t flags,
                                                    void* file);
-  bool Claim();
-  bool OpenOnDisc();
-  std::string RendererName() const;
   bool SetVideoFormats(std::span<const StreamFormat> streams) const;
   bool SetAudioFormats(std::span<const StreamFormat> streams) const;
-  bool EndRenderer();
-  void FileCloseThread(const platform::LocalTime& closeTime, const DoneCallback& done, const DoneCallback& lost);
-  bool IsMissing() const;
-  void Rename(const platform::LocalTime& closeTime) const;
+
+  // ---- These run on the file's thread
+  bool Open(platform::OutputFile* file, std::string* path) override;
+  void Leave(bool isComplete) override;
+  bool FindPlace(platform::OutputFile* file, std::string* path);
+  bool OpenOnDisc();
+  void Report(const DoneCallback& report);
 
   const Target target;
-  std::string workingDirectory; // when the file was opened: the host may change it
-  std::optional<FileClaim> claim;
-  std::optional<UnloadDelay> unloadDelay; // from the hand-off until the file is finished
+  const bool isForDisc;      // the burning driver of a drive writes it
+  const bool isForHostAlone; // there are only muxed bytes
   EngineHandle renderer = NoComponent;
-  char discDrive = 0; // letter of real-time disc recording, 0 none
+
+  // ---- The hand-off settles these for the file's thread
+  bool isDiscarded = false;
+  platform::LocalTime closeTime = {};
+  DoneCallback done, lost;
+  std::optional<UnloadDelay> unloadDelay; // until the file is finished
+
+  std::shared_ptr<RecordParts> parts;      // until it is finished
+  std::optional<LibraryServices> database; // until then, if the file gets a row in it
+  mutable std::mutex nameLock;             // guards the part's name
+  RecordPart part;
+  std::optional<FileClaim> discClaim;
+  bool hasReportedLoss = false;
   std::atomic<bool> hasDiscFailed = false;
-  std::promise<void> finishing, reporting;
-  const std::shared_future<void> finished = finishing.get_future(), reported = reporting.get_future();
+  std::promise<void> opening, finishing, reporting;
+  const std::shared_future<void> opened = opening.get_future(), finished = finishing.get_future(),
+                                 reported = reporting.get_future();
 };
 
 } // namespace orva

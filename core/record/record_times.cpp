@@ -60,7 +60,7 @@ int64_t RecordTimes::ChooseOrigin(uint32_t index, int64_t stamp) {
     origin = Joining(*sibling.origin, stamp);
   } else if (const int64_t reference = startReferences[number]) {
     const int64_t now = int64_t(ORVA_QUERY_SYSTEM_TIME());
-    const bool isOnMediaClock = stamp >= reference && stamp <= now + Rounding;
+    const bool isOnMediaClock = stamp >= reference - Rounding && stamp <= now + Rounding;
     origin = isOnMediaClock ? reference : stamp - std::max<int64_t>(now - reference, 0);
   } else if (firstOrigin) {
     origin = Joining(*firstOrigin, stamp);

@@ -21,7 +21,7 @@ void Segmenter::Start(const SegmentRules& newRules) {
   video = {};
   starts = {};
   cutTime = durationsBefore = 0;
-  hasCut = isCutRequested = hasNewFormats = hasFailed = false;
+  hasCut = isCutRequested = hasNewFormats = hasFailed = isGivenUp = false;
 }
 
 void Segmenter::Continue(const SegmentRules& newRules) {
@@ -150,18 +150,20 @@ void Segmenter::Cut(uint32_t index, int64_t time) {
   hasFailed = !output.BeginFile(index, time);
   previous = std::exchange(current, {.isOpen = !hasFailed});
   hasCut |= !hasFailed;
-  if (!std::exchange(hasNewFormats, false) && !hasFailed) return;
-  output.EndPrevious(); // nothing that comes fits there
+  const bool isPreviousClosed = hasNewFormats || isGivenUp || hasFailed; // nothing that comes goes there
+  hasNewFormats = isGivenUp = false;
+  if (!isPreviousClosed) return;
+  output.EndPrevious();
   previous = {};
 }
 
 // ---- Cut?
 
 bool Segmenter::IsCutDue(uint32_t index, int64_t time, uint32_t length) const {
-  if (hasFailed || hasNewFormats) return true;
+  if (hasFailed || hasNewFormats || isGivenUp) return true;
   if (rules.isOneFile || !current.hasStream[index]) return false;
   // There would be no place for what is still to come into the previous file.
-  if (IsPreviousNeeded(time, stream_index::FirstAudio) || AwaitsSound(time)) return false;
+  if (IsPreviousNeeded(time, stream_index::FirstAudio) || AwaitsSound(time) || !output.CanBeginFile()) return false;
   if (isCutRequested) return true;
   const uint64_t bytes = current.bytes + waiting.BytesBefore(time) + length;
   if (rules.mostBytes && bytes >= rules.mostBytes) return true;
@@ -170,10 +172,14 @@ bool Segmenter::IsCutDue(uint32_t index, int64_t time, uint32_t length) const {
 }
 
 // Files are cut at whole multiples of their duration from the start of the recording, so that their lengths don't add
-// up to a drift. A cut on request and a gap in the times change nothing about that.
+// up to a drift. A cut on request and a gap in the times change nothing about that. A key frame that is early by less
+// than half a frame begins the file all the same: its time may have been rounded to a clock of 90 kHz or to
+// milliseconds.
 int64_t Segmenter::DurationsUntil(uint32_t index, int64_t time) const {
-  constexpr int64_t Rounding = 10; // timestamps were rounded from seconds
-  return rules.duration > 0 ? (time + Rounding - starts[index].value_or(0)) / rules.duration : 0;
+  constexpr int64_t Millisecond = TicksPerSecond / 1000, MostRounding = 20 * Millisecond;
+  const int64_t halfFrame = index < stream_index::FirstAudio ? rules.video[index].framePeriod / 2 : 0;
+  const int64_t rounding = std::clamp(halfFrame, Millisecond, MostRounding);
+  return rules.duration > 0 ? (time + rounding - starts[index].value_or(0)) / rules.duration : 0;
 }
 
 // The current file is written at `time`. A stream that is not there much later has probably ended.

@@ -22,10 +22,11 @@ class SegmentOutput {
  public:
   // `isFirst`: of its stream in that file.
   virtual bool Write(SegmentPlace place, uint32_t index, const WaitingPackets::Entry& entry, bool isFirst) = 0;
-  // From now on the current file is the previous one, and a new one begins with a packet of stream `index`, at `time` in
-  // the recording. When the result is false there is none, and the next key frame is a new attempt.
+  // From now on the current file is the previous one, and a new one begins with a packet of stream `index`, at `time`
+  // in the recording. When the result is false there is none, and the next key frame is a new attempt.
   virtual bool BeginFile(uint32_t index, int64_t time) = 0;
   virtual void EndPrevious() = 0;
+  virtual bool CanBeginFile() const = 0; // false: too many are unfinished, and a cut that is due waits
 
  protected:
   ~SegmentOutput() = default;
@@ -55,6 +56,7 @@ class Segmenter {
   // What comes from now on doesn't fit into the current file: a new one begins as soon as one can.
   void Continue(const SegmentRules& rules);
   void RequestCut() { isCutRequested = true; }
+  void GiveUpFile() { isGivenUp = true; } // the current file takes nothing: the next key frame begins another
 
   // The packet's times are those in the recording. The result is false when something could not be written.
   bool Put(uint32_t index, const Packet& packet, uint32_t metadataType = 0);
@@ -75,8 +77,8 @@ class Segmenter {
     int64_t soundLead = 0;       // so far the sound has come at most this long before the video of its time
     int64_t soundLag = 0;        // and at most this long behind it
   };
-  // A Span is when the content of a packet is heard. A compressed packet is heard before its time, by the priming of its
-  // encoder.
+  // A Span is when the content of a packet is heard. A compressed packet is heard before its time, by the priming of
+  // its encoder.
   struct Span {
     int64_t begin, end;
     int64_t Middle() const { return begin + (end - begin) / 2; }
@@ -111,7 +113,7 @@ class Segmenter {
   std::array<std::optional<int64_t>, stream_index::Count> starts; // the decode times of the streams' first packets
   int64_t cutTime = 0;                                            // where in the recording the current file begins
   int64_t durationsBefore = 0;                                    // how many durations of a file have passed there
-  bool hasCut = false, isCutRequested = false, hasNewFormats = false, hasFailed = false;
+  bool hasCut = false, isCutRequested = false, hasNewFormats = false, hasFailed = false, isGivenUp = false;
 };
 
 } // namespace orva

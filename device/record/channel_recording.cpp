@@ -72,8 +72,18 @@ Status ChannelRecording::Open(const FileTarget& target) {
                                .bitRate = plan.bitRate};
   if (!files.Open(target, streams, media))
     return Fail(status::NoWriter, "the file \"%s\" can't be created", target.file.name);
-  if (!target.waitsForGroup && !(plan.flags & ORVA_CHANNEL_START_PAUSED)) timeline.Arm();
   return status::Success;
+}
+
+Status ChannelRecording::Begin(const FileTarget& target) {
+  if (!files.WaitUntilOpen()) return Fail(status::NoWriter, "the file \"%s\" can't be created", target.file.name);
+  if (!target.groupClock && !(plan.flags & ORVA_CHANNEL_START_PAUSED)) timeline.Arm();
+  return status::Success;
+}
+
+void ChannelRecording::Drop() {
+  samples.Close();
+  samples.WaitForOthers(WithoutLimit);
 }
 
 bool ChannelRecording::OpenEncoder() {

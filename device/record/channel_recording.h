@@ -27,7 +27,11 @@ class ChannelRecording final : public FileClose,
  public:
   ChannelRecording(std::shared_ptr<HostCallbacks> host, uint32_t channel, const RecordPlan& plan);
 
+  // Open waits for no disk, so the caller may hold the device lock. Nothing is recorded before Begin, which may wait
+  // for two seconds. After a failure of either the recording is simply dropped.
   Status Open(const FileTarget& target);
+  Status Begin(const FileTarget& target);
+  void Drop();
   const RecordPlan& Plan() const { return plan; }
   bool IsCopy() const { return plan.flags & record_flag::PassThrough; }
   // The copy gets what this recording writes, beginning with the next key frame.

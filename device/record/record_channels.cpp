@@ -81,6 +81,17 @@ Status RecordChannels::StartFailsafeRecord(uint32_t channel, uint32_t sourceChan
   return status::Success;
 }
 
+Status RecordChannels::Begin(uint32_t channel, const std::shared_ptr<ChannelRecording>& started,
+                             const FileTarget& request) {
+  const Status result = started->Begin(request);
+  if (result == status::Success) return result;
+  std::unique_lock guard(lock);
+  if (channels[channel].current == started) channels[channel].current = nullptr;
+  guard.unlock();
+  started->Drop();
+  return result;
+}
+
 void RecordChannels::Install(uint32_t channel, const std::shared_ptr<ChannelRecording>& recording,
                              uint32_t sourceChannel) {
   const std::lock_guard guard(lock);

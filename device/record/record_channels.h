@@ -17,11 +17,13 @@ class RecordChannels {
   Status SetAudioProperty(uint32_t channel, uint32_t format, uint32_t bitRate);
 
   // The caller holds the device lock, so that the source doesn't change. It must release `started` after that lock,
-  // because destroying a recording that failed to start waits for its files.
+  // because destroying a recording that failed to start waits for its files. A start is complete with Begin, without
+  // the lock.
   Status StartRecord(uint32_t channel, const RecordPlan& plan, const FileTarget& request,
                      std::shared_ptr<ChannelRecording>* started);
   Status StartFailsafeRecord(uint32_t channel, uint32_t sourceChannel, const FileTarget& request,
                              std::shared_ptr<ChannelRecording>* started);
+  Status Begin(uint32_t channel, const std::shared_ptr<ChannelRecording>& started, const FileTarget& request);
   std::shared_ptr<ChannelRecording> Current(uint32_t channel) const; // null while the channel is idle
 
   // These may wait for callbacks, so the caller doesn't hold the device lock. StopRecord returns the channel's latest

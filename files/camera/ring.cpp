@@ -3,6 +3,7 @@
 #include "core/runtime/log.h"
 
 #include <cstring>
+#include <thread>
 
 namespace orva::camera {
 namespace {
@@ -25,6 +26,13 @@ bool Ring::Open(uint32_t camera, uint32_t dataBytes, const SlotHeader& empty) {
     WriteLog("CAVVirtualCamera::Start( %s, %lld BYTES ) FAIL!!", name, kind.slots * slotBytes);
     return false;
   }
+  // A thread that feeds may still be in the camera's last run.
+  for (int attempt = 0; (isTaken = !memory.Claim()); std::this_thread::sleep_for(LongestWait / 10))
+    if (++attempt == 20) {
+      WriteLog("CAVVirtualCamera::Start( %s ) FAIL!! SOMEBODY ELSE FEEDS IT", name);
+      memory.Close();
+      return false;
+    }
   if (const std::unique_lock guard(readerLock, LongestWait); guard)
     for (uint32_t slot = 0; slot < kind.slots; ++slot) std::memcpy(Slot(slot), &empty, sizeof empty);
   return true;

@@ -28,10 +28,11 @@ class Ring {
     if (memory.CloseAndRemove()) readerLock.RemoveName();
   }
 
-  // Every slot gets the header `empty`. The result is false, with a log line, when there is no memory, or when a reader
-  // holds a smaller ring open.
+  // Every slot gets the header `empty`. The result is false, with a log line, when there is no memory, when a reader
+  // holds a smaller ring open, or when somebody else feeds the camera.
   bool Open(uint32_t camera, uint32_t dataBytes, const SlotHeader& empty);
   bool IsOpen() const { return memory.Data() != nullptr; }
+  bool IsTaken() const { return isTaken; } // by somebody else, when Open has failed
 
   // `describe` makes the header, at a moment when Count and Time are those of this slot. The data is dropped when a
   // reader keeps the lock for too long.
@@ -44,6 +45,7 @@ class Ring {
 
   const Kind kind;
   size_t slotBytes = 0;
+  bool isTaken = false;
   platform::SharedBlock memory;
   std::atomic<uint64_t> count = 0;
   std::atomic<int64_t> time = 0;

@@ -146,6 +146,8 @@ Status CAVVirtualCamera::Start() {
   if ((hasVideo && !next->video.Open(number, empty.videoCapacity, empty)) ||
       (hasAudio && !next->audio.Open(number, empty.audioCapacity, empty))) {
     Destroy();
+    if (next->video.IsTaken() || next->audio.IsTaken())
+      return Fail(status::NotUsable, "another camera with number %u is running", number);
     return Fail(status::NoMemory, "the shared memory of camera %u can't be created", number);
   }
   guard.lock();

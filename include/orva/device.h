@@ -268,7 +268,7 @@ typedef uint32_t (*ORVA_CHANNEL_DATA_CALLBACK)(void* device, uint32_t channel, d
 /** A file or a segment is complete. It comes on a background thread, possibly after ORVA_STOP_RECORD() has returned.
  * @param device,user The device, and the pointer that was registered.
  * @param channel The channel that has recorded it.
- * @param fileName Its final name, with the times filled in. */
+ * @param fileName The name under which it was started, with the `$` placeholders filled in and the `%` ones not. */
 typedef void (*ORVA_CHANNEL_DONE_CALLBACK)(void* device, uint32_t channel, const char* fileName, void* user);
 
 /** A frame or a block of audio was lost; the recording goes on. It comes on the thread that has lost it, usually a

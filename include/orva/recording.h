@@ -47,8 +47,9 @@ extern "C" {
  * @param fileName At most 2047 bytes; may be null without #ORVA_RECORD_FILE. Its extension chooses the container
  *   (see the top of recording.h), and a file of that name is replaced. `$Y $M $D $h $m $s $i` in it become the local
  *   year, month, day, hour, minute, second and millisecond of the file's start; `%Y` to `%i` become those of its
- *   close, when it is renamed. A segment whose name would not be new gets a number: "a.mp4", "a.1.mp4", "a.2.mp4".
- *   Segments that a replaced recording has left under such names become "a.old.1.mp4" and so on.
+ *   close, when it is renamed. Names with such times replace nothing: one that is taken, by whichever process, gets a
+ *   number, and so does each segment: "a.mp4", "a.1.mp4", "a.2.mp4". Segments that a replaced recording has left under
+ *   such names become "a.old.1.mp4" and so on.
  * @param flags ORVA_RECORD_ values, added up: #ORVA_RECORD_FILE and #ORVA_RECORD_ENCODE for raw input,
  *   #ORVA_RECORD_FILE alone for compressed input. #ORVA_RECORD_ON_FEEDING_THREAD switches the timers off, and a
  *   timer the ideal time of its stream.
@@ -62,7 +63,9 @@ extern "C" {
  * @return #ORVA_STATUS_INVALID_ARGUMENT for flags or formats that make no recording and for a preview window that
  *   does not exist. #ORVA_STATUS_END without a preview renderer. #ORVA_STATUS_NO_ENCODER when the machine has none
  *   for these properties. #ORVA_STATUS_NO_WRITER when the file has no name, can't be created, is being recorded
- *   already, or can't have these codecs or a key. #ORVA_STATUS_FAILED when a thread or timer can't be started. */
+ *   already, also by another process, or can't have these codecs or a key. #ORVA_STATUS_FAILED when a thread or timer
+ *   can't be started. A disk that doesn't answer within two seconds is trusted: the recording runs, and the stop says
+ *   what has become of it. */
 ORVA_API uint32_t ORVA_START_SHARE_RECORD(uint32_t record, const char* fileName, uint32_t flags, double videoOffset,
                                           double audioOffset, double segmentSeconds, uint32_t segmentKilobytes,
                                           const char* key);

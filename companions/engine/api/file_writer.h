@@ -1,14 +1,32 @@
-// The file renderer muxes packets into a file. It takes packets as soon as the stream formats are set, without
-// LUMSDK_RUN. LUMSDK_DESTROY finishes the file, and fails when it could not be written to its end.
+// The file renderer muxes packets into a file, on a thread of its own. It takes packets as soon as the stream formats
+// are set, and queues them. LUMSDK_DESTROY finishes the file, and fails when it could not be written to its end.
+//
+// With a FilePlace nobody but that thread ever waits for the disk: LUMSDK_CREATE only checks the name, LUMSDK_RUN has
+// the file opened once the formats are set, and LUMSDK_DESTROY returns at once.
 #pragma once
 
 #include "companions/engine/engine.h"
 #include "companions/engine/picture_tags.h"
+#include "platform/output_file.h"
 
+#include <chrono>
+#include <memory>
 #include <string>
 #include <vector>
 
 namespace orva {
+
+// A FilePlace knows where a file lies. It is called on the thread that writes the file.
+class FilePlace {
+ public:
+  virtual ~FilePlace() = default;
+
+  // Opens the file and sets its path. Both stay as they are where the muxed bytes go to a callback alone. False: there
+  // can be no file, and the log says why.
+  virtual bool Open(platform::OutputFile* file, std::string* path) = 0;
+  // Nothing more is written: the file is finished and closed. This call comes last, and always after an Open.
+  virtual void Leave(bool isComplete) = 0;
+};
 
 struct RendererRecord {
   int32_t flag = 0;                  // 0 or -1
@@ -21,12 +39,16 @@ struct RendererRecord {
   // The file is made from stored data and is of use only once it is complete. Packets are written in large batches, and
   // feeding waits for the disk as long as that takes.
   bool isOffline = false;
-  int64_t start = 0; // the time of a packet that lies at 0 in the file
+  int64_t start = 0;                          // the time of a packet that lies at 0 in the file
+  std::shared_ptr<FilePlace> place = nullptr; // null: LUMSDK_CREATE opens the file that its name says
 };
 
 EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const RendererRecord& record);
 
-// Call this before the first packet. The file is not written then, and LUMSDK_DESTROY leaves the directory as it was.
+enum class FileOpening { UnderWay, Done, Failed };
+FileOpening WaitForFile(EngineHandle handle, std::chrono::milliseconds limit = {}); // after LUMSDK_RUN
+
+// Call this before the first packet. The file is not written then, and the directory becomes what it was.
 bool DiscardFile(EngineHandle handle);
 
 // The whole file is encrypted as containers/file_cipher.h says. A playlist refuses a key.

@@ -33,10 +33,18 @@ ByteSink::~ByteSink() {
 
 int ByteSink::OnWrite(void* output, uint8_t* data, int length) {
   ByteSink& self = *static_cast<ByteSink*>(output);
-  if (!self.Write(self.position, {data, size_t(length)})) return AVERROR(EIO);
+  self.NoteState();
+  self.Write(self.position, {data, size_t(length)});
   self.position += uint64_t(length);
   self.size = std::max(self.size, self.position);
   return length;
+}
+
+void ByteSink::NoteState() {
+  if (!refused.empty()) return;
+  sizeBefore = size;
+  segmentSizeBefore = segmentSize;
+  cipherBefore = segmentCipher;
 }
 
 int64_t ByteSink::OnSeek(void* output, int64_t offset, int whence) {
@@ -53,50 +61,60 @@ void ByteSink::BeginSegment(uint64_t sequenceNumber) {
 }
 
 bool ByteSink::EndSegment() {
-  return Flush() && (!segmentCipher || WriteSegment([this](SegmentCipher& segment) { segment.Finish(encrypted); }));
+  avio_flush(io);
+  NoteState();
+  if (segmentCipher) WriteSegment([this](SegmentCipher& segment) { segment.Finish(encrypted); });
+  return Settle();
 }
 
-// A write that fails leaves the cipher where it was, for the place to which the file is cut back.
-bool ByteSink::WriteSegment(const std::function<void(SegmentCipher&)>& encrypt) {
-  SegmentCipher next = *segmentCipher;
+void ByteSink::WriteSegment(const std::function<void(SegmentCipher&)>& encrypt) {
   encrypted.clear();
-  encrypt(next);
-  if (!Deliver(segmentSize, encrypted)) return false;
+  encrypt(*segmentCipher);
+  Deliver(segmentSize, encrypted);
   segmentSize += encrypted.size();
-  segmentCipher = std::move(next);
-  return true;
 }
 
-bool ByteSink::Write(uint64_t at, std::span<uint8_t> bytes) {
+void ByteSink::Write(uint64_t at, std::span<uint8_t> bytes) {
   if (segmentCipher) return WriteSegment([&](SegmentCipher& segment) { segment.Encrypt(bytes, encrypted); });
   if (!cipher) return Deliver(at, bytes);
   FileCipher::Block prefix = cipher->Prefix();
-  if (!size && !Deliver(0, prefix)) return false;
+  if (!size) Deliver(0, prefix);
   encrypted.assign(bytes.begin(), bytes.end());
   cipher->Apply(at, encrypted);
-  return Deliver(prefix.size() + at, encrypted);
+  Deliver(prefix.size() + at, encrypted);
 }
 
-bool ByteSink::Deliver(uint64_t at, std::span<uint8_t> bytes) {
-  if (file.IsOpen() && !file.Write(start + at, bytes)) return false;
+void ByteSink::Deliver(uint64_t at, std::span<uint8_t> bytes) {
+  if (file.IsOpen() && (!refused.empty() || !file.Write(start + at, bytes)))
+    refused.push_back({start + at, {bytes.begin(), bytes.end()}});
   if (receiver) receiver(bytes);
+}
+
+// ---- A disk that refuses
+
+bool ByteSink::WriteRefused() {
+  for (; !refused.empty(); refused.pop_front())
+    if (!file.Write(refused.front().at, refused.front().bytes)) return false;
   return true;
 }
 
 bool ByteSink::Flush() {
   avio_flush(io);
-  return io->error >= 0;
+  return WriteRefused();
 }
 
 void ByteSink::Recover() {
-  avio_flush(io); // with an error pending, this only empties the buffer
-  io->error = 0;
-  if (!file.IsOpen()) return;
-  file.Truncate(segmentCipher ? segmentSize : size && cipher ? FileCipher::BlockBytes + size : size);
+  avio_flush(io);
+  if (refused.empty()) return;
+  file.Truncate(refused.front().at);
+  refused.clear();
+  position = size = sizeBefore;
+  segmentSize = segmentSizeBefore;
+  segmentCipher = cipherBefore;
 }
 
 bool ByteSink::ContinueIn(platform::OutputFile next) {
-  if (!Flush() || !file.Close()) return false;
+  if (!Settle() || !file.Close()) return false;
   file = std::move(next);
   position = size = 0;
   return true;
@@ -104,10 +122,11 @@ bool ByteSink::ContinueIn(platform::OutputFile next) {
 
 bool ByteSink::Amend(uint64_t from, size_t bytes, const std::function<void(std::span<uint8_t>)>& change) {
   std::vector<uint8_t> part(bytes);
-  if (!Flush() || !file.Read(start + (cipher ? FileCipher::BlockBytes : 0) + from, part)) return false;
+  if (!Settle() || !file.Read(start + (cipher ? FileCipher::BlockBytes : 0) + from, part)) return false;
   if (cipher) cipher->Apply(from, part);
   change(part);
-  return Write(from, part);
+  Write(from, part);
+  return Settle();
 }
 
 } // namespace orva::containers

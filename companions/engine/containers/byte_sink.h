@@ -1,5 +1,6 @@
 // A ByteSink takes the muxed bytes to a file, to a receiver, to both or to nowhere. libavformat never sees a file name,
-// so that no name can be taken for one of its protocols or patterns.
+// so that no name can be taken for one of its protocols or patterns. Nor does it see a refused write, after which it
+// would write nothing more, and no index: what the disk refuses is kept and written again.
 #pragma once
 
 #include "companions/engine/bitstream.h"
@@ -7,14 +8,27 @@
 #include "companions/engine/containers/segment_cipher.h"
 #include "platform/output_file.h"
 
+#include <chrono>
+#include <deque>
 #include <functional>
 #include <optional>
+#include <thread>
 
 struct AVIOContext;
 
 namespace orva::containers {
 
 inline constexpr int TransportPacketBytes = 188;
+
+// Tries for half a second: a disk that refuses something often takes it soon after. Only a file's own thread may wait
+// so.
+template <class Attempt>
+bool Insist(Attempt attempt) {
+  constexpr auto Pause = std::chrono::milliseconds(50);
+  for (int left = 10; !attempt(); std::this_thread::sleep_for(Pause))
+    if (!--left) return false;
+  return true;
+}
 
 class ByteSink {
  public:
@@ -31,8 +45,12 @@ class ByteSink {
   uint64_t Size() const { return size; }
   platform::OutputFile& File() { return file; }
 
-  bool Flush();
-  void Recover(); // after a failed write: drops what the file took of it, and goes on from there
+  bool Flush(); // false: the disk still refuses some of the bytes
+  bool Settle() {
+    return Insist([this] { return Flush(); });
+  }
+  bool IsRefused() const { return !refused.empty(); }
+  void Recover();                             // drops what the disk has refused, and goes on from there
   bool ContinueIn(platform::OutputFile next); // closes the file; what follows goes to the start of the next
   // From now on each file is a segment of its own, encrypted from its start. Begin one, and end it before it is closed.
   void EncryptSegments(SegmentCipher wanted) { segmentCipher = std::move(wanted); }
@@ -44,9 +62,11 @@ class ByteSink {
  private:
   static int OnWrite(void* output, uint8_t* data, int length);
   static int64_t OnSeek(void* output, int64_t offset, int whence);
-  bool Write(uint64_t at, std::span<uint8_t> bytes);
-  bool WriteSegment(const std::function<void(SegmentCipher&)>& encrypt);
-  bool Deliver(uint64_t at, std::span<uint8_t> bytes);
+  void Write(uint64_t at, std::span<uint8_t> bytes);
+  void WriteSegment(const std::function<void(SegmentCipher&)>& encrypt);
+  void Deliver(uint64_t at, std::span<uint8_t> bytes);
+  void NoteState();
+  bool WriteRefused();
 
   platform::OutputFile file;
   Receiver receiver;
@@ -55,6 +75,14 @@ class ByteSink {
   std::optional<SegmentCipher> segmentCipher;
   uint64_t segmentSize = 0; // as encrypted
   std::vector<uint8_t> encrypted;
+  struct RefusedBytes {
+    uint64_t at; // in the file
+    std::vector<uint8_t> bytes;
+  };
+  std::deque<RefusedBytes> refused;
+  // These are as they were before the first refusal.
+  uint64_t sizeBefore = 0, segmentSizeBefore = 0;
+  std::optional<SegmentCipher> cipherBefore;
   AVIOContext* io = nullptr;
   uint64_t position = 0, size = 0; // of the muxed bytes in the current file
 };

@@ -34,10 +34,10 @@ ContainerWriter::ContainerWriter(FilePlan wanted, platform::OutputFile file, Wri
     file = {};
     Check(playlist->Begin(), playlist->File());
   } else if (file.IsOpen()) {
-    Check(file.Empty(), file);
+    Check(Insist([&] { return file.Empty(); }), file);
   }
-  const std::optional<uint64_t> start = plan.dicom ? plan.dicom->Begin(plan.tracks, file) : 0;
-  Check(start.has_value(), file);
+  std::optional<uint64_t> start = 0;
+  if (plan.dicom) Check(Insist([&] { return (start = plan.dicom->Begin(plan.tracks, file)).has_value(); }), file);
   ByteSink::Receiver receiver;
   if (owner.WantsBytes()) receiver = [this](std::span<uint8_t> bytes) { this->owner.TakeBytes(latestTime, bytes); };
   output.emplace(std::move(file), std::move(receiver), playlist ? "" : plan.key, start.value_or(0));
@@ -138,7 +138,7 @@ bool ContainerWriter::WriteWhatIsDue(bool all) {
     if (plan.format.structure->isTransportStream) {
       WriteOrSkip(*packet);
     } else if (muxer->Has(packet->track)) { // else the track was refused
-      if (!Write(*packet)) return false;
+      if (!WriteOrDrop(*packet)) return false;
     } else if (plan.isOffline &&
                packet->track != MetadataTrack) { // its feeder is a batch ahead, and may never learn it
       if (!std::exchange(hasFailed, true))
@@ -147,7 +147,7 @@ bool ContainerWriter::WriteWhatIsDue(bool all) {
     }
     interleaver.Pop(packet->track);
   }
-  return !hasFailed && (!all || WriteEarlyBlocks());
+  return !hasFailed && !isRefused && (!all || WriteEarlyBlocks());
 }
 
 // ---- The start of the file
@@ -161,7 +161,7 @@ bool ContainerWriter::Begin() {
   if (chosen.empty()) return true; // an empty recording of nothing that could be described
   ChooseShift();
   if (playlist && !OpenSegment(segmentStart)) return false;
-  if (!StartMuxer() || !Check(output->Flush(), output->File())) return false;
+  if (!StartMuxer()) return false;
   muxedBytes = output->Size();
   return true;
 }
@@ -262,8 +262,23 @@ bool ContainerWriter::IsEntryPoint(const TrackPacket& packet) const {
   return packet.isKeyFrame && packet.track == std::ranges::min(chosen);
 }
 
-// ---- A full disk. A transport stream has no index and no header to keep right, so it can go on after a gap.
+// ---- A full disk. What is fed meanwhile is lost, and the file goes on with the next key frame.
 
+// The muxer has taken all that it was given, so its index stays right.
+bool ContainerWriter::WriteOrDrop(const TrackPacket& packet) {
+  const bool isUseless = states[packet.track].awaitsKeyFrame && !packet.isKeyFrame;
+  if (!isUseless && Write(packet)) {
+    states[packet.track].awaitsKeyFrame = false;
+    return true;
+  }
+  if (hasFailed) return false;
+  if (isUseless) return true;
+  wasInterrupted = true;
+  for (TrackState& state : states) state.awaitsKeyFrame = true;
+  return true;
+}
+
+// A transport stream has no index to keep right. It begins anew, with its tables, so that no part of a packet is left.
 void ContainerWriter::WriteOrSkip(const TrackPacket& packet) {
   if (retryTime && packet.decodeTime >= *retryTime && IsEntryPoint(packet)) Resume(packet.decodeTime + shift);
   bool& awaitsKeyFrame = states[packet.track].awaitsKeyFrame;
@@ -366,16 +381,29 @@ bool ContainerWriter::CheckProportion() {
   return false;
 }
 
+// A file without its index is lost entirely, so a packet is only accepted when the disk has space for both. What it has
+// refused before goes first.
+bool ContainerWriter::HasSpace(uint64_t finalSize) {
+  platform::OutputFile& file = output->File();
+  const bool reserves = plan.format.HasIndexAtEnd() && !plan.isOffline && file.IsOpen();
+  const auto hasBoth = [&] {
+    return (!output->IsRefused() || output->Flush()) && (!reserves || file.Reserve(finalSize));
+  };
+  const bool hasSpace = hasBoth() || (!isRefused && !wasInterrupted && Insist(hasBoth)); // others wait in the queue
+  if (plan.format.structure->isTransportStream || plan.isOffline) return Check(hasSpace, file);
+  if (!hasSpace && !isRefused) CompanionLog("File renderer: %s: %s", plan.path.c_str(), file.ErrorText().c_str());
+  isRefused = !hasSpace;
+  return hasSpace;
+}
+
 bool ContainerWriter::Mux(const TrackPacket& packet) {
   if (!CheckProportion()) return false;
-  // A file without its index is lost entirely, so a packet is only accepted when the disk has space for both.
   constexpr uint64_t IndexBytes = 16 << 10, IndexBytesPerPacket = 32;
-  muxedBytes = std::max(muxedBytes, output->Size()) + packet.data.size();
+  const uint64_t bytes = std::max(muxedBytes, output->Size()) + packet.data.size();
+  const uint64_t finalSize = bytes + IndexBytes + (muxedPackets + 1) * IndexBytesPerPacket;
+  if (!HasSpace(finalSize)) return false;
+  muxedBytes = bytes;
   ++muxedPackets;
-  const uint64_t finalSize = muxedBytes + IndexBytes + muxedPackets * IndexBytesPerPacket;
-  if (plan.format.HasIndexAtEnd() && !plan.isOffline && output->File().IsOpen() &&
-      !Check(output->File().Reserve(finalSize), output->File()))
-    return false;
   if (plan.dicom && !plan.dicom->Admit(packet, finalSize)) {
     CompanionLog("File renderer: %s: DICOM holds up to 4 GiB of video, in 4:2:0 and 8 bits, or 10 of H.265",
                  plan.path.c_str());
@@ -418,7 +446,7 @@ bool ContainerWriter::Sync(int64_t time) {
   platform::OutputFile& file = NamedFile();
   if (!plan.syncInterval || time - syncedAt < plan.syncInterval || !file.IsOpen()) return true;
   syncedAt = time;
-  return Check(file.Sync(), file);
+  return Check(Insist([&] { return file.Sync(); }), file);
 }
 
 // ---- The end of the file
@@ -452,7 +480,7 @@ bool ContainerWriter::Finish() {
     Begin();
   platform::OutputFile& file = output->File();
   if (muxer && Check(muxer->Finish(owner.TakeTags()))) Check(DropEmptyTracks() && AllowParameterSets(), file);
-  if (plan.dicom) Check(plan.dicom->Finish(output->Size(), file), file);
+  if (plan.dicom) Check(Insist([&] { return plan.dicom->Finish(output->Size(), file); }), file);
   if (plan.syncInterval && file.IsOpen()) Check(file.Sync(), file);
   CheckFileExists();
   const bool hasLastSegment = playlist && file.IsOpen() && output->Size();

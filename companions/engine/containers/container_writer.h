@@ -42,8 +42,8 @@ class ContainerWriter {
  public:
   ContainerWriter(FilePlan plan, platform::OutputFile file, WriterOwner& owner);
 
-  // When the result is false the file takes nothing now, and the log says why. A transport stream tries again at each
-  // key frame, every other container has ended.
+  // When the result is false the file takes nothing now, and the log says why. A live recording goes on at a key frame
+  // once the disk has space again.
   bool Add(TrackPacket packet);
   bool Finish(); // false: this or an earlier write has failed
 
@@ -70,6 +70,7 @@ class ContainerWriter {
   bool WriteInTransportStream(const TrackPacket& packet);
   bool WriteEarlyBlocks();
   bool IsEntryPoint(const TrackPacket& packet) const;
+  bool WriteOrDrop(const TrackPacket& packet);
   void WriteOrSkip(const TrackPacket& packet);
   void Interrupt(int64_t time);
   void Resume(int64_t time);
@@ -77,6 +78,7 @@ class ContainerWriter {
   bool FillAudioGap(const TrackPacket& packet);
   bool FillCompressedGap(TrackPacket& packet);
   bool CheckProportion();
+  bool HasSpace(uint64_t finalSize);
   bool Mux(const TrackPacket& packet);
   bool StartSegmentIfDue(const TrackPacket& next);
   bool EndSegment(int64_t time);
@@ -107,6 +109,7 @@ class ContainerWriter {
   size_t earlyBytes = 0;
   uint32_t muxerRuns = 0;
   bool hasFailed = false, wasInterrupted = false;
+  bool isRefused = false;           // by the disk, at the moment
   std::optional<int64_t> retryTime; // while a transport stream is interrupted
   uint64_t givenBytes = 0, muxedBytes = 0, muxedPackets = 0;
   int64_t shift = -plan.start;         // from the times of the packets to those of the file

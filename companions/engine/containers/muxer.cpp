@@ -328,7 +328,7 @@ int Muxer::Finish(const FileTags& tags) {
   if (const int error = std::min(av_write_trailer(context.get()), thumbnailResult); error < 0) return error;
   if (notes) notes->CorrectMediaBox();
   if (structure->isTransportStream) PadShortTransportStream();
-  return output.Flush() ? 0 : AVERROR(EIO);
+  return output.Settle() ? 0 : AVERROR(EIO);
 }
 
 std::string WhyNotHeld(const ContainerFormat& format, Tracks tracks) {

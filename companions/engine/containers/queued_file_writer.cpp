@@ -1,6 +1,6 @@
 // A QueuedFileWriter is the component behind a FileRendererName. Feeding threads check a packet and queue it; all that
-// may wait for a disk happens on the writer's own thread. This is the path of a packet from a feeding thread to the
-// disk:
+// may wait for a disk happens on the writer's own thread, from the file's opening to its closing. This is the path of a
+// packet from a feeding thread to the disk:
 //
 //   QueuedFileWriter -> WriteQueue | ContainerWriter -> Interleaver -> Muxer -> ByteSink -> file, callback
 //
@@ -34,9 +34,12 @@ class GrowingFiles {
     const std::lock_guard guard(lock);
     return paths.emplace(reinterpret_cast<void*>(++count), path).first->first;
   }
-  void Begin(void* object) {
+  void Begin(void* object, const std::string& path) {
     const std::lock_guard guard(lock);
-    if (paths.contains(object)) begun.insert(object);
+    const auto found = paths.find(object);
+    if (found == paths.end()) return;
+    found->second = path;
+    begun.insert(object);
   }
   bool HasBegun(void* object) {
     const std::lock_guard guard(lock);
@@ -110,6 +113,17 @@ bool IsTime(uint64_t time) {
   return int64_t(time) > -Farthest && int64_t(time) < Farthest;
 }
 
+// This is the place of a file that lies where its name says.
+class NamedPlace final : public FilePlace {
+ public:
+  bool Open(platform::OutputFile* file, std::string* path) override {
+    if (path->empty() || file->Open(*path)) return true;
+    CompanionLog("File renderer: %s: %s", path->c_str(), file->ErrorText().c_str());
+    return false;
+  }
+  void Leave(bool) override {}
+};
+
 class QueuedFileWriter final : public Component,
                                public std::enable_shared_from_this<QueuedFileWriter>,
                                private WriterOwner {
@@ -117,14 +131,20 @@ class QueuedFileWriter final : public Component,
   QueuedFileWriter(FilePlan plan, const RendererRecord& record)
       : callback(record.callback),
         context(record.context),
+        isPlaced(record.place),
+        place(isPlaced ? record.place : std::make_shared<NamedPlace>()),
+        playlistDirectory(record.playlistDirectory ? record.playlistDirectory : ""),
+        playlistName(record.playlistName ? record.playlistName : ""),
         queue(record.isOffline ? MakeOfflineQueue() : MakeLiveQueue()),
         plan(std::move(plan)) {}
 
   std::string IndexClass(const ComponentRequest&) const override { return ""; }
-  bool Open() override;
+  bool Open() override { return isPlaced || (Run() && opening.get()); }
+  bool Run() override;
   void Close() override;
   bool HasFailed() const override { return hasFailed; }
 
+  FileOpening WaitForFile(std::chrono::milliseconds limit) const;
   bool Discard();
   bool SetEncryptKey(const char* key);
   bool SetVideoStream(uint32_t stream, FrameFormat format);
@@ -145,7 +165,9 @@ class QueuedFileWriter final : public Component,
   bool SetTrack(uint32_t slot, const Track& track, bool isValid);
   bool Refuse(const char* what, const std::string& reason = "");
   void WriteFile();
-  void WritePackets();
+  bool OpenFile();
+  bool WritePackets();
+  void DropPackets();
 
   FileTags TakeTags() override;
   void RefuseTrack(uint32_t track) override;
@@ -154,12 +176,21 @@ class QueuedFileWriter final : public Component,
 
   const SampleCallback callback;
   void* const context;
-  platform::OutputFile file; // until the thread takes it over
-  ListedFile listing;        // the thread's; empty unless the container is listed
-  std::future<void> writing;
+  const bool isPlaced; // by the owner, who then waits for nothing
+  const std::shared_ptr<FilePlace> place;
+  const std::string playlistDirectory, playlistName;
   const std::unique_ptr<WriteQueue> queue;
+  std::future<void> writing;
+  std::promise<bool> opened;
+  const std::shared_future<bool> opening = opened.get_future();
+
+  // ---- Only the writer's thread uses these
+  platform::OutputFile file;
+  ListedFile listing; // empty unless the container is listed
+
   std::atomic<bool> hasFailed = false, isDestroyed = false;
   std::atomic<bool> isFailing = false; // the file takes nothing at the moment
+  std::atomic<bool> isRefused = false; // something was asked for that the file can't do
 
   std::mutex lock; // guards the members below; never held while the queue is waited for or the callback runs
   FilePlan plan;
@@ -167,39 +198,31 @@ class QueuedFileWriter final : public Component,
   FileTags tags;
   void* growingFile = nullptr;
   bool isRunning = false; // a packet has come: the plan stays as it is
-  bool isRefused = false; // something was asked for that the file can't do
   bool areTagsTaken = false;
 };
 
-bool QueuedFileWriter::Open() {
-  if (plan.dicom && !plan.dicom->Open()) return Refuse("these DICOM settings");
-  if (!plan.path.empty() && !file.Open(plan.path)) {
-    CompanionLog("File renderer: %s: %s", plan.path.c_str(), file.ErrorText().c_str());
-    return false;
-  }
-  if (plan.segments && !platform::MakeWritableDirectory(plan.segments->directory))
-    return Refuse("the folder for its pieces");
-  if (plan.format.isListed && !plan.path.empty()) listing.Attach(plan.path);
+bool QueuedFileWriter::Run() {
   try {
     writing = FileThreads().Run([self = shared_from_this()] { self->WriteFile(); });
+    return true;
   } catch (const std::system_error&) {
     return Refuse("a thread");
   }
-  return true;
+}
+
+FileOpening QueuedFileWriter::WaitForFile(std::chrono::milliseconds limit) const {
+  if (opening.wait_for(limit) != std::future_status::ready) return FileOpening::UnderWay;
+  return opening.get() ? FileOpening::Done : FileOpening::Failed;
 }
 
 void QueuedFileWriter::Close() {
   queue->End();
-  if (writerOfThread == this) {
+  if (!writing.valid()) TheGrowingFiles().Remove(growingFile);
+  if (isPlaced) return;
+  if (writerOfThread == this)
     isDestroyed = true; // from inside the callback: the file is finished when that has returned
-  } else {
-    if (writing.valid()) writing.wait();
-    // A start that was refused leaves the directory as it was.
-    std::error_code ignored;
-    if (file.IsOpen() && file.IsNew()) std::filesystem::remove(plan.path, ignored);
-  }
-  const std::lock_guard guard(lock);
-  TheGrowingFiles().Remove(growingFile);
+  else if (writing.valid())
+    writing.wait();
 }
 
 // ---- Before the first packet
@@ -222,7 +245,7 @@ bool QueuedFileWriter::SetEncryptKey(const char* key) {
   if (isRunning) return false;
   plan.key = key ? key : "";
   // Segments that go to a callback alone have no playlist that would name the key.
-  const bool takesKey = plan.format.takesKey && (!plan.format.isPlaylist || plan.segments);
+  const bool takesKey = plan.format.takesKey && !(plan.format.isPlaylist && plan.path.empty());
   return plan.key.empty() || takesKey || Refuse("a key");
 }
 
@@ -301,7 +324,6 @@ bool QueuedFileWriter::SetMetadataHeader(const MetadataHeader& header, bool wide
 bool QueuedFileWriter::Write(uint32_t slot, const Packet& packet) {
   if (!IsTime(packet.presentationTime) || !IsTime(packet.decodeTime)) return false;
   std::unique_lock guard(lock);
-  if (isFailing && !plan.format.structure->isTransportStream) return false; // that one needs the packets to try again
   const std::optional<Track>& track = plan.tracks[slot];
   Input& input = inputs[slot];
   if (!track || input.isRefused || isRefused || (!packet.data && packet.length)) return false;
@@ -330,30 +352,63 @@ bool QueuedFileWriter::Write(uint32_t slot, const Packet& packet) {
 
 void QueuedFileWriter::WriteFile() {
   writerOfThread = this;
-  try {
-    WritePackets();
-  } catch (const std::exception& error) {
-    CompanionLog("File renderer: %s", error.what());
-    isFailing = hasFailed = true;
-    queue->End();
-  }
+  const auto attempt = [&](auto step) {
+    try {
+      return (this->*step)();
+    } catch (const std::exception& error) {
+      CompanionLog("File renderer: %s", error.what());
+      return false;
+    }
+  };
+  const bool isOpen = attempt(&QueuedFileWriter::OpenFile);
+  if (!isOpen) isFailing = hasFailed = true;
+  opened.set_value(isOpen);
+  if (isOpen && !attempt(&QueuedFileWriter::WritePackets)) isFailing = hasFailed = true;
+  DropPackets();
+  std::unique_lock guard(lock);
+  TheGrowingFiles().Remove(growingFile);
+  guard.unlock();
+  // A start that was refused leaves the directory as it was.
+  std::error_code ignored;
+  if (file.IsOpen() && file.IsNew()) std::filesystem::remove(plan.path, ignored);
+  file = {};
+  place->Leave(!hasFailed);
   writerOfThread = nullptr;
 }
 
-void QueuedFileWriter::WritePackets() {
+bool QueuedFileWriter::OpenFile() {
+  if (plan.dicom && !plan.dicom->Open()) return Refuse("these DICOM settings");
+  std::string path = plan.path;
+  if (!place->Open(&file, &path)) return false;
+  std::optional<SegmentLocation> segments;
+  if (plan.format.isPlaylist && !path.empty()) segments.emplace(path, playlistDirectory, playlistName);
+  if (segments && !platform::MakeWritableDirectory(segments->directory)) return Refuse("the folder for its pieces");
+  if (plan.format.isListed && !path.empty()) listing.Attach(path);
+  const std::lock_guard guard(lock);
+  plan.path = std::move(path);
+  plan.segments = std::move(segments);
+  return true;
+}
+
+// What still comes finds no file. The thread stays until the end, so that its owner hears of that only once it has
+// come.
+void QueuedFileWriter::DropPackets() {
+  while (queue->Front()) queue->Pop();
+}
+
+bool QueuedFileWriter::WritePackets() {
   std::optional<TrackPacket> packet = queue->Front();
   std::unique_lock guard(lock);
-  if (isRefused) return;
+  if (isRefused) return true;
   FilePlan settled = plan;
   const Tracks tracks = plan.tracks;
-  void* const growing = growingFile;
+  TheGrowingFiles().Begin(growingFile, plan.path);
   guard.unlock();
   if (settled.dicom && !HasVideo(tracks)) throw std::invalid_argument("a DICOM recording needs video");
   settled.tracks = StoredTracks(settled.format, tracks);
   PcmToAac audio(tracks, settled.tracks);
   if (audio.IsNeeded()) settled.isLaterSegment = false; // the audio begins with the priming of an encoder of its own
   ContainerWriter writer(std::move(settled), std::move(file), *this);
-  TheGrowingFiles().Begin(growing);
   const PcmToAac::Sink write = [&](const TrackPacket& next) { return writer.Add(next); };
   bool isListed = true; // a missing row is reported at the end: the file is worth finishing without it
   for (; packet; packet = queue->Front()) {
@@ -361,9 +416,8 @@ void QueuedFileWriter::WritePackets() {
     isFailing = !audio.Add(*packet, write);
     queue->Pop();
   }
-  if (!audio.Drain(write)) hasFailed = true;
-  if (!writer.Finish()) hasFailed = true;
-  if (!listing.Finish() || !isListed) hasFailed = true;
+  const bool isDrained = audio.Drain(write), isFinished = writer.Finish();
+  return listing.Finish() && isListed && isDrained && isFinished;
 }
 
 FileTags QueuedFileWriter::TakeTags() {
@@ -387,9 +441,6 @@ FilePlan MakePlan(const std::string& name, const ContainerFormat& format, const 
       .format = format, .isLaterSegment = record.isLaterSegment, .isOffline = record.isOffline, .start = record.start};
   std::error_code ignored;
   if (!record.callback || !IsBareExtension(name)) plan.path = std::filesystem::absolute(name, ignored);
-  if (format.isPlaylist && !plan.path.empty())
-    plan.segments.emplace(plan.path, record.playlistDirectory ? record.playlistDirectory : "",
-                          record.playlistName ? record.playlistName : "");
   if (record.isLaterSegment && format.structure->whenContinued) plan.format.structure = format.structure->whenContinued;
   if (record.callback || record.failSafe) plan.format.Fragment();
   if (record.failSafe) plan.syncInterval = TicksPerSecond;
@@ -470,6 +521,15 @@ bool LUMSDK_FILE_SET_METADATA_HEADER(EngineHandle handle, const MetadataHeader& 
 
 bool LUMSDK_FILE_SET_METADATA_HEADER_W(EngineHandle handle, const MetadataHeader& header) {
   return With<QueuedFileWriter>(handle, [&](auto& file) { return file.SetMetadataHeader(header, /*wide=*/true); });
+}
+
+FileOpening WaitForFile(EngineHandle handle, std::chrono::milliseconds limit) {
+  FileOpening state = FileOpening::Failed;
+  With<QueuedFileWriter>(handle, [&](auto& file) {
+    state = file.WaitForFile(limit);
+    return true;
+  });
+  return state;
 }
 
 bool DiscardFile(EngineHandle handle) {

@@ -291,7 +291,10 @@ TEST_F(FileWriter, AFailedCutIsReportedUntilAFileCanBeOpenedAgain) {
   std::filesystem::rename(directory.File("here"), directory.File("gone"));
   for (uint32_t i = 0; i < 3 * ClipGop; ++i) {
     if (i == ClipGop + 5) std::filesystem::create_directory(directory.File("here"));
-    EXPECT_EQ(writer.Feed(clip.packets[i]), i / ClipGop != 1) << i;
+    if (i == ClipGop) // the file's thread finds out, while packets wait for it
+      EXPECT_TRUE(WaitUntil([&] { return !writer.Feed(clip.packets[i]); }));
+    else
+      EXPECT_EQ(writer.Feed(clip.packets[i]), i / ClipGop != 1) << i;
   }
   writer.Stop();
   EXPECT_EQ(FrameNumbers("gone/a.ts"), Counting(0, ClipGop));
@@ -364,7 +367,8 @@ TEST_F(FileWriter, AStopAfterAFailedCutWaitsForTheFileBefore) {
   ASSERT_TRUE(writer.Start(clip, {.name = directory.File("here/a.mp4"), .segmentSeconds = 0.5}));
   OnDone([&](const char*) { mayEnd.get_future().wait(); });
   std::filesystem::rename(directory.File("here"), directory.File("gone"));
-  EXPECT_FALSE(writer.Feed(clip));
+  writer.Feed(clip);
+  EXPECT_TRUE(WaitUntil([&] { return !writer.Feed(clip.packets.back()); }));
   std::shared_ptr<FileClose> close;
   EXPECT_FALSE(writer.Destroy(false, 20, false, &close));
   mayEnd.set_value();

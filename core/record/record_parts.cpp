@@ -1,0 +1,116 @@
+#include "core/record/record_parts.h"
+
+#include "core/record/file_name.h"
+#include "core/record/old_segments.h"
+#include "core/runtime/log.h"
+
+#include <cerrno>
+#include <filesystem>
+#include <utility>
+
+namespace orva {
+namespace {
+
+std::string WorkingDirectory() {
+  std::error_code ignored;
+  return std::filesystem::current_path(ignored);
+}
+
+bool HasTimeOfClose(const std::string& name) { return ExpandTime(name, '%', {}) != name; }
+
+} // namespace
+
+RecordParts::RecordParts(std::string nameTemplate, bool hasSegments, bool isInCallback)
+    : nameTemplate(std::move(nameTemplate)),
+      workingDirectory(WorkingDirectory()),
+      hasSegments(hasSegments),
+      isInCallback(isInCallback) {}
+
+std::string RecordParts::PathOf(const std::string& name) const {
+  return std::filesystem::path(workingDirectory) / name;
+}
+
+// ---- The start of a file
+
+bool RecordParts::Open(const platform::LocalTime& time, RecordPart* part, platform::OutputFile* file) {
+  const std::string name = ExpandTime(nameTemplate, '$', time);
+  const bool hasOwnName = name != nameTemplate || (!count && HasTimeOfClose(name));
+  if (!count) firstName = name;
+  if (count) SetOldSegmentsAside();
+  const bool isOpen =
+      count || hasOwnName ? OpenNew(name, hasOwnName ? 0 : count, part, file) : OpenNamed(name, part, file);
+  if (!isOpen) return false;
+  if (count++) return true;
+  std::swap(firstClaim, part->claim);
+  std::swap(firstLock, part->lock);
+  if (hasSegments) SetOldSegmentsAside();
+  return true;
+}
+
+bool RecordParts::OpenNamed(const std::string& name, RecordPart* part, platform::OutputFile* file) {
+  part->name = name;
+  part->path = PathOf(name);
+  part->claim = FileClaim::ForFile(part->path, owner, isInCallback);
+  const bool isClaimed = part->claim && file->Open(part->path) && file->Lock(&part->lock);
+  if (isClaimed) {
+    replacesRecording = !file->IsNew() && !FindContainerFormat(name).isListed;
+    return true;
+  }
+  WriteLog("\"%s\" can't be recorded: %s", name, part->claim ? file->ErrorText() : "it is being recorded already");
+  *file = {};
+  part->claim.reset();
+  return false;
+}
+
+// Number 0 is the name itself.
+bool RecordParts::OpenNew(const std::string& name, uint32_t number, RecordPart* part, platform::OutputFile* file) {
+  for (;; ++number) {
+    const std::string candidate = number ? NumberedName(name, number) : name;
+    switch (TryNew(candidate, part, file)) {
+      case Attempt::Done:
+        // The name that the host has asked for tells it more than the free one beside it, which the close replaces.
+        part->name = !count && HasTimeOfClose(name) ? name : candidate;
+        return true;
+      case Attempt::NameTaken:
+        continue;
+      case Attempt::Failed:
+        WriteLog("\"%s\" can't be recorded: %s", candidate, file->ErrorText());
+        return false;
+    }
+  }
+}
+
+RecordParts::Attempt RecordParts::TryNew(const std::string& name, RecordPart* part, platform::OutputFile* file) const {
+  const std::string path = PathOf(name);
+  std::optional<FileClaim> claim = FileClaim::ForNewFile(path, owner);
+  if (!claim) return Attempt::NameTaken;
+  std::error_code ignored;
+  if (!file->OpenNew(path)) return std::filesystem::exists(path, ignored) ? Attempt::NameTaken : Attempt::Failed;
+  if (!file->Lock(&part->lock)) return Attempt::NameTaken; // another process was faster
+  part->path = path;
+  part->claim = std::move(claim);
+  return Attempt::Done;
+}
+
+// A new recording must not look like the continuation of the one that it replaces.
+void RecordParts::SetOldSegmentsAside() {
+  if (std::exchange(replacesRecording, false)) RenameOldSegments(PathOf(firstName));
+}
+
+// ---- Its end
+
+void RecordParts::Rename(RecordPart& part, const platform::LocalTime& time) const {
+  if (!HasTimeOfClose(part.name) || FindContainerFormat(part.name).isListed) return;
+  const std::string name = ExpandTime(part.name, '%', time);
+  std::error_code ignored;
+  for (uint32_t number = 0;; ++number) {
+    const std::string candidate = number ? NumberedName(name, number) : name, path = PathOf(candidate);
+    const bool isMoved = platform::MoveFileWithoutReplacing(part.path, path);
+    if (!isMoved && std::filesystem::exists(path, ignored)) continue;
+    WriteLog(isMoved ? "FileCloseThread( %s )" : "FileCloseThread( %s ) FAIL!!", candidate);
+    if (isMoved) part.path = path;
+    return;
+  }
+}
+
+} // namespace orva

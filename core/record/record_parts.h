@@ -1,0 +1,56 @@
+// RecordParts are the files of one recording. They get their names here, as they begin, and none ever takes the place
+// of another recording: the host's own name replaces an older file of that name, but a name with times in it goes on to
+// the next that is free.
+//
+// All functions may wait for the disk. The threads that write the files call them, one after the other.
+#pragma once
+
+#include "core/record/open_files.h"
+#include "platform/output_file.h"
+#include "platform/program.h"
+
+namespace orva {
+
+struct RecordPart {
+  std::string name; // as the host is told: the time of its start is filled in, that of its close is not
+  std::string path; // where it is until its close
+  std::optional<FileClaim> claim;
+  platform::FileLock lock;
+};
+
+class RecordParts {
+ public:
+  // The working directory is the present one, whatever the host makes of it later. `hasSegments`: more files may
+  // follow.
+  RecordParts(std::string nameTemplate, bool hasSegments, bool isInCallback);
+
+  // The recording has ended. Who wants one of its names waits from now on until it is finished.
+  void MarkFinishing(bool callsBack) { owner->MarkFinishing(callsBack); }
+  const FileClaim::Owner& Owner() const { return owner; }
+
+  // Opens the next part, which began at that time. False: there can be none, and the log says why.
+  bool Open(const platform::LocalTime& time, RecordPart* part, platform::OutputFile* file);
+  // Gives a part the name of its close, or a free one beside that.
+  void Rename(RecordPart& part, const platform::LocalTime& time) const;
+
+ private:
+  enum class Attempt { Done, NameTaken, Failed };
+
+  bool OpenNamed(const std::string& name, RecordPart* part, platform::OutputFile* file);
+  bool OpenNew(const std::string& name, uint32_t number, RecordPart* part, platform::OutputFile* file);
+  Attempt TryNew(const std::string& name, RecordPart* part, platform::OutputFile* file) const;
+  void SetOldSegmentsAside();
+  std::string PathOf(const std::string& name) const;
+
+  const std::string nameTemplate, workingDirectory;
+  const bool hasSegments, isInCallback;
+  const FileClaim::Owner owner = std::make_shared<FileOwner>();
+  std::string firstName;
+  // Nobody may start anew under the name of a recording that has gone on to its second file.
+  std::optional<FileClaim> firstClaim;
+  platform::FileLock firstLock;
+  bool replacesRecording = false; // of the same name, whose later segments are still there
+  uint32_t count = 0;             // of the parts that have been opened
+};
+
+} // namespace orva

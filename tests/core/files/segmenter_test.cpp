@@ -1,0 +1,98 @@
+// Which packet goes into which file, without any file.
+#include "core/record/segmenter.h"
+
+#include <gtest/gtest.h>
+
+namespace orva::test {
+namespace {
+
+constexpr int64_t Frame = TicksPerSecond / 25, Block = TicksPerSecond / 50;
+constexpr uint32_t Sound = stream_index::FirstAudio;
+constexpr PcmFormat Pcm = {1, 8, 1000}; // a byte is a millisecond
+
+// Each file is a text: K for a key frame, v for another one, and for each run of sound how many milliseconds it has.
+class Files : public SegmentOutput {
+ public:
+  bool Write(SegmentPlace place, uint32_t index, const WaitingPackets::Entry& entry, bool) override {
+    const size_t file = texts.size() - (place == SegmentPlace::Current ? 1 : 2);
+    if (index >= Sound)
+      sound.at(file) += entry.packet.length;
+    else
+      texts.at(file) += entry.packet.keyFrame ? 'K' : 'v';
+    return true;
+  }
+  bool BeginFile(uint32_t, int64_t time) override {
+    starts.push_back(time);
+    texts.emplace_back();
+    sound.push_back(0);
+    return true;
+  }
+  void EndPrevious() override { ++ended; }
+  bool CanBeginFile() const override { return true; }
+
+  std::vector<std::string> texts = {""};
+  std::vector<uint32_t> sound = {0};
+  std::vector<int64_t> starts = {0};
+  int ended = 0;
+};
+
+class SegmenterTest : public testing::Test {
+ protected:
+  void Start(SegmentRules rules) {
+    rules.video[0] = {true, Frame};
+    segmenter.Start(rules);
+  }
+  void PutFrame(int number, int gop, int64_t shift = 0) {
+    const uint64_t time = uint64_t(number * Frame + (number ? shift : 0));
+    uint8_t byte = 0;
+    segmenter.Put(0, {&byte, 1, number % gop == 0, time, time});
+  }
+  void PutSound(int64_t time) {
+    std::vector<uint8_t> block(Block / (TicksPerSecond / 1000));
+    segmenter.Put(Sound, {block.data(), uint32_t(block.size()), 1, uint64_t(time), uint64_t(time)});
+  }
+
+  Files files;
+  Segmenter segmenter{files};
+};
+
+TEST_F(SegmenterTest, KeyFramesThatWereRoundedDownBeginTheirFile) {
+  const int64_t shifts[] = {0, -100, -5000, 5000}; // 10 us of a 90 kHz clock, half a millisecond
+  for (const int64_t shift : shifts) {
+    files = {};
+    Start({.duration = TicksPerSecond});
+    for (int number = 0; number < 75; ++number) PutFrame(number, 25, shift);
+    EXPECT_EQ(files.texts, std::vector<std::string>(3, "K" + std::string(24, 'v'))) << shift;
+  }
+}
+
+TEST_F(SegmenterTest, SoundIsDividedWhereTheVideoIsHoweverLateEitherComes) {
+  for (const int64_t lead : {-20 * Frame, -Frame / 2, 30 * Frame}) {
+    files = {};
+    SegmentRules rules = {.duration = TicksPerSecond};
+    rules.sound[0] = Pcm;
+    Start(rules);
+    int64_t heard = 0;
+    for (int number = 0; number < 125; ++number) {
+      for (; heard < std::min(number * Frame + lead, 125 * Frame); heard += Block) PutSound(heard);
+      PutFrame(number, 25);
+    }
+    for (; heard < 125 * Frame; heard += Block) PutSound(heard);
+    segmenter.PutAllThatWaits();
+    EXPECT_EQ(files.sound, std::vector<uint32_t>(5, 1000)) << lead;
+    EXPECT_GE(files.ended, 3);
+  }
+}
+
+TEST_F(SegmenterTest, AFileThatCannotBeOpenedIsFollowedAtTheNextKeyFrame) {
+  Start({});
+  for (int number = 0; number < 30; ++number) {
+    PutFrame(number, 10);
+    if (number == 12) segmenter.GiveUpFile();
+  }
+  EXPECT_EQ(files.texts, (std::vector<std::string>{"KvvvvvvvvvKvvvvvvvvv", "Kvvvvvvvvv"}));
+  EXPECT_EQ(files.ended, 1);
+}
+
+} // namespace
+} // namespace orva::test

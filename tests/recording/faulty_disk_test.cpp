@@ -1,0 +1,147 @@
+// This tests recordings on a disk that hangs or refuses something for a while, as network shares do. It hangs until the
+// test heals it, so whoever waits for the disk and should not would wait for ever.
+#include "tests/recording/host.h"
+#include "tests/support/faulty_disk.h"
+
+#include <filesystem>
+
+namespace orva::test {
+namespace {
+
+class OnFaultyDisk : public testing::Test {
+ protected:
+  void SetUp() override {
+    if (!disk.IsMounted()) GTEST_SKIP() << "a file system can't be mounted here";
+    recorder.On(ORVA_REGISTER_SHARE_RECORD_DONE_CALLBACK, [this](const char* name) { done.Add(name); });
+    recorder.On(ORVA_REGISTER_SHARE_RECORD_FAIL_CALLBACK, [this](const char* name, uint32_t) { failed.Add(name); });
+  }
+  uint32_t Stop(uint32_t limit = LongWait) { return ORVA_STOP_SHARE_RECORD(recorder.number, 0, limit); }
+
+  // Returns the numbers of all frames in the finished files, in the order of their names as they were reported.
+  std::vector<int> Recorded() const {
+    std::vector<int> numbers;
+    for (const std::string& name : done.All()) {
+      const MediaFile file = ReadMediaFile(name);
+      EXPECT_TRUE(Plays(file, 1, 1)) << name;
+      for (const VideoTrack& track : file.video)
+        for (const int number : track.Numbers()) numbers.push_back(number);
+    }
+    return numbers;
+  }
+
+  FaultyDisk disk;
+  Collected<std::string> done, failed;
+  Recorder recorder;
+};
+
+struct Hang {
+  const char* name;
+  uint32_t operations;
+  double segmentSeconds = 0;
+  const char* key = nullptr;
+};
+void PrintTo(const Hang& hang, std::ostream* out) { *out << hang.name << " " << hang.operations; }
+
+class HangingDisk : public OnFaultyDisk, public testing::WithParamInterface<Hang> {};
+INSTANTIATE_TEST_SUITE_P(, HangingDisk,
+                         testing::Values(Hang{"a.mp4", disk::All}, Hang{"a.mp4", disk::All, 0.5},
+                                         Hang{"a.mp4", disk::Open, 0.5}, Hang{"a.mp4", disk::Close, 0.5},
+                                         Hang{"%M.ts", disk::Rename, 0.5}, Hang{"$s.fmp4", disk::Look, 0.5},
+                                         Hang{"a.ts", disk::Write, 0.5, "sesame"}, Hang{"a.avi", disk::All, 0.5}));
+
+TEST_P(HangingDisk, CostsNoFrameAndHoldsNobodyUp) {
+  const auto [name, operations, segmentSeconds, key] = GetParam();
+  ASSERT_EQ(ORVA_START_SHARE_RECORD(recorder.number, disk.File(name).c_str(), Direct, 0, 0, segmentSeconds, 0, key),
+            0u);
+  recorder.Feed(0, 20);
+  disk.Hang(operations);
+  recorder.Feed(20, 50);
+  EXPECT_EQ(Stop(50), ORVA_STATUS_TIMED_OUT);
+  const TemporaryDirectory elsewhere;
+  ASSERT_EQ(recorder.Start(elsewhere.File("next.mp4")), 0u);
+  recorder.Feed(100, 10);
+  recorder.Stop(); // another disk has nothing to do with it
+  EXPECT_EQ(done.All().back(), elsewhere.File("next.mp4"));
+  disk.Heal();
+
+  const size_t files = segmentSeconds > 0 ? 5 : 1;
+  ASSERT_TRUE(WaitUntil([&] { return done.Count() == files + 1; })) << done.Count();
+  EXPECT_EQ(failed.Count(), 0u);
+  if (key) return;
+  std::vector<int> numbers;
+  for (const auto& entry : std::filesystem::directory_iterator(disk.Stored("")))
+    for (const VideoTrack& track : ReadMediaFile(entry.path()).video)
+      for (const int number : track.Numbers()) numbers.push_back(number);
+  std::ranges::sort(numbers);
+  EXPECT_EQ(numbers, Counting(0, 70));
+}
+
+TEST_F(OnFaultyDisk, AStartWaitsForADiskOnlyForAMoment) {
+  disk.Hang(disk::All);
+  ASSERT_EQ(recorder.Start(disk.File("a.mp4")), 0u);
+  recorder.Feed(0, 30);
+  disk.Heal();
+  recorder.Stop();
+  EXPECT_EQ(Recorded(), Counting(0, 30));
+}
+
+TEST_F(OnFaultyDisk, ARefusedWriteCostsNothing) {
+  for (const char* name : {"a.mp4", "a.avi", "a.ts", "a.m3u8", "a.asf", "a.fmp4"}) {
+    SCOPED_TRACE(name);
+    ASSERT_EQ(recorder.Start(disk.File(name)), 0u);
+    recorder.Feed(0, 40);
+    disk.Fail(disk::Write, EIO, 3);
+    recorder.Feed(40, 60);
+    recorder.Stop();
+    EXPECT_TRUE(disk.WaitForFault());
+    const MediaFile file = ReadMediaFile(disk.File(name));
+    ASSERT_TRUE(Plays(file, 1, 1));
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, 100));
+  }
+  EXPECT_EQ(failed.Count(), 0u);
+}
+
+TEST_F(OnFaultyDisk, AFileGoesOnAtAKeyFrameOnceTheDiskTakesItAgain) {
+  for (const char* name : {"a.mp4", "a.avi", "a.asf", "a.flv"}) {
+    SCOPED_TRACE(name);
+    ASSERT_EQ(recorder.Start(disk.File(name)), 0u);
+    int fed = 0;
+    const size_t before = failed.Count();
+    const auto isLost = [&] {
+      const size_t before = failed.Count();
+      recorder.FeedFrame(fed), recorder.FeedAudio(fed), ++fed;
+      return failed.Count() > before;
+    };
+    ASSERT_TRUE(WaitUntil([&] { return isLost() || std::filesystem::file_size(disk.Stored(name)) > 20000; }));
+    EXPECT_EQ(failed.Count(), before);
+    disk.Fail(disk::Write, ENOSPC);
+    ASSERT_TRUE(WaitUntil(isLost));
+    disk.Heal();
+    ASSERT_TRUE(WaitUntil([&] { return !isLost(); }));
+    for (int i = 0; i < 60; ++i) isLost();
+    EXPECT_EQ(Stop(), ORVA_STATUS_FAILED);
+    const MediaFile file = ReadMediaFile(disk.File(name));
+    ASSERT_TRUE(Plays(file, 1, 1));
+    const std::vector<int> numbers = file.video[0].Numbers();
+    EXPECT_EQ(numbers.front(), 0);
+    EXPECT_EQ(numbers.back(), fed - 1);
+    EXPECT_LT(numbers.size(), size_t(fed));
+  }
+}
+
+TEST_F(OnFaultyDisk, AnIndexIsWrittenWhenTheDiskWorksAgainAtTheStop) {
+  ASSERT_EQ(recorder.Start(disk.File("a.mp4")), 0u);
+  recorder.Feed(0, 60);
+  disk.Fail(disk::Write, EIO);
+  int fed = 60;
+  ASSERT_TRUE(WaitUntil([&] {
+    recorder.FeedFrame(fed), recorder.FeedAudio(fed), ++fed;
+    return failed.Count() > 0;
+  }));
+  disk.Heal();
+  EXPECT_EQ(Stop(), ORVA_STATUS_FAILED);
+  EXPECT_GE(ReadMediaFile(disk.File("a.mp4")).video.at(0).frames.size(), 30u);
+}
+
+} // namespace
+} // namespace orva::test
