@@ -169,7 +169,7 @@ bool HasColors(hb_font_t* font, hb_codepoint_t glyph) {
 
 // Cairo would trace the image of such a glyph pixel by pixel: that takes seconds, and gigabytes with an outline. So
 // they leave the line here, and are drawn as they are.
-void TakeColorGlyphs(PangoLayoutLine* line, double x, double baseline, Shapes& shapes) {
+void TakeColorGlyphs(PangoLayoutLine* line, double x, double baseline, const TextBox& box, Shapes& shapes) {
   for (const GSList* at = line->runs; at; at = at->next) {
     const PangoGlyphItem& run = *static_cast<const PangoGlyphItem*>(at->data);
     PangoFont* font = run.item->analysis.font;
@@ -179,7 +179,9 @@ void TakeColorGlyphs(PangoLayoutLine* line, double x, double baseline, Shapes& s
       if (glyph.glyph & PANGO_GLYPH_UNKNOWN_FLAG) {
         shapes.letterWithoutFont = glyph.glyph & ~PANGO_GLYPH_UNKNOWN_FLAG;
       } else if (glyph.glyph != PANGO_GLYPH_EMPTY && HasColors(pango_font_get_hb_font(font), glyph.glyph)) {
-        found.glyphs.push_back({glyph.glyph, x + Pixels(place.x_offset), baseline + Pixels(place.y_offset)});
+        const double left = x + Pixels(place.x_offset), reach = 2 * Pixels(place.width);
+        if (left > -reach && left < box.width + reach)
+          found.glyphs.push_back({glyph.glyph, left, baseline + Pixels(place.y_offset)});
         glyph.glyph = PANGO_GLYPH_EMPTY;
       }
       x += Pixels(place.width);
@@ -208,7 +210,7 @@ Shapes TraceText(cairo_t* canvas, const TextLine& text, const TextBox& box) {
     // Cairo's coordinates wrap around far outside the box.
     if (left > box.width || left + width < 0 || baseline + bounds.top > box.height || baseline + bounds.bottom < 0)
       continue;
-    TakeColorGlyphs(line, left - bounds.left, baseline, shapes);
+    TakeColorGlyphs(line, left - bounds.left, baseline, box, shapes);
     cairo_move_to(canvas, left - bounds.left, baseline);
     pango_cairo_layout_line_path(canvas, line);
     for (const Rule& rule : rules)
@@ -228,7 +230,8 @@ void DrawColorGlyphs(cairo_t* canvas, const Shapes& shapes, uint8_t alpha) {
   cairo_set_source_rgb(canvas, 0, 0, 0);
   for (const ColorGlyphs& each : shapes.colorGlyphs) {
     cairo_set_scaled_font(canvas, each.font.get());
-    cairo_show_glyphs(canvas, each.glyphs.data(), int(each.glyphs.size()));
+    // Cairo draws none of several when one lies outside the box.
+    for (const cairo_glyph_t& glyph : each.glyphs) cairo_show_glyphs(canvas, &glyph, 1);
   }
   cairo_pop_group_to_source(canvas);
   cairo_paint_with_alpha(canvas, alpha / 255.0);

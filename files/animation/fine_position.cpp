@@ -46,6 +46,7 @@ void MixRows(const std::array<const uint8_t*, Taps>& rows, const std::array<int1
              uint8_t* __restrict to, int count) {
   const auto [a, b, c, d] = rows;
   const auto [wa, wb, wc, wd] = weights;
+  if (wb == One) return void(std::copy_n(b, count, to)); // Many sprites move along the rows only.
   for (int x = 0; x < count; ++x) to[x] = Clamp(int16_t(a[x] * wa + b[x] * wb + c[x] * wc + d[x] * wd));
 }
 

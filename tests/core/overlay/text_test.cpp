@@ -122,6 +122,8 @@ TEST(OverlayText, EmojiKeepTheirColorsAndHaveNoOutline) {
     EXPECT_GT(face.width, 40);
     EXPECT_TRUE(Shows(shown, face.left + face.width / 2, face.top + face.height / 8, Yellow, 30)) << outlineWidth;
     EXPECT_TRUE(Shows(shown, face.left + 3, face.top + face.height / 2, Yellow, 60)) << outlineWidth;
+    const RgbFrame cut = ShowText({0, 0, 100, 80}, {"😀😀😀😀😀😀", TestFont, 0, 36}, look);
+    EXPECT_EQ(ExtentOf(cut), (Extent{face.left, face.top, 100 - face.left, face.height})) << "as much as the box holds";
   }
 }
 
