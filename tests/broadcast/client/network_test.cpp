@@ -3,6 +3,9 @@
 #include "tests/broadcast/client/peers.h"
 #include "tests/support/faulty_link.h"
 
+#include <sched.h>
+#include <sys/mount.h>
+
 namespace orva::test::client {
 namespace {
 
@@ -83,6 +86,29 @@ const Case cases[] = {{"RtspOverUdp", ServeRtsp, {.delay = 10, .loss = 0.2, .reo
                       {"Datagrams", SendDatagrams, {.delay = 10, .loss = 0.2}}};
 
 INSTANTIATE_TEST_SUITE_P(Client, BadNetwork, testing::ValuesIn(cases));
+
+// Only this thread, and what it starts, gets to know the names.
+bool HasOwnHosts(const std::string& file) {
+  return unshare(CLONE_FS | CLONE_NEWNS) == 0 && mount("", "/", "", MS_REC | MS_PRIVATE, "") == 0 &&
+         mount(file.c_str(), "/etc/hosts", "", MS_BIND, "") == 0;
+}
+
+TEST(ClientNetwork, AHostIsFoundAtTheAddressThatAnswers) {
+  bool canTry = false, isPlayed = false;
+  std::thread([&] {
+    FaultyLink link;
+    Peers peers(FaultyLink::There);
+    const std::string hosts = peers.directory.Write("hosts", "10.9.0.99 camera\n10.9.0.2 camera\n");
+    if (!(canTry = link.Enter() && HasOwnHosts(hosts))) return;
+    const std::string clip = NumberedClip{.options = H264 + "-an", .frames = 500}.Write(peers.File("clip.mkv"));
+    link.RunThere([&] { peers.ServeRtsp(clip, "h264parse ! rtph264pay", ""); });
+    Client client("rtsp://camera:" + std::to_string(peers.port) + "/clip");
+    client.Start();
+    isPlayed = client.WaitForFrame(0);
+  }).join();
+  if (!canTry) GTEST_SKIP() << "no right to make namespaces";
+  EXPECT_TRUE(isPlayed);
+}
 
 } // namespace
 } // namespace orva::test::client

@@ -26,17 +26,31 @@ AVIOContext* MakeIo(void* self, int (*read)(void*, uint8_t*, int), int (*write)(
   return io;
 }
 
-// The description of this medium alone, as RTP, with nothing that is about a place in a file.
+std::string_view TakeLine(std::string_view& text) {
+  const std::string_view line = text.substr(0, text.find('\n') + 1);
+  text.remove_prefix(line.size());
+  return line;
+}
+
+// The description of this medium alone, as RTP, with nothing that is about a place in a file. libav would lose memory
+// for each codec that is named besides the one.
 std::string Describe(const SdpSession& session, const SdpMedium& medium) {
+  const std::string type = std::to_string(medium.formats[0]), codec = "a=rtpmap:" + type + " ";
   std::string text;
-  for (std::string_view rest = session.lines; !rest.empty();) {
-    const std::string_view line = rest.substr(0, rest.find('\n') + 1);
-    if (!line.starts_with("a=range") && !line.starts_with("a=control")) text += line;
-    rest.remove_prefix(line.size());
+  for (std::string_view rest = session.lines; !rest.empty();)
+    if (const std::string_view line = TakeLine(rest); !line.starts_with("a=range") && !line.starts_with("a=control"))
+      text += line;
+  std::string_view rest = medium.lines;
+  const std::string_view first = TakeLine(rest);
+  text += medium.isRaw ? "m=" + medium.kind + " 0 RTP/AVP " + type + "\r\n" : std::string(first);
+  for (bool hasCodec = false; !rest.empty();) {
+    const std::string_view line = TakeLine(rest);
+    const bool namesCodec = line.starts_with("a=rtpmap:");
+    if (namesCodec && (hasCodec || !line.starts_with(codec))) continue;
+    hasCodec |= namesCodec;
+    text += line;
   }
-  if (!medium.isRaw) return text + medium.lines;
-  const std::string type = std::to_string(medium.formats.empty() ? TransportStreamType : medium.formats[0]);
-  return text + "m=" + medium.kind + " 0 RTP/AVP " + type + medium.lines.substr(medium.lines.find('\r'));
+  return text;
 }
 
 bool IsContainer(const SdpMedium& medium) {
@@ -212,7 +226,9 @@ bool RtpMedium::FinishFrame(SourcePacket& packet) {
   if (std::exchange(followsLoss, false) && !packet.IsKeyFrame()) {
     packet.libav->flags |= AV_PKT_FLAG_CORRUPT;
     ++breaks;
+    if (!brokenSince) brokenSince = NowInTicks();
   }
+  if (packet.IsKeyFrame()) brokenSince.reset();
   // Markers count once they have ended all frames up to the first key frame.
   endsAtMarker |= !marksPieces && done.hasMarker && packet.IsKeyFrame();
   return true;

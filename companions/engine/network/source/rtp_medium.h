@@ -33,6 +33,8 @@ class RtpMedium {
   int64_t SenderZero() const;                      // the sender's time at 0, in ticks; NoTime before the first report
   bool HasAnnouncedZero() const { return announcedZero.has_value(); }
   int Breaks() const { return breaks; } // how often a loss has interrupted the video
+  // Since then video is missing, and the next key frame hasn't come.
+  std::optional<int64_t> BrokenSince() const { return brokenSince; }
   bool HasHadTooMuch() const { return hasHadTooMuch; }
 
  private:
@@ -86,6 +88,7 @@ class RtpMedium {
   std::optional<RtpPayload> held;          // begins the next frame
   std::optional<int64_t> finishedByMarker; // the count of the last frame that was
   int breaks = 0;
+  std::optional<int64_t> brokenSince;
   bool followsLoss = true; // what came before we did is missing, too
   bool marksPieces = false, endsAtMarker = false;
 };

@@ -235,7 +235,8 @@ class RtspInput : public RtpInput {
     const network::RtspReply reply = Ask("PLAY", sessionUrl, {{"Range", "npt=0.000-"}});
     if (!reply.IsSuccess()) return Refuse("PLAY", reply);
     ReadRtpInfo(reply.Header("RTP-Info"));
-    playedAt = lastHeard = lastRequest = countedAt = Clock::now();
+    playedAt = lastHeard = lastRequest = Clock::now();
+    countedAt = NowInTicks();
     breaksBefore = 0;
     ++sessionNumber;
     isPlaying = true;
@@ -358,17 +359,22 @@ class RtspInput : public RtpInput {
   // A firewall lets the RTSP connection pass and drops the datagrams.
   bool AreDatagramsBlocked() const { return !HasMedia() && Clock::now() - playedAt > UdpSilenceLimit; }
 
-  // Each loss costs the picture until the next key frame.
+  // Each loss costs the picture until the next key frame, for which some cameras take a minute.
   bool DoLossesGoOn() {
     constexpr int MostBreaks = 2;
-    constexpr auto Period = 20s;
+    constexpr Ticks Period = 20s, LongestBreak = 4s;
+    const int64_t now = NowInTicks();
     int breaks = 0;
-    for (const RtpRoute& route : routes) breaks += route.medium->Breaks();
-    if (Clock::now() - countedAt > Period) {
-      countedAt = Clock::now();
+    bool isLong = false;
+    for (const RtpRoute& route : routes) {
+      breaks += route.medium->Breaks();
+      isLong |= Ticks(now - route.medium->BrokenSince().value_or(now)) > LongestBreak;
+    }
+    if (Ticks(now - countedAt) > Period) {
+      countedAt = now;
       breaksBefore = breaks;
     }
-    return breaks - breaksBefore > MostBreaks;
+    return isLong || breaks - breaksBefore > MostBreaks;
   }
 
   bool ChangeToTcp() {
@@ -408,7 +414,8 @@ class RtspInput : public RtpInput {
   bool isPlaying = false, isLeaving = false, hasGetParameter = false;
   bool hasLostConnection = false, hasAskedForSign = false, mayChangeToTcp = true;
   int breaksBefore = 0, sessionNumber = 0;
-  Clock::time_point playedAt, lostAt, lastRequest, lastReports, countedAt;
+  Clock::time_point playedAt, lostAt, lastRequest, lastReports;
+  int64_t countedAt = 0;
 };
 
 } // namespace

@@ -3,16 +3,19 @@
 #   run.sh server [SECONDS]       the RTSP, RTMP and HTTP servers
 #   run.sh av1 [SECONDS]          the client's AV1 depacketizer
 #   run.sh properties [SECONDS]   the client's reading of replies to property requests
+#   run.sh rtp [SECONDS]          the client's reading of RTP and of its description
 #   run.sh ndi [SECONDS]          the messages of the NDI layer
 # What it finds belongs in the tests as a case, the servers' in hostile_test.cpp.
 source "$(dirname "$0")/../../../support/fuzzing.sh"
-target=${1:?server, av1, properties or ndi} seconds=${2:-}
+target=${1:?server, av1, properties, rtp or ndi} seconds=${2:-}
 network=companions/engine/network
 declare -A sources=(
   [server]="companions/net/*.cpp $network/{.,hls,rtmp,rtp,rtsp}/*.cpp"
   [av1]="$network/source/av1_depacketizer.cpp companions/engine/bitstream.cpp"
   [properties]="companions/net/*.cpp $network/rtsp/{requester,rtsp_reader}.cpp
     $network/source/{rtsp_connection,rtsp_parameters}.cpp"
+  [rtp]="$network/rtsp/rtsp_reader.cpp companions/engine/source/{demuxer,packet_form}.cpp companions/engine/bitstream.cpp
+    $network/source/{av1_depacketizer,parameter_set_filter,rtp_medium,rtp_receiver,sdp_reader}.cpp"
   [ndi]="$network/ndi/messages.cpp")
 build_fuzzer "$target" $(eval ls "${sources[$target]}" | grep -v sender_component) \
   "tests/companions/network/fuzz/${target}_fuzzer.cpp"
@@ -24,6 +27,18 @@ if [ $target = av1 ]; then
 elif [ $target = ndi ]; then
   seed header 'ORVN\1\5\0\0\0\0\0\1\0\0\0\14\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0'
   seed format '21VY\0\0\0\2\0\0\0\2\0\0\0\36\0\0\0\1\0\0\0\1\0\0\0\2\0\0\0\20\0\0\273\200'
+elif [ $target = rtp ]; then
+  session() { # KIND TYPE ENCODING: with three packets
+    printf 'v=0\r\nm=%s 0 RTP/AVP %d\r\na=rtpmap:%d %s\r\na=fmtp:%d mode=AAC-hbr;sizelength=13;config=1190\r\n\0' $1 $2 $2 $3 $2
+    for number in 1 2 3; do
+      printf "\\22\\1\\200\\$(printf %o $((128 + $2)))\\0\\$number\\0\\0\\0\\$number\\0\\0\\0\\1\\145\\210\\200\\20ab"
+    done
+  }
+  for encoding in H264 H265 AV1 VP8 VP9 MP4V-ES; do session video 96 $encoding/90000 >"build-fuzz/rtp/corpus/$encoding"; done
+  for encoding in mpeg4-generic MP4A-LATM opus L16; do session audio 97 $encoding/48000/2 >"build-fuzz/rtp/corpus/$encoding"; done
+  session video 32 MPV/90000 >build-fuzz/rtp/corpus/MPV
+  session video 26 JPEG/90000 >build-fuzz/rtp/corpus/JPEG
+  session video 33 MP2T/90000 >build-fuzz/rtp/corpus/MP2T
 elif [ $target = properties ]; then
   reply='RTSP/1.0 200 OK\r\nContent-Length: 9\r\n\r\nname: a\r\n'
   seed login "\0RTSP/1.0 401 No\r\nWWW-Authenticate: Digest realm=\"a\", nonce=\"b\", qop=auth, algorithm=MD5\r\n\r\n$reply"
