@@ -1,5 +1,6 @@
 #include "companions/http_client/http_client.h"
 
+#include "companions/http_client/curl_start.h"
 #include "companions/net/certificates.h"
 
 #include <new>
@@ -14,9 +15,6 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 constexpr int PollMilliseconds = 50;
-
-// This is never undone, since the host may use libcurl too.
-void StartCurl() { [[maybe_unused]] static const CURLcode result = curl_global_init(CURL_GLOBAL_DEFAULT); }
 
 using HeaderList = std::unique_ptr<curl_slist, void (*)(curl_slist*)>;
 
@@ -142,6 +140,9 @@ Response Finish(CURL* easy, CURLcode result, Download& download) {
 }
 
 } // namespace
+
+// This is never undone, since the host may use libcurl too.
+void StartCurl() { [[maybe_unused]] static const CURLcode result = curl_global_init(CURL_GLOBAL_DEFAULT); }
 
 // This uses the multi interface, although there is one transfer at a time: curl_easy_perform notices a cancel a second
 // late.

@@ -66,8 +66,13 @@ class NetworkInput {
   virtual int64_t SenderZero(int /*stream*/) const { return NoTime; } // the sender's time at 0, if it has told
   virtual bool HaveCommonZero() const { return false; }
   virtual int SessionNumber() const { return 0; }       // another one has begun, with other clocks, when it changes
+  virtual bool IsOneLine() const { return false; }      // it has joined the times itself, and a gap is a loss
   virtual bool IsPacedBySender() const { return true; } // false: it delivers as fast as it is read
-  virtual bool IsInterleaved() const { return true; }   // false: one stream's backlog may be read before another's
+  // Such an input tells how the packet that was read last has come: too late to be shown in time, or after others that
+  // are lost.
+  enum class Arrival { InTime, Late, AfterLoss };
+  virtual Arrival LatestArrival() const { return Arrival::InTime; }
+  virtual bool IsInterleaved() const { return true; } // false: one stream's backlog may be read before another's
   // Seconds of one stream may come before another's packets of the same time. Such an input can be read ahead.
   virtual bool HasLongRuns() const { return false; }
   // These two are for after a Read that has failed.

@@ -6,6 +6,7 @@
 #include "companions/engine/network/source/intake_guard.h"
 #include "companions/engine/network/source/srt_refusal.h"
 #include "companions/engine/network/srt/srt_log.h"
+#include "companions/engine/source/byte_source.h"
 #include "companions/engine/source/demuxer.h"
 #include "companions/log.h"
 #include "companions/redact.h"
@@ -31,6 +32,9 @@ constexpr auto GoodbyeLimit = 200ms;
 constexpr auto SenderSilenceLimit = 10s;
 // libav takes up to 32768 packets of a restarted RTP sender for late ones of the old, and drops them.
 constexpr auto RtpSilenceLimit = 2s;
+// TCP gets over a shorter stall, and nothing is lost then. After a longer one it would sleep on for as long.
+constexpr auto WebSilenceLimit = 8s;
+constexpr auto LateAfter = 100ms;
 constexpr auto NoLimit = Clock::time_point::max();
 
 // None of these reaches a local file, whatever a playlist, an SDP or a redirection names.
@@ -80,7 +84,8 @@ void AddSrtOptions(const InputRequest& request, LibavOptions& options) {
 
 class LibavInput : public NetworkInput {
  public:
-  explicit LibavInput(const InputRequest& request) : request(request), scheme(SchemeOf(this->request.url)) {}
+  LibavInput(const InputRequest& request, std::shared_ptr<ByteSource> bytes)
+      : request(request), scheme(SchemeOf(this->request.url)), bytes(std::move(bytes)) {}
   ~LibavInput() override { Disconnect(); }
 
   ConnectResult Open() override {
@@ -99,15 +104,19 @@ class LibavInput : public NetworkInput {
     deadline = NoLimit;
     if (scheme == "tcpps") silenceLimit = SenderSilenceLimit;
     if (scheme == "rtp") silenceLimit = RtpSilenceLimit;
+    if (bytes && IsPacedBySender()) silenceLimit = WebSilenceLimit;
   }
 
   bool Read(SourcePacket& packet) override {
     if (needsLatency) return false;
     if (silenceLimit) deadline = Clock::now() + *silenceLimit;
     intake.BeginCall();
+    const Clock::time_point begun = Clock::now();
     const int error = demuxer.Read(packet);
+    arrival = Clock::now() - begun > LateAfter ? Arrival::Late : Arrival::InTime;
     // An interrupted libav may still return what it has gathered.
-    if (error < 0 || intake.HasHadTooMuch()) {
+    if (error < 0 || intake.HasHadTooMuch() || (bytes && bytes->HasFailed())) {
+      hasFallenSilent = bytes && silenceLimit && Clock::now() > deadline.load();
       if (!request.isClosed()) Log(ReasonOf(error));
       return false;
     }
@@ -134,8 +143,9 @@ class LibavInput : public NetworkInput {
            });
   }
   bool IsInterleaved() const override { return !isRtp; } // libav empties the first stream's socket first
+  Arrival LatestArrival() const override { return arrival; }
   bool NeedsReopening() const override {
-    return needsLatency || scheme == "rtp" || (codecWatch && codecWatch->HasSeenChange());
+    return needsLatency || scheme == "rtp" || hasFallenSilent || (codecWatch && codecWatch->HasSeenChange());
   }
   int32_t EndStatus() const override { return intake.HasHadTooMuch() ? network_status::TooMuchData : 0; }
 
@@ -220,12 +230,16 @@ class LibavInput : public NetworkInput {
   }
 
   Demuxer::Request MakeRequest() {
-    Demuxer::Request wanted = {
-        .url = request.url, .protocols = NetworkProtocols, .options = MakeOptions(), .nestedOptions = SecureOptions()};
+    Demuxer::Request wanted = {.url = request.url,
+                               .io = bytes ? bytes->Io() : nullptr,
+                               .protocols = NetworkProtocols,
+                               .options = MakeOptions(),
+                               .nestedOptions = SecureOptions()};
     if (scheme == "tcpps") wanted.url.replace(0, scheme.size(), "tcp");
     wanted.isInterrupted = [this] {
       return Clock::now() > deadline.load() || (!isLeaving && request.isClosed()) || intake.Poll();
     };
+    if (bytes) bytes->SetInterrupt(wanted.isInterrupted);
     if (request.kind != NetworkKind::AnyUrl || scheme != "file") return wanted;
     // A local playlist may name local files, until it has led to something remote, which could then name them too.
     wanted.protocols += ",file";
@@ -273,12 +287,15 @@ class LibavInput : public NetworkInput {
 
   const InputRequest request;
   const std::string_view scheme;
+  const std::shared_ptr<ByteSource> bytes;
   // libav's UDP thread polls the interrupt too.
   std::atomic<Clock::time_point> deadline = NoLimit;
   std::atomic<bool> isLeaving = false;
   IntakeGuard intake;
   bool isRtp = false;
   std::optional<Clock::duration> silenceLimit;
+  bool hasFallenSilent = false;
+  Arrival arrival = Arrival::InTime;
   Demuxer demuxer;
   std::optional<CodecWatch> codecWatch;
   std::set<int> damaged; // the streams whose last packet was marked
@@ -289,8 +306,10 @@ class LibavInput : public NetworkInput {
 
 } // namespace
 
-std::unique_ptr<NetworkInput> MakeLibavInput(const InputRequest& request) {
-  return std::make_unique<LibavInput>(request);
+std::unique_ptr<NetworkInput> MakeLibavInput(const InputRequest& request) { return MakeLibavInput(request, nullptr); }
+
+std::unique_ptr<NetworkInput> MakeLibavInput(const InputRequest& request, std::shared_ptr<ByteSource> bytes) {
+  return std::make_unique<LibavInput>(request, std::move(bytes));
 }
 
 } // namespace orva::source

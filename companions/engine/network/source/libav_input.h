@@ -4,7 +4,10 @@
 
 namespace orva::source {
 
-// This input has every protocol that libavformat speaks, chosen by the URL's scheme.
+class ByteSource;
+
+// This input has every protocol that libavformat speaks, chosen by the URL's scheme. With `bytes`, it reads those.
 std::unique_ptr<NetworkInput> MakeLibavInput(const InputRequest& request);
+std::unique_ptr<NetworkInput> MakeLibavInput(const InputRequest& request, std::shared_ptr<ByteSource> bytes);
 
 } // namespace orva::source

@@ -6,6 +6,7 @@
 #include "companions/engine/network/source/rtsp_input.h"
 #include "companions/engine/network/source/rtsp_parameters.h"
 #include "companions/engine/network/source/sdp_input.h"
+#include "companions/engine/network/source/web_input.h"
 #include "companions/engine/source/presenting_component.h"
 #include "companions/log.h"
 #include "platform/leavable_thread.h"
@@ -18,7 +19,7 @@ namespace {
 
 std::unique_ptr<NetworkInput> MakeUrlInput(const InputRequest& request) {
   if (IsRtspUrl(request.url)) return MakeRtspInput(request);
-  return IsSdpUrl(request.url) ? MakeSdpInput(request) : MakeLibavInput(request);
+  return IsSdpUrl(request.url) ? MakeSdpInput(request) : MakeWebInput(request);
 }
 
 struct KindRow {

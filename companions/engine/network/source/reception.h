@@ -37,6 +37,7 @@ class Reception {
   struct Taken {
     SourcePacket packet;
     StreamPointer stream; // as it was at this packet
+    NetworkInput::Arrival arrival = NetworkInput::Arrival::InTime;
   };
   struct Arrivals {
     int64_t first = NoTime, last = NoTime;
@@ -52,7 +53,7 @@ class Reception {
   void Deliver(const Taken& taken);
   void Route();
   bool IsWanted(const StreamInfo& stream) const;
-  void Pace(const SourcePacket& packet);
+  void Pace(const Taken& taken);
 
   const std::unique_ptr<NetworkInput> input;
   const Context context;

@@ -19,8 +19,9 @@ void Timeline::Place(SourcePacket& packet, int64_t now, const Timing& timing) {
   Track& track = tracks[packet.Stream()];
   const int64_t sent = timing.hasDecodeTimes ? packet.DecodeTime() : packet.PresentationTime();
   const int64_t step = track.lastTime == NoTime ? 0 : sent + track.offset - track.lastTime;
-  if (track.lastTime == NoTime || step < -MostStepBack || step > now - track.lastArrival + MostStepAhead) {
-    track.offset = FindOffset(track, sent, now, timing.hasLongRuns);
+  const bool hasJumped = step < -MostStepBack || step > now - track.lastArrival + MostStepAhead;
+  if (track.lastTime == NoTime || (hasJumped && !timing.isOneLine)) {
+    track.offset = FindOffset(track, sent, now, timing);
     track.pending = {};
   }
   const int64_t time = track.lastTime = sent + track.offset;
@@ -35,14 +36,15 @@ void Timeline::Place(SourcePacket& packet, int64_t now, const Timing& timing) {
   end = std::max(end, packet.libav->pts);
 }
 
-int64_t Timeline::FindOffset(const Track& track, int64_t time, int64_t now, bool hasLongRuns) const {
+int64_t Timeline::FindOffset(const Track& track, int64_t time, int64_t now, const Timing& timing) const {
   constexpr int64_t Gap = TicksPerSecond / 10; // leaves room for frames that are decoded but not shown yet
   if (latestTime == NoTime) return std::max(now, end + Gap) - time;
   const int64_t expected = latestTime + now - latestArrival;
-  const int64_t skew = track.lastTime == NoTime || hasLongRuns ? MostFirstSkew : MostSkew;
+  const int64_t skew = track.lastTime == NoTime || timing.hasLongRuns ? MostFirstSkew : MostSkew;
   // Another stream of the same clock may have made this jump already.
   for (const auto& [index, other] : tracks)
-    if (&other != &track && other.lastTime != NoTime && std::abs(time + other.offset - expected) < skew &&
+    if (&other != &track && other.lastTime != NoTime &&
+        (timing.isOneLine || std::abs(time + other.offset - expected) < skew) &&
         (track.lastTime == NoTime || other.offset != track.offset))
       return other.offset;
   return (track.lastTime == NoTime ? expected : std::max(expected, track.lastTime) + Gap) - time;

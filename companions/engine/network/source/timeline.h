@@ -18,12 +18,13 @@ class Timeline {
 
   // `now` is the arrival time. Without `hasDecodeTimes` the packet's own are ignored and derived from the presentation
   // times, for a stream that has up to `reorderDepth` frames between decoding and showing one, each of `period`.
-  // `hasLongRuns` is as the input says.
+  // `hasLongRuns` and `isOneLine` are as the input says.
   struct Timing {
     bool hasDecodeTimes = true;
     int reorderDepth = 0;
     int64_t period = 0;
     bool hasLongRuns = false;
+    bool isOneLine = false;
   };
   void Place(SourcePacket& packet, int64_t now, const Timing& timing);
 
@@ -34,7 +35,7 @@ class Timeline {
     // These presentation times have not served as decode times yet.
     std::priority_queue<int64_t, std::vector<int64_t>, std::greater<>> pending;
   };
-  int64_t FindOffset(const Track& track, int64_t time, int64_t now, bool hasLongRuns) const;
+  int64_t FindOffset(const Track& track, int64_t time, int64_t now, const Timing& timing) const;
   static int64_t DeriveDecodeTime(Track& track, int64_t time, const Timing& timing);
 
   int64_t end;                                    // no presentation time so far is later

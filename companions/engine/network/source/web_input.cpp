@@ -1,0 +1,70 @@
+#include "companions/engine/network/source/web_input.h"
+
+#include "companions/engine/network/source/hls/hls_input.h"
+#include "companions/engine/network/source/hls/playlist.h"
+#include "companions/engine/network/source/libav_input.h"
+#include "companions/engine/network/source/web_bytes.h"
+#include "companions/engine/source/byte_source.h"
+#include "companions/log.h"
+#include "companions/redact.h"
+
+#include <algorithm>
+
+namespace orva::source {
+namespace {
+
+constexpr size_t MostPlaylistBytes = 16 << 20;
+
+std::string PathOf(const std::string& url) {
+  for (const std::string_view scheme : {"file://", "file:"})
+    if (url.starts_with(scheme)) return url.substr(scheme.size());
+  return url;
+}
+
+// The server has refused, or can't be reached.
+class FailedInput : public NetworkInput {
+ public:
+  explicit FailedInput(int32_t status) : status(status) {}
+  ConnectResult Open() override { return {.status = status}; }
+  const std::vector<StreamInfo>& Streams() const override { return streams; }
+  bool Read(SourcePacket&) override { return false; }
+
+ private:
+  const int32_t status;
+  const std::vector<StreamInfo> streams;
+};
+
+std::unique_ptr<NetworkInput> Fail(const InputRequest& request, int32_t status, const std::string& reason) {
+  constexpr int32_t Final[] = {network_status::Unauthorized, network_status::Forbidden, network_status::NotFound,
+                               network_status::TooMuchData};
+  if (!request.isClosed())
+    CompanionLog("NetworkSource( %s ) FAIL!! %s", RedactUrls(request.url).c_str(), reason.c_str());
+  return std::make_unique<FailedInput>(std::ranges::count(Final, status) ? status : 0);
+}
+
+} // namespace
+
+std::unique_ptr<NetworkInput> MakeWebInput(const InputRequest& request) {
+  const bool isLocal = request.kind == NetworkKind::AnyUrl &&
+                       (request.url.starts_with("file:") || request.url.find("://") == request.url.npos);
+  const bool isWeb = request.url.starts_with("http://") || request.url.starts_with("https://");
+  if (!isWeb && !isLocal) return MakeLibavInput(request);
+  const std::string url = isLocal ? http_client::LocalUrl(PathOf(request.url)) : request.url;
+  const auto web = std::make_shared<WebBytes>(url, isLocal);
+  const std::string_view start = web->Start(request.isClosed);
+  if (hls::IsPlaylist(start)) {
+    std::optional<std::string> text = web->ReadAll(MostPlaylistBytes);
+    if (!text) return Fail(request, network_status::TooMuchData, "THE PLAYLIST HAS NO END");
+    return MakeHlsInput(request, {std::move(*text), web->Loading().Url(), web->Session()});
+  }
+  if (isLocal) return MakeLibavInput(request);
+  if (start.empty()) return Fail(request, web->Loading().Status(), web->Loading().Error());
+  const std::shared_ptr<WebBytes> owner(web.get(), [web](WebBytes* bytes) { bytes->Close(); });
+  const auto read = [owner](std::span<uint8_t> out, const auto& isInterrupted) {
+    return owner->Read(out, isInterrupted);
+  };
+  const auto seek = [owner](int64_t offset, int whence) { return owner->Seek(offset, whence); };
+  return MakeLibavInput(request, std::make_shared<ByteSource>(read, seek));
+}
+
+} // namespace orva::source

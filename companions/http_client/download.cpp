@@ -1,0 +1,318 @@
+#include "companions/http_client/download.h"
+
+#include "companions/http_client/curl_start.h"
+#include "companions/net/url.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+#include <mutex>
+#include <new>
+#include <utility>
+
+#include <curl/curl.h>
+
+namespace orva::http_client {
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+constexpr int PollMilliseconds = 50;
+constexpr auto ConnectPatience = 1s; // a lost SYN is repeated after this time
+constexpr auto AnswerPatience = 2s;  // TCP has repeated a lost packet several times by then
+constexpr auto RetryPause = 500ms;
+constexpr size_t MostAttempts = 4;
+constexpr int TooManyRequests = 429, FirstServerError = 500, RangeNotSatisfiable = 416;
+
+using UrlHandle = std::unique_ptr<CURLU, void (*)(CURLU*)>;
+UrlHandle ParseCurlUrl(const std::string& text) {
+  UrlHandle handle(curl_url(), curl_url_cleanup);
+  if (handle && curl_url_set(handle.get(), CURLUPART_URL, text.c_str(), CURLU_URLENCODE)) handle.reset();
+  return handle;
+}
+
+std::string Part(CURLU* handle, CURLUPart part, unsigned flags = 0) {
+  char* text = nullptr;
+  if (!handle || curl_url_get(handle, part, &text, flags)) return "";
+  const std::unique_ptr<char, void (*)(void*)> owner(text, curl_free);
+  return text;
+}
+
+// Another attempt would end in the same way.
+bool IsFinal(CURLcode code) {
+  switch (code) {
+    case CURLE_UNSUPPORTED_PROTOCOL:
+    case CURLE_URL_MALFORMAT:
+    case CURLE_TOO_MANY_REDIRECTS:
+    case CURLE_PEER_FAILED_VERIFICATION:
+    case CURLE_SSL_CACERT_BADFILE:
+    case CURLE_FILE_COULDNT_READ_FILE:
+    case CURLE_WRITE_ERROR:
+      return true;
+    default:
+      return false;
+  }
+}
+
+} // namespace
+
+struct DownloadSession::State {
+  explicit State(const std::string& url) : origin(net::ParseUrl(url).value_or(net::Url())) {
+    StartCurl();
+    share = curl_share_init();
+    if (!share) throw std::bad_alloc();
+    curl_share_setopt(share, CURLSHOPT_USERDATA, this);
+    curl_share_setopt(
+        share, CURLSHOPT_LOCKFUNC, +[](CURL*, curl_lock_data data, curl_lock_access, void* self) {
+          static_cast<State*>(self)->locks[data].lock();
+        });
+    curl_share_setopt(
+        share, CURLSHOPT_UNLOCKFUNC,
+        +[](CURL*, curl_lock_data data, void* self) { static_cast<State*>(self)->locks[data].unlock(); });
+    curl_share_setopt(share, CURLSHOPT_SHARE, CURL_LOCK_DATA_COOKIE);
+    curl_share_setopt(share, CURLSHOPT_SHARE, CURL_LOCK_DATA_DNS);
+  }
+  ~State() { curl_share_cleanup(share); }
+
+  bool IsOrigin(const net::Url& url) const {
+    return url.scheme == origin.scheme && url.host == origin.host && url.port == origin.port;
+  }
+
+  const net::Url origin;
+  std::mutex locks[CURL_LOCK_DATA_LAST]; // libcurl's, one for each kind of data
+  CURLSH* share = nullptr;
+};
+
+DownloadSession::DownloadSession(const std::string& url) : state(std::make_unique<State>(url)) {}
+DownloadSession::~DownloadSession() = default;
+
+struct Download::Multi {
+  CURLM* const handle = curl_multi_init();
+  ~Multi() { curl_multi_cleanup(handle); }
+};
+
+// One connection's part in a download.
+struct Download::Attempt {
+  Attempt(CURLM* multi, uint64_t start) : multi(multi), start(start), easy(curl_easy_init()) {
+    if (!easy) throw std::bad_alloc();
+  }
+  ~Attempt() {
+    curl_multi_remove_handle(multi, easy);
+    curl_easy_cleanup(easy);
+  }
+  Attempt(const Attempt&) = delete;
+  Attempt& operator=(const Attempt&) = delete;
+
+  static size_t Append(char* data, size_t, size_t size, void* context) try {
+    constexpr long WholeResource = 200;
+    Attempt& self = *static_cast<Attempt*>(context);
+    self.lastSign = Clock::now();
+    // Some servers ignore ranges, and send what has been read already.
+    if (!std::exchange(self.hasBegun, true) && self.Info<long>(CURLINFO_RESPONSE_CODE) == WholeResource)
+      self.toSkip = self.start;
+    const size_t skipped = size_t(std::min<uint64_t>(self.toSkip, size));
+    self.toSkip -= skipped;
+    self.bytes.append(data + skipped, size - skipped);
+    return size;
+  } catch (const std::bad_alloc&) {
+    return CURL_WRITEFUNC_ERROR;
+  }
+
+  template <class Value>
+  Value Info(CURLINFO name) const {
+    Value value{};
+    curl_easy_getinfo(easy, name, &value);
+    return value;
+  }
+  bool IsConnected() const { return Info<curl_off_t>(CURLINFO_PRETRANSFER_TIME_T) > 0; }
+
+  CURLM* const multi;
+  const uint64_t start; // in the resource
+  CURL* const easy;
+  Clock::time_point lastSign = Clock::now();
+  bool hasBegun = false;
+  uint64_t toSkip = 0;
+  std::string bytes;
+};
+
+Download::Download(std::shared_ptr<DownloadSession> owner, std::function<bool()> isCanceled)
+    : session(std::move(owner)), isCanceled(std::move(isCanceled)), multi(std::make_unique<Multi>()) {
+  if (!multi->handle) throw std::bad_alloc();
+}
+
+Download::~Download() { attempts.clear(); }
+
+void Download::Begin(DownloadRequest wanted) {
+  attempts.clear();
+  request = std::move(wanted);
+  end = End::None;
+  status = 0;
+  error.clear();
+  url = request.url;
+  buffer.clear();
+  taken = 0;
+  position = request.start;
+  size = -1;
+  lastArrival = Clock::now();
+  lastStart = {};
+}
+
+size_t Download::Read(std::span<uint8_t> out) {
+  while (taken == buffer.size() && end == End::None) Work();
+  const size_t count = std::min(out.size(), buffer.size() - taken);
+  std::copy_n(buffer.data() + taken, count, out.data());
+  taken += count;
+  return count;
+}
+
+std::optional<std::string> Download::ReadAll(DownloadRequest wanted, size_t limit) {
+  Begin(std::move(wanted));
+  std::string all;
+  for (uint8_t part[16 << 10]; const size_t count = Read(part);) {
+    all.append(reinterpret_cast<const char*>(part), count);
+    if (all.size() <= limit) continue;
+    Begin({});
+    return std::nullopt;
+  }
+  return end == End::Complete ? std::optional(std::move(all)) : std::nullopt;
+}
+
+void Download::Stop(End reason) {
+  end = reason;
+  attempts.clear();
+}
+
+void Download::Work() {
+  if (isCanceled()) return Stop(End::Canceled);
+  if (Clock::now() - lastArrival > (position == request.start ? request.patience : request.pausePatience)) {
+    error = "nothing has come for too long";
+    return Stop(End::TimedOut);
+  }
+  if (NeedsAttempt()) StartAttempt();
+  int running = 0;
+  curl_multi_perform(multi->handle, &running);
+  const auto hasBytes = [](const auto& attempt) { return !attempt->bytes.empty(); };
+  if (const auto first = std::ranges::find_if(attempts, hasBytes); first != attempts.end()) {
+    std::swap(*first, attempts.front());
+    attempts.resize(1);
+    TakeBytes(*attempts[0]);
+  }
+  while (const CURLMsg* message = curl_multi_info_read(multi->handle, &running)) {
+    const auto done =
+        std::ranges::find_if(attempts, [&](const auto& attempt) { return attempt->easy == message->easy_handle; });
+    if (message->msg == CURLMSG_DONE && done != attempts.end()) Finish(**done, message->data.result);
+  }
+  if (taken == buffer.size() && end == End::None) curl_multi_poll(multi->handle, nullptr, 0, PollMilliseconds, nullptr);
+}
+
+bool Download::IsLive() const { return request.mayBeEndless && position > request.start && size < 0; }
+
+bool Download::NeedsAttempt() {
+  const Clock::time_point now = Clock::now();
+  if (attempts.empty()) return now - lastStart > RetryPause;
+  const Attempt& latest = *attempts.back();
+  if (now - latest.lastSign < (latest.IsConnected() ? AnswerPatience : ConnectPatience)) return false;
+  if (IsLive()) return false;
+  // One that waits for its answer may have a slow server.
+  const auto oldest = std::ranges::find_if(attempts, [](const auto& attempt) { return !attempt->IsConnected(); });
+  if (attempts.size() == MostAttempts && oldest != attempts.end()) attempts.erase(oldest);
+  return attempts.size() < MostAttempts;
+}
+
+void Download::StartAttempt() {
+  const bool isLocal = request.mayBeLocal && request.url.starts_with("file:");
+  auto attempt = std::make_unique<Attempt>(multi->handle, position);
+  CURL* const easy = attempt->easy;
+  const auto set = [easy](CURLoption option, auto value) { curl_easy_setopt(easy, option, value); };
+  set(CURLOPT_NOSIGNAL, 1L);
+  set(CURLOPT_QUICK_EXIT, 1L); // a name lookup is left behind
+  set(CURLOPT_SHARE, session->state->share);
+  set(CURLOPT_COOKIEFILE, ""); // keeps the server's cookies, in memory
+  set(CURLOPT_PROTOCOLS_STR, isLocal ? "file" : "http,https");
+  set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
+  set(CURLOPT_FOLLOWLOCATION, 1L);
+  set(CURLOPT_MAXREDIRS, 10L);
+  set(CURLOPT_FAILONERROR, 1L);
+  set(CURLOPT_USERAGENT, "Orva");
+  set(CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1)); // with 2, all attempts would share a connection
+  set(CURLOPT_FRESH_CONNECT, attempts.empty() && lastStart == Clock::time_point() ? 0L : 1L);
+  set(CURLOPT_URL, request.url.c_str());
+  set(CURLOPT_WRITEFUNCTION, Attempt::Append);
+  set(CURLOPT_WRITEDATA, attempt.get());
+  if (request.isText) set(CURLOPT_ACCEPT_ENCODING, "");
+  if (const char* authorities = std::getenv("SSL_CERT_FILE"); authorities && *authorities)
+    set(CURLOPT_CAINFO, authorities);
+  const uint64_t last = request.start + request.length - 1;
+  if (!request.isText && (position || request.length)) // a part of what is compressed would be of no use
+    set(CURLOPT_RANGE, (std::to_string(position) + "-" + (request.length ? std::to_string(last) : "")).c_str());
+  const std::optional<net::Url> parts = net::ParseUrl(request.url);
+  const net::Url& origin = session->state->origin;
+  if (parts && !origin.user.empty() && session->state->IsOrigin(*parts)) {
+    set(CURLOPT_HTTPAUTH, long(CURLAUTH_BASIC | CURLAUTH_DIGEST));
+    set(CURLOPT_USERNAME, origin.user.c_str());
+    set(CURLOPT_PASSWORD, origin.password.c_str());
+  }
+  curl_multi_add_handle(multi->handle, easy);
+  lastStart = attempt->lastSign;
+  attempts.push_back(std::move(attempt));
+}
+
+void Download::TakeBytes(Attempt& attempt) {
+  buffer.clear();
+  taken = 0;
+  buffer.swap(attempt.bytes);
+  if (position == request.start) {
+    url = attempt.Info<char*>(CURLINFO_EFFECTIVE_URL);
+    const curl_off_t length = attempt.Info<curl_off_t>(CURLINFO_CONTENT_LENGTH_DOWNLOAD_T);
+    const bool isPart = attempt.Info<long>(CURLINFO_RESPONSE_CODE) != 200;
+    size = length < 0 ? -1 : length + (isPart ? int64_t(attempt.start) : 0);
+  }
+  position += buffer.size();
+  lastArrival = Clock::now();
+  if (!request.length || position < request.start + request.length) return;
+  buffer.resize(buffer.size() - size_t(position - request.start - request.length));
+  Stop(End::Complete);
+}
+
+void Download::Finish(Attempt& attempt, int code) {
+  if (code == CURLE_OK) return Stop(End::Complete);
+  if (code == CURLE_HTTP_RETURNED_ERROR) {
+    const int answer = int(attempt.Info<long>(CURLINFO_RESPONSE_CODE));
+    if (answer == RangeNotSatisfiable && position > request.start) return Stop(End::Complete);
+    const bool isBusy = answer == TooManyRequests || answer >= FirstServerError;
+    if (!isBusy || attempts.size() == 1) {
+      status = answer;
+      error = "status " + std::to_string(answer);
+      return Stop(End::Refused);
+    }
+  }
+  error = curl_easy_strerror(CURLcode(code));
+  std::erase_if(attempts, [&](const auto& each) { return each.get() == &attempt; });
+  const bool isUnderWay = position > request.start && !IsLive();
+  if (IsFinal(CURLcode(code)) || (attempts.empty() && !request.isPersistent && !isUnderWay)) Stop(End::Failed);
+}
+
+std::string ResolveUrl(const std::string& base, const std::string& reference) {
+  namespace fs = std::filesystem;
+  const UrlHandle handle = ParseCurlUrl(base);
+  if (!handle) return "";
+  const bool hasScheme = reference.find("://") != reference.npos || reference.starts_with("file:");
+  if (base.starts_with("file:") && !hasScheme)
+    return LocalUrl(fs::path(Part(handle.get(), CURLUPART_PATH, CURLU_URLDECODE)).parent_path() / reference);
+  if (reference.starts_with("file:") && !reference.starts_with("file://")) return LocalUrl(reference.substr(5));
+  if (curl_url_set(handle.get(), CURLUPART_URL, reference.c_str(), CURLU_URLENCODE)) return "";
+  return Part(handle.get(), CURLUPART_URL);
+}
+
+std::string LocalUrl(const std::string& path) {
+  std::error_code failure;
+  const std::string full = std::filesystem::absolute(path, failure);
+  const UrlHandle handle(curl_url(), curl_url_cleanup);
+  if (failure || !handle || curl_url_set(handle.get(), CURLUPART_SCHEME, "file", 0) ||
+      curl_url_set(handle.get(), CURLUPART_PATH, full.c_str(), CURLU_URLENCODE))
+    return "";
+  return Part(handle.get(), CURLUPART_URL);
+}
+
+} // namespace orva::http_client

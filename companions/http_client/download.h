@@ -1,0 +1,91 @@
+// A Download loads one resource after the other for a player, which gets the bytes as they come.
+//
+// When a link has failed for some seconds, TCP sleeps on for about as long before it tries again, and a lost first
+// packet costs a second. So where nothing comes, a Download opens another connection beside the first, from the place
+// that it has reached. The one that answers first goes on, and the others end. Only one thread at a time may use it.
+#pragma once
+
+#include "companions/net/authentication.h"
+
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace orva::http_client {
+
+// The downloads of one stream have their cookies and their login in common. Any thread may use it.
+class DownloadSession {
+ public:
+  explicit DownloadSession(const std::string& url); // its login also holds for other resources of the same server
+  ~DownloadSession();
+
+ private:
+  friend class Download;
+  struct State;
+  const std::unique_ptr<State> state;
+};
+
+struct DownloadRequest {
+  std::string url = {};           // "http:" and "https:"; also where it is redirected to
+  uint64_t start = 0, length = 0; // the part that is wanted; a length of 0: to the end
+  bool isText = false;            // the server may compress it
+  bool mayBeEndless = false; // without a size it is a live stream, which goes on elsewhere when it is asked for again
+  bool mayBeLocal = false;        // "file:" is allowed, too
+  bool isPersistent = false;      // a server that refuses connections is asked again until `patience` has run out
+  std::chrono::milliseconds patience = std::chrono::seconds(10); // without any byte
+  std::chrono::milliseconds pausePatience = patience; // the same after the first ones
+};
+
+class Download {
+ public:
+  enum class End { None, Complete, Refused, Failed, TimedOut, Canceled };
+
+  // `isCanceled` is asked at least every 50 ms while a call waits.
+  Download(std::shared_ptr<DownloadSession> session, std::function<bool()> isCanceled);
+  ~Download();
+
+  void Begin(DownloadRequest request); // ends what was loaded before; connects at the first Read
+  size_t Read(std::span<uint8_t> out); // waits for bytes; 0: see Result
+  // Returns all of a resource, or nothing when it can't be loaded or is larger than `limit`: then Result is None.
+  std::optional<std::string> ReadAll(DownloadRequest request, size_t limit);
+
+  End Result() const { return end; }
+  int Status() const { return status; }              // of a refusal: 404
+  const std::string& Error() const { return error; } // of a failure
+  const std::string& Url() const { return url; }     // where the redirects have led to
+  int64_t Size() const { return size; }              // of the whole resource; -1: not known
+  std::chrono::steady_clock::time_point LastArrival() const { return lastArrival; }
+
+ private:
+  struct Attempt;
+  void Work();
+  bool IsLive() const;
+  bool NeedsAttempt();
+  void StartAttempt();
+  void TakeBytes(Attempt& attempt);
+  void Finish(Attempt& attempt, int code);
+  void Stop(End reason);
+
+  struct Multi;
+  const std::shared_ptr<DownloadSession> session;
+  const std::function<bool()> isCanceled;
+  const std::unique_ptr<Multi> multi;
+  std::vector<std::unique_ptr<Attempt>> attempts; // the latest last
+  DownloadRequest request;
+  End end = End::Complete;
+  int status = 0;
+  std::string error, url, buffer;
+  size_t taken = 0;      // of the buffer
+  uint64_t position = 0; // in the resource, behind the buffer
+  int64_t size = -1;
+  std::chrono::steady_clock::time_point lastArrival, lastStart;
+};
+
+// Returns the URL that a resource names by `reference`, or an empty text.
+std::string ResolveUrl(const std::string& base, const std::string& reference);
+std::string LocalUrl(const std::string& path);
+
+} // namespace orva::http_client

@@ -1,0 +1,174 @@
+// This tests streams from web servers where the network or the server fails for a while, and the forms that playlists
+// have.
+#include "tests/broadcast/client/host.h"
+#include "tests/broadcast/client/peers.h"
+#include "tests/support/private_network.h"
+
+#include <filesystem>
+
+namespace orva::test::client {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr double FramePeriod = 1. / NumberedClip::FrameRate;
+
+// ffmpeg cuts the clip into a live playlist, and a web server has it.
+class LiveServer {
+ public:
+  explicit LiveServer(const std::string& options) : options(options) {
+    if (!network.Enter()) throw std::runtime_error("no private network");
+    url = peers.ServeWeb() + "/live.m3u8";
+    for (const int number : {0, SecondRun})
+      NumberedClip{.options = H264 + "-c:a aac", .frames = 900, .firstNumber = number}.Write(ClipFrom(number));
+    Begin(0);
+  }
+
+  void Restart() {
+    encoder.reset();
+    for (const std::string& name : peers.directory.Names())
+      if (name.starts_with("live")) std::filesystem::remove(peers.File(name));
+    Begin(SecondRun);
+  }
+  static void Fail(std::chrono::seconds time) { // every packet is lost
+    ChildProcess("ip link set lo down").Wait();
+    std::this_thread::sleep_for(time);
+    ChildProcess("ip link set lo up").Wait();
+  }
+
+  Peers peers;
+  std::string url;
+  static constexpr int SecondRun = 1000; // the number of its first frame
+
+ private:
+  std::string ClipFrom(int number) const { return peers.File(std::to_string(number) + ".mkv"); }
+  void Begin(int number) {
+    encoder.emplace(Peers::FfmpegSends(ClipFrom(number), "-f hls " + options + " " + peers.File("live.m3u8")));
+    if (!WaitUntil([&] { return std::filesystem::exists(peers.File("live.m3u8")); })) throw std::runtime_error(options);
+  }
+
+  PrivateNetwork network;
+  const std::string options;
+  std::optional<ChildProcess> encoder;
+};
+
+// No frame is damaged or comes twice, and the times tell which are missing.
+void ExpectInOrder(const std::vector<int>& numbers, const std::vector<double>& times) {
+  ASSERT_FALSE(numbers.empty());
+  for (size_t at = 1; at < numbers.size(); ++at) {
+    ASSERT_GT(numbers[at], numbers[at - 1]) << testing::PrintToString(numbers);
+    ASSERT_NEAR(times[at] - times[at - 1], (numbers[at] - numbers[at - 1]) * FramePeriod, 0.01) << numbers[at];
+  }
+}
+
+TEST(HlsClient, AnOutageCostsOnlyWhatTheServerHasDeleted) {
+  for (const auto& [options, isComplete] :
+       {std::pair{"-hls_time 0.4 -hls_list_size 40", true},
+        {"-hls_time 0.4 -hls_list_size 4 -hls_delete_threshold 1 -hls_flags delete_segments", false},
+        {"-hls_segment_type fmp4 -hls_time 0.4 -hls_list_size 4 -hls_delete_threshold 1 -hls_flags delete_segments",
+         false}}) {
+    SCOPED_TRACE(options);
+    LiveServer server(options);
+    Client client(server.url);
+    const std::string record = server.peers.File("record.mp4");
+    client.RecordOnceConnected(record);
+    client.Start();
+    ASSERT_TRUE(client.WaitForFrame(30));
+    LiveServer::Fail(5s);
+    const int before = client.Seen().numbers.back();
+    ASSERT_TRUE(client.WaitForFrame(before + 100));
+    const MediaFile file = client.FinishRecording(record);
+
+    const Received seen = client.Seen();
+    ExpectInOrder(seen.numbers, seen.times);
+    EXPECT_EQ(bool(IsUnbroken(seen.numbers, 100)), isComplete);
+    EXPECT_EQ(client.Failures(), std::vector<Failure>());
+    ASSERT_TRUE(Plays(file, 1, 1));
+    std::vector<double> times;
+    for (const DecodedFrame& frame : file.video[0].frames) times.push_back(frame.time);
+    std::vector<int> recorded = file.video[0].Numbers();
+    recorded.resize(recorded.size() - 2); // the stop may fall between a frame and the B-frames before it
+    ExpectInOrder(recorded, times);
+  }
+}
+
+TEST(HlsClient, AServerThatBeginsAgainIsFollowed) {
+  LiveServer server("-hls_time 0.4 -hls_list_size 4 -hls_flags delete_segments+omit_endlist");
+  Client client(server.url);
+  client.Start();
+  ASSERT_TRUE(client.WaitForFrame(100));
+  server.Restart();
+  ASSERT_TRUE(client.WaitForFrame(LiveServer::SecondRun + 50));
+  const Received seen = client.Seen();
+  EXPECT_TRUE(std::ranges::is_sorted(seen.numbers));
+  EXPECT_TRUE(std::ranges::is_sorted(seen.times));
+  EXPECT_LT(seen.times.back() - seen.times[0], double(seen.times.size()) * FramePeriod + 1);
+  EXPECT_EQ(client.Failures(), std::vector<Failure>());
+}
+
+TEST(HlsClient, EveryFormOfPlaylistIsReadToItsEnd) {
+  constexpr int Frames = 50, ToneFrame = 30;
+  const struct {
+    std::string name, options;
+  } cases[] = {{"PartsOfOneFile", "-hls_flags single_file"},
+               {"Encrypted", "-hls_key_info_file key.txt"},
+               {"PartsOfMp4", "-hls_segment_type fmp4 -hls_flags single_file"},
+               {"SoundApart", "-var_stream_map v:0,agroup:sound\\ a:0,agroup:sound -master_pl_name all.m3u8"}};
+  for (const auto& [name, options] : cases) {
+    SCOPED_TRACE(name);
+    Peers peers;
+    const std::string site = peers.ServeWeb();
+    peers.directory.Write("key.bin", "sixteen bytes...");
+    peers.directory.Write("key.txt", site + "/key.bin\n" + peers.File("key.bin") + "\n");
+    std::string placed = options;
+    if (const size_t at = placed.find("key.txt"); at != placed.npos) placed.replace(at, 7, peers.File("key.txt"));
+    const bool isMaster = options.find("all.m3u8") != options.npos;
+    NumberedClip{.options = H264 + "-c:a aac -f hls -hls_time 0.4 -hls_list_size 0 " + placed,
+                 .frames = Frames,
+                 .toneStart = ToneFrame * FramePeriod}
+        .Write(peers.File(isMaster ? "part%v.m3u8" : "all.m3u8"));
+    Client client(site + "/redirect?" + site + "/all.m3u8");
+    client.Start();
+    ASSERT_TRUE(client.WaitForFailure());
+    const Received seen = client.Seen();
+    EXPECT_EQ(seen.numbers, Counting(0, Frames));
+    EXPECT_NEAR(seen.toneTime, seen.times.at(ToneFrame), 0.04);
+  }
+}
+
+TEST(HlsClient, AnOutageIsNotSeenInAFile) {
+  PrivateNetwork network;
+  ASSERT_TRUE(network.Enter());
+  for (const std::string name : {"clip.mp4", "clip.ts"}) {
+    SCOPED_TRACE(name);
+    Peers peers;
+    const std::string noisy = "-vf noise=alls=10:allf=t -b:v 4M "; // the sockets hold less than a second of it
+    NumberedClip{.options = H264 + noisy + "-c:a aac", .frames = 200}.Write(peers.File(name));
+    Client client(peers.ServeWeb() + "/" + name);
+    client.Start();
+    ASSERT_TRUE(client.WaitForFrame(20));
+    LiveServer::Fail(3s);
+    EXPECT_GT(client.Seen().numbers.back(), 50);
+    ASSERT_TRUE(client.WaitForFailure()); // the end
+    EXPECT_EQ(client.Seen().numbers, Counting(0, 200));
+  }
+}
+
+// The playlist names a segment that the server lacks.
+TEST(HlsClient, AMissingSegmentCostsNothingElse) {
+  Peers peers;
+  NumberedClip{.options = H264 + "-c:a aac -hls_time 0.4 -hls_list_size 0", .frames = 100}.Write(
+      peers.File("clip.m3u8"));
+  std::filesystem::remove(peers.File("clip3.ts"));
+  Client client(peers.ServeWeb() + "/clip.m3u8");
+  client.Start();
+  ASSERT_TRUE(client.WaitForFailure());
+  const Received seen = client.Seen();
+  ExpectInOrder(seen.numbers, seen.times);
+  std::vector<int> expected = Counting(0, 30);
+  for (const int number : Counting(40, 60)) expected.push_back(number);
+  EXPECT_EQ(seen.numbers, expected);
+}
+
+} // namespace
+} // namespace orva::test::client
