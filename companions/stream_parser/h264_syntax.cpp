@@ -117,6 +117,19 @@ void SliceParser::AddParameterSet(Bytes unit) {
   if (bits.IsValid()) pictures[id] = set;
 }
 
+std::optional<Field> SliceParser::ReadField(Bytes unit) const {
+  BitReader bits(unit.subspan(1));
+  bits.SkipNumbers(2); // first_mb_in_slice, slice_type
+  const auto picture = pictures.find(bits.Number(255));
+  const auto sequence = picture == pictures.end() ? sequences.end() : sequences.find(picture->second.sequence);
+  if (sequence == sequences.end() || !sequence->second.mayHaveFields) return std::nullopt;
+  if (sequence->second.hasSeparatePlanes) bits.Bits(2);
+  Field field = {.frameNumber = bits.Bits(sequence->second.frameNumberBits)};
+  const bool isField = bits.Flag();
+  field.isBottom = isField && bits.Flag();
+  return isField && bits.IsValid() ? std::optional(field) : std::nullopt;
+}
+
 std::optional<SliceHeader> SliceParser::Read(Bytes unit) const {
   constexpr uint32_t ListsOfType[] = {1, 2, 0}; // P, B, I
   BitReader bits(unit.subspan(1));

@@ -43,11 +43,18 @@ struct SliceHeader {
   } at = {};
 };
 
+// A frame may be coded as two fields, each in a picture of its own.
+struct Field {
+  uint32_t frameNumber = 0;
+  bool isBottom = false;
+};
+
 class SliceParser {
  public:
   void AddParameterSet(Bytes unit);
   // Reads a SliceUnit. Returns nothing when it is damaged, and for slice groups, switching slices and order type 1.
   std::optional<SliceHeader> Read(Bytes unit) const;
+  std::optional<Field> ReadField(Bytes unit) const; // also from an IdrUnit; nothing for a slice of a whole frame
 
  private:
   std::map<uint32_t, SequenceSet> sequences;

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <condition_variable>
 #include <filesystem>
 #include <string_view>
@@ -18,6 +19,17 @@ uint32_t LargestFile(const PackedFrame& frame, const SnapshotJob& job) {
   constexpr uint64_t HeaderBytes = 1 << 16, LongestSide = 1 << 14;
   const auto side = [&](uint64_t ofFrame, uint64_t wanted) { return std::min(std::max(ofFrame, wanted), LongestSide); };
   return uint32_t(side(frame.width, job.outputWidth) * side(frame.height, job.outputHeight) * 4 + HeaderBytes);
+}
+
+// A side is made longer, so that no detail is lost. A size that the host has asked for stays.
+SnapshotJob WithSquarePixels(SnapshotJob job, const PackedFrame& frame, double pixelAspect) {
+  constexpr double Narrowest = 0.25, Widest = 4; // beyond that the file says nonsense
+  const Rect part = job.crop.IsEmpty() ? Rect{0, 0, frame.width, frame.height} : job.crop;
+  const bool isStretched = pixelAspect != 1 && pixelAspect >= Narrowest && pixelAspect <= Widest;
+  if (!isStretched || (job.outputWidth && job.outputHeight) || !LiesWithin(part, frame.width, frame.height)) return job;
+  job.outputWidth = uint32_t(std::lround(part.width * std::max(pixelAspect, 1.0)));
+  job.outputHeight = uint32_t(std::lround(part.height / std::min(pixelAspect, 1.0)));
+  return job;
 }
 
 std::string NameOfEye(const std::string& name, const char* mark) {
@@ -151,7 +163,7 @@ Status SnapshotQueue::Snap(const Pending& pending, const PackedFrame& frame, con
   std::vector<ImageFile> written;
   const auto write = [&](std::string name, const PackedFrame& source) {
     ImageFile file = {std::move(name)};
-    if (!file.Write(pending.job, source, wantsImage()))
+    if (!file.Write(WithSquarePixels(pending.job, source, pixelAspect), source, wantsImage()))
       return Reject("the snapshot %s could not be encoded or written", file.name);
     reportDone(file.name.c_str());
     written.push_back(std::move(file));

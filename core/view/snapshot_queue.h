@@ -48,6 +48,9 @@ class SnapshotQueue {
   SnapshotQueue& operator=(const SnapshotQueue&) = delete;
   ~SnapshotQueue() { Clear(); }
 
+  // This is the width of a pixel by its height, in the frames that follow. Images have square pixels.
+  void SetPixelAspect(double newAspect) { pixelAspect = newAspect; }
+
   // The result is InvalidArgument for a name or quality that doesn't fit the kind. With a wait it is Failed when the
   // image couldn't be written, and TimedOut when the wait ended before it was.
   Status Order(const SnapshotJob& job);
@@ -79,6 +82,7 @@ class SnapshotQueue {
   const std::function<void(const char* fileName)> reportDone;
   const std::function<void(const char* fileName, uint8_t* image, uint32_t length)> reportImage;
   std::atomic<uint32_t> waiting = 0; // number of requests in the queues
+  std::atomic<double> pixelAspect = 1;
 
   std::mutex lock;                    // It guards the queues, and is never held while anything is called.
   Requests ordinary[2], oneAFrame[2]; // The index is the SnapshotKind.

@@ -113,13 +113,14 @@ void GlobalPlayback::UpdatePlayer(Member& member, int64_t now) const {
   const bool isWithin = now >= member.part.start && now < member.part.stop;
   const int64_t position = member.fileStart + PositionOf(member.source).value_or(0);
   const bool isClose = double(std::abs(now - position)) <= TicksPerSecond * std::max(rate, 1.0);
-  if (isWithin && !(member.isInPlace && isClose)) {
+  const bool mustMove = isWithin && !(member.isInPlace && isClose);
+  if (mustMove) {
     LUMSDK_FILE_SET_MEDIA_POSITION(member.source, now - member.fileStart, PositionUnit::Ticks);
     member.isInPlace = true;
   }
   const bool isCatchingUp = now >= member.part.stop && member.isInPlace && position < member.part.stop;
   const bool shouldRun = isRunning && (isWithin || isCatchingUp);
-  if (shouldRun == member.isRunning) return;
+  if (shouldRun == member.isRunning && !mustMove) return; // At its end, a source pauses when it is moved.
   member.isRunning = shouldRun;
   LUMSDK_FILE_SET_MEDIA_PLAYBACK_RATE(member.source, rate);
   if (shouldRun)

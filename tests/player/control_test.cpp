@@ -79,16 +79,21 @@ TEST_F(PlayerControl, AudioWaitsForASlowVideoCallback) {
   EXPECT_LT(audioMeanwhile, 0.35);
 }
 
-TEST_F(PlayerControl, AStopReturnsToTheStartAndASeekAfterTheEndPlaysOn) {
+TEST_F(PlayerControl, ASeekAfterTheEndShowsAFrameAndAStopReturnsToTheStart) {
   Player player(path);
   ASSERT_TRUE(player.PlayToEnd());
-  ORVA_SET_FILE_POSITION(player, 1.6);
-  ASSERT_TRUE(player.AwaitEnd());
-  EXPECT_EQ(player.Numbers(50), Counting(40, 10));
+  for (const double time : {1.6, 0.4}) ORVA_SET_FILE_POSITION(player, time);
+  ASSERT_TRUE(WaitUntil([&] { return player.Numbers().back() == 10; }));
+  std::this_thread::sleep_for(100ms);
+  EXPECT_EQ(player.Numbers().back(), 10);
+  EXPECT_EQ(player.Position(), 0.4);
+  const size_t before = player.frames.Count();
+  ASSERT_TRUE(player.PlayToEnd());
+  EXPECT_EQ(player.Numbers(before), Counting(11, 39));
   ORVA_STOP_FILE(player);
   EXPECT_EQ(player.Position(), 0);
   ASSERT_TRUE(player.PlayToEnd());
-  EXPECT_EQ(player.Numbers(60), Counting(0, 50));
+  EXPECT_EQ(player.Numbers(before + 39), Counting(0, 50));
 }
 
 // The host seeks more often than a frame so far from its key frame can be decoded.

@@ -20,6 +20,7 @@ void PrintTo(const ClipCase& clip, std::ostream* out) { *out << clip.name; }
 const ClipCase clipCases[] = {
     {"BFrames", "mp4", H264WithBFrames},
     {"Fragmented", "mp4", H264WithBFrames + "-movflags frag_keyframe+delay_moov"},
+    {"SegmentIndex", "mp4", H264WithBFrames + "-movflags frag_keyframe+delay_moov+default_base_moof+global_sidx"},
     {"IntraRefresh", "mp4", "-c:v libx264 -preset veryfast -x264-params intra-refresh=1:keyint=12:bframes=0 -c:a aac"},
     {"FarFromZero", "ts", H264WithBFrames + "-output_ts_offset 50000"},
     {"WrappingClock", "ts", H264WithBFrames + "-output_ts_offset 95441.5"},
@@ -92,6 +93,30 @@ TEST(PlayerFiles, ASeekNearTheEndOfBareVideoShowsTheFrameThere) {
     ASSERT_EQ(ORVA_SET_FILE_POSITION(player, time), 0u);
     ASSERT_TRUE(player.AwaitFrames(before + 1));
     EXPECT_NEAR(player.frames.All().back().time, time, 0.001);
+  }
+}
+
+// On a network share it would take minutes.
+TEST(PlayerFiles, AFrameIsFoundByItsNumberWithoutReadingTheWholeFile) {
+  const auto readBytes = [] {
+    std::ifstream counts("/proc/self/io");
+    std::string name;
+    size_t bytes = 0;
+    counts >> name >> bytes;
+    return bytes;
+  };
+  const TemporaryDirectory directory;
+  const std::string options = "-bf 3 -g 12 -x264-params keyint=12:nal-hrd=cbr -b:v 8M -maxrate 8M -bufsize 1M -an ";
+  for (const char* structure : {"", "-movflags frag_keyframe+empty_moov+default_base_moof+global_sidx"}) {
+    SCOPED_TRACE(structure);
+    const std::string path = directory.File("large.mp4");
+    Player player(NumberedClip{.options = options + structure, .frames = 200}.Write(path));
+    ASSERT_GT(std::filesystem::file_size(path), 6u << 20);
+    const size_t before = readBytes();
+    ORVA_SET_FILE_POSITION_EX(player, 150, ORVA_POSITION_FRAMES);
+    ASSERT_TRUE(player.AwaitFrames(1));
+    EXPECT_EQ(player.Numbers(), std::vector{150});
+    EXPECT_LT(readBytes() - before, 2u << 20);
   }
 }
 

@@ -24,7 +24,7 @@ TEST_F(Recordings, PlayInEveryContainer) {
     ASSERT_EQ(player.Numbers(), Counting(0, 90));
     EXPECT_NEAR(player.toneStart, player.frames.All()[size_t(recorder.toneFrame)].time, 0.02);
     ORVA_SET_FILE_POSITION_EX(player, 70, ORVA_POSITION_FRAMES);
-    ASSERT_TRUE(player.AwaitEnd());
+    ASSERT_TRUE(player.PlayToEnd());
     EXPECT_EQ(player.Numbers(90), Counting(70, 20));
   }
 }
@@ -122,7 +122,7 @@ TEST_P(TimeShift, FollowsTheRecordingSeeksInItAndEndsWithIt) {
 
   const double audioBefore = player.AudioSeconds();
   ORVA_SET_FILE_POSITION_EX(player, 155, ORVA_POSITION_FRAMES);
-  ASSERT_TRUE(player.AwaitFrames(325) && player.AwaitEnd());
+  ASSERT_TRUE(player.PlayToEnd());
   EXPECT_EQ(player.Numbers(240), Counting(155, 85));
   EXPECT_NEAR(player.AudioSeconds() - audioBefore, 85 / 30.0, 0.05);
   EXPECT_EQ(Player().OpenTimeShift(growing), ORVA_STATUS_INVALID_ARGUMENT) << "the recording is over";

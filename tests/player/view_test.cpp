@@ -52,7 +52,7 @@ TEST_F(PlayerView, OverlayStagesReachCallbackSnapshotAndWindowInTurn) {
 }
 
 // The judge is ffmpeg, which turns decoded frames by itself.
-TEST_F(PlayerView, TheWindowShowsPhoneVideoUpright) {
+TEST_F(PlayerView, PhoneVideoIsUprightForTheWindowTheHostAndSnapshots) {
   const VirtualDisplay display(400, 300);
   TestWindow window(0, 0, 120, 120);
   for (const char* change : {"rotate=0", "rotate=90", "rotate=180", "rotate=270"}) {
@@ -62,19 +62,28 @@ TEST_F(PlayerView, TheWindowShowsPhoneVideoUpright) {
               0);
     ASSERT_EQ(ChildProcess("ffmpeg -v error -y -i " + turned + " -frames:v 1 " + image).Wait(), 0);
     const RgbFrame upright = ReadMediaFile(image).video.at(0).first;
-    const Player player(turned, Player::Fast, window.Handle());
-    ORVA_SET_FILE_POSITION(player, 0);
-    EXPECT_TRUE(WaitUntil([&] {
-      const RgbFrame shown = window.Screenshot();
+    const auto isUpright = [&](const RgbFrame& shown) {
       for (const double x : {0.1, 0.5, 0.9})
         for (const double y : {0.1, 0.5, 0.9})
           if (!IsNear(shown.AtShare(x, y), upright.AtShare(x, y), 40)) return false;
       return true;
-    }));
+    };
+    Player player(turned, Player::Fast, window.Handle());
+    EXPECT_EQ(std::pair(int(player.width), int(player.height)), std::pair(upright.width, upright.height));
+    player.onFrame = [&](int, std::span<uint8_t> frame) {
+      EXPECT_TRUE(isUpright(ReadFrame(ORVA_COLOR_YV12, upright.width, upright.height, frame)));
+    };
+    ORVA_SET_FILE_POSITION(player, 0);
+    ASSERT_TRUE(player.AwaitFrames(1));
+    EXPECT_EQ(ORVA_SNAPSHOT_FILE_JPG(player, directory.File("upright.png").c_str(), 90, 0, 0), 0u);
+    EXPECT_EQ(ImageOf("upright.png").width, upright.width);
+    EXPECT_TRUE(isUpright(ImageOf("upright.png")));
+    EXPECT_TRUE(WaitUntil([&] { return isUpright(window.Screenshot()); }));
+    ORVA_DESTROY_FILE(player);
   }
 }
 
-TEST_F(PlayerView, TheWindowShowsWidePixelsWide) {
+TEST_F(PlayerView, WidePixelsAreWideInTheWindowAndInSnapshots) {
   const VirtualDisplay display(400, 300);
   TestWindow window(0, 0, 256, 256);
   const std::string wide = NumberedClip{H264WithBFrames + "-vf setsar=2"}.Write(directory.File("wide.mp4"));
@@ -89,6 +98,14 @@ TEST_F(PlayerView, TheWindowShowsWidePixelsWide) {
     return IsNear(shown.At(10, 170), BarColors[0], 30) && IsNear(shown.At(10, 180), black) &&
            IsNear(shown.At(245, 170), BarColors[2], 30);
   }));
+  const auto sizeOf = [&](uint32_t cropWidth, uint32_t outputWidth) {
+    const std::string image = directory.File("wide.png");
+    EXPECT_EQ(ORVA_SNAPSHOT_FILE_JPG_EX(player, image.c_str(), 0, 0, cropWidth, 48, outputWidth, 40, 90, 0, 0), 0u);
+    return std::pair(ImageOf("wide.png").width, ImageOf("wide.png").height);
+  };
+  EXPECT_EQ(sizeOf(0, 0), std::pair(256, 96));
+  EXPECT_EQ(sizeOf(64, 0), std::pair(128, 48));
+  EXPECT_EQ(sizeOf(64, 50), std::pair(50, 40));
   ORVA_DESTROY_FILE(player);
 }
 

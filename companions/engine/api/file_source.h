@@ -58,7 +58,10 @@ struct FileDescription {
   bool isVideoCopyable = true, isAudioCopyable = true;
   bool isHdr = false;
   bool hasSecondView = false; // a transport stream that lists one
+  double pixelAspect = 1;     // width by height, of the frames that a source delivers
 };
+// A source delivers its frames upright, and this says their size. The packets of the file, and whoever decodes them by
+// itself, have them as they are stored.
 bool LUMSDK_FILE_GET_STREAM_FORMATS(EngineHandle handle, uint32_t file, FileDescription* description);
 
 // The length is the duration of the longest file, or a count of the first one's packets. Where the container has no
@@ -91,7 +94,7 @@ struct PlayRange {
   int64_t start = 0, stop = 0; // the frame at `start` is the first, the one at `stop` is left out
 };
 // Runs a range from its start and pauses at its stop. LUMSDK_RUN goes on from the position to the end of the file, and
-// stays running there. Both start the count of loops anew.
+// stays running there until a seek pauses it. Both start the count of loops anew.
 bool LUMSDK_FILE_RUN_RANGE(EngineHandle handle, const PlayRange& range);
 bool LUMSDK_PAUSE(EngineHandle handle);
 bool LUMSDK_FILE_IS_RUNNING(EngineHandle handle);

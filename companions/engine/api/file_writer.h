@@ -69,6 +69,8 @@ bool HasGrowingFileBegun(void* physicalObject);    // until then the path may st
 bool LUMSDK_FILE_SET_FAILSAFE_DURATION(EngineHandle handle, uint64_t first, uint64_t second);
 // All streams count their times from one moment; RendererRecord::start says which of them begins the file. Times below
 // 0 are in two's complement.
+// The last frame of a file stands as long as the frame rate says. Behind one that stands longer, an offline file takes
+// a packet without data that has the time when it ends.
 bool LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const Packet& packet);
 bool LUMSDK_FILE_SET_AUDIO_STREAM_BUFFER_EX(EngineHandle handle, uint32_t stream, const Packet& packet);
 bool LUMSDK_FILE_SET_METADATA(EngineHandle handle, const uint8_t* data, uint32_t length, uint64_t time, uint32_t type);

@@ -67,7 +67,10 @@ bool ContainerWriter::Add(TrackPacket packet) {
   std::optional<int64_t>& lastTime = states[packet.track].lastTime;
   if (track.IsPcm()) packet.data = WholePcmFrames(packet);
   if (track.LibavCodec() == AV_CODEC_ID_AAC) packet.data = TakeAdtsHeader(track, packet.data);
-  if (packet.data.empty()) return true;
+  if (packet.data.empty()) {
+    if (track.kind == Track::Kind::Video) interleaver.EndLastFrame(packet.track, packet.presentationTime);
+    return true;
+  }
   if (track.kind == Track::Kind::Audio) RetimeAudio(packet);
   if (track.kind == Track::Kind::Video) packet.duration = int64_t(double(TicksPerSecond) / track.frameRate);
   if (lastTime) packet.Shift(std::max<int64_t>(*lastTime - packet.decodeTime, 0));

@@ -40,6 +40,12 @@ void Interleaver::Add(const TrackPacket& packet) {
   if (adaptsWait) lane.lateness = std::clamp(newestTime - packet.decodeTime, lane.lateness, MostLateness);
 }
 
+void Interleaver::EndLastFrame(uint32_t track, int64_t time) {
+  if (lanes[track].held.empty()) return;
+  TrackPacket& last = lanes[track].held.back().packet;
+  last.duration = std::max(last.duration, time - last.presentationTime);
+}
+
 bool Interleaver::HoldsBack(const Lane& lane, const TrackPacket& packet) const {
   if (!lane.isWaitedFor) return false;
   if (!lane.lastTime) return newestTime - *firstTime < firstWait;

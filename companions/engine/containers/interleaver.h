@@ -16,6 +16,7 @@ class Interleaver {
   Interleaver(const Tracks& tracks, int64_t firstWait, int64_t leastWait, bool adaptsWait);
 
   void Add(const TrackPacket& packet);
+  void EndLastFrame(uint32_t track, int64_t time); // unless another one follows
   // Returns the next packet that is due, or with `all` the next that is held, until Pop. It is null when there is none.
   const TrackPacket* Next(bool all) const;
   void Pop(uint32_t track);

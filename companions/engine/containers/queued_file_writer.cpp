@@ -328,7 +328,11 @@ bool QueuedFileWriter::Write(uint32_t slot, const Packet& packet) {
   Input& input = inputs[slot];
   if (!track || input.isRefused || isRefused || (!packet.data && packet.length)) return false;
   const Bytes data = {packet.data, packet.length};
-  if (data.empty()) return true;
+  if (data.empty()) {
+    const bool saysEnd = plan.isOffline && track->kind == Track::Kind::Video && input.hasKeyFrame;
+    guard.unlock();
+    return !saysEnd || queue->Push({slot, false, int64_t(packet.decodeTime), int64_t(packet.presentationTime)});
+  }
   const bool isRawVideo = track->kind == Track::Kind::Video && !track->IsCompressedVideo();
   if (isRawVideo && data.size() != FrameBytes(track->codec, track->width, track->height)) return false;
   // A file begins with a key frame. After a loss it goes on with one, and what lies between is lost as well.

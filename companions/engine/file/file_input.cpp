@@ -59,7 +59,8 @@ void FileInput::Close() {
   demuxer.Close();
   if (io) av_freep(&io->buffer);
   avio_context_free(&io);
-  position = 0;
+  position = nextBox = 0;
+  mediaBoxes.clear();
 }
 
 int FileInput::Probe() {
@@ -81,7 +82,8 @@ int FileInput::OpenDemuxer() {
                               .options = {{"pattern_type", "none"}},
                               .mayOpen = [this](const char* url) { return MayOpen(url); },
                               .isInterrupted = request.isInterrupted,
-                              .derivesTimes = true};
+                              .derivesTimes = true,
+                              .lacksMedia = request.skipsMedia};
   if (request.format == "hls")
     opening.options = {{"format_whitelist", SegmentFormats}, {"live_start_index", "0"}, {"max_reload", "2"}};
   return demuxer.Open(std::move(opening));
@@ -100,7 +102,9 @@ bool FileInput::MayOpen(std::string_view url) const {
 
 int FileInput::Read(std::span<uint8_t> buffer) {
   if (request.isInterrupted && request.isInterrupted()) return AVERROR_EXIT;
-  size_t count = request.splice ? ReadGrowing(buffer) : bytes->Read(position, buffer);
+  size_t count = request.splice       ? ReadGrowing(buffer)
+                 : request.skipsMedia ? ReadHeaders(buffer)
+                                      : bytes->Read(position, buffer);
   if (!count && !epilogue.empty()) {
     const uint64_t sent = std::min<uint64_t>(position - bytes->Size(), epilogue.size());
     count = epilogue.copy(reinterpret_cast<char*>(buffer.data()), buffer.size(), sent);
@@ -119,6 +123,32 @@ size_t FileInput::ReadGrowing(std::span<uint8_t> buffer) {
     if (at < end) return bytes->Read(at, buffer.first(std::min<uint64_t>(buffer.size(), end - at)));
     if (!mayGrow || !request.waitForMore()) return 0;
   }
+}
+
+void FileInput::FindMedia(uint64_t end) {
+  const uint64_t size = bytes->Size();
+  for (uint8_t head[16]; nextBox < std::min(end, size);) {
+    std::optional<mp4::Box> box = mp4::ParseBox({head, bytes->Read(nextBox, head)}, size - nextBox);
+    if (!box) {
+      nextBox = size;
+      break;
+    }
+    box->start = nextBox;
+    nextBox = box->End();
+    if (box->type == "mdat") mediaBoxes.push_back(*std::move(box));
+  }
+}
+
+size_t FileInput::ReadHeaders(std::span<uint8_t> buffer) {
+  FindMedia(position + buffer.size());
+  const auto media = std::ranges::upper_bound(mediaBoxes, position, {}, &mp4::Box::End);
+  if (media == mediaBoxes.end()) return bytes->Read(position, buffer);
+  if (position < media->Content())
+    return bytes->Read(position, buffer.first(std::min<uint64_t>(buffer.size(), media->Content() - position)));
+  const uint64_t left = std::min(media->End(), bytes->Size()) - std::min(position, bytes->Size());
+  const size_t count = std::min<uint64_t>(buffer.size(), left);
+  std::fill_n(buffer.data(), count, 0);
+  return count;
 }
 
 int64_t FileInput::Seek(int64_t offset, int whence) {

@@ -4,6 +4,7 @@
 
 #include "companions/engine/file/file_bytes.h"
 #include "companions/engine/source/demuxer.h"
+#include "companions/mp4/boxes.h"
 
 namespace orva::source {
 
@@ -21,6 +22,8 @@ class FileInput {
   struct Request {
     std::string format = {};                     // libav's name of the demuxer; empty: found by probing
     std::optional<Splice> splice = std::nullopt; // none: the file is complete
+    // The times of an MP4 file's packets are in its headers. Only those are read, and the packets' bytes are zeros.
+    bool skipsMedia = false;
     std::function<bool()> isInterrupted = nullptr;
     // This is called at the end of what has been written so far. It waits a moment, and returns false to give up.
     // Without it, that is the end of the file.
@@ -34,6 +37,7 @@ class FileInput {
   void Close();
   bool IsOpen() const { return io != nullptr; }
   const std::string& Format() const { return request.format; }
+  bool SkipsMedia() const { return request.skipsMedia; }
 
   Demuxer demuxer;
 
@@ -43,13 +47,17 @@ class FileInput {
   bool MayOpen(std::string_view url) const;
   int Read(std::span<uint8_t> buffer);
   size_t ReadGrowing(std::span<uint8_t> buffer);
+  size_t ReadHeaders(std::span<uint8_t> buffer);
+  void FindMedia(uint64_t end);
   int64_t Seek(int64_t offset, int whence);
 
   const std::shared_ptr<FileBytes> bytes;
   Request request;
   AVIOContext* io = nullptr;
   uint64_t position = 0;
-  std::string_view epilogue; // follows the file's last byte
+  std::string_view epilogue;        // follows the file's last byte
+  std::vector<mp4::Box> mediaBoxes; // up to `nextBox`
+  uint64_t nextBox = 0;
 };
 
 // Returns false at the end of the file, when interrupted, and where the damage does not end.

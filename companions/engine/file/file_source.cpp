@@ -1,5 +1,6 @@
 // This is the component of a FileSourceName, and its calls.
 #include "companions/engine/codecs/hardware.h"
+#include "companions/engine/file/frame_numbers.h"
 #include "companions/engine/file/track_player.h"
 #include "companions/engine/source/copied_audio.h"
 #include "companions/engine/source/presenting_component.h"
@@ -37,6 +38,7 @@ class FileSource final : public PresentingComponent, public std::enable_shared_f
   bool ReadPacket(StreamKind kind, uint64_t number, FilePacket* out);
 
   const Files files;
+  std::vector<FileDescription> descriptions; // of what is delivered
   PlayClock clock;
 
  private:
@@ -44,6 +46,7 @@ class FileSource final : public PresentingComponent, public std::enable_shared_f
 
   const std::shared_ptr<void> context;
   std::vector<std::unique_ptr<TrackPlayer>> players;
+  FrameNumbers frameNumbers;
 
   std::mutex threadLock; // guards the next two
   std::vector<platform::LeavableThread> threads;
@@ -54,19 +57,23 @@ class FileSource final : public PresentingComponent, public std::enable_shared_f
 };
 
 FileSource::FileSource(Files opened, const FileSourceRecord& record, const SourceVariant& variant)
-    : files(std::move(opened)), context(record.context) {
+    : files(std::move(opened)), context(record.context), frameNumbers(files[0]) {
   // Frame threads would hold back the newest frames of a growing file, and a set keeps the cores busy as it is.
   using Threads = VideoDecoder::Threads;
   const Threads decoding = files.size() > 2 ? Threads::One : files[0]->IsGrowing() ? Threads::Slices : Threads::Frames;
   for (uint32_t index = 0; index < files.size(); ++index) {
     presenters.push_back(std::make_unique<Presenter>(record.files[index].window,
                                                      variant.isStereo ? record.rightEyeWindow : SourceWindow()));
-    if (files[index]->Video() && !variant.isStereo) {
-      const FrameShape shape = ShapeOf(files[index]->Header(), files[index]->Description().video);
-      presenters.back()->Displays().first->ChangeSettings([&](DisplaySettings& settings) { settings.shape = shape; });
-    }
+    FrameShape shape; // each half of a stereo frame is an upright picture
+    if (files[index]->Video() && !variant.isStereo)
+      shape = ShapeOf(files[index]->Header(), files[index]->Description().video);
+    presenters.back()->Displays().first->ChangeSettings(
+        [&](DisplaySettings& settings) { settings.pixelAspect = shape.pixelAspect; });
+    FileDescription& description = descriptions.emplace_back(files[index]->Description());
+    description.video = shape.Upright(description.video);
+    description.pixelAspect = shape.pixelAspect;
     const auto setup = [&](SampleCallback callback) {
-      return TrackSetup{files[index], clock, *presenters[index], callback, context.get(), index};
+      return TrackSetup{files[index], clock, *presenters[index], callback, context.get(), index, shape};
     };
     if (files[index]->Video())
       players.push_back(MakeVideoPlayer(setup(record.videoCallback), variant.vendor, decoding, variant.isStereo));
@@ -92,8 +99,9 @@ void FileSource::Close() {
   clock.Close();
   std::unique_lock guard(threadLock);
   isClosed = true;
-  const std::vector<platform::LeavableThread> ending = std::move(threads);
+  std::vector<platform::LeavableThread> ending = std::move(threads);
   guard.unlock();
+  if (const platform::LeavableThread counting = frameNumbers.Close()) ending.push_back(counting);
   platform::JoinAll(ending);
   ClosePresenters();
 }
@@ -106,7 +114,7 @@ bool FileSource::Run(const std::optional<PlayRange>& range) {
 
 bool FileSource::Seek(int64_t position, PositionUnit unit) {
   position = std::max<int64_t>(position, 0);
-  const std::optional<int64_t> time = unit == PositionUnit::Ticks ? position : files[0]->FrameTime(uint64_t(position));
+  const std::optional<int64_t> time = unit == PositionUnit::Ticks ? position : frameNumbers.TimeOf(uint64_t(position));
   if (!time || !StartThreads()) return false;
   clock.Seek(std::clamp<int64_t>(*time, 0, Length(MediaLength::Duration)));
   return true;
@@ -116,7 +124,7 @@ int64_t FileSource::Position(PositionUnit unit) {
   // Hosts poll it. A file that is still being written has no end yet, so it need not be measured.
   const int64_t time =
       clock.Position(files[0]->Bytes()->IsBeingWritten() ? files[0]->KnownDuration() : Length(MediaLength::Duration));
-  return unit == PositionUnit::Ticks ? time : int64_t(files[0]->FrameAt(time));
+  return unit == PositionUnit::Ticks ? time : int64_t(frameNumbers.FrameAt(time));
 }
 
 int64_t FileSource::Length(MediaLength kind) {
@@ -183,7 +191,7 @@ std::shared_ptr<SourceFile> source::FirstFileOf(EngineHandle handle) {
 
 bool LUMSDK_FILE_GET_STREAM_FORMATS(EngineHandle handle, uint32_t file, FileDescription* description) {
   return With<FileSource>(handle, [&](FileSource& source) {
-    if (file < source.files.size()) *description = source.files[file]->Description();
+    if (file < source.files.size()) *description = source.descriptions[file];
     return file < source.files.size();
   });
 }

@@ -29,12 +29,34 @@ uint64_t MarkOf(const SourcePacket& packet) {
   return uint64_t(data.size()) << 32 | av_crc(av_crc_get_table(AV_CRC_32_IEEE_LE), 0, data.data(), data.size());
 }
 
+// The media of a fragment ends with its last packet. A few small boxes may come before the next one.
+bool IsFollowedByFragment(const FileBytes& bytes, uint64_t position) {
+  constexpr int MostBoxesBetween = 8;
+  const uint64_t size = bytes.Size();
+  uint8_t head[16];
+  for (int boxes = 0; boxes <= MostBoxesBetween && position < size; ++boxes) {
+    const std::optional<mp4::Box> box = mp4::ParseBox({head, bytes.Read(position, head)}, size - position);
+    if (!box || box->type == "moof") return box.has_value();
+    position += box->size;
+  }
+  return false;
+}
+
+uint64_t EndOfKnownPackets(const AVFormatContext& context) {
+  uint64_t end = 0;
+  for (AVStream* stream : std::span(context.streams, context.nb_streams))
+    if (const AVIndexEntry* last = avformat_index_get_entry(stream, avformat_index_get_entries_count(stream) - 1))
+      end = std::max(end, uint64_t(last->pos) + uint64_t(last->size));
+  return end;
+}
+
 } // namespace
 
-std::optional<FileExtent> ExtentOfTables(const Demuxer& demuxer, const ChosenStreams& streams, uint64_t fileBytes) {
+std::optional<FileExtent> ExtentOfTables(const Demuxer& demuxer, const ChosenStreams& streams, const FileBytes& bytes) {
   constexpr int64_t LongestLastPacket = 2 * TicksPerSecond;
+  const uint64_t fileBytes = bytes.Size();
   FileExtent extent;
-  bool isCovered = true;
+  bool isCovered = !IsFollowedByFragment(bytes, EndOfKnownPackets(demuxer.Context()));
   ForEachChosen(demuxer, streams, [&](StreamKind kind, AVStream& stream) {
     const int count = avformat_index_get_entries_count(&stream);
     extent.packets[size_t(kind)] += uint64_t(count);
@@ -66,6 +88,16 @@ int64_t EndOfLastFrame(Demuxer& demuxer, int videoStream) {
   return end;
 }
 
+int64_t EndBehindLastKeyFrame(Demuxer& demuxer, const ChosenStreams& streams) {
+  const int stream = streams.video >= 0 ? streams.video : streams.audio;
+  int64_t end = NoTime;
+  if (av_seek_frame(&demuxer.Context(), stream, INT64_MAX / 2, AVSEEK_FLAG_BACKWARD) < 0) return end;
+  for (SourcePacket packet; ReadPastErrors(demuxer, packet);)
+    if (streams.Includes(packet.Stream(), demuxer.Streams()[packet.Stream()]))
+      end = std::max(end, packet.PresentationTime() + packet.Duration());
+  return end;
+}
+
 void PacketIndex::Track::Add(int64_t time) {
   isRising = isRising && (decodeTimes.empty() || time > decodeTimes.back());
   decodeTimes.push_back(time);
@@ -81,7 +113,8 @@ void PacketIndex::ReadTables(const Demuxer& demuxer, const ChosenStreams& stream
   });
 }
 
-void PacketIndex::Scan(Demuxer& demuxer, const ChosenStreams& streams, const FileBytes* growing) {
+void PacketIndex::Scan(FileInput& input, const ChosenStreams& streams, const FileBytes* growing) {
+  Demuxer& demuxer = input.demuxer;
   const Splice splice = LastEntry();
   const size_t knownFrames = frameTimes.size();
   std::array<int64_t, TrackKinds> knownUpTo;
@@ -92,11 +125,13 @@ void PacketIndex::Scan(Demuxer& demuxer, const ChosenStreams& streams, const Fil
     const StreamInfo& stream = demuxer.Streams()[packet.Stream()];
     if (!streams.Includes(packet.Stream(), stream) || packet.DecodeTime() <= knownUpTo[size_t(stream.kind)]) continue;
     Track& track = tracks[size_t(stream.kind)];
+    const int64_t step = track.decodeTimes.empty() ? 0 : packet.DecodeTime() - track.decodeTimes.back();
     track.Add(packet.DecodeTime());
-    track.details.push_back({packet.PresentationTime(), MarkOf(packet)});
+    if (!input.SkipsMedia()) track.details.push_back({packet.PresentationTime(), MarkOf(packet)});
     if (stream.kind == StreamKind::Video && !(packet.libav->flags & AV_PKT_FLAG_DISCARD))
       frameTimes.push_back(packet.PresentationTime());
-    if (stream.kind != StreamKind::Data) end = std::max(end, packet.PresentationTime() + packet.Duration());
+    if (stream.kind != StreamKind::Data)
+      end = std::max(end, packet.PresentationTime() + (packet.Duration() ? packet.Duration() : step));
     if (!growing || packet.libav->pos < 0 || !HasEntryPoints(demuxer)) continue;
     const bool isLeading = stream.kind == (streams.video >= 0 ? StreamKind::Video : StreamKind::Audio);
     AddEntry(packet, isLeading && packet.IsKeyFrame(),

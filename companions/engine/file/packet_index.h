@@ -27,17 +27,19 @@ struct FileExtent {
 };
 
 // Takes the extent of an MP4 file from the tables that were read with its header. It is empty when they don't cover
-// exactly this file.
-std::optional<FileExtent> ExtentOfTables(const Demuxer& demuxer, const ChosenStreams& streams, uint64_t fileBytes);
+// exactly this file: libavformat reads the tables of later fragments only when it gets there.
+std::optional<FileExtent> ExtentOfTables(const Demuxer& demuxer, const ChosenStreams& streams, const FileBytes& bytes);
 int64_t EndOfLastFrame(Demuxer& demuxer, int videoStream); // of such a file; reads its last packets
+// Reads a file from its last key frame on. Returns NoTime when the demuxer can't get there.
+int64_t EndBehindLastKeyFrame(Demuxer& demuxer, const ChosenStreams& streams);
 
 class PacketIndex {
  public:
   // The tables have decode times only: the frames' times are right only where those are the presentation times too.
   void ReadTables(const Demuxer& demuxer, const ChosenStreams& streams);
-  // Reads the demuxer to its end. With `growing`, it began at LastEntry: what is known already is skipped, and new
-  // entry points are noted.
-  void Scan(Demuxer& demuxer, const ChosenStreams& streams, const FileBytes* growing);
+  // Reads the input to its end. With `growing`, it began at LastEntry: what is known already is skipped, and new entry
+  // points are noted.
+  void Scan(FileInput& input, const ChosenStreams& streams, const FileBytes* growing);
 
   FileExtent Extent() const;
   std::optional<int64_t> DecodeTime(StreamKind kind, uint64_t number) const;
@@ -57,7 +59,7 @@ class PacketIndex {
   struct Track {
     std::vector<int64_t> decodeTimes;
     bool isRising = true;
-    // Tables in the header have no such details, but then the decode times are exact.
+    // The tables of an MP4 file have no such details, but then the decode times are exact.
     struct Details {
       int64_t presentationTime;
       uint64_t mark; // tells the packet from those around it

@@ -45,7 +45,10 @@ void PlayClock::Stop() {
 
 void PlayClock::Seek(int64_t target) {
   const std::lock_guard guard(lock);
-  if (state == State::Stopped) state = State::Paused;
+  // Who looks for a frame after the end doesn't want to see the file run again.
+  Advance();
+  const bool hasEnded = !loopsLeft && IsAtEnd();
+  if (state == State::Stopped || hasEnded) state = State::Paused;
   if (IsSeeking()) {
     nextSeek = target;
     return;

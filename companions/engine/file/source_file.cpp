@@ -110,7 +110,7 @@ bool SourceFile::Probe() {
 
   // A transport stream's duration is measured at its end, and a playlist lists it. Other headers may say anything.
   const AVFormatContext& context = input.demuxer.Context();
-  if (format == "mov") tables = ExtentOfTables(input.demuxer, streams, bytes->Size());
+  if (format == "mov") tables = ExtentOfTables(input.demuxer, streams, *bytes);
   if (video) hiddenFrom = StartOfHiddenEnd(*context.streams[streams.video]);
   if (tables) end = tables->end;
   if (tables && video) {
@@ -121,6 +121,7 @@ bool SourceFile::Probe() {
   }
   if ((format == "mpegts" || format == "hls") && context.duration > 0)
     end = origin + ToTicks(context.duration, {1, AV_TIME_BASE});
+  if (format == "matroska") end = EndBehindLastKeyFrame(input.demuxer, streams);
   isEndKnown = end != NoTime;
   return true;
 }
@@ -189,21 +190,36 @@ bool SourceFile::OpenInput(FileInput& input, FileInput::Request request, int64_t
   return OpenInputAt(input, std::move(request), splice);
 }
 
-std::unique_lock<std::mutex> SourceFile::LockIndex(Times needed) {
+std::unique_lock<std::mutex> SourceFile::LockIndex(Times needed, const std::function<bool()>& isInterrupted) {
   std::unique_lock guard(lock);
   const uint64_t size = isGrowing ? bytes->CompleteSize() : 0;
   const bool mustScan = !tables || (needed == Times::Presentation && !hasFrameTimesInTables);
   if (std::exchange(indexedBytes, size) == size && (isScanned || !mustScan)) return guard;
-  if (tables) index = {};
   isScanned = mustScan;
+  if (!isGrowing) index = {};
   FileInput input(bytes);
-  if (!OpenInputAt(input, {}, index.LastEntry())) return guard;
-  if (mustScan)
-    index.Scan(input.demuxer, streams, isGrowing ? bytes.get() : nullptr);
-  else
-    index.ReadTables(input.demuxer, streams);
+  if (mustScan && !ScanHeaders(input, isInterrupted) &&
+      OpenInputAt(input, {.isInterrupted = isInterrupted}, index.LastEntry()))
+    index.Scan(input, streams, isGrowing ? bytes.get() : nullptr);
+  if (isInterrupted && isInterrupted()) {
+    indexedBytes.reset();
+    return guard;
+  }
+  if (!mustScan && OpenInputAt(input, {}, {})) index.ReadTables(input.demuxer, streams);
   if (!isEndKnown) end = index.Extent().end;
   return guard;
+}
+
+// This takes a moment where reading all of a long film would take minutes. Encrypted media has tables of its own in it,
+// and then the packets don't come out right.
+bool SourceFile::ScanHeaders(FileInput& input, const std::function<bool()>& isInterrupted) {
+  if (format != "mov" || isGrowing || !OpenInputAt(input, {.skipsMedia = true, .isInterrupted = isInterrupted}, {}))
+    return false;
+  index.Scan(input, streams, nullptr);
+  const FileExtent found = index.Extent();
+  const bool isWhole = tables ? found.packets == tables->packets : found.end != NoTime;
+  if (!isWhole) index = {};
+  return isWhole;
 }
 
 int64_t SourceFile::Duration() {
@@ -260,11 +276,17 @@ uint64_t SourceFile::FrameAt(int64_t time) {
   return index.FrameAt(origin + time + TimeTolerance);
 }
 
+bool SourceFile::CountFrames(const std::function<bool()>& isInterrupted) {
+  LockIndex(Times::Presentation, isInterrupted);
+  return !isInterrupted();
+}
+
 FrameShape ShapeOf(const FileHeader& header, const FrameFormat& video) {
   const auto matrix = header.picture.sideData.find(AV_PKT_DATA_DISPLAYMATRIX);
   FrameShape shape = FrameShape::Of(matrix == header.picture.sideData.end() ? orva::Bytes() : matrix->second);
   if (header.aspectX && header.aspectY)
     shape.pixelAspect = double(header.aspectX) * video.height / (double(header.aspectY) * video.width);
+  if (shape.isTransposed) shape.pixelAspect = 1 / shape.pixelAspect;
   return shape;
 }
 

@@ -10,8 +10,8 @@
 // is first needed. Times count from the origin. Any thread may use it.
 #pragma once
 
+#include "companions/engine/file/frame_shape.h"
 #include "companions/engine/file/packet_index.h"
-#include "companions/engine/output/frame_drawing.h"
 
 #include <atomic>
 
@@ -51,6 +51,8 @@ class SourceFile {
   bool Identify(StreamKind kind, uint64_t number, SourcePacket& packet);
   std::optional<int64_t> FrameTime(uint64_t number);
   uint64_t FrameAt(int64_t time);
+  // Gets the index ready that these two need, and may read the whole file for it. Returns false when interrupted.
+  bool CountFrames(const std::function<bool()>& isInterrupted);
 
   // Opens a demuxer at the start of the file; for a growing file, at an entry point before `time`.
   bool OpenInput(FileInput& input, FileInput::Request request, int64_t time = 0);
@@ -60,8 +62,11 @@ class SourceFile {
   void ChooseStreams(const Demuxer& demuxer);
   void Describe(const Demuxer& demuxer);
   bool OpenInputAt(FileInput& input, FileInput::Request request, const Splice& splice) const;
+  bool ScanHeaders(FileInput& input, const std::function<bool()>& isInterrupted);
   enum class Times { Decode, Presentation };
-  std::unique_lock<std::mutex> LockIndex(Times needed = Times::Decode); // and brings it up to date
+  // Brings the index up to date, unless that is interrupted.
+  std::unique_lock<std::mutex> LockIndex(Times needed = Times::Decode,
+                                         const std::function<bool()>& isInterrupted = nullptr);
 
   // These are constant once the file is open.
   const std::shared_ptr<FileBytes> bytes;
@@ -84,7 +89,7 @@ class SourceFile {
   bool isScanned = false; // the index comes from the packets, not from the tables
 };
 
-FrameShape ShapeOf(const FileHeader& header, const FrameFormat& video); // as players should show it
+FrameShape ShapeOf(const FileHeader& header, const FrameFormat& video); // of the stored frames
 std::shared_ptr<SourceFile> FirstFileOf(EngineHandle source);           // null: that is no file source
 
 } // namespace orva::source

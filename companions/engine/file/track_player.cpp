@@ -95,7 +95,9 @@ namespace {
 class VideoPlayer : public TrackPlayer {
  public:
   VideoPlayer(const TrackSetup& setup, Vendor vendor, VideoDecoder::Threads threads, bool isStereo)
-      : TrackPlayer(setup, StreamKind::Video), vendor(vendor), threads(threads), isStereo(isStereo) {}
+      : TrackPlayer(setup, StreamKind::Video), vendor(vendor), threads(threads), isStereo(isStereo) {
+    if (setup.shape.isTransposed) decoder.ExpectQuarterTurn();
+  }
 
  private:
   void PlayPass() override {
@@ -147,17 +149,23 @@ class VideoPlayer : public TrackPlayer {
 
   // The frame is converted only now: an unused conversion would overwrite the buffer that the library still holds.
   void Show(const AVFrame& frame, int64_t time, Eye eye, uint32_t flags) {
-    const FrameFormat& format = setup.file->Description().video;
-    const std::span<uint8_t> pixels = decoder.Yv12(frame, format.width, format.height, eye);
+    const FrameFormat &stored = setup.file->Description().video, shown = setup.shape.Upright(stored);
+    std::span<uint8_t> pixels = decoder.Yv12(frame, stored.width, stored.height, eye);
     if (pixels.empty()) return;
+    if (setup.shape.IsTurned()) {
+      uint8_t* const upright = turned.Next(pixels.size());
+      setup.shape.Turn(pixels.data(), stored.width, stored.height, upright);
+      pixels = {upright, pixels.size()};
+    }
     Deliver(time, pixels, flags);
-    setup.presenter.Show(format.width, format.height, pixels.data(), eye);
+    setup.presenter.Show(shown.width, shown.height, pixels.data(), eye);
   }
 
   const Vendor vendor;
   const VideoDecoder::Threads threads;
   const bool isStereo;
   VideoDecoder decoder;
+  SampleBuffers turned;
   const FramePointer earlier = Own(av_frame_alloc()); // the last one that was decoded, but for the current one
   std::optional<int64_t> earlierTime;
 };

@@ -16,6 +16,7 @@ struct TrackSetup {
   SampleCallback callback;
   void* context;
   uint32_t fileIndex;
+  FrameShape shape;
 };
 
 class TrackPlayer {

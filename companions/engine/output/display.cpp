@@ -134,9 +134,7 @@ bool Display::Read(uint32_t width, uint32_t height, SurfaceFrame* out) {
   DisplaySettings now;
   if (!TakeNewest(&now)) return false;
   const LibavFrame frame = shown.Describe(), part = ShownPart(frame, now);
-  const bool isTransposed = now.shape.isTransposed;
-  platform::Canvas canvas = {nullptr, width ? width : (isTransposed ? part.height : part.width),
-                             height ? height : (isTransposed ? part.width : part.height)};
+  platform::Canvas canvas = {nullptr, width ? width : part.width, height ? height : part.height};
   std::vector<uint8_t> pixels(canvas.Stride() * canvas.height);
   canvas.pixels = pixels.data();
   if (!drawer.Draw(frame, now, canvas)) return false;

@@ -18,7 +18,7 @@ uint32_t* PixelsAt(const Canvas& canvas, uint32_t x, uint32_t y) {
 Rect PlaceInCanvas(const LibavFrame& view, const DisplaySettings& settings, const Canvas& canvas) {
   if (!settings.keepsShape && !settings.aspectRatio) return {0, 0, canvas.width, canvas.height};
   const uint32_t x = settings.aspectRatio >> 12, y = settings.aspectRatio & 0xFFF;
-  const double shape = x && y ? double(x) / y : settings.shape.ProportionOf(view.width, view.height);
+  const double shape = x && y ? double(x) / y : settings.pixelAspect * view.width / view.height;
   const double exactWidth = std::min<double>(canvas.width, canvas.height * shape);
   const uint32_t width = std::max(1u, uint32_t(std::lround(exactWidth)));
   const uint32_t height = std::clamp(uint32_t(std::lround(exactWidth / shape)), 1u, canvas.height);
@@ -88,23 +88,6 @@ class ColorMatrix {
 
 } // namespace
 
-FrameShape FrameShape::Of(Bytes displayMatrix) {
-  FrameShape shape;
-  std::array<int32_t, 9> matrix;
-  if (displayMatrix.size() != sizeof matrix) return shape;
-  std::memcpy(matrix.data(), displayMatrix.data(), sizeof matrix);
-  const int32_t xFromX = matrix[0], yFromX = matrix[1], xFromY = matrix[3], yFromY = matrix[4];
-  shape.isTransposed = std::abs(int64_t(yFromX)) > std::abs(int64_t(xFromX));
-  shape.isMirrored = (shape.isTransposed ? xFromY : xFromX) < 0;
-  shape.isUpsideDown = (shape.isTransposed ? yFromX : yFromY) < 0;
-  return shape;
-}
-
-double FrameShape::ProportionOf(uint32_t width, uint32_t height) const {
-  const double stored = pixelAspect * width / height;
-  return isTransposed ? 1 / stored : stored;
-}
-
 bool PictureControls::Get(uint32_t property, uint32_t* value) const {
   if (property >= Count) return false;
   *value = values[property];
@@ -135,31 +118,14 @@ void AdjustColors(const PictureControls& controls, uint8_t* pixels, size_t count
   ColorMatrix(controls).Apply(pixels, count);
 }
 
-// Mirroring is left to the caller, which handles the rows one by one.
-bool FrameDrawer::Fill(const Canvas& canvas, const Rect& area, const LibavFrame& part,
-                       const DisplaySettings& settings) {
-  const bool isUpsideDown = settings.mirrorVertically != settings.shape.isUpsideDown;
-  if (!settings.shape.isTransposed) return scaler.Convert(part, DescribeArea(canvas, area, isUpsideDown));
-  transposed.resize(Canvas::StrideFor(area.height) * area.width);
-  const Canvas stored = {transposed.data(), area.height, area.width};
-  if (!scaler.Convert(part, DescribeArea(stored, {0, 0, stored.width, stored.height}, /*isUpsideDown=*/false)))
-    return false;
-  constexpr uint32_t Tile = 16; // so many rows stay in the fastest cache
-  for (uint32_t top = 0; top < area.height; top += Tile)
-    for (uint32_t x = 0; x < area.width; ++x)
-      for (uint32_t y = top; y < std::min(top + Tile, area.height); ++y)
-        *PixelsAt(canvas, area.x + x, area.y + y) = *PixelsAt(stored, isUpsideDown ? area.height - 1 - y : y, x);
-  return true;
-}
-
 bool FrameDrawer::Draw(const LibavFrame& frame, const DisplaySettings& settings, const Canvas& canvas) {
   const LibavFrame part = ShownPart(frame, settings);
   const Rect area = PlaceInCanvas(part, settings, canvas);
-  if (!Fill(canvas, area, part, settings)) return false;
+  if (!scaler.Convert(part, DescribeArea(canvas, area, settings.mirrorVertically))) return false;
   const ColorMatrix colors(settings.controls);
   for (uint32_t y = area.y; y < area.y + area.height; ++y) {
     uint32_t* row = PixelsAt(canvas, area.x, y);
-    if (settings.mirrorHorizontally != settings.shape.isMirrored) std::reverse(row, row + area.width);
+    if (settings.mirrorHorizontally) std::reverse(row, row + area.width);
     colors.Apply(canvas.At(area.x, y), area.width);
   }
   Sharpen(canvas, area, settings.controls.values[PictureControls::Sharpness]);

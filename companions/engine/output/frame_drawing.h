@@ -1,7 +1,6 @@
 // Puts a frame into a canvas as the settings of a display say.
 #pragma once
 
-#include "companions/engine/bitstream.h"
 #include "companions/engine/libav_frame.h"
 #include "platform/window_painter.h"
 
@@ -22,15 +21,6 @@ struct PictureControls {
   bool operator==(const PictureControls&) const = default;
 };
 
-// Cameras store a frame as their sensor saw it, and say beside it how it is to be shown.
-struct FrameShape {
-  bool isTransposed = false, isMirrored = false, isUpsideDown = false; // in this order: rows become columns first
-  double pixelAspect = 1;                                              // width by height, as stored
-
-  static FrameShape Of(Bytes displayMatrix); // libav's, or empty
-  double ProportionOf(uint32_t width, uint32_t height) const;
-};
-
 struct DisplaySettings {
   Rect region = {}; // part of the frame that is shown; width 0 = all
   bool mirrorHorizontally = false, mirrorVertically = false;
@@ -38,7 +28,7 @@ struct DisplaySettings {
   // x << 12 | y stands for x : y, any other for the frame's own shape.
   bool keepsShape = false;
   uint32_t aspectRatio = 0;
-  FrameShape shape;
+  double pixelAspect = 1; // width by height
   PictureControls controls;
 };
 
@@ -53,11 +43,9 @@ class FrameDrawer {
   bool Draw(const LibavFrame& frame, const DisplaySettings& settings, const platform::Canvas& canvas);
 
  private:
-  bool Fill(const platform::Canvas& canvas, const Rect& area, const LibavFrame& part, const DisplaySettings& settings);
   void Sharpen(const platform::Canvas& canvas, const Rect& area, uint32_t sharpness);
 
   FrameScaler scaler;
-  std::vector<uint8_t> transposed;
   std::vector<uint8_t> rowAbove, rowHere; // as they were before they were sharpened
 };
 

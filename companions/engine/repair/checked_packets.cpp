@@ -1,8 +1,10 @@
 // A damaged sector leaves packets that look whole, and only a decoder finds out. So each video packet is held back
-// until its frame has been decoded. Frames come in the order in which they are shown: one that is passed over is lost.
+// until the decoder has refused it or has returned its frame, which may be marked as damaged. That alone counts: not
+// every packet has a frame of its own, and frames come in an order and with times that say nothing about damage.
 #include "companions/engine/libav_log.h"
 #include "companions/engine/repair/salvage.h"
 #include "companions/engine/source/decoders.h"
+#include "companions/stream_parser/h264_syntax.h"
 
 #include <deque>
 
@@ -26,6 +28,42 @@ std::vector<uint8_t> WithoutMessages(const std::vector<uint8_t>& frame) {
   return rest;
 }
 
+// Returns whether other frames may be predicted from this one.
+bool IsReference(uint32_t codec, Bytes packet) {
+  constexpr int FirstH265KeyFrame = 16, FirstH265Set = 32, MpegPicture = 0, MpegBFrame = 3;
+  for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet)) {
+    if (codec == color::H264 && ((unit[0] & 31) == 1 || (unit[0] & 31) == 5)) return unit[0] >> 5;
+    if (const int type = unit[0] >> 1; codec == color::H265 && type < FirstH265Set)
+      return type >= FirstH265KeyFrame || type % 2;
+    if (codec == color::Mpg2 && unit[0] == MpegPicture && unit.size() > 2) return (unit[2] >> 3 & 7) != MpegBFrame;
+  }
+  return true;
+}
+
+// Each reference frame of H.264 raises the frame number by 1. A decoder just makes up for one that is missing.
+class ReferenceCount {
+ public:
+  bool IsOneMissingBefore(Bytes packet) {
+    for (Bytes unit = NextUnit(packet); !unit.empty(); unit = NextUnit(packet)) {
+      const uint8_t type = h264::TypeOf(unit);
+      if (type == h264::SequenceSetUnit || type == h264::PictureSetUnit) parser.AddParameterSet(unit);
+      if (type == h264::IdrUnit) return last = 0, false;
+      if (type != h264::SliceUnit) continue;
+      const std::optional<h264::SliceHeader> slice = parser.Read(unit);
+      if (!slice) break;
+      const uint32_t range = 1u << slice->sequence.frameNumberBits, number = slice->frameNumber;
+      const bool isNext = !last || number == *last || number == (*last + 1) % range;
+      if (slice->isReference) last = number;
+      return !isNext;
+    }
+    return false;
+  }
+
+ private:
+  h264::SliceParser parser;
+  std::optional<uint32_t> last;
+};
+
 class CheckedPackets final : public Salvage {
  public:
   explicit CheckedPackets(std::unique_ptr<Salvage> inner) : inner(std::move(inner)) {
@@ -37,17 +75,22 @@ class CheckedPackets final : public Salvage {
   std::optional<TrackPacket> Next() override;
 
  private:
-  enum class Verdict { Pending, Good, Broken };
+  enum class Verdict { Pending, Good, Broken, HasNoFrame };
   struct Held {
     TrackPacket packet;
     std::vector<uint8_t> bytes;
+    int64_t number = 0; // of a video packet in its lane
     Verdict verdict = Verdict::Good;
+    bool isDoubtful = false, lacksReference = false;
   };
   struct Lane {
     std::unique_ptr<VideoDecoder> decoder; // null: what comes here is not checked
-    size_t pending = 0, good = 0;
+    ReferenceCount references;
+    int64_t sent = 0;
+    bool hasUnderstood = false;          // one that complains about everything is no judge
     std::optional<int64_t> keyFrameTime; // of the last key frame that was passed on
-    bool awaitsKeyFrame = false, followsLoss = false;
+    bool isBroken = false;               // the last packet was
+    bool awaitsKeyFrame = false, hasLostLead = false;
   };
 
   bool ReadOne();
@@ -55,14 +98,15 @@ class CheckedPackets final : public Salvage {
   void DecodeVideo(Held& held);
   bool IsGoodAudio(const Held& held);
   void TakeFrames(uint32_t track);
-  void Trust(uint32_t track);
+  void Settle(uint32_t track, int64_t end);
+  bool IsSettled(const Held& held) const;
   bool IsOfUse(const Held& held);
 
   const std::unique_ptr<Salvage> inner;
   std::array<Lane, StreamsOfAKind> lanes;
   struct AudioLane {
     std::unique_ptr<AudioDecoder> decoder;
-    bool hasUnderstood = false; // one that complains about everything is no judge
+    bool hasUnderstood = false;
   };
   std::array<AudioLane, StreamsOfAKind> audioDecoders;
   std::deque<Held> queue;
@@ -71,12 +115,14 @@ class CheckedPackets final : public Salvage {
   bool isAtEnd = false;
 };
 
-// H.264 has reliable marks for damage, unless several frames are decoded at once. H.265 has none, but loses the frame.
 void CheckedPackets::Open(Lane& lane, const Track& track) {
-  using Threads = VideoDecoder::Threads;
+  constexpr int MostReordered = 16; // the decoder would guess, and drop the frames for which it guesses too low
+  StreamInfo stream = DescribeVideoStream(track.codec, track.frameRate);
+  const std::shared_ptr<AVCodecParameters> parameters = CopyParameters(*stream.parameters);
+  parameters->video_delay = MostReordered;
+  stream.parameters = parameters;
   lane.decoder = std::make_unique<VideoDecoder>();
-  if (lane.decoder->Open(DescribeVideoStream(track.codec, track.frameRate), Vendor::Software,
-                         track.codec == color::H265 ? Threads::Checking : Threads::Slices))
+  if (lane.decoder->Open(stream, Vendor::Software, VideoDecoder::Threads::Checking))
     lane.decoder->ShowDamagedFrames();
   else
     lane.decoder.reset();
@@ -90,6 +136,7 @@ bool CheckedPackets::ReadOne() {
   if (packet) {
     Held& held = queue.emplace_back(Held{*packet, {packet->data.begin(), packet->data.end()}});
     held.packet.data = held.bytes;
+    held.isDoubtful = inner->isDoubtful;
     heldBytes += held.bytes.size();
     if (packet->track < FirstAudioTrack) DecodeVideo(held);
     if (tracks[packet->track]->kind == Track::Kind::Audio && !IsGoodAudio(held)) held.verdict = Verdict::Broken;
@@ -100,10 +147,8 @@ bool CheckedPackets::ReadOne() {
     if (!lanes[track].decoder) continue;
     lanes[track].decoder->Drain();
     TakeFrames(track);
-    if (!lanes[track].good) Trust(track);
+    Settle(track, lanes[track].sent);
   }
-  for (Held& held : queue)
-    if (held.verdict == Verdict::Pending) held.verdict = Verdict::Broken;
   return true;
 }
 
@@ -129,71 +174,93 @@ bool CheckedPackets::IsGoodAudio(const Held& held) {
 }
 
 void CheckedPackets::DecodeVideo(Held& held) {
-  constexpr size_t MostPending = 300, MostBytes = 256 << 20;
+  constexpr int64_t LongestDelay = 40; // packets: 16 frames that wait to be shown may be of two fields each
+  constexpr size_t MostBytes = 512 << 20;
   Lane& lane = lanes[held.packet.track];
   const Track& track = *tracks[held.packet.track];
-  if (track.IsCompressedVideo() && !lane.decoder && !lane.good && !lane.pending) Open(lane, track);
+  if (track.IsCompressedVideo() && !lane.sent) Open(lane, track);
+  held.number = lane.sent++;
   if (!lane.decoder) return;
   held.verdict = Verdict::Pending;
-  ++lane.pending;
   SourcePacket packet;
   packet.SetData(track.codec == color::H265 ? WithoutMessages(held.bytes) : held.bytes);
   packet.libav->pts = held.packet.presentationTime;
   packet.libav->dts = held.packet.decodeTime;
+  packet.libav->pos = held.number; // which its frame will have, too
   if (held.packet.isKeyFrame) packet.libav->flags |= AV_PKT_FLAG_KEY;
+  const uint64_t refused = lane.decoder->RefusedPackets();
+  bool hasLostSlice = false;
+  const LibavMessageTap tap([&](std::string_view message) {
+    hasLostSlice |= message.starts_with("decode_slice_header error");
+    held.lacksReference |= !message.starts_with("mmco");
+  });
+  if (track.codec == color::H264) held.lacksReference = lane.references.IsOneMissingBefore(held.bytes);
   lane.decoder->Send(packet);
   TakeFrames(held.packet.track);
-  if (lane.pending > MostPending || heldBytes > MostBytes) Trust(held.packet.track);
+  held.lacksReference = held.lacksReference && held.isDoubtful && !held.packet.isKeyFrame;
+  if (lane.decoder->RefusedPackets() > refused || hasLostSlice || held.lacksReference) held.verdict = Verdict::Broken;
+  Settle(held.packet.track, heldBytes > MostBytes ? lane.sent : lane.sent - LongestDelay);
 }
 
 void CheckedPackets::TakeFrames(uint32_t track) {
   Lane& lane = lanes[track];
   while (lane.decoder->Receive()) {
-    const int64_t time = lane.decoder->Frame().pts;
-    const bool isDamaged = lane.decoder->Frame().decode_error_flags;
-    lane.good += !isDamaged;
-    if (!lane.good) continue; // a decoder that complains about everything is no judge
-    for (Held& held : queue) {
-      if (held.packet.track != track || held.verdict != Verdict::Pending || held.packet.presentationTime > time)
-        continue;
-      const bool isShown = held.packet.presentationTime == time;
-      held.verdict = isShown && !isDamaged ? Verdict::Good : Verdict::Broken;
-      --lane.pending;
-    }
+    const AVFrame& frame = lane.decoder->Frame();
+    lane.hasUnderstood |= !frame.decode_error_flags;
+    for (Held& held : queue)
+      if (held.packet.track == track && held.number == frame.pkt_pos && held.verdict == Verdict::Pending)
+        held.verdict = frame.decode_error_flags ? Verdict::Broken : Verdict::Good;
   }
 }
 
-// This decoder is of no help: it can't read the stream, or its frames have other times than their packets.
-void CheckedPackets::Trust(uint32_t track) {
-  lanes[track].decoder.reset();
-  lanes[track].good = 1;
-  for (Held& held : queue)
-    if (held.packet.track == track && held.verdict == Verdict::Pending) held.verdict = Verdict::Good;
+// The decoder no longer holds frames of the packets before `end`. If it has complained about all so far, it is no
+// judge.
+void CheckedPackets::Settle(uint32_t track, int64_t end) {
+  Lane& lane = lanes[track];
+  if (end <= 0) return;
+  if (!lane.hasUnderstood) lane.decoder.reset();
+  for (Held& held : queue) {
+    if (held.packet.track != track) continue;
+    if (!lane.decoder) held.verdict = Verdict::Good;
+    if (held.verdict == Verdict::Pending && held.number < end) held.verdict = Verdict::HasNoFrame;
+  }
 }
 
-// Frames that are shown before their key frame need the ones before it, and their loss costs no others.
+bool CheckedPackets::IsSettled(const Held& held) const {
+  if (held.packet.track >= FirstAudioTrack) return true;
+  const Lane& lane = lanes[held.packet.track];
+  return held.verdict != Verdict::Pending && (lane.hasUnderstood || !lane.decoder);
+}
+
+// A lost frame takes those with it that may refer to it: up to the next key frame, and of those that are shown before
+// it all that are decoded behind it.
 bool CheckedPackets::IsOfUse(const Held& held) {
   const TrackPacket& packet = held.packet;
-  const bool isBroken = held.verdict == Verdict::Broken;
-  hasMetDamage |= isBroken;
-  if (packet.track >= FirstAudioTrack) return !isBroken;
+  if (packet.track >= FirstAudioTrack) {
+    hasMetDamage |= held.verdict == Verdict::Broken;
+    return held.verdict != Verdict::Broken;
+  }
   Lane& lane = lanes[packet.track];
-  const bool isLeading = lane.keyFrameTime && packet.presentationTime < *lane.keyFrameTime;
-  if (isBroken) {
-    lane.awaitsKeyFrame |= !isLeading;
+  // The second field of a frame shares its fate.
+  lane.isBroken = held.verdict == Verdict::Broken || (held.verdict == Verdict::HasNoFrame && lane.isBroken);
+  hasMetDamage |= lane.isBroken;
+  const bool isLeading = lane.keyFrameTime && packet.presentationTime < *lane.keyFrameTime && !packet.isKeyFrame;
+  if (lane.isBroken) {
+    if (held.lacksReference || IsReference(tracks[packet.track]->codec, packet.data))
+      (isLeading ? lane.hasLostLead : lane.awaitsKeyFrame) = true;
     return false;
   }
   if (packet.isKeyFrame) {
     lane.keyFrameTime = packet.presentationTime;
-    lane.followsLoss = std::exchange(lane.awaitsKeyFrame, false);
+    lane.hasLostLead = std::exchange(lane.awaitsKeyFrame, false);
   }
-  return !lane.awaitsKeyFrame && !(isLeading && !packet.isKeyFrame && lane.followsLoss);
+  return !lane.awaitsKeyFrame && !(isLeading && lane.hasLostLead);
 }
 
 std::optional<TrackPacket> CheckedPackets::Next() {
   const OwnLibavWork work;
   for (;;) {
-    while (queue.empty() || queue.front().verdict == Verdict::Pending)
+    while (queue.empty() || !IsSettled(queue.front()))
       if (!ReadOne()) return std::nullopt;
     current = std::move(queue.front());
     queue.pop_front();

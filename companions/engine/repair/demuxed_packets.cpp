@@ -1,5 +1,6 @@
 #include "companions/engine/file/file_input.h"
 #include "companions/engine/libav_log.h"
+#include "companions/engine/repair/frame_order.h"
 #include "companions/engine/repair/salvage.h"
 #include "companions/engine/source/copied_audio.h"
 #include "companions/engine/source/read_picture_tags.h"
@@ -51,15 +52,20 @@ class DemuxedPackets final : public Salvage {
     int64_t shift = 0;
     int64_t lastVisible = INT64_MAX;
     int64_t lastDecodeTime = NoTime, lastStep = 0; // in the file's times
-    bool awaitsKeyFrame = false, wasMarked = false;
-    int64_t leadEnd = NoTime; // frames that are shown before this refer to what was lost
+    bool isDoubtful = false, awaitsKeyFrame = false, wasMarked = false;
+    int64_t keyFrameTime = NoTime;               // of the last one
+    int64_t leadEnd = NoTime;                    // frames that are shown before this refer to what was lost
+    std::unique_ptr<FrameOrder> order = nullptr; // of video in a transport stream
   };
 
   std::optional<uint32_t> AddTrack(const StreamInfo& stream);
   bool Read();
   void MeetDamage();
   bool FollowsGap(Lane& lane) const;
-  bool IsOfUse(Lane& lane);
+  void FindMissingFrames(Lane& lane);
+  bool HasJudge(const Lane& lane) const;
+  void FollowDoubt(Lane& lane, bool isKeyFrame);
+  bool IsOfUse(Lane& lane, bool isKeyFrame);
   void CloseJump(Lane& lane);
 
   FileInput input;
@@ -84,6 +90,9 @@ bool DemuxedPackets::Open() {
   for (const StreamInfo& stream : input.demuxer.Streams())
     lanes.push_back(
         {AddTrack(stream), std::nullopt, newestShift, LastVisibleDecodeTime(*context.streams[lanes.size()])});
+  for (size_t index = 0; index < lanes.size() && input.Format() == "mpegts"; ++index)
+    if (const auto& slot = lanes[index].slot; slot && tracks[*slot]->IsCompressedVideo())
+      lanes[index].order = std::make_unique<FrameOrder>(input.demuxer.Streams()[index]);
   for (size_t i = 0; i < std::size(tags.texts); ++i)
     if (const AVDictionaryEntry* tag = av_dict_get(context.metadata, FileTags::Names[i], nullptr, 0))
       tags.texts[i] = tag->value;
@@ -132,6 +141,7 @@ bool DemuxedPackets::Read() {
 void DemuxedPackets::MeetDamage() {
   hasMetDamage = true;
   lastDamage = end;
+  for (Lane& lane : lanes) lane.isDoubtful = true;
 }
 
 // What a demuxer skips is missing without a mark. Only near damage is a longer step a sign of that: elsewhere the frame
@@ -144,17 +154,45 @@ bool DemuxedPackets::FollowsGap(Lane& lane) const {
   return lastDamage && end - *lastDamage < Near && usual && step > usual + usual / 2;
 }
 
-// After a loss, video goes on with the next key frame and what is shown after it. In a transport stream, the mark of a
-// damaged frame may be at the one before it.
-bool DemuxedPackets::IsOfUse(Lane& lane) {
-  const bool isMarked = packet.libav->flags & AV_PKT_FLAG_CORRUPT;
-  const bool isCorrupt = isMarked || (lane.wasMarked && input.Format() == "mpegts");
+void DemuxedPackets::FindMissingFrames(Lane& lane) {
+  if (!lane.order) return;
+  lane.order->Add(packet);
+  if (lane.order->IsFrameMissing(/*isAtEnd=*/false)) MeetDamage();
+}
+
+// These decoders tell when a frame is damaged, or refers to one that is missing. That of H.265 misses much damage, so
+// its word counts only where the container's is worth less. Most containers have the times beside the frames, where
+// both may be hit.
+bool DemuxedPackets::HasJudge(const Lane& lane) const {
+  const std::optional<Track>& track = tracks[*lane.slot];
+  if (track->kind == Track::Kind::Audio) return !track->IsPcm();
+  const bool isTransportStream = input.Format() == "mpegts";
+  return track->codec == color::H264 ? isTransportStream || input.Format() == "mov"
+                                     : track->codec == color::H265 && isTransportStream;
+}
+
+// All is well again with the next key frame and what is shown after it.
+void DemuxedPackets::FollowDoubt(Lane& lane, bool isKeyFrame) {
+  const int64_t time = packet.PresentationTime();
+  if (isKeyFrame) lane.keyFrameTime = lane.isDoubtful ? time : NoTime;
+  isDoubtful = lane.isDoubtful;
+  if (lane.keyFrameTime != NoTime && time > lane.keyFrameTime) lane.isDoubtful = false;
+}
+
+// A transport stream marks the frame before the damaged one, and also where two of its parts were joined and nothing is
+// missing. So a decoder has to tell. For codecs that have no such decoder, what follows is lost up to the next key
+// frame and what is shown after it.
+bool DemuxedPackets::IsOfUse(Lane& lane, bool isKeyFrame) {
+  const bool isMarked = packet.libav->flags & AV_PKT_FLAG_CORRUPT, isTransportStream = input.Format() == "mpegts";
+  const bool isCorrupt = isMarked || (isTransportStream && lane.wasMarked);
   lane.wasMarked = isMarked;
-  const bool isKeyFrame = packet.IsKeyFrame() || lane.slot >= FirstAudioTrack;
   if (isCorrupt) MeetDamage();
-  const bool followsLoss = FollowsGap(lane) || lane.awaitsKeyFrame;
+  FollowDoubt(lane, isKeyFrame);
+  const bool hasGap = FollowsGap(lane);
+  if (HasJudge(lane)) return (!isMarked || isTransportStream) && packet.PresentationTime() >= lane.leadEnd;
+  const bool followsLoss = hasGap || lane.awaitsKeyFrame;
   lane.awaitsKeyFrame = isCorrupt || (followsLoss && !isKeyFrame);
-  if (isKeyFrame) lane.leadEnd = followsLoss ? packet.PresentationTime() : NoTime;
+  if (isKeyFrame && followsLoss) lane.leadEnd = packet.PresentationTime();
   return !lane.awaitsKeyFrame && packet.PresentationTime() >= lane.leadEnd;
 }
 
@@ -164,9 +202,10 @@ void DemuxedPackets::CloseJump(Lane& lane) {
   constexpr int64_t FarthestBack = TicksPerSecond, Interleaving = 2 * TicksPerSecond;
   const int64_t farthestAhead = (audioTracks ? 60 : 3600) * TicksPerSecond, time = packet.DecodeTime() + lane.shift;
   if (!lane.lastTime || (time >= *lane.lastTime - FarthestBack && time <= end + farthestAhead)) return;
-  hasMetDamage = true;
+  MeetDamage();
   if (std::abs(packet.DecodeTime() + newestShift - end) > Interleaving) newestShift = end - packet.DecodeTime();
   lane.shift = newestShift;
+  lane.leadEnd = packet.PresentationTime();
 }
 
 std::optional<TrackPacket> DemuxedPackets::Next() {
@@ -174,20 +213,25 @@ std::optional<TrackPacket> DemuxedPackets::Next() {
     if (size_t(packet.Stream()) >= lanes.size() || !lanes[packet.Stream()].slot) continue;
     Lane& lane = lanes[packet.Stream()];
     if (packet.DecodeTime() > lane.lastVisible) continue;
-    if (!IsOfUse(lane)) continue;
     const bool isKeyFrame = packet.IsKeyFrame() || lane.slot >= FirstAudioTrack;
+    if (isKeyFrame) lane.leadEnd = NoTime;
     if (lane.slot == MetadataTrack)
       lane.shift = newestShift; // it may be rare, and says nothing about jumps
     else
       CloseJump(lane);
+    FindMissingFrames(lane);
+    if (lane.slot != MetadataTrack && !IsOfUse(lane, isKeyFrame)) continue;
     if (*lane.slot >= FirstAudioTrack && *lane.slot < MetadataTrack)
       MakeSelfContained(input.demuxer.Streams()[packet.Stream()], packet);
-    TrackPacket found = {*lane.slot, isKeyFrame, packet.DecodeTime(), packet.PresentationTime(), 0, packet.Data()};
+    TrackPacket found = {*lane.slot,        isKeyFrame,   packet.DecodeTime(), packet.PresentationTime(),
+                         packet.Duration(), packet.Data()};
     found.Shift(lane.shift);
     lane.lastTime = found.decodeTime;
     if (lane.slot != MetadataTrack) end = std::max(end, found.decodeTime + std::min(packet.Duration(), TicksPerSecond));
     return found;
   }
+  for (const Lane& lane : lanes)
+    if (lane.order && lane.order->IsFrameMissing(/*isAtEnd=*/true)) MeetDamage();
   return std::nullopt;
 }
 

@@ -104,7 +104,7 @@ class Rewriter {
     Packet written = {const_cast<uint8_t*>(packet.data.data()), uint32_t(packet.data.size()), packet.isKeyFrame,
                       uint64_t(packet.presentationTime), uint64_t(packet.decodeTime)}; // its data is only read
     if (track.kind == Track::Kind::Video)
-      return LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(renderer, packet.track, written);
+      return LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(renderer, packet.track, written) && WriteEnd(track, packet);
     if (track.kind == Track::Kind::Audio) {
       written.decodeTime += uint64_t(track.AudioDuration(track.PrimingSamples()));
       written.presentationTime = written.decodeTime;
@@ -113,6 +113,13 @@ class Rewriter {
     LUMSDK_FILE_SET_METADATA(renderer, written.data, written.length, written.decodeTime,
                              /*type=*/0); // not every container has such a track
     return true;
+  }
+
+  // A screen that doesn't change may give one frame for minutes.
+  bool WriteEnd(const Track& track, const TrackPacket& packet) const {
+    if (packet.duration <= SecondsToTicks(1 / track.frameRate) + Rounding) return true;
+    const uint64_t end = uint64_t(packet.presentationTime + packet.duration);
+    return LUMSDK_FILE_SET_VIDEO_STREAM_BUFFER_EX(renderer, packet.track, {nullptr, 0, 0, end, end});
   }
 
   EngineHandle renderer;

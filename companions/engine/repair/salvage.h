@@ -19,7 +19,10 @@ class Salvage {
   containers::Tracks tracks;
   containers::FileTags tags;
   bool hasMetDamage = false; // so far: something had to be left out or moved
-  bool isComplete = true;    // false: the file has video or audio that `tracks` can't describe
+  // The container has met damage near the last packet, which may be whole all the same, or lack a frame that it refers
+  // to. A decoder knows.
+  bool isDoubtful = false;
+  bool isComplete = true; // false: the file has video or audio that `tracks` can't describe
 };
 
 // Each returns null for a file that it can do nothing with. `file` must outlive the result.

@@ -38,7 +38,8 @@ bool Decoder::Open(const StreamInfo& stream, CodecContextPointer allocated) {
 void Decoder::Send(const SourcePacket& packet) {
   if (!context || packet.Data().empty()) return;
   sentUntil = av_sat_add64(packet.DecodeTime(), packet.Duration());
-  avcodec_send_packet(context.get(), packet.libav.get());
+  const int error = avcodec_send_packet(context.get(), packet.libav.get());
+  refusedPackets += error < 0 && error != AVERROR(EAGAIN);
 }
 
 void Decoder::ShowDamagedFrames() {
@@ -65,7 +66,10 @@ bool Decoder::Receive() {
   for (int errors = 0; context && errors < MostErrors; ++errors) {
     const int error = avcodec_receive_frame(context.get(), frame.get());
     if (error == AVERROR(EAGAIN) || error == AVERROR_EOF) break;
-    if (error < 0) continue;
+    if (error < 0) {
+      ++refusedPackets;
+      continue;
+    }
     const int64_t next = time == NoTime ? sentUntil : av_sat_add64(time, duration);
     time = frame->best_effort_timestamp == NoTime ? next : frame->best_effort_timestamp;
     duration = frame->sample_rate > 0 ? av_rescale(frame->nb_samples, TicksPerSecond, frame->sample_rate)
@@ -84,10 +88,11 @@ bool VideoDecoder::Open(const StreamInfo& stream, Vendor vendor, Threads threads
   // The threads of libavcodec hand frames over through atomics that the sanitizer cannot see.
   if (allocated) allocated->thread_count = 1;
 #endif
-  if (allocated && threads == Threads::Checking) allocated->err_recognition |= AV_EF_EXPLODE;
+  if (allocated && threads == Threads::Checking && stream.parameters->codec_id == AV_CODEC_ID_HEVC)
+    allocated->err_recognition |= AV_EF_EXPLODE;
   // After a flush, the threads of libavcodec's Theora decoder filter with the settings of the frames before it.
   const bool mayThreadFrames = stream.parameters->codec_id != AV_CODEC_ID_THEORA;
-  if (allocated && mayThreadFrames && (threads == Threads::Frames || threads == Threads::Checking)) {
+  if (allocated && mayThreadFrames && threads == Threads::Frames) {
     allocated->thread_type |= FF_THREAD_FRAME;
     allocated->flags &= ~AV_CODEC_FLAG_LOW_DELAY;
   }
@@ -104,6 +109,7 @@ std::span<uint8_t> VideoDecoder::Yv12(const AVFrame& received, uint32_t width, u
   const size_t bytes = FrameBytes(color::Yv12, width, height);
   uint8_t* const pixels = buffers[eye == Eye::Right].Next(bytes);
   LibavFrame target = DescribeFrame(color::Yv12, width, height, pixels);
+  if (isTurned) target.matrix = MatrixOfSize(height, width);
   picture.matrix = keepsMatrix ? target.matrix : MatrixOf(received.colorspace, picture.width, picture.height);
   if (!scaler.Convert(picture, target)) return {};
   return {pixels, bytes};

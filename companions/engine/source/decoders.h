@@ -32,6 +32,7 @@ class Decoder {
   int64_t Duration() const { return duration; } // 0: not known
   const AVFrame& Frame() const { return *frame; }
   const AVCodecContext& Context() const { return *context; }
+  uint64_t RefusedPackets() const { return refusedPackets; } // so far
 
  protected:
   bool Open(const StreamInfo& stream, CodecContextPointer allocated);
@@ -42,6 +43,7 @@ class Decoder {
   CodecContextPointer context;
   const FramePointer frame = Own(av_frame_alloc());
   int64_t time = 0, duration = 0, sentUntil = 0;
+  uint64_t refusedPackets = 0;
   std::optional<AVStereo3D> packing;
 };
 
@@ -50,13 +52,16 @@ enum class Eye { Both, Left, Right };
 class VideoDecoder : public Decoder {
  public:
   // Threads for whole frames decode every stream on several cores, but each holds one frame back.
-  // Checking is as Frames, but a damaged frame of H.265 is not returned.
+  // Checking is as Slices, and refuses damaged packets of H.265, whose frames have no marks for damage as those of
+  // other codecs have.
   enum class Threads { One, Slices, Frames, Checking };
   // A failure writes a log line.
   bool Open(const StreamInfo& stream, Vendor vendor, Threads threads);
 
   // The frames keep the matrix of the stream, for a stream that will name it, too.
   void KeepMatrix() { keepsMatrix = true; }
+  // The frames will be turned by a quarter, and get the matrix that they need then.
+  void ExpectQuarterTurn() { isTurned = true; }
 
   // YV12 has even sizes only: an odd last row or column is cut off.
   static constexpr uint32_t EvenSize(uint32_t size) { return size == 1 ? 2 : size & ~1u; }
@@ -72,7 +77,7 @@ class VideoDecoder : public Decoder {
   FrameScaler scaler;
   const FramePointer fromCard = Own(av_frame_alloc());
   SampleBuffers buffers[2]; // the second for the right eye
-  bool keepsMatrix = false;
+  bool keepsMatrix = false, isTurned = false;
 };
 
 class AudioDecoder : public Decoder {

@@ -42,6 +42,7 @@ int Demuxer::Open(Request wanted) {
   if (!(context = avformat_alloc_context())) return AVERROR(ENOMEM);
   context->opaque = this;
   context->pb = request.io;
+  if (request.lacksMedia) context->flags |= AVFMT_FLAG_NOPARSE;
   openUrl = std::exchange(context->io_open, OpenNested);
   if (request.isInterrupted)
     context->interrupt_callback = {
@@ -108,18 +109,26 @@ void Demuxer::SetWanted(int stream, bool isWanted) {
 
 int Demuxer::Read(SourcePacket& packet) {
   const OwnLibavWork work;
+  const std::string_view format = context->iformat->name;
+  const auto take = [&](auto& held) {
+    held->Add(packet);
+    return held->Take(packet, /*isAtEnd=*/false);
+  };
   int error;
   while (!(error = ReadNext(packet))) {
-    std::unique_ptr<PresentationTimes>& derived = tracks[packet.Stream()].derived;
+    Track& track = tracks[packet.Stream()];
     const StreamInfo& stream = infos[packet.Stream()];
-    if (!derived && request.derivesTimes && PresentationTimes::AreMissing(context->iformat->name, stream))
-      derived = std::make_unique<PresentationTimes>(stream);
-    if (!derived) return 0;
-    derived->Add(packet);
-    if (derived->Take(packet, /*isAtEnd=*/false)) return 0;
+    if (!track.derived && request.derivesTimes && PresentationTimes::AreMissing(format, stream))
+      track.derived = std::make_unique<PresentationTimes>(stream);
+    if (!track.fields && request.derivesTimes && FieldPairs::MayCome(format, stream))
+      track.fields = std::make_unique<FieldPairs>();
+    if (track.derived ? take(track.derived) : !track.fields || take(track.fields)) return 0;
   }
-  for (Track& track : tracks)
-    if (error != AVERROR_EXIT && track.derived && track.derived->Take(packet, /*isAtEnd=*/true)) return 0;
+  for (Track& track : tracks) {
+    if (error == AVERROR_EXIT) break;
+    if (track.derived && track.derived->Take(packet, /*isAtEnd=*/true)) return 0;
+    if (track.fields && track.fields->Take(packet, /*isAtEnd=*/true)) return 0;
+  }
   return error;
 }
 
@@ -136,7 +145,7 @@ int Demuxer::ReadNext(SourcePacket& packet) {
       track.form = PacketForm(*stream.codecpar);
       track.codec = stream.codecpar->codec_id;
     }
-    track.form.Convert(packet);
+    if (!request.lacksMedia) track.form.Convert(packet);
     if (infos[packet.Stream()].parameters != track.form.Parameters()) Describe(packet.Stream());
     ConvertTimes(*packet.libav);
     if (!packet.Data().empty()) return 0; // an empty one would end a decoder
@@ -176,6 +185,7 @@ int Demuxer::Seek(int stream, int64_t time) {
     tracks[index].lastCount = av_rescale_q(time, TickBase, context->streams[index]->time_base);
     tracks[index].nextDecodeTime = NoTime;
     tracks[index].derived.reset();
+    tracks[index].fields.reset();
   }
   return 0;
 }

@@ -1,6 +1,7 @@
 // A Demuxer reads a file or a network stream through libavformat. Only one thread at a time may use it.
 #pragma once
 
+#include "companions/engine/source/field_pairs.h"
 #include "companions/engine/source/packet_form.h"
 #include "companions/engine/source/presentation_times.h"
 
@@ -28,7 +29,9 @@ class Demuxer {
     Options nestedOptions = {};            // for the URLs that the container refers to, such as a playlist's segments
     std::function<bool(const char* url)> mayOpen = nullptr; // asked for each of those; null allows all
     std::function<bool()> isInterrupted = nullptr;          // polled while a call waits
-    bool derivesTimes = false; // after Analyze: see PresentationTimes. Such video comes some frames late.
+    // After Analyze: see PresentationTimes and FieldPairs. Such video comes some frames late.
+    bool derivesTimes = false;
+    bool lacksMedia = false; // `io` gives zeros for the bytes of the packets: only their times and sizes count
   };
 
   Demuxer() = default;
@@ -58,6 +61,7 @@ class Demuxer {
     int64_t lastCount = NoTime;      // unwrapped, in the stream's time base
     int64_t nextDecodeTime = NoTime; // for packets that come without one
     std::unique_ptr<PresentationTimes> derived = nullptr;
+    std::unique_ptr<FieldPairs> fields = nullptr;
   };
   static int OpenNested(AVFormatContext* parent, AVIOContext** io, const char* url, int flags, AVDictionary** options);
   void Describe(int stream);

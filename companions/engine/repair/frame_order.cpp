@@ -1,0 +1,62 @@
+#include "companions/engine/repair/frame_order.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace orva::repair {
+
+using source::SourcePacket;
+
+FrameOrder::FrameOrder(const source::StreamInfo& stream)
+    : parser(av_parser_init(stream.parameters->codec_id), av_parser_close) {
+  if (!parser) throw std::bad_alloc();
+  parser->flags |= PARSER_FLAG_COMPLETE_FRAMES;
+  context->codec_id = stream.parameters->codec_id;
+}
+
+int64_t FrameOrder::OrderOf(const SourcePacket& packet) {
+  constexpr uint8_t MpegPicture = 0;
+  Bytes rest = packet.Data();
+  if (context->codec_id == AV_CODEC_ID_MPEG2VIDEO) {
+    for (Bytes unit = NextUnit(rest); !unit.empty(); unit = NextUnit(rest))
+      if (unit[0] == MpegPicture && unit.size() > 2) return unit[1] << 2 | unit[2] >> 6;
+    return 0;
+  }
+  uint8_t* parsed = nullptr;
+  int parsedSize = 0;
+  av_parser_parse2(parser.get(), context.get(), &parsed, &parsedSize, packet.libav->data, packet.libav->size, 0, 0, 0);
+  return parser->output_picture_number;
+}
+
+void FrameOrder::Add(const SourcePacket& packet) {
+  if (packet.IsKeyFrame()) complete = std::exchange(group, {});
+  if (packet.IsKeyFrame() || !group.empty()) group.push_back({OrderOf(packet), packet.PresentationTime()});
+}
+
+bool FrameOrder::IsFrameMissing(bool isAtEnd) {
+  constexpr size_t EnoughToTell = 4, MostReordered = 16;
+  std::vector<Frame> frames = std::exchange(isAtEnd ? group : complete, {});
+  // Where a stream was cut into parts, the B-frames before the last frame are in the next one.
+  if (isAtEnd && !frames.empty()) {
+    const auto last = frames.end() - ptrdiff_t(std::min(frames.size(), MostReordered));
+    const int64_t earliest = std::ranges::min_element(last, frames.end(), {}, &Frame::order)->order;
+    std::erase_if(frames, [&](const Frame& frame) { return frame.order > earliest; });
+  }
+  if (frames.size() < EnoughToTell) return false;
+  std::ranges::sort(frames, {}, &Frame::order);
+  Frame usual = {INT64_MAX, INT64_MAX};
+  const auto forEachStep = [&](auto use) {
+    for (size_t i = 1; i < frames.size(); ++i)
+      use(Frame{frames[i].order - frames[i - 1].order, frames[i].time - frames[i - 1].time});
+  };
+  forEachStep([&](const Frame& step) {
+    if (step.order > 0) usual.order = std::min(usual.order, step.order);
+    if (step.time > 0) usual.time = std::min(usual.time, step.time);
+  });
+  bool hasHole = false;
+  forEachStep(
+      [&](const Frame& step) { hasHole |= step.order / 2 >= usual.order && step.time - usual.time > usual.time / 2; });
+  return hasHole;
+}
+
+} // namespace orva::repair

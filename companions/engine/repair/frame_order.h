@@ -1,0 +1,29 @@
+// A transport stream counts its packets only up to 16, so a frame may be lost without a mark. But the codecs count the
+// frames in the order in which they are shown. Where both this count and the times have a hole, a frame is missing; an
+// encoder that has left one out itself goes on counting.
+#pragma once
+
+#include "companions/engine/source/stream_info.h"
+
+namespace orva::repair {
+
+class FrameOrder {
+ public:
+  explicit FrameOrder(const source::StreamInfo& stream);
+
+  void Add(const source::SourcePacket& packet); // in decode order
+  // Looks at the frames since the key frame before the last one, or at the end of the stream at all that are left.
+  bool IsFrameMissing(bool isAtEnd);
+
+ private:
+  struct Frame {
+    int64_t order, time;
+  };
+  int64_t OrderOf(const source::SourcePacket& packet);
+
+  const CodecContextPointer context = Own(avcodec_alloc_context3(nullptr));
+  std::unique_ptr<AVCodecParserContext, void (*)(AVCodecParserContext*)> parser;
+  std::vector<Frame> group, complete;
+};
+
+} // namespace orva::repair

@@ -1,0 +1,142 @@
+// This tests files as cameras, phones, editors and streaming sites write them. The judge is ffmpeg: every frame that it
+// decodes from the source must be in the result, to the bit.
+#include "tests/files/editing_host.h"
+#include "tests/files/hand_made_h264.h"
+
+namespace orva::test {
+namespace {
+
+using Hashes = std::vector<std::string>;
+
+Hashes FramesOf(const std::string& path) {
+  ChildProcess ffmpeg("ffmpeg -v quiet -nostdin -i " + path + " -map 0:v:0 -fps_mode passthrough -f framemd5 -");
+  EXPECT_EQ(ffmpeg.Wait(), 0);
+  Hashes hashes;
+  std::istringstream text(ffmpeg.Output());
+  for (std::string line; std::getline(text, line);)
+    if (line.starts_with("0,")) hashes.push_back(line.substr(line.rfind(',') + 1));
+  return hashes;
+}
+
+struct MadeFile {
+  const char *name, *container;
+  std::function<void(const std::string& path)> write;
+  size_t frames;
+};
+void PrintTo(const MadeFile& file, std::ostream* stream) { *stream << file.name; }
+
+std::function<void(const std::string&)> Encoded(const std::string& options) {
+  return [=](const std::string& path) {
+    Ffmpeg("-f lavfi -i testsrc2=s=128x96:r=25 -t 4 -threads 1 -pix_fmt yuv420p " + options + " " + path);
+  };
+}
+
+std::function<void(const std::string&)> HandMade(const HandMadeH264& video) {
+  return [=](const std::string& path) { video.Write(path, 100); };
+}
+
+class OtherMakers : public Editing, public testing::WithParamInterface<MadeFile> {
+ protected:
+  std::string Source() const {
+    const std::string path = directory.File(std::string("source.") + GetParam().container);
+    GetParam().write(path);
+    return path;
+  }
+};
+
+TEST_P(OtherMakers, RepairLosesNoIntactFrame) {
+  const std::string source = Source();
+  const Hashes frames = FramesOf(source);
+  ASSERT_EQ(frames.size(), GetParam().frames);
+  EXPECT_EQ(Diagnose(source), ORVA_DIAGNOSIS_INTACT);
+  for (const char* name : {"out.mp4", "out.ts"}) {
+    ASSERT_EQ(ORVA_REPAIR_FILE(source.c_str(), directory.File(name).c_str()), 0u);
+    EXPECT_EQ(FramesOf(directory.File(name)), frames) << name;
+  }
+}
+
+TEST_P(OtherMakers, FramesHaveTheirNumbersAndJoinWithoutAStepBack) {
+  const std::string source = Source();
+  const Hashes frames = FramesOf(source);
+  Player player(source);
+  EXPECT_EQ(player.videoPackets, frames.size());
+  ORVA_SET_FILE_POSITION_EX(player, 77, ORVA_POSITION_FRAMES);
+  EXPECT_EQ(player.Position(ORVA_POSITION_FRAMES), 77);
+  EXPECT_NEAR(player.Position(), 77.0 / Rate, 0.1); // some begin with audio alone
+
+  ASSERT_EQ(ORVA_MERGE_FILES(source.c_str(), source.c_str(), out.c_str(), nullptr), 0u);
+  Hashes twice = frames;
+  twice.insert(twice.end(), frames.begin(), frames.end());
+  EXPECT_EQ(FramesOf(out), twice);
+  ExpectConstantRate(ReadMediaFile(out).video.at(0));
+}
+
+const std::string X264 = "-c:v libx264 -preset medium -x264-params ";
+const std::string X265 = "-c:v libx265 -preset fast -x265-params log-level=none:pools=none:";
+
+INSTANTIATE_TEST_SUITE_P(
+    Files, OtherMakers,
+    testing::Values(MadeFile{"CameraFields", "mts", HandMade({.hasFields = true}), 100},
+                    MadeFile{"FieldsInMp4", "mp4", HandMade({.hasFields = true, .bFrames = 0}), 100},
+                    MadeFile{"OrderCountByOne", "mov", HandMade({.orderStep = 1}), 100},
+                    MadeFile{"ManyBFrames", "mp4", HandMade({.orderStep = 1, .bFrames = 5, .keyFrameStep = 30}), 100},
+                    MadeFile{"Pyramid", "mp4", Encoded(X264 + "bframes=7:b-pyramid=normal:ref=6:keyint=50"), 100},
+                    MadeFile{"InterlacedFrames", "ts", Encoded(X264 + "tff=1:bframes=3:keyint=25"), 100},
+                    MadeFile{"OpenGops", "ts", Encoded(X265 + "bframes=4:keyint=25:min-keyint=25"), 100},
+                    MadeFile{"SegmentIndex", "mp4",
+                             Encoded(X264 + "bframes=3:keyint=25 -movflags cmaf+global_sidx+frag_keyframe"), 100}),
+    testing::PrintToStringParamName());
+
+using OtherMakersFiles = Editing;
+
+class TransportStreams : public Editing {
+ protected:
+  std::string Write(const char* name, const std::string& options) const {
+    Encoded(options)(directory.File(name));
+    return directory.File(name);
+  }
+};
+
+// Recorders cut a stream into parts at open GOPs, and people put them together again.
+TEST_F(TransportStreams, PartsThatWereJoinedKeepEveryFrame) {
+  for (const std::string& options :
+       {X265 + "bframes=4:keyint=25:min-keyint=25", X264 + "open-gop=1:bframes=4:keyint=25:scenecut=0:b-adapt=0"}) {
+    const std::string whole = Write("whole.ts", options);
+    Ffmpeg("-i " + whole + " -c copy -f segment -segment_frames 25,75 " + directory.File("part%d.ts"));
+    std::string joined;
+    for (const char* part : {"part0.ts", "part1.ts", "part2.ts"}) {
+      const std::vector<uint8_t> bytes = ReadFile(directory.File(part));
+      joined.append(bytes.begin(), bytes.end());
+    }
+    ASSERT_EQ(ORVA_REPAIR_FILE(directory.Write("joined.ts", joined).c_str(), out.c_str()), 0u);
+    EXPECT_EQ(FramesOf(out), FramesOf(whole));
+  }
+}
+
+// The packets around the lost frame are numbered as if nothing was missing.
+TEST_F(TransportStreams, ALostFrameIsFoundOutAndTakesNoOther) {
+  for (const std::string& options :
+       {X264 + "bframes=3:b-pyramid=none:b-adapt=0:keyint=25:scenecut=0", std::string("-c:v mpeg2video -bf 2 -g 15")}) {
+    const std::string whole = Write("whole.ts", options), lossy = directory.File("lossy.ts");
+    EXPECT_EQ(Diagnose(whole), ORVA_DIAGNOSIS_INTACT);
+    Ffmpeg("-i " + whole + " -c copy -bsf:v noise=drop='eq(n\\,39)' " + lossy); // a B-frame
+    EXPECT_EQ(Diagnose(lossy), ORVA_DIAGNOSIS_DAMAGED);
+    ASSERT_EQ(ORVA_REPAIR_FILE(lossy.c_str(), out.c_str()), 0u);
+    const Hashes left = FramesOf(lossy);
+    EXPECT_EQ(left.size(), 99u);
+    EXPECT_EQ(FramesOf(out), left);
+  }
+}
+
+// A screen that doesn't change gives no frame for a long time.
+TEST_F(OtherMakersFiles, TheLastFrameOfAScreenRecordingStandsAsLongAsBefore) {
+  const std::string source = directory.File("screen.mp4"), frames = directory.File("frames.mp4");
+  Ffmpeg("-f lavfi -i testsrc2=s=128x96:r=25 -frames:v 10 -c:v libx264 -preset ultrafast " + frames);
+  Ffmpeg("-i " + frames + " -c copy -bsf:v 'setts=duration=if(eq(N\\,9)\\,5/TB\\,DURATION)' " + source);
+  EXPECT_NEAR(ReadMediaFile(source).seconds, 5.36, 0.01);
+  ASSERT_EQ(ORVA_REPAIR_FILE(source.c_str(), out.c_str()), 0u);
+  EXPECT_NEAR(ReadMediaFile(out).seconds, 5.36, 0.01);
+}
+
+} // namespace
+} // namespace orva::test
