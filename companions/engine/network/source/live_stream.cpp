@@ -76,7 +76,7 @@ void LiveStream::Publish(const StreamInfo& found) { info = std::make_shared<cons
 
 // Frames are made of earlier ones. So after a loss the last good picture stays until the next key frame, and those that
 // are shown before that one, but come after it, still refer to what is missing.
-bool LiveStream::IsDecodable(const SourcePacket& packet) {
+bool LiveStream::IsDecodable(SourcePacket& packet) {
   constexpr int64_t LongestWait = 12 * TicksPerSecond; // some streams begin with their only key frame
   const int64_t time = packet.PresentationTime();
   const bool isDamaged = packet.libav->flags & AV_PKT_FLAG_CORRUPT;
@@ -85,13 +85,14 @@ bool LiveStream::IsDecodable(const SourcePacket& packet) {
     if (isDamaged || (!packet.IsKeyFrame() && std::abs(time - *brokenSince) < LongestWait)) return false;
     brokenSince.reset();
     resumedAt = time;
+    MarkAsResumed(packet);
   }
   if (resumedAt && time < *resumedAt) return false;
   if (resumedAt && time > *resumedAt) resumedAt.reset();
   return true;
 }
 
-bool LiveStream::TakeVideo(const StreamInfo& announced, const SourcePacket& packet) {
+bool LiveStream::TakeVideo(const StreamInfo& announced, SourcePacket& packet) {
   if (!IsDecodable(packet)) return false;
   if (packet.IsKeyFrame()) {
     scratch.clear();

@@ -6,6 +6,15 @@
 
 namespace orva::source {
 
+// Marks the first frame after a loss. The decoder begins anew there: some streams refresh their pictures bit by bit, and it
+// alone knows when that is done, but only of a stream that begins.
+inline void MarkAsResumed(SourcePacket& packet) { packet.libav->flags |= AV_PKT_FLAG_CORRUPT; }
+inline bool TakeResumption(SourcePacket& packet) {
+  const bool isMarked = packet.libav->flags & AV_PKT_FLAG_CORRUPT;
+  packet.libav->flags &= ~AV_PKT_FLAG_CORRUPT;
+  return isMarked;
+}
+
 class LiveStream {
  public:
   // Returns false when the packet is of no use, like all video before the first key frame, and after a loss before the
@@ -20,8 +29,8 @@ class LiveStream {
   int ReorderDepth() const { return reorderDepth; }
 
  private:
-  bool IsDecodable(const SourcePacket& packet);
-  bool TakeVideo(const StreamInfo& announced, const SourcePacket& packet);
+  bool IsDecodable(SourcePacket& packet);
+  bool TakeVideo(const StreamInfo& announced, SourcePacket& packet);
   bool DescribeVideo(const StreamInfo& announced, const SourcePacket& keyFrame);
   void MeasureFrameRate(int64_t time);
   bool TakeAudio(const StreamInfo& announced, SourcePacket& packet);

@@ -1,13 +1,13 @@
 #include "companions/engine/network/source/rtsp_input.h"
 
 #include "companions/ascii.h"
-#include "companions/engine/network/source/rtp_input.h"
 #include "companions/engine/network/source/rtsp_connection.h"
+#include "companions/engine/network/source/rtsp_transport.h"
 #include "companions/net/encoding.h"
 
 #include <algorithm>
 
-#include <arpa/inet.h>
+#include <sys/socket.h>
 
 namespace orva::source {
 namespace {
@@ -25,35 +25,6 @@ constexpr auto SilenceLimit = 4s, AnswerLimit = 6s;
 constexpr auto LeftoverLimit = 1s; // for media after the connection or their sender has said goodbye
 
 enum Status : int { MovedPermanently = 301, SeeOther = 303, SessionNotFound = 454, UnsupportedTransport = 461 };
-
-// Returns the value of "name=value" in a list with semicolons.
-std::string_view ParameterOf(std::string_view list, std::string_view name) {
-  for (const std::string_view part : net::Split(list, ';'))
-    if (part.size() > name.size() && part[name.size()] == '=' &&
-        net::EqualsIgnoringCase(part.substr(0, name.size()), name))
-      return net::Trim(part.substr(name.size() + 1));
-  return {};
-}
-
-struct Pair {
-  uint16_t first = 0, second = 0;
-};
-// Reads "5000-5001"; where the second is missing, it is the next.
-Pair ReadPair(std::string_view text) {
-  const size_t dash = text.find('-');
-  const uint16_t first = net::ParseNumber<uint16_t>(text.substr(0, dash)).value_or(0);
-  const auto second = dash == text.npos ? std::nullopt : net::ParseNumber<uint16_t>(text.substr(dash + 1));
-  return {first, second.value_or(uint16_t(first + 1))};
-}
-
-// Media have addresses relative to the session's. Servers mean that less strictly than the standard for URLs: what has
-// no slash in front comes after the whole of it, with its query.
-std::string Resolve(const std::string& base, const std::string& control) {
-  if (control.empty() || control == "*") return base;
-  if (control.find("://") != control.npos) return control;
-  if (control[0] == '/') return base.substr(0, base.find('/', base.find("://") + 3)) + control;
-  return base + (base.ends_with('/') ? "" : "/") + control;
-}
 
 std::string PeerAddress(int descriptor) {
   sockaddr_storage peer{};
@@ -149,14 +120,14 @@ class RtspInput : public RtpInput {
     std::string base = connection->target;
     for (const char* name : {"Content-Location", "Content-Base"})
       if (const std::string_view given = description.Header(name); given.find("://") != given.npos) base = given;
-    sessionUrl = Resolve(base, announced.control);
+    sessionUrl = ResolveControl(base, announced.control);
     network::RtspReply refusal;
     for (const SdpMedium& medium : announced.media) {
       const bool isOrdered = transport == RtspTransport::Tcp || transport == RtspTransport::HttpTunnel;
       RtpRoute route = {.medium = OpenMedium(announced, medium, isOrdered)};
       if (!route.medium) continue;
-      route.url = Resolve(sessionUrl, medium.control);
-      network::RtspReply reply = SetUpRoute(route, announced);
+      route.url = ResolveControl(sessionUrl, medium.control);
+      network::RtspReply reply = SetUpRoute(route, medium.address.empty() ? announced.address : medium.address);
       if (reply.IsSuccess())
         routes.push_back(std::move(route));
       else if (!refusal.status)
@@ -167,104 +138,31 @@ class RtspInput : public RtpInput {
     return Refuse("SETUP", refusal);
   }
 
-  network::RtspReply SetUpRoute(RtpRoute& route, const SdpSession& announced) {
-    const std::string protocol = route.medium->Description().isRaw ? "RAW/RAW" : "RTP/AVP";
-    std::string wanted;
-    if (transport == RtspTransport::Multicast) {
-      wanted = protocol + "/UDP;multicast";
-    } else if (transport == RtspTransport::UdpThenTcp) {
-      std::tie(route.sockets[0], route.sockets[1]) = net::BlockingUdp::OpenPair(
-          PeerAddress(connection->Socket().Descriptor()).find(':') == std::string::npos ? "0.0.0.0" : "::");
-      if (!route.sockets[0]) return {};
-      const int port = route.sockets[0]->Port();
-      wanted = protocol + "/UDP;unicast;client_port=" + std::to_string(port) + "-" + std::to_string(port + 1);
-    } else {
-      const size_t channel = 2 * routes.size();
-      wanted = protocol + "/TCP;unicast;interleaved=" + std::to_string(channel) + "-" + std::to_string(channel + 1);
-    }
+  network::RtspReply SetUpRoute(RtpRoute& route, const std::string& group) {
+    const std::string server = PeerAddress(connection->Socket().Descriptor());
+    const std::string wanted = OfferTransport(route, transport, routes.size(), server);
+    if (wanted.empty()) return {};
     network::RtspReply reply = Ask("SETUP", route.url, {{"Transport", wanted}});
     if (!reply.IsSuccess()) return reply;
     const std::string_view given = reply.Header("Session");
     if (!given.empty()) session = net::Trim(given.substr(0, given.find(';')));
     if (const auto timeout = net::ParseNumber<int>(ParameterOf(given, "timeout")); timeout && *timeout > 0)
       sessionTimeout = std::chrono::seconds(*timeout);
-    return Agree(route, reply.Header("Transport"), announced) ? reply : network::RtspReply{UnsupportedTransport};
-  }
-
-  // A server may answer with another transport than it was asked for.
-  bool Agree(RtpRoute& route, std::string_view agreed, const SdpSession& announced) {
-    if (const std::string_view channels = ParameterOf(agreed, "interleaved"); !channels.empty()) {
-      const Pair pair = ReadPair(channels);
-      route.channels[0] = uint8_t(pair.first);
-      route.channels[1] = uint8_t(pair.second);
-      for (auto& socket : route.sockets) socket.reset();
-      return true;
-    }
-    if (transport == RtspTransport::Multicast) return JoinGroup(route, agreed, announced);
-    if (transport != RtspTransport::UdpThenTcp) {
-      const size_t channel = 2 * routes.size();
-      route.channels[0] = uint8_t(channel);
-      route.channels[1] = uint8_t(channel + 1);
-      return true;
-    }
-    const Pair ports = ReadPair(ParameterOf(agreed, "server_port"));
-    std::string source(ParameterOf(agreed, "source"));
-    in6_addr ignored;
-    if (inet_pton(AF_INET, source.c_str(), &ignored) != 1 && inet_pton(AF_INET6, source.c_str(), &ignored) != 1)
-      source = PeerAddress(connection->Socket().Descriptor());
-    if (!ports.first) return true;
-    route.peers[0] = {source, ports.first};
-    route.peers[1] = {source, ports.second};
-    return true;
-  }
-
-  static bool JoinGroup(RtpRoute& route, std::string_view agreed, const SdpSession& announced) {
-    const SdpMedium& medium = route.medium->Description();
-    std::string group(ParameterOf(agreed, "destination"));
-    if (group.empty()) group = medium.address.empty() ? announced.address : medium.address;
-    Pair ports = ReadPair(ParameterOf(agreed, "port"));
-    if (!ports.first) ports = {medium.port, uint16_t(medium.port + 1)};
-    if (!net::IsMulticast(group) || !ports.first) return false;
-    route.sockets[0] = net::BlockingUdp::Open({group, ports.first});
-    route.sockets[1] = net::BlockingUdp::Open({group, ports.second});
-    return route.sockets[0] != nullptr;
+    const bool isAgreed = TakeTransport(route, reply.Header("Transport"), server, group);
+    return isAgreed ? reply : network::RtspReply{UnsupportedTransport};
   }
 
   ConnectResult Play() {
-    OpenFirewalls();
+    OpenFirewalls(routes);
     const network::RtspReply reply = Ask("PLAY", sessionUrl, {{"Range", "npt=0.000-"}});
     if (!reply.IsSuccess()) return Refuse("PLAY", reply);
-    ReadRtpInfo(reply.Header("RTP-Info"));
+    TakeRtpInfo(routes, reply.Header("RTP-Info"));
     playedAt = lastHeard = lastRequest = Clock::now();
     countedAt = NowInTicks();
     breaksBefore = 0;
     ++sessionNumber;
     isPlaying = true;
     return {.isConnected = true};
-  }
-
-  // A router lets in what answers something.
-  void OpenFirewalls() {
-    const std::string packet = BigEndian(0x80, 1) + std::string(network::RtpHeaderBytes - 1, '\0');
-    const std::string report = BigEndian(0x80C90001, 4) + std::string(4, '\0');
-    for (const RtpRoute& route : routes) {
-      if (route.peers[0].port && route.sockets[0]) route.sockets[0]->Send(route.peers[0], packet);
-      if (route.peers[1].port && route.sockets[1]) route.sockets[1]->Send(route.peers[1], report);
-    }
-  }
-
-  // "url=rtsp://host/clip/track1;seq=1;rtptime=2,url=..." Servers that know no timestamp write 0.
-  void ReadRtpInfo(std::string_view field) {
-    size_t index = 0;
-    for (const std::string_view entry : net::Split(field, ',')) {
-      const std::string_view url = ParameterOf(entry, "url");
-      const auto time = net::ParseNumber<uint32_t>(ParameterOf(entry, "rtptime"));
-      auto route = std::ranges::find_if(
-          routes, [&](const RtpRoute& each) { return !url.empty() && (each.url == url || each.url.ends_with(url)); });
-      if (route == routes.end() && index < routes.size()) route = routes.begin() + ptrdiff_t(index);
-      if (route != routes.end() && time.value_or(0)) route->medium->SetZero(*time);
-      ++index;
-    }
   }
 
   void Disconnect() {

@@ -1,5 +1,6 @@
 #include "companions/engine/network/source/source_output.h"
 
+#include "companions/engine/network/source/live_stream.h"
 #include "companions/engine/side_data.h"
 
 #include <algorithm>
@@ -117,6 +118,7 @@ void SourceOutput::TakeVideo(const SourcePacket& received) {
   // Where the times have once stepped back, as a call's may at its start, libavcodec would give frames their decode
   // times from then on, which are a frame or two early.
   packet.libav->dts = NoTime;
+  if (TakeResumption(packet)) video.playout.Break();
   if (use == PacketUse::Decode) video.playout.Push(std::move(packet), received.IsKeyFrame(), due);
   if (use == PacketUse::Off) video.playout.Break();
 }
