@@ -52,21 +52,6 @@ void ResizeLinearly(const Plane& from, const Plane& to) {
   if (result == PrimNoMemory) throw std::bad_alloc();
 }
 
-// This takes the mean of two rows, of two columns or of both, where `to` is half as large. An odd last one stands
-// alone.
-void Halve(const Plane& from, const Plane& to) {
-  const bool halvesRows = to.height < from.height, halvesColumns = to.width < from.width;
-  const int pairs = halvesColumns ? from.width / 2 : 0;
-  for (int y = 0; y < to.height; ++y) {
-    const uint8_t* upper = from.Row(halvesRows ? 2 * y : y);
-    const uint8_t* lower = from.Row(halvesRows ? std::min(2 * y + 1, from.height - 1) : y);
-    uint8_t* __restrict row = to.Row(y);
-    for (int x = 0; x < pairs; ++x)
-      row[x] = uint8_t(uint16_t(upper[2 * x] + upper[2 * x + 1] + lower[2 * x] + lower[2 * x + 1] + 2) >> 2);
-    for (int x = pairs; x < to.width; ++x) row[x] = uint8_t(uint16_t(upper[x + pairs] + lower[x + pairs] + 1) >> 1);
-  }
-}
-
 // The scaling is linear, with each sample in the middle of its two or four pixels. The resize primitive lays the ends
 // of both planes over each other instead, so that its result for a band of an image would differ from that for the
 // whole.

@@ -104,6 +104,19 @@ void ScaleAlpha(const Plane& alpha, uint8_t factor) {
     std::for_each_n(alpha.Row(y), alpha.width, [factor](uint8_t& value) { value = DivideBy255(value * factor); });
 }
 
+void Halve(const Plane& from, const Plane& to) {
+  const bool halvesRows = to.height < from.height, halvesColumns = to.width < from.width;
+  const int pairs = halvesColumns ? from.width / 2 : 0;
+  for (int y = 0; y < to.height; ++y) {
+    const uint8_t* upper = from.Row(halvesRows ? 2 * y : y);
+    const uint8_t* lower = from.Row(halvesRows ? std::min(2 * y + 1, from.height - 1) : y);
+    uint8_t* __restrict row = to.Row(y);
+    for (int x = 0; x < pairs; ++x)
+      row[x] = uint8_t(uint16_t(upper[2 * x] + upper[2 * x + 1] + lower[2 * x] + lower[2 * x + 1] + 2) >> 2);
+    for (int x = pairs; x < to.width; ++x) row[x] = uint8_t(uint16_t(upper[x + pairs] + lower[x + pairs] + 1) >> 1);
+  }
+}
+
 SignedRect BoxOfVisible(const Plane& alpha) {
   int top = 0, bottom = alpha.height;
   while (top < bottom && IsClear(alpha.Row(top), alpha.width)) ++top;

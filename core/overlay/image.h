@@ -38,7 +38,10 @@ struct Plane {
 void CopyPlane(const Plane& from, const Plane& to);
 void FillPlane(const Plane& plane, uint8_t value);
 void ScaleAlpha(const Plane& alpha, uint8_t factor); // This multiplies all bytes by factor / 255.
-SignedRect BoxOfVisible(const Plane& alpha);         // The result is the box around all bytes that are not 0.
+// This takes the mean of two rows, of two columns or of both, where `to` is half as large. An odd last one stands
+// alone.
+void Halve(const Plane& from, const Plane& to);
+SignedRect BoxOfVisible(const Plane& alpha); // The result is the box around all bytes that are not 0.
 
 // This is the memory of a plane. It only grows, so steady overlays allocate nothing.
 class AV_IMAGE_BUFFER_INFO {

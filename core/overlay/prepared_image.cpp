@@ -44,13 +44,6 @@ void Invert(const uint8_t* from, uint8_t* __restrict to, int count) {
   for (int i = 0; i < count; ++i) to[i] = 255 - from[i];
 }
 
-// Two samples of the first line and two of the last become one.
-void Halve(const Plane& lines, uint8_t* __restrict to) {
-  const uint8_t *first = lines.Row(0), *last = lines.Row(lines.height - 1);
-  for (int i = 0, count = lines.width / 2; i < count; ++i)
-    to[i] = uint8_t(uint16_t(first[2 * i] + first[2 * i + 1] + last[2 * i] + last[2 * i + 1] + 2) >> 2);
-}
-
 void Interleave(const uint8_t* even, const uint8_t* odd, uint8_t* __restrict to, int pairs) {
   for (int i = 0; i < pairs; ++i) {
     to[2 * i] = even[i];
@@ -167,9 +160,10 @@ void PreparedImage::Lines::Load(int line, const Image& image, int y, int left) {
 }
 
 void PreparedImage::Lines::HalveChroma() {
-  Halve(added.planes[1], halfCb);
-  Halve(added.planes[2], halfCr);
-  Halve(kept, halfKept);
+  const auto halve = [](const Plane& lines, uint8_t* to) { Halve(lines, {to, 0, lines.width / 2, 1}); };
+  halve(added.planes[1], halfCb);
+  halve(added.planes[2], halfCr);
+  halve(kept, halfKept);
 }
 
 void PreparedImage::PackLines(const SampleLayout& layout, int y) {
