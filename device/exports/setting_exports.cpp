@@ -185,7 +185,8 @@ uint32_t ORVA_GET_VIDEO_CURRENT_INPUT_FORMAT_EX(void* handle, uint32_t* colorSpa
 
 uint32_t ORVA_GET_AUDIO_CURRENT_INPUT_FORMAT(void* handle, uint32_t* channels, uint32_t* bits, uint32_t* sampleRate) {
   return GetAudioFormat(__func__, handle, channels, bits, sampleRate, [](const PathSetup& source) {
-    return source.parts.video < 0 ? std::nullopt : std::optional(GetInputFormat(source.parts, source.settings).audio);
+    if (source.parts.video < 0) return std::optional<PcmFormat>();
+    return std::optional(ToldAudio(source.parts, GetInputFormat(source.parts, source.settings).audio));
   });
 }
 

@@ -127,6 +127,8 @@ inline constexpr FamilySet FormatCanBeForced = {Pj8562, Wu2893, Ej2461, Dk5916, 
                                                 Ke6632, Gu3915, Gu3925, Ke6732, Gu3615, Gu3935};
 inline constexpr FamilySet FormatIsReported = {Ye4261, Camera, Desktop}; // The engine reports the format at creation.
 inline constexpr FamilySet ReportsChanges = {Camera, Desktop};           // ... and its changes as a card does.
+// Its format doesn't depend on the signal. So its recordings go on while it is away, with a gap.
+inline constexpr FamilySet KeepsItsFormat = {SoundCard};
 inline constexpr FamilySet StopsAfterSamples = {Pj8562, Dk5916, Oy7125, Ke6632, Ye4261};
 
 // These families differ in their formats and frames.

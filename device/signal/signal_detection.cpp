@@ -136,7 +136,8 @@ VideoFormat VideoOf(const Reading& reading) {
 // `wait` is null when the card has to stay as it is set.
 Reading Read(const Hardware& parts, const SourceSettings& settings, const Wait& wait) {
   Reading reading;
-  if (parts.model.Is(MachineSources) && IsGone(parts)) return {}; // Asking for the signal also measures it.
+  const bool canGo = parts.model.Is(MachineSources) && !parts.model.Is(KeepsItsFormat);
+  if (canGo && IsGone(parts)) return {}; // Asking for the signal also measures it.
   if (const auto known = KnownFormat(parts, settings)) {
     reading = {known->size, known->frameRate, ChosenSampleRate(settings), known->interlaced};
   } else if (!IsTelevision(parts.model, settings)) {
@@ -166,8 +167,9 @@ DetectedFormat DetectInputFormat(const Hardware& parts, const SourceSettings& se
   Reading reading = Read(parts, settings, wait);
   VideoFormat video = VideoOf(reading);
   if (IsInterlacedUltraHd(parts, video.size)) video = {{3840, 2160}, 1, video.frameRate};
-  bool isFixed = !KnownFormat(parts, settings) && IsTelevision(parts.model, settings) &&
-                 settings.videoStandard != ORVA_STANDARD_AUTOMATIC;
+  bool isFixed =
+      parts.model.Is(KeepsItsFormat) || (!KnownFormat(parts, settings) && IsTelevision(parts.model, settings) &&
+                                         settings.videoStandard != ORVA_STANDARD_AUTOMATIC);
 
   const VideoFormat& forced = settings.forcedVideo;
   if (parts.model.Is(FormatCanBeForced) && forced.size.IsSet()) {
@@ -198,6 +200,8 @@ bool IsSignalLocked(const Hardware& parts) {
   (parts.model.Is(OwnLockQuery) ? LUMSDK_GET_LOCK : LUMSDK_GET_SIGNAL_LOCK)(parts.video, &locked);
   return locked & 1;
 }
+
+PcmFormat ToldAudio(const Hardware& parts, const PcmFormat& audio) { return parts.HasAudio() ? audio : PcmFormat{}; }
 
 double GetEffectiveFrameRate(const Hardware& parts, const VideoFormat& format) {
   return !format.interlaced && parts.HalvesFrameRate(format.PixelRate()) ? format.frameRate / 2 : format.frameRate;

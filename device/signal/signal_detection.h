@@ -21,6 +21,9 @@ SignalFormat GetInputFormat(const Hardware& parts, const SourceSettings& setting
 // The result is the video format that the host has asked for, or else that of a source which begins with its own.
 VideoFormat AskedFormat(const Hardware& parts, const SourceSettings& settings);
 bool IsSignalLocked(const Hardware& parts);
+// Every signal has an audio format inside the library. A host is told zeros by a device without audio, such as a camera
+// that has no microphone.
+PcmFormat ToldAudio(const Hardware& parts, const PcmFormat& audio);
 
 double GetEffectiveFrameRate(const Hardware& parts, const VideoFormat& format);
 constexpr bool IsSixtyHertz(uint32_t standard) { return standard & 0xA07; }

@@ -228,7 +228,8 @@ void SignalMonitor::ReportSignal(Guard& guard, const HostCallback<ORVA_SIGNAL_CA
 }
 
 void SignalMonitor::ReportFormat(Guard& guard, bool isExtended, const char* logFormat) {
-  const auto [video, audio] = live.Format();
+  const VideoFormat video = live.Format().video;
+  const PcmFormat audio = ToldAudio(live.card.Parts(), live.Format().audio);
   if (!live.Format().IsSet()) return;
   const uint32_t videoInput = live.settings.videoInput, audioInput = live.settings.audioInput;
   const double effectiveRate = GetEffectiveFrameRate(live.card.Parts(), video);

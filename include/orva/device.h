@@ -124,19 +124,20 @@ ORVA_API uint32_t ORVA_QUERY_DEVICE_CAP(void* device, uint32_t* identity, void* 
  * is in the state that it reports.
  * @{ */
 
-/** An input has no signal. For a camera, a sound card or the desktop that means that it is gone, or that another
- * program uses the camera.
+/** An input has no signal. For a camera, a sound card or the desktop that means that it is gone, that another program
+ * uses the camera, or that the user has locked the desktop or shares it no longer.
  * @param device,user The device, and the pointer that was registered.
  * @param videoInput,audioInput The inputs in use, see ORVA_SET_VIDEO_INPUT() and ORVA_SET_AUDIO_INPUT(). */
 typedef void (*ORVA_SIGNAL_CALLBACK)(void* device, uint32_t videoInput, uint32_t audioInput, void* user);
 
 /** A signal was found, or its format has changed. It comes before the first frame of that format: the device doesn't
- * run yet. Recordings without #ORVA_CHANNEL_KEEP have been ended.
+ * run yet. Recordings without #ORVA_CHANNEL_KEEP have been ended. Those of a "SOUNDCARD" that was away go on in any
+ * case.
  * @param device,videoInput,audioInput,user As for #ORVA_SIGNAL_CALLBACK.
  * @param width,height Of a whole frame. A "SOUNDCARD" reports 320 x 240 at 60, and delivers no frames.
  * @param interlaced 1 if a frame holds two fields.
  * @param frameRate Frames a second; for an interlaced format it counts fields.
- * @param channels,bits,sampleRate Of the audio. */
+ * @param channels,bits,sampleRate Of the audio; 0 if the device has none, such as a camera without a microphone. */
 typedef void (*ORVA_FORMAT_CALLBACK)(void* device, uint32_t videoInput, uint32_t audioInput, uint32_t width,
                                      uint32_t height, uint32_t interlaced, double frameRate, uint32_t channels,
                                      uint32_t bits, uint32_t sampleRate, void* user);

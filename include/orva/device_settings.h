@@ -134,7 +134,7 @@ ORVA_API uint32_t ORVA_GET_VIDEO_CURRENT_INPUT_FORMAT_EX(void* device, uint32_t*
 
 /** Says what audio comes in now with the video.
  * @param device From ORVA_CREATE().
- * @param[out] channels,bits,sampleRate 0 without a signal.
+ * @param[out] channels,bits,sampleRate 0 without a signal, and for a device without audio.
  * @return #ORVA_STATUS_NOT_USABLE for a "SOUNDCARD", which has no signal to ask: its format callback has the
  *   values. */
 ORVA_API uint32_t ORVA_GET_AUDIO_CURRENT_INPUT_FORMAT(void* device, uint32_t* channels, uint32_t* bits,

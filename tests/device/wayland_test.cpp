@@ -58,13 +58,14 @@ class Desktop {
 
 class WaylandDesktop : public WithDirectory {
  protected:
+  explicit WaylandDesktop(WaylandSession::Kind kind = WaylandSession::Sway) : session(kind) {}
   WaylandSession session;
 
   // On a slow machine the screen may be lost and found again meanwhile, which is reported, too.
-  static bool IsReported(const Desktop& desktop, const std::string& size) {
+  static bool IsReported(const Desktop& desktop, const std::string& signal) {
     return WaitUntil([&] {
       const Texts signals = desktop.signals.Get();
-      return !signals.empty() && signals.back() == size;
+      return !signals.empty() && signals.back() == signal;
     });
   }
   // Returns when the device delivers the picture.
@@ -78,12 +79,14 @@ class WaylandDesktop : public WithDirectory {
 
 TEST_F(WaylandDesktop, AStillScreenIsSharedByAllDevicesAndOverTheirRuns) {
   session.ShowNumber(5);
-  const char* listed[8] = {};
-  uint32_t count = 8;
-  ASSERT_EQ(ORVA_DEVICE_ENUMERATION(listed, &count, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 1), 0u);
-  EXPECT_TRUE(std::count(listed, listed + count, std::string_view("DESKTOP")));
+  EXPECT_TRUE(WaitUntil([] { // the portal may still be starting
+    const char* listed[8] = {};
+    uint32_t count = 8;
+    ORVA_DEVICE_ENUMERATION(listed, &count, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 1);
+    return std::count(listed, listed + count, std::string_view("DESKTOP")) == 1;
+  }));
   Desktop first, second;
-  ASSERT_TRUE(Becomes(first.signals, {"1280x720"}));
+  ASSERT_TRUE(IsReported(first, "1280x720"));
   EXPECT_TRUE(ComesToShow(first, 5));
   EXPECT_TRUE(ComesToShow(second, 5));
   ORVA_STOP(first);
@@ -110,7 +113,45 @@ TEST_F(WaylandDesktop, ADesktopThatEndsIsReported) {
   Desktop desktop;
   ASSERT_TRUE(GoesOn(desktop.frames, 1));
   session.End();
-  EXPECT_TRUE(Becomes(desktop.signals, {"1280x720", "removed"}));
+  EXPECT_TRUE(IsReported(desktop, "removed"));
+}
+
+class Gnome : public WaylandDesktop {
+ protected:
+  Gnome() : WaylandDesktop(WaylandSession::Gnome) {}
+};
+
+TEST_F(Gnome, ARecordingOutlastsItsLocksAndChangesOfTheMonitorButNotTheUsersStop) {
+  const LibraryLog log;
+  session.ShowNumber(5, 1280, 720, WaylandSession::Redrawn);
+  Desktop desktop;
+  session.Command("share");
+  ASSERT_TRUE(GoesOn(desktop.frames, 1));
+  ASSERT_EQ(
+      ORVA_START_RECORD(desktop, 0, secondPath.c_str(), ORVA_CHANNEL_DEFAULT | ORVA_CHANNEL_KEEP, 0, 0, 0, 0, nullptr),
+      0u);
+  for (int time = 0; time < 2; ++time) {
+    session.Command("lock");
+    ASSERT_TRUE(IsReported(desktop, "removed"));
+    session.Command("unlock");
+    ASSERT_TRUE(IsReported(desktop, "1280x720"));
+  }
+  session.Command("rotate 90");
+  ASSERT_TRUE(IsReported(desktop, "720x1280"));
+  session.Command("rotate 0");
+  ASSERT_TRUE(IsReported(desktop, "1280x720"));
+  const size_t signals = desktop.signals.Get().size();
+  session.Command("scale 1.25");
+  session.ShowNumber(6, 1280, 720, WaylandSession::Redrawn);
+  ASSERT_TRUE(WaitUntil([&] { return log.Count("THE DESKTOP HAS ENDED THE SHARING") == 5; })) << log.Text();
+  EXPECT_TRUE(GoesOn(desktop.frames, 60));
+  EXPECT_EQ(desktop.signals.Get().size(), signals) << "a gap that short is none";
+
+  session.Command("stop");
+  ASSERT_TRUE(IsReported(desktop, "removed"));
+  EXPECT_TRUE(log.Has("THE USER HAS ENDED THE SHARING"));
+  ASSERT_EQ(ORVA_STOP_RECORD(desktop, 0, 0, LongestWait), 0u);
+  EXPECT_EQ(ReadNumber(ReadMediaFile(secondPath).video.at(0).last), 6);
 }
 
 // ---- The portal

@@ -12,7 +12,8 @@
 
 namespace orva::test {
 
-WaylandSession::WaylandSession() : desktop(SourcePath("tests/support/wayland_session.sh")) {
+WaylandSession::WaylandSession(Kind kind)
+    : kind(kind), desktop(SourcePath("tests/support/wayland_session.sh") + (kind == Gnome ? " gnome" : " sway")) {
   if (!WaitUntil([&] { return desktop.Output().ends_with("ready\n") || desktop.HasEnded(); }) || desktop.HasEnded())
     throw std::runtime_error("no Wayland session: " + desktop.Output());
   std::istringstream lines(desktop.Output());
@@ -30,7 +31,7 @@ WaylandSession::~WaylandSession() {
 }
 
 void WaylandSession::Command(const std::string& command) {
-  ChildProcess call("swaymsg " + command);
+  ChildProcess call((kind == Gnome ? SourcePath("tests/support/gnome_user.py ") : "swaymsg ") + command);
   if (call.Wait() != 0) throw std::runtime_error(command + ": " + call.Output());
 }
 
@@ -48,6 +49,7 @@ void WaylandSession::ShowNumber(uint32_t number, int width, int height, Manner m
       "gst-launch-1.0 filesrc location=" + file + " blocksize=" + std::to_string(frame.size()) +
       " ! rawvideoparse format=bgrx width=" + size + " ! imagefreeze ! video/x-raw,framerate=" + rate +
       " ! videoconvert ! waylandsink");
+  if (kind == Gnome) return Command("enlarge " + std::to_string(picture->Id()));
   const std::string window = "\"pid\": " + std::to_string(picture->Id()) + ",";
   if (!WaitUntil([&] {
         ChildProcess tree("swaymsg -t get_tree");

@@ -13,19 +13,22 @@ namespace orva::test {
 // Names the desktop in the environment for as long as it lives. Its screen begins with 1280 x 720 pixels.
 class WaylandSession {
  public:
-  WaylandSession();
+  enum Kind { Sway, Gnome };
+  explicit WaylandSession(Kind kind = Sway);
   WaylandSession(const WaylandSession&) = delete;
   WaylandSession& operator=(const WaylandSession&) = delete;
   ~WaylandSession();
 
-  void Command(const std::string& command); // of the compositor, such as "output HEADLESS-1 transform 90"
-  void End();                               // the compositor goes, and the rest stays
+  // Sway takes its own commands, such as "output HEADLESS-1 transform 90". For GNOME they are those of gnome_user.py.
+  void Command(const std::string& command);
+  void End(); // Sway's compositor goes, and the rest stays
   // Fills the screen with the numbered frame of patterns.h, and returns when it is there. What is drawn only once while
   // the screen is captured does not always arrive on a busy machine.
   enum Manner { Still, Redrawn };
   void ShowNumber(uint32_t number, int width = 1280, int height = 720, Manner manner = Still);
 
  private:
+  const Kind kind;
   ChildProcess desktop;
   const TemporaryDirectory directory;
   std::vector<std::string> names; // of environment variables

@@ -1,7 +1,10 @@
 #!/usr/bin/env bash
-# Runs a Wayland desktop without a screen until it is ended: a compositor, a bus, PipeWire and a portal that asks nobody.
+# Runs a Wayland desktop without a screen until it is ended: a compositor, a bus, PipeWire and a portal.
+#   wayland_session.sh sway    its portal asks nobody
+#   wayland_session.sh gnome   has its user's dialog, lock and monitors, which gnome_user.py operates
 # Prints the environment of its programs, and "ready". It needs neither a GPU nor a login, and several may run at once.
 set -u
+here=$(dirname "$(readlink -f "$0")")
 directory=$(mktemp -d)
 groups=()
 start() { # in a process group of its own, so that what it starts ends with it
@@ -19,13 +22,20 @@ trap finish EXIT
 trap exit TERM
 
 export XDG_RUNTIME_DIR=$directory XDG_CONFIG_HOME=$directory XDG_DATA_HOME=$directory XDG_STATE_HOME=$directory
-export DBUS_SESSION_BUS_ADDRESS=unix:path=$directory/bus XDG_SESSION_TYPE=wayland XDG_CURRENT_DESKTOP=sway
-export WAYLAND_DISPLAY=$directory/sway/wayland-1 SWAYSOCK=$directory/sway/control
+export XDG_CACHE_HOME=$directory DBUS_SESSION_BUS_ADDRESS=unix:path=$directory/bus XDG_SESSION_TYPE=wayland
+case $1 in # the services that the bus starts need it, too
+sway) export XDG_CURRENT_DESKTOP=sway WAYLAND_DISPLAY=$directory/sway/wayland-1 SWAYSOCK=$directory/sway/control ;;
+gnome) export XDG_CURRENT_DESKTOP=GNOME WAYLAND_DISPLAY=$directory/wayland-0 GSETTINGS_BACKEND=keyfile ;;
+esac
 unset DISPLAY
-mkdir -p "$directory"/{sway,dbus-1/services,xdg-desktop-portal-wlr}
+mkdir -p "$directory/dbus-1/services"
+service() { printf '[D-BUS Service]\nName=%s\nExec=%s\n' "$1" "$2" >"$directory/dbus-1/services/$1.service"; }
+service org.freedesktop.portal.Documents /bin/false # it would mount a file system
 
-# Debian 12's portal for this compositor refuses screens without DMA-BUF, which it then doesn't use: it is told a format.
-cc -shared -fPIC -o "$directory/portal.so" -xc - <<'END' || exit
+start_sway() {
+  mkdir -p "$directory"/{sway,xdg-desktop-portal-wlr}
+  # Debian 12's portal for this compositor refuses screens without DMA-BUF, which it then doesn't use: it is told a format.
+  cc -shared -fPIC -o "$directory/portal.so" -xc - <<'END' || exit
 #define _GNU_SOURCE
 #include <dlfcn.h>
 #include <string.h>
@@ -36,25 +46,52 @@ int wl_proxy_add_listener(void* proxy, void (**events)(), void* data) {
   return next(proxy, events, data);
 }
 END
-printf '[screencast]\nchooser_type=none\n' >"$directory/xdg-desktop-portal-wlr/config"
-service() { printf '[D-BUS Service]\nName=%s\nExec=%s\n' "$1" "$2" >"$directory/dbus-1/services/$1.service"; }
-service org.freedesktop.impl.portal.desktop.wlr \
-  "/usr/bin/env LD_PRELOAD=$directory/portal.so /usr/libexec/xdg-desktop-portal-wlr"
-service org.freedesktop.portal.Documents /bin/false # it would mount a file system
-start dbus-daemon --session --nofork --nopidfile --address="$DBUS_SESSION_BUS_ADDRESS"
+  printf '[screencast]\nchooser_type=none\n' >"$directory/xdg-desktop-portal-wlr/config"
+  service org.freedesktop.impl.portal.desktop.wlr \
+    "/usr/bin/env LD_PRELOAD=$directory/portal.so /usr/libexec/xdg-desktop-portal-wlr"
+  printf '%s\n' 'output HEADLESS-1 resolution 1280x720' 'default_border none' 'xwayland disable' >"$directory/sway/config"
+  if ((EUID == 0)); then # the compositor refuses to run as root
+    chmod 711 "$directory"
+    chown -R nobody "$directory/sway"
+    as='--reuid=nobody --regid=nogroup --clear-groups'
+  fi
+  start env -u WAYLAND_DISPLAY XDG_RUNTIME_DIR="$directory/sway" WLR_BACKENDS=headless WLR_RENDERER=pixman \
+    sway -c "$directory/sway/config"
+  as=
+}
 
-printf '%s\n' 'output HEADLESS-1 resolution 1280x720' 'default_border none' 'xwayland disable' >"$directory/sway/config"
-if ((EUID == 0)); then # the compositor refuses to run as root
-  chmod 711 "$directory"
-  chown -R nobody "$directory/sway"
-  as='--reuid=nobody --regid=nogroup --clear-groups'
-fi
-start env -u WAYLAND_DISPLAY XDG_RUNTIME_DIR="$directory/sway" WLR_BACKENDS=headless WLR_RENDERER=pixman \
-  sway -c "$directory/sway/config"
-as=
+start_gnome() {
+  # An empty system bus will do, in place of that of the machine.
+  export DBUS_SYSTEM_BUS_ADDRESS=unix:path=$directory/system-bus
+  start dbus-daemon --session --nofork --nopidfile --address="$DBUS_SYSTEM_BUS_ADDRESS"
+  local extension=$directory/gnome-shell/extensions/session@test
+  mkdir -p "$extension" "$directory/glib-2.0/settings"
+  printf '%s\n' '[org/gnome/shell]' "enabled-extensions=['session@test']" "welcome-dialog-last-shown-version='99'" \
+    '[org/gnome/desktop/notifications]' 'show-banners=false' \
+    '[org/gnome/mutter]' "experimental-features=['scale-monitor-framebuffer']" >"$directory/glib-2.0/settings/keyfile"
+  # The scripts of gnome_user.py need the shell's unsafe mode, which an extension can switch on. Without a login GNOME
+  # has no lock screen, so the extension tells programs of the lock.
+  printf '{"uuid": "session@test", "name": "Session", "description": "For tests", "shell-version": ["43"], %s}' \
+    '"session-modes": ["user", "unlock-dialog"]' >"$extension/metadata.json"
+  cat >"$extension/extension.js" <<'END'
+function init() {
+  imports.ui.main.sessionMode.hasOverview = false;
+  global.lockScreen = Object.assign(new imports.misc.signals.EventEmitter(), {active: false});
+  global.lockScreen.bus = new imports.ui.shellDBus.ScreenSaverDBus(global.lockScreen);
+}
+function enable() { global.context.unsafe_mode = true; }
+function disable() {}
+END
+  start env -u WAYLAND_DISPLAY gnome-shell --headless --no-x11 --wayland-display wayland-0 --virtual-monitor 1280x720
+}
+
+start dbus-daemon --session --nofork --nopidfile --address="$DBUS_SESSION_BUS_ADDRESS"
 start pipewire
-until [[ -S $directory/bus && -S $directory/pipewire-0 && -S $WAYLAND_DISPLAY ]]; do sleep 0.02; done
+until [[ -S $directory/bus && -S $directory/pipewire-0 ]]; do sleep 0.02; done
 start wireplumber -c policy.conf # the full one ends where there is no login
-env | grep -E '^(XDG_|DBUS_|WAYLAND_|SWAYSOCK)'
+"start_$1"
+until [[ -S $WAYLAND_DISPLAY ]]; do sleep 0.02; done
+[[ $1 != gnome ]] || until "$here/gnome_user.py" eval 1 &>>"$directory/log"; do sleep 0.1; done
+env | grep -E '^(XDG_|DBUS_|WAYLAND_|SWAYSOCK|GSETTINGS_)'
 echo ready
 wait

@@ -39,6 +39,16 @@ constexpr CameraLayout cameraLayouts[] = {
     {V4L2_PIX_FMT_YUV422P, color::Yuy2, AV_PIX_FMT_YUV422P},
     {V4L2_PIX_FMT_YUV410, color::I420, AV_PIX_FMT_YUV410P},
     {V4L2_PIX_FMT_YUV411P, color::I420, AV_PIX_FMT_YUV411P},
+    {V4L2_PIX_FMT_NV12M, color::Nv12, AV_PIX_FMT_NV12},
+    {V4L2_PIX_FMT_NV21M, color::Nv12, AV_PIX_FMT_NV21},
+    {V4L2_PIX_FMT_NV16M, color::Yuy2, AV_PIX_FMT_NV16},
+    {V4L2_PIX_FMT_NV61M, color::Yuy2, AV_PIX_FMT_NV16, true},
+    {V4L2_PIX_FMT_YUV420M, color::I420, AV_PIX_FMT_YUV420P},
+    {V4L2_PIX_FMT_YVU420M, color::Yv12, AV_PIX_FMT_YUV420P, true},
+    {V4L2_PIX_FMT_YUV422M, color::Yuy2, AV_PIX_FMT_YUV422P},
+    {V4L2_PIX_FMT_YVU422M, color::Yuy2, AV_PIX_FMT_YUV422P, true},
+    {V4L2_PIX_FMT_YUV444M, color::Yv24, AV_PIX_FMT_YUV444P},
+    {V4L2_PIX_FMT_YVU444M, color::Yv24, AV_PIX_FMT_YUV444P, true},
     {V4L2_PIX_FMT_P010, color::P010, AV_PIX_FMT_P010LE},
     {V4L2_PIX_FMT_GREY, color::Y800, AV_PIX_FMT_GRAY8},
     {V4L2_PIX_FMT_Y10, color::Y800, AV_PIX_FMT_GRAY10LE},
@@ -88,16 +98,13 @@ void ResetSelection(const platform::Camera& camera, uint32_t target, uint32_t wh
   camera.Ask(VIDIOC_S_SELECTION, &selection);
 }
 
-LibavFrame DescribeRaw(const CameraLayout& layout, uint32_t width, uint32_t height, uint32_t rowBytes,
-                       std::span<uint8_t> memory) {
-  LibavFrame view = {.format = layout.format, .width = width, .height = height};
-  av_image_fill_linesizes(view.strides, view.format, int(width));
-  if (const int packed = view.strides[0]; int(rowBytes) > packed)
-    for (int& stride : view.strides) stride = int(int64_t(stride) * rowBytes / packed);
-  const int bytes = av_image_fill_pointers(view.planes, view.format, int(height), memory.data(), view.strides);
-  if (bytes < 0 || size_t(bytes) > memory.size()) return {};
-  if (layout.hasVFirst && layout.format != AV_PIX_FMT_NV16) std::swap(view.planes[1], view.planes[2]);
-  return view;
+// Drivers don't agree on the length of chroma rows that would be odd. The bytes of the whole frame tell it.
+int ChromaRowBytes(const LibavFrame& frame, size_t frameBytes) {
+  constexpr int64_t MostRounding = 16;
+  const int usual = frame.strides[1];
+  const int64_t rows = 2 * AV_CEIL_RSHIFT(int(frame.height), av_pix_fmt_desc_get(frame.format)->log2_chroma_h);
+  const int64_t left = int64_t(frameBytes) - int64_t(frame.strides[0]) * frame.height;
+  return left % rows == 0 && std::abs(left / rows - usual) < MostRounding ? int(left / rows) : usual;
 }
 
 // Webcams use BT.601 for HD video, too, and say so. The two kinds of format have these members in common.
@@ -119,23 +126,31 @@ Matrix MatrixOf(const Format& format) {
   }
 }
 
-// A buffer in the calls of the driver. A multi-planar one says in a plane what others say in the buffer itself.
+// The two kinds of format have these members in common, too.
+template <class Format>
+bool IsFullRange(const Format& format) { // of YCbCr
+  if (format.quantization) return format.quantization == V4L2_QUANTIZATION_FULL_RANGE;
+  return V4L2_MAP_QUANTIZATION_DEFAULT(false, format.colorspace, format.ycbcr_enc) == V4L2_QUANTIZATION_FULL_RANGE;
+}
+
+// A buffer in the calls of the driver. A multi-planar one says in its planes what others say in the buffer itself.
 struct DriverBuffer {
-  DriverBuffer(uint32_t type, uint32_t index) {
+  DriverBuffer(uint32_t type, uint32_t index, uint32_t planeCount) {
     call.type = type, call.memory = V4L2_MEMORY_MMAP, call.index = index;
     if (type != V4L2_BUF_TYPE_VIDEO_CAPTURE_MPLANE) return;
-    call.m.planes = &plane;
-    call.length = 1;
+    call.m.planes = planes;
+    call.length = planeCount;
   }
   DriverBuffer(const DriverBuffer&) = delete;
 
-  bool HasPlane() const { return call.type == V4L2_BUF_TYPE_VIDEO_CAPTURE_MPLANE; }
-  uint32_t Length() const { return HasPlane() ? plane.length : call.length; }
-  uint32_t Offset() const { return HasPlane() ? plane.m.mem_offset : call.m.offset; }
-  uint32_t BytesUsed() const { return HasPlane() ? plane.bytesused : call.bytesused; }
+  bool HasPlanes() const { return call.type == V4L2_BUF_TYPE_VIDEO_CAPTURE_MPLANE; }
+  uint32_t Length(uint32_t plane) const { return HasPlanes() ? planes[plane].length : call.length; }
+  uint32_t Offset(uint32_t plane) const { return HasPlanes() ? planes[plane].m.mem_offset : call.m.offset; }
+  uint32_t Start(uint32_t plane) const { return HasPlanes() ? planes[plane].data_offset : 0; }
+  uint32_t BytesUsed() const { return HasPlanes() ? planes[0].bytesused - planes[0].data_offset : call.bytesused; }
 
   v4l2_buffer call = {};
-  v4l2_plane plane = {};
+  v4l2_plane planes[VIDEO_MAX_PLANES] = {};
 };
 
 } // namespace
@@ -186,9 +201,15 @@ int CameraStream::SetFormat(const platform::CameraMode& mode) {
   height = format.fmt.pix.height;
   const bool isMultiPlanar = bufferType == V4L2_BUF_TYPE_VIDEO_CAPTURE_MPLANE;
   const v4l2_pix_format_mplane& planes = format.fmt.pix_mp; // it begins with the same four members
-  rowBytes = isMultiPlanar ? planes.plane_fmt[0].bytesperline : format.fmt.pix.bytesperline;
+  planeCount = isMultiPlanar ? planes.num_planes : 1;
+  if (!layout || planeCount < 1 || planeCount > MostPlanes) return EINVAL;
+  for (uint32_t plane = 0; plane < planeCount; ++plane)
+    rowBytes[plane] = isMultiPlanar ? planes.plane_fmt[plane].bytesperline : format.fmt.pix.bytesperline;
+  frameBytes = isMultiPlanar ? planes.plane_fmt[0].sizeimage : format.fmt.pix.sizeimage;
   matrix = isMultiPlanar ? MatrixOf(planes) : MatrixOf(format.fmt.pix);
-  return layout ? 0 : EINVAL;
+  isFullRange = layout->format != AV_PIX_FMT_NONE && !IsRgb(layout->format) &&
+                (isMultiPlanar ? IsFullRange(planes) : IsFullRange(format.fmt.pix));
+  return 0;
 }
 
 void CameraStream::SetRate(double rate) {
@@ -208,37 +229,47 @@ int CameraStream::ShareBuffers() {
   request.memory = V4L2_MEMORY_MMAP;
   request.count = WantedBuffers;
   if (!camera->Ask(VIDIOC_REQBUFS, &request)) return errno;
-  for (uint32_t index = 0; index < request.count; ++index) {
-    DriverBuffer buffer(bufferType, index);
-    if (!camera->Ask(VIDIOC_QUERYBUF, &buffer.call)) return errno;
-    void* memory =
-        mmap(nullptr, buffer.Length(), PROT_READ | PROT_WRITE, MAP_SHARED, camera->File(), off_t(buffer.Offset()));
-    if (memory == MAP_FAILED) return errno;
-    buffers.emplace_back(static_cast<uint8_t*>(memory), buffer.Length());
-    if (!Enqueue(index)) return errno;
-  }
+  for (uint32_t index = 0; index < request.count; ++index)
+    if (!Map(index) || !Enqueue(index)) return errno;
   return buffers.empty() ? ENOMEM : 0;
+}
+
+bool CameraStream::Map(uint32_t index) {
+  DriverBuffer buffer(bufferType, index, planeCount);
+  if (!camera->Ask(VIDIOC_QUERYBUF, &buffer.call)) return false;
+  Planes& planes = buffers.emplace_back();
+  for (uint32_t plane = 0; plane < planeCount; ++plane) {
+    const size_t length = buffer.Length(plane);
+    void* memory =
+        mmap(nullptr, length, PROT_READ | PROT_WRITE, MAP_SHARED, camera->File(), off_t(buffer.Offset(plane)));
+    if (memory == MAP_FAILED) return false;
+    planes[plane] = {static_cast<uint8_t*>(memory), length};
+  }
+  return true;
 }
 
 void CameraStream::Stop() {
   if (!camera) return;
   camera->Ask(VIDIOC_STREAMOFF, &bufferType);
-  for (const std::span<uint8_t> buffer : buffers) munmap(buffer.data(), buffer.size());
+  for (const Planes& buffer : buffers)
+    for (const std::span<uint8_t> plane : buffer)
+      if (plane.data()) munmap(plane.data(), plane.size());
   buffers.clear();
   camera.reset();
   decoder.reset();
   split.reset();
+  fullRange.reset();
 }
 
 // ---- Frames
 
 bool CameraStream::Enqueue(uint32_t index) {
-  DriverBuffer buffer(bufferType, index);
+  DriverBuffer buffer(bufferType, index, planeCount);
   return camera->Ask(VIDIOC_QBUF, &buffer.call);
 }
 
 std::optional<CameraStream::Buffer> CameraStream::Dequeue() {
-  DriverBuffer filled(bufferType, 0);
+  DriverBuffer filled(bufferType, 0, planeCount);
   const v4l2_buffer& buffer = filled.call;
   if (!camera->Ask(VIDIOC_DQBUF, &filled.call)) {
     if (errno == EAGAIN) return std::nullopt;
@@ -251,8 +282,14 @@ std::optional<CameraStream::Buffer> CameraStream::Dequeue() {
   const steady_clock::time_point stamp(std::chrono::seconds(buffer.timestamp.tv_sec) +
                                        std::chrono::microseconds(buffer.timestamp.tv_usec));
   const bool isStamped = std::chrono::abs(now - stamp) < FurthestStamp;
-  const bool isDamaged = buffer.flags & V4L2_BUF_FLAG_ERROR || !filled.BytesUsed() || buffer.index >= buffers.size();
-  return Buffer{buffer.index, filled.BytesUsed(), isDamaged, isStamped ? stamp : now};
+  Buffer taken = {buffer.index, filled.BytesUsed(), {}, true, isStamped ? stamp : now};
+  if (buffer.flags & V4L2_BUF_FLAG_ERROR || !taken.length || buffer.index >= buffers.size()) return taken;
+  for (uint32_t plane = 0; plane < planeCount; ++plane) {
+    const std::span<uint8_t> whole = buffers[buffer.index][plane];
+    taken.memory[plane] = whole.subspan(std::min<size_t>(filled.Start(plane), whole.size()));
+  }
+  taken.isDamaged = false;
+  return taken;
 }
 
 bool CameraStream::TakeNewest(int longestWait, const Consumer& consume) {
@@ -287,10 +324,37 @@ void CameraStream::Skip(const Buffer& buffer) {
 
 bool CameraStream::Consume(const Buffer& buffer, const Consumer& consume) {
   const bool isCompressed = layout->format == AV_PIX_FMT_NONE;
-  LibavFrame frame =
-      isCompressed ? Decode(buffer) : SplitChroma(DescribeRaw(*layout, width, height, rowBytes, buffers[buffer.index]));
+  LibavFrame frame = isCompressed ? Decode(buffer) : NameRange(SplitChroma(DescribeRaw(buffer.memory)));
   if (!isCompressed) frame.matrix = matrix;
   return frame.format != AV_PIX_FMT_NONE && consume(frame, buffer.time);
+}
+
+LibavFrame CameraStream::DescribeRaw(const Planes& memory) const {
+  LibavFrame view = {.format = layout->format, .width = width, .height = height};
+  av_image_fill_linesizes(view.strides, view.format, int(width));
+  if (planeCount == 1) {
+    if (const int packed = view.strides[0]; int(rowBytes[0]) > packed)
+      for (int& stride : view.strides) stride = int(int64_t(stride) * rowBytes[0] / packed);
+    if (av_pix_fmt_count_planes(view.format) == MostPlanes) {
+      view.strides[1] = view.strides[2] = ChromaRowBytes(view, frameBytes);
+      const uint32_t colored = uint32_t(view.strides[1]) << av_pix_fmt_desc_get(view.format)->log2_chroma_w;
+      view.width = std::min(width, colored);
+    }
+    const int bytes = av_image_fill_pointers(view.planes, view.format, int(height), memory[0].data(), view.strides);
+    if (bytes < 0 || size_t(bytes) > memory[0].size()) return {};
+  } else {
+    const int chromaRows = AV_CEIL_RSHIFT(int(height), av_pix_fmt_desc_get(view.format)->log2_chroma_h);
+    for (uint32_t plane = 0; plane < planeCount; ++plane) {
+      view.planes[plane] = memory[plane].data();
+      view.strides[plane] = std::max(view.strides[plane], int(rowBytes[plane]));
+      if (size_t(view.strides[plane]) * (plane ? chromaRows : height) > memory[plane].size()) return {};
+    }
+  }
+  if (layout->hasVFirst && layout->format != AV_PIX_FMT_NV16) {
+    std::swap(view.planes[1], view.planes[2]);
+    std::swap(view.strides[1], view.strides[2]);
+  }
+  return view;
 }
 
 // libswscale reads no frames of 4:2:2 that have their chroma in pairs.
@@ -314,6 +378,20 @@ LibavFrame CameraStream::SplitChroma(const LibavFrame& frame) {
   return planar;
 }
 
+// Only planar layouts have a name for frames that use the full range, so others are regrouped into one.
+LibavFrame CameraStream::NameRange(const LibavFrame& frame) {
+  if (!isFullRange || frame.format == AV_PIX_FMT_NONE) return frame;
+  const AVPixFmtDescriptor& description = *av_pix_fmt_desc_get(frame.format);
+  const bool isFull = !description.log2_chroma_w, isHalfHigh = description.log2_chroma_h;
+  const AVPixelFormat planar = isFull ? AV_PIX_FMT_YUV444P : isHalfHigh ? AV_PIX_FMT_YUV420P : AV_PIX_FMT_YUV422P;
+  if (!fullRange) fullRange = AllocateFrame(planar, frame.width, frame.height);
+  LibavFrame named = DescribeFrame(*fullRange);
+  named.matrix = frame.matrix;
+  if (!regrouper.Convert(frame, named)) return {};
+  named.format = isFull ? AV_PIX_FMT_YUVJ444P : isHalfHigh ? AV_PIX_FMT_YUVJ420P : AV_PIX_FMT_YUVJ422P;
+  return named;
+}
+
 LibavFrame CameraStream::Decode(const Buffer& buffer) {
   if (!decoder) {
     const bool isH264 = layout->fourCc == V4L2_PIX_FMT_H264;
@@ -324,7 +402,7 @@ LibavFrame CameraStream::Decode(const Buffer& buffer) {
     if (avcodec_open2(decoder.get(), codec, nullptr) < 0) return {};
   }
   // The decoder reads a little past the end, so it gets a copy with room behind it.
-  const std::span<uint8_t> memory = buffers[buffer.index];
+  const std::span<uint8_t> memory = buffer.memory[0];
   const size_t bytes = std::min<size_t>(buffer.length, memory.size());
   if (av_new_packet(packet.get(), int(bytes)) < 0) return {};
   std::memcpy(packet->data, memory.data(), bytes);

@@ -4,6 +4,7 @@
 #include "companions/engine/libav_frame.h"
 #include "platform/camera.h"
 
+#include <array>
 #include <chrono>
 #include <functional>
 #include <memory>
@@ -45,31 +46,42 @@ class CameraStream {
   bool TakeNewest(int longestWait, const Consumer& consume);
 
  private:
+  // Most drivers have the whole frame in one plane of memory, whatever its layout. Some have one for each color plane.
+  static constexpr size_t MostPlanes = 3;
+  using Planes = std::array<std::span<uint8_t>, MostPlanes>;
   struct Buffer {
-    uint32_t index, length;
+    uint32_t index, length; // the length counts for compressed frames, which have one plane
+    Planes memory;          // from the first byte of the frame on
     bool isDamaged;
     std::chrono::steady_clock::time_point time;
   };
   int SetFormat(const platform::CameraMode& mode);
   void SetRate(double rate);
   int ShareBuffers();
+  bool Map(uint32_t index);
   std::optional<Buffer> Dequeue();
   bool Enqueue(uint32_t index);
   bool Consume(const Buffer& buffer, const Consumer& consume);
+  LibavFrame DescribeRaw(const Planes& memory) const;
   LibavFrame SplitChroma(const LibavFrame& frame);
+  LibavFrame NameRange(const LibavFrame& frame);
   LibavFrame Decode(const Buffer& buffer);
   void Skip(const Buffer& buffer);
 
   std::unique_ptr<platform::Camera> camera; // open while it runs
   uint32_t bufferType = 0;
-  std::vector<std::span<uint8_t>> buffers; // memory of the driver
+  std::vector<Planes> buffers; // memory of the driver
   const CameraLayout* layout = nullptr;
-  uint32_t width = 0, height = 0, rowBytes = 0;
-  Matrix matrix = {}; // of raw frames
+  uint32_t width = 0, height = 0, planeCount = 1;
+  std::array<uint32_t, MostPlanes> rowBytes = {};
+  size_t frameBytes = 0;    // in the first plane of memory
+  Matrix matrix = {};       // of raw frames
+  bool isFullRange = false; // likewise
   double frameRate = 0;
   bool hasDroppedOld = false; // of the frames that came last
   CodecContextPointer decoder;
-  FramePointer split; // only for frames with pairs of chroma
+  FramePointer split, fullRange; // only for frames with pairs of chroma, and for those that use the full range
+  FrameScaler regrouper;
   const PacketPointer packet = Own(av_packet_alloc());
   const FramePointer decoded = Own(av_frame_alloc());
 };

@@ -86,17 +86,40 @@ class Gatherer {
   std::vector<int32_t> samples;
 };
 
-using SharedFlag = std::shared_ptr<std::atomic<bool>>;
+// Whether a card is there, as the component and the source of its present run know it together.
+class Presence {
+ public:
+  void NoteSound() {
+    if (state != Lost) state = Delivering; // One that is soon back is told as lost, too.
+  }
+  void NoteLoss() {
+    if (state == Delivering) state = Lost;
+    if (state == Unknown) state = ToldAsLost;
+  }
+  void Forget() { state = Unknown; }
+
+  template <class Look>
+  bool Tell(Look isPresent) {
+    State lost = Lost;
+    if (state == Unknown) return isPresent();
+    return !state.compare_exchange_strong(lost, ToldAsLost) && lost == Delivering;
+  }
+
+ private:
+  enum State { Unknown, Delivering, Lost, ToldAsLost };
+  std::atomic<State> state = Unknown;
+};
+using SharedPresence = std::shared_ptr<Presence>;
 using FindDevice = std::function<std::optional<std::string>(const std::string& before)>; // as ALSA names it
 
 // Reads one card for one run. A card that fails or goes away is opened again until the run ends.
 class SoundCardSource : public SampleSource {
  public:
-  SoundCardSource(std::string id, FindDevice findMicrophone, const PcmFormat& format, SharedFlag isCapturing)
+  SoundCardSource(std::string id, FindDevice findMicrophone, const PcmFormat& format, SharedPresence presence)
       : id(std::move(id)),
         findMicrophone(std::move(findMicrophone)),
         format(format),
-        isCapturing(std::move(isCapturing)),
+        presence(std::move(presence)),
         gatherer(format) {}
 
   bool Read(StopSignal& stop, CapturedSample* sample) override {
@@ -113,20 +136,22 @@ class SoundCardSource : public SampleSource {
   }
   void Close() override {
     device.Close();
-    *isCapturing = false;
+    presence->Forget();
   }
 
  private:
   bool Gather(StopSignal& stop) {
     if (!device.IsOpen()) Open();
+    const bool wasOpen = device.IsOpen();
     // All that a card holds is taken: only then is it known how old the first sample is.
     const size_t enough = hasOwnClock ? format.sampleRate * LongestBacklogSeconds : blockFrames;
     while (device.IsOpen() && gatherer.Frames() < enough) {
       const std::span<const int32_t> block = device.Read();
       if (block.empty()) break;
+      presence->NoteSound();
       gatherer.Add(block);
     }
-    *isCapturing = device.IsOpen();
+    if (wasOpen && !device.IsOpen()) presence->NoteLoss();
     if (gatherer.Frames() >= blockFrames) return true;
     hasOwnClock = hasOwnClock || device.IsOpen();
     stop.Sleep(device.IsOpen() ? CaptureClock::duration(PollPause) : RetryPause);
@@ -143,7 +168,7 @@ class SoundCardSource : public SampleSource {
   const std::string id;
   const FindDevice findMicrophone; // null for other sound cards
   const PcmFormat format;
-  const SharedFlag isCapturing;
+  const SharedPresence presence;
   const size_t blockFrames = format.sampleRate / BlocksPerSecond;
   const RunClock clock;
   alsa::Capture device;
@@ -177,16 +202,18 @@ class SoundCardCapture : public AudioCapture, public SignalLock {
     return SetAudioFormat({device.Format().channels, 16, device.Format().sampleRate});
   }
 
-  bool HasSignal() override { return *isCapturing || alsa::IsPresent(id); }
+  bool HasSignal() override {
+    return presence->Tell([this] { return alsa::IsPresent(id); });
+  }
 
  private:
   std::shared_ptr<SampleSource> CreateSource(const PcmFormat& format) override {
-    return std::make_shared<SoundCardSource>(id, findMicrophone, format, isCapturing);
+    return std::make_shared<SoundCardSource>(id, findMicrophone, format, presence);
   }
 
   const std::string name;
   const FindDevice findMicrophone;
-  const SharedFlag isCapturing = std::make_shared<std::atomic<bool>>(false);
+  const SharedPresence presence = std::make_shared<Presence>();
   std::string id; // set by Open
 };
 

@@ -175,6 +175,7 @@ int Capture::SetFormat(const PcmFormat& wanted) {
   snd_pcm_hw_params_get_channels(parameters, &ownChannels);
   ownSampleBytes = uint32_t(snd_pcm_format_physical_width(layout)) / 8;
   hasEmptyTopByte = layout == SND_PCM_FORMAT_S24_LE;
+  stall = {};
   format = {std::min(ownChannels, wanted.channels), 32, rate};
   raw.resize(rate / ReadsPerSecond * ownChannels * ownSampleBytes);
   return 0;
@@ -184,10 +185,12 @@ std::span<const int32_t> Capture::Read() {
   const size_t frameBytes = size_t(ownChannels) * ownSampleBytes;
   const snd_pcm_sframes_t frames = snd_pcm_readi(device.get(), raw.data(), raw.size() / frameBytes);
   // One that has run over, or that slept with the machine, only has to start again.
-  const bool canGoOn =
-      frames == -EAGAIN || ((frames == -EPIPE || frames == -ESTRPIPE) && snd_pcm_prepare(device.get()) >= 0);
-  if (frames < 0 && !canGoOn) {
-    CompanionLog("Capture( %s ) HAS GONE: %s", snd_pcm_name(device.get()), snd_strerror(int(frames)));
+  const bool canGoOn = frames >= 0 || frames == -EAGAIN ||
+                       ((frames == -EPIPE || frames == -ESTRPIPE) && snd_pcm_prepare(device.get()) >= 0);
+  const bool isLost = stall.IsLost(frames > 0);
+  if (!canGoOn || isLost) {
+    CompanionLog("Capture( %s ) HAS GONE: %s", snd_pcm_name(device.get()),
+                 canGoOn ? "IT DELIVERS NOTHING" : snd_strerror(int(frames)));
     Close();
   }
   samples.clear();
@@ -210,6 +213,7 @@ std::string Playback::Open(const std::string& id, const PcmFormat& format) {
 int Playback::Configure(const std::string& id, const PcmFormat& format) {
   Close();
   frameBytes = format.FrameBytes();
+  stall = {};
   snd_pcm_t* opened = nullptr;
   int error = snd_pcm_open(&opened, id.c_str(), SND_PCM_STREAM_PLAYBACK, SND_PCM_NONBLOCK);
   device.reset(opened);
@@ -225,8 +229,9 @@ int Playback::Configure(const std::string& id, const PcmFormat& format) {
 
 size_t Playback::Write(const uint8_t* pcm, size_t bytes) {
   const snd_pcm_sframes_t written = snd_pcm_writei(device.get(), pcm, bytes / frameBytes);
+  const bool isLost = stall.IsLost(written > 0);
   if (written > 0) return size_t(written) * frameBytes;
-  if (written == 0 || written == -EAGAIN)
+  if ((written == 0 || written == -EAGAIN) && !isLost)
     snd_pcm_wait(device.get(), SpaceWaitMilliseconds);
   else if (written != -EPIPE || snd_pcm_prepare(device.get()) < 0) // one that has run dry only has to start again
     Close();

@@ -3,6 +3,7 @@
 
 #include "companions/engine/codecs/audio_format.h"
 
+#include <chrono>
 #include <cstdarg>
 #include <memory>
 #include <optional>
@@ -38,6 +39,20 @@ class Quiet {
   void (*const previous)(const char*, int, const char*, int, const char*, va_list);
 };
 
+// A device that moves no sound for a second, while it should, has been lost without an error: so does one that belongs
+// to a sound server which has ended.
+class Stall {
+ public:
+  bool IsLost(bool hasMoved) {
+    const auto now = std::chrono::steady_clock::now();
+    if (hasMoved || !since) since = hasMoved ? std::nullopt : std::optional(now);
+    return since && now > *since + std::chrono::seconds(1);
+  }
+
+ private:
+  std::optional<std::chrono::steady_clock::time_point> since;
+};
+
 struct CloseDevice {
   void operator()(_snd_pcm* device) const;
 };
@@ -64,6 +79,7 @@ class Capture {
   PcmFormat format;
   uint32_t ownChannels = 0, ownSampleBytes = 0; // of the card; of more channels than are wanted the first ones count
   bool hasEmptyTopByte = false;                 // 24 bits at the lower end of a word
+  Stall stall;
   std::vector<uint8_t> raw;
   std::vector<int32_t> samples;
 };
@@ -88,6 +104,7 @@ class Playback {
   DevicePointer device;
   size_t frameBytes = 1;
   unsigned long bufferSamples = 0;
+  Stall stall;
 };
 
 } // namespace orva::alsa

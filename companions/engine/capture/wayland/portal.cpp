@@ -28,13 +28,13 @@ void AddOption(sd_bus_message* call, const char* name, const std::string& value)
 // A portal that ends has forgotten what it was asked, and never answers.
 bool IsEndOfPortal(sd_bus_message* message) {
   const char *name = nullptr, *before = nullptr, *now = nullptr;
-  return message && sd_bus_message_is_signal(message, BusItself, OwnerChange) &&
+  return sd_bus_message_is_signal(message, BusItself, OwnerChange) &&
          sd_bus_message_read(message, "sss", &name, &before, &now) > 0 && std::string_view(name) == Service && !*now;
 }
 
-uint32_t ReadProperty(sd_bus* bus, const char* name) {
+uint32_t ReadProperty(const UserBus& bus, const char* name) {
   uint32_t value = 0;
-  sd_bus_get_property_trivial(bus, Service, Object, ScreenCast, name, nullptr, 'u', &value);
+  sd_bus_get_property_trivial(bus.Get(), Service, Object, ScreenCast, name, nullptr, 'u', &value);
   return value;
 }
 
@@ -42,48 +42,33 @@ uint32_t ReadProperty(sd_bus* bus, const char* name) {
 
 bool HasPortal() {
   constexpr uint64_t LongestAnswer = 5'000'000; // microseconds; the service may have to be started
-  sd_bus* connection = nullptr;
-  if (sd_bus_open_user(&connection) < 0) return false;
-  const std::unique_ptr<sd_bus, FreeWith<sd_bus_close_unref>> bus(connection);
-  sd_bus_set_method_call_timeout(connection, LongestAnswer);
-  return ReadProperty(connection, "version") != 0;
+  UserBus bus;
+  if (bus.Connect()) return false;
+  sd_bus_set_method_call_timeout(bus.Get(), LongestAnswer);
+  return ReadProperty(bus, "version") != 0;
 }
 
-PortalSession::Answer PortalSession::Fail(const char* what, int error) const {
+PortalSession::Answer PortalSession::Fail(const char* what, int error, Answer answer) const {
   CompanionLog("Capture( Desktop ) FAIL!! %s: %s", what, std::strerror(std::abs(error)));
-  return Answer::Failed;
-}
-
-bool PortalSession::Connect() {
-  sd_bus* connection = nullptr;
-  const int error = sd_bus_open_user(&connection);
-  bus.reset(connection);
-  if (error < 0) Fail("NO BUS OF THE USER, WHICH LEADS TO THE SCREEN OF A WAYLAND DESKTOP", error);
-  return error >= 0;
-}
-
-// What is answered may come before the call that asked has returned, so this is called before all others.
-bool PortalSession::Listen(const std::string& sender, const std::string& interface, const char* member,
-                           const std::string& about) {
-  std::string rule = "type='signal',sender='" + sender + "',interface='" + interface + "',member='" + member + "'";
-  if (!about.empty()) rule += ",arg0='" + about + "'";
-  return sd_bus_call_method(bus.get(), BusItself, "/org/freedesktop/DBus", BusItself, "AddMatch", nullptr, nullptr, "s",
-                            rule.c_str()) >= 0;
+  return answer;
 }
 
 PortalSession::Message PortalSession::NewCall(const char* method) const {
   sd_bus_message* call = nullptr;
-  sd_bus_message_new_method_call(bus.get(), &call, Service, Object, ScreenCast, method);
+  sd_bus_message_new_method_call(bus.Get(), &call, Service, Object, ScreenCast, method);
   return Message(call);
 }
 
 PortalSession::Answer PortalSession::Ask(std::string* restoreToken) {
-  if (!Connect()) return Answer::Failed;
-  if (!Listen(Service, RequestInterface, "Response") || !Listen(Service, SessionInterface, "Closed") ||
-      !Listen(BusItself, BusItself, OwnerChange, Service))
+  if (const int error = bus.Connect())
+    return Fail("NO BUS OF THE USER, WHICH LEADS TO THE SCREEN OF A WAYLAND DESKTOP", error, Answer::NoPortal);
+  if (!bus.Listen(Service, RequestInterface, "Response") || !bus.Listen(Service, SessionInterface, "Closed") ||
+      !bus.Listen(BusItself, BusItself, OwnerChange, Service) || !gnome.Listen())
     return Fail("THE USER'S BUS DOES NOT ANSWER", ETIMEDOUT);
-  const uint32_t version = ReadProperty(bus.get(), "version");
-  if (!version) return Fail("THIS DESKTOP HAS NO PORTAL (xdg-desktop-portal) THAT SHARES A SCREEN", ENOTSUP);
+  if (!gnome.AwaitUnlock(stop)) return Answer::Failed;
+  const uint32_t version = ReadProperty(bus, "version");
+  if (!version)
+    return Fail("THIS DESKTOP HAS NO PORTAL (xdg-desktop-portal) THAT SHARES A SCREEN", ENOTSUP, Answer::NoPortal);
 
   const auto nameSession = [](sd_bus_message* call) { AddOption(call, "session_handle_token", std::string("orva")); };
   Answer answer = Request(NewCall("CreateSession"), nameSession);
@@ -93,8 +78,7 @@ PortalSession::Answer PortalSession::Ask(std::string* restoreToken) {
   sd_bus_message_append(select.get(), "o", results.session.c_str());
   answer = Request(std::move(select), [&](sd_bus_message* call) {
     AddOption(call, "types", Monitors);
-    if (ReadProperty(bus.get(), "AvailableCursorModes") & PointerInPicture)
-      AddOption(call, "cursor_mode", PointerInPicture);
+    if (ReadProperty(bus, "AvailableCursorModes") & PointerInPicture) AddOption(call, "cursor_mode", PointerInPicture);
     if (version < FirstVersionWithTokens) return;
     AddOption(call, "persist_mode", UntilRevoked);
     if (!restoreToken->empty()) AddOption(call, "restore_token", *restoreToken);
@@ -116,7 +100,7 @@ PortalSession::Answer PortalSession::Request(Message call, const std::function<v
 
   sd_bus_error reason = SD_BUS_ERROR_NULL;
   sd_bus_message* reply = nullptr;
-  const int error = sd_bus_call(bus.get(), call.get(), 0, &reason, &reply);
+  const int error = sd_bus_call(bus.Get(), call.get(), 0, &reason, &reply);
   const Message owner(reply);
   const char* request = nullptr;
   if (error >= 0 && sd_bus_message_read(reply, "o", &request) > 0) return Await(request);
@@ -129,15 +113,18 @@ PortalSession::Answer PortalSession::Request(Message call, const std::function<v
 PortalSession::Answer PortalSession::Await(const std::string& request) {
   constexpr auto WithoutLimit = std::chrono::milliseconds(-1);
   while (true) {
-    sd_bus_message* message = nullptr;
-    const int processed = sd_bus_process(bus.get(), &message);
-    const Message owner(message);
-    if (processed < 0) return Fail("THE USER'S BUS HAS GONE", processed);
-    if (!processed && !stop.Wait(WithoutLimit, {File()})) return Answer::Failed;
-    if (IsEnd(message)) return Answer::Refused;
+    const std::optional<Message> next = bus.Next();
+    if (!next) return Fail("THE USER'S BUS HAS GONE", ECONNRESET);
+    sd_bus_message* const message = next->get();
+    if (!message) {
+      if (!stop.Wait(WithoutLimit, {File()})) return Answer::Failed;
+      continue;
+    }
+    gnome.Note(message);
+    if (IsClosed(message)) return IsClosedByDesktop() ? Answer::Closed : Answer::Refused;
     if (IsEndOfPortal(message)) return Fail("THE PORTAL HAS GONE", ECONNRESET);
     uint32_t code = 0;
-    if (!message || !sd_bus_message_is_signal(message, RequestInterface, "Response") ||
+    if (!sd_bus_message_is_signal(message, RequestInterface, "Response") ||
         request != sd_bus_message_get_path(message) || sd_bus_message_read(message, "u", &code) <= 0)
       continue;
     constexpr uint32_t Success = 0, Cancelled = 1;
@@ -179,28 +166,31 @@ int PortalSession::OpenPipeWire() {
   const Message call = NewCall("OpenPipeWireRemote");
   sd_bus_message_append(call.get(), "oa{sv}", results.session.c_str(), 0);
   sd_bus_message* reply = nullptr;
-  const int error = sd_bus_call(bus.get(), call.get(), 0, nullptr, &reply);
+  const int error = sd_bus_call(bus.Get(), call.get(), 0, nullptr, &reply);
   const Message owner(reply);
   int file = -1; // the message's own
   if (error < 0 || sd_bus_message_read(reply, "h", &file) <= 0) Fail("NO CONNECTION TO PIPEWIRE", error);
   return file < 0 ? -1 : fcntl(file, F_DUPFD_CLOEXEC, 0);
 }
 
-bool PortalSession::IsEnd(sd_bus_message* message) const {
-  const bool isEnd = message && sd_bus_message_is_signal(message, SessionInterface, "Closed") &&
-                     results.session == sd_bus_message_get_path(message);
-  if (isEnd) CompanionLog("Capture( Desktop ) THE USER HAS ENDED THE SHARING");
-  return isEnd;
+bool PortalSession::IsClosed(sd_bus_message* message) const {
+  return sd_bus_message_is_signal(message, SessionInterface, "Closed") &&
+         results.session == sd_bus_message_get_path(message);
+}
+
+bool PortalSession::IsClosedByDesktop() {
+  const bool isByDesktop = gnome.HasEndedSharing(stop);
+  CompanionLog("Capture( Desktop ) THE %s HAS ENDED THE SHARING", isByDesktop ? "DESKTOP" : "USER");
+  return isByDesktop;
 }
 
 PortalSession::State PortalSession::ReadMessages() {
   while (true) {
-    sd_bus_message* message = nullptr;
-    const int processed = sd_bus_process(bus.get(), &message);
-    const Message owner(message);
-    if (processed < 0) return State::Lost;
-    if (processed == 0) return State::Open;
-    if (IsEnd(message)) return State::ClosedByUser;
+    const std::optional<Message> message = bus.Next();
+    if (!message) return State::Lost;
+    if (!*message) return State::Open;
+    gnome.Note(message->get());
+    if (IsClosed(message->get())) return IsClosedByDesktop() ? State::ClosedByDesktop : State::ClosedByUser;
   }
 }
 

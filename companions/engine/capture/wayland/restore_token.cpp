@@ -9,6 +9,10 @@
 #include <filesystem>
 #include <fstream>
 
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
 namespace orva::wayland {
 namespace {
 
@@ -21,27 +25,42 @@ fs::path Directory() {
   return home && *home == '/' ? fs::path(home) / ".local/state/orva" : fs::path();
 }
 
-fs::path File() {
+// A name like "recorder.screen". Empty: there is no place for it.
+fs::path FileOfProgram(const char* kind) {
   const fs::path directory = Directory();
-  return directory.empty() ? directory : directory / (std::string(program_invocation_short_name) + ".screen");
+  return directory.empty() ? directory : directory / (std::string(program_invocation_short_name) + "." + kind);
 }
 
 } // namespace
 
-std::string ReadRestoreToken() {
+// It is the token's own file that is replaced, so another one is locked. A process that dies releases it.
+RestoreToken::RestoreToken(const Interruption& stop) {
+  constexpr std::chrono::milliseconds Pause{50};
+  const fs::path file = FileOfProgram("lock");
+  std::error_code error;
+  if (file.empty()) return;
+  if (fs::create_directories(file.parent_path(), error))
+    fs::permissions(file.parent_path(), fs::perms::owner_all, error);
+  turn = open(file.c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600);
+  while (turn >= 0 && flock(turn, LOCK_EX | LOCK_NB) && errno == EWOULDBLOCK && stop.Wait(Pause)) continue;
+}
+
+RestoreToken::~RestoreToken() {
+  if (turn >= 0) close(turn);
+}
+
+std::string RestoreToken::Read() const {
   constexpr size_t LongestToken = 1024;
   std::string token;
-  const fs::path file = File();
+  const fs::path file = FileOfProgram("screen");
   if (file.empty() || platform::ReadWholeFile(file, LongestToken, &token) != platform::FileRead::Done) return {};
   return token;
 }
 
-void KeepRestoreToken(const std::string& token) {
-  const fs::path file = File();
+void RestoreToken::Keep(const std::string& token) const {
+  const fs::path file = FileOfProgram("screen");
   if (file.empty() || token.empty()) return;
   std::error_code error;
-  if (fs::create_directories(file.parent_path(), error))
-    fs::permissions(file.parent_path(), fs::perms::owner_all, error);
   platform::StagedFile staged;
   const bool isKept = staged.Create(file) &&
                       (fs::permissions(staged.Path(), fs::perms::owner_read | fs::perms::owner_write, error), !error) &&

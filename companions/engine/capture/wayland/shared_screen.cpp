@@ -3,6 +3,7 @@
 #include "companions/engine/capture/wayland/portal.h"
 #include "companions/engine/capture/wayland/restore_token.h"
 #include "companions/engine/capture/wayland/video_stream.h"
+#include "companions/log.h"
 #include "platform/leavable_thread.h"
 
 #include <condition_variable>
@@ -10,6 +11,7 @@
 #include <mutex>
 #include <shared_mutex>
 #include <string_view>
+#include <utility>
 
 #include <libyuv/planar_functions.h>
 #include <libyuv/rotate_argb.h>
@@ -21,7 +23,8 @@ using namespace std::chrono_literals;
 using std::chrono::milliseconds;
 using std::chrono::steady_clock;
 
-// This is the newest picture of the screen, upright. A still screen sends no other, so it is kept.
+// This is the newest picture of the screen, upright. A still screen sends no other, so it is kept. Each is good until
+// the next one, or until it expires.
 class NewestPicture {
  public:
   void Set(const VideoStream::Picture& picture) {
@@ -29,18 +32,19 @@ class NewestPicture {
     const LibavFrame* from = &picture.view;
     if (picture.isFlipped) from = &Turn(*from, flipped, libyuv::kRotate0, true);
     Turn(*from, upright, libyuv::RotationMode(picture.quarterTurns * 90), false);
+    end = steady_clock::time_point::max();
   }
-  void Clear() {
+  void ExpireIn(milliseconds time) {
     const std::lock_guard guard(lock);
-    upright.view = {};
+    end = std::min(end, steady_clock::now() + time);
   }
   ScreenSize Size() const {
     const std::shared_lock guard(lock);
-    return {upright.view.width, upright.view.height};
+    return IsGood() ? ScreenSize{upright.view.width, upright.view.height} : ScreenSize{};
   }
   bool Read(const std::function<bool(const LibavFrame&)>& use) const {
     const std::shared_lock guard(lock);
-    return upright.view.width && use(upright.view);
+    return IsGood() && use(upright.view);
   }
 
  private:
@@ -65,8 +69,11 @@ class NewestPicture {
     return to.view;
   }
 
+  bool IsGood() const { return upright.view.width && steady_clock::now() < end; }
+
   mutable std::shared_mutex lock; // guards the rest
   Copy flipped, upright;
+  steady_clock::time_point end;
 };
 
 // This keeps up the session with the portal. Its thread owns it as well.
@@ -94,18 +101,29 @@ class Sharing : public std::enable_shared_from_this<Sharing> {
 
  private:
   enum class State { Idle, Asking, Shared, Over };
-  enum class Outcome { Ended, Refused, Unavailable, Lost };
+  // Closed: the desktop has ended the sharing, and would begin it again.
+  enum class Outcome { Ended, Refused, Unavailable, Failed, Lost, Closed };
 
   void Serve() {
     constexpr milliseconds FirstPause = 1s, LongestPause = 30s;
+    constexpr milliseconds LongestGap = 2s; // that is not reported: GNOME shares a changed monitor again at once
     milliseconds pause = FirstPause;
-    bool wasShared = false;
-    while (true) {
+    bool wasShared = false, hasFailed = false;
+    while (stop.Wait(0ms)) {
       const Outcome outcome = Share();
-      picture.Clear();
-      if (outcome == Outcome::Lost) wasShared = true, pause = FirstPause;
+      if (outcome == Outcome::Lost || outcome == Outcome::Closed) {
+        wasShared = true, hasFailed = false;
+        pause = FirstPause;
+      }
+      if (outcome == Outcome::Closed) {
+        picture.ExpireIn(LongestGap);
+        continue;
+      }
+      // A portal fails once when a program has ended while its dialog was open.
+      if (outcome == Outcome::Failed && !std::exchange(hasFailed, true)) continue;
+      picture.ExpireIn(0ms);
       // What has worked may come back, such as a compositor that starts anew. Nobody is asked again after a refusal.
-      const bool mayComeBack = outcome == Outcome::Lost || (outcome == Outcome::Unavailable && wasShared);
+      const bool mayComeBack = outcome == Outcome::Lost || (outcome != Outcome::Refused && wasShared);
       if (!mayComeBack || !stop.Wait(pause)) break;
       pause = std::min(pause * 2, LongestPause);
     }
@@ -115,11 +133,18 @@ class Sharing : public std::enable_shared_from_this<Sharing> {
   // Shares the screen until that ends.
   Outcome Share() {
     PortalSession session(stop);
-    std::string token = ReadRestoreToken();
-    const PortalSession::Answer answer = session.Ask(&token);
-    if (answer == PortalSession::Answer::Refused) return Outcome::Refused;
-    if (answer == PortalSession::Answer::Failed) return Outcome::Unavailable;
-    KeepRestoreToken(token);
+    switch (Ask(session)) {
+      case PortalSession::Answer::Closed:
+        return Outcome::Closed;
+      case PortalSession::Answer::Refused:
+        return Outcome::Refused;
+      case PortalSession::Answer::NoPortal:
+        return Outcome::Unavailable;
+      case PortalSession::Answer::Failed:
+        return Outcome::Failed;
+      case PortalSession::Answer::Granted:
+        break;
+    }
     const int connection = session.OpenPipeWire();
     const auto stream =
         connection < 0 ? nullptr : VideoStream::Open(connection, session.Node(), [this](const auto& next) {
@@ -129,22 +154,43 @@ class Sharing : public std::enable_shared_from_this<Sharing> {
     return stream ? Follow(session, *stream) : Outcome::Unavailable;
   }
 
+  PortalSession::Answer Ask(PortalSession& session) {
+    const RestoreToken kept(stop);
+    std::string token = kept.Read();
+    const PortalSession::Answer answer = session.Ask(&token);
+    if (answer == PortalSession::Answer::Granted) kept.Keep(token);
+    return answer;
+  }
+
   Outcome Follow(PortalSession& session, VideoStream& stream) {
-    constexpr milliseconds LongestStart = 10s, TimeToClose = 500ms;
+    constexpr milliseconds LongestStart = 10s, TimeToClose = 1s;
     const auto begin = steady_clock::now();
-    auto lostSince = steady_clock::time_point::max();
+    auto endedAt = steady_clock::time_point::max();
     while (true) {
-      const PortalSession::State sessionState = session.ReadMessages();
-      if (sessionState == PortalSession::State::ClosedByUser) return Outcome::Refused;
-      const VideoStream::State streamState = stream.Process();
+      const VideoStream::State state = stream.Process();
+      if (state == VideoStream::State::Lost) return Outcome::Lost; // GNOME then closes the session, too
+      switch (session.ReadMessages()) {
+        case PortalSession::State::ClosedByUser:
+          return Outcome::Refused;
+        case PortalSession::State::ClosedByDesktop:
+          return Outcome::Closed;
+        case PortalSession::State::Lost:
+          return Outcome::Lost;
+        case PortalSession::State::Open:
+          break;
+      }
       const auto now = steady_clock::now();
-      if (sessionState == PortalSession::State::Lost) return Outcome::Lost;
-      const bool isLost = streamState == VideoStream::State::Lost ||
-                          (streamState == VideoStream::State::Starting && now > begin + LongestStart);
-      // When the user ends the sharing, the stream ends before the session is closed.
-      if (isLost) lostSince = std::min(lostSince, now);
-      if (isLost && now >= lostSince + TimeToClose) return Outcome::Lost;
-      if (!stop.Wait(isLost ? 50ms : 1s, {session.File(), {stream.File(), short(isLost ? 0 : POLLIN), 0}}))
+      if (state == VideoStream::State::Starting && now > begin + LongestStart) {
+        CompanionLog(
+            "Capture( Desktop ) FAIL!! PIPEWIRE BRINGS NO PICTURE. ITS SESSION MANAGER, SUCH AS WirePlumber, "
+            "MAY BE MISSING");
+        return Outcome::Lost;
+      }
+      // When somebody ends the sharing, the stream ends before the session is closed.
+      const bool hasEnded = state == VideoStream::State::Ended;
+      if (hasEnded) endedAt = std::min(endedAt, now);
+      if (hasEnded && now >= endedAt + TimeToClose) return Outcome::Lost;
+      if (!stop.Wait(hasEnded ? 50ms : 1s, {session.File(), {stream.File(), short(hasEnded ? 0 : POLLIN), 0}}))
         return Outcome::Ended;
     }
   }

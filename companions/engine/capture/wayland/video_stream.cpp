@@ -178,15 +178,21 @@ class Stream : public VideoStream {
 
   static void OnError(void* self, uint32_t id, int, int error, const char* text) {
     if (id != PW_ID_CORE) return;
-    CompanionLog("Capture( Desktop ) PIPEWIRE HAS GONE: %s (%d)", text ? text : "", error);
-    Of(self).state = State::Lost;
+    const bool isLost = error == -EPIPE;
+    CompanionLog("Capture( Desktop ) %s: %s (%d)", isLost ? "PIPEWIRE HAS GONE" : "THE PICTURES HAVE ENDED",
+                 text ? text : "", error);
+    Of(self).End(isLost);
   }
 
   static void OnState(void* self, pw_stream_state, pw_stream_state now, const char* error) {
     State& state = Of(self).state;
     if (error) CompanionLog("Capture( Desktop ) PIPEWIRE: %s", error);
     if (now == PW_STREAM_STATE_STREAMING && state == State::Starting) state = State::Streaming;
-    if (now == PW_STREAM_STATE_ERROR || now == PW_STREAM_STATE_UNCONNECTED) state = State::Lost;
+    if (now == PW_STREAM_STATE_ERROR || now == PW_STREAM_STATE_UNCONNECTED) Of(self).End(false);
+  }
+
+  void End(bool isLost) {
+    if (state != State::Lost) state = isLost ? State::Lost : State::Ended;
   }
 
   static void OnParameter(void* self, uint32_t id, const spa_pod* parameter) {

@@ -25,7 +25,8 @@ class VideoStream {
   virtual ~VideoStream() = default;
 
   virtual int File() const = 0; // readable: there is something to process
-  enum class State { Starting, Streaming, Lost };
+  // Ended: by whoever shares the screen. Lost: PipeWire itself has gone.
+  enum class State { Starting, Streaming, Ended, Lost };
   virtual State Process() = 0; // calls `receive`
 };
 
