@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <condition_variable>
 #include <deque>
+#include <map>
 #include <mutex>
 #include <utility>
 
@@ -24,6 +25,26 @@ bool HasTrack(const Sessions& sessions, const MediaPacket& packet) {
   return packet.isVideo ? sessions[packet.session].video.has_value() : sessions[packet.session].audio.has_value();
 }
 
+int64_t NowInTicks() {
+  using Ticks = std::chrono::duration<int64_t, std::ratio<1, TicksPerSecond>>;
+  return std::chrono::duration_cast<Ticks>(Clock::now().time_since_epoch()).count();
+}
+
+// How long after their time packets are passed on. Those that had to be sent again come later than others. If all wait
+// for as long, the picture moves evenly, and the sound stays with it.
+class PlayoutDelay {
+ public:
+  void Add(int64_t lateness, int64_t now) {
+    constexpr int64_t Most = TicksPerSecond * 4 / 10, FadeShare = 50;
+    ticks = std::clamp<int64_t>(std::max(lateness, ticks - (now - latest) / FadeShare), 0, Most);
+    latest = now;
+  }
+  int64_t Ticks() const { return ticks; }
+
+ private:
+  int64_t ticks = 0, latest = 0;
+};
+
 // A backlog has the packets that wait for one receiver, and its need for key frames. The link's `incomingLock` guards
 // it.
 class Backlog {
@@ -31,6 +52,7 @@ class Backlog {
   struct Entry {
     CallInbox::Arrival arrival;
     std::vector<uint8_t> bytes;
+    int64_t order, latestDue; // ticks
   };
 
   // A receiver that joins a running call has missed its first key frames.
@@ -43,11 +65,19 @@ class Backlog {
     if (hasEnded) return;
     if (bytes > MostInboxBytes) DropAll();
     if (packet.isVideo && !Admits(packet)) return;
-    entries.push_back({{sessions, packet}, {packet.data.begin(), packet.data.end()}});
+    const int64_t now = NowInTicks(), order = OrderOf(packet);
+    delay.Add(now - packet.time, now);
+    entries.insert(std::ranges::upper_bound(entries, order, {}, &Entry::order),
+                   {{sessions, packet}, {packet.data.begin(), packet.data.end()}, order, now + TicksPerSecond});
     bytes += packet.data.size() + EntryBytes;
   }
 
   bool IsEmpty() const { return entries.empty(); }
+  // Returns when the first packet is to be taken.
+  Clock::time_point Due() const {
+    const int64_t due = std::min(entries.front().order + delay.Ticks(), entries.front().latestDue);
+    return hasEnded ? Clock::time_point() : Clock::now() + std::chrono::microseconds((due - NowInTicks()) / 10);
+  }
   Entry Take() {
     Entry entry = std::move(entries.front());
     entries.pop_front();
@@ -71,6 +101,13 @@ class Backlog {
   bool hasEnded = false;
 
  private:
+  // Some peers send B-frames, which must stay behind the frames that they refer to.
+  int64_t OrderOf(const MediaPacket& packet) {
+    int64_t& latest = latestOrders[{packet.session, packet.isVideo}];
+    const bool hasRestarted = packet.time < latest - TicksPerSecond;
+    return latest = hasRestarted ? packet.time : std::max(latest, packet.time);
+  }
+
   struct Video {
     bool awaitsKeyFrame = true;
     bool isFlowing = false; // since the last request: a peer that sends nothing is left alone
@@ -91,7 +128,9 @@ class Backlog {
     std::ranges::fill(videos, Video());
   }
 
-  std::deque<Entry> entries;
+  std::deque<Entry> entries; // in the order of their times
+  PlayoutDelay delay;
+  std::map<std::pair<uint32_t, bool>, int64_t> latestOrders; // by session and medium
   size_t bytes = 0;
   std::vector<Video> videos; // by session
 };
@@ -196,8 +235,13 @@ class Link final : public CallLink {
         link->AskPeer(*session);
         guard.lock();
       }
-      link->arrived.wait_for(guard, longestWait, [this] { return backlog.hasEnded || !backlog.IsEmpty(); });
-      if (backlog.IsEmpty()) return backlog.hasEnded ? Result::CallEnded : Result::NothingYet;
+      const Clock::time_point limit = Clock::now() + longestWait;
+      while (backlog.IsEmpty() ? !backlog.hasEnded : backlog.Due() > Clock::now()) {
+        const Clock::time_point due = backlog.IsEmpty() ? limit : std::min(limit, backlog.Due());
+        if (link->arrived.wait_until(guard, due) == std::cv_status::timeout && Clock::now() >= limit)
+          return Result::NothingYet;
+      }
+      if (backlog.IsEmpty()) return Result::CallEnded;
       taken = backlog.Take();
       *arrival = taken.arrival;
       arrival->packet.data = taken.bytes;

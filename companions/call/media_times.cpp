@@ -28,7 +28,8 @@ int64_t MediaTimes::TimeOf(uint32_t rtpTime, uint32_t clockRate, int64_t estimat
   }
   mediaTime += step;
   // What has been held up comes all at once, and tells nothing about the clock.
-  const int64_t most = std::clamp<int64_t>(mediaTime - latestMediaTime, 0, std::max<int64_t>(waited, 0)) / CorrectionShare;
+  const int64_t most =
+      std::clamp<int64_t>(mediaTime - latestMediaTime, 0, std::max<int64_t>(waited, 0)) / CorrectionShare;
   latestMediaTime = std::max(latestMediaTime, mediaTime);
   if (estimate != NoEstimate) offset += std::clamp((estimate - mediaTime - offset) / ApproachShare, -most, most);
   latest = std::max(latest, mediaTime + offset);

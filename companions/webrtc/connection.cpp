@@ -158,6 +158,7 @@ void Connection::WatchTransport() {
   const Mailbox::Address home = mailbox.GetAddress();
   OnSignal<void(GstElement*, guint, const char*)>(
       webrtcbin, "on-ice-candidate", [this, home](GstElement*, guint, const char* candidate) {
+        if (!*candidate) return; // the end of them, from GStreamer 1.24 on; not every peer knows it
         home.Post([this, text = std::string(candidate)] { handlers.onCandidate(text); });
       });
   OnSignal<void(GObject*, GParamSpec*)>(webrtcbin, "notify::connection-state", [this, home](GObject* bin, GParamSpec*) {
@@ -259,11 +260,16 @@ void Connection::AddTransceiver(Section section) {
   const call::CapsRef caps = call::MakeRtpCaps(*call::FindCodec(isVideo ? "H264" : "OPUS"), section.payloadType);
   gst_caps_set_simple(caps.get(), "ssrc", G_TYPE_UINT, *section.ssrc, nullptr);
   if (isVideo) gst_caps_set_simple(caps.get(), "packetization-mode", G_TYPE_STRING, "1", nullptr);
-  GObject* added = nullptr;
-  g_signal_emit_by_name(webrtcbin, "add-transceiver", GST_WEBRTC_RTP_TRANSCEIVER_DIRECTION_SENDRECV, caps.get(),
-                        &added);
-  const Ref<GObject> transceiver(added);
-  g_object_set(added, "do-nack", isVideo, nullptr);
+  // The pad brings a transceiver with it, and is connected only if it has got caps before the descriptions are
+  // exchanged.
+  const std::string name = "sink_" + std::to_string(local.sections.size());
+  const Ref<GstPad> pad(
+      gst_element_request_pad(webrtcbin, gst_element_get_pad_template(webrtcbin, "sink_%u"), name.c_str(), caps.get()));
+  if (!pad) throw std::runtime_error("webrtcbin takes no more media");
+  const Ref<GObject> transceiver(GetProperty<GObject*>(pad.get(), "transceiver"));
+  g_object_set(transceiver.get(), "codec-preferences", caps.get(), "do-nack", gboolean(isVideo), nullptr);
+  gst_pad_send_event(pad.get(), gst_event_new_stream_start(name.c_str()));
+  gst_pad_send_event(pad.get(), gst_event_new_caps(caps.get()));
   local.sections.push_back(std::move(section));
 }
 

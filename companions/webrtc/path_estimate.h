@@ -23,7 +23,7 @@ class PathEstimate {
   };
   void Take(const Packet& packet, Time now);
   void TakeRepeated(size_t bytes, Time now); // in place of a lost one
-  uint32_t BitRate() const; // 0 before the first second
+  uint32_t BitRate() const;                  // 0 before the first second
 
   // Adds the estimate to what the session reports, twice a second.
   static void Report(std::shared_ptr<PathEstimate> estimate, GObject* rtpSession);

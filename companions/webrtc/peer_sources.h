@@ -1,8 +1,8 @@
 // Knows the RTP sources of the peer, each by its number (SSRC), and admits no others: webrtcbin would take them for the
 // first section's, and crash if that has no media.
 //
-// Not every peer announces its numbers: browsers don't for simulcast. webrtcbin can only tell announced ones apart, so it
-// is shown numbers of ours for such a section, and what passes between it and the peer is renumbered.
+// Not every peer announces its numbers: browsers don't for simulcast. webrtcbin can only tell announced ones apart, so
+// it is shown numbers of ours for such a section, and what passes between it and the peer is renumbered.
 #pragma once
 
 #include "companions/call/gstreamer.h"

@@ -189,6 +189,22 @@ TEST_F(WebRtcCall, CallsABrowser) {
   EXPECT_TRUE(ann.WaitFor("logout 2"));
 }
 
+// It announces no sources then.
+TEST_F(WebRtcCall, TakesOneLayerOfABrowsersSimulcast) {
+  Chatter ann(*room, "Ann");
+  const Receiver receiver(ann);
+  Browser browser(*room, ann, "");
+  ASSERT_TRUE(browser.Joins());
+  browser.Evaluate(
+      "RTCPeerConnection.prototype.addTrack = function(track, stream) {"
+      "  const layers = [{rid: 'high'}, {rid: 'low', scaleResolutionDownBy: 4}];"
+      "  return this.addTransceiver(track, {streams: [stream], ...(track.kind == 'video' && {sendEncodings: layers})});"
+      "}; inTurn(() => dial(1))");
+  ASSERT_TRUE(ann.WaitFor("connected 2 0"));
+  EXPECT_EQ(browser.Evaluate("/a=simulcast/.test(call.link.localDescription.sdp)"), true);
+  EXPECT_TRUE(SeesTheCamera(receiver));
+}
+
 // A browser moves the two together in small steps.
 TEST_F(WebRtcCall, ABrowserPlaysSoundAndPictureTogetherWhenOneIsFedLate) {
   Chatter ann(*room, "Ann");

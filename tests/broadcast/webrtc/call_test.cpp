@@ -200,9 +200,9 @@ TEST_F(WebRtcCall, RecoversItsVideoUnderLossAndReportsIt) {
   const auto showsLoss = [](const std::string& line) {
     unsigned rate, loss, roundTrip;
     return sscanf(line.c_str(), "quality %u %u %u", &rate, &loss, &roundTrip) == 3 && rate > 100'000 &&
-           rate < 3'000'000 && loss >= 1 && loss <= 20 && roundTrip < 5000;
+           rate < 3'000'000 && loss >= 2 && loss <= 10 && roundTrip < 5000;
   };
-  EXPECT_TRUE(WaitUntil([&] { return std::ranges::any_of(ann.Of("quality"), showsLoss); }))
+  EXPECT_TRUE(WaitUntil([&] { return std::ranges::count_if(ann.Of("quality"), showsLoss) > 4; }))
       << testing::PrintToString(ann.Of("quality"));
 
   // Retransmissions can't make up for this much, so only a key frame helps.

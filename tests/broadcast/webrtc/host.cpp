@@ -108,7 +108,8 @@ Room::Room(uint32_t memberLimit) {
 
 Chatter::Chatter(const Room& room, const char* name, const char* relay) {
   setenv("ORVA_RECEIVED_FILES", received.c_str(), /*overwrite=*/true);
-  EXPECT_EQ(ORVA_CREATE_WEBRTC_CHATTER("127.0.0.1", room.port, name, &handle, &id, 0, nullptr, "ann", "secret", relay),
+  EXPECT_EQ(ORVA_CREATE_WEBRTC_CHATTER(room.address.c_str(), room.port, name, &handle, &id, 0, nullptr, "ann", "secret",
+                                       relay),
             0u);
   Events* const self = this;
   ORVA_REGISTER_WEBRTC_CHATROOM_LOGIN_CALLBACK(handle, OnLogin, self);
@@ -237,6 +238,7 @@ void Receiver::TakeFrame(uint32_t session, double time, std::span<const uint8_t>
   const int number = NumberOf(yv12);
   const std::lock_guard guard(lock);
   sessions[session].numbers.push_back(number);
+  sessions[session].haveTimesRisen &= time > std::exchange(sessions[session].lastTime, time);
   sessions[session].sync.TakeFrame(number, time);
   sessions[session].greenFrames += lastV < Grey - 20 && lastU < Grey - 20;
 }

@@ -54,6 +54,7 @@ class Room : public Events {
   operator void*() const { return handle; }
 
   const uint16_t port = FreePort();
+  std::string address = "127.0.0.1"; // at which chatters find it
 
  private:
   void* handle = nullptr;
@@ -110,6 +111,8 @@ class Receiver {
  public:
   struct Session {
     std::vector<int> numbers; // numbers of the decoded frames; -1 for one that is damaged, or not a Sender's
+    bool haveTimesRisen = true;
+    double lastTime = 0;
     size_t greenFrames = 0;
     size_t samples = 0;
     std::deque<std::vector<int16_t>> lastBlocks; // blocks of the left channel

@@ -1,0 +1,49 @@
+// In these tests the peers are some distance apart, and packets get lost.
+#include "tests/broadcast/webrtc/host.h"
+#include "tests/support/faulty_link.h"
+
+namespace orva::test::webrtc {
+namespace {
+
+constexpr LinkFaults Lossy = {.delay = 10, .loss = 1, .reorder = 1};
+
+testing::AssertionResult AreWholeAndInOrder(const Receiver::Session& seen) {
+  const auto place = std::ranges::adjacent_find(seen.numbers, std::greater_equal());
+  if (place == seen.numbers.end() && seen.numbers[0] >= 0 && seen.haveTimesRisen) return testing::AssertionSuccess();
+  return testing::AssertionFailure() << "have times risen: " << seen.haveTimesRisen << ", frames "
+                                     << testing::PrintToString(seen.numbers);
+}
+
+// After such an outage each side has long been silent for the other, and TCP waits for seconds before it tries again.
+TEST(WebRtcNetwork, ShowsOnlyWholeFramesAndGoesOnAfterAnOutage) {
+  FaultyLink link;
+  if (!link.Enter()) GTEST_SKIP() << "no right to make a network namespace";
+  Room room;
+  room.address = FaultyLink::Here;
+  Chatter ann(room, "Ann");
+  std::optional<Chatter> bob;
+  std::optional<Sender> sender;
+  std::optional<Receiver> receiver;
+  link.RunThere([&] {
+    bob.emplace(room, "Bob");
+    receiver.emplace(*bob);
+  });
+  sender.emplace(ann);
+  link.Set(Lossy);
+  ASSERT_TRUE(ann.Call(*bob));
+  const auto shows = [&](size_t more, std::chrono::seconds limit) {
+    return WaitUntil([&, goal = receiver->Seen().numbers.size() + more] {
+      return receiver->Seen().numbers.size() >= goal;
+    }, limit);
+  };
+  ASSERT_TRUE(shows(8 * Sender::Rate, 60s));
+  link.Set({.isDown = true});
+  std::this_thread::sleep_for(13s);
+  link.Set(Lossy);
+  EXPECT_TRUE(shows(Sender::Rate / 2, 5s));
+  EXPECT_TRUE(AreWholeAndInOrder(receiver->Seen()));
+  EXPECT_TRUE(ann.Of("disconnected").empty() && bob->Of("disconnected").empty());
+}
+
+} // namespace
+} // namespace orva::test::webrtc
