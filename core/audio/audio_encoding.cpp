@@ -67,6 +67,12 @@ void AudioEncoding::EncodeBlocks(PcmBytes pcm, Stamp start) {
   }
 }
 
+void AudioEncoding::Flush() {
+  constexpr size_t MostHeld = 3;
+  if (!encoder.AudioFrameBytes() || !end.IsForOutput()) return;
+  EncodeBlocks(std::vector<uint8_t>(MostHeld * encoder.AudioFrameBytes(), SilenceByte(format)), end);
+}
+
 void AudioEncoding::Drain() {
   for (Packet packet; encoder.HasAudio() && encoder.DrainAudio(&packet);) Write(packet);
 }

@@ -28,6 +28,7 @@ class AudioEncoding {
       : encoder(encoder), format(format), sink(sink), logNumber(logNumber) {}
 
   void Encode(PcmBytes pcm, Stamp stamp);
+  void Flush(); // This brings out what the encoder holds, with up to three packets of silence behind it.
   void Drain(); // This is called at the end of the recording, and writes what the encoder still holds.
 
  private:

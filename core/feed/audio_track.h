@@ -20,6 +20,7 @@ class AudioTrack final : private EncodedAudioSink {
   // Encodes the sound that the noise removal still holds. Without any this does nothing.
   void EndNoiseRemoval();
   void EncodeAudio(PcmBytes pcm, Stamp stamp);
+  void Flush() { encoding.Flush(); }
   void Write(const Packet& packet, const PacketInfo& info);
 
  private:

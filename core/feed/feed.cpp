@@ -22,7 +22,8 @@ bool FeedSettings::IsComplete() const {
 
 Feed::Feed(const FeedSettings& settings, const FeedParts& parts)
     : settings(settings),
-      videoTrack(parts, [this] { audio.Wake(); }),
+      videoTrack(
+          parts, [this] { audio.Wake(); }, [this](const Stamp& latest) { audio.FollowVideo(latest); }),
       videoPreview(parts, preview, settings.video.format.colorSpace),
       audio(settings, parts, preview, videoTrack),
       video(settings, parts, videoTrack, videoPreview) {}

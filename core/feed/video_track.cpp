@@ -77,6 +77,7 @@ void VideoTrack::WriteEncoded(const Packet& packet) {
 void VideoTrack::Write(const Packet& packet, const PacketInfo& info) {
   if (!parts.observer.OnVideoPacket(info.hostTime, packet)) parts.sink.WriteVideo(packet, info);
   MarkUnderWay();
+  if (packet.keyFrame) onKeyFrame(latest);
 }
 
 Status VideoTrack::ChangeRate(const EncoderSettings& settings) {

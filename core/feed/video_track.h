@@ -14,9 +14,10 @@ namespace orva {
 
 class VideoTrack {
  public:
-  // `onUnderWay` is called once, on the thread that encodes, when IsUnderWay has become true.
-  VideoTrack(const FeedParts& parts, std::function<void()> onUnderWay)
-      : parts(parts), onUnderWay(std::move(onUnderWay)) {}
+  // Both are called on the thread that encodes: once, when IsUnderWay has become true, and behind each key frame, with
+  // the stamp of the latest frame.
+  VideoTrack(const FeedParts& parts, std::function<void()> onUnderWay, std::function<void(const Stamp&)> onKeyFrame)
+      : parts(parts), onUnderWay(std::move(onUnderWay)), onKeyFrame(std::move(onKeyFrame)) {}
 
   bool OpenEncoder(const FeedSettings& settings);
   void Close(); // writes what the encoder still holds
@@ -37,6 +38,7 @@ class VideoTrack {
 
   const FeedParts parts;
   const std::function<void()> onUnderWay;
+  const std::function<void(const Stamp&)> onKeyFrame;
   CAVEncoder encoder;
   Stamp latest;                    // of the last frame that went into the encoder
   int64_t longestStep = SameClock; // from frame to frame, without a jump

@@ -1,5 +1,6 @@
 // This tests what the record channels of a device write.
 #include "tests/device/host.h"
+#include "tests/support/faulty_disk.h"
 #include "tests/support/file_size_limit.h"
 #include "tests/support/library_log.h"
 #include "tests/support/paths.h"
@@ -126,6 +127,26 @@ TEST_F(DeviceRecord, AStopThatWaitsReportsAFullDisk) {
   ASSERT_EQ(card.Record(0, directory.File("a.mp4")), 0u);
   card.SendTo(0, 2);
   EXPECT_EQ(ORVA_STOP_RECORD(card, 0, 0, 60000), ORVA_STATUS_FAILED);
+}
+
+TEST_F(DeviceRecord, ADiskThatHangsHoldsUpNeitherThePreviewNorOtherChannels) {
+  FaultyDisk disk;
+  if (!disk.IsMounted()) GTEST_SKIP() << "a file system can't be mounted here";
+  Card card(Counted);
+  card.Run();
+  card.Send(1);
+  ASSERT_EQ(card.Record(0, disk.File("a.mp4"), 0, 0.25) | card.Record(1, path), 0u);
+  card.SendTo(0, 10);
+  disk.Hang(disk::All);
+  card.SendTo(0, 50); // over several ends of segments
+  EXPECT_EQ(card.Finish(1, path).video.at(0).frames.size(), 60u);
+  EXPECT_EQ(ORVA_STOP_RECORD(card, 0, 0, 50), ORVA_STATUS_TIMED_OUT);
+  disk.Heal();
+  EXPECT_EQ(ORVA_STOP_RECORD(card, 0, 0, LongestWait), 0u);
+  size_t frames = 0;
+  for (const auto& file : std::filesystem::directory_iterator(disk.Stored("")))
+    frames += ReadMediaFile(file.path()).video.at(0).frames.size();
+  EXPECT_EQ(frames, 60u);
 }
 
 TEST_F(DeviceRecord, FourChannelsEncodeOneSourceEachInItsOwnWay) {

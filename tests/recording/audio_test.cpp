@@ -56,6 +56,24 @@ TEST_F(Audio, EachTrackHasItsOwnMix) {
     EXPECT_NEAR(AmplitudeAt(file.audio[track].samples[1], SampleRate, hertz), amplitude, 0.03) << track << " " << hertz;
 }
 
+TEST_F(Audio, AMixHasNoGapsWhenItsInputsBringBlocksOfDifferentLengths) {
+  constexpr int Frames = 150;
+  ASSERT_EQ(recorder.Start(path), 0u);
+  size_t added = 0;
+  for (int index = 0; index < Frames; ++index) {
+    recorder.FeedFrame(index);
+    ASSERT_EQ(Add(0, 0, Tone(400, SampleRate, 2, size_t(index) * 1600, 1600, 0.3)), 0u);
+    for (; added + 1024 <= size_t(index + 1) * 1600; added += 1024)
+      ASSERT_EQ(Add(0, 1, Tone(700, SampleRate, 2, added, 1024, 0.3)), 0u);
+    ASSERT_EQ(Mix(0, recorder.TimeOf(index)), 0u);
+  }
+  recorder.Stop();
+  const MediaFile file = ReadMediaFile(path);
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_NEAR(file.audio[0].endTime - file.audio[0].startTime, file.audio[0].Seconds(), 0.002) << "there are gaps";
+  EXPECT_NEAR(file.audio[0].Seconds(), Frames / 30.0, 0.06);
+}
+
 TEST_F(Audio, MixClipsAtEverySampleWidthAndKeepsWhatIsLeftOver) {
   using Bytes = std::vector<uint8_t>;
   const struct {

@@ -263,6 +263,16 @@ TEST_F(Record, FilesAreReportedInOrderBeforeAStopThatWaitsReturns) {
   }
 }
 
+TEST_F(Record, SoundThatEndsEarlyIsCompleteInItsSegment) {
+  ASSERT_EQ(recorder.Start(path, Direct, 2.0), 0u);
+  recorder.Feed(0, 50);
+  for (int index = 50; index < 60; ++index) recorder.FeedFrame(index);
+  std::this_thread::sleep_for(2100ms); // the host's clock is a real one
+  for (int index = 60; index < 200; ++index) recorder.FeedFrame(index);
+  recorder.Stop();
+  EXPECT_GE(ReadMediaFile(path).audio.at(0).Seconds(), 50 / 30.0);
+}
+
 TEST_F(Record, ARestartUnderTheSameNameKeepsTheOldSegmentsApart) {
   for (const int firstFrame : {0, 100, 200}) {
     ASSERT_EQ(recorder.Start(path, Direct, 0.5), 0u);

@@ -78,7 +78,9 @@ std::shared_ptr<SourceFile> SourceFile::Open(FileLocation location) {
   const auto deadline = std::chrono::steady_clock::now() + LongestWait;
   std::shared_ptr<FileBytes> bytes;
   for (;; std::this_thread::sleep_for(RetryPause)) {
-    const bool mayGrow = !FindGrowingFile(location.growingFile).empty();
+    const std::string growingPath = FindGrowingFile(location.growingFile);
+    const bool mayGrow = !growingPath.empty();
+    if (mayGrow) location.path = growingPath; // it is settled when the file is opened
     if (!mayGrow || (HasGrowingFileBegun(location.growingFile) && HasBytes(location.path))) {
       if (!bytes && !(bytes = FileBytes::Open(location))) return nullptr;
       const uint64_t probedBytes = mayGrow ? bytes->CompleteSize() : 0;

@@ -1,0 +1,65 @@
+// No recording is lost to the name of another, neither in this process nor to one of another.
+#include "tests/recording/host.h"
+#include "tests/support/child_process.h"
+#include "tests/support/paths.h"
+
+#include <map>
+#include <regex>
+
+namespace orva::test {
+namespace {
+
+class Names : public testing::Test {
+ protected:
+  void Record(const std::string& name, int firstFrame) {
+    ASSERT_EQ(recorder.Start(directory.File(name)), 0u);
+    recorder.Feed(firstFrame, 10);
+    recorder.Stop();
+  }
+  // Returns the first frames of the files, by their names with a 9 for each digit of a time.
+  std::map<std::string, int> Found() const {
+    std::map<std::string, int> found;
+    for (const std::string& name : directory.Names()) {
+      const MediaFile file = ReadMediaFile(directory.File(name));
+      const std::string general = std::regex_replace(name, std::regex("\\d{8}"), "DAY");
+      found[general] = file.video.empty() || file.video[0].frames.empty() ? -1 : file.video[0].frames[0].number;
+    }
+    return found;
+  }
+
+  const TemporaryDirectory directory;
+  Recorder recorder;
+};
+
+TEST_F(Names, WithTimesReplaceNothing) {
+  for (const char* name : {"end_%Y%M%D.mp4", "start_$Y$M$D.ts"})
+    for (const int firstFrame : {0, 100, 200}) Record(name, firstFrame);
+  const std::map<std::string, int> all = {{"end_DAY.mp4", 0},  {"end_DAY.1.mp4", 100},  {"end_DAY.2.mp4", 200},
+                                          {"start_DAY.ts", 0}, {"start_DAY.1.ts", 100}, {"start_DAY.2.ts", 200}};
+  EXPECT_EQ(Found(), all);
+}
+
+TEST_F(Names, OfARecordingThatWasNeverFinishedStay) {
+  directory.Write("%h%m.mp4", "what a crash has left");
+  Record("%h%m.mp4", 0);
+  EXPECT_EQ(directory.Names().size(), 2u);
+  EXPECT_EQ(ReadFile(directory.File("%h%m.mp4")).size(), 21u);
+}
+
+TEST_F(Names, AreTakenForOtherProcessesAndForOtherRecorders) {
+  const std::string name = directory.File("a.mp4");
+  ASSERT_EQ(recorder.Start(name, Direct, 0.5), 0u);
+  recorder.Feed(0, 20); // it has gone on to its second file
+  Recorder other(9);
+  EXPECT_EQ(other.Start(name), ORVA_STATUS_NO_WRITER);
+  ChildProcess host(BuildPath("tests/recording/plain_host YUY2 ") + name + " 3");
+  EXPECT_NE(host.Wait(), 0) << host.Output();
+  recorder.Feed(20, 10);
+  recorder.Stop();
+  EXPECT_EQ(ReadMediaFile(name).video.at(0).Numbers(), Counting(0, 15));
+  EXPECT_EQ(ReadMediaFile(directory.File("a.1.mp4")).video.at(0).Numbers(), Counting(15, 15));
+  EXPECT_EQ(other.Start(name), 0u);
+}
+
+} // namespace
+} // namespace orva::test
