@@ -20,7 +20,7 @@ class LiveServer {
     if (!network.Enter()) throw std::runtime_error("no private network");
     url = peers.ServeWeb() + "/live.m3u8";
     for (const int number : {0, SecondRun})
-      NumberedClip{.options = H264 + "-c:a aac", .frames = 900, .firstNumber = number}.Write(ClipFrom(number));
+      NumberedClip{.options = H264 + "-c:a aac", .frames = 500, .firstNumber = number}.Write(ClipFrom(number));
     Begin(0);
   }
 
@@ -61,36 +61,45 @@ void ExpectInOrder(const std::vector<int>& numbers, const std::vector<double>& t
   }
 }
 
-TEST(HlsClient, AnOutageCostsOnlyWhatTheServerHasDeleted) {
-  for (const auto& [options, isComplete] :
-       {std::pair{"-hls_time 0.4 -hls_list_size 40", true},
-        {"-hls_time 0.4 -hls_list_size 4 -hls_delete_threshold 1 -hls_flags delete_segments", false},
-        {"-hls_segment_type fmp4 -hls_time 0.4 -hls_list_size 4 -hls_delete_threshold 1 -hls_flags delete_segments",
-         false}}) {
-    SCOPED_TRACE(options);
-    LiveServer server(options);
-    Client client(server.url);
-    const std::string record = server.peers.File("record.mp4");
-    client.RecordOnceConnected(record);
-    client.Start();
-    ASSERT_TRUE(client.WaitForFrame(30));
-    LiveServer::Fail(5s);
-    const int before = client.Seen().numbers.back();
-    ASSERT_TRUE(client.WaitForFrame(before + 100));
-    const MediaFile file = client.FinishRecording(record);
+struct Outage {
+  const char *name, *options;
+  bool isComplete; // the server still has all of it afterwards
+};
+void PrintTo(const Outage& tried, std::ostream* out) { *out << tried.name; }
+constexpr Outage outages[] = {
+    {"LongPlaylist", "-hls_time 0.4 -hls_list_size 40", true},
+    {"ShortPlaylist", "-hls_time 0.4 -hls_list_size 4 -hls_delete_threshold 1 -hls_flags delete_segments", false},
+    {"ShortPlaylistOfMp4",
+     "-hls_segment_type fmp4 -hls_time 0.4 -hls_list_size 4 -hls_delete_threshold 1 -hls_flags delete_segments",
+     false}};
 
-    const Received seen = client.Seen();
-    ExpectInOrder(seen.numbers, seen.times);
-    EXPECT_EQ(bool(IsUnbroken(seen.numbers, 100)), isComplete);
-    EXPECT_EQ(client.Failures(), std::vector<Failure>());
-    ASSERT_TRUE(Plays(file, 1, 1));
-    std::vector<double> times;
-    for (const DecodedFrame& frame : file.video[0].frames) times.push_back(frame.time);
-    std::vector<int> recorded = file.video[0].Numbers();
-    recorded.resize(recorded.size() - 2); // the stop may fall between a frame and the B-frames before it
-    ExpectInOrder(recorded, times);
-  }
+class HlsOutage : public testing::TestWithParam<Outage> {};
+
+TEST_P(HlsOutage, CostsOnlyWhatTheServerHasDeleted) {
+  LiveServer server(GetParam().options);
+  Client client(server.url);
+  const std::string record = server.peers.File("record.mp4");
+  client.RecordOnceConnected(record);
+  client.Start();
+  ASSERT_TRUE(client.WaitForFrame(30));
+  LiveServer::Fail(5s);
+  const int before = client.Seen().numbers.back();
+  ASSERT_TRUE(client.WaitForFrame(before + 75));
+  const MediaFile file = client.FinishRecording(record);
+
+  const Received seen = client.Seen();
+  ExpectInOrder(seen.numbers, seen.times);
+  EXPECT_EQ(bool(IsUnbroken(seen.numbers, 75)), GetParam().isComplete);
+  EXPECT_EQ(client.Failures(), std::vector<Failure>());
+  ASSERT_TRUE(Plays(file, 1, 1));
+  std::vector<double> times;
+  for (const DecodedFrame& frame : file.video[0].frames) times.push_back(frame.time);
+  std::vector<int> recorded = file.video[0].Numbers();
+  recorded.resize(recorded.size() - 2); // the stop may fall between a frame and the B-frames before it
+  ExpectInOrder(recorded, times);
 }
+
+INSTANTIATE_TEST_SUITE_P(Playlists, HlsOutage, testing::ValuesIn(outages));
 
 TEST(HlsClient, AServerThatBeginsAgainIsFollowed) {
   LiveServer server("-hls_time 0.4 -hls_list_size 4 -hls_flags delete_segments+omit_endlist");

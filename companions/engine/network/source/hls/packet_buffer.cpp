@@ -52,8 +52,10 @@ void PacketBuffer::BeginRun(size_t index, const Run& run) {
   Rendition& rendition = renditions[index];
   rendition.run = run;
   rendition.offset = rendition.otherOffset = {};
-  if (run.lostBefore)
-    for (Track& track : rendition.tracks) track.isSkipped = true;
+  for (Track& track : rendition.tracks) {
+    track.isSkipped |= run.lostBefore != 0;
+    track.isFirstOfRun = true;
+  }
 }
 
 void PacketBuffer::EnterSegment(size_t index, const Place& place) {
@@ -97,6 +99,7 @@ void PacketBuffer::Retime(Rendition& rendition, Track& track, SourcePacket& pack
       if (offsets.size() > MostClocks) offsets.erase(offsets.begin());
     }
   }
+  if (std::exchange(track.isFirstOfRun, false)) JoinPictures(rendition, track, packet);
   packet.Shift(*rendition.offset);
   const int64_t placed = packet.DecodeTime();
   if (packet.Duration() > 0)
@@ -104,7 +107,18 @@ void PacketBuffer::Retime(Rendition& rendition, Track& track, SourcePacket& pack
   else if (track.last != NoTime && placed > track.last && placed - track.last < MostPeriod)
     track.period = placed - track.last;
   track.last = placed;
+  track.shownUntil = std::max(track.shownUntil, packet.PresentationTime() + track.period);
   rendition.end = std::max(rendition.end, placed + track.period);
+}
+
+// Sound and picture seldom end together. Where a new clock has been joined to the end of the sound, no picture may have
+// the time of one before it.
+void PacketBuffer::JoinPictures(Rendition& rendition, const Track& track, const SourcePacket& packet) {
+  if (track.info->kind != StreamKind::Video || track.shownUntil == NoTime) return;
+  const int64_t overlap = track.shownUntil - packet.PresentationTime() - *rendition.offset;
+  if (overlap <= 0 || overlap > MostStepBack) return;
+  *rendition.offset += overlap;
+  offsets[rendition.run.clock] = *rendition.offset;
 }
 
 bool PacketBuffer::IsFull(const Rendition& rendition) const {
@@ -173,7 +187,7 @@ void PacketBuffer::Clear(Rendition& rendition) {
   for (Track& track : rendition.tracks) {
     for (const Waiting& each : track.waiting) bytes -= each.packet.Data().size() + EntryBytes;
     track.waiting.clear();
-    track.last = NoTime;
+    track.last = track.shownUntil = NoTime;
     track.catchesUp = true;
   }
   rendition.end = rendition.segmentEnd = rendition.covered = NoTime;

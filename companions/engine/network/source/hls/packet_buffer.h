@@ -69,6 +69,8 @@ class PacketBuffer {
     bool isSkipped = false; // its next packet comes after a loss
     std::deque<Waiting> waiting = {};
     int64_t last = NoTime, period = 0; // of its packets
+    int64_t shownUntil = NoTime;
+    bool isFirstOfRun = true; // its next packet
     bool IsMedia() const { return info->kind == StreamKind::Video || info->kind == StreamKind::Audio; }
   };
   struct Rendition {
@@ -85,6 +87,7 @@ class PacketBuffer {
   enum class Choice { Found, Wait, End };
 
   void Retime(Rendition& rendition, Track& track, SourcePacket& packet);
+  void JoinPictures(Rendition& rendition, const Track& track, const SourcePacket& packet);
   bool IsFull(const Rendition& rendition) const;
   void Clear(Rendition& rendition);
   Choice Choose(Rendition*& chosen, Track*& chosenTrack);
