@@ -3,15 +3,18 @@
 //
 // The stamps of the host, of a device or of a sender become one line for all streams.
 //  1. HostTimeline does this for what is fed, and SourceTimeline for devices and received streams. They cut out pauses,
-//     and go on where a clock starts over. Where a timer sets the pace, FeedTimer counts its ticks instead.
-//  2. AudioEncoding trims or fills the seam after a pause, because players count samples.
+//     and go on where a clock starts over. The members of a group share a GroupClock. Where a timer sets the pace,
+//     FeedTimer counts its ticks instead.
+//  2. MixedTimes has each mix of sound join the one before. AudioEncoding trims or fills the seam after a
+//     pause, because players count samples.
 //  3. The encoders give a packet the time of the frame or of the samples that it was made from. With B-frames they add
 //     decode times, which they crowd behind the first frame: a live stream has no time before its start.
 //
 // That line becomes the timeline of the recording, which begins near 0 and runs on from file to file.
 //  4. RecordTimes moves each stream onto it. It leaves out jumps of a clock. If the host prefers that, it goes by the
 //     count of samples, and a FrameCount has given the frames even stamps before.
-//  5. CAVFileWriter delays a medium by the offset that the host has asked for.
+//  5. CAVFileWriter delays a medium by the offset that the host has asked for. Only then does a Segmenter
+//     decide where files begin.
 //
 // The timeline of the recording becomes that of one file, on the thread of the file renderer.
 //  6. ContainerWriter joins audio packets without the jitter of their stamps, and subtracts the priming of the encoder.

@@ -4,7 +4,12 @@
  *
  * Set the properties and callbacks of each member as usual, create the group, start it, feed its recorders, stop and
  * destroy it. Drive a group from one thread at a time. ORVA_OPEN_SYNCHRONIZED_FILE() plays the members' files
- * together. */
+ * together.
+ *
+ * Frames that recorders are fed with equal times lie beside each other, however late each of them is fed. For that the
+ * times must come from one clock. A member whose first time is ten seconds or more away from what the others' times
+ * were at that moment, one that is fed with 0.0, and a capture device lie by the moment at which their first frame
+ * comes. */
 #ifndef ORVA_SYNCHRONIZED_RECORDING_H
 #define ORVA_SYNCHRONIZED_RECORDING_H
 
