@@ -33,10 +33,10 @@ struct DownloadRequest {
   uint64_t start = 0, length = 0; // the part that is wanted; a length of 0: to the end
   bool isText = false;            // the server may compress it
   bool mayBeEndless = false; // without a size it is a live stream, which goes on elsewhere when it is asked for again
-  bool mayBeLocal = false;        // "file:" is allowed, too
-  bool isPersistent = false;      // a server that refuses connections is asked again until `patience` has run out
+  bool mayBeLocal = false;   // "file:" is allowed, too
+  bool isPersistent = false; // a server that refuses connections is asked again until `patience` has run out
   std::chrono::milliseconds patience = std::chrono::seconds(10); // without any byte
-  std::chrono::milliseconds pausePatience = patience; // the same after the first ones
+  std::chrono::milliseconds pausePatience = patience;            // the same after the first ones
 };
 
 class Download {

@@ -163,6 +163,52 @@ TEST(HlsClient, AnOutageIsNotSeenInAFile) {
   }
 }
 
+// Each of these segments has its time in a tag in front, in units of 1/90000 s.
+TEST(HlsClient, SoundInPlainAacKeepsItsPlace) {
+  constexpr int Frames = 100, ToneFrame = 70, PacketSamples = 1024, SegmentPackets = 50;
+  constexpr size_t HeaderBytes = 7;
+  Peers peers;
+  const double toneStart = ToneFrame * FramePeriod;
+  NumberedClip{.options = H264 + "-an -hls_time 1 -hls_list_size 0", .frames = Frames}.Write(peers.File("video.m3u8"));
+  NumberedClip{.options = "-map 0 -f null - -map 1 -c:a aac -f adts", .frames = Frames, .toneStart = toneStart}.Write(
+      peers.File("all"));
+  const double start = ReadMediaFile(peers.File("video0.ts")).video.at(0).frames.at(0).time;
+  const std::vector<uint8_t> sound = ReadFile(peers.File("all"));
+  std::string playlist = "#EXTM3U\n#EXT-X-TARGETDURATION:2\n", segment;
+  int count = 0;
+  const auto finish = [&] {
+    const std::string name = std::to_string(count) + ".aac";
+    peers.directory.Write(name, segment);
+    playlist += "#EXTINF:" + std::to_string(SegmentPackets * PacketSamples / 48000.) + ",\n" + name + "\n";
+    segment.clear();
+  };
+  for (size_t at = 0, size; at + HeaderBytes < sound.size(); at += size, ++count) {
+    size = size_t(sound[at + 3] & 3) << 11 | size_t(sound[at + 4]) << 3 | sound[at + 5] >> 5;
+    if (segment.empty()) {
+      const auto time = uint64_t((start + (count - 1) * PacketSamples / 48000.) * 90000); // one packet is priming
+      std::string value = "com.apple.streaming.transportStreamTimestamp";
+      value += '\0';
+      for (int shift = 56; shift >= 0; shift -= 8) value += char(time >> shift);
+      const std::string frame = "PRIV" + std::string(3, '\0') + char(value.size()) + std::string(2, '\0') + value;
+      segment = "ID3\4" + std::string(5, '\0') + char(frame.size()) + frame;
+    }
+    segment.append(sound.begin() + std::ptrdiff_t(at), sound.begin() + std::ptrdiff_t(at + size));
+    if (count % SegmentPackets == SegmentPackets - 1) finish();
+  }
+  finish();
+  peers.directory.Write("sound.m3u8", playlist + "#EXT-X-ENDLIST\n");
+  peers.directory.Write("all.m3u8",
+                        "#EXTM3U\n#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID=\"a,b\",URI=\"sound.m3u8\"\n"
+                        "#EXT-X-STREAM-INF:BANDWIDTH=1000,AUDIO=\"a,b\"\nvideo.m3u8\n");
+  Client client(peers.ServeWeb() + "/all.m3u8");
+  client.Start();
+  ASSERT_TRUE(client.WaitForFailure());
+  const Received seen = client.Seen();
+  EXPECT_EQ(seen.numbers, Counting(0, Frames));
+  EXPECT_NEAR(seen.toneTime, seen.times.at(ToneFrame), 0.04);
+  EXPECT_NEAR(seen.times.back() - seen.times[0], (Frames - 1) * FramePeriod, 0.01);
+}
+
 // The playlist names a segment that the server lacks.
 TEST(HlsClient, AMissingSegmentCostsNothingElse) {
   Peers peers;

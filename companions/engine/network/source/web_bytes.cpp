@@ -105,7 +105,8 @@ int64_t WebBytes::Seek(int64_t offset, int whence) {
   if (whence == AVSEEK_SIZE) return known < 0 ? AVERROR(ENOSYS) : known;
   if ((whence & ~AVSEEK_FORCE) != SEEK_SET || offset < 0) return AVERROR(EINVAL);
   const bool isBehind = known < 0 && !chunks.empty() && uint64_t(offset) < chunks.front().start;
-  if (isBehind || (known < 0 && uint64_t(offset) > position)) return AVERROR(EINVAL); // a live stream has no other place
+  if (isBehind || (known < 0 && uint64_t(offset) > position))
+    return AVERROR(EINVAL); // a live stream has no other place
   position = uint64_t(offset);
   changed.notify_all();
   return offset;

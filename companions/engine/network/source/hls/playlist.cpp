@@ -139,7 +139,7 @@ MediaPlaylist ReadMedia(std::string_view text, const std::string& url) {
       if (const std::string& part = attributes["BYTERANGE"]; !part.empty()) ReadRange(part, {}, header);
       next.header = std::make_shared<const Resource>(std::move(header));
     } else if (TakeTag(line, "#EXT-X-DISCONTINUITY-SEQUENCE:")) {
-      next.discontinuity = ReadNumber<int64_t>(line);
+      next.discontinuity = ReadNumber<uint32_t>(line);
     } else if (line == "#EXT-X-DISCONTINUITY") {
       ++next.discontinuity;
     } else if (line == "#EXT-X-GAP") {

@@ -92,6 +92,8 @@ bool Rendition::PlayRun() {
     if (!buffer->IsCanceled(index))
       CompanionLog("NetworkSource: A SEGMENT IS NOT READABLE: %s", LibavErrorText(error).c_str());
   } else {
+    // Plain audio has no times inside, and libavformat counts them once it knows the format.
+    if (!isTransportStream && !feed.Current().header) demuxer.Analyze();
     std::vector<TrackInfo> found;
     for (size_t stream = 0; stream < demuxer.Streams().size(); ++stream) TrackOf(demuxer.Streams(), stream);
     for (const Track& track : tracks) found.push_back(track.info);

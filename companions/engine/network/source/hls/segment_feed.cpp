@@ -23,7 +23,7 @@ constexpr int MostRefusals = 3, MostFailures = 15;
 constexpr int64_t SegmentsFromEnd = 3;      // where the viewers of a live stream begin
 constexpr int64_t SegmentsAfterRestart = 6; // at most so many old ones of a restarted server are new to us
 constexpr int64_t MostSegmentsBehind = 2;   // a cache may show a playlist that is as old
-constexpr int64_t MostSegmentsCounted = 1000;
+constexpr int64_t MostSegmentsCounted = 1000, MostLoss = 24 * 3600 * TicksPerSecond; // what a hostile server may claim
 constexpr size_t MostKeys = 8;
 
 std::chrono::nanoseconds ToClock(int64_t ticks) { return Ticks(ticks); }
@@ -93,6 +93,7 @@ bool SegmentFeed::Next() {
     }
     const bool hasSameHeader =
         segment.header && before.header ? segment.header->IsSameAs(*before.header) : segment.header == before.header;
+    lostBefore = std::min(lostBefore, MostLoss);
     isContinued = wasWhole && !lostBefore && hasSameHeader && ClockId() == clockBefore;
     return true;
   }
