@@ -36,7 +36,8 @@ class VirtualDisplay {
 
 class TestWindow {
  public:
-  TestWindow(int x, int y, int width, int height);
+  // One that is not sent has a number, but reaches the server only with SetVisible, as those of toolkits do.
+  TestWindow(int x, int y, int width, int height, bool isSent = true);
   TestWindow(const TestWindow&) = delete;
   TestWindow& operator=(const TestWindow&) = delete;
   ~TestWindow();
