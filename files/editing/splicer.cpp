@@ -185,6 +185,8 @@ Status Splicer::CopyVideo(VideoCut& cut, const Placement& placement) {
     output.Sink().WriteVideo(written, {});
     Report(placement.progress, placement.range, packet->decodeTime);
   }
+  if (!cut.IsEmpty() && cut.IsLastFrameLong())
+    output.Sink().WriteVideo(PacketOf({}, false, uint64_t(cut.End() + placement.shift)), {});
   return Result();
 }
 

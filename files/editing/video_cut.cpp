@@ -134,9 +134,11 @@ bool VideoCut::ContinueWith(const TimeRange& next) {
 // At a variable rate a frame stands until the next one, or until the stop. For the file's last frame only its duration
 // is known, which containers round.
 int64_t VideoCut::End() const {
-  if (ahead.empty()) return lastShown + (lastDuration > period + Rounding ? lastDuration : period);
+  const int64_t shortest = lastShown + period;
+  if (ahead.empty())
+    return lastDuration > period + Rounding ? std::clamp(range.stop, shortest, lastShown + lastDuration) : shortest;
   const int64_t next = std::ranges::min(ahead, {}, &StoredPacket::presentationTime).presentationTime;
-  return std::max(lastShown + Rounding, std::min(next, std::max(range.stop, lastShown + period)));
+  return std::max(lastShown + Rounding, std::min(next, std::max(range.stop, shortest)));
 }
 
 } // namespace orva::editing

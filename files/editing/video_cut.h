@@ -37,7 +37,10 @@ class VideoCut {
   bool IsEmpty() const { return !start; }
   int64_t Start() const { return *start; }
   std::optional<StoredPacket> Next(); // in decode order
-  int64_t End() const; // This is when the last frame is over. It is known once Next has returned nothing.
+  // These say when the last frame is over, and whether it stands longer than the frame rate says. They are known once
+  // Next has returned nothing.
+  int64_t End() const;
+  bool IsLastFrameLong() const { return End() > lastShown + period + Rounding; }
   // The result is false for H.264 that H264Restart can't handle, because that decodes only at the start of a file.
   bool CanFollowOtherVideo() const { return canFollowOtherVideo; }
   // A cut that stops at an open GOP ends with the key frame of that GOP. If `next` begins with that frame, this cut

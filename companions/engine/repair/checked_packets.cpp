@@ -15,7 +15,7 @@ using namespace containers;
 using namespace source;
 
 // Cameras write messages (SEI) that break the rules, and a strict decoder then refuses the frame.
-std::vector<uint8_t> WithoutMessages(const std::vector<uint8_t>& frame) {
+std::vector<uint8_t> WithoutMessages(Bytes frame) {
   constexpr uint8_t StartCode[] = {0, 0, 0, 1}, EarlyMessage = 39, LateMessage = 40;
   std::vector<uint8_t> rest;
   Bytes units = frame;
@@ -26,6 +26,18 @@ std::vector<uint8_t> WithoutMessages(const std::vector<uint8_t>& frame) {
     Append(rest, unit);
   }
   return rest;
+}
+
+SourcePacket ForDecoder(uint32_t codec, const TrackPacket& from) {
+  SourcePacket packet;
+  if (codec == color::H265)
+    packet.SetData(WithoutMessages(from.data));
+  else
+    packet.SetData(from.data);
+  packet.libav->pts = from.presentationTime;
+  packet.libav->dts = from.decodeTime;
+  if (from.isKeyFrame) packet.libav->flags |= AV_PKT_FLAG_KEY;
+  return packet;
 }
 
 // Returns whether other frames may be predicted from this one.
@@ -66,7 +78,8 @@ class ReferenceCount {
 
 class CheckedPackets final : public Salvage {
  public:
-  explicit CheckedPackets(std::unique_ptr<Salvage> inner) : inner(std::move(inner)) {
+  CheckedPackets(std::unique_ptr<Salvage> inner, bool isVideoSound)
+      : inner(std::move(inner)), isVideoSound(isVideoSound) {
     tracks = this->inner->tracks;
     tags = this->inner->tags;
     isComplete = this->inner->isComplete;
@@ -103,6 +116,7 @@ class CheckedPackets final : public Salvage {
   bool IsOfUse(const Held& held);
 
   const std::unique_ptr<Salvage> inner;
+  const bool isVideoSound;
   std::array<Lane, StreamsOfAKind> lanes;
   struct AudioLane {
     std::unique_ptr<AudioDecoder> decoder;
@@ -178,16 +192,12 @@ void CheckedPackets::DecodeVideo(Held& held) {
   constexpr size_t MostBytes = 512 << 20;
   Lane& lane = lanes[held.packet.track];
   const Track& track = *tracks[held.packet.track];
-  if (track.IsCompressedVideo() && !lane.sent) Open(lane, track);
+  if (track.IsCompressedVideo() && !isVideoSound && !lane.sent) Open(lane, track);
   held.number = lane.sent++;
   if (!lane.decoder) return;
   held.verdict = Verdict::Pending;
-  SourcePacket packet;
-  packet.SetData(track.codec == color::H265 ? WithoutMessages(held.bytes) : held.bytes);
-  packet.libav->pts = held.packet.presentationTime;
-  packet.libav->dts = held.packet.decodeTime;
+  const SourcePacket packet = ForDecoder(track.codec, held.packet);
   packet.libav->pos = held.number; // which its frame will have, too
-  if (held.packet.isKeyFrame) packet.libav->flags |= AV_PKT_FLAG_KEY;
   const uint64_t refused = lane.decoder->RefusedPackets();
   bool hasLostSlice = false;
   const LibavMessageTap tap([&](std::string_view message) {
@@ -271,8 +281,31 @@ std::optional<TrackPacket> CheckedPackets::Next() {
 
 } // namespace
 
-std::unique_ptr<Salvage> CheckPackets(std::unique_ptr<Salvage> salvage) {
-  return std::make_unique<CheckedPackets>(std::move(salvage));
+bool HasSoundVideo(Salvage& salvage) {
+  const OwnLibavWork work;
+  std::array<VideoDecoder, StreamsOfAKind> decoders;
+  for (uint32_t track = 0; track < FirstAudioTrack; ++track)
+    if (const auto& video = salvage.tracks[track];
+        video &&
+        (video->codec != color::H265 || !decoders[track].Open(DescribeVideoStream(video->codec, video->frameRate),
+                                                              Vendor::Software, VideoDecoder::Threads::CheckingAhead)))
+      return false;
+  const auto isSound = [](VideoDecoder& decoder) {
+    while (decoder.Receive()) continue;
+    return !decoder.RefusedPackets();
+  };
+  while (const std::optional<TrackPacket> packet = salvage.Next()) {
+    if (salvage.isDoubtful) return false;
+    if (packet->track >= FirstAudioTrack) continue;
+    decoders[packet->track].Send(ForDecoder(color::H265, *packet));
+    if (!isSound(decoders[packet->track])) return false;
+  }
+  for (VideoDecoder& decoder : decoders) decoder.Drain();
+  return std::ranges::all_of(decoders, isSound);
+}
+
+std::unique_ptr<Salvage> CheckPackets(std::unique_ptr<Salvage> salvage, bool isVideoSound) {
+  return std::make_unique<CheckedPackets>(std::move(salvage), isVideoSound);
 }
 
 } // namespace orva::repair

@@ -11,6 +11,7 @@ extern "C" {
 #include <libavutil/intreadwrite.h>
 }
 
+#include <functional>
 #include <utility>
 
 namespace orva {
@@ -155,13 +156,18 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
   platform::InputFile file;
   if (!file.Open(source)) return Refuse(source, "no file that can be read");
   const std::optional<mp4::Box> media = mp4::ReadLayout(file).media;
-  std::unique_ptr<Salvage> ways[] = {media ? ReadNotedSamples(file, *media) : nullptr, ReadDemuxedPackets(source),
-                                     nullptr};
-  auto& [noted, demuxed, bare] = ways;
-  if (noted && demuxed) noted->tags = demuxed->tags;
-  for (std::unique_ptr<Salvage>& salvage : ways) {
-    if (&salvage == &bare && media) bare = ReadBareVideo(file, *media);
-    if (salvage) salvage = CheckPackets(std::move(salvage));
+  const auto readNotes = [&] {
+    auto noted = media ? ReadNotedSamples(file, *media) : nullptr;
+    const auto demuxed = noted ? ReadDemuxedPackets(source) : nullptr;
+    if (demuxed) noted->tags = demuxed->tags;
+    return noted;
+  };
+  const std::function<std::unique_ptr<Salvage>()> ways[] = {
+      readNotes, [&] { return ReadDemuxedPackets(source); },
+      [&] { return media ? ReadBareVideo(file, *media) : nullptr; }};
+  for (const auto& open : ways) {
+    std::unique_ptr<Salvage> salvage = open();
+    if (salvage) salvage = CheckPackets(open(), HasSoundVideo(*salvage));
     const std::optional<TrackPacket> first = FirstPacket(salvage.get());
     if (!first) continue;
     if (!salvage->isComplete) return Refuse(source, "it has a track that can be played, but not copied");

@@ -35,8 +35,11 @@ std::unique_ptr<Salvage> ReadDemuxedPackets(const std::string& name);
 // audio is lost, and the frame rate is the one that the stream states.
 std::unique_ptr<Salvage> ReadBareVideo(const platform::InputFile& file, const mp4::Box& media);
 
-// Leaves out the video that decodes with errors, and what refers to it.
-std::unique_ptr<Salvage> CheckPackets(std::unique_ptr<Salvage> salvage);
+// Which packet of a video is damaged only shows when one is decoded after the other. For H.265 this tells several times
+// as fast, on all cores, that none is. False: one may be.
+bool HasSoundVideo(Salvage& salvage);
+// Leaves out the video and the audio that decode with errors, and what refers to it.
+std::unique_ptr<Salvage> CheckPackets(std::unique_ptr<Salvage> salvage, bool isVideoSound);
 
 // A FileWindow is a part of a file that moves forward, for searches that look at every byte.
 class FileWindow {

@@ -88,11 +88,12 @@ bool VideoDecoder::Open(const StreamInfo& stream, Vendor vendor, Threads threads
   // The threads of libavcodec hand frames over through atomics that the sanitizer cannot see.
   if (allocated) allocated->thread_count = 1;
 #endif
-  if (allocated && threads == Threads::Checking && stream.parameters->codec_id == AV_CODEC_ID_HEVC)
+  const bool isChecking = threads == Threads::Checking || threads == Threads::CheckingAhead;
+  if (allocated && isChecking && stream.parameters->codec_id == AV_CODEC_ID_HEVC)
     allocated->err_recognition |= AV_EF_EXPLODE;
   // After a flush, the threads of libavcodec's Theora decoder filter with the settings of the frames before it.
   const bool mayThreadFrames = stream.parameters->codec_id != AV_CODEC_ID_THEORA;
-  if (allocated && mayThreadFrames && threads == Threads::Frames) {
+  if (allocated && mayThreadFrames && (threads == Threads::Frames || threads == Threads::CheckingAhead)) {
     allocated->thread_type |= FF_THREAD_FRAME;
     allocated->flags &= ~AV_CODEC_FLAG_LOW_DELAY;
   }

@@ -53,8 +53,8 @@ class VideoDecoder : public Decoder {
  public:
   // Threads for whole frames decode every stream on several cores, but each holds one frame back.
   // Checking is as Slices, and refuses damaged packets of H.265, whose frames have no marks for damage as those of
-  // other codecs have.
-  enum class Threads { One, Slices, Frames, Checking };
+  // other codecs have. CheckingAhead does so with the threads of Frames: a packet is refused some packets later.
+  enum class Threads { One, Slices, Frames, Checking, CheckingAhead };
   // A failure writes a log line.
   bool Open(const StreamInfo& stream, Vendor vendor, Threads threads);
 
