@@ -1,5 +1,6 @@
 #include "device/device.h"
 
+#include "core/api/limits.h"
 #include "core/api/status.h"
 #include "core/runtime/background.h"
 #include "core/runtime/configuration.h"
@@ -163,9 +164,9 @@ Status CAVManager::StartRecord(uint32_t channel, const FileTarget& request,
   const auto plan = PlanRecord(live.Setup(), channel, records.Settings(channel),
                                live.board.Settings(channel % StreamCount), request.file.flags);
   if (!plan) return status::InvalidArgument;
-  if (const Status failure = records.StartRecord(channel, *plan, request, &recording)) return failure;
+  if (const Status failure = records.StartRecord(channel, *plan, request, &recording)) return BlameLimits(failure);
   guard.unlock();
-  if (const Status failure = records.Begin(channel, recording, request)) return failure;
+  if (const Status failure = records.Begin(channel, recording, request)) return BlameLimits(failure);
   if (started) *started = recording;
   return status::Success;
 }

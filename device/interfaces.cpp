@@ -55,6 +55,11 @@ class ChannelMember : public RecordMember {
     stopped->Files().LeaveGroup();
   }
 
+  bool IsStuck() const override {
+    const auto owner = Device();
+    return owner && owner->host->calls.IsAnotherStuck();
+  }
+
   void Arm(uint64_t time) override {
     if (recording) recording->Arm(time);
   }

@@ -68,10 +68,17 @@
  * A callback may call the library. A stop or destroy called inside a callback of the same object takes effect when
  * the callback has returned.
  *
+ * A callback may wait for the thread that calls a stop or a destroy, because that holds a lock of the host's or runs
+ * its main loop. The call then returns after some two seconds, and its work ends in the background.
+ *
  * @section conventions_process The process
  * Loading the library starts no thread and changes no signal handler. Once loaded, it stays until the process ends,
- * even after `dlclose`. At the exit it finishes the files of recordings that are running or closing, as far as no
- * callback of the host is in the way, and waits 30 s at most. The child of a `fork` can't use its parent's objects. */
+ * even after `dlclose`. Once the process has begun to exit, no callback comes any more, nor a line of the log. The
+ * exit finishes the files of recordings that are running or closing, as far as no callback of the host is in the way,
+ * and waits 30 s at most. The child of a `fork` can't use its parent's objects.
+ *
+ * At a limit of threads or open files, as containers and service managers set it, a call returns
+ * #ORVA_STATUS_NO_MEMORY. A recording takes a dozen threads. */
 
 #include "orva/animation.h"
 #include "orva/audio_buffer.h"

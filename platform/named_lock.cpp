@@ -9,6 +9,15 @@
 
 namespace orva::platform {
 
+bool LockFile(int file, int kind, std::chrono::milliseconds limit) {
+  const auto end = std::chrono::steady_clock::now() + limit;
+  while (flock(file, kind | LOCK_NB) != 0) {
+    if (std::chrono::steady_clock::now() >= end) return false;
+    std::this_thread::sleep_for(std::chrono::microseconds(200));
+  }
+  return true;
+}
+
 NamedLock::~NamedLock() {
   if (file >= 0) close(file);
 }
@@ -21,15 +30,7 @@ bool NamedLock::Open(const std::string& name) {
 
 void NamedLock::RemoveName() { shm_unlink(objectName.c_str()); }
 
-// flock has no time-out of its own.
-bool NamedLock::try_lock_for(std::chrono::milliseconds limit) {
-  const auto end = std::chrono::steady_clock::now() + limit;
-  while (flock(file, LOCK_EX | LOCK_NB) != 0) {
-    if (std::chrono::steady_clock::now() >= end) return false;
-    std::this_thread::sleep_for(std::chrono::microseconds(200));
-  }
-  return true;
-}
+bool NamedLock::try_lock_for(std::chrono::milliseconds limit) { return LockFile(file, LOCK_EX, limit); }
 
 void NamedLock::unlock() { flock(file, LOCK_UN); }
 

@@ -7,6 +7,9 @@
 
 namespace orva::platform {
 
+// flock(2) has no time-out of its own. `kind` is LOCK_EX or LOCK_SH.
+bool LockFile(int file, int kind, std::chrono::milliseconds limit);
+
 class NamedLock {
  public:
   NamedLock() = default;

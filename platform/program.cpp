@@ -1,5 +1,7 @@
 #include "platform/program.h"
 
+#include "platform/named_lock.h"
+
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
@@ -127,16 +129,17 @@ void WriteDebuggerOutput(const char* line) {
   if (wanted) std::fputs(line, stderr);
 }
 
-bool SharedBlock::Open(const std::string& name, size_t bytes) {
+bool SharedBlock::Open(const std::string& name, size_t bytes, bool mustExist) {
+  constexpr std::chrono::milliseconds Preparation{250}; // its first user takes far less
   Close();
   objectName = "/" + name;
-  const int file = shm_open(objectName.c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600);
+  const int file = shm_open(objectName.c_str(), (mustExist ? 0 : O_CREAT) | O_RDWR | O_CLOEXEC, 0600);
   if (file < 0) return false;
   // Every user keeps a shared lock. Who gets the exclusive one is alone, whatever an earlier process left behind.
   const bool isFirst = flock(file, LOCK_EX | LOCK_NB) == 0;
   // Pages that are not reserved would raise SIGBUS at their first use when /dev/shm is full.
   const bool isReserved = !isFirst || (ftruncate(file, 0) == 0 && posix_fallocate(file, 0, off_t(bytes)) == 0);
-  const bool isUsable = isReserved && flock(file, LOCK_SH) == 0 && lseek(file, 0, SEEK_END) >= off_t(bytes);
+  const bool isUsable = isReserved && LockFile(file, LOCK_SH, Preparation) && lseek(file, 0, SEEK_END) >= off_t(bytes);
   void* view = isUsable ? mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0) : MAP_FAILED;
   if (view == MAP_FAILED) {
     if (!isReserved) shm_unlink(objectName.c_str());

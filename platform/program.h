@@ -33,8 +33,9 @@ class SharedBlock {
   SharedBlock(const SharedBlock&) = delete;
   SharedBlock& operator=(const SharedBlock&) = delete;
   ~SharedBlock() { Close(); }
-  // Returns false also when the memory can't be reserved, or other users keep a smaller block.
-  bool Open(const std::string& name, size_t bytes);
+  // Returns false also when the memory can't be reserved, other users keep a smaller block, or one holds its lock
+  // alone.
+  bool Open(const std::string& name, size_t bytes, bool mustExist = false);
   void Close();
   bool Claim();          // one user at a time has this, until it closes the block or its process ends
   bool CloseAndRemove(); // the last user also frees the name, and gets true

@@ -1,5 +1,6 @@
 #include "platform/text.h"
 
+#include "platform/headroom.h"
 #include "platform/program.h"
 #include "platform/free_with.h"
 
@@ -48,6 +49,8 @@ PangoFontMap* Fonts() {
 
 // Glyph outlines have no hinting, so a text measures the same as it draws, at every place in the box.
 Context MakeContext() {
+  constexpr size_t PangoThreads = 3; // It looks for fonts on threads of its own, and ends the process without them.
+  RequireRoomFor(PangoThreads);
   Context context(pango_font_map_create_context(Fonts()));
   pango_context_set_round_glyph_positions(context.get(), false);
   pango_cairo_context_set_resolution(context.get(), DotsPerInch);

@@ -18,12 +18,9 @@ std::deque<CAVShareRecorder> MakePool() {
 // The pool is never freed, since other threads of the host may still be feeding while one exits.
 std::deque<CAVShareRecorder>& pool = *new auto(MakePool());
 
-// Recordings that the host has left running are finished. This happens in the background, because the exit may come
-// from one of their threads.
+// Recordings that the host has left running are finished.
 void StopRecordersAtUnload() {
-  for (CAVShareRecorder& recorder : pool) recorder.callbacks.Silence();
-  for (CAVShareRecorder& recorder : pool)
-    if (!recorder.IsAtRest()) RunInBackground([&recorder] { (void)recorder.StopRecord(true, 0); });
+  for (CAVShareRecorder& recorder : pool) recorder.StopAtExit();
 }
 // The recorders must stop before the groups do.
 const LoadStep stopAtUnload(UnloadWaitOrder - 2, nullptr, StopRecordersAtUnload);

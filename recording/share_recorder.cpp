@@ -1,8 +1,10 @@
 #include "recording/share_recorder.h"
 
+#include "core/api/limits.h"
 #include "core/record/record_member.h"
 #include "include/orva/media.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace orva {
@@ -58,12 +60,12 @@ Status CAVShareRecorder::Begin(const FeedSettings& settings, const FileTarget& t
 
   const auto recording = std::make_shared<Recording>(settings, target.groupClock, callbacks,
                                                      std::bind_front(&CAVShareRecorder::Parts, this));
-  if (const Status failure = recording->Open(target, LendWriter())) return failure;
+  if (const Status failure = recording->Open(target, LendWriter())) return BlameLimits(failure);
   // Another thread may have started a recording in the meantime.
   if (Replace(recording, !target.groupClock)) WaitForStops({});
   if (!recording->feed.StartThreads()) {
     (void)StopRecord(true, 0);
-    return Fail(status::Failed, "a thread or timer could not be started");
+    return BlameLimits(Fail(status::Failed, "a thread or timer could not be started"));
   }
   if (begun) *begun = recording;
   return status::Success;
@@ -100,20 +102,41 @@ std::optional<CAVShareRecorder::PendingStop> CAVShareRecorder::EndCurrent() {
   if (!current) return std::nullopt;
   SetFeed(nullptr);
   const bool wasByHost = std::exchange(isStartedByHost, false);
-  return latestStop = stops.Begin([this, previous = std::exchange(current, nullptr), wasByHost] {
+  const std::shared_ptr<Recording> previous = std::exchange(current, nullptr);
+  ending = previous;
+  const auto finish = [this, previous, wasByHost] {
     const std::shared_ptr<FileClose> close = previous->Finish();
     if (!Current()) snapshots.Clear();
     if (wasByHost) ReleaseLibraryServices();
     return close;
-  });
+  };
+  // Callbacks may wait for the thread that stops the recording, so that one must be able to give up.
+  return latestStop = stops.Begin(finish, /*mustDefer=*/true, [previous] { (void)previous->files.Close(); });
 }
 
 // The result is false when an end is still under way.
 bool CAVShareRecorder::WaitForStops(std::chrono::milliseconds limitInCallback) {
   if (callbacks.IsCallingOnThisThread()) return false;
   if (CallbackScope::IsInsideAny()) return stops.WaitForAll(limitInCallback);
-  stops.WaitForAll();
-  return true;
+  if (stops.WaitUnlessStuck([this] { return IsStuck(); })) return true;
+  WriteLog("CH%02d: a callback has not returned, so the recording ends in the background", logNumber);
+  FinishFileWithoutCallback();
+  return false;
+}
+
+// The callback usually returns as soon as the caller does. If not, the file ends with what it has.
+void CAVShareRecorder::FinishFileWithoutCallback() {
+  std::unique_lock guard(lock);
+  const std::shared_ptr<Recording> stuck = ending.lock();
+  const std::optional<PendingStop> stop = latestStop;
+  guard.unlock();
+  if (!stuck || !stop) return;
+  RunInBackground([stuck, stop = *stop] {
+    constexpr std::chrono::milliseconds PollInterval{100}, LongestCallback{10'000};
+    for (auto left = LongestCallback; left.count() > 0 && !HostAccess::HasEnded(); left -= PollInterval)
+      if (stop.wait_for(PollInterval) == std::future_status::ready) return;
+    (void)stuck->files.Close();
+  });
 }
 
 Status CAVShareRecorder::StopRecord(bool noWait, uint32_t milliseconds) {
@@ -126,12 +149,24 @@ Status CAVShareRecorder::StopRecord(bool noWait, uint32_t milliseconds) {
   const bool waits = !noWait && milliseconds && !callbacks.IsCallingOnThisThread();
   const bool hasEnded = WaitForStops(std::chrono::milliseconds(waits ? milliseconds : 0));
   if (!stop) return status::Success;
-  if (!hasEnded)
-    return waits ? Fail(status::TimedOut, "the recording is still being finished after %u ms", milliseconds)
-                 : status::Success;
+  if (!hasEnded) return waits ? Fail(status::TimedOut, "the recording is still being finished") : status::Success;
   const std::shared_ptr<FileClose> file = stop->get();
   if (!waits || !file || (!wasRunning && file->Wait(0))) return status::Success;
-  return file->WaitForStatus(milliseconds);
+  return WaitForFile(*file, milliseconds);
+}
+
+Status CAVShareRecorder::WaitForFile(FileClose& file, uint32_t milliseconds) const {
+  constexpr uint32_t PollInterval = 100;
+  bool isFinished = false;
+  for (uint32_t left = milliseconds; left && !isFinished && !IsStuck(); left -= std::min(left, PollInterval))
+    isFinished = file.Wait(std::min(left, PollInterval));
+  return isFinished ? file.WaitForStatus(0) : Fail(status::TimedOut, "the file is still being finished");
+}
+
+// The exiting thread must not wait for the recording's threads: it may be one of them.
+void CAVShareRecorder::StopAtExit() {
+  const std::lock_guard guard(lock);
+  EndCurrent();
 }
 
 std::shared_ptr<FileClose> CAVShareRecorder::StopMemberRecord(const std::shared_ptr<Recording>& record) {
@@ -140,7 +175,8 @@ std::shared_ptr<FileClose> CAVShareRecorder::StopMemberRecord(const std::shared_
     stop = EndCurrent();
     ForgetHdr();
   }
-  return WaitForStops({}) && stop ? stop->get() : nullptr;
+  stops.WaitForAll();
+  return stop ? stop->get() : nullptr;
 }
 
 // ---- The running recording

@@ -22,13 +22,15 @@ class CAVShareRecorder : public FeedOwner {
   Status StartRecord(uint32_t flags, const FileTarget& target, std::shared_ptr<Recording>* begun = nullptr);
   Status StartFailsafeRecord(CAVShareRecorder& followed, const FileTarget& target);
   Status StopRecord(bool noWait, uint32_t milliseconds);
-  // A group stops its member with this. Any other recording than `record` goes on. The result is the wait for its file,
-  // if it has one of its own.
+  // A group stops its member with this, in the background. Any other recording than `record` goes on. The result is the
+  // wait for its file, if it has one of its own.
   std::shared_ptr<FileClose> StopMemberRecord(const std::shared_ptr<Recording>& record);
+  void StopAtExit(); // in the background
   void ArmRecord(uint64_t time);
   void PauseRecord(uint64_t time);
   void ResumeRecord(uint64_t time);
   void SegmentRecord();
+  bool IsStuck() const { return callbacks.calls.IsAnotherStuck(); } // a callback doesn't return
   bool IsAtRest();                            // true: it is neither recording nor on its way to a stop
   bool IsStartedByHost() const;               // false for a recording that a group has started
   std::shared_ptr<Recording> Current() const; // null while stopped
@@ -56,6 +58,8 @@ class CAVShareRecorder : public FeedOwner {
   std::optional<PendingStop> Replace(std::shared_ptr<Recording> next, bool isByHost);
   std::optional<PendingStop> EndCurrent();
   bool WaitForStops(std::chrono::milliseconds limitInCallback);
+  Status WaitForFile(FileClose& file, uint32_t milliseconds) const;
+  void FinishFileWithoutCallback();
   std::shared_ptr<CAVFileWriter> LendWriter();
   void ForgetHdr();
   void RestoreDisplayHdr();
@@ -69,6 +73,7 @@ class CAVShareRecorder : public FeedOwner {
   std::shared_ptr<Recording> current;
   bool isStartedByHost = false; // While this is true, the recorder holds the library's services.
   std::optional<PendingStop> latestStop;
+  std::weak_ptr<Recording> ending; // by the latest stop
 
   DeferredStops stops;
 };

@@ -13,6 +13,8 @@
 namespace orva {
 namespace {
 
+constexpr uint32_t PollMilliseconds = 100;
+
 class RecorderMember : public RecordMember {
  public:
   explicit RecorderMember(CAVShareRecorder& recorder) : recorder(recorder) {}
@@ -39,6 +41,7 @@ class RecorderMember : public RecordMember {
   }
   void Arm(uint64_t time) override { recorder.ArmRecord(time); }
   void Stop(std::shared_ptr<FileClose>* close) override { *close = recorder.StopMemberRecord(Remembered()); }
+  bool IsStuck() const override { return recorder.IsStuck(); }
   void Pause(uint64_t time) override {
     Remember(recorder.Current());
     recorder.PauseRecord(time);
@@ -95,17 +98,23 @@ CAVSyncRecorder::CAVSyncRecorder(std::vector<Member> newMembers)
 }
 
 void CAVSyncRecorder::Destroy() {
-  stops.WaitForAll();
-  if (isFileOpen) StopMembers();
-  if (fileClose) fileClose->Wait(FileClose::NoTimeLimit);
+  if (isFileOpen) BeginStop(/*pausesFirst=*/false); // A pause would include what the host has started since.
+  if (!WaitForStops()) return;                      // They hold a reference to the group.
+  for (; fileClose && !fileClose->Wait(PollMilliseconds);)
+    if (std::ranges::any_of(records, &RecordMember::IsStuck)) return;
+}
+
+// The result is false when a callback of a member holds a stop up.
+bool CAVSyncRecorder::WaitForStops() {
+  return stops.WaitUnlessStuck([this] { return std::ranges::any_of(records, &RecordMember::IsStuck); });
 }
 
 Status CAVSyncRecorder::Start(const MemberStart& start, void** files) {
   // Inside a callback the end of the last recording can't be waited for, and it would end the new one too.
   if (CallbackScope::IsInsideAny() && (isFileOpen || IsStopping()))
     return Fail(status::WrongState, "a group can't be restarted inside a callback");
-  stops.WaitForAll();
   if (isFileOpen) (void)Stop(true, 0);
+  if (!WaitForStops()) return Fail(status::WrongState, "a callback of the previous recording has not returned");
 
   FileRequest request;
   isFileOpen = isSingleFile;
@@ -182,15 +191,22 @@ bool CAVSyncRecorder::CreateFile(const MemberStart& start, FileRequest request) 
   return file->writer.Create(request);
 }
 
-Status CAVSyncRecorder::Stop(bool noWait, uint32_t milliseconds) {
+// Callbacks of the members may wait for the thread that stops the group, so the stop has one of its own.
+std::shared_ptr<CAVSyncRecorder::Closes> CAVSyncRecorder::BeginStop(bool pausesFirst) {
   const auto closes = std::make_shared<Closes>();
   if (const std::lock_guard guard(stopLock); !IsStopping()) {
-    Pause(); // The members take different times to stop, but with this they all end at one moment.
-    stops.Begin([this, closes] { *closes = StopMembers(); });
+    if (pausesFirst) Pause();
+    const auto saveFile = [file = file] { (void)file->writer.Close(true); };
+    stops.Begin([self = shared_from_this(), closes] { *closes = self->StopMembers(); }, /*mustDefer=*/true, saveFile);
   }
+  return closes;
+}
+
+Status CAVSyncRecorder::Stop(bool noWait, uint32_t milliseconds) {
+  // The members take different times to stop, but with a pause they all end at one moment.
+  const std::shared_ptr<Closes> closes = BeginStop(/*pausesFirst=*/true);
   if (CallbackScope::IsInsideAny()) return status::Success;
-  stops.WaitForAll();
-  if (noWait || !milliseconds) return status::Success;
+  if (!WaitForStops() || noWait || !milliseconds) return status::Success;
   Status result = status::Success; // A group reports no time-out.
   for (const std::shared_ptr<FileClose>& close : *closes)
     if (close && Quietly([&] { return close->WaitForStatus(milliseconds); }) == status::Failed)

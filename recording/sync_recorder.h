@@ -14,7 +14,7 @@ namespace orva {
 
 std::unique_ptr<RecordMember> FindRecorderMember(uint32_t record); // null for a number past the pool
 
-class CAVSyncRecorder : public HandleObject {
+class CAVSyncRecorder : public HandleObject, public std::enable_shared_from_this<CAVSyncRecorder> {
  public:
   struct Member {
     std::string fileName;
@@ -42,7 +42,9 @@ class CAVSyncRecorder : public HandleObject {
   bool AttachMembers(uint32_t flags, FileRequest* request);
   Status StartMembers(MemberStart start, void** files, std::vector<RecordMember*>* started);
   bool CreateFile(const MemberStart& start, FileRequest request);
+  std::shared_ptr<Closes> BeginStop(bool pausesFirst);
   Closes StopMembers();
+  bool WaitForStops();
   bool IsStopping() { return !stops.WaitForAll({}); }
   template <class Steer>
   void SteerMembers(Steer steer);

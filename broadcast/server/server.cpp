@@ -1,5 +1,6 @@
 #include "broadcast/server/server.h"
 
+#include "core/api/limits.h"
 #include "core/runtime/background.h"
 #include "include/orva/broadcast_server.h"
 
@@ -54,7 +55,7 @@ Status CAVShareBroadcastManager::StartBroadcast(const char* key) {
   if (const Status failure = EndPreviousRun()) return failure;
   const auto run = std::make_shared<Run>();
   run->sender = CreateSender(settings, number, KeyInForce(key));
-  if (const Status failure = OpenRun(*run)) return failure;
+  if (const Status failure = OpenRun(*run)) return BlameLimits(failure);
   if (!Install(run)) return Fail(status::WrongState, "another thread has started or destroyed the server meanwhile");
   // A publisher blocks here until it has connected. A stop on another thread interrupts it.
   const bool isRunning = LUMSDK_RUN(run->sender);
@@ -62,9 +63,9 @@ Status CAVShareBroadcastManager::StartBroadcast(const char* key) {
   if (!std::ranges::all_of(run->sessions,
                            [](const auto& session) { return !session || session->feed.StartThreads(); })) {
     Stop();
-    return Fail(status::Failed, "a thread or timer could not be started");
+    return BlameLimits(Fail(status::Failed, "a thread or timer could not be started"));
   }
-  if (!isRunning) return Fail(status::Refused, "server %u can't listen, connect or write", number);
+  if (!isRunning) return BlameLimits(Fail(status::Refused, "server %u can't listen, connect or write", number));
   return Logged(status::Success, "%s()", StartName);
 }
 
@@ -185,12 +186,9 @@ std::shared_ptr<CAVShareBroadcastManager::Run> CAVShareBroadcastManager::EndCurr
 
 // The result is false when a callback is stuck, perhaps on a lock that the caller holds.
 bool CAVShareBroadcastManager::WaitForStops() {
-  constexpr std::chrono::milliseconds PollInterval{100}, Longest{60'000};
+  constexpr std::chrono::seconds Longest{60};
   const auto isStuck = [](const HostCalls* caller) { return caller->calls.IsAnotherStuck(); };
-  stops.RunWithoutThreads();
-  for (auto left = Longest; !stops.WaitForAll(PollInterval); left -= PollInterval)
-    if (left <= PollInterval || std::ranges::any_of(AllCallers(), isStuck)) return false;
-  return true;
+  return stops.WaitUnlessStuck([&] { return std::ranges::any_of(AllCallers(), isStuck); }, Longest);
 }
 
 void CAVShareBroadcastManager::AnnounceEndOfStream() {

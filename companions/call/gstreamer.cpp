@@ -3,6 +3,7 @@
 #include "companions/log.h"
 #include "companions/redact.h"
 #include "platform/exit_order.h"
+#include "platform/headroom.h"
 
 #include <csignal>
 #include <mutex>
@@ -48,6 +49,11 @@ bool Start() {
 }
 
 } // namespace
+
+void RequireRoomForCall() {
+  constexpr size_t Threads = 40, Descriptors = 100;
+  platform::RequireRoomFor(Threads, Descriptors);
+}
 
 bool StartGStreamer(std::initializer_list<const char*> neededElements) {
   static const bool isStarted = Start();

@@ -11,6 +11,9 @@
 
 namespace orva::call {
 
+// Throws std::system_error when the process has less than a call takes. GLib would end it in the middle of the call.
+void RequireRoomForCall();
+
 // Starts GStreamer and GIO's sockets at the first call, and leaves the host's signal handlers as they were. Call it
 // before anything else of GLib. It returns false, with a log line, when GStreamer can't start or an element is missing.
 bool StartGStreamer(std::initializer_list<const char*> neededElements = {});

@@ -11,13 +11,17 @@ constexpr const char* MediumNames[] = {"audio", "video"};
 
 } // namespace
 
-bool PrepareMedia() { return call::StartGStreamer({"rtpbin", "udpsrc", "multiudpsink"}); }
+bool PrepareMedia() {
+  call::RequireRoomForCall();
+  return call::StartGStreamer({"rtpbin", "udpsrc", "multiudpsink"});
+}
 
 CallMedia::CallMedia(const std::string& address, std::shared_ptr<call::CallLink> link)
     : link(std::move(link)), origin{address, call::RandomSsrc() >> 1} {}
 
 std::unique_ptr<CallMedia> CallMedia::Open(const std::string& address, const MediaFormat& format,
-                                           std::shared_ptr<call::CallLink> link) {
+                                           std::shared_ptr<call::CallLink> link) try {
+  call::RequireRoomForCall();
   std::unique_ptr<CallMedia> opened(new CallMedia(address, link));
   for (const size_t index : {Audio, Video}) {
     Medium& medium = opened->media[index];
@@ -25,6 +29,9 @@ std::unique_ptr<CallMedia> CallMedia::Open(const std::string& address, const Med
     if (!(medium.stream = RtpStream::Open(address, link, opened->lipSync))) return nullptr;
   }
   return opened;
+} catch (const std::system_error& error) {
+  CompanionLog("[SIP] no call: %s", error.what());
+  return nullptr;
 }
 
 CallMedia::~CallMedia() {

@@ -76,10 +76,10 @@ void qvmediatimer_halt(MediaTimer* timer) {
 
 bool qvmediatimer_is_own_thread(const MediaTimer* timer) { return timer->thread.IsCurrent(); }
 
-void qvmediatimer_delete(MediaTimer* timer) {
+void qvmediatimer_delete(MediaTimer* timer, std::chrono::milliseconds limit) {
   const std::unique_ptr<MediaTimer> owned(timer);
   qvmediatimer_halt(timer);
-  timer->thread.Join(platform::WithoutLimit); // the tick may use what its owner frees next
+  timer->thread.Join(limit);
 }
 
 } // namespace orva

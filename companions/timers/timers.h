@@ -1,6 +1,7 @@
 // A media timer ticks at an exact rate, on a thread of its own. Late ticks are made up, never dropped.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 
 namespace orva {
@@ -16,6 +17,8 @@ void qvmediatimer_set_callback(MediaTimer* timer, MediaTimerTick tick, void* con
 bool qvmediatimer_init(MediaTimer* timer); // the first tick comes at once; false: no thread
 void qvmediatimer_halt(MediaTimer* timer); // no further tick begins; doesn't wait
 bool qvmediatimer_is_own_thread(const MediaTimer* timer);
-void qvmediatimer_delete(MediaTimer* timer); // waits for a tick in flight, unless called from it
+// Waits for a tick in flight, unless it is called from that. One that takes longer than `limit` is left behind; after
+// the tick nothing is touched but the timer's own state.
+void qvmediatimer_delete(MediaTimer* timer, std::chrono::milliseconds limit);
 
 } // namespace orva

@@ -127,6 +127,7 @@ class Connection::PadGate {
 };
 
 bool Connection::IsAvailable() {
+  call::RequireRoomForCall();
   static const bool isLoaded = LoadElements();
   return isLoaded;
 }

@@ -139,6 +139,7 @@ class RoomPeer final : public Peer {
   }
 
   bool BeginCall(MemberId peer, std::optional<uint64_t> id, bool isCaller) try {
+    call::RequireRoomForCall();
     const auto onOver = [this] { home.Post([this] { DropCallIfOver(); }); };
     call = std::make_unique<Call>(CallContext{loop, settings, link, room, events, onOver}, peer, id, isCaller);
     return true;

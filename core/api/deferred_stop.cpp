@@ -1,6 +1,7 @@
 #include "core/api/deferred_stop.h"
 
 #include "core/runtime/background.h"
+#include "core/runtime/log.h"
 
 #include <algorithm>
 #include <exception>
@@ -27,16 +28,16 @@ struct DeferredStops::Pending {
   }
 };
 
-void DeferredStops::Add(std::function<void()> run, bool mustDefer) {
+void DeferredStops::Add(std::function<void()> run, bool mustDefer, std::function<void()> saveFiles) {
   const auto stop = std::make_shared<Pending>();
   stop->run = std::move(run);
   {
     const std::lock_guard guard(lock);
     stops.push_back(stop);
   }
-  try {
-    if (mustDefer) RunInBackground([stop] { stop->RunUnlessClaimed(); });
-  } catch (const std::exception&) { // There is no thread or no memory, so whoever waits runs the stop.
+  try { // Without a thread or memory, whoever waits runs the stop.
+    stop->lacksThread = mustDefer && !RunInBackground([stop] { stop->RunUnlessClaimed(); }, std::move(saveFiles));
+  } catch (const std::exception&) {
     stop->lacksThread = true;
   }
 }
@@ -61,6 +62,14 @@ bool DeferredStops::WaitForAll(std::chrono::milliseconds limit) {
   const auto deadline = std::chrono::steady_clock::now() + limit;
   return std::ranges::all_of(
       Unfinished(), [&](const auto& stop) { return stop->done.wait_until(deadline) == std::future_status::ready; });
+}
+
+bool DeferredStops::WaitUnlessStuck(const std::function<bool()>& isStuck, std::chrono::milliseconds limit) {
+  constexpr std::chrono::milliseconds PollInterval{100};
+  RunWithoutThreads();
+  for (; !WaitForAll(std::min(limit, PollInterval)); limit -= PollInterval)
+    if (limit <= PollInterval || isStuck() || IsLogReceiverStuck()) return false;
+  return true;
 }
 
 void DeferredStops::RunWithoutThreads() {

@@ -27,6 +27,7 @@
 #include <exception>
 #include <new>
 #include <span>
+#include <system_error>
 
 namespace orva {
 
@@ -48,6 +49,9 @@ Status Export(Body&& body) noexcept {
     return StatusOfCall(body);
   } catch (const std::bad_alloc&) {
     return Fail(status::NoMemory, "out of memory");
+  } catch (const std::system_error& error) { // there is no thread to be had
+    return Fail(error.code() == std::errc::resource_unavailable_try_again ? status::NoMemory : status::Failed, "%s",
+                error.what());
   } catch (const std::exception& error) {
     return Fail(status::Failed, "%s", error.what());
   } catch (...) {

@@ -11,6 +11,7 @@
 #pragma once
 
 #include "core/api/thread_gate.h"
+#include "core/runtime/host_access.h"
 
 #include <atomic>
 #include <cstdint>
@@ -110,6 +111,8 @@ class HostCaller : public HostCalls {
   uint32_t Invoke(IfClosed ifClosed, const HostCallback<Function>& callback, Arguments... arguments) const {
     const auto registration = callback.Get();
     if (!registration.function || isSilenced) return 0;
+    const HostAccess access;
+    if (!access) return 0;
     const ThreadGate::Scope admitted(calls);
     if (!admitted && ifClosed == IfClosed::Skip) return 0;
     const CallbackScope scope(static_cast<const HostCalls*>(this));

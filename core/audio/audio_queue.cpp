@@ -1,5 +1,7 @@
 #include "core/audio/audio_queue.h"
 
+#include "platform/leavable_thread.h"
+
 namespace orva {
 namespace {
 
@@ -34,7 +36,7 @@ bool AudioQueue::HasBacklog() const {
 
 void AudioQueue::WaitWhileBacklog() {
   std::unique_lock guard(lock);
-  emptied.wait(guard, [&] { return !IsTooFull(); });
+  emptied.wait_for(guard, platform::Patience, [&] { return !IsTooFull(); });
 }
 
 void AudioQueue::TakeWaiting() {

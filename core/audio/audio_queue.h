@@ -17,6 +17,7 @@ class AudioQueue {
 
   void Put(uint32_t track, PcmBytes pcm, const Stamp& stamp);
   bool HasBacklog() const;
+  // Gives up after `Patience`: the encoder's thread may be in a callback that waits for the feeder.
   void WaitWhileBacklog();
 
   // This calls use(track, pcm, stamp) for every block, with the oldest first and without the lock. `use` may change the

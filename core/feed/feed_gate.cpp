@@ -10,13 +10,15 @@ std::mutex gatesLock;
 } // namespace
 
 FeedGate::Entry FeedGate::Enter() {
+  constexpr std::chrono::seconds LongestWait{10}; // far longer than any frame takes to encode
   thread_local Feeder feeder;
   std::unique_lock guard(gatesLock);
   if (!isClosed && WaitsFor(feeder)) return Entry::WouldWaitForItself;
   feeder.waitsAt = this;
-  changed.wait(guard, [&] { return !inside || isClosed; });
+  const bool isFree = changed.wait_for(guard, LongestWait, [&] { return !inside || isClosed; });
   feeder.waitsAt = nullptr;
   if (isClosed) return Entry::Closed;
+  if (!isFree) return Entry::WouldWaitForItself;
   inside = &feeder;
   return Entry::Granted;
 }

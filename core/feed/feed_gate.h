@@ -11,7 +11,8 @@ namespace orva {
 class FeedGate {
  public:
   // Returns the status of `feed`; after Close the input is dropped with success. Host callbacks run inside gates and
-  // may feed again: a thread that would wait for itself, directly or through other feeders, gets status::WrongState.
+  // may feed again: a thread that would wait for itself, directly or through other feeders, gets status::WrongState. So
+  // does one that has waited for seconds, since a callback may wait for it in a way that nobody sees.
   template <class Feed>
   Status Pass(Feed&& feed) {
     const Entry entry = Enter();
@@ -22,7 +23,7 @@ class FeedGate {
     return feed();
   }
 
-  // Waits for the thread that is inside.
+  // Waits for the thread that is inside. A stop does so in the background (see Worker::Stop).
   void Close();
 
  private:

@@ -46,7 +46,7 @@ class FeedOwner : public CAVAlphaBlender {
   // `callbacks` are the subclass's FeedCallbacks; they are not used during construction.
   template <class Callbacks>
   FeedOwner(Callbacks& callbacks, uint32_t logNumber, Volume volume)
-      : snapshots(callbacks), logNumber(logNumber), volume(volume) {}
+      : logNumber(logNumber), snapshots(callbacks), volume(volume) {}
 
   virtual FeedObserver& Observer() = 0;
   // Both are called under the lock.
@@ -58,6 +58,7 @@ class FeedOwner : public CAVAlphaBlender {
   void SetFeed(std::shared_ptr<Feed> next); // under the lock; the caller keeps the previous one alive beyond it
   WindowHandle Window() const { return window.handle; } // under the lock
 
+  const uint32_t logNumber;
   SnapshotQueue snapshots;
   mutable std::mutex lock; // guards what follows, and the subclass's state
 
@@ -69,7 +70,6 @@ class FeedOwner : public CAVAlphaBlender {
   Status WithVideo(Use use);
   Status Snapshot(SnapshotKind kind, SnapshotJob job);
 
-  const uint32_t logNumber;
   CheckedEncoderSettings encoderSettings;
   FrameFormat frameFormat;
   ViewWindow window;

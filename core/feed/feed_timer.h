@@ -36,7 +36,7 @@ class FeedTimer {
   uint64_t stampedTicks = 0;
   uint32_t section = 1;
 
-  CAVTimer timer;
+  CAVTimer timer{CAVTimer::Ticks::OfLibrary};
 };
 
 } // namespace orva

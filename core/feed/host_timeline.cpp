@@ -147,12 +147,15 @@ void HostTimeline::BeginSection(const Reading& reading) {
 
 int64_t HostTimeline::WithoutStepBack(uint32_t stream, const Reading& reading, bool canBegin) {
   const int64_t time = OnLine(reading);
-  if (!reading.isHostClock) return std::max<int64_t>(time, 0);
   HostClock& clock = clocks[stream];
-  const int64_t shift = ChooseShift(stream, time, reading.now, canBegin);
-  if (shift != clock.shift) clock.shiftBefore = std::exchange(clock.shift, shift);
+  if (reading.isHostClock) {
+    const int64_t shift = ChooseShift(stream, time, reading.now, canBegin);
+    if (shift != clock.shift) clock.shiftBefore = std::exchange(clock.shift, shift);
+  }
+  // Devices count from 0.0 again after each loss of signal. That reads as "now", and the next stamp goes on from there.
   clock.arrival = reading.now;
-  return std::clamp<int64_t>(time + shift, 0, Latest);
+  if (!reading.isHostClock) return std::max<int64_t>(time, time < latest[stream] ? ends[stream] : 0);
+  return std::clamp<int64_t>(time + clock.shift, 0, Latest);
 }
 
 // The host's clock may be set back, or start over with a new clip or a restarted device. The first stream that shows it

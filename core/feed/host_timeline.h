@@ -48,7 +48,7 @@ class HostTimeline : public Stamper {
   // A HostClock follows the stamps that one stream gets from the host.
   struct HostClock {
     uint32_t section = 0;               // of the latest stamp
-    int64_t arrival = 0;                // of the latest stamp, on the media clock
+    int64_t arrival = 0;                // of the latest input, on the media clock
     int64_t shift = 0, shiftBefore = 0; // are added to the stamps: now, and before the latest change
     int64_t leap = 0;                   // the latest gap in the stamps
   };

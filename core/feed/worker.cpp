@@ -1,15 +1,13 @@
 #include "core/feed/worker.h"
 
 #include "core/runtime/log.h"
-#include "platform/thread.h"
 
 #include <utility>
 
 namespace orva {
 
 void Worker::Start(const char* threadName, std::function<void()> work) {
-  thread = std::thread([this, threadName, work = std::move(work)] {
-    platform::NameThread(threadName);
+  thread = platform::LeavableThread(threadName, [this, work = std::move(work)] {
     while (WaitForWork()) {
       try {
         work();
@@ -40,7 +38,7 @@ void Worker::Stop() {
     isStopping = true;
   }
   changed.notify_one();
-  if (thread.joinable()) thread.join();
+  thread.Join(platform::WithoutLimit);
 }
 
 } // namespace orva

@@ -1,10 +1,11 @@
 // A Worker is a thread that runs one function whenever it is woken. A wake-up during a run causes one more run.
 #pragma once
 
+#include "platform/leavable_thread.h"
+
 #include <condition_variable>
 #include <functional>
 #include <mutex>
-#include <thread>
 
 namespace orva {
 
@@ -14,13 +15,14 @@ class Worker {
 
   void Start(const char* threadName, std::function<void()> work);
   void Wake();
-  // Waits until the work that was asked for is done. The worker's own thread must not call it.
+  // Waits until the work that was asked for is done. That may be a callback of the host, which may wait for the thread
+  // that stops the feed. So a stop runs in the background, and its caller gives up waiting (see DeferredStops).
   void Stop();
 
  private:
   bool WaitForWork();
 
-  std::thread thread;
+  platform::LeavableThread thread;
   std::mutex lock; // guards the two flags
   std::condition_variable changed;
   bool hasWork = false, isStopping = false;

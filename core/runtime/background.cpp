@@ -6,23 +6,68 @@
 #include "platform/thread.h"
 
 #include <condition_variable>
+#include <deque>
+#include <list>
 #include <memory>
+#include <optional>
 #include <stdexcept>
 #include <thread>
+#include <utility>
 
 namespace orva {
 namespace {
+
+struct Job {
+  Job(std::function<void()> work, std::function<void()> saveFiles)
+      : delay(std::in_place), work(std::move(work)), saveFiles(std::move(saveFiles)) {}
+
+  std::optional<UnloadDelay> delay; // It ends last, once all that the functions hold is freed.
+  const std::function<void()> work, saveFiles;
+};
 
 struct Delays {
   std::mutex lock; // It guards the members below.
   std::condition_variable changed;
   int count = 0;
+  std::deque<std::shared_ptr<Job>> waiting; // No thread has taken them yet.
+  std::list<std::shared_ptr<Job>> running;
+  size_t startingThreads = 0;    // Each of them will take a job.
+  bool hasLostThread = false;    // A callback has ended one, as an interpreter does that the host has ended.
   std::thread::id exitingThread; // none before the exit
 
   void Add(int change) {
     const std::lock_guard guard(lock);
     count += change;
     changed.notify_all();
+  }
+  void Put(std::shared_ptr<Job> job) {
+    const std::lock_guard guard(lock);
+    waiting.push_back(std::move(job));
+    ++startingThreads;
+  }
+  void GiveUpStart() {
+    const std::lock_guard guard(lock);
+    --startingThreads;
+    changed.notify_all();
+  }
+  std::shared_ptr<Job> Take(bool isStarting) {
+    const std::lock_guard guard(lock);
+    startingThreads -= isStarting;
+    if (waiting.empty()) return nullptr;
+    running.push_back(std::move(waiting.front()));
+    waiting.pop_front();
+    return running.back();
+  }
+  void Leave(const std::shared_ptr<Job>& job, bool isDone) {
+    const std::lock_guard guard(lock);
+    if (isDone)
+      running.remove(job);
+    else
+      hasLostThread = true;
+  }
+  std::list<std::shared_ptr<Job>> TakeRunning() {
+    const std::lock_guard guard(lock);
+    return std::move(running);
   }
   bool IsAnotherThreadExiting() {
     const std::lock_guard guard(lock);
@@ -36,17 +81,60 @@ Delays& TheDelays() {
   return delays;
 }
 
-void WaitForDelays() {
-  // When the exit comes from a callback, some of the work is probably waiting for this very thread.
+struct RunningJob {
+  ~RunningJob() { TheDelays().Leave(job, isDone); }
+  const std::shared_ptr<Job> job;
+  bool isDone = false;
+};
+
+void RunJobs(bool isStarting) {
+  while (std::shared_ptr<Job> next = TheDelays().Take(std::exchange(isStarting, false))) {
+    RunningJob running = {std::move(next)};
+    try {
+      running.job->work();
+    } catch (const std::exception& error) {
+      WriteLog("RunInBackground() FAIL!! %s", error.what());
+    }
+    running.isDone = true;
+  }
+}
+
+// The result is false when some work isn't done. Jobs for which there was no thread run here, unless this thread is in
+// a callback: they might wait for it.
+bool WaitForDelays(std::chrono::seconds limit) {
+  const auto deadline = std::chrono::steady_clock::now() + limit;
+  Delays& delays = TheDelays();
+  std::unique_lock guard(delays.lock);
+  const auto mustHelp = [&, canHelp = !CallbackScope::IsInsideAny()] {
+    return canHelp && delays.waiting.size() > delays.startingThreads;
+  };
+  while (delays.changed.wait_until(guard, deadline, [&] { return mustHelp() || delays.count == 0; })) {
+    if (delays.count == 0) return true;
+    guard.unlock();
+    RunJobs(/*isStarting=*/false);
+    guard.lock();
+  }
+  return false;
+}
+
+// A callback that the exit has interrupted, or that waits for the exiting thread, never returns. Neither does the work
+// that waits for it. So its files are finished as they are.
+void FinishWork() {
   constexpr std::chrono::seconds Longest{30}, LongestInCallback{3};
-  const auto limit = CallbackScope::IsInsideAny() ? LongestInCallback : Longest;
   Delays& delays = TheDelays();
   std::unique_lock guard(delays.lock);
   delays.exitingThread = std::this_thread::get_id();
-  delays.changed.wait_for(guard, limit, [&] { return delays.count == 0; });
+  const bool isHeldUp = HostAccess::IsHeldUp() || delays.hasLostThread;
+  guard.unlock();
+  if (WaitForDelays(isHeldUp ? LongestInCallback : Longest) || !isHeldUp) return;
+  for (const std::shared_ptr<Job>& job : delays.TakeRunning()) {
+    if (job->saveFiles) job->saveFiles();
+    job->delay.reset();
+  }
+  WaitForDelays(CallbackScope::IsInsideAny() ? LongestInCallback : Longest);
 }
 
-const LoadStep waitAtUnload(UnloadWaitOrder, nullptr, WaitForDelays);
+const LoadStep waitAtUnload(UnloadWaitOrder, nullptr, FinishWork);
 
 } // namespace
 
@@ -58,16 +146,19 @@ HostWork::HostWork() {
   if (TheDelays().IsAnotherThreadExiting()) throw std::runtime_error("the process exits");
 }
 
-void RunInBackground(std::function<void()> job) {
-  std::thread([delay = std::make_unique<UnloadDelay>(), job = std::move(job)]() mutable {
-    platform::NameThread("orva-finish");
-    try {
-      job();
-    } catch (const std::exception& error) {
-      WriteLog("RunInBackground() FAIL!! %s", error.what());
-    }
-    job = nullptr; // What the job holds must be freed before the unload may go on.
-  }).detach();
+// The job is in the list first, because a thread that can't be started would take it along.
+bool RunInBackground(std::function<void()> work, std::function<void()> saveFiles) {
+  TheDelays().Put(std::make_shared<Job>(std::move(work), std::move(saveFiles)));
+  try {
+    std::thread([] {
+      platform::NameThread("orva-finish");
+      RunJobs(/*isStarting=*/true);
+    }).detach();
+    return true;
+  } catch (const std::system_error&) {
+    TheDelays().GiveUpStart();
+    return false;
+  }
 }
 
 } // namespace orva

@@ -17,16 +17,16 @@ constexpr ClockSource machineClock = {SteadyCount, std::chrono::steady_clock::pe
 
 struct MediaClock {
   std::atomic<const ClockSource*> source = &machineClock;
-  std::once_flag firstCall;
-  uint64_t startWallTime = 0;          // The first call writes it, and nobody later.
-  std::atomic<int64_t> wallOrigin = 0; // first time that was taken while the configuration value ST was set
+  std::once_flag firstCall, firstWallTime;
+  // From the counter to the wall clock. The first call that is made while the configuration value ST is set writes it,
+  // and nobody later: recordings must not notice when the wall clock is set.
+  uint64_t wallOffset = 0;
   std::atomic<int64_t> lastGood = 0;
 };
 MediaClock mediaClock;
 
 void TakeStart() {
   const platform::LocalTime now = platform::ReadLocalTime();
-  mediaClock.startWallTime = mediaClock.source.load()->localFileTime();
   WriteLog("ORVA_QUERY_SYSTEM_TIME( %d, %d, %d, %d, %d, %d, %d )", now.year, now.month, now.day, now.hour, now.minute,
            now.second, now.millisecond);
 }
@@ -51,9 +51,9 @@ uint64_t ORVA_QUERY_SYSTEM_TIME() {
   std::call_once(mediaClock.firstCall, TakeStart);
   const int64_t time = ReadCounter(*mediaClock.source.load());
   if (!configuration.usesWallClock) return uint64_t(time);
-  int64_t origin = 0;
-  if (mediaClock.wallOrigin.compare_exchange_strong(origin, time)) origin = time;
-  return mediaClock.startWallTime - uint64_t(origin) + uint64_t(time);
+  std::call_once(mediaClock.firstWallTime,
+                 [time] { mediaClock.wallOffset = mediaClock.source.load()->localFileTime() - uint64_t(time); });
+  return mediaClock.wallOffset + uint64_t(time);
 }
 
 void SetClockSource(const ClockSource* source) { mediaClock.source = source ? source : &machineClock; }

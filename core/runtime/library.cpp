@@ -1,6 +1,7 @@
 // This file loads and unloads the library in the host's process.
 #include "companions/log.h"
 #include "core/runtime/configuration.h"
+#include "core/runtime/host_access.h"
 #include "core/runtime/log.h"
 #include "core/runtime/services.h"
 #include "platform/exit_order.h"
@@ -29,6 +30,7 @@ void RunDetachSteps() {
   // The child of a fork shares the parent's files, and its locks may be held by threads that it doesn't have.
   static bool haveRun = false;
   if (platform::AreThreadsInOtherProcess() || std::exchange(haveRun, true)) return;
+  HostAccess::End();
   WriteLog(VersionLine, "DETACH");
   for (LoadStep* step = firstStep; step; step = step->next) try {
       if (step->detach) step->detach();
@@ -44,9 +46,7 @@ struct Library {
     companionLogReceiver = [](const char* message) { WriteLog("%s", message); };
     WriteLog(VersionLine, "ATTACH");
     InitCpuDispatch();
-    // Another program shares this block with us. Nothing here reads it, and the library runs without it.
-    if (!shared.Open("Global\\ORVA.KNOLL.SHARE.MEMORY", SharedBlockBytes))
-      shared.Open("ORVA.KNOLL.SHARE.MEMORY", SharedBlockBytes);
+    OpenSharedBlock();
     isLoaded = true;
     platform::SetExitWork(RunDetachSteps);
     (void)std::at_quick_exit(RunDetachSteps); // a quick exit destroys nothing, but the files are still to be finished
@@ -60,6 +60,14 @@ struct Library {
     EndLibraryServices();
     configuration.SetTexts(nullptr, nullptr, nullptr);
   }
+  // Another program shares this block with us, under either name. Nothing here reads it, and the library runs without
+  // it.
+  void OpenSharedBlock() {
+    for (const bool mustExist : {true, false})
+      for (const char* name : {"Global\\ORVA.KNOLL.SHARE.MEMORY", "ORVA.KNOLL.SHARE.MEMORY"})
+        if (shared.Open(name, SharedBlockBytes, mustExist)) return;
+  }
+
   // The block is never freed, because a child must not close it.
   platform::SharedBlock& shared = *new platform::SharedBlock;
 };

@@ -1,5 +1,7 @@
 #include "core/runtime/log.h"
 
+#include "core/api/thread_gate.h"
+#include "core/runtime/host_access.h"
 #include "platform/program.h"
 
 #include <algorithm>
@@ -12,6 +14,12 @@ namespace {
 
 std::atomic<LogReceiver> receiver = nullptr;
 std::atomic<uint32_t> debugLevel = 0;
+
+// It is never freed, because threads may write lines until the process has gone.
+ThreadGate& ReceiverCalls() {
+  static auto& calls = *new ThreadGate;
+  return calls;
+}
 
 constexpr size_t LineBytes = 2048;
 constexpr char Prefix[] = "[OV] ";
@@ -115,15 +123,16 @@ void Write(const char* format, const Argument* arguments, size_t count) {
     at = field.end;
   }
   const LogReceiver external = receiver.load();
-  if (external)
-    external(line.Finish());
-  else
-    platform::WriteDebuggerOutput(line.Finish());
+  const HostAccess access;
+  if (!external || !access) return platform::WriteDebuggerOutput(line.Finish());
+  const ThreadGate::Scope call(ReceiverCalls());
+  external(line.Finish());
 }
 
 } // namespace log_detail
 
 void SetLogReceiver(LogReceiver function) { receiver = function; }
+bool IsLogReceiverStuck() { return ReceiverCalls().IsAnotherStuck(); }
 void SetDebugLevel(uint32_t level) { debugLevel = level; }
 
 } // namespace orva

@@ -3,6 +3,7 @@
 #include "companions/engine/media_types.h"
 #include "core/api/failure.h"
 #include "core/api/status.h"
+#include "core/runtime/host_access.h"
 #include "core/runtime/log.h"
 
 namespace orva {
@@ -24,7 +25,7 @@ void CAVTimer::SetCallback(Tick newTick, void* newContext) {
 
 Status CAVTimer::Start() {
   EndTicks();
-  Companion started(qvmediatimer_new());
+  Companion started(qvmediatimer_new(), {ticks == Ticks::OfHost ? platform::Patience : platform::WithoutLimit});
   std::unique_lock guard(lock);
   if (!started || !numerator || !denominator)
     return Fail(status::NoMemory, "a timer of %d / %d could not be created", numerator, denominator);
@@ -59,7 +60,12 @@ void CAVTimer::on_process_media_timer(int64_t time, int64_t arrivalTime, void* t
   const Tick tick = self.tick;
   void* const context = self.context;
   guard.unlock();
-  if (tick) tick(self.Handle(), TicksToSeconds(time), TicksToSeconds(arrivalTime), context);
+  if (!tick) return;
+  const auto call = [&, handle = self.Handle()] {
+    tick(handle, TicksToSeconds(time), TicksToSeconds(arrivalTime), context);
+  };
+  if (self.ticks == Ticks::OfLibrary) return call();
+  if (const HostAccess access; access) call(); // The timer may be gone when this returns.
 }
 
 // The companion is kept, so that a later stop or destroy on another thread still waits for this tick.

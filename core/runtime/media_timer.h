@@ -5,6 +5,7 @@
 #include "companions/timers/timers.h"
 #include "core/api/handle_table.h"
 #include "core/api/status.h"
+#include "platform/leavable_thread.h"
 
 #include <cstdint>
 #include <memory>
@@ -18,7 +19,11 @@ class CAVTimer : public HandleObject {
   // which it actually fired.
   using Tick = void (*)(void* timer, double time, double arrivalTime, void* context);
 
-  CAVTimer() = default;
+  // The host's ticks may wait for the thread that stops the timer, and are then left behind. Ours use what their owner
+  // frees next, so that one stops them in the background.
+  enum class Ticks { OfHost, OfLibrary };
+
+  explicit CAVTimer(Ticks ticks = Ticks::OfHost) : ticks(ticks) {}
   ~CAVTimer() { EndTicks(); }
   CAVTimer(const CAVTimer&) = delete;
   CAVTimer& operator=(const CAVTimer&) = delete;
@@ -26,12 +31,13 @@ class CAVTimer : public HandleObject {
   void Create(uint32_t numerator, uint32_t denominator); // There is one tick every numerator / denominator seconds.
   void SetCallback(Tick tick, void* context);
   Status Start(); // A running timer begins anew.
-  void Stop();    // This waits for a tick in progress, unless it is called from that tick.
+  void Stop();    // This waits for a tick in progress, unless it is called from that tick or the tick is stuck.
   void Destroy();
 
  private:
   struct DeleteCompanion {
-    void operator()(MediaTimer* timer) const { qvmediatimer_delete(timer); }
+    void operator()(MediaTimer* timer) const { qvmediatimer_delete(timer, longestTick); }
+    std::chrono::milliseconds longestTick;
   };
   using Companion = std::unique_ptr<MediaTimer, DeleteCompanion>;
 
@@ -41,7 +47,8 @@ class CAVTimer : public HandleObject {
   bool HaltFromOwnTick();
   void EndTicks();
 
-  std::mutex lock; // It guards all members, and is never held while a tick runs or is waited for.
+  const Ticks ticks;
+  std::mutex lock; // It guards the members below, and is never held while a tick runs or is waited for.
   Companion companion;
   uint32_t numerator = 0, denominator = 0;
   Tick tick = nullptr;

@@ -34,7 +34,8 @@ ORVA_API uint32_t ORVA_DESTROY_MEDIA_TIMER(void* timer);
  * @return #ORVA_STATUS_NO_MEMORY when its thread can't be started. */
 ORVA_API uint32_t ORVA_START_MEDIA_TIMER(void* timer);
 
-/** Stops the ticks, and waits for one that is under way on another thread. The timer can be started again.
+/** Stops the ticks, and waits for one that is under way on another thread, but no longer than two seconds: it may be
+ * waiting for the caller. The timer can be started again.
  * @param timer From ORVA_CREATE_MEDIA_TIMER(); it may be stopped already.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_STOP_MEDIA_TIMER(void* timer);

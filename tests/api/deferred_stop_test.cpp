@@ -63,8 +63,7 @@ TEST(DeferredStop, AStopForWhichThereIsNoThreadRunsOnTheOneThatWaits) {
   const auto stop = stops.Begin([] { return std::this_thread::get_id(); }, /*mustDefer=*/true);
   pthread_setattr_default_np(&usual);
   EXPECT_FALSE(stops.WaitForAll(0ms));
-  stops.RunWithoutThreads();
-  ASSERT_TRUE(stops.WaitForAll(0ms));
+  ASSERT_TRUE(stops.WaitUnlessStuck([] { return false; }));
   EXPECT_EQ(stop.get(), std::this_thread::get_id());
 }
 

@@ -7,7 +7,8 @@ namespace orva {
 namespace {
 
 int64_t counter;
-const ClockSource source = {[] { return counter; }, 3000000, [] { return uint64_t(1000); }};
+uint64_t wallTime = 1000;
+const ClockSource source = {[] { return counter; }, 3000000, [] { return wallTime; }};
 
 class ClockTest : public testing::Test {
  protected:
@@ -34,8 +35,11 @@ TEST_F(ClockTest, NeverGoesNegative) {
 
 TEST_F(ClockTest, FollowsWallClockFromTheFirstReadingTakenSo) {
   counter = 3000000;
+  ORVA_QUERY_SYSTEM_TIME();
+  wallTime += 5000; // the library has been in use for a while
   configuration.usesWallClock = 1;
   const uint64_t first = ORVA_QUERY_SYSTEM_TIME();
+  EXPECT_EQ(first, wallTime);
   counter = 6000000;
   EXPECT_EQ(ORVA_QUERY_SYSTEM_TIME() - first, 10000000u);
   configuration.usesWallClock = 0;

@@ -92,6 +92,7 @@ TEST(SharedBlock, IsZeroedOnlyByItsFirstLiveUser) {
   ASSERT_TRUE(first.Open(name, 196));
   EXPECT_STREQ(static_cast<char*>(first.Data()), "");
   shm_unlink(("/" + name).c_str());
+  EXPECT_FALSE(second.Open(name, 196, /*mustExist=*/true));
 }
 
 TEST(WindowHook, ListenersOfOneWindowComeAndGoInAnyOrder) {

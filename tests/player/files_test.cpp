@@ -207,6 +207,25 @@ std::vector<StoredPacket> ReadPackets(StoredPacket (*read)(void*, uint32_t), voi
   return packets;
 }
 
+// The clock of a transport stream starts over after 26.5 hours.
+TEST(PlayerFiles, ATransportStreamOfDaysIsAsLongAsItIsAndSeeksEverywhere) {
+  constexpr int Period = 20, Frames = 60 * 3600 / Period; // seconds
+  const TemporaryDirectory directory;
+  Recorder recorder(7, {.width = 64, .height = 32, .frameRate = 1.0 / Period, .gop = 5});
+  ASSERT_EQ(recorder.Start(directory.File("days.ts"), Direct | ORVA_RECORD_VIDEO_ONLY), 0u);
+  for (int frame = 0; frame < Frames; ++frame) recorder.FeedFrame(frame);
+  recorder.Stop();
+  Player player(directory.File("days.ts"));
+  EXPECT_NEAR(player.seconds, Frames * Period, 2 * Period);
+  for (const int frame : {100, 4750, Frames - 20, 4800, 9500, 0}) {
+    const size_t before = player.frames.Count();
+    ASSERT_EQ(ORVA_SET_FILE_POSITION(player, frame * Period + 0.1), 0u);
+    ASSERT_TRUE(player.AwaitFrames(before + 1));
+    EXPECT_EQ(player.frames.All().back().number, frame);
+    EXPECT_NEAR(player.frames.All().back().time, frame * Period, 1);
+  }
+}
+
 TEST(PlayerFiles, PacketsComeByNumberInAnyOrderAndDecodeByThemselves) {
   const TemporaryDirectory directory;
   for (const char* name : {"clip.mp4", "clip.ts", "clip.mkv"}) {

@@ -155,6 +155,10 @@ class Collected {
     return items;
   }
   size_t Count() const { return All().size(); }
+  void Clear() {
+    const std::lock_guard guard(lock);
+    items.clear();
+  }
 
  private:
   mutable std::mutex lock;

@@ -106,6 +106,28 @@ TEST(Timestamps, ARecordingGoesOnWhenTheClockIsSet) {
   }
 }
 
+// Devices count from 0.0 again after each loss of signal, and 0.0 also means "now".
+TEST(Timestamps, AnOutageCountsOnceWhereTheSourceStartsOverAtZero) {
+  constexpr int Frames = 20;
+  const auto outage = std::chrono::milliseconds(1500);
+  const TemporaryDirectory directory;
+  Recorder recorder;
+  ASSERT_EQ(recorder.Start(directory.File("a.mp4")), 0u);
+  for (int run = 0; run < 3; ++run) {
+    if (run) std::this_thread::sleep_for(outage);
+    for (int frame = 0; frame < Frames; ++frame) {
+      recorder.FeedFrame(run * Frames + frame, frame / 30.0);
+      recorder.FeedAudio(run * Frames + frame, frame / 30.0);
+    }
+  }
+  recorder.Stop();
+  const MediaFile file = ReadMediaFile(directory.File("a.mp4"));
+  ASSERT_TRUE(Plays(file, 1, 1));
+  EXPECT_EQ(file.video[0].Numbers(), Counting(0, 3 * Frames));
+  EXPECT_NEAR(file.video[0].frames[2 * Frames].time - file.video[0].frames[0].time, 3.2, 0.3);
+  EXPECT_NEAR(file.audio[0].endTime, file.video[0].frames.back().time, 0.1);
+}
+
 TEST(Timestamps, VideoAndAudioOfTwoClocksGoTogether) {
   constexpr int Frames = 60;
   const TemporaryDirectory directory;

@@ -124,8 +124,15 @@ bool SourceFile::Probe() {
   if ((format == "mpegts" || format == "hls") && context.duration > 0)
     end = origin + ToTicks(context.duration, {1, AV_TIME_BASE});
   if (format == "matroska") end = EndBehindLastKeyFrame(input.demuxer, streams);
+  if (format == "mpegts") turns = ClockTurns(*bytes, origin);
+  // What libavformat has measured lacks the whole turns.
+  if (turns && end != NoTime) end += (turns.End() - end + ClockTurns::Turn / 2) / ClockTurns::Turn * ClockTurns::Turn;
   isEndKnown = end != NoTime;
   return true;
+}
+
+std::optional<uint64_t> SourceFile::PositionBefore(int64_t time) const {
+  return turns ? std::optional(turns.PositionBefore(*bytes, origin + time)) : std::nullopt;
 }
 
 void SourceFile::ChooseStreams(const Demuxer& demuxer) {

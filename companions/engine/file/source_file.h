@@ -10,6 +10,7 @@
 // is first needed. Times count from the origin. Any thread may use it.
 #pragma once
 
+#include "companions/engine/file/clock_turns.h"
 #include "companions/engine/file/frame_shape.h"
 #include "companions/engine/file/packet_index.h"
 
@@ -54,6 +55,8 @@ class SourceFile {
   // Gets the index ready that these two need, and may read the whole file for it. Returns false when interrupted.
   bool CountFrames(const std::function<bool()>& isInterrupted);
 
+  // Where reading must begin to get to this time, if the demuxer can't find it.
+  std::optional<uint64_t> PositionBefore(int64_t time) const;
   // Opens a demuxer at the start of the file; for a growing file, at an entry point before `time`.
   bool OpenInput(FileInput& input, FileInput::Request request, int64_t time = 0);
 
@@ -79,6 +82,7 @@ class SourceFile {
   int64_t origin = 0;
   std::optional<FileExtent> tables; // where the header has a trustworthy index
   std::optional<int64_t> hiddenFrom;
+  ClockTurns turns;
   bool hasFrameTimesInTables = false;
   bool isEndKnown = false; // without the index
 

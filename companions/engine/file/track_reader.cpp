@@ -40,7 +40,7 @@ bool TrackReader::Jump(int64_t time) {
                                                  : -1;
   hasEnded = false;
   return stream >= 0 && stream < int(input.demuxer.Streams().size()) &&
-         !input.demuxer.Seek(stream, file->Origin() + time);
+         !input.demuxer.Seek(stream, file->Origin() + time, file->PositionBefore(time));
 }
 
 // Demuxers seek by decode time, by an estimate, or to packets that are no key frames. So the result is checked, and the

@@ -71,10 +71,6 @@ const char* FindObstacle(const SenderKind& kind, const SenderSettings& settings)
   if (!settings.key.empty() && !(kind.protection & Key)) return "a key is set, but the protocol can't encrypt";
   if (settings.HasLogin() && !(kind.protection & (Login | SenderKind::IgnoresLogin)))
     return "an account is set, but the protocol has no login";
-  if (!kind.schemes) return nullptr;
-  if (std::ranges::count(net::Split(kind.schemes, ','), settings.url.scheme) == 0)
-    return "the URL is not one of this protocol";
-  if (kind.carriage == Ts && !settings.url.port) return "the URL has no port";
   return nullptr;
 }
 
@@ -88,6 +84,14 @@ net::Endpoint SenderSettings::ListeningEndpoint() const {
 const SenderKind* FindSenderKind(NetworkSenderKind kind) {
   const auto row = std::ranges::find(kinds, kind, &SenderKind::kind);
   return row == std::end(kinds) ? nullptr : row;
+}
+
+bool TakesUrl(const SenderKind& kind, const net::Url& url) {
+  if (!kind.schemes) return true;
+  const bool isOwnScheme = std::ranges::count(net::Split(kind.schemes, ','), url.scheme) != 0;
+  if (isOwnScheme && (kind.carriage != Ts || url.port)) return true;
+  CompanionLog("[NETWORK] %s: the URL %s", kind.name, isOwnScheme ? "has no port" : "is not one of this protocol");
+  return false;
 }
 
 bool CanServe(const SenderKind& kind, const SenderSettings& settings, const std::deque<Session>& sessions) {

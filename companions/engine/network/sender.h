@@ -64,7 +64,8 @@ struct SenderKind {
 };
 const SenderKind* FindSenderKind(NetworkSenderKind kind);
 
-// Returns false, with a log line, when the kind can't do what it is asked for.
+// These return false, with a log line, when the kind can't do what it is asked for.
+bool TakesUrl(const SenderKind& kind, const net::Url& url);
 bool CanServe(const SenderKind& kind, const SenderSettings& settings, const std::deque<Session>& sessions);
 
 } // namespace orva::network

@@ -9,6 +9,7 @@
 #include "companions/net/encoding.h"
 
 #include <algorithm>
+#include <atomic>
 #include <mutex>
 #include <utility>
 
@@ -39,11 +40,13 @@ class SenderComponent : public Component {
       hasStarted = running->Start();
     } catch (const std::system_error& error) { // no thread, or no descriptor
       CompanionLog("[NETWORK] %s: %s", kind.name, error.what());
+      isRefused = true;
       return false;
     }
-    if (hasStarted.get()) return true;
-    Stop();
-    return false;
+    const bool isRunning = hasStarted.get();
+    isRefused = !isRunning;
+    if (!isRunning) Stop();
+    return isRunning;
   }
 
   void Stop() override {
@@ -83,7 +86,7 @@ class SenderComponent : public Component {
 
   bool Feed(uint32_t session, bool isVideo, const FedPacket& packet) {
     const std::lock_guard guard(lock);
-    return !running || running->Feed(session, isVideo, packet);
+    return running ? running->Feed(session, isVideo, packet) : !isRefused;
   }
 
   bool TakeKeyFrameRequest(uint32_t session) {
@@ -103,6 +106,7 @@ class SenderComponent : public Component {
 
  private:
   const SenderKind& kind;
+  std::atomic<bool> isRefused = false; // the latest run: packets go nowhere until the next
   FramePool frames;
   std::mutex lock; // guards the rest; nothing waits while it is held
   SenderSettings settings;
@@ -139,6 +143,7 @@ std::shared_ptr<Component> CreateSender(const ComponentRequest& request, const N
     CompanionLog("[NETWORK] %s: the %s is invalid", kind->name, kind->schemes ? "URL" : "number of sessions");
     return nullptr;
   }
+  if (!TakesUrl(*kind, settings.url)) return nullptr;
   if (record.timeoutMs) settings.timeout = net::Milliseconds(record.timeoutMs);
   settings.adapter = TextOf(record.adapter);
   settings.srtLatencyMs = record.srtLatencyMs;

@@ -20,6 +20,11 @@ class Timeline {
   struct Lane {
     std::optional<int64_t> offset; // from the host's time to ours
     int64_t time = 0, arrival = 0; // of its last packet
+    // By how much its times are ahead of the clock, on average, and since when that has held.
+    int64_t lead = 0, since = 0;
+
+    bool IsLive() const;
+    void Follow(int64_t newTime, int64_t newArrival);
   };
 
   std::vector<Lane> lanes;

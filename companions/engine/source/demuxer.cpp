@@ -176,10 +176,11 @@ void Demuxer::ConvertTimes(AVPacket& packet) {
   }
 }
 
-int Demuxer::Seek(int stream, int64_t time) {
+int Demuxer::Seek(int stream, int64_t time, std::optional<uint64_t> position) {
   const OwnLibavWork work;
   const AVRational base = context->streams[stream]->time_base;
-  const int error = av_seek_frame(context, stream, av_rescale_q(time, TickBase, base), AVSEEK_FLAG_BACKWARD);
+  const int error = position ? av_seek_frame(context, stream, int64_t(*position), AVSEEK_FLAG_BYTE)
+                             : av_seek_frame(context, stream, av_rescale_q(time, TickBase, base), AVSEEK_FLAG_BACKWARD);
   if (error < 0) return error;
   for (size_t index = 0; index < tracks.size(); ++index) {
     tracks[index].lastCount = av_rescale_q(time, TickBase, context->streams[index]->time_base);

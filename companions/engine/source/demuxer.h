@@ -7,6 +7,7 @@
 
 #include <functional>
 #include <map>
+#include <optional>
 
 struct AVFormatContext;
 struct AVIOContext;
@@ -50,7 +51,8 @@ class Demuxer {
 
   // Times are the container's own, and go on counting where its counter wraps. Every packet has a decode time.
   int Read(SourcePacket& packet);
-  int Seek(int stream, int64_t time); // to the stream's last key frame at or before this time
+  // To the stream's last key frame at or before this time, or to a place in the file that is near it.
+  int Seek(int stream, int64_t time, std::optional<uint64_t> position = std::nullopt);
 
   AVFormatContext& Context() const { return *context; } // of an open demuxer, for all that is not wrapped here
 

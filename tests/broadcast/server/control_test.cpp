@@ -137,9 +137,25 @@ TEST(BroadcastControl, AStartThatFailsSaysWhy) {
 
   Server rival(
       [&](Server& s) { return ORVA_CREATE_BROADCAST_RTMP_SERVER(5, 1, &s.handle, "", "", server.port, 0, "", ""); });
+  const auto isDelivering = [&] {
+    uint32_t value = 2, bitRate, dropped;
+    ORVA_GET_VIDEO_BROADCAST_SERVER_NETWORK_QOS_STATUS(rival, 0, &value, &bitRate, &dropped);
+    return value == 1;
+  };
   EXPECT_EQ(rival.Start(), ORVA_STATUS_REFUSED);
+  rival.FeedFrame(0, rival.TimeOf(0));
+  EXPECT_EQ(rival.FeedFrame(1, rival.TimeOf(1)), ORVA_STATUS_REFUSED) << "a watchdog looks at this";
+  EXPECT_FALSE(isDelivering());
   server.Stop();
   EXPECT_EQ(rival.Start(), 0u);
+  rival.Feed(0, 2);
+  EXPECT_TRUE(isDelivering());
+
+  for (const char* url : {"ftp://127.0.0.1/app/stream", "rtmp"}) {
+    Server publisher(
+        [&](Server& s) { return ORVA_CREATE_BROADCAST_RTMP_WEB_PORTAL_SERVER(6, url, &s.handle, "", "", 0); });
+    EXPECT_EQ(publisher.Start(), ORVA_STATUS_WRONG_STATE) << url;
+  }
 }
 
 TEST(BroadcastControl, EveryStopAnnouncesTheEndOfTheStreamsInOrder) {
@@ -217,7 +233,8 @@ TEST(BroadcastControl, StartsAndStopsAmidFeedingThreads) {
   {
     const std::jthread feeder([&](std::stop_token stop) {
       for (int number = 0; !stop.stop_requested(); ++number) {
-        EXPECT_EQ(server.FeedFrame(number, 0) | server.FeedAudio(number, 0), 0u);
+        const uint32_t result = server.FeedFrame(number, 0) | server.FeedAudio(number, 0);
+        EXPECT_TRUE(!result || result == ORVA_STATUS_REFUSED) << result; // after a start that has lost
         std::this_thread::sleep_for(std::chrono::microseconds(300));
       }
     });

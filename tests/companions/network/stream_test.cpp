@@ -72,6 +72,24 @@ TEST(Timeline, KeepsTracksTogetherWhateverTheHostsClocksDo) {
   }
 }
 
+// Viewers would keep every leap as a delay. After a thousand of them the stream still runs with the clock.
+TEST(Timeline, ALiveStreamKeepsPaceWithTheClockWhenTheHostsClockLeapsAndReturns) {
+  constexpr int64_t Period = 40 * Millisecond, Leap = 5 * TicksPerSecond;
+  network::Timeline timeline(2);
+  int64_t latest[2] = {}, latestOffset[2] = {};
+  for (int frame = 0; frame < 100'000; ++frame)
+    for (const uint32_t track : {0u, 1u}) {
+      const int64_t jitter = frame * 7919 % 13 * Millisecond, clock = TicksPerSecond + frame * Period;
+      const int64_t hostTime = clock + (frame / 100 % 2 ? Leap : 0);
+      const int64_t time = timeline.Place(track, hostTime, clock + jitter, Period);
+      ASSERT_GT(time, latest[track]) << frame;
+      latest[track] = time;
+      latestOffset[track] = time - clock;
+    }
+  EXPECT_NEAR(latestOffset[0], 0, 0.1 * TicksPerSecond);
+  EXPECT_EQ(latestOffset[0], latestOffset[1]);
+}
+
 TEST(Timeline, AudioIgnoresJitterButFollowsAGap) {
   network::AudioClock clock;
   for (const auto& [hostMs, expectedMs] : {std::pair{0, 0}, {31, 20}, {35, 40}, {160, 160}, {175, 180}})
@@ -118,7 +136,7 @@ TEST(Wrap, RtpTimestampsAndReportsAgreeAfterAFullTurn) {
   const auto before = join(0);
   SkipTo(sender, Seconds * TicksPerSecond);
   const auto after = join(Seconds * 30);
-  EXPECT_EQ(after.first - before.first, uint32_t(Seconds));
+  EXPECT_NEAR(after.first - before.first, Seconds, Seconds / 1000) << "it turns back to the true time, but slowly";
   EXPECT_EQ(after.second - before.second, uint32_t(Seconds * uint64_t(90000)));
 }
 

@@ -67,7 +67,7 @@ void BeginRecord(uint32_t flags = Direct) {
   Feed();
 }
 
-void WaitForExit() {
+[[noreturn]] void WaitForExit() {
   while (true) std::this_thread::sleep_for(std::chrono::seconds(1));
 }
 
@@ -270,6 +270,76 @@ void ExitInDoneCallback() {
   WaitForExit();
 }
 
+// The data of a receiver are made before it is set, or at its first line.
+struct Lines {
+  ~Lines() { areGone = true; }
+  void Add() const { Check(!areGone); }
+  static inline std::atomic<bool> areGone = false;
+};
+
+void LeaveLogReceiverBehind() {
+  LoadOrva();
+  ORVA(REGISTER_EXTERNAL_DEBUG_FUNCTION)
+  ([](const char*) {
+    static const Lines lines;
+    lines.Add();
+  });
+  ORVA(REGISTER_SHARE_RECORD_DONE_CALLBACK)
+  (
+      Record, [](uint32_t, const char*, void*) { std::abort(); }, nullptr);
+  BeginRecord();
+  std::thread([] {
+    for (uint32_t major;;) ORVA(GET_VERSION)(&major, nullptr); // which is logged
+  }).detach();
+}
+
+// As with a main loop that has ended.
+void ExitWhileACallbackWaitsForIt() {
+  LoadOrva();
+  static std::atomic<int> packets;
+  ORVA(REGISTER_VIDEO_SHARE_RECORD_CALLBACK)
+  (
+      Record,
+      [](uint32_t, double, uint8_t*, uint32_t, uint32_t, void*) -> uint32_t {
+        if (++packets > 30) WaitForExit();
+        return 0;
+      },
+      nullptr);
+  SetFormats();
+  Check(Start(Threaded) == 0);
+  for (int frame = 0; packets <= 30; ++frame) {
+    Feed(uint32_t(frame), 1);
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+}
+
+// ---- At the limit of threads that a container or a service manager sets
+
+void RefuseThreads() {
+  pthread_attr_t attributes;
+  pthread_getattr_default_np(&attributes);
+  pthread_attr_setstacksize(&attributes, size_t(1) << 46); // more than there is
+  pthread_setattr_default_np(&attributes);
+}
+
+void LeaveWithoutAThreadToSpare() {
+  LoadOrva();
+  BeginRecord(Threaded);
+  RefuseThreads();
+}
+
+void StartWithoutAThreadToSpare() {
+  LoadOrva();
+  SetFormats();
+  Check(Start(Threaded) == 0);
+  RefuseThreads();
+  constexpr uint32_t White = 0xFFFFFFFF;
+  Check(ORVA(SET_OSD_SHARE_RECORD_TEXT)(Record, 0, 0, 0, 0, 0, "text", "Sans", 0, 12, White, 0, 255, 0, 0, 2, 0) ==
+        ORVA_STATUS_NO_MEMORY);
+  Check(Start(Threaded) == ORVA_STATUS_NO_MEMORY);
+  Check(Start(Direct) == ORVA_STATUS_NO_MEMORY);
+}
+
 // ---- Forking
 
 void InChild(void (*work)()) {
@@ -364,6 +434,10 @@ const std::pair<std::string_view, void (*)()> scenes[] = {SCENE(CloseLibraryWhil
                                                           SCENE(ExitInVideoCallback),
                                                           SCENE(ExitInMediaCallback),
                                                           SCENE(ExitInDoneCallback),
+                                                          SCENE(LeaveLogReceiverBehind),
+                                                          SCENE(ExitWhileACallbackWaitsForIt),
+                                                          SCENE(LeaveWithoutAThreadToSpare),
+                                                          SCENE(StartWithoutAThreadToSpare),
                                                           SCENE(UseStandardLog),
                                                           SCENE(ForkWhileRecording),
                                                           SCENE(ForkWhileDeviceRecords),

@@ -64,8 +64,12 @@ INSTANTIATE_TEST_SUITE_P(Scenes, Exit,
                                          Leaving{"LeaveDeviceClosing", 1}, Leaving{"LeaveSrtRunning", 60},
                                          Leaving{"LeaveDicomThreadsRunning", 60}, Leaving{"ExitInVideoCallback", 0},
                                          Leaving{"ExitInMediaCallback", 0}, Leaving{"ExitInDoneCallback", 60},
-                                         Leaving{"ForkWhileRecording", 120}, Leaving{"ForkWhileDeviceRecords", 19},
-                                         Leaving{"ForkWhileSrtRuns", 60}, Leaving{"RecordAsDaemon", 60}));
+                                         Leaving{"LeaveLogReceiverBehind", 60},
+                                         Leaving{"ExitWhileACallbackWaitsForIt", 20},
+                                         Leaving{"LeaveWithoutAThreadToSpare", 1},
+                                         Leaving{"StartWithoutAThreadToSpare", 0}, Leaving{"ForkWhileRecording", 120},
+                                         Leaving{"ForkWhileDeviceRecords", 19}, Leaving{"ForkWhileSrtRuns", 60},
+                                         Leaving{"RecordAsDaemon", 60}));
 
 TEST_F(Process, TheExitWaitsForAFileThatIsStillBeingFinished) {
   Play("LeaveGroupClosing");

@@ -5,6 +5,7 @@
 #include "companions/engine/ticks.h"
 #include "companions/net/encoding.h"
 
+#include <algorithm>
 #include <chrono>
 
 namespace orva::network {
@@ -123,15 +124,24 @@ std::string RtpSource::SenderReport(int64_t time, uint64_t ntpTime, std::string_
 
 RtpPackager::RtpPackager() : canonicalName(net::ToBase64(net::RandomBytes(12))) {}
 
+// The source's clock and ours run apart, by a minute in a few weeks. The reports follow ours, too slowly for players to
+// notice.
 SharedChunk RtpPackager::Package(const StreamPacket& packet) {
-  if (!wallClockAtZero) wallClockAtZero = NowInTicks<std::chrono::system_clock>() - packet.decodeTime;
+  constexpr int64_t Slowness = 5000;
+  const int64_t observed = NowInTicks() - packet.decodeTime;
+  if (!clockAtZero) clockAtZero = observed;
+  const int64_t most = std::max<int64_t>(packet.decodeTime - latestTime, 0) / Slowness;
+  clockAtZero += std::clamp(observed - clockAtZero, -most, most);
+  latestTime = std::max(latestTime, packet.decodeTime);
   framed.clear();
   Packetize(packet, framed);
   return MakeChunk(packet, framed);
 }
 
+// The wall clock is read anew each time, because it may be set: it is often wrong at boot.
 std::string RtpPackager::SenderReport(uint32_t medium, int64_t time) const {
-  const auto wallClock = uint64_t(wallClockAtZero.value_or(0) + time);
+  const int64_t fromSteadyClock = NowInTicks<std::chrono::system_clock>() - NowInTicks();
+  const auto wallClock = uint64_t(clockAtZero + time + fromSteadyClock);
   const uint64_t fraction = (wallClock % TicksPerSecond << 32) / TicksPerSecond;
   return sources[medium].SenderReport(time, (wallClock / TicksPerSecond + SecondsFrom1900To1970) << 32 | fraction,
                                       canonicalName);

@@ -52,8 +52,8 @@ class RtpPackager : public Packager {
 
  private:
   const std::string canonicalName;
-  std::optional<int64_t> wallClockAtZero; // ticks since 1970
-  std::string framed;                     // kept for its capacity
+  int64_t clockAtZero = 0, latestTime = 0; // the steady clock at time 0 of the stream; the latest packet's time
+  std::string framed;                      // kept for its capacity
 };
 
 // There is a medium for each track. Returns null, with a log line, when a track is refused.

@@ -1,0 +1,35 @@
+#include "core/runtime/host_access.h"
+
+#include "platform/leavable_thread.h"
+#include "platform/thread.h"
+
+#include <bit>
+#include <cstdlib>
+#include <thread>
+
+namespace orva {
+
+// The call is counted first, so that End waits for all who still see the access granted.
+HostAccess::HostAccess() {
+  ++inProgress;
+  ++onThisThread;
+}
+
+// An exit destroys first what was made last. A callback may have made data of its own, so End is registered behind it:
+// after the first call, and again each time that the number of calls has doubled, since entries are never freed.
+HostAccess::~HostAccess() {
+  --onThisThread;
+  --inProgress;
+  if (std::has_single_bit(++granted)) (void)std::atexit(End);
+}
+
+void HostAccess::End() {
+  if (hasEnded.exchange(true) || platform::AreThreadsInOtherProcess()) return;
+  const auto deadline = std::chrono::steady_clock::now() + platform::Patience;
+  const auto hasOthers = [] { return inProgress > onThisThread; };
+  while (hasOthers() && std::chrono::steady_clock::now() < deadline)
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  isHeldUp = onThisThread || hasOthers();
+}
+
+} // namespace orva
