@@ -24,7 +24,7 @@ constexpr auto DefaultSessionTimeout = 60s;
 constexpr auto SilenceLimit = 4s, AnswerLimit = 6s;
 constexpr auto LeftoverLimit = 1s; // for media after the connection or their sender has said goodbye
 
-enum Status : int { MovedPermanently = 301, SeeOther = 303, SessionNotFound = 454, UnsupportedTransport = 461 };
+enum Status : int { SessionNotFound = 454, UnsupportedTransport = 461 };
 
 std::string PeerAddress(int descriptor) {
   sockaddr_storage peer{};
@@ -97,7 +97,7 @@ class RtspInput : public RtpInput {
       if (!options.status || options.status == network_status::Unauthorized) return Refuse("OPTIONS", options);
       hasGetParameter = ContainsIgnoringCase(options.Header("Public"), "GET_PARAMETER");
       reply = Ask("DESCRIBE", connection->target, {{"Accept", "application/sdp"}});
-      if (reply.status < MovedPermanently || reply.status / 100 != 3) break;
+      if (reply.status / 100 != 3) break;
       std::optional<net::Url> next = net::ParseUrl(reply.Header("Location"));
       const bool isAllowed = next && (next->scheme == "rtsps" || (next->scheme == "rtsp" && !connection->IsSecure()));
       if (!isAllowed)
@@ -172,7 +172,7 @@ class RtspInput : public RtpInput {
       Ask("TEARDOWN", sessionUrl);
       isLeaving = false;
     }
-    isPlaying = hasLostConnection = hasAskedForSign = false;
+    isPlaying = hasLostConnection = hasAskedForSign = hasRenewedLogin = false;
     connection.reset();
     routes.clear();
     UpdateStreams();
@@ -210,11 +210,13 @@ class RtspInput : public RtpInput {
     const network::RtspReply reply = network::TakeReply(message);
     hasAskedForSign = false;
     if (reply.status == SessionNotFound) return Fail("THE SERVER HAS ENDED THE SESSION");
-    // Its time for the login was over.
-    if (reply.status == network_status::Unauthorized && connection->Requests().LogIn(reply.headers))
+    // The server has ended the login, which is renewed once: cameras lock an account after a few refusals.
+    const bool mustLogIn = reply.status == network_status::Unauthorized && !std::exchange(hasRenewedLogin, true);
+    if (mustLogIn && connection->Requests().LogIn(reply.headers))
       KeepAlive();
     else if (!reply.IsSuccess())
       hasGetParameter = false;
+    if (reply.IsSuccess()) hasRenewedLogin = false;
     return true;
   }
 
@@ -243,6 +245,7 @@ class RtspInput : public RtpInput {
     if (now > deadline) return Fail("TIMED OUT");
     if (transport == RtspTransport::UdpThenTcp && mayChangeToTcp && (AreDatagramsBlocked() || DoLossesGoOn()))
       return ChangeToTcp();
+    if (now - lastReports > ReportPeriod) SendReports();
     if (hasLostConnection) return now - std::max(lostAt, lastHeard) < LeftoverLimit || Fail("THE SERVER HAS GONE");
     if (now - lastHeard > SilenceLimit && !hasAskedForSign) {
       hasAskedForSign = true;
@@ -250,7 +253,6 @@ class RtspInput : public RtpInput {
     }
     if (hasAskedForSign && now - lastHeard > SilenceLimit + AnswerLimit) return Fail("THE SERVER HAS FALLEN SILENT");
     if (now - lastRequest > sessionTimeout / 2) KeepAlive();
-    if (now - lastReports > ReportPeriod) SendReports();
     return !HaveAllEnded() || Fail("THE STREAM HAS ENDED");
   }
 
@@ -272,7 +274,8 @@ class RtspInput : public RtpInput {
       countedAt = now;
       breaksBefore = breaks;
     }
-    return isLong || breaks - breaksBefore > MostBreaks;
+    const bool isOutage = Clock::now() - lastHeard > 1s; // TCP wouldn't get through either
+    return !isOutage && (isLong || breaks - breaksBefore > MostBreaks);
   }
 
   bool ChangeToTcp() {
@@ -310,7 +313,7 @@ class RtspInput : public RtpInput {
   std::string session, sessionUrl;
   std::chrono::milliseconds sessionTimeout = DefaultSessionTimeout;
   bool isPlaying = false, isLeaving = false, hasGetParameter = false;
-  bool hasLostConnection = false, hasAskedForSign = false, mayChangeToTcp = true;
+  bool hasLostConnection = false, hasAskedForSign = false, hasRenewedLogin = false, mayChangeToTcp = true;
   int breaksBefore = 0, sessionNumber = 0;
   Clock::time_point playedAt, lostAt, lastRequest, lastReports;
   int64_t countedAt = 0;
