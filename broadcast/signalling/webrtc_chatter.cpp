@@ -3,9 +3,11 @@
 #include "core/api/deferred_stop.h"
 #include "core/api/failure.h"
 #include "core/runtime/log.h"
+#include "platform/leavable_thread.h"
 #include "platform/program.h"
 
 #include <filesystem>
+#include <system_error>
 
 namespace orva::broadcast {
 namespace {
@@ -66,10 +68,20 @@ Status CAVWebRTCObserver::WaitForLogin(uint32_t milliseconds, MemberId& id) {
   return status::TimedOut;
 }
 
+// Should the end of a call hang in GStreamer, it is left behind. That is given longer than other stops: on a busy
+// machine it may take seconds, and an exit of the process must not overtake it.
 void CAVWebRTCObserver::Destroy() {
   callbacks.Destroy([self = shared_from_this()] {
-    self->peer->Close();
-    self->services.reset();
+    constexpr std::chrono::seconds LongestEnd{10};
+    const auto end = [self] {
+      self->peer->Close();
+      self->services.reset();
+    };
+    try {
+      platform::LeavableThread("orva-finish", end).Join(LongestEnd);
+    } catch (const std::system_error&) { // there is no thread to be had
+      end();
+    }
   });
 }
 

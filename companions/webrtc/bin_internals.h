@@ -1,5 +1,5 @@
-// Gives a call what it needs of webrtcbin beyond its interface, by way of the elements inside it. This is written
-// against GStreamer 1.22.
+// Gives a call what it needs of webrtcbin beyond its interface, by way of the elements inside it. It has been
+// tried with GStreamer 1.22 and 1.26.
 #pragma once
 
 #include "companions/call/gstreamer.h"

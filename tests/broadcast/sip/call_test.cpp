@@ -40,6 +40,22 @@ TEST_F(SipTest, SoundAndPictureStayTogetherWhenOneIsFedLate) {
   EXPECT_TRUE(bob.IsInSync());
 }
 
+// After each loss that is not made up for, the picture would stand still until a key frame has come.
+TEST_F(SipTest, LostPacketsOfVideoAreSentAgain) {
+  Phone alice({.user = "alice"}), bob({.user = "bob"});
+  bob.AnswerAll();
+  ASSERT_EQ(alice.Call("bob"), 0u);
+  ASSERT_TRUE(bob.Sees());
+  ASSERT_TRUE(PrivateNetwork::DropUdp(5));
+  bob.Forget();
+  constexpr size_t Judged = 8 * SyncMeter::Rate;
+  ASSERT_TRUE(WaitUntil([&] { return bob.FramesSeen().size() > Judged; }, std::chrono::seconds(60)));
+  const std::vector<int> numbers = bob.FramesSeen();
+  EXPECT_EQ(std::ranges::adjacent_find(numbers, std::greater_equal()), numbers.end());
+  const ptrdiff_t sent = numbers.back() - numbers.front() + 1;
+  EXPECT_LT(sent - std::ssize(numbers), sent / 5) << testing::PrintToString(numbers);
+}
+
 TEST_F(SipTest, SenderAndReceiverMayStartInTheMiddleOfACall) {
   Phone alice({.user = "alice"}), bob({.user = "bob"});
   bob.AnswerAll();

@@ -152,6 +152,11 @@ testing::AssertionResult Phone::Sees() {
   return testing::AssertionResult(hasSeen) << settings.user << " saw " << testing::PrintToString(numbers);
 }
 
+std::vector<int> Phone::FramesSeen() const {
+  const std::lock_guard guard(lock);
+  return numbers;
+}
+
 testing::AssertionResult Phone::IsInSync() const {
   return StaysInSync([this] {
     const std::lock_guard guard(lock);

@@ -48,8 +48,9 @@ class Phone {
   testing::AssertionResult Hears(double hertz);
   testing::AssertionResult IsInSync() const;
   Events Untold() const;
-  double Loudest(double hertz) const; // looks at all audio since the last Hears
-  void Forget();                      // frees what it has seen and heard
+  std::vector<int> FramesSeen() const; // their numbers, since the last Sees or Forget
+  double Loudest(double hertz) const;  // looks at all audio since the last Hears
+  void Forget();                       // frees what it has seen and heard
 
   const PhoneSettings settings;
   void *chatter = nullptr, *sender = nullptr, *receiver = nullptr;

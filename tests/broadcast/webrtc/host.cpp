@@ -336,13 +336,6 @@ void WebRtcCall::SetUp() {
   room.emplace();
 }
 
-void WebRtcCall::DropUdp(int percent) {
-  const std::string share = percent < 100 ? "numgen random mod 100 < " + std::to_string(percent) : "";
-  ASSERT_EQ(ChildProcess("nft 'flush ruleset; table inet loss { chain in { type filter hook input priority 0; "
-                         "meta l4proto udp " +
-                         share + " drop; }; }'")
-                .Wait(),
-            0);
-}
+void WebRtcCall::DropUdp(int percent) { ASSERT_TRUE(PrivateNetwork::DropUdp(percent)); }
 
 } // namespace orva::test::webrtc

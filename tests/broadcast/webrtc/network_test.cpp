@@ -32,9 +32,8 @@ TEST(WebRtcNetwork, ShowsOnlyWholeFramesAndGoesOnAfterAnOutage) {
   link.Set(Lossy);
   ASSERT_TRUE(ann.Call(*bob));
   const auto shows = [&](size_t more, std::chrono::seconds limit) {
-    return WaitUntil([&, goal = receiver->Seen().numbers.size() + more] {
-      return receiver->Seen().numbers.size() >= goal;
-    }, limit);
+    return WaitUntil(
+        [&, goal = receiver->Seen().numbers.size() + more] { return receiver->Seen().numbers.size() >= goal; }, limit);
   };
   ASSERT_TRUE(shows(8 * Sender::Rate, 60s));
   link.Set({.isDown = true});
