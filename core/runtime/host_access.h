@@ -1,5 +1,5 @@
-// Once the process has begun to exit, the host's data may be gone: its static objects, or its interpreter. Then nobody is
-// called any more. A HostAccess exists while the library calls the host, with a line of the log, too; it converts to
+// Once the process has begun to exit, the host's data may be gone: its static objects, or its interpreter. Then nobody
+// is called any more. A HostAccess exists while the library calls the host, with a line of the log, too; it converts to
 // false when it must not.
 #pragma once
 
@@ -19,7 +19,8 @@ class HostAccess {
   // Ends it for good, and waits for `Patience` until the calls on other threads have returned.
   static void End();
   static bool HasEnded() { return hasEnded; }
-  // After the end: some calls have not returned, and won't. They wait for the thread that exits, or it is in one of them.
+  // After the end: some calls have not returned, and won't. They wait for the thread that exits, or it is in one of
+  // them.
   static bool IsHeldUp() { return isHeldUp; }
 
  private:

@@ -1,6 +1,6 @@
-// This tests a busy day in fast motion. Twelve sources lose their signal and start over, the clock is set by an hour and
-// back, viewers come and go, and the disk is full for an hour. At its end every file is there and whole but for what the
-// full disk has cost, every text went when it should, and the process holds no more than before.
+// This tests a busy day in fast motion. Twelve sources lose their signal and start over, the clock is set by an hour
+// and back, viewers come and go, and the disk is full for an hour. At its end every file is there and whole but for
+// what the full disk has cost, every text went when it should, and the process holds no more than before.
 #include "tests/recording/host.h"
 #include "tests/support/file_size_limit.h"
 #include "tests/support/process.h"
@@ -21,8 +21,8 @@ constexpr uint32_t Width = 64, Height = 32, Magenta = 0xFFFF00FF;
 constexpr const char* Files[] = {"0.mp4", "1.ts", "2.mov", "3.avi", "4.flv", "5.mp4", "6.ts"};
 constexpr uint32_t Recorders = std::size(Files), Servers = 3, Cards = 2;
 
-// Odd sources count from 0.0 whenever their signal returns. Even ones have the time of day, which an operator sets ahead
-// by an hour and back.
+// Odd sources count from 0.0 whenever their signal returns. Even ones have the time of day, which an operator sets
+// ahead by an hour and back.
 double StampOf(uint32_t source, int second) {
   const int hour = second / Hour, inHour = second % Hour;
   if (source % 2) return inHour < 1200 ? inHour : inHour - 1200;
@@ -57,8 +57,8 @@ void BusyDay::Record(uint32_t source, int hours, std::barrier<>& nextStep) {
     const int inHour = second % Hour;
     if (inHour == 0 || inHour == FullFrom || inHour == FullUntil) nextStep.arrive_and_wait();
     if (inHour == TextStart) {
-      EXPECT_EQ(ORVA_SET_OSD_SHARE_RECORD_TEXT(source, 0, 0, 16, 20, 16, "!", "Sans", 0, 8, White, Magenta, Opaque, 0, 0,
-                                               ORVA_OSD_STAGE_EARLY, TextSeconds),
+      EXPECT_EQ(ORVA_SET_OSD_SHARE_RECORD_TEXT(source, 0, 0, 16, 20, 16, "!", "Sans", 0, 8, White, Magenta, Opaque, 0,
+                                               0, ORVA_OSD_STAGE_EARLY, TextSeconds),
                 0u);
     }
     recorder.FeedFrame(second % 65536, StampOf(source, second));
@@ -71,12 +71,13 @@ void BusyDay::Serve(uint32_t number, int hours) {
                              ORVA_BROADCAST_FLAG_ON_FEEDING_THREAD | ORVA_BROADCAST_FLAG_VIDEO_ONLY;
   const uint16_t port = ports[number];
   void* server = nullptr;
-  ASSERT_EQ(ORVA_CREATE_BROADCAST_TS_OVER_HTTP_SERVER(number, &server, port, "127.0.0.1", 0, "", "", 0, 0, 0,
-                                                      ORVA_TS_PMT_PID, 0, ORVA_TS_VIDEO_PID, ORVA_TS_AUDIO_PID, 0, 0, 0),
-            0u);
+  ASSERT_EQ(
+      ORVA_CREATE_BROADCAST_TS_OVER_HTTP_SERVER(number, &server, port, "127.0.0.1", 0, "", "", 0, 0, 0, ORVA_TS_PMT_PID,
+                                                0, ORVA_TS_VIDEO_PID, ORVA_TS_AUDIO_PID, 0, 0, 0),
+      0u);
   ASSERT_EQ(ORVA_SET_VIDEO_BROADCAST_SERVER_PROPERTY(server, 0, ORVA_ENCODER_SOFTWARE, ORVA_VIDEO_H264, ORVA_COLOR_YV12,
-                                                     Width, Height, 1, ORVA_KEEP, ORVA_KEEP, ORVA_KEEP, 60, 0, 0, 0, 0, 0,
-                                                     Flags),
+                                                     Width, Height, 1, ORVA_KEEP, ORVA_KEEP, ORVA_KEEP, 60, 0, 0, 0, 0,
+                                                     0, Flags),
             0u);
   ASSERT_EQ(ORVA_START_BROADCAST_SERVER(server, nullptr), 0u);
   std::jthread visits([&](const std::stop_token& stop) {

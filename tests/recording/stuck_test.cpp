@@ -1,5 +1,5 @@
-// This tests hosts whose callbacks wait for the thread that stops or feeds: it holds a lock of theirs, or runs their main
-// loop.
+// This tests hosts whose callbacks wait for the thread that stops or feeds: it holds a lock of theirs, or runs their
+// main loop.
 #include "tests/recording/host.h"
 
 #include <future>

@@ -6,8 +6,8 @@
 
 namespace orva::source {
 
-// Marks the first frame after a loss. The decoder begins anew there: some streams refresh their pictures bit by bit, and it
-// alone knows when that is done, but only of a stream that begins.
+// Marks the first frame after a loss. The decoder begins anew there: some streams refresh their pictures bit by bit,
+// and it alone knows when that is done, but only of a stream that begins.
 inline void MarkAsResumed(SourcePacket& packet) { packet.libav->flags |= AV_PKT_FLAG_CORRUPT; }
 inline bool TakeResumption(SourcePacket& packet) {
   const bool isMarked = packet.libav->flags & AV_PKT_FLAG_CORRUPT;
