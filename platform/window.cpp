@@ -1,7 +1,6 @@
 #include "platform/window.h"
 
 #include "platform/display_watch.h"
-#include "platform/free_with.h"
 #include "platform/leavable_thread.h"
 
 #include <algorithm>
@@ -10,7 +9,6 @@
 #include <map>
 #include <memory>
 #include <mutex>
-#include <span>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -18,7 +16,6 @@
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
-#include <xcb/res.h>
 #include <xcb/xcb.h>
 
 namespace orva::platform {
@@ -130,29 +127,12 @@ WindowListener::~WindowListener() {
   watcher->End(isInsideHandler);
 }
 
-namespace {
-
-// A window's number begins with that of the program that makes it. So this holds from before the window is there until
-// that program leaves the display.
-bool HasMaker(xcb_connection_t* connection, xcb_window_t window) {
-  const std::unique_ptr<xcb_res_query_clients_reply_t, FreeWith<std::free>> clients(
-      xcb_res_query_clients_reply(connection, xcb_res_query_clients(connection), nullptr));
-  if (!clients) return false;
-  const std::span known(xcb_res_query_clients_clients(clients.get()), clients->num_clients);
-  return std::ranges::any_of(known, [&](const xcb_res_client_t& client) {
-    return client.resource_base && (window & ~client.resource_mask) == client.resource_base;
-  });
-}
-
-} // namespace
-
 bool IsWindow(WindowHandle window) {
   if (window != xcb_window_t(window)) return false;
   xcb_connection_t* const connection = ConnectToDisplay();
   auto* const attributes =
       xcb_get_window_attributes_reply(connection, xcb_get_window_attributes(connection, xcb_window_t(window)), nullptr);
-  const bool exists =
-      attributes || (!xcb_connection_has_error(connection) && HasMaker(connection, xcb_window_t(window)));
+  const bool exists = attributes;
   free(attributes);
   xcb_disconnect(connection);
   return exists;

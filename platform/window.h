@@ -42,9 +42,7 @@ class WindowListener {
   const uint64_t number;
 };
 
-// Looks on the display that DISPLAY names. A toolkit may hand out a window that it has only just asked for, and sends
-// that when the caller has returned. Such a one counts, too.
-bool IsWindow(WindowHandle window);
+bool IsWindow(WindowHandle window); // looks on the display that DISPLAY names
 
 // Hands a message to the window's listeners, the latest first.
 void SendWindowMessage(WindowHandle window, const WindowMessage& message);

@@ -155,21 +155,6 @@ TEST_F(RealSources, PreviewAndCloneViewsShowTheFrameEachInItsOwnWay) {
   }));
 }
 
-TEST_F(RealSources, AWindowThatIsOnItsWayToTheServerGetsThePreview) {
-  setenv("ORVA_SIMULATED_DEVICES", "GU3925 PCI=format 512x256 30", 1);
-  const VirtualDisplay display(600, 300);
-  TestWindow preview(0, 0, 512, 256, false);
-  constexpr uintptr_t OfNobody = uintptr_t(200) << 21;
-  void* refused = nullptr;
-  EXPECT_EQ(ORVA_CREATE("GU3925 PCI", 0, OfNobody, &refused, 0, 0), ORVA_STATUS_INVALID_ARGUMENT);
-  Source card("GU3925 PCI", preview.Handle());
-  unsetenv("ORVA_SIMULATED_DEVICES");
-  ORVA_RUN(card);
-  ASSERT_TRUE(GoesOn(card.frames, 5));
-  preview.SetVisible(true);
-  EXPECT_TRUE(WaitUntil([&] { return HasBars(preview.Screenshot()); }));
-}
-
 TEST_F(RealSources, TheChosenSoundCardIsRecordedAndHeard) {
   soundCards.AddCard("default", "Built in");
   soundCards.AddCard("studio", "Studio Desk", Tone(1000, 48000, 2, 0, 48000 * 60));

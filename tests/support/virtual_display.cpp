@@ -99,7 +99,7 @@ void VirtualDisplay::End() {
   server = 0;
 }
 
-TestWindow::TestWindow(int x, int y, int width, int height, bool isSent)
+TestWindow::TestWindow(int x, int y, int width, int height)
     : connection(xcb_connect(nullptr, nullptr)), width(width), height(height) {
   if (xcb_connection_has_error(connection)) throw std::runtime_error("no display");
   const xcb_screen_t* screen = xcb_setup_roots_iterator(xcb_get_setup(connection)).data;
@@ -111,7 +111,7 @@ TestWindow::TestWindow(int x, int y, int width, int height, bool isSent)
                     attributes);
   const uint32_t noEvents = 0;
   xcb_create_gc(connection, context, window, XCB_GC_GRAPHICS_EXPOSURES, &noEvents);
-  if (isSent) SetVisible(true);
+  SetVisible(true);
 }
 
 TestWindow::~TestWindow() {

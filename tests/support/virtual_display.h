@@ -36,8 +36,7 @@ class VirtualDisplay {
 
 class TestWindow {
  public:
-  // One that is not sent has a number, but reaches the server only with SetVisible, as those of toolkits do.
-  TestWindow(int x, int y, int width, int height, bool isSent = true);
+  TestWindow(int x, int y, int width, int height);
   TestWindow(const TestWindow&) = delete;
   TestWindow& operator=(const TestWindow&) = delete;
   ~TestWindow();

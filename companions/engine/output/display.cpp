@@ -92,26 +92,12 @@ bool Display::TakeNewest(DisplaySettings* now) {
 void Display::RunDrawing() {
   platform::LowerThreadPriority();
   try {
-    const auto painter = OpenPainter();
+    const auto painter = platform::WindowPainter::Open(window);
     if (!painter) CompanionLog("Display( %08zX ) HAS NO WINDOW TO DRAW IN", window);
     while (painter && WaitForWork(*painter)) Draw(*painter);
   } catch (const std::exception& error) {
     CompanionLog("Display( %08zX ) FAIL!! %s", window, error.what());
   }
-}
-
-// The window may be one that the host has only just asked for.
-std::unique_ptr<platform::WindowPainter> Display::OpenPainter() {
-  constexpr auto LongestWait = 5s;
-  const Clock::time_point end = Clock::now() + LongestWait;
-  auto painter = platform::WindowPainter::Open(window);
-  std::unique_lock guard(lock);
-  while (!painter && Clock::now() < end && !changed.wait_for(guard, WindowCheckPause, [this] { return isClosed; })) {
-    guard.unlock();
-    painter = platform::WindowPainter::Open(window);
-    guard.lock();
-  }
-  return painter;
 }
 
 bool Display::WaitForWork(platform::WindowPainter& painter) {

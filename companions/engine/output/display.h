@@ -46,7 +46,6 @@ class Display : public std::enable_shared_from_this<Display> {
   bool WantsFrame();
   bool TakeNewest(DisplaySettings* now);
   void RunDrawing();
-  std::unique_ptr<platform::WindowPainter> OpenPainter();
   bool WaitForWork(platform::WindowPainter& painter);
   void Draw(platform::WindowPainter& painter);
 
