@@ -107,7 +107,8 @@ void CAVFileWriter::Abandon() {
   record.current.file->Discard();
   Reset();
   guard.unlock();
-  gone.wait_for(Patience);
+  // A callback may be what holds up the file before this one, whose report comes first.
+  if (!CallbackScope::IsInsideAny()) gone.wait_for(Patience);
 }
 
 bool CAVFileWriter::CreateFile(bool isFirst, int64_t start, void** physicalObject) {

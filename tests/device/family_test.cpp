@@ -175,13 +175,13 @@ TEST(DeviceFamily, WhatACardReportsBecomesAFormat) {
                         {"NM1475 PCI", "standard 0x10", "720x576i 50 1x48000"},
                         {"OY7125 PCI", "property 0 0x4D2F02C0,property 214 2", "640x480i 59.94 1x48000"},
                         {"OY7125 PCI", "property 0 0x4D2F03A0", "704x480i 59.94 1x16000"},
-                        {"HID", "", "320x240 60 2x48000"}};
+                        {"HID", "", "320x240 60 0x0"}}; // it has no audio
   for (const Case& c : cases) {
     SCOPED_TRACE(c.script);
     test::Card card(std::string("pictures 0,") + c.script, c.card);
     uint32_t channels = 9, bits, rate;
     ASSERT_EQ(ORVA_GET_AUDIO_CURRENT_INPUT_FORMAT(card, &channels, &bits, &rate), 0u);
-    EXPECT_EQ(channels != 0, c.format != nullptr);
+    EXPECT_EQ(channels != 0, c.format && !std::string_view(c.format).ends_with(" 0x0"));
     if (!c.format) continue;
     card.Run();
     card.ListenToSignal();
