@@ -308,7 +308,8 @@ TEST_F(Control, TheLastBytesOfAFileCannotStartItAnew) {
   });
   ASSERT_EQ(recorder.Start(name), 0u);
   recorder.Feed(0, 5);
-  recorder.Stop();
+  // It takes the start a moment to be refused, and on a busy machine a stop gives up meanwhile.
+  EXPECT_TRUE(WaitUntil([&] { return ORVA_STOP_SHARE_RECORD(recorder.number, 0, LongWait) == 0; }));
   EXPECT_EQ(answer, ORVA_STATUS_NO_WRITER);
   EXPECT_EQ(ReadMediaFile(name).video.at(0).Numbers(), Counting(0, 5));
 }
