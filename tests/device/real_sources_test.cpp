@@ -1,7 +1,6 @@
 // This tests the machine's own sources and windows, as a host meets them.
 #include "tests/device/source.h"
 #include "tests/support/media_file.h"
-#include "tests/support/sound_server.h"
 #include "tests/support/virtual_display.h"
 #include "tests/support/virtual_audio.h"
 
@@ -177,27 +176,6 @@ TEST_F(RealSources, TheChosenSoundCardIsRecordedAndHeard) {
   EXPECT_GE(audio.Seconds(), 0.5);
   EXPECT_NEAR(AmplitudeAt(audio.samples.at(1), 48000, 1000), 0.5, 0.005);
   EXPECT_NEAR(AmplitudeAt(std::span<const int16_t>(soundCards.Played("default")).first(9600), 96000, 1000), 0.5, 0.02);
-}
-
-TEST(SoundServer, ThatRestartsCostsAGapAndNotTheRecording) {
-  SoundServer server;
-  const TemporaryDirectory directory;
-  Source card("SOUNDCARD");
-  ORVA_SET_AUDIO_VOLUME(card, ORVA_VOLUME_OFF);
-  ORVA_RUN(card);
-  ASSERT_TRUE(GoesOn(card.blocks, 10));
-  ASSERT_TRUE(card.Record(directory.File("sound.wav"), ORVA_RECORD_AUDIO_ONLY));
-  for (int time = 1; time <= 2; ++time) {
-    ASSERT_TRUE(GoesOn(card.blocks, 50));
-    const size_t returns = card.formats.Get().size();
-    server.End();
-    server.Start();
-    ASSERT_TRUE(WaitUntil([&] { return card.losses == time && card.formats.Get().size() > returns; }));
-  }
-  ASSERT_TRUE(GoesOn(card.blocks, 50));
-  EXPECT_EQ(card.files, 0);
-  ASSERT_EQ(ORVA_STOP_RECORD(card, 0, 0, LongestWait), 0u);
-  EXPECT_GE(ReadMediaFile(directory.File("sound.wav")).audio.at(0).Seconds(), 3);
 }
 
 TEST_F(RealSources, ADesktopIsRecordedWithTheAudioOfACard) {

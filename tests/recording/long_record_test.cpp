@@ -66,6 +66,7 @@ TEST(SUITE, SegmentsAreWrittenByTheSameFewThreads) {
   for (int segment = 0; segment < 12; ++segment) {
     recorder.Feed(15 * segment, 15);
     ASSERT_TRUE(WaitUntil([&] { return files == segment; }));
+    std::this_thread::sleep_for(std::chrono::milliseconds(100)); // The thread that has reported it is free again.
   }
   recorder.Stop();
   const std::vector<pid_t> all = threads.All();

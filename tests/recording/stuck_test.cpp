@@ -93,6 +93,7 @@ TEST_F(Stuck, ATimerStops) {
   const auto tick = [](void*, double, double, void* test) {
     ++static_cast<Stuck*>(test)->packets;
     static_cast<Stuck*>(test)->TakeHostLock();
+    ++static_cast<Stuck*>(test)->files; // The thread was left behind, and must be out of here before the test ends.
   };
   ORVA_REGISTER_MEDIA_TIMER_CALLBACK(timer, tick, this);
   std::unique_lock guard(host);
@@ -102,6 +103,7 @@ TEST_F(Stuck, ATimerStops) {
   EXPECT_EQ(ORVA_DESTROY_MEDIA_TIMER(timer), 0u);
   EXPECT_TRUE(HasReturnedSoon());
   guard.unlock();
+  EXPECT_TRUE(WaitUntil([&] { return files == 1; }));
   std::this_thread::sleep_for(std::chrono::milliseconds(100));
   EXPECT_EQ(packets, 1);
 }

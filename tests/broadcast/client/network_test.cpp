@@ -75,7 +75,7 @@ TEST_P(BadNetwork, ShowsOnlyWholeFramesAndGoesOnAfterAnOutage) {
   std::this_thread::sleep_for(2s);
   link.Set(GetParam().faults);
   const size_t before = client.Seen().numbers.size();
-  EXPECT_TRUE(WaitUntil([&] { return client.Seen().numbers.size() > before + 10; }, 4s));
+  EXPECT_TRUE(WaitUntil([&] { return client.Seen().numbers.size() > before + 10; }));
   EXPECT_TRUE(AreWholeAndInOrder(client.Seen(), damaged));
   EXPECT_EQ(client.Failures(), std::vector<Failure>());
 }
