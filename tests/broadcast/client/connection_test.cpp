@@ -433,7 +433,11 @@ TEST(ClientConnection, ManyClientsAndRestartsLeaveNothingBehind) {
   playAll(1);
   ASSERT_TRUE(WaitUntil([] { return NamedThreadCount("orva-net-read") == 0; }));
   const size_t threads = ThreadCount(), files = OpenFileCount(), heap = HeapBytes();
+#if defined(__SANITIZE_THREAD__) || defined(__SANITIZE_ADDRESS__)
+  playAll(16); // the sanitizers make more of them too slow to keep up
+#else
   playAll(64);
+#endif
   EXPECT_TRUE(WaitUntil([&] { return ThreadCount() <= threads && OpenFileCount() <= files; }));
   EXPECT_LT(HeapBytes(), heap + (1 << 20));
 }
