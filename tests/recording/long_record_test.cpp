@@ -63,15 +63,14 @@ TEST(SUITE, SegmentsAreWrittenByTheSameFewThreads) {
   });
   recorder.On(ORVA_REGISTER_SHARE_RECORD_DONE_CALLBACK, [&](const char*) { ++files; });
   ASSERT_EQ(recorder.Start(directory.File("a.ts"), Direct, 0.5), 0u);
-  for (int segment = 0; segment < 12; ++segment) {
+  for (int segment = 0; segment < 6; ++segment) {
     recorder.Feed(15 * segment, 15);
     ASSERT_TRUE(WaitUntil([&] { return files == segment; }));
-    std::this_thread::sleep_for(std::chrono::milliseconds(100)); // The thread that has reported it is free again.
+    std::this_thread::sleep_for(std::chrono::milliseconds(250)); // The thread that has reported it is free again.
   }
   recorder.Stop();
   const std::vector<pid_t> all = threads.All();
-  // One finishes a file while another begins the next, and those that have just reported theirs may not be free yet.
-  EXPECT_LE(std::set(all.begin(), all.end()).size(), 5u) << "of 12 files";
+  EXPECT_EQ(std::set(all.begin(), all.end()).size(), 2u) << "one finishes a file while the other begins the next";
 }
 
 TEST(SUITE, StartsRestartsAndStopsLeakNothing) {
