@@ -9,8 +9,6 @@ namespace orva::test {
 namespace {
 
 TEST(SoundServer, ThatRestartsCostsAGapAndNotTheRecording) {
-  if (!std::filesystem::exists("/usr/lib/x86_64-linux-gnu/alsa-lib/libasound_module_pcm_pipewire.so"))
-    GTEST_SKIP() << "This needs the package pipewire-alsa, which would become the sound card of all other tests.";
   SoundServer server;
   const TemporaryDirectory directory;
   Source card("SOUNDCARD");

@@ -25,7 +25,8 @@ class SoundServer {
     Start();
   }
   ~SoundServer() {
-    for (const char* name : {"XDG_RUNTIME_DIR", "XDG_CONFIG_HOME", "ALSA_CONFIG_PATH"}) unsetenv(name);
+    for (const char* name : {"XDG_RUNTIME_DIR", "XDG_CONFIG_HOME"}) unsetenv(name);
+    setenv("ALSA_CONFIG_PATH", "/dev/null", 1);
   }
   SoundServer(const SoundServer&) = delete;
 

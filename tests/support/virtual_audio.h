@@ -1,5 +1,5 @@
-// These sound cards are the test's own, made of ALSA's file and null plugins. While the object lives ALSA knows no
-// others.
+// These sound cards are the test's own, made of ALSA's file and null plugins. ALSA knows no others,
+// and none once the object is gone.
 #pragma once
 
 #include "tests/support/temporary_directory.h"
@@ -14,7 +14,7 @@ class VirtualAudio {
     Publish();
     setenv("ALSA_CONFIG_PATH", directory.File("asound.conf").c_str(), 1);
   }
-  ~VirtualAudio() { unsetenv("ALSA_CONFIG_PATH"); }
+  ~VirtualAudio() { setenv("ALSA_CONFIG_PATH", "/dev/null", 1); }
 
   // Adds a card that gives `heard` and then silence each time it is opened, and keeps what is played on it.
   void AddCard(const std::string& id, const std::string& description, std::span<const int16_t> heard = {}) {
