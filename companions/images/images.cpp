@@ -120,6 +120,26 @@ std::string WithoutCompressedMetadata(std::string_view png) {
   return kept;
 }
 
+// The decoder knows only the first of the Windows headers, and takes any 32 bits for B, G, R, A. The later headers
+// begin with the same fields, and then have the color masks where they follow the first.
+Result PrepareBmp(std::string* file) {
+  constexpr size_t SizeField = 14, DepthField = 28, CompressionField = 30, MasksField = 54, FieldBytes = 4;
+  constexpr uint32_t FirstHeader = 40, LaterHeaders[] = {52, 56, 108, 124}, Masks = 3;
+  constexpr uint32_t BgrMasks[] = {0xFF0000, 0xFF00, 0xFF};
+  if (file->size() < MasksField + sizeof BgrMasks) return Result::Loaded; // left to the decoder
+  const auto field = [&](size_t position) {
+    uint32_t value;
+    std::memcpy(&value, file->data() + position, FieldBytes);
+    return value;
+  };
+  if (std::ranges::find(LaterHeaders, field(SizeField)) != std::end(LaterHeaders))
+    std::memcpy(file->data() + SizeField, &FirstHeader, FieldBytes);
+  const bool hasMasks = field(SizeField) == FirstHeader && field(CompressionField) == Masks;
+  const bool isOfOtherOrder = hasMasks && (field(DepthField) & 0xFFFF) == 32 &&
+                              std::memcmp(file->data() + MasksField, BgrMasks, sizeof BgrMasks) != 0;
+  return isOfOtherOrder ? Result::UnsupportedDepth : Result::Loaded;
+}
+
 std::span<RGBQUAD> PixelsOf32Bits(const Bitmap& image) {
   return {reinterpret_cast<RGBQUAD*>(image.Bits()), size_t(image.Width()) * image.Height()};
 }
@@ -209,8 +229,10 @@ Result Load(const std::string& fileName, Format format, Bitmap* image) {
   std::string file;
   if (const Result read = ReadFile(fileName, &file); read != Result::Loaded) return read;
   if (format == Format::Png) file = WithoutCompressedMetadata(file);
-  if (const Result layout = format == Format::Tiff ? CheckTiffLayout(file) : Result::Loaded; layout != Result::Loaded)
-    return layout;
+  const Result layout = format == Format::Tiff  ? CheckTiffLayout(file)
+                        : format == Format::Bmp ? PrepareBmp(&file)
+                                                : Result::Loaded;
+  if (layout != Result::Loaded) return layout;
 
   const FREE_IMAGE_FORMAT reader = knownFormats[int(format)].reader;
   const Bitmap header = Decode(file, reader, FIF_LOAD_NOPIXELS);

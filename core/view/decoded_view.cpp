@@ -70,8 +70,9 @@ void DecodedView::Finish(const PackedFrame& frame, double time, Eye eye, bool is
       snapshots.Serve(*left, &frame);
   }
   if (!isDisplayed || !overlay.HasActiveObjects(DisplayStage)) return;
-  // A host may be reading this very frame.
-  newestVideo[size_t(eye)].Visit([&](const SourceFrame&, uint64_t) { overlay.Blend(frame, DisplayStage, time); });
+  // Snapshots and diagnostics that come later don't see this stage either.
+  newestVideo[size_t(eye)].KeepIn(undisplayed[size_t(eye)]);
+  overlay.Blend(frame, DisplayStage, time);
 }
 
 void DecodedView::KeepAudio(std::span<uint8_t> pcm, double time) {

@@ -3,8 +3,9 @@
 //
 //   deinterlace -> overlay stages 0 and 1 -> the host's callback -> snapshots -> overlay stage 2 -> window
 //
-// The newest frame is not copied, because the engine leaves a buffer intact until the callback for the next one has
-// returned. Frames must come from one thread at a time. Everything else is safe from any thread.
+// The newest frame is copied only where stage 2 changes it, because the engine leaves a buffer intact until the
+// callback for the next one has returned. Frames must come from one thread at a time. Everything else is safe from any
+// thread.
 #pragma once
 
 #include "core/overlay/alpha_blender.h"
@@ -71,6 +72,7 @@ class DecodedView {
 
   CAVAlphaBlender& overlay;
   SnapshotQueue& snapshots;
+  FrameBuffer undisplayed[2]; // the newest frame of each eye, where the display gets more overlays; guarded by its lock
   NewestSample newestVideo[2], newestAudio;
 
   mutable std::mutex lock; // It guards the members below.

@@ -25,6 +25,14 @@ void NewestSample::Publish(uint64_t ofRun, const SourceFrame& newSample) {
   isTaken = false;
 }
 
+void NewestSample::KeepIn(FrameBuffer& memory) {
+  const std::lock_guard guard(lock);
+  if (!sample.data) return;
+  uint8_t* const copy = memory.Hold(sample.colorSpace, sample.width, sample.height).data;
+  std::copy_n(sample.data, sample.length, copy);
+  sample.data = copy;
+}
+
 uint32_t NewestSample::Count() const {
   const std::lock_guard guard(lock);
   return count;

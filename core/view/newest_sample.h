@@ -5,6 +5,7 @@
 
 #include "companions/engine/api/images.h"
 #include "core/api/status.h"
+#include "core/frame_planes.h"
 #include "core/source_attachments.h"
 
 #include <list>
@@ -19,7 +20,8 @@ class NewestSample {
   // This forgets the sample, and from now on takes only those of this run. 0 takes none.
   void Begin(uint64_t run);
   void Publish(uint64_t run, const SourceFrame& sample);
-  uint32_t Count() const; // number of samples in this run
+  void KeepIn(FrameBuffer& memory); // This copies the sample, because its buffer is about to change.
+  uint32_t Count() const;           // number of samples in this run
 
   // `use` gets the sample, with null data when there is none, and its run. Nobody else reads or replaces the sample
   // meanwhile.

@@ -110,11 +110,10 @@ Status CAVFileReader::Open(const PlayerRequest& request) {
   for (const PlayerRequest::File& file : request.files)
     record.files.push_back({WithSegmentDirectory(file.location), ForEngine(file.window)});
   source = LUMSDK_CREATE(SourceName(request).c_str(), 0, record);
-  if (source == SourceRefused && request.files.size() == 1) return FailToOpen(status::InvalidArgument, request);
-  if (source < 0) {
-    WriteLog("CAVFileReader::Create( %08X ) FAIL!!", source);
-    return FailToOpen(status::End, request);
-  }
+  if (source < 0) WriteLog("CAVFileReader::Create( %08X ) FAIL!!", source);
+  if (source == SourceRefused)
+    return FailToOpen(request.files.size() == 1 ? status::InvalidArgument : status::End, request);
+  if (source < 0) return Fail(status::End, "this machine has no decoder of type %u", request.decoderType);
 
   isStereo = request.isStereo;
   for (const PlayerRequest::File& file : request.files) AddView(file);
@@ -156,7 +155,7 @@ void CAVFileReader::Close() {
   callbacks.Call(callbacks.video, 0.0, NoData, 0u);
   callbacks.Call(callbacks.videoEx, 0u, 0.0, NoData, 0u);
   for (const uint32_t eye : {0u, 1u}) callbacks.Call(callbacks.stereo, eye, 0.0, NoData, 0u);
-  for (const uint32_t eye : {0u, 1u}) callbacks.Call(callbacks.stereoEx, eye, 0u, 0.0, NoData, 0u);
+  for (const uint32_t eye : {0u, 1u}) callbacks.Call(callbacks.stereoEx, eye, eye, 0.0, NoData, 0u);
   OfferAudio(0, 0, {});
 }
 

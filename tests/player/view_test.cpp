@@ -38,6 +38,8 @@ TEST_F(PlayerView, OverlayStagesReachCallbackSnapshotAndWindowInTurn) {
   ASSERT_TRUE(WaitUntil([&] { return ReadNumber(window.Screenshot()) == 21; }));
   EXPECT_EQ(whiteBoxes(window.Screenshot()), std::pair(true, true));
   EXPECT_EQ(whiteBoxes(ImageOf("queued.png")), std::pair(true, false));
+  ASSERT_EQ(ORVA_SNAPSHOT_FILE_BMP(player, directory.File("shown.bmp").c_str(), 0, 0), 0u);
+  EXPECT_EQ(whiteBoxes(ImageOf("shown.bmp")), std::pair(true, false));
 
   window.Resize(256, 192); // the player is paused
   EXPECT_TRUE(WaitUntil([&] {

@@ -36,13 +36,19 @@ const ImageType& TypeOfName(std::string_view fileName, std::span<const ImageType
   return types.front();
 }
 
-LibavFrame WantedPart(const SnapshotRequest& request) {
+// A part whose corner lies between chroma samples is cut out of a copy as RGB, which goes into `memory`.
+LibavFrame WantedPart(const SnapshotRequest& request, FramePointer& memory) {
   const PackedFrame& frame = request.frame;
   const Rect& crop = request.crop;
   const LibavFrame whole = DescribeFrame(frame.colorSpace, frame.width, frame.height, frame.data);
   if (crop.IsEmpty()) return whole;
-  return LiesWithin(crop, whole.width, whole.height) ? CropFrame(whole, crop.x, crop.y, crop.width, crop.height)
-                                                     : LibavFrame{};
+  if (!LiesWithin(crop, whole.width, whole.height)) return {};
+  const uint32_t left = crop.x % ChromaColumns(frame.colorSpace), above = crop.y % ChromaRows(frame.colorSpace);
+  if (!left && !above) return CropFrame(whole, crop.x, crop.y, crop.width, crop.height);
+  const LibavFrame around = CropFrame(whole, crop.x, crop.y, crop.width + left, crop.height + above);
+  memory = AllocateFrame(AV_PIX_FMT_BGR24, around.width, around.height);
+  const LibavFrame copy = DescribeFrame(*memory);
+  return FrameScaler().Convert(around, copy) ? CropFrame(copy, left, above, crop.width, crop.height) : LibavFrame{};
 }
 
 // The result is close to the tables that libjpeg takes for this quality.
@@ -113,7 +119,8 @@ bool TakeSnapshot(const SnapshotRequest& request, std::span<const ImageType> typ
   const uint32_t capacity = request.buffer && request.bufferLength ? *request.bufferLength : 0;
   if (request.bufferLength) *request.bufferLength = 0;
   const ImageType& type = TypeOfName(name, types);
-  const LibavFrame image = WantedPart(request);
+  FramePointer memory;
+  const LibavFrame image = WantedPart(request, memory);
   const PacketPointer encoded = image.format == AV_PIX_FMT_NONE ? nullptr : Encode(type, image, request);
   if (!encoded) {
     CompanionLog("Snapshot( %s ) FAIL!! NO SUCH PICTURE", name.c_str());

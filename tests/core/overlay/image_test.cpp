@@ -109,6 +109,26 @@ TEST_F(OverlayImage, EveryFormatIsUprightAndInItsColors) {
   EXPECT_EQ(Play(1), "r");
 }
 
+// So do ImageMagick and GIMP write them.
+TEST_F(OverlayImage, BmpFilesWithLaterHeadersAreTakenUnlessTheirBytesAreOfAnotherOrder) {
+  const std::string bmp = Contents(Square("a.bmp", Red, 8, 32));
+  const auto save = [&](char headerBytes, const std::string& masks) {
+    const std::string later = std::string(size_t(headerBytes) - 40 - masks.size(), '\0');
+    std::string file = bmp.substr(0, 54) + masks + later + bmp.substr(bmp.size() - 8 * 8 * 4);
+    file[10] = char(14 + headerBytes); // where the pixels begin
+    file[14] = headerBytes;
+    file[30] = 3; // there are masks
+    return directory.Write("later.bmp", file);
+  };
+  const std::string bgra = "\0\0\xFF\0\0\xFF\0\0\xFF\0\0\0\0\0\0\xFF"s,
+                    rgba = "\xFF\0\0\0\0\xFF\0\0\0\0\xFF\0\0\0\0\xFF"s;
+  for (const char headerBytes : {56, 108, 124}) {
+    ASSERT_EQ(Set(save(headerBytes, bgra)), 0u);
+    EXPECT_EQ(Play(1), "r");
+    EXPECT_EQ(Set(save(headerBytes, rgba)), status::NotSupported);
+  }
+}
+
 // Each file has three columns: a color, white that is half transparent, and transparent black.
 TEST_F(OverlayImage, PalettesGrayAndDeepSamplesAreTakenWithTheirTransparency) {
   constexpr Color Dark{64, 64, 64}, Veiled{191, 191, 191};

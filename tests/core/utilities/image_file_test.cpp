@@ -73,6 +73,12 @@ TEST_F(ImageFile, CropsFromTheTopLeftAndScalesToAnySize) {
       EXPECT_EQ(Look(name).Numbers(), std::vector<int>{Number});
     }
   }
+  constexpr uint32_t X = 3, Y = 5, PartWidth = 101, PartHeight = 51; // the corner lies between chroma samples
+  ASSERT_EQ(Snap("whole.bmp", {}), 0u);
+  ASSERT_EQ(Snap("part.bmp", {color::Yv12, X, Y, PartWidth, PartHeight}), 0u);
+  const RgbFrame whole = Look("whole.bmp").first, part = Look("part.bmp").first;
+  for (int x = 0; x < int(PartWidth); ++x)
+    EXPECT_TRUE(IsNear(part.At(x, x / 2), whole.At(int(X) + x, int(Y) + x / 2))) << x;
 }
 
 TEST_F(ImageFile, TheBufferGetsTheSameBytesAndNeverMoreThanItsCapacity) {
