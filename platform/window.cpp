@@ -1,11 +1,14 @@
 #include "platform/window.h"
 
 #include "platform/display_watch.h"
+#include "platform/free_with.h"
 #include "platform/leavable_thread.h"
+#include "platform/toolkit.h"
 
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
+#include <cstdlib>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -108,6 +111,12 @@ uint64_t AddListener(WindowHandle window, WindowHandler handler) {
   return listeners.lastNumber;
 }
 
+bool HasWindow(xcb_connection_t* connection, xcb_window_t window) {
+  const std::unique_ptr<xcb_get_window_attributes_reply_t, FreeWith<std::free>> attributes(
+      xcb_get_window_attributes_reply(connection, xcb_get_window_attributes(connection, window), nullptr));
+  return attributes != nullptr;
+}
+
 } // namespace
 
 WindowListener::WindowListener(WindowHandle window, WindowHandler handler)
@@ -128,13 +137,17 @@ WindowListener::~WindowListener() {
 }
 
 bool IsWindow(WindowHandle window) {
+  constexpr auto LongestWait = std::chrono::milliseconds(500), Pause = std::chrono::milliseconds(10);
   if (window != xcb_window_t(window)) return false;
-  xcb_connection_t* const connection = ConnectToDisplay();
-  auto* const attributes =
-      xcb_get_window_attributes_reply(connection, xcb_get_window_attributes(connection, xcb_window_t(window)), nullptr);
-  const bool exists = attributes;
-  free(attributes);
-  xcb_disconnect(connection);
+  const std::unique_ptr<xcb_connection_t, FreeWith<xcb_disconnect>> connection(ConnectToDisplay());
+  if (HasWindow(connection.get(), xcb_window_t(window))) return true;
+  if (xcb_connection_has_error(connection.get()) || !SendToolkitRequests()) return false;
+  const auto end = std::chrono::steady_clock::now() + LongestWait;
+  bool exists = false;
+  while (!exists && std::chrono::steady_clock::now() < end) {
+    std::this_thread::sleep_for(Pause);
+    exists = HasWindow(connection.get(), xcb_window_t(window));
+  }
   return exists;
 }
 

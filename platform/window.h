@@ -42,7 +42,8 @@ class WindowListener {
   const uint64_t number;
 };
 
-bool IsWindow(WindowHandle window); // looks on the display that DISPLAY names
+// Looks on the display that DISPLAY names. A window that GTK has only just made counts, too.
+bool IsWindow(WindowHandle window);
 
 // Hands a message to the window's listeners, the latest first.
 void SendWindowMessage(WindowHandle window, const WindowMessage& message);

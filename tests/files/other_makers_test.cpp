@@ -100,7 +100,8 @@ class TransportStreams : public Editing {
 // Recorders cut a stream into parts at open GOPs, and people put them together again.
 TEST_F(TransportStreams, PartsThatWereJoinedKeepEveryFrame) {
   for (const std::string& options :
-       {X265 + "bframes=4:keyint=25:min-keyint=25", X264 + "open-gop=1:bframes=4:keyint=25:scenecut=0:b-adapt=0"}) {
+       {X265 + "bframes=4:keyint=25:min-keyint=25", X264 + "open-gop=1:bframes=4:keyint=25:scenecut=0:b-adapt=0",
+        std::string("-c:v mpeg2video -bf 2 -g 15")}) {
     const std::string whole = Write("whole.ts", options);
     Ffmpeg("-i " + whole + " -c copy -f segment -segment_frames 25,75 " + directory.File("part%d.ts"));
     std::string joined;

@@ -160,8 +160,8 @@ void TestWindow::SetVisible(bool isVisible) {
   Sync();
 }
 
-RgbFrame TestWindow::Screenshot() {
-  const auto asked = xcb_get_image(connection, XCB_IMAGE_FORMAT_Z_PIXMAP, window, 0, 0, width, height, ~0u);
+RgbFrame ScreenshotOf(xcb_connection_t* connection, uintptr_t window, int width, int height) {
+  const auto asked = xcb_get_image(connection, XCB_IMAGE_FORMAT_Z_PIXMAP, uint32_t(window), 0, 0, width, height, ~0u);
   const std::unique_ptr<xcb_get_image_reply_t, void (*)(void*)> image(xcb_get_image_reply(connection, asked, nullptr),
                                                                       std::free);
   if (!image) throw std::runtime_error("the window can't be seen");

@@ -34,6 +34,9 @@ class VirtualDisplay {
   std::string formerDisplay;
 };
 
+// The window must lie on the screen and be uncovered.
+RgbFrame ScreenshotOf(xcb_connection_t* connection, uintptr_t window, int width, int height);
+
 class TestWindow {
  public:
   TestWindow(int x, int y, int width, int height);
@@ -46,7 +49,7 @@ class TestWindow {
   void ShowNumber(uint32_t number); // the numbered frame of patterns.h, all at once
   void Resize(int width, int height);
   void SetVisible(bool isVisible);
-  RgbFrame Screenshot(); // the window must lie on the screen and be uncovered
+  RgbFrame Screenshot() const { return ScreenshotOf(connection, window, width, height); }
 
  private:
   void FillOn(uint32_t drawable, int x, int y, int width, int height, const Color& color);

@@ -180,8 +180,9 @@ void DemuxedPackets::FollowDoubt(Lane& lane, bool isKeyFrame) {
 }
 
 // A transport stream marks the frame before the damaged one, and also where two of its parts were joined and nothing is
-// missing. So a decoder has to tell. For codecs that have no such decoder, what follows is lost up to the next key
-// frame and what is shown after it.
+// missing. So a decoder has to tell. That of MPEG-2 knows a damaged frame but not a missing one, which leaves a gap in
+// the times. For codecs that have no such decoder, what follows is lost up to the next key frame and what is shown
+// after it.
 bool DemuxedPackets::IsOfUse(Lane& lane, bool isKeyFrame) {
   const bool isMarked = packet.libav->flags & AV_PKT_FLAG_CORRUPT, isTransportStream = input.Format() == "mpegts";
   const bool isCorrupt = isMarked || (isTransportStream && lane.wasMarked);
@@ -191,7 +192,8 @@ bool DemuxedPackets::IsOfUse(Lane& lane, bool isKeyFrame) {
   const bool hasGap = FollowsGap(lane);
   if (HasJudge(lane)) return (!isMarked || isTransportStream) && packet.PresentationTime() >= lane.leadEnd;
   const bool followsLoss = hasGap || lane.awaitsKeyFrame;
-  lane.awaitsKeyFrame = isCorrupt || (followsLoss && !isKeyFrame);
+  const bool isKnownWhenDamaged = isTransportStream && tracks[*lane.slot]->codec == color::Mpg2;
+  lane.awaitsKeyFrame = (isCorrupt && !isKnownWhenDamaged) || (followsLoss && !isKeyFrame);
   if (isKeyFrame && followsLoss) lane.leadEnd = packet.PresentationTime();
   return !lane.awaitsKeyFrame && packet.PresentationTime() >= lane.leadEnd;
 }
