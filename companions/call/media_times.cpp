@@ -8,8 +8,9 @@ namespace {
 constexpr int64_t Second = 1'000'000'000;
 // Frames that are sent in another order than they are shown step back a little, and those after an outage ahead.
 constexpr int64_t MostStepBack = Second, MostStepAhead = 10 * Second;
-// A correction shortens or lengthens what is being played by a tenth, and slows down as it comes to its end.
-constexpr int64_t CorrectionShare = 10, ApproachShare = 32;
+// A correction shortens or lengthens what is being played, and slows down as it comes to its end. Nobody minds that
+// much of it in a picture, and until the first sender reports have come, that may be far from its sound.
+constexpr int64_t SoundShare = 10, PictureShare = 4, ApproachShare = 32;
 
 } // namespace
 
@@ -28,8 +29,8 @@ int64_t MediaTimes::TimeOf(uint32_t rtpTime, uint32_t clockRate, int64_t estimat
   }
   mediaTime += step;
   // What has been held up comes all at once, and tells nothing about the clock.
-  const int64_t most =
-      std::clamp<int64_t>(mediaTime - latestMediaTime, 0, std::max<int64_t>(waited, 0)) / CorrectionShare;
+  const int64_t most = std::clamp<int64_t>(mediaTime - latestMediaTime, 0, std::max<int64_t>(waited, 0)) /
+                       (isVideo ? PictureShare : SoundShare);
   latestMediaTime = std::max(latestMediaTime, mediaTime);
   if (estimate != NoEstimate) offset += std::clamp((estimate - mediaTime - offset) / ApproachShare, -most, most);
   latest = std::max(latest, mediaTime + offset);

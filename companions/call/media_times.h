@@ -14,10 +14,12 @@ class MediaTimes {
  public:
   static constexpr int64_t NoEstimate = -1;
 
+  explicit MediaTimes(bool isVideo) : isVideo(isVideo) {}
   // `rtpTime` counts at `clockRate`. Packets with the same get the same time.
   int64_t TimeOf(uint32_t rtpTime, uint32_t clockRate, int64_t estimate, int64_t now);
 
  private:
+  const bool isVideo;
   bool hasBegun = false;
   uint32_t lastRtpTime = 0;
   int64_t mediaTime = 0, latestMediaTime = 0; // of the sender's clock, from the first packet on

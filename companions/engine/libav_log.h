@@ -31,13 +31,11 @@ class OwnLibavWork {
 // Call before opening a codec, which may log from threads of its own.
 void MarkAsOwn(AVCodecContext& codec);
 
-// While one lives, it is shown libav's messages of this thread, for failures that have no error code of their own and
-// for replies that libav keeps to itself.
+// While one lives, it is shown libav's errors of this thread, for failures that have no code of their own.
 class LibavMessageTap {
  public:
   using Reader = std::function<void(std::string_view message)>;
-  enum class Level { Errors, All };
-  explicit LibavMessageTap(Reader reader, Level level = Level::Errors) : reader(std::move(reader)), level(level) {}
+  explicit LibavMessageTap(Reader reader) : reader(std::move(reader)) {}
   ~LibavMessageTap() { current = outer; }
   LibavMessageTap(const LibavMessageTap&) = delete;
   LibavMessageTap& operator=(const LibavMessageTap&) = delete;
@@ -45,12 +43,10 @@ class LibavMessageTap {
   static void Show(std::string_view message) {
     if (current) current->reader(message);
   }
-  static bool TakesAll() { return current && current->level == Level::All; }
 
  private:
   static inline thread_local const LibavMessageTap* current = nullptr;
   const Reader reader;
-  const Level level;
   const LibavMessageTap* const outer = std::exchange(current, this);
 };
 

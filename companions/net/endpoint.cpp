@@ -29,17 +29,6 @@ std::optional<std::string> AdapterAddress(const std::string& adapter) {
   return std::nullopt;
 }
 
-std::optional<std::string> ResolveHost(const std::string& host) {
-  addrinfo hints{}, *list = nullptr;
-  hints.ai_socktype = SOCK_DGRAM;
-  if (getaddrinfo(host.c_str(), nullptr, &hints, &list)) return std::nullopt;
-  const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> owner(list, freeaddrinfo);
-  const addrinfo* chosen = list;
-  while (chosen && chosen->ai_family != AF_INET) chosen = chosen->ai_next;
-  if (!chosen) chosen = list;
-  return NumericAddress(chosen->ai_addr, chosen->ai_addrlen);
-}
-
 bool IsMulticast(const std::string& address) {
   if (in_addr v4; inet_pton(AF_INET, address.c_str(), &v4) == 1) return IN_MULTICAST(ntohl(v4.s_addr));
   in6_addr v6;

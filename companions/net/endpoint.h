@@ -21,8 +21,6 @@ struct Endpoint {
 std::optional<std::string> NumericAddress(const sockaddr* address, socklen_t size);
 // Returns the numeric address of an adapter that is given by address or by name ("eth0"). An empty name stays empty.
 std::optional<std::string> AdapterAddress(const std::string& adapter);
-// Returns the numeric address of a host, IPv4 if it has one. Blocks while a name is looked up.
-std::optional<std::string> ResolveHost(const std::string& host);
 bool IsMulticast(const std::string& address);
 
 } // namespace orva::net

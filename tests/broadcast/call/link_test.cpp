@@ -183,24 +183,35 @@ TEST_F(ScriptedVideo, AFrameThatNeverEndsIsDropped) {
 }
 
 // A sender report moves the estimates, a stall makes packets late, and each packet has its own small error.
-TEST(MediaTimes, RiseEvenlyAndFollowACorrectionSlowly) {
-  constexpr int64_t Frame = 33'333'333, Millisecond = 1'000'000;
-  for (const int64_t correction : {300 * Millisecond, -300 * Millisecond}) {
-    MediaTimes times;
-    int64_t last = 0, error = 0;
+TEST(MediaTimes, RiseEvenlyAndFollowACorrectionBitByBit) {
+  constexpr int64_t Frame = 33'333'333, Millisecond = 1'000'000, Second = 1000 * Millisecond;
+  const struct {
+    bool isVideo;
+    double share;                       // of a frame, by which it may be longer or shorter
+    int64_t correction, nearlyDoneFrom; // the latter is a frame
+  } cases[] = {{true, 0.26, 300 * Millisecond, 160},
+               {true, 0.26, -300 * Millisecond, 160},
+               {false, 0.11, 300 * Millisecond, 200},
+               {false, 0.11, -300 * Millisecond, 200}};
+  for (const auto& [isVideo, share, correction, nearlyDoneFrom] : cases) {
+    MediaTimes times(isVideo);
+    int64_t last = 0;
     for (int64_t frame = 0; frame < 600; ++frame) {
-      const int64_t sent = 1'000'000'000 + frame * Frame, heldUpUntil = 1'000'000'000 + 500 * Frame;
+      const int64_t sent = Second + frame * Frame, heldUpUntil = Second + 500 * Frame;
       const int64_t now = frame > 350 ? std::max(sent, heldUpUntil) : sent;
       const int64_t estimate = now + (frame > 100 ? correction : 0) + (frame % 3) * Millisecond;
       const int64_t time = times.TimeOf(uint32_t(frame * 3000), 90000, estimate, now);
       EXPECT_EQ(times.TimeOf(uint32_t(frame * 3000), 90000, estimate + 5 * Millisecond, now), time);
       if (frame) {
-        EXPECT_NEAR(double(time - last), double(Frame), Frame * 0.11) << frame;
+        EXPECT_NEAR(double(time - last), double(Frame), double(Frame) * share) << frame;
       }
       last = time;
-      error = time - sent - (frame > 100 ? correction : 0);
+      const int64_t error = std::abs(time - sent - (frame > 100 ? correction : 0));
       if (frame == 300 || frame == 599) {
-        EXPECT_LT(std::abs(error), 10 * Millisecond) << frame;
+        EXPECT_LT(error, 10 * Millisecond) << frame;
+      }
+      if (frame == nearlyDoneFrom) {
+        EXPECT_LT(error, 60 * Millisecond) << isVideo;
       }
     }
   }

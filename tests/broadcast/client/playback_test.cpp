@@ -191,9 +191,9 @@ TEST(Playback, SecondsOfVideoAheadOfTheAudioDoNotEndTheProbe) {
   Peers peers;
   const std::string clip = NumberedClip{.options = H264 + "-c:a aac", .frames = 75}.Write(peers.File("clip.ts"));
   const std::string videoPort = std::to_string(peers.port), audioPort = std::to_string(FreePort());
-  Client client("url=" + peers.directory.Write("clip.sdp", "v=0\nc=IN IP4 127.0.0.1\nm=video " + videoPort +
-                                                               " RTP/AVP 96\na=rtpmap:96 H264/90000\nm=audio " +
-                                                               audioPort + " RTP/AVP 0\n"));
+  Client client("url=" + peers.directory.Write("session.txt", "v=0\nc=IN IP4 127.0.0.1\nm=video " + videoPort +
+                                                                  " RTP/AVP 96\na=rtpmap:96 H264/90000\nm=audio " +
+                                                                  audioPort + " RTP/AVP 0\n"));
   client.Start();
   ASSERT_TRUE(WaitUntil([&] { return IsPortOpen(uint16_t(std::stoi(audioPort))); }));
   ASSERT_EQ(peers.Run("ffmpeg -v error -i " + clip + " -an -c copy -f rtp rtp://127.0.0.1:" + videoPort).Wait(), 0);

@@ -1,6 +1,7 @@
 // This tests what a client's own parsers make of bytes that our servers never send.
 #include "companions/bytes.h"
 #include "companions/engine/network/source/av1_depacketizer.h"
+#include "companions/engine/network/source/pace.h"
 #include "companions/engine/network/source/rtp_receiver.h"
 #include "companions/engine/network/source/rtp_times.h"
 #include "companions/engine/network/source/rtsp_parameters.h"
@@ -140,6 +141,22 @@ TEST(RtpTimes, FollowReportsOnceTheyAgree) {
         ASSERT_NEAR(picture, sound, Period) << name << " " << moment;
       }
       last = picture;
+    }
+  }
+}
+
+// No clock is quite like ours. After a day the viewer of a playlist is as far behind its sender as in the beginning.
+TEST(Pace, StaysAsFarBehindALiveSenderWhateverItsClock) {
+  constexpr double Day = 24 * 3600, Segment = 6, Distance = 18, Step = 0.5;
+  for (const double speed : {1.0002, 1.0, 0.9998}) {
+    Pace pace;
+    double now = 0;
+    for (double time = 0; now < Day; time += Step) {
+      const double sent = now * speed + Distance, ahead = sent - std::fmod(sent, Segment) - time;
+      ASSERT_GT(ahead, 0) << speed << " " << now;
+      ASSERT_NEAR(sent - time, Distance, 2) << speed << " " << now;
+      now = std::max(now, TicksToSeconds(pace.DueOf({.time = SecondsToTicks(time), .ahead = SecondsToTicks(ahead)},
+                                                    SecondsToTicks(now))));
     }
   }
 }

@@ -72,6 +72,8 @@ class NetworkInput {
   // are lost.
   enum class Arrival { InTime, Late, AfterLoss };
   virtual Arrival LatestArrival() const { return Arrival::InTime; }
+  // So many ticks of a live stream wait behind that packet; nothing where the input has an end.
+  virtual std::optional<int64_t> Ahead() const { return std::nullopt; }
   virtual bool IsInterleaved() const { return true; } // false: one stream's backlog may be read before another's
   // Seconds of one stream may come before another's packets of the same time. Such an input can be read ahead.
   virtual bool HasLongRuns() const { return false; }

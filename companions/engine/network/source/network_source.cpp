@@ -5,7 +5,6 @@
 #include "companions/engine/network/source/reception.h"
 #include "companions/engine/network/source/rtsp_input.h"
 #include "companions/engine/network/source/rtsp_parameters.h"
-#include "companions/engine/network/source/sdp_input.h"
 #include "companions/engine/network/source/web_input.h"
 #include "companions/engine/source/presenting_component.h"
 #include "companions/log.h"
@@ -18,8 +17,7 @@ namespace source {
 namespace {
 
 std::unique_ptr<NetworkInput> MakeUrlInput(const InputRequest& request) {
-  if (IsRtspUrl(request.url)) return MakeRtspInput(request);
-  return IsSdpUrl(request.url) ? MakeSdpInput(request) : MakeWebInput(request);
+  return IsRtspUrl(request.url) ? MakeRtspInput(request) : MakeWebInput(request);
 }
 
 struct KindRow {

@@ -60,7 +60,8 @@ bool Reception::Read(std::optional<Taken>& taken) {
   timeline.Place(packet, arrived.last,
                  {input->HasDecodeTimes(packet.Stream()), live.ReorderDepth(),
                   stream->kind == StreamKind::Video ? period : 0, input->HasLongRuns(), input->IsOneLine()});
-  taken = {std::move(packet), stream, input->LatestArrival()};
+  const Pace::Packet paced = {packet.DecodeTime(), input->LatestArrival(), input->Ahead()};
+  taken = {std::move(packet), stream, paced};
   return true;
 }
 
@@ -201,7 +202,7 @@ Reception::End Reception::Run() {
   for (std::optional<Taken> taken; !context.output.isClosed() && !isSenderReplaced;) {
     if (!ReadInOrder(taken)) break;
     if (!taken) continue;
-    if (needsPacing) Pace(*taken);
+    if (needsPacing) context.sleepUntil(pace.DueOf(taken->paced, NowInTicks()));
     Deliver(*taken);
     isSenderReplaced = !needsPacing && HasReplacedAnother(size_t(taken->packet.Stream()));
   }
@@ -210,17 +211,6 @@ Reception::End Reception::Run() {
   for (const auto& output : outputs)
     if (output) output->Finish();
   return isSenderReplaced || input->NeedsReopening() ? End::SenderReplaced : End::Disconnected;
-}
-
-// After a stall, such as a slow download, it goes on from there instead of catching up: what comes then would be as
-// late. Nor does it wait for the time that is missing after a loss.
-void Reception::Pace(const Taken& taken) {
-  constexpr int64_t MostLag = 2 * TicksPerSecond;
-  const int64_t time = taken.packet.DecodeTime(), offset = NowInTicks() - time;
-  const int64_t lag = paceOffset ? offset - *paceOffset : INT64_MAX;
-  const bool isLate = lag > (taken.arrival == NetworkInput::Arrival::Late ? 0 : MostLag);
-  if (isLate || taken.arrival == NetworkInput::Arrival::AfterLoss) paceOffset = offset;
-  context.sleepUntil(time + *paceOffset);
 }
 
 void Reception::Route() {

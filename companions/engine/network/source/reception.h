@@ -2,6 +2,7 @@
 #pragma once
 
 #include "companions/engine/network/source/live_stream.h"
+#include "companions/engine/network/source/pace.h"
 #include "companions/engine/network/source/rtp_times.h"
 #include "companions/engine/network/source/selection.h"
 #include "companions/engine/network/source/source_output.h"
@@ -37,7 +38,7 @@ class Reception {
   struct Taken {
     SourcePacket packet;
     StreamPointer stream; // as it was at this packet
-    NetworkInput::Arrival arrival = NetworkInput::Arrival::InTime;
+    Pace::Packet paced;
   };
   struct Arrivals {
     int64_t first = NoTime, last = NoTime;
@@ -53,7 +54,6 @@ class Reception {
   void Deliver(const Taken& taken);
   void Route();
   bool IsWanted(const StreamInfo& stream) const;
-  void Pace(const Taken& taken);
 
   const std::unique_ptr<NetworkInput> input;
   const Context context;
@@ -67,7 +67,7 @@ class Reception {
   size_t bytesAhead = 0;
   bool hasEnded = false;
   std::optional<NetworkFormat> firstFormat;
-  std::optional<int64_t> paceOffset;                                 // from decode times to the clock
+  Pace pace;
   std::array<std::unique_ptr<SourceOutput>, NetworkOutputs> outputs; // made when they are first chosen
 };
 

@@ -4,8 +4,9 @@
 
 namespace orva::source {
 
-bool IsSdpUrl(std::string_view url);
-// This input receives the RTP session that a file describes.
-std::unique_ptr<NetworkInput> MakeSdpInput(const InputRequest& request);
+// Returns whether a file that begins so describes an RTP session. Those written by hand may lack the first line.
+bool IsSdp(std::string_view url, std::string_view start);
+// This input receives that session.
+std::unique_ptr<NetworkInput> MakeSdpInput(const InputRequest& request, std::string text);
 
 } // namespace orva::source

@@ -3,6 +3,7 @@
 #include "companions/engine/network/source/hls/hls_input.h"
 #include "companions/engine/network/source/hls/playlist.h"
 #include "companions/engine/network/source/libav_input.h"
+#include "companions/engine/network/source/sdp_input.h"
 #include "companions/engine/network/source/web_bytes.h"
 #include "companions/engine/source/byte_source.h"
 #include "companions/log.h"
@@ -13,7 +14,7 @@
 namespace orva::source {
 namespace {
 
-constexpr size_t MostPlaylistBytes = 16 << 20;
+constexpr size_t MostPlaylistBytes = 16 << 20, MostSdpBytes = 64 << 10;
 
 std::string PathOf(const std::string& url) {
   for (const std::string_view scheme : {"file://", "file:"})
@@ -56,6 +57,11 @@ std::unique_ptr<NetworkInput> MakeWebInput(const InputRequest& request) {
     std::optional<std::string> text = web->ReadAll(MostPlaylistBytes);
     if (!text) return Fail(request, network_status::TooMuchData, "THE PLAYLIST HAS NO END");
     return MakeHlsInput(request, {std::move(*text), web->Loading().Url(), web->Session()});
+  }
+  if (!start.empty() && IsSdp(url, start)) {
+    std::optional<std::string> text = web->ReadAll(MostSdpBytes);
+    if (!text) return Fail(request, network_status::TooMuchData, "THE DESCRIPTION HAS NO END");
+    return MakeSdpInput(request, std::move(*text));
   }
   if (isLocal) return MakeLibavInput(request);
   if (start.empty()) return Fail(request, web->Loading().Status(), web->Loading().Error());

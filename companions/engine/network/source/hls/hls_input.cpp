@@ -53,6 +53,7 @@ class HlsInput : public NetworkInput {
     packet = std::move(out->packet);
     packet.libav->stream_index = index;
     arrival = out->isSkipped ? Arrival::AfterLoss : out->isLate ? Arrival::Late : Arrival::InTime;
+    ahead = out->ahead;
     return true;
   }
 
@@ -63,6 +64,7 @@ class HlsInput : public NetworkInput {
   bool IsPacedBySender() const override { return false; }
   bool IsOneLine() const override { return true; }
   Arrival LatestArrival() const override { return arrival; }
+  std::optional<int64_t> Ahead() const override { return ahead; }
   int32_t EndStatus() const override { return buffer ? buffer->Status() : 0; }
 
  private:
@@ -104,6 +106,7 @@ class HlsInput : public NetworkInput {
   std::vector<StreamInfo> streams;
   bool hasNewDemand = false, isNewlyEstablished = false;
   Arrival arrival = Arrival::InTime;
+  std::optional<int64_t> ahead;
 };
 
 } // namespace

@@ -271,11 +271,20 @@ PacketBuffer::Out PacketBuffer::Take(Rendition& rendition, Track& track) {
              .info = std::move(first.info),
              .isSkipped = first.isSkipped && reached != NoTime && time - reached > LeastSkip};
   reachedPlace = first.place;
+  if (!reachedPlace.isInComplete) out.ahead = Ahead(time);
   reached = std::max(reached, time);
   bytes -= out.packet.Data().size() + EntryBytes;
   track.waiting.pop_front();
   changed.notify_all();
   return out;
+}
+
+std::optional<int64_t> PacketBuffer::Ahead(int64_t time) const {
+  std::optional<int64_t> least;
+  for (const Rendition& rendition : renditions)
+    if (rendition.isWanted && !rendition.hasEnded && !rendition.isLagging && rendition.end != NoTime)
+      least = std::min(least.value_or(INT64_MAX), rendition.end - time);
+  return least;
 }
 
 void PacketBuffer::SetEstablished() {

@@ -27,8 +27,9 @@ class PacketBuffer {
     size_t rendition = 0, track = 0;
     SourcePacket packet;
     TrackInfo info;
-    bool isLate = false;    // the buffer had run empty
-    bool isSkipped = false; // what lies between this packet and those before is lost
+    bool isLate = false;               // the buffer had run empty
+    bool isSkipped = false;            // what lies between this packet and those before is lost
+    std::optional<int64_t> ahead = {}; // of a live stream: so much waits behind it
   };
 
   explicit PacketBuffer(size_t count) : renditions(count) {}
@@ -93,6 +94,7 @@ class PacketBuffer {
   Choice Choose(Rendition*& chosen, Track*& chosenTrack);
   bool MustAwait(const Rendition& rendition, int64_t time) const;
   Out Take(Rendition& rendition, Track& track);
+  std::optional<int64_t> Ahead(int64_t time) const;
 
   mutable std::mutex lock; // guards the rest
   std::condition_variable changed;
