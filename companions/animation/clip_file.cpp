@@ -19,12 +19,17 @@ constexpr std::pair<std::string_view, uint32_t> colorSpaces[] = {
     {"I420", color::I420},   {"NV12", color::Nv12},     {"RGB24", color::Rgb24},
     {"BGR24", color::Bgr24}, {"RGBA32", color::Rgba32}, {"BGRA32", color::Bgra32}};
 
-constexpr std::pair<const char*, uint32_t Style::*> styleKeys[] = {{"Z.ORDER", &Style::zOrder},
-                                                                   {"SCALE.STYLE", &Style::scaleStyle},
-                                                                   {"MIRROR", &Style::mirrorAxis},
-                                                                   {"BLINDS.TYPE", &Style::blindsType},
-                                                                   {"BLINDS.SLICES", &Style::blindsSlices},
-                                                                   {"BLINDS.DIRECTION", &Style::blindsDirection}};
+struct StyleKey {
+  const char* name;
+  uint32_t Style::*member;
+  uint32_t highest;
+};
+constexpr StyleKey styleKeys[] = {{"Z.ORDER", &Style::zOrder, UINT32_MAX},
+                                  {"SCALE.STYLE", &Style::scaleStyle, Fill},
+                                  {"MIRROR", &Style::mirrorAxis, LeftRight | TopBottom},
+                                  {"BLINDS.TYPE", &Style::blindsType, VerticalSlats},
+                                  {"BLINDS.SLICES", &Style::blindsSlices, MostSlices},
+                                  {"BLINDS.DIRECTION", &Style::blindsDirection, UINT32_MAX}};
 
 bool Reject(const std::string& section, const std::string& what) {
   CompanionLog("Clip file: [%s] has no usable %s", section.c_str(), what.c_str());
@@ -65,9 +70,12 @@ bool ReadKey(const std::string& text, uint32_t frames, Sprite& sprite) {
 }
 
 bool ReadMotion(const IniFile& file, const std::string& section, const ClipFile& clip, Sprite& sprite) {
-  for (const auto& [key, member] : styleKeys)
-    sprite.style.*member = uint32_t(file.Number(section, key, sprite.style.*member));
-  if (!IsStyle(sprite.style)) return Reject(section, "style");
+  for (const auto& [key, member, highest] : styleKeys) {
+    const int64_t value = file.Number(section, key, sprite.style.*member);
+    if (value < 0 || value > highest) return Reject(section, key);
+    sprite.style.*member = uint32_t(value);
+  }
+  if (!IsStyle(sprite.style)) return Reject(section, "BLINDS.SLICES"); // none, but there are blinds
   sprite.transform.withoutKeys = {0, 0, float(clip.width), float(clip.height)};
   for (int index = 0;; ++index) {
     const std::string key = "KEY." + std::to_string(index), text = file.Text(section, key);

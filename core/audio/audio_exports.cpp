@@ -37,7 +37,7 @@ uint32_t ORVA_GET_AUDIO_BUFFER_FAST_FOURIER_TRANSFORM_DATA(const uint8_t* buffer
   return Export([&] {
     const uint32_t frames = CountFrames(buffer, length, {channels, bits, sampleRate}, channel);
     if (!AreSet(frequency, amplitude) || !frames) return status::InvalidArgument;
-    if (bits % 8) return Fail(status::NotSupported, "bits is %u, not a multiple of 8", bits);
+    if (bits % 8 || bits > 32) return Fail(status::NotSupported, "bits is %u, not 8, 16, 24 or 32", bits);
     qvmf_audio_dominant_freqency(buffer, bits, channels, sampleRate, frames, channel, frequency, amplitude);
     WriteLog("ORVA_GET_AUDIO_BUFFER_FAST_FOURIER_TRANSFORM_DATA( %f, %f )", *frequency, *amplitude);
     return status::Success;

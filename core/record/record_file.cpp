@@ -102,14 +102,17 @@ bool RecordFile::SetVideoFormats(std::span<const StreamFormat> streams) const {
 }
 
 bool RecordFile::SetAudioFormats(std::span<const StreamFormat> streams) const {
+  bool lacksSound = FormatOf(target.container).IsAudioOnly();
   for (uint32_t i = 0; i < target.request.audioStreams; ++i) {
     const StreamFormat& format = streams[i];
     if (!format.channels || !format.bitsPerSample || !format.sampleRate) continue;
+    lacksSound = false;
     if (!LUMSDK_FILE_SET_AUDIO_STREAM_FORMAT_EX(renderer, i, target.request.audioFormat, format.channels,
                                                 format.bitsPerSample, format.sampleRate))
       return false;
   }
-  return true;
+  if (lacksSound) WriteLog("CAVFileWriter::Create( %s ) FAIL!! THERE IS NO SOUND FOR IT", target.name);
+  return !lacksSound;
 }
 
 void RecordFile::Discard() {

@@ -141,11 +141,12 @@ Status EditList::Cut(const Progress& progress) {
 
 Status EditList::CheckInserts(const FileTracks& base) const {
   int64_t cursor = 0;
-  const int64_t baseEnd = base.Length(MediaLength::Duration);
+  // The times of a list are whole seconds, so an insert at the end may begin a little after it.
+  const int64_t baseSeconds = (base.Length(MediaLength::Duration) + TicksPerSecond - 1) / TicksPerSecond;
   for (const Entry& entry : std::span(entries).subspan(1)) {
     const int64_t start = Time(entry, "START.DST.TIME");
     if (start < cursor) return Fail(status::InvalidArgument, "%s: its inserts overlap or are out of order", name);
-    if (start > std::max(baseEnd, cursor) + TicksPerSecond)
+    if (start > std::max(baseSeconds * TicksPerSecond, cursor))
       return Fail(status::InvalidArgument, "%s: an insert begins after the end of the base file", name);
     cursor = start + Time(entry, "DURATION");
   }

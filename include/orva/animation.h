@@ -169,7 +169,7 @@ ORVA_API uint32_t ORVA_GET_ANIMATION_CLIP_SPRITE_BLINDS_PROPERTY(void* clip, uin
  * @param clip From ORVA_CREATE_ANIMATION_CLIP().
  * @param sprite Below the number of sprites.
  * @param type #ORVA_BLINDS_NONE, #ORVA_BLINDS_HORIZONTAL or #ORVA_BLINDS_VERTICAL; a higher value becomes the last.
- * @param slices 1..4096 slats.
+ * @param slices 1..4096 slats; 0 only without blinds.
  * @param direction An ORVA_BLINDS_FROM_ value.
  * @return #ORVA_STATUS_FAILED when the sprite or `slices` is out of range. */
 ORVA_API uint32_t ORVA_SET_ANIMATION_CLIP_SPRITE_BLINDS_PROPERTY(void* clip, uint32_t sprite, uint32_t type,

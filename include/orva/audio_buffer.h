@@ -17,7 +17,7 @@ extern "C" {
  * @param sampleRate In hertz, above 0.
  * @param channel Which one to measure, from 0.
  * @param[out] decibels Relative to full scale: 0 at most, -3.9 for a sine of full scale, -90.3 for silence.
- * @return #ORVA_STATUS_NOT_SUPPORTED for wider samples. */
+ * @return #ORVA_STATUS_NOT_SUPPORTED for other `bits`. */
 ORVA_API uint32_t ORVA_GET_AUDIO_BUFFER_VOLUME_DB(const uint8_t* buffer, uint32_t length, uint32_t channels,
                                                   uint32_t bits, uint32_t sampleRate, uint32_t channel,
                                                   double* decibels);
@@ -27,7 +27,7 @@ ORVA_API uint32_t ORVA_GET_AUDIO_BUFFER_VOLUME_DB(const uint8_t* buffer, uint32_
  * @param bits 8, 16, 24 or 32.
  * @param[out] frequency In hertz; 0 for silence.
  * @param[out] amplitude Of that tone; 1.0 is full scale, 0 silence.
- * @return #ORVA_STATUS_NOT_SUPPORTED when `bits` is no whole number of bytes. */
+ * @return #ORVA_STATUS_NOT_SUPPORTED for other `bits`. */
 ORVA_API uint32_t ORVA_GET_AUDIO_BUFFER_FAST_FOURIER_TRANSFORM_DATA(const uint8_t* buffer, uint32_t length,
                                                                     uint32_t channels, uint32_t bits,
                                                                     uint32_t sampleRate, uint32_t channel,

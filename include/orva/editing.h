@@ -1,15 +1,15 @@
 /** @file
  * Operations on whole files: cutting and joining without re-encoding, fast start, diagnosis, repair and upload.
  *
- * Each does its work inside the call, on the calling thread. `progress` may be null; otherwise it receives the
- * percent done, for another thread to read, and is 100 when the call returns.
+ * Each does its work inside the call. `progress` may be null; otherwise it receives the percent done, for another
+ * thread to read, and is 100 when the call returns.
  *
  * An output gets its name only when it is complete: a call that fails leaves nothing behind, and an older file of
  * that name stays as it is. Exports and merges have these **common statuses**:
  * - #ORVA_STATUS_INVALID_ARGUMENT when a name is null, or a source is missing, encrypted, no media file or the
  *   output.
- * - #ORVA_STATUS_NOT_SUPPORTED when a codec has no code in media.h or the output's container can't hold it; see also
- *   the limits of copying under Exports.
+ * - #ORVA_STATUS_NOT_SUPPORTED when a codec has no ORVA_VIDEO_ or ORVA_AUDIO_ number, or the output's container can't
+ *   hold it; see also the limits of copying under Exports.
  * - #ORVA_STATUS_FAILED when the output can't be written, or a source's timestamps jump and it needs
  *   ORVA_REPAIR_FILE(). */
 #ifndef ORVA_EDITING_H
@@ -130,7 +130,7 @@ ORVA_API uint32_t ORVA_MERGE_FILES_EX_C(const char* outputName, double* progress
  *     SOURCE.FILE.NAME = a.mp4
  *     START.TIME = 10
  *     STOP.TIME = 20
- *     TIME.UNIT = 0               1: both are frame numbers, at most the number of frames; otherwise seconds
+ *     TIME.UNIT = 0               1: both are frame numbers, and beyond the end lies an empty segment; else seconds
  *
  *     [OUTLINE]
  *     MODE = 1                    1: an insert edit, segments replace the video of a base file, whose audio runs on
@@ -141,7 +141,7 @@ ORVA_API uint32_t ORVA_MERGE_FILES_EX_C(const char* outputName, double* progress
  *     SOURCE.FILE.NAME = b.mp4
  *     START.SRC.TIME = 5          seconds in b.mp4
  *     DURATION = 10
- *     START.DST.TIME = 20         seconds in base.mp4, not beyond its end; inserts are in order and don't overlap
+ *     START.DST.TIME = 20         seconds in base.mp4, up to its end; inserts are in order and don't overlap
  *
  * In an insert edit every frame keeps its place: where a piece doesn't begin with a key frame, the last frame before
  * it stands until one comes; B-frames at its end that need a frame of the next piece's time are left out.
@@ -189,7 +189,8 @@ enum {
 /** @name Diagnosis and repair
  * @{ */
 
-/** Finds out whether a file needs a repair. It reads the whole container, but decodes nothing.
+/** Finds out whether a file needs a repair. It reads the whole container, but decodes nothing, so damage inside a
+ * packet may escape it.
  * @param fileName The file, which is not changed.
  * @param[out] diagnosis An ORVA_DIAGNOSIS_ value.
  * @return 0 whatever the diagnosis is, or #ORVA_STATUS_INVALID_ARGUMENT for a null pointer. */

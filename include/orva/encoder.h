@@ -13,8 +13,8 @@
  * runs.
  *
  * A setter checks each value by itself. One that is too high is refused with #ORVA_STATUS_INVALID_ARGUMENT where
- * the tables say "refused", and otherwise lowered to the highest. Whether an encoder exists for the whole shows
- * only at the start, which then returns #ORVA_STATUS_NO_ENCODER.
+ * the tables say "refused", and otherwise counts as the highest; but `interleave` counts only as 1. Whether an
+ * encoder exists for the whole shows only at the start, which then returns #ORVA_STATUS_NO_ENCODER.
  *
  * #ORVA_KEEP leaves a value as it is, except for `gpu` and `encoderType`, which are always set, and `multiThread`.
  *
@@ -141,7 +141,7 @@ enum {
   ORVA_VIDEO_MPEG2 = 1,      /**< MPEG-2 */
   ORVA_VIDEO_H264_3D = 2,    /**< H.264 with two eyes side by side, with #ORVA_ENCODER_INTEL only */
   ORVA_VIDEO_H264_VC = 3,    /**< H.264 for conferences: plain H.264, with #ORVA_ENCODER_INTEL only */
-  ORVA_VIDEO_RAW = 4,        /**< frames in the source's own color space */
+  ORVA_VIDEO_RAW = 4,        /**< frames in the source's own color space; not RGB24, RGBA32 or UYVY */
   ORVA_VIDEO_H265 = 5,       /**< H.265; packets have start codes */
   ORVA_VIDEO_AV1 = 6,        /**< AV1 */
   ORVA_VIDEO_RAW_YUY2 = 20,  /**< frames converted to #ORVA_COLOR_YUY2 */
@@ -175,7 +175,7 @@ enum {
 /** How an encoder spends its bits: the values of `mode`. */
 enum {
   ORVA_RATE_QUALITY = 0,       /**< an even `quality`, whatever bits it takes */
-  ORVA_RATE_CONSTANT = 1,      /**< `bitRate`, never more */
+  ORVA_RATE_CONSTANT = 1,      /**< `bitRate`, evened out over the decoder's buffer (`vbv1`) */
   ORVA_RATE_AVERAGE = 2,       /**< `bitRate` in the long run, twice as much at peaks */
   ORVA_RATE_QUANTIZER = 3,     /**< one quantizer for all frames, which follows from `quality` */
   ORVA_RATE_CAPPED_QUALITY = 4 /**< an even `quality` as far as `bitRate` allows */

@@ -50,7 +50,7 @@
  * | frames of a device | blue first: only BGR24 and BGRA32 are captured | bottom |
  * | ORVA_COPY_VIDEO_PREVIEW_BUFFER(), converting | as the code says | bottom |
  * | overlay buffers, ORVA_SET_OSD_BUFFER() | as the code says | top; bottom on a source that is RGB itself |
- * | the background of ORVA_CALCULATE_CHROMAKEY() | **blue first under all four codes** | bottom |
+ * | the `frame` of ORVA_CALCULATE_CHROMAKEY_MT() | **blue first under all four codes** | bottom |
  * | ORVA_SNAPSHOT_BUFFER_TO_BMP_EX() and its JPG form | **blue first under all four codes** | bottom |
  * | ORVA_LOAD_PICTURE_BUFFER() | blue first | bottom |
  * | conversions, resizing, rotation and warp in utilities.h | as the name or code says | the order is kept |

@@ -144,7 +144,9 @@ ORVA_API uint32_t ORVA_SET_OSD_TEXT_W(void* device, uint32_t object, int32_t x, 
  * @param backgroundColor,transparency,textX,textY,stage,duration As there.
  * @param outlineColor 0xAABBGGRR: unlike the other two colors it has red in the low byte, and is not scaled by
  *   `transparency`.
- * @param outlineWidth 0..255 pixels; 0: none. A box that takes the size of its text grows by as much.
+ * @param outlineWidth 0..255 pixels; 0: none. A box that takes the size of its text grows by as much. So that its
+ *   outline isn't cut, a text stays half of this away from the edge where it begins: a smaller `textX` or `textY`
+ *   doesn't move it, unless negative.
  * @param alignment An ORVA_TEXT_ALIGN_ value.
  * @return As there. */
 ORVA_API uint32_t ORVA_SET_OSD_TEXT_EX(void* device, uint32_t object, int32_t x, int32_t y, int32_t width,
@@ -192,7 +194,7 @@ ORVA_API uint32_t ORVA_SET_OSD_TEXT_EX_W(void* device, uint32_t object, int32_t 
  * @return #ORVA_STATUS_FAILED for a file that can't be read, which hides the object. #ORVA_STATUS_NOT_SUPPORTED for
  *   another kind or depth, or an image that is too large, and #ORVA_STATUS_INVALID_ARGUMENT for such a `width` and
  *   `height`; the object then stays as it was. A sequence with images that fail returns their status but is shown
- *   without them, unless its last one fails. */
+ *   with gaps in their place, unless its last one fails. */
 ORVA_API uint32_t ORVA_SET_OSD_PICTURE(void* device, uint32_t object, int32_t x, int32_t y, int32_t width,
                                        int32_t height, const char* fileName, uint32_t transparency, uint32_t stage,
                                        double duration);
@@ -217,9 +219,9 @@ ORVA_API uint32_t ORVA_SET_OSD_PICTURE(void* device, uint32_t object, int32_t x,
  *   mirrors.
  * @param colorSpace #ORVA_COLOR_YUY2, #ORVA_COLOR_YV12, #ORVA_COLOR_I420, #ORVA_COLOR_YV24 or one of the four of
  *   packed RGB.
- * @param buffer A whole frame with that stride; it is copied before the call returns. Null hides the object. Packed
- *   RGB lies top row first, but bottom row first where the device captures RGB or the recorder's own color space is
- *   RGB.
+ * @param buffer A whole frame with that stride; it is copied before the call returns. Null hides the object, and so
+ *   does a `width` or `height` of 0. Packed RGB lies top row first, but bottom row first where the device captures RGB
+ *   or the recorder's own color space is RGB.
  * @param width,height Of the buffer, in pixels; for YUY2 the width is even. The chroma planes of YV12 and I420 have
  *   half of each, rounded down.
  * @param stride Bytes from row to row of the first plane; 0: tightly packed.

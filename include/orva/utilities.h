@@ -300,7 +300,7 @@ typedef void (*ORVA_BUFFER_SNAPSHOT_DONE_CALLBACK)(void* handle, const char* fil
  * @param frame,width,height The frame, without padding, and its size.
  * @param reservedPitch,reserved1,reserved2 No effect.
  * @param cropX,cropY,cropWidth,cropHeight The part to take, which lies inside the frame; a size of 0 for all of it.
- * @param outputWidth,outputHeight The size that it is scaled to, of 16384 x 8192 pixels at most; 0 for its own.
+ * @param outputWidth,outputHeight The size that it is scaled to, at most as many pixels as 16384 x 8192; 0 for its own.
  * @param[out] image Gets the encoded image; null for none.
  * @param[in,out] imageSize On entry the bytes that `image` holds, on return those of the encoded image. It may be
  *   null when there is a file and no `image`.

@@ -49,6 +49,7 @@ TEST(Audio, RefusesWhatIsNoPcm) {
   for (const Case& c : cases)
     EXPECT_EQ(ORVA_GET_AUDIO_BUFFER_VOLUME_DB(c.buffer, c.length, c.channels, c.bits, c.rate, c.channel, &value),
               c.status);
+  EXPECT_EQ(ORVA_GET_AUDIO_BUFFER_FAST_FOURIER_TRANSFORM_DATA(data, 64, 1, 64, 48000, 0, &value, &value), 6u);
 }
 
 TEST(Audio, ChangesGainWithoutWrapping) {

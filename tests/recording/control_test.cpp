@@ -154,6 +154,7 @@ TEST_F(Control, AStartThatFailsSaysWhyAndLeavesNothing) {
       {"no/folder.mp4", {}, Threaded, ORVA_STATUS_NO_WRITER},
       {"a.flv", {.video = ORVA_VIDEO_MPEG2}, Threaded, ORVA_STATUS_NO_WRITER},
       {"a.jux", {.video = ORVA_VIDEO_RAW}, Threaded, ORVA_STATUS_NO_WRITER},
+      {"a.wav", {}, Threaded | ORVA_RECORD_VIDEO_ONLY, ORVA_STATUS_NO_WRITER},
   };
   for (const auto& [name, formats, flags, status] : cases) {
     recorder.Set(formats);
