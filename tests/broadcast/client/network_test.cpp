@@ -2,6 +2,7 @@
 #include "tests/broadcast/client/host.h"
 #include "tests/broadcast/client/peers.h"
 #include "tests/support/faulty_link.h"
+#include "tests/support/library_log.h"
 
 #include <sched.h>
 #include <sys/mount.h>
@@ -108,6 +109,34 @@ TEST(ClientNetwork, AHostIsFoundAtTheAddressThatAnswers) {
   }).join();
   if (!canTry) GTEST_SKIP() << "no right to make namespaces";
   EXPECT_TRUE(isPlayed);
+}
+
+// TCP asks for what is missing ever less often, so after a long silence the server is called anew. The recording goes
+// on.
+TEST(ClientNetwork, AnRtmpServerIsCalledAnewAfterAnOutage) {
+  FaultyLink link;
+  if (!link.Enter()) GTEST_SKIP() << "no right to make a network namespace";
+  Peers peers(FaultyLink::There);
+  const std::string clip = NumberedClip{.options = H264 + "-c:a aac", .frames = 1500}.Write(peers.File("clip.flv"));
+  std::string url;
+  link.RunThere([&] {
+    url = peers.ServeRtmp("wait_video on;") + "clip";
+    peers.Run(Peers::FfmpegSends(clip, "-f flv " + url));
+  });
+  link.Set({.delay = 10});
+  const LibraryLog log;
+  Client client(url);
+  client.RecordOnceConnected(peers.File("record.mp4"));
+  client.Start();
+  ASSERT_TRUE(client.WaitForFrame(0));
+  link.Set({.isDown = true});
+  ASSERT_TRUE(WaitUntil([&] { return log.Has("THE SENDER HAS GONE"); }));
+  link.Set({.delay = 10});
+  const int before = client.Seen().numbers.back();
+  EXPECT_TRUE(WaitUntil([&] { return client.Seen().numbers.back() > before + 25; }));
+  const std::vector<int> recorded = client.FinishRecording(peers.File("record.mp4")).video.at(0).Numbers();
+  EXPECT_GT(recorded.back(), before) << testing::PrintToString(recorded);
+  EXPECT_EQ(std::ranges::adjacent_find(recorded, std::greater_equal()), recorded.end());
 }
 
 } // namespace

@@ -33,7 +33,7 @@ std::string Peers::ServeRtsp(const std::string& file, const std::string& videoPa
 }
 
 std::string Peers::ServeRtmp(const std::string& rules) {
-  rtmp.emplace(port, rules);
+  rtmp.emplace(port, rules, host);
   return "rtmp://" + Address() + "/live/";
 }
 

@@ -9,6 +9,8 @@
 #include "companions/engine/source/byte_source.h"
 #include "companions/engine/source/demuxer.h"
 #include "companions/log.h"
+#include "companions/net/blocking_tcp.h"
+#include "companions/net/url.h"
 #include "companions/redact.h"
 
 extern "C" {
@@ -33,7 +35,7 @@ constexpr auto SenderSilenceLimit = 10s;
 // libav takes up to 32768 packets of a restarted RTP sender for late ones of the old, and drops them.
 constexpr auto RtpSilenceLimit = 2s;
 // TCP gets over a shorter stall, and nothing is lost then. After a longer one it would sleep on for as long.
-constexpr auto WebSilenceLimit = 8s;
+constexpr auto TcpSilenceLimit = 8s;
 constexpr auto LateAfter = 100ms;
 constexpr auto NoLimit = Clock::time_point::max();
 
@@ -104,7 +106,7 @@ class LibavInput : public NetworkInput {
     deadline = NoLimit;
     if (scheme == "tcpps") silenceLimit = SenderSilenceLimit;
     if (scheme == "rtp") silenceLimit = RtpSilenceLimit;
-    if (bytes && IsPacedBySender()) silenceLimit = WebSilenceLimit;
+    if (IsRtmp() || (bytes && IsPacedBySender())) silenceLimit = TcpSilenceLimit;
   }
 
   bool Read(SourcePacket& packet) override {
@@ -116,8 +118,9 @@ class LibavInput : public NetworkInput {
     arrival = Clock::now() - begun > LateAfter ? Arrival::Late : Arrival::InTime;
     // An interrupted libav may still return what it has gathered.
     if (error < 0 || intake.HasHadTooMuch() || (bytes && bytes->HasFailed())) {
-      hasFallenSilent = bytes && silenceLimit && Clock::now() > deadline.load();
+      hasFallenSilent = (bytes || IsRtmp()) && silenceLimit && Clock::now() > deadline.load();
       if (!request.isClosed()) Log(ReasonOf(error));
+      if (hasFallenSilent && IsRtmp()) AwaitServer();
       return false;
     }
     MarkDamage(packet);
@@ -202,6 +205,21 @@ class LibavInput : public NetworkInput {
     if (losses < Many || latency >= Last) return;
     latency = latency ? Last : First;
     needsLatency = true;
+  }
+
+  bool IsRtmp() const { return scheme.starts_with("rtmp"); }
+
+  // TCP asks for a server ever less often. One that can be reached again would be missed for seconds.
+  void AwaitServer() const {
+    constexpr net::Milliseconds Attempt{1000};
+    const std::optional<net::Url> url = net::ParseUrl(request.url);
+    const uint16_t usualPort = scheme == "rtmp" ? 1935 : scheme == "rtmpt" ? 80 : 443;
+    net::BlockingTcp probe(Attempt, request.isClosed);
+    while (url && !request.isClosed()) {
+      const Clock::time_point begun = Clock::now();
+      const bool isThere = probe.Connect(url->host, url->port ? url->port : usualPort, /*adapter=*/"");
+      if (isThere || Clock::now() - begun < Attempt) return; // it has answered, if only with a refusal
+    }
   }
 
   bool IsListener() const { return scheme == "udp" || scheme == "rtp" || scheme == "tcpps"; }
