@@ -1,6 +1,7 @@
 #include "platform/window_painter.h"
 
 #include "platform/display_watch.h"
+#include "platform/picture_window.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -85,10 +86,13 @@ bool WindowPainter::Prepare() {
   const auto geometry = Own(xcb_get_geometry_reply(connection, xcb_get_geometry(connection, window), nullptr));
   if (!geometry || (geometry->depth != 24 && geometry->depth != 32)) return false;
   depth = geometry->depth;
+  picture = PictureWindow::In(window);
+  if (!picture) return false;
   context = xcb_generate_id(connection);
   xcb_create_gc(connection, context, window, 0, nullptr);
-  const uint32_t events = XCB_EVENT_MASK_EXPOSURE | XCB_EVENT_MASK_STRUCTURE_NOTIFY;
-  xcb_change_window_attributes(connection, window, XCB_CW_EVENT_MASK, &events);
+  const uint32_t resized = XCB_EVENT_MASK_STRUCTURE_NOTIFY, uncovered = XCB_EVENT_MASK_EXPOSURE;
+  xcb_change_window_attributes(connection, window, XCB_CW_EVENT_MASK, &resized);
+  xcb_change_window_attributes(connection, picture->Id(), XCB_CW_EVENT_MASK, &uncovered);
   return true;
 }
 
@@ -105,8 +109,11 @@ const Canvas* WindowPainter::Begin() {
 }
 
 void WindowPainter::Put() {
+  const uint32_t size[] = {canvas.width, canvas.height};
+  xcb_configure_window(connection, picture->Id(), XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT, size);
+  xcb_map_window(connection, picture->Id());
   if (const uint32_t segment = pixels->Segment())
-    xcb_shm_put_image(connection, window, context, canvas.Stride() / Canvas::PixelBytes, canvas.height, 0, 0,
+    xcb_shm_put_image(connection, picture->Id(), context, canvas.Stride() / Canvas::PixelBytes, canvas.height, 0, 0,
                       canvas.width, canvas.height, 0, 0, depth, XCB_IMAGE_FORMAT_Z_PIXMAP, false, segment, 0);
   else
     PutInBands();
@@ -121,8 +128,8 @@ void WindowPainter::PutInBands() {
   const uint32_t rows = uint32_t((largest - HeadBytes) / stride);
   for (uint32_t y = 0; y < canvas.height; y += rows) {
     const uint32_t band = std::min(rows, canvas.height - y);
-    xcb_put_image(connection, XCB_IMAGE_FORMAT_Z_PIXMAP, window, context, stride / Canvas::PixelBytes, band, 0, y, 0,
-                  depth, band * stride, canvas.At(0, y));
+    xcb_put_image(connection, XCB_IMAGE_FORMAT_Z_PIXMAP, picture->Id(), context, stride / Canvas::PixelBytes, band, 0,
+                  y, 0, depth, band * stride, canvas.At(0, y));
   }
 }
 

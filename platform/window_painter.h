@@ -1,5 +1,5 @@
-// Draws whole frames into an X11 window of the host, over a connection of its own. Only one thread at a time may use a
-// painter.
+// Draws whole frames into an X11 window of the host, over a connection of its own. They are in a child window without a
+// background, so that nothing flashes while the user resizes the host's. Only one thread at a time may use a painter.
 #pragma once
 
 #include <cstddef>
@@ -22,6 +22,8 @@ struct Canvas {
   uint8_t* At(uint32_t x, uint32_t y) const { return pixels + y * Stride() + size_t(x) * PixelBytes; }
 };
 
+class PictureWindow;
+
 class WindowPainter {
  public:
   // Returns null without a display, for a number that is no window of it, and for a window without 8 bits a color.
@@ -41,7 +43,8 @@ class WindowPainter {
   void PutInBands();
 
   xcb_connection_t* const connection;
-  const uint32_t window;
+  const uint32_t window; // the host's
+  std::shared_ptr<const PictureWindow> picture;
   uint32_t context = 0;
   uint8_t depth = 0;
   std::unique_ptr<Pixels> pixels;

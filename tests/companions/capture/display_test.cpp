@@ -161,6 +161,20 @@ TEST_P(DisplayInWindow, DrawsAndKeepsAStillFrameWhenTheWindowChanges) {
   EXPECT_TRUE(Shows(window, 42));
 }
 
+TEST_P(DisplayInWindow, ShowsNoBackgroundWhileItsEdgeIsDraggedOrWhenItEnds) {
+  {
+    const View view({.window = window.Handle()});
+    view.ShowNumber(41);
+    ASSERT_TRUE(Shows(window, 41));
+    for (int step = 0; step < 50; ++step) {
+      window.Resize(201 + 4 * step, 99 + 3 * step);
+      ASSERT_FALSE(IsNear(window.Screenshot().At(100, 90), Black)) << step;
+    }
+    ASSERT_TRUE(Shows(window, 41));
+  }
+  EXPECT_TRUE(Shows(window, 41));
+}
+
 TEST_P(DisplayInWindow, NeverWaitsForTheServerAndEndsWithTheNewestFrame) {
   const View view({.window = window.Handle()});
   view.ShowNumber(0);

@@ -5,6 +5,10 @@
 
 #include <gtest/gtest.h>
 
+extern "C" {
+#include <libavutil/pixdesc.h>
+}
+
 namespace orva::test {
 namespace {
 
@@ -14,36 +18,42 @@ struct Card {
   const char* options; // of the driver
   const char* controls;
   size_t layouts; // that it has at least
+  uint32_t width = 320, height = 180;
 };
 
 std::string NameOf(uint32_t fourCc) { return {reinterpret_cast<const char*>(&fourCc), 4}; }
 
 class CameraStreams : public testing::TestWithParam<Card> {
  protected:
-  static constexpr uint32_t Width = 320, Height = 180;
   const Card card = GetParam();
   const VirtualCards driver{card.options};
 
   std::vector<CameraMode> Modes() const {
-    std::vector<CameraMode> modes = platform::Camera("/dev/video0").Modes();
-    std::erase_if(modes, [](const CameraMode& mode) {
-      return mode.width != Width || !FindCameraLayout(mode.fourCc) ||
-             FindCameraLayout(mode.fourCc)->colorSpace == color::Y800;
+    std::vector<CameraMode> modes = platform::Camera("/dev/video0").Modes({0, card.width, card.height});
+    std::erase_if(modes, [this](const CameraMode& mode) {
+      const CameraLayout* const layout = FindCameraLayout(mode.fourCc);
+      return mode.width != card.width || !layout || layout->colorSpace == color::Y800 || CrashesDriver(*layout);
     });
     const auto [end, last] = std::ranges::unique(modes, {}, &CameraMode::fourCc);
     modes.erase(end, last);
     return modes;
   }
 
+  // At such widths the driver writes 4:2:0 past the end of its own buffer, which halts the kernel.
+  bool CrashesDriver(const CameraLayout& layout) const {
+    const AVPixFmtDescriptor* const format = av_pix_fmt_desc_get(layout.format);
+    return card.width % 4 && format && format->log2_chroma_h;
+  }
+
   RgbFrame Take(const CameraMode& mode) const {
     CameraStream stream;
     EXPECT_EQ(stream.Start("/dev/video0", mode, 0), 0);
-    std::vector<uint8_t> rgb(FrameBytes(color::Bgr24, Width, Height));
+    std::vector<uint8_t> rgb(FrameBytes(color::Bgr24, card.width, card.height));
     const auto convert = [&](const LibavFrame& frame, auto) {
-      return FrameScaler().Convert(frame, orva::DescribeFrame(color::Bgr24, Width, Height, rgb.data()));
+      return FrameScaler().Convert(frame, orva::DescribeFrame(color::Bgr24, card.width, card.height, rgb.data()));
     };
     EXPECT_TRUE(WaitUntil([&] { return stream.TakeNewest(100, convert); }, std::chrono::seconds(10)));
-    return ReadFrame(color::Bgr24, Width, Height, rgb);
+    return ReadFrame(color::Bgr24, card.width, card.height, rgb);
   }
 };
 
@@ -67,11 +77,15 @@ TEST_P(CameraStreams, EveryLayoutShowsTheSamePicture) {
   }
 }
 
-constexpr char Webcam[] = "num_inputs=1 input_types=0", PlanesApart[] = "num_inputs=1 input_types=0 multiplanar=2",
+// Only a frame grabber takes any width.
+constexpr char Grabber[] = "num_inputs=1 input_types=3",
+               GrabberWithPlanesApart[] = "num_inputs=1 input_types=3 multiplanar=2",
+               Webcam[] = "num_inputs=1 input_types=0", PlanesApart[] = "num_inputs=1 input_types=0 multiplanar=2",
                UsualRange[] = "quantization=0", FullRange[] = "quantization=1";
 INSTANTIATE_TEST_SUITE_P(, CameraStreams,
                          testing::Values(Card{Webcam, UsualRange, 35}, Card{PlanesApart, UsualRange, 45},
-                                         Card{Webcam, FullRange, 35}));
+                                         Card{Webcam, FullRange, 35}, Card{Grabber, UsualRange, 35, 1366, 96},
+                                         Card{GrabberWithPlanesApart, UsualRange, 42, 1366, 96}));
 
 } // namespace
 } // namespace orva::test
