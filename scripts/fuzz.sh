@@ -4,6 +4,6 @@
 set -euo pipefail
 cd "$(dirname "$0")/../tests"
 seconds=${1:-10}
-for target in server av1 properties rtp ndi; do companions/network/fuzz/run.sh "$target" "$seconds"; done
+for target in server av1 properties rtp ndi room digest; do companions/network/fuzz/run.sh "$target" "$seconds"; done
 companions/onvif/fuzz.sh "$seconds"
-control/medical/fuzz.sh "$seconds"
+control/medical/fuzz.sh hl7 "$seconds"

@@ -1,9 +1,11 @@
 #include "companions/http_client/download.h"
 
 #include "companions/http_client/curl_start.h"
+#include "companions/net/endpoint.h"
 #include "companions/net/url.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstdlib>
 #include <filesystem>
 #include <mutex>
@@ -79,7 +81,15 @@ struct DownloadSession::State {
     return url.scheme == origin.scheme && url.host == origin.host && url.port == origin.port;
   }
 
+  // The first server that is reached decides. Names may lead elsewhere later.
+  void NoteServer(bool isInternal) {
+    Reach undecided = Reach::Undecided;
+    reach.compare_exchange_strong(undecided, isInternal ? Reach::All : Reach::Public);
+  }
+
   const net::Url origin;
+  enum class Reach { Undecided, All, Public };
+  std::atomic<Reach> reach = Reach::Undecided;
   std::mutex locks[CURL_LOCK_DATA_LAST]; // libcurl's, one for each kind of data
   CURLSH* share = nullptr;
 };
@@ -94,7 +104,8 @@ struct Download::Multi {
 
 // One connection's part in a download.
 struct Download::Attempt {
-  Attempt(CURLM* multi, uint64_t start) : multi(multi), start(start), easy(curl_easy_init()) {
+  Attempt(CURLM* multi, DownloadSession::State& session, uint64_t start)
+      : multi(multi), session(session), start(start), easy(curl_easy_init()) {
     if (!easy) throw std::bad_alloc();
   }
   ~Attempt() {
@@ -119,6 +130,24 @@ struct Download::Attempt {
     return CURL_WRITEFUNC_ERROR;
   }
 
+  static curl_socket_t OpenSocket(void* context, curlsocktype, curl_sockaddr* address) try {
+    Attempt& self = *static_cast<Attempt*>(context);
+    const auto numeric = net::NumericAddress(&address->addr, socklen_t(address->addrlen));
+    self.isTurnedAway =
+        self.session.reach == DownloadSession::State::Reach::Public && net::IsInternal(numeric.value_or(""));
+    return self.isTurnedAway ? CURL_SOCKET_BAD
+                             : socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
+  } catch (const std::bad_alloc&) {
+    return CURL_SOCKET_BAD;
+  }
+
+  static int OnConnected(void* context, char* remote, char*, int, int) try {
+    static_cast<Attempt*>(context)->session.NoteServer(net::IsInternal(remote));
+    return CURL_PREREQFUNC_OK;
+  } catch (const std::bad_alloc&) {
+    return CURL_PREREQFUNC_ABORT;
+  }
+
   template <class Value>
   Value Info(CURLINFO name) const {
     Value value{};
@@ -128,10 +157,11 @@ struct Download::Attempt {
   bool IsConnected() const { return Info<curl_off_t>(CURLINFO_PRETRANSFER_TIME_T) > 0; }
 
   CURLM* const multi;
+  DownloadSession::State& session;
   const uint64_t start; // in the resource
   CURL* const easy;
   Clock::time_point lastSign = Clock::now();
-  bool hasBegun = false;
+  bool hasBegun = false, isTurnedAway = false;
   uint64_t toSkip = 0;
   std::string bytes;
 };
@@ -222,7 +252,7 @@ bool Download::NeedsAttempt() {
 
 void Download::StartAttempt() {
   const bool isLocal = request.mayBeLocal && request.url.starts_with("file:");
-  auto attempt = std::make_unique<Attempt>(multi->handle, position);
+  auto attempt = std::make_unique<Attempt>(multi->handle, *session->state, position);
   CURL* const easy = attempt->easy;
   const auto set = [easy](CURLoption option, auto value) { curl_easy_setopt(easy, option, value); };
   set(CURLOPT_NOSIGNAL, 1L);
@@ -238,6 +268,10 @@ void Download::StartAttempt() {
   set(CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1)); // with 2, all attempts would share a connection
   set(CURLOPT_FRESH_CONNECT, attempts.empty() && lastStart == Clock::time_point() ? 0L : 1L);
   set(CURLOPT_URL, request.url.c_str());
+  set(CURLOPT_OPENSOCKETFUNCTION, Attempt::OpenSocket);
+  set(CURLOPT_OPENSOCKETDATA, attempt.get());
+  set(CURLOPT_PREREQFUNCTION, Attempt::OnConnected);
+  set(CURLOPT_PREREQDATA, attempt.get());
   set(CURLOPT_WRITEFUNCTION, Attempt::Append);
   set(CURLOPT_WRITEDATA, attempt.get());
   if (request.isText) set(CURLOPT_ACCEPT_ENCODING, "");
@@ -287,10 +321,12 @@ void Download::Finish(Attempt& attempt, int code) {
       return Stop(End::Refused);
     }
   }
-  error = curl_easy_strerror(CURLcode(code));
+  const bool isTurnedAway = code == CURLE_COULDNT_CONNECT && attempt.isTurnedAway;
+  error = isTurnedAway ? "a public server leads to an internal address" : curl_easy_strerror(CURLcode(code));
   std::erase_if(attempts, [&](const auto& each) { return each.get() == &attempt; });
   const bool isUnderWay = position > request.start && !IsLive();
-  if (IsFinal(CURLcode(code)) || (attempts.empty() && !request.isPersistent && !isUnderWay)) Stop(End::Failed);
+  if (isTurnedAway || IsFinal(CURLcode(code)) || (attempts.empty() && !request.isPersistent && !isUnderWay))
+    Stop(End::Failed);
 }
 
 std::string ResolveUrl(const std::string& base, const std::string& reference) {

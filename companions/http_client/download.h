@@ -16,7 +16,9 @@
 
 namespace orva::http_client {
 
-// The downloads of one stream have their cookies and their login in common. Any thread may use it.
+// The downloads of one stream have their cookies and their login in common. One that has begun at a public address goes
+// to no internal one, whatever its server's redirects and playlists name: they could have the host's process call the
+// services of its machine and its network. Any thread may use it.
 class DownloadSession {
  public:
   explicit DownloadSession(const std::string& url); // its login also holds for other resources of the same server

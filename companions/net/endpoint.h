@@ -22,5 +22,10 @@ std::optional<std::string> NumericAddress(const sockaddr* address, socklen_t siz
 // Returns the numeric address of an adapter that is given by address or by name ("eth0"). An empty name stays empty.
 std::optional<std::string> AdapterAddress(const std::string& adapter);
 bool IsMulticast(const std::string& address);
+// Returns whether only this machine or its network can reach a numeric address: it is loopback, link-local or private.
+bool IsInternal(const std::string& address);
+// Returns a number for whoever a numeric address belongs to. One host with IPv6 has 2^64 of them, so there it stands
+// for the /64.
+uint64_t OwnerOf(const std::string& address);
 
 } // namespace orva::net

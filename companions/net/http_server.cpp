@@ -47,7 +47,7 @@ class Client : public std::enable_shared_from_this<Client> {
 
   Place PlaceHeld() const {
     const bool isOwedAnswer = phase == Phase::Answering || phase == Phase::Sending;
-    return {isOwedAnswer ? Place::Use::Answer : Place::Use::None, connection->Remote().address, phaseStart};
+    return {isOwedAnswer ? Place::Use::Answer : hasSpoken ? Place::Use::None : Place::Use::Silent, owner, phaseStart};
   }
 
   // Returns false when it has been asked before.
@@ -91,6 +91,7 @@ class Client : public std::enable_shared_from_this<Client> {
 
   void OnData(std::string_view bytes) {
     const auto self = shared_from_this();
+    hasSpoken = true;
     input += bytes;
     Parse();
     // Requests sent ahead wait here until the one before is answered.
@@ -211,6 +212,8 @@ class Client : public std::enable_shared_from_this<Client> {
 
   const std::shared_ptr<HttpServer::State> server;
   std::unique_ptr<TcpConnection> connection; // null once dropped or taken over
+  const uint64_t owner = OwnerOf(connection->Remote().address);
+  bool hasSpoken = false;
   Timer deadline;
   Phase phase = Phase::Idle;
   std::chrono::steady_clock::time_point phaseStart;
@@ -223,7 +226,7 @@ class Client : public std::enable_shared_from_this<Client> {
 
 // Returns false when there is no place for the newcomer.
 bool MakeRoom(std::list<std::shared_ptr<Client>>& clients, const std::string& newcomer, size_t most) {
-  const auto leaver = ChooseLeaver(clients, newcomer, [](const auto& client) { return client->PlaceHeld(); });
+  const auto leaver = ChooseLeaver(clients, OwnerOf(newcomer), [](const auto& client) { return client->PlaceHeld(); });
   if (leaver != clients.end()) {
     const std::shared_ptr<Client> client = *leaver;
     client->Drop();

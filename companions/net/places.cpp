@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <climits>
+#include <mutex>
 
 #include <fcntl.h>
 #include <sys/resource.h>
@@ -16,13 +17,34 @@ constexpr size_t MostForFiles = 256; // descriptors
 
 // The kernel gives out the lowest free descriptor, so the highest ones tell how many are left. Below them there are
 // only the gaps that others have just left, and which are filled at once.
-size_t FreeDescriptors(size_t limit) {
+size_t CountFreeDescriptors(size_t limit) {
   constexpr size_t Highest = 2 * MostForFiles;
   size_t count = 0;
   for (size_t number = limit - std::min(limit, Highest); number < limit; ++number)
     count += fcntl(int(number), F_GETFD) < 0;
   return count;
 }
+
+// In a flood a count for each connection would take most of the time. Between two counts each one that is let in takes
+// one off.
+struct FreeDescriptors {
+  std::mutex lock; // guards the others
+  size_t count = 0, limit = 0;
+  std::chrono::steady_clock::time_point counted = {};
+
+  bool IsShort(size_t limitNow, size_t kept) {
+    constexpr std::chrono::milliseconds Period{5};
+    const std::lock_guard guard(lock);
+    const auto now = std::chrono::steady_clock::now();
+    if (limit != limitNow || now - counted > Period) {
+      count = CountFreeDescriptors(limit = limitNow);
+      counted = now;
+    }
+    if (count <= kept) return true;
+    --count;
+    return false;
+  }
+};
 
 // Says so at most once a minute: a flood must not fill the log.
 void LogShortage(size_t descriptors) {
@@ -45,22 +67,28 @@ bool IsFull(size_t connections, size_t most) {
   const size_t descriptors = std::min<rlim_t>(limit.rlim_cur, INT_MAX),
                forFiles = std::min(descriptors / 4, MostForFiles);
   const size_t kept = connections < Few ? forFiles / 2 : forFiles;
-  const bool isShort = FreeDescriptors(descriptors) <= kept;
+  static auto& free = *new FreeDescriptors; // a server may still run while the host exits
+  const bool isShort = free.IsShort(descriptors, kept);
   if (isShort) LogShortage(descriptors);
   return isShort || connections >= most;
 }
 
-bool MayLeave(const Place& place, size_t count, std::string_view newcomer, size_t newcomers) {
+bool IsAboutToAsk(const Place& place) {
   constexpr std::chrono::seconds TimeToAsk{2};
+  return Place::Clock::now() - place.since < TimeToAsk;
+}
+
+bool MayLeave(const Place& place, size_t count, const Newcomer& newcomer) {
   constexpr size_t FarFewer = 4;
   switch (place.use) {
+    case Place::Use::Silent:
     case Place::Use::None:
       // A flood must not push out somebody else's client that is about to ask.
-      return count >= newcomers || place.address == newcomer || Place::Clock::now() - place.since > TimeToAsk;
+      return !newcomer.isFloodish || count >= newcomer.count || place.owner == newcomer.owner || !IsAboutToAsk(place);
     case Place::Use::Answer:
-      return count > newcomers;
+      return count > newcomer.count;
     case Place::Use::Stream:
-      return count > FarFewer * newcomers;
+      return count > FarFewer * newcomer.count;
   }
   return false;
 }

@@ -3,9 +3,8 @@
 #pragma once
 
 #include <chrono>
+#include <cstdint>
 #include <optional>
-#include <string>
-#include <string_view>
 #include <tuple>
 #include <unordered_map>
 
@@ -18,35 +17,56 @@ bool IsFull(size_t connections, size_t most);
 struct Place {
   using Clock = std::chrono::steady_clock;
   enum class Use {
-    None,   // its client leaves first
-    Answer, // the client waits for one, and leaves only for an address that has fewer places
-    Stream  // the client plays, and leaves only for an address that has far fewer
+    Silent, // its client has sent nothing yet, and leaves first
+    None,   // the client has no answer due
+    Answer, // the client waits for one, and leaves only for an owner who has fewer places
+    Stream  // the client plays, and leaves only for an owner who has far fewer
   } use;
-  std::string_view address;
+  uint64_t owner = 0;           // OwnerOf its address
   Clock::time_point since = {}; // of equals the first one leaves, but of players the last
 };
 
-// Returns whether somebody may be sent away for a newcomer. `count` and `newcomers` are how many places their addresses
-// have.
-bool MayLeave(const Place& place, size_t count, std::string_view newcomer, size_t newcomers);
+// An owner with more places than this makes room first. Browsers open six connections, and many people can share an
+// address.
+constexpr size_t FairShare(size_t places) { return 8 + places / 16; }
 
-// Chooses who leaves a full server for a newcomer: somebody from the address that has the most places, and a player
-// only when all others stay. The result is the end of the list when nobody has to. `placeOf` returns the place of an
-// element.
+struct Newcomer {
+  uint64_t owner;
+  size_t count;    // of the owner's places, with this one
+  bool isFloodish; // the owner would have more than a fair share
+};
+bool IsAboutToAsk(const Place& place); // its client has come only now
+// Returns whether somebody may be sent away for a newcomer. `count` is how many places the owner has.
+bool MayLeave(const Place& place, size_t count, const Newcomer& newcomer);
+
+// Chooses who leaves a full server for a newcomer: somebody whose owner has more than a fair share, else who has sent
+// nothing, and a player only when all others stay. The result is the end of the list when nobody has to. `placeOf`
+// returns the place of an element.
 template <class Clients, class PlaceOf>
-auto ChooseLeaver(Clients& clients, std::string_view newcomer, PlaceOf placeOf) {
-  std::unordered_map<std::string_view, size_t> counts;
-  for (auto& client : clients) ++counts[placeOf(client).address];
-  const size_t newcomers = counts[newcomer] + 1;
+auto ChooseLeaver(Clients& clients, uint64_t owner, PlaceOf placeOf) {
+  std::unordered_map<uint64_t, size_t> counts;
+  size_t silent = 0;
+  for (auto& client : clients) {
+    const Place place = placeOf(client);
+    ++counts[place.owner];
+    silent += place.use == Place::Use::Silent;
+  }
+  // Several come at once before the first is heard. They must not push out each other while a flood that does send
+  // something stays.
+  const bool keepsNewest = silent <= clients.size() / 4;
+  const size_t fairShare = FairShare(clients.size());
+  const Newcomer newcomer{owner, counts[owner] + 1, counts[owner] + 1 > fairShare};
   auto leaver = clients.end();
-  std::optional<std::tuple<bool, size_t, Place::Use, Place::Clock::duration>> best;
+  std::optional<std::tuple<bool, size_t, bool, Place::Use, Place::Clock::duration>> best;
   for (auto client = clients.begin(); client != clients.end(); ++client) {
     const Place place = placeOf(*client);
-    const size_t count = counts[place.address];
-    if (!MayLeave(place, count, newcomer, newcomers)) continue;
+    const size_t count = counts[place.owner];
+    if (!MayLeave(place, count, newcomer)) continue;
     const bool isPlayer = place.use == Place::Use::Stream;
+    const size_t excess = isPlayer || count > fairShare ? count : 0;
     const Place::Clock::duration age = place.since.time_since_epoch();
-    const std::tuple rank(isPlayer, clients.size() - count, place.use, isPlayer ? -age : age);
+    const bool isKept = place.use == Place::Use::Silent && keepsNewest && IsAboutToAsk(place);
+    const std::tuple rank(isPlayer, clients.size() - excess, isKept, place.use, isPlayer ? -age : age);
     if (best && *best <= rank) continue;
     best = rank;
     leaver = client;
@@ -56,7 +76,7 @@ auto ChooseLeaver(Clients& clients, std::string_view newcomer, PlaceOf placeOf) 
 
 // Returns whether there is a place for a newcomer, once somebody has left a full server for it.
 template <class Clients, class PlaceOf>
-bool MakeRoom(Clients& clients, bool isFull, std::string_view newcomer, PlaceOf placeOf) {
+bool MakeRoom(Clients& clients, bool isFull, uint64_t newcomer, PlaceOf placeOf) {
   if (!isFull) return true;
   const auto leaver = ChooseLeaver(clients, newcomer, placeOf);
   if (leaver == clients.end()) return false;

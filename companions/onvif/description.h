@@ -11,7 +11,8 @@
 
 namespace orva::onvif {
 
-inline constexpr size_t TextCapacity = 1024; // of a custom property, terminator included
+inline constexpr size_t TextCapacity = 1024; // of the hosts' buffers, terminator included
+std::string CutText(std::string text);       // to what fits; splits no character
 inline constexpr size_t MostTourSpots = 64;
 
 template <class Value>

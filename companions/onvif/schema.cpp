@@ -155,4 +155,13 @@ std::string ScopeValue(const std::vector<std::string>& scopes, std::string_view 
   return {};
 }
 
+std::string CutText(std::string text) {
+  constexpr size_t LongestCharacter = 4, End = TextCapacity - 1;
+  if (text.size() <= End) return text;
+  size_t end = End;
+  while (end > End - LongestCharacter && (text[end] & 0xC0) == 0x80) --end;
+  text.resize(end > End - LongestCharacter ? end : End); // a text in another encoding may have no start of a character
+  return text;
+}
+
 } // namespace orva::onvif

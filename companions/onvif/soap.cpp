@@ -13,7 +13,11 @@ struct Screening : pugi::xml_tree_walker {
 struct TextOutput : pugi::xml_writer {
   std::string text = R"(<?xml version="1.0" encoding="UTF-8"?>)";
 
-  void write(const void* data, size_t size) override { text.append(static_cast<const char*>(data), size); }
+  // A parser takes a plain carriage return for part of a line's end, and drops it.
+  void write(const void* data, size_t size) override {
+    for (const char byte : std::string_view(static_cast<const char*>(data), size))
+      byte == '\r' ? text += "&#13;" : text += byte;
+  }
 };
 
 } // namespace

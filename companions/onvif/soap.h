@@ -22,7 +22,7 @@ inline constexpr XmlNamespace Device{"tds", "http://www.onvif.org/ver10/device/w
 inline constexpr XmlNamespace Media{"trt", "http://www.onvif.org/ver10/media/wsdl"};
 inline constexpr XmlNamespace Ptz{"tptz", "http://www.onvif.org/ver20/ptz/wsdl"};
 // This namespace has our own two operations, GetCustomProperty and SetCustomProperty, at the address of the device
-// service.
+// service. Their texts are exact.
 inline constexpr XmlNamespace Custom{"orva", "urn:orva:onvif:custom-properties:1"};
 } // namespace ns
 

@@ -1,5 +1,7 @@
 #include "companions/onvif/xml.h"
 
+#include "companions/net/encoding.h"
+
 #include <algorithm>
 #include <bit>
 #include <charconv>
@@ -13,7 +15,8 @@ namespace {
 namespace chrono = std::chrono;
 
 constexpr std::string_view WhiteSpace = " \t\r\n";
-constexpr double LongestDuration = 1e9; // seconds; far from where a clock's ticks overflow
+constexpr const char* ExactBytes = "bytes"; // an attribute
+constexpr double LongestDuration = 1e9;     // seconds; far from where a clock's ticks overflow
 
 std::string_view LocalName(std::string_view name) { return name.substr(name.find(':') + 1); }
 
@@ -152,6 +155,18 @@ std::string_view Element::NamespaceOf(std::string_view name) const {
   for (pugi::xml_node scope = node; scope; scope = scope.parent())
     if (const pugi::xml_attribute found = scope.attribute(declaration.c_str())) return found.value();
   return {};
+}
+
+std::string Element::ExactText() const {
+  const pugi::xml_attribute exact = node.attribute(ExactBytes);
+  const std::optional<std::string> bytes = exact ? net::FromBase64(exact.value()) : std::nullopt;
+  return bytes.value_or(node.text().get());
+}
+
+Writer Writer::PutExact(const std::string& name, const std::string& value) const {
+  Put(name, value);
+  if (ToXmlText(value) != value) LastChild().Set(ExactBytes, net::ToBase64(value));
+  return *this;
 }
 
 Value Element::Attribute(std::string_view name) const {

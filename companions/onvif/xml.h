@@ -53,7 +53,7 @@ class Element : public Value {
   std::string_view Name() const;
   std::string_view Namespace() const { return NamespaceOf(node.name()); }
   std::string_view NamespaceOf(std::string_view prefixedName) const; // by the declarations in force here
-  std::string ExactText() const { return node.text().get(); }
+  std::string ExactText() const; // as Writer::PutExact has written it, or just with the white space around it
   Value Attribute(std::string_view name) const;
   std::string Token() const { return Attribute("token").Text(); }
   Element operator[](const char* name) const;
@@ -86,6 +86,8 @@ class Writer {
     Add(name).node.text().set(ToXmlText(value).c_str());
     return *this;
   }
+  // XML has no way for bytes that are no text. Where there are any, an attribute has them all, in Base64.
+  Writer PutExact(const std::string& name, const std::string& value) const;
   Writer Set(const std::string& attribute, const auto& value) const {
     node.append_attribute(attribute.c_str()).set_value(ToXmlText(value).c_str());
     return *this;

@@ -4,9 +4,7 @@
 #include "companions/net/encoding.h"
 
 namespace orva::sip {
-namespace {
 
-// Returns the challenges as HTTP has them. Only a digest is answered.
 net::Headers DigestsIn(const msg_auth_t* challenge) {
   net::Headers fields;
   for (; challenge; challenge = challenge->au_next) {
@@ -18,8 +16,6 @@ net::Headers DigestsIn(const msg_auth_t* challenge) {
   }
   return fields;
 }
-
-} // namespace
 
 Request::Request(Agent& agent, nta_leg_t* leg, Content content, Handler onResponse)
     : agent(agent),

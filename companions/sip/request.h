@@ -6,6 +6,9 @@
 
 namespace orva::sip {
 
+// Returns the challenges as HTTP has them. Only a digest is answered.
+net::Headers DigestsIn(const msg_auth_t* challenge);
+
 class Request {
  public:
   struct Content {

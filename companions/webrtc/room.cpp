@@ -40,13 +40,14 @@ std::string ReadKnownOrigins() {
 }
 
 struct Visitor {
-  Visitor(net::EventLoop& loop, std::string address) : address(std::move(address)), loginTimer(loop), mailbox(loop) {}
+  Visitor(net::EventLoop& loop, const std::string& address)
+      : owner(net::OwnerOf(address)), loginTimer(loop), mailbox(loop) {}
 
   net::Place PlaceHeld() const {
-    return {member.id == NoMember ? net::Place::Use::None : net::Place::Use::Stream, address, since};
+    return {member.id == NoMember ? net::Place::Use::None : net::Place::Use::Stream, owner, since};
   }
 
-  const std::string address;
+  const uint64_t owner;
   const net::Place::Clock::time_point since = net::Place::Clock::now();
   Member member; // without an id until it has logged in, and again once it has left
   std::unique_ptr<net::WebSocket> socket;
@@ -102,7 +103,7 @@ class RoomServer final : public Room {
   bool MakeRoom(const std::string& newcomer) {
     if (!net::IsFull(visitors.size(), MostMembers + MostWithoutLogin)) return true;
     const auto leaver =
-        net::ChooseLeaver(visitors, newcomer, [](const Visitor& visitor) { return visitor.PlaceHeld(); });
+        net::ChooseLeaver(visitors, net::OwnerOf(newcomer), [](const Visitor& visitor) { return visitor.PlaceHeld(); });
     if (leaver == visitors.end()) return false;
     Remove(*leaver);
     return true;

@@ -38,10 +38,7 @@ void PutSpots(const onvif::Tour& tour, uint32_t* presets, double* panTiltSpeeds,
 }
 
 void PutText(char* buffer, std::string_view text) {
-  if (!buffer) return;
-  size_t size = std::min<size_t>(text.size(), ORVA_ONVIF_TEXT_SIZE - 1);
-  while (size > 0 && size < text.size() && (text[size] & 0xC0) == 0x80) --size;
-  buffer[text.copy(buffer, size)] = '\0';
+  if (buffer) buffer[onvif::CutText(std::string(text)).copy(buffer, ORVA_ONVIF_TEXT_SIZE - 1)] = '\0';
 }
 
 void PutSetting(SettingResult result, const CAVCommunicationBase::Setting& setting) {

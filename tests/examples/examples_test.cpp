@@ -145,16 +145,26 @@ const Way ways[] = {
     {"Hls", nullptr, "hls", "http://127.0.0.1:8080/hls/show.m3u8"},
 };
 
-class PublishExample : public NetworkExample, public testing::WithParamInterface<Way> {};
+class NginxExample : public NetworkExample {
+ protected:
+  void SetUp() override {
+    NetworkExample::SetUp();
+    if (IsSkipped()) return;
+    for (const char* name : {"hls", "www"}) std::filesystem::create_directory(directory.File(name));
+    // As root it would hand its directories to a user that a user namespace doesn't have.
+    nginx.emplace("/usr/sbin/nginx -e stderr -p " + directory.Path() + " -c " + sources +
+                  "nginx.conf -g 'daemon off; master_process off; user root root;'");
+    ASSERT_TRUE(Listens(1935) && Listens(8080)) << nginx->Output();
+  }
+
+  std::optional<ChildProcess> nginx;
+};
+
+class PublishExample : public NginxExample, public testing::WithParamInterface<Way> {};
 INSTANTIATE_TEST_SUITE_P(, PublishExample, testing::ValuesIn(ways), [](const auto& info) { return info.param.name; });
 
 TEST_P(PublishExample, ReachesAViewerThroughNginx) {
   const Way& way = GetParam();
-  std::filesystem::create_directory(directory.File("hls"));
-  // As root it would hand its directories to a user that a user namespace doesn't have.
-  const ChildProcess nginx("/usr/sbin/nginx -e stderr -p " + directory.Path() + " -c " + sources +
-                           "nginx.conf -g 'daemon off; master_process off; user root root;'");
-  ASSERT_TRUE(Listens(1935) && Listens(8080)) << nginx.Output();
   std::optional<ChildProcess> gateway;
   if (way.gateway) {
     gateway.emplace(way.gateway);
@@ -171,6 +181,33 @@ TEST_P(PublishExample, ReachesAViewerThroughNginx) {
   const MediaFile file = ReadMediaFile(seen);
   EXPECT_TRUE(ShowsTheSky(file.video.at(0).first));
   EXPECT_GT(AmplitudeAt(file.audio.at(0).samples.at(0), 48000, 440), 0.02);
+}
+
+TEST_F(NginxExample, ServesAWebPageWithStreamsAndACall) {
+  for (const std::string& page : {SourcePath("tests/examples/page.html"), sources + "call.html"})
+    std::filesystem::copy(page, directory.File("www"));
+  directory.Write("users", OutputOf("echo \"ann:$(openssl passwd -apr1 secret)\""));
+  const ChildProcess plain(programs + "publish_demo " + directory.File("hls/plain")),
+      encrypted(programs + "publish_demo " + directory.File("hls") + " 600 sesame"), flv(programs + "publish_demo flv");
+  const PseudoTerminal keyboard; // with one, the demo waits for calls
+  const ChildProcess room("env ORVA_ROOM_ORIGINS=http://127.0.0.2:8080 " + programs + "call_demo < " + keyboard.Path());
+
+  ASSERT_TRUE(Listens(8088)) << room.Output(); // the page asks once
+  ChildProcess browser(
+      "env HOME=" + directory.Path() + " TMPDIR=" + directory.Path() +
+      " chromium --headless --no-sandbox --disable-gpu --no-first-run --disable-background-networking"
+      " --disable-component-update --disable-dev-shm-usage --remote-debugging-port=0"
+      " --autoplay-policy=no-user-gesture-required --allow-loopback-in-peer-connection"
+      " --use-fake-ui-for-media-stream --use-fake-device-for-media-stream" // else it hides its addresses
+      " --enable-logging=stderr --user-data-dir=" +
+      directory.File("profile") + " http://127.0.0.2:8080/page.html");
+  for (const char* report : {"plain: plays", "key without login: 401", "encrypted: plays", "flv through nginx: plays",
+                             "flv from another site: plays", "call: In a call with Orva"})
+    EXPECT_TRUE(WaitUntil([&] { return browser.Output().find(report) != std::string::npos; }, 120s))
+        << report << "\n"
+        << browser.Output() << nginx->Output() << room.Output();
+  browser.Signal(SIGTERM); // its children then end before their directory is removed
+  browser.Wait(10s);
 }
 
 } // namespace

@@ -7,10 +7,10 @@ source scripts/setup.sh
 need_packages library tests fuzzers
 
 # build_fuzzer <name> <sources ...> compiles these with libFuzzer's coverage and the sanitizers. All else comes from the
-# build, and the linker drops what is not reached.
+# build, and the linker drops what is not reached. Packages beyond the usual ones are named in `more_libraries`.
 build_fuzzer() {
   local out=build-fuzz/$1 build=${ORVA_BUILD_DIRECTORY:-build}
-  local libraries="libavformat libavcodec libavutil srt pugixml gnutls libcurl"
+  local libraries="libavformat libavcodec libavutil srt pugixml gnutls libcurl ${more_libraries:-}"
   local flags="-std=c++20 -O1 -g1 -ffunction-sections -I. -Iinclude -fsanitize=address,undefined
     -fno-sanitize-recover=all $(pkg-config --cflags $libraries | tr '\n' ' ')"
   mkdir -p "$out/corpus"

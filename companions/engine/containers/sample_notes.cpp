@@ -25,6 +25,10 @@ uint16_t CheckOf(std::span<const uint8_t, SampleNote::Size> note, uint64_t dista
 
 } // namespace
 
+void SealNote(std::span<uint8_t, SampleNote::Size> bytes, uint64_t distance) {
+  AV_WL16(&bytes[CheckAt], CheckOf(bytes, distance));
+}
+
 // ---- Reading
 
 std::optional<SampleNote> ReadSampleNote(std::span<const uint8_t, SampleNote::Size> bytes, uint64_t distance) {
@@ -88,7 +92,7 @@ void NoteWriter::Add(const SampleNote& note) {
   AV_WL32(&bytes[8], uint32_t(position - end));
   AV_WL32(&bytes[12], uint32_t(std::min<int64_t>(note.presentationTime - note.decodeTime, INT32_MAX)));
   AV_WL64(&bytes[16], uint64_t(note.decodeTime));
-  AV_WL16(&bytes[CheckAt], CheckOf(bytes, uint64_t(position - start)));
+  SealNote(bytes, uint64_t(position - start));
   avio_write(&io, bytes, sizeof bytes);
   end = position + int64_t(sizeof bytes);
 }

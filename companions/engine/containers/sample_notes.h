@@ -31,6 +31,7 @@ struct SampleNote {
 
 // `distance`: of the note from the start of the table.
 std::optional<SampleNote> ReadSampleNote(std::span<const uint8_t, SampleNote::Size> bytes, uint64_t distance);
+void SealNote(std::span<uint8_t, SampleNote::Size> bytes, uint64_t distance); // puts in the check
 
 inline constexpr size_t LargestTrackTable = 2048;
 std::optional<Tracks> ReadTrackTable(Bytes bytes);

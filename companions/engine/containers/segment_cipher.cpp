@@ -14,21 +14,33 @@ extern "C" {
 
 namespace orva::containers {
 
-constexpr size_t BlockBytes = FileCipher::BlockBytes;
+namespace {
+
+constexpr size_t BlockBytes = FileCipher::BlockBytes, SaltBytes = 8;
+constexpr std::string_view Digits = "0123456789abcdef", Extension = ".key.ts";
+
+} // namespace
 
 SegmentKey::SegmentKey(const std::string& password, const std::string& stem) : fileName(stem + "-") {
-  std::array<uint8_t, 8> salt;
+  std::array<uint8_t, SaltBytes> salt;
   std::random_device random;
   std::ranges::generate(salt, [&] { return uint8_t(random()); });
   for (const uint8_t byte : salt)
-    for (const int digit : {byte >> 4, byte & 15}) fileName += "0123456789abcdef"[digit];
-  fileName += ".key.ts";
+    for (const int digit : {byte >> 4, byte & 15}) fileName += Digits[size_t(digit)];
+  fileName += Extension;
   std::copy_n(StretchKey(password, salt).begin(), BlockBytes, bytes.begin());
 }
 
 bool SegmentKey::Write(const std::filesystem::path& directory) const {
   platform::OutputFile file;
   return file.Open(directory / fileName) && file.Empty() && file.Write(0, bytes) && file.Close();
+}
+
+bool SegmentKey::IsFileName(std::string_view name, std::string_view stem) {
+  if (name.size() != stem.size() + 1 + 2 * SaltBytes + Extension.size()) return false;
+  const std::string_view salt = name.substr(stem.size() + 1, 2 * SaltBytes);
+  return name.starts_with(stem) && name[stem.size()] == '-' && name.ends_with(Extension) &&
+         salt.find_first_not_of(Digits) == salt.npos;
 }
 
 SegmentCipher::SegmentCipher(const SegmentKey& key) : aes(av_aes_alloc(), av_free) {

@@ -17,6 +17,7 @@ namespace orva::containers {
 struct SegmentKey {
   SegmentKey(const std::string& password, const std::string& stem); // with a new salt; slow on purpose
   bool Write(const std::filesystem::path& directory) const;
+  static bool IsFileName(std::string_view name, std::string_view stem); // one that is made here
 
   std::string fileName;
   FileCipher::Block bytes;

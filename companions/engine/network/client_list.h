@@ -16,10 +16,15 @@ class Client : public std::enable_shared_from_this<Client> {
   virtual bool IsOverdue(Clock::time_point now) const = 0; // silent or trickling for too long
 
   net::Place PlaceHeld() const {
-    return {IsPlaying() ? net::Place::Use::Stream : net::Place::Use::None, Address(), since};
+    return {IsPlaying() ? net::Place::Use::Stream
+            : hasSpoken ? net::Place::Use::None
+                        : net::Place::Use::Silent,
+            owner, since};
   }
 
  protected:
+  bool hasSpoken = false; // it has sent something
+
   // Removes it from its list, which is the end of it unless the caller holds it.
   void Forget() {
     const auto self = shared_from_this();
@@ -29,6 +34,7 @@ class Client : public std::enable_shared_from_this<Client> {
  private:
   friend class ClientList;
   const Clock::time_point since = Clock::now();
+  uint64_t owner = 0;
   std::list<std::shared_ptr<Client>>* list = nullptr;
 };
 
@@ -44,8 +50,8 @@ class ClientList {
   // Drops a client for which there is no place.
   void Add(const std::shared_ptr<Client>& client) {
     const bool isFull = net::IsFull(clients.size(), MaxViewers);
-    if (!net::MakeRoom(clients, isFull, client->Address(), [](const auto& other) { return other->PlaceHeld(); }))
-      return;
+    client->owner = net::OwnerOf(client->Address());
+    if (!net::MakeRoom(clients, isFull, client->owner, [](const auto& other) { return other->PlaceHeld(); })) return;
     client->list = &clients;
     clients.push_back(client);
   }

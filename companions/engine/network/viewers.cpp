@@ -25,7 +25,7 @@ TcpViewer::TcpViewer(FanOut& source, net::TcpConnection& connection) : SocketVie
 
 bool TcpAudience::MakeRoom(const std::string& newcomer) {
   const bool isFull = net::IsFull(members.size(), MaxViewers);
-  return net::MakeRoom(members, isFull, newcomer, [](const Member& member) { return member.place; });
+  return net::MakeRoom(members, isFull, net::OwnerOf(newcomer), [](const Member& member) { return member.place; });
 }
 
 void TcpAudience::Add(FanOut& source, std::unique_ptr<net::TcpConnection> connection) {

@@ -56,7 +56,8 @@ class TcpAudience {
         : connection(std::move(accepted)), viewer(source, *connection) {}
     std::unique_ptr<net::TcpConnection> connection;
     TcpViewer viewer;
-    const net::Place place{net::Place::Use::Stream, connection->Remote().address, net::Place::Clock::now()};
+    const net::Place place{net::Place::Use::Stream, net::OwnerOf(connection->Remote().address),
+                           net::Place::Clock::now()};
   };
 
   std::list<Member> members;

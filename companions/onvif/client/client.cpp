@@ -96,13 +96,14 @@ Result EKONVIF_SET_AUDIO_ENCODE(Client& client, const std::string& encoder, cons
 
 std::optional<std::string> EKONVIF_GET_CUSTOM_PROPERTY(Client& client, const std::string& name) {
   const Reply reply =
-      client.Send(ns::Custom, "GetCustomProperty", [&](Writer request) { request.Put("orva:Name", name); });
+      client.Send(ns::Custom, "GetCustomProperty", [&](Writer request) { request.PutExact("orva:Name", name); });
   return reply ? std::optional(reply.Payload()["Value"].ExactText()) : std::nullopt;
 }
 
 Result EKONVIF_SET_CUSTOM_PROPERTY(Client& client, const std::string& name, const std::string& value) {
-  return ResultOf(client.Send(ns::Custom, "SetCustomProperty",
-                              [&](Writer request) { request.Put("orva:Name", name).Put("orva:Value", value); }));
+  return ResultOf(client.Send(ns::Custom, "SetCustomProperty", [&](Writer request) {
+    request.PutExact("orva:Name", name).PutExact("orva:Value", value);
+  }));
 }
 
 } // namespace orva::onvif

@@ -124,14 +124,13 @@ void GetNetworkInterfaces(Call& call) {
 }
 
 std::string ReadPropertyText(Element element) {
-  if (!element || element.ExactText().size() >= TextCapacity)
-    throw InvalidValue(nullptr, "The name or value is missing or too long");
-  return element.ExactText();
+  if (!element) throw InvalidValue(nullptr, "The name or value is missing");
+  return CutText(element.ExactText());
 }
 
 void GetCustomProperty(Call& call) {
   call.notices.push_back([name = ReadPropertyText(call.request["Name"]), response = call.response](
-                             RequestHandler& host) { response.Put("orva:Value", host.GetCustomProperty(name)); });
+                             RequestHandler& host) { response.PutExact("orva:Value", host.GetCustomProperty(name)); });
 }
 
 void SetCustomProperty(Call& call) {

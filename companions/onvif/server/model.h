@@ -95,16 +95,20 @@ const Operations& CustomOperations();
 const Operations& MediaOperations();
 const Operations& PtzOperations();
 
-// A token is the kind's prefix and the number.
+// A token is the kind's prefix and the number. It is never the number alone: "0" counts as missing in JavaScript.
 struct TokenKind {
   const char* prefix;
-  const char* missing; // the detail of the fault for an unknown token
+  const char* missing;        // the detail of the fault for an unknown token
+  bool acceptsNumber = false; // without the prefix, too
 
   std::string operator()(uint32_t number) const { return prefix + std::to_string(number); }
+  bool Means(const std::string& token, uint32_t number) const {
+    return token == (*this)(number) || (acceptsNumber && token == std::to_string(number));
+  }
   template <class Item>
   uint32_t Find(const Numbered<Item>& items, const std::string& token) const {
     for (const auto& item : items)
-      if ((*this)(item.first) == token) return item.first;
+      if (Means(token, item.first)) return item.first;
     throw InvalidValue(missing, "There is nothing with that token");
   }
 };

@@ -1,12 +1,12 @@
 // Implements the PTZ service's home, presets and tours. The server keeps their names; the positions are the host's.
-#include "companions/net/encoding.h"
 #include "companions/onvif/server/ptz_call.h"
 
 namespace orva::onvif {
 namespace {
 
-// The tokens are bare numbers, which is what the keypads of recorders send.
-constexpr TokenKind PresetToken{"", "NoToken"}, TourToken{"", "NoToken"};
+// The keypads of recorders send bare numbers, and clients may have kept them from when these were the tokens.
+constexpr TokenKind PresetToken{"Preset_", "NoToken", /*acceptsNumber=*/true},
+    TourToken{"Tour_", "NoToken", /*acceptsNumber=*/true};
 constexpr Range<Seconds> StayTimes{Seconds(0), Seconds(86400)};
 
 uint32_t PresetOf(const PtzCall& call, Element parent) {
@@ -40,11 +40,13 @@ void GetPresets(const PtzCall& call) {
 // Like most cameras, it also takes the token of a preset that has not been set yet.
 uint32_t PresetToSet(const PtzCall& call) {
   const std::string token = call.request["PresetToken"].Text();
-  const auto number =
-      token.empty() ? LowestFreeNumber(call.state.presets, MostPresets) : net::ParseNumber<uint32_t>(token);
-  if (number && *number < MostPresets) return *number;
-  throw token.empty() ? Impossible("TooManyPresets", "All presets are in use")
-                      : InvalidValue("NoToken", "There is no such preset");
+  if (token.empty()) {
+    if (const auto number = LowestFreeNumber(call.state.presets, MostPresets)) return *number;
+    throw Impossible("TooManyPresets", "All presets are in use");
+  }
+  for (uint32_t number = 0; number < MostPresets; ++number)
+    if (PresetToken.Means(token, number)) return number;
+  throw InvalidValue("NoToken", "There is no such preset");
 }
 
 void SetPreset(const PtzCall& call) {
@@ -52,7 +54,7 @@ void SetPreset(const PtzCall& call) {
   const std::string given = ReadName(call.request["PresetName"]);
   std::string& name = call.state.presets[number];
   if (!given.empty()) name = given;
-  if (name.empty()) name = "Preset " + PresetToken(number);
+  if (name.empty()) name = "Preset " + std::to_string(number);
   call.response.Put("tptz:PresetToken", PresetToken(number));
   call.Notify([node = call.node, number, name](RequestHandler& host) { host.SetPreset(node, number, name); });
 }
@@ -99,7 +101,7 @@ void GetPresetTourOptions(const PtzCall& call) {
 void CreatePresetTour(const PtzCall& call) {
   const auto number = LowestFreeNumber(call.state.tours, MostTours);
   if (!number) throw Impossible("TooManyPresetTours", "All tours are in use");
-  call.state.tours[*number].name = "Tour " + TourToken(*number);
+  call.state.tours[*number].name = "Tour " + std::to_string(*number);
   call.response.Put("tptz:PresetTourToken", TourToken(*number));
 }
 

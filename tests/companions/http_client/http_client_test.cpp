@@ -1,6 +1,8 @@
 // Stalls, cancels, broken replies and logins are tested through the ONVIF client, in tests/control/onvif/.
+#include "companions/http_client/download.h"
 #include "companions/http_client/http_client.h"
 #include "companions/net/http_server.h"
+#include "tests/support/private_network.h"
 
 #include <gtest/gtest.h>
 
@@ -26,6 +28,51 @@ TEST(HttpClient, CarriesMethodHeadersAndBinaryBodiesAndForgetsThemAfterwards) {
 
   EXPECT_EQ(client.Send({.url = url, .headers = {"Token: 1\r\nHost: other"}}).outcome, Outcome::Failed);
   EXPECT_EQ(client.Send({.method = "GET", .url = "file:///etc/passwd"}).outcome, Outcome::Failed);
+}
+
+// An answer is "served at ADDRESS" or leads to the URL behind the question mark.
+class DownloadTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    if (!network.Enter()) GTEST_SKIP() << "no network namespace";
+    loop.emplace("test");
+    for (const std::string address : {"203.0.113.1", "203.0.113.2", "10.1.1.1", "127.0.0.1"}) {
+      if (!address.starts_with("127.")) {
+        ASSERT_EQ(test::ChildProcess("ip address add " + address + "/32 dev lo").Wait(), 0);
+      }
+      servers.push_back(net::HttpServer::Open(*loop, {address, Port}, [address](const net::HttpExchange& exchange) {
+        const std::string target(exchange.Request().Query());
+        if (target.empty()) return exchange.Respond({.body = "served at " + address});
+        exchange.Respond({302, {{"Location", target}}});
+      }));
+      ASSERT_TRUE(servers.back());
+    }
+  }
+
+  static std::string Url(const std::string& host) { return "http://" + host + ":" + std::to_string(Port) + "/"; }
+
+  static constexpr uint16_t Port = 8000;
+  test::PrivateNetwork network;
+  std::optional<net::EventLoop> loop;
+  std::vector<std::unique_ptr<net::HttpServer>> servers;
+};
+
+TEST_F(DownloadTest, APublicServerLeadsToNoInternalAddress) {
+  const struct {
+    std::string from, to;
+    bool isFollowed;
+  } cases[] = {{"203.0.113.1", "203.0.113.2", true}, {"203.0.113.1", "10.1.1.1", false},
+               {"203.0.113.1", "127.0.0.1", false},  {"203.0.113.1", "localhost", false},
+               {"203.0.113.1", "0.0.0.0", false},    {"10.1.1.1", "127.0.0.1", true},
+               {"127.0.0.1", "10.1.1.1", true}};
+  for (const auto& [from, to, isFollowed] : cases) {
+    const auto session = std::make_shared<DownloadSession>(Url(from));
+    Download download(session, [] { return false; });
+    EXPECT_EQ(download.ReadAll({.url = Url(from) + "?" + Url(to)}, 100).has_value(), isFollowed) << from << " " << to;
+    // A playlist may name it, too.
+    EXPECT_EQ(download.ReadAll({.url = Url(to)}, 100).has_value(), isFollowed) << from << " " << to;
+    EXPECT_EQ(download.ReadAll({.url = Url(from)}, 100), "served at " + from);
+  }
 }
 
 } // namespace

@@ -1,5 +1,7 @@
 #include "tests/companions/network/rig.h"
 
+#include <fstream>
+
 namespace orva::test {
 namespace {
 
@@ -77,6 +79,54 @@ TEST(Hls, WithAKeyPlaysEncryptedAlsoAcrossARestart) {
   for (const char* number : {"0", "1", "2", "3"})
     EXPECT_EQ(std::filesystem::file_size(directory.File("a_0-" + std::string(number) + ".ts")) % 16, 0u);
   EXPECT_EQ(CountPackets(directory.File("a_0.m3u8")), 4 * 30);
+}
+
+// Whoever can write to a web server's directory must not choose which files the host's process deletes.
+TEST(Hls, DeletesOnlyKeysThatItHasWritten) {
+  const TemporaryDirectory root;
+  const std::string ours = "a_0-fedcba9876543210.key.ts";
+  const std::string others[] = {
+      root.File("absolute.key.ts"), "../above.key.ts", "../a_0-0123456789abcdef.key.ts", "plain.ts", "a_0-note.key.ts",
+      "b_0-0123456789abcdef.key.ts"};
+  const std::filesystem::path directory = root.File("site");
+  std::filesystem::create_directory(directory);
+  const auto write = [&](const std::string& name, const std::string& text) { std::ofstream(directory / name) << text; };
+  for (const auto age : {std::chrono::hours(0), std::chrono::hours(24)}) {
+    std::string playlist = "#EXTM3U\n#EXT-X-TARGETDURATION:1\n";
+    int number = 0;
+    const auto list = [&](const std::string& key) {
+      const std::string segment = "a_0-" + std::to_string(number++) + ".ts";
+      for (const std::string& name : {segment, key}) write(name, "");
+      playlist += "#EXT-X-KEY:METHOD=AES-128,URI=\"" + key + "\"\n#EXTINF:1.000,\n" + segment + "\n";
+    };
+    for (const std::string& key : others) list(key);
+    list(ours);
+    write("a_0.m3u8", playlist);
+    std::filesystem::last_write_time(directory / "a_0.m3u8", std::filesystem::file_time_type::clock::now() - age);
+
+    const Sender sender(Kind::Hls, {.audio = {}});
+    LUMSDK_NETWORK_SET_STREAMING_FOLDER(sender, {directory.c_str(), "a", 1000, 1});
+    ASSERT_TRUE(LUMSDK_RUN(sender));
+    FeedSeconds(sender, 5);
+    LUMSDK_STOP(sender);
+    for (const std::string& key : others) EXPECT_TRUE(std::filesystem::exists(directory / key)) << key;
+    EXPECT_FALSE(std::filesystem::exists(directory / ours)) << age.count();
+    EXPECT_FALSE(std::filesystem::exists(directory / "a_0-0.ts")) << age.count();
+  }
+}
+
+TEST(Hls, DoesNotGoOnWithAListOfSomebodyElse) {
+  for (const char* entry : {"a_0-3.ts\n", "#EXT-X-KEY:METHOD=SAMPLE-AES,URI=\"k\"\n#EXTINF:1.000,\na_0-3.ts\n"}) {
+    const TemporaryDirectory directory;
+    directory.Write("a_0-3.ts", "");
+    directory.Write("a_0.m3u8", "#EXTM3U\n" + std::string(entry));
+    const Sender sender(Kind::Hls, {.audio = {}});
+    LUMSDK_NETWORK_SET_STREAMING_FOLDER(sender, {directory.Path().c_str(), "a"});
+    ASSERT_TRUE(LUMSDK_RUN(sender)) << entry;
+    FeedSeconds(sender, 1);
+    LUMSDK_STOP(sender);
+    EXPECT_EQ(directory.Names(), (std::vector<std::string>{"a_0-4.ts", "a_0.m3u8"})) << entry;
+  }
 }
 
 TEST(Hls, ReportsADirectoryThatHasGoneAndRecovers) {

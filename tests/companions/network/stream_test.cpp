@@ -255,6 +255,41 @@ TEST(StalledViewer, CostsLittleLosesWholeGopsAndHoldsUpNobody) {
 }
 
 // The encoder's priming begins before the first frame.
+// Browsers refuse a stored login together with "*".
+TEST(WebPage, GetsTheStreamAndAStoredLoginOnlyOnItsOwnHost) {
+  const struct {
+    bool hasLogin;
+    const char* origin;
+    std::string allowed;
+    bool mayUseStoredLogin;
+  } cases[] = {{false, "https://example.com", "*", false},
+               {false, "http://127.0.0.1:8000", "*", false},
+               {true, "https://example.com", "*", false},
+               {true, "http://127.0.0.1.example.com", "*", false},
+               {true, "null", "*", false},
+               {true, "http://127.0.0.1:8000", "http://127.0.0.1:8000", true}};
+  for (const auto& [hasLogin, origin, allowed, mayUseStoredLogin] : cases) {
+    const Sender sender(Kind::Rtmp);
+    if (hasLogin) LUMSDK_NETWORK_SET_USER_ACCOUNT(sender, "ann", "secret");
+    ASSERT_TRUE(LUMSDK_RUN(sender));
+    const std::string from = " /live/0 HTTP/1.1\r\nHost: 127.0.0.1:1\r\nOrigin: " + std::string(origin) + "\r\n";
+    TcpPeer page(sender.httpPort);
+    for (const std::string& request :
+         {"OPTIONS" + from + "Access-Control-Request-Headers: authorization\r\n\r\n",
+          "GET" + from + (hasLogin ? "Authorization: Basic YW5uOnNlY3JldA==\r\n\r\n" : "\r\n")}) {
+      page.Send(request);
+      const std::string answer = page.ReadUntil("\r\n\r\n");
+      const auto has = [&](const std::string& line) { return answer.find("\r\n" + line + "\r\n") != answer.npos; };
+      EXPECT_TRUE(answer.starts_with("HTTP/1.1 20")) << answer;
+      EXPECT_TRUE(has("Access-Control-Allow-Origin: " + allowed)) << request << answer;
+      EXPECT_EQ(has("Access-Control-Allow-Credentials: true"), mayUseStoredLogin) << request << answer;
+      if (request.starts_with("OPTIONS")) {
+        EXPECT_TRUE(has("Access-Control-Allow-Headers: authorization")) << answer;
+      }
+    }
+  }
+}
+
 TEST(Feeding, AnFlvStreamHasItsSoundFromTheStart) {
   const Sender sender(Kind::Rtmp);
   ASSERT_TRUE(LUMSDK_RUN(sender));

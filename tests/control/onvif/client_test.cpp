@@ -76,6 +76,14 @@ TEST_F(OnvifClient, ChangesEncodersAndProperties) {
   EXPECT_EQ(Told(ORVA_SET_COMMUNICATION_CLIENT_CUSTOM_PROPERTY(client, "a<b", " \"ü\" & ")), "property a<b  \"ü\" & ");
   ASSERT_EQ(ORVA_GET_COMMUNICATION_CLIENT_CUSTOM_PROPERTY(client, "a<b", text), 0u);
   EXPECT_STREQ(text, " value of a<b");
+  const std::string odd = "\r\nr\xE9sum\xE9\x01\r", whole(ORVA_ONVIF_TEXT_SIZE - 1, 'v');
+  EXPECT_EQ(Told(ORVA_SET_COMMUNICATION_CLIENT_CUSTOM_PROPERTY(client, odd.c_str(), odd.c_str())),
+            "property " + odd + " " + odd);
+  ASSERT_EQ(ORVA_GET_COMMUNICATION_CLIENT_CUSTOM_PROPERTY(client, odd.c_str(), text), 0u);
+  EXPECT_EQ(text, " value of " + odd);
+  EXPECT_EQ(Told(ORVA_SET_COMMUNICATION_CLIENT_CUSTOM_PROPERTY(client, "a", whole.c_str())), "property a " + whole);
+  EXPECT_EQ(Told(ORVA_SET_COMMUNICATION_CLIENT_CUSTOM_PROPERTY(client, "a", (whole + "v").c_str())),
+            "property a " + whole);
 
   client.Connect();
   const int requestsBefore = router.requestCount;

@@ -116,7 +116,8 @@ TEST_F(OnvifServer, RefusesWhatItDidNotAnnounceWithoutTellingTheHost) {
       {"p:ContinuousMove" + profile + "<p:Velocity/>" + Tag("p:Timeout", "PT2H"), "ter:TimeoutNotSupported"},
       {"p:AbsoluteMove" + profile + Tag("p:Position", R"(<t:PanTilt x="0" y="0.8"/>)"), "ter:InvalidPosition"},
       {"p:RelativeMove" + profile + Tag("p:Translation", R"(<t:Zoom x="1" space="urn:mm"/>)"), "ter:SpaceNotSupported"},
-      {"p:GotoPreset" + profile + Tag("p:PresetToken", "0"), "ter:NoToken"},
+      {"p:GotoPreset" + profile + Tag("p:PresetToken", "Preset_0"), "ter:NoToken"},
+      {"p:SetPreset" + profile + Tag("p:PresetToken", "Preset_16"), "ter:NoToken"},
       {"p:SetPreset" + profile + Tag("p:PresetToken", "16"), "ter:NoToken"},
       {"p:SetPreset" + profile + Tag("p:PresetName", std::string(65, 'n')), "ter:InvalidArgVal"},
   };
@@ -220,9 +221,11 @@ TEST_F(OnvifServer, PresetsAndToursKeepTheirNumbersWhenTheHostLoadsThem) {
       ORVA_LOAD_COMMUNICATION_SERVER_PTZ_LOCAL_TOUR(camera.server, 0, 3, "Round", &preset, values, values, values, 1),
       0u);
   EXPECT_THAT(AskPtz("GetPresets"),
-              AllOf(HasSubstr(R"(token="0"><tt:Name>In use<)"), HasSubstr(R"(token="1"><tt:Name>Yard<)"),
-                    HasSubstr(R"(token="5"><tt:Name>Gate<)")));
-  EXPECT_THAT(Steer("OperatePresetTour", Tag("p:PresetTourToken", "3") + Tag("p:Operation", "Start")),
+              AllOf(HasSubstr(R"(token="Preset_0"><tt:Name>In use<)"), HasSubstr(R"(token="Preset_1"><tt:Name>Yard<)"),
+                    HasSubstr(R"(token="Preset_5"><tt:Name>Gate<)")));
+  for (const char* token : {"Preset_5", "5"}) // the number was the token once, and clients may have kept it
+    EXPECT_THAT(Steer("SetPreset", Tag("p:PresetToken", token)), ElementsAre("set preset 0 5 Gate")) << token;
+  EXPECT_THAT(Steer("OperatePresetTour", Tag("p:PresetTourToken", "Tour_3") + Tag("p:Operation", "Start")),
               ElementsAre("tour 0 3"));
 }
 
@@ -234,9 +237,9 @@ TEST_F(OnvifServer, RemovingIsNotSettingAndStoppingIsNotStarting) {
   ASSERT_EQ(
       ORVA_LOAD_COMMUNICATION_SERVER_PTZ_LOCAL_TOUR(camera.server, 0, 99, "Round", presets, speeds, speeds, stays, 2),
       0u);
-  EXPECT_THAT(AskPtz("GetPresets"), HasSubstr(R"(token="1"><tt:Name>Yard ?)"
+  EXPECT_THAT(AskPtz("GetPresets"), HasSubstr(R"(token="Preset_1"><tt:Name>Yard ?)"
                                               "?<"));
-  EXPECT_THAT(AskPtz("GetPresetTourOptions"), HasSubstr("<tt:PresetToken>1<"));
+  EXPECT_THAT(AskPtz("GetPresetTourOptions"), HasSubstr("<tt:PresetToken>Preset_1<"));
 
   const std::string tour = Tag("p:PresetTourToken", "0");
   const auto operate = [&](const char* operation) {

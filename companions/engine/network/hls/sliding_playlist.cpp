@@ -18,7 +18,8 @@ using std::to_string;
 
 constexpr std::chrono::minutes LongestRestart{1}; // after it, what a playlist has is no longer live
 
-constexpr std::string_view KeyTag = "#EXT-X-KEY:METHOD=AES-128,URI=\"", NoKeyTag = "#EXT-X-KEY:METHOD=NONE";
+constexpr std::string_view AnyKeyTag = "#EXT-X-KEY:", KeyTag = "#EXT-X-KEY:METHOD=AES-128,URI=\"",
+                           NoKeyTag = "#EXT-X-KEY:METHOD=NONE";
 
 int64_t WholeSeconds(int64_t milliseconds) { return std::max<int64_t>((milliseconds + 500) / 1000, 1); }
 
@@ -34,6 +35,16 @@ int64_t ReadMilliseconds(std::string_view text) {
   const auto seconds = net::ParseNumber<uint32_t>(text.substr(0, point));
   const auto rest = net::ParseNumber<uint32_t>(text.substr(std::min(point, text.size() - 1) + 1, 3));
   return seconds && rest ? std::max<int64_t>(int64_t(*seconds) * 1000 + *rest, 1) : 1;
+}
+
+// Returns the name of the key's file, which is empty without encryption, or nothing when this isn't a line that is
+// written below. Others may have written to the directory, and the file will be deleted.
+std::optional<std::string> ReadKeyFile(std::string_view line, const std::string& stem) {
+  if (line == NoKeyTag) return "";
+  if (!TakePrefix(line, KeyTag) || !line.ends_with('"')) return std::nullopt;
+  line.remove_suffix(1);
+  std::string name = net::PercentDecode(line);
+  return containers::SegmentKey::IsFileName(name, stem) ? std::optional(std::move(name)) : std::nullopt;
 }
 
 } // namespace
@@ -59,13 +70,12 @@ bool SlidingPlaylist::TakeOver() {
   std::string old;
   platform::ReadWholeFile(path, 1 << 20, &old);
   ReadOldList(old);
-  if (segments.empty()) return true;
+  if (!nextNumber) return true;
   hasGap = true;
-  nextNumber = segments.back().number + 1;
   std::error_code ignored;
   const bool isFresh = std::filesystem::file_time_type::clock::now() - last_write_time(path, ignored) < LongestRestart;
   FindOldSegments();
-  if (isFresh && !segments.empty()) return Write(/*hasEnded=*/false);
+  if (isFresh && !segments.empty() && segments.back().milliseconds) return Write(/*hasEnded=*/false);
   while (!segments.empty()) RemoveOldest();
   remove(path, ignored);
   return true;
@@ -82,11 +92,10 @@ bool SlidingPlaylist::MakeKey(const std::string& password) {
 
 void SlidingPlaylist::ReadOldList(std::string_view text) {
   const std::string prefix = net::PercentEncode(stem) + "-";
-  std::string oldKeyFile;
+  std::optional<std::string> oldKeyFile = "";
   Segment next{};
   for (std::string_view line : net::Split(text, '\n')) {
-    if (TakePrefix(line, KeyTag)) oldKeyFile = net::PercentDecode(line.substr(0, line.find('"')));
-    if (line == NoKeyTag) oldKeyFile.clear();
+    if (line.starts_with(AnyKeyTag)) oldKeyFile = ReadKeyFile(line, stem);
     if (line == "#EXT-X-DISCONTINUITY") next.followsGap = true;
     if (TakePrefix(line, "#EXT-X-DISCONTINUITY-SEQUENCE:")) gaps = net::ParseNumber<uint32_t>(line).value_or(0);
     if (TakePrefix(line, "#EXTINF:")) next.milliseconds = ReadMilliseconds(line);
@@ -94,9 +103,15 @@ void SlidingPlaylist::ReadOldList(std::string_view text) {
     line.remove_suffix(3);
     const auto number = net::ParseNumber<uint32_t>(line);
     if (!number) continue;
+    nextNumber = uint64_t(*number) + 1;
+    if (!oldKeyFile || !next.milliseconds) { // somebody else has written this, so the list can't go on with it
+      segments.clear();
+      next = {};
+      continue;
+    }
     next.number = *number;
     next.gapsBefore = gaps;
-    next.keyFile = oldKeyFile;
+    next.keyFile = *oldKeyFile;
     gaps += next.followsGap;
     targetSeconds = std::max(targetSeconds, WholeSeconds(next.milliseconds));
     segments.push_back(std::exchange(next, {}));

@@ -25,6 +25,7 @@ std::optional<std::string> EmptyIf(bool isDone) { return isDone ? std::optional(
 NdiClient::NdiClient(NdiService& service, std::unique_ptr<net::TcpConnection> accepted)
     : service(service), connection(std::move(accepted)), heartbeat(service.context.loop) {
   const auto onData = [this](std::string_view bytes) {
+    hasSpoken = true;
     if (!Receive(bytes)) Forget();
   };
   connection->SetHandlers({.onData = onData, .onClosed = [this] { Forget(); }, .onDrained = [this] { Flush(); }});
@@ -96,7 +97,8 @@ bool NdiClient::Reply(const std::optional<std::string>& text) {
 bool NdiClient::MakeRoom() {
   std::list<NdiClient*>& others = service.subscribers;
   if (others.size() < MaxRawSubscribers) return true;
-  const auto leaver = net::ChooseLeaver(others, Address(), [](const NdiClient* other) { return other->PlaceHeld(); });
+  const auto leaver =
+      net::ChooseLeaver(others, net::OwnerOf(Address()), [](const NdiClient* other) { return other->PlaceHeld(); });
   if (leaver == others.end()) return false;
   (*leaver)->Forget();
   return true;

@@ -35,6 +35,7 @@ bool RtmpClient::IsOverdue(Clock::time_point now) const { return !viewer && now 
 
 void RtmpClient::OnData(std::string_view bytes) {
   const auto self = shared_from_this();
+  hasSpoken = true;
   if (phase < Phase::Connecting)
     ShakeHands(bytes);
   else

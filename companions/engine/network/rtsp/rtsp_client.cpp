@@ -67,6 +67,7 @@ void RtspClient::OnTunnelData(std::string_view text) {
 }
 
 void RtspClient::OnData(std::string_view bytes) {
+  hasSpoken = true;
   if (isClosing) return;
   reader.Add(bytes);
   if (reader.PendingBytes() > MaxPendingBytes)

@@ -35,12 +35,12 @@ int OverheadPercent(const SenderSettings& settings) {
 
 class SrtViewer : public SocketViewer {
  public:
-  SrtViewer(FanOut& source, SRTSOCKET socket, std::string address)
-      : SocketViewer(source), address(std::move(address)), socket(socket), catchUp(source) {}
+  SrtViewer(FanOut& source, SRTSOCKET socket, uint64_t owner)
+      : SocketViewer(source), owner(owner), socket(socket), catchUp(source) {}
   ~SrtViewer() override { srt_close(socket); }
 
   bool HasGone() const { return srt_getsockstate(socket) != SRTS_CONNECTED; }
-  net::Place PlaceHeld() const { return {net::Place::Use::Stream, address, since}; }
+  net::Place PlaceHeld() const { return {net::Place::Use::Stream, owner, since}; }
   void Resume() {
     SendRest();
     Flush();
@@ -66,7 +66,7 @@ class SrtViewer : public SocketViewer {
 
   using Clock = std::chrono::steady_clock;
 
-  const std::string address;
+  const uint64_t owner;
   const Clock::time_point since = Clock::now();
   const SRTSOCKET socket;
   CatchUp catchUp;
@@ -145,10 +145,10 @@ class SrtListener : public Sender {
       int size = sizeof from;
       const SRTSOCKET caller = srt_accept(listener, peer, &size);
       if (caller == SRT_INVALID_SOCK) return;
-      const std::string address = net::NumericAddress(peer, socklen_t(size)).value_or("");
+      const uint64_t owner = net::OwnerOf(net::NumericAddress(peer, socklen_t(size)).value_or(""));
       const bool isFull = viewers.size() >= MaxCallers;
-      if (net::MakeRoom(viewers, isFull, address, [](const SrtViewer& viewer) { return viewer.PlaceHeld(); }))
-        viewers.emplace_back(*fanOut, caller, address).Join(/*fromCache=*/true);
+      if (net::MakeRoom(viewers, isFull, owner, [](const SrtViewer& viewer) { return viewer.PlaceHeld(); }))
+        viewers.emplace_back(*fanOut, caller, owner).Join(/*fromCache=*/true);
       else
         srt_close(caller);
     }

@@ -5,9 +5,11 @@
 #   run.sh properties [SECONDS]   the client's reading of replies to property requests
 #   run.sh rtp [SECONDS]          the client's reading of RTP and of its description
 #   run.sh ndi [SECONDS]          the messages of the NDI layer
+#   run.sh room [SECONDS]         the messages of a WebRTC room
+#   run.sh digest [SECONDS]       the challenges of a SIP registrar
 # What it finds belongs in the tests as a case, the servers' in hostile_test.cpp.
 source "$(dirname "$0")/../../../support/fuzzing.sh"
-target=${1:?server, av1, properties, rtp or ndi} seconds=${2:-}
+target=${1:?server, av1, properties, rtp, ndi, room or digest} seconds=${2:-}
 network=companions/engine/network
 declare -A sources=(
   [server]="companions/net/*.cpp $network/{.,hls,rtmp,rtp,rtsp}/*.cpp"
@@ -16,7 +18,10 @@ declare -A sources=(
     $network/source/{rtsp_connection,rtsp_parameters}.cpp"
   [rtp]="$network/rtsp/rtsp_reader.cpp companions/engine/source/{demuxer,packet_form}.cpp companions/engine/bitstream.cpp
     $network/source/{av1_depacketizer,parameter_set_filter,rtp_medium,rtp_receiver,sdp_reader}.cpp"
-  [ndi]="$network/ndi/messages.cpp")
+  [ndi]="$network/ndi/messages.cpp"
+  [room]="companions/webrtc/messages.cpp"
+  [digest]="companions/sip/request.cpp companions/net/{authentication,encoding}.cpp")
+more_libraries="sofia-sip-ua gstreamer-rtp-1.0"
 build_fuzzer "$target" $(eval ls "${sources[$target]}" | grep -v sender_component) \
   "tests/companions/network/fuzz/${target}_fuzzer.cpp"
 
@@ -27,6 +32,12 @@ if [ $target = av1 ]; then
 elif [ $target = ndi ]; then
   seed header 'ORVN\1\5\0\0\0\0\0\1\0\0\0\14\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0'
   seed format '21VY\0\0\0\2\0\0\0\2\0\0\0\36\0\0\0\1\0\0\0\1\0\0\0\2\0\0\0\20\0\0\273\200'
+elif [ $target = room ]; then
+  seed offer '{"type":"offer","to":2,"call":7,"sdp":"v=0\\r\\n"}'
+  seed property '{"type":"set","name":"a","value":"\\u00fc","request":1}'
+elif [ $target = digest ]; then
+  seed md5 'Digest realm="a", nonce="b", qop="auth,auth-int", algorithm=MD5, opaque="c", stale=true'
+  seed sha256 'Digest realm="a\\"b", nonce="c", algorithm=SHA-256'
 elif [ $target = rtp ]; then
   session() { # KIND TYPE ENCODING: with three packets
     printf 'v=0\r\nm=%s 0 RTP/AVP %d\r\na=rtpmap:%d %s\r\na=fmtp:%d mode=AAC-hbr;sizelength=13;config=1190\r\n\0' $1 $2 $2 $3 $2

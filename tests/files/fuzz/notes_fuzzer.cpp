@@ -1,0 +1,24 @@
+// libFuzzer calls this with the media box of a recording that was never finished: a table of the tracks, then samples
+// with the notes from which a repair rebuilds the index. See run.sh.
+#include "companions/engine/containers/sample_notes.h"
+#include "companions/engine/repair/salvage.h"
+#include "tests/files/fuzz/input.h"
+
+using namespace orva;
+using namespace orva::containers;
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  std::vector<uint8_t> box(data, data + size);
+  // A note without the right check would be skipped.
+  for (auto note = box.begin();; note += SampleNote::Mark.size()) {
+    note = std::search(note, box.end(), SampleNote::Mark.begin(), SampleNote::Mark.end());
+    if (size_t(box.end() - note) < SampleNote::Size) break;
+    SealNote(std::span<uint8_t, SampleNote::Size>(note, SampleNote::Size), uint64_t(note - box.begin()));
+  }
+  platform::InputFile file;
+  if (!file.Open(test::WriteInput("input.mp4", box.data(), size))) abort();
+  const auto salvage = repair::ReadNotedSamples(file, {.type = "mdat", .size = size});
+  while (const auto packet = salvage ? salvage->Next() : std::nullopt)
+    if (!salvage->tracks[packet->track]) abort();
+  return 0;
+}
