@@ -145,10 +145,13 @@ Status StreamRecording::Start(const RecordRequest& request) {
 }
 
 void StreamRecording::Close() {
-  std::optional<HeldFailures> unreported; // The result of the close tells of these failures.
-  if (!heldFailures) unreported.emplace();
-  if (active && active->transcoder) active->transcoder->Drain();
-  if (std::exchange(active, std::nullopt)) latestFiles = files.Close();
+  const auto close = [this] {
+    if (active && active->transcoder) active->transcoder->Drain();
+    if (std::exchange(active, std::nullopt)) latestFiles = files.Close();
+  };
+  if (heldFailures) return close();
+  const HeldFailures unreported; // The result of the close tells of these failures.
+  close();
 }
 
 Status StreamRecording::Stop(bool noWait, uint32_t milliseconds) {

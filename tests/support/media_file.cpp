@@ -1,5 +1,7 @@
 #include "tests/support/media_file.h"
 
+#include "companions/engine/libav_versions.h"
+
 extern "C" {
 #include <libavcodec/avcodec.h>
 #include <libavformat/avformat.h>
@@ -120,7 +122,7 @@ class TrackReader {
 
   void AddFrame() {
     VideoTrack& track = file.video[index];
-    const DecodedFrame decoded{TimeOfFrame(track), frame->key_frame != 0,
+    const DecodedFrame decoded{TimeOfFrame(track), libav::IsKeyFrame(*frame),
                                ReadNumber(small.Convert(*frame, std::min(frame->width, 128), 20))};
     if (track.frames.empty()) {
       track.pixelFormat = av_get_pix_fmt_name(AVPixelFormat(frame->format));

@@ -5,6 +5,7 @@
 #include "companions/engine/bitstream.h"
 #include "companions/engine/codecs/packet_queue.h"
 #include "companions/engine/codecs/audio_format.h"
+#include "companions/engine/libav_versions.h"
 #include "companions/log.h"
 
 extern "C" {
@@ -50,7 +51,7 @@ CodecContextPointer OpenAudioEncoder(const AudioCodec& codec, const PcmFormat& p
   CodecContextPointer context = Own(avcodec_alloc_context3(encoder));
   if (!SetCodecFormat(*context, codec, pcm)) return nullptr;
   if (codec.id == AV_CODEC_ID_AAC && !MakeAacHeader(pcm.sampleRate, pcm.channels)[0]) return nullptr;
-  context->sample_fmt = encoder->sample_fmts[0];
+  context->sample_fmt = libav::FirstSampleFormat(*encoder);
   context->bit_rate = BitRate(codec, *context, bitRate);
   CodecOptions options;
   if (codec.id == AV_CODEC_ID_AAC) options.Set("aac_coder", "fast");

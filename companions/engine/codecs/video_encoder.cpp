@@ -3,6 +3,7 @@
 #include "companions/engine/codecs/scene_cuts.h"
 #include "companions/engine/codecs/video_setup.h"
 #include "companions/engine/libav_frame.h"
+#include "companions/engine/libav_versions.h"
 #include "companions/log.h"
 
 extern "C" {
@@ -188,7 +189,7 @@ class VideoEncoder : public CodecComponent, public EncodesVideo {
     input.pict_type = isKey ? AV_PICTURE_TYPE_I : AV_PICTURE_TYPE_NONE;
     input.pts = times.Add(time);
     input.quality = context->global_quality;
-    input.interlaced_frame = input.top_field_first = context->field_order == AV_FIELD_TT;
+    libav::SetInterlaced(input, context->field_order == AV_FIELD_TT);
     input.sample_aspect_ratio = context->sample_aspect_ratio;
   }
 

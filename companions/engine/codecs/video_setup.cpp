@@ -1,6 +1,7 @@
 #include "companions/engine/codecs/video_setup.h"
 
 #include "companions/engine/codecs/hardware.h"
+#include "companions/engine/libav_versions.h"
 
 extern "C" {
 #include <libavutil/hwcontext.h>
@@ -292,7 +293,7 @@ void SetMpeg2Tools(CodecOptions& options, uint32_t speed) {
 }
 
 void SetUpMpeg2(AVCodecContext& context, CodecOptions& options, const VideoSetup& setup) {
-  const AVRational* rates = context.codec->supported_framerates;
+  const AVRational* rates = libav::FrameRates(*context.codec);
   context.framerate = rates[av_find_nearest_q_idx(context.framerate, rates)];
   context.time_base = av_inv_q(context.framerate);
   context.thread_type = FF_THREAD_SLICE;

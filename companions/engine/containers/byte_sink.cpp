@@ -19,8 +19,12 @@ ByteSink::ByteSink(platform::OutputFile file, Receiver receiver, const std::stri
     cipher.emplace(key);
     encrypted.reserve(BufferBytes);
   }
+  // Only newer versions of libavformat promise not to change the data. It is in this buffer, so the host may.
+  const auto write = [](void* self, auto* data, int length) {
+    return static_cast<ByteSink*>(self)->OnWrite({const_cast<uint8_t*>(data), size_t(length)});
+  };
   auto* buffer = static_cast<uint8_t*>(av_malloc(BufferBytes));
-  if (buffer) io = avio_alloc_context(buffer, BufferBytes, 1, this, nullptr, OnWrite, CanSeek() ? OnSeek : nullptr);
+  if (buffer) io = avio_alloc_context(buffer, BufferBytes, 1, this, nullptr, write, CanSeek() ? OnSeek : nullptr);
   if (io) return;
   av_free(buffer);
   throw std::bad_alloc();
@@ -31,13 +35,12 @@ ByteSink::~ByteSink() {
   avio_context_free(&io);
 }
 
-int ByteSink::OnWrite(void* output, uint8_t* data, int length) {
-  ByteSink& self = *static_cast<ByteSink*>(output);
-  self.NoteState();
-  self.Write(self.position, {data, size_t(length)});
-  self.position += uint64_t(length);
-  self.size = std::max(self.size, self.position);
-  return length;
+int ByteSink::OnWrite(std::span<uint8_t> data) {
+  NoteState();
+  Write(position, data);
+  position += data.size();
+  size = std::max(size, position);
+  return int(data.size());
 }
 
 void ByteSink::NoteState() {

@@ -60,7 +60,7 @@ class ByteSink {
   bool Amend(uint64_t from, size_t bytes, const std::function<void(std::span<uint8_t>)>& change);
 
  private:
-  static int OnWrite(void* output, uint8_t* data, int length);
+  int OnWrite(std::span<uint8_t> data);
   static int64_t OnSeek(void* output, int64_t offset, int whence);
   void Write(uint64_t at, std::span<uint8_t> bytes);
   void WriteSegment(const std::function<void(SegmentCipher&)>& encrypt);

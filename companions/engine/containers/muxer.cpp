@@ -3,6 +3,7 @@
 #include "companions/bytes.h"
 #include "companions/engine/containers/pcm_to_aac.h"
 #include "companions/engine/extradata.h"
+#include "companions/engine/libav_versions.h"
 
 #include <algorithm>
 #include <cstring>
@@ -173,9 +174,7 @@ void Muxer::SetPictureTags(AVStream& stream, const PictureTags& tags) {
   codec.color_space = AVColorSpace(tags.color.matrix);
   codec.color_range = AVColorRange(tags.color.range);
   for (const auto& [type, bytes] : tags.sideData) {
-    uint8_t* copy = av_stream_new_side_data(&stream, AVPacketSideDataType(type), bytes.size());
-    if (!copy) throw std::bad_alloc();
-    std::ranges::copy(bytes, copy);
+    std::ranges::copy(bytes, libav::NewSideData(stream, AVPacketSideDataType(type), bytes.size()));
   }
   // Panoramas and Dolby Vision are not in the standard, but players know them.
   if (!tags.sideData.empty()) context->strict_std_compliance = FF_COMPLIANCE_UNOFFICIAL;

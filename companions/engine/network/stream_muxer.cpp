@@ -47,7 +47,7 @@ std::unique_ptr<StreamMuxer> StreamMuxer::Open(const MuxerSetup& setup, std::spa
 
 int StreamMuxer::Begin(const MuxerSetup& setup, std::span<const Track> tracks) {
   if (const int error = avformat_alloc_output_context2(&context, nullptr, setup.name, nullptr); error < 0) return error;
-  const auto write = [](void* self, uint8_t* bytes, int size) {
+  const auto write = [](void* self, auto* bytes, int size) { // const only in newer versions of libavformat
     try {
       if (const Output& output = static_cast<StreamMuxer*>(self)->output) output(AsText({bytes, size_t(size)}));
       return size;

@@ -3,6 +3,7 @@
 // which the frames are shown.
 #include "companions/bytes.h"
 #include "companions/engine/libav.h"
+#include "companions/engine/libav_versions.h"
 #include "companions/engine/repair/salvage.h"
 
 #include <deque>
@@ -161,7 +162,7 @@ bool BareVideo::Open() {
   constexpr uint64_t LongestSearch = 16 << 20;
   constexpr double RateWhenUnknown = 30;
   context->codec_id = codec == color::H264 ? AV_CODEC_ID_H264 : AV_CODEC_ID_HEVC;
-  if (codec == color::H264) context->ticks_per_frame = 2; // its clock counts fields
+  if (codec == color::H264) libav::CountFields(*context);
   parser.reset(av_parser_init(context->codec_id));
   if (!parser) return false;
   parser->flags |= PARSER_FLAG_COMPLETE_FRAMES;

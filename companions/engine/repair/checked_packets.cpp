@@ -197,7 +197,7 @@ void CheckedPackets::DecodeVideo(Held& held) {
   if (!lane.decoder) return;
   held.verdict = Verdict::Pending;
   const SourcePacket packet = ForDecoder(track.codec, held.packet);
-  packet.libav->pos = held.number; // which its frame will have, too
+  packet.libav->pts = held.number; // which its frame will have, too
   const uint64_t refused = lane.decoder->RefusedPackets();
   bool hasLostSlice = false;
   const LibavMessageTap tap([&](std::string_view message) {
@@ -218,7 +218,7 @@ void CheckedPackets::TakeFrames(uint32_t track) {
     const AVFrame& frame = lane.decoder->Frame();
     lane.hasUnderstood |= !frame.decode_error_flags;
     for (Held& held : queue)
-      if (held.packet.track == track && held.number == frame.pkt_pos && held.verdict == Verdict::Pending)
+      if (held.packet.track == track && held.number == frame.pts && held.verdict == Verdict::Pending)
         held.verdict = frame.decode_error_flags ? Verdict::Broken : Verdict::Good;
   }
 }

@@ -2,6 +2,7 @@
 
 #include "companions/engine/codecs/hardware.h"
 #include "companions/engine/libav_log.h"
+#include "companions/engine/libav_versions.h"
 #include "companions/log.h"
 
 namespace orva::source {
@@ -73,7 +74,7 @@ bool Decoder::Receive() {
     const int64_t next = time == NoTime ? sentUntil : av_sat_add64(time, duration);
     time = frame->best_effort_timestamp == NoTime ? next : frame->best_effort_timestamp;
     duration = frame->sample_rate > 0 ? av_rescale(frame->nb_samples, TicksPerSecond, frame->sample_rate)
-                                      : frame->pkt_duration;
+                                      : libav::Duration(*frame);
     if (const AVFrameSideData* mark = av_frame_get_side_data(frame.get(), AV_FRAME_DATA_STEREO3D))
       packing = *reinterpret_cast<const AVStereo3D*>(mark->data);
     return true;

@@ -1,9 +1,7 @@
 #include "companions/engine/source/read_picture_tags.h"
 
-extern "C" {
-#include <libavformat/avformat.h>
-#include <libavutil/frame.h>
-}
+#include "companions/engine/bitstream.h"
+#include "companions/engine/libav_versions.h"
 
 namespace orva::source {
 namespace {
@@ -31,9 +29,8 @@ PictureTags ReadPictureTags(const AVStream& stream) {
   PictureTags tags;
   tags.color = ColorOf(*stream.codecpar, stream.codecpar->color_space);
   for (const AVPacketSideDataType type : copied) {
-    size_t size = 0;
-    if (const uint8_t* data = av_stream_get_side_data(&stream, type, &size))
-      tags.sideData[type].assign(data, data + size);
+    if (const Bytes data = libav::SideData(stream, type); !data.empty())
+      tags.sideData[type].assign(data.begin(), data.end());
   }
   return tags;
 }

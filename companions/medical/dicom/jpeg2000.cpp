@@ -1,5 +1,6 @@
 #include "companions/medical/dicom/jpeg2000.h"
 
+#include "companions/medical/dicom/toolkit_version.h"
 #include "platform/free_with.h"
 
 #include <cstring>
@@ -155,7 +156,7 @@ std::string BytesOfFrame(DcmPixelSequence& fragments, Uint32 frame, Uint32& next
 class Jpeg2000Decoder final : public DcmCodec {
  public:
   OFBool canChangeCoding(E_TransferSyntax from, E_TransferSyntax to) const override {
-    return (from == EXS_JPEG2000LosslessOnly || from == EXS_JPEG2000) && DcmXfer(to).isNotEncapsulated();
+    return (from == EXS_JPEG2000LosslessOnly || from == EXS_JPEG2000) && !IsEncapsulated(to);
   }
 
   OFCondition decodeFrame(const DcmRepresentationParameter*, DcmPixelSequence* fragments, const DcmCodecParameter*,

@@ -1,5 +1,6 @@
 #include "companions/images/images.h"
 #include "companions/medical/dicom/toolkit.h"
+#include "companions/medical/dicom/toolkit_version.h"
 #include "companions/medical/dicom_files.h"
 
 #include <algorithm>
@@ -50,7 +51,7 @@ Result RenderFrame(const std::string& path, uint32_t frame, Image* bgr) {
   if (const Result result = OpenImage(path, file, bgr); result != Result::Done) return result;
   DcmDataset& dataset = *file.getDataset();
   const DcmXfer syntax(dataset.getOriginalXfer());
-  if (syntax.isEncapsulated() && !DcmCodecList::canChangeCoding(syntax.getXfer(), EXS_LittleEndianExplicit))
+  if (IsEncapsulated(syntax.getXfer()) && !DcmCodecList::canChangeCoding(syntax.getXfer(), EXS_LittleEndianExplicit))
     return Fail(Result::NotSupported, path, std::string("no decoder for ") + syntax.getXferName());
   Sint32 frames = 1;
   dataset.findAndGetSint32(DCM_NumberOfFrames, frames);

@@ -2,6 +2,7 @@
 
 #include "companions/log.h"
 #include "companions/medical/dicom/jpeg2000.h"
+#include "companions/medical/dicom/toolkit_version.h"
 #include "platform/exit_order.h"
 
 #include <algorithm>
@@ -138,7 +139,7 @@ bool IsSafeToDecode(DcmDataset& dataset) {
   const auto isSafe = [&](DcmPixelItem& fragment) {
     return syntax == EXS_RLELossless ? HasValidRleHeader(fragment) : !HasTemMarkerInHeader(fragment);
   };
-  if (!DcmXfer(syntax).isEncapsulated()) return true;
+  if (!IsEncapsulated(syntax)) return true;
   for (DcmStack found; dataset.search(DCM_PixelData, found, ESM_afterStackTop).good();) { // finds that of an icon too
     DcmPixelSequence* frames = nullptr;
     if (found.top()->ident() != EVR_PixelData ||

@@ -1,4 +1,5 @@
 #include "companions/medical/dicom/association.h"
+#include "companions/medical/dicom/toolkit_version.h"
 #include "companions/medical/dicom_network.h"
 #include "companions/medical/new_file.h"
 
@@ -40,7 +41,7 @@ class Upload {
   // The file's own syntax comes first.
   std::vector<E_TransferSyntax> SyntaxesFor(const FileIdentity& file) const {
     if (file.kind != FileIdentity::Kind::Instance) return {};
-    if (DcmXfer(file.syntax).isEncapsulated() && !options.mayDecompress) return {file.syntax};
+    if (IsEncapsulated(file.syntax) && !options.mayDecompress) return {file.syntax};
     return {file.syntax, plainSyntaxes[0], plainSyntaxes[1]};
   }
 
@@ -85,7 +86,7 @@ class Upload {
       if (const OFCondition read = LoadFile(identity.path, file); read.bad())
         return Fail(Result::Unreadable, identity.path, read.text());
       DcmDataset& dataset = *file.getDataset();
-      if (syntax != identity.syntax && DcmXfer(identity.syntax).isEncapsulated() && IsSafeToDecode(dataset))
+      if (syntax != identity.syntax && IsEncapsulated(identity.syntax) && IsSafeToDecode(dataset))
         dataset.chooseRepresentation(syntax, nullptr);
       if (!dataset.canWriteXfer(syntax))
         return Fail(Result::NotSupported, identity.path, "the archive refuses its compression, which can't be undone");

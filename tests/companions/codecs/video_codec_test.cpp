@@ -1,4 +1,5 @@
 #include "companions/engine/libav.h"
+#include "companions/engine/libav_versions.h"
 #include "companions/log.h"
 #include "tests/support/child_process.h"
 #include "tests/companions/codecs/open_component.h"
@@ -358,7 +359,7 @@ TEST(VideoEncoder, ProfileAndLevelRiseToWhatTheStreamNeeds) {
     const auto [context, frame] = recording.Header();
     EXPECT_EQ(context->profile, c.expectedProfile);
     EXPECT_EQ(context->level, c.expectedLevel);
-    EXPECT_EQ(frame->interlaced_frame, int(c.interleaved));
+    EXPECT_EQ(libav::IsInterlaced(*frame), c.interleaved != 0);
   }
 }
 

@@ -18,7 +18,7 @@ constexpr size_t MostFrameBytes = 32 << 20;
 constexpr int MostPacketBytes = 64 << 10;
 constexpr uint8_t TransportStreamType = 33;
 
-AVIOContext* MakeIo(void* self, int (*read)(void*, uint8_t*, int), int (*write)(void*, uint8_t*, int)) {
+AVIOContext* MakeIo(void* self, int (*read)(void*, uint8_t*, int), decltype(AVIOContext::write_packet) write) {
   auto* buffer = static_cast<uint8_t*>(av_malloc(MostPacketBytes));
   AVIOContext* io =
       buffer ? avio_alloc_context(buffer, MostPacketBytes, write != nullptr, self, read, write, nullptr) : nullptr;
@@ -92,7 +92,7 @@ bool RtpMedium::OpenDemuxer(const SdpSession& session) {
   if (hasFrames) request.options["fflags"] = "noparse+nofillin"; // whole frames are made here
   if (demuxer.Open(std::move(request)) < 0) return false;
   // libav would send its own reports through it.
-  io.reset(MakeIo(this, ReadPayload, [](void*, uint8_t*, int size) { return size; }));
+  io.reset(MakeIo(this, ReadPayload, [](void*, auto*, int size) { return size; }));
   demuxer.Context().pb = io.get();
   if (hasOwnTimes) return true;
   if (demuxer.Streams().empty()) return false;

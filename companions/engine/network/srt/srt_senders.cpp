@@ -131,6 +131,8 @@ class SrtListener : public Sender {
     hints.ai_flags = AI_NUMERICHOST;
     const std::string address = local.address.empty() ? "0.0.0.0" : local.address;
     if (getaddrinfo(address.c_str(), std::to_string(local.port).c_str(), &hints, &found)) return false;
+    // "::" is for IPv4, too. libsrt 1.5.4 refuses to listen there unless it is told so.
+    if (found->ai_family == AF_INET6) Set(SRTO_IPV6ONLY, int(0));
     const bool isBound = srt_bind(listener, found->ai_addr, int(found->ai_addrlen)) == 0;
     freeaddrinfo(found);
     return isBound;

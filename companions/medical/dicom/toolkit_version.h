@@ -1,0 +1,17 @@
+// What DCMTK 3.6.9 of Debian 13 calls otherwise than DCMTK 3.6.7 of Debian 12.
+#pragma once
+
+#include <dcmtk/config/osconfig.h>
+#include <dcmtk/dcmdata/dcxfer.h>
+
+namespace orva::medical {
+
+inline bool IsEncapsulated(E_TransferSyntax syntax) {
+#if PACKAGE_VERSION_NUMBER >= 368
+  return DcmXfer(syntax).usesEncapsulatedFormat();
+#else
+  return DcmXfer(syntax).isEncapsulated();
+#endif
+}
+
+} // namespace orva::medical
