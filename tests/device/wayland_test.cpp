@@ -4,7 +4,10 @@
 #include "tests/support/child_process.h"
 #include "tests/support/library_log.h"
 #include "tests/support/media_file.h"
+#include "tests/support/paths.h"
 #include "tests/support/wayland_session.h"
+
+#include <ctime>
 
 #include <sys/socket.h>
 #include <systemd/sd-bus.h>
@@ -93,6 +96,17 @@ TEST_F(WaylandDesktop, AStillScreenIsSharedByAllDevicesAndOverTheirRuns) {
   ASSERT_TRUE(GoesOn(second.frames, 30));
   ORVA_RUN(first);
   EXPECT_TRUE(ComesToShow(first, 5));
+}
+
+TEST_F(WaylandDesktop, AStillScreenIsSharedWithASecondProgram) {
+  session.ShowNumber(5);
+  Desktop first;
+  ASSERT_TRUE(IsReported(first, "1280x720"));
+  const std::time_t now = std::time(nullptr);
+  const std::string finished = directory.File(std::to_string(1900 + std::localtime(&now)->tm_year) + ".mp4");
+  ChildProcess second(BuildPath("tests/device/plain_device_host ") + directory.File("%Y.mp4") + " " + finished + " 10");
+  ASSERT_EQ(second.Wait(), 0) << "the line of plain_device_host.c";
+  EXPECT_EQ(ReadNumber(ReadMediaFile(finished).video.at(0).last), 5);
 }
 
 TEST_F(WaylandDesktop, AScreenThatIsResizedOrTurnedIsANewFormat) {

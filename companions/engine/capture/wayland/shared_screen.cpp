@@ -1,6 +1,7 @@
 #include "companions/engine/capture/wayland/shared_screen.h"
 
 #include "companions/engine/capture/wayland/portal.h"
+#include "companions/engine/capture/wayland/redraw.h"
 #include "companions/engine/capture/wayland/restore_token.h"
 #include "companions/engine/capture/wayland/video_stream.h"
 #include "companions/log.h"
@@ -145,10 +146,12 @@ class Sharing : public std::enable_shared_from_this<Sharing> {
       case PortalSession::Answer::Granted:
         break;
     }
+    hasPicture = false;
     const int connection = session.OpenPipeWire();
     const auto stream =
         connection < 0 ? nullptr : VideoStream::Open(connection, session.Node(), [this](const auto& next) {
           picture.Set(next);
+          hasPicture = true;
           SetState(State::Shared);
         });
     return stream ? Follow(session, *stream) : Outcome::Unavailable;
@@ -164,8 +167,10 @@ class Sharing : public std::enable_shared_from_this<Sharing> {
 
   Outcome Follow(PortalSession& session, VideoStream& stream) {
     constexpr milliseconds LongestStart = 10s, TimeToClose = 1s;
+    constexpr int MostRedraws = 10;
     const auto begin = steady_clock::now();
     auto endedAt = steady_clock::time_point::max();
+    int redraws = 0;
     while (true) {
       const VideoStream::State state = stream.Process();
       if (state == VideoStream::State::Lost) return Outcome::Lost; // GNOME then closes the session, too
@@ -190,7 +195,10 @@ class Sharing : public std::enable_shared_from_this<Sharing> {
       const bool hasEnded = state == VideoStream::State::Ended;
       if (hasEnded) endedAt = std::min(endedAt, now);
       if (hasEnded && now >= endedAt + TimeToClose) return Outcome::Lost;
-      if (!stop.Wait(hasEnded ? 50ms : 1s, {session.File(), {stream.File(), short(hasEnded ? 0 : POLLIN), 0}}))
+      const bool mustRedraw = state == VideoStream::State::Streaming && !hasPicture && redraws < MostRedraws;
+      if (mustRedraw) RedrawScreens(), ++redraws;
+      const milliseconds longestWait = hasEnded ? 50ms : mustRedraw ? 200ms : 1s;
+      if (!stop.Wait(longestWait, {session.File(), {stream.File(), short(hasEnded ? 0 : POLLIN), 0}}))
         return Outcome::Ended;
     }
   }
@@ -201,6 +209,7 @@ class Sharing : public std::enable_shared_from_this<Sharing> {
     changed.notify_all();
   }
 
+  bool hasPicture = false; // of the present session; belongs to the thread
   Interruption stop;
   std::mutex lock; // guards the rest
   std::condition_variable changed;
