@@ -90,7 +90,6 @@ void CAVManager::Destroy() {
 // The exit may come from one of the device's own threads, for which Close would wait. So this runs in the background,
 // and finishes the recordings first.
 void CAVManager::Abandon() {
-  host->Silence();
   RunInBackground([self = shared_from_this()] {
     self->records.StopAllRecords(false);
     self->Close();
@@ -189,8 +188,14 @@ Status CAVManager::StopRecord(uint32_t channel, bool noWait, uint32_t millisecon
   // A frame that the host has seen belongs in its file. The wait is short, because the frame's callback may need a lock
   // that the caller holds.
   if (records.Current(channel) && !live.IsOnSampleThread()) live.WaitForSamplesUnderWay(250ms);
-  const std::shared_ptr<FileClose> close = records.StopRecord(channel);
-  return close && !noWait && milliseconds ? close->WaitForStatus(milliseconds) : status::Success;
+  const bool waits = !noWait && milliseconds;
+  const std::chrono::milliseconds limit(milliseconds);
+  const auto begin = std::chrono::steady_clock::now();
+  const auto latest = records.StopRecord(channel, waits ? limit : WithoutLimit);
+  if (!latest || !waits) return status::Success;
+  const auto waited = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - begin);
+  return latest->WaitForStatus(latest->IsHandedOff() ? milliseconds
+                                                     : uint32_t((limit - std::min(waited, limit)).count()));
 }
 
 } // namespace orva::device

@@ -15,9 +15,13 @@
 
 typedef ORVA_VIRTUAL_CAMERA_SLOT Slot;
 
+/* Where another user has an object of that name, ours has our number behind it. */
 static int OpenObject(const char* prefix, int camera) {
   char name[64];
-  snprintf(name, sizeof name, "%s.%02d", prefix, camera);
+  const int length = snprintf(name, sizeof name, "%s.%02d", prefix, camera);
+  const int object = shm_open(name, O_RDONLY, 0);
+  if (object >= 0) return object;
+  snprintf(name + length, sizeof name - (size_t)length, ".%u", geteuid());
   return shm_open(name, O_RDONLY, 0);
 }
 

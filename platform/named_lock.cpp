@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <thread>
@@ -16,6 +17,12 @@ bool LockFile(int file, int kind, std::chrono::milliseconds limit) {
     std::this_thread::sleep_for(std::chrono::microseconds(200));
   }
   return true;
+}
+
+std::string OwnNameOf(const std::string& name) {
+  struct stat object;
+  const bool isOthers = stat(("/dev/shm/" + name).c_str(), &object) == 0 && object.st_uid != geteuid();
+  return isOthers ? name + "." + std::to_string(geteuid()) : name;
 }
 
 NamedLock::~NamedLock() {

@@ -10,6 +10,10 @@ namespace orva::platform {
 // flock(2) has no time-out of its own. `kind` is LOCK_EX or LOCK_SH.
 bool LockFile(int file, int kind, std::chrono::milliseconds limit);
 
+// Returns this name for an object in shared memory. Where another user has an object of that name, perhaps one that a
+// crash has left behind, the number of this user is added, because nobody else can open or remove that one.
+std::string OwnNameOf(const std::string& name);
+
 class NamedLock {
  public:
   NamedLock() = default;

@@ -15,6 +15,7 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace orva::platform {
@@ -140,6 +141,11 @@ bool SharedBlock::Open(const std::string& name, size_t bytes, bool mustExist) {
   // Pages that are not reserved would raise SIGBUS at their first use when /dev/shm is full.
   const bool isReserved = !isFirst || (ftruncate(file, 0) == 0 && posix_fallocate(file, 0, off_t(bytes)) == 0);
   const bool isUsable = isReserved && LockFile(file, LOCK_SH, Preparation) && lseek(file, 0, SEEK_END) >= off_t(bytes);
+  struct stat object;
+  if (isUsable && fstat(file, &object) == 0 && object.st_nlink == 0) { // its last user has just removed it
+    close(file);
+    return Open(name, bytes, mustExist);
+  }
   void* view = isUsable ? mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0) : MAP_FAILED;
   if (view == MAP_FAILED) {
     if (!isReserved) shm_unlink(objectName.c_str());

@@ -10,7 +10,9 @@
 #include <memory>
 #include <mutex>
 #include <pango/pangocairo.h>
+#include <set>
 #include <span>
+#include <vector>
 
 namespace orva::platform {
 namespace {
@@ -18,6 +20,7 @@ namespace {
 constexpr double DotsPerInch = 96;
 constexpr uint32_t MaxPoints = 4096;
 constexpr size_t MaxTextBytes = 16384; // more than any box shows
+constexpr size_t PangoThreads = 8;     // that look for the fonts of a text
 
 using Surface = std::unique_ptr<cairo_surface_t, FreeWith<cairo_surface_destroy>>;
 using Canvas = std::unique_ptr<cairo_t, FreeWith<cairo_destroy>>;
@@ -47,10 +50,31 @@ PangoFontMap* Fonts() {
   return fonts;
 }
 
+// Pango looks for fonts on threads of its own, and ends the process without them. It needs some for every new font, and
+// for the first letters of another script. What it has found it remembers, so a running clock costs no thread.
+void RequireRoomForSearch(const TextLine& line) {
+  constexpr size_t MostFonts = 16; // It remembers more than these.
+  struct Shown {
+    TextLine font; // without a text
+    std::set<gunichar> letters;
+  };
+  static std::vector<Shown> shown;
+  TextLine font = line;
+  font.text.clear();
+  std::set<gunichar> letters;
+  const std::string text = CutText(line.text);
+  for (const char* at = text.c_str(); *at; at = g_utf8_next_char(at)) letters.insert(g_utf8_get_char(at));
+
+  const auto known = std::ranges::find(shown, font, &Shown::font);
+  if (known != shown.end() && std::ranges::includes(known->letters, letters)) return;
+  RequireRoomFor(PangoThreads);
+  if (known != shown.end()) return known->letters.merge(letters);
+  if (shown.size() == MostFonts) shown.clear();
+  shown.push_back({std::move(font), std::move(letters)});
+}
+
 // Glyph outlines have no hinting, so a text measures the same as it draws, at every place in the box.
 Context MakeContext() {
-  constexpr size_t PangoThreads = 3; // It looks for fonts on threads of its own, and ends the process without them.
-  RequireRoomFor(PangoThreads);
   Context context(pango_font_map_create_context(Fonts()));
   pango_context_set_round_glyph_positions(context.get(), false);
   pango_cairo_context_set_resolution(context.get(), DotsPerInch);
@@ -64,6 +88,7 @@ Context MakeContext() {
 }
 
 Layout MakeLayout(const TextLine& line) {
+  RequireRoomForSearch(line);
   const Context context = MakeContext();
   Layout layout(pango_layout_new(context.get()));
   const Font font(pango_font_description_new());
@@ -311,11 +336,14 @@ bool Paint(const TextLine& line, const TextBox& box, TextImage& image) {
 } // namespace
 
 bool HasFonts() {
+  static bool wereFound = false;
   const std::lock_guard lock(fontsMutex);
+  if (wereFound) return true;
+  RequireRoomFor(PangoThreads);
   const Context context = MakeContext();
   const std::unique_ptr<PangoFont, FreeWith<g_object_unref>> font(
       pango_context_load_font(context.get(), pango_context_get_font_description(context.get())));
-  return font != nullptr;
+  return wereFound = font != nullptr;
 }
 
 TextSize MeasureText(const TextLine& line) {

@@ -78,8 +78,9 @@ Status Recording::Open(const FileTarget& target, std::shared_ptr<CAVFileWriter> 
 
 bool Recording::OpenFile(const FileTarget& target, std::shared_ptr<CAVFileWriter> writer) {
   if (settings.flags.HasAny(ORVA_RECORD_FILE) && target.file.name.empty()) return Reject("there is no file name");
-  const MediaCallback media = [&host = callbacks](double time, uint8_t* data, uint32_t length) {
-    host.Call(host.media, time, data, length);
+  const MediaCallback media = [&host = callbacks, hasEnded = haveBytesEnded](double time, uint8_t* data,
+                                                                             uint32_t length) {
+    if (!*hasEnded) host.Call(host.media, time, data, length);
   };
   if (files.Open(target, StreamsOf(settings), callbacks.media.IsSet() ? media : nullptr, std::move(writer)) &&
       files.WaitUntilOpen())
@@ -95,13 +96,24 @@ std::shared_ptr<FileClose> Recording::Finish() {
   const bool bytesEndHere = files.RouteOfMedia() == FileSink::MediaRoute::OwnFile;
   if (!bytesEndHere) AnnounceEndOfStream();
   const std::shared_ptr<FileClose> close = CloseFile();
-  if (bytesEndHere) AnnounceEndOfStream();
+  if (bytesEndHere) LeaveBytes();
   return close;
+}
+
+std::chrono::steady_clock::duration Recording::WaitForBytes() const {
+  const std::chrono::steady_clock::time_point since = waitsSince;
+  return since == decltype(since)() ? since - since : std::chrono::steady_clock::now() - since;
+}
+
+void Recording::LeaveBytes() {
+  if (!haveBytesEnded->exchange(true)) AnnounceEndOfStream();
 }
 
 std::shared_ptr<FileClose> Recording::CloseFile() {
   const FileSink::Closes closes = files.Close();
+  waitsSince = std::chrono::steady_clock::now();
   FileSink::WaitForLastBytes(closes);
+  waitsSince = std::chrono::steady_clock::time_point();
   return closes.empty() ? nullptr : closes[0];
 }
 

@@ -35,6 +35,10 @@ class Recording {
   // This writes everything that was accepted, makes the end-of-stream calls and hands the file off. It is called once,
   // and on none of the recording's own threads. The result is null when the recording has no file of its own.
   std::shared_ptr<FileClose> Finish();
+  // Finish waits until the media callback has had the last bytes of the file, which a disk that hangs holds up. The
+  // result is how long it has done so.
+  std::chrono::steady_clock::duration WaitForBytes() const;
+  void LeaveBytes(); // The host begins another recording. The bytes end here for the callback, but not for the file.
 
   bool IsFailSafe() const { return settings.flags.HasAny(record_flag::PassThrough); }
   Status FeedData(Bytes data, uint32_t type, double time);
@@ -50,6 +54,8 @@ class Recording {
   void AnnounceEndOfStream();
 
   RecorderCallbacks& callbacks;
+  const std::shared_ptr<std::atomic<bool>> haveBytesEnded = std::make_shared<std::atomic<bool>>(false);
+  std::atomic<std::chrono::steady_clock::time_point> waitsSince = {}; // not set: it doesn't wait
 };
 
 } // namespace orva

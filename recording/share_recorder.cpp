@@ -55,14 +55,15 @@ Status CAVShareRecorder::Begin(const FeedSettings& settings, const FileTarget& t
                                std::shared_ptr<Recording>* begun) {
   const LibraryServices services; // Overlays can also be set while a running recording gives way to this one.
   Replace(nullptr, false);
-  WaitForStops(RestartPatience); // The new file may have the same name as the old one.
+  // The new file may have the same name as the old one.
+  if (!WaitForStops(RestartPatience, RestartPatience)) LeaveBytes();
   snapshots.Clear();
 
   const auto recording = std::make_shared<Recording>(settings, target.groupClock, callbacks,
                                                      std::bind_front(&CAVShareRecorder::Parts, this));
   if (const Status failure = recording->Open(target, LendWriter())) return BlameLimits(failure);
   // Another thread may have started a recording in the meantime.
-  if (Replace(recording, !target.groupClock)) WaitForStops({});
+  if (Replace(recording, !target.groupClock)) WaitForStops({}, RestartPatience);
   if (!recording->feed.StartThreads()) {
     (void)StopRecord(true, 0);
     return BlameLimits(Fail(status::Failed, "a thread or timer could not be started"));
@@ -115,13 +116,34 @@ std::optional<CAVShareRecorder::PendingStop> CAVShareRecorder::EndCurrent() {
 }
 
 // The result is false when an end is still under way.
-bool CAVShareRecorder::WaitForStops(std::chrono::milliseconds limitInCallback) {
+bool CAVShareRecorder::WaitForStops(std::chrono::milliseconds limitInCallback, std::chrono::milliseconds limitForDisk) {
   if (callbacks.IsCallingOnThisThread()) return false;
   if (CallbackScope::IsInsideAny()) return stops.WaitForAll(limitInCallback);
-  if (stops.WaitUnlessStuck([this] { return IsStuck(); })) return true;
+  if (stops.WaitUnlessStuck([&] { return IsStuck() || IsHeldUpByDisk(limitForDisk); })) return true;
+  if (!IsStuck() && IsHeldUpByDisk(limitForDisk)) return false;
   WriteLog("CH%02d: a callback has not returned, so the recording ends in the background", logNumber);
   FinishFileWithoutCallback();
   return false;
+}
+
+bool CAVShareRecorder::IsHeldUpByDisk(std::chrono::milliseconds limit) const {
+  std::unique_lock guard(lock);
+  const std::shared_ptr<Recording> last = ending.lock();
+  guard.unlock();
+  return last && last->WaitForBytes() >= limit;
+}
+
+// The next recording has nothing to do with a disk that hangs. Its writer must be another one, which doesn't wait for
+// the bytes of earlier files.
+void CAVShareRecorder::LeaveBytes() {
+  if (CallbackScope::IsInsideAny() || IsStuck() || !IsHeldUpByDisk(RestartPatience)) return;
+  std::unique_lock guard(lock);
+  const std::shared_ptr<Recording> last = ending.lock();
+  const auto writers = std::make_shared<decltype(idleWriters)>(std::exchange(idleWriters, {}));
+  guard.unlock();
+  if (last) last->LeaveBytes();
+  stops.Leave();
+  RunInBackground([writers] { writers->clear(); }); // which waits for their files
 }
 
 // The callback usually returns as soon as the caller does. If not, the file ends with what it has.
@@ -147,7 +169,8 @@ Status CAVShareRecorder::StopRecord(bool noWait, uint32_t milliseconds) {
   ForgetHdr();
   guard.unlock();
   const bool waits = !noWait && milliseconds && !callbacks.IsCallingOnThisThread();
-  const bool hasEnded = WaitForStops(std::chrono::milliseconds(waits ? milliseconds : 0));
+  const std::chrono::milliseconds limit(waits ? milliseconds : 0);
+  const bool hasEnded = WaitForStops(limit, waits ? limit : WithoutLimit);
   if (!stop) return status::Success;
   if (!hasEnded) return waits ? Fail(status::TimedOut, "the recording is still being finished") : status::Success;
   const std::shared_ptr<FileClose> file = stop->get();

@@ -57,7 +57,9 @@ class CAVShareRecorder : public FeedOwner {
   Status Begin(const FeedSettings& settings, const FileTarget& target, std::shared_ptr<Recording>* begun);
   std::optional<PendingStop> Replace(std::shared_ptr<Recording> next, bool isByHost);
   std::optional<PendingStop> EndCurrent();
-  bool WaitForStops(std::chrono::milliseconds limitInCallback);
+  bool WaitForStops(std::chrono::milliseconds limitInCallback, std::chrono::milliseconds limitForDisk);
+  bool IsHeldUpByDisk(std::chrono::milliseconds limit) const;
+  void LeaveBytes();
   Status WaitForFile(FileClose& file, uint32_t milliseconds) const;
   void FinishFileWithoutCallback();
   std::shared_ptr<CAVFileWriter> LendWriter();

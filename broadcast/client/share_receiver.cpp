@@ -89,7 +89,6 @@ void CAVShareReceiver::Destroy() {
 // The exit may come from one of the client's own threads, for which the stop would wait. So this runs in the
 // background, and finishes the recordings first.
 void CAVShareReceiver::Abandon() {
-  callbacks->Silence();
   RunInBackground([self = shared_from_this()] {
     for (const auto& stream : self->streams) stream->recording.Detach();
     self->StopBroadcast();

@@ -225,9 +225,6 @@ void CAVShareBroadcastManager::Destroy() {
   for (HostCalls* caller : AllCallers()) caller->WaitForCallbacks();
 }
 
-void CAVShareBroadcastManager::Abandon() {
-  for (HostCalls* caller : AllCallers()) caller->Silence();
-  EndCurrent(/*willWait=*/false);
-}
+void CAVShareBroadcastManager::Abandon() { EndCurrent(/*willWait=*/false); }
 
 } // namespace orva::broadcast

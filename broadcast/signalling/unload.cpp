@@ -1,5 +1,4 @@
-// Calls and rooms end while the host exits: the libraries under them are about to free their data. The host's own data
-// may already be gone, so it hears nothing of it.
+// Calls and rooms end while the host exits: the libraries under them are about to free their data.
 #include "broadcast/signalling/sip_chatter.h"
 #include "broadcast/signalling/webrtc_chat_room.h"
 #include "broadcast/signalling/webrtc_chatter.h"
@@ -10,10 +9,8 @@ namespace {
 
 template <class Object>
 void EndAll() {
-  for (const auto& object : Handles<Object>().All()) {
-    object->callbacks.Silence();
+  for (const auto& object : Handles<Object>().All())
     if (Handles<Object>().Remove(object->Handle())) RunInBackground([object] { object->Destroy(); });
-  }
 }
 
 void EndCallsAtUnload() {

@@ -22,10 +22,7 @@ void MedicalPartner::Destroy() {
   host.WaitForCallbacks();
 }
 
-void MedicalPartner::Abandon() {
-  isDestroyed = true;
-  host.Silence();
-}
+void MedicalPartner::Abandon() { isDestroyed = true; }
 
 medical::Peer MedicalPartner::PeerFor(const char* ourName) const {
   medical::Peer result = peer;

@@ -72,6 +72,12 @@ bool DeferredStops::WaitUnlessStuck(const std::function<bool()>& isStuck, std::c
   return true;
 }
 
+void DeferredStops::Leave() {
+  RunWithoutThreads();
+  const std::lock_guard guard(lock);
+  stops.clear();
+}
+
 void DeferredStops::RunWithoutThreads() {
   for (const auto& stop : Unfinished())
     if (stop->lacksThread) stop->RunUnlessClaimed();

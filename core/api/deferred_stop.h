@@ -44,6 +44,7 @@ class DeferredStops {
   // For stops that call the host. `isStuck` says that such a call doesn't return: it may need a lock that the caller
   // holds, or the caller's thread. Then the result is false, and the stops go on. Call this outside of callbacks.
   bool WaitUnlessStuck(const std::function<bool()>& isStuck, std::chrono::milliseconds limit = WithoutLimit);
+  void Leave(); // The present stops go on, but nobody waits for them any more.
 
  private:
   struct Pending;

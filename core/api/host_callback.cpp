@@ -20,9 +20,4 @@ void HostCalls::WaitForCallbacks() {
   if (!calls.IsAnotherStuck()) calls.WaitForOthers(Patience);
 }
 
-void HostCalls::Silence() {
-  isSilenced = true;
-  calls.Close();
-}
-
 } // namespace orva

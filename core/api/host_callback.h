@@ -13,7 +13,6 @@
 #include "core/api/thread_gate.h"
 #include "core/runtime/host_access.h"
 
-#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <mutex>
@@ -78,14 +77,8 @@ class HostCalls {
   //   in the background once those in progress have returned.
   void Destroy(const std::function<void()>& teardown, bool isOnOwnThread = false);
   void WaitForCallbacks(); // This waits for callbacks on other threads, and gives up when one is stuck.
-  // After this, even CallEvenWhenClosed calls nothing. It is for the exit of the process, when the host's data may be
-  // gone.
-  void Silence();
 
   mutable ThreadGate calls;
-
- protected:
-  std::atomic<bool> isSilenced = false;
 };
 
 template <class... Prefix>
@@ -110,8 +103,8 @@ class HostCaller : public HostCalls {
   template <class Function, class... Arguments>
   uint32_t Invoke(IfClosed ifClosed, const HostCallback<Function>& callback, Arguments... arguments) const {
     const auto registration = callback.Get();
-    if (!registration.function || isSilenced) return 0;
-    const HostAccess access;
+    if (!registration.function) return 0;
+    const HostAccess access(registration.function);
     if (!access) return 0;
     const ThreadGate::Scope admitted(calls);
     if (!admitted && ifClosed == IfClosed::Skip) return 0;

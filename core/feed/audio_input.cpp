@@ -111,7 +111,7 @@ Status AudioInput::Take(uint32_t track, PcmBytes pcm, double time, bool isMixed)
   Track& its = tracks[track];
   if (isMixed) stamp = its.mixedTimes.Join(*stamp, duration, DurationOf(its.mixer.LeftOver(), format));
   if (!stamp->IsForOutput()) hasAwaitedVideo = true;
-  NoteSound(*stamp, duration);
+  endedSound.NoteSound(*stamp, duration);
   if (!flags.HasAudioTimer()) {
     queue.Put(track, pcm, *stamp);
     if (flags.OnFeedingThread())
@@ -170,24 +170,9 @@ void AudioInput::AudioWorkerThread() {
   for (Track& track : tracks) track.encoding.Flush();
 }
 
-void AudioInput::NoteSound(const Stamp& stamp, int64_t duration) {
-  if (!stamp.IsForOutput()) return;
-  soundEnd = std::max<uint64_t>(soundEnd, stamp.time + uint64_t(duration));
-  soundSection = stamp.section;
-  soundArrival = std::chrono::steady_clock::now();
-  mayHoldSound = true;
-}
-
-// A host may feed its sound a little later than the video, or much of it at once. With counted times nothing may be
-// added.
-void AudioInput::FollowVideo(const Stamp& video) {
-  constexpr std::chrono::seconds Patience(2);
-  constexpr int64_t Lead = TicksPerSecond / 2;
-  if (!mayHoldSound || flags.HasAudioTimer() || flags.HasAny(ORVA_RECORD_AUDIO_IDEAL_TIME)) return;
-  if (video.section != soundSection || int64_t(video.time - soundEnd) < Lead ||
-      std::chrono::steady_clock::now() - soundArrival.load() < Patience)
-    return;
-  mayHoldSound = false;
+// With counted times nothing may be added.
+void AudioInput::FollowVideo(const Stamp& latest) {
+  if (flags.HasAudioTimer() || flags.HasAny(ORVA_RECORD_AUDIO_IDEAL_TIME) || !endedSound.HasEndedBefore(latest)) return;
   mustGiveSound = true;
   if (!flags.OnFeedingThread()) return worker.Wake();
   (void)gate.Pass([this] {

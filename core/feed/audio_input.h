@@ -5,6 +5,7 @@
 
 #include "core/audio/audio_mixer.h"
 #include "core/audio/audio_queue.h"
+#include "core/audio/ended_sound.h"
 #include "core/feed/audio_track.h"
 #include "core/feed/early_sound.h"
 #include "core/feed/feed_gate.h"
@@ -13,7 +14,6 @@
 #include "core/feed/video_track.h"
 #include "core/feed/worker.h"
 
-#include <chrono>
 #include <deque>
 
 namespace orva {
@@ -33,9 +33,7 @@ class AudioInput {
   void LogDroppedInput() const; // once the video has ended, too
   // The audio that has waited for the first frame may go on.
   void Wake() { worker.Wake(); }
-  // An encoder holds its last packets until more sound comes. When the sound has ended and the video goes on, they are
-  // brought out in time for their file. `video` is the latest frame.
-  void FollowVideo(const Stamp& video);
+  void FollowVideo(const Stamp& latest); // brings out what the encoders hold when the sound has ended before
 
   // These are for the feeding threads. A format of null is the feed's own. Accepted input returns the sink's status.
   Status FeedPcm(PcmBytes pcm, const PcmFormat* pcmFormat, double time, OnBacklog onBacklog);
@@ -57,7 +55,6 @@ class AudioInput {
   Status Accepted() const { return parts.sink.LastStatus(Medium::Audio); }
   Status StatusOfMissingTrack(uint32_t track);
   Status Take(uint32_t track, PcmBytes pcm, double time, bool isMixed = false);
-  void NoteSound(const Stamp& stamp, int64_t duration);
   void HoldBackFeeder();
   void PreviewCompressed(Bytes packet, double time);
   bool AwaitsFirstFrame() const;
@@ -83,10 +80,8 @@ class AudioInput {
 
   std::atomic<bool> hasLoggedMissingFormat = false;
   std::atomic<uint64_t> droppedBlocks = 0; // by feeders that may not wait
-  std::atomic<uint64_t> soundEnd = 0;      // of all that was taken for the output
-  std::atomic<uint32_t> soundSection = 0;
-  std::atomic<std::chrono::steady_clock::time_point> soundArrival = {};
-  std::atomic<bool> mayHoldSound = false, mustGiveSound = false; // the encoders
+  EndedSound endedSound{std::chrono::seconds(2)};
+  std::atomic<bool> mustGiveSound = false; // the encoders
   std::atomic<bool> hasAwaitedVideo = false;
 
   FeedGate gate; // guards the converter, the mixers and the flag

@@ -1,5 +1,6 @@
 #include "core/runtime/host_access.h"
 
+#include "platform/interpreter.h"
 #include "platform/leavable_thread.h"
 #include "platform/thread.h"
 
@@ -8,11 +9,25 @@
 #include <thread>
 
 namespace orva {
+namespace {
 
-// The call is counted first, so that End waits for all who still see the access granted.
-HostAccess::HostAccess() {
+template <class Condition>
+void WaitWhile(Condition holds) {
+  const auto deadline = std::chrono::steady_clock::now() + platform::Patience;
+  while (holds() && std::chrono::steady_clock::now() < deadline)
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+}
+
+} // namespace
+
+// The call is counted first, so that End waits for all who still see the access granted. So does an interpreter, which
+// is told of us as often as the exit is.
+HostAccess::HostAccess(const void* function) {
+  if (std::has_single_bit(granted + 1))
+    platform::WaitAtInterpreterEnd(function, [] { WaitWhile([] { return inProgress > onThisThread; }); });
   ++inProgress;
   ++onThisThread;
+  isGranted = !hasEnded && !platform::HasLostInterpreter(function);
 }
 
 // An exit destroys first what was made last. A callback may have made data of its own, so End is registered behind it:
@@ -25,10 +40,8 @@ HostAccess::~HostAccess() {
 
 void HostAccess::End() {
   if (hasEnded.exchange(true) || platform::AreThreadsInOtherProcess()) return;
-  const auto deadline = std::chrono::steady_clock::now() + platform::Patience;
   const auto hasOthers = [] { return inProgress > onThisThread; };
-  while (hasOthers() && std::chrono::steady_clock::now() < deadline)
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  WaitWhile(hasOthers);
   isHeldUp = onThisThread || hasOthers();
 }
 

@@ -1,6 +1,6 @@
 // Once the process has begun to exit, the host's data may be gone: its static objects, or its interpreter. Then nobody
-// is called any more. A HostAccess exists while the library calls the host, with a line of the log, too; it converts to
-// false when it must not.
+// is called any more. A HostAccess exists while the library calls a function of the host's, with a line of the log,
+// too; it converts to false when it must not.
 #pragma once
 
 #include <atomic>
@@ -10,11 +10,12 @@ namespace orva {
 
 class HostAccess {
  public:
-  HostAccess();
+  template <class Function>
+  explicit HostAccess(Function* function) : HostAccess(reinterpret_cast<const void*>(function)) {}
   ~HostAccess();
   HostAccess(const HostAccess&) = delete;
   HostAccess& operator=(const HostAccess&) = delete;
-  explicit operator bool() const { return !hasEnded; }
+  explicit operator bool() const { return isGranted; }
 
   // Ends it for good, and waits for `Patience` until the calls on other threads have returned.
   static void End();
@@ -24,6 +25,9 @@ class HostAccess {
   static bool IsHeldUp() { return isHeldUp; }
 
  private:
+  explicit HostAccess(const void* function);
+
+  bool isGranted;
   static inline std::atomic<bool> hasEnded = false, isHeldUp = false;
   static inline std::atomic<int> inProgress = 0;
   static inline std::atomic<uint64_t> granted = 0;

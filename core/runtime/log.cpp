@@ -123,7 +123,7 @@ void Write(const char* format, const Argument* arguments, size_t count) {
     at = field.end;
   }
   const LogReceiver external = receiver.load();
-  const HostAccess access;
+  const HostAccess access(external);
   if (!external || !access) return platform::WriteDebuggerOutput(line.Finish());
   const ThreadGate::Scope call(ReceiverCalls());
   external(line.Finish());

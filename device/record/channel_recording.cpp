@@ -135,7 +135,7 @@ bool ChannelRecording::TakeFrame(uint64_t run, const SourceFrame& frame, bool ma
   }
   frames.BeginFrame(frame.time);
   job = {.frame = frame.width ? frame.Packed().Planes() : FrameView(),
-         .time = place->time,
+         .stamp = {.time = place->time, .section = place->section},
          .makeKeyFrame = copyWantsKeyFrame.exchange(false) || makeKeyFrame || place->isFirst,
          .result = {}};
   job.frame.isFromRgb = plan.isFromRgb;
@@ -154,7 +154,7 @@ void ChannelRecording::BeginEncoding() try {
 
 // An exception must not leave this function, since other channels are still reading the frame.
 void ChannelRecording::EncodeFrame() noexcept try {
-  job.isEncoded = job.frame.width && encoder.EncodeVideo(job.frame, job.time, job.makeKeyFrame, &job.result);
+  job.isEncoded = job.frame.width && encoder.EncodeVideo(job.frame, job.stamp.time, job.makeKeyFrame, &job.result);
 } catch (const std::exception&) {
   job.isEncoded = false;
 }
@@ -164,6 +164,7 @@ void ChannelRecording::EndEncoding() {
 }
 
 void ChannelRecording::WriteFrame() {
+  FollowVideo(job.stamp);
   if (job.isEncoded)
     DeliverVideo(job.result);
   else
@@ -189,7 +190,10 @@ void ChannelRecording::LogMissedFrames() const {
 bool ChannelRecording::WriteOnBoardVideo(uint64_t run, const EngineSample& sample) {
   if (!plan.IsOnBoard() || IsCopy() || !sample.length) return false;
   const auto [place, wantsKeyFrame] = timeline.PlaceVideo({run, sample.time}, sample.keyFrame & 1);
-  if (place) DeliverVideo({sample.data, sample.length, sample.keyFrame & 1, place->time, place->time});
+  if (place) {
+    FollowVideo({.time = place->time, .section = place->section});
+    DeliverVideo({sample.data, sample.length, sample.keyFrame & 1, place->time, place->time});
+  }
   return copyWantsKeyFrame.exchange(false) || wantsKeyFrame;
 }
 
@@ -210,6 +214,7 @@ void ChannelRecording::DeliverVideo(const Packet& sample) {
 // The first frame of a section may still be on its way when the sound of its time comes.
 void ChannelRecording::WriteAudio(uint64_t run, const EngineSample& block, const PcmFormat& format) {
   if (IsCopy() || !plan.Audio().IsSet()) return;
+  const std::lock_guard guard(soundLock);
   if (std::exchange(soundRun, run) != run) earlySound.Take(); // its times and its format are those of another run
   soundFormat = format;
   const PcmBytes pcm(block.data, block.length);
@@ -232,7 +237,16 @@ void ChannelRecording::WriteEarlySound() {
 void ChannelRecording::EncodeAudio(PcmBytes pcm, const SourceTimeline::Place& place) {
   // A recording that is kept over a change of the signal may get audio that can't be converted.
   if (converter.Convert(&pcm, soundFormat, plan.Audio()) != status::Success) return OnAudioFailure();
-  audioEncoding.Encode(pcm, {.time = place.time, .section = place.section});
+  const Stamp stamp = {.time = place.time, .section = place.section};
+  endedSound.NoteSound(stamp, DurationOf(pcm.size(), plan.Audio()));
+  audioEncoding.Encode(pcm, stamp);
+}
+
+// With counted times nothing may be added to the sound.
+void ChannelRecording::FollowVideo(const Stamp& latest) {
+  if (plan.flags & record_flag::AudioTimesFromBytes || !endedSound.HasEndedBefore(latest)) return;
+  const std::unique_lock guard(soundLock, std::try_to_lock);
+  if (guard) audioEncoding.Flush(); // else the sound has just come back
 }
 
 void ChannelRecording::WriteEncodedAudio(const Packet& sample, const Stamp&) {
@@ -302,6 +316,7 @@ void ChannelRecording::Finish() {
   encoder.Destroy(true);
 
   const auto closes = files.Close();
+  Reach(Stage::Closed);
   FileSink::WaitForLastBytes(closes);
   using End = HostCallbacks::EndOfBytes; // The bytes of a group's file end when the group closes it.
   host->ReportEndOfRecord(channel,
@@ -342,7 +357,5 @@ bool ChannelRecording::Wait(uint32_t milliseconds) {
   if (CallbackScope::IsInsideAny()) return WaitPatiently(Stage::Reported, limit);
   return WaitFor(Stage::Reported, limit);
 }
-
-bool ChannelRecording::IsReported() { return WaitFor(Stage::Reported, {}); }
 
 } // namespace orva::device

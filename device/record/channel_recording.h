@@ -5,12 +5,14 @@
 // End may be called on any thread, even by a host callback that runs inside a Visit. It therefore never blocks: it
 // makes later Visits fail and starts a background thread, which
 //   1. waits until the Visits in progress are over,
-//   2. drains the encoder and hands the files to their writers to be closed (stage HandedOff),
-//   3. waits until the files are complete and their done callbacks have returned (stage Reported).
+//   2. drains the encoder and hands the files to their writers to be closed (stage Closed),
+//   3. waits until the media callback has had their last bytes (stage HandedOff),
+//   4. waits until the files are complete and their done callbacks have returned (stage Reported).
 // So a frame is written completely or not at all, and no thread waits for work further up its own stack.
 #pragma once
 
 #include "core/audio/audio_encoding.h"
+#include "core/audio/ended_sound.h"
 #include "core/feed/early_sound.h"
 #include "core/record/following_sound.h"
 #include "core/record/source_timeline.h"
@@ -70,21 +72,25 @@ class ChannelRecording final : public FileClose,
   void WriteAudio(uint64_t run, const EngineSample& block, const PcmFormat& format);
 
   void End();
-  // These wait for the encoder and the disk without a limit, give up when a host callback is stuck, and return at once
-  // inside a callback of this recording.
-  void WaitUntilHandedOff() { WaitPatiently(Stage::HandedOff); }
+  // These wait for the encoder without a limit, and for the disk no longer than `limit`. They give up when a host
+  // callback is stuck, and return at once inside a callback of this recording.
+  void WaitUntilHandedOff(std::chrono::milliseconds limit) {
+    WaitPatiently(Stage::Closed);
+    WaitPatiently(Stage::HandedOff, limit);
+  }
   void WaitUntilReported() { WaitPatiently(Stage::Reported); }
   bool Wait(uint32_t milliseconds) override; // Inside a callback this gives up when another callback is stuck.
   bool CallsBackMedia() const override { return false; } // The last bytes of its files have come when it is handed off.
   bool HasFailed() const override { return hasFailed; }
-  bool IsReported();
+  bool IsHandedOff() { return WaitFor(Stage::HandedOff, {}); }
+  bool IsReported() { return WaitFor(Stage::Reported, {}); }
 
  private:
-  enum class Stage { Open, HandedOff, Reported };
+  enum class Stage { Open, Closed, HandedOff, Reported };
   using Copies = std::array<std::shared_ptr<ChannelRecording>, RecordChannelCount>;
   struct FrameJob {
     FrameView frame;
-    uint64_t time = 0;
+    Stamp stamp;
     bool makeKeyFrame = false, isEncoded = false;
     Packet result;
   };
@@ -93,6 +99,7 @@ class ChannelRecording final : public FileClose,
   MediaCallback MediaCallbackFor(const FileTarget& target) const;
   bool OpenEncoder();
   void DeliverVideo(const Packet& sample);
+  void FollowVideo(const Stamp& latest);
   void WriteEarlySound();
   void EncodeAudio(PcmBytes pcm, const SourceTimeline::Place& place);
   void WriteEncodedAudio(const Packet& sample, const Stamp&) override;
@@ -131,7 +138,9 @@ class ChannelRecording final : public FileClose,
   bool hasLoggedMissingEncoder = false;
   std::optional<SideThread> sideThread;
 
-  // ---- Only the audio thread uses these
+  EndedSound endedSound{std::chrono::milliseconds(500)};
+  // This guards the members below until the end. No export takes it, so the host may be called under it.
+  std::mutex soundLock;
   uint64_t soundRun = 0;
   PcmFormat soundFormat;
   EarlySound earlySound;

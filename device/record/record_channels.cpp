@@ -119,22 +119,23 @@ bool RecordChannels::EndCurrent(Channel& channel) {
   return true;
 }
 
-std::shared_ptr<ChannelRecording> RecordChannels::HandOffLatest(uint32_t channel) {
+std::shared_ptr<ChannelRecording> RecordChannels::HandOffLatest(uint32_t channel,
+                                                                std::chrono::milliseconds limitForDisk) {
   std::unique_lock guard(lock);
   if (channels[channel].finishing.empty()) return nullptr;
   const auto latest = channels[channel].finishing.back();
   guard.unlock();
-  latest->WaitUntilHandedOff();
+  latest->WaitUntilHandedOff(limitForDisk);
   return latest;
 }
 
-std::shared_ptr<ChannelRecording> RecordChannels::StopRecord(uint32_t channel) {
+std::shared_ptr<ChannelRecording> RecordChannels::StopRecord(uint32_t channel, std::chrono::milliseconds limitForDisk) {
   std::unique_lock guard(lock);
   const bool wasRecording = EndCurrent(channels[channel]);
   guard.unlock();
-  if (wasRecording) return HandOffLatest(channel); // A recording makes its end-of-stream calls itself.
+  if (wasRecording) return HandOffLatest(channel, limitForDisk); // A recording makes its end-of-stream calls itself.
   // An earlier recording is not waited for inside a callback, because that callback may belong to it.
-  const auto latest = host->calls.IsInside() ? nullptr : HandOffLatest(channel);
+  const auto latest = host->calls.IsInside() ? nullptr : HandOffLatest(channel, limitForDisk);
   host->ReportEndOfRecord(channel, HostCallbacks::EndOfBytes::OfNothing);
   return latest;
 }
@@ -143,7 +144,7 @@ void RecordChannels::EndRunning(uint32_t channel) {
   std::unique_lock guard(lock);
   EndCurrent(channels[channel]);
   guard.unlock();
-  HandOffLatest(channel);
+  HandOffLatest(channel, WithoutLimit);
 }
 
 // Copies are stopped last, because they still get what the encoders of their sources hold.

@@ -27,8 +27,9 @@ class RecordChannels {
   std::shared_ptr<ChannelRecording> Current(uint32_t channel) const; // null while the channel is idle
 
   // These may wait for callbacks, so the caller doesn't hold the device lock. StopRecord returns the channel's latest
-  // recording, whose files may not be finished yet.
-  std::shared_ptr<ChannelRecording> StopRecord(uint32_t channel);
+  // recording, whose files may not be finished yet. It waits for the disk only until a media callback has had all
+  // bytes.
+  std::shared_ptr<ChannelRecording> StopRecord(uint32_t channel, std::chrono::milliseconds limitForDisk = WithoutLimit);
   void EndRunning(uint32_t channel); // Unlike StopRecord, this makes no end-of-stream calls for an idle channel.
   void StopAllRecords(bool sparesKept);
   void WaitForFiles();
@@ -50,7 +51,7 @@ class RecordChannels {
 
   void Install(uint32_t channel, const std::shared_ptr<ChannelRecording>& recording, uint32_t sourceChannel);
   bool EndCurrent(Channel& channel);
-  std::shared_ptr<ChannelRecording> HandOffLatest(uint32_t channel);
+  std::shared_ptr<ChannelRecording> HandOffLatest(uint32_t channel, std::chrono::milliseconds limitForDisk);
 
   const std::shared_ptr<HostCallbacks> host;
   mutable std::mutex lock; // It guards the recordings of the channels, and is held only for moments.

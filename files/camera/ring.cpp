@@ -21,8 +21,8 @@ std::string NameOf(const char* object, char letter, uint32_t camera) {
 bool Ring::Open(uint32_t camera, uint32_t dataBytes, const SlotHeader& empty) {
   slotBytes = sizeof(SlotHeader) + dataBytes;
   const std::string name = NameOf("SHARE.MEMORY", kind.letter, camera);
-  if (!readerLock.Open(NameOf("MUTEX", kind.letter, camera)) ||
-      !memory.Open("Global\\" + name, kind.slots * slotBytes)) {
+  if (!readerLock.Open(platform::OwnNameOf(NameOf("MUTEX", kind.letter, camera))) ||
+      !memory.Open(platform::OwnNameOf("Global\\" + name), kind.slots * slotBytes)) {
     WriteLog("CAVVirtualCamera::Start( %s, %lld BYTES ) FAIL!!", name, kind.slots * slotBytes);
     return false;
   }

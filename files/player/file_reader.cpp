@@ -41,15 +41,11 @@ PositionUnit UnitOf(uint32_t unit) {
   return unit == ORVA_POSITION_SECONDS ? PositionUnit::Ticks : PositionUnit::Frames;
 }
 
-// Players that the host has not destroyed must not call it while its data are being torn down.
-void SilencePlayers() {
-  for (const auto& player : Handles<CAVFileReader>().All()) {
-    player->callbacks.Silence();
-    LUMSDK_STOP(player->Source());
-  }
+void StopPlayersAtUnload() {
+  for (const auto& player : Handles<CAVFileReader>().All()) LUMSDK_STOP(player->Source());
 }
 
-const LoadStep unloadStep(0, nullptr, SilencePlayers);
+const LoadStep unloadStep(0, nullptr, StopPlayersAtUnload);
 
 // The log names the first file that the system objects to, or else the first of all.
 Status FailToOpen(Status failure, const PlayerRequest& request) {

@@ -228,5 +228,25 @@ TEST(VirtualCamera, AStalledReaderOrALackOfMemoryNeverStopsTheHost) {
   EXPECT_EQ(camera.Start(ORVA_COLOR_YUY2, 2 * Height), 0u);
 }
 
+TEST(VirtualCamera, WhatAnotherUserHasLeftBehindIsNotInTheWay) {
+  constexpr uid_t Somebody = 12345;
+  Camera camera(46);
+  const auto leave = [](const std::string& path) {
+    std::ofstream(path) << "left";
+    return chown(path.c_str(), Somebody, Somebody) == 0;
+  };
+  const std::string paths[] = {camera.RingPath('V'), camera.MutexPath()};
+  const bool areLeft = std::ranges::all_of(paths, leave);
+  if (areLeft) {
+    EXPECT_EQ(camera.Start(), 0u);
+    EXPECT_EQ(camera.Feed(1), 0u);
+    const std::string own = "." + std::to_string(geteuid());
+    EXPECT_TRUE(std::filesystem::exists(paths[0] + own) && std::filesystem::exists(paths[1] + own));
+    EXPECT_EQ(ReadFile(paths[0]).size(), 4u);
+  }
+  for (const std::string& path : paths) std::filesystem::remove(path);
+  if (!areLeft) GTEST_SKIP() << "only root can act for another user";
+}
+
 } // namespace
 } // namespace orva::test

@@ -129,12 +129,30 @@ TEST_F(DeviceRecord, AStopThatWaitsReportsAFullDisk) {
   EXPECT_EQ(ORVA_STOP_RECORD(card, 0, 0, 60000), ORVA_STATUS_FAILED);
 }
 
+TEST_F(DeviceRecord, SoundThatEndsEarlyIsCompleteInItsSegment) {
+  Card card;
+  card.Run();
+  ASSERT_TRUE(GoesOn(card.blocks, 5));
+  ASSERT_EQ(ORVA_SET_AUDIO_RECORD_PROPERTY(card, 0, 0, ORVA_AUDIO_AAC) | card.Record(0, path, 0, 1), 0u);
+  ASSERT_TRUE(GoesOn(card.channels[0].blocks, 30));
+  card.audioSteering = ORVA_PREVIEW_SKIP_CHANNELS(0b1);
+  const int heard = card.channels[0].blocks;
+  ASSERT_TRUE(WaitUntil([&] { return card.channels[0].blocks >= heard + 3; })) << "the encoder keeps them";
+  EXPECT_EQ(ORVA_STOP_RECORD(card, 0, 0, LongestWait), 0u);
+  double seconds = 0;
+  for (const std::string& name : card.channels[0].done.Get())
+    for (const AudioTrack& track : ReadMediaFile(name).audio) seconds += track.Seconds();
+  EXPECT_GE(seconds, (heard + 1) * 1024 / 48000.0) << "the encoder has held two packets";
+}
+
 TEST_F(DeviceRecord, ADiskThatHangsHoldsUpNeitherThePreviewNorOtherChannels) {
   FaultyDisk disk;
   if (!disk.IsMounted()) GTEST_SKIP() << "a file system can't be mounted here";
   Card card(Counted);
   card.Run();
   card.Send(1);
+  const auto ignore = [](void*, uint32_t, double, uint8_t*, uint32_t, void*) { return 0u; };
+  ORVA_REGISTER_MEDIA_RECORD_CALLBACK(card, 0, ignore, nullptr); // the host awaits the file's bytes, too
   ASSERT_EQ(card.Record(0, disk.File("a.mp4"), 0, 0.25) | card.Record(1, path), 0u);
   card.SendTo(0, 10);
   disk.Hang(disk::All);

@@ -85,6 +85,31 @@ TEST_F(OnFaultyDisk, AStartWaitsForADiskOnlyForAMoment) {
   EXPECT_EQ(Recorded(), Counting(0, 30));
 }
 
+TEST_F(OnFaultyDisk, AStopKeepsItsLimitThoughTheHostStillAwaitsBytes) {
+  Collected<size_t> blocks; // 0: the stream has ended
+  recorder.On(ORVA_REGISTER_MEDIA_SHARE_RECORD_CALLBACK,
+              [&](double, uint8_t*, uint32_t length) { blocks.Add(length); });
+  const auto ends = [&] { return std::ranges::count(blocks.All(), 0u); };
+  ASSERT_EQ(recorder.Start(disk.File("a.ts")), 0u);
+  recorder.Feed(0, 20);
+  disk.Hang(disk::All);
+  recorder.Feed(20, 50);
+  EXPECT_EQ(Stop(50), ORVA_STATUS_TIMED_OUT);
+  EXPECT_EQ(ends(), 0);
+
+  const TemporaryDirectory elsewhere;
+  ASSERT_EQ(recorder.Start(elsewhere.File("next.ts")), 0u);
+  EXPECT_EQ(ends(), 1);
+  recorder.Feed(100, 10);
+  recorder.Stop();
+  EXPECT_EQ(ends(), 2);
+  const size_t count = blocks.Count();
+  disk.Heal();
+  ASSERT_TRUE(WaitUntil([&] { return done.Count() == 2; }));
+  EXPECT_EQ(ReadMediaFile(disk.File("a.ts")).video.at(0).Numbers(), Counting(0, 70));
+  EXPECT_EQ(blocks.Count(), count) << "bytes of the first file have come after those of the second";
+}
+
 TEST_F(OnFaultyDisk, ARefusedWriteCostsNothing) {
   for (const char* name : {"a.mp4", "a.avi", "a.ts", "a.m3u8", "a.asf", "a.fmp4"}) {
     SCOPED_TRACE(name);

@@ -1,5 +1,6 @@
 #include "tests/broadcast/client/host.h"
 #include "tests/broadcast/client/peers.h"
+#include "tests/support/faulty_disk.h"
 
 namespace orva::test::client {
 namespace {
@@ -42,6 +43,30 @@ TEST_F(ClientRecording, StartPauseAndSegmentTakeEffectAtKeyFrames) {
     ASSERT_TRUE(Plays(file, 1, 1)) << name;
     EXPECT_EQ(file.video[0].Numbers(), name == names[0] || name == names[1] ? expected : Counting(60, 10)) << name;
   }
+}
+
+TEST_F(ClientRecording, ADiskThatHangsHoldsUpNeitherTheReceptionNorTheStop) {
+  FaultyDisk disk;
+  if (!disk.IsMounted()) GTEST_SKIP() << "a file system can't be mounted here";
+  Client client(Serve());
+  client.onVideoPacket = [&](int count, bool) {
+    if (count == 3) {
+      EXPECT_EQ(client.Record(disk.File("a.mp4")), 0u);
+    }
+    if (count == 30) disk.Hang(disk::All);
+    if (count == 40) ORVA_SEGMENT_BROADCAST_CLIENT_RECORD(client, 0);
+    return 0;
+  };
+  client.Start();
+  ASSERT_TRUE(client.WaitForFailure());
+  EXPECT_EQ(client.Seen().numbers, Counting(0, 75));
+  EXPECT_EQ(ORVA_STOP_BROADCAST_CLIENT_RECORD(client, 0, 0, 50), ORVA_STATUS_TIMED_OUT);
+  disk.Heal();
+  EXPECT_EQ(ORVA_STOP_BROADCAST_CLIENT_RECORD(client, 0, 0, LongWait), 0u);
+  std::vector<int> numbers;
+  for (const std::string& name : client.Seen().finishedFiles)
+    std::ranges::copy(ReadMediaFile(name).video.at(0).Numbers(), std::back_inserter(numbers));
+  EXPECT_EQ(numbers, Counting(10, 65));
 }
 
 TEST_F(ClientRecording, AudioAloneIsRecordedAtOnceAndConvertedForItsContainer) {

@@ -35,11 +35,18 @@ TEST_F(Process, LoadingStartsNoThreadAndChangesNoSignalHandler) {
   EXPECT_EQ(output, errors); // the states before and after loading
 }
 
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // their shadow memory would count
+// A sanitizer's shadow memory would count, and an interpreter doesn't have its library.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 TEST_F(Process, LoadingTakesLittleMemory) {
   constexpr int LimitKilobytes = 61 * 1024;
   ASSERT_NO_FATAL_FAILURE(Play("PrintPeakKilobytesOfLoad"));
   EXPECT_LT(std::stoi(output), LimitKilobytes);
+}
+
+TEST_F(Process, AnInterpreterMayEndInAFloodOfCallbacks) {
+  const std::string host = SourcePath("tests/core/process/flooded_host.py ") + BuildPath("liborva.so");
+  for (int run = 0; run < 4; ++run)
+    EXPECT_EQ(std::system(("timeout 60 /usr/bin/python3 -B " + host).c_str()), 0) << run;
 }
 #endif
 
