@@ -77,29 +77,32 @@ uint8_t CoveredPart(const FinePosition& position, int pixel) {
 
 } // namespace
 
+void FineResampler::Resample(const Plane& from, const Plane& to, const FinePosition& across, const FinePosition& down) {
+  constexpr int Margin = 4; // the taps reach so far beyond the image's edges, whose pixels go on there
+  const Axis columns(across, to.width, from.width), rows(down, to.height, from.height);
+  paddedRow.resize(size_t(from.width + 2 * Margin));
+  uint8_t* const row = paddedRow.data() + Margin;
+  for (int y = 0; y < to.height; ++y) {
+    std::array<const uint8_t*, Taps> sources;
+    std::array<int16_t, Taps> weights;
+    for (int tap = 0; tap < Taps; ++tap) {
+      sources[size_t(tap)] = from.Row(std::clamp(rows.first[size_t(y)] + tap, 0, from.height - 1));
+      weights[size_t(tap)] = rows.weights[size_t(tap)][size_t(y)];
+    }
+    MixRows(sources, weights, row, from.width);
+    std::fill_n(row - Margin, Margin, row[0]);
+    std::fill_n(row + from.width, Margin, row[from.width - 1]);
+    MixRow(row, columns, to.Row(y));
+  }
+}
+
 void FineResampler::Resample(const Image& from, const Image& to, const FinePosition& across, const FinePosition& down,
                              bool hasAlpha) {
-  constexpr int Margin = 4; // the taps reach so far beyond the image's edges, whose pixels go on there
-  const Axis columns(across, to.Width(), from.Width()), rows(down, to.Height(), from.Height());
-  paddedRow.resize(size_t(from.Width() + 2 * Margin));
-  uint8_t* const row = paddedRow.data() + Margin;
   if (hasAlpha)
     MultiplyByAlpha(from);
   else
     FillPlane(to.Alpha(), *from.Alpha().pixels);
-  for (size_t c = 0, planes = hasAlpha ? 4 : 3; c < planes; ++c)
-    for (int y = 0; y < to.Height(); ++y) {
-      std::array<const uint8_t*, Taps> sources;
-      std::array<int16_t, Taps> weights;
-      for (int tap = 0; tap < Taps; ++tap) {
-        sources[size_t(tap)] = from.planes[c].Row(std::clamp(rows.first[size_t(y)] + tap, 0, from.Height() - 1));
-        weights[size_t(tap)] = rows.weights[size_t(tap)][size_t(y)];
-      }
-      MixRows(sources, weights, row, from.Width());
-      std::fill_n(row - Margin, Margin, row[0]);
-      std::fill_n(row + from.Width(), Margin, row[from.Width() - 1]);
-      MixRow(row, columns, to.planes[c].Row(y));
-    }
+  for (size_t c = 0, planes = hasAlpha ? 4 : 3; c < planes; ++c) Resample(from.planes[c], to.planes[c], across, down);
   if (hasAlpha) DivideByAlpha(to);
 
   columnAlpha.resize(size_t(to.Width()));

@@ -12,6 +12,8 @@ struct FinePosition {
       pixelLength; // where the image's first pixel begins, and how long each of its pixels is, which is near 1
   double visibleStart, visibleEnd;
 
+  bool Covers(uint32_t pixels) const { return visibleStart <= 0 && visibleEnd >= pixels; }
+  FinePosition Halved() const { return {start / 2, pixelLength, visibleStart / 2, visibleEnd / 2}; } // for chroma
   bool operator==(const FinePosition&) const = default;
 };
 
@@ -21,6 +23,9 @@ class FineResampler {
   // pixels of `from` have the same alpha; with it, their colors are multiplied by it on the way.
   void Resample(const overlay::Image& from, const overlay::Image& to, const FinePosition& across,
                 const FinePosition& down, bool hasAlpha);
+  // Does so with one plane of an opaque image that covers all of `to`.
+  void Resample(const overlay::Plane& from, const overlay::Plane& to, const FinePosition& across,
+                const FinePosition& down);
 
  private:
   std::vector<uint8_t> paddedRow, columnAlpha;

@@ -166,9 +166,11 @@ class Stage::Painter {
     const std::optional<Geometry> geometry = GeometryOf(placement, stage);
     if (!geometry) return true;
     const Rect area = geometry->Area();
-    if (!placement.image->hasAlpha && placement.alpha >= 1 && !geometry->IsFine() &&
-        area == OnChromaGrid(stage.colorSpace, area))
-      return DrawOpaque(placement, geometry->Source(), PartOf(stage, area));
+    if (!placement.image->hasAlpha && placement.alpha >= 1 && area == OnChromaGrid(stage.colorSpace, area)) {
+      if (!geometry->IsFine()) return DrawOpaque(placement, geometry->Source(), PartOf(stage, area));
+      if (CanResampleInto(stage, placement, *geometry))
+        return ResampleInto(PartOf(stage, area), *placement.image, *geometry);
+    }
 
     if (const Appearance appearance = {placement.image->serial, *geometry, placement.alpha, placement.style};
         appearance != preparedAppearance) {
@@ -202,6 +204,29 @@ class Stage::Painter {
     const FrameView visible = PartOf(placement.image->view, source);
     if (!scaler.Convert(placement.style.mirrorAxis & TopBottom ? UpsideDown(visible) : visible, target)) return false;
     if (placement.style.mirrorAxis & LeftRight) MirrorInPlace(target);
+    return true;
+  }
+
+  // A live picture that is zoomed over the whole stage has to be fast.
+  static bool CanResampleInto(const FrameView& stage, const Placement& placement, const Geometry& geometry) {
+    return (stage.colorSpace == color::I420 || stage.colorSpace == color::Yv12) &&
+           !IsPackedRgb(placement.image->view.colorSpace) && !placement.style.mirrorAxis &&
+           geometry.across.fine->Covers(geometry.across.count) && geometry.down.fine->Covers(geometry.down.count);
+  }
+
+  bool ResampleInto(const FrameView& target, const Image& image, const Geometry& geometry) {
+    if (!Scale(image, geometry, target)) return false;
+    const FinePosition &across = *geometry.across.fine, &down = *geometry.down.fine;
+    for (uint32_t index = 0; index < PlaneCount(target.colorSpace); ++index) {
+      const auto planeOf = [&](const FrameView& frame) {
+        const BytePlane plane = PlaneOf(frame, index);
+        return overlay::Plane{plane.data, plane.stride, plane.rowBytes, plane.rows};
+      };
+      if (index == 0)
+        resampler.Resample(planeOf(scaled), planeOf(target), across, down);
+      else
+        resampler.Resample(planeOf(scaled), planeOf(target), across.Halved(), down.Halved());
+    }
     return true;
   }
 

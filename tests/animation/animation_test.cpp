@@ -194,6 +194,28 @@ TEST_F(Animation, SlowSpritesMoveByPartsOfAPixel) {
   }
 }
 
+TEST_F(Animation, APictureOverTheWholeStageMovesByPartsOfAPixelToo) {
+  for (const std::string name : {"YUY2", "YV12", "I420"}) {
+    SCOPED_TRACE(name);
+    ORVA_DESTROY_ANIMATION_CLIP(clip);
+    ASSERT_EQ(Load("[STAGE]\nCOLOR.SPACE=" + name + "\n" + Stage.substr(8) +
+                   "[SPRITE.0]\nKEY.0=0 -4 -4 136 72 1\nKEY.1=10 -3 -4 136 72 1"),
+              0u);
+    double first = 0;
+    for (const uint32_t frame : {0, 5, 10}) {
+      GiveHalves(0);
+      const RgbFrame stage = Render(frame);
+      double redPixels = 0;
+      for (int x = 0; x < 128; ++x)
+        redPixels += double(Green.green - stage.At(x, 30).green) / (Green.green - Red.green);
+      if (frame == 0) first = redPixels;
+      EXPECT_NEAR(first, 64, 1);
+      EXPECT_NEAR(redPixels - first, frame / 10.0, 0.1);
+      for (const int y : {0, 63}) EXPECT_TRUE(IsNear(stage.At(0, y), Red) && IsNear(stage.At(127, y), Green)) << y;
+    }
+  }
+}
+
 TEST_F(Animation, TheFourthByteOfABufferIsNoAlpha) {
   ASSERT_EQ(Load("[STAGE]\nCOLOR.SPACE=BGRA32\n" + Stage.substr(8) +
                  "[SPRITE.0]\nKEY.0=0 0 0 128 64 1\nKEY.1=1 0 0 128 64 0.5"),
