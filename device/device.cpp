@@ -111,6 +111,7 @@ void CAVManager::Close() {
     if (hdrStatus) ORVA_RESTORE_DISPLAY_HDR_STATUS(std::exchange(hdrStatus, nullptr));
   }
   clones.Clear();
+  live.video.WaitForSnapshots();
   host->calls.Close();
   records.WaitForFiles();
   host->WaitForCallbacks();
@@ -120,6 +121,7 @@ void CAVManager::Close() {
 void CAVManager::Stop() {
   if (Parts().model.Is(StopsAfterSamples) && !live.IsOnSampleThread()) WaitForFirstSamples();
   monitor.RequestStop();
+  live.video.WaitForSnapshots();
 }
 
 // Some cards must not be stopped just after they have been run.
@@ -144,7 +146,10 @@ Status CAVManager::CreateClone(const ViewWindow& view, std::shared_ptr<CAVManage
 
 Status CAVManager::Snapshot(const SnapshotJob& request) {
   if (!live.IsRunning()) return Fail(status::NoFormat, "the device is not running");
-  return Parts().video < 0 ? FailWithout("video") : live.video.RequestSnapshot(request);
+  if (Parts().video < 0) return FailWithout("video");
+  SnapshotJob job = request;
+  job.examination = records.Examination();
+  return live.video.RequestSnapshot(job);
 }
 
 Status CAVManager::StartRecord(uint32_t channel, const FileTarget& request,
@@ -155,7 +160,10 @@ Status CAVManager::StartRecord(uint32_t channel, const FileTarget& request,
     return Fail(status::InvalidArgument, "flags %08X ask for both video only and audio only", request.file.flags);
   if (!live.IsRunning())
     return Fail(status::NoFormat, "the device delivers nothing yet: call ORVA_RUN, and wait for its first frame");
-  records.EndRunning(channel);
+  const auto changesDisc = [&](const auto& running) {
+    return running && running->Files().CanChangeDiscTo(request.file.name);
+  };
+  if (!changesDisc(records.Current(channel))) records.EndRunning(channel);
 
   std::shared_ptr<ChannelRecording> recording;
   std::unique_lock guard(live.lock);

@@ -12,7 +12,7 @@
 
 namespace orva::device {
 
-class HostCallbacks : public HostCaller<void*> {
+class HostCallbacks : public HostCaller<void*>, public std::enable_shared_from_this<HostCallbacks> {
  public:
   explicit HostCallbacks(void* handle) : HostCaller(handle), handle(handle) {}
 

@@ -1,5 +1,6 @@
 #include "platform/input_file.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -20,10 +21,14 @@ bool InputFile::Open(const std::string& path) {
 
 uint64_t InputFile::Size() const {
   struct stat facts;
-  return fstat(descriptor, &facts) == 0 ? uint64_t(facts.st_size) : 0;
+  const uint64_t size = fstat(descriptor, &facts) == 0 ? uint64_t(facts.st_size) : 0;
+  return std::min(size - std::min(size, part.start), part.length);
 }
 
 size_t InputFile::Read(uint64_t position, std::span<uint8_t> bytes) const {
+  if (position >= part.length) return 0;
+  bytes = bytes.first(std::min<uint64_t>(bytes.size(), part.length - position));
+  position += part.start;
   size_t done = 0;
   while (done < bytes.size()) {
     const ssize_t count = pread(descriptor, &bytes[done], bytes.size() - done, off_t(position + done));

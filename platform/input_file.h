@@ -15,11 +15,18 @@ class InputFile {
   ~InputFile();
 
   bool Open(const std::string& path); // once; pipes and devices, which may block or never end, are refused
+  // What follows is about this part of the file alone, which may lie in the envelope of another format.
+  void ShowPart(uint64_t start, uint64_t length) { part = {start, length}; }
   uint64_t Size() const;
   size_t Read(uint64_t position, std::span<uint8_t> bytes) const; // fewer at the end of the file and after an error
 
  private:
+  struct Part {
+    uint64_t start = 0, length = UINT64_MAX;
+  };
+
   int descriptor = -1;
+  Part part;
 };
 
 } // namespace orva::platform

@@ -46,7 +46,9 @@ Status CAVShareRecorder::StartFailsafeRecord(CAVShareRecorder& followed, const F
   FeedSettings settings = source->settings;
   settings.flags = {ORVA_RECORD_FILE | ORVA_RECORD_VIDEO_ONLY | record_flag::PassThrough};
   std::shared_ptr<Recording> copy;
-  if (const Status failure = Begin(settings, target, &copy)) return failure;
+  FileTarget ofSamePatient = target;
+  ofSamePatient.file.examination = source->files.Examination();
+  if (const Status failure = Begin(settings, ofSamePatient, &copy)) return failure;
   source->files.AddFollower(std::shared_ptr<FileSink>(copy, &copy->files));
   return status::Success;
 }
@@ -54,10 +56,15 @@ Status CAVShareRecorder::StartFailsafeRecord(CAVShareRecorder& followed, const F
 Status CAVShareRecorder::Begin(const FeedSettings& settings, const FileTarget& target,
                                std::shared_ptr<Recording>* begun) {
   const LibraryServices services; // Overlays can also be set while a running recording gives way to this one.
-  Replace(nullptr, false);
-  // The new file may have the same name as the old one.
-  if (!WaitForStops(RestartPatience, RestartPatience)) LeaveBytes();
-  snapshots.Clear();
+  const auto changesDisc = [&](const auto& running) {
+    return running && running->files.CanChangeDiscTo(target.file.name);
+  };
+  if (!changesDisc(Current())) {
+    Replace(nullptr, false);
+    // The new file may have the same name as the old one.
+    if (!WaitForStops(RestartPatience, RestartPatience)) LeaveBytes();
+    snapshots.Clear();
+  }
 
   const auto recording = std::make_shared<Recording>(settings, target.groupClock, callbacks,
                                                      std::bind_front(&CAVShareRecorder::Parts, this));
@@ -108,6 +115,7 @@ std::optional<CAVShareRecorder::PendingStop> CAVShareRecorder::EndCurrent() {
   const auto finish = [this, previous, wasByHost] {
     const std::shared_ptr<FileClose> close = previous->Finish();
     if (!Current()) snapshots.Clear();
+    snapshots.WaitForServed();
     if (wasByHost) ReleaseLibraryServices();
     return close;
   };
@@ -233,6 +241,11 @@ void CAVShareRecorder::ResumeRecord(uint64_t time) {
 
 void CAVShareRecorder::SegmentRecord() {
   if (const auto recording = Current()) recording->files.RequestSegment();
+}
+
+std::shared_ptr<medical::Examination> CAVShareRecorder::Examination() const {
+  const auto recording = Current();
+  return recording ? recording->files.Examination() : nullptr;
 }
 
 void CAVShareRecorder::SetMetadataHeader(const MetadataHeader& header, bool isWide) {

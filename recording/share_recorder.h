@@ -52,6 +52,7 @@ class CAVShareRecorder : public FeedOwner {
 
   FeedObserver& Observer() override { return callbacks; }
   void AdaptAudio(AudioProperties* properties) const override;
+  std::shared_ptr<medical::Examination> Examination() const override;
 
   FeedSettings SettingsFor(uint32_t flags) const;
   Status Begin(const FeedSettings& settings, const FileTarget& target, std::shared_ptr<Recording>* begun);

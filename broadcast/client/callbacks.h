@@ -5,7 +5,7 @@
 
 namespace orva::client {
 
-struct ClientCallbacks : HostCaller<void*> {
+struct ClientCallbacks : HostCaller<void*>, std::enable_shared_from_this<ClientCallbacks> {
   using HostCaller::HostCaller;
 
   HostCallback<ORVA_CLIENT_MEDIA_INFO_CALLBACK> mediaInfo;

@@ -75,7 +75,8 @@ ClientStream::Selection ClientStream::Selected() const {
   return selection;
 }
 
-Status ClientStream::OrderSnapshot(const SnapshotJob& job) {
+Status ClientStream::OrderSnapshot(SnapshotJob job) {
+  job.examination = recording.Examination();
   std::unique_lock guard(lock);
   const bool hasSource = source >= 0;
   guard.unlock();

@@ -39,7 +39,7 @@ class ClientStream {
 
  private:
   bool SendSelection();
-  Status OrderSnapshot(const SnapshotJob& job);
+  Status OrderSnapshot(SnapshotJob job);
 
   const uint32_t number;
   const bool isStereo, watchesWindows;

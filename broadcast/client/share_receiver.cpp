@@ -83,6 +83,7 @@ void CAVShareReceiver::Destroy() {
   callbacks->Destroy([self = shared_from_this()] {
     self->ApplyRequest();
     for (const auto& stream : self->streams) stream->snapshots.Clear();
+    for (const auto& stream : self->streams) stream->snapshots.WaitForServed();
   });
 }
 

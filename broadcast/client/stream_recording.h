@@ -31,6 +31,7 @@ class StreamRecording {
   void Pause(uint64_t now);
   void Resume(uint64_t now);
   void Segment();
+  std::shared_ptr<medical::Examination> Examination() const { return files.Examination(); }
 
   void WriteVideo(const ReceivedPacket& packet);
   void WriteAudio(const ReceivedPacket& packet);

@@ -53,6 +53,7 @@ Status CAVShareBroadcastManager::StartBroadcast(const char* key) {
   if (key && std::string_view(key).size() > ORVA_BROADCAST_LONGEST_KEY)
     return Fail(status::InvalidArgument, "the key is longer than %d bytes", ORVA_BROADCAST_LONGEST_KEY);
   if (const Status failure = EndPreviousRun()) return failure;
+  for (CAVShareBroadcaster& session : sessions) session.SetOwner(weak_from_this());
   const auto run = std::make_shared<Run>();
   run->sender = CreateSender(settings, number, KeyInForce(key));
   if (const Status failure = OpenRun(*run)) return BlameLimits(failure);
@@ -178,6 +179,7 @@ std::shared_ptr<CAVShareBroadcastManager::Run> CAVShareBroadcastManager::EndCurr
   if (!willWait) run->IsLastToLeave();
   const auto teardown = [self = shared_from_this(), run] {
     run->Finish();
+    for (CAVShareBroadcaster& session : self->sessions) session.WaitForSnapshots();
     if (run->IsLastToLeave()) self->AnnounceEndOfStream();
   };
   stops.Begin(teardown, /*mustDefer=*/true);

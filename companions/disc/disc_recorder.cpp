@@ -1,13 +1,16 @@
 #include "companions/disc/disc_recorder.h"
 
+#include "companions/ascii.h"
 #include "companions/disc/burn_commands.h"
 #include "companions/log.h"
 #include "companions/net/encoding.h"
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <filesystem>
 #include <fstream>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -61,9 +64,62 @@ uint64_t NumberAfter(const std::string& report, const char* name) {
   return at == report.npos ? 0 : std::strtoull(report.c_str() + report.find(':', at) + 1, nullptr, 10);
 }
 
-std::optional<DiscState> ReadState(const std::string& device) {
-  const BurnResult result = RunOnDrive(device, {"-toc", "-tell_media_space"});
+// DiscNames are those that a disc has already. Some systems take capitals and small letters for the same.
+class DiscNames {
+ public:
+  // Takes them from a list with lines such as "drwxr-xr-x    1 0        0               0 Dec 27 21:46 '/clips'".
+  void Read(std::string_view list) {
+    for (std::string_view line : net::Split(list, '\n')) {
+      line = line.substr(0, line.find(" -> '"));
+      const size_t path = line.find(" '/");
+      if (path != line.npos && line.ends_with('\''))
+        Add(Unquoted(line.substr(path + 2, line.size() - path - 3)), line.starts_with('d'));
+    }
+  }
+
+  // Returns the path itself, or else one beside it such as "a.1.ts". A directory may be shared, but not with a file.
+  fs::path FindFree(const fs::path& wanted) const {
+    fs::path path = "/";
+    for (auto part = wanted.begin(); part != wanted.end(); ++part) {
+      const bool isForDirectory = std::next(part) != wanted.end();
+      fs::path candidate = path / *part;
+      const Entry* taken = Find(candidate);
+      for (uint32_t number = 1; taken && !(isForDirectory && taken->isDirectory); taken = Find(candidate), ++number)
+        candidate = path / (part->stem().string() + "." + std::to_string(number) + part->extension().string());
+      path = taken ? taken->path : candidate;
+    }
+    return path.relative_path();
+  }
+  void Add(const fs::path& path, bool isDirectory) {
+    entries.emplace(UpperCase(path.string()), Entry{path, isDirectory});
+  }
+
+ private:
+  struct Entry {
+    fs::path path; // as it is spelt on the disc
+    bool isDirectory;
+  };
+
+  const Entry* Find(const fs::path& path) const {
+    const auto found = entries.find(UpperCase(path.string()));
+    return found == entries.end() ? nullptr : &found->second;
+  }
+  static std::string Unquoted(std::string_view path) { // an apostrophe stands as '"'"'
+    constexpr std::string_view Apostrophe = "'\"'\"'";
+    std::string text(path);
+    for (size_t at = 0; (at = text.find(Apostrophe, at)) != text.npos; ++at) text.replace(at, Apostrophe.size(), "'");
+    return text;
+  }
+
+  std::map<std::string, Entry> entries; // by their paths in capitals
+};
+
+std::optional<DiscState> ReadState(const std::string& device, DiscNames* names = nullptr) {
+  std::vector<std::string> commands = {"-toc", "-tell_media_space"};
+  if (names) commands.insert(commands.end(), {"-find", "/", "-exec", "lsdl"});
+  const BurnResult result = RunOnDrive(device, std::move(commands));
   if (!result.isDone) return std::nullopt;
+  if (names) names->Read(result.output);
   const auto says = [&](const char* text) { return result.output.find(text) != std::string::npos; };
   return DiscState{.state = says("is appendable") ? 2
                             : says("is blank")    ? 1
@@ -77,8 +133,8 @@ std::optional<DiscState> ReadState(const std::string& device) {
 // Holds the files of one drive from Begin to End.
 class Recording {
  public:
-  Recording(std::string device, std::string_view label, uint64_t room)
-      : device(std::move(device)), label(CutLabel(label)), room(room) {
+  Recording(std::string device, std::string_view label, uint64_t room, DiscNames names)
+      : device(std::move(device)), label(CutLabel(label)), names(std::move(names)), room(room) {
     const char* const temporary = std::getenv("TMPDIR");
     // Unlike /tmp, this directory is meant for large files, and is never in memory.
     std::string name = std::string(temporary && *temporary ? temporary : "/var/tmp") + "/orva-disc-XXXXXX";
@@ -92,32 +148,53 @@ class Recording {
   Recording& operator=(const Recording&) = delete;
 
   bool IsReady() const { return !directory.empty(); }
+  bool IsOn(const std::string& otherDevice) const { return device == otherDevice; }
+  uint64_t Room() const { return room; }
+  uint64_t WaitingBytes() const { return waitingBytes; }
 
-  // The path is such as "\clips\a.ts".
+  // The path is such as "\clips\a.ts". What has that name already, on the disc or here, keeps it.
   bool Create(std::string path) {
     std::ranges::replace(path, '\\', '/');
-    const fs::path inside = fs::path(path).relative_path().lexically_normal();
-    if (inside.empty() || *inside.begin() == ".." || file.is_open()) return false;
+    const fs::path wanted = fs::path(path).relative_path().lexically_normal();
+    if (!wanted.has_filename() || *wanted.begin() == ".." || file.is_open()) return false;
+    inside = names.FindFree(wanted);
+    if (inside != wanted)
+      CompanionLog("[Disc] %s has a \"%s\" already: this recording becomes \"%s\"", device.c_str(), wanted.c_str(),
+                   inside.c_str());
     std::error_code ignored;
     fs::create_directories((directory / inside).parent_path(), ignored);
     file.open(directory / inside, std::ios::binary);
+    fileBytes = 0;
+    isCut = false;
     return file.is_open();
   }
 
+  // A file that the disc has no room for ends there: what came later would not follow on what it has.
   bool Write(const uint8_t* data, uint32_t length) {
-    if (length > room) return false;
+    isCut = isCut || length > room || !file.write(reinterpret_cast<const char*>(data), length);
+    if (isCut) return false;
     room -= length;
-    return bool(file.write(reinterpret_cast<const char*>(data), length));
+    waitingBytes += length;
+    fileBytes += length;
+    return true;
   }
 
+  // A recording that has failed from its start leaves nothing.
   bool Close() {
+    if (!file.is_open()) return true;
     file.close();
-    return bool(file);
+    if (fileBytes) {
+      AddNames();
+      return bool(file);
+    }
+    std::error_code ignored;
+    for (fs::path path = inside; !path.empty() && fs::remove(directory / path, ignored);) path = path.parent_path();
+    return true;
   }
 
   bool Burn() {
     Close();
-    if (fs::is_empty(directory)) return true;
+    if (!waitingBytes) return true;
     std::vector<std::string> commands = {"-dev", device};
     if (!label.empty()) commands.insert(commands.end(), {"-volid", label});
     commands.insert(commands.end(), {"-map", directory, "/"});
@@ -131,11 +208,19 @@ class Recording {
   }
 
  private:
+  void AddNames() {
+    fs::path path = "/";
+    for (const fs::path& part : inside) names.Add(path /= part, path != "/" / inside);
+  }
+
   const std::string device, label;
-  uint64_t room;
+  DiscNames names;
+  std::atomic<uint64_t> room, waitingBytes = 0; // others read them while a file is written
   std::string directory;
   std::ofstream file;
-  bool isKept = false;
+  fs::path inside; // of the file, in the directory and on the disc
+  uint64_t fileBytes = 0;
+  bool isCut = false, isKept = false;
 };
 
 struct State {
@@ -153,6 +238,13 @@ State& Drives() {
 std::string Selected() {
   const std::lock_guard guard(Drives().lock);
   return Drives().selected;
+}
+
+std::shared_ptr<Recording> RecordingOn(const std::string& device) {
+  const std::lock_guard guard(Drives().lock);
+  const auto found = std::ranges::find_if(Drives().recordings,
+                                          [&](const auto& recording) { return recording && recording->IsOn(device); });
+  return found == Drives().recordings.end() ? nullptr : *found;
 }
 
 std::shared_ptr<Recording> RecordingOf(const char* drive) {
@@ -177,18 +269,22 @@ int DrawIn() { return RunOnDrive(Selected(), {}).isDone; }
 int Erase() { return RunBurnCommands({"-outdev", Selected(), "-blank", "as_needed"}).isDone; }
 
 int Describe(int32_t* state, int32_t* sessions, uint32_t* usedBlocks, uint64_t* freeBytes) {
-  const auto disc = ReadState(Selected());
+  const std::string device = Selected();
+  const auto disc = ReadState(device);
   if (!disc) return 0;
+  const auto recording = RecordingOn(device);
+  const uint64_t waitingBytes = recording ? recording->WaitingBytes() : 0;
   *state = disc->state;
   *sessions = disc->sessions;
-  *usedBlocks = uint32_t(disc->usedBlocks);
-  *freeBytes = disc->freeBlocks * BlockBytes;
+  *usedBlocks = uint32_t(disc->usedBlocks + (waitingBytes + BlockBytes - 1) / BlockBytes);
+  *freeBytes = recording ? recording->Room() : disc->freeBlocks * BlockBytes;
   return 1;
 }
 
 int Begin(const char* drive, const char* label) {
   const std::string device = DeviceOf(LetterOf(drive));
-  const auto disc = Exists(device) ? ReadState(device) : std::nullopt;
+  DiscNames names;
+  const auto disc = Exists(device) ? ReadState(device, &names) : std::nullopt;
   const uint64_t free = disc && disc->TakesFiles() ? disc->freeBlocks * BlockBytes : 0;
   if (free <= DirectoryBytes) {
     CompanionLog("[Disc] drive %c has no disc that takes files; its device is \"%s\"", *drive, device.c_str());
@@ -197,7 +293,7 @@ int Begin(const char* drive, const char* label) {
   const std::lock_guard guard(Drives().lock);
   std::shared_ptr<Recording>& recording = Drives().recordings[size_t(LetterOf(drive) - 'A')];
   if (recording) return 0;
-  const auto begun = std::make_shared<Recording>(device, label, free - DirectoryBytes);
+  const auto begun = std::make_shared<Recording>(device, label, free - DirectoryBytes, std::move(names));
   if (begun->IsReady()) recording = begun;
   return begun->IsReady();
 }

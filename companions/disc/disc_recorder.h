@@ -1,7 +1,7 @@
 // Records onto optical discs, with the entry points of a disc-recording library (core/disc/disc_library.h): each
 // function returns 1 for success, and `drive` points to the drive's letter. A disc can't be written as slowly as a
 // recording grows, so files are kept in a directory until the end, which writes them all. They are added to those that
-// the disc has.
+// the disc has, under free names.
 #pragma once
 
 #include <cstdint>
@@ -14,7 +14,7 @@ int Eject();
 int DrawIn();
 int Erase();
 // Tells the disc's state (0: no disc, 1: blank, 2: has room for more, 3: closed), its sessions, its used blocks of 2048
-// bytes, and the bytes that still fit.
+// bytes, and the bytes that still fit. The last two count what waits to be written.
 int Describe(int32_t* state, int32_t* sessions, uint32_t* usedBlocks, uint64_t* freeBytes);
 
 int Begin(const char* drive, const char* label); // the label is for a blank disc

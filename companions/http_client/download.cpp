@@ -117,6 +117,7 @@ struct Download::Attempt {
 
   static size_t Append(char* data, size_t, size_t size, void* context) try {
     constexpr long WholeResource = 200;
+    constexpr size_t MostAtOnce = 64 << 20; // one read of a compressed text may unpack to gigabytes
     Attempt& self = *static_cast<Attempt*>(context);
     self.lastSign = Clock::now();
     // Some servers ignore ranges, and send what has been read already.
@@ -124,6 +125,7 @@ struct Download::Attempt {
       self.toSkip = self.start;
     const size_t skipped = size_t(std::min<uint64_t>(self.toSkip, size));
     self.toSkip -= skipped;
+    if (self.bytes.size() > MostAtOnce) return CURL_WRITEFUNC_ERROR;
     self.bytes.append(data + skipped, size - skipped);
     return size;
   } catch (const std::bad_alloc&) {

@@ -2,7 +2,7 @@
 // the host program.
 #pragma once
 
-#include "companions/medical/medical.h"
+#include "companions/medical/examination.h"
 
 #include <vector>
 
@@ -30,11 +30,12 @@ Result RenderFrame(const std::string& path, uint32_t frame, Image* bgr);
 // ---- Writing. A file that fails is not left behind.
 
 // Makes a Secondary Capture file in memory.
-Result EncodeImage(const Image& rgb, std::string* file);
+Result EncodeImage(const Image& rgb, Examination& examination, std::string* file);
 
-Result ImportImage(const std::string& imagePath, const std::string& path); // BMP or JPEG, whatever its name says
+// The image is a BMP or JPEG, whatever its name says.
+Result ImportImage(const std::string& imagePath, const std::string& path, Examination& examination);
 // Stores the annotations of the METADATA setting, if there are any, in a presentation state beside the image.
-Result AnnotateImage(const std::string& path);
+Result AnnotateImage(const std::string& path, Examination& examination);
 
 // These two import the BMP and JPEG files of a directory in the order of their names: as one series, or as the frames
 // of one file.

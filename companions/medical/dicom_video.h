@@ -1,10 +1,14 @@
 // A Video Endoscopic file is a header, an MP4 stream as it is, and a trailer.
 #pragma once
 
-#include "companions/medical/medical.h"
+#include "companions/medical/examination.h"
 
 #include <memory>
 #include <vector>
+
+namespace orva::platform {
+class InputFile;
+}
 
 namespace orva::medical {
 
@@ -27,9 +31,9 @@ class VideoEnvelope {
  public:
   static constexpr uint64_t MaxStreamBytes = 0xFFFFFFFE; // one fragment holds it all
 
-  VideoEnvelope();
+  explicit VideoEnvelope(std::shared_ptr<Examination> examination); // the file becomes the next of its series
   ~VideoEnvelope();
-  Result Open(); // reads the settings, and gives the file its identity and time
+  Result Open(); // settles the examination, and gives the file its identity and time
 
   // The header's length depends on the size, the rate and the channels alone, so a recording can write it again at its
   // end.
@@ -37,14 +41,17 @@ class VideoEnvelope {
   static std::string Trailer(uint64_t streamBytes);
 
  private:
+  const std::shared_ptr<Examination> examination;
+  const uint32_t number;
   std::unique_ptr<Instance> instance;
 };
 
 struct FilePart {
   uint64_t start = 0, bytes = 0;
 };
-// Finds the parts of the stream in a DICOM video, in their order. The result is empty for all other files.
-std::vector<FilePart> FindVideo(const std::string& path);
+// Finds the parts of the stream in a DICOM video, in their order. The result is empty for all other files. The stream
+// of a recording that was interrupted goes on to the end of the file.
+std::vector<FilePart> FindVideo(const std::string& path, const platform::InputFile& file);
 
 // Copies the stream in small pieces. `progress` gets 0 to 1.
 Result ImportVideo(const std::string& mp4Path, const VideoFormat& format, uint32_t frames, const std::string& path,

@@ -28,7 +28,7 @@ Result Fail(Result result, const Peer& peer, const std::string& why) {
 }
 
 std::string LocalTimeText(const char* format) {
-  const std::time_t now = std::time(nullptr);
+  const std::time_t now = std::chrono::system_clock::to_time_t(std::chrono::system_clock::now());
   std::tm local{};
   char text[64];
   return {text, std::strftime(text, sizeof text, format, localtime_r(&now, &local))};

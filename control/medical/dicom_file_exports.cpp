@@ -69,8 +69,9 @@ Result ExportFrame(const char* path, uint32_t frame, decltype(LUMSDK_OTHER_SNAPS
 
 Status ImportImage(const char* imagePath, const char* path) {
   return Convert(imagePath, path, [&] {
-    if (const Result result = medical::ImportImage(imagePath, path); result != Result::Done) return result;
-    if (medical::AnnotateImage(path) == Result::Done) return Result::Done;
+    medical::Examination examination;
+    if (const Result result = medical::ImportImage(imagePath, path, examination); result != Result::Done) return result;
+    if (medical::AnnotateImage(path, examination) == Result::Done) return Result::Done;
     WriteLog("EXPORT::CreateGSPSInstance( KWNewDcmGspsFormatInstance( %s ) ) ERROR!!", path);
     return Result::InvalidArgument;
   });

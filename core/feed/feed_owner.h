@@ -52,6 +52,7 @@ class FeedOwner : public CAVAlphaBlender {
   // Both are called under the lock.
   virtual void AdaptAudio(AudioProperties* properties) const = 0; // to what the output can take
   virtual void ApplyVolume(Volume newVolume);
+  virtual std::shared_ptr<medical::Examination> Examination() const { return nullptr; } // that is being recorded
 
   FeedSettings Settings() const;
   FeedParts Parts(PacketSink& sink, Stamper& stamper);

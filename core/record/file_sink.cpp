@@ -75,6 +75,7 @@ bool FileSink::Open(const FileTarget& target, const FileStreams& streams, MediaC
       return false;
     }
     request.physicalObject = nullptr; // the growing file is the first one
+    if (!request.examination) request.examination = writer.Examination();
   }
   if (media && files.empty() && !target.file.name.empty())
     WriteLog("The media callback gets no bytes of \"%s\": only TS, M3U8, FLV and MP4 can be streamed",
@@ -201,6 +202,19 @@ void FileSink::SetStartReference(uint64_t time) {
 
 void FileSink::RequestSegment() {
   ForEachFile([](const OpenFile& file) { file.writer->RequestSegment(); });
+}
+
+std::shared_ptr<medical::Examination> FileSink::Examination() const {
+  std::shared_ptr<medical::Examination> examination;
+  ForEachFile([&](const OpenFile& file) {
+    if (!examination) examination = file.writer->Examination();
+  });
+  return examination;
+}
+
+bool FileSink::CanChangeDiscTo(const std::string& name) const {
+  const std::lock_guard guard(lock);
+  return files.size() == 1 && !files[0].isGroupFile && RecordFile::GoToTwoDiscs(files[0].writer->FileName(), name);
 }
 
 void FileSink::ChangeStreams(const FileStreams& streams) {

@@ -88,6 +88,10 @@ class FileSink : public PacketSink {
   void SetMetadataHeader(const MetadataHeader& header, bool isWide);
   void SetStartReference(uint64_t time);
   void RequestSegment();
+  std::shared_ptr<medical::Examination> Examination() const; // null where no DICOM recording runs
+  // The sink's one file goes to a disc, and that of this name to another. So a recording can change over to it without
+  // a gap.
+  bool CanChangeDiscTo(const std::string& name) const;
   // The packets from now on have other formats: a new segment begins with the next key frame, or with the next audio
   // if there is no video. A group's file can't do this.
   void ChangeStreams(const FileStreams& streams);

@@ -1,8 +1,10 @@
 #include "core/record/file_writer.h"
 
 #include "companions/engine/containers/container.h"
+#include "companions/medical/examination.h"
 #include "core/api/host_callback.h"
 #include "core/record/file_name.h"
+#include "core/runtime/configuration.h"
 #include "core/runtime/log.h"
 #include "core/video_format.h"
 
@@ -71,12 +73,18 @@ bool CAVFileWriter::Begin(const FileRequest& wanted) {
   record.hasFailed = std::make_shared<std::atomic<bool>>(false);
   FileRequest& request = record.request = wanted;
   request.physicalObject = nullptr; // the caller's variable, for this call only
+  request.playlistDirectory = configuration.PlaylistDirectory();
+  request.playlistName = configuration.PlaylistName();
   request.videoStreams = std::min(request.videoStreams, MaxStreams);
   request.audioStreams = std::min(request.audioStreams, MaxStreams);
   if (HasFlag(record_flag::PassThrough)) request.flags = record_flag::PassThrough;
   FindContainer(ExpandTime(request.name, '$', platform::ReadLocalTime()), &container);
   if (FindExtension(request.name).empty())
     WriteLog("CAVFileWriter::Create(): %s has no extension that is known, and becomes an AVI file", request.name);
+  if (!FormatOf(container).isDicom)
+    request.examination = nullptr;
+  else if (!request.examination)
+    request.examination = std::make_shared<medical::Examination>(); // its first file settles it, the others keep it
   if (!FormatOf(container).streamName) media = nullptr;
   done = lost = nullptr;
   const bool hasSegments = request.segmentKilobytes || request.segmentSeconds > 0;
@@ -433,6 +441,11 @@ EngineHandle CAVFileWriter::Renderer() const {
 std::string CAVFileWriter::FileName() const {
   const std::lock_guard guard(lock);
   return NameOfCurrent();
+}
+
+std::shared_ptr<medical::Examination> CAVFileWriter::Examination() const {
+  const std::lock_guard guard(lock);
+  return record.request.examination;
 }
 
 std::string CAVFileWriter::NameOfCurrent() const {

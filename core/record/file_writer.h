@@ -57,6 +57,7 @@ class CAVFileWriter : public CAVBaseS, private SegmentOutput {
   bool IsOpen() const { return Renderer() >= 0; }
   EngineHandle Renderer() const;
   std::string FileName() const;
+  std::shared_ptr<medical::Examination> Examination() const; // null where no DICOM recording runs
 
   void RequestSegment(); // at the next key frame, or audio block where audio decides
   // A segment with these formats begins as soon as one can. The recording has one video and one audio stream.

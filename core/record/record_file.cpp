@@ -1,5 +1,6 @@
 #include "core/record/record_file.h"
 
+#include "companions/ascii.h"
 #include "companions/engine/component_names.h"
 #include "companions/engine/containers/container.h"
 #include "core/api/failure.h"
@@ -41,6 +42,10 @@ bool RecordFile::GoesToDisc(const std::string& name) {
   return name.size() > 3 && name.compare(1, 2, ":\\") == 0 && disc::IsStarted(name[0]);
 }
 
+bool RecordFile::GoToTwoDiscs(const std::string& name, const std::string& other) {
+  return GoesToDisc(name) && GoesToDisc(other) && ToUpper(name[0]) != ToUpper(other[0]);
+}
+
 std::string RecordFile::Name() const {
   const std::lock_guard guard(nameLock);
   return part.name.empty() ? target.name : part.name;
@@ -52,21 +57,21 @@ bool RecordFile::Create(std::span<const StreamFormat> streams, void** physicalOb
   const ContainerFormat& format = FormatOf(target.container);
   const FileRequest& request = target.request;
   if (isForDisc && !format.fitsDisc) return false;
-  const std::string playlistDirectory = configuration.PlaylistDirectory(), playlistName = configuration.PlaylistName();
   RendererRecord record = {.flag = configuration.fileRendererFlag && !isForDisc ? -1 : 0,
                            .context = this,
                            .isLaterSegment = target.isLaterSegment,
                            .isOffline = request.isOffline,
                            .start = target.start,
-                           .place = shared_from_this()};
+                           .place = shared_from_this(),
+                           .examination = request.examination};
   if (isForDisc)
     record.callback = on_process_file_burning_writer_buffer;
   else if (CallsBackMedia())
     record.callback = on_process_file_writer_buffer;
   else
     record.failSafe = request.failSafe && !target.isLaterSegment;
-  if (!playlistDirectory.empty()) record.playlistDirectory = playlistDirectory.c_str();
-  if (!playlistName.empty()) record.playlistName = playlistName.c_str();
+  if (!request.playlistDirectory.empty()) record.playlistDirectory = request.playlistDirectory.c_str();
+  if (!request.playlistName.empty()) record.playlistName = request.playlistName.c_str();
   if (format.isListed) database.emplace();
   const bool isWide = format.hasWideForm && request.wideTransportStream && !target.isLaterSegment;
   const FileRendererName name = isForDisc ? FileRendererName{format.streamName} : FileRendererName{target.name, isWide};

@@ -42,6 +42,10 @@ struct FileRequest {
   double failSafeSeconds[2] = {};
   uint32_t streamValue = 0;                // hint for buffer sizes
   double videoOffset = 0, audioOffset = 0; // seconds by which these streams begin later in each file
+  // All files of the recording keep what the configuration said as it began. The writer fills this in.
+  std::string playlistDirectory = {}, playlistName = {};
+  // Whose the recording is, if it is a DICOM one. Null: what the settings say as it begins.
+  std::shared_ptr<medical::Examination> examination = nullptr;
 };
 
 // Both may be called after the writer is gone, so they must own what they use.
@@ -102,6 +106,8 @@ class RecordFile final : public FileClose, public FilePlace, public std::enable_
   bool HasFailed() const override { return *target.hasRecordFailed; }
   static bool IsInMediaCallback(const void* writer); // on this thread
   static bool GoesToDisc(const std::string& name);
+  // Both go to discs, but not to the same: the one need not end before the other begins.
+  static bool GoToTwoDiscs(const std::string& name, const std::string& other);
 
  private:
   static int on_process_file_writer_buffer(double time, uint8_t* data, uint32_t length, uint32_t flags, void* file);

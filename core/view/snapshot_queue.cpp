@@ -2,14 +2,21 @@
 
 #include "companions/ascii.h"
 #include "companions/engine/api/images.h"
+#include "companions/medical/examination.h"
 #include "core/api/failure.h"
+#include "core/api/host_callback.h"
+#include "core/runtime/background.h"
+#include "core/runtime/log.h"
+#include "platform/thread_pool.h"
 
 #include <algorithm>
 #include <chrono>
 #include <cmath>
 #include <condition_variable>
 #include <filesystem>
+#include <optional>
 #include <string_view>
+#include <system_error>
 
 namespace orva {
 namespace {
@@ -38,6 +45,19 @@ std::string NameOfEye(const std::string& name, const char* mark) {
   return stem + mark + UpperCase(extension);
 }
 
+struct Frames {
+  PackedFrame left;
+  std::optional<PackedFrame> right = {}; // there are two images then
+  double pixelAspect = 1;
+};
+
+// Whose a DICOM image is must be settled when it is ordered: the host may go on to the next patient at once.
+bool SettleExamination(SnapshotJob& job) {
+  if (!ContainsIgnoringCase(job.fileName, "DCM")) return true;
+  if (!job.examination) job.examination = std::make_shared<medical::Examination>();
+  return job.examination->Settle() == medical::Result::Done;
+}
+
 struct ImageFile {
   std::string name;
   std::unique_ptr<uint8_t[]> bytes = nullptr; // null: not wanted
@@ -53,7 +73,8 @@ struct ImageFile {
                                      .outputHeight = job.outputHeight,
                                      .quality = job.quality,
                                      .buffer = bytes.get(),
-                                     .bufferLength = bytes ? &length : nullptr};
+                                     .bufferLength = bytes ? &length : nullptr,
+                                     .examination = job.examination};
     const auto take = job.kind == SnapshotKind::Bitmap ? LUMSDK_OTHER_SNAPSHOT_BMP_EX : LUMSDK_OTHER_SNAPSHOT_JPG_EX;
     return take(NoComponent, request);
   }
@@ -93,10 +114,170 @@ struct SnapshotQueue::Waiter {
   }
 };
 
+// ---- The thread that encodes
+
+// An Encoder outlives its queue where a callback or a disk is held up.
+class SnapshotQueue::Encoder : public std::enable_shared_from_this<Encoder> {
+ public:
+  explicit Encoder(Reports reports) : reports(std::move(reports)) {}
+
+  void SetOwner(std::weak_ptr<const void> newOwner) {
+    const std::lock_guard guard(lock);
+    owner = std::move(newOwner);
+    hasOwner = true;
+  }
+
+  // With so much work it would fall behind a live source for ever, so a later frame serves what is still to come.
+  bool HasRoom() const {
+    constexpr size_t MostBytes = 256 << 20;
+    const std::lock_guard guard(lock);
+    return bytes < MostBytes;
+  }
+  void Put(Requests requests, const PackedFrame& frame, const PackedFrame* rightEye, double pixelAspect);
+  Status Snap(const Pending& pending, const Frames& frames, bool keepsBytes);
+  bool WantsImage() const { return reports.wantsImage(); }
+  bool IsOnThisThread() const { return encoderOfThread == this; }
+  void WaitUntilDone();
+
+ private:
+  struct Work {
+    Requests requests;
+    FrameBuffer memory[2]; // for both eyes
+    Frames frames;
+    bool keepsBytes = false;
+    size_t bytes = 0;
+  };
+  static std::shared_ptr<Work> Copy(const PackedFrame& frame, const PackedFrame* rightEye);
+  void Run();
+  void Do(Work& work);
+  template <class Report>
+  void CallHost(Report report);
+
+  static inline thread_local const Encoder* encoderOfThread = nullptr;
+  const Reports reports;
+  mutable std::mutex lock; // It guards the members below, and is never held while anything is called.
+  std::condition_variable changed;
+  std::deque<std::shared_ptr<Work>> works; // The first is being done.
+  size_t bytes = 0;                        // of their frames
+  std::weak_ptr<const void> owner;
+  bool hasOwner = false;
+};
+
+std::shared_ptr<SnapshotQueue::Encoder::Work> SnapshotQueue::Encoder::Copy(const PackedFrame& frame,
+                                                                           const PackedFrame* rightEye) {
+  const auto work = std::make_shared<Work>();
+  const auto copy = [&](const PackedFrame& from, FrameBuffer& memory) {
+    const PackedFrame to = memory.Hold(from.colorSpace, from.width, from.height);
+    std::copy_n(from.data, from.Length(), to.data);
+    work->bytes += from.Length();
+    return to;
+  };
+  work->frames.left = copy(frame, work->memory[0]);
+  if (rightEye) work->frames.right = copy(*rightEye, work->memory[1]);
+  return work;
+}
+
+// Without memory for a copy, or without a thread, the snapshots are taken here.
+void SnapshotQueue::Encoder::Put(Requests requests, const PackedFrame& frame, const PackedFrame* rightEye,
+                                 double pixelAspect) {
+  static auto& threads = *new platform::ThreadPool("orva-snapshot");
+  std::shared_ptr<Work> work;
+  try {
+    work = Copy(frame, rightEye);
+  } catch (const std::bad_alloc&) {
+    work = std::make_shared<Work>();
+    work->frames = {frame, rightEye ? std::optional(*rightEye) : std::nullopt};
+  }
+  work->requests = std::move(requests);
+  work->frames.pixelAspect = pixelAspect;
+  work->keepsBytes = WantsImage();
+  if (!work->bytes) return Do(*work);
+  std::unique_lock guard(lock);
+  works.push_back(work);
+  bytes += work->bytes;
+  if (works.size() > 1) return;
+  guard.unlock();
+  try {
+    threads.Run([self = shared_from_this(), delay = std::make_shared<UnloadDelay>()] { self->Run(); });
+  } catch (const std::system_error&) {
+    Run();
+  }
+}
+
+void SnapshotQueue::Encoder::Run() {
+  const Encoder* const outer = std::exchange(encoderOfThread, this);
+  std::unique_lock guard(lock);
+  while (!works.empty()) {
+    const std::shared_ptr<Work> work = works.front();
+    guard.unlock();
+    Do(*work);
+    guard.lock();
+    works.pop_front();
+    bytes -= work->bytes;
+    changed.notify_all();
+  }
+  encoderOfThread = outer;
+}
+
+void SnapshotQueue::Encoder::Do(Work& work) {
+  for (const Pending& pending : work.requests) {
+    try {
+      (void)Snap(pending, work.frames, work.keepsBytes); // Only a waiter learns the result.
+    } catch (const std::exception& error) {
+      WriteLog("The snapshot %s FAIL!! %s", pending.fileName, error.what());
+      if (pending.waiter) pending.waiter->Finish(status::Failed);
+    }
+  }
+}
+
+template <class Report>
+void SnapshotQueue::Encoder::CallHost(Report report) {
+  std::unique_lock guard(lock);
+  const std::shared_ptr<const void> keptAlive = owner.lock();
+  const bool isGone = hasOwner && !keptAlive;
+  guard.unlock();
+  if (!isGone) report();
+}
+
+Status SnapshotQueue::Encoder::Snap(const Pending& pending, const Frames& frames, bool keepsBytes) {
+  std::vector<ImageFile> written;
+  const auto write = [&](std::string name, const PackedFrame& source) {
+    ImageFile file = {std::move(name)};
+    if (!file.Write(WithSquarePixels(pending.job, source, frames.pixelAspect), source, keepsBytes))
+      return Reject("the snapshot %s could not be encoded or written", file.name);
+    CallHost([&] { reports.done(file.name.c_str()); });
+    written.push_back(std::move(file));
+    return true;
+  };
+  const std::string& name = pending.fileName;
+  const Status result =
+      SuccessIf(frames.right ? write(NameOfEye(name, "_L"), frames.left) && write(NameOfEye(name, "_R"), *frames.right)
+                             : write(name, frames.left));
+  if (pending.waiter) pending.waiter->Finish(result);
+  for (const ImageFile& file : written)
+    if (file.bytes) CallHost([&] { reports.image(file.name.c_str(), file.bytes.get(), file.length); });
+  return result;
+}
+
+void SnapshotQueue::Encoder::WaitUntilDone() {
+  if (CallbackScope::IsInsideAny()) return;
+  std::unique_lock guard(lock);
+  changed.wait_for(guard, Patience, [&] { return works.empty(); });
+}
+
+// ---- The queue
+
+SnapshotQueue::SnapshotQueue(Reports reports) : encoder(std::make_shared<Encoder>(std::move(reports))) {}
+
+void SnapshotQueue::SetOwner(std::weak_ptr<const void> owner) { encoder->SetOwner(std::move(owner)); }
+
 Status SnapshotQueue::Order(const SnapshotJob& job) {
   if (!job.IsValid()) return status::InvalidArgument;
   Pending pending = {job.fileName, job, nullptr};
-  if (!job.oneAFrame && job.waitMilliseconds) pending.waiter = std::make_shared<Waiter>();
+  if (!SettleExamination(pending.job))
+    return Fail(status::Failed, "the snapshot %s can't have the settings for DICOM files", job.fileName);
+  // The thread that encodes the snapshots can't wait for one.
+  if (!job.oneAFrame && job.waitMilliseconds && !encoder->IsOnThisThread()) pending.waiter = std::make_shared<Waiter>();
   const std::shared_ptr<Waiter> waiter = pending.waiter;
   {
     const std::lock_guard guard(lock);
@@ -117,6 +298,8 @@ void SnapshotQueue::Withdraw(SnapshotKind kind, const std::shared_ptr<Waiter>& w
   const auto isIt = [&](const Pending& pending) { return pending.waiter == waiter; };
   waiting -= uint32_t(std::erase_if(ordinary[size_t(kind)], isIt));
 }
+
+void SnapshotQueue::WaitForServed() { encoder->WaitUntilDone(); }
 
 void SnapshotQueue::Clear() {
   if (!HasRequests()) return; // the destructor must not need memory for nothing
@@ -151,31 +334,15 @@ SnapshotQueue::Requests SnapshotQueue::TakeRequests() {
 }
 
 void SnapshotQueue::ServeRequests(const PackedFrame& frame, const PackedFrame* rightEye) {
-  // Only a waiter learns the result.
-  for (const Pending& pending : TakeRequests()) (void)Snap(pending, frame, rightEye);
+  if (!encoder->HasRoom()) return;
+  if (Requests requests = TakeRequests(); !requests.empty())
+    encoder->Put(std::move(requests), frame, rightEye, pixelAspect);
 }
 
 Status SnapshotQueue::Take(const SnapshotJob& job, const PackedFrame& frame, const PackedFrame* rightEye) {
-  return job.IsValid() ? Snap({job.fileName, job, nullptr}, frame, rightEye) : status::InvalidArgument;
-}
-
-Status SnapshotQueue::Snap(const Pending& pending, const PackedFrame& frame, const PackedFrame* rightEye) {
-  std::vector<ImageFile> written;
-  const auto write = [&](std::string name, const PackedFrame& source) {
-    ImageFile file = {std::move(name)};
-    if (!file.Write(WithSquarePixels(pending.job, source, pixelAspect), source, wantsImage()))
-      return Reject("the snapshot %s could not be encoded or written", file.name);
-    reportDone(file.name.c_str());
-    written.push_back(std::move(file));
-    return true;
-  };
-  const std::string& name = pending.fileName;
-  const Status result = SuccessIf(
-      rightEye ? write(NameOfEye(name, "_L"), frame) && write(NameOfEye(name, "_R"), *rightEye) : write(name, frame));
-  if (pending.waiter) pending.waiter->Finish(result);
-  for (const ImageFile& file : written)
-    if (file.bytes) reportImage(file.name.c_str(), file.bytes.get(), file.length);
-  return result;
+  if (!job.IsValid()) return status::InvalidArgument;
+  const Frames frames = {frame, rightEye ? std::optional(*rightEye) : std::nullopt, pixelAspect};
+  return encoder->Snap({job.fileName, job, nullptr}, frames, encoder->WantsImage());
 }
 
 } // namespace orva

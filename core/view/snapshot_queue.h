@@ -1,6 +1,7 @@
 // A SnapshotQueue has the snapshot requests that the host makes on its own threads. The source's next frame serves
 // them. Every video source has such a queue. The frame path calls Serve with each frame, which costs one atomic load
-// when no request is pending.
+// when no request is pending, and else a copy of the frame: to encode a large PNG takes half a second, for which no
+// frame can wait. So the rest happens on a thread of its own, one snapshot after the other.
 #pragma once
 
 #include "core/api/status.h"
@@ -15,6 +16,9 @@
 #include <string>
 
 namespace orva {
+namespace medical {
+class Examination;
+}
 
 enum class SnapshotKind { Bitmap, Photo }; // Bitmap: BMP and DCM; Photo: JPG, PNG, TIF, DCM and WEBP
 
@@ -29,6 +33,8 @@ struct SnapshotJob {
   bool oneAFrame = false; // At most one such request of each kind is served by a frame. It is never waited for.
   uint32_t waitMilliseconds = 0;
   bool withdrawsWhenLate = false; // false: the request outlives the wait, and a later frame serves it
+  // Whose a DICOM image is: that of the DICOM recording that the source makes. Null: what the settings say now.
+  std::shared_ptr<medical::Examination> examination = nullptr;
 
   bool IsValid() const; // The result is true when the name and the quality fit the kind.
 };
@@ -36,17 +42,24 @@ struct SnapshotJob {
 class SnapshotQueue {
  public:
   // `host` is a HostCaller with the callbacks snapshotDone and snapshotStream. `address`, such as a stream number, goes
-  // in front of their arguments. They are called on the thread that takes the snapshot, and may make new requests.
+  // in front of their arguments. They are called on the thread that encodes the snapshot, and may make new requests.
   template <class Callbacks, class... Address>
-  explicit SnapshotQueue(const Callbacks& host, Address... address)
-      : wantsImage([&host] { return host.snapshotStream.IsSet(); }),
-        reportDone([&host, address...](const char* name) { host.Call(host.snapshotDone, address..., name); }),
-        reportImage([&host, address...](const char* name, uint8_t* image, uint32_t length) {
-          host.Call(host.snapshotStream, address..., name, image, length);
-        }) {}
+  explicit SnapshotQueue(Callbacks& host, Address... address)
+      : SnapshotQueue(Reports{
+            .wantsImage = [&host] { return host.snapshotStream.IsSet(); },
+            .done = [&host, address...](const char* name) { host.Call(host.snapshotDone, address..., name); },
+            .image = [&host, address...](
+                         const char* name, uint8_t* image,
+                         uint32_t length) { host.Call(host.snapshotStream, address..., name, image, length); }}) {
+    if constexpr (requires { host.weak_from_this(); }) SetOwner(host.weak_from_this());
+  }
   SnapshotQueue(const SnapshotQueue&) = delete;
   SnapshotQueue& operator=(const SnapshotQueue&) = delete;
   ~SnapshotQueue() { Clear(); }
+
+  // A callback may be held up for longer than the source lives. So it keeps alive what `host` is a part of, and nobody
+  // is called once that has gone. Only a source that lives for ever does without this call.
+  void SetOwner(std::weak_ptr<const void> owner);
 
   // This is the width of a pixel by its height, in the frames that follow. Images have square pixels.
   void SetPixelAspect(double newAspect) { pixelAspect = newAspect; }
@@ -59,10 +72,13 @@ class SnapshotQueue {
   void Serve(const PackedFrame& frame, const PackedFrame* rightEye = nullptr) {
     if (HasRequests()) ServeRequests(frame, rightEye);
   }
-  // This takes the snapshot at once, and doesn't use the queue.
+  // This takes the snapshot at once, on this thread, and doesn't use the queue.
   Status Take(const SnapshotJob& job, const PackedFrame& frame, const PackedFrame* rightEye = nullptr);
-  // This drops all requests. Waiting callers get status::NotUsable.
+  // This drops all requests that no frame has served yet. Waiting callers get status::NotUsable.
   void Clear();
+  // A source that has stopped waits here until the others are written and reported, for Patience. Hold no lock that a
+  // callback may need. Inside a callback this returns at once.
+  void WaitForServed();
 
  private:
   struct Waiter; // It is shared, because the caller may time out before the image is taken.
@@ -72,16 +88,20 @@ class SnapshotQueue {
     std::shared_ptr<Waiter> waiter;
   };
   using Requests = std::deque<Pending>;
+  struct Reports {
+    std::function<bool()> wantsImage;
+    std::function<void(const char* fileName)> done;
+    std::function<void(const char* fileName, uint8_t* image, uint32_t length)> image;
+  };
+  class Encoder;
 
+  explicit SnapshotQueue(Reports reports);
   void ServeRequests(const PackedFrame& frame, const PackedFrame* rightEye);
   Requests TakeRequests();
   void Withdraw(SnapshotKind kind, const std::shared_ptr<Waiter>& waiter);
-  Status Snap(const Pending& pending, const PackedFrame& frame, const PackedFrame* rightEye);
 
-  const std::function<bool()> wantsImage;
-  const std::function<void(const char* fileName)> reportDone;
-  const std::function<void(const char* fileName, uint8_t* image, uint32_t length)> reportImage;
-  std::atomic<uint32_t> waiting = 0; // number of requests in the queues
+  const std::shared_ptr<Encoder> encoder; // Its thread has a reference, too.
+  std::atomic<uint32_t> waiting = 0;      // number of requests in the queues
   std::atomic<double> pixelAspect = 1;
 
   std::mutex lock;                    // It guards the queues, and is never held while anything is called.

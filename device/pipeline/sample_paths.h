@@ -54,6 +54,7 @@ class VideoPipeline {
 
   Status RequestSnapshot(SnapshotJob request);
   void CancelSnapshots() { snapshots.Clear(); }
+  void WaitForSnapshots() { snapshots.WaitForServed(); }
 
   NewestSample newest;
 

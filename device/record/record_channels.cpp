@@ -75,7 +75,9 @@ Status RecordChannels::StartFailsafeRecord(uint32_t channel, uint32_t sourceChan
   RecordPlan plan = source->Plan();
   plan.flags = (plan.flags & ~ORVA_CHANNEL_START_PAUSED) | ORVA_RECORD_FILE | record_flag::PassThrough;
   const auto copy = *started = std::make_shared<ChannelRecording>(host, channel, plan);
-  if (const Status result = copy->Open(request)) return result;
+  FileTarget ofSamePatient = request;
+  ofSamePatient.file.examination = source->Files().Examination();
+  if (const Status result = copy->Open(ofSamePatient)) return result;
   Install(channel, copy, sourceChannel);
   source->AddCopy(copy);
   return status::Success;
@@ -107,6 +109,13 @@ void RecordChannels::Install(uint32_t channel, const std::shared_ptr<ChannelReco
 std::shared_ptr<ChannelRecording> RecordChannels::Current(uint32_t channel) const {
   const std::lock_guard guard(lock);
   return channels[channel].current;
+}
+
+std::shared_ptr<medical::Examination> RecordChannels::Examination() const {
+  for (uint32_t channel = 0; channel < RecordChannelCount; ++channel)
+    if (const auto recording = Current(channel))
+      if (auto examination = recording->Files().Examination()) return examination;
+  return nullptr;
 }
 
 // ---- Stop

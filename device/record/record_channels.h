@@ -25,6 +25,7 @@ class RecordChannels {
                              std::shared_ptr<ChannelRecording>* started);
   Status Begin(uint32_t channel, const std::shared_ptr<ChannelRecording>& started, const FileTarget& request);
   std::shared_ptr<ChannelRecording> Current(uint32_t channel) const; // null while the channel is idle
+  std::shared_ptr<medical::Examination> Examination() const;         // null while no channel records DICOM
 
   // These may wait for callbacks, so the caller doesn't hold the device lock. StopRecord returns the channel's latest
   // recording, whose files may not be finished yet. It waits for the disk only until a media callback has had all

@@ -138,6 +138,7 @@ Status CAVVirtualCamera::Start() {
   const bool hasVideo = wanted.video.width && wanted.video.height, hasAudio = wanted.audio.IsSet();
   if ((hasVideo && !IsCameraFormat(wanted.video)) || (hasAudio && !IsCameraFormat(wanted.audio)))
     return status::InvalidArgument;
+  snapshots.SetOwner(weak_from_this());
   std::unique_lock guard(lock);
   run.reset(); // Its rings would be in the way of the new ones.
   guard.unlock();
@@ -162,6 +163,7 @@ void CAVVirtualCamera::Destroy() {
     formats = {};
   }
   snapshots.Clear();
+  snapshots.WaitForServed();
 }
 
 std::shared_ptr<CAVVirtualCamera::Run> CAVVirtualCamera::VideoRun() const {

@@ -20,7 +20,7 @@ struct VirtualCameraCallbacks : HostCaller<void*> {
   HostCallback<ORVA_VIRTUAL_CAMERA_SNAPSHOT_STREAM_CALLBACK> snapshotStream;
 };
 
-class CAVVirtualCamera : public OverlayOwner {
+class CAVVirtualCamera : public OverlayOwner, public std::enable_shared_from_this<CAVVirtualCamera> {
  public:
   struct Formats {
     FrameFormat video;

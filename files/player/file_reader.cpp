@@ -111,6 +111,7 @@ Status CAVFileReader::Open(const PlayerRequest& request) {
     return FailToOpen(request.files.size() == 1 ? status::InvalidArgument : status::End, request);
   if (source < 0) return Fail(status::End, "this machine has no decoder of type %u", request.decoderType);
 
+  snapshots.SetOwner(weak_from_this());
   isStereo = request.isStereo;
   for (const PlayerRequest::File& file : request.files) AddView(file);
   if (isStereo) View().WatchWindow(request.rightEyeWindow.handle, Eye::Right);
@@ -146,6 +147,7 @@ void CAVFileReader::Close() {
   for (const auto& view : views) view->Detach();
   LUMSDK_DESTROY(source);
   snapshots.Clear();
+  snapshots.WaitForServed();
   if (callbacks.calls.IsAnotherStuck()) return;
   constexpr uint8_t* NoData = nullptr;
   callbacks.Call(callbacks.video, 0.0, NoData, 0u);

@@ -307,7 +307,7 @@ typedef void (*ORVA_CLIENT_FILE_CALLBACK)(void* client, uint32_t stream, const c
 typedef void (*ORVA_CLIENT_RECORD_FAIL_CALLBACK)(void* client, uint32_t stream, const char* fileName, uint32_t failure,
                                                  void* user);
 
-/** Gets a snapshot that has been written, on the decoding thread.
+/** Gets a snapshot that has been written, on the thread that has encoded it.
  * @param client,stream Where it comes from.
  * @param fileName Its path.
  * @param image,length The content of that file, and its bytes.
@@ -425,7 +425,7 @@ ORVA_API uint32_t ORVA_REGISTER_BROADCAST_CLIENT_RECORD_FAIL_CALLBACK(void* clie
                                                                       ORVA_CLIENT_RECORD_FAIL_CALLBACK callback,
                                                                       void* user);
 
-/** Registers for the names of snapshots, which come on the decoding thread. One that fails calls no callback.
+/** Registers for the names of snapshots, which come on the thread that encodes them. One that fails calls no callback.
  * @param client From a create function.
  * @param callback,user The callback, or null for none, and its last argument.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */

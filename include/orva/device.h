@@ -441,17 +441,17 @@ ORVA_API uint32_t ORVA_SET_VIDEO_GPUDIRECT_PREVIEW_QUEUE_SIZE(void* device, uint
 
 /** @name Snapshots
  * A snapshot is the next frame as the video preview callback has left it, with the overlays of the first stage
- * only. It is encoded and written on the capture thread. One that is asked for inside that callback takes the
+ * only. It is encoded and written on a thread of its own. One that is asked for inside that callback takes the
  * callback's own frame, and never waits.
  * @{ */
 
-/** The file of a snapshot is written. It comes on the capture thread, before a waiting snapshot call returns; one
+/** The file of a snapshot is written. It comes on the thread that has encoded it, before a waiting call returns; one
  * that has failed is not reported.
  * @param device,user The device, and the pointer that was registered.
  * @param fileName As it was asked for. */
 typedef void (*ORVA_DEVICE_SNAPSHOT_DONE_CALLBACK)(void* device, const char* fileName, void* user);
 
-/** Gets the bytes of a snapshot's file, on the capture thread after the done callback.
+/** Gets the bytes of a snapshot's file, on the same thread after the done callback.
  * @param device,fileName,user As for #ORVA_DEVICE_SNAPSHOT_DONE_CALLBACK.
  * @param image,length The whole file, valid until the callback returns, and its bytes. */
 typedef void (*ORVA_DEVICE_SNAPSHOT_STREAM_CALLBACK)(void* device, const char* fileName, uint8_t* image,

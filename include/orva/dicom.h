@@ -8,8 +8,8 @@
  * whole.
  *
  * @par Settings
- * The settings for new files, snapshots and recordings included, are read each time from DICOM.INI in the directory
- * of the host program:
+ * The settings for new files, snapshots and recordings included, are read as each begins from DICOM.INI in the
+ * directory of the host program. So a call waits for a moment when that file is just being written:
  *
  *     [DCM_INFO]
  *     PatientName=Doe^Jane
@@ -28,14 +28,14 @@
  *   InstitutionalDepartmentName, StationName
  *
  * Without the two UIDs each call makes a study and a series of its own. A value that DICOM forbids makes the call
- * fail. METADATA is described at ORVA_DICOM_BMP_TO_DCM().
+ * fail. METADATA is described at ORVA_DICOM_BMP_TO_DCM(). A study keeps the date and time of its first file.
  *
  * @par Snapshots and recordings
  * A snapshot whose name ends in ".DCM" is an uncompressed Secondary Capture image. A recording with such a name is
  * a Video Endoscopic image: one video stream as for ORVA_DICOM_MP4_TO_DCM(), and at most one mono or stereo stream
  * of PCM, which is stored as AAC. It can't be encrypted, and is DICOM only once it is closed. Since a file holds less
- * than 4 GiB, a longer recording goes on in another one, named like a segment. ORVA_OPEN_FILE() plays them, like the
- * videos of others.
+ * than 4 GiB, a longer recording goes on in another one, named like a segment. All of them, and the snapshots that are
+ * taken of their source meanwhile, stay with the patient and the study of the start. ORVA_OPEN_FILE() plays them.
  *
  * @par Archive and worklist
  * Each operation makes its own connections, over IPv4 and without TLS. A peer that is silent for 30 s, or for the

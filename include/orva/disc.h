@@ -9,8 +9,8 @@
  *
  * The recordings wait in `/var/tmp`, or in the directory that `TMPDIR` names, and the stop of the drive writes them
  * all. That takes minutes on a real disc. Recordings that don't fit fail at once. What the disc holds already stays,
- * and a later start adds more. If the disc can't be written, the recordings stay where they are, and the log says
- * where.
+ * and a later start adds more: where a name is taken, `clip.ts` becomes `clip.1.ts`, and the log says so. If the disc
+ * can't be written, the recordings stay where they are, and the log says where.
  *
  * A host may bring a disc-recording library of its own, which then does all this in its own way. That is the shared
  * library `VUPLIB.DLL`, looked for on the system's search path and then in the directory `BURNDRIVE` beside the host
@@ -68,7 +68,8 @@ ORVA_API uint32_t ORVA_ERASE_DISC(void* drive);
  * @param drive From ORVA_CREATE_BURNING_DRIVE().
  * @param[out] state 0: there is no disc, 1: it is blank, 2: it has room for more, 3: it is closed.
  * @param[out] sessions How many times recordings were written to it.
- * @param[out] usedBlocks What they take, in blocks of 2048 bytes.
+ * @param[out] usedBlocks What they take, in blocks of 2048 bytes. This and the next count recordings that wait for the
+ *   stop of the drive, too.
  * @param[out] freeBytes What still fits.
  * @return As for ORVA_UNLOAD_DISC(). */
 ORVA_API uint32_t ORVA_GET_DISC_INFO(void* drive, int32_t* state, int32_t* sessions, uint32_t* usedBlocks,

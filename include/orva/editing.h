@@ -202,9 +202,11 @@ ORVA_API uint32_t ORVA_DIAGNOSE_FILE(const char* fileName, uint32_t* diagnosis);
 ORVA_API uint32_t ORVA_DIAGNOSE_FILE_W(const char16_t* fileName, uint32_t* diagnosis);
 
 /** Writes what can be saved of all tracks of a file into a new one.
- * - An MP4 or MOV recording of this library whose host was killed gets back every packet that reached the disk.
+ * - An MP4, MOV or DICOM recording of this library whose host was killed gets back every packet that reached the disk.
  * - Another program's MP4 without an index gets back its H.264 or H.265 video, if that carries its parameter sets.
  * - Any other file is copied without its broken packets and without the jumps in its timestamps.
+ *
+ * What is repaired from DICOM into DICOM stays in the same place of the same series, whatever DICOM.INI says now.
  *
  * Video and audio are decoded to find the damage. What refers to a broken frame is left out too, up to the next key
  * frame.

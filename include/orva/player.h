@@ -292,7 +292,7 @@ typedef uint32_t (*ORVA_FILE_3D_DECODER_CALLBACK_EX)(void* file, uint32_t eye, u
                                                      uint8_t* buffer, uint32_t length, void* user);
 
 /** Reports an image that was written, on the thread that took it: that of the snapshot call or, for a request that
- * had to wait, the video thread.
+ * had to wait, one that encodes them.
  * @param file The player.
  * @param fileName The name that it was written under.
  * @param user As it was registered.

@@ -303,7 +303,7 @@ ORVA_API uint32_t ORVA_REGISTER_SHARE_RECORD_DONE_CALLBACK(uint32_t record, ORVA
 ORVA_API uint32_t ORVA_REGISTER_SHARE_RECORD_FAIL_CALLBACK(uint32_t record, ORVA_SHARE_RECORD_FAIL_CALLBACK callback,
                                                            void* user);
 
-/** Reports each snapshot that was written, on the video stream's thread.
+/** Reports each snapshot that was written, on the thread that has encoded it.
  * @param record 0..63.
  * @param callback Null removes it.
  * @param user Passed on to the callback.
@@ -312,7 +312,7 @@ ORVA_API uint32_t ORVA_REGISTER_SHARE_RECORD_SNAPSHOT_DONE_CALLBACK(uint32_t rec
                                                                     ORVA_SHARE_RECORD_FILE_CALLBACK callback,
                                                                     void* user);
 
-/** Hands over the bytes of each snapshot's file, on the video stream's thread and after the snapshot's done callback.
+/** Hands over the bytes of each snapshot's file, on the same thread and after the snapshot's done callback.
  * @param record 0..63.
  * @param callback Null removes it.
  * @param user Passed on to the callback.

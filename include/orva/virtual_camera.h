@@ -189,7 +189,7 @@ ORVA_API uint32_t ORVA_SET_AUDIO_MX_VIRTUAL_CAMERA_UNCOMPRESSION_BUFFER(void* ca
 
 /** @name Snapshots
  * They save the next frame that is fed, with all overlays; it serves every request that waits. The callbacks come on
- * the thread that feeds that frame, and their names and buffers are valid during the call.
+ * the thread that encodes them, and their names and buffers are valid during the call.
  * @{ */
 
 /** Saves the next frame as a BMP or DICOM file.
@@ -243,7 +243,7 @@ typedef void (*ORVA_VIRTUAL_CAMERA_SNAPSHOT_DONE_CALLBACK)(void* camera, const c
 typedef void (*ORVA_VIRTUAL_CAMERA_SNAPSHOT_STREAM_CALLBACK)(void* camera, const char* fileName, uint8_t* image,
                                                              uint32_t length, void* user);
 
-/** Reports each snapshot that was written, on the feeding thread.
+/** Reports each snapshot that was written, on the thread that has encoded it.
  * @param camera From ORVA_CREATE_VIRTUAL_CAMERA().
  * @param callback Null removes it.
  * @param user Passed on to the callback.
@@ -251,7 +251,7 @@ typedef void (*ORVA_VIRTUAL_CAMERA_SNAPSHOT_STREAM_CALLBACK)(void* camera, const
 ORVA_API uint32_t ORVA_REGISTER_VIRTUAL_CAMERA_SNAPSHOT_DONE_CALLBACK(
     void* camera, ORVA_VIRTUAL_CAMERA_SNAPSHOT_DONE_CALLBACK callback, void* user);
 
-/** Hands over the bytes of each snapshot that was written, on the feeding thread.
+/** Hands over the bytes of each snapshot that was written, on the same thread.
  * @param camera From ORVA_CREATE_VIRTUAL_CAMERA().
  * @param callback Null removes it.
  * @param user Passed on to the callback.

@@ -127,8 +127,8 @@ TEST(VirtualCamera, FramesAreConvertedFittedAndOverlaidInACopy) {
             0u);
   EXPECT_EQ(frame, NumberedFrame(ORVA_COLOR_YUY2, Width, Height, 5));
   EXPECT_TRUE(IsNear(camera.Frame(0).At(20, 50), {255, 255, 255}));
+  EXPECT_TRUE(WaitUntil([&] { return camera.Feed(0) == ORVA_STATUS_INVALID_ARGUMENT; }));
   EXPECT_EQ(ReadMediaFile(snapshot).video.at(0).Numbers(), std::vector{5});
-  EXPECT_EQ(camera.Feed(0), ORVA_STATUS_INVALID_ARGUMENT);
   std::filesystem::remove(camera.RingPath('V'));
   std::filesystem::remove(camera.MutexPath());
   close(keptOpen);
@@ -153,12 +153,15 @@ TEST(VirtualCamera, OneFrameServesAllSnapshotsAndKeepsItsTimeWhenAudioOvertakesI
   const TemporaryDirectory directory;
   for (const char* name : {"a.bmp", "b.bmp"})
     ASSERT_EQ(ORVA_SNAPSHOT_VIRTUAL_CAMERA_BMP(camera.handle, directory.File(name).c_str(), 1, UINT32_MAX), 0u);
-  const auto feedAudio = [](void* handle, const char*, void*) {
+  std::atomic<int> reports = 0;
+  const auto feedAudio = [](void* handle, const char*, void* count) {
     const uint8_t silence[4] = {};
     EXPECT_EQ(ORVA_SET_AUDIO_VIRTUAL_CAMERA_UNCOMPRESSION_BUFFER(handle, silence, sizeof silence, 10.5), 0u);
+    ++*static_cast<std::atomic<int>*>(count);
   };
-  ORVA_REGISTER_VIRTUAL_CAMERA_SNAPSHOT_DONE_CALLBACK(camera.handle, feedAudio, nullptr);
+  ORVA_REGISTER_VIRTUAL_CAMERA_SNAPSHOT_DONE_CALLBACK(camera.handle, feedAudio, &reports);
   ASSERT_EQ(camera.Feed(3, 10), 0u);
+  ASSERT_TRUE(WaitUntil([&] { return reports == 2; }));
   EXPECT_EQ(directory.Names(), (std::vector<std::string>{"a.bmp", "b.bmp"}));
   EXPECT_EQ(At<int64_t>(camera.Slot('V', 0), 32), 0);
   EXPECT_EQ(At<int64_t>(camera.Slot('A', 0), 64), 5'000'000);

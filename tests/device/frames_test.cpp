@@ -33,6 +33,7 @@ TEST_P(DeliveredFrames, AreUnderstoodByEveryConsumer) {
   ASSERT_EQ(card.Record(3, path, ORVA_RECORD_VIDEO_ONLY), 0u);
   ASSERT_EQ(ORVA_SNAPSHOT_JPG(card, directory.File("a.png").c_str(), 90, 0, 0), 0u);
   card.SendTo(3, 2);
+  ASSERT_TRUE(WaitUntil([&] { return !ReadMediaFile(directory.File("a.png")).video.empty(); }));
 
   const Bytes raw = Newest(card), rgb = Newest(card, ORVA_COLOR_BGRA32);
   ASSERT_EQ(raw.size(), card.frameBytes);

@@ -87,6 +87,7 @@ TEST_F(DeviceInterfaces, EachConsumerSeesTheOverlayStagesUpToItsOwn) {
   card.Send(1);
   ASSERT_TRUE(WaitUntil([&] { return StagesInWindow(window) >= 0 && StagesInWindow(cloneWindow) >= 0; }));
 
+  ASSERT_TRUE(WaitUntil([&] { return !ReadMediaFile(directory.File("a.bmp")).video.empty(); }));
   EXPECT_EQ(StagesIn(ReadMediaFile(directory.File("a.bmp")).video.at(0).first), 1);
   EXPECT_EQ(StagesIn(card.Finish(0, path).video.at(0).first), 2);
   EXPECT_EQ(std::pair(StagesInWindow(window), StagesInWindow(cloneWindow)), std::pair(3, 3));

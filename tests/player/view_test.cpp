@@ -11,7 +11,12 @@ constexpr Color White = {255, 255, 255};
 
 class PlayerView : public testing::Test {
  protected:
-  RgbFrame ImageOf(const std::string& name) const { return ReadMediaFile(directory.File(name)).video.at(0).first; }
+  // The snapshots that nobody waits for are encoded beside the player.
+  RgbFrame ImageOf(const std::string& name) const {
+    MediaFile file;
+    EXPECT_TRUE(WaitUntil([&] { return !(file = ReadMediaFile(directory.File(name))).video.empty(); })) << name;
+    return file.video.at(0).first;
+  }
 
   const TemporaryDirectory directory;
   const std::string path = NumberedClip{H264WithBFrames}.Write(directory.File("clip.mp4"));

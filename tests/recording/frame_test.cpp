@@ -256,6 +256,23 @@ TEST_F(Frames, Snapshots) {
   for (const std::string& name : done) EXPECT_EQ(streamed[name], ReadFile(name)) << name;
 }
 
+// To encode one takes as long as many frames, and so may its callback.
+TEST_F(Frames, ASnapshotHoldsUpNoRecording) {
+  std::atomic<int> fed = 0;
+  std::atomic<bool> wasInTime = false;
+  recorder.On(ORVA_REGISTER_SHARE_RECORD_SNAPSHOT_DONE_CALLBACK,
+              [&](const char*) { wasInTime = WaitUntil([&] { return fed == 20; }); });
+  ASSERT_EQ(recorder.Start(path, Direct | ORVA_RECORD_DISPLAY), 0u);
+  ASSERT_EQ(ORVA_SNAPSHOT_SHARE_RECORD_JPG(recorder.number, directory.File("a.png").c_str(), 90, 0, 0), 0u);
+  for (int number = 0; number < 20; ++number) {
+    recorder.Feed(number, 1);
+    ++fed;
+  }
+  recorder.Stop();
+  EXPECT_TRUE(wasInTime);
+  EXPECT_EQ(ReadMediaFile(path).video.at(0).Numbers(), Counting(0, 20));
+}
+
 TEST_F(Frames, TheWindowShowsThePreviewAtEverySize) {
   VirtualDisplay display(400, 300);
   ASSERT_TRUE(display.IsRunning());

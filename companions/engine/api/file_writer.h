@@ -15,6 +15,9 @@
 #include <vector>
 
 namespace orva {
+namespace medical {
+class Examination;
+}
 
 // A FilePlace knows where a file lies. It is called on the thread that writes the file.
 class FilePlace {
@@ -39,8 +42,9 @@ struct RendererRecord {
   // The file is made from stored data and is of use only once it is complete. Packets are written in large batches, and
   // feeding waits for the disk as long as that takes.
   bool isOffline = false;
-  int64_t start = 0;                          // the time of a packet that lies at 0 in the file
-  std::shared_ptr<FilePlace> place = nullptr; // null: LUMSDK_CREATE opens the file that its name says
+  int64_t start = 0;                                           // the time of a packet that lies at 0 in the file
+  std::shared_ptr<FilePlace> place = nullptr;                  // null: LUMSDK_CREATE opens the file that its name says
+  std::shared_ptr<medical::Examination> examination = nullptr; // of a DICOM file; null: its own
 };
 
 EngineHandle LUMSDK_CREATE(const char* name, uint32_t index, const RendererRecord& record);

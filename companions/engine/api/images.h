@@ -6,6 +6,9 @@
 #include <memory>
 
 namespace orva {
+namespace medical {
+class Examination;
+}
 
 // ---- Snapshots: synchronous; the file type follows from the name
 
@@ -24,6 +27,7 @@ struct SnapshotRequest {
   void* context1 = nullptr;
   void* context2 = nullptr;
   uint32_t* neededLength = nullptr; // out: bytes of the encoded image, whether they fit or not
+  std::shared_ptr<medical::Examination> examination = nullptr; // of a DICOM image; null: its own
 };
 constexpr bool IsSnapshotSize(uint32_t width, uint32_t height) {
   constexpr uint64_t mostPixels = 16384 * 8192;

@@ -57,9 +57,12 @@ int JpegQuantizer(int quality) {
   return std::clamp((percent + 4) / 8, 1, 31);
 }
 
-PacketPointer AsDicom(const AVPacket& pixels, uint32_t width, uint32_t height) {
+PacketPointer AsDicom(const AVPacket& pixels, uint32_t width, uint32_t height,
+                      const std::shared_ptr<medical::Examination>& given) {
+  const auto examination = given ? given : std::make_shared<medical::Examination>();
   std::string file;
-  if (medical::EncodeImage({width, height, {pixels.data, pixels.data + pixels.size}}, &file) != medical::Result::Done)
+  if (medical::EncodeImage({width, height, {pixels.data, pixels.data + pixels.size}}, *examination, &file) !=
+      medical::Result::Done)
     return nullptr;
   PacketPointer packet = Own(av_packet_alloc());
   if (av_new_packet(packet.get(), int(file.size())) < 0) throw std::bad_alloc();
@@ -101,7 +104,7 @@ PacketPointer Encode(const ImageType& type, const LibavFrame& image, const Snaps
                          avcodec_send_frame(context.get(), nullptr) >= 0 &&
                          avcodec_receive_packet(context.get(), packet.get()) >= 0;
   if (!isEncoded) return nullptr;
-  return type.word == Dicom.word ? AsDicom(*packet, width, height) : std::move(packet);
+  return type.word == Dicom.word ? AsDicom(*packet, width, height, request.examination) : std::move(packet);
 }
 
 // This leaves the whole file or none.

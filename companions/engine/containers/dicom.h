@@ -11,6 +11,7 @@ bool FitsDicom(const Track& track); // as far as can be told before its first pa
 
 class DicomEnvelope {
  public:
+  explicit DicomEnvelope(std::shared_ptr<medical::Examination> examination) : envelope(std::move(examination)) {}
   bool Open(); // false: the settings are invalid
 
   // Writes a provisional header, and returns where the stream begins.

@@ -448,7 +448,9 @@ FilePlan MakePlan(const std::string& name, const ContainerFormat& format, const 
   if (record.isLaterSegment && format.structure->whenContinued) plan.format.structure = format.structure->whenContinued;
   if (record.callback || record.failSafe) plan.format.Fragment();
   if (record.failSafe) plan.syncInterval = TicksPerSecond;
-  if (format.isDicom) plan.dicom = std::make_shared<DicomEnvelope>();
+  if (format.isDicom)
+    plan.dicom = std::make_shared<DicomEnvelope>(record.examination ? record.examination
+                                                                    : std::make_shared<medical::Examination>());
   if (format.structure->hasMetadata && !plan.dicom) plan.tracks[MetadataTrack] = Track();
   return plan;
 }

@@ -73,7 +73,9 @@ Result RenderVideoFrame(const std::string& path, uint32_t number, Image* bgr) {
 } // namespace
 
 Result RenderDicomFrame(const std::string& path, uint32_t frame, Image* bgr) {
-  return (medical::FindVideo(path).empty() ? medical::RenderFrame : RenderVideoFrame)(path, frame, bgr);
+  platform::InputFile file;
+  const bool isVideo = file.Open(path) && !medical::FindVideo(path, file).empty();
+  return (isVideo ? RenderVideoFrame : medical::RenderFrame)(path, frame, bgr);
 }
 
 } // namespace orva

@@ -21,11 +21,7 @@ std::shared_ptr<FileBytes> FileBytes::Open(const FileLocation& location) {
     return nullptr;
   };
   if (!bytes->file.Open(location.path)) return refuse("no file that can be read");
-  constexpr std::string_view DicomMark = "DICM";
-  constexpr uint64_t DicomMarkAt = 128;
-  uint8_t mark[DicomMark.size()] = {};
-  bytes->file.Read(DicomMarkAt, mark);
-  if (AsText(mark) == DicomMark) bytes->parts = medical::FindVideo(location.path);
+  bytes->parts = medical::FindVideo(location.path, bytes->file);
   FileCipher::Block prefix;
   if (bytes->file.Read(0, prefix) < prefix.size() || !FileCipher::IsPrefix(prefix)) return bytes;
   if (location.key.empty()) return refuse("it is encrypted");

@@ -6,6 +6,7 @@
 #include "companions/engine/libav_log.h"
 #include "companions/engine/repair/salvage.h"
 #include "companions/log.h"
+#include "companions/medical/dicom_video.h"
 
 extern "C" {
 #include <libavutil/intreadwrite.h>
@@ -31,6 +32,18 @@ Bytes FileWindow::From(uint64_t position, size_t count) {
 }
 
 namespace {
+
+// ---- DICOM
+
+// A DICOM video is an MP4 file in an envelope. A byte behind it may make its length even.
+bool Unwrap(const std::string& name, platform::InputFile& file) {
+  const std::vector<medical::FilePart> parts = medical::FindVideo(name, file);
+  if (parts.size() != 1) return !parts.empty();
+  const auto [start, bytes] = parts[0];
+  file.ShowPart(start, bytes - std::min<uint64_t>(bytes, 1));
+  if (!mp4::ReadLayout(file).isWhole) file.ShowPart(start, bytes);
+  return true;
+}
 
 // ---- Diagnosis
 
@@ -59,8 +72,10 @@ Diagnosis DiagnoseFraming(const platform::InputFile& file) {
 // This is a file renderer for the packets of a Salvage.
 class Rewriter {
  public:
-  explicit Rewriter(const std::string& path)
-      : renderer(LUMSDK_CREATE(FileRendererName{path}.Text().c_str(), 0, RendererRecord{.isOffline = true})) {}
+  // A DICOM file stays that of its patient. Without `examination`, a new one gets what the settings say.
+  Rewriter(const std::string& path, std::shared_ptr<medical::Examination> examination)
+      : renderer(LUMSDK_CREATE(FileRendererName{path}.Text().c_str(), 0,
+                               RendererRecord{.isOffline = true, .examination = std::move(examination)})) {}
   ~Rewriter() { LUMSDK_DESTROY(renderer); }
 
   bool Copy(Salvage& salvage, TrackPacket first) {
@@ -144,6 +159,7 @@ Diagnosis LUMSDK_FILE_DIAGNOSIS(const std::string& name) {
   const OwnLibavWork work;
   platform::InputFile file;
   if (!file.Open(name)) return Diagnosis::Unreadable;
+  Unwrap(name, file);
   if (const Diagnosis framing = DiagnoseFraming(file); framing != Diagnosis::Intact) return framing;
   const std::unique_ptr<Salvage> packets = ReadDemuxedPackets(name);
   if (!packets) return mp4::ReadLayout(file).media ? Diagnosis::Damaged : Diagnosis::Unreadable;
@@ -155,6 +171,7 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
   const OwnLibavWork work;
   platform::InputFile file;
   if (!file.Open(source)) return Refuse(source, "no file that can be read");
+  const auto examination = Unwrap(source, file) ? medical::Examination::Of(source) : nullptr;
   const std::optional<mp4::Box> media = mp4::ReadLayout(file).media;
   const auto readNotes = [&] {
     auto noted = media ? ReadNotedSamples(file, *media) : nullptr;
@@ -172,7 +189,8 @@ bool LUMSDK_FILE_REPAIR(const std::string& source, const std::string& output) {
     if (!first) continue;
     if (!salvage->isComplete) return Refuse(source, "it has a track that can be played, but not copied");
     StagedRecording staged;
-    if (staged.Create(output) && Rewriter(staged.Path()).Copy(*salvage, *first) && staged.Commit()) return true;
+    if (staged.Create(output) && Rewriter(staged.Path(), examination).Copy(*salvage, *first) && staged.Commit())
+      return true;
     return Refuse(output, "the file could not be written");
   }
   return Refuse(source, "nothing in it can be saved");

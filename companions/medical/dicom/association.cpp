@@ -30,18 +30,31 @@ OFCondition Propose(T_ASC_Parameters* parameters, const std::vector<Context>& co
   return result;
 }
 
-// Files are stored as they come, so every class will do, in the syntax that the sender likes best.
-void AcceptAllContexts(T_ASC_Parameters* parameters) {
+// Some senders compress what they send in the syntax that is accepted, so one without loss comes first. A video can't
+// be sent in any such syntax.
+std::vector<const char*> SortByLoss(const T_ASC_PresentationContext& context) {
+  constexpr const char* videoClasses[] = {UID_VideoEndoscopicImageStorage, UID_VideoMicroscopicImageStorage,
+                                          UID_VideoPhotographicImageStorage};
+  const bool isVideo = std::ranges::count(videoClasses, std::string_view(context.abstractSyntax)) > 0;
+  std::vector<const char*> syntaxes;
+  for (const char* uid : std::span(context.proposedTransferSyntaxes, context.transferSyntaxCount))
+    if (DcmXfer(uid).getXfer() != EXS_Unknown) syntaxes.push_back(uid);
+  std::ranges::stable_partition(syntaxes, [&](const char* uid) { return DcmXfer(uid).isLossy() == isVideo; });
+  return syntaxes;
+}
+
+// Files are stored as they come, so every class will do.
+void AcceptAllContexts(T_ASC_Parameters* parameters, SyntaxChoice& choice) {
   for (int i = 0; i < ASC_countPresentationContexts(parameters); ++i) {
     T_ASC_PresentationContext context;
     if (ASC_getPresentationContext(parameters, i, &context).bad()) continue;
-    const auto proposed = std::span(context.proposedTransferSyntaxes, context.transferSyntaxCount);
-    const auto known =
-        std::ranges::find_if(proposed, [](const char* uid) { return DcmXfer(uid).getXfer() != EXS_Unknown; });
-    if (known != proposed.end())
-      ASC_acceptPresentationContext(parameters, context.presentationContextID, *known, context.proposedRole);
-    else
+    const std::vector<const char*> syntaxes = SortByLoss(context);
+    if (syntaxes.size() > choice.offered) choice.offered = syntaxes.size();
+    if (syntaxes.empty())
       ASC_refusePresentationContext(parameters, context.presentationContextID, ASC_P_TRANSFERSYNTAXESNOTSUPPORTED);
+    else
+      ASC_acceptPresentationContext(parameters, context.presentationContextID,
+                                    syntaxes[choice.wanted % syntaxes.size()], context.proposedRole);
   }
 }
 
@@ -157,7 +170,7 @@ Result Association::Accept(Association& requested, int socket) {
     ASC_rejectAssociation(association, &rejection);
     return Fail(Result::Refused, peer, "turned away a sender that is not the archive, or that calls another AE title");
   }
-  AcceptAllContexts(association->params);
+  AcceptAllContexts(association->params, requested.syntaxOfSenders);
   const Result result = Check(ASC_acknowledgeAssociation(association));
   isOpen = result == Result::Done;
   return result;

@@ -3,6 +3,7 @@
 
 #include "companions/medical/dicom/transport.h"
 
+#include <atomic>
 #include <vector>
 
 #include <dcmtk/dcmnet/dimse.h>
@@ -20,6 +21,13 @@ struct Context {
 struct Message : T_DIMSE_Message {
   explicit Message(T_DIMSE_Command command = DIMSE_NOTHING) : T_DIMSE_Message{} { CommandField = command; }
   T_ASC_PresentationContextID context = 0;
+};
+
+// Where a sender proposes several transfer syntaxes for one context, only one of them can be accepted. The others have
+// their turn on another association. Any thread may use it.
+struct SyntaxChoice {
+  std::atomic<size_t> wanted = 0;  // 0: the one that loses least
+  std::atomic<size_t> offered = 1; // the most that a sender has proposed together
 };
 
 class Association {
@@ -57,6 +65,7 @@ class Association {
   Result Refusal(const char* service, DIC_US status) const; // logs a status of failure
 
   const Peer& peer;
+  SyntaxChoice syntaxOfSenders; // those that call at the port of this association
 
  private:
   Result Check(const OFCondition& condition);

@@ -6,7 +6,9 @@
 #include "companions/net/encoding.h"
 
 #include <algorithm>
+#include <map>
 #include <span>
+#include <utility>
 
 namespace orva::medical {
 namespace {
@@ -23,16 +25,24 @@ uint32_t NumberOf(DcmItem& match, const DcmTagKey& tag) {
   return net::ParseNumber<uint32_t>(net::Trim(TextOf(match, tag))).value_or(0);
 }
 
-// An archive need not state its counts, nor answer for single images: then the total grows with the download.
-uint32_t CountFiles(Association& association, const std::string& studyUid, DcmItem& series) {
-  if (const uint32_t stated = NumberOf(series, DCM_NumberOfSeriesRelatedInstances)) return stated;
+// Not every archive takes the question for the classes.
+Result FindImages(Association& association, const std::string& studyUid, const std::string& seriesUid, bool withClasses,
+                  Matches* images) {
   DcmDataset keys;
   Put(keys, {{DCM_QueryRetrieveLevel, "IMAGE"},
              {DCM_StudyInstanceUID, studyUid},
-             {DCM_SeriesInstanceUID, TextOf(series, DCM_SeriesInstanceUID)},
+             {DCM_SeriesInstanceUID, seriesUid},
              {DCM_SOPInstanceUID}});
+  if (withClasses) Put(keys, {{DCM_SOPClassUID}});
+  return Find(association, StudyQueryClass, keys, images);
+}
+
+// An archive need not state its counts, nor answer for single images: then the total grows with the download.
+uint32_t CountFiles(Association& association, const std::string& studyUid, DcmItem& series) {
+  if (const uint32_t stated = NumberOf(series, DCM_NumberOfSeriesRelatedInstances)) return stated;
   Matches images;
-  return Find(association, StudyQueryClass, keys, &images) == Result::Done ? uint32_t(images.size()) : 0;
+  const Result result = FindImages(association, studyUid, TextOf(series, DCM_SeriesInstanceUID), false, &images);
+  return result == Result::Done ? uint32_t(images.size()) : 0;
 }
 
 Result AddTargets(Association& association, DcmItem& study, const std::string& seriesUid,
@@ -68,13 +78,8 @@ Classes FindClasses(Association& association, const Target& target) {
   std::set<std::string> modalities;
   for (DcmDataset& match : series) {
     modalities.emplace(net::Trim(TextOf(match, DCM_Modality)));
-    DcmDataset imageKeys;
-    Put(imageKeys, {{DCM_QueryRetrieveLevel, "IMAGE"},
-                    {DCM_StudyInstanceUID, target.studyUid},
-                    {DCM_SeriesInstanceUID, TextOf(match, DCM_SeriesInstanceUID)},
-                    {DCM_SOPInstanceUID},
-                    {DCM_SOPClassUID}});
-    classes.areAll = classes.areAll && Find(association, StudyQueryClass, imageKeys, &images) == Result::Done;
+    classes.areAll = classes.areAll && FindImages(association, target.studyUid, TextOf(match, DCM_SeriesInstanceUID),
+                                                  true, &images) == Result::Done;
   }
   for (DcmDataset& image : images) classes.uids.insert(TextOf(image, DCM_SOPClassUID));
   const bool areKnown = classes.areAll && !classes.uids.empty() && !classes.uids.contains("");
@@ -94,6 +99,69 @@ Result FindTargets(const Peer& peer, const StudyCondition& condition, CharacterS
   return result == Result::Done && targets->empty() ? Fail(Result::NothingFound, peer, "nothing matches") : result;
 }
 
+// Missing has the images of a target that the archive lists one by one and has not sent.
+class Missing {
+ public:
+  Missing(const Peer& peer, const Target& target, const std::set<std::string>& arrived) : arrived(arrived) {
+    Association association(peer);
+    Matches series;
+    if (association.Request({{StudyQueryClass}}) != Result::Done ||
+        FindSeries(association, target.studyUid, target.seriesUid, "", &series) != Result::Done)
+      return;
+    for (DcmDataset& match : series) {
+      const std::string seriesUid = TextOf(match, DCM_SeriesInstanceUID);
+      Matches found;
+      if (FindImages(association, target.studyUid, seriesUid, true, &found) != Result::Done || found.empty())
+        if (FindImages(association, target.studyUid, seriesUid, false, &found) != Result::Done) return;
+      for (DcmDataset& image : found)
+        images[TextOf(image, DCM_SOPInstanceUID)] = {seriesUid, TextOf(image, DCM_SOPClassUID)};
+    }
+    isKnown = !images.empty();
+  }
+
+  bool IsNothing() {
+    std::erase_if(images, [&](const auto& image) { return arrived.contains(image.first); });
+    return isKnown && images.empty();
+  }
+
+  // Returns as many other classes as one association has contexts for, with all their syntaxes. There are none where
+  // the archive doesn't tell them.
+  std::set<std::string> ClassesBeside(const std::set<std::string>& tried) const {
+    std::set<std::string> classes;
+    for (const auto& [uid, image] : images)
+      if (classes.size() < MostClassesWithEverySyntax && !image.classUid.empty() && !tried.contains(image.classUid))
+        classes.insert(image.classUid);
+    return classes;
+  }
+
+  // Without any class, these are all images.
+  std::vector<Target> AsTargets(const std::string& studyUid, const std::set<std::string>& classes = {}) const {
+    constexpr size_t MostUidBytes = 16 << 10; // of one request
+    std::map<std::string, std::string> uidsBySeries;
+    std::vector<Target> targets;
+    const auto add = [&](const std::string& seriesUid, std::string& uids) {
+      if (!uids.empty()) targets.push_back({studyUid, seriesUid, 0, std::exchange(uids, "")});
+    };
+    for (const auto& [uid, image] : images) {
+      if (!classes.empty() && !classes.contains(image.classUid)) continue;
+      std::string& uids = uidsBySeries[image.seriesUid];
+      uids += (uids.empty() ? "" : "\\") + uid;
+      if (uids.size() > MostUidBytes) add(image.seriesUid, uids);
+    }
+    for (auto& [seriesUid, uids] : uidsBySeries) add(seriesUid, uids);
+    return targets;
+  }
+
+ private:
+  struct Image {
+    std::string seriesUid, classUid;
+  };
+
+  const std::set<std::string>& arrived;
+  std::map<std::string, Image> images; // by their UIDs
+  bool isKnown = false;
+};
+
 class Session {
  public:
   Session(const Peer& peer, uint16_t receivePort, const std::string& directory, const TransferProgress& report)
@@ -107,8 +175,7 @@ class Session {
       const Result opened = PrepareFor(targets);
       if (opened != Result::Done) return first == Result::Done ? opened : first;
       progress.instances.clear();
-      Result result = retrieval->Retrieve(targets[0]);
-      if (result == Result::Refused && !receivePort && !targets[0].classes.areAll) result = TryAgain(targets[0]);
+      const Result result = RetrieveWhole(targets[0]);
       if (first == Result::Done) first = result;
       if (result == Result::Cancelled || result == Result::Unwritable) return result;
       const bool isBroken = retrieval && !retrieval->IsUsable();
@@ -135,13 +202,64 @@ class Session {
     return retrieval->Open(contexts);
   }
 
+  void Close() {
+    classes = {};
+    retrieval.reset();
+  }
+
+  // What has not come in the first attempt gets others, in which the archive can send it in its own syntax.
+  Result RetrieveWhole(const Target& target) {
+    const Result first = retrieval->Retrieve(target);
+    const bool isShort = progress.instances.size() < target.files;
+    if (first != Result::Refused && !(first == Result::Done && isShort)) return first;
+    if (!receivePort) Close(); // the archive may take one association at a time
+    Missing missing(peer, target, progress.instances);
+    const Result last = receivePort ? MoveMissing(target, missing) : GetMissing(target, missing);
+    if (EndsDownload(last) || last == Result::Done) return last;
+    if (first != Result::Done) return first;
+    return Fail(Result::Failed, peer,
+                std::to_string(progress.instances.size()) + " files have come of " + std::to_string(target.files) +
+                    " that the archive lists");
+  }
+  static bool EndsDownload(Result result) { return result == Result::Cancelled || result == Result::Unwritable; }
+
+  // Both return Done when nothing is missing any more.
+
+  // Some archives end a C-GET at the first file that has no context.
+  Result GetMissing(const Target& target, Missing& missing) {
+    std::set<std::string> tried;
+    while (!missing.IsNothing()) {
+      const std::set<std::string> some = missing.ClassesBeside(tried);
+      if (some.empty()) return tried.empty() ? GetAgain(target) : Result::Refused;
+      tried.insert(some.begin(), some.end());
+      Result result = Open(ContextsForGet({.uids = some}));
+      for (const Target& part : missing.AsTargets(target.studyUid, some))
+        if (result == Result::Done || (result == Result::Refused && retrieval->IsUsable()))
+          result = retrieval->Retrieve(part);
+      Close(); // its contexts were only for this target
+      if (EndsDownload(result)) return result;
+    }
+    return Result::Done;
+  }
+
   // The archive has not told the classes, and couldn't send every file in the syntax that it had picked for its class.
-  Result TryAgain(const Target& target) {
+  Result GetAgain(const Target& target) {
     Result result = Open(ContextsForGet(target.classes, /*isSecondTry=*/true));
     if (result == Result::Done) result = retrieval->Retrieve(target);
-    if (result == Result::Refused && retrieval->HasAll()) result = Result::Done;
-    retrieval.reset(); // its contexts are only for this study
-    return result;
+    const bool isWhole = retrieval->HasAll() && progress.instances.size() >= target.files;
+    Close();
+    return EndsDownload(result) ? result : isWhole ? Result::Done : Result::Refused;
+  }
+
+  Result MoveMissing(const Target& target, Missing& missing) {
+    SyntaxChoice& syntax = retrieval->SyntaxOfSenders();
+    while (++syntax.wanted < syntax.offered && !missing.IsNothing())
+      for (const Target& part : missing.AsTargets(target.studyUid)) {
+        const Result result = retrieval->Retrieve(part);
+        if (EndsDownload(result) || !retrieval->IsUsable()) return result;
+      }
+    syntax.wanted = 0;
+    return missing.IsNothing() ? Result::Done : Result::Refused;
   }
 
   const Peer& peer;

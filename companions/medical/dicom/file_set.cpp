@@ -6,7 +6,9 @@
 #include "companions/medical/new_file.h"
 #include "companions/net/encoding.h"
 
+#include <algorithm>
 #include <fstream>
+#include <map>
 
 #include <dcmtk/dcmdata/dcddirif.h>
 #include <dcmtk/dcmdata/dcvrcs.h>
@@ -31,7 +33,19 @@ Result Copy(const std::string& from, const std::string& to) {
   std::ifstream source(from, std::ios::binary);
   for (std::string piece(1 << 20, '\0'); source.read(piece.data(), std::streamsize(piece.size())).gcount();)
     if (!copy.Append({piece.data(), size_t(source.gcount())})) return copy.Commit();
-  return source.eof() ? copy.Commit() : Fail(Result::Unreadable, from, "read error");
+  if (!source.eof()) return Fail(Result::Unreadable, from, "read error");
+  const Result result = copy.Commit();
+  std::error_code ignored;
+  if (const auto time = fs::last_write_time(from, ignored); !ignored) fs::last_write_time(to, time, ignored);
+  return result;
+}
+
+// The first file of a patient gives the name for all of them, which may have been corrected since: the newest counts.
+void SortByAge(std::vector<fs::path>& files) {
+  std::error_code ignored;
+  std::map<fs::path, fs::file_time_type> times;
+  for (const fs::path& file : files) times[file] = fs::last_write_time(file, ignored);
+  std::ranges::stable_sort(files, std::ranges::greater(), [&](const fs::path& file) { return times[file]; });
 }
 
 // All files are checked before the first is copied: one that no DICOMDIR can list must not get into the set.
@@ -60,7 +74,6 @@ Result CopyIntoSet(DicomDirInterface& checker, const std::string& source, const 
 void Configure(DicomDirInterface& index) {
   index.disableTransferSyntaxCheck(); // no media profile has images and video together
   index.enableInventMode();           // fills in numbers and IDs that a file may leave empty, but a DICOMDIR may not
-  index.enableInventPatientIDMode();
   index.enableRetiredSOPClassSupport();
 }
 
@@ -79,6 +92,7 @@ Result PackFileSet(const std::string& source, const std::string& directory, cons
   Result result = CopyIntoSet(index, source, root);
   if (result == Result::Done) result = ListFiles(root, /*isRecursive=*/true, &members);
   if (result != Result::Done) return result;
+  SortByAge(members);
 
   // Whatever else in the directory can be a member stays one, so that a set from elsewhere loses nothing.
   OFCondition state = index.createNewDicomDir(DicomDirInterface::AP_GeneralPurpose, (root / "DICOMDIR").c_str(), id);

@@ -30,7 +30,6 @@ constexpr const char* syntaxes[] = {UID_LittleEndianExplicitTransferSyntax,
                                     UID_BigEndianExplicitTransferSyntax,
                                     UID_MPEG4HighProfileLevel4_2_For3DVideoTransferSyntax,
                                     UID_MPEG4StereoHighProfileLevel4_2TransferSyntax};
-constexpr size_t MostClassesWithEverySyntax = 5;
 static_assert(MostClassesWithEverySyntax * std::size(syntaxes) < MaxContexts);
 
 constexpr const char* videoClasses[] = {UID_VideoEndoscopicImageStorage, UID_VideoMicroscopicImageStorage,

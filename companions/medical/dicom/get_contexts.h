@@ -11,6 +11,8 @@ namespace orva::medical {
 
 inline constexpr char GetService[] = UID_GETStudyRootQueryRetrieveInformationModel;
 
+inline constexpr size_t MostClassesWithEverySyntax = 5;
+
 struct Classes {
   std::set<std::string> uids;
   bool areAll = true; // false: the archive doesn't tell them, these are likely, and others may come as well

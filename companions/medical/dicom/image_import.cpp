@@ -63,8 +63,8 @@ const char* PhotometricOfBaseline(std::string_view jpeg) {
 
 std::string_view BytesOf(const Image& image) { return AsText(image.pixels); }
 
-Result OpenCapture(Instance& instance) {
-  const Result result = instance.Open("OT");
+Result OpenCapture(Instance& instance, Examination& examination) {
+  const Result result = instance.Open(examination, "OT");
   Put(instance.dataset, {{DCM_ConversionType, "DV"}}); // digitized video
   return result;
 }
@@ -115,25 +115,28 @@ std::string MultiFrameHeader(Instance& instance, const Image& first, const std::
 
 } // namespace
 
-Result EncodeImage(const Image& rgb, std::string* file) {
+Result EncodeImage(const Image& rgb, Examination& examination, std::string* file) {
   if (rgb.width > UINT16_MAX || rgb.height > UINT16_MAX) return Fail(Result::NotSupported, "image", "too large");
   Instance instance;
-  const Result result = OpenCapture(instance);
-  if (result == Result::Done) *file = NativeFile(instance, rgb);
+  const Result result = OpenCapture(instance, examination);
+  if (result != Result::Done) return result;
+  instance.JoinRecording(examination);
+  *file = NativeFile(instance, rgb);
   return result;
 }
 
-Result ImportImage(const std::string& imagePath, const std::string& path) {
+Result ImportImage(const std::string& imagePath, const std::string& path, Examination& examination) {
   Instance instance;
-  const Result result = OpenCapture(instance);
+  const Result result = OpenCapture(instance, examination);
   return result == Result::Done ? Import(instance, imagePath, path) : result;
 }
 
 Result ImportSeries(const std::string& source, const std::string& directory, const ImportProgress& progress) {
   std::vector<fs::path> files;
   Instance instance;
+  Examination examination;
   Result result = ListImages(source, &files);
-  if (result == Result::Done) result = OpenCapture(instance);
+  if (result == Result::Done) result = OpenCapture(instance, examination);
   if (result == Result::Done) result = MakeDirectory(directory);
   if (result != Result::Done) return result;
   progress(0, files.size());
@@ -158,8 +161,9 @@ Result ImportFrames(const std::string& source, const std::string& path, const Im
   if (std::ranges::any_of(files, [&](const fs::path& file) { return fs::equivalent(file, path, ignored); }))
     return Fail(Result::InvalidArgument, path, "it would replace one of its sources");
   Instance instance;
+  Examination examination;
   Image frame;
-  if (const Result result = OpenCapture(instance); result != Result::Done) return result;
+  if (const Result result = OpenCapture(instance, examination); result != Result::Done) return result;
   if (const Result result = Decode(files[0], &frame); result != Result::Done) return result;
   const Image size = {frame.width, frame.height};
   const uint64_t bytes = frame.pixels.size() * files.size();

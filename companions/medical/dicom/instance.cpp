@@ -1,104 +1,11 @@
 #include "companions/medical/dicom/instance.h"
 
 #include "companions/bytes.h"
-#include "companions/medical/text.h"
+#include "companions/medical/dicom/examination_content.h"
 #include "companions/net/encoding.h"
-#include "platform/ini_file.h"
-#include "platform/program.h"
-
-#include <algorithm>
-#include <span>
 
 namespace orva::medical {
 namespace {
-
-constexpr char SettingsSection[] = "DCM_INFO";
-
-struct Setting {
-  const char* keyword;
-  bool isRequired = false;       // it must be there, if only empty
-  const char* choices = nullptr; // the values that are allowed, a letter each
-};
-constexpr Setting patientAndStudy[] = {
-    {"PatientName", true},
-    {"PatientID", true},
-    {"PatientBirthDate", true},
-    {"PatientSex", true, "MFO"},
-    {"IssuerOfPatientID"},
-    {"PatientBirthTime"},
-    {"OtherPatientNames"},
-    {"PatientComments"},
-    {"PatientAge"},
-    {"PatientSize"},
-    {"PatientWeight"},
-    {"AdmissionID"},
-    {"StudyInstanceUID"},
-    {"StudyDate"},
-    {"StudyTime"},
-    {"StudyID"},
-    {"StudyDescription"},
-    {"AccessionNumber", true},
-    {"ReferringPhysicianName", true},
-    {"PhysiciansOfRecord"},
-    {"NameOfPhysiciansReadingStudy"},
-};
-constexpr Setting seriesAndEquipment[] = {
-    {"SeriesInstanceUID"},
-    {"SeriesNumber"},
-    {"SeriesDate"},
-    {"SeriesTime"},
-    {"SeriesDescription"},
-    {"Modality"},
-    {"Laterality", true, "LR"},
-    {"BodyPartExamined"},
-    {"ProtocolName"},
-    {"PerformingPhysicianName"},
-    {"OperatorsName"},
-    {"Manufacturer", true},
-    {"ManufacturerModelName"},
-    {"DeviceSerialNumber"},
-    {"InstitutionName"},
-    {"InstitutionAddress"},
-    {"InstitutionalDepartmentName"},
-    {"StationName"},
-};
-
-DcmTag TagOf(const Setting& setting) {
-  DcmTag tag;
-  Require(DcmTag::findTagFromName(setting.keyword, tag));
-  return tag;
-}
-
-platform::IniFile ReadSettings() {
-  return platform::IniFile::Read(platform::ProgramDirectory() + "/DICOM.INI").value_or(platform::IniFile());
-}
-
-// DCMTK checks neither the length nor the characters of a value in UTF-8.
-bool FitsText(const DcmVR& vr, std::string_view value) {
-  const bool isName = vr.getEVR() == EVR_PN, isFreeText = vr.getEVR() == EVR_LT || vr.getEVR() == EVR_ST;
-  if (!isFreeText && std::ranges::any_of(value, [](char letter) { return uint8_t(letter) < ' ' || letter == '\\'; }))
-    return false;
-  constexpr size_t LongestNameGroup = 64;
-  return std::ranges::all_of(net::Split(value, isName ? '=' : '\0'), [&](std::string_view part) {
-    return platform::Utf16(part).size() <= (isName ? LongestNameGroup : vr.getMaxValueLength());
-  });
-}
-
-// A value that archives would refuse, or that would file the image under another patient if it were cut, is an error.
-Result Apply(const platform::IniFile& settings, std::span<const Setting> rows, DcmDataset& dataset) {
-  for (const Setting& row : rows) {
-    const std::string value = GuessUtf8(settings.Text(SettingsSection, row.keyword));
-    const DcmTag tag = TagOf(row);
-    if (!value.empty() || row.isRequired) Put(dataset, {{tag, value}});
-    if (value.empty()) continue;
-    DcmElement* element = nullptr;
-    const bool isChoice = !row.choices || (value.size() == 1 && std::strchr(row.choices, value[0]));
-    if (!isChoice || !FitsText(tag.getVR(), value) || dataset.findAndGetElement(tag, element).bad() ||
-        element->checkValue().bad())
-      return Fail(Result::InvalidArgument, "DICOM.INI", std::string(row.keyword) + " has a value that DICOM forbids");
-  }
-  return Result::Done;
-}
 
 std::string Element(const DcmTagKey& tag, std::string_view vrAndReserved, uint32_t length) {
   const auto littleEndian = [](uint32_t value) { return std::string{char(value), char(value >> 8)}; };
@@ -124,32 +31,31 @@ std::string NewUid() {
   return "2.25." + digits;
 }
 
-std::string ReadSetting(const char* key) { return GuessUtf8(ReadSettings().Text(SettingsSection, key)); }
-
-void CopyPatientAndStudy(DcmItem& from, DcmItem& to) {
-  from.findAndInsertCopyOfElement(DCM_SpecificCharacterSet, &to);
-  for (const Setting& row : patientAndStudy) from.findAndInsertCopyOfElement(TagOf(row), &to);
-}
-
-Result Instance::Open(const char* modality) {
-  StartToolkit();
+Result Instance::Open(Examination& examination, const char* modality) {
+  if (const Result result = examination.Settle(); result != Result::Done) return result;
+  {
+    const std::lock_guard guard(examination.content->lock);
+    dataset = examination.content->attributes;
+  }
   const std::string now = LocalTimeText("%Y%m%d %H%M%S"), date = now.substr(0, now.find(' ')),
                     time = now.substr(date.size() + 1);
-  Put(dataset, {{DCM_SpecificCharacterSet, "ISO_IR 192"},
-                {DCM_StudyInstanceUID, NewUid()},
-                {DCM_StudyDate, date},
-                {DCM_StudyTime, time},
-                {DCM_StudyID, "1"},
-                {DCM_SeriesInstanceUID, NewUid()},
-                {DCM_SeriesNumber, "1"},
-                {DCM_Modality, modality},
-                {DCM_ContentDate, date},
-                {DCM_ContentTime, time},
-                {DCM_PatientOrientation}});
+  if (!dataset.tagExists(DCM_ContentDate)) Put(dataset, {{DCM_ContentDate, date}, {DCM_ContentTime, time}});
+  Put(dataset, {{DCM_PatientOrientation}});
+  if (!dataset.tagExists(DCM_Modality)) Put(dataset, {{DCM_Modality, modality}});
   BecomeNext();
-  const platform::IniFile settings = ReadSettings();
-  const Result result = Apply(settings, patientAndStudy, dataset);
-  return result == Result::Done ? Apply(settings, seriesAndEquipment, dataset) : result;
+  return Result::Done;
+}
+
+// A series has one modality, and viewers expect pictures and videos in different ones. Where the host has named the
+// series, it gets both.
+void Instance::JoinRecording(Examination& examination) {
+  if (!examination.recordedFiles) return;
+  Put(dataset, {{DCM_Modality, VideoModality}});
+  if (examination.content->hasNamedSeries)
+    return Put(dataset, {{DCM_InstanceNumber, std::to_string(examination.TakeNumber())}});
+  Put(dataset, {{DCM_SeriesInstanceUID, examination.content->stillsSeriesUid},
+                {DCM_SeriesNumber, "2"},
+                {DCM_InstanceNumber, std::to_string(++examination.stills)}});
 }
 
 void Instance::BecomeNext() {

@@ -3,21 +3,19 @@
 #pragma once
 
 #include "companions/medical/dicom/toolkit.h"
+#include "companions/medical/examination.h"
 
 namespace orva::medical {
 
 std::string NewUid();
-std::string ReadSetting(const char* key); // from [DCM_INFO]; empty when it is not there
-
-// Copies the attributes of the patient and the study, which all objects of a study have alike.
-void CopyPatientAndStudy(DcmItem& from, DcmItem& to);
+inline constexpr char VideoModality[] = "ES"; // the class of our videos allows no other
 
 class Instance {
  public:
-  // Makes this the first object of a series, with what the settings say about it. `modality` is for settings that name
-  // none.
-  Result Open(const char* modality);
-  void BecomeNext(); // the next object of the same series
+  // Makes this the first object of the examination's series. `modality` is for settings that name none.
+  Result Open(Examination& examination, const char* modality);
+  void JoinRecording(Examination& examination); // for a snapshot: goes beside the videos, if there are any
+  void BecomeNext();                            // the next object of the same series
 
   void Describe(const char* classUid, uint32_t width, uint32_t height, const char* photometric);
   void MarkLossy(const char* method);

@@ -3,6 +3,7 @@
 #include "companions/ascii.h"
 #include "companions/bytes.h"
 #include "companions/medical/dicom/dataset_text.h"
+#include "companions/medical/dicom/examination_content.h"
 #include "companions/medical/dicom/instance.h"
 #include "companions/medical/new_file.h"
 #include "companions/net/encoding.h"
@@ -145,8 +146,9 @@ bool RefersTo(DcmItem& state, const std::string& imagePath) {
 
 } // namespace
 
-Result AnnotateImage(const std::string& path) {
-  const std::optional<std::vector<Annotation>> annotations = ParseAnnotations(ReadSetting("METADATA"));
+Result AnnotateImage(const std::string& path, Examination& examination) {
+  if (const Result result = examination.Settle(); result != Result::Done) return result;
+  const std::optional<std::vector<Annotation>> annotations = ParseAnnotations(examination.content->annotations);
   if (!annotations) return Fail(Result::InvalidArgument, "DICOM.INI", "METADATA is not text.left.top.right.bottom");
   if (annotations->empty()) return Result::Done;
   DcmFileFormat image;

@@ -37,9 +37,13 @@ Result Retrieval::Retrieve(const Target& wanted) {
 
 Result Retrieval::SendRequest() {
   DcmDataset keys;
-  Put(keys, {{DCM_QueryRetrieveLevel, target->seriesUid.empty() ? "STUDY" : "SERIES"},
+  const bool isForImages = !target->instanceUids.empty();
+  Put(keys, {{DCM_QueryRetrieveLevel, isForImages                 ? "IMAGE"
+                                      : target->seriesUid.empty() ? "STUDY"
+                                                                  : "SERIES"},
              {DCM_StudyInstanceUID, target->studyUid}});
   if (!target->seriesUid.empty()) Put(keys, {{DCM_SeriesInstanceUID, target->seriesUid}});
+  if (isForImages) Put(keys, {{DCM_SOPInstanceUID, target->instanceUids}});
   Message request(isMove ? DIMSE_C_MOVE_RQ : DIMSE_C_GET_RQ);
   request.context = archive.FindContext(Service());
   const auto fill = [&](auto& command) {

@@ -14,6 +14,7 @@ class NewFile;
 struct Target {
   std::string studyUid, seriesUid; // no series: the whole study
   uint32_t files;                  // as far as the archive tells
+  std::string instanceUids = {};   // only these of the series, with a backslash between them
   Classes classes = {};            // of its files
 };
 
@@ -34,6 +35,7 @@ class Retrieval {
   Result Retrieve(const Target& wanted);
   bool HasAll() const { return filesOfTarget && progress.instances.size() >= filesOfTarget; }
   bool IsUsable() const { return archive.IsUsable(); } // for another target
+  SyntaxChoice& SyntaxOfSenders() { return archive.syntaxOfSenders; }
 
  private:
   const char* Service() const { return isMove ? MoveService : GetService; }

@@ -25,23 +25,51 @@
 namespace orva::medical {
 namespace {
 
-// The parser recurses into nested sequences without a limit, so a few kilobytes of input could overflow the host's
-// stack. It asks its stream for the status at every level, and this one fails when that is too far down.
+// Keeps the parser from what a few kilobytes of input could do.
+// - It recurses into nested sequences without a limit, which would overflow the host's stack. It asks its stream for
+// the
+//   status at every level, and this one fails when that is too far down.
+// - A deflated dataset may grow a thousandfold, and one of many small elements takes another twenty times that. So what
+//   comes out of the filter is limited, and so is the number of reads, of which each element needs a few.
 template <class Stream>
-class DepthLimited final : public Stream {
+class Limited final : public Stream {
  public:
-  using Stream::Stream;
+  template <class... Arguments>
+  explicit Limited(uint64_t mostInflated, Arguments... arguments) : Stream(arguments...), mostInflated(mostInflated) {}
+
   OFBool good() const override { return status().good(); }
   OFCondition status() const override {
     constexpr uintptr_t MaxStackBytes = 128 << 10; // more than a hundred levels
-    isTooDeep = isTooDeep || start > uintptr_t(__builtin_frame_address(0)) + MaxStackBytes;
-    return isTooDeep ? OFCondition(EC_CorruptedData) : Stream::status();
+    isBeyond = isBeyond || start > uintptr_t(__builtin_frame_address(0)) + MaxStackBytes;
+    return isBeyond ? OFCondition(EC_CorruptedData) : Stream::status();
   }
+  OFCondition installCompressionFilter(E_StreamCompression type) override {
+    isInflating = true;
+    return Stream::installCompressionFilter(type);
+  }
+  offile_off_t read(void* to, offile_off_t count) override { return Admit(count) ? Stream::read(to, count) : 0; }
+  offile_off_t skip(offile_off_t count) override { return Admit(count) ? Stream::skip(count) : 0; }
 
  private:
+  bool Admit(offile_off_t count) {
+    constexpr uint64_t MostReads = 2'000'000;
+    if (isInflating && !isBeyond)
+      isBeyond = ++reads > MostReads || uint64_t(Stream::tell()) + uint64_t(count) > mostInflated;
+    return !isBeyond;
+  }
+
   const uintptr_t start = uintptr_t(__builtin_frame_address(0));
-  mutable bool isTooDeep = false;
+  const uint64_t mostInflated;
+  uint64_t reads = 0;
+  bool isInflating = false;
+  mutable bool isBeyond = false;
 };
+
+// Masks of few colors shrink a lot. What comes before the UIDs and the pixels is never long.
+uint64_t MostInflatedBytes(uint64_t storedBytes, const DcmTagKey& end) {
+  constexpr uint64_t MostOfHeader = 16 << 20, AlwaysAllowed = 128 << 20, MostRatio = 20;
+  return end == DCM_UndefinedTagKey ? AlwaysAllowed + MostRatio * storedBytes : MostOfHeader;
+}
 
 template <class Object>
 OFCondition Parse(Object& object, DcmInputStream& stream, E_TransferSyntax syntax, const DcmTagKey& end) {
@@ -119,16 +147,18 @@ void Require(const OFCondition& result) {
 
 OFCondition LoadFile(const std::string& path, DcmFileFormat& file, const DcmTagKey& end, uint64_t* valueStart) {
   StartToolkit();
-  std::error_code ignored;
-  if (!std::filesystem::is_regular_file(path, ignored)) return EC_InvalidFilename;
-  DepthLimited<DcmInputFileStream> stream(path.c_str());
+  std::error_code error;
+  if (!std::filesystem::is_regular_file(path, error)) return EC_InvalidFilename;
+  const uint64_t size = std::filesystem::file_size(path, error);
+  if (error) return EC_InvalidFilename;
+  Limited<DcmInputFileStream> stream(MostInflatedBytes(size, end), path.c_str());
   const OFCondition result = Parse(file, stream, EXS_Unknown, end);
   if (valueStart) *valueStart = uint64_t(stream.tell());
   return result.good() && file.getDataset()->isEmpty() ? EC_CorruptedData : result;
 }
 
 OFCondition ParseDataset(std::string_view bytes, E_TransferSyntax syntax, DcmDataset& dataset) {
-  DepthLimited<DcmInputBufferStream> stream;
+  Limited<DcmInputBufferStream> stream(MostInflatedBytes(bytes.size(), DCM_UndefinedTagKey));
   if (!bytes.empty()) stream.setBuffer(bytes.data(), offile_off_t(bytes.size()));
   stream.setEos();
   return Parse(dataset, stream, syntax, DCM_UndefinedTagKey);

@@ -70,11 +70,13 @@ void DescribeAudio(DcmItem& dataset, uint32_t channels) {
 
 } // namespace
 
-std::vector<FilePart> FindVideo(const std::string& path) {
+std::vector<FilePart> FindVideo(const std::string& path, const platform::InputFile& file) {
+  uint8_t mark[DCM_MagicLen] = {};
+  file.Read(DCM_PreambleLen, mark);
+  if (AsText(mark) != DCM_Magic) return {};
   DcmFileFormat header;
-  platform::InputFile file;
   uint64_t position = 0;
-  if (LoadFile(path, header, DCM_PixelData, &position).bad() || !IsVideo(header) || !file.Open(path)) return {};
+  if (LoadFile(path, header, DCM_PixelData, &position).bad() || !IsVideo(header)) return {};
   // The pixel data is a list of items, of which the first is a table.
   std::vector<FilePart> parts;
   constexpr std::string_view ItemTag("\xFE\xFF\x00\xE0", 4);
@@ -86,20 +88,26 @@ std::vector<FilePart> FindVideo(const std::string& path) {
     position += length;
   }
   if (!parts.empty()) parts.erase(parts.begin());
+  if (parts.size() == 1 && !parts[0].bytes) parts[0].bytes = size - parts[0].start; // its header was never completed
   return parts;
 }
 
 bool IsDicomVideo(const VideoFormat& format) { return FindSyntax(format); }
 
-VideoEnvelope::VideoEnvelope() = default;
+VideoEnvelope::VideoEnvelope(std::shared_ptr<Examination> wanted)
+    : examination(std::move(wanted)), number(examination->TakeNumber()) {}
 VideoEnvelope::~VideoEnvelope() = default;
 
 Result VideoEnvelope::Open() {
   instance = std::make_unique<Instance>();
-  const Result result = instance->Open("ES");
+  const Result result = instance->Open(*examination, VideoModality);
+  if (result != Result::Done) return result;
   DcmDataset& dataset = instance->dataset;
-  // The class allows no other modality, and requires a region even where nobody has named one.
-  Put(dataset, {{DCM_Modality, "ES"}, {DCM_ImageType, "ORIGINAL\\PRIMARY"}, {DCM_AcquisitionContextSequence}});
+  // The class requires a region even where nobody has named one.
+  Put(dataset, {{DCM_Modality, VideoModality},
+                {DCM_InstanceNumber, std::to_string(number)},
+                {DCM_ImageType, "ORIGINAL\\PRIMARY"},
+                {DCM_AcquisitionContextSequence}});
   AddCode(dataset, DCM_AnatomicRegionSequence, "261665006", "SCT", "Unknown");
   dataset.putAndInsertTagKey(DCM_FrameIncrementPointer, DCM_FrameTime);
   return result;
@@ -135,7 +143,7 @@ Result ImportVideo(const std::string& mp4Path, const VideoFormat& format, uint32
   if (error) return Fail(Result::Unreadable, mp4Path, error.message());
   if (!IsDicomVideo(format) || size > VideoEnvelope::MaxStreamBytes)
     return Fail(Result::NotSupported, mp4Path, "DICOM has no transfer syntax for this size, rate, depth or length");
-  VideoEnvelope envelope;
+  VideoEnvelope envelope(std::make_shared<Examination>());
   if (const Result result = envelope.Open(); result != Result::Done) return result;
 
   NewFile file(path);

@@ -104,6 +104,7 @@ TEST_F(Ndi, RawFramesAreShownSnappedAndRecordedTheRightWayUp) {
     ASSERT_TRUE(Plays(recorded, 1, 0));
     EXPECT_EQ(recorded.video[0].Numbers(), Counting(0, 5));
     EXPECT_TRUE(HasBars(recorded.video[0].last));
+    ASSERT_TRUE(WaitUntil([&] { return !ReadMediaFile(image).video.empty(); }));
     const RgbFrame snapshot = ReadMediaFile(image).video.at(0).first;
     EXPECT_TRUE(HasBars(snapshot) && ReadNumber(snapshot) == 77);
     EXPECT_TRUE(WaitUntil([&] { return HasBars(window.Screenshot()) && ReadNumber(window.Screenshot()) == 77; }));

@@ -236,9 +236,10 @@ TEST_F(Archive, MaySendFromAnotherHostOrUnderOtherUids) {
   EXPECT_THAT(DownloadedNumbers(), ElementsAre(1, 2, 3));
 }
 
-// This archive tells no classes, and picks one syntax for all files of a class.
+// This archive tells no classes, and picks one syntax for all files of a class. When it sends by C-MOVE, it proposes
+// all syntaxes of a class together.
 TEST_F(Archive, AStudyOfSeveralSyntaxesComesWhole) {
-  const Server other(Command() + " --prefer-j2k-lossless");
+  const Server other(Command() + " --prefer-j2k-lossless --propose-j2k-lossless");
   Workstation otherStation(other.port);
   for (const std::string name : {"MR_small", "MR_small_jp2klossless"}) {
     fs::copy(Samples + "test_files/" + name + ".dcm", sources.File(name));
@@ -246,21 +247,27 @@ TEST_F(Archive, AStudyOfSeveralSyntaxesComesWhole) {
     ASSERT_EQ(otherStation.Upload(sources.File(name)), 0u);
   }
   otherStation.WantPatient("J");
-  EXPECT_EQ(otherStation.Download(downloads.Path()), 0u);
-  EXPECT_THAT(otherStation.files, SizeIs(2));
+  for (const uint32_t way : {uint32_t(ORVA_DICOM_USE_C_GET), uint32_t(receivePort)}) {
+    EXPECT_EQ(otherStation.Download(downloads.File(std::to_string(way)), way), 0u) << other.process.Output();
+    EXPECT_THAT(otherStation.files, SizeIs(2));
+  }
 }
 
-// Orthanc keeps every file in its own transfer syntax.
-TEST(Orthanc, ADownloadBringsEverySyntaxAndGoesOnAfterAStudyThatFails) {
-  const TemporaryDirectory storage, downloads, sources;
-  const uint16_t receivePort = FreePort();
+// Keeps every file in its own transfer syntax.
+std::string OrthancIn(const TemporaryDirectory& storage, uint16_t receivePort = FreePort()) {
   const std::string settings =
       R"({"DicomAet": "ARCHIVE", "DicomPort": ${NUMBER}, "HttpServerEnabled": false, "TranscodeDicomProtocol": false,
       "MaximumStorageCacheSize": 0,
       "DicomModalities": {"us": ["ORVA", "127.0.0.1", )" +
       std::to_string(receivePort) + R"(]}, "StorageDirectory": ")" + storage.Path() + R"(", "IndexDirectory": ")" +
       storage.Path() + "\"}";
-  const Server archive("env NUMBER=PORT Orthanc " + sources.Write("settings", settings));
+  return "env NUMBER=PORT Orthanc " + storage.Write("settings", settings);
+}
+
+TEST(Orthanc, ADownloadBringsEverySyntaxAndGoesOnAfterAStudyThatFails) {
+  const TemporaryDirectory storage, downloads, sources;
+  const uint16_t receivePort = FreePort();
+  const Server archive(OrthancIn(storage, receivePort));
 
   // A study for each; that of the first will fail.
   const std::string samples[] = {"CT_small",          "MR_small_jp2klossless", "693_J2KI", "MR_small_jpeg_ls_lossless",
@@ -306,6 +313,28 @@ TEST(Orthanc, ADownloadBringsEverySyntaxAndGoesOnAfterAStudyThatFails) {
     EXPECT_EQ(station.Download(downloads.File("rest" + std::to_string(way)), way), ORVA_STATUS_REFUSED);
     EXPECT_THAT(station.files, SizeIs(std::size(samples) + 1));
   }
+}
+
+// Their syntaxes don't all fit one association.
+TEST(Orthanc, AStudyOfManyClassesAndSyntaxesComesWhole) {
+  const TemporaryDirectory storage, downloads, sources;
+  const Server archive(OrthancIn(storage));
+  const char* const samples[] = {"CT_small",   "MR_small_jp2klossless", "693_J2KI",  "MR_small_jpeg_ls_lossless",
+                                 "SC_rgb_rle", "SC_rgb_jpeg_dcmtk",     "image_dfl", "MR_small_bigendian"};
+  const char* const classes[] = {"1", "1.1", "1.1.1", "1.2", "1.3", "2",      "2.1",   "3.1",
+                                 "4", "4.1", "6.1",   "7",   "20",  "77.1.1", "77.1.4"};
+  for (size_t i = 0; i < std::size(classes); ++i) {
+    const std::string path = sources.File(std::to_string(i) + ".dcm"),
+                      classUid = "1.2.840.10008.5.1.4.1.1." + std::string(classes[i]);
+    fs::copy(Samples + "test_files/" + samples[i % std::size(samples)] + ".dcm", path);
+    OutputOf("dcmodify -nb -imt -gin -i PatientID=J -i StudyInstanceUID=1.2.9 -i SeriesInstanceUID=1.2.9." +
+             std::to_string(i + 1) + " -m SOPClassUID=" + classUid + " " + path);
+  }
+  Workstation station(archive.port);
+  ASSERT_EQ(station.UploadAll(sources.Path()), 0u);
+  station.WantPatient("J");
+  EXPECT_EQ(station.Download(downloads.Path()), 0u) << archive.process.Output();
+  EXPECT_THAT(station.files, SizeIs(std::size(classes)));
 }
 
 class Upload : public testing::Test {

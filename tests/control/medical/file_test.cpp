@@ -173,8 +173,8 @@ TEST_F(DicomFile, AFailedConversionSaysSoAndLeavesNothing) {
   ASSERT_EQ(Snap(In("a.bmp"), 1), 0u);
   directory.Write("old.dcm", "kept");
   for (const std::string& setting :
-       std::vector<std::string>{"PatientBirthDate=1.1.1970", "PatientSex=W", "StudyInstanceUID=abc", "PatientID=a\\b",
-                                "PatientID=ü" + std::string(64, 'x')})
+       std::vector<std::string>{"PatientBirthDate=1.1.1970", "PatientBirthDate=19610229", "PatientSex=W",
+                                "StudyInstanceUID=abc", "PatientID=a\\b", "PatientID=ü" + std::string(64, 'x')})
     EXPECT_EQ(Import(In("a.bmp"), "old.dcm", setting), ORVA_STATUS_INVALID_ARGUMENT) << setting;
   EXPECT_EQ(Import(In("a.bmp"), "a.bmp"), ORVA_STATUS_INVALID_ARGUMENT);
   EXPECT_EQ(Import(In("a.bmp"), "missing/a.dcm"), ORVA_STATUS_FAILED);
@@ -207,6 +207,8 @@ TEST_F(DicomFile, AFailedConversionSaysSoAndLeavesNothing) {
   for (int i = 0; i < 200000; ++i)
     nested.append("\x08\x00\x10\x11\xFF\xFF\xFF\xFF\xFE\xFF\x00\xE0\xFF\xFF\xFF\xFF", 16);
   const char* json = "";
+  OutputOf(Python + "read_dicom.py bomb " + Samples + "test_files/image_dfl.dcm " + In("bomb"));
+  EXPECT_EQ(ORVA_GET_DICOM_FILE_INFO_100(In("bomb").c_str(), &json, &size, nullptr, nullptr), ORVA_STATUS_FAILED);
   EXPECT_EQ(ORVA_GET_DICOM_FILE_INFO_100(directory.Write("deep", nested).c_str(), &json, &size, nullptr, nullptr),
             ORVA_STATUS_FAILED);
   EXPECT_EQ(json, nullptr);
@@ -339,6 +341,14 @@ TEST_F(DicomFile, AFileSetListsAllThatWasPackedIntoIt) {
   fs::copy(Samples + "test_files/MR_truncated.dcm", In("second"));
   EXPECT_EQ(pack("second"), ORVA_STATUS_FAILED);
   EXPECT_EQ(members(), 5);
+
+  fs::create_directory(In("third")); // the patient's name was misspelt before
+  ASSERT_EQ(Import(In("a.jpg"), "third/corrected.dcm", "PatientName=Mueller^Juergen\nPatientID=4711"), 0u);
+  ASSERT_EQ(pack("third"), 0u);
+  EXPECT_EQ(members(), 6);
+  const std::string index = AttributesOf(In("disc/DICOMDIR"));
+  ExpectLines(index, {"PatientName=Mueller^Juergen", "PatientID=4711"});
+  EXPECT_THAT(index, Not(HasSubstr("PatientName=Müller^Jürgen")));
 }
 
 TEST_F(DicomFile, OtherPeoplesImagesConvertOrGiveAStatus) {

@@ -43,6 +43,14 @@ inline testing::AssertionResult IsValidDicom(const std::string& path) {
   return testing::AssertionFailure() << path << "\n" << validator.Output();
 }
 
+// Returns whether the files agree on their patients, studies and series.
+inline testing::AssertionResult BelongTogether(const std::string& paths) {
+  ChildProcess validator("dcentvfy " + paths);
+  if (validator.Wait() == 0 && validator.Output().find("Error") == std::string::npos)
+    return testing::AssertionSuccess();
+  return testing::AssertionFailure() << validator.Output();
+}
+
 // This runs a program that listens. PORT in its command stands for the port.
 struct Server {
   explicit Server(std::string command, uint16_t port = FreePort())
@@ -72,6 +80,7 @@ class Settings {
     flock(file, LOCK_UN);
     close(file);
   }
+  void Write(const std::string& contents) const { std::ofstream(path) << contents; }
 
  private:
   const std::filesystem::path path = std::filesystem::read_symlink("/proc/self/exe").replace_filename("DICOM.INI");

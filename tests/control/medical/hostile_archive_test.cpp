@@ -80,6 +80,15 @@ TEST(HostileArchive, ChoosesNoPathAndForgesNoLine) {
   EXPECT_EQ(directory.Names(), std::vector<std::string>{"in"});
 }
 
+TEST(HostileArchive, ADownloadOfFewerFilesThanItListsHasFailed) {
+  const Server archive = Hostile("fewer");
+  const TemporaryDirectory directory;
+  Workstation station(archive.port);
+  station.WantPatient("1");
+  EXPECT_EQ(station.Download(directory.Path()), ORVA_STATUS_FAILED);
+  EXPECT_EQ(station.files.size(), 1u);
+}
+
 TEST(HostileArchive, ADestroyEndsTheWait) {
   const Server archive = Hostile("stall");
   Workstation station(archive.port);

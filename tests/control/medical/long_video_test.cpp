@@ -33,7 +33,8 @@ TEST(LongVideo, AGigabyteIsConvertedAndSentInBoundedMemory) {
   ExpectLines(AttributesOf(path), {"NumberOfFrames=" + std::to_string(25 * (repeats + 1))});
 }
 
-TEST(LongVideo, ARecordingGoesOnInAnotherFileBeforeTheFirstIsFull) {
+// The host of two theatres writes the next patient's settings while both record.
+TEST(LongVideo, RecordingsGoOnInOtherFilesUnderTheirOwnNames) {
   const TemporaryDirectory directory;
   OutputOf("ffmpeg -v error -f lavfi -i testsrc=size=128x96 -frames:v 1 -pix_fmt yuv420p " + directory.File("a.h264"));
   std::vector<uint8_t> frame = ReadFile(directory.File("a.h264"));
@@ -43,16 +44,28 @@ TEST(LongVideo, ARecordingGoesOnInAnotherFileBeforeTheFirstIsFull) {
   frame.back() = 0x80;
 
   const Settings held;
-  ASSERT_EQ(ORVA_SET_VIDEO_SHARE_RECORD_PROPERTY(0, ORVA_ENCODER_SOFTWARE, ORVA_VIDEO_H264, ORVA_COLOR_YV12, 128, 96,
-                                                 25, 0, 0, 0, 1, 0, 0, 0, 0, 0),
-            0u);
-  ASSERT_EQ(ORVA_START_SHARE_RECORD(0, directory.File("a.dcm").c_str(), ORVA_RECORD_FILE | ORVA_RECORD_VIDEO_ONLY, 0, 0,
-                                    0, 0, nullptr),
-            0u);
-  for (int i = 0; i < 256; ++i)
-    ORVA_SET_VIDEO_SHARE_RECORD_COMPRESSION_BUFFER(0, frame.data(), uint32_t(frame.size()), 1, 1 + i / 25.0);
-  ORVA_STOP_SHARE_RECORD(0, 0, 60000); // a slow disk may have lost frames
-  for (const char* name : {"a.dcm", "a.1.dcm"}) EXPECT_FALSE(FrameOf(directory.File(name)).pixels.empty()) << name;
+  for (uint32_t theatre : {0, 1}) {
+    held.Write("[DCM_INFO]\nPatientID=" + std::to_string(theatre) + "\n");
+    ASSERT_EQ(ORVA_SET_VIDEO_SHARE_RECORD_PROPERTY(theatre, ORVA_ENCODER_SOFTWARE, ORVA_VIDEO_H264, ORVA_COLOR_YV12,
+                                                   128, 96, 25, 0, 0, 0, 1, 0, 0, 0, 0, 0),
+              0u);
+    ASSERT_EQ(ORVA_START_SHARE_RECORD(theatre, directory.File(std::to_string(theatre) + ".dcm").c_str(),
+                                      ORVA_RECORD_FILE | ORVA_RECORD_VIDEO_ONLY, 0, 0, 0, 0, nullptr),
+              0u);
+  }
+  for (int i = 0; i < 256; ++i) {
+    held.Write("[DCM_INFO]\nPatientID=next " + std::to_string(i) + "\n");
+    for (uint32_t theatre : {0, 1})
+      ORVA_SET_VIDEO_SHARE_RECORD_COMPRESSION_BUFFER(theatre, frame.data(), uint32_t(frame.size()), 1, 1 + i / 25.0);
+  }
+  for (uint32_t theatre : {0, 1}) ORVA_STOP_SHARE_RECORD(theatre, 0, 120000); // a slow disk may have lost frames
+  for (const std::string theatre : {"0", "1"})
+    for (const std::string number : {"1", "2"}) {
+      const std::string path = directory.File(theatre + (number == "1" ? ".dcm" : ".1.dcm"));
+      EXPECT_FALSE(FrameOf(path).pixels.empty()) << path;
+      ExpectLines(AttributesOf(path), {"PatientID=" + theatre, "InstanceNumber=" + number});
+    }
+  EXPECT_TRUE(BelongTogether(directory.Path() + "/*.dcm"));
 }
 
 } // namespace

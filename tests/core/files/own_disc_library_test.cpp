@@ -80,6 +80,38 @@ TEST_F(OwnDiscLibrary, AddsTheRecordingsOfEachStartToTheDisc) {
   ORVA_DESTROY_BURNING_DRIVE(drive);
 }
 
+TEST_F(OwnDiscLibrary, NoRecordingHidesAnotherAndAllThatWaitCount) {
+  const Clip longer{color::H264, audio::Aac, 2};
+  void* drive = nullptr;
+  ASSERT_EQ(ORVA_CREATE_BURNING_DRIVE('E', nullptr, &drive), 0u);
+  EXPECT_EQ(Record(drive, clip, "E:\\it's\\a.ts"), 0u);
+  ASSERT_EQ(ORVA_START_BURNING_DRIVE(drive), 0u);
+  const Info before = Ask(drive);
+  const auto record = [&](const char* name, const Clip* content) {
+    ClipWriter writer;
+    EXPECT_TRUE(writer.Start(clip, {.name = name}) && (!content || writer.Feed(*content))) << name;
+    if (!content) writer.Abandon();
+    writer.Stop();
+  };
+  record("E:\\IT'S\\A.ts", &longer); // the same name for Windows
+  record("E:\\it's\\a.ts", &clip);
+  record("E:\\empty\\b.ts", nullptr); // fails from its start
+  const Info waiting = Ask(drive);
+  EXPECT_GT(waiting.usedBlocks, before.usedBlocks);
+  EXPECT_LT(waiting.freeBytes, before.freeBytes);
+  EXPECT_EQ(ORVA_STOP_BURNING_DRIVE(drive), 0u);
+  ORVA_DESTROY_BURNING_DRIVE(drive);
+
+  EXPECT_EQ(IsoInfo("-R -f"), "/it's\n/it's/a.ts\n/it's/A.1.ts\n/it's/a.2.ts\n");
+  for (const auto& [name, content] : {std::pair("a.ts", &clip), {"A.1.ts", &longer}, {"a.2.ts", &clip}}) {
+    const std::string copy = directory.File("copy.ts");
+    IsoInfo(std::string("-R -x \"/it's/") + name + "\" > " + copy);
+    const MediaFile file = ReadMediaFile(copy);
+    ASSERT_TRUE(Plays(file, 1, 1)) << name;
+    EXPECT_EQ(file.video[0].Numbers(), Counting(0, content->frames)) << name;
+  }
+}
+
 TEST_F(OwnDiscLibrary, KeepsTheRecordingsWhenTheDiscCantBeWritten) {
   const LibraryLog log;
   void* drive = nullptr;

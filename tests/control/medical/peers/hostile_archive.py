@@ -97,7 +97,7 @@ class Peer:
         print("request", flush=True)
         kind = request[0x0100]
         response = {0x0100: kind | RESPONSE, 0x0120: request[0x0110] + (BEHAVIOUR == "mismatch")}
-        match = element(0x0010, 0x0010, b"A\nPatientID=forged") + element(0x0020, 0x000D, b"1.2") + element(0x0020, 0x1208, b"1 ")
+        match = element(0x0010, 0x0010, b"A\nPatientID=forged") + element(0x0020, 0x000D, b"1.2") + element(0x0020, 0x1208, b"3 " if BEHAVIOUR == "fewer" else b"1 ")
         if BEHAVIOUR == "abort":
             return self.write(pdu(7, bytes(4)))
         if BEHAVIOUR == "close":
@@ -113,7 +113,7 @@ class Peer:
             return self.send(context, nesting(200000), True)
         if kind == FIND:
             self.command(context, {**response, 0x0900: PENDING}, nesting(200000) if BEHAVIOUR == "nested" else match)
-        if kind == GET and BEHAVIOUR == "path in UID":
+        if kind == GET and BEHAVIOUR in ("path in UID", "fewer"):
             store = {0x0002: CAPTURE, 0x0100: STORE, 0x0110: 1, 0x0700: 0, 0x1000: b"../escaped"}
             self.command(self.contexts[CAPTURE], store, match)
             self.receive()

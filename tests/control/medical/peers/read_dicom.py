@@ -3,9 +3,11 @@
   read_dicom.py stream FILE TO       writes the one fragment of the pixel data
   read_dicom.py members DICOMDIR     the instance UID of every file that it lists, as that file has it
   read_dicom.py compare FILE...      each FILE's attributes with FILE.json; prints the differences
+  read_dicom.py bomb FILE TO         writes 300 KB after the deflated FILE's header, which inflate to 300 MB
 """
 import json
 import sys
+import zlib
 
 import pydicom
 import pydicom.encaps
@@ -25,6 +27,13 @@ elif action == "stream":
 elif action == "members":
     for member in pydicom.fileset.FileSet(paths[0]):
         print(member.load().SOPInstanceUID)
+elif action == "bomb":
+    with open(paths[0], "rb") as source, open(paths[1], "wb") as bomb:
+        header = source.read(144 + pydicom.dcmread(paths[0]).file_meta.FileMetaInformationGroupLength)
+        deflate = zlib.compressobj(9, zlib.DEFLATED, -15)
+        value = b"\x09\0\x10\x10OB\0\0" + (300 << 20).to_bytes(4, "little")
+        bomb.write(header + deflate.compress(value) + b"".join(deflate.compress(bytes(1 << 20)) for _ in range(300)))
+        bomb.write(deflate.flush())
 elif action == "compare":
     for path in paths:
         with open(path + ".json", encoding="utf-8") as text:

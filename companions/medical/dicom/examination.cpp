@@ -1,0 +1,279 @@
+#include "companions/log.h"
+#include "companions/medical/dicom/examination_content.h"
+#include "companions/medical/dicom/instance.h"
+#include "companions/medical/text.h"
+#include "companions/net/encoding.h"
+#include "platform/ini_file.h"
+#include "platform/program.h"
+#include "platform/whole_file.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstring>
+#include <map>
+#include <span>
+#include <thread>
+
+#include <sys/stat.h>
+
+namespace orva::medical {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr char FileName[] = "DICOM.INI", SettingsSection[] = "DCM_INFO";
+
+struct Setting {
+  const char* keyword;
+  bool isRequired = false;       // it must be there, if only empty
+  const char* choices = nullptr; // the values that are allowed, a letter each
+};
+constexpr Setting patientAndStudy[] = {
+    {"PatientName", true},
+    {"PatientID", true},
+    {"PatientBirthDate", true},
+    {"PatientSex", true, "MFO"},
+    {"IssuerOfPatientID"},
+    {"PatientBirthTime"},
+    {"OtherPatientNames"},
+    {"PatientComments"},
+    {"PatientAge"},
+    {"PatientSize"},
+    {"PatientWeight"},
+    {"AdmissionID"},
+    {"StudyInstanceUID"},
+    {"StudyDate"},
+    {"StudyTime"},
+    {"StudyID"},
+    {"StudyDescription"},
+    {"AccessionNumber", true},
+    {"ReferringPhysicianName", true},
+    {"PhysiciansOfRecord"},
+    {"NameOfPhysiciansReadingStudy"},
+};
+constexpr Setting seriesAndEquipment[] = {
+    {"SeriesInstanceUID"},
+    {"SeriesNumber"},
+    {"SeriesDate"},
+    {"SeriesTime"},
+    {"SeriesDescription"},
+    {"Modality"},
+    {"Laterality", true, "LR"},
+    {"BodyPartExamined"},
+    {"ProtocolName"},
+    {"PerformingPhysicianName"},
+    {"OperatorsName"},
+    {"Manufacturer", true},
+    {"ManufacturerModelName"},
+    {"DeviceSerialNumber"},
+    {"InstitutionName"},
+    {"InstitutionAddress"},
+    {"InstitutionalDepartmentName"},
+    {"StationName"},
+};
+
+DcmTag TagOf(const Setting& setting) {
+  DcmTag tag;
+  Require(DcmTag::findTagFromName(setting.keyword, tag));
+  return tag;
+}
+
+// ---- Reading the file
+
+// Says whether a file has changed.
+struct Version {
+  explicit Version(const std::string& path) { exists = stat(path.c_str(), &state) == 0; }
+  bool operator==(const Version& other) const {
+    return exists == other.exists && state.st_ino == other.state.st_ino && state.st_size == other.state.st_size &&
+           state.st_mtim.tv_sec == other.state.st_mtim.tv_sec && state.st_mtim.tv_nsec == other.state.st_mtim.tv_nsec;
+  }
+  std::chrono::nanoseconds Age() const { // negative once the clock was set back
+    const auto written = std::chrono::seconds(state.st_mtim.tv_sec) + std::chrono::nanoseconds(state.st_mtim.tv_nsec);
+    return std::chrono::system_clock::now().time_since_epoch() - written;
+  }
+
+  struct stat state = {};
+  bool exists = false;
+};
+
+struct Settings {
+  platform::IniFile values;
+  std::chrono::nanoseconds age = {}; // of the file
+};
+
+// Most programs empty the file, and then write it in one piece or in several. Half of it would be another patient, or
+// nobody. So it must have been left alone for a moment, and for longer when it ends in the middle of a line, or is
+// empty.
+std::chrono::milliseconds RestOf(std::string_view contents) {
+  if (contents.empty()) return 1000ms;
+  const bool isComplete = contents.ends_with('\n') || contents.ends_with(std::string_view("\n\0", 2)); // UTF-16
+  return isComplete ? 20ms : 300ms;
+}
+
+Result ReadSettings(Settings* settings) {
+  constexpr auto Longest = 1800ms, Pause = 5ms; // the start of a recording waits for two seconds
+  const std::string path = platform::ProgramDirectory() + "/" + FileName;
+  const auto start = std::chrono::steady_clock::now();
+  auto changed = start;
+  for (Version seen(path); seen.exists;) {
+    std::string contents;
+    const platform::FileRead read = platform::ReadWholeFile(path, platform::IniFile::MaxBytes, &contents);
+    const Version now(path);
+    const auto time = std::chrono::steady_clock::now();
+    const bool isUnchanged = now == seen;
+    if (!isUnchanged) changed = time;
+    seen = now;
+    const std::chrono::milliseconds rest = RestOf(contents);
+    if (isUnchanged && (std::chrono::abs(now.Age()) >= rest || time - changed >= rest)) {
+      *settings = {platform::IniFile(contents), now.Age()};
+      return read == platform::FileRead::Done ? Result::Done : Fail(Result::Unreadable, path, "it can't be read");
+    }
+    if (time - start > Longest) return Fail(Result::Unreadable, path, "it is being written all the time");
+    std::this_thread::sleep_for(Pause);
+  }
+  return Result::Done; // there are no settings
+}
+
+// ---- Checking the values
+
+// DCMTK checks neither the length nor the characters of a value in UTF-8.
+bool FitsText(const DcmVR& vr, std::string_view value) {
+  const bool isName = vr.getEVR() == EVR_PN, isFreeText = vr.getEVR() == EVR_LT || vr.getEVR() == EVR_ST;
+  if (!isFreeText && std::ranges::any_of(value, [](char letter) { return uint8_t(letter) < ' ' || letter == '\\'; }))
+    return false;
+  constexpr size_t LongestNameGroup = 64;
+  return std::ranges::all_of(net::Split(value, isName ? '=' : '\0'), [&](std::string_view part) {
+    return platform::Utf16(part).size() <= (isName ? LongestNameGroup : vr.getMaxValueLength());
+  });
+}
+
+// DCMTK has checked the form, YYYYMMDD, but takes 31 days in every month.
+bool IsInCalendar(const std::string& date) {
+  const auto number = [&](size_t at, size_t length) { return unsigned(std::stoul(date.substr(at, length))); };
+  return std::chrono::year_month_day(std::chrono::year(int(number(0, 4))), std::chrono::month(number(4, 2)),
+                                     std::chrono::day(number(6, 2)))
+      .ok();
+}
+
+bool IsAllowed(const Setting& row, const DcmTag& tag, const std::string& value, DcmDataset& dataset) {
+  DcmElement* element = nullptr;
+  return (!row.choices || (value.size() == 1 && std::strchr(row.choices, value[0]))) && FitsText(tag.getVR(), value) &&
+         dataset.findAndGetElement(tag, element).good() && element->checkValue().good() &&
+         (tag.getEVR() != EVR_DA || IsInCalendar(value));
+}
+
+// A value that archives would refuse, or that would file the image under another patient if it were cut, is an error.
+Result Apply(const platform::IniFile& settings, std::span<const Setting> rows, DcmDataset& dataset) {
+  for (const Setting& row : rows) {
+    const std::string value = GuessUtf8(settings.Text(SettingsSection, row.keyword));
+    const DcmTag tag = TagOf(row);
+    if (!value.empty() || row.isRequired) Put(dataset, {{tag, value}});
+    if (!value.empty() && !IsAllowed(row, tag, value, dataset))
+      return Fail(Result::InvalidArgument, FileName, std::string(row.keyword) + " has a value that DICOM forbids");
+  }
+  return Result::Done;
+}
+
+// ---- The start of a study
+
+struct Moment {
+  std::string date, time;
+};
+
+Moment Before(std::chrono::nanoseconds age) {
+  using std::chrono::system_clock;
+  const std::time_t time =
+      system_clock::to_time_t(system_clock::now() - std::chrono::duration_cast<system_clock::duration>(age));
+  std::tm local{};
+  localtime_r(&time, &local);
+  char date[16], clock[16];
+  return {{date, std::strftime(date, sizeof date, "%Y%m%d", &local)},
+          {clock, std::strftime(clock, sizeof clock, "%H%M%S", &local)}};
+}
+
+// A study has one date and one time, also where the host makes its files one by one and past midnight. It began when
+// the settings first named it, which a host that is started again may still find there.
+Moment StartOf(const std::string& studyUid, std::chrono::nanoseconds ageOfSettings) {
+  constexpr size_t MostStudies = 4096;
+  const bool isOfToday = ageOfSettings >= 0s && ageOfSettings < 24h;
+  struct Study {
+    Moment start;
+    uint64_t lastUse;
+  };
+  struct Studies {
+    std::mutex lock; // guards the rest
+    std::map<std::string, Study> byUid;
+    uint64_t uses = 0;
+  };
+  static Studies& studies = *new Studies; // files may be made while the host exits
+  const std::lock_guard guard(studies.lock);
+  const auto found = studies.byUid.find(studyUid);
+  Study& study = found != studies.byUid.end()
+                     ? found->second
+                     : studies.byUid[studyUid] = {Before(isOfToday ? ageOfSettings : 0s), /*lastUse=*/0};
+  study.lastUse = ++studies.uses;
+  const Moment start = study.start;
+  if (studies.byUid.size() > MostStudies)
+    studies.byUid.erase(
+        std::ranges::min_element(studies.byUid, {}, [](const auto& entry) { return entry.second.lastUse; }));
+  return start;
+}
+
+} // namespace
+
+void CopyPatientAndStudy(DcmItem& from, DcmItem& to) {
+  from.findAndInsertCopyOfElement(DCM_SpecificCharacterSet, &to);
+  for (const Setting& row : patientAndStudy) from.findAndInsertCopyOfElement(TagOf(row), &to);
+}
+
+Examination::Examination() = default;
+Examination::~Examination() = default;
+
+std::shared_ptr<Examination> Examination::Of(const std::string& path) {
+  DcmFileFormat file;
+  if (LoadFile(path, file, DCM_PixelData).bad()) return nullptr;
+  DcmDataset& dataset = *file.getDataset();
+  const auto examination = std::make_shared<Examination>();
+  std::call_once(examination->once, [&] {
+    examination->content = std::make_unique<Content>();
+    DcmDataset& attributes = examination->content->attributes;
+    CopyPatientAndStudy(dataset, attributes);
+    for (const Setting& row : seriesAndEquipment) dataset.findAndInsertCopyOfElement(TagOf(row), &attributes);
+    for (const DcmTagKey& tag : {DCM_ContentDate, DCM_ContentTime})
+      dataset.findAndInsertCopyOfElement(tag, &attributes);
+    examination->result = Result::Done;
+  });
+  const uint32_t number = net::ParseNumber<uint32_t>(net::Trim(TextOf(dataset, DCM_InstanceNumber))).value_or(1);
+  examination->recordedFiles = std::max(number, 1u) - 1;
+  return examination;
+}
+
+Result Examination::Settle() {
+  std::call_once(once, [&] {
+    StartToolkit();
+    Settings file;
+    result = ReadSettings(&file);
+    const platform::IniFile& settings = file.values;
+    if (result != Result::Done) return;
+    content = std::make_unique<Content>();
+    DcmDataset& attributes = content->attributes;
+    Put(attributes, {{DCM_SpecificCharacterSet, "ISO_IR 192"},
+                     {DCM_StudyInstanceUID, NewUid()},
+                     {DCM_StudyID, "1"},
+                     {DCM_SeriesInstanceUID, NewUid()},
+                     {DCM_SeriesNumber, "1"}});
+    result = Apply(settings, patientAndStudy, attributes);
+    if (result == Result::Done) result = Apply(settings, seriesAndEquipment, attributes);
+    if (result != Result::Done) return;
+    const bool isNamed = !settings.Text(SettingsSection, "StudyInstanceUID").empty();
+    const auto [date, time] = StartOf(TextOf(attributes, DCM_StudyInstanceUID), isNamed ? file.age : 0ns);
+    if (!attributes.tagExists(DCM_StudyDate)) Put(attributes, {{DCM_StudyDate, date}});
+    if (!attributes.tagExists(DCM_StudyTime)) Put(attributes, {{DCM_StudyTime, time}});
+    content->hasNamedSeries = !settings.Text(SettingsSection, "SeriesInstanceUID").empty();
+    content->stillsSeriesUid = NewUid();
+    content->annotations = GuessUtf8(settings.Text(SettingsSection, "METADATA"));
+  });
+  return result;
+}
+
+} // namespace orva::medical

@@ -1,0 +1,138 @@
+// This tests whose the files are, while the host goes on to the next patients.
+#include "tests/control/medical/host.h"
+#include "tests/recording/host.h"
+#include "tests/support/shifted_clock.h"
+
+#include <csignal>
+#include <map>
+#include <sstream>
+
+namespace orva::test {
+namespace {
+
+const std::string Muller = "PatientName=Müller^Jürgen\nPatientID=4711\nPatientSex=M\n",
+                  Smith = "PatientName=Smith^Ann\nPatientID=0815\nPatientSex=F\nStudyInstanceUID=1.2.3.4\n";
+
+std::map<std::string, std::string> ReadAttributes(const std::string& path) {
+  std::map<std::string, std::string> values;
+  std::istringstream text(AttributesOf(path));
+  for (std::string line; std::getline(text, line);)
+    if (const size_t equals = line.find('='); equals != line.npos)
+      values.emplace(line.substr(0, equals), line.substr(equals + 1));
+  return values;
+}
+
+class Examinations : public testing::Test {
+ protected:
+  ~Examinations() override { ShiftWallClock(0); }
+
+  std::string In(const std::string& name) const { return directory.File(name); }
+  // A study that begins just before midnight ends on another day.
+  static void SetClockBeforeMidnight(int seconds) {
+    const std::time_t now = std::time(nullptr);
+    std::tm local{};
+    localtime_r(&now, &local);
+    ShiftWallClock(86400 - (local.tm_hour * 3600 + local.tm_min * 60 + local.tm_sec) - seconds);
+  }
+
+  const TemporaryDirectory directory;
+};
+
+TEST_F(Examinations, TwoTheatresKeepTheirPatientsPastMidnightWhateverTheSettingsSay) {
+  Recorder recorders[] = {Recorder(7), Recorder(8)};
+  const Settings held;
+  SetClockBeforeMidnight(30);
+  held.Write("[DCM_INFO]\n" + Muller);
+  ASSERT_EQ(recorders[0].Start(In("a.dcm"), Direct | ORVA_RECORD_DISPLAY), 0u);
+  held.Write("[DCM_INFO]\n" + Smith);
+  ASSERT_EQ(recorders[1].Start(In("b.dcm"), Direct | ORVA_RECORD_DISPLAY), 0u);
+  held.Write("[DCM_INFO]\nPatientName=Next\nPatientSex=forbidden\n");
+  for (Recorder& recorder : recorders) recorder.Feed(0, 30);
+  SetClockBeforeMidnight(-30);
+  for (Recorder& recorder : recorders) {
+    ORVA_SEGMENT_SHARE_RECORD(recorder.number);
+    ASSERT_EQ(
+        ORVA_SNAPSHOT_SHARE_RECORD_BMP(recorder.number, In(std::to_string(recorder.number) + ".dcm").c_str(), 0, 0),
+        0u);
+    recorder.Feed(30, 30);
+    recorder.Stop();
+  }
+
+  for (const auto& [files, id] : {std::pair(std::array{"a.dcm", "a.1.dcm", "7.dcm"}, "4711"),
+                                  {std::array{"b.dcm", "b.1.dcm", "8.dcm"}, "0815"}}) {
+    std::map<std::string, std::string> attributes[] = {ReadAttributes(In(files[0])), ReadAttributes(In(files[1])),
+                                                       ReadAttributes(In(files[2]))};
+    const auto values = [&](const std::string& keyword) {
+      return std::array{attributes[0][keyword], attributes[1][keyword], attributes[2][keyword]};
+    };
+    EXPECT_THAT(values("PatientID"), testing::Each(std::string(id)));
+    EXPECT_THAT(values("StudyInstanceUID"), testing::Each(values("StudyInstanceUID")[0]));
+    EXPECT_THAT(values("StudyDate"), testing::Each(values("StudyDate")[0]));
+    EXPECT_THAT(values("StudyTime"), testing::Each(values("StudyTime")[0]));
+    EXPECT_EQ(values("SeriesInstanceUID")[0], values("SeriesInstanceUID")[1]);
+    EXPECT_NE(values("ContentDate")[0], values("ContentDate")[1]);
+    EXPECT_THAT(values("InstanceNumber"), testing::ElementsAre("1", "2", "1"));
+    for (const char* file : files) EXPECT_TRUE(IsValidDicom(In(file)));
+  }
+  EXPECT_EQ(ReadAttributes(In("b.dcm"))["StudyInstanceUID"], "1.2.3.4");
+  EXPECT_TRUE(BelongTogether(directory.Path() + "/*.dcm"));
+}
+
+TEST_F(Examinations, FilesOfAStudyThatAreMadeOneByOneHaveOneDate) {
+  for (const auto& [name, secondsBeforeMidnight] : {std::pair("a.dcm", 20), {"b.dcm", -20}}) {
+    SetClockBeforeMidnight(secondsBeforeMidnight);
+    const Settings held(Smith + "SeriesInstanceUID=1.2.3.4.5\n");
+    ASSERT_EQ(Snap(In(name), 1), 0u);
+  }
+  EXPECT_NE(ReadAttributes(In("a.dcm"))["ContentDate"], ReadAttributes(In("b.dcm"))["ContentDate"]);
+  EXPECT_TRUE(BelongTogether(directory.Path() + "/*.dcm"));
+}
+
+TEST_F(Examinations, SettingsThatAreBeingWrittenAreAwaited) {
+  const Settings held;
+  held.Write(""); // as every program does it that writes a file anew
+  std::thread host([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(30));
+    held.Write("[DCM_INFO]\n" + Muller);
+  });
+  EXPECT_EQ(Snap(In("a.dcm"), 1), 0u);
+  host.join();
+  EXPECT_EQ(ReadAttributes(In("a.dcm"))["PatientID"], "4711");
+}
+
+TEST_F(Examinations, AKilledHostsRecordingIsRepairedForItsPatient) {
+  const std::string killed = In("killed.dcm"), video = In("repaired.mp4"), dicom = In("repaired.dcm");
+  const auto record = [&] {
+    Recorder recorder(7, {.bFrames = 2});
+    {
+      const Settings held(Muller);
+      recorder.Start(killed);
+    }
+    recorder.Feed(0, 150);
+    // The writer may hold back the last second.
+    const auto hasFourSeconds = [&] {
+      return !ORVA_REPAIR_FILE(killed.c_str(), video.c_str()) && ReadMediaFile(video).seconds > 4;
+    };
+    if (WaitUntil(hasFourSeconds)) raise(SIGKILL);
+  };
+  ASSERT_EXIT(record(), testing::KilledBySignal(SIGKILL), "");
+
+  uint32_t diagnosis = 99;
+  EXPECT_EQ(ORVA_DIAGNOSE_FILE(killed.c_str(), &diagnosis), 0u);
+  EXPECT_EQ(diagnosis, ORVA_DIAGNOSIS_UNFINISHED);
+  {
+    const Settings held(Smith);
+    ASSERT_EQ(ORVA_REPAIR_FILE(killed.c_str(), dicom.c_str()), 0u);
+  }
+  EXPECT_EQ(ORVA_DIAGNOSE_FILE(dicom.c_str(), &diagnosis), 0u);
+  EXPECT_EQ(diagnosis, ORVA_DIAGNOSIS_INTACT);
+  EXPECT_TRUE(IsValidDicom(dicom));
+  auto before = ReadAttributes(killed), after = ReadAttributes(dicom);
+  for (const char* keyword : {"PatientID", "StudyInstanceUID", "SeriesInstanceUID", "StudyTime", "InstanceNumber"})
+    EXPECT_EQ(after[keyword], before[keyword]) << keyword;
+  EXPECT_EQ(after["PatientID"], "4711");
+  EXPECT_EQ(ReadNumber(FrameOf(dicom, 100)), 100);
+}
+
+} // namespace
+} // namespace orva::test
