@@ -223,6 +223,24 @@ TEST_F(PlayerView, A3dPlayerDeliversAndSavesBothEyes) {
   }
 }
 
+TEST_F(PlayerView, APaused3dPlayerChangesItsLayoutAtOnce) {
+  const VirtualDisplay display(400, 300);
+  const TestWindow window(0, 0, 128, 96);
+  Player player;
+  uint32_t is3d = 0;
+  ASSERT_EQ(
+      ORVA_OPEN_3D_FILE(path.c_str(), &player.handle, &is3d, 0, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                        nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, window.Handle(), 1, 0, 0, 0, 0, 0),
+      0u);
+  ORVA_SET_FILE_POSITION_EX(player, 4, ORVA_POSITION_FRAMES);
+  const auto shows = [&](double x, const Color& color) {
+    return WaitUntil([&] { return IsNear(window.Screenshot().AtShare(x, 0.9), color, 30); });
+  };
+  ASSERT_TRUE(shows(0.9, BarColors[2]) && shows(0.1, BarColors[0])) << "both eyes have the same frame";
+  ASSERT_EQ(ORVA_SET_VIDEO_3D_FILE_DISPLAY_MODE(player, ORVA_STEREO_SIDE_BY_SIDE, 0), 0u);
+  EXPECT_TRUE(shows(0.45, BarColors[2]) && shows(0.55, BarColors[0]));
+}
+
 TEST_F(PlayerView, TheFileTellsWhetherItIs3dOrHdr) {
   const std::string plain = NumberedClip{.options = H264WithBFrames, .frames = 5}.Write(directory.File("plain.ts"));
   const std::string hdr = NumberedClip{.options = H264WithBFrames + "-color_trc smpte2084 -f mp4", .frames = 5}.Write(

@@ -55,25 +55,40 @@ StreamDisplays Presenter::Displays() {
 }
 
 void Presenter::SetStereoMode(const StereoMode& mode) {
-  const std::lock_guard guard(lock);
-  stereo = mode;
+  const std::lock_guard pairGuard(pairLock);
+  {
+    const std::lock_guard guard(lock);
+    stereo = mode;
+  }
+  if (pair.isComplete) ShowPair();
 }
 
 void Presenter::Show(uint32_t width, uint32_t height, const uint8_t* frame, Eye eye) {
+  if (eye == Eye::Both) return Displays().first->Show(color::Yv12, width, height, frame);
+  const std::lock_guard guard(pairLock);
+  pair.width = width;
+  pair.height = height;
+  pair.eyes[eye == Eye::Right].assign(frame, frame + FrameBytes(color::Yv12, width, height));
+  pair.isComplete = eye == Eye::Right;
+  if (pair.isComplete) ShowPair();
+}
+
+void Presenter::ShowPair() {
   std::unique_lock guard(lock);
   const std::shared_ptr<Display> display = first;
   const StereoMode mode = stereo;
   guard.unlock();
-  const bool isSecondPlace = (eye == Eye::Right) != mode.swapsEyes;
-  if (eye == Eye::Both) {
-    display->Show(color::Yv12, width, height, frame);
-  } else if (second) {
-    (isSecondPlace ? second : display)->Show(color::Yv12, width, height, frame);
+  const uint8_t* const places[] = {pair.eyes[mode.swapsEyes].data(), pair.eyes[!mode.swapsEyes].data()};
+  const auto show = [&](Display& on, const uint8_t* frame) { on.Show(color::Yv12, pair.width, pair.height, frame); };
+  if (second) {
+    show(*display, places[0]);
+    show(*second, places[1]);
   } else if (mode.layout == StereoMode::LeftOnly || mode.layout == StereoMode::RightOnly) {
-    if (isSecondPlace == (mode.layout == StereoMode::RightOnly)) display->Show(color::Yv12, width, height, frame);
+    show(*display, places[mode.layout == StereoMode::RightOnly]);
   } else {
-    Compose(width, height, frame, mode.layout, isSecondPlace);
-    if (eye == Eye::Right) display->Show(color::Yv12, width, height, composed.data());
+    for (const bool isSecondPlace : {false, true})
+      Compose(pair.width, pair.height, places[isSecondPlace], mode.layout, isSecondPlace);
+    show(*display, composed.data());
   }
 }
 

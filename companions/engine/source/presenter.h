@@ -34,6 +34,7 @@ class Presenter {
   AudioOutput audio;
 
  private:
+  void ShowPair();
   void Compose(uint32_t width, uint32_t height, const uint8_t* frame, StereoMode::Layout layout, bool isSecondPlace);
 
   std::mutex lock; // guards the next three; never held while a frame is copied
@@ -42,6 +43,13 @@ class Presenter {
   StereoMode stereo;
   const std::shared_ptr<Display> second; // null without a second window
 
+  std::mutex pairLock; // guards all that follows, and is taken before `lock`
+  // The newest frames are kept, since the mode may change in a pause.
+  struct {
+    uint32_t width = 0, height = 0;
+    std::vector<uint8_t> eyes[2];
+    bool isComplete = false; // else the right eye is still to come
+  } pair;
   FrameScaler scaler;
   std::vector<uint8_t> composed;
 };
