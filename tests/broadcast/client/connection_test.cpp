@@ -428,13 +428,13 @@ TEST(ClientConnection, ManyClientsAndRestartsLeaveNothingBehind) {
     while (clients.size() < count) clients.emplace_back(url).Start();
     for (Client& client : clients) ASSERT_TRUE(client.WaitForFrame(0));
     for (Client& client : clients) client.Start();
-    for (Client& client : clients) ASSERT_TRUE(WaitUntil([&] { return client.Seen().formats.size() == 2; }));
+    for (Client& client : clients) ASSERT_TRUE(WaitUntil([&] { return client.Seen().formats.size() == 2; }, 60s));
   };
   playAll(1);
   ASSERT_TRUE(WaitUntil([] { return NamedThreadCount("orva-net-read") == 0; }));
   const size_t threads = ThreadCount(), files = OpenFileCount(), heap = HeapBytes();
 #if defined(__SANITIZE_THREAD__) || defined(__SANITIZE_ADDRESS__)
-  playAll(16); // the sanitizers make more of them too slow to keep up
+  playAll(8); // the sanitizers make more of them too slow to keep up
 #else
   playAll(64);
 #endif

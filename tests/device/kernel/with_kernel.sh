@@ -79,6 +79,7 @@ if [[ ! -e $cache/initrd ]]; then
   wait $! || skip "there is no kernel: $(tail -n3 "$work/log")"
 fi
 
+unset ALSA_CONFIG_PATH # other tests hide the sound cards with it, and those of this kernel are to be tested
 { export -p; printf 'cd %q; exec' "$PWD"; printf ' %q' "$@"; } >"$work/command"
 setpriv --pdeathsig KILL qemu-system-x86_64 -cpu max -smp 4 -m 2G -nic none -display none -no-reboot \
   -M "q35,accel=$([[ -w /dev/kvm ]] && echo kvm || echo tcg)" -kernel "$cache/vmlinux" -initrd "$cache/initrd" \
