@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# Sets everything up on a fresh Debian 12 machine, builds and records a five-second video with audio.
+# Sets everything up on a fresh Debian 12 or 13 machine, builds and records a five-second video with audio.
 #   ./demo.sh [FILE]           moving frames of its own
 #   ./demo.sh desktop          the desktop (a virtual one where there is none)
 #   ./demo.sh edit             the moving frames, then cut, joined, transcoded and played

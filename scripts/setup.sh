@@ -3,9 +3,11 @@
 set -euo pipefail
 root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 
-# packages_of <group> prints the group's lines in packages.txt.
+# packages_of <group> prints the group's lines in packages.txt that are for this version of Debian.
 packages_of() {
-  awk -v heading="$1:" '$1 == "##" { inside = $2 == heading } inside && /^[a-z0-9]/' "$root/packages.txt"
+  awk -v heading="$1:" -v version="$(. /etc/os-release && echo "($VERSION_ID)")" '
+    $1 == "##" { inside = $2 == heading }
+    inside && /^[a-z0-9]/ && (!/\)$/ || $NF == version) { sub(/ \(.*/, ""); print }' "$root/packages.txt"
 }
 
 # need_packages <group> ... installs what is missing of the groups, and needs root only then.

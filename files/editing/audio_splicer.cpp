@@ -64,9 +64,9 @@ void AudioSplicer::Write(StoredPacket packet) {
   const std::optional<int64_t> end = End();
   // A file may begin with as much audio as its decoder needs to settle. Writers hide that part.
   const int64_t preRoll = DurationOf(audio::PreRollSamples(format, uint32_t(SamplesOf(packet))));
-  const bool beginsFile = !end && pieceStart <= 0;
-  const int64_t earliest =
-      beginsFile ? pieceStart - preRoll - Rounding : std::max(end.value_or(0), pieceStart - tolerance) - tolerance;
+  const int64_t pieceFrom =
+      pieceStart <= 0 ? pieceStart - preRoll - Rounding : std::max<int64_t>(0, pieceStart - tolerance) - tolerance;
+  const int64_t earliest = end ? std::max(pieceFrom, *end - tolerance) : pieceFrom;
   int64_t time = packet.presentationTime + shift;
   if (format != audio::Pcm && time < earliest) return;
   if (format == audio::Pcm && (isAtSeam || time < earliest)) {

@@ -2,6 +2,8 @@
 #include "tests/files/transcoder_host.h"
 #include "tests/support/paths.h"
 
+#include <sstream>
+
 namespace orva::test {
 namespace {
 
@@ -40,6 +42,12 @@ TEST_P(HeAac, IsReadCutJoinedRepairedAndTranscoded) {
   constexpr double HalfAPacket = 0.025;
   ASSERT_EQ(ORVA_EXPORT_FILE_EX(player, out.c_str(), nullptr, 2, 2.0, 3.0, 0.0, 2.0), 0u);
   ExpectSeamless(out, Frames({{50, 75}, {0, 50}}), HalfAPacket);
+  // Many players count the packets, and ignore their times.
+  ChildProcess probe("ffprobe -v error -select_streams a -show_entries packet=duration_time -of default=nk=1:nw=1 " + out);
+  EXPECT_EQ(probe.Wait(), 0);
+  std::istringstream durations(probe.Output());
+  for (double duration; durations >> duration;) EXPECT_NEAR(duration, 2048.0 / 48000, 0.001);
+  EXPECT_TRUE(durations.eof());
   ASSERT_EQ(ORVA_MERGE_FILES(path.c_str(), path.c_str(), out.c_str(), nullptr), 0u);
   const MediaFile merged = ReadMediaFile(out); // with all of its audio, which is longer than the video
   ASSERT_TRUE(Plays(merged, 1, 1));

@@ -10,15 +10,16 @@ need_packages library tests fuzzers
 # build, and the linker drops what is not reached. Packages beyond the usual ones are named in `more_libraries`.
 build_fuzzer() {
   local out=build-fuzz/$1 build=${ORVA_BUILD_DIRECTORY:-build}
+  local compiler=$(compgen -c clang++- | sort -V | tail -n 1)
   local libraries="libavformat libavcodec libavutil srt pugixml gnutls libcurl ${more_libraries:-}"
   local flags="-std=c++20 -O1 -g1 -ffunction-sections -I. -Iinclude -fsanitize=address,undefined
     -fno-sanitize-recover=all $(pkg-config --cflags $libraries | tr '\n' ' ')"
   mkdir -p "$out/corpus"
   rm -f "$out"/*.o "$out/library.a"
   printf '%s\n' "${@:2}" |
-    xargs -P "${JOBS:-$(nproc)}" -I{} sh -c "ccache clang++-16 $(echo $flags) -fsanitize=fuzzer-no-link -c {} -o $out/\$(echo {} | tr / _).o"
+    xargs -P "${JOBS:-$(nproc)}" -I{} sh -c "ccache $compiler $(echo $flags) -fsanitize=fuzzer-no-link -c {} -o $out/\$(echo {} | tr / _).o"
   find "$build"/{companions,core,platform,primitives,tests/support} -name '*.o' | xargs ar rcsT "$out/library.a"
-  clang++-16 $flags -fsanitize=fuzzer "$out"/*.o "$out/library.a" $(pkg-config --libs $libraries) -lhttp_parser \
+  $compiler $flags -fsanitize=fuzzer "$out"/*.o "$out/library.a" $(pkg-config --libs $libraries) -lhttp_parser \
     -Wl,--gc-sections -o "$out/fuzzer"
 }
 

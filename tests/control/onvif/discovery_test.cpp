@@ -90,6 +90,7 @@ class OnvifDiscovery : public testing::Test {
 };
 
 TEST_F(OnvifDiscovery, OnvifUtilFindsTheCameraGetsAStreamThatPlaysAndChangesTheBitrate) {
+  if (system("command -v onvif-util >/dev/null") != 0) GTEST_SKIP() << "onvif-util is a program of Debian 12 only";
   Server stream(Server::Rtsp);
   ASSERT_EQ(stream.Start(), 0u);
   HostCamera camera(/*adapter=*/nullptr, stream.Expand("rtsp://198.51.100.1:PORT/0"));
