@@ -24,9 +24,10 @@ extern "C" {
 /** @name Exports
  * Ranges of a file that is open in a player (player.h), which may be playing meanwhile.
  *
- * The first video track, the first audio track, the tags and the thumbnail are copied. The output's name chooses the
- * container and may have time placeholders, as for ORVA_START_SHARE_RECORD(): an unknown extension gives AVI, and
- * .jux and .dcm are refused. The output is never encrypted.
+ * The first video track and the first audio track are copied, and so are the tags and the thumbnail where the
+ * container has a place for them. The output's name chooses the container and may have time placeholders, as for
+ * ORVA_START_SHARE_RECORD(): an unknown extension gives AVI, and .jux and .dcm are refused. The output is never
+ * encrypted.
  * MP4 and MOV also keep the source's rotation, pixel aspect, colors and HDR metadata.
  *
  * Times are seconds. A range begins with its first key frame and leaves out the frame at `stop`. Where B-frames

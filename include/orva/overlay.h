@@ -206,8 +206,8 @@ ORVA_API uint32_t ORVA_SET_OSD_PICTURE(void* device, uint32_t object, int32_t x,
  *   (try 32). `cleanUpLevel` softens the edge. `removeSpill` takes a cast above `spillThreshold` out of the subject. It
  *   can't tell a cast of green from yellow: blond hair, wood and gold turn pink, and below about 50 skin does, too.
  *   Where that shows, take the soft keying below.
- * - Any other color takes the pixels near it: the higher `keyThreshold` (0..127), the nearer they must be. The other
- *   three values have no effect.
+ * - Any other color takes the pixels near it: the higher `keyThreshold` (0..127), the nearer they must be. Above 100
+ *   it may take none. The other three values have no effect.
  * - With the setting usesSoftMatting of ORVA_SET_SYSTEM_CONFIGURATION() every color is keyed softly by hue:
  *   `keyThreshold` (0..50, try 25) widens the range of hues, `cleanUpLevel` (0..5) softens the edge, `spillThreshold`
  *   (0..98) takes more of the cast out, whatever `removeSpill` is. Hair and gold keep their colors.
