@@ -66,14 +66,14 @@ TEST_F(AnHour, StaysInSyncThroughAMergeOfItsMinutes) {
 
 class LargeFiles : public Editing {
  protected:
-  static constexpr int FrameCount = 1200;
+  static constexpr int FrameCount = 2900, MostWaiting = 20;
   static constexpr uint64_t FourGigabytes = uint64_t(1) << 32;
 
-  // Records small frames, each with 3.7 MB of filler data behind it.
+  // Records small frames, each with 1.5 MB of filler data behind it.
   void Record(const std::string& path, uint32_t audioFormat) const {
     Recorder source(8), recorder(7, {.width = 128, .height = 64, .audio = audioFormat});
     std::vector<uint8_t> filler = {0, 0, 0, 1, 12}, packet;
-    filler.resize(3'700'000, 0xFF);
+    filler.resize(1'500'000, 0xFF);
     filler.push_back(0x80);
     int number = 0;
     source.On(ORVA_REGISTER_VIDEO_SHARE_RECORD_CALLBACK, [&](double, uint8_t* data, uint32_t length, uint32_t isKey) {
@@ -90,9 +90,10 @@ class LargeFiles : public Editing {
     ASSERT_EQ(source.Start("", Direct & ~ORVA_RECORD_FILE), 0u);
     for (int frame = 0; frame < FrameCount; ++frame) {
       ASSERT_EQ(source.FeedFrame(frame), 0u);
-      // A recording doesn't wait for a disk that is slower than its source.
-      ASSERT_TRUE(
-          WaitUntil([&] { return frame < 20 || std::filesystem::file_size(path) > (frame - 20) * filler.size(); }));
+      // A recording doesn't wait for a disk that is slower than its source, and keeps 32 MB for it.
+      ASSERT_TRUE(WaitUntil([&] {
+        return frame < MostWaiting || std::filesystem::file_size(path) > (frame - MostWaiting) * filler.size();
+      }));
     }
     source.Stop();
     recorder.Stop();
