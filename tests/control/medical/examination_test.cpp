@@ -5,6 +5,7 @@
 
 #include <csignal>
 #include <map>
+#include <optional>
 #include <sstream>
 
 namespace orva::test {
@@ -40,15 +41,15 @@ class Examinations : public testing::Test {
 
 TEST_F(Examinations, TwoTheatresKeepTheirPatientsPastMidnightWhateverTheSettingsSay) {
   Recorder recorders[] = {Recorder(7), Recorder(8)};
-  const Settings held;
-  SetClockBeforeMidnight(30);
-  held.Write("[DCM_INFO]\n" + Muller);
+  std::optional<Settings> held(std::in_place);
+  SetClockBeforeMidnight(600);
+  held->Write("[DCM_INFO]\n" + Muller);
   ASSERT_EQ(recorders[0].Start(In("a.dcm"), Direct | ORVA_RECORD_DISPLAY), 0u);
-  held.Write("[DCM_INFO]\n" + Smith);
+  held->Write("[DCM_INFO]\n" + Smith);
   ASSERT_EQ(recorders[1].Start(In("b.dcm"), Direct | ORVA_RECORD_DISPLAY), 0u);
-  held.Write("[DCM_INFO]\nPatientName=Next\nPatientSex=forbidden\n");
+  held->Write("[DCM_INFO]\nPatientName=Next\nPatientSex=forbidden\n");
   for (Recorder& recorder : recorders) recorder.Feed(0, 30);
-  SetClockBeforeMidnight(-30);
+  SetClockBeforeMidnight(-600);
   for (Recorder& recorder : recorders) {
     ORVA_SEGMENT_SHARE_RECORD(recorder.number);
     ASSERT_EQ(
@@ -57,6 +58,7 @@ TEST_F(Examinations, TwoTheatresKeepTheirPatientsPastMidnightWhateverTheSettings
     recorder.Feed(30, 30);
     recorder.Stop();
   }
+  held.reset(); // the other tests wait for it
 
   for (const auto& [files, id] : {std::pair(std::array{"a.dcm", "a.1.dcm", "7.dcm"}, "4711"),
                                   {std::array{"b.dcm", "b.1.dcm", "8.dcm"}, "0815"}}) {
@@ -79,9 +81,9 @@ TEST_F(Examinations, TwoTheatresKeepTheirPatientsPastMidnightWhateverTheSettings
 }
 
 TEST_F(Examinations, FilesOfAStudyThatAreMadeOneByOneHaveOneDate) {
-  for (const auto& [name, secondsBeforeMidnight] : {std::pair("a.dcm", 20), {"b.dcm", -20}}) {
-    SetClockBeforeMidnight(secondsBeforeMidnight);
+  for (const auto& [name, secondsBeforeMidnight] : {std::pair("a.dcm", 600), {"b.dcm", -600}}) {
     const Settings held(Smith + "SeriesInstanceUID=1.2.3.4.5\n");
+    SetClockBeforeMidnight(secondsBeforeMidnight); // once it is this test's turn
     ASSERT_EQ(Snap(In(name), 1), 0u);
   }
   EXPECT_NE(ReadAttributes(In("a.dcm"))["ContentDate"], ReadAttributes(In("b.dcm"))["ContentDate"]);
