@@ -8,8 +8,8 @@ namespace {
 
 struct Object;
 
-// These are functions and structures of Python's stable interface, which is the same in all versions. A process has them
-// or not, and nothing here links them.
+// These are functions and structures of Python's stable interface, which is the same in all versions. A process has
+// them or not, and nothing here links them.
 struct Method {
   const char* name;
   Object* (*function)(Object* self, Object* arguments);
@@ -35,7 +35,8 @@ bool IsMadeAtRunTime(const void* function) {
 
 std::atomic<void (*)()> waitAtEnd = nullptr;
 
-// Python calls this around each collection of garbage. Its last one but for the modules' comes when it has begun to end.
+// Python calls this around each collection of garbage. Its last one but for the modules' comes when it has begun to
+// end.
 Object* OnCollection(Object*, Object*) {
   static const auto makeValue = Find<Object*(const char*, ...)>("Py_BuildValue");
   if (!IsRunning()) waitAtEnd.load()();

@@ -7,9 +7,9 @@ namespace orva::platform {
 // Returns whether an interpreter has made this function, and has ended.
 bool HasLostInterpreter(const void* function);
 
-// An interpreter that has made this function will call `wait` while it ends, before it frees any. Then HasLostInterpreter
-// is true already, and `wait` returns when no thread is about to call one any more. Use this after a call, on the same
-// thread.
+// An interpreter that has made this function will call `wait` while it ends, before it frees any. Then
+// HasLostInterpreter is true already, and `wait` returns when no thread is about to call one any more. Use this after a
+// call, on the same thread.
 void WaitAtInterpreterEnd(const void* function, void (*wait)());
 
 } // namespace orva::platform

@@ -56,8 +56,7 @@ inline std::span<const uint8_t> SideData(const AVStream& stream, AVPacketSideDat
 
 inline uint8_t* NewSideData(AVStream& stream, AVPacketSideDataType type, size_t size) {
   AVCodecParameters& codec = *stream.codecpar;
-  AVPacketSideData* made =
-      av_packet_side_data_new(&codec.coded_side_data, &codec.nb_coded_side_data, type, size, 0);
+  AVPacketSideData* made = av_packet_side_data_new(&codec.coded_side_data, &codec.nb_coded_side_data, type, size, 0);
   return made ? made->data : throw std::bad_alloc();
 }
 

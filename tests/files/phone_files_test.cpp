@@ -43,7 +43,8 @@ TEST_P(HeAac, IsReadCutJoinedRepairedAndTranscoded) {
   ASSERT_EQ(ORVA_EXPORT_FILE_EX(player, out.c_str(), nullptr, 2, 2.0, 3.0, 0.0, 2.0), 0u);
   ExpectSeamless(out, Frames({{50, 75}, {0, 50}}), HalfAPacket);
   // Many players count the packets, and ignore their times.
-  ChildProcess probe("ffprobe -v error -select_streams a -show_entries packet=duration_time -of default=nk=1:nw=1 " + out);
+  ChildProcess probe("ffprobe -v error -select_streams a -show_entries packet=duration_time -of default=nk=1:nw=1 " +
+                     out);
   EXPECT_EQ(probe.Wait(), 0);
   std::istringstream durations(probe.Output());
   for (double duration; durations >> duration;) EXPECT_NEAR(duration, 2048.0 / 48000, 0.001);
