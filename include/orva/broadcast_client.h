@@ -294,7 +294,7 @@ typedef uint32_t (*ORVA_CLIENT_3D_CALLBACK)(void* client, uint32_t stream, uint3
 
 /** Reports a recording or a snapshot that is finished; each register function names the thread.
  * @param client,stream Where it comes from.
- * @param fileName Its path.
+ * @param fileName Its path, but with a recording's `%` placeholders not filled in (see ORVA_START_SHARE_RECORD()).
  * @param user As registered. */
 typedef void (*ORVA_CLIENT_FILE_CALLBACK)(void* client, uint32_t stream, const char* fileName, void* user);
 
@@ -492,7 +492,8 @@ ORVA_API uint32_t ORVA_START_BROADCAST_CLIENT_CLONE_RECORD(void* client, uint32_
                                                            uint32_t segmentKilobytes, uint32_t recordMetadata,
                                                            uint32_t reserved, const char* key);
 
-/** ORVA_START_BROADCAST_CLIENT_RECORD() for a file that is played while it is written. It has no segments.
+/** ORVA_START_BROADCAST_CLIENT_RECORD() for a file that is played while it is written. Only
+ * ORVA_SEGMENT_BROADCAST_CLIENT_RECORD() begins another file.
  * @param client,stream The client, and its stream from 0.
  * @param fileName,videoOffset,audioOffset,recordMetadata,reserved,key As for the plain recording.
  * @param[out] growingFile What ORVA_OPEN_TIMESHIFT_FILE_EX() takes.

@@ -41,7 +41,8 @@ ORVA_API uint32_t ORVA_GET_VIDEO_BROADCAST_CLIENT_DEINTERLACE_TYPE(void* client,
 /** @} */
 
 /** @name The window
- * These settings change the window only, not callbacks, snapshots or recordings.
+ * These settings change the window only, not callbacks, snapshots or recordings. A started client gives
+ * #ORVA_STATUS_FAILED for a value outside its range.
  * @{ */
 
 /** Chooses the part of the frame that is shown.
@@ -220,7 +221,8 @@ ORVA_API uint32_t ORVA_DIAGNOSE_AUDIO_BROADCAST_CLIENT_STREAM_STATUS(void* clien
  * @param client,stream The client, and its stream from 0.
  * @param fileName Its extension chooses the type: BMP or DCM.
  * @param oneAFrame If not 0, the call doesn't wait, and each frame serves one such request.
- * @param milliseconds How long it waits otherwise; 0: not. Then it gives #ORVA_STATUS_TIMED_OUT, and the request stays.
+ * @param milliseconds How long it waits otherwise, with 0 not at all. After a wait in vain it gives
+ *   #ORVA_STATUS_TIMED_OUT, and the request stays.
  * @return #ORVA_STATUS_NOT_USABLE while the client is stopped; #ORVA_STATUS_FAILED when the awaited file can't be
  *   written; #ORVA_STATUS_INVALID_ARGUMENT also for another type. */
 ORVA_API uint32_t ORVA_SNAPSHOT_BROADCAST_CLIENT_BMP(void* client, uint32_t stream, const char* fileName,

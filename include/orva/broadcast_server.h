@@ -56,7 +56,8 @@ enum {
  * until it is connected; a stop on another thread interrupts that.
  * @param server From a create function.
  * @param key Optional: SRT's passphrase, 10 to #ORVA_BROADCAST_LONGEST_KEY bytes, or the password by which an HLS
- *   server encrypts its segments. It stays in force for later starts without one.
+ *   server encrypts its segments; a file beside the playlist opens them to everybody who gets it. The key stays in
+ *   force for later starts without one.
  * @return #ORVA_STATUS_REFUSED when a port is taken, a publisher's server can't be reached or refuses the login, a
  *   codec doesn't fit the protocol, two sessions have one name, or the protocol can't enforce the key or the
  *   account. The sessions then run without a network until the next stop or start. After all other failures nothing
@@ -365,7 +366,8 @@ typedef uint32_t (*ORVA_BROADCAST_SERVER_TRACK_CALLBACK)(void* server, uint32_t 
 
 /** Announces a tick, on the timer's thread: a good moment to feed.
  * @param server,session Where it comes from.
- * @param time,arrivalTime Seconds since the timer's start: when the tick was due, and when it came.
+ * @param time When the tick was due, in seconds since the timer's start; for video two frames less.
+ * @param arrivalTime When it came, in seconds since the timer's start.
  * @param user As registered.
  * @return 0; with any other value the tick sends nothing. */
 typedef uint32_t (*ORVA_BROADCAST_SERVER_TIMER_CALLBACK)(void* server, uint32_t session, double time,

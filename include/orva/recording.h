@@ -58,8 +58,9 @@ extern "C" {
  * @param segmentSeconds A new file begins at the first key frame after each multiple of this; 0: never. It counts
  *   only while `segmentKilobytes` is 0.
  * @param segmentKilobytes A new file begins at the first key frame after this many times 1024 bytes; 0: never.
- * @param key Null or empty for none. With one the whole file is encrypted (of M3U8 each segment; DCM refuses it);
- *   ORVA_OPEN_FILE_EX() opens it, and so does `openssl enc -d -aes-128-ctr -pbkdf2 -iter 100000`.
+ * @param key Null or empty for none. With one the whole file is encrypted; ORVA_OPEN_FILE_EX() opens it, and so does
+ *   `openssl enc -d -aes-128-ctr -pbkdf2 -iter 100000`. DCM refuses a key. **M3U8 keeps nothing secret by itself**: its
+ *   segments are encrypted as HLS has it, and a file beside the playlist opens them to everybody who gets it.
  * @return #ORVA_STATUS_INVALID_ARGUMENT for flags or formats that make no recording and for a preview window that
  *   does not exist. #ORVA_STATUS_END without a preview renderer. #ORVA_STATUS_NO_ENCODER when the machine has none
  *   for these properties. #ORVA_STATUS_NO_WRITER when the file has no name, can't be created, is being recorded
@@ -275,8 +276,8 @@ typedef uint32_t (*ORVA_SHARE_RECORD_TRACK_CALLBACK)(uint32_t record, uint32_t t
 
 /** Reports a tick of a recording's timer.
  * @param record The recorder's number.
- * @param time When the tick is due, in seconds on the timer's own count from its start.
- * @param arrivalTime When it really came, in seconds.
+ * @param time When the tick was due, in seconds since the timer's start; for video two frames less.
+ * @param arrivalTime When it came, in seconds since the timer's start.
  * @param user As it was registered.
  * @return 0 to record the tick; with any other value it records nothing. */
 typedef uint32_t (*ORVA_SHARE_RECORD_TIMER_CALLBACK)(uint32_t record, double time, double arrivalTime, void* user);
