@@ -7,20 +7,22 @@ source scripts/setup.sh
 need_packages library tests fuzzers
 
 # build_fuzzer <name> <sources ...> compiles these with libFuzzer's coverage and the sanitizers. All else comes from the
-# build, and the linker drops what is not reached. Packages beyond the usual ones are named in `more_libraries`.
+# build, and the linker drops what is not reached.
 build_fuzzer() {
   local out=build-fuzz/$1 build=${ORVA_BUILD_DIRECTORY:-build}
-  local compiler=$(compgen -c clang++- | sort -V | tail -n 1)
-  local libraries="libavformat libavcodec libavutil srt pugixml gnutls libcurl ${more_libraries:-}"
+  local compiler=$(compgen -c clang++- | sort -V | tail -n 1) headers="pugixml libopenjp2 sofia-sip-ua gstreamer-rtp-1.0"
+  # These are the ones that liborva.so needs.
+  local libraries=$(sed -n '/^build liborva\.so/,/^$/s/^ *LINK_LIBRARIES = //p' "$build/build.ninja" | tr ' ' '\n' |
+    grep -E '\.so|^-l' | tr '\n' ' ')
   local flags="-std=c++20 -O1 -g1 -ffunction-sections -I. -Iinclude -fsanitize=address,undefined
-    -fno-sanitize-recover=all $(pkg-config --cflags $libraries | tr '\n' ' ')"
+    -fno-sanitize-recover=all $(pkg-config --cflags $headers | tr '\n' ' ')"
   mkdir -p "$out/corpus"
   rm -f "$out"/*.o "$out/library.a"
   printf '%s\n' "${@:2}" |
     xargs -P "${JOBS:-$(nproc)}" -I{} sh -c "ccache $compiler $(echo $flags) -fsanitize=fuzzer-no-link -c {} -o $out/\$(echo {} | tr / _).o"
   find "$build"/{companions,core,platform,primitives,tests/support} -name '*.o' | xargs ar rcsT "$out/library.a"
-  $compiler $flags -fsanitize=fuzzer "$out"/*.o "$out/library.a" $(pkg-config --libs $libraries) -lhttp_parser \
-    -Wl,--gc-sections -o "$out/fuzzer"
+  $compiler $flags -fsanitize=fuzzer "$out"/*.o "$out/library.a" $libraries \
+    -Wl,--gc-sections,--as-needed -o "$out/fuzzer"
 }
 
 # fuzz <name> [seconds] [corpus]

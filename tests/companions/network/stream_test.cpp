@@ -254,7 +254,6 @@ TEST(StalledViewer, CostsLittleLosesWholeGopsAndHoldsUpNobody) {
   EXPECT_EQ(sender.DroppedFrames(), Frames + 1 - received);
 }
 
-// The encoder's priming begins before the first frame.
 // Browsers refuse a stored login together with "*".
 TEST(WebPage, GetsTheStreamAndAStoredLoginOnlyOnItsOwnHost) {
   const struct {
@@ -290,6 +289,7 @@ TEST(WebPage, GetsTheStreamAndAStoredLoginOnlyOnItsOwnHost) {
   }
 }
 
+// The encoder's priming begins before the first frame.
 TEST(Feeding, AnFlvStreamHasItsSoundFromTheStart) {
   const Sender sender(Kind::Rtmp);
   ASSERT_TRUE(LUMSDK_RUN(sender));

@@ -3,7 +3,6 @@
 #   fuzz.sh hl7 [SECONDS]     the HL7 reader
 #   fuzz.sh dicom [SECONDS]   the attributes and pictures of DICOM files
 target=${1:?hl7 or dicom} seconds=${2:-}
-more_libraries="dcmtk libopenjp2"
 source "$(dirname "$0")/../../support/fuzzing.sh"
 
 # One small picture in each of the ways in which files have them.

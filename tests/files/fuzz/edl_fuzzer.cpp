@@ -3,7 +3,9 @@
 #include "files/editing/edl.h"
 #include "tests/files/fuzz/input.h"
 
+extern "C" {
 #include <libavutil/log.h>
+}
 
 using namespace orva;
 

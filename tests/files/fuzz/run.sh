@@ -5,7 +5,6 @@
 #   run.sh clip [SECONDS]    animation clips
 #   run.sh edl [SECONDS]     edit decision lists
 target=${1:?notes, jux, clip or edl} seconds=${2:-}
-more_libraries="sqlite3 libswscale libswresample"
 source "$(dirname "$0")/../../support/fuzzing.sh"
 declare -A sources=(
   [notes]="companions/engine/repair/noted_samples.cpp companions/engine/containers/sample_notes.cpp"

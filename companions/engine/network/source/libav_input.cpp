@@ -91,7 +91,7 @@ class LibavInput : public NetworkInput {
   ~LibavInput() override { Disconnect(); }
 
   ConnectResult Open() override {
-    if (scheme == "srt") network::PrepareSrt();
+    if (scheme == "srt") network::PrepareSrtCalls();
     return Connect();
   }
 

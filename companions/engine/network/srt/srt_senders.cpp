@@ -191,7 +191,7 @@ std::unique_ptr<Sender> CreateSrtListener(const SenderContext& context) {
 
 std::unique_ptr<Sender> CreateSrtCaller(const SenderContext& context) {
   if (!HasValidSettings(context.settings)) return nullptr;
-  PrepareSrt();
+  PrepareSrtCalls();
   return CreatePublisher(context, {CreateTsPackager(context.sessions[0], context.settings.pids), CreateCallerUplink});
 }
 

@@ -21,7 +21,6 @@ declare -A sources=(
   [ndi]="$network/ndi/messages.cpp"
   [room]="companions/webrtc/messages.cpp"
   [digest]="companions/sip/request.cpp companions/net/{authentication,encoding}.cpp")
-more_libraries="sofia-sip-ua gstreamer-rtp-1.0"
 build_fuzzer "$target" $(eval ls "${sources[$target]}" | grep -v sender_component) \
   "tests/companions/network/fuzz/${target}_fuzzer.cpp"
 
