@@ -407,7 +407,7 @@ TEST_F(FileWriter, ManyRecordingsLeaveNothingOpen) {
   record(100);
   EXPECT_TRUE(WaitUntil([&] { return ThreadCount() <= threads; }));
   EXPECT_EQ(OpenFileCount(), files);
-  EXPECT_LT(HeapBytes(), bytes + 100000);
+  EXPECT_TRUE(WaitUntil([&] { return HeapBytes() < bytes + 100000; })) << HeapBytes() - bytes;
 }
 
 } // namespace
