@@ -39,6 +39,7 @@ class Connection : public NetworkReceiver, public std::enable_shared_from_this<C
   bool TakeArrivals() { return hasArrivals.exchange(false); } // true: a packet has come since the last call
   bool HasRefusedLogin() const { return hasRefusedLogin; }
   void ReportSilence(); // once, until packets come again
+  bool IsReportedLost() const { return isReportedLost; }
 
  private:
   void OnMediaInfo(std::span<const MediaInfo> streams) override;

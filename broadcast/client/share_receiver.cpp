@@ -128,12 +128,21 @@ CAVShareReceiver::StereoDisplay CAVShareReceiver::GetStereoDisplay() const {
   return stereoDisplay;
 }
 
-template <class Call>
-Status CAVShareReceiver::WhenConnected(Call call) const {
+std::shared_ptr<Connection> CAVShareReceiver::CurrentConnection() const {
   std::unique_lock guard(lock);
   const std::shared_ptr<Supervisor> supervisor = wanted;
   guard.unlock();
-  const std::shared_ptr<Connection> connection = supervisor ? supervisor->Current() : nullptr;
+  return supervisor ? supervisor->Current() : nullptr;
+}
+
+bool CAVShareReceiver::HasLostSender() const {
+  const std::shared_ptr<Connection> connection = CurrentConnection();
+  return connection && connection->IsReportedLost();
+}
+
+template <class Call>
+Status CAVShareReceiver::WhenConnected(Call call) const {
+  const std::shared_ptr<Connection> connection = CurrentConnection();
   const bool hasSource = connection && connection->Source() >= 0;
   if (hasSource && connection->CurrentState() >= Connection::State::Connected)
     return SuccessIf(call(connection->Source()), "the sender does not have that property, or has refused it");

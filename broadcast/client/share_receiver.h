@@ -31,6 +31,7 @@ class CAVShareReceiver : public HandleObject, public std::enable_shared_from_thi
   // These are named properties of the sender. `value` has room for MostPropertyBytes.
   Status GetProperty(const char* name, char* value) const;
   Status SetProperty(const char* name, const char* value) const;
+  bool HasLostSender() const; // The host has been told so, and nothing has come since.
 
   // ---- The Connection calls these functions
   void AttachParts(EngineHandle source);
@@ -43,6 +44,7 @@ class CAVShareReceiver : public HandleObject, public std::enable_shared_from_thi
  private:
   void Request(std::shared_ptr<Supervisor> next);
   void ApplyRequest();
+  std::shared_ptr<Connection> CurrentConnection() const; // null while it is stopped or restarts
   template <class Call>
   Status WhenConnected(Call call) const;
 

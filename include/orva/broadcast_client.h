@@ -474,8 +474,9 @@ ORVA_API uint32_t ORVA_REGISTER_BROADCAST_CLIENT_PELCO_COMMAND_CALLBACK(void* cl
  * @param recordMetadata 1 also writes what the video metadata callback gets, where the container has such a track.
  * @param reserved No effect.
  * @param key Encrypts the file, as for ORVA_START_RECORD(); may be null.
- * @return #ORVA_STATUS_WRONG_STATE before the stream's connected callback; #ORVA_STATUS_FAILED when a file cannot
- *   be created or cannot hold the video codec; #ORVA_STATUS_INVALID_ARGUMENT also for an empty name. */
+ * @return #ORVA_STATUS_WRONG_STATE before the stream's connected callback and while the sender is lost;
+ *   #ORVA_STATUS_FAILED when a file cannot be created or cannot hold the video codec; #ORVA_STATUS_INVALID_ARGUMENT
+ *   also for an empty name. */
 ORVA_API uint32_t ORVA_START_BROADCAST_CLIENT_RECORD(void* client, uint32_t stream, const char* fileName,
                                                      double videoOffset, double audioOffset, double segmentSeconds,
                                                      uint32_t segmentKilobytes, uint32_t recordMetadata,

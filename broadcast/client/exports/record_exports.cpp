@@ -15,6 +15,7 @@ Locator<StreamRecording> RecordingOf(void* client, uint32_t stream) {
 
 // The names and the key are the host's pointers, so that nothing is allocated before Export can catch an exception.
 struct StartValues {
+  void* client;
   const char* fileName;
   const char* secondFileName = nullptr;
   void** growingFile = nullptr;
@@ -22,6 +23,13 @@ struct StartValues {
   uint32_t segmentKilobytes = 0, recordMetadata, metadataType;
   const char* key;
 };
+
+// Without its sender a recording would stay empty wherever a restart ends it before packets come again. Hosts ask for
+// one even so, when they start it in the connected callback and don't look at its zeros.
+bool HasLostSender(void* client) {
+  const Locator<CAVShareReceiver> owner = ClientOf(client);
+  return owner && owner->HasLostSender();
+}
 
 Status StartRecord(const Locator<StreamRecording>& target, const StartValues& values) {
   return Export(target, [&](StreamRecording& recording) {
@@ -35,8 +43,10 @@ Status StartRecord(const Locator<StreamRecording>& target, const StartValues& va
                            .audioOffset = values.audioOffset};
     request.target.secondName = values.secondFileName ? values.secondFileName : "";
     request.target.key = KeyOrNull(values.key);
-    if (!request.target.file.name.empty() || !request.target.secondName.empty()) return recording.Start(request);
-    return Fail(status::InvalidArgument, "there is no file name");
+    if (request.target.file.name.empty() && request.target.secondName.empty())
+      return Fail(status::InvalidArgument, "there is no file name");
+    if (HasLostSender(values.client)) return Fail(status::WrongState, "the sender is lost");
+    return recording.Start(request);
   });
 }
 
@@ -48,7 +58,8 @@ uint32_t ORVA_START_BROADCAST_CLIENT_RECORD(void* client, uint32_t stream, const
   const auto target = RecordingOf(client, stream);
   target.Log(__func__, "%s, %f, %f, %f, %d, %d, %d, %s", fileName, videoOffset, audioOffset, segmentSeconds,
              segmentKilobytes, recordMetadata, metadataType, KeyForLog(key));
-  return StartRecord(target, {.fileName = fileName,
+  return StartRecord(target, {.client = client,
+                              .fileName = fileName,
                               .videoOffset = videoOffset,
                               .audioOffset = audioOffset,
                               .segmentSeconds = segmentSeconds,
@@ -65,7 +76,8 @@ uint32_t ORVA_START_BROADCAST_CLIENT_CLONE_RECORD(void* client, uint32_t stream,
   const auto target = RecordingOf(client, stream);
   target.Log(__func__, "%s, %s, %f, %f, %f, %d, %d, %d, %s", fileName, secondFileName, videoOffset, audioOffset,
              segmentSeconds, segmentKilobytes, recordMetadata, metadataType, KeyForLog(key));
-  return StartRecord(target, {.fileName = fileName,
+  return StartRecord(target, {.client = client,
+                              .fileName = fileName,
                               .secondFileName = secondFileName,
                               .videoOffset = videoOffset,
                               .audioOffset = audioOffset,
@@ -83,7 +95,8 @@ uint32_t ORVA_START_BROADCAST_CLIENT_TIMESHIFT_RECORD(void* client, uint32_t str
   const auto target = RecordingOf(client, stream);
   target.Log(__func__, "%s, %f, %f, %d, %d, %s", fileName, videoOffset, audioOffset, recordMetadata, metadataType,
              KeyForLog(key));
-  return StartRecord(target, {.fileName = fileName,
+  return StartRecord(target, {.client = client,
+                              .fileName = fileName,
                               .growingFile = growingFile,
                               .videoOffset = videoOffset,
                               .audioOffset = audioOffset,

@@ -100,6 +100,7 @@ TEST(ClientConnection, AKilledServerIsPickedUpAgainAndTheRecordingIsFinished) {
   Peers peers;
   Client client(ServeVideo(peers));
   client.RecordOnceConnected(peers.File("record.mp4"));
+  client.onFailure = [&] { EXPECT_EQ(client.Record(peers.File("empty.mp4")), ORVA_STATUS_WRONG_STATE); };
   client.Start(ORVA_RTSP_TCP, 3000);
   ASSERT_TRUE(client.WaitForFrame(10));
   peers.KillAll();
@@ -129,6 +130,8 @@ TEST(ClientConnection, ASenderThatVanishesIsReportedWithoutAWatchdog) {
   const std::string address = rtmp.ServeRtmp() + "0";
   rtmp.Run(Peers::FfmpegSends(VideoClip(rtmp, "clip.flv"), "-f flv " + address));
   Client camera(ServeVideo(rtsp)), stream(address);
+  stream.onFailure = [&] { EXPECT_EQ(stream.Record(rtmp.File("empty.mp4")), ORVA_STATUS_WRONG_STATE); };
+  stream.onConnected = [&](uint32_t) { EXPECT_EQ(stream.Record(rtmp.File("record.mp4")), 0u); };
   camera.Start();
   stream.Start();
   ASSERT_TRUE(camera.WaitForFrame(5));
