@@ -28,7 +28,8 @@
  *   InstitutionalDepartmentName, StationName
  *
  * Without the two UIDs each call makes a study and a series of its own. A value that DICOM forbids makes the call
- * fail. METADATA is described at ORVA_DICOM_BMP_TO_DCM(). A study keeps the date and time of its first file.
+ * fail. METADATA is described at ORVA_DICOM_BMP_TO_DCM(). A study without a date and time gets those at which the
+ * settings that name it were written, or, if that is a day ago, those of its first file.
  *
  * @par Snapshots and recordings
  * A snapshot whose name ends in ".DCM" is an uncompressed Secondary Capture image. A recording with such a name is
@@ -48,7 +49,8 @@
  *
  * @anchor dicom_operation_statuses
  * The statuses of operations:
- * - #ORVA_STATUS_FAILED: cancelled; the peer broke the protocol; the files of a C-MOVE did not arrive.
+ * - #ORVA_STATUS_FAILED: cancelled; the peer broke the protocol; the port for a C-MOVE can't be had, or its files did
+ *   not arrive.
  * - #ORVA_STATUS_NOT_USABLE: there is nothing to download or to upload.
  * - #ORVA_STATUS_INVALID_ARGUMENT: also a port or an AE title (1 to 16 characters) that is none, or a damaged file.
  * - #ORVA_STATUS_NOT_SUPPORTED: the peer doesn't take the service, the file's class or its transfer syntax.
@@ -93,7 +95,7 @@ typedef void (*ORVA_DICOM_RESULT_CALLBACK_192)(void* object, const char16_t* tex
 /** The results of a status callback. */
 enum {
   ORVA_DICOM_CONTINUE = 0, /**< Go on with the next file. */
-  ORVA_DICOM_CANCEL = 1    /**< End the transfer, with #ORVA_STATUS_FAILED. */
+  ORVA_DICOM_CANCEL = 1    /**< End the transfer, with #ORVA_STATUS_FAILED unless it was an upload's last file. */
 };
 
 /** What has become of a file. */

@@ -94,7 +94,7 @@ ORVA_API uint32_t ORVA_SET_HL7_PATIENT_ADT_MANAGEMENT_SERVICE(void* connection, 
 /** Asks for a patient with QBP^Q22. Without a match the status is 0 and neither result is written, so set `*size` to
  * 0 before.
  * @param connection From ORVA_CREATE_HL7_CONNECTION().
- * @param patientId The identifier to look for.
+ * @param patientId The identifier alone: here '^' separates nothing.
  * @param[out] reply The whole reply, converted to UTF-8 from the character set that its MSH-18 names, with carriage
  *   returns between segments; valid until this thread's next query. May be null.
  * @param[out] size Its bytes; may be null.
