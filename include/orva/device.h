@@ -269,7 +269,7 @@ typedef uint32_t (*ORVA_CHANNEL_DATA_CALLBACK)(void* device, uint32_t channel, d
 /** A file or a segment is complete. It comes on a background thread, possibly after ORVA_STOP_RECORD() has returned.
  * @param device,user The device, and the pointer that was registered.
  * @param channel The channel that has recorded it.
- * @param fileName The name under which it was started, with the `$` placeholders filled in and the `%` ones not. */
+ * @param fileName The name that it had before its close filled in the `%` placeholders. */
 typedef void (*ORVA_CHANNEL_DONE_CALLBACK)(void* device, uint32_t channel, const char* fileName, void* user);
 
 /** A frame or a block of audio was lost; the recording goes on. It comes on the thread that has lost it, usually a

@@ -47,9 +47,8 @@ extern "C" {
  * @param fileName At most 2047 bytes; may be null without #ORVA_RECORD_FILE. Its extension chooses the container
  *   (see the top of recording.h), and a file of that name is replaced. `$Y $M $D $h $m $s $i` in it become the local
  *   year, month, day, hour, minute, second and millisecond of the file's start; `%Y` to `%i` become those of its
- *   close, when it is renamed. Names with such times replace nothing: one that is taken, by whichever process, gets a
- *   number, and so does each segment: "a.mp4", "a.1.mp4", "a.2.mp4". Segments that a replaced recording has left under
- *   such names become "a.old.1.mp4" and so on.
+ *   close. Names with such times replace nothing, but get a number if they are taken. So do segments, except with a
+ *   `$` time: "a.mp4", "a.1.mp4", "a.2.mp4". Those of a replaced recording become "a.old.1.mp4" and so on.
  * @param flags ORVA_RECORD_ values, added up: #ORVA_RECORD_FILE and #ORVA_RECORD_ENCODE for raw input,
  *   #ORVA_RECORD_FILE alone for compressed input. #ORVA_RECORD_ON_FEEDING_THREAD switches the timers off, and a
  *   timer the ideal time of its stream.
@@ -134,11 +133,11 @@ ORVA_API uint32_t ORVA_GET_SHARE_RECORD_STATUS(uint32_t record, uint32_t* isStar
  * @{ */
 
 /** Describes the file that is being written; each segment needs a call of its own. Plain MP4 and MOV take it at any
- * time before the stop. Other containers write their header first and ignore a later call: make it before feeding.
+ * time before the stop, the others only before the first frame. TS and M3U8 keep nothing but the title.
  * @param record 0..63.
  * @param title,artist,genre,year,comment UTF-8, copied; any may be null.
- * @param thumbnailFile Null, or the name of a JPEG or PNG file of at most 16 MiB, read inside the call. One that
- *   can't be read is logged and left out.
+ * @param thumbnailFile Null, or the name of a JPEG or PNG file of at most 16 MiB, read inside the call. Only plain MP4
+ *   has a place for it. One that can't be read is logged and left out.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_SET_METADATA_SHARE_RECORD_HEADER(uint32_t record, const char* title, const char* artist,
                                                         const char* genre, const char* year, const char* comment,
@@ -174,8 +173,8 @@ ORVA_API uint32_t ORVA_SET_METADATA_SHARE_RECORD_DATA_BUFFER(uint32_t record, co
  * @param fileName Ends in .bmp or .dcm, in any case; a file of that name is replaced.
  * @param oneAFrame Not 0: the call returns at once, and such requests are served one a frame, for a series. 0: the
  *   next frame serves all requests.
- * @param milliseconds With `oneAFrame` 0, the longest wait for the file; 0: none. After that the request stays, and
- *   the call returns #ORVA_STATUS_TIMED_OUT. Inside one of the recorder's callbacks it never waits.
+ * @param milliseconds With `oneAFrame` 0, the longest wait for the file. After that the request stays, and the call
+ *   returns #ORVA_STATUS_TIMED_OUT. With 0, and inside one of the recorder's callbacks, it returns 0 at once.
  * @return #ORVA_STATUS_INVALID_ARGUMENT for a name that contains neither BMP nor DCM. #ORVA_STATUS_NOT_USABLE while
  *   stopped, or when a stop ends the wait. #ORVA_STATUS_FAILED when the call waited and the file could not be
  *   written. */
@@ -220,15 +219,15 @@ ORVA_API uint32_t ORVA_SNAPSHOT_SHARE_RECORD_JPG_EX(uint32_t record, const char*
  *
  * Most come on the **stream's thread**: that is the feeding thread for compressed input and with
  * #ORVA_RECORD_ON_FEEDING_THREAD, and else a thread of the library, one for the video and one for the audio. A slow
- * callback holds that stream up. What is left at a stop comes on the thread that stops, or on one of the library's
- * for a stop inside a callback. On that thread, when a recording with #ORVA_RECORD_FILE or #ORVA_RECORD_ENCODE
- * stops, every callback that carries a time and a buffer is called once more with 0.0, null and 0.
+ * callback holds that stream up. What is left at a stop comes on another thread of the library. On that one, when a
+ * recording with #ORVA_RECORD_FILE or #ORVA_RECORD_ENCODE stops, every callback that carries a time and a buffer is
+ * called once more with 0.0, null and 0.
  * @{ */
 
 /** Reports a file that is complete.
  * @param record The recorder's number.
- * @param fileName Of a recording: the name under which it was started, with the `$` placeholders filled in and the
- *   `%` ones not. Of a snapshot: as it was requested.
+ * @param fileName Of a recording: the name that the file had before its close filled in the `%` placeholders. Of a
+ *   snapshot: as it was requested.
  * @param user As it was registered. */
 typedef void (*ORVA_SHARE_RECORD_FILE_CALLBACK)(uint32_t record, const char* fileName, void* user);
 
@@ -282,8 +281,8 @@ typedef uint32_t (*ORVA_SHARE_RECORD_TRACK_CALLBACK)(uint32_t record, uint32_t t
  * @return 0 to record the tick; with any other value it records nothing. */
 typedef uint32_t (*ORVA_SHARE_RECORD_TIMER_CALLBACK)(uint32_t record, double time, double arrivalTime, void* user);
 
-/** Reports each file, also a segment, when it is finished. It comes on a thread of the library for that file. The
- * reports of a recording come one after the other, and all before a stop that waits returns.
+/** Reports each file, also a segment, when it is finished: on a thread of the library for it, one after the other, and
+ * before a stop that waits returns. Bytes for the media callback alone are reported as ".TS", ".FMP4" and the like.
  * @param record 0..63.
  * @param callback Null removes it.
  * @param user Passed on to the callback.
@@ -293,10 +292,10 @@ ORVA_API uint32_t ORVA_REGISTER_SHARE_RECORD_DONE_CALLBACK(uint32_t record, ORVA
 
 /** Reports that a frame or a block of audio was lost, on the stream's thread. The recording stays started.
  *
- * After a write has failed, as on a full disk, TS and M3U8 resume at a key frame once there is space. A file of any
- * other container keeps what it had and takes nothing more: writing resumes with the next segment
- * (ORVA_SEGMENT_SHARE_RECORD() begins one). A file that was deleted before it was finished is reported here, on the
- * thread of the done callback and in its place.
+ * What comes while a disk is full is lost. Once it has space again, the file goes on at a key frame; a stop that waits
+ * returns #ORVA_STATUS_FAILED all the same.
+ * A file that was deleted before it was finished is reported here, on the thread of the done callback and in its
+ * place.
  * @param record 0..63.
  * @param callback Null removes it.
  * @param user Passed on to the callback.

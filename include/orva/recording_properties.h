@@ -26,8 +26,8 @@ extern "C" {
  *   and AV1 are encoded with 10 bits from P010, P210 and Y416.
  * @param width,height Of the recording, in pixels, up to 32768; even where the color space shares chroma between
  *   pixels. The codecs drop an odd last row or column.
- * @param frameRate Frames a second, 0.01..1000. Fed frames keep their own times unless a flag of the start says
- *   otherwise.
+ * @param frameRate Frames a second, limited to 0.01..1000; 0: 30. Fed frames keep their own times unless a flag of
+ *   the start says otherwise.
  * @param mode An ORVA_RATE_ value; at first #ORVA_RATE_CONSTANT.
  * @param quality From 0 to #ORVA_QUALITY_BEST, for the modes that go by quality; at first 8000.
  * @param bitRate Bits a second, limited to 10,000..400,000,000; at first 12,582,912. With 0 the quality decides.
@@ -38,8 +38,8 @@ extern "C" {
  * @param stretch 0 keeps the aspect ratio in the window; else the video fills it.
  * @param displayMode The shape in the window: #ORVA_ASPECT_DEFAULT, which leaves it to `stretch`, #ORVA_ASPECT_FRAME
  *   or an ORVA_ASPECT_RATIO().
- * @return #ORVA_STATUS_FAILED while the recorder runs; #ORVA_STATUS_INVALID_ARGUMENT for an unknown type, format or
- *   mode, or a format that needs another type. Neither changes anything. */
+ * @return #ORVA_STATUS_FAILED while the recorder runs; #ORVA_STATUS_INVALID_ARGUMENT for a type, format or mode above
+ *   the highest, or a format that needs another type. Neither changes anything. */
 ORVA_API uint32_t ORVA_SET_VIDEO_SHARE_RECORD_PROPERTY(uint32_t record, uint32_t encoderType, uint32_t encoderFormat,
                                                        uint32_t colorSpace, uint32_t width, uint32_t height,
                                                        double frameRate, uint32_t mode, uint32_t quality,
