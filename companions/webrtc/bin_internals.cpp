@@ -202,6 +202,7 @@ void BinInternals::ReportPathEstimate() const { PathEstimate::Report(shared->sou
 void BinInternals::HastenFeedback() const { call::HastenFeedback(rtpbin.get()); }
 
 void BinInternals::ReserveSection(size_t section) {
+  if (GST_CHECK_VERSION(1, 26, 0)) return;
   const Ref<GstPad> pad(gst_element_request_pad_simple(webrtcbin, ("sink_" + std::to_string(section)).c_str()));
   if (pad) gst_element_release_request_pad(webrtcbin, pad.get());
 }

@@ -33,7 +33,8 @@ class BinInternals {
   void ReportPathEstimate() const;
   // Lets requests for lost packets out at once. Don't call this before the media have begun.
   void HastenFeedback() const;
-  // In an answer, webrtcbin takes a transceiver's index for its section's. So the data section gets one too.
+  // In an answer, GStreamer 1.22 takes a transceiver's index for its section's. So the data section gets one too. 1.26
+  // goes by the names of the sections, and would give this transceiver to the next one.
   void ReserveSection(size_t section);
   // Drops the data that the peer has not taken. Without this, a stop would wait for a peer that takes none.
   void DropUnsentData() const;

@@ -34,7 +34,7 @@ class SoundServer {
     server.emplace("pipewire");
     if (!WaitUntil([this] { return std::filesystem::exists(directory.File("pipewire-0")); }))
       throw std::runtime_error("no PipeWire: " + server->Output());
-    manager.emplace("wireplumber -c policy.conf");
+    manager.emplace("wireplumber $(wireplumber --help | grep -q profile && echo -p policy || echo -c policy.conf)");
   }
   void End() {
     manager.reset();

@@ -88,7 +88,8 @@ END
 start dbus-daemon --session --nofork --nopidfile --address="$DBUS_SESSION_BUS_ADDRESS"
 start pipewire
 until [[ -S $directory/bus && -S $directory/pipewire-0 ]]; do sleep 0.02; done
-start wireplumber -c policy.conf # the full one ends where there is no login
+# The full one ends where there is no login. Version 0.5 has profiles.
+if wireplumber --help | grep -q profile; then start wireplumber -p policy; else start wireplumber -c policy.conf; fi
 "start_$1"
 until [[ -S $WAYLAND_DISPLAY ]]; do sleep 0.02; done
 [[ $1 != gnome ]] || until "$here/gnome_user.py" eval 1 &>>"$directory/log"; do sleep 0.1; done

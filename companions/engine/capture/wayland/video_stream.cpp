@@ -150,6 +150,11 @@ class Stream : public VideoStream {
     coreEvents.version = PW_VERSION_CORE_EVENTS;
     coreEvents.error = OnError;
     pw_core_add_listener(core, &coreListener, &coreEvents, this);
+    source = node;
+    registryEvents.version = PW_VERSION_REGISTRY_EVENTS;
+    registryEvents.global_remove = OnRemoval;
+    pw_registry* const registry = pw_core_get_registry(core, PW_VERSION_REGISTRY, 0); // ends with the connection
+    if (registry) pw_registry_add_listener(registry, &registryListener, &registryEvents, this);
 
     streamEvents.version = PW_VERSION_STREAM_EVENTS;
     streamEvents.state_changed = OnState;
@@ -189,6 +194,11 @@ class Stream : public VideoStream {
     if (error) CompanionLog("Capture( Desktop ) PIPEWIRE: %s", error);
     if (now == PW_STREAM_STATE_STREAMING && state == State::Starting) state = State::Streaming;
     if (now == PW_STREAM_STATE_ERROR || now == PW_STREAM_STATE_UNCONNECTED) Of(self).End(false);
+  }
+
+  // From version 0.5 on, WirePlumber leaves the stream idle when its source goes.
+  static void OnRemoval(void* self, uint32_t id) {
+    if (id == Of(self).source) Of(self).End(false);
   }
 
   void End(bool isLost) {
@@ -257,7 +267,9 @@ class Stream : public VideoStream {
   pw_stream* stream = nullptr;
   pw_core_events coreEvents = {};
   pw_stream_events streamEvents = {};
-  spa_hook coreListener = {}, streamListener = {};
+  pw_registry_events registryEvents = {};
+  spa_hook coreListener = {}, streamListener = {}, registryListener = {};
+  uint32_t source = PW_ID_ANY;
   spa_video_info_raw format = {};
   State state = State::Starting;
 };
