@@ -138,7 +138,7 @@ class ChannelRecording final : public FileClose,
   bool hasLoggedMissingEncoder = false;
   std::optional<SideThread> sideThread;
 
-  EndedSound endedSound{std::chrono::milliseconds(500)};
+  EndedSound endedSound{std::chrono::seconds(1)};
   // This guards the members below until the end. No export takes it, so the host may be called under it.
   std::mutex soundLock;
   uint64_t soundRun = 0;

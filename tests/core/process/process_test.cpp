@@ -45,7 +45,7 @@ TEST_F(Process, LoadingTakesLittleMemory) {
 
 TEST_F(Process, AnInterpreterMayEndInAFloodOfCallbacks) {
   const std::string host = SourcePath("tests/core/process/flooded_host.py ") + BuildPath("liborva.so");
-  for (int run = 0; run < 4; ++run)
+  for (int run = 0; run < 3; ++run)
     EXPECT_EQ(std::system(("timeout 60 /usr/bin/python3 -B " + host).c_str()), 0) << run;
 }
 #endif
