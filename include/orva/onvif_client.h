@@ -221,7 +221,8 @@ ORVA_API uint32_t ORVA_SET_COMMUNICATION_CLIENT_PROFILE_AUDIO_PROPERTY(void* cli
 /** @} */
 
 /** @name PTZ
- * The number of a preset or tour is its place in the profile's list.
+ * The number of a preset or tour is its place in the profile's list. Where a camera sorts in a new one, the numbers
+ * change as soon as ORVA_GET_COMMUNICATION_CLIENT_PTZ_INFO() reads the list again.
  * @{ */
 
 /** What to do with a tour. */
