@@ -161,7 +161,7 @@ typedef void (*ORVA_FORMAT_CALLBACK_EX)(void* device, uint32_t videoInput, uint3
 ORVA_API uint32_t ORVA_REGISTER_NO_SIGNAL_DETECTED_CALLBACK(void* device, ORVA_SIGNAL_CALLBACK callback, void* user);
 
 /** Reports that a signal is lost. Unless ORVA_RUN_EX() said otherwise, the device has stopped and has ended its
- * recordings without #ORVA_CHANNEL_KEEP.
+ * recordings without #ORVA_CHANNEL_KEEP; but cards that can't detect a format go on.
  * @param device From ORVA_CREATE().
  * @param callback Null removes it.
  * @param user Handed to the callback.

@@ -162,7 +162,7 @@ ORVA_API uint32_t ORVA_SET_AUDIO_SHARE_RECORD_UNCOMPRESSION_BUFFER(uint32_t reco
  * @param channels,bits,sampleRate Of the buffer: one or two channels of 8 or 16 bits, at up to 768000 samples a
  *   second; or just the recording's format.
  * @return #ORVA_STATUS_NOT_SUPPORTED when the formats differ and either has more channels or bits;
- *   #ORVA_STATUS_INVALID_ARGUMENT for values that are no PCM format, or less than one sample. */
+ *   #ORVA_STATUS_INVALID_ARGUMENT for values that are no PCM format, or less than one sample to convert. */
 ORVA_API uint32_t ORVA_SET_AUDIO_SHARE_RECORD_UNCOMPRESSION_BUFFER_EX(uint32_t record, uint32_t channels, uint32_t bits,
                                                                       uint32_t sampleRate, const uint8_t* buffer,
                                                                       uint32_t length, double time);

@@ -69,7 +69,7 @@ ORVA_API uint32_t ORVA_DESTROY_VIRTUAL_CAMERA(void* camera);
  *   of the four of packed RGB.
  * @param width,height In pixels, up to 32768, and whole chroma samples.
  * @param frameRate Frames a second, not 0; it is only passed on to the readers.
- * @return #ORVA_STATUS_INVALID_ARGUMENT for other values, which are stored all the same. */
+ * @return #ORVA_STATUS_INVALID_ARGUMENT for other values, also for a size of 0; they are stored all the same. */
 ORVA_API uint32_t ORVA_SET_VIDEO_VIRTUAL_CAMERA_PROPERTY(void* camera, uint32_t colorSpace, uint32_t width,
                                                          uint32_t height, double frameRate);
 
@@ -85,7 +85,7 @@ ORVA_API uint32_t ORVA_GET_VIDEO_VIRTUAL_CAMERA_PROPERTY(void* camera, uint32_t*
  * @param channels 1..8.
  * @param bits Of a sample: 8, 16, 24 or 32.
  * @param sampleRate 1000..768000 samples a second.
- * @return #ORVA_STATUS_INVALID_ARGUMENT for other values, which are stored all the same. */
+ * @return #ORVA_STATUS_INVALID_ARGUMENT for other values, also for zeros; they are stored all the same. */
 ORVA_API uint32_t ORVA_SET_AUDIO_VIRTUAL_CAMERA_PROPERTY(void* camera, uint32_t channels, uint32_t bits,
                                                          uint32_t sampleRate);
 
