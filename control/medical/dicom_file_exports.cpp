@@ -149,23 +149,25 @@ uint32_t ORVA_DICOM_BMP_TO_DCM(const char* imagePath, const char* path) { return
 uint32_t ORVA_DICOM_JPG_TO_DCM(const char* imagePath, const char* path) { return ImportImage(imagePath, path); }
 
 uint32_t ORVA_DICOM_MP4_TO_DCM(const char* mp4Path, const char* path, double* percent) {
-  return Convert(mp4Path, path, [&] {
-    const Result result = ConvertMp4ToDicom(mp4Path, path, [&](double part) { SetPercent(percent, 100 * part); });
-    SetPercent(percent, result == Result::Done ? 100 : 0);
-    return result;
+  const Status result = Convert(mp4Path, path, [&] {
+    return ConvertMp4ToDicom(mp4Path, path, [&](double part) { SetPercent(percent, 100 * part); });
   });
+  SetPercent(percent, result == status::Success ? 100 : 0);
+  return result;
 }
 
 uint32_t ORVA_DICOM_FOLDER_TO_DCM(const char* directory, const char* destination, double* percent,
                                   uint32_t isMultiFrame) {
-  if (!AreSet(directory, destination)) return status::InvalidArgument;
-  return ExportOnFiles([&] {
+  const Status result = ExportOnFiles([&] {
+    if (!AreSet(directory, destination)) return status::InvalidArgument;
     const auto progress = [&](size_t done, size_t total) {
-      SetPercent(percent, total ? double(done * 100 / total) : 100);
+      if (done < total) SetPercent(percent, double(done * 100 / total));
     };
     return PlainStatus(
         (isMultiFrame ? medical::ImportFrames : medical::ImportSeries)(directory, destination, progress));
   });
+  SetPercent(percent, 100); // also after a failure: a thread of the host's may wait for it
+  return result;
 }
 
 uint32_t ORVA_DICOM_DCM_TO_DICOMDIR(const char* directory, const char* destination, const char* fileSetId) {

@@ -75,6 +75,7 @@ uint32_t ORVA_SET_COMMUNICATION_CLIENT_PTZ_PRESET(void* client, int32_t profile,
 
 uint32_t ORVA_GET_COMMUNICATION_CLIENT_PTZ_PRESET(void* client, int32_t profile, uint32_t preset,
                                                   char name[ORVA_ONVIF_TEXT_SIZE]) {
+  PutText(name, ""); // also when nobody is asked
   return AskPtz(__func__, client, profile, preset, [&](onvif::Client& camera, const std::string& token) {
     std::string text;
     const onvif::Result result = EKONVIF_PTZ_GET_PRESET(camera, token, preset, text);
@@ -100,6 +101,8 @@ uint32_t ORVA_GET_COMMUNICATION_CLIENT_PTZ_TOUR(void* client, int32_t profile, u
                                                 char name[ORVA_ONVIF_TEXT_SIZE], uint32_t* presets,
                                                 double* panTiltSpeeds, double* zoomSpeeds, double* staySeconds,
                                                 uint32_t* spotCount) {
+  PutText(name, "");
+  Put(spotCount, 0u);
   return AskPtz(__func__, client, profile, tour, [&](onvif::Client& camera, const std::string& token) {
     onvif::Tour read;
     const onvif::Result result = EKONVIF_PTZ_GET_PRESET_TOUR(camera, token, tour, read);

@@ -439,7 +439,7 @@ ORVA_API uint32_t ORVA_DICOM_MP4_TO_DCM(const char* mp4Path, const char* path, d
  * @param destination The one file of a multi-frame image. Otherwise a directory, which gets one series: a.DCM for
  *   a.bmp.
  * @param[out] percent May be null. It is written as the work goes on, for another thread to watch, and is 100 at
- *   the end.
+ *   the end, also after a failure.
  * @param isMultiFrame If not 0, the images become the frames of one file, and must be of one size.
  * @return The @ref dicom_file_statuses "statuses of the calls on files". In a series an image that fails gives its
  *   status, but doesn't stop the others. */

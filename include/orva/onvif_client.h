@@ -257,7 +257,7 @@ ORVA_API uint32_t ORVA_SET_COMMUNICATION_CLIENT_PTZ_HOME(void* client, int32_t p
 /** Stores the present position as a preset.
  * @param client,profile The client, and the camera's profile from 0.
  * @param preset The one to replace; the number after the last adds one.
- * @param name What the camera shows for it.
+ * @param name What the camera shows for it. If it is empty, the camera may choose one.
  * @return The @ref onvif_request_statuses "statuses of a request". */
 ORVA_API uint32_t ORVA_SET_COMMUNICATION_CLIENT_PTZ_PRESET(void* client, int32_t profile, uint32_t preset,
                                                            const char* name);
@@ -287,7 +287,7 @@ ORVA_API uint32_t ORVA_SET_COMMUNICATION_CLIENT_PTZ_TOUR(void* client, int32_t p
 /** Reads a tour.
  * @param client,profile The client, and the camera's profile from 0.
  * @param tour From 0.
- * @param[out] name Gets the text.
+ * @param[out] name Gets the text; empty when the request fails.
  * @param[out] presets,panTiltSpeeds,zoomSpeeds,staySeconds As for ORVA_SET_COMMUNICATION_CLIENT_PTZ_TOUR(); each
  *   list needs #ORVA_ONVIF_MAX_TOUR_SPOTS entries. A preset may be #ORVA_ONVIF_NO_PRESET.
  * @param[out] spotCount How many are written.

@@ -246,6 +246,7 @@ TEST_F(DicomFile, ADirectoryBecomesASeriesOrFrames) {
   EXPECT_TRUE(fs::exists(In("series/c.DCM")));
   fs::remove(images.File("0.jpg"));
   EXPECT_EQ(ImportAll(images.Path(), "mixed.dcm", true), ORVA_STATUS_NOT_SUPPORTED);
+  EXPECT_EQ(percent, 100); // or a thread that watches it would never end
   EXPECT_THAT(directory.Names(), ElementsAre("frames.dcm", "series"));
 }
 

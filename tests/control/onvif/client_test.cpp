@@ -145,6 +145,9 @@ TEST_F(OnvifClient, KeepsPresetsAndToursByTheirPlaceInTheList) {
   ASSERT_EQ(ORVA_GET_COMMUNICATION_CLIENT_PTZ_TOUR(client, 0, 0, name, v, d, d + 2, d + 4, v + 2), 0u);
   EXPECT_EQ(Words(name, v[0], v[1], v[2], d[0], d[1], d[2], d[3], d[4], d[5]), "Day 1 0 2 0.5 1 0.25 0.125 1.5 90");
   EXPECT_EQ(Told(ORVA_GOTO_COMMUNICATION_CLIENT_PTZ_TOUR(client, 0, ORVA_ONVIF_TOUR_START)), "tour 0 0");
+  EXPECT_EQ(ORVA_GET_COMMUNICATION_CLIENT_PTZ_TOUR(client, 9, 0, name, v, d, d + 2, d + 4, v + 2),
+            ORVA_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(Words(name, v[2]), " 0"); // nothing is left of the last tour
 }
 
 TEST(OnvifAccounts, TheDefaultAccountIsASettingAndItsUseIsLogged) {
