@@ -53,8 +53,8 @@ ORVA_API uint32_t ORVA_SET_DEFAULT_SOUNDCARD(const char* firstName, const char* 
 /** @} */
 
 /** @name Camera controls
- * Values are in the camera's own V4L2 units, within the range that the first two calls give; a negative one is
- * passed as its 32 bits. The desktop has no controls.
+ * Values are in the camera's own V4L2 units, within the range that the first two calls give; a negative limit is
+ * given as its 32 bits. The desktop has no controls.
  * @{ */
 
 /** Properties of ORVA_GET_VIDEO_PROCAMP_PROPERTY_RANGE_EX(). */

@@ -154,7 +154,7 @@ ORVA_API uint32_t ORVA_SET_METADATA_SHARE_RECORD_HEADER_W(uint32_t record, const
 /** Adds a block to the file's track of timed data, which ORVA_GET_METADATA_FILE_DATA_BUFFER() reads. In MP4 and MOV a
  * block of four zeros at time 0 precedes a first block that comes later.
  * @param record 0..63.
- * @param buffer,length Any bytes, 1 or more; copied.
+ * @param buffer,length Any bytes, 1 or more; copied. A block that comes before the first frame is dropped.
  * @param time Seconds on the clock of the frames; 0.0: now.
  * @param reserved No effect.
  * @return #ORVA_STATUS_FAILED when the file refuses it, as do the containers without timed data. */

@@ -23,7 +23,8 @@ extern "C" {
 #define ORVA_MEMBER_SHARE_RECORD ((uintptr_t)1) /**< The kind of a member that is a recorder. */
 
 /** Creates a group. When all members, 16 at most, have one and the same name, they become the streams of one file,
- * which takes the first audio track of each and the tags of the first. Otherwise each writes its own.
+ * which takes the first audio track of each and the tags of the first. No done callback reports it, but a stop that
+ * waits does. Otherwise each writes its own.
  * @param[out] group The new handle.
  * @param count Members, 2 or more.
  * @param ... Three arguments for each member: `const char* fileName, uintptr_t kind, uint32_t number`. The name ends
