@@ -34,7 +34,7 @@
 /** @page conventions Conventions
  * @section conventions_statuses Statuses
  * Every function but ORVA_HELPER_OBJPTR() returns a status: 0 for success, else one of the `ORVA_STATUS_` codes in
- * common.h. Results come back through pointers.
+ * common.h, unless its description names another. Results come back through pointers.
  *
  * Any function may return these, so its description names only the others:
  * - #ORVA_STATUS_INVALID_ARGUMENT for a handle that is null, destroyed or of another kind, for a number (of a
@@ -46,7 +46,7 @@
  *
  * @section conventions_arguments Arguments
  * - Handles are opaque. Each is ended by the destroy or close function of its kind.
- * - 8-bit texts are UTF-8, the `_W` functions take UTF-16. Both end with a zero.
+ * - 8-bit texts are UTF-8 (in dicom.h some are Latin-1), the `_W` functions take UTF-16. Both end with a zero.
  * - Texts and buffers stay the host's and are needed only during the call, unless the description says otherwise.
  * - A switch is off at 0 and on at 1. Some take no other value for on, so pass exactly 1.
  * - Sizes and places are in pixels from the top left corner, lengths in bytes, bit rates in bits per second, sample
@@ -73,9 +73,9 @@
  *
  * @section conventions_process The process
  * Loading the library starts no thread and changes no signal handler. Once loaded, it stays until the process ends,
- * even after `dlclose`. Once the process has begun to exit, no callback comes any more, nor a line of the log. The
- * exit finishes the files of recordings that are running or closing, as far as no callback of the host is in the way,
- * and waits 30 s at most. The child of a `fork` can't use its parent's objects.
+ * even after `dlclose`. An exit ends all callbacks and the log, but only after the exit handlers and the destructors
+ * of static objects that the host has added last. It finishes the files of recordings that are running or closing, as
+ * far as no callback is in the way, and waits 30 s at most. The child of a `fork` can't use its parent's objects.
  *
  * At a limit of threads or open files, as containers and service managers set it, a call returns
  * #ORVA_STATUS_NO_MEMORY. A recording takes a dozen threads. */

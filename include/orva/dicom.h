@@ -4,7 +4,7 @@
  * Every function does its work on the calling thread and returns when it is done; callbacks come on that thread,
  * during the call. While the process exits, calls that begin on its other threads fail. Functions that end in _100
  * take Latin-1 texts (ISO_IR 100), those that end in _192 UTF-16 (ISO_IR 192). Paths are UTF-8. Lengths count the
- * units of their text, without the zero that ends it. A file that is being written gets its name only when it is
+ * units of their text, without the zero that ends it. A file that these functions write gets its name only when it is
  * whole.
  *
  * @par Settings

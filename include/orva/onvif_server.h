@@ -380,7 +380,8 @@ ORVA_API uint32_t ORVA_REGISTER_COMMUNICATION_SERVER_PTZ_SET_PRESET_CALLBACK(voi
                                                                              ORVA_ONVIF_SET_PRESET_CALLBACK callback,
                                                                              void* user);
 
-/** Registers for tours that a client has changed, or of whose presets it has removed one.
+/** Registers for tours that a client has changed, or of whose presets it has removed one. The host is not told when a
+ * tour is removed.
  * @param server From ORVA_CREATE_COMMUNICATION_ONVIF_SERVER().
  * @param callback,user The callback, or null for none, and its last argument.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
@@ -437,8 +438,8 @@ ORVA_API uint32_t ORVA_REGISTER_COMMUNICATION_SERVER_PTZ_MOVE_ABSOLUTE_CALLBACK(
                                                                                 ORVA_ONVIF_MOVE_CALLBACK callback,
                                                                                 void* user);
 
-/** Registers for requests to stop all axes. It also comes when a tour is stopped or paused, and when a continuous
- * move has a time-out and either that or the server ends.
+/** Registers for requests to stop. They mean all axes, even if the client has named one. It also comes when a running
+ * tour is stopped, paused or removed, and when a continuous move has a time-out and either that or the server ends.
  * @param server From ORVA_CREATE_COMMUNICATION_ONVIF_SERVER().
  * @param callback,user The callback, or null for none, and its last argument.
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
