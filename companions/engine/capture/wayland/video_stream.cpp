@@ -43,6 +43,7 @@ class PipeWire {
   ORVA_PIPEWIRE_ENTRY(context_destroy);
   ORVA_PIPEWIRE_ENTRY(context_connect_fd);
   ORVA_PIPEWIRE_ENTRY(core_disconnect);
+  ORVA_PIPEWIRE_ENTRY(proxy_destroy);
   ORVA_PIPEWIRE_ENTRY(properties_new);
   ORVA_PIPEWIRE_ENTRY(stream_new);
   ORVA_PIPEWIRE_ENTRY(stream_destroy);
@@ -130,6 +131,7 @@ class Stream : public VideoStream {
 
   ~Stream() override {
     if (stream) pw.stream_destroy(stream);
+    if (registry) pw.proxy_destroy(reinterpret_cast<pw_proxy*>(registry));
     if (core) pw.core_disconnect(core);
     if (context) pw.context_destroy(context);
     if (!loop) return;
@@ -153,7 +155,7 @@ class Stream : public VideoStream {
     source = node;
     registryEvents.version = PW_VERSION_REGISTRY_EVENTS;
     registryEvents.global_remove = OnRemoval;
-    pw_registry* const registry = pw_core_get_registry(core, PW_VERSION_REGISTRY, 0); // ends with the connection
+    registry = pw_core_get_registry(core, PW_VERSION_REGISTRY, 0);
     if (registry) pw_registry_add_listener(registry, &registryListener, &registryEvents, this);
 
     streamEvents.version = PW_VERSION_STREAM_EVENTS;
@@ -264,6 +266,7 @@ class Stream : public VideoStream {
   pw_loop* loop = nullptr;
   pw_context* context = nullptr;
   pw_core* core = nullptr;
+  pw_registry* registry = nullptr;
   pw_stream* stream = nullptr;
   pw_core_events coreEvents = {};
   pw_stream_events streamEvents = {};
