@@ -3,6 +3,8 @@
 #include "companions/log.h"
 #include "companions/net/encoding.h"
 
+#include <algorithm>
+
 namespace orva::sip {
 
 net::Headers DigestsIn(const msg_auth_t* challenge) {
@@ -11,7 +13,9 @@ net::Headers DigestsIn(const msg_auth_t* challenge) {
     std::string value;
     for (const msg_param_t* parameter = challenge->au_params; parameter && *parameter; ++parameter)
       value += (value.empty() ? "" : ", ") + std::string(*parameter);
-    if (net::EqualsIgnoringCase(challenge->au_scheme, "Digest"))
+    // The answer repeats the values, and a line break there would begin another header.
+    const bool isText = std::ranges::none_of(value, [](unsigned char byte) { return byte < ' ' || byte == 0x7F; });
+    if (isText && net::EqualsIgnoringCase(challenge->au_scheme, "Digest"))
       fields.push_back({"WWW-Authenticate", "Digest " + value});
   }
   return fields;

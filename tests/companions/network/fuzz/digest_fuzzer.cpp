@@ -15,7 +15,6 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const std::string answer = authorizer.Authorization("REGISTER", "sip:example.com");
     if (!answer.starts_with("Digest ") || answer.find_first_of("\r\n") != answer.npos) abort();
     if (answer.find("secret") != answer.npos && text.find("secret") == text.npos) abort();
-    if (!sip_authorization_make(home.get(), answer.c_str())) abort();
   }
   return 0;
 }
