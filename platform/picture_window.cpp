@@ -1,30 +1,14 @@
 #include "platform/picture_window.h"
 
 #include "platform/display_watch.h"
-#include "platform/free_with.h"
+#include "platform/xcb_reply.h"
 
-#include <cstdlib>
 #include <map>
 #include <mutex>
 
 #include <xcb/xcb.h>
 
 namespace orva::platform {
-namespace {
-
-// XCB hands out its replies in memory that the caller frees.
-template <class Reply>
-auto Own(Reply* reply) {
-  return std::unique_ptr<Reply, FreeWith<std::free>>(reply);
-}
-
-// Any reply means that the server has worked through what came before.
-void WaitForServer(xcb_connection_t* connection) {
-  Own(xcb_get_input_focus_reply(connection, xcb_get_input_focus(connection), nullptr));
-}
-
-} // namespace
-
 std::shared_ptr<const PictureWindow> PictureWindow::In(uint32_t hostWindow) {
   static std::mutex& lock = *new std::mutex; // guards the next; displays may outlive static objects
   static auto& known = *new std::map<uint32_t, std::weak_ptr<const PictureWindow>>;

@@ -4,11 +4,11 @@
 #include "platform/free_with.h"
 #include "platform/leavable_thread.h"
 #include "platform/toolkit.h"
+#include "platform/xcb_reply.h"
 
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
-#include <cstdlib>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -112,9 +112,8 @@ uint64_t AddListener(WindowHandle window, WindowHandler handler) {
 }
 
 bool HasWindow(xcb_connection_t* connection, xcb_window_t window) {
-  const std::unique_ptr<xcb_get_window_attributes_reply_t, FreeWith<std::free>> attributes(
-      xcb_get_window_attributes_reply(connection, xcb_get_window_attributes(connection, window), nullptr));
-  return attributes != nullptr;
+  return Own(xcb_get_window_attributes_reply(connection, xcb_get_window_attributes(connection, window), nullptr)) !=
+         nullptr;
 }
 
 } // namespace

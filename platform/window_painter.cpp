@@ -2,9 +2,9 @@
 
 #include "platform/display_watch.h"
 #include "platform/picture_window.h"
+#include "platform/xcb_reply.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <vector>
 
 #include <sys/ipc.h>
@@ -13,21 +13,6 @@
 #include <xcb/xcb.h>
 
 namespace orva::platform {
-namespace {
-
-// XCB hands out its replies in memory that the caller frees.
-template <class Reply>
-auto Own(Reply* reply) {
-  return std::unique_ptr<Reply, void (*)(void*)>(reply, std::free);
-}
-
-// Any reply means that the server has worked through what came before.
-void WaitForServer(xcb_connection_t* connection) {
-  Own(xcb_get_input_focus_reply(connection, xcb_get_input_focus(connection), nullptr));
-}
-
-} // namespace
-
 // The display server reads this memory itself where it can; one on another machine gets the pixels over the connection.
 class WindowPainter::Pixels {
  public:

@@ -1,6 +1,7 @@
 #include "companions/medical/dicom/association.h"
 
 #include "companions/bytes.h"
+#include "companions/medical/dicom/toolkit_version.h"
 #include "companions/net/blocking_tcp.h"
 #include "companions/net/encoding.h"
 
@@ -117,12 +118,7 @@ OFCondition Association::Connect(const std::vector<Context>& contexts) {
     address = addresses[attempt % addresses.size()];
     const auto start = Clock::now();
     T_ASC_Parameters* parameters = nullptr;
-#if PACKAGE_VERSION_NUMBER >= 368
-    const OFCondition created = ASC_createAssociationParameters(&parameters, MaxPduBytes, ConnectSeconds);
-#else
-    const OFCondition created = ASC_createAssociationParameters(&parameters, MaxPduBytes); // has one limit for all
-#endif
-    if (created.bad()) throw std::bad_alloc();
+    if (CreateParameters(&parameters, MaxPduBytes, ConnectSeconds).bad()) throw std::bad_alloc();
     ASC_setAPTitles(parameters, peer.ourName.c_str(), peer.theirName.c_str(), nullptr);
     ASC_setPresentationAddresses(parameters, "localhost", (address + ":" + std::to_string(peer.port)).c_str());
     OFCondition result = Propose(parameters, contexts);

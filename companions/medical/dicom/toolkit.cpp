@@ -26,9 +26,8 @@ namespace orva::medical {
 namespace {
 
 // Keeps the parser from what a few kilobytes of input could do.
-// - It recurses into nested sequences without a limit, which would overflow the host's stack. It asks its stream for
-// the
-//   status at every level, and this one fails when that is too far down.
+// - It recurses into nested sequences without a limit, which would overflow the host's stack. It asks its stream
+//   for the status at every level, and this one fails when that is too far down.
 // - A deflated dataset may grow a thousandfold, and one of many small elements takes another twenty times that. So what
 //   comes out of the filter is limited, and so is the number of reads, of which each element needs a few.
 template <class Stream>

@@ -3,6 +3,7 @@
 
 #include <dcmtk/config/osconfig.h>
 #include <dcmtk/dcmdata/dcxfer.h>
+#include <dcmtk/dcmnet/assoc.h>
 
 namespace orva::medical {
 
@@ -11,6 +12,15 @@ inline bool IsEncapsulated(E_TransferSyntax syntax) {
   return DcmXfer(syntax).usesEncapsulatedFormat();
 #else
   return DcmXfer(syntax).isEncapsulated();
+#endif
+}
+
+inline OFCondition CreateParameters(T_ASC_Parameters** parameters, long mostPduBytes,
+                                    [[maybe_unused]] int connectSeconds) {
+#if PACKAGE_VERSION_NUMBER >= 368
+  return ASC_createAssociationParameters(parameters, mostPduBytes, connectSeconds);
+#else
+  return ASC_createAssociationParameters(parameters, mostPduBytes); // has one limit for all
 #endif
 }
 
