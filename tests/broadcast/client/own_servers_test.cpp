@@ -5,6 +5,7 @@
 #include "tests/broadcast/server/host.h"
 #include "tests/support/paths.h"
 #include "tests/support/private_network.h"
+#include "tests/support/process.h"
 
 namespace orva::test::client {
 namespace {
@@ -129,6 +130,25 @@ TEST(ClientOfOwnServer, JoinsAMulticastGroupAndFallsBackToTcpWhereDatagramsAreDr
   Client blocked(server.Expand("rtsp://127.0.0.1:PORT/0"));
   blocked.Start(ORVA_RTSP_UDP);
   EXPECT_TRUE(blocked.WaitForFrame(0));
+}
+
+// While libsrt has another user, it keeps the port of a closed listener for some seconds.
+TEST(ClientOfOwnServer, AnSrtServerMovesToAnotherAddressAlsoAfterAClientHasCalled) {
+  const auto isInUse = [] { return NamedThreadCount("SRT:GC") > 0; };
+  const uint16_t port = FreePort();
+  {
+    Client caller("srt://127.0.0.1:" + std::to_string(port));
+    caller.Start();
+    ASSERT_TRUE(WaitUntil(isInUse));
+  }
+  ASSERT_TRUE(WaitUntil([&] { return !isInUse(); }));
+  for (const char* address : {"", "127.0.0.1"}) {
+    Server server([&](Server& made) {
+      return ORVA_CREATE_BROADCAST_TS_OVER_SRT_SERVER(0, &made.handle, port, address, 0, "", "", 0, 0, 0, 4096, 0, 256,
+                                                      257, 0, 0, 0, 0, 0, "");
+    });
+    EXPECT_EQ(server.Start(), 0u) << address;
+  }
 }
 
 TEST(RtspPublisherOfHost, LogsInToGstRtspServer) {

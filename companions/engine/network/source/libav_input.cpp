@@ -91,7 +91,7 @@ class LibavInput : public NetworkInput {
   ~LibavInput() override { Disconnect(); }
 
   ConnectResult Open() override {
-    if (scheme == "srt") network::PrepareSrtCalls();
+    if (scheme == "srt") srtCall.emplace();
     return Connect();
   }
 
@@ -306,6 +306,7 @@ class LibavInput : public NetworkInput {
   const InputRequest request;
   const std::string_view scheme;
   const std::shared_ptr<ByteSource> bytes;
+  std::optional<network::SrtCall> srtCall; // ends after the connection
   // libav's UDP thread polls the interrupt too.
   std::atomic<Clock::time_point> deadline = NoLimit;
   std::atomic<bool> isLeaving = false;

@@ -170,6 +170,17 @@ class SrtListener : public Sender {
   net::Timer poll;
 };
 
+class SrtUplink : public Uplink {
+ public:
+  explicit SrtUplink(std::unique_ptr<Uplink> made) : uplink(std::move(made)) {}
+  bool Connect() override { return uplink->Connect(); }
+  bool Write(const Chunk& chunk) override { return uplink->Write(chunk); }
+
+ private:
+  const SrtCall call;
+  const std::unique_ptr<Uplink> uplink; // ends before the call
+};
+
 std::unique_ptr<Uplink> CreateCallerUplink(const UplinkSettings& settings) {
   LibavOptions options{{"mode", "caller"}, {"transtype", "live"}, {"payload_size", std::to_string(TsDatagramBytes)}};
   if (!settings.key.empty()) options["passphrase"] = settings.key;
@@ -180,7 +191,8 @@ std::unique_ptr<Uplink> CreateCallerUplink(const UplinkSettings& settings) {
   if (const Track& first = settings.tracks[0];
       !first.isVideo || (first.bitRate && first.bitRate / 8 < LeastPacedRate / 4))
     options["inputbw"] = std::to_string(LeastPacedRate);
-  return CreateLibavUplink(settings, settings.url.WithoutLogin(), options, TsDatagramBytes);
+  return std::make_unique<SrtUplink>(
+      CreateLibavUplink(settings, settings.url.WithoutLogin(), options, TsDatagramBytes));
 }
 
 } // namespace
@@ -191,7 +203,6 @@ std::unique_ptr<Sender> CreateSrtListener(const SenderContext& context) {
 
 std::unique_ptr<Sender> CreateSrtCaller(const SenderContext& context) {
   if (!HasValidSettings(context.settings)) return nullptr;
-  PrepareSrtCalls();
   return CreatePublisher(context, {CreateTsPackager(context.sessions[0], context.settings.pids), CreateCallerUplink});
 }
 
