@@ -39,6 +39,7 @@ class ChannelMember : public RecordMember {
     request.file.segmentKilobytes = start.segmentKilobytes;
     request.file.segmentSeconds = start.segmentSeconds;
     request.file.physicalObject = start.physicalObject;
+    request.file.examination = start.examination;
     request.key = start.key;
     request.group = group;
     request.groupClock = start.clock;

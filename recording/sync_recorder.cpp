@@ -1,6 +1,7 @@
 #include "recording/sync_recorder.h"
 
 #include "companions/engine/containers/container.h"
+#include "companions/medical/examination.h"
 #include "core/record/file_name.h"
 #include "core/runtime/clock.h"
 #include "recording/pool.h"
@@ -34,6 +35,7 @@ class RecorderMember : public RecordMember {
     target.file.physicalObject = start.physicalObject;
     target.file.segmentKilobytes = start.segmentKilobytes;
     target.file.segmentSeconds = start.segmentSeconds;
+    target.file.examination = start.examination;
     std::shared_ptr<Recording> begun;
     const Status result = recorder.StartRecord(start.flags, target, &begun);
     Remember(begun);
@@ -158,6 +160,7 @@ bool CAVSyncRecorder::AttachMembers(uint32_t flags, FileRequest* request) {
 Status CAVSyncRecorder::StartMembers(MemberStart start, void** files, std::vector<RecordMember*>* started) {
   Status failure = status::Success;
   start.clock = std::make_shared<GroupClock>();
+  start.examination = std::make_shared<medical::Examination>(); // the first DICOM file settles it for all
   for (size_t index = 0; index < members.size(); ++index) {
     RecordMember* const record = members[index].record.get();
     if (!record) continue;

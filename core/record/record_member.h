@@ -12,11 +12,12 @@ namespace orva {
 struct MemberStart {
   const char* fileName = nullptr;
   uint32_t flags = 0;
-  uint32_t segmentKilobytes = 0;               // 0 none
-  double segmentSeconds = 0;                   // 0 none
-  const char* key = nullptr;                   // encryption key or null, never logged
-  void** physicalObject = nullptr;             // receives the growing file; null: not wanted
-  std::shared_ptr<GroupClock> clock = nullptr; // the same for all members
+  uint32_t segmentKilobytes = 0;                               // 0 none
+  double segmentSeconds = 0;                                   // 0 none
+  const char* key = nullptr;                                   // encryption key or null, never logged
+  void** physicalObject = nullptr;                             // receives the growing file; null: not wanted
+  std::shared_ptr<GroupClock> clock = nullptr;                 // the same for all members
+  std::shared_ptr<medical::Examination> examination = nullptr; // likewise, for those that record DICOM
 };
 
 // A group whose members share a name has one file. Its muxed bytes go to at most one member of each kind.

@@ -90,6 +90,27 @@ TEST_F(Examinations, FilesOfAStudyThatAreMadeOneByOneHaveOneDate) {
   EXPECT_TRUE(BelongTogether(directory.Path() + "/*.dcm"));
 }
 
+TEST_F(Examinations, TheMembersOfAGroupShareAStudyThatNobodyHasNamed) {
+  Recorder recorders[] = {Recorder(7), Recorder(8)};
+  void* group = nullptr;
+  ASSERT_EQ(ORVA_CREATE_SYNCHRONIZED_RECORD(&group, 2, In("a.dcm").c_str(), ORVA_MEMBER_SHARE_RECORD, 7,
+                                            In("b.dcm").c_str(), ORVA_MEMBER_SHARE_RECORD, 8),
+            0u);
+  {
+    const Settings held(Muller);
+    EXPECT_EQ(ORVA_START_SYNCHRONIZED_RECORD(group, Direct, 0, 0, nullptr), 0u);
+  }
+  for (Recorder& recorder : recorders) recorder.Feed(0, 30);
+  EXPECT_EQ(ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongWait), 0u);
+  ORVA_DESTROY_SYNCHRONIZED_RECORD(group);
+
+  auto first = ReadAttributes(In("a.dcm")), second = ReadAttributes(In("b.dcm"));
+  for (const char* keyword : {"PatientID", "StudyInstanceUID", "SeriesInstanceUID"})
+    EXPECT_EQ(first[keyword], second[keyword]) << keyword;
+  EXPECT_NE(first["InstanceNumber"], second["InstanceNumber"]);
+  EXPECT_TRUE(BelongTogether(directory.Path() + "/*.dcm"));
+}
+
 TEST_F(Examinations, SettingsThatAreBeingWrittenAreAwaited) {
   const Settings held;
   held.Write(""); // as every program does it that writes a file anew
