@@ -121,7 +121,7 @@ void CAVManager::Close() {
 void CAVManager::Stop() {
   if (Parts().model.Is(StopsAfterSamples) && !live.IsOnSampleThread()) WaitForFirstSamples();
   monitor.RequestStop();
-  live.video.WaitForSnapshots();
+  live.video.WaitForSnapshots(Patience);
 }
 
 // Some cards must not be stopped just after they have been run.

@@ -115,7 +115,7 @@ std::optional<CAVShareRecorder::PendingStop> CAVShareRecorder::EndCurrent() {
   const auto finish = [this, previous, wasByHost] {
     const std::shared_ptr<FileClose> close = previous->Finish();
     if (!Current()) snapshots.Clear();
-    snapshots.WaitForServed();
+    (void)snapshots.WaitForServed(Patience); // a restart can't wait for a long series
     if (wasByHost) ReleaseLibraryServices();
     return close;
   };
@@ -182,6 +182,8 @@ Status CAVShareRecorder::StopRecord(bool noWait, uint32_t milliseconds) {
   if (!stop) return status::Success;
   if (!hasEnded) return waits ? Fail(status::TimedOut, "the recording is still being finished") : status::Success;
   const std::shared_ptr<FileClose> file = stop->get();
+  // The host may free what its callbacks use.
+  if (waits && !snapshots.WaitForServed(limit)) return Fail(status::TimedOut, "snapshots are still being written");
   if (!waits || !file || (!wasRunning && file->Wait(0))) return status::Success;
   return WaitForFile(*file, milliseconds);
 }

@@ -25,6 +25,7 @@ class CAVShareRecorder : public FeedOwner {
   // A group stops its member with this, in the background. Any other recording than `record` goes on. The result is the
   // wait for its file, if it has one of its own.
   std::shared_ptr<FileClose> StopMemberRecord(const std::shared_ptr<Recording>& record);
+  void WaitForSnapshots(std::chrono::milliseconds limit) { (void)snapshots.WaitForServed(limit); }
   void StopAtExit(); // in the background
   void ArmRecord(uint64_t time);
   void PauseRecord(uint64_t time);

@@ -43,6 +43,7 @@ class RecorderMember : public RecordMember {
   }
   void Arm(uint64_t time) override { recorder.ArmRecord(time); }
   void Stop(std::shared_ptr<FileClose>* close) override { *close = recorder.StopMemberRecord(Remembered()); }
+  void WaitForSnapshots(std::chrono::milliseconds limit) override { recorder.WaitForSnapshots(limit); }
   bool IsStuck() const override { return recorder.IsStuck(); }
   void Pause(uint64_t time) override {
     Remember(recorder.Current());
@@ -210,6 +211,7 @@ Status CAVSyncRecorder::Stop(bool noWait, uint32_t milliseconds) {
   const std::shared_ptr<Closes> closes = BeginStop(/*pausesFirst=*/true);
   if (CallbackScope::IsInsideAny()) return status::Success;
   if (!WaitForStops() || noWait || !milliseconds) return status::Success;
+  for (RecordMember* record : records) record->WaitForSnapshots(std::chrono::milliseconds(milliseconds));
   Status result = status::Success; // A group reports no time-out.
   for (const std::shared_ptr<FileClose>& close : *closes)
     if (close && Quietly([&] { return close->WaitForStatus(milliseconds); }) == status::Failed)

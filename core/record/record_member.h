@@ -4,6 +4,7 @@
 
 #include "core/record/file_sink.h"
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 
@@ -41,6 +42,9 @@ class RecordMember {
   // Ends the recording that the group has last started or paused, and none that the host has started since.
   // It never waits for the file, and forgets the group's writer. `close` receives the wait for its own file, or null.
   virtual void Stop(std::shared_ptr<FileClose>* close) = 0;
+  // After a stop, waits for the snapshots that are still to be reported. Those of a device go on without its
+  // recordings.
+  virtual void WaitForSnapshots(std::chrono::milliseconds) {}
   virtual bool IsStuck() const = 0; // a callback of the host holds the member up
   virtual void Pause(uint64_t time) = 0;
   virtual void Resume(uint64_t time) = 0;

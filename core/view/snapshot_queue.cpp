@@ -13,10 +13,10 @@
 #include <chrono>
 #include <cmath>
 #include <condition_variable>
+#include <exception>
 #include <filesystem>
 #include <optional>
 #include <string_view>
-#include <system_error>
 
 namespace orva {
 namespace {
@@ -94,6 +94,8 @@ bool SnapshotJob::IsValid() const {
 }
 
 struct SnapshotQueue::Waiter {
+  std::atomic<bool> isWithdrawn = false; // The caller has given up, and there shall be no file.
+
   std::mutex lock; // It guards the members below.
   std::condition_variable changed;
   bool isServed = false;
@@ -137,7 +139,7 @@ class SnapshotQueue::Encoder : public std::enable_shared_from_this<Encoder> {
   Status Snap(const Pending& pending, const Frames& frames, bool keepsBytes);
   bool WantsImage() const { return reports.wantsImage(); }
   bool IsOnThisThread() const { return encoderOfThread == this; }
-  void WaitUntilDone();
+  bool WaitUntilDone(std::chrono::milliseconds limit);
 
  private:
   struct Work {
@@ -159,6 +161,7 @@ class SnapshotQueue::Encoder : public std::enable_shared_from_this<Encoder> {
   std::condition_variable changed;
   std::deque<std::shared_ptr<Work>> works; // The first is being done.
   size_t bytes = 0;                        // of their frames
+  uint64_t taken = 0;                      // snapshots
   std::weak_ptr<const void> owner;
   bool hasOwner = false;
 };
@@ -199,7 +202,7 @@ void SnapshotQueue::Encoder::Put(Requests requests, const PackedFrame& frame, co
   guard.unlock();
   try {
     threads.Run([self = shared_from_this(), delay = std::make_shared<UnloadDelay>()] { self->Run(); });
-  } catch (const std::system_error&) {
+  } catch (const std::exception&) { // else all later ones would wait behind this one for ever
     Run();
   }
 }
@@ -221,12 +224,16 @@ void SnapshotQueue::Encoder::Run() {
 
 void SnapshotQueue::Encoder::Do(Work& work) {
   for (const Pending& pending : work.requests) {
+    if (pending.waiter && pending.waiter->isWithdrawn) continue;
     try {
       (void)Snap(pending, work.frames, work.keepsBytes); // Only a waiter learns the result.
     } catch (const std::exception& error) {
       WriteLog("The snapshot %s FAIL!! %s", pending.fileName, error.what());
       if (pending.waiter) pending.waiter->Finish(status::Failed);
     }
+    const std::lock_guard guard(lock);
+    ++taken;
+    changed.notify_all();
   }
 }
 
@@ -259,10 +266,16 @@ Status SnapshotQueue::Encoder::Snap(const Pending& pending, const Frames& frames
   return result;
 }
 
-void SnapshotQueue::Encoder::WaitUntilDone() {
-  if (CallbackScope::IsInsideAny()) return;
+bool SnapshotQueue::Encoder::WaitUntilDone(std::chrono::milliseconds limit) {
+  using Clock = std::chrono::steady_clock;
+  if (CallbackScope::IsInsideAny()) return true;
+  const Clock::time_point end = Clock::now() + limit;
   std::unique_lock guard(lock);
-  changed.wait_for(guard, Patience, [&] { return works.empty(); });
+  for (uint64_t seen = taken; !works.empty(); seen = taken)
+    if (!changed.wait_until(guard, std::min(end, Clock::now() + Patience),
+                            [&] { return works.empty() || taken != seen; }))
+      return false;
+  return true;
 }
 
 // ---- The queue
@@ -294,12 +307,13 @@ Status SnapshotQueue::Order(const SnapshotJob& job) {
 }
 
 void SnapshotQueue::Withdraw(SnapshotKind kind, const std::shared_ptr<Waiter>& waiter) {
+  waiter->isWithdrawn = true; // A frame may have served it already.
   const std::lock_guard guard(lock);
   const auto isIt = [&](const Pending& pending) { return pending.waiter == waiter; };
   waiting -= uint32_t(std::erase_if(ordinary[size_t(kind)], isIt));
 }
 
-void SnapshotQueue::WaitForServed() { encoder->WaitUntilDone(); }
+bool SnapshotQueue::WaitForServed(std::chrono::milliseconds limit) { return encoder->WaitUntilDone(limit); }
 
 void SnapshotQueue::Clear() {
   if (!HasRequests()) return; // the destructor must not need memory for nothing

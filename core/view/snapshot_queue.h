@@ -5,9 +5,11 @@
 #pragma once
 
 #include "core/api/status.h"
+#include "core/api/thread_gate.h"
 #include "core/frame_planes.h"
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <deque>
 #include <functional>
@@ -76,9 +78,10 @@ class SnapshotQueue {
   Status Take(const SnapshotJob& job, const PackedFrame& frame, const PackedFrame* rightEye = nullptr);
   // This drops all requests that no frame has served yet. Waiting callers get status::NotUsable.
   void Clear();
-  // A source that has stopped waits here until the others are written and reported, for Patience. Hold no lock that a
-  // callback may need. Inside a callback this returns at once.
-  void WaitForServed();
+  // A source that has stopped waits here until the others are written and reported. A series takes its time, but this
+  // gives up when a disk or a callback holds one of them up for Patience. The result is false when some are left. Hold
+  // no lock that a callback may need. Inside a callback this returns true at once.
+  bool WaitForServed(std::chrono::milliseconds limit = WithoutLimit);
 
  private:
   struct Waiter; // It is shared, because the caller may time out before the image is taken.

@@ -54,7 +54,7 @@ class VideoPipeline {
 
   Status RequestSnapshot(SnapshotJob request);
   void CancelSnapshots() { snapshots.Clear(); }
-  void WaitForSnapshots() { snapshots.WaitForServed(); }
+  void WaitForSnapshots(std::chrono::milliseconds limit = WithoutLimit) { snapshots.WaitForServed(limit); }
 
   NewestSample newest;
 

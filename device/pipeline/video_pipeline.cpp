@@ -125,7 +125,7 @@ void VideoPipeline::TakeSnapshots(const SourceFrame& frame) {
 }
 
 Status VideoPipeline::RequestSnapshot(SnapshotJob request) {
-  // This thread takes the snapshot itself, so it can't wait for it.
+  // The next frame comes on this thread, so it can't wait for that.
   if (CallbackScope::IsInside(this)) request.waitMilliseconds = 0;
   request.withdrawsWhenLate = true;
   return snapshots.Order(request);

@@ -364,6 +364,26 @@ TEST_F(DeviceFrames, SnapshotsComeFromTheNextFrameOrOneAFrame) {
   EXPECT_TRUE(HasBars(ReadMediaFile(file("waited.bmp")).video.at(0).first));
 }
 
+TEST_F(DeviceFrames, ASnapshotThatWasGivenUpIsNotSavedLater) {
+  std::atomic<bool> mayGoOn = false;
+  Card card(Counted);
+  const auto file = [&](const char* name) { return directory.File(name); };
+  card.Run();
+  ORVA_REGISTER_SNAPSHOT_DONE_CALLBACK(
+      card,
+      [](void*, const char*, void* user) {
+        EXPECT_TRUE(WaitUntil([&] { return static_cast<std::atomic<bool>*>(user)->load(); }));
+      },
+      &mayGoOn);
+  card.Script("pictures all");
+  ASSERT_EQ(ORVA_SNAPSHOT_BMP(card, file("first.bmp").c_str(), 0, 0), 0u);
+  ASSERT_TRUE(WaitUntil([&] { return std::filesystem::exists(file("first.bmp")); })); // its callback holds up the rest
+  EXPECT_EQ(ORVA_SNAPSHOT_BMP(card, file("late.bmp").c_str(), 0, 300), ORVA_STATUS_TIMED_OUT);
+  mayGoOn = true;
+  EXPECT_EQ(ORVA_SNAPSHOT_BMP(card, file("last.bmp").c_str(), 0, LongestWait), 0u);
+  EXPECT_FALSE(std::filesystem::exists(file("late.bmp")));
+}
+
 TEST_F(DeviceFrames, DiagnosticsDetectAStillFrameAndTheLevel) {
   Card card(Counted);
   uint32_t isStill = 7;

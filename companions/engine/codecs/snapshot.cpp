@@ -95,7 +95,7 @@ PacketPointer Encode(const ImageType& type, const LibavFrame& image, const Snaps
     frame->quality = JpegQuantizer(quality) * FF_QP2LAMBDA;
   }
   if (encoder->id == AV_CODEC_ID_WEBP) options.Set("quality", quality);
-  if (encoder->id == AV_CODEC_ID_PNG) { // frames wait meanwhile: the fastest way that still packs a photograph
+  if (encoder->id == AV_CODEC_ID_PNG) { // a series must keep up: the fastest way that still packs a photograph
     options.Set("pred", "up");
     context->compression_level = 1;
   }
