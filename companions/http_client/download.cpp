@@ -13,6 +13,7 @@
 #include <utility>
 
 #include <curl/curl.h>
+#include <netinet/in.h>
 
 namespace orva::http_client {
 namespace {
@@ -39,6 +40,10 @@ std::string Part(CURLU* handle, CURLUPart part, unsigned flags = 0) {
   if (!handle || curl_url_get(handle, part, &text, flags)) return "";
   const std::unique_ptr<char, void (*)(void*)> owner(text, curl_free);
   return text;
+}
+
+uint16_t PortOf(const sockaddr& address) { // it is at the same place for IPv4 and IPv6
+  return ntohs(reinterpret_cast<const sockaddr_in&>(address).sin_port);
 }
 
 // Another attempt would end in the same way.
@@ -86,6 +91,8 @@ struct DownloadSession::State {
     Reach undecided = Reach::Undecided;
     reach.compare_exchange_strong(undecided, isInternal ? Reach::All : Reach::Public);
   }
+
+  bool IsPublic() const { return reach == Reach::Public; }
 
   const net::Url origin;
   enum class Reach { Undecided, All, Public };
@@ -135,19 +142,33 @@ struct Download::Attempt {
   static curl_socket_t OpenSocket(void* context, curlsocktype, curl_sockaddr* address) try {
     Attempt& self = *static_cast<Attempt*>(context);
     const auto numeric = net::NumericAddress(&address->addr, socklen_t(address->addrlen));
-    self.isTurnedAway =
-        self.session.reach == DownloadSession::State::Reach::Public && net::IsInternal(numeric.value_or(""));
+    self.isTurnedAway = self.session.IsPublic() && self.IsServerInternal(numeric.value_or(""), PortOf(address->addr));
     return self.isTurnedAway ? CURL_SOCKET_BAD
                              : socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
   } catch (const std::bad_alloc&) {
     return CURL_SOCKET_BAD;
   }
 
-  static int OnConnected(void* context, char* remote, char*, int, int) try {
-    static_cast<Attempt*>(context)->session.NoteServer(net::IsInternal(remote));
-    return CURL_PREREQFUNC_OK;
+  static int OnConnected(void* context, char* remote, char*, int port, int) try {
+    Attempt& self = *static_cast<Attempt*>(context);
+    const bool isInternal = self.IsServerInternal(remote, port);
+    self.session.NoteServer(isInternal);
+    self.isTurnedAway = isInternal && self.session.IsPublic(); // a proxy's connection may have been open before
+    return self.isTurnedAway ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
   } catch (const std::bad_alloc&) {
     return CURL_PREREQFUNC_ABORT;
+  }
+
+  // A connection to another port than the URL's leads to a proxy. Its own address says nothing about the server, for
+  // which it looks up the name, too.
+  bool IsServerInternal(const std::string& address, int port) const {
+    constexpr uint16_t HttpPort = 80, HttpsPort = 443;
+    const net::Url server = net::ParseUrl(Info<char*>(CURLINFO_EFFECTIVE_URL)).value_or(net::Url());
+    if (port == (server.port ? server.port : server.scheme == "https" ? HttpsPort : HttpPort))
+      return net::IsInternal(address);
+    const bool isName =
+        server.host.find(':') == server.host.npos && server.host.find_first_not_of("0123456789.") != server.host.npos;
+    return isName ? server.host == "localhost" : net::IsInternal(server.host);
   }
 
   template <class Value>
@@ -323,7 +344,8 @@ void Download::Finish(Attempt& attempt, int code) {
       return Stop(End::Refused);
     }
   }
-  const bool isTurnedAway = code == CURLE_COULDNT_CONNECT && attempt.isTurnedAway;
+  const bool isTurnedAway =
+      attempt.isTurnedAway && (code == CURLE_COULDNT_CONNECT || code == CURLE_ABORTED_BY_CALLBACK);
   error = isTurnedAway ? "a public server leads to an internal address" : curl_easy_strerror(CURLcode(code));
   std::erase_if(attempts, [&](const auto& each) { return each.get() == &attempt; });
   const bool isUnderWay = position > request.start && !IsLive();

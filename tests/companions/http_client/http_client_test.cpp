@@ -40,13 +40,17 @@ class DownloadTest : public testing::Test {
       if (!address.starts_with("127.")) {
         ASSERT_EQ(test::ChildProcess("ip address add " + address + "/32 dev lo").Wait(), 0);
       }
-      servers.push_back(net::HttpServer::Open(*loop, {address, Port}, [address](const net::HttpExchange& exchange) {
-        const std::string target(exchange.Request().Query());
-        if (target.empty()) return exchange.Respond({.body = "served at " + address});
-        exchange.Respond({302, {{"Location", target}}});
-      }));
-      ASSERT_TRUE(servers.back());
+      Serve(address, Port);
     }
+  }
+
+  void Serve(const std::string& address, uint16_t port) {
+    servers.push_back(net::HttpServer::Open(*loop, {address, port}, [address](const net::HttpExchange& exchange) {
+      const std::string target(exchange.Request().Query());
+      if (target.empty()) return exchange.Respond({.body = "served at " + address});
+      exchange.Respond({302, {{"Location", target}}});
+    }));
+    ASSERT_TRUE(servers.back());
   }
 
   static std::string Url(const std::string& host) { return "http://" + host + ":" + std::to_string(Port) + "/"; }
@@ -73,6 +77,27 @@ TEST_F(DownloadTest, APublicServerLeadsToNoInternalAddress) {
     EXPECT_EQ(download.ReadAll({.url = Url(to)}, 100).has_value(), isFollowed) << from << " " << to;
     EXPECT_EQ(download.ReadAll({.url = Url(from)}, 100), "served at " + from);
   }
+}
+
+// It answers in the place of the servers, and keeps its connections.
+TEST_F(DownloadTest, AProxyIsNotTakenForTheServersBehindIt) {
+  constexpr uint16_t ProxyPort = 3128;
+  Serve("10.1.1.1", ProxyPort);
+  setenv("http_proxy", "http://10.1.1.1:3128", 1);
+  setenv("no_proxy", "127.0.0.1,203.0.113.1", 1);
+  const struct {
+    std::string from, to;
+    bool isFollowed;
+  } cases[] = {{"203.0.113.1", "203.0.113.2", true},
+               {"203.0.113.2", "203.0.113.1", true},
+               {"203.0.113.2", "127.0.0.1", false}, // on this machine
+               {"203.0.113.2", "10.1.1.1", false}}; // behind the proxy
+  for (const auto& [from, to, isFollowed] : cases) {
+    Download download(std::make_shared<DownloadSession>(Url(from)), [] { return false; });
+    EXPECT_EQ(download.ReadAll({.url = Url(from) + "?" + Url(to)}, 100).has_value(), isFollowed) << from << " " << to;
+  }
+  unsetenv("http_proxy");
+  unsetenv("no_proxy");
 }
 
 } // namespace
