@@ -139,13 +139,13 @@ bool Authenticator::UseNonce(const std::string& nonce, const std::string& count)
   return isNew;
 }
 
-bool Authorizer::Accept(const Headers& responseHeaders) {
+bool Authorizer::Accept(const Headers& responseHeaders, bool mayShowPassword) {
   usesBasic = false;
   digest.clear();
   count = 0;
   for (const HeaderField& field : responseHeaders) {
     if (!EqualsIgnoringCase(field.name, "WWW-Authenticate")) continue;
-    usesBasic |= AfterScheme(field.value, "Basic").has_value();
+    usesBasic |= mayShowPassword && AfterScheme(field.value, "Basic").has_value();
     const Headers offered = ParseParameters(AfterScheme(field.value, "Digest").value_or(""));
     if (digest.empty() && HashOf(offered)) digest = offered;
   }

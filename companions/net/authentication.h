@@ -54,8 +54,9 @@ class Authorizer {
  public:
   explicit Authorizer(Account account) : account(std::move(account)) {}
 
-  // Takes the fields of a 401, and prefers Digest. Returns false when they offer nothing that we speak.
-  bool Accept(const Headers& responseHeaders);
+  // Takes the fields of a 401, and prefers Digest. Returns false when they offer nothing that we speak. Basic shows the
+  // server the password.
+  bool Accept(const Headers& responseHeaders, bool mayShowPassword = true);
   // Returns the value of the next request's Authorization field, which is empty before a challenge.
   std::string Authorization(std::string_view method, std::string_view target);
 

@@ -54,6 +54,9 @@ enum {
  * TLS servers are verified against the system's authorities, or those in the file that SSL_CERT_FILE names. For
  * `rtsps://` the certificates that a host trusts for ONVIF cameras count, too: see
  * ORVA_CREATE_COMMUNICATION_ONVIF_CLIENT().
+ *
+ * RTSP and HTTP servers may lead to others, but a public one to no address that only this machine or its network can
+ * reach. Another host than the URL's is never shown the password: RTSP still uses it there for a Digest login.
  * @param number The host's number for the client, below #ORVA_CLIENT_COUNT.
  * @param url One of the forms above, with a login as `user:password@` before the host.
  * @param[out] client The new handle, for ORVA_DESTROY_BROADCAST_CLIENT().

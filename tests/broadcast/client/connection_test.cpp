@@ -3,6 +3,7 @@
 #include "tests/broadcast/client/peers.h"
 #include "tests/support/library_log.h"
 #include "tests/support/paths.h"
+#include "tests/support/private_network.h"
 #include "tests/support/process.h"
 #include "tests/support/pseudo_terminal.h"
 
@@ -315,6 +316,28 @@ TEST(ClientConnection, RemoteContentCannotOpenLocalFiles) {
 }
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // their own memory would count
+TEST(ClientConnection, ARedirectionShowsNobodyElseThePasswordAndLeadsFromAPublicServerToNoInternalOne) {
+  PrivateNetwork network;
+  if (!network.Enter()) GTEST_SKIP() << "no right to make a network namespace";
+  for (const std::string address : {"203.0.113.1", "203.0.113.2"})
+    ASSERT_EQ(ChildProcess("ip address add " + address + "/32 dev lo").Wait(), 0);
+  const struct {
+    const char* target;
+    bool isAsked, seesPassword;
+  } cases[] = {{"203.0.113.1", true, true}, {"203.0.113.2", true, false}, {"127.0.0.1", false, false}};
+  for (const auto& [target, isAsked, seesPassword] : cases) {
+    Peers peers("203.0.113.1");
+    const ChildProcess& server = peers.Listen("python3 -B " + SourcePath("tests/broadcast/client/moved_peer.py ") +
+                                              std::to_string(peers.port) + " " + target);
+    Client client("rtsp://ann:sesame@" + peers.Address() + "/");
+    client.Start();
+    ASSERT_TRUE(client.WaitForFailure());
+    const std::string output = server.Output();
+    EXPECT_EQ(output.find("asked") != output.npos, isAsked) << target << ": " << output;
+    EXPECT_EQ(output.find("Basic") != output.npos, seesPassword) << target << ": " << output;
+  }
+}
+
 TEST(ClientConnection, ASenderThatNeverEndsIsLeftBeforeItFillsTheMemory) {
   constexpr size_t MostBytes = 1 << 30;
   Peers peers;

@@ -30,7 +30,7 @@ class Requester {
   RtspReply Ask(const std::string& method, const std::string& target, const net::Headers& headers = {},
                 std::string_view body = {});
   // Takes the fields of a 401: later requests have the login. Returns false when there is none that would do.
-  bool LogIn(const net::Headers& challenge) { return mayLogIn && authorizer.Accept(challenge); }
+  bool LogIn(const net::Headers& challenge) { return mayLogIn && authorizer.Accept(challenge, mayShowPassword); }
   std::string ErrorText() const; // why there was no reply
   bool HadTooLongReply() const { return hadTooLongReply; }
 
@@ -38,7 +38,7 @@ class Requester {
   // For a server that says with a reply that the connection ends. Returns false when there is none any more.
   std::function<bool(const RtspReply& reply)> reconnect;
   std::function<void()> onFrame = [] {}; // the reader has one, in the middle of a request
-  bool mayLogIn = true;
+  bool mayLogIn = true, mayShowPassword = true;
   RtspReader reader;
 
  private:

@@ -30,8 +30,20 @@ RtspConnection::RtspConnection(const net::Url& url, RtspTransport transport, net
   if (IsTunnelled()) requester.send = [this](std::string_view bytes) { return Send(bytes); };
 }
 
-bool RtspConnection::ConnectSocket(net::BlockingTcp& to) const {
-  return to.Connect(url.host, url.port ? url.port : IsSecure() ? SecureRtspPort : RtspPort, /*adapter=*/"");
+std::string RtspConnection::AddressOfPeer(const net::BlockingTcp& socket) {
+  sockaddr_storage peer{};
+  socklen_t size = sizeof peer;
+  auto* const address = reinterpret_cast<sockaddr*>(&peer);
+  if (getpeername(socket.Descriptor(), address, &size)) return {};
+  return net::NumericAddress(address, size).value_or("");
+}
+
+bool RtspConnection::ConnectSocket(net::BlockingTcp& to) {
+  fault.clear();
+  if (!to.Connect(url.host, url.port ? url.port : IsSecure() ? SecureRtspPort : RtspPort, /*adapter=*/"")) return false;
+  if (mayBeInternal || !net::IsInternal(AddressOfPeer(to))) return true;
+  fault = "a public server leads to an internal address";
+  return false;
 }
 
 bool RtspConnection::Connect() { return ConnectSocket(*socket) && (!IsTunnelled() || OpenTunnel()); }
@@ -39,15 +51,16 @@ bool RtspConnection::Connect() { return ConnectSocket(*socket) && (!IsTunnelled(
 bool RtspConnection::OpenTunnel() {
   const net::HeaderField cookie = {"x-sessioncookie", net::ToHex(net::RandomBytes(8))};
   network::Requester http(*socket, "HTTP/1.0", {url.user, url.password}, WaitLimit);
-  http.mayLogIn = !url.user.empty();
+  http.mayLogIn = requester.mayLogIn;
+  http.mayShowPassword = requester.mayShowPassword;
   // What follows a success is the tunnel itself, which does end the connection.
   http.reconnect = [this](const network::RtspReply& reply) { return reply.IsSuccess() || ConnectSocket(*socket); };
   const network::RtspReply reply = http.Ask("GET", url.Target(), {cookie, {"Accept", "application/x-rtsp-tunnelled"}});
   if (!reply.IsSuccess()) {
-    tunnelFault = reply.status ? "the tunnel is refused with status " + std::to_string(reply.status) : http.ErrorText();
+    fault = reply.status ? "the tunnel is refused with status " + std::to_string(reply.status) : http.ErrorText();
     return false;
   }
-  tunnelFault.clear();
+  fault.clear();
   tunnelHeaders = net::FormatFields({cookie, {"Content-Type", "application/x-rtsp-tunnelled"}});
   return OpenTunnelInput();
 }

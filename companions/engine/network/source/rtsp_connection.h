@@ -13,19 +13,22 @@ class RtspConnection {
   RtspConnection(const net::Url& url, RtspTransport transport, net::AbortCheck isAborted);
 
   bool Connect(); // false with a reason in ErrorText
-  std::string ErrorText() const { return tunnelFault.empty() ? requester.ErrorText() : tunnelFault; }
+  std::string ErrorText() const { return fault.empty() ? requester.ErrorText() : fault; }
+  std::string PeerAddress() const { return AddressOfPeer(*socket); }
   network::Requester& Requests() { return requester; }
   net::BlockingTcp& Socket() { return *socket; } // for what comes between the replies
   bool Send(std::string_view bytes);             // between the requests
   bool IsSecure() const { return url.scheme == "rtsps"; }
 
-  const std::string target; // the URL without its login, for requests
+  const std::string target;  // the URL without its login, for requests
+  bool mayBeInternal = true; // else it asks nothing of a server that only this machine or its network can reach
 
  private:
   bool IsTunnelled() const { return transport == RtspTransport::HttpTunnel && !IsSecure(); }
   bool OpenTunnel();
   bool OpenTunnelInput();
-  bool ConnectSocket(net::BlockingTcp& to) const;
+  bool ConnectSocket(net::BlockingTcp& to);
+  static std::string AddressOfPeer(const net::BlockingTcp& socket);
 
   const net::Url url;
   const RtspTransport transport;
@@ -33,7 +36,8 @@ class RtspConnection {
   const std::unique_ptr<net::BlockingTcp> socket;
   std::unique_ptr<net::BlockingTcp> tunnelInput; // takes what we send
   size_t tunnelBytes = 0;                        // that it may still take
-  std::string tunnelHeaders, tunnelFault;
+  std::string tunnelHeaders;
+  std::string fault; // of the tunnel or the server
   network::Requester requester;
 };
 

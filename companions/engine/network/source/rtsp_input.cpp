@@ -7,8 +7,6 @@
 
 #include <algorithm>
 
-#include <sys/socket.h>
-
 namespace orva::source {
 namespace {
 
@@ -25,14 +23,6 @@ constexpr auto SilenceLimit = 4s, AnswerLimit = 6s;
 constexpr auto LeftoverLimit = 1s; // for media after the connection or their sender has said goodbye
 
 enum Status : int { SessionNotFound = 454, UnsupportedTransport = 461 };
-
-std::string PeerAddress(int descriptor) {
-  sockaddr_storage peer{};
-  socklen_t size = sizeof peer;
-  auto* const address = reinterpret_cast<sockaddr*>(&peer);
-  if (getpeername(descriptor, address, &size)) return {};
-  return net::NumericAddress(address, size).value_or("");
-}
 
 class RtspInput : public RtpInput {
  public:
@@ -81,17 +71,22 @@ class RtspInput : public RtpInput {
     return result.isConnected ? Play() : result;
   }
 
-  // Follows the server's redirections, but not out of TLS.
+  // Follows the server's redirections, but neither out of TLS nor from a public server to an internal one. Any server
+  // could be named, so another host may check the password but not see it.
   ConnectResult Describe(net::Url url, network::RtspReply& reply) {
+    bool mayBeInternal = true, mayShowPassword = true;
     for (int redirections = 0; redirections < 5; ++redirections) {
       const auto isAborted = [this] { return Clock::now() > deadline || (!isLeaving && request.isClosed()); };
       connection.emplace(url, transport, isAborted);
+      connection->mayBeInternal = mayBeInternal;
+      connection->Requests().mayShowPassword = mayShowPassword;
       connection->Requests().onFrame = [this] {
         const network::RtspReader& reader = connection->Requests().reader;
         TakeInterleaved(reader.channel, reader.frame);
       };
       deadline = Clock::now() + ConnectLimit;
       if (!connection->Connect()) return Fail(connection->ErrorText()), ConnectResult{};
+      if (!redirections) mayBeInternal = net::IsInternal(connection->PeerAddress());
       deadline = Clock::now() + OpenLimit;
       const network::RtspReply options = Ask("OPTIONS", connection->target);
       if (!options.status || options.status == network_status::Unauthorized) return Refuse("OPTIONS", options);
@@ -102,6 +97,7 @@ class RtspInput : public RtpInput {
       const bool isAllowed = next && (next->scheme == "rtsps" || (next->scheme == "rtsp" && !connection->IsSecure()));
       if (!isAllowed)
         return Fail("REDIRECTED TO WHAT IS NOT SUPPORTED"), ConnectResult{.status = network_status::NotSupported};
+      mayShowPassword = !next->user.empty() || (mayShowPassword && net::EqualsIgnoringCase(next->host, url.host));
       if (next->user.empty()) std::tie(next->user, next->password) = std::tie(url.user, url.password);
       if (next->scheme == "rtsps") transport = RtspTransport::Tcp;
       url = *next;
@@ -139,7 +135,7 @@ class RtspInput : public RtpInput {
   }
 
   network::RtspReply SetUpRoute(RtpRoute& route, const std::string& group) {
-    const std::string server = PeerAddress(connection->Socket().Descriptor());
+    const std::string server = connection->PeerAddress();
     const std::string wanted = OfferTransport(route, transport, routes.size(), server);
     if (wanted.empty()) return {};
     network::RtspReply reply = Ask("SETUP", route.url, {{"Transport", wanted}});
