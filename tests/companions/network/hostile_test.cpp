@@ -4,6 +4,7 @@
 #include "tests/support/flood.h"
 #include "tests/support/process.h"
 
+#include <fstream>
 #include <list>
 
 #include <sys/resource.h>
@@ -98,6 +99,25 @@ TEST_F(Hostile, AFloodLeavesDescriptorsForFilesAndPlacesForOthers) {
   TcpPeer viewer(rtmp.httpPort);
   viewer.Send(play);
   EXPECT_TRUE(viewer.ReadMessage().starts_with("HTTP/1.1 200"));
+  setrlimit(RLIMIT_NOFILE, &files);
+}
+
+// Viewers from everywhere may have taken all that servers may take.
+TEST_F(Hostile, ThoseWhoComeAtOnceGetAnAnswerWhereDescriptorsAreShort) {
+  constexpr size_t Limit = 1024, ForFiles = Limit / 4, Newcomers = 40;
+  rlimit files;
+  getrlimit(RLIMIT_NOFILE, &files);
+  const rlimit usual{Limit, files.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &usual), 0);
+  const size_t before = OpenFileCount();
+  std::list<std::ifstream> taken;
+  while (before + taken.size() < Limit - ForFiles) taken.emplace_back("/dev/null");
+  std::list<TcpPeer> newcomers;
+  while (newcomers.size() < Newcomers) newcomers.emplace_back(rtmp.httpPort);
+  for (TcpPeer& newcomer : newcomers) {
+    newcomer.Send("GET /nothing HTTP/1.1\r\n\r\n");
+    EXPECT_TRUE(newcomer.ReadMessage().starts_with("HTTP/1.1 404"));
+  }
   setrlimit(RLIMIT_NOFILE, &files);
 }
 
