@@ -5,6 +5,7 @@
 #include "companions/engine/network/source/rtp_receiver.h"
 #include "companions/engine/network/source/rtp_times.h"
 #include "companions/engine/network/source/rtsp_parameters.h"
+#include "companions/engine/network/source/rtsp_transport.h"
 #include "companions/net/tcp.h"
 
 #include <cmath>
@@ -142,6 +143,22 @@ TEST(RtpTimes, FollowReportsOnceTheyAgree) {
       }
       last = picture;
     }
+  }
+}
+
+TEST(RtspTransport, HasTheSendersAddressUnlessThatIsOneBehindItsRouter) {
+  const struct {
+    const char *server, *source, *sender;
+  } cases[] = {{"203.0.113.1", "203.0.113.2", "203.0.113.2"},
+               {"203.0.113.1", "192.168.1.10", "203.0.113.1"},
+               {"10.1.1.1", "192.168.1.10", "192.168.1.10"},
+               {"10.1.1.1", "camera", "10.1.1.1"}};
+  for (const auto& [server, source, sender] : cases) {
+    RtpRoute route;
+    route.sockets[0] = net::BlockingUdp::Open({"127.0.0.1", 0});
+    ASSERT_TRUE(TakeTransport(route, std::string("RTP/AVP;server_port=6970-6971;source=") + source, server, ""));
+    EXPECT_EQ(route.peers[0].Text(), std::string(sender) + ":6970");
+    EXPECT_EQ(route.peers[1].Text(), std::string(sender) + ":6971");
   }
 }
 

@@ -83,7 +83,10 @@ bool TakeTransport(RtpRoute& route, std::string_view agreed, const std::string& 
   if (route.channels[0]) return true;
   if (!route.sockets[0]) return JoinGroup(route, agreed, std::move(group));
   const Pair ports = ReadPair(ParameterOf(agreed, "server_port"));
-  const std::string source(ParameterOf(agreed, "source")), sender = IsAddress(source) ? source : server;
+  // A camera behind a router names its address there, which leads nobody else to it.
+  const std::string source(ParameterOf(agreed, "source"));
+  const bool isWithinReach = IsAddress(source) && (net::IsInternal(server) || !net::IsInternal(source));
+  const std::string& sender = isWithinReach ? source : server;
   if (ports.first) route.peers[0] = {sender, ports.first};
   if (ports.first) route.peers[1] = {sender, ports.second};
   return true;
