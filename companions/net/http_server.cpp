@@ -237,8 +237,13 @@ bool MakeRoom(std::list<std::shared_ptr<Client>>& clients, const std::string& ne
 }
 
 void Admit(const std::shared_ptr<HttpServer::State>& server, std::unique_ptr<TcpConnection> connection) {
+  // The listener lets in so many before the first is heard, and they would send each other away. They soon have their
+  // answers.
+  constexpr size_t ComeAtOnce = 64;
   const size_t most = server->options.maxConnections;
-  if (IsFull(server->clients.size(), most) && !MakeRoom(server->clients, connection->Remote().address, most)) return;
+  if (IsFull(server->clients.size(), most, ComeAtOnce) &&
+      !MakeRoom(server->clients, connection->Remote().address, most))
+    return;
   server->clients.push_back(std::make_shared<Client>(server, std::move(connection)));
 }
 

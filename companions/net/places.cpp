@@ -58,14 +58,12 @@ void LogShortage(size_t descriptors) {
 
 } // namespace
 
-bool IsFull(size_t connections, size_t most) {
+bool IsFull(size_t connections, size_t most, size_t few) {
   rlimit limit{};
   getrlimit(RLIMIT_NOFILE, &limit);
   const size_t descriptors = std::min<rlim_t>(limit.rlim_cur, INT_MAX),
                forFiles = std::min(descriptors / 4, MostForFiles);
-  // A server with few connections may take some of what is kept for files. So the others stay within reach when one
-  // server is flooded, and those who come at once are not sent away before they are heard.
-  const size_t few = std::max<size_t>(forFiles / 4, 16), kept = connections < few ? forFiles / 2 : forFiles;
+  const size_t kept = connections < std::min(few, std::max<size_t>(forFiles / 4, 16)) ? forFiles / 2 : forFiles;
   static auto& free = *new FreeDescriptors; // a server may still run while the host exits
   const bool isShort = free.IsShort(descriptors, kept);
   if (isShort) LogShortage(descriptors);
