@@ -316,6 +316,21 @@ TEST(ClientConnection, RemoteContentCannotOpenLocalFiles) {
 }
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // their own memory would count
+TEST(ClientConnection, AStopOpensNoNewConnectionWhereTheServerEndsTheOldOne) {
+  Peers peers;
+  const ChildProcess& server =
+      peers.Listen("python3 -B " + SourcePath("tests/broadcast/client/parting_peer.py ") + std::to_string(peers.port));
+  {
+    Client client("rtsp://" + peers.Address() + "/");
+    client.Start();
+    ASSERT_TRUE(WaitUntil([&] { return server.Output().find("PLAY\nOPTIONS") != std::string::npos; }));
+  }
+  TcpPeer last(peers.port);
+  last.Send("LAST * RTSP/1.0\r\n\r\n");
+  EXPECT_TRUE(WaitUntil([&] { return server.Output().ends_with("LAST\n"); }));
+  EXPECT_TRUE(server.Output().ends_with("OPTIONS\nTEARDOWN\nconnection\nLAST\n")) << server.Output();
+}
+
 TEST(ClientConnection, ARedirectionShowsNobodyElseThePasswordAndLeadsFromAPublicServerToNoInternalOne) {
   PrivateNetwork network;
   if (!network.Enter()) GTEST_SKIP() << "no right to make a network namespace";

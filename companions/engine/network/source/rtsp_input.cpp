@@ -165,6 +165,7 @@ class RtspInput : public RtpInput {
     if (connection && isPlaying && !hasLostConnection) {
       deadline = Clock::now() + GoodbyeLimit;
       isLeaving = true;
+      connection->Requests().reconnect = nullptr; // many servers end the connection with their reply
       Ask("TEARDOWN", sessionUrl);
       isLeaving = false;
     }
