@@ -315,7 +315,6 @@ TEST(ClientConnection, RemoteContentCannotOpenLocalFiles) {
     EXPECT_TRUE(IsNotPlayed(url));
 }
 
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // their own memory would count
 TEST(ClientConnection, AStopOpensNoNewConnectionWhereTheServerEndsTheOldOne) {
   Peers peers;
   const ChildProcess& server =
@@ -353,6 +352,7 @@ TEST(ClientConnection, ARedirectionShowsNobodyElseThePasswordAndLeadsFromAPublic
   }
 }
 
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // their own memory would count
 TEST(ClientConnection, ASenderThatNeverEndsIsLeftBeforeItFillsTheMemory) {
   constexpr size_t MostBytes = 1 << 30;
   Peers peers;
