@@ -56,7 +56,8 @@ enum {
  * ORVA_CREATE_COMMUNICATION_ONVIF_CLIENT().
  *
  * RTSP and HTTP servers may lead to others, but a public one to no address that only this machine or its network can
- * reach. Another host than the URL's is never shown the password: RTSP still uses it there for a Digest login.
+ * reach; only what a DASH manifest names is loaded unchecked. Another host than the URL's is never shown the password:
+ * RTSP still uses it there for a Digest login.
  * @param number The host's number for the client, below #ORVA_CLIENT_COUNT.
  * @param url One of the forms above, with a login as `user:password@` before the host.
  * @param[out] client The new handle, for ORVA_DESTROY_BROADCAST_CLIENT().
