@@ -4,6 +4,8 @@
 #include "companions/engine/network/viewers.h"
 #include "companions/net/places.h"
 
+#include <algorithm>
+
 namespace orva::network {
 
 class Client : public std::enable_shared_from_this<Client> {
@@ -25,6 +27,7 @@ class Client : public std::enable_shared_from_this<Client> {
  protected:
   bool hasSpoken = false; // it has sent something
 
+  bool HasPlace() const { return hasPlace; } // else it must not play, and is only there to be told so
   // Removes it from its list, which is the end of it unless the caller holds it.
   void Forget() {
     const auto self = shared_from_this();
@@ -35,6 +38,7 @@ class Client : public std::enable_shared_from_this<Client> {
   friend class ClientList;
   const Clock::time_point since = Clock::now();
   uint64_t owner = 0;
+  bool hasPlace = true;
   std::list<std::shared_ptr<Client>>* list = nullptr;
 };
 
@@ -47,17 +51,33 @@ class ClientList {
     });
   }
 
-  // Drops a client for which there is no place.
+  // Drops a client for which there is no room.
   void Add(const std::shared_ptr<Client>& client) {
-    const bool isFull = net::IsFull(clients.size(), MaxViewers);
     client->owner = net::OwnerOf(client->Address());
-    if (!net::MakeRoom(clients, isFull, client->owner, [](const auto& other) { return other->PlaceHeld(); })) return;
+    if (net::IsFull(clients.size(), MaxViewers) && !MakeRoom(*client)) return;
     client->list = &clients;
     clients.push_back(client);
   }
 
  private:
+  // Somebody leaves for the newcomer. Where all others play, a few newcomers stay without a place.
+  bool MakeRoom(Client& newcomer) {
+    constexpr size_t MostWithoutPlace = 64;
+    const auto withPlace = size_t(std::ranges::count_if(clients, [](const auto& other) { return other->hasPlace; }));
+    const auto leaver =
+        net::ChooseLeaver(clients, newcomer.owner, [](const auto& other) { return other->PlaceHeld(); });
+    if (leaver == clients.end()) {
+      places = withPlace;
+      newcomer.hasPlace = false;
+      return !net::IsFull(clients.size() - withPlace, MostWithoutPlace, MostWithoutPlace);
+    }
+    newcomer.hasPlace = (*leaver)->hasPlace || withPlace < places;
+    clients.erase(leaver);
+    return true;
+  }
+
   std::list<std::shared_ptr<Client>> clients;
+  size_t places = 0; // when the last newcomer got none
   net::Timer sweep;
 };
 

@@ -121,6 +121,26 @@ TEST_F(Hostile, ThoseWhoComeAtOnceGetAnAnswerWhereDescriptorsAreShort) {
   setrlimit(RLIMIT_NOFILE, &files);
 }
 
+TEST_F(Hostile, ANewcomerIsToldThatPlayersHaveAllPlaces) {
+  constexpr size_t Limit = 1024, ForFiles = Limit / 4, Players = 16; // with fewer, a server may take more
+  rlimit files;
+  getrlimit(RLIMIT_NOFILE, &files);
+  const rlimit usual{Limit, files.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &usual), 0);
+  const size_t before = OpenFileCount();
+  std::list<std::ifstream> taken;
+  while (before + taken.size() < Limit - ForFiles) taken.emplace_back("/dev/null");
+  std::list<RtspPeer> players;
+  while (players.size() < Players) ASSERT_TRUE(players.emplace_back(rtsp.port).Play());
+  RtspPeer newcomer(rtsp.port);
+  EXPECT_EQ(StatusOf(newcomer.Ask("SETUP", "/0/trackID=0", "Transport: RTP/AVP/TCP;interleaved=0-1\r\n")), 200);
+  EXPECT_EQ(StatusOf(newcomer.Ask("PLAY", "/0")), 453);
+  players.clear();
+  taken.clear();
+  setrlimit(RLIMIT_NOFILE, &files);
+  EXPECT_TRUE(WaitUntil([&] { return RtspPeer(rtsp.port).Play(); }));
+}
+
 TEST_F(Hostile, IdleConnectionsAreBoundedAndKeepNoViewerOut) {
   rlimit files;
   getrlimit(RLIMIT_NOFILE, &files);

@@ -107,7 +107,7 @@ bool NdiClient::MakeRoom() {
 bool NdiClient::Subscribe(uint32_t session) {
   const bool isRaw = service.form == ndi::Form::Raw;
   if (service.programs.empty()) return Reply(std::nullopt);
-  if (isRaw && !MakeRoom()) {
+  if (!HasPlace() || (isRaw && !MakeRoom())) {
     CompanionLog("[NETWORK] NDI: %s is one receiver too many", connection->Remote().address.c_str());
     return Reply(std::nullopt);
   }

@@ -226,6 +226,7 @@ RtspClient::Answer RtspClient::SetUp(const Target& target) {
 
 RtspClient::Answer RtspClient::Play(const Target& target) {
   if (!target.playback) return net::HttpResponse{SessionNotFound};
+  if (!HasPlace()) return net::HttpResponse{NotEnoughBandwidth};
   net::HttpResponse response{.headers = {{"Range", "npt=0.000-"}}};
   if (const std::string info = target.playback->RtpInfo(BaseUrl(target.playback->stream)); !info.empty())
     response.headers.push_back({"RTP-Info", info});
