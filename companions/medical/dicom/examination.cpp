@@ -101,9 +101,9 @@ struct Settings {
   std::chrono::nanoseconds age = {}; // of the file
 };
 
-// Most programs empty the file, and then write it in one piece or in several. Half of it would be another patient, or
-// nobody. So it must have been left alone for a moment, and for longer when it ends in the middle of a line, or is
-// empty.
+// Most programs empty the file or delete it, and then write it in one piece or in several. Half of it would be another
+// patient, or nobody. So it must have been left alone for a moment, and for longer when it ends in the middle of a
+// line, is empty or has gone.
 std::chrono::milliseconds RestOf(std::string_view contents) {
   if (contents.empty()) return 1000ms;
   const bool isComplete = contents.ends_with('\n') || contents.ends_with(std::string_view("\n\0", 2)); // UTF-16
@@ -112,10 +112,12 @@ std::chrono::milliseconds RestOf(std::string_view contents) {
 
 Result ReadSettings(Settings* settings) {
   constexpr auto Longest = 1800ms, Pause = 5ms; // the start of a recording waits for two seconds
+  static std::atomic<bool> wasThere = false;    // a host without settings never waits for any
   const std::string path = platform::ProgramDirectory() + "/" + FileName;
   const auto start = std::chrono::steady_clock::now();
   auto changed = start;
-  for (Version seen(path); seen.exists;) {
+  for (Version seen(path); seen.exists || wasThere;) {
+    wasThere = true;
     std::string contents;
     const platform::FileRead read = platform::ReadWholeFile(path, platform::IniFile::MaxBytes, &contents);
     const Version now(path);
@@ -124,7 +126,10 @@ Result ReadSettings(Settings* settings) {
     if (!isUnchanged) changed = time;
     seen = now;
     const std::chrono::milliseconds rest = RestOf(contents);
-    if (isUnchanged && (std::chrono::abs(now.Age()) >= rest || time - changed >= rest)) {
+    const bool isOld = now.exists && std::chrono::abs(now.Age()) >= rest;
+    if (isUnchanged && (isOld || time - changed >= rest)) {
+      wasThere = now.exists;
+      if (!now.exists) break;
       *settings = {platform::IniFile(contents), now.Age()};
       return read == platform::FileRead::Done ? Result::Done : Fail(Result::Unreadable, path, "it can't be read");
     }

@@ -123,6 +123,28 @@ TEST_F(Examinations, SettingsThatAreBeingWrittenAreAwaited) {
   EXPECT_EQ(ReadAttributes(In("a.dcm"))["PatientID"], "4711");
 }
 
+TEST_F(Examinations, SettingsThatAreDeletedAndWrittenAnewAreAwaited) {
+  constexpr char Mark[] = "ORVA_TEST_HAS_OWN_SETTINGS";
+  const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe");
+  if (!std::getenv(Mark)) { // in a copy of this program, because no other test may find its settings gone
+    std::filesystem::copy_file(program, In("host"));
+    ChildProcess copy(std::string("env ") + Mark + "=1 " + In("host") + " --gtest_filter=*DeletedAndWrittenAnew*");
+    EXPECT_EQ(copy.Wait(), 0) << copy.Output();
+    return;
+  }
+  std::optional<Settings> written(Smith);
+  ASSERT_EQ(Snap(In("before.dcm"), 1), 0u);
+  written.reset();
+  std::filesystem::remove(std::filesystem::path(program).replace_filename("DICOM.INI"));
+  std::thread host([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(30));
+    written.emplace(Muller);
+  });
+  EXPECT_EQ(Snap(In("a.dcm"), 1), 0u);
+  host.join();
+  EXPECT_EQ(ReadAttributes(In("a.dcm"))["PatientID"], "4711");
+}
+
 TEST_F(Examinations, AKilledHostsRecordingIsRepairedForItsPatient) {
   const std::string killed = In("killed.dcm"), video = In("repaired.mp4"), dicom = In("repaired.dcm");
   const auto record = [&] {
