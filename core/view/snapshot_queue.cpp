@@ -53,7 +53,7 @@ struct Frames {
 
 // Whose a DICOM image is must be settled when it is ordered: the host may go on to the next patient at once.
 bool SettleExamination(SnapshotJob& job) {
-  if (!ContainsIgnoringCase(job.fileName, "DCM")) return true;
+  if (!IsDicomName(job.fileName, job.kind == SnapshotKind::Photo)) return true;
   if (!job.examination) job.examination = std::make_shared<medical::Examination>();
   return job.examination->Settle() == medical::Result::Done;
 }

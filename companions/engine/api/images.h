@@ -4,6 +4,7 @@
 #include "companions/engine/engine.h"
 
 #include <memory>
+#include <string_view>
 
 namespace orva {
 namespace medical {
@@ -35,6 +36,8 @@ constexpr bool IsSnapshotSize(uint32_t width, uint32_t height) {
 }
 bool LUMSDK_OTHER_SNAPSHOT_BMP_EX(EngineHandle handle, const SnapshotRequest& request); // BMP, DCM
 bool LUMSDK_OTHER_SNAPSHOT_JPG_EX(EngineHandle handle, const SnapshotRequest& request); // JPG, PNG, TIF, DCM, WEBP
+// Tells whether they make a DICOM image under this name: the second if `isPhoto`, else the first.
+bool IsDicomName(std::string_view fileName, bool isPhoto);
 
 // ---- Conversion and geometry
 

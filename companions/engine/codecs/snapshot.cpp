@@ -151,6 +151,10 @@ bool TryToTakeSnapshot(const SnapshotRequest& request, std::span<const ImageType
 
 } // namespace
 
+bool IsDicomName(std::string_view fileName, bool isPhoto) {
+  return TypeOfName(fileName, isPhoto ? std::span<const ImageType>(photoTypes) : bitmapTypes).word == Dicom.word;
+}
+
 bool LUMSDK_OTHER_SNAPSHOT_BMP_EX(EngineHandle, const SnapshotRequest& request) {
   return TryToTakeSnapshot(request, bitmapTypes);
 }

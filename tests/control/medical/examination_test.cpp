@@ -111,6 +111,19 @@ TEST_F(Examinations, TheMembersOfAGroupShareAStudyThatNobodyHasNamed) {
   EXPECT_TRUE(BelongTogether(directory.Path() + "/*.dcm"));
 }
 
+TEST_F(Examinations, SnapshotsThatAreNoDicomFilesDoWithoutSettings) {
+  std::filesystem::create_directory(In("dcm"));
+  Recorder recorder(7);
+  ASSERT_EQ(recorder.Start(In("a.mp4"), Direct | ORVA_RECORD_DISPLAY), 0u);
+  {
+    const Settings held("PatientSex=forbidden\n");
+    EXPECT_EQ(ORVA_SNAPSHOT_SHARE_RECORD_JPG(7, In("dcm/a.png").c_str(), 90, 0, 0), 0u);
+    EXPECT_EQ(ORVA_SNAPSHOT_SHARE_RECORD_JPG(7, In("a.dcm").c_str(), 90, 0, 0), ORVA_STATUS_FAILED);
+  }
+  recorder.Feed(0, 1);
+  EXPECT_TRUE(WaitUntil([&] { return std::filesystem::exists(In("dcm/a.png")); }));
+}
+
 TEST_F(Examinations, SettingsThatAreBeingWrittenAreAwaited) {
   const Settings held;
   held.Write(""); // as every program does it that writes a file anew
