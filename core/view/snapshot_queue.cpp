@@ -52,10 +52,11 @@ struct Frames {
 };
 
 // Whose a DICOM image is must be settled when it is ordered: the host may go on to the next patient at once.
-bool SettleExamination(SnapshotJob& job) {
-  if (!IsDicomName(job.fileName, job.kind == SnapshotKind::Photo)) return true;
+Status SettleExamination(SnapshotJob& job) {
+  if (!IsDicomName(job.fileName, job.kind == SnapshotKind::Photo)) return status::Success;
   if (!job.examination) job.examination = std::make_shared<medical::Examination>();
-  return job.examination->Settle() == medical::Result::Done;
+  if (job.examination->Settle() == medical::Result::Done) return status::Success;
+  return Fail(status::Failed, "the snapshot %s can't have the settings for DICOM files", job.fileName);
 }
 
 struct ImageFile {
@@ -287,8 +288,7 @@ void SnapshotQueue::SetOwner(std::weak_ptr<const void> owner) { encoder->SetOwne
 Status SnapshotQueue::Order(const SnapshotJob& job) {
   if (!job.IsValid()) return status::InvalidArgument;
   Pending pending = {job.fileName, job, nullptr};
-  if (!SettleExamination(pending.job))
-    return Fail(status::Failed, "the snapshot %s can't have the settings for DICOM files", job.fileName);
+  if (const Status failure = SettleExamination(pending.job)) return failure;
   // The thread that encodes the snapshots can't wait for one.
   if (!job.oneAFrame && job.waitMilliseconds && !encoder->IsOnThisThread()) pending.waiter = std::make_shared<Waiter>();
   const std::shared_ptr<Waiter> waiter = pending.waiter;
@@ -355,8 +355,10 @@ void SnapshotQueue::ServeRequests(const PackedFrame& frame, const PackedFrame* r
 
 Status SnapshotQueue::Take(const SnapshotJob& job, const PackedFrame& frame, const PackedFrame* rightEye) {
   if (!job.IsValid()) return status::InvalidArgument;
+  Pending pending = {job.fileName, job, nullptr};
+  if (const Status failure = SettleExamination(pending.job)) return failure; // one for both eyes
   const Frames frames = {frame, rightEye ? std::optional(*rightEye) : std::nullopt, pixelAspect};
-  return encoder->Snap({job.fileName, job, nullptr}, frames, encoder->WantsImage());
+  return encoder->Snap(pending, frames, encoder->WantsImage());
 }
 
 } // namespace orva

@@ -49,7 +49,8 @@ Result Instance::Open(Examination& examination, const char* modality) {
 // A series has one modality, and viewers expect pictures and videos in different ones. Where the host has named the
 // series, it gets both.
 void Instance::JoinRecording(Examination& examination) {
-  if (!examination.recordedFiles) return;
+  if (!examination.recordedFiles)
+    return Put(dataset, {{DCM_InstanceNumber, std::to_string(++examination.stills)}}); // both eyes have one series
   Put(dataset, {{DCM_Modality, VideoModality}});
   if (examination.content->hasNamedSeries)
     return Put(dataset, {{DCM_InstanceNumber, std::to_string(examination.TakeNumber())}});

@@ -124,6 +124,30 @@ TEST_F(Examinations, SnapshotsThatAreNoDicomFilesDoWithoutSettings) {
   EXPECT_TRUE(WaitUntil([&] { return std::filesystem::exists(In("dcm/a.png")); }));
 }
 
+TEST_F(Examinations, BothEyesOfASnapshotAreOfOneStudy) {
+  Recorder recorder(7);
+  ASSERT_EQ(recorder.Start(In("a.mp4")), 0u);
+  recorder.Feed(0, 30);
+  recorder.Stop();
+  void* player = nullptr;
+  uint32_t is3d = 0;
+  ASSERT_EQ(ORVA_OPEN_3D_FILE(In("a.mp4").c_str(), &player, &is3d, 0, nullptr, nullptr, nullptr, nullptr, nullptr,
+                              nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 0, 0, 0, 0, 0, 0, 0),
+            0u);
+  ORVA_PLAY_FILE(player);
+  {
+    const Settings held(Muller);
+    EXPECT_TRUE(WaitUntil([&] { // until there is a frame, it does nothing
+      return !ORVA_SNAPSHOT_FILE_BMP(player, In("a.dcm").c_str(), 0, 0) && std::filesystem::exists(In("a_R.DCM"));
+    }));
+  }
+  ORVA_DESTROY_FILE(player);
+  auto left = ReadAttributes(In("a_L.DCM")), right = ReadAttributes(In("a_R.DCM"));
+  EXPECT_EQ(left["StudyInstanceUID"], right["StudyInstanceUID"]);
+  EXPECT_NE(left["InstanceNumber"], right["InstanceNumber"]);
+  EXPECT_TRUE(BelongTogether(directory.Path() + "/*.DCM"));
+}
+
 TEST_F(Examinations, SettingsThatAreBeingWrittenAreAwaited) {
   const Settings held;
   held.Write(""); // as every program does it that writes a file anew
