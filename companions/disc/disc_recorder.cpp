@@ -133,8 +133,8 @@ std::optional<DiscState> ReadState(const std::string& device, DiscNames* names =
 // Holds the files of one drive from Begin to End.
 class Recording {
  public:
-  Recording(std::string device, std::string_view label, uint64_t room, DiscNames names)
-      : device(std::move(device)), label(CutLabel(label)), names(std::move(names)), room(room) {
+  Recording(std::string device, std::string_view label, const DiscState& disc, uint64_t room, DiscNames names)
+      : device(std::move(device)), label(CutLabel(label)), disc(disc), names(std::move(names)), room(room) {
     const char* const temporary = std::getenv("TMPDIR");
     // Unlike /tmp, this directory is meant for large files, and is never in memory.
     std::string name = std::string(temporary && *temporary ? temporary : "/var/tmp") + "/orva-disc-XXXXXX";
@@ -149,6 +149,7 @@ class Recording {
 
   bool IsReady() const { return !directory.empty(); }
   bool IsOn(const std::string& otherDevice) const { return device == otherDevice; }
+  const DiscState& Disc() const { return disc; } // at the start
   uint64_t Room() const { return room; }
   uint64_t WaitingBytes() const { return waitingBytes; }
 
@@ -214,6 +215,7 @@ class Recording {
   }
 
   const std::string device, label;
+  const DiscState disc;
   DiscNames names;
   std::atomic<uint64_t> room, waitingBytes = 0; // others read them while a file is written
   std::string directory;
@@ -270,9 +272,10 @@ int Erase() { return RunBurnCommands({"-outdev", Selected(), "-blank", "as_neede
 
 int Describe(int32_t* state, int32_t* sessions, uint32_t* usedBlocks, uint64_t* freeBytes) {
   const std::string device = Selected();
-  const auto disc = ReadState(device);
-  if (!disc) return 0;
   const auto recording = RecordingOn(device);
+  // While another disc is burnt, the library can't be asked for minutes.
+  const auto disc = recording ? std::optional(recording->Disc()) : ReadState(device);
+  if (!disc) return 0;
   const uint64_t waitingBytes = recording ? recording->WaitingBytes() : 0;
   *state = disc->state;
   *sessions = disc->sessions;
@@ -293,7 +296,7 @@ int Begin(const char* drive, const char* label) {
   const std::lock_guard guard(Drives().lock);
   std::shared_ptr<Recording>& recording = Drives().recordings[size_t(LetterOf(drive) - 'A')];
   if (recording) return 0;
-  const auto begun = std::make_shared<Recording>(device, label, free - DirectoryBytes, std::move(names));
+  const auto begun = std::make_shared<Recording>(device, label, *disc, free - DirectoryBytes, std::move(names));
   if (begun->IsReady()) recording = begun;
   return begun->IsReady();
 }

@@ -64,7 +64,8 @@ ORVA_API uint32_t ORVA_LOAD_DISC(void* drive);
  * @return As for ORVA_UNLOAD_DISC(). */
 ORVA_API uint32_t ORVA_ERASE_DISC(void* drive);
 
-/** Describes the disc. A library of the host's defines the values itself.
+/** Describes the disc: that of a drive which is started as it was then, with the recordings that have come since. A
+ * library of the host's defines the values itself.
  * @param drive From ORVA_CREATE_BURNING_DRIVE().
  * @param[out] state 0: there is no disc, 1: it is blank, 2: it has room for more, 3: it is closed.
  * @param[out] sessions How many times recordings were written to it.

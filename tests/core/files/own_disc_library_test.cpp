@@ -121,6 +121,7 @@ TEST_F(OwnDiscLibrary, KeepsTheRecordingsWhenTheDiscCantBeWritten) {
   EXPECT_FALSE(writer.Start(clip, {.name = "E:\\..\\outside.ts"}));
   ASSERT_TRUE(writer.Start(clip, {.name = "E:\\a.ts"}) && writer.Feed(clip) && writer.Stop());
   std::filesystem::remove_all(directory.Path());
+  EXPECT_EQ(Ask(drive).state, 1) << "the drive isn't asked, because the burn of another disc may hold that up";
   EXPECT_EQ(ORVA_STOP_BURNING_DRIVE(drive), ORVA_STATUS_FAILED);
   ASSERT_EQ(waiting.Names().size(), 1u);
   const std::string kept = waiting.File(waiting.Names()[0]);
