@@ -56,7 +56,8 @@ struct DiscState {
   int32_t state = 0, sessions = 0;
   uint64_t usedBlocks = 0, freeBlocks = 0;
 
-  bool TakesFiles() const { return state == 1 || state == 2; }
+  bool IsBlank() const { return state == 1; }
+  bool TakesFiles() const { return IsBlank() || state == 2; }
 };
 
 uint64_t NumberAfter(const std::string& report, const char* name) {
@@ -134,7 +135,11 @@ std::optional<DiscState> ReadState(const std::string& device, DiscNames* names =
 class Recording {
  public:
   Recording(std::string device, std::string_view label, const DiscState& disc, uint64_t room, DiscNames names)
-      : device(std::move(device)), label(CutLabel(label)), disc(disc), names(std::move(names)), room(room) {
+      : device(std::move(device)),
+        label(disc.IsBlank() ? CutLabel(label) : ""), // any other keeps its own
+        disc(disc),
+        names(std::move(names)),
+        room(room) {
     const char* const temporary = std::getenv("TMPDIR");
     // Unlike /tmp, this directory is meant for large files, and is never in memory.
     std::string name = std::string(temporary && *temporary ? temporary : "/var/tmp") + "/orva-disc-XXXXXX";

@@ -54,7 +54,10 @@ TEST_F(OwnDiscLibrary, AddsTheRecordingsOfEachStartToTheDisc) {
   const mode_t maskOfHost = umask(077);
   EXPECT_EQ(Record(drive, clip, "E:\\theatre 1\\först.ts"), 0u);
   umask(maskOfHost);
-  EXPECT_EQ(Record(drive, clip, "e:\\theatre 1\\second.flv"), 0u);
+  void* nextDrive = nullptr; // its text must not rename the disc
+  ASSERT_EQ(ORVA_CREATE_BURNING_DRIVE('E', "Operation 8", &nextDrive), 0u);
+  EXPECT_EQ(Record(nextDrive, clip, "e:\\theatre 1\\second.flv"), 0u);
+  ORVA_DESTROY_BURNING_DRIVE(nextDrive);
   EXPECT_EQ(waiting.Names(), std::vector<std::string>());
   const Info info = Ask(drive);
   EXPECT_EQ(info.state, 2);
