@@ -182,10 +182,13 @@ void StreamRecording::Segment() {
 
 // ---- Packets
 
-// Video packets carry their own frame size. Everything else is written once, in the file's header.
+// Video packets carry their own frame size. Everything else is written once, in the file's header, and so is the size
+// in that of a DICOM file.
 bool StreamRecording::FitsFile() const {
   const NetworkFormat& file = active->format;
-  return format.videoCodec == file.videoCodec && !format.width == !file.width && HasSameAudio(format, file);
+  const bool hasSameSize = format.width == file.width && format.height == file.height;
+  return format.videoCodec == file.videoCodec && !format.width == !file.width && HasSameAudio(format, file) &&
+         (hasSameSize || !files.Examination());
 }
 
 // The recording ends when the new format can't be recorded.

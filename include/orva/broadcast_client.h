@@ -465,8 +465,9 @@ ORVA_API uint32_t ORVA_REGISTER_BROADCAST_CLIENT_PELCO_COMMAND_CALLBACK(void* cl
 /** @name Recording
  * Video is written as it is received, from the next key frame on. So is audio, unless the container cannot hold it, or
  * its codec has no number, as E-AC-3 and HE-AAC: then it becomes AAC, or PCM in AVI. When the sender changes its video
- * codec or its audio format, a new segment begins. A start first stops the recording of that stream that is still
- * running. Without a recording, the stop, pause, resume and segment calls do nothing and return 0.
+ * codec or its audio format, a new segment begins, and in DICOM also for a new frame size. A start first stops the
+ * recording of that stream that is still running. Without a recording, the stop, pause, resume and segment calls do
+ * nothing and return 0.
  * @{ */
 
 /** Starts to record a stream.

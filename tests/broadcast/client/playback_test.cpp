@@ -363,5 +363,26 @@ TEST(Playback, FormatChangesAreReportedInOrderAndRecorded) {
   EXPECT_GT(AmplitudeAt(std::span(second.audio[0].samples[0]).last(8000), 32000, NumberedClip::ToneHertz), 0.3);
 }
 
+// Its header states the frame size once for all.
+TEST(Playback, ANewFrameSizeBeginsANewDicomFile) {
+  Peers peers;
+  std::string joined;
+  for (const int width : {128, 256}) {
+    const NumberedClip clip = {.options = H264 + "-c:a aac", .frames = 40, .width = width};
+    const std::vector<uint8_t> bytes = ReadFile(clip.Write(peers.File("part.ts")));
+    joined.append(bytes.begin(), bytes.end());
+  }
+  peers.directory.Write("clip.ts", joined);
+  Client client(peers.ServeWeb() + "/clip.ts");
+  client.RecordOnceConnected(peers.File("record.dcm"));
+  client.Start();
+  ASSERT_TRUE(client.WaitForFailure());
+  EXPECT_EQ(ORVA_STOP_BROADCAST_CLIENT_RECORD(client, 0, 0, LongWait), 0u);
+  std::vector<uint32_t> sizes;
+  for (const std::string& file : client.Seen().finishedFiles)
+    ORVA_DICOM_DCM_TO_BUF(file.c_str(), nullptr, &sizes.emplace_back(), nullptr, nullptr, 0);
+  EXPECT_EQ(sizes, (std::vector{128u * 96 * 3, 256u * 96 * 3}));
+}
+
 } // namespace
 } // namespace orva::test::client
