@@ -259,15 +259,8 @@ TEST_F(Frames, Snapshots) {
 TEST_F(Frames, AStopThatWaitsDoesSoForALongSeriesOfSnapshots) {
   constexpr int Count = 9;
   std::atomic<int> reported = 0;
-  recorder.On(ORVA_REGISTER_SHARE_RECORD_SNAPSHOT_DONE_CALLBACK, [&](const char*) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(300)); // as a large PNG takes
-    ++reported;
-  });
   ASSERT_EQ(recorder.Start("", DirectPreview), 0u);
-  for (int number = 0; number < Count; ++number) {
-    const std::string name = directory.File(std::to_string(number) + ".bmp");
-    ASSERT_EQ(ORVA_SNAPSHOT_SHARE_RECORD_BMP(recorder.number, name.c_str(), 1, 0), 0u);
-  }
+  recorder.OrderSlowSnapshots(Count, directory, reported);
   for (int number = 0; number < Count; ++number) recorder.FeedFrame(number);
   recorder.Stop();
   EXPECT_EQ(reported, Count);

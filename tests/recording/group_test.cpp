@@ -43,16 +43,9 @@ TEST_F(Group, AStopThatWaitsReportsAFullDisk) {
 TEST_F(Group, AStopThatWaitsDoesSoForALongSeriesOfSnapshots) {
   constexpr int Count = 9;
   std::atomic<int> reported = 0;
-  second.On(ORVA_REGISTER_SHARE_RECORD_SNAPSHOT_DONE_CALLBACK, [&](const char*) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(300)); // as a large PNG takes
-    ++reported;
-  });
   ASSERT_EQ(Create(path, directory.File("other.mp4")), 0u);
   ASSERT_EQ(Start(Direct | ORVA_RECORD_DISPLAY), 0u);
-  for (int number = 0; number < Count; ++number) {
-    const std::string name = directory.File(std::to_string(number) + ".bmp");
-    ASSERT_EQ(ORVA_SNAPSHOT_SHARE_RECORD_BMP(second.number, name.c_str(), 1, 0), 0u);
-  }
+  second.OrderSlowSnapshots(Count, directory, reported);
   Feed(0, Count);
   EXPECT_EQ(ORVA_STOP_SYNCHRONIZED_RECORD(group, 0, LongWait), 0u);
   EXPECT_EQ(reported, Count);

@@ -106,6 +106,18 @@ class Recorder {
     }
   }
 
+  // Orders a series of snapshots, each of which takes as long as a large PNG. `reported` counts them.
+  void OrderSlowSnapshots(int count, const TemporaryDirectory& directory, std::atomic<int>& reported) {
+    On(ORVA_REGISTER_SHARE_RECORD_SNAPSHOT_DONE_CALLBACK, [&reported](const char*) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(300));
+      ++reported;
+    });
+    for (int index = 0; index < count; ++index) {
+      const std::string name = directory.File(std::to_string(index) + ".bmp");
+      EXPECT_EQ(ORVA_SNAPSHOT_SHARE_RECORD_BMP(number, name.c_str(), /*oneAFrame=*/1, 0), 0u);
+    }
+  }
+
   const uint32_t number;
   Formats formats;
   double firstTime = 100;

@@ -325,18 +325,21 @@ TEST(Playback, PartsOfAnMp4PlaylistFollowEachOtherInSync) {
 }
 
 // A sender that is restarted with other settings begins its times anew too.
-TEST(Playback, FormatChangesAreReportedInOrderAndRecorded) {
-  Peers peers;
-  const NumberedClip clips[] = {
-      {.options = H264 + "-c:a aac", .frames = 40},
-      {.options = H264 + "-c:a aac", .frames = 40, .width = 256, .firstNumber = 40},
-      {.options = H264 + "-c:a aac -ar 32000 -ac 1", .frames = 40, .width = 256, .firstNumber = 80}};
+void WriteOneAfterTheOther(const Peers& peers, std::initializer_list<NumberedClip> clips) {
   std::string joined;
   for (const NumberedClip& clip : clips) {
     const std::vector<uint8_t> bytes = ReadFile(clip.Write(peers.File("part.ts")));
     joined.append(bytes.begin(), bytes.end());
   }
   peers.directory.Write("clip.ts", joined);
+}
+
+TEST(Playback, FormatChangesAreReportedInOrderAndRecorded) {
+  Peers peers;
+  WriteOneAfterTheOther(
+      peers, {{.options = H264 + "-c:a aac", .frames = 40},
+              {.options = H264 + "-c:a aac", .frames = 40, .width = 256, .firstNumber = 40},
+              {.options = H264 + "-c:a aac -ar 32000 -ac 1", .frames = 40, .width = 256, .firstNumber = 80}});
   Client client(peers.ServeWeb() + "/clip.ts");
   client.RecordOnceConnected(peers.File("record.mp4"));
   client.Start();
@@ -366,13 +369,8 @@ TEST(Playback, FormatChangesAreReportedInOrderAndRecorded) {
 // Its header states the frame size once for all.
 TEST(Playback, ANewFrameSizeBeginsANewDicomFile) {
   Peers peers;
-  std::string joined;
-  for (const int width : {128, 256}) {
-    const NumberedClip clip = {.options = H264 + "-c:a aac", .frames = 40, .width = width};
-    const std::vector<uint8_t> bytes = ReadFile(clip.Write(peers.File("part.ts")));
-    joined.append(bytes.begin(), bytes.end());
-  }
-  peers.directory.Write("clip.ts", joined);
+  WriteOneAfterTheOther(peers, {{.options = H264 + "-c:a aac", .frames = 40},
+                                {.options = H264 + "-c:a aac", .frames = 40, .width = 256}});
   Client client(peers.ServeWeb() + "/clip.ts");
   client.RecordOnceConnected(peers.File("record.dcm"));
   client.Start();
