@@ -35,8 +35,8 @@ class VideoEnvelope {
   ~VideoEnvelope();
   Result Open(); // settles the examination, and gives the file its identity and time
 
-  // The header's length depends on the size, the rate and the channels alone, so a recording can write it again at its
-  // end.
+  // The header's length depends on the size, the pixels' shape and the channels alone, so a recording can write it
+  // again at its end.
   std::string Header(const VideoFormat& format, uint32_t frames, uint64_t streamBytes);
   static std::string Trailer(uint64_t streamBytes);
 

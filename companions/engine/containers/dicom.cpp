@@ -5,6 +5,7 @@
 #include "companions/engine/libav_log.h"
 #include "companions/engine/source/demuxer.h"
 
+#include <cmath>
 #include <filesystem>
 
 extern "C" {
@@ -123,12 +124,24 @@ bool DicomEnvelope::Admit(const TrackPacket& packet, uint64_t streamBytes) {
     InspectKeyFrame(packet.data, found);
     if (!medical::IsDicomVideo(found)) return false;
     format = found;
+    firstTime = packet.decodeTime;
   }
+  lastTime = packet.decodeTime;
   ++frames;
   return true;
 }
 
+// Viewers show the frames at the rate in the header, and fewer may have come than the source had announced.
+void DicomEnvelope::CorrectFrameRate() {
+  constexpr double Jitter = 0.02;
+  if (frames < 2 || lastTime <= firstTime) return;
+  VideoFormat found = format;
+  found.frameRate = double(frames - 1) * double(TicksPerSecond) / double(lastTime - firstTime);
+  if (std::abs(found.frameRate / format.frameRate - 1) > Jitter && medical::IsDicomVideo(found)) format = found;
+}
+
 bool DicomEnvelope::Finish(uint64_t streamBytes, platform::OutputFile& file) {
+  CorrectFrameRate();
   const std::string header = envelope.Header(format, frames, streamBytes);
   return WriteText(file, header.size() + streamBytes, envelope.Trailer(streamBytes)) && WriteText(file, 0, header);
 }

@@ -21,9 +21,12 @@ class DicomEnvelope {
   bool Finish(uint64_t streamBytes, platform::OutputFile& file);
 
  private:
+  void CorrectFrameRate();
+
   medical::VideoEnvelope envelope;
   medical::VideoFormat format;
   uint32_t frames = 0;
+  int64_t firstTime = 0, lastTime = 0; // of these frames
 };
 
 } // namespace orva::containers

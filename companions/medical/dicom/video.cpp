@@ -49,6 +49,11 @@ std::string Decimal(double value) {
   return {text, std::to_chars(text, text + sizeof text, value, std::chars_format::general, 9).ptr};
 }
 
+// Blanks in front of a number are allowed, and keep the header's length when the number changes.
+std::string Padded(const std::string& number, size_t length) {
+  return std::string(length - std::min(length, number.size()), ' ') + number;
+}
+
 // DCMTK doesn't know the newer syntaxes, which end in ".1" and only allow several fragments.
 bool IsVideo(DcmFileFormat& file) {
   constexpr char VideoSyntaxes[] = "1.2.840.10008.1.2.4.10";
@@ -116,17 +121,15 @@ Result VideoEnvelope::Open() {
 std::string VideoEnvelope::Header(const VideoFormat& format, uint32_t frames, uint64_t streamBytes) {
   const Syntax* syntax = FindSyntax(format);
   if (!syntax) throw std::invalid_argument("no DICOM video");
-  char frameCount[11];
-  std::snprintf(frameCount, sizeof frameCount, "%10u", frames); // blanks in front are allowed, and keep the length
   instance->Describe(UID_VideoEndoscopicImageStorage, format.width, format.height, "YBR_PARTIAL_420");
   instance->MarkLossy(format.codec == Codec::H264 ? "ISO_14496_10" : "ISO_23008_2");
   if (format.bits > 8)
     Put(instance->dataset, {{DCM_BitsAllocated, "16"},
                             {DCM_BitsStored, std::to_string(format.bits)},
                             {DCM_HighBit, std::to_string(format.bits - 1)}});
-  Put(instance->dataset, {{DCM_NumberOfFrames, frameCount},
-                          {DCM_FrameTime, Decimal(1000 / format.frameRate)},
-                          {DCM_CineRate, std::to_string(std::max(std::lround(format.frameRate), 1L))}});
+  Put(instance->dataset, {{DCM_NumberOfFrames, Padded(std::to_string(frames), 10)},
+                          {DCM_FrameTime, Padded(Decimal(1000 / format.frameRate), 16)},
+                          {DCM_CineRate, Padded(std::to_string(std::max(std::lround(format.frameRate), 1L)), 8)}});
   if (format.pixelWidth != format.pixelHeight)
     Put(instance->dataset,
         {{DCM_PixelAspectRatio, std::to_string(format.pixelHeight) + "\\" + std::to_string(format.pixelWidth)}});

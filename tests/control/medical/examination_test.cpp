@@ -182,6 +182,22 @@ TEST_F(Examinations, SettingsThatAreDeletedAndWrittenAnewAreAwaited) {
   EXPECT_EQ(ReadAttributes(In("a.dcm"))["PatientID"], "4711");
 }
 
+// Viewers go by the header, not by the times in the stream.
+TEST_F(Examinations, ARecordingStatesTheRateAtWhichItsFramesCame) {
+  Recorder recorder(7); // announces 30 frames a second
+  {
+    const Settings held(Muller);
+    ASSERT_EQ(recorder.Start(In("a.dcm"), Direct | ORVA_RECORD_VIDEO_ONLY), 0u);
+  }
+  for (int number = 0; number <= 30; ++number) ASSERT_EQ(recorder.FeedFrame(number, 100 + number / 15.0), 0u);
+  recorder.Stop();
+  auto attributes = ReadAttributes(In("a.dcm"));
+  EXPECT_NEAR(std::stod(attributes["FrameTime"]), 1000 / 15., 1);
+  EXPECT_EQ(attributes["CineRate"], "15");
+  EXPECT_TRUE(IsValidDicom(In("a.dcm")));
+  EXPECT_EQ(ReadNumber(FrameOf(In("a.dcm"), 30)), 30);
+}
+
 TEST_F(Examinations, AKilledHostsRecordingIsRepairedForItsPatient) {
   const std::string killed = In("killed.dcm"), video = In("repaired.mp4"), dicom = In("repaired.dcm");
   const auto record = [&] {
