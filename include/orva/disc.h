@@ -38,7 +38,8 @@ ORVA_API uint32_t ORVA_CREATE_BURNING_DRIVE(char driveLetter, const char* text, 
  * @return 0, or #ORVA_STATUS_INVALID_ARGUMENT. */
 ORVA_API uint32_t ORVA_DESTROY_BURNING_DRIVE(void* drive);
 
-/** Makes the drive ready for recordings. Does nothing on a drive that is started.
+/** Makes the drive ready for recordings. Does nothing on a drive that is started. While the disc in another drive is
+ * being written, the call waits for that: start the second drive before you stop the first.
  * @param drive From ORVA_CREATE_BURNING_DRIVE().
  * @return #ORVA_STATUS_FAILED when there is no disc in it that takes files. */
 ORVA_API uint32_t ORVA_START_BURNING_DRIVE(void* drive);
