@@ -43,7 +43,7 @@ enum {
   /** Audio blocks without a time get even times from 0, as long as they arrive within two blocks of them. */
   ORVA_BROADCAST_FLAG_AUDIO_USE_IDEAL_TIMESTAMP = 0x80,
   ORVA_BROADCAST_FLAG_VIDEO_TIMER = 0x400, /**< A timer sends at the frame rate, repeating or skipping fed frames. */
-  ORVA_BROADCAST_FLAG_AUDIO_TIMER = 0x800, /**< A timer sends audio at its rate, silence when none was fed. */
+  ORVA_BROADCAST_FLAG_AUDIO_TIMER = 0x800, /**< A timer sends audio at its rate; after the first, silence fills gaps. */
   /** Encode inside the feeding call: no frame is left out. Otherwise threads of the library encode, and a frame that
    * still waits for them is replaced by the next. */
   ORVA_BROADCAST_FLAG_ON_FEEDING_THREAD = 0x2000
