@@ -358,10 +358,10 @@ ORVA_API uint32_t ORVA_REGISTER_AUDIO_MX_SHARE_RECORD_CALLBACK(uint32_t record,
 ORVA_API uint32_t ORVA_REGISTER_MEDIA_SHARE_RECORD_CALLBACK(uint32_t record, ORVA_SHARE_RECORD_BUFFER_CALLBACK callback,
                                                             void* user);
 
-/** Hands over each frame that the preview gets, on the stream's thread. Frames have the recording's size and color
- * space (YV12 for I420 and for compressed input), top row first, with the overlays of stages 0 and 1. A result other
- * than 0 keeps the frame from being shown. It needs #ORVA_RECORD_DISPLAY or, for compressed input,
- * #ORVA_RECORD_DECODE, as do the next four.
+/** Hands over each frame that the preview gets, on the stream's thread; of a stereo pair the left eye, then the right.
+ * Frames have the recording's size and color space (YV12 for I420 and for compressed input), top row first, with the
+ * overlays of stages 0 and 1. A result other than 0 keeps the frame from being shown. It needs #ORVA_RECORD_DISPLAY or,
+ * for compressed input, #ORVA_RECORD_DECODE, as do the next four.
  * @param record 0..63.
  * @param callback Null removes it.
  * @param user Passed on to the callback.
